@@ -17,8 +17,8 @@ namespace {
 constexpr u32 Width = 1024, Height = 768, Draws = 5000, Textures = 16, TextureEdge = 64;
 
 struct Vertex { f32 x, y, z, u, v; };
-constexpr Vertex s_vertices[] = {{-1, 1, 0, 0, 0}, {1, 1, 0, 1, 0}, {1, -1, 0, 1, 1}, {-1, -1, 0, 0, 1}};
-constexpr u16 s_indices[] = {0, 1, 2, 0, 2, 3};
+constexpr Vertex VERTICES[] = {{-1, 1, 0, 0, 0}, {1, 1, 0, 1, 0}, {1, -1, 0, 1, 1}, {-1, -1, 0, 0, 1}};
+constexpr u16 INDICES[] = {0, 1, 2, 0, 2, 3};
 
 // What each draw sends: a matrix and a colour
 struct Constants { f32 matrix[4][4]; f32 colour[4]; };
@@ -31,9 +31,9 @@ Constants ConstantsOf(u32 draw, u32 frame) {
 }
 
 struct Material { bool blends, adds, tests; };
-constexpr Material s_materials[] = {
+constexpr Material MATERIALS[] = {
     {false, false, false}, {true, false, false}, {false, false, true}, {true, true, false}};
-const Material& MaterialOf(u32 draw) { return s_materials[draw / 4 % 4]; }
+const Material& MaterialOf(u32 draw) { return MATERIALS[draw / 4 % 4]; }
 u32 TextureOf(u32 draw) { return draw * 7 % Textures; }
 
 std::vector<u32> PixelsOf(u32 texture) {
@@ -51,10 +51,10 @@ public:
                                        D3DFMT_D24S8, 0, 0, D3DPRESENT_INTERVAL_IMMEDIATE};
         m_direct3d = Direct3DCreate9(D3D_SDK_VERSION);
         Check(m_direct3d ? m_direct3d->CreateDevice(0, D3DDEVTYPE_HAL, m_window, 0, &setup, &m_device) : E_FAIL);
-        Check(m_device->CreateVertexBuffer(sizeof s_vertices, 0, 0, D3DPOOL_MANAGED, &m_vertices, nullptr));
-        Check(m_device->CreateIndexBuffer(sizeof s_indices, 0, D3DFMT_INDEX16, D3DPOOL_MANAGED, &m_indices, nullptr));
-        Write(*m_vertices, s_vertices, sizeof s_vertices);
-        Write(*m_indices, s_indices, sizeof s_indices);
+        Check(m_device->CreateVertexBuffer(sizeof VERTICES, 0, 0, D3DPOOL_MANAGED, &m_vertices, nullptr));
+        Check(m_device->CreateIndexBuffer(sizeof INDICES, 0, D3DFMT_INDEX16, D3DPOOL_MANAGED, &m_indices, nullptr));
+        Write(*m_vertices, VERTICES, sizeof VERTICES);
+        Write(*m_indices, INDICES, sizeof INDICES);
         for (u32 i = 0; i < Textures; ++i) {
             Check(m_device->CreateTexture(TextureEdge, TextureEdge, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED,
                                           &m_textures[i], nullptr));
@@ -145,9 +145,9 @@ public:
         gl.BindVertexArray(array);
         gl.GenBuffers(2, buffers);
         gl.BindBuffer(GL_ARRAY_BUFFER, buffers[0]);
-        gl.BufferData(GL_ARRAY_BUFFER, sizeof s_vertices, s_vertices, GL_STATIC_DRAW);
+        gl.BufferData(GL_ARRAY_BUFFER, sizeof VERTICES, VERTICES, GL_STATIC_DRAW);
         gl.BindBuffer(GL_ELEMENT_ARRAY_BUFFER, buffers[1]);
-        gl.BufferData(GL_ELEMENT_ARRAY_BUFFER, sizeof s_indices, s_indices, GL_STATIC_DRAW);
+        gl.BufferData(GL_ELEMENT_ARRAY_BUFFER, sizeof INDICES, INDICES, GL_STATIC_DRAW);
         gl.EnableVertexAttribArray(0);
         gl.EnableVertexAttribArray(1);
         gl.VertexAttribPointer(0, 3, GL_FLOAT, 0, sizeof(Vertex), nullptr);

@@ -15,13 +15,13 @@
 
 namespace {
 
-constexpr u32 kMixRate = 44100;
-constexpr u32 kSources = 512;
-constexpr u32 kPiecesAhead = 3;           // of 20 ms each
-constexpr u32 kPiecesPerSecond = 50;
-constexpr auto kFeedEvery = std::chrono::milliseconds(8);
-constexpr s32 kSilence = -10000;
-constexpr f32 kMetresPerUnit = 0.0254f;
+constexpr u32 MIX_RATE = 44100;
+constexpr u32 SOURCES = 512;
+constexpr u32 PIECES_AHEAD = 3;           // of 20 ms each
+constexpr u32 PIECES_PER_SECOND = 50;
+constexpr auto FEED_EVERY = std::chrono::milliseconds(8);
+constexpr s32 SILENCE = -10000;
+constexpr f32 METRES_PER_UNIT = 0.0254f;
 
 struct Data {
     std::vector<s16> samples;             // given back once a shared buffer holds them
@@ -58,7 +58,7 @@ struct Scene {
 };
 
 f32 Factor(s32 level) {
-    return level <= kSilence ? 0 : std::pow(10.0f, f32(level) / 2000);
+    return level <= SILENCE ? 0 : std::pow(10.0f, f32(level) / 2000);
 }
 
 void SetVector(f32 out[3], const f32 world[3]) {
@@ -169,7 +169,7 @@ void HostAudio::CutPieces(Order& order, u32 count) {
     f32 to[2] = {pan > 0 ? far : 1, pan < 0 ? far : 1};
     if (sound.levels[0] < 0)
         std::copy(to, to + 2, sound.levels);
-    u32 frames = sound.Frames(), length = std::max(order.wish.rate / kPiecesPerSecond, 1u);
+    u32 frames = sound.Frames(), length = std::max(order.wish.rate / PIECES_PER_SECOND, 1u);
     while (count-- && !order.ended && frames) {
         Piece& piece = order.pieces.emplace_back();
         for (; piece.frames < length; ++piece.frames) {
@@ -364,7 +364,8 @@ void HostAudio::Feed() {
             if (starts)
                 sound->levels[0] = -1;
             if (wish.play && sound->data->isFed && (starts || !sound->ended))
-                CutPieces(order, starts ? kPiecesAhead : kPiecesAhead - std::min(u32(sound->queued.size()), kPiecesAhead));
+                CutPieces(order,
+                          starts ? PIECES_AHEAD : PIECES_AHEAD - std::min(u32(sound->queued.size()), PIECES_AHEAD));
         }
         scene = committed;
         setListener = std::exchange(newListener, false);
@@ -440,7 +441,8 @@ void HostAudio::Run() {
             failed = !connected;
         }
         guard.lock();
-        wake.wait_for(guard, voices.empty() ? std::chrono::milliseconds(500) : kFeedEvery, [this] { return stop || hurry; });
+        wake.wait_for(guard, voices.empty() ? std::chrono::milliseconds(500) : FEED_EVERY,
+                      [this] { return stop || hurry; });
         hurry = false;
     }
     guard.unlock();
@@ -451,13 +453,15 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     auto audio = std::make_unique<HostAudio>();
     info = {};
     audio->linearPan = options.linearPan;
-    std::vector<ALCint> attributes = {ALC_MONO_SOURCES, kSources / 2, ALC_STEREO_SOURCES, kSources / 2, ALC_MAX_AUXILIARY_SENDS, 1};
+    std::vector<ALCint> attributes = {
+        ALC_MONO_SOURCES, SOURCES / 2, ALC_STEREO_SOURCES, SOURCES / 2, ALC_MAX_AUXILIARY_SENDS, 1};
     if (options.loopback) {
         auto open = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
         audio->render = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
         audio->device = open && audio->render ? open(nullptr) : nullptr;
-        attributes.insert(attributes.end(), {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT, ALC_SHORT_SOFT,
-                                             ALC_FREQUENCY, ALCint(kMixRate), ALC_HRTF_SOFT, ALC_FALSE, ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
+        attributes.insert(attributes.end(), {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT,
+                                             ALC_SHORT_SOFT, ALC_FREQUENCY, ALCint(MIX_RATE), ALC_HRTF_SOFT, ALC_FALSE,
+                                             ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
     } else {
         audio->device = alcOpenDevice(nullptr);
     }
@@ -474,7 +478,7 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     alDistanceModel(AL_INVERSE_DISTANCE_CLAMPED);
     alDopplerFactor(0);
     if (alcIsExtensionPresent(audio->device, "ALC_EXT_EFX")) {
-        alListenerf(AL_METERS_PER_UNIT, kMetresPerUnit);
+        alListenerf(AL_METERS_PER_UNIT, METRES_PER_UNIT);
         alGetError();
         alGenFilters(1, &audio->filter);
         alFilteri(audio->filter, AL_FILTER_TYPE, AL_FILTER_LOWPASS);
@@ -666,7 +670,7 @@ void HostSoundUnlock(HostSound* sound) {
 void HostSoundPlay(HostSound* sound, bool loop) {
     Change(sound, true, [&](HostAudio& audio) {
         Wish& wish = sound->wish;
-        if (!wish.play && audio.playing >= kSources)
+        if (!wish.play && audio.playing >= SOURCES)
             return;
         audio.playing += !wish.play;
         wish.play = true;
@@ -695,7 +699,7 @@ u32 HostSoundGetPosition(HostSound* sound) {
 }
 
 void HostSoundSetVolume(HostSound* sound, s32 level) {
-    Change(sound, false, [&](HostAudio&) { sound->wish.volume = std::clamp(level, kSilence, 0); });
+    Change(sound, false, [&](HostAudio&) { sound->wish.volume = std::clamp(level, SILENCE, 0); });
 }
 
 void HostSoundSetPan(HostSound* sound, f32 pan) {

@@ -12,8 +12,8 @@
 
 namespace {
 
-constexpr u64 ticksPerSecond = 10'000'000;              // of a file time
-constexpr s64 secondsTo1970 = 11'644'473'600;           // from 1601
+constexpr u64 TICKS_PER_SECOND = 10'000'000;            // of a file time
+constexpr s64 SECONDS_TO1970 = 11'644'473'600;          // from 1601
 
 u32 CodePageOf(std::string_view language, bool traditionalChinese) {
     static const struct { u32 codePage; std::string_view languages; } table[] = {
@@ -134,12 +134,12 @@ u64 HostClockFileTime() {
 }
 
 u64 HostFileTimeFromUnix(const timespec& time) {
-    const s64 seconds = time.tv_sec + secondsTo1970;
-    return seconds < 0 ? 0 : u64(seconds) * ticksPerSecond + u64(time.tv_nsec) / 100;
+    const s64 seconds = time.tv_sec + SECONDS_TO1970;
+    return seconds < 0 ? 0 : u64(seconds) * TICKS_PER_SECOND + u64(time.tv_nsec) / 100;
 }
 
 timespec HostFileTimeToUnix(u64 fileTime) {
-    return {time_t(s64(fileTime / ticksPerSecond) - secondsTo1970), long(fileTime % ticksPerSecond * 100)};
+    return {time_t(s64(fileTime / TICKS_PER_SECOND) - SECONDS_TO1970), long(fileTime % TICKS_PER_SECOND * 100)};
 }
 
 u64 HostClockToLocal(u64 fileTime) {
@@ -148,7 +148,7 @@ u64 HostClockToLocal(u64 fileTime) {
     tzset();                                            // localtime_r alone keeps the zone of its first call
     if (!localtime_r(&seconds, &local))
         return fileTime;
-    return fileTime + u64(s64(local.tm_gmtoff) * s64(ticksPerSecond));
+    return fileTime + u64(s64(local.tm_gmtoff) * s64(TICKS_PER_SECOND));
 }
 
 const HostLocale& HostLocaleGet() {

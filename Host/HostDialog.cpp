@@ -14,9 +14,9 @@
 
 namespace {
 
-constexpr u32 kOk = 1, kCancel = 2;
-constexpr u32 kPosted = HostMsgUser + 1;
-constexpr s32 kTreeIndent = 16;
+constexpr u32 OK = 1, kCancel = 2;
+constexpr u32 POSTED = HostMsgUser + 1;
+constexpr s32 TREE_INDENT = 16;
 
 struct TreeItem {
     u32            parent;
@@ -64,10 +64,10 @@ std::vector<HostDialog*>& Live() {
 
 // The largest face whose letters are on average no wider than the dialog unit assumes.
 HostFont* MakeFont(const Units& units) {
-    static constexpr char16_t kLetters[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    static constexpr char16_t letters[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
     for (s32 height = units.y;; --height) {
         HostFont* font = HostFontCreate("MS Shell Dlg", -height, false, false);
-        if (height <= 10 || HostFontWidth(font, kLetters, 52) <= u32(52 * units.x + 26))
+        if (height <= 10 || HostFontWidth(font, letters, 52) <= u32(52 * units.x + 26))
             return font;
         HostFontDestroy(font);
     }
@@ -251,8 +251,8 @@ struct HostDialog {
         if (row < 0 || row >= s32(rows.size()))
             return;
         u32 item = rows[size_t(row)].item;
-        s32 sign = 4 + rows[size_t(row)].depth * kTreeIndent;
-        bool onSign = x >= sign && x < sign + kTreeIndent;
+        s32 sign = 4 + rows[size_t(row)].depth * TREE_INDENT;
+        bool onSign = x >= sign && x < sign + TREE_INDENT;
         if (!onSign)
             Choose(tree, rows, row);
         if ((onSign || twice) && tree.items[item - 1].hasChildren)
@@ -407,17 +407,18 @@ struct HostDialog {
     }
 
     void DrawCheckBox(HostCanvas& canvas, const Control& control) {
-        constexpr s32 kSize = 13;
-        s32 top = (control.rect.top + control.rect.bottom - kSize) / 2, left = control.rect.left;
+        constexpr s32 size = 13;
+        s32 top = (control.rect.top + control.rect.bottom - size) / 2, left = control.rect.left;
         u32 line = focus == &control || over == &control ? HostLookAccent : HostLookLine;
         bool filled = control.ticked && control.enabled;
-        canvas.Box({left, top, left + kSize, top + kSize}, 3, filled ? HostLookAccent : HostLookField, filled ? HostLookAccentDark : line);
+        canvas.Box({left, top, left + size, top + size}, 3, filled ? HostLookAccent : HostLookField,
+                   filled ? HostLookAccentDark : line);
         for (s32 i = 0; control.ticked && i < 7; ++i) {
             // A tick: three steps down, four up.
             s32 x = left + 3 + i, y = top + (i < 3 ? 5 + i : 9 - i);
             canvas.Fill({x, y, x + 1, y + 3}, control.enabled ? HostLookOnAccent : HostLookFaint);
         }
-        HostRect text = {left + kSize + 6, control.rect.top, control.rect.right, control.rect.bottom};
+        HostRect text = {left + size + 6, control.rect.top, control.rect.right, control.rect.bottom};
         u32 colour = control.enabled ? HostLookText : HostLookFaint;
         canvas.Text(text, control.font, colour, control.text);
         DrawMark(canvas, control, text, colour);
@@ -431,7 +432,7 @@ struct HostDialog {
         s32 y = rect.top + 3, height = RowHeight(tree);
         for (size_t i = size_t(tree.top); i < rows.size() && y < rect.bottom; ++i, y += height) {
             const TreeItem& item = tree.items[rows[i].item - 1];
-            s32 x = rect.left + 4 + rows[i].depth * kTreeIndent;
+            s32 x = rect.left + 4 + rows[i].depth * TREE_INDENT;
             if (item.hasChildren) {
                 // A triangle that points to the right, or down when the item is open.
                 for (s32 step = 0; step < 4; ++step) {
@@ -442,7 +443,7 @@ struct HostDialog {
                 }
             }
             // A folder.
-            s32 icon = x + kTreeIndent, top = y + (height - 11) / 2;
+            s32 icon = x + TREE_INDENT, top = y + (height - 11) / 2;
             canvas.Fill({icon, top, icon + 6, top + 3}, 0xC99A3E);
             canvas.Fill({icon, top + 2, icon + 14, top + 11}, 0xE3B75C);
             canvas.Fill({icon, top + 10, icon + 14, top + 11}, 0xC99A3E);
@@ -457,12 +458,12 @@ struct HostDialog {
     }
 
     void DrawSign(HostCanvas& canvas) {
-        constexpr s32 kLeft = 16, kTop = 16, kSize = 32;
+        constexpr s32 left = 16, top = 16, size = 32;
         u32 colour = isError ? HostLookError : HostLookAccent;
-        canvas.Box({kLeft, kTop, kLeft + kSize, kTop + kSize}, kSize / 2, colour, colour);
-        canvas.Fill({kLeft + 14, kTop + (isError ? 7 : 13), kLeft + 18, kTop + (isError ? 20 : 25)}, HostLookOnAccent);
-        s32 dot = kTop + (isError ? 22 : 7);
-        canvas.Fill({kLeft + 14, dot, kLeft + 18, dot + 4}, HostLookOnAccent);
+        canvas.Box({left, top, left + size, top + size}, size / 2, colour, colour);
+        canvas.Fill({left + 14, top + (isError ? 7 : 13), left + 18, top + (isError ? 20 : 25)}, HostLookOnAccent);
+        s32 dot = top + (isError ? 22 : 7);
+        canvas.Fill({left + 14, dot, left + 18, dot + 4}, HostLookOnAccent);
     }
 
     void Draw() {
@@ -496,7 +497,7 @@ struct HostDialog {
         case HostMsgPaint: dirty = true; break;
         case HostMsgClose: Tell(HostDialogEvent::Close); break;
         case HostMsgTimer: Tell(HostDialogEvent::Timer); break;
-        case kPosted: Tell(HostDialogEvent::Posted, message.value, message.flags); break;
+        case POSTED: Tell(HostDialogEvent::Posted, message.value, message.flags); break;
         case HostMsgMouseMove: Move(message); break;
         case HostMsgButtonDown: Press(message); break;
         case HostMsgButtonUp: Release(message); break;
@@ -637,7 +638,7 @@ void HostDialogEnd(HostDialog* dialog, s32 result) {
 void HostDialogPost(HostDialog* dialog, u32 a, u32 b) {
     std::lock_guard guard(LiveLock());
     if (std::find(Live().begin(), Live().end(), dialog) != Live().end())
-        HostMessagePost({dialog->window, kPosted, 0, 0, a, b, nullptr, nullptr});
+        HostMessagePost({dialog->window, POSTED, 0, 0, a, b, nullptr, nullptr});
 }
 
 void HostDialogSetText(HostDialog* dialog, u32 id, const char16_t* text) {
@@ -738,43 +739,43 @@ HostWindow* HostDialogWindow(HostDialog* dialog) {
 
 namespace {
 
-constexpr char kBoxTask[] = "HostMessageBox";
+constexpr char BOX_TASK[] = "HostMessageBox";
 
 u32 ShowBox(std::u16string_view text, const char16_t* caption, bool error, bool withCancel) {
-    constexpr s32 kMargin = 16, kSign = 32 + kMargin, kTextWidth = 400, kButtonWidth = 84, kButtonHeight = 26;
+    constexpr s32 margin = 16, sign = 32 + margin, kTextWidth = 400, buttonWidth = 84, buttonHeight = 26;
     // Laid out in pixels: one dialog unit is one.
-    constexpr Units kPixels = {4, 8};
+    constexpr Units pixels = {4, 8};
     std::unique_ptr<HostFont, void (*)(HostFont*)> font(HostFontCreate("MS Shell Dlg", -13, false, false), HostFontDestroy);
     std::vector<std::u16string_view> lines = HostTextWrap(font.get(), text, kTextWidth);
     u32 textWidth = 0;
     for (std::u16string_view line : lines)
         textWidth = std::max(textWidth, HostFontWidth(font.get(), line.data(), u32(line.size())));
     s32 textHeight = s32(lines.size() * HostFontHeight(font.get()));
-    s32 width = std::max(2 * kMargin + kSign + s32(textWidth), 300);
-    s32 top = kMargin + std::max(textHeight, 32) + kMargin;
+    s32 width = std::max(2 * margin + sign + s32(textWidth), 300);
+    s32 top = margin + std::max(textHeight, 32) + margin;
     // A short text stands beside the middle of the sign.
-    s32 textTop = kMargin + std::max((32 - textHeight) / 2, 0);
-    s32 cancel = width - kMargin - kButtonWidth, ok = withCancel ? cancel - kButtonWidth - 8 : cancel;
+    s32 textTop = margin + std::max((32 - textHeight) / 2, 0);
+    s32 cancel = width - margin - buttonWidth, ok = withCancel ? cancel - buttonWidth - 8 : cancel;
     std::u16string label;
     for (char16_t c : text)
         label += c == '&' ? u"&&" : std::u16string(1, c);
     HostControl controls[] = {
-        {HostControlKind::Text, 10, kMargin + kSign, textTop, s32(textWidth) + 1, textHeight, label.c_str(), false},
-        {HostControlKind::DefaultButton, kOk, ok, top, kButtonWidth, kButtonHeight, u"OK", false},
-        {HostControlKind::Button, kCancel, cancel, top, kButtonWidth, kButtonHeight, u"Cancel", !withCancel}};
+        {HostControlKind::Text, 10, margin + sign, textTop, s32(textWidth) + 1, textHeight, label.c_str(), false},
+        {HostControlKind::DefaultButton, OK, ok, top, buttonWidth, buttonHeight, u"OK", false},
+        {HostControlKind::Button, kCancel, cancel, top, buttonWidth, buttonHeight, u"Cancel", !withCancel}};
     HostDialogProc proc = [](HostDialog* dialog, HostDialogEvent event, u32 id, u32, void* user) {
         if (event == HostDialogEvent::Command || event == HostDialogEvent::Close)
-            HostDialogEnd(dialog, event == HostDialogEvent::Command && id == kOk ? s32(kOk) : *static_cast<s32*>(user));
+            HostDialogEnd(dialog, event == HostDialogEvent::Command && id == OK ? s32(OK) : *static_cast<s32*>(user));
     };
-    s32 closed = withCancel ? kCancel : kOk;
-    HostDialogDesc desc = {caption, width, top + kButtonHeight + kMargin, 0, true, controls, 3, proc, &closed};
-    s32 result = Run(desc, kPixels, [&](HostDialog& dialog) {
+    s32 closed = withCancel ? kCancel : OK;
+    HostDialogDesc desc = {caption, width, top + buttonHeight + margin, 0, true, controls, 3, proc, &closed};
+    s32 result = Run(desc, pixels, [&](HostDialog& dialog) {
         dialog.hasSign = true;
         dialog.isError = error;
         for (Control& control : dialog.controls)
             control.font = font.get();
     });
-    return result < 0 ? kOk : u32(result);
+    return result < 0 ? OK : u32(result);
 }
 
 // The box of another thread, in a process of its own: two flags, the caption and the text.
@@ -782,12 +783,12 @@ u32 ShowBoxTask(const void* data, u32 size) {
     std::u16string all(static_cast<const char16_t*>(data), size / 2);
     size_t end = all.find(u'\0');
     if (end == all.npos || end < 2)
-        return kOk;
+        return OK;
     std::u16string caption = all.substr(2, end - 2);
     return HostMessageBox(all.c_str() + end + 1, caption.c_str(), all[0] == '1', all[1] == '1');
 }
 
-const HostTask kTasks[] = {{kBoxTask, ShowBoxTask}, {}};
+const HostTask kTasks[] = {{BOX_TASK, ShowBoxTask}, {}};
 const bool s_added = (HostTaskAdd(kTasks), true);
 
 }  // namespace
@@ -797,7 +798,7 @@ u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bo
         return HostDialogAnswers().box(text, caption);
     if (!HostDialogMayShow()) {
         HostDebugText(HostTextToUtf8(text).c_str());
-        return kOk;
+        return OK;
     }
     if (HostMayOpenWindow())
         return ShowBox(text, caption, error, withCancel);
@@ -805,6 +806,6 @@ u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bo
     all += caption;
     all += u'\0';
     all += text;
-    u32 answer = HostTaskRun(kBoxTask, all.c_str(), u32(all.size() + 1) * 2);
-    return answer == kCancel ? kCancel : kOk;
+    u32 answer = HostTaskRun(BOX_TASK, all.c_str(), u32(all.size() + 1) * 2);
+    return answer == kCancel ? kCancel : OK;
 }

@@ -452,13 +452,13 @@ struct Dump {
     }
 
     void AddNote(u32 type, const void* data, size_t size) {
-        static constexpr char OWNER[8] = "CORE";
+        static constexpr char owner[8] = "CORE";
         const Elf64_Nhdr head = {5, u32(size), type};
         const size_t whole = sizeof head + 8 + (size + 3) / 4 * 4;
         if (noteSize + whole > sizeof notes)
             return;
         std::memcpy(notes + noteSize, &head, sizeof head);
-        std::memcpy(notes + noteSize + sizeof head, OWNER, 8);
+        std::memcpy(notes + noteSize + sizeof head, owner, 8);
         std::memcpy(notes + noteSize + sizeof head + 8, data, size);
         noteSize += whole;
     }

@@ -7,7 +7,7 @@ namespace {
 
 struct Colour { f32 r, g, b; };
 
-constexpr s32 kSamples = 4;               // on each side of a pixel
+constexpr s32 SAMPLES = 4;                // on each side of a pixel
 
 // A shield, given as its half width at a height between -1 (top) and 1 (tip).
 f32 ShieldHalfWidth(f32 y) {
@@ -36,9 +36,9 @@ std::array<u32, HostIconSize * HostIconSize> Draw() {
         for (s32 column = 0; column < s32(HostIconSize); ++column) {
             Colour sum = {};
             f32 covered = 0;
-            for (s32 sample = 0; sample < kSamples * kSamples; ++sample) {
-                f32 x = (f32(column) + (f32(sample % kSamples) + 0.5f) / kSamples) / (HostIconSize / 2) - 1;
-                f32 y = (f32(row) + (f32(sample / kSamples) + 0.5f) / kSamples) / (HostIconSize / 2) - 1;
+            for (s32 sample = 0; sample < SAMPLES * SAMPLES; ++sample) {
+                f32 x = (f32(column) + (f32(sample % SAMPLES) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
+                f32 y = (f32(row) + (f32(sample / SAMPLES) + 0.5f) / SAMPLES) / (HostIconSize / 2) - 1;
                 f32 half = ShieldHalfWidth(y);
                 if (std::fabs(x) >= half)
                     continue;
@@ -53,7 +53,7 @@ std::array<u32, HostIconSize * HostIconSize> Draw() {
             if (!covered)
                 continue;
             auto channel = [&](f32 value) { return u32(value / covered * 255 + 0.5f); };
-            u32 alpha = u32(covered / (kSamples * kSamples) * 255 + 0.5f);
+            u32 alpha = u32(covered / (SAMPLES * SAMPLES) * 255 + 0.5f);
             pixels[size_t(row) * HostIconSize + size_t(column)] =
                 alpha << 24 | channel(sum.r) << 16 | channel(sum.g) << 8 | channel(sum.b);
         }

@@ -8,7 +8,7 @@
 namespace {
 
 // An input method that is told to stop may still commit what it had; it comes within this time.
-constexpr u64 kLateCommitMs = 200;
+constexpr u64 LATE_COMMIT_MS = 200;
 
 struct State {
     HostWindow*    composing = nullptr;
@@ -61,7 +61,7 @@ void EndComposition(bool commit) {
     if (!window)
         return;
     Ime().ended = Ime().text;
-    Ime().endedUntil = HostNowMs() + kLateCommitMs;
+    Ime().endedUntil = HostNowMs() + LATE_COMMIT_MS;
     CompositionEnded(window);
     if (commit)
         QueueText(window, Ime().ended.c_str());

@@ -23,7 +23,7 @@ struct Key {
     u8           serverKey;               // the X server's key code
 };
 
-constexpr Key kKeys[] = {
+constexpr Key KEYS[] = {
     {SDL_SCANCODE_ESCAPE, HostVkEscape, 9}, {SDL_SCANCODE_1, '1', 10}, {SDL_SCANCODE_2, '2', 11}, {SDL_SCANCODE_3, '3', 12},
     {SDL_SCANCODE_4, '4', 13}, {SDL_SCANCODE_5, '5', 14}, {SDL_SCANCODE_6, '6', 15}, {SDL_SCANCODE_7, '7', 16},
     {SDL_SCANCODE_8, '8', 17}, {SDL_SCANCODE_9, '9', 18}, {SDL_SCANCODE_0, '0', 19}, {SDL_SCANCODE_MINUS, 0xBD, 20},
@@ -61,26 +61,26 @@ constexpr Key kKeys[] = {
     {SDL_SCANCODE_NONUSBACKSLASH, HostVkUnknown, 94}, {SDL_SCANCODE_INTERNATIONAL1, HostVkUnknown, 97},
     {SDL_SCANCODE_INTERNATIONAL3, HostVkUnknown, 132}, {SDL_SCANCODE_KP_EQUALS, HostVkUnknown, 125},
 };
-constexpr u32 kKeyCount = u32(std::size(kKeys));
+constexpr u32 KEY_COUNT = u32(std::size(KEYS));
 
 // What Shift makes of the keys of a US keyboard, for when no system tells.
-constexpr char kUsPlain[] = "1234567890-=[]\\;'`,./";
-constexpr char kUsShift[] = "!@#$%^&*()_+{}|:\"~<>?";
+constexpr char US_PLAIN[] = "1234567890-=[]\\;'`,./";
+constexpr char US_SHIFT[] = "!@#$%^&*()_+{}|:\"~<>?";
 
-constexpr u32 kReportKeys[] = {'D', 'L', HostVkAlt, HostVkShift, HostVkCtrl};
+constexpr u32 REPORT_KEYS[] = {'D', 'L', HostVkAlt, HostVkShift, HostVkCtrl};
 
-std::atomic<bool> s_held[kKeyCount];                  // by the events of the program's windows
+std::atomic<bool> s_held[KEY_COUNT];                  // by the events of the program's windows
 std::atomic<u32>  s_reportKeys;                       // bits: asked for by signal and not read yet
 
 const Key* FindScancode(SDL_Scancode scancode) {
-    for (const Key& key : kKeys)
+    for (const Key& key : KEYS)
         if (key.scancode == scancode)
             return &key;
     return nullptr;
 }
 
 const Key* FindVirtualKey(u32 virtualKey) {
-    for (const Key& key : kKeys)
+    for (const Key& key : KEYS)
         if (key.virtualKey == virtualKey && virtualKey != HostVkUnknown)
             return &key;
     return nullptr;
@@ -265,7 +265,7 @@ char16_t ToLower(char16_t c) {
 
 // The key's character without Shift; 0 when it types none.
 char16_t PlainChar(const Key& key) {
-    static constexpr struct { u32 virtualKey; char16_t c; } kMarks[] = {
+    static constexpr struct { u32 virtualKey; char16_t c; } marks[] = {
         {0xC0, '`'}, {0xBD, '-'}, {0xBB, '='}, {0xDB, '['}, {0xDD, ']'}, {0xDC, '\\'}, {0xBA, ';'}, {0xDE, '\''}, {0xBC, ','},
         {0xBE, '.'}, {0xBF, '/'}, {0x6A, '*'}, {0x6B, '+'}, {0x6D, '-'}, {0x6F, '/'}};
     if (S().video) {
@@ -275,7 +275,7 @@ char16_t PlainChar(const Key& key) {
     } else if ((key.virtualKey >= 'A' && key.virtualKey <= 'Z') || (key.virtualKey >= '0' && key.virtualKey <= '9')) {
         return ToLower(char16_t(key.virtualKey));
     }
-    for (const auto& mark : kMarks)
+    for (const auto& mark : marks)
         if (mark.virtualKey == key.virtualKey && (!S().video || mark.virtualKey < 0x70))
             return mark.c;
     return key.virtualKey == HostVkSpace ? u' ' : u'\0';
@@ -289,8 +289,8 @@ std::u16string TypeAlone(const Key& key, u32 modifiers) {
     bool shift = modifiers & KMOD_SHIFT;
     if (ToUpper(c) != c)
         return {shift != bool(modifiers & KMOD_CAPS) ? ToUpper(c) : c};
-    if (const char* mark = c < 128 && shift ? std::strchr(kUsPlain, c) : nullptr)
-        return {char16_t(kUsShift[mark - kUsPlain])};
+    if (const char* mark = c < 128 && shift ? std::strchr(US_PLAIN, c) : nullptr)
+        return {char16_t(US_SHIFT[mark - US_PLAIN])};
     return {c};
 }
 
@@ -301,7 +301,7 @@ void QueueTyped(HostWindow* window, std::u16string_view text, u32 flags) {
 
 // The characters that belong to a key press, except those that the window system sends by itself.
 void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
-    constexpr u32 kKeypadEnter = 0x8000000D;
+    constexpr u32 keypadEnter = 0x8000000D;
     u32 repeated = flags & HostKeyRepeated;
     if (modifiers & (KMOD_CTRL | KMOD_GUI))
         return;
@@ -316,7 +316,7 @@ void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
     case HostVkEnter:
     case HostVkEscape:
     case HostVkBackspace:
-    case kKeypadEnter:
+    case keypadEnter:
         HostMessageQueue(window, HostMsgChar, 0, 0, key.virtualKey & 0xFF, repeated);
         return;
     }
@@ -329,7 +329,7 @@ void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
 }
 
 void OnReportSignal(int) {
-    s_reportKeys = (1 << std::size(kReportKeys)) - 1;
+    s_reportKeys = (1 << std::size(REPORT_KEYS)) - 1;
 }
 
 }  // namespace
@@ -502,12 +502,12 @@ void HostPointerEndRelative() {
 
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     State& s = S();
-    static constexpr Key kOther = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
+    static constexpr Key other = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
     const Key* known = FindScancode(event.keysym.scancode);
-    const Key& key = known ? *known : kOther;
+    const Key& key = known ? *known : other;
     bool down = event.type == SDL_KEYDOWN;
     if (known)
-        s_held[known - kKeys] = down;
+        s_held[known - KEYS] = down;
     s.modifiers = event.keysym.mod;
     s.typing = down;
     s.repeated = event.repeat;
@@ -537,8 +537,8 @@ void HostKeyTyped(const char* text, HostWindow* window) {
     if (s.modifiers & KMOD_RALT && !IsAltGr(s.modifiers)) {
         // With a plain Alt key this is the key's own character, which went out as a SysChar.
         bool own = false;
-        for (u32 i = 0; i < kKeyCount; ++i)
-            own = own || (s_held[i] && typed.size() == 1 && ToUpper(PlainChar(kKeys[i])) == ToUpper(typed[0]));
+        for (u32 i = 0; i < KEY_COUNT; ++i)
+            own = own || (s_held[i] && typed.size() == 1 && ToUpper(PlainChar(KEYS[i])) == ToUpper(typed[0]));
         if (own || OnX11())
             return;
         s.altGrSeen = true;
@@ -567,14 +567,14 @@ bool HostKeyIsDown(u32 virtualKey) {
         return sigaction(SIGUSR1, &action, nullptr) == 0;
     }();
     (void)listening;
-    for (u32 i = 0; i < std::size(kReportKeys); ++i)
-        if (kReportKeys[i] == virtualKey && s_reportKeys.fetch_and(~(1u << i)) >> i & 1)
+    for (u32 i = 0; i < std::size(REPORT_KEYS); ++i)
+        if (REPORT_KEYS[i] == virtualKey && s_reportKeys.fetch_and(~(1u << i)) >> i & 1)
             return true;
-    for (u32 i = 0; i < kKeyCount; ++i) {
+    for (u32 i = 0; i < KEY_COUNT; ++i) {
         bool either = virtualKey == HostVkCtrl || virtualKey == HostVkAlt;
-        if ((either ? kKeys[i].virtualKey & 0xFF : kKeys[i].virtualKey) != virtualKey)
+        if ((either ? KEYS[i].virtualKey & 0xFF : KEYS[i].virtualKey) != virtualKey)
             continue;
-        if (s_held[i] || Server().IsDown(kKeys[i].serverKey))
+        if (s_held[i] || Server().IsDown(KEYS[i].serverKey))
             return true;
     }
     return false;

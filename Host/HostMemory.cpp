@@ -53,11 +53,11 @@ private:
     bool m_isOpen;
 };
 
-constexpr uintptr_t pageSize = 4096;
+constexpr uintptr_t PAGE_SIZE = 4096;
 
 // The bytes from an address to the end of its page, at most the given ones.
 size_t OnPage(uintptr_t from, size_t bytes) {
-    return std::min(bytes, size_t(pageSize - from % pageSize));
+    return std::min(bytes, size_t(PAGE_SIZE - from % PAGE_SIZE));
 }
 
 } // namespace

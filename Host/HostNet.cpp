@@ -303,12 +303,12 @@ void HostSocketClose(HostSocket* socket) {
 }
 
 u32 HostLookupNow(const char* host, u32* ips, u32 room) {
-    static constexpr std::string_view LOCAL = ".localhost";
+    static constexpr std::string_view local = ".localhost";
     std::string_view name = host;
     if (name.ends_with('.'))                    // a whole name, to which no search domain is added
         name.remove_suffix(1);
-    if (room && name.size() > LOCAL.size() &&
-        strncasecmp(name.data() + name.size() - LOCAL.size(), LOCAL.data(), LOCAL.size()) == 0) {
+    if (room && name.size() > local.size() &&
+        strncasecmp(name.data() + name.size() - local.size(), local.data(), local.size()) == 0) {
         ips[0] = htonl(INADDR_LOOPBACK);
         return 1;
     }

@@ -404,12 +404,12 @@ HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms) {
         return HostLockState::Owned;
     if (ms == HostForever)
         return lock->Take(LOCK_EX);
-    constexpr u32 STEP = 10;
-    for (u32 left = ms;; left -= std::min(left, STEP)) {
+    constexpr u32 step = 10;
+    for (u32 left = ms;; left -= std::min(left, step)) {
         const HostLockState state = lock->Take(LOCK_EX | LOCK_NB);
         if (state != HostLockState::Busy || left == 0)
             return state;
-        poll(nullptr, 0, int(std::min(left, STEP)));
+        poll(nullptr, 0, int(std::min(left, step)));
     }
 }
 

@@ -286,10 +286,12 @@ namespace {
 
 // A disk that stays in the machine: a local file system on a device that the kernel does not call removable.
 bool IsFixedDisk(const mntent& mount) {
-    static constexpr std::string_view TYPES[] = {"ext2", "ext3", "ext4", "xfs", "btrfs", "f2fs", "jfs", "ntfs", "ntfs3", "fuseblk", "exfat", "vfat"};
+    static constexpr std::string_view types[] = {"ext2", "ext3", "ext4",  "xfs",     "btrfs", "f2fs",
+                                                 "jfs",  "ntfs", "ntfs3", "fuseblk", "exfat", "vfat"};
     const std::string_view device = mount.mnt_fsname, folder = mount.mnt_dir;
-    if (std::find(std::begin(TYPES), std::end(TYPES), mount.mnt_type) == std::end(TYPES) || !device.starts_with("/dev/") ||
-        folder == "/" || folder.starts_with("/boot") || folder.starts_with("/efi") || folder.starts_with("/etc"))
+    if (std::find(std::begin(types), std::end(types), mount.mnt_type) == std::end(types) ||
+        !device.starts_with("/dev/") || folder == "/" || folder.starts_with("/boot") || folder.starts_with("/efi") ||
+        folder.starts_with("/etc"))
         return false;
     const std::string block = "/sys/class/block/" + std::string(device.substr(device.rfind('/') + 1));
     for (const char* place : {"/removable", "/../removable"}) {       // of a disk, or of a partition's disk

@@ -25,10 +25,10 @@ void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated) {
     event.key.repeat = repeated;
     event.key.keysym.scancode = HostKeyScancode(virtualKey);
     event.key.keysym.sym = SDL_GetKeyFromScancode(event.key.keysym.scancode);
-    static constexpr struct { SDL_Scancode key; u32 modifier; bool toggles; } kModifiers[] = {
+    static constexpr struct { SDL_Scancode key; u32 modifier; bool toggles; } modifiers[] = {
         {SDL_SCANCODE_LSHIFT, KMOD_LSHIFT, false}, {SDL_SCANCODE_LCTRL, KMOD_LCTRL, false}, {SDL_SCANCODE_LALT, KMOD_LALT, false},
         {SDL_SCANCODE_RCTRL, KMOD_RCTRL, false}, {SDL_SCANCODE_RALT, KMOD_RALT, false}, {SDL_SCANCODE_CAPSLOCK, KMOD_CAPS, true}};
-    for (const auto& modifier : kModifiers) {
+    for (const auto& modifier : modifiers) {
         if (modifier.key != event.key.keysym.scancode)
             continue;
         if (modifier.toggles)
@@ -76,9 +76,10 @@ void HostTestMouse(HostWindow* window, s32 x, s32 y) {
 }
 
 void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool down, u32 clicks) {
-    static constexpr u8 kButtons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_MIDDLE, SDL_BUTTON_RIGHT, SDL_BUTTON_X1, SDL_BUTTON_X2};
+    static constexpr u8 buttons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_MIDDLE, SDL_BUTTON_RIGHT, SDL_BUTTON_X1,
+                                     SDL_BUTTON_X2};
     SDL_Event event = MakeEvent(down ? SDL_MOUSEBUTTONDOWN : SDL_MOUSEBUTTONUP, window);
-    event.button.button = kButtons[button];
+    event.button.button = buttons[button];
     event.button.state = down;
     event.button.clicks = u8(clicks);
     event.button.x = x;
@@ -94,12 +95,12 @@ void HostTestWheel(HostWindow* window, f32 notches) {
 }
 
 void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x, s32 y) {
-    static constexpr u8 kEvents[] = {
+    static constexpr u8 events[] = {
         SDL_WINDOWEVENT_FOCUS_GAINED, SDL_WINDOWEVENT_FOCUS_LOST, SDL_WINDOWEVENT_RESIZED, SDL_WINDOWEVENT_MOVED,
         SDL_WINDOWEVENT_CLOSE, SDL_WINDOWEVENT_MINIMIZED, SDL_WINDOWEVENT_MAXIMIZED, SDL_WINDOWEVENT_RESTORED,
         SDL_WINDOWEVENT_EXPOSED, SDL_WINDOWEVENT_ENTER, SDL_WINDOWEVENT_LEAVE};
     SDL_Event made = MakeEvent(SDL_WINDOWEVENT, window);
-    made.window.event = kEvents[u32(event)];
+    made.window.event = events[u32(event)];
     made.window.data1 = x;
     made.window.data2 = y;
     SDL_PushEvent(&made);

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr s32 kPad = 4;
+constexpr s32 PAD = 4;
 
 bool IsWordPart(char16_t c) {
     return c > 0x7F || std::isalnum(c) || c == '_';
@@ -77,13 +77,13 @@ size_t HostTextBox::LastOf(size_t line) const {
 }
 
 s32 HostTextBox::RowCount() const {
-    return std::max((m_height - 2 * kPad) / std::max(s32(HostFontHeight(m_font)), 1), 1);
+    return std::max((m_height - 2 * PAD) / std::max(s32(HostFontHeight(m_font)), 1), 1);
 }
 
 size_t HostTextBox::Hit(s32 x, s32 y) const {
-    s32 row = m_manyLines ? m_top + (y - kPad) / s32(HostFontHeight(m_font)) : 0;
+    s32 row = m_manyLines ? m_top + (y - PAD) / s32(HostFontHeight(m_font)) : 0;
     size_t line = size_t(std::clamp(row, 0, s32(m_lines.size()) - 1)), at = m_lines[line].begin, last = LastOf(line);
-    for (s32 pen = kPad - m_left; at < last;) {
+    for (s32 pen = PAD - m_left; at < last;) {
         size_t next = Step(at, 1);
         s32 advance = WidthOf(at, next);
         if (x < pen + advance / 2)
@@ -130,7 +130,7 @@ void HostTextBox::ShowCaret() {
         m_top = std::clamp(m_top, line - RowCount() + 1, line);
         return;
     }
-    s32 x = WidthOf(0, m_caret), room = m_width - 2 * kPad - 1;
+    s32 x = WidthOf(0, m_caret), room = m_width - 2 * PAD - 1;
     m_left = std::clamp(m_left, std::max(x - room, 0), x);
 }
 
@@ -185,7 +185,7 @@ void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
         s32 to = std::clamp(s32(line) + rows, 0, s32(m_lines.size()) - 1);
         s32 x = WidthOf(m_lines[line].begin, m_caret);
         m_top = std::clamp(m_top, to - RowCount() + 1, to);
-        MoveTo(Hit(x + kPad - m_left, (to - m_top) * s32(HostFontHeight(m_font)) + kPad), shift);
+        MoveTo(Hit(x + PAD - m_left, (to - m_top) * s32(HostFontHeight(m_font)) + PAD), shift);
     };
     switch (virtualKey) {
     case HostVkLeft:
@@ -265,7 +265,7 @@ void HostTextBox::PressTwice() {
 void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool focus, bool enabled) {
     m_width = rect.right - rect.left;
     m_height = rect.bottom - rect.top;
-    if (s32 width = m_width - 2 * kPad - (m_manyLines ? HostBarWidth : 0); width != m_laidOut)
+    if (s32 width = m_width - 2 * PAD - (m_manyLines ? HostBarWidth : 0); width != m_laidOut)
         Layout(width);
     m_top = std::clamp(m_top, 0, MaxTop());
     bool plain = !enabled || m_readOnly;
@@ -273,13 +273,13 @@ void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool focus, boo
     canvas.SetClip({rect.left + 2, rect.top + 2, rect.right - 2, rect.bottom - 2});
 
     s32 rowHeight = s32(HostFontHeight(m_font));
-    s32 y = m_manyLines ? rect.top + kPad : (rect.top + rect.bottom - rowHeight) / 2;
+    s32 y = m_manyLines ? rect.top + PAD : (rect.top + rect.bottom - rowHeight) / 2;
     u32 colour = enabled ? HostLookText : HostLookFaint;
     size_t from = std::min(m_caret, m_anchor), to = std::max(m_caret, m_anchor), caretLine = LineOf(m_caret);
     for (size_t i = size_t(m_top); i < m_lines.size() && y < rect.bottom; ++i, y += rowHeight) {
         const Line& line = m_lines[i];
         std::u16string_view text = std::u16string_view(m_text).substr(line.begin, line.end - line.begin);
-        s32 x = rect.left + kPad - m_left;
+        s32 x = rect.left + PAD - m_left;
         if (i == caretLine) {
             // The composition stands at the caret and pushes the rest of the line.
             s32 caret = x + WidthOf(line.begin, m_caret);

@@ -16,17 +16,17 @@ namespace {
 
 // A window manager answers a change that the program made within this time; what it says meanwhile is compared only
 // at the end, so that an echo of older values never comes back as the user's wish.
-constexpr u64 kSettleMs = 200;
+constexpr u64 SETTLE_MS = 200;
 
 // How long a call from another thread waits for the owner before it does the work itself.
-constexpr auto kOwnerPatience = std::chrono::milliseconds(500);
+constexpr auto OWNER_PATIENCE = std::chrono::milliseconds(500);
 
 // How often the owner looks at the window system's events while it waits. It doesn't sleep in SDL_WaitEvent: whoever wakes
 // it there may read the window that SDL is just forgetting, or send something to one that has gone.
-constexpr s32 kOwnerLooksMs = 10;
+constexpr s32 OWNER_LOOKS_MS = 10;
 
 // How often the others look at what isn't told to them.
-constexpr s32 kLongestWaitMs = 250;
+constexpr s32 LONGEST_WAIT_MS = 250;
 
 struct Queued {
     HostMessage    message;
@@ -106,7 +106,7 @@ void OnOwner(std::function<void()> work) {
     guard.unlock();
     const std::shared_ptr<Request> request = AskOwner(std::move(work));
     guard.lock();
-    if (!s.changed.wait_for(guard, kOwnerPatience, [&] { return request->state != Request::Waiting; })) {
+    if (!s.changed.wait_for(guard, OWNER_PATIENCE, [&] { return request->state != Request::Waiting; })) {
         request->state = Request::Taken;
         guard.unlock();
         request->work();
@@ -191,7 +191,7 @@ HostRect ReadGeometry(HostWindow* window) {
 void SetGeometry(HostWindow* window, const HostRect& client) {
     HostRect before = window->client;
     window->client = client;
-    window->settled = HostNowMs() + kSettleMs;
+    window->settled = HostNowMs() + SETTLE_MS;
     window->placed = true;
     if (client.left != before.left || client.top != before.top)
         Send(window, HostMsgMove, client.left, client.top);
@@ -223,7 +223,7 @@ void SettleGeometry(HostWindow* window) {
         SDL_SetWindowPosition(window->sdl, before.left, before.top);
         window->seen = ReadGeometry(window);
         window->moved = true;
-        window->settled = HostNowMs() + kSettleMs;
+        window->settled = HostNowMs() + SETTLE_MS;
         return;
     }
     if (hasAppeared && CanPlaceWindows())
@@ -306,7 +306,7 @@ void TranslateWindow(const SDL_WindowEvent& event) {
     case SDL_WINDOWEVENT_MAXIMIZED:
         // The program decides what a maximised window is; the window itself goes back.
         SDL_RestoreWindow(window->sdl);
-        window->settled = HostNowMs() + kSettleMs;
+        window->settled = HostNowMs() + SETTLE_MS;
         HostMessageQueue(window, HostMsgCommand, 0, 0, HostCommandMaximise);
         break;
     case SDL_WINDOWEVENT_RESTORED:
@@ -343,15 +343,16 @@ void TranslateWindow(const SDL_WindowEvent& event) {
 
 void TranslateButton(const SDL_MouseButtonEvent& event) {
     HostWindow* window = WindowOf(event.windowID);
-    static constexpr u8 kButtons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_MIDDLE, SDL_BUTTON_RIGHT, SDL_BUTTON_X1, SDL_BUTTON_X2};
-    const u8* button = std::find(std::begin(kButtons), std::end(kButtons), event.button);
-    if (!window || button == std::end(kButtons))
+    static constexpr u8 buttons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_MIDDLE, SDL_BUTTON_RIGHT, SDL_BUTTON_X1,
+                                     SDL_BUTTON_X2};
+    const u8* button = std::find(std::begin(buttons), std::end(buttons), event.button);
+    if (!window || button == std::end(buttons))
         return;
     s32 x = event.x, y = event.y;
     ToClient(window, x, y);
     bool down = event.type == SDL_MOUSEBUTTONDOWN;
     window->pressed |= down;
-    u32 value = u32(button - kButtons);
+    u32 value = u32(button - buttons);
     HostMessageQueue(window, down ? HostMsgButtonDown : HostMsgButtonUp, x, y, value,
                      down && event.clicks && event.clicks % 2 == 0);
 }
@@ -477,7 +478,7 @@ void Collect() {
 
 s32 TimeToNextWork() {
     u64 now = HostNowMs();
-    u64 next = now + kOwnerLooksMs;
+    u64 next = now + OWNER_LOOKS_MS;
     for (HostWindow* window : S().windows) {
         if (window->timer)
             next = std::min(next, window->timerDue);
@@ -490,7 +491,7 @@ s32 TimeToNextWork() {
 void Wait() {
     State& s = S();
     const bool owner = IsOwner();
-    const s32 ms = owner ? TimeToNextWork() : kLongestWaitMs;
+    const s32 ms = owner ? TimeToNextWork() : LONGEST_WAIT_MS;
     std::unique_lock guard(s.lock);
     s.changed.wait_for(guard, std::chrono::milliseconds(ms),
                        [&] { return !s.queue.empty() || s.quit || (owner && !s.requests.empty()); });
@@ -588,7 +589,7 @@ void ShowNow(HostWindow* window, HostShow how) {
     case HostShow::Show:
         if (!window->shown) {
             window->shown = true;
-            window->settled = HostNowMs() + kSettleMs;
+            window->settled = HostNowMs() + SETTLE_MS;
             HostWindowPlaceClient(window, true);
             SDL_ShowWindow(window->sdl);
             window->appeared = window->moved = true;
@@ -757,7 +758,7 @@ void HostWindowSetTitle(HostWindow* window, const char16_t* title) {
 void HostWindowSetStyle(HostWindow* window, u32 style) {
     u32 changed = window->style ^ style;
     window->style = (style & ~HostStyleGpu) | (window->style & HostStyleGpu);
-    window->settled = HostNowMs() + kSettleMs;
+    window->settled = HostNowMs() + SETTLE_MS;
     if (changed & HostStyleFrame)
         SDL_SetWindowBordered(window->sdl, SDL_bool((style & HostStyleFrame) != 0));
     if (changed & HostStyleResize)
@@ -773,7 +774,7 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
         window->windowed = to;            // where it will return to
         return;
     }
-    window->settled = HostNowMs() + kSettleMs;
+    window->settled = HostNowMs() + SETTLE_MS;
     if (width != Width(window->client) || height != Height(window->client))
         SDL_SetWindowSize(window->sdl, width, height);
     if (to.left != window->client.left || to.top != window->client.top)
@@ -941,11 +942,11 @@ void HostMessageDispatch(const HostMessage& message) {
     if (message.kind == HostMsgClose && window->style & HostStyleClose) {
         HostWindowDestroy(window);
     } else if (message.kind == HostMsgKeyDown && message.flags & HostKeyAlt && !(message.flags & HostKeyRepeated)) {
-        constexpr u32 kF4 = 0x73, kEnter = 0xD;
-        if (message.value == kF4)
+        constexpr u32 f4 = 0x73, enter = 0xD;
+        if (message.value == f4)
             HostMessageDispatch({window, HostMsgClose});
-        else if (message.value == kEnter)
-            HostMessageDispatch({window, HostMsgCommand, kEnter, 0, HostCommandKeyMenu});
+        else if (message.value == enter)
+            HostMessageDispatch({window, HostMsgCommand, enter, 0, HostCommandKeyMenu});
     }
 }
 

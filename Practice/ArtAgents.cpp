@@ -75,9 +75,9 @@ ArtFile DrawFootprints() {
 // The same as slopes: red and green are the normal along the texture's coordinates.
 ArtFile DrawFootprintBumps() {
     return Shade(128, [](f32 x, f32 y) {
-        constexpr f32 STEP = 1.0f / 64, STEEPNESS = 0.6f;
-        const f32 right = (FootprintDepth(x + STEP, y) - FootprintDepth(x, y)) * STEEPNESS;
-        const f32 down = (FootprintDepth(x, y + STEP) - FootprintDepth(x, y)) * STEEPNESS;
+        constexpr f32 step = 1.0f / 64, steepness = 0.6f;
+        const f32 right = (FootprintDepth(x + step, y) - FootprintDepth(x, y)) * steepness;
+        const f32 down = (FootprintDepth(x, y + step) - FootprintDepth(x, y)) * steepness;
         const f32 size = std::sqrt(right * right + down * down + 1);
         return ArtColor{0.5f + right / size / 2, 0.5f + down / size / 2, 0.5f + 0.5f / size, 1};
     });

@@ -11,7 +11,7 @@ namespace {
 constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A;
 
-constexpr struct { u32 zenith, glow, sun, far, near; f32 rugged; bool hasTrees, hasWater; } s_lands[] = {
+constexpr struct { u32 zenith, glow, sun, far, near; f32 rugged; bool hasTrees, hasWater; } LANDS[] = {
     {0x4F7FB0, 0xF6DFA6, 0xFFF6D8, 0x8FA88A, 0x24401F, 0.5f, true, false},
     {0x2C6E96, 0xCFEFE6, 0xFFFFF0, 0x6FA5AC, 0x17434E, 0.9f, false, true},
     {0x3A2758, 0xF2A060, 0xFFE2A8, 0xB87056, 0x3C1E1C, 0.35f, false, false},
@@ -148,7 +148,7 @@ ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount) {
 
 void ArtPaintLand(ArtCanvas& canvas, ArtLand which, u32 seed, f32 horizon) {
     constexpr u32 ridges = 5;
-    const auto& land = s_lands[u32(which)];
+    const auto& land = LANDS[u32(which)];
     CRandomLcg random(seed * 7919 + 13);
     const f32 width = f32(canvas.width), height = f32(canvas.height), unit = std::sqrt(width * height);
     const f32 line = horizon * height;

@@ -6,14 +6,14 @@
 std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows) {
     enum : u32 { MAGIC, VERSION, INSIDE, FLAGS, EFFECTS, KEYS, LISTS = 7, MATERIALS, MATERIAL_FILES, REPLACEMENTS,
                  NAMES = 12, TEXTURES, TEXTURE_FILES, COLORS, COLOR_LIST, VALUES = 18, HEADER };
-    constexpr u32 NAMED_BY_NUMBER = 1, ADD = 1, COLOR_TEXTURE = 0;
+    constexpr u32 namedByNumber = 1, ADD = 1, colorTexture = 0;
     const u32 count = u32(glows.size());
     std::vector<u32> words(HEADER);
     auto point = [&](u32 from) { words[from] = u32(words.size() - from) * 4; };    // to what is written next
 
     std::memcpy(&words[MAGIC], "AMET", 4);
     words[VERSION] = 1;
-    words[FLAGS] = NAMED_BY_NUMBER;
+    words[FLAGS] = namedByNumber;
     words[EFFECTS] = words[COLORS] = count;
     point(KEYS);
     for (const EffectGlow& glow : glows)
@@ -29,7 +29,7 @@ std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows) {
         const u32 list = u32(words.size());
         words.insert(words.end(), {0, 1, 0, 0, 0, 0, 0});       // flags, one layer, the offsets of its five fields
         u32 field = list + 2;
-        for (u32 value : {ADD, COLOR_TEXTURE, i, 0u, 0u}) {
+        for (u32 value : {ADD, colorTexture, i, 0u, 0u}) {
             point(field++);
             words.push_back(value);
         }

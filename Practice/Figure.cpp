@@ -174,35 +174,35 @@ private:
 };
 
 void DrawFace(Patch& p, const FigureStyle& style) {
-    constexpr f32 FRONT = 0.25f, EYES = 0.47f;
-    constexpr u32 IRISES[] = {0x38587A, 0x4A7038, 0x5A3A20, 0x707880};
+    constexpr f32 front = 0.25f, eyes = 0.47f;
+    constexpr u32 irises[] = {0x38587A, 0x4A7038, 0x5A3A20, 0x707880};
     const ArtColor shade = ArtRgb(0x7A3A28, 0.35f);
-    p.Dot(ArtRgb(0xD06050, 0.18f), FRONT - 0.075f, 0.63f, 0.035f, 0.06f);
-    p.Dot(ArtRgb(0xD06050, 0.18f), FRONT + 0.075f, 0.63f, 0.035f, 0.06f);
+    p.Dot(ArtRgb(0xD06050, 0.18f), front - 0.075f, 0.63f, 0.035f, 0.06f);
+    p.Dot(ArtRgb(0xD06050, 0.18f), front + 0.075f, 0.63f, 0.035f, 0.06f);
     for (f32 side : {-1.0f, 1.0f}) {
-        const f32 eye = FRONT + side * 0.052f;
-        p.Dot(shade, eye, EYES, 0.030f, 0.050f);
-        p.Dot(ArtRgb(0xF4F0EA), eye, EYES + 0.004f, 0.022f, 0.030f);
-        p.Dot(ArtRgb(IRISES[style.variant]), eye, EYES + 0.004f, 0.011f, 0.026f);
-        p.Dot(ArtRgb(0x101010), eye, EYES + 0.004f, 0.005f, 0.013f);
-        p.Dot(ArtRgb(0x40281A, 0.85f), eye, EYES - (style.variant ? 0.075f : 0.065f), 0.030f,
+        const f32 eye = front + side * 0.052f;
+        p.Dot(shade, eye, eyes, 0.030f, 0.050f);
+        p.Dot(ArtRgb(0xF4F0EA), eye, eyes + 0.004f, 0.022f, 0.030f);
+        p.Dot(ArtRgb(irises[style.variant]), eye, eyes + 0.004f, 0.011f, 0.026f);
+        p.Dot(ArtRgb(0x101010), eye, eyes + 0.004f, 0.005f, 0.013f);
+        p.Dot(ArtRgb(0x40281A, 0.85f), eye, eyes - (style.variant ? 0.075f : 0.065f), 0.030f,
               style.sex ? 0.008f : 0.014f);
     }
-    p.Dot(ArtRgb(style.sex ? 0xB04848 : 0xA05848, 0.9f), FRONT, 0.79f, 0.034f, 0.016f);
-    p.Dot(ArtRgb(0x602828, 0.8f), FRONT, 0.79f, 0.032f, 0.004f);
+    p.Dot(ArtRgb(style.sex ? 0xB04848 : 0xA05848, 0.9f), front, 0.79f, 0.034f, 0.016f);
+    p.Dot(ArtRgb(0x602828, 0.8f), front, 0.79f, 0.032f, 0.004f);
     for (f32 side : {-1.0f, 1.0f}) {
         if (style.variant == 2 && style.sex)      // freckles
             for (f32 i = 0; i < 6; ++i)
-                p.Dot(ArtRgb(0x8A4A28, 0.6f), FRONT + side * (0.03f + 0.011f * i), 0.58f + 0.025f * std::sin(4 * i),
+                p.Dot(ArtRgb(0x8A4A28, 0.6f), front + side * (0.03f + 0.011f * i), 0.58f + 0.025f * std::sin(4 * i),
                       0.004f, 0.008f);
         else if (style.variant == 2)              // a moustache
-            p.Dot(ArtRgb(0x50341F, 0.9f), FRONT + side * 0.024f, 0.735f, 0.028f, 0.02f);
+            p.Dot(ArtRgb(0x50341F, 0.9f), front + side * 0.024f, 0.735f, 0.028f, 0.02f);
         else if (style.variant == 3)              // paint
-            p.Dot(ArtRgb(0x2C5890, 0.8f), FRONT + side * 0.066f, 0.6f, 0.034f, 0.014f);
+            p.Dot(ArtRgb(0x2C5890, 0.8f), front + side * 0.066f, 0.6f, 0.034f, 0.014f);
     }
     if (style.variant == 1 && !style.sex)         // a beard
         p.Fill(ArtRgb(0x50341F, 0.75f), [=](f32 u, f32 v) {
-            return std::max({0.70f - v, std::fabs(u - FRONT) - 0.13f, 0.035f - std::hypot((u - FRONT), (v - 0.79f))});
+            return std::max({0.70f - v, std::fabs(u - front) - 0.13f, 0.035f - std::hypot((u - front), (v - 0.79f))});
         });
 }
 
@@ -273,8 +273,8 @@ std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style,
         const bool isSkin = mesh.material == FIGURE_SKIN;
         const u32 first = isSkin && forOneFile ? SKIN_ROWS : 0, rows = isSkin && !forOneFile ? SKIN_ROWS : CLOTH_ROWS;
         for (ModelVertex& vertex : mesh.vertices) {
-            constexpr f32 EDGE = 0.02f;           // neighbours must not shine through
-            const Vec2 uv = vertex.texture * (1 - 2 * EDGE) + Vec2{EDGE, EDGE};
+            constexpr f32 edge = 0.02f;           // neighbours must not shine through
+            const Vec2 uv = vertex.texture * (1 - 2 * edge) + Vec2{edge, edge};
             vertex.texture = {(f32(column) + uv.x) / COLUMNS, (f32(first + row) + uv.y) / f32(rows)};
         }
         if (forOneFile)
@@ -284,12 +284,12 @@ std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style,
 }
 
 std::vector<u8> FigureDrawAll(const FigureStyle& style) {
-    constexpr u32 SIZE = 256, CELL = SIZE / COLUMNS;
-    ArtCanvas canvas(SIZE, SIZE);
+    constexpr u32 size = 256, cell = size / COLUMNS;
+    ArtCanvas canvas(size, size);
     for (FigurePart part : FIGURE_PARTS)
         for (FigureLayer layer : {FIGURE_SKIN, FIGURE_CLOTH}) {
             const u32 row = u32(part) / COLUMNS + (layer == FIGURE_SKIN ? SKIN_ROWS : 0);
-            Patch patch(canvas, f32(u32(part) % COLUMNS * CELL), f32(row * CELL), CELL);
+            Patch patch(canvas, f32(u32(part) % COLUMNS * cell), f32(row * cell), cell);
             Draw(patch, part, layer, style);
         }
     return canvas.ToTga();
@@ -332,16 +332,16 @@ void FigureAddSkeleton(ModelFile& model) {
 }
 
 ModelMesh FigureMakeCape() {
-    constexpr u32 ACROSS = 7, DOWN = 8;           // vertices
+    constexpr u32 across = 7, DOWN = 8;           // vertices
     ModelMesh cape;
     for (u32 row = 0; row < DOWN; ++row)
-        for (u32 column = 0; column < ACROSS; ++column) {
-            const f32 down = f32(row) / (DOWN - 1), side = 2 * f32(column) / (ACROSS - 1) - 1;
+        for (u32 column = 0; column < across; ++column) {
+            const f32 down = f32(row) / (DOWN - 1), side = 2 * f32(column) / (across - 1) - 1;
             const f32 behind = 3.4f + 3.6f * std::sqrt(down) + 1.8f * (1 - side * side);
             cape.vertices.push_back({{side * (6.5f + 3 * std::sqrt(down)), -behind, -58.5f + 36 * down}, CHEST,
                                      Vec3Normalize({side * 0.4f, -1, -0.1f}), {1 - down, (1 + side) / 2}});
-            if (const u32 at = row * ACROSS + column; row && column)
-                for (u32 corner : {at - ACROSS - 1, at, at - ACROSS, at - ACROSS - 1, at - 1, at})
+            if (const u32 at = row * across + column; row && column)
+                for (u32 corner : {at - across - 1, at, at - across, at - across - 1, at - 1, at})
                     cape.indices.push_back(u16(corner));
         }
     return cape;

@@ -52,20 +52,20 @@ public:
     }
 
     u32 AddModel(FigurePart part, const FigureStyle& style) {
-        constexpr u32 SKIN_SLOT = 1, CLOTH_SLOT = 2;
+        constexpr u32 skinSlot = 1, clothSlot = 2;
         ModelFile model;
         model.meshes = FigureMakePart(part, style, false);
-        model.materials = {{m_blank, SKIN_SLOT}, {m_blank, CLOTH_SLOT}};
+        model.materials = {{m_blank, skinSlot}, {m_blank, clothSlot}};
         model.classFlags = IS_HEARD;
         if (part != FigurePart::Face && part != FigurePart::Hair)
             ContentAddArmorIcon(m_files, m_next, part);
         return Add(model);
     }
     u32 AddCape() {
-        constexpr u32 EMBLEM_SLOT = 3;
+        constexpr u32 emblemSlot = 3;
         ModelFile model;
         model.meshes = {FigureMakeCape()};
-        model.materials = {{.texture = m_blank, .slot = EMBLEM_SLOT, .isCloth = true}};
+        model.materials = {{.texture = m_blank, .slot = emblemSlot, .isCloth = true}};
         return Add(model);
     }
     u32 AddSkeleton() {
@@ -97,13 +97,13 @@ private:
 };
 
 std::vector<Piece> MakePieces(Factory& factory) {
-    constexpr u32 SKELETON_TYPE = 1, FACE_TYPES[] = {11, 10}, HAIR_TYPES[] = {13, 12}, FIRST_BODY_TYPE = 3;
+    constexpr u32 skeletonType = 1, faceTypes[] = {11, 10}, hairTypes[] = {13, 12}, firstBodyType = 3;
     std::vector<Piece> pieces(SKELETON);
     const u32 skeleton = factory.AddSkeleton();
-    pieces.push_back({SKELETON_TYPE, 1, {skeleton, 0, 0, 0, 0, skeleton}});
+    pieces.push_back({skeletonType, 1, {skeleton, 0, 0, 0, 0, skeleton}});
     const auto addHeads = [&](std::initializer_list<u32> variants) {
         for (const auto& [part, types] :
-             {std::pair(FigurePart::Face, FACE_TYPES), std::pair(FigurePart::Hair, HAIR_TYPES)})
+             {std::pair(FigurePart::Face, faceTypes), std::pair(FigurePart::Hair, hairTypes)})
             for (u32 sex = 0; sex < SEXES; ++sex)
                 for (u32 variant : variants) {
                     Piece& piece = pieces.emplace_back();
@@ -114,7 +114,7 @@ std::vector<Piece> MakePieces(Factory& factory) {
     addHeads({0, 1});
     for (u32 i = 0; i < std::size(BODY_PARTS); ++i) {
         Piece& piece = pieces.emplace_back();
-        piece.type = FIRST_BODY_TYPE + i;
+        piece.type = firstBodyType + i;
         for (u32 sex = 0; sex < SEXES; ++sex)
             factory.Fill(piece, BODY_PARTS[i], {.sex = sex}, false);
     }
@@ -127,14 +127,14 @@ std::vector<Piece> MakePieces(Factory& factory) {
                 factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = CLOTH, .trim = TRIMS[profession - 1]}, true);
         }
     addHeads({2, 3});
-    constexpr u32 CAPE_TYPE = 9;
+    constexpr u32 capeType = 9;
     const u32 cape = factory.AddCape();
-    pieces.push_back({CAPE_TYPE, 1, {cape, 0, 0, 0, 0, cape}});
+    pieces.push_back({capeType, 1, {cape, 0, 0, 0, 0, cape}});
     ASSERT(pieces.size() == HELMS);
-    constexpr u32 HELM_TYPE = 17;
+    constexpr u32 helmType = 17;
     for (u32 profession = 1; profession < PROFESSIONS; ++profession) {
         Piece& piece = pieces.emplace_back();
-        piece.type = HELM_TYPE;
+        piece.type = helmType;
         piece.profession = profession;
         for (u32 sex = 0; sex < SEXES; ++sex)
             factory.Fill(piece, FigurePart::Helm, {.sex = sex, .cloth = CLOTH, .trim = TRIMS[profession - 1]}, true);

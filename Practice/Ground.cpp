@@ -39,18 +39,18 @@ void Haar(f32* v, u32 stride) {
 
 // With two codes of one bit: a coefficient is 0 or escaped.
 void WriteHeights(const std::function<f32(u32, u32)>& height, TArray<u8>& out) {
-    constexpr s32 BASE = -0x8000;
-    constexpr u32 WIDTH = 16, ZERO = 512, ESCAPE = 1023, LENGTHS = 18;
+    constexpr s32 base = -0x8000;
+    constexpr u32 width = 16, ZERO = 512, escape = 1023, lengths = 18;
     Bits bits(out);
     for (u32 field = 0; field < 2; ++field) {
-        bits.Write(16, u32(BASE));
-        bits.Write(4, WIDTH - 1);
+        bits.Write(16, u32(base));
+        bits.Write(4, width - 1);
     }
     bits.Write(8, 1);
-    for (u32 length = 1; length <= LENGTHS; ++length)
+    for (u32 length = 1; length <= lengths; ++length)
         bits.Write(2, length == 1 ? 2 : 0);
     bits.Write(10, ZERO);
-    bits.Write(10, ESCAPE);
+    bits.Write(10, escape);
     TrnRange{0, 0, N / 4, N / 4}.ForEach([&](u32 x, u32 y) {
         f32 block[16];
         for (u32 i = 0; i < 16; ++i)
@@ -62,7 +62,7 @@ void WriteHeights(const std::function<f32(u32, u32)>& height, TArray<u8>& out) {
             if (i > 0)
                 bits.Write(1, value != 0);
             if (i == 0 || value != 0)
-                bits.Write(WIDTH, u32(value - BASE));
+                bits.Write(width, u32(value - base));
         }
     });
 }
@@ -96,7 +96,7 @@ auto AcrossEdges(const Vec2& at, const Picture& picture) {
 } // namespace
 
 TArray<u8> GroundWrite(const GroundFile& ground) {
-    constexpr u32 VIEW_CHUNKS = 8, FORMAT = 2;
+    constexpr u32 viewChunks = 8, format = 2;
     const TrnRange chunks = {0, 0, u32(ground.rect.GetSize().x / TRN_CHUNK), u32(ground.rect.GetSize().y / TRN_CHUNK)};
     const auto place = [&](u32 column, u32 row) {
         return Vec2{ground.rect.left + TRN_CELL * f32(column), ground.rect.bottom - TRN_CELL * f32(row)};
@@ -105,7 +105,7 @@ TArray<u8> GroundWrite(const GroundFile& ground) {
     MsWrite(out, u32(0x87821134));
     MsWrite(out, u32(17));
     out.Add(0);
-    MsWrite(out, VIEW_CHUNKS | FORMAT << 6 | u32(TRN_CELL) << 8 | (chunks.r1 - 1) << 16 | (chunks.c1 - 1) << 24);
+    MsWrite(out, viewChunks | format << 6 | u32(TRN_CELL) << 8 | (chunks.r1 - 1) << 16 | (chunks.c1 - 1) << 24);
     for (u32 value : {MathRoundU(ground.sunAngle * 508 / std::numbers::pi_v<f32>), 0u, 0u, 70u, 89u})
         out.Add(u8(value));
     out.Add(1);
@@ -166,12 +166,12 @@ u32 GroundPathChecksum(std::span<const u8> bloated) {
 
 std::vector<u8> GroundWriteTexture(const std::function<Vec3(const Vec2&, u32 variation)>& color,
                                    const std::function<f32(const Vec2&)>& fray) {
-    constexpr u32 SIDE = TrnLayer::SIDE, QUADRANT = SIDE / 2;
-    constexpr f32 MARGIN = 8.5f;                  // of a quadrant, around its cell
-    constexpr f32 SHARPNESS = 3.5f;
+    constexpr u32 side = TrnLayer::SIDE, QUADRANT = side / 2;
+    constexpr f32 margin = 8.5f;                  // of a quadrant, around its cell
+    constexpr f32 sharpness = 3.5f;
     std::vector<u32> pixels;
-    TrnRange{0, 0, SIDE, SIDE}.ForEach([&](u32 x, u32 y) {
-        const auto within = [](u32 texel) { return (f32(texel % QUADRANT) + 0.5f - MARGIN) / (QUADRANT - 2 * MARGIN); };
+    TrnRange{0, 0, side, side}.ForEach([&](u32 x, u32 y) {
+        const auto within = [](u32 texel) { return (f32(texel % QUADRANT) + 0.5f - margin) / (QUADRANT - 2 * margin); };
         const u32 quadrant = y / QUADRANT * 2 + x / QUADRANT, corners = TRN_CORNERS_OF_QUADRANT[quadrant];
         const Vec2 at = {within(x), within(y)};
         const auto has = [&](u32 corner) { return f32(corners >> corner & 1); };
@@ -179,21 +179,21 @@ std::vector<u8> GroundWriteTexture(const std::function<Vec3(const Vec2&, u32 var
         const f32 cover = std::lerp(std::lerp(has(0), has(1), u), std::lerp(has(2), has(3), u), v);
         // Its edge lies nearer to the bare corners, so that two pieces together leave no gap.
         const f32 ragged = cover + (AcrossEdges(at, fray) - 0.5f) * 4 * cover * (1 - cover) * 0.6f;
-        const f32 alpha = std::clamp((ragged - 0.3f) * SHARPNESS + 0.5f, 0.0f, 1.0f);
+        const f32 alpha = std::clamp((ragged - 0.3f) * sharpness + 0.5f, 0.0f, 1.0f);
         const Vec3 c = AcrossEdges(at, [&](const Vec2& p) { return color(p, quadrant); });
         pixels.push_back(MathRoundU(alpha * 255) << 24 | u32(c.x) << 16 | u32(c.y) << 8 | u32(c.z));
     });
     const u8* level = reinterpret_cast<const u8*>(pixels.data());
-    const TrnImage image(GrImageAlloc(IMG_DXT3, {SIDE, SIDE}, 1, nullptr));
-    GrImageBlt(image.get(), nullptr, IMG_DXT3, &level, nullptr, IMG_ARGB_8888, {SIDE, SIDE}, 1, 0);
+    const TrnImage image(GrImageAlloc(IMG_DXT3, {side, side}, 1, nullptr));
+    GrImageBlt(image.get(), nullptr, IMG_DXT3, &level, nullptr, IMG_ARGB_8888, {side, side}, 1, 0);
     // The compressor takes no care of colours that can't be seen, but these are seen where they lie lowest.
     for (u32& pixel : pixels)
         pixel |= 0xFF000000;
-    const TrnImage opaque(GrImageAlloc(IMG_DXT3, {SIDE, SIDE}, 1, nullptr));
-    GrImageBlt(opaque.get(), nullptr, IMG_DXT3, &level, nullptr, IMG_ARGB_8888, {SIDE, SIDE}, 1, 0);
-    for (u32 i = 0; i < SIDE * SIDE / 16; ++i)
+    const TrnImage opaque(GrImageAlloc(IMG_DXT3, {side, side}, 1, nullptr));
+    GrImageBlt(opaque.get(), nullptr, IMG_DXT3, &level, nullptr, IMG_ARGB_8888, {side, side}, 1, 0);
+    for (u32 i = 0; i < side * side / 16; ++i)
         reinterpret_cast<TrnLayerBlock*>(*image)[i].color = reinterpret_cast<const TrnLayerBlock*>(*opaque)[i].color;
     TArray<u8> out;
-    GrImageSaveMemory(out, "dds", image.get(), nullptr, IMG_DXT3, {SIDE, SIDE}, 1);
+    GrImageSaveMemory(out, "dds", image.get(), nullptr, IMG_DXT3, {side, side}, 1);
     return {out.begin(), out.end()};
 }

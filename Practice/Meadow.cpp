@@ -86,27 +86,27 @@ Vec3 Paint(Texture texture, const Patch& p) {
 // ---- The land ----
 
 Texture TextureAt(MeadowForm* height, const Vec2& at) {
-    constexpr f32 STEEP = 0.5f, BEACH = LANDING_WATER - 8;
+    constexpr f32 steep = 0.5f, beach = LANDING_WATER - 8;
     const auto rise = [&](const Vec2& step) { return height(at + step) - height(at - step); };
-    if (MeadowIsOnPath(at, 62) || (height == MeadowLandingHeight && height(at) > BEACH))
+    if (MeadowIsOnPath(at, 62) || (height == MeadowLandingHeight && height(at) > beach))
         return EARTH;
     // Grass around the paths, so that few cells have three textures
     if (MeadowIsOnPath(at, 180))
         return GRASS;
-    if (Vec2Length({rise({TRN_CELL, 0}), rise({0, TRN_CELL})}) > STEEP * 2 * TRN_CELL)
+    if (Vec2Length({rise({TRN_CELL, 0}), rise({0, TRN_CELL})}) > steep * 2 * TRN_CELL)
         return ROCK;
     const f32 wood = Ease(1100, 2300, Vec2Length(at)) * 0.75f + 0.6f * Noise(at * (1 / 420.f), 50);
     return wood > 0.88f ? MOSS : wood < 0.62f && Noise(at * (1 / 330.f), 51) > 0.6f ? FLOWERS : GRASS;
 }
 
 bool IsShaded(const MeadowShade& shade, f32 base, const Vec2& at, f32 ground, f32 run) {
-    constexpr u32 SLICES = 12;
+    constexpr u32 slices = 12;
     const f32 widest = std::max(shade.lowRadius, shade.highRadius);
     const f32 reach = std::max(ground - base + std::max(shade.low, shade.high), 0.0f) * run;
     if (std::fabs(at.y - shade.at.y) > widest || at.x < shade.at.x - widest || at.x > shade.at.x + reach + widest)
         return false;
-    for (u32 i = 0; i <= SLICES; ++i) {
-        const f32 t = f32(i) / SLICES, above = ground - base + std::lerp(shade.low, shade.high, t);
+    for (u32 i = 0; i <= slices; ++i) {
+        const f32 t = f32(i) / slices, above = ground - base + std::lerp(shade.low, shade.high, t);
         if (Vec2Length(at - shade.at - Vec2{std::max(above, 0.0f) * run, 0}) <
             std::lerp(shade.lowRadius, shade.highRadius, t))
             return true;
@@ -117,38 +117,38 @@ bool IsShaded(const MeadowShade& shade, f32 base, const Vec2& at, f32 ground, f3
 } // namespace
 
 f32 MeadowHeight(const Vec2& at) {
-    constexpr f32 GREEN = 1150;                   // level up to here
+    constexpr f32 green = 1150;                   // level up to here
     const f32 away = Vec2Length(at), edge = std::max(std::fabs(at.x), std::fabs(at.y));
     const f32 rolling = 210 * Noise(at * (1 / 900.f), 60) + 45 * Noise(at * (1 / 380.f), 61) - 40;
     const f32 rim = Ease(2150, 3000, 0.75f * edge + 0.25f * away) * (190 + 260 * Noise(at * (1 / 750.f), 62));
-    return WORLD_GROUND - Ease(GREEN, GREEN + 900, away) * rolling - rim;
+    return WORLD_GROUND - Ease(green, green + 900, away) * rolling - rim;
 }
 
 f32 MeadowLandingHeight(const Vec2& at) {
-    constexpr f32 FLOOR = LANDING_WATER + 50, SHORE = LANDING_BRIDGE.x + 140;
-    constexpr Vec2 ISLET = {LANDING_BRIDGE.x - 330, LANDING_BRIDGE.y};
-    const f32 east = at.x + 90 * std::sin((at.y - ISLET.y) / 350);
-    return std::lerp(MeadowHeight(at), FLOOR, Ease(SHORE, SHORE - 200, east) * Ease(180, 330, Vec2Length(at - ISLET)));
+    constexpr f32 floor = LANDING_WATER + 50, shore = LANDING_BRIDGE.x + 140;
+    constexpr Vec2 islet = {LANDING_BRIDGE.x - 330, LANDING_BRIDGE.y};
+    const f32 east = at.x + 90 * std::sin((at.y - islet.y) / 350);
+    return std::lerp(MeadowHeight(at), floor, Ease(shore, shore - 200, east) * Ease(180, 330, Vec2Length(at - islet)));
 }
 
 bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {
-    constexpr Vec2 WELL = {0, 170}, CLEARING = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};       // round about a cell's middle
-    constexpr f32 YARD = 110;
+    constexpr Vec2 well = {0, 170}, clearing = {-2.5f * TRN_CELL, -21.5f * TRN_CELL};    // round about a cell's middle
+    constexpr f32 yard = 110;
     static const std::vector<Vec2> paths[] = {
-        {WELL, {-20, -400}, {170, -900}, {120, -1500}, {-200, -2100}},
-        {WELL, {-190, 290}, {-440, 370}},
-        {WELL, {170, 380}, {350, 560}},
-        {WELL, {-70, 560}, {-110, 920}},
+        {well, {-20, -400}, {170, -900}, {120, -1500}, {-200, -2100}},
+        {well, {-190, 290}, {-440, 370}},
+        {well, {170, 380}, {350, 560}},
+        {well, {-70, 560}, {-110, 920}},
         {{170, 380}, {700, 400}, {1300, 640}, {1900, 560}}};
     for (const std::vector<Vec2>& path : paths)
         for (size_t i = 1; i < path.size(); ++i)
             if (MathDistSqPointSegment2d(at, path[i - 1], path[i]) < halfWidth * halfWidth)
                 return true;
-    return std::min(Vec2Length(at - WELL), Vec2Length(at - CLEARING)) < YARD + halfWidth;
+    return std::min(Vec2Length(at - well), Vec2Length(at - clearing)) < yard + halfWidth;
 }
 
 GroundFile MeadowDescribe(const Rect& rect, MeadowForm* height, f32 sunAngle, std::vector<MeadowShade> shades) {
-    constexpr u8 SOFT = 4, HARD = 8, STONE = 12, BARE = 0x2;
+    constexpr u8 soft = 4, hard = 8, stone = 12, bare = 0x2;
     std::vector<f32> bases;
     for (const MeadowShade& shade : shades)
         bases.push_back(height(shade.at));
@@ -160,7 +160,7 @@ GroundFile MeadowDescribe(const Rect& rect, MeadowForm* height, f32 sunAngle, st
         return false;
     };
     return {rect, height, [=](const Vec2& at) { return TextureAt(height, at); }, isInShadow, {EARTH, ROCK, GRASS, FLOWERS, MOSS},
-            {HARD | BARE, STONE | BARE, SOFT, SOFT, SOFT}, sunAngle};
+            {hard | bare, stone | bare, soft, soft, soft}, sunAngle};
 }
 
 MapNames MeadowTextureNames() {

@@ -12,10 +12,10 @@ namespace {
 constexpr u32 CONTAINER_VERSION = 2;
 
 void WriteGeometry(HRiff riff, const ModelFile& model) {
-    constexpr u32 GEOSETS = 0x8, POSITION_GROUP_NORMAL_TEXTURE = 0x17;
+    constexpr u32 geosets = 0x8, positionGroupNormalTexture = 0x17;
     const u32 materials = u32(model.materials.size());        // with one texture each
     ModelChunkWriter out(riff, MDL_GEOMETRY);
-    out.Words(MDL_FORMAT_VERSION, 0, GEOSETS, model.signature, model.signature, 0);
+    out.Words(MDL_FORMAT_VERSION, 0, geosets, model.signature, model.signature, 0);
     out.Words(materials, materials, ModelHasSlots(model));  // materials, their textures, and whether those have slots
     out.Words(ModelClassFlags(model));
     const size_t emitters = model.emitters.size();
@@ -30,7 +30,7 @@ void WriteGeometry(HRiff riff, const ModelFile& model) {
             if (std::find(bones.begin(), bones.end(), vertex.bone) == bones.end())
                 bones.push_back(vertex.bone);
         out.Words(mesh.material, mesh.indices.size(), mesh.indices.size(), mesh.indices.size(), mesh.vertices.size(),
-                  POSITION_GROUP_NORMAL_TEXTURE, bones.size(), bones.size(), 0);
+                  positionGroupNormalTexture, bones.size(), bones.size(), 0);
         for (u16 index : mesh.indices)
             out.Put(index);
         for (ModelVertex vertex : mesh.vertices) {
@@ -113,24 +113,24 @@ bool ModelHasSlots(const ModelFile& model) {
 }
 
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u16 MODULATED_BY_LIGHT = 0x2 | 0x8, ALPHA_TESTED = 0x20, VERTEX_ALPHA = 0x1000;
-    constexpr u8 BOTH_SIDES = 0x1, KEEPS_DEPTH = 0x8, ADDED_BY_ALPHA = 2, BLENDED_BY_ALPHA = 4;
+    constexpr u16 modulatedByLight = 0x2 | 0x8, alphaTested = 0x20, vertexAlpha = 0x1000;
+    constexpr u8 bothSides = 0x1, keepsDepth = 0x8, addedByAlpha = 2, blendedByAlpha = 4;
     const u32 count = u32(model.materials.size());
     auto isCutOut = [](const ModelMaterial& material) { return material.isGroundCover || material.isCloth; };
     for (u32 i = 0; i < count; ++i) {
         const ModelMaterial& material = model.materials[i];
-        const u8 flags = material.isOfParticles ? BOTH_SIDES | KEEPS_DEPTH : isCutOut(material) ? BOTH_SIDES : 0;
+        const u8 flags = material.isOfParticles ? bothSides | keepsDepth : isCutOut(material) ? bothSides : 0;
         out.Put(std::array<u8, 8>{flags, 0, u8(material.isOfParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
     }
     for (const ModelMaterial& material : model.materials)
-        out.Put(u16(material.isOfParticles   ? MODULATED_BY_LIGHT | VERTEX_ALPHA
-                    : material.isGroundCover ? ALPHA_TESTED
-                    : material.isCloth       ? ALPHA_TESTED | MODULATED_BY_LIGHT
-                    : material.isLit         ? MODULATED_BY_LIGHT
+        out.Put(u16(material.isOfParticles   ? modulatedByLight | vertexAlpha
+                    : material.isGroundCover ? alphaTested
+                    : material.isCloth       ? alphaTested | modulatedByLight
+                    : material.isLit         ? modulatedByLight
                                              : 0));
     out.Zeros(count * 5);                         // coordinates and animation
     for (const ModelMaterial& material : model.materials)
-        out.Put(material.isOfParticles ? ADDED_BY_ALPHA : isCutOut(material) ? BLENDED_BY_ALPHA : u8(0));
+        out.Put(material.isOfParticles ? addedByAlpha : isCutOut(material) ? blendedByAlpha : u8(0));
     u8 texture = 0;
     for (const ModelMaterial& material : model.materials) {
         out.Put(texture);
@@ -214,8 +214,8 @@ std::vector<u32> ModelTextureFiles(const ModelFile& model) {
 }
 
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections) {
-    constexpr u32 HAS_PICTURE = 2;
-    out.Words(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? HAS_PICTURE : 0),
+    constexpr u32 hasPicture = 2;
+    out.Words(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? hasPicture : 0),
               model.signature, model.signature, 1, model.sequences.size(), model.kindFlags);
     out.Put(model.pictureFrom);
     out.Words(model.attachLocation, 0);
@@ -284,13 +284,13 @@ ModelKeys::ModelKeys(const ModelFile& model, u32 bone) {
 }
 
 std::vector<ModelSpan> ModelTimeLine(const ModelFile& model) {
-    constexpr u32 TICKS = 100'000, BETWEEN_SEQUENCES = TICKS;
+    constexpr u32 ticks = 100'000, betweenSequences = ticks;
     std::vector<ModelSpan> spans;
     u32 start = 0;
     for (const ModelSequence& sequence : model.sequences) {
-        const u32 end = start + u32(std::lround(sequence.seconds * TICKS));
+        const u32 end = start + u32(std::lround(sequence.seconds * ticks));
         spans.push_back({start, end});
-        start = end + BETWEEN_SEQUENCES;
+        start = end + betweenSequences;
     }
     return spans;
 }

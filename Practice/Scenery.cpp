@@ -34,25 +34,25 @@ f32 GroundAt(const Vec2& p) {
     return -(rise * 420 + std::min(rise * 5, 1.0f) * 14 * waves);
 }
 Vec3 GroundNormal(const Vec2& p) {
-    constexpr f32 STEP = 4;
-    const f32 dx = GroundAt({p.x + STEP, p.y}) - GroundAt({p.x - STEP, p.y});
-    const f32 dy = GroundAt({p.x, p.y + STEP}) - GroundAt({p.x, p.y - STEP});
-    return Vec3Normalize({dx, dy, -2 * STEP});
+    constexpr f32 step = 4;
+    const f32 dx = GroundAt({p.x + step, p.y}) - GroundAt({p.x - step, p.y});
+    const f32 dy = GroundAt({p.x, p.y + step}) - GroundAt({p.x, p.y - step});
+    return Vec3Normalize({dx, dy, -2 * step});
 }
 
 ModelMesh MakeGround() {
-    constexpr u32 RINGS = 30, SIDES = 56;
-    constexpr f32 TILE = 210;
+    constexpr u32 rings = 30, sides = 56;
+    constexpr f32 tile = 210;
     ModelMesh mesh;
-    for (u32 ring = 0; ring <= RINGS; ++ring)
-        for (u32 k = 0; k <= SIDES; ++k) {
-            const f32 part = f32(ring) / RINGS, away = EDGE * part * part, angle = TURN * f32(k) / SIDES;
+    for (u32 ring = 0; ring <= rings; ++ring)
+        for (u32 k = 0; k <= sides; ++k) {
+            const f32 part = f32(ring) / rings, away = EDGE * part * part, angle = TURN * f32(k) / sides;
             const Vec2 p{away * std::cos(angle), away * std::sin(angle)};
-            mesh.vertices.push_back({{p.x, p.y, GroundAt(p)}, 0, GroundNormal(p), {p.x / TILE, p.y / TILE}});
+            mesh.vertices.push_back({{p.x, p.y, GroundAt(p)}, 0, GroundNormal(p), {p.x / tile, p.y / tile}});
         }
-    for (u32 ring = 0; ring < RINGS; ++ring)
-        for (u32 k = 0; k < SIDES; ++k) {
-            const u32 a = ring * (SIDES + 1) + k, b = a + SIDES + 1;
+    for (u32 ring = 0; ring < rings; ++ring)
+        for (u32 k = 0; k < sides; ++k) {
+            const u32 a = ring * (sides + 1) + k, b = a + sides + 1;
             for (u32 corner : {a, a + 1, b, b, a + 1, b + 1})
                 mesh.indices.push_back(u16(corner));
         }

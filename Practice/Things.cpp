@@ -94,8 +94,8 @@ public:
         return *this;
     }
     Thing& TakesDyes() {
-        constexpr u32 ARMOR_SLOT = 2;
-        file.materials[0].slot = ARMOR_SLOT;
+        constexpr u32 armorSlot = 2;
+        file.materials[0].slot = armorSlot;
         file.materials[0].mask = DYED_FILE;
         return *this;
     }
@@ -122,17 +122,17 @@ public:
 };
 
 Thing Chest() {
-    constexpr u32 LID = 1, OPEN = 0x35E6AE29, CLOSE = 0x36F05E31;
+    constexpr u32 lid = 1, OPEN = 0x35E6AE29, close = 0x36F05E31;
     Thing chest(26, 30);
     chest.file.bones.push_back({{0, -13, -18}, 0});
     chest.Box(WOOD, {-22, -13, -18}, {22, 13, 1}).Box(DARK_WOOD, {-20, -11, -18.2f}, {20, 11, -17});
-    chest.Box(WOOD, {-23, -14, -26}, {23, 14, -18.4f}, LID).Box(GOLD, {-2.5f, 13, -22}, {2.5f, 15, -14}, LID);
+    chest.Box(WOOD, {-23, -14, -26}, {23, 14, -18.4f}, lid).Box(GOLD, {-2.5f, 13, -22}, {2.5f, 15, -14}, lid);
     for (f32 x : {-15.0f, 15.0f}) {
         chest.Box(DARK_WOOD, {x - 2, -13.5f, -18.1f}, {x + 2, 13.5f, 1});
-        chest.Box(DARK_WOOD, {x - 2, -14.5f, -26.5f}, {x + 2, 14.5f, -18.3f}, LID);
+        chest.Box(DARK_WOOD, {x - 2, -14.5f, -26.5f}, {x + 2, 14.5f, -18.3f}, lid);
     }
     const ModelPose shut = {}, ajar = {{}, {-1, 0, 0}}, open = {{}, {-1.8f, 0, 0}};
-    chest.Moves(OPEN, 0.8f, {shut, ajar, open}).Moves(CLOSE, 0.5f, {open, ajar, shut});
+    chest.Moves(OPEN, 0.8f, {shut, ajar, open}).Moves(close, 0.5f, {open, ajar, shut});
     chest.file.sequences[0].events = {{SEQ_HIT, 0.5f}};
     return chest.Sounds(SOUND_LID);
 }

@@ -246,13 +246,13 @@ void AddPlants(std::vector<ContentFile>& files) {
 
 // An arch from the ground to the ground. Its outline and that of its surface are joined at both ends.
 void AddBridge(std::vector<ContentFile>& files) {
-    constexpr f32 LENGTH = BRIDGE_HALF_LENGTH, WIDTH = BRIDGE_HALF_WIDTH;
-    constexpr Vec2 PROFILE[] = {{-LENGTH, 0}, {-BRIDGE_HALF_DECK, BRIDGE_HEIGHT}, {BRIDGE_HALF_DECK, BRIDGE_HEIGHT},
-                                {LENGTH, 0}};
+    constexpr f32 length = BRIDGE_HALF_LENGTH, width = BRIDGE_HALF_WIDTH;
+    constexpr Vec2 profile[] = {{-length, 0}, {-BRIDGE_HALF_DECK, BRIDGE_HEIGHT}, {BRIDGE_HALF_DECK, BRIDGE_HEIGHT},
+                                {length, 0}};
     ModelSurface arch;
     ModelMesh mesh;
-    for (const Vec2& at : PROFILE)
-        for (f32 side : {-WIDTH, WIDTH}) {
+    for (const Vec2& at : profile)
+        for (f32 side : {-width, width}) {
             arch.corners.push_back({at.x, side, -at.y});
             mesh.vertices.push_back({arch.corners.back(), 0, {0, 0, -1}, {0.3f, 0.5f + at.x / 400}});
         }
@@ -262,15 +262,15 @@ void AddBridge(std::vector<ContentFile>& files) {
     mesh.indices = arch.indices;
     for (const Vec3& at : arch.corners)           // posts, down into the water
         ShapeAddRound(mesh, 0, {{at + Vec3{0, 0, -32}, 3, 3}, {{at.x, at.y, 60}, 4, 4}}, Paint(DARK), 6, 0);
-    AddModel(files, BRIDGE, std::move(mesh), LENGTH, BRIDGE_HEIGHT + 32, {arch});
+    AddModel(files, BRIDGE, std::move(mesh), length, BRIDGE_HEIGHT + 32, {arch});
 
-    constexpr Vec2 CORNERS[] = {{-LENGTH, -WIDTH}, {LENGTH, -WIDTH}, {LENGTH, WIDTH}, {-LENGTH, WIDTH},
-                                {-LENGTH, -WIDTH}};
-    constexpr u8 LINKS[] = {0, 1, 0, 2, 0};
+    constexpr Vec2 CORNERS[] = {{-length, -width}, {length, -width}, {length, width}, {-length, width},
+                                {-length, -width}};
+    constexpr u8 links[] = {0, 1, 0, 2, 0};
     std::vector<ModelCollisionPoint> points;
     for (u8 plane : {0, 1})
         for (u32 i = 0; i < 5; ++i)
-            points.push_back({plane, u8(i == 4 ? PROP_PATH_END : 0), LINKS[i], u8(1 - plane),
+            points.push_back({plane, u8(i == 4 ? PROP_PATH_END : 0), links[i], u8(1 - plane),
                               {CORNERS[i].x, CORNERS[i].y, 0}});
     points.push_back({1, PROP_PATH_SEED, 0, 0, {0, 0, 0}});
     AddCollision(files, BRIDGE, MDL_OUTLINES, u32(points.size()), [&](TArray<u8>& out) {
@@ -512,7 +512,7 @@ TArray<u8> WriteSight(u32 variant) {
 // Grass and flowers on the green, and up to the edge of the map bushes, and saplings that lean with the slope
 TArray<u8> WriteZones(u32 variant, const Place& place) {
     const bool isShipped = variant == MAP_STRIPPED;
-    constexpr u32 MEADOW = 1, WOOD = 2, MODELS[] = {2, 2}, LEANS = 0x4;
+    constexpr u32 meadow = 1, wood = 2, MODELS[] = {2, 2}, leans = 0x4;
     TArray<u8> out;
     MsWrite(out, u32(0x59220320));
     isShipped ? MsWrite(out, u8(10)) : MsWrite(out, u32(10));
@@ -530,15 +530,15 @@ TArray<u8> WriteZones(u32 variant, const Place& place) {
             MsWrite(out, noise);
             MsWrite(out, models);
         };
-        layer(MEADOW, MODELS[0], 8, 1, 0, 1);
+        layer(meadow, MODELS[0], 8, 1, 0, 1);
         for (f32 weight : {0.8f, 1.f})
             MsWrite(out, weight);
         for (u32 i = 0; i < 2; ++i)
             MsWrite(out, u32(0));
-        layer(WOOD, MODELS[1], 18, 0.25f, 0.4f, 2);
+        layer(wood, MODELS[1], 18, 0.25f, 0.4f, 2);
         for (f32 weight : {0.6f, 1.f})
             MsWrite(out, weight);
-        for (u32 flags : {0u, LEANS})
+        for (u32 flags : {0u, leans})
             MsWrite(out, flags);
     });
     part(MAP_BLOATED, 2, [&] { MsWrite(out, u8(0)); });         // ground cover is found by its definition
@@ -547,8 +547,8 @@ TArray<u8> WriteZones(u32 variant, const Place& place) {
         const auto zone = [&](u32 definition, u32 corners, f32 radius) {
             MsWrite(out, definition);
             MsWrite(out, u8(definition * 37));
-            constexpr f32 STEPS = 65'536 / 50'000.f, LOWEST = -25'000;
-            isShipped ? MsWrite(out, u16(MathRoundU((place.water - LOWEST) * STEPS))) : MsWrite(out, place.water);
+            constexpr f32 steps = 65'536 / 50'000.f, lowest = -25'000;
+            isShipped ? MsWrite(out, u16(MathRoundU((place.water - lowest) * steps))) : MsWrite(out, place.water);
             MsWrite(out, corners);
             for (u32 i = 0; i < corners; ++i) {
                 const f32 angle = -TURN * (f32(i) + 0.5f) / f32(corners);     // clockwise
@@ -558,8 +558,8 @@ TArray<u8> WriteZones(u32 variant, const Place& place) {
                 for (u32 value : {0xFFFFFFFFu, 0u, 0u, 0u, 0u})
                     MsWrite(out, value);
         };
-        zone(MEADOW, 10, 1500);
-        zone(WOOD, 4, 4200);
+        zone(meadow, 10, 1500);
+        zone(wood, 4, 4200);
     });
     if (!isShipped)
         part(variant, 4, [] {});
@@ -644,15 +644,15 @@ TArray<u8> WriteEnvironment(const Place& place) {
 
 // Surf around the green
 TArray<u8> WriteShore() {
-    constexpr u32 CLOSED = 1, POINTS = 40;
+    constexpr u32 closed = 1, points = 40;
     TArray<u8> out;
-    for (u32 value : {0x53484F52u, 3u, 1u, CLOSED})
+    for (u32 value : {0x53484F52u, 3u, 1u, closed})
         MsWrite(out, value);
     for (f32 value : {0.f, 1.f, 0.12f})           // height, opacity, frequency
         MsWrite(out, value);
-    MsWrite(out, POINTS);
-    for (u32 i = 0; i < POINTS; ++i) {
-        const f32 angle = TURN * f32(i) / POINTS;
+    MsWrite(out, points);
+    for (u32 i = 0; i < points; ++i) {
+        const f32 angle = TURN * f32(i) / points;
         MsWrite(out, Vec2{330 * std::cos(angle), 330 * std::sin(angle)});
     }
     MsWrite(out, u32(0));
@@ -674,8 +674,8 @@ TArray<u8> WriteSound() {
 }
 
 std::vector<u8> WriteMap(u32 variant, const Place& place) {
-    constexpr u32 HEADER = 0, TERRAIN = 2, ZONES = 3, PROPS = 4, WATER = 6, PATH = 8, ENVIRONMENT = 9, PARAMETERS = 12,
-        COLLISION = 14, SHORE = 16, SIGHT = 17, SOUND = 18, FILES = 0x01000000;
+    constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, PATH = 8, environment = 9, parameters = 12,
+        collision = 14, shore = 16, sight = 17, sound = 18, files = 0x01000000;
     static const Land green = MakeLand();
     const bool isGreen = place.height == MeadowHeight;
     const HandlePtr<HRiff> riff(RiffCreate(3));
@@ -690,33 +690,33 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
             names.push_back(FileIdToName(id).text);
         TArray<u8> list;
         MapPathWrite(names, list);
-        add(type | FILES, list);
+        add(type | files, list);
     };
-    add(HEADER, WriteHeader());
-    add(PARAMETERS, WriteParams());
-    add(PROPS, WriteProps(variant, place));
-    addFiles(PROPS, FIR, MODELS_END);
-    add(ZONES, WriteZones(variant, place));
-    addFiles(ZONES, GRASS, PLANTS_END);
-    add(COLLISION, WriteCollision(OutlineProps(place)));
+    add(header, WriteHeader());
+    add(parameters, WriteParams());
+    add(props, WriteProps(variant, place));
+    addFiles(props, FIR, MODELS_END);
+    add(zones, WriteZones(variant, place));
+    addFiles(zones, GRASS, PLANTS_END);
+    add(collision, WriteCollision(OutlineProps(place)));
     add(TERRAIN, isGreen ? green.terrain[variant] : WriteGround(place));
     TArray<u8> textures;
     MapPathWrite(MeadowTextureNames(), textures);
-    add(TERRAIN | FILES, textures);
+    add(TERRAIN | files, textures);
     if (place.isStill)
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(PATH, isGreen ? green.paths[variant] : GroundWritePaths({{0, 0}}));
-    add(ENVIRONMENT, WriteEnvironment(place));
-    addFiles(ENVIRONMENT, SKY_PICTURE, PROP_PICTURE);
+    add(environment, WriteEnvironment(place));
+    addFiles(environment, SKY_PICTURE, PROP_PICTURE);
     if (isGreen && place.water != NO_WATER) {
-        add(SHORE, WriteShore());
-        addFiles(SHORE, FOAM_PICTURE, FOAM_PICTURE + 1);
+        add(shore, WriteShore());
+        addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
-    add(SIGHT, WriteSight(variant));
-    add(SOUND, WriteSound());
+    add(sight, WriteSight(variant));
+    add(sound, WriteSound());
     TArray<u8> sounds;
     MapPathWrite({FileIdToName(UI_FILE_SCENE_MUSIC).text, FileIdToName(SOUND_MEADOW).text}, sounds);
-    add(SOUND | FILES, sounds);
+    add(sound | files, sounds);
     TArray<u8> out;
     RiffWrite(riff.get(), out);
     return {out.Data(), out.Data() + out.Count()};
@@ -734,11 +734,13 @@ std::vector<u8> WorldWriteFlooded(f32 level, bool isStill) {
 
 // Light that plays on the water, the same again at opposite edges and after the last picture
 void ContentAddWaves(std::vector<ContentFile>& files) {
-    constexpr struct { f32 across, down, turns; } SWELL[] = {{1, 2, 1}, {-2, 1, 1}, {2, 3, -1}, {3, -2, 2}, {-1, -4, 2}};
+    constexpr struct {
+        f32 across, down, turns;
+    } swell[] = {{1, 2, 1}, {-2, 1, 1}, {2, 3, -1}, {3, -2, 2}, {-1, -4, 2}};
     for (u32 i = 0; i < WAVES; ++i)
         files.push_back({{FIRST_WAVE + i}, Draw(64, 64, [=, time = f32(i) / WAVES](f32 u, f32 v) {
             f32 height = 0;
-            for (const auto& wave : SWELL)
+            for (const auto& wave : swell)
                 height += std::sin(TURN * (wave.across * u + wave.down * v + wave.turns * time));
             const f32 light = 0.38f + 0.6f / (1 + 4 * height * height);       // bright where it is even
             return ArtColor{light, light, light, 1};

@@ -26,7 +26,7 @@ enum : u32 {
 enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
 
 // What a result means after one request only. Some texts take the name that it was about.
-constexpr struct OwnText { u32 event, result, text; bool hasName; } s_ownTexts[] = {
+constexpr struct OwnText { u32 event, result, text; bool hasName; } OWN_TEXTS[] = {
     {GcEventLogin, 18, 1280}, {GcEventLogin, 21, 1277, true}, {GcEventLogin, 32, 1261}, {GcEventLogin, 224, 81871},
     {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055},
     {GcEventAccountName, 22, 1270, true}, {GcEventAccountName, 70, 1252},
@@ -48,7 +48,7 @@ u32 Find(const Run (&runs)[N], u32 code) {
 }
 
 // Why the store refused.
-constexpr Run s_storeTexts[] = {
+constexpr Run STORE_TEXTS[] = {
     {1001, 1008, 39379}, {1009, 1021, 39388}, {1022, 1022, 38529}, {1023, 1032, 39401}, {1036, 1049, 39411},
     {1051, 1071, 39425}, {1072, 1072, 40463}, {1073, 1078, 39446}, {1079, 1080, 38534}, {1081, 1082, 39452},
     {1083, 1087, 39372}, {1088, 1089, 39454}, {1090, 1090, 39377}, {1091, 1092, 39456}, {1093, 1093, 39378},
@@ -60,7 +60,7 @@ constexpr Run s_storeTexts[] = {
     {1323, 1323, 81096}, {1324, 1338, 81451}, {1339, 1339, 81087}, {1340, 1346, 81466},
 };
 
-constexpr Run s_resultTexts[] = {
+constexpr Run RESULT_TEXTS[] = {
     {5, 5, 1258}, {6, 6, 1255}, {7, 7, 1257}, {9, 9, 1283}, {11, 11, 1265}, {12, 12, 1256}, {17, 17, 1279},
     {26, 26, 1264}, {34, 34, 1302}, {35, 35, 1282}, {41, 41, 1266}, {43, 43, 1267}, {44, 44, 1268}, {45, 45, 1271},
     {47, 47, 1281}, {49, 49, 1263}, {58, 58, 1253}, {93, 93, 1284}, {94, 95, 1299}, {102, 102, 1244}, {103, 103, 1243},
@@ -68,23 +68,23 @@ constexpr Run s_resultTexts[] = {
     {125, 126, 1297}, {133, 133, 1245}, {140, 140, 1306}, {141, 141, 1305}, {164, 165, 1259}, {180, 180, 61773},
     {181, 181, 41983}, {186, 186, 47358}, {207, 207, 59815}, {223, 223, 81475}, {247, 247, 99707},
 };
-constexpr u32 s_serviceFaults[] = {3, 4, 10, 13, 15, 16, 19, 20, 24, 40, 42, 46, 48, 50, 56, 57, 72, 109, 127, 241};
+constexpr u32 SERVICE_FAULTS[] = {3, 4, 10, 13, 15, 16, 19, 20, 24, 40, 42, 46, 48, 50, 56, 57, 72, 109, 127, 241};
 
 const char16_t* With(u32 outer, u32 inner) { return TextEncodeIdArgs(outer, {{TextCoded1, TextEncodeId(inner)}}); }
 
 const char16_t* GenericText(u32 result) {
-    if (std::ranges::find(s_serviceFaults, result) != std::end(s_serviceFaults))
+    if (std::ranges::find(SERVICE_FAULTS, result) != std::end(SERVICE_FAULTS))
         return TextEncodeId(TEXT_SERVICE_FAULT);
     switch (result) {
     case 128: return With(81872, 81862);
     case 167: return With(31413, 31412);
     }
-    const u32 text = Find(s_resultTexts, result);
+    const u32 text = Find(RESULT_TEXTS, result);
     return TextEncodeId(text ? text : TEXT_UNEXPLAINED);
 }
 
 const char16_t* ResultText(u32 event, u32 result, const char16_t* name) {
-    for (const OwnText& own : s_ownTexts)
+    for (const OwnText& own : OWN_TEXTS)
         if (own.event == event && own.result == result)
             return own.hasName ? TextEncodeIdArgs(own.text, {{TextStr1, name}}) : TextEncodeId(own.text);
     return GenericText(result);
@@ -172,7 +172,7 @@ UiErrorText StoreText(const void* record) {
     case 179: {
         constexpr u32 codeOfResult = 10'000;
         const u32 reason = static_cast<const GcNumberResult*>(record)->number;
-        const u32 text = Find(s_storeTexts, reason);
+        const u32 text = Find(STORE_TEXTS, reason);
         return {text ? TextEncodeId(text) : GenericText(result), result * codeOfResult + reason};
     }
     default: return {GenericText(result), result};

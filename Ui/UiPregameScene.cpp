@@ -34,7 +34,7 @@ constexpr f32 LEVEL = 0.0190058f;                 // looks down a little
 constexpr f32 FIGURE_HEIGHT = 70;                 // without a character
 
 enum : u32 { MAY_TILT = 0x1, MAY_TURN = 0x2, MAY_ZOOM = 0x4 };
-constexpr u32 s_freedom[] = {0, MAY_TURN, MAY_TILT | MAY_TURN | MAY_ZOOM, MAY_TILT | MAY_TURN | MAY_ZOOM};
+constexpr u32 FREEDOM[] = {0, MAY_TURN, MAY_TILT | MAY_TURN | MAY_ZOOM, MAY_TILT | MAY_TURN | MAY_ZOOM};
 
 Vec3 SunDirection() {
     constexpr f32 height = 0.278309f, side = 1;
@@ -60,8 +60,8 @@ UiPregameScene::UiPregameScene(HFrame frame)
     PostProcManagerReset();
     PostProcManagerSetEnvMode(1, 0.5f);
 
-    constexpr u32 onlyOwnLights = 1;
-    m_figureZone.reset(GrLightZoneCreate(onlyOwnLights));
+    constexpr u32 ONLY_OWN_LIGHTS = 1;
+    m_figureZone.reset(GrLightZoneCreate(ONLY_OWN_LIGHTS));
     m_figureLights[0].reset(GrLightCreateInZone(m_figureZone.get(), GR_LIGHT_DIRECTIONAL, 0xFFB79257, 0.553554f));
     GrLightSetAmbient(m_figureLights[0].get(), 0xFF2B558B, 0.503504f);
     GrLightSetDirection(m_figureLights[0].get(), {-0.263263f, -0.801802f, -0.177177f}, false);
@@ -102,14 +102,14 @@ void UiPregameScene::SetMode(Mode mode) {
 
 void UiPregameScene::Turn(f32 dx, f32 dy) {
     constexpr f32 perUnit = 0.0013962634f;
-    if (s_freedom[m_mode] & MAY_TURN)
+    if (FREEDOM[m_mode] & MAY_TURN)
         m_yaw.Set(std::remainder(m_yaw.current + dx * perUnit, 2 * PI));
-    if (s_freedom[m_mode] & MAY_TILT)
+    if (FREEDOM[m_mode] & MAY_TILT)
         m_pitch.Set(std::clamp(m_pitch.current - dy * perUnit, LOWEST, HIGHEST));
 }
 
 void UiPregameScene::Zoom(f32 distance) {
-    if (s_freedom[m_mode] & MAY_ZOOM)
+    if (FREEDOM[m_mode] & MAY_ZOOM)
         m_distance.Set(std::clamp(m_distance.current + distance, NEAREST, FURTHEST));
 }
 

@@ -12,9 +12,9 @@
 using std::u16string;
 using std::u16string_view;
 
-static constexpr u32 parserKey = HandleKey("\0cmd");
-static constexpr u16string_view groupSeparators = u" \"\t\r\n\x1A-/=:+";
-static constexpr u32 maxNestedFiles = 8;
+static constexpr u32 PARSER_KEY = HandleKey("\0cmd");
+static constexpr u16string_view GROUP_SEPARATORS = u" \"\t\r\n\x1A-/=:+";
+static constexpr u32 MAX_NESTED_FILES = 8;
 
 // One of the words may be a password, so none of them is left behind in memory.
 struct CmdText : u16string {
@@ -118,10 +118,10 @@ private:
     // The words behind a dash or slash.
     bool ParseGroup(u16string_view group) {
         for (;;) {
-            group.remove_prefix(std::min(group.find_first_not_of(groupSeparators), group.size()));
+            group.remove_prefix(std::min(group.find_first_not_of(GROUP_SEPARATORS), group.size()));
             if (group.empty())
                 return true;
-            const size_t pieceEnd = std::min(group.find_first_of(groupSeparators), group.size());
+            const size_t pieceEnd = std::min(group.find_first_of(GROUP_SEPARATORS), group.size());
             u16string_view piece = group.substr(0, pieceEnd);
             group.remove_prefix(pieceEnd);
 
@@ -227,7 +227,7 @@ private:
     bool MayRead(const char16_t* path) const {
         constexpr u64 sizeMax = 1024 * 1024;
         HostFileInfo info;
-        return m_files.size() < maxNestedFiles && std::find(m_files.begin(), m_files.end(), path) == m_files.end() &&
+        return m_files.size() < MAX_NESTED_FILES && std::find(m_files.begin(), m_files.end(), path) == m_files.end() &&
                HostPathGetInfo(path, info) && info.size <= sizeMax;
     }
 
@@ -242,11 +242,11 @@ private:
 };
 
 HCmdParser CmdParserCreate(const CmdDefinition* definitions, u32 count) {
-    return HandleCreate(new CCmdParser(definitions, count), "HCmdParser", parserKey);
+    return HandleCreate(new CCmdParser(definitions, count), "HCmdParser", PARSER_KEY);
 }
 
 static CCmdParser& Get(HCmdParser parser) {
-    CCmdParser* object = HandleGet(parser, parserKey);
+    CCmdParser* object = HandleGet(parser, PARSER_KEY);
     ASSERT(object);
     return *object;
 }

@@ -13,10 +13,10 @@
 namespace {
 
 // All content, in millions of bytes.
-constexpr u32 neededSpace = 3'600;
+constexpr u32 NEEDED_SPACE = 3'600;
 
 // A program of these names installs the game; any other lies where it belongs.
-constexpr const char16_t* setupNames[] = {u"TvSetup", u"TvSetupFull"};
+constexpr const char16_t* SETUP_NAMES[] = {u"TvSetup", u"TvSetupFull"};
 
 enum Text : u32 { pathText = 1, foldersText = 2, titleText = 3, badNameText = 4, notMadeText = 5, okText = 6, cancelText = 7,
                   noSpaceText = 13 };
@@ -120,7 +120,7 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out) {
     if (!isInstalled)
         OsGetExePath(program, OsPathMax);
     PathGetName(name, program, OsPathMax);
-    if (isInstalled || std::ranges::none_of(setupNames, [&](auto setup) { return StrCompareNW(name, setup) == 0; })) {
+    if (isInstalled || std::ranges::none_of(SETUP_NAMES, [&](auto setup) { return StrCompareNW(name, setup) == 0; })) {
         PathGetDir(out, program, n);
         return;
     }
@@ -156,8 +156,8 @@ bool InCheckInstallFolder(u32 n, char16_t* path) {
         char16_t reason[256];
         HostErrorText(error, reason, u32(std::size(reason)));
         message = StrFormatW(u"%s %s (%u)", TextW(error == HostErrorPathNotFound ? badNameText : notMadeText), reason, error);
-    } else if (const u32 space = u32(OsGetDiskFreeSpace(path) / 1'000'000); space < neededSpace) {
-        message = StrFormatW(TextW(noSpaceText).c_str(), neededSpace, space);
+    } else if (const u32 space = u32(OsGetDiskFreeSpace(path) / 1'000'000); space < NEEDED_SPACE) {
+        message = StrFormatW(TextW(noSpaceText).c_str(), NEEDED_SPACE, space);
     }
     OsRemoveDirectoryPath(path, OsPathWhole, created);
     if (message.empty())

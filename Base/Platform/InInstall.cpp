@@ -21,8 +21,8 @@ using std::u16string;
 
 namespace {
 
-constexpr char16_t makerKey[] = u"Software\\Quillmark";
-constexpr char16_t uninstallKey[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
+constexpr char16_t MAKER_KEY[] = u"Software\\Quillmark";
+constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
 
 enum Text : u32 { titleText = 0, supportNameText = 9, pageNameText = 10, supportAddressText = 11, pageAddressText = 12,
                   removedText = 14 };
@@ -35,7 +35,7 @@ u16string ProductKey(const char16_t* parent, const char16_t* product) {
 }
 
 u16string RecordKey() {
-    return ProductKey(makerKey, ProductGetName());
+    return ProductKey(MAKER_KEY, ProductGetName());
 }
 
 u16string ReadPath(HostHive hive) {
@@ -235,7 +235,7 @@ Plan MakePlan(const char16_t* program, const void* image, u32 size) {
     char16_t folder[OsPathMax], running[OsPathMax];
     PathGetDir(folder, program, OsPathMax);
     OsGetExePath(running, OsPathMax);
-    const u16string uninstall = ProductKey(uninstallKey, ProductGetName());
+    const u16string uninstall = ProductKey(UNINSTALL_KEY, ProductGetName());
     Plan plan;
     plan.push_back(std::make_unique<FolderStep>(folder));
     AddSetting(plan, RecordKey(), u"Path", program);
@@ -322,12 +322,12 @@ void InSetTriedBuild(u32 build) {
 
 // What this program was published as, and the earliest login library that it takes: raised by whoever publishes a new one.
 // A first installation knows no other release that it could be compared with.
-constexpr u32 ownRelease = 1, firstLoginRelease = 1;
+constexpr u32 OWN_RELEASE = 1, FIRST_LOGIN_RELEASE = 1;
 
 static const char16_t* ReleaseName(InSigned of) { return of == InSigned::Program ? u"Release" : u"Login release"; }
 
 u32 InGetRelease(InSigned of) {
-    u32 latest = of == InSigned::Program ? ownRelease : firstLoginRelease;
+    u32 latest = of == InSigned::Program ? OWN_RELEASE : FIRST_LOGIN_RELEASE;
     for (const HostHive hive : {HostHive::User, HostHive::Machine})
         latest = std::max(latest, ReadNumber(hive, ReleaseName(of)).value_or(0));
     return latest;
@@ -350,7 +350,7 @@ void InGetCdValue(char16_t* out, u32 n) {
 
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull) {
     ASSERT(product);
-    const u16string path = ProductKey(makerKey, product);
+    const u16string path = ProductKey(MAKER_KEY, product);
     for (const HostHive hive : {HostHive::User, HostHive::Machine}) {
         if (!textOrNull) {
             OsRegDeleteKey(hive, path.c_str());

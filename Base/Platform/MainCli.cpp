@@ -39,9 +39,9 @@
 const HostTask HostProgramTasks[] = {{"CrashDialog", EdCrashDialogTask}, {}};
 
 // Numbers of the built-in texts.
-static constexpr u32 firstInstallerText = 27, firstCrashText = 42;
+static constexpr u32 FIRST_INSTALLER_TEXT = 27, FIRST_CRASH_TEXT = 42;
 
-static constexpr u32 idleFrameRate = 60, highestFrameRate = 400;
+static constexpr u32 IDLE_FRAME_RATE = 60, HIGHEST_FRAME_RATE = 400;
 
 static LogReader* s_logReader = nullptr;
 static bool s_isPatcherStarted = false;
@@ -92,7 +92,9 @@ void MainCliSetActive(u32 active) {
     s_isActive = active != 0;
     SndSetAppActive(s_isActive);
     const u32 wanted = ParamGetInt(ParamFps);
-    EvtSetFrameRate(!s_isActive ? idleFrameRate : wanted && wanted <= highestFrameRate ? wanted : highestFrameRate);
+    EvtSetFrameRate(!s_isActive                              ? IDLE_FRAME_RATE
+                    : wanted && wanted <= HIGHEST_FRAME_RATE ? wanted
+                                                             : HIGHEST_FRAME_RATE);
 }
 
 static void MainCliOnActivate(const EvtDispatchInfo&, const void* data) {
@@ -160,7 +162,7 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     EvtSetHandler(EvtTypeActivate, MainCliOnActivate, 0);
     EvtSetHandler(EvtTypeFocusGained, MainCliOnFocusGained, 0);
     EvtSetHandler(EvtTypeFocusLost, MainCliOnFocusLost, 0);
-    EvtSetFrameRate(idleFrameRate);
+    EvtSetFrameRate(IDLE_FRAME_RATE);
     SeedRandom();
 
     TextSetStringTable(ConstTextStringCount, ConstTextGetSecurityBitmap());
@@ -210,7 +212,7 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
 static void InitInstaller() {
     const char* texts[InStringCount];
     for (u32 i = 0; i < InStringCount; ++i)
-        texts[i] = ConstTxtEmbGetText(firstInstallerText + i);
+        texts[i] = ConstTxtEmbGetText(FIRST_INSTALLER_TEXT + i);
     InInstallInit(texts);
 }
 
@@ -225,7 +227,7 @@ static bool Prepare() {
     OsSetCurrentDirToProgramDir();
     OsUrlSetLanguage(OsGetUserLanguage());
     for (u32 i = 0; i < EdErrorDialogTexts; ++i)
-        EdErrorSetDialogText(i, ConstTxtEmbGetText(firstCrashText + i));
+        EdErrorSetDialogText(i, ConstTxtEmbGetText(FIRST_CRASH_TEXT + i));
     s_logReader = LogReaderCreate(false);
     LogAddHandler(PrintErrors);
     ExeWatchdogStart(ExeWatchdogKeyChord, 0);

@@ -14,7 +14,7 @@ struct Key { u32 virtualKey, index; };
 
 // Virtual keys and their indices. Letters and digits follow by rule. Where two keys share an index, the first is the one
 // whose character names it.
-constexpr Key kNamedKeys[] = {
+constexpr Key NAMED_KEYS[] = {
     {0x12, kKeyAlt}, {0x11, kKeyCtrl}, {0x10, kKeyShift}, {0x80000012, 0x72}, {0x80000011, 0x73},
     {0xDE, 3}, {0xDC, 4}, {0x14, kKeyCapsLock}, {0xBC, 6}, {0xBD, 7}, {0xBB, 8},
     {0x1B, 9}, {0xDB, 0x0A}, {0x80000090, 0x0B}, {0xBE, 0x0C}, {0xDD, 0x0D}, {0xBA, 0x0E}, {0xBF, 0x0F}, {0xC0, 0x11},
@@ -35,7 +35,7 @@ u32 IndexOf(u32 virtualKey) {
         return virtualKey;
     if (virtualKey >= 0x70 && virtualKey <= 0x7B)
         return virtualKey - 0x50;                     // F1 to F12
-    for (const Key& key : kNamedKeys)
+    for (const Key& key : NAMED_KEYS)
         if (key.virtualKey == virtualKey)
             return key.index;
     return OsInputUnknownKey;
@@ -46,7 +46,7 @@ u32 VirtualKeyOf(u32 index) {
         return index;
     if (index >= 0x20 && index <= 0x2B)
         return index + 0x50;
-    for (const Key& key : kNamedKeys)
+    for (const Key& key : NAMED_KEYS)
         if (key.index == index)
             return key.virtualKey;
     return 0;
@@ -57,7 +57,7 @@ struct Captured {
     std::u16string text;
 };
 
-constexpr size_t kNoClose = size_t(-1);
+constexpr size_t NO_CLOSE = size_t(-1);
 
 OsInputMethod s_method = {
     .filterMessage = [](const HostMessage&) { return false; },
@@ -77,7 +77,7 @@ OsInputMethod s_method = {
 struct State {
     std::vector<Captured> queue;
     size_t read = 0;
-    size_t close = kNoClose;              // the last close message
+    size_t close = NO_CLOSE;              // the last close message
     size_t marks[2] = {};                 // the queue's ends at the last two compactions
     u32    nextMark = 0;
 
@@ -154,13 +154,13 @@ bool OsInputGetRecord(OsInputRecord* record) {
             next.message.text = next.text.c_str();
         next.message.extra = std::exchange(s.queue[s.read - 1].message.extra, nullptr);
         if (s.close == s.read - 1)
-            s.close = kNoClose;
+            s.close = NO_CLOSE;
         if (OsInputTranslate(next.message, record))
             return true;
     }
     s.queue.clear();
     s.read = s.marks[0] = s.marks[1] = 0;
-    s.close = kNoClose;
+    s.close = NO_CLOSE;
     return false;
 }
 
@@ -240,9 +240,9 @@ void OsInputCompactQueue(HostWindow* window) {
     s.read = 0;
     for (size_t& end : s.marks)
         end -= std::min(end, dropped);
-    bool closes = s.close != kNoClose && s.close < dropped;
-    if (s.close != kNoClose)
-        s.close = closes ? kNoClose : s.close - dropped;
+    bool closes = s.close != NO_CLOSE && s.close < dropped;
+    if (s.close != NO_CLOSE)
+        s.close = closes ? NO_CLOSE : s.close - dropped;
     if (closes)
         HostWindowDestroy(window);
 }

@@ -5,7 +5,7 @@
 #include "Host/HostShell.h"
 
 // The start of every window class of the program.
-static constexpr char windowClass[] = "Quillmark";
+static constexpr char WINDOW_CLASS[] = "Quillmark";
 
 [[gnu::used]] static HostNamedLock* s_ownLock = nullptr;      // held until the process ends
 
@@ -20,7 +20,7 @@ OsInstance OsSingleInstanceCheck(const char16_t* product) {
     }
     constexpr u32 patienceMs = 60'000, stepMs = 250;
     for (u32 waited = 0; state == HostLockState::Busy && waited < patienceMs; waited += stepMs) {
-        if (HostWindowActivateOther(windowClass, product)) {
+        if (HostWindowActivateOther(WINDOW_CLASS, product)) {
             HostNamedLockClose(lock, false);
             return OsInstance::Other;
         }

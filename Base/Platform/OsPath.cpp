@@ -12,7 +12,7 @@
 using std::u16string;
 using std::u16string_view;
 
-static constexpr u32 attributeFolder = 1, attributeHidden = 2, attributeLink = 8;
+static constexpr u32 ATTRIBUTE_FOLDER = 1, ATTRIBUTE_HIDDEN = 2, ATTRIBUTE_LINK = 8;
 
 static bool IsSeparator(char16_t c) {
     return c == u'\\' || c == u'/';
@@ -198,7 +198,7 @@ const char16_t* OsPathFindExtension(const char16_t* path) {
 bool OsPathIsFile(const char16_t* path) {
     ASSERT(path);
     HostFileInfo info;
-    return HostPathGetInfo(path, info) && !(info.attributes & attributeFolder);
+    return HostPathGetInfo(path, info) && !(info.attributes & ATTRIBUTE_FOLDER);
 }
 
 bool OsDeleteFile(const char16_t* path) {
@@ -231,7 +231,7 @@ static void ForEachMatch(const u16string& pattern, u32 flags, Visit visit) {
     }
     HostFindEntry entry;
     while (HostFindNext(find, entry)) {
-        if ((flags & PathFindHidden) || !(entry.info.attributes & attributeHidden))
+        if ((flags & PathFindHidden) || !(entry.info.attributes & ATTRIBUTE_HIDDEN))
             visit(entry);
     }
     HostFindClose(find);
@@ -244,10 +244,10 @@ void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32
     const u16string folder(whole.substr(0, nameAt));
     ForEachMatch(pattern, flags, [&](const HostFindEntry& found) {
         PathFindEntry entry = {};
-        entry.kind = found.info.attributes & attributeFolder ? PathFindFolder : PathFindFile;
+        entry.kind = found.info.attributes & ATTRIBUTE_FOLDER ? PathFindFolder : PathFindFile;
         if (!(flags & entry.kind) || !CopyPath(entry.path, OsPathMax, folder + found.name))
             return;
-        if (found.info.attributes & attributeHidden)
+        if (found.info.attributes & ATTRIBUTE_HIDDEN)
             entry.kind |= PathFindHidden;
         entry.size = found.info.size;
         entry.writeTime = found.info.writeTime;
@@ -257,7 +257,7 @@ void PathFindFiles(std::vector<PathFindEntry>& out, const char16_t* pattern, u32
         return;
     // A link may lead back up, so none is followed.
     ForEachMatch(folder + u"*", flags, [&](const HostFindEntry& found) {
-        if ((found.info.attributes & (attributeFolder | attributeLink)) == attributeFolder)
+        if ((found.info.attributes & (ATTRIBUTE_FOLDER | ATTRIBUTE_LINK)) == ATTRIBUTE_FOLDER)
             PathFindFiles(out, (folder + found.name + u"\\" + u16string(whole.substr(nameAt))).c_str(), flags);
     });
 }
@@ -303,7 +303,7 @@ u32 OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created) {
 
     HostFileInfo info;
     const bool isThere = error == HostErrorAlreadyExists && HostPathGetInfo(folder.c_str(), info);
-    const bool isFolder = isThere && (info.attributes & attributeFolder);
+    const bool isFolder = isThere && (info.attributes & ATTRIBUTE_FOLDER);
     if (flags & OsPathSystemErrors)
         return isFolder && !(flags & OsPathReportExisting) ? u32(HostErrorNone) : error;
     if (isThere)
@@ -319,7 +319,7 @@ void OsRemoveDirectoryPath(const char16_t* path, u32 flags, u32 levels) {
     for (; levels && folder.size() > 1; --levels) {
         HostFileInfo info;
         if (!HostPathGetInfo(folder.c_str(), info) ||
-            (info.attributes & (attributeFolder | attributeLink)) != attributeFolder ||
+            (info.attributes & (ATTRIBUTE_FOLDER | ATTRIBUTE_LINK)) != ATTRIBUTE_FOLDER ||
             !HostPathRemoveFolder(folder.c_str()))
             return;
         folder.resize(folder.find_last_of(u'\\'));

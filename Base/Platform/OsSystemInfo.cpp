@@ -46,7 +46,7 @@ u16 CpuFeatures() {
 
 // Counts the processor's cycles over at least 100 ms that begin and end with a step of the clock.
 u16 CpuMhz() {
-    constexpr u32 SPAN = 100;
+    constexpr u32 span = 100;
     const u32 before = ExeTimeGetMs();
     u32 start, now;
     do {
@@ -55,7 +55,7 @@ u16 CpuMhz() {
     const u64 first = HostCpuCycles();
     do {
         now = ExeTimeGetMs();
-    } while (now - start < SPAN);
+    } while (now - start < span);
     const u64 cycles = HostCpuCycles() - first, ms = now - start;
     return Saturated<u16>((cycles + 100 * ms) / (1000 * ms));
 }

@@ -10,9 +10,9 @@
 namespace {
 
 // The first word of a site's host. The game's own has the host of the settings, the others lie beside it.
-constexpr char game[] = "www", wiki[] = "wiki", account[] = "account", help[] = "help", gameHelp[] = "gamehelp",
-               store[] = "store", secure[] = "secure", publisherHelp[] = "support", europeHelp[] = "support-eu",
-               japan[] = "account-jp", otherGame[] = "othergame";
+constexpr char game[] = "www", wiki[] = "wiki", account[] = "account", help[] = "help", GAME_HELP[] = "gamehelp",
+               store[] = "store", secure[] = "secure", PUBLISHER_HELP[] = "support", EUROPE_HELP[] = "support-eu",
+               JAPAN[] = "account-jp", OTHER_GAME[] = "othergame";
 
 enum class Kind {
     Page,           // of the site, as it stands
@@ -29,7 +29,7 @@ struct Entry {
     const char* text;
 };
 
-constexpr Entry s_entries[] = {
+constexpr Entry ENTRIES[] = {
     /*  1 */ {Kind::Article, help, "3d-init-failure"},
     /*  2 */ {Kind::Article, help, "unsupported-hardware"},
     /*  3 */ {Kind::Wiki, wiki, "List_of_fansites"},
@@ -44,9 +44,9 @@ constexpr Entry s_entries[] = {
     /* 12 */ {Kind::Page, account, "/modals/change-pw"},
     /* 13 */ {Kind::Article, help, "blocked-region"},
     /* 14 */ {Kind::Article, help, "gold-buying"},
-    /* 15 */ {Kind::Page, gameHelp, "/hc/en-us/articles/360001804087"},
+    /* 15 */ {Kind::Page, GAME_HELP, "/hc/en-us/articles/360001804087"},
     /* 16 */ {Kind::Article, help, "open-proxy"},
-    /* 17 */ {Kind::Page, gameHelp, "/hc"},
+    /* 17 */ {Kind::Page, GAME_HELP, "/hc"},
     /* 18 */ {Kind::Password, nullptr, nullptr},
     /* 19 */ {Kind::Wiki, wiki, "Game_updates"},
     /* 20 */ {Kind::Wiki, wiki, "Main_Page"},
@@ -67,7 +67,7 @@ constexpr Entry s_entries[] = {
     /* 35 */ {Kind::Page, game, "/support/account_edit-cht.html"},
     /* 36 */ {Kind::Page, game, "/support/account_edit_password-cht.html"},
     /* 37 */ {Kind::Page, secure, "/login"},
-    /* 38 */ {Kind::Page, otherGame, "/"},
+    /* 38 */ {Kind::Page, OTHER_GAME, "/"},
     /* 39 */ {Kind::Article, help, "articles/115015910888-Error-Code-45"},
     /* 40 */ {Kind::News, game, "11"},
     /* 41 */ {Kind::News, game, "12"},
@@ -82,24 +82,24 @@ constexpr Entry s_entries[] = {
     /* 50 */ {Kind::News, game, "21"},
     /* 51 */ {Kind::News, game, "23"},
 };
-constexpr u32 searchEntry = 20;
+constexpr u32 SEARCH_ENTRY = 20;
 
-constexpr const char* s_languages[] = {"en", "kr", "fr", "de", "it", "es", "cht", "chs", "jpn", "pl", "ru"};
+constexpr const char* LANGUAGES[] = {"en", "kr", "fr", "de", "it", "es", "cht", "chs", "jpn", "pl", "ru"};
 u32 s_language = ~0u;
 
 const char* Language() {
-    ASSERT(s_language < std::size(s_languages));
-    return s_languages[s_language];
+    ASSERT(s_language < std::size(LANGUAGES));
+    return LANGUAGES[s_language];
 }
 
 Entry PasswordHelp() {
     switch (s_language) {
-    case 2:  return {Kind::Page, europeHelp, "/cgi-bin/ombrixeurope_fr.cfg/php/enduser/std_adp.php?p_faqid=5215"};
-    case 3:  return {Kind::Page, europeHelp, "/cgi-bin/ombrixeurope_de.cfg/php/enduser/std_adp.php?p_faqid=2536"};
-    case 4:  return {Kind::Page, europeHelp, "/cgi-bin/ombrixeurope_it.cfg/php/enduser/std_adp.php?p_faqid=2482"};
-    case 5:  return {Kind::Page, europeHelp, "/cgi-bin/ombrixeurope_es.cfg/php/enduser/std_adp.php?p_faqid=5235"};
-    case 8:  return {Kind::Page, japan, "/account/forget_pw.aspx"};
-    default: return {Kind::Page, publisherHelp, "/cgi-bin/ombrix.cfg/php/enduser/std_adp.php?p_faqid=4401"};
+    case 2:  return {Kind::Page, EUROPE_HELP, "/cgi-bin/ombrixeurope_fr.cfg/php/enduser/std_adp.php?p_faqid=5215"};
+    case 3:  return {Kind::Page, EUROPE_HELP, "/cgi-bin/ombrixeurope_de.cfg/php/enduser/std_adp.php?p_faqid=2536"};
+    case 4:  return {Kind::Page, EUROPE_HELP, "/cgi-bin/ombrixeurope_it.cfg/php/enduser/std_adp.php?p_faqid=2482"};
+    case 5:  return {Kind::Page, EUROPE_HELP, "/cgi-bin/ombrixeurope_es.cfg/php/enduser/std_adp.php?p_faqid=5235"};
+    case 8:  return {Kind::Page, JAPAN, "/account/forget_pw.aspx"};
+    default: return {Kind::Page, PUBLISHER_HELP, "/cgi-bin/ombrix.cfg/php/enduser/std_adp.php?p_faqid=4401"};
     }
 }
 
@@ -129,7 +129,7 @@ bool IsPlain(char c) {
 } // namespace
 
 void OsUrlSetLanguage(u32 language) {
-    s_language = language < std::size(s_languages) ? language : 0;
+    s_language = language < std::size(LANGUAGES) ? language : 0;
 }
 
 void OsUrlFormat(u32 entry, u32 n, char* out) {
@@ -137,8 +137,8 @@ void OsUrlFormat(u32 entry, u32 n, char* out) {
 }
 
 void OsUrlFormatEx(u32 entry, const char* argument, u32 n, char* out) {
-    ASSERT(entry >= 1 && entry <= std::size(s_entries) && argument && n && out);
-    const Entry found = s_entries[entry - 1].kind == Kind::Password ? PasswordHelp() : s_entries[entry - 1];
+    ASSERT(entry >= 1 && entry <= std::size(ENTRIES) && argument && n && out);
+    const Entry found = ENTRIES[entry - 1].kind == Kind::Password ? PasswordHelp() : ENTRIES[entry - 1];
     ASSERT(!*argument || found.kind == Kind::Wiki);
     const std::string address = StrToUtf8(DeployGet(Deploy::WebScheme)) + "://" + HostOf(found.site) + PathOf(found, argument);
     StrCopy(out, address.c_str(), n);
@@ -146,7 +146,7 @@ void OsUrlFormatEx(u32 entry, const char* argument, u32 n, char* out) {
 
 void OsUrlFormatSearch(const char16_t* text, u32 n, char* out) {
     ASSERT(text && *text);
-    OsUrlFormatEx(searchEntry, "?search=", n, out);
+    OsUrlFormatEx(SEARCH_ENTRY, "?search=", n, out);
     const u32 length = u32(StrLen(out));
     OsUrlEscape(out + length, StrToUtf8(text).c_str(), n - length);
 }

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr u8 kFace[3] = {200, 208, 212};              // the background: blue, green, red
+constexpr u8 FACE[3] = {200, 208, 212};               // the background: blue, green, red
 
 std::vector<COsWindow*>& Windows() {
     static std::vector<COsWindow*>& windows = *new std::vector<COsWindow*>;
@@ -14,8 +14,8 @@ HostWindow* s_current;
 
 // Languages that are written without spaces between the words, on a system of that language.
 bool CutsInsideWords() {
-    static constexpr struct { u32 codePage, language; } kPairs[] = {{5, 8}, {2, 1}, {3, 6}, {4, 7}};
-    for (const auto& pair : kPairs)
+    static constexpr struct { u32 codePage, language; } pairs[] = {{5, 8}, {2, 1}, {3, 6}, {4, 7}};
+    for (const auto& pair : pairs)
         if (pair.codePage == OsGetCodePageId() && pair.language == OsGetUserLanguage())
             return true;
     return false;
@@ -69,7 +69,7 @@ void COsWindow::BeginDraw() {
     m_painting = true;
     m_pixels.resize(size_t(m_width) * m_height * 3);
     for (size_t i = 0; i < m_pixels.size(); ++i)
-        m_pixels[i] = kFace[i % 3];
+        m_pixels[i] = FACE[i % 3];
     Paint(m_pixels.data(), m_width);
     if (m_window)
         HostWindowPaint(m_window, m_pixels.data(), m_width, m_height);

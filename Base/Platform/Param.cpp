@@ -7,7 +7,7 @@
 
 #include <cstring>
 
-static constexpr u32 stringMax = 260;
+static constexpr u32 STRING_MAX = 260;
 
 static const CmdDefinition s_definitions[] = {
     {CmdString, u"authsrv", ParamAuthSrv},
@@ -49,7 +49,7 @@ static const CmdDefinition s_definitions[] = {
 
 // Indices that no option word sets read as off, empty or 0.
 static bool s_flags[ParamFlagCount];
-static char16_t s_strings[ParamStringEnd - ParamStringFirst][stringMax];
+static char16_t s_strings[ParamStringEnd - ParamStringFirst][STRING_MAX];
 static u32 s_ints[ParamIntEnd - ParamIntFirst];
 
 void ParamInit() {
@@ -74,7 +74,7 @@ void ParamParse(const char16_t* text) {
         if (id < ParamFlagCount)
             s_flags[id] = CmdGetSwitch(parser.get(), id);
         else if (id < ParamStringEnd)
-            StrCopyW(s_strings[id - ParamStringFirst], CmdGetString(parser.get(), id), stringMax);
+            StrCopyW(s_strings[id - ParamStringFirst], CmdGetString(parser.get(), id), STRING_MAX);
         else
             s_ints[id - ParamIntFirst] = CmdGetUnsigned(parser.get(), id);
     }

@@ -155,11 +155,11 @@ void SetAccountDefaults() {
     for (u32 index : {PrIntAutoTournPartySort, PrIntSkillListFilterRarity, PrIntSkillListSortMethod,
                       PrIntSkillListViewMode})
         PrStoreInt(index, PR_INTS[index].map.front().internal);
-    constexpr s32 NO_LANGUAGE = 18, NO_REGION = 7;
+    constexpr s32 noLanguage = 18, noRegion = 7;
     for (u32 index : {PrIntDistrictLanguage, PrIntHomeDistrictLanguage})
-        PrStoreInt(index, NO_LANGUAGE);
+        PrStoreInt(index, noLanguage);
     for (u32 index : {PrIntDistrictRegion, PrIntHomeDistrictRegion})
-        PrStoreInt(index, NO_REGION);
+        PrStoreInt(index, noRegion);
     PrStoreInt(PrIntVote, 0);
     PrStoreKeyMap(ConstKeyGetDefaultBindings());
 }
@@ -400,7 +400,7 @@ void PrSetChatFilterLevel(u32 level) {
 }
 
 void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
-    constexpr u32 CAP_TEXTURE_TARGETS = 0x100, CAP_SHADERS = 0x8000, CAP_POST_PROCESS = 0x800000;
+    constexpr u32 capTextureTargets = 0x100, capShaders = 0x8000, capPostProcess = 0x800000;
     u32 caps = 0, memory = 0;
     // Without a card only the plainest settings give a steady picture.
     s32 qualityA = HostD3dIsSoftware() ? 0 : 1, qualityB = qualityA;
@@ -415,13 +415,13 @@ void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     u32 megabytes = u32((u64(memory) + (1 << 19)) >> 20);
 
     *out = {};
-    if (caps & CAP_TEXTURE_TARGETS && megabytes >= 32)
+    if (caps & capTextureTargets && megabytes >= 32)
         out->reflections = qualityB < 1 ? 1 : qualityB == 1 ? 2 : 3;
     out->terrainQuality = 1;
-    if (megabytes >= 16 && caps & CAP_TEXTURE_TARGETS && (qualityA || qualityB))
-        out->terrainQuality = megabytes > 32 && caps & CAP_SHADERS ? 3 : 2;
+    if (megabytes >= 16 && caps & capTextureTargets && (qualityA || qualityB))
+        out->terrainQuality = megabytes > 32 && caps & capShaders ? 3 : 2;
     out->shadowQuality = megabytes > 32 && qualityB >= 1 ? 2 : 1;
-    bool effects = caps & CAP_SHADERS && caps & CAP_POST_PROCESS;
+    bool effects = caps & capShaders && caps & capPostProcess;
     out->postProcess = effects && megabytes >= 64 && qualityA >= 1;
     out->extraEffects = effects && qualityA >= 2;
     out->textureLod = megabytes <= 8 ? 2 : megabytes <= 16 ? 1 : 0;
@@ -463,11 +463,11 @@ void PrLoadAccountRecord(u32 size, const void* data) {
 }
 
 void PrLoadCharacterRecord(u32 size, const void* data) {
-    constexpr u32 CHARACTER_WINDOW = 92;
+    constexpr u32 characterWindow = 92;
     PrWindowPlacement placement;
-    PrGetWindowPlacement(CHARACTER_WINDOW, &placement);
+    PrGetWindowPlacement(characterWindow, &placement);
     placement.flags &= ~u32(PrPlacementShown);
-    PrStoreWindow(CHARACTER_WINDOW, placement);
+    PrStoreWindow(characterWindow, placement);
     PrReadRecord(PrStore::Character, size, static_cast<const u8*>(data));
 }
 

@@ -208,11 +208,11 @@ void WriteInts(PrStore store, TArray<u8>& out) {
 }
 
 void WriteWindows(PrStore store, TArray<u8>& out) {
-    constexpr u32 AS_BY_DEFAULT = PrPlacementShown | PrPlacementDefault;
+    constexpr u32 asByDefault = PrPlacementShown | PrPlacementDefault;
     TBitArray known;
     for (u32 i = 0; i < PrWindowCount; ++i)
         if (PrWindowDef def = PrGetWindowDef(i);
-            def.store == store && (PrGetState().windows[i].flags & AS_BY_DEFAULT) != AS_BY_DEFAULT)
+            def.store == store && (PrGetState().windows[i].flags & asByDefault) != asByDefault)
             known.Set(def.id);
     PutMask(out, known);
     for (u32 id = 0; id < known.Words().Count() * 32; ++id)
@@ -344,7 +344,7 @@ bool Account2(u32 size, const u8* data, void*, TArray<u8>& out) {
 
 // Every section gets a length. Windows 44 to 72 were shown or not as the game saw fit.
 bool Account3(u32 size, const u8* data, void*, TArray<u8>& out) {
-    constexpr s32 FIRST_HIDDEN = 44, LAST_HIDDEN = 72;
+    constexpr s32 firstHidden = 44, lastHidden = 72;
     Reader in(data, size);
     Put(out, u16(in.Get<u16>() + 1));
     while (in.Left() > 0) {
@@ -368,7 +368,7 @@ bool Account3(u32 size, const u8* data, void*, TArray<u8>& out) {
                 u32 at = out.Count();
                 out.AddMany(entry, size_t(in.At() - entry));
                 s32 index = PrFindWindow(id, PrStore::Account);
-                if (index >= FIRST_HIDDEN && index <= LAST_HIDDEN)
+                if (index >= firstHidden && index <= lastHidden)
                     out[at] &= ~u8(PrPlacementShown);
                 return true;
             });

@@ -14,7 +14,7 @@
 // Two workers share the poll callbacks and the queued jobs. One of them at a time polls; while the callbacks keep
 // asking to be called again at once it does nothing else, and the jobs are the other one's.
 struct W9xPool {
-    static constexpr u32 workerCount = 2;
+    static constexpr u32 WORKER_COUNT = 2;
     enum class State { Idle, Running, Stopped };
 
     std::mutex lock;                            // of everything below but the events and the poller's role
@@ -24,7 +24,7 @@ struct W9xPool {
     std::deque<const void*> ready;
     u32 lastKey = 0;
     State state = State::Idle;
-    HostWaitable* workers[workerCount] = {};
+    HostWaitable* workers[WORKER_COUNT] = {};
 
     HostWaitable* stop = HostEventCreate(true, false);
     HostWaitable* work = HostEventCreate(false, false);
@@ -142,7 +142,7 @@ void W9xThreadStart() {
             return;
         pool.state = W9xPool::State::Running;
     }
-    for (uintptr_t i = 0; i < W9xPool::workerCount; ++i) {
+    for (uintptr_t i = 0; i < W9xPool::WORKER_COUNT; ++i) {
         pool.workers[i] = ExeThreadCreate([](ExeThreadRecord& thread) -> u32 {
             Pool().Work(u32(reinterpret_cast<uintptr_t>(thread.parameter)));
             return 0;
@@ -158,7 +158,7 @@ void W9xThreadStop(u32 timeoutMs) {
         pool.state = W9xPool::State::Stopped;
     }
     HostEventSet(pool.stop);
-    for (u32 i = W9xPool::workerCount; i-- > 0;) {
+    for (u32 i = W9xPool::WORKER_COUNT; i-- > 0;) {
         if (pool.workers[i])
             HostWait(&pool.workers[i], 1, timeoutMs);
         HostWaitableClose(pool.workers[i]);

@@ -167,9 +167,9 @@ void ArrayAppend(TArray<Char>& out, const Char* format, FormatArgs arguments) {
         out.Truncate(out.Count() - 1);
     }
     // Most texts fit the first window.
-    constexpr size_t WINDOW = 128;
+    constexpr size_t window = 128;
     size_t start = out.Count();
-    out.Reserve(start + WINDOW);
+    out.Reserve(start + window);
     size_t length = FormatText(out.Data() + start, out.Alloc() - start, format, arguments);
     if (start + length >= out.Alloc()) {
         out.Reserve(start + length + 1);

@@ -171,22 +171,22 @@ private:
 class DetourSearch {
 public:
     explicit DetourSearch(Land& land) {
-        constexpr f32 CELL = 12, LOW[] = {-REACH, -CELL, -REACH}, HIGH[] = {REACH, CELL, REACH};
-        constexpr int SIDE = int(2 * REACH / CELL), CORNERS = 6, NODES = 65535;
+        constexpr f32 cell = 12, low[] = {-REACH, -cell, -REACH}, high[] = {REACH, cell, REACH};
+        constexpr int side = int(2 * REACH / cell), CORNERS = 6, nodes = 65535;
         rcContext context(false);
         const Own<rcHeightfield> field(rcAllocHeightfield(), rcFreeHeightField);
         const Own<rcCompactHeightfield> compact(rcAllocCompactHeightfield(), rcFreeCompactHeightfield);
         const Own<rcContourSet> contours(rcAllocContourSet(), rcFreeContourSet);
         const Own<rcPolyMesh> mesh(rcAllocPolyMesh(), rcFreePolyMesh);
-        rcCreateHeightfield(&context, *field, SIDE, SIDE, LOW, HIGH, CELL, CELL);
-        for (int i = 0; i < SIDE * SIDE; ++i)
-            rcAddSpan(&context, *field, i % SIDE, i / SIDE, 0, 1, RC_WALKABLE_AREA, 1);
+        rcCreateHeightfield(&context, *field, side, side, low, high, cell, cell);
+        for (int i = 0; i < side * side; ++i)
+            rcAddSpan(&context, *field, i % side, i / side, 0, 1, RC_WALKABLE_AREA, 1);
         rcBuildCompactHeightfield(&context, 3, 1, *field, *compact);
         for (const auto& outline : land.map.collision->outlines) {
             std::vector<f32> corners;
             for (const CollPoint& point : std::span(outline).first(4))
                 corners.insert(corners.end(), {point.position.x, 0, point.position.y});
-            rcMarkConvexPolyArea(&context, corners.data(), 4, LOW[1], HIGH[1], RC_NULL_AREA, *compact);
+            rcMarkConvexPolyArea(&context, corners.data(), 4, low[1], high[1], RC_NULL_AREA, *compact);
         }
         rcBuildDistanceField(&context, *compact);
         rcBuildRegions(&context, *compact, 0, 8, 400);
@@ -202,29 +202,29 @@ public:
         in.polyFlags = mesh->flags;
         in.polyCount = mesh->npolys;
         in.nvp = CORNERS;
-        in.cs = in.ch = CELL;
+        in.cs = in.ch = cell;
         in.buildBvTree = true;
-        std::ranges::copy(LOW, in.bmin);
-        std::ranges::copy(HIGH, in.bmax);
+        std::ranges::copy(low, in.bmin);
+        std::ranges::copy(high, in.bmax);
         u8* data = nullptr;
         int size = 0;
         const bool isMade = dtCreateNavMeshData(&in, &data, &size) &&
                             dtStatusSucceed(m_mesh.init(data, size, DT_TILE_FREE_DATA)) &&
-                            dtStatusSucceed(m_query.init(&m_mesh, NODES));
+                            dtStatusSucceed(m_query.init(&m_mesh, nodes));
         ASSERT(isMade);
     }
     int Search(const Vec2& from, const Vec2& to) {
-        constexpr int MOST = 256;
+        constexpr int most = 256;
         constexpr f32 NEAR[] = {50, 50, 50};
         const f32 wanted[2][3] = {{from.x, 0, from.y}, {to.x, 0, to.y}};
-        f32 ends[2][3], corners[MOST * 3];
-        dtPolyRef polygons[2], way[MOST];
+        f32 ends[2][3], corners[most * 3];
+        dtPolyRef polygons[2], way[most];
         int wayCount = 0, cornerCount = 0;
         for (u32 i = 0; i < 2; ++i)
             m_query.findNearestPoly(wanted[i], NEAR, &m_filter, &polygons[i], ends[i]);
-        m_query.findPath(polygons[0], polygons[1], ends[0], ends[1], &m_filter, way, &wayCount, MOST);
+        m_query.findPath(polygons[0], polygons[1], ends[0], ends[1], &m_filter, way, &wayCount, most);
         ASSERT(wayCount > 0);
-        m_query.findStraightPath(ends[0], ends[1], way, wayCount, corners, nullptr, nullptr, &cornerCount, MOST);
+        m_query.findStraightPath(ends[0], ends[1], way, wayCount, corners, nullptr, nullptr, &cornerCount, most);
         return cornerCount;
     }
 

@@ -97,7 +97,7 @@ BENCHMARK(PlayersArrive)->Arg(64)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 // One that the client has not seen yet: 20,000 triangles, 100 bones, 200 sequences.
 ModelFile MakeGiant() {
-    constexpr u32 BONES = 100, SEQUENCES = 200, SIDE = 50, MESHES = 4;
+    constexpr u32 BONES = 100, SEQUENCES = 200, side = 50, MESHES = 4;
     ModelFile model;
     model.materials = {{900'001}};
     for (u32 i = 0; i < BONES; ++i)
@@ -112,16 +112,16 @@ ModelFile MakeGiant() {
     }
     for (u32 part = 0; part < MESHES; ++part) {
         ModelMesh& mesh = model.meshes.emplace_back();
-        for (u32 y = 0; y <= SIDE; ++y)
-            for (u32 x = 0; x <= SIDE; ++x) {
-                const f32 turn = 6.2831853f * f32(x) / SIDE, bulge = 12 + 3 * std::sin(turn * 5 + f32(y));
+        for (u32 y = 0; y <= side; ++y)
+            for (u32 x = 0; x <= side; ++x) {
+                const f32 turn = 6.2831853f * f32(x) / side, bulge = 12 + 3 * std::sin(turn * 5 + f32(y));
                 const Vec3 out = {std::cos(turn), std::sin(turn), 0};
-                mesh.vertices.push_back({out * bulge + Vec3{0, 0, -f32(part * 18) - 18 * f32(y) / SIDE},
-                                         part * 25 + y / 2 % 25, out, {f32(x) / SIDE, f32(y) / SIDE}});
+                mesh.vertices.push_back({out * bulge + Vec3{0, 0, -f32(part * 18) - 18 * f32(y) / side},
+                                         part * 25 + y / 2 % 25, out, {f32(x) / side, f32(y) / side}});
             }
-        for (u32 y = 0; y < SIDE; ++y)
-            for (u32 x = 0; x < SIDE; ++x) {
-                const u16 a = u16(y * (SIDE + 1) + x), b = a + 1, c = u16(a + SIDE + 1), d = c + 1;
+        for (u32 y = 0; y < side; ++y)
+            for (u32 x = 0; x < side; ++x) {
+                const u16 a = u16(y * (side + 1) + x), b = a + 1, c = u16(a + side + 1), d = c + 1;
                 mesh.indices.insert(mesh.indices.end(), {a, b, c, b, d, c});
             }
     }
@@ -129,7 +129,7 @@ ModelFile MakeGiant() {
 }
 
 void NewKindOfFigure(benchmark::State& state) {
-    constexpr u32 FILE = 989'000, NAME = 9130;
+    constexpr u32 FILE = 989'000, name = 9130;
     const bool isPacked = state.range(0);
     const ModelFile giant = MakeGiant();
     const std::vector<u8> bytes = isPacked ? ModelWritePacked(giant) : ModelWrite(giant);
@@ -139,7 +139,7 @@ void NewKindOfFigure(benchmark::State& state) {
     Settles(player);
     Longest longest(player);
     for (auto _ : state) {
-        Tell(player, [&](ServerLink& link) { ServerAddCharacter(link, {500, NAME, FILE, {0, 200}, 0}); });
+        Tell(player, [&](ServerLink& link) { ServerAddCharacter(link, {500, name, FILE, {0, 200}, 0}); });
         longest.Watch(400);
     }
     StageSnapshot(player.net.Window(), isPacked ? "Bench-figure-packed" : "Bench-figure");
@@ -175,13 +175,13 @@ void SkillWindowOpens(benchmark::State& state) {
 BENCHMARK(SkillWindowOpens)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 void QuestLogOpens(benchmark::State& state) {
-    constexpr u32 QUESTS = 300, FIRST = 1000, NAME = 9130;
+    constexpr u32 quests = 300, first = 1000, name = 9130;
     Player player;
     player.EntersWorld(SERVER_TOWN);
     player.AtGameServer([&](ServerLink& link) {
-        for (u32 i = 0; i < QUESTS; ++i)
-            link.Send(73, FIRST + i, 0.0f, 0.0f, 0, SERVER_MEADOW, 0, ServerCoded(NAME + i % 20).c_str(),
-                      ServerCoded(NAME + i).c_str(), ServerCoded(NAME).c_str(), SERVER_MEADOW);
+        for (u32 i = 0; i < quests; ++i)
+            link.Send(73, first + i, 0.0f, 0.0f, 0, SERVER_MEADOW, 0, ServerCoded(name + i % 20).c_str(),
+                      ServerCoded(name + i).c_str(), ServerCoded(name).c_str(), SERVER_MEADOW);
     });
     Settles(player);
     Longest longest(player);

@@ -37,8 +37,8 @@ void WorldWalk(benchmark::State& state) {
     Stage& window = player.net.Window();
 
     // Forward and to the left at once: in circles around the houses
-    constexpr u32 FORWARD = EvtKeyA + 'W' - 'A', LEFT = EvtKeyA;
-    window.KeyDown(FORWARD);
+    constexpr u32 forward = EvtKeyA + 'W' - 'A', LEFT = EvtKeyA;
+    window.KeyDown(forward);
     window.KeyDown(LEFT);
     std::vector<double> times, own, all;
     for (auto _ : state) {
@@ -60,7 +60,7 @@ void WorldWalk(benchmark::State& state) {
         }
     }
     StageSnapshot(window, "World-end");
-    window.KeyUp(FORWARD);
+    window.KeyUp(forward);
     window.KeyUp(LEFT);
     const double median = Median(times);
     state.counters["ms"] = median;

@@ -241,9 +241,9 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
     } else if (hasStopped && !isFar && !agent.IsWalking() && !slot.history.isSettled &&
                Vec2LengthSq(right.Flat() - position.Flat()) > 1 && agent.IsClear(now, position, right)) {
         // Whoever stands where he stopped, and not quite where he should, would stay there. A slow step hardly shows.
-        constexpr f32 SLOWLY = 0.3f;
+        constexpr f32 slowly = 0.3f;
         slot.history.isSettled = true;
-        agent.SetSpeedFactor(SLOWLY, AG_FACING_KEPT);
+        agent.SetSpeedFactor(slowly, AG_FACING_KEPT);
         agent.WalkTo(right, 0);
     }
 }

@@ -50,9 +50,9 @@ void AtAddBackground(HFrame frame, const FrameRect& rect, bool isStrong) {
 }
 
 bool AtBase::Update() {
-    constexpr f32 ABOVE = 12, BELOW_FEET = 2;
+    constexpr f32 ABOVE = 12, belowFeet = 2;
     const f32 height = AgentViewGetHeight(m_agent);
-    const f32 above = m_anchor == Anchor::Feet ? -BELOW_FEET : ABOVE + height * (m_anchor == Anchor::Head ? 1 : 0.75f);
+    const f32 above = m_anchor == Anchor::Feet ? -belowFeet : ABOVE + height * (m_anchor == Anchor::Head ? 1 : 0.75f);
     const Vec3 point = s_projection.TransformPoint(s_view.TransformPoint(AgentViewGetPosition(m_agent) + UP * above));
     const bool isOnScreen = AgentViewIsLive(m_agent) && point.z > 0 && std::fabs(point.x) <= point.z &&
                             std::fabs(point.y) <= point.z;

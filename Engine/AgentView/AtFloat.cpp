@@ -157,21 +157,21 @@ public:
         m_anchor = Anchor::Chest;
     }
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        constexpr u32 UNCLIPPED_LAYER = 3;              // it may swell beyond its box
+        constexpr u32 unclippedLayer = 3;               // it may swell beyond its box
         const HGrModel model = m_model.get();
-        if (msg.message == FRAME_MSG_CONTENT_BUILT && model && a.Ref<FrameContentMsg>().layers & 1 << UNCLIPPED_LAYER)
-            FrameAddModels(m_frame, 1, &model, UNCLIPPED_LAYER);
+        if (msg.message == FRAME_MSG_CONTENT_BUILT && model && a.Ref<FrameContentMsg>().layers & 1 << unclippedLayer)
+            FrameAddModels(m_frame, 1, &model, unclippedLayer);
         return AtRising::OnMessage(msg, a, b);
     }
 
 protected:
     // The model's origin is its lower left corner.
     void Show(HandlePtr<HGrModel> model, FrameSize size) {
-        constexpr f32 SMALLEST = 0.5f;
+        constexpr f32 smallest = 0.5f;
         const f32 chosen = 0.7f + 0.008f * f32(PrGetInt(PrIntFloaterScale)), near = 1.1f - CameraDistanceSq() * 1e-7f;
         m_model = std::move(model);
         m_size = size;
-        m_scale = std::max(std::min(1 / FrameGetFontScale(), 1.0f) * chosen * near, SMALLEST);
+        m_scale = std::max(std::min(1 / FrameGetFontScale(), 1.0f) * chosen * near, smallest);
         m_startHeight = m_offset.y;
         Tick(0);
         Start(10);
@@ -242,8 +242,8 @@ HandlePtr<HGrGeoset> MakeSquares(f32 left, f32 step, f32 size, std::span<const V
 
 AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)
     : AtModelFloat(msg.frame, record.agent, record.value > 0 ? GAIN : LOSS) {
-    constexpr f32 SIZE = 32, STEP = 16, HEIGHT = 52, BEFORE_ICON = 10, CELL = 0.25f;
-    constexpr u32 MINUS = 10, PLUS = 11, MOST_DIGITS = 5, OVER_PICTURES = 11;
+    constexpr f32 SIZE = 32, step = 16, height = 52, beforeIcon = 10, cell = 0.25f;
+    constexpr u32 minus = 10, plus = 11, mostDigits = 5, overPictures = 11;
     const bool isDealt = AgentViewIsLive(record.source) && AgentViewGetAllegiance(record.source) != CHAR_RELATION_ENEMY;
     const u32 file = record.kind == AT_FLOAT_OTHER    ? AV_FILE_DIGITS_OTHER
                      : record.kind != AT_FLOAT_HEALTH ? AV_FILE_DIGITS_ENERGY
@@ -252,16 +252,16 @@ AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& rec
                                                       : AV_FILE_DIGITS_TAKEN;
     HandlePtr<HGrMaterial>& digits = s_digits[file];
     if (!digits)
-        digits = MaterialOfFile(file, LAYER_FADED, MATERIAL_FLAT, OVER_PICTURES);
+        digits = MaterialOfFile(file, LAYER_FADED, MATERIAL_FLAT, overPictures);
 
     std::vector<Vec2> cells;
-    const auto prepend = [&](u32 glyph) { cells.insert(cells.begin(), Vec2{f32(glyph % 4), f32(glyph / 4)} * CELL); };
-    for (u32 rest = u32(std::abs(s64(record.value))); cells.empty() || (rest && cells.size() < MOST_DIGITS); rest /= 10)
+    const auto prepend = [&](u32 glyph) { cells.insert(cells.begin(), Vec2{f32(glyph % 4), f32(glyph / 4)} * cell); };
+    for (u32 rest = u32(std::abs(s64(record.value))); cells.empty() || (rest && cells.size() < mostDigits); rest /= 10)
         prepend(rest % 10);
     if (record.value)
-        prepend(record.value < 0 ? MINUS : PLUS);
-    f32 width = STEP * f32(cells.size());
-    HandlePtr<HGrGeoset> parts[2] = {MakeSquares((STEP - SIZE) / 2, STEP, SIZE, cells, {CELL, CELL})};
+        prepend(record.value < 0 ? minus : plus);
+    f32 width = step * f32(cells.size());
+    HandlePtr<HGrGeoset> parts[2] = {MakeSquares((step - SIZE) / 2, step, SIZE, cells, {cell, cell})};
     HandlePtr<HGrMaterial> icon;
 
     if (record.skill && record.iconMode == AT_ICON_BESIDE) {
@@ -273,15 +273,15 @@ AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& rec
         FrameSize extent;
         Vec2 origin;
         icon.reset(FrameImageListGetCell(m_icons.get(), m_cell, extent, origin));
-        parts[1] = MakeSquares(width + BEFORE_ICON, 0, SIZE, {&origin, 1}, extent);
-        width += BEFORE_ICON + SIZE;
+        parts[1] = MakeSquares(width + beforeIcon, 0, SIZE, {&origin, 1}, extent);
+        width += beforeIcon + SIZE;
     } else if (record.skill && record.iconMode == AT_ICON_CAPTION) {
         m_caption = CreateLine(m_frame, 0, record.caption, isDealt ? 0xFFFFFF00 : 0xFFFF8080, record.captionFont);
     }
     const HGrGeometry geometries[] = {parts[0].get(), parts[1].get()};
     const HGrMaterial materials[] = {digits.get(), icon.get()};
     m_offset.y = -20;
-    Show(HandlePtr<HGrModel>(GrModelCreate(icon ? 2 : 1, geometries, materials, nullptr, nullptr)), {width, HEIGHT});
+    Show(HandlePtr<HGrModel>(GrModelCreate(icon ? 2 : 1, geometries, materials, nullptr, nullptr)), {width, height});
 }
 
 class AtModelText final : public AtModelFloat {
@@ -305,13 +305,13 @@ public:
 
 private:
     void Build(std::u16string_view text) {
-        constexpr u32 SHADED = 0x40;                    // font effect
+        constexpr u32 shaded = 0x40;                    // font effect
         const FrameSize size = FrameMeasureText(m_frame, text.data(), u32(text.size()), {0, 0, 1e4f, 1e4f},
-                                                FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, SHADED);
+                                                FRAME_TEXT_SINGLE_LINE, FrameOwnStyle, shaded);
         std::vector<HGrModel> lines;
         FrameLayoutText(m_frame, {.text = text.data(), .count = u32(text.size()),
                                   .rect = {0, 0, size.width + 1, size.height}, .flags = FRAME_TEXT_SINGLE_LINE,
-                                  .effects = SHADED, .color = m_color, .models = &lines});
+                                  .effects = shaded, .color = m_color, .models = &lines});
         std::vector<HandlePtr<HGrModel>> owned(lines.begin(), lines.end());
         if (owned.empty())
             FrameSetTimer(m_frame, 0, 0);               // its creator may not have the frame yet

@@ -40,9 +40,9 @@ private:
 };
 
 void AtMonolog::SetText(u32 filterLevel) {
-    constexpr f32 WIDEST = 256;
+    constexpr f32 widest = 256;
     m_shown = AtMonologClean(m_decoded, filterLevel, m_isShortened);
-    const FrameSize text = FrameMeasureText(m_frame, m_shown.c_str(), u32(m_shown.size()), {0, 0, WIDEST, 1e4f}, 0,
+    const FrameSize text = FrameMeasureText(m_frame, m_shown.c_str(), u32(m_shown.size()), {0, 0, widest, 1e4f}, 0,
                                             FrameOwnStyle, 0);
     m_size = {std::max(text.width, TAIL_WIDTH) + 2 * (BORDER + PADDING) + 1,
               text.height + BORDER + TAIL_HEIGHT + PADDING};
@@ -116,7 +116,7 @@ intptr_t AtMonolog::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg) {
 
 // Links such as "[name;17]" keep their name only, and marks of paragraphs go. What is malformed ends either search.
 std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShortened) {
-    constexpr size_t LONGEST = 31, NONE = std::u16string::npos;
+    constexpr size_t longest = 31, NONE = std::u16string::npos;
     for (size_t open = text.find(u'['); open != NONE;) {
         const size_t semicolon = text.find(u';', open), close = text.find(u']', semicolon);
         if (close == NONE || semicolon == open + 1 || close == semicolon + 1)
@@ -127,8 +127,8 @@ std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShort
     for (size_t at = text.find(u'<'); at != NONE && text.compare(at, 3, u"<p>") == 0; at = text.find(u'<', at))
         text.erase(at, 3);
     CtFilterText(text.data(), filterLevel);
-    if (isShortened && text.size() > LONGEST)
-        text.replace(LONGEST - 3, NONE, u"...");
+    if (isShortened && text.size() > longest)
+        text.replace(longest - 3, NONE, u"...");
     return text;
 }
 

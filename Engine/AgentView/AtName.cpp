@@ -60,7 +60,7 @@ AtName::AtName(const FrameMsg& msg, const AtNameRecord& record)
 }
 
 void AtName::Apply(const AtNameRecord& record) {
-    constexpr s32 STRONG_FROM = -2;                     // priority
+    constexpr s32 strongFrom = -2;                      // priority
     const auto set = [](HFrame line, const char16_t* text, GrColor color, u32 font) {
         FrameSetFont(line, font);
         if (color >> 24)
@@ -74,7 +74,7 @@ void AtName::Apply(const AtNameRecord& record) {
     if (FrameIsShown(m_description))
         set(m_description, record.description, record.descriptionColor, record.descriptionFont);
     FrameSetPriority(m_frame, record.priority);
-    m_isStrong = record.priority >= STRONG_FROM;
+    m_isStrong = record.priority >= strongFrom;
     m_hasBackground = record.hasBackground;
     m_isInteractive = record.isInteractive;
     FrameInvalidateLayout(m_frame);
@@ -98,11 +98,11 @@ FrameSize AtName::Measure() {
 
 // Far names are fainter, unless the player has chosen otherwise.
 void AtName::Place() {
-    constexpr f32 NEAR = 1000, FAR = 3000, FAINTEST = 0.55f;
+    constexpr f32 NEAR = 1000, FAR = 3000, faintest = 0.55f;
     const FrameSize whole = WholeSize();
     FrameSetRect(m_frame, FrameSnapPointToPixel({box.left, box.top - GAP - whole.height}), whole);
     const f32 far = std::clamp((CameraDistanceSq() - NEAR * NEAR) / (FAR * FAR - NEAR * NEAR), 0.0f, 1.0f);
-    FrameSetAlpha(m_frame, PrGetFlag(PrFlagNamesDontFade) ? 1 : 1 - (1 - FAINTEST) * far);
+    FrameSetAlpha(m_frame, PrGetFlag(PrFlagNamesDontFade) ? 1 : 1 - (1 - faintest) * far);
 }
 
 void AtName::Draw(const FrameContentMsg& content) const {

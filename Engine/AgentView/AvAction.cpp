@@ -62,8 +62,8 @@ void ActionSetLast(ActionChar* action) { s_last = action; }
 ActionChar* ActionGetLast() { return s_last; }
 
 bool ActionsAreStuck() {
-    constexpr f64 LONGEST_WAIT = 5, SETTLED = 30;       // a world that has just begun may be slow
-    return !s_actions.IsEmpty() && s_clock > SETTLED && s_clock - s_actions.Head()->time > LONGEST_WAIT;
+    constexpr f64 longestWait = 5, settled = 30;        // a world that has just begun may be slow
+    return !s_actions.IsEmpty() && s_clock > settled && s_clock - s_actions.Head()->time > longestWait;
 }
 
 void ActionsRunCallbacks() {

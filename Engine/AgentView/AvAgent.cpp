@@ -69,16 +69,16 @@ void CAgent::Update(f32 seconds) {
 
 // The agent turns at once; its figure follows, the faster the further it has to.
 bool CAgent::Turn(f32 seconds) {
-    constexpr f32 DEGREE = PI / 180, SLOWEST = 5, PER_RADIAN = 20 / PI;
+    constexpr f32 degree = PI / 180, slowest = 5, perRadian = 20 / PI;
     const Vec2 wanted = DirectionOf(agent);
     m_turning = 0;
     if (wanted == m_direction)
         return false;
     const f32 angle = std::atan2(m_direction.y, m_direction.x);
     const f32 way = std::remainder(std::atan2(wanted.y, wanted.x) - angle, 2 * PI);
-    const f32 step = seconds * std::max(SLOWEST, std::fabs(way) * PER_RADIAN);
+    const f32 step = seconds * std::max(slowest, std::fabs(way) * perRadian);
     m_turning = way > 0 ? 1 : -1;
-    if (std::fabs(way) < std::max(step, DEGREE))
+    if (std::fabs(way) < std::max(step, degree))
         m_direction = wanted;
     else
         m_direction = {std::cos(angle + f32(m_turning) * step), std::sin(angle + f32(m_turning) * step)};
@@ -105,13 +105,13 @@ void CAgent::QueryGround() {
 }
 
 void CAgent::PlaceModel() {
-    constexpr u32 FOLLOWS_GROUND = 0x8;                 // of a model's definition: it pitches, but never rolls
+    constexpr u32 followsGround = 0x8;                  // of a model's definition: it pitches, but never rolls
     if (!m_model)
         return;
     Vec3 up = UP;
     if (m_isLying) {
         up = m_groundNormal;
-    } else if (ModelGetDefinitionFlags(m_model.get()) & FOLLOWS_GROUND) {
+    } else if (ModelGetDefinitionFlags(m_model.get()) & followsGround) {
         const Vec2 along = m_direction * Vec2Dot(Flat(m_groundNormal), m_direction);
         up = {along.x, along.y, -std::sqrt(std::max(1 - Vec2LengthSq(along), 0.0f))};
     }
@@ -187,7 +187,7 @@ void CAgent::RefreshLabelMasks() {
 }
 
 void CAgent::TellLabel(u32 oldFlags, bool isForced) {
-    constexpr u32 GLOWING = 0x100;                      // font effect
+    constexpr u32 glowing = 0x100;                      // font effect
     const LabelState state = LabelStateOf(m_flags);
     if (!state.isShown) {
         if (std::exchange(m_hasLabel, false))
@@ -203,7 +203,7 @@ void CAgent::TellLabel(u32 oldFlags, bool isForced) {
     ClientTell(std::exchange(m_hasLabel, true) ? UI_MSG_LABEL_CHANGED : UI_MSG_LABEL_SHOWN,
                AtNameRecord{.agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name,
                             .priority = state.priority, .nameColor = state.isNearOnly ? label.nearColor : label.color,
-                            .nameEffects = Has(VIEW_HIGHLIGHTED) ? GLOWING : 0, .description = label.description,
+                            .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowing : 0, .description = label.description,
                             .descriptionColor = label.descriptionColor});
 }
 

@@ -198,12 +198,12 @@ void AgentViewSetMusicPreset(u32 preset) {
 void AgentViewSaveLog() { LogPrintf(LOG_ERROR, "AgentView log saved to disk"); }
 
 void AgentViewBeginCinematic() {
-    constexpr u32 BEST_SHADOWS = 4;
+    constexpr u32 bestShadows = 4;
     if (AgentViewIsCinematic())
         return;
     s_shadowsBeforeCinematic = AgentViewGetShadowPref();
     AgentViewHideAll();
-    AgentViewSetShadowPref(BEST_SHADOWS);
+    AgentViewSetShadowPref(bestShadows);
 }
 
 void AgentViewEndCinematic() {
@@ -380,8 +380,8 @@ void AgentViewCharSetTeamColor(u32 agent, u32 team) {
 void AgentViewCharSetPose(u32 agent, u32 pose) { SetAtOnce(agent, [&](CCharData& data) { data.pose = pose; }); }
 
 void AgentViewCharSetGlow(u32 agent, u32 glow) {
-    constexpr u32 GLOWS = 11;
-    if (glow < GLOWS)
+    constexpr u32 glows = 11;
+    if (glow < glows)
         Command(agent, &CChar::SetGlow, ConstGlowGet(glow).Argb());
 }
 
@@ -534,8 +534,8 @@ void AgentViewCharAura(u32 agent, u32 aura, bool on) {
 }
 void AgentViewCharShake(u32 agent) { Affect(agent, {.type = EffectType::Shake}); }
 void AgentViewCharShowMarker(u32 agent, u32 marker) {
-    constexpr u32 MARKERS = 8;
-    marker < MARKERS ? Command(agent, &CChar::ShowMarker, marker) : AgentViewCharHideMarker(agent);
+    constexpr u32 markers = 8;
+    marker < markers ? Command(agent, &CChar::ShowMarker, marker) : AgentViewCharHideMarker(agent);
 }
 void AgentViewCharHideMarker(u32 agent) { Command(agent, &CChar::HideMarker); }
 void AgentViewCharStatusByte(u32 agent, u32 status) {
@@ -559,9 +559,9 @@ void AgentViewCharNumberText5(u32 agent, u32 kind, s32 amount) {
 }
 
 void AgentViewPlayFloatingEffect(const MapPoint& point, u32 effect, f32 percent, u32 tint, u32 agent) {
-    constexpr f32 PROBE = 5;
+    constexpr f32 probe = 5;
     if (ManagerExists() && Check(IsPlace(point) && percent >= 0 && percent <= 255, agent))
-        GhostQueue({.file = EffectFile(effect), .position = Vec3{point.x, point.y, MapQueryAltitudeValue(point, PROBE)},
+        GhostQueue({.file = EffectFile(effect), .position = Vec3{point.x, point.y, MapQueryAltitudeValue(point, probe)},
                     .scale = percent / 100, .teamColor = tint <= TEAM_COLORS ? tint : 0});
 }
 

@@ -45,9 +45,9 @@ CChar::CChar(u32 agent, u32 definition, u32 player)
 }
 
 CChar::~CChar() {
-    constexpr u32 FADE_MS = 250;
+    constexpr u32 fadeMs = 250;
     if (m_voice)
-        SndStop(m_voice.get(), FADE_MS);
+        SndStop(m_voice.get(), fadeMs);
     if (!m_isInParty)                                   // the party's window goes on showing its members
         CCharDataReset(agent);
     m_effects.DeleteAll();
@@ -92,7 +92,7 @@ void CChar::Update(f32 seconds) {
 }
 
 void CChar::UpdateWater() {
-    constexpr u32 SPLASHES[] = {0, 43043, 74047, 0}, WAKES[] = {0, 42631, 74046, 143790};      // by the kind of water
+    constexpr u32 splashes[] = {0, 43043, 74047, 0}, wakes[] = {0, 42631, 74046, 143790};      // by the kind of water
     const bool isInWater = Position().z > MapGetWaterHeight();
     if (std::exchange(m_isInWater, isInWater) == isInWater)
         return;
@@ -100,9 +100,9 @@ void CChar::UpdateWater() {
         return GhostReleaseWater(agent);
     if (!IsFocus())
         return;
-    const u32 water = MapGetWaterKind() % std::size(WAKES);
-    QueueGhostOn(SPLASHES[water]);
-    GhostQueue({.file = WAKES[water], .owner = agent, .flags = GHOST_ON_WATER | GHOST_OWN,
+    const u32 water = MapGetWaterKind() % std::size(wakes);
+    QueueGhostOn(splashes[water]);
+    GhostQueue({.file = wakes[water], .owner = agent, .flags = GHOST_ON_WATER | GHOST_OWN,
                 .sequence = SlotIs(SLOT_IS_MOVING) ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
 }
 
@@ -177,12 +177,12 @@ void CChar::SetDeadAtOnce(bool on) {
 }
 
 bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
-    constexpr u32 CASTS_NO_SHADOW = 0x20;               // of a model's class flags
+    constexpr u32 castsNoShadow = 0x20;                 // of a model's class flags
     UpdateAlpha();
     StartSequence();
     const f32 distance = CameraDistance(Position());
     if (isCulled || !Alpha() || distance > CShadow::Reach() || shown.state & AV_STATE_POSED ||
-        ModelGetClassFlags(Model()) & CASTS_NO_SHADOW) {
+        ModelGetClassFlags(Model()) & castsNoShadow) {
         m_shadow.reset();
     } else if (!m_shadow && m_slot != SLOT_DEAD) {
         m_shadow = std::make_unique<CShadow>(Model(), Position(), IsFocus());
@@ -201,9 +201,9 @@ bool CChar::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
 }
 
 void CChar::DrawBar(std::vector<HGrModel>& models) {
-    constexpr f32 NEAREST = 100, FURTHEST = 3000;
+    constexpr f32 nearest = 100, furthest = 3000;
     const f32 distance = CameraDistance(Position()), health = shown.pools[AG_POOL_HEALTH].Fraction();
-    if (m_isDead || m_isOwn || MapIsOutpost() || !IsShown() || distance < NEAREST || distance > FURTHEST)
+    if (m_isDead || m_isOwn || MapIsOutpost() || !IsShown() || distance < nearest || distance > furthest)
         return;
     if (Has(VIEW_MARKED) || health < 1)
         m_bar.Draw(Position() + UP * Height(), {health, NameColor(false), Has(VIEW_MARKED), Has(VIEW_SELECTED)},
@@ -219,9 +219,9 @@ bool CChar::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) co
 }
 
 std::optional<f32> CChar::CategoryTest(u32 mask) const {
-    constexpr u32 BY_ALLEGIANCE[] = {AV_ALLIES, AV_ANIMALS, AV_ENEMIES, AV_FRIENDS, AV_MINIONS, AV_RESIDENTS};
+    constexpr u32 byAllegiance[] = {AV_ALLIES, AV_ANIMALS, AV_ENEMIES, AV_FRIENDS, AV_MINIONS, AV_RESIDENTS};
     const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
-    const u32 is = BY_ALLEGIANCE[side] | (player ? u32(AV_PLAYERS) : 0) | (m_hasMarker ? u32(AV_MARKED) : 0) |
+    const u32 is = byAllegiance[side] | (player ? u32(AV_PLAYERS) : 0) | (m_hasMarker ? u32(AV_MARKED) : 0) |
                    (flags & CHAR_HIREABLE ? u32(AV_HIREABLE) : 0);
     if (flags & CHAR_UNSELECTABLE || !(mask & is) || (mask & AV_NO_FOCUS && IsFocus()))
         return {};
@@ -234,18 +234,18 @@ std::optional<f32> CChar::CategoryTest(u32 mask) const {
 }
 
 GrColor CChar::NameColor(bool isLight) const {
-    constexpr GrColor GREY = 0xFFA0A0A0, ENEMY = 0xFFFF0000, RESIDENT = 0xFFA0FF00, FRIEND = 0xFF00FF00;
-    constexpr GrColor OWN = 0xFF40FF40, ALONE = 0xFF9BBEFF, LEADING = 0xFF6060FF;
+    constexpr GrColor grey = 0xFFA0A0A0, enemy = 0xFFFF0000, resident = 0xFFA0FF00, FRIEND = 0xFF00FF00;
+    constexpr GrColor own = 0xFF40FF40, alone = 0xFF9BBEFF, leading = 0xFF6060FF;
     if (player && MapIsOutpost())
-        return m_isOwn ? OWN : CharCliGetLeaderLink(player).value <= 1 ? ALONE : LEADING;
+        return m_isOwn ? own : CharCliGetLeaderLink(player).value <= 1 ? alone : leading;
     const bool hasTeams = MapIsCombat() && MapHasTeamColors(), isEnemy = m_allegiance == CHAR_RELATION_ENEMY;
     if (hasTeams && shown.teamColor) {
         const GrColor color = (isLight ? ConstColorGetTeamColorAlt : ConstColorGetTeamColor)(shown.teamColor).Argb();
         return m_isDead ? Dimmed(color) : color;
     }
     if (m_isDead || (hasTeams && isEnemy && MsCliGetTeamCount() > 1))
-        return GREY;
-    return isEnemy ? ENEMY : m_allegiance == CHAR_RELATION_RESIDENT ? RESIDENT : FRIEND;
+        return grey;
+    return isEnemy ? enemy : m_allegiance == CHAR_RELATION_RESIDENT ? resident : FRIEND;
 }
 
 CAgent::Ring CChar::GetRing(bool isStrong) const {
@@ -254,17 +254,17 @@ CAgent::Ring CChar::GetRing(bool isStrong) const {
 }
 
 const char16_t* CChar::Name() const {
-    constexpr u32 TEXT_CORPSE = 2027, TEXT_TAG = 2067, TEXT_OWN_TAG = 2068, TEXT_ALLIED_TAG = 32577;
+    constexpr u32 textCorpse = 2027, textTag = 2067, textOwnTag = 2068, textAlliedTag = 32577;
     const char16_t* name = CharCliGetAgentName(agent);
     if (!player)
-        return m_isDead ? TextEncodeIdArgs(TEXT_CORPSE, {{TextCoded1, name}}) : name;
+        return m_isDead ? TextEncodeIdArgs(textCorpse, {{TextCoded1, name}}) : name;
     const char16_t* tag = shown.guild && !(m_isOwn && CharCliGetOwnName()) ? GuCliGetGuildTag(shown.guild) : nullptr;
     if (!tag)
         return name;
-    const u32 text = !MapIsOutpost()                                        ? TEXT_TAG
-                     : shown.guild == GuCliGetOwnGuildIndex()               ? TEXT_OWN_TAG
-                     : GuCliGetAllianceKind(shown.guild) > GUILD_ALLY_INVITED ? TEXT_ALLIED_TAG
-                                                                            : TEXT_TAG;
+    const u32 text = !MapIsOutpost()                                        ? textTag
+                     : shown.guild == GuCliGetOwnGuildIndex()               ? textOwnTag
+                     : GuCliGetAllianceKind(shown.guild) > GUILD_ALLY_INVITED ? textAlliedTag
+                                                                            : textTag;
     return TextEncodeIdArgs(text, {{TextCoded1, name}, {TextStr2, tag}});
 }
 

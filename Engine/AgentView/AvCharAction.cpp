@@ -60,19 +60,19 @@ void CChar::SetAttackTiming(f32 interval, f32 speed) {
 // ---- The queue ----
 
 void CChar::PlayDueActions() {
-    constexpr f64 CONGESTED = 6, BEHIND = 2, CAUGHT_UP = 0.05;
+    constexpr f64 congested = 6, behind = 2, caughtUp = 0.05;
     if (m_isDying)
         return FinishDeath();
     const auto age = [this] { return m_actions.IsEmpty() ? -1 : ClockNow() - m_actions.Head()->time; };
     if (m_holdsQueue) {
-        if (age() <= CONGESTED)
+        if (age() <= congested)
             return;
         LogPrintf(LOG_ERROR, "ActionChar queue congestion");
         m_holdsQueue = false;
     }
-    if (age() < BEHIND)
+    if (age() < behind)
         return Dispatch();
-    while (age() >= CAUGHT_UP) {
+    while (age() >= caughtUp) {
         m_triggers.FireAll();
         Dispatch();
     }
@@ -80,8 +80,8 @@ void CChar::PlayDueActions() {
 
 // Plays at least one action, and goes on until one has to wait for the animation.
 void CChar::Dispatch() {
-    constexpr u32 MOST = 500;                           // the others wait for the next frame
-    for (u32 count = 0; count < MOST && !m_actions.IsEmpty(); ++count) {
+    constexpr u32 most = 500;                           // the others wait for the next frame
+    for (u32 count = 0; count < most && !m_actions.IsEmpty(); ++count) {
         ActionChar& action = *m_actions.Head();
         const bool joinsBlow = action.type <= ActionType::Projectile;
         if (count && m_holdsQueue && !joinsBlow)
@@ -120,10 +120,10 @@ bool CChar::JoinTrigger(ActionChar& action) {
 }
 
 void CChar::Flush() {
-    constexpr u32 MOST_ROUNDS = 100;
+    constexpr u32 mostRounds = 100;
     while (!m_effects.IsEmpty())
         PlayFirstEffect();
-    for (u32 round = 0; round < MOST_ROUNDS && !m_actions.IsEmpty(); ++round) {
+    for (u32 round = 0; round < mostRounds && !m_actions.IsEmpty(); ++round) {
         m_triggers.Flush();
         Dispatch();
     }
@@ -134,8 +134,8 @@ void CChar::Flush() {
 }
 
 void CChar::PlayAction(const ActionChar& action) {
-    constexpr u32 GRADED_7[] = {143808, 143811, 151825, 157995, 345363};
-    constexpr u32 GRADED_8[] = {0,      344776, 344787, 344798, 344801, 344804, 344807,
+    constexpr u32 graded7[] = {143808, 143811, 151825, 157995, 345363};
+    constexpr u32 graded8[] = {0,      344776, 344787, 344798, 344801, 344804, 344807,
                                 344810, 344813, 344816, 344819, 344822, 344825};
     switch (action.type) {
     case ActionType::Attack: return Attack(action);
@@ -147,8 +147,8 @@ void CChar::PlayAction(const ActionChar& action) {
         if (!m_isDead)
             PlayNamed(SLOT_NAMED, action.id, 0);
         return QueueGhostOn(action.type == ActionType::Graded8
-                                ? ByGrade(GRADED_8, action.variant)
-                                : ByGrade(GRADED_7, std::max(action.variant / 3, 1u) - 1));
+                                ? ByGrade(graded8, action.variant)
+                                : ByGrade(graded7, std::max(action.variant / 3, 1u) - 1));
     case ActionType::Equip: return Equip(action.key, action.id);
     case ActionType::PickUp:
         if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)
@@ -184,13 +184,13 @@ void CChar::PlayAction(const ActionChar& action) {
 // ---- Attacks ----
 
 void CChar::Attack(const ActionChar& action) {
-    constexpr u32 ENCHANTED_FORM = 2;
+    constexpr u32 enchantedForm = 2;
     if (m_attackInterval == 0 || m_isDead)
         return LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Agent %u can't attack", agent);
     const u32 type = m_held[MAIN_HAND].type;
     u32 trail = USUAL_TRAIL;
     m_projectileTrail = type == WEAPON_BOW || type == WEAPON_THROWN ? USUAL_PROJECTILE_TRAIL : 0;
-    if ((shown.state >> 24 & 0x7F) == ENCHANTED_FORM) {
+    if ((shown.state >> 24 & 0x7F) == enchantedForm) {
         trail = type == WEAPON_SPEAR || type == WEAPON_SWORD ? 10
                 : type == WEAPON_SCYTHE                      ? 9
                 : type == WEAPON_HAMMER                      ? 11
@@ -224,7 +224,7 @@ void CChar::CancelAttack(bool isSkill) {
 // ---- Gestures ----
 
 void CChar::PlayNamedSequence(const ActionChar& action) {
-    constexpr u32 PROPS[] = {144780, 144781, 144782, 144780, 144779, 144776, 175338, 175337, 175343, 275022, 275021};
+    constexpr u32 props[] = {144780, 144781, 144782, 144780, 144779, 144776, 175338, 175337, 175343, 275022, 275021};
     const bool loops = action.flags & SEQUENCE_LOOPS, goesOn = action.flags & SEQUENCE_GOES_ON;
     if (!MayPlay(SLOT_NAMED) || (loops && goesOn && action.id == m_sequence.name))
         return;
@@ -237,7 +237,7 @@ void CChar::PlayNamedSequence(const ActionChar& action) {
         name = StartProfessionEmote(action.flags) ? name : PLAIN_EMOTE;
     } else if (action.flags & SEQUENCE_WITH_PROPS && !m_costume && !m_hasEmoteProps) {
         const u32 profession = Definition().profession;
-        AddLinkObject(LINK_EMOTE_PROPS, 0, PROPS[profession < std::size(PROPS) ? profession : 0]);
+        AddLinkObject(LINK_EMOTE_PROPS, 0, props[profession < std::size(props) ? profession : 0]);
         m_hasEmoteProps = true;
     }
     if (!PlayNamed(loops ? SLOT_NAMED_LOOP : SLOT_NAMED, name, action.variant))
@@ -291,13 +291,13 @@ void CChar::PlayGesture(u32 strength) {
 
 // A skill's first effect shows on who uses it; the server calls for the others, which should be there by then.
 const SkillRecord& CChar::BeginSkill(u32 skill) {
-    constexpr u32 EFFECT_CHANT = 1587, EFFECT_LONG_CHANT = 1588;
+    constexpr u32 effectChant = 1587, effectLongChant = 1588;
     const SkillRecord& record = ConstSkillGet(skill);
     m_skill = skill;
     for (u32 effect : std::span(record.effects).subspan(1))
         ModelFileIsReady(EffectFile(effect));
     if (record.type == SKILL_CHANT && (player || Definition().flags & (CHAR_HIREABLE | CHAR_ALLIED)))
-        QueueGhostOn(EffectFile(record.activationSeconds >= 1.5f ? EFFECT_LONG_CHANT : EFFECT_CHANT));
+        QueueGhostOn(EffectFile(record.activationSeconds >= 1.5f ? effectLongChant : effectChant));
     if (record.effects[0])
         QueueGhostOn(EffectFile(record.effects[0]));
     return record;
@@ -309,12 +309,12 @@ std::optional<Sequence> CChar::SequenceOfSkill(const SkillRecord& skill) const {
 }
 
 void CChar::ActivateSkill(const ActionChar& action) {
-    constexpr u32 EFFECT_ATTACK = 620;
+    constexpr u32 effectAttack = 620;
     const SkillRecord& skill = BeginSkill(action.id);
     AttackTimes times = {skill.activationSeconds, skill.activationSeconds};
     const f32 interval = skill.activationSeconds ? skill.activationSeconds : m_attackInterval;
     if (skill.type == SKILL_ATTACK && interval > 0 && !m_isDead) {
-        QueueGhostOn(EffectFile(EFFECT_ATTACK));
+        QueueGhostOn(EffectFile(effectAttack));
         const Sequence usual = SequenceOf(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
         times = PlayAttack(SLOT_SKILL_ATTACK, SequenceOfSkill(skill).value_or(usual), action.isSecond,
                            interval * m_attackSpeed * (action.isSecond ? SECOND_ATTACK_FACTOR : 1), skill.castKind);
@@ -329,13 +329,13 @@ void CChar::ActivateSkill(const ActionChar& action) {
 }
 
 void CChar::UseSkill(const ActionChar& action) {
-    constexpr f32 MOMENT = 0.1f, QUICK = 0.667f, LONG = 1.5f;
+    constexpr f32 moment = 0.1f, quick = 0.667f, LONG = 1.5f;
     const SkillRecord& skill = BeginSkill(action.id);
     const f32 seconds = std::exchange(m_activationOverride, {}).value_or(skill.activationSeconds);
-    if (seconds >= MOMENT && !m_isDead) {
+    if (seconds >= moment && !m_isDead) {
         const bool isOnOther = action.target && action.target != agent;
         AnimSlot wait = isOnOther ? SLOT_CAST_WAIT_OTHER : SLOT_CAST_WAIT_SELF;
-        AnimSlot cast = seconds <= QUICK ? SLOT_CAST_QUICK
+        AnimSlot cast = seconds <= quick ? SLOT_CAST_QUICK
                         : seconds > LONG ? (isOnOther ? SLOT_CAST_LONG_OTHER : SLOT_CAST_LONG_SELF)
                                          : (isOnOther ? SLOT_CAST_OTHER : SLOT_CAST_SELF);
         if (skill.flags & SKILL_IS_PERFORMED) {
@@ -345,7 +345,7 @@ void CChar::UseSkill(const ActionChar& action) {
         const Sequence sequence = SequenceOfSkill(skill).value_or(SequenceOf(cast));
         const f32 ownHit = SeqTriggerTime(Model(), sequence.index, SEQ_HIT).value_or(0);
         m_triggers.Cancel(TriggerKind::Cast);
-        if (seconds - ownHit > MOMENT) {
+        if (seconds - ownHit > moment) {
             PlaySlot(wait);
             m_prepared = {cast, sequence, 0, m_anim};
             m_triggers.Schedule(TriggerKind::Cast, seconds - ownHit);
@@ -424,17 +424,17 @@ void CChar::ReleaseEffects(ActionChar& action) {
 }
 
 void CChar::LaunchProjectile(const ActionChar& action) {
-    constexpr u32 LINK_MUZZLE = 0xAFF10225, EFFECT_OWN_SPEAR = 143;
-    constexpr f32 PROBE = 5, CHEST = 24, AUDIBLE_FLIGHT = 0.25f;
-    Vec3 start = GetAttachPoint(m_anim->HasLinkPoint(LINK_MUZZLE) ? LINK_MUZZLE : LINK_RIGHT_HAND);
-    if (f32 ground; MapQueryAltitude({start.x, start.y, Point().plane}, PROBE, ground))
+    constexpr u32 linkMuzzle = 0xAFF10225, effectOwnSpear = 143;
+    constexpr f32 probe = 5, chest = 24, audibleFlight = 0.25f;
+    Vec3 start = GetAttachPoint(m_anim->HasLinkPoint(linkMuzzle) ? linkMuzzle : LINK_RIGHT_HAND);
+    if (f32 ground; MapQueryAltitude({start.x, start.y, Point().plane}, probe, ground))
         start.z = std::min(start.z, ground - 1);
-    const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, PROBE) - CHEST};
-    const bool throwsOwn = m_held[MAIN_HAND].type == WEAPON_SPEAR && action.id == EFFECT_OWN_SPEAR;
+    const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probe) - chest};
+    const bool throwsOwn = m_held[MAIN_HAND].type == WEAPON_SPEAR && action.id == effectOwnSpear;
     const ItemInfo* spear = throwsOwn ? ItCliFindItemInfo(m_held[MAIN_HAND].item) : nullptr;
     RemoveLinkObjects(LINK_ARROW);
     ProjLaunch(spear ? spear->model : EffectFile(action.id), start, end, action.seconds, m_projectileTrail);
-    if (m_stance == STANCE_BOW && action.seconds > AUDIBLE_FLIGHT)
+    if (m_stance == STANCE_BOW && action.seconds > audibleFlight)
         AvSoundPlayFlight(start, end, action.seconds, IsFocus());
     m_triggers.Schedule(TriggerKind::Arrival, action.seconds, 0, action.key);
 }

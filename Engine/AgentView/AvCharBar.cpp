@@ -31,11 +31,11 @@ void FaceCamera(HGrModel model, const Vec3& at, f32 scale) {
 }  // namespace
 
 void CCharBar::Init() {
-    constexpr u32 FLAGS = MATERIAL_TWO_SIDED | MATERIAL_NO_DEPTH_WRITE;
-    constexpr f32 POINTER = 4;
-    s_material = MaterialOfFile(AV_FILE_BAR, LAYER_CLAMPED | LAYER_TINTED, FLAGS);
-    s_pointer.reset(GrModelCreateQuad({-POINTER, -POINTER, POINTER, POINTER}, 1, 0,
-                                      MaterialOfFile(AV_FILE_POINTER, LAYER_CLAMPED | LAYER_TINTED, FLAGS).get()));
+    constexpr u32 flags = MATERIAL_TWO_SIDED | MATERIAL_NO_DEPTH_WRITE;
+    constexpr f32 pointer = 4;
+    s_material = MaterialOfFile(AV_FILE_BAR, LAYER_CLAMPED | LAYER_TINTED, flags);
+    s_pointer.reset(GrModelCreateQuad({-pointer, -pointer, pointer, pointer}, 1, 0,
+                                      MaterialOfFile(AV_FILE_POINTER, LAYER_CLAMPED | LAYER_TINTED, flags).get()));
     s_angle = 0;
 }
 
@@ -48,7 +48,7 @@ void CCharBar::Advance(f32 seconds) { s_angle = std::fmod(s_angle + 8 * seconds,
 
 // Four pieces: the left end, what is full, what is empty, the right end.
 void CCharBar::Build(f32 fraction, bool isLit) {
-    constexpr f32 END = 4.0f / 252, STRIP = 28.0f / 128;
+    constexpr f32 END = 4.0f / 252, strip = 28.0f / 128;
     m_fraction = fraction;
     m_isLit = isLit;
     const f32 end = std::min(END, fraction / 2);
@@ -61,7 +61,7 @@ void CCharBar::Build(f32 fraction, bool isLit) {
         for (f32 t : {edges[piece], edges[piece + 1]}) {
             const f32 x = (2 * t - 1) * HALF_WIDTH, u = (t * 252 + 2) / 256;
             *vertex++ = {{x, HALF_HEIGHT, 0}, {u, top}};
-            *vertex++ = {{x, -HALF_HEIGHT, 0}, {u, top + STRIP}};
+            *vertex++ = {{x, -HALF_HEIGHT, 0}, {u, top + strip}};
         }
         for (u32 corner : {0, 2, 1, 1, 2, 3})
             *index++ = u16(4 * piece + corner);
@@ -71,14 +71,14 @@ void CCharBar::Build(f32 fraction, bool isLit) {
 }
 
 void CCharBar::Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models) {
-    constexpr f32 NOTICEABLE = 0.005f;
+    constexpr f32 noticeable = 0.005f;
     if (!m_model) {
         m_geometry.reset(GrDynasetCreate(TexturedVertex::FORMAT, 0));
         m_model = ModelOfOnePart(m_geometry.get(), s_material.get());
         m_pointer.reset(GrModelClone(s_pointer.get()));
     }
     const f32 fraction = std::clamp(look.fraction, 0.0f, 1.0f);
-    if (std::fabs(fraction - m_fraction) >= NOTICEABLE || (fraction == 0 && m_fraction != 0) || look.isLarge != m_isLit)
+    if (std::fabs(fraction - m_fraction) >= noticeable || (fraction == 0 && m_fraction != 0) || look.isLarge != m_isLit)
         Build(fraction, look.isLarge);
     const auto show = [&](HGrModel model, f32 above, f32 scale) {
         GrModelSetColor(model, look.color);

@@ -27,8 +27,8 @@ constexpr f32 USUAL_RADIUS = 14;                        // that effects are made
 
 // A slot of what it wears, the larger pieces more often.
 u32 RandomBodyPart() {
-    constexpr u32 PARTS[] = {2, 2, 2, 3, 3, 4, 5, 6};
-    return PARTS[RandomU32() % std::size(PARTS)];
+    constexpr u32 parts[] = {2, 2, 2, 3, 3, 4, 5, 6};
+    return parts[RandomU32() % std::size(parts)];
 }
 
 }  // namespace
@@ -88,8 +88,8 @@ void CChar::PlayEffectsThrough(const EffectChar& last) {
 }
 
 void CChar::PlayEffect(const EffectChar& effect) {
-    constexpr u32 TEXT_EXPERIENCE = 1149, TEXT_POINTS = 1150;
-    constexpr GrColor POINT_COLORS[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96};
+    constexpr u32 textExperience = 1149, textPoints = 1150;
+    constexpr GrColor pointColors[] = {0xFF0000FF, 0xFFFF0000, 0xFFFADC46, 0xFF7D6E96};
     PoolDisplay& pool = shown.pools[effect.pool];
     switch (effect.type) {
     case EffectType::Aura:
@@ -104,11 +104,11 @@ void CChar::PlayEffect(const EffectChar& effect) {
         m_status = effect.id;
         return ClientTell(UI_MSG_AGENT_STATUS, AgentValueMsg{agent, m_status});
     case EffectType::Experience:
-        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(TEXT_EXPERIENCE, {{TextNum1, u32(effect.number)}}),
+        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(textExperience, {{TextNum1, u32(effect.number)}}),
                          0xFF00FF00, FONT_GAIN);
     case EffectType::Points:
-        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(TEXT_POINTS, {{TextNum1, u32(effect.number)}}),
-                         effect.id < std::size(POINT_COLORS) ? POINT_COLORS[effect.id] : 0xFFFFFFFF, FONT_GAIN);
+        return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(textPoints, {{TextNum1, u32(effect.number)}}),
+                         effect.id < std::size(pointColors) ? pointColors[effect.id] : 0xFFFFFFFF, FONT_GAIN);
     case EffectType::Level:
         shown.level = effect.id;
         GhostQueue({.file = AV_FILE_LEVEL_UP, .owner = agent, .flags = GHOST_AT_CENTRE | (IsFocus() ? GHOST_OWN : 0u)});
@@ -161,7 +161,7 @@ void CChar::TakeDamage(const EffectChar& effect) {
 
 // Numbers are shown for what the player's character deals and takes, or the one that he observes takes.
 void CChar::ShowHealthChange(const EffectChar& effect) {
-    static constexpr GrColor HURT = 0xFFFF8080;
+    static constexpr GrColor hurt = 0xFFFF8080;
     PoolDisplay& health = shown.pools[AG_POOL_HEALTH];
     if (!shown.IsDead())
         health.Change(effect.applied);
@@ -176,7 +176,7 @@ void CChar::ShowHealthChange(const EffectChar& effect) {
     if (Alpha())
         FloatNumber(AT_FLOAT_HEALTH, points, effect.other, effect.id);
     else if (isOursHurt && !isObserving)
-        FrameBroadcastMessage(UI_MSG_HURT_UNSEEN, &HURT);
+        FrameBroadcastMessage(UI_MSG_HURT_UNSEEN, &hurt);
 }
 
 void CChar::ChangePool(const EffectChar& effect) {
@@ -195,27 +195,27 @@ void CChar::ChangePool(const EffectChar& effect) {
 
 // An attack that did no harm: blocked, dodged and so on.
 void CChar::ShowHitKind(const EffectChar& effect) {
-    constexpr u32 TEXTS[] = {471, 473, 475, 476, 478, 480}, BLOCKED = 0;
+    constexpr u32 texts[] = {471, 473, 475, 476, 478, 480}, blocked = 0;
     EnterCombatStance();
     if (CChar* attacker = effect.action ? Find<CChar>(effect.action->agent) : nullptr) {
         attacker->EnterCombatStance();
         AvSoundPlayScripted(attacker->m_soundClass, GetMaterialWord(RandomBodyPart()), effect.id, Position(),
                             IsFocus() || attacker->IsFocus());
     }
-    if (effect.id == BLOCKED)
+    if (effect.id == blocked)
         SpawnHitSpark(effect.other, AV_FILE_SPARK_BLOCKED);
     if (effect.other && effect.other == AgentViewGetFocusAgent())
-        FloatWord(AT_FLOAT_OTHER, TextEncodeId(TEXTS[std::min<size_t>(effect.id, std::size(TEXTS) - 1)]), 0xFFFFFF00,
+        FloatWord(AT_FLOAT_OTHER, TextEncodeId(texts[std::min<size_t>(effect.id, std::size(texts) - 1)]), 0xFFFFFF00,
                   FONT_WORD);
 }
 
 void CChar::HitReaction(CChar& target, u32 flags, u32 soundClass) {
-    constexpr f32 FAR_RANGE = 2000;                     // one hears one's own shots hit
+    constexpr f32 farRange = 2000;                      // one hears one's own shots hit
     const bool isCritical = flags & DAMAGE_CRITICAL;
     const bool shoots = m_stance == STANCE_BOW || m_stance == STANCE_ROD || m_stance == STANCE_STAFF;
     if (!(flags & DAMAGE_SILENT))
         AvSoundPlayHit({.attacker = Model(), .kind = soundClass, .materials = target.GetMaterialWord(RandomBodyPart()),
-                        .position = target.Position(), .range = IsFocus() && shoots ? FAR_RANGE : 0,
+                        .position = target.Position(), .range = IsFocus() && shoots ? farRange : 0,
                         .isCritical = isCritical, .isDeadly = target.shown.pools[AG_POOL_HEALTH].Fraction() <= 0,
                         .isOwn = IsFocus() || target.IsFocus()});
     target.SpawnHitSpark(agent, isCritical ? AV_FILE_SPARK_CRITICAL : AV_FILE_SPARK);
@@ -321,22 +321,22 @@ void CChar::Resurrect() {
 // ---- Steps ----
 
 void CChar::Footstep(u32 foot) {
-    constexpr u32 FEET[] = {0x0932A411, 0x5F19F6F2}, TORSO = 2, LEGS = 3, DRY_WATER_MAP = 677;
-    constexpr f32 DEEP = 24, AHEAD_SECONDS = 0.06f;
-    constexpr u32 UNKNOWN = 0, SOIL = 4, STONE = 12, MUD = 24, WATER = 32, DEEP_WATER = 36, SAND = 44, SNOW = 48;
-    constexpr struct { u32 ground, file; } DUST[] = {{SOIL, 9167}, {SAND, 51367}, {MUD, 74041}, {SNOW, 153614}};
+    constexpr u32 feet[] = {0x0932A411, 0x5F19F6F2}, torso = 2, legs = 3, dryWaterMap = 677;
+    constexpr f32 deep = 24, aheadSeconds = 0.06f;
+    constexpr u32 unknown = 0, soil = 4, stone = 12, mud = 24, water = 32, deepWater = 36, sand = 44, snow = 48;
+    constexpr struct { u32 ground, file; } DUST[] = {{soil, 9167}, {sand, 51367}, {mud, 74041}, {snow, 153614}};
     u32 ground = MapGetSurfaceKind(Point());
-    if (m_isInWater && MsCliGetMapId() != DRY_WATER_MAP)
-        ground = Position().z > MapGetWaterHeight() + DEEP ? DEEP_WATER : WATER;
-    const Vec3 ahead = Position() + Vec3{Velocity().x, Velocity().y, 0} * AHEAD_SECONDS;
+    if (m_isInWater && MsCliGetMapId() != dryWaterMap)
+        ground = Position().z > MapGetWaterHeight() + deep ? deepWater : water;
+    const Vec3 ahead = Position() + Vec3{Velocity().x, Velocity().y, 0} * aheadSeconds;
     for (const auto& dust : DUST)
         if (dust.ground == ground && IsFocus())
             GhostQueue({.file = dust.file, .owner = agent, .position = ahead});
-    if (ground == UNKNOWN)
-        ground = Point().plane ? STONE : SOIL;
+    if (ground == unknown)
+        ground = Point().plane ? stone : soil;
     AvSoundPlayMaterial(Model(), foot, Definition().profession, ground / 4, Position(), IsFocus());
-    AvSoundPlayStep(GetMaterialWord(LEGS) | GetMaterialWord(TORSO), Position(), IsFocus());
-    const Vec3 at = m_wasDrawn ? LinkPointFind(Model(), FEET[foot]).value_or(Position()) : Position();
+    AvSoundPlayStep(GetMaterialWord(legs) | GetMaterialWord(torso), Position(), IsFocus());
+    const Vec3 at = m_wasDrawn ? LinkPointFind(Model(), feet[foot]).value_or(Position()) : Position();
     AvFootprintAdd({at.x, at.y, Point().plane}, Direction(), ModelGetScale(Model()), foot == 1, IsFemale());
 }
 

@@ -39,13 +39,13 @@ void CChar::BuildComposite() {
 }
 
 void CChar::PutOnOverride() {
-    constexpr u32 HEADGEAR = 2, NO_DYE = 43;
+    constexpr u32 headgear = 2, noDye = 43;
     for (u32 i = 0; i < CHAR_PIECES; ++i) {
         const u32 piece = CharCliGetAgentOverridePiece(agent, i), id = piece & 0xFFFF;
         if (CompositeIsItem(id)) {
             CompositePlayerSetItem(m_composite.get(), id, CharCliGetAgentOverrideColor(agent, i),
-                                   piece >> 16 ? piece >> 16 : NO_DYE);
-        } else if (const auto hat = i == HEADGEAR ? ModelOfFile(id, {}) : nullptr) {
+                                   piece >> 16 ? piece >> 16 : noDye);
+        } else if (const auto hat = i == headgear ? ModelOfFile(id, {}) : nullptr) {
             const HandlePtr<HModel> body(CompositeGetModel(m_composite.get()));
             ModelAttach(body.get(), ModelGetAttachLocation(hat.get()), hat.get(), 0);
         }
@@ -54,9 +54,9 @@ void CChar::PutOnOverride() {
 
 // Makes the costume or else its own body the figure's model, with all that its state shows on it.
 void CChar::ShowComposite() {
-    constexpr f32 SMALLEST = 0.05f, LARGEST = 20;
+    constexpr f32 smallest = 0.05f, largest = 20;
     const f32 scale = m_costume ? m_costumeScale : m_compositeScale;
-    if (!(scale > SMALLEST && scale < LARGEST))
+    if (!(scale > smallest && scale < largest))
         LogPrintf(LOG_ERROR, "Agent %u: no figure has the scale %g", agent, scale);
     if (Model()) {
         EraseLinkObjects(LINK_KINDS, {}, false);
@@ -66,7 +66,7 @@ void CChar::ShowComposite() {
     m_shadow.reset();
     m_hasMarker = m_hasEmoteProps = false;
     SetModel(HandlePtr<HModel>(CompositeGetModel((m_costume ? m_costume : m_composite).get())),
-             std::clamp(scale, SMALLEST, LARGEST));
+             std::clamp(scale, smallest, largest));
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
@@ -177,7 +177,7 @@ void CChar::SetSlotItem(u32 slot, u32 item) {
 
 // Its stance, and what is seen in its hands: the items, or other models while it is transformed or has put them away.
 void CChar::RefreshHands() {
-    constexpr u32 MODIFIER_DAMAGE = 587, MODIFIER_HEAVY = 598, USUAL_DAMAGE = 14;
+    constexpr u32 modifierDamage = 587, modifierHeavy = 598, usualDamage = 14;
     struct Prop {
         LinkKind kind = LINK_RIGHT;
         u32 file = 0;
@@ -188,7 +188,7 @@ void CChar::RefreshHands() {
         u32 soundClass;
         Prop putAway;
     };
-    static constexpr Weapon WEAPONS[] = {
+    static constexpr Weapon weapons[] = {
         {WEAPON_AXE, STANCE_ONE_HAND, 2, {LINK_RIGHT, 153621}},
         {WEAPON_BOW, STANCE_BOW, 1, {LINK_LEFT, 153624}},
         {WEAPON_BUNDLE, STANCE_CARRYING, 0},
@@ -202,7 +202,7 @@ void CChar::RefreshHands() {
         {WEAPON_SCYTHE, STANCE_SWEEPING, 5, {LINK_LEFT, 265607}},
         {WEAPON_SPEAR, STANCE_SPEAR, 6, {LINK_RIGHT, 265608}},
     };
-    static constexpr struct { Prop props[HANDS]; Stance stance; } FORMS[] = {
+    static constexpr struct { Prop props[HANDS]; Stance stance; } forms[] = {
         {{{LINK_RIGHT, 369360}}, STANCE_SPEAR},
         {{{LINK_RIGHT, 369359}, {LINK_FOREARM, 369356}}, STANCE_SHIELD},
         {{{LINK_RIGHT, 14392}}, STANCE_SHIELD},                         // for axes and swords only
@@ -211,14 +211,14 @@ void CChar::RefreshHands() {
     };
 
     const auto [item, type] = m_held[MAIN_HAND];
-    const auto row = std::ranges::find(WEAPONS, type, &Weapon::type);
-    const Weapon weapon = row != std::end(WEAPONS) ? *row : Weapon{type, STANCE_UNARMED, 0};
+    const auto row = std::ranges::find(weapons, type, &Weapon::type);
+    const Weapon weapon = row != std::end(weapons) ? *row : Weapon{type, STANCE_UNARMED, 0};
     Stance stance = weapon.stance;
     m_soundClass = weapon.soundClass;
-    if (type == WEAPON_BUNDLE && ItCliItemExists(item) && ItCliGetModifierFlag(item, MODIFIER_HEAVY))
+    if (type == WEAPON_BUNDLE && ItCliItemExists(item) && ItCliGetModifierFlag(item, modifierHeavy))
         stance = STANCE_HEAVY;
     if ((type == WEAPON_ROD || type == WEAPON_STAFF) && ItCliItemExists(item))
-        m_soundClass = HitKindForDamage(ItCliGetModifierValue(item, MODIFIER_DAMAGE, USUAL_DAMAGE));
+        m_soundClass = HitKindForDamage(ItCliGetModifierValue(item, modifierDamage, usualDamage));
     if (m_held[OFF_HAND].type == WEAPON_SHIELD && type != WEAPON_ROD && type != WEAPON_SPEAR)
         stance = STANCE_SHIELD;
 
@@ -231,9 +231,9 @@ void CChar::RefreshHands() {
         isEmpty[MAIN_HAND] = shown.state & AV_STATE_WEAPONS_AWAY;
         props[MAIN_HAND] = isEmpty[MAIN_HAND] ? weapon.putAway : Prop{};
     } else if (item || m_held[OFF_HAND].item || form == 5) {
-        if (form >= 1 && form <= std::size(FORMS) && (form != 3 || type == WEAPON_AXE || type == WEAPON_SWORD)) {
-            std::ranges::copy(FORMS[form - 1].props, props);
-            stance = FORMS[form - 1].stance;
+        if (form >= 1 && form <= std::size(forms) && (form != 3 || type == WEAPON_AXE || type == WEAPON_SWORD)) {
+            std::ranges::copy(forms[form - 1].props, props);
+            stance = forms[form - 1].stance;
         }
         if (secondForm == 1)
             props[OFF_HAND] = {LINK_LEFT, 175885};
@@ -271,7 +271,7 @@ u32 CChar::GetMaterialWord(u32 slot) const {
 // ---- Models that hang from it ----
 
 bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
-    constexpr u32 LINKS[LINK_KINDS][2] = {              // 0: where the model wants to hang
+    constexpr u32 links[LINK_KINDS][2] = {              // 0: where the model wants to hang
         {LINK_RIGHT_HAND}, {0}, {0x9A20}, {LINK_ANYWHERE}, {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {0},
         {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {LINK_LEFT_HAND}, {LINK_RIGHT_HAND}, {0x2AE38F},
     };
@@ -281,7 +281,7 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
     if (ModelGetFileScale(Model()) != 1)
         scale = ModelGetFileScale(Model());
     LinkObject object = {kind, key};
-    for (u32 i = 0; i < (LINKS[kind][1] ? 2 : 1); ++i) {
+    for (u32 i = 0; i < (links[kind][1] ? 2 : 1); ++i) {
         HandlePtr<HModel> model = ModelOfFile(file, {});
         if (!model) {
             if (FileIsId(file) && !FileArchiveHasStream(nullptr, file, 0)) {
@@ -290,7 +290,7 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
             }
             return false;
         }
-        u32 link = LINKS[kind][i] ? LINKS[kind][i] : ModelGetAttachLocation(model.get());
+        u32 link = links[kind][i] ? links[kind][i] : ModelGetAttachLocation(model.get());
         if (!m_anim->HasLinkPoint(link))
             link = LINK_ANYWHERE;
         if (scale > 0)
@@ -397,13 +397,13 @@ void CChar::SetGlow(GrColor color) {
 }
 
 void CChar::SetHitFlash(bool on) {
-    constexpr f32 SECONDS = 0.15f;
+    constexpr f32 seconds = 0.15f;
     if (!on) {
         m_triggers.Cancel(TriggerKind::FlashOver);
         ModelRemoveEffect(Model(), EFFECT_HIT);
     } else if (IsShown() && !m_triggers.Find(TriggerKind::FlashOver)) {
         ModelAddEffect(Model(), EFFECT_HIT);
-        m_triggers.Schedule(TriggerKind::FlashOver, SECONDS);
+        m_triggers.Schedule(TriggerKind::FlashOver, seconds);
     }
 }
 

@@ -15,7 +15,7 @@ using enum TriggerKind;
 Sequence CChar::SequenceOf(AnimSlot slot) { return m_anim->FindSlot(m_stance, slot).value_or(m_anim->First()); }
 
 void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
-    constexpr f32 FASTEST = 50;
+    constexpr f32 fastest = 50;
     ASSERT(slot < SLOT_NONE);
     const u32 flags = SlotGet(slot).flags;
     m_holdsQueue = flags & SLOT_HOLDS_QUEUE || (m_holdsQueue && !SlotIs(SLOT_HOLDS_QUEUE));
@@ -25,9 +25,9 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
     m_restarts |= sequence.index != m_sequence.index || !m_loops;
     m_sequence = sequence;
     m_speed = seconds ? SeqDuration(Model(), sequence.index) / *seconds : 1;
-    if (m_speed > FASTEST)
+    if (m_speed > fastest)
         LogPrintf(LOG_ERROR, "Agent %u: Animation scale limit exceeded", agent);
-    if (!(m_speed > 0 && m_speed <= FASTEST))
+    if (!(m_speed > 0 && m_speed <= fastest))
         m_speed = 1;
     m_triggers.Cancel(AnimationEnd);
     m_triggers.Cancel(TriggerKind::Footstep);
@@ -67,28 +67,28 @@ void CChar::StopEmote() {
 // ---- Moving and standing ----
 
 AnimSlot CChar::ChooseMoveSlot() const {
-    constexpr f32 RUNNING = 150, SPRINTING = 315;
+    constexpr f32 running = 150, sprinting = 315;
     // By the eighth of a turn between where it looks and where it goes, to the right first
     using Ways = AnimSlot[8];
-    static constexpr Ways LIMP = {SLOT_LIMP, SLOT_LIMP, SLOT_LIMP, SLOT_BACK_RIGHT,
+    static constexpr Ways limp = {SLOT_LIMP, SLOT_LIMP, SLOT_LIMP, SLOT_BACK_RIGHT,
                                   SLOT_BACK, SLOT_BACK_LEFT, SLOT_LIMP, SLOT_LIMP};
-    static constexpr Ways WALK = {SLOT_WALK, SLOT_WALK, SLOT_WALK, SLOT_BACK_RIGHT,
+    static constexpr Ways walk = {SLOT_WALK, SLOT_WALK, SLOT_WALK, SLOT_BACK_RIGHT,
                                   SLOT_BACK, SLOT_BACK_LEFT, SLOT_WALK, SLOT_WALK};
-    static constexpr Ways RUN = {SLOT_RUN, SLOT_RUN_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+    static constexpr Ways run = {SLOT_RUN, SLOT_RUN_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
                                  SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_RUN_LEFT};
-    static constexpr Ways CHARGE = {SLOT_CHARGE, SLOT_CHARGE_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+    static constexpr Ways charge = {SLOT_CHARGE, SLOT_CHARGE_RIGHT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
                                     SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_CHARGE_LEFT};
-    static constexpr Ways SPRINT = {SLOT_SPRINT, SLOT_SPRINT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
+    static constexpr Ways sprint = {SLOT_SPRINT, SLOT_SPRINT, SLOT_SIDE_RIGHT, SLOT_BACK_RIGHT,
                                     SLOT_BACK, SLOT_BACK_LEFT, SLOT_SIDE_LEFT, SLOT_SPRINT};
     const Vec2 way = Velocity(), ahead = Direction();
     if (way == Vec2{})
         return m_turning > 0 ? SLOT_TURN_LEFT : m_turning < 0 ? SLOT_TURN_RIGHT : SLOT_NONE;
     const f32 toRight = std::atan2(ahead.y * way.x - ahead.x * way.y, Vec2Dot(ahead, way)), speed = Vec2Length(way);
-    const Ways& ways = shown.state & AV_STATE_LIMPING   ? LIMP
-                       : player && speed >= SPRINTING ? SPRINT
-                       : speed < RUNNING              ? WALK
-                       : m_isInCombat                 ? CHARGE
-                                                      : RUN;
+    const Ways& ways = shown.state & AV_STATE_LIMPING   ? limp
+                       : player && speed >= sprinting ? sprint
+                       : speed < running              ? walk
+                       : m_isInCombat                 ? charge
+                                                      : run;
     return ways[MathRoundI(toRight / (PI / 4)) & 7];
 }
 
@@ -108,7 +108,7 @@ void CChar::PlayMoveOrIdle() {
 }
 
 void CChar::OnAnimationEnd() {
-    constexpr f32 SHADOW_FADE = 5;
+    constexpr f32 shadowFade = 5;
     const auto isIn = [this](AnimSlot first, AnimSlot last) { return m_slot >= first && m_slot <= last; };
     if (isIn(SLOT_REST_2, SLOT_IDLE) || isIn(SLOT_ATTACK_WAIT, SLOT_REACT) || m_slot == SLOT_LIE) {
         PlaySlot(m_slot);
@@ -127,7 +127,7 @@ void CChar::OnAnimationEnd() {
         m_actions.Clear();
         m_holdsQueue = false;
         if (m_shadow)
-            m_shadow->SetFade(SHADOW_FADE);
+            m_shadow->SetFade(shadowFade);
         m_slot = SLOT_DEAD;
         if (IsFocus())
             ClientTell(UI_MSG_FOCUS_DIED);
@@ -152,11 +152,11 @@ void CChar::PlayIdleVariation() {
 }
 
 void CChar::EnterCombatStance() {
-    constexpr f32 ALERT_SECONDS = 4;
+    constexpr f32 alertSeconds = 4;
     if (!std::exchange(m_isInCombat, true) && (m_slot == SLOT_IDLE || m_slot == SLOT_IDLE_VARIED))
         PlaySlot(SLOT_GUARD);
     m_triggers.Cancel(CombatOver);
-    m_triggers.Schedule(CombatOver, ALERT_SECONDS);
+    m_triggers.Schedule(CombatOver, alertSeconds);
 }
 
 void CChar::LeaveCombatStance() {
@@ -166,9 +166,9 @@ void CChar::LeaveCombatStance() {
 }
 
 void CChar::PlayStartPose() {
-    constexpr u32 POSES[] = {0, 0xB0C99972, 0xD5AA4667, 0x592F606E, 0x3597DD74, 0x34EEBC0B};
+    constexpr u32 poses[] = {0, 0xB0C99972, 0xD5AA4667, 0x592F606E, 0x3597DD74, 0x34EEBC0B};
     m_wasPosedAtStart = true;
-    if (shown.pose == 0 || shown.pose >= std::size(POSES) || !PlayNamed(SLOT_POSE_END, POSES[shown.pose], 0))
+    if (shown.pose == 0 || shown.pose >= std::size(poses) || !PlayNamed(SLOT_POSE_END, poses[shown.pose], 0))
         PlaySlot(SLOT_POSE_END);
 }
 
@@ -177,10 +177,10 @@ void CChar::PlayStartPose() {
 // The blow lands at a fixed part of the attack's time. A sequence that would get there too late is played faster;
 // before one that would be early the character waits.
 CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail) {
-    constexpr f32 SWING = 0.1f, MOMENT = 0.05f;
+    constexpr f32 swing = 0.1f, moment = 0.05f;
     const auto timeOf = [&](SeqEvent event) { return SeqTriggerTime(Model(), sequence.index, event); };
     const f32 ownHit = std::max(timeOf(SEQ_HIT).value_or(0), 0.001f), hit = (isSecond ? 0.4f : 0.5f) * seconds;
-    const bool waits = hit > ownHit + MOMENT;
+    const bool waits = hit > ownHit + moment;
     const auto played = [&](f32 time) { return waits ? time + hit - ownHit : time * hit / ownHit; };
     const f32 whole = played(SeqDuration(Model(), sequence.index));
 
@@ -193,14 +193,14 @@ CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSe
         PlaySlot(slot, sequence, whole);
         AvStreakCreate(trail, GetWeaponModel().get(), hit);
     }
-    m_triggers.Schedule(Swing, hit - SWING);
-    m_triggers.Schedule(TriggerKind::BeforeHit, hit - SWING + MOMENT);
+    m_triggers.Schedule(Swing, hit - swing);
+    m_triggers.Schedule(TriggerKind::BeforeHit, hit - swing + moment);
     m_triggers.Schedule(Hit, hit);
     if (const auto nock = m_held[MAIN_HAND].type == WEAPON_BOW ? timeOf(SEQ_NOCK) : std::nullopt)
         m_triggers.Schedule(Nock, played(*nock));
     if (const auto own = timeOf(SEQ_RELEASE); own || isSecond) {
         const f32 release = own ? played(*own) : hit + 0.3f * seconds;
-        m_triggers.Schedule(Swing, release - MOMENT);
+        m_triggers.Schedule(Swing, release - moment);
         m_triggers.Schedule(Release, release);
     }
     return {hit, whole};

@@ -62,7 +62,7 @@ struct Footprints {
 
 // Along the lines on which x * normal.x + y * normal.y is a multiple of the terrain's squares.
 void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
-    constexpr f32 ON_LINE = 1e-4f;
+    constexpr f32 onLine = 1e-4f;
     const Vec2 origin = {s.map.left, s.map.top};
     const auto place = [&](const TexturedVertex& v) { return Vec2Dot(Flat(v.position) - origin, normal); };
     for (size_t i = 0; i < pieces.size(); ++i) {
@@ -74,11 +74,11 @@ void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
         for (size_t k = 0; k < pieces[i].size(); ++k) {
             const TexturedVertex &a = pieces[i][k], &b = pieces[i][(k + 1) % pieces[i].size()];
             const f32 da = place(a) - line, db = place(b) - line;
-            if (da <= ON_LINE)
+            if (da <= onLine)
                 before.push_back(a);
-            if (da >= -ON_LINE)
+            if (da >= -onLine)
                 behind.push_back(a);
-            if (std::min(da, db) < -ON_LINE && std::max(da, db) > ON_LINE) {
+            if (std::min(da, db) < -onLine && std::max(da, db) > onLine) {
                 const f32 t = da / (da - db);
                 before.push_back({a.position + (b.position - a.position) * t, a.texture + (b.texture - a.texture) * t});
                 behind.push_back(before.back());
@@ -141,15 +141,15 @@ HandlePtr<HGrTexture> LoadTexture(u32 file) {
 }
 
 HandlePtr<HGrMaterial> MakeFlatMaterial() {
-    constexpr u32 ON_THE_GROUND = 4;                    // sort order
+    constexpr u32 onTheGround = 4;                      // sort order
     return MaterialOf(LoadTexture(AV_FILE_FOOTPRINTS).get(), BLEND_MULTIPLY_2X, LAYER_CLAMPED,
-                      MATERIAL_WAITS | MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED, ON_THE_GROUND);
+                      MATERIAL_WAITS | MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED, onTheGround);
 }
 
 // The ground gets brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders it is
 // the flat picture.
 HandlePtr<HGrMaterial> MakeReliefMaterial() {
-    constexpr char SHADER[] = R"(ps_1_1
+    constexpr char shader[] = R"(ps_1_1
         def c0, 0, 0, 1, 0
         def c1, 0.5, 0.5, 0.5, 1
         tex t0
@@ -158,8 +158,8 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
         sub r0, r0, r1
         add r0, r0, c1
     )";
-    constexpr u32 ON_THE_GROUND = 3, MULTIPLY_2X = 13, CLAMPED = 0xC0;         // as material files count them
-    constexpr u16 TRANSLUCENT = 0x80, IS_LIT = 0x2;
+    constexpr u32 onTheGround = 3, multiply2x = 13, clamped = 0xC0;            // as material files count them
+    constexpr u16 translucent = 0x80, isLit = 0x2;
     GrMatWritePass pass;
     pass.stages = {{0, {{D3DSAMP_ADDRESSU, D3DTADDRESS_CLAMP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_CLAMP},
                         {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
@@ -168,12 +168,12 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
                          {D3DRS_DESTBLEND, D3DBLEND_SRCCOLOR}};
     pass.words = {0, DX9_TEX_LIGHT | DX9_TEX_TANGENT_SPACE | DX9_TEX_TO_COLOR};
     pass.flags = DX9_PASS_NO_DEPTH_WRITE | DX9_PASS_FOG_GREY;
-    pass.pixel = {SHADER, {}};
+    pass.pixel = {shader, {}};
     GrMatWriteDesc desc;
     desc.textureCount = 2;
-    desc.sortOrder = ON_THE_GROUND;
-    desc.flags = TRANSLUCENT | IS_LIT;
-    desc.layers = {{.op = MULTIPLY_2X, .flags = CLAMPED, .texture = 1}};
+    desc.sortOrder = onTheGround;
+    desc.flags = translucent | isLit;
+    desc.layers = {{.op = multiply2x, .flags = clamped, .texture = 1}};
     desc.techniques = {{"low", {pass}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
     const HandlePtr<HGrTexture> bumps = LoadTexture(AV_FILE_FOOTPRINT_BUMPS), flat = LoadTexture(AV_FILE_FOOTPRINTS);
@@ -185,11 +185,11 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
 // What the ground makes of a print: how deep it looks, and which row of the texture it is from.
 struct PrintLook { f32 depth; u32 row; };
 PrintLook LookOn(u32 ground) {
-    constexpr f32 DEPTHS[] = {0, 1, 1, 4, 4, 1, 0.1f, 4, 1, 1, 2, 0.15f, 4};  // for each four kinds of surface
-    constexpr u32 SNOW = 12;
+    constexpr f32 depths[] = {0, 1, 1, 4, 4, 1, 0.1f, 4, 1, 1, 2, 0.15f, 4};  // for each four kinds of surface
+    constexpr u32 snow = 12;
     if (!s.hasRelief)
         return {1, std::ranges::count(SOFT_GROUNDS, ground) ? 0u : 1u};
-    return {ground / 4 < std::size(DEPTHS) ? DEPTHS[ground / 4] : 1, ground / 4 == SNOW ? 1u : 0u};
+    return {ground / 4 < std::size(depths) ? depths[ground / 4] : 1, ground / 4 == snow ? 1u : 0u};
 }
 
 }  // namespace
@@ -207,11 +207,11 @@ void AvFootprintInit() {
 void AvFootprintShutdown() { s = {}; }
 
 void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRight, bool isSlim) {
-    constexpr f32 LEAST_STEP = 3, ABOVE_GROUND = 1;
+    constexpr f32 leastStep = 3, aboveGround = 1;
     const f32 length = 7 * scale;
     const Vec2 at = point.Flat();
     if (at.x - length < s.map.left || at.x + length > s.map.right || at.y - length < s.map.top ||
-        at.y + length > s.map.bottom || Vec2Length(at - s.last) < LEAST_STEP)
+        at.y + length > s.map.bottom || Vec2Length(at - s.last) < leastStep)
         return;
     s.last = at;
     const u32 ground = MapGetSurfaceKind(point);
@@ -242,7 +242,7 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
         CutAlong(pieces, normal);
     for (Polygon& piece : pieces)
         for (TexturedVertex& vertex : piece)
-            vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - ABOVE_GROUND;
+            vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - aboveGround;
 
     print.tangent = aside * depth;                      // the ways of the texture's coordinates
     print.binormal = -ahead * depth;

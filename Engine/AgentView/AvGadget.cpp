@@ -30,8 +30,8 @@ u32 PlayFlags(u32 flags, u32 shows) {
 }  // namespace
 
 CGadget::CGadget(u32 agent, const AvGadgetLook& look) : CAgent(agent, KIND), typeFlags(look.typeFlags) {
-    constexpr u32 LARGEST_PERCENT = 255;
-    SetModel(FigureModelOfFile(look.modelFile, Position()), f32(std::min(look.scalePercent, LARGEST_PERCENT)) / 100);
+    constexpr u32 largestPercent = 255;
+    SetModel(FigureModelOfFile(look.modelFile, Position()), f32(std::min(look.scalePercent, largestPercent)) / 100);
     ModelSetLayer(Model(), GR_LAYER_PROPS);
     Deactivate(0);
 }
@@ -58,8 +58,8 @@ bool CGadget::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) 
 }
 
 std::optional<f32> CGadget::CategoryTest(u32 mask) const {
-    constexpr u32 SELECTABLE = 0x2 | 0x4;
-    return mask & KIND && typeFlags & SELECTABLE && !m_isDisabled ? std::optional(0.0f) : std::nullopt;
+    constexpr u32 selectable = 0x2 | 0x4;
+    return mask & KIND && typeFlags & selectable && !m_isDisabled ? std::optional(0.0f) : std::nullopt;
 }
 
 CAgent::Label CGadget::GetLabel(bool) {
@@ -109,8 +109,8 @@ void CGadget::QueueProjectileHit(const ActionChar& hit) {
 }
 
 void CGadget::OnTrigger(CTrigger& trigger) {
-    constexpr u32 LINK_MUZZLE = 0x884E;
-    constexpr f32 PROBE = 5;
+    constexpr u32 linkMuzzle = 0x884E;
+    constexpr f32 probe = 5;
     if (trigger.kind == TriggerKind::Opened)
         ItemsAppearFrom(agent);
     for (ActionChar& action : trigger.actions) {
@@ -118,8 +118,8 @@ void CGadget::OnTrigger(CTrigger& trigger) {
             CChar::ReleaseEffects(action);
             continue;
         }
-        const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, PROBE)};
-        ProjLaunch(EffectFile(action.id), GetAttachPoint(LINK_MUZZLE), end, action.seconds, 0);
+        const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probe)};
+        ProjLaunch(EffectFile(action.id), GetAttachPoint(linkMuzzle), end, action.seconds, 0);
         m_triggers.Schedule(TriggerKind::Arrival, action.seconds, 0, action.key);
     }
 }

@@ -41,7 +41,7 @@ std::vector<Waiting> s_waiting;
 GhostId s_plantedFlags[AV_FLAGS], s_moveMarker;
 
 void CGhost::Follow() {
-    constexpr f32 ABOVE_WATER = 0.5f;
+    constexpr f32 aboveWater = 0.5f;
     const CAgent *from = FindAgent(source), *to = FindAgent(target);
     if (from) {
         const u32 link = from->WasDrawn() ? ModelGetAttachLocation(model.get()) : 0;
@@ -56,7 +56,7 @@ void CGhost::Follow() {
             position = LinkPointFind(from->Model(), link).value_or(position);
         }
         if (flags & GHOST_ON_WATER)
-            position.z = MapGetWaterHeight() - ABOVE_WATER;
+            position.z = MapGetWaterHeight() - aboveWater;
     }
     if (Vec2 way = to && !isBeam ? Flat(to->Position() - position) : Vec2{}; way.Normalize())
         direction = way;
@@ -75,7 +75,7 @@ CGhost& Add(HandlePtr<HModel> model, u32 sequence, f32 seconds, const Vec3& posi
 }
 
 void Complete(const PendingGhost& pending) {
-    constexpr u32 LINK_BOTH_HANDS = 0x1D0CF4FE;
+    constexpr u32 linkBothHands = 0x1D0CF4FE;
     const CAgent* owner = FindAgent(pending.owner);
     const Vec3 position = pending.position                  ? *pending.position
                           : !owner                          ? Vec3{}
@@ -95,8 +95,8 @@ void Complete(const PendingGhost& pending) {
             ModelSetLayer(child, GR_LAYER_EFFECTS);
             ModelAttach(owner->Model(), at, child, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
         };
-        hang(model.get(), link == LINK_BOTH_HANDS ? LINK_LEFT_HAND : link);
-        if (link == LINK_BOTH_HANDS)
+        hang(model.get(), link == linkBothHands ? LINK_LEFT_HAND : link);
+        if (link == linkBothHands)
             hang(create().get(), LINK_RIGHT_HAND);
         return;
     }
@@ -160,10 +160,10 @@ void GhostReleaseWater(u32 agent) {
 }
 
 void GhostTick() {
-    constexpr f64 LONGEST_WAIT = 10;
+    constexpr f64 longestWait = 10;
     std::erase_if(s_waiting, [](const Waiting& waiting) {
         if (!ModelFileIsReady(waiting.ghost.file))
-            return ClockNow() - waiting.since > LONGEST_WAIT;
+            return ClockNow() - waiting.since > longestWait;
         Complete(waiting.ghost);
         return true;
     });
@@ -191,9 +191,9 @@ void GhostShutdown() {
 using namespace IAgentView;
 
 void AgentViewPlaceFlag(u32 flag, const MapPoint& point) {
-    constexpr u32 FILES[] = {AV_FILE_FLAG_PARTY, AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3};
+    constexpr u32 files[] = {AV_FILE_FLAG_PARTY, AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3};
     AgentViewRemoveFlag(flag);
-    s_plantedFlags[flag] = PlaceOnGround(flag < std::size(FILES) ? FILES[flag] : AV_FILE_FLAG_1, NEVER, point);
+    s_plantedFlags[flag] = PlaceOnGround(flag < std::size(files) ? files[flag] : AV_FILE_FLAG_1, NEVER, point);
 }
 
 void AgentViewRemoveFlag(u32 flag) {

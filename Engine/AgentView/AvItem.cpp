@@ -54,18 +54,18 @@ CItem::CItem(u32 agent, u32 item) : CAgent(agent, KIND), item(item) {
 }
 
 void CItem::BuildModel() {
-    constexpr u32 SEQUENCE_LYING = 0x303E5306, SLOT_DYED = 1;
+    constexpr u32 sequenceLying = 0x303E5306, slotDyed = 1;
     const ItemInfo info = InfoOf(item);
     HandlePtr<HModel> model(info.flags & IS_PIECE ? CompositeCreateItemModel(item, Position()) : nullptr);
     if (!model) {
         model = FigureModelOfFile(info.model, Position());
-        const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), SLOT_DYED, nullptr));
+        const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), slotDyed, nullptr));
         if (texture && !ConstColorIsDefault(info.color, info.flags)) {
             const ColorTransform dye = ConstItemColorTransform(info.color, info.flags, info.look);
             GrTextureAdjust(texture.get(), dye.brightness, dye.contrast, dye.hue, dye.saturation, dye.lightness);
         }
     }
-    ModelPlaySequenceById(model.get(), SEQUENCE_LYING, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
+    ModelPlaySequenceById(model.get(), sequenceLying, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
     EndThrow();
     SetModel(std::move(model));
 }
@@ -139,10 +139,10 @@ void CItem::Update(f32 seconds) {
 }
 
 bool CItem::Render(bool isCulled, f32 seconds, std::vector<HGrModel>& models) {
-    constexpr u32 TYPE_BUNDLE = 6, TYPE_QUEST = 21;
+    constexpr u32 typeBundle = 6, typeQuest = 21;
     if (isCulled || !m_isShown)
         return false;
-    if (const u32 type = InfoOf(item).type; AgentViewIsCinematic() && type != TYPE_BUNDLE && type != TYPE_QUEST)
+    if (const u32 type = InfoOf(item).type; AgentViewIsCinematic() && type != typeBundle && type != typeQuest)
         return false;
     UpdateAlpha();
     if (!Alpha())
@@ -167,7 +167,7 @@ std::optional<f32> CItem::CategoryTest(u32 mask) const {
 }
 
 CAgent::Label CItem::GetLabel(bool withDescription) {
-    constexpr u32 TEXT_RESERVED = 2502;
+    constexpr u32 textReserved = 2502;
     if (!ItCliItemExists(item))
         return {};
     const GrColor color = IsReserved() ? 0xFF808080 : 0;
@@ -177,7 +177,7 @@ CAgent::Label CItem::GetLabel(bool withDescription) {
         return label;
     label.description = ItCliGetItemName(item, ITEM_NAME_ALL);
     if (AgentViewGetKind(m_owner) == AV_KIND_CHARACTER) {
-        const char16_t* owner = TextEncodeIdArgs(TEXT_RESERVED, {{TextCoded1, CharCliGetAgentName(m_owner)}});
+        const char16_t* owner = TextEncodeIdArgs(textReserved, {{TextCoded1, CharCliGetAgentName(m_owner)}});
         label.description = label.description ? TextConcat(label.description, owner) : owner;
     }
     return label;

@@ -68,10 +68,10 @@ void SetHidden(bool on) {
 }  // namespace
 
 void ManagerInit() {
-    constexpr u32 CELL_FACTOR = 8;
+    constexpr u32 cellFactor = 8;
     ASSERT(!s.exists && MapContextExists());
     s.exists = true;
-    s.partition.Init(MapGetRect(), CELL_FACTOR);
+    s.partition.Init(MapGetRect(), cellFactor);
     s.focusAgent = s.focusPoint = s.labelMask = s.nearLabelMask = 0;
     s.referencePoint = {};
 }

@@ -39,7 +39,7 @@ using namespace IAgentView;
 
 void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std::span<const u32> colors,
                       std::span<const u32> flags) {
-    constexpr f32 SCALE = 2.5f;
+    constexpr f32 scale = 2.5f;
     ASSERT(slot < MANNEQUINS && colors.size() == items.size() && flags.size() == items.size());
     if (!ManagerExists())
         return;
@@ -58,7 +58,7 @@ void MannequinSetLook(u32 slot, u32 appearance, std::span<const u32> items, std:
     DnRequestFiles(u32(files.size()), files.data(), DN_HIGH);
     mannequin.Place();
     ModelPlaySequenceById(model, SEQUENCE_STANDING, MODEL_SEQ_NO_BLEND);
-    ModelSetScale(model, SCALE);
+    ModelSetScale(model, scale);
 }
 
 void MannequinPlace(u32 slot, const Vec3& position, Vec2 facing) {

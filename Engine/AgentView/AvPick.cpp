@@ -21,15 +21,15 @@ struct Round {
 
 // Lower for who is nearer and more in front; nothing for who is out of the question.
 std::optional<f32> Score(u32 agent) {
-    constexpr f32 PER_HALF_TURN = 10, PER_PRIORITY = 750, WORST = 4500;
+    constexpr f32 perHalfTurn = 10, perPriority = 750, worst = 4500;
     const CAgent *view = FindAgent(agent), *focus = FindAgent(AgentViewGetFocusAgent());
     const std::optional<f32> priority = view && focus ? view->CategoryTest(s_round.mask) : std::nullopt;
     if (!priority)
         return {};
     const Vec2 to = Flat(view->Position() - focus->Position()), ahead = focus->Direction();
     const f32 angle = std::fabs(std::atan2(ahead.x * to.y - ahead.y * to.x, Vec2Dot(ahead, to)));
-    const f32 score = angle / PI * PER_HALF_TURN + PER_PRIORITY * *priority + Vec2Length(to);
-    return score <= WORST ? std::optional(score) : std::nullopt;
+    const f32 score = angle / PI * perHalfTurn + perPriority * *priority + Vec2Length(to);
+    return score <= worst ? std::optional(score) : std::nullopt;
 }
 
 u32 StepRound(u32 mask, bool isBackward) {
@@ -95,8 +95,8 @@ u32 AgentViewTargetPrev(u32 mask) { return StepRound(mask, true); }
 // A body that the ray passes counts before whatever is drawn of a figure beyond its body. Who stands between the camera
 // and its subject is only found by what is drawn.
 u32 AgentViewPick(u32 mask, Vec2 screen) {
-    constexpr f32 PER_PRIORITY = 200, NEAREST_PART = 20, WITHOUT_FOCUS = 500, SPREAD = 0.01f;
-    constexpr f32 HOVER_BEGINS = 0.025f, HOVER_ENDS = 0.125f;       // so that a name doesn't flicker
+    constexpr f32 perPriority = 200, nearestPart = 20, withoutFocus = 500, spread = 0.01f;
+    constexpr f32 hoverBegins = 0.025f, hoverEnds = 0.125f;         // so that a name doesn't flicker
     Vec3 origin, end;
     GrTransUnproject(origin, false, screen);
     GrTransUnproject(end, true, screen);
@@ -104,7 +104,7 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
     f32 length = VIEW_DISTANCE;
     MapIntersectTerrain(origin, direction, length);
     const auto* focus = FindAgent(AgentViewGetFocusAgent());
-    const f32 nearestBody = focus ? 0.9f * Vec3Length(focus->Position() - origin) : WITHOUT_FOCUS;
+    const f32 nearestBody = focus ? 0.9f * Vec3Length(focus->Position() - origin) : withoutFocus;
 
     struct Best {
         u32 agent = 0;
@@ -112,12 +112,12 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
     } body, part;
     for (auto& [agent, view] : AllViews()) {
         const std::optional<f32> priority = IsVisible(*view) && view->Alpha() ? view->CategoryTest(mask) : std::nullopt;
-        const f32 tolerance = view->Has(VIEW_HOVERED) ? HOVER_ENDS : HOVER_BEGINS;
+        const f32 tolerance = view->Has(VIEW_HOVERED) ? hoverEnds : hoverBegins;
         view->SetFlag(VIEW_HOVERED, priority && IsShown() && view->HitCylinder(origin, direction, length, tolerance));
         if (!priority)
             continue;
         const auto consider = [&, agent = agent](Best& best, f32 distance, f32 nearest) {
-            const f32 score = std::min(length, PER_PRIORITY * *priority + distance);
+            const f32 score = std::min(length, perPriority * *priority + distance);
             if (score > nearest && score <= best.score)
                 best = {agent, score};
         };
@@ -125,8 +125,8 @@ u32 AgentViewPick(u32 mask, Vec2 screen) {
             consider(body, distance, nearestBody);
         if (!body.agent)
             for (const auto& model : DrawnModels(*view))
-                if (f32 distance = length; GrModelIntersectRay(model.get(), origin, direction, SPREAD, distance))
-                    consider(part, distance, NEAREST_PART);
+                if (f32 distance = length; GrModelIntersectRay(model.get(), origin, direction, spread, distance))
+                    consider(part, distance, nearestPart);
     }
     return body.agent ? body.agent : part.agent;
 }

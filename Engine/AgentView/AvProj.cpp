@@ -22,46 +22,46 @@ std::vector<Projectile> s_projectiles;
 }  // namespace
 
 std::optional<ProjArc> ProjPlanArc(const Vec3& start, const Vec3& end, f32 seconds, std::span<const Vec3> ground) {
-    constexpr f32 USUAL_GRAVITY = 720, MOST_GRAVITY = 7200, FASTEST_RISE = 5000, STRAIGHT_SECONDS = 0.25f;
+    constexpr f32 usualGravity = 720, mostGravity = 7200, fastestRise = 5000, straightSeconds = 0.25f;
     const Vec2 way = Flat(end - start);
     const f32 length = Vec2Length(way);
     if (ground.empty() || length == 0)
         return {};
     const f32 drop = std::min(ground.back().z, end.z) - start.z;
-    f32 gravity = USUAL_GRAVITY;
-    for (const Vec3& point : ground.first(seconds > STRAIGHT_SECONDS ? ground.size() - 1 : 0)) {
+    f32 gravity = usualGravity;
+    for (const Vec3& point : ground.first(seconds > straightSeconds ? ground.size() - 1 : 0)) {
         // At the time t the arc lies gravity * t * (seconds - t) above the straight line.
         const f32 t = seconds * Vec2Length(Flat(point - start)) / length, bulge = t * (seconds - t);
         if (bulge > 0)
-            gravity = std::max(gravity, std::min((start.z + drop * t / seconds - point.z) / bulge, MOST_GRAVITY));
+            gravity = std::max(gravity, std::min((start.z + drop * t / seconds - point.z) / bulge, mostGravity));
     }
     const f32 rise = drop / seconds - gravity * seconds;
-    if (!(std::fabs(rise) <= FASTEST_RISE))
+    if (!(std::fabs(rise) <= fastestRise))
         return {};
     return ProjArc{start, {way.x / seconds, way.y / seconds, rise}, gravity};
 }
 
 void ProjLaunch(u32 file, const Vec3& start, const Vec3& end, f32 seconds, u32 streak) {
-    constexpr f32 SHORTEST = 12, LONGEST = 5000;
-    constexpr u32 SEQUENCE_FLYING = 0xF60D3909;
+    constexpr f32 shortest = 12, longest = 5000;
+    constexpr u32 sequenceFlying = 0xF60D3909;
     const f32 length = Vec2Length(Flat(end - start));
     std::vector<Vec3> ground;
-    if (!(length >= SHORTEST && length <= LONGEST) || seconds <= 0 || !ModelFileIsReady(file) ||
+    if (!(length >= shortest && length <= longest) || seconds <= 0 || !ModelFileIsReady(file) ||
         !MapQueryTerrainLine(Flat(start), Flat(end), ground))
         return;
     const std::optional<ProjArc> arc = ProjPlanArc(start, end, seconds, ground);
     if (HandlePtr<HModel> model = arc ? ModelOfFile(file, start) : nullptr) {
-        ModelPlaySequenceById(model.get(), SEQUENCE_FLYING, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
+        ModelPlaySequenceById(model.get(), sequenceFlying, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
         s_projectiles.push_back({std::move(model), *arc, seconds, streak});
     }
 }
 
 void ProjCollectModels(std::vector<HGrModel>& models, f32 seconds) {
-    constexpr f32 TOO_LATE = 1;
+    constexpr f32 tooLate = 1;
     std::erase_if(s_projectiles, [&](Projectile& p) {
         p.elapsed += seconds;
         if (p.elapsed > p.seconds) {
-            if (p.elapsed - p.seconds < TOO_LATE)
+            if (p.elapsed - p.seconds < tooLate)
                 AvSoundPlayModelSlot(p.model.get(), SOUND_IMPACT, p.arc.At(p.seconds), false);
             return true;
         }

@@ -60,16 +60,16 @@ void SelectSet(u32 target, u32 secondary) {
 // An enemy counts for standing close, or for standing where the camera looks. The one that was chosen last is kept
 // against one that is only a little better.
 u32 FindFacing() {
-    constexpr f32 REACH = 1250, CLOSE = 168, HORIZON = 12500;
+    constexpr f32 reach = 1250, close = 168, horizon = 12500;
     const f32 loyalty = 1 + 0.1f * s.cooldown / SWITCH_COOLDOWN;
     u32 best = 0;
     f32 bestScore = 0;
     for (auto& [agent, view] : AllViews()) {
         const Vec2 to = Flat(view->Position() - GetReferencePoint());
         const f32 distance = Vec2Length(to);
-        if (distance > REACH || !view->CategoryTest(AV_ENEMIES | AV_NO_DEAD))
+        if (distance > reach || !view->CategoryTest(AV_ENEMIES | AV_NO_DEAD))
             continue;
-        const f32 near = std::max(1 - distance / CLOSE, 0.0f), far = 1 - distance / HORIZON;
+        const f32 near = std::max(1 - distance / close, 0.0f), far = 1 - distance / horizon;
         const f32 ahead = std::max(2 * Vec2Dot(Vec2Normalize(to), CameraLookFlat()) - 1, 0.0f);
         f32 score = (1 - (1 - near) * (1 - near)) * 0.2f + near + ahead * ahead * ahead * (far - near);
         if (agent == s.secondary)
@@ -83,13 +83,13 @@ u32 FindFacing() {
 }
 
 u32 FindNear() {
-    constexpr u32 USABLE =
+    constexpr u32 usable =
         AV_RESIDENTS | AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_DEAD | AV_NO_RESERVED_ITEMS | AV_NO_FOCUS;
     u32 best = 0;
     f32 reach = 200;
     for (auto& [agent, view] : AllViews())
         if (const f32 distance = Vec3Length(view->Position() - GetReferencePoint());
-            distance < reach && view->CategoryTest(USABLE)) {
+            distance < reach && view->CategoryTest(usable)) {
             best = agent;
             reach = distance;
         }

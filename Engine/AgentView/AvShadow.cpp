@@ -63,8 +63,8 @@ GrColor ShadowColor(f32 strength) {
 }  // namespace
 
 void CShadow::Init() {
-    constexpr f32 DEGREE = PI / 180;
-    const f32 elevation = std::clamp(MapGetLight(1).sunAngle, 40 * DEGREE, 85 * DEGREE);
+    constexpr f32 degree = PI / 180;
+    const f32 elevation = std::clamp(MapGetLight(1).sunAngle, 40 * degree, 85 * degree);
     s.sunSine = std::sin(elevation);
     s.sunCosine = std::cos(elevation);
     s.blob.reset(GrTextureCreateFromFile(FileIdToName(AV_FILE_SHADOW), GR_TEX_SINGLE_LEVEL));
@@ -180,8 +180,8 @@ bool CShadow::Update(HModel model, const Vec3& position, u32 plane, f32 seconds,
 
 // The room for the picture grows at once and shrinks seldom, or the shadow would swim with each movement.
 void CShadow::Measure(std::span<const HGrModel> parts) {
-    constexpr f32 MARGIN = 10;
-    constexpr u32 FRAMES_TO_SHRINK = 500;
+    constexpr f32 margin = 10;
+    constexpr u32 framesToShrink = 500;
     if (parts.empty())
         return;
     f32  reach = 0;
@@ -190,11 +190,11 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
     const Extent now = {std::clamp(reach, 1.0f, WIDEST),
                         std::clamp(m_position.z - std::min(heights.x, heights.y), 1.0f, TALLEST)};
     if (now.radius > m_extent.radius || now.height > m_extent.height) {
-        m_extent = {now.radius > m_extent.radius ? now.radius + MARGIN : m_extent.radius,
-                    now.height > m_extent.height ? now.height + MARGIN : m_extent.height};
+        m_extent = {now.radius > m_extent.radius ? now.radius + margin : m_extent.radius,
+                    now.height > m_extent.height ? now.height + margin : m_extent.height};
     } else {
         m_largest = {std::max(m_largest.radius, now.radius), std::max(m_largest.height, now.height)};
-        if (++m_steadyFrames < FRAMES_TO_SHRINK)
+        if (++m_steadyFrames < framesToShrink)
             return;
         m_extent = m_largest;
     }
@@ -211,15 +211,15 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
 // White on black: a fog that begins at the eye hides all colours. The border stays black, since the ground around the
 // shadow repeats it.
 void CShadow::Draw(std::span<const HGrModel> parts) {
-    constexpr f32 DEPTH = 25000, BORDER = 2.6f / SCRATCH_SIZE, NEAR = 1.0f / 1024;
+    constexpr f32 depth = 25000, border = 2.6f / SCRATCH_SIZE, NEAR = 1.0f / 1024;
     const f32 halfHeight = m_extent.height / 2, halfWidth = s.sunCosine * halfHeight + s.sunSine * m_extent.radius;
     const Vec3 target = m_position + UP * halfHeight;
     for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
         GrTransPush(stack);
         GrTransIdentity(stack);
     }
-    GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, DEPTH);
-    GrTransLookAt(GR_TRANS_VIEW, target - Vec3{s.sunCosine, 0, s.sunSine} * (DEPTH / 2), target, {0, 1, 0});
+    GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, depth);
+    GrTransLookAt(GR_TRANS_VIEW, target - Vec3{s.sunCosine, 0, s.sunSine} * (depth / 2), target, {0, 1, 0});
     GrModelsCaptureView(u32(parts.size()), parts.data());
     for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
         GrTransPop(stack, 1);
@@ -229,7 +229,7 @@ void CShadow::Draw(std::span<const HGrModel> parts) {
     GrDevSetRenderTarget(nullptr, s.scratch.get(), false);
     GrDevSetViewport(nullptr, {0, 0, 1, 1});
     GrDevClear(nullptr, DDI_CLEAR_COLOR, 0);
-    GrDevSetViewport(nullptr, {BORDER, BORDER, 1 - BORDER, 1 - BORDER});
+    GrDevSetViewport(nullptr, {border, border, 1 - border, 1 - border});
     GrDevRenderModels(nullptr, u32(parts.size()), parts.data(), 1);
     GrDevPopFog(nullptr);
 

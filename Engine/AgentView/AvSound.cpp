@@ -59,12 +59,12 @@ u32 RandomSetBit(u32 mask) {
 
 // Counts a blow, and tells whether there have been many of late.
 bool IsCrowded() {
-    constexpr size_t MANY = 16;
-    constexpr f64 WINDOW = 6;
+    constexpr size_t many = 16;
+    constexpr f64 window = 6;
     s_hitTimes.push_back(ClockNow());
-    if (s_hitTimes.size() > MANY)
+    if (s_hitTimes.size() > many)
         s_hitTimes.pop_front();
-    return s_hitTimes.size() == MANY && ClockNow() - s_hitTimes.front() < WINDOW;
+    return s_hitTimes.size() == many && ClockNow() - s_hitTimes.front() < window;
 }
 
 }  // namespace
@@ -72,16 +72,16 @@ bool IsCrowded() {
 void AvSoundReset() { s_hitTimes.clear(); }
 
 u32 MaterialWordOf(u32 classFlags) {
-    constexpr u32 CLASS_FLAGS[] = {0x1, 0x800, 0x400, 0, 0x2000, 0x10, 0x8, 0x80, 0x100, 0x4000}, FLESH = 0x8;
+    constexpr u32 CLASS_FLAGS[] = {0x1, 0x800, 0x400, 0, 0x2000, 0x10, 0x8, 0x80, 0x100, 0x4000}, flesh = 0x8;
     u32 word = 0;
     for (u32 bit = 0; bit < std::size(CLASS_FLAGS); ++bit)
         word |= classFlags & CLASS_FLAGS[bit] ? 1u << bit : 0;
-    return word ? word : FLESH;
+    return word ? word : flesh;
 }
 
 u32 HitKindForDamage(u32 damageType) {
-    constexpr u32 KINDS[] = {3, 3, 3, 9, 12, 13, 8, 10, 14, 3, 3, 11};
-    return damageType < std::size(KINDS) ? KINDS[damageType] : HIT_BLUNT;
+    constexpr u32 kinds[] = {3, 3, 3, 9, 12, 13, 8, 10, 14, 3, 3, 11};
+    return damageType < std::size(kinds) ? kinds[damageType] : HIT_BLUNT;
 }
 
 void AvSoundPlayHit(const HitSound& hit) {
@@ -107,22 +107,22 @@ void AvSoundPlayHit(const HitSound& hit) {
 }
 
 void AvSoundPlayScripted(u32 kind, u32 materials, u32 outcome, const Vec3& position, bool isOwn) {
-    constexpr u32 FILE = 276806, KIND = 0x590BA63D, OUTCOME = 0x590BC47E, MATERIAL = 0x590BC668;
+    constexpr u32 FILE = 276806, KIND = 0x590BA63D, OUTCOME = 0x590BC47E, material = 0x590BC668;
     PlayScript(FileIdToName(FILE), position, 0, isOwn,
-               {{KIND, kind}, {OUTCOME, outcome}, {MATERIAL, MathHighBit(materials)}});
+               {{KIND, kind}, {OUTCOME, outcome}, {material, MathHighBit(materials)}});
 }
 
 // Heard shortly before it arrives, and near where it does.
 void AvSoundPlayFlight(const Vec3& from, const Vec3& to, f32 seconds, bool isOwn) {
-    constexpr u32 FILE = 301114, DELAY_MS = 0xF604410C;
+    constexpr u32 FILE = 301114, delayMs = 0xF604410C;
     PlayScript(FileIdToName(FILE), from + (to - from) * 0.9f, 0, isOwn,
-               {{DELAY_MS, u32(std::max(100.0f, (seconds - 0.22f) * 1000))}});
+               {{delayMs, u32(std::max(100.0f, (seconds - 0.22f) * 1000))}});
 }
 
 void AvSoundPlayStep(u32 materials, const Vec3& position, bool isOwn) {
-    constexpr struct { u32 material, file; } STEPS[] = {{0x20, 230139}, {0x2, 230040}, {0x200, 230106}, {0x40, 230073}};
-    const auto step = std::ranges::find_if(STEPS, [&](auto& row) { return materials & row.material; });
-    if (step != std::end(STEPS) && SndGetQualityLevel() >= (isOwn ? 1 : 2))
+    constexpr struct { u32 material, file; } steps[] = {{0x20, 230139}, {0x2, 230040}, {0x200, 230106}, {0x40, 230073}};
+    const auto step = std::ranges::find_if(steps, [&](auto& row) { return materials & row.material; });
+    if (step != std::end(steps) && SndGetQualityLevel() >= (isOwn ? 1 : 2))
         AvSoundPlayFile(step->file, position, isOwn);
 }
 

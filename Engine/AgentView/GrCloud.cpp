@@ -200,9 +200,9 @@ HGrCloud GrCloudCreate(const GrCloudDesc& desc) {
 }
 
 bool GrCloudAddEmitter(HGrCloud handle, const GrEmitterDesc& desc) {
-    constexpr f32 MOST_IN_A_LIFE = 100'000;
+    constexpr f32 mostInALife = 100'000;
     CGrCloud& cloud = Get(handle);
-    const bool isSensible = desc.interval * MOST_IN_A_LIFE >= cloud.desc.lifetime.max && std::isfinite(desc.interval) &&
+    const bool isSensible = desc.interval * mostInALife >= cloud.desc.lifetime.max && std::isfinite(desc.interval) &&
                             desc.mass.min > 0 && IsFinite(desc.velocity) &&
                             std::ranges::all_of(std::array{desc.radius, desc.pathSpeed, desc.outwardSpeed,
                                                            desc.randomSpeed, desc.mass}, &GrRange::IsSensible);

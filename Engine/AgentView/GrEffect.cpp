@@ -20,9 +20,9 @@ f32 GrRange::Random() const { return min == max ? min : min + RandomFloat() * (m
 
 template <typename T>
 void GrLifeTable<T>::Set(std::span<const GrKey<T>> keys, f32 lifetime, u32 mostEntries) {
-    constexpr f32 ENTRIES_PER_SECOND = 60;
+    constexpr f32 entriesPerSecond = 60;
     ASSERT(!keys.empty() && lifetime > 0);
-    const u32 last = keys.size() > 1 ? u32(std::min(lifetime * ENTRIES_PER_SECOND, f32(mostEntries - 1))) : 0;
+    const u32 last = keys.size() > 1 ? u32(std::min(lifetime * entriesPerSecond, f32(mostEntries - 1))) : 0;
     m_rate = f32(last) / lifetime;
     m_values.clear();
     for (u32 entry = 0, key = 0; entry <= last; ++entry) {
@@ -57,11 +57,11 @@ Vec3 RandomVectorInHemisphere(const GrRange& length, const Vec3& side) {
 void CGrEffect::OutputVertices(u32 vertexCount, void* vertices, FvfWord word, u32 indexCount, u16* indices,
                                const GrMatrix34* matrices, const GrMatrix34& view, bool& preTransformed,
                                u32 drawFlags) {
-    constexpr u32 HALVES_COLORS = 0x2000, NEEDS_ORDER = 0xE0000;
+    constexpr u32 halvesColors = 0x2000, needsOrder = 0xE0000;
     ASSERT(word == Vertex::FORMAT && vertexCount == GetVertexCount() && indexCount == GetIndexCount());
     const std::span out(static_cast<Vertex*>(vertices), vertexCount);
-    Output(out.data(), indices, matrices[0], view, drawFlags & NEEDS_ORDER);
-    if (drawFlags & HALVES_COLORS)
+    Output(out.data(), indices, matrices[0], view, drawFlags & needsOrder);
+    if (drawFlags & halvesColors)
         for (Vertex& vertex : out)
             vertex.color = vertex.color >> 1 & 0x7F7F7F7F;
     preTransformed = true;

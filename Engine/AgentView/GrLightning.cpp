@@ -119,11 +119,11 @@ HGrLightning GrLightningCreate(const GrLightningDesc& desc) {
 }
 
 bool GrLightningAddSource(HGrLightning handle, const GrBoltEnd& end, f32 interval, u32 targetMask) {
-    constexpr f32 SHORTEST = 0.01f;
+    constexpr f32 shortest = 0.01f;
     std::vector<Source>& sources = Get(handle).sources;
     if (sources.size() == MOST_ENDS || !end.radius.IsSensible() || !std::isfinite(interval))
         return false;
-    interval = std::max(interval, SHORTEST);
+    interval = std::max(interval, shortest);
     sources.push_back({end, interval, RandomFloat() * interval, targetMask});
     return true;
 }
@@ -155,8 +155,8 @@ void GrLightningSetTarget(HGrLightning handle, u32 target, const Vec3& position)
 }
 
 void GrLightningSetColors(HGrLightning handle, std::span<const GrKey<GrColor>> keys) {
-    constexpr u32 MOST_ENTRIES = 16;
-    Get(handle).colors.Set(keys, Get(handle).desc.lifetime.max, MOST_ENTRIES);
+    constexpr u32 mostEntries = 16;
+    Get(handle).colors.Set(keys, Get(handle).desc.lifetime.max, mostEntries);
 }
 
 bool GrLightningUpdate(HGrLightning handle, u32 sourceMask, f32 seconds, u32 targetMask) {

@@ -69,11 +69,11 @@ void Fade(f32 target, f32 seconds) {
 
 // Twice the product with a grey above the middle.
 HGrModel Brightening() {
-    constexpr u32 LAST = 15;                            // sort order
+    constexpr u32 last = 15;                            // sort order
     if (!s_brightening) {
         const HandlePtr<HGrTexture> white(GrTextureCreateSolidDefault(0xFFFFFFFF));
         s_brightening.reset(GrModelCreateQuad(
-            {0, 0, 1, 1}, 1, 0, MaterialOf(white.get(), BLEND_MULTIPLY_2X, LAYER_TINTED, MATERIAL_FLAT, LAST).get()));
+            {0, 0, 1, 1}, 1, 0, MaterialOf(white.get(), BLEND_MULTIPLY_2X, LAYER_TINTED, MATERIAL_FLAT, last).get()));
         ModelFillTarget(s_brightening.get());
     }
     const u8 grey = u8(std::min((s.mode ? 0.125f : 0.25f) * s.look.bloom * 255 + 128, 255.0f));
@@ -88,11 +88,11 @@ void Render(const std::vector<HGrModel>& models, u32 pass) {
 }  // namespace
 
 void PostProcManagerInit() {
-    constexpr u32 NEEDED = DX_CAP_TARGETS | DX_CAP_ANY_TEXTURE_SIZE, UNFIT = DX_CAP_DIRECT3D_8;
-    constexpr u32 LEAST_MEMORY = 32 << 20;
+    constexpr u32 needed = DX_CAP_TARGETS | DX_CAP_ANY_TEXTURE_SIZE, unfit = DX_CAP_DIRECT3D_8;
+    constexpr u32 leastMemory = 32 << 20;
     PostProcRelease();
-    s_hasPasses = (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & (NEEDED | UNFIT)) == NEEDED &&
-                  GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) >= LEAST_MEMORY;
+    s_hasPasses = (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & (needed | unfit)) == needed &&
+                  GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) >= leastMemory;
     s_isReady = true;
 }
 

@@ -197,12 +197,12 @@ bool TargetsWork() {
 }  // namespace
 
 Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& d) {
-    constexpr f32 PI = std::numbers::pi_v<f32>, ROOT_2 = std::numbers::sqrt2_v<f32>;
+    constexpr f32 pi = std::numbers::pi_v<f32>, root2 = std::numbers::sqrt2_v<f32>;
     const Vec2 p = point - Vec2{0.5f, 0.5f};
-    const auto wave = [&](f32 way) { return d.amplitude * std::sin(d.frequency * PI * way + d.phase); };
+    const auto wave = [&](f32 way) { return d.amplitude * std::sin(d.frequency * pi * way + d.phase); };
     const auto inside = [](f32 at) { return std::min(10 * std::min(at, 1 - at), 1.0f); };
-    const Vec2 offset = Vec2Normalize(p) * wave(Vec2Length(p)) + Vec2{ROOT_2, ROOT_2} * wave(ROOT_2 * (p.x + p.y)) +
-                        Vec2{-ROOT_2, ROOT_2} * wave(ROOT_2 * (p.y - p.x));
+    const Vec2 offset = Vec2Normalize(p) * wave(Vec2Length(p)) + Vec2{root2, root2} * wave(root2 * (p.x + p.y)) +
+                        Vec2{-root2, root2} * wave(root2 * (p.y - p.x));
     return point + offset * (inside(point.x) * inside(point.y) / 3);
 }
 
@@ -246,21 +246,21 @@ void PostProcDrawMotionBlur(f32 amount, f32 zoom) {
 
 // What is bright, made small, and blurred twice in each direction.
 void PostProcDrawGlow() {
-    constexpr Vec2 CORNERS[] = {{1, 1}, {3, 1}, {1, 3}, {3, 3}};
-    constexpr f32 STEPS[] = {-2.24766f, -0.444672f, 1.33924f, 3};
+    constexpr Vec2 corners[] = {{1, 1}, {3, 1}, {1, 3}, {3, 3}};
+    constexpr f32 steps[] = {-2.24766f, -0.444672f, 1.33924f, 3};
     for (u32 tap = 0; tap < 4; ++tap)
-        SetTap(tap, TexelOf(POST_TARGET_SCENE) * CORNERS[tap]);
+        SetTap(tap, TexelOf(POST_TARGET_SCENE) * corners[tap]);
     Draw(DOWN_SAMPLE, POST_TARGET_SCENE, POST_TARGET_GLOW);
     for (bool isAcross : {true, false, true, false}) {
         for (u32 tap = 0; tap < 4; ++tap)
             SetTap(tap,
-                   TexelOf(POST_TARGET_GLOW) * (Vec2{0.5f, 0.5f} + (isAcross ? Vec2{1, 0} : Vec2{0, 1}) * STEPS[tap]));
+                   TexelOf(POST_TARGET_GLOW) * (Vec2{0.5f, 0.5f} + (isAcross ? Vec2{1, 0} : Vec2{0, 1}) * steps[tap]));
         Draw(BLUR, isAcross ? POST_TARGET_GLOW : POST_TARGET_GLOW_2, isAcross ? POST_TARGET_GLOW_2 : POST_TARGET_GLOW);
     }
 }
 
 void PostProcDrawCombined(PostProcCombine how, const PostProcLook& look, const PostProcDistortion* distortion) {
-    constexpr u32 GRID_POINTS = 40;
+    constexpr u32 gridPoints = 40;
     const f32 bloom = look.bloom * 0.98f + 0.008f,
               saturation = std::clamp(look.saturation * 0.98f + 0.008f, 0.0f, 1.0f);
     SetConstant(VALUES[0], {bloom, bloom, bloom, bloom});
@@ -270,7 +270,7 @@ void PostProcDrawCombined(PostProcCombine how, const PostProcLook& look, const P
     SetTap(0, TexelOf(POST_TARGET_SCENE) * 0.5f);
     SetTap(1, TexelOf(POST_TARGET_SCENE) * 0.125f);
     if (distortion)
-        FillGrid(s.grid, GRID_POINTS, *distortion);
+        FillGrid(s.grid, gridPoints, *distortion);
     Draw(COMBINES[u32(how)], POST_TARGET_SCENE, POST_TARGET_SCREEN, distortion != nullptr);
 }
 

@@ -114,9 +114,9 @@ public:
     HRESULT SetMaterial(const D3DMATERIAL9* material) override { return m_device->SetMaterial(material); }
     HRESULT SetClipPlane(DWORD index, const f32* plane) override { return m_device->SetClipPlane(index, plane); }
     HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override {
-        constexpr f32 DEPTH_STEPS = 65535;        // it counts them towards the eye
+        constexpr f32 depthSteps = 65535;         // it counts them towards the eye
         if (state == D3DRS_DEPTHBIAS)
-            return m_device->SetRenderState(D3DRS_ZBIAS, DWORD(std::lround(-std::bit_cast<f32>(value) * DEPTH_STEPS)));
+            return m_device->SetRenderState(D3DRS_ZBIAS, DWORD(std::lround(-std::bit_cast<f32>(value) * depthSteps)));
         return m_device->SetRenderState(state, value);
     }
     HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override {

@@ -31,8 +31,8 @@ DWORD IndexOf(u32 word) {
 }  // namespace
 
 Dx8Fixed::Dx8Fixed(IDirect3DDevice8& device, const Dx9Scene& scene) : m_device(device), m_lightsOn(LIGHTS) {
-    constexpr D3DMATERIAL8 WHITE = {{1, 1, 1, 1}, {1, 1, 1, 1}, {}, {}, 0};
-    device.SetMaterial(&WHITE);
+    constexpr D3DMATERIAL8 white = {{1, 1, 1, 1}, {1, 1, 1, 1}, {}, {}, 0};
+    device.SetMaterial(&white);
     device.SetRenderState(D3DRS_NORMALIZENORMALS, 1);
     device.SetRenderState(D3DRS_FOGVERTEXMODE, D3DFOG_LINEAR);
     if (scene.hasFog) {

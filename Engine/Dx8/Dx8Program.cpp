@@ -12,23 +12,23 @@ namespace {
 
 DxStoredProgram::Constant Lookup(const char* name) {
     struct Known { std::string_view name; DxStoredProgram::Constant constant; };
-    static constexpr u32 LITERAL = DxStoredProgram::LITERAL;
-    static constexpr Known SINGLE[] = {
+    static constexpr u32 literal = DxStoredProgram::LITERAL;
+    static constexpr Known single[] = {
         {"grLightAmbient", {DX9_LIGHT_AMBIENT}}, {"grLightDir0", {DX9_LIGHT_DIR_DIR}},
         {"grLightDirDiffuse0", {DX9_LIGHT_DIR_DIFFUSE}}, {"grFogColor", {DX9_HAZE_COLOR}},
         {"grFogParams", {DX9_HAZE_PARAMS}}, {"grCamera", {DX9_CAMERA_POSITION}}, {"grConstColor", {DX9_MODEL_COLOR}},
-        {"grZhot", {LITERAL, 1, 0, {0, 0.5f, 1, 2}}}, {"grHalf", {LITERAL, 1, 0, {0.5f, 0.5f, 0.5f, 0.5f}}},
-        {"grOne", {LITERAL, 1, 0, {1, 1, 1, 1}}}};
-    static constexpr Known MATRICES[] = {         // the row's number follows
+        {"grZhot", {literal, 1, 0, {0, 0.5f, 1, 2}}}, {"grHalf", {literal, 1, 0, {0.5f, 0.5f, 0.5f, 0.5f}}},
+        {"grOne", {literal, 1, 0, {1, 1, 1, 1}}}};
+    static constexpr Known matrices[] = {         // the row's number follows
         {"grWorldViewProjT", {DX9_WORLD_VIEW_PROJ, 4}}, {"grWorldT", {DX9_WORLD, 3}}, {"grViewT", {DX9_VIEW, 3}},
         {"grWorldViewT", {DX9_WORLD_VIEW, 3}}, {"grViewProjT", {DX9_VIEW_PROJ, 4}},
         {"grTexTrans0T", {DX9_TEX_TRANS, 4}}, {"grTexTrans1T", {DX9_TEX_TRANS + 1, 4}},
         {"grTexTrans2T", {DX9_TEX_TRANS + 2, 4}}, {"grTexTrans3T", {DX9_TEX_TRANS + 3, 4}}};
     const std::string_view text = name;
-    for (const Known& known : SINGLE)
+    for (const Known& known : single)
         if (text == known.name)
             return known.constant;
-    for (Known known : MATRICES) {
+    for (Known known : matrices) {
         if (text.size() != known.name.size() + 1 || !text.starts_with(known.name))
             continue;
         known.constant.row = u32(text.back() - '0');

@@ -22,9 +22,9 @@ Dx8Declaration::Dx8Declaration(const D3DVERTEXELEMENT9* list) {
 
 Dx8VertexShader* Dx8VertexShader::Create(IDirect3DDevice8& device, const DWORD* code) {
     // Whether the device takes the code shows with any layout.
-    constexpr D3DVERTEXELEMENT9 TRIAL[] = {{0, 0, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0}};
+    constexpr D3DVERTEXELEMENT9 trial[] = {{0, 0, D3DDECLTYPE_FLOAT3, D3DDECLMETHOD_DEFAULT, D3DDECLUSAGE_POSITION, 0}};
     auto* shader = new Dx8VertexShader(device);
-    if (shader->Read(code) && shader->HandleFor(TRIAL))
+    if (shader->Read(code) && shader->HandleFor(trial))
         return shader;
     shader->Release();
     return nullptr;

@@ -96,11 +96,11 @@ D3DPRESENT_PARAMETERS ChooseParameters(DdiDeviceContext& context) {
     if (GrDevGetSettingById(context.deviceId, GR_SETTING_VERTICAL_SYNC, sync))
         parameters.PresentationInterval = sync ? D3DPRESENT_INTERVAL_ONE : D3DPRESENT_INTERVAL_IMMEDIATE;
 
-    constexpr u32 SAMPLES[] = {0, 2, 3, 4, 8};
-    u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), u32(std::size(SAMPLES) - 1));
+    constexpr u32 samples[] = {0, 2, 3, 4, 8};
+    u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), u32(std::size(samples) - 1));
     if (level && !(context.adapter.compat & DX9_COMPAT_NO_ANTIALIAS)) {
         const u8* quality = context.adapter.antialiasQuality;
-        parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : SAMPLES[level];
+        parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : samples[level];
         parameters.MultiSampleQuality = quality ? quality[level] : 0;
     }
     return parameters;

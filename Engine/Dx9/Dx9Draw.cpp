@@ -119,9 +119,9 @@ Matrix operator*(const Matrix& a, const Matrix& b) {
 using Worlds = std::span<const f32[12]>;          // at least one
 
 Worlds WorldsOf(const DrawRecord& record) {
-    static constexpr f32 IDENTITY[][12] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}};
+    static constexpr f32 identity[][12] = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}};
     if (record.geometry.isInWorld)
-        return IDENTITY;
+        return identity;
     u32 count;
     const f32(*matrices)[12] = GrTransGetWorldMatrices(record.command->modelId, record.command->transformIndex, count);
     ASSERT(count > 0);
@@ -334,11 +334,11 @@ private:
         if (m_context.multisample)
             set(m_state.hasAntialias, !(draw.flags & DX_DRAW_NO_ANTIALIAS), D3DRS_MULTISAMPLEANTIALIAS);
 
-        constexpr u32 KEEPS_DEPTH =
+        constexpr u32 keepsDepth =
             GR_MAT_STENCIL_UP | GR_MAT_STENCIL_DOWN | GR_MAT_STENCIL_TEST | GR_MAT_NO_DEPTH_WRITE;
         bool isOver =
             materialFlags & GR_MAT_TRANSLUCENT && (!(materialFlags & GR_MAT_MIXED_BLENDS) || draw.flags & DX_DRAW_SORT);
-        bool writes = !(materialFlags & KEEPS_DEPTH) && !(pass & DX9_PASS_NO_DEPTH_WRITE) && !isOver;
+        bool writes = !(materialFlags & keepsDepth) && !(pass & DX9_PASS_NO_DEPTH_WRITE) && !isOver;
         bool isLater = m_passIndex > 0 && !(pass & DX9_PASS_LESS_EQUAL) && !(draw.flags & DX_DRAW_DEPTH_LESS_EQUAL);
         u32 function = isLater || draw.flags & DX_DRAW_DEPTH_EQUAL ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL;
         if (m_context.scene.isWithoutDepth) {

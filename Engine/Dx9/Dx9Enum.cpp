@@ -35,9 +35,9 @@ u32 VideoMemory(u32 compat) {
 u32 TextureCaps(const D3DCAPS9& caps, u32 compat) {
     u32 flags = 0;
     if (caps.TextureFilterCaps & D3DPTFILTERCAPS_MINFANISOTROPIC && !(compat & DX9_COMPAT_NO_ANISOTROPY)) {
-        constexpr struct { u32 most, cap; } LEVELS[] = {
+        constexpr struct { u32 most, cap; } levels[] = {
             {4, DX_CAP_ANISOTROPY_4}, {8, DX_CAP_ANISOTROPY_8}, {16, DX_CAP_ANISOTROPY_16}};
-        for (const auto& level : LEVELS)
+        for (const auto& level : levels)
             flags |= caps.MaxAnisotropy >= level.most ? level.cap : 0;
     }
     if (caps.TextureFilterCaps & D3DPTFILTERCAPS_MIPFLINEAR)
@@ -80,9 +80,9 @@ void FindAntialias(IDirect3D9& direct3d, Dx9Adapter& adapter) {
         return SUCCEEDED(
             direct3d.CheckDeviceMultiSampleType(adapter.ordinal, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, type, levels));
     };
-    constexpr struct { u32 samples, cap; } COUNTS[] = {
+    constexpr struct { u32 samples, cap; } counts[] = {
         {2, DX_CAP_ANTIALIAS_2}, {3, DX_CAP_ANTIALIAS_3}, {4, DX_CAP_ANTIALIAS_4}, {8, DX_CAP_ANTIALIAS_8}};
-    for (const auto& count : COUNTS)
+    for (const auto& count : counts)
         if (offers(count.samples, nullptr))
             adapter.caps |= count.cap;
 
@@ -90,9 +90,9 @@ void FindAntialias(IDirect3D9& direct3d, Dx9Adapter& adapter) {
     if (adapter.caps & (DX_CAP_ANTIALIAS_2 | DX_CAP_ANTIALIAS_3 | DX_CAP_ANTIALIAS_4) ||
         !offers(D3DMULTISAMPLE_NONMASKABLE, &levels))
         return;
-    static constexpr u8 THREE_LEVELS[] = {0, 0, 1, 2, 2}, TWO_LEVELS[] = {0, 0, 0, 1, 1};
+    static constexpr u8 threeLevels[] = {0, 0, 1, 2, 2}, twoLevels[] = {0, 0, 0, 1, 1};
     bool three = adapter.vendorId == 0x10DE;
-    adapter.antialiasQuality = three ? THREE_LEVELS : TWO_LEVELS;
+    adapter.antialiasQuality = three ? threeLevels : twoLevels;
     adapter.caps |= DX_CAP_ANTIALIAS_2;
     if (three && levels >= 1)
         adapter.caps |= DX_CAP_ANTIALIAS_3;

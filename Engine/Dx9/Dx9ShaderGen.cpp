@@ -582,7 +582,7 @@ private:
     }
 
     void Link(const DxStoredProgram& program) {
-        constexpr u32 STORED_BLEND_INDEX = 2, STORED_NORMAL = 3;      // one more than here
+        constexpr u32 storedBlendIndex = 2, storedNormal = 3;         // one more than here
         std::vector<Register> constants;
         for (const DxStoredProgram::Constant& constant : program.constants)
             constants.push_back(Place(constant));
@@ -606,7 +606,7 @@ private:
                 AddParameter((token & ~NUMBER) | (constants[number].token & NUMBER));
             } else {
                 const bool isInput = (token & TYPE) == TYPE_INPUT;
-                AddParameter(token - (isInput && (number == STORED_BLEND_INDEX || number == STORED_NORMAL)));
+                AddParameter(token - (isInput && (number == storedBlendIndex || number == storedNormal)));
             }
         }
     }

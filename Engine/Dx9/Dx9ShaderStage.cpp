@@ -167,12 +167,12 @@ void AddCoordinates(Dx9Pass& pass, const GrStageRecord& record) {
 
 // Direct3D 8 has another test in one blend mode, and materials that ask for one in each.
 Blend BlendFor8(u32 mode, u32 flags) {
-    constexpr u32 INVERTED_WHEN_ASKED = 12;
+    constexpr u32 invertedWhenAsked = 12;
     Blend blend = BLENDS[mode];
-    if (mode == INVERTED_WHEN_ASKED)
+    if (mode == invertedWhenAsked)
         blend.test = UNTESTED;
     if (mode != 0 && blend.test == UNTESTED && flags & GR_MAT_ALPHA_TEST) {
-        blend.test = mode == INVERTED_WHEN_ASKED ? INVERTED : TESTED;
+        blend.test = mode == invertedWhenAsked ? INVERTED : TESTED;
         blend.reference = 1;
     }
     return blend;
@@ -243,7 +243,7 @@ bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 ind
     else if (flags & GR_MAT_ALPHA_ONLY)
         out.flags |= DX9_PASS_ALPHA_ONLY;
 
-    constexpr u32 VERTEX_SOURCES = GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA;
+    constexpr u32 vertexSources = GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA;
     bool isStrict = false;
     for (u32 i = 0; i < count; ++i) {
         const GrStageRecord& record = records[i];
@@ -252,7 +252,7 @@ bool BuildPass(DdiDeviceContext& context, const Dx9Filtering& filtering, u32 ind
             out.flags &= ~u32(DX9_PASS_LESS_EQUAL);
         if (isEnd)
             break;
-        if (record.sourceMask & (VERTEX_SOURCES | VERTEX_SOURCES << GR_SOURCE_SECOND) ||
+        if (record.sourceMask & (vertexSources | vertexSources << GR_SOURCE_SECOND) ||
             record.flags & (GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA))
             out.outputs = DX9_OUT_COLOR;
         if (record.alphaOp != GR_OP_NO_ALPHA)

@@ -122,11 +122,11 @@ void EnvMix::Normalise(f32 total) {
 }
 
 bool EnvMix::Settle() {
-    constexpr size_t MOST = 2;
+    constexpr size_t most = 2;
     std::stable_sort(m_weights.begin(), m_weights.end(),
                      [](const EnvWeight& a, const EnvWeight& b) { return a.weight > b.weight; });
-    if (m_weights.size() > MOST) {
-        m_weights.resize(MOST);
+    if (m_weights.size() > most) {
+        m_weights.resize(most);
         Normalise(m_weights[0].weight + m_weights[1].weight);
     }
     std::vector<s32> shown;
@@ -177,11 +177,11 @@ EnvPtr EnvImport(const Rect& mapRect, std::span<const u8> data, const MapNames& 
 }
 
 void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& viewDirection) {
-    constexpr f32 PROBE = 16;
+    constexpr f32 probe = 16;
     if (env.fireworks)
         env.fireworks->Update(seconds, viewDirection);
     std::vector<EnvRecord*> around;
-    env.regions.QueryCells(env.regions.GetCellRange({position.x, position.y, position.x + PROBE, position.y + PROBE}));
+    env.regions.QueryCells(env.regions.GetCellRange({position.x, position.y, position.x + probe, position.y + probe}));
     env.regions.GatherObjects(around);
 
     // Clouds, sky and water can't be mixed wholly: those of the environment that weighs most give the rest.

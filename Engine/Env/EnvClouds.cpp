@@ -68,14 +68,14 @@ HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTer
 
 // The texture, fading to the rim and by the model's alpha; the mask lies over it.
 HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
-    constexpr u32 FLAGS = 0xC0, SORT = 8, BLEND = 7;
-    constexpr u32 MULTIPLY = 13;
+    constexpr u32 FLAGS = 0xC0, sort = 8, blend = 7;
+    constexpr u32 multiply = 13;
     constexpr u32 TEXTURE = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
     struct Stage { u32 source, colorOp, flags; s32 transform; };
-    constexpr Stage CLOUDS = {TEXTURE | GR_SOURCE_VERTEX_ALPHA, MULTIPLY, 0xE00, 0};
-    constexpr Stage MASK = {TEXTURE, MULTIPLY, 0x980, 1};
-    constexpr Stage FADE = {GR_SOURCE_CONSTANT_ALPHA, GR_OP_NO_ALPHA, 0, -1};
-    const std::vector<Stage> stages = mask ? std::vector{CLOUDS, MASK, FADE} : std::vector{CLOUDS, FADE};
+    constexpr Stage clouds = {TEXTURE | GR_SOURCE_VERTEX_ALPHA, multiply, 0xE00, 0};
+    constexpr Stage MASK = {TEXTURE, multiply, 0x980, 1};
+    constexpr Stage fade = {GR_SOURCE_CONSTANT_ALPHA, GR_OP_NO_ALPHA, 0, -1};
+    const std::vector<Stage> stages = mask ? std::vector{clouds, MASK, fade} : std::vector{clouds, fade};
 
     std::vector<u32> sources, colorOps, flags;
     std::vector<s32> transforms;
@@ -86,12 +86,12 @@ HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
         transforms.push_back(stage.transform);
     }
     const HGrTexture textures[] = {texture, mask, nullptr};
-    const std::vector<u32> alphaOps(stages.size(), MULTIPLY);
+    const std::vector<u32> alphaOps(stages.size(), multiply);
     const u32 count = u32(stages.size());
     HandlePtr<HGrMaterial> material(GrMaterialCreateFromStages(
-        {1, &BLEND, &count, count, sources.data(), textures, colorOps.data(), alphaOps.data(), flags.data(), nullptr,
+        {1, &blend, &count, count, sources.data(), textures, colorOps.data(), alphaOps.data(), flags.data(), nullptr,
          transforms.data()},
-        FLAGS, SORT));
+        FLAGS, sort));
     return GrDevValidateMaterial(nullptr, material.get()) ? std::move(material) : nullptr;
 }
 

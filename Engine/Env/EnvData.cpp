@@ -182,7 +182,7 @@ bool ReadTags(EnvRecords& env, MsReader& reader, u32& strays) {
 }
 
 bool ReadOutlines(EnvRecords& env, MsReader& reader, u32& strays) {
-    constexpr size_t FEWEST_CORNERS = 3;
+    constexpr size_t fewestCorners = 3;
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         const u32 corners = reader.Get<u8>(), index = reader.Get<u16>();
@@ -190,7 +190,7 @@ bool ReadOutlines(EnvRecords& env, MsReader& reader, u32& strays) {
         const bool isFinite = std::all_of(outline.begin(), outline.end(), [](const Vec2& corner) {
             return std::isfinite(corner.x) && std::isfinite(corner.y);
         });
-        if (outline.size() < FEWEST_CORNERS || !isFinite || index >= env.local.size()) {
+        if (outline.size() < fewestCorners || !isFinite || index >= env.local.size()) {
             ++strays;
             continue;
         }

@@ -47,8 +47,8 @@ Vec3 RandomDirectionAcross(const Vec3& axis) {
 
 FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
     : m_colorSet(desc.colorSet != 0), m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, BLACK, 0)) {
-    constexpr u32 OP_GLOW = 4, OP_BLEND = 7, TINTED_AND_CLAMPED = 0x1E2, IN_THE_SKY = 0x1C0;
-    constexpr u32 SORT_SMOKE = 9, SORT_GLOW = 10;
+    constexpr u32 opGlow = 4, opBlend = 7, tintedAndClamped = 0x1E2, inTheSky = 0x1C0;
+    constexpr u32 sortSmoke = 9, sortGlow = 10;
     GrLightSetDirection(m_light.get(), {0, 0, 1}, false);
     GrLightEnable(m_light.get());
     HandlePtr<HGrMaterial> owned[BATCHES];
@@ -57,8 +57,8 @@ FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
     for (u32 i = 0; i < BATCHES; ++i) {
         const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(desc.textures[i], 0));
         const HGrTexture handle = texture.get();
-        owned[i].reset(GrMaterialCreate(1, &handle, i == TRAILS ? &OP_BLEND : &OP_GLOW, &TINTED_AND_CLAMPED, nullptr,
-                                        nullptr, IN_THE_SKY, i == TRAILS ? SORT_SMOKE : SORT_GLOW));
+        owned[i].reset(GrMaterialCreate(1, &handle, i == TRAILS ? &opBlend : &opGlow, &tintedAndClamped, nullptr,
+                                        nullptr, inTheSky, i == TRAILS ? sortSmoke : sortGlow));
         m_batches[i].geometry.reset(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0, 0));
         materials[i] = owned[i].get();
         geometries[i] = m_batches[i].geometry.get();
@@ -90,13 +90,13 @@ void FireworksShow::Update(f32 seconds, const Vec3& viewDirection) {
 }
 
 void FireworksShow::Spawn(f32 seconds) {
-    constexpr size_t MOST_EFFECTS = 19;
-    constexpr struct { f32 longest, shortest; } PAUSES[KINDS] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};      // at most
+    constexpr size_t mostEffects = 19;
+    constexpr struct { f32 longest, shortest; } pauses[KINDS] = {{5, 1}, {3, 0.25f}, {3, 0.5f}};      // at most
     for (u32 kind = 0; kind < KINDS; ++kind) {
         if ((m_countdowns[kind] -= seconds) > 0)
             continue;
-        m_countdowns[kind] = RandomFloatRange(PAUSES[kind].shortest, PAUSES[kind].longest) * RandomFloat();
-        if (m_effects.size() < MOST_EFFECTS)
+        m_countdowns[kind] = RandomFloatRange(pauses[kind].shortest, pauses[kind].longest) * RandomFloat();
+        if (m_effects.size() < mostEffects)
             m_effects.push_back({Kind(kind), RandomDomePoint()});
     }
 }
@@ -114,13 +114,13 @@ void FireworksShow::Move(Batch& batch, f32 seconds) {
 }
 
 bool FireworksShow::Advance(Effect& effect, f32 seconds) {
-    constexpr f32 TRAIL_SECONDS = FLIGHT_SECONDS / 40;
+    constexpr f32 trailSeconds = FLIGHT_SECONDS / 40;
     if (effect.kind == FLASH) {
         AddLight(FLASHES, {effect.target, {}, FLASH_SECONDS, FLASH_START, FLASH_END, WHITE, 0.1f, 0});
         return false;
     }
     effect.age += seconds;
-    if ((effect.sinceTrail += seconds) > TRAIL_SECONDS) {
+    if ((effect.sinceTrail += seconds) > trailSeconds) {
         effect.sinceTrail = 0;
         const Vec3 at = effect.target * Vec3{1, 1, std::min(effect.age / FLIGHT_SECONDS, 1.0f)};
         m_batches[TRAILS].particles.push_back({at, {}, GLOW_SECONDS, 100, 2000, SMOKE, 0.1f, 0.4f});
@@ -153,7 +153,7 @@ void FireworksShow::AddLight(BatchIndex batch, Particle particle) {
 }
 
 void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
-    constexpr f32 LIGHT_INTENSITY = 2, REACH = DOME_RADIUS + 10'000;           // of the largest and the fastest
+    constexpr f32 lightIntensity = 2, reach = DOME_RADIUS + 10'000;            // of the largest and the fastest
     const HGrDynaset geometry = batch.geometry.get();
     const u32 count = u32(batch.particles.size());
     auto* vertex = static_cast<Vertex*>(GrDynasetLockVertices(geometry, 4 * count));
@@ -165,10 +165,10 @@ void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
             *vertex++ = {p.position + (right * (2 * corner.x - 1) + up * (1 - 2 * corner.y)) * size, color, corner};
         if (p.isLight) {
             GrLightSetDirection(m_light.get(), Vec3Normalize(-p.position), false);
-            GrLightSetDiffuse(m_light.get(), p.color, strength * LIGHT_INTENSITY);
+            GrLightSetDiffuse(m_light.get(), p.color, strength * lightIntensity);
         }
     }
-    GrDynasetUnlockVertices(geometry, {-REACH, -REACH, -REACH}, {REACH, REACH, REACH});
+    GrDynasetUnlockVertices(geometry, {-reach, -reach, -reach}, {reach, reach, reach});
     u16* index = GrDynasetLockIndices(geometry, 6 * count);
     for (u32 quad = 0; quad < count; ++quad)
         for (u32 corner : {0, 1, 3, 3, 1, 2})

@@ -146,7 +146,7 @@ constexpr const char* UPPER_PIXELS[] = {
 )"};
 
 static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const std::vector<HGrTexture>& textures) {
-    constexpr u16 TRANSLUCENT = 0x80;
+    constexpr u16 translucent = 0x80;
     std::vector<HGrTexture> used;
     for (size_t i = 0; i < textures.size(); ++i)
         if (const size_t layer = i % EnvSky::LAYERS; layer >= form.firstLayer && layer < form.firstLayer + form.layers)
@@ -167,7 +167,7 @@ static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const st
     GrMatWriteDesc desc;
     desc.textureCount = u8(used.size());
     desc.sortOrder = form.sortCode;
-    desc.flags = form.isUpper ? TRANSLUCENT : 0;
+    desc.flags = form.isUpper ? translucent : 0;
     desc.layers = {{}};
     desc.techniques = {{"low", {pass}}};
     const std::vector<u8> data = GrMaterialWriteData(desc);
@@ -177,13 +177,13 @@ static HandlePtr<HGrMaterial> MakeProgramMaterial(const DomeForm& form, const st
 
 // Without shaders there are two layers, and the model's colour mixes two skies.
 static HandlePtr<HGrMaterial> MakeStageMaterial(const std::vector<HGrTexture>& textures) {
-    constexpr u32 OPS[] = {0, 7, 7, 7}, FLAGS[] = {0x300, 0xB00, 0x312, 0xB12};
-    constexpr s32 SCROLLED[] = {-1, 0, -1, 0};
+    constexpr u32 ops[] = {0, 7, 7, 7}, flags[] = {0x300, 0xB00, 0x312, 0xB12};
+    constexpr s32 scrolled[] = {-1, 0, -1, 0};
     std::vector<HGrTexture> layers;
     for (size_t i = 0; i < textures.size(); ++i)
         if (i % EnvSky::LAYERS < 2)
             layers.push_back(textures[i]);
-    return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(layers.size()), layers.data(), OPS, FLAGS, nullptr, SCROLLED,
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(u32(layers.size()), layers.data(), ops, flags, nullptr, scrolled,
                                                    MATERIAL_FLAGS, SORT_DOME));
 }
 
@@ -198,9 +198,9 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
                                                : GrTextureCreateFromFile(name.c_str(), 0));
             handles.push_back(textures.back().get());
         }
-    constexpr u32 NEEDED = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
+    constexpr u32 needed = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
     m_hasPrograms = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0 &&
-                    (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & NEEDED) == NEEDED;
+                    (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & needed) == needed;
     HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(MAIN_DOME, handles) : nullptr;
     m_hasPrograms = material && GrDevValidateMaterial(nullptr, material.get());
     if (!m_hasPrograms)
@@ -236,12 +236,12 @@ void EnvSky::BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection) {
         vertices.push_back({centre + across * ((corner.x * 2 - 1) * half) + up * ((corner.y * 2 - 1) * half),
                             0xFFFFFFFF,
                             corner});
-    constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
-    const HandlePtr<HGrGeoset> quad(GrGeosetCreate(4, VERTEX, vertices.data(), 6, INDICES, GEOSET_FLAGS));
+    constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
+    const HandlePtr<HGrGeoset> quad(GrGeosetCreate(4, VERTEX, vertices.data(), 6, indices, GEOSET_FLAGS));
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(sky.sunTexture.c_str(), 0));
     const HGrTexture handle = texture.get();
-    constexpr u32 OP = 7, FLAGS = 0x180;
-    const HandlePtr<HGrMaterial> material(GrMaterialCreate(1, &handle, &OP, &FLAGS, nullptr, nullptr, MATERIAL_FLAGS,
+    constexpr u32 op = 7, flags = 0x180;
+    const HandlePtr<HGrMaterial> material(GrMaterialCreate(1, &handle, &op, &flags, nullptr, nullptr, MATERIAL_FLAGS,
                                                            SORT_SUN));
     m_sun = MakeModel(quad.get(), material.get());
 }
@@ -265,11 +265,11 @@ void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models)
         return;                                   // before the first update
     const auto scroll = [&](u32 which) { return std::fmod(m_scroll[which] / TURN, 1.0f); };
     if (m_hasPrograms) {
-        constexpr f32 NO_HAZE = 1e8f;
+        constexpr f32 noHaze = 1e8f;
         const auto set = [](const char* name, const f32 (&value)[4]) {
             GrDevSetConstant(nullptr, GrMatConstGetId(name), value);
         };
-        set("skyHazeScale", {sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : NO_HAZE, -sky.hazeBias, 0, 0});
+        set("skyHazeScale", {sky.hazeHeight ? 1 / (sky.hazeHeight * sky.hazeHeight) : noHaze, -sky.hazeBias, 0, 0});
         set("skyBlendWeights0", {0, 0, 0, mix.Get().empty() ? 1 : mix.Get()[0].weight});
         set("skyCloudScroll1", {scroll(0), 0, 0, 0});
         set("skyCloudScroll2", {scroll(1), 0, 0, 0});
@@ -282,10 +282,10 @@ void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models)
     }
     models.push_back(m_dome.get());
     if (m_hasUpperLayer) {
-        constexpr f32 LARGEST = 0.95f;            // it stays inside the main one
+        constexpr f32 largest = 0.95f;            // it stays inside the main one
         GrTransPush(GR_TRANS_WORLD);
         GrTransIdentity(GR_TRANS_WORLD);
-        GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, LARGEST) + 1) / 2);
+        GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, largest) + 1) / 2);
         GrModelSetTransform(m_upperDome.get(), 0);
         GrTransPop(GR_TRANS_WORLD, 1);
         models.push_back(m_upperDome.get());

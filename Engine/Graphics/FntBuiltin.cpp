@@ -7,6 +7,6 @@ static constexpr u8 GLYPHS[] = {
 };
 
 const FntBuiltinSet& FntBuiltinGlyphs() {
-    static constexpr FntBuiltinSet SET{33, GLYPHS, 18, 21};
-    return SET;
+    static constexpr FntBuiltinSet set{33, GLYPHS, 18, 21};
+    return set;
 }

@@ -9,12 +9,12 @@ namespace {
 
 struct Name { const char* name; u32 value; };
 
-constexpr Name s_versions[] = {
+constexpr Name VERSIONS[] = {
     {"vs_1_1", 0xFFFE0101}, {"vs_2_0", 0xFFFE0200}, {"ps_1_1", 0xFFFF0101}, {"ps_1_2", 0xFFFF0102},
     {"ps_1_3", 0xFFFF0103}, {"ps_1_4", 0xFFFF0104}, {"ps_2_0", 0xFFFF0200},
 };
 
-constexpr Name s_opcodes[] = {
+constexpr Name OPCODES[] = {
     {"nop", 0}, {"mov", 1}, {"add", 2}, {"sub", 3}, {"mad", 4}, {"mul", 5}, {"rcp", 6}, {"rsq", 7}, {"dp3", 8},
     {"dp4", 9}, {"min", 10}, {"max", 11}, {"slt", 12}, {"sge", 13}, {"exp", 14}, {"log", 15}, {"lit", 16}, {"dst", 17},
     {"lrp", 18}, {"frc", 19}, {"m4x4", 20}, {"m4x3", 21}, {"m3x4", 22}, {"m3x3", 23}, {"m3x2", 24}, {"pow", 32},
@@ -26,23 +26,23 @@ constexpr Name s_opcodes[] = {
     {"phase", 0xFFFD},
 };
 
-constexpr Name s_usages[] = {
+constexpr Name USAGES[] = {
     {"position", 0}, {"blendweight", 1}, {"blendindices", 2}, {"normal", 3}, {"texcoord", 5}, {"tangent", 6},
     {"binormal", 7}, {"color", 10},
 };
 
 // Modifiers of a result: shifts in bits 24-27, saturation in bit 20
-constexpr Name s_results[] = {
+constexpr Name RESULTS[] = {
     {"_x2", 1u << 24}, {"_x4", 2u << 24}, {"_x8", 3u << 24}, {"_d2", 15u << 24}, {"_d4", 14u << 24},
     {"_d8", 13u << 24}, {"_sat", 1u << 20},
 };
 
 // and of a source, with what they become behind a minus
-constexpr struct { const char* name; u32 value, negative; } s_sources[] = {
+constexpr struct { const char* name; u32 value, negative; } SOURCES[] = {
     {"_bias", 2, 3}, {"_bx2", 4, 5}, {"_x2", 7, 8}, {"_dz", 9, 0}, {"_dw", 10, 0}, {"_abs", 11, 12},
 };
 
-constexpr u32 s_registerType[] = {'r', 0, 'v', 1, 'c', 2, 'a', 3, 't', 3, 's', 10};
+constexpr u32 REGISTER_TYPE[] = {'r', 0, 'v', 1, 'c', 2, 'a', 3, 't', 3, 's', 10};
 
 const Name* Find(std::string_view text, const auto& table) {
     for (const Name& row : table) {
@@ -64,7 +64,7 @@ public:
         bool together = Take('+');
         std::string_view word = Word("_");
         if (m_out.empty()) {
-            const Name* version = Find(word, s_versions);
+            const Name* version = Find(word, VERSIONS);
             if (version)
                 m_out.push_back(version->value);
             return version && m_text.empty();
@@ -77,7 +77,7 @@ public:
         u32 result = 0;
         for (bool found = true; found;) {
             found = false;
-            for (const Name& row : s_results) {
+            for (const Name& row : RESULTS) {
                 if (word.ends_with(row.name)) {
                     word.remove_suffix(strlen(row.name));
                     result |= row.value;
@@ -85,7 +85,7 @@ public:
                 }
             }
         }
-        const Name* opcode = Find(word, s_opcodes);
+        const Name* opcode = Find(word, OPCODES);
         if (!opcode)
             return false;
         size_t start = m_out.size();
@@ -155,9 +155,9 @@ private:
             type = name[1] == 'D' ? 5 : name[1] == 'T' ? 6 : 8;
             letters = 2;
         }
-        for (size_t i = 0; letters == 1 && !name.empty() && i < std::size(s_registerType); i += 2) {
-            if (u32(name[0]) == s_registerType[i])
-                type = s_registerType[i + 1];
+        for (size_t i = 0; letters == 1 && !name.empty() && i < std::size(REGISTER_TYPE); i += 2) {
+            if (u32(name[0]) == REGISTER_TYPE[i])
+                type = REGISTER_TYPE[i + 1];
         }
         if (type == ~0u)
             return false;
@@ -199,7 +199,7 @@ private:
         }
         std::string_view name = Word("_");
         u32 modifier = inverse ? 6 : negative ? 1 : 0;
-        for (const auto& row : s_sources) {
+        for (const auto& row : SOURCES) {
             if (name.ends_with(row.name)) {
                 name.remove_suffix(strlen(row.name));
                 modifier = negative ? row.negative : row.value;
@@ -261,7 +261,7 @@ private:
                 index = u32(word.back() - '0');
                 word.remove_suffix(1);
             }
-            const Name* known = Find(word, s_usages);
+            const Name* known = Find(word, USAGES);
             if (!known)
                 return false;
             usage |= known->value | index << 16;

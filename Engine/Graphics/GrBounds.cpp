@@ -76,8 +76,8 @@ void GrBoundsFromPoints(GrBounds& b, u32 count, const void* points, u32 stride) 
 
 void GrBoundsFromSpheres(GrBounds& b, u32 count, const GrSphere* spheres) {
     ASSERT(count > 0);
-    constexpr f32 INF = std::numeric_limits<f32>::infinity();
-    Vec3 min{INF, INF, INF}, max{-INF, -INF, -INF};
+    constexpr f32 inf = std::numeric_limits<f32>::infinity();
+    Vec3 min{inf, inf, inf}, max{-inf, -inf, -inf};
     for (const GrSphere* s = spheres; s != spheres + count; ++s) {
         min = {std::min(min.x, s->centre.x - s->radius), std::min(min.y, s->centre.y - s->radius),
                std::min(min.z, s->centre.z - s->radius)};
@@ -144,7 +144,7 @@ bool GrBoundsVisible(const GrBounds& b, const GrPlane* viewPlanes, f32 far, u32 
             return false;
     }
 
-    constexpr f32 NEAREST = 1.0f / 1024;
-    depth = (behindEye + far - radius) * (1 - NEAREST) / far + NEAREST;
+    constexpr f32 nearest = 1.0f / 1024;
+    depth = (behindEye + far - radius) * (1 - nearest) / far + nearest;
     return true;
 }

@@ -4,7 +4,7 @@
 #include <limits>
 
 void GrCullGroundGrid(const Vec2& origin, const Vec2& cell, std::span<GrSpan> rows) {
-    constexpr f32 MOST = 1'000'000;               // columns
+    constexpr f32 most = 1'000'000;               // columns
     GrFrustum frustum;
     GrTransGetFrustum(frustum);
     // Seen from above the view is the outline of its five points, in cells. In the band of a row that reaches as far as
@@ -28,8 +28,8 @@ void GrCullGroundGrid(const Vec2& origin, const Vec2& cell, std::span<GrSpan> ro
                     if (const Vec2& b = points[k]; (a.y < y) != (b.y < y))
                         reach(a.x + (b.x - a.x) * (y - a.y) / (b.y - a.y));
         }
-        rows[row] = left <= right ? GrSpan{s32(std::floor(std::clamp(left, -MOST, MOST))),
-                                           s32(std::ceil(std::clamp(right, -MOST, MOST)))}
+        rows[row] = left <= right ? GrSpan{s32(std::floor(std::clamp(left, -most, most))),
+                                           s32(std::ceil(std::clamp(right, -most, most)))}
                                   : GrSpan{0, 0};
     }
 }

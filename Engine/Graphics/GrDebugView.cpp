@@ -66,27 +66,27 @@ private:
 }  // namespace
 
 CIGrDebugView* GrDebugViewCreate(u32 view) {
-    constexpr u32 WIRE = GR_LAYER_NEW_PASS, LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
-    constexpr GrColor DARK = 0xFF202020;
+    constexpr u32 wire = GR_LAYER_NEW_PASS, lit = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+    constexpr GrColor dark = 0xFF202020;
     View* object = nullptr;
     switch (view) {
         case 2:                                   // overdraw: every surface adds a little light
             object = new View(true, false);
-            object->Add({{DARK, 3, 0}});
+            object->Add({{dark, 3, 0}});
             break;
         case 3:
             object = new View(true, false);
-            object->Add({{DARK, 3, 0}, {DARK, 3, WIRE}});
+            object->Add({{dark, 3, 0}, {dark, 3, wire}});
             break;
         case 4:                                   // edges over lit surfaces
             object = new View(false, false);
-            object->Add({{0xFFE0E0FF, 0, LIT}, {0xFF303040, 0, WIRE}});
+            object->Add({{0xFFE0E0FF, 0, lit}, {0xFF303040, 0, wire}});
             break;
         case 5:                                   // ordinary, translucent and effect materials by colour
             object = new View(false, true);
-            object->Add({{0xFFE0E0E0, 0, LIT}}, 0xFF00A0FF);
-            object->Add({{0xFFFF0000, 0, LIT}});
-            object->Add({{0xFFE000E0, 0, LIT}});
+            object->Add({{0xFFE0E0E0, 0, lit}}, 0xFF00A0FF);
+            object->Add({{0xFFFF0000, 0, lit}});
+            object->Add({{0xFFE000E0, 0, lit}});
             break;
     }
     GrDevPacketAlloc<DdiPerfOverlay>(GrDevGetCurrentId(), 1, DDI_PERF_OVERLAY)->on = view == 1;

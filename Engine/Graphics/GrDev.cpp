@@ -72,8 +72,8 @@ void ChooseDriver() {
 void AddFrameTime() {
     if (!s_frameTimes) {
         static const char16_t* const SERIES[] = {u"Frame"};
-        static constexpr GrColor COLORS[] = {0xFF40FF40};
-        s_frameTimes = GrPerfGraphCreate(u"Frame time (ms)", 1, SERIES, COLORS, {0, 100});
+        static constexpr GrColor colors[] = {0xFF40FF40};
+        s_frameTimes = GrPerfGraphCreate(u"Frame time (ms)", 1, SERIES, colors, {0, 100});
     }
     u32 now = ExeTimeGetMs();
     f32 elapsed = f32(now - s_lastFrameMs);

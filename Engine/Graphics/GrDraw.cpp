@@ -46,7 +46,7 @@ bool ShowsTarget(const CGrDevice& device, const GrDrawInfo& info) {
 }
 
 void Collect(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
-    constexpr GrBounds NOWHERE{};
+    constexpr GrBounds nowhere{};
     for (u32 i = 0; i < model->parts.size(); ++i) {
         const CGrModel::Part& part = model->parts[i];
         if (!part.enabled || !part.geometry || part.geometry->IsEmpty() || !GrMaterialIsValid(part.material.Get()) ||
@@ -55,7 +55,8 @@ void Collect(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
 
         Draw draw{model, i, {}, 1, 0};
         const GrBounds& bounds = model->GetPartBounds(i);
-        if (const CGrSnapshot* view = model->snapshot.Get(); view && std::memcmp(&bounds, &NOWHERE, sizeof(bounds)) != 0) {
+        if (const CGrSnapshot* view = model->snapshot.Get();
+            view && std::memcmp(&bounds, &nowhere, sizeof(bounds)) != 0) {
             if (!GrBoundsVisible(bounds, view->planes, view->far, u32(view->occluders.size()),
                                  view->occluders.data(), draw.depth))
                 continue;

@@ -63,9 +63,9 @@ CGrDynamicGeometry::CGrDynamicGeometry(u32 groupCount, const u32* matrixCounts, 
 }
 
 void CGrDynamicGeometry::SetBounds(const Vec3& min, const Vec3& max) {
-    constexpr f32 LIMIT = 1000000;
-    bool sensible = min.x >= -LIMIT && min.y >= -LIMIT && min.z >= -LIMIT && max.x <= LIMIT && max.y <= LIMIT &&
-                    max.z <= LIMIT;
+    constexpr f32 limit = 1000000;
+    bool sensible = min.x >= -limit && min.y >= -limit && min.z >= -limit && max.x <= limit && max.y <= limit &&
+                    max.z <= limit;
     ClearBounds();
     if (sensible)
         GrBoundsFromBox(m_bounds, min, max);

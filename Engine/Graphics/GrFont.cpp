@@ -116,13 +116,13 @@ void DrawBand(FntBand& band, u32 index, const std::vector<Line::Placed>& line, u
 }
 
 HandlePtr<HGrMaterial> PageMaterial(const TextPage& page) {
-    constexpr u32 FLAGS = GR_TEX_TAKE_PIXELS | GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS;
+    constexpr u32 flags = GR_TEX_TAKE_PIXELS | GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS;
     // Blended over the picture, with the opacity of the model.
-    constexpr u32 OP = 7, LAYER_FLAGS = 0x192, MATERIAL_FLAGS = 0x3E0;
-    HandlePtr<HGrTexture> texture(GrTextureCreate(page.levels, IMG_ARGB_4444, page.size, page.levelCount, FLAGS));
+    constexpr u32 op = 7, layerFlags = 0x192, materialFlags = 0x3E0;
+    HandlePtr<HGrTexture> texture(GrTextureCreate(page.levels, IMG_ARGB_4444, page.size, page.levelCount, flags));
     HGrTexture handle = texture.get();
     return HandlePtr<HGrMaterial>(
-        GrMaterialCreate(1, &handle, &OP, &LAYER_FLAGS, nullptr, nullptr, MATERIAL_FLAGS, 0));
+        GrMaterialCreate(1, &handle, &op, &layerFlags, nullptr, nullptr, materialFlags, 0));
 }
 
 TKept<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band, const std::vector<Line::Placed>& placed,

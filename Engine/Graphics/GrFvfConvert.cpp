@@ -30,24 +30,24 @@ void Zero(u8*& to, u32 size) {
 template <typename Key>
 [[gnu::always_inline]] inline void ConvertVertices(const Key& key, u8* to, const u8* from, u32 count,
                                                    const GrMatrix34* matrices) {
-    constexpr u32 VECTOR = 12, TEX_SET = 8;
-    constexpr FvfWord FRAME = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
+    constexpr u32 vector = 12, texSet = 8;
+    constexpr FvfWord frame = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
 
     for (; count > 0; --count) {
         const u8* position = from;
-        from += key.src & GR_FVF_POSITION ? VECTOR : 0;
+        from += key.src & GR_FVF_POSITION ? vector : 0;
         const u8* blend = from;
         from += key.src & GR_FVF_BLEND_INDEX ? 4 : 0;
         const u8* normal = from;
-        from += key.src & GR_FVF_NORMAL ? VECTOR : 0;
+        from += key.src & GR_FVF_NORMAL ? vector : 0;
         const u8* diffuse = from;
         from += key.src & GR_FVF_DIFFUSE ? 4 : 0;
         const u8* tangent = from;
-        from += key.src & GR_FVF_TANGENT ? VECTOR : 0;
+        from += key.src & GR_FVF_TANGENT ? vector : 0;
         const u8* binormal = from;
-        from += key.src & GR_FVF_BINORMAL ? VECTOR : 0;
+        from += key.src & GR_FVF_BINORMAL ? vector : 0;
         const u8* packed = from;
-        from += key.src & GR_FVF_PACKED_FRAME ? VECTOR : 0;
+        from += key.src & GR_FVF_PACKED_FRAME ? vector : 0;
 
         const GrMatrix34* matrix = nullptr;
         if (key.transform)
@@ -62,21 +62,21 @@ template <typename Key>
             if (!(key.dst & component))
                 return;
             if (!(key.src & component))
-                return Zero(to, VECTOR);
+                return Zero(to, vector);
             Vec3 v = direction(at);
-            Copy(to, reinterpret_cast<const u8*>(&v), VECTOR);
+            Copy(to, reinterpret_cast<const u8*>(&v), vector);
         };
 
         if (key.dst & GR_FVF_POSITION) {
             if (!(key.src & GR_FVF_POSITION)) {
-                Zero(to, VECTOR);
+                Zero(to, vector);
             } else if (key.transform) {
                 Vec3 p;
                 std::memcpy(&p, position, sizeof(p));
                 p = matrix->TransformPoint(p);
-                Copy(to, reinterpret_cast<const u8*>(&p), VECTOR);
+                Copy(to, reinterpret_cast<const u8*>(&p), vector);
             } else {
-                Copy(to, position, VECTOR);
+                Copy(to, position, vector);
             }
         }
         if (key.dst & GR_FVF_BLEND_INDEX)
@@ -88,19 +88,19 @@ template <typename Key>
         writeDirection(GR_FVF_BINORMAL, binormal);
         if (key.dst & GR_FVF_PACKED_FRAME) {
             if (key.src & GR_FVF_PACKED_FRAME) {
-                Copy(to, packed, VECTOR);
-            } else if ((key.src & FRAME) == FRAME) {
+                Copy(to, packed, vector);
+            } else if ((key.src & frame) == frame) {
                 const u32 words[3] = {GrFvfPackVector(direction(normal)), GrFvfPackVector(direction(tangent)),
                                       GrFvfPackVector(direction(binormal))};
-                Copy(to, reinterpret_cast<const u8*>(words), VECTOR);
+                Copy(to, reinterpret_cast<const u8*>(words), vector);
             } else {
-                Zero(to, VECTOR);
+                Zero(to, vector);
             }
         }
         for (FvfWord set = GR_FVF_TEX0; set <= GR_FVF_TEX7; set <<= 1) {
             if (key.dst & set)
-                key.src & set ? Copy(to, from, TEX_SET) : Zero(to, TEX_SET);
-            from += key.src & set ? TEX_SET : 0;
+                key.src & set ? Copy(to, from, texSet) : Zero(to, texSet);
+            from += key.src & set ? texSet : 0;
         }
     }
 }

@@ -101,12 +101,12 @@ CGrIdObject* GrIdDeref(GrIdType type, u32 id) {
 }
 
 CGrIdObject* GrHandleDeref(GrIdType type, HandleRecord* handle) {
-    static constexpr u32 TAGS[GR_ID_TYPES] = {
+    static constexpr u32 tags[GR_ID_TYPES] = {
         0, HandleKey("grdv"), HandleKey("grgm"), 0, HandleKey("grgm"), 0, HandleKey("grmd"), HandleKey("grpg"), 0,
         HandleKey("grmp"), HandleKey("grmp"), 0,
     };
     ASSERT(type < GR_ID_TYPES);
-    auto* object = static_cast<CGrIdObject*>(HandleGetObject(handle, TAGS[type]));
+    auto* object = static_cast<CGrIdObject*>(HandleGetObject(handle, tags[type]));
     ASSERT(object);
     if (object->Type() != type) {
         LogPrintf(LOG_ERROR, "Unexpected type on id object.  Expected %u, got %u.\n", type, object->Type());

@@ -164,7 +164,7 @@ protected:
 class CIGrMaterialStages final : public CIGrMaterialRecords, public GrShared<CIGrMaterialStages> {
 public:
     CIGrMaterialStages(const GrStageArrays& in, u32 mappedFlags) {
-        constexpr u32 PASSED_ON = GR_LAYER_DEPTH_EQUAL | GR_LAYER_NEW_PASS;
+        constexpr u32 passedOn = GR_LAYER_DEPTH_EQUAL | GR_LAYER_NEW_PASS;
         m_sharedFlags = flags = mappedFlags & GR_MAT_FROM_USER;
         u32 stage = 0;
         s32 texture = 0;
@@ -180,7 +180,7 @@ public:
                     f &= ~u32(GR_LAYER_PROJECTED);
                 if (in.colorOps[stage] == GR_OP_BUMP || in.alphaOps[stage] == GR_OP_BUMP)
                     f |= GR_LAYER_BUMP;
-                carried |= f & PASSED_ON;
+                carried |= f & passedOn;
                 bool transformed = (f & GR_LAYER_TRANSFORMED) && in.transforms;
                 m_records.push_back({in.sourceMasks[stage], in.colorOps[stage], in.alphaOps[stage], f,
                                      in.textures[stage] ? texture++ : -1, texArray,
@@ -199,8 +199,8 @@ public:
         if (Type() != GR_ID_TYPES)
             return;
         Register(GR_ID_MATERIAL);
-        constexpr u32 CONSTANTS = GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA;
-        constexpr u32 VERTICES = GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA;
+        constexpr u32 constants = GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA;
+        constexpr u32 vertices = GR_SOURCE_VERTEX_COLOR | GR_SOURCE_VERTEX_ALPHA;
         std::vector<u32> blends;
         u32 setsUsed = 0;
         for (const GrStageRecord& r : m_records) {
@@ -212,9 +212,9 @@ public:
             if (r.texArray >= 0)
                 setsUsed |= 1u << r.texArray;
             u32 sources = r.sourceMask | r.sourceMask >> GR_SOURCE_SECOND;
-            if (sources & CONSTANTS)
+            if (sources & constants)
                 flags |= GR_MAT_CONSTANT;
-            if (sources & VERTICES)
+            if (sources & vertices)
                 flags |= GR_MAT_LIT;
             if (r.flags & GR_LAYER_BUMP)
                 flags |= GR_MAT_BUMP;
@@ -230,9 +230,9 @@ public:
 
 private:
     static u32 PassBlend(u32 blend) {
-        constexpr u32 STAGE_BLENDS[] = {1, 2, 4, 5, 7, 8};    // for the stage operations 17 to 22
+        constexpr u32 stageBlends[] = {1, 2, 4, 5, 7, 8};     // for the stage operations 17 to 22
         ASSERT(blend <= GR_OP_BUMP);
-        return blend >= 17 && blend <= 22 ? STAGE_BLENDS[blend - 17] : blend;
+        return blend >= 17 && blend <= 22 ? stageBlends[blend - 17] : blend;
     }
 
     bool IsTranslucent() const {

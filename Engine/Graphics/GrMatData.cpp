@@ -134,27 +134,27 @@ void CIGrMaterialBlock::Load(bool wait) {
 }
 
 u32 MapDataFlags(u32 user) {
-    constexpr u32 FORBIDDEN = 0x718418;
-    ASSERT(!(user & FORBIDDEN));
-    struct { u32 user, flag; } constexpr MAP[] = {{0x80, GR_MAT_NO_CULL},
+    constexpr u32 forbidden = 0x718418;
+    ASSERT(!(user & forbidden));
+    struct { u32 user, flag; } constexpr map[] = {{0x80, GR_MAT_NO_CULL},
                                                   {0x1, GR_MAT_ALPHA_TEST},
                                                   {0x40, GR_MAT_NO_DEPTH_WRITE},
                                                   {0x20, GR_MAT_NO_DEPTH_TEST},
                                                   {0x4000, GR_MAT_HALVED}};
     u32 flags = 0;
-    for (const auto& entry : MAP)
+    for (const auto& entry : map)
         flags |= user & entry.user ? entry.flag : 0;
     return flags;
 }
 
 // The flags that the material data itself brings.
 u32 MapHeaderFlags(u32 data) {
-    struct { u32 data, flag; } constexpr MAP[] = {
+    struct { u32 data, flag; } constexpr map[] = {
         {0x1, GR_MAT_BUMP}, {0x6, GR_MAT_LIT}, {0x8, 0x300000}, {0x10, GR_MAT_EXTRA_PASSES}, {0x20, GR_MAT_CONSTANT},
         {0x40, GR_MAT_CAMERA_VECTORS}, {0x80, GR_MAT_TRANSLUCENT}, {0x100, GR_MAT_MIXED_BLENDS},
     };
     u32 flags = 0;
-    for (const auto& entry : MAP)
+    for (const auto& entry : map)
         flags |= data & entry.data ? entry.flag : 0;
     return flags;
 }
@@ -167,18 +167,18 @@ u32 MapLayerFlags(u32 data) {
         if (std::popcount(flags & bits) > 1)
             flags &= ~bits;
     };
-    constexpr u32 COMBINES = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
-    constexpr u32 COLORS = GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR;
-    constexpr u32 ALPHAS = GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
-    cancel(COMBINES);
-    cancel(COLORS);
-    cancel(ALPHAS);
-    if (!(flags & COMBINES))
-        flags &= ~(COLORS | ALPHAS);
-    if (!(flags & (COLORS | ALPHAS)))
-        flags &= ~COMBINES;
+    constexpr u32 combines = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+    constexpr u32 colors = GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR;
+    constexpr u32 alphas = GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
+    cancel(combines);
+    cancel(colors);
+    cancel(alphas);
+    if (!(flags & combines))
+        flags &= ~(colors | alphas);
+    if (!(flags & (colors | alphas)))
+        flags &= ~combines;
     // A layer without a texture is nothing without a colour to combine.
-    if (!(flags & COMBINES))
+    if (!(flags & combines))
         flags &= ~u32(GR_LAYER_COLOR_ONLY);
     return flags;
 }
@@ -190,15 +190,15 @@ struct Layers {
 
 bool ReadLayers(const CIGrMaterialBlock::Chunk& chunk, Layers& out) {
     constexpr u32 OPS[16] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, 6};
-    constexpr u32 COUNT = 8, ARRAYS = 12, ARRAY_COUNT = 5;
-    if (chunk.size < ARRAYS + ARRAY_COUNT * 4)
+    constexpr u32 COUNT = 8, ARRAYS = 12, arrayCount = 5;
+    if (chunk.size < ARRAYS + arrayCount * 4)
         return false;
     u32 count = ReadU32(chunk.data + COUNT);
     if (count == 0 || count > MAX_LAYERS)
         return false;
 
-    std::vector<u32> arrays[ARRAY_COUNT];
-    for (u32 i = 0; i < ARRAY_COUNT; ++i) {
+    std::vector<u32> arrays[arrayCount];
+    for (u32 i = 0; i < arrayCount; ++i) {
         // Each offset counts from its own field.
         u32 field = ARRAYS + i * 4;
         s64 start = s64(field) + s32(ReadU32(chunk.data + field));
@@ -316,14 +316,14 @@ void GrMaterialPollFiles() {
 }
 
 void GrMaterialResolveData(CIGrMaterial& material) {
-    constexpr u32 SORT_ORDERS[12] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
-    constexpr u32 HEAD_SIZE = 32;
+    constexpr u32 sortOrders[12] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
+    constexpr u32 headSize = 32;
     GrRef<CIGrMaterialData> data(static_cast<CIGrMaterialData*>(material.definition.Get()));
     material.isResolved = true;
     material.isValid = false;
 
     const CIGrMaterialBlock::Chunk head = data->block->FindChunk(Tag("GRMT"));
-    if (head.size < HEAD_SIZE)
+    if (head.size < headSize)
         return;
     u32 texArrays = head.data[8], textures = head.data[9], transforms = head.data[10], sortCode = head.data[11];
     u32 headerFlags = head.data[12] | head.data[13] << 8, cubes = head.data[14] | head.data[15] << 8;
@@ -364,7 +364,7 @@ void GrMaterialResolveData(CIGrMaterial& material) {
         if (given < transforms)
             return;
     }
-    material.sortOrder = sortCode < std::size(SORT_ORDERS) ? SORT_ORDERS[sortCode] : FILE_SORT_ORDER;
+    material.sortOrder = sortCode < std::size(sortOrders) ? sortOrders[sortCode] : FILE_SORT_ORDER;
     material.isValid = true;
 
     // Users with other flags of the same data need a definition of their own.

@@ -178,7 +178,7 @@ HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMateria
         f32  phaseX, phaseY;                      // where the plant stands, so that neighbours move alike
     };
     constexpr FvfWord PLAIN = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0;
-    constexpr FvfWord FULL = PLAIN | GR_FVF_TEX1 | GR_FVF_TEX2;
+    constexpr FvfWord full = PLAIN | GR_FVF_TEX1 | GR_FVF_TEX2;
 
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
@@ -203,11 +203,12 @@ HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMateria
         std::vector<Vertex> source(set.count);
         if (set.word & GR_FVF_BLEND_INDEX) {
             std::vector<Indexed> indexed(set.count);
-            ConvertFvf(indexed.data(), 0, FULL | GR_FVF_BLEND_INDEX, set.bytes.data(), set.word, set.count, nullptr, false);
+            ConvertFvf(indexed.data(), 0, full | GR_FVF_BLEND_INDEX, set.bytes.data(), set.word, set.count, nullptr,
+                       false);
             for (u32 k = 0; k < set.count; ++k)
                 source[k] = {indexed[k].position, indexed[k].normal, indexed[k].rest[0], indexed[k].rest[1], 0, 0, 0, 0};
         } else {
-            ConvertFvf(source.data(), 0, FULL, set.bytes.data(), set.word, set.count, nullptr, false);
+            ConvertFvf(source.data(), 0, full, set.bytes.data(), set.word, set.count, nullptr, false);
         }
         for (u32 k = 0; k < set.count; ++k) {
             Vertex v = source[k];
@@ -230,10 +231,11 @@ HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMateria
 
     HandlePtr<HGrGeoset> merged;
     if (flags == MERGED_WITH_SWAY) {
-        merged.reset(GrGeosetCreate(u32(vertices.size()), FULL, vertices.data(), u32(indices.size()), indices.data(), 0));
+        merged.reset(
+            GrGeosetCreate(u32(vertices.size()), full, vertices.data(), u32(indices.size()), indices.data(), 0));
     } else {
         std::vector<u8> plain(vertices.size() * GrFvfGetVertexSize(PLAIN));
-        ConvertFvf(plain.data(), 0, PLAIN, vertices.data(), FULL, u32(vertices.size()), nullptr, false);
+        ConvertFvf(plain.data(), 0, PLAIN, vertices.data(), full, u32(vertices.size()), nullptr, false);
         merged.reset(GrGeosetCreate(u32(vertices.size()), PLAIN, plain.data(), u32(indices.size()), indices.data(), 0));
     }
     HGrGeoset geometry = merged.get();
@@ -372,9 +374,9 @@ void GrModelGetPartTransform(HGrModel handle, u32 part, GrMatrix34& out) {
 }
 
 void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre, f32& reach, Vec2& heights) {
-    constexpr f32 INF = std::numeric_limits<f32>::infinity();
+    constexpr f32 inf = std::numeric_limits<f32>::infinity();
     reach = 0;
-    heights = {INF, -INF};
+    heights = {inf, -inf};
     std::vector<GrSphere> spheres;
     for (u32 i = 0; i < count; ++i) {
         GrModelGetPartSpheres(GrModelGet(models[i]), spheres);

@@ -28,7 +28,7 @@ HGrModel Model(HGrGeoset geoset, HGrMaterial material) {
 }  // namespace
 
 HGrGeoset GrGeosetCreateQuad(const GrRect& rect, u32 mode, f32 z) {
-    constexpr Vec3 UP{0, 0, -1};
+    constexpr Vec3 up{0, 0, -1};
     std::vector<Vertex> vertices;
     for (int i = 0; i < 4; ++i) {
         bool right = i & 2, upper = i & 1;
@@ -37,7 +37,7 @@ HGrGeoset GrGeosetCreateQuad(const GrRect& rect, u32 mode, f32 z) {
             u = right ? 1 : -1;
             v = upper ? 1 : -1;
         }
-        vertices.push_back({{right ? rect.x1 : rect.x0, upper ? rect.y1 : rect.y0, z}, UP, u, v});
+        vertices.push_back({{right ? rect.x1 : rect.x0, upper ? rect.y1 : rect.y0, z}, up, u, v});
     }
     return Build(vertices, {0, 1, 2, 2, 1, 3});
 }
@@ -50,7 +50,7 @@ HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
     ASSERT(max.x >= min.x && max.y >= min.y && max.z >= min.z);
     const Vec3 centre = (min + max) * 0.5f;
     const Vec2 corners[4] = {{min.x, min.y}, {max.x, min.y}, {max.x, max.y}, {min.x, max.y}};
-    constexpr f32 QUARTERS[5] = {0, 0.25f, 0.5f, 0.75f, 1};
+    constexpr f32 quarters[5] = {0, 0.25f, 0.5f, 0.75f, 1};
 
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
@@ -61,20 +61,20 @@ HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
         u16 first = u16(vertices.size());
         vertices.push_back({{centre.x, centre.y, z}, normal, 0, top ? 1.0f : 0.0f});
         for (int i = 0; i < 4; ++i)
-            vertices.push_back({{corners[i].x, corners[i].y, z}, normal, QUARTERS[i], v});
+            vertices.push_back({{corners[i].x, corners[i].y, z}, normal, quarters[i], v});
         for (int i = 0; i < 4; ++i) {
             u16 a = u16(first + 1 + i), b = u16(first + 1 + (i + 1) % 4);
             indices.insert(indices.end(), {first, top ? a : b, top ? b : a});
         }
     }
     // The sides: the texture's middle half goes once around.
-    constexpr Vec3 NORMALS[4] = {{0, -1, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}};
+    constexpr Vec3 normals[4] = {{0, -1, 0}, {1, 0, 0}, {0, 1, 0}, {-1, 0, 0}};
     for (int side = 0; side < 4; ++side) {
         u16 s = u16(vertices.size());
         for (bool top : {false, true}) {
             for (int end : {side, side + 1}) {
                 const Vec2& corner = corners[end % 4];
-                vertices.push_back({{corner.x, corner.y, top ? max.z : min.z}, NORMALS[side], QUARTERS[end],
+                vertices.push_back({{corner.x, corner.y, top ? max.z : min.z}, normals[side], quarters[end],
                                     top ? 0.75f : 0.25f});
             }
         }
@@ -85,13 +85,13 @@ HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
 
 HGrModel GrModelCreateDisc(const Vec3& centre, u32 segments, f32 radius, u32 mode, HGrMaterial material) {
     ASSERT(segments >= 3);
-    constexpr Vec3 UP{0, 0, -1};
+    constexpr Vec3 up{0, 0, -1};
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
-    vertices.push_back({centre, UP, mode == 1 ? 0.5f : 0, mode == 1 ? 0.5f : 0});
+    vertices.push_back({centre, up, mode == 1 ? 0.5f : 0, mode == 1 ? 0.5f : 0});
     for (u32 i = 0; i < segments; ++i) {
         f32 c = std::cos(i * TURN / f32(segments)), s = std::sin(i * TURN / f32(segments));
-        vertices.push_back({{centre.x + radius * c, centre.y + radius * s, centre.z}, UP,
+        vertices.push_back({{centre.x + radius * c, centre.y + radius * s, centre.z}, up,
                             mode == 1 ? (c + 1) * 0.5f : c, mode == 1 ? 0.5f - s * 0.5f : s});
         indices.insert(indices.end(), {0, u16((i + 1) % segments + 1), u16(i + 1)});
     }

@@ -48,7 +48,7 @@ HGrTextureCube GrTextureCubeCreateSolid(GrColor color, u32 flags) {
 }
 
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags) {
-    constexpr u32 REPLACE = 0, BLEND = 7;
+    constexpr u32 REPLACE = 0, blend = 7;
     static auto& kept = *new TKept<HGrMaterial>;  // never destroyed, as the tables of ids
     std::string key;
     for (u32 word : {color, materialFlags, textureFlags})
@@ -58,7 +58,7 @@ HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureF
         return HandleDuplicate(materials[0].get());
     HandlePtr<HGrTexture> texture(GrTextureCreateSolid(color, textureFlags));
     HGrTexture handle = texture.get();
-    u32 op = color >> 24 == 255 ? REPLACE : BLEND;
+    u32 op = color >> 24 == 255 ? REPLACE : blend;
     materials.emplace_back(GrMaterialCreate(1, &handle, &op, nullptr, nullptr, nullptr, materialFlags, 0));
     return HandleDuplicate(materials[0].get());
 }

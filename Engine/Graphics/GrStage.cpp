@@ -221,18 +221,18 @@ private:
 }  // namespace
 
 void GrStageValidateFlags(u32 count, const u32* flags) {
-    constexpr u32 COMBINES = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
-    constexpr u32 SOURCES =
+    constexpr u32 combines = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+    constexpr u32 sources =
         GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
     auto both = [](u32 value, u32 bits) { return (value & bits) == bits; };
     u32 all = 0;
     for (u32 i = 0; i < count; ++i) {
         u32 f = flags[i];
-        ASSERT(!(f & GR_LAYER_COLOR_ONLY) || (f & COMBINES));
-        ASSERT(!(f & COMBINES) == !(f & SOURCES));
+        ASSERT(!(f & GR_LAYER_COLOR_ONLY) || (f & combines));
+        ASSERT(!(f & combines) == !(f & sources));
         ASSERT(!both(f, GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR));
         ASSERT(!both(f, GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA));
-        ASSERT(!(f & GR_LAYER_BLEND_COLOR_BY_ALPHA) || !(f & COMBINES));
+        ASSERT(!(f & GR_LAYER_BLEND_COLOR_BY_ALPHA) || !(f & combines));
         all |= f;
     }
     ASSERT(!(all & GR_LAYER_BLEND_COLOR_BY_ALPHA) || !(all & (GR_LAYER_CONSTANT_COLOR | GR_LAYER_CONSTANT_ALPHA)));

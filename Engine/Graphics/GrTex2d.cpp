@@ -146,8 +146,8 @@ void CIGrTexture2dData::Reload(bool wait) {
 }
 
 void CIGrTexture2dData::DiscardData() {
-    constexpr u32 KEPT = GR_TEX_KEEP_PIXELS | GR_TEX_DYNAMIC;
-    ASSERT(m_queue.empty() && (m_flags & GR_TEX_DISCARDABLE) && !(m_flags & KEPT) && m_file);
+    constexpr u32 kept = GR_TEX_KEEP_PIXELS | GR_TEX_DYNAMIC;
+    ASSERT(m_queue.empty() && (m_flags & GR_TEX_DISCARDABLE) && !(m_flags & kept) && m_file);
     MemFree(std::exchange(m_levels, nullptr));
 }
 
@@ -626,9 +626,9 @@ std::vector<ImgFormat> Candidates(ImgFormat format) {
     bool alpha = flags & IMG_FMT_ALPHA;
     if (flags & IMG_FMT_LUMINANCE)
         list.push_back(IMG_AL_88);
-    struct { ImgFormat from, to; } constexpr NEAREST[] = {
+    struct { ImgFormat from, to; } constexpr nearest[] = {
         {IMG_RGB_888, IMG_ARGB_8888}, {IMG_RGB_555, IMG_ARGB_1555}, {IMG_DXTA, IMG_DXT5}, {IMG_DXT1, IMG_DXT3}};
-    for (const auto& entry : NEAREST) {
+    for (const auto& entry : nearest) {
         if (entry.from == format)
             list.push_back(entry.to);
     }

@@ -56,8 +56,8 @@ GrRef<CIGrTexture> CGrTextureSheet::AllocAndBlt(const ImgSize& size, u8* const* 
 
 HGrTextureSheet GrTextureSheetCreate(const ImgSize& size) {
     ASSERT(PropIsInteractive());
-    constexpr u32 FLAGS = GR_TEX_RENDER_TARGET | GR_TEX_KEEP_LEVELS | GR_TEX_FIXED_DETAIL;
-    return HandleCreate(new CGrTextureSheet(size, IMG_ARGB_8888, FLAGS), "HGrTextureSheet", HandleKey("grts"));
+    constexpr u32 flags = GR_TEX_RENDER_TARGET | GR_TEX_KEEP_LEVELS | GR_TEX_FIXED_DETAIL;
+    return HandleCreate(new CGrTextureSheet(size, IMG_ARGB_8888, flags), "HGrTextureSheet", HandleKey("grts"));
 }
 
 HGrTexture GrTextureSheetAlloc(HGrTextureSheet sheet, const ImgSize& size, GrRectU& rect) {

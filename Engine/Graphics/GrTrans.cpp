@@ -110,10 +110,10 @@ void ProjectionToRowVectors(const GrMatrix34& projection, GrMatrix44& out) {
     ToRowVectors(projection, out);
     if (IsOrtho(projection))
         return;
-    constexpr f32 RANGE = 1 - NEAR_FRACTION;
+    constexpr f32 range = 1 - NEAR_FRACTION;
     for (int r = 0; r < 4; ++r) {
         f32 w = projection.m[2][r];
-        out.m[r][2] = (w - (r == 3 ? NEAR_FRACTION : 0)) / RANGE;
+        out.m[r][2] = (w - (r == 3 ? NEAR_FRACTION : 0)) / range;
         out.m[r][3] = w;
     }
 }
@@ -354,8 +354,8 @@ CGrSnapshot* GrTransCapture() {
 }
 
 const CGrSnapshot& GrTransNoView() {
-    constexpr GrMatrix34 IDENTITY{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, GR_MATRIX_ORTHOGRAPHIC};
-    static const GrRef<CGrSnapshot> snapshot(new CGrSnapshot(IDENTITY, IDENTITY));
+    constexpr GrMatrix34 identity{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, GR_MATRIX_ORTHOGRAPHIC};
+    static const GrRef<CGrSnapshot> snapshot(new CGrSnapshot(identity, identity));
     return *snapshot;
 }
 

@@ -127,9 +127,9 @@ template <typename L, u32 Count> u32 AverageTexels(const u32* texels) {
 
 // Colours that were multiplied by their alpha are divided by it without rounding here.
 template <const Codec& C> void Decode(u32* texels, const u8* block) {
-    constexpr bool IS_MULTIPLIED = C.mode == DXT_ALPHA_PREMULTIPLIED;
-    DxtDecodeBlock(texels, reinterpret_cast<const u32*>(block), C.layout, IS_MULTIPLIED ? DXT_ALPHA_STRAIGHT : C.mode);
-    if constexpr (IS_MULTIPLIED)
+    constexpr bool isMultiplied = C.mode == DXT_ALPHA_PREMULTIPLIED;
+    DxtDecodeBlock(texels, reinterpret_cast<const u32*>(block), C.layout, isMultiplied ? DXT_ALPHA_STRAIGHT : C.mode);
+    if constexpr (isMultiplied)
         for (u32 i = 0; i < 16; ++i)
             if (const u32 texel = texels[i]; const u32 alpha = texel >> 24) {
                 texels[i] = alpha << 24;

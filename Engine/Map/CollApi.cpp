@@ -6,9 +6,9 @@
 //     for each outline: u8 count, then {s32 x, y    u8 flags}
 
 bool Collision::Import(std::span<const u8> data) {
-    constexpr u32 SIGNATURE = 0xFA9A8550;
+    constexpr u32 signature = 0xFA9A8550;
     MsReader reader(data);
-    if (reader.Get<u32>() != SIGNATURE || reader.Get<u8>() != 0)
+    if (reader.Get<u32>() != signature || reader.Get<u8>() != 0)
         return false;
     const u32 count = reader.Get<u16>();
     u32 left = reader.Get<u16>();

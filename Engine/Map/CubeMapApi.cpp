@@ -16,8 +16,8 @@ namespace {
 constexpr GrColor GREY = 0xFF808080, WHITE = 0xFFFFFFFF;
 
 bool IsFace(const ImgSize& size) {
-    constexpr u32 LARGEST = 2048;
-    return size.width == size.height && std::has_single_bit(size.width) && size.width <= LARGEST;
+    constexpr u32 largest = 2048;
+    return size.width == size.height && std::has_single_bit(size.width) && size.width <= largest;
 }
 
 HandlePtr<HGrTextureCube> Decode(std::span<const u8> picture) {
@@ -38,11 +38,11 @@ HandlePtr<HGrTextureCube> Decode(std::span<const u8> picture) {
 } // namespace
 
 bool CubeMap::Import(std::span<const u8> data) {
-    constexpr u32 SIGNATURE = 0x45425543, VERSION = 2;
-    constexpr u8  TAG_SAMPLES = 0, TAG_END = 255;
+    constexpr u32 signature = 0x45425543, version = 2;
+    constexpr u8  tagSamples = 0, tagEnd = 255;
     MsReader reader(data);
-    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
-        !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_SAMPLES))
+    if (reader.Get<u32>() != signature || reader.Get<u32>() != version ||
+        !MsChunkExpectTag(MAP_STRIPPED, reader, tagSamples))
         return false;
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count; ++i) {
@@ -54,12 +54,12 @@ bool CubeMap::Import(std::span<const u8> data) {
             return false;
         m_samples.push_back({position, Decode(picture), isGeneral});
     }
-    return MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END);
+    return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
 HGrTextureCube CubeMap::Get(u32 kind) const {
-    constexpr u32 GENERAL = 1;
-    return kind == GENERAL && !m_samples.empty() && m_samples[0].isGeneral ? HandleDuplicate(m_samples[0].texture.get())
+    constexpr u32 general = 1;
+    return kind == general && !m_samples.empty() && m_samples[0].isGeneral ? HandleDuplicate(m_samples[0].texture.get())
                                                                            : nullptr;
 }
 

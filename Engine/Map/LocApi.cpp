@@ -39,7 +39,7 @@ bool Locations::Import(std::span<const u8> data) {
 }
 
 bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
-    constexpr f32 ANGLE_STEP = std::numbers::pi_v<f32> / 128, VALUE_STEP = 65535.0f / 65536;
+    constexpr f32 angleStep = std::numbers::pi_v<f32> / 128, valueStep = 65535.0f / 65536;
     MsReader reader(stripped);
     if (!ReadHead(reader))
         return false;
@@ -58,8 +58,8 @@ bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
             Locations::Place place;
             place.x = reader.Get<f32>();
             place.y = reader.Get<f32>();
-            place.angle = f32(reader.Get<u8>()) * ANGLE_STEP;
-            place.value = f32(reader.Get<u16>()) * VALUE_STEP;
+            place.angle = f32(reader.Get<u8>()) * angleStep;
+            place.value = f32(reader.Get<u16>()) * valueStep;
             MsWrite(out, place);
         }
         MsChunkPatchLength(MAP_BLOATED, length, out);

@@ -106,9 +106,9 @@ bool MapLoad(const char16_t* name, void (*callback)(void* user, f32 done), void*
 }
 
 void MapRelease() {
-    constexpr u32 FADE_MS = 500;
+    constexpr u32 fadeMs = 500;
     if (MapContextExists())
-        SndStopAll(FADE_MS);
+        SndStopAll(fadeMs);
     MapVisReset();
     MapSetCurrent(nullptr);
 }
@@ -153,9 +153,9 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     ZnUpdateView(*map.zones, *map.terrain, eye, target);
 
     // One hears from near the player; in a cinematic from where one looks.
-    constexpr f32 EAR_DISTANCE = 360;
+    constexpr f32 earDistance = 360;
     const f32 distance = Vec3Length(target - eye);
-    SndSetListener(map.isCinematic || distance <= EAR_DISTANCE ? eye : target - direction * EAR_DISTANCE, direction);
+    SndSetListener(map.isCinematic || distance <= earDistance ? eye : target - direction * earDistance, direction);
 
     map.overlays.isOutdated |= map.eye != eye || map.target != target || map.up != up;
     map.eye = eye;
@@ -295,7 +295,7 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
 }
 
 void MapSetDetailSetting(u32 setting, u32 value) {
-    constexpr f32 FULL_FOG_SCALE = 1.55f, FULL_LOD_FACTOR = 10;
+    constexpr f32 fullFogScale = 1.55f, fullLodFactor = 10;
     switch (setting) {
     case MAP_DETAIL_VISIBILITY_DISPLAY:
         s_showsVisibility = value != 0;
@@ -311,11 +311,11 @@ void MapSetDetailSetting(u32 setting, u32 value) {
         const bool on = value != 0;
         if (std::exchange(s_isFull, on) == on)
             break;
-        EnvSetFogScale(on ? FULL_FOG_SCALE : 1);
+        EnvSetFogScale(on ? fullFogScale : 1);
         PropsSetDetailLevel(on ? 2 : 1);
         ZnSetDetail(on ? 2 : 1);
         TrnSetRegionScale(on ? 2 : 1);
-        TrnLodSetFactor(MapContextExists() ? MapGetCurrent()->terrain.get() : nullptr, on ? FULL_LOD_FACTOR : 1);
+        TrnLodSetFactor(MapContextExists() ? MapGetCurrent()->terrain.get() : nullptr, on ? fullLodFactor : 1);
         ModelForceFullDetail(on);
         ModelSuppressImpostors(on);
         break;

@@ -147,8 +147,8 @@ const MapChunkDesc CHUNKS[] = {
          std::vector<PropSummary> things;
          std::vector<ZnPlacement> plants;
          PropsGetSummaries(*map.props, things);
-         constexpr u32 SMALLEST_LEVEL = 1;
-         ZnCollectInstances(*map.zones, *map.terrain, SMALLEST_LEVEL, true, plants);
+         constexpr u32 smallestLevel = 1;
+         ZnCollectInstances(*map.zones, *map.terrain, smallestLevel, true, plants);
          for (const ZnPlacement& plant : plants)
              things.push_back({plant.file, plant.position, plant.forward, plant.up, plant.scale, u32(-1), 0});
          bool isComplete = ZnIsComplete(*map.zones);

@@ -24,37 +24,37 @@ void PlaceAtOrigin(HGrModel model) {
 }
 
 HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
-    constexpr u32 AROUND = 16;
-    constexpr f32 LIFT = 10, HALF = 0.45f * SQUARE_CELLS * TRN_CELL;
-    constexpr GrColor SEEN = 0x6000FF00, HIDDEN = 0x60FF0000, OWN = 0x600000FF;
+    constexpr u32 around = 16;
+    constexpr f32 lift = 10, half = 0.45f * SQUARE_CELLS * TRN_CELL;
+    constexpr GrColor seen = 0x6000FF00, hidden = 0x60FF0000, own = 0x600000FF;
     const MapVisibilityBits bits = MapGetVisibilityBits(0, 0);
     const TrnCells cells = TrnQueryCells(*map.terrain);
-    const TrnRange squares = {eye.column - std::min(eye.column, AROUND), eye.row - std::min(eye.row, AROUND),
-                              std::min(eye.column + AROUND + 1, cells.columns / SQUARE_CELLS),
-                              std::min(eye.row + AROUND + 1, cells.rows / SQUARE_CELLS)};
+    const TrnRange squares = {eye.column - std::min(eye.column, around), eye.row - std::min(eye.row, around),
+                              std::min(eye.column + around + 1, cells.columns / SQUARE_CELLS),
+                              std::min(eye.row + around + 1, cells.rows / SQUARE_CELLS)};
     struct Vertex { Vec3 position; GrColor color; Vec2 texture; };
     std::vector<Vertex> vertices;
     std::vector<u16> indices;
     squares.ForEach([&](u32 column, u32 row) {
         const GrColor color =
-            column == eye.column && row == eye.row ? OWN : bits.Test(s32(column), s32(row)) ? SEEN : HIDDEN;
+            column == eye.column && row == eye.row ? own : bits.Test(s32(column), s32(row)) ? seen : hidden;
         const Vec2 centre = Vec2{map.params.rect.left, map.params.rect.bottom} +
                             Vec2{f32(column) + 0.5f, -0.5f - f32(row)} * (SQUARE_CELLS * TRN_CELL);
         for (u32 corner : {0, 1, 2, 2, 1, 3})
             indices.push_back(u16(vertices.size() + corner));
         for (const Vec2& off : {Vec2{-1, -1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{1, 1}}) {
-            const Vec2 p = centre + off * HALF;
-            vertices.push_back({{p.x, p.y, MapGetTerrainAltitude(p) - LIFT}, color, {}});
+            const Vec2 p = centre + off * half;
+            vertices.push_back({{p.x, p.y, MapGetTerrainAltitude(p) - lift}, color, {}});
         }
     });
     const HandlePtr<HGrGeoset> geoset(GrGeosetCreate(u32(vertices.size()),
                                                      GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0, vertices.data(),
                                                      u32(indices.size()), indices.data(), 0));
     const HandlePtr<HGrTexture> white(GrTextureCreateSolidDefault(0xFFFFFFFF));
-    constexpr u32 COLORED = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
+    constexpr u32 colored = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
     const HGrTexture texture = white.get();
     const HandlePtr<HGrMaterial> material(
-        GrMaterialCreate(1, &texture, &BLEND, &COLORED, nullptr, nullptr, BOTH_SIDES, 0));
+        GrMaterialCreate(1, &texture, &BLEND, &colored, nullptr, nullptr, BOTH_SIDES, 0));
     const HGrGeoset part = geoset.get();
     const HGrMaterial look = material.get();
     return HandlePtr<HGrModel>(GrModelCreate(1, &part, &look, nullptr, nullptr));
@@ -62,28 +62,28 @@ HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
 
 // A texel for each square, with the eye in the middle: darker where it isn't seen, and again where its chunk isn't
 HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
-    constexpr u32 SIDE = 256, CHUNK_LEVEL = 4, OVER_ALL = 0x1E0;
-    constexpr u16 BEYOND_MAP = 0x5555, WATER = 0x3391, WITHOUT_LOW_BITS = 0xF7DE;
-    const MapVisibilityBits squares = MapGetVisibilityBits(0, 0), chunks = MapGetVisibilityBits(0, CHUNK_LEVEL);
+    constexpr u32 side = 256, chunkLevel = 4, overAll = 0x1E0;
+    constexpr u16 beyondMap = 0x5555, WATER = 0x3391, withoutLowBits = 0xF7DE;
+    const MapVisibilityBits squares = MapGetVisibilityBits(0, 0), chunks = MapGetVisibilityBits(0, chunkLevel);
     const TrnRange vertices = TrnQueryVertexBounds(*map.terrain);
     const TrnGridView<u8> textures = TrnMapTextureRange(*map.terrain, vertices);
     const std::span<const u16> colors = TrnGetLayerColors(*map.terrain);
     std::vector<u16> pixels;
-    TrnRange{0, 0, SIDE, SIDE}.ForEach([&](u32 x, u32 y) {
-        const s32 column = s32(eye.column + x - SIDE / 2), row = s32(eye.row + y - SIDE / 2);
+    TrnRange{0, 0, side, side}.ForEach([&](u32 x, u32 y) {
+        const s32 column = s32(eye.column + x - side / 2), row = s32(eye.row + y - side / 2);
         const u32 c = u32(column) * SQUARE_CELLS, r = u32(row) * SQUARE_CELLS;
-        u16 color = c >= vertices.c1 || r >= vertices.r1                     ? BEYOND_MAP
+        u16 color = c >= vertices.c1 || r >= vertices.r1                     ? beyondMap
                     : TrnHeightAt(*map.terrain, c, r) >= map.water->Height() ? WATER
                                                                              : colors[textures.At(c, r)];
-        for (bool isSeen : {squares.Test(column, row), chunks.Test(column >> CHUNK_LEVEL, row >> CHUNK_LEVEL)})
-            color = isSeen ? color : u16((color & WITHOUT_LOW_BITS) / 2);
+        for (bool isSeen : {squares.Test(column, row), chunks.Test(column >> chunkLevel, row >> chunkLevel)})
+            color = isSeen ? color : u16((color & withoutLowBits) / 2);
         pixels.push_back(color);
     });
     const u8* level = reinterpret_cast<const u8*>(pixels.data());
-    const HandlePtr<HGrTexture> chart(GrTextureCreate(&level, IMG_RGB_565, {SIDE, SIDE}, 1, 0));
+    const HandlePtr<HGrTexture> chart(GrTextureCreate(&level, IMG_RGB_565, {side, side}, 1, 0));
     const HGrTexture texture = chart.get();
     const HandlePtr<HGrMaterial> material(
-        GrMaterialCreate(1, &texture, &BLEND, nullptr, nullptr, nullptr, OVER_ALL, 0));
+        GrMaterialCreate(1, &texture, &BLEND, nullptr, nullptr, nullptr, overAll, 0));
     return HandlePtr<HGrModel>(GrModelCreateQuad({-1, -1, -0.4f, -0.2f}, 1, 0, material.get()));
 }
 
@@ -121,7 +121,7 @@ void MapToggleOccluderDisplay() {
 }
 
 void MapTogglePathDisplay() {
-    constexpr u16 DARK_RED = 15 << 11;
+    constexpr u16 darkRed = 15 << 11;
     MapRecord& map = *MapGetCurrent();
     map.showsPaths = !map.showsPaths;
     HandlePtr<HGrTexture> texture;
@@ -131,7 +131,7 @@ void MapTogglePathDisplay() {
         const u32 height = std::bit_ceil(cells.rows), width = std::max(std::bit_ceil(cells.columns), height);
         std::vector<u16> pixels;
         TrnRange{0, 0, width, height}.ForEach([&](u32 x, u32 y) {
-            pixels.push_back(blocked[y * cells.rows / height * cells.columns + x * cells.columns / width] ? DARK_RED
+            pixels.push_back(blocked[y * cells.rows / height * cells.columns + x * cells.columns / width] ? darkRed
                                                                                                           : 0);
         });
         const u8* level = reinterpret_cast<const u8*>(pixels.data());
@@ -141,8 +141,8 @@ void MapTogglePathDisplay() {
 }
 
 void MapSetPathDebugDisplay(GrColor color) {
-    constexpr f32 HEIGHT = 100;
-    constexpr u32 MOST_INDICES = 60'000, SEGMENTS = 16;
+    constexpr f32 height = 100;
+    constexpr u32 mostIndices = 60'000, segments = 16;
     MapRecord& map = *MapGetCurrent();
     if (std::exchange(map.pathModel, nullptr))
         return;
@@ -155,9 +155,9 @@ void MapSetPathDebugDisplay(GrColor color) {
         for (u32 corner : {0, 1, 2, 2, 1, 3})
             indices.push_back(u16(vertices.size() + corner));
         for (const Vec2& end : {ends[i], ends[i + 1]})
-            for (f32 up : {0.0f, HEIGHT})
+            for (f32 up : {0.0f, height})
                 vertices.push_back({{end.x, end.y, MapGetTerrainAltitude(end) - up}, {0, 0, -1}, {}});
-        if (indices.size() < MOST_INDICES && i + 2 < ends.size())
+        if (indices.size() < mostIndices && i + 2 < ends.size())
             continue;
         geosets.emplace_back(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
                                             vertices.data(), u32(indices.size()), indices.data(), 0));
@@ -166,7 +166,7 @@ void MapSetPathDebugDisplay(GrColor color) {
     }
     for (const MapObstacle& obstacle : PathGetObstacles(*map.path)) {
         const f32 ground = MapGetTerrainAltitude(obstacle.centre);
-        geosets.emplace_back(GrBuildCylinder(obstacle.centre, {ground - HEIGHT, ground}, obstacle.radius, SEGMENTS));
+        geosets.emplace_back(GrBuildCylinder(obstacle.centre, {ground - height, ground}, obstacle.radius, segments));
     }
     if (geosets.empty())
         return;

@@ -7,19 +7,19 @@
 //     {s32 x, y, z    u32 where the light begins to fade, and where it ends    u8 blue, green, red    u8 intensity}
 
 bool MapLightSet::Import(std::span<const u8> data) {
-    constexpr u32 SIGNATURE = 0x4554494C, RECORD_SIZE = 24;
-    constexpr f32 INTENSITY_STEP = 0.234375f, INTENSITY_MIN = -30;        // some lamps darken
+    constexpr u32 signature = 0x4554494C, recordSize = 24;
+    constexpr f32 intensityStep = 0.234375f, intensityMin = -30;          // some lamps darken
     MsReader reader(data);
-    if (reader.Get<u32>() != SIGNATURE || reader.Get<u8>() != 2)
+    if (reader.Get<u32>() != signature || reader.Get<u8>() != 2)
         return false;
     const u32 count = reader.Get<u16>();
-    if (reader.HasFailed() || u64(count) * RECORD_SIZE > reader.Left())
+    if (reader.HasFailed() || u64(count) * recordSize > reader.Left())
         return false;
     for (u32 i = 0; i < count; ++i) {
         const Vec3 position = {f32(reader.Get<s32>()), f32(reader.Get<s32>()), f32(reader.Get<s32>())};
         const f32 start = f32(reader.Get<u32>()), end = f32(reader.Get<u32>());
         const GrColor color = MsReadColor(reader);
-        const f32 intensity = f32(reader.Get<u8>()) * INTENSITY_STEP + INTENSITY_MIN;
+        const f32 intensity = f32(reader.Get<u8>()) * intensityStep + intensityMin;
         HandlePtr<HGrLight>& light = m_lights.emplace_back(GrLightCreate(GR_LIGHT_POINT, color, intensity));
         GrLightSetPosition(light.get(), position, false);
         GrLightSetRange(light.get(), start, end);

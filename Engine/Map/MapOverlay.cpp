@@ -98,7 +98,7 @@ private:
 };
 
 void MapOverlay::BuildMaterial() {
-    constexpr u32 FLAGS = 0x40, SORT = 4;
+    constexpr u32 FLAGS = 0x40, sort = 4;
     const size_t count = layers.size();
     std::vector<HGrTexture> textures(count);
     std::vector<u32> ops(count), flags(count);
@@ -111,7 +111,7 @@ void MapOverlay::BuildMaterial() {
     }
     const std::vector<s32> positions(count, GR_TEXARRAY_CAMERA_POSITION);
     m_material.reset(GrMaterialCreate(u32(count), textures.data(), ops.data(), flags.data(), positions.data(),
-                                      transforms.data(), FLAGS, SORT));
+                                      transforms.data(), FLAGS, sort));
     if (m_model)
         GrModelSetMaterial(m_model.get(), m_material.get());
 }

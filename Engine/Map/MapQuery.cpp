@@ -28,9 +28,9 @@ PathProp PropOf(MapRecord& map, const MapPoint& point) {
 } // namespace
 
 Rect MapGetRect() {
-    constexpr f32 PLAIN = 65'536;
+    constexpr f32 plain = 65'536;
     const MapRecord* map = MapGetCurrent();
-    return map ? map->params.rect : Rect{-PLAIN, -PLAIN, PLAIN, PLAIN};
+    return map ? map->params.rect : Rect{-plain, -plain, plain, plain};
 }
 
 bool MapIsWalkable(const MapPoint& point) {
@@ -44,16 +44,16 @@ bool MapIsOnPathMap(const MapPoint& point) {
 }
 
 f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isStraight) {
-    constexpr f32 DETOUR = 500, NEXT_TO = 1;
-    constexpr size_t MOST_CORNERS = 20;
+    constexpr f32 detour = 500, nextTo = 1;
+    constexpr size_t mostCorners = 20;
     // Always searched from the same end, so that both ways are equally long
     const bool isSwapped = b.plane != a.plane ? b.plane > a.plane : b.y > a.y;
     const MapPoint &from = isSwapped ? b : a, &to = isSwapped ? a : b;
     f32 distance = Vec2Length(to.Flat() - from.Flat());
     MapRecord* map = MapGetCurrent();
-    if (map && !isStraight && !(from.plane == to.plane && distance <= NEXT_TO)) {
-        MapPoint corners[MOST_CORNERS];
-        const u32 count = PathFindRoute(*map->path, from, to, limit + DETOUR, corners);
+    if (map && !isStraight && !(from.plane == to.plane && distance <= nextTo)) {
+        MapPoint corners[mostCorners];
+        const u32 count = PathFindRoute(*map->path, from, to, limit + detour, corners);
         distance = count ? 0 : limit + 1;
         Vec2 last = from.Flat();
         for (u32 i = 0; i < count; last = corners[i++].Flat())
@@ -65,14 +65,14 @@ f32 MapGetWalkDistance(const MapPoint& a, const MapPoint& b, f32 limit, bool isS
 }
 
 u32 MapWalkDirection(const MapPoint& start, Vec2 way, bool isStraight, std::span<MapPoint> points) {
-    constexpr f32 BEYOND = 0.5f;
+    constexpr f32 beyond = 0.5f;
     ASSERT(!points.empty());
     MapRecord* map = MapGetCurrent();
     if (!map || way == Vec2{}) {
         points[0] = {start.x + way.x, start.y + way.y, start.plane};
         return 1;
     }
-    return PathWalk(*map->path, start, Vec2Normalize(way), Vec2Length(way) + BEYOND, isStraight, points);
+    return PathWalk(*map->path, start, Vec2Normalize(way), Vec2Length(way) + beyond, isStraight, points);
 }
 
 u32 MapFindPath(const MapPoint& start, const MapPoint& goal, f32 lengthLimit, std::span<MapPoint> points) {
@@ -153,15 +153,15 @@ Vec3 MapGetSurfaceNormal(const MapPoint& point, f32 radius) {
 }
 
 u32 MapGetSurfaceKind(const MapPoint& point) {
-    constexpr u32 GROUND_MASK = 0x3C, GROUND_DEFAULT = 4;
+    constexpr u32 groundMask = 0x3C, groundDefault = 4;
     constexpr struct { u32 classFlag, kind; } PROPS[] = {{0x100, 28}, {0x10, 40}, {0x80, 12}};
     MapRecord& map = *MapGetCurrent();
     if (!point.plane) {
         TrnVertex vertex;
         if (!TrnQueryNearestVertex(*map.terrain, point.Flat(), vertex))
             return 0;
-        const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & GROUND_MASK;
-        return kind ? kind : GROUND_DEFAULT;
+        const u32 kind = TrnMapSurfaceKindAt(*map.terrain, vertex.column, vertex.row) & groundMask;
+        return kind ? kind : groundDefault;
     }
     const PathProp prop = PropOf(map, point);
     const HandlePtr<HModel> model(prop.prop < 0 ? nullptr : PropsGetModel(*map.props, u32(prop.prop)));
@@ -211,9 +211,9 @@ bool MapIntersectProps(const Vec3& origin, const Vec3& direction, f32& distance,
 }
 
 bool MapPickPoint(const Vec3& origin, const Vec3& direction, Vec3& point, u32& plane) {
-    constexpr f32 REACH = 25000;
+    constexpr f32 reach = 25000;
     MapRecord& map = *MapGetCurrent();
-    f32 distance = REACH;
+    f32 distance = reach;
     u32 prop, surface;
     bool hit = PropsPick(*map.props, origin, direction, distance, prop, surface);
     plane = hit ? PathFindPropMap(*map.path, prop, surface - 1) : 0;

@@ -219,9 +219,9 @@ u32 HalveBits(u32 word) {
 
 void Show(Grid& grid, const Rect& mapRect) {
     std::array<GrSpan, SIZE> spans;
-    constexpr f32 SQUARE = TRN_CELL * CELLS;
-    GrCullGroundGrid({mapRect.left + f32(grid.firstColumn) * SQUARE, mapRect.bottom - f32(grid.firstRow) * SQUARE},
-                     {SQUARE, -SQUARE}, spans);
+    constexpr f32 square = TRN_CELL * CELLS;
+    GrCullGroundGrid({mapRect.left + f32(grid.firstColumn) * square, mapRect.bottom - f32(grid.firstRow) * square},
+                     {square, -square}, spans);
     for (u32 set = 0; set < SETS; ++set) {
         auto& levels = grid.shown[set];
         for (s32 row = 0; row < SIZE; ++row) {
@@ -258,15 +258,15 @@ void Show(Grid& grid, const Rect& mapRect) {
 //     heights: f32 base, step, then a byte for each square, 0 for none. After two equal bytes stands how
 //     often it follows.
 bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
-    constexpr u32 SIGNATURE = 0x44534956, NO_BLOCK = 0xFFFFFFFF;
-    constexpr f32 BLOCK_SIZE = BLOCK * TRN_CELL * CELLS;
+    constexpr u32 signature = 0x44534956, noBlock = 0xFFFFFFFF;
+    constexpr f32 blockSize = BLOCK * TRN_CELL * CELLS;
     MsReader reader(data);
-    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != 0)
+    if (reader.Get<u32>() != signature || reader.Get<u32>() != 0)
         return false;
     m_margin = reader.Get<f32>();
     const std::span<const u8> payload = reader.Take(reader.Get<u32>());
-    m_columns = MathCeilU((mapRect.right - mapRect.left) / BLOCK_SIZE);
-    const u32 rows = MathCeilU((mapRect.bottom - mapRect.top) / BLOCK_SIZE);
+    m_columns = MathCeilU((mapRect.right - mapRect.left) / blockSize);
+    const u32 rows = MathCeilU((mapRect.bottom - mapRect.top) / blockSize);
     MsReader table(payload);
     const std::vector<u32> offsets = table.GetMany<u32>(u64(m_columns) * rows);
     if (reader.HasFailed() || table.HasFailed() || !std::isfinite(m_margin))
@@ -274,7 +274,7 @@ bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
     u32 damaged = 0;
     for (const u32 offset : offsets) {
         std::unique_ptr<Tops>& block = m_blocks.emplace_back();
-        if (offset == NO_BLOCK)
+        if (offset == noBlock)
             continue;
         MsReader bytes(payload.subspan(std::min<size_t>(offset, payload.size())));
         const f32 base = bytes.Get<f32>(), step = bytes.Get<f32>();

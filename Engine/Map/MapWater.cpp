@@ -172,17 +172,17 @@ HandlePtr<HGrGeoset> BuildDisc() {
 // turns they are the same at opposite edges.
 HandlePtr<HGrTexture> BuildBumps() {
     constexpr u32 SIDE = 256;
-    constexpr f32 FADES = 0.75f;                  // from level to level
-    constexpr struct { s32 x, y; f32 height; } WAVES[] = {{20, -24, 24}, {-13, 11, 32}, {22, 22, 24}, {9, 9, 32}};
+    constexpr f32 fades = 0.75f;                  // from level to level
+    constexpr struct { s32 x, y; f32 height; } waves[] = {{20, -24, 24}, {-13, 11, 32}, {22, 22, 24}, {9, 9, 32}};
     std::vector<std::vector<s8>> levels;
     std::vector<const u8*> pointers;
     f32 strength = 1;
-    for (u32 side = SIDE; side; side /= 2, strength *= FADES) {
+    for (u32 side = SIDE; side; side /= 2, strength *= fades) {
         std::vector<s8>& level = levels.emplace_back();
         for (u32 y = 0; y < side; ++y)
             for (u32 x = 0; x < side; ++x) {
                 Vec2 shift;
-                for (const auto& wave : WAVES) {
+                for (const auto& wave : waves) {
                     const f32 phase = TURN * f32(wave.x * s32(x) + wave.y * s32(y)) / f32(side);
                     shift += Vec2{std::cos(phase), std::sin(phase)} * (wave.height * strength);
                 }
@@ -196,17 +196,17 @@ HandlePtr<HGrTexture> BuildBumps() {
 
 // With painted waves these are the texture BUMPS.
 std::vector<u8> WriteMaterial(bool hasWaves) {
-    constexpr u32 SORT_CODE = 5, TRANSLUCENT = 0x80, CAMERA_VECTORS = 0x40;
+    constexpr u32 sortCode = 5, translucent = 0x80, cameraVectors = 0x40;
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
                                          {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
     };
-    constexpr u32 PLACE = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE;
+    constexpr u32 place = DX9_TEX_POSITION | DX9_TEX_VIEW_SPACE;
     GrMatWritePass pass;
     pass.stages = {stage(BUMPS, D3DTADDRESS_WRAP), stage(REFLECTION, D3DTADDRESS_CLAMP), stage(BASE, D3DTADDRESS_WRAP)};
-    pass.words = {PLACE | DX9_TEX_TRANSFORM_3D, PLACE | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED,
-                  PLACE | DX9_TEX_TRANSFORM_3D, PLACE | DX9_TEX_THREE};
+    pass.words = {place | DX9_TEX_TRANSFORM_3D, place | DX9_TEX_TRANSFORM_3D | DX9_TEX_PROJECTED,
+                  place | DX9_TEX_TRANSFORM_3D, place | DX9_TEX_THREE};
     pass.flags = DX9_PASS_TRANSFORMS;
     pass.transforms = {TO_PATTERN, TO_REFLECTION, TO_RIPPLES, u32(-1)};
     pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
@@ -228,8 +228,8 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
     GrMatWriteDesc desc;
     desc.textureCount = TEXTURES;
     desc.transformCount = TRANSFORMS;
-    desc.sortOrder = SORT_CODE;
-    desc.flags = TRANSLUCENT | CAMERA_VECTORS;
+    desc.sortOrder = sortCode;
+    desc.flags = translucent | cameraVectors;
     // Without shaders just the pattern
     desc.layers = {{.op = 7, .texArray = GR_TEXARRAY_CAMERA_POSITION, .transform = TO_PATTERN, .texture = BASE}};
     desc.techniques = {{"low", {pass}}, {"low", {plain}}};
@@ -254,15 +254,15 @@ bool WaterSurface::Import(std::span<const u8> data, const MapNames& waves) {
 
 // As large as the screen lets it be
 void WaterSurface::PrepareReflection() {
-    constexpr u32 MOST_WIDTH = 1024, MOST_HEIGHT = 512, SLIMMEST = 8, MUCH_MEMORY = 64 << 20;
+    constexpr u32 mostWidth = 1024, mostHeight = 512, slimmest = 8, muchMemory = 64 << 20;
     const u32 width = GrDevGetSetting(nullptr, GR_SETTING_WIDTH), height = GrDevGetSetting(nullptr, GR_SETTING_HEIGHT);
     GrPointU size{};
     if (width >= 2 && height >= 2) {
-        size = {std::min(std::bit_floor(width), MOST_WIDTH), std::min(std::bit_floor(height), MOST_HEIGHT)};
-        if (!m_isFine || GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) < MUCH_MEMORY)
+        size = {std::min(std::bit_floor(width), mostWidth), std::min(std::bit_floor(height), mostHeight)};
+        if (!m_isFine || GrDevGetSetting(nullptr, GR_SETTING_VIDEO_MEMORY) < muchMemory)
             size = {std::max(size.x / 2, 1u), std::max(size.y / 2, 1u)};
         size.y = std::min(size.y, size.x);
-        size.x = std::min(size.x, SLIMMEST * size.y);
+        size.x = std::min(size.x, slimmest * size.y);
     }
     if (size.x == m_reflectionSize.x && size.y == m_reflectionSize.y)
         return;
@@ -302,9 +302,9 @@ void WaterSurface::Build(const EnvWaterPart& water) {
 
 // They come in turns, and all of them in three seconds.
 void WaterSurface::ShowNextWave(f32 seconds) {
-    constexpr f32 A_SECOND = WAVES / 3.0f;
+    constexpr f32 aSecond = WAVES / 3.0f;
     const u32 before = u32(m_wave);
-    m_wave = std::fmod(m_wave + seconds * A_SECOND, f32(WAVES));
+    m_wave = std::fmod(m_wave + seconds * aSecond, f32(WAVES));
     if (u32(m_wave) != before)
         GrModelSetPartMaterial(m_model.get(), 0, m_materials[u32(m_wave)].get());
 }
@@ -371,20 +371,20 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
     SetColorConstant(Ids().plain, 0, cover / (cover + beside));
     SetSun(water, eye, sunDirection);
     // The sun only glitters on water that mirrors more the flatter one looks at it.
-    constexpr f32 STEEPNESS = 1.6666666f;
-    SetColorConstant(Ids().specular, settings.light.sunColor, STEEPNESS,
+    constexpr f32 steepness = 1.6666666f;
+    SetColorConstant(Ids().specular, settings.light.sunColor, steepness,
                      water.fresnel > 0 ? water.specularStrength * settings.light.sunIntensity : 0);
     SetHaze(settings.fog);
 }
 
 // The point of the sky where it stands, mirrored in the water, as the picture of the reflection has it
 void WaterSurface::SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3& direction) {
-    constexpr f32 NOWHERE = 1000, SMALLEST = 0.001f, NOT_ZERO = 1e-8f;
+    constexpr f32 nowhere = 1000, smallest = 0.001f, notZero = 1e-8f;
     Vec3 point = eye - direction * RADIUS;
     point.z = 2 * m_height - point.z;
     GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
     const Vec2 scale = GrTransGetProjectionScale();
-    f32 sun[] = {NOWHERE, NOWHERE, 0.5f / std::max(water.spotSize, SMALLEST), NOT_ZERO};
+    f32 sun[] = {nowhere, nowhere, 0.5f / std::max(water.spotSize, smallest), notZero};
     if (point.z > 0) {                            // not behind the eye
         sun[0] = 0.5f + 0.5f * point.x / (point.z * scale.x);
         sun[1] = 0.5f + 0.5f * point.y / (point.z * scale.y);

@@ -9,11 +9,11 @@
 //     tag 255
 
 bool Occluders::Import(std::span<const u8> data) {
-    constexpr u32 SIGNATURE = 0x46554342, VERSION = 1;
-    constexpr u8  TAG_QUADS = 0, TAG_END = 255;
+    constexpr u32 signature = 0x46554342, version = 1;
+    constexpr u8  tagQuads = 0, tagEnd = 255;
     MsReader reader(data);
-    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION ||
-        !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_QUADS))
+    if (reader.Get<u32>() != signature || reader.Get<u32>() != version ||
+        !MsChunkExpectTag(MAP_STRIPPED, reader, tagQuads))
         return false;
     const u32 count = reader.Get<u16>();
     u32 others = 0;
@@ -28,14 +28,14 @@ bool Occluders::Import(std::span<const u8> data) {
     }
     if (others)
         LogPrintf(LOG_ERROR, "Occluders: %u of %u don't have four corners", others, count);
-    return MsChunkExpectTag(MAP_STRIPPED, reader, TAG_END);
+    return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
 void Occluders::Apply(const Vec3& eye) const {
-    constexpr f32 REACH = 20000;
+    constexpr f32 reach = 20000;
     std::vector<Quad> near;
     for (const Quad& quad : m_quads)
-        if (Vec3LengthSq((quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f - eye) <= REACH * REACH)
+        if (Vec3LengthSq((quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f - eye) <= reach * reach)
             near.push_back(quad);
     GrSetOccluders(u32(near.size()), reinterpret_cast<const Vec3 (*)[4]>(near.data()));
 }

@@ -14,14 +14,14 @@ namespace {
 
 // What a prop doesn't use isn't shown.
 void ApplyDisplay(const Prop& prop, u32 display) {
-    constexpr struct { u32 overlay, unless; } OVERLAYS[PROP_DISPLAYS] = {
+    constexpr struct { u32 overlay, unless; } overlays[PROP_DISPLAYS] = {
         {MODEL_OVERLAY_NONE, 0}, {MODEL_OVERLAY_WALLS, PROP_NO_OUTLINE}, {MODEL_OVERLAY_SHAPES, PROP_SEEN_THROUGH},
         {MODEL_OVERLAY_SHAPES_AND_WALLS, PROP_NO_OUTLINE | PROP_SEEN_THROUGH}, {MODEL_OVERLAY_ORIGIN, 0},
         {MODEL_OVERLAY_NONE, 0}};
     const HModel model = prop.model.get();
     ModelSetMaterialMode(model,
                          display == PROP_DISPLAY_PART_COUNT ? MODEL_MATERIALS_PART_COUNT : MODEL_MATERIALS_NORMAL);
-    ModelSetDebugOverlay(model, prop.flags & OVERLAYS[display].unless ? 0 : OVERLAYS[display].overlay);
+    ModelSetDebugOverlay(model, prop.flags & overlays[display].unless ? 0 : overlays[display].overlay);
 }
 
 constexpr u32 CELL_FACTOR = 16;

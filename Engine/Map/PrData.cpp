@@ -41,8 +41,8 @@ bool IsPosition(const Vec3& p) {
 bool ImportProps(Props& props, MsReader& reader, const MapNames& names) {
     MsChunkExpectTag(MAP_BLOATED, reader, TAG_PROPS);
     const u32 count = reader.Get<u16>();
-    constexpr u32 RECORD_SIZE = 48;
-    if (u64(count) * RECORD_SIZE > reader.Left())
+    constexpr u32 recordSize = 48;
+    if (u64(count) * recordSize > reader.Left())
         return false;
     props.list = std::vector<Prop>(count);
     for (Prop& prop : props.list) {

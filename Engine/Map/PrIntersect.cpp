@@ -3,9 +3,9 @@
 #include "Engine/Model/MdlCollide.h"
 
 bool PropsIntersectBounds(const Props& props, u32 index, const Vec3& origin, const Vec3& direction, f32& distance) {
-    constexpr f32 NEAREST = 0.1f;
+    constexpr f32 nearest = 0.1f;
     const Prop& prop = props.Get(index);
-    if (distance < NEAREST)
+    if (distance < nearest)
         return false;
     const ModelFileVector& size = prop.file->size;
     const Vec3 circle = {prop.position.x, prop.position.y, size.radius * prop.scale};

@@ -40,28 +40,28 @@ Wave WaveAt(f32 phase) {
 }
 
 HandlePtr<HGrMaterial> MakeMaterial(const char16_t* name, s32 part) {
-    constexpr u32 FLAGS = 0x40 | 0x80, SORT = 6, BLEND = 7, STAGES = 2, MULTIPLY = 13;
+    constexpr u32 flags = 0x40 | 0x80, sort = 6, blend = 7, stages = 2, multiply = 13;
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, 0));
-    const HGrTexture textures[STAGES] = {texture.get(), nullptr};
-    constexpr u32 SOURCES[STAGES] = {0xC03, GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA};
-    constexpr u32 OPS[STAGES] = {MULTIPLY, MULTIPLY}, LAYER_FLAGS[STAGES] = {0x2900, 0};
-    const s32 transforms[STAGES] = {part, -1};
+    const HGrTexture textures[stages] = {texture.get(), nullptr};
+    constexpr u32 sources[stages] = {0xC03, GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA};
+    constexpr u32 ops[stages] = {multiply, multiply}, layerFlags[stages] = {0x2900, 0};
+    const s32 transforms[stages] = {part, -1};
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromStages(
-        {1, &BLEND, &STAGES, STAGES, SOURCES, textures, OPS, OPS, LAYER_FLAGS, nullptr, transforms}, FLAGS, SORT));
+        {1, &blend, &stages, stages, sources, textures, ops, ops, layerFlags, nullptr, transforms}, flags, sort));
 }
 
 } // namespace
 
 bool Shore::Import(std::span<const u8> data, const MapNames& names) {
-    constexpr u32 SIGNATURE = 0x53484F52, VERSION = 3, CLOSED = 1;
-    constexpr u8  TAG_END = 255;
+    constexpr u32 signature = 0x53484F52, version = 3, closed = 1;
+    constexpr u8  tagEnd = 255;
     MsReader reader(data);
-    if (reader.Get<u32>() != SIGNATURE || reader.Get<u32>() != VERSION)
+    if (reader.Get<u32>() != signature || reader.Get<u32>() != version)
         return false;
     const u32 count = reader.Get<u32>();
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         Chain chain;
-        chain.isClosed = reader.Get<u32>() & CLOSED;
+        chain.isClosed = reader.Get<u32>() & closed;
         chain.height = reader.Get<f32>();
         chain.opacity = reader.Get<f32>();
         chain.frequency = reader.Get<f32>();
@@ -78,7 +78,7 @@ bool Shore::Import(std::span<const u8> data, const MapNames& names) {
         chain.texture = texture;
         m_chains.push_back(std::move(chain));
     }
-    return MsChunkExpectTag(MAP_BLOATED, reader, TAG_END);
+    return MsChunkExpectTag(MAP_BLOATED, reader, tagEnd);
 }
 
 // Of the segments that begin inside the rectangle

@@ -25,7 +25,7 @@ f32 Height(const Plane& plane, const Vec3& point) { return Vec3Dot(plane.normal,
 
 // Where the segment enters a solid, or 1. One that begins inside leaves it freely, unless it has a radius.
 f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& to, f32 radius) {
-    constexpr f32 TINY = 1e-8f;
+    constexpr f32 tiny = 1e-8f;
     f32 enter = -1, leave = 1;
     bool startsOut = false, endsOut = false;
     for (const Plane& plane : planes) {
@@ -37,9 +37,9 @@ f32 EnterSolid(const std::vector<Plane>& planes, const Vec3& from, const Vec3& t
         if ((a < 0 && b < 0) || (radius != 0 && b >= a))
             continue;
         if (a <= b)
-            leave = std::min(leave, (a + TINY) / (a - b));
+            leave = std::min(leave, (a + tiny) / (a - b));
         else
-            enter = std::max(enter, (a - TINY) / (a - b));
+            enter = std::max(enter, (a - tiny) / (a - b));
     }
     if (!startsOut)
         return radius > 0 ? 0 : 1;
@@ -96,8 +96,8 @@ bool Sight::ReadShape(std::span<const u8> shapes, u32 offset) {
 }
 
 bool Sight::ReadBlockers(std::span<const u8> blob, std::span<const u8> shapes) {
-    constexpr size_t RECORD_SIZE = 56;
-    if (blob.size() % RECORD_SIZE)
+    constexpr size_t recordSize = 56;
+    if (blob.size() % recordSize)
         return false;
     MsReader reader(blob);
     while (reader.Left()) {

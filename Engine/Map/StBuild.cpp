@@ -36,10 +36,10 @@ struct Item {
 
 // Where three planes meet, unless they are nearly parallel
 bool Meet(const Plane& a, const Plane& b, const Plane& c, Vec3& point) {
-    constexpr f32 PARALLEL = 0.01f;
+    constexpr f32 parallel = 0.01f;
     const Vec3 bc = Vec3Cross(b.normal, c.normal);
     const f32 determinant = Vec3Dot(a.normal, bc);
-    if (!(std::fabs(determinant) >= PARALLEL))
+    if (!(std::fabs(determinant) >= parallel))
         return false;
     const Vec3 ca = Vec3Cross(c.normal, a.normal), ab = Vec3Cross(a.normal, b.normal);
     point = (bc * a.distance + ca * b.distance + ab * c.distance) * (-1 / determinant);
@@ -47,7 +47,7 @@ bool Meet(const Plane& a, const Plane& b, const Plane& c, Vec3& point) {
 }
 
 bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& out) {
-    constexpr f32 OUTSIDE = 0.01f;
+    constexpr f32 outside = 0.01f;
     if (planes.size() > MOST_PLANES)
         return false;
     const size_t before = out.size();
@@ -56,7 +56,7 @@ bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& out) {
             for (size_t k = j + 1; k < planes.size(); ++k)
                 if (Vec3 point; Meet(planes[i], planes[j], planes[k], point) &&
                                 std::none_of(planes.begin(), planes.end(), [&](const Plane& plane) {
-                                    return Vec3Dot(plane.normal, point) + plane.distance > OUTSIDE;
+                                    return Vec3Dot(plane.normal, point) + plane.distance > outside;
                                 }))
                     out.push_back(point);
     return out.size() > before;
@@ -66,13 +66,13 @@ Shape MakeShape(const ModelCollisionShapes& read) {
     Shape shape;
     if (read.flags.size() != read.planeCounts.size())
         return shape;
-    constexpr u32 KNOWN_FLAGS = 0xF;
+    constexpr u32 knownFlags = 0xF;
     size_t plane = 0;
     for (size_t i = 0; i < read.flags.size(); plane += read.planeCounts[i++]) {
         if (read.planeCounts[i] > read.planes.size() - plane)
             return {};
         const auto first = read.planes.begin() + plane;
-        shape.solids.push_back({read.flags[i] & KNOWN_FLAGS, {first, first + read.planeCounts[i]}});
+        shape.solids.push_back({read.flags[i] & knownFlags, {first, first + read.planeCounts[i]}});
         if (!AddCorners(shape.solids.back().planes, shape.corners)) {
             shape.corners.clear();
             break;
@@ -92,9 +92,9 @@ struct Node {
     static f32 Area(const Rect& r) { return (r.right - r.left) * (r.bottom - r.top); }
 
     void Insert(Item& item) {
-        constexpr f32 LARGE = 0.25f;              // of the node: such things stay in it
+        constexpr f32 large = 0.25f;              // of the node: such things stay in it
         const f32 side = isAlongX ? rect.right - rect.left : rect.bottom - rect.top;
-        if ((low || (items.size() >= CROWDED && side > SMALLEST_SIDE)) && Area(item.bounds) <= LARGE * Area(rect)) {
+        if ((low || (items.size() >= CROWDED && side > SMALLEST_SIDE)) && Area(item.bounds) <= large * Area(rect)) {
             if (!low)
                 Divide();
             Hand(item);

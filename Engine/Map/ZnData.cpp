@@ -98,8 +98,8 @@ bool ReadZones(Zones& zones, MsReader& reader) {
         Zone& zone = *zones.list[i];
         const ZnCellRange& r = zone.cover;
         const s64 width = s64(r.c1) - r.c0, height = s64(r.r1) - r.r0;
-        constexpr s64 MOST = 1024;                // cells, more than a map has
-        if (covers[i] != NO_COVER && width >= 0 && height >= 0 && width <= MOST && height <= MOST && width % 4 == 0 &&
+        constexpr s64 most = 1024;                // cells, more than a map has
+        if (covers[i] != NO_COVER && width >= 0 && height >= 0 && width <= most && height <= most && width % 4 == 0 &&
             covers[i] <= bits.size() && u64(width * height / 4) <= bits.size() - covers[i])
             zone.coverBits.assign(bits.begin() + covers[i], bits.begin() + covers[i] + width * height / 4);
         else
@@ -132,7 +132,7 @@ ZonesPtr ZnImport(const Rect& mapRect, std::span<const u8> data, const MapNames&
 }
 
 bool ZnBloat(const Rect& mapRect, std::span<const u8> stripped, TArray<u8>& out) {
-    constexpr f32 WATER_STEP = 50000.0f / 65536, WATER_LOWEST = -25000;
+    constexpr f32 waterStep = 50000.0f / 65536, waterLowest = -25000;
     MsReader reader(stripped);
     if (reader.Get<u32>() != SIGNATURE || reader.Get<u8>() != VERSION ||
         !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_DEFINITIONS))
@@ -168,7 +168,7 @@ bool ZnBloat(const Rect& mapRect, std::span<const u8> stripped, TArray<u8>& out)
         Zone zone;
         zone.definitionId = reader.Get<u32>();
         zone.seed = reader.Get<u8>();
-        zone.waterLevel = f32(reader.Get<u16>()) * WATER_STEP + WATER_LOWEST;
+        zone.waterLevel = f32(reader.Get<u16>()) * waterStep + waterLowest;
         if (std::vector<Vec2> outline = ReadOutline(reader); !outline.empty()) {
             zone.SetOutline(std::move(outline));
             zones.push_back(std::move(zone));

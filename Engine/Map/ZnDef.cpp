@@ -22,14 +22,14 @@ u32 ZnDefLevelForRadius(f32 radius) {
 }
 
 f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail) {
-    constexpr f32 WIDTH[] = {500, 1000, 2000};
+    constexpr f32 width[] = {500, 1000, 2000};
     const f32 reach = ZnReach(level, detail);
-    return std::max(reach - WIDTH[band < std::size(WIDTH) ? band : 1], std::floor(reach / 2));
+    return std::max(reach - width[band < std::size(width) ? band : 1], std::floor(reach / 2));
 }
 
 ZnSingle& Zones::GetSingle(const std::u16string& name) {
-    constexpr u32 WHOLE = 0, BLOCKING = 1;
-    constexpr f32 DISTANCE_PER_SIZE = 5.2083335f * 1.3032253f, FARTHEST = 16000;
+    constexpr u32 whole = 0, blocking = 1;
+    constexpr f32 distancePerSize = 5.2083335f * 1.3032253f, farthest = 16000;
     const auto [at, isNew] = singles.try_emplace(name);
     ZnSingle& single = at->second;
     const HandlePtr<HFile> file(isNew ? ModelOpenCollision(name.c_str()) : nullptr);
@@ -41,12 +41,12 @@ ZnSingle& Zones::GetSingle(const std::u16string& name) {
     ModelReadCollisionData(file.get(), data);
     for (const ModelBounds& bounds : data.bounds) {
         const f32 a = bounds.size.radius, b = bounds.size.top;
-        if (bounds.index == WHOLE) {
+        if (bounds.index == whole) {
             if (single.radius == 0)
                 single.radius = b;
-            single.impostorDistance = std::clamp(std::max(2 * a, b) * DISTANCE_PER_SIZE, single.impostorDistance,
-                                                 FARTHEST);
-        } else if (bounds.index == BLOCKING) {
+            single.impostorDistance = std::clamp(std::max(2 * a, b) * distancePerSize, single.impostorDistance,
+                                                 farthest);
+        } else if (bounds.index == blocking) {
             single.blockingRadius = a;
             single.radius = b;
         }

@@ -130,8 +130,8 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
 
 // Moves a plant on, once in each frame. The phase tells neighbours apart, so that equal ones don't sway in step.
 static f32 SecondsFor(ZnPlant& plant, u32 frame, u32& phase, f32 seconds) {
-    constexpr f32 SPEEDS[] = {1, 1.01f, 0.99f, 1.005f};
-    return std::exchange(plant.frame, frame) == frame ? 0 : seconds * SPEEDS[++phase % std::size(SPEEDS)];
+    constexpr f32 speeds[] = {1, 1.01f, 0.99f, 1.005f};
+    return std::exchange(plant.frame, frame) == frame ? 0 : seconds * speeds[++phase % std::size(speeds)];
 }
 
 // Calls it for each plant, and for each block of ground cover, that the set of the visibility grid shows.
@@ -153,10 +153,10 @@ static void ForEachVisible(Zones& zones, u32 set, Plants&& onPlant, Blocks&& onB
 }
 
 static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrModel>& models) {
-    constexpr f32 FADE_BAND = 768;
+    constexpr f32 fadeBand = 768;
     const f32 reach = ZnReach(0, zones.detail) + 3 * TRN_CELL;
     const f32 distance = Vec2Length(cluster.centre - Vec2{zones.eye.x, zones.eye.y});
-    const u32 alpha = MathRoundU(std::clamp((reach - distance) / FADE_BAND, 0.0f, 1.0f) * 255);
+    const u32 alpha = MathRoundU(std::clamp((reach - distance) / fadeBand, 0.0f, 1.0f) * 255);
     for (const auto& model : cluster.models) {
         if (alpha != cluster.alpha)
             GrModelSetColor(model.get(), 0xFFFFFF | alpha << 24);

@@ -21,8 +21,8 @@ constexpr u32 MERGED_WITH_SWAY = 288;
 
 // Without shaders, or before the ground has its light
 HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture) {
-    constexpr u32 OP = 7, LAYER_FLAGS = 18, FLAGS = 0x10080;
-    return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &OP, &LAYER_FLAGS, nullptr, nullptr, FLAGS, 0));
+    constexpr u32 op = 7, layerFlags = 18, flags = 0x10080;
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &op, &layerFlags, nullptr, nullptr, flags, 0));
 }
 
 // The wind moves a plant's top, and neighbours alike: r0 becomes the sine of a phase that depends on where it stands. The
@@ -67,7 +67,7 @@ constexpr char SHADED_PIXELS[] = R"(ps_1_1
 )";
 
 HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
-    constexpr u16 TRANSLUCENT = 0x80;
+    constexpr u16 translucent = 0x80;
     constexpr u32 FLAGS = 0x80;
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
@@ -88,10 +88,10 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
                                      std::end(GR_MAT_FOG_CONSTANTS));
         GrMatWriteDesc desc;
         desc.textureCount = 2;
-        desc.flags = TRANSLUCENT;
+        desc.flags = translucent;
         // Without shaders as MakePlainMaterial has it
-        constexpr u32 BY_ALPHA = 6, FADES = 0xA;  // as material files count them
-        desc.layers = {{.op = BY_ALPHA, .flags = FADES, .texture = 1}};
+        constexpr u32 byAlpha = 6, fades = 0xA;   // as material files count them
+        desc.layers = {{.op = byAlpha, .flags = fades, .texture = 1}};
         desc.techniques = {{"low", {pass}}};
         return GrMaterialWriteData(desc);
     }();
@@ -102,14 +102,14 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
 
 // Stands for a plant whose model is missing or can't be drawn as one of many.
 HandlePtr<HGrGeoset> MakeCard() {
-    constexpr f32 HALF_WIDTH = 16, HEIGHT = 32;
+    constexpr f32 halfWidth = 16, height = 32;
     struct Vertex { Vec3 position, normal; Vec2 texture; };
-    constexpr Vec3 UP = {0, 0, -1};
-    constexpr Vertex VERTICES[] = {{{-HALF_WIDTH, 0, 0}, UP, {0, 1}}, {{-HALF_WIDTH, 0, -HEIGHT}, UP, {0, 0}},
-                                   {{HALF_WIDTH, 0, 0}, UP, {1, 1}}, {{HALF_WIDTH, 0, -HEIGHT}, UP, {1, 0}}};
-    constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
-    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(std::size(VERTICES)), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
-                                               VERTICES, u32(std::size(INDICES)), INDICES, 0));
+    constexpr Vec3 up = {0, 0, -1};
+    constexpr Vertex vertices[] = {{{-halfWidth, 0, 0}, up, {0, 1}}, {{-halfWidth, 0, -height}, up, {0, 0}},
+                                   {{halfWidth, 0, 0}, up, {1, 1}}, {{halfWidth, 0, -height}, up, {1, 0}}};
+    constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
+    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(std::size(vertices)), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
+                                               vertices, u32(std::size(indices)), indices, 0));
 }
 
 u32 SwayId() {
@@ -167,8 +167,8 @@ void Zones::OnClusterArrival(u32 fileId) {
 }
 
 void Zones::ReplaceCards() {
-    constexpr u32 A_FRAME = 4;
-    for (u32 i = 0; i < A_FRAME && !outdatedClusters.empty(); ++i) {
+    constexpr u32 aFrame = 4;
+    for (u32 i = 0; i < aFrame && !outdatedClusters.empty(); ++i) {
         const auto place = outdatedClusters.back();
         outdatedClusters.pop_back();
         if (clusters.erase(place))
@@ -200,11 +200,11 @@ void Zones::LightClusters(const TrnTerrain& terrain) {
 }
 
 void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
-    constexpr f32 WIDTH = 16, FREQUENCY = 0.2f;   // units; radians a unit
-    constexpr f64 TURN = 2 * std::numbers::pi;
+    constexpr f32 width = 16, frequency = 0.2f;   // units; radians a unit
+    constexpr f64 turn = 2 * std::numbers::pi;
     static const u32 light = GrMatConstGetId("znLight");
-    zones.swayPhase = std::fmod(zones.swayPhase + f64(seconds) * windFactor, TURN);
-    GrDevSetConstant(nullptr, SwayId(), {WIDTH, FREQUENCY, 0, f32(zones.swayPhase)});
+    zones.swayPhase = std::fmod(zones.swayPhase + f64(seconds) * windFactor, turn);
+    GrDevSetConstant(nullptr, SwayId(), {width, frequency, 0, f32(zones.swayPhase)});
     // From the world to the light textures, one for each chunk of the terrain
     GrDevSetConstant(nullptr, light, {1 / TRN_CHUNK, -1 / TRN_CHUNK, -zones.mapRect.left / TRN_CHUNK,
                                       zones.mapRect.bottom / TRN_CHUNK});

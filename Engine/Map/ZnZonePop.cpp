@@ -57,7 +57,7 @@ bool AcceptsHeight(f32 ground, f32 water, u32 flags) {
 
 // Whether the ground under the plant suits it
 bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& p, f32 radius, f32 water, u32 flags) {
-    constexpr f32 FLAT = 2.9929001f, STEEP = 0.332929f;         // squared tangents of 60 and 30 degrees
+    constexpr f32 FLAT = 2.9929001f, steep = 0.332929f;         // squared tangents of 60 and 30 degrees
     if (p.x < map.left || p.y < map.top || p.x >= map.right || p.y >= map.bottom)
         return false;
     // The corners of all cells that the plant touches
@@ -75,7 +75,7 @@ bool AcceptsGround(TrnTerrain& terrain, const Rect& map, const Vec2& p, f32 radi
         return true;
     const Vec3 n = TrnQueryNormalDisc(terrain, p, 0);
     const f32 flat = n.x * n.x + n.y * n.y, up = n.z * n.z;
-    return flags & ZN_ONLY_FLAT ? up >= FLAT * flat : STEEP * flat >= up;
+    return flags & ZN_ONLY_FLAT ? up >= FLAT * flat : steep * flat >= up;
 }
 
 void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
@@ -88,8 +88,8 @@ void Orient(ZnPlant& plant, u32 flags, f32 heading, const Vec3& normal) {
     }
     if (!(flags & (ZN_TILTS | ZN_TILTS_A_LITTLE)))
         return;
-    constexpr f32 A_LITTLE = 0.35f;
-    const Vec3 n = flags & ZN_TILTS ? normal : Vec3Normalize(normal * A_LITTLE + Vec3{0, 0, A_LITTLE - 1});
+    constexpr f32 aLittle = 0.35f;
+    const Vec3 n = flags & ZN_TILTS ? normal : Vec3Normalize(normal * aLittle + Vec3{0, 0, aLittle - 1});
     Vec3 u = Vec3Cross(n, plant.forward);
     if (!u.Normalize())
         return;
@@ -178,9 +178,9 @@ void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool w
                 if (level == 0)
                     continue;
                 if (layer.scaleSpread > 0) {
-                    constexpr f32 STEPS = 250;
+                    constexpr f32 steps = 250;
                     const f32 t = random.NextFloat() * (model.flags & ZN_ONLY_SMALLER ? 1 : 2);
-                    plant.scale = std::round(((t - 1) * layer.scaleSpread + 1) * STEPS) / STEPS;
+                    plant.scale = std::round(((t - 1) * layer.scaleSpread + 1) * steps) / steps;
                 }
                 if (!withModels)
                     continue;

@@ -250,26 +250,26 @@ static HGrTexture AwaitUiTexture(u32 file, HGrTexture sign, u32 id, u32 flags, u
 }
 
 static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
-    constexpr u32 DEFAULT_IMAGE = 54560, DEFAULT_MASK = 54561, IMAGE_FLAGS = 0x70, MASK_FLAGS = 0x2;
-    constexpr ImgSize SIZE{64, 64};
-    constexpr GrColor WHITE = 0xFFFFFFFF;
+    constexpr u32 defaultImage = 54560, defaultMask = 54561, imageFlags = 0x70, maskFlags = 0x2;
+    constexpr ImgSize size{64, 64};
+    constexpr GrColor white = 0xFFFFFFFF;
     u32 file = id;
     if (id && flags & COMPOSITE_ITEM_PIECE)
         file = CompositeGetGeometry(id);
     if (!file) {
         LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", id);
-        return GrTextureCreateSolidDefault(WHITE);
+        return GrTextureCreateSolidDefault(white);
     }
-    HandlePtr<HGrTexture> image(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE, IMAGE_FLAGS));
-    HandlePtr<HGrTexture> mask(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE2, MASK_FLAGS));
+    HandlePtr<HGrTexture> image(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE, imageFlags));
+    HandlePtr<HGrTexture> mask(MdlLoadUiImage(file, MDL_STREAM_UI_IMAGE2, maskFlags));
     if (!image) {
         LogPrintf(LOG_ERROR, "LoadUiTexture(): Model (fileId = 0x%x) missing ui texture.", file);
-        image.reset(GrTextureCreateFromFile(FileIdToName(DEFAULT_IMAGE), IMAGE_FLAGS));
-        mask.reset(GrTextureCreateFromFile(FileIdToName(DEFAULT_MASK), IMAGE_FLAGS));
+        image.reset(GrTextureCreateFromFile(FileIdToName(defaultImage), imageFlags));
+        mask.reset(GrTextureCreateFromFile(FileIdToName(defaultMask), imageFlags));
     }
     // Alpha alone can be written only into a block format, whatever format the file has.
     const auto copyImage = [&] {
-        HGrTexture copy = GrTextureCreateEmpty(IMG_DXT3, SIZE, 0, IMAGE_FLAGS);
+        HGrTexture copy = GrTextureCreateEmpty(IMG_DXT3, size, 0, imageFlags);
         GrTextureBltFull(copy, {0, 0}, image.get(), 0);
         return copy;
     };

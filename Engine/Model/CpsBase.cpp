@@ -39,13 +39,13 @@ ItemInfo InfoOf(u32 item) {
 
 // How large things look right in the hands of a model of this size.
 f32 LinkedScale(HModel model) {
-    constexpr f32 PERSON = 72, SMALL = 48, LARGE = 96;
+    constexpr f32 person = 72, small = 48, large = 96;
     const f32 own = ModelGetFileScale(model);
     if (own != 1)
         return own;
     const ModelFileVector size = ModelGetFileVector(model, 0);
     const f32 height = ModelGetScale(model) * (size.top - size.bottom);
-    return height < SMALL || height > LARGE ? std::clamp(height / PERSON, 0.8f, 1.2f) : 1;
+    return height < small || height > large ? std::clamp(height / person, 0.8f, 1.2f) : 1;
 }
 
 }  // namespace
@@ -79,7 +79,7 @@ void CIComposite::Await(u32 fileId) {
 // To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next frame.
 // So does who is new, for the window that shows them is made in this one.
 void CIComposite::ProcessPending(CIComposite* first) {
-    constexpr u32 MOST_MS = 4;
+    constexpr u32 mostMs = 4;
     const u32 start = TimeGetRealMs();
     // An update can end composites, its own included.
     std::vector<HandlePtr<HComposite>> waiting;
@@ -91,7 +91,7 @@ void CIComposite::ProcessPending(CIComposite* first) {
         composite->pendingLink.Unlink();
         if (!composite->Update() && !composite->pendingLink.IsLinked())
             Lists().incomplete.AddTail(composite);
-        if (TimeGetRealMs() - start >= MOST_MS)
+        if (TimeGetRealMs() - start >= mostMs)
             return;
     }
 }

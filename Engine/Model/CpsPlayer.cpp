@@ -90,10 +90,10 @@ HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, c
     for (u32 blit : {COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM})
         if (blit == COMPOSITE_BLIT_ARMOR || !onlyArmor)
             own[blit].reset(CompositeCreateBlitTexture(blit, resolution, DYNAMIC));
-    constexpr u32 REFLECTION_SLOT = 4, REFLECTION_OF_FIGURES = 1;
-    own[REFLECTION_SLOT].reset(MapGetCubeMap(REFLECTION_OF_FIGURES));
-    if (!own[REFLECTION_SLOT])
-        own[REFLECTION_SLOT].reset(GrTextureCubeCreateFromFile(FileIdToName(REFLECTION_CUBE), 0));
+    constexpr u32 reflectionSlot = 4, reflectionOfFigures = 1;
+    own[reflectionSlot].reset(MapGetCubeMap(reflectionOfFigures));
+    if (!own[reflectionSlot])
+        own[reflectionSlot].reset(GrTextureCubeCreateFromFile(FileIdToName(REFLECTION_CUBE), 0));
     ModelTextures textures;
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         textures[slot] = own[slot].get();
@@ -185,11 +185,11 @@ void CICompositePlayer::ChooseAssets() {
 }
 
 void CICompositePlayer::UpdateScale(u32 appearance) {
-    constexpr f32 RANGE = 0.08f, SECOND_SEX = 0.06f;
-    constexpr u32 STEPS = 15;
-    const f32 low = PROFESSION_SCALES[m_profession] - RANGE - (m_sex ? SECOND_SEX : 0);
+    constexpr f32 range = 0.08f, secondSex = 0.06f;
+    constexpr u32 steps = 15;
+    const f32 low = PROFESSION_SCALES[m_profession] - range - (m_sex ? secondSex : 0);
     const u32 step = Field(appearance, CHAR_SIZE) ^ 8;          // a signed field of four bits: -8 is the smallest
-    m_scale = low + 2 * RANGE * f32(step) / STEPS;
+    m_scale = low + 2 * range * f32(step) / steps;
     ModelSetScale(model.get(), m_scale);
 }
 
@@ -264,8 +264,8 @@ bool CICompositePlayer::SetAppearance(u32 appearance) {
     for (u32 field = 0; field < CHAR_APPEARANCE_FIELDS; ++field)
         if (Field(appearance, CharAppearance(field)) != Field(m_appearance, CharAppearance(field)))
             changed |= 1u << field;
-    constexpr u32 OTHER_SKELETON = 1u << CHAR_PROFESSION | 1u << CHAR_CAMPAIGN | 1u << CHAR_SEX;
-    if (changed & OTHER_SKELETON)
+    constexpr u32 otherSkeleton = 1u << CHAR_PROFESSION | 1u << CHAR_CAMPAIGN | 1u << CHAR_SEX;
+    if (changed & otherSkeleton)
         return false;
     auto has = [&](std::initializer_list<CharAppearance> fields) {
         return std::any_of(fields.begin(), fields.end(), [&](CharAppearance field) { return changed >> field & 1; });
@@ -516,7 +516,7 @@ void CICompositePlayer::ClearEmblem() {
 }
 
 void CICompositePlayer::GetData(CompositePlayerData& out) const {
-    constexpr u32 NO_DYE = 43;
+    constexpr u32 noDye = 43;
     out = {};
     out.appearance = m_appearance;
     for (u32 slot : {4, 2, 6, 3, 5}) {
@@ -525,7 +525,7 @@ void CICompositePlayer::GetData(CompositePlayerData& out) const {
             continue;
         out.ids[out.count] = info.model;
         out.colors[out.count] = info.color;
-        out.dyes[out.count] = !(info.flags & ITEM_IS_DYED) ? 0 : info.look ? info.look : NO_DYE;
+        out.dyes[out.count] = !(info.flags & ITEM_IS_DYED) ? 0 : info.look ? info.look : noDye;
         ++out.count;
     }
 }

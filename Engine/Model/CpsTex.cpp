@@ -166,8 +166,8 @@ HGrTexture CompositeCreateEmblemTexture(u32 resolution) {
 
 void CompositeDrawEmblem(HGrTexture emblem, u32 resolution, const CompositeEmblemDesign* design, u32 team) {
     ASSERT(design || team);
-    constexpr u32 BLENDED = IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY, CUT_OUT = IMG_BLT_BLEND | IMG_BLT_ALPHA_ONLY;
-    constexpr u32 UNPACK_COVERAGE = 1;
+    constexpr u32 blended = IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY, CUT_OUT = IMG_BLT_BLEND | IMG_BLT_ALPHA_ONLY;
+    constexpr u32 unpackCoverage = 1;
     const ColorTransform teamTint = team ? ConstColorGetTeamTint(team) : ColorTransform();
     const GuildPattern background = ConstGuildGetPattern(design ? design->background : 0);
     const HandlePtr<HGrTexture> base = EmblemLayer(background.baseFile, resolution);
@@ -183,14 +183,14 @@ void CompositeDrawEmblem(HGrTexture emblem, u32 resolution, const CompositeEmble
         if (team)
             color.brightness -= 0.25f;
         CompositeTextureAdjust(layer.get(), color);
-        GrTextureBltFull(emblem, {0, 0}, layer.get(), BLENDED);
+        GrTextureBltFull(emblem, {0, 0}, layer.get(), blended);
     }
     auto cutOut = [&](u32 file, u32 x, const ColorTransform& color) {
         const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(EmblemLayer(file, resolution).get()));
         GrTextureBltFull(emblem, {x, 0}, layer.get(), CUT_OUT);
         CompositeTextureAdjust(layer.get(), color);
-        GrTextureUnpack(layer.get(), UNPACK_COVERAGE);
-        GrTextureBltFull(emblem, {x, 0}, layer.get(), BLENDED);
+        GrTextureUnpack(layer.get(), unpackCoverage);
+        GrTextureBltFull(emblem, {x, 0}, layer.get(), blended);
     };
     if (design->trim && design->trim <= std::size(TRIMS))
         cutOut(background.trimFile, 0, TRIMS[design->trim - 1]);

@@ -92,10 +92,10 @@ CModel::~CModel() {
 }
 
 void CModel::MakeLocations() {
-    constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+    constexpr f32 nowhere = std::numeric_limits<f32>::infinity();
     locations.assign(definition->skeleton.locations.size(), {});
     for (MdlLocationState& location : locations)
-        location.position = {NOWHERE, NOWHERE, NOWHERE};
+        location.position = {nowhere, nowhere, nowhere};
 }
 
 HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const ModelTextures* textures) {
@@ -414,10 +414,10 @@ void ModelFindLocations(HModel handle, u32 key, std::vector<Vec3>& positions, st
 }
 
 bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value) {
-    constexpr u32 MARKER_KIND = 2, MARKER_LOCATION = 0x64B0B3FA;
+    constexpr u32 markerKind = 2, markerLocation = 0x64B0B3FA;
     std::vector<Vec3> found;
-    if (kind == MARKER_KIND)
-        ModelFindLocations(model, MARKER_LOCATION, found);
+    if (kind == markerKind)
+        ModelFindLocations(model, markerLocation, found);
     if (found.size() != 1)
         return false;
     position = found[0];
@@ -458,8 +458,8 @@ void CModel::ApplyMaterials() {
 }
 
 void CModel::AcquireMainSet() {
-    constexpr s32 MODE_KEYS[] = {0, MDL_SET_MIP_LEVELS, MDL_SET_PART_COUNT};
-    const s32 key = materialMode ? MODE_KEYS[materialMode] : std::bit_cast<s32>(effects);
+    constexpr s32 modeKeys[] = {0, MDL_SET_MIP_LEVELS, MDL_SET_PART_COUNT};
+    const s32 key = materialMode ? modeKeys[materialMode] : std::bit_cast<s32>(effects);
     MdlMaterialSetAcquire(*geometry, key, overrides, EffectTransform(), mainSet, flags);
 }
 void CModel::AcquireTranslucentSet() {

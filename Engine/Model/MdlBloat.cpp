@@ -35,9 +35,9 @@ void WriteStream(u32 fileId, u8 stream, HRiff riff) {
 }
 
 bool WriteImages(u32 fileId, HRiff packed) {
-    constexpr struct { MdlChunk chunk; MdlStream stream; } IMAGES[] = {
+    constexpr struct { MdlChunk chunk; MdlStream stream; } images[] = {
         {MDL_UI_IMAGE, MDL_STREAM_UI_IMAGE}, {MDL_UI_IMAGE2, MDL_STREAM_UI_IMAGE2}};
-    for (const auto& image : IMAGES) {
+    for (const auto& image : images) {
         const MdlChunkData chunk(packed, image.chunk);
         if (chunk.Bytes().empty())
             return image.chunk != MDL_UI_IMAGE;   // the second one is only there with the first

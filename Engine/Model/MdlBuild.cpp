@@ -19,16 +19,16 @@ u32 MdlSkinBones(const MdlSkeleton& skeleton) {
 void MdlMakeLevels(ModelGeometry& geometry) {
     if (!geometry.levels[0].empty())
         return;
-    constexpr u32 FLAGS = 3;
+    constexpr u32 flags = 3;
     for (const MdlGeoset& g : geometry.geosets) {
         HGrGeoset full = GrGeosetCreateEx(g.vertexCount, g.format, g.vertices.data(), u32(g.indices.size()),
                                           g.indices.data(), u32(g.groupBoneCounts.size()), g.groupBoneCounts.data(),
-                                          u32(g.groupBones.size()), g.groupBones.data(), FLAGS);
+                                          u32(g.groupBones.size()), g.groupBones.data(), flags);
         geometry.levels[0].emplace_back(full);
         for (u32 level = 1; level < 3; ++level) {
             const auto& reduced = g.reduced[level - 1];
             geometry.levels[level].emplace_back(
-                reduced ? GrGeosetCreateShared(full, u32(reduced->size()), reduced->data(), FLAGS)
+                reduced ? GrGeosetCreateShared(full, u32(reduced->size()), reduced->data(), flags)
                         : HandleDuplicate(geometry.levels[level - 1].back().get()));
         }
     }
@@ -151,10 +151,10 @@ HGrCloth MakeCloth(const MdlCloth& c) {
 }
 
 HGrModel MakePlaceholder() {
-    constexpr GrColor WHITE = 0xFFFFFFFF;
-    constexpr f32 TOP = -72, RADIUS = 36;
-    HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(WHITE));
-    return GrModelCreateCylinder({0, 0}, {TOP, 0}, RADIUS, 4, material.get());
+    constexpr GrColor white = 0xFFFFFFFF;
+    constexpr f32 TOP = -72, radius = 36;
+    HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(white));
+    return GrModelCreateCylinder({0, 0}, {TOP, 0}, radius, 4, material.get());
 }
 
 }  // namespace
@@ -227,8 +227,8 @@ void CModel::Build() {
     if (alpha != 255)
         ApplyMaterials();
     state = 1 | (flags & MODEL_SHOW_AT_ONCE ? u32(MDL_STATE_READY) : 0);
-    constexpr u32 OF_A_FILE = 0xF0000000, PUT_TOGETHER = 0xE0000000;
-    GrModelSetDebugId(model.get(), FileNameToId(d.name.c_str()) | (g.name.empty() ? PUT_TOGETHER : OF_A_FILE));
+    constexpr u32 ofAFile = 0xF0000000, putTogether = 0xE0000000;
+    GrModelSetDebugId(model.get(), FileNameToId(d.name.c_str()) | (g.name.empty() ? putTogether : ofAFile));
 
     u32 slot = u32(d.skeleton.texAnims.size());
     GrTransPush(GR_TRANS_TEXTURE);

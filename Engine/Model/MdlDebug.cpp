@@ -16,21 +16,21 @@ namespace {
 
 // The picture itself, and under it levels in red, green and blue
 HGrTexture MakeLevelTexture(const std::u16string& name) {
-    constexpr GrColor WHITE = 0xFFFFFFFF, COLORS[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF};
+    constexpr GrColor white = 0xFFFFFFFF, colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF};
     ImgMipChain image = nullptr;
     ImgFormat format;
     ImgSize size;
     u32 levels;
     if (!GrImageLoadFile(name.c_str(), &image, nullptr, &format, &size, &levels)) {
         LogPrintf(LOG_ERROR, "MdlTex: can't load texture '%S'", MdlShowName(name.c_str()));
-        return GrTextureCreateSolidDefault(WHITE);
+        return GrTextureCreateSolidDefault(white);
     }
     const u32 count = GrImageMaxLevels(size);
     ImgMipChain tinted = GrImageAlloc(IMG_ARGB_8888, size, count, nullptr);
     GrImageBlt(tinted, nullptr, IMG_ARGB_8888, image, nullptr, format, size, 1, 0);
     for (u32 level = 1; level < count; ++level) {
         const size_t pixels = size_t(std::max(size.width >> level, 1u)) * std::max(size.height >> level, 1u);
-        std::fill_n(reinterpret_cast<u32*>(tinted[level]), pixels, COLORS[std::min(level, 3u) - 1]);
+        std::fill_n(reinterpret_cast<u32*>(tinted[level]), pixels, colors[std::min(level, 3u) - 1]);
     }
     HGrTexture texture = GrTextureCreate(tinted, IMG_ARGB_8888, size, count, 0);
     GrImageFree(tinted);
@@ -74,9 +74,9 @@ void AddShapes(const CModel& model, std::vector<Part>& parts) {
                                    : flags & 4 ? 0xFFFF00 : 0x00FFFF);
         for (u32 k = 0; k < shapes.planeCounts[i]; ++k) {
             // A large square on the plane, cut by all others
-            constexpr f32 LARGE = 50'000;
+            constexpr f32 large = 50'000;
             const Vec3 &n = planes[k].normal, foot = n * -planes[k].distance;
-            const Vec3 u = Vec3Normalize(Vec3Cross(n, std::fabs(n.z) < 0.9f ? Vec3{0, 0, 1} : Vec3{1, 0, 0})) * LARGE;
+            const Vec3 u = Vec3Normalize(Vec3Cross(n, std::fabs(n.z) < 0.9f ? Vec3{0, 0, 1} : Vec3{1, 0, 0})) * large;
             const Vec3 v = Vec3Cross(n, u);
             std::vector<Vec3> polygon{foot - u - v, foot + u - v, foot + u + v, foot - u + v};
             for (u32 other = 0; other < shapes.planeCounts[i]; ++other) {
@@ -129,11 +129,11 @@ void AddOutlines(const CModel& model, bool asWalls, std::vector<Part>& parts) {
             found[isOther].AddSquare(a - across, a + across, b + across, b - across);
         }
     }
-    constexpr MdlBuiltinMaterial WALLS[] = {MDL_BUILTIN_CLEAR_RED, MDL_BUILTIN_CLEAR_GREEN, MDL_BUILTIN_CLEAR_WHITE},
-                                 RIBBONS[] = {MDL_BUILTIN_RED, MDL_BUILTIN_GREEN, MDL_BUILTIN_WHITE};
+    constexpr MdlBuiltinMaterial walls[] = {MDL_BUILTIN_CLEAR_RED, MDL_BUILTIN_CLEAR_GREEN, MDL_BUILTIN_CLEAR_WHITE},
+                                 ribbons[] = {MDL_BUILTIN_RED, MDL_BUILTIN_GREEN, MDL_BUILTIN_WHITE};
     for (u32 i = 0; i < 3; ++i)
         if (!found[i].corners.empty()) {
-            found[i].material = Builtin((asWalls ? WALLS : RIBBONS)[i]);
+            found[i].material = Builtin((asWalls ? walls : ribbons)[i]);
             parts.push_back(std::move(found[i]));
         }
 }
@@ -193,7 +193,7 @@ bool ModelSetDebugOverlay(HModel handle, u32 kind) {
 }
 
 void CModel::MakeDebugOverlay() {
-    constexpr GrColor GREY = 0x80808080, YELLOW = 0xA8FFFF00;
+    constexpr GrColor grey = 0x80808080, yellow = 0xA8FFFF00;
     overlay.reset();
     MarkDirty();
     std::vector<Part> parts;
@@ -205,14 +205,14 @@ void CModel::MakeDebugOverlay() {
         AddShapes(*this, parts);
         break;
     case MODEL_OVERLAY_OUTLINES: AddOutlines(*this, false, parts); break;
-    case MODEL_OVERLAY_SIZE: overlay.reset(MakeCylinder(definition->file->vectors[0], GREY)); break;
-    case MODEL_OVERLAY_SECOND_SIZE: overlay.reset(MakeCylinder(definition->file->vectors[1], GREY)); break;
-    case MODEL_OVERLAY_ORIGIN: overlay.reset(MakeCylinder({100, 1, 0}, YELLOW)); break;
+    case MODEL_OVERLAY_SIZE: overlay.reset(MakeCylinder(definition->file->vectors[0], grey)); break;
+    case MODEL_OVERLAY_SECOND_SIZE: overlay.reset(MakeCylinder(definition->file->vectors[1], grey)); break;
+    case MODEL_OVERLAY_ORIGIN: overlay.reset(MakeCylinder({100, 1, 0}, yellow)); break;
     default: return;
     }
     if (!overlay)
         overlay.reset(MakeOverlay(parts));
-    constexpr u32 DEBUG_ID = 0xD0000000;
+    constexpr u32 debugId = 0xD0000000;
     if (overlay)
-        GrModelSetDebugId(overlay.get(), FileNameToId(definition->name.c_str()) | DEBUG_ID);
+        GrModelSetDebugId(overlay.get(), FileNameToId(definition->name.c_str()) | debugId);
 }

@@ -70,7 +70,7 @@ private:
     // ---- The packed file ----
 
     bool ReadSections() {
-        constexpr struct { u32 flag; void (Expander::*read)(); } ORDER[] = {
+        constexpr struct { u32 flag; void (Expander::*read)(); } order[] = {
             {MDL_SECTION_LOCATIONS, &Expander::Locations},
             {MDL_SECTION_BONES, &Expander::Bones},
             {MDL_SECTION_EVENTS, &Expander::Events},
@@ -86,7 +86,7 @@ private:
             {MDL_SECTION_VIS_TRACKS, &Expander::VisTracks},
             {MDL_SECTION_SIZE_TRACKS, &Expander::SizeTracks},
         };
-        for (const auto& section : ORDER)
+        for (const auto& section : order)
             if (!section.flag || m_head.flags & section.flag)
                 (this->*section.read)();
         return !m_in.HasFailed() && m_in.Left() == 0;
@@ -213,12 +213,12 @@ private:
     }
 
     void Sounds() {
-        constexpr u32 IS_WIDE = 0x10000;
+        constexpr u32 isWide = 0x10000;
         const u32 word = m_in.Get<u32>(), sounds = m_in.Get<u32>();
         for (u32 left = word & 0xFFFF; left > 0 && !m_in.HasFailed(); --left) {
             SoundEvent e{};
             e.time = m_in.Get<s32>();
-            const u32 sequence = m_in.Get<u32>(), variant = word & IS_WIDE ? m_in.Get<u16>() : m_in.Get<u8>();
+            const u32 sequence = m_in.Get<u32>(), variant = word & isWide ? m_in.Get<u16>() : m_in.Get<u8>();
             e.sound = m_in.Get<u8>();
             e.param = m_in.Get<s32>();
             for (s16& coordinate : e.position)

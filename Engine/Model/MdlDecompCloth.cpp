@@ -119,11 +119,11 @@ private:
 
     // Those of the coarser mesh come first.
     void SortVertices() {
-        constexpr u32 UNKNOWN = ~0u;
-        std::vector<u32> places(m_vertexCount, UNKNOWN);
+        constexpr u32 unknown = ~0u;
+        std::vector<u32> places(m_vertexCount, unknown);
         std::vector<u16> order;
         auto place = [&](u16 vertex) {
-            if (places[vertex] == UNKNOWN) {
+            if (places[vertex] == unknown) {
                 places[vertex] = u32(order.size());
                 order.push_back(vertex);
             }

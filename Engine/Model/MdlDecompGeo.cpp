@@ -113,9 +113,9 @@ private:
     }
 
     bool Lights() {
-        constexpr u32 RECORD = 28;
+        constexpr u32 record = 28;
         const u32 count = m_in.Get<u32>();
-        Copy(u64(count) * RECORD);
+        Copy(u64(count) * record);
         m_head.lights = u8(count);
         return count <= MDL_MAX_LIGHTS;
     }

@@ -78,7 +78,7 @@ std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
 }
 
 std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count) {
-    constexpr f32 PI = std::numbers::pi_v<f32>;
+    constexpr f32 pi = std::numbers::pi_v<f32>;
     std::vector<MdlRotation> rotations;
     u16 words[3] = {};
     for (u32 i = 0; i < count; ++i) {
@@ -88,7 +88,7 @@ std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count) {
         }
         if (in.HasFailed())
             return {};
-        auto angle = [](u16 word) { return f32(word) * (2 * PI / 65535) - PI; };
+        auto angle = [](u16 word) { return f32(word) * (2 * pi / 65535) - pi; };
         MdlRotation q = FromAngles({angle(words[0]), angle(words[1]), angle(words[2])});
         // Of the two quaternions for a rotation, the one that is nearer to the key before
         const MdlRotation& last = rotations.empty() ? MdlRotation{0, 0, 0, 1} : rotations.back();

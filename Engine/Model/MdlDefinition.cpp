@@ -52,7 +52,7 @@ public:
         if (m_head.flags & MDL_SECTION_IMPOSTOR)
             m_out.flags |= MDL_DEF_IMPOSTOR;
 
-        constexpr struct { bool (Loader::*read)(); MdlResult failure; } SECTIONS[] = {
+        constexpr struct { bool (Loader::*read)(); MdlResult failure; } sections[] = {
             {&Loader::Vectors, MDL_BAD_VECTORS},          {&Loader::Locations, MDL_BAD_LOCATIONS},
             {&Loader::Bones, MDL_BAD_BONES},              {&Loader::VisTracks, MDL_BAD_VIS_TRACKS},
             {&Loader::Events, MDL_BAD_EVENTS},            {&Loader::Sequences, MDL_BAD_SEQUENCES},
@@ -62,7 +62,7 @@ public:
             {&Loader::ByteTracks, MDL_BAD_BYTE_TRACKS},   {&Loader::VectorTracks, MDL_BAD_VECTOR_TRACKS},
             {&Loader::ModelEvents, MDL_BAD_MODEL_EVENTS},
         };
-        for (const auto& section : SECTIONS)
+        for (const auto& section : sections)
             if (!(this->*section.read)() || m_in.HasFailed())
                 return section.failure;
 

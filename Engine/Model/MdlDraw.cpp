@@ -266,10 +266,10 @@ void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
         for (const auto& cloth : cloths)
             GrClothSetLevel(cloth.get(), isReduced);
     }
-    constexpr f32 GRAVITY = 980;
+    constexpr f32 gravity = 980;
     for (u32 i = 0; i < cloths.size(); ++i) {
         const MdlCloth& record = geometry->cloths[i];
-        const Vec3 push = s_wind * (1 / record.mass) + Vec3{0, 0, GRAVITY * record.mass};
+        const Vec3 push = s_wind * (1 / record.mass) + Vec3{0, 0, gravity * record.mass};
         GrClothStep(cloths[i].get(), record.iterations, f32(ticks) / MDL_TICKS_PER_SECOND, model.get(),
                     FirstClothPart() + i, push, record.mass);
     }

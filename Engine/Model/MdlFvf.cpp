@@ -64,13 +64,13 @@ void MdlFvfWriteVertices(u8* out, FvfWord word, u32 vertexCount, const MdlFvfSou
 
 bool MdlFvfTexCoordsEqual(FvfWord word, const u8* a, const u8* b) {
     ASSERT(word & GR_FVF_TEX_MASK);
-    constexpr f32 TOLERANCE = 1 / 256.f;
+    constexpr f32 tolerance = 1 / 256.f;
     const u32 end = GrFvfGetVertexSize(word);
     for (u32 at = OffsetOf(word, GR_FVF_TEX0); at < end; at += sizeof(f32)) {
         f32 x, y;
         std::memcpy(&x, a + at, sizeof(x));
         std::memcpy(&y, b + at, sizeof(y));
-        if (!(std::fabs(x - y) <= TOLERANCE))
+        if (!(std::fabs(x - y) <= tolerance))
             return false;
     }
     return true;

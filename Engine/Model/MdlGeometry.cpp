@@ -49,7 +49,7 @@ public:
         m_out.classFlags = m_head.classFlags;
         m_out.hasBlitIds = m_head.blitLayout != 0;
 
-        constexpr struct { bool (Loader::*read)(); MdlResult failure; } SECTIONS[] = {
+        constexpr struct { bool (Loader::*read)(); MdlResult failure; } sections[] = {
             {&Loader::Lights, MDL_BAD_LIGHTS},        {&Loader::LightAnimations, MDL_BAD_LIGHTS},
             {&Loader::Materials, MDL_BAD_MATERIALS},  {&Loader::Programs, MDL_BAD_MATERIALS},
             {&Loader::Cloths, MDL_BAD_CLOTHS},        {&Loader::Lightning, MDL_BAD_LIGHTNING},
@@ -57,7 +57,7 @@ public:
             {&Loader::SecondMeshes, MDL_BAD_GEOSETS}, {&Loader::Streaks, MDL_BAD_STREAKS},
             {&Loader::VisGroups, MDL_BAD_VIS_TARGETS}, {&Loader::Particles, MDL_BAD_PARTICLES},
         };
-        for (const auto& section : SECTIONS)
+        for (const auto& section : sections)
             if (!(this->*section.read)() || m_in.HasFailed())
                 return section.failure;
         if (m_in.Left())
@@ -160,8 +160,8 @@ private:
     }
 
     static u32 BlitId(u8 blit, u8 texture) {
-        constexpr u32 ENVIRONMENT = 5;            // slot 4 takes only cubes
-        if ((blit & MDL_BLIT_SLOT) == ENVIRONMENT && !(texture & MDL_TEXTURE_CUBE))
+        constexpr u32 environment = 5;            // slot 4 takes only cubes
+        if ((blit & MDL_BLIT_SLOT) == environment && !(texture & MDL_TEXTURE_CUBE))
             return MDL_BLIT_NONE;
         return MdlTranslateBlit(blit);
     }
@@ -462,12 +462,12 @@ private:
     }
 
     bool MarkEmitterMaterial(u32 number) {
-        constexpr u32 OVER_EVERYTHING = 15;
+        constexpr u32 overEverything = 15;
         if (number < m_out.materials.size()) {
             MdlMaterial& m = m_out.materials[number];
             m.subFlags |= MDL_MAT_OF_EMITTER;
             if (m.sortOrder == 0 || m.sortOrder == 11)
-                m.sortOrder = OVER_EVERYTHING;
+                m.sortOrder = overEverything;
             return true;
         }
         number -= u32(m_out.materials.size());

@@ -131,8 +131,8 @@ void ImpostorPictures::Measure() {
 
     for (const Vec3& corner : corners)
         m_farDepth = std::max(m_farDepth, corner.z);
-    constexpr f32 FAR_AWAY = std::numeric_limits<f32>::infinity();
-    m_farRect = {FAR_AWAY, FAR_AWAY, -FAR_AWAY, -FAR_AWAY};
+    constexpr f32 farAway = std::numeric_limits<f32>::infinity();
+    m_farRect = {farAway, farAway, -farAway, -farAway};
     for (const Vec3& corner : corners) {
         const f32 factor = m_farDepth / std::max(corner.z, 1.0f), x = corner.x * factor, y = corner.y * factor;
         m_farRect = {std::min(m_farRect.x0, x), std::min(m_farRect.y0, y), std::max(m_farRect.x1, x),
@@ -150,8 +150,8 @@ bool ImpostorPictures::Draw(u32 number) {
     if (m_farDepth == 0)
         Measure();
     HGrTexture texture = side.cell.get();
-    constexpr u32 BLENDED = 7, FLAGS = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_TRANSFORMED;
-    side.material.reset(GrMaterialCreate(1, &texture, &BLENDED, &FLAGS, nullptr, nullptr, 0, 0));
+    constexpr u32 blended = 7, flags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_TRANSFORMED;
+    side.material.reset(GrMaterialCreate(1, &texture, &blended, &flags, nullptr, nullptr, 0, 0));
     DrawInto(side, SIDE_DIRECTIONS[number]);
     return true;
 }
@@ -170,8 +170,8 @@ void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
     ModelPushView();
     ModelViewChanged(eye, Vec3Normalize(target - eye));
 
-    constexpr u32 FLAGS = MODEL_NO_IMPOSTOR | MODEL_SILENT | MODEL_FULL_DETAIL | MODEL_SHOW_AT_ONCE;
-    CModel* model = new CModel({geometry, definition}, m_position, FLAGS | (isPlain ? u32(MODEL_PLAIN_LIGHT) : 0));
+    constexpr u32 flags = MODEL_NO_IMPOSTOR | MODEL_SILENT | MODEL_FULL_DETAIL | MODEL_SHOW_AT_ONCE;
+    CModel* model = new CModel({geometry, definition}, m_position, flags | (isPlain ? u32(MODEL_PLAIN_LIGHT) : 0));
     const HandlePtr<HModel> handle(MdlWrap(model));
     model->Build();
     ModelSetPositionForward(handle.get(), m_position, m_forward);
@@ -180,13 +180,13 @@ void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
     ModelRender(handle.get(), &list, 0, 0);
     GrModelsCaptureView(u32(list.size()), list.data());
 
-    constexpr f32 SIZE = SHEET_SIZE, NO_FOG = 0;
+    constexpr f32 SIZE = SHEET_SIZE, noFog = 0;
     const u32 debugMode = GrDevGetDebugMode(nullptr);
     if (debugMode != 1)
         GrDevSetDebugMode(nullptr, 0);
     GrDevPushFog(nullptr);
-    GrDevSetFog(nullptr, 0, NO_FOG, NO_FOG);
-    GrDevSetHaze(nullptr, NO_FOG, NO_FOG);
+    GrDevSetFog(nullptr, 0, noFog, noFog);
+    GrDevSetHaze(nullptr, noFog, noFog);
     GrDevSetRenderTarget(nullptr, side.cell.get(), true);
     GrDevSetViewport(nullptr, {f32(side.rect.left) / SIZE, f32(side.rect.top) / SIZE, f32(side.rect.right) / SIZE,
                                f32(side.rect.bottom) / SIZE});
@@ -320,9 +320,9 @@ bool MdlImpostor::Show(const CModel& model, u32 number) {
         return true;
     const Side& side = m_pictures->At(number);
     GrModelSetMaterial(m_quad.get(), side.material.get());
-    constexpr f32 SIZE = SHEET_SIZE;
-    const f32 x0 = f32(side.rect.left) / SIZE + INSET, x1 = f32(side.rect.right) / SIZE - INSET;
-    const f32 y0 = f32(side.rect.top) / SIZE + INSET, y1 = f32(side.rect.bottom) / SIZE - INSET;
+    constexpr f32 size = SHEET_SIZE;
+    const f32 x0 = f32(side.rect.left) / size + INSET, x1 = f32(side.rect.right) / size - INSET;
+    const f32 y0 = f32(side.rect.top) / size + INSET, y1 = f32(side.rect.bottom) / size - INSET;
     GrTransPush(GR_TRANS_TEXTURE);
     GrTransIdentity(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_TEXTURE, {x0, 1 - y0, 0});
@@ -401,8 +401,8 @@ void ImpostorSystemInit() {
     GrDevMarkTexturesUsed(nullptr, SHEETS, textures.data());
     const HandlePtr<HGrTexture> white(GrTextureCreateSolid(0xFFFFFFFF, 0));
     HGrTexture texture = white.get();
-    constexpr u32 OPAQUE = 0, FLAGS = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
-    s_plain.reset(GrMaterialCreate(1, &texture, &OPAQUE, &FLAGS, nullptr, nullptr, 0, 0));
+    constexpr u32 opaque = 0, flags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
+    s_plain.reset(GrMaterialCreate(1, &texture, &opaque, &flags, nullptr, nullptr, 0, 0));
     s_resets = GrDevGetFrameCount(nullptr);
 }
 

@@ -338,10 +338,10 @@ MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
 }
 
 void MdlShowAhead() {
-    constexpr u32 MOST_MS = 4;                    // of a frame
+    constexpr u32 mostMs = 4;                     // of a frame
     const u32 start = TimeGetRealMs();
     u32 fileId;
-    for (MdlAheadFiles files; TimeGetRealMs() - start < MOST_MS && MdlAheadTake(fileId, files);) {
+    for (MdlAheadFiles files; TimeGetRealMs() - start < mostMs && MdlAheadTake(fileId, files);) {
         s_ahead = &files;
         OnArrival(fileId);
         s_ahead = nullptr;

@@ -69,15 +69,15 @@ GrMatrix34 MdlParticles::FromWorld(u32 bone) const {
 }
 
 void MdlParticles::MakeClouds() {
-    constexpr u32 QUADS = 0x1, FLAT = 0x2;
+    constexpr u32 quads = 0x1, flat = 0x2;
     using enum GrEmitterShape;
-    constexpr GrEmitterShape SHAPES[] = {Ring, Line, Mesh, Ball, Rectangle};
+    constexpr GrEmitterShape shapes[] = {Ring, Line, Mesh, Ball, Rectangle};
     const ModelGeometry& g = m_geometry;
     u32 firstPlane = 0;
     for (u32 number = 0; number < g.emitters.size(); firstPlane += g.emitters[number++].planeCount) {
         const MdlEmitter& e = g.emitters[number];
         const HGrCloud cloud = GrCloudCreate({SlotOf(e.bone), e.gravity, e.push, e.drag, e.size, RangeOf(e.lifetime),
-                                              (e.flags & QUADS) != 0, (e.flags & FLAT) != 0});
+                                              (e.flags & quads) != 0, (e.flags & flat) != 0});
         clouds.emplace_back(cloud);
         if (!cloud || (e.sheetColumns && !GrCloudSetTextureSheet(cloud, {e.sheetColumns, e.sheetRows, e.sheetFirst,
                                                                          e.sheetCount, e.sheetRate}))) {
@@ -95,11 +95,11 @@ void MdlParticles::MakeClouds() {
             GrCloudAddPlane(cloud, {{g.planes[i].normal, g.planes[i].distance}, GrPlaneResponse(g.planes[i].response),
                                     g.planes[i].damping});
 
-        constexpr GrEmitterDesc NOWHERE = {.mass = {0, 0}};              // which makes it impossible
-        std::vector<GrEmitterDesc> emitters(e.sourceCount, NOWHERE);
+        constexpr GrEmitterDesc nowhere = {.mass = {0, 0}};              // which makes it impossible
+        std::vector<GrEmitterDesc> emitters(e.sourceCount, nowhere);
         for (u32 i = 0; i < g.sources.size(); ++i)
             if (const MdlEmitterSource& s = g.sources[i]; g.sourceEmitters[i] == number && HasLocation(s.location))
-                emitters[g.sourceNumbers[i]] = {s.shape < std::size(SHAPES) ? SHAPES[s.shape] : Ball, s.interval,
+                emitters[g.sourceNumbers[i]] = {s.shape < std::size(shapes) ? shapes[s.shape] : Ball, s.interval,
                                                 RangeOf(s.radius), s.velocity, RangeOf(s.pathSpeed),
                                                 RangeOf(s.outwardSpeed), RangeOf(s.randomSpeed), RangeOf(s.mass)};
         for (const GrEmitterDesc& emitter : emitters)
@@ -109,12 +109,12 @@ void MdlParticles::MakeClouds() {
 }
 
 void MdlParticles::MakeLightning() {
-    constexpr u32 OWN_PHASES = 0x4;
+    constexpr u32 ownPhases = 0x4;
     auto source = m_geometry.lightningSources.begin();
     auto target = m_geometry.lightningTargets.begin();
     for (const MdlLightning& l : m_geometry.lightning) {
         HandlePtr<HGrLightning> made(
-            GrLightningCreate({SlotOf(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & OWN_PHASES) != 0,
+            GrLightningCreate({SlotOf(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & ownPhases) != 0,
                                l.reshapeRate, l.segments, l.scrollRate, l.repeatLength, l.halfWidth, l.jaggedness}));
         for (u32 i = 0; i < l.sourceCount; ++i, ++source)
             if (made && !(HasLocation(source->location) &&
@@ -134,12 +134,12 @@ void MdlParticles::MakeLightning() {
 }
 
 void MdlParticles::MakeStreaks() {
-    constexpr u32 RIBBON_FLAGS = 0x7;
+    constexpr u32 ribbonFlags = 0x7;
     for (const MdlStreak& streak : m_geometry.streaks)
         streaks.emplace_back(GrStreakCreate(SlotOf(streak.bone)));
     for (const MdlStreakSegment& s : m_geometry.streakSegments) {
         const bool hasPlaces = HasLocation(s.locations[0]) && HasLocation(s.locations[1]);
-        m_ribbons.push_back(hasPlaces ? GrStreakAddRibbon(streaks[s.streak].get(), s.flags & RIBBON_FLAGS, s.lifetime,
+        m_ribbons.push_back(hasPlaces ? GrStreakAddRibbon(streaks[s.streak].get(), s.flags & ribbonFlags, s.lifetime,
                                                           s.spacing, s.textureScale)
                                       : -1);
         if (m_ribbons.back() < 0)
@@ -159,12 +159,12 @@ void MdlParticles::BindSurface(HGrModel parent, u32 parts) {
 void MdlParticles::SwitchCloud(u32 number, bool on) { m_emits[number] = on; }
 
 bool MdlParticles::Step(MdlTicks ticks) {
-    constexpr MdlTicks LEAST_FOR_CLOUDS = 500;
+    constexpr MdlTicks leastForClouds = 500;
     if (ticks > 0) {
         StepLightning(f32(ticks) / MDL_TICKS_PER_SECOND);
         StepStreaks(f32(ticks) / MDL_TICKS_PER_SECOND);
     }
-    if ((m_cloudTicks += ticks) < LEAST_FOR_CLOUDS)
+    if ((m_cloudTicks += ticks) < leastForClouds)
         return !clouds.empty();
     return StepClouds(f32(std::exchange(m_cloudTicks, 0)) / MDL_TICKS_PER_SECOND);
 }
@@ -191,7 +191,7 @@ bool MdlParticles::StepClouds(f32 seconds) {
 
 // The model's owner may say where its bolts begin and end, or how low they reach.
 void MdlParticles::StepLightning(f32 seconds) {
-    constexpr u32 GIVEN_HEIGHT = 0x1, GIVEN_ENDS = 0x2;
+    constexpr u32 givenHeight = 0x1, givenEnds = 0x2;
     const auto given = [&](u32 param) {
         return Vec3{m_model.params[param][0], m_model.params[param][1], m_model.params[param][2]};
     };
@@ -203,14 +203,14 @@ void MdlParticles::StepLightning(f32 seconds) {
             u32 sources = 0, targets = 0;
             for (u32 i = 0; i < l.sourceCount; ++i) {
                 const MdlLocationState& at = m_model.locations[source[i].location];
-                GrLightningSetSource(handle, i, l.flags & GIVEN_ENDS ? given(MODEL_PARAM_LIGHTNING_FROM) : at.position);
+                GrLightningSetSource(handle, i, l.flags & givenEnds ? given(MODEL_PARAM_LIGHTNING_FROM) : at.position);
                 sources |= u32(at.isActive) << i;
             }
             for (u32 i = 0; i < l.targetCount; ++i) {
                 const MdlLocationState& at = m_model.locations[target[i].location];
                 const Vec3 to = given(MODEL_PARAM_LIGHTNING_TO);
-                GrLightningSetTarget(handle, i, l.flags & GIVEN_ENDS     ? to
-                                                : l.flags & GIVEN_HEIGHT ? Vec3{at.position.x, at.position.y, to.z}
+                GrLightningSetTarget(handle, i, l.flags & givenEnds     ? to
+                                                : l.flags & givenHeight ? Vec3{at.position.x, at.position.y, to.z}
                                                                          : at.position);
                 targets |= u32(at.isActive) << i;
             }
@@ -222,7 +222,7 @@ void MdlParticles::StepLightning(f32 seconds) {
 }
 
 void MdlParticles::StepStreaks(f32 seconds) {
-    constexpr u32 SEQUENCE_TIME = 0x8;
+    constexpr u32 sequenceTime = 0x8;
     for (size_t i = 0; i < m_ribbons.size(); ++i) {
         const MdlStreakSegment& s = m_geometry.streakSegments[i];
         if (m_ribbons[i] < 0)
@@ -235,7 +235,7 @@ void MdlParticles::StepStreaks(f32 seconds) {
         GrStreakUpdateRibbon(streaks[s.streak].get(), u32(m_ribbons[i]), seconds, edge(0), edge(1), s.acceleration);
         if (const auto* track = MdlFindTrack(m_model.definition->file->colorTracks, s.colorTrackId)) {
             Color32 color =
-                MdlEvaluate(*track, s.flags & SEQUENCE_TIME ? m_model.primary.time : MdlLoopTime(*track, MdlClock()));
+                MdlEvaluate(*track, s.flags & sequenceTime ? m_model.primary.time : MdlLoopTime(*track, MdlClock()));
             color.a = u8(color.a * m_model.alpha / 255);
             GrStreakSetColor(streaks[s.streak].get(), u32(m_ribbons[i]), color.Argb());
         }

@@ -98,8 +98,8 @@ struct Layers {
     // Files can ask for what no renderer draws.
     bool IsValid() const {
         for (u32 i = 0; i < count; ++i) {
-            constexpr u32 COMBINES = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
-            if (texArrays[i] >= s32(MAX_TEX_ARRAYS) || (flags[i] & GR_LAYER_COLOR_ONLY && !(flags[i] & COMBINES)))
+            constexpr u32 combines = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+            if (texArrays[i] >= s32(MAX_TEX_ARRAYS) || (flags[i] & GR_LAYER_COLOR_ONLY && !(flags[i] & combines)))
                 return false;
         }
         return count > 0;
@@ -180,9 +180,9 @@ private:
     HandlePtr<HGrMaterial> BuildLayers(const MdlMaterial& material, Layers& layers) {
         u32 flags = m_set.buildFlags | material.flags;
         if (s_altMaterials) {
-            constexpr u32 BY_LIGHT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+            constexpr u32 byLight = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
             for (u32 i = 0; i < layers.count; ++i)
-                if ((layers.flags[i] & BY_LIGHT) == BY_LIGHT)
+                if ((layers.flags[i] & byLight) == byLight)
                     layers.flags[i] ^= GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
             flags |= USER_BRIGHT;
         }
@@ -191,8 +191,8 @@ private:
 
     // An effect that the file lacks leaves the material as it is.
     void AddEffect(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 ADDED = 3;
-        if (material.sortOrder == SORT_TRANSLUCENT || layers.ops[0] == ADDED)
+        constexpr u32 added = 3;
+        if (material.sortOrder == SORT_TRANSLUCENT || layers.ops[0] == added)
             return;
         const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), u32(m_set.key));
         if (!effect)
@@ -219,24 +219,24 @@ private:
         const u32 order = material.sortOrder == SORT_TRANSLUCENT || hasHoles ? SORT_LAST : SORT_TRANSLUCENT;
         const u32 flags = m_set.buildFlags | material.flags;
 
-        constexpr u32 UNDER_ALPHA = 5, BY_LIGHT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+        constexpr u32 underAlpha = 5, byLight = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
         const bool hasPrograms = material.kind != 0,
                    isModulated =
                        layers.count <= 4 && std::all_of(layers.ops + 1, layers.ops + layers.count, IsModulated),
-                   isReflecting = layers.count == 2 && first == 0 && layers.ops[1] == UNDER_ALPHA &&
-                                  (layers.flags[1] & BY_LIGHT) == BY_LIGHT;
+                   isReflecting = layers.count == 2 && first == 0 && layers.ops[1] == underAlpha &&
+                                  (layers.flags[1] & byLight) == byLight;
         if ((first == 0 || hasHoles) && (hasPrograms || isModulated || isReflecting))
             if (auto built = BuildOnePass(layers, flags, hasPrograms ? SORT_LAST : order))
                 return built;
 
-        constexpr u32 ADDED = 3, ADDED_BY_ALPHA = 4;
-        constexpr u32 COMBINES = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
+        constexpr u32 added = 3, addedByAlpha = 4;
+        constexpr u32 combines = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR | GR_LAYER_MODULATE_COLOR_2X;
         bool isGlow = true;
         for (u32 i = 0; i < layers.count; ++i)
-            isGlow = isGlow && layers.ops[i] == ADDED && !(layers.flags[i] & COMBINES);
+            isGlow = isGlow && layers.ops[i] == added && !(layers.flags[i] & combines);
         if (isGlow) {
             for (u32 i = 0; i < layers.count; ++i) {
-                layers.ops[i] = ADDED_BY_ALPHA;
+                layers.ops[i] = addedByAlpha;
                 layers.flags[i] |= GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
             }
             return layers.Create(flags, order);
@@ -262,26 +262,26 @@ private:
 
         if (auto built = BuildPass(layers, 0, flags, order))
             return built;
-        constexpr u32 LIGHT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
-        u32 times = (layers.flags[0] & LIGHT) == LIGHT;
+        constexpr u32 light = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR;
+        u32 times = (layers.flags[0] & light) == light;
         bool isOnAll = true;
         for (u32 i = 1; i < layers.count; ++i) {
-            const u32 isLit = (layers.flags[i] & LIGHT) == LIGHT;
+            const u32 isLit = (layers.flags[i] & light) == light;
             if (IsModulated(layers.ops[i]))
                 times += isLit;
             else
                 isOnAll = isOnAll && isLit == times;
-            layers.flags[i] &= ~LIGHT;
+            layers.flags[i] &= ~light;
         }
         if (isOnAll)
-            layers.flags[0] &= ~LIGHT;
+            layers.flags[0] &= ~light;
         return BuildPass(layers, isOnAll ? times : 0, flags, order);
     }
 
     HandlePtr<HGrMaterial> BuildPass(const Layers& layers, u32 lights, u32 flags, u32 order) const {
-        constexpr u32 ROOM = 6, MOST = ROOM + MAX_LAYERS;
-        GrStageRecord records[MOST];
-        u32 count = ROOM;
+        constexpr u32 room = 6, most = room + MAX_LAYERS;
+        GrStageRecord records[most];
+        u32 count = room;
         bool isWhole = false;
         GrStagePack(layers.count, layers.ops, layers.flags, 0, &count, records, isWhole);
         const u32 blend = records[count - 1].colorOp;
@@ -290,15 +290,15 @@ private:
         GrMaterialCompleteRecords(count, records, {layers.texArrays, layers.transforms, nullptr, layers.count});
 
         // In place of the terminator come the light and the alpha: the model's, or that times the texture's.
-        constexpr u32 TAKE = 0, KEEP = 16, MODULATE = 13, BLENDED = 7, COMPLEMENT_SECOND = 0x2000;
+        constexpr u32 take = 0, KEEP = 16, MODULATE = 13, blended = 7, complementSecond = 0x2000;
         for (--count; lights; --lights)
             records[count++] = {GR_SOURCE_VERTEX_COLOR, MODULATE, GR_OP_NO_ALPHA, 0, -1, 0, -1, -1, -1};
-        const u32 complement = blend == 2 || blend == 8 ? COMPLEMENT_SECOND : 0;
-        records[count++] = {GR_SOURCE_CONSTANT_ALPHA | complement, KEEP, blend ? MODULATE : TAKE, 0, -1, 0, -1, -1, -1};
+        const u32 complement = blend == 2 || blend == 8 ? complementSecond : 0;
+        records[count++] = {GR_SOURCE_CONSTANT_ALPHA | complement, KEEP, blend ? MODULATE : take, 0, -1, 0, -1, -1, -1};
 
-        u32 sources[MOST], colorOps[MOST], alphaOps[MOST], stageFlags[MOST];
-        HGrTexture textures[MOST];
-        s32 texArrays[MOST], transforms[MOST];
+        u32 sources[most], colorOps[most], alphaOps[most], stageFlags[most];
+        HGrTexture textures[most];
+        s32 texArrays[most], transforms[most];
         for (u32 i = 0; i < count; ++i) {
             const GrStageRecord& r = records[i];
             sources[i] = r.sourceMask;
@@ -309,7 +309,7 @@ private:
             texArrays[i] = r.texture < 0 ? s32(GR_TEXARRAY_CAMERA_POSITION) : r.texArray;        // that needs no set
             transforms[i] = r.transform;
         }
-        const GrStageArrays stages{1,        &BLENDED, &count,     count,     sources,   textures,
+        const GrStageArrays stages{1,        &blended, &count,     count,     sources,   textures,
                                    colorOps, alphaOps, stageFlags, texArrays, transforms};
         HandlePtr<HGrMaterial> built(GrMaterialCreateFromStages(stages, flags, order));
         return GrDevValidateMaterial(nullptr, built.get()) ? std::move(built) : nullptr;
@@ -318,25 +318,25 @@ private:
     // Leaves alpha only where something is drawn. What one can see through comes last, and adds to the alpha of what
     // stands behind it.
     HandlePtr<HGrMaterial> BuildPicture(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 ALPHA_ONLY = 0x10, BLENDED = 7, ADDED_COVER = 11, SORT_AFTER_SOLIDS = 14;
-        const u32 flags = m_set.buildFlags | material.flags | ALPHA_ONLY;
+        constexpr u32 alphaOnly = 0x10, blended = 7, addedCover = 11, sortAfterSolids = 14;
+        const u32 flags = m_set.buildFlags | material.flags | alphaOnly;
         if (layers.ops[0] == 0) {
             layers.count = 1;
             layers.textures[0] = BuiltinTextureOf(TEX_WHITE);
             return layers.Create(flags, 0);
         }
-        std::replace(layers.ops, layers.ops + layers.count, BLENDED, ADDED_COVER);
+        std::replace(layers.ops, layers.ops + layers.count, blended, addedCover);
         layers.Add(BuiltinTextureOf(TEX_NOTHING), 1, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
-        return layers.Create(flags, SORT_AFTER_SOLIDS);
+        return layers.Create(flags, sortAfterSolids);
     }
 
     HandlePtr<HGrMaterial> BuildMipLevels(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 NO_TRILINEAR = 0x10000;
+        constexpr u32 noTrilinear = 0x10000;
         for (u32 i = 0; i < layers.count; ++i) {
             const u32 index = m_geometry.stages[material.firstStage + i].texture & MDL_TEXTURE_INDEX;
             layers.textures[i] = index < m_geometry.mipTextures.size() ? m_geometry.mipTextures[index].get()
                                                                        : BuiltinTextureOf(TEX_DARK_RED);
-            layers.flags[i] |= NO_TRILINEAR;
+            layers.flags[i] |= noTrilinear;
         }
         return layers.Create(material.flags, material.sortOrder);
     }

@@ -24,18 +24,18 @@ u32 MdlTranslateMaterialSubFlags(u32 flags) {
 }
 
 u32 MdlTranslateSortOrder(u32 order) {
-    constexpr u8 ORDERS[] = {0, 1, 2, 3, 4, 5, 5, 5, 11, 11, 15};
+    constexpr u8 orders[] = {0, 1, 2, 3, 4, 5, 5, 5, 11, 11, 15};
     order &= 0x7F;
-    return order < std::size(ORDERS) ? ORDERS[order] : 0;
+    return order < std::size(orders) ? orders[order] : 0;
 }
 
 u32 MdlTranslateOp(u32 op) {
-    constexpr u8 OPS[] = {0, 3, 4, 5, 7, 8, 13, 14, 1, 2, 9, 10, 6};
-    return op < std::size(OPS) ? OPS[op] : 0;
+    constexpr u8 ops[] = {0, 3, 4, 5, 7, 8, 13, 14, 1, 2, 9, 10, 6};
+    return op < std::size(ops) ? ops[op] : 0;
 }
 
 u32 MdlTranslateStageFlags(u32 flags) {
-    constexpr u32 BITS[17] = {
+    constexpr u32 bits[17] = {
         GR_LAYER_ADD_COLOR,   GR_LAYER_MODULATE_COLOR, GR_LAYER_CONSTANT_COLOR, GR_LAYER_VERTEX_COLOR,
         GR_LAYER_COLOR_ONLY,  GR_LAYER_ALPHA_TEST,     GR_LAYER_TRANSFORMED,    0x80,
         0x100,                0x200,                   0x400,                   GR_LAYER_CONSTANT_ALPHA,
@@ -43,27 +43,27 @@ u32 MdlTranslateStageFlags(u32 flags) {
         GR_LAYER_DEPTH_EQUAL,
     };
     u32 out = 0;
-    for (u32 bit = 0; bit < std::size(BITS); ++bit)
+    for (u32 bit = 0; bit < std::size(bits); ++bit)
         if (flags >> bit & 1)
-            out |= BITS[bit];
+            out |= bits[bit];
 
     // Of two that exclude each other neither counts.
     for (u32 pair : {GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR, GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR,
                      GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA})
         if ((out & pair) == pair)
             out &= ~pair;
-    constexpr u32 HOW = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR;
-    constexpr u32 WHAT =
+    constexpr u32 how = GR_LAYER_ADD_COLOR | GR_LAYER_MODULATE_COLOR;
+    constexpr u32 what =
         GR_LAYER_CONSTANT_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_VERTEX_ALPHA;
-    if (!(out & HOW))
-        out &= ~WHAT;
-    if (!(out & WHAT))
-        out &= ~HOW;
+    if (!(out & how))
+        out &= ~what;
+    if (!(out & what))
+        out &= ~how;
     return out;
 }
 
 u32 MdlTranslateBlit(u32 blit) {
-    constexpr u8 SLOTS[] = {MDL_BLIT_NONE, 0, 1, 2, 3, 4, 5};
+    constexpr u8 slots[] = {MDL_BLIT_NONE, 0, 1, 2, 3, 4, 5};
     const u32 slot = blit & MDL_BLIT_SLOT;
-    return (slot < std::size(SLOTS) ? SLOTS[slot] : MDL_BLIT_NONE) | (blit & MDL_BLIT_PAIRED);
+    return (slot < std::size(slots) ? slots[slot] : MDL_BLIT_NONE) | (blit & MDL_BLIT_PAIRED);
 }

@@ -109,9 +109,9 @@ private:
 MeshReducer::MeshReducer(const MeshView& mesh, std::span<const u16> locked, const MeshAdjacency& adjacency)
     : m_hasTexture(mesh.format & GR_FVF_TEX0) {
     const u32 stride = GrFvfGetVertexSize(mesh.format), uvOffset = GrFvfGetVertexSize(mesh.format & 0xFF);
-    constexpr u32 NO_PLACE = ~0u;
+    constexpr u32 noPlace = ~0u;
     for (u32 i = 0; i < mesh.VertexCount(); ++i) {
-        Vertex& vertex = m_vertices.emplace_back(Vertex{NO_PLACE, {}, {}});
+        Vertex& vertex = m_vertices.emplace_back(Vertex{noPlace, {}, {}});
         if (m_hasTexture)
             std::memcpy(static_cast<void*>(&vertex.uv), &mesh.vertices[size_t(i) * stride + uvOffset], sizeof(Vec2));
     }
@@ -123,7 +123,7 @@ MeshReducer::MeshReducer(const MeshView& mesh, std::span<const u16> locked, cons
     for (const std::vector<u16>& group : adjacency.groups)
         addPlace(group);
     for (u32 i = 0; i < m_vertices.size(); ++i)
-        if (m_vertices[i].place == NO_PLACE)
+        if (m_vertices[i].place == noPlace)
             addPlace({u16(i)});
     for (u16 vertex : locked)
         PlaceOf(vertex).isLocked = true;

@@ -12,9 +12,9 @@ public:
     explicit Welder(f32 tolerance) : m_tolerance(tolerance) {}
 
     u32 Add(u16 vertex, const Vec3& p) {
-        constexpr f32 LIMIT = 1e9f;
+        constexpr f32 limit = 1e9f;
         const f32 sum = (p.z + p.y + p.x) / (10 * m_tolerance);
-        const s32 own = sum > -LIMIT ? s32(std::min(sum, LIMIT)) : 0;
+        const s32 own = sum > -limit ? s32(std::min(sum, limit)) : 0;
         for (s32 cell = own - 1; cell <= own + 1; ++cell)
             if (const auto found = m_cells.find(cell); found != m_cells.end())
                 for (u32 place : found->second)

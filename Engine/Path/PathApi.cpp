@@ -41,9 +41,9 @@ void PathEnableMap(PathContext& context, u32 plane, bool on) {
 }
 
 bool PathLocate(PathContext& context, const MapPoint& point) {
-    constexpr f32 ROUNDING = 0.02f;               // of a point that a walk left on a wall
+    constexpr f32 rounding = 0.02f;               // of a point that a walk left on a wall
     const Position at = context.Locate(point);
-    return at.trapezoid != NONE && Vec2Length(at.point - point.Flat()) <= ROUNDING;
+    return at.trapezoid != NONE && Vec2Length(at.point - point.Flat()) <= rounding;
 }
 
 bool PathIsWalkable(PathContext& context, const Rect& mapRect, const MapPoint& point) {

@@ -14,11 +14,11 @@ constexpr u32 SIDE_FLAG_FIRST = 0x8, SIDE_FLAG_SECOND = 0x10;
 
 // The map's own outlines in the form of the props' ones, then those
 PropPathData GatherOutlines(const MapRecord& map) {
-    constexpr u16 FIRST_LINK = 0x8000;
+    constexpr u16 firstLink = 0x8000;
     const PropPathData& props = PropsGetPathData(*map.props);
     PropPathData all = {{}, props.planeProps, props.linkPoints};
     all.planeProps.resize(std::max<size_t>(all.planeProps.size(), 1));
-    u16 link = FIRST_LINK;
+    u16 link = firstLink;
     for (const std::vector<CollPoint>& outline : map.collision->outlines)
         for (size_t i = 0; i < outline.size(); ++i) {
             const auto& [at, flags] = outline[i];
@@ -70,10 +70,10 @@ bool AddOutlines(std::span<const PropPathPoint> points, std::vector<PathPlaneOut
 // Empty when the map's data is unsound.
 std::vector<PathPlaneOutline> PathDataGather(const MapRecord& map, std::span<const Vec2> seeds,
                                              const PropPathData& outlines) {
-    constexpr f32 FARTHEST_SEED = 131'071;
+    constexpr f32 farthestSeed = 131'071;
     std::vector<PathPlaneOutline> planes(outlines.planeProps.size());
     for (const Vec2& seed : seeds) {
-        if (!(std::fabs(seed.x) < FARTHEST_SEED && std::fabs(seed.y) < FARTHEST_SEED))
+        if (!(std::fabs(seed.x) < farthestSeed && std::fabs(seed.y) < farthestSeed))
             return {};
         planes[0].seeds.push_back(Point::From({f32(MathRoundI(seed.x) / 4 * 4), f32(MathRoundI(seed.y) / 4 * 4)}));
     }
@@ -108,9 +108,9 @@ bool PathDataBuildMaps(std::vector<PathPlaneOutline> planes, TArray<u8>& out) {
 }
 
 std::vector<MapObstacle> GatherObstacles(const MapRecord& map) {
-    constexpr u32 SMALLEST_LEVEL = 2;
+    constexpr u32 smallestLevel = 2;
     std::vector<ZnPlacement> plants;
-    ZnCollectInstances(*map.zones, *map.terrain, SMALLEST_LEVEL, true, plants);
+    ZnCollectInstances(*map.zones, *map.terrain, smallestLevel, true, plants);
     std::vector<MapObstacle> obstacles;
     for (const ZnPlacement& plant : plants)
         obstacles.push_back({{plant.position.x, plant.position.y}, plant.blockingRadius});

@@ -42,13 +42,13 @@ private:
     // The edges that face forwards lie side by side, seen along the way: it leaves by the one that spans its line. So
     // no rounding lets it slip between two of them.
     bool FindExit(const Vec2& origin, Vec2& exit) {
-        constexpr f32 CORNER = 0.005f;            // so near one, the edge that leads on is taken
+        constexpr f32 corner = 0.005f;            // so near one, the edge that leads on is taken
         const std::span<const Edge> edges = m_context.Edges(m_trapezoid);
         f32 least = INFINITY;
         for (u32 i = 0; i < edges.size(); ++i) {
             const f32 left = Cross(m_direction, edges[i].from - origin),
                       right = Cross(m_direction, edges[i].to - origin);
-            const f32 miss = std::max({-left, right, 0.0f}) + (m_context.LeadsOn(edges[i], m_trapezoid) ? 0 : CORNER);
+            const f32 miss = std::max({-left, right, 0.0f}) + (m_context.LeadsOn(edges[i], m_trapezoid) ? 0 : corner);
             if (left > right && miss < least) {
                 least = miss;
                 m_edge = i;
@@ -104,7 +104,7 @@ private:
 
     // True when it has come free of the walls
     bool Slide() {
-        constexpr f32 STRAIGHT = 0.001f;          // the sine of a bend that is none
+        constexpr f32 straight = 0.001f;          // the sine of a bend that is none
         const auto along = [&] { return Vec2Normalize(Wall().to - Wall().from); };
         const bool isClockwise = Vec2Dot(along(), m_direction) > 0;
         while (MoveTo(isClockwise ? Wall().to : Wall().from)) {
@@ -118,7 +118,7 @@ private:
                 Write();
                 return !turnsBack;
             }
-            if (std::fabs(Cross(before, along())) > STRAIGHT)
+            if (std::fabs(Cross(before, along())) > straight)
                 Write();
         }
         return false;
@@ -135,10 +135,10 @@ private:
 
 // Never quite along an axis, where the tops and bottoms of trapezoids and most walls lie
 Vec2 OffTheAxes(const Vec2& direction) {
-    constexpr f32 LEAST = 0.001f, MOST = 0.999999f;
-    if (std::fabs(direction.y) < LEAST)
-        return {std::copysign(MOST, direction.x), LEAST};
-    return std::fabs(direction.x) < LEAST ? Vec2{LEAST, std::copysign(MOST, direction.y)} : direction;
+    constexpr f32 least = 0.001f, most = 0.999999f;
+    if (std::fabs(direction.y) < least)
+        return {std::copysign(most, direction.x), least};
+    return std::fabs(direction.x) < least ? Vec2{least, std::copysign(most, direction.y)} : direction;
 }
 
 } // namespace

@@ -9,23 +9,23 @@ namespace {
 // Where the way from a point to the goal would cross an edge or, when it leads elsewhere, mostly the nearest place. A
 // seam between planes also counts when the goal lies the other way.
 Vec2 EntryPoint(const Edge& edge, bool isSeam, const Vec2& from, const Vec2& goal) {
-    constexpr f32 PULL = 0.1f;                    // of the goal
+    constexpr f32 pull = 0.1f;                    // of the goal
     const Vec2 along = edge.to - edge.from, way = goal - from, off = edge.from - from;
     const auto within = [](f32 t) { return t > 0 ? std::min(t, 1.0f) : 0; };          // also for what is no number
     const auto foot = [&](const Vec2& p) { return within(Vec2Dot(p - edge.from, along) / Vec2LengthSq(along)); };
     const f32 cross = Cross(way, along);
     const bool isMet = cross != 0 && (isSeam || Cross(off, along) / cross >= 0);
-    return edge.from + along * (isMet ? within(Cross(off, way) / cross) : std::lerp(foot(from), foot(goal), PULL));
+    return edge.from + along * (isMet ? within(Cross(off, way) / cross) : std::lerp(foot(from), foot(goal), pull));
 }
 
 // At least so far it is from a trapezoid to the goal, as the servers guess it. It decides on which side a route goes
 // round something, and theirs must be ours.
 f32 GuessDistance(const Trapezoid& t, const Vec2& goal) {
-    constexpr f32 LEVEL = 0.01f;                  // the advantage of those beside the goal
+    constexpr f32 level = 0.01f;                  // the advantage of those beside the goal
     const Vec2 top = {std::clamp(goal.x, t.topLeft, t.topRight), t.top};
     const Vec2 bottom = {std::clamp(goal.x, t.bottomLeft, t.bottomRight), t.bottom};
     return std::min(Vec2Length(goal - top), Vec2Length(goal - bottom)) -
-           (goal.y >= t.bottom && goal.y <= t.top ? LEVEL : 0);
+           (goal.y >= t.bottom && goal.y <= t.top ? level : 0);
 }
 
 bool IsNearer(const PathNode& a, const PathNode& b) { return a.estimate < b.estimate; }
@@ -69,16 +69,16 @@ u32 Search(PathContext& context, const Position& start, const Position& goal, f3
 
 // Where a way passes a seam, which may be a little beside it. One that runs along the seam passes it where it begins.
 Vec2 PassingPoint(const Edge& seam, const Vec2& from, const Vec2& to) {
-    constexpr f32 BESIDE = 0.01f;                 // of its length
-    constexpr f32 PARALLEL = 0.0001f;             // the sine
+    constexpr f32 beside = 0.01f;                 // of its length
+    constexpr f32 parallel = 0.0001f;             // the sine
     const Vec2 along = seam.to - seam.from, way = to - from;
     const f32 cross = Cross(way, along);
-    if (std::fabs(cross) <= PARALLEL * Vec2Length(way) * Vec2Length(along))
+    if (std::fabs(cross) <= parallel * Vec2Length(way) * Vec2Length(along))
         return along == Vec2{} ? seam.from
                                : seam.from + along * std::clamp(Vec2Dot(from - seam.from, along) / Vec2LengthSq(along),
                                                                 0.0f, 1.0f);
     const f32 t = Cross(seam.from - from, way) / cross;
-    return seam.from + along * (t < -BESIDE ? 0 : t > 1 + BESIDE ? 1 : t);
+    return seam.from + along * (t < -beside ? 0 : t > 1 + beside ? 1 : t);
 }
 
 // An edge on the way, as one sees it who passes
@@ -117,20 +117,20 @@ public:
 private:
     // Positive when b lies to the left of a, 0 when they lie on one line or one of them is nothing
     static f32 Turn(const Vec2& a, const Vec2& b) {
-        constexpr f32 ON_LINE = 0.01f;
+        constexpr f32 onLine = 0.01f;
         const f32 cross = Cross(a, b);
-        const bool isOnLine = std::fabs(cross) < 1 && std::fabs(Cross(Vec2Normalize(a), Vec2Normalize(b))) < ON_LINE;
-        return isOnLine || std::fabs(cross) < ON_LINE ? 0 : cross;
+        const bool isOnLine = std::fabs(cross) < 1 && std::fabs(Cross(Vec2Normalize(a), Vec2Normalize(b))) < onLine;
+        return isOnLine || std::fabs(cross) < onLine ? 0 : cross;
     }
 
     void GoTo(size_t gate, const Vec2& corner) {
-        constexpr f32 SAME = 0.01f;
+        constexpr f32 same = 0.01f;
         for (size_t i = m_passed + 1; i <= gate; ++i) {
             const Gate& seam = m_gates[i];
             if (seam.plane == m_gates[i - 1].plane)
                 continue;
             const Vec2 at = PassingPoint({seam.ends[0], seam.ends[1]}, m_apex, corner);
-            if (Vec2Length(at - corner) > SAME)
+            if (Vec2Length(at - corner) > same)
                 m_out.Add(at, seam.plane);
         }
         m_out.Add(corner, m_gates[gate].plane);

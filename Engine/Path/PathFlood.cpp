@@ -116,14 +116,14 @@ private:
     }
 
     void Classify(const TrnTerrain& terrain, bool hasFloor, u32 column, u32 row) {
-        constexpr f32 DEEPEST = 40;               // that one wades
+        constexpr f32 deepest = 40;               // that one wades
         // The last vertices only repeat those before them, so the last cells do too.
         const u32 x = std::min(column, m_columns - 3) - 1, y = std::min(row, m_rows - 3) - 1;
         const f32 topRight = TrnHeightAt(terrain, x + 1, y), bottomLeft = TrnHeightAt(terrain, x, y + 1);
         for (u32 half = 0; half < 2; ++half) {
             const f32 corner = TrnHeightAt(terrain, x + half, y + half);
             const f32 slope = std::atan(Vec2Length({topRight - corner, bottomLeft - corner}) / TRN_CELL);
-            const bool isBlocked = std::min({corner, topRight, bottomLeft}) > DEEPEST || slope > m_limits.block;
+            const bool isBlocked = std::min({corner, topRight, bottomLeft}) > deepest || slope > m_limits.block;
             const f32 first = half ? topRight : corner;         // as the queries list the corners
             const u8 flags = hasFloor && first >= 0 ? 0 : isBlocked ? BLOCKED : slope > m_limits.walk ? STEEP : 0;
             m_triangles[Index(column, row, half)] = {slope, flags};
@@ -173,14 +173,14 @@ private:
 
     // A chord may only take walkable ground away, and not much of it.
     bool IsGoodChord(std::span<const Traced> points) const {
-        constexpr f32 MOST_IN_ALL = 300;
+        constexpr f32 mostInAll = 300;
         const Vec2 from = points.front().point, to = points.back().point;
         f32 sum = 0;
         bool isNearProtected = false;
         for (const Traced& between : points.subspan(1, points.size() - 2)) {
             const f32 off = std::sqrt(MathDistSqPointSegment2d(between.point, from, to));
             sum += off;
-            if (Cross(to - from, between.point - from) < 0 || off > FARTHEST_OFF || sum > MOST_IN_ALL)
+            if (Cross(to - from, between.point - from) < 0 || off > FARTHEST_OFF || sum > mostInAll)
                 return false;
             isNearProtected |= between.isNearProtected;
         }
@@ -188,10 +188,10 @@ private:
     }
 
     std::vector<Vec2> Simplify(std::span<const Traced> loop) const {
-        constexpr size_t MOST_REFUSALS = 7;
+        constexpr size_t mostRefusals = 7;
         std::vector<Vec2> out = {loop[0].point};
         for (size_t anchor = 0, best = 1; best < loop.size(); anchor = best++) {
-            for (size_t end = best + 1; end < loop.size() && end <= best + MOST_REFUSALS; ++end)
+            for (size_t end = best + 1; end < loop.size() && end <= best + mostRefusals; ++end)
                 if (IsGoodChord(loop.subspan(anchor, end - anchor + 1)))
                     best = end;
             const Vec2 next = loop[best].point;
@@ -204,7 +204,7 @@ private:
 
     // Spikes are cut back to where their shorter side ends.
     static std::vector<Vec2> Blunt(std::vector<Vec2> loop) {
-        constexpr f32 SHARP = 0.75f, POINTED = 0.49999997f;     // squared cosines of 30 and 45 degrees
+        constexpr f32 sharp = 0.75f, pointed = 0.49999997f;     // squared cosines of 30 and 45 degrees
         for (size_t i = 1; i + 1 < loop.size() && loop.size() >= 4; ++i) {
             Vec2 longer = loop[i - 1] - loop[i], shorter = loop[i + 1] - loop[i];
             if (Vec2LengthSq(shorter) >= Vec2LengthSq(longer))
@@ -212,7 +212,7 @@ private:
             const f32 dot = Vec2Dot(longer, shorter), shorterSq = Vec2LengthSq(shorter),
                       longerSq = Vec2LengthSq(longer);
             if (dot > 0 &&
-                dot * dot / (longerSq * shorterSq) > (shorterSq > FARTHEST_OFF * FARTHEST_OFF ? SHARP : POINTED)) {
+                dot * dot / (longerSq * shorterSq) > (shorterSq > FARTHEST_OFF * FARTHEST_OFF ? sharp : pointed)) {
                 const Vec2 moved = loop[i] + longer * (dot / longerSq);
                 loop[i] = {MathRoundF(moved.x), MathRoundF(moved.y)};
             }

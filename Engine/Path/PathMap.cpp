@@ -22,11 +22,11 @@ bool Trapezoid::Contains(const Vec2& p) const {
 }
 
 Vec2 Trapezoid::Nearest(const Vec2& p) const {
-    constexpr f32 INSET = 0.01f;
+    constexpr f32 inset = 0.01f;
     if (Contains(p))
         return p;
-    const f32 topInset = topRight - topLeft >= 2 * INSET ? INSET : 0;
-    const f32 bottomInset = bottomRight - bottomLeft >= 2 * INSET ? INSET : 0;
+    const f32 topInset = topRight - topLeft >= 2 * inset ? inset : 0;
+    const f32 bottomInset = bottomRight - bottomLeft >= 2 * inset ? inset : 0;
     const auto on = [&](const Vec2& a, const Vec2& b) {
         f32 t = 0;
         MathDistSqPointSegment2d(p, a, b, &t);

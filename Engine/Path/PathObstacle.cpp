@@ -8,14 +8,14 @@
 static constexpr f32 CELL = 1024;
 
 void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> obstacles, TArray<u8>& out) {
-    constexpr f32 WIDEST_WALKER = 100;            // its radius
-    constexpr size_t MOST_IN_CELL = 0xFF, MOST = 0xFFFF;
+    constexpr f32 widestWalker = 100;             // its radius
+    constexpr size_t mostInCell = 0xFF, most = 0xFFFF;
     const Vec2 size = mapRect.GetSize();
     const u32 columns = MathCeilU(size.x / CELL), rows = MathCeilU(size.y / CELL);
     std::vector<std::vector<MapObstacle>> cells(size_t(columns) * rows);
     size_t total = 0, leftOut = 0;
     for (const MapObstacle& obstacle : obstacles) {
-        const f32 reach = obstacle.radius + WIDEST_WALKER;
+        const f32 reach = obstacle.radius + widestWalker;
         const Vec2 at = {obstacle.centre.x - mapRect.left, mapRect.bottom - obstacle.centre.y};
         const Rect box = {std::max(at.x - reach, 0.0f), std::max(at.y - reach, 0.0f), std::min(at.x + reach, size.x),
                           std::min(at.y + reach, size.y)};
@@ -24,7 +24,7 @@ void PathObstacleGrid::Write(const Rect& mapRect, std::span<const MapObstacle> o
         TrnRange{u32(box.left / CELL), u32(box.top / CELL), MathCeilU(box.right / CELL), MathCeilU(box.bottom / CELL)}
             .ForEach([&](u32 column, u32 row) {
                 std::vector<MapObstacle>& cell = cells[row * columns + column];
-                const bool hasRoom = cell.size() < MOST_IN_CELL && total < MOST;
+                const bool hasRoom = cell.size() < mostInCell && total < most;
                 if (hasRoom)
                     cell.push_back(obstacle);
                 ++(hasRoom ? total : leftOut);

@@ -58,9 +58,9 @@ Cuts FindCuts(const std::vector<PathSegment>& segments) {
 
 // A crossing is rounded, which bends both segments a little and may make them cross others: hence the rounds.
 bool IPath::PathSplitSegments(std::vector<PathSegment>& segments) {
-    constexpr u32 MOST_ROUNDS = 50;
-    constexpr size_t MOST_SEGMENTS = 2'000'000;
-    for (u32 round = 0; round < MOST_ROUNDS && segments.size() <= MOST_SEGMENTS; ++round) {
+    constexpr u32 mostRounds = 50;
+    constexpr size_t mostSegments = 2'000'000;
+    for (u32 round = 0; round < mostRounds && segments.size() <= mostSegments; ++round) {
         Cuts cuts = FindCuts(segments);
         const bool isDone = std::ranges::all_of(cuts, &std::vector<Point>::empty);
         std::vector<PathSegment> pieces;

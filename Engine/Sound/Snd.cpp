@@ -13,8 +13,8 @@
 
 namespace {
 
-constexpr u32 mostQuality = 4, usualQuality = 2;
-constexpr SndQualityRow qualityRows[mostQuality + 1] = {
+constexpr u32 MOST_QUALITY = 4, USUAL_QUALITY = 2;
+constexpr SndQualityRow QUALITY_ROWS[MOST_QUALITY + 1] = {
     {6, 80, 200, 100, 4, 36 * 36, 0.97029573f, 28},        // 14 degrees
     {8, 60, 150, 50, 6, 30 * 30, 0.97437006f, 36},
     {10, 40, 100, 0, 8, 24 * 24, 0.97814763f, 44},
@@ -34,7 +34,7 @@ struct Engine {
     u32         output = SND_OUTPUT_AUTO;
     CSndDevice* device = &SndDevNone();
     Space       space = Space::Software;
-    u32         quality = usualQuality;
+    u32         quality = USUAL_QUALITY;
     u32         voices = 32;
     bool        wantsHardware = false, hasEffects = false, hasGlobalFocus = false, isActive = true, isStereo = false;
     Channel     channels[SndChannelCount];
@@ -79,9 +79,9 @@ void FindSpace() {
 
 void CountVoices() {
     Engine& engine = Get();
-    const u32 wanted = qualityRows[engine.quality].voices;
+    const u32 wanted = QUALITY_ROWS[engine.quality].voices;
     engine.voices = engine.space == Space::Hardware ? std::min(engine.device->Info().voices3d, wanted)
-                    : engine.space == Space::Scarce ? qualityRows[0].voices
+                    : engine.space == Space::Scarce ? QUALITY_ROWS[0].voices
                                                     : wanted;
 }
 
@@ -116,7 +116,7 @@ void Commit() {
     const bool isSoftware = engine.space == Space::Software;
     const u32 interval = isSoftware ? row.softwareCommitMs : row.hardwareCommitMs;
     engine.isCommitDue |= engine.now - engine.commitMs >= interval;
-    if (isSoftware && engine.quality < usualQuality && engine.now - engine.commitMs < interval)
+    if (isSoftware && engine.quality < USUAL_QUALITY && engine.now - engine.commitMs < interval)
         engine.isCommitDue = false;
     if (engine.device != &SndDevSoftware() && !(engine.isCommitDue && engine.isListenerSet))
         return;
@@ -139,7 +139,7 @@ void UpdateHeadroom(u32 heard) {
 
 }  // namespace
 
-const SndQualityRow& SndGetQuality() { return qualityRows[Get().quality]; }
+const SndQualityRow& SndGetQuality() { return QUALITY_ROWS[Get().quality]; }
 CSndDevice& SndGetDevice() { return *Get().device; }
 u32 SndGetNow() { return Get().now; }
 u32 SndGetElapsed() { return Get().elapsed; }
@@ -272,7 +272,7 @@ void SndFadeChannelVolume(u32 channel, u32 ms, f32 volume) {
 }
 
 void SndSetQualityLevel(s32 level) {
-    Get().quality = u32(std::clamp(level, 0, s32(mostQuality)));
+    Get().quality = u32(std::clamp(level, 0, s32(MOST_QUALITY)));
     CountVoices();
 }
 u32 SndGetQualityLevel() { return Get().quality; }
@@ -310,7 +310,7 @@ void SndResetOptions() {
     SndSetGlobalFocus(false);
     SndSetHardwareAccel(false);
     SndSetEaxEnabled(false);
-    SndSetQualityLevel(usualQuality);
+    SndSetQualityLevel(USUAL_QUALITY);
     SndSetForceStereo(false);
     for (u32 channel = 0; channel < SndChannelCount; ++channel)
         SndSetChannelVolume(channel, 0.9f);

@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr u32 differentBuffers = SND_PAN | SND_PITCH | SND_SPACE;
+constexpr u32 DIFFERENT_BUFFERS = SND_PAN | SND_PITCH | SND_SPACE;
 
 struct CacheState {
     std::map<std::u16string, SndCachePtr> entries;
@@ -122,7 +122,7 @@ SndCachePtr SndCacheFind(const char16_t* name, u32 flags) {
     std::u16string key = name;
     if (!FileNameToId(name))
         StrLowerW(key.data(), key.size() + 1);
-    key += char16_t(1 + (flags & differentBuffers));
+    key += char16_t(1 + (flags & DIFFERENT_BUFFERS));
     SndCachePtr& entry = s_cache.entries[key];
     // One that gave up may have better luck now: the file may be there, the burst over.
     if (!entry || entry->GetState() == CSndCacheImp::State::Gone)

@@ -22,12 +22,12 @@ std::atomic<u32>                    s_decodes = 0, s_fullDecodes = 0;
 HostWaitable*                       s_wake = nullptr;
 HostWaitable*                       s_thread = nullptr;
 
-constexpr u32 ampBytes = 11;
+constexpr u32 AMP_BYTES = 11;
 
 struct AmpNote { u32 start = 0, end = 0; bool isThere = false; };
 AmpNote ReadAmp(const std::vector<u8>& data) {
     AmpNote note;
-    if (data.size() < ampBytes || std::memcmp(data.data(), "AMP", 3))
+    if (data.size() < AMP_BYTES || std::memcmp(data.data(), "AMP", 3))
         return note;
     note.isThere = true;
     std::memcpy(&note.start, &data[3], 4);
@@ -42,7 +42,7 @@ public:
 
     bool Open() {
         Close();
-        const size_t skip = m_amp.isThere ? ampBytes : 0;
+        const size_t skip = m_amp.isThere ? AMP_BYTES : 0;
         m_mp3 = HostMp3Open(m_data->data() + skip, m_data->size() - skip, m_format.rate, m_format.channels);
         return m_mp3 != nullptr;
     }

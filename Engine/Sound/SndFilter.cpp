@@ -10,7 +10,7 @@ namespace {
 constexpr s32 silence = -10000;
 
 struct PresetValue { const char16_t* key; u32 index; bool isWhole; f32 least, most, usual; };
-constexpr PresetValue presetValues[] = {
+constexpr PresetValue PRESET_VALUES[] = {
     {u"RoomEffect", 0, true, -10000, 0, -1000},
     {u"RoomEffectHF", 0, true, -10000, 0, -100},
     {u"RoomEffectLF", 0, true, -10000, 0, 0},
@@ -35,7 +35,7 @@ constexpr PresetValue presetValues[] = {
     {u"EnvironmentDiffusion", 0, false, 0, 1, 0},
     {u"AirAbsorptionHF", 0, false, -100, 0, -5},
 };
-using Preset = std::array<f32, std::size(presetValues)>;
+using Preset = std::array<f32, std::size(PRESET_VALUES)>;
 
 HostReverb ToReverb(const Preset& v) {
     return {.room = s32(v[0]), .roomHf = s32(v[1]), .roomLf = s32(v[2]), .reflections = s32(v[7]), .reverb = s32(v[16]),
@@ -151,7 +151,7 @@ bool SndLoadEnvironmentFile(const char16_t* name) {
     while (const char16_t* section = ProfileSectionEnumNext(sections.get())) {
         Preset& preset = s_filter.presets.emplace_back();
         for (size_t i = 0; i < preset.size(); ++i) {
-            const PresetValue& value = presetValues[i];
+            const PresetValue& value = PRESET_VALUES[i];
             preset[i] = value.isWhole
                             ? f32(ProfileGetSignedInt(profile.get(), section, value.key, s32(value.usual), value.index))
                             : ProfileGetFloat(profile.get(), section, value.key, value.usual, value.index);
@@ -169,7 +169,7 @@ void SndEnvironmentBlend(std::span<const SndEnvironmentShare> shares) {
         return;
     Preset blend;
     for (size_t i = 0; i < blend.size(); ++i) {
-        const PresetValue& value = presetValues[i];
+        const PresetValue& value = PRESET_VALUES[i];
         f32 sum = value.least;
         for (const SndEnvironmentShare& share : shares)
             sum += share.weight * (s_filter.presets[share.preset][i] - value.least);
@@ -188,7 +188,7 @@ void SndEnvironmentForget() { s_filter.current = {}; }
 
 void SndEnvironmentReset() {
     for (size_t i = 0; i < s_filter.current.size(); ++i)
-        s_filter.current[i] = presetValues[i].usual;
+        s_filter.current[i] = PRESET_VALUES[i].usual;
     s_filter.current[0] = silence;
     s_filter.current[1] = s_filter.current[2] = 0;
     SndGetDevice().SetEnvironment(ToReverb(s_filter.current));

@@ -33,7 +33,7 @@ namespace {
 
 using State = CMusicTrack::State;
 
-constexpr u32 handleKey = HandleKey("amus");
+constexpr u32 HANDLE_KEY = HandleKey("amus");
 std::list<CMusicTrack> s_tracks;        // the first one plays
 
 void SetGain(CMusicTrack& track) {
@@ -141,7 +141,7 @@ CMusicHandle::~CMusicHandle() {
 HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record) {
     ASSERT(!(record.flags & SND_NO_HANDLE));
     auto* handle = new CMusicHandle;
-    const HMusic result = HandleCreate(handle, "HMusic", handleKey);
+    const HMusic result = HandleCreate(handle, "HMusic", HANDLE_KEY);
     if (SndIsOff())
         return result;
     if (!s_tracks.empty() && !(s_tracks.front().record.flags & SND_FINISH_MUSIC))
@@ -160,20 +160,20 @@ HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record) {
 }
 
 void SndMusicSetVolume(HMusic music, f32 volume) {
-    if (CMusicTrack* track = HandleGet(music, handleKey)->track) {
+    if (CMusicTrack* track = HandleGet(music, HANDLE_KEY)->track) {
         track->record.ownVolume = SndLinearToMb(volume);
         SetGain(*track);
     }
 }
 
-bool SndMusicIsPlaying(HMusic music) { return HandleGet(music, handleKey)->track != nullptr; }
+bool SndMusicIsPlaying(HMusic music) { return HandleGet(music, HANDLE_KEY)->track != nullptr; }
 
 bool SndMusicIsLoading() {
     return !s_tracks.empty() && (s_tracks.front().state == State::Waiting || s_tracks.front().state == State::Loading);
 }
 
 void SndMusicEnd(HMusic music, u32 fadeMs) {
-    if (CMusicTrack* track = HandleGet(music, handleKey)->track)
+    if (CMusicTrack* track = HandleGet(music, HANDLE_KEY)->track)
         Stop(*track, fadeMs);
 }
 

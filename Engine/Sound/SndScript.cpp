@@ -22,7 +22,7 @@ enum Op : u8 {
 };
 
 constexpr s32 silence = -10000;
-constexpr u32 spaceFlags[] = {0, SND_SPACE | SND_RANGE, SND_SPACE | SND_RANGE | SND_MOVES};     // by positional mode
+constexpr u32 SPACE_FLAGS[] = {0, SND_SPACE | SND_RANGE, SND_SPACE | SND_RANGE | SND_MOVES};    // by positional mode
 
 CRandomLcg s_random(1);
 
@@ -152,7 +152,7 @@ void CSndScript::Play() {
         PlayMusic();
     } else {
         if (!std::exchange(m_hasMode, true))
-            m_record.flags |= spaceFlags[SndCategoryFind(m_record.category).positionalMode];
+            m_record.flags |= SPACE_FLAGS[SndCategoryFind(m_record.category).positionalMode];
         const std::u16string name = PopName();
         if (!name.empty())
             if (HSound sound = SndPlayEx(name.c_str(), m_record))
@@ -268,8 +268,8 @@ u32 CSndScript::Step() {
         break;
     case OP_MODE: {
         const u32 mode = u32(Pop());
-        if (mode < std::size(spaceFlags) && !(next.flags & SND_PAN))
-            next.flags |= spaceFlags[mode];
+        if (mode < std::size(SPACE_FLAGS) && !(next.flags & SND_PAN))
+            next.flags |= SPACE_FLAGS[mode];
         break;
     }
     case OP_DROP_CHANNEL: PopIn(0, SndChannelCount - 1); break;

@@ -57,9 +57,9 @@ namespace {
 
 using State = CSoundImp::State;
 
-constexpr u32 handleKey = HandleKey("asnd");
-constexpr u32 mostHeard = 256;
-constexpr u32 deepestScript = 8;
+constexpr u32 HANDLE_KEY = HandleKey("asnd");
+constexpr u32 MOST_HEARD = 256;
+constexpr u32 DEEPEST_SCRIPT = 8;
 constexpr u32 envelopes = SND_VOLUME_ENVELOPE | SND_PITCH_ENVELOPE | SND_PAN_ENVELOPE;
 
 // Those that are over stay until the next frame begins: any step may end any sound.
@@ -67,7 +67,7 @@ std::vector<std::unique_ptr<CSoundImp>> s_sounds;
 u32 s_scriptDepth = 0;                  // of the script that runs
 
 CSoundImp* Get(HSound handle) {
-    const CSoundHandle* object = HandleGet(handle, handleKey);
+    const CSoundHandle* object = HandleGet(handle, HANDLE_KEY);
     return object ? object->sound : nullptr;
 }
 
@@ -125,7 +125,7 @@ bool MakeRoom(const CSoundImp& sound) {
         if (!lowest || other.Class() < lowest->Class())
             lowest = &other;
     });
-    if (heard < mostHeard)
+    if (heard < MOST_HEARD)
         return true;
     if (lowest->Class() >= sound.Class())
         return false;
@@ -197,7 +197,7 @@ void Start(CSoundImp& sound) {
 }
 
 void StartScript(CSoundImp& sound) {
-    if (sound.isAbandoned || sound.scriptDepth >= deepestScript)
+    if (sound.isAbandoned || sound.scriptDepth >= DEEPEST_SCRIPT)
         return End(sound);
     sound.state = State::Script;
     sound.script = std::make_unique<CSndScript>(sound.entry->Script(), sound.record);
@@ -355,7 +355,7 @@ HSound SndPlayAt(const char16_t* name, u32 flags, const Vec3& position, f32 rang
 HSound SndPlayEx(const char16_t* name, const SndPlayRecord& record) {
     ASSERT(!(record.flags & SND_NO_HANDLE && record.flags & SND_LOOP));
     CSoundHandle* handle = record.flags & SND_NO_HANDLE ? nullptr : new CSoundHandle;
-    const HSound result = handle ? HandleCreate(handle, "HSound", handleKey) : nullptr;
+    const HSound result = handle ? HandleCreate(handle, "HSound", HANDLE_KEY) : nullptr;
     if (SndIsOff() || !name || !*name || !SndIsFinite(record.position) || !std::isfinite(record.range))
         return result;
 

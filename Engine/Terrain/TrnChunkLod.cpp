@@ -36,21 +36,21 @@ namespace {
 
 // How many cells wide a detail may be that is left out at this point
 f32 TrnLodTolerance(const Vec3& eye, const Vec3& point, f32 factor) {
-    constexpr f32 FAR_TERM = 1e-13f, DISTANCE_OF_A_CELL = 5000;
+    constexpr f32 farTerm = 1e-13f, distanceOfACell = 5000;
     const f32 squared = Vec3LengthSq(point - eye);
-    return (squared * squared * FAR_TERM + std::sqrt(squared)) / (DISTANCE_OF_A_CELL * factor);
+    return (squared * squared * farTerm + std::sqrt(squared)) / (distanceOfACell * factor);
 }
 
 // The size that the tolerance allows is doubled for as long as the ground in the node's first corner stays smooth.
 bool MustSplit(u32 number, f32 tolerance, const TrnRoughness& roughness) {
-    constexpr s32 MERGE_LIMIT = 6, SPLIT_LIMIT = 40;
+    constexpr s32 mergeLimit = 6, splitLimit = 40;
     const u32 size = TrnTableNode(number).size;
     const u32 allowed = std::bit_floor(2 * u32(std::min(f32(size), tolerance * 2 / 3)) + 1);
-    if (roughness[number] > SPLIT_LIMIT)
+    if (roughness[number] > splitLimit)
         return true;
     for (u32 parent = number, side = size; side > allowed; parent = 4 * parent + 1, side /= 2)
         for (u32 child = 4 * parent + 1; child <= 4 * parent + 4; ++child)
-            if (roughness[parent] - (child < TRN_SPLIT_NODES ? roughness[child] : 0) > MERGE_LIMIT)
+            if (roughness[parent] - (child < TRN_SPLIT_NODES ? roughness[child] : 0) > mergeLimit)
                 return true;
     return false;
 }

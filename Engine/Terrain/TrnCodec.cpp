@@ -87,7 +87,7 @@ constexpr u32 LONGEST_RUN = 254, RUN_GOES_ON = 255;
 } // namespace
 
 bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
-    constexpr u32 ESCAPE = 1023, BLOCK = 4;
+    constexpr u32 escape = 1023, BLOCK = 4;
     constexpr s32 ZERO = 512;
     const Field mean(store), escaped(store);
     TrnHuffman codes;
@@ -100,7 +100,7 @@ bool TrnCodecHeightDecode(TrnBitStore& store, TrnHeightTile& tile) {
                 if (store.IsExhausted())
                     return false;
                 const u32 symbol = codes.Decode(store);
-                values[i] = symbol == ESCAPE ? escaped.Read(store) : s32(symbol) - ZERO;
+                values[i] = symbol == escape ? escaped.Read(store) : s32(symbol) - ZERO;
             }
             for (u32 i = 0; i < BLOCK; ++i)
                 InverseHaar(values + i, BLOCK);

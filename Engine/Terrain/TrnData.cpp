@@ -31,9 +31,9 @@ constexpr f32 QUARTER_TURN = 1.5707964f;
 bool ReadSignature(MsReader& reader) { return reader.Get<u32>() == SIGNATURE && reader.Get<u32>() == VERSION; }
 
 bool Fits(const TrnCells& cells, const Rect& rect) {
-    constexpr u64 MOST_CELLS = 1 << 24;
+    constexpr u64 mostCells = 1 << 24;
     const u64 count = u64(cells.columns) * cells.rows;
-    return count > 0 && count <= MOST_CELLS && cells.columns % N == 0 && cells.rows % N == 0 &&
+    return count > 0 && count <= mostCells && cells.columns % N == 0 && cells.rows % N == 0 &&
            rect.right - rect.left == TRN_CELL * f32(cells.columns) &&
            rect.bottom - rect.top == TRN_CELL * f32(cells.rows);
 }
@@ -104,7 +104,7 @@ void SettleTextures(TrnTerrain& terrain, u32 flags, std::span<const std::u16stri
 }
 
 TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapNames& names, MsProgress& progress) {
-    constexpr f32 HIGHEST = 2'000'000, LEAST_RADIUS = 3, MOST_RADIUS = 1000;
+    constexpr f32 highest = 2'000'000, leastRadius = 3, mostRadius = 1000;
     if (!ReadSignature(reader))
         return nullptr;
     MsReader header = Part(reader, HEADER);
@@ -116,12 +116,12 @@ TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapName
         return nullptr;
     TrnPtr terrain(new TrnTerrain(rect, cells, flags));
     TrnMap& map = terrain->map;
-    terrain->update.viewRadius = MathRoundU(std::clamp(distance / TRN_CHUNK, LEAST_RADIUS, MOST_RADIUS));
+    terrain->update.viewRadius = MathRoundU(std::clamp(distance / TRN_CHUNK, leastRadius, mostRadius));
     terrain->texturing.sunAngle = angle;
     {
         const MsProgress::Share share(progress, 0.5f);
         if (!ReadVertices(Part(reader, HEIGHTS), map, map.heights) ||
-            !std::ranges::all_of(map.heights, [](f32 height) { return std::fabs(height) <= HIGHEST; }))
+            !std::ranges::all_of(map.heights, [](f32 height) { return std::fabs(height) <= highest; }))
             return nullptr;
         map.ComputeHeightRanges();
     }
@@ -182,13 +182,13 @@ private:
     }
 
     bool Header(const Rect& rect) {
-        constexpr u32 FORMAT = 2;
-        constexpr f32 ANGLE_STEP = std::numbers::pi_v<f32> / 508, LIGHT_STEP = 2.0f / 255;
+        constexpr u32 format = 2;
+        constexpr f32 angleStep = std::numbers::pi_v<f32> / 508, lightStep = 2.0f / 255;
         if (!ReadSignature(m_reader) || !Expect(HEADER))
             return false;
         const u32 word = m_reader.Get<u32>();
         m_cells = {((word >> 24) + 1) * N, u8((word >> 16) + 1) * N};
-        m_angle = std::min(f32(m_reader.Get<u8>()) * ANGLE_STEP, QUARTER_TURN);
+        m_angle = std::min(f32(m_reader.Get<u8>()) * angleStep, QUARTER_TURN);
         MsWrite(m_out, SIGNATURE);
         MsWrite(m_out, VERSION);
         Write(HEADER, [&] {
@@ -197,9 +197,9 @@ private:
             MsWrite(m_out, m_angle);
             MsWrite(m_out, m_reader.Get<u16>());
             for (u32 i = 0; i < 2; ++i)
-                MsWrite(m_out, f32(m_reader.Get<u8>()) * LIGHT_STEP);
+                MsWrite(m_out, f32(m_reader.Get<u8>()) * lightStep);
         });
-        return (word >> 6 & 3) == FORMAT && f32(word >> 8 & 0xFF) == TRN_CELL && Fits(m_cells, rect) &&
+        return (word >> 6 & 3) == format && f32(word >> 8 & 0xFF) == TRN_CELL && Fits(m_cells, rect) &&
                m_reader.Left() >= u64(m_cells.columns) * m_cells.rows;
     }
 

@@ -24,7 +24,7 @@ Texels Decode(const TrnDxtBlock& block) {
 }
 
 TrnDxtBlock Encode(const Texels& texels) {
-    constexpr u32 LEAST_SPAN = 7;                 // below it one colour does
+    constexpr u32 leastSpan = 7;                  // below it one colour does
     u16 keys[TEXELS] = {}, darkest = 0xFFFF, brightest = 0;     // those two with the texel's number in 4 bits
     for (u32 c = 0; c < 3; ++c)
         for (u32 i = 0; i < TEXELS; ++i)
@@ -37,11 +37,11 @@ TrnDxtBlock Encode(const Texels& texels) {
         return u16(texels.channels[0][i] << 11 | texels.channels[1][i] << 5 | texels.channels[2][i]);
     };
     TrnDxtBlock out = {pack(darkest % TEXELS), pack(brightest % TEXELS), 0};
-    if (const u32 least = darkest >> 4, span = (brightest >> 4) - least; span >= LEAST_SPAN) {
-        constexpr u8 INDEX_OF_THIRDS[] = {0, 2, 3, 1};
+    if (const u32 least = darkest >> 4, span = (brightest >> 4) - least; span >= leastSpan) {
+        constexpr u8 indexOfThirds[] = {0, 2, 3, 1};
         const u32 scale = 3 * 0x10000 / span, half = 0x8000 / scale;
         for (u32 i = 0; i < TEXELS; ++i)
-            out.indices |= u32(INDEX_OF_THIRDS[(keys[i] - least + half) * scale >> 16]) << 2 * i;
+            out.indices |= u32(indexOfThirds[(keys[i] - least + half) * scale >> 16]) << 2 * i;
     }
     return out.color0 < out.color1 ? TrnDxtBlock{out.color1, out.color0, out.indices ^ 0x55555555} : out;
 }

@@ -71,11 +71,11 @@ struct TrnMap {
 };
 
 inline TrnRange TrnChunksOf(const TrnRange& cells) {
-    constexpr u32 N = TRN_CHUNK_CELLS;
+    constexpr u32 n = TRN_CHUNK_CELLS;
     return cells.IsEmpty() ? TrnRange{}
-                           : TrnRange{cells.c0 / N, cells.r0 / N, (cells.c1 + N - 1) / N, (cells.r1 + N - 1) / N};
+                           : TrnRange{cells.c0 / n, cells.r0 / n, (cells.c1 + n - 1) / n, (cells.r1 + n - 1) / n};
 }
 inline TrnRange TrnVerticesOf(const TrnVertex& chunk) {
-    constexpr u32 N = TRN_CHUNK_CELLS;
-    return {chunk.column * N, chunk.row * N, chunk.column * N + N + 1, chunk.row * N + N + 1};
+    constexpr u32 n = TRN_CHUNK_CELLS;
+    return {chunk.column * n, chunk.row * n, chunk.column * n + n + 1, chunk.row * n + n + 1};
 }

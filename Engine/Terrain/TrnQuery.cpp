@@ -114,13 +114,13 @@ bool Separates(std::span<const Vec2> first, std::span<const Vec2> second) {
 
 template <typename Touches>
 bool CollectGeoset(TrnTerrain& terrain, const Rect& area, Touches touches, HandlePtr<HGrGeoset>& geoset, u32& key) {
-    constexpr size_t MOST_CORNERS = 16383;
+    constexpr size_t mostCorners = 16383;
     const TrnRange cells = terrain.map.CellsUnder(area);
     std::vector<Vec3> corners;
     TrnChunksOf(cells).ForEach([&](u32 column, u32 row) {
         if (const TrnMesh* mesh = TrnWaitForChunk(terrain, column, row))
             WalkMesh(terrain.map, {column, row}, *mesh, cells, [&](const Face& face) {
-                if (corners.size() < MOST_CORNERS && touches(face))
+                if (corners.size() < mostCorners && touches(face))
                     corners.insert(corners.end(), face.corners, face.corners + 3);
             });
     });
@@ -140,14 +140,14 @@ bool CollectGeoset(TrnTerrain& terrain, const Rect& area, Touches touches, Handl
 
 // The fraction of the way at which a segment goes into a face from above
 bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) {
-    constexpr f32 SLACK = 0.05f * TRN_CELL;       // so that nothing slips between two faces: about 0.05 units
+    constexpr f32 slack = 0.05f * TRN_CELL;       // so that nothing slips between two faces: about 0.05 units
     const Vec3 normal = face.Normal();
     const f32 before = Vec3Dot(normal, from - face.corners[0]), after = Vec3Dot(normal, to - face.corners[0]);
     if (!(before >= 0 && after <= 0))
         return false;
     const f32 t = before == after ? 0 : before / (before - after);
     const Vec2 at = Flat(from + (to - from) * t);
-    if (face.Outside(0, at) > SLACK || face.Outside(1, at) > SLACK || face.Outside(2, at) > SLACK)
+    if (face.Outside(0, at) > slack || face.Outside(1, at) > slack || face.Outside(2, at) > slack)
         return false;
     fraction = t;
     return true;
@@ -252,8 +252,8 @@ bool TrnIntersectSegment(const TrnTerrain& terrain, const Vec3& from, const Vec3
 }
 
 bool TrnIntersectRay(const TrnTerrain& terrain, const Vec3& origin, const Vec3& direction, f32& distance) {
-    constexpr f32 LONGEST = 40'000;
-    const f32 length = std::min(distance, LONGEST);
+    constexpr f32 longest = 40'000;
+    const f32 length = std::min(distance, longest);
     f32 fraction;
     if (!TrnIntersectSegment(terrain, origin, origin + direction * length, fraction))
         return false;
@@ -262,7 +262,7 @@ bool TrnIntersectRay(const TrnTerrain& terrain, const Vec3& origin, const Vec3& 
 }
 
 bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, std::vector<Vec3>& points) {
-    constexpr f32 SAME_POINT = 0.1f;
+    constexpr f32 samePoint = 0.1f;
     struct Exit { f32 fraction; Vec3 point; };
     std::vector<Exit> exits;
     const Vec2 ends[] = {from, to};
@@ -286,7 +286,7 @@ bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, 
     std::ranges::sort(exits, {}, &Exit::fraction);
     for (size_t i = 0; i < exits.size(); ++i) {
         const bool isLast = i + 1 == exits.size();
-        if (isLast || exits.size() == 2 || Vec2Length(Flat(exits[i + 1].point - exits[i].point)) >= SAME_POINT)
+        if (isLast || exits.size() == 2 || Vec2Length(Flat(exits[i + 1].point - exits[i].point)) >= samePoint)
             points.push_back(exits[i].point);
     }
     if (points.size() < 2)

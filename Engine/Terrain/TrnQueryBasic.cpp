@@ -17,12 +17,12 @@ bool TrnQueryNearestVertex(const TrnTerrain& terrain, const Vec2& point, TrnVert
 // The rectangle first moves, with its size, until its centre lies on a vertex; each edge then goes to the nearest one.
 // With a step, the range grows outwards to multiples of it, but not beyond the ground.
 TrnVertexRect TrnQueryVertexRect(const TrnTerrain& terrain, const Rect& rect, u32 step) {
-    constexpr f32 FARTHEST = 1e6f;                // cells
+    constexpr f32 farthest = 1e6f;                // cells
     ASSERT(std::has_single_bit(step));
     const TrnMap& map = terrain.map;
     const Vec2 half = rect.GetSize() * 0.5f;
     const auto toVertex = [](f32 value) { return std::nearbyint(value / TRN_CELL) * TRN_CELL; };
-    const auto nearest = [&](f32 cells) { return cells > 0 ? MathRoundU(std::min(cells, FARTHEST)) : 0; };
+    const auto nearest = [&](f32 cells) { return cells > 0 ? MathRoundU(std::min(cells, farthest)) : 0; };
     const Vec2 centre = {toVertex(rect.left + half.x), toVertex(rect.top + half.y)};
     const Vec2 low = centre - half, high = centre + half;
 

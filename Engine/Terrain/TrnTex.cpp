@@ -106,7 +106,7 @@ HGrTexture TrnGetChunkTexture(const TrnTerrain& terrain, const TrnVertex& vertex
 }
 
 bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point) {
-    constexpr u32 SAMPLED_DETAIL = 2;
+    constexpr u32 sampledDetail = 2;
     const Vec2 at = terrain.map.ToGrid(point);
     if (!(at.x >= 0 && at.y >= 0 && at.x < f32(terrain.map.cells.columns) && at.y < f32(terrain.map.cells.rows)))
         return false;
@@ -114,5 +114,5 @@ bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point) {
     const HandlePtr<HGrTexture> light(TrnGetChunkTexture(terrain, {u32(at.x), u32(at.y)}, level));
     const auto within = [](f32 cells) { return std::fmod(cells / TRN_CHUNK_CELLS, 1.0f); };
     return light && GrTextureSampleAlpha(light.get(), {within(at.x), within(at.y)},
-                                         SAMPLED_DETAIL - std::min(level, SAMPLED_DETAIL)) == 255;
+                                         sampledDetail - std::min(level, sampledDetail)) == 255;
 }

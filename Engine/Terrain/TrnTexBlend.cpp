@@ -81,15 +81,15 @@ GrPointU TrnAtlas::TileCorner(u32 tile) const {
 }
 
 HGrTexture TrnAtlas::Texture() {
-    constexpr u32 LEVELS = 6;                     // down to where a quadrant is one block
-    constexpr TrnLayerBlock CLEAR_GREY = {0, {0x8410, 0x8410, 0}};
+    constexpr u32 levels = 6;                     // down to where a quadrant is one block
+    constexpr TrnLayerBlock clearGrey = {0, {0x8410, 0x8410, 0}};
     if (m_texture)
         return m_texture.get();
-    const TrnImage image(GrImageAlloc(IMG_DXT3, m_size, LEVELS, nullptr));
-    for (u32 level = 0; level < LEVELS; ++level) {
+    const TrnImage image(GrImageAlloc(IMG_DXT3, m_size, levels, nullptr));
+    for (u32 level = 0; level < levels; ++level) {
         const u32 shift = level + 2, pitch = m_size.width >> shift, side = TrnLayer::SIDE >> shift;
         auto* blocks = reinterpret_cast<TrnLayerBlock*>(image.get()[level]);
-        std::fill_n(blocks, pitch * (m_size.height >> shift), CLEAR_GREY);
+        std::fill_n(blocks, pitch * (m_size.height >> shift), clearGrey);
         for (u32 i = 0; i < m_layers.size(); ++i) {
             const GrPointU corner = TileCorner(i + 1);
             const auto* source = reinterpret_cast<const TrnLayerBlock*>(m_layers[i]->high.get()[level]);
@@ -101,13 +101,13 @@ HGrTexture TrnAtlas::Texture() {
     if (std::ranges::none_of(m_layers, [](const auto& layer) { return layer->isMissing; }))
         for (const auto& layer : m_layers)        // it will not be made again
             layer->high.reset();
-    m_texture.reset(GrTextureCreate(image.get(), IMG_DXT3, m_size, LEVELS,
+    m_texture.reset(GrTextureCreate(image.get(), IMG_DXT3, m_size, levels,
                                     GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS | GR_TEX_HIGH_PRIORITY));
     return m_texture.get();
 }
 
 TrnAtlas::Coordinates TrnAtlas::CellCoordinates(const TrnCellCover& cover) const {
-    constexpr f32 QUADRANT = TrnLayer::SIDE / 2, MARGIN = 8.5f;               // keeps smaller levels from bleeding
+    constexpr f32 QUADRANT = TrnLayer::SIDE / 2, margin = 8.5f;               // keeps smaller levels from bleeding
     const Vec2 size = {f32(m_size.width), f32(m_size.height)};
     Coordinates out;
     u32 set = 0;
@@ -120,8 +120,8 @@ TrnAtlas::Coordinates TrnAtlas::CellCoordinates(const TrnCellCover& cover) const
         for (const TrnPiece& piece : TrnPiecesOf(part.corners)) {
             const GrPointU tile = TileCorner(part.layer + 1);
             if (set < TRN_CELL_LAYERS)            // what finds no room is left out
-                add({f32(tile.x) + f32(piece.quadrant % 2) * QUADRANT + MARGIN,
-                     f32(tile.y) + f32(piece.quadrant / 2) * QUADRANT + MARGIN}, QUADRANT - 2 * MARGIN, piece.isTurned);
+                add({f32(tile.x) + f32(piece.quadrant % 2) * QUADRANT + margin,
+                     f32(tile.y) + f32(piece.quadrant / 2) * QUADRANT + margin}, QUADRANT - 2 * margin, piece.isTurned);
         }
     while (set < TRN_CELL_LAYERS)
         add({QUADRANT, QUADRANT}, 1, false);

@@ -114,14 +114,14 @@ std::vector<u8> ReadFile(const char16_t* name) {
 } // namespace
 
 std::span<const TrnPiece> TrnPiecesOf(u32 corners) {
-    constexpr TrnPiece BOTTOM = {0, false}, TOP = {0, true}, TOP_RIGHT = {1, false}, BOTTOM_LEFT = {1, true};
-    constexpr TrnPiece LEFT = {2, false}, RIGHT = {2, true}, BOTTOM_RIGHT = {3, false}, TOP_LEFT = {3, true};
-    static constexpr struct { u32 count; TrnPiece pieces[2]; } SETS[CORNER_SETS] = {
-        {2, {TOP, BOTTOM}},  {1, {TOP_LEFT}},               {1, {TOP_RIGHT}},              {1, {TOP}},
-        {1, {BOTTOM_LEFT}},  {1, {LEFT}},                   {2, {BOTTOM_LEFT, TOP_RIGHT}}, {2, {LEFT, TOP_RIGHT}},
-        {1, {BOTTOM_RIGHT}}, {2, {TOP_LEFT, BOTTOM_RIGHT}}, {1, {RIGHT}},                  {2, {TOP, BOTTOM_RIGHT}},
-        {1, {BOTTOM}},       {2, {BOTTOM, TOP_LEFT}},       {2, {BOTTOM, TOP_RIGHT}},      {2, {RIGHT, LEFT}}};
-    return {SETS[corners].pieces, SETS[corners].count};
+    constexpr TrnPiece BOTTOM = {0, false}, TOP = {0, true}, topRight = {1, false}, bottomLeft = {1, true};
+    constexpr TrnPiece LEFT = {2, false}, RIGHT = {2, true}, bottomRight = {3, false}, topLeft = {3, true};
+    static constexpr struct { u32 count; TrnPiece pieces[2]; } sets[CORNER_SETS] = {
+        {2, {TOP, BOTTOM}},  {1, {topLeft}},               {1, {topRight}},              {1, {TOP}},
+        {1, {bottomLeft}},  {1, {LEFT}},                   {2, {bottomLeft, topRight}}, {2, {LEFT, topRight}},
+        {1, {bottomRight}}, {2, {topLeft, bottomRight}}, {1, {RIGHT}},                  {2, {TOP, bottomRight}},
+        {1, {BOTTOM}},       {2, {BOTTOM, topLeft}},       {2, {BOTTOM, topRight}},      {2, {RIGHT, LEFT}}};
+    return {sets[corners].pieces, sets[corners].count};
 }
 
 bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {

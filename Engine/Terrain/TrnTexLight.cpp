@@ -8,17 +8,17 @@ namespace {
 // The share of a texel that lies in shadow. Small texels take in their neighbours, which softens the edges.
 struct Shade { u32 dark, all; };
 Shade ShadeOf(const TrnShadowMask& mask, u32 detail, s32 x, s32 y) {
-    constexpr u32 COARSEST_SOFTENED = 1;
-    constexpr s32 MARGIN = TRN_SHADOW_SAMPLES, PITCH = TRN_SHADOW_SIDE;
+    constexpr u32 coarsestSoftened = 1;
+    constexpr s32 margin = TRN_SHADOW_SAMPLES, pitch = TRN_SHADOW_SIDE;
     const u32 size = 1 << detail;
-    const u8* first = &mask[size_t((MARGIN + y * s32(size)) * PITCH + MARGIN + x * s32(size))];
+    const u8* first = &mask[size_t((margin + y * s32(size)) * pitch + margin + x * s32(size))];
     const auto count = [&](s32 dx, s32 dy) {
-        const u8* at = first + (dy * PITCH + dx) * s32(size);
+        const u8* at = first + (dy * pitch + dx) * s32(size);
         u32 sum = 0;
         TrnRange{0, 0, size, size}.ForEach([&](u32 i, u32 j) { sum += at[j * TRN_SHADOW_SIDE + i]; });
         return sum;
     };
-    if (detail > COARSEST_SOFTENED)
+    if (detail > coarsestSoftened)
         return {count(0, 0), size * size};
     const auto line = [&](s32 dy) { return count(-1, dy) + 2 * count(0, dy) + count(1, dy); };
     return {line(-1) + 2 * line(0) + line(1), 16 * size * size};
@@ -63,7 +63,7 @@ void TrnLightRender(const TrnMap& map, const TrnVertex& chunk, const TrnShadowMa
 }
 
 TrnImage TrnLightCompress(std::span<u8> light, u32 side) {
-    constexpr u64 INDEX_OF_SEVENTHS[] = {0, 2, 3, 4, 5, 6, 7, 1};
+    constexpr u64 indexOfSevenths[] = {0, 2, 3, 4, 5, 6, 7, 1};
     TrnImage image(GrImageAlloc(IMG_DXT5, {side, side}, 0, nullptr));
     for (u32 level = 0, size = side; size; ++level, size /= 2) {
         const u32 blocks = (size + 3) / 4;
@@ -76,7 +76,7 @@ TrnImage TrnLightCompress(std::span<u8> light, u32 side) {
             const u32 scale = most > least ? 7 * 0x10000 / (most - least) : 0;
             u64 block[2] = {u64(255 - least) | u64(255 - most) << 8, 0};                  // on black
             for (u32 i = 0; i < 16; ++i)
-                block[0] |= INDEX_OF_SEVENTHS[(0x8000 + (values[i] - least) * scale) >> 16] << (16 + 3 * i);
+                block[0] |= indexOfSevenths[(0x8000 + (values[i] - least) * scale) >> 16] << (16 + 3 * i);
             std::memcpy(image.get()[level] + (y * blocks + x) * sizeof(block), block, sizeof(block));
         });
         TrnRange{0, 0, size / 2, size / 2}.ForEach([&](u32 x, u32 y) {

@@ -103,36 +103,36 @@ constexpr u32 CLAMPED = 0x180, ANISOTROPIC = 0x2000;
 constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
 
 GrMatWriteStage Stage(u32 texture, u32 address, bool isAnisotropic = false) {
-    constexpr u32 ANISOTROPY = 4;
+    constexpr u32 anisotropy = 4;
     GrMatWriteStage stage = {texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
                                        {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR},
                                        {D3DSAMP_MINFILTER, isAnisotropic ? D3DTEXF_ANISOTROPIC : D3DTEXF_LINEAR}}};
     if (isAnisotropic)
-        stage.samplers.push_back({D3DSAMP_MAXANISOTROPY, ANISOTROPY});
+        stage.samplers.push_back({D3DSAMP_MAXANISOTROPY, anisotropy});
     return stage;
 }
 
 std::vector<u8> WriteBlock(const Form& form) {
-    constexpr u32 CULL_BACK = 1;
-    constexpr u16 IS_LIT = 0x2, EXTRA_PASSES = 0x10;
-    constexpr u32 FILE_OP_BLEND = 6, FILE_LIT_AND_CLAMPED = 0xF2;               // as material files count them
+    constexpr u32 cullBack = 1;
+    constexpr u16 isLit = 0x2, extraPasses = 0x10;
+    constexpr u32 fileOpBlend = 6, fileLitAndClamped = 0xF2;                    // as material files count them
     const u32 light = form.Layers(), ripples = light + 1, cube = ripples + form.isFine;
     GrMatWriteDesc desc;
     desc.texArrayCount = u8(form.isHigh ? light + 1 : 1);
     desc.textureCount = u8((form.isWet ? cube : light) + 1);
-    desc.flags = IS_LIT;
+    desc.flags = isLit;
 
     GrMatWritePass ground;
     for (u32 i = 0; i <= light; ++i) {
         ground.stages.push_back(Stage(i, D3DTADDRESS_CLAMP, form.isFine && i < light));
         ground.words.push_back(form.isHigh ? i : 0);
         if (i < light)                            // without shaders there are no shadows
-            desc.layers.push_back({.op = i ? FILE_OP_BLEND : 0, .texArray = s32(i), .flags = FILE_LIT_AND_CLAMPED,
+            desc.layers.push_back({.op = i ? fileOpBlend : 0, .texArray = s32(i), .flags = fileLitAndClamped,
                                    .texture = s32(i)});
     }
     ground.pixel = {form.isHigh ? HIGH_SHADER : STANDARD_SHADER, {}};
     ground.outputs = DX9_OUT_COLOR | DX9_OUT_SECOND_COLOR;
-    ground.flags = CULL_BACK;
+    ground.flags = cullBack;
     desc.techniques = {{"low", {ground}}};
 
     const std::string vertices = std::string(SHINE_VERTICES) + (form.isFine ? RIPPLED_VERTICES : SMOOTH_VERTICES) +
@@ -154,9 +154,9 @@ std::vector<u8> WriteBlock(const Form& form) {
                          {"trnNScale", 10, 1}}};
         shine.vertex.constants.insert(shine.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
                                       std::end(GR_MAT_FOG_CONSTANTS));
-        shine.flags = CULL_BACK | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
+        shine.flags = cullBack | DX9_PASS_FOG_BLACK | DX9_PASS_LESS_EQUAL;
         desc.techniques[0].passes.push_back(shine);
-        desc.flags |= EXTRA_PASSES;
+        desc.flags |= extraPasses;
         desc.cubes = u16(1 << cube);
     }
     return GrMaterialWriteData(desc);
@@ -174,9 +174,9 @@ void SetShineConstants(const TrnShine& shine) {
 }
 
 HGrTexture Ripples(TrnTexturing& texturing) {
-    constexpr GrColor LEVEL = 0xFF8080FF;
+    constexpr GrColor level = 0xFF8080FF;
     if (!texturing.shineTexture)
-        texturing.shineTexture.reset(texturing.shineName.empty() ? GrTextureCreateSolidDefault(LEVEL)
+        texturing.shineTexture.reset(texturing.shineName.empty() ? GrTextureCreateSolidDefault(level)
                                      : GrTextureCreateFromFile(texturing.shineName.c_str(), 0));
     return texturing.shineTexture.get();
 }

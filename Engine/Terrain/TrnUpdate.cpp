@@ -46,12 +46,12 @@ void QueueMesh(TrnTerrain& terrain, TrnChunk& chunk) {
 }
 
 void TrnChunkEvaluate(const TrnTerrain& terrain, TrnChunk& chunk) {
-    constexpr f32 SLACK = 0.3071f;
+    constexpr f32 slack = 0.3071f;
     const Vec2 middle = terrain.map.ToWorld((f32(chunk.at.column) + 0.5f) * TRN_CHUNK_CELLS,
                                             (f32(chunk.at.row) + 0.5f) * TRN_CHUNK_CELLS);
     const Vec3& eye = *terrain.update.eye;
     const f32 distance = std::max(std::fabs(eye.x - middle.x), std::fabs(eye.y - middle.y)) - TRN_CHUNK / 2;
-    const f32 near = (terrain.detail < ATLAS_DETAIL ? TRN_CHUNK / 2 : TRN_CHUNK) - SLACK;
+    const f32 near = (terrain.detail < ATLAS_DETAIL ? TRN_CHUNK / 2 : TRN_CHUNK) - slack;
     chunk.level =
         u32(std::clamp(std::ceil((distance / s_lodFactor - near) / TRN_CHUNK), 0.f, TRN_DISTANCE_LEVELS - 1.f));
     chunk.isFull = chunk.level == 0;
@@ -95,9 +95,9 @@ void SetRegion(TrnTerrain& terrain, const TrnRange& region) {
 }
 
 void MoveRegion(TrnTerrain& terrain) {
-    constexpr u32 MOST_RADIUS = 12;               // as far as the map's visibility grid reaches
+    constexpr u32 mostRadius = 12;                // as far as the map's visibility grid reaches
     TrnUpdateState& update = terrain.update;
-    const s32 radius = s32(std::min(update.viewRadius * s_regionScale, MOST_RADIUS));
+    const s32 radius = s32(std::min(update.viewRadius * s_regionScale, mostRadius));
     const s32 column = update.eyeHalfChunk.x >> 1, row = update.eyeHalfChunk.y >> 1;
     const TrnRange all = terrain.map.Chunks();
     const auto within = [](s32 value, u32 most) { return u32(std::clamp(value, 0, s32(most))); };
@@ -115,10 +115,10 @@ void QueueRefresh(TrnTerrain& terrain, std::initializer_list<TrnTaskKind> kinds)
 // ---- Doing it. A step is false when the budget has ended before it. ----
 
 bool BuildStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
-    constexpr u32 STANDARD_COST = 220, HIGH_COST = 1130, ROUGHNESS_COST = 870;
+    constexpr u32 standardCost = 220, highCost = 1130, roughnessCost = 870;
     if (!chunk.roughness)
         TrnChunkEvaluate(terrain, chunk);
-    if (!budget.Spend((chunk.isHigh ? HIGH_COST : STANDARD_COST) + (chunk.roughness ? 0 : ROUGHNESS_COST)))
+    if (!budget.Spend((chunk.isHigh ? highCost : standardCost) + (chunk.roughness ? 0 : roughnessCost)))
         return false;
     if (!chunk.roughness)
         chunk.roughness = TrnComputeRoughness(terrain.map, chunk.at);
@@ -128,8 +128,8 @@ bool BuildStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
 }
 
 bool PredecimateStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
-    constexpr u32 COST = 45;
-    if (!budget.Spend(COST))
+    constexpr u32 cost = 45;
+    if (!budget.Spend(cost))
         return false;
     const TrnSplits splits = chunk.isFull ? TrnSplits().set()
                            : TrnChunkRefine(terrain.map, chunk.at, *chunk.roughness, *terrain.update.eye, s_lodFactor);
@@ -139,12 +139,12 @@ bool PredecimateStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
 }
 
 bool DecimateStep(TrnTerrain& terrain, TrnBudget& budget) {
-    constexpr u32 LEAST_COST = 300, SPLIT_COST = 7, MOST_COST = 2000;
+    constexpr u32 leastCost = 300, splitCost = 7, mostCost = 2000;
     for (auto& meshes = terrain.update.meshes; !meshes.empty(); meshes.pop_front()) {
         TrnChunk* chunk = terrain.Find(meshes.front().column, meshes.front().row);
         if (!chunk || !chunk->isMeshQueued)       // it has left the region
             continue;
-        if (!budget.Spend(std::min(LEAST_COST + SPLIT_COST * u32(chunk->splits.count()), MOST_COST)))
+        if (!budget.Spend(std::min(leastCost + splitCost * u32(chunk->splits.count()), mostCost)))
             return false;
         TrnBorders asked{};
         for (u32 side = 0; side < TRN_SIDES; ++side)
@@ -161,8 +161,8 @@ bool DecimateStep(TrnTerrain& terrain, TrnBudget& budget) {
 }
 
 bool LightStep(TrnTerrain& terrain, TrnChunk& chunk, TrnBudget& budget) {
-    constexpr u32 COST = 1000;
-    if (!budget.Spend(COST))
+    constexpr u32 cost = 1000;
+    if (!budget.Spend(cost))
         return false;
     terrain.map.ComputeIntensities(TrnVerticesOf(chunk.at), terrain.texturing.sunAngle);
     return true;
@@ -183,12 +183,12 @@ bool Serve(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
 
 // The path texture lies over the whole map, with the middle of a texel on each cell's first vertex.
 void PlacePathTexture(const TrnTerrain& terrain, const TrnChunk& chunk) {
-    constexpr f32 HALF_CELL = 0.5f / TRN_CHUNK_CELLS;
+    constexpr f32 halfCell = 0.5f / TRN_CHUNK_CELLS;
     const TrnRange all = terrain.map.Chunks();
     GrTransPush(GR_TRANS_TEXTURE);
     GrTransIdentity(GR_TRANS_TEXTURE);
     GrTransScaleVec(GR_TRANS_TEXTURE, {1 / f32(all.c1), 1 / f32(all.r1), 1});
-    GrTransTranslate(GR_TRANS_TEXTURE, {f32(chunk.at.column) - HALF_CELL, f32(chunk.at.row) - HALF_CELL, 0});
+    GrTransTranslate(GR_TRANS_TEXTURE, {f32(chunk.at.column) - halfCell, f32(chunk.at.row) - halfCell, 0});
     GrModelSetTexTransform(chunk.model.handle.get(), 0);
     GrTransPop(GR_TRANS_TEXTURE, 1);
 }
@@ -263,10 +263,10 @@ bool HasNearWork(const TrnTerrain& terrain) {
 } // namespace
 
 void TrnUpdateView(TrnTerrain& terrain, const Vec3& eye) {
-    constexpr f32 HALF_CHUNK = TRN_CHUNK / 2, FARTHEST = 1e8f;
-    constexpr u32 NEAR_BUDGET = 10;
+    constexpr f32 HALF_CHUNK = TRN_CHUNK / 2, farthest = 1e8f;
+    constexpr u32 nearBudget = 10;
     TrnUpdateState& update = terrain.update;
-    if (!(Vec3Length(eye) < FARTHEST))
+    if (!(Vec3Length(eye) < farthest))
         return;
     const std::optional<Vec3> before = std::exchange(update.eye, eye);
     const Vec2 cells = terrain.map.ToGrid({eye.x, eye.y}) * (TRN_CELL / HALF_CHUNK);
@@ -277,7 +277,7 @@ void TrnUpdateView(TrnTerrain& terrain, const Vec3& eye) {
     // After a jump the new surroundings are there at once.
     const bool hasJumped = !before || Vec2Length({eye.x - before->x, eye.y - before->y}) > HALF_CHUNK;
     update.frameBudget = std::max(update.frameBudget, hasJumped              ? TrnUpdateState::JUMP_BUDGET
-                                                      : HasNearWork(terrain) ? NEAR_BUDGET : 0);
+                                                      : HasNearWork(terrain) ? nearBudget : 0);
     // What has come of the textures is shown once all else is: one round for all that came meanwhile.
     if (terrain.texturing.atlas && !update.tasks.Next() && terrain.texturing.atlas->TakeChange())
         QueueRefresh(terrain, {TRN_TASK_TEXTURE});
@@ -295,8 +295,8 @@ const TrnMesh* TrnWaitForChunk(TrnTerrain& terrain, u32 column, u32 row) {
 }
 
 void TrnCollectModels(TrnTerrain& terrain, u32 set, std::vector<HGrModel>& models) {
-    constexpr u32 LEVEL_OF_CHUNKS = 4;
-    const MapVisibilityBits visible = MapGetVisibilityBits(set, LEVEL_OF_CHUNKS);
+    constexpr u32 levelOfChunks = 4;
+    const MapVisibilityBits visible = MapGetVisibilityBits(set, levelOfChunks);
     ForEachChunk(terrain, [&](TrnChunk& chunk) {
         if (!chunk.model.handle || !visible.Test(s32(chunk.at.column), s32(chunk.at.row)))
             return;
@@ -328,9 +328,9 @@ void TrnSetSunAngle(TrnTerrain& terrain, f32 angle) {
 void TrnSetUpdatesEnabled(TrnTerrain& terrain, bool on) { terrain.update.isEnabled = on; }
 
 void TrnSetUpdateMode(TrnTerrain& terrain, u32 mode) {
-    constexpr u32 BUDGETS[] = {3000, 5000, 5'000'000};
-    ASSERT(mode < std::size(BUDGETS));
-    terrain.update.modeBudget = BUDGETS[mode];
+    constexpr u32 budgets[] = {3000, 5000, 5'000'000};
+    ASSERT(mode < std::size(budgets));
+    terrain.update.modeBudget = budgets[mode];
 }
 
 void TrnSetRegionScale(u32 scale) { s_regionScale = std::max(scale, 1u); }

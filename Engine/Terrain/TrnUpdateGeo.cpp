@@ -22,7 +22,7 @@ HandlePtr<HGrGeoset> CreateQuads(const std::vector<Vertex>& vertices, FvfWord wo
 } // namespace
 
 HandlePtr<HGrGeoset> TrnBuildStandard(const TrnMap& map, const TrnVertex& chunk) {
-    constexpr f32 INSET = 0.5f / TRN_PICTURE_SIDE;
+    constexpr f32 inset = 0.5f / TRN_PICTURE_SIDE;
     struct Vertex { Vec3 position, normal; Vec2 picture; };
     std::vector<Vertex> vertices(TRN_CHUNK_VERTICES);
     const TrnRange range = TrnVerticesOf(chunk);
@@ -31,7 +31,7 @@ HandlePtr<HGrGeoset> TrnBuildStandard(const TrnMap& map, const TrnVertex& chunk)
         vertices[TrnTableVertex(p)] = {
             map.Position(column, row),
             map.Normal(column, row),
-            {std::lerp(INSET, 1 - INSET, f32(p.x) / N), std::lerp(INSET, 1 - INSET, f32(p.y) / N)}};
+            {std::lerp(inset, 1 - inset, f32(p.x) / N), std::lerp(inset, 1 - inset, f32(p.y) / N)}};
     });
     return HandlePtr<HGrGeoset>(GrGeosetCreate(TRN_CHUNK_VERTICES, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
                                                vertices.data(), 0, nullptr, 0));
@@ -65,18 +65,18 @@ HandlePtr<HGrModel> TrnCreateModel(HGrGeoset geoset, HGrMaterial material) {
 
 // Ribbons along the chunk's first row and column, and along the frame a chunk and a half inside the map's edge
 HandlePtr<HGrModel> TrnChunkBorderOverlay(const TrnMap& map, const TrnVertex& chunk) {
-    constexpr f32 HALF_WIDTH = 12;
-    constexpr Vec3 LIFT = {0, 0, -50}, UP = {0, 0, -1};
-    constexpr GrColor YELLOW = 0xFFFFE020;
+    constexpr f32 halfWidth = 12;
+    constexpr Vec3 lift = {0, 0, -50}, up = {0, 0, -1};
+    constexpr GrColor yellow = 0xFFFFE020;
     struct Vertex { Vec3 position, normal; Vec2 texture; };
     std::vector<Vertex> vertices;
     const auto ribbon = [&](bool isAlongRow, u32 offset) {
-        const Vec3 aside = isAlongRow ? Vec3{0, HALF_WIDTH, 0} : Vec3{HALF_WIDTH, 0, 0};
+        const Vec3 aside = isAlongRow ? Vec3{0, halfWidth, 0} : Vec3{halfWidth, 0, 0};
         for (u32 i = 0; i < 4 * N; ++i) {
             const u32 along = i / 4 + i % 2;
             const Vec3 middle = map.Position(chunk.column * N + (isAlongRow ? along : offset),
                                              chunk.row * N + (isAlongRow ? offset : along));
-            vertices.push_back({middle + LIFT + (i % 4 < 2 ? aside : -aside), UP, {}});
+            vertices.push_back({middle + lift + (i % 4 < 2 ? aside : -aside), up, {}});
         }
     };
     const TrnRange all = map.Chunks(), inner = {1, 1, all.c1 - 1, all.r1 - 1};
@@ -88,6 +88,6 @@ HandlePtr<HGrModel> TrnChunkBorderOverlay(const TrnMap& map, const TrnVertex& ch
         if (chunk.column == inner.c0 || chunk.column + 1 == inner.c1)
             ribbon(false, N / 2);
     }
-    const HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(YELLOW));
+    const HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(yellow));
     return TrnCreateModel(CreateQuads(vertices, GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0).get(), material.get());
 }

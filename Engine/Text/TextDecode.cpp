@@ -23,19 +23,19 @@ public:
             m_text.Add(TERM_NESTED);
         }
         m_text.Add(TERM_FINAL);
-        return m_written <= maxWritten;
+        return m_written <= MAX_WRITTEN;
     }
 
 private:
-    static constexpr u32 maxWritten = 1 << 20;
-    static constexpr u32 slotCount = 10;        // 1 to 6 for %num1% to %num6%, 7 to 9 for %str1% to %str3%
+    static constexpr u32 MAX_WRITTEN = 1 << 20;
+    static constexpr u32 SLOT_COUNT = 10;       // 1 to 6 for %num1% to %num6%, 7 to 9 for %str1% to %str3%
 
     // A value among the values of its text, which lie in m_text until the text is complete.
     struct Slot { u32 begin = 0, end = 0; };
 
     void Add(const char16_t* text, size_t count) {
         m_written += count;
-        if (m_written <= maxWritten)
+        if (m_written <= MAX_WRITTEN)
             m_text.AddMany(text, count);
     }
 
@@ -50,7 +50,7 @@ private:
         const u32 id = reader.id;
         const u64 key = reader.key;
         const u32 start = m_text.Count();
-        Slot slots[slotCount];
+        Slot slots[SLOT_COUNT];
         for (;;) {
             const TextReader::Part part = reader.Next();
             if (part == TextReader::EndText)
@@ -58,7 +58,7 @@ private:
             const u32 slot = reader.kind >= TextCoded1 ? reader.kind - TextCoded1 + TextStr1 : reader.kind;
             const u32 begin = m_text.Count();
             AddValue(part, reader);
-            if (slot < slotCount && slots[slot].end == 0)
+            if (slot < SLOT_COUNT && slots[slot].end == 0)
                 slots[slot] = {begin, m_text.Count()};
         }
         const u32 values = m_text.Count() - start;
@@ -94,7 +94,7 @@ private:
     std::u16string_view GetTemplate(u32 id, u64 key) {
         TArray<char16_t>& out = m_context.unpacked;
         out.Clear();
-        if (m_written > maxWritten)
+        if (m_written > MAX_WRITTEN)
             return {};
         if (!TextUnpack(*m_context.files.Find(m_language, id), key, out)) {
             LogPrintfOnce(LOG_ERROR, __FILE_NAME__, id, "Text: Text %u holds characters that no text may have", id);
@@ -105,7 +105,7 @@ private:
     }
 
     // "%name%" becomes the value of that name, "%%" a percent sign.
-    void Fill(std::u16string_view text, const Slot (&slots)[slotCount]) {
+    void Fill(std::u16string_view text, const Slot (&slots)[SLOT_COUNT]) {
         while (!text.empty()) {
             const size_t plain = std::min(text.find(u'%'), text.size());
             Add(text.data(), plain);

@@ -26,7 +26,7 @@ enum Noun : u8 {
 
 enum class Sort : u8 { Boundary, Symbol, Form, Noun, Article };
 enum class Place : u8 { Anywhere, StartsWord, FollowsWord };
-constexpr u32 anyLanguage = TextLanguages;
+constexpr u32 ANY_LANGUAGE = TextLanguages;
 
 class Renderer;
 struct Mark {
@@ -57,7 +57,7 @@ bool IsWordChar(char16_t c) {
     return IsDigit(c) || (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z') || c >= 0xC0;
 }
 bool IsOneOf(char16_t c, u16string_view set) { return set.find(c) != set.npos; }
-constexpr u16string_view italianVowels = u"aeiouàäèëìïòöùü";
+constexpr u16string_view ITALIAN_VOWELS = u"aeiouàäèëìïòöùü";
 
 class Renderer {
 public:
@@ -160,32 +160,32 @@ const Mark* FindMark(u32 hash, u32 language, Place place) {
         {Name(u"과와"), TextKorean, Form, Anywhere, 3, &R::KoreanParticle},
         {Name(u"으로로"), TextKorean, Form, Anywhere, 4, &R::KoreanParticle},
 
-        {Name(u"m"), anyLanguage, Sort::Noun, StartsWord, Masculine},
-        {Name(u"f"), anyLanguage, Sort::Noun, StartsWord, Feminine},
-        {Name(u"n"), anyLanguage, Sort::Noun, StartsWord, Neuter},
-        {Name(u"pm"), anyLanguage, Sort::Noun, StartsWord, MasculinePlural},
-        {Name(u"pf"), anyLanguage, Sort::Noun, StartsWord, FemininePlural},
-        {Name(u"pn"), anyLanguage, Sort::Noun, StartsWord, NeuterPlural},
-        {Name(u"p"), anyLanguage, Sort::Noun, StartsWord, Plural},
-        {Name(u"sing"), anyLanguage, Sort::Noun, Anywhere, Singular},
-        {Name(u"plur"), anyLanguage, Sort::Noun, Anywhere, PluralNumber},
-        {Name(u"proper"), anyLanguage, Sort::Noun, StartsWord, Proper},
-        {Name(u"u"), anyLanguage, Sort::Noun, StartsWord, WithoutArticle},
-        {Name(u"nosep"), anyLanguage, Sort::Noun, StartsWord, WithoutSeparator},
-        {0x0477E01A, anyLanguage, Sort::Noun, StartsWord, MaleText},        // their names are not known
-        {0x7E23DCAA, anyLanguage, Sort::Noun, StartsWord, FemaleText},
+        {Name(u"m"), ANY_LANGUAGE, Sort::Noun, StartsWord, Masculine},
+        {Name(u"f"), ANY_LANGUAGE, Sort::Noun, StartsWord, Feminine},
+        {Name(u"n"), ANY_LANGUAGE, Sort::Noun, StartsWord, Neuter},
+        {Name(u"pm"), ANY_LANGUAGE, Sort::Noun, StartsWord, MasculinePlural},
+        {Name(u"pf"), ANY_LANGUAGE, Sort::Noun, StartsWord, FemininePlural},
+        {Name(u"pn"), ANY_LANGUAGE, Sort::Noun, StartsWord, NeuterPlural},
+        {Name(u"p"), ANY_LANGUAGE, Sort::Noun, StartsWord, Plural},
+        {Name(u"sing"), ANY_LANGUAGE, Sort::Noun, Anywhere, Singular},
+        {Name(u"plur"), ANY_LANGUAGE, Sort::Noun, Anywhere, PluralNumber},
+        {Name(u"proper"), ANY_LANGUAGE, Sort::Noun, StartsWord, Proper},
+        {Name(u"u"), ANY_LANGUAGE, Sort::Noun, StartsWord, WithoutArticle},
+        {Name(u"nosep"), ANY_LANGUAGE, Sort::Noun, StartsWord, WithoutSeparator},
+        {0x0477E01A, ANY_LANGUAGE, Sort::Noun, StartsWord, MaleText},       // their names are not known
+        {0x7E23DCAA, ANY_LANGUAGE, Sort::Noun, StartsWord, FemaleText},
 
-        {Name(u"b"), anyLanguage, Boundary, Anywhere},
-        {Name(u"null"), anyLanguage, Sort::Symbol, Anywhere},
-        {Name(u"lbracket"), anyLanguage, Sort::Symbol, Anywhere, 0, &R::Symbol, u"["},
-        {Name(u"rbracket"), anyLanguage, Sort::Symbol, Anywhere, 0, &R::Symbol, u"]"},
-        {Name(u"sep"), anyLanguage, Sort::Symbol, Anywhere, 0, &R::Separator},
-        {Name(u"f:\""), anyLanguage, Form, FollowsWord, 0, &R::FemaleForm},
-        {Name(u"\""), anyLanguage, Form, FollowsWord, 0, &R::PluralForm},
-        {Name(u"pl:\""), anyLanguage, Form, FollowsWord, 0, &R::PluralForm},
+        {Name(u"b"), ANY_LANGUAGE, Boundary, Anywhere},
+        {Name(u"null"), ANY_LANGUAGE, Sort::Symbol, Anywhere},
+        {Name(u"lbracket"), ANY_LANGUAGE, Sort::Symbol, Anywhere, 0, &R::Symbol, u"["},
+        {Name(u"rbracket"), ANY_LANGUAGE, Sort::Symbol, Anywhere, 0, &R::Symbol, u"]"},
+        {Name(u"sep"), ANY_LANGUAGE, Sort::Symbol, Anywhere, 0, &R::Separator},
+        {Name(u"f:\""), ANY_LANGUAGE, Form, FollowsWord, 0, &R::FemaleForm},
+        {Name(u"\""), ANY_LANGUAGE, Form, FollowsWord, 0, &R::PluralForm},
+        {Name(u"pl:\""), ANY_LANGUAGE, Form, FollowsWord, 0, &R::PluralForm},
     };
     for (const Mark& mark : marks) {
-        if (mark.hash == hash && (mark.language == language || mark.language == anyLanguage)
+        if (mark.hash == hash && (mark.language == language || mark.language == ANY_LANGUAGE)
             && (mark.place == place || mark.place == Anywhere))
             return &mark;
     }
@@ -465,13 +465,13 @@ void Renderer::GermanArticle(size_t run, const Mark& mark) {
 static u32 GetItalianSound(const std::array<char16_t, 3>& word) {
     enum { Consonant, Vowel, Special };
     const char16_t first = word[0], second = word[1];
-    if (IsOneOf(first, u"iìï") && IsOneOf(second, italianVowels))
+    if (IsOneOf(first, u"iìï") && IsOneOf(second, ITALIAN_VOWELS))
         return Special;
-    if (IsOneOf(first, italianVowels) || first == u'h' || first == u'y')
+    if (IsOneOf(first, ITALIAN_VOWELS) || first == u'h' || first == u'y')
         return Vowel;
     const bool isSpecial = first == u'x' || first == u'z' || (first == u'g' && second == u'n')
                            || (first == u'p' && (second == u'n' || second == u's'))
-                           || (first == u's' && !IsOneOf(second, italianVowels));
+                           || (first == u's' && !IsOneOf(second, ITALIAN_VOWELS));
     return isSpecial ? Special : Consonant;
 }
 
@@ -494,7 +494,7 @@ void Renderer::ItalianArticle(size_t run, const Mark& mark) {
 }
 
 void Renderer::ItalianEnding(size_t run, const Mark& mark) {
-    if (!FollowsPlural(run) || m_out.Count() == m_start || !IsOneOf(m_out.Last(), italianVowels))
+    if (!FollowsPlural(run) || m_out.Count() == m_start || !IsOneOf(m_out.Last(), ITALIAN_VOWELS))
         return;
     m_out.Truncate(m_out.Count() - 1);
     Add(mark.form);

@@ -13,7 +13,7 @@ namespace {
 
 constexpr u32 BUNDLE = 6;                           // type of an item that is carried with both hands
 enum Slot : u32 { HANDS = 0, BODY_COSTUME = 7, HEAD_COSTUME = 8 };
-constexpr u32 viewSlots[CHAR_EQUIP_SLOTS] = {0, 1, 2, 5, 3, 6, 4, 7, 8};        // by the server's
+constexpr u32 VIEW_SLOTS[CHAR_EQUIP_SLOTS] = {0, 1, 2, 5, 3, 6, 4, 7, 8};       // by the server's
 
 const AgentLook& LookOf(u32 agent) {
     static const AgentLook plain;
@@ -64,12 +64,12 @@ void PlayAnimation(u32 agent, u32 name) {
 
 u32 CharCliSlotToView(u32 serverSlot) {
     ASSERT(serverSlot < CHAR_EQUIP_SLOTS);
-    return viewSlots[serverSlot];
+    return VIEW_SLOTS[serverSlot];
 }
 
 u32 CharCliSlotFromView(u32 viewSlot) {
     ASSERT(viewSlot < CHAR_EQUIP_SLOTS);
-    return u32(std::ranges::find(viewSlots, viewSlot) - viewSlots);
+    return u32(std::ranges::find(VIEW_SLOTS, viewSlot) - VIEW_SLOTS);
 }
 
 void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
@@ -89,9 +89,9 @@ void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
         ShowAura(agent, FindAura(slot, item), true);
     }
     if (item)
-        AgentViewCharEquip(agent, viewSlots[slot], item);
+        AgentViewCharEquip(agent, VIEW_SLOTS[slot], item);
     else
-        AgentViewCharUnequip(agent, viewSlots[slot]);
+        AgentViewCharUnequip(agent, VIEW_SLOTS[slot]);
 }
 
 void CharCliOnMsg109(u32 agent, u32 first, u32 second) {

@@ -7,21 +7,23 @@
 
 namespace {
 
-constexpr struct { u32 shift, width; } appearanceFields[CHAR_APPEARANCE_FIELDS] = {{15, 5}, {10, 5}, {24, 6}, {20, 4},
+constexpr struct { u32 shift, width; } APPEARANCE_FIELDS[CHAR_APPEARANCE_FIELDS] = {{15, 5}, {10, 5}, {24, 6}, {20, 4},
                                                                                    {30, 2}, {1, 4},  {0, 1},  {5, 5}};
 
 u32 AppearanceMask(u32 field) {
     ASSERT(field < CHAR_APPEARANCE_FIELDS);
-    return (1u << appearanceFields[field].width) - 1;
+    return (1u << APPEARANCE_FIELDS[field].width) - 1;
 }
 
-constexpr u32 rankCosts[CHAR_MAX_RANK + 1] = {0, 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20};
+constexpr u32 RANK_COSTS[CHAR_MAX_RANK + 1] = {0, 1, 2, 3, 4, 5, 6, 7, 9, 11, 13, 16, 20};
 
 }  // namespace
 
-u32 CharCliPackAppearance(u32 field, u32 value) { return (value & AppearanceMask(field)) << appearanceFields[field].shift; }
+u32 CharCliPackAppearance(u32 field, u32 value) {
+    return (value & AppearanceMask(field)) << APPEARANCE_FIELDS[field].shift;
+}
 u32 CharCliUnpackAppearance(u32 field, u32 appearance) {
-    return appearance >> appearanceFields[field].shift & AppearanceMask(field);
+    return appearance >> APPEARANCE_FIELDS[field].shift & AppearanceMask(field);
 }
 
 u32 CharDataGetLevelStart(u32 level) {
@@ -41,12 +43,12 @@ u32 CharDataGetLevel(u32 experience) {
 
 u32 CharDataGetRankCost(u32 rank) {
     ASSERT(rank <= CHAR_MAX_RANK);
-    return rankCosts[rank];
+    return RANK_COSTS[rank];
 }
 
 u32 CharDataGetNextRankCost(u32 rank) {
     ASSERT(rank <= CHAR_MAX_RANK);
-    return rank < CHAR_MAX_RANK ? rankCosts[rank + 1] : CHAR_NO_COST;
+    return rank < CHAR_MAX_RANK ? RANK_COSTS[rank + 1] : CHAR_NO_COST;
 }
 
 u32 CharCliGetSkillPrice(u32 learned) {

@@ -19,7 +19,7 @@ struct AppearanceCounts {
     u32 field, campaign;
     u32 counts[PLAYED][2];
 };
-constexpr AppearanceCounts appearanceCounts[] = {
+constexpr AppearanceCounts APPEARANCE_COUNTS[] = {
 #include "Game/Const/Data/AppearanceCounts.txt"
 };
 
@@ -93,7 +93,7 @@ bool ConstIsCannonKind(u32 group) { return group == 0x6E6F6E63 || group == 0x6E6
 u32 ConstCharGetAppearanceCount(u32 field, u32 campaign, u32 profession, u32 sex) {
     ASSERT(field < CHAR_APPEARANCE_FIELDS && campaign < CAMPAIGNS && sex < 2);
     const u32 index = PlayedIndex(profession);
-    for (const AppearanceCounts& row : appearanceCounts) {
+    for (const AppearanceCounts& row : APPEARANCE_COUNTS) {
         if (row.field == field && row.campaign == campaign)
             return row.counts[index][sex];
     }

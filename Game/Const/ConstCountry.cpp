@@ -5,7 +5,7 @@
 #include <iterator>
 
 // Codes of ISO 3166-1. Some stand here twice, with names of their own.
-static constexpr const char16_t* s_countries[] = {
+static constexpr const char16_t* COUNTRIES[] = {
     u"AF", u"AL", u"DZ", u"AD", u"AR", u"AU", u"AT", u"BY", u"BE", u"BA", u"BR", u"BG", u"CA", u"CL", u"CN", u"CO",
     u"CR", u"HR", u"CY", u"CZ", u"DK", u"EC", u"EG", u"SV", u"EE", u"FO", u"FI", u"FR", u"DE", u"GI", u"GR", u"GL",
     u"HK", u"HU", u"IS", u"IN", u"ID", u"IE", u"IL", u"IT", u"JP", u"JO", u"KP", u"KR", u"LV", u"LB", u"LI", u"LT",
@@ -20,7 +20,7 @@ static constexpr const char16_t* s_countries[] = {
     u"SD", u"SR", u"PF", u"TJ", u"TZ", u"AU", u"TG", u"TO", u"TT", u"TN", u"TM", u"TV", u"UG", u"UY", u"UZ", u"VU",
     u"VN", u"YE", u"ZM", u"ZW",
 };
-static constexpr const char16_t* s_regions[] = {
+static constexpr const char16_t* REGIONS[] = {
     u"AL", u"AK", u"AS", u"AZ", u"AR", u"CA", u"CZ", u"CO", u"CT", u"DE", u"DC", u"FL", u"GA", u"GU", u"HI", u"ID",
     u"IL", u"IN", u"IA", u"KS", u"KY", u"LA", u"ME", u"MP", u"MD", u"MA", u"MI", u"MN", u"MS", u"MO", u"MT", u"NE",
     u"NV", u"NH", u"NJ", u"NM", u"NY", u"NC", u"ND", u"OH", u"OK", u"OR", u"PA", u"PR", u"RI", u"SC", u"SD", u"TN",
@@ -28,20 +28,20 @@ static constexpr const char16_t* s_regions[] = {
 };
 
 const char16_t* ConstCountryGetCode(u32 index) {
-    return index < std::size(s_countries) ? s_countries[index] : nullptr;
+    return index < std::size(COUNTRIES) ? COUNTRIES[index] : nullptr;
 }
 
 const char16_t* ConstCountryGetName(u32 index) {
     // They were added in three rounds.
     constexpr u32 second = 88, third = 191;
-    if (index >= std::size(s_countries))
+    if (index >= std::size(COUNTRIES))
         return nullptr;
     return TextEncodeId(index < second ? 203 + index : index < third ? 100'340 + index - second : 40202 + index - third);
 }
 
-const char16_t* ConstRegionGetCode(u32 index) { return index < std::size(s_regions) ? s_regions[index] : nullptr; }
+const char16_t* ConstRegionGetCode(u32 index) { return index < std::size(REGIONS) ? REGIONS[index] : nullptr; }
 
 const char16_t* ConstRegionGetName(u32 index) {
     constexpr u32 firstText = 40400;
-    return index < std::size(s_regions) ? TextEncodeId(firstText + index) : nullptr;
+    return index < std::size(REGIONS) ? TextEncodeId(firstText + index) : nullptr;
 }

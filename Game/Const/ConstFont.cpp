@@ -5,11 +5,11 @@
 
 namespace {
 
-constexpr u32 fontsPerLevel = 8;
+constexpr u32 FONTS_PER_LEVEL = 8;
 constexpr struct {
     u32       language;
     u32       level;
-    FontSizes sizes[fontsPerLevel];
+    FontSizes sizes[FONTS_PER_LEVEL];
 } levels[] = {
     {TextEnglish, 0, {{14, 12}, {13, 12}, {13, 12}, {16, 14}, {18, 16}, {18, 16}, {25, 24}, {53, 52}}},
     {TextEnglish, 1, {{16, 14}, {15, 14}, {15, 14}, {18, 16}, {20, 18}, {20, 18}, {28, 28}, {60, 60}}},
@@ -27,7 +27,7 @@ constexpr struct {
     {TextJapanese, 1, {{14, 14}, {14, 14}, {14, 14}, {16, 16}, {18, 18}, {18, 18}, {28, 28}, {60, 60}}},
     {TextJapanese, 2, {{16, 16}, {16, 16}, {16, 16}, {18, 18}, {20, 20}, {20, 20}, {32, 32}, {70, 70}}},
 };
-static_assert(std::size(levels) * fontsPerLevel == ConstFontCount);
+static_assert(std::size(levels) * FONTS_PER_LEVEL == ConstFontCount);
 
 u32 FindHeight(u32 height) {
     u32 index = u32(std::size(ConstFontHeights)) - 1;
@@ -42,8 +42,8 @@ struct Fonts {
 
     Fonts() {
         for (u32 i = 0; i < ConstFontCount; ++i) {
-            const auto& level = levels[i / fontsPerLevel];
-            const u32 font = i % fontsPerLevel;
+            const auto& level = levels[i / FONTS_PER_LEVEL];
+            const u32 font = i % FONTS_PER_LEVEL;
             records[i] = {level.language, level.level, font, 0, level.sizes[font], {}};
             for (u32 range = 0; range < ConstFontRanges; ++range) {
                 const u32 file = ConstFontGetFile(FindHeight(level.sizes[font].b), range);

@@ -14,7 +14,7 @@ struct KeyTexts {
     enum { One, EachItsOwn, Numbered } kind;
     u32  firstNumber = 1;
 };
-constexpr KeyTexts keyTexts[] = {
+constexpr KeyTexts KEY_TEXTS[] = {
     {0, 31, 1521, KeyTexts::EachItsOwn},
     {32, 43, 1553, KeyTexts::Numbered},             // function keys
     {44, 47, 1, KeyTexts::One},                     // these four are named by what they type
@@ -29,13 +29,13 @@ constexpr KeyTexts keyTexts[] = {
 };
 
 struct CommandTexts { u32 code, name, longName; };
-constexpr CommandTexts commandTexts[] = {
+constexpr CommandTexts COMMAND_TEXTS[] = {
 #include "Game/Const/Data/CommandNames.txt"
 };
-static_assert(std::size(commandTexts) == ConstKeyLastCommand - ConstKeyFirstCommand + 1);
+static_assert(std::size(COMMAND_TEXTS) == ConstKeyLastCommand - ConstKeyFirstCommand + 1);
 
 // Commands that share a text, which takes a number; those for heroes also take the hero's.
-constexpr struct { u32 first, last, firstNumber, hero; } numberedCommands[] = {
+constexpr struct { u32 first, last, firstNumber, hero; } NUMBERED_COMMANDS[] = {
     {129, 132, 1, 0}, {150, 157, 1, 0}, {164, 171, 1, 0}, {180, 181, 1, 0}, {198, 201, 9, 0},
     {229, 236, 1, 1}, {237, 244, 1, 2}, {245, 252, 1, 3}, {262, 269, 1, 4}, {270, 277, 1, 5}, {278, 285, 1, 6},
     {286, 293, 1, 7},
@@ -43,11 +43,11 @@ constexpr struct { u32 first, last, firstNumber, hero; } numberedCommands[] = {
 
 const CommandTexts& GetCommandTexts(u32 code) {
     ASSERT(code >= ConstKeyFirstCommand && code <= ConstKeyLastCommand);
-    return commandTexts[code - ConstKeyFirstCommand];
+    return COMMAND_TEXTS[code - ConstKeyFirstCommand];
 }
 
 const char16_t* EncodeCommand(u32 code, u32 text) {
-    for (const auto& row : numberedCommands) {
+    for (const auto& row : NUMBERED_COMMANDS) {
         if (code < row.first || code > row.last)
             continue;
         const u32 number = code - row.first + row.firstNumber;
@@ -58,7 +58,7 @@ const char16_t* EncodeCommand(u32 code, u32 text) {
 }
 
 const char16_t* EncodeKey(u32 key) {
-    const KeyTexts* row = keyTexts;
+    const KeyTexts* row = KEY_TEXTS;
     while (key > row->last)
         ++row;
     const u32 place = key - row->first;

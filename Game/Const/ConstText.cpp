@@ -6,7 +6,7 @@
 namespace {
 
 // File ids that differ from the rule below.
-constexpr struct { u32 language, file, id; } s_fileIds[] = {
+constexpr struct { u32 language, file, id; } FILE_IDS[] = {
     {TextEnglish, 0, 13230}, {TextEnglish, 1, 185424}, {TextEnglish, 2, 185425}, {TextEnglish, 3, 185426},
     {TextEnglish, 96, 372042}, {TextEnglish, 97, 376561}, {TextEnglish, 98, 377032},
     {TextKorean, 0, 13231}, {TextKorean, 1, 185452}, {17, 0, 13232}, {17, 1, 185676},
@@ -14,7 +14,7 @@ constexpr struct { u32 language, file, id; } s_fileIds[] = {
 
 u32 GetFileId(u32 language, u32 file) {
     constexpr u32 firstId = 910'001, idsPerLanguage = 100;
-    for (const auto& row : s_fileIds) {
+    for (const auto& row : FILE_IDS) {
         if (row.language == language && row.file == file)
             return row.id;
     }

@@ -8,7 +8,7 @@
 
 #include <array>
 
-static constexpr const char16_t* s_texts[ConstTxtEmbCount][TextRussian + 1] = {
+static constexpr const char16_t* TEXTS[ConstTxtEmbCount][TextRussian + 1] = {
 #include "Game/Const/Data/BuiltInTexts.txt"
 };
 
@@ -37,7 +37,7 @@ static std::array<std::string, ConstTxtEmbCount> MakeTexts() {
     const u32 language = ChooseLanguage();
     std::array<std::string, ConstTxtEmbCount> texts;
     for (u32 i = 0; i < ConstTxtEmbCount; ++i) {
-        std::u16string text = s_texts[i][s_texts[i][language] ? language : u32(TextEnglish)];
+        std::u16string text = TEXTS[i][TEXTS[i][language] ? language : u32(TextEnglish)];
         if (i == webSite || i == supportSite)
             text = StrFormatW(u"%s://%s%s", DeployGet(Deploy::WebScheme), DeployGet(Deploy::WebHost), text);
         texts[i] = ToAnsi(text);

@@ -24,11 +24,11 @@ void ReadColors(const u8* block, bool canBeTransparent, u32 (&texels)[16]) {
     std::memcpy(ends, block, sizeof ends);
     std::memcpy(&bits, block + 4, sizeof bits);
     const Color a = Expand(ends[0]), b = Expand(ends[1]);
-    constexpr u32 OPAQUE = 0xFF000000;
-    u32 colors[4] = {Mix(a, b, 1, 1) | OPAQUE, Mix(a, b, 0, 1) | OPAQUE, Mix(a, b, 2, 3) | OPAQUE,
-                     Mix(a, b, 1, 3) | OPAQUE};
+    constexpr u32 opaque = 0xFF000000;
+    u32 colors[4] = {Mix(a, b, 1, 1) | opaque, Mix(a, b, 0, 1) | opaque, Mix(a, b, 2, 3) | opaque,
+                     Mix(a, b, 1, 3) | opaque};
     if (canBeTransparent && ends[0] <= ends[1]) {
-        colors[2] = Mix(a, b, 1, 2) | OPAQUE;
+        colors[2] = Mix(a, b, 1, 2) | opaque;
         colors[3] = 0;
     }
     for (u32 i = 0; i < 16; ++i, bits >>= 2)

@@ -33,7 +33,7 @@ static constexpr StateEffects s_effects;
 
 struct StateDefault { DWORD state, value; };
 static constexpr DWORD One = std::bit_cast<DWORD>(1.0f);
-static constexpr StateDefault s_renderDefaults[] = {
+static constexpr StateDefault RENDER_DEFAULTS[] = {
     {D3DRS_ZENABLE, 1}, {D3DRS_FILLMODE, D3DFILL_SOLID}, {D3DRS_ZWRITEENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
     {D3DRS_DESTBLEND, D3DBLEND_ZERO}, {D3DRS_CULLMODE, D3DCULL_CCW}, {D3DRS_ZFUNC, D3DCMP_LESSEQUAL},
     {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS}, {D3DRS_FOGEND, One}, {D3DRS_STENCILFAIL, D3DSTENCILOP_KEEP},
@@ -42,12 +42,12 @@ static constexpr StateDefault s_renderDefaults[] = {
     {D3DRS_TEXTUREFACTOR, ~0u}, {D3DRS_LIGHTING, 1}, {D3DRS_LOCALVIEWER, 1}, {D3DRS_MULTISAMPLEANTIALIAS, 1},
     {D3DRS_COLORWRITEENABLE, 15},
 };
-static constexpr StateDefault s_stageDefaults[] = {
+static constexpr StateDefault STAGE_DEFAULTS[] = {
     {D3DTSS_COLOROP, D3DTOP_DISABLE}, {D3DTSS_COLORARG1, D3DTA_TEXTURE}, {D3DTSS_COLORARG2, D3DTA_CURRENT},
     {D3DTSS_ALPHAOP, D3DTOP_DISABLE}, {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}, {D3DTSS_ALPHAARG2, D3DTA_CURRENT},
     {D3DTSS_RESULTARG, D3DTA_CURRENT},
 };
-static constexpr StateDefault s_samplerDefaults[] = {
+static constexpr StateDefault SAMPLER_DEFAULTS[] = {
     {D3DSAMP_ADDRESSU, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSV, D3DTADDRESS_WRAP}, {D3DSAMP_ADDRESSW, D3DTADDRESS_WRAP},
     {D3DSAMP_MAGFILTER, D3DTEXF_POINT}, {D3DSAMP_MINFILTER, D3DTEXF_POINT}, {D3DSAMP_MIPFILTER, D3DTEXF_NONE},
     {D3DSAMP_MAXANISOTROPY, 1},
@@ -176,12 +176,12 @@ void Core::SetDefaults() {
     memset(m_render, 0, sizeof m_render);
     memset(m_stage, 0, sizeof m_stage);
     memset(m_sampler, 0, sizeof m_sampler);
-    for (const StateDefault& row : s_renderDefaults)
+    for (const StateDefault& row : RENDER_DEFAULTS)
         m_render[row.state] = row.value;
     for (u32 i = 0; i < 8; ++i) {
-        for (const StateDefault& row : s_stageDefaults)
+        for (const StateDefault& row : STAGE_DEFAULTS)
             m_stage[i][row.state] = row.value;
-        for (const StateDefault& row : s_samplerDefaults)
+        for (const StateDefault& row : SAMPLER_DEFAULTS)
             m_sampler[i][row.state] = row.value;
         m_stage[i][D3DTSS_TEXCOORDINDEX] = i;
     }

@@ -10,7 +10,7 @@ struct Operation { u32 op; u32 uses; const char* colour; };
 
 // A and B are the arguments, T the texture's colour, C the current one. The same text serves colour and alpha: there
 // A.a and B.a stand beside A and B of one component.
-constexpr Operation s_operations[] = {
+constexpr Operation OPERATIONS[] = {
     {D3DTOP_SELECTARG1, UsesFirst, "A"},
     {D3DTOP_SELECTARG2, UsesSecond, "B"},
     {D3DTOP_MODULATE, UsesFirst | UsesSecond, "A * B"},
@@ -25,11 +25,11 @@ constexpr Operation s_operations[] = {
 };
 
 const Operation& FindOperation(u32 op) {
-    for (const Operation& row : s_operations) {
+    for (const Operation& row : OPERATIONS) {
         if (row.op == op)
             return row;
     }
-    return s_operations[0];
+    return OPERATIONS[0];
 }
 
 struct Stage {

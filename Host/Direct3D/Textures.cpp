@@ -5,7 +5,7 @@
 #include <cstring>
 
 // sRGB plays no part anywhere: colours are used as they are stored.
-static constexpr FormatInfo s_formats[] = {
+static constexpr FormatInfo FORMATS[] = {
     {D3DFMT_A8R8G8B8, true, true, 4, false, GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
      {GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA}},
     {D3DFMT_X8R8G8B8, true, true, 4, false, GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV,
@@ -31,7 +31,7 @@ static constexpr FormatInfo s_formats[] = {
 };
 
 const FormatInfo* FormatFind(D3DFORMAT format) {
-    for (const FormatInfo& info : s_formats) {
+    for (const FormatInfo& info : FORMATS) {
         if (info.format == format)
             return &info;
     }

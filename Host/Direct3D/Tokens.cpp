@@ -33,7 +33,7 @@ struct OpcodeRow {
     u8   sources;
 };
 
-static constexpr OpcodeRow s_opcodes[] = {
+static constexpr OpcodeRow OPCODES[] = {
     {OpNop, Vs | Ps, false, 0}, {OpMov, Vs | Ps, true, 1}, {OpAdd, Vs | Ps, true, 2}, {OpSub, Vs | Ps, true, 2},
     {OpMad, Vs | Ps, true, 3}, {OpMul, Vs | Ps, true, 2}, {OpRcp, Vs | Ps2, true, 1}, {OpRsq, Vs | Ps2, true, 1},
     {OpDp3, Vs | Ps, true, 2}, {OpDp4, Vs | Ps, true, 2}, {OpMin, Vs | Ps2, true, 2}, {OpMax, Vs | Ps2, true, 2},
@@ -64,7 +64,7 @@ static u8 VersionBit(DWORD word) {
 }
 
 static const OpcodeRow* FindOpcode(u16 opcode, u8 version) {
-    for (const OpcodeRow& row : s_opcodes) {
+    for (const OpcodeRow& row : OPCODES) {
         if (row.opcode == opcode && (row.versions & version))
             return &row;
     }

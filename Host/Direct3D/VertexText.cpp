@@ -21,15 +21,15 @@ const char* const VertexHead =
     "uniform vec4 vs[2];\n";
 
 struct Link { const char* name; const char* type; u32 bit; const char* initial; };
-static constexpr Link s_links[] = {
+static constexpr Link LINKS[] = {
     {"D0", "vec4", LinkColour0, "1.0"}, {"D1", "vec4", LinkColour1, "0.0"}, {"Fog", "float", LinkFog, "1.0"},
 };
 
 std::string VertexLinks(u32 writes) {
     std::string text;
     for (u32 i = 0; i < 3; ++i) {
-        if (writes & s_links[i].bit)
-            text += TextOf("layout(location = %u) out %s %s;\n", i, s_links[i].type, s_links[i].name);
+        if (writes & LINKS[i].bit)
+            text += TextOf("layout(location = %u) out %s %s;\n", i, LINKS[i].type, LINKS[i].name);
     }
     for (u32 i = 0; i < 8; ++i) {
         if (writes & LinkCoordinate0 << i)
@@ -82,7 +82,7 @@ bool VertexTextMake(const ShaderCode& code, VertexText& out) {
         text += "    ivec4 a0 = ivec4(0);\n";
     for (u32 i = 0; i < 2; ++i) {
         if (out.writes & LinkColour0 << i)
-            text += TextOf("    vec4 oD%u = vec4(%s);\n", i, s_links[i].initial);
+            text += TextOf("    vec4 oD%u = vec4(%s);\n", i, LINKS[i].initial);
     }
     for (u32 i = 0; i < 8; ++i) {
         if (out.writes & LinkCoordinate0 << i)

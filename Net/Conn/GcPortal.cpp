@@ -214,7 +214,7 @@ void Initialize(const char16_t* portalAddress) {
 }  // namespace
 
 // In a replay the portal's notes are part of the recording, and nobody is asked.
-static constexpr PortalExports s_silentPortal = {
+static constexpr PortalExports SILENT_PORTAL = {
     .PortalInitialize = [](u32) {},
     .PortalInitializeWithParams = [](u32, u32, const HostAddress*, u32, const char16_t*) {},
     .PortalStartCleanup = [] {},
@@ -238,7 +238,7 @@ bool GcPortalLoad(const char16_t* portalAddress) {
     EdErrorAddWipe([] { EdErrorForget(s_token, sizeof s_token); });
     EvtSetHandler(EvtTypePosted, OnNote, 0);
     if (EvtIsPlayback()) {
-        s_portal = s_silentPortal;
+        s_portal = SILENT_PORTAL;
         return s_isReady = true;
     }
     const std::vector<u8> image = LoadImage();

@@ -21,10 +21,10 @@
 
 namespace {
 
-constexpr s32 kMargin = 14, kLine = 18, kFieldHeight = 30, kFieldsTop = 196;
-constexpr u32 kFrameMs = 16;
-constexpr u32 kCursorSize = 32;                       // as the client's own
-constexpr u32 kRestoreAfterMs = 2000;
+constexpr s32 MARGIN = 14, LINE = 18, FIELD_HEIGHT = 30, FIELDS_TOP = 196;
+constexpr u32 FRAME_MS = 16;
+constexpr u32 CURSOR_SIZE = 32;                       // as the client's own
+constexpr u32 RESTORE_AFTER_MS = 2000;
 
 struct Vertex {
     f32 x, y, z, rhw;
@@ -35,19 +35,21 @@ struct Vertex {
 
 // A pointer of each shape that the client may ask for.
 HostCursor* MakeCursor(u32 shape) {
-    std::vector<u32> pixels(kCursorSize * kCursorSize);
-    for (s32 y = 0; y < s32(kCursorSize); ++y) {
-        for (s32 x = 0; x < s32(kCursorSize); ++x) {
+    std::vector<u32> pixels(CURSOR_SIZE * CURSOR_SIZE);
+    for (s32 y = 0; y < s32(CURSOR_SIZE); ++y) {
+        for (s32 x = 0; x < s32(CURSOR_SIZE); ++x) {
             s32 dx = x - 16, dy = y - 16, distance = dx * dx + dy * dy;
             bool inside = shape == 0 ? x <= y && y < 24 && x < 16                       // a wedge, hot at its tip
                         : shape == 1 ? distance > 100 && distance < 200                 // a ring
                                      : std::abs(dx) < 2 || std::abs(dy) < 2;            // a cross
             if (inside)
-                pixels[size_t(y) * kCursorSize + size_t(x)] = shape == 0 ? 0xFFE0B040 : shape == 1 ? 0xFF40C0FF : 0xFFFF5050;
+                pixels[size_t(y) * CURSOR_SIZE + size_t(x)] = shape == 0   ? 0xFFE0B040
+                                                              : shape == 1 ? 0xFF40C0FF
+                                                                           : 0xFFFF5050;
         }
     }
     s32 hot = shape == 0 ? 0 : 16;
-    return HostCursorCreate(kCursorSize, kCursorSize, pixels.data(), hot, hot);
+    return HostCursorCreate(CURSOR_SIZE, CURSOR_SIZE, pixels.data(), hot, hot);
 }
 
 class DesktopWindow {
@@ -69,8 +71,8 @@ private:
     void Draw();
     HostCanvas Paint();
     HostRect FieldRect(u32 i) const {
-        s32 width = (s32(m_setup.BackBufferWidth) / 2 - 2 * kMargin) / s32(m_fields.size());
-        return {kMargin + s32(i) * width, kFieldsTop, kMargin + s32(i + 1) * width - 6, kFieldsTop + kFieldHeight};
+        s32 width = (s32(m_setup.BackBufferWidth) / 2 - 2 * MARGIN) / s32(m_fields.size());
+        return {MARGIN + s32(i) * width, FIELDS_TOP, MARGIN + s32(i + 1) * width - 6, FIELDS_TOP + FIELD_HEIGHT};
     }
 
     HostWindow*           m_window = nullptr;
@@ -80,8 +82,8 @@ private:
     D3DPRESENT_PARAMETERS m_setup = {};
     bool                  m_changed = true;
 
-    HostFont* m_font = HostFontCreate(nullptr, kLine, false, false);
-    HostFont* m_fixed = HostFontCreate("Courier New", kLine - 2, false, false);
+    HostFont* m_font = HostFontCreate(nullptr, LINE, false, false);
+    HostFont* m_fixed = HostFontCreate("Courier New", LINE - 2, false, false);
     std::vector<Field>       m_fields;
     std::deque<std::string>  m_log;
     std::u16string           m_text, m_composed;
@@ -122,8 +124,8 @@ void DesktopWindow::ChangeCursor(s32 x, s32 y) {
         if (x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom)
             over = &m_fields[i];
     }
-    constexpr u32 kStyle = HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize;
-    HostWindowSetStyle(m_window, kStyle | (over->arrow ? u32(HostStyleArrow) : 0));
+    constexpr u32 style = HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize;
+    HostWindowSetStyle(m_window, style | (over->arrow ? u32(HostStyleArrow) : 0));
     HostWindowSetCursor(m_window, over->cursor);
 }
 
@@ -148,7 +150,7 @@ void DesktopWindow::OnKey(const HostMessage& message) {
         break;
     case HostVkF1 + 3:
         HostWindowShow(m_window, HostShow::Minimise);
-        m_restore = HostClockMs() + kRestoreAfterMs;
+        m_restore = HostClockMs() + RESTORE_AFTER_MS;
         break;
     case HostVkF1 + 4:
         HostMonitorGet(m_window, monitor);
@@ -259,7 +261,7 @@ HostCanvas DesktopWindow::Paint() {
     s32 width = s32(m_setup.BackBufferWidth), height = s32(m_setup.BackBufferHeight), half = width / 2;
     HostCanvas canvas(width, height, HostLookBack);
     auto line = [&](s32 y, const std::string& text, u32 rgb = HostLookText) {
-        canvas.Text({kMargin, y, half - kMargin, y + kLine}, m_font, rgb, HostTextFromUtf8(text.c_str()));
+        canvas.Text({MARGIN, y, half - MARGIN, y + LINE}, m_font, rgb, HostTextFromUtf8(text.c_str()));
     };
     HostMonitor monitor = {};
     HostMonitorGet(m_window, monitor);
@@ -273,14 +275,16 @@ HostCanvas DesktopWindow::Paint() {
            << monitor.bounds.bottom - monitor.bounds.top << " at " << monitor.bounds.left << ", " << monitor.bounds.top << ", "
            << monitor.refresh << " Hz";
     pointer << "Pointer " << m_x << ", " << m_y << (m_relative ? ", held for motion" : m_clipped ? ", held in the window" : "");
-    line(kMargin, state & HostStateActive ? "Has the keyboard" : "Without the keyboard", state & HostStateActive ? HostLookAccent : HostLookError);
-    line(kMargin + kLine, place.str());
-    line(kMargin + 2 * kLine, screen.str());
-    line(kMargin + 3 * kLine, pointer.str());
-    line(kMargin + 4 * kLine, std::string(SDL_GetCurrentVideoDriver()) + ", " + std::to_string(m_fps) + " pictures a second");
-    line(kMargin + 6 * kLine, "F1 input method   F2 motion   F3 hold pointer   F4 minimise", HostLookFaint);
-    line(kMargin + 7 * kLine, "F5 full screen   F6 the same at 800 x 600   F7 copy   F8 paste", HostLookFaint);
-    line(kMargin + 8 * kLine, "F9 lose the device   F10 another size", HostLookFaint);
+    line(MARGIN, state & HostStateActive ? "Has the keyboard" : "Without the keyboard",
+         state & HostStateActive ? HostLookAccent : HostLookError);
+    line(MARGIN + LINE, place.str());
+    line(MARGIN + 2 * LINE, screen.str());
+    line(MARGIN + 3 * LINE, pointer.str());
+    line(MARGIN + 4 * LINE,
+         std::string(SDL_GetCurrentVideoDriver()) + ", " + std::to_string(m_fps) + " pictures a second");
+    line(MARGIN + 6 * LINE, "F1 input method   F2 motion   F3 hold pointer   F4 minimise", HostLookFaint);
+    line(MARGIN + 7 * LINE, "F5 full screen   F6 the same at 800 x 600   F7 copy   F8 paste", HostLookFaint);
+    line(MARGIN + 8 * LINE, "F9 lose the device   F10 another size", HostLookFaint);
 
     for (u32 i = 0; i < m_fields.size(); ++i) {
         HostRect rect = FieldRect(i);
@@ -288,7 +292,7 @@ HostCanvas DesktopWindow::Paint() {
         canvas.Text(rect, m_font, HostLookText, m_fields[i].name, HostCanvas::Centre);
     }
 
-    HostRect edit = {kMargin, kFieldsTop + kFieldHeight + kMargin, half - kMargin, kFieldsTop + 2 * kFieldHeight + kMargin};
+    HostRect edit = {MARGIN, FIELDS_TOP + FIELD_HEIGHT + MARGIN, half - MARGIN, FIELDS_TOP + 2 * FIELD_HEIGHT + MARGIN};
     canvas.Box(edit, HostLookRadius, HostLookField, m_ime ? HostLookAccent : HostLookLine);
     HostRect inside = {edit.left + 6, edit.top + 2, edit.right - 6, edit.bottom - 2};
     u32 skipped = 0;
@@ -305,11 +309,13 @@ HostCanvas DesktopWindow::Paint() {
     canvas.Fill({caret, inside.top + 4, caret + 1, inside.bottom - 4}, HostLookText);
     HostImeSetRect({caret, edit.top, caret + 1, edit.bottom});
 
-    canvas.Box({half, kMargin, width - kMargin, height - kMargin}, HostLookRadius, HostLookField, HostLookLine);
-    size_t rows = size_t(std::max((height - 2 * kMargin - 12) / kLine, 0)), first = m_log.size() - std::min(m_log.size(), rows);
+    canvas.Box({half, MARGIN, width - MARGIN, height - MARGIN}, HostLookRadius, HostLookField, HostLookLine);
+    size_t rows = size_t(std::max((height - 2 * MARGIN - 12) / LINE, 0)),
+           first = m_log.size() - std::min(m_log.size(), rows);
     for (size_t i = first; i < m_log.size(); ++i) {
-        s32 y = kMargin + 6 + s32(i - first) * kLine;
-        canvas.Text({half + 10, y, width - kMargin - 6, y + kLine}, m_fixed, HostLookText, HostTextFromUtf8(m_log[i].c_str()));
+        s32 y = MARGIN + 6 + s32(i - first) * LINE;
+        canvas.Text({half + 10, y, width - MARGIN - 6, y + LINE}, m_fixed, HostLookText,
+                    HostTextFromUtf8(m_log[i].c_str()));
     }
     return canvas;
 }
@@ -353,11 +359,16 @@ void DesktopWindow::Draw() {
     // Turns evenly, so that a picture that comes late can be seen.
     m_device->SetTexture(0, nullptr);
     Vertex triangle[3];
-    f32 radius = std::max((height - f32(kFieldsTop + 2 * kFieldHeight + 3 * kMargin)) / 2, 0.0f);
+    f32 radius = std::max((height - f32(FIELDS_TOP + 2 * FIELD_HEIGHT + 3 * MARGIN)) / 2, 0.0f);
     for (u32 i = 0; i < 3; ++i) {
         f32 angle = f32(now % 4000) / 4000 * 6.2831853f + f32(i) * 2.0943951f;
-        triangle[i] = {width / 4 + std::sin(angle) * radius, height - f32(kMargin) - radius + std::cos(angle) * radius, 0, 1,
-                       0xFF000000 | 0xFFu << (8 * i), 0, 0};
+        triangle[i] = {width / 4 + std::sin(angle) * radius,
+                       height - f32(MARGIN) - radius + std::cos(angle) * radius,
+                       0,
+                       1,
+                       0xFF000000 | 0xFFu << (8 * i),
+                       0,
+                       0};
     }
     m_device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, triangle, sizeof(Vertex));
     m_device->EndScene();
@@ -388,7 +399,7 @@ int DesktopWindow::Run() {
     }
     HostWindowShow(m_window, HostShow::Show);
     HostImeEnable(m_window, true);
-    HostWindowSetTimer(m_window, kFrameMs);
+    HostWindowSetTimer(m_window, FRAME_MS);
     for (HostMessage message = {}; HostMessageGet(message);)
         HostMessageDispatch(message);
     HostWindowDestroy(HostWindowFind("Desktop"));     // still there after Ctrl+C

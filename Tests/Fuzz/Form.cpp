@@ -14,14 +14,14 @@ static void Forms(Bytes body) {
 }
 
 static void Glyph(Bytes body) {
-    constexpr u32 PITCH = 32, ROWS = 20;
+    constexpr u32 pitch = 32, rows = 20;
     FntRle stream;
     if (!stream.Open(body) || !stream.Skip(~0u))
         return;
     FntGlyphRecord record{body.first(stream.End()), {}};
-    FntGlyphComputeProfile(record, ROWS, 100, body[0] & 1);
-    std::vector<u8> pixels(PITCH * ROWS);
-    FntGlyphBlit(record.data, pixels.data(), PITCH, {3, 2, 35, 20});
+    FntGlyphComputeProfile(record, rows, 100, body[0] & 1);
+    std::vector<u8> pixels(pitch * rows);
+    FntGlyphBlit(record.data, pixels.data(), pitch, {3, 2, 35, 20});
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {

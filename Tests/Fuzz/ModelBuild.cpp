@@ -24,10 +24,10 @@ void Write(const char* name, Bytes geometry, Bytes definition, const char16_t* e
 }
 
 bool Start() {
-    constexpr u32 SIZE = 16;
+    constexpr u32 size = 16;
     const HGrDevice device = GrDevCreate(GR_DRIVER_DX9, 0, nullptr);
-    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, SIZE);
-    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, SIZE);
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_WIDTH, size);
+    GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_HEIGHT, size);
     GrDevSetProfileSetting(device, GR_PROFILE_WINDOWED, GR_SETTING_SHADER_LEVEL, 3);
     GrDevSetProfile(device, GR_PROFILE_WINDOWED);
     ASSERT(GrDevValidate(device));

@@ -12,10 +12,10 @@ static void Record(PrStore store, Bytes body) {
 }
 
 static void Template(Bytes body) {
-    constexpr char16_t ALPHABET[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+    constexpr char16_t alphabet[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
     std::u16string text;
     for (u8 byte : body)
-        text += byte < 0xF0 ? ALPHABET[byte % 64] : char16_t(byte);
+        text += byte < 0xF0 ? alphabet[byte % 64] : char16_t(byte);
     TArray<char16_t> code;
     SkillTemplate skills, again;
     if (AcctTemplateDecodeSkill(text.c_str(), skills)) {

@@ -10,11 +10,11 @@
 
 namespace {
 
-constexpr u32 kRate = 44100;
+constexpr u32 RATE = 44100;
 
 struct Level { f64 left, right; };
 
-std::vector<s16> Tone(f64 frequency, u32 frames, u32 rate = kRate, f64 level = 10000) {
+std::vector<s16> Tone(f64 frequency, u32 frames, u32 rate = RATE, f64 level = 10000) {
     std::vector<s16> samples(frames);
     for (u32 i = 0; i < frames; ++i)
         samples[i] = s16(std::lround(level * std::sin(2 * std::numbers::pi * frequency * i / rate)));
@@ -27,7 +27,7 @@ Level Measure(const std::vector<s16>& stereo, f64 frequency) {
     for (u32 channel = 0; channel < 2; ++channel) {
         f64 real = 0, imaginary = 0;
         for (size_t i = channel; i < stereo.size(); i += 2) {
-            f64 angle = 2 * std::numbers::pi * frequency * f64(i / 2) / kRate;
+            f64 angle = 2 * std::numbers::pi * frequency * f64(i / 2) / RATE;
             real += stereo[i] * std::cos(angle);
             imaginary += stereo[i] * std::sin(angle);
         }
@@ -48,7 +48,7 @@ public:
         HostAudioRender(handle, stereo.data(), frames);
         return stereo;
     }
-    HostSound* Make(const std::vector<s16>& samples, u32 flags = 0, u32 rate = kRate) {
+    HostSound* Make(const std::vector<s16>& samples, u32 flags = 0, u32 rate = RATE) {
         return HostSoundCreate(handle, flags, 1, rate, u32(samples.size() * 2), samples.data());
     }
     HostAudio* handle;
@@ -58,8 +58,8 @@ public:
 
 TEST(HostAudio, ATonePlaysAtItsPitchAndLevel) {
     struct { s32 volume; u32 dataRate, rate; f64 pitch, level; } cases[] = {
-        {0, kRate, kRate, 1000, 10000}, {-600, kRate, kRate, 1000, 5012}, {0, 22050, 22050, 1000, 10000},
-        {0, kRate, kRate / 2, 500, 10000}, {-10000, kRate, kRate, 1000, 0}};
+        {0, RATE, RATE, 1000, 10000}, {-600, RATE, RATE, 1000, 5012}, {0, 22050, 22050, 1000, 10000},
+        {0, RATE, RATE / 2, 500, 10000}, {-10000, RATE, RATE, 1000, 0}};
     for (const auto& c : cases) {
         for (u32 flags : {0u, u32(HostSoundPan)}) {
             Audio audio;
@@ -81,7 +81,7 @@ TEST(HostAudio, APanLowersTheFarSide) {
         {0.06f, false, 5012, 10000}, {-1, false, 10000, 0}, {0.25f, true, 7500, 10000}, {-0.5f, true, 10000, 5000}};
     for (const auto& c : cases) {
         Audio audio(c.linear);
-        HostSound* sound = audio.Make(Tone(1000, kRate), HostSoundPan);
+        HostSound* sound = audio.Make(Tone(1000, RATE), HostSoundPan);
         HostSoundSetPan(sound, c.pan);
         HostSoundPlay(sound, true);
         audio.Render(4410);
@@ -94,7 +94,7 @@ TEST(HostAudio, APanLowersTheFarSide) {
 
 TEST(HostAudio, DistanceAndDirection) {
     Audio audio;
-    HostSound* sound = audio.Make(Tone(1000, kRate), HostSoundSpace);
+    HostSound* sound = audio.Make(Tone(1000, RATE), HostSoundSpace);
     HostSoundPlay(sound, true);
     auto at = [&](f32 x, f32 y, f32 z, f32 facingX, f32 facingY) {
         const f32 listener[3] = {100, 200, 300}, position[3] = {100 + x, 200 + y, 300 + z}, facing[3] = {facingX, facingY, 0};
@@ -127,9 +127,9 @@ TEST(HostAudio, DistanceAndDirection) {
 TEST(HostAudio, AStreamNeitherClicksNorStarves) {
     // 0.5 s of ring, filled behind the reader as the decoder does, while the tone goes on for 4 s.
     Audio audio;
-    constexpr u32 kRing = 22050 * 2, kGap = 32, kFrames = kRate * 4;
-    HostSound* ring = HostSoundCreate(audio.handle, HostSoundRing, 1, kRate, kRing, nullptr);
-    std::vector<s16> tone = Tone(441, kFrames + kRate);
+    constexpr u32 kRing = 22050 * 2, gap = 32, frames = RATE * 4;
+    HostSound* ring = HostSoundCreate(audio.handle, HostSoundRing, 1, RATE, kRing, nullptr);
+    std::vector<s16> tone = Tone(441, frames + RATE);
     u32 written = 0, write = 0;
     auto fill = [&](u32 bytes) {
         void* data[2];
@@ -147,18 +147,18 @@ TEST(HostAudio, AStreamNeitherClicksNorStarves) {
     fill(kRing);
     HostSoundPlay(ring, true);
     std::vector<s16> heard;
-    while (heard.size() / 2 < kFrames) {
+    while (heard.size() / 2 < frames) {
         for (s16 sample : audio.Render(7320))             // 166 ms
             heard.push_back(sample);
         u32 room = (HostSoundGetPosition(ring) + kRing - write) % kRing;
-        if (room > kGap)
-            fill((room - kGap) & ~1u);
+        if (room > gap)
+            fill((room - gap) & ~1u);
     }
     s32 jump = 0;
     for (size_t i = 2 * 100; i < heard.size(); ++i)
         jump = std::max(jump, std::abs(heard[i] - heard[i - 2]));
     EXPECT_LE(jump, 640) << "the tone's own steepest step is 628";
-    EXPECT_NEAR(Measure({heard.end() - kRate, heard.end()}, 441).left, 10000, 50);
+    EXPECT_NEAR(Measure({heard.end() - RATE, heard.end()}, 441).left, 10000, 50);
     HostSoundRelease(ring);
 }
 
@@ -187,7 +187,7 @@ TEST(HostAudio, VoicesEndByThemselves) {
 
 TEST(HostAudio, MoreVoicesThanSources) {
     Audio audio;
-    HostSound* sound = audio.Make(Tone(1000, kRate, kRate, 10));
+    HostSound* sound = audio.Make(Tone(1000, RATE, RATE, 10));
     std::vector<HostSound*> voices;
     for (u32 i = 0; i < 520; ++i) {
         voices.push_back(HostSoundVoice(sound));
@@ -263,7 +263,7 @@ TEST(HostAudio, PlaysOnADeviceOfItsOwn) {
     EXPECT_EQ(info.voices2d, 256u);
     EXPECT_EQ(info.effects, 3u);
     std::vector<s16> tone = Tone(1000, 4410);
-    HostSound* sound = HostSoundCreate(audio, HostSoundSpace, 1, kRate, 8820, tone.data());
+    HostSound* sound = HostSoundCreate(audio, HostSoundSpace, 1, RATE, 8820, tone.data());
     HostSoundPlay(sound, false);
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
     while (HostSoundIsPlaying(sound) && std::chrono::steady_clock::now() < end) {

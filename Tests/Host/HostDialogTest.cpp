@@ -31,9 +31,10 @@ struct Play {
 
     static void OnEvent(HostDialog* dialog, HostDialogEvent event, u32 a, u32 b, void* user) {
         auto* play = static_cast<Play*>(user);
-        static constexpr const char* kNames[] = {"open", "command", "close", "timer", "posted", "expand", "select", "destroy"};
+        static constexpr const char* names[] = {"open",   "command", "close",  "timer",
+                                                "posted", "expand",  "select", "destroy"};
         if (event != HostDialogEvent::Timer) {
-            std::string line = kNames[u32(event)];
+            std::string line = names[u32(event)];
             if (event != HostDialogEvent::Open && event != HostDialogEvent::Close && event != HostDialogEvent::Destroy)
                 line += ' ' + std::to_string(a);
             play->events.push_back(line + (b ? ' ' + std::to_string(b) : ""));

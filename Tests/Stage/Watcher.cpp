@@ -171,8 +171,8 @@ void WatchedGrDevClear(HGrDevice device, u32 flags, GrColor color) {
 }
 
 void WatchedGrDevRenderModels(HGrDevice device, u32 count, const HGrModel* models, u32 pass) {
-    constexpr u32 SHADOWS = 1;                      // so are they
-    if (s_makesPixels || (s_drawsToTexture && pass != SHADOWS))
+    constexpr u32 shadows = 1;                      // so are they
+    if (s_makesPixels || (s_drawsToTexture && pass != shadows))
         RealGrDevRenderModels(device, count, models, pass);
     if (s_drawsToTexture)
         return;

@@ -68,13 +68,13 @@ TEST(Options, EachPageChangesWhatItSays) {
 }
 
 TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
-    static constexpr char CLOSES[] = "the options are closed";
+    static constexpr char closes[] = "the options are closed";
     const struct { bool works; const char* answer; u32 seconds, profile; } cases[] = {
         {true, "\"Keep\"", 0, GR_PROFILE_FULL_SCREEN},
         {true, "\"Take back\"", 0, GR_PROFILE_WINDOWED},
         {true, nullptr, 15, GR_PROFILE_WINDOWED},
         {false, "\"OK\"", 0, GR_PROFILE_WINDOWED},
-        {true, CLOSES, 0, GR_PROFILE_WINDOWED},
+        {true, closes, 0, GR_PROFILE_WINDOWED},
     };
     for (const auto& c : cases) {
         g_stageHasFullScreen = true;
@@ -85,7 +85,7 @@ TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
         EXPECT_FALSE(Draws("640x480"));
         g_stageHasFullScreen = c.works;
         player.Clicks("\"1024x768\"");
-        if (c.answer == CLOSES)
+        if (c.answer == closes)
             player.Presses(EvtKeyF1 + 10);
         else if (c.answer)
             player.Clicks(c.answer);

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr struct { u32 page, text; } s_links[UI_LINK_COUNT] = {
+constexpr struct { u32 page, text; } LINKS[UI_LINK_COUNT] = {
     {26, 40153}, {27, 13},    {28, 14},    {29, 16},    {30, 15},    {31, 40153}, {32, 13},    {33, 89069}, {34, 16},
     {35, 15},    {36, 15},    {4, 12},     {8, 31412},  {17, 59044}, {40, 87515}, {41, 87516}, {42, 87517}, {43, 87518},
     {44, 87519}, {45, 87520}, {46, 87521}, {47, 87522}, {48, 87523}, {49, 87524}, {50, 87524}, {51, 87523},
@@ -13,7 +13,7 @@ constexpr struct { u32 page, text; } s_links[UI_LINK_COUNT] = {
 
 const char16_t* TextOf(u32 link) {
     ASSERT(link < UI_LINK_COUNT);
-    return TextEncodeId(s_links[link].text);
+    return TextEncodeId(LINKS[link].text);
 }
 
 }  // namespace
@@ -30,7 +30,7 @@ intptr_t UiCtlUrlProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE: keep(a.Ref<FrameArg>().U32()); break;
     case FRAME_MSG_NOTIFY_SELF:
         if (a.Ref<FrameNotify>().code == CTL_TEXT_BTN_NOTIFY_CLICK)
-            UiApiOpenUrl(s_links[uintptr_t(*msg.instance)].page);
+            UiApiOpenUrl(LINKS[uintptr_t(*msg.instance)].page);
         break;
     case UI_URL_SET_LINK:
         CtlTextBtnSetText(msg.frame, TextOf(a.U32()));

@@ -47,7 +47,7 @@ struct Rule {
     u32 mask;
     u32 texts[GM_SCRIPT_COUNT];
 };
-constexpr Rule s_rules[] = {
+constexpr Rule RULES[] = {
     {GM_RULE_TOO_LONG, {1179, 1179, 1179, 1179, 1179}},
     {GM_RULE_TOO_SHORT, {1181, 1181, 1181, 1181, 1181}},
     {GM_RULE_OUTER_BLANKS, {18430, 1185, 1191, 1187, 1189}},
@@ -67,7 +67,7 @@ public:
         AddText(CHILD_NOTE, nullptr, SIZES);
         AddText(CHILD_LABEL, TextEncodeId(scriptLabel), SIZES);
         FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
-        for (u32 i = 0; i < std::size(s_rules); ++i)
+        for (u32 i = 0; i < std::size(RULES); ++i)
             FrameCreate(frame, SIZES, FIRST_RULE + i, UiConditionProc);
 
         const auto scripts = NameGetScripts(m_type, GcGetLoginRegion());
@@ -110,8 +110,8 @@ private:
     void ShowRules() {
         constexpr u32 notes = 1174;
         const u32 script = Script(), rules = NameGetRuleSet(m_type, script);
-        for (u32 i = 0; i < std::size(s_rules); ++i)
-            FrameShow(Child(FIRST_RULE + i), rules & s_rules[i].mask);
+        for (u32 i = 0; i < std::size(RULES); ++i)
+            FrameShow(Child(FIRST_RULE + i), rules & RULES[i].mask);
         const bool hasNote = m_type != GM_NAME_GUILD_TAG && script != GM_SCRIPT_CHINESE;
         FrameShow(Child(CHILD_NOTE), hasNote);
         if (hasNote)
@@ -138,8 +138,8 @@ private:
         const u32 summary = verdict.failedRules & GM_RULE_TOO_LONG ? TOO_LONG : verdict.count ? FAULTS : GOOD;
         CtlTextMlSetText(Child(CHILD_SUMMARY), TextEncodeIdArgs(summary, {{TextNum1, verdict.count}}));
         const GmNameLimits limits = NameGetLengthLimits(m_type, script);
-        for (u32 i = 0; i < std::size(s_rules); ++i) {
-            const Rule& rule = s_rules[i];
+        for (u32 i = 0; i < std::size(RULES); ++i) {
+            const Rule& rule = RULES[i];
             const bool isKept = !(verdict.failedRules & rule.mask);
             const bool isTag = rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA
                                && m_type == GM_NAME_GUILD_TAG;
@@ -167,7 +167,7 @@ private:
         placer.Place(Child(CHILD_EDIT), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, editWidth});
         after(line / 2, CHILD_SUMMARY);
         after(line, CHILD_NOTE);
-        for (u32 i = 0; i < std::size(s_rules); ++i)
+        for (u32 i = 0; i < std::size(RULES); ++i)
             after(line / 2, FIRST_RULE + i);
     }
 };

@@ -67,11 +67,11 @@ void SetNoLod(bool on) {
 }
 
 struct Item { u32 text; s32 value; };
-constexpr Item s_terrain[] = {{1389, 1}, {1390, 2}, {1391, 3}},
-               s_reflections[] = {{1384, 0}, {1385, 1}, {1386, 2}, {1387, 3}},
-               s_textures[] = {{1407, 2}, {1408, 1}, {1409, 0}},
-               s_shadows[] = {{1401, 0}, {1402, 1}, {1403, 2}, {1404, 3}, {100274, 4}},
-               s_shaders[] = {{44169, 1}, {44170, 2}, {44171, 3}};
+constexpr Item TERRAIN[] = {{1389, 1}, {1390, 2}, {1391, 3}},
+               REFLECTIONS[] = {{1384, 0}, {1385, 1}, {1386, 2}, {1387, 3}},
+               TEXTURES[] = {{1407, 2}, {1408, 1}, {1409, 0}},
+               SHADOWS[] = {{1401, 0}, {1402, 1}, {1403, 2}, {1404, 3}, {100274, 4}},
+               SHADERS[] = {{44169, 1}, {44170, 2}, {44171, 3}};
 struct List {
     u32 id;
     const char16_t *labelName, *name;
@@ -81,13 +81,13 @@ struct List {
     s32 (*get)();
 };
 const List s_lists[] = {
-    {2, u"TxtTerrainQlty", u"CboTerrainQlty", 1388, s_terrain, SetTerrain,
+    {2, u"TxtTerrainQlty", u"CboTerrainQlty", 1388, TERRAIN, SetTerrain,
      [] { return std::clamp(PrGetEnum(PrEnumTerrainQuality), 1, 3); }},
-    {4, u"TxtReflectQlty", u"CboReflectQlty", 1383, s_reflections, SetReflections,
+    {4, u"TxtReflectQlty", u"CboReflectQlty", 1383, REFLECTIONS, SetReflections,
      [] { return PrGetEnum(PrEnumReflections); }},
-    {6, u"TxtTextureQlty", u"CboTextureQlty", 1406, s_textures, SetTextures, [] { return PrGetInt(PrIntTextureLod); }},
-    {8, u"TxtShadowQlty", u"CboShadowQlty", 1400, s_shadows, SetShadows, [] { return PrGetEnum(PrEnumShadowQuality); }},
-    {10, u"TxtShaderQlty", u"CboShaderQlty", 44168, s_shaders, SetShaders,
+    {6, u"TxtTextureQlty", u"CboTextureQlty", 1406, TEXTURES, SetTextures, [] { return PrGetInt(PrIntTextureLod); }},
+    {8, u"TxtShadowQlty", u"CboShadowQlty", 1400, SHADOWS, SetShadows, [] { return PrGetEnum(PrEnumShadowQuality); }},
+    {10, u"TxtShaderQlty", u"CboShaderQlty", 44168, SHADERS, SetShaders,
      [] { return PrGetEnum(PrEnumShaderQuality); }},
 };
 

@@ -29,7 +29,7 @@ struct Check {
     PrFlag flag;
     bool isInverted = false;                      // ticked while the flag is clear
 };
-constexpr Check s_checks[] = {
+constexpr Check CHECKS[] = {
     {10, u"CheckShowKoreanRatings", 73953, PrFlagKoreanRating},
     {8, u"CheckMouseDisableWalk", 1393, PrFlagClickWalks, true},
     {9, u"CheckMouseInvertVertical", 1394, PrFlagInvertMouse},
@@ -59,7 +59,7 @@ struct Slider {
     CtlRange range;
     u32 preference;
 };
-constexpr Slider s_sliders[] = {
+constexpr Slider SLIDERS[] = {
     {28, u"FloaterScaleLabel", u"FloaterScaleSlider", 31686, {0, 100}, PrIntFloaterScale},
     {30, u"CameraFovLabel", u"CameraFovSlider", 100272, {50, 100}, PrIntCameraFov},
     {32, u"CameraRotateLabel", u"CameraRotateSlider", 100273, {25, 175}, PrIntCameraRotationSpeed},
@@ -83,14 +83,14 @@ public:
         const s32 region = GcGetLoginRegion();
         FrameEnable(filter, region != 5 && region != 6);
 
-        for (const Check& check : s_checks) {
-            if (&check == s_checks && region != KOREA)
+        for (const Check& check : CHECKS) {
+            if (&check == CHECKS && region != KOREA)
                 continue;
             HFrame box = FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text),
                                      check.name);
             FrameSendMessage(box, CTL_BTN_SET_CHECKED, (PrGetFlag(check.flag) != 0) != check.isInverted);
         }
-        for (const Slider& slider : s_sliders) {
+        for (const Slider& slider : SLIDERS) {
             AddText(slider.id - 1, TextEncodeId(slider.text), CTL_TEXT_MIDDLE, slider.labelName);
             HFrame bar = FrameCreate(frame, 0, slider.id, UiSliderProc, {}, slider.name);
             FrameSendMessage(bar, CTL_SLIDER_SET_RANGE, &slider.range);
@@ -126,11 +126,11 @@ public:
             }
             }
         }
-        for (const Check& check : s_checks)
+        for (const Check& check : CHECKS)
             if (check.id == notify.childId
                 && (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED))
                 PrSetFlag(check.flag, (notify.code == CTL_BTN_NOTIFY_CHECKED) != check.isInverted);
-        for (const Slider& slider : s_sliders)
+        for (const Slider& slider : SLIDERS)
             if (slider.id == notify.childId && notify.code == CTL_SLIDER_NOTIFY_DONE) {
                 PrSetInt(slider.preference, notify.a.S32());
                 GmApiApplyCameraPrefs();

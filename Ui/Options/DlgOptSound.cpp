@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr struct Volume { u32 id, text, preference, channel; } s_volumes[] = {         // its label has the id before
+constexpr struct Volume { u32 id, text, preference, channel; } VOLUMES[] = {           // its label has the id before
     {2, 1413, PrIntVolMusic, SND_MUSIC},    {4, 1411, PrIntVolBackground, SND_BACKGROUND},
     {6, 1412, PrIntVolEffect, SND_EFFECT},  {8, 38705, PrIntVolDialog, SND_DIALOG},
     {10, 38706, PrIntVolUi, SND_UI},
@@ -25,7 +25,7 @@ public:
         constexpr u32 headerFont = 8;
         constexpr CtlRange percent = {0, 100}, levels = {0, 4};
         FrameSetFont(AddText(HEADER, TextEncodeId(TEXT_HEADER)), headerFont);
-        for (const Volume& volume : s_volumes) {
+        for (const Volume& volume : VOLUMES) {
             AddText(volume.id - 1, TextEncodeId(volume.text), CTL_TEXT_MIDDLE);
             Add(volume.id, UiSliderProc);
             Send(volume.id, CTL_SLIDER_SET_RANGE, &percent);
@@ -49,7 +49,7 @@ public:
         } else if (notify.childId <= QUALITY && notify.childId != SILENT && notify.code == CTL_SLIDER_NOTIFY_MOVE) {
             if (notify.childId == QUALITY)
                 SndSetQualityLevel(notify.a.S32());
-            for (const Volume& volume : s_volumes)
+            for (const Volume& volume : VOLUMES)
                 if (volume.id == notify.childId)
                     SndSetChannelVolume(volume.channel, f32(notify.a.S32()) * 0.01f);
             return Store();
@@ -71,7 +71,7 @@ private:
     static s32 PercentOf(const Volume& volume) { return s32(std::lround(SndGetChannelVolume(volume.channel) * 100)); }
 
     static void Store() {
-        for (const Volume& volume : s_volumes)
+        for (const Volume& volume : VOLUMES)
             PrSetInt(volume.preference, PercentOf(volume));
         PrSetInt(PrIntSoundQuality, s32(SndGetQualityLevel()));
         PrSetFlag(PrFlagSoundGlobalFocus, SndGetGlobalFocus());
@@ -82,7 +82,7 @@ private:
     // Echoes are made by the hardware only.
     void Refresh() {
         const bool isHardware = SndHasHardware3D() && SndGetHardwareAccel(), canEcho = isHardware && SndHasEax();
-        for (const Volume& volume : s_volumes)
+        for (const Volume& volume : VOLUMES)
             Send(volume.id, CTL_SLIDER_SET_POS, PercentOf(volume));
         Send(QUALITY, CTL_SLIDER_SET_POS, SndGetQualityLevel());
         Send(SILENT, CTL_BTN_SET_CHECKED, !SndGetGlobalFocus());
@@ -107,7 +107,7 @@ private:
         };
         placer.Place(Child(HEADER), UiPlacer::STACK_WIDE);
         next();
-        for (const Volume& volume : s_volumes) {
+        for (const Volume& volume : VOLUMES) {
             row(volume.id - 1, volume.id);
             next();
         }

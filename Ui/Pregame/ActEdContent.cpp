@@ -17,11 +17,11 @@ constexpr u64 PLAYS_ON_TIME = 1ull << 62;         // of the content
 bool PaysByTime(u32 kind) { return kind == 10 || kind == 12; }
 
 struct Extra { u32 feature, text; };
-constexpr Extra s_firstExtras[] = {{6, 112}, {0, 119}, {1, 114}, {2, 96}, {3, 94}, {4, 97}, {5, 98}};
-constexpr Extra s_lastExtras[] = {{21, 21704}, {21, 21802}, {26, 28151}, {25, 33272}, {14, 51666},
+constexpr Extra FIRST_EXTRAS[] = {{6, 112}, {0, 119}, {1, 114}, {2, 96}, {3, 94}, {4, 97}, {5, 98}};
+constexpr Extra LAST_EXTRAS[] = {{21, 21704}, {21, 21802}, {26, 28151}, {25, 33272}, {14, 51666},
                                   {24, 54106}, {16, 71965}, {16, 71966}, {16, 71967}, {33, 72576}};
 constexpr u32 FIRST_REGIONAL_FEATURE = 7;
-constexpr struct { u32 regions, texts[7]; } s_regionalExtras[] = {
+constexpr struct { u32 regions, texts[7]; } REGIONAL_EXTRAS[] = {
     {0x02, {118, 117, 93, 95, 113, 116, 99}},
     {0x10, {8812, 9607, 9526, 9014, 8445, 8866, 9371}},
     {0x68, {8813, 9608, 8446, 9015, 8867, 9372, 9527}},
@@ -29,13 +29,13 @@ constexpr struct { u32 regions, texts[7]; } s_regionalExtras[] = {
 };
 
 // The text of one that has been completed follows its own.
-constexpr struct { u32 feature, completed, campaign, text; } s_editions[] = {
+constexpr struct { u32 feature, completed, campaign, text; } EDITIONS[] = {
     {28, 60, 1, 43667}, {27, 59, 1, 110},   {31, 63, 1, 81097}, {23, 58, 2, 43667}, {30, 62, 1, 81097},
     {22, 57, 3, 43667}, {29, 61, 1, 81097}, {34, 56, 4, 79469}, {35, 36, 0, 82400}, {37, 38, 0, 82402},
 };
 
 // Runs of products whose texts follow each other.
-constexpr struct { u16 first, last; u32 text; bool showsCount = false; } s_products[] = {
+constexpr struct { u16 first, last; u32 text; bool showsCount = false; } PRODUCTS[] = {
     {1, 2, 121, true},  {3, 5, 40826},      {6, 6, 40830},           {7, 7, 40829},           {8, 8, 40831},
     {9, 15, 44147},     {16, 16, 50974},    {17, 18, 54243},         {19, 19, 57315},         {20, 20, 59045},
     {21, 21, 61656},    {22, 22, 61658},    {23, 23, 61657},         {24, 24, 70137},         {25, 25, 68154},
@@ -143,19 +143,19 @@ ActContentLists ActListContent(const ActHoldings& account) {
         if (has(extra.feature))
             lists.minor.push_back({extra.text, ConstChapterGetText1(0)});
     };
-    std::ranges::for_each(s_firstExtras, add);
-    for (const auto& [regions, texts] : s_regionalExtras)
+    std::ranges::for_each(FIRST_EXTRAS, add);
+    for (const auto& [regions, texts] : REGIONAL_EXTRAS)
         for (u32 i = 0; u32(account.region) < 32 && regions >> account.region & 1 && i < std::size(texts); ++i)
             add({FIRST_REGIONAL_FEATURE + i, texts[i]});
-    std::ranges::for_each(s_lastExtras, add);
+    std::ranges::for_each(LAST_EXTRAS, add);
 
     bool hasOpenEdition = false;
-    for (const auto& edition : s_editions)
+    for (const auto& edition : EDITIONS)
         if (has(edition.feature)) {
             lists.minor.push_back({edition.text + u32(has(edition.completed)), ConstChapterGetText1(edition.campaign)});
             hasOpenEdition |= !has(edition.completed);
         }
-    for (const auto& run : s_products)
+    for (const auto& run : PRODUCTS)
         for (u16 product = run.first; product <= run.last; ++product)
             if (const u32 count = account.count(product), text = run.text + product - run.first; count)
                 lists.minor.push_back(run.showsCount ? ActContentLine{COUNTED, text, count} : ActContentLine{text});

@@ -27,7 +27,7 @@ namespace {
 constexpr u32 NEWS_FILE = 10;
 constexpr u32 FIRST_TERRITORY_BIT = 0x10000, TERRITORIES = 7;
 
-constexpr TokenTable::Token s_words[] = {
+constexpr TokenTable::Token WORDS[] = {
     {u"LangEnglish", 0x1}, {u"LangKorean", 0x2}, {u"LangFrench", 0x4}, {u"LangGerman", 0x8}, {u"LangItalian", 0x10},
     {u"LangSpanish", 0x20}, {u"LangCHT", 0x40}, {u"LangCHS", 0x80}, {u"LangJPN", 0x100}, {u"LangPolish", 0x200},
     {u"LangRussian", 0x400},
@@ -56,7 +56,7 @@ constexpr struct { Day from, until; MotdEvent texts; } s_events[] = {
 
 // What is special this week: the header's text, followed by the body's.
 constexpr struct { u32 entry, header;
-} s_weekly[] = {
+} WEEKLY[] = {
     {24, 100075},  {12, 100069}, {25, 100073}, {23, 100081}, {128, 100085}, {129, 100079}, {130, 100071}, {131, 100077},
     {132, 100083}, {28, 100057}, {9, 100065},  {14, 100063}, {92, 100067},  {6, 100059},   {30, 100061},
 };
@@ -212,7 +212,7 @@ private:
         }
     }
     void AddWeekly(u32 entry) {
-        for (const auto& weekly : s_weekly)
+        for (const auto& weekly : WEEKLY)
             if (weekly.entry == entry)
                 Add(TextEncodeId(weekly.header), TextEncodeId(weekly.header + 1));
     }
@@ -230,7 +230,7 @@ private:
 bool MotdParseFlags(const char16_t* text, u32* mask) {
     static const TokenTable words = [] {
         TokenTable table;
-        table.Init(s_words);
+        table.Init(WORDS);
         return table;
     }();
     *mask = 0;

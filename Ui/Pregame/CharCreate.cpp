@@ -88,7 +88,7 @@ constexpr struct {
     const char16_t* name;
     u32 steps;                                    // a bit for each one that shows it
     FrameProc page = nullptr;
-} s_children[] = {
+} CHILDREN[] = {
     {u"Appearance", 0x08, CrAppearanceProc}, {u"BodyScale", 0x10, CrBodyScaleProc},
     {u"CameraHelp", 0x20, UiCtlInstance<CCameraHelp>},
     {u"Chapter", 0x01, CrChapterProc},       {u"Doll", 0x38, CrDollProc},
@@ -99,7 +99,7 @@ constexpr struct {
     {u"StatePrev", 0x3E},                    {u"StateTitle", 0x3F},
 };
 
-constexpr struct { const char16_t* form; u32 title; } s_steps[CR_STEPS] = {
+constexpr struct { const char16_t* form; u32 title; } STEPS[CR_STEPS] = {
     {u"CharCreate-StateChapterSelection", 362}, {u"CharCreate-StateProfession", 364}, {u"CharCreate-StateSex", 366},
     {u"CharCreate-StateAppearance", 360},       {u"CharCreate-StateBody", 361},       {u"CharCreate-StateName", 365},
 };
@@ -114,14 +114,14 @@ public:
         TakeDialogKeys();
 
         const auto button = [&](u32 id, u32 text, u32 style) {
-            FrameSetPriority(AddButton(id, text, style, s_children[id].name), 2);
+            FrameSetPriority(AddButton(id, text, style, CHILDREN[id].name), 2);
         };
         button(CHILD_CANCEL, UI_TEXT_BACK, CTL_BTN_CANCEL);
         button(CHILD_CREATE, CREATE, CTL_BTN_DEFAULT);
         button(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT);
         button(CHILD_PREVIOUS, UI_TEXT_BACK, CTL_BTN_CANCEL);
         FrameSetPriority(FrameCreate(frame, CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE, CHILD_TITLE, UiTitleTextProc, {},
-                                     s_children[CHILD_TITLE].name), 1);
+                                     CHILDREN[CHILD_TITLE].name), 1);
         AddPage(CHILD_DOLL);
         FrameSetPriority(AddPage(CHILD_STATE), 1);
         ShowStep();
@@ -156,15 +156,15 @@ public:
 
     void ShowStep() {
         const u32 step = m_context->GetStep();
-        for (u32 id = 0; id < std::size(s_children); ++id) {
-            const bool isShown = s_children[id].steps & 1u << step;
+        for (u32 id = 0; id < std::size(CHILDREN); ++id) {
+            const bool isShown = CHILDREN[id].steps & 1u << step;
             if (isShown && !Child(id))
                 AddPage(id);
             if (Child(id))
                 FrameShow(Child(id), isShown);
         }
-        CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(s_steps[step].title));
-        FrameApplyForm(frame, s_steps[step].form);
+        CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(STEPS[step].title));
+        FrameApplyForm(frame, STEPS[step].form);
         FrameSetFocus(step == CR_STEP_NAME ? Child(CHILD_NAME) : 0);
     }
     void OnReady() {
@@ -234,7 +234,7 @@ private:
     bool m_isCancelled = false;
 
     HFrame AddPage(u32 id) {
-        return FrameCreate(frame, FRAME_STYLE_HIDDEN, id, s_children[id].page, &*m_context, s_children[id].name);
+        return FrameCreate(frame, FRAME_STYLE_HIDDEN, id, CHILDREN[id].page, &*m_context, CHILDREN[id].name);
     }
     std::u16string Name() const {
         std::u16string name = UiNameCreatorGetText(Child(CHILD_NAME));

@@ -110,7 +110,7 @@ struct PickerKind {
     CharAppearance field;
     u32 title, view;
 };
-constexpr PickerKind s_pickers[] = {
+constexpr PickerKind PICKERS[] = {
     {CHAR_HAIR_STYLE, 415, DOLL_VIEW_FROM_ABOVE}, {CHAR_HAIR_COLOR, 416, DOLL_VIEW_FROM_ABOVE},
     {CHAR_FACE, 419, DOLL_VIEW_FACE},             {CHAR_SKIN_COLOR, 417, DOLL_VIEW_PORTRAIT},
 };
@@ -194,7 +194,7 @@ private:
     u32 Chosen() const { return CrLookGetOption(m_context->GetAppearance(), m_kind.field); }
 
     void Build() override {
-        m_kind = s_pickers[FrameGetChildId(frame)];
+        m_kind = PICKERS[FrameGetChildId(frame)];
         FrameSetAlpha(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_GROUND, GroundProc), FAINT);
         FrameSetPriority(CrAddLabel(frame, CHILD_TITLE, m_kind.title), 1);
         HFrame selection = FrameCreate(frame, 0, CHILD_SELECTION, UiCtlAnimSelectionProc);
@@ -257,7 +257,7 @@ public:
 
     intptr_t OnMouseOverChanged(FrameArg a, FrameArg) {
         const HFrame over = a.Ref<FrameMouseOverMsg>().frame;
-        for (u32 id = 0; over && id < std::size(s_pickers); ++id)
+        for (u32 id = 0; over && id < std::size(PICKERS); ++id)
             if (id != m_active && (over == Child(id) || FrameContains(Child(id), over))) {
                 Send(std::exchange(m_active, id), CPicker::ACTIVATE, false);
                 Send(id, CPicker::ACTIVATE, true);
@@ -271,7 +271,7 @@ private:
     u32 m_active = 0;
 
     void Build() override {
-        for (u32 id = 0; id < std::size(s_pickers); ++id)
+        for (u32 id = 0; id < std::size(PICKERS); ++id)
             FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, UiCtlInstance<CPicker>, m_context);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
             FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);

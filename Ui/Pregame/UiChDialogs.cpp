@@ -51,7 +51,7 @@ public:
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
-        constexpr u32 REALLY_PAY = 87755;
+        constexpr u32 reallyPay = 87755;
         if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES)
             return Request();
         if (notify.code != FRAME_NOTIFY_USER)
@@ -61,7 +61,7 @@ public:
         case CHILD_RENAME:
             if (!isPaid)
                 return Request();
-            UiAsk(frame, CHILD_QUESTION, TextEncodeId(REALLY_PAY), UI_ASK_YES_NO);
+            UiAsk(frame, CHILD_QUESTION, TextEncodeId(reallyPay), UI_ASK_YES_NO);
             return;
         case CHILD_OLD:
         case CHILD_NEW: return Validate();

@@ -39,7 +39,7 @@ u32 ChooseItem(const UiOfferAccount& account) {
     return STORE_ITEMS;
 }
 
-constexpr UiOffer s_offers[] = {
+constexpr UiOffer OFFERS[] = {
     {7, CAMPAIGN_TITLE, 0, 344374, 48}, {14, CAMPAIGN_TITLE, 0, 344376, 48}, {17, 82399, 0, 344378, 48},
     {19, 82394, 82397, 344382, 48},     {31, 82398, 0, 344372, 48},          {49, 82393, 82396, 344380, 48},
     {50, 82393, 82396, 344380, 48},     {51, 82393, 82396, 344380, 48},      {52, 82393, 82396, 344380, 48},
@@ -122,7 +122,7 @@ UiOffer UiChooseOffer(const UiOfferAccount& account, u32 promotions) {
     for (const auto& row : s_promotions)
         if (promotions & row.bit && !(row.onlyWithoutExpansion && account.features & EXPANSION))
             return {item, row.title, row.subtitle, row.picture, row.inset, true, &row == s_promotions};
-    return *std::ranges::find(s_offers, item, &UiOffer::item);
+    return *std::ranges::find(OFFERS, item, &UiOffer::item);
 }
 
 intptr_t UiChOfferProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<COffer>(msg, a, b); }

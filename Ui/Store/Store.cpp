@@ -91,7 +91,7 @@ constexpr struct {
     u32 pages;
     s32 priority;
     u32 flags;
-} s_children[CHILDREN_OF_PAGES] = {
+} CHILDREN[CHILDREN_OF_PAGES] = {
     {u"BtnCancel", CancelProc, On(LINK_CHOICE, LINK_LOGIN), 1},
     {u"BtnNext", NextProc, On(NEW_DETAILS, LINK_CHOICE), 1, NEEDS_COMPLETE},
     {u"BtnPrev", BackProc, On(CHECKOUT, NEW_LOGIN, NEW_DETAILS, PHONE), 1},
@@ -257,7 +257,7 @@ private:
             FrameApplyForm(frame, s_pages[page].form);
         EnableButtons();
         for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
-            if (IsOnPage(id) && s_children[id].flags & TAKES_FOCUS)
+            if (IsOnPage(id) && CHILDREN[id].flags & TAKES_FOCUS)
                 FocusWhenSeen(id);
         if (page == CHECKOUT)
             Send(CHILD_CHECKOUT, STORE_CHECKOUT_QUOTE);
@@ -266,9 +266,9 @@ private:
     }
     void GoBack() { Go(m_before[m_page], m_before[m_before[m_page]]); }
 
-    bool IsOnPage(u32 id) const { return s_children[id].pages & On(m_page); }
+    bool IsOnPage(u32 id) const { return CHILDREN[id].pages & On(m_page); }
     void ShowChild(u32 id) {
-        const auto& row = s_children[id];
+        const auto& row = CHILDREN[id];
         HFrame child = Child(id);
         if (IsOnPage(id) == (child && FrameIsShown(child)))
             return;
@@ -287,7 +287,7 @@ private:
     }
     void EnableButtons() {
         for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
-            if (s_children[id].flags & NEEDS_COMPLETE && Child(id))
+            if (CHILDREN[id].flags & NEEDS_COMPLETE && Child(id))
                 Enable(id, IsOnPage(id) && m_isComplete[m_page]);
     }
     void AimBackdrop() { m_backdrop.Aim(s_pages[m_page].look, m_page == START ? STORE_NO_ENTRY : m_selected); }

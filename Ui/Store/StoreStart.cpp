@@ -16,7 +16,7 @@ constexpr u32 NONE = TextIdNone;
 struct BannerColumn { f32 top, width, margin; };
 constexpr BannerColumn USUAL = {0.5f, 0.35f, 0.025f}, NARROW = {0.6f, 0.28333f, 0.05f}, WIDE = {0.47f, 0.4f, 0.025f};
 enum : u32 { LARGE = 0x1, ACCENT = 0x2, BUTTON = 0x4 };
-constexpr struct { u32 subline, headline; BannerColumn column; u32 style; } s_banners[STORE_BANNERS] = {
+constexpr struct { u32 subline, headline; BannerColumn column; u32 style; } BANNERS[STORE_BANNERS] = {
     {NONE, NONE},
     {78769, 78771, {0.85f, 0.375f, 0.575f}},  {80948, 80949, NARROW, BUTTON}, {78770, 78772, NARROW, BUTTON},
     {NONE, 88095, {0.6f, 0.6f, 0.4f}, LARGE}, {NONE, 88928, {0.37f, 0.35f, 0.025f}},
@@ -40,7 +40,7 @@ public:
         constexpr GrColor accent = 0xFFFFBA00;
         const StoreCart& cart = StoreGetCart();
         m_banner = StoreChooseBanner(cart.promotions, cart.account().features);
-        const auto& look = s_banners[m_banner.kind];
+        const auto& look = BANNERS[m_banner.kind];
         FrameSetPriority(AddPicture(CHILD_PICTURE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER}), -1);
         const u32 font = look.style & LARGE ? largest : UI_FONT_BANNER;
         UiStyleText(AddLabel(CHILD_HEADLINE, look.headline, font, CTL_TEXT_CENTRE), font,
@@ -59,7 +59,7 @@ public:
         constexpr f32 airOfHeadline = 10;         // below its letters
         const f32 left = std::floor((size.width - BANNER.width) / 2);
         FrameSetRect(Child(CHILD_PICTURE), {left, 0}, BANNER);
-        const BannerColumn& column = s_banners[m_banner.kind].column;
+        const BannerColumn& column = BANNERS[m_banner.kind].column;
         UiPlacer placer({}, false);
         const f32 right = left + BANNER.width * (1 - column.margin), width = BANNER.width * column.width;
         placer.left = {right - width, 0, right, column.top * BANNER.height};

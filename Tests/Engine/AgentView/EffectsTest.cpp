@@ -63,7 +63,7 @@ TEST_F(EffectScene, ParticlesLiveTheirTimeAndMindPlanes) {
 }
 
 TEST_F(EffectScene, ParticlesShowTheCellsOfTheirSheetInTurn) {
-    constexpr GrMatrix34 IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
+    constexpr GrMatrix34 identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
     const Effect cloud(GrCloudCreate({}));
     ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 10}));
     ASSERT_TRUE(GrCloudSetTextureSheet(cloud.get(), {4, 1, 1, 3, 10}));
@@ -73,7 +73,7 @@ TEST_F(EffectScene, ParticlesShowTheCellsOfTheirSheetInTurn) {
         u16 indices[6];
         bool isInWorld;
         GrEffectGet<CGrEffect>(cloud.get())
-            .OutputVertices(4, corners, CGrEffect::Vertex::FORMAT, 6, indices, &IDENTITY, IDENTITY, isInWorld, 0);
+            .OutputVertices(4, corners, CGrEffect::Vertex::FORMAT, 6, indices, &identity, identity, isInWorld, 0);
         EXPECT_FLOAT_EQ(corners[0].texture.x, left);
     }
 }
@@ -114,13 +114,13 @@ TEST_F(EffectScene, ARibbonFadesBehindWhatSweepsIt) {
 }
 
 TEST(Projectile, ItArrivesInTimeAndClearsAHill) {
-    constexpr Vec3 START = {0, 0, -50}, END = {1000, 0, -50};
+    constexpr Vec3 start = {0, 0, -50}, end = {1000, 0, -50};
     for (f32 hill : {0, -300}) {
         const Vec3 ground[] = {{0, 0, 0}, {500, 0, hill}, {1000, 0, 0}};
-        const auto arc = ProjPlanArc(START, END, 0.5f, ground);
+        const auto arc = ProjPlanArc(start, end, 0.5f, ground);
         ASSERT_TRUE(arc);
-        EXPECT_LT(Vec3Length(arc->At(0.5f) - END), 0.1f);
-        EXPECT_LE(arc->At(0.25f).z, std::min(hill, START.z) + 0.1f);
+        EXPECT_LT(Vec3Length(arc->At(0.5f) - end), 0.1f);
+        EXPECT_LE(arc->At(0.25f).z, std::min(hill, start.z) + 0.1f);
     }
 }
 

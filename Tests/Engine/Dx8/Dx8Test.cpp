@@ -29,11 +29,11 @@ protected:
                                                names.data()));
     }
     HandlePtr<HGrMaterial> Material(const Program& pixel, const Program& vertex, u32 flags) {
-        constexpr u32 ONE_STAGE = 1, OPAQUE = 0;
+        constexpr u32 oneStage = 1, opaque = 0;
         const HGrMaterialProgram programs[] = {pixel.get(), vertex.get()};
         const HGrTexture handle = texture.get();
         return HandlePtr<HGrMaterial>(GrMaterialCreateFromPrograms(
-            {1, programs, vertex ? programs + 1 : nullptr, &ONE_STAGE, &handle, nullptr, nullptr, nullptr, &OPAQUE},
+            {1, programs, vertex ? programs + 1 : nullptr, &oneStage, &handle, nullptr, nullptr, nullptr, &opaque},
             flags, 0));
     }
 
@@ -71,9 +71,9 @@ TEST_F(Dx8, StoredProgramsFindTheirConstantsByName) {
     const auto vertexCode = [](const char* normal) {
         Words code = Assemble(std::string("vs_1_1\n dp4 oPos.x, r0, c3\n dp4 oPos.y, r0, c2\n dp4 oPos.z, r0, c1\n"
                                           "dp4 oPos.w, r0, c0\n mov r2, c4\n mad oD0, ") + normal + ".xyzx, c5.y, r2");
-        constexpr u32 R0 = 0x800F0000, USED = 0x7;
-        code.insert(code.begin() + 1, {DxStoredProgram::WORLD_POSITION, USED, R0, DxStoredProgram::WORLD_NORMAL, USED,
-                                       R0 + 1, DxStoredProgram::COORDINATES, USED});
+        constexpr u32 r0 = 0x800F0000, used = 0x7;
+        code.insert(code.begin() + 1, {DxStoredProgram::WORLD_POSITION, used, r0, DxStoredProgram::WORLD_NORMAL, used,
+                                       r0 + 1, DxStoredProgram::COORDINATES, used});
         return code;
     };
     for (const char* normal : {"r1", "v3", "r1"}) {               // each goes before the next takes its number
@@ -87,14 +87,14 @@ TEST_F(Dx8, StoredProgramsFindTheirConstantsByName) {
 }
 
 TEST_F(Dx8, DualLightKeepsTheSunApart) {
-    constexpr u32 DUAL_LIGHT = 0x400, LIT = 0x1000000;
+    constexpr u32 dualLight = 0x400, lit = 0x1000000;
     const HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFF804000, 1));
     GrLightSetAmbient(sun.get(), 0xFF202020, 1);
     GrLightSetDirection(sun.get(), {0, 0, 1}, false);
     GrLightEnable(sun.get());
     const struct { const char* code; u32 flags, color; } cases[] = {
-        {"ps_1_1\n mov r0, v0", LIT, 0xA06020}, {"ps_1_1\n mov r0, v0", LIT | DUAL_LIGHT, 0xA06020},
-        {"ps_1_1\n mov r0, v1", LIT | DUAL_LIGHT, 0x202020}};
+        {"ps_1_1\n mov r0, v0", lit, 0xA06020}, {"ps_1_1\n mov r0, v0", lit | dualLight, 0xA06020},
+        {"ps_1_1\n mov r0, v1", lit | dualLight, 0x202020}};
     for (const auto& c : cases) {
         Look("Dual", {Square(Material(Store(GR_PROGRAM_PIXEL, Assemble(c.code), {}), {}, c.flags).get()).get()});
         EXPECT_TRUE(Near(At(0, 0), c.color)) << c.code << c.flags;
@@ -102,9 +102,9 @@ TEST_F(Dx8, DualLightKeepsTheSunApart) {
 }
 
 TEST_F(Dx8, TheFarPlaneLiesBehindEverything) {
-    constexpr u32 FAR_PLANE = 0x8000;
+    constexpr u32 farPlane = 0x8000;
     const auto white = MakeTexture(1, 1, {0xFFFFFFFF});
-    const auto sky = Square(MakeMaterial(white.get(), 0, 0, FAR_PLANE).get(), 1);
+    const auto sky = Square(MakeMaterial(white.get(), 0, 0, farPlane).get(), 1);
     Look("Far", {sky.get()});
     EXPECT_EQ(At(0, 0), 0xFFFFFFu);
     Look("Far", {sky.get(), Square(MakeMaterial(texture.get()).get(), 90).get()});
@@ -112,11 +112,11 @@ TEST_F(Dx8, TheFarPlaneLiesBehindEverything) {
 }
 
 TEST_F(Dx8, WhatTheDriverCannotDoInOnePassTakesTwo) {
-    constexpr u32 MULTIPLY = 13;
+    constexpr u32 multiply = 13;
     const auto green = MakeTexture(1, 1, {0xFF008000});
     for (const u32 refusals : {0, 1}) {
         const HGrTexture textures[] = {texture.get(), green.get()};
-        const u32 ops[] = {0, MULTIPLY};
+        const u32 ops[] = {0, multiply};
         const HandlePtr<HGrMaterial> material(GrMaterialCreate(2, textures, ops, nullptr, nullptr, nullptr, 0, 0));
         if (refusals)
             HostD3dFail("ValidateDevice", D3DERR_NOTAVAILABLE, refusals);

@@ -104,7 +104,7 @@ TEST_P(Dx9Draw, LightsAddUp) {
 
 // The draw flags that let light reach around edges, and that leave out the sun
 TEST_P(Dx9Draw, OnlyDirect3D9ChangesTheLightOfADraw) {
-    constexpr u32 WRAP = 0x800, NO_SUN = 0x1000;
+    constexpr u32 WRAP = 0x800, noSun = 0x1000;
     LookFlat();
     auto quad = Quad(-1, -1, 1, 1);
     HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFF808080, 1));
@@ -119,7 +119,7 @@ TEST_P(Dx9Draw, OnlyDirect3D9ChangesTheLightOfADraw) {
         return At(0, 0);
     };
     EXPECT_TRUE(Near(draw(0), 0xA0A0A0));
-    EXPECT_TRUE(Near(draw(NO_SUN), Driver() == GR_DRIVER_DX8 ? 0xA0A0A0 : 0x202020));
+    EXPECT_TRUE(Near(draw(noSun), Driver() == GR_DRIVER_DX8 ? 0xA0A0A0 : 0x202020));
     GrLightSetDirection(sun.get(), {1, 0, 0}, false);             // along the quad
     EXPECT_TRUE(Near(draw(0), 0x202020));
     EXPECT_EQ(Near(draw(WRAP), 0x202020), Driver() == GR_DRIVER_DX8);
@@ -251,8 +251,8 @@ TEST_P(Dx9Draw, TranslucentTrianglesAreSorted) {
     for (u32 i = 0; i < 64; ++i)
         pixels.push_back(i % 8 < 4 ? 0x80FF0000 : 0x8000FF00);        // left red, right green
     auto texture = MakeTexture(8, 8, pixels);
-    constexpr u32 BLEND_BY_ALPHA = 7, SORT_NEAREST = 0x20000, NO_DEPTH_WRITE = 0x40;
-    auto material = MakeMaterial(texture.get(), BLEND_BY_ALPHA, 0, SORT_NEAREST | NO_DEPTH_WRITE);
+    constexpr u32 blendByAlpha = 7, sortNearest = 0x20000, noDepthWrite = 0x40;
+    auto material = MakeMaterial(texture.get(), blendByAlpha, 0, sortNearest | noDepthWrite);
     auto model = Model(geoset.get(), material.get());
     Begin(0);
     Draw({model.get()});
@@ -302,13 +302,13 @@ TEST_P(Dx9Draw, BlendsPassesInSixteenWays) {
 // However the layers of a material are spread over stages and passes
 TEST_P(Dx9Draw, LayersLookAsIfDrawnOneByOne) {
     LookFlat();
-    constexpr u32 FADED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,
-                  BRIGHTENED = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
+    constexpr u32 faded = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,
+                  brightened = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
     const HandlePtr<HGrTexture> base = MakeTexture(1, 1, {0xB4CC6633}), overlay = MakeTexture(1, 1, {0xEA406080});
     const HGrTexture textures[] = {base.get(), overlay.get()};
     auto quad = Quad(-1, -1, 1, 1);
     for (u32 op = 1; op < 15; ++op)
-        for (u32 flags : {0u, FADED, BRIGHTENED}) {
+        for (u32 flags : {0u, faded, brightened}) {
             const u32 ops[] = {0, op}, layerFlags[] = {0, flags};
             auto draw = [&](u32 first, u32 count) {
                 const HandlePtr<HGrMaterial> material(GrMaterialCreate(
@@ -328,14 +328,14 @@ TEST_P(Dx9Draw, LayersLookAsIfDrawnOneByOne) {
 }
 
 TEST_P(Dx9Draw, Direct3D8TestsAlphaInItsOwnWay) {
-    constexpr u32 TEST_ALPHA = 0x1;
+    constexpr u32 testAlpha = 0x1;
     LookFlat();
     auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0x00404040));
     const struct { u32 blend, flags, on9, on8; } cases[] = {
         {11, 0, 0x404040, 0x404040},
-        {11, TEST_ALPHA, 0x404040, 0},
+        {11, testAlpha, 0x404040, 0},
         {12, 0, 0, 0x404040},
-        {12, TEST_ALPHA, 0, 0x404040}};
+        {12, testAlpha, 0, 0x404040}};
     for (const auto& c : cases) {
         constexpr u32 one = 1, replace = 0, textureColorAndAlpha = 3;
         HGrTexture handle = texture.get();

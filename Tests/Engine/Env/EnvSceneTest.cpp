@@ -97,8 +97,8 @@ TEST_P(SkyScene, HazeThinsOutEvenly) {
     EXPECT_NEAR(with.r, without.r, 3);
     EXPECT_NEAR(with.g, without.g, 3);
     // It is limited where the dome's rings lie, one at a quarter of its height and the next at the top.
-    constexpr f32 LOWER = 0.0625f / 0.09f - 0.5f, BETWEEN = (0.8f - 0.25f) / 0.75f;
-    EXPECT_NEAR(Color32::FromArgb(At(0, 0)).r, with.r * std::lerp(LOWER, 1.f, BETWEEN), 5);
+    constexpr f32 lower = 0.0625f / 0.09f - 0.5f, between = (0.8f - 0.25f) / 0.75f;
+    EXPECT_NEAR(Color32::FromArgb(At(0, 0)).r, with.r * std::lerp(lower, 1.f, between), 5);
 }
 
 TEST_P(SkyScene, UpperCloudsDriftBeforeTheSun) {

@@ -190,10 +190,10 @@ TEST_F(FrInput, MouseLookTurnsInsteadOfPointing) {
 }
 
 TEST_F(FrInput, KeysGoToWhoeverHasTheBestClaim) {
-    constexpr u32 F5 = EvtKeyF1 + 4, A = EvtKeyA, B = EvtKeyA + 1, COMMAND = 200;
+    constexpr u32 F5 = EvtKeyF1 + 4, A = EvtKeyA, B = EvtKeyA + 1, command = 200;
     u32 map[EvtKeyCount];
     FrameGetKeyMap(EvtKeyCount, map);
-    map[B] = COMMAND;
+    map[B] = command;
     stage.Do([&] {
         FrameSetKeyMap(EvtKeyCount, map);
         FrameSetFocus(a);
@@ -202,7 +202,7 @@ TEST_F(FrInput, KeysGoToWhoeverHasTheBestClaim) {
         FrameRegisterHotkey(b, A + 2, FRAME_HOTKEY_FIRST);
         FrameRegisterHotkey(c, A + 2, FRAME_HOTKEY_FIRST);                  // c is drawn above b
         FrameRegisterHotkey(b, A + 3, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL);
-        FrameRegisterHotkey(c, COMMAND, FRAME_HOTKEY_FIRST);
+        FrameRegisterHotkey(c, command, FRAME_HOTKEY_FIRST);
     });
     Logged();
     auto press = [&](u32 key) { return After([&] { stage.Key(key); }); };

@@ -60,11 +60,11 @@ struct FrLayout : testing::Test {
 }  // namespace
 
 TEST_F(FrLayout, AnchorsFollowTheirEdges) {
-    constexpr u32 L = FRAME_EDGE_LEFT, R = FRAME_EDGE_RIGHT, B = FRAME_EDGE_BOTTOM, T = FRAME_EDGE_TOP;
+    constexpr u32 L = FRAME_EDGE_LEFT, r = FRAME_EDGE_RIGHT, b = FRAME_EDGE_BOTTOM, t = FRAME_EDGE_TOP;
     struct { u32 flags; FrameRect wide, narrow; } cases[] = {   // parent 500 x 200 and 40 x 40
-        {L | B, {10, 20, 110, 70}, {10, 20, 110, 70}},
-        {R | T, {110, -80, 210, -30}, {-350, -240, -250, -190}},
-        {L | R | B | T, {10, 20, 210, 20}, {10, 20, 10, 20}},
+        {L | b, {10, 20, 110, 70}, {10, 20, 110, 70}},
+        {r | t, {110, -80, 210, -30}, {-350, -240, -250, -190}},
+        {L | r | b | t, {10, 20, 210, 20}, {10, 20, 10, 20}},
         {0, {60, -30, 160, 20}, {-170, -110, -70, -60}},
     };
     for (const auto& c : cases) {
@@ -149,15 +149,15 @@ TEST_F(FrLayout, WindowsStayOnTheScreenAndDialogsInItsMiddle) {
 
 // Positions count from the top-left corner of the design, 400 by 300; the parent is 1000 by 600.
 TEST_F(FrLayout, FormControlsKeepTheirEdges) {
-    constexpr s32 L = FRAME_FORM_LEFT, R = FRAME_FORM_RIGHT, T = FRAME_FORM_TOP, B = FRAME_FORM_BOTTOM,
+    constexpr s32 L = FRAME_FORM_LEFT, r = FRAME_FORM_RIGHT, t = FRAME_FORM_TOP, b = FRAME_FORM_BOTTOM,
                   S = FRAME_FORM_SCREEN;
     struct { s32 edges; s32 x, y, width, height; FrameRect got; } cases[] = {
-        {L | T, 10, 20, 30, 40, {10, 540, 40, 580}},
-        {R | T, 370, 10, 20, 20, {970, 570, 990, 590}},
-        {L | R | T | B, 10, 40, 380, 250, {10, 10, 990, 560}},
-        {L | B, 10, 250, 30, 40, {10, 10, 40, 50}},
+        {L | t, 10, 20, 30, 40, {10, 540, 40, 580}},
+        {r | t, 370, 10, 20, 20, {970, 570, 990, 590}},
+        {L | r | t | b, 10, 40, 380, 250, {10, 10, 990, 560}},
+        {L | b, 10, 250, 30, 40, {10, 10, 40, 50}},
         {0, 100, 100, 200, 100, {400, 250, 600, 350}},
-        {L | T | S, 10, 20, 30, 40, {-90, 864, -60, 904}},          // from the corner of the screen
+        {L | t | S, 10, 20, 30, 40, {-90, 864, -60, 904}},          // from the corner of the screen
     };
     stage.Do([&] { FrameSetSize(parent, {1000, 600}); });
     for (const auto& c : cases) {

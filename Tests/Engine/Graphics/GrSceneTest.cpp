@@ -38,17 +38,17 @@ TEST_F(GrScene, AModelThatWasNeverCapturedStandsInFrontOfTheScreen) {
 }
 
 TEST_F(GrScene, DebugViewsTellKindsOfMaterialsApart) {
-    constexpr u32 BY_KIND = 5, BOTH_SIDES = 0x80, BLEND_BY_ALPHA = 7;
+    constexpr u32 byKind = 5, bothSides = 0x80, blendByAlpha = 7;
     LookFlat();
     auto white = MakeTexture(1, 1, {WHITE});
     HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, WHITE, 0));
     GrLightSetAmbient(sun.get(), WHITE, 1);
-    GrDevSetDebugMode(nullptr, BY_KIND);
+    GrDevSetDebugMode(nullptr, byKind);
     const struct { u32 op, flags, color; } cases[] = {
         {0, 0, 0xE0E0E0},
-        {0, BOTH_SIDES, 0x00A0FF},
-        {BLEND_BY_ALPHA, 0, 0xFF0000},
-        {BLEND_BY_ALPHA, BOTH_SIDES, 0xFF0000}};
+        {0, bothSides, 0x00A0FF},
+        {blendByAlpha, 0, 0xFF0000},
+        {blendByAlpha, bothSides, 0xFF0000}};
     for (const auto& c : cases) {
         HandlePtr<HGrModel> quad(
             GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, MakeMaterial(white.get(), c.op, 0, c.flags).get()));
@@ -93,15 +93,15 @@ TEST_F(GrScene, AModelIsNoLargerThanItsSphere) {
 
 // However busy the frame is: a figure would have parts without their colour for a moment.
 TEST_F(GrScene, ATextureIsNeverShownHalfDone) {
-    constexpr u32 DYNAMIC = 0x40, CHANGES_OF_A_FRAME = 60;
+    constexpr u32 DYNAMIC = 0x40, changesOfAFrame = 60;
     LookFlat();
     Begin();
     const auto whole = [](GrColor color) { return MakeTexture(4, 4, std::vector<u32>(16, color), DYNAMIC); };
     const auto busy = whole(RED), shown = whole(RED), layer = whole(WHITE);
-    for (u32 i = 0; i < CHANGES_OF_A_FRAME; ++i)
+    for (u32 i = 0; i < changesOfAFrame; ++i)
         GrTextureAdjust(busy.get(), 0, 1, 1, 1, 1);
-    constexpr f32 NO_LIGHT = 0;
-    GrTextureAdjust(layer.get(), 0, 1, 0, 1, NO_LIGHT);
+    constexpr f32 noLight = 0;
+    GrTextureAdjust(layer.get(), 0, 1, 0, 1, noLight);
     GrTextureBltFull(shown.get(), {0, 0}, layer.get(), 0);
     const auto material = MakeMaterial(shown.get());
     const HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
@@ -267,19 +267,19 @@ TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
 
 // A sphere comes down from far above onto the edge of a roof, whose sides fall by half of their width.
 TEST_F(GrScene, ASphereRestsExactlyOnTheGround) {
-    constexpr f32 STEEPNESS = 0.5f, ABOVE = 12'000, SIDE = 50;
-    const Vec3 corners[] = {{-SIDE, -SIDE, SIDE * STEEPNESS}, {-SIDE, SIDE, SIDE * STEEPNESS}, {0, -SIDE, 0},
-                            {0, SIDE, 0}, {SIDE, -SIDE, SIDE * STEEPNESS}, {SIDE, SIDE, SIDE * STEEPNESS}};
+    constexpr f32 steepness = 0.5f, above = 12'000, side = 50;
+    const Vec3 corners[] = {{-side, -side, side * steepness}, {-side, side, side * steepness}, {0, -side, 0},
+                            {0, side, 0}, {side, -side, side * steepness}, {side, side, side * steepness}};
     const u16 indices[] = {0, 1, 2, 2, 1, 3, 2, 3, 4, 4, 3, 5};
     const HandlePtr<HGrGeoset> roof(GrGeosetCreate(6, GR_FVF_POSITION, corners, u32(std::size(indices)), indices, 0));
     GrTransIdentity(GR_TRANS_WORLD);
-    const f32 slant = std::hypot(1.f, STEEPNESS);
+    const f32 slant = std::hypot(1.f, steepness);
     for (f32 radius : {3, 6, 12, 24})
         for (f32 x = 0; x < 20; x += 0.7f) {
-            const bool onEdge = x < radius * STEEPNESS / slant;
-            const f32 centre = onEdge ? std::sqrt(radius * radius - x * x) : radius * slant - x * STEEPNESS;
+            const bool onEdge = x < radius * steepness / slant;
+            const f32 centre = onEdge ? std::sqrt(radius * radius - x * x) : radius * slant - x * steepness;
             f32 distance = 0;
-            ASSERT_TRUE(GrGeosetRayHeight(roof.get(), {x, x / 3, -ABOVE}, {0, 0, 1}, radius, distance));
-            EXPECT_NEAR(ABOVE - distance, centre, 0.02f) << "radius " << radius << " at " << x;
+            ASSERT_TRUE(GrGeosetRayHeight(roof.get(), {x, x / 3, -above}, {0, 0, 1}, radius, distance));
+            EXPECT_NEAR(above - distance, centre, 0.02f) << "radius " << radius << " at " << x;
         }
 }

@@ -61,8 +61,8 @@ protected:
 
 TEST_F(GrTextureFiles, AChangeWaitsForItsFile) {
     const auto texture = FromFile(LATE, DYNAMIC);
-    constexpr f32 NO_COLOR = 0;
-    GrTextureAdjust(texture.get(), 0, 1, 0, NO_COLOR, 1);
+    constexpr f32 noColor = 0;
+    GrTextureAdjust(texture.get(), 0, 1, 0, noColor, 1);
     Arrives(0xFFFFFFFF);
     EXPECT_TRUE(Shows(texture.get(), 0xFFFFFF));
 }
@@ -92,29 +92,29 @@ TEST_F(GrTextureFiles, AnUnreadablePictureSpoilsNoCopy) {
 TEST_F(GrTextureFiles, AFormatThatCannotTakeAChangeStaysAsItIs) {
     Arrives(0x003060C0);
     const auto texture = FromFile(LATE, DYNAMIC);
-    constexpr u32 ALPHA_ONLY = 4;
-    GrTextureBlt(texture.get(), {0, 0}, FromFile(LATE).get(), WHOLE, 0, ALPHA_ONLY);
+    constexpr u32 alphaOnly = 4;
+    GrTextureBlt(texture.get(), {0, 0}, FromFile(LATE).get(), WHOLE, 0, alphaOnly);
     EXPECT_TRUE(Shows(texture.get(), 0x3060C0));
 }
 
 // Its smaller levels can't be made.
 TEST_F(GrTextureFiles, ABumpMapHasTheLevelsOfItsFile) {
-    constexpr u32 TWO_TO_THE_RIGHT = 0x007F007F;
-    Arrives(TWO_TO_THE_RIGHT, IMG_VU_88);
+    constexpr u32 twoToTheRight = 0x007F007F;
+    Arrives(twoToTheRight, IMG_VU_88);
     EXPECT_TRUE(Shows(FromFile(LATE).get(), 0xFF00FF));
 }
 
 // A picture whose texels live on the device alone is read again for another device, and for who wants to keep them.
 TEST_F(GrTextureFiles, ADiscardedPictureIsReadAgain) {
-    constexpr u32 DISCARDABLE = 0x20000, KEPT = 2;
+    constexpr u32 discardable = 0x20000, kept = 2;
     Arrives(0xFF3060C0);
-    const auto texture = FromFile(LATE, DISCARDABLE);
+    const auto texture = FromFile(LATE, discardable);
     ASSERT_TRUE(Shows(texture.get(), 0x3060C0));
     Arrives(0xFF40C020);
     device.reset();
     GrScene::SetUp();
     EXPECT_TRUE(Shows(texture.get(), 0x40C020));
     Arrives(0xFFC03020);
-    FromFile(LATE, KEPT);
+    FromFile(LATE, kept);
     EXPECT_TRUE(Shows(texture.get(), 0xC03020));
 }

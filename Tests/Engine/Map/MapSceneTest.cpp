@@ -140,7 +140,7 @@ TEST_F(MapScene, IsDrawnFromSomewhereElseToo) {
 }
 
 TEST_F(MapScene, GrassSwaysInTheWind) {
-    constexpr u32 GROUND_COVER[] = {940'051, 940'052};
+    constexpr u32 groundCover[] = {940'051, 940'052};
     const auto changes = [&](const std::string& name) {
         const Vec3 eye = {-250, -420, -170}, target = {-200, -300, -120};
         MapLoad(FileIdToName(WORLD_MAP));
@@ -157,7 +157,7 @@ TEST_F(MapScene, GrassSwaysInTheWind) {
     MapRelease();
     ModelFlushCaches();
     // White cards stand in for what is missing, and stand still.
-    for (u32 id : GROUND_COVER)
+    for (u32 id : groundCover)
         FileWrite(HandlePtr<HFile>(FileOpenInArchive(archive.get(), id, 2, ExeFileWrite)).get(), "none", 4);
     EXPECT_LT(changes("Cards"), pixels.size() / 1000);
     EXPECT_GT(std::ranges::count_if(pixels, [](u32 pixel) { return Near(pixel, 0xFFFFFFFF); }), 100);
@@ -166,7 +166,7 @@ TEST_F(MapScene, GrassSwaysInTheWind) {
 // A white world, until its files have come
 TEST_F(MapScene, WhatComesAfterTheMapIsShown) {
     struct Kind { const char* name; u32 first, end; f32 least; };
-    constexpr Kind KINDS[] = {
+    constexpr Kind kinds[] = {
         {"Ground", 911'500, 911'505, 0.3f}, {"Props", 940'041, 940'046, 0.08f}, {"Cover", 940'051, 940'053, 0.08f}};
     const Vec3 eye = {-250, -620, -290}, target = {-100, 180, -100};
     const auto differences = [&](const std::vector<u32>& other) {
@@ -178,7 +178,7 @@ TEST_F(MapScene, WhatComesAfterTheMapIsShown) {
     MapLoad(FileIdToName(WORLD_MAP));
     Show(eye, target, "Whole");
     const std::vector<u32> whole = pixels;
-    for (const Kind& kind : KINDS) {
+    for (const Kind& kind : kinds) {
         MapRelease();
         ModelFlushCaches();
         std::vector<LateFile> files;
@@ -332,15 +332,15 @@ TEST_P(MapSceneOnBoth, WaterMirrorsWhatStandsInIt) {
 }
 
 TEST_P(MapSceneOnBoth, StillWaterShowsPaintedWaves) {
-    constexpr u32 FRAMES = 64;                    // in the three seconds that the 32 pictures take
+    constexpr u32 frames = 64;                    // in the three seconds that the 32 pictures take
     const Vec3 eye = {0, -620, -290}, target = {0, 180, -140};
     Store(1, WorldWriteFlooded(125, true));
     MapLoad(FileIdToName(WORLD_MAP));
     Show(eye, target, "Waves");
     std::vector<u32> last = pixels;
     u32 changes = 0;
-    for (u32 i = 0; i < FRAMES; ++i) {
-        DrawFrame(eye, target, 3.0f / FRAMES);
+    for (u32 i = 0; i < frames; ++i) {
+        DrawFrame(eye, target, 3.0f / frames);
         Take("Map-Waves-" + std::to_string(i / 8));
         const size_t nearby = pixels.size() * 3 / 4;
         size_t others = 0;
@@ -416,23 +416,23 @@ TEST_F(MapScene, AMissingOrDamagedMapIsAnEmptyPlain) {
 
 // From the shipped landing the client works out that one can walk over its bridge.
 TEST_F(MapScene, OneWalksOverABridge) {
-    constexpr Vec2 PLACE = LANDING_BRIDGE;
+    constexpr Vec2 place = LANDING_BRIDGE;
     constexpr f32 HEIGHT = BRIDGE_HEIGHT;
     MapLoad(FileIdToName(LANDING_MAP));
-    const Vec3 eye = {PLACE.x, PLACE.y - 320, -330}, target = {PLACE.x, PLACE.y, -120};
+    const Vec3 eye = {place.x, place.y - 320, -330}, target = {place.x, place.y, -120};
     Show(eye, target, "BridgeBare");                       // until it is loaded
 
     MapPoint way[10];
-    ASSERT_EQ(MapFindPath({0, PLACE.y}, {PLACE.x, PLACE.y, 1}, 5000, way), 2u)
+    ASSERT_EQ(MapFindPath({0, place.y}, {place.x, place.y, 1}, 5000, way), 2u)
         << "over its end, then to the middle";
-    EXPECT_NEAR(way[0].x, PLACE.x + BRIDGE_HALF_LENGTH, 2);
+    EXPECT_NEAR(way[0].x, place.x + BRIDGE_HALF_LENGTH, 2);
     EXPECT_EQ(way[0].plane, 1u);
 
     struct { f32 x; f32 height; } slope[] = {{-140, 5.6f}, {-100, 27.8f}, {0, HEIGHT}, {100, 27.8f}, {140, 5.6f}};
     for (f32 radius : {0, 5})
         for (const auto& at : slope) {
             f32 z = 0;
-            EXPECT_TRUE(MapQueryAltitude({PLACE.x + at.x, PLACE.y, 1}, radius, z)) << at.x;
+            EXPECT_TRUE(MapQueryAltitude({place.x + at.x, place.y, 1}, radius, z)) << at.x;
             EXPECT_NEAR(z, WORLD_GROUND - at.height, 1.5f) << at.x << ", under feet that are " << radius << " wide";
         }
 
@@ -456,11 +456,11 @@ TEST_F(MapScene, OneWalksOverABridge) {
 }
 
 TEST_P(MapSceneOnBoth, TheSunSetsOverTheLake) {
-    constexpr u32 FOG = 0xC89468;
+    constexpr u32 fog = 0xC89468;
     MapLoad(FileIdToName(LANDING_MAP));
     Show({-500, 100, -190}, {-1500, 300, -190}, "Landing");
-    EXPECT_TRUE(Near(At(0.4f, 0), FOG)) << "the sky's foot";
-    EXPECT_LT(At(0.4f, -0.05f) >> RED, FOG >> RED) << "far water";
+    EXPECT_TRUE(Near(At(0.4f, 0), fog)) << "the sky's foot";
+    EXPECT_LT(At(0.4f, -0.05f) >> RED, fog >> RED) << "far water";
     u32 brightest = 0;
     for (f32 x = -0.4f; x < -0.2f; x += 0.01f)
         brightest = std::max(brightest, At(x, -0.29f) >> RED);

@@ -90,8 +90,8 @@ TEST_F(MapSounds, PlaysWhatIsNear) {
     const struct { f32 x; u32 sounds; } cases[] = {{-9000, 1}, {1000, 4}, {650, 3}, {5000, 2}, {5150, 2}, {5250, 1},
                                                    {9000, 1}};
     for (const auto& each : cases) {
-        constexpr u32 FADED = 1100;
-        for (u32 ms = 0; ms < FADED; ms += 100) {
+        constexpr u32 faded = 1100;
+        for (u32 ms = 0; ms < faded; ms += 100) {
             sound.Update({each.x, 0});
             TimeAdvanceSimulated(100);
             do                                // the decoder takes its own time

@@ -12,9 +12,9 @@
 // last point.
 TEST(PropOutlines, EndWithTheirProp) {
     constexpr u32 FILE = 1000;
-    constexpr u8 END = 2;
+    constexpr u8 end = 2;
     const std::vector<ModelCollisionPoint> outline = {
-        {0, 0, 0, 0, {0, 0, 0}}, {0, 0, 1, 1, {60, 0, 0}}, {0, END, 0, 0, {60, 60, 0}}};
+        {0, 0, 0, 0, {0, 0, 0}}, {0, 0, 1, 1, {60, 0, 0}}, {0, end, 0, 0, {60, 60, 0}}};
     const HandlePtr<HRiff> riff(RiffCreate(2));
     TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), MDL_OUTLINES);
     MsWrite(chunk, u32(2));

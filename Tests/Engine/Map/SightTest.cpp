@@ -102,11 +102,11 @@ TEST(Sight, AMapWithoutThingsHidesNothing) {
 // The tree leaves nothing out that stands in the way.
 TEST(Sight, AThingStandsInTheWayAloneOrAmongMany) {
     constexpr Rect RECT = {0, 0, 3072, 3072};
-    constexpr u8 SHIPPED[] = {0x54, 0x48, 0x47, 0x53, 2, 0, 0, 0, 255};
+    constexpr u8 shipped[] = {0x54, 0x48, 0x47, 0x53, 2, 0, 0, 0, 255};
     const auto make = [&](const std::vector<PropSummary>& things) {
         TArray<u8> out;
         bool isComplete = true;
-        EXPECT_TRUE(StBloat(RECT, SHIPPED, things, out, isComplete, [](const char16_t*, ModelCollisionShapes& box) {
+        EXPECT_TRUE(StBloat(RECT, shipped, things, out, isComplete, [](const char16_t*, ModelCollisionShapes& box) {
             box = {{ALWAYS}, {6}, {}};
             for (const Vec3& normal : {Vec3{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}})
                 box.planes.push_back({normal, -10});

@@ -36,14 +36,15 @@ TEST(Zone, RefusesSomeRoomAtItsInwardCorners) {
     Zone zone;
     const std::vector<Vec2> outline = {{0, 0}, {0, 900}, {300, 900}, {300, 300}, {900, 300}, {900, 0}};
     zone.SetOutline(outline);
-    constexpr f32 RADIUS = 50;
+    constexpr f32 radius = 50;
     u32 refused = 0, contained = 0;
     for (f32 x = 5; x < 900; x += 10)
         for (f32 y = 5; y < 900; y += 10) {
             bool fits = PointInPolygon({x, y}, outline);
             for (size_t i = 0; i < outline.size(); ++i)
-                fits &= MathDistSqPointSegment2d({x, y}, outline[i], outline[(i + 1) % outline.size()]) > RADIUS * RADIUS;
-            const bool isContained = zone.ContainsCircle({x, y}, RADIUS);
+                fits &=
+                    MathDistSqPointSegment2d({x, y}, outline[i], outline[(i + 1) % outline.size()]) > radius * radius;
+            const bool isContained = zone.ContainsCircle({x, y}, radius);
             EXPECT_TRUE(fits || !isContained) << x << " " << y;
             contained += isContained;
             refused += fits && !isContained;
@@ -92,8 +93,8 @@ protected:
 };
 
 TEST_F(ZnZonePop, OnlyTheGroundUnderAPlantHasToSuitIt) {
-    constexpr u8 BARE = 0x2;
-    GroundFile ground = {RECT, [](const Vec2&) { return -100.f; }, nullptr, nullptr, {0, 1}, {0, BARE}};
+    constexpr u8 bare = 0x2;
+    GroundFile ground = {RECT, [](const Vec2&) { return -100.f; }, nullptr, nullptr, {0, 1}, {0, bare}};
     const auto grows = [&](f32 bareFrom) {
         ground.texture = [=](const Vec2& at) { return u8(at.x >= bareFrom); };
         const ZnCell* cell = Grow(ground, 0);

@@ -92,7 +92,7 @@ TEST_F(CompositeScene, CharactersHaveTheLooksOfTheirWord) {
 }
 
 TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
-    constexpr u32 NO_COLOR = 57400;
+    constexpr u32 noColor = 57400;
     HModel model;
     const HandlePtr<HComposite> character(
         CompositePlayerCreate(0, COMPOSITE_HALF, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
@@ -100,18 +100,18 @@ TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
     Show({model}, "Plain");
     const std::vector<u32> plain = pixels;
     for (FigurePart part : {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet})
-        CompositePlayerSetItem(character.get(), FigureGetArmor(1, part), NO_COLOR, 0);
+        CompositePlayerSetItem(character.get(), FigureGetArmor(1, part), noColor, 0);
     Show({model}, "Armor");
     EXPECT_NE(pixels, plain);
-    CompositePlayerSetItem(character.get(), FigureGetArmor(2, FigurePart::Torso), NO_COLOR, 0);
-    CompositePlayerSetItem(character.get(), 60'000, NO_COLOR, 0);             // not for it, and no piece at all
+    CompositePlayerSetItem(character.get(), FigureGetArmor(2, FigurePart::Torso), noColor, 0);
+    CompositePlayerSetItem(character.get(), 60'000, noColor, 0);              // not for it, and no piece at all
     const std::vector<u32> armed = pixels;
     Show({model}, "Armor");
     EXPECT_EQ(pixels, armed);
-    for (u32 color : {0x1234u, NO_COLOR}) {
+    for (u32 color : {0x1234u, noColor}) {
         CompositePlayerSetItem(character.get(), FigureGetArmor(1, FigurePart::Torso), color, 0);
         Show({model}, "Dyed");
-        EXPECT_EQ(pixels == armed, color == NO_COLOR);
+        EXPECT_EQ(pixels == armed, color == noColor);
     }
     CompositePlayerReset(character.get());
     Show({model}, "Undressed");

@@ -17,7 +17,7 @@ struct FullModelNames {
 constexpr u32 FULL_MODEL_SEQUENCE = 5, FULL_MODEL_PLACE = 10;           // the first of its sequences and locations
 
 inline std::vector<u8> FullModelGeometry(bool isPart) {
-    constexpr u32 GEOSETS = 2, WALL = 0, GLOW = 1;                      // materials
+    constexpr u32 GEOSETS = 2, WALL = 0, glow = 1;                      // materials
     MdlGeometryHeader head{};
     head.version = MDL_FORMAT_VERSION;
     head.signature = head.visSignature = 1;
@@ -52,60 +52,60 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
         }
     }
 
-    constexpr u8 BOTH_SIDES = 1, KEEPS_DEPTH = 8, ADDED = 2;
-    constexpr u16 LIT = 0x2 | 0x8, VERTEX_ALPHA = 0x1000, MOVES = 0x40;
-    out.Put(std::array<u8, 8>{BOTH_SIDES, 0, 0, 0, 0, 0, 0, 1});
-    out.Put(std::array<u8, 8>{BOTH_SIDES | KEEPS_DEPTH, 0, 50, 0, 0, 0, 0, 1});
-    out.Put(std::array<u16, 2>{LIT | MOVES, LIT | VERTEX_ALPHA});
+    constexpr u8 bothSides = 1, keepsDepth = 8, added = 2;
+    constexpr u16 lit = 0x2 | 0x8, vertexAlpha = 0x1000, moves = 0x40;
+    out.Put(std::array<u8, 8>{bothSides, 0, 0, 0, 0, 0, 0, 1});
+    out.Put(std::array<u8, 8>{bothSides | keepsDepth, 0, 50, 0, 0, 0, 0, 1});
+    out.Put(std::array<u16, 2>{lit | moves, lit | vertexAlpha});
     out.Put(std::array<s8, 2>{});
     words({60, 0});                                                     // the first one's texture animation
-    out.Put(std::array<u8, 2>{0, ADDED});
+    out.Put(std::array<u8, 2>{0, added});
     out.Put(std::array<u8, 2>{});
 
     {   // The upper row of the flag is held.
-        constexpr u32 SIDE = 4;
-        constexpr f32 STEP = 8;
+        constexpr u32 side = 4;
+        constexpr f32 step = 8;
         MdlWriter cloth;
         cloth.Put(std::array<u32, 3>{1, 1, WALL});
         cloth.Put(u8(MDL_CLOTH_DOUBLE_SIDED | MDL_CLOTH_FULL_ONLY));
         cloth.Put(1.f);
         cloth.Put(std::array<u8, 3>{3, 0, 1});                          // iterations, bend springs, texture sets
-        cloth.Put(u16(SIDE * SIDE));
-        cloth.Put(std::array<u32, 3>{(SIDE - 1) * (SIDE - 1) * 6, SIDE, 1});
-        cloth.Put(std::array<u16, 4>{0, 2 * SIDE * (SIDE - 1), 0, 0});
+        cloth.Put(u16(side * side));
+        cloth.Put(std::array<u32, 3>{(side - 1) * (side - 1) * 6, side, 1});
+        cloth.Put(std::array<u16, 4>{0, 2 * side * (side - 1), 0, 0});
         cloth.Put(std::array<u32, 3>{0, 1, 0});
-        cloth.Put(std::array<u32, SIDE>{});
+        cloth.Put(std::array<u32, side>{});
         std::vector<u16> triangles, springs;
-        for (u32 y = 0; y < SIDE; ++y)
-            for (u32 x = 0; x < SIDE; ++x) {
-                const u32 at = y * SIDE + x;
-                cloth.Put(Vec3{f32(x) * STEP - 40, 10, f32(y) * STEP - 62});
-                cloth.Put(Vec2{f32(x), f32(y)} * (1.f / SIDE));
-                if (x + 1 < SIDE && y + 1 < SIDE)
-                    for (u32 corner : {0u, 1u, SIDE + 1, 0u, SIDE + 1, SIDE})
+        for (u32 y = 0; y < side; ++y)
+            for (u32 x = 0; x < side; ++x) {
+                const u32 at = y * side + x;
+                cloth.Put(Vec3{f32(x) * step - 40, 10, f32(y) * step - 62});
+                cloth.Put(Vec2{f32(x), f32(y)} * (1.f / side));
+                if (x + 1 < side && y + 1 < side)
+                    for (u32 corner : {0u, 1u, side + 1, 0u, side + 1, side})
                         triangles.push_back(u16(at + corner));
-                if (x + 1 < SIDE)
+                if (x + 1 < side)
                     springs.insert(springs.end(), {u16(at), u16(at + 1)});
-                if (y + 1 < SIDE)
-                    springs.insert(springs.end(), {u16(at), u16(at + SIDE)});
+                if (y + 1 < side)
+                    springs.insert(springs.end(), {u16(at), u16(at + side)});
             }
         cloth.PutMany(triangles);
         cloth.Put(MdlClothCollider{0, 2, {-28, 0, -45}, {0, 0, 1}, 12});
         cloth.PutMany(springs);
-        cloth.PutMany(std::vector<f32>(springs.size() / 2, STEP));
+        cloth.PutMany(std::vector<f32>(springs.size() / 2, step));
         words({u32(cloth.Size()), 1});
         out.PutBytes(cloth.bytes);
     }
     if (!isPart) {
-        out.Put(MdlLightning{0, GLOW, 0.1f, 0.2f, 20, 8, 1, 50, 1.5f, 0.2f, 1, 1});
+        out.Put(MdlLightning{0, glow, 0.1f, 0.2f, 20, 8, 1, 50, 1.5f, 0.2f, 1, 1});
         out.Put(MdlLightningSource{0, 0, 0.05f, {1, 0}, 1});
         out.Put(MdlLightningTarget{1, 2, {1, 2}});
     }
 
     for (u32 wall = 0; wall < GEOSETS; ++wall) {
-        constexpr u32 POSITION_GROUP_NORMAL_TEXTURE = 0x17;
+        constexpr u32 positionGroupNormalTexture = 0x17;
         out.Put(std::array<u16, 2>{WALL, u16(wall)});                   // the second one is a detail
-        words({6, 6, 3, 4, POSITION_GROUP_NORMAL_TEXTURE, 2, 3, 1});    // the last level is one triangle
+        words({6, 6, 3, 4, positionGroupNormalTexture, 2, 3, 1});       // the last level is one triangle
         for (u16 corner : {0, 1, 2, 0, 2, 3, 0, 1, 2})
             out.Put(corner);
         const f32 left = wall ? 2.f : -42.f;
@@ -128,7 +128,7 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
     if (!isPart) {
         words({0});
         mesh();
-        out.Put(MdlStreak{0, GLOW, MDL_NO_BONE, 0});
+        out.Put(MdlStreak{0, glow, MDL_NO_BONE, 0});
         MdlStreakSegment ribbon{};
         ribbon.locations[0] = 2;
         ribbon.locations[1] = 3;
@@ -143,7 +143,7 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
     words({2});
     out.Put(std::array{MdlTarget{MDL_TARGET_GEOSET, 1}, MdlTarget{isPart ? MDL_TARGET_GEOSET : MDL_TARGET_LIGHT, 1}});
 
-    out.Put(MdlEmitter{.flags = 1, .bone = isPart ? 2 : MDL_NO_BONE, .material = GLOW, .sizeTrackId = 70, .size = 6,
+    out.Put(MdlEmitter{.flags = 1, .bone = isPart ? 2 : MDL_NO_BONE, .material = glow, .sizeTrackId = 70, .size = 6,
                        .lifetime = {0.2f, 0.2f}, .sourceCount = 2, .planeCount = 1});
     for (u32 i : {0, 1})
         out.Put(MdlEmitterSource{.position = {f32(i) * 10, 5, 0}, .location = i, .shape = i ? 0u : 3u,
@@ -154,7 +154,7 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
 }
 
 inline std::vector<u8> FullModelDefinition(bool isForParts) {
-    constexpr u32 SECOND = u32(MDL_TICKS_PER_SECOND), SEQUENCES = 3, BONES = 3;
+    constexpr u32 second = u32(MDL_TICKS_PER_SECOND), SEQUENCES = 3, BONES = 3;
     MdlDefinitionHeader head{};
     head.version = MDL_FORMAT_VERSION;
     head.flags = isForParts ? MDL_SECTION_FOR_PARTS : MDL_SECTION_IMPOSTOR;
@@ -192,45 +192,45 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
     for (u32 i = 0; i < BONES; ++i) {
         const bool isArm = i == 1, isScaled = i == 2;
         out.Put(std::array<u16, 3>{2, u16(isArm ? 2 : 0), u16(isScaled ? 2 : 0)});
-        words({0, SECOND});
+        words({0, second});
         out.Put(std::array{Vec3{}, Vec3{0, 0, -2}});
         if (isArm) {
-            words({0, SECOND});
+            words({0, second});
             out.Put(std::array{MdlRotation{}, MdlRotation{0, 1, 0, 0.02f}});
         }
         if (isScaled) {
-            words({0, SECOND});
+            words({0, second});
             out.Put(std::array{Vec3{1, 1, 1}, Vec3{1.2f, 1, 1}});
         }
     }
 
     for (u32 group : {0, 1})
-        words({group, 2, 1, 0, SECOND / 2});
-    words({SECOND / 10, SECOND / 5});                                   // events, and what they are
+        words({group, 2, 1, 0, second / 2});
+    words({second / 10, second / 5});                                   // events, and what they are
     out.Put(std::array<u8, 2>{1, 2});
     for (u32 i = 0; i < SEQUENCES; ++i) {
         out.Put(u8(0));
-        words({FULL_MODEL_SEQUENCE + i, 0, SECOND});
+        words({FULL_MODEL_SEQUENCE + i, 0, second});
         out.Put(std::array<u8, 2>{0, u8(i ? 0 : 2)});
-        words({i == 1 ? SECOND / 5 : 0, 0});
+        words({i == 1 ? second / 5 : 0, 0});
     }
     words({0, FULL_MODEL_SEQUENCE + 1, 0, 2, 1, 3});                    // as a layer it moves two bones
 
-    constexpr u32 NO_SEQUENCE = 0x10000;
-    words({0, NO_SEQUENCE});
-    for (u32 ticks : {SECOND / 10, 0u}) {
+    constexpr u32 noSequence = 0x10000;
+    words({0, noSequence});
+    for (u32 ticks : {second / 10, 0u}) {
         words({ticks, 0, 0});
         out.Put(std::array<s16, 3>{0, 10, -30});
     }
     words({0, 0, 9});
 
-    constexpr u32 RUNS_WITH_CLOCK = MDL_TEXANIM_CLOCK;
-    words({0, 0, 0, RUNS_WITH_CLOCK, 60});
+    constexpr u32 runsWithClock = MDL_TEXANIM_CLOCK;
+    words({0, 0, 0, runsWithClock, 60});
     out.Put(std::array<u16, 2>{2, 0});
-    words({0, SECOND});
+    words({0, second});
     out.Put(std::array{Vec3{}, Vec3{1, 0, 0}});
-    words({50, 2, 0, SECOND, 0xFFFF8020, 0x80FFFF40});
-    words({70, 2, 0, SECOND});
+    words({50, 2, 0, second, 0xFFFF8020, 0x80FFFF40});
+    words({70, 2, 0, second});
     out.Put(std::array{6.f, 2.f});
     words({71, 1, 0});
     out.Put(1.f);
@@ -246,8 +246,8 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
 // A chunk that is empty is left out.
 inline std::vector<u8> FullModelFile(const std::vector<u8>& geometry, const std::vector<u8>& definition,
                                      const FullModelNames& names) {
-    constexpr u32 CONTAINER_VERSION = 2;
-    const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
+    constexpr u32 containerVersion = 2;
+    const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
     const auto put = [&](MdlChunk id, const std::vector<u8>& bytes) {
         if (bytes.empty())
             return;

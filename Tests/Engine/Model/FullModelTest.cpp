@@ -43,15 +43,15 @@ protected:
     }
 
     void DrawFor(HModel model, f32 seconds, const char* name = nullptr) {
-        constexpr f32 FRAME = 1 / 60.f;
-        for (f32 passed = 0; passed < seconds; passed += FRAME) {
-            ModelAdvanceTime(FRAME);
+        constexpr f32 frame = 1 / 60.f;
+        for (f32 passed = 0; passed < seconds; passed += frame) {
+            ModelAdvanceTime(frame);
             std::vector<HGrModel> list;
-            ModelRender(model, &list, FRAME, 0);
+            ModelRender(model, &list, frame, 0);
             Begin();
             GrModelsCaptureView(u32(list.size()), list.data());
             GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-            if (!name || passed + FRAME < seconds)
+            if (!name || passed + frame < seconds)
                 GrDevEndScene(nullptr);
         }
         if (name)
@@ -158,14 +158,14 @@ TEST_F(FullModel, AFigureKeepsItsEffectWhenItIsDressedAnew) {
 
 // Whoever names a place that the skeleton doesn't have is left out, and the rest of the model is drawn.
 TEST_F(FullModel, AnEffectWithoutAPlaceCostsOnlyItself) {
-    constexpr u32 GLOW = 1, NOWHERE = 77;
+    constexpr u32 glow = 1, nowhere = 77;
     const auto bits = [](f32 value) { return std::bit_cast<u32>(value); };
     const struct { const char* what; std::vector<u32> words, damaged; u32 part; bool isDrawn; } cases[] = {
-        {"ribbon's material", {0, GLOW, MDL_NO_BONE, 0}, {0, NOWHERE, MDL_NO_BONE, 0}, RIBBON, true},
-        {"ribbon's edge", {0, 0, 2, 3}, {0, 0, 2, NOWHERE}, RIBBON, false},
-        {"bolt's end", {1, 2, bits(1), bits(2)}, {NOWHERE, 2, bits(1), bits(2)}, BOLTS, false},
+        {"ribbon's material", {0, glow, MDL_NO_BONE, 0}, {0, nowhere, MDL_NO_BONE, 0}, RIBBON, true},
+        {"ribbon's edge", {0, 0, 2, 3}, {0, 0, 2, nowhere}, RIBBON, false},
+        {"bolt's end", {1, 2, bits(1), bits(2)}, {nowhere, 2, bits(1), bits(2)}, BOLTS, false},
         {"what stands behind a source's place", {bits(5), 0, 0, 3}, {bits(5), 0, 0x12300, 3}, SPARKS, true},
-        {"source", {bits(5), 0, 0, 3}, {bits(5), 0, NOWHERE, 3}, SPARKS, true},             // there is another one
+        {"source", {bits(5), 0, 0, 3}, {bits(5), 0, nowhere, 3}, SPARKS, true},             // there is another one
         {"particles' size", {70, bits(6)}, {70, bits(-6)}, SPARKS, false},
     };
     for (const auto& c : cases) {
@@ -195,8 +195,8 @@ TEST_F(FullModel, NoDamageEndsTheProgram) {
     }
     CRandomLcg random(1);
     u32 used = 0;
-    constexpr u32 COPIES = 80;
-    for (u32 copy = 0; copy < COPIES; ++copy) {
+    constexpr u32 copies = 80;
+    for (u32 copy = 0; copy < copies; ++copy) {
         std::vector<u8> chunks[] = {geometry, definition};
         std::vector<u8>& chunk = chunks[copy % 2];
         chunk[random.NextRange(4, u32(chunk.size()) - 1)] = u8(copy % 3 ? random.NextRange(0, 4) : random.NextU32());
@@ -208,7 +208,7 @@ TEST_F(FullModel, NoDamageEndsTheProgram) {
         used += ModelIsLoaded(model.get());
         ModelFlushCaches();
     }
-    EXPECT_GT(used, COPIES / 3);
-    EXPECT_LT(used, COPIES);
+    EXPECT_GT(used, copies / 3);
+    EXPECT_LT(used, copies);
     ImpostorSystemShutdown();
 }

@@ -53,8 +53,8 @@ TEST(MdlDamage, NoByteOfAFileEndsTheProgram) {
     for (const auto& c : cases) {
         ASSERT_TRUE(c.read(c.chunk)) << c.name;
         u32 refused = 0;
-        constexpr u32 TRIES = 60;
-        for (u32 i = 0; i < TRIES; ++i) {
+        constexpr u32 tries = 60;
+        for (u32 i = 0; i < tries; ++i) {
             std::vector<u8> damaged = c.chunk;
             // Most of a chunk is coordinates; what can do harm stands in its first part.
             for (u32 k = 0; k < 3; ++k)
@@ -63,6 +63,6 @@ TEST(MdlDamage, NoByteOfAFileEndsTheProgram) {
                 damaged.resize(random.NextRange(1, u32(damaged.size()) - 1));
             refused += !c.read(damaged);
         }
-        EXPECT_GT(refused, TRIES / 4) << c.name;
+        EXPECT_GT(refused, tries / 4) << c.name;
     }
 }

@@ -50,9 +50,9 @@ Mesh MakeSheet(u32 columns, u32 rows, Shape shape) {
     return mesh;
 }
 Vec3 Ball(const Vec2& uv) {
-    constexpr f32 PI = std::numbers::pi_v<f32>, RADIUS = 50;
-    const f32 around = 2 * PI * uv.x, down = PI * uv.y;
-    return Vec3{std::sin(down) * std::cos(around), std::sin(down) * std::sin(around), std::cos(down)} * RADIUS;
+    constexpr f32 pi = std::numbers::pi_v<f32>, radius = 50;
+    const f32 around = 2 * pi * uv.x, down = pi * uv.y;
+    return Vec3{std::sin(down) * std::cos(around), std::sin(down) * std::sin(around), std::cos(down)} * radius;
 }
 Vec3 Flat(const Vec2& uv) { return {uv.x * 100, uv.y * 100, 0}; }
 

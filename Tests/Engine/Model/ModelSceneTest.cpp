@@ -430,14 +430,14 @@ TEST_F(ModelScene, WhoeverIsTurnedAndTiltedLooksWhereHeShould) {
 
 // Its opaque look, blended with what stands behind
 TEST_F(ModelScene, WhatHasSeveralLayersFadesToo) {
-    constexpr u32 ADDED = 3, UNDER_ALPHA = 5, BLENDED = 7, MODULATED = 13, GROUND = 0x203040;
+    constexpr u32 added = 3, underAlpha = 5, blended = 7, modulated = 13, ground = 0x203040;
     const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_BOTH).geometry;
     const MdlStage first = geometry->stages.at(0);
     ASSERT_NE(first.flags, 0u) << "it is lit";
     geometry->materials.at(0).kind = 1;
     geometry->materials[0].stageCount = 2;
     const struct { u32 op; bool isLit; } cases[] = {
-        {ADDED, false}, {UNDER_ALPHA, false}, {BLENDED, false}, {BLENDED, true}, {MODULATED, true}};
+        {added, false}, {underAlpha, false}, {blended, false}, {blended, true}, {modulated, true}};
     for (const auto& c : cases) {
         geometry->stages = {first, first};
         geometry->stages[1].op = c.op;
@@ -449,8 +449,8 @@ TEST_F(ModelScene, WhatHasSeveralLayersFadesToo) {
         Show(stone.get(), 0, "Layers-Faded");
         u32 expected = 0;
         for (u32 shift : {0, 8, 16})
-            expected |= ((opaque >> shift & 0xFF) + (GROUND >> shift & 0xFF)) / 2 << shift;
-        EXPECT_FALSE(Near(opaque, GROUND));
+            expected |= ((opaque >> shift & 0xFF) + (ground >> shift & 0xFF)) / 2 << shift;
+        EXPECT_FALSE(Near(opaque, ground));
         EXPECT_TRUE(Near(At(0, -0.2f), expected)) << "operation " << c.op << ", lit " << c.isLit;
         MdlMaterialCacheFlush();
     }

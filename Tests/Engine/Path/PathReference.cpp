@@ -118,7 +118,7 @@ private:
 
     // Moves to the side through which the way leads out, or as far as the distance reaches.
     Side Leave(Side before) {
-        constexpr f32 LOOSE = 0.001f, TIED = 0.01f;
+        constexpr f32 loose = 0.001f, tied = 0.01f;
         const Trapezoid& t = m_paths.At(m_place);
         const Side sides[] = {m_direction.y > 0 ? TOP : BOTTOM, LEFT, RIGHT};
         f32 best = -INFINITY, leastMiss = INFINITY, missed = 0;
@@ -133,9 +133,9 @@ private:
                 nearest = side;
                 missed = meeting->t;
             }
-            if (meeting->s < -LOOSE || meeting->s > 1 + LOOSE || meeting->t < best - TIED)
+            if (meeting->s < -loose || meeting->s > 1 + loose || meeting->t < best - tied)
                 continue;
-            if (meeting->t > best + TIED) {
+            if (meeting->t > best + tied) {
                 best = meeting->t;
                 ties.clear();
             }
@@ -165,7 +165,7 @@ private:
 
     // Of the sides that meet at the corner, the one that runs the most along the way
     Side AtCorner(const Trapezoid& t, const std::vector<Side>& ties, Side before) const {
-        constexpr f32 SAME = 0.01f;
+        constexpr f32 same = 0.01f;
         const bool isTop = std::fabs(t.top - m_at.y) < std::fabs(t.bottom - m_at.y);
         const f32 left = isTop ? t.topLeft : t.bottomLeft, right = isTop ? t.topRight : t.bottomRight;
         const Vec2 corner = {std::fabs(left - m_at.x) < std::fabs(right - m_at.x) ? left : right, isTop ? t.top : t.bottom};
@@ -176,7 +176,7 @@ private:
                 continue;
             const Line line = SideOf(t, side);
             const bool isAtCorner =
-                std::fabs(line.from.x - corner.x) <= SAME && std::fabs(line.from.y - corner.y) <= SAME;
+                std::fabs(line.from.x - corner.x) <= same && std::fabs(line.from.y - corner.y) <= same;
             const Vec2 along = Vec2Normalize(line.to - line.from) * (isAtCorner ? 1.0f : -1.0f);
             if (const f32 dot = Vec2Dot(along, m_direction); dot > most) {
                 most = dot;
@@ -211,13 +211,13 @@ private:
     }
 
     bool CrossSlanted(Side exit) {
-        constexpr f32 LOOSE = 0.01f;
+        constexpr f32 loose = 0.01f;
         const Trapezoid& t = m_paths.At(m_place);
         for (const Place& next : m_paths.Beyond(m_place, exit == LEFT ? t.leftPortal : t.rightPortal)) {
             const Line line = SideOf(m_paths.At(next), OppositeOf(exit));
             const Vec2 along = line.to - line.from;
             const f32 s = Vec2Dot(m_at - line.from, along) / Vec2LengthSq(along);
-            if (s >= -LOOSE && s <= 1 + LOOSE) {
+            if (s >= -loose && s <= 1 + loose) {
                 m_place = next;
                 Write();
                 return true;
@@ -311,11 +311,11 @@ private:
     }
 
     std::optional<Piece> FindSlanted(Place& place, Side& side, bool isBack) const {
-        constexpr f32 SAME = 0.01f;
+        constexpr f32 same = 0.01f;
         const Trapezoid& t = m_paths.At(place);
         const Line line = SideOf(t, side);
         const auto isAt = [&](const Vec2& p) {
-            return std::fabs(p.x - m_at.x) <= SAME && std::fabs(p.y - m_at.y) <= SAME;
+            return std::fabs(p.x - m_at.x) <= same && std::fabs(p.y - m_at.y) <= same;
         };
         if (!isAt(line.from) && !isAt(line.to)) {
             side = (side == LEFT) == isBack ? TOP : BOTTOM;

@@ -248,13 +248,13 @@ TEST_F(PathFinding, AnyOutlinesGiveSoundPlanes) {
 // Whoever ends up elsewhere than on the server is pulled back by it. Only a walk that just grazes a corner may end on its
 // other side, by rounding.
 TEST_F(PathFinding, LeadsWhereTheServersWalk) {
-    constexpr u32 WORLDS = 40, EACH = 100;
-    constexpr f32 SAME = 1;
+    constexpr u32 worlds = 40, each = 100;
+    constexpr f32 same = 1;
     const auto isSame = [](const MapPoint& a, const MapPoint& b) {
-        return Vec2Length(a.Flat() - b.Flat()) < SAME && a.plane == b.plane;
+        return Vec2Length(a.Flat() - b.Flat()) < same && a.plane == b.plane;
     };
     u32 walksElsewhere = 0;
-    for (u32 seed = 1; seed <= WORLDS; ++seed) {
+    for (u32 seed = 1; seed <= worlds; ++seed) {
         CRandomLcg random(seed * 104'729);
         const auto any = [&](f32 most) { return (random.NextFloat() * 2 - 1) * most; };
         collision = {};
@@ -275,7 +275,7 @@ TEST_F(PathFinding, LeadsWhereTheServersWalk) {
                     servers.Locate(p))
                     return p;
         };
-        for (u32 i = 0; i < EACH; ++i) {
+        for (u32 i = 0; i < each; ++i) {
             const MapPoint from = anywhere(), to = anywhere();
             const Vec2 way = Vec2Normalize({any(1), any(1)}) * 1000;
             const Corners walk = Walk(from, way, false);
@@ -285,13 +285,13 @@ TEST_F(PathFinding, LeadsWhereTheServersWalk) {
             Corners route = Route(from, to), theirRoute = servers.Route(from, to, 1e5f);
             for (Corners* corners : {&route, &theirRoute})      // of a seam and a corner at one spot the later one counts
                 for (size_t c = corners->size(); c-- > 1;)
-                    if (Vec2Length((*corners)[c].Flat() - (*corners)[c - 1].Flat()) < SAME)
+                    if (Vec2Length((*corners)[c].Flat() - (*corners)[c - 1].Flat()) < same)
                         corners->erase(corners->begin() + ptrdiff_t(c - 1));
             EXPECT_TRUE(Are(route, theirRoute)) << seed << ": from " << from.x << ", " << from.y << " to " << to.x
                                                 << ", " << to.y;
         }
     }
-    EXPECT_LT(walksElsewhere * 1000, WORLDS * EACH);
+    EXPECT_LT(walksElsewhere * 1000, worlds * each);
 }
 
 TEST_F(PathFinding, WhatStandsInASeamClosesItBelow) {

@@ -18,9 +18,9 @@
 
 namespace {
 
-constexpr u32 kRate = 44100;
-constexpr f64 kLevel = 16384;           // of the tones
-constexpr s32 kNoise = 2;               // the mixer's own
+constexpr u32 RATE = 44100;
+constexpr f64 LEVEL = 16384;            // of the tones
+constexpr s32 NOISE = 2;                // the mixer's own
 
 struct Heard { s32 left = 0, right = 0; };
 
@@ -90,8 +90,8 @@ protected:
         for (u32 passed = 0; passed < ms; passed += 10) {
             TimeAdvanceSimulated(10);
             SndUpdate();
-            s16 samples[kRate / 100][2];
-            SndDevRender(samples[0], kRate / 100);
+            s16 samples[RATE / 100][2];
+            SndDevRender(samples[0], RATE / 100);
             for (const auto& sample : samples) {
                 heard.left = std::max(heard.left, std::abs(s32(sample[0])));
                 heard.right = std::max(heard.right, std::abs(s32(sample[1])));
@@ -120,8 +120,8 @@ protected:
 
 TEST_F(Snd, AFileIsHeardAtItsLevelAndForItsTime) {
     struct { const char16_t* file; u32 flags; f32 channelVolume, volume; f64 level; } cases[] = {
-        {u"mono.mp3", SND_UI, 1, 1, kLevel},          {u"stereo.mp3", SND_UI, 1, 1, kLevel},
-        {u"mono.mp3", SND_EFFECT, 0.5f, 1, kLevel / 2}, {u"mono.mp3", SND_DIALOG, 0.5f, 0.5f, kLevel / 4},
+        {u"mono.mp3", SND_UI, 1, 1, LEVEL},          {u"stereo.mp3", SND_UI, 1, 1, LEVEL},
+        {u"mono.mp3", SND_EFFECT, 0.5f, 1, LEVEL / 2}, {u"mono.mp3", SND_DIALOG, 0.5f, 0.5f, LEVEL / 4},
         {u"mono.mp3", SND_DIALOG, 0, 1, 0},
     };
     for (const auto& c : cases) {
@@ -136,7 +136,7 @@ TEST_F(Snd, AFileIsHeardAtItsLevelAndForItsTime) {
         EXPECT_NEAR(heard.right, heard.left, 20);
         Listen(200);
         EXPECT_FALSE(SndIsPlaying(sound));
-        EXPECT_LE(Listen(50).left, kNoise);
+        EXPECT_LE(Listen(50).left, NOISE);
         HandleClose(sound);
     }
 }
@@ -148,7 +148,7 @@ TEST_F(Snd, AHandleOwnsALoopButNotASoundThatEnds) {
         Listen(50);
         HandleClose(sound);
         Listen(10);
-        EXPECT_NEAR(Listen(20).left, loops ? 0 : kLevel, kLevel * 0.1);
+        EXPECT_NEAR(Listen(20).left, loops ? 0 : LEVEL, LEVEL * 0.1);
         Listen(200);
     }
 }
@@ -163,7 +163,7 @@ TEST_F(Snd, AStoppedSoundFades) {
     EXPECT_GT(Listen(150).left, 100);
     HostSleep(400);                     // the fade keeps the decoder's time
     Listen(20);
-    EXPECT_LE(Listen(150).left, kNoise);
+    EXPECT_LE(Listen(150).left, NOISE);
     HandleClose(sound);
 }
 
@@ -210,7 +210,7 @@ TEST_F(Snd, ALongFileIsStreamedToItsEnd) {
         EXPECT_EQ(SndGetStat(SND_STAT_STREAMS), 1u);
         u32 heardMs = 0, passed = 0;
         for (; SndIsPlaying(sound) && passed < 20'000; passed += 50)
-            heardMs += ListenOn(passed, 50) > kLevel / 2 ? 50 : 0;
+            heardMs += ListenOn(passed, 50) > LEVEL / 2 ? 50 : 0;
         EXPECT_GE(heardMs, c.ms - 50) << c.copies;
         EXPECT_LE(heardMs, c.ms * 5 / 4 + 100);
         EXPECT_LT(passed, 15'000u);
@@ -239,7 +239,7 @@ TEST_F(Snd, ANewTrackTakesThePlaceOfTheOld) {
     SndPlayRecord record;
     const HMusic first = SndMusicPlay(Name(u"low.mp3").c_str(), record);
     Decode();
-    EXPECT_GT(Listen(300).left, kLevel / 2);
+    EXPECT_GT(Listen(300).left, LEVEL / 2);
     const HMusic second = SndMusicPlay(Name(u"low.mp3").c_str(), record);
     const HMusic third = SndMusicPlay(Name(u"low.mp3").c_str(), record);
     Listen(200);
@@ -247,11 +247,11 @@ TEST_F(Snd, ANewTrackTakesThePlaceOfTheOld) {
     EXPECT_FALSE(SndMusicIsPlaying(first));
     EXPECT_FALSE(SndMusicIsPlaying(second));
     EXPECT_TRUE(SndMusicIsPlaying(third));
-    EXPECT_GT(Listen(300).left, kLevel / 2);
+    EXPECT_GT(Listen(300).left, LEVEL / 2);
     HandleClose(third);
     HostSleep(100);
     Listen(50);
-    EXPECT_LE(Listen(100).left, kNoise);
+    EXPECT_LE(Listen(100).left, NOISE);
     HandleClose(first);
     HandleClose(second);
 }
@@ -289,12 +289,12 @@ TEST_F(Snd, WhatAScriptPlaysLaterIsAsSoftAsIt) {
     folder.Write("twice.snd", Script(std::u16string_view(u"mono.mp3\0", 9), code));
     const HSound sound = SndPlay(Name(u"twice.snd").c_str(), SND_EFFECT);
     Decode();
-    EXPECT_GT(Listen(300).left, kLevel / 2);
+    EXPECT_GT(Listen(300).left, LEVEL / 2);
     SndSetVolume(sound, 0.1f);
-    EXPECT_LE(Listen(150).left, kNoise);
+    EXPECT_LE(Listen(150).left, NOISE);
     Listen(50);
     Decode();
-    EXPECT_NEAR(Listen(150).left, kLevel / 10, kLevel / 50);
+    EXPECT_NEAR(Listen(150).left, LEVEL / 10, LEVEL / 50);
     HandleClose(sound);
 }
 
@@ -310,7 +310,7 @@ TEST_F(Snd, AScriptsMusicGoesOnWhenItPlaysASound) {
         Listen(200);
         Decode();
     }
-    EXPECT_GT(Listen(300).left, kLevel / 2) << "the sound is long over";
+    EXPECT_GT(Listen(300).left, LEVEL / 2) << "the sound is long over";
     HandleClose(sound);
 }
 
@@ -338,8 +338,8 @@ TEST_F(Snd, ALoopThatOneComesBackToHasKeptItsPitch) {
     const HSound sound = SndPlayEx(Name(u"mono.mp3").c_str(), record);
     Decode();
     const auto countWaves = [&] {                 // in a second; silence isn't quite still
-        std::vector<std::array<s16, 2>> samples(kRate);
-        SndDevRender(samples[0].data(), kRate);
+        std::vector<std::array<s16, 2>> samples(RATE);
+        SndDevRender(samples[0].data(), RATE);
         u32 waves = 0;
         bool isUp = false;
         for (const auto& sample : samples)
@@ -350,7 +350,7 @@ TEST_F(Snd, ALoopThatOneComesBackToHasKeptItsPitch) {
     Listen(300);
     const u32 low = countWaves();
     SndSetListener({0, 1e7f, 0}, {0, 1, 0});
-    EXPECT_LE((Listen(300), Listen(100).left), kNoise);
+    EXPECT_LE((Listen(300), Listen(100).left), NOISE);
     SndSetListener({0, 0, 0}, {0, 1, 0});
     Listen(300);
     EXPECT_NEAR(countWaves(), low, low / 10);
@@ -384,7 +384,7 @@ TEST_F(Snd, CategoriesLimitAndLowerTheirSounds) {
     EXPECT_TRUE(SndIsPlaying(sounds[0]) && SndIsPlaying(sounds[1]));
     EXPECT_FALSE(SndIsPlaying(sounds[2]));
     Listen(50);
-    EXPECT_NEAR(Listen(50).left, kLevel, kLevel * 0.1);      // two at half the level
+    EXPECT_NEAR(Listen(50).left, LEVEL, LEVEL * 0.1);        // two at half the level
     for (HSound sound : sounds)
         HandleClose(sound);
 }
@@ -409,7 +409,7 @@ TEST_F(Snd, APlaceThatAScriptNamesEchoes) {
         EXPECT_EQ(SndGetStat(SND_STAT_SCRIPTS), 1u);
         const HSound sound = SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT, {0, 100, 0}, 0);
         Decode();
-        EXPECT_GT(Listen(150).left, kLevel / 2);
+        EXPECT_GT(Listen(150).left, LEVEL / 2);
         Listen(150);
         EXPECT_FALSE(SndIsPlaying(sound));
         const s32 tail = Listen(100).right;       // where it comes from unless the file says otherwise
@@ -429,15 +429,15 @@ TEST_F(Snd, WhatAScriptPlaysStopsWithAFade) {
     Decode();
     Listen(50);
     Decode();
-    EXPECT_GT(Listen(300).left, kLevel / 2);
+    EXPECT_GT(Listen(300).left, LEVEL / 2);
     SndStopAll(2000);
     HostSleep(600);                     // a busy machine may make more of it
     const s32 heard = Listen(150).left;
     EXPECT_GT(heard, 2000);
-    EXPECT_LT(heard, kLevel);
+    EXPECT_LT(heard, LEVEL);
     HostSleep(1600);
     Listen(20);
-    EXPECT_LE(Listen(150).left, kNoise);
+    EXPECT_LE(Listen(150).left, NOISE);
 }
 
 TEST_F(Snd, WhatLastsBeginsAgainOnANewOutput) {
@@ -455,11 +455,11 @@ TEST_F(Snd, WhatLastsBeginsAgainOnANewOutput) {
             Decode();
             Listen(50);
             Decode();
-            EXPECT_GT(Listen(300).left, kLevel / 2) << c.flags;
+            EXPECT_GT(Listen(300).left, LEVEL / 2) << c.flags;
             SndSetForceStereo(isStereo);
         }
         HandleClose(bed);
-        EXPECT_LE(Listen(100).left, kNoise) << c.flags;
+        EXPECT_LE(Listen(100).left, NOISE) << c.flags;
     }
 }
 
@@ -472,7 +472,7 @@ TEST_F(Snd, EchoesThatFadeLowerNoSoundWithoutThem) {
     const HSound sound = SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT, {0, 100, 0}, 0);
     Decode();
     Listen(30);
-    EXPECT_GT(Listen(50).left, kLevel / 2);
+    EXPECT_GT(Listen(50).left, LEVEL / 2);
     HandleClose(sound);
 }
 
@@ -508,7 +508,7 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
         SndSetChannelVolume(c.flags, 0);
         const HSound silent = SndPlay(FileIdToName(c.file), c.flags);
         Decode();
-        EXPECT_LE(Listen(500).left, kNoise) << c.file;
+        EXPECT_LE(Listen(500).left, NOISE) << c.file;
         HandleClose(silent);
         SndStopAll(0);
         Listen(200);                    // the least pause between two tracks
@@ -526,7 +526,7 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     EXPECT_GT(pause, 5'000u);
     EXPECT_LT(pause, 15'000u);
     SndStopAll(0);
-    EXPECT_LE(Listen(1000).left, kNoise);
+    EXPECT_LE(Listen(1000).left, NOISE);
 
     const HSound meadow = SndPlay(FileIdToName(SOUND_MEADOW), SND_BACKGROUND);
     s32 wind = 32767, bird = 0;
@@ -539,7 +539,7 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     EXPECT_GT(bird, wind * 3 / 2);
     SndSetChannelVolume(SND_BACKGROUND, 0);
     Listen(100);
-    EXPECT_LE(Listen(500).left, kNoise);
+    EXPECT_LE(Listen(500).left, NOISE);
     HandleClose(meadow);
 }
 

@@ -103,23 +103,23 @@ TEST_P(Direct3DBlocks, EveryFormatReadsAsItsName) {
 
 // Any blocks look the same both ways.
 TEST(Direct3D, UnpackedBlocksLookAsTheDriverReadsThem) {
-    constexpr u32 EDGE = 64;
+    constexpr u32 edge = 64;
     std::mt19937 random(1);
     for (const D3DFORMAT format : {D3DFMT_DXT1, D3DFMT_DXT3, D3DFMT_DXT5}) {
-        std::vector<u8> blocks(EDGE * EDGE / (format == D3DFMT_DXT1 ? 2 : 1));
+        std::vector<u8> blocks(edge * edge / (format == D3DFMT_DXT1 ? 2 : 1));
         for (u8& byte : blocks)
             byte = u8(random());
         Picture pictures[2];
         for (const bool keeps : {false, true}) {
             const bool before = HostD3dKeepBlocks(keeps);
-            Scene scene(EDGE, EDGE);
-            const auto texture = scene.Texture(EDGE, EDGE, format, blocks.data(), blocks.size());
-            Copy(scene, texture, EDGE, EDGE);
+            Scene scene(edge, edge);
+            const auto texture = scene.Texture(edge, edge, format, blocks.data(), blocks.size());
+            Copy(scene, texture, edge, edge);
             pictures[keeps] = scene.Read("blocks");
             HostD3dKeepBlocks(before);
         }
-        for (u32 i = 0; i < EDGE * EDGE; ++i)
-            ASSERT_TRUE(Near(pictures[0].At(i % EDGE, i / EDGE), pictures[1].At(i % EDGE, i / EDGE), 1))
+        for (u32 i = 0; i < edge * edge; ++i)
+            ASSERT_TRUE(Near(pictures[0].At(i % edge, i / edge), pictures[1].At(i % edge, i / edge), 1))
                 << i << " of format " << std::hex << format;
     }
 }

@@ -66,10 +66,10 @@ protected:
             AgentViewSetAutoTargetNear(false);
             AgentViewCharSetAttackTiming(OWN, 2, 1);
             AgentViewCharPoolMax(OWN, AG_POOL_HEALTH, 500);
-            constexpr struct { u32 item, model, type; } ITEMS[] = {
+            constexpr struct { u32 item, model, type; } items[] = {
                 {SWORD, THING_SWORD, WEAPON_SWORD}, {SHIELD, THING_SHIELD, WEAPON_SHIELD}, {BOW, THING_BOW, WEAPON_BOW},
                 {BAG, THING_BAG, 3}};
-            for (const auto& row : ITEMS)
+            for (const auto& row : items)
                 ItCliOnItem(row.item, row.model, row.type, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
         });
         Pass(0.1f);
@@ -89,9 +89,9 @@ protected:
             player.net.Pass(20);
     }
     void AddFoe(u32 agent, Vec2 place, u32 figure = FIGURE_VILLAGER_FILE) {
-        constexpr u32 NAME = 100'901;
+        constexpr u32 name = 100'901;
         player.AtGameServer([&](ServerLink& link) {
-            ServerAddCharacter(link, {agent, NAME, figure, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
+            ServerAddCharacter(link, {agent, name, figure, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
         });
         Pass(0.1f);
     }
@@ -169,10 +169,10 @@ TEST_F(Figures, AnArrowHurtsWhenItArrives) {
 }
 
 TEST_F(Figures, ASkillIsCastOrBrokenOff) {
-    constexpr u32 SKILL = 100;
+    constexpr u32 skill = 100;
     const auto cast = [] {
         AgentViewCharActivationOverride(OWN, 1);
-        AgentViewCharSkillUse(OWN, 0, SKILL);
+        AgentViewCharSkillUse(OWN, 0, skill);
     };
     Do(cast);
     Do([] { AgentViewCharSkillHit22(OWN); });
@@ -244,9 +244,9 @@ TEST_F(Figures, ItRunsWhileItsAgentMoves) {
 }
 
 TEST_F(Figures, NonsenseFromAServerStopsNothing) {
-    constexpr f32 NOT_A_NUMBER = std::numeric_limits<f32>::quiet_NaN();
+    constexpr f32 notANumber = std::numeric_limits<f32>::quiet_NaN();
     Do([] {
-        for (f32 bad : {NOT_A_NUMBER, NEVER, -NEVER, 1e30f}) {
+        for (f32 bad : {notANumber, NEVER, -NEVER, 1e30f}) {
             AgentViewCharSetAttackTiming(OWN, bad, 1);
             AgentViewCharDamage(OWN, FOE, bad, 0, 0);
             AgentViewCharPoolRate(OWN, AG_POOL_HEALTH, bad);
@@ -288,29 +288,29 @@ TEST_F(Figures, ReportsComeInAnyOrder) {
     using One = void (*)(u32);
     using Two = void (*)(u32, u32);
     using Three = void (*)(u32, u32, u32);
-    constexpr One PLAIN[] = {
+    constexpr One plain[] = {
         AgentViewCharHitTimed, AgentViewCharReleaseTimed, AgentViewCharCancelAttack, AgentViewMarkSecondAttack,
         AgentViewCharSkillHit17, AgentViewCharSkillHit18, AgentViewCharSkillHit22, AgentViewCharSkillInterrupted,
         AgentViewCharSkillFinished, AgentViewCharShake, AgentViewCharHideMarker, AgentViewCharClearComposite,
         AgentViewCharRedress, AgentViewCharCompositeChanged, AgentViewCharRestartState, AgentViewGadgetLaunch,
         AgentViewItemRefresh, AgentViewSelect, AgentViewSetHighlightTarget, AgentViewCharRefreshPartyFlag};
-    constexpr Two WITH_NUMBER[] = {
+    constexpr Two withNumber[] = {
         AgentViewCharLevelUp, AgentViewCharSetTeamColor, AgentViewCharSetPose, AgentViewCharSetGlow,
         AgentViewCharSetGuildIndex, AgentViewCharReaction, AgentViewCharShowMarker, AgentViewCharStatusByte,
         AgentViewCharUnequip, AgentViewGadgetActivate, AgentViewGadgetDeactivate, AgentViewGadgetSetTint,
         AgentViewGadgetSetEmblem};
-    constexpr Three WITH_OTHER[] = {AgentViewCharAttack, AgentViewCharSkillActivate, AgentViewCharSkillUse,
+    constexpr Three withOther[] = {AgentViewCharAttack, AgentViewCharSkillActivate, AgentViewCharSkillUse,
                                     AgentViewCharHitKind, AgentViewCharAttachGhost};
-    constexpr Three WITH_TWO[] = {AgentViewCharSetProfessions, AgentViewCharFloatingNumber, AgentViewCharProjectileHit,
+    constexpr Three withTwo[] = {AgentViewCharSetProfessions, AgentViewCharFloatingNumber, AgentViewCharProjectileHit,
                                   AgentViewGadgetProjectileHit};
-    constexpr Three WITH_NAME[] = {AgentViewCharGesture, AgentViewCharGradedSequence7, AgentViewCharGradedSequence8};
+    constexpr Three withName[] = {AgentViewCharGesture, AgentViewCharGradedSequence7, AgentViewCharGradedSequence8};
     const auto report = [&](u32 agent) {
         switch (below(28)) {
-        case 0 ... 4: return PLAIN[below(std::size(PLAIN))](agent);
-        case 5 ... 7: return WITH_NUMBER[below(std::size(WITH_NUMBER))](agent, number());
-        case 8 ... 10: return WITH_OTHER[below(std::size(WITH_OTHER))](agent, who(), number());
-        case 11: return WITH_TWO[below(std::size(WITH_TWO))](agent, number(), number());
-        case 12: return WITH_NAME[below(std::size(WITH_NAME))](agent, name(), number());
+        case 0 ... 4: return plain[below(std::size(plain))](agent);
+        case 5 ... 7: return withNumber[below(std::size(withNumber))](agent, number());
+        case 8 ... 10: return withOther[below(std::size(withOther))](agent, who(), number());
+        case 11: return withTwo[below(std::size(withTwo))](agent, number(), number());
+        case 12: return withName[below(std::size(withName))](agent, name(), number());
         case 13: return AgentViewCharNamedSequence(agent, name(), number(), number());
         case 14: return AgentViewCharStateFlagsQueued(agent, state());
         case 15: return AgentViewCharDamage(agent, who(), share(), number(), number());
@@ -488,17 +488,17 @@ TEST_F(Figures, WeaponsTakeDyes) {
 
 // Who comes before the file of his figure stands as a block, and turns into a person.
 TEST_F(Figures, MayComeBeforeTheirFiles) {
-    constexpr u32 MARKER = 0, FIGURE = 940'901;         // that nobody else has
-    Do([] { ExeFileLinkId(FileGetBacking(nullptr), FIGURE, FIGURE_VILLAGER_FILE); });
+    constexpr u32 marker = 0, figure = 940'901;         // that nobody else has
+    Do([] { ExeFileLinkId(FileGetBacking(nullptr), figure, FIGURE_VILLAGER_FILE); });
     std::vector<LateFile> files;
     const auto add = [&] {
         Do([] { ModelFlushCaches(); });
-        AddFoe(NEAR_FOE, {75, 30}, FIGURE);
+        AddFoe(NEAR_FOE, {75, 30}, figure);
         AddChest({-110, 60});
         AddLoot({-70, 0});
         Do([] {
             AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
-            AgentViewCharShowMarker(NEAR_FOE, MARKER);
+            AgentViewCharShowMarker(NEAR_FOE, marker);
         });
     };
     const auto look = [&] {
@@ -520,7 +520,7 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
         player.Hears(34, agent);                        // it is gone
     Pass(0.1f);
     Do([&] {
-        for (u32 file : {FIGURE, u32(THING_CHEST), u32(THING_BAG), ConstNpcBangGet(MARKER).files[0]})
+        for (u32 file : {figure, u32(THING_CHEST), u32(THING_BAG), ConstNpcBangGet(marker).files[0]})
             files.emplace_back(file);
     });
     add();

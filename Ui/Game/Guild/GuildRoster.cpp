@@ -240,7 +240,7 @@ private:
 };
 intptr_t MemberProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CMember>(msg, a, b); }
 
-constexpr struct Group { u32 rank, title, invites = GUILD_INVITE_KINDS; } s_groups[] = {
+constexpr struct Group { u32 rank, title, invites = GUILD_INVITE_KINDS; } GROUPS[] = {
     {GUILD_RANK_LEADER, 36697},
     {GUILD_RANK_OFFICER, 36699},
     {GUILD_RANK_MEMBER, 36696},
@@ -288,7 +288,7 @@ private:
 
         const bool mayInvite = !MsCliIsObserving() && GuCliGetOwnRank() >= GUILD_RANK_OFFICER;
         std::vector<UiRow> rows;
-        for (const Group& group : s_groups) {
+        for (const Group& group : GROUPS) {
             Members& members = byRank[group.rank];
             const bool takesNames = group.invites != GUILD_INVITE_KINDS;
             if (members.empty() && !(takesNames && mayInvite))

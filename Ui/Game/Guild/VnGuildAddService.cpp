@@ -17,12 +17,12 @@
 namespace {
 
 // From 1 on. The description is the text behind the name.
-constexpr struct { u32 name, icon; } s_services[] = {
+constexpr struct { u32 name, icon; } SERVICES[] = {
     {},       {986, 0},  {988, 1},  {990, 2},   {992, 3},    {994, 4},    {996, 5},    {998, 6},
     {1000, 7}, {1002, 8}, {1004, 9}, {1006, 10}, {79112, 13}, {79114, 11}, {79116, 12},
 };
 constexpr u32 NO_SERVICE = 0;
-const char16_t* NameOf(u32 service) { return TextEncodeId(s_services[service].name); }
+const char16_t* NameOf(u32 service) { return TextEncodeId(SERVICES[service].name); }
 
 // A row of the list, or the pane that describes what is selected.
 class CEntry : public CUiPage {
@@ -53,11 +53,11 @@ public:
 
     void Describe(FrameArg a, FrameArg isOwned) {
         const u32 service = a.U32();
-        Send(ICON, UI_CELL_SET, s_services[service].icon);
+        Send(ICON, UI_CELL_SET, SERVICES[service].icon);
         CtlTextSetText(Child(TITLE), NameOf(service));
         Send(PRICE, GOLD_SET, ConstGuildGetServiceCost(service));
         if (HasStyle(DETAIL))
-            CtlTextSetText(CtlViewGetContent(Child(DESCRIPTION)), TextEncodeId(s_services[service].name + 1));
+            CtlTextSetText(CtlViewGetContent(Child(DESCRIPTION)), TextEncodeId(SERVICES[service].name + 1));
         Show(ICON, true);
         Show(OWNED, bool(isOwned));
         Show(PRICE, !isOwned);
@@ -100,7 +100,7 @@ public:
         Add(DETAIL, UiCtlInstance<CEntry>, CEntry::DETAIL);
         const HFrame list =
             AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
-        for (u32 service = 1; service < std::size(s_services); ++service)
+        for (u32 service = 1; service < std::size(SERVICES); ++service)
             if (offer.values[0] >> service & 1)
                 Describe(CtlFrameListAddItem(list, 0, service, RowProc), service);
         m_request.Listen(frame, VENDOR_GUILD_SERVICE, NOTICE, 0);

@@ -20,7 +20,7 @@ constexpr u32 GIFT = 5000;
 constexpr struct Side {
     u32 counter;
     u32 requirement, enough, leansAway, few, otherAlliance, halfWay, noGuild, title, question;      // texts
-} s_sides[] = {
+} SIDES[] = {
     {COUNTER_FACTION_1, 1012, 1011, 1013, 1014, 1015, 1016, 1017, 1021, 1020},
     {COUNTER_FACTION_2, 1018, 31190, 31191, 31192, 31193, 31194, 31195, 1022, 1019},
 };
@@ -60,7 +60,7 @@ public:
         enum : u32 { TEXT_GIVE = 1010, REQUIREMENT_FONT = 3 };
         m_faction = param.Ref<const VendorOffer>().values[0];
         AddButton(CANCEL, VENDOR_TEXT_EXIT, SIZES);
-        if (m_faction >= std::size(s_sides))
+        if (m_faction >= std::size(SIDES))
             return;
         const char16_t* requirement = TextEncodeIdArgs(Texts().requirement, {{TextNum1, GIFT}, {TextNum2, GIFT}});
         UiStyleText(AddText(REQUIREMENT, requirement, SIZES | CTL_TEXT_RIGHT), REQUIREMENT_FONT);
@@ -106,7 +106,7 @@ public:
 private:
     enum : u32 { STATUS, REQUIREMENT, DEED, GIVE, CANCEL, NOTICE };
 
-    const Side& Texts() const { return s_sides[m_faction]; }
+    const Side& Texts() const { return SIDES[m_faction]; }
 
     u32 Standing() const {
         const u32 leaning = CharCliCompareCounters13(), points = CharCliGetCounter(Texts().counter);

@@ -66,10 +66,10 @@ public:
     explicit LayerList(const TagFacts& facts) : m_facts(facts) {}
 
     std::vector<TagLayer> Build() && {
-        constexpr u32 lastWorld = 5, port = 3;
+        constexpr u32 LAST_WORLD = 5, port = 3;
         if (m_facts.flags & MAP_REDIRECTS)
             AddGate();
-        else if (m_facts.world > lastWorld)
+        else if (m_facts.world > LAST_WORLD)
             AddPlaceholder();
         else if (m_facts.flags & MAP_PORT)
             Add(port + m_facts.isOverview);
