@@ -114,8 +114,8 @@ void ContentAddTexts(std::vector<ContentFile>& out, const std::string& dataFolde
                 continue;
             const u32 fileId = FileNameToId(names[number]);
             const auto own = languages[language].lower_bound(firstId);
-            if (language == TextEnglish || own == languages[language].end()
-                || own->first >= firstId + ConstTextStringsPerFile)
+            if (language == TextEnglish || own == languages[language].end() ||
+                own->first >= firstId + ConstTextStringsPerFile)
                 shared.ids.push_back(fileId);
             else
                 out.push_back({{fileId}, MakeFile(languages[language], english, firstId)});

@@ -32,9 +32,9 @@ ServerAccount& AccountOf(ServerLink& link) {
     if (!isNew || Begins(link, u"new"))
         return account;
     const auto add = [&](const char16_t* name, u32 level, u32 profession, u32 sex, u32 hair, bool isPvp = false) {
-        const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex)
-                               | CharCliPackAppearance(CHAR_HAIR_STYLE, hair % 2)
-                               | CharCliPackAppearance(CHAR_HAIR_COLOR, hair / 2);
+        const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) |
+                               CharCliPackAppearance(CHAR_SEX, sex) | CharCliPackAppearance(CHAR_HAIR_STYLE, hair % 2) |
+                               CharCliPackAppearance(CHAR_HAIR_COLOR, hair / 2);
         account.Add(name, {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
     };
     add(u"Ada Practice", 20, 1, 1, 1);

@@ -54,9 +54,9 @@ void UiCharModelSetSlot(HComposite composite, HModel model, const u32* items, co
     const auto known = [&](u32 i) { return items[i] && ItCliFindItemInfo(items[i]) ? items[i] : 0; };
     const auto set = [&](u32 i, u32 item) { CompositeSetSlotItem(composite, i, item, dyesOrNull ? dyesOrNull[i] : 0); };
     if (slot > OFF_HAND) {
-        const bool isHidden = (slot == HELM && flags & UI_CHAR_MODEL_HIDE_HELM)
-                              || (slot == COSTUME && flags & UI_CHAR_MODEL_HIDE_COSTUME)
-                              || (slot == HEAD_COSTUME && flags & UI_CHAR_MODEL_HIDE_HEAD_COSTUME);
+        const bool isHidden = (slot == HELM && flags & UI_CHAR_MODEL_HIDE_HELM) ||
+                              (slot == COSTUME && flags & UI_CHAR_MODEL_HIDE_COSTUME) ||
+                              (slot == HEAD_COSTUME && flags & UI_CHAR_MODEL_HIDE_HEAD_COSTUME);
         return set(slot, isHidden ? 0 : known(slot));
     }
     constexpr u32 twoHanded = 0x200000;

@@ -165,8 +165,8 @@ public:
         if (journey.result == GcResultOk)
             return;
         Close(CHILD_CONNECTING);
-        if ((journey.result == GcResultNoGameServer || journey.result == serverFull)
-            && AskReconnect(CHILD_LOST, interrupted))
+        if ((journey.result == GcResultNoGameServer || journey.result == serverFull) &&
+            AskReconnect(CHILD_LOST, interrupted))
             return;
         MsCliDropRequest();
         const bool isCancelled = journey.result == GcResultCancelled, wasCreating = m_isCreating;
@@ -284,8 +284,8 @@ public:
         if (reason == GcResultCancelled && Has(CHILD_PREGAME) && !m_isCreating)
             return;                                         // the player has logged out meanwhile
         const Leaving leaving = m_leaving;
-        if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating
-            && AskReconnect(CHILD_LOST, connectionLost))
+        if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating &&
+            AskReconnect(CHILD_LOST, connectionLost))
             return;
         if (leaving == Leaving::ToLogin || m_isCreating) {
             ReturnToLogin();
@@ -535,8 +535,8 @@ private:
         if (Has(CHILD_PREGAME))
             FrameEndAnimations();
         m_destination = destination;
-        if (!Has(CHILD_PREGAME) && MsCliHasConnection()
-            && !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
+        if (!Has(CHILD_PREGAME) && MsCliHasConnection() &&
+            !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
             return UiJourneyTravel(m_destination, mayAsk);
         Wait(CHILD_TRAVELLING);
         UiJourneyConnect(m_destination);

@@ -108,9 +108,9 @@ void UiJourneyUnloadMap() {
 
 void UiJourneyRememberDistrict() {
     const s32 region = GcGetRegion(), language = s32(MsCliGetDistrictLanguage());
-    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapType() == KIND_GUILD_HALL
-        || MsCliGetMapType() == KIND_INTERNATIONAL || !PrIsDistrictRegionValid(region)
-        || !PrIsDistrictLanguageValid(language, region))
+    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapType() == KIND_GUILD_HALL ||
+        MsCliGetMapType() == KIND_INTERNATIONAL || !PrIsDistrictRegionValid(region) ||
+        !PrIsDistrictLanguageValid(language, region))
         return;
     PrSetInt(PrIntDistrictRegion, region);
     PrSetInt(PrIntDistrictLanguage, language);

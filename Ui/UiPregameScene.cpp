@@ -179,8 +179,8 @@ void UiPregameScene::Draw(f32 seconds) {
     render(m_extras[0]);
     render(m_extras[1]);
     constexpr u32 goodShaders = 2;
-    const bool isSimple = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_14)
-                          || GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < goodShaders;
+    const bool isSimple = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_14) ||
+                          GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < goodShaders;
     render(isSimple ? m_trees : m_treesWithShaders);
     if (m_isFigureShown) {
         render(m_ring);

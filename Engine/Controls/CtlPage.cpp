@@ -100,8 +100,8 @@ private:
                 FrameAddProc(m_area, procs.area);
         }
         const bool isFirst = m_pages.empty();
-        const u32 tabStyle = CTL_BTN_RADIO | CTL_BTN_BACKGROUND | (isFirst ? u32(CTL_BTN_CHECKED) : 0)
-                             | (entry.procedure ? 0 : u32(FRAME_STYLE_DISABLED));
+        const u32 tabStyle = CTL_BTN_RADIO | CTL_BTN_BACKGROUND | (isFirst ? u32(CTL_BTN_CHECKED) : 0) |
+                             (entry.procedure ? 0 : u32(FRAME_STYLE_DISABLED));
         const HFrame tab = FrameCreate(m_frame, tabStyle, entry.key, CtlBtnProc, entry.label);
         if (procs.tab)
             FrameAddProc(tab, procs.tab);

@@ -214,8 +214,8 @@ private:
         std::vector<Piece> pieces;
         constexpr u32 centred = CTL_TEXT_ML_CENTRE, right = CTL_TEXT_RIGHT;
         constexpr u32 singleLine = CTL_TEXT_ML_SINGLE_LINE | u32(CTL_TEXT_SINGLE_LINE);
-        const u32 alignment = (m_style & centred ? FRAME_TEXT_CENTRE : 0u) | (m_style & right ? FRAME_TEXT_RIGHT : 0u)
-                              | (m_style & singleLine ? FRAME_TEXT_SINGLE_LINE : 0u);
+        const u32 alignment = (m_style & centred ? FRAME_TEXT_CENTRE : 0u) | (m_style & right ? FRAME_TEXT_RIGHT : 0u) |
+                              (m_style & singleLine ? FRAME_TEXT_SINGLE_LINE : 0u);
         f32 top = 0;
         size = {};
         for (const CtlMarkupBlock& block : m_blocks) {

@@ -73,8 +73,8 @@ bool MdlAheadIsOn() { return s_isOn; }
 void MdlAheadRead(u32 fileId) {
     {
         const std::lock_guard guard(s_lock);
-        if (std::ranges::find(s_wanted, fileId) != s_wanted.end()
-            || std::ranges::find(s_read, fileId, &Read::fileId) != s_read.end())
+        if (std::ranges::find(s_wanted, fileId) != s_wanted.end() ||
+            std::ranges::find(s_read, fileId, &Read::fileId) != s_read.end())
             return;
         s_wanted.push_back(fileId);
         if (std::exchange(s_isRunning, true))

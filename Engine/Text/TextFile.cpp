@@ -13,8 +13,8 @@ std::vector<std::span<const u8>> TextSplitFile(std::span<const u8> data, u32 lan
     std::vector<std::span<const u8>> entries(count);
     for (u32 i = 0; i < count && !data.empty(); ++i) {
         const u32 length = data.size() < TextEntryHeader ? 0 : ReadU16(data, 0);
-        if (length < TextEntryHeader || length > data.size() || data[4] > 16
-            || (data[4] == 0 && length > TextEntryHeader)) {
+        if (length < TextEntryHeader || length > data.size() || data[4] > 16 ||
+            (data[4] == 0 && length > TextEntryHeader)) {
             LogPrintf(LOG_ERROR, "Invalid text string file data at language %u string %u", language, firstId + i);
             break;
         }

@@ -185,8 +185,8 @@ const Mark* FindMark(u32 hash, u32 language, Place place) {
         {Name(u"pl:\""), ANY_LANGUAGE, Form, FollowsWord, 0, &R::PluralForm},
     };
     for (const Mark& mark : marks) {
-        if (mark.hash == hash && (mark.language == language || mark.language == ANY_LANGUAGE)
-            && (mark.place == place || mark.place == Anywhere))
+        if (mark.hash == hash && (mark.language == language || mark.language == ANY_LANGUAGE) &&
+            (mark.place == place || mark.place == Anywhere))
             return &mark;
     }
     return nullptr;
@@ -469,9 +469,9 @@ static u32 GetItalianSound(const std::array<char16_t, 3>& word) {
         return Special;
     if (IsOneOf(first, ITALIAN_VOWELS) || first == u'h' || first == u'y')
         return Vowel;
-    const bool isSpecial = first == u'x' || first == u'z' || (first == u'g' && second == u'n')
-                           || (first == u'p' && (second == u'n' || second == u's'))
-                           || (first == u's' && !IsOneOf(second, ITALIAN_VOWELS));
+    const bool isSpecial = first == u'x' || first == u'z' || (first == u'g' && second == u'n') ||
+                           (first == u'p' && (second == u'n' || second == u's')) ||
+                           (first == u's' && !IsOneOf(second, ITALIAN_VOWELS));
     return isSpecial ? Special : Consonant;
 }
 

@@ -65,8 +65,8 @@ std::vector<u8> CharSummaryEncode(const CharSummary& summary) {
     put(summary.appearance, 4);
     for (u32 word : summary.instance)
         put(word, 4);
-    put((summary.campaign & 0xF) | (summary.level & 0x1F) << 4 | u32(summary.isPvp) << 9
-            | (summary.secondary & 0xF) << 10 | u32(summary.stateBit) << 14, 4);
+    put((summary.campaign & 0xF) | (summary.level & 0x1F) << 4 | u32(summary.isPvp) << 9 |
+            (summary.secondary & 0xF) << 10 | u32(summary.stateBit) << 14, 4);
     put(u32(summary.items.size()), 1);
     put(0, 4);
     for (const CharSummary::Item& item : summary.items) {

@@ -112,8 +112,8 @@ TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
         bool isForgotten = true;
         Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
             constexpr u32 logInAgain = 14;
-            if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode
-                || !std::exchange(isForgotten, false))
+            if (link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode ||
+                !std::exchange(isForgotten, false))
                 return false;
             link.Send(3, record[1], logInAgain);
             return true;

@@ -439,8 +439,8 @@ private:
         const Vec3 direction = Vec3Normalize({point.x * m_tangent, point.y * m_tangent / m_aspect, 1});
         for (u32 i = 0; i < m_cards.size(); ++i)
             if (f32 distance = INFINITY;
-                m_cards[i].isVisible
-                && GrModelIntersectRay(m_cards[i].face.get(), {0, 0, -EYE}, direction, 0.01f, distance))
+                m_cards[i].isVisible &&
+                GrModelIntersectRay(m_cards[i].face.get(), {0, 0, -EYE}, direction, 0.01f, distance))
                 return s32(i);
         return -1;
     }

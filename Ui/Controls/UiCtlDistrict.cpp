@@ -116,8 +116,8 @@ public:
                 m_place.district = number;          // there is one of it there, too
             Fill();
             FrameNotifyParent(frame, PICKER_NOTIFY_CHANGED, &m_place);
-        } else if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING && notify.childId == NUMBERS
-                   && !DistrictCountsAreFresh(KeyOf(m_place))) {
+        } else if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING && notify.childId == NUMBERS &&
+                   !DistrictCountsAreFresh(KeyOf(m_place))) {
             Send(NUMBERS, CTL_DROP_LIST_CLOSE);
             m_waits = true;
             Fill();
@@ -164,8 +164,8 @@ private:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {3 * (LIST_WIDTH + GAP), FrameGetDesiredSize(Child(AREAS), {LIST_WIDTH, 0}).height + GAP
-                                                     + FrameGetDesiredSize(Child(OK), {}).height};
+        *measure.size = {3 * (LIST_WIDTH + GAP), FrameGetDesiredSize(Child(AREAS), {LIST_WIDTH, 0}).height + GAP +
+                                                     FrameGetDesiredSize(Child(OK), {}).height};
     }
     void Arrange(UiPlacer& placer) override {
         placer.Buttons({Child(CANCEL), Child(OK)}, 100);
@@ -200,8 +200,8 @@ public:
             Show(notify.a.Ref<const UiLocation>());
         } else if (Is(DIALOG_PICKER, PICKER_NOTIFY_CHOSEN) || Is(DIALOG_QUESTION, DLG_MSG_NOTIFY_YES)) {
             Take();
-        } else if (notify.childId != LIST && notify.code == FRAME_NOTIFY_DESTROYING && m_state == State::Asking
-                   && IsAlive()) {
+        } else if (notify.childId != LIST && notify.code == FRAME_NOTIFY_DESTROYING && m_state == State::Asking &&
+                   IsAlive()) {
             GiveUp();
         }
     }
@@ -291,8 +291,8 @@ private:
         if (ConstMissionGet(m_current.map).kind == worldwideKind && IsAllowed(REGION_INTERNATIONAL))
             return true;
         return std::ranges::all_of(REGIONS, [&](const Region& region) {
-            return !IsAllowed(region.id)
-                   || (region.id == m_current.region && DistrictRegionLanguages(region.id).size() < 2);
+            return !IsAllowed(region.id) ||
+                   (region.id == m_current.region && DistrictRegionLanguages(region.id).size() < 2);
         });
     }
     UiLocation Home() const {

@@ -141,8 +141,8 @@ private:
         for (u32 i = 0; i < std::size(RULES); ++i) {
             const Rule& rule = RULES[i];
             const bool isKept = !(verdict.failedRules & rule.mask);
-            const bool isTag = rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA
-                               && m_type == GM_NAME_GUILD_TAG;
+            const bool isTag = rule.mask == GM_RULE_CHARACTERS && script == GM_SCRIPT_LATIN_IN_ASIA &&
+                               m_type == GM_NAME_GUILD_TAG;
             const u32 limit = rule.mask == GM_RULE_TOO_LONG ? limits.maximum : limits.minimum;
             UiConditionSet(
                 Child(FIRST_RULE + i), isKept,

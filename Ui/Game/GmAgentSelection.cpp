@@ -16,9 +16,9 @@ namespace {
 
 GrColor Tint(u32 agent) {
     constexpr u32 onlyFoes = 0x20000, bystanders[] = {0x6E6F6E63, 0x6E6F6E6E};      // a map's flag, and groups
-    if (MsCliGetInstanceType() == MS_OUTPOST || AgentViewGetKind(agent) != AV_KIND_CHARACTER || !AgExists(agent)
-        || (MsCliGetMapFlags() & onlyFoes && AgentViewGetAllegiance(agent) != CHAR_RELATION_ENEMY)
-        || std::ranges::count(bystanders, AgGetGroup(agent)))
+    if (MsCliGetInstanceType() == MS_OUTPOST || AgentViewGetKind(agent) != AV_KIND_CHARACTER || !AgExists(agent) ||
+        (MsCliGetMapFlags() & onlyFoes && AgentViewGetAllegiance(agent) != CHAR_RELATION_ENEMY) ||
+        std::ranges::count(bystanders, AgGetGroup(agent)))
         return 0;
     return (AgentViewGetAllegianceColor(agent, false) & 0xFFFFFF) | 0x80000000;
 }

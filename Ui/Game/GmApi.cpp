@@ -36,9 +36,9 @@ u32 GmApiMapCategory(u32 map) {
         return isDone(116) && isDone(117) && isDone(118) ? missionKind : outpostKind;
     }
     const MapRecord& record = ConstMissionGet(map);
-    const bool waits = (record.world == 4 || record.world == 5) && record.flags & beginsWithQuest
-                       && !CharCliGetIdStateA(map) && record.quest != noQuest
-                       && !CharCliGetQuestFlags().Get(record.quest);
+    const bool waits = (record.world == 4 || record.world == 5) && record.flags & beginsWithQuest &&
+                       !CharCliGetIdStateA(map) && record.quest != noQuest &&
+                       !CharCliGetQuestFlags().Get(record.quest);
     return waits ? outpostKind : record.kind;
 }
 
@@ -68,13 +68,13 @@ u32 GmApiUnlockTextId(u32 itemType, u32 itemFlags) {
 static bool IsOwnDead() { return AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD; }
 
 bool GmApiCanFollowPlayer(u32 player) {
-    return MsCliIsObserving() || player == MsCliGetPlayerNumber()
-           || (IsOwnDead() && PyCliFindPlayer(PARTY_OWN, player));
+    return MsCliIsObserving() || player == MsCliGetPlayerNumber() ||
+           (IsOwnDead() && PyCliFindPlayer(PARTY_OWN, player));
 }
 
 bool GmApiCanFollowAgent(u32 agent) {
     if (const u32 player = AgentViewGetPlayerNumber(agent))
         return GmApiCanFollowPlayer(player);
-    return agent && (MsCliIsObserving() || agent == CharCliGetOwnAgentId()
-                     || (IsOwnDead() && (PyCliFindHero(PARTY_OWN, agent) || PyCliFindHenchman(PARTY_OWN, agent))));
+    return agent && (MsCliIsObserving() || agent == CharCliGetOwnAgentId() ||
+                     (IsOwnDead() && (PyCliFindHero(PARTY_OWN, agent) || PyCliFindHenchman(PARTY_OWN, agent))));
 }

@@ -90,8 +90,8 @@ void FadeFocus(f32 distance) {
 
 bool IsCannon(u32 skill) {
     const u32 map = MsCliGetMapId();
-    return map >= 686 && map <= 688
-           && ((skill >= 2310 && skill <= 2327) || (skill >= 2401 && skill <= 2408) || skill == 2410);
+    return map >= 686 && map <= 688 &&
+           ((skill >= 2310 && skill <= 2327) || (skill >= 2401 && skill <= 2408) || skill == 2410);
 }
 
 constexpr u32 KEY_SLOWER = 7, KEY_FASTER = 8;   // minus and equals

@@ -102,8 +102,8 @@ protected:
     // A player who only ever uses the keys is brought a little nearer.
     void CreepIn(f32 seconds) {
         constexpr f32 idleSeconds = 60, cosy = 275, speed = 5;
-        if (std::min(m_rig.sinceInteract, m_rig.sinceClickMove) >= idleSeconds && m_rig.sinceZoom == CAM_NEVER
-            && m_rig.distanceGoal > cosy)
+        if (std::min(m_rig.sinceInteract, m_rig.sinceClickMove) >= idleSeconds && m_rig.sinceZoom == CAM_NEVER &&
+            m_rig.distanceGoal > cosy)
             m_rig.Zoom(std::max(-speed * seconds, cosy - m_rig.distanceGoal), false);
     }
 
@@ -283,9 +283,10 @@ public:
             m_rig.TurnPitch(turn * axis(CAM_KEY_TILT_DOWN, CAM_KEY_TILT_UP), true);
         }
         const Vec3 ahead = Vec3Normalize(m_rig.target.current - m_rig.eye.current);
-        m_position += (ahead * axis(CAM_KEY_FORWARD, CAM_KEY_BACK) + Vec3{0, 0, climb * axis(CAM_KEY_DOWN, CAM_KEY_UP)}
-                       + Vec3{-ahead.y, ahead.x, 0} * axis(CAM_KEY_LEFT, CAM_KEY_RIGHT))
-                      * (m_moveSpeed * seconds);
+        m_position +=
+            (ahead * axis(CAM_KEY_FORWARD, CAM_KEY_BACK) + Vec3{0, 0, climb * axis(CAM_KEY_DOWN, CAM_KEY_UP)} +
+             Vec3{-ahead.y, ahead.x, 0} * axis(CAM_KEY_LEFT, CAM_KEY_RIGHT)) *
+            (m_moveSpeed * seconds);
         Accelerate(m_moveSpeed, keys & movingKeys, seconds);
         Accelerate(m_turnSpeed, keys & turningKeys, seconds);
         m_rig.SetLimits(CCamRig::NEAREST, CCamRig::FURTHEST);

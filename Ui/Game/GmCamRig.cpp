@@ -158,8 +158,8 @@ f32 CCamRig::TerrainPitch(Vec2 heading, const Vec3& lookAt) {
     constexpr f32 clearance = 40;               // at the eye
     constexpr f32 ignored = 25;                 // ground so near the target is the character's own
     m_profile.clear();
-    if (ground != Ground::LooksOver || distance <= 0
-        || !MapQueryTerrainLine(CamFlat(lookAt), CamFlat(lookAt) - heading * distance, m_profile))
+    if (ground != Ground::LooksOver || distance <= 0 ||
+        !MapQueryTerrainLine(CamFlat(lookAt), CamFlat(lookAt) - heading * distance, m_profile))
         return pitch;
 
     const f32 level = -std::tan(pitch), reachSq = distance * distance;

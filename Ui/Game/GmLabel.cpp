@@ -77,8 +77,8 @@ void GmLabelShowMapTitle(HFrame parent, u32 childId) {
                                     32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
     const MapRecord& record = ConstMissionGet(map);
-    if (map == mapWithoutTitle || record.name == TextIdNone
-        || (MsCliGetInstanceType() != MS_OUTPOST && !std::ranges::count(wilds, kind)))
+    if (map == mapWithoutTitle || record.name == TextIdNone ||
+        (MsCliGetInstanceType() != MS_OUTPOST && !std::ranges::count(wilds, kind)))
         return;
 
     CaptionMsg caption = {TextEncodeId(record.name), nullptr, kind == guildHall, 6, 0};

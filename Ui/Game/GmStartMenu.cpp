@@ -293,8 +293,8 @@ private:
         HFrame found = 0;
         CtlForEachChild(Child(CHILD_LIST), [&](HFrame row) {
             const FrameSize size = FrameGetGeometry(row).size;
-            if (FrameGetChildId(row) < GM_MENU_COUNT
-                && FrameRect{0, 0, size.width, size.height}.Contains(FrameMapPoint(frame, point, row)))
+            if (FrameGetChildId(row) < GM_MENU_COUNT &&
+                FrameRect{0, 0, size.width, size.height}.Contains(FrameMapPoint(frame, point, row)))
                 found = row;
         });
         return found;
@@ -326,22 +326,22 @@ const char16_t* GmStartMenuGetText(u32 command) {
 
 bool GmStartMenuIsAvailable(u32 command) {
     const u32 type = MsCliGetInstanceType();
-    return Meets(command, IN_COMBAT, type == MS_COMBAT) && Meets(command, IN_OUTPOST, type == MS_OUTPOST)
-           && Meets(command, OBSERVING, MsCliIsObserving()) && Meets(command, PLAYING, !MsCliIsObserving());
+    return Meets(command, IN_COMBAT, type == MS_COMBAT) && Meets(command, IN_OUTPOST, type == MS_OUTPOST) &&
+           Meets(command, OBSERVING, MsCliIsObserving()) && Meets(command, PLAYING, !MsCliIsObserving());
 }
 
 bool GmStartMenuIsEnabled(u32 command) {
     u32 cursor = 0;
     const bool isCombat = MsCliGetInstanceType() == MS_COMBAT;
-    return Meets(command, OUTPOST, MsCliGetInstanceType() == MS_OUTPOST)
-           && Meets(command, OWN_CHARACTER, !MsCliIsObserving())
-           && Meets(command, NO_GUILD_HALL, MsCliGetMapType() != GM_MAP_KIND_GUILD_HALL)
-           && Meets(command, PARTIES, !(MsCliGetMapFlags() & GM_MAP_NO_PARTIES))
-           && Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & GM_MAP_PVP) || CharCliNextScoreEntry(cursor))
-           && Meets(command, OWN_THINGS, !isCombat || !GmViewIsStoryMap());
+    return Meets(command, OUTPOST, MsCliGetInstanceType() == MS_OUTPOST) &&
+           Meets(command, OWN_CHARACTER, !MsCliIsObserving()) &&
+           Meets(command, NO_GUILD_HALL, MsCliGetMapType() != GM_MAP_KIND_GUILD_HALL) &&
+           Meets(command, PARTIES, !(MsCliGetMapFlags() & GM_MAP_NO_PARTIES)) &&
+           Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & GM_MAP_PVP) || CharCliNextScoreEntry(cursor)) &&
+           Meets(command, OWN_THINGS, !isCombat || !GmViewIsStoryMap());
 }
 
 bool GmStartMenuCanActivate(u32 command) {
-    return GmStartMenuIsAvailable(command) && GmStartMenuIsEnabled(command)
-           && (command != GM_MENU_PARTY_SEARCH || PyCliGetOwnPartyId());
+    return GmStartMenuIsAvailable(command) && GmStartMenuIsEnabled(command) &&
+           (command != GM_MENU_PARTY_SEARCH || PyCliGetOwnPartyId());
 }

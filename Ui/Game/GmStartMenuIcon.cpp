@@ -48,8 +48,8 @@ public:
         const auto& content = a.Ref<const FrameContentMsg>();
         if (!UiIsBuilding(content, layer))
             return 0;
-        const u32 cell = 4 * ICONS[m_command].icon + (m_isLit || FrameIsMouseOver(frame))
-                         + 2 * bool(CtlGetMsg(frame, CTL_BTN_IS_LIT));
+        const u32 cell = 4 * ICONS[m_command].icon + (m_isLit || FrameIsMouseOver(frame)) +
+                         2 * bool(CtlGetMsg(frame, CTL_BTN_IS_LIT));
         UiMesh mesh;
         mesh.AddRect(content.client,
                      UiTexels(Vec2{f32(cell % columns), f32(cell / columns)} * step, {used, used}, {256, 256}));

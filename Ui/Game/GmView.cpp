@@ -135,8 +135,8 @@ void CollectWorld(f32 seconds) {
 }
 
 void DrawWorld() {
-    if (std::exchange(s_picture.isReady, false) && g_view.worldMap != GmViewState::WorldMap::Open
-        && !g_view.awaitsCinematic)
+    if (std::exchange(s_picture.isReady, false) && g_view.worldMap != GmViewState::WorldMap::Open &&
+        !g_view.awaitsCinematic)
         PostProcManagerApply(s_picture.models, &s_picture.refracted, s_picture.fog.isWanted, s_picture.fog.color);
 }
 
@@ -186,8 +186,8 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     g_view.awaitsCinematic = g_view.titleAwaitsCinematic = loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC;
     g_view.titleAwaitsGuild = map.kind == GM_MAP_KIND_GUILD_HALL || map.hallLevel;
     FrameSetHideWithUi(frame, false);
-    FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP
-                                  | FRAME_MOUSE_WHEEL, 0);
+    FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP |
+                                  FRAME_MOUSE_WHEEL, 0);
     UiIconCreateSkillFrameSheet();
     AtStartup({GmApiReadingTime, CreateSkillIcons, DrawSkillIcon, CreatePlayerLabel});
     ResetCamera();

@@ -70,8 +70,8 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
         const SelectRequestMsg request = {mouse.doubleClick ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK,
                                           agent};
         FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
-    } else if (!MsCliIsObserving() && !g_view.suppressesActions && PrGetFlag(PrFlagClickWalks)
-               && MsCliGetMapId() != mapWithoutWalking) {
+    } else if (!MsCliIsObserving() && !g_view.suppressesActions && PrGetFlag(PrFlagClickWalks) &&
+               MsCliGetMapId() != mapWithoutWalking) {
         GmCamMarkClickMove();
         GmWalkClickTo(g_view.pointer);
     }
@@ -116,8 +116,8 @@ s32 AnswerDrag(const FrameDragMsg& drag) {
     case GM_DRAG_MENU_COMMAND: return GM_DROP_MENU;
     case GM_DRAG_MENU_ICON: return GM_DROP_ICON;
     case GM_DRAG_SKILL:
-        return static_cast<const GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST
-                       && MsCliGetInstanceType() == MS_OUTPOST
+        return static_cast<const GmSkillDrag*>(drag.payload)->slot != SKILL_FROM_LIST &&
+                       MsCliGetInstanceType() == MS_OUTPOST
                    ? GM_DROP_REMOVE
                    : GM_DROP_REFUSE;
     case GM_DRAG_USE:
@@ -228,11 +228,11 @@ void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
         return;
     const u32 own = CharCliGetOwnAgentId(), relation = AgentViewGetAllegiance(agent);
     const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
-    const bool takesSingleClick = PrGetFlag(PrFlagClickActs)
-                                  && (AgentViewGetKind(agent) != AV_KIND_CHARACTER || relation == CHAR_RELATION_ENEMY
-                                      || relation == CHAR_RELATION_RESIDENT);
-    const bool acts = !g_view.suppressesActions && agent != own && !(AgentViewGetStateFlags(own) & AV_STATE_DEAD)
-                      && (!isSingleClick || takesSingleClick);
+    const bool takesSingleClick = PrGetFlag(PrFlagClickActs) &&
+                                  (AgentViewGetKind(agent) != AV_KIND_CHARACTER || relation == CHAR_RELATION_ENEMY ||
+                                      relation == CHAR_RELATION_RESIDENT);
+    const bool acts = !g_view.suppressesActions && agent != own && !(AgentViewGetStateFlags(own) & AV_STATE_DEAD) &&
+                      (!isSingleClick || takesSingleClick);
     const GmCoreAction action = !acts ? GM_ACTION_NONE : onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
     if (action == GM_ACTION_NONE) {
         if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))

@@ -228,8 +228,8 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {  // the first one shows a new player where it went
          constexpr u32 gold = 20;
          const u32 type = ItCliGetItemInfo(a.Ref<const ItemPickedUpMsg>().item).type;
-         if (!PrGetFlag(PrFlagFirstItem) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE
-             || type == gold)
+         if (!PrGetFlag(PrFlagFirstItem) || MsCliGetInstanceType() != MS_COMBAT || type == ITEM_TYPE_BUNDLE ||
+             type == gold)
              return;
          GmViewOpenWindow(GM_WINDOW_INVENTORY);
          GmViewTell(GM_CHILD_WINDOW + u32(GM_WINDOW_INVENTORY), INV_SHOW_BAG, 0);
@@ -278,8 +278,8 @@ void GmViewDropOnGround(const FrameDragMsg& drag) {
 
 void GmViewUpdateTradeButton() {
     const u32 target = AgentViewGetSelection();
-    const bool canTrade = AgentViewGetPlayerNumber(target) && target != CharCliGetOwnAgentId()
-                          && AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY;
+    const bool canTrade = AgentViewGetPlayerNumber(target) && target != CharCliGetOwnAgentId() &&
+                          AgentViewGetAllegiance(target) != CHAR_RELATION_ENEMY;
     GmViewSetHidden(GM_CHILD_TRADE_BUTTON, GM_HIDE_OWN, !canTrade || GmViewGetWindow(GM_WINDOW_TRADE));
 }
 

@@ -146,8 +146,8 @@ u32 Foes() { return MsCliGetInstanceType() == MS_COMBAT ? AV_ENEMIES | AV_NO_DEA
 u32 Allies() {
     if (MsCliGetInstanceType() != MS_COMBAT)
         return AV_RESIDENTS | AV_HIREABLE;
-    return AV_ALLIES | AV_ANIMALS | AV_FRIENDS | AV_RESIDENTS | AV_RESIDENTS_LAST
-           | (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS));
+    return AV_ALLIES | AV_ANIMALS | AV_FRIENDS | AV_RESIDENTS | AV_RESIDENTS_LAST |
+           (MsCliIsObserving() ? 0 : u32(AV_NO_FOCUS));
 }
 constexpr u32 THINGS = AV_KIND_GADGET | AV_KIND_ITEM | AV_NO_RESERVED_ITEMS;
 void Cycle(u32 mask, bool forward) { forward ? AgentViewTargetNext(mask) : AgentViewTargetPrev(mask); }

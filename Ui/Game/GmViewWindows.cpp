@@ -432,8 +432,8 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_COUNTER_CHANGED,
      [](FrameArg a, FrameArg) {  // the first points to spend
          constexpr u32 secondLevel = 2, exceptedMap = 212;
-         if (a.U32() == COUNTER_LEVEL && CharCliGetCounter(COUNTER_LEVEL) == secondLevel
-             && !(MsCliGetMapFlags() & GM_MAP_PVP) && MsCliGetMapId() != exceptedMap)
+         if (a.U32() == COUNTER_LEVEL && CharCliGetCounter(COUNTER_LEVEL) == secondLevel &&
+             !(MsCliGetMapFlags() & GM_MAP_PVP) && MsCliGetMapId() != exceptedMap)
              GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
      }},
 
@@ -605,8 +605,8 @@ void GmViewReopenWindows() {
     OnPartyChanged();                               // its window lies below those that the player opened
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window) {
         const Kind& kind = KINDS[window];
-        if ((kind.menu != NONE ? GmStartMenuCanActivate(kind.menu) : kind.memory == REOPENED)
-            && PrIsWindowVisible(kind.placement))
+        if ((kind.menu != NONE ? GmStartMenuCanActivate(kind.menu) : kind.memory == REOPENED) &&
+            PrIsWindowVisible(kind.placement))
             GmViewOpenWindow(window);
     }
 }

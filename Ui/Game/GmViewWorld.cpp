@@ -61,9 +61,9 @@ void ShowPlate(u32 player) {
     constexpr u32 firstWorld = 1, crowdedKinds[] = {13, 19}, noPlates = 0x10;
     constexpr GrColor alone = 0xFFFFFFFF, withOthers = 0xFF00FFFF;
     const u32 agent = CharCliGetPlayerAgentId(player);
-    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapWorld() == firstWorld
-        || std::ranges::count(crowdedKinds, MsCliGetMapType()) || MsCliGetMapFlags() & (GM_MAP_NO_PARTIES | noPlates)
-        || !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
+    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapWorld() == firstWorld ||
+        std::ranges::count(crowdedKinds, MsCliGetMapType()) || MsCliGetMapFlags() & (GM_MAP_NO_PARTIES | noPlates) ||
+        !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
         return;
     Detach(GM_CHILD_AGENT_PLATE, agent);
     const PlayerLink link = CharCliGetLeaderLink(player);

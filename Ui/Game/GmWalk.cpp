@@ -109,8 +109,8 @@ Input ReadKeys() {
         input.turn = 0;
     }
     // Turning on the spot doesn't end a walk that something else has begun.
-    if (!input.Moves() && s_walk.last.IsIdle()
-        && (AgentViewGetVelocity(Subject()) != Vec3() || CharCliOwnObjectFlag1()))
+    if (!input.Moves() && s_walk.last.IsIdle() &&
+        (AgentViewGetVelocity(Subject()) != Vec3() || CharCliOwnObjectFlag1()))
         return {};
     return input;
 }
@@ -156,9 +156,9 @@ void StepKeys(f32 seconds) {
     const Vec2 direction = Vec2Normalize(facing * ahead + Vec2{facing.y, -facing.x} * f32(input.right));
     const Vec2 toGoal = s_walk.goal.value_or(Position()) - Position();
     const f32 off = Vec2LengthSq(direction - Vec2Normalize(toGoal));
-    const bool isDue = input.forward != last.forward || input.right != last.right || turnsAnew
-                       || Vec2Length(toGoal) < nearGoal || (off >= sharply && Since(s_walk.sent) >= 250)
-                       || (off >= slightly && Since(s_walk.sent) >= 500);
+    const bool isDue = input.forward != last.forward || input.right != last.right || turnsAnew ||
+                       Vec2Length(toGoal) < nearGoal || (off >= sharply && Since(s_walk.sent) >= 250) ||
+                       (off >= slightly && Since(s_walk.sent) >= 500);
     if (isDue || (off >= slightly && Since(s_walk.corrected) >= 50))
         Move(direction, STRIDE, input, isDue);
 }

@@ -176,8 +176,8 @@ private:
                 return true;
             }
         for (const Check& check : s_checks)
-            if (check.id == notify.childId
-                && (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)) {
+            if (check.id == notify.childId &&
+                (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)) {
                 check.set(notify.code == CTL_BTN_NOTIFY_CHECKED);
                 return true;
             }

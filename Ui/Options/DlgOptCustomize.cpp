@@ -51,8 +51,8 @@ public:
             PrWindowPlacement now;
             PrGetWindowPlacement(index, &now);
             areDefault &= PrIsWindowPlacementDefault(index);
-            areAsBefore &= std::tie(now.flags, now.a, now.b, now.c, now.d)
-                           == std::tie(before.flags, before.a, before.b, before.c, before.d);
+            areAsBefore &= std::tie(now.flags, now.a, now.b, now.c, now.d) ==
+                           std::tie(before.flags, before.a, before.b, before.c, before.d);
             if (const HFrame box = CtlFrameListGetItem(Child(LIST), index))
                 FrameSendMessage(box, CTL_BTN_SET_CHECKED, PrIsWindowVisible(index));
         }

@@ -127,8 +127,8 @@ public:
             }
         }
         for (const Check& check : CHECKS)
-            if (check.id == notify.childId
-                && (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED))
+            if (check.id == notify.childId &&
+                (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED))
                 PrSetFlag(check.flag, (notify.code == CTL_BTN_NOTIFY_CHECKED) != check.isInverted);
         for (const Slider& slider : SLIDERS)
             if (slider.id == notify.childId && notify.code == CTL_SLIDER_NOTIFY_DONE) {

@@ -93,8 +93,8 @@ public:
         case CHILD_CONFIRM:
             if (notify.code == DLG_MSG_NOTIFY_YES)
                 m_good = GetShown();
-            else if (notify.code == DLG_MSG_NOTIFY_NO
-                     || (notify.code == FRAME_NOTIFY_DESTROYING && FrameIsDestroying(frame)))       // unanswered
+            else if (notify.code == DLG_MSG_NOTIFY_NO ||
+                     (notify.code == FRAME_NOTIFY_DESTROYING && FrameIsDestroying(frame)))       // unanswered
                 Revert();
             break;
         }
@@ -140,8 +140,8 @@ private:
         for (const auto& s : scales)
             CtlDropListAddItem(list, TextEncodeId(s.text), s.scale);
         CtlDropListSelectValue(list, FrameGetTextSize());
-        FrameEnable(list, GrDevGetSetting(nullptr, GR_SETTING_WIDTH) > smallWidth
-                              && GrDevGetSetting(nullptr, GR_SETTING_HEIGHT) > smallHeight);
+        FrameEnable(list, GrDevGetSetting(nullptr, GR_SETTING_WIDTH) > smallWidth &&
+                              GrDevGetSetting(nullptr, GR_SETTING_HEIGHT) > smallHeight);
     }
 
     void FillModes() {
@@ -197,11 +197,11 @@ private:
         const bool isBorderless = GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS);
         Choice current;
         current.mode = find(m_modes, [&](const Mode& mode) {
-            return mode.profile == profile
-                   && (profile == GR_PROFILE_WINDOWED
+            return mode.profile == profile &&
+                   (profile == GR_PROFILE_WINDOWED
                            ? mode.isBorderless == isBorderless
-                           : mode.width == GrDevGetSetting(nullptr, GR_SETTING_WIDTH)
-                                 && mode.height == GrDevGetSetting(nullptr, GR_SETTING_HEIGHT));
+                           : mode.width == GrDevGetSetting(nullptr, GR_SETTING_WIDTH) &&
+                                 mode.height == GrDevGetSetting(nullptr, GR_SETTING_HEIGHT));
         });
         current.rate = find(m_modes[size_t(current.mode)].rates,
                             [](u32 rate) { return rate == GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE); });

@@ -129,8 +129,8 @@ void ToggleOptions(HFrame root, bool customise) {
         return Close(root, CHILD_OPTIONS);
     constexpr u32 title = 1345;
     HFrame window = FrameCreate(root,
-                                FRAME_STYLE_WINDOW
-                                    | (!inGame     ? u32(OPTIONS_OUTSIDE)
+                                FRAME_STYLE_WINDOW |
+                                    (!inGame     ? u32(OPTIONS_OUTSIDE)
                                        : customise ? u32(OPTIONS_CUSTOMISE)
                                                    : 0),
                                 CHILD_OPTIONS, OptionsWindowProc, {}, u"Options");
@@ -147,8 +147,8 @@ void ToggleOptions(HFrame root, bool customise) {
 // In the game "Yes" goes to the login screen, and there is a way to the other characters.
 void AskToLeave(HFrame root) {
     const UiScreenKind screen = UiApiGetScreenKind();
-    if (screen == UI_SCREEN_ACCOUNT || screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_LOADING
-        || screen == UI_SCREEN_GAME_LEAVING || FrameGetChild(root, CHILD_LEAVE))
+    if (screen == UI_SCREEN_ACCOUNT || screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_LOADING ||
+        screen == UI_SCREEN_GAME_LEAVING || FrameGetChild(root, CHILD_LEAVE))
         return;
     enum : u32 { REALLY_LEAVE = 1145, TO_CHARACTERS = 58772 };
     const bool inGame = screen == UI_SCREEN_GAME;

@@ -233,8 +233,8 @@ private:
         case ACT_DLG_LOGIN_NOTIFY_DONE:
             m_login = value.Ref<const GcLoginResult>();
             Close(DIALOG_CODE);
-            if (m_login.accountNameState == ACCOUNT_NOT_CONFIRMED
-                || m_login.accountNameState == ACCOUNT_NOT_CONFIRMED_2)
+            if (m_login.accountNameState == ACCOUNT_NOT_CONFIRMED ||
+                m_login.accountNameState == ACCOUNT_NOT_CONFIRMED_2)
                 ShowDialog(DIALOG_VALIDATION, &m_login);
             else
                 Continue();

@@ -92,8 +92,8 @@ public:
 
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isLink = notify.code == CTL_TEXT_ML_NOTIFY_CLICK;
-        if ((notify.code == FRAME_NOTIFY_MOUSE_DOWN && notify.childId != CHILD_TEXT)
-            || (isLink && notify.childId == CHILD_HEADER)) {
+        if ((notify.code == FRAME_NOTIFY_MOUSE_DOWN && notify.childId != CHILD_TEXT) ||
+            (isLink && notify.childId == CHILD_HEADER)) {
             constexpr u32 turnPage = 175330;
             UiPlaySound(FileIdToName(turnPage), false);
             Open(!m_isOpen);
@@ -204,8 +204,8 @@ private:
         while (const char16_t* section = ProfileSectionEnumNext(sections.get())) {
             auto get = [&](const char16_t* key) { return ProfileGetString(file.get(), section, key, u""); };
             u32 exact, partial;
-            if (StrCompareNIW(section, u"ChatFilter") == 0 || !MotdParseFlags(get(u"exact"), &exact)
-                || !MotdParseFlags(get(u"partial"), &partial) || !MotdFlagMatches(mask, exact, partial))
+            if (StrCompareNIW(section, u"ChatFilter") == 0 || !MotdParseFlags(get(u"exact"), &exact) ||
+                !MotdParseFlags(get(u"partial"), &partial) || !MotdFlagMatches(mask, exact, partial))
                 continue;
             Add(TextEncodePlain(get(u"header")),
                 TextEncodePlain(get(u"text")));

@@ -152,8 +152,8 @@ private:
     }
     bool Check() override {
         constexpr u32 rule = 43;
-        const bool isComplete = IsFilled(FIRST_NAME) && IsFilled(LAST_NAME) && IsFilled(CITY) && IsFilled(POSTAL_CODE)
-                                && UiPlaceListGetCode(Child(COUNTRY)) != UI_PLACE_NONE;
+        const bool isComplete = IsFilled(FIRST_NAME) && IsFilled(LAST_NAME) && IsFilled(CITY) &&
+                                IsFilled(POSTAL_CODE) && UiPlaceListGetCode(Child(COUNTRY)) != UI_PLACE_NONE;
         UiConditionSet(Child(FIRST_RULE), isComplete, TextEncodeId(rule));
         return isComplete;
     }

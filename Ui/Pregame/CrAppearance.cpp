@@ -20,8 +20,8 @@ constexpr f32 FADE_SECONDS = 0.5f, FAINT = 0.1f;
 // In the picker
 Vec2 CellCentre(HFrame picker, u32 index) {
     const f32 height = FrameGetGeometry(picker).size.height;
-    return Vec2{f32(index % COLUMNS) * PITCH + 8, height - f32(index / COLUMNS + 1) * PITCH - 23}
-           + Vec2{CELL, CELL} * 0.5f;
+    return Vec2{f32(index % COLUMNS) * PITCH + 8, height - f32(index / COLUMNS + 1) * PITCH - 23} +
+           Vec2{CELL, CELL} * 0.5f;
 }
 
 void PlaceAround(HFrame frame, Vec2 centre, f32 size) {

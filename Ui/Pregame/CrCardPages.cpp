@@ -169,8 +169,8 @@ public:
     // Where the cards' captions are hard to read, the name stands apart too.
     void OnLanguageChanged(const FrameLanguageMsg& changed) override {
         const u32 language = changed.language;
-        FrameShow(Child(CHILD_NAME), language == TextKorean || language == TextChineseTraditional
-                                         || language == TextChineseSimplified || language == TextJapanese);
+        FrameShow(Child(CHILD_NAME), language == TextKorean || language == TextChineseTraditional ||
+                                         language == TextChineseSimplified || language == TextJapanese);
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr f32 above = 68;

@@ -73,8 +73,8 @@ u32 CrLookGetOption(u32 appearance, CharAppearance field) {
 }
 
 u32 CrLookRandom(u32 campaignIndex, u32 profession, u32 sex) {
-    u32 appearance = CharCliPackAppearance(CHAR_CAMPAIGN, campaignIndex)
-                     | CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex);
+    u32 appearance = CharCliPackAppearance(CHAR_CAMPAIGN, campaignIndex) |
+                     CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex);
     for (CharAppearance field : {CHAR_FACE, CHAR_HAIR_STYLE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR}) {
         std::vector<u32> options;
         for (u32 option = 0, count = CrLookCountOptions(appearance, field); option < count; ++option)

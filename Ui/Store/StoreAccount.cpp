@@ -242,8 +242,8 @@ private:
 }  // namespace
 
 bool StoreIsOldEnough(const OsCalendarTime& birth, const OsCalendarTime& today) {
-    return birth.year && OsTimeToFileTime(birth)
-           && std::tuple(birth.year + LEAST_AGE, birth.month, birth.day)
+    return birth.year && OsTimeToFileTime(birth) &&
+           std::tuple(birth.year + LEAST_AGE, birth.month, birth.day)
                   <= std::tie(today.year, today.month, today.day);
 }
 

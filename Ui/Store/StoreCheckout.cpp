@@ -168,9 +168,9 @@ private:
             return kind == KIND_STORED;
         const u32 codeDigits = kind == KIND_LONG_CODE || kind == KIND_SECOND_LONG_CODE ? 4 : 3;
         const auto date = [&](u32 month) { return std::pair(Number(month + 1), Number(month)); };
-        return Length(HOLDER) && Length(NUMBER) && Length(CODE) >= codeDigits && Issue()
-               && (!HasStart() || date(START_MONTH) < date(EXPIRY_MONTH))
-               && (kind != KIND_BANK || (Length(BANK_1) && Length(BANK_2) && Length(BANK_3)));
+        return Length(HOLDER) && Length(NUMBER) && Length(CODE) >= codeDigits && Issue() &&
+               (!HasStart() || date(START_MONTH) < date(EXPIRY_MONTH)) &&
+               (kind != KIND_BANK || (Length(BANK_1) && Length(BANK_2) && Length(BANK_3)));
     }
     void Check() {
         for (u32 id : {START_MONTH, START_YEAR})

@@ -234,8 +234,8 @@ intptr_t FilterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CHAR)
         if (const u32 c = a.Ref<FrameKeyMsg>().code; c == '<' || c == '>' || (c >= ' ' && !Accepts(filter, c)))
             return 0;
-    if (filter != STORE_ANY && msg.message == FRAME_MSG_NOTIFY_SELF
-        && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED)
+    if (filter != STORE_ANY && msg.message == FRAME_MSG_NOTIFY_SELF &&
+        a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED)
         CleanUp(msg.frame, filter);
     return FrameDefaultProc(msg, a, b);
 }
@@ -315,8 +315,8 @@ intptr_t StoreHoverFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr u32 layer = 5;
     if (msg.message == FRAME_MSG_MOUSE_OVER)
         FrameInvalidate(msg.frame);
-    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer)
-        && FrameIsMouseOver(msg.frame)) {
+    if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), layer) &&
+        FrameIsMouseOver(msg.frame)) {
         constexpr f32 beyond = 4;
         const FrameRect& inner = a.Ref<FrameContentMsg>().client;
         StoreDrawHighlight(msg.frame, {inner.left - beyond, inner.bottom - beyond, inner.right + beyond,
@@ -352,8 +352,8 @@ void CStorePage::FocusWhenSeen(u32 id) {
 
 void CStorePage::OnTimer(const FrameTimerMsg& timer) {
     const HFrame child = Child(m_toFocus);
-    if (timer.id == TIMER_FOCUS && FrameIsShown(frame) && FrameIsShown(child)
-        && !FrameContains(child, FrameGetFocus()) && !FrameSetFocus(child))
+    if (timer.id == TIMER_FOCUS && FrameIsShown(frame) && FrameIsShown(child) &&
+        !FrameContains(child, FrameGetFocus()) && !FrameSetFocus(child))
         FocusWhenSeen(m_toFocus);
 }
 

@@ -97,8 +97,8 @@ public:
         for (u32 id = 1; id < SKILL_COUNT; ++id) {
             const SkillRecord& skill = ConstSkillGet(id);
             const bool isOwn = skill.chapter == pack->campaign;
-            if (!skill.isInTemplates || skill.flags & SKILL_LIMITED || skill.profession > pack->lastProfession
-                || !(isOwn || (pack->hasCore && !skill.chapter)))
+            if (!skill.isInTemplates || skill.flags & SKILL_LIMITED || skill.profession > pack->lastProfession ||
+                !(isOwn || (pack->hasCore && !skill.chapter)))
                 continue;
             ++(isOwn ? b.Ref<SkillCounts>().own : b.Ref<SkillCounts>().core);
             m_groups[skill.profession].push_back({id});

@@ -306,8 +306,8 @@ std::u16string StorePhoneLink(std::u16string_view host, const char16_t* page, u3
     for (const auto& product : products)
         if (const u32 id = product.ids[isGerman ? OPTIONS : option];
             id && !host.empty() && StoreIsIn(entry, product.first, product.last))
-            return u"https://" + std::u16string(host) + u"/" + page + StrFormatW(u".aspx?PaywinID=%u", id)
-                   + (isGerman ? u"&langID=2" : u"");
+            return u"https://" + std::u16string(host) + u"/" + page + StrFormatW(u".aspx?PaywinID=%u", id) +
+                   (isGerman ? u"&langID=2" : u"");
     return {};
 }
 

@@ -48,10 +48,10 @@ const Rule* FindRule(u32 entry) {
 
 u32 GroupsOf(u32 e) {
     const bool isAll = e == STORE_ENTRY_ALL_CAMPAIGNS || e == ENTRY_EVERYTHING;
-    return (isAll || StoreIsIn(e, 31, 36) || e == ENTRY_FIRST_AND_EXPANSION || e == ENTRY_PAIR ? GROUP_FIRST : 0u)
-           | (isAll || StoreIsIn(e, 7, 12) || e == ENTRY_PAIR + 1 ? GROUP_SECOND : 0u)
-           | (isAll || e == 14 || e == ENTRY_PAIR + 2 ? GROUP_THIRD : 0u)
-           | (StoreIsIn(e, 17, 18) || StoreIsIn(e, ENTRY_PAIR, ENTRY_EVERYTHING) ? GROUP_EXPANSION : 0u);
+    return (isAll || StoreIsIn(e, 31, 36) || e == ENTRY_FIRST_AND_EXPANSION || e == ENTRY_PAIR ? GROUP_FIRST : 0u) |
+           (isAll || StoreIsIn(e, 7, 12) || e == ENTRY_PAIR + 1 ? GROUP_SECOND : 0u) |
+           (isAll || e == 14 || e == ENTRY_PAIR + 2 ? GROUP_THIRD : 0u) |
+           (StoreIsIn(e, 17, 18) || StoreIsIn(e, ENTRY_PAIR, ENTRY_EVERYTHING) ? GROUP_EXPANSION : 0u);
 }
 
 u32 Less(u32 from, u32 amount) { return from - std::min(from, amount); }
@@ -96,8 +96,8 @@ public:
         if (e == ENTRY_EXPANSION || e == ENTRY_MISSIONS || e == ENTRY_UPGRADE)
             return m_content & CAMPAIGNS || Holds(e == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS) ? Refused
                                                                                                     : NeedsCampaign;
-        if (e == ENTRY_SLOT || StoreIsIn(e, 58, 62) || StoreIsIn(e, 68, ENTRY_TRIO) || e == ENTRY_ONE_HERO
-            || StoreIsIn(e, 90, ENTRY_ALL_COSTUMES))
+        if (e == ENTRY_SLOT || StoreIsIn(e, 58, 62) || StoreIsIn(e, 68, ENTRY_TRIO) || e == ENTRY_ONE_HERO ||
+            StoreIsIn(e, 90, ENTRY_ALL_COSTUMES))
             return HasAnything() ? Refused : NeedsCampaign;
         if (StoreIsIn(e, 37, 42))
             return m_content & FIRST ? Refused : NeedsFirstCampaign;

@@ -213,8 +213,8 @@ TEST_F(GameView, KeysOpenAndCloseTheirWindows) {
         ASSERT_TRUE(IsOpen(window)) << window;
         Pass(200);
         const auto [corner, size, screen, anchors] = Where(IdOf(window));
-        EXPECT_TRUE(size.width > 100 && size.height > 100 && corner.x >= 0 && corner.y >= 0
-                    && corner.x + size.width <= screen.width && corner.y + size.height <= screen.height) << window;
+        EXPECT_TRUE(size.width > 100 && size.height > 100 && corner.x >= 0 && corner.y >= 0 &&
+                    corner.x + size.width <= screen.width && corner.y + size.height <= screen.height) << window;
         net.Do([] { FrameSetFocus(0); });
         Presses(key);
         EXPECT_FALSE(IsOpen(window)) << window;

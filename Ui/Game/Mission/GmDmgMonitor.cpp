@@ -107,8 +107,8 @@ public:
         for (u32 i = 0; i < m_rows.size(); ++i) {
             Row& row = m_rows[i];
             row.age += tick.smoothed;
-            if (!row.hits.skill || row.age <= shownSeconds || Send(i, CEntry::IS_POINTED_AT)
-                || (!MsCliIsObserving() && AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD))
+            if (!row.hits.skill || row.age <= shownSeconds || Send(i, CEntry::IS_POINTED_AT) ||
+                (!MsCliIsObserving() && AgentViewGetStateFlags(CharCliGetOwnAgentId()) & AV_STATE_DEAD))
                 continue;
             const f32 alpha = FrameGetAlpha(Child(i)) - tick.smoothed / fadeSeconds;
             if (alpha > 0) {

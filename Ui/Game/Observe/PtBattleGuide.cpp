@@ -154,8 +154,8 @@ public:
         } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_CHANGED)) {
             Password() = CtlEditGetText(Child(CHILD_PASSWORD));
             Update();
-        } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER)
-                   || (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))) {
+        } else if (is(CHILD_PASSWORD, CTL_EDIT_NOTIFY_ENTER) ||
+                   (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify))) {
             Send(CHILD_JOIN, CTL_BTN_CLICK);
         }
     }
