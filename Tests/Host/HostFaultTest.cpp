@@ -16,7 +16,7 @@
 namespace {
 
 void WriteNowhere(void* address) { *static_cast<volatile int*>(address) = 1; }
-[[gnu::no_sanitize("integer-divide-by-zero")]] void DivideByZero(void* zero) {
+__attribute__((no_sanitize("integer-divide-by-zero"))) void DivideByZero(void* zero) {
     volatile int one = 1;
     one = one / *static_cast<volatile int*>(zero);
 }

@@ -33,7 +33,8 @@ std::string Reversed(std::string text) {
 }
 const char SECRET[] = "mottob eht ta nevig reven", OTHER[] = "ti sdaer ydobyreve taht txet a";
 std::string* s_secret;
-u32 FailWithASecret(const void* path, u32) {
+// The address sanitizer would keep these texts elsewhere.
+__attribute__((no_sanitize("address"))) u32 FailWithASecret(const void* path, u32) {
     UseFolder(path);
     std::string secret = Reversed(SECRET), other = Reversed(OTHER), copy = Reversed(SECRET);
     char near[64] = {}, otherNear[64] = {};
