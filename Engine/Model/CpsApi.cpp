@@ -244,7 +244,7 @@ static HGrTexture AwaitUiTexture(u32 file, HGrTexture sign, u32 id, u32 flags, u
             GrTextureBltFull(late.shown.get(), {0, 0}, picture.get(), 0);
         }
     });
-    s_late.emplace(file, LatePicture{HandlePtr<HGrTexture>(GrTextureDuplicateHandle(sign)), id, flags, color, dye});
+    s_late.emplace(file, LatePicture{HandlePtr<HGrTexture>(HandleDuplicate(sign)), id, flags, color, dye});
     missing->Add(file);
     return sign;
 }
