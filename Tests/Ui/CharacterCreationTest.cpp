@@ -93,6 +93,9 @@ TEST(CharacterCreation, AWorldThatDoesNotOpenLeadsBackToTheCharacters) {
         for (const std::string& text : c.clicks) {
             for (u32 i = 0; i < 35; ++i)          // the box shows itself when the answer takes long
                 player.net.Pass(100);
+            EXPECT_TRUE(player.Sees(text));
+            for (u32 i = 0; i < 10; ++i)          // nobody clicks in the moment in which it comes
+                player.net.Pass(100);
             player.Clicks(text);
         }
         EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << player.Screen();
