@@ -53,8 +53,10 @@ bool CAgent::IsFocus() const { return agent == AgentViewGetFocusAgent(); }
 
 // ---- Where it stands ----
 
+bool CAgent::IsModelNew() const { return m_isModelWaiting && !ModelIsWaiting(m_model.get()); }
+
 void CAgent::Update(f32 seconds) {
-    if (m_isModelWaiting && !ModelIsWaiting(m_model.get()))
+    if (IsModelNew())
         OnModelComplete();
     if (!AgExists(agent))
         return;

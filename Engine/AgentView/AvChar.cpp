@@ -78,6 +78,8 @@ void CChar::RefreshPartyFlag() {
 
 void CChar::Update(f32 seconds) {
     CAgent::Update(seconds);
+    if (ModelIsComing(Model()))
+        return;                                         // what it does and meets shows on its model, in a few frames
     UpdateWater();
     if (!m_isDead)
         for (PoolDisplay& pool : shown.pools)
@@ -221,7 +223,7 @@ bool CChar::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) co
 std::optional<f32> CChar::CategoryTest(u32 mask) const {
     constexpr u32 byAllegiance[] = {AV_ALLIES, AV_ANIMALS, AV_ENEMIES, AV_FRIENDS, AV_MINIONS, AV_RESIDENTS};
     const u32 flags = Definition().flags, side = m_allegiance - CHAR_RELATION_ALLY;
-    const u32 is = byAllegiance[side] | (player ? u32(AV_PLAYERS) : 0) | (m_hasMarker ? u32(AV_MARKED) : 0) |
+    const u32 is = byAllegiance[side] | (player ? u32(AV_PLAYERS) : 0) | (m_marker ? u32(AV_MARKED) : 0) |
                    (flags & CHAR_HIREABLE ? u32(AV_HIREABLE) : 0);
     if (flags & CHAR_UNSELECTABLE || !(mask & is) || (mask & AV_NO_FOCUS && IsFocus()))
         return {};

@@ -9,6 +9,7 @@
 #include "Game/Client/ChCliPlayer.h"
 
 #include <list>
+#include <set>
 
 // The figure of a character. AvChar.cpp runs it from frame to frame, AvCharPlay.cpp chooses its animations,
 // AvCharLook.cpp dresses it, AvCharAction.cpp plays what it does and AvCharEffect.cpp what happens to it.
@@ -41,6 +42,7 @@ enum DamageFlag : u32 {
     DAMAGE_SILENT = 0x40000,
 };
 constexpr u32 POOL_CHANGE_ONLY_SHOWN = 0x1;
+constexpr f32 USUAL_RADIUS = 14;                        // that effects are made for
 
 class CChar final : public CAgent {
 public:
@@ -114,7 +116,6 @@ private:
     struct LateLink {                                   // its file is still to come
         LinkKind kind;
         u32 key, file;
-        f32 scale;
     };
     struct Held {
         u32 item = 0, type = WEAPON_NONE;
@@ -173,7 +174,9 @@ private:
     void SetSlotItem(u32 slot, u32 item);
     void RefreshHands();
     void SetStance(Stance stance);
-    bool AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale = 1);
+    void PlayTransformation();
+    void HangLasting();
+    bool AddLinkObject(LinkKind kind, u32 key, u32 file);
     void AddLateLinks(u32 file);
     void RemoveLinkObjects(LinkKind kind, std::optional<u32> key = {});     // when their particles are gone
     void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
@@ -240,7 +243,9 @@ private:
     std::vector<LateLink> m_lateLinks;
     FileWaits m_lateFiles{[this](u32 file) { AddLateLinks(file); }};
     std::optional<GrColor> m_glow;
-    bool m_hasMarker = false, m_showsEmblem = true;
+    std::optional<u32> m_marker;
+    std::set<u32> m_auras;
+    bool m_showsEmblem = true;
     bool m_hasEmoteProps = false;
     GhostId m_emoteGhost = 0;
 

@@ -363,10 +363,7 @@ void CChar::UseSkill(const ActionChar& action) {
 void CChar::OnTrigger(CTrigger& trigger) {
     switch (trigger.kind) {
     case TriggerKind::CombatOver: return LeaveCombatStance();
-    case TriggerKind::Nock:
-        if (ModelFileIsReady(AV_FILE_NOCKED_ARROW))
-            AddLinkObject(LINK_ARROW, 0, AV_FILE_NOCKED_ARROW);
-        return;
+    case TriggerKind::Nock: return void(AddLinkObject(LINK_ARROW, 0, AV_FILE_NOCKED_ARROW));
     case TriggerKind::AnimationEnd: return OnAnimationEnd();
     case TriggerKind::Strike:
     case TriggerKind::Cast: return PlayPrepared();

@@ -23,7 +23,6 @@ namespace IAgentView {
 namespace {
 
 constexpr u32 FONT_GAIN = 8, FONT_WORD = 9;
-constexpr f32 USUAL_RADIUS = 14;                        // that effects are made for
 
 // A slot of what it wears, the larger pieces more often.
 u32 RandomBodyPart() {
@@ -93,11 +92,12 @@ void CChar::PlayEffect(const EffectChar& effect) {
     PoolDisplay& pool = shown.pools[effect.pool];
     switch (effect.type) {
     case EffectType::Aura:
-        if (!effect.flags)
-            return RemoveLinkObjects(LINK_AURA, effect.id);
-        if (ModelFileIsReady(ConstAuraGet(effect.id)))
-            AddLinkObject(LINK_AURA, effect.id, ConstAuraGet(effect.id), Radius() / USUAL_RADIUS);
-        return;
+        if (effect.flags) {
+            m_auras.insert(effect.id);
+            return HangLasting();
+        }
+        m_auras.erase(effect.id);
+        return RemoveLinkObjects(LINK_AURA, effect.id);
     case EffectType::Shake: return ClientTell(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{16, 0.25f, agent});
     case EffectType::Damage: return TakeDamage(effect);
     case EffectType::Status:
@@ -308,6 +308,8 @@ void CChar::Resurrect() {
             Equip(hand, CharCliGetAgentEquipment(agent, hand));
     if (player && MapMarksPlayers())
         AddLinkObject(LINK_PLAYER_MARK, 0, AV_FILE_PLAYER_MARK);
+    HangLasting();
+    m_isInWater = false;                                // its wake ended with it
     if (m_shadow)
         m_shadow->SetFade(0);
     PlaySlot(SLOT_RISE);

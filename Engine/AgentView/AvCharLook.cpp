@@ -64,7 +64,7 @@ void CChar::ShowComposite() {
             ModelRemoveEffect(Model(), effect);
     }
     m_shadow.reset();
-    m_hasMarker = m_hasEmoteProps = false;
+    m_hasEmoteProps = false;
     SetModel(HandlePtr<HModel>(CompositeGetModel((m_costume ? m_costume : m_composite).get())),
              std::clamp(scale, smallest, largest));
     m_anim = CCharAnim::Acquire(Model());
@@ -74,10 +74,9 @@ void CChar::ShowComposite() {
 
     if (shown.state & AV_STATE_USED)
         ModelAddEffect(Model(), EFFECT_USED);
-    if (shown.state & AV_STATE_PROP)
-        AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP);
     if (player && !m_costume && MapMarksPlayers())
         AddLinkObject(LINK_PLAYER_MARK, 0, AV_FILE_PLAYER_MARK);
+    HangLasting();
     RefreshHands();
 }
 
@@ -102,21 +101,11 @@ void CChar::OnModelComplete() {
     RebuildComposite();
     if (m_costume)
         m_costume.reset(CompositeMonsterCreate(agent, m_costumeDefinition, Position(), nullptr, &m_costumeScale));
-
-    // What hung from it hangs from the figure now.
-    std::vector<LateLink> links = m_lateLinks;
-    for (const LinkObject& link : m_links) {
-        char16_t file[4];
-        ModelCopyFileName(link.parts[0].model.get(), u32(std::size(file)), file);
-        if (!link.isFading)
-            links.push_back({link.kind, link.key, FileNameToId(file), ModelGetScale(link.parts[0].model.get())});
-    }
-    const bool hasMarker = m_hasMarker, hasEmoteProps = m_hasEmoteProps;
     ShowComposite();
-    for (const LateLink& link : links)
-        AddLinkObject(link.kind, link.key, link.file, link.scale);
-    m_hasMarker = hasMarker;
-    m_hasEmoteProps = hasEmoteProps;
+    if (shown.state & AV_STATE_POSED)
+        PlayStartPose();
+    else
+        PlayTransformation();
 }
 
 void CChar::SetCostume(u32 definition) {
@@ -127,6 +116,10 @@ void CChar::SetCostume(u32 definition) {
                                : nullptr);
     ShowComposite();
     RefreshLabelMasks();
+    PlayTransformation();
+}
+
+void CChar::PlayTransformation() {
     if (const auto change = m_costume && !m_isDead ? m_anim->FindSlot(m_stance, SLOT_TRANSFORM) : std::nullopt)
         PlaySlot(SLOT_TRANSFORM, *change);
 }
@@ -270,7 +263,19 @@ u32 CChar::GetMaterialWord(u32 slot) const {
 
 // ---- Models that hang from it ----
 
-bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
+// What stays through a change of its figure, and comes back when it is raised.
+void CChar::HangLasting() {
+    if (shown.state & AV_STATE_PROP)
+        AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP);
+    for (u32 aura : m_auras)
+        AddLinkObject(LINK_AURA, aura, ConstAuraGet(aura));
+    if (!m_marker)
+        return;
+    const u32 flags = Definition().flags, look = flags & CHAR_SECOND_MARKERS ? 1 : flags & CHAR_THIRD_MARKERS ? 2 : 0;
+    AddLinkObject(LINK_MARKER, *m_marker, ConstNpcBangGet(*m_marker).files[look]);
+}
+
+bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
     constexpr u32 links[LINK_KINDS][2] = {              // 0: where the model wants to hang
         {LINK_RIGHT_HAND}, {0}, {0x9A20}, {LINK_ANYWHERE}, {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {0},
         {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {LINK_LEFT_HAND}, {LINK_RIGHT_HAND}, {0x2AE38F},
@@ -278,14 +283,14 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
     const auto isSame = [&](const LinkObject& link) { return link.kind == kind && link.key == key && !link.isFading; };
     if (m_isDead || std::ranges::any_of(m_links, isSame))
         return false;
-    if (ModelGetFileScale(Model()) != 1)
-        scale = ModelGetFileScale(Model());
+    const f32 own = ModelGetFileScale(Model());
+    const f32 scale = own != 1 ? own : kind == LINK_AURA && key != AURA_NONE ? Radius() / USUAL_RADIUS : 1;
     LinkObject object = {kind, key};
     for (u32 i = 0; i < (links[kind][1] ? 2 : 1); ++i) {
         HandlePtr<HModel> model = ModelOfFile(file, {});
         if (!model) {
             if (FileIsId(file) && !FileArchiveHasStream(nullptr, file, 0)) {
-                m_lateLinks.push_back({kind, key, file, scale});
+                m_lateLinks.push_back({kind, key, file});
                 m_lateFiles.Add(file);
             }
             return false;
@@ -306,7 +311,7 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file, f32 scale) {
 void CChar::AddLateLinks(u32 file) {
     for (const LateLink& late : std::exchange(m_lateLinks, {}))
         if (late.file == file)
-            AddLinkObject(late.kind, late.key, late.file, late.scale);
+            AddLinkObject(late.kind, late.key, late.file);
         else
             m_lateLinks.push_back(late);
 }
@@ -346,21 +351,15 @@ void CChar::EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFad
 }
 
 void CChar::ShowMarker(u32 marker) {
-    const u32 flags = Definition().flags;
-    const u32 look = flags & CHAR_SECOND_MARKERS ? 1 : flags & CHAR_THIRD_MARKERS ? 2 : 0;
-    if (std::ranges::none_of(m_links, [&](const LinkObject& link) {
-            return link.kind == LINK_MARKER && link.key == marker && !link.isFading;
-        })) {
+    if (std::exchange(m_marker, marker) != marker)
         RemoveLinkObjects(LINK_MARKER);
-        AddLinkObject(LINK_MARKER, marker, ConstNpcBangGet(marker).files[look]);
-    }
-    m_hasMarker = true;
+    HangLasting();
     RefreshLabelMasks();
 }
 
 void CChar::HideMarker() {
+    m_marker.reset();
     RemoveLinkObjects(LINK_MARKER);
-    m_hasMarker = false;
     RefreshLabelMasks();
 }
 

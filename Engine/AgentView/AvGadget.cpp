@@ -66,6 +66,13 @@ CAgent::Label CGadget::GetLabel(bool) {
     return {.name = GdCliGetGadgetName(agent), .color = 0xFFFFFF00, .nearColor = 0xC0FFFF00};
 }
 
+bool CGadget::Postpones(std::function<void()> order) {
+    if (!ModelIsComing(Model()))
+        return false;
+    m_order = std::move(order);
+    return true;
+}
+
 s32 CGadget::PlayOpen(u32 flags) {
     const s32 sequence = SeqFind(Model(), SEQUENCE_OPEN, 0);
     if (sequence != NO_SEQUENCE)
@@ -74,18 +81,25 @@ s32 CGadget::PlayOpen(u32 flags) {
 }
 
 void CGadget::Activate(u32 flags) {
+    if (Postpones([=, this] { Activate(flags); }))
+        return;
     m_isOpen = true;
+    m_openFlags = flags;
     const s32 sequence = PlayOpen(flags);
     m_triggers.Schedule(TriggerKind::Opened, SeqTriggerTime(Model(), sequence, SEQ_HIT).value_or(0));
 }
 
 void CGadget::Deactivate(u32 flags) {
+    if (Postpones([=, this] { Deactivate(flags); }))
+        return;
     const bool canClose = SeqFind(Model(), SEQUENCE_CLOSE, 1) != NO_SEQUENCE;
     ModelPlaySequenceById(Model(), canClose ? SEQUENCE_CLOSE : 0, PlayFlags(flags, AV_GADGET_SHOW_CLOSING));
     m_isOpen = false;
 }
 
 void CGadget::Launch() {
+    if (Postpones([this] { Launch(); }))
+        return;
     const s32 sequence = SeqFind(Model(), SEQUENCE_LAUNCH, 0);
     if (sequence == NO_SEQUENCE)
         LogPrintf(LOG_ERROR, "Gadget lacks launch animation");
@@ -126,10 +140,12 @@ void CGadget::OnTrigger(CTrigger& trigger) {
 
 void CGadget::OnModelComplete() {
     CAgent::OnModelComplete();
-    if (m_isOpen)
-        PlayOpen(0);
-    else
-        Deactivate(0);
+    const bool wasOpen = m_isOpen;
+    Deactivate(0);                                      // where one stays that can't be seen opening
+    if (m_isOpen = wasOpen; wasOpen)
+        PlayOpen(m_openFlags & AV_GADGET_LOOPS);
+    if (const auto order = std::exchange(m_order, nullptr))
+        order();
     if (m_paint)
         m_paint();
 }

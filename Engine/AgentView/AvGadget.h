@@ -33,11 +33,14 @@ public:
 private:
     Label GetLabel(bool withDescription) override;
     void OnModelComplete() override;
+    bool Postpones(std::function<void()> order);        // until its model has been read
     s32  PlayOpen(u32 flags);                           // the sequence
     void Tint(u32 teamColor);
     void DrawEmblem(u32 teamKey);
 
     bool m_isOpen = false, m_isDisabled = false;
+    u32  m_openFlags = 0;
+    std::function<void()> m_order;                      // postponed
     std::function<void()> m_paint;                      // its team's colours onto its model
 };
 

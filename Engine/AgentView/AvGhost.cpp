@@ -6,6 +6,7 @@
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Map/MapQuery.h"
+#include "Engine/Model/CpsData.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlSeq.h"
 
@@ -38,7 +39,11 @@ struct Waiting {
 };
 std::vector<Waiting> s_waiting;
 
-GhostId s_plantedFlags[AV_FLAGS], s_moveMarker;
+struct {
+    GhostId ghost = 0;                  // 0, with a place: it waits for its model, or for a cinematic to end
+    std::optional<MapPoint> place;
+} s_flags[AV_FLAGS];
+GhostId s_moveMarker;
 
 void CGhost::Follow() {
     constexpr f32 aboveWater = 0.5f;
@@ -115,10 +120,21 @@ void Complete(const PendingGhost& pending) {
         ghost.target = pending.target;
 }
 
+// It, and whom it hangs from.
+bool IsReady(const PendingGhost& ghost) {
+    const CAgent* owner = FindAgent(ghost.owner);
+    return ModelFileIsReady(ghost.file) && !(owner && ModelIsComing(owner->Model()));
+}
+
 GhostId PlaceOnGround(u32 file, f32 seconds, const MapPoint& point) {
     if (!ManagerExists() || !IsShown() || !std::isfinite(point.x + point.y))
         return 0;
     return GhostCreate(file, 0, seconds, {point.x, point.y, MapQueryAltitudeValue(point, 1)});
+}
+
+u32 FlagFile(u32 flag) {
+    constexpr u32 files[] = {AV_FILE_FLAG_PARTY, AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3};
+    return flag < std::size(files) ? files[flag] : AV_FILE_FLAG_1;
 }
 
 }  // namespace
@@ -134,7 +150,7 @@ GhostId GhostCreate(u32 file, u32 sequence, f32 seconds, const Vec3& position, V
 void GhostRetire(GhostId ghost) { s_ghosts.erase(ghost); }
 
 void GhostQueue(const PendingGhost& ghost) {
-    if (ModelFileIsReady(ghost.file))
+    if (IsReady(ghost))
         Complete(ghost);
     else if (FileIsId(ghost.file))
         s_waiting.push_back({ghost, ClockNow()});
@@ -162,11 +178,14 @@ void GhostReleaseWater(u32 agent) {
 void GhostTick() {
     constexpr f64 longestWait = 10;
     std::erase_if(s_waiting, [](const Waiting& waiting) {
-        if (!ModelFileIsReady(waiting.ghost.file))
+        if (!IsReady(waiting.ghost))
             return ClockNow() - waiting.since > longestWait;
         Complete(waiting.ghost);
         return true;
     });
+    for (u32 flag = 0; flag < AV_FLAGS; ++flag)
+        if (const auto& [ghost, place] = s_flags[flag]; place && !ghost && CompositeDataHasModel(FlagFile(flag)))
+            s_flags[flag].ghost = PlaceOnGround(FlagFile(flag), NEVER, *place);
     for (auto& [id, ghost] : s_ghosts)
         if (ghost.endTime <= ClockNow() && !std::exchange(ghost.isFading, true))
             ghost.endTime = ClockNow() + ModelGetEffectTimeLeft(ghost.model.get(), true);
@@ -184,6 +203,8 @@ void GhostCollectModels(std::vector<HGrModel>& models, f32 seconds) {
 void GhostShutdown() {
     s_ghosts.clear();
     s_waiting.clear();
+    for (auto& flag : s_flags)
+        flag = {};
 }
 
 }  // namespace IAgentView
@@ -191,14 +212,13 @@ void GhostShutdown() {
 using namespace IAgentView;
 
 void AgentViewPlaceFlag(u32 flag, const MapPoint& point) {
-    constexpr u32 files[] = {AV_FILE_FLAG_PARTY, AV_FILE_FLAG_1, AV_FILE_FLAG_2, AV_FILE_FLAG_3};
     AgentViewRemoveFlag(flag);
-    s_plantedFlags[flag] = PlaceOnGround(flag < std::size(files) ? files[flag] : AV_FILE_FLAG_1, NEVER, point);
+    s_flags[flag] = {PlaceOnGround(FlagFile(flag), NEVER, point), point};
 }
 
 void AgentViewRemoveFlag(u32 flag) {
     ASSERT(flag < AV_FLAGS);
-    GhostRetire(s_plantedFlags[flag]);
+    GhostRetire(std::exchange(s_flags[flag], {}).ghost);
 }
 
 void AgentViewPlaceMoveMarker(const MapPoint& point) {

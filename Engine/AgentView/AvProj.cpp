@@ -46,7 +46,7 @@ void ProjLaunch(u32 file, const Vec3& start, const Vec3& end, f32 seconds, u32 s
     constexpr u32 sequenceFlying = 0xF60D3909;
     const f32 length = Vec2Length(Flat(end - start));
     std::vector<Vec3> ground;
-    if (!(length >= shortest && length <= longest) || seconds <= 0 || !ModelFileIsReady(file) ||
+    if (!(length >= shortest && length <= longest) || seconds <= 0 ||
         !MapQueryTerrainLine(Flat(start), Flat(end), ground))
         return;
     const std::optional<ProjArc> arc = ProjPlanArc(start, end, seconds, ground);

@@ -9,6 +9,7 @@
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/CpsData.h"
 #include "Engine/Model/CpsTex.h"
+#include "Engine/Model/MdlAhead.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstCostume.h"
@@ -77,14 +78,14 @@ void CIComposite::Await(u32 fileId) {
 }
 
 // To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next frame.
-// So does who is new, for the window that shows them is made in this one.
+// So does who is new during play, for the window that shows them is made in this one.
 void CIComposite::ProcessPending(CIComposite* first) {
     constexpr u32 mostMs = 4;
     const u32 start = TimeGetRealMs();
     // An update can end composites, its own included.
     std::vector<HandlePtr<HComposite>> waiting;
     for (CIComposite& composite : Lists().pending)
-        if (!std::exchange(composite.m_isNew, false))
+        if (!std::exchange(composite.m_isNew, false) || !MdlAheadIsOn())
             waiting.emplace(&composite == first ? waiting.begin() : waiting.end(), CompositeWrap(&composite));
     for (const auto& handle : waiting) {
         CIComposite* composite = CompositeGet(handle.get());

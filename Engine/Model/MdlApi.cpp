@@ -182,16 +182,17 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
     ModelSetPartFiles(model, count, pointers.data(), classFlags);
 }
 
-u32 CModel::CountAwaited() const {
+CModel::Awaited CModel::CountAwaited() const {
     const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
-    return isAwaited(geometry) + isAwaited(skeleton ? skeleton : definition) +
-           u32(std::ranges::count_if(parts, isAwaited)) + MdlCountMissingPrograms(*geometry);
+    return {isAwaited(geometry) + isAwaited(skeleton ? skeleton : definition) +
+                u32(std::ranges::count_if(parts, isAwaited)),
+            MdlCountMissingPrograms(*geometry)};
 }
 
 void CModel::Await() {
     awaited = CountAwaited();
     awaitedLink.Unlink();
-    if (awaited) {
+    if (awaited != Awaited()) {
         s_incomplete.AddTail(this);
     } else {
         parts.clear();
@@ -495,6 +496,14 @@ void CModel::ApplyEffects() {
     ApplyMaterials();
 }
 
+// One that is still to be built shows them from then on.
+void CModel::ChangeEffects() {
+    if (!IsLoaded())
+        return;
+    AcquireMainSet();
+    ApplyEffects();
+}
+
 void CModel::SetImpostorDistance(f32 distance) {
     impostorDistance = distance;
     if (!impostor)
@@ -553,24 +562,22 @@ void ModelAddEffect(HModel handle, u32 effect) {
     ASSERT(effect >= 1 && effect <= 255);
     CModel* model = MdlGet(handle);
     u8* at = std::find_if(std::begin(model->effects), std::end(model->effects), [&](u8 id) { return id <= effect; });
-    if (!model->IsLoaded() || at == std::end(model->effects) || *at == effect)
+    if (at == std::end(model->effects) || *at == effect)
         return;
     std::move_backward(at, std::end(model->effects) - 1, std::end(model->effects));
     *at = u8(effect);
-    model->AcquireMainSet();
-    model->ApplyEffects();
+    model->ChangeEffects();
 }
 
 void ModelRemoveEffect(HModel handle, u32 effect) {
     ASSERT(effect >= 1 && effect <= 255);
     CModel* model = MdlGet(handle);
     u8* at = std::find(std::begin(model->effects), std::end(model->effects), effect);
-    if (!model->IsLoaded() || at == std::end(model->effects))
+    if (at == std::end(model->effects))
         return;
     std::move(at + 1, std::end(model->effects), at);
     model->effects[std::size(model->effects) - 1] = 0;
-    model->AcquireMainSet();
-    model->ApplyEffects();
+    model->ChangeEffects();
 }
 
 void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
@@ -592,7 +599,7 @@ bool ModelIsComing(HModel handle) {
     const CModel& model = *MdlGet(handle);
     return model.geometry->isComing || model.definition->isComing || (model.skeleton && model.skeleton->isComing);
 }
-bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited != 0; }
+bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited.files != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
 
 ModelFileVector ModelGetFileVector(HModel model, u32 index) {

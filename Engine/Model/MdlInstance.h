@@ -88,6 +88,7 @@ public:
     void ApplyMaterials();
     void ApplyTint();
     void ApplyEffects();                          // after the main set changed
+    void ChangeEffects();
     void AcquireMainSet();
     void AcquireTranslucentSet();
     GrColor BaseColor() const;                    // of parts without a colour track
@@ -96,7 +97,11 @@ public:
     void Unlink(u32 key, CModel* child);
     void TakeDefinition();
     // A model whose files come after it
-    u32  CountAwaited() const;
+    struct Awaited {
+        u32 files = 0, materials = 0;             // without the latter it is only plainer
+        bool operator==(const Awaited&) const = default;
+    };
+    Awaited CountAwaited() const;
     void Await();                                 // what it lacks now
     void Complete();                              // with what has come since
     MdlMaterialSet* CurrentSet() const { return UsesTranslucent() ? translucentSet : mainSet; }
@@ -208,7 +213,7 @@ public:
     // What it is put together from, while some of that is missing
     MdlRef<ModelDefinition> skeleton;
     std::vector<MdlRef<ModelGeometry>> parts;
-    u32   awaited = 0;                            // how many of its files are
+    Awaited awaited;
     TLink awaitedLink;
     u32   wantedSequence = 0, wantedSequenceFlags = 0;          // what it would play
     u32   layer = 0;                              // GrLayer

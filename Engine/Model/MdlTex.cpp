@@ -473,8 +473,8 @@ void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextur
 
     const auto effects = MdlEffectsGet(geometry.flags & MDL_GEO_FROM_DISK);
     for (const auto& known : geometry.materialSets)
-        if (known->key == key && known->buildFlags == buildFlags && known->effects == effects &&
-            ShowsSame(known->textures, slots)) {
+        if (known->key == key && known->buildFlags == buildFlags && known->isAlternative == s_altMaterials &&
+            known->effects == effects && ShowsSame(known->textures, slots)) {
             known->idleLink.Unlink();
             ++known->refCount;
             Adopt(known.get(), set, instanceFlags);
@@ -485,6 +485,7 @@ void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextur
     fresh->geometry = &geometry;
     fresh->key = key;
     fresh->buildFlags = buildFlags;
+    fresh->isAlternative = s_altMaterials;
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         if (slots[slot])
             fresh->textures[slot].reset(HandleDuplicate(slots[slot].get()));

@@ -22,6 +22,7 @@ struct MdlMaterialSet {
     s32 key;
     MdlBlitTextures textures;
     u32 buildFlags;
+    bool isAlternative;                           // ModelSetAltMaterials
     u32 resultFlags = 0;                          // MdlInstanceFlags that the set adds to its instance
     std::vector<HandlePtr<HGrMaterial>> materials;
     struct Part {

@@ -82,6 +82,8 @@ TEST_F(CompositeScene, CharactersHaveTheLooksOfTheirWord) {
         owned.emplace_back(model);
         models.push_back(model);
     }
+    CompositePollPending();
+    EXPECT_TRUE(ModelIsLoaded(models[0])) << "there in its first frame";
     Show(models, "Looks");
     std::set<u32> skins;
     for (f32 x : {-0.65f, -0.21f, 0.22f, 0.67f})  // their cheeks

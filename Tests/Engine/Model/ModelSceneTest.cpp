@@ -251,10 +251,28 @@ TEST_F(ModelScene, AMaterialMayComeAfterItsModel) {
     MdlMaterialCacheFlush();
     const LateFile file(MATERIAL);
     const HandlePtr<HModel> first = create(), second = create();
+    EXPECT_FALSE(ModelIsWaiting(first.get())) << "its size and its sequences are known";
     EXPECT_TRUE(draw(first.get(), "Late-Before") != whole);
     file.Arrives();
     EXPECT_TRUE(draw(first.get(), "Late") == whole);
     EXPECT_TRUE(draw(second.get(), "Late-Second") == whole);
+}
+
+// A scene can have other materials than the one before, of which a model may still be there.
+TEST_F(ModelScene, AlternativeMaterialsAreOnlyForNewModels) {
+    const auto look = [&] {
+        const HandlePtr<HModel> model(ModelCreate(FileIdToName(STONE), {}, MODEL_SHOW_AT_ONCE));
+        Show(model.get(), 0, "Alternative");
+        return pixels;
+    };
+    ModelSetAltMaterials(true);
+    const std::vector<u32> alternative = look();
+    ModelSetAltMaterials(false);
+    const HandlePtr<HModel> old(ModelCreate(FileIdToName(STONE), {}, MODEL_SHOW_AT_ONCE));
+    EXPECT_TRUE(look() != alternative);
+    ModelSetAltMaterials(true);
+    EXPECT_TRUE(look() == alternative);
+    ModelSetAltMaterials(false);
 }
 
 TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {

@@ -2,6 +2,7 @@
 #include "Engine/AgentView/AtBase.h"
 #include "Engine/AgentView/AvChar.h"
 #include "Engine/AgentView/AvEvent.h"
+#include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvFootprint.h"
 #include "Engine/AgentView/AvGadget.h"
 #include "Engine/AgentView/AvManager.h"
@@ -499,6 +500,7 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
         Do([] {
             AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
             AgentViewCharShowMarker(NEAR_FOE, marker);
+            AgentViewPlaceFlag(1, {75, 90, 0});
         });
     };
     const auto look = [&] {
@@ -511,7 +513,9 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
                 ModelRender(view.Model(), &models, 0, 0);
                 look += StrFormat("%d %g %zu; ", ModelIsLoaded(view.Model()), view.Height(), models.size());
             }
-            return look + (Find<CGadget>(CHEST)->IsOpen() ? "open" : "closed");
+            std::vector<HGrModel> flag;
+            GhostCollectModels(flag, 0);
+            return look + StrFormat("%zu, ", flag.size()) + (Find<CGadget>(CHEST)->IsOpen() ? "open" : "closed");
         });
     };
     add();
@@ -520,7 +524,8 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
         player.Hears(34, agent);                        // it is gone
     Pass(0.1f);
     Do([&] {
-        for (u32 file : {figure, u32(THING_CHEST), u32(THING_BAG), ConstNpcBangGet(marker).files[0]})
+        for (u32 file :
+             {figure, u32(THING_CHEST), u32(THING_BAG), ConstNpcBangGet(marker).files[0], u32(AV_FILE_FLAG_1)})
             files.emplace_back(file);
     });
     add();

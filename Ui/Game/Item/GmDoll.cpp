@@ -231,6 +231,7 @@ private:
             ApplySlot(slot);
         ScaleModel(ModelGetScale(m_model.get()));
         ApplySlot(EQUIP_MAIN_HAND, UI_CHAR_MODEL_NO_BLEND);
+        m_isFitted = IsLoaded();
     }
 
     void SetDisplay(const DollDisplayChange& change) {
@@ -361,6 +362,8 @@ private:
     }
 
     void MoveCamera(f32 seconds) {
+        if (!m_isFitted && IsLoaded())
+            ApplyAllSlots();                        // size and stance were those of no model yet
         for (SmoothedValue<f32>* value : {&m_fieldOfView, &m_yaw, &m_zoom})
             value->Step(seconds);
         m_focus.Step(seconds);
@@ -439,7 +442,7 @@ private:
 
     HandlePtr<HComposite> m_composite;
     HandlePtr<HModel> m_model;
-    bool m_isBorrowed = false;
+    bool m_isBorrowed = false, m_isFitted = false;
     u32 m_appearance = 0, m_hiddenParts = 0, m_display = 0;
     u32 m_items[COMPOSITE_SLOTS] = {}, m_dyes[COMPOSITE_SLOTS] = {};
     std::optional<CompositeEmblemDesign> m_cape;

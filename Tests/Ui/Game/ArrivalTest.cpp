@@ -1,0 +1,212 @@
+#include "Base/rtl/File.h"
+#include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvChar.h"
+#include "Engine/AgentView/AvFiles.h"
+#include "Engine/AgentView/AvGadget.h"
+#include "Engine/AgentView/AvGhost.h"
+#include "Engine/AgentView/AvManager.h"
+#include "Engine/AgentView/AvProj.h"
+#include "Engine/Model/MdlInstance.h"
+#include "Engine/Text/Text.h"
+#include "Game/Client/GdCli.h"
+#include "Game/Const/ConstEffect.h"
+#include "Host/HostThread.h"
+#include "Practice/Figure.h"
+#include "Practice/ServerAgents.h"
+#include "Practice/Things.h"
+#include "Tests/Ui/Player.h"
+#include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/GmDoll.h"
+
+// Files of models that nobody in view has are read on the side, while the figure is there already. Whatever it is told
+// meanwhile has to show on it afterwards as it does when its model is read at once.
+
+using namespace IAgentView;
+
+namespace {
+
+constexpr u32 CREATURE = 901, PERSON = 902, CHEST = 903, BAG = 904, FORM = 905;
+constexpr u32 PERSON_DEFINITION = CHAR_DEFINITION_PLAYER + 7;
+constexpr u32 CREATURE_FILE = 940'901, FORM_FILE = 940'902;    // that nobody else has
+constexpr u32 SALUTE = 0x31939CBB, TRANSFORMING = 0x30022D0D, POSED = 0x33BBD495;
+
+ModelFile MakeCreature() {
+    ModelFile model;
+    FigureAddSkeleton(model);
+    for (ModelMesh& mesh : FigureMakePart(FigurePart::Torso, {}, true))
+        model.meshes.push_back(std::move(mesh));
+    model.materials = {{940'011}};
+    for (u32 name : {TRANSFORMING, POSED})
+        model.sequences.emplace_back(model.sequences[5]).id = SeqAppendLetter(name, 'u');
+    std::ranges::sort(model.sequences, {}, &ModelSequence::id);
+    return model;
+}
+
+// What one sees of a model: its size, what it plays, its effects, and what hangs from it.
+std::string LookOf(const CModel& model) {
+    if (!model.IsLoaded())
+        return "nothing";
+    std::string look = StrFormat("%08x scale %g", model.primary.sequence->id, model.scale);
+    for (u32 i = 0; i < std::size(model.effects) && model.effects[i]; ++i)
+        look += StrFormat(" effect %u", model.effects[i]);
+    for (const MdlLocationState& location : model.locations)
+        for (const CModel* child : location.children)
+            look += " [" + std::to_string(FileNameToId(child->definition->name.c_str())) + " " + LookOf(*child) + "]";
+    return look;
+}
+
+class Arrivals : public testing::Test {
+protected:
+    Arrivals() {
+        player.EntersWorld();
+        player.net.Do([] {
+            const std::vector<u8> creature = ModelWrite(MakeCreature());
+            for (u32 file : {CREATURE_FILE, FORM_FILE}) {
+                const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
+                FileWrite(out.get(), creature.data(), u32(creature.size()));
+            }
+            GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest"));
+        });
+        player.AtGameServer([&](ServerLink& link) {
+            constexpr u32 otherSex = 0x100001, halfSize = 50 << 24, name = 100'901;
+            for (const auto& [agent, file] : {std::pair{CREATURE, CREATURE_FILE}, {FORM, FORM_FILE}})
+                link.Send(86, agent, file, 0, halfSize, 0, CHAR_LEAVES_CORPSE, 0, 5, ServerCoded(name).c_str());
+            link.Send(88, 7, u"Bea");
+            link.Send(89, 7, PERSON, otherSex, 0, 0, 0, u"Bea");
+            ServerAddAgent(link, CREATURE, AG_CHARACTER, CHAR_DEFINITION_NPC + CREATURE, {75, 60}, SERVER_FOE_GROUP);
+            ServerAddAgent(link, PERSON, AG_CHARACTER, PERSON_DEFINITION, {-60, 90}, SERVER_OWN_GROUP);
+            ServerAddAgent(link, CHEST, AG_GADGET, 77, {-110, 60}, 0);
+            ServerAddAgent(link, BAG, AG_GADGET, 77, {-130, 60}, 0);
+        });
+        Frames(5, false);
+    }
+
+    // All models are read at once, or aside.
+    void Do(bool aside, const std::function<void()>& what) {
+        player.net.Do([&] {
+            g_view.framesDrawn = aside ? 100 : 0;
+            ModelSetReadAhead(aside);
+            what();
+        });
+    }
+    void Frames(u32 count, bool aside, const std::function<void()>& look = [] {}) {
+        for (u32 i = 0; i < count; ++i) {
+            Do(aside, [] {});
+            player.net.Pass(20);
+            player.net.Do(look);
+            HostSleep(aside ? 2 : 0);
+        }
+    }
+
+    Player player;
+};
+
+}  // namespace
+
+TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
+    constexpr u32 everybody[] = {CREATURE, PERSON, CHEST, BAG};
+    const auto leave = [] {
+        for (u32 agent : {CREATURE, PERSON})
+            AgentViewDestroyChar(agent);
+        for (u32 agent : {CHEST, BAG})
+            AgentViewDestroyGadget(agent);
+        ModelFlushCaches();
+    };
+    const auto come = [] {
+        AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
+        AgentViewCreatePlayerChar(PERSON, PERSON_DEFINITION, 7);
+        AgentViewCreateGadget(CHEST, {THING_CHEST, 2, 100});
+        AgentViewCreateGadget(BAG, {THING_BAG, 2, 100});        // has one sequence only
+    };
+    struct {
+        const char* name;
+        void (*tell)(u32 agent);
+        bool isBefore = false;
+    } told[] = {
+        {"nothing", [](u32) {}},
+        {"glow", [](u32 agent) { AgentViewCharSetGlow(agent, 3); }},
+        {"used", [](u32 agent) { AgentViewCharStateFlags(agent, AV_STATE_USED); }},
+        {"dead", [](u32 agent) { AgentViewCharStateFlags(agent, AV_STATE_DEAD); }, true},
+        {"posed", [](u32 agent) { AgentViewCharStateFlags(agent, AV_STATE_POSED); }, true},
+        {"salute", [](u32 agent) { AgentViewCharNamedSequence(agent, SALUTE, 0x10, 0); }},
+        {"form", [](u32 agent) { AgentViewCharSetComposite(agent, CHAR_DEFINITION_NPC + FORM); }},
+        {"flames", [](u32 agent) { AgentViewCharAttachGhost(agent, 0, EFFECT_GATHERING); }},
+        {"target", [](u32 agent) { AgentViewSetHighlightTarget(agent); }},
+        {"marker", [](u32 agent) { AgentViewCharShowMarker(agent, 0); }},
+        {"fall", [](u32 agent) { AgentViewCharKnockDown(agent, 1); }},
+        {"open", [](u32 agent) { AgentViewGadgetActivate(agent, AV_GADGET_SHOW_OPENING); }},
+        {"loop", [](u32 agent) { AgentViewGadgetActivate(agent, AV_GADGET_SHOW_OPENING | AV_GADGET_LOOPS); }},
+    };
+    for (const auto& [name, tell, isBefore] : told) {
+        std::map<u32, std::vector<std::string>> seen[2];
+        for (bool aside : {false, true}) {
+            Do(aside, [&] {
+                leave();
+                const HandlePtr<HModel> known(ModelCreate(FileIdToName(THING_GATHERING), {}, 0));
+                if (!isBefore)
+                    come();
+                std::ranges::for_each(everybody, tell);
+                if (isBefore)
+                    come();
+            });
+            Frames(75, aside, [&] {
+                for (u32 agent : everybody) {
+                    const CAgent& view = *FindAgent(agent);
+                    const CModel& model = *MdlGet(view.Model());
+                    const std::string look =
+                        LookOf(model) + StrFormat(" %g high, %x", view.Height(), model.primary.flags);
+                    std::vector<std::string>& looks = seen[aside][agent];
+                    if (model.IsLoaded() && (looks.empty() || looks.back() != look))
+                        looks.push_back(look);
+                }
+            });
+            player.net.Do([] {
+                AgentViewSetHighlightTarget(0);
+                for (u32 agent : {CREATURE, PERSON})
+                    AgentViewCharStateFlags(agent, 0);
+            });
+        }
+        for (u32 agent : everybody)
+            EXPECT_EQ(seen[true][agent], seen[false][agent]) << agent << ": " << name;
+    }
+}
+
+// The first of its kind
+TEST_F(Arrivals, ArrowsEffectsAndDollsAreSeen) {
+    for (bool aside : {false, true}) {
+        size_t arrows = 0, effects = 0;
+        HandlePtr<HComposite> composite;
+        HandlePtr<HModel> model;
+        HFrame doll = 0;
+        Do(aside, [&] {
+            AgentViewDestroyChar(CREATURE);
+            ModelFlushCaches();
+            AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
+            ProjLaunch(THING_ARROW, {0, 0, -50}, {400, 0, -50}, 0.3f, 0);
+            AgentViewPlayFloatingEffect({50, 50, 0}, EFFECT_FLAMES, 100, 0, 0);
+            HModel shown;
+            HComposite look;
+            AgentViewCharGetModels(CREATURE, &shown, &look);
+            model.reset(shown);
+            composite.reset(look);
+            doll = FrameCreate(0, DOLL_SAME_HEIGHT, 0x7778, GmDollProc);
+            FrameSetRect(doll, {0, 0}, {200, 200});
+            FrameSendMessage(doll, DOLL_SET_COMPOSITE, look);
+        });
+        Frames(20, aside, [&] {
+            std::vector<HGrModel> models;
+            ProjCollectModels(models, 0);
+            arrows = std::max(arrows, models.size());
+            models.clear();
+            GhostCollectModels(models, 0);
+            effects = std::max(effects, models.size());
+        });
+        EXPECT_EQ(arrows, 1u) << aside;
+        EXPECT_GE(effects, 1u) << aside;
+        player.net.Do([&] {
+            EXPECT_NEAR(ModelGetScale(model.get()), 1, 0.01f) << aside;
+            FrameDestroy(doll);
+        });
+    }
+}
