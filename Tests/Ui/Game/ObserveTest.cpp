@@ -18,7 +18,8 @@
 namespace {
 
 enum : u32 {
-    TOURNAMENT_REMOVED = 375, TOURNAMENT = 377, TOURNAMENT_ENTRY = 378, TOURNAMENT_PARTY = 381, TOURNAMENT_ROUND = 382,
+    TOURNAMENT_REMOVED = 375, TOURNAMENT_ROUNDS_DROPPED, TOURNAMENT, TOURNAMENT_ENTRY, TOURNAMENT_PARTY = 381,
+    TOURNAMENT_ROUND,
     MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLES_BEGIN = 437, BATTLES_END = 439,
     BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, LEADER = 447,
 };
@@ -197,6 +198,9 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     for (const char* text : {"Otters [OTT]", "Herons (10)", "6.007", "6.123", "3 - 1 - 0", "After the first rounds"})
         EXPECT_TRUE(player.Sees(text)) << text;
     player.Picture("TournamentParties");
+    player.Hears(TOURNAMENT_ROUNDS_DROPPED, id);
+    player.Clicks("After the first rounds");
+    EXPECT_TRUE(player.Sees("Asking for the results"));
 
     player.Hears(TOURNAMENT_REMOVED, id);
     EXPECT_TRUE(player.Sees("Choose a tournament"));

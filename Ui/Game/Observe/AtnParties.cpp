@@ -199,7 +199,10 @@ public:
             Refresh({}, {});
         } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
             PrSetFlag(ClosedFlag(group), !isOpen);
-            Fill();
+            if (MsCliGetTournamentRoundParties(m_id, m_round))
+                Fill();
+            else
+                Refresh({}, {});                  // the server has dropped the results that are still shown
         }
     }
 

@@ -226,7 +226,7 @@ private:
         m_asked = tournament;
         const char16_t* name = TextEncodeId(MsCliGetTournament(tournament)->nameText);
         UiAsk(frame, CHILD_QUESTION, TextEncodeIdArgs(question + m_town, {{TextCoded1, name}}),
-              DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2);
+              DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2 | FRAME_STYLE_MODAL);
     }
 
     void Arrange(UiPlacer& placer) override {
