@@ -53,6 +53,7 @@ struct Quest {
     MapPoint point;
     u32 map = QUEST_NO_MAP;
     std::u16string description, objective;
+    std::optional<u32> leftMs;                      // when the player chose another one in its place
 };
 
 struct AgentLook {

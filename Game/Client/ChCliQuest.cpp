@@ -1,5 +1,6 @@
 #include "Game/Client/ChCliQuest.h"
 
+#include "Base/rtl/Time.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/ClientPlace.h"
@@ -28,6 +29,15 @@ void Tell(u32 event, const Quest& quest) { ClientTell(event, QuestMsg{quest.id, 
 Quest& FindOrAdd(u32 id, u32 flags) {
     Quest* quest = Find(id);
     return quest ? *quest : CharCliContext::Get().quests.Insert({.id = id, .flags = flags});
+}
+
+// The player's choice. An answer to his last one may still be on its way.
+void Choose(u32 id) {
+    if (Quest* last = Find(Current()))
+        last->leftMs = TimeGetMs();
+    if (Quest* quest = Find(id))
+        quest->leftMs.reset();
+    Current() = id;
 }
 
 }  // namespace
@@ -114,9 +124,12 @@ void CharCliQuestMove(u32 id, MapPoint point, u32 map) {
 }
 
 void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map) {
+    constexpr u32 longestAnswerMs = 5000;
     if (Quest* quest = Reported(__func__, id)) {
         quest->point = ClientPlaceOrNone(point);
         quest->map = map;
+        if (quest->leftMs && TimeGetMs() - *quest->leftMs < longestAnswerMs)
+            return;
         Current() = id;
         Tell(UI_MSG_QUEST_UPDATED, *quest);
     }
@@ -149,14 +162,14 @@ CurrentQuest CharCliGetCurrentQuest() {
 
 void CharCliSetCurrentQuest(u32 id) {
     const Quest& quest = MustFind(id);
-    Current() = id;
+    Choose(id);
     if (quest.point.IsSet())
         Tell(UI_MSG_QUEST_ACTIVE, quest);
     CharMsgSend22(id, !quest.point.IsSet());
 }
 
 void CharCliClearCurrentQuest() {
-    Current() = QUEST_NONE;
+    Choose(QUEST_NONE);
     ClientTell(UI_MSG_QUEST_CLEARED);
     CharMsgSend20();
 }

@@ -66,6 +66,13 @@ FramePoint TagAt(Player& player, u32 map) {
     return at;
 }
 
+// The quest that the compass leads to
+u32 Current(Player& player) {
+    u32 quest = 0;
+    player.net.Do([&] { quest = CharCliGetCurrentQuest().quest; });
+    return quest;
+}
+
 constexpr f32 PER_SIDE = 4500 / 0.40625f;         // units of the map across the compass
 
 // Points of the compass's square on the screen, from its middle and in its sides.
@@ -149,6 +156,7 @@ TEST(QuestLog, TasksAreToldApartByTheirMarks) {
     EXPECT_EQ(QuestParseTasks(u"{SC}Go{s}Return"), (Tasks{{u"Go", true}, {u"Return", false}}));
     EXPECT_EQ(QuestParseTasks(u"{s}Go{"), (Tasks{{u"Go", false}, {u"{", false}}));
     EXPECT_EQ(QuestParseTasks(u"{s}"), Tasks{});
+    EXPECT_EQ(QuestParseTasks(u"{s}{sc}Go"), (Tasks{{u"Go", true}}));
 }
 
 TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
@@ -257,10 +265,61 @@ TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     player.Clicks("\"Cancel\"");
     player.Hears(147, 0, 0);                      // any answer of the server would have come before this
     EXPECT_TRUE(player.Sees("Where the Road Ends"));
+
+    // While it is asked, nothing else can be chosen: the log would cover the question, which has the keyboard.
+    const u32 road = Current(player);
+    player.net.Do(
+        [] { CharCliQuestAddUnplaced(7, 0, Plain(u"").c_str(), Plain(u"Water").c_str(), Plain(u"").c_str(), 0); });
+    EXPECT_TRUE(player.Sees("\"Water\""));
+    player.Clicks("Where the Road Ends");
+    player.Clicks("\"Abandon\"");
+    player.Clicks("\"Water\"");
+    EXPECT_EQ(Current(player), road);
+    player.Clicks("\"Cancel\"");
+
+    // A row is there a little longer than its quest.
+    const Vec2 water = player.Finds("\"Water\"");
+    player.net.Window().Move(water.x, water.y);
+    player.net.Window().Run();
+    player.net.Do([] { CharCliQuestRemove(7); });
+    player.net.Window().Press();
+    player.net.Window().Run();
+    player.net.Window().Release();
+    EXPECT_EQ(Current(player), road);
+
     player.Clicks("\"Abandon\"");
     player.Clicks("\"OK\"");
     EXPECT_TRUE(player.Until([] { return !Draws("Where the Road Ends"); }));
     EXPECT_FALSE(Draws("Abandon"));
+}
+
+TEST(QuestLog, OnlyThePlayerChangesWhatHeFollows) {
+    constexpr u32 road = 1, water = 9, current = 83;
+    Player player;
+    player.EntersWorld();
+    const auto adds = [&](u32 quest, const char16_t* name) {
+        player.net.Do(
+            [&] { CharCliQuestAddUnplaced(quest, 0, Plain(u"").c_str(), Plain(name).c_str(), Plain(u"").c_str(), 0); });
+    };
+    adds(water, u"Water");
+    player.net.Do([] {
+        CharCliOnMsg188(1, 0, Plain(u"Hold the well").c_str());
+        CharCliSetCurrentQuest(water);
+        GmViewOpenWindow(GM_WINDOW_QUESTS);
+    });
+    EXPECT_TRUE(player.Sees("Hold the well"));
+    EXPECT_EQ(Current(player), water) << "opening the log leaves it";
+    player.Clicks("Where the Road Ends");
+    adds(water, u"Waters");
+    EXPECT_TRUE(player.Sees("\"Waters\""));
+    EXPECT_EQ(Current(player), road) << "another one with a new text";
+
+    player.Clicks("Goals of the mission");
+    player.Hears(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
+    EXPECT_EQ(Current(player), 0u) << "the answer to an earlier click";
+    Waits(player, 6000);
+    player.Hears(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
+    EXPECT_EQ(Current(player), road) << "the server's own choice";
 }
 
 TEST(MissionMap, TheWheelAndTheMiddleButtonZoomWithinItsLimits) {

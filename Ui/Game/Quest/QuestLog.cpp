@@ -130,7 +130,8 @@ public:
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_OK) {
             CharCliSendQuestLogAction(FrameGetUserData(notify.frame).U32());
         } else if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selected)) {
-            Select(m_selected);
+            if (m_rows.contains(m_selected))      // its row goes a little later than the quest
+                Follow(m_selected);
         } else if (notify.childId == CHILD_LIST && UiListIsGroupToggled(notify, group, isOpen)) {
             if (isOpen)
                 s_closedGroups.erase(group);
@@ -159,10 +160,13 @@ public:
     }
 
     void OnQuest(FrameArg a) {
-        if (const u32 quest = a.Ref<const QuestMsg>().quest; IsQuest(quest)) {
-            Add(quest);
-            Select(quest);
-        }
+        const u32 quest = a.Ref<const QuestMsg>().quest;
+        if (!IsQuest(quest))
+            return;
+        const bool isNew = !m_rows.contains(quest);
+        Add(quest);
+        if (isNew || CharCliGetCurrentQuest().quest == quest)
+            Follow(quest);
     }
     void OnRemoved(FrameArg quest) {
         if (!IsQuest(quest.U32()))
@@ -228,15 +232,18 @@ private:
         UiListSelect(ListIn(CHILD_LIST), m_selected, m_shown);
     }
 
-    // What is selected is what the compass leads to.
     void Select(u32 row) {
         UiListSelect(ListIn(CHILD_LIST), m_selected, row);
         const bool isNew = std::exchange(m_shown, row) != row;
         UpdateAbandon();
-        if (!isNew)
-            return;
-        CtlViewCreateContent(Child(CHILD_DETAILS), 0,
-                             IsQuest(row) ? QuestChallengeProc : row == ROW_MISSION ? QuestMissionProc : nullptr, row);
+        if (isNew)
+            CtlViewCreateContent(Child(CHILD_DETAILS), 0,
+                                 IsQuest(row) ? QuestChallengeProc : row == ROW_MISSION ? QuestMissionProc : nullptr,
+                                 row);
+    }
+    // The compass leads to what the player selects, and to what is new.
+    void Follow(u32 row) {
+        Select(row);
         if (row == ROW_MISSION)
             CharCliClearCurrentQuest();
         else if (IsQuest(row) && CharCliGetCurrentQuest().quest != row)
@@ -261,7 +268,8 @@ private:
 
     void AskAbandon() {
         constexpr u32 reallyAbandon = 1118;
-        FrameSetUserData(UiAsk(frame, CHILD_QUESTION, TextEncodeId(reallyAbandon), UI_ASK_OK_CANCEL), m_shown);
+        FrameSetUserData(UiAsk(frame, CHILD_QUESTION, TextEncodeId(reallyAbandon), UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL),
+                         m_shown);
     }
 
     void Arrange(UiPlacer& placer) override {

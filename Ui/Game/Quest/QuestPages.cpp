@@ -139,16 +139,19 @@ private:
 
 std::vector<QuestTask> QuestParseTasks(const char16_t* objective) {
     std::vector<QuestTask> tasks;
+    bool isDone = false;
     for (std::u16string_view rest = objective; !rest.empty();) {
         auto take = [&](std::u16string_view marker) {
             const bool isThere = StrCompareNIW(rest.data(), marker.data(), marker.size()) == 0;
             rest.remove_prefix(isThere ? marker.size() : 0);
             return isThere;
         };
-        const bool isDone = !take(u"{s}") && take(u"{sc}");
+        if (const bool isOpen = take(u"{s}"); isOpen || take(u"{sc}")) {
+            isDone = !isOpen;
+            continue;
+        }
         const size_t length = std::min(rest.find('{', 1), rest.size());
-        if (length)
-            tasks.push_back({std::u16string(rest.substr(0, length)), isDone});
+        tasks.push_back({std::u16string(rest.substr(0, length)), std::exchange(isDone, false)});
         rest.remove_prefix(length);
     }
     return tasks;
