@@ -159,8 +159,9 @@ u32 CompositeGetGeometry(u32 compositeId) {
     }
     const CICompositePlayer* player = PlayerOrDefault(nullptr);
     const u32 sex = player ? player->GetSex() : 0;
-    const u32 file = record->fields[COMPOSITE_ALONE] ? record->fields[COMPOSITE_ALONE]
-                                                     : record->fields[sex * COMPOSITE_PER_SEX];
+    u32 file = record->fields[COMPOSITE_ALONE];
+    for (u32 wearer : {sex, 1 - sex})             // some are made for one sex only
+        file = file ? file : record->fields[wearer * COMPOSITE_PER_SEX];
     if (!file)
         LogPrintf(LOG_ERROR,
                   "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",

@@ -117,10 +117,15 @@ bool CompositeComponent::Set(u32 compositeId, u32 sex, u32 resolution) {
             continue;
         textures[i].texture = CompositeTextureGet(textures[i].file, resolution, true, &textures[i].isSubstitute);
         isThere = isThere && !textures[i].isSubstitute;
-        if (textures[i].isSubstitute)
-            CIComposite::Await(textures[i].file);
+        for (u32 file : {textures[i].file, textures[i].file + 1})
+            if (textures[i].isSubstitute && !CompositeTextureIsThere(file))
+                CIComposite::Await(file);
     }
     return isThere;
+}
+
+bool CompositeComponent::HasPictures() const {
+    return std::ranges::none_of(textures, [](const Texture& t) { return t.file && !t.texture; });
 }
 
 bool CompositeComponent::Refresh(u32 resolution) {
@@ -136,6 +141,8 @@ bool CompositeComponent::Refresh(u32 resolution) {
 
 void CompositeComponent::Paint(HModel model, const CompositePlace& place) const {
     const auto& [armor, dyeMask, skinTexture, skinMask] = textures;
+    if (!HasPictures())
+        return;
     if (skinTexture.texture)
         CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, place, skinTexture.texture.get(), IMG_BLT_BLEND,
                              tintsSkin && skin ? &*skin : nullptr, skinMask.texture.get());
@@ -435,14 +442,19 @@ bool CICompositePlayer::ArePartsRead() {
 }
 
 bool CICompositePlayer::Update() {
-    const bool isDone = CIComposite::Update();
+    const bool hasEmblem = !m_lateEmblem || DrawEmblem();
+    const bool isDone = CIComposite::Update() && hasEmblem;
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         if (m_pending >> part & 1) {
+            const auto hasPictures = [&] { return m_base[part].HasPictures() && m_worn[part].HasPictures(); };
+            const bool hadPictures = hasPictures();
             const bool base = m_base[part].Refresh(m_resolution), worn = m_worn[part].Refresh(m_resolution);
-            if (base && worn) {
+            if (base && worn)
                 m_pending &= ~(1u << part);
+            if ((base && worn) || hasPictures() != hadPictures)
                 m_textureDirty |= 1u << part;
-            }
+            if (hasPictures() != hadPictures)
+                m_geometryDirty |= 1u << part;
         }
     if (m_textureDirty & HEAD_PARTS)
         m_textureDirty |= HEAD_PARTS;             // they share places in the textures
@@ -465,7 +477,8 @@ bool CICompositePlayer::Update() {
         std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
         for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
             const CompositeComponent &base = m_base[part], &worn = m_worn[part];
-            const bool showsBase = m_showsBase >> part & 1 && base.id, showsWorn = m_showsWorn >> part & 1 && worn.id;
+            const bool showsBase = m_showsBase >> part & 1 && base.id;
+            const bool showsWorn = m_showsWorn >> part & 1 && worn.id && worn.HasPictures();
             const CompositePlace place{m_profession, m_sex, part, m_resolution};
             const bool isCovered =
                 showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
@@ -490,27 +503,46 @@ bool CICompositePlayer::Update() {
 // ---- The emblem ----
 
 void CICompositePlayer::SetEmblem(const CompositeEmblemDesign* design, u32 team) {
+    m_lateEmblem = {design ? std::optional(*design) : std::nullopt, team};
+    if (!DrawEmblem())
+        QueueUpdate();
+}
+
+bool CICompositePlayer::DrawEmblem() {
+    const Emblem emblem = *m_lateEmblem;
+    const CompositeEmblemDesign* design = emblem.design ? &*emblem.design : nullptr;
+    bool isThere = true;
+    for (u32 file : CompositeEmblemFiles(design))
+        if (!CompositeTextureIsThere(file)) {
+            Await(file);
+            isThere = false;
+        }
+    if (!isThere)
+        return false;
+    m_lateEmblem.reset();
     const auto emblems = CompositeGetList(COMPOSITE_EMBLEM, m_race, m_profession);
     if (emblems.empty()) {
         LogPrintf(LOG_ERROR, "Composite: no emblems found for profession %u", m_profession);
-        return;
+        return true;
     }
     const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), COMPOSITE_BLIT_EMBLEM, nullptr));
     if (!texture) {
         LogPrintf(LOG_ERROR, "Composite: emblem texture not found in model for profession %u", m_profession);
-        return;
+        return true;
     }
-    CompositeDrawEmblem(texture.get(), m_resolution, design, team);
-    if (team) {
-        const Color32 color = ConstColorGetTeamColor(team);
+    CompositeDrawEmblem(texture.get(), m_resolution, design, emblem.team);
+    if (emblem.team) {
+        const Color32 color = ConstColorGetTeamColor(emblem.team);
         ModelSetEffectParam(model.get(), MODEL_PARAM_COLOR, {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, 0});
     }
     const bool isNew = m_base[PART_EMBLEM].id != emblems[0];
     SetBase(PART_EMBLEM, emblems[0]);
     Mark(1u << PART_EMBLEM, isNew);
+    return true;
 }
 
 void CICompositePlayer::ClearEmblem() {
+    m_lateEmblem.reset();
     m_base[PART_EMBLEM] = {};
     Mark(1u << PART_EMBLEM);
 }

@@ -23,6 +23,7 @@ struct CompositeComponent {
     // False when some of it is still on its way.
     bool Set(u32 compositeId, u32 sex, u32 resolution);
     bool Refresh(u32 resolution);
+    bool HasPictures() const;                     // if only substitutes
     void Paint(HModel model, const CompositePlace& place) const;
 };
 
@@ -60,6 +61,7 @@ private:
     void ShowCostumes();
     void UpdateScale(u32 appearance);
     bool ArePartsRead();
+    bool DrawEmblem();                            // false: a part of it is still on its way
 
     const u32 m_createFlags, m_resolution;
     u32 m_appearance;
@@ -67,6 +69,11 @@ private:
     f32 m_scale = 1;
 
     CompositeComponent m_base[COMPOSITE_PARTS], m_worn[COMPOSITE_PARTS];
+    struct Emblem {
+        std::optional<CompositeEmblemDesign> design;
+        u32 team;
+    };
+    std::optional<Emblem> m_lateEmblem;
     u32 m_partFlags[2 * COMPOSITE_PARTS] = {};    // class flags of the files that the model is made of
     u8  m_fileOf[COMPOSITE_PARTS];                // which of them is the worn piece; 255 none
     std::vector<u32> m_lateFiles;                 // that the archive doesn't have yet

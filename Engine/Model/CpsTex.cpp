@@ -23,14 +23,13 @@ struct Entry {
 std::unordered_map<u32, Entry> s_textures;
 
 u32 DivisorOf(u32 resolution) { return resolution == COMPOSITE_HALF ? 2 : 1; }
-bool IsThere(u32 fileId) { return FileArchiveHasName(nullptr, MdlNameOf(fileId).c_str()); }
 
 HandlePtr<HGrTexture> Share(const HandlePtr<HGrTexture>& texture) {
     return HandlePtr<HGrTexture>(HandleDuplicate(texture.get()));
 }
 
 HandlePtr<HGrTexture> Open(u32 fileId) {
-    if (!IsThere(fileId))
+    if (!CompositeTextureIsThere(fileId))
         LogPrintf(LOG_ERROR, "Composite texture file %u missing.", fileId);
     return HandlePtr<HGrTexture>(GrTextureCreateFromFile(MdlNameOf(fileId).c_str(), TEX_DYNAMIC));
 }
@@ -41,7 +40,7 @@ HandlePtr<HGrTexture> Enlarge(u32 halfFileId) {
     ImgFormat format = IMG_NONE;
     ImgSize size;
     u32 levels = 0;
-    if (!IsThere(halfFileId) ||
+    if (!CompositeTextureIsThere(halfFileId) ||
         !GrImageLoadFile(MdlNameOf(halfFileId).c_str(), &from, nullptr, &format, &size, &levels))
         return nullptr;
     const ImgSize full{size.width * 2, size.height * 2};
@@ -86,21 +85,24 @@ HandlePtr<HGrTexture> EmblemLayer(u32 fileId, u32 resolution) {
 
 }  // namespace
 
+bool CompositeTextureIsThere(u32 fileId) { return FileArchiveHasName(nullptr, MdlNameOf(fileId).c_str()); }
+
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute) {
     ASSERT(fileId != 0);
     const bool isHalf = resolution == COMPOSITE_HALF;
+    const u32 file = isHalf ? fileId + 1 : fileId;
     Entry& entry = s_textures[isHalf ? fileId | HALVED : fileId];
-    if (entry.isSubstitute && IsThere(fileId))
+    const bool isLate = maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureIsThere(file);
+    if (entry.isSubstitute && !isLate)
         entry = {};
-    if (!entry.texture && maySubstitute && !isHalf && !IsThere(fileId)) {
+    if (!entry.texture && !isLate)
+        entry.texture = Open(file);
+    else if (!entry.texture && !isHalf)
         entry.texture = Enlarge(fileId + 1);
-        entry.isSubstitute = entry.texture != nullptr;
-    }
-    if (!entry.texture)
-        entry.texture = Open(isHalf ? fileId + 1 : fileId);
+    entry.isSubstitute = isLate;
     if (isSubstitute)
-        *isSubstitute = entry.isSubstitute;
-    return Share(entry.texture);
+        *isSubstitute = isLate;
+    return entry.texture ? Share(entry.texture) : nullptr;
 }
 
 HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId) {
@@ -162,6 +164,16 @@ void CompositeTextureBlit(HModel model, u32 blit, const CompositePlace& place, H
 
 HGrTexture CompositeCreateEmblemTexture(u32 resolution) {
     return CompositeCreateBlitTexture(COMPOSITE_BLIT_EMBLEM, resolution, TEX_DYNAMIC);
+}
+
+std::vector<u32> CompositeEmblemFiles(const CompositeEmblemDesign* design) {
+    const GuildPattern background = ConstGuildGetPattern(design ? design->background : 0);
+    std::vector<u32> files = {background.baseFile};
+    if (design)
+        files.insert(files.end(), {ConstGuildGetTabardFile(design->pattern), design->trim ? background.trimFile : 0,
+                                   ConstGuildGetEmblem(design->symbol)});
+    std::erase(files, 0u);
+    return files;
 }
 
 void CompositeDrawEmblem(HGrTexture emblem, u32 resolution, const CompositeEmblemDesign* design, u32 team) {

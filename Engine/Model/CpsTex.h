@@ -8,10 +8,12 @@
 enum CompositeBlit : u32 { COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM };
 
 // Textures of pieces, kept once for all. What the archive doesn't have yet is shown from its half-resolution file, the
-// one with the next number, when `maySubstitute`.
+// one with the next number, when `maySubstitute`; null: that isn't there either.
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute);
 // At half resolution: the file itself without its largest level.
 HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId);
+bool CompositeTextureIsThere(u32 fileId);
+std::vector<u32> CompositeEmblemFiles(const CompositeEmblemDesign* design);
 void CompositeTexturesRelease();
 
 HGrTexture CompositeCreateBlitTexture(u32 blit, u32 resolution, u32 textureFlags);

@@ -133,7 +133,8 @@ bool CModel::Advance(MdlSequenceState& s, MdlTicks ticks) {
         else if (s.time < loop)
             s.time = end - (end - s.time) % length;
         FireEvents(*this, s, before, end);
-        FireEvents(*this, s, loop, s.time);
+        if (s.time < end)                         // else the next round has not begun
+            FireEvents(*this, s, loop, s.time);
     }
     return true;
 }

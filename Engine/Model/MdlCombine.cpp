@@ -137,6 +137,10 @@ public:
                 for (const MdlClothCollider& collider : cloth.colliders)
                     UseBone(collider.bone);
             }
+        for (auto& output : m_outputs)
+            for (const Output::Emitter& emitter : output->emitters)
+                if (emitter.record.bone != MDL_NO_BONE)
+                    UseBone(emitter.record.bone);
         WriteLocations();
         if (!ReduceBones())
             return false;

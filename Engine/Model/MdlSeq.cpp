@@ -65,8 +65,8 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
     } else if (flags & MDL_INST_IN_TRANSITION) {
         secondary = primary;
         transitionWeight = 1 - weight;
-        transitionLength = fadeOut = MdlTicks(weight * f32(TRANSITION));
-        fadeIn = 0;
+        transitionLength = fadeOut = MdlTicks((1 - weight) * f32(TRANSITION));
+        fadeIn = transitionTime = 0;
     } else {
         secondary = primary;
         transitionWeight = 1;
@@ -83,6 +83,9 @@ void CModel::PropagateSequence(u32 id) {
         const MdlSequence* sequence = child->FindSequence(id);
         if (!(child->flags & MDL_INST_PARENT_SEQUENCES) || !sequence)
             return;
+        const bool isOwnLoop = sequence->id != id && sequence == &SequencesOf(*child)[0];
+        if (isOwnLoop && child->primary.sequence == sequence)
+            return;                               // it goes on, whatever its bearer does
         const bool keeps = definition->skeleton.locations[location].key == FOLLOWS_CLOSELY ||
                            child->flags & MDL_INST_UNTIL_DONE;
         child->StartSequence(*sequence, child->primary.flags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
@@ -142,7 +145,8 @@ void ModelPlaySequenceById(HModel handle, u32 id, u32 flags) {
 void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight) {
     ASSERT(weight > 0 && weight <= 1 && length >= fadeIn + fadeOut);
     CModel* model = MdlGet(handle);
-    if (!model->definition->HasSequences() || model->flags & MDL_INST_IN_TRANSITION)
+    const bool isBlending = model->transitionLength > 0;        // from one sequence into another
+    if (!model->definition->HasSequences() || model->flags & MDL_INST_IN_TRANSITION || isBlending)
         return;
     ASSERT(number < SequencesOf(*model).size());
     const MdlSequence& sequence = SequencesOf(*model)[number];
@@ -154,7 +158,6 @@ void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, 
     model->transitionWeight = weight;
     model->flags |= MDL_INST_IN_TRANSITION;
     model->MarkDirty();
-    model->PropagateSequence(sequence.id);
 }
 
 void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags) {

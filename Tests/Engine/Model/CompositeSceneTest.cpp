@@ -1,5 +1,6 @@
 #include "Base/rtl/File.h"
 #include "Engine/Model/CpsApi.h"
+#include "Engine/Model/CpsData.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlSeq.h"
 #include "Game/Client/CharData.h"
@@ -152,6 +153,18 @@ TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
     ModelFlushCaches();
     EXPECT_TRUE(dress("Late-", {ids.begin(), ids.end()}) != whole);
     EXPECT_TRUE(pixels == whole);
+
+    // Neither its pictures nor those of half the size, which would do meanwhile: the others go on being seen.
+    std::vector<u32> pictures;
+    for (u32 field : {COMPOSITE_ARMOR, COMPOSITE_DYE_MASK, COMPOSITE_SKIN, COMPOSITE_SKIN_MASK})
+        if (const u32 file = CompositeDataFind(shirt)->fields[field])
+            pictures.insert(pictures.end(), {file, file + 1});
+    CompositeShutdown();
+    ModelFlushCaches();
+    const std::vector<u32> before = dress("Late-Pictures-", {pictures.begin(), pictures.end()});
+    EXPECT_TRUE(pixels == whole);
+    pixels = before;
+    EXPECT_NE(At(0, 0.4f), 0x607080u) << "a face";
 
     // The same when they are there, and are read on the side
     CompositeShutdown();

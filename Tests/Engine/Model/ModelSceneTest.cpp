@@ -1,4 +1,5 @@
 #include "Base/rtl/File.h"
+#include "Engine/AgentView/AvUtil.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Model/MdlDebug.h"
@@ -126,6 +127,35 @@ TEST_F(ModelScene, AFigureStandsAndRuns) {
     Show(model.get(), 0.15f, "Run");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
     EXPECT_NE(pixels, standing);
+}
+
+// Whatever comes while it flinches, and whenever
+TEST_F(ModelScene, AFigureThatIsHitMovesOnSmoothly) {
+    constexpr u32 hurt = IAgentView::SeqAppendLetter(0x338019B5, 'u'), hand = 0x5F19EA9B;
+    constexpr f32 frame = 0.005f, step = 0.03f;
+    const HandlePtr<HModel> model(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
+    u32 count, flinch;
+    ModelFindSequence(model.get(), hurt, count, flinch);
+    ASSERT_EQ(count, 1u);
+    f32 longest = 0;
+    for (f32 hitAt = 0; hitAt < 0.3f; hitAt += step)
+        for (f32 changeAt = 0; changeAt < 0.3f; changeAt += step) {
+            ModelPlaySequenceById(model.get(), FIGURE_IDLE, MODEL_SEQ_NO_BLEND);
+            std::vector<Vec3> hands;
+            for (f32 time = 0; time < 0.8f; time += frame) {
+                const auto isNow = [&](f32 moment) { return time <= moment && moment < time + frame; };
+                if (time == 0 || isNow(hitAt + changeAt))
+                    ModelPlaySequenceById(model.get(), time == 0 ? FIGURE_RUN : FIGURE_IDLE, 0);
+                if (isNow(hitAt))
+                    ModelPlaySequenceSegment(model.get(), flinch, 0, 0.4f, 0.1f, 0.3f, 0.8f);
+                std::vector<HGrModel> list;
+                ModelRender(model.get(), &list, frame, 0);
+                ModelFindLocations(model.get(), hand, hands);
+                if (hands.size() > 1)
+                    longest = std::max(longest, Vec3Length(hands.back() - hands[hands.size() - 2]));
+            }
+        }
+    EXPECT_LT(longest, 12) << "of its hand in a frame: what it leaves behind shows half at most";
 }
 
 TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
@@ -410,6 +440,18 @@ TEST_F(ModelScene, DebugDisplays) {
     EXPECT_FALSE(ModelSetDebugOverlay(model.get(), MODEL_OVERLAY_NONE));
     Show(model.get(), 0, "Plain");
     EXPECT_EQ(pixels, plain);
+}
+
+// A mark that turns over somebody's head turns on, whatever he begins to do.
+TEST_F(ModelScene, WhatHangsFromAModelKeepsItsOwnLoop) {
+    const HandlePtr<HModel> bearer(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
+    const HandlePtr<HModel> mark(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
+    ModelAttach(bearer.get(), 36543, mark.get(), 0);
+    MdlGet(mark.get())->primary.time = 7;
+    for (u32 sequence : {FIGURE_RUN, FIGURE_IDLE}) {
+        ModelPlaySequenceById(bearer.get(), sequence, 0);
+        EXPECT_EQ(MdlGet(mark.get())->primary.time, 7);
+    }
 }
 
 TEST_F(ModelScene, WhatHangsFromAModelStaysThere) {
