@@ -32,6 +32,9 @@ TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
     player.Picture("Trainer");
     player.Chooses("\"Learn\"");
     EXPECT_TRUE(player.Until([] { return CharCliIsSkillUnlocked(CUT); }));
+    player.net.Forget();
+    player.Chooses("\"Learn\"");                    // the other half of a double click
+    EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos);
 
     player.Chooses("\"Unlock Skills");
     player.Chooses("\"Stand Firm");

@@ -76,6 +76,7 @@ public:
         case SK_LIST_SET_TITLE: return void(Send(TITLE, CTL_TEXT_SET, a));
         case SK_LIST_ENTRY_PRESSED: Select(a.Ptr<SkListEntryState>()); return;
         case SK_LIST_GROUP_TOGGLED:
+            m_place.reset();                        // he looks at this one now
             Expand(a.U32(), !m_groups.at(a.U32()).isExpanded);
             GmCtlSkListContextToggle(m_shared.agent, {m_kind, m_grouping, a.U32()});
             return;
@@ -351,6 +352,9 @@ SkListEntryRecord SkListGetSelected(HFrame list) {
 void SkListSetFlags(HFrame list, u32 skill, u32 flags) {
     if (!FrameSendMessage(list, SK_LIST_COUNT, skill))
         return;
+    const bool wasSelected = SkListGetSelected(list).skill == skill;
     FrameSendMessage(list, SK_LIST_REMOVE, skill);
     SkListAdd(list, {skill, flags});
+    if (wasSelected)                                // else one more press on "Learn" would buy its neighbour
+        FrameSendMessage(list, SK_LIST_SELECT, skill);
 }
