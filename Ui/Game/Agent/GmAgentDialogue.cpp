@@ -26,6 +26,10 @@ public:
         FrameSetFont(FrameCreate(frame, SIZES, NAME, CtlTextMlProc, says.name), UI_FONT_HEADING);
         FrameSetFont(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, says.text), UI_FONT_LABEL);
         MakePortrait();
+        // At once: its turn here may come late, or never when he travels.
+        const ChatMsg line = {.channel = CHAT_TEAM, .text = m_text.c_str(), .name = m_name.c_str(), .agent = m_agent,
+                              .isCopy = true};
+        FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -65,9 +69,6 @@ private:
         if (m_seconds > BRIEF && FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_FOLLOWED))
             Hurry();
         UiPlaySound(FileIdToName(GM_FILE_DIALOGUE_SOUND), false);
-        const ChatMsg line = {.channel = CHAT_TEAM, .text = m_text.c_str(), .name = m_name.c_str(), .agent = m_agent,
-                              .isCopy = true};
-        FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);
     }
 
     void MakePortrait() {
