@@ -115,6 +115,8 @@ void CharCliCompanionSetAiMode(u32 agent, u32 mode) {
     }
     if (Pet* pet = Context().pets.Find(agent)) {
         pet->data.mode = mode;
+        if (!pet->data.target)
+            pet->data.freeMode = mode;
         ClientTell(UI_MSG_PET_MODE, AgentValueMsg{agent, mode});
     }
 }
@@ -133,7 +135,7 @@ void CharCliCompanionSetTarget(u32 agent, u32 target) {
 void PetAdd(u32 agent, u32 owner, const char16_t* name, u32 composites, u32 compositeName, u32 mode) {
     if (Context().pets.Find(agent))
         return LogPrintf(LOG_ERROR, "PetAdd (agent %d, aiMode %d): Pet already added", agent, mode);
-    Context().pets.Insert({agent, {agent, owner, nullptr, composites, compositeName, mode, 0}, name});
+    Context().pets.Insert({agent, {agent, owner, nullptr, composites, compositeName, mode, 0, mode}, name});
     ClientTell(UI_MSG_PET_ADDED, AgentValueMsg{agent, mode});
 }
 

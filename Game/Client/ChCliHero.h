@@ -35,6 +35,7 @@ struct PetData {
     u32 compositeName;
     u32 mode;
     u32 target;
+    u32 freeMode;                                           // the last one without a target
 };
 
 const ActiveHero* CharCliNextHero(u32& cursor);             // null behind the last

@@ -357,6 +357,42 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     EXPECT_TRUE(player.Until([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
 }
 
+TEST_F(SocialWindows, APetThatIsReleasedIsNotSentAtAFriend) {
+    player.EntersWorld();
+    Follow();
+    player.Hears(98, PET, HERO_AVOID);
+    player.Hears(99, PET, SERVER_FOE);
+    player.Hears(98, PET, HERO_FIGHT);
+    Vec2 fight;
+    player.net.Do([&] {
+        AgentViewSelect(SERVER_WARDEN);
+        FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPEN, PET);
+    });
+    EXPECT_TRUE(player.Sees("Pip"));
+    player.net.Do([&] {
+        fight = FrameMapPoint(FrameGetChild(GmViewGetWindow(GM_WINDOW_PET_COMMANDER), HERO_FIGHT), {10, 10}, 0);
+    });
+    player.net.Window().Click(fight.x, fight.y);
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    EXPECT_TRUE(player.HasSent("<  24 whom a hero fights  91, 0"));
+    EXPECT_TRUE(player.HasSent("<  23 how a hero fights   91, 2")) << "as before it had a target";
+    EXPECT_EQ(player.net.Log().find("<  24 whom a hero fights  91, 2"), std::string::npos);
+}
+
+TEST_F(SocialWindows, WhatSomebodySaysIsInTheChatAtOnce) {
+    player.EntersWorld();
+    const std::u16string name = ServerCoded(100'900), text = ServerCoded(100'911);
+    for (u32 i = 0; i < 2; ++i)                     // the second one's picture waits for its turn
+        player.Hears(159, SERVER_WARDEN, name.c_str(), 0, text.c_str());
+    player.net.Do([&] {
+        size_t count = 0;
+        for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
+            count += line->text.find(text) != text.npos;
+        EXPECT_EQ(count, 2u);
+    });
+}
+
 TEST_F(SocialWindows, TheMinionsWindowIsAsHighAsItsRows) {
     constexpr f32 least = 50;                       // without a minion
     player.EntersWorld();
@@ -432,8 +468,15 @@ TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
     player.Hears(294, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 7 * 60 + 1, 45'100, GUILD_INVITE_GUEST);
     EXPECT_TRUE(player.Sees("59 minutes left"));
     player.Picture("GuildInvitations");
+    constexpr u8 thirdKey[16] = {3};
+    player.Hears(294, thirdKey, u"Hill Guard", u"Hill", u"Hob Tanner", 0, 45'100, GUILD_INVITE_MEMBER);
     player.Clicks("\"Decline\"");
     EXPECT_TRUE(player.HasSent("< 189 "));
+    player.net.Forget();
+    player.Hears(295, OTHER_KEY, GUILD_INVITE_MEMBER);
+    player.Clicks("\"Decline\"");                   // the other half of a double click
+    player.AtGameServer([](ServerLink&) {});
+    EXPECT_EQ(player.net.Log().find("< 189 "), std::string::npos);
 }
 
 TEST_F(SocialWindows, VendorsServeGuilds) {

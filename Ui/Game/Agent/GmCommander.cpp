@@ -40,11 +40,12 @@ const char16_t* TargetText(const char16_t* name, u32 locked) {
     return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextCoded1, name}, {TextCoded2, NameOf(target)}});
 }
 
-// Added to the buttons: orders are given by the press, not by the click.
+// Added to the buttons: orders are given by the press, not by the click. The second half of a double click would take
+// the first one's back.
 constexpr u32 NOTIFY_ORDER = CTL_BTN_NOTIFY_CLICK + 1;
 intptr_t OrderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
-        FrameIsEnabledInTree(msg.frame))
+        !a.Ref<FrameMouseMsg>().doubleClick && FrameIsEnabledInTree(msg.frame))
         FrameNotifyParent(msg.frame, NOTIFY_ORDER);
     return FrameDefaultProc(msg, a, b);
 }
@@ -220,7 +221,7 @@ public:
         UiTipSetText(Child(HERO_AVOID), TextEncodeId(AVOID_TIP));
         ShowAgent(param.U32());
         if (PetData pet; CharCliFindPet(m_agent, pet)) {
-            m_mode = pet.target ? HERO_GUARD : pet.mode;
+            m_mode = pet.freeMode;
             m_target = pet.target;
         }
         UpdateTitle();
@@ -252,7 +253,7 @@ public:
             return;
         const bool fights = notify.childId == HERO_FIGHT;
         const u32 target = AgentViewGetEffectiveTarget();
-        m_target = fights && target != m_target ? target : 0;
+        m_target = fights && target != m_target && IsAttackable(target) ? target : 0;
         CharCliSendCommandTarget(m_agent, m_target);
         CharCliSendCommandMode(m_agent, fights && !m_target ? m_mode : notify.childId);
         UpdateButtons();

@@ -110,7 +110,12 @@ private:
         for (u32 cursor = 0; const GuildInvitation* invitation = GuCliNextInvitation(cursor);)
             if (invitation->kind == m_kind)
                 rows.push_back({InvitationProc, invitation->index});
+        u32 before = 0, now = 0;
+        const bool hadSelected = CtlFrameListGetSelection(ListIn(LIST), &before);
         UiListSetRows(ListIn(LIST), rows);
+        // The list selects the neighbour of one that is gone, and the second half of a double click would answer that.
+        if (hadSelected && CtlFrameListGetSelection(ListIn(LIST), &now) && now != before)
+            CtlFrameListClearSelection(ListIn(LIST));
         UpdateButtons();
     }
 
