@@ -192,6 +192,7 @@ bool AcctCliTemplateNextTemplate(u32 kind, const char16_t* folder, u32& id) {
     return Next(Store().templates, kind, folder, id);
 }
 
+std::u16string AcctCliTemplateCleanName(const char16_t* name) { return Clean(name); }
 u32 AcctCliTemplateFind(u32 kind, const char16_t* name) { return FindByName(Store().templates, kind, Clean(name)); }
 bool AcctCliTemplateExists(u32 id) { return Store().templates.contains(id); }
 const char16_t* AcctCliTemplateGetFolderName(u32 folderId) { return Get(Store().folders, folderId).name.c_str(); }

@@ -1,6 +1,8 @@
 #pragma once
 #include "Game/Client/AcctTemplate.h"
 
+#include <string>
+
 // The player's saved templates: text files that hold a code each, in folders of the player's documents. A template's
 // name is its path in the folder of its kind, begins with a backslash and has one before each part: \Sets\Healer. Upper
 // and lower case are the same.
@@ -20,6 +22,7 @@ void AcctCliTemplateForget(u32 kind);                       // the next listing 
 // with id 0; false and 0 at the end.
 bool AcctCliTemplateNextFolder(u32 kind, const char16_t* folder, u32& id);
 bool AcctCliTemplateNextTemplate(u32 kind, const char16_t* folder, u32& id);
+std::u16string AcctCliTemplateCleanName(const char16_t* name);  // as it is saved; empty when nothing is left
 u32  AcctCliTemplateFind(u32 kind, const char16_t* name);   // that saving under this name would replace; 0: none
 bool AcctCliTemplateExists(u32 id);                         // those below want one that does
 const char16_t* AcctCliTemplateGetFolderName(u32 folderId); // whole

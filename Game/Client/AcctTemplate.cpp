@@ -31,6 +31,9 @@ void ToText(const TArray<u8>& bytes, TArray<char16_t>& code) {
 
 // Up to the first character that no code has.
 void ToBytes(const char16_t* code, TArray<u8>& bytes) {
+    constexpr std::u16string_view copiedWithIt = u" \t\r\n\u00A0\uFEFF";
+    while (*code && copiedWithIt.find(*code) != copiedWithIt.npos)
+        ++code;
     BitWriter writer(bytes);
     for (; *code; ++code) {
         const size_t value = ALPHABET.find(*code);

@@ -72,7 +72,7 @@ TEST(AccountTemplate, CodesAreReadAndWritten) {
     SkillTemplate read;
     EXPECT_TRUE(AcctTemplateDecodeSkill((text + u"] and more").c_str(), read));
     EXPECT_EQ(read, skills);
-    EXPECT_EQ(AcctTemplateDecode(text.c_str()), u32(TEMPLATE_SKILLS));
+    EXPECT_EQ(AcctTemplateDecode((u"\uFEFF\t " + text).c_str()), u32(TEMPLATE_SKILLS)) << "as it was copied";
 
     EquipmentTemplate equipment{.itemCount = 2, .items = {{.slot = 1, .item = 339, .color = 13},
                                                           {.item = 1, .upgradeCount = 3, .upgrades = {1, 2, 389}}}};

@@ -47,6 +47,8 @@ struct SkillPlayer : Player {
     }
     void DoubleClicks(Vec2 at) {
         net.Window().Click(at.x, at.y);
+        net.Pass(100);                              // the first half may already have changed what stands there
+        net.Window().Run();
         net.Window().Press(EvtButtonLeft, true);
         net.Window().Release();
         Settles();

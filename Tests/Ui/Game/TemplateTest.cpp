@@ -72,6 +72,42 @@ TEST_F(Templates, AFolderIsOpenedByItsName) {
     });
 }
 
+TEST_F(Templates, WhatHeTypesAndChangesIsSaved) {
+    const auto opensSave = [&] { Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN}); };
+    const auto find = [&](const char16_t* name, SkillTemplate* build = nullptr) {
+        bool isThere = false;
+        player.net.Do([&] {
+            const u32 id = AcctCliTemplateFind(TEMPLATE_SKILLS, name);
+            isThere = id && (!build || AcctCliTemplateLoadSkill(id, *build));
+        });
+        return isThere;
+    };
+    opensSave();
+    player.Types(u"Sets\\First");
+    player.Chooses("\"Save\"");
+    opensSave();
+    player.Types(u"Sets\\Wa?ter");                  // the folder exists now
+    const u32 last = player.Skills()[7];
+    player.SwapsSlots(0, 7);
+    player.Chooses("\"Save\"");
+    SkillTemplate saved;
+    ASSERT_TRUE(find(u"\\Sets\\Water", &saved));
+    EXPECT_EQ(saved.skills[0], last);
+    EXPECT_TRUE(player.Sees("\"Sets\\Water\" was saved"));
+
+    // A name that is there already goes into the folder that is opened afterwards; a double click overwrites nothing.
+    opensSave();
+    player.Types(u"Mine");
+    player.DoubleClicks(player.Finds("\"Sets\""));
+    EXPECT_TRUE(player.Sees("/Templates/Skills/Sets/"));
+    EXPECT_TRUE(Draws("\"Mine\""));
+    player.SwapsSlots(0, 7);
+    player.DoubleClicks(player.Finds("\"Water\""));
+    ASSERT_TRUE(player.HasOpen(GM_WINDOW_TEMPLATE_SAVE_SKILL));
+    ASSERT_TRUE(find(u"\\Sets\\Water", &saved));
+    EXPECT_EQ(saved.skills[0], last);
+}
+
 TEST_F(Templates, OnlyACodeThatSuitsTheCharacterIsLoaded) {
     player.SwapsSlots(0, 7);
     const SkillPlayer::Bar before = player.Skills();

@@ -89,6 +89,11 @@ protected:
         Send(LIST, TEMPLATE_LIST_GET_PATH, {}, &path);
         return path;
     }
+    // The name that it has got, which may lack some of the characters that were typed.
+    static std::u16string Saved(const std::u16string& name) {
+        const std::u16string saved = AcctCliTemplateCleanName(name.c_str());
+        return (saved.empty() ? name : saved).substr(1);
+    }
     void Report(u32 text, const std::u16string& name, const std::u16string& newName = {}) const {
         CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(text, {{TextCoded1, TemplatesGetKindName(m_kind)},
                                                              {TextStr2, name.c_str()},
@@ -212,8 +217,13 @@ public:
         Start(open.kind, 0, TEXT_SAVE, UI_TEXT_CANCEL);
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_isTyping && Selected().id)
-            CtlEditSetText(Child(NAME), SelectedTemplate() ? AcctCliTemplateGetName(SelectedTemplate()) : u"");
+        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_SELECTED && !m_isTyping) {
+            m_hasTypedFolder = false;
+            if (SelectedTemplate())
+                CtlEditSetText(Child(NAME), AcctCliTemplateGetName(SelectedTemplate()));
+        }
+        if (notify.childId == LIST && notify.code == TEMPLATE_LIST_NOTIFY_OPENED)
+            FollowName();
         if (notify.childId != NAME)
             Browser::OnChildNotify(notify);
         else if (notify.code == CTL_EDIT_NOTIFY_CHANGED)
@@ -232,21 +242,38 @@ public:
             SayAgentIsGone(heroLeft, m_agentName);
     }
     void OnEquipment(u32 request) {
-        if (IsCaptured())
+        if (m_kind == TEMPLATE_EQUIPMENT && TemplatesCaptureEquipment(m_agent, request, m_template))
+            Update();
+    }
+    // What he changes while the window is open is saved, too.
+    void OnSkills() {
+        if (m_kind != TEMPLATE_SKILLS || !m_agent)
             return;
-        TemplatesCaptureEquipment(m_agent, request, m_template);
+        m_template = TemplatesCapture(m_agent, m_kind);
         Update();
     }
+    void OnItem() {
+        if (m_kind == TEMPLATE_EQUIPMENT && m_agent)
+            TemplatesCapture(m_agent, m_kind);      // only asks for it
+    }
     static constexpr UiMessage<SaveWindow> MESSAGES[] = {{UI_MSG_HERO_DEACTIVATED, &SaveWindow::OnHeroLeft},
-                                                         {UI_MSG_EQUIPMENT_TEMPLATE_READY, &SaveWindow::OnEquipment}};
+                                                         {UI_MSG_EQUIPMENT_TEMPLATE_READY, &SaveWindow::OnEquipment},
+                                                         UI_MSG_ITEM_EQUIPPED,
+                                                         {UI_MSG_ITEM_UNEQUIPPED, &SaveWindow::OnItem},
+                                                         UI_MSG_SKILLBAR_CHANGED, UI_MSG_ATTRIBUTE_CHANGED,
+                                                         {UI_MSG_AGENT_PROFESSION_RECORD, &SaveWindow::OnSkills}};
 
 private:
     enum : u32 { SUMMARY = FIRST_OWN, LABEL, NAME };
 
     bool IsCaptured() const { return m_template.kind != TEMPLATE_INVALID; }
+    void OnDoubleClick() override {}                // nothing is overwritten before "Save"
 
-    // The list shows what would be overwritten, or the folder whose name is typed with a backslash behind it.
+    // The list shows what would be overwritten, or the folder whose name is typed with a backslash behind it. What is
+    // typed next goes into that.
     void FollowName() {
+        if (!CtlEditGetText(Child(NAME)).empty() && std::exchange(m_hasTypedFolder, false))
+            return void(Send(LIST, TEMPLATE_LIST_OPEN));    // comes back here
         const std::u16string name = CtlEditGetText(Child(NAME)), path = Path();
         const auto is = [](const std::u16string& a, const std::u16string& b) {
             return !StrCompareNIW(a.c_str(), b.c_str());
@@ -264,6 +291,7 @@ private:
         m_isTyping = true;
         Send(LIST, TEMPLATE_LIST_SELECT, &match);
         m_isTyping = false;
+        m_hasTypedFolder = !Selected().isTemplate;
         Update();
     }
     bool UpdateOwn() override {
@@ -280,8 +308,9 @@ private:
         const std::u16string name = Path() + CtlEditGetText(Child(NAME));
         const u32 result = TemplatesSave(name.c_str(), m_template);
         Report(result == TEMPLATE_OK ? TEXT_SAVED : result == TEMPLATE_FILE_FAILED ? TEXT_NOT_WRITTEN : TEXT_FAILED,
-               name.substr(1));
-        FrameDestroy(frame);
+               Saved(name));
+        if (result == TEMPLATE_OK)
+            FrameDestroy(frame);
     }
     void Arrange(UiPlacer& placer) override {
         PlaceButtons(placer);
@@ -294,7 +323,7 @@ private:
     u32 m_agent = 0;
     std::u16string m_agentName;                     // coded
     AnyTemplate m_template;
-    bool m_isTyping = false;
+    bool m_isTyping = false, m_hasTypedFolder = false;
 };
 
 // Create parameter: the old name.
@@ -369,7 +398,7 @@ private:
         const u32 id = SelectedTemplate();
         const std::u16string name = AcctCliTemplateGetName(id);
         Report(AcctCliTemplateRename(id, newName.c_str()) == TEMPLATE_OK ? textRenamed : textNotRenamed, name,
-               newName.substr(1));
+               Saved(newName));
         Send(LIST, TEMPLATE_LIST_RELOAD);           // it may have made a folder
     }
     void Arrange(UiPlacer& placer) override {

@@ -140,8 +140,10 @@ private:
             m_path = AcctCliTemplateGetFolderName(folder.id) + std::u16string(u"\\");
         else
             m_path.erase(m_path.rfind(u'\\', m_path.size() - 2) + 1);
+        m_isRefilling = true;
         CtlFrameListClearSelection(Child(ENTRIES));
         Refill();
+        FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_OPENED);
     }
     void Reload() {
         AcctCliTemplateForget(m_kind);

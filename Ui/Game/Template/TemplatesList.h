@@ -21,4 +21,5 @@ enum : u32 {
     TEMPLATE_LIST_NOTIFY_DESELECTED = 6,
     TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK = 7,          // on a template
     TEMPLATE_LIST_NOTIFY_SELECTED = 8,
+    TEMPLATE_LIST_NOTIFY_OPENED = 9,                // another folder
 };
