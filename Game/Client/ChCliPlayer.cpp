@@ -295,13 +295,15 @@ const char16_t* CharCliGetPlayerPlainName(u32 player) {
 }
 
 u32 CharCliFindPlayerByName(const char16_t* name) {
-    if (!name)
-        return 0;
+    u32 found = 0;
     for (const auto& [player, record] : CharCliContext::Get().players) {
-        if (player && record.plainName == name)
+        if (!name || !player || record.plainName != name)
+            continue;
+        if (AgExists(record.agent))
             return player;
+        found = player;                             // who left and came back has a new number
     }
-    return 0;
+    return found;
 }
 
 u32 CharCliGetPlayerGroupValue(u32 player) {

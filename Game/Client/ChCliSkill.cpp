@@ -436,6 +436,8 @@ void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
     std::swap(a, b);
     const u32 flagA = bar->flags >> from & 1, flagB = bar->flags >> to & 1;
     bar->flags = (bar->flags & ~(1u << from) & ~(1u << to)) | flagA << to | flagB << from;
+    if (bar->activeSlot == from || bar->activeSlot == to)
+        bar->activeSlot = from + to - bar->activeSlot;
     ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 

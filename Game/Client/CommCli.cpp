@@ -1,5 +1,6 @@
 #include "Game/Client/CommCli.h"
 
+#include "Base/Platform/ExeTime.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/OsTime.h"
@@ -8,6 +9,7 @@
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlMarkup.h"
+#include "Engine/Frame/Evt.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -144,8 +146,10 @@ void ChatLogAddLine(u32 channel, const char16_t* coded) {
         return;
     if (s_log.lines.size() == CHAT_LOG_LINES)
         s_log.lines.pop_front();
-    s_log.lines.push_back({channel, coded, TimeGetFileTime()});
+    s_log.lines.push_back({channel, coded, ChatLogGetTime()});
 }
+
+u64 ChatLogGetTime() { return EvtIsPlayback() ? TimeGetFileTime() : ExeTimeGetFileTime(); }
 
 const ChatLogLine* ChatLogNext(u32& cursor) { return cursor < s_log.lines.size() ? &s_log.lines[cursor++] : nullptr; }
 

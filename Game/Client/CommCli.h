@@ -42,6 +42,7 @@ void ChatLogStart();                                            // empty
 void ChatLogKeep(bool on);                                      // off: forgets them
 void ChatLogClose();
 void ChatLogAddLine(u32 channel, const char16_t* coded);
+u64  ChatLogGetTime();                                          // UTC, also after the machine has slept
 const ChatLogLine* ChatLogNext(u32& cursor);                    // oldest first; null behind the last
 bool ChatLogIsHidden(u32 channel);                              // by the player's preferences
 void ChatLogSetHidden(u32 channel, bool hidden);

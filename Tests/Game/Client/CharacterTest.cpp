@@ -91,6 +91,13 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
     Send(241, OTHER, dead);
     EXPECT_FALSE(CharCliAgentMatchesTarget(enemy, OTHER));
 
+    // Who left and came back has another number.
+    Wire().Send(34, 2u);
+    Wire().Send(88, 3u, u"Bob");
+    Wire().Send(89, 3u, 7u, 0u, 0u, 0u, 0u, u"Bob");
+    Place(7, PERSON + 3, GROUP);
+    EXPECT_EQ(CharCliFindPlayerByName(u"Bob"), 3u);
+
     // The next map knows nobody.
     AgRemoveAll(true);
     CharCliReset();
@@ -128,6 +135,10 @@ TEST_F(Characters, TheSkillBarFollowsTheServer) {
     EXPECT_EQ(Heard(), "pending 1 0 yes");
     EXPECT_EQ(Send(104, OWN, 1u, 0u), "active 1 0 yes");
     EXPECT_EQ(Send(104, OWN, 100u, 0u), "active 1 0 no; active 100 0 yes");
+    CharCliSkillbarMoveSlot(OWN, 1, 6);
+    EXPECT_TRUE(CharCliSkillbarIsSlotActive(OWN, 6));
+    CharCliSkillbarMoveSlot(OWN, 6, 1);
+    EXPECT_EQ(Heard(), "bar 1; bar 1");
     EXPECT_EQ(Send(105, OWN), "active 100 0 no");
     EXPECT_EQ(Send(227, OWN, 1u, 0u), "");
     EXPECT_TRUE(CharCliSkillbarIsSlotPending(OWN, 0));

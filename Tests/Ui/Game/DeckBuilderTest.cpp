@@ -1,4 +1,5 @@
 #include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstSkill.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerSocial.h"
@@ -21,6 +22,17 @@ TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
         player.ClicksAt(button);
     EXPECT_TRUE(player.Sees("57 of 60 points"));
     EXPECT_EQ(player.Build().ranks[illWishing], 2u);
+
+    // The answer to an earlier click comes during this one, and takes the points back before it gives them.
+    player.net.Window().Move(raise.x, raise.y);
+    player.net.Window().Press();
+    player.net.Window().Run();
+    player.net.Do([] {
+        for (u32 points : {0u, 57u})
+            CharCliAttribSetFreePoints(OWN, points);
+    });
+    player.net.Window().Release();
+    EXPECT_EQ(player.Build().ranks[illWishing], 3u);
     player.Picture("DeckBuilder");
 
     player.Chooses("\"Attributes (");           // closes them; the skill's group has opened with its rank

@@ -72,6 +72,11 @@ public:
         FrameApplyForm(frame, u"Attributes-ListItem");
         Refresh();
     }
+    // The answer to a click takes several messages. Between them a button may be disabled, and lose a press.
+    void OnFrameUpdate(const FramePreDrawMsg&) override {
+        FrameUnregisterMessage(frame, FRAME_MSG_PRE_DRAW);
+        Refresh();
+    }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId > RAISE || notify.code != CTL_BTN_NOTIFY_CLICK || !CharCliAttribHasAgent(m_key.agent))
             return;
@@ -81,7 +86,7 @@ public:
     template <typename Event>
     void OnEventOf(FrameArg a) {
         if (a.Ref<Event>().agent == m_key.agent)
-            Refresh();
+            Hears({FRAME_MSG_PRE_DRAW});
     }
     static constexpr UiMessage<Row> MESSAGES[] = {{UI_MSG_ATTRIBUTE_FREE_POINTS, &Row::OnEventOf<AgentValueMsg>},
                                                   {UI_MSG_ATTRIBUTE_CHANGED, &Row::OnEventOf<AttributeMsg>}};

@@ -246,7 +246,7 @@ public:
             return TellLines(LINE_SET_EXPANDED, m_isExpanded);
         default:
             if (const auto& said = a.Ref<const ChatMsg>(); said.channel != CHAT_ERROR)
-                AddLine({said.channel, ChatFormatLine(message, said), TimeGetFileTime()}, false);
+                AddLine({said.channel, ChatFormatLine(message, said), ChatLogGetTime()}, false);
         }
     }
     static constexpr UiMessage<CLines> MESSAGES[] = {

@@ -38,7 +38,10 @@ public:
                 *drag.accept = GM_DROP_REMOVE;
             return;
         case UI_MSG_PROFESSIONS_CHANGED:
-        case UI_MSG_AGENT_PROFESSION_RECORD: ListProfessions(); return;
+        case UI_MSG_AGENT_PROFESSION_RECORD:
+            if (a.Ref<u32>() == m_agent)            // which both records begin with
+                ListProfessions();
+            return;
         case UI_MSG_ATTRIBUTE_FREE_POINTS:
         case UI_MSG_ATTRIBUTE_TOTAL_POINTS: ShowPoints(); return;
         case UI_MSG_DECK_QUERY: b.Ref<u32>() = m_agent; return;
