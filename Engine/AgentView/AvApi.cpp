@@ -173,6 +173,7 @@ AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 second
     const u32 start = u32(models.size());
     if (!ManagerExists())
         return {start, 0};
+    UpdateArrivals();
     CompositePollPending();
     CShadow::Reassign(GetReferencePoint());
     AvFootprintCollect(GetReferencePoint(), models);

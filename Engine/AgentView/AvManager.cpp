@@ -126,12 +126,15 @@ void ManagerUpdate(f32 seconds) {
     }
 }
 
+void UpdateArrivals() {
+    for (auto& [agent, view] : s.views)
+        if (view->IsModelNew())
+            view->Update(0);
+}
+
 void CollectModels(std::vector<HGrModel>& models, f32 seconds) {
     const size_t start = models.size();
     MarkVisible();
-    for (auto& [agent, view] : s.views)                 // models are read between the update and this
-        if (view->IsModelNew())
-            view->Update(0);
     for (auto& [agent, view] : s.views) {
         const size_t first = models.size();
         const bool isDrawn = view->Render(!IsVisible(*view), seconds, models);

@@ -85,7 +85,7 @@ void CIComposite::ProcessPending(CIComposite* first) {
     // An update can end composites, its own included.
     std::vector<HandlePtr<HComposite>> waiting;
     for (CIComposite& composite : Lists().pending)
-        if (!std::exchange(composite.m_isNew, false) || !MdlAheadIsOn())
+        if (!std::exchange(composite.m_isNew, false) || !composite.IsPutTogether() || !MdlAheadIsOn())
             waiting.emplace(&composite == first ? waiting.begin() : waiting.end(), CompositeWrap(&composite));
     for (const auto& handle : waiting) {
         CIComposite* composite = CompositeGet(handle.get());

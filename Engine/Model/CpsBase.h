@@ -36,6 +36,7 @@ public:
     virtual bool Update();                        // false: not all that it needs is there yet
     virtual bool AcceptLinkedModel(HModel linked) const { return true; }
     virtual u32  GetProfession() const;
+    virtual bool IsPutTogether() const { return false; }        // which takes long
 
     HandlePtr<HModel> model;
     TLink allLink, pendingLink;

@@ -48,6 +48,7 @@ public:
     bool Update() override;
     bool AcceptLinkedModel(HModel linked) const override;
     u32  GetProfession() const override { return m_profession; }
+    bool IsPutTogether() const override { return true; }
 
 private:
     void ChooseAssets();

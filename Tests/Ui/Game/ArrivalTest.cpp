@@ -12,6 +12,8 @@
 #include "Game/Client/GdCli.h"
 #include "Game/Const/ConstEffect.h"
 #include "Host/HostThread.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliServer.h"
 #include "Practice/Figure.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/Things.h"
@@ -27,6 +29,7 @@ using namespace IAgentView;
 namespace {
 
 constexpr u32 CREATURE = 901, PERSON = 902, CHEST = 903, BAG = 904, FORM = 905;
+constexpr u32 SWORD = 9001;
 constexpr u32 PERSON_DEFINITION = CHAR_DEFINITION_PLAYER + 7;
 constexpr u32 CREATURE_FILE = 940'901, FORM_FILE = 940'902;    // that nobody else has
 constexpr u32 SALUTE = 0x31939CBB, TRANSFORMING = 0x30022D0D, POSED = 0x33BBD495;
@@ -66,6 +69,7 @@ protected:
                 const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
                 FileWrite(out.get(), creature.data(), u32(creature.size()));
             }
+            ItCliOnItem(SWORD, THING_SWORD, WEAPON_SWORD, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
             GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest"));
         });
         player.AtGameServer([&](ServerLink& link) {
@@ -134,6 +138,12 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
         {"flames", [](u32 agent) { AgentViewCharAttachGhost(agent, 0, EFFECT_GATHERING); }},
         {"target", [](u32 agent) { AgentViewSetHighlightTarget(agent); }},
         {"marker", [](u32 agent) { AgentViewCharShowMarker(agent, 0); }},
+        {"sword", [](u32 agent) { AgentViewCharEquip(agent, MAIN_HAND, SWORD); }},
+        {"attack", [](u32 agent) {
+             AgentViewCharSetAttackTiming(agent, 4, 1);
+             AgentViewCharAttack(agent, SERVER_OWN_AGENT, 0);
+         }},
+        {"pain", [](u32 agent) { AgentViewCharDamage(agent, SERVER_OWN_AGENT, -0.2f, 0, 0); }},
         {"fall", [](u32 agent) { AgentViewCharKnockDown(agent, 1); }},
         {"open", [](u32 agent) { AgentViewGadgetActivate(agent, AV_GADGET_SHOW_OPENING); }},
         {"loop", [](u32 agent) { AgentViewGadgetActivate(agent, AV_GADGET_SHOW_OPENING | AV_GADGET_LOOPS); }},
