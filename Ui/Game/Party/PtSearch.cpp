@@ -84,7 +84,7 @@ public:
                 Advertise(0);
             return;
         case CATEGORY:
-            if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN && (OwnListing() || Send(DESCRIPTION, CTL_EDIT_GET_LENGTH)))
+            if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN && OwnListing())
                 Advertise(0);
             return;
         default:
@@ -180,8 +180,11 @@ private:
         const bool hasSent = PyCliSearchHasSent(selected), hasReceived = PyCliSearchHasReceived(selected);
         if (PyCliIsLeader() && hasReceived && !hasSent)
             offers.insert(offers.end(), {{ACCEPT, fits}, {DECLINE, true}});
-        else if (PyCliIsLeader() && !hasReceived)
-            offers.push_back(hasSent ? std::pair(WITHDRAW, true) : std::pair(JOIN, fits));
+        else if (PyCliIsLeader() && !hasReceived) {
+            offers.push_back({JOIN, fits && !hasSent});
+            if (hasSent)
+                offers.push_back({WITHDRAW, true});
+        }
         return offers;
     }
 
@@ -254,7 +257,8 @@ private:
 
         UiPlacer row = placer;
         f32 height = 0;
-        for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, WITHDRAW, DECLINE, ACCEPT}) {
+        // Where "Join" was, a second click must not take back what it asked for, nor decline.
+        for (u32 id : {WHISPER, REPORT, CLOSE, KICK, ADD_HENCHMAN, ADD_HERO, JOIN, ACCEPT, WITHDRAW, DECLINE}) {
             const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
             const FrameSize size =
                 row.Place(Child(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, buttonWidth});
