@@ -15,6 +15,7 @@ struct GmContext {
     u32 guideBattleType = 11;                   // none
     std::u16string guideTexts[2];
     u32 partySearchTab = 0;                     // 0 to 2
+    f32 partyHeights[3] = {};                   // by PtFrameState: what the player has made lower; 0: as its rows
 };
 GmContext& GmContextGet();
 

@@ -4,6 +4,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/Controls/CtlDropList.h"
+#include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrTip.h"
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -234,8 +235,12 @@ private:
         const bool isNewest = !calls.empty() && calls.front().player == m_is.id;
         FrameSetUserData(button, (isAtRight ? u32(ASSIST_AT_RIGHT) : 0) | (isNewest ? u32(ASSIST_NEWEST) : 0));
         const FrameSize row = FrameGetGeometry(frame).size;
+        HFrame view = frame;                        // whose scroll bar may lie between
+        while (FrameGetParent(view) && !FrameHasProc(view, CtlViewProc))
+            view = FrameGetParent(view);
+        const f32 right = std::max(row.width, FrameMapPoint(view, {FrameGetGeometry(view).size.width, 0}, frame).x);
         FrameSetRect(button,
-                     {isAtRight ? row.width + pastTheEdge : -size.width - pastTheEdge, (row.height - size.height) / 2},
+                     {isAtRight ? right + pastTheEdge : -size.width - pastTheEdge, (row.height - size.height) / 2},
                      size);
         FrameInvalidate(button);
     }
@@ -332,25 +337,41 @@ class CHeroAdd : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         Add(LIST, UiDropListProc);
-        Fill();
+        Clear();
     }
+    // What is open stays as it is, also when the hero chosen before arrives.
     void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.code == CTL_DROP_LIST_NOTIFY_OPENING) {
+            Fill();
+            m_place = Place();
+        }
         if (notify.code != CTL_DROP_LIST_NOTIFY_CHOSEN)
             return;
-        if (const u32 hero = u32(CtlDropListGetValue(notify.frame)))
-            CharCliRequestHeroAdd(hero);
+        const HeroData* hero = CharCliFindHeroData(u32(CtlDropListGetValue(notify.frame)));
+        if (hero && !hero->agent)
+            CharCliRequestHeroAdd(hero->hero);
         Send(LIST, CTL_DROP_LIST_SELECT, 0);
     }
     void OnGetInsets(FrameRect& insets) override { insets = {HERO_INDENT, 1, 0, 1}; }
+    // He comes in above this row, and moves it.
+    void OnLayout(const FramePlacedMsg&) override {
+        if (const HFrame open = FrameGetChild(Child(LIST), 0))
+            FrameMoveTo(open, FrameGetGeometry(open).position + m_place - Place());
+        m_place = Place();
+    }
 
 private:
     enum : u32 { LIST };
 
-    void Fill() {
+    FramePoint Place() const { return FrameMapPoint(frame, {}, 0); }
+    void Clear() {
         constexpr u32 addHero = 50539;
         Send(LIST, CTL_DROP_LIST_CLEAR);
         CtlDropListAddItem(Child(LIST), TextEncodeId(addHero), 0);
         Send(LIST, CTL_DROP_LIST_SELECT, 0);
+    }
+    void Fill() {
+        Clear();
         for (const HeroData* hero : PtUtilGetHeroesByProfession())
             if (!hero->agent)
                 (hero->isDisabled ? CtlDropListAddDisabledItem : CtlDropListAddItem)(
@@ -358,10 +379,7 @@ private:
     }
     void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST), FILL); }
 
-public:
-    static constexpr UiMessage<CHeroAdd> MESSAGES[] = {
-        UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED, UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_DISABLED,
-        {UI_MSG_HERO_ENABLED, &CHeroAdd::Fill}};
+    FramePoint m_place;                             // on the screen
 };
 
 // All members of a party, one on a line.

@@ -4,6 +4,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Const/ConstKey.h"
+#include "Ui/Game/GmContext.h"
 #include "Ui/Game/Party/PtBody.h"
 #include "Ui/Game/Party/PtRoster.h"
 #include "Ui/Game/Party/PtUtil.h"
@@ -28,6 +29,8 @@ public:
         constexpr f32 leastHeight = 50, leastMembers = 100;
         const f32 width = std::max(FrameGetGeometry(frame).size.width, m_leastWidth);
         const f32 wanted = std::max(FrameGetDesiredSize(frame, {width, 0}).height, leastHeight);
+        if (const f32 height = FrameGetGeometry(frame).size.height; m_height && height != m_height)
+            *m_lowered = height < m_wantedHeight ? height : 0;
         if (std::exchange(m_wantedHeight, wanted) == wanted)
             return;
         const bool isAllMembers = FrameHasProc(Child(BODY), CtlViewProc);
@@ -39,7 +42,9 @@ public:
             m_wantedHeight = 0;                   // again when it has its width, from its form or the player
             return;
         }
-        FrameSetSize(frame, {width, std::min(std::max(wanted, least), FrameGetScreenSize().height)});
+        const f32 highest = std::min(std::max(wanted, least), FrameGetScreenSize().height);
+        FrameSetSize(frame, {width, *m_lowered ? std::clamp(*m_lowered, std::min(least, highest), highest) : highest});
+        m_height = FrameGetGeometry(frame).size.height;
     }
 
 protected:
@@ -51,7 +56,9 @@ protected:
         Add(BODY, UiViewProc, u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, &roster);
     }
 
-    f32 m_leastWidth = 200;
+    f32  m_leastWidth = 200;
+    f32  m_ownLowered = 0;
+    f32* m_lowered = &m_ownLowered;               // see GmContext
 
 private:
     void FitSoon() const {
@@ -59,7 +66,7 @@ private:
         FrameSetTimer(frame, 0, 0);
     }
 
-    f32 m_wantedHeight = 0;
+    f32 m_wantedHeight = 0, m_height = 0;         // m_height: as it was set last
 };
 
 class CMinionWindow : public CRosterWindow {
@@ -87,6 +94,7 @@ public:
             m_state = PT_STATE_FORMING;
             Add(BODY, PtFormationProc, FRAME_STYLE_FILL);
         }
+        m_lowered = &GmContextGet().partyHeights[m_state];
         UpdateTitle();
     }
 
