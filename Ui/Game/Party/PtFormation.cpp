@@ -127,9 +127,13 @@ private:
         if ((name.empty() && !Target()) || (m_lastInviteMs && TimeGetMs() - *m_lastInviteMs < pauseMs))
             return;
         m_lastInviteMs = TimeGetMs();
-        if (!name.empty())
+        if (!name.empty()) {
             PyCliInviteByName(name.c_str());
-        else if (const u32 player = AgentViewGetPlayerNumber(Target()))
+            CtlEditSetText(Child(NAME), u"");       // else the next name would be added to it
+            if (FrameHasFocus(Child(NAME)))
+                FrameSetFocus(0);
+            Update();
+        } else if (const u32 player = AgentViewGetPlayerNumber(Target()))
             PyCliInvitePlayer(player);
         else
             PyCliAddHenchman(Target());
@@ -280,6 +284,7 @@ public:
             break;
         case UI_MSG_PARTY_REFUSED:
             m_battleKey = 0;
+            m_startMs.reset();
             [[fallthrough]];
         case UI_MSG_PARTY_LOCK_CHANGED:
         case UI_MSG_PARTY_ENTRY_PENDING: m_isWaiting = false; break;
@@ -356,6 +361,8 @@ private:
         const bool isLocked = PyCliIsPartyLocked();
         Show(START, CanChangeParty());
         Enable(START, !m_isChoosing && !m_isWaiting);
+        if (Child(START))
+            CtlBtnSetText(Child(START), TextEncodeId(IsUnderWay() ? u32(UI_TEXT_CANCEL) : StartText()));
         Show(SEARCH, !isLocked);
         Show(LEAVE, !isLocked && PtUtilGetPartySize(PARTY_OWN) - PyCliGetExtraMemberCount(PARTY_OWN) > 1);
         Show(REMOVE, !isLocked);
@@ -396,11 +403,19 @@ private:
             return FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, false);
         }
         m_battleKey = key;
+        m_startMs.reset();
         Send(START, CTL_BTN_CLICK);
     }
 
+    // The button takes back what it has begun.
+    static bool IsUnderWay() { return PtUtilIsTownOfType4Or15() ? PyCliIsBattleEntered() : PyCliIsEntryPending(); }
+
     void AskOrStart() {
-        constexpr u32 tooFew = 1223;
+        constexpr u32 tooFew = 1223, doubleClickMs = 1000;
+        if (m_startMs && TimeGetMs() - *m_startMs < doubleClickMs)
+            return;
+        if (IsUnderWay())
+            return Start(1);
         const MapRecord& map = PtUtilGetMap();
         const u32 size = PtUtilGetPartySize(PARTY_OWN);
         if (!(map.flags & MAP_WARNS_SMALL_PARTY) || !PtUtilCanFormParty() || size >= map.minParty)
@@ -410,9 +425,9 @@ private:
                              {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
     }
 
-    // A second press takes the first one back.
     void Start(u32 mode) {
         m_isWaiting = true;
+        m_startMs = TimeGetMs();
         if (PtUtilIsTownOfType4Or15())
             PyCliIsBattleEntered() ? PyCliPartyBattleCancel() : PyCliPartyBattleEnter();
         else if (PyCliIsEntryPending())
@@ -442,6 +457,7 @@ private:
     u32  m_battleKey = 0;                           // to be joined once the party is entered
     bool m_isChoosing = false;                      // a mission, in a window of its own
     bool m_isWaiting = false;                       // for the server's answer
+    std::optional<u32> m_startMs;                   // the last press that began it or took it back
 };
 
 }  // namespace

@@ -1,0 +1,141 @@
+#include "Base/rtl/Str.h"
+#include "Engine/Frame/FrInput.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/PyCli.h"
+#include "Net/Conn/PyMsg.h"
+#include "Practice/ServerSocial.h"
+#include "Practice/ServerText.h"
+#include "Practice/ServerWorld.h"
+#include "Practice/World.h"
+#include "Tests/Ui/Game/Followers.h"
+#include "Ui/Game/GmView.h"
+#include "Ui/Game/GmViewInt.h"
+
+// The party's window, and the search for company.
+
+namespace {
+
+class PartyWindow : public testing::Test {
+protected:
+    void Waits(u32 ms) {
+        for (u32 passed = 0; passed < ms; passed += 50)
+            player.net.Pass(50);
+    }
+    u32 Sent(u32 code) {                            // how often
+        const std::string head = StrFormat("game < %3u ", code);
+        const std::string log = player.net.Log();
+        u32 count = 0;
+        for (size_t at = 0; (at = log.find(head, at)) != log.npos; ++at)
+            ++count;
+        return count;
+    }
+    void ClicksAt(Vec2 place) { player.net.Window().Click(place.x, place.y); }
+
+    Player player;
+};
+
+}  // namespace
+
+TEST_F(PartyWindow, ADoubleClickBeginsTheMissionOnce) {
+    player.EntersWorld(SERVER_CAMP);
+    const Vec2 button = player.Finds("\"Begin the mission\"");
+    const auto isPending = [&](bool is) { return player.Until([=] { return PyCliIsEntryPending() == is; }); };
+    ClicksAt(button);
+    EXPECT_TRUE(isPending(true));
+    ClicksAt(button);
+    Waits(1100);
+    EXPECT_EQ(Sent(PyMsgSendCancelEnter.MsgCode), 0u);
+    EXPECT_FALSE(Draws("\"Begin the mission\"")) << "it takes it back now";
+    ClicksAt(button);
+    EXPECT_TRUE(isPending(false));
+    ClicksAt(button);
+    EXPECT_TRUE(player.Sees("\"Begin the mission\""));
+    EXPECT_EQ(Sent(PyMsgSendEnterMap.MsgCode), 1u);
+}
+
+TEST_F(PartyWindow, WhereJoinWasNothingTakesItBack) {
+    constexpr u32 listing = 478, own = 480, request = 476, ended = 477, ownId = 6, id = 7;
+    player.EntersWorld(SERVER_TOWN);
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
+    player.Hears(listing, id, 1, 2, 0, 0, 1, 0, u"A wolf", u"Ida Corrin", 3, 0, 12, 1);
+    player.Clicks("A wolf");
+    const Vec2 join = player.Finds("\"Join\"");
+    player.Hears(listing, ownId, 1, 2, 0, 0, 1, 0, u"", u"Ada Practice", 1, 0, 20, 2);
+    player.Hears(own, ownId);
+    player.Hears(request, ownId, id);
+    EXPECT_TRUE(player.Sees("\"Withdraw\""));
+    EXPECT_EQ(player.Finds("\"Join\""), join);
+    player.Hears(ended, ownId, id);
+    player.Hears(request, id, ownId);
+    EXPECT_TRUE(player.Sees("\"Decline\""));
+    EXPECT_NEAR(player.Finds("\"Accept\"").x, join.x, 5);
+}
+
+TEST_F(PartyWindow, OnlyWhoAdvertisesChangesHisCategory) {
+    player.EntersWorld(SERVER_TOWN);
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
+    player.Clicks("What are you looking for?");
+    player.Types(u"A healer");
+    player.Clicks("\"Missions\"");
+    player.Clicks("\"Hunting\"");
+    Waits(200);
+    EXPECT_EQ(Sent(PyMsgSendSearch.MsgCode), 0u);
+}
+
+TEST_F(PartyWindow, TheNextNameIsNotAddedToTheLast) {
+    player.EntersWorld(SERVER_TOWN);
+    const Vec2 plus = player.Finds("\"Dismiss\"") + Vec2{-80, 30}, box = plus + Vec2{60, 0};
+    for (const auto& [name, sent] : {std::pair{u"Ida Corrin", "\"Ida Corrin\""}, {u"Hob Tanner", "\"Hob Tanner\""}}) {
+        ClicksAt(box);
+        player.Types(name);
+        ClicksAt(plus);
+        EXPECT_TRUE(player.HasSent(sent));
+        Waits(1100);
+    }
+}
+
+// Two heroes to choose from, of whom the second comes while the list is open.
+TEST_F(PartyWindow, TheListOfHeroesStaysOpenWhenOneArrives) {
+    player.EntersWorld(SERVER_TOWN);
+    player.Hears(115, 1, 12, 3, 0, FIGURE_GUARD_FILE, 0, 0, 0);
+    player.Clicks("\"Add a hero\"");
+    const Vec2 other = player.Finds("Healer 12 ");
+    player.net.Do([] { CharCliRequestHeroAdd(2); });
+    ASSERT_TRUE(player.Until([] { return !PyCliGetHeroes(PARTY_OWN).empty(); }));
+    Waits(200);
+    EXPECT_EQ(player.Finds("Healer 12 "), other) << "he is still under the pointer";
+    player.Picture("HeroList");
+}
+
+TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
+    constexpr u32 henchmen = 6, own = 435;
+    player.EntersWorld();
+    const auto height = [&] {
+        Waits(200);
+        f32 height = 0;
+        player.net.Do([&] { height = FrameGetGeometry(GmViewChildFrame(GM_CHILD_PARTY)).size.height; });
+        return height;
+    };
+    const auto join = [&](u32 first) {
+        for (u32 agent = first; agent < first + henchmen; ++agent)
+            player.Hears(448, SERVER_PARTY, agent, ServerCoded(100'910).c_str(), 1, 20);
+    };
+    const auto pull = [&](f32 height) {
+        player.net.Do([=] { FrameSetHeight(GmViewChildFrame(GM_CHILD_PARTY), height); });
+    };
+    const f32 alone = height();
+    join(50);
+    const f32 all = height();
+    EXPECT_GT(all, alone + 100);
+    pull(alone + 50);
+    EXPECT_EQ(height(), alone + 50);
+    join(60);
+    EXPECT_EQ(height(), alone + 50);
+    player.Hears(own, SERVER_PARTY, 1);             // which brings another window, as a journey does
+    EXPECT_EQ(height(), alone + 50);
+    pull(all + 300);
+    height();
+    player.Hears(450, SERVER_PARTY);
+    join(50);
+    EXPECT_EQ(height(), all) << "as high as its rows again";
+}
