@@ -15,4 +15,5 @@ void CharCliSetWantedDirection(Vec2 direction);
 Vec2 CharCliGetOwnObjectPair();                             // that direction, or zero
 void CharCliSetAutoFacing(bool on);
 bool CharCliOwnObjectFlag1();                               // the server holds it in its place
+bool CharCliCanWalk();                                      // it is alive, and nothing holds it
 bool CharCliOwnObjectIsRecent();                            // it attacked or used a skill in the last 2.5 seconds

@@ -221,21 +221,23 @@ bool CharacterObject::WalkToPoint(const MapPoint& point) {
     return true;
 }
 
-void CharacterObject::CancelMovement() {
+void CharacterObject::GiveUpWalk() {
     AgClearPending(agent);
     ForgetWay();
     m_walkTime = AgGetTime();
     ArmRepeat();
+}
+
+void CharacterObject::CancelMovement() {
+    GiveUpWalk();
     if (IsOwn())
         ClientTell(UI_MSG_MOVEMENT_CANCELLED);
 }
 
 void CharacterObject::Turn(f32 rate) {
     ASSERT(rate >= -1 && rate <= 1);
-    if (m_isHalted) {
-        m_turnRequest = 0;
-        return;
-    }
+    if (m_isHalted || IsDead())
+        return StopTurning();
     m_turnRequest = rate;
     if (rate == 0) {
         AgStopRotation(agent, 0);
@@ -244,6 +246,12 @@ void CharacterObject::Turn(f32 rate) {
     const f32 endless = std::copysign(std::numeric_limits<f32>::infinity(), rate);
     AgRotateTo(agent, 0, endless, std::fabs(rate) * TURN_SPEED);
     SendTurn(endless, std::fabs(rate));
+}
+
+void CharacterObject::StopTurning() {
+    m_turnRequest = 0;
+    if (IsOwn())
+        AgStopRotation(agent, 0);
 }
 
 void CharacterObject::SendTurn(f32 angle, f32 rate) {
@@ -283,10 +291,7 @@ void CharacterObject::OnProperty(u32 kind, u32 other, u32 value) {
         break;
     case HALT:
         m_isHalted = value;
-        if (m_isHalted)
-            m_turnRequest = 0;
-        else
-            ArmFacing();
+        m_isHalted ? StopTurning() : OnFree();
         break;
     case HIDE_COMPOSITES: hiddenComposites = value; break;
     }
@@ -305,11 +310,18 @@ void CharacterObject::SetCombatFlags(u32 flags) {
     const bool revived = m_combatFlags & ~flags & COMBAT_DEAD;
     m_combatFlags = flags;
     if (newFlags & COMBAT_DEAD)
-        m_turnRequest = 0;
+        StopTurning();
     if (newFlags & (COMBAT_DEAD | COMBAT_IMMOBILE))
         AgStop(agent, 0);
     if (revived)
-        ArmFacing();
+        OnFree();
+}
+
+// The server may have heard of the turn that was broken off, but not of its end.
+void CharacterObject::OnFree() {
+    if (std::isinf(m_sentTurn.angle))
+        SendTurn(AngleOf(AgGetDirection(agent)), 1);
+    ArmFacing();
 }
 
 void CharacterObject::ArmFacing() {
@@ -383,7 +395,7 @@ void CharacterObject::StepRepeat() {
 }
 
 void CharCliTurn(f32 rate) {
-    if (CharacterObject* own = CharacterObject::Own())
+    if (CharacterObject* own = CharCliContext::Get().own)
         own->Turn(rate);
 }
 void CharCliSetWantedDirection(Vec2 direction) {
@@ -401,6 +413,10 @@ Vec2 CharCliGetOwnObjectPair() {
 bool CharCliOwnObjectFlag1() {
     const CharacterObject* own = CharCliContext::Get().own;
     return own && own->IsHalted();
+}
+bool CharCliCanWalk() {
+    const CharacterObject* own = CharacterObject::Own();
+    return own && own->CanMove();
 }
 bool CharCliOwnObjectIsRecent() {
     const CharacterObject* own = CharCliContext::Get().own;

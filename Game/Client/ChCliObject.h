@@ -30,6 +30,7 @@ public:
     bool IsDead() const { return m_combatFlags & COMBAT_DEAD; }
     u32  CombatFlags() const { return m_combatFlags; }
     bool IsHalted() const { return m_isHalted; }
+    bool CanMove() const { return !m_isHalted && !(m_combatFlags & COMBAT_IMMOBILE); }
     bool IsCounted() const;                             // for those who observe a match
     bool WasActiveRecently() const;
     Vec2 WantedDirection() const { return m_wanted; }
@@ -42,7 +43,8 @@ public:
     // Of the own character. False: there is no way.
     bool WalkDirection(Vec2 direction, Vec2 way, u32 facing);
     bool WalkToPoint(const MapPoint& point);
-    void CancelMovement();
+    void CancelMovement();                              // for another order
+    void GiveUpWalk();
     void Turn(f32 rate);
     void SetWantedDirection(Vec2 direction);
     void SetAutoFacing(bool on);
@@ -63,7 +65,6 @@ private:
     void OnArrived(u32 order);
     bool IsOwn() const;
     bool BecomeOwn();
-    bool CanMove() const { return !m_isHalted && !(m_combatFlags & COMBAT_IMMOBILE); }
     void Start(std::span<const MapPoint> way, f32 speed);
     void ForgetWay();
     void ArmFacing();
@@ -72,6 +73,8 @@ private:
     void StepFacing();
     void StepRepeat();
     void SendTurn(f32 angle, f32 rate);
+    void StopTurning();
+    void OnFree();
 
     static constexpr u32 WAYPOINTS = 8;
     Vec2 m_wanted;                                      // where it should look, zero: nowhere

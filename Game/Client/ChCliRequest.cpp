@@ -29,7 +29,7 @@ bool IsOnMap(const MapPoint& point) {
 
 // The way that it has begun here was none.
 void GiveUpWalk(CharacterObject& own) {
-    own.CancelMovement();
+    own.GiveUpWalk();
     if (!MapIsOnPathMap(AgGetPosition(own.agent)))
         AgResyncAll();
 }

@@ -80,6 +80,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
 void OnButtonDown(const FrameMouseMsg& mouse) {
     if (IsCovered())
         return;
+    GmWalkButtons(mouse.held, true);            // first: a click on a foe suspends the keys
     if (mouse.held == LEFT && std::isfinite(mouse.x + mouse.y)) {
         g_view.pointer = mouse.Point();
         OnWorldClick(mouse);
@@ -90,7 +91,6 @@ void OnButtonDown(const FrameMouseMsg& mouse) {
         GmCamSetRequest(GM_CAM_DRAGGED, true);
         FrameCaptureMouseButton(mouse.button);
     }
-    GmWalkButtons(mouse.held, true);
 }
 
 void OnButtonUp(const FrameMouseMsg& mouse) {

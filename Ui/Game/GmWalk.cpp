@@ -23,16 +23,20 @@ struct Input {
 };
 
 // Times are those of TimeGetMs.
-struct Walk {
-    s32 forwardKeys = 0, rightKeys = 0, turnKeys = 0;
-    bool autoruns = false, isSuspended = false;
-    std::optional<u32> forwardTap, backwardTap;
-
+struct HeldMouse {
     u32 buttons = 0;                            // of CAMERA_BUTTONS
     bool byMouse = false;                       // the left one went down on the ground, or with another
-    bool followsPointer = false;                // it was held for long enough
     Vec2 pointer;
     std::optional<u32> aimed;
+};
+struct Held : HeldMouse {
+    s32 forwardKeys = 0, rightKeys = 0, turnKeys = 0;
+};
+
+struct Walk : Held {
+    bool autoruns = false, isSuspended = false;
+    std::optional<u32> forwardTap, backwardTap;
+    bool followsPointer = false;                // the left button was held for long enough
 
     bool turnsAround = false;
     std::optional<u32> turnedAround;
@@ -42,10 +46,17 @@ struct Walk {
     std::optional<Vec2> goal;                   // that the server knows
     u32 sent = 0, corrected = 0;
     f32 turningSeconds = 0;
+    bool isFast = false;                        // he is dead, knocked down or held
 };
 Walk s_walk;
 u32  s_player = 0;
 bool s_hasDoubleTap = false;
+
+constexpr struct { u32 plus, minus; s32 Held::*keys; } KEY_PAIRS[] = {
+    {GM_KEY_STRAFE_RIGHT, GM_KEY_STRAFE_LEFT, &Held::rightKeys},
+    {GM_KEY_TURN_LEFT, GM_KEY_TURN_RIGHT, &Held::turnKeys},
+    {GM_KEY_FORWARD, GM_KEY_BACKWARD, &Held::forwardKeys},
+};
 
 u32  Since(u32 time) { return TimeGetMs() - time; }
 u32  Subject() { return s_player ? CharCliGetPlayerAgentId(s_player) : 0; }
@@ -99,6 +110,9 @@ void TurnAround() {
 }
 
 Input ReadKeys() {
+    for (const auto& [plus, minus, keys] : KEY_PAIRS)           // nobody heard those that went up between two maps
+        if (s32& key = s_walk.*keys; key && !GmCommandIsHeld(key > 0 ? plus : minus))
+            key = 0;
     if (s_walk.isSuspended)
         return {};
     const bool steers = s_walk.buttons & 1 << EvtButtonRight;
@@ -125,6 +139,7 @@ f32 RampTurn(const Input& input, f32 seconds) {
 
 void StepKeys(f32 seconds) {
     constexpr f32 turnSpeed = 120 * CAM_DEGREE, nearGoal = 256;
+    constexpr u32 standingMs = 500;                                 // until he is told again to go
     constexpr f32 slightly = 0.0003f, sharply = 0.268f;             // 1 and 30 degrees, as squared chords
     Input input = ReadKeys();
     const Input last = s_walk.last;
@@ -156,9 +171,10 @@ void StepKeys(f32 seconds) {
     const Vec2 direction = Vec2Normalize(facing * ahead + Vec2{facing.y, -facing.x} * f32(input.right));
     const Vec2 toGoal = s_walk.goal.value_or(Position()) - Position();
     const f32 off = Vec2LengthSq(direction - Vec2Normalize(toGoal));
+    const bool stands = !s_walk.isFast && AgentViewGetVelocity(Subject()) == Vec3();
     const bool isDue = input.forward != last.forward || input.right != last.right || turnsAnew ||
                        Vec2Length(toGoal) < nearGoal || (off >= sharply && Since(s_walk.sent) >= 250) ||
-                       (off >= slightly && Since(s_walk.sent) >= 500);
+                       (off >= slightly && Since(s_walk.sent) >= 500) || (stands && Since(s_walk.sent) >= standingMs);
     if (isDue || (off >= slightly && Since(s_walk.corrected) >= 50))
         Move(direction, STRIDE, input, isDue);
 }
@@ -181,12 +197,14 @@ void AskToTurnAround() {
 }  // namespace
 
 void GmWalkSetSubject(u32 player) {
+    if (!player)
+        static_cast<HeldMouse&>(s_walk) = {};
     GmWalkReset();
     s_player = player;
 }
 
 void GmWalkReset() {
-    s_walk = {};
+    s_walk = {s_walk};
     GmCamSetRequest(GM_CAM_WALK_BY_KEYS, false);
     GmCamSetRequest(GM_CAM_WALK_BY_MOUSE, false);
 }
@@ -198,6 +216,10 @@ void GmWalkStep(f32 seconds) {
     constexpr u32 turnAroundMs = 500;           // for the camera to come along
     if (!AgentViewGetKind(Subject()) || !GmCamHasView())        // the keys lead where the camera looks
         return;
+    if (std::exchange(s_walk.isFast, !CharCliCanWalk()) && !s_walk.isFast) {
+        s_walk.last = {};                       // what is held begins anew
+        s_walk.turn.reset();
+    }
     if (s_walk.byMouse && !s_walk.buttons && s_walk.aimed)
         StepPointer();
     else if (std::exchange(s_walk.turnsAround, false))
@@ -239,16 +261,12 @@ bool GmWalkKeyDown(u32 command) {
 }
 
 bool GmWalkKeyUp(u32 command) {
-    const struct { u32 plus, minus; s32& keys; } pairs[] = {
-        {GM_KEY_STRAFE_RIGHT, GM_KEY_STRAFE_LEFT, s_walk.rightKeys},
-        {GM_KEY_TURN_LEFT, GM_KEY_TURN_RIGHT, s_walk.turnKeys},
-        {GM_KEY_FORWARD, GM_KEY_BACKWARD, s_walk.forwardKeys},
-    };
-    for (const auto& [plus, minus, keys] : pairs) {
-        if (command == plus || command == minus) {
-            keys = command == plus ? -s32(GmCommandIsHeld(minus)) : s32(GmCommandIsHeld(plus));
-            return true;
-        }
+    for (const auto& [plus, minus, keys] : KEY_PAIRS) {
+        if (command != plus && command != minus)
+            continue;
+        if (!GmCommandIsHeld(command))          // by another key
+            s_walk.*keys = command == plus ? -s32(GmCommandIsHeld(minus)) : s32(GmCommandIsHeld(plus));
+        return true;
     }
     return false;
 }

@@ -7,7 +7,7 @@
 // camera on the transform stacks.
 
 void GmWalkSetSubject(u32 player);              // 0: nobody walks
-void GmWalkReset();                             // as if all keys were let go
+void GmWalkReset();                             // begins anew, with what is still held
 void GmWalkSetDoubleTap(bool on);               // forward twice runs on, backward twice turns around
 void GmWalkStep(f32 seconds);
 

@@ -1,0 +1,117 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/Map/MapQuery.h"
+#include "Game/Client/ChCliObject.h"
+#include "Tests/Ui/Game/InWorld.h"
+
+namespace {
+
+enum : u32 { FORWARD = 'W', TURN_LEFT = 'A' };
+
+bool IsRunning() { return AgGetVelocity(SERVER_OWN_AGENT) != Vec2(); }
+bool IsStanding() { return !IsRunning(); }
+
+class Walker : public InWorld {
+protected:
+    void SetUp() override {
+        EntersWorld();
+        Pass(1000);
+    }
+    void Flags(u32 flags) { Hears(241, SERVER_OWN_AGENT, flags); }
+    void Halt(bool on) { Hears(161, 8, SERVER_OWN_AGENT, 0, on); }
+    void Stop() { Hears(41, SERVER_OWN_AGENT); }
+};
+
+TEST_F(Walker, RunsOnAfterWhateverStoppedHimWhileTheKeyIsHeld) {
+    const struct {
+        const char* name;
+        std::function<void()> begins, ends;
+    } cases[] = {
+        {"knocked down", [&] { Flags(COMBAT_IMMOBILE); }, [&] { Flags(0); }},
+        {"halted", [&] { Halt(true), Stop(); }, [&] { Halt(false); }},
+        {"dead", [&] { Flags(COMBAT_DEAD); }, [&] { Flags(0); }},
+        {"set back", [&] { Hears(45, SERVER_OWN_AGENT, 0, -50, 0), Stop(); }, [] {}},
+    };
+    net.Window().KeyDown(FORWARD);
+    for (const auto& [name, begins, ends] : cases) {
+        EXPECT_TRUE(Until(IsRunning)) << "before he is " << name;
+        Pass(200);
+        begins();
+        EXPECT_TRUE(Ask(IsStanding)) << name;
+        Pass(700);
+        ends();
+        Pass(700);
+        EXPECT_TRUE(Ask(IsRunning)) << "after he was " << name;
+    }
+    net.Window().KeyUp(FORWARD);
+    Pass(200);
+    EXPECT_TRUE(Ask(IsStanding));
+    Pass(1000);
+    EXPECT_TRUE(Ask(IsStanding));
+}
+
+TEST_F(Walker, AttacksWhomHeClicksOnWhileRunning) {
+    net.Window().KeyDown(FORWARD);
+    ASSERT_TRUE(Until(IsRunning));
+    const Vec2 foe = MiddleOf("\"Meadow Wisp\"") + Vec2{0, 40};
+    net.Forget();
+    net.Window().Click(foe.x, foe.y);
+    EXPECT_TRUE(HasSent("<  44"));
+    Pass(500);
+    const std::string log = net.Log();
+    EXPECT_EQ(log.find("<  67", log.find("<  44")), std::string::npos) << log;
+}
+
+TEST_F(Walker, StopsTurningWhenHeFalls) {
+    const auto looks = [&] { return Ask([] { return AgGetDirection(SERVER_OWN_AGENT); }); };
+    for (bool dies : {true, false}) {
+        net.Forget();
+        net.Window().KeyDown(TURN_LEFT);
+        Pass(300);
+        EXPECT_TRUE(HasSent(">  47")) << "others see him turn";
+        dies ? Flags(COMBAT_DEAD) : Halt(true);
+        const Vec2 fallen = looks();
+        Pass(500);
+        net.Window().KeyUp(TURN_LEFT);
+        Pass(300);
+        EXPECT_EQ(looks(), fallen) << dies;
+        net.Forget();
+        dies ? Flags(0) : Halt(false);
+        EXPECT_TRUE(HasSent(">  47")) << "and that he has stopped";
+        Pass(1000);
+        EXPECT_LT(Vec2Length(looks() - fallen), 0.7f) << dies;
+    }
+}
+
+TEST_F(Walker, GoesOnWhileOneOfTwoKeysForItIsHeld) {
+    net.Window().KeyDown(FORWARD);
+    net.Window().KeyDown(EvtKeyUp);
+    EXPECT_TRUE(Until(IsRunning));
+    net.Window().KeyUp(EvtKeyUp);
+    Pass(200);
+    EXPECT_TRUE(Ask(IsRunning));
+    Travels(SERVER_TOWN);                       // through the portal
+    EXPECT_TRUE(Until(IsRunning));
+    net.Window().KeyUp(FORWARD);
+    Pass(300);
+    EXPECT_TRUE(Ask(IsStanding));
+}
+
+TEST_F(Walker, WhoRanIntoACornerGoesOnAsSoonAsHeTurns) {
+    const Rect map = Ask([] { return MapGetRect(); });
+    Hears(45, SERVER_OWN_AGENT, map.right - 60, map.bottom - 60, 0);
+    Pass(1000);
+    Stage& window = net.Window();
+    window.Move(900, 500);
+    window.Press(EvtButtonRight);
+    window.KeyDown(FORWARD);
+    EXPECT_TRUE(Until(IsRunning));
+    EXPECT_TRUE(Until(IsStanding));
+    Pass(800);
+    for (u32 turn = 0; turn < 2; ++turn) {
+        window.Move(900, 500);                  // by so much, while the button is down
+        window.Run();
+    }
+    EXPECT_TRUE(Until([&] { return AgGetPosition2d(SERVER_OWN_AGENT).y < map.bottom - 150; }));
+}
+
+}  // namespace
