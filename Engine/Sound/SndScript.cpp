@@ -151,8 +151,7 @@ void CSndScript::Play() {
         m_record.flags |= SND_FILE_MUSIC;
         PlayMusic();
     } else {
-        if (!std::exchange(m_hasMode, true))
-            m_record.flags |= SPACE_FLAGS[SndCategoryFind(m_record.category).positionalMode];
+        m_record.flags |= SPACE_FLAGS[SndCategoryFind(m_record.category).positionalMode];
         const std::u16string name = PopName();
         if (!name.empty())
             if (HSound sound = SndPlayEx(name.c_str(), m_record))
@@ -232,7 +231,7 @@ u32 CSndScript::Step() {
         const s64 low = std::min(a, b), high = std::max(a, b);
         s64 value = Random(a, b);
         if (value == other) {
-            value += Random(1, s32(std::clamp<s64>(high - low - 1, 1, INT32_MAX)));
+            value += Random(1, s32(std::clamp<s64>(high - low, 1, INT32_MAX)));
             if (value > high)
                 value += low - high - 1;
         }
@@ -387,6 +386,11 @@ void CSndScript::Reset() {
 void CSndScript::End() {
     m_hasEnded = true;
     Reset();
+}
+
+void CSndScript::Disown() {
+    m_baseFlags |= SND_UNOWNED;
+    m_record.flags |= SND_UNOWNED;
 }
 
 // Without an owner there is nothing that lasts.

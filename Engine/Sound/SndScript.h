@@ -29,6 +29,7 @@ public:
     void Reset();                       // closes what it plays
     void Restart();                     // and begins again
     void End();
+    void Disown();                      // nobody will stop it
     void Move(const Vec3& position);
     void SetVolume(f32 volume);
     void SetVariable(u32 key, u32 value) { m_variables[key] = value; }
@@ -53,9 +54,8 @@ private:
     bool IsPlaying() const { return !m_sounds.empty() || m_music; }
 
     std::shared_ptr<const SndScriptCode> m_code;
-    const u32                m_baseFlags;
+    u32                      m_baseFlags;
     SndPlayRecord            m_record;          // of the next sound
-    bool                     m_hasMode = false; // whether its category has said if it plays in space
     std::vector<HSound>      m_sounds;
     HMusic                   m_music = nullptr;
     std::optional<u32>       m_preset;

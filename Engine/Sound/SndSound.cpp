@@ -38,6 +38,7 @@ public:
     SndDecodedPtr               stream;
     SndFormat                   format;
     std::unique_ptr<CSndScript> script;
+    std::vector<std::pair<u32, u32>> variables;         // of the script, set before its file was there
     u32                         scriptDue = 0;
     u32                         startMs = 0, stepMs = 0, loudnessMs = 0;
     s32                         gain = 0;
@@ -201,6 +202,8 @@ void StartScript(CSoundImp& sound) {
         return End(sound);
     sound.state = State::Script;
     sound.script = std::make_unique<CSndScript>(sound.entry->Script(), sound.record);
+    for (const auto& [key, value] : std::exchange(sound.variables, {}))
+        sound.script->SetVariable(key, value);
     sound.scriptDue = SndGetNow();
 }
 
@@ -423,8 +426,13 @@ void SndStop(HSound handle, u32 fadeMs) {
 }
 
 void SndDetach(HSound handle) {
-    if (CSoundImp* sound = Get(handle))
-        std::exchange(sound->handle, nullptr)->sound = nullptr;
+    CSoundImp* sound = Get(handle);
+    if (!sound)
+        return;
+    std::exchange(sound->handle, nullptr)->sound = nullptr;
+    sound->record.flags |= SND_UNOWNED;
+    if (sound->script)
+        sound->script->Disown();
 }
 
 f32 SndGetLoudness(HSound handle) {
@@ -433,9 +441,11 @@ f32 SndGetLoudness(HSound handle) {
 }
 
 void SndSetScriptVariable(HSound handle, u32 key, u32 value) {
-    const CSoundImp* sound = Get(handle);
+    CSoundImp* sound = Get(handle);
     if (sound && sound->script)
         sound->script->SetVariable(key, value);
+    else if (sound && sound->state == State::Waiting)
+        sound->variables.emplace_back(key, value);
 }
 
 void SndSoundsAdvance() {

@@ -275,6 +275,74 @@ TEST_F(Snd, AScriptPlaysAndWaits) {
     HandleClose(sound);
 }
 
+TEST_F(Snd, EverySoundOfAScriptComesFromItsPlace) {
+    const std::vector<u8> code = {2, 0, 0, 0, 0, 13, 2, 0xF4, 1, 0, 0, 11, 2, 0, 0, 0, 0, 13, 10};
+    folder.Write("twice.snd", Script(std::u16string_view(u"mono.mp3\0", 9), code));
+    folder.Write("categories.ini", "[default]\r\n3DMode=1\r\n");
+    SndSetCategoryFile(Name(u"categories.ini").c_str());
+    SndSetListener({0, 0, 0}, {0, 1, 0});
+    const HSound sound = SndPlayAt(Name(u"twice.snd").c_str(), SND_EFFECT, {50, 0, 0}, 0);
+    for (u32 i = 0; i < 2; ++i) {
+        Decode();
+        const Heard heard = Listen(300);
+        EXPECT_GT(heard.right, 4 * heard.left) << i;
+        Listen(200);
+    }
+    HandleClose(sound);
+}
+
+TEST_F(Snd, AScriptKnowsWhatItWasToldWhileItsFileCame) {
+    // unless variable 7 is 0: play; end
+    folder.Write("told.snd",
+                 Script(std::u16string_view(u"mono.mp3\0", 9), {2, 7, 0, 0, 0, 45, 7, 15, 0, 2, 0, 0, 0, 0, 13, 10}));
+    const HSound sound = SndPlay(Name(u"told.snd").c_str(), SND_EFFECT);
+    SndSetScriptVariable(sound, 7, 1);
+    Decode();
+    Listen(20);
+    Decode();
+    EXPECT_GT(Listen(150).left, LEVEL / 2);
+    HandleClose(sound);
+}
+
+TEST_F(Snd, WhatADetachedScriptPlaysEnds) {
+    // a sound without a duration
+    folder.Write("bed.snd", Script(std::u16string_view(u"mono.mp3\0", 9), {2, 0, 0, 0, 0, 19, 2, 0, 0, 0, 0, 13, 10}));
+    for (u32 i = 0; i < 2; ++i) {       // its file comes later, and is there
+        const HSound sound = SndPlay(Name(u"bed.snd").c_str(), SND_EFFECT);
+        SndDetach(sound);
+        HandleClose(sound);
+        Decode();
+        Listen(20);
+        Decode();
+        EXPECT_GT(Listen(150).left, LEVEL / 2);
+        Listen(500);
+        EXPECT_LE(Listen(100).left, NOISE);
+    }
+}
+
+TEST_F(Snd, AScriptsOtherNumberIsAnyOfTheOthers) {
+    // local 0 = another one of 1 to 3 than local 0; tell it; wait 1 ms; again
+    folder.Write("other.snd",
+                 Script({}, {0, 0, 2, 3, 0, 0, 0, 2, 1, 0, 0, 0, 39, 1, 0, 37, 2, 1, 0, 0, 0, 11, 9, 0, 0}));
+    static std::vector<uintptr_t> told;
+    told.clear();
+    for (u32 number = 1; number <= 3; ++number)
+        SndRegisterScriptCallback(
+            number, [](uintptr_t user) { told.push_back(user); }, number);
+    const HSound sound = SndPlay(Name(u"other.snd").c_str(), SND_EFFECT);
+    Decode();
+    Listen(5000);
+    HandleClose(sound);
+    for (u32 number = 1; number <= 3; ++number)
+        SndUnregisterScriptCallback(number);
+    std::map<u32, u32> steps;
+    for (size_t i = 1; i < told.size(); ++i)
+        ++steps[(told[i] + 3 - told[i - 1]) % 3];
+    EXPECT_GT(told.size(), 400u);
+    EXPECT_EQ(steps[0], 0u);
+    EXPECT_NEAR(steps[1], told.size() / 2.0, told.size() / 10.0) << "nor do they go round";
+}
+
 TEST_F(Snd, AScriptThatPlaysItselfEnds) {
     folder.Write("self.snd", Script(std::u16string_view(u"self.snd\0", 9), {2, 0, 0, 0, 0, 13, 10}));
     const HSound sound = SndPlay(Name(u"self.snd").c_str(), SND_EFFECT);
