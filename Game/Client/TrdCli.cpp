@@ -84,7 +84,7 @@ bool TrdCliAccept() {
     return true;
 }
 bool TrdCliRetractAccept() {
-    if (!Begin(Request::RetractAccept, Current().isAccepted))
+    if (!Begin(Request::RetractAccept, Current().isSubmitted))
         return false;
     TrdMsgSendDisagree();
     return true;

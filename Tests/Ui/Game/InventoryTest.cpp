@@ -67,6 +67,27 @@ TEST_F(Inventory, ADragThatRestsOnABagOpensIt) {
     EXPECT_EQ(Ask([] { return PrGetInt(PrIntInventoryBag); }), 2);
 }
 
+TEST_F(Inventory, ADoubleClickOnABagUsesNothing) {
+    Click(Bag(1));
+    Click(Bag(0));
+    PointAt(Slot(0));                               // the window has grown
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(54), "");
+}
+
+TEST_F(Inventory, TheOpenBagComesBackAfterAllOfThem) {
+    Give(100, {100'945, {ITEM_MODEL_SHIELD, ITEM_TYPE_CONTAINER}});
+    player.Hears(322, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
+    Settle();
+    Open(GM_WINDOW_BAGS);
+    EXPECT_FALSE(Slot(0));
+    player.net.Do([] { FrameClose(GmViewGetWindow(GM_WINDOW_BAGS)); });
+    Settle();
+    EXPECT_TRUE(Slot(0));
+}
+
 TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
     Lift(Slot(2));
     player.Hears(346, TONICS);
@@ -141,6 +162,15 @@ TEST_F(Inventory, SplitsAStack) {
     player.Types(u"4");
     player.Presses(EvtKeyEnter);
     EXPECT_EQ(Sent(122), "10, 4, 1, 10");
+
+    player.net.Window().KeyDown(EvtKeyShift);
+    Drag(Slot(4), Slot(10));
+    player.net.Window().KeyUp(EvtKeyShift);
+    player.Types(u"5");
+    player.Presses(EvtKeyHome);
+    player.Types(u"11");
+    player.Presses(EvtKeyEnter);
+    EXPECT_EQ(Sent(122), "12, 115, 1, 10");
 }
 
 TEST_F(Inventory, StoresItemsAndGold) {

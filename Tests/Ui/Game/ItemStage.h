@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Frame/FrInput.h"
 #include "Net/Conn/ItMsg.h"
 #include "Practice/ServerItems.h"
 #include "Tests/Ui/Player.h"
@@ -51,10 +52,14 @@ protected:
     }
     void Click(HFrame frame, bool twice = false) {
         PointAt(frame);
-        player.net.Window().Press(EvtButtonLeft, twice);
-        Settle(1);
-        player.net.Window().Release();
-        Settle();
+        for (bool isSecond : {false, true}) {
+            if (isSecond && !twice)
+                break;
+            player.net.Window().Press(EvtButtonLeft, isSecond);
+            Settle(1);
+            player.net.Window().Release();
+            Settle();
+        }
     }
     void Lift(HFrame frame) {
         PointAt(frame);

@@ -55,6 +55,12 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     EXPECT_EQ(Ask([] { return TrdCliGetOwnOffer().entries.size(); }), 1);
     BobOffers(1500, false);
     EXPECT_FALSE(CanAccept());
+    EXPECT_EQ(Sent(2), "");
+    Drag(In(GM_WINDOW_TRADE, {CART, 0}), In(GM_WINDOW_INVENTORY, {0, 0}));
+    EXPECT_EQ(Sent(5), "8, 1") << "back into the bag";
+    Answer();
+    Offer(0);
+    Answer();
     player.Clicks("Submit Offer");
     Answer();
     player.Picture("Trade");
@@ -94,9 +100,60 @@ TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
     Answer();
     player.net.Pass(1100);
     Settle();
+    EXPECT_EQ(Sent(4), "-") << "a server that took it hears that it is void";
+    Answer();
+    EXPECT_FALSE(CanAccept());
+    player.Clicks("Submit Offer");
+    Answer();
     EXPECT_TRUE(CanAccept());
-    player.Clicks("Change");
-    EXPECT_EQ(Sent(6), "-") << "the offer can be taken back";
+}
+
+TEST_F(Trade, EachChangeOfAnOfferIsLookedAtForASecond) {
+    player.Hears(2, 0, BOB);
+    Settle();
+    player.Clicks("Submit Offer");
+    Answer();
+    BobOffers(1500, false);
+    for (u32 gold : {1501, 15}) {
+        player.Hears(6);
+        BobOffers(gold, false);
+        player.net.Pass(700);
+        Settle();
+        EXPECT_FALSE(CanAccept()) << gold;
+    }
+    player.net.Pass(400);
+    Settle();
+    EXPECT_TRUE(CanAccept());
+}
+
+TEST_F(Trade, ADoubleClickSubmitsAnOffer) {
+    player.Hears(2, 0, BOB);
+    Settle();
+    const HFrame button = In(GM_WINDOW_TRADE, {0});
+    Click(button);
+    Answer();
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(6), "") << "it reads \"Change\" by now";
+    Click(button);
+    EXPECT_EQ(Sent(6), "-");
+}
+
+TEST_F(Trade, GoldIsTypedInPlaceOfTheZero) {
+    enum : u32 { GOLD = 10 };
+    player.Hears(2, 0, BOB);
+    Settle();
+    const HFrame edit = In(GM_WINDOW_TRADE, {GOLD, 0});
+    Click(edit);
+    const FramePoint leftOfIt = Ask([=] { return FrameMapPoint(edit, {1, 5}, 0); });
+    player.net.Window().Click(leftOfIt.x, leftOfIt.y);
+    player.Types(u"0250");
+    EXPECT_TRUE(Ask([=] { return FrameHasFocus(edit); }));
+    player.Presses(EvtKeyEnter);
+    EXPECT_EQ(Ask(FrameGetFocus), 0) << "the next Enter opens the chat";
+    player.Clicks("Submit Offer");
+    EXPECT_EQ(Sent(3), "250");
 }
 
 TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
@@ -136,6 +193,19 @@ TEST_F(ItemWindows, ANewLookCostsAUse) {
     Click(In(GM_WINDOW_HAIR_STYLE, {APPLY}));
     player.Clicks("\"Yes\"");
     EXPECT_EQ(Sent(90), std::to_string(Ask(StylistOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
+}
+
+TEST_F(ItemWindows, AnotherSexAndBackLeavesTheHairAsItIs) {
+    enum : u32 { APPLY = 0, SEX = 12 };
+    constexpr u32 profession = 1, sex = 1, lastHair = 28;    // the other sex has fewer
+    const u32 look = CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex) |
+                     CharCliPackAppearance(CHAR_HAIR_STYLE, lastHair);
+    player.Hears(89, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), look, 0, 0, 0, u"Ada Practice");
+    Open(GM_WINDOW_HAIR_STYLE);
+    Click(In(GM_WINDOW_HAIR_STYLE, {SEX}));
+    EXPECT_TRUE(IsEnabled(In(GM_WINDOW_HAIR_STYLE, {APPLY})));
+    Click(In(GM_WINDOW_HAIR_STYLE, {SEX}));
+    EXPECT_FALSE(IsEnabled(In(GM_WINDOW_HAIR_STYLE, {APPLY})));
 }
 
 TEST_F(ItemWindows, AMercenaryIsDismissedByHisName) {

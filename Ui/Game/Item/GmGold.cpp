@@ -180,8 +180,8 @@ class CGoldEdit : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 platinumDigits = 4, goldDigits = 3;
-        AddEdit(CHILD_PLATINUM, platinumDigits + 1, 0, u"EditPlat");
-        AddEdit(CHILD_GOLD, goldDigits + 1, 0, u"EditGold");
+        ItemEditSelectsNumber(AddEdit(CHILD_PLATINUM, platinumDigits + 1, 0, u"EditPlat"));
+        ItemEditSelectsNumber(AddEdit(CHILD_GOLD, goldDigits + 1, 0, u"EditGold"));
         ItemAddSpinner(frame, CHILD_GOLD_SPINNER, u"SpinGold");
         ItemAddSpinner(frame, CHILD_PLATINUM_SPINNER, u"SpinPlat");
         FrameCreate(frame, 0, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD, u"IconGold");
@@ -205,7 +205,7 @@ public:
         } else if (notify.childId <= CHILD_PLATINUM && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
             OnTyped(notify);
         } else if ((notify.code == CTL_EDIT_NOTIFY_ENTER || notify.code == CTL_EDIT_NOTIFY_ESCAPE) &&
-                   !FrameHasProc(FrameGetParent(frame), CtlDefProc)) {        // whose buttons take these keys
+                   !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc)) {   // whose buttons take these keys
             FrameSetFocus(0);
         }
         return 0;
@@ -259,11 +259,11 @@ private:
 
     u32 Clamp(u32 amount) const { return std::max(std::min(amount, m_limit), m_minimum); }
 
-    // What the player is typing stays as it is while it means the same.
+    // A box that the player has emptied may stay so.
     void ShowAmount(bool always) {
         for (auto [id, number] : {std::pair{CHILD_PLATINUM, m_amount / GOLD_PER_PLATINUM},
                                   {CHILD_GOLD, m_amount % GOLD_PER_PLATINUM}}) {
-            if (always || ItemEditGetNumber(Child(id)) != number)
+            if (always || number || Send(id, CTL_EDIT_GET_LENGTH))
                 ItemEditSetNumber(Child(id), number);
         }
     }

@@ -76,7 +76,7 @@ public:
         constexpr u32 apply = 87740, random = 34, size = 84438, otherSex = 84439, showHelm = 84440;
         constexpr u32 usesLeft = 87540, noUses = 87739;
         constexpr CtlRange sizes = {0, SIZES_OF_BODY - 1};
-        m_own = m_word = StylistOwnAppearance();
+        m_own = m_word = m_chosen = StylistOwnAppearance();
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(otherSex), u"CheckboxGender");
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(showHelm), u"CheckboxHelm");
         AddButton(CHILD_APPLY, apply, 0, u"Apply");
@@ -106,9 +106,9 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (const u32 picker = notify.childId - CHILD_PICKERS; picker < std::size(PICKERS)) {
             if (notify.code == STYLIST_OPTIONS_NOTIFY_CHOSEN)
-                Change(With(m_word, PICKERS[picker].field, notify.a.U32()));
+                Choose(PICKERS[picker].field, notify.a.U32());
         } else if (notify.childId == CHILD_SIZE && notify.code >= CTL_SLIDER_NOTIFY_MOVE) {
-            Change(With(m_word, CHAR_SIZE, ToggleSizeOrigin(notify.a.U32())), false);
+            Choose(CHAR_SIZE, ToggleSizeOrigin(notify.a.U32()), false);
         } else if (notify.childId == CHILD_QUESTION && notify.code == DLG_MSG_NOTIFY_YES) {
             CharCliSendRequest90(m_word);
             ItemPlaySound(VENDOR_SOUND_BOUGHT);
@@ -155,7 +155,7 @@ private:
         case CHILD_CANCEL: return FrameDestroy(frame);
         case CHILD_HELM: return Change(m_word);
         case CHILD_SEX:
-            m_word = With(m_word, CHAR_SEX, Get(m_own, CHAR_SEX) ^ u32(Send(CHILD_SEX, CTL_BTN_IS_CHECKED)));
+            m_word = With(m_chosen, CHAR_SEX, Get(m_own, CHAR_SEX) ^ u32(Send(CHILD_SEX, CTL_BTN_IS_CHECKED)));
             for (const Picker& picker : PICKERS) {
                 if (const u32 count = Options(m_word, picker))
                     m_word = With(m_word, picker.field, std::min(Get(m_word, picker.field), count - 1));
@@ -167,6 +167,7 @@ private:
                 if (const u32 count = Options(m_word, picker))
                     m_word = With(m_word, picker.field, RandomRange(0, count));
             }
+            m_chosen = m_word;
             return Change(m_word);
         case CHILD_APPLY:
             if (!AcctCliGetFeatureAvailable(PayingFeature()))
@@ -195,6 +196,10 @@ private:
         StylistFadeIn(tile);
     }
 
+    void Choose(u32 field, u32 value, bool fades = true) {
+        m_chosen = With(m_chosen, field, value);
+        Change(With(m_word, field, value), fades);
+    }
     void Change(u32 word, bool fades = true) {
         constexpr u32 costsLook = 87541, costsBody = 87542;
         m_word = word;
@@ -210,7 +215,8 @@ private:
         Enable(CHILD_APPLY, word != m_own);
     }
 
-    u32 m_own = 0, m_word = 0;                      // appearances: as it is, and as it is chosen
+    u32 m_own = 0, m_word = 0;    // appearances: as it is, and as it will be
+    u32 m_chosen = 0;    // the same with what only the other sex has
     u32 m_filledFor = 0, m_shownOptions = 0;        // of the rows: the choice when they were made, and figures in each
 };
 

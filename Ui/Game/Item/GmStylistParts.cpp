@@ -2,8 +2,9 @@
 
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlView.h"
-#include "Engine/Model/CpsApi.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/MsCli.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/UiArt.h"
@@ -107,10 +108,8 @@ private:
 
 }  // namespace
 
-u32 StylistOwnAppearance() {
-    CompositePlayerData own;
-    return CompositePlayerGetData(nullptr, own) ? own.appearance : 0;
-}
+// As the server knows it: the figure may wear a disguise, with another face.
+u32 StylistOwnAppearance() { return CharCliGetPlayerDefinition(MsCliGetPlayerNumber()).appearance; }
 
 HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
     constexpr DollGlow grey = {0xFF808080};

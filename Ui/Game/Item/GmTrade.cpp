@@ -7,6 +7,7 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Client/TrdCli.h"
 #include "Ui/Controls/UiCtlLabels.h"
+#include "Ui/Controls/UiMeantClick.h"
 #include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Item/GmTradeCart.h"
 #include "Ui/Game/Item/ItemUi.h"
@@ -84,7 +85,9 @@ public:
         } else if (is(CHILD_VIEW)) {
             Open();
             FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_AGREED);
-        } else if (is(CHILD_MODIFY) && IsIdle()) {
+        } else if (notify.childId == CHILD_MODIFY) {
+            if (!m_modifyClick.Hears(notify, u32(m_state)) || !IsIdle())
+                return;
             if (m_state == State::Editing)
                 Begin(Step::Submit, TrdCliSubmitOffer(u32(Send(CHILD_GOLD, GOLD_EDIT_GET))));
             else
@@ -113,8 +116,10 @@ public:
     intptr_t OnPartnerOffer(FrameArg, FrameArg) {
         constexpr f32 secondsToLook = 1;            // or a click that was meant for the last offer accepts this one
         m_partnerHasOffered = true;
-        if ((m_isOfferNew = m_partnerHasChanged))
+        if ((m_isOfferNew = m_partnerHasChanged)) {
+            FrameKillTimer(frame, 0);    // the one of the change before
             FrameSetTimer(frame, 0, secondsToLook);
+        }
         Close(CHILD_WARNING);                       // it is about what was offered before
         return Refresh();
     }
@@ -170,6 +175,8 @@ public:
                 m_state = State::Submitted;
             else if (step == Step::Accept && TrdCliHasAccepted())
                 m_state = State::Accepted;
+            else if (step == Step::Accept)    // to an offer that the partner has changed meanwhile
+                Begin(Step::Retract, TrdCliRetractAccept());
             else if (step == Step::Retract)
                 m_state = State::Editing;
         }
@@ -344,6 +351,7 @@ private:
     bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isOfferNew = false;
     State m_state = State::Asked;
     Step m_step = Step::None;
+    UiMeantClick m_modifyClick;
     std::deque<u32> m_withdrawn;                    // items that are still to be taken out of the own offer
 };
 

@@ -50,7 +50,8 @@ public:
     }
 
     intptr_t OnDragOver(FrameArg a, FrameArg) {
-        if (const auto& drag = a.Ref<FrameDragMsg>(); drag.kind == GM_DRAG_STORED_GOLD)
+        if (const auto& drag = a.Ref<FrameDragMsg>();
+            drag.kind == GM_DRAG_STORED_GOLD || drag.kind == GM_DRAG_CART_ITEM)
             *drag.accept = GM_DROP_REMOVE;
         return 0;
     }
@@ -141,7 +142,8 @@ private:
         if (m_bag != BAG_INDEX_NONE) {
             FrameShow(Child(bag) ? Child(bag) : FrameCreate(frame, SIZES, bag, InvBagProc, bag), true);
             FrameNotifyParent(frame, INV_NOTIFY_BAG_OPENED, bag);
-            PrSetInt(PrIntInventoryBag, s32(bag + 1));
+            if (!AreAllBagsOpen())    // which leaves only this one: the player's own comes back after it
+                PrSetInt(PrIntInventoryBag, s32(bag + 1));
         }
         Rearrange();
         return 0;

@@ -89,7 +89,9 @@ public:
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)
             return;
-        if (!press.doubleClick)
+        // The first click on a bag may bring an item under the pointer.
+        const bool isSame = std::exchange(s_pressed, frame) == frame;
+        if (!press.doubleClick || !isSame)
             m_pull.Press(press);
         else if (m_item)
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_DOUBLE_CLICK);
@@ -244,6 +246,8 @@ private:
     s32 Answer(const FrameDragMsg& drag) const {
         if (drag.kind == GM_DRAG_BOOK_PAGE)
             return m_item ? GM_DROP_REFUSE : GM_DROP_MOVE;
+        if (drag.kind == GM_DRAG_CART_ITEM)         // goes back to where it has been all the time
+            return m_flags & INV_SLOT_TAKES_ITEM ? GM_DROP_REMOVE : GM_DROP_REFUSE;
         const bool isUse = drag.kind >= GM_DRAG_USE_UPGRADE && drag.kind <= GM_DRAG_USE_SALVAGE_KIT;
         if (!isUse && drag.kind != GM_DRAG_ITEM && drag.kind != GM_DRAG_BAG)
             return GM_DROP_REFUSE;
@@ -276,6 +280,7 @@ private:
         }
     }
 
+    static inline HFrame s_pressed = 0;             // the slot that had the last press
     u32 m_item = 0;
     u32 m_flags = 0, m_equipMask = 0;
     u32 m_picture = INV_PICTURE_NONE;
