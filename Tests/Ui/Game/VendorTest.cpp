@@ -1,4 +1,5 @@
 #include "Base/Platform/Pr.h"
+#include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Practice/ArtItems.h"
 #include "Tests/Ui/Game/ItemStage.h"
@@ -42,6 +43,44 @@ TEST_F(Vendor, TheMerchantSellsAndBuys) {
     EXPECT_FALSE(In(GM_WINDOW_VENDOR));
 }
 
+// What is sold goes, and the next item is chosen in its place.
+TEST_F(Vendor, ADoubleClickSellsOneThing) {
+    player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
+    ASSERT_TRUE(player.Sees("Choose what you want to buy"));
+    player.Clicks("\"Sell\"");
+    player.Clicks("Timber");
+    player.Clicks("\"Sell\"");
+    EXPECT_TRUE(Has(1250 + 125 * 4));
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(80), "11, 0, [12], 500, []");
+    player.net.Window().Press();
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(80), "11, 0, [13], 32, []") << "another click means the other item";
+}
+
+TEST_F(Vendor, AQuantityIsTypedInPlaceOfTheOne) {
+    enum : u32 { PAGES = 0, DETAIL = 4, QUANTITY = 6, EDIT = 0 };
+    player.Hears(197, SERVER_MERCHANT);
+    Lists({0}, {timber});
+    player.Hears(198, VENDOR_BUY, u"");
+    Settle();
+    const HFrame pages = In(GM_WINDOW_VENDOR, {PAGES});
+    const HFrame edit = Ask([=] {
+        HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0));
+        for (u32 id : {DETAIL, QUANTITY, EDIT})
+            frame = FrameGetChild(frame, id);
+        return frame;
+    });
+    Click(edit);
+    player.Types(u"5");
+    player.Clicks("\"Buy\"");
+    EXPECT_EQ(Sent(83), "1, 40, [], <0 bytes>, 0, [200], <1 bytes>");
+    EXPECT_NE(Ask(FrameGetFocus), edit) << "W walks again";
+}
+
 TEST_F(Vendor, ATraderDealsAtHisQuote) {
     constexpr u32 price = 110, soldOut = 10;
     player.Hears(197, SERVER_MERCHANT);
@@ -82,9 +121,31 @@ TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
     player.Clicks("\"Craft\"");
     EXPECT_EQ(Sent(83), "3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>");
     player.Hears(205, VENDOR_CRAFT);
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(83), "") << "a double click makes one";
     player.Hears(346, TIMBER);
     player.Clicks("\"Craft\"");
     EXPECT_EQ(Sent(83), "");
+}
+
+TEST_F(Vendor, ACrafterTakesLargeStacksWhereThereAreTooManySmallOnes) {
+    constexpr u32 bagId = 50, bagIndex = 2, metal = 2, materialKind = 592 << 20, recipe = 2;
+    player.Hears(322, OWN, 1, bagIndex, bagId, 20, 0);
+    ServerItem scrap = {100'957, timber.info, 1, materialKind, ITEM_NO_RECIPE, bagId};
+    Give(100, scrap);                               // beside the large stack of timber
+    scrap.modifier |= metal << 8;
+    while (scrap.slot++ < 15)
+        Give(100 + scrap.slot, scrap);
+    scrap.quantity = 20;
+    Give(100 + scrap.slot, scrap);
+    player.Hears(197, SERVER_MERCHANT);
+    Lists({0}, {{100'943, {ITEM_MODEL_STAFF, 26}, 1, 0, recipe}});
+    player.Hears(198, VENDOR_CRAFT, u"");
+    ASSERT_TRUE(player.Sees("You bring the materials"));
+    player.Clicks("\"Craft\"");
+    EXPECT_EQ(Sent(83), "3, 200, [12, 116], <2 bytes>, 0, [200], <1 bytes>");
 }
 
 TEST_F(Vendor, ACollectorCountsAllStacks) {

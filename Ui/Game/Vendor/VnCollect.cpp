@@ -64,11 +64,13 @@ private:
         CVnItemPage::OnChosen(item);
         Update();
     }
+    u32 DealSubject() const override { return m_deals; }
     void OnDeal() override {
         std::vector<u32> items;
         std::vector<u8> quantities;
         bool fits = true;
-        for (const VnStacks::Share& share : Matching().Take(Wanted())) {
+        const VnStacks owned = Matching();
+        for (const VnStacks::Share& share : owned.Take(Wanted(), owned.Take(Wanted()).size() > TRADE_MAX_ITEMS)) {
             items.push_back(share.item);
             quantities.push_back(u8(share.quantity));
             fits &= share.quantity <= UINT8_MAX && items.size() <= TRADE_MAX_ITEMS;

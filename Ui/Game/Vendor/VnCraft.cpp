@@ -218,15 +218,23 @@ public:
     }
 
 private:
+    u32 DealSubject() const override { return m_deals; }
+
     // The crafter gets whole stacks, and leaves what he doesn't need.
     void OnDeal() override {
         const u32 item = Chosen();
         const u8 quantity = u8(Quantity());
         const Recipe recipe(item);
         std::vector<u32> stacks;
-        for (const Recipe::Need& need : recipe.materials) {
-            for (const VnStacks::Share& share : VnStacks::OfMaterial(need.material).Take(need.count * quantity))
-                stacks.push_back(share.item);
+        for (bool fewest : {false, true}) {
+            if (fewest && stacks.size() <= TRADE_MAX_ITEMS)
+                break;
+            stacks.clear();
+            for (const Recipe::Need& need : recipe.materials) {
+                const VnStacks owned = VnStacks::OfMaterial(need.material);
+                for (const VnStacks::Share& share : owned.Take(need.count * quantity, fewest))
+                    stacks.push_back(share.item);
+            }
         }
         if (stacks.size() > TRADE_MAX_ITEMS)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);

@@ -9,8 +9,8 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
     const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
     if (is(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
         FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-    else if (is(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
-        OnDeal();
+    else if (notify.childId == CHILD_DEAL && m_dealClick.Hears(notify, DealSubject()))
+        Deal();
     else if (is(CHILD_DETAIL, VN_ITEM_NOTIFY_POSSIBLE))
         FrameEnable(Child(CHILD_DEAL), bool(notify.a));
     else if (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED) || is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
@@ -21,6 +21,14 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
              (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
               notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK))
         OnDoubleClick();
+}
+
+// Who has typed a quantity walks on with the next key.
+void CVnItemPage::Deal() {
+    if (HFrame focus = FrameGetFocus(); focus && FrameContains(Child(CHILD_DETAIL), focus))
+        FrameSetFocus(0);
+    ++m_deals;
+    OnDeal();
 }
 
 void CVnItemPage::OnDoubleClick() { Send(CHILD_DEAL, CTL_BTN_CLICK); }

@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Controls/CtlInstance.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Ui/Controls/UiMeantClick.h"
 #include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -26,6 +27,7 @@ protected:
 
     ~CVnItemPage() = default;
     virtual void OnDeal() = 0;
+    virtual u32 DealSubject() const { return Chosen(); }    // of UiMeantClick; m_deals: a double click makes one
     virtual void OnChosen(u32 item);                // 0: none. Shows it in the pane
     virtual void OnDoubleClick();                   // on a row: closes the deal
 
@@ -40,6 +42,12 @@ protected:
     u32 Quantity() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET_QUANTITY)); }
 
     VnRequest m_request;
+    u32 m_deals = 0;
+
+private:
+    void Deal();
+
+    UiMeantClick m_dealClick;
 };
 
 // A page that hears nothing but the answers to its request.

@@ -23,13 +23,17 @@ u64 VnStacks::Total() const {
     return total;
 }
 
-std::vector<VnStacks::Share> VnStacks::Take(u64 pieces) const {
+std::vector<VnStacks::Share> VnStacks::Take(u64 pieces, bool fewest) const {
     std::vector<Share> shares;
-    for (u32 item : m_items) {
+    const auto take = [&](u32 item) {
         if (const u32 quantity = u32(std::min<u64>(ItCliGetItemQuantity(item), pieces))) {
             shares.push_back({item, quantity});
             pieces -= quantity;
         }
-    }
+    };
+    if (fewest)
+        std::for_each(m_items.rbegin(), m_items.rend(), take);
+    else
+        std::ranges::for_each(m_items, take);
     return shares;
 }

@@ -4,7 +4,8 @@
 #include <functional>
 #include <vector>
 
-// The stacks of one thing that the player carries. Crafters and collectors take the smallest first.
+// The stacks of one thing that the player carries. Crafters and collectors take the smallest first, or the
+// fewest stacks where those would be too many for one request.
 class VnStacks {
 public:
     explicit VnStacks(const std::function<bool(u32 item)>& isMeant);
@@ -12,7 +13,7 @@ public:
 
     u64 Total() const;
     struct Share { u32 item, quantity; };           // of the last stack only what is still needed
-    std::vector<Share> Take(u64 pieces) const;      // all of them, when there aren't so many
+    std::vector<Share> Take(u64 pieces, bool fewest = false) const;     // all of them, when there aren't so many
 
 private:
     std::vector<u32> m_items;
