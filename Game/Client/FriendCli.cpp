@@ -164,7 +164,8 @@ void FriendSetType(u32 id, u32 type) {
     if (IsKeptByServer(found->type))
         return GcFriendRequest(found->name, type);
     const FriendRecord met = *found;
-    Remove(id);
+    if (!IsKeptByServer(type))                          // else he stays until the server has agreed
+        Remove(id);
     FriendAdd(met.name, met.characterName, type);
 }
 

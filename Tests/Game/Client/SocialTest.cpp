@@ -42,6 +42,9 @@ TEST_F(Social, ANewFriendKeepsTheNameOfItsCharacter) {
         EvtPost(EvtGetContext(), 0, code, &record, sizeof record);
     };
     FriendListStart();
+    FriendAdd(u"Hob", u"", FRIEND_PARTY_MET);
+    FriendSetType(FriendFindByName(u"Hob")->id, FRIEND_FRIEND);
+    EXPECT_TRUE(FriendFindByName(u"Hob")) << "the server may refuse";
     post(GcEventFriend, GcFriendResult{0, FRIEND_FRIEND, u"Maud", u"Maud Ferrow"});
     post(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, 0});
     Pass(100);
