@@ -134,9 +134,11 @@ bool CharCliSendDialogAnswer(u32 answer) {
     CharMsgSend65(answer);
     return true;
 }
-void CharCliSendRequest89(u32 answer) {
-    if (IsAlive())
-        CharMsgSend89(answer);
+bool CharCliSendRequest89(u32 answer) {
+    if (!IsAlive())
+        return false;
+    CharMsgSend89(answer);
+    return true;
 }
 void CharCliSendRequest66(u32 slot) {
     if (IsAlive())

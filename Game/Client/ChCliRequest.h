@@ -21,7 +21,7 @@ void CharCliSendRequest46();                                // stops what the ch
 
 // In a conversation
 bool CharCliSendDialogAnswer(u32 answer);                   // whether it was sent
-void CharCliSendRequest89(u32 answer);                      // to a gadget
+bool CharCliSendRequest89(u32 answer);                      // to a gadget, likewise
 void CharCliSendRequest66(u32 slot);                        // where a learnt skill goes, ~0: nowhere
 void CharCliSendRequest95();                                // no skill is captured
 void CharCliSendRequest96(u32 skill);                       // this skill is captured

@@ -216,12 +216,8 @@ private:
 
     // One only: the server's next words come in a new window.
     void Answer(u32 answer) {
-        if (std::exchange(m_hasAnswered, true))
-            return;
-        if (m_isCharacter)
-            CharCliSendDialogAnswer(answer);
-        else
-            CharCliSendRequest89(answer);
+        if (!m_hasAnswered)                         // the dead can't, but may be raised
+            m_hasAnswered = (m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer);
     }
 
     void Arrange(UiPlacer& placer) override {
