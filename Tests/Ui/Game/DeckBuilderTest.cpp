@@ -123,8 +123,9 @@ TEST(CharacterSheet, ATitleIsWornAndFeatsAreListed) {
     player.Opens(GM_WINDOW_ATTRIBUTES);
     EXPECT_TRUE(player.Sees("\"4,000 / 10,000\""));
     player.Chooses("\"Titles");
-    player.ClicksAt(player.Finds("\"Stroller") - Vec2{50, 10});
+    player.DoubleClicks(player.Finds("\"Stroller"));
     EXPECT_TRUE(player.HasSent("<  93"));
+    EXPECT_EQ(player.net.Log().find("<  94"), std::string::npos) << "taken off again";
     player.Picture("CharacterSheet");
 
     constexpr u32 service = 131, feats = 2, feat = 404, featsEnd = 405, set = 1, today = 0;

@@ -566,6 +566,11 @@ TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
     EXPECT_EQ(player.net.Log().find("<  59 "), std::string::npos);
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("<  59 "));
+    player.net.Forget();
+    player.Hears(205, VENDOR_GUILD_FACTION);
+    player.Clicks("\"Give\"");                      // the other half of a double click
+    player.AtGameServer([](ServerLink&) {});
+    EXPECT_EQ(player.net.Log().find("<  59 "), std::string::npos);
 }
 
 TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {

@@ -235,7 +235,7 @@ public:
         FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
-        if (mouse.button == EvtButtonLeft && mouse.inside)
+        if (mouse.button == EvtButtonLeft && mouse.inside && !mouse.doubleClick)      // which would take it off again
             Send(MARK, CTL_BTN_CLICK);
     }
     void OnChildNotify(const FrameNotify& notify) override {

@@ -37,12 +37,15 @@ public:
         Refresh();
     }
 
+    void OnTimer(const FrameTimerMsg&) override { Refresh(); }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == PAGES && notify.code == CTL_PAGE_NOTIFY_CHANGED)
             s_context.selectedPage = notify.a.U32();
         if (notify.childId != TRAVEL || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
+        constexpr f32 refusedSeconds = 3;           // nothing else tells that no journey follows
         Enable(TRAVEL, false);
+        FrameSetTimer(frame, 0, refusedSeconds);
         const GuildKey hall = GuCliGetOwnHallLocation();
         if (GuildIsInOwnHall())
             FrameBroadcastMessage(UI_MSG_TRAVEL_OTHER);
