@@ -144,7 +144,7 @@ bool MapQuestMark::Hear(u32 message, FrameArg a) {
     case UI_MSG_QUEST_UPDATED:
     case UI_MSG_QUEST_MARKER_MOVED: {
         const auto& changed = a.Ref<const QuestMsg>();
-        if (const u32 active = CharCliGetCurrentQuest().quest; active && active != changed.quest)
+        if (CharCliGetCurrentQuest().quest != changed.quest)
             return false;
         quest = changed.quest, place = MapPlace(changed.point), map = changed.map;
         return true;

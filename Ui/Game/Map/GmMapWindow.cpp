@@ -33,7 +33,7 @@ class MapWindow {
 public:
     explicit MapWindow(const FrameMsg& msg)
         : m_frame(msg.frame), m_isEmbedded(msg.style & MAP_WINDOW_EMBEDDED), m_mission(MapGetPictureRect()),
-          m_limits(MapRectToFloat(m_mission)), m_followed(MapRectMiddle(m_limits)) {}
+          m_limits(MapRectToFloat(m_mission)), m_followed(MapRectMiddle(m_limits)), m_movedFrom(m_followed) {}
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (m_quest.Hear(msg.message, a))
@@ -42,7 +42,7 @@ public:
         case FRAME_MSG_CREATE: Create(); break;
         case FRAME_MSG_CLIENT_SIZE:
             m_size = a.Ref<FrameClientSizeMsg>().Size();
-            SetCentre(m_isPlaced ? m_centre.target : m_followed, true);
+            SetCentre(m_isPlaced ? m_wanted : m_followed, true);
             m_isPlaced = true;
             break;
         case FRAME_MSG_DRAW: Update(a.Ref<f32>()); break;
@@ -128,6 +128,7 @@ private:
     }
 
     void SetCentre(Vec2 wanted, bool atOnce) {
+        m_wanted = wanted;
         m_centre.target = MapClampCentre(m_isEmbedded ? MapRectMiddle(MapRectToFloat(m_mission)) : wanted, ViewSize(),
                                          m_limits);
         if (atOnce || m_isEmbedded)
@@ -138,14 +139,16 @@ private:
         if (m_isEmbedded)
             return;
         GmContextGet().mapZoom = std::clamp(GmContextGet().mapZoom + change, LEAST_ZOOM, MOST_ZOOM);
-        SetCentre(m_centre.target, true);
+        SetCentre(m_wanted, true);
     }
 
     // An observer's map rests until the action nears its edge; a player's keeps the player in the middle.
     void Update(f32 seconds) {
         const bool isObserving = MsCliIsObserving();
-        const Vec2 followed = FollowPoint();
-        const bool hasMoved = Vec2Length(followed - std::exchange(m_followed, followed)) > 0.02f;
+        const Vec2 followed = m_followed = FollowPoint();
+        const bool hasMoved = Vec2Length(followed - m_movedFrom) > 0.02f;
+        if (hasMoved)
+            m_movedFrom = followed;
         m_restSeconds = std::max(m_restSeconds - seconds, 0.f);
         m_centre.Step(seconds);
         if (m_dragPoint) {
@@ -295,10 +298,12 @@ private:
 
     void Drag(const FrameMouseMsg& move) {
         const FramePoint from = *std::exchange(m_dragPoint, move.Point());
-        if (move.held & 1u << EvtButtonLeft)
+        if (move.held & 1u << EvtButtonLeft) {
             SetCentre(m_centre.current + Viewport().FromFrame(from) - Viewport().FromFrame(move.Point()), true);
-        else if (move.held & 1u << EvtButtonMiddle)
+            m_wanted = m_centre.target;           // not beyond the edge that the drag has reached
+        } else if (move.held & 1u << EvtButtonMiddle) {
             Zoom((move.y - from.y) / m_size.height / 2);
+        }
     }
 
     void Hover(FramePoint point) {
@@ -321,6 +326,8 @@ private:
     const MapRectangle m_mission;
     Rect m_limits;                                // that the view keeps within
     Vec2 m_followed;
+    Vec2 m_movedFrom;                             // where he last counted as moving
+    Vec2 m_wanted;                                // the middle, before the limits were kept
     FrameSize m_size;
     bool m_isPlaced = false;
     SmoothedValue<Vec2> m_centre;

@@ -248,7 +248,7 @@ private:
     bool HasRoom() const { return m_size.width > 0 && m_size.height > 0; }
     MapViewport Viewport() const {
         const Vec2 world = m_view->limits.GetSize(), frameSize = {m_size.width, m_size.height};
-        const f32 farScale = m_size.height > m_size.width ? world.x / m_size.width : world.y / m_size.height;
+        const f32 farScale = std::max(world.x / m_size.width, world.y / m_size.height);
         const Vec2 centre = MapRectMiddle(m_view->limits) * (1 - m_detail) + m_centre.current * m_detail;
         return {MapRectAround(centre, frameSize * std::lerp(farScale, 1.f, m_detail)), m_size};
     }
