@@ -118,6 +118,42 @@ TEST(Compass, AStrokeIsSentInTheMapsOwnPlaces) {
     EXPECT_NEAR(fields.back() / 65536, 0.3f * PER_SIDE / 96, 1.5) << player.net.Log();
 }
 
+TEST(Compass, AClickThatShakesIsAPingAndQuickStrokesAreAllSent) {
+    constexpr u32 drawing = 49;
+    Player player;
+    player.EntersWorld();
+    Waits(player, 200);
+    const CompassOnScreen compass(player);
+    Stage& stage = player.net.Window();
+    const auto draw = [&](Vec2 from, Vec2 to) {
+        stage.Move(compass.At(from.x, from.y).x, compass.At(from.x, from.y).y);
+        stage.Run();
+        stage.Press();
+        for (f32 part : {0.3f, 0.6f, 1.f}) {
+            player.net.Pass(30);
+            const Vec2 at = compass.At(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
+            stage.Move(at.x, at.y);
+        }
+        stage.Run();
+        stage.Release();
+        player.net.Pass(40);
+    };
+    draw({0.1f, 0}, {0.107f, 0});                 // of 161 pixels
+    Waits(player, 500);
+    EXPECT_EQ(Sent(player, drawing).size(), 2u) << player.net.Log();      // its number, and one point
+
+    player.net.Forget();
+    draw({0.1f, 0.1f}, {-0.1f, -0.1f});
+    draw({0.1f, -0.1f}, {-0.1f, 0.1f});
+    Waits(player, 500);
+    std::set<f32> strokes;
+    std::istringstream log(player.net.Log());
+    for (std::string line; std::getline(log, line);)
+        if (u32 number = 0; std::sscanf(line.c_str(), "game <  49 %*[a-z' ] %u", &number) == 1)
+            strokes.insert(f32(number));
+    EXPECT_EQ(strokes.size(), 2u) << player.net.Log();
+}
+
 TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     enum : u32 { PLACE_FLAG = 31, FLAG_PLACED = 103, DRAWING = 146, HENCHMAN = 448 };
     Player player;
@@ -145,6 +181,18 @@ TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     EXPECT_FALSE(isPlacing());
 
     player.Hears(FLAG_PLACED, flag[0], flag[1], 0);
+    // The key takes it up at once, and a second press removes it.
+    const auto pressKey = [&] {
+        player.net.Do([] { FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 0); });
+    };
+    pressKey();
+    EXPECT_TRUE(isPlacing());
+    player.net.Forget();
+    pressKey();
+    EXPECT_FALSE(isPlacing());
+    EXPECT_TRUE(player.HasSent("inf"));
+    player.Hears(FLAG_PLACED, flag[0], flag[1], 0);
+
     const u32 stroke[] = {0x000A'FFE0, 0x0014'FFEA, 0x0018'FFF8, 0x0016'0008};
     player.Hears(DRAWING, 2, 1, std::size(stroke), stroke);
     player.Picture("Compass");
@@ -294,7 +342,8 @@ TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
 }
 
 TEST(QuestLog, OnlyThePlayerChangesWhatHeFollows) {
-    constexpr u32 road = 1, water = 9, current = 83;
+    constexpr u32 road = 1, water = 9, marker = 77, current = 83;
+    const std::string questMark = "@111829";
     Player player;
     player.EntersWorld();
     const auto adds = [&](u32 quest, const char16_t* name) {
@@ -313,10 +362,14 @@ TEST(QuestLog, OnlyThePlayerChangesWhatHeFollows) {
     adds(water, u"Waters");
     EXPECT_TRUE(player.Sees("\"Waters\""));
     EXPECT_EQ(Current(player), road) << "another one with a new text";
+    EXPECT_TRUE(Draws(questMark));
 
     player.Clicks("Goals of the mission");
     player.Hears(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(Current(player), 0u) << "the answer to an earlier click";
+    player.Hears(marker, road, 0.f, 900.f, 0, SERVER_MEADOW);
+    Waits(player, 100);
+    EXPECT_FALSE(Draws(questMark)) << "on the compass";
     Waits(player, 6000);
     player.Hears(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(Current(player), road) << "the server's own choice";
@@ -342,6 +395,20 @@ TEST(MissionMap, TheWheelAndTheMiddleButtonZoomWithinItsLimits) {
     stage.Run();
     stage.Release(EvtButtonMiddle);
     player.net.Do([] { EXPECT_GT(GmContextGet().mapZoom, 1); });
+}
+
+TEST(MissionMap, KeepsThePlayerInItsMiddle) {
+    constexpr u32 frameMs = 4;                    // in which he walks less than two units
+    Player player;
+    player.EntersWorld();
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_MISSION_MAP); });
+    Waits(player, 500);
+    const Vec2 before = player.Finds("@23867");
+    player.net.Window().KeyDown(EvtKeyA + 'W' - 'A');
+    for (u32 passed = 0; passed < 6000; passed += frameMs)
+        player.net.Pass(frameMs);
+    const Vec2 after = player.Finds("@23867");
+    EXPECT_LT(Vec2Length(after - before), 8);
 }
 
 TEST(WorldMap, LeadsToATownFromAfar) {

@@ -73,7 +73,7 @@ public:
             *hit.result = IsHit({hit.x, hit.y}) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
             break;
         }
-        case FRAME_MSG_TIMER: OnSinglePress(); break;
+        case FRAME_MSG_TIMER: m_pressedKey = COMPASS_NO_FLAG; break;
         case COMPASS_MSG_PLACE_AT_SCREEN_POINT: return Answer(b, PlaceAtScreenPoint(a.Ref<const Vec2>()));
         case COMPASS_MSG_PLACE_AT_WORLD_POINT: Place({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); break;
         case COMPASS_MSG_IS_PLACING: return Answer(b, m_placing != COMPASS_NO_FLAG);
@@ -360,16 +360,10 @@ private:
             return;
         const bool isSecond = flag == m_pressedKey;
         ForgetKey();
-        if (!isSecond) {
-            m_pressedKey = flag;
-            FrameSetTimer(m_frame, 0, DOUBLE_PRESS_SECONDS);
-        } else if (CompassIsFlagPlaced(flag)) {
-            RemoveAndEnd(flag);
-        }
-    }
-
-    void OnSinglePress() {
-        const u32 flag = std::exchange(m_pressedKey, COMPASS_NO_FLAG);
+        if (isSecond)
+            return CompassIsFlagPlaced(flag) ? RemoveAndEnd(flag) : EndPlacing();
+        m_pressedKey = flag;
+        FrameSetTimer(m_frame, 0, DOUBLE_PRESS_SECONDS);
         if (flag == m_placing)
             return EndPlacing();
         m_beginsDrag |= m_placing == COMPASS_NO_FLAG;

@@ -1,5 +1,6 @@
 #include "Ui/Game/Compass/CompassCanvas.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
@@ -11,6 +12,8 @@ namespace {
 
 constexpr f32 SAMPLE_SECONDS = 0.025f, SEND_SECONDS = 0.25f, POINT_SECONDS = 5, PING_SECONDS = 3;
 constexpr size_t POINTS_PER_MESSAGE = 16, MOST_POINTS = 8000, MOST_PINGS = 8;
+
+f32 AgeOf(u32 bornMs) { return f32(s32(TimeGetMs() - bornMs)) / 1000; }
 
 struct CurvePoint {
     Vec2    at;
@@ -55,20 +58,20 @@ CompassCanvas::Stroke* CompassCanvas::Drawing() {
 }
 
 void CompassCanvas::Begin(Vec2 place) {
-    if (!m_unsent.empty())
-        return;                                   // they would go out under the new number
+    Send();                                       // what waits would go out under the new number
     if (m_freeNumbers.empty())
         m_freeNumbers.push_back(m_nextNumber++);
     m_number = m_freeNumbers.front();
     m_freeNumbers.pop_front();
-    m_strokes[{OWN, m_number}].points = {{place}, {place}};
+    m_strokes[{OWN, m_number}].points = {{place, TimeGetMs()}, {place, TimeGetMs()}};
     m_sinceSample = 0;
     m_isDrawing = true;
 }
 
 void CompassCanvas::Move(Vec2 place) {
     Stroke* stroke = Drawing();
-    if (!stroke)
+    constexpr f32 shake = 200;                    // of the hand, in a click
+    if (!stroke || (stroke->points.size() == 2 && Vec2Length(place - stroke->points[0].place) < shake))
         return;
     if (m_sinceSample <= SAMPLE_SECONDS) {
         stroke->points.back().place = place;
@@ -77,7 +80,7 @@ void CompassCanvas::Move(Vec2 place) {
     m_sinceSample = 0;
     if (m_unsent.empty() && stroke->points.size() == 2)
         Queue(stroke->points[0].place);
-    stroke->points.push_back({place});
+    stroke->points.push_back({place, TimeGetMs()});
     Queue(place);
 }
 
@@ -114,6 +117,8 @@ void CompassCanvas::Erase(StrokeKey key) {
 }
 
 void CompassCanvas::Receive(const CompassDrawingMsg& drawing) {
+    constexpr u32 sampleMs = u32(SAMPLE_SECONDS * 1000);
+    RemoveOld();
     auto placeOf = [](CompassDot dot) { return Vec2{f32(dot.x), f32(dot.y)} * MAP_UNITS_PER_PIXEL; };
     size_t points = 0;
     for (const auto& [key, stroke] : m_strokes)
@@ -123,24 +128,36 @@ void CompassCanvas::Receive(const CompassDrawingMsg& drawing) {
     const StrokeKey key = {drawing.player, drawing.stroke};
     if (drawing.dots.size() == 1 && !m_strokes.contains(key))
         return Ping(placeOf(drawing.dots[0]), PING_COLOR);
-    f32 age = 0;                                  // they appear as fast as they were drawn
+    u32 bornMs = TimeGetMs();                     // they appear as fast as they were drawn
     for (CompassDot dot : drawing.dots)
-        m_strokes[key].points.push_back({placeOf(dot), age -= SAMPLE_SECONDS});
+        m_strokes[key].points.push_back({placeOf(dot), bornMs += sampleMs});
 }
 
 void CompassCanvas::ShowPath(std::span<const MapPoint> points) {
     Stroke& path = m_strokes[{PATH, PATH}] = {0xFFFFFF20, {}};
     for (const MapPoint& point : points)
         if (const std::optional<Vec2> place = MapPlace(point))
-            path.points.push_back({*place});
+            path.points.push_back({*place, TimeGetMs()});
 }
 
 void CompassCanvas::Ping(Vec2 place, GrColor color, u32 agent) {
+    RemoveOld();
     if (m_pings.size() >= MOST_PINGS)
         return;
-    m_pings.push_back({place, color, agent});
+    m_pings.push_back({place, color, agent, TimeGetMs()});
     if (FrameIsVisible(m_frame))
         UiPlaySound(FileIdToName(COMPASS_SOUND_PING), false);
+}
+
+// Much may come while nothing is drawn.
+void CompassCanvas::RemoveOld() {
+    for (auto next = m_strokes.begin(); next != m_strokes.end();) {
+        auto& [key, stroke] = *next++;
+        std::erase_if(stroke.points, [](const Point& point) { return AgeOf(point.bornMs) > POINT_SECONDS; });
+        if (stroke.points.empty())
+            Erase(key);
+    }
+    std::erase_if(m_pings, [](const PingMark& ping) { return AgeOf(ping.bornMs) > PING_SECONDS; });
 }
 
 void CompassCanvas::Update(f32 seconds) {
@@ -149,21 +166,12 @@ void CompassCanvas::Update(f32 seconds) {
         m_sinceSend = 0;
         Send();
     }
-    for (auto next = m_strokes.begin(); next != m_strokes.end();) {
-        auto& [key, stroke] = *next++;
-        for (Point& point : stroke.points)
-            point.age += seconds;
-        std::erase_if(stroke.points, [](const Point& point) { return point.age > POINT_SECONDS; });
-        if (stroke.points.empty())
-            Erase(key);
-    }
-    for (PingMark& ping : m_pings) {
-        ping.age += seconds;
+    RemoveOld();
+    for (PingMark& ping : m_pings)
         if (ping.agent)
             ping.place = {AgentViewGetPosition(ping.agent).x, AgentViewGetPosition(ping.agent).y};
-    }
     std::erase_if(m_pings, [](const PingMark& ping) {
-        return ping.age > PING_SECONDS || (ping.agent && AgentViewGetKind(ping.agent) != AV_KIND_CHARACTER);
+        return ping.agent && AgentViewGetKind(ping.agent) != AV_KIND_CHARACTER;
     });
 }
 
@@ -174,10 +182,10 @@ void CompassCanvas::DrawStrokes(const CompassView& view, UiMaterialSet& material
             continue;
         curve.clear();
         for (const Point& point : stroke.points) {
-            const f32 spent = point.age / POINT_SECONDS;
+            const f32 age = AgeOf(point.bornMs), spent = age / POINT_SECONDS;
             curve.push_back(
                 {view.ToFrame(point.place, CompassView::INNER_RADIUS),
-                 UiFaded(stroke.color, point.age < 0 ? 1 + point.age / SAMPLE_SECONDS : 1 - spent * spent)});
+                 UiFaded(stroke.color, age < 0 ? 1 + age / SAMPLE_SECONDS : 1 - spent * spent)});
         }
         UiMesh mesh;
         AddRibbon(mesh, curve, view);
@@ -190,12 +198,12 @@ void CompassCanvas::DrawPings(const CompassView& view, UiMaterialSet& materials)
     constexpr f32 iconRadius = 9.6f;
     UiMesh rings = view.MeshInDisc(), icons;
     for (const PingMark& ping : m_pings) {
-        const f32 phase = std::fmod(ping.age, 1.f);
+        const f32 age = AgeOf(ping.bornMs), phase = std::fmod(age, 1.f);
         const GrColor fading = UiFaded(ping.color, 1 - phase * phase);
-        const f32 radius = CompassView::RADIUS * view.Size() * phase * (ping.age > 1 ? 0.4f : 1) / (ping.agent ? 2 : 1);
+        const f32 radius = CompassView::RADIUS * view.Size() * phase * (age > 1 ? 0.4f : 1) / (ping.agent ? 2 : 1);
         rings.AddSprite(view.ToFrame(ping.place), {radius, radius}, 0, UI_WHOLE_TEXTURE, fading);
         icons.AddSprite(view.ToFrame(ping.place, CompassView::INNER_RADIUS), {iconRadius, iconRadius}, 0,
-                        UI_WHOLE_TEXTURE, ping.age > PING_SECONDS - 1 ? fading : ping.color);
+                        UI_WHOLE_TEXTURE, age > PING_SECONDS - 1 ? fading : ping.color);
     }
     rings.Draw(m_frame, materials.File(MAP_FILE_PING_RING, UI_BLEND_ADD), COMPASS_LAYER);
     icons.Draw(m_frame, materials.File(MAP_FILE_PING, UI_BLEND_ADD), COMPASS_LAYER);

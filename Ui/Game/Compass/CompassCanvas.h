@@ -28,7 +28,7 @@ public:
 private:
     struct Point {
         Vec2 place;
-        f32  age = 0;                             // seconds; below 0 it is still to appear
+        u32  bornMs;                              // TimeGetMs; later than now: it is still to appear
     };
     struct Stroke {
         GrColor color = UI_WHITE;
@@ -42,11 +42,12 @@ private:
         Vec2    place;
         GrColor color;
         u32     agent;
-        f32     age = 0;
+        u32     bornMs;
     };
     static constexpr u32 OWN = 0, PATH = ~0u;     // in place of a player
 
     Stroke* Drawing();
+    void RemoveOld();
     void Queue(Vec2 place);
     void Send();
     void Erase(StrokeKey key);
