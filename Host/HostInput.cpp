@@ -457,14 +457,13 @@ void HostCursorEnter(HostWindow* window) {
 
 void HostPointerClip(HostWindow* windowOrNull) {
     State& s = S();
-    if (s.clip && s.clip != windowOrNull) {
+    if (s.clip && s.clip != windowOrNull)
         SDL_SetWindowMouseRect(s.clip->sdl, nullptr);
-        SDL_SetWindowMouseGrab(s.clip->sdl, SDL_FALSE);
-    }
     s.clip = windowOrNull;
     HostPointerUpdate();
 }
 
+// A rectangle holds the pointer. SDL's grab would do so, too, but then the window manager can't switch to another window.
 void HostPointerUpdate() {
     HostWindow* window = S().clip;
     if (!window)
@@ -472,7 +471,6 @@ void HostPointerUpdate() {
     HostRect picture = HostWindowPicture(window);
     SDL_Rect rect = {picture.left, picture.top, picture.right - picture.left, picture.bottom - picture.top};
     SDL_SetWindowMouseRect(window->sdl, &rect);
-    SDL_SetWindowMouseGrab(window->sdl, SDL_TRUE);
 }
 
 void HostPointerForget(HostWindow* window) {
@@ -497,7 +495,11 @@ void HostPointerEndRelative() {
     if (!s.video || !SDL_GetRelativeMouseMode())
         return;
     SDL_SetRelativeMouseMode(SDL_FALSE);
-    SDL_WarpMouseInWindow(nullptr, s.heldX, s.heldY);       // the motion has carried it on
+    // The motion has carried it on, and SDL doesn't move a pointer that a rectangle holds.
+    if (s.clip)
+        SDL_SetWindowMouseRect(s.clip->sdl, nullptr);
+    SDL_WarpMouseInWindow(nullptr, s.heldX, s.heldY);
+    HostPointerUpdate();
 }
 
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {

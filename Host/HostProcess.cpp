@@ -538,7 +538,12 @@ u32 HostTaskRun(const char* name, const void* data, u32 size) {
     HostWaitable* process = HostProcessSpawn(SELF, arguments, {{file, TASK_FILE}});
     u32 result = HostTaskFailed;
     if (process) {
-        HostWait(&process, 1, HostForever);
+        // It may wait for an answer; whoever wants this program to end has given it.
+        constexpr u32 lookMs = 100;
+        const bool wasInterrupted = HostIsInterrupted();
+        while (HostWait(&process, 1, lookMs) == HostTimedOut)
+            if (HostIsInterrupted() && !wasInterrupted)
+                HostProcessTerminate(process, 1);
         if (pread(file, &result, sizeof result, 0) != sizeof result)
             result = HostTaskFailed;
         HostWaitableClose(process);

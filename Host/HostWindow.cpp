@@ -229,7 +229,10 @@ void SettleGeometry(HostWindow* window) {
     if (hasAppeared && CanPlaceWindows())
         SDL_SetWindowPosition(window->sdl, now.left, now.top);
     window->client = now;
-    if (now.left != before.left || now.top != before.top)
+    HostRect client, insets;
+    HostWindowGetClient(window, client, insets);
+    const bool hasNewFrame = std::exchange(window->frameTop, insets.top) != insets.top;
+    if (now.left != before.left || now.top != before.top || hasNewFrame)
         HostMessageQueue(window, HostMsgMove, now.left, now.top);
     if (Width(now) != Width(before) || Height(now) != Height(before)) {
         HostMessageQueue(window, HostMsgSize, Width(now), Height(now), HostSizeNormal);
@@ -610,6 +613,21 @@ void ShowNow(HostWindow* window, HostShow how) {
     }
 }
 
+// An X server that has just lost its last client refuses the next one for a moment.
+bool StartSdl() {
+    constexpr u32 pauseMs = 100, tries = 10;
+    static u32 s_triesLeft = tries;    // a server that never answers is waited for once
+    while (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
+        const char* display = std::getenv("DISPLAY");
+        if (!display || !*display || !s_triesLeft)
+            return false;
+        --s_triesLeft;
+        std::this_thread::sleep_for(std::chrono::milliseconds(pauseMs));
+    }
+    s_triesLeft = tries;
+    return true;
+}
+
 }  // namespace
 
 u64 HostNowMs() {
@@ -631,17 +649,16 @@ bool HostVideoStart() {
     // drivers would draw into nothing or take over the console.
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
     SDL_SetHint(SDL_HINT_APP_NAME, "Tolvane");
-    SDL_SetHint("SDL_VIDEO_X11_WMCLASS", "tolvane");
-    SDL_SetHint("SDL_VIDEO_WAYLAND_WMCLASS", "tolvane");
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
-    SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "4");     // the usual 32 pixels reach into the next row of a list
-    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");      // dialogs need no OpenGL
+    SDL_SetHint(SDL_HINT_MOUSE_DOUBLE_CLICK_RADIUS, "4");    // the usual 32 pixels reach into the next row of a list
     SDL_SetHint(SDL_HINT_IME_SHOW_UI, "1");
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
-    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+    if (!StartSdl())
         return false;
+    // Dialogs need no OpenGL, but Wayland offers SDL nothing else to paint with.
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, CanPlaceWindows() ? "0" : "1");
     HostWindowsOutliveErrors();
     HostInputBegin();
     HostImeBegin();
@@ -813,6 +830,10 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
     HostMonitorGet(window, monitor);
     if (!window->fullScreen) {
         HostRect before = window->client;
+        if (!HostWindowHasManager(window)) {
+            SDL_SetWindowPosition(window->sdl, monitor.bounds.left, monitor.bounds.top);
+            SDL_SetWindowSize(window->sdl, Width(monitor.bounds), Height(monitor.bounds));
+        }
         if (SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP) != 0)
             return false;
         window->windowed = before;
@@ -957,6 +978,9 @@ bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out) {
     s32 index = windowOrNull ? std::max(SDL_GetWindowDisplayIndex(windowOrNull->sdl), 0) : 0;
     SDL_Rect bounds = {}, work = {};
     SDL_DisplayMode mode = {};
+    // One that was switched off stays in SDL's list, without a work area.
+    if (index && (SDL_GetDisplayUsableBounds(index, &work) != 0 || SDL_RectEmpty(&work)))
+        index = 0;
     bool found = SDL_GetDisplayBounds(index, &bounds) == 0;
     if (found && SDL_GetDisplayUsableBounds(index, &work) != 0)
         work = bounds;

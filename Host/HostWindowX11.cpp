@@ -64,3 +64,26 @@ void HostWindowPlaceClient(HostWindow* window, bool on) {
     hints.win_gravity = on ? StaticGravity : NorthWestGravity;
     set(info.info.x11.display, info.info.x11.window, &hints);
 }
+
+// Without a window manager nobody gives a window the size of the screen when it asks for that.
+bool HostWindowHasManager(HostWindow* window) {
+    SDL_SysWMinfo info = {};
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_X11)
+        return true;
+    static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
+    static auto get = Find<decltype(XGetWindowProperty)>("XGetWindowProperty");
+    static auto release = Find<decltype(XFree)>("XFree");
+    if (!atom || !get || !release)
+        return true;
+    Display* display = info.info.x11.display;
+    Atom type = None;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* data = nullptr;
+    get(display, DefaultRootWindow(display), atom(display, "_NET_SUPPORTING_WM_CHECK", False), 0, 1, False,
+        AnyPropertyType, &type, &format, &count, &left, &data);
+    if (data)
+        release(data);
+    return count != 0;
+}

@@ -175,10 +175,12 @@ void SetMachineDefaults() {
     PrStoreInt(PrIntTextureLod, device.textureLod);
 
     const s32 language = s32(OsGetUserLanguage());
+    u32 width, height;
+    HostD3dFirstSize(width, height);
     const struct { u32 index; s32 value; } ints[] = {
         {PrIntLanguage, language},
         {PrIntLanguageAudio, language},
-        {PrIntScreenSizeX, 1024}, {PrIntScreenSizeY, 768},
+        {PrIntScreenSizeX, s32(width)}, {PrIntScreenSizeY, s32(height)},
         {PrIntWindowSizeX, 1024}, {PrIntWindowSizeY, 768},
         {PrIntVolBackground, 75}, {PrIntVolDialog, 75}, {PrIntVolEffect, 75}, {PrIntVolMusic, 75}, {PrIntVolUi, 75},
         {PrIntCameraFov, 75},

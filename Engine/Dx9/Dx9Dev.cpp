@@ -170,6 +170,9 @@ bool CreateOrReset(DdiDeviceContext& context) {
 bool ApplyDevice(DdiDeviceContext& context, u32 changes) {
     Dx9DevSetWindowStyle(context);
     Dx9DevPlaceWindow(context, changes);
+    // Wayland keeps a window at the size of its first picture.
+    if (!context.device && context.profile == GR_PROFILE_WINDOWED)
+        Dx9DevMoveWindow(context);
     if (!CreateOrReset(context))
         return false;
     Dx9DevWriteSetting(context, GR_SETTING_WIDTH, context.backBuffer.width);

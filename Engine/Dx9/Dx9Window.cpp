@@ -238,11 +238,14 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
 
 void Dx9DevMoveWindow(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
-    if (context.profile == GR_PROFILE_FULL_SCREEN)
+    if (context.profile == GR_PROFILE_FULL_SCREEN) {
         HostWindowSetFullScreen(context.window.handle, u32(client.right - client.left),
                                 u32(client.bottom - client.top));
-    else if (context.profile == GR_PROFILE_WINDOWED)
+        if (HostWindowGetState(context.window.handle) & HostStateActive)
+            HostPointerClip(context.window.handle);
+    } else if (context.profile == GR_PROFILE_WINDOWED) {
         HostWindowSetClient(context.window.handle, client);
+    }
 }
 
 u32 Dx9DevSetCursor(DdiDeviceContext& context, const DdiCursor& packet) {

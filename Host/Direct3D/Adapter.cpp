@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <mutex>
 #include <utility>
 
@@ -22,6 +23,21 @@ void HostVideoMemorySet(u32 bytes) {
     s_videoMemory = bytes;
 }
 
+AdapterSize AdapterFirstSize(AdapterSize desktop, bool isSoftware) {
+    constexpr u32 tinyTexts = 2160;                  // at so many rows even large ones are hard to read
+    constexpr f64 fluent = 1280 * 720;               // pixels that a usual processor draws 60 times a second
+    constexpr f64 leastWidth = 800, leastHeight = 600;
+    if (desktop.height >= tinyTexts)
+        desktop = {desktop.width / 2, desktop.height / 2};
+    const f64 width = desktop.width, height = desktop.height;
+    const f64 least = std::max(leastWidth / width, leastHeight / height);
+    const f64 scale = std::max(std::sqrt(fluent / (width * height)), least);
+    if (!isSoftware || scale >= 1)
+        return desktop;
+    const f64 rounded = std::round(width * scale / 8) * 8;
+    return {u32(rounded), u32(std::lround(height * rounded / width))};
+}
+
 static void ReadModes(Adapter& adapter) {
     SDL_DisplayMode mode = {};
     SDL_GetDesktopDisplayMode(0, &mode);
@@ -31,12 +47,17 @@ static void ReadModes(Adapter& adapter) {
     static constexpr u32 sizes[][2] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 720}, {1280, 1024}, {1366, 768},
                                        {1600, 900}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440},
                                        {3840, 2160}};
-    adapter.modes.push_back(adapter.desktop);
-    for (const auto& [width, height] : sizes) {
-        bool same = width == adapter.desktop.Width && height == adapter.desktop.Height;
-        if (!same && width <= adapter.desktop.Width && height <= adapter.desktop.Height)
+    auto add = [&](u32 width, u32 height) {
+        const bool isThere = std::ranges::any_of(
+            adapter.modes, [&](const D3DDISPLAYMODE& other) { return other.Width == width && other.Height == height; });
+        if (!isThere && width <= adapter.desktop.Width && height <= adapter.desktop.Height)
             adapter.modes.push_back({width, height, refresh, D3DFMT_X8R8G8B8});
-    }
+    };
+    adapter.first = AdapterFirstSize({adapter.desktop.Width, adapter.desktop.Height}, adapter.isSoftware);
+    add(adapter.desktop.Width, adapter.desktop.Height);
+    add(adapter.first.width, adapter.first.height);
+    for (const auto& [width, height] : sizes)
+        add(width, height);
     std::sort(adapter.modes.begin(), adapter.modes.end(), [](const D3DDISPLAYMODE& a, const D3DDISPLAYMODE& b) {
         return a.Width != b.Width ? a.Width < b.Width : a.Height < b.Height;
     });
@@ -91,15 +112,19 @@ bool HostD3dKeepBlocks(bool on) {
 
 bool HostD3dIsSoftware() { return AdapterGet().isSoftware; }
 
+void HostD3dFirstSize(u32& width, u32& height) {
+    const AdapterSize size = AdapterGet().first;
+    width = size.width;
+    height = size.height;
+}
+
 const Adapter& AdapterGet() {
     static std::mutex s_lock;
     static bool s_asked = false;
     std::lock_guard guard(s_lock);
-    if (s_asked)
+    if (s_asked || !HostVideoStart())
         return s_adapter;
     s_asked = true;
-    if (!HostVideoStart())
-        return s_adapter;
     SDL_Window* formerWindow = SDL_GL_GetCurrentWindow();
     SDL_GLContext formerContext = SDL_GL_GetCurrentContext();
     HostD3dWindowAttributes();
@@ -107,8 +132,8 @@ const Adapter& AdapterGet() {
     SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
     if (context && gl.Load()) {
         s_adapter.usable = true;
-        ReadModes(s_adapter);
         ReadDriver(s_adapter);
+        ReadModes(s_adapter);
     } else {
         GlLog("No OpenGL 3.3 with separate shader objects: %s", SDL_GetError());
     }

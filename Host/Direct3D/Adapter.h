@@ -4,6 +4,11 @@
 #include <string>
 #include <vector>
 
+struct AdapterSize {
+    u32 width, height;
+    bool operator==(const AdapterSize&) const = default;
+};
+
 // What the machine's graphics can do, asked once with a hidden window that leaves nothing behind.
 struct Adapter {
     bool usable = false;                     // there is an OpenGL 3.3 core context with all that the stand-in needs
@@ -13,6 +18,10 @@ struct Adapter {
     f32  anisotropy = 1;                     // 1: none
     u32  samples[9] = {};                    // by the number asked for: what a surface really gets
     D3DDISPLAYMODE desktop = {};
+    AdapterSize first = {1024, 768};         // for who hasn't chosen one
     std::vector<D3DDISPLAYMODE> modes;
 };
 const Adapter& AdapterGet();                 // from any thread
+
+// The desktop's own size, so that the picture is sharp and fills the screen, or a smaller one of its proportions.
+AdapterSize AdapterFirstSize(AdapterSize desktop, bool isSoftware);

@@ -12,6 +12,7 @@ void HostD3dWindowGone(HostWindow* window);          // before the window is des
 HostRect HostD3dPresentRect(HostWindow* window);     // what the picture covers of the client area; empty without one
 
 bool HostD3dIsSoftware();                            // there is no card: the processor draws
+void HostD3dFirstSize(u32& width, u32& height);    // of full screen, for who hasn't chosen one; always among the modes
 u32  HostVideoMemoryBytes();
 void HostVideoMemorySet(u32 bytes);                  // for tests
 

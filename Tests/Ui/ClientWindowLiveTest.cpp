@@ -1,7 +1,8 @@
+#include "Host/HostInput.h"
 #include "Tests/ClientProcess.h"
 #include "Tests/Host/TestDesk.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -105,4 +106,26 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     std::vector<std::string> typed = desk.ReadFor(500);
     std::erase_if(typed, [](const std::string& line) { return !line.starts_with("char"); });
     EXPECT_EQ(typed, (std::vector<std::string>{"char 3c", "char c9"}));
+}
+
+TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
+    Desktop desktop;
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open();
+    desk.ReadFor(300);
+    ASSERT_TRUE(HostWindowSetFullScreen(window, 1024, 768));
+    HostPointerClip(window);
+    desk.ReadFor(300);
+    EXPECT_THAT(Ask("xdotool search --name '^Test$' getwindowgeometry"), testing::HasSubstr("1024x768"));
+
+    Ask("xdotool mousemove 300 200");
+    desk.ReadFor(100);
+    ASSERT_TRUE(HostPointerBeginRelative());
+    for (u32 i = 0; i < 10; ++i) {
+        Ask("xdotool mousemove_relative 20 5");
+        desk.Read();
+    }
+    HostPointerEndRelative();
+    desk.ReadFor(100);
+    EXPECT_THAT(Ask("xdotool getmouselocation"), testing::HasSubstr("x:300 y:200"));
 }

@@ -1,3 +1,4 @@
+#include "Host/Direct3D/Adapter.h"
 #include "Tests/Host/Direct3D/Scene.h"
 #include "Tests/Host/Direct3D/TestCache.h"
 
@@ -48,6 +49,21 @@ TEST(Direct3D, TheAdapterAnswersAsTheEngineExpects) {
     EXPECT_EQ(direct3d->CheckDeviceMultiSampleType(0, D3DDEVTYPE_HAL, D3DFMT_X8R8G8B8, 0, 1, nullptr),
               D3DERR_NOTAVAILABLE);
     EXPECT_EQ(Direct3DCreate9(31), nullptr);
+}
+
+TEST(Direct3D, TheFirstPictureFitsTheScreen) {
+    const struct {
+        AdapterSize desktop, card, processor;
+    } cases[] = {
+        {{1024, 768}, {1024, 768}, {1024, 768}},   {{1366, 768}, {1366, 768}, {1280, 720}},
+        {{1920, 1080}, {1920, 1080}, {1280, 720}}, {{1920, 1200}, {1920, 1200}, {1216, 760}},
+        {{3840, 2160}, {1920, 1080}, {1280, 720}}, {{5120, 1440}, {5120, 1440}, {2136, 601}},
+        {{640, 480}, {640, 480}, {640, 480}},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(AdapterFirstSize(c.desktop, false), c.card) << c.desktop.width;
+        EXPECT_EQ(AdapterFirstSize(c.desktop, true), c.processor) << c.desktop.width;
+    }
 }
 
 TEST(Direct3D, CreationRefusesWhatItCannotDo) {
