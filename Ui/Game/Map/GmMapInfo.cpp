@@ -135,6 +135,7 @@ private:
     void Choose(u32 map) {
         m_goal = {map};
         UiApiGetDistrict(map, &m_goal.region, &m_goal.language);
+        CtlViewSetVertScrollPos(Child(CHILD_DESCRIPTION), 0);
         Refresh();
     }
 

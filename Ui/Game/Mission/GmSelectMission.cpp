@@ -93,6 +93,7 @@ public:
                 Send(ACCEPT, CTL_BTN_CLICK);
         } else if (Is(OPTIONS, CTL_DROP_LIST_NOTIFY_CHOSEN)) {
             m_option = notify.a.U32();
+            CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
             CtlTextMlSetText(Child(DESCRIPTION),
                              TextEncodeId((m_option ? m_options[m_option - 1] : ANY_OPTION).description));
         }
