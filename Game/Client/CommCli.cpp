@@ -37,6 +37,7 @@ struct EditStore {
     std::deque<std::u16string> partners;                // the newest first, as the history
     std::deque<std::u16string> history;
     size_t stepsBack = 0;
+    std::u16string typed;                               // before the first step
     std::vector<std::u16string> whisperNames;
 } s_edit;
 
@@ -223,13 +224,15 @@ void ChatEditAddHistory(const char16_t* line) {
     s_edit.history.resize(std::min(s_edit.history.size(), mostLines));
 }
 
-const char16_t* ChatEditStepHistory(ChatHistoryStep step) {
+const char16_t* ChatEditStepHistory(ChatHistoryStep step, const char16_t* typed) {
     size_t& back = s_edit.stepsBack;
+    if (back == 0)
+        s_edit.typed = typed;
     if (step == ChatHistoryStep::Older)
         back = std::min(back + 1, s_edit.history.size());
     else if (back > 0)
         --back;
-    return back ? s_edit.history[back - 1].c_str() : u"";
+    return back ? s_edit.history[back - 1].c_str() : s_edit.typed.c_str();
 }
 
 void ChatEditResetHistory() { s_edit.stepsBack = 0; }

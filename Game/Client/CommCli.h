@@ -69,7 +69,7 @@ const std::vector<std::u16string>& ChatEditGetWhisperNames();
 // The last 50 typed lines. A step in front of the newest gives an empty line.
 enum class ChatHistoryStep { Older, Newer };
 void ChatEditAddHistory(const char16_t* line);
-const char16_t* ChatEditStepHistory(ChatHistoryStep step);
+const char16_t* ChatEditStepHistory(ChatHistoryStep step, const char16_t* typed);   // the newest step is what he types
 void ChatEditResetHistory();
 
 void ChatClearAll();                                            // for another account

@@ -454,6 +454,11 @@ void GuCliOnMsg295(GuildWireKey key, u32 kind) {
 
 // The server: members
 
+// For who has just left, 0 is no more than the truth.
+static u32 MinutesOffline(u32 told, u32 before, u32 now) {
+    return now == FRIEND_OFFLINE && before != FRIEND_OFFLINE ? std::max(told, 1u) : told;
+}
+
 void GuCliOnMsg298(const char16_t* name, const char16_t* displayName, const char16_t* inviter, const char16_t* title,
                    u32 minutesOffline, u32 joined, u32 status, u32, u32 rank) {
     GuildMember* member = FindMember(name);
@@ -461,6 +466,7 @@ void GuCliOnMsg298(const char16_t* name, const char16_t* displayName, const char
         return GameMsgRefuse(__func__, rank, "No place for the member");
     const GuildMember before = member ? *member : GuildMember{};
     const u32 id = member ? member->id : ++Context().lastMemberId;
+    minutesOffline = MinutesOffline(minutesOffline, before.status, status);
     member = &(Own().members[id] = {{}, {}, {}, {}, minutesOffline, TimeGetMs(), joined, rank, status, id});
     Copy(member->name, name);
     Copy(member->displayName, *displayName ? displayName : name);
@@ -494,7 +500,7 @@ void GuCliOnMsg303(u32 minutesOffline, u32 status) {
     if (status > FRIEND_AWAY)
         return GameMsgRefuse(__func__, status, "No such status");
     if (GuildMember* member = Changing(__func__)) {
-        member->minutesOffline = minutesOffline;
+        member->minutesOffline = MinutesOffline(minutesOffline, member->status, status);
         member->receivedMs = TimeGetMs();
         member->status = status;
     }

@@ -64,6 +64,14 @@ TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {
     EXPECT_EQ(Send(304, GUILD_RANK_OFFICER), "");
     EXPECT_EQ(Send(301, u"Maud Ferrow"), "changed");
     EXPECT_EQ(GuCliCountFullMembers(), 1u);
+
+    for (u32 status : {FRIEND_ONLINE, FRIEND_OFFLINE}) {
+        Wire().Send(300, u"Maud Ferrow");
+        Wire().Send(303, 0, status);
+        Wire().Send(301, u"Maud Ferrow");
+    }
+    u32 cursor = 0;
+    EXPECT_NE(GuCliNextMember(cursor)->minutesOffline, 0u) << "that would stand for a time that isn't known";
 }
 
 TEST_F(Social, WhatTheRankForbidsIsRefusedAtOnce) {

@@ -581,6 +581,8 @@ TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {
     EXPECT_TRUE(player.Sees("Before the journey"));
     player.Presses(EvtKeyEnter);
     player.Types(u"Wait ");
+    for (u32 key : {EvtKeyDown, EvtKeyUp, EvtKeyDown})          // a look at what he has said before
+        player.Presses(key);
     player.Hears(53, 2, SERVER_FOE);
     player.Types(u"for ");
 

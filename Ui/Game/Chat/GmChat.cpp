@@ -444,7 +444,8 @@ private:
             if (isEnter)
                 Say(message);
         } else if (line == MESSAGE && (key.code == EvtKeyUp || key.code == EvtKeyDown))
-            SetMessage(ChatEditStepHistory(key.code == EvtKeyUp ? ChatHistoryStep::Older : ChatHistoryStep::Newer));
+            SetMessage(ChatEditStepHistory(key.code == EvtKeyUp ? ChatHistoryStep::Older : ChatHistoryStep::Newer,
+                                           Message().c_str()));
         else if (tab && key.modifiers & EvtModShift && CtlEditGetText(Child(line)).empty())
             SelectTab(*tab);
         else
