@@ -33,6 +33,8 @@ struct ServerVisit {
     std::chrono::steady_clock::time_point setOut;
     u32  order = 0;                                         // counts the player's: a new one ends the last
     f32  health = 1, foeHealth = 1;                         // the player's, and the foe's
+    f32  energy = 0;                                        // the player's, in points, as it was then
+    std::chrono::steady_clock::time_point energyTime;
     bool isFoeAngry = false;
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
     std::optional<Vec2> flag;                               // where the others of the party have been sent

@@ -13,7 +13,7 @@ constexpr u32 OWN = SERVER_OWN_AGENT, FOE = SERVER_FOE;
 constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 5, FOE_EXPERIENCE = 140;
 constexpr Vec2 FOE_HOME = {220, 480};
 constexpr f32 REACH = 120, FURTHEST_FROM_HOME = 900;
-enum Property : u32 { HIT = 1, ATTACK = 4, DAMAGE = 16, REVIVED = 32, ENERGY = 33, HEALED = 55 };
+enum Property : u32 { HIT = 1, ATTACK = 4, DAMAGE = 16, REVIVED = 32, HEALED = 55 };
 
 constexpr f32 SWING_SECONDS = 1.3f;
 constexpr u32 SWING_MS = u32(SWING_SECONDS * 1000), LYING_MS = 8000;
@@ -25,7 +25,8 @@ void Raise(ServerLink& link, u32 agent, f32& health) {
     link.Send(242, agent, 0);
     link.Later(risesMs, [&link, agent] {
         link.Send(160, REVIVED, agent, 0);
-        link.Send(163, ENERGY, agent, 1.0f);
+        if (agent == OWN)
+            ServerRestoreEnergy(link);
     });
 }
 

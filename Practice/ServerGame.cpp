@@ -48,7 +48,7 @@ void EnterWorld(ServerLink& link) {
     link.Send(88, PLAYER, name);
     link.Send(89, PLAYER, AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
     ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
-    const struct { u32 property, value; } properties[] = {{36, level}, {41, 25}, {42, 480}};
+    const struct { u32 property, value; } properties[] = {{36, level}, {41, SERVER_ENERGY}, {42, 480}};
     for (const auto [property, value] : properties)
         link.Send(160, property, AGENT, value);
     link.Send(110, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);

@@ -17,11 +17,12 @@ public:
     bool isGood = true;
 
     void World(ServerWorld& world) {
-        constexpr u32 format[] = {1, sizeof(GcCharacterRecord), sizeof(ServerItem)};    // the first counts changes
+        constexpr u32 format[] = {2, sizeof(GcCharacterRecord), sizeof(ServerItem)};    // the first counts changes
         u32 found[std::size(format)];
         std::ranges::copy(format, found);
         Value(found);
-        isGood = isGood && std::ranges::equal(format, found);
+        m_version = found[0];
+        isGood = isGood && m_version && m_version <= format[0] && std::equal(format + 1, std::end(format), found + 1);
         All(world.accounts, world.inventories, world.builds, world.errands);
     }
 
@@ -38,6 +39,10 @@ private:
     void Value(ServerBuild& build) {
         All(build.primary, build.secondary, build.bar, build.ranks, build.learnt, build.unlocked, build.skillPoints,
             build.rewardPoints, build.experience, build.hasHero, build.titleTrack, build.missionGoals);
+        if (m_version >= 2)
+            All(build.earnedSkillPoints, build.preferences);
+        else
+            build.earnedSkillPoints = std::max(build.earnedSkillPoints, build.skillPoints);
     }
     template <typename A, typename B>
     void Value(std::pair<A, B>& pair) { All(pair.first, pair.second); }
@@ -76,6 +81,8 @@ private:
                 Value(item);
         }
     }
+
+    u32 m_version = 0;
 };
 
 }  // namespace

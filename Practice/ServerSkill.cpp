@@ -2,6 +2,7 @@
 #include "Game/Client/CharData.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Const/ConstAttrib.h"
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstSkill.h"
@@ -16,7 +17,10 @@ namespace {
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr u32 ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
 constexpr u32 TITLE = 0, TITLE_TRACK = 1;
-enum Text : u32 { TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME };
+enum Text : u32 {
+    TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
+};
+constexpr f32 ENERGY_PER_SECOND = 4 / 3.f;              // four arrows
 enum VendorKind : u32 { TEACHES = 10, UNLOCKS = 16 };
 constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
 
@@ -136,11 +140,33 @@ void TakeEffect(ServerLink& link, u32 skill) {
     }
 }
 
+// False: there is too little of it.
+bool SpendEnergy(ServerLink& link, u32 points) {
+    constexpr u32 spent = 62;
+    ServerVisit& visit = link.visit;
+    const auto now = std::chrono::steady_clock::now();
+    const f32 won = ENERGY_PER_SECOND * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
+    visit.energy = std::min(visit.energy + won, f32(SERVER_ENERGY));
+    if (visit.energy < f32(points))
+        return false;
+    visit.energy -= f32(points);
+    if (points)
+        link.Send(163, spent, OWN, -f32(points) / SERVER_ENERGY);
+    return true;
+}
+
 void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     enum Property : u32 { USED_AT_ONCE = 48, HIT = 58, BEGUN = 60 };
-    if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || !link.visit.busySkills.insert(skill).second)
-        return link.Send(227, OWN, skill, copy);
+    const auto refuse = [&] { link.Send(227, OWN, skill, copy); };
+    if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill))
+        return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
+    if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode))))) {
+        link.Send(93, ServerCoded(TOO_LITTLE_ENERGY).c_str());
+        link.Send(94, 0, u32(CHAT_NOTICE));
+        return refuse();
+    }
+    link.visit.busySkills.insert(skill);
     const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
     link.Send(104, OWN, skill, copy);
     link.Send(161, activationMs ? BEGUN : USED_AT_ONCE, OWN, target, skill);
@@ -183,7 +209,7 @@ bool Teach(ServerLink& link, u32 answer) {
     if (!skill) {
         ListLocked(link, profession);
     } else if (kind == TEACHES && build.skillPoints && !build.learnt.contains(skill) &&
-               ServerPayGold(link, CharCliGetSkillPrice(ServerBuild().skillPoints - build.skillPoints))) {
+               ServerPayGold(link, CharCliGetSkillPrice(build.earnedSkillPoints - build.skillPoints))) {
         --build.skillPoints;
         link.Send(239, COUNTER_SKILL_POINTS, -1);
         ServerLearnSkill(link, skill);
@@ -226,7 +252,7 @@ void SendStandings(ServerLink& link) {
     constexpr u32 mostFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
     const ServerBuild& build = Build(link);
     link.Send(234, build.experience, 0, 0, 0, 0, 0, 0, 0, 0, CharDataGetLevel(build.experience), morale,
-              build.rewardPoints, ServerBuild().rewardPoints, build.skillPoints, ServerBuild().skillPoints);
+              build.rewardPoints, ServerBuild().rewardPoints, build.skillPoints, build.earnedSkillPoints);
     for (u32 code = 235; code <= 238; ++code)
         link.Send(code, mostFaction);
     link.Send(157, OWN, morale);
@@ -238,6 +264,13 @@ void SendStandings(ServerLink& link) {
 }
 
 }  // namespace
+
+void ServerRestoreEnergy(ServerLink& link) {
+    enum Property : u32 { ENERGY = 33, RATE = 43 };
+    link.visit.energy = SERVER_ENERGY;
+    link.Send(163, ENERGY, OWN, 1.0f);
+    link.Send(163, RATE, OWN, ENERGY_PER_SECOND / SERVER_ENERGY);
+}
 
 void ServerTutorOffers(ServerLink& link) {
     const ServerBuild& build = Build(link);
@@ -260,7 +293,9 @@ bool ServerLearnSkill(ServerLink& link, u32 skill) {
 
 void ServerGainSkillPoint(ServerLink& link) {
     ++Build(link).skillPoints;
+    ++Build(link).earnedSkillPoints;
     link.Send(239, COUNTER_SKILL_POINTS, 1);
+    link.Send(239, COUNTER_SKILL_POINTS_TOTAL, 1);
 }
 
 // With a new level comes a skill point.
@@ -285,6 +320,9 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     SendBits(link, 220, build.learnt);
     SendBuild(link, OWN);
     SendStandings(link);
+    ServerRestoreEnergy(link);
+    if (!build.preferences.empty())
+        link.Send(182, build.preferences.size(), build.preferences.data());
     if (link.visit.IsOutpost())
         ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, FIGURE_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }
@@ -306,6 +344,11 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
             std::swap(build.bar[a], build.bar[b]);
     };
     switch (record[0]) {
+    case CharMsgSend75.MsgCode: {
+        const auto [preferences] = CharMsgSend75.Take(record);
+        build.preferences.assign(preferences.begin(), preferences.end());
+        break;
+    }
     case CharMsgSend14.MsgCode: StepRank(link, record, -1); break;
     case CharMsgSend15.MsgCode: StepRank(link, record, 1); break;
     case CharMsgSend16.MsgCode: {

@@ -4,12 +4,14 @@
 #include <array>
 #include <map>
 #include <set>
+#include <vector>
 
 class ServerLink;
 
-// The practice character's skills, attributes and titles, and the town's tutor. Skills cost no energy there.
+// The practice character's skills, attributes and titles, and the town's tutor.
 
 constexpr u32 SERVER_TUTOR = 20;                            // an agent
+constexpr u32 SERVER_ENERGY = 25;                           // the most that the player has
 
 constexpr char16_t SERVER_HEROS[] = u"'s hero";
 
@@ -19,13 +21,15 @@ struct ServerBuild {
     std::array<u32, 8> bar = {};
     std::map<u32, u32> ranks;
     std::set<u32> learnt, unlocked;
-    u32 skillPoints = 3, rewardPoints = 4000;
+    u32 skillPoints = 3, earnedSkillPoints = 3, rewardPoints = 4000;    // the first are those not spent yet
     u32 experience = 0;
     bool hasHero = false;                                   // along
     u32 titleTrack = 0;                                     // that it wears
     std::array<u32, 2> missionGoals = {};                   // bits of those reached, in the usual mode and in the harsher
+    std::vector<u8> preferences;                            // what the client keeps with the character
 };
 
+void ServerRestoreEnergy(ServerLink& link);
 void ServerTutorOffers(ServerLink& link);
 void ServerGainExperience(ServerLink& link, u32 amount);
 void ServerGainSkillPoint(ServerLink& link);

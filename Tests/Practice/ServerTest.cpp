@@ -52,8 +52,14 @@ TEST(PracticeServer, AccountsOutliveIt) {
     ServerAccount& account = before.accounts[u"ann"];
     account.Add(u"Ada Practice", {.level = 20});
     account.preferences = {8, 0, 77};
+    ASSERT_TRUE(ServerSaveWorld(before, path));
+    std::fstream(path, std::ios::in | std::ios::out | std::ios::binary).put(1);     // as the first version wrote it
+    ServerWorld old;
+    ASSERT_TRUE(ServerLoadWorld(old, path));
+    EXPECT_TRUE(old.IsNameTaken(u"Ada Practice"));
+
     before.inventories[u"Ada Practice"].items[5] = {.name = 3, .quantity = 12};
-    before.builds[u"Ada Practice"].ranks = {{17, 9}};
+    before.builds[u"Ada Practice"] = {.ranks = {{17, 9}}, .preferences = {1, 2, 3}};
     before.errands[u"Ada Practice"] = {{2, ServerErrand::Done}};
     ASSERT_TRUE(ServerSaveWorld(before, path));
 
@@ -63,6 +69,7 @@ TEST(PracticeServer, AccountsOutliveIt) {
     EXPECT_TRUE(after.IsNameTaken(u"Ada Practice"));
     EXPECT_EQ(after.inventories[u"Ada Practice"].items[5].quantity, 12);
     EXPECT_EQ(after.builds[u"Ada Practice"].ranks[17], 9);
+    EXPECT_EQ(after.builds[u"Ada Practice"].preferences, (std::vector<u8>{1, 2, 3}));
     EXPECT_EQ(after.errands[u"Ada Practice"][2], ServerErrand::Done);
 
     const std::string whole = before.saved;
