@@ -77,3 +77,17 @@ std::vector<ServerFile> ContentReadFiles(const char16_t* path) {
     }
     return files;
 }
+
+std::vector<u8> ContentReadNews(const char16_t* path) {
+    constexpr u32 news = 10;
+    std::vector<u8> bytes;
+    const HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileShared));
+    const HandlePtr<HFile> file(archive ? FileOpenInArchive(archive.get(), news, 0, ExeFileLoad) : nullptr);
+    if (!file)
+        return bytes;
+    u32 size;
+    auto* data = static_cast<u8*>(FileLoad(file.get(), &size));
+    bytes.assign(data, data + size);
+    FileFreeLoaded(file.get(), data);
+    return bytes;
+}

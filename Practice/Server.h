@@ -28,6 +28,7 @@ struct ServerOptions {
     u32 listVersion = 0x01000001;
     std::vector<ServerFile> oldFiles = {};              // earlier versions; whoever has one gets a patch of it
     u32 build = 379662;                                 // the newest program, with that version among the files
+    std::vector<u8> news = {};                          // the file of the login screen's news
     u32 kilobytesPerSecond = 0;                         // not 0: what the line to the file server carries
 
     std::string accounts = {};                          // the file that keeps them; without one they go with the server

@@ -1,3 +1,5 @@
+#include "Base/compress/CmpApi.h"
+#include "Base/rtl/Crc.h"
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstChar.h"
 #include "Net/Conn/GcAuthMsg.h"
@@ -6,6 +8,8 @@
 #include "Practice/ServerWorld.h"
 
 #include <arpa/inet.h>
+
+#include <cstring>
 
 // The auth server: logs everybody in and keeps the accounts' characters and preferences.
 
@@ -162,6 +166,23 @@ bool IsForAccounts(u32 code) {
     return std::ranges::count(codes, code);
 }
 
+// The news, which the word list is a part of, unless the client has them as they are.
+void SendNews(ServerLink& link, u32 checksum) {
+    constexpr u32 largestPiece = 4096;
+    const std::vector<u8>& news = link.Options().news;
+    if (!news.empty() && Crc32(0, news.data(), news.size()) != checksum) {
+        const u32 header[] = {u32(news.size()), Crc32(0, news.data(), news.size())};
+        std::vector<u8> bytes(sizeof header + news.size());
+        std::memcpy(bytes.data(), header, sizeof header);
+        u32 size;
+        CmpCompress(&bytes[sizeof header], &size, news.data(), u32(news.size()), nullptr, 0, 0);
+        size += sizeof header;
+        for (u32 at = 0; at < size; at += largestPiece)
+            link.Send(23, std::min(size - at, largestPiece), &bytes[at]);
+    }
+    link.Send(23, 0, nullptr);
+}
+
 // The client tells the game server both words. The port in the address is not used: it knows only one.
 void OnEnterMap(ServerLink& link, u32 serial, u32 map) {
     const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
@@ -224,7 +245,7 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     case AuthLicence.MsgCode:
         return;
     case AuthChatFilterCheck.MsgCode:
-        return link.Send(23, 0, nullptr);           // the client's word list is up to date
+        return SendNews(link, record[1]);
     case AuthLogin.MsgCode:
         return OnLogin(link, record);
     case AuthPlayCharacter.MsgCode:
@@ -245,8 +266,9 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     case AuthDistrictCounts.MsgCode:
         return link.Send(26, record[1], 0);
     case AuthEnterMap.MsgCode:
-    case AuthEnterMapOf.MsgCode:
         return OnEnterMap(link, record[1], record[3]);
+    case AuthEnterMapOf.MsgCode:                    // the hall of the guild with this key
+        return OnEnterMap(link, record[1], SERVER_HALL);
     default:                                        // every other message is a request
         if (const u32 result = ServerStoreAnswer(link, record); result != SERVER_ANSWERED)
             Finish(link, record[1], result);
