@@ -163,6 +163,12 @@ void Kit(Pen& p) {
     p.Line(WOOD, {13, 54}, {34, 22}, 5);
     p.Shape(STEEL, {{25, 9}, {47, 23}, {41, 32}, {19, 18}});
 }
+void Loupe(Pen& p) {
+    p.Line(WOOD, {32, 38}, {43, 52}, 6);
+    p.Dot(0xB8D4E0, {23, 26}, 13);
+    p.Ring(GOLD, {23, 26}, 14, 3.5f);
+    p.Line(PALE, {16, 24}, {22, 18}, 2.5f);
+}
 void Timber(Pen& p) {
     for (f32 y : {26.f, 37.f, 48.f}) {
         p.Line(WOOD, {13, y}, {40, y - 7}, 10);
@@ -412,8 +418,8 @@ void AddControls(std::vector<ContentFile>& files) {
         if (cell == std::size(numbers))
             return p.Box(WOOD, {2, 4.5f}, {18, 9.5f}, 2), p.Box(STEEL, {0, 11.5f}, {20, 17.5f}, 1);
         if (numbers[cell] >= 10)
-            Digit(p, 1, {-5.4f, .5f});
-        Digit(p, numbers[cell] % 10, {numbers[cell] >= 10 ? 3.6f : -.4f, .5f});
+            Digit(p, 1, {-5.4f, 4});
+        Digit(p, numbers[cell] % 10, {numbers[cell] >= 10 ? 3.6f : -.4f, 4});
     })});
 
     const auto alcove = [](u32 light) {
@@ -482,6 +488,7 @@ void AddItems(std::vector<ContentFile>& files) {
         {ITEM_MODEL_BOOK, 0x7C4028, Notebook},
         {ITEM_MODEL_GOLD, GOLD, Coins},
         {ITEM_MODEL_EDGE, STEEL, Edge},
+        {ITEM_MODEL_LOUPE, GOLD, Loupe},
     };
     for (const Item& item : items) {
         AddLump(files, item.file, item.color);

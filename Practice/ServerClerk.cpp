@@ -105,6 +105,13 @@ void ServerClerk::EquipHero(u32 id) {
     const u32 old = At(SERVER_HERO_WORN, slot), bag = std::exchange(item->bag, SERVER_HERO_WORN),
               place = std::exchange(item->slot, slot);
     m_link.Send(324, SERVER_INVENTORY, id);
+    for (u32 set = 0; set < WEAPON_SETS; ++set) {
+        auto& [mainHand, offHand] = m_own.weapons[set];
+        if (mainHand != id && offHand != id)
+            continue;
+        (mainHand == id ? mainHand : offHand) = 0;
+        m_link.Send(330, SERVER_INVENTORY, set, mainHand, offHand);
+    }
     if (old) {
         m_link.Send(334, SERVER_INVENTORY, old, bag, place);
         std::tie(Find(old)->bag, Find(old)->slot) = std::pair(bag, place);

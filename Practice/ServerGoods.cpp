@@ -31,8 +31,8 @@ ServerItem Tonic(u32 quantity) {
     return {TONIC, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 10, ITEM_STACKS | ITEM_USABLE}, quantity};
 }
 // Each use takes one of them.
-ServerItem Kit(u32 name, u32 kind) {
-    return {name, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 12, ITEM_USABLE | ITEM_STACKS}, 1,
+ServerItem Kit(u32 name, u32 model, u32 kind) {
+    return {name, {model, ITEM_TYPE_KIT, 0, 0, 12, ITEM_USABLE | ITEM_STACKS}, 1,
             MODIFIER_KIT_KIND << 20 | kind << 8};
 }
 ServerItem Feathers(u32 quantity) {
@@ -51,8 +51,8 @@ const ServerItem A_PRIMER = {SERVER_PRIMER, {ITEM_MODEL_BOOK, ITEM_TYPE_USABLE, 
 
 std::vector<ServerItem> ServerGetOffered() {
     return {Tonic(1), Dye(2), Dye(3), Dye(5), Material(TIMBER, ITEM_MODEL_TIMBER, 0, 1), A_SWORD, A_SHIELD,
-            Kit(SERVER_LOUPE, KIT_IDENTIFY), Kit(SERVER_HAMMER, KIT_SALVAGE), ServerGetEdge(), A_PRIMER,
-            ServerGetAlbum()};
+            Kit(SERVER_LOUPE, ITEM_MODEL_LOUPE, KIT_IDENTIFY), Kit(SERVER_HAMMER, ITEM_MODEL_KIT, KIT_SALVAGE),
+            ServerGetEdge(), A_PRIMER, ServerGetAlbum()};
 }
 
 ServerItem ServerGetGold(u32 amount) { return {GOLD, {ITEM_MODEL_GOLD, ITEM_TYPE_GOLD}, amount}; }

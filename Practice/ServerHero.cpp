@@ -54,7 +54,7 @@ std::optional<Vec2> PlaceOf(const MapPoint& point) {
 
 void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
     constexpr u32 everyMs = 1300;
-    constexpr f32 tooFar = 130;
+    constexpr f32 tooFar = 130, fromFlag = 1;
     ServerVisit& visit = link.visit;
     const auto found = visit.places.find(agent);
     if (found == visit.places.end())
@@ -63,10 +63,11 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
     const bool fights = visit.foeHealth > 0 && !visit.IsOutpost() && !(isHero && visit.hero.mode == HERO_AVOID) &&
                         (visit.isFoeAngry || (isHero && visit.hero.target == SERVER_FOE));
     const std::optional<Vec2>& flag = isHero ? visit.hero.flag : visit.flag;
-    const Vec2 goal = flag ? *flag : fights ? visit.places[SERVER_FOE] : ServerGetPlayerPlace(visit);
+    const Vec2 whom = flag ? *flag : fights ? visit.places[SERVER_FOE] : ServerGetPlayerPlace(visit);
+    const Vec2 goal = isHero && flag ? whom : whom + beside;
     Vec2& place = found->second;
-    if (Vec2Length(goal - place) > tooFar) {
-        place = isHero && flag ? goal : goal + beside;
+    if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
+        place = goal;
         link.Send(42, agent, place.x, place.y, 0, 0);
     } else if (fights) {
         Strike(link, agent);

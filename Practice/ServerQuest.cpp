@@ -121,14 +121,14 @@ void Reward(ServerLink& link, const Quest& quest) {
 }
 
 void WatchRoad(ServerLink& link) {
-    constexpr u32 everyMs = 500, shownMs = 4000;
+    constexpr u32 everyMs = 250;
     constexpr f32 near = 250;
     if (!Is(link, ROAD, ServerErrand::Taken))
         return;
     if (Vec2Length(ServerGetPlayerPlace(link.visit) - ROAD.goal) > near)
         return link.Later(everyMs, [&link] { WatchRoad(link); });
     Finish(link, ROAD);
-    link.Later(shownMs, [&link] { Reward(link, ROAD); });
+    Reward(link, ROAD);                                 // at once: whoever runs on would be past it
 }
 
 // The warden

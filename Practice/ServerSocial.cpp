@@ -25,8 +25,8 @@ constexpr u32 FOUNDING_DAY = 45'000;                // since 1900
 void ShowHireling(ServerLink& link) {
     constexpr Vec2 inTown = {260, 300}, beside = {80, 0};
     const bool waits = link.visit.IsOutpost();
-    ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, waits ? inTown : beside, CHAR_RESIDENT,
-                              SERVER_OWN_GROUP, HIRELING_LEVEL});
+    ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, waits ? inTown : beside,
+                              CHAR_RESIDENT | CHAR_HIREABLE, SERVER_OWN_GROUP, HIRELING_LEVEL});
     if (waits)
         link.Send(113, SERVER_HIRELING);
     else

@@ -27,8 +27,8 @@ constexpr Name AUTH_SENDS[] = {
 constexpr Name GAME_GETS[] = {
     {9, "leave"}, {11, "frame time"}, {14, "rank down"}, {15, "rank up"}, {16, "all ranks"}, {18, "abandon quest"},
     {19, "quest's texts?"}, {20, "follow no quest"}, {22, "follow quest"}, {23, "how a hero fights"},
-    {24, "whom a hero fights"}, {25, "hero fights anybody"}, {28, "hero's own skill"}, {30, "hero's flag"},
-    {31, "party's flag"}, {32, "hero's skill now"}, {35, "hero joins"}, {36, "hero leaves"}, {37, "observe match"},
+    {24, "whom a hero fights"}, {25, "hero drops his load"}, {28, "hero's own skill"}, {30, "hero's flag"},
+    {31, "party's flag"}, {32, "hero's skill now"}, {35, "hero joins"}, {36, "hero leaves"}, {37, "guided camera"},
     {38, "tell effect"}, {39, "tell effect"}, {40, "tell target"}, {42, "tell skill"}, {43, "tell weapons"},
     {44, "attack"}, {45, "attack with skill"}, {46, "cancel"}, {47, "end effect"}, {49, "drawing"}, {50, "drop item"},
     {52, "drop bundle"}, {53, "drop gold"}, {54, "equip"}, {55, "hero equips"}, {56, "weapon set"}, {57, "follow"},

@@ -22,7 +22,7 @@ inline constexpr GameOut<32, MsgWord, u32, u32, MsgWord> CharMsgSend32;     // a
 inline constexpr GameOut<33, MsgWord, u32, u32> CharMsgSend33;      // a hero no longer is to use that skill
 inline constexpr GameOut<35, u16> CharMsgSend35;                    // a hero joins
 inline constexpr GameOut<36, u16> CharMsgSend36;                    // a hero leaves
-inline constexpr GameOut<37, u8> CharMsgSend37;                     // a match to observe
+inline constexpr GameOut<37, u8> CharMsgSend37;                     // an observer's camera is guided
 inline constexpr GameOut<38, MsgWord, u32> CharMsgSend38;           // tells the party: a buff
 inline constexpr GameOut<39, MsgWord, u32> CharMsgSend39;           // tells the party: an effect
 inline constexpr GameOut<40, u8, MsgWord> CharMsgSend40;            // tells the party: one's own state, or the target

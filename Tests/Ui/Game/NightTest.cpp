@@ -44,6 +44,7 @@ protected:
     ~Night() override {
         player.net.Do(SndShutdown);
         SndDevSetLoopback(false);
+        RecordDrawing(true);
     }
 
     void Walks() {
