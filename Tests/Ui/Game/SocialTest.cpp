@@ -281,6 +281,14 @@ TEST_F(SocialWindows, AReportBeginsWithTheReasonOfTheLastOne) {
 TEST_F(SocialWindows, AnAnswerGoesToWhomeverWhisperedLast) {
     player.EntersWorld();
     OpenChat();
+    player.Clicks("\"Whisper\"");                   // to nobody yet
+    player.Presses(EvtKeyTab);
+    player.Types(u"Who is there?");
+    player.Presses(EvtKeyEnter);
+    player.Types(u"Ida Corrin");
+    player.Presses(EvtKeyEnter);
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("Ida Corrin,Who is there?"));
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
     player.Types(u"Are you there?");
     player.Presses(EvtKeyEnter);

@@ -436,6 +436,8 @@ private:
             LeaveInput();
         else if (isEnter && m_faults)
             return true;                            // the warning stands, and what he has typed is not lost
+        else if (isEnter && m_tab == TAB_WHISPER && Name().empty() && !Message().empty() && !HasPrefix(Message()))
+            FrameSetFocus(Child(NAME));             // to whom?
         else if (isEnter || key.code == EvtKeyEscape) {
             const u16string message = Message();
             SetMessage(u"");
@@ -453,9 +455,13 @@ private:
         return true;
     }
 
+    static bool HasPrefix(const u16string& message) {           // of a channel or a command
+        constexpr u16string_view prefixes = u"!\"#$%/@";
+        return !message.empty() && prefixes.find(message[0]) != prefixes.npos;
+    }
     void Say(const u16string& message) {
-        constexpr u16string_view prefixes = u"!\"#$%/@", blanks = u" \t\n\v\f\r";
-        const bool hasPrefix = !message.empty() && prefixes.find(message[0]) != prefixes.npos;
+        constexpr u16string_view blanks = u" \t\n\v\f\r";
+        const bool hasPrefix = HasPrefix(message);
         if (message.find_first_not_of(blanks, hasPrefix) == message.npos)
             return;
         ChatEditAddHistory(message.c_str());
