@@ -33,6 +33,7 @@ namespace {
 constexpr u32 TEAM_COLORS = 7;
 
 f32  s_unspentSeconds;                  // less than the millisecond that agents count in
+f32  s_unseenSeconds;                   // since the world was drawn
 bool s_isSecondAttack;
 std::optional<u32> s_shadowsBeforeCinematic;
 
@@ -160,6 +161,12 @@ void AgentViewTick(f32 elapsed) {
     CCharDataAdvance(seconds);
     if (!ManagerExists())
         return;
+    // Arrows and trails only move on in the picture: those of a whole fight would all come at once.
+    constexpr f32 soonForgotten = 1;
+    if ((s_unseenSeconds += seconds) > soonForgotten) {
+        AvStreakShutdown();
+        ProjShutdown();
+    }
     CCharBar::Advance(seconds);
     BattleMusicTick(seconds);
     TriggerTick(seconds);
@@ -171,6 +178,7 @@ void AgentViewTick(f32 elapsed) {
 
 AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 seconds) {
     const u32 start = u32(models.size());
+    s_unseenSeconds = 0;
     if (!ManagerExists())
         return {start, 0};
     UpdateArrivals();

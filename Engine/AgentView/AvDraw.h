@@ -49,5 +49,10 @@ inline Vec3 BlendThreePoints(const Vec3& now, const Vec3& last, const Vec3& befo
     const f32 curve = m * m * (0.75f - 0.25f * m);
     return now * (curve + 0.5f * m) + last * (1 - 2 * curve) + before * (curve - 0.5f * m);
 }
+// Nothing moves so far in the time: it was set there, or comes back into view. What it leaves behind begins anew.
+inline bool HasJumped(const Vec3& from, const Vec3& to, f32 seconds) {
+    constexpr f32 jolt = 60, fastest = 5000;
+    return Vec3Length(to - from) > jolt + fastest * seconds;
+}
 
 }  // namespace IAgentView

@@ -31,7 +31,7 @@ struct Shadows {
     u32 textureCount = 0;
     HandlePtr<HGrTexture> blob, scratch;
     HandlePtr<HGrModel> copy;                           // shows the scratch texture
-    f32 sunSine = 1, sunCosine = 0;
+    f32 sunSine = 1, sunCosine = 0;                     // below 0: it stands on the other side
 } s;
 
 void CreatePool() {
@@ -64,9 +64,10 @@ GrColor ShadowColor(f32 strength) {
 
 void CShadow::Init() {
     constexpr f32 degree = PI / 180;
-    const f32 elevation = std::clamp(MapGetLight(1).sunAngle, 40 * degree, 85 * degree);
+    const f32 angle = MapGetLight(1).sunAngle;          // of a full circle: 140 degrees is 40 high
+    const f32 elevation = std::clamp(std::asin(std::sin(angle)), 40 * degree, 85 * degree);
     s.sunSine = std::sin(elevation);
-    s.sunCosine = std::cos(elevation);
+    s.sunCosine = std::copysign(std::cos(elevation), std::cos(angle));
     s.blob.reset(GrTextureCreateFromFile(FileIdToName(AV_FILE_SHADOW), GR_TEX_SINGLE_LEVEL));
     CreatePool();
 }
@@ -200,8 +201,8 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
     }
     m_largest = {};
     m_steadyFrames = 0;
-    const f32 radius = m_extent.radius;
-    const Rect rect = {-radius, -radius, radius + m_extent.height * s.sunCosine / s.sunSine, radius};
+    const f32 radius = m_extent.radius, length = m_extent.height * s.sunCosine / s.sunSine;
+    const Rect rect = {std::min(length, 0.0f) - radius, -radius, std::max(length, 0.0f) + radius, radius};
     if (const HGrTexture texture = m_texture.get(); !m_overlay)
         m_overlay.reset(MapOverlayCreateRect(rect, {&texture, 1}, DARKENS));
     else
@@ -212,7 +213,8 @@ void CShadow::Measure(std::span<const HGrModel> parts) {
 // shadow repeats it.
 void CShadow::Draw(std::span<const HGrModel> parts) {
     constexpr f32 depth = 25000, border = 2.6f / SCRATCH_SIZE, NEAR = 1.0f / 1024;
-    const f32 halfHeight = m_extent.height / 2, halfWidth = s.sunCosine * halfHeight + s.sunSine * m_extent.radius;
+    const f32 halfHeight = m_extent.height / 2;
+    const f32 halfWidth = std::fabs(s.sunCosine) * halfHeight + s.sunSine * m_extent.radius;
     const Vec3 target = m_position + UP * halfHeight;
     for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
         GrTransPush(stack);

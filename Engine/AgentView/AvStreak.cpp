@@ -35,7 +35,7 @@ private:
 
     const Streak* m_kind;
     HandlePtr<HModel> m_source;
-    f32  m_lifetime, m_age = 0;
+    f32  m_lifetime, m_age = 0, m_sinceLast = 0;
     u32  m_emitted = 0;
     Ends m_last, m_beforeLast;
     std::deque<Edge> m_edges;                           // the oldest first; a segment lies between two
@@ -64,6 +64,7 @@ bool CStreak::Step(f32 seconds) {
     while (m_edges.size() > 1 && m_edges[1].alpha == 0)
         m_edges.pop_front();
     m_age += seconds;
+    m_sinceLast += seconds;
     const u32 due = u32(f32(m_kind->segments) * std::min(m_age / m_lifetime, 1.0f));
     if (due > m_emitted)
         Emit(due - m_emitted);
@@ -75,6 +76,12 @@ void CStreak::Emit(u32 count) {
     Ends now;
     if (!LinkPointFindAll(m_source.get(), LINK_STREAK, now)) {
         m_emitted = m_kind->segments;
+        return;
+    }
+    if (HasJumped(m_last[0], now[0], std::exchange(m_sinceLast, 0))) {
+        m_emitted += count;
+        m_edges = {{now, f32(m_kind->alpha), m_emitted}};
+        m_last = m_beforeLast = now;
         return;
     }
     const f32 oldAlpha = m_edges.back().alpha;

@@ -131,7 +131,12 @@ void CGrCloud::Emit(Emitter& e, f32 seconds) {
     if (e.waited > desc.lifetime.max)                   // those would be dead already
         e.waited -= std::floor((e.waited - desc.lifetime.max) / interval) * interval;
     const f32 span = std::exchange(e.sinceLast, 0);
-    const Vec3 now = e.matrix.TransformPoint({}), way = now - e.lastPosition, bend = e.lastVelocity * span - way;
+    const Vec3 now = e.matrix.TransformPoint({});
+    if (IAgentView::HasJumped(e.lastPosition, now, span)) {
+        e.lastPosition = now;
+        e.lastVelocity = {};
+    }
+    const Vec3 way = now - e.lastPosition, bend = e.lastVelocity * span - way;
     for (u32 births = u32(e.waited / interval); births; --births) {
         e.waited = std::max(e.waited - interval, 0.0f);
         if (particles.size() >= MOST_VERTICES / 4)
@@ -169,7 +174,7 @@ void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const
             up = {-right.y, right.x, 0};
         }
         // The first cell also says where in the round of cells a particle begins.
-        const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * p.age + 0.5f, 1e9f))) % sheet.count;
+        const u32 cell = sheet.first + (sheet.first + u32(std::min(sheet.rate * p.age, 1e9f))) % sheet.count;
         const Vec2 corner = {f32(cell % sheet.columns), f32(cell / sheet.columns)};
         const GrColor color = colors.At(p.age);
         const auto put = [&](f32 u, f32 v) {

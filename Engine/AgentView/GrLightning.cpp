@@ -87,11 +87,14 @@ void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, c
     u32 first = 0;
     for (const Bolt& bolt : bolts) {
         const Vec3 start = world.TransformPoint(bolt.start), way = world.TransformPoint(bolt.end) - start;
-        const Vec3 side = {way.y, -way.x, 0}, otherSide = Vec3Cross(Vec3Normalize(way), side);
+        // As long as the bolt, also when it falls from the sky
+        const f32 length = Vec3Length(way), across = Vec2Length({way.x, way.y});
+        const Vec3 side = across > length / 1000 ? Vec3{way.y, -way.x, 0} * (length / across) : Vec3{length, 0, 0};
+        const Vec3 otherSide = Vec3Cross(Vec3Normalize(way), side);
         const Vec3 width = Vec3Normalize(Vec3Cross(eye - start, way)) * desc.halfWidth;
         const f32 u =
             std::fmod(-bolt.age * desc.scrollRate, 1.0f) + textureOffset + (desc.hasOwnPhases ? bolt.phase : 0);
-        const f32 repeats = Vec3Length(way) / desc.repeatLength;
+        const f32 repeats = length / desc.repeatLength;
         const GrColor color = colors.At(bolt.age);
         *vertex++ = {start, color, {u, 0.5f}};
         for (u32 k = 1; k <= n; ++k) {

@@ -93,6 +93,8 @@ void GrStreakUpdateRibbon(HGrStreak handle, u32 number, f32 seconds, const GrRib
                           const GrRibbonEdge& second, const Vec3& acceleration) {
     Ribbon& r = Get(handle, number);
     const Edges now = {first, second};
+    if (IAgentView::HasJumped(r.last[0].position, first.position, seconds))
+        r.points.clear();
     if (r.points.empty())
         r.last = r.beforeLast = now;
     const f32 advance = r.flags & GR_RIBBON_BY_DISTANCE ? Vec3Length(first.position - r.last[0].position) : seconds;

@@ -97,6 +97,14 @@ TEST_F(EffectScene, BoltsJoinSourceAndTarget) {
     EXPECT_FALSE(crosses(0.85f, -0.99f, 1));
     GrLightningUpdate(lightning.get(), 0, 0.6f, 1);
     EXPECT_FALSE(GrLightningUpdate(lightning.get(), 0, 0.6f, 1));
+
+    // From the sky it is no straight rod.
+    const Effect fromAbove(GrLightningCreate({.segments = 12, .halfWidth = 2, .jaggedness = 0.2f}));
+    GrLightningAddSource(fromAbove.get(), {.position = {0, 0, -50}}, 0.01f, 1);
+    GrLightningAddTarget(fromAbove.get(), {.position = {0, 0, 50}});
+    GrLightningUpdate(fromAbove.get(), 1, 0.3f, 1);
+    Show(fromAbove, "BoltFromAbove");
+    EXPECT_TRUE(At(0.08f, 0) || At(-0.08f, 0) || At(0.08f, 0.3f) || At(-0.08f, -0.3f));
 }
 
 TEST_F(EffectScene, ARibbonFadesBehindWhatSweepsIt) {
@@ -111,6 +119,29 @@ TEST_F(EffectScene, ARibbonFadesBehindWhatSweepsIt) {
     EXPECT_GT(At(0.65f, 0), 0xC000u);
     EXPECT_NEAR(At(0.37f, 0) >> 8, 0x80, 0x20);
     EXPECT_EQ(At(-0.2f, 0), 0u);
+    // Set elsewhere, it begins anew.
+    for (f32 x : {-40, -39})
+        GrStreakUpdateRibbon(streak.get(), 0, 0.025f, {{x, 500, -10}, {}}, {{x, 500, 10}, {}}, {});
+    EXPECT_LE(Vertices(streak), 4u);
+}
+
+TEST_F(EffectScene, SmokeIsNotStrewnAlongAJump) {
+    const Effect cloud(GrCloudCreate({.size = 4, .lifetime = {1, 1}}));
+    ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 0.001f}));
+    for (f32 x : {0, 0, 3000, 3010}) {
+        GrCloudSetEmitterTransform(cloud.get(), 0, {{{1, 0, 0, x}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0});
+        GrCloudUpdate(cloud.get(), 0.02f);
+    }
+    std::vector<CGrEffect::Vertex> corners(Vertices(cloud));
+    std::vector<u16> indices(GrEffectGet<CGrEffect>(cloud.get()).GetIndexCount());
+    bool isInWorld;
+    constexpr GrMatrix34 identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
+    GrEffectGet<CGrEffect>(cloud.get())
+        .OutputVertices(u32(corners.size()), corners.data(), CGrEffect::Vertex::FORMAT, u32(indices.size()),
+                        indices.data(), &identity, identity, isInWorld, 0);
+    EXPECT_GT(corners.size(), 200u);
+    for (const CGrEffect::Vertex& corner : corners)
+        EXPECT_TRUE(corner.position.x < 20 || corner.position.x > 2980) << corner.position.x;
 }
 
 TEST(Projectile, ItArrivesInTimeAndClearsAHill) {
