@@ -10,7 +10,7 @@ namespace {
 
 constexpr f32 STEP = 1.0f / 30;
 constexpr f32 TINY = 1e-8f;
-constexpr f32 JUMP_SQUARED = 40 * 40;             // a longer way in one step is a new place, not a movement
+constexpr f32 JUMP = 40, TURN_COSINE = 0.5f;       // more in one step is a new place, not a movement
 constexpr f32 SHORTEST = 1e-6f;                   // a rest length of 0 would be divided by
 
 bool s_enabled = true;
@@ -33,6 +33,18 @@ struct Level {
 // the length's first approximation around the radius spares the square root.
 f32 PushOut(f32 distanceSquared, f32 radius) {
     return radius / ((distanceSquared + radius * radius) / (2 * radius) + TINY);
+}
+
+// Of the angle between two placements
+f32 TurnCosine(const GrMatrix34& a, const GrMatrix34& b) {
+    f32 sum = 0, lengthsA = 0, lengthsB = 0;
+    for (u32 row = 0; row < 3; ++row)
+        for (u32 column = 0; column < 3; ++column) {
+            sum += a.m[row][column] * b.m[row][column];
+            lengthsA += a.m[row][column] * a.m[row][column];
+            lengthsB += b.m[row][column] * b.m[row][column];
+        }
+    return (3 * sum / std::sqrt(lengthsA * lengthsB) - 1) / 2;
 }
 
 Vec3 UnitApproximately(const Vec3& v) {
@@ -68,7 +80,7 @@ public:
     bool placed = false;                          // the first step puts the cloth into the world
     u32  level = 0, levelCount = 1;
     Level levels[2];
-    f32  untilStep = 0;                           // seconds
+    f32  untilStep = 0, sinceStep = 0;            // seconds
     f32  scale = 1;                               // of the model, already in the constraints' lengths
     GrMatrix34 matrix, previousMatrix;            // the model's in the last two steps
     std::vector<Vec3> normals, previousNormals;
@@ -181,10 +193,14 @@ void CGrCloth::Step(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration
 
     auto origin = [](const GrMatrix34& m) { return Vec3{m.m[0][3], m.m[1][3], m.m[2][3]}; };
     const Vec3 way = origin(place) - origin(matrix);
-    if (Vec3LengthSq(way) > JUMP_SQUARED) {
+    const f32 passed = std::max(std::exchange(sinceStep, 0), STEP);           // more while frames are slow
+    if (Vec3Length(way) > JUMP * passed / STEP || TurnCosine(place, matrix) < TURN_COSINE) {
         moved = true;
+        GrMatrix34 back = matrix, carry;
+        GrMatrixInvert(back);
+        GrMatrixMultiply(carry, place, back);
         for (u32 i = 0; i < now.particleCount; ++i)
-            now.current[i] = now.previous[i] = now.previous[i] + way;
+            now.current[i] = now.previous[i] = carry.TransformPoint(now.current[i]);
     }
     previousMatrix = moved ? place : matrix;
     matrix = place;
@@ -197,7 +213,7 @@ void CGrCloth::Step(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration
 
     // The model's velocity drags at the cloth.
     if (!moved)
-        acceleration = acceleration - way * (1 / (STEP * inertia));
+        acceleration = acceleration - way * (1 / (passed * inertia));
     Integrate(acceleration);
 
     std::vector<Vec3> pinned(pinnedCount);
@@ -415,6 +431,7 @@ void GrClothStep(HGrCloth handle, u32 iterations, f32 seconds, HGrModel model, u
     if (!s_enabled || (seconds < TINY && cloth->placed))
         return;
     cloth->untilStep -= seconds;
+    cloth->sinceStep += seconds;
     if (cloth->untilStep > 0)
         return;
     cloth->untilStep = std::max(cloth->untilStep + STEP, 0.0f);

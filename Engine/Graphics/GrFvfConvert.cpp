@@ -90,8 +90,11 @@ template <typename Key>
             if (key.src & GR_FVF_PACKED_FRAME) {
                 Copy(to, packed, vector);
             } else if ((key.src & frame) == frame) {
-                const u32 words[3] = {GrFvfPackVector(direction(normal)), GrFvfPackVector(direction(tangent)),
-                                      GrFvfPackVector(direction(binormal))};
+                // A byte holds no more than length 1, and the matrix of a large figure makes them longer.
+                const auto pack = [&](const u8* at) {
+                    return GrFvfPackVector(key.transform ? Vec3Normalize(direction(at)) : direction(at));
+                };
+                const u32 words[3] = {pack(normal), pack(tangent), pack(binormal)};
                 Copy(to, reinterpret_cast<const u8*>(words), vector);
             } else {
                 Zero(to, vector);

@@ -99,6 +99,21 @@ TEST(GrFvf, FrequentPairsAgreeWithTheGeneralLoop) {
     }
 }
 
+TEST(GrFvf, LargeFiguresKeepTheirPackedNormals) {
+    const Vec3 vertex[] = {{1, 2, 3}, {0, 0, -1}, {1, 0, 0}, {0, 0.6f, 0.8f}};        // position, then the frame
+    constexpr FvfWord plain = GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL,
+        packed = GR_FVF_POSITION | GR_FVF_PACKED_FRAME;
+    for (f32 scale : {0.5f, 1.f, 1.02f, 3.f}) {
+        GrMatrix34 matrix = Identity();
+        for (u32 i = 0; i < 3; ++i)
+            matrix.m[i][i] = scale;
+        u32 out[6];
+        ConvertFvf(out, 0, packed, vertex, plain, 1, &matrix, true);
+        for (u32 i = 0; i < 3; ++i)
+            EXPECT_EQ(out[3 + i], GrFvfPackVector(vertex[1 + i])) << scale;
+    }
+}
+
 TEST(GrFvfDeathTest, SkinningCannotKeepTheIndex) {
     u32 vertex[4] = {};
     GrMatrix34 m = Identity();

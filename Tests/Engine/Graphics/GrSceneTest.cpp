@@ -263,6 +263,28 @@ TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
     run(30, {60, 40, 98});
     Take("Cloth-2");
     EXPECT_NE(hanging, pixels);
+
+    // Whoever turned round and went elsewhere while nobody looked has it hang as before.
+    const auto hangAt = [&](const Vec3& place, f32 turn, int steps) {
+        GrTransIdentity(GR_TRANS_WORLD);
+        GrTransTranslate(GR_TRANS_WORLD, place);
+        GrTransRotate(GR_TRANS_WORLD, {0, 0, 1}, turn);
+        GrModelSetTransform(model.get(), 0);
+        LookAt(place + Vec3{std::cos(turn) * 3 + std::sin(turn) * 16, std::sin(turn) * 3 - std::cos(turn) * 16, -1},
+               place);
+        run(steps, {0, 0, 98});
+        Take("Cloth-3");
+        return pixels;
+    };
+    hangAt({}, 0, 300);
+    const std::vector<u32> before = hangAt({}, 0, 1);
+    for (const Vec3& place : {Vec3{}, {900, 0, 0}}) {
+        const std::vector<u32> after = hangAt(place, place.x ? 0 : 3.1415927f, 1);
+        u32 others = 0;
+        for (size_t i = 0; i < before.size(); ++i)
+            others += !Near(before[i], after[i]);
+        EXPECT_LT(others, before.size() / 50) << place.x;
+    }
 }
 
 // A sphere comes down from far above onto the edge of a roof, whose sides fall by half of their width.
