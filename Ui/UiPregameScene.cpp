@@ -11,7 +11,6 @@
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Sound/Snd.h"
-#include "Engine/Model/MdlTex.h"
 #include "Ui/Pregame/UiChModel.h"
 #include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/UiContentFiles.h"
@@ -53,7 +52,6 @@ UiPregameScene::UiPregameScene(HFrame frame)
       m_trees(Create(UI_FILE_SCENE_TREES)), m_treesWithShaders(Create(UI_FILE_SCENE_TREES_SHADERS)),
       m_overlay(Create(UI_FILE_SCENE_OVERLAY)), m_extras{HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_1)), HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_2))} {
     constexpr GrColor shade = 0xFF344D63;
-    ModelSetAltMaterials(true);
     GrLightSetAmbient(m_sun.get(), shade, 0.35f);
     GrLightSetDirection(m_sun.get(), SunDirection(), false);
     GrLightEnable(m_sun.get());
@@ -82,8 +80,6 @@ UiPregameScene::UiPregameScene(HFrame frame)
     m_fieldOfView.Set(WIDE);
     m_lookAt.Set({-50, 75});
 }
-
-UiPregameScene::~UiPregameScene() { ModelSetAltMaterials(false); }
 
 void UiPregameScene::SetMode(Mode mode) {
     const Mode before = std::exchange(m_mode, mode);
@@ -157,7 +153,7 @@ void UiPregameScene::SetView(const Camera& camera) const {
 
 void UiPregameScene::Draw(f32 seconds) {
     m_windClock += seconds;
-    const Vec3 wind = {std::sin(2.223f * m_windClock), std::sin(3.223f * m_windClock + 0.1243123f), 0};
+    const Vec3 wind = {f32(std::sin(2.223 * m_windClock)), f32(std::sin(3.223 * m_windClock + 0.1243123)), 0};
     constexpr f32 windSpeed = 5.6f;
     ModelSetWind(Vec3Normalize(wind) * windSpeed);
 
@@ -209,7 +205,7 @@ void UiPregameScene::Draw(f32 seconds) {
     GrDevPushFog(nullptr);
     GrDevSetFog(nullptr, GROUND, FOG_START, FOG_END);
     GrDevSetHaze(nullptr, HAZE_START, HAZE_END);
-    PostProcManagerApply(models, &overlays, true, GROUND);
+    PostProcManagerApply(models, &overlays, GROUND);
     GrDevPopFog(nullptr);
     GrTransPop(GR_TRANS_PROJECTION, 1);
     GrTransPop(GR_TRANS_VIEW, 1);

@@ -3,6 +3,7 @@
 #include "Engine/Frame/Frame.h"
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Model/MdlApi.h"
+#include "Engine/Model/MdlTex.h"
 
 #include <memory>
 
@@ -19,7 +20,6 @@ public:
     };
 
     explicit UiPregameScene(HFrame frame);
-    ~UiPregameScene();
 
     void SetMode(Mode mode);
     void Turn(f32 dx, f32 dy);                    // by the pointer, as far as the mode allows
@@ -42,7 +42,14 @@ private:
     void PushRestingView(const Camera& camera) const;
     f32  GetVisibleHeight() const;
 
+    // Its models are made for stronger light, which the materials of all models made meanwhile give.
+    struct BrightMaterials {
+        BrightMaterials() { ModelSetAltMaterials(true); }
+        ~BrightMaterials() { ModelSetAltMaterials(false); }
+    };
+
     const HFrame m_frame;
+    const BrightMaterials m_materials;            // before the models
     Mode m_mode = AROUND;
     HandlePtr<HGrLight> m_sun;
     HandlePtr<HModel> m_landscape, m_sky, m_trees, m_treesWithShaders, m_overlay, m_extras[2];
@@ -55,7 +62,7 @@ private:
     bool m_isFigureShown = false;
     f32  m_height = 0;                            // of the figure when it was last measured
     Vec2 m_range;                                 // at its smallest and its largest size; zeros: not known
-    f32  m_windClock = 0;
+    f64  m_windClock = 0;
 
     SmoothedValue<f32> m_yaw, m_pitch, m_distance, m_fieldOfView;
     SmoothedValue<Vec2> m_lookAt;                 // beside the stage, and above it
