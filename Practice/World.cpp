@@ -32,9 +32,10 @@ struct Place {
     u8   hazeHeight;                              // 255 is all of the sky
     f32  water = NO_WATER;
     bool isStill = false;                         // the water
+    bool hasMist = false;                         // over the islet: fog, water and wind of its own
 };
 constexpr Place GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
-constexpr Place LANDING = {MeadowLandingHeight, 8, 0xFFC890, 0xC89468, 150, LANDING_WATER};
+constexpr Place LANDING = {MeadowLandingHeight, 8, 0xFFC890, 0xC89468, 150, LANDING_WATER, false, true};
 
 // Pictures and models of their own, in the order in which the map's chunks name them
 enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE,
@@ -567,7 +568,8 @@ TArray<u8> WriteZones(u32 variant, const Place& place) {
     return out;
 }
 
-// One environment everywhere: row 1 of each table; row 0 stands for parts that are not set.
+// Row 0 of each table is for everywhere. For an environment around a point it means that this part is as everywhere, and
+// the rows behind it are such a one's own.
 TArray<u8> WriteEnvironment(const Place& place) {
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE };
     TArray<u8> out;
@@ -584,6 +586,13 @@ TArray<u8> WriteEnvironment(const Place& place) {
         MsWrite(out, u16(1));
         row();
     };
+    const auto tableWithMist = [&](u8 tag, auto row) {
+        MsWrite(out, tag);
+        MsWrite(out, u16(place.hasMist ? 2 : 1));
+        row(false);
+        if (place.hasMist)
+            row(true);
+    };
     table(0, [&] {
         bytes({200, 0});
         MsWrite(out, u32(2200));
@@ -594,10 +603,10 @@ TArray<u8> WriteEnvironment(const Place& place) {
         bytes({10, 255, 0});
         color(0xFFFFFF);
     });
-    table(2, [&] {
-        color(place.fogColor);
-        MsWrite(out, u32(900));
-        MsWrite(out, u32(5500));
+    tableWithMist(2, [&](bool isMist) {
+        color(isMist ? 0xA8B0A4 : place.fogColor);
+        MsWrite(out, u32(isMist ? 100 : 900));
+        MsWrite(out, u32(isMist ? 2200 : 5500));
         MsWrite(out, s32(-1000));
         MsWrite(out, s32(-1000));
     });
@@ -617,27 +626,36 @@ TArray<u8> WriteEnvironment(const Place& place) {
             MsWrite(out, speed);
         bytes({60, 0});
     });
-    table(6, [&] {
+    tableWithMist(6, [&](bool isMist) {
         bytes({1});
         MsWrite(out, u32(7));
         MsWrite(out, -place.water);
         const f32 moving = place.isStill ? 0 : 1;
-        for (f32 value : {1.f, place.isStill ? 6.f : 1.f, moving, 1.f, 1.f, 1.f, 0.5f * moving, 0.6f, 0.4f})
+        const f32 scale = isMist ? 1.6f : 1;
+        for (f32 value : {1.f, place.isStill ? 6.f : scale, moving, 1.f, scale, 1.f, 0.5f * moving, 0.6f, 0.4f})
             MsWrite(out, value);
-        for (u32 argb : {0xE0C0D8E8u, 0x60305060u})
+        for (u32 argb : {0xE0C0D8E8u, isMist ? 0xA0304838u : 0x60305060u})
             MsWrite(out, place.water == NO_WATER ? 0 : argb);
         MsWrite(out, NO_FILE);
         MsWrite(out, NO_FILE);
     });
-    table(7, [&] { bytes({20, 0, 60, 40}); });
+    tableWithMist(7, [&](bool isMist) { isMist ? bytes({236, 0, 100, 110}) : bytes({20, 0, 60, 40}); });
     MsWrite(out, u8(8));
     for (u32 i = 0; i < 8; ++i)
         MsWrite(out, u16(0));
     bytes({place.sunAngle});
-    for (u32 tag : {9, 11}) {
-        MsWrite(out, u8(tag));
-        MsWrite(out, u16(0));
+    MsWrite(out, u8(9));
+    MsWrite(out, u16(place.hasMist));
+    if (place.hasMist) {
+        constexpr u32 inner = 200, outer = 500;
+        for (u16 row : {0, 0, 1, 0, 0, 0, 1, 1})
+            MsWrite(out, row);
+        MsWrite(out, Vec2i{s32(LANDING_ISLET.x), s32(LANDING_ISLET.y)});
+        MsWrite(out, inner);
+        MsWrite(out, outer);
     }
+    MsWrite(out, u8(11));
+    MsWrite(out, u16(0));
     MsWrite(out, u8(255));
     return out;
 }

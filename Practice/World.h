@@ -9,6 +9,7 @@ constexpr f32 WORLD_GROUND = -100;                // of the green, level for 900
 constexpr Vec2 WORLD_HUTS[] = {{-560, 420}, {430, 640}, {-150, 1050}};
 constexpr f32 LANDING_WATER = -70;
 constexpr Vec2 LANDING_BRIDGE = {-800, -200};     // its middle; it leads to the west
+constexpr Vec2 LANDING_ISLET = {LANDING_BRIDGE.x - 330, LANDING_BRIDGE.y};       // where mist lies
 constexpr f32 BRIDGE_HALF_LENGTH = 150, BRIDGE_HALF_DECK = 60, BRIDGE_HALF_WIDTH = 50, BRIDGE_HEIGHT = 50;
 void ContentAddWorld(std::vector<ContentFile>& files);
 // For tests: the map as it would be shipped, which the client has to bloat, and the map under water. Still water shows

@@ -24,9 +24,8 @@ void PostProcManagerSetDistortTarget(f32 amplitude, f32 frequency, f32 speed);
 void PostProcManagerSetMotionBlurTarget(f32 amount, f32 zoom);
 void PostProcManagerSetTintTarget(GrColor color, f32 amount, f32 saturation);
 
-// Clears the depth, and the colour if asked, and draws the models with all that. The overlays come afterwards and may
-// show the scene's picture, which is target POST_PROC_SCENE. Models may be added to the first list.
-void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, bool clearsColor,
-                          GrColor clearColor);
+// Draws the models with all that, before the background. The overlays come afterwards and may show the scene's picture,
+// which is target POST_PROC_SCENE. Models may be added to the first list.
+void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background);
 constexpr u32 POST_PROC_SCENE = 3;
 HGrTexture PostProcGetTarget(u32 target);           // not a new handle; null when there is none

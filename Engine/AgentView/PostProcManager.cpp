@@ -141,14 +141,20 @@ void PostProcManagerUpdate(f32 seconds) {
         effects.phase += seconds * effects.distortion->current.z;
     }
     const Vec2 grade = Mixed(Vec2{s.base.tintAmount, s.base.saturation}, effects.grade, seconds);
-    s.look = {Mixed(s.base.bloom, effects.bloom, seconds),
-              Mixed(effects.tint ? s.look.tint : s.base.tint, effects.tint, seconds), grade.x, grade.y};
+    Vec3 tint = s.base.tint;
+    if (effects.tint) {                                 // each colour counts as much as there is of it
+        effects.tint->Step(seconds);
+        const f32 own = s.base.tintAmount * (1 - s.master.current);
+        const f32 added = effects.grade->current.x * s.master.current;
+        if (own + added > 0)
+            tint = (s.base.tint * own + effects.tint->current * added) * (1 / (own + added));
+    }
+    s.look = {Mixed(s.base.bloom, effects.bloom, seconds), tint, grade.x, grade.y};
     s.blur = Mixed(NO_BLUR, effects.blur, seconds);
 }
 
-void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, bool clearsColor,
-                          GrColor clearColor) {
-    const u32 clearFlags = DDI_CLEAR_DEPTH | (clearsColor ? DDI_CLEAR_COLOR : 0u);
+void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrModel>* overlays, GrColor background) {
+    constexpr u32 everything = DDI_CLEAR_DEPTH | DDI_CLEAR_COLOR;
     const bool isDebugView = GrDevGetDebugMode(nullptr) > 1;
     const bool hasOverlays = overlays && !overlays->empty(), blurs = s.blur.x > UNSEEN;
     const bool isGraded = s.look.tintAmount > UNSEEN || s.look.saturation < 0.98f;
@@ -157,7 +163,7 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
         GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) == 0 || !PostProcPrepareTargets()) {
         if (s.look.bloom > 0 && !isDebugView)
             models.push_back(Brightening());
-        GrDevClear(nullptr, clearFlags, clearColor);
+        GrDevClear(nullptr, everything, background);
         Render(models, 0);
         GrDevEndScene(nullptr);
         return;
@@ -166,7 +172,7 @@ void PostProcManagerApply(std::vector<HGrModel>& models, const std::vector<HGrMo
     // Only the screen has smooth edges, and the blur needs the last scene while the new one is drawn.
     const bool startsOnScreen = blurs || GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != 0;
     PostProcSetTarget(startsOnScreen ? POST_TARGET_SCREEN : POST_TARGET_SCENE, true);
-    GrDevClear(nullptr, clearFlags, clearColor);
+    GrDevClear(nullptr, everything, background);
     Render(models, 0);
     if (blurs)
         PostProcDrawMotionBlur(s.blur.x, s.blur.y);

@@ -40,8 +40,7 @@ const Mixed<EnvWaterPart> WATER = {
      &EnvWaterPart::detailScrollSpeed, &EnvWaterPart::patternScale, &EnvWaterPart::patternScrollSpeed,
      &EnvWaterPart::fresnel, &EnvWaterPart::specularStrength, &EnvWaterPart::spotSize},
     {&EnvWaterPart::absorption, &EnvWaterPart::pattern}};
-const Mixed<EnvWindPart> WIND = {{&EnvWindPart::azimuth, &EnvWindPart::elevation, &EnvWindPart::gust,
-                                  &EnvWindPart::speed}, {}};
+const Mixed<EnvWindPart> WIND = {{&EnvWindPart::gust, &EnvWindPart::speed}, {}};
 
 template <typename Part>
 void Mix(const Mixed<Part>& mixed, const std::vector<Share>& shares, const EnvRecord& everywhere,
@@ -72,13 +71,26 @@ void SetFog(const EnvFogPart& fog) {
 }
 void SetHaze(const EnvFogPart& fog) { GrDevSetHaze(nullptr, -fog.hazeStart, -fog.hazeEnd); }
 
+Vec3 DirectionOf(const EnvWindPart& wind) {
+    return {std::cos(wind.elevation) * std::cos(wind.azimuth), std::cos(wind.elevation) * std::sin(wind.azimuth),
+            std::sin(wind.elevation)};
+}
+
+// From 350 to 10 degrees it turns through 0.
+void MixWindDirections(const std::vector<Share>& shares, const EnvRecord& everywhere, EnvWindPart& out) {
+    Vec3 sum;
+    for (const Share& share : shares)
+        sum += DirectionOf((share.record->flags & ENV_SETS_WIND ? share.record->settings : everywhere.settings).wind) *
+               share.weight;
+    out.azimuth = std::atan2(sum.y, sum.x);
+    out.elevation = std::atan2(sum.z, Vec2Length({sum.x, sum.y}));
+}
+
 void SetWind(EnvManager& env, const EnvWindPart& wind, f32 seconds) {
     env.windClock += seconds;
-    const f32 t = env.windClock;
-    const Vec3 gust = Vec3Normalize({std::sin(2.223f * t), std::sin(3.223f * t + 0.1243123f), 0});
-    const Vec3 base = {std::cos(wind.elevation) * std::cos(wind.azimuth),
-                       std::cos(wind.elevation) * std::sin(wind.azimuth),
-                       std::sin(wind.elevation)};
+    const f64 t = env.windClock;
+    const Vec3 gust = Vec3Normalize({f32(std::sin(2.223 * t)), f32(std::sin(3.223 * t + 0.1243123)), 0});
+    const Vec3 base = DirectionOf(wind);
     env.windDirection = base;
     ModelSetWind(Vec3Normalize(base + (gust - base) * wind.gust) * wind.speed);
 }
@@ -177,11 +189,13 @@ EnvPtr EnvImport(const Rect& mapRect, std::span<const u8> data, const MapNames& 
 }
 
 void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& viewDirection) {
-    constexpr f32 probe = 16;
+    constexpr f32 probe = 16;                     // into the map, also where its edge is
     if (env.fireworks)
         env.fireworks->Update(seconds, viewDirection);
     std::vector<EnvRecord*> around;
-    env.regions.QueryCells(env.regions.GetCellRange({position.x, position.y, position.x + probe, position.y + probe}));
+    const f32 x = std::clamp(position.x, env.mapRect.left, env.mapRect.right - probe);
+    const f32 y = std::clamp(position.y, env.mapRect.top, env.mapRect.bottom - probe);
+    env.regions.QueryCells(env.regions.GetCellRange({x, y, x + probe, y + probe}));
     env.regions.GatherObjects(around);
 
     // Clouds, sky and water can't be mixed wholly: those of the environment that weighs most give the rest.
@@ -233,6 +247,7 @@ void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& v
     Mix(SKY, shares, env.everywhere, &EnvSettings::sky, ENV_SETS_SKY, now.sky);
     Mix(WATER, shares, env.everywhere, &EnvSettings::water, ENV_SETS_WATER, now.water);
     Mix(WIND, shares, env.everywhere, &EnvSettings::wind, ENV_SETS_WIND, now.wind);
+    MixWindDirections(shares, env.everywhere, now.wind);
 
     PostProcManagerSetEnvMode(0, now.post.bloom);
     PostProcManagerSetTint(now.post.tint, now.post.tintAmount, now.post.saturation);

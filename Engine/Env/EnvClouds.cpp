@@ -149,7 +149,8 @@ void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
     f32 speed = 0;
     for (const EnvWeight& entry : mix.Get())
         speed += entry.weight * env.SettingsOf(entry.index).clouds.scrollSpeed;
-    m_scroll += Vec2{wind.x, wind.y} * (seconds * SCROLL * speed);
+    m_scrollX += wind.x * seconds * SCROLL * speed;
+    m_scrollY += wind.y * seconds * SCROLL * speed;
 }
 
 void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vector<HGrModel>& models) {
@@ -170,7 +171,8 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
             GrTransPop(GR_TRANS_TEXTURE, 1);
         };
         const f32 scale = clouds.textureScale;
-        setTexture(0, {scale, scale}, Vec2{eye.x / DISC_WIDTH + m_scroll.x, eye.y / DISC_WIDTH + m_scroll.y} * scale);
+        const auto offset = [&](f32 at, f64 scroll) { return f32(std::fmod((at / DISC_WIDTH + scroll) * scale, 1.0)); };
+        setTexture(0, {scale, scale}, {offset(eye.x, m_scrollX), offset(eye.y, m_scrollY)});
         if (layer.isMasked) {
             const Rect& map = env.mapRect;
             const f32 width = map.right - map.left, height = map.bottom - map.top;

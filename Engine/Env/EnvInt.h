@@ -76,7 +76,7 @@ private:
 
     HandlePtr<HGrModel> m_dome, m_upperDome, m_sun;
     bool m_hasPrograms = false, m_hasUpperLayer = false;
-    f32 m_scroll[2] = {0, 1.5707963f};
+    f64 m_scroll[2] = {0, 1.5707963f};            // single ones would stand still after a day
     f32 m_scrollSpeeds[2] = {};
     f32 m_sunSize = 0;
     std::u16string m_sunTexture;
@@ -99,7 +99,7 @@ private:
     std::vector<Mask> m_masks;
     HandlePtr<HGrGeoset> m_disc;
     Layer m_layers[2];
-    Vec2  m_scroll;
+    f64   m_scrollX = 0, m_scrollY = 0;
 };
 
 // What a map says of its environments
@@ -122,7 +122,7 @@ struct EnvManager : EnvRecords {
 
     EnvSettings blended;                          // of the last frame
     f32  fogScale = 1;                            // with which its fog was set
-    f32  windClock = 0;
+    f64  windClock = 0;
     Vec3 windDirection{1, 0, 0};
 
     EnvLightState lights;

@@ -263,7 +263,7 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
 void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models) {
     if (!m_dome)
         return;                                   // before the first update
-    const auto scroll = [&](u32 which) { return std::fmod(m_scroll[which] / TURN, 1.0f); };
+    const auto scroll = [&](u32 which) { return f32(std::fmod(m_scroll[which] / TURN, 1.0)); };
     if (m_hasPrograms) {
         constexpr f32 noHaze = 1e8f;
         const auto set = [](const char* name, const f32 (&value)[4]) {

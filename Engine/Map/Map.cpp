@@ -190,7 +190,7 @@ void MapSetViewTransform(u32 mode, const Vec3& eye, const Vec3& target, const Ve
     GrTransLookAt(GR_TRANS_VIEW, from, to, up);
 }
 
-MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
+GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds) {
     MapRecord& map = *MapGetCurrent();
     PropsRender(*map.props, seconds, map.frame, models, refracted);
     ZnUpdateSway(*map.zones, seconds, EnvGetWindFactor(*map.env));
@@ -222,7 +222,7 @@ MapFog MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, 
     models.insert(models.end(), sky.begin(), sky.end());
     if (MapGetDetailSetting(MAP_DETAIL_VISIBILITY_DISPLAY))
         MapVisDrawDisplay(map, models);
-    return {map.isWaterVisible, EnvGetSettings(*map.env).fog.color | 0xFF000000};
+    return EnvGetSettings(*map.env).fog.color | 0xFF000000;
 }
 
 void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
@@ -246,7 +246,7 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
         models = agents;
     if (shows(ENV_REFLECT_PROPS, THINGS)) {
         PropsRenderReflection(*map.props, seconds, map.frame, models);
-        ZnUpdateSway(*map.zones, seconds, EnvGetWindFactor(*map.env));
+        ZnUpdateSway(*map.zones, 0, EnvGetWindFactor(*map.env));            // the view itself moves it on
         ZnDrawReflection(*map.zones, seconds, map.frame, models);
     }
     if (shows(ENV_REFLECT_TERRAIN, TERRAIN))
@@ -277,15 +277,15 @@ void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up,
     MapRenderReflection({}, 0);
     std::vector<HGrModel> models;
     map.drawsOverlays = false;
-    const MapFog fog = MapDraw(models, nullptr, 0);
+    const GrColor fog = MapDraw(models, nullptr, 0);
     map.drawsOverlays = true;
     if (picture) {
         GrDevSetRenderTarget(nullptr, picture, true);
-        GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, fog.color);
+        GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, fog);
         GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
         GrDevSetRenderTarget(nullptr, nullptr, true);
     } else {
-        PostProcManagerApply(models, nullptr, fog.isWanted, fog.color);
+        PostProcManagerApply(models, nullptr, fog);
     }
     ModelForceFullDetail(false);
     ModelSuppressImpostors(false);

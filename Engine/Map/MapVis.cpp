@@ -323,8 +323,12 @@ void MapVisMarkAllVisible() {
 MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const MapVisData* data, const Vec3& eye,
                           f32 waterHeight) {
     Grid& grid = TheGrid();
-    const s32 column = s32((std::clamp(eye.x, mapRect.left, mapRect.right) - mapRect.left) / (TRN_CELL * CELLS));
-    const s32 row = s32((mapRect.bottom - std::clamp(eye.y, mapRect.top, mapRect.bottom)) / (TRN_CELL * CELLS));
+    // From beyond the map one looks as from its edge.
+    const auto squareAt = [](f32 distance, f32 width) {
+        return s32(std::clamp(distance, 0.0f, width - 1) / (TRN_CELL * CELLS));
+    };
+    const f32 width = mapRect.right - mapRect.left, height = mapRect.bottom - mapRect.top;
+    const s32 column = squareAt(eye.x - mapRect.left, width), row = squareAt(mapRect.bottom - eye.y, height);
     const s32 firstColumn = (column / BLOCK - BLOCKS_BEFORE) * BLOCK, firstRow = (row / BLOCK - BLOCKS_BEFORE) * BLOCK;
     bool hasChanged = false;
     if (!grid.isBuilt || firstColumn != grid.firstColumn || firstRow != grid.firstRow) {
@@ -345,8 +349,11 @@ MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const 
         hasChanged = true;
     }
     Show(grid, mapRect);
+    // Who stands at the edge may look past it, where no sight line goes.
+    const bool isAtEdge = column == 0 || row == 0 || column == squareAt(width, width) ||
+                          row == squareAt(height, height);
     const Bits& water = grid.shown[1][0];
-    return {hasChanged, std::any_of(water.begin(), water.end(), [](u32 word) { return word != 0; })};
+    return {hasChanged, isAtEdge || std::any_of(water.begin(), water.end(), [](u32 word) { return word != 0; })};
 }
 
 MapVisibilityBits MapGetVisibilityBits(u32 set, u32 level) {

@@ -309,7 +309,7 @@ void WaterSurface::ShowNextWave(f32 seconds) {
         GrModelSetPartMaterial(m_model.get(), 0, m_materials[u32(m_wave)].get());
 }
 
-void WaterSurface::SetTransforms(const EnvWaterPart& water, f32 seconds, const Vec2& wind) {
+void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32 seconds, const Vec2& wind) {
     GrTransPush(GR_TRANS_WORLD);
     GrTransIdentity(GR_TRANS_WORLD);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, m_height});
@@ -317,20 +317,24 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, f32 seconds, const V
     GrTransPop(GR_TRANS_WORLD, 1);
 
     // The pattern goes with the wind, the ripples against it, and painted waves stay in their place.
-    m_patternOffset += wind * (seconds * water.patternScrollSpeed * 0.01f);
+    m_pattern.offset += wind * (seconds * water.patternScrollSpeed * 0.01f);
     if (!m_hasWaves)
-        m_rippleOffset -= wind * (seconds * water.detailScrollSpeed * 0.02f);
+        m_ripples.offset -= wind * (seconds * water.detailScrollSpeed * 0.02f);
     GrTransPush(GR_TRANS_TEXTURE);
-    const auto lay = [&](u32 slot, const Vec2& offset, f32 scale) {
+    const auto lay = [&](u32 slot, Layer& layer, f32 scale) {
+        // Between two environments it grows about the eye: what is near would race past otherwise.
+        if (layer.scale != 0)
+            layer.offset += Vec2{eye.x, eye.y} * (layer.scale - scale);
+        layer.scale = scale;
+        layer.offset = {std::fmod(layer.offset.x, 1.0f), std::fmod(layer.offset.y, 1.0f)};
         GrTransIdentity(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {offset.x, offset.y, 0});
+        GrTransTranslate(GR_TRANS_TEXTURE, {layer.offset.x, layer.offset.y, 0});
         GrTransScale(GR_TRANS_TEXTURE, scale);
         GrTransApplyTexGen(GR_TRANS_TEXTURE);
         GrModelSetTexTransform(m_model.get(), slot);
     };
-    lay(TO_PATTERN, m_patternOffset, water.patternScale * 0.00025f);
-    m_hasWaves ? lay(TO_RIPPLES, {}, water.detailScale * 0.001f)
-               : lay(TO_RIPPLES, m_rippleOffset, water.detailScale * 0.0005f);
+    lay(TO_PATTERN, m_pattern, water.patternScale * 0.00025f);
+    lay(TO_RIPPLES, m_ripples, water.detailScale * (m_hasWaves ? 0.001f : 0.0005f));
     // The mirrored view stands on its head, like the picture in the texture.
     const Vec2 scale = GrTransGetProjectionScale();
     GrTransIdentity(GR_TRANS_TEXTURE);
@@ -358,7 +362,7 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
     if (!m_model || water.baseTexture != m_baseName || water.bumpTexture != m_bumpName ||
         HasWaves(water) != m_hasWaves)
         Build(water);
-    SetTransforms(water, seconds, wind);
+    SetTransforms(water, eye, seconds, wind);
     if (m_hasWaves && water.detailScale != 0)
         ShowNextWave(seconds);
 

@@ -20,7 +20,7 @@ private:
     void PrepareReflection();
     void Build(const EnvWaterPart& water);
     void ShowNextWave(f32 seconds);
-    void SetTransforms(const EnvWaterPart& water, f32 seconds, const Vec2& wind);
+    void SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32 seconds, const Vec2& wind);
     void SetSun(const EnvWaterPart& water, const Vec3& eye, const Vec3& direction);
     void SetHaze(const EnvFogPart& fog);
 
@@ -28,7 +28,11 @@ private:
     f32  m_height = 0;
     f64  m_time = 0;
     bool m_isVisible = false, m_mirrors = false;
-    Vec2 m_patternOffset, m_rippleOffset;
+    struct Layer {                                // how a texture lies on the map
+        Vec2 offset;                              // in its widths, 0 to 1 either way
+        f32  scale = 0;                           // 0: not laid yet
+    };
+    Layer m_pattern, m_ripples;
 
     std::u16string m_baseName, m_bumpName;        // with which it was built
     MapNames m_waveNames;

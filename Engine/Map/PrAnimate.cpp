@@ -16,17 +16,21 @@ constexpr f32 PATIENCE_OPAQUE = 1.5f, PATIENCE_FADED = 0.5f;    // seconds
 } // namespace
 
 void Props::UpdateOpacity(Prop& prop, f32 seconds) {
+    const f32 before = prop.alpha;
+    if (std::exchange(prop.pass, pass) != pass - 1) {           // comes back into view
+        prop.alpha = 1;
+        prop.patience = PATIENCE_OPAQUE;
+    }
     bool hides = false;
-    if (fades && !prop.file->neverFades && prop.file->size.top > MIN_FADING_HEIGHT) {
+    if (fades && !prop.file->neverFades && prop.file->size.top * prop.scale > MIN_FADING_HEIGHT) {
         f32 from, to;
-        const Vec3 circle = {prop.position.x, prop.position.y, prop.file->size.radius};
+        const Vec3 circle = {prop.position.x, prop.position.y, prop.file->size.radius * prop.scale};
         if (MathSegmentCircleIntersect2d(circle, {eye.x, eye.y}, {toTarget.x, toTarget.y}, &from, &to))
             for (u32 i = 0; i < prop.renderedCount && !hides; ++i) {
                 f32 distance = Vec3Length(toTarget);
                 hides = GrModelIntersectRay(rendered[prop.firstRendered + i], eye, direction, 0, distance);
             }
     }
-    const f32 before = prop.alpha;
     if (hides) {
         if (prop.patience > 0)
             prop.patience = std::max(prop.patience - seconds, 0.0f);
@@ -57,7 +61,6 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
         phase = (phase + 1) % u32(std::size(SPEEDS));
         prop->renderedCount = u32(props.rendered.size()) - prop->firstRendered;
         prop->frame = frame;
-        prop->pass = props.pass;
         props.UpdateOpacity(*prop, seconds);
         const auto first = props.rendered.begin() + prop->firstRendered;
         models.insert(models.end(), first, props.rendered.end());

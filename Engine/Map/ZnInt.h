@@ -113,7 +113,8 @@ struct ZnPlant {
 
     HandlePtr<HModel> handle;                     // not of ground cover
     f32  alpha = 1, patience = 1.5f;              // as of a prop
-    u32  frame = u32(-1);
+    u32  frame = u32(-1);                         // the last one that moved it on
+    u32  pass = 0;                                // the last one that drew it, but for reflections
 };
 struct ZnCell {
     u32 slots = 0;                                // bits of those that are taken
@@ -176,6 +177,7 @@ struct Zones {
     bool canLightClusters = true;
     f64  swayPhase = 0;
 
+    u32  pass = 1;                                // of drawing, but for reflections
     bool isSeenThrough = true, hasView = false;
     Vec3 eye, toTarget, direction{0, 1, 0};
 };

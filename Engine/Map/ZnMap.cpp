@@ -98,15 +98,19 @@ void Zones::UpdateAlpha(ZnPlant& plant, const HGrModel* rendered, size_t rendere
     const f32 before = plant.alpha;
     const Vec2 at = {plant.position.x, plant.position.y};
     const f32 distance = Vec2Length(at - Vec2{eye.x, eye.y});
+    if (std::exchange(plant.pass, pass) != pass - 1) {          // comes into view
+        plant.alpha = 1;
+        plant.patience = PATIENCE_OPAQUE;
+    }
     if (distance > plant.layer->fadeDistance || plant.layer->level == 1) {
         plant.alpha = AlphaAt(*plant.layer, distance);
     } else {
         const ZnSingle& single = GetSingle(plant.layer->models[plant.model].name);
+        const f32 radius = single.radius * plant.scale;
         bool hides = false;
         f32 from, to;
-        if (isSeenThrough && !single.neverFades && single.radius > MIN_FADING_RADIUS &&
-            MathSegmentCircleIntersect2d({at.x, at.y, plant.layer->radius}, {eye.x, eye.y}, {toTarget.x, toTarget.y},
-                                         &from, &to))
+        if (isSeenThrough && !single.neverFades && radius > MIN_FADING_RADIUS &&
+            MathSegmentCircleIntersect2d({at.x, at.y, radius}, {eye.x, eye.y}, {toTarget.x, toTarget.y}, &from, &to))
             for (size_t i = 0; i < renderedCount && !hides; ++i) {
                 f32 reach = Vec3Length(toTarget);
                 hides = GrModelIntersectRay(rendered[i], eye, direction, 0, reach);
@@ -168,6 +172,7 @@ static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrMo
 
 void ZnDraw(Zones& zones, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
     u32 phase = frame;
+    ++zones.pass;
     ForEachVisible(zones, 0, [&](ZnPlant& plant) {
         if (zones.AlphaAt(*plant.layer, Vec2Length({plant.position.x - zones.eye.x,
                                                     plant.position.y - zones.eye.y})) == 0)

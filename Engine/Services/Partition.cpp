@@ -98,10 +98,10 @@ const std::vector<Cell*>& CPartition::QueryCells(const CellRange& range) {
 const std::vector<Cell*>& CPartition::MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& direct,
                                                        const MapVisibilityBits& byWater) {
     const f32 size = f32(m_factor) * TRN_CELL, reach = MathCeilF(radius * m_perUnit) * size;
-    // The whole cells around the one that the eye is in
+    // As many cells to each side of the one that the eye is in
     const f32 x = m_bounds.left + std::floor((eye.x - m_bounds.left) / size) * size;
     const f32 y = m_bounds.bottom - std::floor((m_bounds.bottom - eye.y) / size) * size;
-    QueryCells(GetCellRange({x - reach, y - reach, x + reach, y + reach}));
+    QueryCells(GetCellRange({x - reach, y - size - reach, x + size + reach, y + reach}));
     std::erase_if(m_result, [&](Cell* cell) {
         const size_t index = size_t(cell - m_cells.data());
         const s32 column = s32(index % m_columns), row = s32(index / m_columns);

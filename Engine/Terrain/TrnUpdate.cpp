@@ -328,7 +328,7 @@ void TrnSetSunAngle(TrnTerrain& terrain, f32 angle) {
 void TrnSetUpdatesEnabled(TrnTerrain& terrain, bool on) { terrain.update.isEnabled = on; }
 
 void TrnSetUpdateMode(TrnTerrain& terrain, u32 mode) {
-    constexpr u32 budgets[] = {3000, 5000, 5'000'000};
+    constexpr u32 budgets[] = {TrnUpdateState::LEAST_BUDGET, 5000, 5'000'000};
     ASSERT(mode < std::size(budgets));
     terrain.update.modeBudget = budgets[mode];
 }

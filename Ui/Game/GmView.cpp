@@ -39,7 +39,7 @@ constexpr Vec3 UP = {0, 0, -1};
 // What the frame that is being drawn shows of the world. Its models are only lent.
 struct Picture {
     std::vector<HGrModel> models, refracted;
-    MapFog fog;
+    GrColor fog = 0;
     bool isReady = false;
 };
 Picture s_picture;
@@ -137,7 +137,7 @@ void CollectWorld(f32 seconds) {
 void DrawWorld() {
     if (std::exchange(s_picture.isReady, false) && g_view.worldMap != GmViewState::WorldMap::Open &&
         !g_view.awaitsCinematic)
-        PostProcManagerApply(s_picture.models, &s_picture.refracted, s_picture.fog.isWanted, s_picture.fog.color);
+        PostProcManagerApply(s_picture.models, &s_picture.refracted, s_picture.fog);
 }
 
 void OnLayout(FrameSize size) {

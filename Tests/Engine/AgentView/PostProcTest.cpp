@@ -38,7 +38,7 @@ protected:
             PostProcManagerUpdate(0.02f);
         Begin();
         std::vector<HGrModel> models = {picture.get()};
-        PostProcManagerApply(models, nullptr, true, 0xFF00FF00);
+        PostProcManagerApply(models, nullptr, 0xFF00FF00);
         Take("PostProc-" + name);
     }
     u32 Red() const { return At(-0.6f, 0.6f); }
@@ -87,6 +87,22 @@ TEST_F(PostProcScene, EffectsFadeInAndAreForgotten) {
     PostProcManagerFadeIn(0);
     Show("Plain");
     EXPECT_TRUE(Near(Red(), RED));
+
+    // Where the place has a tint of its own, that comes back evenly after a grey view without one.
+    PostProcManagerSetTint(0xFFFF8080, 1, 1);
+    PostProcManagerSetTintTarget(0xFF000000, 0, 0);
+    Show("Dead", 10);
+    u32 before = Red() >> 16;
+    PostProcManagerFadeOut(0.3f);
+    for (u32 frame = 0; frame < 20; ++frame) {
+        Show("Revived");
+        EXPECT_GE(Red() >> 16, before) << frame;
+        before = Red() >> 16;
+    }
+    PostProcManagerSetTint(0xFFFFFFFF, 0, 1);
+    PostProcManagerFadeOut(0);
+    Show("Plain");
+    PostProcManagerFadeIn(0);
 
     const std::vector<u32> plain = pixels;
     PostProcManagerSetDistortTarget(0.05f, 10, 1);

@@ -120,3 +120,19 @@ TEST_P(SkyScene, ASteadyWindBlowsFromTheStart) {
     EnvUpdate(*env, 0.1f, {OUTSIDE, 0, 0}, {0, 1, 0});
     EXPECT_NEAR(EnvGetWindDirection(*env).y, 1, 0.001f);
 }
+
+// From 20 degrees to 340, and up to the edge of the map
+TEST_P(SkyScene, WindsMixTheShortWay) {
+    constexpr f32 degree = 0.01745329f, edge = 3072;
+    env->everywhere.settings.wind = {.azimuth = 20 * degree, .speed = 100};
+    local->settings.wind = {.azimuth = 340 * degree, .speed = 100};
+    local->centre = {edge, edge};
+    env->Apply({-edge, -edge, edge, edge}, nullptr);
+    const struct { Vec2 at; f32 degrees; } cases[] = {
+        {{edge - OUTSIDE, edge}, 20}, {{edge - HALFWAY, edge}, 0}, {{edge, edge - HALFWAY}, 0}, {{edge, edge}, -20}};
+    for (const auto& each : cases) {
+        EnvUpdate(*env, 0.1f, {each.at.x, each.at.y, 0}, {0, 1, 0});
+        const Vec2 wind = EnvGetWindDirection(*env);
+        EXPECT_NEAR(std::atan2(wind.y, wind.x) / degree, each.degrees, 0.1f) << each.at.x << "," << each.at.y;
+    }
+}

@@ -6,9 +6,12 @@
 #include "Engine/Env/EnvApi.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapDebug.h"
+#include "Engine/Map/MapInt.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Engine/Map/MapPath.h"
+#include "Engine/Map/PrInt.h"
 #include "Engine/Map/StApi.h"
+#include "Engine/Map/ZnInt.h"
 #include "Engine/Model/MdlCollide.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlLoad.h"
@@ -55,8 +58,8 @@ protected:
         ModelViewChanged(eye, direction);
         MapRenderReflection({}, seconds);
         std::vector<HGrModel> models;
-        const MapFog fog = MapDraw(models, nullptr, seconds);
-        Begin(fog.color);
+        const GrColor fog = MapDraw(models, nullptr, seconds);
+        Begin(fog);
         GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
         return u32(models.size());
     }
@@ -240,6 +243,62 @@ TEST_F(MapScene, ThePracticeMapCanBeWalked) {
     EXPECT_EQ(MapFindPath({0, 0}, {100, -1500}, 5000, corners), 1u);
     EXPECT_GT(MapFindPath({0, 0}, {0, 400}, 5000, corners), 1u);
     EXPECT_NEAR(MapGetWalkDistance({0, 0}, {0, 400}, 1000), 415, 10);
+    // Wherever one runs, cliffs stand before the edge.
+    constexpr f32 edge = 2800;
+    for (f32 angle = 0; angle < 6.3f; angle += 0.1f)
+        for (const MapPoint& goal : {MapPoint{edge * std::cos(angle), edge * std::sin(angle)},
+                                     MapPoint{edge * std::cos(angle), angle < 3.15f ? edge : -edge}}) {
+            const u32 count = MapFindPath({0, 0}, goal, 20'000, corners);
+            ASSERT_GT(count, 0u);
+            const MapPoint& end = corners[count - 1];
+            EXPECT_LT(std::max(std::fabs(end.x), std::fabs(end.y)), 2750) << goal.x << "," << goal.y;
+        }
+}
+
+// What one ran up to with one's back to it, and what had faded before one
+TEST_F(MapScene, WhatComesIntoViewIsThereAtOnce) {
+    MapLoad(FileIdToName(WORLD_MAP));
+    constexpr Vec3 eye = {-300, 0, -500}, way = {0, 100, 0};
+    Show(eye, eye + way, "Back");
+    const MapRecord& map = *MapGetCurrent();
+    const auto forEach = [&](auto visit) {
+        for (Prop& prop : map.props->list)
+            visit(prop, map.props->pass);
+        for (ZnLevel& level : map.zones->levels)
+            for (auto& [place, cell] : level.cells)
+                for (ZnPlant& plant : cell.plants)
+                    visit(plant, map.zones->pass);
+    };
+    forEach([](auto& thing, u32 pass) { thing.alpha = thing.pass == pass ? 1 : 0.2f; });
+    DrawFrame(eye, eye - way, 0.05f);
+    u32 seen = 0, faint = 0;
+    forEach([&](auto& thing, u32 pass) {
+        seen += thing.pass == pass;
+        faint += thing.pass == pass && thing.alpha < 1;
+    });
+    EXPECT_GT(seen, 100u);
+    EXPECT_EQ(faint, 0u);
+}
+
+TEST_F(MapScene, TheLandIsSeenFromBeyondItsEdges) {
+    MapLoad(u"(null)");
+    const f32 half = MapGetRect().right;
+    const auto countSeen = [&](const Vec2& eye) {
+        for (u32 frame = 0; frame < 2; ++frame)   // the first one of a map shows everything
+            DrawFrame({eye.x, eye.y, -400}, {0, 0, -100}, 0.1f);
+        const MapVisibilityBits bits = MapGetVisibilityBits(0, 0);
+        u32 count = 0;
+        for (s32 i = 0; i < 32 * 32; ++i)
+            count += bits.Test(i % 32, i / 32);
+        return count;
+    };
+    for (f32 away : {half - 1, half, half + 400})
+        for (f32 along : {0.f, away}) {
+            const u32 seen = countSeen({-away, -along});
+            EXPECT_GT(seen, 400u);
+            for (const Vec2& eye : {Vec2{away, -along}, {away, along}, {-along, away}, {along, -away}})
+                EXPECT_NEAR(countSeen(eye), seen, 20) << eye.x << "," << eye.y;
+        }
 }
 
 TEST_F(MapScene, ManySoundsBehindTheGroundStayMuffled) {
@@ -458,7 +517,7 @@ TEST_F(MapScene, OneWalksOverABridge) {
 TEST_P(MapSceneOnBoth, TheSunSetsOverTheLake) {
     constexpr u32 fog = 0xC89468;
     MapLoad(FileIdToName(LANDING_MAP));
-    Show({-500, 100, -190}, {-1500, 300, -190}, "Landing");
+    Show({-500, 100, -190}, {-600, 120, -190}, "Landing");
     EXPECT_TRUE(Near(At(0.4f, 0), fog)) << "the sky's foot";
     EXPECT_LT(At(0.4f, -0.05f) >> RED, fog >> RED) << "far water";
     u32 brightest = 0;

@@ -52,3 +52,20 @@ TEST(Partition, FindsWhatLiesInAnArea) {
     partition.Init({0, 0, 20 * cell, 20 * cell}, 4);
     EXPECT_TRUE(a.range.IsEmpty());
 }
+
+TEST(Partition, ShowsAsMuchToAllSides) {
+    constexpr f32 cell = 192;
+    constexpr u32 cells = 11, eye = 5;
+    IPartition::CPartition partition;
+    partition.Init({0, 0, cells * cell, cells * cell}, 2);
+    Thing everywhere;
+    partition.Update(everywhere, {0, 0, cells * cell, cells * cell});
+    const std::vector<u32> words(cells, 0xFFFFFFFF);
+    const MapVisibilityBits all = {words.data(), cells, cells, 1, 0, 0};
+    Rect seen = {cells * cell, cells * cell, 0, 0};
+    for (const IPartition::Cell* each : partition.MarkVisibleCells({(eye + 0.9f) * cell, (eye + 0.1f) * cell},
+                                                                   1.5f * cell, all, all))
+        seen = {std::min(seen.left, each->rect.left), std::min(seen.top, each->rect.top),
+                std::max(seen.right, each->rect.right), std::max(seen.bottom, each->rect.bottom)};
+    EXPECT_EQ(seen, (Rect{(eye - 2) * cell, (eye - 2) * cell, (eye + 3) * cell, (eye + 3) * cell}));
+}
