@@ -52,6 +52,7 @@ void BuffTargetExtendTimed(u32 agent, u32 value, u32 id, f32 seconds) {
         return LogPrintf(LOG_ERROR, "BuffTargetExtendTimed (agent %d, buffId %d): BuffId not found for agent", agent, id);
     if (buff->source)
         return GameMsgRefuse(__func__, id, "Somebody maintains it");
+    buff->value = value;
     buff->seconds = seconds;
     buff->startMs = TimeGetMs();
     ClientTell(UI_MSG_BUFF_RENEWED, BuffRenewedMsg{id, value, seconds});
@@ -71,6 +72,10 @@ void CharCliBuffRemoveAgent(u32 agent) { CharCliContext::Get().buffs.erase(agent
 const TargetBuff* CharCliBuffNextTarget(u32 agent, u32& cursor) {
     AgentBuffs* buffs = FindBuffs(agent);
     return buffs ? buffs->on.Next(cursor) : nullptr;
+}
+bool CharCliHasBuff(u32 agent, u32 id) {
+    AgentBuffs* buffs = FindBuffs(agent);
+    return buffs && buffs->on.Find(id);
 }
 const SourceBuff* CharCliBuffNextSource(u32 agent, u32& cursor) {
     AgentBuffs* buffs = FindBuffs(agent);

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <bitset>
+#include <ranges>
 
 namespace {
 
@@ -151,8 +152,7 @@ bool GmCamUpdate(CameraView& view, f32 seconds) {
     if (step == Step::NoSubject || !s_shared.rig.eye.isSet)
         return false;
     view = GetView(true);
-    if (!s_shared.HasBuff(CAM_SKILL_MOUNTED))
-        FadeFocus(Vec3Length(view.target - view.eye));
+    FadeFocus(s_shared.HasBuff(CAM_SKILL_MOUNTED) ? CAM_NEVER : Vec3Length(view.target - view.eye));
     return true;
 }
 
@@ -199,8 +199,8 @@ void GmCamOnBuffAdded(u32 buff, u32 skill) {
 }
 
 void GmCamOnBuffRemoved(u32 buff) {
-    if (const auto removed = s_shared.buffs.extract(buff); removed && IsCannon(removed.mapped()))
-        GmCamSetRequest(GM_CAM_CANNON, false);
+    if (s_shared.buffs.erase(buff))
+        GmCamSetRequest(GM_CAM_CANNON, std::ranges::any_of(s_shared.buffs | std::views::values, IsCannon));
 }
 
 void GmCamDrag(Vec2 motion, bool zooms) {

@@ -133,7 +133,7 @@ private:
 class CCamFollow final : public CCamBehind {
 public:
     explicit CCamFollow(CamShared& shared) : CCamBehind(shared) {
-        if (IsLeftAlone())
+        if (IsLeftAlone() && !shared.isFreeLook)
             m_rig.FaceDirection(CharCliGetOwnObjectPair());
     }
 
@@ -220,9 +220,9 @@ public:
         const f32 yaw = CurrentYaw(m_rig);
         m_turn = CamWrap(CamYaw(AgentViewGetDirection(shared.agent)) - yaw) > 0 ? drift : -drift;
         m_rig.minDistance = 150;
+        m_rig.SetView(yaw, 700);
         m_rig.SetPitchCurve({15 * CAM_DEGREE, 45 * CAM_DEGREE, 150, 700});
         m_rig.heightGoal = 0;
-        m_rig.SetView(yaw, 700);
     }
     ~CCamOrbit() override {
         m_rig.minDistance = CCamRig::NEAREST;
@@ -336,9 +336,9 @@ public:
         m_rig.collides = false;
         m_rig.ground = CCamRig::Ground::KeepsAbove;
         if (m_rig.remembersView) {
+            m_rig.SetView(CurrentYaw(m_rig), distance);
             m_rig.SetPitchCurve(curve);
             m_rig.heightGoal = 0;
-            m_rig.SetView(CurrentYaw(m_rig), distance);
         }
         MapMarker marker;
         Vec3 subject = AgentViewGetPosition(shared.agent);

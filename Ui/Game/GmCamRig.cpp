@@ -136,6 +136,8 @@ void CCamRig::Zoom(f32 by, bool atOnce) {
 }
 
 void CCamRig::SetView(f32 angle, f32 at) {
+    if (remembersView)
+        m_savedPitch = {pitchGoal, pitchFollowsDistance, curve};
     remembersView = false;
     yawGoal = angle;
     distanceGoal = at;
@@ -145,6 +147,11 @@ void CCamRig::RestoreView() {
     remembersView = true;
     yawGoal = m_savedYaw;
     distanceGoal = m_savedDistance;
+    if (const auto saved = std::exchange(m_savedPitch, {})) {
+        pitchGoal = saved->goal;
+        pitchFollowsDistance = saved->followsDistance;
+        curve = saved->curve;
+    }
 }
 
 f32 CCamRig::PitchForDistance(f32 at) const {
@@ -190,7 +197,6 @@ f32 CCamRig::TerrainPitch(Vec2 heading, const Vec3& lookAt) {
 
 void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f32 wantedFieldOfView) {
     constexpr f32 deepestBelowTarget = 60, aboveGround = 100, eyeRadius = 50, leastCollidingDistance = 55;
-    constexpr f32 floor = -20;                  // just over the water
     constexpr u32 solidProps = 0x4;
 
     yawGoal = yawGoal.value_or(CamYaw(facing));
@@ -208,7 +214,10 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
     if (!pitchFollowsDistance && pitch < 0)
         distance = std::max(std::min(deepestBelowTarget / std::max(-std::sin(pitch), 0.001f), distance), minDistance);
 
-    Vec3 lookAt = {subject.x, subject.y, std::min(subject.z + height, floor)};
+    // Just over the sea, or over a lake that he wades through
+    const f32 head = subject.z + height, water = MapGetWaterHeight();
+    const f32 floor = (head < water ? std::min(water, 0.0f) : 0) - 20;
+    Vec3 lookAt = {subject.x, subject.y, std::min(head, floor)};
     const auto placeEye = [&](Vec2 heading) {
         const f32 lifted = TerrainPitch(heading, lookAt);
         const Vec2 back = heading * (distance * std::cos(lifted));
@@ -223,10 +232,12 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
         point->z += lift;
 
     if (collides && distance > leastCollidingDistance) {
-        f32 fraction = 1;
-        if (MapTestLineOfSight(lookAt, behind, solidProps, &fraction))
-            behind = lookAt + (behind - lookAt) * fraction;
-        behind = CamTerrainPushOut(behind, eyeRadius);
+        for (Vec3* at : {&behind, &before}) {
+            f32 fraction = 1;
+            if (MapTestLineOfSight(lookAt, *at, solidProps, &fraction))
+                *at = lookAt + (*at - lookAt) * fraction;
+            *at = CamTerrainPushOut(*at, eyeRadius);
+        }
     }
     eye.Approach(seconds, behind, SMOOTHING, true);
     reverseEye.Approach(seconds, before, SMOOTHING, true);

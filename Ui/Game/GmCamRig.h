@@ -70,6 +70,8 @@ private:
 
     std::optional<f32> m_savedYaw;
     f32 m_savedDistance = 400;
+    struct SavedPitch { f32 goal; bool followsDistance; PitchCurve curve; };
+    std::optional<SavedPitch> m_savedPitch;
     f32 m_rate = USUAL_RATE;
     std::vector<Vec3> m_profile;
 };

@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/FrInput.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Client/CiCli.h"
 #include "Game/Client/MsCli.h"
 #include "Ui/Game/GmView.h"
@@ -38,6 +39,8 @@ struct GmViewState {
     bool suppressesActions = false;             // these three while their keys are held
     bool flipsOthersNames = false, flipsTargetNames = false;
     f32  attackOrders = 0;                      // of late: one fades each second
+
+    ScreenEffectMsg screenEffect = {};          // the server's last
 
     u32 talkingTo = 0;
     std::optional<u32> tradeEnded;              // TimeGetMs

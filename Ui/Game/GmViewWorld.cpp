@@ -80,6 +80,15 @@ void ShakeFrom(const ShakeMsg& shake, const Vec3& source) {
         GmCamShake(strength, shake.seconds);
 }
 
+// The dead see none: it waits until they are raised.
+void OnScreenEffect(const ScreenEffectMsg& effect) {
+    if (effect.preset >= GM_SCREEN_EFFECTS)
+        return;
+    g_view.screenEffect = effect;
+    if (!GmCamGetRequest(GM_CAM_DEAD))
+        GmViewSetScreenEffect(effect.preset, effect.intensity);
+}
+
 void OnDeath(bool isDead) {
     constexpr u32 deathSound = 265625;
     constexpr GrColor black = 0xFF000000;
@@ -92,7 +101,7 @@ void OnDeath(bool isDead) {
         PostProcManagerFadeIn(4);
         PostProcManagerSetTintTarget(black, 0, 0.4f);
     } else {
-        PostProcManagerFadeOut(1);
+        OnScreenEffect(g_view.screenEffect);
     }
     SndPlay(FileIdToName(isDead ? deathSound : GM_SOUND_REVIVAL), SND_BACKGROUND | SND_NO_HANDLE);
 }
@@ -184,7 +193,11 @@ constexpr GmViewHandler HANDLERS[] = {
          if (const auto& added = a.Ref<const TargetBuffMsg>(); added.agent == CharCliGetOwnAgentId())
              GmCamOnBuffAdded(added.buff->id, added.buff->skill);
      }},
-    {UI_MSG_BUFF_REMOVED, [](FrameArg a, FrameArg) { GmCamOnBuffRemoved(a.U32()); }},
+    {UI_MSG_BUFF_REMOVED,
+     [](FrameArg a, FrameArg) {  // it may have been another agent's with the same number
+         if (!CharCliHasBuff(CharCliGetOwnAgentId(), a.U32()))
+             GmCamOnBuffRemoved(a.U32());
+     }},
     {UI_MSG_CAMERA_SHAKE,
      [](FrameArg a, FrameArg) { GmCamShake(a.Ref<const ShakeMsg>().strength, a.Ref<const ShakeMsg>().seconds); }},
     {UI_MSG_CAMERA_SHAKE_SMOOTH,
@@ -211,10 +224,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_FRONTIER_CHANGED, OnGuildKnown},
     {UI_MSG_CAPTION,
      [](FrameArg a, FrameArg) { GmLabelShow(g_view.frame, GM_CHILD_TITLE, a.Ref<const CaptionMsg>()); }},
-    {UI_MSG_SCREEN_EFFECT,
-     [](FrameArg a, FrameArg) {
-         GmViewSetScreenEffect(a.Ref<const ScreenEffectMsg>().preset, a.Ref<const ScreenEffectMsg>().intensity);
-     }},
+    {UI_MSG_SCREEN_EFFECT, [](FrameArg a, FrameArg) { OnScreenEffect(a.Ref<const ScreenEffectMsg>()); }},
     {UI_MSG_HURT_UNSEEN,
      [](FrameArg a, FrameArg) {
          const HFrame flash = GmViewCreateChild(GM_CHILD_FLASH, FRAME_STYLE_FILL, FlashProc, a.Ref<const GrColor>());

@@ -274,7 +274,7 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
         {Send(66, OTHER, 100u, 3u, 41u, 10.0f), ""},            // it is there already
         {Send(65, OTHER, OWN, 1u, 3u, 40u), "buff 5"},
         {Send(63, OTHER, OWN, 1u, 3u, 40u), "upkeep 1"},
-        {Send(67, OTHER, 3u, 41u, 8.0f), "renewed 41 3 8"},
+        {Send(67, OTHER, 4u, 41u, 8.0f), "renewed 41 4 8"},
         {Send(67, OTHER, 3u, 40u, 8.0f), ""},                   // it doesn't end by itself
         {Send(68, OTHER, 42u), ""},
         {Send(68, OTHER, 40u), "removed 40"},
@@ -290,7 +290,9 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
         EXPECT_EQ(c.heard, c.expected) << &c - cases;
     EXPECT_EQ(CharCliFindHeroData(3)->agent, OTHER);
     u32 cursor = 0;
-    EXPECT_EQ(CharCliBuffNextTarget(OTHER, cursor)->id, 41u);
+    const TargetBuff renewed = *CharCliBuffNextTarget(OTHER, cursor);
+    EXPECT_EQ(renewed.id, 41u);
+    EXPECT_EQ(renewed.value, 4u);
     EXPECT_EQ(CharCliBuffNextTarget(OTHER, cursor), nullptr);
 
     // An agent leaves the game.

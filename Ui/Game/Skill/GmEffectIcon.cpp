@@ -151,14 +151,32 @@ private:
         const u32 value = effects.back().value, rank = value >= winningRanks ? value - winningRanks : value;
         if (std::exchange(m_rank, rank) != rank)
             UpdateTooltip();
+        if (std::exchange(m_count, effects.size()) > effects.size())
+            CountAnew(effects);
         if (message != EFFECT_ICON_ADD && message != UI_MSG_BUFF_RENEWED)
             return;
         const u32 id = message == EFFECT_ICON_ADD ? a.Ref<TargetBuff>().id : a.Ref<BuffRenewedMsg>().buff;
         if (const auto effect = std::ranges::find(effects, id, &TargetBuff::id); effect != effects.end()) {
             if (effect->seconds > 0)
-                LastAtLeast(effect->seconds - f32(TimeGetMs() - effect->startMs) / 1000);
+                LastAtLeast(SecondsLeft(*effect));
             Tell(true);
         }
+    }
+    // The one that has ended may have been the longest.
+    void CountAnew(const std::vector<TargetBuff>& effects) {
+        m_secondsLeft = m_longest = 0;
+        for (const TargetBuff& effect : effects)
+            if (effect.seconds > 0)
+                LastAtLeast(SecondsLeft(effect));
+        if (m_longest)
+            return;
+        const SkTime endless = {};
+        Send(IMAGE, SK_IMAGE_SET_DURATION, &endless);
+        FrameSetAlpha(Child(IMAGE), 1);
+        FrameUnregisterMessage(frame, FRAME_MSG_TICK);
+    }
+    static f32 SecondsLeft(const TargetBuff& effect) {
+        return effect.seconds - f32(TimeGetMs() - effect.startMs) / 1000;
     }
     void LastAtLeast(f32 seconds) {
         if (!(seconds > std::max(m_secondsLeft, 0.f)))
@@ -194,6 +212,7 @@ private:
     }
 
     u32 m_rank = 0;
+    size_t m_count = 0;
     f32 m_secondsLeft = 0, m_longest = 0;
     f32 m_nextBlink = 0;                            // when so many seconds are left
 };

@@ -1,0 +1,95 @@
+#include "Engine/Agent/AgApi.h"
+#include "Engine/Map/MapQuery.h"
+#include "Game/Client/ChCliObject.h"
+#include "Practice/World.h"
+#include "Tests/Ui/Game/InWorld.h"
+#include "Ui/Game/GmCam.h"
+
+namespace {
+
+constexpr u32 MOUNTED = 2504;
+
+class Camera : public InWorld {
+protected:
+    CameraView View() { return Ask(GmCamGetView); }
+    f32 Distance() { return Vec3Length(View().target - View().eye); }
+    f32 Steepness() { return (View().target.z - View().eye.z) / Distance(); }
+    f32 Yaw() {
+        const Vec3 way = View().target - View().eye;
+        return std::atan2(way.y, way.x);
+    }
+};
+
+TEST_F(Camera, LooksAsBeforeWhenTheFallenIsRaised) {
+    EntersWorld();
+    Pass(1000);
+    const f32 before = Steepness();
+    Hears(241, SERVER_OWN_AGENT, COMBAT_DEAD);
+    Pass(9000);
+    EXPECT_GT(Steepness(), before + 0.1f);
+    Hears(241, SERVER_OWN_AGENT, 0);
+    Pass(9000);
+    EXPECT_NEAR(Steepness(), before, 0.02f);
+}
+
+TEST_F(Camera, StopsAtWallsAlsoWhenItLooksBehind) {
+    EntersWorld();
+    const f32 inTheOpen = Distance();
+    Hears(45, SERVER_OWN_AGENT, WORLD_HUTS[1].x, WORLD_HUTS[1].y - 200, 0);
+    net.Do([] { GmCamSetLookBehind(true); });
+    Pass(2000);
+    EXPECT_LT(Distance(), inTheOpen / 2);
+}
+
+TEST_F(Camera, StaysOverTheLakeThatHeWadesThrough) {
+    EntersWorld(SERVER_LANDING);
+    Vec2 shallows = LANDING_BRIDGE + Vec2{0, 300};
+    net.Do([&] {
+        while (MapGetTerrainAltitude(shallows) < LANDING_WATER + 25)
+            shallows.x -= 10;
+    });
+    Hears(45, SERVER_OWN_AGENT, shallows.x, shallows.y, 0);
+    Pass(1000);
+    net.Do([] { GmCamDrag({1125, 410}, false); });      // to the east, and up
+    Pass(2000);
+    EXPECT_LT(View().eye.z, LANDING_WATER - 15) << "up is negative";
+    Picture("CameraAtLake");
+}
+
+TEST_F(Camera, KeepsItsFreeLookWhenHeStops) {
+    EntersWorld();
+    net.Do([] {
+        GmCamSetFreeLook(true);
+        GmCamDrag({500, 0}, false);
+    });
+    Pass(1000);
+    const f32 aside = Yaw();
+    net.Window().KeyDown('W');
+    Pass(1000);
+    net.Window().KeyUp('W');
+    Pass(1000);
+    EXPECT_NEAR(Yaw(), aside, 0.02f);
+}
+
+TEST_F(Camera, StaysBehindTheMountWhenAnotherAgentsEffectOfThatNumberEnds) {
+    constexpr u32 effectBegins = 66, effectEnds = 68, number = 77;
+    constexpr f32 riding = WORLD_GROUND - 150;
+    EntersWorld();
+    net.Do([] { GmCamZoom(20); });              // into first person
+    Pass(1500);
+    for (u32 agent : {SERVER_OWN_AGENT, SERVER_WARDEN})
+        Hears(effectBegins, agent, MOUNTED, 0, number, 600.0f);
+    Pass(300);
+    net.Do([] { GmCamZoom(-20); });
+    Pass(300);
+    Hears(effectEnds, SERVER_WARDEN, number);
+    Pass(3000);
+    EXPECT_LT(View().target.z, riding) << "up is negative";
+    Picture("CameraMounted");
+    Hears(effectEnds, SERVER_OWN_AGENT, number);
+    Pass(3000);
+    Pass(3000);
+    EXPECT_GT(View().target.z, riding);
+}
+
+}  // namespace
