@@ -139,3 +139,24 @@ TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
     join(50);
     EXPECT_EQ(height(), all) << "as high as its rows again";
 }
+
+TEST_F(PartyWindow, ADoubleClickDeclinesOneInvitation) {
+    player.EntersWorld(SERVER_TOWN);
+    player.AtGameServer([](ServerLink& link) {
+        for (u32 party : {8, 9}) {
+            link.Send(467, party);
+            link.Send(88, party, party == 8 ? u"Ida Corrin" : u"Hob Tanner");
+            link.Send(460, party, party, 1);
+            link.Send(453, party);
+        }
+    });
+    const Vec2 decline = player.Finds("\"Decline\"");
+    ClicksAt(decline);
+    EXPECT_TRUE(player.HasSent("< 164 "));
+    player.Hears(455, 8);
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Run();
+    player.net.Window().Release();
+    Waits(100);
+    EXPECT_EQ(Sent(PyMsgSendDecline.MsgCode), 1u);
+}

@@ -12,6 +12,7 @@
 #include "Net/Conn/GcEvent.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiCtlSmall.h"
+#include "Ui/Controls/UiMeantClick.h"
 #include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/GmStartMenu.h"
@@ -177,7 +178,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
             Update();
-        if (notify.childId == VIEW || notify.code != CTL_BTN_NOTIFY_CLICK)
+        if (notify.childId == VIEW || !m_click.Hears(notify, SelectionOf(Child(VIEW)).id))
             return;
         (notify.childId == ACCEPT ? PyCliAcceptInvite : PyCliDeclineInvite)(SelectionOf(Child(VIEW)).id);
         Enable(ACCEPT, false);
@@ -197,6 +198,8 @@ private:
         PlacePair(placer, Child(ACCEPT), Child(DECLINE));
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
+
+    UiMeantClick m_click;                         // the next invitation is selected once one is answered
 
 public:
     static constexpr UiMessage<CJoinPanel> MESSAGES[] = {
