@@ -154,6 +154,25 @@ TEST(Compass, AClickThatShakesIsAPingAndQuickStrokesAreAllSent) {
     EXPECT_EQ(strokes.size(), 2u) << player.net.Log();
 }
 
+TEST(Compass, AQuestIsAnnouncedOnceAlsoWhenTheServerConfirmsIt) {
+    constexpr u32 road = 1, current = 83, burst = 0;
+    Player player;
+    player.EntersWorld();
+    Waits(player, 2000);
+    const auto bursts = [&] {
+        bool does = false;
+        player.net.Do([&] { does = FrameGetChild(GmViewChildFrame(GM_CHILD_COMPASS), burst); });
+        return does;
+    };
+    EXPECT_FALSE(bursts());
+    player.Hears(current, road, 500.f, 0.f, 0, SERVER_MEADOW);
+    EXPECT_TRUE(bursts());
+    Waits(player, 900);
+    player.Hears(current, road, 500.f, 0.f, 0, SERVER_MEADOW);
+    Waits(player, 500);
+    EXPECT_FALSE(bursts());
+}
+
 TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     enum : u32 { PLACE_FLAG = 31, FLAG_PLACED = 103, DRAWING = 146, HENCHMAN = 448 };
     Player player;

@@ -138,6 +138,7 @@ void MapQuestMark::Register(HFrame frame) {
 }
 
 bool MapQuestMark::Hear(u32 message, FrameArg a) {
+    const MapQuestMark before = *this;
     switch (message) {
     case UI_MSG_QUEST_ADDED:
     case UI_MSG_QUEST_ACTIVE:
@@ -147,7 +148,7 @@ bool MapQuestMark::Hear(u32 message, FrameArg a) {
         if (CharCliGetCurrentQuest().quest != changed.quest)
             return false;
         quest = changed.quest, place = MapPlace(changed.point), map = changed.map;
-        return true;
+        break;
     }
     case UI_MSG_QUEST_REMOVED:
         if (a.U32() != quest)
@@ -155,9 +156,9 @@ bool MapQuestMark::Hear(u32 message, FrameArg a) {
         [[fallthrough]];
     case UI_MSG_QUEST_CLEARED:
         quest = 0, place.reset(), map = MAP_NONE;
-        return true;
+        break;
     }
-    return false;
+    return *this != before;                       // the server also confirms what the player has chosen himself
 }
 
 MapPixels MapLoadPixels(u32 fileId) {

@@ -32,7 +32,8 @@ class MapQuestMark {
 public:
     MapQuestMark();
     static void Register(HFrame frame);
-    bool Hear(u32 message, FrameArg a);           // true: it has been set anew, or cleared
+    bool Hear(u32 message, FrameArg a);           // true: it has changed
+    bool operator==(const MapQuestMark&) const = default;
 
     u32 quest = 0;                                // 0: none
     std::optional<Vec2> place;                    // on the current map: itself, or the way to its map
