@@ -1,5 +1,6 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
@@ -207,6 +208,45 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     EXPECT_FALSE(Draws("The Autumn Cup"));
     player.Clicks("\"Standings\"");                 // of the one that is left, which is chosen now
     EXPECT_TRUE(player.net.Until([] { return !Draws("Choose a tournament"); }));
+}
+
+TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
+    constexpr u32 parties = 60, list = 6;
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    HearsTournament(player, 7, SPRING_CUP);
+    Opens(player, GM_WINDOW_TOURNAMENTS);
+    player.Clicks("\"Standings\"");
+    player.Clicks("\"Round 1\"");
+    player.Clicks("\"Round 2\"");
+    player.Clicks("\"Back\"");
+    player.Clicks("\"Standings\"");
+    EXPECT_TRUE(player.Sees("\"Round 2\""));
+
+    const auto tells = [&](u32 points) {
+        for (u32 i = 0; i < parties; ++i)
+            player.Hears(TOURNAMENT_PARTY, i, u"Otters", u"", ~0u, 2, i, 0, 1, 7, 6, 1, 1, 0, 0, 500, 3, points, 1, 0, 3);
+        player.Hears(TOURNAMENT_ROUND, 7, 2, points);
+        player.net.Pass(100);
+        player.net.Pass(100);
+    };
+    const auto place = [&] {
+        s32 position = 0;
+        player.net.Do([&] {
+            const HFrame page = FrameGetChild(GmViewGetWindow(GM_WINDOW_TOURNAMENTS), 0);
+            position = CtlViewGetVertScroll(FrameGetChild(page, list)).position;
+        });
+        return position;
+    };
+    tells(1);
+    const Vec2 row = player.Finds("Otters");
+    player.net.Window().Move(row.x, row.y);
+    player.net.Window().Wheel(-1200);
+    player.net.Window().Run();
+    const s32 before = place();
+    EXPECT_GT(before, 50);
+    tells(2);
+    EXPECT_EQ(place(), before);
 }
 
 TEST(Observe, TheTeamsInViewStandSideBySide) {

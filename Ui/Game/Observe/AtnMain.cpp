@@ -12,7 +12,7 @@ std::map<u32, u32> s_shownRounds;                 // by tournament
 
 u32 UsualRound(const MsCliTournamentRecord& tournament) {
     const u32 shown = s_shownRounds[tournament.id];
-    return shown && shown < tournament.roundCount ? shown : std::max(MsCliGetTournamentEntryRound(tournament.id), 1u);
+    return shown && shown <= tournament.roundCount ? shown : std::max(MsCliGetTournamentEntryRound(tournament.id), 1u);
 }
 
 class CTournaments : public CUiPage {
