@@ -1,6 +1,7 @@
 #include "Ui/UiCtlHelpers.h"
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Text/Text.h"
@@ -36,6 +37,17 @@ HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FramePr
     FrameAddProc(view, UiWindowFrameProc);
     return view;
 }
+
+// There is nothing to type beside a 0.
+static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message != FRAME_MSG_MOUSE_DOWN || a.Ref<FrameMouseMsg>().button != EvtButtonLeft ||
+        (FrameHasFocus(msg.frame) && CtlEditGetText(msg.frame) != u"0"))
+        return FrameDefaultProc(msg, a, b);
+    FrameSetFocus(msg.frame);
+    CtlEditSetSelection(msg.frame, 0, CTL_EDIT_END);
+    return 0;
+}
+void UiEditSelectsNumber(HFrame edit) { FrameAddProc(edit, NumberEditProc); }
 
 void FrameClickNotify(HFrame item, const FrameMouseMsg& press) {
     if (press.button == EvtButtonLeft && press.inside)

@@ -173,6 +173,8 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     Clicks(player, "\"Back\"");
     Clicks(player, "\"Character slot\"");
     Clicks(player, "Add to cart");
+    player.net.Window().Press(EvtButtonLeft, true);               // a double click takes one
+    player.net.Window().Release();
     player.Picture("StoreCatalog");
     player.Clicks("\"Checkout\"");
     LogsInToStore(player);
@@ -202,8 +204,6 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     player.net.Window().KeyUp(EvtKeyControl);
     EXPECT_TRUE(hasNumber(u"42222222"));
     player.Clicks("\"1\"");
-    player.Presses(EvtKeyEnd);
-    player.Presses(EvtKeyBackspace);
     player.Types(u"2");                           // the quantity: the total that is shown no longer holds
     player.Presses(EvtKeyEnter);
     ASSERT_TRUE(player.Sees("$10.98"));
@@ -244,6 +244,24 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
     player.Clicks("\"OK\"");
     EXPECT_TRUE(player.Sees("$5.49"));
     player.Picture("StoreAfterRefusal");
+}
+
+TEST(Store, WhoComesBackToTheCheckoutWasNotIdleThere) {
+    Player player;
+    Opens(player);
+    Clicks(player, "\"Character slot\"");
+    Clicks(player, "Add to cart");
+    player.Clicks("\"Checkout\"");
+    LogsInToStore(player);
+    FillsInCheckout(player);
+    player.Clicks("\"Back\"");
+    for (u32 i = 0; i < 580; ++i)
+        player.net.Pass(1000);
+    Clicks(player, "\"Checkout\"");
+    for (u32 i = 0; i < 30; ++i)
+        player.net.Pass(1000);
+    EXPECT_TRUE(player.Sees("$5.49"));
+    EXPECT_FALSE(Draws("Nothing has happened")) << Drawn();
 }
 
 // The first quote is refused, and the second never comes. The player can try again, or leave and play.

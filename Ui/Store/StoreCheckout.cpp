@@ -282,6 +282,7 @@ public:
     intptr_t Quote(FrameArg = {}, FrameArg = {}) {
         constexpr f32 whileTyping = 1;
         Set(QUOTED, false);
+        Restart(TIMER_IDLE, IDLE_SECONDS);        // who comes back from the shop hasn't been idle here
         m_isQuoteDue = true;
         return Restart(TIMER_QUOTE, std::exchange(m_hasAsked, true) ? whileTyping : 0), 0;
     }

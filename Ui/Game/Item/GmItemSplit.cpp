@@ -13,7 +13,7 @@ public:
         const auto& record = param.Ref<ItemSplitRecord>();
         m_item = record.item;
         AddText(CHILD_PROMPT, record.prompt, 0, u"TxtPrompt");
-        ItemEditSelectsNumber(AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"EditValue"));
+        UiEditSelectsNumber(AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"EditValue"));
         ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
         CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk"), record.ok);
         AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");

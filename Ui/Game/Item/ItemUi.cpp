@@ -17,16 +17,6 @@ FrameSize ArrangeRow(HFrame list, FrameSize room, bool onlyMeasures) {
     CtlForEachChild(list, [&](HFrame item) { placer.Place(item, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH); });
     return placer.total;
 }
-// There is nothing to type beside a 0.
-intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message != FRAME_MSG_MOUSE_DOWN || a.Ref<FrameMouseMsg>().button != EvtButtonLeft ||
-        (FrameHasFocus(msg.frame) && CtlEditGetText(msg.frame) != u"0"))
-        return FrameDefaultProc(msg, a, b);
-    FrameSetFocus(msg.frame);
-    CtlEditSetSelection(msg.frame, 0, CTL_EDIT_END);
-    return 0;
-}
-
 void LayOutRow(HFrame list, FrameSize size) { ArrangeRow(list, size, false); }
 FrameSize MeasureRow(HFrame list, FrameSize available) { return ArrangeRow(list, available, true); }
 
@@ -44,8 +34,6 @@ HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name) {
 s32 ItemSpinnerStep(const FrameNotify& notify) {
     return notify.code == CTL_SCROLL_NOTIFY_BACK ? 1 : notify.code == CTL_SCROLL_NOTIFY_FORWARD ? -1 : 0;
 }
-
-void ItemEditSelectsNumber(HFrame edit) { FrameAddProc(edit, NumberEditProc); }
 
 void ItemEditSetNumber(HFrame edit, u32 number) {
     char16_t text[16];

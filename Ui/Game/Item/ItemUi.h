@@ -21,7 +21,6 @@ void ItemPlaySound(u32 file);
 // An edit box for a number has two arrows beside it.
 HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name);
 s32  ItemSpinnerStep(const FrameNotify& notify);    // 1, -1, or 0 for any other notification
-void ItemEditSelectsNumber(HFrame edit);            // a click into it does, so that what is typed takes its place
 void ItemEditSetNumber(HFrame edit, u32 number);    // the caret stays where that is there already
 u32  ItemEditGetNumber(HFrame edit, int base = 10);
 

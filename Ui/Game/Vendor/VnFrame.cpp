@@ -82,15 +82,17 @@ void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) 
 }
 
 bool VnRequest::OnResult(const VendorMsg& answer, const char16_t* name) {
-    if (answer.kind != m_kind || !std::exchange(m_isPending, false))
+    if (answer.kind != m_kind || !m_pending)
         return false;
+    --m_pending;
     VnShowNotice(m_page, m_notice, VnResultTextId(m_kind, answer.result), name);
     return true;
 }
 
 bool VnRequest::OnDone(const VendorMsg& answer) {
-    if (answer.kind != m_kind || !std::exchange(m_isPending, false))
+    if (answer.kind != m_kind || !m_pending)
         return false;
+    --m_pending;
     if (m_sound)
         ItemPlaySound(m_sound);
     return true;

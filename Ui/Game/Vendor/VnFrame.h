@@ -35,19 +35,19 @@ enum VendorSound : u32 {
 u32  VnResultTextId(u32 kind, u32 result);
 void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nullptr);      // in place of the last one
 
-// The request of a page that waits for its answer. The page hands it UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE.
+// The requests of a page that wait for their answers. The page hands it UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE.
 class VnRequest {
 public:
     void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // registers the two; sound 0: none
-    void Sent(bool wasSent) { m_isPending |= wasSent; }
-    bool IsPending() const { return m_isPending; }
+    void Sent(bool wasSent) { m_pending += wasSent; }
+    bool IsPending() const { return m_pending; }
 
-    // True when it was the answer to this request. The notice is shown then, or the sound played.
+    // True when it was the answer to one of them. The notice is shown then, or the sound played.
     bool OnResult(const VendorMsg& answer, const char16_t* name = nullptr);     // for a notice that names something
     bool OnDone(const VendorMsg& answer);
 
 private:
     HFrame m_page = 0;
     u32  m_kind = 0, m_notice = 0, m_sound = 0;
-    bool m_isPending = false;
+    u32  m_pending = 0;                             // a merchant takes several orders at once
 };
