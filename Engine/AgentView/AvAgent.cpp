@@ -53,10 +53,8 @@ bool CAgent::IsFocus() const { return agent == AgentViewGetFocusAgent(); }
 
 // ---- Where it stands ----
 
-bool CAgent::IsModelNew() const { return m_isModelWaiting && !ModelIsWaiting(m_model.get()); }
-
 void CAgent::Update(f32 seconds) {
-    if (IsModelNew())
+    if (m_isModelWaiting && !ModelIsWaiting(m_model.get()))
         OnModelComplete();
     if (!AgExists(agent))
         return;

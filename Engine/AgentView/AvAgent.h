@@ -49,7 +49,6 @@ public:
     f32  Radius() const { return m_size.radius * m_scale; }
     f32  Height() const { return (m_size.top - m_size.bottom) * m_scale; }
     HModel Model() const { return m_model.get(); }
-    bool IsModelNew() const;                                // its files have come since; the next update takes it on
     bool WasDrawn() const { return m_wasDrawn; }            // so that the places on its model are known
     u32  Alpha() const { return m_alpha; }
     bool IsFocus() const;

@@ -181,7 +181,6 @@ AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 second
     s_unseenSeconds = 0;
     if (!ManagerExists())
         return {start, 0};
-    UpdateArrivals();
     CompositePollPending();
     CShadow::Reassign(GetReferencePoint());
     AvFootprintCollect(GetReferencePoint(), models);

@@ -35,7 +35,7 @@ void PoolDisplay::SetMaximum(u32 points, bool isDead) {
         *this = {};
     } else if (old != 0) {
         for (f32* fraction : {&value, &cap})
-            *fraction = std::min((*fraction * old + now - old) / now, 1.0f);
+            *fraction = std::clamp((*fraction * old + now - old) / now, std::min(*fraction, 0.0f), 1.0f);
         rate *= old / now;
         capRate *= old / now;
     }

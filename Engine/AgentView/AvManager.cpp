@@ -112,6 +112,7 @@ CAgent* FindAgent(u32 agent) {
 }
 
 void ManagerUpdate(f32 seconds) {
+    ModelShowRead();                                    // first, or figures would be put together twice
     // What one figure does may end another, but never itself.
     if (ActionsAreStuck()) {
         LogPrintf(LOG_ERROR, "Sequence queue congestion");
@@ -124,12 +125,6 @@ void ManagerUpdate(f32 seconds) {
         if (agent == s.focusAgent)
             s.referencePoint = view->Position();
     }
-}
-
-void UpdateArrivals() {
-    for (auto& [agent, view] : s.views)
-        if (view->IsModelNew())
-            view->Update(0);
 }
 
 void CollectModels(std::vector<HGrModel>& models, f32 seconds) {

@@ -13,7 +13,6 @@ void ManagerInit();
 void ManagerShutdown();
 bool ManagerExists();
 void ManagerUpdate(f32 seconds);
-void UpdateArrivals();                                  // whose models have been read since; before anybody is drawn
 void CollectModels(std::vector<HGrModel>& models, f32 seconds);
 
 void RegisterAgent(std::unique_ptr<CAgent> view);       // its agent has none

@@ -109,6 +109,7 @@ void ModelSetSoundVariable(HModel model, u32 key, s32 value);
 
 // Whether files are read on the side for models that may come later, so that no frame waits for them.
 void ModelSetReadAhead(bool on);
+void ModelShowRead();                             // once a frame, drawn or not: their models are complete
 // Loaded files stay for a moment after their last model. They go at once when no model is left, unless they are kept.
 void ModelSetKeepCache(bool on);
 void ModelFlushCaches();

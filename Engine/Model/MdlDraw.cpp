@@ -40,7 +40,6 @@ void ModelAdvanceTime(f32 seconds) {
     const MdlTicks ticks = MdlTicksOf(seconds);
     ImpostorTick();
     s_clock += ticks;
-    MdlShowAhead();
     MdlPreloadTick();
     s_untilCleanUp += ticks;
     if (s_untilCleanUp >= CLEAN_UP) {

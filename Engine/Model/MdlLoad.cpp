@@ -337,7 +337,7 @@ MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
     return content;
 }
 
-void MdlShowAhead() {
+void ModelShowRead() {
     constexpr u32 mostMs = 4;                     // of a frame
     const u32 start = TimeGetRealMs();
     u32 fileId;

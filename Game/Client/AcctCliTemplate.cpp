@@ -227,6 +227,17 @@ u32 AcctCliTemplateSaveEquipment(const char16_t* name, const EquipmentTemplate& 
 }
 
 u32 AcctCliTemplateRename(u32 id, const char16_t* name) {
+    Template& entry = Get(Store().templates, id);
+    if (const std::u16string clean = Clean(name); FindByName(Store().templates, entry.kind, clean) == id) {
+        // With other capitals it stays the same one.
+        const std::u16string file = clean + std::u16string(EXTENSION);
+        if (file != entry.file && !HostPathMove(FileOf(entry).c_str(), (FolderOf(entry.kind) + file).c_str(), false))
+            return TEMPLATE_FILE_FAILED;
+        entry.name = clean;
+        entry.file = file;
+        ClientTell(UI_MSG_TEMPLATE_CHANGED, id);
+        return TEMPLATE_OK;
+    }
     u32 result = Load(id);
     if (result == TEMPLATE_OK)
         result = Save(Get(Store().templates, id), name, false);

@@ -156,7 +156,7 @@ TEST(Projectile, ItArrivesInTimeAndClearsAHill) {
 }
 
 TEST(PoolDisplay, PointsThatComeOrGoChangeTheValueToo) {
-    for (const auto& [points, value] : {std::pair{200u, 0.75f}, {80u, 0.375f}, {0u, 1.0f}}) {
+    for (const auto& [points, value] : {std::pair{200u, 0.75f}, {80u, 0.375f}, {40u, 0.0f}, {0u, 1.0f}}) {
         PoolDisplay pool = {.value = 0.5f, .maximum = 100};
         pool.SetMaximum(points, false);
         EXPECT_FLOAT_EQ(pool.value, value);

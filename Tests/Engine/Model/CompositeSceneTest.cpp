@@ -49,6 +49,7 @@ protected:
         LookAt(eye, target);
         ModelViewChanged(eye, Vec3Normalize(target - eye));
         for (u32 i = 0; i < 60; ++i) {
+            ModelShowRead();
             CompositePollPending();
             ModelAdvanceTime(0.05f);
             std::vector<HGrModel> list;

@@ -154,7 +154,7 @@ TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
         {
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH | MDL_WANT_SOON);
             for (u32 ms = 0; ms < 5'000 && loaded.definition->isComing; ++ms, HostSleep(1))
-                MdlShowAhead();
+                ModelShowRead();
             EXPECT_EQ(loaded.definition->file->sequences.size(), 2u) << round;
         }
         MdlPurgeAll();

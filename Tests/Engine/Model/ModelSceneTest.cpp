@@ -550,7 +550,7 @@ TEST_F(ModelScene, WhatIsReadOnTheSideAppearsALittleLater) {
     EXPECT_FALSE(IsDrawnAt(0, 0.2f));
     for (u32 ms = 0; ms < 5000 && ModelIsComing(figure.get()); ++ms) {
         HostSleep(1);
-        ModelAdvanceTime(0);
+        ModelShowRead();
     }
     EXPECT_TRUE(ModelIsLoaded(figure.get()));
     EXPECT_EQ(MdlGet(figure.get())->primary.sequence->id, FIGURE_RUN);

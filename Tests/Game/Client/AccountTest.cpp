@@ -135,6 +135,8 @@ TEST_F(Account, TemplatesAreFilesInFolders) {
 
     // One that was never read keeps its content under another name, and nothing is written over.
     EXPECT_EQ(AcctCliTemplateRename(healer, u"MY.BUILD."), u32(TEMPLATE_FILE_FAILED));
+    EXPECT_EQ(AcctCliTemplateRename(other, u"Old\\PvP\\OTHER"), u32(TEMPLATE_OK));
+    EXPECT_STREQ(StrToUtf8(AcctCliTemplateGetName(other)).c_str(), "OTHER");
     EXPECT_EQ(AcctCliTemplateRename(healer, u"Monk"), u32(TEMPLATE_OK));
     u32 id = 0;
     for (; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", id) && StrCompareNW(AcctCliTemplateGetName(id), u"Monk");) {

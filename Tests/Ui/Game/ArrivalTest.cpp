@@ -167,7 +167,7 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
                     const std::string look =
                         LookOf(model) + StrFormat(" %g high, %x", view.Height(), model.primary.flags);
                     std::vector<std::string>& looks = seen[aside][agent];
-                    if (model.IsLoaded() && (looks.empty() || looks.back() != look))
+                    if (view.drawn.count && model.IsLoaded() && (looks.empty() || looks.back() != look))
                         looks.push_back(look);
                 }
             });
@@ -219,4 +219,18 @@ TEST_F(Arrivals, ArrowsEffectsAndDollsAreSeen) {
             FrameDestroy(doll);
         });
     }
+}
+
+TEST_F(Arrivals, AreReadWhileNothingIsDrawn) {
+    Do(true, [] {
+        AgentViewDestroyChar(CREATURE);
+        ModelFlushCaches();
+        AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
+        EXPECT_TRUE(ModelIsComing(FindAgent(CREATURE)->Model()));
+        for (u32 ms = 0; ms < 5000 && ModelIsComing(FindAgent(CREATURE)->Model()); ++ms) {
+            HostSleep(1);
+            AgentViewTick(0.02f);
+        }
+        EXPECT_TRUE(ModelIsLoaded(FindAgent(CREATURE)->Model()));
+    });
 }
