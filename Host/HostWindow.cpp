@@ -563,7 +563,12 @@ void DestroyNow(HostWindow* window) {
     }
     HostPointerForget(window);
     HostImeForget(window);
-    SDL_DestroyWindow(window->sdl);
+    // Where a library of Wayland draws the frames, SDL lets it send news to a window that has gone. So it only goes out of
+    // sight there, and ends with the video.
+    if (CanPlaceWindows())
+        SDL_DestroyWindow(window->sdl);
+    else
+        SDL_HideWindow(window->sdl);
     if (s.focus == window)
         s.focus = nullptr;
     if (s.newFocus == window)
@@ -595,6 +600,11 @@ void ShowNow(HostWindow* window, HostShow how) {
             window->settled = HostNowMs() + SETTLE_MS;
             HostWindowPlaceClient(window, true);
             SDL_ShowWindow(window->sdl);
+            // Only a change makes SDL tell Wayland that the size is fixed. Else a tiling desktop stretches a dialog.
+            if (!CanPlaceWindows() && !(window->style & HostStyleResize)) {
+                SDL_SetWindowResizable(window->sdl, SDL_TRUE);
+                SDL_SetWindowResizable(window->sdl, SDL_FALSE);
+            }
             window->appeared = window->moved = true;
             // A program may wait for the size before it draws, also when the window has it from the start.
             if (!std::exchange(window->sized, true))
