@@ -96,7 +96,11 @@ private:
         constexpr f32 gap = 6, lower = 1;           // the letters sit high in their line
         placer.left.bottom -= lower;
         placer.left.top -= lower;
-        if (placer.Place(Child(PROFESSIONS), UiPlacer::ROW).width > 0 && Child(NAME))
+        // Where both have no room, the name is what tells people apart.
+        const FrameSize room = {placer.left.Width(), placer.left.Height()};
+        const f32 name = Child(NAME) ? gap + FrameGetDesiredSize(Child(NAME), room).width : 0;
+        const MarginsSize rest = {placer.measures ? 0u : u32(MARGINS_WIDTH_AT_MOST), std::max(room.width - name, 0.f)};
+        if (placer.Place(Child(PROFESSIONS), UiPlacer::ROW, rest).width > 0 && Child(NAME))
             placer.Gap(MARGINS_LEFT, gap);
         placer.Place(Child(NAME), UiPlacer::ROW);
     }
