@@ -3,7 +3,8 @@
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Riff.h"
 #include "Base/rtl/Time.h"
-#include "Engine/Env/EnvApi.h"
+#include "Engine/AgentView/AvShadow.h"
+#include "Engine/Env/EnvInt.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapDebug.h"
 #include "Engine/Map/MapInt.h"
@@ -437,6 +438,33 @@ TEST_F(MapScene, OverlaysLieOnTheGround) {
     EXPECT_TRUE(Is(At(-0.3f, -0.2f), BLUE));
     EXPECT_TRUE(Near(At(0.35f, 0), At(0, 0.8f)));
     disc.reset();
+}
+
+TEST_F(MapScene, AFiguresShadowFallsAwayFromTheSun) {
+    constexpr u32 SAPLING = 940'054;
+    constexpr f32 degree = 0.01745329f;
+    constexpr Vec3 place = {0, 0, 0};
+    for (f32 angle : {50, 130}) {
+        MapLoad(u"(null)");
+        MapGetCurrent()->env->everywhere.settings.light.sunAngle = angle * degree;
+        IAgentView::CShadow::Init();
+        {
+            const HandlePtr<HModel> figure(ModelCreate(FileIdToName(SAPLING), place, MODEL_SHOW_AT_ONCE));
+            IAgentView::CShadow shadow(figure.get(), place, true);
+            for (u32 frame = 0; frame < 40; ++frame) {          // until its file has come
+                DrawFrame({0, 1, -400}, {0, 0, -100}, 0.1f);
+                shadow.Update(figure.get(), place, 0, 0.1f, 1, 0);
+                HostSleep(1);
+            }
+            DrawFrame({0, 1, -400}, {0, 0, -100}, 0.1f);
+            Take("Map-Shadow-" + std::to_string(int(angle)));
+        }
+        IAgentView::CShadow::Shutdown();
+        const auto light = [&](f32 x) { return int(At(x, 0) >> GREEN & 0xFF); };
+        const int left = light(0.2f), right = light(-0.2f);
+        EXPECT_GT(std::abs(left - right), 20);
+        EXPECT_EQ(left < right, angle > 90);
+    }
 }
 
 TEST_F(MapScene, MistLiesOverTheGrassToo) {
