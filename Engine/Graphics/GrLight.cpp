@@ -83,30 +83,44 @@ u32 AcquireSlot(CGrLight& light, u32 deviceId, u32 batchMask) {
     return slot;
 }
 
+// How bright a lamp is at the point
+f32 BrightnessAt(const CGrLight* lamp, const Vec3& point) {
+    return std::max({lamp->diffuse[0], lamp->diffuse[1], lamp->diffuse[2]}) / (1 + Vec3Length(lamp->vector - point));
+}
+
 bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, bool pointLights, u32& lightMask,
                   u32& batchMask) {
-    u32 count = 0;
-    auto select = [&](const std::vector<CGrLight*>& lights) {
+    constexpr size_t mostLamps = 8;               // that a device can let shine on one model
+    static std::vector<CGrLight*> reaching, lamps;              // keep their room
+    reaching.clear();
+    lamps.clear();
+    const auto select = [&](const std::vector<CGrLight*>& lights) {
         for (CGrLight* light : lights) {
             if (light->kind == GR_LIGHT_POINT && !pointLights)
                 break;                            // directional lights come first
-            if (!light->Reaches(bounds))
-                continue;
-            u32 slot = AcquireSlot(*light, deviceId, batchMask);
-            if (slot == SLOTS)
-                return false;
-            lightMask |= 1u << slot;
-            batchMask |= 1u << slot;
-            ++count;
+            if (light->Reaches(bounds))
+                (light->kind == GR_LIGHT_POINT ? lamps : reaching).push_back(light);
         }
-        return true;
     };
     const Vec3& c = bounds.centre;
     const f32 r = bounds.radius;
-    if (!select(zone.lights) ||
-        (zone.partition && pointLights && !select(zone.FindLamps({c.x - r, c.y - r, c.x + r, c.y + r}))))
-        return false;
-    s_largestSelection = std::max(s_largestSelection, count);
+    select(zone.lights);
+    if (zone.partition && pointLights)
+        select(zone.FindLamps({c.x - r, c.y - r, c.x + r, c.y + r}));
+    if (lamps.size() > mostLamps) {
+        std::ranges::nth_element(lamps, lamps.begin() + mostLamps, std::greater(),
+                                 [&](const CGrLight* lamp) { return BrightnessAt(lamp, c); });
+        lamps.resize(mostLamps);
+    }
+    reaching.insert(reaching.end(), lamps.begin(), lamps.end());
+    for (CGrLight* light : reaching) {
+        const u32 slot = AcquireSlot(*light, deviceId, batchMask);
+        if (slot == SLOTS)
+            return false;
+        lightMask |= 1u << slot;
+        batchMask |= 1u << slot;
+    }
+    s_largestSelection = std::max(s_largestSelection, u32(reaching.size()));
     return true;
 }
 

@@ -1,3 +1,4 @@
+#include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrLightInt.h"
 #include "Tests/Engine/Graphics/GrScene.h"
@@ -42,5 +43,32 @@ TEST_F(GrScene, APartitionFindsEveryLamp) {
         }
         for (u32 i = 0; i < 40; ++i)
             put(lamps[random() % lamps.size()]);
+    }
+}
+
+// A device takes no more than eight lamps for a model.
+TEST_F(GrScene, TheBrightestLampsCount) {
+    const HandlePtr<HGrTexture> white = MakeTexture(1, 1, {0xFFFFFFFF});
+    constexpr u32 litByVertexColor = 0x2 | 0x20;
+    const HandlePtr<HGrMaterial> material = MakeMaterial(white.get(), 0, litByVertexColor);
+    const HandlePtr<HGrGeoset> box(GrGeosetCreateBox({-5, -5, -5}, {5, 5, 5}));
+    const HGrGeometry geometry = box.get();
+    const HGrMaterial look = material.get();
+    const HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrModelSetTransform(model.get(), 0);
+    LookAt({0, -30, 0}, {0, 0, 0});
+    for (u32 nearOne : {0, 6, 11}) {
+        std::vector<HandlePtr<HGrLight>> lamps;
+        for (u32 i = 0; i < 12; ++i) {
+            const bool isNear = i == nearOne;
+            lamps.emplace_back(GrLightCreate(GR_LIGHT_POINT, isNear ? 0xFFFF0000 : 0xFF000010, isNear ? 20 : 1));
+            GrLightSetPosition(lamps.back().get(), {0, isNear ? -15.f : -90.f, 0}, false);
+            GrLightSetRange(lamps.back().get(), 0, 200);
+        }
+        Begin(0xFF000000);
+        Draw({model.get()});
+        Take("Lamps");
+        EXPECT_GT(At(0, 0) >> 16, 0x80u) << nearOne;
     }
 }
