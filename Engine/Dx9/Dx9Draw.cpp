@@ -240,6 +240,13 @@ private:
             for (int i = 0; i < 3; ++i)
                 m_lights.ambient[i] += light.ambient[i];
         }
+        // Bumps know the first one only.
+        const auto brightness = [](const Dx9Light* light) {
+            return light->diffuse[0] + light->diffuse[1] + light->diffuse[2];
+        };
+        const std::span directional(m_lights.directional, m_lights.directionalCount);
+        if (!directional.empty())
+            std::swap(directional[0], *std::ranges::max_element(directional, {}, brightness));
     }
 
     Dx9Fog FogOf(const DdiDraw& draw) const {

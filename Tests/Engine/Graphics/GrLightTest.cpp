@@ -1,6 +1,7 @@
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrLightInt.h"
+#include "Engine/Graphics/GrMatWrite.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 
 #include <random>
@@ -71,4 +72,49 @@ TEST_F(GrScene, TheBrightestLampsCount) {
         Take("Lamps");
         EXPECT_GT(At(0, 0) >> 16, 0x80u) << nearOne;
     }
+}
+
+// Bumps are lit by one light alone: the brightest, whenever it was made.
+TEST_F(GrScene, TheBrightestLightShapesBumps) {
+    constexpr char showsLight[] = R"(ps_1_1
+        tex t0
+        mov r0, v0
+    )";
+    const HandlePtr<HGrTexture> white = MakeTexture(1, 1, {0xFFFFFFFF});
+    GrMatWritePass pass;
+    pass.stages = {{0, {}}};
+    pass.words = {0, DX9_TEX_LIGHT | DX9_TEX_WORLD_SPACE | DX9_TEX_TO_COLOR};
+    pass.pixel = {showsLight, {}};
+    GrMatWriteDesc desc;
+    desc.textureCount = 1;
+    desc.sortOrder = 1;
+    desc.flags = 0x2;
+    desc.layers = {{.op = 0}};
+    desc.techniques = {{"low", {pass}}};
+    const std::vector<u8> data = GrMaterialWriteData(desc);
+    const HGrTexture textures[] = {white.get()};
+    const HandlePtr<HGrMaterial> material(GrMaterialCreateFromData(u32(data.size()), data.data(), 1, textures, 0,
+                                                                   nullptr, 0));
+    const HandlePtr<HGrGeoset> box(GrGeosetCreateBox({-5, -5, -5}, {5, 5, 5}));
+    const HGrGeometry geometry = box.get();
+    const HGrMaterial look = material.get();
+    const HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrModelSetTransform(model.get(), 0);
+    LookAt({0, -30, 0}, {0, 0, 0});
+    u32 seen[2];
+    for (u32 sunFirst : {0, 1}) {
+        HandlePtr<HGrLight> lights[2];
+        for (u32 i = 0; i < 2; ++i) {
+            const bool isSun = i != sunFirst;
+            lights[i].reset(GrLightCreate(GR_LIGHT_DIRECTIONAL, isSun ? 0xFFFFFFFF : 0xFF202020, 1));
+            GrLightSetDirection(lights[i].get(), {isSun ? 1.f : -1.f, 0, 0}, false);
+        }
+        Begin(0xFF000000);
+        Draw({model.get()});
+        Take("LightOfBumps");
+        seen[sunFirst] = At(0, 0);
+    }
+    EXPECT_NE(seen[0], 0u);
+    EXPECT_EQ(seen[0], seen[1]);
 }
