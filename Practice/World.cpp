@@ -25,6 +25,8 @@ constexpr u32 MAP_FLAGS = 0x01000000;
 constexpr f32 NO_WATER = 2000;                    // far below the ground
 constexpr u16 NO_FILE = 0xFFFF;
 
+// What stands on the green beside the well
+enum class Scene { Village, Town, Camp, Hall };
 struct Place {
     MeadowForm* height;
     u32  sunAngle;                                // 256 to a circle
@@ -33,8 +35,15 @@ struct Place {
     f32  water = NO_WATER;
     bool isStill = false;                         // the water
     bool hasMist = false;                         // over the islet: fog, water and wind of its own
+    Scene scene = Scene::Village;
 };
 constexpr Place GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
+constexpr Place TOWN = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFF4DC, .fogColor = 0xD0DCE0,
+                        .hazeHeight = 60, .scene = Scene::Town};
+constexpr Place CAMP = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xB8C4CC, .fogColor = 0x98A2A4,
+                        .hazeHeight = 220, .scene = Scene::Camp};
+constexpr Place HALL = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFC880, .fogColor = 0xDCBC98,
+                        .hazeHeight = 130, .scene = Scene::Hall};
 constexpr Place LANDING = {MeadowLandingHeight, 8, 0xFFC890, 0xC89468, 150, LANDING_WATER, false, true};
 
 // Pictures and models of their own, in the order in which the map's chunks name them
@@ -311,6 +320,19 @@ std::vector<Placed> PlaceProps(const Place& place) {
         const Model model = random.NextFloat() < 0.7f ? FIR : random.NextFloat() < 0.8f ? OAK : ROCK;
         if (!MeadowIsOnPath(at, 130))
             props.push_back({model, at, u8(random.NextRange(0, 255)), u8(random.NextRange(90, 190))});
+    }
+    // Houses around the market, a wood close to the camp, and a ring of oaks in place of the hall's walls
+    constexpr struct { Model model; u32 count; f32 nearest, farthest, apart; } crowds[] = {
+        {}, {HUT, 8, 600, 860, 330}, {FIR, 70, 420, 1200, 90}, {OAK, 22, 480, 530, 120}};
+    const auto& [model, count, nearest, farthest, apart] = crowds[u32(place.scene)];
+    for (u32 tries = 0, placed = 0; placed < count && tries < 2000; ++tries) {
+        const f32 angle = TURN * random.NextFloat(), away = std::lerp(nearest, farthest, random.NextFloat());
+        const Vec2 at{std::round(away * std::cos(angle)), std::round(away * std::sin(angle))};
+        const auto isNear = [&, apart = apart](const Placed& other) {
+            return Vec2Length(other.at - at) < (other.model == HUT ? std::max(apart, 250.f) : apart);
+        };
+        if (!MeadowIsOnPath(at, 150) && std::ranges::none_of(props, isNear))
+            props.push_back({model, at, u8(random.NextRange(0, 255)), 128}), ++placed;
     }
     if (place.height == MeadowLandingHeight) {
         std::erase_if(props, [&](const Placed& prop) { return place.height(prop.at) > place.water; });
@@ -776,4 +798,8 @@ void ContentAddWorld(std::vector<ContentFile>& files) {
     files.push_back({{LANDING_MAP}, WriteMap(MAP_STRIPPED, LANDING)});
     files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED, GREEN), 1});
     files.push_back({{WORLD_MAP}, WorldWriteShipped()});
+    for (const auto& [map, place] : {std::pair{TOWN_MAP, &TOWN}, {CAMP_MAP, &CAMP}, {HALL_MAP, &HALL}}) {
+        files.push_back({{map}, WriteMap(MAP_BLOATED, *place), 1});
+        files.push_back({{map}, WriteMap(MAP_STRIPPED, *place)});
+    }
 }
