@@ -15,7 +15,7 @@ struct GmContext {
     u32 guideBattleType = 11;                   // none
     std::u16string guideTexts[2];
     u32 partySearchTab = 0;                     // 0 to 2
-    f32 partyHeights[3] = {};                   // by PtFrameState: what the player has made lower; 0: as its rows
+    f32 partyRows[3] = {};                      // by PtFrameState: how much of them is to be seen; 0: all
 };
 GmContext& GmContextGet();
 

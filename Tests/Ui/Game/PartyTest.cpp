@@ -138,6 +138,21 @@ TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
     player.Hears(450, SERVER_PARTY);
     join(50);
     EXPECT_EQ(height(), all) << "as high as its rows again";
+
+    // An invitation takes no room from what is there: it would come under the pointer.
+    player.Travels(SERVER_TOWN);
+    join(50);
+    pull(height() - 50);
+    height();
+    const Vec2 search = player.Finds("\"Search\"");
+    player.AtGameServer([](ServerLink& link) {
+        link.Send(467, 9);
+        link.Send(460, 9, 9, 1);
+        link.Send(453, 9);
+    });
+    EXPECT_TRUE(player.Sees("\"Decline\""));
+    height();
+    EXPECT_EQ(player.Finds("\"Search\""), search);
 }
 
 TEST_F(PartyWindow, ADoubleClickDeclinesOneInvitation) {

@@ -30,20 +30,21 @@ public:
         const f32 width = std::max(FrameGetGeometry(frame).size.width, m_leastWidth);
         const f32 wanted = std::max(FrameGetDesiredSize(frame, {width, 0}).height, leastHeight);
         if (const f32 height = FrameGetGeometry(frame).size.height; m_height && height != m_height)
-            *m_lowered = height < m_wantedHeight ? height : 0;
+            *m_shownRows = height < m_wantedHeight ? std::max(m_rows - (m_wantedHeight - height), 1.f) : 0;
         if (std::exchange(m_wantedHeight, wanted) == wanted)
             return;
         const bool isAllMembers = FrameHasProc(Child(BODY), CtlViewProc);
-        const HFrame view = isAllMembers ? 0 : HFrame(Send(BODY, PT_BODY_GET_VIEW));
-        const f32 least = view ? wanted - FrameGetDesiredSize(view, {width, 0}).height + leastMembers
-                          : isAllMembers ? leastHeight : wanted;
+        const HFrame view = isAllMembers ? Child(BODY) : HFrame(Send(BODY, PT_BODY_GET_VIEW));
+        m_rows = view ? FrameGetDesiredSize(view, {width, 0}).height : 0;
+        const f32 least = isAllMembers ? leastHeight : view ? wanted - m_rows + leastMembers : wanted;
         FrameSetDefSize(frame, {u16(m_leastWidth), u16(least)});
         if (!FrameGetGeometry(frame).size.width) {
             m_wantedHeight = 0;                   // again when it has its width, from its form or the player
             return;
         }
         const f32 highest = std::min(std::max(wanted, least), FrameGetScreenSize().height);
-        FrameSetSize(frame, {width, *m_lowered ? std::clamp(*m_lowered, std::min(least, highest), highest) : highest});
+        const f32 hidden = *m_shownRows ? std::max(m_rows - *m_shownRows, 0.f) : 0;
+        FrameSetSize(frame, {width, std::clamp(wanted - hidden, std::min(least, highest), highest)});
         m_height = FrameGetGeometry(frame).size.height;
     }
 
@@ -57,8 +58,8 @@ protected:
     }
 
     f32  m_leastWidth = 200;
-    f32  m_ownLowered = 0;
-    f32* m_lowered = &m_ownLowered;               // see GmContext
+    f32  m_ownShownRows = 0;
+    f32* m_shownRows = &m_ownShownRows;           // see GmContext
 
 private:
     void FitSoon() const {
@@ -66,7 +67,8 @@ private:
         FrameSetTimer(frame, 0, 0);
     }
 
-    f32 m_wantedHeight = 0, m_height = 0;         // m_height: as it was set last
+    f32 m_wantedHeight = 0, m_rows = 0;           // of which so much are the rows
+    f32 m_height = 0;                             // as it was set last
 };
 
 class CMinionWindow : public CRosterWindow {
@@ -94,7 +96,7 @@ public:
             m_state = PT_STATE_FORMING;
             Add(BODY, PtFormationProc, FRAME_STYLE_FILL);
         }
-        m_lowered = &GmContextGet().partyHeights[m_state];
+        m_shownRows = &GmContextGet().partyRows[m_state];
         UpdateTitle();
     }
 
