@@ -103,6 +103,10 @@ void HostImeForget(HostWindow* window) {
     }
 }
 
+bool HostImeIsComposing() {
+    return Ime().composing;
+}
+
 void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length) {
     if (!*text) {
         if (Ime().composing)

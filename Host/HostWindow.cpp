@@ -382,6 +382,21 @@ void TranslateText(const SDL_TextInputEvent& event) {
         HostKeyTyped(event.text, window);
 }
 
+// Korean input methods end a syllable at a key that they pass on. SDL queues the key first, then the character that it types
+// by itself, and the syllable behind both.
+void TranslateKeyOfComposition(const SDL_KeyboardEvent& key) {
+    SDL_Event texts[2];
+    auto take = [&](s32 count) { return SDL_PeepEvents(texts, count, SDL_GETEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT); };
+    const bool isThere = SDL_PeepEvents(texts, 1, SDL_PEEKEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT) == 1;
+    const bool typesItself = isThere && u8(texts[0].text.text[0]) < 0x80;
+    const s32 count = isThere ? take(typesItself ? 2 : 1) : 0;
+    if (count > typesItself)
+        TranslateText(texts[count - 1].text);
+    HostKeyEvent(key, WindowOf(key.windowID));
+    if (typesItself)
+        TranslateText(texts[0].text);
+}
+
 // Screen keyboards and password managers type what the layout lacks with a key code that has no place on a keyboard. Of such
 // a press SDL only hands on the X server's event; behind that of any other key comes a key event.
 void SettleTyped(bool isKey) {
@@ -415,6 +430,11 @@ void Translate(const SDL_Event& event) {
         S().typed = HostWindowTypedText(*event.syswm.msg);
         break;
     case SDL_KEYDOWN:
+        if (HostImeIsComposing()) {
+            TranslateKeyOfComposition(event.key);
+            break;
+        }
+        [[fallthrough]];
     case SDL_KEYUP:
         HostKeyEvent(event.key, WindowOf(event.key.windowID));
         break;

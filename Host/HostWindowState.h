@@ -68,5 +68,6 @@ void HostInputEnd();                                              // video ends
 void HostImeBegin();                                              // video has started
 void HostImeFocus(HostWindow* window);                            // the keyboard went to this window, or to none
 void HostImeForget(HostWindow* window);
+bool HostImeIsComposing();
 void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length);
 bool HostImeCommit(HostWindow* window, const char* text);         // true: it came from an input method, and is dealt with

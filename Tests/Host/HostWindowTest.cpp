@@ -80,6 +80,17 @@ TEST(HostWindow, ComposedTextIsShownThenCommitted) {
     HostTestEditing(window, "", 0, 0);
     EXPECT_THAT(desk.Read(), ElementsAre("composed", "char 9999 /4"));
 
+    // A syllable that a key ends comes behind that key.
+    HostTestEditing(window, "\uae00", 0, 1);
+    HostTestKey(window, HostVkSpace, true);
+    HostTestText(window, " ");
+    HostTestText(window, "\uae00");
+    EXPECT_THAT(desk.Read(), ElementsAre("compose 0,1 \uae00", "composed", "char ae00 /4", "down 20", "char 20"));
+    HostTestEditing(window, "\ub155", 0, 1);
+    HostTestKey(window, HostVkEnter, true);
+    HostTestText(window, "\ub155");
+    EXPECT_THAT(desk.Read(), ElementsAre("compose 0,1 \ub155", "composed", "char b155 /4", "down d", "char d"));
+
     HostTestEditing(window, "ab", 2, 0);
     HostTestEditing(window, "", 0, 0);
     EXPECT_THAT(desk.Read(), ElementsAre("compose 2,0 ab", "composed")) << "dropped by the user";
