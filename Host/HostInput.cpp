@@ -376,9 +376,13 @@ void ShowCursor() {
 u32 HostClipboardGet(char16_t* out, u32 n) {
     std::u16string text = S().clipboard;
     if (S().video) {
-        char* utf8 = SDL_GetClipboardText();
-        text = HostTextFromUtf8(utf8 ? utf8 : "");
-        SDL_free(utf8);
+        text.clear();
+        // From a program under Wayland SDL waits for the text for 14 ms only.
+        for (u32 tries = 0; tries < 20 && text.empty() && SDL_HasClipboardText(); ++tries) {
+            char* utf8 = SDL_GetClipboardText();
+            text = HostTextFromUtf8(utf8 ? utf8 : "");
+            SDL_free(utf8);
+        }
     }
     if (n)
         HostTextCopy(out, n, text);
@@ -513,7 +517,7 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     s.modifiers = event.keysym.mod;
     s.typing = down;
     s.repeated = event.repeat;
-    if (!window || (down && key.virtualKey == HostVkPrintScreen))
+    if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))    // one picture
         return;
     u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (IsAlt(s.modifiers) ? u32(HostKeyAlt) : 0);
     HostMessageQueue(window, down ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);

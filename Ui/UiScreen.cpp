@@ -66,7 +66,7 @@ void UiScreenTake() {
     if (!UiScreenMakePath(path))
         CommCliPostText(channel, TextEncodeId(NO_ROOM));
     else if (UiScreenSave(path))
-        CommCliPostText(channel, TextEncodeIdArgs(SAVED, {{TextStr1, path}}));
+        CommCliPostText(channel, TextEncodeIdArgs(SAVED, {{TextStr1, OsPathToShow(path).c_str()}}));
 
     if (s_armed.hidesUi)
         ShowUi(true);

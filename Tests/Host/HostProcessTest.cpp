@@ -1,8 +1,10 @@
+#include "Host/HostClock.h"
 #include "Host/HostError.h"
 #include "Host/HostProcess.h"
 #include "Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <csignal>
 #include <thread>
 
 namespace {
@@ -29,7 +31,8 @@ u32 HoldLock(const void* data, u32) {
     return answer;
 }
 
-const HostTask TASKS[] = {{"AddUp", AddUp}, {"Crash", Crash}, {"Tell", TellCommandLine}, {"HoldLock", HoldLock}, {}};
+const HostTask TASKS[] = {{"AddUp", AddUp}, {"Crash", Crash}, {"Tell", TellCommandLine}, {"HoldLock", HoldLock},
+                          {"Wait", [](const void*, u32) -> u32 { HostSleep(60'000); return 0; }}, {}};
 [[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
 
 std::string ReadAll(HostPipe* pipe) {
@@ -103,6 +106,18 @@ TEST(HostProcess, TasksRunInAProcessOfTheirOwn) {
     EXPECT_EQ(HostTaskRun("AddUp", nullptr, 0), 0u);
     EXPECT_EQ(HostTaskRun("Crash", nullptr, 0), HostTaskFailed);
     EXPECT_EQ(HostTaskRun("Unknown", nullptr, 0), HostTaskFailed);
+}
+
+TEST(HostProcess, WhoIsToldToEndDoesntWaitForATask) {
+    HostInterrupt();
+    std::thread user([] {
+        HostSleep(300);
+        kill(getpid(), SIGTERM);
+    });
+    const u32 start = HostClockMs();
+    EXPECT_EQ(HostTaskRun("Wait", nullptr, 0), HostTaskFailed);      // as a message box that nobody answers
+    EXPECT_LT(HostClockMs() - start, 30'000u);
+    user.join();
 }
 
 TEST(HostProcessDeathTest, AProcessBecomesItsTask) {

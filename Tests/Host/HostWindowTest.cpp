@@ -34,7 +34,8 @@ TEST(HostWindow, KeysBecomeVirtualKeysAndCharacters) {
         {{}, HostVkBackspace, false, {"down 8", "char 8"}},
         {{}, HostVkUp, false, {"down 80000026"}},
         {{}, 0x61, false, {"down 61"}},
-        {{}, HostVkPrintScreen, false, {}},
+        {{}, HostVkPrintScreen, false, {"down 2c"}},
+        {{}, HostVkPrintScreen, true, {}},
         {{}, HostVkUnknown, false, {"down ff"}},
     };
     for (const auto& c : cases) {

@@ -115,8 +115,24 @@ TEST(Options, WhatIsChangedBeforeTheAnswerBelongsToTheQuestion) {
     EXPECT_TRUE(player.Sees("\"Off\""));
 
     Chooses("\"Window\"", "\"1024x768\"");
+    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE), 0u) << "the monitor's usual one";
     Chooses("\"1024x768\"", "\"Window\"");
     EXPECT_FALSE(Draws("\"Take back\""));
+}
+
+TEST(Options, AModeThatTheWindowsButtonChoseStays) {
+    g_stageHasFullScreen = true;
+    Player player;
+    player.Clicks("\"Options\"");
+    player.Clicks("\"Graphics\"");
+    player.Clicks("\"Window\"");
+    player.Clicks("\"1024x768\"");
+    player.Clicks("\"Keep\"");
+    player.net.Do([] { GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED); });
+    EXPECT_TRUE(player.Sees("\"Window\""));
+    player.Clicks("\"Off\"");
+    player.Clicks("\"4 samples\"");
+    EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
 }
 
 TEST(Options, AKeyDoesWhatThePlayerSays) {

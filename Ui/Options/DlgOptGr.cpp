@@ -104,7 +104,19 @@ public:
         FillScales();
         return 0;
     }
-    static constexpr UiMessage<COptGr> MESSAGES[] = {{FRAME_MSG_SCREEN_SIZE, &COptGr::OnScreenSize}};
+    // The window's own buttons and Alt+Enter change the mode, too.
+    intptr_t OnPreference(FrameArg a, FrameArg) {
+        const u32 flag = a.Ref<PrChange>().index;
+        if (m_isApplying || (flag != PrFlagWindowed && flag != PrFlagWindowedFullscreen))
+            return 0;
+        const Choice now = GetCurrent();
+        Show(now);
+        if (!Child(CHILD_CONFIRM))
+            m_good = now;
+        return 0;
+    }
+    static constexpr UiMessage<COptGr> MESSAGES[] = {{FRAME_MSG_SCREEN_SIZE, &COptGr::OnScreenSize},
+                                                     {PrMessageFlag, &COptGr::OnPreference}};
 
 private:
     enum : u32 {
@@ -165,6 +177,8 @@ private:
         CtlDropListAddItem(Child(CHILD_MODE), TextEncodeId(WHOLE_SCREEN_WINDOW), 1);
         for (Mode& mode : sizes) {
             std::ranges::sort(mode.rates);
+            if (mode.rates.front())
+                mode.rates.insert(mode.rates.begin(), 0);         // the usual one
             const std::u16string size = StrFormatW(u"%ux%u", mode.width, mode.height);
             CtlDropListAddItem(Child(CHILD_MODE), TextEncodeIdArgs(SIZE, {{TextStr1, size.c_str()}}),
                                s32(m_modes.size()));
@@ -223,6 +237,7 @@ private:
     // Sets what differs. True when the player may see nothing now and has to confirm it.
     bool Apply(const Choice& choice, bool& works) {
         bool isRisky = false;
+        m_isApplying = true;
         auto set = [](u32 profile, u32 setting, u32 value) {
             const bool differs = GrDevGetProfileSetting(nullptr, profile, setting) != value;
             if (differs)
@@ -252,6 +267,7 @@ private:
             PrSetEnum(PrEnumMultiSample, s32(samples));
         }
         works = GrDevValidate(nullptr);
+        m_isApplying = false;
         return isRisky;
     }
 
@@ -296,6 +312,7 @@ private:
     }
 
     std::vector<Mode> m_modes;
+    bool   m_isApplying = false;
     Choice m_good;                                // the last one that worked and was wanted
 };
 
