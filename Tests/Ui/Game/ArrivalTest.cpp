@@ -10,6 +10,7 @@
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/GdCli.h"
+#include "Game/Client/CharData.h"
 #include "Game/Const/ConstEffect.h"
 #include "Host/HostThread.h"
 #include "Item/ItCli.h"
@@ -17,6 +18,7 @@
 #include "Practice/Figure.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/Things.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmDoll.h"
@@ -233,4 +235,31 @@ TEST_F(Arrivals, AreReadWhileNothingIsDrawn) {
         }
         EXPECT_TRUE(ModelIsLoaded(FindAgent(CREATURE)->Model()));
     });
+}
+
+// Also in the moment in which it becomes another one
+TEST_F(Arrivals, ADollIsAlwaysThere) {
+    HFrame doll = 0;
+    const auto wear = [&](u32 sex) {
+        FrameSendMessage(doll, DOLL_SET_APPEARANCE,
+                         CharCliPackAppearance(CHAR_PROFESSION, 1) | CharCliPackAppearance(CHAR_SEX, sex));
+    };
+    const auto isThere = [&] {
+        constexpr u32 width = 1024, height = 768, x = 150, aboveGround = 220;       // its chest
+        player.net.Do([] { g_view.framesDrawn = 100; });
+        return StageSnapshot(player.net.Window(), "Doll")[width * (height - aboveGround) + x] != 0xFF000000;
+    };
+    Do(true, [&] {
+        doll = FrameCreate(g_view.frame, DOLL_SAME_HEIGHT | DOLL_GLOW, 0x7778, GmDollProc);       // before black
+        FrameSetRect(doll, {0, 0}, {300, 400});
+        wear(0);
+    });
+    Frames(60, true);
+    EXPECT_TRUE(isThere());
+    Do(true, [&] {
+        ModelFlushCaches();
+        wear(1);
+    });
+    for (u32 frame = 0; frame < 8; ++frame)
+        EXPECT_TRUE(isThere()) << frame;
 }

@@ -142,6 +142,8 @@ private:
         f32 scale = 1;
         m_composite.reset(CompositePlayerCreate(flags, m_style & DOLL_MODEL_FLAG ? COMPOSITE_HALF : COMPOSITE_FULL,
                                                 appearance, {}, &model, &scale));
+        if (IsLoaded())
+            m_before = std::move(m_model);
         m_model.reset(model);
         if (!m_model)
             return m_composite.reset();
@@ -156,6 +158,7 @@ private:
     void Borrow(HComposite composite) {
         const bool wasBorrowed = std::exchange(m_isBorrowed, composite);
         m_model.reset();
+        m_before.reset();
         m_composite.reset(composite ? HandleDuplicate(composite) : nullptr);     // its own is made anew, without old pieces
         if (!composite)
             return wasBorrowed ? CreateOwn() : void();
@@ -424,8 +427,10 @@ private:
         ModelPushView();
         ModelViewChanged(eye, Vec3Normalize(focus - eye));
         std::vector<HGrModel> models;
+        if (IsLoaded())
+            m_before.reset();
         if (m_hiddenParts != ~0u)
-            ModelRender(m_model.get(), &models, seconds, 0);
+            ModelRender((m_before ? m_before : m_model).get(), &models, seconds, 0);
         if (const u32 count = u32(models.size())) {
             GrModelsCaptureView(count, models.data());
             GrModelsSetLightZone(count, models.data(), m_zone.get());
@@ -441,7 +446,7 @@ private:
     std::unique_ptr<GmDollGlow> m_glow;
 
     HandlePtr<HComposite> m_composite;
-    HandlePtr<HModel> m_model;
+    HandlePtr<HModel> m_model, m_before;            // the second is shown until the first has been put together
     bool m_isBorrowed = false, m_isFitted = false;
     u32 m_appearance = 0, m_hiddenParts = 0, m_display = 0;
     u32 m_items[COMPOSITE_SLOTS] = {}, m_dyes[COMPOSITE_SLOTS] = {};
