@@ -31,6 +31,7 @@ enum : u32 {                                // which hit tests find the frame
 u32    FrameSetMouseFlags(HFrame frame, u32 set, u32 clear);    // the new flags
 HFrame FrameGetMouseOver();
 bool   FrameIsMouseOver(HFrame frame);
+HFrame FrameGetUnderPointer();                  // also while something is held or dragged
 void   FrameCaptureMouseButton(u32 button);     // motion becomes relative until the button is released
 
 enum : u32 { FRAME_DRAG_STICKY = 1 };           // ends with the next press of its button, not with the release

@@ -404,6 +404,11 @@ u32 FrameSetMouseFlags(HFrame id, u32 set, u32 clear) {
     return frame.mouseFlags = set | (frame.mouseFlags & ~clear);
 }
 
+HFrame FrameGetUnderPointer() {
+    s32 code;
+    const CFrame* found = HitTest(FRAME_MOUSE_HOVER, State().last, code);
+    return found ? found->id : 0;
+}
 HFrame FrameGetMouseOver() { return State().over ? State().over->id : 0; }
 
 void FrameCaptureMouseButton(u32 button) { EvtCaptureMouseButton(button); }

@@ -108,10 +108,12 @@ void MovePointer(Vec2 to, bool isDrag) {
     g_view.isDraggedOver = isDrag;
 }
 
+// Most windows take no drops, but what is let go over one of them wasn't meant for the world below it.
 s32 AnswerDrag(const FrameDragMsg& drag) {
     constexpr u32 takesItems = 0x4;             // a gadget's flag
+    const bool isOverWorld = FrameGetUnderPointer() == g_view.frame;
     switch (drag.kind) {
-    case GM_DRAG_COMPASS_FLAG: return GM_DROP_PLACE_FLAG;
+    case GM_DRAG_COMPASS_FLAG: return isOverWorld ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
     case GM_DRAG_CART_ITEM: return GM_DROP_REMOVE;
     case GM_DRAG_MENU_COMMAND: return GM_DROP_MENU;
     case GM_DRAG_MENU_ICON: return GM_DROP_ICON;
@@ -121,9 +123,10 @@ s32 AnswerDrag(const FrameDragMsg& drag) {
                    ? GM_DROP_REMOVE
                    : GM_DROP_REFUSE;
     case GM_DRAG_USE:
-        MovePointer({drag.x, drag.y}, true);
-        return AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems ? GM_DROP_USE : GM_DROP_REFUSE;
-    default: return GmViewAnswerItemDrag(drag);
+        MovePointer({drag.x, drag.y}, isOverWorld);
+        return isOverWorld && AgentViewGadgetGetType(AgentViewGetHighlightTarget()) & takesItems ? GM_DROP_USE
+                                                                                                  : GM_DROP_REFUSE;
+    default: return isOverWorld ? GmViewAnswerItemDrag(drag) : GM_DROP_REFUSE;
     }
 }
 
@@ -192,6 +195,7 @@ bool GmViewOnMouse(u32 message, FrameArg a) {
         MovePointer(mouse->Point(), false);
         GmWalkMouseMove(g_view.pointer);
         break;
+    case FRAME_MSG_MOUSE_OVER: g_view.hasPointerMoved = true; return false;     // into a window, perhaps
     case FRAME_MSG_MOUSE_WHEEL:
         if (!IsCovered())
             GmCamZoom(f32(s32(mouse->button)) / wheelClick);

@@ -6,6 +6,7 @@
 #include "Ui/Game/GmView.h"
 
 #include <array>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -44,7 +45,8 @@ struct GmViewState {
 
     u32 talkingTo = 0;
     std::optional<u32> tradeEnded;              // TimeGetMs
-    SalvageRequest salvage = {};
+    u32 lastSalvaged = 0;
+    std::map<u32, u32> salvageKits;             // by the items that they were used on
     UpgradeRequest upgrade = {};
     u32 upgradeResult = 0;
 

@@ -118,7 +118,9 @@ void OnConfirmed(const FrameNotify& notify) {
 
 void OnSalvageOffer(const ItemSessionMsg& offer) {
     constexpr u32 plainKit = 3, nothingToGet = 2516, losesUpgrades = 31618, isUnidentified = 44178;
-    const auto [item, kit] = g_view.salvage;
+    // The player may have used another kit meanwhile. Some servers offer a copy, which nobody asked about.
+    const u32 item = g_view.salvageKits.contains(offer.item) ? offer.item : g_view.lastSalvaged;
+    const u32 kit = g_view.salvageKits[item];
     const u32 flags = ItCliGetItemInfo(item).flags;
     const bool hasMaterials = ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !(flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
     const bool hasUpgrades = std::ranges::any_of(offer.components, [](u32 component) { return component != 0; });
@@ -184,7 +186,12 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_TRADE_WANTED, [](FrameArg a, FrameArg) { OnTradeWanted(a.U32()); }},
     {UI_MSG_TRADE_BEGUN, [](FrameArg a, FrameArg) { OnTradeBegun(a.Ref<const TradeBegunMsg>()); }},
 
-    {UI_MSG_SALVAGE_WANTED, [](FrameArg a, FrameArg) { g_view.salvage = a.Ref<const SalvageRequest>(); }},
+    {UI_MSG_SALVAGE_WANTED,
+     [](FrameArg a, FrameArg) {
+         const auto [item, kit] = a.Ref<const SalvageRequest>();
+         g_view.salvageKits[item] = kit;
+         g_view.lastSalvaged = item;
+     }},
     {UI_MSG_SALVAGE_OFFER, [](FrameArg a, FrameArg) { OnSalvageOffer(a.Ref<const ItemSessionMsg>()); }},
     {UI_MSG_SALVAGE_CANCELLED, [](FrameArg, FrameArg) { GmViewCloseWindow(GM_WINDOW_SALVAGE); }},
     {UI_MSG_SALVAGED_MATERIALS, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},

@@ -146,7 +146,7 @@ TEST_F(GameView, ANameThatGoesAwayUnderThePointerLetsTheNextOneBeLit) {
     Pass(1000);
     const auto pointAt = [this](Vec2 point) {
         net.Window().Move(point.x, point.y);
-        Pass(300);
+        Pass(500);
         return Ask(AgentViewGetHighlightTarget);
     };
     const Vec2 foe = MiddleOf("\"Meadow Wisp\"") + Vec2{0, 40};
@@ -154,6 +154,7 @@ TEST_F(GameView, ANameThatGoesAwayUnderThePointerLetsTheNextOneBeLit) {
     Hears(agentGone, SERVER_WARDEN);
     Pass(100);
     EXPECT_EQ(pointAt(foe), SERVER_FOE);
+    EXPECT_EQ(pointAt(MiddleOf(GM_CHILD_PARTY)), 0u) << "straight into a window";
 
     net.Do([] { AgentViewSetHighlightTarget(0); });
     Pass(300);

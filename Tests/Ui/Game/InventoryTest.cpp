@@ -125,12 +125,27 @@ TEST_F(InventoryInTheField, MovesBagsAndDropsThings) {
     Drag(Bag(1), Slot(15));
     EXPECT_EQ(Sent(130), "2, 1, 16");
 
+    Open(GM_WINDOW_QUESTS);
+    for (u32 child : {GM_CHILD_WINDOW + u32(GM_WINDOW_QUESTS), u32(GM_CHILD_CHAT), u32(GM_CHILD_HEALTH)})
+        Drag(Slot(0), Ask([=] { return FrameGetChild(GmViewGetFrame(), child); }));
+    EXPECT_EQ(Sent(50), "");
+    player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
     Drop(Slot(0));
     EXPECT_EQ(Sent(50), "8, 1");
     Drop(In(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
     player.Clicks("All (1p 250g)");
     player.Clicks("\"Drop\"");
     EXPECT_EQ(Sent(53), "1250");
+
+    // Beside a set that isn't held, which is drawn smaller than its place
+    const FrameGeometry bar = Ask([] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), GM_CHILD_WEAPON_BAR)); });
+    Lift(Slot(1));
+    player.net.Window().Move(bar.position.x + bar.size.width - 2, bar.position.y + bar.size.height - 2);
+    Settle(1);
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(50), "");
+    EXPECT_EQ(Sent(56), "3");
 }
 
 TEST_F(Inventory, EquipsAHero) {
@@ -237,6 +252,8 @@ TEST_F(Inventory, SalvagesWithAKit) {
     Click(Slot(11));
     EXPECT_EQ(Sent(124), "1, 100, 101");
 
+    Click(Slot(10), true);                          // before the answer comes
+    Click(Slot(4));
     player.Hears(359, OWN, axe, 1, &part);
     ASSERT_TRUE(player.Sees("chance of 50"));
     player.Picture("Salvage");

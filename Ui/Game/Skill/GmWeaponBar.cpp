@@ -21,7 +21,7 @@
 namespace {
 
 constexpr u32 FIRST_SET_COMMAND = 129;
-constexpr u32 SLOT_SET_SELECTED = 64, SLOT_NOTIFY_CHOSEN = 6;
+constexpr u32 SLOT_SET_SELECTED = 64, SLOT_DRAG_OVER = 65, SLOT_DROP = 66, SLOT_NOTIFY_CHOSEN = 6;
 constexpr f32 SMALL = 0.75f;                        // of the sets that aren't held; so far they also overlap
 
 bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }
@@ -42,10 +42,12 @@ public:
                                                                                       : FRAME_HIT_NOTHING;
             return;
         }
+        case SLOT_DRAG_OVER:
         case FRAME_MSG_DRAG_OVER:
             if (GetWeapon(a.Ref<FrameDragMsg>()))
                 *a.Ref<FrameDragMsg>().accept = GM_DROP_EQUIP;
             return;
+        case SLOT_DROP:
         case FRAME_MSG_DROP: Drop(GetWeapon(a.Ref<FrameDragMsg>())); return;
         case UI_MSG_WEAPON_SET_CHANGED:
             SetTooltip();
@@ -55,8 +57,8 @@ public:
         }
     }
     static constexpr UiMessage<Slot> MESSAGES[] = {
-        SLOT_SET_SELECTED, FRAME_MSG_HIT_CLIENT, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP, UI_MSG_ITEM_ICON_CHANGED,
-        UI_MSG_WEAPON_SET_CHANGED, {FRAME_MSG_KEY_MAP, &Slot::OnMessage},
+        SLOT_SET_SELECTED, SLOT_DRAG_OVER, SLOT_DROP, FRAME_MSG_HIT_CLIENT, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP,
+        UI_MSG_ITEM_ICON_CHANGED, UI_MSG_WEAPON_SET_CHANGED, {FRAME_MSG_KEY_MAP, &Slot::OnMessage},
     };
 
     void OnCreate(FrameArg isSelected) override {
@@ -150,15 +152,22 @@ public:
             UpdateSlots();
             return;
         case PrMessageFlag: UpdateSlots(); return;
+        case FRAME_MSG_DRAG_OVER:
+        case FRAME_MSG_DROP:                            // narrowly missed: the sets don't fill the bar
+            if (const HFrame slot = NearestSlot({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y}))
+                FrameSendMessage(slot, message == FRAME_MSG_DROP ? SLOT_DROP : SLOT_DRAG_OVER, a);
+            return;
         }
     }
     static constexpr UiMessage<Bar> MESSAGES[] = {
-        WEAPON_BAR_SWITCH, WEAPON_BAR_CYCLE, PrMessageFlag, UI_MSG_WEAPON_SET_CHOSEN,
+        WEAPON_BAR_SWITCH, WEAPON_BAR_CYCLE, PrMessageFlag, UI_MSG_WEAPON_SET_CHOSEN, FRAME_MSG_DRAG_OVER,
+        FRAME_MSG_DROP,
         {UI_MSG_WEAPON_SET_REFUSED, &Bar::OnMessage},
     };
 
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         UpdateSlots();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -188,6 +197,18 @@ private:
             return std::abs(size.width / size.height - f32(count * count) / WEAPON_SETS);
         });
         return {columns, std::min(size.width / Span(columns), size.height / Span(WEAPON_SETS / columns))};
+    }
+
+    HFrame NearestSlot(Vec2 point) const {
+        HFrame nearest = 0;
+        f32 least = std::numeric_limits<f32>::infinity();
+        CtlForEachChild(frame, [&](HFrame slot) {
+            const FrameSize size = FrameGetGeometry(slot).size;
+            const f32 away = Vec2LengthSq(FrameMapPoint(slot, {size.width / 2, size.height / 2}, frame) - point);
+            if (away < least)
+                least = away, nearest = slot;
+        });
+        return nearest;
     }
 
     // The set that was asked for shows as held at once.
