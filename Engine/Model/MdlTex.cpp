@@ -194,19 +194,32 @@ private:
         constexpr u32 added = 3;
         if (material.sortOrder == SORT_TRANSLUCENT || layers.ops[0] == added)
             return;
-        const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), u32(m_set.key));
-        if (!effect)
-            return;
-        for (const MdlEffectStage& stage : effect->stages) {
-            if (layers.count == MAX_LAYERS)
-                break;
-            layers.Add(stage.texture ? stage.texture : BuiltinTextureOf(TEX_WHITE), stage.op, stage.flags,
-                       stage.texArray, effect->flags & MDL_EFFECT_TRANSFORMS ? s32(m_effectTransform) : 0);
+        for (u32 key : KnownEffects()) {
+            const MdlEffect& effect = *MdlEffectFind(m_set.effects.get(), key);
+            for (const MdlEffectStage& stage : effect.stages) {
+                if (layers.count == MAX_LAYERS)
+                    break;
+                layers.Add(stage.texture ? stage.texture : BuiltinTextureOf(TEX_WHITE), stage.op, stage.flags,
+                           stage.texArray, effect.flags & MDL_EFFECT_TRANSFORMS ? s32(m_effectTransform) : 0);
+            }
+            if (effect.flags & MDL_EFFECT_TINTS)
+                m_set.resultFlags |= MDL_INST_TINTED;
+            if (effect.flags & MDL_EFFECT_TRANSFORMS)
+                m_set.resultFlags |= MDL_INST_EFFECT_TRANSFORM;
         }
-        if (effect->flags & MDL_EFFECT_TINTS)
-            m_set.resultFlags |= MDL_INST_TINTED;
-        if (effect->flags & MDL_EFFECT_TRANSFORMS)
-            m_set.resultFlags |= MDL_INST_EFFECT_TRANSFORM;
+    }
+
+    // A file can say what several effects do together. Where it doesn't, each does what it does alone.
+    std::vector<u32> KnownEffects() const {
+        const auto isKnown = [&](u32 key) { return MdlEffectFind(m_set.effects.get(), key) != nullptr; };
+        const u32 all = u32(m_set.key);
+        if (isKnown(all))
+            return {all};
+        std::vector<u32> known;
+        for (u32 rest = all; rest; rest >>= 8)
+            if (isKnown(rest & 0xFF))
+                known.push_back(rest & 0xFF);
+        return known;
     }
 
     static bool IsModulated(u32 op) { return op == 13 || op == 14; }
@@ -345,8 +358,13 @@ private:
         if (m_set.key == MDL_SET_PART_COUNT)
             return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_CLEAR_WHITE)));
         std::u16string name = m_geometry.programNames[program.name];
+        u32 key = 0;
         if (m_set.key != MDL_SET_PLAIN && m_set.key != MDL_SET_MIP_LEVELS)
-            part.effect = MdlEffectFindMaterial(m_set.effects.get(), u32(m_set.key), m_geometry.name, name.c_str());
+            for (u32 known : KnownEffects())
+                if (!part.effect) {
+                    key = known;
+                    part.effect = MdlEffectFindMaterial(m_set.effects.get(), key, m_geometry.name, name.c_str());
+                }
 
         std::vector<HGrTexture> textures;
         if (part.effect) {
@@ -358,8 +376,8 @@ private:
             for (const MdlEffectConstant& param : part.effect->constants)
                 if (param.kind == MDL_EFFECT_OWN_CONSTANT && param.index < program.constantCount)
                     part.constants.push_back(program.firstConstant + param.index);
-            const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), u32(m_set.key));
-            if (u32(m_set.key) > MDL_SET_PICTURE && effect && effect->flags & MDL_EFFECT_TINTS)
+            const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), key);
+            if (key > MDL_SET_PICTURE && effect && effect->flags & MDL_EFFECT_TINTS)
                 m_set.resultFlags |= MDL_INST_TINTED;
         } else {
             name = MdlResolveName(m_geometry.name, name.c_str());

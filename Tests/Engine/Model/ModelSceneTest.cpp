@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5;
+constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5, GLOWS_BLUE = 8;
 constexpr u32 UNPAINTED = 1006, NO_TEXTURE = 1007, STONE = 1005, STONE_TOP = 77, SKELETON = 1010, FAR_FIGURE = 1020, FIRST_PIECE = 1011;
 
 // Practice models in an archive, drawn on a small window.
@@ -37,7 +37,7 @@ protected:
         FigureAddSkeleton(figure);
         std::vector<ContentFile> files = {
             {{TEXTURE}, FigureDrawAll(style)},
-            {{EFFECTS}, EffectsWrite({{GLOWS_RED, 0x800000}})},
+            {{EFFECTS}, EffectsWrite({{GLOWS_RED, 0x800000}, {GLOWS_BLUE, 0x000060}})},
         };
         for (u32 i = 0; i < std::size(FIGURE_PARTS); ++i) {
             ModelFile piece;
@@ -174,7 +174,12 @@ TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
     Show(model.get(), 0, "Effect");
     EXPECT_GT(channel(16), red + 0x60);
     EXPECT_NEAR(channel(0), blue, 4);
+    ModelAddEffect(model.get(), GLOWS_BLUE);
     ModelAddEffect(model.get(), 200);             // not in the file: changes nothing
+    Show(model.get(), 0, "Effects");
+    EXPECT_GT(channel(16), red + 0x60);
+    EXPECT_GT(channel(0), blue + 0x40);
+    ModelRemoveEffect(model.get(), GLOWS_BLUE);
     ModelRemoveEffect(model.get(), GLOWS_RED);
     Show(model.get(), 0, "Effect-Gone");
     EXPECT_NEAR(channel(16), red, 4);
