@@ -99,11 +99,11 @@ TEST_F(PartyWindow, TheListOfHeroesStaysOpenWhenOneArrives) {
     player.EntersWorld(SERVER_TOWN);
     player.Hears(115, 1, 12, 3, 0, FIGURE_GUARD_FILE, 0, 0, 0);
     player.Clicks("\"Add a hero\"");
-    const Vec2 other = player.Finds("Healer 12");
+    const Vec2 other = player.Finds("12 Healer");
     player.net.Do([] { CharCliRequestHeroAdd(2); });
     ASSERT_TRUE(player.Until([] { return !PyCliGetHeroes(PARTY_OWN).empty(); }));
     Waits(200);
-    EXPECT_EQ(player.Finds("Healer 12"), other) << "he is still under the pointer";
+    EXPECT_EQ(player.Finds("12 Healer"), other) << "he is still under the pointer";
     player.Picture("HeroList");
 }
 

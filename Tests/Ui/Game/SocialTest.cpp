@@ -135,7 +135,7 @@ TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
     player.Clicks("\"Parties\"");
     player.Clicks("\"Advertise\"");
     EXPECT_TRUE(player.Sees("Sorrel Finch asks to join"));
-    player.Clicks("\"Sorrel Finch, Healer 12\"");
+    player.Clicks("\"Sorrel Finch, 12 Healer\"");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("Party (3/"));
     player.net.Do([] { PyCliSetPartyMode(true); });
@@ -170,7 +170,7 @@ TEST_F(SocialWindows, AnAdvertisementFindsCompany) {
     player.Clicks("\"Search\"");
     player.Clicks("\"Advertise\"");
     EXPECT_TRUE(player.Sees("Sorrel Finch asks to join"));
-    player.Clicks("\"Sorrel Finch, Healer 12\"");
+    player.Clicks("\"Sorrel Finch, 12 Healer\"");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("Party (2/"));
 }
