@@ -35,6 +35,7 @@ struct alignas(16) FileBuffer {
     u32  trailerSize;
     u32  expectedCrc;                       // 0: not checked
     bool busy;                              // being read or unpacked
+    bool unpackQueued;                      // busy, but nobody has begun to unpack it
     bool damaged;
     FileBuffer* unpacked;                   // what it unpacks to, if somebody asked for that ahead
 
@@ -44,7 +45,7 @@ struct alignas(16) FileBuffer {
     static constexpr u32 MaxLength = MEM_SIZE_MAX - 64;
     static FileBuffer* Create(u32 length) {
         ASSERT(length <= MaxLength);
-        auto buffer = new (MemAlloc(sizeof(FileBuffer) + length + 2)) FileBuffer{1, length, 0, 0, false, false, nullptr};
+        auto buffer = new (MemAlloc(sizeof(FileBuffer) + length + 2)) FileBuffer{1, length, 0, 0, false, false, false, nullptr};
         std::memset(buffer->Data() + length, 0, 2);
         return buffer;
     }
@@ -197,9 +198,14 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
     bool success = note.result == ExeIoOk;
     if (success && request == ExeIoRequest::Read && buffer->expectedCrc)
         success = Crc32(0, note.data, note.size) == buffer->expectedCrc;
-    FileBuffer* unpacked = request == ExeIoRequest::Notice && buffer ? Unpack(buffer) : nullptr;
-
-    const Locked lock(Lock);
+    Locked lock(Lock);
+    const bool mustUnpack = buffer && std::exchange(buffer->unpackQueued, false);
+    FileBuffer* unpacked = nullptr;
+    if (mustUnpack) {
+        lock.unlock();
+        unpacked = Unpack(buffer);
+        lock.lock();
+    }
     switch (request) {
     case ExeIoRequest::Read:
         buffer->busy = false;
@@ -213,6 +219,8 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
             file->NoticeDone();
             break;
         }
+        if (!mustUnpack)
+            break;
         buffer->busy = false;
         buffer->unpacked = unpacked;
         if (!unpacked)
@@ -543,7 +551,7 @@ bool ExeFileStreamIsReady(ArchiveStream* held) {
     FileBuffer* buffer = held->buffer;
     if (!buffer->busy && buffer->trailerSize && !buffer->unpacked && buffer->length > UnpackAtOnceMax) {
         // Who asks doesn't want to wait: the thread that reads unpacks it.
-        buffer->busy = true;
+        buffer->busy = buffer->unpackQueued = true;
         ++buffer->references;
         held->file->AddRequest();
         ExeIoFileNotify(held->file->handle, true, buffer);
@@ -594,6 +602,8 @@ void* ExeFileStreamGetData(ArchiveStream* held, u32* length) {
     for (;;) {
         buffer = held->buffer;
         ++buffer->references;
+        if (std::exchange(buffer->unpackQueued, false))
+            buffer->busy = false;       // done here: the thread that reads may be waiting for the disk
         WaitUntilIdle(lock, buffer);
         if (buffer == held->buffer)
             break;

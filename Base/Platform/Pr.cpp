@@ -470,6 +470,7 @@ void PrLoadCharacterRecord(u32 size, const void* data) {
     PrGetWindowPlacement(characterWindow, &placement);
     placement.flags &= ~u32(PrPlacementShown);
     PrStoreWindow(characterWindow, placement);
+    SetFlagDefaults(PrStore::Character);              // a new character has no record, and must not get the last one's
     PrReadRecord(PrStore::Character, size, static_cast<const u8*>(data));
 }
 

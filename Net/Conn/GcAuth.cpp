@@ -1,5 +1,6 @@
 #include "Net/Conn/GcAuth.h"
 
+#include "Base/Platform/EdError.h"
 #include "Base/Platform/OsSystemInfo.h"
 #include "Base/Platform/OsUser.h"
 #include "Base/rtl/Log.h"
@@ -30,6 +31,7 @@ struct AuthConn {
 AuthConn* s_current;                    // the one that is asked
 u32 s_connectingCount;
 u32 s_language, s_passwordLength;
+u8  s_gameToken[16];                    // as the last login gave it: crash reports leave out its copies, wherever they are
 s32 s_territory = -1;
 
 void OnHeartbeat(const EvtDispatchInfo&, const void*) {
@@ -97,6 +99,7 @@ void OnHello(AuthConn* connection, u32 nonce, u32 territory, u32, u32) {
 void OnLoginReply(AuthConn* connection, u32 serial, u32 region, u32 valueB, u64 contentMask, u64 featureMask,
                   const u8 (&valueA)[16], const u8 (&gameToken)[16], u32 kind, std::span<const u8> products,
                   u32 licence, u32 renamesUsed) {
+    std::ranges::copy(gameToken, s_gameToken);
     if (GcRequest* request = GcFindWaiting<GcRequest>(serial))
         request->OnLoginReply({region, valueB, contentMask, featureMask, valueA, gameToken, kind, products, licence,
                                renamesUsed});
@@ -147,6 +150,7 @@ std::span<const MsgTables* const> AuthMsgAllTables() {
 }
 
 void GcAuthStart() {
+    EdErrorAddWipe([] { EdErrorForget(s_gameToken, sizeof s_gameToken); });
     for (const MsgTables* tables : AuthMsgAllTables())
         MsgProtocolRegister(MsgProtocolAuth, 0, *tables);
     GcChatFilterOpen();

@@ -1,5 +1,6 @@
 #include "Net/Conn/GcLogin.h"
 
+#include "Base/Platform/EdError.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcAuthMsg.h"
@@ -7,12 +8,15 @@
 
 namespace {
 
+u8 s_token[16];                         // that the present login shows: crash reports leave out its copies
+
 class LoginRequest final : public GcRequest {
 public:
     explicit LoginRequest(const GcLoginTicket& from) : GcRequest(GcTypeLogin), ticket(from) {
         StrCopyW(record.accountName, ticket.accountName, GcAccountNameSize);
         StrCopyW(record.characterName, ticket.characterName, GcNameSize);
         StrCopyW(record.extraText, g_account.extraText, GcNameSize);
+        std::ranges::copy(ticket.token, s_token);
     }
     ~LoginRequest() override {
         explicit_bzero(&ticket, sizeof ticket);
@@ -136,6 +140,7 @@ constexpr MsgRecvEntry Receive[] = {
 const MsgTables GcLoginTables = {{}, Receive};
 
 void GcLogin(const GcLoginTicket& ticket) {
+    EdErrorAddWipe([] { EdErrorForget(s_token, sizeof s_token); });
     new LoginRequest(ticket);
     GcPumpRequests();
 }

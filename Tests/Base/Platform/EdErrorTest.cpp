@@ -127,6 +127,9 @@ TEST(EdError, AnAssertionLeavesItsReportAndDumpToTheOwner) {
 }
 
 TEST(EdError, ReportAndDumpHoldNoSecrets) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the sanitizer blocks every signal in a fault's handler";
+#endif
     TestFolder folder;
     const std::string log = LogOf("FailWithASecret", HostTaskFailed, folder);
     // The report shows the stack in rows of 16 characters. Of these words at least one stands in one row.

@@ -126,6 +126,8 @@ TEST_F(Pr, ANewAccountHasNothingOfTheOneBefore) {
             PrSetFlag(def.flag, !PrGetFlag(def.flag));
     for (u32 index : {PrIntDistrictLanguage, PrIntDistrictRegion, PrIntHomeDistrictLanguage, PrIntHomeDistrictRegion, PrIntVote})
         PrSetInt(index, 3);
+    PrLoadCharacterRecord(0, nullptr);
+    EXPECT_EQ(Written(PrStore::Character), character) << "a new character's";
     PrResetAccountState();
     EXPECT_EQ(Written(PrStore::Account), account);
     EXPECT_EQ(Written(PrStore::Character), character);

@@ -144,9 +144,10 @@ TEST(Wire, TheTablesAreWhole) {
         {&MsMsgTables, {15, 63, 1092}},  {&PyMsgTables, {27, 52, 256}},  {&TrdMsgTables, {8, 10, 12}},
         {&AgMsgTables, {2, 18, 0}},      {&CommMsgTables, {1, 1, 0}},    {&GcGameTables, {2, 5, 0}},
     };
-    for (const auto& [tables, expected] : modules) {
+    for (const auto& row : modules) {
+        const auto& [tables, expected] = row;
         const Totals totals = count({&tables, 1});
-        const auto module = &tables - &modules[0].tables;
+        const auto module = &row - modules;
         EXPECT_EQ(totals.sent, expected.sent) << module;
         EXPECT_EQ(totals.received, expected.received) << module;
         if (expected.largestRecord) {
