@@ -69,15 +69,15 @@ void CycleMembers(bool forward) {
             return Select(member);
 }
 
-// Heroes and pets. A hero keeps his slot, and so his keys and his window, when another one leaves.
+// Heroes and pets. The keys go by the numbers that the party's window shows.
 
-const HeroData* FindHero(u32 slot) {
-    const GmHeroSlot* used = GmHeroSlotAt(slot);
-    return used ? CharCliFindHeroData(used->hero) : nullptr;
+const HeroData* FindHero(u32 index) {
+    const PartyHero* hero = HeroAtIndex(index);
+    return hero ? CharCliFindHeroData(hero->hero) : nullptr;
 }
 
-void ToggleHeroCommander(u32 slot) {
-    if (const HeroData* hero = FindHero(slot))
+void ToggleHeroCommander(u32 index) {
+    if (const HeroData* hero = FindHero(index))
         FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_TOGGLE, hero->hero);
 }
 

@@ -20,6 +20,7 @@
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewInt.h"
@@ -301,8 +302,8 @@ TEST_F(SocialWindows, AnAnswerGoesToWhomeverWhisperedLast) {
     EXPECT_TRUE(player.HasSent("Hob Tanner,Coming")) << player.net.Log();
 }
 
-TEST_F(SocialWindows, AHeroKeepsHisKeyAndItsWindowWhenAnotherLeaves) {
-    constexpr u32 other = 2, otherAgent = 92, level = 12, window = GM_WINDOW_HERO_COMMANDER + 1;
+TEST_F(SocialWindows, KeysAndFlagsOfHeroesGoByTheirNumbersInTheParty) {
+    constexpr u32 other = 2, otherAgent = 80, level = 12, window = GM_WINDOW_HERO_COMMANDER + 1;
     constexpr u32 wasOpen = 51;                         // the second commander's placement
     const auto isOpen = [] { return GmViewGetWindow(window) != 0; };
     player.EntersWorld();
@@ -315,10 +316,16 @@ TEST_F(SocialWindows, AHeroKeepsHisKeyAndItsWindowWhenAnotherLeaves) {
         link.Send(114, other, otherAgent, 0, 0);
     });
     EXPECT_TRUE(player.Until(isOpen)) << "as on the last map";
+    player.net.Do([] {
+        constexpr Vec2 place = {100, 100};
+        FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 2);
+        FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_PLACE_AT_WORLD_POINT, &place);
+    });
+    EXPECT_TRUE(player.HasSent(" 80, 100, 100")) << player.net.Log();
     player.Hears(452, SERVER_PARTY, SERVER_PLAYER, HERO);
     player.net.Do([&] {
-        EXPECT_TRUE(isOpen());
-        GmViewOnKeyDown({GM_KEY_COMMAND_HERO + 1});
+        EXPECT_TRUE(isOpen()) << "the other's window stays where it is";
+        GmViewOnKeyDown({GM_KEY_COMMAND_HERO});
         EXPECT_FALSE(isOpen());
     });
 }

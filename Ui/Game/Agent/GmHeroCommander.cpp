@@ -27,6 +27,13 @@ s32 HeroSlotIndex(u32 hero) {
     return found == own.end() ? -1 : s32(found - own.begin());
 }
 
+const PartyHero* HeroAtIndex(u32 index) {
+    for (const PartyHero& hero : PyCliGetHeroes(PARTY_OWN))
+        if (hero.owner == MsCliGetPlayerNumber() && index-- == 0)
+            return &hero;
+    return nullptr;
+}
+
 const GmHeroSlot* GmHeroSlotFind(u32 hero) { return hero ? SlotOf(hero) : nullptr; }
 
 const GmHeroSlot* GmHeroSlotAt(u32 slot) {

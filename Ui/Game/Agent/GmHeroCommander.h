@@ -14,4 +14,6 @@ void GmHeroSlotAdd(u32 hero);                       // one who has joined the pa
 void GmHeroSlotRemove(u32 hero);
 void GmHeroSlotSync();                              // with a new party; opens the windows that were open
 
-s32  HeroSlotIndex(u32 hero);                       // among the player's heroes in the party; -1: he is not along
+// The player's heroes are numbered as they stand in the party, from 0. Their keys and flags go by that.
+s32  HeroSlotIndex(u32 hero);                       // -1: he is not along
+const struct PartyHero* HeroAtIndex(u32 index);     // or null

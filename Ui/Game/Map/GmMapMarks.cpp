@@ -7,6 +7,7 @@
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliQuest.h"
 #include "Game/Client/PyCli.h"
+#include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/Map/GmMapArt.h"
 
@@ -102,11 +103,8 @@ std::vector<u32> MapGetDottedAgents() {
 }
 
 u32 CompassHeroAgentId(u32 flag) {
-    u32 cursor = 0;
-    while (const ActiveHero* hero = CharCliNextHero(cursor))
-        if (--flag == 0)
-            return hero->agent;
-    return 0;
+    const PartyHero* hero = flag ? HeroAtIndex(flag - 1) : nullptr;
+    return hero && CharCliFindHeroByAgent(hero->agent) ? hero->agent : 0;
 }
 
 MapPoint MapGetFlag(u32 flag) {
