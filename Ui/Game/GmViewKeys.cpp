@@ -32,12 +32,15 @@ struct Press {
 struct Member {
     u32 agent, player;                          // player 0: it is none
 };
+// As the party's window lists them: each player is followed by his heroes.
 std::vector<Member> ListMembers(bool withFollowers) {
     std::vector<Member> members;
-    for (const PartyPlayer& player : PyCliGetPlayers(PARTY_OWN))
+    for (const PartyPlayer& player : PyCliGetPlayers(PARTY_OWN)) {
         members.push_back({CharCliGetPlayerAgentId(player.player), player.player});
-    for (const PartyHero& hero : PyCliGetHeroes(PARTY_OWN))
-        members.push_back({hero.agent, 0});
+        for (const PartyHero& hero : PyCliGetHeroes(PARTY_OWN))
+            if (hero.owner == player.player)
+                members.push_back({hero.agent, 0});
+    }
     for (const PartyHenchman& henchman : PyCliGetHenchmen(PARTY_OWN))
         members.push_back({henchman.agent, 0});
     for (u32 agent : withFollowers ? PyCliGetPartyAgents(PARTY_OWN) : std::span<const u32>())

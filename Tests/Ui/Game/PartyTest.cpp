@@ -1,4 +1,5 @@
 #include "Base/rtl/Str.h"
+#include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/PyCli.h"
@@ -8,6 +9,7 @@
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/Followers.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewInt.h"
 
@@ -174,4 +176,18 @@ TEST_F(PartyWindow, ADoubleClickDeclinesOneInvitation) {
     player.net.Window().Release();
     Waits(100);
     EXPECT_EQ(Sent(PyMsgSendDecline.MsgCode), 1u);
+}
+
+TEST_F(PartyWindow, KeysSelectItsMembersFromTheTop) {
+    player.EntersWorld();
+    player.AtGameServer([](ServerLink& link) {
+        SendFollowers(link);
+        link.Send(88, 2, u"Tam Birchley");          // who stands below the hero
+        link.Send(460, SERVER_PARTY, 2, 1);
+    });
+    Waits(200);
+    for (const auto& [index, agent] : {std::pair{1u, HERO}, {0u, u32(SERVER_OWN_AGENT)}}) {
+        player.net.Do([=] { GmViewOnKeyDown({GM_KEY_MEMBER + index}); });
+        player.net.Do([=] { EXPECT_EQ(AgentViewGetSelection(), agent); });
+    }
 }
