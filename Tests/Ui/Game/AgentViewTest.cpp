@@ -8,7 +8,7 @@
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/CpsTex.h"
-#include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlInstance.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/ClientTell.h"
@@ -368,6 +368,23 @@ TEST_F(Figures, WhatCameBeforeTheFigureIsShownByIt) {
     EXPECT_EQ(All(AV_ENEMIES | AV_NO_LIVING), Agents{NEAR_FOE});
     EXPECT_EQ(All(AV_PLAYERS | AV_RESIDENTS), (Agents{OWN, WARDEN}));
     EXPECT_EQ(All(AV_PLAYERS | AV_NO_FOCUS), Agents{});
+}
+
+TEST_F(Figures, AMarkOverAHeadStaysWithItsBearer) {
+    constexpr struct { const char* after; void (*what)(); u32 marks; } steps[] = {
+        {"is shown", [] { AgentViewCharShowMarker(WARDEN, 0); }, 1},
+        {"a disguise", [] { AgentViewCharSetComposite(WARDEN, CHAR_DEFINITION_NPC + FOE); }, 1},
+        {"death", [] { AgentViewCharStateFlagsQueued(WARDEN, AV_STATE_DEAD); }, 0},
+        {"revival", [] { AgentViewCharStateFlagsQueued(WARDEN, 0); }, 1},
+        {"its own look", [] { AgentViewCharClearComposite(WARDEN); }, 1},
+        {"its end", [] { AgentViewCharHideMarker(WARDEN); }, 0},
+        {"a disguise", [] { AgentViewCharSetComposite(WARDEN, CHAR_DEFINITION_NPC + FOE); }, 0},
+    };
+    for (const auto& [after, what, marks] : steps) {
+        Do(what);
+        Pass(2);
+        EXPECT_EQ(MdlGet(FindAgent(WARDEN)->Model())->childCount, marks) << after;
+    }
 }
 
 TEST_F(Figures, AGainWithoutItsNumberMovesTheBarToo) {
