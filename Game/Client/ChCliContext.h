@@ -167,6 +167,7 @@ struct CharCliMapState {
     u32 kind64Agent = 0;
 
     MapPoint partyFlag;
+    std::map<u32, MarkerEntry> markers;
     SortedList<ObjectiveEntry, &ObjectiveEntry::id> objectives;
     std::vector<BlurbEntry> blurb;
     std::vector<u32> watched;                       // in order
@@ -210,7 +211,6 @@ struct CharCliContext : CharCliMapState {
     TBitArray idSets[5], flagSet;
     TArray<u32> cellMap;
     CellMapSize cellMapSize = {};
-    std::map<u32, MarkerEntry> markers;
     u32 totals[4] = {};
     u32 equipVisibility = 0;
     std::map<u32, TrackRecord> tracks;

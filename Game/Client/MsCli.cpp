@@ -150,7 +150,10 @@ u32  MsCliGetMapWorld() { return CurrentMap().world; }
 u32  MsCliGetMapType() { return CurrentMap().kind; }
 u32  MsCliGetMapFlags() { return CurrentMap().flags; }
 u32  MsCliGetLastUnflaggedMapId() { return Context().lastPlayedMap; }
-u32  MsCliGetPendingMapId() { return Instance().returnMap; }
+u32  MsCliGetPendingMapId() {
+    const MsInstance& instance = Instance();
+    return instance.returnMap == MAP_NONE && instance.isObserving ? Context().lastPlayedMap : instance.returnMap;
+}
 u32  MsCliGetPlayerNumber() { return Instance().player; }
 u32  MsCliGetDistrictNumber() { return Instance().district; }
 u32  MsCliGetDistrictLanguage() { return Instance().language; }

@@ -15,7 +15,7 @@ u32  MsCliGetMapWorld();                        // these three of the map's reco
 u32  MsCliGetMapType();                         // its kind
 u32  MsCliGetMapFlags();
 u32  MsCliGetLastUnflaggedMapId();              // the last map in which the player did more than observe
-u32  MsCliGetPendingMapId();                    // where the player returns to, or MAP_NONE
+u32  MsCliGetPendingMapId();                    // where the player returns to, or MAP_NONE; known while observing
 u32  MsCliGetPlayerNumber();                    // 0: not known yet
 u32  MsCliGetDistrictNumber();                  // 0 outside districts
 u32  MsCliGetDistrictLanguage();                // TextLanguages outside districts

@@ -238,11 +238,10 @@ void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
     const bool acts = !g_view.suppressesActions && agent != own && !(AgentViewGetStateFlags(own) & AV_STATE_DEAD) &&
                       (!isSingleClick || takesSingleClick);
     const GmCoreAction action = !acts ? GM_ACTION_NONE : onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
-    if (action == GM_ACTION_NONE) {
-        if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))
-            GmCoreActionCall(agent);
+    if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))
+        GmCoreActionCall(agent);
+    if (action == GM_ACTION_NONE)
         return;
-    }
     if (selectKind & SELECT_REQUEST_CLICK)
         GmCamMarkClickMove();
     if (action == GM_ACTION_ATTACK)

@@ -36,6 +36,7 @@ public:
         const MapRecord& record = ConstMissionGet(map.U32());
         m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingPicture, GM_LOADING_PICTURES));
         UiIgnoreMouse(frame);
+        FrameSetHideWithUi(frame, false);
         for (auto& [profile, limit] : m_frameLimits) {      // what is saved goes to the loading
             limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
             GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, calmRate);

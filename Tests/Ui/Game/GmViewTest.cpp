@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Frame/FrContent.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
@@ -199,6 +200,9 @@ TEST_F(GameView, AnObserverHasNoCharacterToMove) {
     Clicks("\"Menu\"");
     Clicks("Stop observing");
     EXPECT_TRUE(Child(GM_CHILD_ASK_LEAVE));
+    net.Forget();
+    Clicks("\"Yes\"");
+    EXPECT_TRUE(HasSent("< 183 travel")) << net.Log();
 }
 
 TEST_F(GameView, KeysOpenAndCloseTheirWindows) {
@@ -341,6 +345,10 @@ TEST_F(GameView, TheWorldMapHidesTheWindowsWhileItIsOpen) {
     const auto isHidden = [] { return !FrameIsShown(FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR)); };
     const auto isGone = [] { return !FrameGetChild(GmViewGetFrame(), GM_CHILD_WORLD_MAP); };
     EXPECT_TRUE(Until(isHidden));
+    net.Do([] { FrameShowUi(false); });
+    Picture("BareWorldMap");
+    EXPECT_TRUE(Draws("image")) << "a picture without the interface shows the map";
+    net.Do([] { FrameShowUi(true); });
     Presses(EvtKeyEscape);
     EXPECT_TRUE(Until(isGone));
     EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));

@@ -54,8 +54,11 @@ TEST_F(Walker, AttacksWhomHeClicksOnWhileRunning) {
     ASSERT_TRUE(Until(IsRunning));
     const Vec2 foe = MiddleOf("\"Meadow Wisp\"") + Vec2{0, 40};
     net.Forget();
+    net.Window().KeyDown(EvtKeyControl);
     net.Window().Click(foe.x, foe.y);
+    net.Window().KeyUp(EvtKeyControl);
     EXPECT_TRUE(HasSent("<  44"));
+    EXPECT_TRUE(HasSent("<  40")) << "and calls him";
     Pass(500);
     const std::string log = net.Log();
     EXPECT_EQ(log.find("<  67", log.find("<  44")), std::string::npos) << log;

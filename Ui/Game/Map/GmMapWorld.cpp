@@ -55,6 +55,7 @@ intptr_t PlayerMarkerProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CMapWorld : public CUiPage {
 public:
     void OnCreate(FrameArg world) override {
+        FrameSetHideWithUi(frame, false);
         m_world = std::min(world.U32(), WORLD_COUNT - 1);
         m_view.emplace(m_world, true);
         const Vec2 size = m_view->limits.GetSize();
