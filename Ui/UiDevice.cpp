@@ -3,6 +3,7 @@
 #include "Base/Platform/Pr.h"
 #include "Game/Const/ConstTxtEmb.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Host/Direct3D/HostD3d.h"
 #include "Host/HostWindow.h"
 #include "Ui/Alert.h"
 
@@ -19,6 +20,8 @@ using ModeTable = std::map<Mode, std::set<u32>>;  // with the refresh rates
 
 constexpr u32 BOTH[] = {GR_PROFILE_FULL_SCREEN, GR_PROFILE_WINDOWED};
 constexpr Mode SAFE_MODE = {800, 600, 24};
+
+Mode s_replacement;                               // of the player's own size, which this screen doesn't have
 
 ModeTable ListModes(HGrDevice device) {
     ModeTable modes;
@@ -41,8 +44,13 @@ void ApplySettings(HGrDevice device, bool safeMode) {
     Mode mode = {u32(PrGetInt(PrIntScreenSizeX)), u32(PrGetInt(PrIntScreenSizeY)), 24};
     u32 refresh = u32(PrGetInt(PrIntRefresh));
     auto found = modes.find(mode);
-    if (found == modes.end() || safeMode) {
+    s_replacement = {};
+    if (safeMode) {
         mode = SAFE_MODE;
+        refresh = 0;
+    } else if (found == modes.end()) {
+        HostD3dFirstSize(mode.width, mode.height);
+        s_replacement = mode;
         refresh = 0;
     } else if (!found->second.contains(refresh)) {
         refresh = 0;
@@ -117,6 +125,8 @@ bool NeedsWarning(u32 vendor, u32 card) {
 }
 
 }  // namespace
+
+bool UiIsReplacedSize(u32 width, u32 height) { return s_replacement == Mode{width, height, 24}; }
 
 HGrDevice UiCreateDevice(bool safeMode) {
     HGrDevice device = GrDevCreate(ParamGetFlag(ParamDx8) ? GR_DRIVER_DX8 : GR_DRIVER_CHOSEN, 0, nullptr);

@@ -5,5 +5,8 @@
 // `safeMode` ignores a stored full-screen mode. Null when nothing works.
 HGrDevice UiCreateDevice(bool safeMode);
 
+// Whether full screen has this size only because the stored one is another screen's. That one stays stored for it.
+bool UiIsReplacedSize(u32 width, u32 height);
+
 // False when the player does not want to go on with a video card that is known for trouble.
 bool UiCheckVideoCard(HGrDevice device);

@@ -25,6 +25,7 @@
 #include "Ui/UiChatKeeper.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiDevice.h"
 #include "Ui/UiGame.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiPage.h"
@@ -75,10 +76,12 @@ void UpdateCaptionButtons(HFrame root) {
 
     PrSetFlag(PrFlagWindowed, windowed);
     PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
-    PrSetInt(windowed ? PrIntWindowSizeX : PrIntScreenSizeX,
-             s32(GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH)));
-    PrSetInt(windowed ? PrIntWindowSizeY : PrIntScreenSizeY,
-             s32(GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT)));
+    const u32 width = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH);
+    const u32 height = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT);
+    if (!windowed && UiIsReplacedSize(width, height))
+        return;
+    PrSetInt(windowed ? PrIntWindowSizeX : PrIntScreenSizeX, s32(width));
+    PrSetInt(windowed ? PrIntWindowSizeY : PrIntScreenSizeY, s32(height));
 }
 
 void RestoreWindow() {

@@ -224,6 +224,11 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
             x = work.left;
             y = work.top + insets.top;
         } else {
+            // One whose own monitor has gone comes into view as a whole.
+            if (x >= work.right || x + width <= work.left || y >= work.bottom) {
+                x = std::clamp(x, work.left, std::max(work.right - width, work.left));
+                y = std::clamp(y, work.top, std::max(work.bottom - height, work.top));
+            }
             // Enough of the title bar stays on the monitor to take hold of it.
             x = std::min(std::max(x, work.left + insets.top - width), work.right - insets.top);
             y = std::min(std::max(y, work.top + insets.top), work.bottom);

@@ -125,7 +125,7 @@ public:
         }
         if (!m_isGiven)
             m_preferred = preferred;
-        if (m_addresses.empty())
+        if (m_addresses.empty() || std::exchange(m_isStale, false))
             Resolve();
         else
             ConnectAuth();
@@ -179,7 +179,8 @@ public:
         m_lookups &= ~(1u << selection);
         if (selection != m_selection || !m_context)
             return;
-        m_addresses.assign(addresses.begin(), addresses.end());
+        if (!addresses.empty())
+            m_addresses.assign(addresses.begin(), addresses.end());
         ConnectAuth();
         const u32 count = u32(addresses.size());
         Post(0, POST_ADDRESSES, &count, sizeof count);
@@ -191,10 +192,14 @@ public:
         if (m_context && link.retries && !link.isGivenUp) {
             --link.retries;
             LogPrintf(LOG_ERROR, "Retrying %s server connection", link.server == GcServer::Auth ? "auth" : "game");
+            if (link.server == GcServer::Auth)
+                link.address = NextAddress(link.address);
             return Connect(link);
         }
-        if (link.id == m_authLink)
+        if (link.id == m_authLink) {
             m_authLink = 0;
+            m_isStale = !m_isGiven;                 // the servers may have moved since their names were looked up
+        }
         if (m_context)
             Post(0, POST_FAILED, &link.server, sizeof link.server);
         m_preferred = {};
@@ -285,6 +290,14 @@ private:
         ExeAddrLookup(id, OnAddresses, name, m_port, reinterpret_cast<void*>(uintptr_t(m_selection)));
     }
 
+    // Another auth server, if there are several.
+    const HostAddress& NextAddress(const HostAddress& failed) const {
+        auto next = std::ranges::find_if(m_addresses, [&](const HostAddress& a) { return IsSame(a, failed); });
+        if (next == m_addresses.end() || ++next == m_addresses.end())
+            next = m_addresses.begin();
+        return next == m_addresses.end() ? failed : *next;
+    }
+
     void ConnectAuth() {
         if (m_authLink || m_addresses.empty())
             return;
@@ -310,6 +323,7 @@ private:
     u32 m_selection = 0;
     u32 m_lookups = 0;                              // a bit for each selection that is being looked up
     std::vector<HostAddress> m_addresses;           // of the auth servers
+    bool m_isStale = false;                         // the next request looks the names up anew
     bool m_isGiven = false;                         // by the player, and therefore never replaced
     HostAddress m_preferred = {};
     u32 m_authLink = 0;                             // the present one, from its first attempt until it is closed

@@ -1,3 +1,4 @@
+#include "Host/HostTestSystem.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
@@ -53,6 +54,16 @@ constexpr size_t HELLO = 16 + 66;                       // what the client says 
 TEST(BadLine, ANameThatDoesNotResolveIsAskedForAgain) {
     NetStage net({.knowsServer = false});
     EXPECT_EQ(Login(net), GcResultNoAddress);
+    NameServer();
+    EXPECT_EQ(Login(net), 0u);
+}
+
+TEST(BadLine, AServerThatHasMovedIsFound) {
+    constexpr u32 nobodyThere = 0x0900007F;
+    NetStage net({.knowsServer = false});
+    HostTestHost("auth1.practice.test.", nobodyThere);
+    EXPECT_EQ(Login(net), GcResultNoConnection);
+    HostTestHost(nullptr, 0);
     NameServer();
     EXPECT_EQ(Login(net), 0u);
 }
