@@ -93,7 +93,9 @@ Vec3 Emitter::Place(Vec3& position) const {
 bool CGrCloud::Move(Particle& p, f32 seconds) const {
     if ((p.age += seconds) > p.lifetime)
         return false;
-    const Vec3 from = p.position, acceleration = p.acceleration - p.velocity * desc.drag;
+    // Drag brings it to rest at most, however long the step is.
+    const f32 drag = seconds > 0 ? -std::expm1(-desc.drag * seconds) / seconds : 0;
+    const Vec3 from = p.position, acceleration = p.acceleration - p.velocity * drag;
     Vec3 before = p.velocity;
     p.position += (p.velocity + acceleration * (seconds / 2)) * seconds;
     p.velocity += acceleration * seconds;

@@ -62,6 +62,18 @@ TEST_F(EffectScene, ParticlesLiveTheirTimeAndMindPlanes) {
     EXPECT_FALSE(GrCloudCreate({.lifetime = {2, 1}}));
 }
 
+TEST_F(EffectScene, DragBringsParticlesToRestInASlowPictureToo) {
+    for (f32 seconds : {0.02f, 0.15f, 0.45f}) {
+        const Effect cloud(GrCloudCreate({.drag = 8, .size = 1, .lifetime = {3, 3}, .isQuads = true}));
+        ASSERT_TRUE(GrCloudAddEmitter(cloud.get(), {.interval = 0.45f, .velocity = {0, 0, -80}}));
+        for (f32 passed = 0; passed < 2.6f; passed += seconds)
+            GrCloudUpdate(cloud.get(), seconds);
+        const GrBounds& bounds = GrEffectGet<CGrEffect>(cloud.get()).GetGroupBounds(0);
+        EXPECT_LT(bounds.centre.z + bounds.half.z, 3) << seconds;
+        EXPECT_NEAR(bounds.centre.z - bounds.half.z, -14, 8) << seconds;
+    }
+}
+
 TEST_F(EffectScene, ParticlesShowTheCellsOfTheirSheetInTurn) {
     constexpr GrMatrix34 identity = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
     const Effect cloud(GrCloudCreate({}));

@@ -5,11 +5,13 @@
 #include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvShadow.h"
 #include "Engine/Env/EnvInt.h"
+#include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapDebug.h"
 #include "Engine/Map/MapInt.h"
 #include "Engine/Map/MapOverlay.h"
 #include "Engine/Map/MapPath.h"
+#include "Engine/Map/MapWater.h"
 #include "Engine/Map/PrInt.h"
 #include "Engine/Map/StApi.h"
 #include "Engine/Map/ZnInt.h"
@@ -389,6 +391,29 @@ TEST_P(MapSceneOnBoth, WaterMirrorsWhatStandsInIt) {
     const auto blue = [&](f32 x, f32 y) { return int(At(x, y) & 0xFF); };
     EXPECT_GT(blue(-0.13f, -0.29f), blue(-0.52f, -0.29f) + 12) << "the sky in the water, and a tree before it";
     EXPECT_GT(blue(0, -0.47f), blue(0, -0.6f) + 40) << "surf";
+}
+
+// Far from the map's middle, where one environment passes into another whose water has a larger pattern
+TEST_F(MapScene, WaterStaysWhereItIsWhileItsPatternGrows) {
+    GrTransIdentity(GR_TRANS_VIEW);
+    WaterSurface water;
+    EnvSettings settings;
+    constexpr Vec3 eye = {15'000, -9'000, -100};
+    const auto patternAt = [&](const Vec3& point, f32 scale) {
+        settings.water.patternScale = settings.water.detailScale = scale;
+        water.Update(settings, eye, 0, {0, 0, 1}, {1, 0});
+        std::vector<HGrModel> models;
+        water.CollectModels(models);
+        return GrModelGet(models.at(0))->texTransforms.at(0).TransformPoint(point);
+    };
+    for (const Vec3& point : {eye, eye + Vec3{100, 0, 0}}) {
+        Vec3 before = patternAt(point, 4);
+        for (f32 scale = 4; scale <= 5; scale += 0.1f) {
+            const Vec3 now = patternAt(point, scale), way = now - before;
+            EXPECT_LT(std::hypot(std::remainder(way.x, 1.f), std::remainder(way.y, 1.f)), 0.01f) << scale;
+            before = now;
+        }
+    }
 }
 
 TEST_P(MapSceneOnBoth, StillWaterShowsPaintedWaves) {
