@@ -135,8 +135,8 @@ void CollectWorld(f32 seconds) {
 }
 
 void DrawWorld() {
-    if (std::exchange(s_picture.isReady, false) && g_view.worldMap != GmViewState::WorldMap::Open &&
-        !g_view.awaitsCinematic)
+    const bool isUnderMap = g_view.worldMap == GmViewState::WorldMap::Open && !g_view.hidden[GM_CHILD_WORLD_MAP];
+    if (std::exchange(s_picture.isReady, false) && !isUnderMap && !g_view.awaitsCinematic)
         PostProcManagerApply(s_picture.models, &s_picture.refracted, s_picture.fog);
 }
 

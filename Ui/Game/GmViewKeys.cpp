@@ -293,7 +293,7 @@ void GmViewOnKeyDown(const FrameKeyMsg& key) {
 
 void GmViewOnKeyUp(u32 command) {
     GmViewOnDevKeyUp(command);
-    if (const Row* row = FindRow(command); row && row->release)
+    if (const Row* row = FindRow(command); row && row->release && !GmCommandIsHeld(command))     // by another key
         row->release();
     GmCamFreeKeyUp(command);
     GmWalkKeyUp(command);

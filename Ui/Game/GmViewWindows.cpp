@@ -24,6 +24,7 @@
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/GmWalk.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Help/GmHelpGuide.h"
 #include "Ui/Game/Item/GmStylist.h"
@@ -347,6 +348,7 @@ void CloseWorldMap() {
     FrameKillTimer(g_view.frame, GM_TIMER_WORLD_MAP);
     g_view.worldMap = GmViewState::WorldMap::Closed;
     GmViewHideGroup(GM_HIDE_WORLD_MAP, false);
+    GmWalkTakeHeldKeys();
     if (const HFrame map = GmViewChildFrame(GM_CHILD_WORLD_MAP)) {
         FrameSendMessage(map, MAP_WORLD_SET_SHOWN, false);
         FrameAnimateAlpha(map, FRAME_FADE_DESTROY, 1, 0, seconds);

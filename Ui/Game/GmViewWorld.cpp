@@ -115,6 +115,7 @@ void OnCinematic(bool runs) {
         GmWalkStopAutorun();
         GmLabelRemoveAll();
     } else {
+        GmWalkTakeHeldKeys();
         GmViewOfferIntro();
         if (std::exchange(g_view.titleAwaitsCinematic, false))
             GmViewShowTitle();

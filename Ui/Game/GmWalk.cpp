@@ -2,6 +2,7 @@
 #include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/EvtOs.h"
+#include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliMove.h"
@@ -269,6 +270,12 @@ bool GmWalkKeyUp(u32 command) {
         return true;
     }
     return false;
+}
+
+void GmWalkTakeHeldKeys() {
+    if (!FrameGetFocus())                       // else they were typed
+        for (const auto& [plus, minus, keys] : KEY_PAIRS)
+            s_walk.*keys = s32(GmCommandIsHeld(plus)) - s32(GmCommandIsHeld(minus));
 }
 
 void GmWalkSuspend() {

@@ -13,6 +13,7 @@ void GmWalkStep(f32 seconds);
 
 bool GmWalkKeyDown(u32 command);                // true: it is one of walking
 bool GmWalkKeyUp(u32 command);
+void GmWalkTakeHeldKeys();                      // that went down while the view took none
 void GmWalkStopAutorun();
 void GmWalkSuspend();                           // the character has other orders; until the next key or button
 

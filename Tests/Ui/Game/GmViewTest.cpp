@@ -333,10 +333,26 @@ TEST_F(GameView, ACinematicTakesTheWindowsAndTheKeysAway) {
     Clicks("\"Skip\"");
     EXPECT_TRUE(HasSent("< 104"));
 
+    net.Window().KeyDown('W');
     Hears(261);
     Pass(1000);
     EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
     EXPECT_FALSE(Draws("\"Skip\""));
+    EXPECT_TRUE(Until([] { return AgGetVelocity(SERVER_OWN_AGENT) != Vec2(); })) << "the key is still down";
+}
+
+TEST_F(GameView, ACinematicIsSeenAlsoWhenTheWorldMapWasOpen) {
+    EntersWorld(SERVER_TOWN);
+    const auto picture = [this] {
+        Pass(1500);
+        return DrawnLines()[0];
+    };
+    const std::string world = picture();
+    Presses('M');
+    EXPECT_NE(picture(), world);
+    Hears(259, 0);
+    EXPECT_EQ(picture(), world);
+    Picture("CinematicOverMap");
 }
 
 TEST_F(GameView, TheWorldMapHidesTheWindowsWhileItIsOpen) {

@@ -1,6 +1,6 @@
 #include "Engine/Agent/AgApi.h"
-#include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliObject.h"
+#include "Practice/World.h"
 #include "Tests/Ui/Game/InWorld.h"
 
 namespace {
@@ -99,9 +99,9 @@ TEST_F(Walker, GoesOnWhileOneOfTwoKeysForItIsHeld) {
     EXPECT_TRUE(Ask(IsStanding));
 }
 
-TEST_F(Walker, WhoRanIntoACornerGoesOnAsSoonAsHeTurns) {
-    const Rect map = Ask([] { return MapGetRect(); });
-    Hears(45, SERVER_OWN_AGENT, map.right - 60, map.bottom - 60, 0);
+TEST_F(Walker, WhoRanIntoAWallGoesOnAsSoonAsHeTurns) {
+    const Vec2 hut = WORLD_HUTS[1];
+    Hears(45, SERVER_OWN_AGENT, hut.x, hut.y - 300, 0);
     Pass(1000);
     Stage& window = net.Window();
     window.Move(900, 500);
@@ -114,7 +114,7 @@ TEST_F(Walker, WhoRanIntoACornerGoesOnAsSoonAsHeTurns) {
         window.Move(900, 500);                  // by so much, while the button is down
         window.Run();
     }
-    EXPECT_TRUE(Until([&] { return AgGetPosition2d(SERVER_OWN_AGENT).y < map.bottom - 150; }));
+    EXPECT_TRUE(Until([&] { return AgGetPosition2d(SERVER_OWN_AGENT).y < hut.y - 350; }));
 }
 
 }  // namespace
