@@ -78,6 +78,7 @@ f32 AtBase::CameraDistanceSq() const { return Vec3LengthSq(AgentViewGetPosition(
 AtAvoid::AtAvoid(HFrame frame, u32 agent) : AtBase(frame, agent) {
     s_labels.AddTail(this);
     FrameShow(frame, false);
+    FrameSetMouseFlags(frame, FRAME_MOUSE_WORLD, 0);
 }
 
 void AtAvoid::OnMouseMessage(const FrameMsg& msg, FrameArg a) const {

@@ -27,6 +27,7 @@ enum : u32 {                                // which hit tests find the frame
     FRAME_MOUSE_LEFT = 0x01, FRAME_MOUSE_MIDDLE = 0x02, FRAME_MOUSE_RIGHT = 0x04,
     FRAME_MOUSE_DROP = 0x08, FRAME_MOUSE_HOVER = 0x10, FRAME_MOUSE_WHEEL = 0x20,
     FRAME_MOUSE_DEFAULT = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER,
+    FRAME_MOUSE_WORLD = 0x40,               // finds none: of the world and its names, which move under a double click
 };
 u32    FrameSetMouseFlags(HFrame frame, u32 set, u32 clear);    // the new flags
 HFrame FrameGetMouseOver();
@@ -84,6 +85,7 @@ void   FrameReleaseKeys(HFrame frame);
 // What hotkeys hear for each key index: the index itself, or a command code from EvtKeyCount up.
 void   FrameSetKeyMap(u32 count, const u32* codes);
 void   FrameGetKeyMap(u32 count, u32* codes);
+bool   FrameIsCommandKey(u32 key);          // somebody would hear its command now
 bool   FrameKeyMapFind(u32 code, u32* iterator, u32* key);
 
 // Pointer images: six shared slots, and one image of its own for any frame

@@ -142,7 +142,7 @@ void RemoveCapture(CFrame& frame) {
 }  // namespace
 
 void FrKeyOnDown(const EvtKey& event) {
-    if (event.key == EvtKeyEscape && FrMouseEscape())
+    if (event.key == EvtKeyEscape && !event.flags && FrMouseEscape())
         return;
     if (event.key >= EvtKeyCount)
         return;
@@ -162,7 +162,10 @@ void FrKeyOnDown(const EvtKey& event) {
     }
     if (!MayReceive(target.frame))
         return;
-    if (event.flags && target.frame != keyboard.focus && !(target.flags & FRAME_HOTKEY_REPEAT))
+    // A held key goes on with whoever heard it go down: an Escape that closed one thing closes no second one.
+    auto holds = [&](const FrameKeyHolder& holder) { return holder.frame == target.frame; };
+    if (event.flags && ((target.frame != keyboard.focus && !(target.flags & FRAME_HOTKEY_REPEAT)) ||
+                        std::none_of(key.holders.begin(), key.holders.end(), holds)))
         return;
     if (!event.flags) {
         auto* holder = new FrameKeyHolder{target.code, target.flags, target.frame};
@@ -286,8 +289,10 @@ void FrKeyDestroyed(CFrame& frame) {
         // A frame may end before it ever became modal.
         if (level != keyboard.modals.rend()) {
             HFrame saved = level->savedFocus;
-            keyboard.modals.erase(std::next(level).base());
-            if (CFrame* focus = FrFind(saved))
+            auto above = keyboard.modals.erase(std::next(level).base());
+            if (above != keyboard.modals.end())
+                above->savedFocus = saved;              // the keyboard stays with the upper ones until they end
+            else if (CFrame* focus = FrFind(saved))
                 SetFocus(focus);
         }
     }
@@ -350,6 +355,12 @@ void FrameSetKeyMap(u32 count, const u32* codes) {
     ASSERT(count == EvtKeyCount && codes);
     std::copy_n(codes, count, State().map.codes);
     FrBroadcast(FRAME_MSG_KEY_MAP);
+}
+
+bool FrameIsCommandKey(u32 key) {
+    ASSERT(key < EvtKeyCount);
+    const u32 code = State().map.codes[key];
+    return code != key && BestHotkey(code, key, 0).frame;
 }
 
 void FrameGetKeyMap(u32 count, u32* codes) {

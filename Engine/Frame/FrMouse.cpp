@@ -14,6 +14,11 @@ struct Drag {
     std::vector<std::max_align_t> copy;     // of the payload
 };
 
+struct Click {                              // what the last press of a button met, and where
+    HFrame frame = 0;
+    EvtMouse press = {EvtButtonNone, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
+};
+
 struct Mouse {
     TList<FrameMousePress, &FrameMousePress::pressLink> presses;
     EvtMouse last = {EvtButtonNone, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
@@ -23,6 +28,7 @@ struct Mouse {
     CFrame* over = nullptr;                 // under the pointer with its client area
     CFrame* dropTarget = nullptr;
     CFrame* popup = nullptr;
+    Click clicks[3];                        // by button
     Drag drag;
     s32 answer = 0;                         // of the drop target, non-zero accepts
 };
@@ -150,6 +156,8 @@ void CancelDrag() {
 void DragStep(const EvtMouse& event) {
     Mouse& mouse = State();
     ASSERT(mouse.drag.source);
+    if (!event.held)
+        SetOver(mouse.drag.source);         // whose pointer it is, also after another button was pressed elsewhere
     s32 code;
     CFrame* found = HitTest(FRAME_MOUSE_DROP, event, code);
     FrTipSetCurrent(found);
@@ -251,6 +259,35 @@ void Move(const EvtMouse& event) {
         FrNonclientMove(event, found == mouse.pointed ? code : FRAME_HIT_NOTHING);
 }
 
+// A double click belongs to what its first half met. When that has gone or moved away, nobody has seen yet what lies
+// there now, so the second half means nothing; when the pointer has moved on to a neighbour, it is a click of its own.
+bool IsMeant(EvtMouse& event, const CFrame* found) {
+    Mouse& mouse = State();
+    Click first = std::exchange(mouse.clicks[event.button], {found ? found->id : 0, event});
+    if (!(event.doubleClick & 1) || first.frame == mouse.clicks[event.button].frame)
+        return true;
+    const CFrame* met = FrFind(first.frame);
+    if (met && found && met->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD)
+        return true;
+    event.doubleClick = 0;
+    s32 code;
+    const CFrame* there = HitTest(1u << event.button, first.press, code);
+    return (there ? there->id : 0) == first.frame;
+}
+
+// Who began on a name that stands before the world goes on in the world, which turns the camera with the second button,
+// and runs with both.
+void TakeOverPresses(CFrame& world) {
+    CFrame& name = *State().over;
+    while (FrameMousePress* press = name.presses.Head()) {
+        press->frame = &world;
+        world.presses.AddTail(press);
+        world.heldButtons |= 1u << press->button;
+    }
+    name.heldButtons = 0;
+    SetOver(&world);
+}
+
 bool IsExtraButton(u32 button) { return button == 3 || button == 4; }
 EvtKey ExtraButtonKey(const EvtMouse& event) { return {event.button + EvtKeyExtraButton, 0, event.modifiers}; }
 
@@ -271,8 +308,9 @@ void FrMouseOnMove(const EvtMouse& event) {
     mouse.last = event;
 }
 
-void FrMouseOnDown(const EvtMouse& event) {
+void FrMouseOnDown(const EvtMouse& down) {
     Mouse& mouse = State();
+    EvtMouse event = down;
     if (IsExtraButton(event.button)) {
         FrKeyOnDown(ExtraButtonKey(event));
         return;
@@ -285,12 +323,17 @@ void FrMouseOnDown(const EvtMouse& event) {
     mouse.last.held = event.held;           // the hover may change again before the pointer moves
     s32 code;
     CFrame* found = HitTest(1u << event.button, event, code);
-    if (found)
+    if (event.held == 1u << event.button && !IsMeant(event, found))
+        return;
+    if (found && FrAlive(*found))
         FrActivate(*found);
     ClosePopup(found && FrAlive(*found) ? found : nullptr);
     if (event.held == 1u << event.button) {
         SetPointed(EnabledOrNone(found), event.modifiers);
         SetOver(code == FRAME_HIT_CLIENT ? mouse.pointed : nullptr);
+    } else if (mouse.over && EnabledOrNone(found) && !(mouse.over->mouseFlags & 1u << event.button) &&
+               mouse.over->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD) {
+        TakeOverPresses(*found);
     }
     if (mouse.over)
         Press(*mouse.over, event);
@@ -325,7 +368,13 @@ void FrMouseOnUp(const EvtMouse& event) {
 void FrMouseOnWheel(const EvtMouse& event) {
     State().outside = false;
     s32 code;
-    if (CFrame* found = EnabledOrNone(HitTest(FRAME_MOUSE_WHEEL, event, code)))
+    CFrame* found = HitTest(FRAME_MOUSE_WHEEL, event, code);
+    const CFrame* window = HitTest(FRAME_MOUSE_HOVER, event, code);
+    while (window && !(window->style & FRAME_STYLE_WINDOW))
+        window = window->parent;
+    // What a window covers doesn't hear the wheel through it.
+    const bool isCovered = found && window && !FrContains(*window, found) && FrDrawLevel(*window) > FrDrawLevel(*found);
+    if (EnabledOrNone(found) && !isCovered)
         SendMouse(*found, FRAME_MSG_MOUSE_WHEEL, event, true);
 }
 
@@ -342,7 +391,7 @@ void FrMouseOnRelative(const EvtMouse& event) {
 }
 
 void FrMouseOnLeave() {
-    State().outside = true;
+    State().outside = State().findAgain = true;
     SetOver(nullptr);
 }
 

@@ -187,7 +187,7 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     g_view.titleAwaitsGuild = map.kind == GM_MAP_KIND_GUILD_HALL || map.hallLevel;
     FrameSetHideWithUi(frame, false);
     FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP |
-                                  FRAME_MOUSE_WHEEL, 0);
+                                  FRAME_MOUSE_WHEEL | FRAME_MOUSE_WORLD, 0);
     UiIconCreateSkillFrameSheet();
     AtStartup({GmApiReadingTime, CreateSkillIcons, DrawSkillIcon, CreatePlayerLabel});
     ResetCamera();

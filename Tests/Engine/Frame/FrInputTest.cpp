@@ -27,7 +27,9 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
     };
     switch (msg.message) {
     case FRAME_MSG_MOUSE_OVER: Log(msg, a ? "+" : "-"); break;
-    case FRAME_MSG_MOUSE_DOWN: Log(msg, "down" + mouse()); break;
+    case FRAME_MSG_MOUSE_DOWN:
+        Log(msg, "down" + mouse() + (a.Ref<FrameMouseMsg>().doubleClick ? "twice" : ""));
+        break;
     case FRAME_MSG_MOUSE_UP: Log(msg, "up" + mouse()); break;
     case FRAME_MSG_MOUSE_WHEEL: Log(msg, "wheel"); break;
     case FRAME_MSG_MOUSE_RELATIVE: Log(msg, "turn" + std::to_string(s32(a.Ref<FrameMouseMsg>().x))); break;
@@ -101,6 +103,31 @@ TEST_F(FrInput, APressBelongsToItsFrame) {
     EXPECT_EQ(After([&] { stage.Wheel(120); }), "cwheel");
 }
 
+// What the first half of a double click closes, opens or moves isn't pressed by the second one.
+TEST_F(FrInput, ADoubleClickMeetsOneThing) {
+    struct { const char* name; std::function<void()> between; f32 x; const char* heard; } cases[] = {
+        {"nothing changes", [] {}, 160, "cdown0twice cup0"},
+        {"the pointer slips to a neighbour", [] {}, 148, "c- b+ bdown0 bup0"},
+        {"it moves away", [&] { FrameMoveTo(c, {300, 0}); }, 160, ""},
+        {"something opens above it", [&] { FrameSetPriority(Make('d', 0, 100), 2); }, 160, ""},
+        {"it closes", [&] { FrameDestroy(FrameGetChild(0, 'd')); }, 160, ""},
+        {"it belongs to the world, as what lies there now", [&] {
+             FrameSetMouseFlags(b, FRAME_MOUSE_WORLD, 0);
+             FrameSetMouseFlags(a, FRAME_MOUSE_WORLD, 0);
+             FrameMoveTo(b, {400, 0});
+             FrameMoveTo(a, {100, 0});
+         }, 160, "b- a+ adown0twice aup0"},
+    };
+    for (const auto& c : cases) {
+        stage.Click(160, 50);
+        After([&] { stage.Do(c.between); });
+        if (c.x != 160)
+            stage.Move(c.x, 50);
+        EXPECT_EQ(After([&] { stage.Press(EvtButtonLeft, true); stage.Release(); }), c.heard) << c.name;
+    }
+    EXPECT_EQ(After([&] { stage.Click(160, 50); }), "adown0 aup0");
+}
+
 TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {
     EXPECT_EQ(After([&] { stage.Move(170, 50); }), "c+");
     EXPECT_EQ(After([&] { stage.Do([&] { FrameShow(c, false); }); }), "c- b+");
@@ -132,7 +159,10 @@ TEST_F(FrInput, ModalAndPopupFrames) {
     EXPECT_EQ(Logged(), "afocus anofocus");
     EXPECT_EQ(After([&] { stage.Click(50, 50); stage.Key(EvtKeyA); }), "");
     EXPECT_EQ(After([&] { stage.Click(350, 50); }), "m+ mdown0 mup0");
-    EXPECT_EQ(After([&] { stage.Do([&] { FrameDestroy(modal); }); }), "afocus");
+    HFrame above = 0;
+    stage.Do([&] { above = Make('n', FRAME_STYLE_MODAL, 400); });
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameDestroy(modal); }); }), "") << "the upper one still has the keyboard";
+    EXPECT_EQ(After([&] { stage.Do([&] { FrameDestroy(above); }); }), "afocus");
     stage.Do([&] {
         HFrame popup = Make('p', FRAME_STYLE_POPUP, 300);
         Make('q', FRAME_STYLE_POPUP, 0, popup);
@@ -164,6 +194,10 @@ TEST_F(FrInput, DragsEndOnceAndDropWhereTheyAreWelcome) {
               "btarget bdrop:sword adragged1 bnotarget aup0out a- b+");
     begin(FRAME_DRAG_STICKY);
     EXPECT_EQ(After([&] { stage.Move(121, 50); }), "b- a+ btarget");
+    stage.Do([&] { FrameSetMouseFlags(c, FRAME_MOUSE_RIGHT, 0); });
+    stage.Move(170, 50);
+    EXPECT_EQ(After([&] { stage.Press(EvtButtonRight); stage.Release(EvtButtonRight); stage.Move(121, 50); }),
+              "a- c+ cdown2 cup2 c- a+") << "its pointer comes back";
     EXPECT_EQ(After([&] { stage.Press(); }), "bdrop:sword adragged1 bnotarget a- b+");
     stage.Release();
     After([] {});
@@ -187,6 +221,29 @@ TEST_F(FrInput, MouseLookTurnsInsteadOfPointing) {
     After([] {});
     stage.Do([] { FrameCaptureMouseButton(EvtButtonLeft); });
     EXPECT_EQ(After([&] { stage.Input(OsInputMouseMove, 30, 0); stage.Release(); }), "aturn30 aup0");
+}
+
+// A press on a name in the world, then the second button, which only the world takes.
+TEST_F(FrInput, TheWorldTakesOverFromANameThatStandsBeforeIt) {
+    stage.Do([&] {
+        FrameSetMouseFlags(b, FRAME_MOUSE_RIGHT | FRAME_MOUSE_WORLD, 0);
+        FrameSetMouseFlags(c, FRAME_MOUSE_WORLD, 0);
+    });
+    stage.Move(170, 50);
+    EXPECT_EQ(After([&] { stage.Press(); }), "c+ cdown0");
+    EXPECT_EQ(After([&] { stage.Press(EvtButtonRight); }), "c- b+ bdown2");
+    EXPECT_EQ(After([&] { stage.Release(); stage.Release(EvtButtonRight); }), "bup0out bup2");
+}
+
+TEST_F(FrInput, AWindowKeepsTheWheelFromWhatItCovers) {
+    stage.Do([&] {
+        FrameSetMouseFlags(b, FRAME_MOUSE_WHEEL, 0);
+        Make('w', FRAME_STYLE_WINDOW, 150);
+    });
+    stage.Move(120, 50);
+    EXPECT_EQ(After([&] { stage.Wheel(120); }), "b+ bwheel");
+    stage.Move(170, 50);
+    EXPECT_EQ(After([&] { stage.Wheel(120); }), "b- w+");
 }
 
 TEST_F(FrInput, KeysGoToWhoeverHasTheBestClaim) {
@@ -228,6 +285,7 @@ TEST_F(FrInput, AKeyEndsWhereItBegan) {
     EXPECT_EQ(After([&] { stage.KeyDown(EvtKeyA, true); }), "akey65");     // a repeat
     stage.Do([&] { FrameSetFocus(b); });
     EXPECT_EQ(After([&] { stage.Type(u'x'); }), "anofocus bfocus");        // b never heard its key
+    EXPECT_EQ(After([&] { stage.KeyDown(EvtKeyA, true); }), "");
     EXPECT_EQ(After([&] { stage.KeyUp(EvtKeyA); }), "akeyup65");
     stage.Do([&] { FrameCaptureKeys(c, 0); });
     EXPECT_EQ(After([&] { stage.KeyDown(EvtKeyA); stage.Type(u'y'); }), "bkey65 cchary");
@@ -291,7 +349,7 @@ TEST_F(FrInput, TooltipsStandBesideTheirOwners) {
     Logged();
     stage.Do([&] { FrameSetTooltip(a, 0, tip, "two", 4); });
     EXPECT_EQ(Logged(), "two");
-    stage.Move(500, 500);
+    stage.Input(OsInputMouseLeave);                 // the window itself
     stage.Run();
     EXPECT_FALSE(Draws("#FF000000"));
 }

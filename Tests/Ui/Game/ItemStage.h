@@ -51,6 +51,8 @@ protected:
         Settle(1);
     }
     void Click(HFrame frame, bool twice = false) {
+        if (twice)
+            Click(frame);
         PointAt(frame);
         for (bool isSecond : {false, true}) {
             if (isSecond && !twice)
