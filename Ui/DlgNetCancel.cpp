@@ -34,7 +34,8 @@ intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_TIMER:
         ASSERT(a.Ref<FrameTimerMsg>().id == timer);
         FrameShow(msg.frame, true);
-        FrameSetFocus(msg.frame);
+        if (!FrameIsCommandKey(EvtKeyEnter))
+            FrameSetFocus(msg.frame);
         break;
     }
     return FrameDefaultProc(msg, a, b);

@@ -41,11 +41,11 @@ public:
         }
         case FRAME_MSG_CREATED:
             MakeChildren();
-            FrameSetFocus(m_frame);
+            TakeKeys();
             break;
         case FRAME_MSG_ACTIVATE:
             if (a)
-                FrameSetFocus(m_frame);
+                TakeKeys();
             break;
         case FRAME_MSG_KEY_DOWN:
             if (!a.Ref<FrameKeyMsg>().repeat && OnKey(a.Ref<FrameKeyMsg>().code))
@@ -150,6 +150,15 @@ private:
                 FrameDestroy(m_frame);
             return;
         }
+    }
+
+    // Who walks or types doesn't stop for a question that stands beside, and the Enter that begins or sends his line is
+    // no answer to it.
+    void TakeKeys() const {
+        if (m_style & FRAME_STYLE_MODAL || !FrameIsCommandKey(EvtKeyEnter))
+            FrameSetFocus(m_frame);
+        else
+            FrameRegisterHotkey(m_frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
     }
 
     bool OnKey(u32 key) {

@@ -1,3 +1,4 @@
+#include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Engine/Controls/CtlProgress.h"
@@ -87,6 +88,33 @@ TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
     Create(3, DlgMsgProc, DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100});
     Key(EvtKeyEscape);
     EXPECT_EQ(Heard(), "3:7 ") << "No is an answer, where there is a way to give none";
+}
+
+TEST_F(CtlTextMlTest, AMessageBoxLeavesTheKeyboardToAGame) {
+    constexpr u32 chat = 200;
+    u32 keys[EvtKeyCount];
+    FrameGetKeyMap(EvtKeyCount, keys);
+    keys[EvtKeyEnter] = chat;
+    const HFrame edit = Create(1, CtlEditProc, 0, {0, 200}, {100, 20});
+    stage.Do([&] {
+        FrameSetKeyMap(EvtKeyCount, keys);
+        FrameRegisterHotkey(dialog, chat, FRAME_HOTKEY_ANY);
+        FrameSetFocus(edit);
+    });
+    const auto ask = [this](u32 style) {
+        Create(2, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | style, {0, 0}, {300, 100});
+        Heard();
+        Key(EvtKeyEnter);
+        return Heard();
+    };
+    EXPECT_EQ(ask(0), "1:9 ") << "the line is sent";
+    stage.Do([&] { FrameSetFocus(0); });
+    Heard();
+    Key(EvtKeyEnter);
+    EXPECT_EQ(Heard(), "");
+    Key(EvtKeyEscape);
+    EXPECT_EQ(Heard(), "2:9 ");
+    EXPECT_EQ(ask(FRAME_STYLE_MODAL), "2:11 ") << "nothing else can be done";
 }
 
 TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {

@@ -265,6 +265,21 @@ TEST_F(Inventory, SalvagesWithAKit) {
     Click(In(GM_WINDOW_SALVAGE, {2}));
     EXPECT_EQ(Sent(128) + Sent(125), "0");
     EXPECT_FALSE(In(GM_WINDOW_SALVAGE));
+
+    constexpr u32 find = 103;
+    Give(find, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SALVAGE_ASKS}, 1, 0, 1, FIRST_BAG_ID, 12});
+    Click(Slot(10), true);
+    Click(Slot(12));
+    player.Hears(359, OWN, find, 1, &part);
+    ASSERT_TRUE(player.Sees("\"Yes\""));
+    Sent(126);
+    player.Presses(EvtKeyEnter);
+    player.Types(u"on my way");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("on my way"));
+    EXPECT_EQ(Sent(126) + Sent(127), "") << "a line in the chat is no answer";
+    player.Presses(EvtKeyEscape);
+    EXPECT_FALSE(Ask([] { return FrameGetChild(GmViewGetFrame(), GM_CHILD_ASK_SALVAGE_RARE); }));
 }
 
 TEST_F(Inventory, UpgradesAfterAsking) {
