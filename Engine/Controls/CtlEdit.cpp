@@ -24,6 +24,7 @@ namespace {
 constexpr u32 MARK_LAYER = 5;                   // behind the text
 constexpr GrColor TEXT_COLOR = 0xFFF0F0F0;
 constexpr f32 UNLIMITED = 4e6f;                 // room for any number of lines
+constexpr u32 KEY_RIGHT_CONTROL = 115;          // no modifier elsewhere, as it can be given a command of its own
 
 bool IsBlank(char16_t c) { return c <= u' ' || c == 0x3000; }
 bool IsLeading(char16_t c) { return c >= 0xD800 && c < 0xDC00; }
@@ -318,9 +319,10 @@ static bool BeginsWith(const u16string& text, u16string_view start) {
     return text.size() > start.size() && StrCompareNIW(text.c_str(), u16string(start).c_str(), start.size()) == 0;
 }
 
-// What is added is selected, so that typing on replaces it.
+// What is added is selected, so that typing on replaces it. A whole entry may begin a longer one, and is meant itself.
 void CtlEdit::Complete() {
-    if (m_caret != m_text.size() || m_text.empty())
+    const auto isTyped = [this](const u16string& c) { return StrCompareNIW(c.c_str(), m_text.c_str()) == 0; };
+    if (m_caret != m_text.size() || m_text.empty() || std::ranges::any_of(m_completions, isTyped))
         return;
     const auto match =
         std::ranges::find_if(m_completions, [this](const u16string& c) { return BeginsWith(c, m_text); });
@@ -362,7 +364,8 @@ void CtlEdit::Type(const FrameKeyMsg& key) {
 }
 
 bool CtlEdit::KeyDown(const FrameKeyMsg& key) {
-    const bool isWord = key.modifiers & EvtModControl, isSelecting = key.modifiers & EvtModShift;
+    const bool isWord = key.modifiers & EvtModControl || EvtIsKeyDown(KEY_RIGHT_CONTROL);
+    const bool isSelecting = key.modifiers & EvtModShift;
     const bool leavesSelection = HasSelection() && !isSelecting && !isWord;
     const Range selection = Selection();
     const size_t back = isWord ? PreviousWord(m_text, m_caret) : Previous(m_text, m_caret);
@@ -391,14 +394,19 @@ bool CtlEdit::KeyDown(const FrameKeyMsg& key) {
         else if (!key.repeat)
             OfferKey(CTL_EDIT_NOTIFY_ENTER, key);
         return true;
-    case EvtKeyEscape: OfferKey(CTL_EDIT_NOTIFY_ESCAPE, key); return true;
+    case EvtKeyEscape:
+        if (!key.repeat)
+            OfferKey(CTL_EDIT_NOTIFY_ESCAPE, key);
+        return true;
     case EvtKeyTab: OfferKey(CTL_EDIT_NOTIFY_TAB, key); return true;
     }
     return isWord && Shortcut(key);
 }
 
+// By the letter on the key; a layout without Latin letters has them where an English one does.
 bool CtlEdit::Shortcut(const FrameKeyMsg& key) {
-    switch (key.code - EvtKeyA + 'A') {
+    const char16_t letter = OsInputKeyToChar(key.code);
+    switch (letter >= u'A' && letter <= u'Z' ? letter : key.code - EvtKeyA + 'A') {
     case 'A':
         m_anchor = 0;
         m_caret = m_text.size();
@@ -447,7 +455,14 @@ void CtlEdit::Copy() const {
 void CtlEdit::Paste() {
     constexpr u32 longest = 64 * 1024;
     u16string text = OsClipboardGetText(longest);
-    std::erase_if(text, [this](char16_t c) { return c < u' ' && (IsSingle() || c != u'\n'); });
+    std::erase(text, u'\r');
+    if (IsSingle()) {                           // a copied line often has its end with it
+        text.erase(text.find_last_not_of(u'\n') + 1);
+        text.erase(0, text.find_first_not_of(u'\n'));
+        std::ranges::replace(text, u'\n', u' ');
+    }
+    std::ranges::replace(text, u'\t', u' ');
+    std::erase_if(text, [](char16_t c) { return c < u' ' && c != u'\n'; });
     if (!text.empty())
         Insert(text);
 }

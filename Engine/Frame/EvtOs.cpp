@@ -50,6 +50,8 @@ void KeyUp(u32 key, u32 flags, EvtQueue& queue) {
             return;
         KeyDown(key, 0, queue);
     }
+    if (key == EvtKeyShift && OsInputIsShiftDown(key))
+        return;                             // there are two of them, and the other one is still held
     s_input.keys.Set(key, false);
     if (key <= EvtKeyShift)
         s_input.modifiers &= ~(1 << key);
@@ -252,6 +254,9 @@ void EvtOsEndCapture(EvtQueue& input) {
 
 bool EvtIsKeyDown(u32 key) {
     ASSERT(key < EvtKeyCount);
+    // The extra mouse buttons do commands as keys do.
+    if (key == EvtKeyExtraButton + 3 || key == EvtKeyExtraButton + 4)
+        return EvtIsButtonDown(key - EvtKeyExtraButton);
     return s_delivered.keys.Get(key);
 }
 

@@ -4,6 +4,7 @@
 #include "Engine/Controls/CtlEdit.h"
 #include "Tests/Engine/Controls/Desk.h"
 #include "Tests/Seed.h"
+#include "Tests/Stage/RecorderDesktop.h"
 
 #include <sstream>
 
@@ -211,6 +212,52 @@ TEST_F(CtlEditTest, CompletesFromItsList) {
     EXPECT_EQ(Text(edit), u"Andrew");
     Key(EvtKeyBackspace);
     EXPECT_EQ(Text(edit), u"An");
+}
+
+TEST_F(CtlEditTest, AWholeEntryIsNotCompletedToALongerOne) {
+    const HFrame edit = Open();
+    const char16_t* const names[] = {u"Ida Leeds", u"Ida Lee"};
+    const CtlEditCompletions list{2, names};
+    Send(edit, CTL_EDIT_SET_COMPLETIONS, &list);
+    Type(u"ida le");
+    EXPECT_EQ(Text(edit), u"ida leeds");
+    Type(u"e");
+    EXPECT_EQ(Text(edit), u"ida lee");
+}
+
+TEST_F(CtlEditTest, PastesWordsAsWords) {
+    struct { const char16_t *copied, *line, *lines; } cases[] = {
+        {u"to the south\r\nthen left\r\n", u"to the south then left", u"to the south\nthen left\n"},
+        {u"\n a\tb", u" a b", u"\n a b"},
+        {u"\r\n", u"", u"\n"},
+    };
+    for (const auto& c : cases) {
+        RecorderGetDesktop().clipboard = c.copied;
+        for (u32 style : {0u, u32(CTL_EDIT_MULTILINE)}) {
+            const HFrame edit = Create(1, CtlEditProc, style, {0, 0}, {300, 60});
+            stage.Do([&] { FrameSetFocus(edit); });
+            Key('V', EvtKeyControl);
+            EXPECT_EQ(Text(edit), style ? c.lines : c.line);
+            stage.Do([&] { FrameDestroy(edit); });
+        }
+    }
+}
+
+TEST_F(CtlEditTest, ShortcutsAreLettersOfTheUsersLayout) {
+    constexpr u32 rightControl = 115;
+    struct { bool isFrench; u32 key, control; const char16_t* text; } cases[] = {
+        {false, 'A', EvtKeyControl, u"x"}, {false, 'A', rightControl, u"x"}, {true, 'A', EvtKeyControl, u"onex"},
+        {true, 'Q', EvtKeyControl, u"x"},
+    };
+    const HFrame edit = Open();
+    for (const auto& c : cases) {
+        RecorderGetDesktop().isFrench = c.isFrench;
+        stage.Do([&] { CtlEditSetText(edit, u"one"); });
+        Key(c.key, c.control);
+        Type(u"x");
+        EXPECT_EQ(Text(edit), c.text) << char(c.key);
+    }
+    RecorderGetDesktop().isFrench = false;
 }
 
 TEST_F(CtlEditTest, KeysThatTheOwnerLeavesWorkTheDialog) {

@@ -6,6 +6,7 @@
 #include "Engine/Frame/EvtRec.h"
 #include "Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Stage/RecorderDesktop.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
@@ -172,6 +173,27 @@ TEST(Evt, WindowInputBecomesEvents) {
             EvtSetHandler(type, show, 0);
     }});
     constexpr u32 repeat = EvtKeyRepeat;
+    RecorderGetDesktop().isShiftDown = true;
+    stage.Run();
+    s_events.clear();
+    stage.Input(OsInputKeyDown, 0, 0, EvtKeyShift);
+    stage.Input(OsInputKeyDown, 0, 0, EvtKeyShift, repeat);
+    stage.Input(OsInputKeyUp, 0, 0, EvtKeyShift, repeat);
+    stage.Run();
+    EXPECT_EQ(s_events, "20(2 0 mod4) 20(2 4000 mod4) ") << "the other one is still held";
+    RecorderGetDesktop().isShiftDown = false;
+    stage.Input(OsInputKeyUp, 0, 0, EvtKeyShift, repeat);
+    stage.Run();
+
+    // The extra buttons of a mouse can have commands.
+    constexpr u32 extraButton = 3, itsKey = 110;
+    stage.Input(OsInputButtonDown, 0, 0, extraButton);
+    stage.Run();
+    stage.Do([] { EXPECT_TRUE(EvtIsKeyDown(itsKey)); });
+    stage.Input(OsInputButtonUp, 0, 0, extraButton);
+    stage.Run();
+    stage.Do([] { EXPECT_FALSE(EvtIsKeyDown(itsKey)); });
+
     struct { const char* what; std::vector<OsInputRecord> input; const char* events; } cases[] = {
         {"shift held down",
          {{OsInputKeyDown, 0, 0, 2, 0}, {OsInputKeyDown, 0, 0, 2, repeat}, {OsInputKeyUp, 0, 0, 2, repeat}},
