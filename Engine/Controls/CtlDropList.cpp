@@ -30,6 +30,7 @@ public:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidate(m_frame); break;
         case FRAME_MSG_FONT: Changed(); break;
         case FRAME_MSG_MOUSE_DOWN:
+            m_pressedAt = a.Ref<FrameMouseMsg>().Point();
             if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
                 Press();
             break;
@@ -152,8 +153,10 @@ private:
 
     // A press, a drag to an item and a release choose it. The list goes on above and below what the pop-up shows of it.
     void Release(FramePoint point) {
+        constexpr f32 slip = 8;                             // of a click at the edge, beside which the first item lies
         const HFrame list = m_popup ? CtlViewGetContent(m_popup) : 0;
-        if (!list || !FrameGetVisibleRect(list).Contains(FrameMapPoint(m_frame, point, 0)))
+        if (!list || Vec2LengthSq(point - m_pressedAt) < slip * slip ||
+            !FrameGetVisibleRect(list).Contains(FrameMapPoint(m_frame, point, 0)))
             return;
         const FramePoint at = FrameMapPoint(m_frame, point, list);
         FrameSendMessage(list, CTL_LIST_CHOOSE_AT, &at);
@@ -236,6 +239,7 @@ private:
     bool               m_mayOpen = true;        // false: the owner closed it while it was about to open
     s32                m_selected = -1;
     f32                m_width = 0;             // of the pop-up; 0: the control's
+    FramePoint         m_pressedAt;
     CtlDropListCompare m_compare = nullptr;
 };
 

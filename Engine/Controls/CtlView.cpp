@@ -2,6 +2,7 @@
 
 #include "Engine/Controls/CtlInstance.h"
 #include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Frame/FrInput.h"
 
 #include <algorithm>
@@ -79,8 +80,11 @@ public:
         case CTL_VIEW_IS_ACTIVE: return CtlAnswer(b, m_isActive);
         case CTL_VIEW_QUERY_BAR: return 0;
         }
-        if (msg.message >= FRAME_MSG_USER && msg.message < VIEW_WHEEL && m_content)
+        if (msg.message >= FRAME_MSG_USER && msg.message < VIEW_WHEEL && m_content) {
+            if (msg.message == CTL_TEXT_ML_SET && IsAnotherText(a.Ptr<char16_t>()))
+                m_axes[VERT].position = m_axes[HORZ].position = 0;
             return FrameSendMessage(m_content, msg.message, a, b);
+        }
         return FrameDefaultProc(msg, a, b);
     }
 
@@ -101,6 +105,14 @@ private:
     }
 
     void Changed() { CtlContentChanged(m_frame); }
+
+    // It is read from its beginning.
+    bool IsAnotherText(const char16_t* coded) const {
+        if (!FrameHasProc(m_content, CtlTextMlProc))
+            return false;
+        const auto* shown = reinterpret_cast<const char16_t*>(FrameSendMessage(m_content, CTL_TEXT_ML_GET_CODED));
+        return std::u16string_view(shown ? shown : u"") != (coded ? coded : u"");
+    }
 
     HFrame CreateContent(const CtlContent& content) {
         if (m_content)

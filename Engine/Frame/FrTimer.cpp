@@ -66,6 +66,7 @@ void FrTimersDestroyed(CFrame& frame) {
 
 void FrameSetTimer(HFrame id, u32 timer, f32 seconds) {
     ASSERT(seconds >= 0 && std::isfinite(seconds));
+    FrameKillTimer(id, timer);                      // one that is set again begins anew
     CFrame& frame = FrGet(id);
     Timers& state = State();
     FrameTimerNode* node = state.nodes.Alloc(timer, seconds, 0.0f, state.tick);

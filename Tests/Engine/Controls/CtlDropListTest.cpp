@@ -43,9 +43,18 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
         EXPECT_EQ(Heard(), "1:8 1:6 ");
         EXPECT_EQ(Selected(list), 0);
     }
-    stage.Click(10, 110);
+    stage.Do([&] { CtlDropListSelectValue(list, 30); });
+    stage.Move(10, 102);
+    stage.Press();
+    stage.Run();
+    stage.Move(10, 98);
+    stage.Run();
+    stage.Release();
+    stage.Run();
+    EXPECT_EQ(Heard(), "1:8 ") << "a click that slipped over the edge";
+    EXPECT_EQ(Selected(list), 2);
     stage.Click(300, 250);
-    EXPECT_FALSE(Draws("three")) << "a click outside closes it";
+    EXPECT_FALSE(Draws("\"one\"")) << "a click outside closes it";
     Heard();
 }
 

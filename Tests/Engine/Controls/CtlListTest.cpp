@@ -1,5 +1,6 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlScroll.h"
+#include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrInput.h"
 #include "Tests/Engine/Controls/Desk.h"
@@ -94,6 +95,24 @@ TEST_F(CtlListTest, SelectsOneItem) {
     Send(list, CTL_FRAME_LIST_CLEAR);
     EXPECT_EQ(Heard(), "");
     stage.Do([&] { EXPECT_FALSE(CtlFrameListGetSelection(list, nullptr)); });
+}
+
+TEST_F(CtlListTest, AnotherTextIsReadFromItsBeginning) {
+    const char16_t* longText = Text(u"<p>1<p>2<p>3<p>4<p>5<p>6<p>7<p>8");
+    const CtlContent content{0, CtlTextMlProc, longText};
+    const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 50}, &content);
+    const auto after = [&](const char16_t* text) {
+        s32 position = 0;
+        stage.Do([&] {
+            CtlViewSetVertScrollPos(view, 30);
+            CtlTextMlSetText(view, text);
+        });
+        stage.Run();
+        stage.Do([&] { position = CtlViewGetVertScroll(view).position; });
+        return position;
+    };
+    EXPECT_EQ(after(longText), 30) << "the same one, told anew";
+    EXPECT_EQ(after(Text(u"<p>a<p>b<p>c<p>d<p>e<p>f<p>g<p>h")), 0);
 }
 
 TEST_F(CtlListTest, AViewScrollsWhatDoesNotFit) {
