@@ -70,6 +70,14 @@ public:
     }
     void OnLayoutChildren(const FrameClientSizeMsg&) override {}
 
+    // The cinematic of the arrival was announced, but never came: the world is shown as after it.
+    void OnTimer(const FrameTimerMsg&) override {
+        if (!Has(CHILD_VIEW) || !Has(CHILD_LOADING) || !(m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC))
+            return;
+        CiCliOnBegin(false);
+        CiCliOnEnd();
+    }
+
     // The downloads change their pace only once the new screen has been seen.
     void OnTimeTick(const FrameTickMsg&) override {
         if (!std::exchange(m_isScreenNew, false)) {
@@ -230,7 +238,10 @@ public:
         FrameSetPriority(FrameCreate(frame, FRAME_STYLE_FILL, CHILD_VIEW, GmViewProc, m_loadFlags), -1);
         if (Has(CHILD_LOADING))
             FrameActivate(Child(CHILD_LOADING));            // it fades in front of the view's windows
-        if (!(m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC))
+        constexpr f32 patience = 30;
+        if (m_loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC)
+            FrameSetTimer(frame, 0, patience);
+        else
             CloseLoadScreen();
         IndicatorSetDownloadAllowed(true);
         UiJourneyRememberDistrict();
@@ -401,6 +412,7 @@ private:
     }
     void ReturnToLogin() {
         StopPlaying();
+        PrFlushOnShutdown();
         GcResetAccount();
         ShowPregame(true);
     }
@@ -536,8 +548,10 @@ private:
             FrameEndAnimations();
         m_destination = destination;
         if (!Has(CHILD_PREGAME) && MsCliHasConnection() &&
-            !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING)))
+            !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING))) {
+            PrFlushOnShutdown();                            // the next map's server tells what this one was told
             return UiJourneyTravel(m_destination, mayAsk);
+        }
         Wait(CHILD_TRAVELLING);
         UiJourneyConnect(m_destination);
     }

@@ -1,5 +1,6 @@
 #include "Ui/UiPregame.h"
 #include "Base/Patcher/DnRequest.h"
+#include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrInput.h"
@@ -265,6 +266,7 @@ private:
             Close(page);
         ClearCast();
         ChatClearAll();
+        PrFlushOnShutdown();                      // what he has just set belongs to this account
         GcResetAccount();
         OpenLogin();
         FrameBroadcastMessage(UI_EVENT_LOGIN_SHOWN);

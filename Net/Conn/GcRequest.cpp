@@ -87,8 +87,11 @@ void GcPumpRequests() {
 void GcCancelRequestsMatching(u32 mask) {
     constexpr u32 bits = 0xFFFF0000;
     for (GcRequest& request : s_queue)
-        if (mask & bits & request.id || u16(mask) == u16(request.id))
+        if (mask & bits & request.id || u16(mask) == u16(request.id)) {
+            if (u16(request.id) == GcTypePreferences)
+                request.SendAtOnce();           // what the player has set is kept, whatever he does next
             request.Cancel();
+        }
     if (mask & GcRequestLeaveGame)
         GcLeaveGameServer();
 }
