@@ -94,7 +94,7 @@ void CUiPage::Hears(std::initializer_list<u32> messages) const {
 
 void CUiPage::TakeDialogKeys() const {
     for (u32 key : {EvtKeyEnter, EvtKeyKeypadEnter, EvtKeyEscape})
-        FrameRegisterHotkey(frame, key, 0);
+        FrameRegisterHotkey(frame, key, key == EvtKeyEscape ? u32(FRAME_HOTKEY_ANY) : 0);
 }
 
 void CUiPage::EnableChildren(bool enable) const {

@@ -1,10 +1,12 @@
 #include "Ui/UiReconnect.h"
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlImg.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Engine/Frame/FrInput.h"
 #include "Ui/Controls/UiCountdown.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
@@ -31,7 +33,9 @@ public:
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_MESSAGE, UiViewProc, &message, u"TxtMessage");
         AddButton(CHILD_YES, UI_TEXT_YES, CTL_BTN_DEFAULT, u"BtnYes");
         AddButton(CHILD_NO, UI_TEXT_NO, CTL_BTN_CANCEL, u"BtnNo");
-        if (question.hasCountdown) {
+        if (!question.hasCountdown) {
+            FrameSetFocus(frame);
+        } else {
             constexpr f32 seconds = 3;
             m_countdown.Start(seconds);
             Enable(CHILD_YES, false);
@@ -47,6 +51,7 @@ public:
         if (m_countdown.IsOver()) {
             FrameDestroy(timer);
             Enable(CHILD_YES, true);
+            FrameSetFocus(frame);                 // not before: what he was typing answers nothing
             FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         } else if (changed) {
             CtlTextSetText(timer, m_countdown.GetText());
@@ -70,7 +75,10 @@ private:
 
 intptr_t UiReconnectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_QUERY_BASE: *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_MODAL; return 0;
+    case FRAME_MSG_QUERY_BASE:
+        *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_MODAL;
+        a.Ref<FrameProcQuery>().baseProc = CtlDefProc;
+        return 0;
     case FRAME_MSG_PROC_FIRST_USE:
         ASSERT(!s_icons);
         s_icons.reset(FrameImageListCreateFromTexture(IMG_ARGB_8888, UI_ART_BLEND, UI_ART_TEXTURE, {64, 64}, {256, 64},

@@ -67,9 +67,9 @@ void UpdateEscape(const FrameMsg& msg) {
     if (!MayCloseOnEscape(msg))
         return;                                   // the key is its page's, which may have a button for it
     if (ClosesOnEscape(msg))
-        FrameRegisterHotkey(msg.frame, EvtKeyEscape, 0);
+        FrameRegisterHotkey(msg.frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
     else
-        FrameUnregisterHotkey(msg.frame, EvtKeyEscape, 0);
+        FrameUnregisterHotkey(msg.frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
 }
 
 u32 WindowImage(u32 flags, bool highlit) {

@@ -60,7 +60,10 @@ public:
         u32 reach;                                // how far the line extends with it
     };
     Placed Add(char16_t character) {
+        constexpr char16_t yWithDots = 0xFF;          // the one letter between the ranges of the font files
         auto found = m_font.glyphs.find(character);
+        if (found == m_font.glyphs.end() && character == yWithDots)
+            found = m_font.glyphs.find(u'y');
         if (found == m_font.glyphs.end())
             return {nullptr, 0, m_pen.Flush(std::max(m_font.metrics.height / 4, 2u)) + m_font.metrics.height / 4};
         const FntGlyphProfile& profile = found->second.profile;

@@ -29,10 +29,9 @@ enum : u32 { CAPTURE_NOTIFY_KEY = 12 };           // a: the key, or NO_KEY
 // A box that shows the name of the key that is pressed in it.
 intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     constexpr uintptr_t nameKey = 0x4B657943;
-    const auto CatchKeys = [&](auto change) {     // that would otherwise go to somebody's hotkey
-        change(msg.frame, EvtKeyEscape, FRAME_HOTKEY_FIRST);
-        for (u32 key = EvtKeyF1; key <= EvtKeyF12; ++key)
-            change(msg.frame, key, FRAME_HOTKEY_ANY);
+    const auto CatchKeys = [&](auto change) {     // some would otherwise do their command
+        for (u32 key = 0; key < EvtKeyOther; ++key)
+            change(msg.frame, key, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
     };
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: a.Ref<FrameProcQuery>().baseProc = UiEditBoxClass; return 0;
@@ -44,6 +43,8 @@ intptr_t KeyCaptureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_KEY_DOWN: {
         const u32 key = a.Ref<const FrameKeyMsg>().code;
+        if (a.Ref<const FrameKeyMsg>().repeat)
+            return 0;
         const bool hasKey = FrameSendMessage(msg.frame, CTL_EDIT_GET_LENGTH);
         if (hasKey && (key == EvtKeyEscape || key == EvtKeyEnter || key == EvtKeyTab))
             break;

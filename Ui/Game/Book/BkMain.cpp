@@ -67,7 +67,8 @@ public:
         return a.Ref<const ItemPlaceMsg>().item == s_book.item ? (FrameDestroy(frame), 0) : OnItemAdded(a, b);
     }
     void UpdateEscape() {
-        (PrGetFlag(PrFlagKeepOnEscape) ? FrameUnregisterHotkey : FrameRegisterHotkey)(frame, EvtKeyEscape, 0);
+        (PrGetFlag(PrFlagKeepOnEscape) ? FrameUnregisterHotkey : FrameRegisterHotkey)(frame, EvtKeyEscape,
+                                                                                            FRAME_HOTKEY_ANY);
     }
     static constexpr UiMessage<CBookWindow> MESSAGES[] = {
         {BOOK_MSG_OPEN, &CBookWindow::Open},                {UI_MSG_BOOK_CLOSE, &CBookWindow::OnClosed},

@@ -1,4 +1,5 @@
 #include "Ui/Game/Chat/GmChat.h"
+#include "Base/Platform/OsInput.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
@@ -42,6 +43,12 @@ constexpr struct { u32 channel, text, observerText; } s_filters[] = {
     {CHAT_ALL, 718, 718},   {CHAT_GUILD, 717, 717},        {CHAT_TEAM, 720, 719},
     {CHAT_TRADE, 721, 721}, {CHAT_ALLIANCE, 27504, 27504}, {CHAT_EMOTE, 716, 716},
 };
+
+// Not where Shift with this key types what one may begin a line with: a digit in French, an umlaut in German.
+bool ChoosesTab(const FrameKeyMsg& key) {
+    const char16_t onEnglishKey = key.code == KEY_APOSTROPHE ? u'\'' : char16_t(key.code);
+    return key.modifiers & EvtModShift && OsInputKeyToChar(key.code) == onEnglishKey;
+}
 
 std::optional<Tab> TabOfKey(u32 key) {
     for (Tab tab : TAB_ORDER)
@@ -448,7 +455,7 @@ private:
         } else if (line == MESSAGE && (key.code == EvtKeyUp || key.code == EvtKeyDown))
             SetMessage(ChatEditStepHistory(key.code == EvtKeyUp ? ChatHistoryStep::Older : ChatHistoryStep::Newer,
                                            Message().c_str()));
-        else if (tab && key.modifiers & EvtModShift && CtlEditGetText(Child(line)).empty())
+        else if (tab && ChoosesTab(key) && CtlEditGetText(Child(line)).empty())
             SelectTab(*tab);
         else
             return false;
