@@ -356,8 +356,9 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
     bool down = event.type == SDL_MOUSEBUTTONDOWN;
     window->pressed |= down;
     u32 value = u32(button - buttons);
+    const u32 follows = event.clicks % 2 ? HostPressAgain : HostPressTwice;
     HostMessageQueue(window, down ? HostMsgButtonDown : HostMsgButtonUp, x, y, value,
-                     down && event.clicks && event.clicks % 2 == 0);
+                     down && event.clicks > 1 ? follows : 0);
 }
 
 void TranslateWheel(const SDL_MouseWheelEvent& event) {

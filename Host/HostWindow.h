@@ -27,7 +27,7 @@ enum : u32 {                                          // HostMessage::kind      
     HostMsgCommand = 0x112,                           // value: HostCommand...
     HostMsgTimer = 0x113,
     HostMsgMouseMove = 0x200,                         // x, y in client pixels; flags: HostMouseRelative
-    HostMsgButtonDown = 0x201,                        // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags 1: double click
+    HostMsgButtonDown = 0x201,                        // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags: HostPress...
     HostMsgButtonUp = 0x202,
     HostMsgWheel = 0x20A,                             // x, y; value: HostWheelNotch for each notch away from the user, signed
     HostMsgCaptureLost = 0x215,
@@ -36,6 +36,7 @@ enum : u32 {                                          // HostMessage::kind      
 };
 enum : u32 { HostSizeNormal = 0, HostSizeMinimised = 1, HostSizeMaximised = 2 };
 enum : u32 { HostKeyRepeated = 1, HostKeyAlt = 2, HostCharComposed = 4, HostMouseRelative = 8 };
+enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };                // the second of two quick ones, or a later first one
 enum : u32 { HostCommandMaximise = 0xF030, HostCommandKeyMenu = 0xF100 };      // KeyMenu: x is the key, 13 for Alt+Enter
 constexpr s32 HostWheelNotch = 120;
 

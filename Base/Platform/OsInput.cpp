@@ -206,7 +206,7 @@ bool OsInputTranslate(const HostMessage& message, OsInputRecord* record) {
         bool down = message.kind == HostMsgButtonDown;
         Hold(message.window, message.value, down);
         record->value = message.value;
-        record->flags = down ? message.flags & 1 : 0;
+        record->flags = down ? message.flags : 0;
         return place(down ? OsInputButtonDown : OsInputButtonUp);
     }
     case HostMsgWheel:

@@ -75,7 +75,7 @@ void MouseDown(const OsInputRecord& record, EvtQueue& queue) {
     else
         ReadPosition(record);
     s_input.held |= bit;
-    AppendMouse(queue, EvtTypeMouseDown, record.value, record.flags != 0);
+    AppendMouse(queue, EvtTypeMouseDown, record.value, record.flags);
 }
 
 void MouseUp(const OsInputRecord& record, EvtQueue& queue) {

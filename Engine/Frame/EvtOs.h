@@ -26,7 +26,7 @@ struct EvtChar {
 };
 struct EvtMouse {
     u32 button;
-    u32 doubleClick;
+    u32 doubleClick;                        // 1; 2: another quick press after one
     f32 x, y;                               // 0 to 1 from the left and from the bottom; infinite outside the window
     u32 held;                               // bit n: button n, after this event
     u32 modifiers;

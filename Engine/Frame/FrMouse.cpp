@@ -259,12 +259,12 @@ void Move(const EvtMouse& event) {
         FrNonclientMove(event, found == mouse.pointed ? code : FRAME_HIT_NOTHING);
 }
 
-// A double click belongs to what its first half met. When that has gone or moved away, nobody has seen yet what lies
-// there now, so the second half means nothing; when the pointer has moved on to a neighbour, it is a click of its own.
+// Quick presses belong to what the first one met. When that has gone or moved away, nobody has seen yet what lies
+// there now, so the next one means nothing; when the pointer has moved on to a neighbour, it is a click of its own.
 bool IsMeant(EvtMouse& event, const CFrame* found) {
     Mouse& mouse = State();
     Click first = std::exchange(mouse.clicks[event.button], {found ? found->id : 0, event});
-    if (!(event.doubleClick & 1) || first.frame == mouse.clicks[event.button].frame)
+    if (!event.doubleClick || first.frame == mouse.clicks[event.button].frame)
         return true;
     const CFrame* met = FrFind(first.frame);
     if (met && found && met->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD)

@@ -126,6 +126,12 @@ TEST_F(FrInput, ADoubleClickMeetsOneThing) {
         EXPECT_EQ(After([&] { stage.Press(EvtButtonLeft, true); stage.Release(); }), c.heard) << c.name;
     }
     EXPECT_EQ(After([&] { stage.Click(160, 50); }), "adown0 aup0");
+
+    // Who presses "Back" once too often doesn't press what stands in its place at last.
+    constexpr u32 pressedAgain = 2;
+    stage.Do([&] { FrameDestroy(a); });
+    EXPECT_EQ(After([&] { stage.Input(OsInputButtonDown, 160, 973, 0, pressedAgain); stage.Release(); }), "");
+    EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).substr(0, 2), "");
 }
 
 TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {
