@@ -406,11 +406,13 @@ void Renderer::EnglishThe(size_t run, const Mark&) {
 }
 
 void Renderer::EnglishAn(size_t run, const Mark&) {
-    const char16_t next = NextWord(run)[0];
+    const auto word = NextWord(run);
+    const char16_t next = word[0];
+    const bool isEleven = next == u'1' && IsOneOf(word[1], u"18") && !IsDigit(word[2]);       // or eighteen
     if (PhraseSays(run, Proper) || PhraseSays(run, WithoutArticle))
         AddArticle(run, u"");
     else
-        Add(next == 0 ? u"a(n)" : IsOneOf(next, u"8aeiou") ? u"an" : u"a");
+        Add(next == 0 ? u"a(n)" : isEleven || IsOneOf(next, u"8aeiou") ? u"an" : u"a");
 }
 
 void Renderer::FrenchUn(size_t run, const Mark& mark) {
@@ -430,7 +432,7 @@ void Renderer::FrenchLe(size_t run, const Mark&) {
     else if (IsPhrasePlural(run))
         Add(u"les");
     else
-        AddArticle(run, IsOneOf(NextWord(run)[0], u"aeiouy") ? u"l'" : forms[PhraseGender(run)]);
+        AddArticle(run, IsOneOf(NextWord(run)[0], u"aeiouyàâäéèêëîïôöùûüœ") ? u"l'" : forms[PhraseGender(run)]);
 }
 
 // cheval, chevaux
@@ -509,7 +511,8 @@ void Renderer::SpanishArticle(size_t run, const Mark& mark) {
     AddArticle(run, PhraseSays(run, WithoutArticle) ? u"" : forms[row][PhraseForm(run)]);
 }
 
-// Depends on whether the word before it ends with a consonant, also as the digits are spoken.
+// Depends on whether the word before it ends with a consonant, also as the digits are spoken. The last one takes an "l"
+// like a vowel.
 void Renderer::KoreanParticle(size_t run, const Mark& mark) {
     static constexpr u16string_view forms[][3] = {
         {u"이", u"가", u"이(가)"},
@@ -520,14 +523,16 @@ void Renderer::KoreanParticle(size_t run, const Mark& mark) {
     };
     enum { AfterConsonant, AfterVowel, Unknown } end = Unknown;
     constexpr char16_t firstSyllable = 0xAC00, lastSyllable = 0xD7A3;
-    constexpr u32 finals = 28;          // syllables are ordered by their final consonant, none first
+    constexpr u32 finals = 28, finalL = 8;      // syllables are ordered by their final consonant, none first
+    const bool takesL = mark.value == std::size(forms) - 1;
     while (run > 0 && m_runs[run - 1].kind != Run::IsWord)
         --run;
     const char16_t last = run > 0 ? m_runs[run - 1].text.back() : u'\0';
+    const u32 final = (last - firstSyllable) % finals;
     if (last >= firstSyllable && last <= lastSyllable)
-        end = (last - firstSyllable) % finals == 0 ? AfterVowel : AfterConsonant;
+        end = final == 0 || (takesL && final == finalL) ? AfterVowel : AfterConsonant;
     else if (IsDigit(last))
-        end = IsOneOf(last, u"2459") ? AfterVowel : AfterConsonant;
+        end = IsOneOf(last, takesL ? u"1245789" : u"2459") ? AfterVowel : AfterConsonant;
     Add(forms[mark.value][end]);
 }
 

@@ -11,8 +11,8 @@ static std::u16string Render(const std::u16string& text, u32 language, u32 gende
 TEST(TextFixup, FollowsTheRulesOfEachLanguage) {
     struct { u32 language; std::u16string text, shown; } cases[] = {
         {TextEnglish, u"[the] sword, [the] [proper]Lisbon, [the] [u]gold.", u"the sword, Lisbon, gold."},
-        {TextEnglish, u"[an] apple, [an] Orc, [an] 8, [an] 9, [an] [proper]Ann, [an]",
-         u"an apple, an Orc, an 8, a 9, Ann, a(n)"},
+        {TextEnglish, u"[an] apple, [an] Orc, [an] 8, [an] 9, [an] 18, [an] 118, [an] [proper]Ann, [an]",
+         u"an apple, an Orc, an 8, a 9, an 18, a 118, Ann, a(n)"},
         {TextEnglish, u"3[plur] sword[s], 1[sing] sword[s], 2[plur] m[\"mice\"], 1[sing] mouse[pl:\"mice\"]",
          u"3 swords, 1 sword, 2 mice, 1 mouse"},
         {TextEnglish, u"2[plur] [b]sheep[s], 1[sep]234[sep]567[plur], [nosep]1[sep]999[plur]",
@@ -22,7 +22,7 @@ TEST(TextFixup, FollowsTheRulesOfEachLanguage) {
          u"un arc, une hache, un(e) chose, des épées, la Lune, or"},
         {TextFrench,
          u"[le] [m]arbre, [le] [f]épée, [le] [m]bois, [le] roc, [le] 2[plur] [f]clé[s], [le] [proper][m]Hugo",
-         u"l'arbre, la épée, le bois, le(la) roc, les 2 clés, le Hugo"},
+         u"l'arbre, l'épée, le bois, le(la) roc, les 2 clés, le Hugo"},
         {TextFrench, u"2[plur] cheval[al], 1[sing] cheval[al], 2[plur] feu[x], 1[sep]000[plur]",
          u"2 chevaux, 1 cheval, 2 feux, 1.000"},
 
@@ -50,7 +50,7 @@ TEST(TextFixup, FollowsTheRulesOfEachLanguage) {
         {TextSpanish, u"[el] 2[plur] [m]arco[s],[b] 2[plur] flor[es], 1[sing] flor[es]",
          u"los 2 arcos, 2 flores, 1 flor"},
 
-        {TextKorean, u"검[을를] 사과[을를] 5[을를] 3[이가] x[은는] 검[과와] 사과[으로로]", u"검을 사과를 5를 3이 x은(는) 검과 사과로"},
+        {TextKorean, u"검[을를] 사과[을를] 5[을를] 3[이가] x[은는] 검[과와] 사과[으로로] 검[으로로] 서울[으로로] 7[으로로]", u"검을 사과를 5를 3이 x은(는) 검과 사과로 검으로 서울로 7로"},
 
         // Without rules of their own, English ones.
         {TextPolish, u"[the] 2[plur] sword[s] 1[sep]000", u"the 2 swords 1,000"},
