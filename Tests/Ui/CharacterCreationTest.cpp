@@ -43,6 +43,10 @@ TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
     player.Presses(EvtKeyRight);
     ASSERT_TRUE(player.Sees("The Archer"));
     player.Picture("CreateProfession");
+    player.Clicks("\"Back\"");
+    player.Presses(EvtKeyRight);                  // the campaign is chosen anew
+    Next(player, "a profession");
+    ASSERT_TRUE(player.Sees("The Archer"));
     Next(player, "a sex");
     player.Picture("CreateSex");
     Next(player, "your looks");

@@ -186,7 +186,8 @@ public:
 
     void OnMouseMove(const FrameMouseMsg& mouse) override { m_mouse = mouse.Point(); }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
-        const s32 index = HitTest(mouse.Point());
+        // The first half of a double click may have set the cards in motion: it means the one that was there then.
+        const s32 index = m_pressed = mouse.doubleClick ? m_pressed : HitTest(mouse.Point());
         if (index >= 0 && m_cards[index].isEnabled)
             Pick(index, mouse.doubleClick);
         else if (index >= 0)
@@ -222,7 +223,7 @@ public:
     }
     void Clear() {
         m_cards.clear();
-        m_selected = -1;
+        m_selected = m_pressed = -1;
     }
     void Disable(FrameArg a) {
         At(a).isEnabled = false;
@@ -274,7 +275,7 @@ private:
     UiCardLayout m_layout;
     Vec2 m_half;                                  // of a card's face
     std::deque<Card> m_cards;
-    s32  m_selected = -1;
+    s32  m_selected = -1, m_pressed = -1;
     HandlePtr<HGrModel> m_moulding, m_glow[2];
     f32  m_glowOffset = 0;
 

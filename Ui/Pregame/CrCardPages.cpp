@@ -181,7 +181,8 @@ public:
     intptr_t Fill(FrameArg = {}, FrameArg = {}) {
         CreateCards(frame, {0.33297f, 1.3f, 0, 0.98899f, 1, m_context->GetCampaign() == 1 ? 8u : 10u});
         m_professions.clear();
-        constexpr u32 first = 1;                  // is offered in every campaign
+        // One that this campaign lacks has just been given up for the first one.
+        const u32 chosen = m_context->IsProfessionAllowed(m_context->GetProfession()) ? m_context->GetProfession() : 1;
         for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession) {
             if (!m_context->IsProfessionAllowed(profession))
                 continue;
@@ -191,7 +192,7 @@ public:
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
             m_professions.push_back(profession);
         }
-        Send(CHILD_CARDS, UI_CARDS_SELECT, std::ranges::find(m_professions, first) - m_professions.begin());
+        Send(CHILD_CARDS, UI_CARDS_SELECT, std::ranges::find(m_professions, chosen) - m_professions.begin());
         return Describe();
     }
     intptr_t Describe(FrameArg = {}, FrameArg = {}) {

@@ -75,7 +75,7 @@ u32 CrContext::GetCampaignMask() const { return isPvp ? MsCliGetPvpCampaignMask(
 void CrContext::SetCampaign(u32 campaign) {
     ASSERT(campaign >= 1 && campaign <= CR_CAMPAIGNS);
     m_campaign = campaign;
-    const u32 profession = ConstCharGetProfessionChapter(m_profession) == campaign ? m_profession : 1;
+    const u32 profession = IsProfessionAllowed(m_profession) ? m_profession : 1;
     if (MaySend())
         SendProfession(profession);
     else
