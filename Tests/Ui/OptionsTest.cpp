@@ -37,6 +37,11 @@ TEST(Options, GiveTheKeyboardBack) {
     player.Presses(EvtKeyF1 + 10);
     player.Types(u"morning");
     EXPECT_TRUE(player.Sees("\"Good morning\""));
+
+    player.Presses(EvtKeyEscape);
+    player.Presses(EvtKeyF1 + 10);
+    ASSERT_TRUE(player.Sees("\"Sound\""));
+    player.net.Do([] { EXPECT_EQ(FrameGetFocus(), 0u) << "he can walk meanwhile"; });
 }
 
 // It is the system's where no other is allowed.

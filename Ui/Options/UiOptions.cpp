@@ -141,7 +141,8 @@ void ToggleOptions(HFrame root, bool customise) {
         FrameSetHotkeyText(window, ConstKeyGetName(key));
     FrameApplyForm(root, u"UiOptions");
     FrameActivate(window);                        // its first page may have opened others
-    FrameSetFocus(window);
+    if (!inGame)                                  // there he walks on, or types on
+        FrameSetFocus(window);
 }
 
 // In the game "Yes" goes to the login screen, and there is a way to the other characters.
