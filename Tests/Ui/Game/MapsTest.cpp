@@ -438,7 +438,15 @@ TEST(WorldMap, LeadsToATownFromAfar) {
     EXPECT_TRUE(player.Sees("\"Hollin Wood\""));
 
     Stage& stage = player.net.Window();
+    const Vec2 wood = player.Finds("\"Hollin Wood\"");
     stage.Move(100, 600);
+    stage.Press();
+    Waits(player, 300);
+    stage.Move(140, 600);
+    Waits(player, 1000);
+    EXPECT_EQ(player.Finds("\"Hollin Wood\""), wood + Vec2(40, 0)) << "a drag may begin slowly";
+    stage.Release();
+    Waits(player, 100);
     stage.Press();
     Waits(player, 1000);
     stage.Release();

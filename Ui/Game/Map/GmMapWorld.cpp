@@ -25,7 +25,8 @@
 namespace {
 
 constexpr u32 KEY_JUMP = EvtKeyA + 'T' - 'A', COMMAND_MISSION_MAP = 182;
-constexpr f32 ZOOM_SECONDS = 0.4f, HOLD_SECONDS = 0.2f;
+constexpr f32 ZOOM_SECONDS = 0.4f;
+constexpr f32 HOLD_SECONDS = 0.5f;               // a hand that is about to drag may rest that long
 constexpr f32 ICON_GAP = 28;                      // between an icon and what tells of it
 
 // The player's arrow, which turns with the camera.
@@ -113,7 +114,7 @@ public:
         FrameInvalidateLayers(frame, 1u << MAP_LAYER);
     }
 
-    // From afar a click comes near. From near a drag moves the map, and a button that is held goes far again.
+    // From afar a click comes near. From near a drag moves the map, and a click or a button that is held goes far again.
     void OnMouseDown(const FrameMouseMsg& press) override {
         m_pointer = m_pressPoint = press.Point();
         if (m_state == State::Overview && press.button == EvtButtonLeft) {
@@ -123,6 +124,7 @@ public:
             Enter(State::Dragging);
         } else if (m_state == State::Detail && press.button == EvtButtonLeft && m_hasOverview) {
             FrameSetTimer(frame, TIMER_HOLD, HOLD_SECONDS);
+            m_isPressed = true;
         }
     }
     void OnMouseMove(const FrameMouseMsg& move) override {
@@ -135,6 +137,8 @@ public:
     void OnMouseUp(const FrameMouseMsg& release) override {
         if (m_state == State::Dragging && !release.held)
             Enter(State::Detail);
+        else if (m_state == State::Detail && m_isPressed && release.button == EvtButtonLeft)
+            Enter(State::ZoomingOut);
     }
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_CLOSE)
@@ -261,6 +265,7 @@ private:
 
     void Enter(State state) {
         m_state = state;
+        m_isPressed = false;
         m_progress = 0;
         FrameKillTimer(frame, TIMER_HOLD);
         if (state != State::Detail)
@@ -447,6 +452,7 @@ private:
     f32  m_tagOpacity = 1, m_playerOpacity = 1;
     Rect m_placedFor;                             // what was visible when the tags were placed
     FramePoint m_pressPoint, m_pointer;
+    bool m_isPressed = false;                     // on the map from near, and not dragged yet
 };
 
 }  // namespace
