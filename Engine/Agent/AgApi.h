@@ -20,6 +20,7 @@ Vec2 AgGetDirection(u32 agent);                     // of unit length
 Vec2 AgGetVelocity(u32 agent);                      // per second
 u32  AgGetGroup(u32 agent);                         // friends share one
 u32  AgGetTime();                                   // on the server's clock
+u32  AgGetSilence();                                // ms since the server last let time pass, which it does often
 
 // How an agent faces while it walks: along its way or at an angle to it.
 enum AgFacing : u32 {

@@ -1,6 +1,7 @@
 #include "Ui/Game/DnStat.h"
 #include "Base/Patcher/DnRequest.h"
 #include "Base/Platform/ExeAddr.h"
+#include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrTip.h"
 #include "Engine/Graphics/GrPerf.h"
 #include "Game/Client/MsCli.h"
@@ -42,9 +43,11 @@ public:
     }
 
     void OnTimer(const FrameTimerMsg&) override {
-        constexpr u32 slowMs = 250, badMs = 750;
+        constexpr u32 slowMs = 250, badMs = 750, silenceMs = 1250;
         u32 latest = 0, mean = 0;
         GcGetLatency(&latest, &mean);
+        if (latest && AgGetSilence() >= silenceMs)          // nobody measures a line that is dead
+            latest = std::max(latest, AgGetSilence());
         const u32 level = !latest && !mean ? UNKNOWN : latest < slowMs ? 0 : latest < badMs ? 1 : 2;
         if (std::exchange(m_level, level) != level)
             FrameInvalidate(frame);

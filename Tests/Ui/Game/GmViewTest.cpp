@@ -447,4 +447,13 @@ TEST_F(GameView, KeysForDevelopersNeedTheServersLeave) {
     EXPECT_FALSE(Ask(isFree));
 }
 
+TEST_F(GameView, ASilentServerShowsInTheLatency) {
+    EntersWorld();
+    const Vec2 light = MiddleOf(GM_CHILD_CONNECTION);
+    net.Window().Move(light.x, light.y);
+    Pass(4000);                                     // far less than that on the server's clock
+    EXPECT_TRUE(Draws("\"Latency: "));
+    EXPECT_FALSE(Draws("\"Latency: 1 ms"));
+}
+
 }  // namespace
