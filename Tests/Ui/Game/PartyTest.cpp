@@ -84,16 +84,29 @@ TEST_F(PartyWindow, OnlyWhoAdvertisesChangesHisCategory) {
     EXPECT_EQ(Sent(PyMsgSendSearch.MsgCode), 0u);
 }
 
-TEST_F(PartyWindow, TheNextNameIsNotAddedToTheLast) {
+TEST_F(PartyWindow, EverybodyWhoIsNamedIsInvitedOnce) {
     player.EntersWorld(SERVER_TOWN);
+    player.net.Do([] { AgentViewSelect(SERVER_HIRELING); });
     const Vec2 plus = player.Finds("\"Dismiss\"") + Vec2{-80, 30}, box = plus + Vec2{60, 0};
-    for (const auto& [name, sent] : {std::pair{u"Ida Corrin", "\"Ida Corrin\""}, {u"Hob Tanner", "\"Hob Tanner\""}}) {
+    const auto invite = [&](std::u16string_view name) {
         ClicksAt(box);
         player.Types(name);
         ClicksAt(plus);
-        EXPECT_TRUE(player.HasSent(sent));
-        Waits(1100);
-    }
+    };
+    invite(u"Ida Corrin");
+    player.net.Window().Press(EvtButtonLeft, true); // the box is empty now: this would hire
+    player.net.Window().Run();
+    player.net.Window().Release();
+    invite(u"Hob Tanner");
+    EXPECT_EQ(Sent(PyMsgSendInviteByName.MsgCode), 1u) << "they go out one by one";
+    Waits(1500);
+    EXPECT_TRUE(player.HasSent("\"Ida Corrin\""));
+    EXPECT_TRUE(player.HasSent("\"Hob Tanner\""));
+    EXPECT_EQ(Sent(PyMsgSendInviteByName.MsgCode), 2u);
+    EXPECT_EQ(Sent(PyMsgSendAddHenchman.MsgCode), 0u);
+    ClicksAt(plus);
+    Waits(1500);
+    EXPECT_EQ(Sent(PyMsgSendAddHenchman.MsgCode), 1u);
 }
 
 // Two heroes to choose from, of whom the second comes while the list is open.

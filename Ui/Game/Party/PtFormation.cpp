@@ -1,3 +1,4 @@
+#include "Base/rtl/Str.h"
 #include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
@@ -91,18 +92,24 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
             FrameNotifyParent(frame, notify.code, notify.a);
-        else if (notify.childId == INVITE && notify.code == CTL_BTN_NOTIFY_CLICK)
+        else if (notify.childId == INVITE && Child(NAME)) {
+            if (m_click.Hears(notify, StrHashW(CtlEditGetText(Child(NAME)).c_str()) ^ Target()))
+                Invite();
+        } else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER)
             Invite();
-        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER) {
-            Invite();
-            FrameSetFocus(0);
-        } else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
+        else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
             Update();
         else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_FOCUS_LOST && IsAlive() &&
                  !FrameIsMouseOver(Child(INVITE))) {
             CtlEditSetText(Child(NAME), u"");
             Update();
         }
+    }
+
+    void OnTimer(const FrameTimerMsg&) override {
+        m_guests.erase(m_guests.begin());
+        if (!m_guests.empty())
+            InviteFirst();
     }
 
 private:
@@ -122,22 +129,32 @@ private:
         Send(NAME, CTL_EDIT_SET_HINT, Target() ? CharCliGetAgentName(Target()) : nullptr);
     }
 
+    // One invitation goes out in a second, and nobody gets two in that time.
     void Invite() {
-        constexpr u32 pauseMs = 1000;
-        const std::u16string name = CtlEditGetText(Child(NAME));
-        if ((name.empty() && !Target()) || (m_lastInviteMs && TimeGetMs() - *m_lastInviteMs < pauseMs))
+        Guest guest = {CtlEditGetText(Child(NAME))};
+        if (guest.name.empty()) {
+            guest.player = AgentViewGetPlayerNumber(Target());
+            guest.henchman = guest.player ? 0 : Target();
+        }
+        CtlEditSetText(Child(NAME), u"");           // else the next name would be added to it
+        if (FrameHasFocus(Child(NAME)))
+            FrameSetFocus(0);
+        Update();
+        if (guest == Guest() || std::ranges::count(m_guests, guest))
             return;
-        m_lastInviteMs = TimeGetMs();
-        if (!name.empty()) {
-            PyCliInviteByName(name.c_str());
-            CtlEditSetText(Child(NAME), u"");       // else the next name would be added to it
-            if (FrameHasFocus(Child(NAME)))
-                FrameSetFocus(0);
-            Update();
-        } else if (const u32 player = AgentViewGetPlayerNumber(Target()))
-            PyCliInvitePlayer(player);
+        m_guests.push_back(std::move(guest));
+        if (m_guests.size() == 1)
+            InviteFirst();
+    }
+    void InviteFirst() {
+        const Guest& guest = m_guests.front();
+        if (!guest.name.empty())
+            PyCliInviteByName(guest.name.c_str());
+        else if (guest.player)
+            PyCliInvitePlayer(guest.player);
         else
-            PyCliAddHenchman(Target());
+            PyCliAddHenchman(guest.henchman);
+        FrameSetTimer(frame, 0, 1);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -150,7 +167,13 @@ private:
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
 
-    std::optional<u32> m_lastInviteMs;
+    struct Guest {
+        std::u16string name;
+        u32 player = 0, henchman = 0;
+        bool operator==(const Guest&) const = default;
+    };
+    std::vector<Guest> m_guests;                    // the first one has been invited in the last second
+    UiMeantClick m_click;
 
 public:
     static constexpr UiMessage<CInvitationBar> MESSAGES[] = {
