@@ -83,6 +83,20 @@ TEST_F(Vendor, AQuantityIsTypedInPlaceOfTheOne) {
     EXPECT_NE(Ask(FrameGetFocus), edit) << "W walks again";
 }
 
+TEST_F(Vendor, OfTwoOrdersTheSecondOnesRefusalIsTold) {
+    constexpr u32 done = 205, refused = 199, noGold = 3;
+    player.Hears(197, SERVER_MERCHANT);
+    Lists({0}, {sword});
+    player.Hears(198, VENDOR_CRAFT, u"");
+    player.Clicks("\"Craft\"");
+    player.Clicks("\"Craft\"");
+    player.Hears(done, VENDOR_CRAFT);
+    EXPECT_FALSE(Draws("\"OK\""));
+    player.Hears(refused, VENDOR_CRAFT, noGold);
+    Settle();
+    EXPECT_TRUE(Draws("\"OK\""));
+}
+
 TEST_F(Vendor, ATraderDealsAtHisQuote) {
     constexpr u32 price = 110, soldOut = 10;
     player.Hears(197, SERVER_MERCHANT);
