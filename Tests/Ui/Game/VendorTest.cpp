@@ -63,6 +63,18 @@ TEST_F(Vendor, ADoubleClickSellsOneThing) {
     EXPECT_EQ(Sent(80), "11, 0, [13], 32, []; 11, 0, [14], 21, []") << "who goes on clicking sells on";
 }
 
+TEST_F(Vendor, ADoubleClickOnWhatIsGoneSellsNothing) {
+    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(196, VENDOR_SELL, 0);
+    player.Clicks("\"Linen\"");
+    player.Hears(346, LINEN);
+    Settle();
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(80), "");
+}
+
 TEST_F(Vendor, AQuantityIsTypedInPlaceOfTheOne) {
     enum : u32 { PAGES = 0, DETAIL = 4, QUANTITY = 6, EDIT = 0 };
     player.Hears(197, SERVER_MERCHANT);
