@@ -89,9 +89,7 @@ public:
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button != EvtButtonLeft)
             return;
-        // The first click on a bag may bring an item under the pointer.
-        const bool isSame = std::exchange(s_pressed, frame) == frame;
-        if (!press.doubleClick || !isSame)
+        if (!press.doubleClick)
             m_pull.Press(press);
         else if (m_item)
             FrameNotifyParent(frame, INV_SLOT_NOTIFY_DOUBLE_CLICK);
@@ -280,7 +278,6 @@ private:
         }
     }
 
-    static inline HFrame s_pressed = 0;             // the slot that had the last press
     u32 m_item = 0;
     u32 m_flags = 0, m_equipMask = 0;
     u32 m_picture = INV_PICTURE_NONE;

@@ -75,7 +75,7 @@ void CVnItem::UpdateImage() {
     FrameSendMessage(Child(CHILD_IMAGE), ITEM_IMAGE_SET_FLAGS, flags);
 }
 
-void CVnItem::Refresh(bool isNewItem) {
+void CVnItem::Refresh(bool) {
     constexpr u32 usualFlags = 0x4D;
     UpdateImage();
     const u32 flags = usualFlags | (m_shownQuantity ? u32(ITEM_NAME_QUANTITY) : 0);
@@ -85,8 +85,6 @@ void CVnItem::Refresh(bool isNewItem) {
     if (IsDetail()) {
         const char16_t* description = ItCliGetItemName(m_item, flags);
         CtlTextMlSetText(Child(CHILD_DESCRIPTION), description ? description : TextEncodeId(UI_TEXT_EMPTY));
-        if (isNewItem)
-            FrameSendMessage(Child(CHILD_DESCRIPTION), CTL_VIEW_SET_VERT_POS, 0);
     }
 }
 
