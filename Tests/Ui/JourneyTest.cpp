@@ -1,5 +1,8 @@
+#include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/MsCliEvent.h"
+#include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
 #include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
@@ -88,6 +91,41 @@ TEST_F(Journey, ASecondMapTakesThePlaceOfTheFirst) {
     Hears(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     EXPECT_TRUE(HasSent("game < 141"));
     EXPECT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+}
+
+TEST_F(Journey, ACinematicThatNeverComesHoldsNobodyUp) {
+    EntersWorld(SERVER_TOWN);
+    net.Forget();
+    Hears(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, u32(MAP_LOAD_ARRIVAL_CINEMATIC));
+    ASSERT_TRUE(HasSent("game < 141"));
+    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+    const auto isLoading = [] { return FrameGetChild(FrameGetParent(GmViewGetFrame()), 0) != 0; };
+    Pass(25'000);
+    EXPECT_TRUE(Ask(isLoading));
+    Pass(10'000);
+    EXPECT_FALSE(Ask(isLoading));
+}
+
+TEST(LateAnswers, TheDistrictsAreOfferedWithoutThem) {
+    Player player(0, {.answer = [](ServerLink&, const u32* record) {
+        return record[0] == AuthDistrictCounts.MsgCode;
+    }});
+    player.EntersWorld(SERVER_TOWN);
+    player.Clicks("district 1");
+    for (u32 second = 0; second < 6; ++second)
+        player.net.Pass(1000);
+    EXPECT_TRUE(player.Sees("Other districts"));
+}
+
+TEST(LateAnswers, WhatIsChangedJustBeforeLoggingOutIsKept) {
+    Player player;
+    player.LogsIn();
+    const u32 kept = 1 - (PrGetFlag(PrFlagInvertMouse) != 0);
+    player.net.Do([=] { PrSetFlag(PrFlagInvertMouse, kept); });
+    player.Clicks("\"Log Out\"");
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.LogsIn();
+    player.net.Do([=] { EXPECT_EQ(PrGetFlag(PrFlagInvertMouse) != 0, kept != 0); });
 }
 
 TEST_F(Journey, AMapThatBeginsWhileThePlayerLeavesIsNotEntered) {

@@ -18,6 +18,7 @@ namespace {
 constexpr u32 TEXT_ANY = 68155, TEXT_NUMBERED = 68157, TEXT_PLACE = 68159, TEXT_AREA_AND_LANGUAGE = 68160;
 constexpr u32 MOST_DISTRICTS = 0xFFF;
 constexpr f32 LIST_WIDTH = 150;
+constexpr f32 PATIENCE = 5;                     // seconds, with a server that is asked for the districts
 
 // Players know the regions by an area of the world and a language. In the order in which they are offered.
 struct Region {
@@ -121,14 +122,19 @@ public:
             Send(NUMBERS, CTL_DROP_LIST_CLOSE);
             m_waits = true;
             Fill();
+            FrameSetTimer(frame, 0, PATIENCE);
             DistrictCountsRequest(KeyOf(m_place));
         }
     }
     void OnCounts(FrameArg a) {
-        if (a.Ref<const DistrictCountsKey>() == KeyOf(m_place) && std::exchange(m_waits, false)) {
-            Fill();
-            Send(NUMBERS, CTL_DROP_LIST_OPEN);
-        }
+        if (a.Ref<const DistrictCountsKey>() == KeyOf(m_place))
+            OnTimer({});
+    }
+    void OnTimer(const FrameTimerMsg&) override {
+        if (!std::exchange(m_waits, false))
+            return;
+        Fill();
+        Send(NUMBERS, CTL_DROP_LIST_OPEN);
     }
     static constexpr UiMessage<CPicker> MESSAGES[] = {{UI_EVENT_DISTRICT_COUNTS, &CPicker::OnCounts}};
 
@@ -215,11 +221,16 @@ public:
         }
     }
     void OnCounts(FrameArg a) {
-        if (m_state == State::Counting && a.Ref<const DistrictCountsKey>() == KeyOf(m_current)) {
-            Enter(State::Ready);
-            Show(m_selected);
-            Send(LIST, CTL_DROP_LIST_OPEN);
-        }
+        if (a.Ref<const DistrictCountsKey>() == KeyOf(m_current))
+            OnTimer({});
+    }
+    // The answer has come, or takes too long: then the list has what is known.
+    void OnTimer(const FrameTimerMsg&) override {
+        if (m_state != State::Counting)
+            return;
+        Enter(State::Ready);
+        Show(m_selected);
+        Send(LIST, CTL_DROP_LIST_OPEN);
     }
     void OnNoTravel() {
         if (m_state == State::Travelling)
@@ -255,6 +266,7 @@ private:
             return Show(m_selected);
         Send(LIST, CTL_DROP_LIST_CLOSE);
         Enter(State::Counting);
+        FrameSetTimer(frame, 0, PATIENCE);
         DistrictCountsRequest(KeyOf(m_current));
     }
     void OnChosen(UiLocation place) {
