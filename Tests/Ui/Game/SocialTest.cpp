@@ -214,6 +214,30 @@ TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
     EXPECT_TRUE(player.HasSent("<  65 "));
 }
 
+TEST_F(SocialWindows, TheNextWordsAreNotAnsweredUnread) {
+    player.EntersWorld();
+    const auto talks = [&] {
+        player.Hears(128, ServerCoded(100'902).c_str());
+        player.Hears(129, SERVER_WARDEN);
+        player.Hears(126, 3, u"\x119", 0x81, ~0u);
+    };
+    talks();
+    const Vec2 yes = player.Finds("\"Yes\"");
+    player.net.Window().Click(yes.x, yes.y);
+    EXPECT_TRUE(player.HasSent("<  65 "));
+    player.net.Forget();
+    talks();
+    EXPECT_TRUE(player.Sees("\"Yes\""));
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    player.AtGameServer([](ServerLink&) {});
+    EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos);
+    EXPECT_TRUE(player.net.Until([&] {              // the new window may still take its place
+        player.Clicks("\"Yes\"");
+        return player.net.Log().find("<  65 ") != std::string::npos;
+    }));
+}
+
 TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     player.EntersWorld();
     Open(GM_WINDOW_FRIENDS);

@@ -120,3 +120,15 @@ TEST_F(Templates, OnlyACodeThatSuitsTheCharacterIsLoaded) {
         EXPECT_EQ(player.Skills() != before, suits);
     }
 }
+
+TEST_F(Templates, BackIsNotSave) {
+    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN});
+    player.Types(u"Sets\\First");
+    player.Chooses("\"Save\"");
+    Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN});
+    player.Types(u"Sets\\Water");
+    player.Chooses("\"..\"");
+    player.DoubleClicks(player.Finds("\"Back\""));
+    EXPECT_TRUE(player.HasOpen(GM_WINDOW_TEMPLATE_SAVE_SKILL));
+    EXPECT_TRUE(player.Sees("Templates/Skills/\""));
+}
