@@ -122,12 +122,14 @@ f32 MeadowHeight(const Vec2& at) {
     const f32 rolling = 210 * Noise(at * (1 / 900.f), 60) + 45 * Noise(at * (1 / 380.f), 61) - 40;
     const f32 rim = Ease(2150, 3000, 0.75f * edge + 0.25f * away) * (190 + 260 * Noise(at * (1 / 750.f), 62));
     // Nobody climbs up to where the land ends.
-    const f32 cliff = 260 * Ease(27 * TRN_CELL, 29 * TRN_CELL, edge);
+    const f32 cliff = 260 * Ease(WORLD_EDGE, WORLD_EDGE + 2 * TRN_CELL, edge);
     return WORLD_GROUND - Ease(green, green + 900, away) * rolling - rim - cliff;
 }
 
 f32 MeadowLandingHeight(const Vec2& at) {
-    constexpr f32 floor = LANDING_WATER + 50, shore = LANDING_BRIDGE.x + 140;
+    constexpr f32 shallow = LANDING_WATER + 50, deep = 70, shore = LANDING_BRIDGE.x + 140;
+    const f32 edge = std::max(std::fabs(at.x), std::fabs(at.y));
+    const f32 floor = std::lerp(shallow, deep, Ease(WORLD_EDGE - 300, WORLD_EDGE, edge));
     const f32 east = at.x + 90 * std::sin((at.y - LANDING_ISLET.y) / 350);
     const f32 fromIslet = Vec2Length(at - LANDING_ISLET);
     return std::lerp(MeadowHeight(at), floor, Ease(shore, shore - 200, east) * Ease(180, 330, fromIslet));

@@ -7,6 +7,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerLink.h"
+#include "Practice/World.h"
 
 namespace {
 
@@ -18,9 +19,8 @@ enum Property : u32 { LEVEL = 36, HEALTH_MAXIMUM = 42 };
 
 // Returns how many milliseconds it takes.
 u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
-    constexpr f32 edge = 3000;  // of the maps, which reach a little farther
-    to.x = std::clamp(to.x, -edge, edge);
-    to.y = std::clamp(to.y, -edge, edge);
+    to.x = std::clamp(to.x, -WORLD_EDGE, WORLD_EDGE);
+    to.y = std::clamp(to.y, -WORLD_EDGE, WORLD_EDGE);
     const f32 factor = facing < AG_FACING_BACKWARD ? 1 : facing < AG_FACING_RIGHT ? 0.66f : 0.75f;
     ServerVisit& visit = link.visit;
     visit.from = ServerGetPlayerPlace(visit);
@@ -31,6 +31,16 @@ u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
     link.Send(44, OWN, factor, facing);
     link.Send(42, OWN, to.x, to.y, to.plane, to.plane);
     return u32(Vec2Length(visit.to - visit.from) / visit.speed * 1000);
+}
+
+// Along the railing of the landing's bridge, the only thing that one can stand on, and from its end on over the ground
+MapPoint Along(const MapPoint& from, Vec2 way) {
+    MapPoint to = {from.x + way.x, from.y + way.y, from.plane};
+    if (from.plane) {
+        to.y = std::clamp(to.y, LANDING_BRIDGE.y - BRIDGE_HALF_WIDTH, LANDING_BRIDGE.y + BRIDGE_HALF_WIDTH);
+        to.plane = std::fabs(to.x - LANDING_BRIDGE.x) < BRIDGE_HALF_LENGTH;
+    }
+    return to;
 }
 
 }  // namespace
@@ -106,7 +116,7 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
         return true;
     case CharMsgSend67.MsgCode: {                       // along a way, which the keys give
         const auto [from, way] = CharMsgSend67.Take(record);
-        Walk(link, {from.x + way.x, from.y + way.y, from.plane}, std::clamp<u32>(way.plane, 1, AG_FACING_LEFT));
+        Walk(link, Along(from, way.Flat()), std::clamp<u32>(way.plane, 1, AG_FACING_LEFT));
         return true;
     }
     case CharMsgSend70.MsgCode: {

@@ -6,6 +6,7 @@
 // guild's hall, and a landing like it, where the sun sets over a lake.
 constexpr u32 WORLD_MAP = 266036, LANDING_MAP = 940'040, TOWN_MAP = 940'901, CAMP_MAP = 940'902, HALL_MAP = 940'903;
 constexpr f32 WORLD_GROUND = -100;                // of the green, level for 900 units around 0, 0; up is negative
+constexpr f32 WORLD_EDGE = 2592;                  // so far one can go, to cliffs or into deep water
 constexpr Vec2 WORLD_HUTS[] = {{-560, 420}, {430, 640}, {-150, 1050}};
 constexpr f32 LANDING_WATER = -70;
 constexpr Vec2 LANDING_BRIDGE = {-800, -200};     // its middle; it leads to the west

@@ -246,16 +246,23 @@ TEST_F(MapScene, ThePracticeMapCanBeWalked) {
     EXPECT_EQ(MapFindPath({0, 0}, {100, -1500}, 5000, corners), 1u);
     EXPECT_GT(MapFindPath({0, 0}, {0, 400}, 5000, corners), 1u);
     EXPECT_NEAR(MapGetWalkDistance({0, 0}, {0, 400}, 1000), 415, 10);
-    // Wherever one runs, cliffs stand before the edge.
-    constexpr f32 edge = 2800;
-    for (f32 angle = 0; angle < 6.3f; angle += 0.1f)
-        for (const MapPoint& goal : {MapPoint{edge * std::cos(angle), edge * std::sin(angle)},
-                                     MapPoint{edge * std::cos(angle), angle < 3.15f ? edge : -edge}}) {
-            const u32 count = MapFindPath({0, 0}, goal, 20'000, corners);
-            ASSERT_GT(count, 0u);
-            const MapPoint& end = corners[count - 1];
-            EXPECT_LT(std::max(std::fabs(end.x), std::fabs(end.y)), 2750) << goal.x << "," << goal.y;
-        }
+}
+
+// Wherever one runs, there are cliffs or deep water before it.
+TEST_F(MapScene, NobodyReachesTheEdgeOfThePracticeMaps) {
+    constexpr f32 edge = 2900;
+    for (u32 id : {WORLD_MAP, LANDING_MAP}) {
+        MapLoad(FileIdToName(id));
+        for (f32 angle = 0; angle < 6.3f; angle += 0.1f)
+            for (const MapPoint& goal : {MapPoint{edge * std::cos(angle), edge * std::sin(angle)},
+                                         MapPoint{edge * std::cos(angle), angle < 3.15f ? edge : -edge}}) {
+                MapPoint corners[10];
+                const u32 count = MapFindPath({0, 0}, goal, 20'000, corners);
+                ASSERT_GT(count, 0u);
+                const MapPoint& end = corners[count - 1];
+                EXPECT_LT(std::max(std::fabs(end.x), std::fabs(end.y)), 2750) << id << ": " << goal.x << "," << goal.y;
+            }
+    }
 }
 
 // What one ran up to with one's back to it, and what had faded before one

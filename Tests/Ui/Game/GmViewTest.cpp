@@ -2,9 +2,11 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrContent.h"
+#include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
+#include "Host/HostThread.h"
 #include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
@@ -457,3 +459,21 @@ TEST_F(GameView, ASilentServerShowsInTheLatency) {
 }
 
 }  // namespace
+
+TEST_F(GameView, TheBridgeHasRailings) {
+    EntersWorld(SERVER_LANDING);
+    for (u32 i = 0; i < 80 && Looking().x > -0.4f; ++i)
+        Holds('A', 40);                             // almost to the north
+    Hears(45, SERVER_OWN_AGENT, LANDING_BRIDGE.x, LANDING_BRIDGE.y, 1);
+    Pass(500);
+    net.Window().KeyDown('W');
+    for (u32 i = 0; i < 40; ++i) {
+        Pass(50);
+        HostSleep(50);                              // the server walks in real time
+        const MapPoint at = Ask([] { return AgGetPosition(SERVER_OWN_AGENT); });
+        const bool isOver = std::fabs(at.x - LANDING_BRIDGE.x) < BRIDGE_HALF_LENGTH + 5 &&
+                            std::fabs(at.y - LANDING_BRIDGE.y) < BRIDGE_HALF_WIDTH + 5;
+        EXPECT_TRUE(at.plane == 0 || isOver) << at.x << "," << at.y;
+    }
+    net.Window().KeyUp('W');
+}
