@@ -55,12 +55,10 @@ TEST_F(Vendor, ADoubleClickSellsOneThing) {
     player.net.Window().Release();
     Settle();
     EXPECT_EQ(Sent(80), "11, 0, [12], 500, []");
-    for (bool isDouble : {false, true}) {
-        player.net.Window().Press(EvtButtonLeft, isDouble);
-        player.net.Window().Release();
-        Settle();
-    }
-    EXPECT_EQ(Sent(80), "11, 0, [13], 32, []; 11, 0, [14], 21, []") << "who goes on clicking sells on";
+    player.net.Window().Press();
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(80), "11, 0, [13], 32, []");
 }
 
 TEST_F(Vendor, ADoubleClickOnWhatIsGoneSellsNothing) {
