@@ -15,6 +15,7 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
         const char* said;                           // by the client, after the login
     } cases[] = {
         {u"ann@practice", u"", {}, UI_SCREEN_CHARACTERS, "online status"},
+        {u" ann@practice ", u"", {}, UI_SCREEN_CHARACTERS, "online status"},
         {u"ann", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
         {u"fail@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
         {u"none@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
@@ -41,13 +42,33 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
             EXPECT_TRUE(player.Sees("\"Code\""));
             player.Types(c.code);
         }
-        for (const std::string& text : c.clicks)
+        for (const std::string& text : c.clicks) {
+            EXPECT_TRUE(player.Sees(text));
+            for (u32 i = 0; i < 12; ++i)
+                player.net.Pass(100);                // the time it takes to see what it is
             player.Clicks(text);
+        }
         EXPECT_TRUE(player.net.Until([&] {
             return player.Screen() == c.screen && player.net.Log().find(c.said) != std::string::npos;
         })) << player.Screen() << "\n" << player.net.Log() << Drawn();
         EXPECT_TRUE(c.screen != UI_SCREEN_LOGIN || player.Sees("\"Forgotten password\""));
     }
+}
+
+TEST(LoginScreen, AnotherEnterAtTheLoginAcceptsNoLicence) {
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.Types(u"licence@practice");
+    player.Presses(EvtKeyTab);
+    player.Types(u"secret77");
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.Sees("\"Accept\""));
+    player.Presses(EvtKeyEnter);
+    for (u32 i = 0; i < 20; ++i)
+        player.net.Pass(100);
+    EXPECT_EQ(player.Screen(), u32(UI_SCREEN_LOGIN));
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
 }
 
 TEST(LoginScreen, TheCommandLineCanLogIn) {

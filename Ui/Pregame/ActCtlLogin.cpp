@@ -41,7 +41,9 @@ public:
 
     intptr_t Get(FrameArg a, FrameArg) {
         char16_t(&out)[64] = a.Ref<char16_t[64]>();
-        CtlEditGetText(frame, std::size(out), out);
+        std::u16string name = CtlEditGetText(frame);
+        std::erase(name, u' ');                       // no name has any, but what is pasted
+        StrCopyW(out, name.c_str(), std::size(out));
         if (m_ending)
             StrAppendW(out, m_ending, std::size(out));
         return 0;

@@ -55,7 +55,11 @@ public:
         FrameApplyForm(frame, u"ActDlgEula");
         FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         Load();
+        constexpr f32 secondsToSeeIt = 1;             // a second Enter at the login agrees to nothing
+        Enable(CHILD_ACCEPT, false);
+        FrameSetTimer(frame, 0, secondsToSeeIt);
     }
+    void OnTimer(const FrameTimerMsg&) override { Enable(CHILD_ACCEPT, !m_text.empty()); }
     void OnLanguageChanged(const FrameLanguageMsg&) override {
         Load();
         FrameInvalidateLayout(frame);
@@ -65,6 +69,7 @@ public:
         const bool isButton = notify.childId == CHILD_ACCEPT || notify.childId == CHILD_DECLINE;
         if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
+        FrameKillTimer(frame, 0);
         for (u32 button : {CHILD_ACCEPT, CHILD_DECLINE})
             Enable(button, false);
         if (notify.childId == CHILD_ACCEPT)

@@ -52,9 +52,9 @@ public:
             FrameNotifyParent(frame, ACT_CODE_NOTIFY_DONE);
             return;
         }
-        char16_t code[16];
-        CtlEditGetText(Child(CHILD_CODE), std::size(code), code);
-        GcPortalSecondaryAuth(code, Send(CHILD_REMEMBER, CTL_BTN_IS_CHECKED) != 0);
+        std::u16string code = CtlEditGetText(Child(CHILD_CODE));
+        std::erase(code, u' ');                       // from where it was copied
+        GcPortalSecondaryAuth(code.c_str(), Send(CHILD_REMEMBER, CTL_BTN_IS_CHECKED) != 0);
     }
 
     // The login dialog tells what came of it.
