@@ -99,6 +99,8 @@ HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySu
         entry.texture = Open(file);
     else if (!entry.texture && !isHalf)
         entry.texture = Enlarge(fileId + 1);
+    else if (!entry.texture && CompositeTextureIsThere(fileId))
+        entry.texture = CompositeTextureGetHalved(fileId);
     entry.isSubstitute = isLate;
     if (isSubstitute)
         *isSubstitute = isLate;

@@ -167,6 +167,21 @@ TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
     pixels = before;
     EXPECT_NE(At(0, 0.4f), 0x607080u) << "a face";
 
+    // At half the resolution the large ones do.
+    CompositeShutdown();
+    ModelFlushCaches();
+    const LateFile small(CompositeDataFind(shirt)->fields[COMPOSITE_ARMOR] + 1);
+    HModel model;
+    const HandlePtr<HComposite> other(
+        CompositePlayerCreate(0, COMPOSITE_HALF, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+    const HandlePtr<HModel> seen(model);
+    Show({model}, "Half-Plain");
+    const std::vector<u32> plain = pixels;
+    CompositePlayerSetItem(other.get(), shirt, 0x1234, 0);
+    Show({model}, "Half-From-Full");
+    EXPECT_TRUE(pixels != plain);
+    small.Arrives();
+
     // The same when they are there, and are read on the side
     CompositeShutdown();
     ModelFlushCaches();
