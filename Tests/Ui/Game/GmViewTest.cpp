@@ -3,6 +3,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Map/MapQuery.h"
+#include "Engine/Text/Text.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
@@ -458,7 +459,25 @@ TEST_F(GameView, ASilentServerShowsInTheLatency) {
     EXPECT_FALSE(Draws("\"Latency: 1 ms"));
 }
 
-}  // namespace
+TEST_F(GameView, AQuestionLeavesTheKeysToTheGame) {
+    EntersWorld();
+    net.Do([] { GmViewAsk(GM_CHILD_ASK_SALVAGE, TextEncodePlain(u"Take it apart?")); });
+    EXPECT_TRUE(Sees("Take it apart?"));
+    Presses('C');
+    EXPECT_EQ(Ask(AgentViewGetSelection), SERVER_FOE);
+    net.Window().KeyDown('W');
+    EXPECT_TRUE(Until([] { return AgGetVelocity(SERVER_OWN_AGENT) != Vec2(); }));
+    net.Window().KeyUp('W');
+    Presses(EvtKeyEnter);
+    Types(u"on my way");
+    net.Do([] { GmViewAsk(GM_CHILD_ASK_DROP, TextEncodePlain(u"Drop it?")); });
+    Types(u"!");
+    Presses(EvtKeyEnter);
+    EXPECT_TRUE(HasSent("on my way!"));
+    EXPECT_TRUE(Child(GM_CHILD_ASK_SALVAGE) && Child(GM_CHILD_ASK_DROP));
+    Presses(EvtKeyEscape);
+    EXPECT_FALSE(Child(GM_CHILD_ASK_SALVAGE) && Child(GM_CHILD_ASK_DROP)) << "one of them";
+}
 
 TEST_F(GameView, TheBridgeHasRailings) {
     EntersWorld(SERVER_LANDING);
@@ -477,3 +496,5 @@ TEST_F(GameView, TheBridgeHasRailings) {
     }
     net.Window().KeyUp('W');
 }
+
+}  // namespace
