@@ -6,7 +6,8 @@
 
 void CharCliWalkTo(const MapPoint& point);
 // Keys: forward and side are -1, 0 or 1 (1 is right). report: tells the server, which is not needed for each change.
-void CharCliMoveDirection(Vec2 direction, s32 forward, f32 scale, s32 side, bool report);
+// False: something stands in the way, and he before it.
+bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 scale, s32 side, bool report);
 void CharCliTurn(f32 rate);                                 // -1 to 1, until it is 0 again
 void CharCliReportPosition();                               // stops, and tells the server where
 

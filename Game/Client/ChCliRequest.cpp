@@ -27,10 +27,17 @@ bool IsOnMap(const MapPoint& point) {
     return point.x >= map.left && point.x < map.right && point.y >= map.top && point.y < map.bottom;
 }
 
+// Also right at the edge, where a wall has stopped it.
+bool IsWhereOneWalks(const MapPoint& point) {
+    constexpr Vec2 around[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};
+    return std::ranges::any_of(
+        around, [&](Vec2 by) { return MapIsOnPathMap({point.x + by.x, point.y + by.y, point.plane}); });
+}
+
 // The way that it has begun here was none.
 void GiveUpWalk(CharacterObject& own) {
     own.GiveUpWalk();
-    if (!MapIsOnPathMap(AgGetPosition(own.agent)))
+    if (!IsWhereOneWalks(AgGetPosition(own.agent)))
         AgResyncAll();
 }
 
@@ -47,19 +54,23 @@ void CharCliWalkTo(const MapPoint& point) {
     CharMsgSend68(point);
 }
 
-void CharCliMoveDirection(Vec2 direction, s32 forward, f32 scale, s32 side, bool report) {
+bool CharCliMoveDirection(Vec2 direction, s32 forward, f32 scale, s32 side, bool report) {
     CharacterObject* own = CharacterObject::Own();
     if (!own)
-        return;
+        return true;
     const u32 facing = forward > 0   ? side == 0 ? AG_FACING_FORWARD : side < 0 ? AG_FACING_FORWARD_RIGHT : AG_FACING_FORWARD_LEFT
                        : forward < 0 ? side == 0 ? AG_FACING_BACKWARD : side < 0 ? AG_FACING_BACKWARD_RIGHT : AG_FACING_BACKWARD_LEFT
                                      : side == 0 ? AG_FACING_FORWARD : side < 0 ? AG_FACING_RIGHT : AG_FACING_LEFT;
     const MapPoint position = AgGetPosition(own->agent);
     const Vec2 way = direction * scale;
-    if (!own->WalkDirection(direction, way, facing))
+    if (!own->WalkDirection(direction, way, facing)) {
+        if (IsWhereOneWalks(position))
+            return CharCliReportPosition(), false;
         GiveUpWalk(*own);
+    }
     if (report)
         CharMsgSend67(position, {way.x, way.y, facing});
+    return true;
 }
 
 void CharCliReportPosition() {

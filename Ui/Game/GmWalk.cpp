@@ -73,7 +73,8 @@ void Move(Vec2 direction, f32 distance, const Input& input, bool reports) {
         s_walk.sent = TimeGetMs();
     }
     s_walk.corrected = TimeGetMs();
-    CharCliMoveDirection(direction, input.forward, distance, input.right, reports);
+    if (!CharCliMoveDirection(direction, input.forward, distance, input.right, reports))
+        s_walk.goal.reset();                    // tries again with each step
 }
 
 void Stop() {

@@ -99,9 +99,9 @@ TEST_F(Walker, GoesOnWhileOneOfTwoKeysForItIsHeld) {
     EXPECT_TRUE(Ask(IsStanding));
 }
 
-TEST_F(Walker, WhoRanIntoAWallGoesOnAsSoonAsHeTurns) {
-    const Vec2 hut = WORLD_HUTS[1];
-    Hears(45, SERVER_OWN_AGENT, hut.x, hut.y - 300, 0);
+TEST_F(Walker, WhoRanIntoACornerStaysThereUntilHeTurns) {
+    constexpr f32 cliff = WORLD_EDGE;
+    Hears(45, SERVER_OWN_AGENT, cliff - 100, cliff - 100, 0);
     Pass(1000);
     Stage& window = net.Window();
     window.Move(900, 500);
@@ -110,11 +110,12 @@ TEST_F(Walker, WhoRanIntoAWallGoesOnAsSoonAsHeTurns) {
     EXPECT_TRUE(Until(IsRunning));
     EXPECT_TRUE(Until(IsStanding));
     Pass(800);
+    EXPECT_LT(Vec2Length(Ask([] { return AgGetPosition2d(SERVER_OWN_AGENT); }) - Vec2{cliff, cliff}), 5);
     for (u32 turn = 0; turn < 2; ++turn) {
         window.Move(900, 500);                  // by so much, while the button is down
         window.Run();
     }
-    EXPECT_TRUE(Until([&] { return AgGetPosition2d(SERVER_OWN_AGENT).y < hut.y - 350; }));
+    EXPECT_TRUE(Until([&] { return AgGetPosition2d(SERVER_OWN_AGENT).y < cliff - 150; }));
 }
 
 }  // namespace
