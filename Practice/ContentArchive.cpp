@@ -1,5 +1,6 @@
 #include "Practice/ContentArchive.h"
 #include "Base/rtl/File.h"
+#include "Practice/World.h"
 
 #include <set>
 #include <stdexcept>
@@ -78,11 +79,10 @@ std::vector<ServerFile> ContentReadFiles(const char16_t* path) {
     return files;
 }
 
-std::vector<u8> ContentReadNews(const char16_t* path) {
-    constexpr u32 news = 10;
+static std::vector<u8> ReadFile(const char16_t* path, u32 id, u8 stream) {
     std::vector<u8> bytes;
     const HandlePtr<HArchive> archive(FileOpenArchive(path, ExeFileLoad | ExeFileShared));
-    const HandlePtr<HFile> file(archive ? FileOpenInArchive(archive.get(), news, 0, ExeFileLoad) : nullptr);
+    const HandlePtr<HFile> file(archive ? FileOpenInArchive(archive.get(), id, stream, ExeFileLoad) : nullptr);
     if (!file)
         return bytes;
     u32 size;
@@ -90,4 +90,14 @@ std::vector<u8> ContentReadNews(const char16_t* path) {
     bytes.assign(data, data + size);
     FileFreeLoaded(file.get(), data);
     return bytes;
+}
+
+std::vector<u8> ContentReadNews(const char16_t* path) {
+    constexpr u32 news = 10;
+    return ReadFile(path, news, 0);
+}
+
+std::vector<u8> ContentReadGround(const char16_t* path) {
+    constexpr u8 bloated = 1;
+    return ReadFile(path, WORLD_MAP, bloated);
 }

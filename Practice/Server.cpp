@@ -3,6 +3,7 @@
 #include "Practice/ServerLink.h"
 #include "Practice/ServerMemory.h"
 #include "Practice/ServerWorld.h"
+#include "Practice/World.h"
 
 #include <arpa/inet.h>
 #include <fcntl.h>
@@ -18,7 +19,9 @@
 #include <thread>
 
 struct Server::State {
-    explicit State(ServerOptions given) : options(std::move(given)) {}
+    explicit State(ServerOptions given) : options(std::move(given)) {
+        world.ground = WorldReadPaths(options.ground);
+    }
 
     bool Listen() {
         listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);

@@ -29,6 +29,7 @@ struct ServerOptions {
     std::vector<ServerFile> oldFiles = {};              // earlier versions; whoever has one gets a patch of it
     u32 build = 379662;                                 // the newest program, with that version among the files
     std::vector<u8> news = {};                          // the file of the login screen's news
+    std::vector<u8> ground = {};                        // the map of the green; without it one walks through everything
     u32 kilobytesPerSecond = 0;                         // not 0: what the line to the file server carries
 
     std::string accounts = {};                          // the file that keeps them; without one they go with the server

@@ -7,6 +7,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerLink.h"
+#include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 
 namespace {
@@ -33,14 +34,48 @@ u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
     return u32(Vec2Length(visit.to - visit.from) / visit.speed * 1000);
 }
 
-// Along the railing of the landing's bridge, the only thing that one can stand on, and from its end on over the ground
-MapPoint Along(const MapPoint& from, Vec2 way) {
+// From corner to corner, as the client goes
+using Way = std::vector<MapPoint>;
+void WalkAlong(ServerLink& link, Way way, u32 facing, std::function<void()> onArrival) {
+    const u32 ms = Walk(link, way.front(), facing);
+    way.erase(way.begin());
+    ServerThen(link, ms, [=, &link] {
+        if (!way.empty())
+            WalkAlong(link, way, facing, onArrival);
+        else if (onArrival)
+            onArrival();
+    });
+}
+
+constexpr u32 MOST_CORNERS = 9;
+PathContext* GroundOf(ServerLink& link) { return link.visit.map == SERVER_LANDING ? nullptr : link.world.ground.get(); }
+
+// Along walls, as long as the keys say so
+Way Slide(ServerLink& link, const MapPoint& from, Vec2 way) {
     MapPoint to = {from.x + way.x, from.y + way.y, from.plane};
+    if (PathContext* ground = GroundOf(link); ground && way != Vec2{}) {
+        constexpr f32 beyond = 0.5f;
+        Way corners(MOST_CORNERS);
+        corners.resize(PathWalk(*ground, from, Vec2Normalize(way), Vec2Length(way) + beyond, false, corners));
+        if (!corners.empty())
+            return corners;
+    }
+    // The only thing that one can stand on is the landing's bridge. It has railings, and its ends lie on the ground.
     if (from.plane) {
         to.y = std::clamp(to.y, LANDING_BRIDGE.y - BRIDGE_HALF_WIDTH, LANDING_BRIDGE.y + BRIDGE_HALF_WIDTH);
         to.plane = std::fabs(to.x - LANDING_BRIDGE.x) < BRIDGE_HALF_LENGTH;
     }
-    return to;
+    return {to};
+}
+
+// Round what is in the way
+Way FindWay(ServerLink& link, const MapPoint& to) {
+    constexpr f32 longest = 10'000;
+    const Vec2 here = ServerGetPlayerPlace(link.visit);
+    Way corners(MOST_CORNERS);
+    PathContext* ground = GroundOf(link);
+    corners.resize(ground ? PathFindRoute(*ground, {here.x, here.y}, to, longest, corners) : 0);
+    return corners.empty() ? Way{to} : corners;
 }
 
 }  // namespace
@@ -75,7 +110,7 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
         return;
     const Vec2 here = ServerGetPlayerPlace(link.visit), way = found->second - here;
     const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
-    ServerThen(link, Walk(link, {goal.x, goal.y, 0}), std::move(onArrival));
+    WalkAlong(link, FindWay(link, {goal.x, goal.y}), AG_FACING_FORWARD, std::move(onArrival));
 }
 
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group) {
@@ -112,11 +147,11 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case CharMsgSend68.MsgCode:                         // to a place
     case CharMsgSend77.MsgCode:                         // it has stopped there
-        Walk(link, std::get<0>(CharMsgSend68.Take(record)));
+        WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))), AG_FACING_FORWARD, {});
         return true;
     case CharMsgSend67.MsgCode: {                       // along a way, which the keys give
         const auto [from, way] = CharMsgSend67.Take(record);
-        Walk(link, Along(from, way.Flat()), std::clamp<u32>(way.plane, 1, AG_FACING_LEFT));
+        WalkAlong(link, Slide(link, from, way.Flat()), std::clamp<u32>(way.plane, 1, AG_FACING_LEFT), {});
         return true;
     }
     case CharMsgSend70.MsgCode: {

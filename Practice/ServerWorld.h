@@ -1,5 +1,6 @@
 #pragma once
 #include "Game/Client/CharSummary.h"
+#include "Engine/Path/PathApi.h"
 #include "Net/Conn/GcAccount.h"
 #include "Practice/Server.h"
 #include "Practice/ServerItems.h"
@@ -45,6 +46,7 @@ struct ServerWorld {
     bool wantsCreation = false;                         // the next game connection is for a new one
     CharSummary draft;                                  // of that one
     std::string saved;                                  // the file of the accounts, as it was written last
+    PathPtr ground;                                     // where one can walk on the green; null: everywhere
 };
 
 // Each server has a greeting, once the channel stands, and an answer to each message.

@@ -713,14 +713,17 @@ TArray<u8> WriteSound() {
     return out;
 }
 
+constexpr u32 PATH = 8;                           // the type of the chunk
+constexpr u32 ChunkOf(u32 type, u32 variant) { return type | variant << 28; }
+
 std::vector<u8> WriteMap(u32 variant, const Place& place) {
-    constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, PATH = 8, environment = 9, parameters = 12,
+    constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, environment = 9, parameters = 12,
         collision = 14, shore = 16, sight = 17, sound = 18, files = 0x01000000;
     static const Land green = MakeLand();
     const bool isGreen = place.height == MeadowHeight;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
-        const u32 id = type | variant << 28;
+        const u32 id = ChunkOf(type, variant);
         RiffBeginChunkWrite(riff.get(), id).AddMany(body.Data(), body.Count());
         RiffEndChunkWrite(riff.get(), id);
     };
@@ -763,6 +766,21 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
 }
 
 } // namespace
+
+PathPtr WorldReadPaths(std::span<const u8> map) {
+    if (map.empty() || !RiffGetVersion(u32(map.size()), map.data()))
+        return nullptr;
+    const HandlePtr<HRiff> riff(RiffOpen(0, u32(map.size()), map.data()));
+    constexpr u32 id = ChunkOf(PATH, MAP_BLOATED);
+    u32 size;
+    const u8* paths = RiffLockChunk(riff.get(), id, &size);
+    if (!paths)
+        return nullptr;
+    MsProgress unseen;
+    PathPtr context = PathImport({}, {paths, size}, unseen);
+    RiffUnlockChunk(riff.get(), id);
+    return context;
+}
 
 std::vector<u8> WorldWriteShipped() { return WriteMap(MAP_STRIPPED, GREEN); }
 std::vector<u8> WorldWriteFlooded(f32 level, bool isStill) {

@@ -6,10 +6,15 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Item/ItCli.h"
+#include "Host/HostThread.h"
+#include "Practice/ContentArchive.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerHero.h"
+#include "Practice/World.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
+
+#include <filesystem>
 
 // What a newcomer does first. The pictures are for a person to look at.
 TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
@@ -92,4 +97,45 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
     EXPECT_TRUE(player.Sees("skill point."));
     player.Picture("PlayWon");
     EXPECT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_OUTPOST; }));
+}
+
+// The server walks round houses, too: otherwise whoever runs against one comes out behind it.
+TEST(Play, HousesAreInTheWay) {
+    std::u16string content =
+        std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
+    std::ranges::replace(content, u'/', u'\\');
+    Player player(0, {.ground = ContentReadGround(content.c_str())});
+    player.EntersWorld();
+    const auto place = [&] {
+        Vec2 at;
+        player.net.Do([&] { at = AgGetPosition2d(SERVER_OWN_AGENT); });
+        return at;
+    };
+    for (const Vec2& hut : WORLD_HUTS) {
+        const Vec2 start = hut + Vec2{20, -250};
+        player.AtGameServer([&](ServerLink& link) {
+            link.visit.from = link.visit.to = start;
+            link.Send(45, SERVER_OWN_AGENT, start.x, start.y, 0);
+        });
+        Vec2 server;
+        bool wasBeside = false;
+        player.net.Window().KeyDown('W');           // to the north
+        using Clock = std::chrono::steady_clock;
+        auto before = Clock::now();                 // the server walks in real time
+        for (f32 passed = 0; passed < 3;) {
+            HostSleep(40);
+            const auto time = Clock::now();
+            const f32 seconds = std::chrono::duration<f32>(time - std::exchange(before, time)).count();
+            player.net.Pass(u32(seconds * 1000));
+            passed += seconds;
+            const Vec2 from = place() - hut;
+            EXPECT_GT(Vec2Length(from), 70) << "he is inside";
+            wasBeside |= std::fabs(from.y) < 70;
+        }
+        player.net.Window().KeyUp('W');
+        EXPECT_TRUE(wasBeside);
+        EXPECT_GT(place().y, hut.y) << "he has come past it";
+        player.AtGameServer([&](ServerLink& link) { server = ServerGetPlayerPlace(link.visit); });
+        EXPECT_LT(Vec2Length(place() - server), 300);
+    }
 }
