@@ -121,8 +121,8 @@ TEST(HostWindow, PointerMessages) {
     HostTestWheel(window, -1);
     HostTestWheel(window, 0.5f);
     HostTestWindow(window, HostTestEvent::Leave);
-    EXPECT_THAT(desk.Read(), ElementsAre("mouse 7,8", "press 2 7,8", "release 2 7,8", "press 2 7,8 /1", "press 4 7,8",
-                                         "wheel -120", "wheel 60", "leave"));
+    EXPECT_THAT(desk.Read(), ElementsAre("mouse 7,8", "press 2 7,8", "release 2 7,8", "press 2 7,8 /1",
+                                         "press 4 7,8 /2", "wheel -120", "wheel 60", "leave"));
 
     HostTestMouse(window, 5, 6);
     HostTestButton(window, 5, 6, 0, true);
