@@ -21,6 +21,7 @@ public:
     ~LoginRequest() override {
         explicit_bzero(&ticket, sizeof ticket);
         explicit_bzero(&record, sizeof record);
+        explicit_bzero(s_token, sizeof s_token);
     }
 
     GcLoginResult record = {};
