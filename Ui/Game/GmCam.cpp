@@ -192,6 +192,11 @@ void GmCamOnAgentRemoved(u32 agent) {
         Rebuild();
 }
 
+void GmCamOnAgentAppeared(u32 agent) {
+    if (!s_shared.agent && !s_shared.marker && agent == AgentViewGetFocusAgent())
+        GmCamSetFocusAgent(agent);
+}
+
 void GmCamOnBuffAdded(u32 buff, u32 skill) {
     s_shared.buffs[buff] = skill;
     if (IsCannon(skill))

@@ -32,6 +32,7 @@ CameraView GmCamComputeSpawnView(Vec2 point, f32 yaw);      // of somebody who w
 void GmCamSetFocusAgent(u32 agent);
 void GmCamSetFocusMarker(u32 marker);
 void GmCamOnAgentRemoved(u32 agent);
+void GmCamOnAgentAppeared(u32 agent);           // perhaps the one that was removed
 void GmCamOnBuffAdded(u32 buff, u32 skill);     // of the player's character
 void GmCamOnBuffRemoved(u32 buff);
 

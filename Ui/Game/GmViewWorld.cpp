@@ -146,7 +146,11 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_OWN_PLAYER, [](FrameArg a, FrameArg) { GmWalkSetSubject(MsCliIsObserving() ? 0 : a.U32()); }},
 
     // Over the agents
-    {UI_MSG_AGENT_APPEARED, [](FrameArg a, FrameArg) { ShowPlate(AgentViewGetPlayerNumber(a.U32())); }},
+    {UI_MSG_AGENT_APPEARED,
+     [](FrameArg a, FrameArg) {
+         ShowPlate(AgentViewGetPlayerNumber(a.U32()));
+         GmCamOnAgentAppeared(a.U32());
+     }},
     {UI_MSG_PLAYER_GROUP, [](FrameArg a, FrameArg) { ShowPlate(a.U32()); }},
     {UI_MSG_FLOAT_TEXT, Float<AtFloatRecord, AtFloatProc>},
     {UI_MSG_FLOAT_NUMBER, Float<AtModelNumberRecord, AtModelNumberProc>},

@@ -1,6 +1,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliObject.h"
+#include "Game/Client/ChCliPlayer.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmCam.h"
@@ -90,6 +91,18 @@ TEST_F(Camera, StaysBehindTheMountWhenAnotherAgentsEffectOfThatNumberEnds) {
     Pass(3000);
     Pass(3000);
     EXPECT_GT(View().target.z, riding);
+}
+
+TEST_F(Camera, FindsHimAgainWhenHeIsTakenAwayAndPutBack) {
+    constexpr f32 elsewhere = 300;
+    EntersWorld();
+    AtGameServer([](ServerLink& link) {
+        link.Send(34, SERVER_OWN_AGENT);
+        ServerAddAgent(link, SERVER_OWN_AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + SERVER_PLAYER, {elsewhere, 0},
+                       SERVER_OWN_GROUP);
+    });
+    Pass(1000);
+    EXPECT_NEAR(View().target.x, elsewhere, 1);
 }
 
 }  // namespace
