@@ -86,14 +86,16 @@ void Refuse(u32 code, bool byServer = false) { ClientTell(UI_MSG_PARTY_REFUSED, 
 // True: the request is to be sent, and is the one that is under way.
 bool BeginRequest(bool isPossible) {
     PyCliContext& context = Context();
-    if (!context.isAsking && isPossible && context.isLeader)
-        return context.isAsking = true;
-    Refuse(context.isAsking ? PARTY_BUSY : !isPossible ? PARTY_NOT_NOW : PARTY_NOT_LEADER);
+    if (!context.IsAsking() && isPossible && context.isLeader) {
+        context.askedMs = TimeGetMs();
+        return true;
+    }
+    Refuse(context.IsAsking() ? PARTY_BUSY : !isPossible ? PARTY_NOT_NOW : PARTY_NOT_LEADER);
     return false;
 }
 
 void Answered(bool PyCliContext::*state, bool value, u32 event) {
-    Context().isAsking = false;
+    Context().askedMs.reset();
     ClientTell(event, Context().*state = value);
 }
 
@@ -189,8 +191,9 @@ void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
 void PyCliRequestCurrentMapEntry(u32 mode) { PyCliRequestMapEntry(MAP_NONE, 0, mode); }
 
 void PyCliCancelEntry() {
-    if (std::exchange(Context().isAsking, true))
+    if (Context().IsAsking())
         return Refuse(PARTY_NOT_NOW);
+    Context().askedMs = TimeGetMs();
     PyMsgSendCancelEnter();
 }
 
@@ -198,9 +201,9 @@ void PyCliRequestEntryChoices() { Context().choices ? TellChoices() : PyMsgSendL
 
 void PyCliRequestRedirect() {
     PyCliContext& context = Context();
-    if (!context.isLeader || !context.canRedirect || context.choices || context.isAsking || context.isEntryPending)
+    if (!context.isLeader || !context.canRedirect || context.choices || context.IsAsking() || context.isEntryPending)
         return;
-    context.isAsking = true;
+    context.askedMs = TimeGetMs();
     PyMsgSendGoToDistrict();
 }
 
@@ -448,7 +451,7 @@ void PyCliOnMsg443() { Answered(&PyCliContext::isEntryPending, false, UI_MSG_PAR
 void PyCliOnMsg446(u32) { Answered(&PyCliContext::isEntryPending, true, UI_MSG_PARTY_ENTRY_PENDING); }
 
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
-    Context().isAsking = false;
+    Context().askedMs.reset();
     if (IsText(__func__, text))
         ClientTell(UI_MSG_PARTY_ENTRY_QUESTION, PartyQuestionMsg{word, reason, text});
     else
@@ -456,7 +459,7 @@ void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
 }
 
 void PyCliOnMsg445(u32 code) {
-    Context().isAsking = false;
+    Context().askedMs.reset();
     Refuse(code, true);
 }
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/Time.h"
 #include "Game/Client/ClientContext.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PyCliSearch.h"
@@ -30,11 +31,12 @@ struct PyCliContext {
 
     bool isLeader = false;
     bool mode = false;
-    bool isAsking = false;                          // a request about an entry or a battle has no answer yet
     bool isEntryPending = false;
     bool isBattleEntered = false;
     bool canRedirect = false;
     bool hasObservedParties = false;
+    std::optional<u32> askedMs;                     // a request about an entry or a battle has no answer yet
+    bool IsAsking() const { return askedMs && TimeGetMs() - *askedMs < PARTY_ANSWER_MS; }
     struct Choices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
     std::optional<Choices> choices;
 

@@ -204,3 +204,16 @@ TEST_F(PartyWindow, KeysSelectItsMembersFromTheTop) {
         player.net.Do([=] { EXPECT_EQ(AgentViewGetSelection(), agent); });
     }
 }
+
+TEST_F(PartyWindow, WhatIsNeverAnsweredCanBeAskedAgain) {
+    player.EntersWorld(SERVER_HALL);                // whose battles the practice server doesn't know
+    const Vec2 button = player.Finds("\"Challenge a guild\"");
+    ClicksAt(button);
+    Waits(5000);
+    ClicksAt(button);
+    EXPECT_EQ(Sent(PyMsgSendEnterBattle.MsgCode), 1u);
+    Waits(6000);
+    ClicksAt(button);
+    Waits(100);
+    EXPECT_EQ(Sent(PyMsgSendEnterBattle.MsgCode), 2u);
+}

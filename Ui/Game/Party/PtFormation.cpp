@@ -294,7 +294,7 @@ public:
         case PT_FRAME_SET_CHOOSING: m_isChoosing = bool(a); break;
         case PT_FRAME_ENTER_MAP:
             m_isChoosing = false;
-            m_isWaiting = true;
+            Wait();
             PyCliRequestMapEntry(a.Ref<const PtMapChoice>().map, a.Ref<const PtMapChoice>().value, 0);
             break;
         case UI_MSG_PARTY_ENTRY_CHOICES:
@@ -325,6 +325,11 @@ public:
         }
         if (IsAlive())
             Update();
+    }
+
+    void OnTimer(const FrameTimerMsg&) override {
+        m_isWaiting = false;
+        Update();
     }
 
     intptr_t GetState(FrameArg, FrameArg) {
@@ -451,8 +456,13 @@ private:
                              {{TextCoded1, TextEncodeId(map.name)}, {TextNum1, map.maxParty}, {TextNum2, size}}));
     }
 
-    void Start(u32 mode) {
+    void Wait() {
         m_isWaiting = true;
+        FrameSetTimer(frame, 0, PARTY_ANSWER_MS / 1000.f);
+    }
+
+    void Start(u32 mode) {
+        Wait();
         m_startMs = TimeGetMs();
         if (PtUtilIsTownOfType4Or15())
             PyCliIsBattleEntered() ? PyCliPartyBattleCancel() : PyCliPartyBattleEnter();
