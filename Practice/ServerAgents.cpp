@@ -3,6 +3,7 @@
 #include "Engine/Text/TextFormat.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharProperty.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerFight.h"
@@ -16,7 +17,6 @@ using Clock = std::chrono::steady_clock;
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
 constexpr u32 WARDEN_NAME = 100'900;
-enum Property : u32 { LEVEL = 36, HEALTH_MAXIMUM = 42 };
 
 // Returns how many milliseconds it takes.
 u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
@@ -128,8 +128,8 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     constexpr u32 fullSize = 100 << 24, health = 100;
     link.Send(86, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level, ServerCoded(who.name).c_str());
     ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.place, who.group);
-    link.Send(160, LEVEL, who.agent, who.level);
-    link.Send(160, HEALTH_MAXIMUM, who.agent, health);
+    link.Send(160, PROPERTY_LEVEL, who.agent, who.level);
+    link.Send(160, PROPERTY_HEALTH_MAXIMUM, who.agent, health);
 }
 
 Vec2 ServerGetPlayerPlace(const ServerVisit& visit) {

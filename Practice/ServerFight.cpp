@@ -1,5 +1,6 @@
 #include "Practice/ServerFight.h"
 #include "Game/Client/ChCliObject.h"
+#include "Game/Client/CharProperty.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
@@ -13,7 +14,6 @@ constexpr u32 OWN = SERVER_OWN_AGENT, FOE = SERVER_FOE;
 constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 5, FOE_EXPERIENCE = 140;
 constexpr Vec2 FOE_HOME = {220, 480};
 constexpr f32 REACH = 120, FURTHEST_FROM_HOME = 900;
-enum Property : u32 { HIT = 1, ATTACK = 4, DAMAGE = 16, REVIVED = 32, HEALED = 55 };
 
 constexpr f32 SWING_SECONDS = 1.3f;
 constexpr u32 SWING_MS = u32(SWING_SECONDS * 1000), LYING_MS = 8000;
@@ -24,7 +24,7 @@ void Raise(ServerLink& link, u32 agent, f32& health) {
     health = 1;
     link.Send(242, agent, 0);
     link.Later(risesMs, [&link, agent] {
-        link.Send(160, REVIVED, agent, 0);
+        link.Send(160, PROPERTY_REVIVED, agent, 0);
         if (agent == OWN)
             ServerRestoreEnergy(link);
     });
@@ -33,7 +33,7 @@ void Raise(ServerLink& link, u32 agent, f32& health) {
 // Who is killed comes to himself where he entered the map.
 void HurtPlayer(ServerLink& link, f32 fraction) {
     f32& health = link.visit.health;
-    link.Send(164, DAMAGE, OWN, FOE, -fraction);
+    link.Send(164, PROPERTY_DAMAGE, OWN, FOE, -fraction);
     if ((health -= fraction) > 0)
         return;
     ++link.visit.order;
@@ -51,7 +51,7 @@ void Calm(ServerLink& link) {
     link.Later(restMs, [&link] {
         f32& health = link.visit.health;
         if (!link.visit.isFoeAngry && health > 0 && health < 1)
-            link.Send(164, HEALED, OWN, OWN, 1 - std::exchange(health, 1));
+            link.Send(164, PROPERTY_HEALTH_CHANGE, OWN, OWN, 1 - std::exchange(health, 1));
     });
 }
 
@@ -70,11 +70,11 @@ void StrikeBack(ServerLink& link) {
         if (givesUp)
             return Calm(link);
     } else {
-        link.Send(161, ATTACK, FOE, OWN, 0);
+        link.Send(161, PROPERTY_ATTACK, FOE, OWN, 0);
         link.Later(SWING_MS / 2, [&link] {
             if (link.visit.foeHealth <= 0 || link.visit.health <= 0)
                 return;
-            link.Send(160, HIT, FOE, 0);
+            link.Send(160, PROPERTY_HIT, FOE, 0);
             HurtPlayer(link, damage);
         });
     }
@@ -94,9 +94,9 @@ void ServerFightEnter(ServerLink& link) {
 void ServerFightFoe(ServerLink& link) {
     if (link.visit.foeHealth <= 0)
         return;
-    link.Send(161, ATTACK, OWN, FOE, 0);
+    link.Send(161, PROPERTY_ATTACK, OWN, FOE, 0);
     ServerThen(link, SWING_MS / 2, [&link] {
-        link.Send(160, HIT, OWN, 0);
+        link.Send(160, PROPERTY_HIT, OWN, 0);
         ServerHurtFoe(link, 0.21f);
     });
     ServerThen(link, SWING_MS, [&link] { ServerFightFoe(link); });
@@ -107,7 +107,7 @@ void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by) {
     ServerVisit& visit = link.visit;
     if (visit.foeHealth <= 0 || visit.IsOutpost())
         return;
-    link.Send(164, DAMAGE, FOE, by, -fraction);
+    link.Send(164, PROPERTY_DAMAGE, FOE, by, -fraction);
     if (!std::exchange(visit.isFoeAngry, true))
         link.Later(surpriseMs, [&link] { StrikeBack(link); });
     if ((visit.foeHealth -= fraction) > 0)

@@ -2,6 +2,7 @@
 #include "Game/Client/CharData.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstMission.h"
@@ -48,7 +49,8 @@ void EnterWorld(ServerLink& link) {
     link.Send(88, PLAYER, name);
     link.Send(89, PLAYER, AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
     ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
-    const struct { u32 property, value; } properties[] = {{36, level}, {41, SERVER_ENERGY}, {42, 480}};
+    const struct { u32 property, value; } properties[] = {
+        {PROPERTY_LEVEL, level}, {PROPERTY_ENERGY_MAXIMUM, SERVER_ENERGY}, {PROPERTY_HEALTH_MAXIMUM, 480}};
     for (const auto [property, value] : properties)
         link.Send(160, property, AGENT, value);
     link.Send(110, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
@@ -66,7 +68,7 @@ void EnterWorld(ServerLink& link) {
 
 // "/dance", with a line that says so. Some of them shine by rank: "/salute 5".
 bool Gesture(ServerLink& link, std::u16string_view command) {
-    enum Property : u32 { MOVEMENT = 22, HOW, STRENGTH = 25, RANK_IN_3, RANK };
+    enum Property : u32 { HOW = PROPERTY_ANIMATION_1, STRENGTH = HOW + 2, RANK_IN_3, RANK };
     enum How : u32 { WITH_PROPS = 0x1, WITH_COMPANION = 0x6, LOOPS = 0x10 };
     static constexpr struct { std::u16string_view word; u32 movement, property, value, text; } gestures[] = {
         {u"dance", 0x43394F1D, HOW, WITH_COMPANION | LOOPS, 100'923},
@@ -82,7 +84,7 @@ bool Gesture(ServerLink& link, std::u16string_view command) {
         return false;
     const bool isRanked = found->property != HOW && end + 1 < command.size() && command[end + 1] > '0';
     link.Send(160, found->property, AGENT, found->value * (isRanked ? command[end + 1] - u32('0') : 1));
-    link.Send(160, u32(MOVEMENT), AGENT, found->movement);
+    link.Send(160, PROPERTY_ANIMATION, AGENT, found->movement);
     link.Send(93, ServerLiteral(link.world.player.name, found->text).c_str());
     link.Send(94, PLAYER, u32(CHAT_EMOTE));
     return true;

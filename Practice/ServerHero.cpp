@@ -1,6 +1,7 @@
 #include "Practice/ServerHero.h"
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharProperty.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerClerk.h"
@@ -11,16 +12,15 @@
 namespace {
 
 constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 100'914, LEVEL = 12, PROFESSION = 2;
-constexpr u32 ENERGY_MAXIMUM = 41, ENERGY = 25;             // a property, and what he has of it
+constexpr u32 ENERGY = 25;
 constexpr Vec2 BESIDE = {-80, 0};
 
 void Strike(ServerLink& link, u32 agent) {
-    enum Property : u32 { HIT = 1, ATTACK = 4 };
     constexpr u32 hitMs = 600;
     const f32 damage = agent == AGENT ? 0.08f : 0.04f;
-    link.Send(161, ATTACK, agent, SERVER_FOE, 0);
+    link.Send(161, PROPERTY_ATTACK, agent, SERVER_FOE, 0);
     link.Later(hitMs, [=, &link] {
-        link.Send(160, HIT, agent, 0);
+        link.Send(160, PROPERTY_HIT, agent, 0);
         ServerHurtFoe(link, damage, agent);
     });
 }
@@ -28,7 +28,7 @@ void Strike(ServerLink& link, u32 agent) {
 void Join(ServerLink& link) {
     const Vec2 place = ServerGetPlayerPlace(link.visit) + BESIDE;
     ServerAddCharacter(link, {AGENT, NAME, FIGURE_GUARD_FILE, place, CHAR_ALLIED, SERVER_OWN_GROUP, LEVEL});
-    link.Send(160, ENERGY_MAXIMUM, AGENT, ENERGY);
+    link.Send(160, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
     link.Send(54, AGENT, 1.3f, 1.0f);
     link.Send(114, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
     ServerSkillEnterHero(link, AGENT, PROFESSION);

@@ -1,6 +1,7 @@
 #include "Practice/ServerItems.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCliContext.h"
 #include "Net/Conn/CharMsg.h"
@@ -85,7 +86,6 @@ void Drop(ServerLink& link, u32 id, u32 quantity) {
     LayDown(link, dropped, ServerGetPlayerPlace(link.visit) + Vec2{0, SCATTER});
 }
 void PickUp(ServerLink& link, u32 agent) {
-    constexpr u32 bendsDown = 30;
     const auto found = link.visit.ground.find(agent);
     if (found == link.visit.ground.end())
         return;
@@ -96,7 +96,7 @@ void PickUp(ServerLink& link, u32 agent) {
     if (isGold)
         ServerGainGold(link, item.quantity);
     link.visit.ground.erase(found);
-    link.Send(160, bendsDown, SERVER_OWN_AGENT, agent);
+    link.Send(160, PROPERTY_REACTION, SERVER_OWN_AGENT, agent);
     link.Send(34, agent);
 }
 

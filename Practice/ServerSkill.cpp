@@ -2,6 +2,7 @@
 #include "Game/Client/CharData.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Const/ConstAttrib.h"
 #include "Game/Const/ConstMission.h"
@@ -142,7 +143,6 @@ void TakeEffect(ServerLink& link, u32 skill) {
 
 // False: there is too little of it.
 bool SpendEnergy(ServerLink& link, u32 points) {
-    constexpr u32 spent = 62;
     ServerVisit& visit = link.visit;
     const auto now = std::chrono::steady_clock::now();
     const f32 won = ENERGY_PER_SECOND * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
@@ -151,12 +151,11 @@ bool SpendEnergy(ServerLink& link, u32 points) {
         return false;
     visit.energy -= f32(points);
     if (points)
-        link.Send(163, spent, OWN, -f32(points) / SERVER_ENERGY);
+        link.Send(163, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / SERVER_ENERGY);
     return true;
 }
 
 void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
-    enum Property : u32 { USED_AT_ONCE = 48, HIT = 58, BEGUN = 60 };
     const auto refuse = [&] { link.Send(227, OWN, skill, copy); };
     if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill))
         return refuse();
@@ -169,12 +168,12 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     link.visit.busySkills.insert(skill);
     const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
     link.Send(104, OWN, skill, copy);
-    link.Send(161, activationMs ? BEGUN : USED_AT_ONCE, OWN, target, skill);
+    link.Send(161, activationMs ? PROPERTY_SKILL : PROPERTY_SKILL_USED, OWN, target, skill);
     if (rules.adrenaline)
         link.Send(211, OWN, skill, copy);
     link.Later(activationMs, [=, &link] {
         if (activationMs)
-            link.Send(160, HIT, OWN, 0);
+            link.Send(160, PROPERTY_SKILL_HIT_22, OWN, 0);
         link.Send(105, OWN);
         link.Send(227, OWN, skill, copy);
         link.Send(230, OWN, skill, copy, recharge);
@@ -266,10 +265,9 @@ void SendStandings(ServerLink& link) {
 }  // namespace
 
 void ServerRestoreEnergy(ServerLink& link) {
-    enum Property : u32 { ENERGY = 33, RATE = 43 };
     link.visit.energy = SERVER_ENERGY;
-    link.Send(163, ENERGY, OWN, 1.0f);
-    link.Send(163, RATE, OWN, ENERGY_PER_SECOND / SERVER_ENERGY);
+    link.Send(163, PROPERTY_ENERGY, OWN, 1.0f);
+    link.Send(163, PROPERTY_ENERGY_RATE, OWN, ENERGY_PER_SECOND / SERVER_ENERGY);
 }
 
 void ServerTutorOffers(ServerLink& link) {
@@ -300,13 +298,13 @@ void ServerGainSkillPoint(ServerLink& link) {
 
 // With a new level comes a skill point.
 void ServerGainExperience(ServerLink& link, u32 amount) {
-    constexpr u32 levelUp = 37, mostByLevels = 20;
+    constexpr u32 mostByLevels = 20;
     ServerBuild& build = Build(link);
     const u32 level = CharDataGetLevel(build.experience);
     link.Send(239, COUNTER_EXPERIENCE, amount);
     if (CharDataGetLevel(build.experience += amount) == level || level >= mostByLevels)
         return;
-    link.Send(160, levelUp, OWN, level + 1);
+    link.Send(160, PROPERTY_LEVEL_UP, OWN, level + 1);
     link.Send(239, COUNTER_LEVEL, 1);
     ServerGainSkillPoint(link);
     link.Send(434, MAP_NONE, 0, 0);                 // the auth server shall know, too

@@ -1,6 +1,7 @@
 #include "Practice/ServerSocial.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/CharData.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/FriendCli.h"
@@ -59,7 +60,7 @@ const Seeker* FindSeeker(u32 listing) {
 }
 
 void JoinParty(ServerLink& link, const Seeker& who) {
-    constexpr u32 isPresent = 1, levelProperty = 36;
+    constexpr u32 isPresent = 1;
     const u32 agent = AgentOf(who);
     const Vec2 beside = {who.place.x / 2, -80};
     const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, who.profession) | CharCliPackAppearance(CHAR_SEX, 1);
@@ -68,7 +69,7 @@ void JoinParty(ServerLink& link, const Seeker& who) {
     link.Send(89, who.player, agent, appearance, 0, 0, 0, who.name);
     ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player,
                    link.visit.IsOutpost() ? who.place : beside, SERVER_OWN_GROUP);
-    link.Send(160, levelProperty, agent, who.level);
+    link.Send(160, PROPERTY_LEVEL, agent, who.level);
     link.Send(460, SERVER_PARTY, who.player, isPresent);
     if (!link.visit.IsOutpost())
         ServerFollow(link, agent, beside);
@@ -165,10 +166,9 @@ bool ServerIsPartyFull(ServerLink& link) {
 }
 
 void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
-    constexpr u32 wearsItsCape = 65;
     SendParty(link);
     SendGuild(link, playerName);
-    link.Send(160, wearsItsCape, SERVER_OWN_AGENT, SERVER_GUILD);
+    link.Send(160, PROPERTY_GUILD, SERVER_OWN_AGENT, SERVER_GUILD);
 }
 
 void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name) {

@@ -5,6 +5,7 @@
 #include "Engine/Model/MdlPreload.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Const/ConstCostume.h"
 #include "Game/Const/ConstEffect.h"
 #include "Item/ItCli.h"
@@ -117,16 +118,6 @@ void CharCliSetAgentName(u32 agent, const char16_t* name) {
 
 // What happened to an agent: to its record here, and to its figure. `other` is another agent that has to do with it.
 void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
-    enum : u32 {
-        MODEL = 0, HIT = 1, RELEASE = 2, CANCEL_ATTACK = 3, ATTACK = 4, AURA_ON = 6, AURA_OFF = 7, SHAKE = 9,
-        PREPARED_VALUE = 10, SHOW_MARKER = 11, HIDE_MARKER = 12, COMPOSITES = 13, PIECE = 14, PIECE_COLOR = 15,
-        STATUS = 19, GHOST = 20, OWN_GHOST = 21, ANIMATION = 22, ANIMATION_1 = 23, ANIMATION_5 = 27, NAMED_ANIMATION = 28,
-        HIT_KIND = 29, REACTION = 30, NUMBER = 31, REVIVED = 32, KNOCKED_DOWN = 35, LEVEL = 36, LEVEL_UP = 37,
-        TEAM_COLOR = 38, POSE = 39, ENERGY_MAXIMUM = 41, HEALTH_MAXIMUM = 42, SECOND_ATTACK = 45, SKILL_HIT_17 = 46,
-        SKILL_HIT_18 = 47, SKILL_USED = 48, SKILL_INTERRUPTED = 49, SKILL_ACTIVATE = 50, GLOW = 54,
-        SECOND_ATTACK_TOO = 57, SKILL_HIT_22 = 58, SKILL_FINISHED = 59, SKILL = 60, KIND_64 = 64, GUILD = 65,
-        GUILD_SHORT = 66,
-    };
     constexpr u32 figuresStayAsTheyAre = 0x2, isNamed = 0x10;
     if (agent == 0)
         return GameMsgRefuse(__func__, agent, "No agent");
@@ -135,93 +126,88 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
     CharacterObject* object = CharacterObject::Find(agent);
     if (object) {
         object->OnProperty(kind, other, value);
-        if (other && (kind == ATTACK || kind == SKILL_ACTIVATE || kind == SKILL))
+        if (other && (kind == PROPERTY_ATTACK || kind == PROPERTY_SKILL_ACTIVATE || kind == PROPERTY_SKILL))
             object->TurnTowards(other);
     }
-    if (kind == PREPARED_VALUE)
+    if (kind == PROPERTY_PREPARED_VALUE)
         context.animationValue = value;
-    if (kind == KIND_64)
+    if (kind == PROPERTY_KIND_64)
         context.kind64Agent = agent;
     if (context.modeFlags & figuresStayAsTheyAre)
         return;
 
     switch (kind) {
-    case MODEL:
+    case PROPERTY_MODEL:
         context.looks[agent].model = value;
         return AgentViewCharCompositeChanged(agent);
-    case COMPOSITES: return AgentViewCharCompositeChanged(agent);
-    case PIECE:
-    case PIECE_COLOR:
+    case PROPERTY_COMPOSITES: return AgentViewCharCompositeChanged(agent);
+    case PROPERTY_PIECE:
+    case PROPERTY_PIECE_COLOR:
         if (other >= CHAR_PIECES)
             return GameMsgRefuse(__func__, agent, "No such piece");
-        (kind == PIECE ? context.looks[agent].pieces : context.looks[agent].colors)[other] = value;
+        (kind == PROPERTY_PIECE ? context.looks[agent].pieces : context.looks[agent].colors)[other] = value;
         return AgentViewCharCompositeChanged(agent);
-    case LEVEL:
+    case PROPERTY_LEVEL:
         context.looks[agent].level = value;
         return AgentViewCharSetLevel(agent, value);
-    case LEVEL_UP:
+    case PROPERTY_LEVEL_UP:
         context.looks[agent].level = value;
         CharCliHeroSetLevel(agent, value);
         return AgentViewCharLevelUp(agent, value);
-    case TEAM_COLOR: return AgentViewCharSetTeamColor(agent, value);
-    case POSE: return AgentViewCharSetPose(agent, value);
-    case GLOW: return AgentViewCharSetGlow(agent, value);
-    case GUILD: return AgentViewCharSetGuildIndex(agent, value);
-    case GUILD_SHORT: return AgentViewCharSetGuildIndexShort(agent, value);
+    case PROPERTY_TEAM_COLOR: return AgentViewCharSetTeamColor(agent, value);
+    case PROPERTY_POSE: return AgentViewCharSetPose(agent, value);
+    case PROPERTY_GLOW: return AgentViewCharSetGlow(agent, value);
+    case PROPERTY_GUILD: return AgentViewCharSetGuildIndex(agent, value);
+    case PROPERTY_GUILD_SHORT: return AgentViewCharSetGuildIndexShort(agent, value);
 
-    case ENERGY_MAXIMUM: return AgentViewCharPoolMax(agent, AG_POOL_ENERGY, value);
-    case HEALTH_MAXIMUM: return AgentViewCharPoolMax(agent, AG_POOL_HEALTH, value);
-    case REVIVED:
+    case PROPERTY_ENERGY_MAXIMUM: return AgentViewCharPoolMax(agent, AG_POOL_ENERGY, value);
+    case PROPERTY_HEALTH_MAXIMUM: return AgentViewCharPoolMax(agent, AG_POOL_HEALTH, value);
+    case PROPERTY_REVIVED:
         AgentViewCharPoolRate(agent, AG_POOL_HEALTH, 0);
         return AgentViewCharPoolValue(agent, AG_POOL_HEALTH, 1);
 
-    case HIT: return AgentViewCharHitTimed(agent);
-    case RELEASE: return AgentViewCharReleaseTimed(agent);
-    case CANCEL_ATTACK: return AgentViewCharCancelAttack(agent);
-    case ATTACK: return AgentViewCharAttack(agent, other, value);
-    case SECOND_ATTACK:
-    case SECOND_ATTACK_TOO: return AgentViewMarkSecondAttack(agent);
-    case HIT_KIND: return AgentViewCharHitKind(agent, other, value);
-    case REACTION: return AgentViewCharReaction(agent, value);
-    case KNOCKED_DOWN: return AgentViewCharKnockDown(agent, 0.4f);
-    case SKILL_ACTIVATE: return AgentViewCharSkillActivate(agent, other, value);
-    case SKILL: return AgentViewCharSkillUse(agent, other, value);
-    case SKILL_USED: return ClientTell(UI_MSG_AGENT_SKILL_USED, AgentValueMsg{agent, value});
-    case SKILL_HIT_17: return AgentViewCharSkillHit17(agent);
-    case SKILL_HIT_18: return AgentViewCharSkillHit18(agent);
-    case SKILL_HIT_22: return AgentViewCharSkillHit22(agent);
-    case SKILL_INTERRUPTED: return AgentViewCharSkillInterrupted(agent);
-    case SKILL_FINISHED: return AgentViewCharSkillFinished(agent);
+    case PROPERTY_HIT: return AgentViewCharHitTimed(agent);
+    case PROPERTY_RELEASE: return AgentViewCharReleaseTimed(agent);
+    case PROPERTY_CANCEL_ATTACK: return AgentViewCharCancelAttack(agent);
+    case PROPERTY_ATTACK: return AgentViewCharAttack(agent, other, value);
+    case PROPERTY_SECOND_ATTACK:
+    case PROPERTY_SECOND_ATTACK_TOO: return AgentViewMarkSecondAttack(agent);
+    case PROPERTY_HIT_KIND: return AgentViewCharHitKind(agent, other, value);
+    case PROPERTY_REACTION: return AgentViewCharReaction(agent, value);
+    case PROPERTY_KNOCKED_DOWN: return AgentViewCharKnockDown(agent, 0.4f);
+    case PROPERTY_SKILL_ACTIVATE: return AgentViewCharSkillActivate(agent, other, value);
+    case PROPERTY_SKILL: return AgentViewCharSkillUse(agent, other, value);
+    case PROPERTY_SKILL_USED: return ClientTell(UI_MSG_AGENT_SKILL_USED, AgentValueMsg{agent, value});
+    case PROPERTY_SKILL_HIT_17: return AgentViewCharSkillHit17(agent);
+    case PROPERTY_SKILL_HIT_18: return AgentViewCharSkillHit18(agent);
+    case PROPERTY_SKILL_HIT_22: return AgentViewCharSkillHit22(agent);
+    case PROPERTY_SKILL_INTERRUPTED: return AgentViewCharSkillInterrupted(agent);
+    case PROPERTY_SKILL_FINISHED: return AgentViewCharSkillFinished(agent);
 
-    case AURA_ON: return AgentViewCharAura(agent, value, true);
-    case AURA_OFF: return AgentViewCharAura(agent, value, false);
-    case SHAKE: return AgentViewCharShake(agent);
-    case SHOW_MARKER: return AgentViewCharShowMarker(agent, value);
-    case HIDE_MARKER: return AgentViewCharHideMarker(agent);
-    case STATUS: return AgentViewCharStatusByte(agent, value);
-    case GHOST: return AgentViewCharAttachGhost(agent, other, value);
-    case OWN_GHOST: return AgentViewCharAttachGhost(agent, agent, value);
-    case NUMBER: return AgentViewCharFloatingNumber(agent, other, value);
+    case PROPERTY_AURA_ON: return AgentViewCharAura(agent, value, true);
+    case PROPERTY_AURA_OFF: return AgentViewCharAura(agent, value, false);
+    case PROPERTY_SHAKE: return AgentViewCharShake(agent);
+    case PROPERTY_SHOW_MARKER: return AgentViewCharShowMarker(agent, value);
+    case PROPERTY_HIDE_MARKER: return AgentViewCharHideMarker(agent);
+    case PROPERTY_STATUS: return AgentViewCharStatusByte(agent, value);
+    case PROPERTY_GHOST: return AgentViewCharAttachGhost(agent, other, value);
+    case PROPERTY_OWN_GHOST: return AgentViewCharAttachGhost(agent, agent, value);
+    case PROPERTY_NUMBER: return AgentViewCharFloatingNumber(agent, other, value);
 
-    case ANIMATION: return PlayAnimation(agent, value);
-    case NAMED_ANIMATION:
+    case PROPERTY_ANIMATION: return PlayAnimation(agent, value);
+    case PROPERTY_NAMED_ANIMATION:
         AgentViewCharNamedSequence(agent, value, context.animation[0] | isNamed, context.animation[1]);
         context.animation = {};
         return;
     }
-    if (kind >= ANIMATION_1 && kind <= ANIMATION_5)
-        context.animation[kind - ANIMATION_1] = value;
+    if (kind >= PROPERTY_ANIMATION_1 && kind <= PROPERTY_ANIMATION_5)
+        context.animation[kind - PROPERTY_ANIMATION_1] = value;
 }
 
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value) { CharCliAgentProperty(kind, agent, 0, value); }
 
 // The same for changes that are measured.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
-    enum : u32 {
-        DAMAGE = 16, DAMAGE_1 = 17, DAMAGE_2 = 18, ENERGY = 33, HEALTH = 34, ENERGY_RATE = 43, HEALTH_RATE = 44,
-        ENERGY_CHANGE = 52, ENERGY_CHANGE_1 = 53, HEALTH_CHANGE = 55, HEALTH_CHANGE_1 = 56, ACTIVATION = 61,
-        ENERGY_SPENT = 62, KNOCKED_DOWN = 63,
-    };
     constexpr u32 figuresStayAsTheyAre = 0x2;
     if (agent == 0)
         return GameMsgRefuse(__func__, agent, "No agent");
@@ -231,22 +217,23 @@ void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value) {
         return;
     const auto takePrepared = [&] { return std::exchange(context.animationValue, 0); };
     switch (kind) {
-    case DAMAGE:
-    case DAMAGE_1:
-    case DAMAGE_2: return AgentViewCharDamage(agent, other, value, takePrepared(), kind - DAMAGE);
-    case ENERGY: return AgentViewCharPoolValue(agent, AG_POOL_ENERGY, value);
-    case HEALTH: return AgentViewCharPoolValue(agent, AG_POOL_HEALTH, value);
-    case ENERGY_RATE: return AgentViewCharPoolRate(agent, AG_POOL_ENERGY, value);
-    case HEALTH_RATE: return AgentViewCharPoolRate(agent, AG_POOL_HEALTH, value);
-    case ENERGY_CHANGE:
-    case ENERGY_CHANGE_1:
-        return AgentViewCharPoolChange(agent, other, AG_POOL_ENERGY, value, 0, kind - ENERGY_CHANGE);
-    case HEALTH_CHANGE:
-    case HEALTH_CHANGE_1:
-        return AgentViewCharPoolChange(agent, other, AG_POOL_HEALTH, value, takePrepared(), kind - HEALTH_CHANGE);
-    case ACTIVATION: return AgentViewCharActivationOverride(agent, value);
-    case ENERGY_SPENT: return AgentViewCharPool0Change(agent, AG_POOL_ENERGY, value);
-    case KNOCKED_DOWN: return AgentViewCharKnockDown(agent, value);
+    case PROPERTY_DAMAGE:
+    case PROPERTY_DAMAGE_1:
+    case PROPERTY_DAMAGE_2: return AgentViewCharDamage(agent, other, value, takePrepared(), kind - PROPERTY_DAMAGE);
+    case PROPERTY_ENERGY: return AgentViewCharPoolValue(agent, AG_POOL_ENERGY, value);
+    case PROPERTY_HEALTH: return AgentViewCharPoolValue(agent, AG_POOL_HEALTH, value);
+    case PROPERTY_ENERGY_RATE: return AgentViewCharPoolRate(agent, AG_POOL_ENERGY, value);
+    case PROPERTY_HEALTH_RATE: return AgentViewCharPoolRate(agent, AG_POOL_HEALTH, value);
+    case PROPERTY_ENERGY_CHANGE:
+    case PROPERTY_ENERGY_CHANGE_1:
+        return AgentViewCharPoolChange(agent, other, AG_POOL_ENERGY, value, 0, kind - PROPERTY_ENERGY_CHANGE);
+    case PROPERTY_HEALTH_CHANGE:
+    case PROPERTY_HEALTH_CHANGE_1:
+        return AgentViewCharPoolChange(agent, other, AG_POOL_HEALTH, value, takePrepared(),
+                                       kind - PROPERTY_HEALTH_CHANGE);
+    case PROPERTY_ACTIVATION: return AgentViewCharActivationOverride(agent, value);
+    case PROPERTY_ENERGY_SPENT: return AgentViewCharPool0Change(agent, AG_POOL_ENERGY, value);
+    case PROPERTY_KNOCKED_DOWN_FOR: return AgentViewCharKnockDown(agent, value);
     }
 }
 

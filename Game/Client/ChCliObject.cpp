@@ -6,6 +6,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliMove.h"
+#include "Game/Client/CharProperty.h"
 #include "Item/ItCli.h"
 #include "Net/Conn/CharMsg.h"
 
@@ -282,18 +283,17 @@ void CharacterObject::SetAutoFacing(bool on) {
 }
 
 void CharacterObject::OnProperty(u32 kind, u32 other, u32 value) {
-    enum { ATTACK = 4, HALT = 8, HIDE_COMPOSITES = 13, SKILL = 50 };
     switch (kind) {
-    case ATTACK:
-    case SKILL:
+    case PROPERTY_ATTACK:
+    case PROPERTY_SKILL_ACTIVATE:
         if (AgExists(other))
             m_activeTime = AgGetTime();
         break;
-    case HALT:
+    case PROPERTY_HALT:
         m_isHalted = value;
         m_isHalted ? StopTurning() : OnFree();
         break;
-    case HIDE_COMPOSITES: hiddenComposites = value; break;
+    case PROPERTY_COMPOSITES: hiddenComposites = value; break;
     }
 }
 

@@ -5,6 +5,7 @@
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliObserver.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/CharProperty.h"
 
 // Morale
 
@@ -22,16 +23,16 @@ s32 CharCliGetMorale(u32 agent) {
 // Vitals
 
 void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value) {
-    enum : u32 { REVIVED = 32, ENERGY_MAXIMUM = 41, HEALTH_MAXIMUM = 42 };
-    if (kind != REVIVED && ((kind != ENERGY_MAXIMUM && kind != HEALTH_MAXIMUM) || value == 0))
+    const bool isMaximum = kind == PROPERTY_ENERGY_MAXIMUM || kind == PROPERTY_HEALTH_MAXIMUM;
+    if (kind != PROPERTY_REVIVED && (!isMaximum || value == 0))
         return;
     AgentVitals& vitals = CharCliContext::Get().vitals[agent];
     const u32 now = AgGetTime();
     const bool isAlive = !(vitals.combatFlags & COMBAT_DEAD);
-    if (kind == REVIVED) {
+    if (kind == PROPERTY_REVIVED) {
         vitals.health.SetFraction(now, 1);
         vitals.health.SetRate(now, 0);
-    } else if (kind == HEALTH_MAXIMUM) {
+    } else if (kind == PROPERTY_HEALTH_MAXIMUM) {
         vitals.health.SetMaximum(now, value, isAlive);
     } else {
         vitals.energy.SetMaximum(now, value, isAlive);
@@ -40,24 +41,22 @@ void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value) {
 }
 
 void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change) {
-    enum : u32 { DAMAGE = 16, ENERGY = 33, HEALTH = 34, ENERGY_RATE = 43, HEALTH_RATE = 44, ENERGY_CHANGE = 52,
-                 HEALTH_CHANGE = 55, ENERGY_SPENT = 62 };
     if (!std::isfinite(change))
         return;
     const auto vitals = [agent]() -> AgentVitals& { return CharCliContext::Get().vitals[agent]; };
     const u32 now = AgGetTime();
     switch (kind) {
-    case DAMAGE:
-    case HEALTH_CHANGE: {
+    case PROPERTY_DAMAGE:
+    case PROPERTY_HEALTH_CHANGE: {
         CharPool& health = vitals().health;
         return health.Add(now, health.ValueAt(now), change * health.Maximum());
     }
-    case ENERGY: return vitals().energy.SetFraction(now, change);
-    case HEALTH: return vitals().health.SetFraction(now, change);
-    case ENERGY_RATE: return vitals().energy.SetRate(now, change * vitals().energy.Maximum());
-    case HEALTH_RATE: return vitals().health.SetRate(now, change * vitals().health.Maximum());
-    case ENERGY_CHANGE:
-    case ENERGY_SPENT: {
+    case PROPERTY_ENERGY: return vitals().energy.SetFraction(now, change);
+    case PROPERTY_HEALTH: return vitals().health.SetFraction(now, change);
+    case PROPERTY_ENERGY_RATE: return vitals().energy.SetRate(now, change * vitals().energy.Maximum());
+    case PROPERTY_HEALTH_RATE: return vitals().health.SetRate(now, change * vitals().health.Maximum());
+    case PROPERTY_ENERGY_CHANGE:
+    case PROPERTY_ENERGY_SPENT: {
         CharPool& energy = vitals().energy;
         const f32 base = std::min(vitals().energyLimit.ValueAt(now), energy.ValueAt(now));
         return energy.Add(now, base, change * energy.Maximum());

@@ -3,6 +3,7 @@
 #include "Game/Client/ChCliMove.h"
 #include "Game/Client/ChCliObserve.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Const/ConstAttrib.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
@@ -107,13 +108,12 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
 }
 
 TEST_F(Characters, TurnToTheirTargetIfTheyCan) {
-    constexpr u32 attacks = 4;
     Enter();
     for (const auto& [flags, turned] : {std::pair(0u, true), {u32(CHAR_CANNOT_TURN), false}}) {
         PlaceCreature(OTHER, 77, flags);
         Place(6, PERSON + PLAYER, 77, 1000, 1500);
         const Vec2 before = AgGetDirection(OTHER);
-        Send(161, attacks, OTHER, 6u, 0u);
+        Send(161, PROPERTY_ATTACK, OTHER, 6u, 0u);
         AgTick(3000);
         EXPECT_EQ(AgGetDirection(OTHER) != before, turned) << flags;
         AgRemoveAll(true);

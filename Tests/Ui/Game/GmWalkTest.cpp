@@ -1,5 +1,6 @@
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/ChCliObject.h"
+#include "Game/Client/CharProperty.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/InWorld.h"
 
@@ -17,7 +18,7 @@ protected:
         Pass(1000);
     }
     void Flags(u32 flags) { Hears(241, SERVER_OWN_AGENT, flags); }
-    void Halt(bool on) { Hears(161, 8, SERVER_OWN_AGENT, 0, on); }
+    void Halt(bool on) { Hears(161, PROPERTY_HALT, SERVER_OWN_AGENT, 0, on); }
     void Stop() { Hears(41, SERVER_OWN_AGENT); }
 };
 

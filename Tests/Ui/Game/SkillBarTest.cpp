@@ -1,3 +1,4 @@
+#include "Game/Client/CharProperty.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
@@ -19,13 +20,13 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     player.Points(player.FirstIcon(GM_CHILD_EFFECTS));
     EXPECT_TRUE(player.Sees("\"Fleet of Foot\""));
 
-    constexpr u32 morale = 157, adrenaline = 208, activationTime = 61, skillBegun = 60;
+    constexpr u32 morale = 157, adrenaline = 208;
     player.Hears(morale, OWN, 85);
     player.Hears(adrenaline, OWN, 50);
-    player.Hears(163, activationTime, OWN, 8.f);
-    player.Hears(161, skillBegun, OWN, OWN, REST);
+    player.Hears(163, PROPERTY_ACTIVATION, OWN, 8.f);
+    player.Hears(161, PROPERTY_SKILL, OWN, OWN, REST);
     player.Presses(EvtKeyTab);
-    player.Hears(161, skillBegun, SERVER_FOE, OWN, SPARK);
+    player.Hears(161, PROPERTY_SKILL, SERVER_FOE, OWN, SPARK);
     player.Points(player.Slot(1));
     for (const char* text : {"\"-15%\"", "\"Catch Your Breath\"", "\"Spark\""})
         EXPECT_TRUE(player.Sees(text)) << text;
