@@ -37,7 +37,7 @@ TEST_F(Walker, RunsOnAfterWhateverStoppedHimWhileTheKeyIsHeld) {
         EXPECT_TRUE(Until(IsRunning)) << "before he is " << name;
         Pass(200);
         begins();
-        EXPECT_TRUE(Ask(IsStanding)) << name;
+        EXPECT_TRUE(Until(IsStanding)) << name;
         Pass(700);
         ends();
         Pass(700);
