@@ -368,9 +368,12 @@ TEST_F(GameView, TheWorldMapHidesTheWindowsWhileItIsOpen) {
     Picture("BareWorldMap");
     EXPECT_TRUE(Draws("image")) << "a picture without the interface shows the map";
     net.Do([] { FrameShowUi(true); });
+    net.Window().KeyDown('W');
     Presses(EvtKeyEscape);
     EXPECT_TRUE(Until(isGone));
     EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
+    EXPECT_TRUE(Until([] { return AgGetVelocity(SERVER_OWN_AGENT) != Vec2(); })) << "the key is still down";
+    net.Window().KeyUp('W');
 
     Presses('M');
     EXPECT_TRUE(Until(isHidden));
