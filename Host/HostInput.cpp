@@ -468,9 +468,10 @@ void HostPointerClip(HostWindow* windowOrNull) {
 }
 
 // A rectangle holds the pointer. SDL's grab would do so, too, but then the window manager can't switch to another window.
+// Under Wayland a single monitor holds it by itself, and there are desktops that fall when a window asks for more.
 void HostPointerUpdate() {
     HostWindow* window = S().clip;
-    if (!window)
+    if (!window || (!OnX11() && SDL_GetNumVideoDisplays() < 2))
         return;
     HostRect picture = HostWindowPicture(window);
     SDL_Rect rect = {picture.left, picture.top, picture.right - picture.left, picture.bottom - picture.top};

@@ -584,12 +584,8 @@ void DestroyNow(HostWindow* window) {
     }
     HostPointerForget(window);
     HostImeForget(window);
-    // Where a library of Wayland draws the frames, SDL lets it send news to a window that has gone. So it only goes out of
-    // sight there, and ends with the video.
-    if (CanPlaceWindows())
-        SDL_DestroyWindow(window->sdl);
-    else
-        SDL_HideWindow(window->sdl);
+    HostWindowReleaseFrame(window);
+    SDL_DestroyWindow(window->sdl);
     if (s.focus == window)
         s.focus = nullptr;
     if (s.newFocus == window)
@@ -823,7 +819,8 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
         return;
     }
     window->settled = HostNowMs() + SETTLE_MS;
-    if (width != Width(window->client) || height != Height(window->client))
+    const bool hasOtherSize = width != Width(window->client) || height != Height(window->client);
+    if (hasOtherSize && (CanPlaceWindows() || !std::exchange(window->isTiled, false)))
         SDL_SetWindowSize(window->sdl, width, height);
     if (to.left != window->client.left || to.top != window->client.top)
         SDL_SetWindowPosition(window->sdl, to.left, to.top);
@@ -844,14 +841,21 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
     if (!width || !height) {
         if (!window->fullScreen)
             return true;
+        // Under Wayland a tiling desktop answers with the size that it has room for, which a later wish would undo. Where a
+        // library draws the frame, SDL takes a wrong size from it and needs the wish again.
+        HostRect back = window->windowed;
+        const bool isAnswered = !CanPlaceWindows() && !HostWindowHasLibraryFrame(window);
+        if (isAnswered)
+            SDL_SetWindowSize(window->sdl, Width(back), Height(back));
         if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
             return false;
         window->fullScreen = false;
-        HostRect back = window->windowed;
-        SDL_SetWindowSize(window->sdl, Width(back), Height(back));
+        if (!isAnswered)
+            SDL_SetWindowSize(window->sdl, Width(back), Height(back));
         if (CanPlaceWindows())
             SDL_SetWindowPosition(window->sdl, back.left, back.top);
         window->seen = ReadGeometry(window);
+        window->isTiled = isAnswered && (Width(window->seen) != Width(back) || Height(window->seen) != Height(back));
         window->moved = true;
         SetGeometry(window, back);
         HostPointerUpdate();

@@ -25,6 +25,7 @@ struct HostWindow {
     bool     appeared = false;        // it was shown, and hasn't settled yet
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
+    bool     isTiled = false;         // the desktop gave it its size as it left full screen: the program's next wish is older
     s32      frameTop = 0;            // the title bar's height as of the last message of a move
     bool     sized = false;           // the first showing has told the size
     bool     pressed = false;         // a button went down since the window last lost the keyboard: it may have the mouse
@@ -49,6 +50,8 @@ HostRect HostWindowPicture(HostWindow* window);                   // the window'
 
 void HostWindowPlaceClient(HostWindow* window, bool on);           // its position means the client area's (HostWindowX11)
 bool HostWindowHasManager(HostWindow* window);                    // one that fills the screen with it (HostWindowX11)
+bool HostWindowHasLibraryFrame(HostWindow* window);                // not the desktop's (HostWindowWayland)
+void HostWindowReleaseFrame(HostWindow* window);                   // before it is destroyed (HostWindowWayland)
 std::string HostWindowTypedText(const SDL_SysWMmsg& message);      // empty but for key presses (HostWindowX11)
 void HostWindowsOutliveErrors();                                  // what the X server refuses doesn't end the program (HostWindowX11)
 

@@ -101,11 +101,10 @@ void GcResetAccount() {
 }
 
 void GcAddLatency(u32 ms) {
-    constexpr u32 tooLong = 5000;
-    if (ms <= tooLong) {
-        std::shift_right(std::begin(s_latency), std::end(s_latency), 1);
-        s_latency[0] = ms;
-    }
+    // A very long one shows as the longest: the light would stay green while nothing gets through.
+    constexpr u32 longest = 5000;
+    std::shift_right(std::begin(s_latency), std::end(s_latency), 1);
+    s_latency[0] = std::clamp(ms, 1u, longest);
     GcPost(GcEventLatency, nullptr, 0);
 }
 

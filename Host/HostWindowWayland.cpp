@@ -1,0 +1,45 @@
+#include "Host/HostWindowState.h"
+
+#include <SDL_syswm.h>
+
+#include <cstring>
+#include <dlfcn.h>
+
+namespace {
+
+template <typename Function>
+Function* Find(const char* library, const char* name) {
+    void* loaded = dlopen(library, RTLD_NOW | RTLD_NOLOAD);       // by SDL, which needs it as long as there are windows
+    if (!loaded)
+        return nullptr;
+    dlclose(loaded);
+    return reinterpret_cast<Function*>(dlsym(loaded, name));
+}
+
+// Some desktops leave the drawing of frames to a library, libdecor. Its frame belongs to the window's object in the window
+// system, which is all that SDL shows. Null where the desktop draws it.
+void* FrameOf(HostWindow* window) {
+    SDL_SysWMinfo info = {};
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND || !info.info.wl.xdg_toplevel)
+        return nullptr;
+    const auto getListener = Find<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
+    const auto getOwner = Find<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
+    Dl_info library;
+    const bool isMeant = getListener && getOwner && dladdr(getListener(info.info.wl.xdg_toplevel), &library) &&
+                         std::strstr(library.dli_fname, "libdecor");
+    return isMeant ? getOwner(info.info.wl.xdg_toplevel) : nullptr;
+}
+
+}  // namespace
+
+bool HostWindowHasLibraryFrame(HostWindow* window) { return FrameOf(window); }
+
+// SDL 2.26 forgets to give the frame of a destroyed window back, and the desktop's next news about it reads what is gone.
+void HostWindowReleaseFrame(HostWindow* window) {
+    SDL_HideWindow(window->sdl);            // the last thing that needs it
+    void* frame = FrameOf(window);
+    const auto release = Find<void(void*)>("libdecor-0.so.0", "libdecor_frame_unref");
+    if (frame && release)
+        release(frame);
+}
