@@ -295,14 +295,18 @@ void CharCliUnlockedSkillAdd(u32 skill, u32 count) {
     ClientTell(UI_MSG_SKILL_LEARNT, SkillCopyMsg{skill, count - 1});
 }
 
-void CharCliUnlockedSkillUpdate(u32 skill, u32 count) {
-    if (!skill || !IsSkill(__func__, skill))
-        return;
+static void SetCopies(u32 skill, u32 count) {
     CharCliContext::Get().skills.Set(skill, count > 0);
     if (count > 1)
         CharCliContext::Get().skillCopies[skill] = count;
     else
         CharCliContext::Get().skillCopies.erase(skill);
+}
+void CharCliUnlockedSkillUpdate(u32 skill, u32 count) {
+    if (!skill || !IsSkill(__func__, skill))
+        return;
+    SetCopies(skill, count);
+    ClientTell(UI_MSG_SKILLS_REPLACED);
 }
 
 void CharCliUnlockedSkillRemove(u32 skill) {
@@ -323,7 +327,7 @@ void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy) {
     context.skills.Set(newSkill);
     context.skillCopies.erase(newSkill);
     ClientTell(UI_MSG_SKILL_LEARNT, SkillCopyMsg{newSkill, 0});
-    CharCliUnlockedSkillUpdate(oldSkill, copies - 1);
+    SetCopies(oldSkill, copies - 1);
     ClientTell(UI_MSG_SKILL_LOST, SkillCopyMsg{oldSkill, copy});
 
     const u32 own = CharCliGetOwnAgentId();

@@ -22,6 +22,7 @@
 #include "Ui/Game/Chat/GmVote.h"
 #include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmCommand.h"
+#include "Ui/Game/GmContext.h"
 #include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/GmWalk.h"
@@ -207,6 +208,9 @@ void OnPartyChanged() {
         GmViewNoteMet(member.player, FRIEND_PARTY_MET);
     CreatePartyWindow();
     GmHeroSlotSync();
+    for (u32 slot = 0; slot < GM_HERO_SLOTS; ++slot)
+        if (!GmHeroSlotAt(slot))                // who stayed with the old party
+            FrameDestroy(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER + slot));
     GmCtlSkListContextRefreshParty();
 }
 
@@ -265,7 +269,9 @@ void ShowHeroCommander(u32 hero, bool show) {
 void OnHeroActivated(u32 hero) {
     const GmHeroSlot* slot = GmHeroSlotFind(hero);
     const u32 window = slot ? GM_WINDOW_HERO_COMMANDER + slot->slot : GM_WINDOW_COUNT;
-    if (slot && !GmViewGetWindow(window) && PrIsWindowVisible(KINDS[window].placement))
+    if (slot && GmViewGetWindow(window))
+        TellWindow(window, GM_COMMANDER_SET_AGENT, CharCliFindHeroData(hero)->agent);  // who may be another one now
+    else if (slot && PrIsWindowVisible(KINDS[window].placement))
         ShowHeroCommander(hero, true);
 }
 

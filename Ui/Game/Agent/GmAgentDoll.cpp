@@ -105,6 +105,12 @@ public:
         case UI_MSG_GUILD_JOINED:
         case UI_MSG_GUILD_LEFT:
         case UI_MSG_GUILD_REFRESH: return UpdateCapeAndDisplay();
+        case UI_MSG_GUILD_RECORD_ADDED:
+        case UI_MSG_GUILD_RECORD_CHANGED:
+        case UI_MSG_GUILD_LEVEL_CHANGED:
+            if (a.Ref<const GuildRecordMsg>().guild == GuCliGetOwnGuildIndex())
+                UpdateCapeAndDisplay();
+            return;
         case UI_MSG_AGENT_APPEARED:
         case UI_MSG_HERO_LOOK:
             if (m_agent && m_agent == (message == UI_MSG_HERO_LOOK ? a.Ref<const HeroData>().agent : a.U32()))
@@ -146,6 +152,7 @@ public:
         GM_AGENT_DOLL_SET_AGENT, GM_AGENT_DOLL_SET_HOVER, GM_AGENT_DOLL_SET_SELECTED, GM_AGENT_DOLL_SET_MOUSE,
         GM_AGENT_DOLL_SET_BACKDROP, GM_AGENT_DOLL_SET_POSE, GM_AGENT_DOLL_SET_CAPE, UI_MSG_AGENT_APPEARED,
         UI_MSG_HERO_LOOK, UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_REFRESH,
+        UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
         UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &CAgentDoll::OnMessage},
     };
 

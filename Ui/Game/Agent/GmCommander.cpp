@@ -235,6 +235,8 @@ public:
     void OnRemoved(u32 agent) {
         if (agent == m_agent)
             FrameDestroy(frame);
+        else
+            UpdateTitle();                      // the pets behind it move up
     }
     void OnCommand(u32 message, FrameArg a, FrameArg) {
         const auto& [agent, value] = a.Ref<const AgentValueMsg>();
@@ -301,7 +303,8 @@ public:
     static constexpr UiMessage<CPetCommander> MESSAGES[] = {
         {GM_PET_COMMANDER_GET_AGENT, &CPetCommander::GetAgent},
         {UI_MSG_PET_COMMANDER_IS_OPEN, &CPetCommander::IsOpenFor},
-        UI_MSG_PET_RENAMED, UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CPetCommander::UpdateTitle},
+        UI_MSG_PET_RENAMED, UI_MSG_PET_ADDED, UI_MSG_HERO_ACTIVATED,
+        {UI_MSG_HERO_DEACTIVATED, &CPetCommander::UpdateTitle},
         {UI_MSG_SELECTION_CHANGED, &CPetCommander::UpdateButtons},
         {UI_MSG_PET_REMOVED, &CPetCommander::OnRemoved},
         UI_MSG_PET_MODE, {UI_MSG_PET_TARGET, &CPetCommander::OnCommand},

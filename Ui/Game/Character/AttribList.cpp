@@ -119,6 +119,7 @@ public:
     void OnCreate(FrameArg) override {
         const CtlContent rows = {0, CtlFrameListProc};
         FrameCreate(frame, SIZES | u32(FRAME_STYLE_FILL) | CTL_VIEW_VERTICAL, VIEW, UiViewProc, &rows);
+        CtlFrameListSetSortFunc(Child(VIEW), IsAfter);
         if (!HasStyle(ATTRIB_LIST_NO_BORDER))
             FrameAddProc(Child(VIEW), UiWindowFrameProc);
     }
@@ -150,6 +151,7 @@ public:
 private:
     enum : u32 { VIEW };
 
+    static bool IsAfter(HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); }     // attributes
     void Add(u32 attribute) {
         const AttribKey key = {m_agent, attribute};
         if (attribute < ATTRIBUTE_COUNT && !CtlFrameListGetItem(Child(VIEW), attribute))

@@ -114,7 +114,8 @@ public:
         {INV_EQUIPMENT_SET_AGENT, &CEquipment::SetAgent},  {UI_MSG_QUERY_EQUIPMENT_AGENT, &CEquipment::TellAgent},
         {UI_MSG_ITEM_EQUIPPED, &CEquipment::RefreshSlots}, {UI_MSG_ITEM_UNEQUIPPED, &CEquipment::RefreshSlots},
         {UI_MSG_GUILD_JOINED, &CEquipment::RefreshCape},   {UI_MSG_GUILD_LEFT, &CEquipment::RefreshCape},
-        {UI_MSG_GUILD_LEVEL_CHANGED, &CEquipment::RefreshCape},
+        UI_MSG_GUILD_RECORD_ADDED,                         UI_MSG_GUILD_RECORD_CHANGED,
+        UI_MSG_GUILD_REFRESH,                              {UI_MSG_GUILD_LEVEL_CHANGED, &CEquipment::RefreshCape},
     };
 
 private:

@@ -167,6 +167,8 @@ public:
         Add(quest);
         if (isNew || CharCliGetCurrentQuest().quest == quest)
             Follow(quest);
+        else if (quest == m_shown)
+            UpdateAbandon();
     }
     void OnRemoved(FrameArg quest) {
         if (!IsQuest(quest.U32()))

@@ -68,8 +68,7 @@ public:
         UiStyleText(AddText(CHILD_LOCATION, nullptr, SIZES), UI_FONT_BODY, UI_COLOR_LABEL);
         FrameCreate(frame, SIZES, CHILD_DESCRIPTION, CtlTextMlProc);
         Hears({FRAME_MSG_LANGUAGE});
-        if (!Fill())
-            CharCliSendQuestChallengeAction(m_quest);
+        FillOrAsk();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { Fill(); }
     void OnTextReady(const FrameTextMsg& objective) override {
@@ -82,11 +81,20 @@ public:
     }
 
     intptr_t OnDetails(FrameArg a, FrameArg) { return a.Ref<const QuestMsg>().quest == m_quest && Fill(); }
-    static constexpr UiMessage<CQuestPage> MESSAGES[] = {{UI_MSG_QUEST_DETAILS, &CQuestPage::OnDetails}};
+    void OnQuest(FrameArg a) {                    // the same one, with another place or without its texts
+        if (a.Ref<const QuestMsg>().quest == m_quest)
+            FillOrAsk();
+    }
+    static constexpr UiMessage<CQuestPage> MESSAGES[] = {{UI_MSG_QUEST_DETAILS, &CQuestPage::OnDetails},
+                                                         {UI_MSG_QUEST_ADDED, &CQuestPage::OnQuest}};
 
 private:
     enum : u32 { CHILD_TASKS, CHILD_DESCRIPTION, CHILD_LOCATION };
 
+    void FillOrAsk() {
+        if (!Fill())
+            CharCliSendQuestChallengeAction(m_quest);
+    }
     bool Fill() {
         QuestDetails details;
         if (!CharCliGetQuestDetails(m_quest, details))
