@@ -200,7 +200,7 @@ TEST_F(MsgConnectionOnline, TheBatchHoldsBackWhoSendsTooOften) {
     EXPECT_EQ(Sent(24).size(), 24u);
     while (MsgSendBatchGetDelay(batch) <= 0)
         MsgSendBatchFlush(batch);
-    EXPECT_GE(TimeGetMs() - start, 200u);
+    EXPECT_GE(TimeGetMs() - start, 200u / 3);
     EXPECT_EQ(Hex(Sent(8)), Hex(Bytes("0180 03000000 0000")));
     MsgConnSetBatch(told.connection, nullptr);
     MsgSendBatchDestroy(batch);

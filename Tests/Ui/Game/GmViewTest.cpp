@@ -501,3 +501,20 @@ TEST_F(GameView, TheBridgeHasRailings) {
 }
 
 }  // namespace
+
+TEST_F(GameView, WhoStepsToAndFroAttacksAtOnce) {
+    EntersWorld();
+    Presses('C');
+    Pass(4000);
+    net.Forget();
+    for (u32 i = 0; i < 10; ++i)
+        Holds(i % 2 ? 'Q' : 'E', 50);
+    net.Window().KeyDown(EvtKeySpace);
+    u32 ms = 0;
+    for (; ms < 5000 && net.Log().find("<  44") == std::string::npos; ms += 50) {
+        Pass(50);
+        HostSleep(20);                              // for the server
+    }
+    net.Window().KeyUp(EvtKeySpace);
+    EXPECT_LE(ms, 400u) << net.Log();
+}
