@@ -97,7 +97,10 @@ std::vector<u8> ContentReadNews(const char16_t* path) {
     return ReadFile(path, news, 0);
 }
 
-std::vector<u8> ContentReadGround(const char16_t* path) {
+std::map<u32, std::vector<u8>> ContentReadMaps(const char16_t* path) {
     constexpr u8 bloated = 1;
-    return ReadFile(path, WORLD_MAP, bloated);
+    std::map<u32, std::vector<u8>> maps;
+    for (u32 id : {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP})
+        maps[id] = ReadFile(path, id, bloated);
+    return maps;
 }

@@ -9,4 +9,4 @@ bool ContentWriteArchive(const char16_t* path, const std::vector<ContentFile>& f
 // What a file server can send of an archive that was written as fetched.
 std::vector<ServerFile> ContentReadFiles(const char16_t* path);
 std::vector<u8> ContentReadNews(const char16_t* path);
-std::vector<u8> ContentReadGround(const char16_t* path);        // the green
+std::map<u32, std::vector<u8>> ContentReadMaps(const char16_t* path);

@@ -56,7 +56,7 @@ int main(int argc, char** argv) {
     if (argc > 3) {
         options.files = ContentReadFiles(FullPath(argv[3]).c_str());
         options.news = ContentReadNews(FullPath(argv[3]).c_str());
-        options.ground = ContentReadGround(FullPath(argv[3]).c_str());
+        options.maps = ContentReadMaps(FullPath(argv[3]).c_str());
         options.listVersion = ServerFileVersion(ServerFileList(options.files));
         options.kilobytesPerSecond = argc > 4 ? u32(std::atoi(argv[4])) : 0;
     }

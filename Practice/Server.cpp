@@ -20,7 +20,8 @@
 
 struct Server::State {
     explicit State(ServerOptions given) : options(std::move(given)) {
-        world.ground = WorldReadPaths(options.ground);
+        for (const auto& [file, map] : options.maps)
+            world.paths[file] = WorldReadPaths(map);
     }
 
     bool Listen() {

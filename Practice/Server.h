@@ -2,6 +2,7 @@
 #include "Host/HostNet.h"
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -29,7 +30,8 @@ struct ServerOptions {
     std::vector<ServerFile> oldFiles = {};              // earlier versions; whoever has one gets a patch of it
     u32 build = 379662;                                 // the newest program, with that version among the files
     std::vector<u8> news = {};                          // the file of the login screen's news
-    std::vector<u8> ground = {};                        // the map of the green; without it one walks through everything
+    // The maps by their files, as the client has them. On others one walks through everything.
+    std::map<u32, std::vector<u8>> maps = {};
     u32 kilobytesPerSecond = 0;                         // not 0: what the line to the file server carries
 
     std::string accounts = {};                          // the file that keeps them; without one they go with the server

@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharProperty.h"
+#include "Game/Const/ConstMission.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerFight.h"
@@ -48,7 +49,11 @@ void WalkAlong(ServerLink& link, Way way, u32 facing, std::function<void()> onAr
 }
 
 constexpr u32 MOST_CORNERS = 9;
-PathContext* GroundOf(ServerLink& link) { return link.visit.map == SERVER_LANDING ? nullptr : link.world.ground.get(); }
+PathContext* GroundOf(ServerLink& link) {
+    const auto& paths = link.world.paths;
+    const auto at = paths.find(ConstMissionGet(link.visit.map).file);
+    return at == paths.end() ? nullptr : at->second.get();
+}
 
 // Along walls, as long as the keys say so
 Way Slide(ServerLink& link, const MapPoint& from, Vec2 way) {

@@ -46,7 +46,7 @@ struct ServerWorld {
     bool wantsCreation = false;                         // the next game connection is for a new one
     CharSummary draft;                                  // of that one
     std::string saved;                                  // the file of the accounts, as it was written last
-    PathPtr ground;                                     // where one can walk on the green; null: everywhere
+    std::map<u32, PathPtr> paths;                       // where one can walk, by the maps' files
 };
 
 // Each server has a greeting, once the channel stands, and an answer to each message.

@@ -14,6 +14,7 @@
 #include "Practice/SoundFiles.h"
 #include "Ui/UiContentFiles.h"
 
+#include <map>
 #include <numbers>
 
 namespace {
@@ -433,12 +434,12 @@ TArray<u8> WriteGround(const Place& place) {
     return GroundWrite(MeadowDescribe(RECT, place.height, TURN * f32(place.sunAngle) / 256, shades));
 }
 
-// The terrain of the green and where one can walk on it, by MapVariant
+// The terrain of a place on the green and where one can walk there, by MapVariant
 struct Land { TArray<u8> terrain[3], paths[3]; };
-Land MakeLand() {
+Land MakeLand(const Place& place) {
     Land land;
     MsProgress progress;
-    land.terrain[MAP_STRIPPED] = WriteGround(GREEN);
+    land.terrain[MAP_STRIPPED] = WriteGround(place);
     if (!TrnDataBloat(RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
         FATAL("The practice ground is unsound");
 
@@ -446,7 +447,7 @@ Land MakeLand() {
     map.params = {RECT, MAP_FLAGS};
     map.props = PropsCreate(RECT);
     map.zones = ZnCreate(RECT);
-    map.collision = std::make_unique<Collision>(OutlineProps(GREEN));
+    map.collision = std::make_unique<Collision>(OutlineProps(place));
     map.terrain = TrnImport(RECT, MAP_FLAGS, land.terrain[MAP_BLOATED], {}, progress);
     const auto bloatPaths = [&](u32 checksum) {
         land.paths[MAP_STRIPPED] = GroundWritePaths({{0, 0}}, checksum);
@@ -457,6 +458,14 @@ Land MakeLand() {
     bloatPaths(0);
     bloatPaths(GroundPathChecksum(land.paths[MAP_BLOATED]));
     return land;
+}
+
+const Land& LandOf(const Place& place) {
+    static std::map<Scene, Land> lands;
+    const auto [at, isNew] = lands.try_emplace(place.scene);
+    if (isNew)
+        at->second = MakeLand(place);
+    return at->second;
 }
 
 TArray<u8> WriteHeader() {
@@ -508,7 +517,7 @@ TArray<u8> WriteProps(u32 variant, const Place& place) {
     return out;
 }
 
-TArray<u8> WriteSight(u32 variant) {
+TArray<u8> WriteSight(u32 variant, const Place& place) {
     TArray<u8> shipped, out;
     MsWrite(shipped, u32(0x53474854));
     MsWrite(shipped, u32(2));
@@ -519,8 +528,8 @@ TArray<u8> WriteSight(u32 variant) {
     for (u32 model = FIR; model < SOLIDS_END; ++model)
         names.push_back(FileIdToName(model));
     std::vector<PropSummary> things;
-    for (const Placed& prop : PlaceProps(GREEN))
-        things.push_back({names[prop.model - FIR].text, prop.Position(GREEN), prop.Forward(), {0, 0, -1}, prop.Scale(),
+    for (const Placed& prop : PlaceProps(place))
+        things.push_back({names[prop.model - FIR].text, prop.Position(place), prop.Forward(), {0, 0, -1}, prop.Scale(),
                           u32(-1), 0});
     bool isComplete = true;
     const auto readSolids = [](const char16_t* model, ModelCollisionShapes& solids) {
@@ -719,8 +728,8 @@ constexpr u32 ChunkOf(u32 type, u32 variant) { return type | variant << 28; }
 std::vector<u8> WriteMap(u32 variant, const Place& place) {
     constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, environment = 9, parameters = 12,
         collision = 14, shore = 16, sight = 17, sound = 18, files = 0x01000000;
-    static const Land green = MakeLand();
     const bool isGreen = place.height == MeadowHeight;
+    const Land* land = isGreen ? &LandOf(place) : nullptr;
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
         const u32 id = ChunkOf(type, variant);
@@ -742,20 +751,20 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
     add(zones, WriteZones(variant, place));
     addFiles(zones, GRASS, PLANTS_END);
     add(collision, WriteCollision(OutlineProps(place)));
-    add(TERRAIN, isGreen ? green.terrain[variant] : WriteGround(place));
+    add(TERRAIN, land ? land->terrain[variant] : WriteGround(place));
     TArray<u8> textures;
     MapPathWrite(MeadowTextureNames(), textures);
     add(TERRAIN | files, textures);
     if (place.isStill)
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
-    add(PATH, isGreen ? green.paths[variant] : GroundWritePaths({{0, 0}}));
+    add(PATH, land ? land->paths[variant] : GroundWritePaths({{0, 0}}));
     add(environment, WriteEnvironment(place));
     addFiles(environment, SKY_PICTURE, PROP_PICTURE);
     if (isGreen && place.water != NO_WATER) {
         add(shore, WriteShore());
         addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
-    add(sight, WriteSight(variant));
+    add(sight, WriteSight(variant, place));
     add(sound, WriteSound());
     TArray<u8> sounds;
     MapPathWrite({FileIdToName(UI_FILE_SCENE_MUSIC).text, FileIdToName(SOUND_MEADOW).text}, sounds);

@@ -14,7 +14,7 @@ constexpr Vec2 LANDING_BRIDGE = {-800, -200};     // its middle; it leads to the
 constexpr Vec2 LANDING_ISLET = {LANDING_BRIDGE.x - 330, LANDING_BRIDGE.y};       // where mist lies
 constexpr f32 BRIDGE_HALF_LENGTH = 150, BRIDGE_HALF_DECK = 60, BRIDGE_HALF_WIDTH = 50, BRIDGE_HEIGHT = 50;
 void ContentAddWorld(std::vector<ContentFile>& files);
-// Where one can walk on it, out of the green as the client has it. Null when it is none.
+// Where one can walk, out of a map as the client has it. Null when it is none.
 PathPtr WorldReadPaths(std::span<const u8> map);
 // For tests: the map as it would be shipped, which the client has to bloat, and the map under water. Still water shows
 // the pictures of ContentAddWaves.

@@ -248,6 +248,17 @@ TEST_F(MapScene, ThePracticeMapCanBeWalked) {
     EXPECT_NEAR(MapGetWalkDistance({0, 0}, {0, 400}, 1000), 415, 10);
 }
 
+TEST_F(MapScene, NobodyWalksThroughWhatStandsOnThePracticeMaps) {
+    for (u32 id : {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP}) {
+        MapLoad(FileIdToName(id));
+        EXPECT_TRUE(MapIsPathDataInSync()) << id;
+        u32 open = 0;
+        for (const Prop& prop : MapGetCurrent()->props->list)
+            open += MapIsWalkable({prop.position.x, prop.position.y});
+        EXPECT_EQ(open, 0u) << id;
+    }
+}
+
 // Wherever one runs, there are cliffs or deep water before it.
 TEST_F(MapScene, NobodyReachesTheEdgeOfThePracticeMaps) {
     constexpr f32 edge = 2900;

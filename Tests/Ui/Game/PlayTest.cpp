@@ -104,7 +104,7 @@ TEST(Play, HousesAreInTheWay) {
     std::u16string content =
         std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
     std::ranges::replace(content, u'/', u'\\');
-    Player player(0, {.ground = ContentReadGround(content.c_str())});
+    Player player(0, {.maps = ContentReadMaps(content.c_str())});
     player.EntersWorld();
     const auto place = [&] {
         Vec2 at;
