@@ -34,6 +34,7 @@ constexpr u32 TEAM_COLORS = 7;
 
 f32  s_unspentSeconds;                  // less than the millisecond that agents count in
 f32  s_unseenSeconds;                   // since the world was drawn
+bool s_wasUnseen;                       // the last tick has moved the figures on, since nothing is drawn
 bool s_isSecondAttack;
 std::optional<u32> s_shadowsBeforeCinematic;
 
@@ -163,6 +164,7 @@ void AgentViewTick(f32 elapsed) {
         return;
     // Arrows and trails only move on in the picture: those of a whole fight would all come at once.
     constexpr f32 soonForgotten = 1;
+    s_wasUnseen = s_unseenSeconds > 0;
     if ((s_unseenSeconds += seconds) > soonForgotten) {
         AvStreakShutdown();
         ProjShutdown();
@@ -171,6 +173,8 @@ void AgentViewTick(f32 elapsed) {
     BattleMusicTick(seconds);
     TriggerTick(seconds);
     ManagerUpdate(seconds);
+    if (s_wasUnseen)
+        MoveUnseen(seconds);
     ActionsRunCallbacks();
     GhostTick();
     SelectTick(seconds);
@@ -186,7 +190,7 @@ AvModelSpan AgentViewCollectDrawModels(std::vector<HGrModel>& models, f32 second
     AvFootprintCollect(GetReferencePoint(), models);
     GhostCollectModels(models, seconds);
     const u32 first = u32(models.size());
-    CollectModels(models, seconds);
+    CollectModels(models, std::exchange(s_wasUnseen, false) ? 0 : seconds);
     MannequinDrawNear(GetReferencePoint(), models);
     const u32 count = u32(models.size()) - first;
     ProjCollectModels(models, seconds);

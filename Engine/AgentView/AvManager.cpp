@@ -140,6 +140,12 @@ void CollectModels(std::vector<HGrModel>& models, f32 seconds) {
         model = s.drawn.emplace_back(HandleDuplicate(model)).get();
 }
 
+void MoveUnseen(f32 seconds) {
+    std::vector<HGrModel> none;
+    for (auto& [agent, view] : s.views)
+        view->Render(true, seconds, none);
+}
+
 bool IsVisible(const CAgent& view) { return view.secondMark == s.visibleMark; }
 std::span<const HandlePtr<HGrModel>> DrawnModels(const CAgent& view) {
     return std::span(s.drawn).subspan(view.drawn.first, view.drawn.count);

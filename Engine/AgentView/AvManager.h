@@ -14,6 +14,7 @@ void ManagerShutdown();
 bool ManagerExists();
 void ManagerUpdate(f32 seconds);
 void CollectModels(std::vector<HGrModel>& models, f32 seconds);
+void MoveUnseen(f32 seconds);           // in its place, while nothing is drawn: what figures play goes on and ends
 
 void RegisterAgent(std::unique_ptr<CAgent> view);       // its agent has none
 void DestroyAgent(u32 agent);                           // one without a figure is let pass

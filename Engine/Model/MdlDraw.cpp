@@ -169,8 +169,10 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
             return flags;                         // still clean: the parent lets go of it
         MarkDirty();
     }
-    if (!list)
+    if (!list) {
+        EndUnseen(ticks);
         return flags;
+    }
 
     ShowWhenReady();
     if (!(drawFlags & MODEL_DRAW_HIDDEN) && state & MDL_STATE_READY)
@@ -256,6 +258,21 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
     return changes;
 }
 
+// What hangs from it until it has been played goes on and ends where nobody sees it, too. All of it would be seen at once
+// later.
+void CModel::EndUnseen(MdlTicks ticks) {
+    ForEachChild([&](u32 location, CModel* child) {
+        if (!(child->flags & MDL_INST_UNTIL_DONE) || !child->IsLoaded())
+            return;
+        child->position = position;
+        child->MoveSounds();
+        child->flags &= ~u32(MDL_INST_DIRTY);
+        child->AdvanceBlend(ticks);
+        if (!(child->flags & MDL_INST_DIRTY))
+            Unlink(definition->skeleton.locations[location].key, child);
+    });
+}
+
 void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
     if (cloths.empty())
         return;
@@ -300,8 +317,10 @@ f32 ModelGetEffectTimeLeft(HModel model, bool stop) { return MdlGet(model)->Time
 
 u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags) {
     CModel* model = MdlGet(handle);
-    if (model->StandsAsPicture(list, drawFlags))
+    if (model->StandsAsPicture(list, drawFlags)) {
+        model->EndUnseen(MdlTicksOf(seconds));
         return model->flags;
+    }
     model->SelectDetail(drawFlags);
     if (model->flags & MDL_INST_CHANGING) {
         if (list)

@@ -172,6 +172,7 @@ public:
     void SelectDetail(u32 drawFlags);
     u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
+    void EndUnseen(MdlTicks ticks);
     void Append(std::vector<HGrModel>& list) const;
     void AppendStill(std::vector<HGrModel>& list);
     void ShowWhenReady();

@@ -225,6 +225,39 @@ TEST_F(Figures, ItFallsDiesAndRises) {
     EXPECT_EQ(All(AV_ALLIES | AV_NO_DEAD), Agents{OWN});
 }
 
+// Behind the camera, and while the window is minimised
+TEST_F(Figures, WhatNobodySeesGoesOnAndEnds) {
+    const auto hanging = [](u32 agent) {
+        size_t count = 0;
+        for (const MdlLocationState& location : MdlGet(FindAgent(agent)->Model())->locations)
+            count += location.children.size();
+        return count;
+    };
+    AddFoe(FAR_FOE, {0, -2500});
+    for (const bool isMinimised : {false, true}) {
+        const u32 fighter = isMinimised ? FOE : FAR_FOE;
+        const size_t before = hanging(fighter);
+        if (isMinimised)
+            player.net.Window().Resize(0, 0);
+        Do([=] {
+            AgentViewCharPoolValue(WARDEN, AG_POOL_HEALTH, 1);
+            AgentViewCharSetAttackTiming(fighter, 1, 1);
+            AgentViewCharKnockDown(fighter, 1);
+            AgentViewCharAttachGhost(fighter, 0, EFFECT_GATHERING);
+        });
+        ASSERT_TRUE(player.Until([&] { return hanging(fighter) > before; }));
+        Do([=] {
+            AgentViewCharAttack(fighter, WARDEN, 0);
+            AgentViewCharHitTimed(fighter);
+            AgentViewCharDamage(WARDEN, fighter, -0.1f, 0, 0);
+        });
+        Pass(3);
+        EXPECT_FALSE(IsVisible(*FindAgent(fighter)) && !isMinimised);
+        EXPECT_EQ(hanging(fighter), before) << isMinimised;
+        EXPECT_FLOAT_EQ(Health(WARDEN), 0.9f) << isMinimised;
+    }
+}
+
 TEST_F(Figures, ItRunsWhileItsAgentMoves) {
     player.Hears(42, OWN, 300.0f, 0.0f, 0, 0);          // from the path onto the grass
     const auto comesTo = [&](AnimSlot slot) {
