@@ -138,7 +138,7 @@ PrWindowPlacement ReadPlacement(Reader& in) {
         placement.b = y[1] + y[0], placement.d = y[0];
     else
         placement.d = y[1] - y[0];
-    // A window without a size was hidden where its form puts it, and belongs there when it is shown again.
+    // A window without a size was where its form puts it, and belongs there when it is shown again.
     if (!(placement.flags & ~u32(PrPlacementShown)) && x[1] == 0 && y[1] == 0)
         placement.flags |= PrPlacementDefault;
     return placement;
@@ -207,12 +207,13 @@ void WriteInts(PrStore store, TArray<u8>& out) {
     writer.Flush();
 }
 
+// Without those that are always shown, where they stand by default.
 void WriteWindows(PrStore store, TArray<u8>& out) {
     constexpr u32 asByDefault = PrPlacementShown | PrPlacementDefault;
     TBitArray known;
     for (u32 i = 0; i < PrWindowCount; ++i)
         if (PrWindowDef def = PrGetWindowDef(i);
-            def.store == store && (PrGetState().windows[i].flags & asByDefault) != asByDefault)
+            def.store == store && (!def.shown || (PrGetState().windows[i].flags & asByDefault) != asByDefault))
             known.Set(def.id);
     PutMask(out, known);
     for (u32 id = 0; id < known.Words().Count() * 32; ++id)

@@ -89,6 +89,7 @@ TEST_F(Pr, RecordsReadBackAsTheyWereWritten) {
     PrSetInt(PrIntSkillListSortMethod, 3);
     PrSetString(PrStringSlotOrder, u"c,b,a");
     PrSetWindowVisible(8, false);
+    PrSetWindowVisible(61, true);
     PrWindowPlacement moved = {PrPlacementShown | PrPlacementRight | PrPlacementBottom, 700, 300, 500, 90};
     PrSetWindowPlacement(2, moved);
     PrSetWindowPlacement(4, {0, 10, 20, 60, 90});
@@ -110,6 +111,9 @@ TEST_F(Pr, RecordsReadBackAsTheyWereWritten) {
     EXPECT_EQ(MemCompare(&placement, &moved, sizeof moved), 0);
     PrSetWindowVisible(8, true);
     EXPECT_TRUE(PrIsWindowPlacementDefault(8));
+    EXPECT_TRUE(PrIsWindowVisible(61));
+    PrSetWindowVisible(61, false);
+    EXPECT_TRUE(PrIsWindowPlacementDefault(61));
 
     // A text of full length loses its last character, not the rest of the record.
     PrSetString(PrStringSlotOrder, std::u16string(255, u'x').c_str());
