@@ -41,8 +41,12 @@ void Select(u32 kind, u32 agent, u32 player) {
         else if (GmApiCanFollowAgent(agent))
             CharCliSendRequest72(agent);
     }
-    if (kind & SELECT_REQUEST_CLICK)
+    if (kind & SELECT_REQUEST_CLICK) {
+        const u32 first = std::exchange(g_view.clickedAgent, agent);
+        if (kind == SELECT_REQUEST_DOUBLE_CLICK && first && first != agent)
+            kind = SELECT_REQUEST_CLICK;        // one ran in front of the other
         GmCamMarkInteract();
+    }
     if (!(kind & SELECT_REQUEST_ONLY))
         GmViewActOn(agent, kind);
 }
@@ -72,6 +76,7 @@ void OnWorldClick(const FrameMouseMsg& mouse) {
         FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
     } else if (!MsCliIsObserving() && !g_view.suppressesActions && PrGetFlag(PrFlagClickWalks) &&
                MsCliGetMapId() != mapWithoutWalking) {
+        g_view.clickedAgent = 0;
         GmCamMarkClickMove();
         GmWalkClickTo(g_view.pointer);
     }

@@ -1,4 +1,6 @@
+#include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/CharProperty.h"
 #include "Practice/World.h"
@@ -63,6 +65,25 @@ TEST_F(Walker, AttacksWhomHeClicksOnWhileRunning) {
     Pass(500);
     const std::string log = net.Log();
     EXPECT_EQ(log.find("<  67", log.find("<  44")), std::string::npos) << log;
+}
+
+TEST_F(Walker, TwoQuickClicksOnTwoCharactersAreTwoClicks) {
+    const Vec2 below = {0, 40}, foe = MiddleOf("\"Meadow Wisp\"") + below, warden = MiddleOf("\"Warden Ilse\"") + below;
+    const auto clickAgain = [&] {
+        net.Window().Move(warden.x, warden.y);
+        net.Window().Press(EvtButtonLeft, true);
+        net.Window().Run();
+        net.Window().Release();
+        Pass(300);
+    };
+    net.Do([] { PrSetFlag(PrFlagClickActs, false); });
+    net.Window().Click(foe.x, foe.y);
+    net.Forget();
+    clickAgain();
+    EXPECT_EQ(Ask(AgentViewGetSelection), SERVER_WARDEN);
+    EXPECT_EQ(net.Log().find("<  63"), std::string::npos) << net.Log();
+    clickAgain();
+    EXPECT_TRUE(HasSent("<  63")) << net.Log();
 }
 
 TEST_F(Walker, StopsTurningWhenHeFalls) {
