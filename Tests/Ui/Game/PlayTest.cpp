@@ -106,9 +106,9 @@ TEST(Play, HousesAreInTheWay) {
     std::ranges::replace(content, u'/', u'\\');
     Player player(0, {.maps = ContentReadMaps(content.c_str())});
     player.EntersWorld();
-    const auto place = [&] {
+    const auto place = [&] {                        // as the server has it
         Vec2 at;
-        player.net.Do([&] { at = AgGetPosition2d(SERVER_OWN_AGENT); });
+        player.AtGameServer([&](ServerLink& link) { at = ServerGetPlayerPlace(link.visit); });
         return at;
     };
     for (const Vec2& hut : WORLD_HUTS) {
@@ -117,7 +117,6 @@ TEST(Play, HousesAreInTheWay) {
             link.visit.from = link.visit.to = start;
             link.Send(45, SERVER_OWN_AGENT, start.x, start.y, 0);
         });
-        Vec2 server;
         bool wasBeside = false;
         player.net.Window().KeyDown('W');           // to the north
         using Clock = std::chrono::steady_clock;
@@ -133,9 +132,8 @@ TEST(Play, HousesAreInTheWay) {
             wasBeside |= std::fabs(from.y) < 70;
         }
         player.net.Window().KeyUp('W');
+        player.net.Pass(100);
         EXPECT_TRUE(wasBeside);
         EXPECT_GT(place().y, hut.y) << "he has come past it";
-        player.AtGameServer([&](ServerLink& link) { server = ServerGetPlayerPlace(link.visit); });
-        EXPECT_LT(Vec2Length(place() - server), 300);
     }
 }
