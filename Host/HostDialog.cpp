@@ -806,6 +806,7 @@ u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bo
     all += caption;
     all += u'\0';
     all += text;
+    HostWindowsMakeWay();
     u32 answer = HostTaskRun(BOX_TASK, all.c_str(), u32(all.size() + 1) * 2);
     return answer == kCancel ? kCancel : OK;
 }

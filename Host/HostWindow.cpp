@@ -722,6 +722,15 @@ bool HostMayOpenWindow() {
     return !S().videoUsers || S().owner == std::this_thread::get_id();
 }
 
+void HostWindowsMakeWay() {
+    AskOwner([] {
+        constexpr s32 enter = 0xD;
+        for (HostWindow* window : S().windows)
+            if (window->fullScreen && !CanPlaceWindows())
+                HostMessageQueue(window, HostMsgCommand, enter, 0, HostCommandKeyMenu);
+    });
+}
+
 void HostWindowsForgetCursor(HostCursor* cursor) {
     for (HostWindow* window : S().windows)
         if (window->cursor == cursor)

@@ -45,6 +45,7 @@ void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 va
 
 HostWindow* HostWindowFocus();                                    // has the keyboard
 bool HostMayOpenWindow();                                         // no other thread owns the windows
+void HostWindowsMakeWay();                                        // for another process's dialog, which some desktops open behind full screen
 void HostWindowsForgetCursor(HostCursor* cursor);
 HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
 
