@@ -11,6 +11,7 @@ struct Timers {
     TList<CFrame, &CFrame::timerLink> frames;       // in the order in which they last started one
     TPool<FrameTimerNode> nodes;
     u32 tick = 0;
+    struct { HFrame frame; u32 timer; f32 late; } due = {};     // whose message is under way
 };
 Timers& State() {
     static Timers timers;
@@ -31,8 +32,10 @@ void Advance(CFrame& frame, f32 seconds, u32 tick) {
         if (node->elapsed < node->period)
             continue;
         FrameTimerMsg msg{node->id, node->elapsed};
+        State().due = {frame.id, node->id, node->elapsed - node->period};
         State().nodes.Free(node);
         FrSend(frame, FRAME_MSG_TIMER, &msg);
+        State().due = {};
         if (!FrAlive(frame))
             return;
     }
@@ -69,6 +72,10 @@ void FrameSetTimer(HFrame id, u32 timer, f32 seconds) {
     FrameKillTimer(id, timer);                      // one that is set again begins anew
     CFrame& frame = FrGet(id);
     Timers& state = State();
+    // One that sets itself again keeps its pace at any frame rate. After a long frame it only begins anew.
+    constexpr f32 longFrame = 0.25f;
+    if (state.due.frame == id && state.due.timer == timer && state.due.late < longFrame)
+        seconds = std::max(seconds - state.due.late, 0.0f);
     FrameTimerNode* node = state.nodes.Alloc(timer, seconds, 0.0f, state.tick);
     frame.timers.AddTail(node);
     state.frames.AddTail(&frame);

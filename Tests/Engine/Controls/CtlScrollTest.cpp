@@ -4,6 +4,8 @@
 #include "Engine/Frame/FrInput.h"
 #include "Tests/Engine/Controls/Desk.h"
 
+#include <algorithm>
+
 struct CtlScrollTest : Desk {};
 
 // 116 high: two arrows of 16 and a track of 84, on which the thumb of 16 has a way of 68.
@@ -51,6 +53,20 @@ TEST_F(CtlScrollTest, AHeldArrowRepeatsWhileThePointerIsOnIt) {
         for (u32 i = 0; i < 6; ++i)
             stage.Run(20);
         EXPECT_EQ(Heard(), "") << elsewhere;
+    }
+}
+
+TEST_F(CtlScrollTest, AHeldArrowRepeatsAsOftenAtAnyFrameRate) {
+    for (u32 ms : {4, 7, 16, 17, 33, 48}) {
+        Create(ms, CtlScrollProc, CTL_SCROLL_SPINNER, {0, 50}, {16, 32});
+        stage.Move(8, 58);
+        stage.Press();
+        for (u32 passed = 0; passed < 3000; passed += ms)
+            stage.Run(ms);
+        stage.Release();
+        stage.Run();
+        const std::string heard = Heard();
+        EXPECT_NEAR(std::ranges::count(heard, ':'), 1 + (3 - 0.4f) / 0.05f, 2) << ms;
     }
 }
 
