@@ -86,7 +86,7 @@ TrnDxtBlock TrnDxtHalve(const TrnDxtBlock (&blocks)[4]) {
             for (u32 i = 0; i < 4; ++i) {
                 const u16* at = source.channels[c] + i / 2 * 8 + i % 2 * 2;
                 out.channels[c][block / 2 * 8 + block % 2 * 2 + i / 2 * 4 + i % 2] =
-                    (at[0] + at[1] + at[4] + at[5]) / 4;
+                    (at[0] + at[1] + at[4] + at[5] + 2) / 4;          // or each level would be darker than the last
             }
     }
     return Encode(out);

@@ -269,3 +269,40 @@ TEST(TrnBlend, CornersFindTheirPieces) {
         EXPECT_EQ(covered, corners);
     }
 }
+
+TEST(TrnDxt, DistantGroundKeepsItsBrightness) {
+    const auto mean = [](const std::vector<TrnDxtBlock>& blocks) {
+        Vec3 sum;
+        for (const TrnDxtBlock& block : blocks)
+            for (u32 i = 0; i < 16; ++i) {
+                constexpr f32 shares[] = {0, 1, 1 / 3.f, 2 / 3.f};              // of the second colour
+                const f32 t = shares[block.indices >> 2 * i & 3];
+                const auto color = [](u16 c) {
+                    return Vec3{f32(c >> 11) / 31, f32(c >> 5 & 63) / 63, f32(c & 31) / 31};
+                };
+                sum += color(block.color0) * (1 - t) + color(block.color1) * t;
+            }
+        return sum * (1 / (16.f * f32(blocks.size())));
+    };
+    CRandomLcg random(3);
+    u32 side = 32;
+    std::vector<TrnDxtBlock> blocks(side * side);
+    for (TrnDxtBlock& block : blocks)             // like grass
+        block = {u16((10 + random.NextU32() % 3) << 11 | (26 + random.NextU32() % 6) << 5 | 6),
+                 u16((7 + random.NextU32() % 3) << 11 | (19 + random.NextU32() % 6) << 5 | 4),
+                 random.NextU32() ^ random.NextU32() << 16};
+    const Vec3 near = mean(blocks);
+    for (; side > 1; side /= 2) {
+        std::vector<TrnDxtBlock> smaller;
+        for (u32 y = 0; y < side; y += 2)
+            for (u32 x = 0; x < side; x += 2) {
+                const auto* at = &blocks[y * side + x];
+                smaller.push_back(TrnDxtHalve({at[0], at[1], at[side], at[side + 1]}));
+            }
+        blocks = smaller;
+    }
+    const Vec3 far = mean(blocks);
+    EXPECT_NEAR(far.x, near.x, 0.03f);
+    EXPECT_NEAR(far.y, near.y, 0.03f);
+    EXPECT_NEAR(far.z, near.z, 0.03f);
+}
