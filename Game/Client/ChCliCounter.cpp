@@ -112,6 +112,9 @@ void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name) 
     if (track >= CHAR_MAX_NUMBER)
         return GameMsgRefuse(__func__, track, "No track has this number");
     CharCliContext::Get().tracks[track] = {flags, rank, name};
+    for (const auto& [title, record] : CharCliContext::Get().titles)
+        if (record.entry.track == track || record.entry.nextTrack == track)
+            ClientTell(UI_MSG_TITLE_CHANGED, title);
 }
 
 u32 CharCliGetCounter(u32 counter) {

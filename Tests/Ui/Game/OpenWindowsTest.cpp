@@ -1,10 +1,10 @@
+#include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ClientTell.h"
-#include "Game/Const/ConstAttrib.h"
-#include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/GmViewInt.h"
 
 // A window that was open all the time shows the same as one that is opened now.
 
@@ -12,13 +12,12 @@ namespace {
 
 class OpenWindows : public InWorld {
 protected:
-    // The texts and pictures of a window, by their places.
-    std::string Shows(u32 window) {
+    // The texts of a window, by their places.
+    std::string Shows(u32 child) {
         Pass(1000);                                 // texts come from another thread, and new things draw the eye
-        const FrameGeometry at = Ask([=] {
-            return GmViewGetWindow(window) ? FrameGetGeometry(GmViewGetWindow(window)) : FrameGeometry();
-        });
+        const FrameGeometry at = Child(child) ? Where(child) : FrameGeometry();
         std::vector<std::string> lines = DrawnLines();
+        std::erase_if(lines, [](const std::string& line) { return line.find('"') == line.npos; });
         std::ranges::sort(lines);                   // what was made last is drawn last
         std::string shown;
         for (const std::string& line : lines) {
@@ -35,39 +34,46 @@ protected:
 }  // namespace
 
 TEST_F(OpenWindows, HearOfAllThatChangesThem) {
-    constexpr u32 otherPet = 80, rank = 1, copies = 3, skill = 3201, levelWithoutHall = 1;
-    const auto opensPet = [] { ClientTell(UI_MSG_PET_COMMANDER_OPEN, PET); };
-    const auto opensHero = [] { ClientTell(UI_MSG_HERO_COMMANDER_OPEN, 1); };
+    constexpr u32 hero = 1, otherPet = 80, rank = 1, copies = 3, skill = 3201, levelWithoutHall = 1, campaign = 1;
+    const auto window = [](u32 kind) { return [=] { GmViewToggleWindow(kind); }; };
     struct {
         const char* what;
-        u32 window;
-        std::function<void()> opens;
+        u32 map, child;
+        std::function<void()> toggles;
         std::function<void(ServerLink&)> changes;
     } cases[] = {
-        {"an attribute of another profession", GM_WINDOW_DECK_BUILDER, {},
-         [&](ServerLink& link) { link.Send(60, SERVER_OWN_AGENT, 0, rank, rank); }},
-        {"copies of a skill", GM_WINDOW_DECK_BUILDER, {}, [&](ServerLink& link) { link.Send(222, skill, copies); }},
-        {"the hall is gone", GM_WINDOW_GUILD, {},
+        {"an attribute of another profession", SERVER_TOWN, IdOf(GM_WINDOW_DECK_BUILDER),
+         window(GM_WINDOW_DECK_BUILDER), [&](ServerLink& link) { link.Send(60, SERVER_OWN_AGENT, 0, rank, rank); }},
+        {"copies of a skill", SERVER_TOWN, IdOf(GM_WINDOW_DECK_BUILDER), window(GM_WINDOW_DECK_BUILDER),
+         [&](ServerLink& link) { link.Send(222, skill, copies); }},
+        {"the hall is gone", SERVER_TOWN, IdOf(GM_WINDOW_GUILD), window(GM_WINDOW_GUILD),
          [&](ServerLink& link) { link.Send(297, SERVER_GUILD, levelWithoutHall); }},
-        {"another pet before it", GM_WINDOW_PET_COMMANDER, opensPet,
+        {"another pet before it", SERVER_MEADOW, IdOf(GM_WINDOW_PET_COMMANDER),
+         [] { ClientTell(UI_MSG_PET_COMMANDER_TOGGLE, PET); },
          [&](ServerLink& link) { link.Send(179, otherPet, SERVER_OWN_AGENT, u"\x108\x107Pop\x1", 0, 0, 0); }},
-        {"a party without the hero", GM_WINDOW_HERO_COMMANDER, opensHero,
+        {"a party without the hero", SERVER_MEADOW, IdOf(GM_WINDOW_HERO_COMMANDER),
+         [&] { ClientTell(UI_MSG_HERO_COMMANDER_TOGGLE, hero); },
          [&](ServerLink& link) { link.Send(467, SERVER_PARTY); }},
+        {"another campaign", SERVER_MEADOW, GM_CHILD_WORLD_MAP, GmViewToggleWorldMap,
+         [&](ServerLink& link) { link.Send(385, campaign, campaign, 0, 0); }},
     };
-    EntersWorld();
-    AtGameServer(SendFollowers);
-    for (const auto& [what, window, opens, changes] : cases) {
-        const auto open = [&] {
-            net.Do([&] { opens ? opens() : void(GmViewOpenWindow(window)); });
-        };
-        open();
-        const std::string before = Shows(window);
-        AtGameServer(changes);
-        const std::string after = Shows(window);
-        EXPECT_NE(after, before) << what;
-        net.Do([=] { GmViewCloseWindow(window); });
-        open();
-        EXPECT_EQ(after, Shows(window)) << what;
-        net.Do([=] { GmViewCloseWindow(window); });
+    for (u32 map : {SERVER_MEADOW, SERVER_TOWN}) {
+        map == SERVER_MEADOW ? EntersWorld() : Travels(map);
+        AtGameServer(SendFollowers);
+        net.Do(AgentViewHideAll);                   // their names can be seen through a window
+        for (const auto& [what, where, child, toggles, changes] : cases) {
+            if (where != map)
+                continue;
+            net.Do(toggles);
+            const std::string before = Shows(child);
+            AtGameServer(changes);
+            const std::string after = Shows(child);
+            EXPECT_NE(after, before) << what;
+            net.Do(toggles);
+            Pass(1000);
+            net.Do(toggles);
+            EXPECT_EQ(after, Shows(child)) << what;
+            net.Do(toggles);
+        }
     }
 }

@@ -72,7 +72,7 @@ public:
         Enter(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
         SetQuestMarker();
         Hears({FRAME_MSG_TICK, UI_MSG_EXPLORED_CHANGED, UI_MSG_FRONTIER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-               UI_MSG_GUILD_LEVEL_CHANGED});
+               UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS, UI_MSG_MAP_SETS_CHANGED, UI_MSG_MAP_UNLOCKED});
         MapQuestMark::Register(frame);
         FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
         if (MsCliHasMapFlag8())
@@ -193,6 +193,9 @@ public:
         {UI_MSG_GUILD_JOINED, &CMapWorld::OnPlacesChanged},
         {UI_MSG_GUILD_LEFT, &CMapWorld::OnPlacesChanged},
         {UI_MSG_GUILD_LEVEL_CHANGED, &CMapWorld::OnPlacesChanged},
+        {UI_MSG_ACCOUNT_CAMPAIGNS, &CMapWorld::OnPlacesChanged},
+        {UI_MSG_MAP_SETS_CHANGED, &CMapWorld::OnPlacesChanged},
+        {UI_MSG_MAP_UNLOCKED, &CMapWorld::OnPlacesChanged},
         {UI_MSG_QUEST_ADDED, &CMapWorld::OnQuest<UI_MSG_QUEST_ADDED>},
         {UI_MSG_QUEST_ACTIVE, &CMapWorld::OnQuest<UI_MSG_QUEST_ACTIVE>},
         {UI_MSG_QUEST_UPDATED, &CMapWorld::OnQuest<UI_MSG_QUEST_UPDATED>},
