@@ -66,7 +66,8 @@ public:
             m_view->showsTrail = MapShowsTrail();
         }
         m_view->player = PlayerPlace();
-        m_centre.Set(m_view->player.value_or(MapRectMiddle(m_view->limits)));
+        m_aim = m_view->player.value_or(MapRectMiddle(m_view->limits));
+        m_centre.Set(m_aim);
         CreateChildren();
         TakeDialogKeys();
         Enter(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
@@ -87,7 +88,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         if (std::exchange(m_size, client.Size()) != m_size)
-            Aim(m_centre.target, true);
+            m_centre.Set(Nearest(m_aim));
         CUiPage::OnLayoutChildren(client);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -260,8 +261,9 @@ private:
         const Vec2 centre = MapRectMiddle(m_view->limits) * (1 - m_detail) + m_centre.current * m_detail;
         return {MapRectAround(centre, frameSize * std::lerp(farScale, 1.f, m_detail)), m_size};
     }
+    Vec2 Nearest(Vec2 pixel) const { return MapClampCentre(pixel, {m_size.width, m_size.height}, m_view->limits); }
     void Aim(Vec2 pixel, bool atOnce) {
-        m_centre.target = MapClampCentre(pixel, {m_size.width, m_size.height}, m_view->limits);
+        m_centre.target = m_aim = Nearest(pixel);
         if (atOnce)
             m_centre.Set(m_centre.target);
     }
@@ -449,6 +451,7 @@ private:
     State m_state = State::Detail;
     FrameSize m_size;
     SmoothedValue<Vec2> m_centre = {0.25f};       // of the view from near
+    Vec2 m_aim;                                   // where the player wants it, also while a large window shows it all
     f32  m_detail = 1;                            // 0 from afar, 1 from near
     f32  m_progress = 0;                          // of a zoom
     bool m_tagsAreSmall = false;
