@@ -38,7 +38,7 @@ public:
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
         FrameSetFocus(code);
-        constexpr f32 halfWidth = 200, halfHeight = 100;
+        constexpr f32 halfWidth = 200, halfHeight = 120;
         FrameSetAnchors(frame, {0, halfWidth, halfHeight, halfWidth, halfHeight});      // in the middle; no form has it
     }
 
