@@ -612,7 +612,9 @@ s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void
         std::lock_guard guard(LiveLock());
         Live().push_back(&dialog);
     }
+    HostWindowsMakeWay(true);
     s32 result = dialog.Run();
+    HostWindowsMakeWay(false);
     {
         std::lock_guard guard(LiveLock());
         std::erase(Live(), &dialog);
@@ -806,7 +808,8 @@ u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bo
     all += caption;
     all += u'\0';
     all += text;
-    HostWindowsMakeWay();
+    HostWindowsMakeWay(true);
     u32 answer = HostTaskRun(BOX_TASK, all.c_str(), u32(all.size() + 1) * 2);
+    HostWindowsMakeWay(false);
     return answer == kCancel ? kCancel : OK;
 }

@@ -722,12 +722,16 @@ bool HostMayOpenWindow() {
     return !S().videoUsers || S().owner == std::this_thread::get_id();
 }
 
-void HostWindowsMakeWay() {
-    AskOwner([] {
+void HostWindowsMakeWay(bool on) {
+    AskOwner([on] {
         constexpr s32 enter = 0xD;
-        for (HostWindow* window : S().windows)
-            if (window->fullScreen && !CanPlaceWindows())
-                HostMessageQueue(window, HostMsgCommand, enter, 0, HostCommandKeyMenu);
+        for (HostWindow* window : S().windows) {
+            const bool changes = on ? window->fullScreen && !CanPlaceWindows() : std::exchange(window->madeWay, false) && !window->fullScreen;
+            if (!changes)
+                continue;
+            window->madeWay = on;
+            HostMessageQueue(window, HostMsgCommand, enter, 0, HostCommandKeyMenu);
+        }
     });
 }
 

@@ -25,6 +25,7 @@ struct HostWindow {
     bool     appeared = false;        // it was shown, and hasn't settled yet
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
+    bool     madeWay = false;         // out of full screen for a dialog
     bool     isTiled = false;         // the desktop gave it its size as it left full screen: the program's next wish is older
     s32      frameTop = 0;            // the title bar's height as of the last message of a move
     bool     sized = false;           // the first showing has told the size
@@ -45,7 +46,7 @@ void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 va
 
 HostWindow* HostWindowFocus();                                    // has the keyboard
 bool HostMayOpenWindow();                                         // no other thread owns the windows
-void HostWindowsMakeWay();                                        // for another process's dialog, which some desktops open behind full screen
+void HostWindowsMakeWay(bool on);                                 // for a dialog, which some desktops open behind full screen
 void HostWindowsForgetCursor(HostCursor* cursor);
 HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
 
