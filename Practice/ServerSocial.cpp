@@ -7,6 +7,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Const/ConstMission.h"
+#include "Net/Conn/CharMsg.h"
 #include "Net/Conn/GuMsg.h"
 #include "Net/Conn/PyMsg.h"
 #include "Practice/FigureFiles.h"
@@ -16,7 +17,8 @@
 
 namespace {
 
-enum Text : u32 { HIRELING_NAME = 100'910, FOUNDED, JOINED, NOT_HERE = 100'931 };
+enum Text : u32 { FAREWELL = 100'829, HIRELING_NAME = 100'910, FOUNDED, JOINED, NOT_HERE = 100'931 };
+enum HirelingText : u32 { HIRELING_OFFER = 101'240, HIRELING_HIRE, HIRELING_IS_HIRED, HIRELING_NO_ROOM };
 
 constexpr u32 HIRELING_PROFESSION = 1, HIRELING_LEVEL = 8;
 constexpr u8  GUILD_KEY[16] = {1};
@@ -37,6 +39,16 @@ void Hire(ServerLink& link) {
     link.company.hasHireling = true;
     link.Send(448, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(), HIRELING_PROFESSION,
               HIRELING_LEVEL);
+}
+// What he says when he is spoken to in town. The answer is the number of its text.
+void GreetFromHireling(ServerLink& link) {
+    constexpr u32 yes = 16, no = 15, endsTalk = 128;
+    const bool isHired = link.company.hasHireling, canHire = !isHired && !ServerIsPartyFull(link);
+    link.Send(128, ServerCoded(isHired ? HIRELING_IS_HIRED : canHire ? HIRELING_OFFER : HIRELING_NO_ROOM).c_str());
+    link.Send(129, SERVER_HIRELING);
+    if (canHire)
+        link.Send(126, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), ~0u);
+    link.Send(126, no, ServerCoded(FAREWELL).c_str(), endsTalk, ~0u);
 }
 
 // Finding a party: two others look for company here, and whoever is asked agrees after a moment.
@@ -195,6 +207,16 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             Hire(link);
         return true;
+    case CharMsgSend63.MsgCode:
+        if (record[1] != SERVER_HIRELING || !link.visit.IsOutpost())
+            return false;
+        return ServerApproach(link, SERVER_HIRELING, [&link] { GreetFromHireling(link); }), true;
+    case CharMsgSend65.MsgCode:
+        if (record[1] != HIRELING_HIRE)
+            return false;
+        if (!link.company.hasHireling && !ServerIsPartyFull(link))
+            Hire(link);
+        return link.Send(129, SERVER_HIRELING), true;    // without a text: the talk is over
     case PyMsgSendLeave.MsgCode:
         for (const Seeker& who : SEEKERS)
             PartFrom(link, who);

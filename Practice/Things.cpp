@@ -356,10 +356,13 @@ void ContentAddThings(std::vector<ContentFile>& files) {
         for (u32 rank = 0; rank < row.size(); ++rank)
             add(row[rank], Rising(color, 1 + 0.15f * f32(rank), 50 + 12 * f32(rank), 4));
 
-    // Dust of soil, sand, mud and snow
-    constexpr std::pair<u32, u32> dust[] = {{9167, 0x604830}, {51367, 0x907850}, {74041, 0x382818}, {153614, 0xC0C8D0}};
+    // Dust of soil, sand, mud and snow: wide and dim, as the grains' colours add up
+    constexpr std::pair<u32, u32> dust[] = {{9167, 0x1C1610}, {51367, 0x2C2418}, {74041, 0x100C08}, {153614, 0x383C40}};
     for (const auto& [file, color] : dust)
-        add(file, Particles(0.15f, {.lifetime = 0.5f, .size = 7, .radius = 3, .scatter = 16, .color = color}, UP * 2));
+        add(file,
+            Particles(0.15f,
+                      {.interval = 0.03f, .lifetime = 0.6f, .size = 14, .radius = 9, .scatter = 14, .color = color},
+                      UP * 3));
     // Splashes and wakes of water and mud, and one more wake
     for (const auto& [file, color] : {std::pair(43043u, 0x90C0E0u), {74047, 0x705030}})
         add(file, Particles(0.2f, {.lifetime = 0.6f, .size = 8, .radius = 9, .scatter = 40, .velocity = UP * 90,
