@@ -127,6 +127,15 @@ TEST_F(SocialWindows, AnEarlySecondClickIsNoFault) {
     EXPECT_TRUE(player.Sees("Only the party's leader"));
 }
 
+TEST_F(SocialWindows, WhatIsSaidDuringAJourneyCanBeReadAfterwards) {
+    const UiLocation meadow = {SERVER_MEADOW};
+    player.EntersWorld(SERVER_TOWN);
+    player.net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &meadow); });
+    ASSERT_TRUE(player.Until([] { return !GmViewGetFrame(); }));
+    player.net.Do([] { CommCliPostText(CHAT_NOTICE, TextEncodePlain(u"Wait for me!")); });
+    EXPECT_TRUE(player.Sees("Wait for me!"));
+}
+
 TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
     player.EntersWorld(SERVER_TOWN);
     player.Clicks("\"Search\"");

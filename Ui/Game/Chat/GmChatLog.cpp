@@ -220,16 +220,20 @@ public:
 };
 intptr_t LineProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLine>(msg, a, b); }
 
+u64 s_closed = 0;                                   // when the last map's chat went: nobody has read what came since
+
 // The view's content: the lines from the bottom upwards.
 class CLines : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
+        constexpr u64 shown = u64(SHOWN_SECONDS * 10'000'000);
         UiIgnoreMouse(frame);
         AskKindNames();
         for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
-            AddLine(*line, true);
+            AddLine(*line, line->fileTime + shown < s_closed);
         Hears({FRAME_MSG_LANGUAGE});
     }
+    void OnDestroy() override { s_closed = ChatLogGetTime(); }
     void OnLanguageChanged(const FrameLanguageMsg&) override { AskKindNames(); }
     void OnTextReady(const FrameTextMsg& ready) override {
         m_kindNames[ready.key] = ready.text;
