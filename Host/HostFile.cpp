@@ -20,6 +20,7 @@
 #include <wctype.h>
 
 std::atomic<bool> HostFileDiskIsFull{false};
+std::atomic<u64> HostFileMostFree{~0ull};
 
 struct HostFile {
     ~HostFile() { close(fd); }
@@ -497,7 +498,7 @@ u64 HostPathFreeSpace(const char16_t* path) {
         }
         native.resize(std::max<size_t>(slash, 1));
     }
-    return native.empty() ? 0 : u64(status.f_bavail) * status.f_frsize;
+    return native.empty() ? 0 : std::min<u64>(u64(status.f_bavail) * status.f_frsize, HostFileMostFree);
 }
 
 u32 HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n) {

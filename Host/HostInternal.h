@@ -44,6 +44,7 @@ u64  HostFileTimeFromUnix(const timespec& time);      // (HostClock)
 timespec HostFileTimeToUnix(u64 fileTime);
 std::string HostHomeFolder(const char* variable, const char* standard);    // an XDG folder, or standard below the home (HostFile)
 extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write finds no room
+extern std::atomic<u64> HostFileMostFree;             // and no disk has more free bytes
 
 using HostResolver = u32 (*)(const char* host, u32* ips, u32 room);
 extern std::atomic<HostResolver> HostLookupResolver;  // replaced by tests (HostNet)

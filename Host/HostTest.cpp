@@ -4,3 +4,7 @@
 void HostTestDiskFull(bool on) {
     HostFileDiskIsFull = on;
 }
+
+void HostTestFreeSpace(u64 most) {
+    HostFileMostFree = most;
+}

@@ -4,3 +4,4 @@
 // Makes the machine misbehave. Linked into tests only.
 
 void HostTestDiskFull(bool on);         // every write finds no room
+void HostTestFreeSpace(u64 most);       // no disk has more free bytes

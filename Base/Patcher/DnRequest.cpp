@@ -2,6 +2,7 @@
 
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/ExeTime.h"
+#include "Base/Platform/OsSystemInfo.h"
 #include "Base/rtl/FileWait.h"
 #include "Game/Const/ConstManifest.h"
 
@@ -71,14 +72,15 @@ void RequestManifest(u32 kind, u32 flags) {
 // Whether the lists don't say what belongs to the game.
 bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).empty(); }
 
-// Some of it at a time: the list may be long.
+// Some of it at a time: the list may be long. It never fills the disk, which would end the game.
 void RequestRest() {
     constexpr u32 enough = 64;
+    constexpr u64 leftFree = 1 << 30;           // bytes, also for what the game needs at once
     FcProgress progress;
     if (!s.rest || s.mode == DnMode::Start || s.mode == DnMode::Loading || s.forbidsLow)
         return;
     FcGetProgress(progress);
-    if (progress.created - progress.finished > enough)
+    if (progress.created - progress.finished > enough || OsGetDiskFreeSpace(DnGetArchivePath().c_str()) < leftFree)
         return;
     std::vector<u32> fileIds;
     if (!FcListMissing(*s.rest, fileIds))

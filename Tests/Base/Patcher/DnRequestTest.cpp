@@ -3,6 +3,7 @@
 #include "Base/Archive/FcPort.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/Prop.h"
+#include "Host/HostTest.h"
 #include "Host/HostThread.h"
 #include "Practice/World.h"
 #include "Tests/Host/TestFolder.h"
@@ -150,6 +151,18 @@ TEST_F(DnRequest, TheRestComesDuringTheGame) {
     HostSleep(50);
     DnPoll();
     EXPECT_EQ(server.Requests(), "30001, 0, 30005, 0, 30002, 0, 30003, 0, 30004, 0, 30006, 0\n");
+}
+
+TEST_F(DnRequest, TheRestDoesNotFillTheDisk) {
+    HostTestFreeSpace(100 << 20);
+    DnSetMode(DnMode::World);
+    for (u32 i = 0; i < 20; ++i, HostSleep(5))
+        DnPoll();
+    EXPECT_EQ(server.Requests(), "");
+    Request({20'001}, DN_ONLY_NAMED);                       // needed now
+    EXPECT_TRUE(Until([] { return Has(20'001); }));
+    HostTestFreeSpace(~0ull);
+    EXPECT_TRUE(Until([] { return Has(20'005); }));
 }
 
 // While downloads are followed what is written stays in memory for a while.
