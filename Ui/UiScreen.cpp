@@ -63,10 +63,10 @@ void UiScreenTake() {
     constexpr u32 channel = 10;
     ASSERT(s_armed.is);
     char16_t path[OsPathMax];
-    if (!UiScreenMakePath(path))
-        CommCliPostText(channel, TextEncodeId(NO_ROOM));
-    else if (UiScreenSave(path))
+    if (UiScreenMakePath(path) && UiScreenSave(path))
         CommCliPostText(channel, TextEncodeIdArgs(SAVED, {{TextStr1, OsPathToShow(path).c_str()}}));
+    else
+        CommCliPostText(channel, TextEncodeId(NO_ROOM));
 
     if (s_armed.hidesUi)
         ShowUi(true);

@@ -206,11 +206,11 @@ bool OsDeleteFile(const char16_t* path) {
     return HostPathDelete(path);
 }
 
-bool OsWriteFile(const char16_t* path, const void* data, u32 size) {
+bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flushes) {
     ASSERT(path && (data || !size));
     const u16string beside = u16string(path) + u".new";
     HostFile* file = HostFileOpen(beside.c_str(), HostFileWrite | HostFileCreate | HostFileReplace | HostFilePrivate);
-    const bool isWritten = file && HostFileWriteAt(file, 0, data, size) == size && HostFileFlush(file);
+    const bool isWritten = file && HostFileWriteAt(file, 0, data, size) == size && (!flushes || HostFileFlush(file));
     HostFileClose(file);
     if (isWritten && HostPathMove(beside.c_str(), path, true))
         return true;

@@ -35,7 +35,8 @@ const char16_t* OsPathFindExtension(const char16_t* path);      // with its dot;
 
 bool OsPathIsFile(const char16_t* path);
 bool OsDeleteFile(const char16_t* path);
-bool OsWriteFile(const char16_t* path, const void* data, u32 size);     // whole, or what was there before stays
+// Whole, or what was there before stays. Without a flush it is quicker, and a power cut may cost it.
+bool OsWriteFile(const char16_t* path, const void* data, u32 size, bool flushes = true);
 
 enum : u32 { PathFindFile = 1, PathFindFolder = 2, PathFindHidden = 4, PathFindSystem = 8, PathFindDeep = 0x10 };
 struct PathFindEntry {

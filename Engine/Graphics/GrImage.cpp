@@ -1,5 +1,6 @@
 #include "Engine/Graphics/GrImage.h"
 
+#include "Base/Platform/OsPath.h"
 #include "Base/rtl/Array.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
@@ -195,12 +196,7 @@ bool GrImageSaveFile(const char16_t* name, const u8* const* levels, const u32* p
     TArray<u8> data;
     if (!GrImageSaveMemory(data, StrToUtf8(name + dot + 1).c_str(), levels, palette, format, size, levelCount))
         return false;
-    const HFile file = FileOpen(name, ExeFileWrite);
-    if (!file)
-        return false;
-    FileWrite(file, data.Data(), data.Count());
-    HandleClose(file);
-    return true;
+    return OsWriteFile(name, data.Data(), data.Count(), false);
 }
 
 bool GrImageBloat(size_t bytes, const void* data, TArray<u8>& out, AtexBloatState** state) {

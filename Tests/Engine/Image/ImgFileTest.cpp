@@ -2,10 +2,13 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Image/ImgDds.h"
+#include "Host/HostTest.h"
 #include "Tests/Engine/Image/ImgReference.h"
+#include "Tests/Host/TestFolder.h"
 
 #include <cmath>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 
 namespace {
@@ -211,4 +214,18 @@ TEST(ImgFile, EveryTypeReadsItsOwnFiles) {
             }
         }
     }
+}
+
+// A picture of the screen must not end the game.
+TEST(ImgFile, IsNotWrittenToAFullDisk) {
+    const TestFolder folder;
+    const RefImage image(IMG_XRGB_8888, {8, 8});
+    const u8* level = image.bytes.data();
+    const std::u16string path = folder.Path(u"picture.jpg");
+    HostTestDiskFull(true);
+    EXPECT_FALSE(GrImageSaveFile(path.c_str(), &level, nullptr, IMG_XRGB_8888, {8, 8}, 1));
+    HostTestDiskFull(false);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.native));
+    EXPECT_TRUE(GrImageSaveFile(path.c_str(), &level, nullptr, IMG_XRGB_8888, {8, 8}, 1));
+    EXPECT_GT(folder.Read("picture.jpg").size(), 100u);
 }
