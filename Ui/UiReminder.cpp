@@ -89,7 +89,12 @@ private:
         constexpr u32 channel = 2, played = 31476, playedLong = 31477, longMinutes = 120;
         FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
         UiContext& context = UiContextGet();
-        const u32 now = TimeGetMinutes(), minutes = now - context.playStart;
+        const u32 now = TimeGetMinutes();
+        if (s32(now - context.lastNotice) < 0) {        // the clock was set back
+            context.playStart -= context.lastNotice - now;
+            context.lastNotice = now;
+        }
+        const u32 minutes = now - context.playStart;
         if (now - context.lastNotice < 60)
             return;
         context.lastNotice = now;

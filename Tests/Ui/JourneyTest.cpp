@@ -1,4 +1,5 @@
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
@@ -9,6 +10,7 @@
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/Guild/GuildPages.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiStart.h"
 
 #include <arpa/inet.h>
 #include <unistd.h>
@@ -146,3 +148,14 @@ TEST_F(Journey, AnObserverMayHavePlayedNowhereYet) {
 }
 
 }  // namespace
+
+TEST_F(Journey, OfTheTimePlayedIsToldRightAfterTheClockWasSetBack) {
+    EntersWorld(SERVER_TOWN);
+    const u32 now = TimeGetMinutes();
+    UiContextGet() = {now + 50, now + 60};          // an hour back, ten minutes after the start
+    net.Pass(301'000);
+    UiContextGet().playStart -= 60;
+    UiContextGet().lastNotice -= 60;
+    net.Pass(301'000);
+    EXPECT_TRUE(Sees("You have been playing for 1 hour")) << Drawn();
+}
