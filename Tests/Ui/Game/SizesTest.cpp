@@ -1,0 +1,82 @@
+#include "Engine/Controls/CtlMsg.h"
+#include "Tests/Ui/Game/Followers.h"
+#include "Tests/Ui/Game/InWorld.h"
+#include "Ui/Game/GmStartMenu.h"
+#include "Ui/Game/GmViewInt.h"
+
+namespace {
+
+// A screen, in pixels, and how large the player has the interface.
+class Sizes : public InWorld {
+protected:
+    using Places = std::map<u32, FrameRect>;        // on the screen, by the child's number
+
+    void Shows(EvtScreenSize screen, s32 textSize) {
+        net.Window().Resize(screen.width, screen.height);
+        net.Window().Run();
+        net.Do([=] { FrameSetTextSize(textSize); });
+        Pass(300);
+    }
+    Places ChildrenOf(HFrame parent) {
+        return Ask([=] {
+            Places places;
+            CtlForEachChild(parent, [&](HFrame child) {
+                const FrameSize size = FrameGetGeometry(child).size;
+                const FrameRect insets = FrameGetInsets(child);
+                const Vec2 corner = FrameMapPoint(child, {-insets.left, -insets.bottom}, 0);
+                if (FrameGetChildId(child) < GM_CHILD_AGENT_NUMBERS && FrameIsVisible(child))
+                    places[FrameGetChildId(child)] = {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
+            });
+            return places;
+        });
+    }
+    static bool IsWithin(const FrameRect& inner, const FrameRect& outer) {
+        constexpr f32 pixel = 1;
+        return inner.left > outer.left - pixel && inner.bottom > outer.bottom - pixel &&
+               inner.right < outer.right + pixel && inner.top < outer.top + pixel;
+    }
+    // Whether all that was there is there again.
+    static void ExpectBack(const Places& before, Places now) {
+        for (const auto& [child, place] : before)
+            EXPECT_TRUE(IsWithin(place, now[child]) && IsWithin(now[child], place)) << child;
+    }
+};
+
+}  // namespace
+
+TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
+    constexpr EvtScreenSize usual = {1024, 768};
+    EntersWorld(SERVER_TOWN);
+    AtGameServer(SendFollowers);
+    net.Do([] {
+        for (u32 command = 0; command < GM_MENU_COUNT; ++command)
+            if (command != GM_MENU_LOG_OUT && command != GM_MENU_WORLD_MAP && command != GM_MENU_PARTY)
+                GmViewRunMenuCommand(command);
+        for (u32 window : {GM_WINDOW_TOURNAMENTS, GM_WINDOW_HAIR_STYLE, GM_WINDOW_UNCLAIMED_ITEMS, GM_WINDOW_EQUIP_SETS,
+                           GM_WINDOW_MERCENARIES, GM_WINDOW_MINIONS})
+            GmViewOpenWindow(window);
+    });
+    Pass(300);
+    const HFrame view = Ask(GmViewGetFrame);
+    const Places before = ChildrenOf(view);
+    EXPECT_GT(before.size(), 30u);
+    const std::pair<EvtScreenSize, s32> screens[] = {
+        {{800, 600}, -1}, {{1366, 768}, 2}, {{1280, 1024}, 1}, {{2560, 1080}, 0}, {{3840, 2160}, 2}};
+    for (const auto& [screen, textSize] : screens) {
+        Shows(screen, textSize);
+        const FrameSize size = Ask(FrameGetScreenSize);
+        for (const auto& [child, place] : ChildrenOf(view))
+            EXPECT_TRUE(IsWithin(place, {0, 0, size.width, size.height})) << child << " at " << screen.width;
+    }
+    Shows(usual, 0);
+    ExpectBack(before, ChildrenOf(view));
+
+    // A large screen shows the whole continent, a small one the part where the player is.
+    net.Do(GmViewToggleWorldMap);
+    Pass(600);
+    const HFrame map = Child(GM_CHILD_WORLD_MAP);
+    const Places towns = ChildrenOf(map);
+    Shows({3840, 2160}, 0);
+    Shows(usual, 0);
+    ExpectBack(towns, ChildrenOf(map));
+}
