@@ -32,6 +32,13 @@ public:
     using GcQuestion::GcQuestion;
 
 private:
+    bool CountsLate() const override { return true; }
+    void SucceedLate() override {
+        if (!GcFindCharacter(record.name, false))
+            return;                                 // another account's characters are listed now
+        result = GcResultOk;
+        Complete();
+    }
     void Send() override {
         GcQuestion::Send();
         if (StrCompareNW(record.name, g_account.characterName) != 0)
@@ -71,6 +78,13 @@ public:
     using GcQuestion::GcQuestion;
 
 private:
+    bool CountsLate() const override { return true; }
+    void SucceedLate() override {
+        if (!GcFindCharacter(record.oldName, false))
+            return;
+        result = GcResultOk;
+        Complete();
+    }
     void Complete() override {
         if (result == GcResultOk) {
             GcCharacterRecord& character = *GcFindCharacter(record.oldName, true);

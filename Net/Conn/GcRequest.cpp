@@ -9,6 +9,7 @@
 #include <algorithm>
 
 static constinit TList<GcRequest, &GcRequest::queue> s_queue;
+static constinit TList<GcRequest, &GcRequest::queue> s_late;        // cancelled, but the server may still do them
 static u32 s_lastSerial;
 static EvtContext* s_context;
 
@@ -80,7 +81,10 @@ void GcPumpRequests() {
     while (GcRequest* request = next()) {
         if (!request->Step())
             return;
-        delete request;
+        if (request->IsCancelled() && request->Waits() && request->CountsLate())
+            s_late.AddTail(request);
+        else
+            delete request;
     }
 }
 
@@ -121,6 +125,7 @@ void GcRequestStop() {
         if (u16(request.id) == GcTypePreferences)
             request.SendAtOnce();
     s_queue.DeleteAll();
+    s_late.DeleteAll();
     s_context = nullptr;
 }
 
@@ -145,7 +150,15 @@ s32 GcGetServerStatus(GcServer server, u32* linkId) {
     return s32(GcGetGameStatus());
 }
 
-static void OnResult(u32 serial, u32 result) { GcRequestReplied(serial, result); }
+static void OnResult(u32 serial, u32 result) {
+    GcRequestReplied(serial, result);
+    const auto late = std::ranges::find(s_late, serial, &GcRequest::serial);
+    if (late == s_late.end())
+        return;
+    const std::unique_ptr<GcRequest> request(&*late);
+    if (!result)
+        request->SucceedLate();
+}
 
 static void OnText(u32 serial, const char16_t* text) {
     if (GcRequest* request = GcFindWaiting<GcRequest>(serial))

@@ -51,6 +51,8 @@ public:
     virtual void OnText(const char16_t* text) {}
     virtual void OnServerAddress(const HostAddress& address, u32 value) {}
     virtual void OnLoginReply(const GcLoginReply& reply) {}
+    virtual bool CountsLate() const { return false; }    // the server may have done it though nobody waits any more
+    virtual void SucceedLate() {}
 
     TLink queue;
     const u32 serial;                       // its number on the wire, never 0

@@ -166,6 +166,40 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
         << player.net.Log() << Drawn();
 }
 
+// The server does what it was told all the same, only later.
+TEST(CharacterSelect, ADeletionThatWasGivenUpTooLateIsShown) {
+    constexpr u32 deleteCharacter = 7;
+    u32 serial = 0;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      return link.Kind() == ServerKind::Auth && record[0] == deleteCharacter && (serial = record[1]);
+                  }});
+    player.LogsIn(u"crowd@practice");
+    Choose(player, "Bram Willow");
+    player.Clicks("\"Delete\"");
+    player.Types(u"Bram Willow");
+    player.Presses(EvtKeyEnter);
+    player.Clicks("\"Cancel\"");
+    ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABNY---"; }));
+    player.net.server.Do([&] { player.net.server.ForEachLink([&](ServerLink& link) { link.Send(3, serial, 0); }); });
+    EXPECT_TRUE(player.net.Until([&] { return Arrangement(player) == u"A-NY---"; })) << player.net.Log();
+}
+
+TEST(CharacterSelect, ARenameWithoutAnAnswerCanBeGivenUp) {
+    constexpr u32 rename = 42;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      return link.Kind() == ServerKind::Auth && record[0] == rename;
+                  }});
+    player.LogsIn(u"crowd@practice");
+    Choose(player, "Nameless");
+    player.Clicks("\"Play\"");
+    ASSERT_TRUE(player.Sees("can no longer be used"));
+    player.Types(u"Zed Willow");
+    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.Sees("\"Connecting"));
+    player.Clicks("\"Cancel\"");
+    EXPECT_TRUE(player.net.Until([&] { return !Draws("\"Connecting"); }));
+}
+
 TEST(CharacterSelect, AnOfferThatNeverComesHoldsNobodyUp) {
     Player player(0, {.answer = [](ServerLink& link, const u32* record) {
         return link.Kind() == ServerKind::Auth && record[0] == AuthGetOffer.MsgCode;

@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Game/Client/GmName.h"
+#include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Ui/Controls/UiNameCreator.h"
 #include "Ui/Pregame/UiChOrder.h"
@@ -110,7 +111,7 @@ private:
     }
 
     void Request() {
-        Await(CHILD_WAIT);
+        Await(CHILD_WAIT, GcTypeRename);
         (isPaid ? GcPaidRenameCharacter : GcRenameCharacter)(m_name.c_str(), NewName().c_str());
     }
 

@@ -148,10 +148,22 @@ public:
             if (FrameIsShown(frame))              // not under a character that is being made
                 Rebuild();
             break;
-        case GcEventCharacterDeleted:
-            if (EndWait(GcTypeDelete, event))
-                OnDeleted(static_cast<const GcCharacterResult*>(event.data)->name);
+        case GcEventCharacterDeleted: {
+            const auto& deleted = *static_cast<const GcCharacterResult*>(event.data);
+            if (EndWait(GcTypeDelete, event) || deleted.result == GcResultOk)    // perhaps after it was cancelled
+                OnDeleted(deleted.name);
             break;
+        }
+        case GcEventPaidRename:
+        case GcEventCharacterRenamed: {
+            const auto& names = *static_cast<const GcRenameResult*>(event.data);
+            if (names.result != GcResultOk || Child(CHILD_RENAME_DIALOG))
+                break;    // the dialog tells of it
+            if (event.code == GcEventPaidRename)
+                GcCountLoginValueE();
+            OnRenamed(names);
+            break;
+        }
         case GcEventCharacterPlayed:
             if (EndWait(GcTypePlay, event) && !m_selected.empty())
                 PlayNow();
@@ -365,7 +377,8 @@ private:
         StoreOrder(order);
         if (StrCompareNW(name, PrGetString(PrStringSecurityCharacterName)) == 0)
             PrSetString(PrStringSecurityCharacterName, u"");        // the login would offer it
-        m_selected.clear();
+        if (StrCompareNW(name, m_selected.c_str()) == 0)
+            m_selected.clear();
         Rebuild();
         if (!m_characters && !m_isRestricted)
             Create();
