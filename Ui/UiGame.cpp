@@ -201,6 +201,7 @@ public:
     }
 
     void OnMapEntering(FrameArg a) {
+        m_travelMs = 0;
         if (m_isCreating)
             return;
         LeaveMap();
@@ -350,6 +351,7 @@ private:
     bool m_hasMap = false;
     u32  m_loadFlags = 0;
     UiDestination m_destination;                            // the last one
+    u32  m_travelMs = 0;                                    // when the game server was asked for the way there; 0: it wasn't
     std::array<u8, 16> m_lastLogin = {};
     DnMode m_downloadMode = DnMode::Pregame;
     bool m_isScreenNew = false;
@@ -549,6 +551,11 @@ private:
         m_destination = destination;
         if (!Has(CHILD_PREGAME) && MsCliHasConnection() &&
             !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING))) {
+            constexpr u32 impatienceMs = 1000;              // who clicks again since nothing happens yet travels once
+            const u32 now = TimeGetMs();
+            if (mayAsk && m_travelMs && now - m_travelMs < impatienceMs)
+                return;
+            m_travelMs = now;
             PrFlushOnShutdown();                            // the next map's server tells what this one was told
             return UiJourneyTravel(m_destination, mayAsk);
         }

@@ -31,7 +31,7 @@ public:
         case FRAME_MSG_FONT: Changed(); break;
         case FRAME_MSG_MOUSE_DOWN:
             m_pressedAt = a.Ref<FrameMouseMsg>().Point();
-            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
+            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft && !a.Ref<FrameMouseMsg>().doubleClick)
                 Press();
             break;
         case FRAME_MSG_MOUSE_UP:

@@ -1,3 +1,4 @@
+#include "Engine/Frame/FrMouse.h"
 #include "Engine/Frame/FrInternal.h"
 
 #include <cstring>
@@ -29,6 +30,7 @@ struct Mouse {
     CFrame* dropTarget = nullptr;
     CFrame* popup = nullptr;
     Click clicks[3];                        // by button
+    bool isRepeated = false;                // FrameIsRepeatedPress
     Drag drag;
     s32 answer = 0;                         // of the drop target, non-zero accepts
 };
@@ -325,9 +327,11 @@ void FrMouseOnDown(const EvtMouse& down) {
     CFrame* found = HitTest(1u << event.button, event, code);
     if (event.held == 1u << event.button && !IsMeant(event, found))
         return;
+    mouse.isRepeated = event.doubleClick;
     if (found && FrAlive(*found))
         FrActivate(*found);
-    ClosePopup(found && FrAlive(*found) ? found : nullptr);
+    if (!mouse.isRepeated)                  // else it would close what the first press has opened
+        ClosePopup(found && FrAlive(*found) ? found : nullptr);
     if (event.held == 1u << event.button) {
         SetPointed(EnabledOrNone(found), event.modifiers);
         SetOver(code == FRAME_HIT_CLIENT ? mouse.pointed : nullptr);
@@ -363,6 +367,7 @@ void FrMouseOnUp(const EvtMouse& event) {
             break;
         Release(*press, event, press->frame == found);
     }
+    mouse.isRepeated = false;
 }
 
 void FrMouseOnWheel(const EvtMouse& event) {
@@ -458,6 +463,7 @@ HFrame FrameGetUnderPointer() {
     const CFrame* found = HitTest(FRAME_MOUSE_HOVER, State().last, code);
     return found ? found->id : 0;
 }
+bool FrameIsRepeatedPress() { return State().isRepeated; }
 HFrame FrameGetMouseOver() { return State().over ? State().over->id : 0; }
 
 void FrameCaptureMouseButton(u32 button) { EvtCaptureMouseButton(button); }

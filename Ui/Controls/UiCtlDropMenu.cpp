@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/Margins.h"
+#include "Engine/Frame/FrMouse.h"
 #include "Engine/Graphics/FntColor.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/UiArt.h"
@@ -228,6 +229,8 @@ private:
     bool IsPlain() const { return FrameTestStyle(frame, UI_MENU_BUTTON_PLAIN); }
     bool OpensByPress() const { return FrameTestStyle(FrameGetParent(frame), UI_MENU_PRESS); }
     void Toggle() {
+        if (FrameIsRepeatedPress())
+            return;
         Set(m_isOpen, !m_isOpen);
         FrameNotifyParent(frame, m_isOpen ? UI_MENU_BUTTON_NOTIFY_OPEN : UI_MENU_BUTTON_NOTIFY_CLOSE);
     }

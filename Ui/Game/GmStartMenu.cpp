@@ -242,6 +242,8 @@ public:
     }
 
     void OnMouseDown(const FrameMouseMsg& mouse) override {
+        if (mouse.doubleClick)
+            return;
         if (Child(CHILD_LIST))
             Close(CHILD_LIST);
         else if (!std::exchange(m_wasClosedByPress, false))

@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/DlgMsg.h"
+#include "Engine/Frame/FrMouse.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
@@ -602,7 +603,10 @@ void GmViewCloseWindow(u32 window) {
     Remember(window, false);
 }
 
+// A double click means the same as a click.
 void GmViewToggleWindow(u32 window, FrameArg param) {
+    if (FrameIsRepeatedPress())
+        return;
     if (GmViewGetWindow(window))
         GmViewCloseWindow(window);
     else
@@ -666,6 +670,8 @@ void GmViewRunMenuCommand(u32 command) {
 
 void GmViewToggleWorldMap() {
     constexpr f32 seconds = 0.3f;
+    if (FrameIsRepeatedPress())
+        return;
     if (g_view.worldMap != GmViewState::WorldMap::Closed)
         return CloseWorldMap();
     const u32 home = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();

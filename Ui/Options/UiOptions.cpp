@@ -8,6 +8,7 @@
 #include "Engine/Controls/Margins.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrInput.h"
+#include "Engine/Frame/FrMouse.h"
 #include "Engine/Graphics/FntColor.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/MsCliEvent.h"
@@ -198,7 +199,10 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         Close(msg.frame, CHILD_OPTIONS);
         break;
     case UI_EVENT_EXIT_DIALOG: OnCommand(msg.frame, COMMAND_EXIT); break;
-    case UI_EVENT_OPTIONS: OnCommand(msg.frame, COMMAND_OPTIONS); break;
+    case UI_EVENT_OPTIONS:
+        if (!FrameIsRepeatedPress())
+            OnCommand(msg.frame, COMMAND_OPTIONS);
+        break;
     }
     return FrameDefaultProc(msg, a, b);
 }

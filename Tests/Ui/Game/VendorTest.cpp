@@ -146,6 +146,9 @@ TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
     player.Picture("Crafter");
     player.Clicks("\"Craft\"");
     EXPECT_EQ(Sent(83), "3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>");
+    player.net.Pass(700);
+    player.Clicks("\"Craft\"");
+    EXPECT_EQ(Sent(83), "") << "who only wonders why nothing happens yet pays once";
     player.Hears(205, VENDOR_CRAFT);
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();

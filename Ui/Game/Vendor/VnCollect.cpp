@@ -66,6 +66,8 @@ private:
     }
     u32 DealSubject() const override { return m_deals; }
     void OnDeal() override {
+        if (m_request.IsAwaited())
+            return;
         std::vector<u32> items;
         std::vector<u8> quantities;
         bool fits = true;

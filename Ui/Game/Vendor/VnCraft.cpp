@@ -222,6 +222,8 @@ private:
 
     // The crafter gets whole stacks, and leaves what he doesn't need.
     void OnDeal() override {
+        if (m_request.IsAwaited())
+            return;
         const u32 item = Chosen();
         const u8 quantity = u8(Quantity());
         const Recipe recipe(item);

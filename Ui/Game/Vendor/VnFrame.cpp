@@ -1,6 +1,7 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 
 #include "Base/rtl/Log.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/ItemUi.h"
@@ -79,6 +80,16 @@ void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) 
     m_sound = soundFile;
     FrameRegisterMessage(page, UI_MSG_VENDOR_RESULT);
     FrameRegisterMessage(page, UI_MSG_VENDOR_DONE);
+}
+
+void VnRequest::Sent(bool wasSent) {
+    m_pending += wasSent;
+    m_sentMs = TimeGetMs();
+}
+
+bool VnRequest::IsAwaited() const {
+    constexpr u32 patienceMs = 3000;
+    return m_pending && TimeGetMs() - m_sentMs < patienceMs;
 }
 
 bool VnRequest::OnResult(const VendorMsg& answer, const char16_t* name) {

@@ -39,8 +39,9 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nul
 class VnRequest {
 public:
     void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // registers the two; sound 0: none
-    void Sent(bool wasSent) { m_pending += wasSent; }
+    void Sent(bool wasSent);
     bool IsPending() const { return m_pending; }
+    bool IsAwaited() const;                         // who clicks again now only wonders why nothing happens
 
     // True when it was the answer to one of them. The notice is shown then, or the sound played.
     bool OnResult(const VendorMsg& answer, const char16_t* name = nullptr);     // for a notice that names something
@@ -50,4 +51,5 @@ private:
     HFrame m_page = 0;
     u32  m_kind = 0, m_notice = 0, m_sound = 0;
     u32  m_pending = 0;                             // a merchant takes several orders at once
+    u32  m_sentMs = 0;
 };
