@@ -19,6 +19,7 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     EXPECT_TRUE(player.Until([] { return CharCliSkillbarGetRecharge(OWN, 2) > 0; }));
     player.Points(player.FirstIcon(GM_CHILD_EFFECTS));
     EXPECT_TRUE(player.Sees("\"Fleet of Foot\""));
+    EXPECT_TRUE(player.Sees("#FF4E9C49")) << "the bar of its time, in the colour of its type";
 
     constexpr u32 morale = 157, adrenaline = 208;
     player.Hears(morale, OWN, 85);

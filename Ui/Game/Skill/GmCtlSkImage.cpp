@@ -298,7 +298,7 @@ private:
 
     void ColorDuration() {
         const GrColor color = GetBorder(m_skill, HasStyle(SK_IMAGE_TYPE_BORDER)).color;
-        Send(DURATION, SK_DURATION_SET_COLOR, &color);
+        Send(DURATION, SK_DURATION_SET_COLOR, color);
     }
 
     void SetAdrenaline(const SkAdrenaline& adrenaline) {

@@ -406,7 +406,7 @@ private:
             Send(BAR, UI_THIN_BAR_FLASH);
         Send(BAR, CTL_PROGRESS_SET_MAXIMUM, std::max(left + defeated, defeated));
         Send(BAR, CTL_PROGRESS_SET_VALUE, defeated);
-        Send(BAR, UI_THIN_BAR_SET_COLOR, &color);
+        Send(BAR, UI_THIN_BAR_SET_COLOR, color);
         return true;
     }
 };
