@@ -102,10 +102,15 @@ TEST_F(Journey, ACinematicThatNeverComesHoldsNobodyUp) {
     ASSERT_TRUE(HasSent("game < 141"));
     ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
     const auto isLoading = [] { return FrameGetChild(FrameGetParent(GmViewGetFrame()), 0) != 0; };
+    const auto hasCompass = [] { return FrameIsVisible(FrameGetChild(GmViewGetFrame(), GM_CHILD_COMPASS)); };
     Pass(25'000);
     EXPECT_TRUE(Ask(isLoading));
+    EXPECT_FALSE(Ask(hasCompass));
     Pass(10'000);
     EXPECT_FALSE(Ask(isLoading));
+    EXPECT_TRUE(Ask(hasCompass));
+    EXPECT_FALSE(Draws("0 0 1024 768 #FF000000")) << Drawn();
+    Picture("JourneyWithoutCinematic");
 }
 
 TEST(LateAnswers, TheDistrictsAreOfferedWithoutThem) {

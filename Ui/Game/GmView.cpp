@@ -236,7 +236,7 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE)
         *a.Ref<FrameProcQuery>().style |= FRAME_STYLE_VIEW;
     if (msg.message == FRAME_MSG_CREATE)
-        OnCreate(msg.frame, a.U32());
+        OnCreate(msg.frame, a.Ref<FrameArg>().U32());
     if (!g_view.frame || msg.frame != g_view.frame)
         return 0;
     if (msg.message == FRAME_MSG_CHILD_NOTIFY) {
