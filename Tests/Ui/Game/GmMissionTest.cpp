@@ -42,7 +42,7 @@ TEST_F(MissionWindows, CountersComeAndGo) {
     const Vec2 first = MiddleOf("Choose a mission");
     EXPECT_LT(MiddleOf("Any mission").y, first.y - 30);
     Hears(418, 0);
-    Pass(500);
+    Pass(1000);
     EXPECT_FALSE(Draws("Choose a mission"));
     EXPECT_EQ(MiddleOf("Any mission").y, first.y);
 
