@@ -1,7 +1,10 @@
 #include "Game/Client/CharProperty.h"
+#include "Game/Client/ClientTell.h"
+#include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiGame.h"
 
 namespace {
 
@@ -52,6 +55,29 @@ TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     EXPECT_TRUE(player.Sees("\"Lantern Vigil\""));
     player.DoubleClicks(firstUpkeep);
     EXPECT_TRUE(player.HasSent("<  47"));
+}
+
+TEST(SkillBar, ADoubleClickOrdersAHerosSkillOnce) {
+    SkillPlayer player(SERVER_MEADOW);
+    constexpr u32 bar = 219, heroBar = 5;
+    const u32 skills[SKILLBAR_SLOTS] = {SPARK}, copies[SKILLBAR_SLOTS] = {};
+    player.AtGameServer(SendFollowers);
+    player.Hears(bar, HERO, std::size(skills), skills, std::size(copies), copies, 1);
+    player.net.Do([] { ClientTell(UI_MSG_HERO_COMMANDER_OPEN, 1); });
+    player.Settles();
+    Vec2 slot;
+    player.net.Do([&] {
+        const HFrame frame = FrameGetChild(FrameGetChild(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER), heroBar), 0);
+        const FrameSize size = FrameGetGeometry(frame).size;
+        slot = FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
+    });
+    player.net.Forget();
+    player.DoubleClicks(slot);
+    const std::string log = player.net.Log();
+    const size_t order = log.find("<  32 ");
+    EXPECT_NE(order, log.npos) << log;
+    EXPECT_EQ(log.find("<  32 ", order + 1), log.npos) << log;
+    EXPECT_EQ(log.find("<  33 "), log.npos) << log;
 }
 
 TEST(SkillBar, InATownAClickOpensTheWindowWhereSkillsAreDragged) {
