@@ -1,6 +1,7 @@
 #include "Base/Archive/ExeFile.h"
 #include "Base/Archive/ArchiveFormat.h"
 #include "Base/Platform/ExeIo.h"
+#include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
 #include "Host/HostInternal.h"
 #include "Host/HostTest.h"
@@ -9,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
 #include <thread>
 
 using Bytes = std::string;
@@ -105,6 +108,43 @@ TEST_F(ExeFile, ArchivesKeepTheirStreams) {
 }
 
 // Whoever asks whether a large one is ready has it unpacked by another thread. It may be written or closed meanwhile.
+// Its two large files are holes on the disk.
+TEST_F(ExeFile, AnArchiveMayHaveSeveralGigabytes) {
+    constexpr u64 gigabyte = 1 << 30, start = 1 << 20;
+    ArchiveFile* file = OpenArchive();
+    Store(file, 1, 0, "x", ExeFileStoreRaw);
+    Store(file, 2, 0, "y", ExeFileStoreRaw);
+    Close(file);
+    {
+        std::fstream disk(folder.native + "/Test.dat", std::ios::in | std::ios::out | std::ios::binary);
+        ArchiveHeader header;
+        disk.read(reinterpret_cast<char*>(&header), sizeof header);
+        std::vector<MftEntry> table(header.tableSize / sizeof(MftEntry));
+        disk.seekg(std::streamoff(header.tableOffset)).read(reinterpret_cast<char*>(table.data()), header.tableSize);
+        for (u32 i = 0; i < 2; ++i) {
+            table[MFT_FIRST_FILE + i].offset = start + i * 3 * gigabyte;
+            table[MFT_FIRST_FILE + i].size = u32(3 * gigabyte);
+        }
+        const u32 crc = Crc32(0, table.data(), MFT_TABLE * sizeof(MftEntry));
+        table[MFT_TABLE].crc = Crc32(crc, &table[MFT_TABLE + 1], (table.size() - MFT_TABLE - 1) * sizeof(MftEntry));
+        disk.seekp(std::streamoff(header.tableOffset)).write(reinterpret_cast<char*>(table.data()), header.tableSize);
+    }
+    std::filesystem::resize_file(folder.native + "/Test.dat", start + 6 * gigabyte);
+
+    const Bytes large = Noise(2 << 20), small = Text(600);
+    file = OpenArchive();
+    Store(file, 3, 0, large);
+    Store(file, 4, 0, small);
+    Close(file);
+    EXPECT_EQ(std::filesystem::file_size(folder.native + "/Test.dat"), start + 6 * gigabyte + large.size());
+    file = OpenArchive();
+    EXPECT_TRUE(Load(file, 3) == large && Load(file, 4) == small);
+    ExeFileDeleteId(file, 2);
+    ExeFileDeleteId(file, 3);
+    Close(file);
+    EXPECT_EQ(std::filesystem::file_size(folder.native + "/Test.dat"), start + 3 * gigabyte);
+}
+
 TEST_F(ExeFile, LargeStreamsAreUnpackedAhead) {
     Bytes large = Noise(1 << 20);
     for (char& c : large)
