@@ -37,6 +37,7 @@ void DecodeCellMap(CharCliContext& context) {
         }
         at = end;
     }
+    ClientTell(UI_MSG_EXPLORED_CHANGED);
 }
 
 MarkerEntry* FindMarker(u32 number) {

@@ -334,7 +334,7 @@ TEST_F(Characters, TheExploredMapIsUnpacked) {
     Wire().Send(139, 32u, 32u, u32(sizeof bytes));
     Wire().Send(138, List{words[0]});
     EXPECT_EQ(CharCliGetCellMapSize().width, 0u);
-    Wire().Send(138, List{words[1], words[2]});
+    EXPECT_EQ(Send(138, List{words[1], words[2]}), "explored");
     const TArray<u32>& map = CharCliGetCellMap();
     ASSERT_EQ(map.Count(), 32u);
     EXPECT_EQ(std::ranges::count(map, 0u), 15);
