@@ -23,9 +23,9 @@ protected:
             CtlForEachChild(parent, [&](HFrame child) {
                 const FrameSize size = FrameGetGeometry(child).size;
                 const FrameRect insets = FrameGetInsets(child);
-                const Vec2 corner = FrameMapPoint(child, {-insets.left, -insets.bottom}, 0);
+                const Vec2 at = FrameMapPoint(child, {-insets.left, -insets.bottom}, 0);
                 if (FrameGetChildId(child) < GM_CHILD_AGENT_NUMBERS && FrameIsVisible(child))
-                    places[FrameGetChildId(child)] = {corner.x, corner.y, corner.x + size.width, corner.y + size.height};
+                    places[FrameGetChildId(child)] = {at.x, at.y, at.x + size.width, at.y + size.height};
             });
             return places;
         });
@@ -49,15 +49,17 @@ TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
     EntersWorld(SERVER_TOWN);
     AtGameServer(SendFollowers);
     net.Do([] {
-        for (u32 command = 0; command < GM_MENU_COUNT; ++command)
-            if (command != GM_MENU_LOG_OUT && command != GM_MENU_WORLD_MAP && command != GM_MENU_PARTY)
-                GmViewRunMenuCommand(command);
+        for (u32 command :
+             {GM_MENU_HERO, GM_MENU_SKILLS, GM_MENU_FRIENDS, GM_MENU_GUILD, GM_MENU_HELP, GM_MENU_INVENTORY,
+              GM_MENU_MISSION_MAP, GM_MENU_OBSERVE, GM_MENU_OPTIONS, GM_MENU_PARTY_SEARCH, GM_MENU_QUESTS})
+            GmViewRunMenuCommand(command);
         for (u32 window : {GM_WINDOW_TOURNAMENTS, GM_WINDOW_HAIR_STYLE, GM_WINDOW_UNCLAIMED_ITEMS, GM_WINDOW_EQUIP_SETS,
                            GM_WINDOW_MERCENARIES, GM_WINDOW_MINIONS})
             GmViewOpenWindow(window);
     });
     Pass(300);
     const HFrame view = Ask(GmViewGetFrame);
+    const HFrame bag = Ask([] { return FrameGetChild(GmViewGetWindow(GM_WINDOW_INVENTORY), 0); });
     const Places before = ChildrenOf(view);
     EXPECT_GT(before.size(), 30u);
     const std::pair<EvtScreenSize, s32> screens[] = {
@@ -65,8 +67,11 @@ TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
     for (const auto& [screen, textSize] : screens) {
         Shows(screen, textSize);
         const FrameSize size = Ask(FrameGetScreenSize);
+        const FrameRect all = {0, 0, size.width, size.height};
         for (const auto& [child, place] : ChildrenOf(view))
-            EXPECT_TRUE(IsWithin(place, {0, 0, size.width, size.height})) << child << " at " << screen.width;
+            EXPECT_TRUE(IsWithin(place, all)) << child << " at " << screen.width;
+        for (const auto& [slot, place] : ChildrenOf(bag))
+            EXPECT_TRUE(IsWithin(place, all)) << "slot " << slot << " of the backpack at " << screen.width;
     }
     Shows(usual, 0);
     ExpectBack(before, ChildrenOf(view));

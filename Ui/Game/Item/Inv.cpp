@@ -82,7 +82,7 @@ private:
     enum : u32 { CHILD_BAGS = 6, CHILD_EQUIPMENT, CHILD_DIVIDER, CHILD_ROSTER };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 right = placer.left.right;
+        const f32 right = placer.left.right, top = placer.left.top;
         const f32 column = std::max(FrameGetDesiredSize(Child(CHILD_BAGS), {}).width,
                                     FrameGetDesiredSize(Child(CHILD_EQUIPMENT), {}).width);
         placer.left.right = std::min(right, column);
@@ -93,10 +93,22 @@ private:
         placer.Gap(MARGINS_TOP, 5);
         placer.Place(Child(CHILD_BAGS), UiPlacer::STACK_WIDE);
         placer.left.right = right;
-        if (m_bag != BAG_INDEX_NONE) {
-            placer.Gap(MARGINS_TOP, 8);
-            placer.Place(Child(m_bag), UiPlacer::STACK_CENTRED);
-        }
+        if (m_bag == BAG_INDEX_NONE)
+            return;
+        constexpr f32 gap = 8, pixel = 1;
+        const FrameSize bag = FrameGetDesiredSize(Child(m_bag), placer.left.Size());
+        if (bag.height + gap > placer.left.Height() + pixel)
+            return PlaceBeside(placer, {column + gap, top - bag.height}, bag);
+        placer.Gap(MARGINS_TOP, gap);
+        placer.Place(Child(m_bag), UiPlacer::STACK_CENTRED);
+    }
+
+    // On a low screen the bag has no room below the rest.
+    void PlaceBeside(UiPlacer& placer, FramePoint corner, FrameSize bag) {
+        if (placer.measures)
+            placer.total = {std::max(placer.total.width, corner.x + bag.width), std::max(placer.total.height, bag.height)};
+        else
+            FrameSetRect(Child(m_bag), corner, bag);
     }
 
     bool AreAllBagsOpen() const { return FrameNotifyParent(frame, INV_NOTIFY_ARE_ALL_BAGS_OPEN); }
