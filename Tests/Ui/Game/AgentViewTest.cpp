@@ -225,6 +225,35 @@ TEST_F(Figures, ItFallsDiesAndRises) {
     EXPECT_EQ(All(AV_ALLIES | AV_NO_DEAD), Agents{OWN});
 }
 
+TEST_F(Figures, TheSameSecondsReachTheSameAtAnyFrameRate) {
+    const std::vector<u32> rates[] = {{4}, {17}, {33}, {143}, {5, 300}, {7, 41, 16, 90, 12}};     // ms of the frames
+    for (const std::vector<u32>& frames : rates) {
+        constexpr f32 blow = 1, healing = 0.02f;
+        const f32 longest = f32(std::ranges::max(frames)) / 1000, late = 0.05f + 3 * longest;
+        Do([] {
+            AgentViewCharPoolValue(FOE, AG_POOL_HEALTH, 1);
+            AgentViewCharPoolValue(OWN, AG_POOL_HEALTH, 0.3f);
+            AgentViewCharPoolRate(OWN, AG_POOL_HEALTH, healing);
+            AgentViewCharAttack(OWN, FOE, 0);
+            AgentViewCharHitTimed(OWN);
+            AgentViewCharDamage(FOE, OWN, -0.3f, 0, 0);
+        });
+        const f64 begun = ClockNow();
+        f32 passed = 0;
+        for (u32 frame = 0; passed < 7; ++frame) {
+            player.net.Pass(frames[frame % frames.size()]);
+            passed = f32(ClockNow() - begun);
+            if (passed < blow)
+                EXPECT_EQ(Health(FOE), 1) << longest << " after " << passed;
+            else if (passed > blow + late)
+                EXPECT_FLOAT_EQ(Health(FOE), 0.7f) << longest << " after " << passed;
+            EXPECT_NEAR(Health(OWN), 0.3f + healing * passed, 0.001f) << longest;
+        }
+        EXPECT_EQ(Heard(), "number -30") << longest;
+        EXPECT_LE(SlotOf(OWN), SLOT_IDLE_VARIED) << longest;
+    }
+}
+
 // Behind the camera, and while the window is minimised
 TEST_F(Figures, WhatNobodySeesGoesOnAndEnds) {
     const auto hanging = [](u32 agent) {
