@@ -29,6 +29,15 @@ bool GcRequest::Start() {
     return true;
 }
 
+static void OnOverdue(const EvtDispatchInfo&, const void* data) {
+    GcRequest* request = GcFindRequest(u32(static_cast<const EvtTimerMsg*>(data)->parameter));
+    constexpr u32 keepsOrder = GcRequestLogsIn | GcRequestMap;      // what follows depends on its answer
+    if (!request || request->id & keepsOrder)
+        return;
+    request->isOverdue = true;
+    GcPumpRequests();
+}
+
 bool GcRequest::Step() {
     while (!result && state != State::Replied) {
         if (state == State::Start) {
@@ -45,8 +54,10 @@ bool GcRequest::Step() {
             result = u32(status);
             if (!result) {
                 linkId = currentLink;
+                constexpr f32 patience = 10;        // seconds
                 Send();
                 state = State::Sent;
+                EvtSetTimer(OnOverdue, serial, patience);
             }
         } else if (status) {
             result = status == -1 ? u32(GcResultLinkLost) : u32(status);
@@ -73,19 +84,27 @@ void GcRequest::SendAtOnce() {
         Send();
 }
 
+static void Remove(GcRequest* request) {
+    if (request->IsCancelled() && request->Waits() && request->CountsLate())
+        s_late.AddTail(request);
+    else
+        delete request;
+}
+
 void GcPumpRequests() {
-    const auto next = [] {                      // what is cancelled waits for nothing before it
-        const auto cancelled = std::ranges::find_if(s_queue, &GcRequest::IsCancelled);
-        return cancelled == s_queue.end() ? s_queue.Head() : &*cancelled;
+    const auto endOne = [] {
+        auto at = std::ranges::find_if(s_queue, &GcRequest::IsCancelled);   // waits for nothing before it
+        if (at == s_queue.end())
+            at = s_queue.begin();
+        for (; at != s_queue.end(); ++at) {
+            if (at->Step())
+                return Remove(&*at), true;
+            if (!at->isOverdue)
+                break;
+        }
+        return false;
     };
-    while (GcRequest* request = next()) {
-        if (!request->Step())
-            return;
-        if (request->IsCancelled() && request->Waits() && request->CountsLate())
-            s_late.AddTail(request);
-        else
-            delete request;
-    }
+    while (endOne()) {}
 }
 
 void GcCancelRequestsMatching(u32 mask) {

@@ -5,7 +5,8 @@
 #include <span>
 
 // The queue of requests to the servers. The one at its head runs: it waits for a connection, sends its message, waits
-// for the answer and posts its result. Everything here belongs to the event context in which the network was started.
+// for the answer and posts its result. One that gets no answer holds the others up for ten seconds only. Everything
+// here belongs to the event context in which the network was started.
 
 // A request's id: its type in the low 16 bits, and
 constexpr u32 GcRequestBit = 0x80000000;            // always
@@ -51,12 +52,13 @@ public:
     virtual void OnText(const char16_t* text) {}
     virtual void OnServerAddress(const HostAddress& address, u32 value) {}
     virtual void OnLoginReply(const GcLoginReply& reply) {}
-    virtual bool CountsLate() const { return false; }    // the server may have done it though nobody waits any more
+    virtual bool CountsLate() const { return false; }       // the server may have done it though nobody waits any more
     virtual void SucceedLate() {}
 
     TLink queue;
     const u32 serial;                       // its number on the wire, never 0
     u32 id;
+    bool isOverdue = false;                 // it has waited so long for its answer that others go on
 
 protected:
     virtual bool Start();                   // false: ask again later

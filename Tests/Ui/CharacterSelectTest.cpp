@@ -171,8 +171,8 @@ TEST(CharacterSelect, ADeletionThatWasGivenUpTooLateIsShown) {
     constexpr u32 deleteCharacter = 7;
     u32 serial = 0;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-                      return link.Kind() == ServerKind::Auth && record[0] == deleteCharacter && (serial = record[1]);
-                  }});
+        return link.Kind() == ServerKind::Auth && record[0] == deleteCharacter && (serial = record[1]);
+    }});
     player.LogsIn(u"crowd@practice");
     Choose(player, "Bram Willow");
     player.Clicks("\"Delete\"");
@@ -180,15 +180,18 @@ TEST(CharacterSelect, ADeletionThatWasGivenUpTooLateIsShown) {
     player.Presses(EvtKeyEnter);
     player.Clicks("\"Cancel\"");
     ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABNY---"; }));
-    player.net.server.Do([&] { player.net.server.ForEachLink([&](ServerLink& link) { link.Send(3, serial, 0); }); });
+    player.net.server.Do([&] {
+        player.net.server.ForEachLink([&](ServerLink& link) { link.Send(3, serial, 0); });
+    });
     EXPECT_TRUE(player.net.Until([&] { return Arrangement(player) == u"A-NY---"; })) << player.net.Log();
 }
 
 TEST(CharacterSelect, ARenameWithoutAnAnswerCanBeGivenUp) {
     constexpr u32 rename = 42;
+    u32 serial = 0;
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-                      return link.Kind() == ServerKind::Auth && record[0] == rename;
-                  }});
+        return link.Kind() == ServerKind::Auth && record[0] == rename && (serial = record[1]);
+    }});
     player.LogsIn(u"crowd@practice");
     Choose(player, "Nameless");
     player.Clicks("\"Play\"");
@@ -197,7 +200,14 @@ TEST(CharacterSelect, ARenameWithoutAnAnswerCanBeGivenUp) {
     player.Presses(EvtKeyEnter);
     ASSERT_TRUE(player.Sees("\"Connecting"));
     player.Clicks("\"Cancel\"");
-    EXPECT_TRUE(player.net.Until([&] { return !Draws("\"Connecting"); }));
+    ASSERT_TRUE(player.net.Until([&] { return !Draws("\"Connecting"); }));
+    player.Clicks("\"Cancel\"");
+    ASSERT_TRUE(player.net.Until([&] { return !Draws("can no longer be used"); }));
+    ASSERT_EQ(Arrangement(player), u"ABNY---");
+    player.net.server.Do([&] {
+        player.net.server.ForEachLink([&](ServerLink& link) { link.Send(3, serial, 0); });
+    });
+    EXPECT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABZY---"; })) << player.net.Log();
 }
 
 TEST(CharacterSelect, AnOfferThatNeverComesHoldsNobodyUp) {

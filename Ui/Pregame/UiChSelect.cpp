@@ -150,15 +150,15 @@ public:
             break;
         case GcEventCharacterDeleted: {
             const auto& deleted = *static_cast<const GcCharacterResult*>(event.data);
-            if (EndWait(GcTypeDelete, event) || deleted.result == GcResultOk)    // perhaps after it was cancelled
+            if (EndWait(GcTypeDelete, event) || deleted.result == GcResultOk)       // perhaps after it was cancelled
                 OnDeleted(deleted.name);
             break;
         }
         case GcEventPaidRename:
         case GcEventCharacterRenamed: {
             const auto& names = *static_cast<const GcRenameResult*>(event.data);
-            if (names.result != GcResultOk || Child(CHILD_RENAME_DIALOG))
-                break;    // the dialog tells of it
+            if (names.result != GcResultOk || Child(CHILD_RENAME_DIALOG) || m_selected == names.newName)
+                break;                            // the dialog tells of it, or has told
             if (event.code == GcEventPaidRename)
                 GcCountLoginValueE();
             OnRenamed(names);

@@ -278,6 +278,17 @@ TEST_F(Request, OneThatIsGivenUpEndsAlsoBehindOneThatWaits) {
     EXPECT_EQ(net.AwaitResult<GcStorePricesResult>(GcEventStorePrices).result, u32(GcResultCancelled));
 }
 
+TEST_F(Request, OneWithoutAnAnswerHoldsOthersUpForAWhileOnly) {
+    constexpr u32 details = 34;
+    const auto isSent = [&] { return net.Log().find("another mail") != std::string::npos; };
+    net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
+    net.Do([] { GcGetAccountDetails(), GcValidationRequest(); });
+    net.Pass(9000);
+    EXPECT_FALSE(isSent());
+    net.Pass(2000);
+    EXPECT_TRUE(net.Until(isSent));
+}
+
 TEST_F(Request, TheServerMaySpeakUnasked) {
     auto say = [&](std::function<void(ServerLink& link)> what) {
         net.server.Do([&] { net.server.ForEachLink(what); });
