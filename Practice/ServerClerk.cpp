@@ -156,8 +156,17 @@ bool ServerClerk::Give(ServerItem item, u32 quantity, u32 bag, u32 wanted) {
     return true;
 }
 
+bool ServerClerk::AddToStack(const ServerItem& item) {
+    for (auto& [id, own] : m_own.items) {
+        const bool isCarried = own.bag == SERVER_FIRST_BAG || own.bag == SERVER_FIRST_BAG + 1;
+        if (isCarried && DoStack(item, own) && own.quantity + item.quantity <= ITEM_MAX_STACK)
+            return m_link.Send(349, id, own.quantity += item.quantity), true;
+    }
+    return false;
+}
+
 bool ServerClerk::Carry(const ServerItem& item) {
-    return Give(item, item.quantity, SERVER_FIRST_BAG, BAG_ANY_SLOT) ||
+    return AddToStack(item) || Give(item, item.quantity, SERVER_FIRST_BAG, BAG_ANY_SLOT) ||
            Give(item, item.quantity, SERVER_FIRST_BAG + 1, BAG_ANY_SLOT);
 }
 

@@ -30,6 +30,7 @@ public:
     void ChooseWeapons(u32 set);
     void Split(u32 id, u32 quantity, u32 bag, u32 wanted);
     bool Give(ServerItem item, u32 quantity, u32 bag, u32 wanted);      // false: there is no room, as below
+    bool AddToStack(const ServerItem& item);                // one in the bags that has room for all of it
     bool Carry(const ServerItem& item);
     bool PickUp(u32 id, ServerItem item);                   // one that was shown
     void Consume(u32 id, u32 quantity);

@@ -91,13 +91,17 @@ void PickUp(ServerLink& link, u32 agent) {
         return;
     const ServerItem item = found->second;
     const bool isGold = item.info.type == ITEM_TYPE_GOLD;
-    if (!isGold && !ServerClerk(link).PickUp(agent - FIRST_ON_GROUND, item))
+    ServerClerk clerk(link);
+    const bool joinsStack = !isGold && clerk.AddToStack(item);
+    if (!isGold && !joinsStack && !clerk.PickUp(agent - FIRST_ON_GROUND, item))
         return;
     if (isGold)
         ServerGainGold(link, item.quantity);
     link.visit.ground.erase(found);
     link.Send(160, PROPERTY_REACTION, SERVER_OWN_AGENT, agent);
     link.Send(34, agent);
+    if (joinsStack)
+        link.Send(346, agent - FIRST_ON_GROUND);
 }
 
 void OpenShop(ServerLink& link) {
