@@ -92,6 +92,7 @@ void DrawTitle(HFrame frame, const FrameRect& client, bool closable) {
     FrameTextParams title;
     title.text = text.c_str();
     title.rect = {client.left + 16, client.top - 20, client.right - (closable ? 28 : 16), client.top};
+    title.flags = FRAME_TEXT_SINGLE_LINE;
     title.color = 0xFFDCDCDC;
     FrameAddText(frame, title, LAYER_TITLE);
 }

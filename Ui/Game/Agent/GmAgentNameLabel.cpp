@@ -2,6 +2,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Frame/FrContent.h"
 #include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/GdCli.h"
@@ -96,11 +97,17 @@ private:
         constexpr f32 gap = 6, lower = 1;           // the letters sit high in their line
         placer.left.bottom -= lower;
         placer.left.top -= lower;
-        // Where both have no room, the name is what tells people apart.
+        // Where both have no room, the name is what tells people apart. Of the rest less than two letters are none.
         const FrameSize room = {placer.left.Width(), placer.left.Height()};
         const f32 name = Child(NAME) ? gap + FrameGetDesiredSize(Child(NAME), room).width : 0;
-        const MarginsSize rest = {placer.measures ? 0u : u32(MARGINS_WIDTH_AT_MOST), std::max(room.width - name, 0.f)};
-        if (placer.Place(Child(PROFESSIONS), UiPlacer::ROW, rest).width > 0 && Child(NAME))
+        const f32 rest = room.width - name;
+        constexpr f32 pixel = 1;
+        const f32 least = std::min(FrameGetDesiredSize(Child(PROFESSIONS), room).width - pixel, 2 * FontHeight());
+        const bool hasRoom = placer.measures || rest >= least;
+        if (!placer.measures)
+            FrameSetAlpha(Child(PROFESSIONS), hasRoom);
+        const MarginsSize size = {placer.measures ? 0u : u32(MARGINS_WIDTH_AT_MOST), rest};
+        if (hasRoom && placer.Place(Child(PROFESSIONS), UiPlacer::ROW, size).width > 0 && Child(NAME))
             placer.Gap(MARGINS_LEFT, gap);
         placer.Place(Child(NAME), UiPlacer::ROW);
     }

@@ -106,7 +106,8 @@ private:
     // On a low screen the bag has no room below the rest.
     void PlaceBeside(UiPlacer& placer, FramePoint corner, FrameSize bag) {
         if (placer.measures)
-            placer.total = {std::max(placer.total.width, corner.x + bag.width), std::max(placer.total.height, bag.height)};
+            placer.total = {std::max(placer.total.width, corner.x + bag.width),
+                            std::max(placer.total.height, bag.height)};
         else
             FrameSetRect(Child(m_bag), corner, bag);
     }
