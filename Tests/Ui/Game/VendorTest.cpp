@@ -99,6 +99,7 @@ TEST_F(Vendor, OfTwoOrdersTheSecondOnesRefusalIsTold) {
     Lists({0}, {sword});
     player.Hears(198, VENDOR_CRAFT, u"");
     player.Clicks("\"Craft\"");
+    player.net.Pass(3'100);                         // before that it would be an impatient click on the same
     player.Clicks("\"Craft\"");
     player.Hears(done, VENDOR_CRAFT);
     EXPECT_FALSE(Draws("\"OK\""));
