@@ -62,7 +62,8 @@ protected:
         }
         net.Do([&] {
             Visit(0, [&](HFrame frame) {
-                if (FrameTestStyle(frame, FRAME_STYLE_WINDOW) && FrameIsVisible(frame))
+                constexpr u32 tip = ~0u;            // comes when its texts are there
+                if (FrameTestStyle(frame, FRAME_STYLE_WINDOW) && FrameIsVisible(frame) && FrameGetChildId(frame) != tip)
                     open.insert(PathOf(frame));
             });
             GmViewCloseWindows();

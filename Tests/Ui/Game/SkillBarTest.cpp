@@ -74,10 +74,10 @@ TEST(SkillBar, ADoubleClickOrdersAHerosSkillOnce) {
     player.net.Forget();
     player.DoubleClicks(slot);
     const std::string log = player.net.Log();
-    const size_t order = log.find("<  32 ");
+    const size_t order = log.find("game <  32 ");
     EXPECT_NE(order, log.npos) << log;
-    EXPECT_EQ(log.find("<  32 ", order + 1), log.npos) << log;
-    EXPECT_EQ(log.find("<  33 "), log.npos) << log;
+    EXPECT_EQ(log.find("game <  32 ", order + 1), log.npos) << log;
+    EXPECT_EQ(log.find("game <  33 "), log.npos) << log;
 }
 
 TEST(SkillBar, InATownAClickOpensTheWindowWhereSkillsAreDragged) {
