@@ -7,6 +7,7 @@
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
@@ -30,8 +31,8 @@ u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
     visit.speed = RUN_SPEED * factor;
     visit.setOut = Clock::now();
     ++visit.order;
-    link.Send(44, OWN, factor, facing);
-    link.Send(42, OWN, to.x, to.y, to.plane, to.plane);
+    link.Send(MSG_AGENT_SPEED, OWN, factor, facing);
+    link.Send(MSG_AGENT_WALKS, OWN, to.x, to.y, to.plane, to.plane);
     return u32(Vec2Length(visit.to - visit.from) / visit.speed * 1000);
 }
 
@@ -122,7 +123,7 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
     constexpr u32 collidesAndTurns = 5, start = 1000;
     constexpr f32 none = 0, radius = 24, groupRadius = 12;
     const Vec2 facing = place == Vec2() ? Vec2{0, 1} : -Vec2Normalize(place);
-    link.Send(33, agent, kindWord, kind, collidesAndTurns, place.x, place.y, 0, facing.x, facing.y, AG_FACING_FORWARD,
+    link.Send(MSG_AGENT, agent, kindWord, kind, collidesAndTurns, place.x, place.y, 0, facing.x, facing.y, AG_FACING_FORWARD,
               RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, start, 0, none, none, place.x, place.y, 0, 0, place.x,
               place.y, 0);
     if (agent != OWN)
@@ -131,10 +132,10 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
 
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     constexpr u32 fullSize = 100 << 24, health = 100;
-    link.Send(86, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level, ServerCoded(who.name).c_str());
+    link.Send(MSG_CHARACTER, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level, ServerCoded(who.name).c_str());
     ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.place, who.group);
-    link.Send(160, PROPERTY_LEVEL, who.agent, who.level);
-    link.Send(160, PROPERTY_HEALTH_MAXIMUM, who.agent, health);
+    link.Send(MSG_PROPERTY, PROPERTY_LEVEL, who.agent, who.level);
+    link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, who.agent, health);
 }
 
 Vec2 ServerGetPlayerPlace(const ServerVisit& visit) {
@@ -150,23 +151,23 @@ void ServerAgentsEnter(ServerLink& link) {
 
 bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     switch (record[0]) {
-    case CharMsgSend68.MsgCode:                         // to a place
-    case CharMsgSend77.MsgCode:                         // it has stopped there
+    case ASK_WALK:                         // to a place
+    case ASK_STOP:                         // it has stopped there
         WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))), AG_FACING_FORWARD, {});
         return true;
-    case CharMsgSend67.MsgCode: {                       // along a way, which the keys give
+    case ASK_WALK_ALONG: {                       // along a way, which the keys give
         const auto [from, way] = CharMsgSend67.Take(record);
         WalkAlong(link, Slide(link, from, way.Flat()), std::clamp<u32>(way.plane, 1, AG_FACING_LEFT), {});
         return true;
     }
-    case CharMsgSend70.MsgCode: {
+    case ASK_TURN: {
         const auto [angle, rate] = CharMsgSend70.Take(record);
-        link.Send(47, OWN, angle, rate);
+        link.Send(MSG_AGENT_TURNS, OWN, angle, rate);
         return true;
     }
-    case CharMsgSend46.MsgCode: return ++link.visit.order, true;
-    case CharMsgSend57.MsgCode: return ServerApproach(link, record[1], [] {}), true;
-    case CharMsgSend44.MsgCode:
+    case ASK_CANCEL: return ++link.visit.order, true;
+    case ASK_FOLLOW: return ServerApproach(link, record[1], [] {}), true;
+    case ASK_ATTACK:
         if (record[1] == SERVER_FOE)
             ServerApproach(link, SERVER_FOE, [&link] { ServerFightFoe(link); });
         return true;

@@ -2,6 +2,7 @@
 #include "Game/Const/ConstItemPvp.h"
 #include "Net/Conn/ItMsg.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerHero.h"
 
 #include <algorithm>
@@ -54,9 +55,9 @@ void ServerArenaEnter(ServerLink& link) {
     constexpr u32 modifiers = 0;
     for (u32 upgrade = 1; upgrade < PVP_UPGRADES; ++upgrade) {
         if (ConstItemPvpGetMod(upgrade).modelFile)
-            link.Send(27, upgrade, modifiers);
+            link.Send(MSG_ARENA_UPGRADE, upgrade, modifiers);
     }
-    link.Send(28);
+    link.Send(MSG_ARENA_UPGRADES_END);
 }
 
 bool ServerArenaAnswer(ServerLink& link, const u32* record) {

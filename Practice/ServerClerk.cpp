@@ -1,5 +1,6 @@
 #include "Practice/ServerClerk.h"
 #include "Item/ItCliContext.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerHero.h"
 
 namespace {
@@ -54,12 +55,12 @@ void ServerClerk::ShowWorn() {
     const u32 helm = At(SERVER_WORN, EQUIP_HEAD), helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;
     const bool showsHelm = m_own.visibility & helmBit;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
-        m_link.Send(111, SERVER_OWN_AGENT, slot, slot == EQUIP_HEAD && !showsHelm ? 0 : At(SERVER_WORN, slot));
+        m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_OWN_AGENT, slot, slot == EQUIP_HEAD && !showsHelm ? 0 : At(SERVER_WORN, slot));
     if (helm)
-        showsHelm ? m_link.Send(340, SERVER_INVENTORY, helm) : m_link.Send(327, SERVER_INVENTORY, EQUIP_HEAD);
+        showsHelm ? m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm) : m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
     const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet] = {At(SERVER_WORN, EQUIP_MAIN_HAND),
                                                                        At(SERVER_WORN, EQUIP_OFF_HAND)};
-    m_link.Send(330, SERVER_INVENTORY, m_own.weaponSet, mainHand, offHand);
+    m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, m_own.weaponSet, mainHand, offHand);
 }
 
 // What lies there takes the item's old place, unless the two make one stack.
@@ -70,17 +71,17 @@ void ServerClerk::Put(u32 id, u32 bag, u32 slot) {
         return;
     if (other && DoStack(item, *other)) {
         const u32 moved = std::min(item.quantity, ITEM_MAX_STACK - other->quantity);
-        m_link.Send(349, At(bag, slot), other->quantity += moved);
+        m_link.Send(MSG_ITEM_QUANTITY, At(bag, slot), other->quantity += moved);
         return Consume(id, moved);
     }
     if (other) {
-        m_link.Send(341, SERVER_INVENTORY, id, At(bag, slot));
+        m_link.Send(MSG_ITEMS_CHANGE_PLACES, SERVER_INVENTORY, id, At(bag, slot));
         std::tie(other->bag, other->slot) = std::pair(item.bag, item.slot);
     } else {
-        m_link.Send(334, SERVER_INVENTORY, id, bag, slot);
+        m_link.Send(MSG_ITEM_NEW_PLACE, SERVER_INVENTORY, id, bag, slot);
     }
     if (item.bag == SERVER_HERO_WORN)
-        m_link.Send(111, SERVER_HERO, item.slot, 0);
+        m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, item.slot, 0);
     std::tie(item.bag, item.slot) = std::pair(bag, slot);
     if (changesLook)
         ShowWorn();
@@ -104,20 +105,20 @@ void ServerClerk::EquipHero(u32 id) {
         return;
     const u32 old = At(SERVER_HERO_WORN, slot), bag = std::exchange(item->bag, SERVER_HERO_WORN),
               place = std::exchange(item->slot, slot);
-    m_link.Send(324, SERVER_INVENTORY, id);
+    m_link.Send(MSG_ITEM_TAKEN_AWAY, SERVER_INVENTORY, id);
     for (u32 set = 0; set < WEAPON_SETS; ++set) {
         auto& [mainHand, offHand] = m_own.weapons[set];
         if (mainHand != id && offHand != id)
             continue;
         (mainHand == id ? mainHand : offHand) = 0;
-        m_link.Send(330, SERVER_INVENTORY, set, mainHand, offHand);
+        m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, mainHand, offHand);
     }
     if (old) {
-        m_link.Send(334, SERVER_INVENTORY, old, bag, place);
+        m_link.Send(MSG_ITEM_NEW_PLACE, SERVER_INVENTORY, old, bag, place);
         std::tie(Find(old)->bag, Find(old)->slot) = std::pair(bag, place);
     }
-    m_link.Send(334, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, slot);
-    m_link.Send(111, SERVER_HERO, slot, id);
+    m_link.Send(MSG_ITEM_NEW_PLACE, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, slot);
+    m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, slot, id);
 }
 
 // One that is empty begins with what is in the hands.
@@ -125,7 +126,7 @@ void ServerClerk::ChooseWeapons(u32 set) {
     if (set >= WEAPON_SETS)
         return;
     const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet = set];
-    m_link.Send(331, SERVER_INVENTORY, set);
+    m_link.Send(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, set);
     if (Find(mainHand) && !Find(offHand))
         Move(At(SERVER_WORN, EQUIP_OFF_HAND), SERVER_FIRST_BAG, BAG_ANY_SLOT);
     for (u32 id : {mainHand, offHand}) {
@@ -147,11 +148,11 @@ bool ServerClerk::Give(ServerItem item, u32 quantity, u32 bag, u32 wanted) {
     if (ServerItem* other = Find(At(bag, *slot))) {
         if (!DoStack(item, *other) || other->quantity + quantity > ITEM_MAX_STACK)
             return false;
-        return m_link.Send(349, At(bag, *slot), other->quantity += quantity), true;
+        return m_link.Send(MSG_ITEM_QUANTITY, At(bag, *slot), other->quantity += quantity), true;
     }
     std::tie(item.quantity, item.bag, item.slot) = std::tuple(quantity, bag, *slot);
     const u32 id = Show(item);
-    m_link.Send(321, SERVER_INVENTORY, id, bag, *slot);
+    m_link.Send(MSG_ITEM_PLACE, SERVER_INVENTORY, id, bag, *slot);
     m_own.items[id] = item;
     return true;
 }
@@ -160,7 +161,7 @@ bool ServerClerk::AddToStack(const ServerItem& item) {
     for (auto& [id, own] : m_own.items) {
         const bool isCarried = own.bag == SERVER_FIRST_BAG || own.bag == SERVER_FIRST_BAG + 1;
         if (isCarried && DoStack(item, own) && own.quantity + item.quantity <= ITEM_MAX_STACK)
-            return m_link.Send(349, id, own.quantity += item.quantity), true;
+            return m_link.Send(MSG_ITEM_QUANTITY, id, own.quantity += item.quantity), true;
     }
     return false;
 }
@@ -174,7 +175,7 @@ bool ServerClerk::PickUp(u32 id, ServerItem item) {
     for (u32 bag : {SERVER_FIRST_BAG, SERVER_FIRST_BAG + 1}) {
         if (const auto slot = SlotIn(bag, BAG_ANY_SLOT)) {
             std::tie(item.bag, item.slot) = std::pair(bag, *slot);
-            m_link.Send(321, SERVER_INVENTORY, id, bag, *slot);
+            m_link.Send(MSG_ITEM_PLACE, SERVER_INVENTORY, id, bag, *slot);
             return m_own.items[id] = item, true;
         }
     }
@@ -186,12 +187,12 @@ void ServerClerk::Consume(u32 id, u32 quantity) {
     if (!item)
         return;
     if (quantity < item->quantity)
-        return m_link.Send(349, id, item->quantity -= quantity);
+        return m_link.Send(MSG_ITEM_QUANTITY, id, item->quantity -= quantity);
     const bool wasWorn = std::exchange(item->bag, 0) == SERVER_WORN;
     if (wasWorn)
         ShowWorn();
     m_own.items.erase(id);
-    m_link.Send(346, id);
+    m_link.Send(MSG_ITEM_GONE, id);
 }
 
 void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
@@ -203,7 +204,7 @@ void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
         Consume(dye, 1);
     }
     ItemInfo& info = Find(id)->info;
-    m_link.Send(345, id, u32(info.look) << 16 | (info.color = u16(mix)));
+    m_link.Send(MSG_ITEM_LOOK, id, u32(info.look) << 16 | (info.color = u16(mix)));
     if (Find(id)->bag == SERVER_WORN)
         ShowWorn();
 }
@@ -223,6 +224,6 @@ void ServerClerk::ShareGold(u32 carried, u32 stored) {
 
 void ServerClerk::SetVisibility(u32 bits, u32 mask) {
     m_own.visibility = (m_own.visibility & ~mask) | (bits & mask);
-    m_link.Send(240, bits, mask);
+    m_link.Send(MSG_SHOWN_EQUIPMENT, bits, mask);
     ShowWorn();
 }

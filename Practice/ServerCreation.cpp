@@ -6,6 +6,7 @@
 #include "Net/Conn/ItMsg.h"
 #include "Net/Conn/MsMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
@@ -38,17 +39,17 @@ void Dress(ServerLink& link, u32 campaign, u32 profession) {
         for (const auto& piece : PIECES) {
             const u32 item = Item(profession, piece.slot), model = FigureGetArmor(profession, piece.part);
             if (before) {
-                link.Send(353, Item(before, piece.slot), 0);
-                link.Send(324, INVENTORY, Item(before, piece.slot));
-                link.Send(346, Item(before, piece.slot));
+                link.Send(MSG_ITEM_SUCCESSOR, Item(before, piece.slot), 0);
+                link.Send(MSG_ITEM_TAKEN_AWAY, INVENTORY, Item(before, piece.slot));
+                link.Send(MSG_ITEM_GONE, Item(before, piece.slot));
             }
-            link.Send(354, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession, ITEM_COMPOSITE | ITEM_IS_DYED,
+            link.Send(MSG_ITEM_BRIEFLY, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession, ITEM_COMPOSITE | ITEM_IS_DYED,
                       0);
-            link.Send(321, INVENTORY, item, EQUIPMENT, piece.slot);
+            link.Send(MSG_ITEM_PLACE, INVENTORY, item, EQUIPMENT, piece.slot);
             draft.items.push_back({model, 0, CLOTH});
         }
     }
-    link.Send(184, AGENT, Profession(draft), 0, 0);
+    link.Send(MSG_PROFESSIONS, AGENT, Profession(draft), 0, 0);
 }
 
 // Every request gets an answer, for the client waits for one.
@@ -57,19 +58,19 @@ void Dye(ServerLink& link, u32 slot, u32 color) {
     for (size_t i = 0; i < draft.items.size(); ++i)
         if (PIECES[i].slot == slot) {
             draft.items[i].color = color;
-            return link.Send(351, Item(Profession(draft), slot), color);
+            return link.Send(MSG_ITEM_DYE, Item(Profession(draft), slot), color);
         }
-    link.Send(184, AGENT, Profession(draft), 0, 0);
+    link.Send(MSG_PROFESSIONS, AGENT, Profession(draft), 0, 0);
 }
 
 void Create(ServerLink& link, const char16_t* name, u32 appearance) {
     ServerWorld& world = link.world;
     if (world.IsNameTaken(name))
-        return link.Send(397, RESULT_NAME_TAKEN);
+        return link.Send(MSG_NAME_REFUSED, RESULT_NAME_TAKEN);
     world.draft.appearance = appearance;
     const GcCharacterRecord& character = world.accounts[world.account].Add(name, world.draft);
-    link.Send(394, character.key, character.name, 0, character.size, character.data);
-    link.Send(395);
+    link.Send(MSG_NEW_CHARACTER, character.key, character.name, 0, character.size, character.data);
+    link.Send(MSG_CREATION_ENDS);
     link.Close();
 }
 
@@ -78,19 +79,19 @@ void Create(ServerLink& link, const char16_t* name, u32 appearance) {
 void ServerCreationGreet(ServerLink& link) {
     constexpr u32 map = 0, outpost = 0, forEquipment = 2;
     link.world.draft = {};
-    link.Send(411, PLAYER, map, outpost, 0, 0, 0);
-    link.Send(88, PLAYER, u"");
-    link.Send(89, PLAYER, AGENT, 0, 0, 0, 0, u"");
-    link.Send(325, INVENTORY);
-    link.Send(322, INVENTORY, forEquipment, BAG_INDEX_NONE, EQUIPMENT, EQUIP_NONE, 0);
-    link.Send(396);
+    link.Send(MSG_INSTANCE, PLAYER, map, outpost, 0, 0, 0);
+    link.Send(MSG_PLAYER_NAME, PLAYER, u"");
+    link.Send(MSG_PLAYER, PLAYER, AGENT, 0, 0, 0, 0, u"");
+    link.Send(MSG_OWN_INVENTORY, INVENTORY);
+    link.Send(MSG_BAG, INVENTORY, forEquipment, BAG_INDEX_NONE, EQUIPMENT, EQUIP_NONE, 0);
+    link.Send(MSG_CREATION_BEGINS);
 }
 
 void ServerCreationAnswer(ServerLink& link, const u32* record) {
     constexpr u32 leave = 9;
     switch (record[0]) {
     case leave: return link.Close();
-    case CharMsgSend101.MsgCode: {
+    case ASK_NEW_PROFESSION: {
         const auto [campaign, profession] = CharMsgSend101.Take(record);
         return Dress(link, campaign, profession);
     }

@@ -2,6 +2,7 @@
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/CharProperty.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerMission.h"
@@ -22,9 +23,9 @@ constexpr u32 SWING_MS = u32(SWING_SECONDS * 1000), LYING_MS = 8000;
 void Raise(ServerLink& link, u32 agent, f32& health) {
     constexpr u32 risesMs = 500;
     health = 1;
-    link.Send(242, agent, 0);
+    link.Send(MSG_FIGHT_STATE, agent, 0);
     link.Later(risesMs, [&link, agent] {
-        link.Send(160, PROPERTY_REVIVED, agent, 0);
+        link.Send(MSG_PROPERTY, PROPERTY_REVIVED, agent, 0);
         if (agent == OWN)
             ServerRestoreEnergy(link);
     });
@@ -33,14 +34,14 @@ void Raise(ServerLink& link, u32 agent, f32& health) {
 // Who is killed comes to himself where he entered the map.
 void HurtPlayer(ServerLink& link, f32 fraction) {
     f32& health = link.visit.health;
-    link.Send(164, PROPERTY_DAMAGE, OWN, FOE, -fraction);
+    link.Send(MSG_HARM, PROPERTY_DAMAGE, OWN, FOE, -fraction);
     if ((health -= fraction) > 0)
         return;
     ++link.visit.order;
-    link.Send(242, OWN, COMBAT_DEAD);
+    link.Send(MSG_FIGHT_STATE, OWN, COMBAT_DEAD);
     link.Later(LYING_MS, [&link] {
         link.visit.from = link.visit.to = {};
-        link.Send(45, OWN, 0, 0, 0);
+        link.Send(MSG_AGENT_PLACE, OWN, 0, 0, 0);
         Raise(link, OWN, link.visit.health);
     });
 }
@@ -51,7 +52,7 @@ void Calm(ServerLink& link) {
     link.Later(restMs, [&link] {
         f32& health = link.visit.health;
         if (!link.visit.isFoeAngry && health > 0 && health < 1)
-            link.Send(164, PROPERTY_HEALTH_CHANGE, OWN, OWN, 1 - std::exchange(health, 1));
+            link.Send(MSG_HARM, PROPERTY_HEALTH_CHANGE, OWN, OWN, 1 - std::exchange(health, 1));
     });
 }
 
@@ -66,15 +67,15 @@ void StrikeBack(ServerLink& link) {
     const bool givesUp = visit.health <= 0 || Vec2Length(player - FOE_HOME) > FURTHEST_FROM_HOME;
     if (givesUp || Vec2Length(player - place) > REACH) {
         place = givesUp ? FOE_HOME : player + Vec2Normalize(place - player) * beside;
-        link.Send(42, FOE, place.x, place.y, 0, 0);
+        link.Send(MSG_AGENT_WALKS, FOE, place.x, place.y, 0, 0);
         if (givesUp)
             return Calm(link);
     } else {
-        link.Send(161, PROPERTY_ATTACK, FOE, OWN, 0);
+        link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, FOE, OWN, 0);
         link.Later(SWING_MS / 2, [&link] {
             if (link.visit.foeHealth <= 0 || link.visit.health <= 0)
                 return;
-            link.Send(160, PROPERTY_HIT, FOE, 0);
+            link.Send(MSG_PROPERTY, PROPERTY_HIT, FOE, 0);
             HurtPlayer(link, damage);
         });
     }
@@ -84,19 +85,19 @@ void StrikeBack(ServerLink& link) {
 }  // namespace
 
 void ServerFightEnter(ServerLink& link) {
-    link.Send(54, OWN, SWING_SECONDS, 1.0f);
+    link.Send(MSG_ATTACK_TIME, OWN, SWING_SECONDS, 1.0f);
     if (link.visit.IsOutpost())
         return;
     ServerAddCharacter(link, {FOE, FOE_NAME, FIGURE_SPIRIT_FILE, FOE_HOME, 0, SERVER_FOE_GROUP, FOE_LEVEL});
-    link.Send(54, FOE, SWING_SECONDS, 1.0f);
+    link.Send(MSG_ATTACK_TIME, FOE, SWING_SECONDS, 1.0f);
 }
 
 void ServerFightFoe(ServerLink& link) {
     if (link.visit.foeHealth <= 0)
         return;
-    link.Send(161, PROPERTY_ATTACK, OWN, FOE, 0);
+    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, FOE, 0);
     ServerThen(link, SWING_MS / 2, [&link] {
-        link.Send(160, PROPERTY_HIT, OWN, 0);
+        link.Send(MSG_PROPERTY, PROPERTY_HIT, OWN, 0);
         ServerHurtFoe(link, 0.21f);
     });
     ServerThen(link, SWING_MS, [&link] { ServerFightFoe(link); });
@@ -107,12 +108,12 @@ void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by) {
     ServerVisit& visit = link.visit;
     if (visit.foeHealth <= 0 || visit.IsOutpost())
         return;
-    link.Send(164, PROPERTY_DAMAGE, FOE, by, -fraction);
+    link.Send(MSG_HARM, PROPERTY_DAMAGE, FOE, by, -fraction);
     if (!std::exchange(visit.isFoeAngry, true))
         link.Later(surpriseMs, [&link] { StrikeBack(link); });
     if ((visit.foeHealth -= fraction) > 0)
         return;
-    link.Send(242, FOE, COMBAT_DEAD);
+    link.Send(MSG_FIGHT_STATE, FOE, COMBAT_DEAD);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[FOE]);
     ServerQuestFoeFell(link);

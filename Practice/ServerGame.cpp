@@ -10,6 +10,7 @@
 #include "Net/Conn/CommMsg.h"
 #include "Net/Conn/MsMsg.h"
 #include "Net/Conn/PyMsg.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerMission.h"
@@ -29,7 +30,7 @@ constexpr u32 LEAVE = 9;
 void Tick(ServerLink& link) {
     static constexpr u32 ms = 250;
     link.Later(ms, [&link] {
-        link.Send(31, ms);
+        link.Send(MSG_TIME_PASSES, ms);
         Tick(link);
     });
 }
@@ -42,18 +43,18 @@ void EnterWorld(ServerLink& link) {
     const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance));
     const u32 level = std::max(1u, player.level);
 
-    link.Send(13, latency);
-    link.Send(32, start);
-    link.Send(243, GROUP);
-    link.Send(176, ServerLiteral(name).c_str());
-    link.Send(88, PLAYER, name);
-    link.Send(89, PLAYER, AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
+    link.Send(MSG_LATENCY, latency);
+    link.Send(MSG_TIME, start);
+    link.Send(MSG_OWN_GROUP, GROUP);
+    link.Send(MSG_OWN_NAME, ServerLiteral(name).c_str());
+    link.Send(MSG_PLAYER_NAME, PLAYER, name);
+    link.Send(MSG_PLAYER, PLAYER, AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
     ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
     const struct { u32 property, value; } properties[] = {
         {PROPERTY_LEVEL, level}, {PROPERTY_ENERGY_MAXIMUM, SERVER_ENERGY}, {PROPERTY_HEALTH_MAXIMUM, 480}};
     for (const auto [property, value] : properties)
-        link.Send(160, property, AGENT, value);
-    link.Send(110, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
+        link.Send(MSG_PROPERTY, property, AGENT, value);
+    link.Send(MSG_EQUIPMENT, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     ServerSkillEnter(link, profession, level);
     ServerAgentsEnter(link);
     ServerItemsEnter(link);
@@ -61,7 +62,7 @@ void EnterWorld(ServerLink& link) {
     ServerSocialEnter(link, name);
     ServerHeroEnter(link);
     constexpr u32 isYou = 1, isReady = 2;
-    link.Send(35, AGENT, isYou | isReady);
+    link.Send(MSG_AGENT_EVENT, AGENT, isYou | isReady);
     ServerMissionEnter(link);                               // that event ends the goals of the last one
     Tick(link);
 }
@@ -83,10 +84,10 @@ bool Gesture(ServerLink& link, std::u16string_view command) {
     if (found == std::end(gestures))
         return false;
     const bool isRanked = found->property != HOW && end + 1 < command.size() && command[end + 1] > '0';
-    link.Send(160, found->property, AGENT, found->value * (isRanked ? command[end + 1] - u32('0') : 1));
-    link.Send(160, PROPERTY_ANIMATION, AGENT, found->movement);
-    link.Send(93, ServerLiteral(link.world.player.name, found->text).c_str());
-    link.Send(94, PLAYER, u32(CHAT_EMOTE));
+    link.Send(MSG_PROPERTY, found->property, AGENT, found->value * (isRanked ? command[end + 1] - u32('0') : 1));
+    link.Send(MSG_PROPERTY, PROPERTY_ANIMATION, AGENT, found->movement);
+    link.Send(MSG_TEXT, ServerLiteral(link.world.player.name, found->text).c_str());
+    link.Send(MSG_TEXT_TO_CHAT, PLAYER, u32(CHAT_EMOTE));
     return true;
 }
 
@@ -98,8 +99,8 @@ void OnChat(ServerLink& link, const u32* record) {
     const auto [text, target] = CommMsgSendChat.Take(record);
     if (*text == '/' && !Gesture(link, text + 1)) {
         constexpr u32 unknownCommand = 100'928;
-        link.Send(93, ServerCoded(unknownCommand).c_str());
-        link.Send(94, 0, u32(CHAT_NOTICE));
+        link.Send(MSG_TEXT, ServerCoded(unknownCommand).c_str());
+        link.Send(MSG_TEXT_TO_CHAT, 0, u32(CHAT_NOTICE));
     }
     const auto channel = std::ranges::find(channels, *text, [](const auto& entry) { return entry.mark; });
     if (channel == std::end(channels))
@@ -112,8 +113,8 @@ void OnChat(ServerLink& link, const u32* record) {
     }
     const std::u16string coded = ServerLiteral(said.data());
     for (size_t i = 0; i < coded.size(); i += longest)
-        link.Send(93, coded.substr(i, longest).c_str());
-    link.Send(97, PLAYER, channel->channel);
+        link.Send(MSG_TEXT, coded.substr(i, longest).c_str());
+    link.Send(MSG_TEXT_OF_PLAYER, PLAYER, channel->channel);
 }
 
 }  // namespace
@@ -123,9 +124,9 @@ void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     link.ForgetLater();
     const bool isOutpost = map == SERVER_TOWN || map == SERVER_CAMP || map == SERVER_HALL || map == SERVER_LANDING;
     link.visit = {isOutpost ? map : SERVER_MEADOW, isMission};
-    link.Send(411, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english, playing);
-    link.Send(371, 0);
-    link.Send(407, ConstMissionGet(link.visit.map).file, ENTRY_X, ENTRY_Y, 0, north, 0);
+    link.Send(MSG_INSTANCE, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english, playing);
+    link.Send(MSG_INSTANCE_FLAGS, 0);
+    link.Send(MSG_LOAD_MAP, ConstMissionGet(link.visit.map).file, ENTRY_X, ENTRY_Y, 0, north, 0);
 }
 
 void ServerGameGreet(ServerLink& link) { ServerEnterMap(link, link.game.b); }

@@ -5,6 +5,7 @@
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
@@ -18,9 +19,9 @@ constexpr Vec2 BESIDE = {-80, 0};
 void Strike(ServerLink& link, u32 agent) {
     constexpr u32 hitMs = 600;
     const f32 damage = agent == AGENT ? 0.08f : 0.04f;
-    link.Send(161, PROPERTY_ATTACK, agent, SERVER_FOE, 0);
+    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, agent, SERVER_FOE, 0);
     link.Later(hitMs, [=, &link] {
-        link.Send(160, PROPERTY_HIT, agent, 0);
+        link.Send(MSG_PROPERTY, PROPERTY_HIT, agent, 0);
         ServerHurtFoe(link, damage, agent);
     });
 }
@@ -28,22 +29,22 @@ void Strike(ServerLink& link, u32 agent) {
 void Join(ServerLink& link) {
     const Vec2 place = ServerGetPlayerPlace(link.visit) + BESIDE;
     ServerAddCharacter(link, {AGENT, NAME, FIGURE_GUARD_FILE, place, CHAR_ALLIED, SERVER_OWN_GROUP, LEVEL});
-    link.Send(160, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
-    link.Send(54, AGENT, 1.3f, 1.0f);
-    link.Send(114, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
+    link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
+    link.Send(MSG_ATTACK_TIME, AGENT, 1.3f, 1.0f);
+    link.Send(MSG_HERO_ALONG, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
     ServerSkillEnterHero(link, AGENT, PROFESSION);
-    link.Send(451, SERVER_PARTY, SERVER_PLAYER, AGENT, HERO, LEVEL);
+    link.Send(MSG_HERO_JOINS, SERVER_PARTY, SERVER_PLAYER, AGENT, HERO, LEVEL);
     for (u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND})
-        link.Send(111, AGENT, slot, ServerClerk(link).At(SERVER_HERO_WORN, slot));
+        link.Send(MSG_EQUIPMENT_PIECE, AGENT, slot, ServerClerk(link).At(SERVER_HERO_WORN, slot));
     link.visit.hero = {.mode = HERO_GUARD};
     ServerFollow(link, AGENT, BESIDE);
 }
 
 void Leave(ServerLink& link) {
     link.visit.places.erase(AGENT);
-    link.Send(452, SERVER_PARTY, SERVER_PLAYER, AGENT);
-    link.Send(117, AGENT);
-    link.Send(34, AGENT);
+    link.Send(MSG_HERO_LEAVES, SERVER_PARTY, SERVER_PLAYER, AGENT);
+    link.Send(MSG_HERO_NOT_ALONG, AGENT);
+    link.Send(MSG_AGENT_GOES, AGENT);
 }
 
 std::optional<Vec2> PlaceOf(const MapPoint& point) {
@@ -68,7 +69,7 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
     Vec2& place = found->second;
     if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
         place = goal;
-        link.Send(42, agent, place.x, place.y, 0, 0);
+        link.Send(MSG_AGENT_WALKS, agent, place.x, place.y, 0, 0);
     } else if (fights) {
         Strike(link, agent);
     }
@@ -77,7 +78,7 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
 
 void ServerHeroEnter(ServerLink& link) {
     constexpr u32 isEnabled = 0;
-    link.Send(115, HERO, LEVEL, PROFESSION, 0, FIGURE_GUARD_FILE, 0, 0, isEnabled);
+    link.Send(MSG_HERO_CHOOSE, HERO, LEVEL, PROFESSION, 0, FIGURE_GUARD_FILE, 0, 0, isEnabled);
     if (link.world.Build().hasHero)
         Join(link);
 }
@@ -86,33 +87,33 @@ bool ServerHeroAnswer(ServerLink& link, const u32* record) {
     bool& isAlong = link.world.Build().hasHero;
     const u32 agent = record[1];
     switch (record[0]) {
-    case CharMsgSend35.MsgCode:
+    case ASK_HERO_JOINS:
         if (agent == HERO && !isAlong && !ServerIsPartyFull(link)) {
             isAlong = true;
             Join(link);
         }
         return true;
-    case CharMsgSend36.MsgCode:
+    case ASK_HERO_LEAVES:
         if (std::exchange(isAlong, false))
             Leave(link);
         return true;
-    case CharMsgSend23.MsgCode: link.Send(98, agent, link.visit.hero.mode = record[2]); return true;
-    case CharMsgSend24.MsgCode: link.Send(99, agent, link.visit.hero.target = record[2]); return true;
-    case CharMsgSend25.MsgCode: link.Send(99, agent, link.visit.hero.target = 0); return true;
-    case CharMsgSend30.MsgCode: {
+    case ASK_HERO_MODE: link.Send(MSG_HERO_MODE, agent, link.visit.hero.mode = record[2]); return true;
+    case ASK_HERO_TARGET: link.Send(MSG_HERO_TARGET, agent, link.visit.hero.target = record[2]); return true;
+    case ASK_HERO_DROPS: link.Send(MSG_HERO_TARGET, agent, link.visit.hero.target = 0); return true;
+    case ASK_HERO_FLAG: {
         const MapPoint flag = std::get<1>(CharMsgSend30.Take(record));
         link.visit.hero.flag = PlaceOf(flag);
-        link.Send(102, agent, flag.x, flag.y, flag.plane);
+        link.Send(MSG_HERO_FLAG, agent, flag.x, flag.y, flag.plane);
         return true;
     }
-    case CharMsgSend31.MsgCode: {                       // for all who are along
+    case ASK_PARTY_FLAG: {                       // for all who are along
         const MapPoint flag = std::get<0>(CharMsgSend31.Take(record));
         link.visit.flag = link.visit.hero.flag = PlaceOf(flag);
-        link.Send(103, flag.x, flag.y, flag.plane);
+        link.Send(MSG_PARTY_FLAG, flag.x, flag.y, flag.plane);
         return true;
     }
-    case CharMsgSend55.MsgCode: ServerClerk(link).EquipHero(record[2]); return true;
-    case CharMsgSend86.MsgCode:
+    case ASK_HERO_EQUIPS: ServerClerk(link).EquipHero(record[2]); return true;
+    case ASK_HERO_UNEQUIPS:
         ServerClerk(link).Move(ServerClerk(link).At(SERVER_HERO_WORN, record[2]), record[3], record[4]);
         return true;
     default: return false;

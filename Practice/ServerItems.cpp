@@ -9,6 +9,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerArena.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerKits.h"
@@ -58,9 +59,9 @@ void Deal(ServerLink& link, u32 kind, std::span<const u32> items, std::span<cons
                        : kind == VENDOR_BUY ? Buy(link, items[0], quantity)
                                             : Sell(link, items[0], quantity);
     if (result)
-        link.Send(199, kind, result);
+        link.Send(MSG_DEAL_FAILED, kind, result);
     else
-        link.Send(205, kind);
+        link.Send(MSG_DEAL_DONE, kind);
 }
 
 // On the ground
@@ -68,7 +69,7 @@ void Deal(ServerLink& link, u32 kind, std::span<const u32> items, std::span<cons
 void LayDown(ServerLink& link, const ServerItem& item, Vec2 place) {
     auto& ground = link.visit.ground;
     if (ground.size() == MOST_ON_GROUND) {          // what has lain longest makes room
-        link.Send(34, ground.begin()->first);
+        link.Send(MSG_AGENT_GOES, ground.begin()->first);
         ground.erase(ground.begin());
     }
     const u32 id = ServerClerk(link).Show(item);
@@ -98,20 +99,20 @@ void PickUp(ServerLink& link, u32 agent) {
     if (isGold)
         ServerGainGold(link, item.quantity);
     link.visit.ground.erase(found);
-    link.Send(160, PROPERTY_REACTION, SERVER_OWN_AGENT, agent);
-    link.Send(34, agent);
+    link.Send(MSG_PROPERTY, PROPERTY_REACTION, SERVER_OWN_AGENT, agent);
+    link.Send(MSG_AGENT_GOES, agent);
     if (joinsStack)
-        link.Send(346, agent - FIRST_ON_GROUND);
+        link.Send(MSG_ITEM_GONE, agent - FIRST_ON_GROUND);
 }
 
 void OpenShop(ServerLink& link) {
     std::vector<u32> list = {0};                    // begins with a collector's sample
     for (const ServerItem& item : ServerGetOffered())
         ServerSendItem(link, list.emplace_back(FIRST_OFFERED + list.size() - 1), item);
-    link.Send(197, SERVER_MERCHANT);
-    link.Send(132, list.size(), list.data());
-    link.Send(198, VENDOR_BUY, u"");
-    link.Send(196, VENDOR_SELL, 0);
+    link.Send(MSG_SELLER, SERVER_MERCHANT);
+    link.Send(MSG_OFFERED, list.size(), list.data());
+    link.Send(MSG_SHOP_OPENS, VENDOR_BUY, u"");
+    link.Send(MSG_SHOP_PRICE, VENDOR_SELL, 0);
 }
 
 }  // namespace
@@ -119,7 +120,7 @@ void OpenShop(ServerLink& link) {
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     constexpr u32 anyProfession = 11;
     const ItemInfo& info = item.info;
-    link.Send(357, id, info.model, info.type, info.look, info.color, item.recipe, anyProfession, info.flags, info.value,
+    link.Send(MSG_ITEM, id, info.model, info.type, info.look, info.color, item.recipe, anyProfession, info.flags, info.value,
               item.key ? item.key : info.model, item.quantity, ServerCoded(item.name).c_str(), 2, item.modifier,
               item.pages ? MODIFIER_BOOK_PAGES << 20 | item.pages : 0);
 }
@@ -128,23 +129,23 @@ void ServerItemsEnter(ServerLink& link) {
     ServerInventory& own = ServerClerk(link).Own();
     if (!own.lastItem)
         own = ServerGetFirstItems(link.world.Player());
-    link.Send(325, SERVER_INVENTORY);
+    link.Send(MSG_OWN_INVENTORY, SERVER_INVENTORY);
     for (const auto& [id, item] : own.items)
         ServerSendItem(link, id, item);
     for (const ServerBag& bag : ServerGetBags())
-        link.Send(322, SERVER_INVENTORY, bag.type, bag.id - 1, bag.id, bag.size, bag.container);
-    link.Send(322, SERVER_HERO_INVENTORY, BAG_TYPE_EQUIPMENT, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
+        link.Send(MSG_BAG, SERVER_INVENTORY, bag.type, bag.id - 1, bag.id, bag.size, bag.container);
+    link.Send(MSG_BAG, SERVER_HERO_INVENTORY, BAG_TYPE_EQUIPMENT, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     for (const auto& [id, item] : own.items) {
         if (item.bag)
-            link.Send(321, item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, id, item.bag,
+            link.Send(MSG_ITEM_PLACE, item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, id, item.bag,
                       item.slot);
     }
-    link.Send(323, SERVER_INVENTORY, own.gold);
-    link.Send(336, SERVER_INVENTORY, own.storedGold);
-    link.Send(240, own.visibility, 0xFF);
+    link.Send(MSG_GOLD_GROWS, SERVER_INVENTORY, own.gold);
+    link.Send(MSG_STORED_GOLD_GROWS, SERVER_INVENTORY, own.storedGold);
+    link.Send(MSG_SHOWN_EQUIPMENT, own.visibility, 0xFF);
     for (u32 set = 0; set < WEAPON_SETS; ++set)
-        link.Send(330, SERVER_INVENTORY, set, own.weapons[set].mainHand, own.weapons[set].offHand);
-    link.Send(331, SERVER_INVENTORY, own.weaponSet);
+        link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, own.weapons[set].mainHand, own.weapons[set].offHand);
+    link.Send(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, own.weaponSet);
     ServerClerk(link).ShowWorn();
     ServerArenaEnter(link);
     ServerAddCharacter(link, {SERVER_MERCHANT, MERCHANT, FIGURE_VILLAGER_FILE, {-330, 150}, CHAR_RESIDENT});
@@ -178,25 +179,25 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     case ItMsgSendMove.MsgCode: ServerClerk(link).Move(field[0], field[1], field[2]); break;
     case ItMsgSendSplit.MsgCode: ServerClerk(link).Split(field[0], field[1], field[2], field[3]); break;
     case ItMsgSendStoreGold.MsgCode: ServerClerk(link).ShareGold(field[0], field[1]); break;
-    case CharMsgSend50.MsgCode: Drop(link, field[0], field[1]); break;
-    case CharMsgSend53.MsgCode:
+    case ASK_DROP_ITEM: Drop(link, field[0], field[1]); break;
+    case ASK_DROP_GOLD:
         if (field[0] && ServerPayGold(link, field[0]))
             LayDown(link, ServerGetGold(field[0]), ServerGetPlayerPlace(link.visit) + Vec2{0, SCATTER});
         break;
-    case CharMsgSend69.MsgCode:
+    case ASK_PICK_UP:
         ServerApproach(link, field[0], [&link, agent = field[0]] { PickUp(link, agent); });
         break;
-    case CharMsgSend54.MsgCode: ServerClerk(link).Equip(field[0]); break;
-    case CharMsgSend56.MsgCode: ServerClerk(link).ChooseWeapons(field[0]); break;
-    case CharMsgSend85.MsgCode:
+    case ASK_EQUIP: ServerClerk(link).Equip(field[0]); break;
+    case ASK_WEAPON_SET: ServerClerk(link).ChooseWeapons(field[0]); break;
+    case ASK_UNEQUIP:
         ServerClerk(link).Move(ServerClerk(link).At(SERVER_WORN, field[0]), field[1], field[2]);
         break;
-    case CharMsgSend92.MsgCode: ServerClerk(link).SetVisibility(field[0], field[1]); break;
-    case CharMsgSend63.MsgCode:
+    case ASK_SHOWN_EQUIPMENT: ServerClerk(link).SetVisibility(field[0], field[1]); break;
+    case ASK_TALK:
         if (field[0] == SERVER_MERCHANT)
             ServerApproach(link, SERVER_MERCHANT, [&link] { OpenShop(link); });
         else if (field[0] == SERVER_KEEPER)
-            ServerApproach(link, SERVER_KEEPER, [&link] { link.Send(131, SERVER_KEEPER, storage, withMaterials); });
+            ServerApproach(link, SERVER_KEEPER, [&link] { link.Send(MSG_SERVICE_OPENS, SERVER_KEEPER, storage, withMaterials); });
         return field[0] == SERVER_MERCHANT || field[0] == SERVER_KEEPER;
     case CharMsgTrade.MsgCode:
     case CharMsgTradeStacks.MsgCode: {

@@ -2,6 +2,7 @@
 #include "Game/Const/ConstItem.h"
 #include "Net/Conn/ItMsg.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerQuest.h"
 
@@ -14,7 +15,7 @@ void Use(ServerLink& link, u32 id) {
     if (item && item->info.type == ITEM_TYPE_BOOK)
         ServerOpenBook(link, id, *item);
     else if (item && item->name == SERVER_PRIMER)
-        link.Send(344, id, link.world.Build().secondary, isElite);
+        link.Send(MSG_TOME_OPENS, id, link.world.Build().secondary, isElite);
     else
         clerk.Consume(id, 1);
 }
@@ -36,11 +37,11 @@ void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(target);
     if (!clerk.Find(kit) || !item)
-        return link.Send(360);
+        return link.Send(MSG_SALVAGE_STOPPED);
     ServerWork& work = clerk.Own().work = {kit, target};
     if (item->info.flags & ITEM_PREFIX)
         work.extra = clerk.Show(ServerGetEdge());
-    link.Send(359, SERVER_INVENTORY, target, work.extra != 0, &work.extra);
+    link.Send(MSG_SALVAGE_OPENS, SERVER_INVENTORY, target, work.extra != 0, &work.extra);
 }
 void EndSalvage(ServerLink& link) {
     constexpr u32 ironEach = 6;
@@ -48,7 +49,7 @@ void EndSalvage(ServerLink& link) {
     const ServerWork work = std::exchange(clerk.Own().work, {});
     ServerItem* item = clerk.Find(work.target);
     if (!item || !clerk.Find(work.tool))
-        return link.Send(360);
+        return link.Send(MSG_SALVAGE_STOPPED);
     if (work.takesPart) {
         item->info.flags &= ~ITEM_PREFIX;
         clerk.Tell(work.target);
@@ -58,7 +59,7 @@ void EndSalvage(ServerLink& link) {
         clerk.Carry(ServerGetIron(ironEach));
     }
     clerk.Consume(work.tool, 1);
-    link.Send(361);
+    link.Send(MSG_SALVAGE_ENDS);
 }
 
 // An upgrade is first shown on a copy.
@@ -66,11 +67,11 @@ void OfferUpgrade(ServerLink& link, u32 target) {
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(target);
     if (!item)
-        return link.Send(367);
+        return link.Send(MSG_IMPROVING_ENDS);
     ServerItem improved = *item;
     improved.info.flags |= ITEM_PREFIX;
     clerk.Own().work = {0, target, clerk.Show(improved)};
-    link.Send(366, SERVER_INVENTORY, clerk.Own().work.extra, 0, nullptr);
+    link.Send(MSG_IMPROVING_OPENS, SERVER_INVENTORY, clerk.Own().work.extra, 0, nullptr);
 }
 void EndUpgrade(ServerLink& link, bool isAccepted) {
     ServerClerk clerk(link);
@@ -80,11 +81,11 @@ void EndUpgrade(ServerLink& link, bool isAccepted) {
         item->info.flags |= ITEM_PREFIX;
         clerk.Tell(work.target);
         clerk.Consume(work.tool, 1);
-        link.Send(368);
+        link.Send(MSG_IMPROVING_AGREED);
     }
-    link.Send(367);
+    link.Send(MSG_IMPROVING_ENDS);
     if (work.extra)
-        link.Send(346, work.extra);
+        link.Send(MSG_ITEM_GONE, work.extra);
 }
 
 void FillPage(ServerLink& link, u32 id, u32 filler, u32 page) {
@@ -120,12 +121,12 @@ bool ServerKitsAnswer(ServerLink& link, const u32* record) {
             ServerClerk(link).Consume(field[0], 1);
         break;
     case ItMsgSendSalvage.MsgCode: OfferSalvage(link, field[1], field[2]); break;
-    case ItMsgSendSalvageCancel.MsgCode: work = {}, link.Send(360); break;
+    case ItMsgSendSalvageCancel.MsgCode: work = {}, link.Send(MSG_SALVAGE_STOPPED); break;
     case ItMsgSendSalvageConfirm.MsgCode: EndSalvage(link); break;
-    case ItMsgSendSalvageMaterials.MsgCode: link.Send(362); break;
-    case ItMsgSendSalvageComponent.MsgCode: work.takesPart = true, link.Send(363, 0); break;
+    case ItMsgSendSalvageMaterials.MsgCode: link.Send(MSG_MATERIALS_ARE_WON); break;
+    case ItMsgSendSalvageComponent.MsgCode: work.takesPart = true, link.Send(MSG_PART_WON, 0); break;
     case ItMsgSendUpgrade.MsgCode: OfferUpgrade(link, field[1]); break;
-    case ItMsgSendUpgradeChoose.MsgCode: link.Send(365, field[0], work.tool = field[1]); break;
+    case ItMsgSendUpgradeChoose.MsgCode: link.Send(MSG_ITEM_IMPROVED, field[0], work.tool = field[1]); break;
     case ItMsgSendUpgradeCancel.MsgCode: EndUpgrade(link, false); break;
     case ItMsgSendUpgradeConfirm.MsgCode: EndUpgrade(link, true); break;
     case ItMsgSendBookAdd.MsgCode: FillPage(link, field[0], field[1], field[2]); break;

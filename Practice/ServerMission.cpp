@@ -1,6 +1,7 @@
 #include "Practice/ServerMission.h"
 #include "Game/Client/ChCliMap.h"
 #include "Net/Conn/PyMsg.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerSkill.h"
@@ -15,10 +16,10 @@ constexpr Vec2 ROAD_END = {-200, -2100};
 void Win(ServerLink& link) {
     constexpr u32 experience = 800, gold = 250, skillPoints = 1, shownMs = 9000, harsh = 4;
     const u32 goals = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
-    link.Send(189, u32(MAIN));
+    link.Send(MSG_GOAL_REACHED, u32(MAIN));
     u32& reached = link.world.Build().missionGoals[link.company.isHarsh];
-    link.Send(151, goals, reached, experience, skillPoints, gold);
-    link.Send(150, SERVER_CAMP, (reached |= goals) | (link.company.isHarsh ? harsh : 0));
+    link.Send(MSG_MISSION_REWARDS, goals, reached, experience, skillPoints, gold);
+    link.Send(MSG_MAP_GOALS, SERVER_CAMP, (reached |= goals) | (link.company.isHarsh ? harsh : 0));
     ServerGainExperience(link, experience);
     ServerGainSkillPoint(link);
     ServerGainGold(link, gold);
@@ -38,22 +39,22 @@ void Watch(ServerLink& link) {
 void ServerMissionEnter(ServerLink& link) {
     if (!link.visit.isMission)
         return;
-    link.Send(188, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_GOAL).c_str());
-    link.Send(188, u32(BONUS), u32(OBJECTIVE_BULLET), ServerCoded(BONUS_GOAL).c_str());
+    link.Send(MSG_GOAL, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_GOAL).c_str());
+    link.Send(MSG_GOAL, u32(BONUS), u32(OBJECTIVE_BULLET), ServerCoded(BONUS_GOAL).c_str());
     Watch(link);
 }
 
 void ServerMissionFoeFell(ServerLink& link) {
     if (link.visit.isMission && !std::exchange(link.visit.hasBonus, true))
-        link.Send(189, u32(BONUS));
+        link.Send(MSG_GOAL_REACHED, u32(BONUS));
 }
 
 bool ServerMissionAnswer(ServerLink& link, const u32* record) {
     constexpr u32 seconds = 5, canCancel = 1;
     switch (record[0]) {
     case PyMsgSendEnterMap.MsgCode:
-        link.Send(446, 0);
-        link.Send(474, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
+        link.Send(MSG_PARTY_WAITS, 0);
+        link.Send(MSG_PARTY_WAITS_FOR, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
         link.visit.setsOut = true;
         link.Later(seconds * 1000, [&link] {
             if (link.visit.setsOut)
@@ -62,7 +63,7 @@ bool ServerMissionAnswer(ServerLink& link, const u32* record) {
         return true;
     case PyMsgSendCancelEnter.MsgCode:
         link.visit.setsOut = false;
-        return link.Send(443), true;
+        return link.Send(MSG_NOBODY_WAITS), true;
     default: return false;
     }
 }

@@ -5,6 +5,7 @@
 #include "Net/Conn/CharMsg.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ArtMaps.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
@@ -65,12 +66,12 @@ void SendExplored(ServerLink& link) {
         bytes.insert(bytes.end(), {u8(runs.size()), u8(runs.size() >> 8)});
         bytes.insert(bytes.end(), runs.begin(), runs.end());
     }
-    link.Send(139, width, height, bytes.size());
+    link.Send(MSG_EXPLORED_SIZE, width, height, bytes.size());
     for (size_t at = 0; at < bytes.size(); at += 256) {
         u32 words[64] = {};
         const size_t size = std::min(sizeof words, bytes.size() - at);
         std::memcpy(words, &bytes[at], size);
-        link.Send(138, (size + 3) / 4, words);
+        link.Send(MSG_EXPLORED_CELLS, (size + 3) / 4, words);
     }
 }
 
@@ -99,23 +100,23 @@ const Quest* Find(u32 id) {
 }
 
 void SendQuest(ServerLink& link, const Quest& quest) {
-    link.Send(73, quest.id, quest.goal.x, quest.goal.y, 0, MAP, 0, ServerCoded(CATEGORY).c_str(),
+    link.Send(MSG_QUEST, quest.id, quest.goal.x, quest.goal.y, 0, MAP, 0, ServerCoded(CATEGORY).c_str(),
               ServerCoded(quest.name).c_str(), ServerCoded(quest.name + Quest::PLACE).c_str(), MAP);
 }
 void SendDetails(ServerLink& link, const Quest& quest) {
     const u32 tasks = Is(link, quest, ServerErrand::Done) ? Quest::TASKS_DONE : Quest::TASKS;
-    link.Send(76, quest.id, ServerCoded(quest.name + Quest::DESCRIPTION).c_str(),
+    link.Send(MSG_QUEST_TEXTS, quest.id, ServerCoded(quest.name + Quest::DESCRIPTION).c_str(),
               ServerCoded(quest.name + tasks).c_str());
 }
 void Finish(ServerLink& link, const Quest& quest) {
     Errands(link)[quest.id] = ServerErrand::Done;
-    link.Send(84, quest.id, ServerCoded(quest.name + Quest::TASKS_DONE).c_str());
+    link.Send(MSG_QUEST_TASK, quest.id, ServerCoded(quest.name + Quest::TASKS_DONE).c_str());
 }
 void Reward(ServerLink& link, const Quest& quest) {
     constexpr u32 skillPoints = 0;
     Errands(link)[quest.id] = ServerErrand::Rewarded;
-    link.Send(78, quest.experience, skillPoints, quest.gold);
-    link.Send(74, quest.id);
+    link.Send(MSG_QUEST_REWARDS, quest.experience, skillPoints, quest.gold);
+    link.Send(MSG_QUEST_COMPLETE, quest.id);
     ServerGainExperience(link, quest.experience);
     ServerGainGold(link, quest.gold);
 }
@@ -136,12 +137,12 @@ void WatchRoad(ServerLink& link) {
 struct Answer { u32 icon, text, answer; };
 enum Icon : u32 { QUEST = 1, REWARD = 2, YES = 16, NO = 15 };
 void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Answer> answers) {
-    link.Send(128, text.c_str());
-    link.Send(129, SERVER_WARDEN);
+    link.Send(MSG_SPEECH, text.c_str());
+    link.Send(MSG_SPEAKER, SERVER_WARDEN);
     for (const Answer& answer : answers)
-        link.Send(126, answer.icon, ServerCoded(answer.text).c_str(), answer.answer, ~0u);
+        link.Send(MSG_ANSWER_TO_CHOOSE, answer.icon, ServerCoded(answer.text).c_str(), answer.answer, ~0u);
 }
-void EndTalk(ServerLink& link) { link.Send(129, SERVER_WARDEN); }           // without a text
+void EndTalk(ServerLink& link) { link.Send(MSG_SPEAKER, SERVER_WARDEN); }           // without a text
 void Greet(ServerLink& link) {
     if (Is(link, WISP, ServerErrand::Done))
         Say(link, ServerCoded(THANKS), {{REWARD, TAKE_REWARD, TAKE_REWARD}});
@@ -174,7 +175,7 @@ bool Answered(ServerLink& link, u32 answer) {
 void ServerQuestEnter(ServerLink& link) {
     SendExplored(link);
     SendMaps(link);
-    link.Send(141, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
+    link.Send(MSG_MARKER, 1, WELL.x, WELL.y, 0, 0, MARKER_ALWAYS | MARKER_ON_COMPASS, ART_MARKER_WELL,
               ServerCoded(WELL_NAME).c_str());
     Errands(link).try_emplace(ROAD.id, ServerErrand::Taken);
     for (const Quest& quest : QUESTS) {
@@ -193,23 +194,23 @@ void ServerQuestFoeFell(ServerLink& link) {
 bool ServerQuestAnswer(ServerLink& link, const u32* record) {
     const Quest* quest = Find(record[1]);
     switch (record[0]) {
-    case CharMsgSend18.MsgCode:
+    case ASK_ABANDON_QUEST:
         if (quest && Errands(link).erase(quest->id))
-            link.Send(82, quest->id);
+            link.Send(MSG_QUEST_GIVEN_UP, quest->id);
         return true;
-    case CharMsgSend19.MsgCode:
+    case ASK_QUEST_TEXTS:
         if (quest)
             SendDetails(link, *quest);
         return true;
-    case CharMsgSend22.MsgCode:
+    case ASK_FOLLOW_QUEST:
         if (quest)
-            link.Send(83, quest->id, quest->goal.x, quest->goal.y, 0, MAP);
+            link.Send(MSG_QUEST_FOLLOW, quest->id, quest->goal.x, quest->goal.y, 0, MAP);
         return true;
-    case CharMsgSend63.MsgCode:
+    case ASK_TALK:
         if (record[1] == SERVER_WARDEN)
             ServerApproach(link, SERVER_WARDEN, [&link] { Greet(link); });
         return record[1] == SERVER_WARDEN;
-    case CharMsgSend65.MsgCode: return Answered(link, record[1]);
+    case ASK_ANSWER: return Answered(link, record[1]);
     default: return false;
     }
 }
@@ -230,8 +231,8 @@ void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
     for (u32 page = 0; page < ConstItemGetBook(kind).pages.size(); ++page) {
         const bool isAlbum = kind == ALBUM_KIND, isWritten = isAlbum || page < NOTEBOOK_WRITTEN;
         const u32 title = (isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS) + 2 * (isWritten ? page : NOTEBOOK_WRITTEN);
-        link.Send(315, kind, page, ServerCoded(title).c_str(), u"", isWritten ? ServerCoded(title + 1).c_str() : u"",
+        link.Send(MSG_BOOK_PAGE, kind, page, ServerCoded(title).c_str(), u"", isWritten ? ServerCoded(title + 1).c_str() : u"",
                   u"");
     }
-    link.Send(314, id, 0);
+    link.Send(MSG_BOOK_OPENS, id, 0);
 }

@@ -9,6 +9,7 @@
 #include "Game/Const/ConstSkill.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
@@ -48,8 +49,8 @@ void SendBits(ServerLink& link, u32 code, const std::set<u32>& skills) {
 // Attributes
 
 void SendProfessions(ServerLink& link, u32 agent) {
-    link.Send(184, agent, Build(link, agent).primary, Build(link, agent).secondary, 0);
-    link.Send(167, agent, Build(link, agent).primary, Build(link, agent).secondary);
+    link.Send(MSG_PROFESSIONS, agent, Build(link, agent).primary, Build(link, agent).secondary, 0);
+    link.Send(MSG_SHOWN_PROFESSIONS, agent, Build(link, agent).primary, Build(link, agent).secondary);
 }
 u32 SpentPoints(const ServerBuild& build) {
     u32 points = 0;
@@ -77,16 +78,16 @@ void SendRanks(ServerLink& link, u32 agent) {
     for (u32 column = 0; column < 3; ++column)
         for (const auto& [attribute, rank] : build.ranks)
             columns.push_back(column ? rank : attribute);
-    link.Send(59, agent, columns.size(), columns.data());
-    link.Send(57, agent, ATTRIBUTE_POINTS - SpentPoints(build));
+    link.Send(MSG_ALL_RANKS, agent, columns.size(), columns.data());
+    link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - SpentPoints(build));
 }
 void StepRank(ServerLink& link, const u32* record, s32 step) {
     const auto [agent, change, attribute] = CharMsgSend15.Take(record);
     ServerBuild& build = Build(link, agent);
     SetRank(build, attribute, build.ranks[attribute] + u32(step));
-    link.Send(55, agent, change);
-    link.Send(60, agent, attribute, build.ranks[attribute], build.ranks[attribute]);
-    link.Send(57, agent, ATTRIBUTE_POINTS - SpentPoints(build));
+    link.Send(MSG_RANK_CHANGED, agent, change);
+    link.Send(MSG_RANK, agent, attribute, build.ranks[attribute], build.ranks[attribute]);
+    link.Send(MSG_FREE_POINTS, agent, ATTRIBUTE_POINTS - SpentPoints(build));
 }
 
 // Skills
@@ -100,13 +101,13 @@ void SendBar(ServerLink& link, u32 agent, bool isNew) {
     for (u32& skill : build.bar)
         skill = CanUse(build, skill) ? skill : 0;
     constexpr u32 copies[8] = {};
-    link.Send(219, agent, build.bar.size(), build.bar.data(), std::size(copies), copies, isNew);
+    link.Send(MSG_SKILL_BAR, agent, build.bar.size(), build.bar.data(), std::size(copies), copies, isNew);
 }
 
 void SendBuild(ServerLink& link, u32 agent) {
-    link.Send(56, agent, ATTRIBUTE_POINTS, ATTRIBUTE_POINTS);
+    link.Send(MSG_ATTRIBUTES_BEGIN, agent, ATTRIBUTE_POINTS, ATTRIBUTE_POINTS);
     SendProfessions(link, agent);
-    link.Send(183, agent, SECONDARY_BITS);
+    link.Send(MSG_SECOND_PROFESSIONS, agent, SECONDARY_BITS);
     SendRanks(link, agent);
     SendBar(link, agent, true);
 }
@@ -114,8 +115,8 @@ void SendBuild(ServerLink& link, u32 agent) {
 // A skill's number serves as that of its effect.
 void EndEffect(ServerLink& link, u32 skill) {
     if (link.visit.maintained.erase(skill)) {
-        link.Send(64, OWN, skill);
-        link.Send(68, OWN, skill);
+        link.Send(MSG_EFFECT_LET_GO, OWN, skill);
+        link.Send(MSG_EFFECT_ENDS, OWN, skill);
     }
 }
 void TakeEffect(ServerLink& link, u32 skill) {
@@ -128,16 +129,16 @@ void TakeEffect(ServerLink& link, u32 skill) {
     const u32 seconds = value(rules.scales[0]);
     if (rules.targetKind == foe) {
         ServerHurtFoe(link, f32(value(rules.scales[1])) / foeHealth);
-        link.Send(208, OWN, strike);
+        link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
     } else if (seconds == forEver) {
         EndEffect(link, skill);
         link.visit.maintained.insert(skill);
-        link.Send(63, OWN, OWN, skill, rank, skill);
-        link.Send(65, OWN, OWN, skill, rank, skill);
+        link.Send(MSG_EFFECT_KEPT_UP, OWN, OWN, skill, rank, skill);
+        link.Send(MSG_LASTING_EFFECT, OWN, OWN, skill, rank, skill);
     } else if (seconds) {
         const u32 effect = SKILL_COUNT + ++link.visit.timedEffects;
-        link.Send(66, OWN, skill, rank, effect, f32(seconds));
-        link.Later(seconds * 1000, [=, &link] { link.Send(68, OWN, effect); });
+        link.Send(MSG_TIMED_EFFECT, OWN, skill, rank, effect, f32(seconds));
+        link.Later(seconds * 1000, [=, &link] { link.Send(MSG_EFFECT_ENDS, OWN, effect); });
     }
 }
 
@@ -151,37 +152,37 @@ bool SpendEnergy(ServerLink& link, u32 points) {
         return false;
     visit.energy -= f32(points);
     if (points)
-        link.Send(163, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / SERVER_ENERGY);
+        link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / SERVER_ENERGY);
     return true;
 }
 
 void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
-    const auto refuse = [&] { link.Send(227, OWN, skill, copy); };
+    const auto refuse = [&] { link.Send(MSG_SKILL_TAKEN, OWN, skill, copy); };
     if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill))
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
     if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode))))) {
-        link.Send(93, ServerCoded(TOO_LITTLE_ENERGY).c_str());
-        link.Send(94, 0, u32(CHAT_NOTICE));
+        link.Send(MSG_TEXT, ServerCoded(TOO_LITTLE_ENERGY).c_str());
+        link.Send(MSG_TEXT_TO_CHAT, 0, u32(CHAT_NOTICE));
         return refuse();
     }
     link.visit.busySkills.insert(skill);
     const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
-    link.Send(104, OWN, skill, copy);
-    link.Send(161, activationMs ? PROPERTY_SKILL : PROPERTY_SKILL_USED, OWN, target, skill);
+    link.Send(MSG_SKILL_BEGINS, OWN, skill, copy);
+    link.Send(MSG_ACTS_ON, activationMs ? PROPERTY_SKILL : PROPERTY_SKILL_USED, OWN, target, skill);
     if (rules.adrenaline)
-        link.Send(211, OWN, skill, copy);
+        link.Send(MSG_ADRENALINE_SPENT, OWN, skill, copy);
     link.Later(activationMs, [=, &link] {
         if (activationMs)
-            link.Send(160, PROPERTY_SKILL_HIT_22, OWN, 0);
-        link.Send(105, OWN);
-        link.Send(227, OWN, skill, copy);
-        link.Send(230, OWN, skill, copy, recharge);
+            link.Send(MSG_PROPERTY, PROPERTY_SKILL_HIT_22, OWN, 0);
+        link.Send(MSG_SKILL_ENDS, OWN);
+        link.Send(MSG_SKILL_TAKEN, OWN, skill, copy);
+        link.Send(MSG_SKILL_RECHARGES, OWN, skill, copy, recharge);
         TakeEffect(link, skill);
     });
     link.Later(activationMs + recharge * 1000, [=, &link] {
         link.visit.busySkills.erase(skill);
-        link.Send(231, OWN, skill, copy);
+        link.Send(MSG_SKILL_READY, OWN, skill, copy);
     });
 }
 
@@ -194,9 +195,9 @@ void ListLocked(ServerLink& link, u32 profession) {
             return ConstSkillGet(skill).profession == profession &&
                    Build(link).unlocked.contains(skill) == (list == UNLOCKED);
         });
-        link.Send(225, list, skills.size(), skills.data());
+        link.Send(MSG_TRAINER_SKILLS, list, skills.size(), skills.data());
     }
-    link.Send(226, UNLOCKS);
+    link.Send(MSG_UNLOCKING_OPENS, UNLOCKS);
 }
 bool Teach(ServerLink& link, u32 answer) {
     constexpr u32 refused = 1;
@@ -210,15 +211,15 @@ bool Teach(ServerLink& link, u32 answer) {
     } else if (kind == TEACHES && build.skillPoints && !build.learnt.contains(skill) &&
                ServerPayGold(link, CharCliGetSkillPrice(build.earnedSkillPoints - build.skillPoints))) {
         --build.skillPoints;
-        link.Send(239, COUNTER_SKILL_POINTS, -1);
+        link.Send(MSG_COUNTER_GROWS, COUNTER_SKILL_POINTS, -1);
         ServerLearnSkill(link, skill);
     } else if (kind == UNLOCKS && build.rewardPoints >= price && build.unlocked.insert(skill).second) {
         build.rewardPoints -= price;
-        link.Send(239, COUNTER_REWARD, -price);
-        link.Send(205, UNLOCKS);
-        link.Send(29, skill, 0);
+        link.Send(MSG_COUNTER_GROWS, COUNTER_REWARD, -price);
+        link.Send(MSG_DEAL_DONE, UNLOCKS);
+        link.Send(MSG_UNLOCKED_SKILL, skill, 0);
     } else {
-        link.Send(199, kind, refused);
+        link.Send(MSG_DEAL_FAILED, kind, refused);
     }
     return true;
 }
@@ -250,24 +251,24 @@ void Begin(ServerBuild& build, u32 profession, u32 level) {
 void SendStandings(ServerLink& link) {
     constexpr u32 mostFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
     const ServerBuild& build = Build(link);
-    link.Send(234, build.experience, 0, 0, 0, 0, 0, 0, 0, 0, CharDataGetLevel(build.experience), morale,
+    link.Send(MSG_COUNTERS, build.experience, 0, 0, 0, 0, 0, 0, 0, 0, CharDataGetLevel(build.experience), morale,
               build.rewardPoints, ServerBuild().rewardPoints, build.skillPoints, build.earnedSkillPoints);
     for (u32 code = 235; code <= 238; ++code)
         link.Send(code, mostFaction);
-    link.Send(157, OWN, morale);
-    link.Send(244, TITLE_TRACK, 0, 1, ServerCoded(TRACK_NAME).c_str());
-    link.Send(244, TITLE_TRACK + 1, 0, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
-    link.Send(247, TITLE, 0, points, TITLE_TRACK, trackStart, TITLE_TRACK + 1, nextStart, 2, TITLE_TRACK,
+    link.Send(MSG_MORALE, OWN, morale);
+    link.Send(MSG_TITLE_RANK, TITLE_TRACK, 0, 1, ServerCoded(TRACK_NAME).c_str());
+    link.Send(MSG_TITLE_RANK, TITLE_TRACK + 1, 0, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
+    link.Send(MSG_TITLE, TITLE, 0, points, TITLE_TRACK, trackStart, TITLE_TRACK + 1, nextStart, 2, TITLE_TRACK,
               ServerCoded(TITLE_LABEL).c_str(), ServerCoded(TITLE_TIP).c_str());
-    link.Send(245, SERVER_PLAYER, build.titleTrack);
+    link.Send(MSG_WORN_TITLE, SERVER_PLAYER, build.titleTrack);
 }
 
 }  // namespace
 
 void ServerRestoreEnergy(ServerLink& link) {
     link.visit.energy = SERVER_ENERGY;
-    link.Send(163, PROPERTY_ENERGY, OWN, 1.0f);
-    link.Send(163, PROPERTY_ENERGY_RATE, OWN, ENERGY_PER_SECOND / SERVER_ENERGY);
+    link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY, OWN, 1.0f);
+    link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY_RATE, OWN, ENERGY_PER_SECOND / SERVER_ENERGY);
 }
 
 void ServerTutorOffers(ServerLink& link) {
@@ -276,24 +277,24 @@ void ServerTutorOffers(ServerLink& link) {
         const u32 profession = ConstSkillGet(skill).profession;
         return !profession || profession == build.primary || profession == build.secondary;
     });
-    link.Send(197, SERVER_TUTOR);
-    link.Send(132, skills.size(), skills.data());
-    link.Send(204, TEACHES);
-    link.Send(196, UNLOCKS, 0);
+    link.Send(MSG_SELLER, SERVER_TUTOR);
+    link.Send(MSG_OFFERED, skills.size(), skills.data());
+    link.Send(MSG_TRAINER_OPENS, TEACHES);
+    link.Send(MSG_SHOP_PRICE, UNLOCKS, 0);
     ListLocked(link, build.primary);
 }
 
 bool ServerLearnSkill(ServerLink& link, u32 skill) {
     if (skill >= SKILL_COUNT || !Build(link).learnt.insert(skill).second)
         return false;
-    return link.Send(221, skill, 1), true;
+    return link.Send(MSG_LEARNT_SKILL, skill, 1), true;
 }
 
 void ServerGainSkillPoint(ServerLink& link) {
     ++Build(link).skillPoints;
     ++Build(link).earnedSkillPoints;
-    link.Send(239, COUNTER_SKILL_POINTS, 1);
-    link.Send(239, COUNTER_SKILL_POINTS_TOTAL, 1);
+    link.Send(MSG_COUNTER_GROWS, COUNTER_SKILL_POINTS, 1);
+    link.Send(MSG_COUNTER_GROWS, COUNTER_SKILL_POINTS_TOTAL, 1);
 }
 
 // With a new level comes a skill point.
@@ -301,13 +302,13 @@ void ServerGainExperience(ServerLink& link, u32 amount) {
     constexpr u32 mostByLevels = 20;
     ServerBuild& build = Build(link);
     const u32 level = CharDataGetLevel(build.experience);
-    link.Send(239, COUNTER_EXPERIENCE, amount);
+    link.Send(MSG_COUNTER_GROWS, COUNTER_EXPERIENCE, amount);
     if (CharDataGetLevel(build.experience += amount) == level || level >= mostByLevels)
         return;
-    link.Send(160, PROPERTY_LEVEL_UP, OWN, level + 1);
-    link.Send(239, COUNTER_LEVEL, 1);
+    link.Send(MSG_PROPERTY, PROPERTY_LEVEL_UP, OWN, level + 1);
+    link.Send(MSG_COUNTER_GROWS, COUNTER_LEVEL, 1);
     ServerGainSkillPoint(link);
-    link.Send(434, MAP_NONE, 0, 0);                 // the auth server shall know, too
+    link.Send(MSG_WANTS_SUMMARY, MAP_NONE, 0, 0);                 // the auth server shall know, too
 }
 
 void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
@@ -320,7 +321,7 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     SendStandings(link);
     ServerRestoreEnergy(link);
     if (!build.preferences.empty())
-        link.Send(182, build.preferences.size(), build.preferences.data());
+        link.Send(MSG_PREFERENCES, build.preferences.size(), build.preferences.data());
     if (link.visit.IsOutpost())
         ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, FIGURE_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }
@@ -342,14 +343,14 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
             std::swap(build.bar[a], build.bar[b]);
     };
     switch (record[0]) {
-    case CharMsgSend75.MsgCode: {
+    case ASK_PREFERENCES: {
         const auto [preferences] = CharMsgSend75.Take(record);
         build.preferences.assign(preferences.begin(), preferences.end());
         break;
     }
-    case CharMsgSend14.MsgCode: StepRank(link, record, -1); break;
-    case CharMsgSend15.MsgCode: StepRank(link, record, 1); break;
-    case CharMsgSend16.MsgCode: {
+    case ASK_RANK_DOWN: StepRank(link, record, -1); break;
+    case ASK_RANK_UP: StepRank(link, record, 1); break;
+    case ASK_ALL_RANKS: {
         const auto [_, attributes, ranks] = CharMsgSend16.Take(record);
         build.ranks.clear();
         for (size_t i = 0; i < std::min(attributes.size(), ranks.size()); ++i)
@@ -357,41 +358,41 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
         SendRanks(link, agent);
         break;
     }
-    case CharMsgSend71.MsgCode:
+    case ASK_SECOND_PROFESSION:
         build.secondary = std::get<1>(CharMsgSend71.Take(record));
         if (const u32 skill = LearnFirst(build, build.secondary); skill && agent == OWN)
-            link.Send(221, skill, 1);
+            link.Send(MSG_LEARNT_SKILL, skill, 1);
         SendProfessions(link, agent);
         SendRanks(link, agent);
         SendBar(link, agent, false);
         break;
-    case CharMsgSend45.MsgCode: UseSkill(link, record[2], record[3], record[1]); break;
-    case CharMsgSend76.MsgCode: UseSkill(link, record[1], record[2], record[3]); break;
-    case CharMsgSend47.MsgCode: EndEffect(link, record[1]); break;
-    case CharMsgSend97.MsgCode:
+    case ASK_ATTACK_WITH_SKILL: UseSkill(link, record[2], record[3], record[1]); break;
+    case ASK_USE_SKILL: UseSkill(link, record[1], record[2], record[3]); break;
+    case ASK_END_EFFECT: EndEffect(link, record[1]); break;
+    case ASK_SKILL_TO_SLOT:
         if (const auto [_, slot, skill, copy] = CharMsgSend97.Take(record); slot < build.bar.size())
             build.bar[slot] = skill;
         if (const u32 skill = std::get<2>(CharMsgSend97.Take(record)); skill && !CanUse(build, skill))
             SendBar(link, agent, false);                // without it
         break;
-    case CharMsgSend98.MsgCode:
+    case ASK_SKILL_BAR:
         build.bar = {};
         std::ranges::copy(std::get<1>(CharMsgSend98.Take(record)), build.bar.begin());
         SendBar(link, agent, false);
         break;
-    case CharMsgSend99.MsgCode: swapSlots(slotOf(record[2]), slotOf(record[4])); break;
-    case CharMsgSend100.MsgCode: swapSlots(slotOf(record[2]), record[4]); break;
-    case CharMsgSend93.MsgCode:
-    case CharMsgSend94.MsgCode:
-        build.titleTrack = record[0] == CharMsgSend93.MsgCode ? TITLE_TRACK : 0;
-        link.Send(245, SERVER_PLAYER, build.titleTrack);
+    case ASK_SWAP_SKILLS: swapSlots(slotOf(record[2]), slotOf(record[4])); break;
+    case ASK_MOVE_SKILL: swapSlots(slotOf(record[2]), record[4]); break;
+    case ASK_WEAR_TITLE:
+    case ASK_WEAR_NO_TITLE:
+        build.titleTrack = record[0] == ASK_WEAR_TITLE ? TITLE_TRACK : 0;
+        link.Send(MSG_WORN_TITLE, SERVER_PLAYER, build.titleTrack);
         break;
-    case CharMsgSend63.MsgCode:
+    case ASK_TALK:
         if (record[1] != SERVER_TUTOR)
             return false;
         ServerApproach(link, SERVER_TUTOR, [&link] { ServerTutorOffers(link); });
         break;
-    case CharMsgSend65.MsgCode: return Teach(link, record[1]);
+    case ASK_ANSWER: return Teach(link, record[1]);
     default: return false;
     }
     return true;

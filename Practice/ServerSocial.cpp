@@ -11,6 +11,7 @@
 #include "Net/Conn/GuMsg.h"
 #include "Net/Conn/PyMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
@@ -31,24 +32,24 @@ void ShowHireling(ServerLink& link) {
     ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, waits ? inTown : beside,
                               CHAR_RESIDENT | CHAR_HIREABLE, SERVER_OWN_GROUP, HIRELING_LEVEL});
     if (waits)
-        link.Send(113, SERVER_HIRELING);
+        link.Send(MSG_HIRELING_TO_CHOOSE, SERVER_HIRELING);
     else
         ServerFollow(link, SERVER_HIRELING, beside);
 }
 void Hire(ServerLink& link) {
     link.company.hasHireling = true;
-    link.Send(448, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(), HIRELING_PROFESSION,
+    link.Send(MSG_HIRELING_JOINS, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(), HIRELING_PROFESSION,
               HIRELING_LEVEL);
 }
 // What he says when he is spoken to in town. The answer is the number of its text.
 void GreetFromHireling(ServerLink& link) {
     constexpr u32 yes = 16, no = 15, endsTalk = 128;
     const bool isHired = link.company.hasHireling, canHire = !isHired && !ServerIsPartyFull(link);
-    link.Send(128, ServerCoded(isHired ? HIRELING_IS_HIRED : canHire ? HIRELING_OFFER : HIRELING_NO_ROOM).c_str());
-    link.Send(129, SERVER_HIRELING);
+    link.Send(MSG_SPEECH, ServerCoded(isHired ? HIRELING_IS_HIRED : canHire ? HIRELING_OFFER : HIRELING_NO_ROOM).c_str());
+    link.Send(MSG_SPEAKER, SERVER_HIRELING);
     if (canHire)
-        link.Send(126, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), ~0u);
-    link.Send(126, no, ServerCoded(FAREWELL).c_str(), endsTalk, ~0u);
+        link.Send(MSG_ANSWER_TO_CHOOSE, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), ~0u);
+    link.Send(MSG_ANSWER_TO_CHOOSE, no, ServerCoded(FAREWELL).c_str(), endsTalk, ~0u);
 }
 
 // Finding a party: two others look for company here, and whoever is asked agrees after a moment.
@@ -62,7 +63,7 @@ constexpr struct Seeker { u32 player; const char16_t *name, *wants; u32 professi
 void SendListing(ServerLink& link, u32 id, u32 category, const char16_t* text, const char16_t* name, u32 profession,
                  u32 level) {
     constexpr u32 district = 1, english = 0, size = 1;
-    link.Send(478, id, district, category, 0, english, size, 0, text, name, profession, 0, level, id);
+    link.Send(MSG_LISTING, id, district, category, 0, english, size, 0, text, name, profession, 0, level, id);
 }
 
 u32 AgentOf(const Seeker& who) { return 100 + who.player; }
@@ -77,12 +78,12 @@ void JoinParty(ServerLink& link, const Seeker& who) {
     const Vec2 beside = {who.place.x / 2, -80};
     const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, who.profession) | CharCliPackAppearance(CHAR_SEX, 1);
     link.company.players.insert(who.player);
-    link.Send(88, who.player, who.name);
-    link.Send(89, who.player, agent, appearance, 0, 0, 0, who.name);
+    link.Send(MSG_PLAYER_NAME, who.player, who.name);
+    link.Send(MSG_PLAYER, who.player, agent, appearance, 0, 0, 0, who.name);
     ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player,
                    link.visit.IsOutpost() ? who.place : beside, SERVER_OWN_GROUP);
-    link.Send(160, PROPERTY_LEVEL, agent, who.level);
-    link.Send(460, SERVER_PARTY, who.player, isPresent);
+    link.Send(MSG_PROPERTY, PROPERTY_LEVEL, agent, who.level);
+    link.Send(MSG_PLAYER_JOINS, SERVER_PARTY, who.player, isPresent);
     if (!link.visit.IsOutpost())
         ServerFollow(link, agent, beside);
 }
@@ -91,8 +92,8 @@ void PartFrom(ServerLink& link, const Seeker& who) {
     if (!link.company.players.erase(who.player))
         return;
     link.visit.places.erase(AgentOf(who));
-    link.Send(461, SERVER_PARTY, who.player);
-    link.Send(34, AgentOf(who));
+    link.Send(MSG_PLAYER_LEAVES, SERVER_PARTY, who.player);
+    link.Send(MSG_AGENT_GOES, AgentOf(who));
 }
 
 void Ask(ServerLink& link, u32 listing) {
@@ -100,13 +101,13 @@ void Ask(ServerLink& link, u32 listing) {
     const Seeker* who = FindSeeker(listing);
     if (!who || link.visit.places.contains(AgentOf(*who)) || !link.visit.asked.insert(listing).second)
         return;
-    link.Send(476, OWN_LISTING, listing);
+    link.Send(MSG_ASKS_JOIN, OWN_LISTING, listing);
     link.Later(thinksMs, [&link, who] {
         if (!link.visit.asked.erase(who->player))       // the question was taken back
             return;
         if (ServerIsPartyFull(link))
-            return link.Send(477, OWN_LISTING, who->player);
-        link.Send(479, who->player);
+            return link.Send(MSG_ASKS_NO_LONGER, OWN_LISTING, who->player);
+        link.Send(MSG_LISTING_ENDS, who->player);
         JoinParty(link, *who);
     });
 }
@@ -117,20 +118,20 @@ void Advertise(ServerLink& link, const u32* record) {
     const CharSummary player = link.world.Player();
     SendListing(link, OWN_LISTING, category, text, link.world.player.name,
                 CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level);
-    link.Send(480, OWN_LISTING);
+    link.Send(MSG_OWN_LISTING, OWN_LISTING);
     if (answered)
         return Ask(link, answered);
-    link.Later(noticedMs, [&link] { link.Send(476, SEEKERS[0].player, OWN_LISTING); });
+    link.Later(noticedMs, [&link] { link.Send(MSG_ASKS_JOIN, SEEKERS[0].player, OWN_LISTING); });
 }
 
 void SendParty(ServerLink& link) {
     constexpr u32 isPresent = 1, isLeader = 1, hasModes = 1;
-    link.Send(467, SERVER_PARTY);
-    link.Send(460, SERVER_PARTY, SERVER_PLAYER, isPresent);
-    link.Send(435, SERVER_PARTY, isLeader);
-    link.Send(459, link.company.isHarsh);
+    link.Send(MSG_PARTY, SERVER_PARTY);
+    link.Send(MSG_PLAYER_JOINS, SERVER_PARTY, SERVER_PLAYER, isPresent);
+    link.Send(MSG_OWN_PARTY, SERVER_PARTY, isLeader);
+    link.Send(MSG_PARTY_MODE, link.company.isHarsh);
     if (link.visit.IsOutpost())
-        link.Send(112, hasModes);
+        link.Send(MSG_PARTY_MODES, hasModes);
     if (link.visit.IsOutpost() || link.company.hasHireling)
         ShowHireling(link);
     if (link.company.hasHireling)
@@ -151,23 +152,23 @@ void SendGuild(ServerLink& link, const char16_t* player) {
         {player, GUILD_RANK_OFFICER, FRIEND_ONLINE, 0},
         {u"Pell Harrow", GUILD_RANK_MEMBER, FRIEND_OFFLINE, 4400},
     };
-    link.Send(308);
-    link.Send(292, SERVER_GUILD, GUILD_KEY, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, region,
+    link.Send(MSG_GUILDS_BEGIN);
+    link.Send(MSG_GUILD, SERVER_GUILD, GUILD_KEY, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, region,
               cape.backgroundColor, cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol,
               cape.trim, GUILD_NO_FACTION, none, rating, none, none, none);
     constexpr u32 heldMap = 806, firstFaction = 0, points = 1250, banner = 9;
-    link.Send(285, heldMap, none, firstFaction, points, u"Marsh Wardens", u"Reed", cape.symbolColor, cape.patternColor,
+    link.Send(MSG_GUILD_PLACE, heldMap, none, firstFaction, points, u"Marsh Wardens", u"Reed", cape.symbolColor, cape.patternColor,
               cape.backgroundColor, cape.background, cape.pattern, banner, cape.trim);
-    link.Send(310, SERVER_HALL);
-    link.Send(283, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
+    link.Send(MSG_GUILD_HALL, SERVER_HALL);
+    link.Send(MSG_OWN_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
     for (const auto& one : members)
-        link.Send(298, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status, none,
+        link.Send(MSG_GUILD_MEMBER, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status, none,
                   one.rank);
-    link.Send(281, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
-    link.Send(290, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
-    link.Send(290, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
-    link.Send(306, u"We meet at the well when the lamps are lit.", members[0].name);
-    link.Send(287);
+    link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
+    link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
+    link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
+    link.Send(MSG_GUILD_MESSAGE, u"We meet at the well when the lamps are lit.", members[0].name);
+    link.Send(MSG_GUILDS_END);
 }
 
 }  // namespace
@@ -180,7 +181,7 @@ bool ServerIsPartyFull(ServerLink& link) {
 void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
     SendParty(link);
     SendGuild(link, playerName);
-    link.Send(160, PROPERTY_GUILD, SERVER_OWN_AGENT, SERVER_GUILD);
+    link.Send(MSG_PROPERTY, PROPERTY_GUILD, SERVER_OWN_AGENT, SERVER_GUILD);
 }
 
 void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name) {
@@ -190,13 +191,13 @@ void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name) {
         return;
     link.Later(answersMs, [=, &link, name = std::u16string(name)] {
         if (who == std::end(SEEKERS)) {
-            link.Send(93, ServerLiteral(name.c_str(), NOT_HERE).c_str());
-            return link.Send(94, 0, u32(CHAT_NOTICE));
+            link.Send(MSG_TEXT, ServerLiteral(name.c_str(), NOT_HERE).c_str());
+            return link.Send(MSG_TEXT_TO_CHAT, 0, u32(CHAT_NOTICE));
         }
         const bool isAlong = link.company.players.contains(who->player);
         const char16_t* answer = isAlong ? u"Right beside you." : u"Gladly! Ask me through the party search.";
-        link.Send(93, ServerLiteral(answer).c_str());
-        link.Send(96, u32(CHAT_WHISPER), who->name, u"");
+        link.Send(MSG_TEXT, ServerLiteral(answer).c_str());
+        link.Send(MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), who->name, u"");
     });
 }
 
@@ -207,57 +208,57 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             Hire(link);
         return true;
-    case CharMsgSend63.MsgCode:
+    case ASK_TALK:
         if (record[1] != SERVER_HIRELING || !link.visit.IsOutpost())
             return false;
         return ServerApproach(link, SERVER_HIRELING, [&link] { GreetFromHireling(link); }), true;
-    case CharMsgSend65.MsgCode:
+    case ASK_ANSWER:
         if (record[1] != HIRELING_HIRE)
             return false;
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             Hire(link);
-        return link.Send(129, SERVER_HIRELING), true;    // without a text: the talk is over
+        return link.Send(MSG_SPEAKER, SERVER_HIRELING), true;    // without a text: the talk is over
     case PyMsgSendLeave.MsgCode:
         for (const Seeker& who : SEEKERS)
             PartFrom(link, who);
         [[fallthrough]];
     case PyMsgSendRemoveHenchman.MsgCode:
         if (std::exchange(link.company.hasHireling, false))
-            link.Send(449, SERVER_PARTY, SERVER_HIRELING);
+            link.Send(MSG_HIRELING_LEAVES, SERVER_PARTY, SERVER_HIRELING);
         return true;
     case PyMsgSendRemovePlayer.MsgCode:
         if (const Seeker* who = FindSeeker(record[1]))
             PartFrom(link, *who);
         return true;
-    case PyMsgSendMode.MsgCode: return link.Send(459, link.company.isHarsh = record[1]), true;
+    case PyMsgSendMode.MsgCode: return link.Send(MSG_PARTY_MODE, link.company.isHarsh = record[1]), true;
     case PyMsgSendSearch.MsgCode: return Advertise(link, record), true;
     case PyMsgSendSearchEnd.MsgCode:
-        link.Send(479, OWN_LISTING);
-        return link.Send(480, 0), true;
+        link.Send(MSG_LISTING_ENDS, OWN_LISTING);
+        return link.Send(MSG_OWN_LISTING, 0), true;
     case PyMsgSendSearchAccept.MsgCode: return Ask(link, record[1]), true;
     case PyMsgSendSearchDecline.MsgCode:
         link.visit.asked.erase(record[1]);
-        link.Send(477, record[1], OWN_LISTING);
-        return link.Send(477, OWN_LISTING, record[1]), true;
-    case PyMsgSendSearchChange.MsgCode: return link.Send(483, OWN_LISTING, record[1], 0), true;
+        link.Send(MSG_ASKS_NO_LONGER, record[1], OWN_LISTING);
+        return link.Send(MSG_ASKS_NO_LONGER, OWN_LISTING, record[1]), true;
+    case PyMsgSendSearchChange.MsgCode: return link.Send(MSG_LISTING_WANTS, OWN_LISTING, record[1], 0), true;
     case GuMsgSendInvite.MsgCode: {
         const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
         if (kind == GUILD_INVITE_ALLIANCE)
-            return link.Send(309, serial, notAvailable), true;
-        link.Send(298, name, u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30, u32(FRIEND_OFFLINE), 0,
+            return link.Send(MSG_GUILD_ANSWER, serial, notAvailable), true;
+        link.Send(MSG_GUILD_MEMBER, name, u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30, u32(FRIEND_OFFLINE), 0,
                   u32(kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED));
-        return link.Send(309, serial, done), true;
+        return link.Send(MSG_GUILD_ANSWER, serial, done), true;
     }
     case GuMsgSendRemoveMember.MsgCode: {
         const auto [serial, name] = GuMsgSendRemoveMember.Take(record);
-        link.Send(299, name);
-        return link.Send(309, serial, done), true;
+        link.Send(MSG_MEMBER_LEAVES, name);
+        return link.Send(MSG_GUILD_ANSWER, serial, done), true;
     }
     case GuMsgSendAnnouncement.MsgCode:
-        return link.Send(306, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name), true;
+        return link.Send(MSG_GUILD_MESSAGE, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name), true;
     default:
         if (record[0] < GuMsgSendDemote.MsgCode || record[0] > GuMsgSendCancelInvitation.MsgCode)
             return false;
-        return link.Send(309, record[1], notAvailable), true;
+        return link.Send(MSG_GUILD_ANSWER, record[1], notAvailable), true;
     }
 }

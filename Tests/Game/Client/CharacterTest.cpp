@@ -5,6 +5,7 @@
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Const/ConstAttrib.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
 
@@ -21,31 +22,31 @@ protected:
     void Place(u32 agent, u32 kindWord, u32 group, f32 x = 1000, f32 y = 1000) {
         constexpr u32 character = 1, collides = 5;
         constexpr f32 none = 0;
-        Wire().Send(33, agent, kindWord, character, collides, x, y, 0u, 1.0f, none, 1u, 288.0f, 1.0f, 24.0f, group, 12.0f,
+        Wire().Send(MSG_AGENT, agent, kindWord, character, collides, x, y, 0u, 1.0f, none, 1u, 288.0f, 1.0f, 24.0f, group, 12.0f,
                     0u, 0u, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
     }
     // A creature like the server's first.
     void PlaceCreature(u32 agent, u32 group, u32 flags = 0) {
-        Wire().Send(86, agent, 0xA000u, 0u, 0x64000000u, 0u, flags, 0u, 3u, u"\x103");
+        Wire().Send(MSG_CHARACTER, agent, 0xA000u, 0u, 0x64000000u, 0u, flags, 0u, 3u, u"\x103");
         Place(agent, CREATURE + agent, group);
     }
     // What the server tells of the player when the map is loaded.
     std::string Enter() {
         const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, 1) | CharCliPackAppearance(CHAR_SEX, 1);
         AgSetMapBounds({0, 0, 8192, 8192});
-        Wire().Send(32, START);
-        Wire().Send(243, GROUP);
-        Wire().Send(176, u"\x108\x107" u"Ann\x1");
-        Wire().Send(88, PLAYER, u"Ann");
-        Wire().Send(89, PLAYER, OWN, appearance, 0u, 0u, 0u, u"Ann");
+        Wire().Send(MSG_TIME, START);
+        Wire().Send(MSG_OWN_GROUP, GROUP);
+        Wire().Send(MSG_OWN_NAME, u"\x108\x107" u"Ann\x1");
+        Wire().Send(MSG_PLAYER_NAME, PLAYER, u"Ann");
+        Wire().Send(MSG_PLAYER, PLAYER, OWN, appearance, 0u, 0u, 0u, u"Ann");
         Place(OWN, PERSON + PLAYER, GROUP);
-        Wire().Send(184, OWN, 1u, 0u, 0u);
+        Wire().Send(MSG_PROFESSIONS, OWN, 1u, 0u, 0u);
         for (const auto& [kind, value] : {std::pair(36u, 1u), {41u, 25u}, {42u, 480u}})
-            Wire().Send(160, kind, OWN, value);
-        Wire().Send(110, OWN, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u);
-        Wire().Send(219, OWN, List{1, 100, 0, 0, 0, 0, 0, 0}, List(8), 1u);
-        Wire().Send(220, List{2, 0, 0, 1 << 4});
-        return Send(35, OWN, 3u);
+            Wire().Send(MSG_PROPERTY, kind, OWN, value);
+        Wire().Send(MSG_EQUIPMENT, OWN, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u);
+        Wire().Send(MSG_SKILL_BAR, OWN, List{1, 100, 0, 0, 0, 0, 0, 0}, List(8), 1u);
+        Wire().Send(MSG_LEARNT_SKILLS, List{2, 0, 0, 1 << 4});
+        return Send(MSG_AGENT_EVENT, OWN, 3u);
     }
 };
 
@@ -76,7 +77,7 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
     EXPECT_EQ(CharCliIsSkillUnlocked(99), 0u);
 
     // Another player, and creatures on either side
-    Wire().Send(89, 2u, 2u, 0u, 0u, 0u, 0u, u"Bob");
+    Wire().Send(MSG_PLAYER, 2u, 2u, 0u, 0u, 0u, 0u, u"Bob");
     Place(2, PERSON + 2, GROUP);
     PlaceCreature(OTHER, 77);
     PlaceCreature(6, GROUP);
@@ -89,13 +90,13 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
     EXPECT_TRUE(CharCliAgentMatchesTarget(enemy, OTHER));
     EXPECT_FALSE(CharCliAgentMatchesTarget(ally, OTHER));
     constexpr u32 dead = 0x10;
-    Send(241, OTHER, dead);
+    Send(MSG_STATE_AGENT, OTHER, dead);
     EXPECT_FALSE(CharCliAgentMatchesTarget(enemy, OTHER));
 
     // Who left and came back has another number.
-    Wire().Send(34, 2u);
-    Wire().Send(88, 3u, u"Bob");
-    Wire().Send(89, 3u, 7u, 0u, 0u, 0u, 0u, u"Bob");
+    Wire().Send(MSG_AGENT_GOES, 2u);
+    Wire().Send(MSG_PLAYER_NAME, 3u, u"Bob");
+    Wire().Send(MSG_PLAYER, 3u, 7u, 0u, 0u, 0u, 0u, u"Bob");
     Place(7, PERSON + 3, GROUP);
     EXPECT_EQ(CharCliFindPlayerByName(u"Bob"), 3u);
 
@@ -113,7 +114,7 @@ TEST_F(Characters, TurnToTheirTargetIfTheyCan) {
         PlaceCreature(OTHER, 77, flags);
         Place(6, PERSON + PLAYER, 77, 1000, 1500);
         const Vec2 before = AgGetDirection(OTHER);
-        Send(161, PROPERTY_ATTACK, OTHER, 6u, 0u);
+        Send(MSG_ACTS_ON, PROPERTY_ATTACK, OTHER, 6u, 0u);
         AgTick(3000);
         EXPECT_EQ(AgGetDirection(OTHER) != before, turned) << flags;
         AgRemoveAll(true);
@@ -133,53 +134,53 @@ TEST_F(Characters, TheSkillBarFollowsTheServer) {
     CharCliUseSkill(OWN, 0, 0, false);
     CharCliUseSkill(OWN, 0, 0, false);
     EXPECT_EQ(Heard(), "pending 1 0 yes");
-    EXPECT_EQ(Send(104, OWN, 1u, 0u), "active 1 0 yes");
-    EXPECT_EQ(Send(104, OWN, 100u, 0u), "active 1 0 no; active 100 0 yes");
+    EXPECT_EQ(Send(MSG_SKILL_BEGINS, OWN, 1u, 0u), "active 1 0 yes");
+    EXPECT_EQ(Send(MSG_SKILL_BEGINS, OWN, 100u, 0u), "active 1 0 no; active 100 0 yes");
     CharCliSkillbarMoveSlot(OWN, 1, 6);
     EXPECT_TRUE(CharCliSkillbarIsSlotActive(OWN, 6));
     CharCliSkillbarMoveSlot(OWN, 6, 1);
     EXPECT_EQ(Heard(), "bar 1; bar 1");
-    EXPECT_EQ(Send(105, OWN), "active 100 0 no");
-    EXPECT_EQ(Send(227, OWN, 1u, 0u), "");
+    EXPECT_EQ(Send(MSG_SKILL_ENDS, OWN), "active 100 0 no");
+    EXPECT_EQ(Send(MSG_SKILL_TAKEN, OWN, 1u, 0u), "");
     EXPECT_TRUE(CharCliSkillbarIsSlotPending(OWN, 0));
-    EXPECT_EQ(Send(227, OWN, 1u, 0u), "pending 1 0 no");
-    EXPECT_EQ(Send(227, OWN, 1u, 0u), "");
+    EXPECT_EQ(Send(MSG_SKILL_TAKEN, OWN, 1u, 0u), "pending 1 0 no");
+    EXPECT_EQ(Send(MSG_SKILL_TAKEN, OWN, 1u, 0u), "");
 
-    EXPECT_EQ(Send(230, OWN, 1u, 0u, 4u), "recharge 1 0 4 4");
+    EXPECT_EQ(Send(MSG_SKILL_RECHARGES, OWN, 1u, 0u, 4u), "recharge 1 0 4 4");
     Pass(1500);
     EXPECT_NEAR(CharCliSkillbarGetRecharge(OWN, 0), 2500, 20);
     CharCliUseSkill(OWN, 0, 0, false);                          // not yet
     EXPECT_EQ(Heard(), "");
     // It keeps its recharge in another slot.
-    EXPECT_EQ(Send(219, OWN, List{0, 0, 100, 1}, List(4), 0u), "bar 1");
+    EXPECT_EQ(Send(MSG_SKILL_BAR, OWN, List{0, 0, 100, 1}, List(4), 0u), "bar 1");
     EXPECT_NEAR(CharCliSkillbarGetRecharge(OWN, 3), 2500, 20);
     Pass(5000);                                                 // only the server ends it
     EXPECT_NE(CharCliSkillbarGetRecharge(OWN, 3), 0u);
-    Send(231, OWN, 1u, 0u);
+    Send(MSG_SKILL_READY, OWN, 1u, 0u);
     EXPECT_EQ(CharCliSkillbarGetRecharge(OWN, 3), 0u);
-    EXPECT_EQ(Send(232, OWN, 1u, 0u), "recharge 1 0 inf inf");
+    EXPECT_EQ(Send(MSG_SKILL_DISABLED, OWN, 1u, 0u), "recharge 1 0 inf inf");
     EXPECT_EQ(CharCliSkillbarGetRecharge(OWN, 3), SKILL_RECHARGE_NEVER);
-    EXPECT_EQ(Send(231, OWN, 1u, 0u), "recharge 1 0 0 0");      // an early end is told
+    EXPECT_EQ(Send(MSG_SKILL_READY, OWN, 1u, 0u), "recharge 1 0 0 0");      // an early end is told
 
-    EXPECT_EQ(Send(210, OWN, 100u, 0u, 60u), "adrenaline 1");
+    EXPECT_EQ(Send(MSG_ADRENALINE, OWN, 100u, 0u, 60u), "adrenaline 1");
     EXPECT_EQ(CharCliSkillbarGetShownAdrenaline(OWN, 2), 60u);
-    EXPECT_EQ(Send(211, OWN, 1u, 0u), "adrenaline 1");          // another one was used
-    EXPECT_EQ(Send(211, OWN, 99u, 0u), "");                     // and one that isn't in the bar
+    EXPECT_EQ(Send(MSG_ADRENALINE_SPENT, OWN, 1u, 0u), "adrenaline 1");          // another one was used
+    EXPECT_EQ(Send(MSG_ADRENALINE_SPENT, OWN, 99u, 0u), "");                     // and one that isn't in the bar
     EXPECT_EQ(CharCliSkillbarGetShownAdrenaline(OWN, 2), 35u);
 
     // Skills and bars that there are not
-    EXPECT_EQ(Send(218, OWN, 9u, 1u, 0u), "");
-    EXPECT_EQ(Send(218, OWN, 0u, 60'000u, 0u), "");
-    EXPECT_EQ(Send(219, OTHER, List{1}, List{0}, 0u), "");
-    EXPECT_EQ(Send(230, OTHER, 1u, 0u, 4u), "");
+    EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN, 9u, 1u, 0u), "");
+    EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN, 0u, 60'000u, 0u), "");
+    EXPECT_EQ(Send(MSG_SKILL_BAR, OTHER, List{1}, List{0}, 0u), "");
+    EXPECT_EQ(Send(MSG_SKILL_RECHARGES, OTHER, 1u, 0u, 4u), "");
 }
 
 TEST_F(Characters, AttributesChangeAtOnceAndAreConfirmed) {
     constexpr u32 strength = 17, axe = 18;                      // of profession 1
     Enter();
     Watch(UI_MSG_ATTRIBUTE_FREE_POINTS, "free", "-u");
-    Wire().Send(56, OWN, 10u, 200u);
-    Wire().Send(59, OWN, List{strength, axe, 2, 1, 3, 1});
+    Wire().Send(MSG_ATTRIBUTES_BEGIN, OWN, 10u, 200u);
+    Wire().Send(MSG_ALL_RANKS, OWN, List{strength, axe, 2, 1, 3, 1});
     EXPECT_EQ(CharCliAttribGetEntry(OWN, strength).effectiveRank, 3);
     EXPECT_EQ(CharCliAttribGetEntry(OWN, strength).cost, 3u);
 
@@ -192,24 +193,24 @@ TEST_F(Characters, AttributesChangeAtOnceAndAreConfirmed) {
     EXPECT_EQ(CharCliAttribGetFreePoints(OWN), 4u);
 
     // The server takes the first, says what is so now, and then confirms. What is still open stays on top of it.
-    EXPECT_EQ(Send(57, OWN, 7u), "free 7");
-    Send(60, OWN, strength, 3u, 4u);
-    Send(55, OWN, 0u);
+    EXPECT_EQ(Send(MSG_FREE_POINTS, OWN, 7u), "free 7");
+    Send(MSG_RANK, OWN, strength, 3u, 4u);
+    Send(MSG_RANK_CHANGED, OWN, 0u);
     EXPECT_EQ(CharCliAttribGetEntry(OWN, strength).rank, 4);
     EXPECT_EQ(CharCliAttribGetEntry(OWN, strength).effectiveRank, 5);
     EXPECT_EQ(CharCliAttribGetFreePoints(OWN), 4u);
-    Send(55, OWN, 7u);                                          // never asked for
+    Send(MSG_RANK_CHANGED, OWN, 7u);                                          // never asked for
     EXPECT_EQ(CharCliAttribGetEntry(OWN, strength).rank, 4);
 
     // A new set leaves out what it doesn't name.
     constexpr u32 foreign = 5;
     Watch(UI_MSG_ATTRIBUTE_REMOVED, "removed", "-u");
-    Send(59, OWN, List{axe, foreign, 0, 2, 0, 2});
-    EXPECT_EQ(Send(59, OWN, List{axe, 0, 0}).find("removed 5"), 0u);
+    Send(MSG_ALL_RANKS, OWN, List{axe, foreign, 0, 2, 0, 2});
+    EXPECT_EQ(Send(MSG_ALL_RANKS, OWN, List{axe, 0, 0}).find("removed 5"), 0u);
 
     // Another profession has others.
-    Wire().Send(59, OWN, List{axe, 0, 0});
-    EXPECT_NE(Send(184, OWN, 4u, 0u, 0u).find("removed 18"), std::string::npos);
+    Wire().Send(MSG_ALL_RANKS, OWN, List{axe, 0, 0});
+    EXPECT_NE(Send(MSG_PROFESSIONS, OWN, 4u, 0u, 0u).find("removed 18"), std::string::npos);
 }
 
 TEST_F(Characters, QuestsComeAndGo) {
@@ -218,25 +219,25 @@ TEST_F(Characters, QuestsComeAndGo) {
     Watch(UI_MSG_QUEST_REMOVED, "removed", "=");
     Watch(UI_MSG_QUEST_UPDATED, "now", "upu");
     Watch(UI_MSG_QUEST_ACTIVE, "shows", "upu");
-    EXPECT_EQ(Send(73, 12u, 10.0f, 20.0f, 0u, 796u, 0u, u"\x101", u"\x102", u"\x103", 0u), "added 12 (10 20 0) 796");
-    EXPECT_EQ(Send(80, 7u, 0u, u"\x101", u"\x102", u"\x103", 0u), "added 7 (inf inf 0) 877");
+    EXPECT_EQ(Send(MSG_QUEST, 12u, 10.0f, 20.0f, 0u, 796u, 0u, u"\x101", u"\x102", u"\x103", 0u), "added 12 (10 20 0) 796");
+    EXPECT_EQ(Send(MSG_UNPLACED_QUEST, 7u, 0u, u"\x101", u"\x102", u"\x103", 0u), "added 7 (inf inf 0) 877");
     EXPECT_EQ(CharCliGetCurrentQuest().quest, 12u);
     QuestDetails details;
     EXPECT_FALSE(CharCliGetQuestDetails(7, details));
-    EXPECT_EQ(Send(76, 7u, u"\x104", u"\x105"), "details 7");
+    EXPECT_EQ(Send(MSG_QUEST_TEXTS, 7u, u"\x104", u"\x105"), "details 7");
     EXPECT_TRUE(CharCliGetQuestDetails(7, details));
-    EXPECT_EQ(Send(83, 7u, 1.0f, 2.0f, 0u, 5u), "now 7 (1 2 0) 5");
-    EXPECT_EQ(Send(81, 12u, 3.0f, 4.0f, 0u, 5u), "");           // not the current one
-    EXPECT_EQ(Send(81, 7u, 3.0f, 4.0f, 0u, 5u), "shows 7 (3 4 0) 5");
+    EXPECT_EQ(Send(MSG_QUEST_FOLLOW, 7u, 1.0f, 2.0f, 0u, 5u), "now 7 (1 2 0) 5");
+    EXPECT_EQ(Send(MSG_QUEST_MOVES, 12u, 3.0f, 4.0f, 0u, 5u), "");           // not the current one
+    EXPECT_EQ(Send(MSG_QUEST_MOVES, 7u, 3.0f, 4.0f, 0u, 5u), "shows 7 (3 4 0) 5");
 
     u32 cursor = 0;
     EXPECT_EQ(CharCliNextQuestId(cursor), 7u);
     EXPECT_EQ(CharCliNextQuestId(cursor), 12u);
     EXPECT_EQ(CharCliNextQuestId(cursor), QUEST_NONE);
-    EXPECT_EQ(Send(74, 7u), "removed 7");
+    EXPECT_EQ(Send(MSG_QUEST_COMPLETE, 7u), "removed 7");
     EXPECT_TRUE(CharCliGetQuestFlags().Get(7));
     EXPECT_FALSE(CharCliGetCurrentQuest().quest);
-    EXPECT_EQ(Send(76, 7u, u"\x104", u"\x105"), "");            // it is gone
+    EXPECT_EQ(Send(MSG_QUEST_TEXTS, 7u, u"\x104", u"\x105"), "");            // it is gone
 }
 
 TEST_F(Characters, LongTextsComeInPieces) {
@@ -244,17 +245,17 @@ TEST_F(Characters, LongTextsComeInPieces) {
     Watch(UI_MSG_CHAT_PLAYER, "said", "ut--u");
     Watch(UI_MSG_CHAT_LINE, "line", "ut");
     Watch(UI_MSG_NPC_TALK, "talk", "-ut");
-    Wire().Send(93, u"\x108\x107" u"Hello, ");
-    EXPECT_EQ(Send(93, u"world\x1"), "");
-    EXPECT_EQ(Send(97, PLAYER, 3u), "said 3 Hello, world 0");
-    EXPECT_EQ(Send(97, PLAYER, 3u), "");                        // it was said once
-    Wire().Send(93, u"\x108\x107" u"no end");
-    EXPECT_EQ(Send(97, PLAYER, 3u), "");
-    Wire().Send(93, u"\x108\x107" u"News\x1");
-    EXPECT_EQ(Send(94, 0u, 10u), "line 10 News");
-    Wire().Send(128, u"\x108\x107" u"Greetings\x1");
-    EXPECT_EQ(Send(129, OTHER), "talk 5 Greetings");
-    EXPECT_EQ(Send(129, OTHER), "talk 5 none");
+    Wire().Send(MSG_TEXT, u"\x108\x107" u"Hello, ");
+    EXPECT_EQ(Send(MSG_TEXT, u"world\x1"), "");
+    EXPECT_EQ(Send(MSG_TEXT_OF_PLAYER, PLAYER, 3u), "said 3 Hello, world 0");
+    EXPECT_EQ(Send(MSG_TEXT_OF_PLAYER, PLAYER, 3u), "");                        // it was said once
+    Wire().Send(MSG_TEXT, u"\x108\x107" u"no end");
+    EXPECT_EQ(Send(MSG_TEXT_OF_PLAYER, PLAYER, 3u), "");
+    Wire().Send(MSG_TEXT, u"\x108\x107" u"News\x1");
+    EXPECT_EQ(Send(MSG_TEXT_TO_CHAT, 0u, 10u), "line 10 News");
+    Wire().Send(MSG_SPEECH, u"\x108\x107" u"Greetings\x1");
+    EXPECT_EQ(Send(MSG_SPEAKER, OTHER), "talk 5 Greetings");
+    EXPECT_EQ(Send(MSG_SPEAKER, OTHER), "talk 5 none");
 }
 
 TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
@@ -270,21 +271,21 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
     Watch(UI_MSG_PET_MODE, "pet mode", "uu");
     Watch(UI_MSG_PET_REMOVED, "no pet", "=");
     const struct { std::string heard, expected; } cases[] = {
-        {Send(66, OTHER, 100u, 3u, 41u, 10.0f), "buff 5"},
-        {Send(66, OTHER, 100u, 3u, 41u, 10.0f), ""},            // it is there already
-        {Send(65, OTHER, OWN, 1u, 3u, 40u), "buff 5"},
-        {Send(63, OTHER, OWN, 1u, 3u, 40u), "upkeep 1"},
-        {Send(67, OTHER, 4u, 41u, 8.0f), "renewed 41 4 8"},
-        {Send(67, OTHER, 3u, 40u, 8.0f), ""},                   // it doesn't end by itself
-        {Send(68, OTHER, 42u), ""},
-        {Send(68, OTHER, 40u), "removed 40"},
-        {Send(114, 3u, OTHER, 9u, 1u), ""},                     // the hero isn't known yet
-        {Send(115, 3u, 20u, 1u, 2u, 0u, 0u, 0u, 0u), "hero 3"},
-        {Send(114, 3u, 0u, 9u, 1u), ""},                        // 0 is nobody's
-        {Send(114, 3u, OTHER, 9u, 1u), "joins 3 5"},
-        {Send(98, OTHER, 2u), "mode 3 5"},
-        {Send(98, 6u, 2u), ""},
-        {(Wire().Send(179, 6u, OWN, u"\x103", 0u, 0u, 1u), Send(98, 6u, 2u)), "pet mode 6 2"},
+        {Send(MSG_TIMED_EFFECT, OTHER, 100u, 3u, 41u, 10.0f), "buff 5"},
+        {Send(MSG_TIMED_EFFECT, OTHER, 100u, 3u, 41u, 10.0f), ""},            // it is there already
+        {Send(MSG_LASTING_EFFECT, OTHER, OWN, 1u, 3u, 40u), "buff 5"},
+        {Send(MSG_EFFECT_KEPT_UP, OTHER, OWN, 1u, 3u, 40u), "upkeep 1"},
+        {Send(MSG_EFFECT_RENEWED, OTHER, 4u, 41u, 8.0f), "renewed 41 4 8"},
+        {Send(MSG_EFFECT_RENEWED, OTHER, 3u, 40u, 8.0f), ""},                   // it doesn't end by itself
+        {Send(MSG_EFFECT_ENDS, OTHER, 42u), ""},
+        {Send(MSG_EFFECT_ENDS, OTHER, 40u), "removed 40"},
+        {Send(MSG_HERO_ALONG, 3u, OTHER, 9u, 1u), ""},                     // the hero isn't known yet
+        {Send(MSG_HERO_CHOOSE, 3u, 20u, 1u, 2u, 0u, 0u, 0u, 0u), "hero 3"},
+        {Send(MSG_HERO_ALONG, 3u, 0u, 9u, 1u), ""},                        // 0 is nobody's
+        {Send(MSG_HERO_ALONG, 3u, OTHER, 9u, 1u), "joins 3 5"},
+        {Send(MSG_HERO_MODE, OTHER, 2u), "mode 3 5"},
+        {Send(MSG_HERO_MODE, 6u, 2u), ""},
+        {(Wire().Send(MSG_PET, 6u, OWN, u"\x103", 0u, 0u, 1u), Send(MSG_HERO_MODE, 6u, 2u)), "pet mode 6 2"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.heard, c.expected) << &c - cases;
@@ -296,8 +297,8 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
     EXPECT_EQ(CharCliBuffNextTarget(OTHER, cursor), nullptr);
 
     // An agent leaves the game.
-    EXPECT_EQ(Send(249, OTHER), "leaves 3 5");
-    EXPECT_EQ(Send(249, 6u), "no pet 6");
+    EXPECT_EQ(Send(MSG_BUILD_GOES, OTHER), "leaves 3 5");
+    EXPECT_EQ(Send(MSG_BUILD_GOES, 6u), "no pet 6");
     EXPECT_EQ(CharCliFindHeroData(3)->agent, 0u);
     EXPECT_EQ(CharCliBuffNextTarget(OTHER, cursor = 0), nullptr);
 }
@@ -305,22 +306,22 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
 TEST_F(Characters, HealthAndEnergyFollowTheServer) {
     Enter();
     const AgentVitals& vitals = CharCliContext::Get().vitals[OWN];
-    const auto change = [this](u32 kind, f32 value) { Wire().Send(163, kind, OWN, value); };
+    const auto change = [this](u32 kind, f32 value) { Wire().Send(MSG_BAR_SHARE, kind, OWN, value); };
     enum : u32 { DAMAGE = 16, ENERGY = 33, HEALTH = 34, HEALTH_RATE = 44, ENERGY_SPENT = 62 };
     change(HEALTH, 0.5f);
     change(HEALTH_RATE, 0.1f);
-    Wire().Send(31, 1000u);
+    Wire().Send(MSG_TIME_PASSES, 1000u);
     AgTick(1000);
     EXPECT_NEAR(vitals.health.ValueAt(AgGetTime()), 288, 0.1);
     change(DAMAGE, -0.25f);
     EXPECT_NEAR(vitals.health.ValueAt(AgGetTime()), 168, 0.1);
     change(ENERGY, 1);
-    Wire().Send(158, OWN, 0.8f, 0.0f);                          // no more than this counts
+    Wire().Send(MSG_ENERGY_LIMIT, OWN, 0.8f, 0.0f);                          // no more than this counts
     change(ENERGY_SPENT, -0.2f);
     EXPECT_NEAR(vitals.energy.ValueAt(AgGetTime()), 15, 0.1);
     constexpr u32 dead = 0x10;
-    Wire().Send(241, OWN, dead);
-    Wire().Send(31, 1000u);
+    Wire().Send(MSG_STATE_AGENT, OWN, dead);
+    Wire().Send(MSG_TIME_PASSES, 1000u);
     AgTick(1000);
     EXPECT_EQ(vitals.health.ValueAt(AgGetTime()), 0);
 }
@@ -331,20 +332,20 @@ TEST_F(Characters, TheExploredMapIsUnpacked) {
     const u8 bytes[] = {4, 0, 255, 255, 1, 1, 4, 0, 0, 255, 255, 2};
     List words(3);
     std::memcpy(words.data(), bytes, sizeof bytes);
-    Wire().Send(139, 32u, 32u, u32(sizeof bytes));
-    Wire().Send(138, List{words[0]});
+    Wire().Send(MSG_EXPLORED_SIZE, 32u, 32u, u32(sizeof bytes));
+    Wire().Send(MSG_EXPLORED_CELLS, List{words[0]});
     EXPECT_EQ(CharCliGetCellMapSize().width, 0u);
-    EXPECT_EQ(Send(138, List{words[1], words[2]}), "explored");
+    EXPECT_EQ(Send(MSG_EXPLORED_CELLS, List{words[1], words[2]}), "explored");
     const TArray<u32>& map = CharCliGetCellMap();
     ASSERT_EQ(map.Count(), 32u);
     EXPECT_EQ(std::ranges::count(map, 0u), 15);
     EXPECT_EQ(map[15], 1u << 31);
     EXPECT_EQ(std::ranges::count(map, ~0u), 16);
-    EXPECT_EQ(Send(140, 0u, 5u), "explored");
+    EXPECT_EQ(Send(MSG_EXPLORED_CELL, 0u, 5u), "explored");
     EXPECT_EQ(map[3], 0u);
     EXPECT_EQ(map[4], 3u);
     EXPECT_EQ(map[6], 3u);
-    EXPECT_EQ(Send(140, 32u, 5u), "");
+    EXPECT_EQ(Send(MSG_EXPLORED_CELL, 32u, 5u), "");
 }
 
 TEST_F(Characters, PointsTitlesAndScoresAreCounted) {
@@ -352,22 +353,22 @@ TEST_F(Characters, PointsTitlesAndScoresAreCounted) {
     Watch(UI_MSG_COUNTER_CHANGED, "counter", "=");
     Watch(UI_MSG_TITLE_CHANGED, "title", "=");
     Watch(UI_MSG_SCORE_ADDED, "samples", "=");
-    EXPECT_EQ(Send(239, 0u, 2500u), "counter 0");
-    EXPECT_EQ(Send(239, 0u, u32(-500)), "counter 0");
+    EXPECT_EQ(Send(MSG_COUNTER_GROWS, 0u, 2500u), "counter 0");
+    EXPECT_EQ(Send(MSG_COUNTER_GROWS, 0u, u32(-500)), "counter 0");
     EXPECT_EQ(CharCliGetCounter(COUNTER_EXPERIENCE), 2000u);
-    EXPECT_EQ(Send(239, 99u, 1u), "");
-    EXPECT_EQ(Send(246, 4u, 10u), "");                          // a title that hasn't been named
-    EXPECT_EQ(Send(247, 4u, 0u, 5u, 1u, 0u, 2u, 9u, 0u, 0u, u"\x101", u"\x102"), "title 4");
-    EXPECT_EQ(Send(246, 4u, 10u), "title 4");
+    EXPECT_EQ(Send(MSG_COUNTER_GROWS, 99u, 1u), "");
+    EXPECT_EQ(Send(MSG_TITLE_POINTS, 4u, 10u), "");                          // a title that hasn't been named
+    EXPECT_EQ(Send(MSG_TITLE, 4u, 0u, 5u, 1u, 0u, 2u, 9u, 0u, 0u, u"\x101", u"\x102"), "title 4");
+    EXPECT_EQ(Send(MSG_TITLE_POINTS, 4u, 10u), "title 4");
     EXPECT_EQ(CharCliGetTitleEntryValue(4), 10u);
 
     // Three numbers for each sample of series 1 and 4
-    Wire().Send(192, List{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
-    Wire().Send(194, 2u, 0x12u);
-    Wire().Send(192, List{13, 14, 15});
-    EXPECT_EQ(Send(195, 2u, 0x10u), "samples 3");
-    Wire().Send(192, List{13, 14});
-    EXPECT_EQ(Send(195, 3u, 0x10u), "");
+    Wire().Send(MSG_SCORE_VALUES, List{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
+    Wire().Send(MSG_SCORES, 2u, 0x12u);
+    Wire().Send(MSG_SCORE_VALUES, List{13, 14, 15});
+    EXPECT_EQ(Send(MSG_SCORE_SAMPLE, 2u, 0x10u), "samples 3");
+    Wire().Send(MSG_SCORE_VALUES, List{13, 14});
+    EXPECT_EQ(Send(MSG_SCORE_SAMPLE, 3u, 0x10u), "");
     u32 cursor = 0;
     EXPECT_EQ(CharCliNextScoreEntry(cursor), 1u);
     EXPECT_EQ(CharCliNextScoreEntry(cursor), 4u);
@@ -405,7 +406,7 @@ TEST_F(Characters, NoMessageEndsTheClient) {
             case 2: CharCliWalkTo({f32(any(8192)), f32(any(8192)), 0}); break;
             case 3: CharCliMoveDirection({1, 0}, s32(any(3)) - 1, 500, s32(any(3)) - 1, true); break;
             case 4: CharCliTurn(f32(any(3)) - 1); break;
-            case 5: Wire().Send(31, any(100)), AgTick(s32(any(100))); break;
+            case 5: Wire().Send(MSG_TIME_PASSES, any(100)), AgTick(s32(any(100))); break;
             }
         }
         AgRemoveAll(true);

@@ -2,6 +2,7 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/MapPoint.h"
 #include "Game/Client/MsCli.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Stage/Stage.h"
 
@@ -18,8 +19,8 @@ protected:
         m_wire.emplace(true);
         s_events.clear();
         constexpr u32 player = 0, practiceMap = 796, allCampaigns = 0x3F;
-        m_wire->Send(411, player, practiceMap, MS_COMBAT, 0, 0, 0);
-        m_wire->Send(385, allCampaigns, allCampaigns, 1, 1);
+        m_wire->Send(MSG_INSTANCE, player, practiceMap, MS_COMBAT, 0, 0, 0);
+        m_wire->Send(MSG_CAMPAIGNS, allCampaigns, allCampaigns, 1, 1);
     }
     ~ClientStage() override {
         m_wire.reset();

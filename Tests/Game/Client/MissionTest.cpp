@@ -5,6 +5,7 @@
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GdMsg.h"
 #include "Net/Conn/MsMsg.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
 
@@ -40,28 +41,28 @@ TEST_F(Mission, TheClockRunsUpOrDownToItsLimit) {
         return std::to_string(ms) + (runs ? "" : " stands");
     };
     EXPECT_EQ(reading(), "0 stands");
-    Send(389, 5000);
+    Send(MSG_CLOCK_RUNS, 5000);
     Pass(1000);
     EXPECT_EQ(reading(), "6000");
-    Send(391, 6500);
+    Send(MSG_CLOCK_LIMIT, 6500);
     EXPECT_EQ(reading(), "500");
     Pass(1000);
     EXPECT_EQ(reading(), "0");
-    Send(393, 2000);
+    Send(MSG_CLOCK_STOPS, 2000);
     Pass(1000);
     EXPECT_EQ(reading(), "4500 stands");
-    Send(388);
+    Send(MSG_CLOCK_REMOVED);
     EXPECT_EQ(reading(), "0 stands");
 }
 
 TEST_F(Mission, TimersRunBothWays) {
-    Send(425, 0, 100);
-    Send(426, 5, 1500);
-    Send(425, MISSION_TIMERS, 100);
+    Send(MSG_TIMER_COUNTS_UP, 0, 100);
+    Send(MSG_TIMER_COUNTS_DOWN, 5, 1500);
+    Send(MSG_TIMER_COUNTS_UP, MISSION_TIMERS, 100);
     Pass(1000);
     EXPECT_EQ(MsCliGetTimer(0), 1100u);
     EXPECT_EQ(MsCliGetTimer(5), 500u);
-    Send(427, 0);
+    Send(MSG_TIMER_STOPS, 0);
     Pass(1000);
     for (u32 timer : {0u, 5u, MISSION_TIMERS})
         EXPECT_EQ(MsCliGetTimer(timer), 0u) << timer;
@@ -71,31 +72,31 @@ TEST_F(Mission, OnlyCountersThatExistChange) {
     Watch(UI_MSG_PROGRESS_ADDED, "added", "u");
     Watch(UI_MSG_PROGRESS_CHANGED, "changed", "u");
     Watch(UI_MSG_PROGRESS_REMOVED, "removed", "u");
-    const auto add = [this](u32 index) { return Send(417, index, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2); };
+    const auto add = [this](u32 index) { return Send(MSG_PROGRESS_BAR, index, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2); };
     EXPECT_EQ(add(3), "added 3");
-    EXPECT_EQ(add(3) + add(MISSION_PROGRESS_COUNT) + Send(418, 4) + Send(419, 4, 0, 0.0f, 0.5f, 1, 2), "");
-    EXPECT_EQ(Send(419, 3, 0, 0.0f, 0.5f, 1, 2), "changed 3");
+    EXPECT_EQ(add(3) + add(MISSION_PROGRESS_COUNT) + Send(MSG_PROGRESS_BAR_GOES, 4) + Send(MSG_PROGRESS, 4, 0, 0.0f, 0.5f, 1, 2), "");
+    EXPECT_EQ(Send(MSG_PROGRESS, 3, 0, 0.0f, 0.5f, 1, 2), "changed 3");
     MissionProgress counter;
     ASSERT_TRUE(MsCliGetProgress(3, &counter));
     EXPECT_EQ(counter.fraction, 0.5f);
     EXPECT_EQ(counter.tooltip, nullptr);
-    EXPECT_EQ(Send(418, 3), "removed 3");
+    EXPECT_EQ(Send(MSG_PROGRESS_BAR_GOES, 3), "removed 3");
     EXPECT_FALSE(MsCliGetProgress(3, &counter));
 }
 
 TEST_F(Mission, TheNextRoundsEntryOutlivesTheLastOnes) {
-    Send(378, 5, 1, 0, u"");
-    Send(378, 5, 2, 0, u"");
-    Send(379, 5, 1);
+    Send(MSG_TOURNAMENT_ENTRY, 5, 1, 0, u"");
+    Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u"");
+    Send(MSG_ENTRY_REMOVED, 5, 1);
     EXPECT_EQ(MsCliGetTournamentEntryRound(5), 2u);
-    Send(379, 5, 2);
+    Send(MSG_ENTRY_REMOVED, 5, 2);
     EXPECT_EQ(MsCliGetTournamentEntryRound(5), 0u);
 }
 
 TEST_F(Mission, AnotherCharacterHasOtherEntries) {
     for (const auto& [character, round] : {std::pair(MsCliKey{}, 2u), {MsCliKey{1}, 0u}}) {
         MsCliSetCharacter({}, u"First");
-        Send(378, 5, 2, 0, u"");
+        Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u"");
         MsCliSetCharacter(character, u"Second");
         EXPECT_EQ(MsCliGetTournamentEntryRound(5), round);
     }
@@ -103,17 +104,17 @@ TEST_F(Mission, AnotherCharacterHasOtherEntries) {
 
 TEST_F(Mission, NothingOfOneMapIsLeftInTheNext) {
     Watch(UI_MSG_NOTICE, "notice", "t");
-    Send(432, u"Half ");
-    Send(432, u"a notice");
-    EXPECT_EQ(Send(384), "notice Half a notice");
+    Send(MSG_TEXT_NOTICE, u"Half ");
+    Send(MSG_TEXT_NOTICE, u"a notice");
+    EXPECT_EQ(Send(MSG_NOTICE), "notice Half a notice");
 
-    Send(432, u"Another");
-    Send(389, 5000);
-    Send(417, 0, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2);
-    Send(411, 0, 799, MS_OUTPOST, 3, 0, 0);
+    Send(MSG_TEXT_NOTICE, u"Another");
+    Send(MSG_CLOCK_RUNS, 5000);
+    Send(MSG_PROGRESS_BAR, 0, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2);
+    Send(MSG_INSTANCE, 0, 799, MS_OUTPOST, 3, 0, 0);
     u32 ms;
     MissionProgress counter;
-    EXPECT_EQ(Send(384), "");
+    EXPECT_EQ(Send(MSG_NOTICE), "");
     EXPECT_FALSE(MsCliGetClockMs(&ms));
     EXPECT_FALSE(MsCliGetProgress(0, &counter));
     EXPECT_EQ(MsCliGetMapId(), 799u);
@@ -121,19 +122,19 @@ TEST_F(Mission, NothingOfOneMapIsLeftInTheNext) {
 }
 
 TEST_F(Mission, AListIsWhatCameSinceItsBeginning) {
-    const auto listFeat = [this](u32 index) { Send(404, 1, 0, 2, index, 100, u"Somebody", 0); };
+    const auto listFeat = [this](u32 index) { Send(MSG_FEAT, 1, 0, 2, index, 100, u"Somebody", 0); };
     const auto listMatch = [this](u32 game) { Send(414, game, 799, 5, 0, 0, 0, 0); };
     listFeat(0);
     listFeat(1);
-    Send(405, 1, 2);
+    Send(MSG_FEATS_ARE_TOLD, 1, 2);
     EXPECT_TRUE(MsCliFeatGet(1, 2, 1));
-    Send(405, 1, 2);                                        // nobody is in it any more
+    Send(MSG_FEATS_ARE_TOLD, 1, 2);                                        // nobody is in it any more
     EXPECT_FALSE(MsCliFeatGet(1, 2, 0));
 
     listMatch(7);
-    Send(411, 0, 799, MS_OUTPOST, 3, 0, 0);                 // the player leaves before its end
+    Send(MSG_INSTANCE, 0, 799, MS_OUTPOST, 3, 0, 0);                 // the player leaves before its end
     listMatch(8);
-    Send(415);
+    Send(MSG_MATCHES_ARE_TOLD);
     EXPECT_EQ(MsCliGetObservableCount(), 1u);
 }
 
@@ -142,11 +143,11 @@ TEST_F(Mission, CinematicsBeginAndEndInPairs) {
     Watch(UI_MSG_CINEMATIC_ENDED, "ended");
     Watch(UI_MSG_CINEMATIC_NO_SKIP, "no skip");
     Watch(UI_MSG_CINEMATIC_VOTES, "votes", "uu");
-    EXPECT_EQ(Send(261) + Send(257, 1, 2), "");
-    EXPECT_EQ(Send(259, 1), "began 0; no skip");
-    Send(258, 1);
-    EXPECT_EQ(Send(257, 1, 2), "votes 1 2");
-    EXPECT_EQ(Send(263), "ended; began 1");
+    EXPECT_EQ(Send(MSG_CINEMATIC_ENDS) + Send(MSG_VOTES_SKIP, 1, 2), "");
+    EXPECT_EQ(Send(MSG_CINEMATIC_BEGINS, 1), "began 0; no skip");
+    Send(MSG_VOTES_ARE_SHOWN, 1);
+    EXPECT_EQ(Send(MSG_VOTES_SKIP, 1, 2), "votes 1 2");
+    EXPECT_EQ(Send(MSG_CINEMATIC_SCRIPT), "ended; began 1");
     CiCliTick();
     EXPECT_EQ(Heard(), "ended");
 }

@@ -4,6 +4,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/GcEvent.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
 
@@ -13,7 +14,7 @@ using Social = ClientStage;
 constexpr u8 OWN_KEY[16] = {1}, OTHER_KEY[16] = {2};
 
 void AddGuild(GameWire& wire, u32 guild, const u8* key, u32 level, u32 faction, u32 points) {
-    wire.Send(292, guild, key, u"Name", u"Tag", level, 0, 1, 2, 3, 4, 5, 6, 0, faction, points, 0, 0, 0, 0);
+    wire.Send(MSG_GUILD, guild, key, u"Name", u"Tag", level, 0, 1, 2, 3, 4, 5, 6, 0, faction, points, 0, 0, 0, 0);
 }
 
 }  // namespace
@@ -22,13 +23,13 @@ TEST_F(Social, TheOwnPartyIsZeroInEvents) {
     Watch(UI_MSG_PARTY_PLAYER_ADDED, "player", "uu");
     Watch(UI_MSG_PARTY_HENCHMAN_ADDED, "henchman", "uu");
     Watch(UI_MSG_PARTY_INVITED_BY, "invited by", "u");
-    Wire().Send(467, 5);
-    Wire().Send(467, 6);
-    Wire().Send(435, 5, 1);
-    EXPECT_EQ(Send(460, 5, 11, 1), "player 0 11");
-    EXPECT_EQ(Send(460, 6, 12, 1), "player 6 12");
-    EXPECT_EQ(Send(448, 5, 30, u"\x101", 1, 8), "henchman 0 30");
-    EXPECT_EQ(Send(460, 9, 13, 1), "") << "no such party";
+    Wire().Send(MSG_PARTY, 5);
+    Wire().Send(MSG_PARTY, 6);
+    Wire().Send(MSG_OWN_PARTY, 5, 1);
+    EXPECT_EQ(Send(MSG_PLAYER_JOINS, 5, 11, 1), "player 0 11");
+    EXPECT_EQ(Send(MSG_PLAYER_JOINS, 6, 12, 1), "player 6 12");
+    EXPECT_EQ(Send(MSG_HIRELING_JOINS, 5, 30, u"\x101", 1, 8), "henchman 0 30");
+    EXPECT_EQ(Send(MSG_PLAYER_JOINS, 9, 13, 1), "") << "no such party";
     EXPECT_TRUE(PyCliHasMember(30, 0));
     EXPECT_FALSE(PyCliHasMember(0, 12));
 
@@ -57,18 +58,18 @@ TEST_F(Social, ANewFriendKeepsTheNameOfItsCharacter) {
 TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {
     Watch(UI_MSG_GUILD_MEMBER_CHANGED, "changed");
     AddGuild(Wire(), 3, OWN_KEY, 0, 0, 0);
-    Wire().Send(283, 3, OWN_KEY, GUILD_RANK_MEMBER);
-    Wire().Send(298, u"Maud Ferrow", u"", u"", u"", 10, 0, 0, 0, GUILD_RANK_GUEST);
+    Wire().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_MEMBER);
+    Wire().Send(MSG_GUILD_MEMBER, u"Maud Ferrow", u"", u"", u"", 10, 0, 0, 0, GUILD_RANK_GUEST);
     EXPECT_EQ(GuCliCountFullMembers(), 0u);
-    EXPECT_EQ(Send(300, u"Maud Ferrow"), "");
-    EXPECT_EQ(Send(304, GUILD_RANK_OFFICER), "");
-    EXPECT_EQ(Send(301, u"Maud Ferrow"), "changed");
+    EXPECT_EQ(Send(MSG_MEMBER_CHANGE, u"Maud Ferrow"), "");
+    EXPECT_EQ(Send(MSG_MEMBER_RANK, GUILD_RANK_OFFICER), "");
+    EXPECT_EQ(Send(MSG_MEMBER_CHANGED, u"Maud Ferrow"), "changed");
     EXPECT_EQ(GuCliCountFullMembers(), 1u);
 
     for (u32 status : {FRIEND_ONLINE, FRIEND_OFFLINE}) {
-        Wire().Send(300, u"Maud Ferrow");
-        Wire().Send(303, 0, status);
-        Wire().Send(301, u"Maud Ferrow");
+        Wire().Send(MSG_MEMBER_CHANGE, u"Maud Ferrow");
+        Wire().Send(MSG_MEMBER_ONLINE, 0, status);
+        Wire().Send(MSG_MEMBER_CHANGED, u"Maud Ferrow");
     }
     u32 cursor = 0;
     EXPECT_NE(GuCliNextMember(cursor)->minutesOffline, 0u) << "that would stand for a time that isn't known";
@@ -76,7 +77,7 @@ TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {
 
 TEST_F(Social, WhatTheRankForbidsIsRefusedAtOnce) {
     Watch(UI_MSG_GUILD_RESULT, "result", "uu");
-    Wire().Send(283, 3, OWN_KEY, GUILD_RANK_OFFICER);
+    Wire().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_OFFICER);
     GuCliRequestDemote(u"Maud Ferrow", 7);
     GuCliRequestAcceptInvite(0, 8);
     EXPECT_EQ(Heard(), "result 7 25; result 8 17");
@@ -87,10 +88,10 @@ TEST_F(Social, AnAllianceCountsThePointsOfItsLeadersSide) {
     AddGuild(Wire(), 1, OWN_KEY, GUILD_LEVEL_TABARD - 1, 1, 100);
     AddGuild(Wire(), 2, OTHER_KEY, GUILD_LEVEL_TABARD, 1, 20);
     AddGuild(Wire(), 3, thirdKey, 0, 0, 3);
-    Wire().Send(283, 1, OWN_KEY, GUILD_RANK_LEADER);
-    Wire().Send(281, 1, OWN_KEY, GUILD_ALLY_MEMBER, 0);
-    Wire().Send(281, 2, OTHER_KEY, GUILD_ALLY_LEADING, 0);
-    Wire().Send(281, 3, thirdKey, GUILD_ALLY_MEMBER, 0);
+    Wire().Send(MSG_OWN_GUILD, 1, OWN_KEY, GUILD_RANK_LEADER);
+    Wire().Send(MSG_ALLIED_GUILD, 1, OWN_KEY, GUILD_ALLY_MEMBER, 0);
+    Wire().Send(MSG_ALLIED_GUILD, 2, OTHER_KEY, GUILD_ALLY_LEADING, 0);
+    Wire().Send(MSG_ALLIED_GUILD, 3, thirdKey, GUILD_ALLY_MEMBER, 0);
     EXPECT_EQ(GuCliGetAllianceFaction().amount, 120u);
     EXPECT_FALSE(GuCliIsAllianceLeader());
     EXPECT_EQ(GuCliGetGuildTabard(0), nullptr);

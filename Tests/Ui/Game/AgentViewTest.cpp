@@ -19,6 +19,7 @@
 #include "Item/ItCliServer.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerAgents.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/Things.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Stage/Watcher.h"
@@ -288,10 +289,10 @@ TEST_F(Figures, WhatNobodySeesGoesOnAndEnds) {
 }
 
 TEST_F(Figures, ItRunsWhileItsAgentMoves) {
-    player.Hears(42, OWN, 300.0f, 0.0f, 0, 0);          // from the path onto the grass
+    player.Hears(MSG_AGENT_WALKS, OWN, 300.0f, 0.0f, 0, 0);          // from the path onto the grass
     const auto comesTo = [&](AnimSlot slot) {
         for (u32 frame = 0; frame < 300 && SlotOf(OWN) != slot; ++frame) {
-            player.Hears(31, 20);                       // the server's clock
+            player.Hears(MSG_TIME_PASSES, 20);                       // the server's clock
             Pass(0.02f);
         }
         return SlotOf(OWN) == slot;
@@ -600,7 +601,7 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
     add();
     const std::string whole = look();
     for (u32 agent : {NEAR_FOE, CHEST, LOOT})
-        player.Hears(34, agent);                        // it is gone
+        player.Hears(MSG_AGENT_GOES, agent);                        // it is gone
     Pass(0.1f);
     Do([&] {
         for (u32 file :

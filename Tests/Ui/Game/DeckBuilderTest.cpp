@@ -2,6 +2,7 @@
 #include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstSkill.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 
@@ -59,12 +60,12 @@ TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
         unlocked[mend / 32] = 1u << mend % 32;
         link.Send(skillsOfAccount, std::size(unlocked), unlocked);
         ServerAddCharacter(link, {agent, name, FIGURE_GUARD_FILE, {-90, 20}});
-        link.Send(115, hero, level, healer, 0, FIGURE_GUARD_FILE, 0, 0, 0);
-        link.Send(114, hero, agent, 0, 0);
-        link.Send(56, agent, points, points);
-        link.Send(184, agent, healer, 0, 0);
-        link.Send(219, agent, std::size(none), none, std::size(none), none, 1);
-        link.Send(451, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
+        link.Send(MSG_HERO_CHOOSE, hero, level, healer, 0, FIGURE_GUARD_FILE, 0, 0, 0);
+        link.Send(MSG_HERO_ALONG, hero, agent, 0, 0);
+        link.Send(MSG_ATTRIBUTES_BEGIN, agent, points, points);
+        link.Send(MSG_PROFESSIONS, agent, healer, 0, 0);
+        link.Send(MSG_SKILL_BAR, agent, std::size(none), none, std::size(none), none, 1);
+        link.Send(MSG_HERO_JOINS, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
     });
     player.Opens(GM_WINDOW_DECK_BUILDER, agent);
     player.Chooses("\"Attributes (20 of 20");
@@ -72,9 +73,9 @@ TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
     player.Drags(player.Finds("\"Mending (1)") - Vec2{0, 24}, player.DeckSlot(0));
     EXPECT_TRUE(player.Until([] { return CharCliGetSkillbarSlot(agent, 0).skill == mend; }));
 
-    player.Hears(452, SERVER_PARTY, SERVER_PLAYER, agent);
-    player.Hears(117, agent);
-    player.Hears(62, agent);
+    player.Hears(MSG_HERO_LEAVES, SERVER_PARTY, SERVER_PLAYER, agent);
+    player.Hears(MSG_HERO_NOT_ALONG, agent);
+    player.Hears(MSG_AGENT_LEAVES, agent);
     EXPECT_TRUE(player.Sees("\"Skills of Ada"));
 }
 
@@ -110,8 +111,8 @@ TEST(DeckBuilder, OneOfTheFoesSkillsIsCaptured) {
     SkillPlayer player(SERVER_MEADOW);
     const u32 skills[] = {STAND_FIRM, REST}, foes[] = {SERVER_FOE};
     player.Hears(216, std::size(skills), skills);
-    player.Hears(217, std::size(foes), foes);
-    player.Hears(213);
+    player.Hears(MSG_SECOND_LIST, std::size(foes), foes);
+    player.Hears(MSG_SKILLS_CAPTURE);
     player.Chooses("\"Stand Firm");
     player.Picture("SkillCapture");
     player.Chooses("\"Capture\"");

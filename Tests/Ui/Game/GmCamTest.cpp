@@ -2,6 +2,7 @@
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmCam.h"
@@ -25,10 +26,10 @@ TEST_F(Camera, LooksAsBeforeWhenTheFallenIsRaised) {
     EntersWorld();
     Pass(1000);
     const f32 before = Steepness();
-    Hears(241, SERVER_OWN_AGENT, COMBAT_DEAD);
+    Hears(MSG_STATE_AGENT, SERVER_OWN_AGENT, COMBAT_DEAD);
     Pass(9000);
     EXPECT_GT(Steepness(), before + 0.1f);
-    Hears(241, SERVER_OWN_AGENT, 0);
+    Hears(MSG_STATE_AGENT, SERVER_OWN_AGENT, 0);
     Pass(9000);
     EXPECT_NEAR(Steepness(), before, 0.02f);
 }
@@ -36,7 +37,7 @@ TEST_F(Camera, LooksAsBeforeWhenTheFallenIsRaised) {
 TEST_F(Camera, StopsAtWallsAlsoWhenItLooksBehind) {
     EntersWorld();
     const f32 inTheOpen = Distance();
-    Hears(45, SERVER_OWN_AGENT, WORLD_HUTS[1].x, WORLD_HUTS[1].y - 200, 0);
+    Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, WORLD_HUTS[1].x, WORLD_HUTS[1].y - 200, 0);
     net.Do([] { GmCamSetLookBehind(true); });
     Pass(2000);
     EXPECT_LT(Distance(), inTheOpen / 2);
@@ -49,7 +50,7 @@ TEST_F(Camera, StaysOverTheLakeThatHeWadesThrough) {
         while (MapGetTerrainAltitude(shallows) < LANDING_WATER + 25)
             shallows.x -= 10;
     });
-    Hears(45, SERVER_OWN_AGENT, shallows.x, shallows.y, 0);
+    Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, shallows.x, shallows.y, 0);
     Pass(1000);
     net.Do([] { GmCamDrag({1125, 410}, false); });      // to the east, and up
     Pass(2000);
@@ -97,7 +98,7 @@ TEST_F(Camera, FindsHimAgainWhenHeIsTakenAwayAndPutBack) {
     constexpr f32 elsewhere = 300;
     EntersWorld();
     AtGameServer([](ServerLink& link) {
-        link.Send(34, SERVER_OWN_AGENT);
+        link.Send(MSG_AGENT_GOES, SERVER_OWN_AGENT);
         ServerAddAgent(link, SERVER_OWN_AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + SERVER_PLAYER, {elsewhere, 0},
                        SERVER_OWN_GROUP);
     });

@@ -3,6 +3,7 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/PyCli.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmAnim.h"
@@ -18,18 +19,18 @@ const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET =
 TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
     constexpr u32 canJoinAndCancel = 3;
     EntersWorld();
-    Hears(392, CHOOSE.c_str(), 1);
-    Hears(390, ANY.c_str(), canJoinAndCancel, 5, 3);
+    Hears(MSG_CLOCK_SHOWN, CHOOSE.c_str(), 1);
+    Hears(MSG_MISSION_EVENT, ANY.c_str(), canJoinAndCancel, 5, 3);
     Broadcast(UI_MSG_PARTY_STATUS, PartyStatusMsg{MARKET.c_str(), false, 3700});
     EXPECT_TRUE(Sees("01:01:40"));
     EXPECT_GT(MiddleOf("Larkfield Market").y, MiddleOf("Choose a mission").y + 40);
     EXPECT_GT(MiddleOf("Choose a mission").y, MiddleOf("Any mission").y + 40);
 
-    Hears(388);
+    Hears(MSG_CLOCK_REMOVED);
     Pass(5000);
     EXPECT_TRUE(Sees("\"00:00\"")) << "and stays there";
     EXPECT_FALSE(Draws("Choose a mission"));
-    Hears(390, u"", 0, 0, 0);
+    Hears(MSG_MISSION_EVENT, u"", 0, 0, 0);
     Pass(100);
     EXPECT_FALSE(Draws("\"Join\""));
 }
@@ -37,17 +38,17 @@ TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
 TEST_F(MissionWindows, CountersComeAndGo) {
     constexpr GrColor green = 0xFF40C040, white = 0xFFFFFFFF;
     EntersWorld();
-    Hears(417, 0, CHOOSE.c_str(), u"", 2, 0.0f, 0.6f, green, white);
-    Hears(417, 31, ANY.c_str(), u"", 0, NAN, 1e30f, green, white);
+    Hears(MSG_PROGRESS_BAR, 0, CHOOSE.c_str(), u"", 2, 0.0f, 0.6f, green, white);
+    Hears(MSG_PROGRESS_BAR, 31, ANY.c_str(), u"", 0, NAN, 1e30f, green, white);
     const Vec2 first = MiddleOf("Choose a mission");
     EXPECT_LT(MiddleOf("Any mission").y, first.y - 30);
-    Hears(418, 0);
+    Hears(MSG_PROGRESS_BAR_GOES, 0);
     Pass(1000);
     EXPECT_FALSE(Draws("Choose a mission"));
     EXPECT_EQ(MiddleOf("Any mission").y, first.y);
 
-    Hears(418, 31);                                 // and back while it fades
-    Hears(417, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
+    Hears(MSG_PROGRESS_BAR_GOES, 31);                                 // and back while it fades
+    Hears(MSG_PROGRESS_BAR, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
     Pass(1000);
     EXPECT_TRUE(Draws("Larkfield Market"));
 }

@@ -8,6 +8,7 @@
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
 #include "Host/HostThread.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
@@ -89,7 +90,7 @@ TEST_F(GameView, TheCameraStaysOutOfHouses) {
     EntersWorld();
     const f32 inTheOpen = Vec3Length(Sight());
     const Vec2 hut = WORLD_HUTS[1];
-    Hears(45, SERVER_OWN_AGENT, hut.x, hut.y + 200, 0);
+    Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, hut.x, hut.y + 200, 0);
     Pass(2000);
     EXPECT_LT(Vec3Length(Sight()), inTheOpen / 2) << "its wall is behind the character";
     Picture("CameraAtHouse");
@@ -180,20 +181,20 @@ TEST_F(GameView, TheWardenTalksUntilThePlayerWalksOn) {
 TEST_F(GameView, AGadgetHasTheNameOfItsDefinitionUntilItIsRenamed) {
     constexpr u32 chest = 7, chestFile = 912'100, market = 100'903, wisp = 100'901;
     EntersWorld(SERVER_TOWN);
-    Hears(266, 1, chestFile, 0, 100, ServerCoded(wisp).c_str());
+    Hears(MSG_GADGET_DEFINITION, 1, chestFile, 0, 100, ServerCoded(wisp).c_str());
     AtGameServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {120, 60}, 0); });
     net.Do([] { AgentViewSelect(chest); });
     EXPECT_TRUE(Sees("Meadow Wisp"));
-    Hears(278, chest, ServerCoded(market).c_str());
+    Hears(MSG_GADGET_NAME, chest, ServerCoded(market).c_str());
     EXPECT_EQ(Ask([&] { return Reads(GdCliGetGadgetName(chest)); }), "Larkfield Market");
 }
 
 TEST_F(GameView, AnObserverHasNoCharacterToMove) {
     constexpr u32 mapFile = 266036, observes = 1;
     EntersWorld();
-    Hears(411, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
+    Hears(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
     Picture("Loading");
-    Hears(407, mapFile, 0.0f, 0.0f, 0, 0, 0);
+    Hears(MSG_LOAD_MAP, mapFile, 0.0f, 0.0f, 0, 0, 0);
     ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
     Holds('S', 1000);
     Presses('H');
@@ -326,9 +327,9 @@ TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
 
 TEST_F(GameView, ACinematicTakesTheWindowsAndTheKeysAway) {
     EntersWorld();
-    Hears(259, 0);
-    Hears(258, 1);
-    Hears(257, 1, 4);
+    Hears(MSG_CINEMATIC_BEGINS, 0);
+    Hears(MSG_VOTES_ARE_SHOWN, 1);
+    Hears(MSG_VOTES_SKIP, 1, 4);
     EXPECT_TRUE(Sees("1 of 4"));
     EXPECT_FALSE(IsShown(GM_CHILD_SKILL_BAR));
     Presses('H');
@@ -337,7 +338,7 @@ TEST_F(GameView, ACinematicTakesTheWindowsAndTheKeysAway) {
     EXPECT_TRUE(HasSent("< 104"));
 
     net.Window().KeyDown('W');
-    Hears(261);
+    Hears(MSG_CINEMATIC_ENDS);
     Pass(1000);
     EXPECT_TRUE(IsShown(GM_CHILD_SKILL_BAR));
     EXPECT_FALSE(Draws("\"Skip\""));
@@ -353,7 +354,7 @@ TEST_F(GameView, ACinematicIsSeenAlsoWhenTheWorldMapWasOpen) {
     const std::string world = picture();
     Presses('M');
     EXPECT_NE(picture(), world);
-    Hears(259, 0);
+    Hears(MSG_CINEMATIC_BEGINS, 0);
     EXPECT_EQ(picture(), world);
     Picture("CinematicOverMap");
 }
@@ -444,12 +445,12 @@ TEST_F(GameView, KeysForDevelopersNeedTheServersLeave) {
     EntersWorld();
     press('F');
     EXPECT_FALSE(Ask(isFree));
-    Hears(371, 4);
+    Hears(MSG_INSTANCE_FLAGS, 4);
     for (u32 key : {u32('F'), u32('K'), u32('P'), u32('T'), u32('V'), u32(EvtKeyPageUp), F(2), F(7), F(11), F(6)})
         press(key);
     EXPECT_TRUE(Ask(isFree));
     EXPECT_TRUE(Child(GM_CHILD_DEV_TEXT));
-    Hears(371, 0);
+    Hears(MSG_INSTANCE_FLAGS, 0);
     EXPECT_FALSE(Ask(isFree));
 }
 
@@ -486,7 +487,7 @@ TEST_F(GameView, TheBridgeHasRailings) {
     EntersWorld(SERVER_LANDING);
     for (u32 i = 0; i < 80 && Looking().x > -0.4f; ++i)
         Holds('A', 40);                             // almost to the north
-    Hears(45, SERVER_OWN_AGENT, LANDING_BRIDGE.x, LANDING_BRIDGE.y, 1);
+    Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, LANDING_BRIDGE.x, LANDING_BRIDGE.y, 1);
     Pass(500);
     net.Window().KeyDown('W');
     for (u32 i = 0; i < 40; ++i) {

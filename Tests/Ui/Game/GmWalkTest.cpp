@@ -3,6 +3,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/CharProperty.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/InWorld.h"
 
@@ -19,9 +20,9 @@ protected:
         EntersWorld();
         Pass(1000);
     }
-    void Flags(u32 flags) { Hears(241, SERVER_OWN_AGENT, flags); }
-    void Halt(bool on) { Hears(161, PROPERTY_HALT, SERVER_OWN_AGENT, 0, on); }
-    void Stop() { Hears(41, SERVER_OWN_AGENT); }
+    void Flags(u32 flags) { Hears(MSG_STATE_AGENT, SERVER_OWN_AGENT, flags); }
+    void Halt(bool on) { Hears(MSG_ACTS_ON, PROPERTY_HALT, SERVER_OWN_AGENT, 0, on); }
+    void Stop() { Hears(MSG_AGENT_STOPS, SERVER_OWN_AGENT); }
 };
 
 TEST_F(Walker, RunsOnAfterWhateverStoppedHimWhileTheKeyIsHeld) {
@@ -32,7 +33,7 @@ TEST_F(Walker, RunsOnAfterWhateverStoppedHimWhileTheKeyIsHeld) {
         {"knocked down", [&] { Flags(COMBAT_IMMOBILE); }, [&] { Flags(0); }},
         {"halted", [&] { Halt(true), Stop(); }, [&] { Halt(false); }},
         {"dead", [&] { Flags(COMBAT_DEAD); }, [&] { Flags(0); }},
-        {"set back", [&] { Hears(45, SERVER_OWN_AGENT, 0, -50, 0), Stop(); }, [] {}},
+        {"set back", [&] { Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, 0, -50, 0), Stop(); }, [] {}},
     };
     net.Window().KeyDown(FORWARD);
     for (const auto& [name, begins, ends] : cases) {
@@ -123,7 +124,7 @@ TEST_F(Walker, GoesOnWhileOneOfTwoKeysForItIsHeld) {
 
 TEST_F(Walker, WhoRanIntoACornerStaysThereUntilHeTurns) {
     constexpr f32 cliff = WORLD_EDGE;
-    Hears(45, SERVER_OWN_AGENT, cliff - 100, cliff - 100, 0);
+    Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, cliff - 100, cliff - 100, 0);
     Pass(1000);
     Stage& window = net.Window();
     window.Move(900, 500);

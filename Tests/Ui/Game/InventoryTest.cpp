@@ -5,6 +5,7 @@
 #include "Game/Const/ConstColor.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/ItemStage.h"
@@ -41,17 +42,17 @@ TEST_F(Inventory, MovesSwapsAndEquips) {
     EXPECT_TRUE(Holds(0, 12, TONICS));
     Drag(Slot(12), Slot(3));
     EXPECT_TRUE(Holds(0, 12, DYE));
-    EXPECT_EQ(Sent(119), "10, 1, 12; 10, 1, 3");
+    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "10, 1, 12; 10, 1, 3");
     Drag(Slot(3), Slot(3));
     Drag(Slot(3), Worn(EQUIP_OFF_HAND));
-    EXPECT_EQ(Sent(119) + Sent(54), "") << "its own slot, and one that it doesn't fit";
+    EXPECT_EQ(Sent(ASK_MOVE_ITEM) + Sent(ASK_EQUIP), "") << "its own slot, and one that it doesn't fit";
 
     Drag(Slot(1), Worn(EQUIP_OFF_HAND));
     EXPECT_TRUE(Wears(EQUIP_OFF_HAND, SHIELD));
     Click(Slot(0), true);
     EXPECT_TRUE(Wears(EQUIP_MAIN_HAND, STAFF));
     Drag(Worn(EQUIP_CHEST), Slot(0));
-    EXPECT_EQ(Sent(85), "") << "what is worn doesn't change places";
+    EXPECT_EQ(Sent(ASK_UNEQUIP), "") << "what is worn doesn't change places";
     Drag(Worn(EQUIP_CHEST), Bag(1));
     EXPECT_TRUE(Holds(1, 1, COAT));
 }
@@ -74,12 +75,12 @@ TEST_F(Inventory, ADoubleClickOnABagUsesNothing) {
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(54), "");
+    EXPECT_EQ(Sent(ASK_EQUIP), "");
 }
 
 TEST_F(Inventory, TheOpenBagComesBackAfterAllOfThem) {
     Give(100, {100'945, {ITEM_MODEL_SHIELD, ITEM_TYPE_CONTAINER}});
-    player.Hears(322, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
+    player.Hears(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
     Settle();
     Open(GM_WINDOW_BAGS);
     EXPECT_FALSE(Slot(0));
@@ -90,20 +91,20 @@ TEST_F(Inventory, TheOpenBagComesBackAfterAllOfThem) {
 
 TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
     Lift(Slot(2));
-    player.Hears(346, TONICS);
+    player.Hears(MSG_ITEM_GONE, TONICS);
     DropOn(Slot(12));
-    EXPECT_EQ(Sent(119), "");
+    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "");
 
     Drag(Slot(4), Bag(TRASH));
     EXPECT_TRUE(player.Sees("Destroy 125 Timber"));
-    player.Hears(346, TIMBER);
+    player.Hears(MSG_ITEM_GONE, TIMBER);
     EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
 
     Drag(Bag(1), Bag(TRASH));
     EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "a bag that isn't empty";
     Drag(Slot(5), Bag(TRASH));
     player.Clicks("\"OK\"");
-    EXPECT_EQ(Sent(110), "13");
+    EXPECT_EQ(Sent(ASK_DESTROY_ITEM), "13");
 }
 
 struct InventoryInTheField : Inventory {
@@ -120,22 +121,22 @@ struct InventoryInTheField : Inventory {
 TEST_F(InventoryInTheField, MovesBagsAndDropsThings) {
     enum : u32 { GOLD = 13 };
     Drag(Bag(1), Bag(2));
-    EXPECT_EQ(Sent(121), "1, 2");
-    player.Hears(346, GEM);
+    EXPECT_EQ(Sent(ASK_SWAP_BAGS), "1, 2");
+    player.Hears(MSG_ITEM_GONE, GEM);
     Drag(Bag(1), Slot(15));
-    EXPECT_EQ(Sent(130), "2, 1, 16");
+    EXPECT_EQ(Sent(ASK_TAKE_BAG_OFF), "2, 1, 16");
 
     Open(GM_WINDOW_QUESTS);
     for (u32 child : {GM_CHILD_WINDOW + u32(GM_WINDOW_QUESTS), u32(GM_CHILD_CHAT), u32(GM_CHILD_HEALTH)})
         Drag(Slot(0), Ask([=] { return FrameGetChild(GmViewGetFrame(), child); }));
-    EXPECT_EQ(Sent(50), "");
+    EXPECT_EQ(Sent(ASK_DROP_ITEM), "");
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
     Drop(Slot(0));
-    EXPECT_EQ(Sent(50), "8, 1");
+    EXPECT_EQ(Sent(ASK_DROP_ITEM), "8, 1");
     Drop(In(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
     player.Clicks("All (1p 250g)");
     player.Clicks("\"Drop\"");
-    EXPECT_EQ(Sent(53), "1250");
+    EXPECT_EQ(Sent(ASK_DROP_GOLD), "1250");
 
     // Beside a set that isn't held, which is drawn smaller than its place
     const FrameGeometry bar = Ask([] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), GM_CHILD_WEAPON_BAR)); });
@@ -144,25 +145,25 @@ TEST_F(InventoryInTheField, MovesBagsAndDropsThings) {
     Settle(1);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(50), "");
-    EXPECT_EQ(Sent(56), "3");
+    EXPECT_EQ(Sent(ASK_DROP_ITEM), "");
+    EXPECT_EQ(Sent(ASK_WEAPON_SET), "3");
 }
 
 TEST_F(Inventory, EquipsAHero) {
     enum : u32 { ROSTER = 9 };
     constexpr u32 hero = 3, agent = SERVER_HIRELING, inventory = 2, worn = 50, equipment = 2;
-    player.Hears(322, inventory, equipment, BAG_INDEX_NONE, worn, EQUIP_NONE, 0);
-    player.Hears(115, hero, 20, 1, 2, 0, 0, 0, 0);
-    player.Hears(114, hero, agent, inventory, 0);
-    player.Hears(451, SERVER_PARTY, Ask(MsCliGetPlayerNumber), agent, hero, 20);
+    player.Hears(MSG_BAG, inventory, equipment, BAG_INDEX_NONE, worn, EQUIP_NONE, 0);
+    player.Hears(MSG_HERO_CHOOSE, hero, 20, 1, 2, 0, 0, 0, 0);
+    player.Hears(MSG_HERO_ALONG, hero, agent, inventory, 0);
+    player.Hears(MSG_HERO_JOINS, SERVER_PARTY, Ask(MsCliGetPlayerNumber), agent, hero, 20);
     Settle();
     Click(In(GM_WINDOW_INVENTORY, {ROSTER, agent}));
     Drag(Slot(0), Worn(EQUIP_MAIN_HAND));
-    EXPECT_EQ(Sent(54) + Sent(55), "40, 8");
-    player.Hears(334, inventory, STAFF, worn, EQUIP_MAIN_HAND);
+    EXPECT_EQ(Sent(ASK_EQUIP) + Sent(ASK_HERO_EQUIPS), "40, 8");
+    player.Hears(MSG_ITEM_NEW_PLACE, inventory, STAFF, worn, EQUIP_MAIN_HAND);
     Settle();
     Drag(Worn(EQUIP_MAIN_HAND), Slot(0));
-    EXPECT_EQ(Sent(85) + Sent(86), "40, 0, 1, 0");
+    EXPECT_EQ(Sent(ASK_UNEQUIP) + Sent(ASK_HERO_UNEQUIPS), "40, 0, 1, 0");
 }
 
 TEST_F(Inventory, SplitsAStack) {
@@ -171,12 +172,12 @@ TEST_F(Inventory, SplitsAStack) {
     player.net.Window().KeyUp(EvtKeyShift);
     ASSERT_TRUE(player.Sees("All (12)"));
     player.Types(u"15");
-    player.Hears(349, TONICS, 9);
+    player.Hears(MSG_ITEM_QUANTITY, TONICS, 9);
     player.Clicks("All (9)");
     player.Presses(EvtKeyBackspace);
     player.Types(u"4");
     player.Presses(EvtKeyEnter);
-    EXPECT_EQ(Sent(122), "10, 4, 1, 10");
+    EXPECT_EQ(Sent(ASK_SPLIT_STACK), "10, 4, 1, 10");
 
     player.net.Window().KeyDown(EvtKeyShift);
     Drag(Slot(4), Slot(10));
@@ -185,12 +186,12 @@ TEST_F(Inventory, SplitsAStack) {
     player.Presses(EvtKeyHome);
     player.Types(u"11");
     player.Presses(EvtKeyEnter);
-    EXPECT_EQ(Sent(122), "12, 115, 1, 10");
+    EXPECT_EQ(Sent(ASK_SPLIT_STACK), "12, 115, 1, 10");
 }
 
 TEST_F(Inventory, StoresItemsAndGold) {
     enum : u32 { TABS = 0, MATERIALS = 14, DEPOSIT_PROMPT = 4, GOLD_EDIT = 1 };
-    player.Hears(131, SERVER_KEEPER, 0, 1);
+    player.Hears(MSG_SERVICE_OPENS, SERVER_KEEPER, 0, 1);
     ASSERT_TRUE(player.Sees("Deposit Gold"));
     Drag(Slot(4), In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     EXPECT_TRUE(Holds(BAG_MATERIALS, 0, TIMBER));
@@ -206,24 +207,24 @@ TEST_F(Inventory, StoresItemsAndGold) {
                                                     CTL_PAGE_GET, MATERIALS));
         return FrameGetChild(page, ItCliGetMaterialKind(TIMBER));
     }));
-    player.Hears(334, OWN, TIMBER, FIRST_BAG_ID, 12);
-    Sent(119);
+    player.Hears(MSG_ITEM_NEW_PLACE, OWN, TIMBER, FIRST_BAG_ID, 12);
+    Sent(ASK_MOVE_ITEM);
     DropOn(Slot(15));
-    EXPECT_EQ(Sent(119), "") << "it left while it was dragged";
+    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "") << "it left while it was dragged";
 
     player.Clicks("Deposit Gold");
     player.Clicks("All (1p 250g)");
-    player.Hears(338, OWN, 1000);
+    player.Hears(MSG_GOLD_SHRINKS, OWN, 1000);
     player.Clicks("\"Deposit\"");
-    EXPECT_EQ(Sent(129), "0, 4250") << "no more than there is by then";
+    EXPECT_EQ(Sent(ASK_SHARE_GOLD), "0, 4250") << "no more than there is by then";
     player.Clicks("Withdraw Gold");
     player.Types(u"5");
     player.Presses(EvtKeyEnter);
-    EXPECT_EQ(Sent(129), "255, 3995");
+    EXPECT_EQ(Sent(ASK_SHARE_GOLD), "255, 3995");
 
     // A pane goes while another one is open.
     Click(In(GM_WINDOW_STORAGE, {TABS, 0}));
-    player.Hears(326, OWN, Ask([] { return ItCliGetBagId(BAG_STORAGE); }));
+    player.Hears(MSG_BAG_GONE, OWN, Ask([] { return ItCliGetBagId(BAG_STORAGE); }));
     EXPECT_FALSE(In(GM_WINDOW_STORAGE, {TABS, 0}));
     Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     Click(In(GM_WINDOW_STORAGE, {TABS, 1}));
@@ -247,37 +248,37 @@ TEST_F(Inventory, SalvagesWithAKit) {
     Give(part, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
     Click(Slot(10), true);
     Click(Slot(2));
-    EXPECT_EQ(Sent(124), "") << "a tonic has nothing to save";
+    EXPECT_EQ(Sent(ASK_SALVAGE), "") << "a tonic has nothing to save";
     Click(Slot(10), true);
     Click(Slot(11));
-    EXPECT_EQ(Sent(124), "1, 100, 101");
+    EXPECT_EQ(Sent(ASK_SALVAGE), "1, 100, 101");
 
     Click(Slot(10), true);                          // before the answer comes
     Click(Slot(4));
-    player.Hears(359, OWN, axe, 1, &part);
+    player.Hears(MSG_SALVAGE_OPENS, OWN, axe, 1, &part);
     ASSERT_TRUE(player.Sees("chance of 50"));
     player.Picture("Salvage");
     player.Clicks("Crafting materials");
     player.Clicks("\"Salvage\"");
     player.Clicks("\"No\"");
-    EXPECT_EQ(Sent(127), "");
+    EXPECT_EQ(Sent(ASK_TAKE_MATERIALS), "");
     player.Clicks("Keen Edge");
     Click(In(GM_WINDOW_SALVAGE, {2}));
-    EXPECT_EQ(Sent(128) + Sent(125), "0");
+    EXPECT_EQ(Sent(ASK_TAKE_PART) + Sent(ASK_STOP_SALVAGE), "0");
     EXPECT_FALSE(In(GM_WINDOW_SALVAGE));
 
     constexpr u32 find = 103;
     Give(find, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SALVAGE_ASKS}, 1, 0, 1, FIRST_BAG_ID, 12});
     Click(Slot(10), true);
     Click(Slot(12));
-    player.Hears(359, OWN, find, 1, &part);
+    player.Hears(MSG_SALVAGE_OPENS, OWN, find, 1, &part);
     ASSERT_TRUE(player.Sees("\"Yes\""));
-    Sent(126);
+    Sent(ASK_SALVAGE_ANYWAY);
     player.Presses(EvtKeyEnter);
     player.Types(u"on my way");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("on my way"));
-    EXPECT_EQ(Sent(126) + Sent(127), "") << "a line in the chat is no answer";
+    EXPECT_EQ(Sent(ASK_SALVAGE_ANYWAY) + Sent(ASK_TAKE_MATERIALS), "") << "a line in the chat is no answer";
     player.Presses(EvtKeyEscape);
     EXPECT_FALSE(Ask([] { return FrameGetChild(GmViewGetFrame(), GM_CHILD_ASK_SALVAGE_RARE); }));
 }
@@ -294,11 +295,11 @@ TEST_F(Inventory, UpgradesAfterAsking) {
     Click(Slot(10), true);
     Click(Slot(0));
     ASSERT_TRUE(player.Sees("This is what"));         // when the server has answered both
-    EXPECT_EQ(Sent(133), "1, 8");
-    EXPECT_EQ(Sent(132), "1, 100");
+    EXPECT_EQ(Sent(ASK_IMPROVE_ITEM), "1, 8");
+    EXPECT_EQ(Sent(ASK_TAKE_UPGRADE), "1, 100");
     player.Picture("Upgrade");
     player.Clicks("\"Cancel\"");
-    EXPECT_EQ(Sent(134) + Sent(135), "-");
+    EXPECT_EQ(Sent(ASK_STOP_IMPROVING) + Sent(ASK_IMPROVE), "-");
 }
 
 // All of it with the practice server's answers.
@@ -359,7 +360,7 @@ TEST_F(Inventory, DyesArmour) {
     EXPECT_FALSE(IsEnabled(In(GM_WINDOW_DYE, {APPLY})));
     Drag(Slot(3), In(GM_WINDOW_DYE, {DYES + 3}));
     Click(In(GM_WINDOW_DYE, {APPLY}));
-    EXPECT_EQ(Sent(111), "4, [100, 100, 11]") << "one dye fills one slot only";
+    EXPECT_EQ(Sent(ASK_DYE_ITEM), "4, [100, 100, 11]") << "one dye fills one slot only";
     player.Picture("Dyed");
 }
 
@@ -377,20 +378,20 @@ TEST_F(Inventory, HeadgearIsWornWhereThePlayerWants) {
     Click(In(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
     player.Clicks("\"Hidden in the field\"");
     EXPECT_TRUE(player.Until(isShown));
-    EXPECT_EQ(Sent(92), "4, 12; 8, 12");
+    EXPECT_EQ(Sent(ASK_SHOWN_EQUIPMENT), "4, 12; 8, 12");
 }
 
 TEST_F(Inventory, ShowsAllBagsAndWhatWaits) {
     Open(GM_WINDOW_BAGS);
     Open(GM_WINDOW_EQUIP_SETS);
-    player.Hears(322, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
-    player.Hears(334, OWN, GEM, 40, 0);
+    player.Hears(MSG_BAG, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
+    player.Hears(MSG_ITEM_NEW_PLACE, OWN, GEM, 40, 0);
     Open(GM_WINDOW_UNCLAIMED_ITEMS);
     EXPECT_FALSE(Slot(0)) << "the first bags are in the other window now";
     player.Picture("Bags");
     player.Clicks("Take All");
-    EXPECT_EQ(Sent(120), "40");
-    player.Hears(334, OWN, GEM, 2, 0);
+    EXPECT_EQ(Sent(ASK_TAKE_ALL_FINDS), "40");
+    player.Hears(MSG_ITEM_NEW_PLACE, OWN, GEM, 2, 0);
     EXPECT_FALSE(In(GM_WINDOW_UNCLAIMED_ITEMS));
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Frame/FrInput.h"
 #include "Net/Conn/ItMsg.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
@@ -84,7 +85,7 @@ protected:
         player.AtGameServer([&](ServerLink& link) {
             ServerSendItem(link, id, item);
             if (item.bag)
-                link.Send(321, OWN, id, item.bag, item.slot);
+                link.Send(MSG_ITEM_PLACE, OWN, id, item.bag, item.slot);
         });
         Settle();
     }

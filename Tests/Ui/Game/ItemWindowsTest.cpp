@@ -5,6 +5,7 @@
 #include "Game/Client/TrdCli.h"
 #include "Game/Const/ConstChar.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmStylistParts.h"
@@ -20,14 +21,14 @@ protected:
     static constexpr u32 BOB = 7, BOBS_AGENT = 70, BOBS_SHIELD = 100;
 
     Trade() {
-        player.Hears(88, BOB, u"Bob Barter");
-        player.Hears(89, BOB, BOBS_AGENT, Ask(StylistOwnAppearance), 0, 0, 0, u"Bob Barter");
+        player.Hears(MSG_PLAYER_NAME, BOB, u"Bob Barter");
+        player.Hears(MSG_PLAYER, BOB, BOBS_AGENT, Ask(StylistOwnAppearance), 0, 0, 0, u"Bob Barter");
         Give(BOBS_SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24}});
         Open(GM_WINDOW_INVENTORY);
         Click(In(GM_WINDOW_INVENTORY, {6, 0}));
     }
     void Answer(u32 refusal = 0) {
-        player.Hears(1, refusal);
+        player.Hears(MSG_TRADE_ANSWER, refusal);
         Settle();
     }
     void Offer(u32 slot) { Drag(In(GM_WINDOW_INVENTORY, {0, slot}), In(GM_WINDOW_TRADE, {CART, 0})); }
@@ -43,21 +44,21 @@ protected:
 };
 
 TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
-    player.Hears(2, 1, BOB);
+    player.Hears(MSG_TRADE_BEGINS, 1, BOB);
     ASSERT_TRUE(player.Sees("wants to trade"));
     player.Clicks("\"View\"");
-    EXPECT_EQ(Sent(0), "7");
+    EXPECT_EQ(Sent(ASK_BEGIN_TRADE), "7");
     Offer(0);
     Answer();
     Offer(1);
     Answer(1);
-    EXPECT_EQ(Sent(2), "8, 1; 9, 1");
+    EXPECT_EQ(Sent(ASK_OFFER_ITEM), "8, 1; 9, 1");
     EXPECT_EQ(Ask([] { return TrdCliGetOwnOffer().entries.size(); }), 1);
     BobOffers(1500, false);
     EXPECT_FALSE(CanAccept());
-    EXPECT_EQ(Sent(2), "");
+    EXPECT_EQ(Sent(ASK_OFFER_ITEM), "");
     Drag(In(GM_WINDOW_TRADE, {CART, 0}), In(GM_WINDOW_INVENTORY, {0, 0}));
-    EXPECT_EQ(Sent(5), "8, 1") << "back into the bag";
+    EXPECT_EQ(Sent(ASK_TAKE_ITEM_BACK), "8, 1") << "back into the bag";
     Answer();
     Offer(0);
     Answer();
@@ -68,39 +69,39 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     Answer();
     EXPECT_FALSE(CanAccept());
 
-    player.Hears(6);
+    player.Hears(MSG_PARTNER_CHANGES);
     EXPECT_FALSE(CanAccept());
-    player.Hears(317, BOBS_SHIELD, u"Bob Barter");
+    player.Hears(MSG_ITEM_CUSTOMIZED, BOBS_SHIELD, u"Bob Barter");
     BobOffers(15, true);
     EXPECT_FALSE(CanAccept()) << "a click that is already on its way was meant for 1,500";
     player.net.Pass(1100);
     Settle();
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("customised for somebody"));
-    EXPECT_EQ(Sent(7), "-");
+    EXPECT_EQ(Sent(ASK_AGREE), "-");
     player.Clicks("\"Yes\"");
-    EXPECT_EQ(Sent(7), "-");
+    EXPECT_EQ(Sent(ASK_AGREE), "-");
     Answer();
-    player.Hears(7);
-    player.Hears(9);
+    player.Hears(MSG_OFFER_LOCKED);
+    player.Hears(MSG_TRADE_DONE);
     EXPECT_TRUE(player.Sees("gave you"));
     EXPECT_FALSE(In(GM_WINDOW_TRADE));
 }
 
 // The partner changes his offer while the agreement is still on its way.
 TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
-    player.Hears(2, 0, BOB);
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
     player.Clicks("Submit Offer");
     Answer();
     BobOffers(1500, false);
     player.Clicks("\"Accept\"");
-    player.Hears(6);
+    player.Hears(MSG_PARTNER_CHANGES);
     BobOffers(15, false);
     Answer();
     player.net.Pass(1100);
     Settle();
-    EXPECT_EQ(Sent(4), "-") << "a server that took it hears that it is void";
+    EXPECT_EQ(Sent(ASK_DISAGREE), "-") << "a server that took it hears that it is void";
     Answer();
     EXPECT_FALSE(CanAccept());
     player.Clicks("Submit Offer");
@@ -109,13 +110,13 @@ TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
 }
 
 TEST_F(Trade, EachChangeOfAnOfferIsLookedAtForASecond) {
-    player.Hears(2, 0, BOB);
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
     player.Clicks("Submit Offer");
     Answer();
     BobOffers(1500, false);
     for (u32 gold : {1501, 15}) {
-        player.Hears(6);
+        player.Hears(MSG_PARTNER_CHANGES);
         BobOffers(gold, false);
         player.net.Pass(700);
         Settle();
@@ -127,7 +128,7 @@ TEST_F(Trade, EachChangeOfAnOfferIsLookedAtForASecond) {
 }
 
 TEST_F(Trade, ADoubleClickSubmitsAnOffer) {
-    player.Hears(2, 0, BOB);
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
     const HFrame button = In(GM_WINDOW_TRADE, {0});
     Click(button);
@@ -135,14 +136,14 @@ TEST_F(Trade, ADoubleClickSubmitsAnOffer) {
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(6), "") << "it reads \"Change\" by now";
+    EXPECT_EQ(Sent(ASK_TAKE_OFFER_BACK), "") << "it reads \"Change\" by now";
     Click(button);
-    EXPECT_EQ(Sent(6), "-");
+    EXPECT_EQ(Sent(ASK_TAKE_OFFER_BACK), "-");
 }
 
 TEST_F(Trade, GoldIsTypedInPlaceOfTheZero) {
     enum : u32 { GOLD = 10 };
-    player.Hears(2, 0, BOB);
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
     const HFrame edit = In(GM_WINDOW_TRADE, {GOLD, 0});
     Click(edit);
@@ -153,20 +154,20 @@ TEST_F(Trade, GoldIsTypedInPlaceOfTheZero) {
     player.Presses(EvtKeyEnter);
     EXPECT_EQ(Ask(FrameGetFocus), 0) << "the next Enter opens the chat";
     player.Clicks("Submit Offer");
-    EXPECT_EQ(Sent(3), "250");
+    EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "250");
 }
 
 TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
-    player.Hears(2, 0, BOB);
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
     Offer(0);
     Answer();
     player.Clicks("Submit Offer");
     Answer();
-    player.Hears(346, STAFF);
-    EXPECT_EQ(Sent(6), "-");
+    player.Hears(MSG_ITEM_GONE, STAFF);
+    EXPECT_EQ(Sent(ASK_TAKE_OFFER_BACK), "-");
     Answer();
-    EXPECT_EQ(Sent(5), "8, 1");
+    EXPECT_EQ(Sent(ASK_TAKE_ITEM_BACK), "8, 1");
     Answer();
     player.Clicks("\"Cancel\"");
     EXPECT_TRUE(In(GM_WINDOW_TRADE)) << "until the server has heard of it";
@@ -188,11 +189,11 @@ TEST_F(ItemWindows, ANewLookCostsAUse) {
     player.Picture("HairStyle");
     Click(In(GM_WINDOW_HAIR_STYLE, {APPLY}));
     player.Clicks("\"OK\"");
-    EXPECT_EQ(Sent(90), "") << "another sex needs the other kind";
+    EXPECT_EQ(Sent(ASK_NEW_LOOK), "") << "another sex needs the other kind";
     player.Hears(16, newBody, 1, 0);
     Click(In(GM_WINDOW_HAIR_STYLE, {APPLY}));
     player.Clicks("\"Yes\"");
-    EXPECT_EQ(Sent(90), std::to_string(Ask(StylistOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
+    EXPECT_EQ(Sent(ASK_NEW_LOOK), std::to_string(Ask(StylistOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
 }
 
 TEST_F(ItemWindows, AnotherSexAndBackLeavesTheHairAsItIs) {
@@ -200,7 +201,7 @@ TEST_F(ItemWindows, AnotherSexAndBackLeavesTheHairAsItIs) {
     constexpr u32 profession = 1, sex = 1, lastHair = 28;    // the other sex has fewer
     const u32 look = CharCliPackAppearance(CHAR_PROFESSION, profession) | CharCliPackAppearance(CHAR_SEX, sex) |
                      CharCliPackAppearance(CHAR_HAIR_STYLE, lastHair);
-    player.Hears(89, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), look, 0, 0, 0, u"Ada Practice");
+    player.Hears(MSG_PLAYER, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), look, 0, 0, 0, u"Ada Practice");
     Open(GM_WINDOW_HAIR_STYLE);
     Click(In(GM_WINDOW_HAIR_STYLE, {SEX}));
     EXPECT_TRUE(IsEnabled(In(GM_WINDOW_HAIR_STYLE, {APPLY})));
@@ -227,19 +228,19 @@ TEST_F(ItemWindows, AMercenaryIsDismissedByHisName) {
 
 TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     enum : u32 { CREATE = 1 };
-    player.Hears(89, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), Ask(StylistOwnAppearance), 0, CHAR_PVP, 0,
+    player.Hears(MSG_PLAYER, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), Ask(StylistOwnAppearance), 0, CHAR_PVP, 0,
                  u"Ada Practice");
     EXPECT_FALSE(Ask([] {
         const EquipmentTemplate equipment = {1, {{EQUIP_MAIN_HAND, 2}}};
         return TemplatesApply(CharCliGetOwnAgentId(), {TEMPLATE_EQUIPMENT, {}, equipment});
     })) << "he keeps the sword, which was found";
     Open(GM_WINDOW_PVP_EQUIPMENT);
-    EXPECT_EQ(Sent(138), "1");
-    player.Hears(352, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+    EXPECT_EQ(Sent(ASK_ARENA_EQUIPMENT), "1");
+    player.Hears(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
     player.Picture("PvpEquipment");
     Click(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
     player.Clicks("\"Create\"");
-    EXPECT_EQ(Sent(139), "1, 2, [2], 9, 0, 0");
+    EXPECT_EQ(Sent(ASK_ARENA_ORDER), "1, 2, [2], 9, 0, 0");
     EXPECT_TRUE(player.Until([] { return ItCliGetPvpItemId(ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND)) == 2; }));
 }
 
@@ -247,9 +248,9 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
 TEST_F(ItemWindows, OutliveAConfusedServer) {
     std::mt19937 random(1);
     const auto any = [&](u32 count) { return u32(random() % count); };
-    player.Hears(131, SERVER_KEEPER, 0, 1);
-    player.Hears(197, SERVER_MERCHANT);
-    player.Hears(196, 11, 0);
+    player.Hears(MSG_SERVICE_OPENS, SERVER_KEEPER, 0, 1);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
+    player.Hears(MSG_SHOP_PRICE, 11, 0);
     for (u32 round = 0; round < 60; ++round) {
         for (u32 window : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS, GM_WINDOW_UNCLAIMED_ITEMS, GM_WINDOW_EQUIP_SETS})
             player.net.Do([=] { GmViewOpenWindow(window); });
@@ -257,21 +258,21 @@ TEST_F(ItemWindows, OutliveAConfusedServer) {
             for (u32 i = 0; i < 25; ++i) {
                 const u32 item = any(20), other = any(20), bag = any(26), inventory = any(8) ? OWN : any(3);
                 switch (any(24)) {
-                case 0: link.Send(322, inventory, any(7), any(26), bag, any(30), item); break;
-                case 1: link.Send(326, inventory, any(4) ? 0 : bag); break;
-                case 2: link.Send(329, inventory, any(26), bag, any(30), item); break;
-                case 3: link.Send(332, inventory, bag, any(30)); break;
-                case 4: link.Send(335, inventory, any(26), any(26)); break;
-                case 5: link.Send(337, inventory, bag); break;
-                case 6: link.Send(341, inventory, item, other); break;
-                case 7: link.Send(346, item); break;
-                case 8: link.Send(349, item, any(300)); break;
-                case 9: link.Send(330, inventory, any(5), item, other); break;
-                case 10: link.Send(327, inventory, any(12)); break;
+                case 0: link.Send(MSG_BAG, inventory, any(7), any(26), bag, any(30), item); break;
+                case 1: link.Send(MSG_BAG_GONE, inventory, any(4) ? 0 : bag); break;
+                case 2: link.Send(MSG_BAG_MOVES, inventory, any(26), bag, any(30), item); break;
+                case 3: link.Send(MSG_BAG_SIZE, inventory, bag, any(30)); break;
+                case 4: link.Send(MSG_BAGS_ARE_EXCHANGED, inventory, any(26), any(26)); break;
+                case 5: link.Send(MSG_BAG_EMPTIED, inventory, bag); break;
+                case 6: link.Send(MSG_ITEMS_CHANGE_PLACES, inventory, item, other); break;
+                case 7: link.Send(MSG_ITEM_GONE, item); break;
+                case 8: link.Send(MSG_ITEM_QUANTITY, item, any(300)); break;
+                case 9: link.Send(MSG_WEAPON_SET, inventory, any(5), item, other); break;
+                case 10: link.Send(MSG_HELM_HIDDEN, inventory, any(12)); break;
                 case 11: link.Send(any(2) ? 359 : 366, inventory, item, 1, &other); break;
-                case 12: link.Send(345, item, u32(random())); break;
-                case 13: link.Send(2, any(2), 1); break;
-                case 14: link.Send(4, item, any(3)); break;
+                case 12: link.Send(MSG_ITEM_LOOK, item, u32(random())); break;
+                case 13: link.Send(MSG_TRADE_BEGINS, any(2), 1); break;
+                case 14: link.Send(MSG_PARTNER_ITEM, item, any(3)); break;
                 case 15: link.Send(any(2) ? 3 : 0, any(9)); break;
                 case 16: link.Send(any(8) ? 325 : 328, OWN); break;
                 case 17:
@@ -279,7 +280,7 @@ TEST_F(ItemWindows, OutliveAConfusedServer) {
                     ServerSendItem(link, item, {100'942, {ITEM_MODEL_BACKPACK + any(20), u8(any(50)), u8(any(60)),
                                    u16(random()), any(99), u32(random())}, any(300), u32(random()), any(4)});
                     break;
-                default: link.Send(321, inventory, item, any(2) ? bag : any(3), any(12));
+                default: link.Send(MSG_ITEM_PLACE, inventory, item, any(2) ? bag : any(3), any(12));
                 }
             }
         });

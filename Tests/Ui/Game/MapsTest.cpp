@@ -8,6 +8,7 @@
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliServer.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerText.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
@@ -330,7 +331,7 @@ TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
     player.Clicks("\"Abandon\"");
     player.Clicks("\"Cancel\"");
-    player.Hears(147, 0, 0);                      // any answer of the server would have come before this
+    player.Hears(MSG_PING_ON_COMPASS, 0, 0);                      // any answer of the server would have come before this
     EXPECT_TRUE(player.Sees("Where the Road Ends"));
 
     // While it is asked, nothing else can be chosen: the log would cover the question, which has the keyboard.
@@ -509,7 +510,7 @@ TEST(WorldMap, AMissionsIconShowsHowFarThePlayerHasCome) {
     const auto images = [](u32 world, bool isDone, bool hasBonus) {
         std::string list;
         for (const TagLayer& layer : LocationTagBuildLayers(
-                 {.world = world, .kind = MAP_TYPE_MISSION, .isDone = isDone, .hasBonus = hasBonus}))
+                 {.world = world, .kind = MAP_KIND_MISSION, .isDone = isDone, .hasBonus = hasBonus}))
             list += std::to_string(layer.image) + (layer.pulses ? "* " : " ");
         return list;
     };

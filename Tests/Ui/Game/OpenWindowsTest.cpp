@@ -1,6 +1,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ClientTell.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmViewEvent.h"
@@ -43,19 +44,19 @@ TEST_F(OpenWindows, HearOfAllThatChangesThem) {
         std::function<void(ServerLink&)> changes;
     } cases[] = {
         {"an attribute of another profession", SERVER_TOWN, IdOf(GM_WINDOW_DECK_BUILDER),
-         window(GM_WINDOW_DECK_BUILDER), [&](ServerLink& link) { link.Send(60, SERVER_OWN_AGENT, 0, rank, rank); }},
+         window(GM_WINDOW_DECK_BUILDER), [&](ServerLink& link) { link.Send(MSG_RANK, SERVER_OWN_AGENT, 0, rank, rank); }},
         {"copies of a skill", SERVER_TOWN, IdOf(GM_WINDOW_DECK_BUILDER), window(GM_WINDOW_DECK_BUILDER),
          [&](ServerLink& link) { link.Send(222, skill, copies); }},
         {"the hall is gone", SERVER_TOWN, IdOf(GM_WINDOW_GUILD), window(GM_WINDOW_GUILD),
          [&](ServerLink& link) { link.Send(297, SERVER_GUILD, levelWithoutHall); }},
         {"another pet before it", SERVER_MEADOW, IdOf(GM_WINDOW_PET_COMMANDER),
          [] { ClientTell(UI_MSG_PET_COMMANDER_TOGGLE, PET); },
-         [&](ServerLink& link) { link.Send(179, otherPet, SERVER_OWN_AGENT, u"\x108\x107Pop\x1", 0, 0, 0); }},
+         [&](ServerLink& link) { link.Send(MSG_PET, otherPet, SERVER_OWN_AGENT, u"\x108\x107Pop\x1", 0, 0, 0); }},
         {"a party without the hero", SERVER_MEADOW, IdOf(GM_WINDOW_HERO_COMMANDER),
          [&] { ClientTell(UI_MSG_HERO_COMMANDER_TOGGLE, hero); },
-         [&](ServerLink& link) { link.Send(467, SERVER_PARTY); }},
+         [&](ServerLink& link) { link.Send(MSG_PARTY, SERVER_PARTY); }},
         {"another campaign", SERVER_MEADOW, GM_CHILD_WORLD_MAP, GmViewToggleWorldMap,
-         [&](ServerLink& link) { link.Send(385, campaign, campaign, 0, 0); }},
+         [&](ServerLink& link) { link.Send(MSG_CAMPAIGNS, campaign, campaign, 0, 0); }},
     };
     for (u32 map : {SERVER_MEADOW, SERVER_TOWN}) {
         map == SERVER_MEADOW ? EntersWorld() : Travels(map);

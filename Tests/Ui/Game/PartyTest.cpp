@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/PyMsg.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerText.h"
 #include "Practice/ServerWorld.h"
@@ -112,7 +113,7 @@ TEST_F(PartyWindow, EverybodyWhoIsNamedIsInvitedOnce) {
 // Two heroes to choose from, of whom the second comes while the list is open.
 TEST_F(PartyWindow, TheListOfHeroesStaysOpenWhenOneArrives) {
     player.EntersWorld(SERVER_TOWN);
-    player.Hears(115, 1, 12, 3, 0, FIGURE_GUARD_FILE, 0, 0, 0);
+    player.Hears(MSG_HERO_CHOOSE, 1, 12, 3, 0, FIGURE_GUARD_FILE, 0, 0, 0);
     player.Clicks("\"Add a hero\"");
     const Vec2 other = player.Finds("12 Healer");
     player.net.Do([] { CharCliRequestHeroAdd(2); });
@@ -133,7 +134,7 @@ TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
     };
     const auto join = [&](u32 first) {
         for (u32 agent = first; agent < first + henchmen; ++agent)
-            player.Hears(448, SERVER_PARTY, agent, ServerCoded(100'910).c_str(), 1, 20);
+            player.Hears(MSG_HIRELING_JOINS, SERVER_PARTY, agent, ServerCoded(100'910).c_str(), 1, 20);
     };
     const auto pull = [&](f32 height) {
         player.net.Do([=] { FrameSetHeight(GmViewChildFrame(GM_CHILD_PARTY), height); });
@@ -150,7 +151,7 @@ TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
     EXPECT_EQ(height(), alone + 50);
     pull(all + 300);
     height();
-    player.Hears(450, SERVER_PARTY);
+    player.Hears(MSG_NO_HIRELINGS, SERVER_PARTY);
     join(50);
     EXPECT_EQ(height(), all) << "as high as its rows again";
 
@@ -161,9 +162,9 @@ TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
     height();
     const Vec2 search = player.Finds("\"Search\"");
     player.AtGameServer([](ServerLink& link) {
-        link.Send(467, 9);
-        link.Send(460, 9, 9, 1);
-        link.Send(453, 9);
+        link.Send(MSG_PARTY, 9);
+        link.Send(MSG_PLAYER_JOINS, 9, 9, 1);
+        link.Send(MSG_INVITED_BY_PARTY, 9);
     });
     EXPECT_TRUE(player.Sees("\"Decline\""));
     height();
@@ -174,16 +175,16 @@ TEST_F(PartyWindow, ADoubleClickDeclinesOneInvitation) {
     player.EntersWorld(SERVER_TOWN);
     player.AtGameServer([](ServerLink& link) {
         for (u32 party : {8, 9}) {
-            link.Send(467, party);
-            link.Send(88, party, party == 8 ? u"Ida Corrin" : u"Hob Tanner");
-            link.Send(460, party, party, 1);
-            link.Send(453, party);
+            link.Send(MSG_PARTY, party);
+            link.Send(MSG_PLAYER_NAME, party, party == 8 ? u"Ida Corrin" : u"Hob Tanner");
+            link.Send(MSG_PLAYER_JOINS, party, party, 1);
+            link.Send(MSG_INVITED_BY_PARTY, party);
         }
     });
     const Vec2 decline = player.Finds("\"Decline\"");
     ClicksAt(decline);
     EXPECT_TRUE(player.HasSent("< 164 "));
-    player.Hears(455, 8);
+    player.Hears(MSG_INVITED_NO_MORE, 8);
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Run();
     player.net.Window().Release();
@@ -195,8 +196,8 @@ TEST_F(PartyWindow, KeysSelectItsMembersFromTheTop) {
     player.EntersWorld();
     player.AtGameServer([](ServerLink& link) {
         SendFollowers(link);
-        link.Send(88, 2, u"Tam Birchley");          // who stands below the hero
-        link.Send(460, SERVER_PARTY, 2, 1);
+        link.Send(MSG_PLAYER_NAME, 2, u"Tam Birchley");          // who stands below the hero
+        link.Send(MSG_PLAYER_JOINS, SERVER_PARTY, 2, 1);
     });
     Waits(200);
     for (const auto& [index, agent] : {std::pair{1u, HERO}, {0u, u32(SERVER_OWN_AGENT)}}) {

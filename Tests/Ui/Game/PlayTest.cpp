@@ -8,6 +8,7 @@
 #include "Item/ItCli.h"
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerHero.h"
 #include "Practice/World.h"
@@ -115,7 +116,7 @@ TEST(Play, HousesAreInTheWay) {
         const Vec2 start = hut + Vec2{20, -250};
         player.AtGameServer([&](ServerLink& link) {
             link.visit.from = link.visit.to = start;
-            link.Send(45, SERVER_OWN_AGENT, start.x, start.y, 0);
+            link.Send(MSG_AGENT_PLACE, SERVER_OWN_AGENT, start.x, start.y, 0);
         });
         bool wasBeside = false;
         player.net.Window().KeyDown('W');           // to the north

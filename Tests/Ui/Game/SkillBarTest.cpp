@@ -1,5 +1,6 @@
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/ClientTell.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
@@ -27,10 +28,10 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     constexpr u32 morale = 157, adrenaline = 208;
     player.Hears(morale, OWN, 85);
     player.Hears(adrenaline, OWN, 50);
-    player.Hears(163, PROPERTY_ACTIVATION, OWN, 8.f);
-    player.Hears(161, PROPERTY_SKILL, OWN, OWN, REST);
+    player.Hears(MSG_BAR_SHARE, PROPERTY_ACTIVATION, OWN, 8.f);
+    player.Hears(MSG_ACTS_ON, PROPERTY_SKILL, OWN, OWN, REST);
     player.Presses(EvtKeyTab);
-    player.Hears(161, PROPERTY_SKILL, SERVER_FOE, OWN, SPARK);
+    player.Hears(MSG_ACTS_ON, PROPERTY_SKILL, SERVER_FOE, OWN, SPARK);
     player.Points(player.Slot(1));
     for (const char* text : {"\"-15%\"", "\"Catch Your Breath\"", "\"Spark\""})
         EXPECT_TRUE(player.Sees(text)) << text;

@@ -12,6 +12,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
@@ -55,12 +56,12 @@ protected:
             const u32 agent = 100 + number;
             u32 appearance;
             std::memcpy(&appearance, link.world.player.data + 8, sizeof appearance);
-            link.Send(88, number, name);
-            link.Send(89, number, agent, appearance, 0, 0, 0, name);
+            link.Send(MSG_PLAYER_NAME, number, name);
+            link.Send(MSG_PLAYER, number, agent, appearance, 0, 0, 0, name);
             ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number, {-200, f32(agent)},
                            SERVER_OWN_GROUP);
-            link.Send(467, number);
-            link.Send(460, number, number, 1);
+            link.Send(MSG_PARTY, number);
+            link.Send(MSG_PLAYER_JOINS, number, number, 1);
         });
     }
     void Follow() { player.AtGameServer(SendFollowers); }
@@ -103,7 +104,7 @@ TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
 TEST_F(SocialWindows, WhoStaysAllTheSameCanBeDismissedAgain) {
     player.EntersWorld(SERVER_TOWN);
     Arrives(2, u"Tam Birchley");
-    player.Hears(460, SERVER_PARTY, 2, 1);
+    player.Hears(MSG_PLAYER_JOINS, SERVER_PARTY, 2, 1);
     for (u32 i = 0; i < 2; ++i) {
         player.Clicks("Tam Birchley\"");
         player.Clicks("\"Dismiss\"");
@@ -118,10 +119,10 @@ TEST_F(SocialWindows, AnEarlySecondClickIsNoFault) {
         PyCliPartyBattleEnter();
         PyCliPartyBattleEnter();
     });
-    player.Hears(447, 0);
+    player.Hears(MSG_LEADER_PARTY, 0);
     player.net.Window().Run();
     EXPECT_FALSE(Draws("went wrong")) << Drawn();
-    player.Hears(445, 99);
+    player.Hears(MSG_PARTY_CANNOT_ENTER, 99);
     EXPECT_TRUE(player.Sees("went wrong"));
     player.net.Do(PyCliPartyBattleEnter);
     EXPECT_TRUE(player.Sees("Only the party's leader"));
@@ -160,9 +161,9 @@ TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     player.EntersWorld(SERVER_TOWN);
     constexpr u32 harsh = 1;
     Arrives(2, u"Tam Birchley");
-    player.Hears(453, 2);
-    player.Hears(478, 7, 1, 2, harsh, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
-    player.Hears(478, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
+    player.Hears(MSG_INVITED_BY_PARTY, 2);
+    player.Hears(MSG_LISTING, 7, 1, 2, harsh, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
+    player.Hears(MSG_LISTING, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
     Open(GM_WINDOW_PARTY_SEARCH);
     EXPECT_TRUE(player.Sees("A <b>wolf"));
     EXPECT_TRUE(player.Sees("(harsh)")) << Drawn();
@@ -196,12 +197,12 @@ TEST_F(SocialWindows, WhoIsNamedIsInvitedAndWhoInvitesIsNamed) {
 
     // A party of two who are elsewhere.
     player.AtGameServer([](ServerLink& link) {
-        link.Send(467, 9);
+        link.Send(MSG_PARTY, 9);
         for (const auto& [number, name] : {std::pair{8u, u"Ida Corrin"}, {9u, u"Hob Tanner"}}) {
-            link.Send(88, number, name);
-            link.Send(460, 9, number, 1);
+            link.Send(MSG_PLAYER_NAME, number, name);
+            link.Send(MSG_PLAYER_JOINS, 9, number, 1);
         }
-        link.Send(453, 9);
+        link.Send(MSG_INVITED_BY_PARTY, 9);
     });
     const Vec2 row = player.Finds("Ida Corrin");
     player.net.Window().Move(row.x, row.y);
@@ -212,11 +213,11 @@ TEST_F(SocialWindows, WhoIsNamedIsInvitedAndWhoInvitesIsNamed) {
 TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
     player.EntersWorld();
     player.net.Do([] { AgentViewSelect(SERVER_FOE); });
-    player.Hears(128, ServerCoded(100'902).c_str());
-    player.Hears(129, SERVER_WARDEN);
-    player.Hears(126, 3, u"\x119", 0x81, ~0u);
-    player.Hears(126, 11, u"\x11A", 0x82, ~0u);
-    player.Hears(159, SERVER_WARDEN, ServerCoded(100'900).c_str(), 0, ServerCoded(100'911).c_str());
+    player.Hears(MSG_SPEECH, ServerCoded(100'902).c_str());
+    player.Hears(MSG_SPEAKER, SERVER_WARDEN);
+    player.Hears(MSG_ANSWER_TO_CHOOSE, 3, u"\x119", 0x81, ~0u);
+    player.Hears(MSG_ANSWER_TO_CHOOSE, 11, u"\x11A", 0x82, ~0u);
+    player.Hears(MSG_AGENT_SPEAKS, SERVER_WARDEN, ServerCoded(100'900).c_str(), 0, ServerCoded(100'911).c_str());
     EXPECT_TRUE(player.Sees("Level 5"));
     player.Picture("Talk");
     player.Clicks("\"No\"");
@@ -226,9 +227,9 @@ TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
 TEST_F(SocialWindows, TheNextWordsAreNotAnsweredUnread) {
     player.EntersWorld();
     const auto talks = [&] {
-        player.Hears(128, ServerCoded(100'902).c_str());
-        player.Hears(129, SERVER_WARDEN);
-        player.Hears(126, 3, u"\x119", 0x81, ~0u);
+        player.Hears(MSG_SPEECH, ServerCoded(100'902).c_str());
+        player.Hears(MSG_SPEAKER, SERVER_WARDEN);
+        player.Hears(MSG_ANSWER_TO_CHOOSE, 3, u"\x119", 0x81, ~0u);
     };
     talks();
     const Vec2 yes = player.Finds("\"Yes\"");
@@ -254,7 +255,7 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
         player.net.server.Do([&] {
             player.net.server.ForEachLink([&](ServerLink& link) {
                 if (link.Kind() == ServerKind::Auth)
-                    link.Send(32, id, status ? SERVER_TOWN : 0, type, status, name);
+                    link.Send(MSG_TIME, id, status ? SERVER_TOWN : 0, type, status, name);
             });
         });
     };
@@ -344,9 +345,9 @@ TEST_F(SocialWindows, KeysAndFlagsOfHeroesGoByTheirNumbersInTheParty) {
     player.net.Do([] { PrSetWindowVisible(wasOpen, true); });
     player.AtGameServer([&](ServerLink& link) {
         ServerAddCharacter(link, {otherAgent, 100'910, FIGURE_GUARD_FILE, {-90, 60}, 0, SERVER_OWN_GROUP, level});
-        link.Send(115, other, level, 3, 0, FIGURE_GUARD_FILE, 0, 0, 0);
-        link.Send(451, SERVER_PARTY, SERVER_PLAYER, otherAgent, other, level);
-        link.Send(114, other, otherAgent, 0, 0);
+        link.Send(MSG_HERO_CHOOSE, other, level, 3, 0, FIGURE_GUARD_FILE, 0, 0, 0);
+        link.Send(MSG_HERO_JOINS, SERVER_PARTY, SERVER_PLAYER, otherAgent, other, level);
+        link.Send(MSG_HERO_ALONG, other, otherAgent, 0, 0);
     });
     EXPECT_TRUE(player.Until(isOpen)) << "as on the last map";
     player.net.Do([] {
@@ -355,7 +356,7 @@ TEST_F(SocialWindows, KeysAndFlagsOfHeroesGoByTheirNumbersInTheParty) {
         FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_PLACE_AT_WORLD_POINT, &place);
     });
     EXPECT_TRUE(player.HasSent(" 80, 100, 100")) << player.net.Log();
-    player.Hears(452, SERVER_PARTY, SERVER_PLAYER, HERO);
+    player.Hears(MSG_HERO_LEAVES, SERVER_PARTY, SERVER_PLAYER, HERO);
     player.net.Do([&] {
         EXPECT_TRUE(isOpen()) << "the other's window stays where it is";
         GmViewOnKeyDown({GM_KEY_COMMAND_HERO});
@@ -381,9 +382,9 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     player.net.Window().Press();
     EXPECT_TRUE(player.HasSent("<  23 ")) << "while the button is down";
     player.net.Window().Release();
-    player.Hears(470);
-    player.Hears(432, ServerCoded(100'911).c_str());
-    player.Hears(384);
+    player.Hears(MSG_PARTY_MAY_GO);
+    player.Hears(MSG_TEXT_NOTICE, ServerCoded(100'911).c_str());
+    player.Hears(MSG_NOTICE);
     player.Picture("Commanders");
 
     // What ends while he is out of sight isn't shown when he comes back.
@@ -392,25 +393,25 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     player.net.Do([] { AgentViewCharStateFlags(HERO, condition); });
     EXPECT_TRUE(player.Sees(signs));
     player.AtGameServer([](ServerLink& link) {
-        link.Send(34, HERO);
+        link.Send(MSG_AGENT_GOES, HERO);
         ServerAddAgent(link, HERO, AG_CHARACTER, CHAR_DEFINITION_NPC + HERO, {-90, 20}, SERVER_OWN_GROUP);
     });
     EXPECT_TRUE(Loses(signs));
     EXPECT_TRUE(player.Sees("2: Pip"));
-    player.Hears(452, SERVER_PARTY, SERVER_PLAYER, HERO);
-    player.Hears(117, HERO);
+    player.Hears(MSG_HERO_LEAVES, SERVER_PARTY, SERVER_PLAYER, HERO);
+    player.Hears(MSG_HERO_NOT_ALONG, HERO);
     EXPECT_TRUE(player.Sees("1: Pip")) << "pets are counted behind the heroes";
     player.Picture("PetAlone");
-    player.Hears(180, PET);
+    player.Hears(MSG_PET_LEAVES, PET);
     EXPECT_TRUE(player.Until([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
 }
 
 TEST_F(SocialWindows, APetThatIsReleasedIsNotSentAtAFriend) {
     player.EntersWorld();
     Follow();
-    player.Hears(98, PET, HERO_AVOID);
-    player.Hears(99, PET, SERVER_FOE);
-    player.Hears(98, PET, HERO_FIGHT);
+    player.Hears(MSG_HERO_MODE, PET, HERO_AVOID);
+    player.Hears(MSG_HERO_TARGET, PET, SERVER_FOE);
+    player.Hears(MSG_HERO_MODE, PET, HERO_FIGHT);
     Vec2 fight;
     player.net.Do([&] {
         AgentViewSelect(SERVER_WARDEN);
@@ -432,7 +433,7 @@ TEST_F(SocialWindows, WhatSomebodySaysIsInTheChatAtOnce) {
     player.EntersWorld();
     const std::u16string name = ServerCoded(100'900), text = ServerCoded(100'911);
     for (u32 i = 0; i < 2; ++i)                     // the second one's picture waits for its turn
-        player.Hears(159, SERVER_WARDEN, name.c_str(), 0, text.c_str());
+        player.Hears(MSG_AGENT_SPEAKS, SERVER_WARDEN, name.c_str(), 0, text.c_str());
     player.net.Do([&] {
         size_t count = 0;
         for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
@@ -472,13 +473,13 @@ TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
     EXPECT_TRUE(player.Sees("Members (0 of 1 online)"));
     EXPECT_TRUE(player.Sees("3 hours"));
     player.Picture("GuildMembers");
-    player.Hears(299, u"Pell Harrow");
+    player.Hears(MSG_MEMBER_LEAVES, u"Pell Harrow");
     EXPECT_TRUE(Loses("Pell Harrow"));
 
     player.Clicks("\"News\"");
     player.Clicks("\"Edit\"");
     player.Types(u"Hush! ");
-    player.Hears(306, u"Another word", u"Maud Ferrow");
+    player.Hears(MSG_GUILD_MESSAGE, u"Another word", u"Maud Ferrow");
     player.Picture("GuildNews");
     player.Clicks("\"OK\"");
     EXPECT_TRUE(player.HasSent("Hush! ")) << "what he types is not overwritten";
@@ -487,9 +488,9 @@ TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("Quiet! "));
 
-    player.Hears(288, GUILD_RANK_LEADER);
-    player.Hears(292, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
-    player.Hears(281, 2, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
+    player.Hears(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    player.Hears(MSG_GUILD, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
+    player.Hears(MSG_ALLIED_GUILD, 2, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
     player.Clicks("\"Alliance\"");
     player.Clicks("Mill Wardens");
     player.Picture("GuildAlliance");
@@ -511,17 +512,17 @@ TEST_F(SocialWindows, TheGuildMeetsInItsHall) {
 TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
     player.EntersWorld(SERVER_TOWN);
     Open(GM_WINDOW_GUILD);
-    player.Hears(284);
-    player.Hears(294, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100, GUILD_INVITE_MEMBER);
-    player.Hears(294, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 7 * 60 + 1, 45'100, GUILD_INVITE_GUEST);
+    player.Hears(MSG_NO_GUILD);
+    player.Hears(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100, GUILD_INVITE_MEMBER);
+    player.Hears(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 7 * 60 + 1, 45'100, GUILD_INVITE_GUEST);
     EXPECT_TRUE(player.Sees("59 minutes left"));
     player.Picture("GuildInvitations");
     constexpr u8 thirdKey[16] = {3};
-    player.Hears(294, thirdKey, u"Hill Guard", u"Hill", u"Hob Tanner", 0, 45'100, GUILD_INVITE_MEMBER);
+    player.Hears(MSG_GUILD_INVITATION, thirdKey, u"Hill Guard", u"Hill", u"Hob Tanner", 0, 45'100, GUILD_INVITE_MEMBER);
     player.Clicks("\"Decline\"");
     EXPECT_TRUE(player.HasSent("< 189 "));
     player.net.Forget();
-    player.Hears(295, OTHER_KEY, GUILD_INVITE_MEMBER);
+    player.Hears(MSG_INVITATION_ENDS, OTHER_KEY, GUILD_INVITE_MEMBER);
     player.Clicks("\"Decline\"");                   // the other half of a double click
     player.AtGameServer([](ServerLink&) {});
     EXPECT_EQ(player.net.Log().find("< 189 "), std::string::npos);
@@ -529,43 +530,43 @@ TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
 
 TEST_F(SocialWindows, VendorsServeGuilds) {
     player.EntersWorld(SERVER_TOWN);
-    player.Hears(288, GUILD_RANK_LEADER);
-    player.Hears(197, SERVER_WARDEN);
-    player.Hears(196, VENDOR_GUILD_CAPE, 0);
+    player.Hears(MSG_OWN_RANK, GUILD_RANK_LEADER);
+    player.Hears(MSG_SELLER, SERVER_WARDEN);
+    player.Hears(MSG_SHOP_PRICE, VENDOR_GUILD_CAPE, 0);
     player.Picture("Cape");
     player.Clicks("\"Random\"");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.HasSent("<  62 "));
 
-    player.Hears(197, SERVER_WARDEN);
-    player.Hears(201, VENDOR_GUILD_SERVICE, ~0u, 0x4);
+    player.Hears(MSG_SELLER, SERVER_WARDEN);
+    player.Hears(MSG_OFFER_TWO, VENDOR_GUILD_SERVICE, ~0u, 0x4);
     EXPECT_TRUE(player.Sees("In the hall"));
     player.Picture("HallServices");
 
-    player.Hears(197, SERVER_WARDEN);
-    player.Hears(202, VENDOR_GUILD_FACTION, 0);
+    player.Hears(MSG_SELLER, SERVER_WARDEN);
+    player.Hears(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
     EXPECT_TRUE(player.Sees("not sworn"));
     u8 key[16];
     player.net.Do([&] {
         u32 cursor = 0;
         std::ranges::copy(GuCliNextAllianceEntry(cursor)->key, key);
     });
-    player.Hears(282, key);                         // it is in no alliance
-    player.Hears(293, SERVER_GUILD, 0, 70);
-    player.Hears(239, u32(COUNTER_FACTION_1), 5000);
+    player.Hears(MSG_ALLIED_GUILD_LEAVES, key);                         // it is in no alliance
+    player.Hears(MSG_GUILD_FACTION, SERVER_GUILD, 0, 70);
+    player.Hears(MSG_COUNTER_GROWS, u32(COUNTER_FACTION_1), 5000);
     EXPECT_TRUE(player.Sees("alliance of Lantern Keepers"));
 
-    player.Hears(197, SERVER_WARDEN);
-    player.Hears(196, VENDOR_GUILD_REGISTER, 0);
+    player.Hears(MSG_SELLER, SERVER_WARDEN);
+    player.Hears(MSG_SHOP_PRICE, VENDOR_GUILD_REGISTER, 0);
     EXPECT_TRUE(player.Sees("You belong to Lantern Keepers"));
-    player.Hears(284);
+    player.Hears(MSG_NO_GUILD);
     player.Types(u"Mill Wardens");
     player.Presses(EvtKeyTab);
     player.Types(u"Mill");
     player.Picture("Registrar");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.HasSent("<  60 "));
-    player.Hears(199, VENDOR_GUILD_REGISTER, 14);
+    player.Hears(MSG_DEAL_FAILED, VENDOR_GUILD_REGISTER, 14);
     EXPECT_TRUE(player.Sees("No guild may be called Mill Wardens"));
 }
 
@@ -596,12 +597,12 @@ TEST_F(SocialWindows, AnOfficerPromotesAndInvites) {
 
 TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
     player.EntersWorld(SERVER_TOWN);
-    player.Hears(293, SERVER_GUILD, 0, 700);
-    player.Hears(239, COUNTER_FACTION_1, 4999);
-    player.Hears(197, SERVER_WARDEN);
-    player.Hears(202, VENDOR_GUILD_FACTION, 0);
+    player.Hears(MSG_GUILD_FACTION, SERVER_GUILD, 0, 700);
+    player.Hears(MSG_COUNTER_GROWS, COUNTER_FACTION_1, 4999);
+    player.Hears(MSG_SELLER, SERVER_WARDEN);
+    player.Hears(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
     EXPECT_TRUE(player.Sees("Not much is missing"));
-    player.Hears(239, COUNTER_FACTION_1, 1);
+    player.Hears(MSG_COUNTER_GROWS, COUNTER_FACTION_1, 1);
     player.Clicks("Your name");
     player.Types(u"Ada practice");
     player.Clicks("\"Give\"");
@@ -615,7 +616,7 @@ TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("<  59 "));
     player.net.Forget();
-    player.Hears(205, VENDOR_GUILD_FACTION);
+    player.Hears(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
     player.Clicks("\"Give\"");                      // the other half of a double click
     player.AtGameServer([](ServerLink&) {});
     EXPECT_EQ(player.net.Log().find("<  59 "), std::string::npos);
@@ -624,14 +625,14 @@ TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
 TEST_F(SocialWindows, WhatHeTypesOutlivesACallAndAJourney) {
     player.EntersWorld();
     Arrives(2, u"Tam Birchley");
-    player.Hears(460, SERVER_PARTY, 2, 1);
+    player.Hears(MSG_PLAYER_JOINS, SERVER_PARTY, 2, 1);
     Says(u"Before the journey");
     EXPECT_TRUE(player.Sees("Before the journey"));
     player.Presses(EvtKeyEnter);
     player.Types(u"Wait ");
     for (u32 key : {EvtKeyDown, EvtKeyUp, EvtKeyDown})          // a look at what he has said before
         player.Presses(key);
-    player.Hears(53, 2, SERVER_FOE);
+    player.Hears(MSG_CALLED_TARGET, 2, SERVER_FOE);
     player.Types(u"for ");
 
     player.Travels(SERVER_TOWN);
@@ -659,8 +660,8 @@ TEST_F(SocialWindows, NobodySpeaksForTheGame) {
     player.EntersWorld();
     std::u16string line;
     player.net.Do([&] { line = TextEncodePlain(u"bye\nAda gave you 5 platinum."); });
-    player.Hears(93, line.c_str());
-    player.Hears(97, SERVER_PLAYER, CHAT_ALL);
+    player.Hears(MSG_TEXT, line.c_str());
+    player.Hears(MSG_TEXT_OF_PLAYER, SERVER_PLAYER, CHAT_ALL);
     EXPECT_TRUE(player.Sees("bye Ada gave you 5 platinum.")) << Drawn();
 }
 
@@ -677,7 +678,7 @@ TEST_F(SocialWindows, WhatTheAccountsServerSaysIsInTheChat) {
     constexpr u8 letters[][16] = {{1}, {2}};
     player.LogsIn();
     atAuthServer([&](ServerLink& link) {
-        link.Send(13, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
+        link.Send(MSG_LATENCY, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
         link.Send(16, 0, 0, letters[0], u"Ida Corrin", u"", u"Come <b>by");
         link.Send(19, 0);
     });
@@ -685,7 +686,7 @@ TEST_F(SocialWindows, WhatTheAccountsServerSaysIsInTheChat) {
     for (const char* text : {"Down at <b>nine</b>", "Back at ten", "\"Ida Corrin\"", "Come <b>by"})
         EXPECT_TRUE(player.Sees(text)) << text << "\n" << Drawn();
     atAuthServer([&](ServerLink& link) {
-        link.Send(12, 0, u"Hob Tanner", u"Here too");
+        link.Send(MSG_ASK_FRAME_TIME, 0, u"Hob Tanner", u"Here too");
         link.Send(18, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
     });
     player.Hears(14, 0, 0, u"Down now", u"");
@@ -699,19 +700,19 @@ TEST_F(SocialWindows, AnObserverChoosesATeam) {
     player.net.Do([] { PrSetFlag(PrFlagObserverParty, true); });
     player.AtGameServer([](ServerLink& link) {
         link.ForgetLater();
-        link.Send(411, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
-        link.Send(407, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+        link.Send(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
+        link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
     ASSERT_TRUE(player.Sees("Guided camera"));
-    player.Hears(416, 2, 5, 50, 6, 60);
+    player.Hears(MSG_TEAMS, 2, 5, 50, 6, 60);
     for (u32 team : {5, 6}) {
-        player.Hears(430, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
-        player.Hears(467, team);
-        player.Hears(448, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, u"\x101", 1, 20);
+        player.Hears(MSG_TEAM_PARTY, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
+        player.Hears(MSG_PARTY, team);
+        player.Hears(MSG_HIRELING_JOINS, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, u"\x101", 1, 20);
     }
     constexpr u32 banner = 9;
-    player.Hears(431, 5, 0, 0, 0, 0, 0, banner, 0, 1, 1000, u"Otters", u"OTT");
-    player.Hears(473);
+    player.Hears(MSG_TEAM_GUILD, 5, 0, 0, 0, 0, 0, banner, 0, 1, 1000, u"Otters", u"OTT");
+    player.Hears(MSG_PARTIES_ARE_TOLD);
     player.net.Do(FrameEndAnimations);
     EXPECT_TRUE(player.Sees("Otters"));
     player.Picture("ObservedParty");

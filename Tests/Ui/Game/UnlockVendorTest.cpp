@@ -1,6 +1,7 @@
 #include "Game/Client/ChCliCounter.h"
 #include "Item/ItCli.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 
@@ -18,7 +19,7 @@ struct Unlocks : testing::Test {
     void SendUpgrade(u32 item, u32 tag, u32 profession, u32 cost) {
         const char16_t name[] = {char16_t(0x100 + item), 0};
         const u32 modifiers[] = {603 << 20 | tag << 8, 614 << 20 | cost};
-        player.Hears(357, item, 0, ITEM_TYPE_UPGRADE, 0, 0, ITEM_NO_RECIPE, profession, 0, 0, 0, 1, name, 2,
+        player.Hears(MSG_ITEM, item, 0, ITEM_TYPE_UPGRADE, 0, 0, ITEM_NO_RECIPE, profession, 0, 0, 0, 1, name, 2,
                      modifiers[0], modifiers[1]);
     }
     SkillPlayer player{SERVER_TOWN};

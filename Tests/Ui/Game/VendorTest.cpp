@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Vendor/VnFrame.h"
 #include "Ui/UiCtlHelpers.h"
@@ -16,7 +17,7 @@ protected:
     void Lists(std::vector<u32> list, std::initializer_list<ServerItem> goods) {
         for (u32 id = FIRST_OFFERED; const ServerItem& item : goods)
             Give(list.emplace_back(id++), item);
-        player.Hears(132, list.size(), list.data());
+        player.Hears(MSG_OFFERED, list.size(), list.data());
     }
     bool Has(u32 gold) { return player.Until([=] { return ItCliGetGoldCharacter() == gold; }); }
 
@@ -54,30 +55,30 @@ TEST_F(Vendor, ADoubleClickSellsOneThing) {
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(80), "11, 0, [12], 500, []");
+    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [12], 500, []");
     player.net.Window().Press();
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(80), "11, 0, [13], 32, []");
+    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
 }
 
 TEST_F(Vendor, ADoubleClickOnWhatIsGoneSellsNothing) {
-    player.Hears(197, SERVER_MERCHANT);
-    player.Hears(196, VENDOR_SELL, 0);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
+    player.Hears(MSG_SHOP_PRICE, VENDOR_SELL, 0);
     player.Clicks("\"Linen\"");
-    player.Hears(346, LINEN);
+    player.Hears(MSG_ITEM_GONE, LINEN);
     Settle();
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(80), "");
+    EXPECT_EQ(Sent(ASK_DEAL), "");
 }
 
 TEST_F(Vendor, AQuantityIsTypedInPlaceOfTheOne) {
     enum : u32 { PAGES = 0, DETAIL = 4, QUANTITY = 6, EDIT = 0 };
-    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
     Lists({0}, {timber});
-    player.Hears(198, VENDOR_BUY, u"");
+    player.Hears(MSG_SHOP_OPENS, VENDOR_BUY, u"");
     Settle();
     const HFrame pages = In(GM_WINDOW_VENDOR, {PAGES});
     const HFrame edit = Ask([=] {
@@ -89,15 +90,15 @@ TEST_F(Vendor, AQuantityIsTypedInPlaceOfTheOne) {
     Click(edit);
     player.Types(u"5");
     player.Clicks("\"Buy\"");
-    EXPECT_EQ(Sent(83), "1, 40, [], <0 bytes>, 0, [200], <1 bytes>");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "1, 40, [], <0 bytes>, 0, [200], <1 bytes>");
     EXPECT_NE(Ask(FrameGetFocus), edit) << "W walks again";
 }
 
 TEST_F(Vendor, OfTwoOrdersTheSecondOnesRefusalIsTold) {
     constexpr u32 done = 205, refused = 199, noGold = 3;
-    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
     Lists({0}, {sword});
-    player.Hears(198, VENDOR_CRAFT, u"");
+    player.Hears(MSG_SHOP_OPENS, VENDOR_CRAFT, u"");
     player.Clicks("\"Craft\"");
     player.net.Pass(3'100);                         // before that it would be an impatient click on the same
     player.Clicks("\"Craft\"");
@@ -110,59 +111,59 @@ TEST_F(Vendor, OfTwoOrdersTheSecondOnesRefusalIsTold) {
 
 TEST_F(Vendor, ATraderDealsAtHisQuote) {
     constexpr u32 price = 110, soldOut = 10;
-    player.Hears(197, SERVER_MERCHANT);
-    player.Hears(206, VENDOR_TRADER_BUY, ITEM_TYPE_MATERIAL, 10, 0);
-    player.Hears(206, VENDOR_TRADER_SELL, ITEM_TYPE_MATERIAL, 10, 0);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
+    player.Hears(MSG_OFFER_MATERIALS, VENDOR_TRADER_BUY, ITEM_TYPE_MATERIAL, 10, 0);
+    player.Hears(MSG_OFFER_MATERIALS, VENDOR_TRADER_SELL, ITEM_TYPE_MATERIAL, 10, 0);
     Lists({}, {timber});
-    player.Hears(217, 1, &price);
-    player.Hears(134, VENDOR_TRADER_BUY);
+    player.Hears(MSG_SECOND_LIST, 1, &price);
+    player.Hears(MSG_WHAT_VENDOR_PAYS, VENDOR_TRADER_BUY);
     player.Clicks("Ask the Price");
-    player.Hears(248, FIRST_OFFERED + 1, 5);
+    player.Hears(MSG_ITEM_PRICE, FIRST_OFFERED + 1, 5);
     EXPECT_TRUE(player.Sees("Ask the Price")) << "a quote for something else";
-    player.Hears(248, FIRST_OFFERED, 120);
+    player.Hears(MSG_ITEM_PRICE, FIRST_OFFERED, 120);
     player.Picture("Trader");
     player.Clicks("\"about\"");
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
-    EXPECT_EQ(Sent(80), "") << "only the button spends gold";
+    EXPECT_EQ(Sent(ASK_DEAL), "") << "only the button spends gold";
     player.Clicks("\"Buy\"");
-    EXPECT_EQ(Sent(80), "12, 120, [], 0, [200]");
-    player.Hears(199, VENDOR_TRADER_BUY, soldOut);
+    EXPECT_EQ(Sent(ASK_DEAL), "12, 120, [], 0, [200]");
+    player.Hears(MSG_DEAL_FAILED, VENDOR_TRADER_BUY, soldOut);
     EXPECT_TRUE(player.Sees("sold out"));
     player.Clicks("\"OK\"");
 
     player.Clicks("\"Sell\"");
     player.Clicks("Ask the Price");
-    player.Hears(248, TIMBER, 90);
-    player.Hears(349, TIMBER, 9);
+    player.Hears(MSG_ITEM_PRICE, TIMBER, 90);
+    player.Hears(MSG_ITEM_QUANTITY, TIMBER, 9);
     player.Clicks("\"Sell\"");
-    EXPECT_EQ(Sent(80), "") << "the batch is no longer there";
+    EXPECT_EQ(Sent(ASK_DEAL), "") << "the batch is no longer there";
 }
 
 TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
-    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
     Lists({0}, {sword, {100'943, {ITEM_MODEL_STAFF, 26}, 1, 0, 2}});
-    player.Hears(198, VENDOR_CRAFT, u"");
+    player.Hears(MSG_SHOP_OPENS, VENDOR_CRAFT, u"");
     ASSERT_TRUE(player.Sees("You bring the materials"));
     player.Picture("Crafter");
     player.Clicks("\"Craft\"");
-    EXPECT_EQ(Sent(83), "3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>");
     player.net.Pass(700);
     player.Clicks("\"Craft\"");
-    EXPECT_EQ(Sent(83), "") << "who only wonders why nothing happens yet pays once";
-    player.Hears(205, VENDOR_CRAFT);
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "") << "who only wonders why nothing happens yet pays once";
+    player.Hears(MSG_DEAL_DONE, VENDOR_CRAFT);
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(83), "") << "a double click makes one";
-    player.Hears(346, TIMBER);
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "") << "a double click makes one";
+    player.Hears(MSG_ITEM_GONE, TIMBER);
     player.Clicks("\"Craft\"");
-    EXPECT_EQ(Sent(83), "");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "");
 }
 
 TEST_F(Vendor, ACrafterTakesLargeStacksWhereThereAreTooManySmallOnes) {
     constexpr u32 bagId = 50, bagIndex = 2, metal = 2, materialKind = 592 << 20, recipe = 2;
-    player.Hears(322, OWN, 1, bagIndex, bagId, 20, 0);
+    player.Hears(MSG_BAG, OWN, 1, bagIndex, bagId, 20, 0);
     ServerItem scrap = {100'957, timber.info, 1, materialKind, ITEM_NO_RECIPE, bagId};
     Give(100, scrap);                               // beside the large stack of timber
     scrap.modifier |= metal << 8;
@@ -170,12 +171,12 @@ TEST_F(Vendor, ACrafterTakesLargeStacksWhereThereAreTooManySmallOnes) {
         Give(100 + scrap.slot, scrap);
     scrap.quantity = 20;
     Give(100 + scrap.slot, scrap);
-    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
     Lists({0}, {{100'943, {ITEM_MODEL_STAFF, 26}, 1, 0, recipe}});
-    player.Hears(198, VENDOR_CRAFT, u"");
+    player.Hears(MSG_SHOP_OPENS, VENDOR_CRAFT, u"");
     ASSERT_TRUE(player.Sees("You bring the materials"));
     player.Clicks("\"Craft\"");
-    EXPECT_EQ(Sent(83), "3, 200, [12, 116], <2 bytes>, 0, [200], <1 bytes>");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "3, 200, [12, 116], <2 bytes>, 0, [200], <1 bytes>");
 }
 
 TEST_F(Vendor, ACollectorCountsAllStacks) {
@@ -184,52 +185,52 @@ TEST_F(Vendor, ACollectorCountsAllStacks) {
     ServerItem more = feathers;
     more.bag = FIRST_BAG_ID;
     more.slot = 10;
-    player.Hears(197, SERVER_MERCHANT);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
     Lists({}, {feathers, sword});
-    player.Hears(198, VENDOR_COLLECT, u"\x108\x107" u"Bring me feathers, and the blade is yours.\x1");
+    player.Hears(MSG_SHOP_OPENS, VENDOR_COLLECT, u"\x108\x107" u"Bring me feathers, and the blade is yours.\x1");
     ASSERT_TRUE(player.Sees("You need 2 more"));
     player.Picture("Collector");
     player.Clicks("\"Exchange\"");
     Give(100, more);
     player.Clicks("\"Exchange\"");
-    EXPECT_EQ(Sent(83), "2, 0, [14, 100], <2 bytes>, 0, [201], <1 bytes>");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "2, 0, [14, 100], <2 bytes>, 0, [201], <1 bytes>");
 }
 
 TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
-    player.Hears(197, SERVER_MERCHANT);
-    player.Hears(196, VENDOR_CUSTOMIZE, 10);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
+    player.Hears(MSG_SHOP_PRICE, VENDOR_CUSTOMIZE, 10);
     ASSERT_TRUE(player.Sees("serves you better"));
     player.Picture("Customiser");
     player.Clicks("\"Customise\"");
     player.Clicks("\"Customise\"");
-    EXPECT_EQ(Sent(80), "4, 10, [3], 0, []");
-    player.Hears(199, VENDOR_CUSTOMIZE, 3);
+    EXPECT_EQ(Sent(ASK_DEAL), "4, 10, [3], 0, []");
+    player.Hears(MSG_DEAL_FAILED, VENDOR_CUSTOMIZE, 3);
     player.Clicks("\"OK\"");
     player.Clicks("\"Customise\"");
-    EXPECT_EQ(Sent(80), "4, 10, [3], 0, []");
-    player.Hears(317, SWORD, u"Ada");
+    EXPECT_EQ(Sent(ASK_DEAL), "4, 10, [3], 0, []");
+    player.Hears(MSG_ITEM_CUSTOMIZED, SWORD, u"Ada");
     EXPECT_TRUE(player.Sees("\"Customised\""));
 }
 
 TEST_F(Vendor, AProtectedItemIsAskedAbout) {
     constexpr u32 protection = 316;
     player.Hears(protection, SWORD, 1);
-    player.Hears(197, SERVER_MERCHANT);
-    player.Hears(196, VENDOR_CUSTOMIZE, 10);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
+    player.Hears(MSG_SHOP_PRICE, VENDOR_CUSTOMIZE, 10);
     player.Clicks("\"Customise\"");
     EXPECT_TRUE(player.Sees("Wayfarer's Blade is protected"));
     player.Clicks("\"Cancel\"");
-    EXPECT_EQ(Sent(80), "");
+    EXPECT_EQ(Sent(ASK_DEAL), "");
     player.Clicks("\"Customise\"");
     player.Clicks("\"Continue\"");
-    EXPECT_EQ(Sent(80), "4, 10, [3], 0, []");
+    EXPECT_EQ(Sent(ASK_DEAL), "4, 10, [3], 0, []");
 }
 
 TEST_F(Vendor, APlaceForABagStaysAsThePlayerHasIt) {
     constexpr u32 backpack = 0, pouch = 1, exchanged = 335;
     player.net.Do([] { PrSetFlag(VnBagPrefFlagId(pouch), false); });
-    player.Hears(197, SERVER_MERCHANT);
-    player.Hears(196, VENDOR_CUSTOMIZE, 10);
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
+    player.Hears(MSG_SHOP_PRICE, VENDOR_CUSTOMIZE, 10);
     ASSERT_TRUE(player.Sees("\"Backpack"));
     EXPECT_FALSE(Draws("\"Belt Pouch"));
     player.Hears(exchanged, OWN, backpack, pouch);
