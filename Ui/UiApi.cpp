@@ -87,7 +87,7 @@ u32 UiApiGetRegionTextId(s32 region) {
     case 4: return 2579;
     case 5:
     case 6: return 2577;
-    default: return 100'298;                      // no text
+    default: return TextIdNone;
     }
 }
 

@@ -1,5 +1,6 @@
 #include "Ui/UiIcon.h"
 #include "Base/rtl/File.h"
+#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/CpsApi.h"
 #include "Game/Const/ConstItemPvp.h"
@@ -13,7 +14,7 @@ namespace {
 
 constexpr u32 SHEET_FILE = 104946, NO_SLOT_FILE = 122685;
 constexpr u32 FILE_TEXTURE = 0x50;                  // may be copied from
-constexpr u32 OPAQUE = 0, BLEND = 7, FRAME_ALPHA = 0x12, TINTED = 0x100000;
+constexpr u32 OPAQUE = GR_BLEND_REPLACE, BLEND = GR_BLEND_BY_ALPHA, FRAME_ALPHA = 0x12, TINTED = 0x100000;
 constexpr ImgSize CELL = {56, 56};
 constexpr GrPointU ICON_MARGIN = {4, 4};            // icons are 64 x 64
 

@@ -23,7 +23,6 @@
 
 namespace {
 
-constexpr u32 KIND_GUILD_HALL = 4, KIND_INTERNATIONAL = 19, KIND_UNREACHABLE = 21;
 constexpr u32 FADE_MS = 500;
 
 // One frame that nobody sees, so that the first one that is seen has its ground and its models.
@@ -50,7 +49,7 @@ void WarmUp(const CameraView& view) {
 }  // namespace
 
 UiLocation UiJourneyCheck(const UiLocation& location) {
-    return location.map < MAP_COUNT && ConstMissionGet(location.map).kind != KIND_UNREACHABLE ? location
+    return location.map < MAP_COUNT && ConstMissionGet(location.map).kind != MAP_KIND_UNREACHABLE ? location
                                                                                               : UiLocation{0};
 }
 
@@ -108,8 +107,8 @@ void UiJourneyUnloadMap() {
 
 void UiJourneyRememberDistrict() {
     const s32 region = GcGetRegion(), language = s32(MsCliGetDistrictLanguage());
-    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapType() == KIND_GUILD_HALL ||
-        MsCliGetMapType() == KIND_INTERNATIONAL || !PrIsDistrictRegionValid(region) ||
+    if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapType() == MAP_KIND_GUILD_HALL ||
+        MsCliGetMapType() == MAP_KIND_INTERNATIONAL || !PrIsDistrictRegionValid(region) ||
         !PrIsDistrictLanguageValid(language, region))
         return;
     PrSetInt(PrIntDistrictRegion, region);
@@ -149,7 +148,7 @@ void UiJourneyStoreSummary(u32 map) {
     now.map = isHere ? MsCliGetMapId() : map;
     now.marker = MsCliGetMarker();
     const bool isInOwnHall =
-        isHere && MsCliGetMapType() == KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
+        isHere && MsCliGetMapType() == MAP_KIND_GUILD_HALL && GuCliGetGuildFeatureLevel(0) >= GUILD_LEVEL_HALL;
     now.instance = std::bit_cast<std::array<u32, 4>>(isInOwnHall ? GuCliGetOwnHallLocation() : GuildKey());
     if (UiChSummaryUpdate(*stored, now, !isHere || MsCliGetInstanceType() == MS_OUTPOST))
         GcCreateCharacter(character.name, character.key, CharSummaryEncode(*stored));

@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
+#include "Engine/Graphics/GrMat.h"
 #include "Ui/UiPalette.h"
 
 #include <map>
@@ -13,7 +14,8 @@ using UiMaterial = HandlePtr<HGrMaterial>;
 
 // A glow multiplies what is below it by twice its colour, so that middle grey changes nothing. It counts the colour by the
 // texture's alpha, and takes no other colour or opacity.
-enum UiBlend : u32 { UI_BLEND_ADD = 4, UI_BLEND_OVER = 7, UI_BLEND_GLOW = 14, UI_BLEND_DARKEN = 15 };
+enum UiBlend : u32 { UI_BLEND_ADD = GR_BLEND_ADD_BY_ALPHA, UI_BLEND_OVER = GR_BLEND_BY_ALPHA,
+                     UI_BLEND_GLOW = GR_BLEND_MODULATE_2X, UI_BLEND_DARKEN = 15 };
 enum UiWrap : bool { UI_CLAMP, UI_REPEAT };
 // Each takes the colour of its model and the opacity of its frame.
 UiMaterial UiMaterialFromTexture(HGrTexture texture, UiBlend blend = UI_BLEND_OVER, UiWrap wrap = UI_CLAMP);

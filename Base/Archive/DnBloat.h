@@ -29,7 +29,8 @@ enum DnBloatType : u32 {
 };
 DnBloatType DnBloatGetType(u32 size, const void* data);
 
-// 3 when the conversion must run on the event context that started the file cache, else 0.
+// 1: the conversion must run on the event context that started the file cache. 2: it takes long, and waits while the game
+// runs.
 u32  DnBloatNeedsContext(u32 size, const void* data);
 
 // False for damaged data. No output means that the data is stored as it came. With a state, which starts as null, each

@@ -91,10 +91,6 @@ void ExeSetAppInfo(const char* name, u32 flags) {
     s_appFlags = flags;
 }
 
-const char* ExeGetAppName() {
-    return s_appName;
-}
-
 u32 ExeGetAppFlags() {
     return s_appFlags;
 }

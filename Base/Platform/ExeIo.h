@@ -67,10 +67,8 @@ u32 ExeIoFileNotify(W9xFileObject* file, bool notify, void* parameter);
 bool ExeIoFileWait(W9xFileObject* file, u32 key, u32 timeoutMs);
 bool ExeIoFileDelete(const char16_t* path);
 u32  ExeIoFileError(W9xFileObject* file);       // the first error of any read, write or flush since the file was opened
-void ExeIoFileSetTime(W9xFileObject* file, u64 writeTime);
 
 void ExeSetDataFolder(const char16_t* path);    // the first one holds; it is created on disk
 void ExeGetDataFolder(char16_t* out, u32 n);    // the program's folder when none was set
 void ExeSetAppInfo(const char* name, u32 flags);
-const char* ExeGetAppName();
 u32  ExeGetAppFlags();

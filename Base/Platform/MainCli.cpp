@@ -98,7 +98,7 @@ void MainCliSetActive(u32 active) {
 }
 
 static void MainCliOnActivate(const EvtDispatchInfo&, const void* data) {
-    if (GrDevGetProfile(nullptr) == 0)
+    if (GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN)
         MainCliSetActive(*static_cast<const u32*>(data));
 }
 
@@ -130,11 +130,11 @@ static void SeedRandom() {
 static void ChooseSoundOutput() {
     constexpr u32 unchanged = ~0u;
     static const struct { ParamFlag option; u32 parameter, choice; } table[] = {
-        {ParamNoSound, 0, 4},
-        {ParamMute, 0, 3},
-        {ParamDsound, 0, 2},
-        {ParamSndAsio, 0x30027BEA, 1},
-        {ParamSndWinMm, 0x30311CD0, 1},
+        {ParamNoSound, 0, SND_OUTPUT_NONE},
+        {ParamMute, 0, SND_OUTPUT_MUTE},
+        {ParamDsound, 0, SND_OUTPUT_HARDWARE},
+        {ParamSndAsio, 0x30027BEA, SND_OUTPUT_SOFTWARE},
+        {ParamSndWinMm, 0x30311CD0, SND_OUTPUT_SOFTWARE},
         {ParamSndFastBuf, 0x636FFF0F, unchanged},
     };
     for (const auto& row : table) {

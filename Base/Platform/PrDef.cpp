@@ -39,12 +39,13 @@ constexpr s32 UP_TO_3[] = {0, 1, 2, 3};
 constexpr s32 UP_TO_4[] = {0, 1, 2, 3, 4};
 constexpr s32 SCALES[] = {-1, 0, 1, 2};
 
-constexpr u8 WINDOW_IDS[PrWindowCount] = {
+constexpr u8 WINDOW_IDS[] = {
     49, 50, 55, 44, 3, 58, 0, 77, 78, 7, 82, 5, 48, 56, 76, 54, 53, 57, 59, 10, 6, 60, 4, 45, 61, 29, 62, 11, 13,
     12, 8, 63, 9, 1, 14, 15, 28, 18, 19, 20, 90, 21, 22, 23, 47, 24, 25, 80, 26, 27, 68, 69, 70, 31, 17, 39, 81, 32,
     33, 93, 89, 34, 42, 35, 46, 36, 91, 51, 65, 66, 85, 30, 16, 84, 86, 87, 88, 79, 37, 64, 38, 92, 52, 83, 71, 72,
     73, 74, 75, 40, 67, 43, 94, 95, 96, 97, 98, 99, 100, 101, 102,
 };
+static_assert(std::size(WINDOW_IDS) == PrWindowCount, "each window has a row");
 constexpr u32 WINDOWS_SHOWN = 50;    // the first ones are, the others wait to be opened
 
 template <typename Get>
@@ -57,7 +58,7 @@ s32 FindIndex(u32 count, Get get, u32 id, PrStore store) {
 
 }
 
-constexpr PrFlagDef PR_FLAGS[PrFlagCount] = {
+constexpr PrFlagDef PR_FLAGS[] = {
     {PrFlagTournamentActiveClosed, 72, Account, 0},
     {PrFlagTournamentAllClosed, 73, Account, 0},
     {PrFlagChatFilterHigh, 17, Account, 0},
@@ -150,6 +151,7 @@ constexpr PrFlagDef PR_FLAGS[PrFlagCount] = {
     {PrFlagNamesOfOthers, 98, Account, 0},
     {PrFlagNamesOfTargets, 99, Account, 0},
 };
+static_assert(std::size(PR_FLAGS) == PrFlagCount, "each has a row");
 static_assert([] {
     for (u32 i = 0; i < PrFlagCount; ++i)
         if (PR_FLAGS[i].flag != i)

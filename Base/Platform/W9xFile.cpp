@@ -236,7 +236,3 @@ u32 ExeIoFileError(W9xFileObject* file) {
     return file->FirstError();
 }
 
-void ExeIoFileSetTime(W9xFileObject* file, u64 writeTime) {
-    ASSERT(file);
-    file->SetTime(writeTime);
-}

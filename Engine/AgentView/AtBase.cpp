@@ -31,8 +31,8 @@ bool Overlap(const FrameRect& a, const FrameRect& b) {
 void AtStartup(const AtParts& parts) {
     ASSERT(!s_backgrounds[0]);
     s_parts = parts;
-    s_backgrounds[0].reset(GrMaterialCreateSolid(0x40000000, MATERIAL_FLAT, 0));
-    s_backgrounds[1].reset(GrMaterialCreateSolid(0x80000000, MATERIAL_FLAT, 0));
+    s_backgrounds[0].reset(GrMaterialCreateSolid(0x40000000, GR_MATERIAL_FLAT, 0));
+    s_backgrounds[1].reset(GrMaterialCreateSolid(0x80000000, GR_MATERIAL_FLAT, 0));
     s_view = s_projection = {};
 }
 

@@ -16,7 +16,6 @@
 
 #include <algorithm>
 
-using IAgentView::BLEND_BY_ALPHA;
 
 namespace {
 
@@ -109,12 +108,12 @@ void AtName::Draw(const FrameContentMsg& content) const {
     const FrameRect& r = content.frame;
     if (m_isMarked && content.layers & 1 << MARK_LAYER)
         FrameAddTextureQuad(m_frame, {r.right - 2, r.bottom - 3, r.right + r.Height() + 8, r.top + 7},
-                            FileIdToName(AV_FILE_NAME_MARK), {32, 32}, {}, {32, 32}, BLEND_BY_ALPHA, 0, MARK_LAYER);
+                            FileIdToName(AV_FILE_NAME_MARK), {32, 32}, {}, {32, 32}, GR_BLEND_BY_ALPHA, 0, MARK_LAYER);
     if (!m_hasBackground || !(content.layers & 1))
         return;
     if (FrameIsShown(m_description))
         FrameAddNineSlice(m_frame, {r.left - 7, r.bottom - 9, r.right + 7, r.top + 9}, FileIdToName(AV_FILE_NAME_PANEL),
-                          {32, 32}, BLEND_BY_ALPHA, 0, 0);
+                          {32, 32}, GR_BLEND_BY_ALPHA, 0, 0);
     else
         AtAddBackground(m_frame, content.client, m_isStrong);
 }
@@ -168,7 +167,7 @@ AtParty::AtParty(const FrameMsg& msg, const AtPartyRecord& record)
         return;
     }
     if (!s_partyIcon)
-        s_partyIcon.reset(FrameImageListCreateFromTexture(IMG_DXT3, BLEND_BY_ALPHA, 0, {16, 16}, {16, 16},
+        s_partyIcon.reset(FrameImageListCreateFromTexture(IMG_DXT3, GR_BLEND_BY_ALPHA, 0, {16, 16}, {16, 16},
                                                           FileIdToName(AV_FILE_PARTY_ICON), 1));
     const CtlImageCell icon = {s_partyIcon.get(), 0};
     m_icon = FrameCreate(m_frame, FOLLOWS_SIZE, 6, CtlImageListProc, &icon);

@@ -25,7 +25,6 @@
 #include "Game/Const/ConstEffect.h"
 #include "Game/Const/ConstSkill.h"
 
-
 using namespace IAgentView;
 
 namespace {
@@ -309,10 +308,6 @@ void AgentViewCharSetSequenceSpeed(u32 agent, u32 name, bool playsOnce) {
 void AgentViewCharSetSequenceParam(u32 agent, u32 name, f32 position) {
     if (const CChar* view = Find<CChar>(agent); view && Check(position >= 0 && position <= 1, agent))
         ModelSetLayerPosition(view->Model(), name, position);
-}
-void AgentViewCharStopSequence(u32 agent, u32 name) {
-    if (const CChar* view = Find<CChar>(agent))
-        ModelUnlayerSequence(view->Model(), name);
 }
 void AgentViewCharRefreshWeapons(u32 agent, bool emptyHands) {
     if (Find<CChar>(agent) && AgExists(agent))

@@ -151,7 +151,6 @@ bool AgentViewCharPlaySequence(u32 agent, u32 name, bool loops, u32 variant);   
 void AgentViewCharRestartState(u32 agent);                          // ends one that loops
 void AgentViewCharSetSequenceSpeed(u32 agent, u32 name, bool playsOnce);        // lays one over what plays
 void AgentViewCharSetSequenceParam(u32 agent, u32 name, f32 position);          // of that one, 0 to 1
-void AgentViewCharStopSequence(u32 agent, u32 name);
 void AgentViewCharAttachSound(u32 agent, HSound sound);             // moves its mouth
 void AgentViewCharDetachSound(u32 agent);
 void AgentViewCharRefreshWeapons(u32 agent, bool emptyHands);

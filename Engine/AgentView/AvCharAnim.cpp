@@ -11,7 +11,7 @@ namespace IAgentView {
 namespace {
 
 constexpr u32 ONCE = MODEL_SEQ_HOLD, LOOP = 0, DOWN = SLOT_IS_DOWN | SLOT_HOLDS_QUEUE;
-constexpr SlotInfo SLOTS[SLOT_NONE + 1] = {
+constexpr SlotInfo SLOTS[] = {
     // Standing
     {{0x33E48DF5}, 0, 0, LOOP}, {{0x33E48D3C}, 0, 0, LOOP}, {{0x33E46F23}, 0, 0, LOOP},
     {{0x3712868A}, 0x1, SLOT_STAYS_ARMED, LOOP},
@@ -53,6 +53,7 @@ constexpr SlotInfo SLOTS[SLOT_NONE + 1] = {
     {{0x30213BC4}, 0x500, SLOT_HOLDS_QUEUE, ONCE},
     {},
 };
+static_assert(std::size(SLOTS) == SLOT_NONE + 1, "each slot has a row, in the same order");
 
 // Each stance's own letter, then those that it borrows from: the likely ones first, then the others.
 constexpr const char* LETTERS[STANCES] = {

@@ -31,11 +31,11 @@ void FaceCamera(HGrModel model, const Vec3& at, f32 scale) {
 }  // namespace
 
 void CCharBar::Init() {
-    constexpr u32 flags = MATERIAL_TWO_SIDED | MATERIAL_NO_DEPTH_WRITE;
+    constexpr u32 flags = GR_MATERIAL_TWO_SIDED | GR_MATERIAL_NO_DEPTH_WRITE;
     constexpr f32 pointer = 4;
-    s_material = MaterialOfFile(AV_FILE_BAR, LAYER_CLAMPED | LAYER_TINTED, flags);
+    s_material = MaterialOfFile(AV_FILE_BAR, GR_LAYER_CLAMPED | LAYER_TINTED, flags);
     s_pointer.reset(GrModelCreateQuad({-pointer, -pointer, pointer, pointer}, 1, 0,
-                                      MaterialOfFile(AV_FILE_POINTER, LAYER_CLAMPED | LAYER_TINTED, flags).get()));
+                                      MaterialOfFile(AV_FILE_POINTER, GR_LAYER_CLAMPED | LAYER_TINTED, flags).get()));
     s_angle = 0;
 }
 

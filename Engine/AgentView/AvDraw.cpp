@@ -15,7 +15,7 @@ HandlePtr<HGrMaterial> MaterialOf(HGrTexture texture, u32 blend, u32 layerFlags,
 
 HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder) {
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), GR_TEX_FIXED_DETAIL));
-    return MaterialOf(texture.get(), BLEND_BY_ALPHA, layerFlags, flags, sortOrder);
+    return MaterialOf(texture.get(), GR_BLEND_BY_ALPHA, layerFlags, flags, sortOrder);
 }
 
 HandlePtr<HGrModel> ModelOfOnePart(HGrGeometry geometry, HGrMaterial material) {

@@ -1,4 +1,5 @@
 #pragma once
+#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrStage.h"
 
@@ -18,14 +19,10 @@ struct ColoredVertex {
     Vec2    texture;
 };
 
-// As GrMaterialCreate takes them
-enum : u32 { BLEND_NONE = 0, BLEND_BY_ALPHA = 7, BLEND_MULTIPLY_2X = 14 };
 enum : u32 {
-    LAYER_CLAMPED = 0x180,
     LAYER_FADED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,       // by the model's colour
     LAYER_TINTED = LAYER_FADED | GR_LAYER_CONSTANT_COLOR,
 };
-enum : u32 { MATERIAL_WAITS = 0x2, MATERIAL_NO_DEPTH_WRITE = 0x40, MATERIAL_TWO_SIDED = 0x80, MATERIAL_FLAT = 0x3E0 };
 
 HandlePtr<HGrMaterial> MaterialOf(HGrTexture texture, u32 blend, u32 layerFlags, u32 flags, u32 sortOrder = 0);
 HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder = 0);     // blended by alpha

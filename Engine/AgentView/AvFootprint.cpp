@@ -142,8 +142,8 @@ HandlePtr<HGrTexture> LoadTexture(u32 file) {
 
 HandlePtr<HGrMaterial> MakeFlatMaterial() {
     constexpr u32 onTheGround = 4;                      // sort order
-    return MaterialOf(LoadTexture(AV_FILE_FOOTPRINTS).get(), BLEND_MULTIPLY_2X, LAYER_CLAMPED,
-                      MATERIAL_WAITS | MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED, onTheGround);
+    return MaterialOf(LoadTexture(AV_FILE_FOOTPRINTS).get(), GR_BLEND_MODULATE_2X, GR_LAYER_CLAMPED,
+                      GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, onTheGround);
 }
 
 // The ground gets brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders it is
@@ -179,7 +179,7 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
     const HandlePtr<HGrTexture> bumps = LoadTexture(AV_FILE_FOOTPRINT_BUMPS), flat = LoadTexture(AV_FILE_FOOTPRINTS);
     const HGrTexture textures[] = {bumps.get(), flat.get()};
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr,
-                                                           MATERIAL_NO_DEPTH_WRITE | MATERIAL_TWO_SIDED));
+                                                           GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED));
 }
 
 // What the ground makes of a print: how deep it looks, and which row of the texture it is from.

@@ -164,10 +164,10 @@ void SelectAgentChanged(u32 agent) {
 
 HandlePtr<HMapOverlay> SelectRingCreate(bool isHostile, f32 radius) {
     const HGrTexture hostile[] = {s.hostileRing.get()}, usual[] = {s.ring.get(), s.ring.get()};
-    constexpr u32 HOSTILE[] = {MAP_OVERLAY_ADDED | MAP_OVERLAY_TURNS};
-    constexpr u32 USUAL[] = {MAP_OVERLAY_ADDED, MAP_OVERLAY_ADDED | MAP_OVERLAY_SWELLS};
-    return HandlePtr<HMapOverlay>(isHostile ? MapOverlayCreate(hostile, radius, HOSTILE)
-                                            : MapOverlayCreate(usual, radius, USUAL));
+    constexpr u32 hostileFlags[] = {MAP_OVERLAY_ADDED | MAP_OVERLAY_TURNS};
+    constexpr u32 usualFlags[] = {MAP_OVERLAY_ADDED, MAP_OVERLAY_ADDED | MAP_OVERLAY_SWELLS};
+    return HandlePtr<HMapOverlay>(isHostile ? MapOverlayCreate(hostile, radius, hostileFlags)
+                                            : MapOverlayCreate(usual, radius, usualFlags));
 }
 
 }  // namespace IAgentView

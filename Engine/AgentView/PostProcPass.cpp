@@ -167,7 +167,7 @@ HandlePtr<HGrMaterial> MakeMaterial(const Pass& pass, PostProcTarget source) {
     const std::vector<u8> data =
         GrMaterialWriteData({.textureCount = count, .layers = {{}}, .techniques = {{"low", {written}}}});
     return HandlePtr<HGrMaterial>(
-        GrMaterialCreateFromData(u32(data.size()), data.data(), count, textures, 0, nullptr, MATERIAL_FLAT));
+        GrMaterialCreateFromData(u32(data.size()), data.data(), count, textures, 0, nullptr, GR_MATERIAL_FLAT));
 }
 
 void Draw(const Pass& pass, PostProcTarget from, PostProcTarget to, bool onGrid = false) {

@@ -105,32 +105,9 @@ private:
     u32                        m_cell = ~0u;
 };
 
-class CtlDragModel {
-public:
-    explicit CtlDragModel(const FrameMsg& msg) : m_frame(msg.frame) {}
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == FRAME_MSG_CREATE) {
-            FrameSetMouseFlags(m_frame, 0, ~0u);
-            m_model.reset(HandleDuplicate(a.Ref<FrameArg>().Ptr<std::remove_pointer_t<HGrModel>>()));
-        } else if (msg.message == FRAME_MSG_CONTENT_BUILT && a.Ref<FrameContentMsg>().layers & 1u << PICTURE_LAYER) {
-            const HGrModel model = m_model.get();
-            FrameAddModels(m_frame, 1, &model, PICTURE_LAYER);
-        }
-        return FrameDefaultProc(msg, a, b);
-    }
-
-private:
-    HFrame              m_frame;
-    HandlePtr<HGrModel> m_model;
-};
-
 } // namespace
 
 intptr_t CtlImgProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CtlImg>::Proc(msg, a, b); }
 intptr_t CtlImageListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return TCtlInstance<CtlImageList>::Proc(msg, a, b);
-}
-intptr_t CtlDragModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return TCtlInstance<CtlDragModel>::Proc(msg, a, b);
 }

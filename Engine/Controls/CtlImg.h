@@ -36,6 +36,3 @@ enum : u32 {
     CTL_IMAGE_LIST_SET_CELL = 66,               // a: cell
     CTL_IMAGE_LIST_SET = 67,                    // a: CtlImageCell
 };
-
-// The picture under the pointer during a drag, for FrameAttachToCursor. Create parameter: an HGrModel.
-intptr_t CtlDragModelProc(const FrameMsg& msg, FrameArg a, FrameArg b);

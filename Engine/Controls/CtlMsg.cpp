@@ -55,7 +55,7 @@ void CtlContentChanged(HFrame frame) {
 }
 
 void CtlSetFrameArt(HGrTexture texture) {
-    constexpr u32 blend = 7, textureFlags = 0x192;
+    constexpr u32 blend = GR_BLEND_BY_ALPHA, textureFlags = 0x192;
     s_frameArt.reset(texture ? GrMaterialCreate(1, &texture, &blend, &textureFlags, nullptr, nullptr, MATERIAL_FLAGS, 0)
                              : nullptr);
 }

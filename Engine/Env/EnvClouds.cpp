@@ -68,8 +68,8 @@ HandlePtr<HGrTexture> EnvCloudBuildMask(const EnvCloudPart& clouds, const TrnTer
 
 // The texture, fading to the rim and by the model's alpha; the mask lies over it.
 HandlePtr<HGrMaterial> EnvCloudMaterial(HGrTexture texture, HGrTexture mask) {
-    constexpr u32 FLAGS = 0xC0, sort = 8, blend = 7;
-    constexpr u32 multiply = 13;
+    constexpr u32 FLAGS = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sort = 8, blend = GR_BLEND_BY_ALPHA;
+    constexpr u32 multiply = GR_BLEND_MODULATE;
     constexpr u32 TEXTURE = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_TEXTURE_ALPHA;
     struct Stage { u32 source, colorOp, flags; s32 transform; };
     constexpr Stage clouds = {TEXTURE | GR_SOURCE_VERTEX_ALPHA, multiply, 0xE00, 0};

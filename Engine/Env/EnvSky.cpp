@@ -240,7 +240,7 @@ void EnvSky::BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection) {
     const HandlePtr<HGrGeoset> quad(GrGeosetCreate(4, VERTEX, vertices.data(), 6, indices, GEOSET_FLAGS));
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(sky.sunTexture.c_str(), 0));
     const HGrTexture handle = texture.get();
-    constexpr u32 op = 7, flags = 0x180;
+    constexpr u32 op = GR_BLEND_BY_ALPHA, flags = GR_LAYER_CLAMPED;
     const HandlePtr<HGrMaterial> material(GrMaterialCreate(1, &handle, &op, &flags, nullptr, nullptr, MATERIAL_FLAGS,
                                                            SORT_SUN));
     m_sun = MakeModel(quad.get(), material.get());

@@ -10,8 +10,9 @@ constexpr u32 HEADER_BYTES = 8;
 constexpr u8 LIVE_BIT = 0x80;
 
 constexpr u32 VARIES = 0xFFFFFFFF, V = VARIES;
-constexpr u32 SIZES[EvtTypeCount] = {4, 4, 4, 12, V, 4, 0, 16, 0, 0,  V, 0, V, 12, 12, V, 0,  12, V,
+constexpr u32 SIZES[] = {4, 4, 4, 12, V, 4, 0, 16, 0, 0,  V, 0, V, 12, 12, V, 0,  12, V,
                                      4, 12, 12, 0, 24, 24, 0, 24, 24, 24, 8, V, 0, 8,  0, 8,  4, 8};
+static_assert(std::size(SIZES) == EvtTypeCount, "each has a row");
 
 // Records whose size varies say inside how much follows their header. A damaged one must not make its reader run on.
 bool PayloadIsWhole(u32 type, const u8* payload, u32 size) {

@@ -123,7 +123,7 @@ void BuildOverlay(CFrame& frame) {
 void CreateOverlay(CFrame& frame) {
     Content& content = State();
     if (!content.overlayCount++) {
-        constexpr u32 stageOp = 7, textureFlags = 0x12, sortOrder = 10;
+        constexpr u32 stageOp = GR_BLEND_BY_ALPHA, textureFlags = 0x12, sortOrder = 10;
         HandlePtr<HGrTexture> black(GrTextureCreateSolidDefault(0xFF000000));
         HGrTexture texture = black.get();
         content.overlayMaterial.reset(

@@ -72,7 +72,7 @@ void SetImage(FrameCursorImage& image, HGrTexture texture, const FrameHotspot* h
 
 HGrMaterial MaterialOf(FrameCursorImage& image) {
     if (!image.material) {
-        constexpr u32 stageOp = 7, textureFlags = 0, sortOrder = 11;
+        constexpr u32 stageOp = GR_BLEND_BY_ALPHA, textureFlags = 0, sortOrder = 11;
         HGrTexture texture = image.texture.get();
         image.material.reset(
             GrMaterialCreate(1, &texture, &stageOp, &textureFlags, nullptr, nullptr, FrMaterialFlags, sortOrder));

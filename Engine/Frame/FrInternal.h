@@ -6,6 +6,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrText.h"
 #include "Engine/Frame/FrTip.h"
+#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 
 #include <memory>
@@ -393,4 +394,4 @@ HGrModel FrModelNineSlice(const FrameRect& rect, const FrameRect& borders, const
 HGrModel FrModelOutline(const FrameRect& rect, GrColor color, u32 pattern);
 void FrModelFreeTextures();
 
-constexpr u32 FrMaterialFlags = 0x3E0;      // every material of the interface
+constexpr u32 FrMaterialFlags = GR_MATERIAL_FLAT;      // every material of the interface

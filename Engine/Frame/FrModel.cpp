@@ -128,7 +128,7 @@ HGrModel FrModelNineSlice(const FrameRect& r, const FrameRect& borders, const ch
 
 // Lines: each edge is a triangle without area, which the back end draws as one. The pattern repeats every 32 units.
 HGrModel FrModelOutline(const FrameRect& r, GrColor color, u32 pattern) {
-    constexpr u32 side = 32, createFlags = 48, stageOp = 7, textureFlags = 0x400312;
+    constexpr u32 side = 32, createFlags = 48, stageOp = GR_BLEND_BY_ALPHA, textureFlags = 0x400312;
     std::vector<u32> texels(side * side);
     for (u32 i = 0; i < side * side; ++i)
         texels[i] = pattern >> i % side & 1 ? color : 0;

@@ -121,7 +121,7 @@ void DrawBand(FntBand& band, u32 index, const std::vector<Line::Placed>& line, u
 HandlePtr<HGrMaterial> PageMaterial(const TextPage& page) {
     constexpr u32 flags = GR_TEX_TAKE_PIXELS | GR_TEX_FIXED_DETAIL | GR_TEX_KEEP_LEVELS;
     // Blended over the picture, with the opacity of the model.
-    constexpr u32 op = 7, layerFlags = 0x192, materialFlags = 0x3E0;
+    constexpr u32 op = GR_BLEND_BY_ALPHA, layerFlags = 0x192, materialFlags = GR_MATERIAL_FLAT;
     HandlePtr<HGrTexture> texture(GrTextureCreate(page.levels, IMG_ARGB_4444, page.size, page.levelCount, flags));
     HGrTexture handle = texture.get();
     return HandlePtr<HGrMaterial>(

@@ -48,7 +48,7 @@ HGrTextureCube GrTextureCubeCreateSolid(GrColor color, u32 flags) {
 }
 
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags) {
-    constexpr u32 REPLACE = 0, blend = 7;
+    constexpr u32 REPLACE = GR_BLEND_REPLACE, blend = GR_BLEND_BY_ALPHA;
     static auto& kept = *new TKept<HGrMaterial>;  // never destroyed, as the tables of ids
     std::string key;
     for (u32 word : {color, materialFlags, textureFlags})

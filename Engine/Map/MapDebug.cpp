@@ -14,7 +14,7 @@
 namespace {
 
 constexpr u32 SQUARE_CELLS = 2;                   // of the terrain, to a square of what can be seen
-constexpr u32 BOTH_SIDES = 0x80, BLEND = 7;
+constexpr u32 BOTH_SIDES = GR_MATERIAL_TWO_SIDED, BLEND = GR_BLEND_BY_ALPHA;
 
 void PlaceAtOrigin(HGrModel model) {
     GrTransPush(GR_TRANS_WORLD);

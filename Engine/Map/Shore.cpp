@@ -40,7 +40,8 @@ Wave WaveAt(f32 phase) {
 }
 
 HandlePtr<HGrMaterial> MakeMaterial(const char16_t* name, s32 part) {
-    constexpr u32 flags = 0x40 | 0x80, sort = 6, blend = 7, stages = 2, multiply = 13;
+    constexpr u32 flags = GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, sort = 6, stages = 2;
+    constexpr u32 blend = GR_BLEND_BY_ALPHA, multiply = GR_BLEND_MODULATE;
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, 0));
     const HGrTexture textures[stages] = {texture.get(), nullptr};
     constexpr u32 sources[stages] = {0xC03, GR_SOURCE_CONSTANT_COLOR | GR_SOURCE_CONSTANT_ALPHA};

@@ -21,7 +21,7 @@ constexpr u32 MERGED_WITH_SWAY = 288;
 
 // Without shaders, or before the ground has its light
 HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture) {
-    constexpr u32 op = 7, layerFlags = 18, flags = 0x10080;
+    constexpr u32 op = GR_BLEND_BY_ALPHA, layerFlags = 18, flags = 0x10080;
     return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &op, &layerFlags, nullptr, nullptr, flags, 0));
 }
 

@@ -22,7 +22,8 @@ constexpr u8  NO_FILE = 255;
 enum Part : u32 { PART_FACE, PART_OVER_HEAD, PART_HAIR, PART_EMBLEM = 7 };
 constexpr u32 HEAD_PARTS = 0x7, FACE = 0x1;
 constexpr u32 BODY_TYPES[] = {3, 5, 6, 4};        // of pieces that no character is without
-constexpr f32 PROFESSION_SCALES[PROFESSION_COUNT] = {1, 1.05f, 1, 0.95f, 1.03f, 1.05f, 1.05f, 1, 1.03f, 1, 1};
+constexpr f32 PROFESSION_SCALES[] = {1, 1.05f, 1, 0.95f, 1.03f, 1.05f, 1.05f, 1, 1.03f, 1, 1};
+static_assert(std::size(PROFESSION_SCALES) == PROFESSION_COUNT, "each has a row");
 
 // Costumes that leave nothing of the head, or no face
 constexpr u32 HIDES_HEAD = 2801;

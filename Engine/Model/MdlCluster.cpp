@@ -1,6 +1,7 @@
 #include "Engine/Model/MdlCluster.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/rtl/Log.h"
+#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Model/MdlBuild.h"
@@ -8,7 +9,7 @@
 
 namespace {
 
-constexpr u32 BLENDED_BY_ALPHA = 7, BOTH_SIDES = 0x80, TEX_KEEP_PIXELS = 0x2;
+constexpr u32 BLENDED_BY_ALPHA = GR_BLEND_BY_ALPHA, BOTH_SIDES = GR_MATERIAL_TWO_SIDED, TEX_KEEP_PIXELS = 0x2;
 
 // One part with one texture, blended by its alpha: that is all that ground cover is drawn with.
 bool IsCluster(const ModelGeometry& geometry) {

@@ -150,7 +150,8 @@ bool ImpostorPictures::Draw(u32 number) {
     if (m_farDepth == 0)
         Measure();
     HGrTexture texture = side.cell.get();
-    constexpr u32 blended = 7, flags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_TRANSFORMED;
+    constexpr u32 blended = GR_BLEND_BY_ALPHA;
+    constexpr u32 flags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_TRANSFORMED;
     side.material.reset(GrMaterialCreate(1, &texture, &blended, &flags, nullptr, nullptr, 0, 0));
     DrawInto(side, SIDE_DIRECTIONS[number]);
     return true;

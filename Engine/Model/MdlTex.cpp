@@ -222,7 +222,7 @@ private:
         return known;
     }
 
-    static bool IsModulated(u32 op) { return op == 13 || op == 14; }
+    static bool IsModulated(u32 op) { return op == GR_BLEND_MODULATE || op == GR_BLEND_MODULATE_2X; }
 
     // For a model that fades: everything is blended by the alpha of its parts, as closely to the opaque look as the
     // device draws it.
@@ -303,7 +303,7 @@ private:
         GrMaterialCompleteRecords(count, records, {layers.texArrays, layers.transforms, nullptr, layers.count});
 
         // In place of the terminator come the light and the alpha: the model's, or that times the texture's.
-        constexpr u32 take = 0, KEEP = 16, MODULATE = 13, blended = 7, complementSecond = 0x2000;
+        constexpr u32 take = GR_BLEND_REPLACE, KEEP = 16, MODULATE = GR_BLEND_MODULATE, blended = GR_BLEND_BY_ALPHA, complementSecond = 0x2000;
         for (--count; lights; --lights)
             records[count++] = {GR_SOURCE_VERTEX_COLOR, MODULATE, GR_OP_NO_ALPHA, 0, -1, 0, -1, -1, -1};
         const u32 complement = blend == 2 || blend == 8 ? complementSecond : 0;
@@ -331,7 +331,7 @@ private:
     // Leaves alpha only where something is drawn. What one can see through comes last, and adds to the alpha of what
     // stands behind it.
     HandlePtr<HGrMaterial> BuildPicture(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 alphaOnly = 0x10, blended = 7, addedCover = 11, sortAfterSolids = 14;
+        constexpr u32 alphaOnly = 0x10, blended = GR_BLEND_BY_ALPHA, addedCover = 11, sortAfterSolids = 14;
         const u32 flags = m_set.buildFlags | material.flags | alphaOnly;
         if (layers.ops[0] == 0) {
             layers.count = 1;

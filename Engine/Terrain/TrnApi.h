@@ -31,7 +31,6 @@ enum TrnModelSet : u32 { TRN_MODELS_VIEW, TRN_MODELS_REFLECTION };
 void TrnCollectModels(TrnTerrain& terrain, u32 set, std::vector<HGrModel>& models);
 void TrnSetLightConstants(GrColor sun, f32 sunIntensity, GrColor ambient, f32 ambientIntensity,
                           const Vec3& sunDirection);
-void TrnSetSunAngle(TrnTerrain& terrain, f32 angle);            // above the horizon; shadows stay where they are
 
 // For developers
 void TrnToggleChunkBorders(TrnTerrain& terrain);

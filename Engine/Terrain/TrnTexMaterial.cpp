@@ -98,8 +98,8 @@ struct Form {
     auto operator<=>(const Form&) const = default;
 };
 
-enum : u32 { OP_REPLACE = 0, OP_ADD = 3, OP_BLEND = 7 };
-constexpr u32 CLAMPED = 0x180, ANISOTROPIC = 0x2000;
+enum : u32 { OP_REPLACE = GR_BLEND_REPLACE, OP_ADD = GR_BLEND_ADD, OP_BLEND = GR_BLEND_BY_ALPHA };
+constexpr u32 CLAMPED = GR_LAYER_CLAMPED, ANISOTROPIC = 0x2000;
 constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
 
 GrMatWriteStage Stage(u32 texture, u32 address, bool isAnisotropic = false) {

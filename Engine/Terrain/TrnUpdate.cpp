@@ -320,11 +320,6 @@ void TrnSetPathTexture(TrnTerrain& terrain, HGrTexture texture) {
     Flush(terrain);
 }
 
-void TrnSetSunAngle(TrnTerrain& terrain, f32 angle) {
-    terrain.texturing.sunAngle = angle;
-    QueueRefresh(terrain, {TRN_TASK_LIGHT, TRN_TASK_TEXTURE});
-}
-
 void TrnSetUpdatesEnabled(TrnTerrain& terrain, bool on) { terrain.update.isEnabled = on; }
 
 void TrnSetUpdateMode(TrnTerrain& terrain, u32 mode) {

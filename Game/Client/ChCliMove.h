@@ -17,4 +17,4 @@ Vec2 CharCliGetOwnObjectPair();                             // that direction, o
 void CharCliSetAutoFacing(bool on);
 bool CharCliOwnObjectFlag1();                               // the server holds it in its place
 bool CharCliCanWalk();                                      // it is alive, and nothing holds it
-bool CharCliOwnObjectIsRecent();                            // it attacked or used a skill in the last 2.5 seconds
+bool CharCliOwnObjectIsRecent();                            // it attacked somebody, with a skill or without, in the last 2.5 seconds

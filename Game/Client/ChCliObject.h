@@ -89,7 +89,7 @@ private:
     u32 m_combatFlags = 0;
     u32 m_group = 0;
     std::optional<u32> m_facingDue, m_repeatDue;
-    std::optional<u32> m_activeTime;                    // when it last attacked or used a skill on somebody
+    std::optional<u32> m_activeTime;                    // when it last attacked somebody, with a skill or without
     u32 m_walkTime = 0;
 };
 using CharacterObjects = TList<CharacterObject, &CharacterObject::link>;

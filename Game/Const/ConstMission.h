@@ -12,9 +12,19 @@ enum MapFlag : u32 {
     MAP_HIDDEN = 0x20,
     MAP_NEVER_RETURN = 0x400,
     MAP_ALWAYS_KNOWN = 0x10000,
-    MAP_LOCAL_PICTURE = 0x40000,                    // and no limited skills, and team colours
+    MAP_PVP = 0x40000,                              // with a picture of its own, team colours and no limited skills
+    MAP_NO_PARTIES = 0x80000,
     MAP_REDIRECTS = 0x8000000,
     MAP_CAN_BE_CLEARED = 0x10000000,                // open country whose foes count in the harder mode
+};
+
+enum : u32 {                                        // MapRecord::kind, where somebody asks for it
+    MAP_KIND_OPEN = 2,                              // open country
+    MAP_KIND_GUILD_HALL = 4,
+    MAP_KIND_MISSION = 5,
+    MAP_KIND_CHALLENGES = 15,
+    MAP_KIND_INTERNATIONAL = 19,
+    MAP_KIND_UNREACHABLE = 21,
 };
 
 struct MapRectangle { u32 left = 0, top = 0, right = 0, bottom = 0; };
@@ -22,7 +32,7 @@ struct MapRecord {
     u32 campaign = 0;
     u32 world = 0;                                  // for ConstWorldGet
     u32 region = 0;
-    u32 kind = 0;
+    u32 kind = 0;                                   // MAP_KIND_...
     u32 flags = 0;                                  // MapFlag
     u32 file = 0;
     u32 minParty = 1, maxParty = 1;

@@ -45,7 +45,7 @@ bool GmClock::Advance(f32 seconds) {
 }
 
 HGrModel GmClock::CreateModel(const GrRect& rect) {
-    constexpr u32 layer = 6, flat = 0x3E0;
+    constexpr u32 layer = 6, flat = GR_MATERIAL_FLAT;
     constexpr GrColor shade = 0xA0000000;
     m_rect = rect;
     Build();

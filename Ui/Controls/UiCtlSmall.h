@@ -1,12 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Added to a panel: its title, on a banner along its top.
-intptr_t UiCtlTitleBannerProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-
-// A slim button with a plus sign.
-intptr_t UiCtlPlusButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-
 // An edit box that gives the keyboard back to the game at Enter, Escape and Tab.
 intptr_t UiCtlEditReleaseFocusProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {                                        // flags of the procedure

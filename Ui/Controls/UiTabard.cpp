@@ -39,7 +39,8 @@ public:
 
 private:
     void Make() {
-        constexpr u32 clamped = 0x180, flat = 0x3E0, shade = 13, asItIs = 0x10, unpackCoverage = 1;
+        constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT, shade = GR_BLEND_MODULATE;
+        constexpr u32 asItIs = 0x10, unpackCoverage = 1;
         const u32 resolution = m_key.style & UI_TABARD_LARGE ? COMPOSITE_FULL : COMPOSITE_HALF;
         const GuildTabard design = m_key.design ? std::bit_cast<GuildTabard>(*m_key.design) : GuildTabard();
         const HandlePtr<HGrTexture> cloth(CompositeCreateEmblemTexture(resolution));

@@ -72,7 +72,7 @@ HFrame GmLabelShow(HFrame parent, u32 childId, const CaptionMsg& caption) {
 }
 
 void GmLabelShowMapTitle(HFrame parent, u32 childId) {
-    constexpr u32 guildHall = 4, wilds[] = {2, 14, 18}, mapWithoutTitle = 646, heldBy = 33061;
+    constexpr u32 wilds[] = {2, 14, 18}, mapWithoutTitle = 646, heldBy = 33061;
     static constexpr u32 kinds[] = {819,   23682, 23681, 0,     0,     31435, 31435, 818, 1213,  820,
                                     32240, 31434, 23682, 32241, 23681, 23682, 0,     0,   71287, 77605};
     const u32 map = MsCliGetMapId(), kind = GmApiMapCategory(map);
@@ -81,10 +81,10 @@ void GmLabelShowMapTitle(HFrame parent, u32 childId) {
         (MsCliGetInstanceType() != MS_OUTPOST && !std::ranges::count(wilds, kind)))
         return;
 
-    CaptionMsg caption = {TextEncodeId(record.name), nullptr, kind == guildHall, 6, 0};
+    CaptionMsg caption = {TextEncodeId(record.name), nullptr, kind == MAP_KIND_GUILD_HALL, 6, 0};
     if (kind < std::size(kinds) && kinds[kind])
         caption.subtitle = TextEncodeId(kinds[kind]);
-    if (const u32 guild = kind == guildHall ? GuCliGetMapGuildIndex() : 0)
+    if (const u32 guild = kind == MAP_KIND_GUILD_HALL ? GuCliGetMapGuildIndex() : 0)
         caption.subtitle = NameGuild(GuCliGetGuildName(guild), GuCliGetGuildTag(guild));
     if (const GuildHallRecord* holder = record.hallLevel && caption.subtitle ? GuCliFindHallRecord(map) : nullptr) {
         caption.subtitle = TextEncodeIdArgs(

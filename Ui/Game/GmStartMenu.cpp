@@ -4,6 +4,7 @@
 #include "Engine/Graphics/FntColor.h"
 #include "Game/Client/ChCliObserve.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Const/ConstMission.h"
 #include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Game/GmCommand.h"
@@ -337,9 +338,9 @@ bool GmStartMenuIsEnabled(u32 command) {
     const bool isCombat = MsCliGetInstanceType() == MS_COMBAT;
     return Meets(command, OUTPOST, MsCliGetInstanceType() == MS_OUTPOST) &&
            Meets(command, OWN_CHARACTER, !MsCliIsObserving()) &&
-           Meets(command, NO_GUILD_HALL, MsCliGetMapType() != GM_MAP_KIND_GUILD_HALL) &&
-           Meets(command, PARTIES, !(MsCliGetMapFlags() & GM_MAP_NO_PARTIES)) &&
-           Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & GM_MAP_PVP) || CharCliNextScoreEntry(cursor)) &&
+           Meets(command, NO_GUILD_HALL, MsCliGetMapType() != MAP_KIND_GUILD_HALL) &&
+           Meets(command, PARTIES, !(MsCliGetMapFlags() & MAP_NO_PARTIES)) &&
+           Meets(command, SCORES, (isCombat && MsCliGetMapFlags() & MAP_PVP) || CharCliNextScoreEntry(cursor)) &&
            Meets(command, OWN_THINGS, !isCombat || !GmViewIsStoryMap());
 }
 

@@ -56,7 +56,7 @@ void CountAttackOrder() {
     constexpr u32 beginnersRegions[] = {7, 11}, onceIsEnough = 2243, key = 0x10000000, shownMs = 15'000, noControl = 18;
     constexpr f32 tooMany = 5;
     const MapRecord& map = ConstMissionGet(MsCliGetMapId());
-    if (!std::ranges::count(beginnersRegions, map.region) || map.flags & GM_MAP_PVP || ++g_view.attackOrders < tooMany)
+    if (!std::ranges::count(beginnersRegions, map.region) || map.flags & MAP_PVP || ++g_view.attackOrders < tooMany)
         return;
     g_view.attackOrders = 0;
     const HintMsg hint = {key, TextEncodeId(onceIsEnough), 0, shownMs, noControl};

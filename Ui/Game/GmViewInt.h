@@ -13,7 +13,6 @@
 // What the modules of the game view share. All of it needs the view to exist.
 
 // Of the map's record
-constexpr u32 GM_MAP_PVP = 0x40000, GM_MAP_NO_PARTIES = 0x80000, GM_MAP_KIND_GUILD_HALL = 4;
 constexpr u32 GM_SOUND_REVIVAL = 265626;        // also when a map is left
 bool GmViewIsStoryMap();                        // the character plays somebody else there, with what that one has
 

@@ -14,6 +14,7 @@
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PyCliSearch.h"
 #include "Game/Const/ConstKey.h"
+#include "Game/Const/ConstMission.h"
 #include "Item/ItCli.h"
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Game/Agent/GmAgentDialogue.h"
@@ -135,7 +136,7 @@ void CheckHero(const ActiveHero& hero) {
     const u32 unspent = CharCliAttribHasAgent(hero.agent) ? CharCliAttribGetFreePoints(hero.agent) : 0;
     if (unspent > fewPoints && unspent > CharCliAttribGetTotalPoints(hero.agent) / 2)
         HeroSays(hero, TextEncodeIdArgs(unspentPoints, {{TextNum1, unspent}, {TextCoded1, KeyName(GM_KEY_SKILLS)}}));
-    if (hero.hero == barredHero && MsCliGetMapFlags() & GM_MAP_PVP)
+    if (hero.hero == barredHero && MsCliGetMapFlags() & MAP_PVP)
         Post(CHAT_NOTICE, isBarred, {{TextCoded1, TextEncodeId(barredName)}});
 }
 

@@ -442,7 +442,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {  // the first points to spend
          constexpr u32 secondLevel = 2, exceptedMap = 212;
          if (a.U32() == COUNTER_LEVEL && CharCliGetCounter(COUNTER_LEVEL) == secondLevel &&
-             !(MsCliGetMapFlags() & GM_MAP_PVP) && MsCliGetMapId() != exceptedMap)
+             !(MsCliGetMapFlags() & MAP_PVP) && MsCliGetMapId() != exceptedMap)
              GmViewOpenWindow(GM_WINDOW_DECK_BUILDER);
      }},
 
@@ -503,7 +503,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_SHOW_PARTY_BATTLE, [](FrameArg a, FrameArg) { ShowPartyBattle(bool(a)); }},
     {UI_MSG_PARTY_ENTRY_PENDING,
      [](FrameArg a, FrameArg) {
-         if (MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapFlags() & GM_MAP_NO_PARTIES)
+         if (MsCliGetInstanceType() == MS_OUTPOST && MsCliGetMapFlags() & MAP_NO_PARTIES)
              GmViewSetHidden(GM_CHILD_PARTY, GM_HIDE_OWN, bool(a));
          if (!a && PyCliIsBattleEntered())
              ShowPartyBattle(true);

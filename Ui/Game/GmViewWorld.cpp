@@ -7,6 +7,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/GuCli.h"
+#include "Game/Const/ConstMission.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmLabel.h"
 #include "Ui/Game/GmViewInt.h"
@@ -52,7 +53,7 @@ void SayAloud(u32 agent, const ChatMsg& line, bool isPlayer) {
     constexpr u32 shownMs = 3000;
     const bool isHeard =
         line.channel == CHAT_ALLIES || line.channel == CHAT_TEAM || (isPlayer && line.channel == CHAT_ALL);
-    if (isHeard && !line.isCopy && !(MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & GM_MAP_PVP))
+    if (isHeard && !line.isCopy && !(MsCliGetInstanceType() == MS_COMBAT && MsCliGetMapFlags() & MAP_PVP))
         Say({agent, line.text, shownMs, isPlayer});
 }
 
@@ -62,7 +63,7 @@ void ShowPlate(u32 player) {
     constexpr GrColor alone = 0xFFFFFFFF, withOthers = 0xFF00FFFF;
     const u32 agent = CharCliGetPlayerAgentId(player);
     if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapWorld() == firstWorld ||
-        std::ranges::count(crowdedKinds, MsCliGetMapType()) || MsCliGetMapFlags() & (GM_MAP_NO_PARTIES | noPlates) ||
+        std::ranges::count(crowdedKinds, MsCliGetMapType()) || MsCliGetMapFlags() & (MAP_NO_PARTIES | noPlates) ||
         !agent || agent >= GM_CHILD_AGENT_NUMBERS || player == MsCliGetPlayerNumber())
         return;
     Detach(GM_CHILD_AGENT_PLATE, agent);

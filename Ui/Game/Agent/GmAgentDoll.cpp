@@ -244,7 +244,7 @@ private:
         for (u32 piece = 0; instance != MS_NO_INSTANCE && piece < pieces; ++piece)
             hidden |= !CharCliIsEquipVisible(2 * piece + (instance == MS_OUTPOST)) << piece;
         if (instance == MS_COMBAT &&
-            (MsCliGetMapFlags() & (MAP_LOCAL_PICTURE | mapAllowsCostumes)) == MAP_LOCAL_PICTURE)
+            (MsCliGetMapFlags() & (MAP_PVP | mapAllowsCostumes)) == MAP_PVP)
             hidden |= DOLL_NO_COSTUME | DOLL_NO_COSTUME_HEAD;
         return hidden;
     }

@@ -102,7 +102,7 @@ private:
         CtlTextSetText(Child(RANK), TextEncodeNumber(u32(rank)));
         Send(RANK, CTL_TEXT_SET_COLOR, &color);
 
-        const bool isInMatch = MsCliGetInstanceType() != MS_OUTPOST && MsCliGetMapFlags() & MAP_LOCAL_PICTURE;
+        const bool isInMatch = MsCliGetInstanceType() != MS_OUTPOST && MsCliGetMapFlags() & MAP_PVP;
         FrameShow(Child(LOWER), entry.rank);
         Enable(LOWER, AttribCanLowerHere());
         CtlBtnSetText(Child(LOWER), TextEncodeNumber(entry.refund));

@@ -26,7 +26,7 @@ public:
         FrameInvalidate(frame);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
-        constexpr u32 layer = 9;                  // not clipped to the frame, which may be a mere point
+        constexpr u32 layer = 9;                  // clipped to the parent's area: the frame may be a mere point
         constexpr f32 halfTurn = std::numbers::pi_v<f32>;
         if (!(content.layers & 1u << layer))
             return;

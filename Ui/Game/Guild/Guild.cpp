@@ -113,7 +113,7 @@ intptr_t GuildProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIn
 GuildContext& GuildContextGet() { return s_context; }
 void GuildContextReset() { s_context = {}; }
 
-bool GuildIsInOwnHall() { return MsCliGetMapType() == PT_KIND_GUILD_HALL && !GuCliIsGuildFlag4Set(0); }
+bool GuildIsInOwnHall() { return MsCliGetMapType() == MAP_KIND_GUILD_HALL && !GuCliIsGuildFlag4Set(0); }
 
 bool GuildMayTravel() {
     constexpr u32 beginnersWorld = 1;

@@ -11,7 +11,8 @@
 
 GmDollGlow::GmDollGlow() {
     constexpr u32 fullSizeOnly = 0x30, segments = 32, wholeTexture = 1;
-    constexpr u32 blend = 7, modulate = 13, clamped = 0x180, flat = 0x3E0;
+    constexpr u32 blend = GR_BLEND_BY_ALPHA, modulate = GR_BLEND_MODULATE;
+    constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT;
     constexpr f32 radius = 184.3687f;
     const HandlePtr<HGrTexture> rays(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_RAYS), fullSizeOnly));
     const HandlePtr<HGrTexture> clouds(GrTextureCreateFromFile(FileIdToName(ITEM_FILE_GLOW_CLOUDS), fullSizeOnly));

@@ -113,7 +113,7 @@ public:
 
     intptr_t OnHitTest(FrameArg a, FrameArg) {
         const bool leadsAway = ConstMissionGet(m_map).flags & (MAP_REDIRECTS | MAP_PORT);
-        if (GmApiMapCategory(m_map) == MAP_TYPE_EXPLORABLE || (m_isOverview && !leadsAway))
+        if (GmApiMapCategory(m_map) == MAP_KIND_OPEN || (m_isOverview && !leadsAway))
             *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
         return 0;
     }
@@ -200,7 +200,7 @@ public:
         const MapRecord& record = ConstMissionGet(m_map);
         const MapLocationState state = MapGetLocationState(m_map);
         if (!state.hasIcon &&
-            !(record.kind == MAP_TYPE_EXPLORABLE && record.flags & MAP_CAN_BE_CLEARED && PyCliGetPartyMode())) {
+            !(record.kind == MAP_KIND_OPEN && record.flags & MAP_CAN_BE_CLEARED && PyCliGetPartyMode())) {
             Close(CHILD_ICON);
         } else if (!Child(CHILD_ICON)) {
             HFrame icon = FrameCreate(frame, SIZES, CHILD_ICON, TagIconProc, m_map);

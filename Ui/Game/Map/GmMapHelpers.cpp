@@ -103,11 +103,11 @@ std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map) {
 bool MapIsLocalMapMode() {
     const MapRecord& record = MapGetCurrentRecord();
     return MsCliIsObserving() ||
-           (record.localPicture && record.flags & MAP_LOCAL_PICTURE && MsCliGetInstanceType() == MS_OUTPOST);
+           (record.localPicture && record.flags & MAP_PVP && MsCliGetInstanceType() == MS_OUTPOST);
 }
 
 bool MapShowsTrail() {
-    return MsCliGetInstanceType() != MS_OUTPOST && !(MapGetCurrentRecord().flags & MAP_LOCAL_PICTURE);
+    return MsCliGetInstanceType() != MS_OUTPOST && !(MapGetCurrentRecord().flags & MAP_PVP);
 }
 
 bool MapIsCellExplored(s32 column, s32 row) {
@@ -167,7 +167,7 @@ MapLocationState MapGetLocationState(u32 map) {
     const bool isOpen = !(record.flags & MAP_HIDDEN) && (record.flags & MAP_ALWAYS_KNOWN || IsUnlocked(map));
     const bool isShown = isOpen && MapHasIcon(record), hasQuest = map == MapGetActiveQuestMap();
     switch (record.kind) {
-    case MAP_TYPE_EXPLORABLE: return {false, false, isOpen || hasQuest};
+    case MAP_KIND_OPEN: return {false, false, isOpen || hasQuest};
     case unlisted: return {};
     case dungeon:
     case landmark: return {false, isShown, false};

@@ -12,7 +12,6 @@ constexpr f32 MAP_UNITS_PER_PIXEL = 96;
 constexpr u32 MAP_TILE = 512, MAP_CELL = 32;      // pixels of a piece of the picture, and of what is explored at once
 
 // Kinds and flags of a map's record that the maps treat in their own way.
-enum : u32 { MAP_TYPE_EXPLORABLE = 2, MAP_TYPE_GUILD_HALL = 4, MAP_TYPE_MISSION = 5 };
 constexpr u32 MAP_PORT = MAP_ALWAYS_KNOWN;        // leads to other continents
 
 constexpr bool MapRectIsEmpty(const MapRectangle& r) { return r.left >= r.right || r.top >= r.bottom; }

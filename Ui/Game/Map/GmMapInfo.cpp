@@ -57,7 +57,7 @@ public:
         m_icon = place.icon;
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL | SIZES, u"BtnCancel");
         AddButton(CHILD_TRAVEL, TRAVEL, CTL_BTN_DEFAULT | SIZES, u"BtnTravel");
-        if (record.kind != MAP_TYPE_GUILD_HALL)
+        if (record.kind != MAP_KIND_GUILD_HALL)
             FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc, {}, u"District");
         FrameCreate(frame, 0, CHILD_PICTURE, UiMapPictureProc, MAP_NONE, u"ImgThumb");
         FrameSetPriority(FrameCreate(frame, 0, CHILD_TABARD, MapInfoTabardProc, {}, u"TabardAlliance"), 2);
@@ -67,7 +67,7 @@ public:
         Choose(place.map);
         if (record.flags & MAP_PORT)
             AddPorts(record.world);
-        TakeForm(record.kind == MAP_TYPE_GUILD_HALL ? u"GmMapInfo-GuildHall"
+        TakeForm(record.kind == MAP_KIND_GUILD_HALL ? u"GmMapInfo-GuildHall"
                  : record.flags & MAP_PORT          ? u"GmMapInfo-UsingPortList"
                                                     : u"GmMapInfo");
     }

@@ -94,7 +94,7 @@ private:
 
     bool CountsStars() const { return m_facts.world == 2 || m_facts.world >= 4; }
     u32  Stars() const { return 2 * m_facts.isDone + m_facts.hasBonus; }
-    bool IsMission() const { return m_facts.kind == MAP_TYPE_MISSION || (m_facts.world == 2 && m_facts.kind == 6); }
+    bool IsMission() const { return m_facts.kind == MAP_KIND_MISSION || (m_facts.world == 2 && m_facts.kind == 6); }
     bool IsHighlighted() const {
         return IsMission() && (CountsStars() ? !Stars() : m_facts.world == 0 && !m_facts.isDone);
     }
@@ -119,7 +119,7 @@ private:
         case 5: case 6: case 7: case 9: break;
         case 13: case 19: cell += 5; break;
         case 1: case 12: case 15: cell += 10; break;
-        case MAP_TYPE_GUILD_HALL: cell = 15; break;
+        case MAP_KIND_GUILD_HALL: cell = 15; break;
         default: return;
         }
         AddCell(pins, cell);
@@ -137,7 +137,7 @@ private:
                 AddGuild();
         } else if (IsMission()) {
             CountsStars() ? AddStarredMission(look.mission) : AddMissionWithBonus(look.mission);
-        } else if (kind == MAP_TYPE_EXPLORABLE) {
+        } else if (kind == MAP_KIND_OPEN) {
             if (m_facts.isHard)
                 AddCell(toBeCleared, !m_facts.isCleared);
         } else if ((kind == dungeon && !CountsStars()) || (kind == landmark && m_facts.world != 5)) {

@@ -230,7 +230,7 @@ private:
         FrameAddProc(title, UiCtlTipProc);
         FrameSetFont(title, UI_FONT_HEADING);
         AddButton(CHILD_CLOSE, CLOSE, CTL_BTN_CANCEL | SIZES);
-        if (map.kind == MAP_TYPE_GUILD_HALL)
+        if (map.kind == MAP_KIND_GUILD_HALL)
             AddButton(CHILD_LEAVE_HALL, LEAVE_HALL, SIZES);
         if (IsOutside() && MapHasIcon(map))
             AddButton(CHILD_MISSION_BUTTON, MISSION_MAP, SIZES);
@@ -387,7 +387,7 @@ private:
             const MapLocationState state = MapGetLocationState(map);
             const bool isWanted = (MapHasIcon(record) || !MapRectIsZero(MapGetMissionRect(map))) &&
                                   (hasOutposts || !(record.flags & MAP_PORT)) &&
-                                  (record.kind == MAP_TYPE_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall) &&
+                                  (record.kind == MAP_KIND_GUILD_HALL ? map == GuCliGetHallMapId() : !showsOnlyHall) &&
                                   (state.hasIcon || state.hasLabel) && MapRectContains(near, MapWorldAnchor(map));
             HFrame tag = Child(CHILD_TAG + map);
             if (!isWanted) {
@@ -437,7 +437,7 @@ private:
         Close(CHILD_INFO);
         FrameSetTimer(frame, TIMER_CLOSE, closesAfter);
         const GuildKey hall = GuCliGetOwnHallLocation();
-        if (ConstMissionGet(goal.map).kind == MAP_TYPE_GUILD_HALL)
+        if (ConstMissionGet(goal.map).kind == MAP_KIND_GUILD_HALL)
             FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &hall);
         else
             FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &goal);

@@ -140,10 +140,9 @@ public:
     }
 
     intptr_t OnClock(FrameArg a, FrameArg) {
-        constexpr u32 guildHall = 4;
         const auto& clock = a.Ref<const ClockMsg>();
         const bool canCancel = MsCliGetInstanceType() == MS_OUTPOST && PyCliIsEntryPending() && PyCliIsLeader() &&
-                               ConstMissionGet(MsCliGetMapId()).kind != guildHall;
+                               ConstMissionGet(MsCliGetMapId()).kind != MAP_KIND_GUILD_HALL;
         return Show(CLOCK, {{clock.text, 0, !clock.flag2, clock.flag1, false, canCancel}});
     }
     intptr_t OnClockRemoved(FrameArg, FrameArg) { return Show(CLOCK, {}); }

@@ -40,7 +40,7 @@ constexpr BattleKind BATTLE_KINDS[] = {
     {BATTLE_TOURNAMENT_CLOSED, 0, 2, 59783, {{63135, 63136}, {63137, 63138}}},
 };
 
-u32 Town() { return PtUtilGetMap().kind == PT_KIND_GUILD_HALL ? 0 : 1; }
+u32 Town() { return PtUtilGetMap().kind == MAP_KIND_GUILD_HALL ? 0 : 1; }
 bool NeedsTournament(const MapParty& party) {
     return party.battleType == BATTLE_TOURNAMENT_ENTRY || party.battleType == BATTLE_TOURNAMENT_MATCH;
 }

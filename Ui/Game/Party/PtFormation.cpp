@@ -121,7 +121,7 @@ private:
         const MapRecord& map = PtUtilGetMap();
         const bool hasRoom =
             PtUtilGetPartySize(PARTY_OWN) < map.maxParty && PyCliGetPlayers(PARTY_OWN).size() < map.maxPlayers;
-        const bool canInvite = CanChangeParty() && (hasRoom || map.kind == PT_KIND_GUILD_HALL);
+        const bool canInvite = CanChangeParty() && (hasRoom || map.kind == MAP_KIND_GUILD_HALL);
         const bool hasGuest = Target() || Send(NAME, CTL_EDIT_GET_LENGTH);
         Show(INVITE, canInvite);
         Show(NAME, canInvite);
@@ -384,8 +384,8 @@ private:
         if (MsCliGetMapFlags() & MAP_HAS_CHOICES)
             return 1214;
         if (PtUtilIsTownOfType4Or15())
-            return MsCliGetMapType() == PT_KIND_CHALLENGES ? 61768 : 61767;
-        return MsCliGetMapType() == kindWithOwnText ? 36701 : MsCliGetMapFlags() & MAP_LOCAL_PICTURE ? 31436 : 31437;
+            return MsCliGetMapType() == MAP_KIND_CHALLENGES ? 61768 : 61767;
+        return MsCliGetMapType() == kindWithOwnText ? 36701 : MsCliGetMapFlags() & MAP_PVP ? 31436 : 31437;
     }
 
     void Update() {

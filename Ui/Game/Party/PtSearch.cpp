@@ -22,7 +22,7 @@ namespace {
 
 bool MapAllowsListings() {
     const MapRecord& map = PtUtilGetMap();
-    return map.kind != PT_KIND_GUILD_HALL && map.maxParty != 1 && map.maxPlayers != 1;
+    return map.kind != MAP_KIND_GUILD_HALL && map.maxParty != 1 && map.maxPlayers != 1;
 }
 
 const PartySearchRecord* OwnListing() { return PyCliSearchGetRecord(PyCliSearchGetOwnId()); }

@@ -23,7 +23,7 @@ bool PtUtilMapHasStartButton() {
 }
 
 bool PtUtilIsTownOfType4Or15() {
-    return (MsCliGetMapType() == PT_KIND_GUILD_HALL || MsCliGetMapType() == PT_KIND_CHALLENGES) &&
+    return (MsCliGetMapType() == MAP_KIND_GUILD_HALL || MsCliGetMapType() == MAP_KIND_CHALLENGES) &&
            MsCliGetInstanceType() == MS_OUTPOST;
 }
 

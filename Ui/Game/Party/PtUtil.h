@@ -6,7 +6,6 @@
 
 // What the windows about parties share. Texts are coded.
 
-enum : u32 { PT_KIND_GUILD_HALL = 4, PT_KIND_CHALLENGES = 15 };     // of maps
 enum : u32 { PT_MAP_NO_PARTIES = 0x80000, PT_MAP_NO_HEROES = 0x4000000 };       // their flags
 struct MapRecord;
 const MapRecord& PtUtilGetMap();                    // that the player is in

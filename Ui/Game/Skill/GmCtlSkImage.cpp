@@ -65,7 +65,8 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
 // lies the border by its own alpha. The whole is as opaque as the model.
 constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
 HGrMaterial MakeMaterial(HGrTexture icon) {
-    constexpr u32 take = 0, blend = 7, clamped = 0x180, flat = 0x3E0;
+    constexpr u32 take = GR_BLEND_REPLACE, blend = GR_BLEND_BY_ALPHA;
+    constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT;
     constexpr u32 sources = GR_SOURCE_TEXTURE_COLOR | GR_SOURCE_CONSTANT_ALPHA,
                   mixed = sources | GR_SOURCE_CONSTANT_COLOR << GR_SOURCE_SECOND,
                   flags = clamped | GR_LAYER_CONSTANT_ALPHA;

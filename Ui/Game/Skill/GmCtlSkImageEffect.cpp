@@ -235,7 +235,7 @@ private:
 class Capture : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 file = 85012, add = 4, tinted = 0x19A, flat = 0x3E0;
+        constexpr u32 file = 85012, add = GR_BLEND_ADD_BY_ALPHA, tinted = 0x19A, flat = GR_MATERIAL_FLAT;
         const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));
         const HGrTexture layers[] = {texture.get()};
         const HandlePtr<HGrMaterial> material(GrMaterialCreate(1, layers, &add, &tinted, nullptr, nullptr, flat, 0));

@@ -154,7 +154,7 @@ bool GmSkIsSkillAvailable(u32 skill) {
         return true;
     const SkillRecord& record = ConstSkillGet(skill);
     const MapRecord& map = CurrentMap();
-    if ((record.flags & SKILL_LIMITED && map.flags & MAP_LOCAL_PICTURE) ||
+    if ((record.flags & SKILL_LIMITED && map.flags & MAP_PVP) ||
         (record.flags & SKILL_ELITE && map.kind == arena && map.maxLevel != highestLevel))
         return false;
     if (ConstSealedDeckIsFreeMap(MsCliGetMapId()))
@@ -248,8 +248,7 @@ bool GmSkMapHasFixedBar() {
 }
 
 bool GmSkMapShowsVariants() {
-    constexpr u32 guildHall = 4;
-    return CurrentMap().flags & MAP_LOCAL_PICTURE || CurrentMap().kind == guildHall;
+    return CurrentMap().flags & MAP_PVP || CurrentMap().kind == MAP_KIND_GUILD_HALL;
 }
 
 u32 GmSkGetVariant(u32 skill) {
