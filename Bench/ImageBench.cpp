@@ -14,7 +14,7 @@
 namespace {
 
 constexpr u32 SIDE = 512;
-constexpr u32 TIMES = 16;                         // plain conversions run over as much as a full screen with its textures
+constexpr u32 TIMES = 16;                       // plain conversions run over as much as a full screen with its textures
 
 // Soft colours, hard edges and some noise, with a soft and a hard alpha, as textures have them.
 std::vector<u32> MakePicture() {
@@ -37,7 +37,8 @@ void Convert(void* target, ImgFormat targetFormat, const void* source, ImgFormat
              const ImgSize& size = {SIDE, SIDE}) {
     u8* to = static_cast<u8*>(target);
     const u8* from = static_cast<const u8*>(source);
-    ImgBltConvert(&to, nullptr, targetFormat, nullptr, &from, nullptr, sourceFormat, nullptr, size, 1, variant, nullptr);
+    ImgBltConvert(&to, nullptr, targetFormat, nullptr, &from, nullptr, sourceFormat, nullptr, size, 1, variant,
+                  nullptr);
 }
 
 struct Codec {

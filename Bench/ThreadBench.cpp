@@ -14,7 +14,8 @@ constexpr u32 ROUNDS = 1000;
 class EventPartner {
 public:
     EventPartner() {
-        m_thread = HostThreadCreate([](void* self) { return static_cast<EventPartner*>(self)->Answer(); }, this, u"Bench");
+        m_thread =
+            HostThreadCreate([](void* self) { return static_cast<EventPartner*>(self)->Answer(); }, this, u"Bench");
         HostThreadStart(m_thread);
     }
     ~EventPartner() {

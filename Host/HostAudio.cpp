@@ -182,8 +182,9 @@ void HostAudio::CutPieces(Order& order, u32 count) {
             }
             // A new pan is reached in the course of a piece, so that it doesn't click.
             f32 part = f32(piece.frames) / f32(length);
-            PutFrame(piece.samples, &data.samples[size_t(sound.position) * data.channels], data.channels, sound.IsMono(),
-                     sound.levels[0] + (to[0] - sound.levels[0]) * part, sound.levels[1] + (to[1] - sound.levels[1]) * part);
+            PutFrame(piece.samples, &data.samples[size_t(sound.position) * data.channels], data.channels,
+                     sound.IsMono(), sound.levels[0] + (to[0] - sound.levels[0]) * part,
+                     sound.levels[1] + (to[1] - sound.levels[1]) * part);
             ++sound.position;
         }
         std::copy(to, to + 2, sound.levels);
@@ -226,8 +227,8 @@ void HostAudio::Start(Order& order) {
         for (size_t i = 0; i + data.channels <= data.samples.size(); i += data.channels)
             PutFrame(samples, &data.samples[i], data.channels, inSpace, 1, 1);
         alGenBuffers(1, &data.buffer);
-        alBufferData(data.buffer, inSpace ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(), ALsizei(samples.size() * 2),
-                     ALsizei(data.rate));
+        alBufferData(data.buffer, inSpace ? AL_FORMAT_MONO16 : AL_FORMAT_STEREO16, samples.data(),
+                     ALsizei(samples.size() * 2), ALsizei(data.rate));
         data.samples = {};
     }
     alSourcei(sound.source, AL_BUFFER, ALint(data.buffer));
@@ -298,7 +299,9 @@ void HostAudio::SetListener() {
 
 void HostAudio::SetReverb() {
     const HostReverb& reverb = scene.reverb;
-    auto set = [&](ALenum what, f32 value, f32 least, f32 most) { alEffectf(effect, what, std::clamp(value, least, most)); };
+    auto set = [&](ALenum what, f32 value, f32 least, f32 most) {
+        alEffectf(effect, what, std::clamp(value, least, most));
+    };
     set(AL_EAXREVERB_GAIN, Factor(reverb.room), 0, 1);
     set(AL_EAXREVERB_GAINHF, Factor(reverb.roomHf), 0, 1);
     set(AL_EAXREVERB_GAINLF, Factor(reverb.roomLf), 0, 1);
@@ -331,7 +334,8 @@ void HostAudio::SetReverb() {
     alAuxiliaryEffectSloti(slot, AL_EFFECTSLOT_EFFECT, ALint(effect));
 }
 
-// One turn of the feeder: looks what the mixer has played, takes over what the program wants, and brings the next pieces.
+// One turn of the feeder: looks what the mixer has played, takes over what the program wants, and brings the next
+// pieces.
 void HostAudio::Feed() {
     for (HostSound* sound : voices) {
         ALint played = 0;
@@ -456,7 +460,8 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     std::vector<ALCint> attributes = {
         ALC_MONO_SOURCES, SOURCES / 2, ALC_STEREO_SOURCES, SOURCES / 2, ALC_MAX_AUXILIARY_SENDS, 1};
     if (options.loopback) {
-        auto open = reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
+        auto open =
+            reinterpret_cast<LPALCLOOPBACKOPENDEVICESOFT>(alcGetProcAddress(nullptr, "alcLoopbackOpenDeviceSOFT"));
         audio->render = reinterpret_cast<LPALCRENDERSAMPLESSOFT>(alcGetProcAddress(nullptr, "alcRenderSamplesSOFT"));
         audio->device = open && audio->render ? open(nullptr) : nullptr;
         attributes.insert(attributes.end(), {ALC_FORMAT_CHANNELS_SOFT, ALC_STEREO_SOFT, ALC_FORMAT_TYPE_SOFT,
@@ -719,5 +724,6 @@ void HostSoundSetSpace(HostSound* sound, const f32 position[3], f32 minimum, f32
 }
 
 void HostSoundSetEnvironment(HostSound* sound, s32 direct, s32 directHf, s32 room, s32 roomHf, s32 occlusion) {
-    Change(sound, false, [&](HostAudio&) { sound->nextEnvironment = {true, direct, directHf, room, roomHf, occlusion}; });
+    Change(sound, false,
+           [&](HostAudio&) { sound->nextEnvironment = {true, direct, directHf, room, roomHf, occlusion}; });
 }

@@ -10,8 +10,8 @@ struct HostSound;
 struct HostAudioOptions {
     u32  mixSamples;                                  // a wish, as is stereo: the system's mixer may ignore them
     bool stereo;
-    bool linearPan;                                   // a pan lowers the far channel to 1 - |pan| instead of by |pan| x 100 dB
-    bool loopback;                                    // no hardware: HostAudioRender mixes
+    bool linearPan;                            // a pan lowers the far channel to 1 - |pan| instead of by |pan| x 100 dB
+    bool loopback;                             // no hardware: HostAudioRender mixes
 };
 struct HostAudioInfo { char name[48], vendor[48]; u32 voices2d, voices3d, effects, layout, devices; };
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info);       // null without an output
@@ -22,8 +22,10 @@ bool HostAudioFailed(HostAudio* audio);               // the output device is go
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]);
 void HostAudioSetRolloff(HostAudio* audio, f32 rolloff);
 void HostAudioCommit(HostAudio* audio);
-struct HostReverb { s32 room, roomHf, roomLf, reflections, reverb; f32 roomRolloff, decay, decayHf, decayLf, reflectionsDelay, reflectionsPan[3],
-                    echoTime, echoDepth, modulationTime, modulationDepth, reverbDelay, reverbPan[3], diffusion, airAbsorption; };
+struct HostReverb { s32 room, roomHf, roomLf, reflections, reverb;
+    f32 roomRolloff, decay, decayHf, decayLf, reflectionsDelay, reflectionsPan[3], echoTime, echoDepth, modulationTime,
+        modulationDepth, reverbDelay, reverbPan[3], diffusion, airAbsorption;
+};
 void HostAudioSetReverb(HostAudio* audio, const HostReverb& reverb);
 
 // A ring is memory that the caller keeps filled while it plays; Pan and Space say what will be set.
@@ -41,7 +43,8 @@ u32  HostSoundGetPosition(HostSound* sound);          // bytes; of a ring the ne
 void HostSoundSetVolume(HostSound* sound, s32 level); // -10000 to 0
 void HostSoundSetPan(HostSound* sound, f32 pan);      // -1 to 1
 void HostSoundSetRate(HostSound* sound, u32 rate);
-// Full volume up to the minimum distance, then minimum / (minimum + rolloff x (distance - minimum)), silence beyond the maximum.
+// Full volume up to the minimum distance, then minimum / (minimum + rolloff x (distance - minimum)), silence beyond the
+// maximum.
 void HostSoundSetSpace(HostSound* sound, const f32 position[3], f32 minimum, f32 maximum);
 void HostSoundSetEnvironment(HostSound* sound, s32 direct, s32 directHf, s32 room, s32 roomHf, s32 occlusion);
 

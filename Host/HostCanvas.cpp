@@ -6,7 +6,8 @@ HostCanvas::HostCanvas(s32 width, s32 height, u32 rgb)
 }
 
 void HostCanvas::SetClip(const HostRect& rect) {
-    m_clip = {std::max(rect.left, 0), std::max(rect.top, 0), std::min(rect.right, m_width), std::min(rect.bottom, m_height)};
+    m_clip = {std::max(rect.left, 0), std::max(rect.top, 0), std::min(rect.right, m_width),
+              std::min(rect.bottom, m_height)};
 }
 
 void HostCanvas::Fill(const HostRect& rect, u32 rgb) {

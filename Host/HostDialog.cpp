@@ -150,7 +150,8 @@ struct HostDialog {
         auto lower = [](char16_t c) { return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c; };
         for (size_t i = 0; i < controls.size(); ++i) {
             Control& control = controls[i];
-            if (!control.shown || control.mark >= control.text.size() || lower(control.text[control.mark]) != lower(letter))
+            if (!control.shown || control.mark >= control.text.size() ||
+                lower(control.text[control.mark]) != lower(letter))
                 continue;
             if (control.kind == HostControlKind::Text) {
                 focus = &control;
@@ -178,15 +179,19 @@ struct HostDialog {
     }
 
     static s32 RowOf(const std::vector<TreeRow>& rows, u32 item) {
-        return s32(std::find_if(rows.begin(), rows.end(), [&](const TreeRow& row) { return row.item == item; }) - rows.begin());
+        return s32(std::find_if(rows.begin(), rows.end(), [&](const TreeRow& row) { return row.item == item; }) -
+                   rows.begin());
     }
 
     s32 RowHeight(const Control& tree) const { return s32(HostFontHeight(tree.font)) + 4; }
-    s32 RowsShown(const Control& tree) const { return std::max((tree.rect.bottom - tree.rect.top - 6) / RowHeight(tree), 1); }
+    s32 RowsShown(const Control& tree) const {
+        return std::max((tree.rect.bottom - tree.rect.top - 6) / RowHeight(tree), 1);
+    }
 
     void Open(Control& tree, u32 item, bool open) {
         auto hasChild = [&] {
-            return std::any_of(tree.items.begin(), tree.items.end(), [&](const TreeItem& i) { return i.parent == item; });
+            return std::any_of(tree.items.begin(), tree.items.end(),
+                               [&](const TreeItem& i) { return i.parent == item; });
         };
         if (open && !hasChild()) {
             Tell(HostDialogEvent::TreeExpand, tree.id, item);
@@ -306,7 +311,8 @@ struct HostDialog {
         if (control && control->box && control->HasLines())
             control->box->Scroll(rows);
         else if (control && control->kind == HostControlKind::Tree)
-            control->top = std::clamp(control->top + rows, 0, std::max(s32(Rows(*control).size()) - RowsShown(*control), 0));
+            control->top =
+                std::clamp(control->top + rows, 0, std::max(s32(Rows(*control).size()) - RowsShown(*control), 0));
         dirty = true;
     }
 
@@ -396,7 +402,8 @@ struct HostDialog {
             line = HostLookAccentDark;
         }
         canvas.Box(control.rect, HostLookRadius, fill, line);
-        HostRect inside = {control.rect.left + 2, control.rect.top + 2, control.rect.right - 2, control.rect.bottom - 2};
+        HostRect inside = {control.rect.left + 2, control.rect.top + 2, control.rect.right - 2,
+                           control.rect.bottom - 2};
         if (focus == &control)
             canvas.Box(inside, HostLookRadius - 2, fill, isDefault ? HostLookOnAccent : HostLookAccent);
         s32 width = s32(HostFontWidth(control.font, control.text.data(), u32(control.text.size())));
@@ -437,8 +444,10 @@ struct HostDialog {
                 // A triangle that points to the right, or down when the item is open.
                 for (s32 step = 0; step < 4; ++step) {
                     s32 middleX = x + 6, middleY = y + height / 2;
-                    HostRect bar = item.open ? HostRect{middleX - 3 + step, middleY - 2 + step, middleX + 4 - step, middleY - 1 + step}
-                                             : HostRect{middleX - 2 + step, middleY - 3 + step, middleX - 1 + step, middleY + 4 - step};
+                    HostRect bar =
+                        item.open
+                            ? HostRect{middleX - 3 + step, middleY - 2 + step, middleX + 4 - step, middleY - 1 + step}
+                            : HostRect{middleX - 2 + step, middleY - 3 + step, middleX - 1 + step, middleY + 4 - step};
                     canvas.Fill(bar, HostLookText);
                 }
             }
@@ -451,7 +460,8 @@ struct HostDialog {
             bool isChosen = rows[i].item == tree.chosen;
             if (isChosen)
                 canvas.Box({text - 3, y, text + width + 4, y + height}, 3, HostLookAccent, HostLookAccent);
-            canvas.Text({text, y, rect.right, y + height}, tree.font, isChosen ? HostLookOnAccent : HostLookText, item.text);
+            canvas.Text({text, y, rect.right, y + height}, tree.font, isChosen ? HostLookOnAccent : HostLookText,
+                        item.text);
         }
         canvas.ClearClip();
         HostBarDraw(canvas, rect, tree.top, RowsShown(tree), s32(rows.size()));
@@ -557,7 +567,8 @@ struct HostDialog {
                 return -1;
             }
             // The other windows of the thread live on, but take no orders.
-            bool isOrder = (message.kind >= HostMsgKeyDown && message.kind <= HostMsgSysChar) || message.kind == HostMsgClose ||
+            bool isOrder = (message.kind >= HostMsgKeyDown && message.kind <= HostMsgSysChar) ||
+                           message.kind == HostMsgClose ||
                            (message.kind >= HostMsgMouseMove && message.kind <= HostMsgWheel);
             if (message.window == window || !isOrder)
                 HostMessageDispatch(message);
@@ -584,7 +595,9 @@ s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void
     HostMonitorGet(HostWindowActive(), monitor);
     s32 left = std::max((monitor.work.left + monitor.work.right - width) / 2, monitor.work.left);
     s32 top = std::max((monitor.work.top + monitor.work.bottom - height) / 2, monitor.work.top);
-    HostWindowProc proc = [](const HostMessage& message, void* user) { return static_cast<HostDialog*>(user)->Handle(message); };
+    HostWindowProc proc = [](const HostMessage& message, void* user) {
+        return static_cast<HostDialog*>(user)->Handle(message);
+    };
     dialog.window = HostWindowCreate({"Quillmark_Dialog", desc.title, {left, top, left + width, top + height},
                                       HostStyleFrame | HostStyleClose | HostStyleArrow | (desc.top ? u32(HostStyleTop) : 0), proc, &dialog});
     if (!dialog.window)
@@ -747,7 +760,8 @@ u32 ShowBox(std::u16string_view text, const char16_t* caption, bool error, bool 
     constexpr s32 margin = 16, sign = 32 + margin, kTextWidth = 400, buttonWidth = 84, buttonHeight = 26;
     // Laid out in pixels: one dialog unit is one.
     constexpr Units pixels = {4, 8};
-    std::unique_ptr<HostFont, void (*)(HostFont*)> font(HostFontCreate("MS Shell Dlg", -13, false, false), HostFontDestroy);
+    std::unique_ptr<HostFont, void (*)(HostFont*)> font(HostFontCreate("MS Shell Dlg", -13, false, false),
+                                                        HostFontDestroy);
     std::vector<std::u16string_view> lines = HostTextWrap(font.get(), text, kTextWidth);
     u32 textWidth = 0;
     for (std::u16string_view line : lines)

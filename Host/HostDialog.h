@@ -6,8 +6,8 @@
 
 struct HostDialog;
 
-// Positions are dialog units: at 8 points x * 6 / 4 and y * 13 / 8 pixels, at 11 points x * 8 / 4 and y * 18 / 8. An "&"
-// underlines the next letter, which with Alt presses the control, or gives the focus to the one behind a text.
+// Positions are dialog units: at 8 points x * 6 / 4 and y * 13 / 8 pixels, at 11 points x * 8 / 4 and y * 18 / 8. An
+// "&" underlines the next letter, which with Alt presses the control, or gives the focus to the one behind a text.
 enum class HostControlKind { Text, Button, DefaultButton, CheckBox, Edit, EditLines, ReadLines, Tree };
 struct HostControl { HostControlKind kind; u32 id; s32 x, y, width, height; const char16_t* text; bool hidden; };
 
@@ -34,7 +34,7 @@ void HostDialogSetTicked(HostDialog* dialog, u32 id, bool on);
 bool HostDialogGetTicked(HostDialog* dialog, u32 id);
 void HostDialogSetFocus(HostDialog* dialog, u32 id);
 void HostDialogSetLimit(HostDialog* dialog, u32 id, u32 characters);
-void HostDialogSetFont(HostDialog* dialog, u32 id, HostFont* font);          // the caller keeps it until the dialog ends
+void HostDialogSetFont(HostDialog* dialog, u32 id, HostFont* font);         // the caller keeps it until the dialog ends
 void HostDialogSetTimer(HostDialog* dialog, u32 ms);
 void HostDialogGrow(HostDialog* dialog, s32 pixels);  // top up and bottom down by as much each
 

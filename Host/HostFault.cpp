@@ -34,7 +34,7 @@ struct Guard {
 
 thread_local Guard* t_guard = nullptr;
 thread_local bool t_filtering = false;
-thread_local u64 t_stackLow = 0, t_stackGuard = 0;    // where this thread's stack ends, and how far an overflow may reach
+thread_local u64 t_stackLow = 0, t_stackGuard = 0;  // where this thread's stack ends, and how far an overflow may reach
 std::atomic<HostFaultFilter> g_filter = nullptr;
 
 void ContextFrom(HostContext& out, const ucontext_t& from) {
@@ -83,7 +83,8 @@ void Describe(HostFault& fault, int signal, const siginfo_t& info, const ucontex
     case SIGSEGV:
         fault.address = u64(info.si_addr);
         fault.write = context.uc_mcontext.gregs[REG_ERR] & 2;
-        fault.code = fault.address < t_stackLow && fault.address + t_stackGuard >= t_stackLow ? HostFaultStack : HostFaultAccess;
+        fault.code =
+            fault.address < t_stackLow && fault.address + t_stackGuard >= t_stackLow ? HostFaultStack : HostFaultAccess;
         break;
     case SIGBUS:
         fault.address = u64(info.si_addr);
@@ -548,7 +549,8 @@ void AddLibraries(Dump& dump) {
 }
 
 void MergePieces(Dump& dump) {
-    std::sort(dump.pieces, dump.pieces + dump.pieceCount, [](const Piece& a, const Piece& b) { return a.from < b.from; });
+    std::sort(dump.pieces, dump.pieces + dump.pieceCount,
+              [](const Piece& a, const Piece& b) { return a.from < b.from; });
     u32 kept = 0;
     for (u32 i = 0; i < dump.pieceCount; ++i) {
         if (kept && dump.pieces[i].from <= dump.pieces[kept - 1].to)
@@ -633,7 +635,8 @@ void Gather(Dump& dump, const HostContext& context) {
         dump.AddPiece(dump.threads[i].base, dump.threads[i].base + PAGE);
     }
     AddLibraries(dump);
-    for (const u64 value : {context.ax, context.bx, context.cx, context.dx, context.si, context.di, context.ip, context.bp})
+    for (const u64 value :
+         {context.ax, context.bx, context.cx, context.dx, context.si, context.di, context.ip, context.bp})
         dump.AddPiece(value - AROUND, value + AROUND);
     for (const u64 value : context.r)
         dump.AddPiece(value - AROUND, value + AROUND);

@@ -10,7 +10,8 @@
 // an uncaught exception and a damaged heap).
 enum : u32 {
     HostFaultAccess = 0xC0000005, HostFaultStack = 0xC00000FD, HostFaultBus = 0xC0000006, HostFaultCode = 0xC000001D,
-    HostFaultInteger = 0xC0000094, HostFaultFloat = 0xC000008E, HostFaultBreakpoint = 0x80000003, HostFaultAbort = 0x40000015,
+    HostFaultInteger = 0xC0000094, HostFaultFloat = 0xC000008E, HostFaultBreakpoint = 0x80000003,
+    HostFaultAbort = 0x40000015,
 };
 
 struct HostContext { u64 ax, bx, cx, dx, si, di, ip, sp, bp, r[8]; u32 flags; u16 cs, ss, ds, es, fs, gs; };
@@ -29,10 +30,10 @@ bool HostThreadSuspend(HostWaitable* thread, HostContext& out);   // false witho
 void HostThreadResume(HostWaitable* thread);
 
 struct HostFrame { u64 ip, frame, back; u64 arguments[4]; };
-u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);        // only system calls; innermost frame first
+u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);       // only system calls; innermost frame first
 
-// Overwrites every copy of the secrets in what a dump from here would hold. Their bits come turned round: they must not find
-// themselves. Only system calls.
+// Overwrites every copy of the secrets in what a dump from here would hold. Their bits come turned round: they must not
+// find themselves. Only system calls.
 struct HostSecret { u32 size; u8 turned[508]; };
 void HostDumpForget(const HostContext& from, std::span<const HostSecret> secrets);
 // An ELF core that gdb reads, with the stacks of all threads; readable by its owner only. Only system calls.

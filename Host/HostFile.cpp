@@ -382,7 +382,8 @@ u32 HostFileWriteAt(HostFile* file, u64 offset, const void* data, u32 size) {
             HostErrorSet(HostErrorDiskFull);
             break;
         }
-        const ssize_t count = pwrite(file->fd, static_cast<const char*>(data) + done, size - done, off_t(offset + done));
+        const ssize_t count =
+            pwrite(file->fd, static_cast<const char*>(data) + done, size - done, off_t(offset + done));
         if (count > 0) {
             done += u32(count);
         } else if (count == 0 || errno != EINTR) {

@@ -135,7 +135,9 @@ namespace {
 FcFontSet* FindFaces(const char* family, bool bold) {
     std::string_view asked = family ? family : "";
     FcPattern* pattern = FcPatternCreate();
-    auto add = [&](const char* name) { FcPatternAddString(pattern, FC_FAMILY, reinterpret_cast<const FcChar8*>(name)); };
+    auto add = [&](const char* name) {
+        FcPatternAddString(pattern, FC_FAMILY, reinterpret_cast<const FcChar8*>(name));
+    };
     if (asked == "Verdana")
         add("Verdana");
     add(asked == "Courier New" ? "monospace" : "sans-serif");
@@ -225,7 +227,8 @@ u32 HostFontFit(HostFont* font, const char16_t* text, u32 count, u32 width) {
     return u32(at - text);
 }
 
-void HostFontDraw(HostSurface& to, HostFont* font, s32 x, s32 y, const HostRect* clip, u32 rgb, const char16_t* text, u32 count) {
+void HostFontDraw(HostSurface& to, HostFont* font, s32 x, s32 y, const HostRect* clip, u32 rgb, const char16_t* text,
+                  u32 count) {
     std::lock_guard guard(Lock());
     HostRect inside = {0, 0, s32(to.width), s32(to.height)};
     if (clip)
@@ -236,7 +239,8 @@ void HostFontDraw(HostSurface& to, HostFont* font, s32 x, s32 y, const HostRect*
         const Glyph& glyph = font->Get(Next(text, end));
         s32 left = pen + glyph.left, top = y + font->ascent - glyph.top;
         for (s32 row = std::max(top, inside.top); row < std::min(top + glyph.height, inside.bottom); ++row)
-            for (s32 column = std::max(left, inside.left); column < std::min(left + glyph.width, inside.right); ++column)
+            for (s32 column = std::max(left, inside.left); column < std::min(left + glyph.width, inside.right);
+                 ++column)
                 if (u8 coverage = glyph.coverage[size_t((row - top) * glyph.width + column - left)])
                     Blend(to, column, row, rgb, coverage);
         pen += glyph.advance;

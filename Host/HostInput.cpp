@@ -24,7 +24,8 @@ struct Key {
 };
 
 constexpr Key KEYS[] = {
-    {SDL_SCANCODE_ESCAPE, HostVkEscape, 9}, {SDL_SCANCODE_1, '1', 10}, {SDL_SCANCODE_2, '2', 11}, {SDL_SCANCODE_3, '3', 12},
+    {SDL_SCANCODE_ESCAPE, HostVkEscape, 9}, {SDL_SCANCODE_1, '1', 10}, {SDL_SCANCODE_2, '2', 11}, {SDL_SCANCODE_3,
+     '3', 12},
     {SDL_SCANCODE_4, '4', 13}, {SDL_SCANCODE_5, '5', 14}, {SDL_SCANCODE_6, '6', 15}, {SDL_SCANCODE_7, '7', 16},
     {SDL_SCANCODE_8, '8', 17}, {SDL_SCANCODE_9, '9', 18}, {SDL_SCANCODE_0, '0', 19}, {SDL_SCANCODE_MINUS, 0xBD, 20},
     {SDL_SCANCODE_EQUALS, 0xBB, 21}, {SDL_SCANCODE_BACKSPACE, HostVkBackspace, 22}, {SDL_SCANCODE_TAB, HostVkTab, 23},
@@ -46,11 +47,13 @@ constexpr Key KEYS[] = {
     {SDL_SCANCODE_NUMLOCKCLEAR, 0x80000090, 77}, {SDL_SCANCODE_KP_7, 0x67, 79}, {SDL_SCANCODE_KP_8, 0x68, 80},
     {SDL_SCANCODE_KP_9, 0x69, 81}, {SDL_SCANCODE_KP_MINUS, 0x6D, 82}, {SDL_SCANCODE_KP_4, 0x64, 83},
     {SDL_SCANCODE_KP_5, 0x65, 84}, {SDL_SCANCODE_KP_6, 0x66, 85}, {SDL_SCANCODE_KP_PLUS, 0x6B, 86},
-    {SDL_SCANCODE_KP_1, 0x61, 87}, {SDL_SCANCODE_KP_2, 0x62, 88}, {SDL_SCANCODE_KP_3, 0x63, 89}, {SDL_SCANCODE_KP_0, 0x60, 90},
+    {SDL_SCANCODE_KP_1, 0x61, 87}, {SDL_SCANCODE_KP_2, 0x62, 88}, {SDL_SCANCODE_KP_3, 0x63, 89}, {SDL_SCANCODE_KP_0,
+     0x60, 90},
     {SDL_SCANCODE_KP_PERIOD, 0x6E, 91}, {SDL_SCANCODE_F11, 0x7A, 95}, {SDL_SCANCODE_F12, 0x7B, 96},
     {SDL_SCANCODE_INTERNATIONAL2, 0x15, 101}, {SDL_SCANCODE_KP_ENTER, 0x8000000D, 104},
     {SDL_SCANCODE_RCTRL, 0x80000011, 105}, {SDL_SCANCODE_KP_DIVIDE, 0x6F, 106},
-    {SDL_SCANCODE_PRINTSCREEN, HostVkPrintScreen, 107}, {SDL_SCANCODE_RALT, 0x80000012, 108}, {SDL_SCANCODE_HOME, HostVkHome, 110},
+    {SDL_SCANCODE_PRINTSCREEN, HostVkPrintScreen, 107}, {SDL_SCANCODE_RALT, 0x80000012, 108}, {SDL_SCANCODE_HOME,
+     HostVkHome, 110},
     {SDL_SCANCODE_UP, HostVkUp, 111}, {SDL_SCANCODE_PAGEUP, HostVkPageUp, 112}, {SDL_SCANCODE_LEFT, HostVkLeft, 113},
     {SDL_SCANCODE_RIGHT, HostVkRight, 114}, {SDL_SCANCODE_END, HostVkEnd, 115}, {SDL_SCANCODE_DOWN, HostVkDown, 116},
     {SDL_SCANCODE_PAGEDOWN, HostVkPageDown, 117}, {SDL_SCANCODE_INSERT, HostVkInsert, 118},
@@ -265,9 +268,10 @@ char16_t ToLower(char16_t c) {
 
 // The key's character without Shift; 0 when it types none.
 char16_t PlainChar(const Key& key) {
-    static constexpr struct { u32 virtualKey; char16_t c; } marks[] = {
-        {0xC0, '`'}, {0xBD, '-'}, {0xBB, '='}, {0xDB, '['}, {0xDD, ']'}, {0xDC, '\\'}, {0xBA, ';'}, {0xDE, '\''}, {0xBC, ','},
-        {0xBE, '.'}, {0xBF, '/'}, {0x6A, '*'}, {0x6B, '+'}, {0x6D, '-'}, {0x6F, '/'}};
+    static constexpr struct { u32 virtualKey; char16_t c;
+    } marks[] = {{0xC0, '`'},  {0xBD, '-'}, {0xBB, '='},  {0xDB, '['}, {0xDD, ']'},
+                 {0xDC, '\\'}, {0xBA, ';'}, {0xDE, '\''}, {0xBC, ','}, {0xBE, '.'},
+                 {0xBF, '/'},  {0x6A, '*'}, {0x6B, '+'},  {0x6D, '-'}, {0x6F, '/'}};
     if (S().video) {
         SDL_Keycode code = SDL_GetKeyFromScancode(key.scancode);
         if (code >= ' ' && code < 0x10000 && code != SDLK_DELETE)
@@ -346,8 +350,9 @@ namespace {
 SDL_Cursor* MakeCursor(HostCursor* cursor) {
     if (cursor->made)
         return cursor->made;
-    SDL_Surface* surface = SDL_CreateRGBSurfaceWithFormatFrom(cursor->pixels.data(), s32(cursor->width), s32(cursor->height), 32,
-                                                              s32(cursor->width * 4), SDL_PIXELFORMAT_ARGB8888);
+    SDL_Surface* surface =
+        SDL_CreateRGBSurfaceWithFormatFrom(cursor->pixels.data(), s32(cursor->width), s32(cursor->height), 32,
+                                           s32(cursor->width * 4), SDL_PIXELFORMAT_ARGB8888);
     if (surface)
         cursor->made = SDL_CreateColorCursor(surface, cursor->hotX, cursor->hotY);
     SDL_FreeSurface(surface);
@@ -467,8 +472,9 @@ void HostPointerClip(HostWindow* windowOrNull) {
     HostPointerUpdate();
 }
 
-// A rectangle holds the pointer. SDL's grab would do so, too, but then the window manager can't switch to another window.
-// Under Wayland a single monitor holds it by itself, and there are desktops that fall when a window asks for more.
+// A rectangle holds the pointer. SDL's grab would do so, too, but then the window manager can't switch to another
+// window. Under Wayland a single monitor holds it by itself, and there are desktops that fall when a window asks for
+// more.
 void HostPointerUpdate() {
     HostWindow* window = S().clip;
     if (!window || (!OnX11() && SDL_GetNumVideoDisplays() < 2))

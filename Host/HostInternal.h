@@ -14,16 +14,16 @@ struct SDL_Window;
 // An event, a thread or a process. HostWait polls the descriptor, which reads as ready while the object is signalled.
 struct HostWaitable {
     int  fd = -1;
-    bool autoReset = false;                           // a wait that returns this object clears it again
-    std::atomic<u32> signals{0};                      // counted before fd gets ready: what was written earlier is seen by the waiter
+    bool autoReset = false;              // a wait that returns this object clears it again
+    std::atomic<u32> signals{0};         // counted before fd gets ready: what was written earlier is seen by the waiter
     virtual ~HostWaitable() = default;
-    virtual void Close() = 0;                         // HostWaitableClose: frees the object, at once or with its last holder
+    virtual void Close() = 0;                    // HostWaitableClose: frees the object, at once or with its last holder
 };
-s32  HostThreadNativeId(HostWaitable* thread);        // the kernel's id, 0 when it is no thread or has ended (HostThread)
+s32  HostThreadNativeId(HostWaitable* thread);      // the kernel's id, 0 when it is no thread or has ended (HostThread)
 
 bool HostIsInterrupted();                             // whether the event of HostInterrupt was ever set (HostThread)
 
-void HostFaultPrepareThread();                        // gives the calling thread its signal stack; it goes with the thread (HostFault)
+void HostFaultPrepareThread();         // gives the calling thread its signal stack; it goes with the thread (HostFault)
 
 std::string    HostTextToUtf8(const char16_t* text);  // U+DC80 to U+DCFF become the bytes that they stand for (HostFile)
 std::u16string HostTextFromUtf8(const char* text);
@@ -31,7 +31,7 @@ u32  HostTextCopy(char16_t* out, u32 n, std::u16string_view text);    // cut to 
 std::string HostPathNative(const char16_t* path);     // as the system takes it, letter case matched; empty: names nothing (HostFile)
 std::u16string HostPathFromNative(const char* path);
 
-std::string HostRunFolder();                          // for locks and window sockets, made when missing; empty on failure (HostProcess)
+std::string HostRunFolder();          // for locks and window sockets, made when missing; empty on failure (HostProcess)
 
 // SDL's video belongs to the thread that starts it. Starts are counted; false without a display (HostWindow).
 bool HostVideoStart();

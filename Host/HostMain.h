@@ -2,8 +2,8 @@
 #include "Host/HostProcess.h"
 
 // Host/ is all that the client knows of its machine, each header for one kind of thing: threads, files, windows, sound.
-// Paths are written with backslashes, texts are UTF-16, times are milliseconds unless a name says otherwise; errors are the
-// numbers of HostError.h.
+// Paths are written with backslashes, texts are UTF-16, times are milliseconds unless a name says otherwise; errors are
+// the numbers of HostError.h.
 //
 // The process entry lies in HostMain.cpp; what it runs is defined by the program (or by the tests).
 

@@ -341,7 +341,8 @@ u32 HostLookupStart(HostNetQueue* queue, const char* host, u32 tag) {
                     AllLookups().pending.erase(found);
             }
             if (queue)
-                queue->Post({{HostNetLookup, tag, count ? 0u : 1u, 0, nullptr}, id, std::vector<u32>(ips, ips + count)});
+                queue->Post(
+                    {{HostNetLookup, tag, count ? 0u : 1u, 0, nullptr}, id, std::vector<u32>(ips, ips + count)});
         }).detach();
     } catch (const std::system_error&) {              // no more threads
         TakeLookup(id);

@@ -145,7 +145,8 @@ bool FindTool(const std::vector<std::string>& words, ToolCommand& out) {
     if (name == "ipconfig") {
         const std::string ip = HostToolFind("ip");
         if (!ip.empty())
-            out = {HostToolFind("sh"), {"sh", "-c", "\"$0\" address show; \"$0\" route show; cat /etc/resolv.conf", ip}};
+            out = {HostToolFind("sh"),
+                   {"sh", "-c", "\"$0\" address show; \"$0\" route show; cat /etc/resolv.conf", ip}};
     } else if (name == "netstat") {
         out = {HostToolFind("ss"), {"ss", "-tun"}};
     } else if (name == "tracert" || name == "pathping") {
@@ -203,7 +204,8 @@ std::string HostToolFind(const char* name) {
     return {};
 }
 
-HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments, std::initializer_list<HostSpawnFile> files) {
+HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
+                               std::initializer_list<HostSpawnFile> files) {
     AllOrphans().Collect();
     posix_spawn_file_actions_t actions;
     posix_spawnattr_t attributes;
@@ -385,7 +387,8 @@ HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state) {
     const std::string folder = HostRunFolder();
     std::string file = name;
     std::replace(file.begin(), file.end(), '/', '_');
-    const int fd = folder.empty() ? -1 : open((folder + "/" + file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
+    const int fd =
+        folder.empty() ? -1 : open((folder + "/" + file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (fd < 0)
         return nullptr;
     auto lock = std::make_unique<HostNamedLock>(HostNamedLock{fd, false});
@@ -422,7 +425,8 @@ void HostNamedLockClose(HostNamedLock* lock, bool giveBack) {
     delete lock;
 }
 
-// A file in memory that nobody changes any more as its seals say; -1 on failure. Only system calls: also run by a fault filter.
+// A file in memory that nobody changes any more as its seals say; -1 on failure. Only system calls: also run by a fault
+// filter.
 static int MakeSealedFile(const char* name, int seals, std::initializer_list<std::span<const u8>> parts) {
     const int fd = memfd_create(name, MFD_CLOEXEC | MFD_ALLOW_SEALING);
     bool written = fd >= 0;

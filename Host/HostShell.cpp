@@ -99,7 +99,9 @@ std::string IconPath() { return DataFolder() + "/icons/hicolor/64x64/apps/tolvan
 
 // A PNG file whose pixel data are stored as they are.
 std::string MakePng(const u32* argb, u32 side) {
-    const auto big = [](u32 value) { return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)}; };
+    const auto big = [](u32 value) {
+        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+    };
     const auto chunk = [&](std::string content) {     // with its four-letter type in front
         u32 crc = ~0u;
         for (const char byte : content) {
@@ -123,8 +125,11 @@ std::string MakePng(const u32* argb, u32 side) {
         b = (b + a) % 65521;
     }
     const u16 size = u16(rows.size());
-    const std::string packed = std::string{0x78, 0x01, 0x01, char(size), char(size >> 8), char(~size), char(~size >> 8)} + rows + big(b << 16 | a);
-    return "\x89PNG\r\n\x1A\n" + chunk("IHDR" + big(side) + big(side) + std::string{8, 6, 0, 0, 0}) + chunk("IDAT" + packed) + chunk("IEND");
+    const std::string packed =
+        std::string{0x78, 0x01, 0x01, char(size), char(size >> 8), char(~size), char(~size >> 8)} + rows +
+        big(b << 16 | a);
+    return "\x89PNG\r\n\x1A\n" + chunk("IHDR" + big(side) + big(side) + std::string{8, 6, 0, 0, 0}) +
+           chunk("IDAT" + packed) + chunk("IEND");
 }
 
 } // namespace
@@ -135,7 +140,8 @@ bool HostShellOpen(const char* address) {
 
 bool HostShellOpenFile(const char16_t* path) {
     const std::string native = HostPathNative(path);
-    const bool own = native.starts_with(DataFolder() + "/Tolvane/") && native.ends_with(".log") && native.find("/../") == native.npos;
+    const bool own = native.starts_with(DataFolder() + "/Tolvane/") && native.ends_with(".log") &&
+                     native.find("/../") == native.npos;
     return own ? Open(native.c_str()) : HostErrorFail(HostErrorAccessDenied);
 }
 
@@ -258,7 +264,8 @@ void HostShellListen(HostWindowMatcher answer) {
     listener->socket = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
     listener->stop = eventfd(0, EFD_CLOEXEC);
     if (!SocketAddress(address, listener->path) ||
-        bind(listener->socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 || listen(listener->socket, 8) != 0) {
+        bind(listener->socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+        listen(listener->socket, 8) != 0) {
         close(listener->socket);
         close(listener->stop);
         return;
@@ -325,7 +332,8 @@ u32 HostShellPlaces(HostPlace* out, u32 room) {
             break;
         HostPlace& place = out[count++];
         HostTextCopy(place.path, u32(std::size(place.path)), HostPathFromNative(folder.c_str()));
-        HostTextCopy(place.name, u32(std::size(place.name)), HostTextFromUtf8(folder == "/" ? "/" : folder.c_str() + folder.rfind('/') + 1));
+        HostTextCopy(place.name, u32(std::size(place.name)),
+                     HostTextFromUtf8(folder == "/" ? "/" : folder.c_str() + folder.rfind('/') + 1));
     }
     return count;
 }

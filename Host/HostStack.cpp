@@ -158,7 +158,8 @@ bool FindRow(u64 ip, Row& row) {
     struct Pair { s32 function, entry; };
     const Pair* pairs = reinterpret_cast<const Pair*>(in.at);
     const s64 wanted = s64(ip - u64(index));
-    const Pair* next = std::upper_bound(pairs, pairs + count, wanted, [](s64 value, const Pair& pair) { return value < pair.function; });
+    const Pair* next = std::upper_bound(pairs, pairs + count, wanted,
+                                        [](s64 value, const Pair& pair) { return value < pair.function; });
     if (next == pairs)
         return false;
     in.at = index + next[-1].entry;
@@ -167,7 +168,8 @@ bool FindRow(u64 ip, Row& row) {
     const u8* here = in.at;
     const Unit unit = ReadUnit(here - in.Take<u32>());
     const u64 function = in.Address(unit.addressForm);
-    const u64 length = (unit.addressForm & 0x0F) == 0x0B || (unit.addressForm & 0x0F) == 0x03 ? in.Take<u32>() : in.Take<u64>();
+    const u64 length =
+        (unit.addressForm & 0x0F) == 0x0B || (unit.addressForm & 0x0F) == 0x03 ? in.Take<u32>() : in.Take<u64>();
     if (ip - function >= length)
         return false;
     if (unit.hasData) {

@@ -393,16 +393,19 @@ void ReadModule(Module& module) {
     // Wanted addresses are offsets in the file so far; symbols and lines speak of the addresses it is linked for.
     for (u32 i = 0; i < module.count; ++i) {
         for (u32 p = 0; p < head.e_phnum; ++p) {
-            const auto segment = module.file.Part(head.e_phoff + u64(p) * sizeof(Elf64_Phdr), sizeof(Elf64_Phdr)).Take<Elf64_Phdr>();
+            const auto segment =
+                module.file.Part(head.e_phoff + u64(p) * sizeof(Elf64_Phdr), sizeof(Elf64_Phdr)).Take<Elf64_Phdr>();
             const u64 offset = module.wanted[i].address - segment.p_offset;
-            if (segment.p_type == PT_LOAD && module.wanted[i].address >= segment.p_offset && offset < segment.p_filesz) {
+            if (segment.p_type == PT_LOAD && module.wanted[i].address >= segment.p_offset &&
+                offset < segment.p_filesz) {
                 module.wanted[i].address = segment.p_vaddr + offset;
                 break;
             }
         }
         module.wanted[i].symbol->offset = module.wanted[i].address;
     }
-    std::sort(module.wanted, module.wanted + module.count, [](const Wanted& a, const Wanted& b) { return a.address < b.address; });
+    std::sort(module.wanted, module.wanted + module.count,
+              [](const Wanted& a, const Wanted& b) { return a.address < b.address; });
 
     const Reader names = content(section(head.e_shstrndx));
     for (u32 i = 0; i < head.e_shnum; ++i) {

@@ -14,7 +14,8 @@ const HostSystem& HostSystemGet() {
         HostSystem made = {6, 0, 6002, 0x17720006, {}};
         utsname name = {};
         uname(&name);
-        HostTextCopy(made.text, u32(std::size(made.text)), HostTextFromUtf8((std::string(name.sysname) + " " + name.release).c_str()));
+        HostTextCopy(made.text, u32(std::size(made.text)),
+                     HostTextFromUtf8((std::string(name.sysname) + " " + name.release).c_str()));
         return made;
     }();
     return system;

@@ -95,7 +95,9 @@ size_t HostTextBox::Hit(s32 x, s32 y) const {
 }
 
 size_t HostTextBox::Step(size_t at, s32 direction) const {
-    auto isSecond = [&](size_t i) { return i > 0 && i < m_text.size() && (m_text[i] & 0xFC00) == 0xDC00 && (m_text[i - 1] & 0xFC00) == 0xD800; };
+    auto isSecond = [&](size_t i) {
+        return i > 0 && i < m_text.size() && (m_text[i] & 0xFC00) == 0xDC00 && (m_text[i - 1] & 0xFC00) == 0xD800;
+    };
     if (direction < 0 ? at == 0 : at >= m_text.size())
         return at;
     at += size_t(direction);
@@ -153,7 +155,9 @@ void HostTextBox::Replace(std::u16string_view text) {
 
 void HostTextBox::Copy() const {
     if (m_caret != m_anchor)
-        HostClipboardSet(m_text.substr(std::min(m_caret, m_anchor), m_caret > m_anchor ? m_caret - m_anchor : m_anchor - m_caret).c_str());
+        HostClipboardSet(
+            m_text.substr(std::min(m_caret, m_anchor), m_caret > m_anchor ? m_caret - m_anchor : m_anchor - m_caret)
+                .c_str());
 }
 
 void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {

@@ -42,7 +42,9 @@ private:
     s32    RowCount() const;
     s32    MaxTop() const { return std::max(s32(m_lines.size()) - RowCount(), 0); }
     bool   HasBar() const { return m_manyLines && MaxTop() > 0; }
-    s32    WidthOf(size_t from, size_t to) const { return s32(HostFontWidth(m_font, m_text.data() + from, u32(to - from))); }
+    s32 WidthOf(size_t from, size_t to) const {
+        return s32(HostFontWidth(m_font, m_text.data() + from, u32(to - from)));
+    }
 
     std::u16string    m_text, m_composition;
     std::vector<Line> m_lines = {{0, 0}};

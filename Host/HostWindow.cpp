@@ -21,8 +21,8 @@ constexpr u64 SETTLE_MS = 200;
 // How long a call from another thread waits for the owner before it does the work itself.
 constexpr auto OWNER_PATIENCE = std::chrono::milliseconds(500);
 
-// How often the owner looks at the window system's events while it waits. It doesn't sleep in SDL_WaitEvent: whoever wakes
-// it there may read the window that SDL is just forgetting, or send something to one that has gone.
+// How often the owner looks at the window system's events while it waits. It doesn't sleep in SDL_WaitEvent: whoever
+// wakes it there may read the window that SDL is just forgetting, or send something to one that has gone.
 constexpr s32 OWNER_LOOKS_MS = 10;
 
 // How often the others look at what isn't told to them.
@@ -201,7 +201,8 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
         Send(window, HostMsgSize, Width(client), Height(client), HostSizeNormal);
 }
 
-// A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's corner.
+// A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's
+// corner.
 bool IsOffByFrame(HostWindow* window) {
     HostRect insets = {};
     SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
@@ -383,8 +384,8 @@ void TranslateText(const SDL_TextInputEvent& event) {
         HostKeyTyped(event.text, window);
 }
 
-// Korean input methods end a syllable at a key that they pass on. SDL queues the key first, then the character that it types
-// by itself, and the syllable behind both.
+// Korean input methods end a syllable at a key that they pass on. SDL queues the key first, then the character that it
+// types by itself, and the syllable behind both.
 void TranslateKeyOfComposition(const SDL_KeyboardEvent& key) {
     SDL_Event texts[2];
     auto take = [&](s32 count) { return SDL_PeepEvents(texts, count, SDL_GETEVENT, SDL_TEXTINPUT, SDL_TEXTINPUT); };
@@ -398,8 +399,8 @@ void TranslateKeyOfComposition(const SDL_KeyboardEvent& key) {
         TranslateText(texts[0].text);
 }
 
-// Screen keyboards and password managers type what the layout lacks with a key code that has no place on a keyboard. Of such
-// a press SDL only hands on the X server's event; behind that of any other key comes a key event.
+// Screen keyboards and password managers type what the layout lacks with a key code that has no place on a keyboard. Of
+// such a press SDL only hands on the X server's event; behind that of any other key comes a key event.
 void SettleTyped(bool isKey) {
     const std::string text = std::exchange(S().typed, {});
     if (!isKey && !text.empty() && S().focus && SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE)
@@ -448,7 +449,8 @@ void Translate(const SDL_Event& event) {
         break;
     case SDL_TEXTEDITING_EXT:
         if (HostWindow* window = WindowOf(event.editExt.windowID))
-            HostImeEditing(window, event.editExt.text ? event.editExt.text : "", event.editExt.start, event.editExt.length);
+            HostImeEditing(window, event.editExt.text ? event.editExt.text : "", event.editExt.start,
+                           event.editExt.length);
         SDL_free(event.editExt.text);
         break;
     case SDL_MOUSEMOTION:
@@ -535,8 +537,8 @@ u32 SdlFlags(u32 style) {
 }
 
 void SetIcon(SDL_Window* window) {
-    SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u32*>(HostIconPixels()), HostIconSize, HostIconSize,
-                                                           32, HostIconSize * 4, SDL_PIXELFORMAT_ARGB8888);
+    SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(
+        const_cast<u32*>(HostIconPixels()), HostIconSize, HostIconSize, 32, HostIconSize * 4, SDL_PIXELFORMAT_ARGB8888);
     if (icon)
         SDL_SetWindowIcon(window, icon);
     SDL_FreeSurface(icon);
@@ -557,7 +559,8 @@ bool AnswerOtherStart(const char* classPrefix, const char16_t* title) {
             return false;
     }
     AskOwner([&s] {
-        const auto front = std::find_if(s.windows.rbegin(), s.windows.rend(), [](const HostWindow* window) { return window->shown; });
+        const auto front =
+            std::find_if(s.windows.rbegin(), s.windows.rend(), [](const HostWindow* window) { return window->shown; });
         if (front == s.windows.rend())
             return;
         if ((*front)->minimised)
@@ -726,7 +729,8 @@ void HostWindowsMakeWay(bool on) {
     AskOwner([on] {
         constexpr s32 enter = 0xD;
         for (HostWindow* window : S().windows) {
-            const bool changes = on ? window->fullScreen && !CanPlaceWindows() : std::exchange(window->madeWay, false) && !window->fullScreen;
+            const bool changes = on ? window->fullScreen && !CanPlaceWindows()
+                                    : std::exchange(window->madeWay, false) && !window->fullScreen;
             if (!changes)
                 continue;
             window->madeWay = on;
@@ -854,8 +858,8 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
     if (!width || !height) {
         if (!window->fullScreen)
             return true;
-        // Under Wayland a tiling desktop answers with the size that it has room for, which a later wish would undo. Where a
-        // library draws the frame, SDL takes a wrong size from it and needs the wish again.
+        // Under Wayland a tiling desktop answers with the size that it has room for, which a later wish would undo.
+        // Where a library draws the frame, SDL takes a wrong size from it and needs the wish again.
         HostRect back = window->windowed;
         const bool isAnswered = !CanPlaceWindows() && !HostWindowHasLibraryFrame(window);
         if (isAnswered)
@@ -932,8 +936,8 @@ void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height
     SDL_Window* glWindow = SDL_GL_GetCurrentWindow();
     SDL_GLContext gl = SDL_GL_GetCurrentContext();
     SDL_Surface* to = SDL_GetWindowSurface(window->sdl);
-    SDL_Surface* from = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u8*>(pixels), s32(width), s32(height), 24, s32(width * 3),
-                                                           SDL_PIXELFORMAT_BGR24);
+    SDL_Surface* from = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u8*>(pixels), s32(width), s32(height), 24,
+                                                           s32(width * 3), SDL_PIXELFORMAT_BGR24);
     if (to && from) {
         SDL_BlitSurface(from, nullptr, to, nullptr);
         SDL_UpdateWindowSurface(window->sdl);
@@ -1034,8 +1038,8 @@ bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out) {
         work = bounds;
     SDL_GetDesktopDisplayMode(index, &mode);
     if (found)
-        out = {MakeRect(bounds.x, bounds.y, bounds.w, bounds.h), MakeRect(work.x, work.y, work.w, work.h), u32(index) + 1,
-               u32(mode.refresh_rate)};
+        out = {MakeRect(bounds.x, bounds.y, bounds.w, bounds.h), MakeRect(work.x, work.y, work.w, work.h),
+               u32(index) + 1, u32(mode.refresh_rate)};
     HostVideoStop();
     return found;
 }

@@ -20,24 +20,24 @@ enum : u32 {                                          // HostMessage::kind      
     HostMsgDisplayChange = 0x7E,
     HostMsgKeyDown = 0x100,                           // value: virtual key; flags: HostKeyRepeated, HostKeyAlt
     HostMsgKeyUp = 0x101,
-    HostMsgChar = 0x102,                              // value: one UTF-16 unit; flags: HostKeyRepeated, HostCharComposed
-    HostMsgSysChar = 0x106,                           // a letter or digit pressed with Alt
-    HostMsgImeEnd = 0x10E,                            // the composition was committed or dropped
-    HostMsgImeText = 0x10F,                           // text: the composition; x: caret; y: length of the selected part
-    HostMsgCommand = 0x112,                           // value: HostCommand...
+    HostMsgChar = 0x102,                             // value: one UTF-16 unit; flags: HostKeyRepeated, HostCharComposed
+    HostMsgSysChar = 0x106,                          // a letter or digit pressed with Alt
+    HostMsgImeEnd = 0x10E,                           // the composition was committed or dropped
+    HostMsgImeText = 0x10F,                          // text: the composition; x: caret; y: length of the selected part
+    HostMsgCommand = 0x112,                          // value: HostCommand...
     HostMsgTimer = 0x113,
-    HostMsgMouseMove = 0x200,                         // x, y in client pixels; flags: HostMouseRelative
-    HostMsgButtonDown = 0x201,                        // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags: HostPress...
+    HostMsgMouseMove = 0x200,              // x, y in client pixels; flags: HostMouseRelative
+    HostMsgButtonDown = 0x201,             // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags: HostPress...
     HostMsgButtonUp = 0x202,
-    HostMsgWheel = 0x20A,                             // x, y; value: HostWheelNotch for each notch away from the user, signed
+    HostMsgWheel = 0x20A,                       // x, y; value: HostWheelNotch for each notch away from the user, signed
     HostMsgCaptureLost = 0x215,
     HostMsgMouseLeave = 0x2A3,
     HostMsgUser = 0x8000,                             // from here on the program's own
 };
 enum : u32 { HostSizeNormal = 0, HostSizeMinimised = 1, HostSizeMaximised = 2 };
 enum : u32 { HostKeyRepeated = 1, HostKeyAlt = 2, HostCharComposed = 4, HostMouseRelative = 8 };
-enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };                // the second of two quick ones, or a later first one
-enum : u32 { HostCommandMaximise = 0xF030, HostCommandKeyMenu = 0xF100 };      // KeyMenu: x is the key, 13 for Alt+Enter
+enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };             // the second of two quick ones, or a later first one
+enum : u32 { HostCommandMaximise = 0xF030, HostCommandKeyMenu = 0xF100 };     // KeyMenu: x is the key, 13 for Alt+Enter
 constexpr s32 HostWheelNotch = 120;
 
 // The text is valid until the next call that reads a message.
@@ -54,7 +54,8 @@ HostWindow* HostWindowActive();
 void HostWindowSetTitle(HostWindow* window, const char16_t* title);
 void HostWindowSetStyle(HostWindow* window, u32 style);
 
-// What the program sets is reported at once, from inside the call. On Wayland windows can't be placed: the origin reads 0.
+// What the program sets is reported at once, from inside the call. On Wayland windows can't be placed: the origin reads
+// 0.
 void HostWindowSetClient(HostWindow* window, const HostRect& client);        // desktop pixels
 void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets);    // insets: the frame's width on each side
 

@@ -25,11 +25,11 @@ struct HostWindow {
     bool     appeared = false;        // it was shown, and hasn't settled yet
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
-    bool     madeWay = false;         // out of full screen for a dialog
-    bool     isTiled = false;         // the desktop gave it its size as it left full screen: the program's next wish is older
-    s32      frameTop = 0;            // the title bar's height as of the last message of a move
-    bool     sized = false;           // the first showing has told the size
-    bool     pressed = false;         // a button went down since the window last lost the keyboard: it may have the mouse
+    bool     madeWay = false;   // out of full screen for a dialog
+    bool     isTiled = false;   // the desktop gave it its size as it left full screen: the program's next wish is older
+    s32      frameTop = 0;      // the title bar's height as of the last message of a move
+    bool     sized = false;     // the first showing has told the size
+    bool     pressed = false;   // a button went down since the window last lost the keyboard: it may have the mouse
 
     u32 timer = 0;
     u64 timerDue = 0;
@@ -44,30 +44,30 @@ u64 HostNowMs();
 void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 value = 0, u32 flags = 0,
                       const char16_t* text = nullptr);
 
-HostWindow* HostWindowFocus();                                    // has the keyboard
-bool HostMayOpenWindow();                                         // no other thread owns the windows
-void HostWindowsMakeWay(bool on);                                 // for a dialog, which some desktops open behind full screen
+HostWindow* HostWindowFocus();                              // has the keyboard
+bool HostMayOpenWindow();                                   // no other thread owns the windows
+void HostWindowsMakeWay(bool on);                           // for a dialog, which some desktops open behind full screen
 void HostWindowsForgetCursor(HostCursor* cursor);
 HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
 
-void HostWindowPlaceClient(HostWindow* window, bool on);           // its position means the client area's (HostWindowX11)
+void HostWindowPlaceClient(HostWindow* window, bool on);         // its position means the client area's (HostWindowX11)
 bool HostWindowHasManager(HostWindow* window);                    // one that fills the screen with it (HostWindowX11)
 bool HostWindowHasLibraryFrame(HostWindow* window);                // not the desktop's (HostWindowWayland)
 void HostWindowReleaseFrame(HostWindow* window);                   // before it is destroyed (HostWindowWayland)
 std::string HostWindowTypedText(const SDL_SysWMmsg& message);      // empty but for key presses (HostWindowX11)
-void HostWindowsOutliveErrors();                                  // what the X server refuses doesn't end the program (HostWindowX11)
+void HostWindowsOutliveErrors();                    // what the X server refuses doesn't end the program (HostWindowX11)
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
 void HostKeyUnplaced(const std::string& text, HostWindow* window);    // typed by a key that SDL has no event for
 void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
 SDL_Scancode HostKeyScancode(u32 virtualKey);
-void HostKeysReset();                                             // another layout, or video has ended
-void HostCursorEnter(HostWindow* window);                         // the pointer is over this window, or over none
-void HostPointerUpdate();                                         // the geometry of the window that holds the pointer changed
-void HostPointerForget(HostWindow* window);                       // it is destroyed
-void HostInputBegin();                                            // video has started
-void HostInputEnd();                                              // video ends
+void HostKeysReset();                                       // another layout, or video has ended
+void HostCursorEnter(HostWindow* window);                   // the pointer is over this window, or over none
+void HostPointerUpdate();                                   // the geometry of the window that holds the pointer changed
+void HostPointerForget(HostWindow* window);                 // it is destroyed
+void HostInputBegin();                                      // video has started
+void HostInputEnd();                                        // video ends
 
 // HostIme
 void HostImeBegin();                                              // video has started
@@ -75,4 +75,4 @@ void HostImeFocus(HostWindow* window);                            // the keyboar
 void HostImeForget(HostWindow* window);
 bool HostImeIsComposing();
 void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length);
-bool HostImeCommit(HostWindow* window, const char* text);         // true: it came from an input method, and is dealt with
+bool HostImeCommit(HostWindow* window, const char* text);       // true: it came from an input method, and is dealt with

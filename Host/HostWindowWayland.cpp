@@ -16,8 +16,8 @@ Function* Find(const char* library, const char* name) {
     return reinterpret_cast<Function*>(dlsym(loaded, name));
 }
 
-// Some desktops leave the drawing of frames to a library, libdecor. Its frame belongs to the window's object in the window
-// system, which is all that SDL shows. Null where the desktop draws it.
+// Some desktops leave the drawing of frames to a library, libdecor. Its frame belongs to the window's object in the
+// window system, which is all that SDL shows. Null where the desktop draws it.
 void* FrameOf(HostWindow* window) {
     SDL_SysWMinfo info = {};
     SDL_VERSION(&info.version);
@@ -35,7 +35,8 @@ void* FrameOf(HostWindow* window) {
 
 bool HostWindowHasLibraryFrame(HostWindow* window) { return FrameOf(window); }
 
-// SDL 2.26 forgets to give the frame of a destroyed window back, and the desktop's next news about it reads what is gone.
+// SDL 2.26 forgets to give the frame of a destroyed window back, and the desktop's next news about it reads what is
+// gone.
 void HostWindowReleaseFrame(HostWindow* window) {
     SDL_HideWindow(window->sdl);            // the last thing that needs it
     void* frame = FrameOf(window);

@@ -18,16 +18,16 @@ Function* Find(const char* name) {
 
 int OnError(Display*, XErrorEvent* error) {
     char text[96];
-    std::snprintf(text, sizeof text, "The X server refused request %u.%u: error %u", error->request_code, error->minor_code,
-                  error->error_code);
+    std::snprintf(text, sizeof text, "The X server refused request %u.%u: error %u", error->request_code,
+                  error->minor_code, error->error_code);
     HostDebugText(text);
     return 0;
 }
 
 }  // namespace
 
-// Xlib's own handler ends the program, without a report. A refusal is mostly about a window that has gone while the request
-// was on its way.
+// Xlib's own handler ends the program, without a report. A refusal is mostly about a window that has gone while the
+// request was on its way.
 void HostWindowsOutliveErrors() {
     static auto set = Find<decltype(XSetErrorHandler)>("XSetErrorHandler");
     if (set)
@@ -46,9 +46,9 @@ std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
     return xkb_keysym_to_utf8(u32(symbol), text, sizeof text) > 0 && u8(text[0]) >= ' ' && text[0] != 127 ? text : "";
 }
 
-// A window manager takes a new window's position for the corner of its frame, unless the window says otherwise: one that
-// opens where it was closed would creep down by its title bar each time. For a window on the screen SDL reckons with the
-// frame, so the wish holds only until the window has settled.
+// A window manager takes a new window's position for the corner of its frame, unless the window says otherwise: one
+// that opens where it was closed would creep down by its title bar each time. For a window on the screen SDL reckons
+// with the frame, so the wish holds only until the window has settled.
 void HostWindowPlaceClient(HostWindow* window, bool on) {
     SDL_SysWMinfo info = {};
     SDL_VERSION(&info.version);

@@ -54,7 +54,8 @@ public:
             p = {std::lerp(0.5f, p.r, p.a), std::lerp(0.5f, p.g, p.a), std::lerp(0.5f, p.b, p.a), 1};
         return glow;
     }
-    // The same opaque picture for those who count the colour by the alpha, which takes as much of the brightness as it can.
+    // The same opaque picture for those who count the colour by the alpha, which takes as much of the brightness as it
+    // can.
     ArtCanvas WithBrightnessInAlpha() const {
         ArtCanvas divided = *this;
         for (ArtColor& p : divided.pixels)

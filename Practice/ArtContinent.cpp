@@ -9,8 +9,8 @@
 #include "Ui/Controls/UiMapPicture.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 
-// The pictures of the continents, for every piece that the constant tables name. Places are pixels of the first one, and
-// the other lies east of it.
+// The pictures of the continents, for every piece that the constant tables name. Places are pixels of the first one,
+// and the other lies east of it.
 
 namespace {
 

@@ -28,7 +28,8 @@ ArtFile Bullets() {
     return canvas.ToTga();
 }
 
-// Two sparks with tails above, a steady glow below; both fade inwards, to black, since they are added to what they lie on.
+// Two sparks with tails above, a steady glow below; both fade inwards, to black, since they are added to what they lie
+// on.
 ArtFile RunningLight() {
     ArtCanvas canvas(64, 16);
     for (u32 y = 0; y < 16; ++y)

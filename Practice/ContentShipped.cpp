@@ -13,9 +13,9 @@ ContentFile ContentModel(std::vector<u32> ids, const ModelFile& model) {
 }
 
 void ContentAddShipped(std::vector<ContentFile>& files) {
-    constexpr u32 model = 2, modelWithPictures = 5;                 // versions of the container
-    constexpr u32 empty = 8;                                        // a part's version and its count, 0
-    constexpr struct { u8 stream; u32 from, to; } parts[] = {       // 0: the stream is no container, but the part itself
+    constexpr u32 model = 2, modelWithPictures = 5;                // versions of the container
+    constexpr u32 empty = 8;                                       // a part's version and its count, 0
+    constexpr struct { u8 stream; u32 from, to; } parts[] = {      // 0: the stream is no container, but the part itself
         {MDL_STREAM_BLOATED_MODEL, MDL_PACKED_GEOMETRY, MDL_PACKED_GEOMETRY},
         {MDL_STREAM_BLOATED_MODEL, MDL_PACKED_DEFINITION, MDL_PACKED_DEFINITION},
         {MDL_STREAM_BLOATED_MODEL, MDL_PACKED_TEXTURES, MDL_PACKED_TEXTURES},

@@ -94,7 +94,8 @@ void MakeTorso(Sculptor& s, const FigureStyle& style) {
                                 {{0, 0, -45}, waist, 3.8f}}, {0, 0, 1, 0.6f});
     s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}},
           {0, 0.65f, 1, 0.75f});
-    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 7.6f, 4.7f}, {{0, 0, -33.5f}, 8.1f, 4.9f}}, {0, 0.8f, 1, 1});
+    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 7.6f, 4.7f}, {{0, 0, -33.5f}, 8.1f, 4.9f}},
+          {0, 0.8f, 1, 1});
 }
 
 void MakeArms(Sculptor& s, const FigureStyle& style) {

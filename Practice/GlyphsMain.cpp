@@ -113,7 +113,8 @@ int main(int argc, char** argv) {
     }
     const u32 cell = u32(std::atoi(argv[2]));
     const std::string path = argv[3];
-    // Small letters are easier to read one size larger. That leaves no room above capitals: those with accents get lower.
+    // Small letters are easier to read one size larger. That leaves no room above capitals: those with accents get
+    // lower.
     HostFont* font = HostFontCreate(argv[1], s32(cell <= 16 ? cell + 1 : cell), false, false);
     const auto ranges = ConstFontGetGlyphRanges();
     bool isWritten = true;

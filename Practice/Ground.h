@@ -23,6 +23,7 @@ TArray<u8> GroundWritePaths(const std::vector<Vec2>& seeds, u32 checksum = 0);
 u32 GroundPathChecksum(std::span<const u8> bloated);            // what a server would have for them
 
 // Both take a place in a cell, from 0 to 1, and repeat from cell to cell. The colour {red, green, blue} also gets which
-// of the four variations it is for; they have to agree at the cell's edges. The fray, from 0 to 1, makes borders ragged.
+// of the four variations it is for; they have to agree at the cell's edges. The fray, from 0 to 1, makes borders
+// ragged.
 std::vector<u8> GroundWriteTexture(const std::function<Vec3(const Vec2&, u32 variation)>& color,
                                    const std::function<f32(const Vec2&)>& fray);

@@ -123,16 +123,17 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
     constexpr u32 collidesAndTurns = 5, start = 1000;
     constexpr f32 none = 0, radius = 24, groupRadius = 12;
     const Vec2 facing = place == Vec2() ? Vec2{0, 1} : -Vec2Normalize(place);
-    link.Send(MSG_AGENT, agent, kindWord, kind, collidesAndTurns, place.x, place.y, 0, facing.x, facing.y, AG_FACING_FORWARD,
-              RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, start, 0, none, none, place.x, place.y, 0, 0, place.x,
-              place.y, 0);
+    link.Send(MSG_AGENT, agent, kindWord, kind, collidesAndTurns, place.x, place.y, 0, facing.x, facing.y,
+              AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, start, 0, none, none, place.x,
+              place.y, 0, 0, place.x, place.y, 0);
     if (agent != OWN)
         link.visit.places[agent] = place;
 }
 
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     constexpr u32 fullSize = 100 << 24, health = 100;
-    link.Send(MSG_CHARACTER, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level, ServerCoded(who.name).c_str());
+    link.Send(MSG_CHARACTER, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level,
+              ServerCoded(who.name).c_str());
     ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.place, who.group);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, who.agent, who.level);
     link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, who.agent, health);

@@ -55,9 +55,11 @@ void ServerClerk::ShowWorn() {
     const u32 helm = At(SERVER_WORN, EQUIP_HEAD), helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;
     const bool showsHelm = m_own.visibility & helmBit;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
-        m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_OWN_AGENT, slot, slot == EQUIP_HEAD && !showsHelm ? 0 : At(SERVER_WORN, slot));
+        m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_OWN_AGENT, slot,
+                    slot == EQUIP_HEAD && !showsHelm ? 0 : At(SERVER_WORN, slot));
     if (helm)
-        showsHelm ? m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm) : m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
+        showsHelm ? m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm)
+                  : m_link.Send(MSG_HELM_HIDDEN, SERVER_INVENTORY, EQUIP_HEAD);
     const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet] = {At(SERVER_WORN, EQUIP_MAIN_HAND),
                                                                        At(SERVER_WORN, EQUIP_OFF_HAND)};
     m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, m_own.weaponSet, mainHand, offHand);

@@ -43,8 +43,8 @@ void Dress(ServerLink& link, u32 campaign, u32 profession) {
                 link.Send(MSG_ITEM_TAKEN_AWAY, INVENTORY, Item(before, piece.slot));
                 link.Send(MSG_ITEM_GONE, Item(before, piece.slot));
             }
-            link.Send(MSG_ITEM_BRIEFLY, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession, ITEM_COMPOSITE | ITEM_IS_DYED,
-                      0);
+            link.Send(MSG_ITEM_BRIEFLY, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession,
+                      ITEM_COMPOSITE | ITEM_IS_DYED, 0);
             link.Send(MSG_ITEM_PLACE, INVENTORY, item, EQUIPMENT, piece.slot);
             draft.items.push_back({model, 0, CLOTH});
         }

@@ -124,7 +124,8 @@ void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
     link.ForgetLater();
     const bool isOutpost = map == SERVER_TOWN || map == SERVER_CAMP || map == SERVER_HALL || map == SERVER_LANDING;
     link.visit = {isOutpost ? map : SERVER_MEADOW, isMission};
-    link.Send(MSG_INSTANCE, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english, playing);
+    link.Send(MSG_INSTANCE, PLAYER, link.visit.map, link.visit.IsOutpost() ? MS_OUTPOST : MS_COMBAT, district, english,
+              playing);
     link.Send(MSG_INSTANCE_FLAGS, 0);
     link.Send(MSG_LOAD_MAP, ConstMissionGet(link.visit.map).file, ENTRY_X, ENTRY_Y, 0, north, 0);
 }

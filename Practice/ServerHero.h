@@ -9,8 +9,8 @@ class ServerLink;
 constexpr u32 SERVER_HERO = 45;                             // an agent
 constexpr u32 SERVER_HERO_INVENTORY = 2, SERVER_HERO_WORN = 50;
 
-// Somebody of the party is where he was sent, or beside the foe while there is a fight, or else beside the player, until
-// his agent goes.
+// Somebody of the party is where he was sent, or beside the foe while there is a fight, or else beside the player,
+// until his agent goes.
 void ServerFollow(ServerLink& link, u32 agent, Vec2 beside);
 
 void ServerHeroEnter(ServerLink& link);

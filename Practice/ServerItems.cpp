@@ -120,9 +120,9 @@ void OpenShop(ServerLink& link) {
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     constexpr u32 anyProfession = 11;
     const ItemInfo& info = item.info;
-    link.Send(MSG_ITEM, id, info.model, info.type, info.look, info.color, item.recipe, anyProfession, info.flags, info.value,
-              item.key ? item.key : info.model, item.quantity, ServerCoded(item.name).c_str(), 2, item.modifier,
-              item.pages ? MODIFIER_BOOK_PAGES << 20 | item.pages : 0);
+    link.Send(MSG_ITEM, id, info.model, info.type, info.look, info.color, item.recipe, anyProfession, info.flags,
+              info.value, item.key ? item.key : info.model, item.quantity, ServerCoded(item.name).c_str(), 2,
+              item.modifier, item.pages ? MODIFIER_BOOK_PAGES << 20 | item.pages : 0);
 }
 
 void ServerItemsEnter(ServerLink& link) {
@@ -137,8 +137,8 @@ void ServerItemsEnter(ServerLink& link) {
     link.Send(MSG_BAG, SERVER_HERO_INVENTORY, BAG_TYPE_EQUIPMENT, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     for (const auto& [id, item] : own.items) {
         if (item.bag)
-            link.Send(MSG_ITEM_PLACE, item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, id, item.bag,
-                      item.slot);
+            link.Send(MSG_ITEM_PLACE, item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, id,
+                      item.bag, item.slot);
     }
     link.Send(MSG_GOLD_GROWS, SERVER_INVENTORY, own.gold);
     link.Send(MSG_STORED_GOLD_GROWS, SERVER_INVENTORY, own.storedGold);
@@ -197,7 +197,8 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
         if (field[0] == SERVER_MERCHANT)
             ServerApproach(link, SERVER_MERCHANT, [&link] { OpenShop(link); });
         else if (field[0] == SERVER_KEEPER)
-            ServerApproach(link, SERVER_KEEPER, [&link] { link.Send(MSG_SERVICE_OPENS, SERVER_KEEPER, storage, withMaterials); });
+            ServerApproach(link, SERVER_KEEPER,
+                           [&link] { link.Send(MSG_SERVICE_OPENS, SERVER_KEEPER, storage, withMaterials); });
         return field[0] == SERVER_MERCHANT || field[0] == SERVER_KEEPER;
     case CharMsgTrade.MsgCode:
     case CharMsgTradeStacks.MsgCode: {

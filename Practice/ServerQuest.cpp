@@ -231,8 +231,8 @@ void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
     for (u32 page = 0; page < ConstItemGetBook(kind).pages.size(); ++page) {
         const bool isAlbum = kind == ALBUM_KIND, isWritten = isAlbum || page < NOTEBOOK_WRITTEN;
         const u32 title = (isAlbum ? ALBUM_TEXTS : NOTEBOOK_TEXTS) + 2 * (isWritten ? page : NOTEBOOK_WRITTEN);
-        link.Send(MSG_BOOK_PAGE, kind, page, ServerCoded(title).c_str(), u"", isWritten ? ServerCoded(title + 1).c_str() : u"",
-                  u"");
+        link.Send(MSG_BOOK_PAGE, kind, page, ServerCoded(title).c_str(), u"",
+                  isWritten ? ServerCoded(title + 1).c_str() : u"", u"");
     }
     link.Send(MSG_BOOK_OPENS, id, 0);
 }

@@ -23,10 +23,10 @@ struct ServerBuild {
     std::set<u32> learnt, unlocked;
     u32 skillPoints = 3, earnedSkillPoints = 3, rewardPoints = 4000;    // the first are those not spent yet
     u32 experience = 0;
-    bool hasHero = false;                                   // along
-    u32 titleTrack = 0;                                     // that it wears
-    std::array<u32, 2> missionGoals = {};                   // bits of those reached, in the usual mode and in the harsher
-    std::vector<u8> preferences;                            // what the client keeps with the character
+    bool hasHero = false;                                 // along
+    u32 titleTrack = 0;                                   // that it wears
+    std::array<u32, 2> missionGoals = {};                 // bits of those reached, in the usual mode and in the harsher
+    std::vector<u8> preferences;                          // what the client keeps with the character
 };
 
 void ServerRestoreEnergy(ServerLink& link);

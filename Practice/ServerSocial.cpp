@@ -38,8 +38,8 @@ void ShowHireling(ServerLink& link) {
 }
 void Hire(ServerLink& link) {
     link.company.hasHireling = true;
-    link.Send(MSG_HIRELING_JOINS, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(), HIRELING_PROFESSION,
-              HIRELING_LEVEL);
+    link.Send(MSG_HIRELING_JOINS, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(),
+              HIRELING_PROFESSION, HIRELING_LEVEL);
 }
 // What he says when he is spoken to in town. The answer is the number of its text.
 void GreetFromHireling(ServerLink& link) {
@@ -157,13 +157,13 @@ void SendGuild(ServerLink& link, const char16_t* player) {
               cape.backgroundColor, cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol,
               cape.trim, GUILD_NO_FACTION, none, rating, none, none, none);
     constexpr u32 heldMap = 806, firstFaction = 0, points = 1250, banner = 9;
-    link.Send(MSG_GUILD_PLACE, heldMap, none, firstFaction, points, u"Marsh Wardens", u"Reed", cape.symbolColor, cape.patternColor,
-              cape.backgroundColor, cape.background, cape.pattern, banner, cape.trim);
+    link.Send(MSG_GUILD_PLACE, heldMap, none, firstFaction, points, u"Marsh Wardens", u"Reed", cape.symbolColor,
+              cape.patternColor, cape.backgroundColor, cape.background, cape.pattern, banner, cape.trim);
     link.Send(MSG_GUILD_HALL, SERVER_HALL);
     link.Send(MSG_OWN_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
     for (const auto& one : members)
-        link.Send(MSG_GUILD_MEMBER, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status, none,
-                  one.rank);
+        link.Send(MSG_GUILD_MEMBER, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status,
+                  none, one.rank);
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
@@ -245,8 +245,8 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
         if (kind == GUILD_INVITE_ALLIANCE)
             return link.Send(MSG_GUILD_ANSWER, serial, notAvailable), true;
-        link.Send(MSG_GUILD_MEMBER, name, u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30, u32(FRIEND_OFFLINE), 0,
-                  u32(kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED));
+        link.Send(MSG_GUILD_MEMBER, name, u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30, u32(FRIEND_OFFLINE),
+                  0, u32(kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED));
         return link.Send(MSG_GUILD_ANSWER, serial, done), true;
     }
     case GuMsgSendRemoveMember.MsgCode: {
@@ -255,7 +255,8 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         return link.Send(MSG_GUILD_ANSWER, serial, done), true;
     }
     case GuMsgSendAnnouncement.MsgCode:
-        return link.Send(MSG_GUILD_MESSAGE, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name), true;
+        return link.Send(MSG_GUILD_MESSAGE, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name),
+               true;
     default:
         if (record[0] < GuMsgSendDemote.MsgCode || record[0] > GuMsgSendCancelInvitation.MsgCode)
             return false;

@@ -18,8 +18,8 @@ std::vector<u8> Read(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// An MP3 that is heard without a gap when it plays round and round: the note says how many samples of silence its encoder
-// has put before and behind.
+// An MP3 that is heard without a gap when it plays round and round: the note says how many samples of silence its
+// encoder has put before and behind.
 std::vector<u8> ReadLoop(const std::string& path) {
     constexpr u32 before = 1105, behind = 227;
     std::vector<u8> file = {'A', 'M', 'P'};
@@ -34,7 +34,8 @@ std::vector<u8> ReadLoop(const std::string& path) {
 class Script {
 public:
     enum Code : u8 {
-        JUMP = 9, WAIT = 11, RANDOM, PLAY, PAN, VOLUME, PITCH, MODE, DURATION = 19, CATEGORY = 24, WAIT_UNTIL_QUIET = 27,
+        JUMP = 9, WAIT = 11, RANDOM, PLAY, PAN, VOLUME, PITCH, MODE, DURATION = 19, CATEGORY = 24,
+        WAIT_UNTIL_QUIET = 27,
     };
     // Pan, volume and pitch are in percent, times in ms.
     void Do(Code code, s32 value) {

@@ -276,7 +276,9 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(THING_SWORD, Sword(36));
     add(THING_BOW, Bow());
     add(THING_STAFF, Staff(42, BLUE));
-    add(THING_SHIELD, Thing(14, 12).TakesDyes().Round(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, Thing::ACROSS, 16)
+    add(THING_SHIELD, Thing(14, 12)
+                          .TakesDyes()
+                          .Round(RED, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 10, 10}}, Thing::ACROSS, 16)
                           .Round(STEEL, {{{0, 0, -0.6f}, 11, 11}, {{0, 0, 0.5f}, 11, 11}}, Thing::ACROSS, 16)
                           .Round(STEEL, {{{0, 0, -3.5f}, 1, 1}, {{0, 0, -2}, 3, 3}}, Thing::ACROSS));
     add(THING_BAG, Thing(12, 16).Round(LEATHER, {{{0, 0, -16}, 3.5f, 3.5f}, {{0, 0, -12}, 2, 2}, {{0, 0, -8}, 6, 6},

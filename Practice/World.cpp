@@ -342,8 +342,8 @@ std::vector<Placed> PlaceProps(const Place& place) {
     return props;
 }
 
-// By model: what nobody walks through, with room for the walker; what throws its shadow; and whether that stops a camera.
-// Trees don't: they fade when they stand in its way.
+// By model: what nobody walks through, with room for the walker; what throws its shadow; and whether that stops a
+// camera. Trees don't: they fade when they stand in its way.
 const struct Body { u32 corners; f32 radius; std::vector<MeadowShade> shades; bool isSolid = false; } BODIES[] = {
     {6, 26, {{{}, 0, 60, 9, 7}, {{}, 50, 300, 62, 4}}},
     {6, 34, {{{}, 0, 130, 16, 10}, {{}, 130, 175, 70, 108}, {{}, 175, 255, 108, 35}}},
@@ -599,8 +599,8 @@ TArray<u8> WriteZones(u32 variant, const Place& place) {
     return out;
 }
 
-// Row 0 of each table is for everywhere. For an environment around a point it means that this part is as everywhere, and
-// the rows behind it are such a one's own.
+// Row 0 of each table is for everywhere. For an environment around a point it means that this part is as everywhere,
+// and the rows behind it are such a one's own.
 TArray<u8> WriteEnvironment(const Place& place) {
     enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE };
     TArray<u8> out;

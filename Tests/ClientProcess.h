@@ -34,10 +34,11 @@ public:
         std::filesystem::copy_file(built / "Tv", program);
         std::filesystem::copy_file(built / "Practice.dat", program + ".dat");
         if (setup.world != Nothing)
-            folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + Escaped(program) + "\"\nUpdateKey=\"" +
-                                                 PracticePublicKey() + "\"\n" + setup.settings);
+            folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + Escaped(program) +
+                                                 "\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n" + setup.settings);
         if (setup.server) {
-            const HandlePtr<HArchive> archive(FileOpenArchive(folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite));
+            const HandlePtr<HArchive> archive(
+                FileOpenArchive(folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite));
             FileSetDefaultArchive(archive.get());
             FcStoreClientPort(setup.server->Port());
         } else if (setup.world != Nothing) {

@@ -67,14 +67,16 @@ const std::vector<Room> ROOMS = {
 
 // A table of messages names what handles them.
 bool IsHandler(const std::string& file, const std::string& included) {
-    static const std::regex table("Net/Conn/[A-Za-z]+Msg\\.cpp"), handlers("(Game/Client|Item|Engine/Agent)/[A-Za-z]+\\.h");
+    static const std::regex table("Net/Conn/[A-Za-z]+Msg\\.cpp"),
+        handlers("(Game/Client|Item|Engine/Agent)/[A-Za-z]+\\.h");
     return std::regex_match(file, table) && std::regex_match(included, handlers);
 }
 
 bool MayInclude(const std::string& file, const std::string& included) {
     const auto room = std::ranges::find_if(ROOMS, [&](const Room& r) { return file.starts_with(r.files); });
-    return room != ROOMS.end() && (std::ranges::any_of(room->mayInclude, [&](auto& start) { return included.starts_with(start); }) ||
-                                   IsHandler(file, included));
+    return room != ROOMS.end() &&
+           (std::ranges::any_of(room->mayInclude, [&](auto& start) { return included.starts_with(start); }) ||
+            IsHandler(file, included));
 }
 
 }  // namespace

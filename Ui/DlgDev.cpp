@@ -40,10 +40,11 @@ std::u16string DescribeStyle(u32 index) {
                                                 u"HEADER_2", u"CINECAPTION",   u"BANNER_SUB", u"BANNER"};
     const TextStyle& style = ConstTxtStyleGet(index);
     const Color32 c = style.color;
-    return StrFormatW(u"    * Style: %s (%d)\n    * Font: %s (%d)\n    * Effects: %s\n"
-                      u"    * Color (RGB): 0x%X%X%X (%u, %u, %u)\n    * Height: %.1f\n\n",
-                      NameOf(styles, index), index, NameOf(fonts, style.fontId), style.fontId,
-                      DescribeEffects(style.effects).c_str(), c.r, c.g, c.b, c.r, c.g, c.b, FrameGetFontIdHeight(index));
+    return StrFormatW(
+        u"    * Style: %s (%d)\n    * Font: %s (%d)\n    * Effects: %s\n"
+        u"    * Color (RGB): 0x%X%X%X (%u, %u, %u)\n    * Height: %.1f\n\n",
+        NameOf(styles, index), index, NameOf(fonts, style.fontId), style.fontId, DescribeEffects(style.effects).c_str(),
+        c.r, c.g, c.b, c.r, c.g, c.b, FrameGetFontIdHeight(index));
 }
 
 void ListTextStyles(HFrame dialog) {

@@ -350,8 +350,8 @@ private:
     bool m_isCreating = false, m_createsPvp = false;        // a character
     bool m_hasMap = false;
     u32  m_loadFlags = 0;
-    UiDestination m_destination;                            // the last one
-    u32  m_travelMs = 0;                                    // when the game server was asked for the way there; 0: it wasn't
+    UiDestination m_destination;                       // the last one
+    u32  m_travelMs = 0;                               // when the game server was asked for the way there; 0: it wasn't
     std::array<u8, 16> m_lastLogin = {};
     DnMode m_downloadMode = DnMode::Pregame;
     bool m_isScreenNew = false;
@@ -379,8 +379,9 @@ private:
 
     void OfferWayBack(bool on) {
         if (on)
-            UiAsk(frame, CHILD_STUCK, TextEncodePlain(u"This map is still to be downloaded, but nothing has arrived for "
-                                                      u"a while. You can wait, or return to your characters."),
+            UiAsk(frame, CHILD_STUCK,
+                  TextEncodePlain(u"This map is still to be downloaded, but nothing has arrived for "
+                                  u"a while. You can wait, or return to your characters."),
                   DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2);
         else
             Close(CHILD_STUCK);

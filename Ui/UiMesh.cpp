@@ -18,8 +18,9 @@ constexpr u32 TEXTURE_AS_IT_IS = 0x30, TEXTURE_OWN_COPY = 0x70;
 UiMaterial MakeMaterial(HGrTexture texture, u32 blend, UiWrap wrap, u32 colorSource) {
     constexpr u32 clamped = GR_LAYER_CLAMPED, flat = GR_MATERIAL_FLAT;
     constexpr u32 sortOrder = 10;                 // one for all, which keeps them in their order
-    const u32 flags = (blend == UI_BLEND_GLOW ? u32(GR_LAYER_BLEND_COLOR_BY_ALPHA) : GR_LAYER_MODULATE_COLOR | colorSource) |
-                      (wrap == UI_CLAMP ? clamped : 0);
+    const u32 flags =
+        (blend == UI_BLEND_GLOW ? u32(GR_LAYER_BLEND_COLOR_BY_ALPHA) : GR_LAYER_MODULATE_COLOR | colorSource) |
+        (wrap == UI_CLAMP ? clamped : 0);
     return UiMaterial(GrMaterialCreate(1, &texture, &blend, &flags, nullptr, nullptr, flat, sortOrder));
 }
 

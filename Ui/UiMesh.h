@@ -12,8 +12,8 @@
 
 using UiMaterial = HandlePtr<HGrMaterial>;
 
-// A glow multiplies what is below it by twice its colour, so that middle grey changes nothing. It counts the colour by the
-// texture's alpha, and takes no other colour or opacity.
+// A glow multiplies what is below it by twice its colour, so that middle grey changes nothing. It counts the colour by
+// the texture's alpha, and takes no other colour or opacity.
 enum UiBlend : u32 { UI_BLEND_ADD = GR_BLEND_ADD_BY_ALPHA, UI_BLEND_OVER = GR_BLEND_BY_ALPHA,
                      UI_BLEND_GLOW = GR_BLEND_MODULATE_2X, UI_BLEND_DARKEN = 15 };
 enum UiWrap : bool { UI_CLAMP, UI_REPEAT };

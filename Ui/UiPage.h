@@ -48,8 +48,8 @@ protected:
 
     ~CUiPage() = default;
     virtual void Arrange(UiPlacer& placer) {}     // for pages without a form
-    // For pages that have both: the form places the children by their names where there is one of this name, and sizes the
-    // page if the content gives it a size.
+    // For pages that have both: the form places the children by their names where there is one of this name, and sizes
+    // the page if the content gives it a size.
     void TakeForm(const char16_t* name);
     bool HasForm() const { return m_hasForm; }
     void Rearrange() const;                       // what it needs has changed
@@ -86,8 +86,8 @@ protected:
 
     HFrame Ask(u32 id, const char16_t* question) const;           // UiAsk in this page
 
-    // After a question to a server: the page is disabled and hears the answer in OnEvent, which closes this child. It is
-    // a box that shows itself when the answer takes long, and cancels requests of this type if there is one.
+    // After a question to a server: the page is disabled and hears the answer in OnEvent, which closes this child. It
+    // is a box that shows itself when the answer takes long, and cancels requests of this type if there is one.
     void Await(u32 id, u32 requestType = 0);
 
 private:

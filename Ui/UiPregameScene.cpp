@@ -47,10 +47,10 @@ HModel Create(u32 file, u32 moreFlags = 0) {
 }  // namespace
 
 UiPregameScene::UiPregameScene(HFrame frame)
-    : m_frame(frame), m_sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, SUN, 0.8f)),
-      m_landscape(Create(UI_FILE_SCENE_LAND)), m_sky(Create(UI_FILE_SCENE_SKY, MODEL_BLIT_TEXTURES)),
-      m_trees(Create(UI_FILE_SCENE_TREES)), m_treesWithShaders(Create(UI_FILE_SCENE_TREES_SHADERS)),
-      m_overlay(Create(UI_FILE_SCENE_OVERLAY)), m_extras{HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_1)), HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_2))} {
+    : m_frame(frame), m_sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, SUN, 0.8f)), m_landscape(Create(UI_FILE_SCENE_LAND)),
+      m_sky(Create(UI_FILE_SCENE_SKY, MODEL_BLIT_TEXTURES)), m_trees(Create(UI_FILE_SCENE_TREES)),
+      m_treesWithShaders(Create(UI_FILE_SCENE_TREES_SHADERS)), m_overlay(Create(UI_FILE_SCENE_OVERLAY)),
+      m_extras{HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_1)), HandlePtr<HModel>(Create(UI_FILE_SCENE_EXTRA_2))} {
     constexpr GrColor shade = 0xFF344D63;
     GrLightSetAmbient(m_sun.get(), shade, 0.35f);
     GrLightSetDirection(m_sun.get(), SunDirection(), false);
@@ -258,7 +258,8 @@ void UiPregameScene::Frame() {
     m_range = m_figure ? m_figure->MeasureRange() : Vec2{};
     if (m_figure) {
         ModelSetScale(m_ring.get(), m_figure->GetScale());
-        const auto head = m_figure->FindLocation(UiChModel::HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
+        const auto head =
+            m_figure->FindLocation(UiChModel::HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
         ModelSetPositionForward(m_marker.get(), head.position, head.direction);
     }
     if (m_mode == AROUND) {

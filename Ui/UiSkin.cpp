@@ -41,7 +41,8 @@ private:
 CloseButton s_dialogClose, s_tipClose, s_hintClose;
 
 bool IsInSquare(const FrameHitTestMsg& hit, FramePoint topRight) {
-    return hit.x >= topRight.x - CLOSE_SIZE && hit.x < topRight.x && hit.y >= topRight.y - CLOSE_SIZE && hit.y < topRight.y;
+    return hit.x >= topRight.x - CLOSE_SIZE && hit.x < topRight.x && hit.y >= topRight.y - CLOSE_SIZE &&
+           hit.y < topRight.y;
 }
 
 // Dialogs
@@ -112,7 +113,8 @@ void DrawDialog(const FrameMsg& msg, const FrameContentMsg& content) {
             FrameAddNineSlice(msg.frame, around, FileIdToName(WindowImage(flags, highlit)), {128, 128}, UI_ART_BLEND,
                               UI_ART_TEXTURE, LAYER_BORDER);
             FrameAddNineSlice(msg.frame, {around.left, around.top - 32, around.right, around.top},
-                              FileIdToName(UI_FILE_DIALOG_TITLE), {128, 32}, UI_ART_BLEND, UI_ART_TEXTURE, LAYER_BORDER);
+                              FileIdToName(UI_FILE_DIALOG_TITLE), {128, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
+                              LAYER_BORDER);
         }
         if (content.layers & Bit(LAYER_TITLE))
             DrawTitle(msg.frame, client, flags & UI_DIALOG_CLOSABLE);
@@ -227,7 +229,8 @@ static intptr_t TipProc(const TipLook& look, const FrameMsg& msg, FrameArg a, Fr
             FrameAddNineSlice(msg.frame, around, FileIdToName(look.image), {32, 32}, UI_ART_BLEND, UI_ART_TEXTURE,
                               LAYER_BORDER);
         if (content.layers & Bit(LAYER_CLOSE) && closable)
-            look.close.Draw(msg.frame, content, around.Corner() + Vec2{around.Width(), around.Height()} - look.closeOffset);
+            look.close.Draw(msg.frame, content,
+                            around.Corner() + Vec2{around.Width(), around.Height()} - look.closeOffset);
         break;
     }
     case FRAME_MSG_GET_INSETS:

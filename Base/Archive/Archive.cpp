@@ -99,7 +99,8 @@ void ArchiveSetAutoCommit(Archive* archive, bool on) {
 }
 
 u32 ArchiveGetTableSize(const Archive* archive) {
-    return u32(archive->table.Entries().size() * sizeof(MftEntry) + archive->directory.Records().size() * sizeof(DirRecord));
+    return u32(archive->table.Entries().size() * sizeof(MftEntry) +
+               archive->directory.Records().size() * sizeof(DirRecord));
 }
 
 u32 ArchiveFindStream(const Archive* archive, u32 id, u8 stream) {

@@ -9,9 +9,9 @@
 // entries, one for each of its streams; the first of them is its head. The directory, itself a stream, is an array of
 // records that lead from file ids to heads; several ids may name one file.
 //
-// Nothing that the last committed tables use is ever overwritten. A commit writes both tables to new places, waits until
-// they are on the disk and only then changes the second half of the header. If that half is damaged, the newest table
-// that is whole can be found by its signature.
+// Nothing that the last committed tables use is ever overwritten. A commit writes both tables to new places, waits
+// until they are on the disk and only then changes the second half of the header. If that half is damaged, the newest
+// table that is whole can be found by its signature.
 //
 // A stream's bytes may end with a trailer of records {u16 size, u16 type, data}. The file layer reads and writes them.
 

@@ -3,8 +3,8 @@
 
 template <typename T> class TArray;
 
-// Files arrive in a compact form; images, maps and models are expanded once, before they are stored. How that is done is
-// their own business: the start hands over what does it.
+// Files arrive in a compact form; images, maps and models are expanded once, before they are stored. How that is done
+// is their own business: the start hands over what does it.
 
 struct AtexBloatState;
 struct DnBloatConverters {
@@ -29,8 +29,8 @@ enum DnBloatType : u32 {
 };
 DnBloatType DnBloatGetType(u32 size, const void* data);
 
-// 1: the conversion must run on the event context that started the file cache. 2: it takes long, and waits while the game
-// runs.
+// 1: the conversion must run on the event context that started the file cache. 2: it takes long, and waits while the
+// game runs.
 u32  DnBloatNeedsContext(u32 size, const void* data);
 
 // False for damaged data. No output means that the data is stored as it came. With a state, which starts as null, each

@@ -45,7 +45,8 @@ struct alignas(16) FileBuffer {
     static constexpr u32 MaxLength = MEM_SIZE_MAX - 64;
     static FileBuffer* Create(u32 length) {
         ASSERT(length <= MaxLength);
-        auto buffer = new (MemAlloc(sizeof(FileBuffer) + length + 2)) FileBuffer{1, length, 0, 0, false, false, false, nullptr};
+        auto buffer =
+            new (MemAlloc(sizeof(FileBuffer) + length + 2)) FileBuffer{1, length, 0, 0, false, false, false, nullptr};
         std::memset(buffer->Data() + length, 0, 2);
         return buffer;
     }
@@ -275,7 +276,8 @@ static FileObject* FindOpenFile(const char16_t* path, bool archive, u32 flags, u
 }
 
 static bool OpenOnDisk(FileObject* file, u32 flags, u32* error) {
-    u32 ioFlags = (flags & ExeFileWrite ? u32(ExeIoOpenWrite) : 0) | (flags & ExeFileShared ? u32(ExeIoOpenReadOnly) : 0);
+    u32 ioFlags =
+        (flags & ExeFileWrite ? u32(ExeIoOpenWrite) : 0) | (flags & ExeFileShared ? u32(ExeIoOpenReadOnly) : 0);
     file->handle = ExeIoFileOpen(file->name.c_str(), OnRequestDone, *error, ioFlags, file, &file->size, &file->time);
     file->openError = *error;
     ASSERT(file->handle || *error);
@@ -409,7 +411,8 @@ void LocalFile::FlushDone(bool success) {
 bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
     Locked lock(Lock);
     auto findOpen = [=] {
-        return std::ranges::find_if(OpenFiles, [=](auto* file) { return StrCompareNIW(file->name.c_str(), path) == 0; });
+        return std::ranges::find_if(OpenFiles,
+                                    [=](auto* file) { return StrCompareNIW(file->name.c_str(), path) == 0; });
     };
     // A file that was closed already may still be on its way to the disk.
     Changed.wait(lock, [=] {

@@ -18,8 +18,8 @@ constexpr u32 ExeFileErrorNoArchive = 6;
 
 using ExeFileProgressProc = ArchiveProgressProc;
 
-// A path that is open already gives the same file again. Opening an archive for writing creates it when it is missing; a
-// file of another kind, or one of which nothing could be saved, is kept beside it with the ending ".old".
+// A path that is open already gives the same file again. Opening an archive for writing creates it when it is missing;
+// a file of another kind, or one of which nothing could be saved, is kept beside it with the ending ".old".
 LocalFile*   ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error);
 ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress = nullptr);
 void ExeFileRelease(LocalFile* file);
@@ -51,8 +51,8 @@ void ExeFileStreamWritePacked(ArchiveFile* file, u32 id, u8 stream, const void* 
 // Data from the two GetData calls and ExeFileTextToWide stays valid until it is released. Two zero bytes follow it.
 void ExeFileDataRelease(void* data);
 
-// Text as UTF-16 behind a byte-order mark: it may also be UTF-8 or in the 8-bit code page. Releases data when it returns
-// another block.
+// Text as UTF-16 behind a byte-order mark: it may also be UTF-8 or in the 8-bit code page. Releases data when it
+// returns another block.
 void* ExeFileTextToWide(void* data, u32 length, u32* outLength);
 
 bool ExeFileDeleteId(ArchiveFile* file, u32 id);

@@ -16,9 +16,10 @@
 
 // Brings what has arrived into the archive: unpacked, checked, and in the form in which the client reads it.
 //
-// A finished file has two ids there, its file id and its version id, which is never the smaller one. When a newer version
-// is wanted, the ids of the old one get the highest bit: nobody opens it any more, but the new one may come as a patch of
-// it. Until a file is finished it may lie under its version id as it came, in a stream of its own and with a trailer.
+// A finished file has two ids there, its file id and its version id, which is never the smaller one. When a newer
+// version is wanted, the ids of the old one get the highest bit: nobody opens it any more, but the new one may come as
+// a patch of it. Until a file is finished it may lie under its version id as it came, in a stream of its own and with a
+// trailer.
 
 namespace {
 
@@ -179,7 +180,8 @@ bool Load(File& file) {
 // Files that the new dependency list has no more go from the archive.
 void RemoveUnlisted(const Content& oldList, const std::vector<u8>& newList) {
     TArray<FcVersion> before, now;
-    if (FcDepParsePairs(oldList.Size(), oldList.Data(), before) || FcDepParsePairs(u32(newList.size()), newList.data(), now))
+    if (FcDepParsePairs(oldList.Size(), oldList.Data(), before) ||
+        FcDepParsePairs(u32(newList.size()), newList.data(), now))
         return;
     std::vector<u32> listed;
     for (const FcVersion& file : now)
@@ -199,7 +201,8 @@ bool Unpack(File& file) {
         return false;
     const Content base(file.baseId | RETIRED, CONTENT);
     std::vector<u8> bytes(file.trailer.size);
-    if (!CmpDecompress(bytes.data(), u32(bytes.size()), file.data.data(), u32(file.data.size()), base.Data(), base.Size()) ||
+    if (!CmpDecompress(bytes.data(), u32(bytes.size()), file.data.data(), u32(file.data.size()), base.Data(),
+                       base.Size()) ||
         Crc32(Crc32(0, bytes.data(), bytes.size()), &file.id.versionId, 4) != file.trailer.checksum)
         return false;
     if (file.id.fileId == FcListFile && base.Size())

@@ -109,8 +109,8 @@ void FcDepSort(TArray<FcVersion>& files, bool withDependencies) {
     const u32 sort = ++s_table.sorts;
     TArray<FcVersion> sorted;
 
-    // The files on the way from a wanted one to its dependencies, each with the number of those that are left. One that is
-    // reached again is done already, or depends on itself.
+    // The files on the way from a wanted one to its dependencies, each with the number of those that are left. One that
+    // is reached again is done already, or depends on itself.
     struct Step { Entry* entry; u32 left; };
     std::vector<Step> path;
     auto enter = [&](Entry& entry) {

@@ -21,14 +21,15 @@ enum FcDepError : u32 {
     FcDepUnterminated = 5,
 };
 
-// The one table of the running client; any thread may use it. What was read before an error stays, and of several entries
-// for one file the first one counts.
+// The one table of the running client; any thread may use it. What was read before an error stays, and of several
+// entries for one file the first one counts.
 FcDepError FcDepParse(u32 size, const void* data);
 void FcDepClear();
 void FcDepListAll(TArray<FcVersion>& out, u32 first = 0, u32 most = ~0u);
 
-// Replaces the wanted files, of which only the ids are read, by everything to fetch, in order: each file once and behind
-// the files it depends on, or without those when they are not wanted. Files that the table does not know are dropped.
+// Replaces the wanted files, of which only the ids are read, by everything to fetch, in order: each file once and
+// behind the files it depends on, or without those when they are not wanted. Files that the table does not know are
+// dropped.
 void FcDepSort(TArray<FcVersion>& files, bool withDependencies);
 
 // Reads a list without touching the table.

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr u32 THRESHOLD_MS[2] = {10'000, 500};          // an answer within this time is fast, one after twice of it slow
+constexpr u32 THRESHOLD_MS[2] = {10'000, 500};         // an answer within this time is fast, one after twice of it slow
 constexpr u32 ANSWERS_TO_CHANGE = 4;
 constexpr u32 SMALLEST_WINDOW = 512, LARGEST_WINDOW = 32'768;
 

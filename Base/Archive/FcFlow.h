@@ -9,9 +9,9 @@ public:
     void SetInteractive(bool on) { m_isInteractive = on; }
     u32  Window() const { return m_windows[m_isInteractive]; }
 
-    u8   Sequence() const { return m_sequence; }        // for the client's next message
-    void Advance(u32 nowMs);                            // counts on, unless the server has yet to see the present number
-    bool Accept(u8 sequence, u32 nowMs);                // of a message of the server; false: it breaks the protocol
+    u8   Sequence() const { return m_sequence; }       // for the client's next message
+    void Advance(u32 nowMs);                           // counts on, unless the server has yet to see the present number
+    bool Accept(u8 sequence, u32 nowMs);               // of a message of the server; false: it breaks the protocol
 
 private:
     void Measure(u32 elapsedMs);

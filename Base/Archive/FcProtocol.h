@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What is said to a file server, over a plain connection. Every message begins with a header; its numbers, like all that
-// follow, have their low byte first.
+// What is said to a file server, over a plain connection. Every message begins with a header; its numbers, like all
+// that follow, have their low byte first.
 //
 // The client numbers its messages with one byte, which it counts on now and then, and the server's messages carry the
 // number of the newest one that it has seen. So the client learns how long a message takes to the server and back.

@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-// The file cache: makes content files available in the archive. Callers name what they need by file id. What the archive
-// lacks of that, and of the files it depends on, is fetched from the file servers, most urgent requests first.
+// The file cache: makes content files available in the archive. Callers name what they need by file id. What the
+// archive lacks of that, and of the files it depends on, is fetched from the file servers, most urgent requests first.
 //
 // FcRequest knows who wants what, FcDep what depends on what. FcServer finds the servers and gets the files, FcArchive
 // unpacks them, has them converted (DnBloat) and writes them into the archive (ExeFile, and Archive below it).
@@ -62,6 +62,6 @@ void FcSetMode(const FcMode& mode);
 // moves forward. False at the end.
 bool FcListMissing(u32& next, std::vector<u32>& fileIds);
 
-// Files that can only be prepared in an event context: one step, in the context that called FcInit. True when a file was
-// finished.
+// Files that can only be prepared in an event context: one step, in the context that called FcInit. True when a file
+// was finished.
 bool FcArchiveStep();

@@ -13,7 +13,8 @@
 #include <cstring>
 #include <memory>
 
-// Finds the file servers, holds connections to a few of them until one has proved to be near, and gets files from that one.
+// Finds the file servers, holds connections to a few of them until one has proved to be near, and gets files from that
+// one.
 
 namespace {
 

@@ -168,14 +168,14 @@ void BigNum::DivMod(BigNum* quotient, const BigNum& a, const BigNum& m, BigNum* 
 void BigNum::Mod(const BigNum& a, const BigNum& m) { DivMod(nullptr, a, m, this); }
 
 // Multiplies modulo an odd number without dividing: with numbers that are kept times R, a power of 2^64, each product
-// comes out once too often times R, and shifting it down by R takes adding a multiple of the modulus that clears the low
-// bits.
+// comes out once too often times R, and shifting it down by R takes adding a multiple of the modulus that clears the
+// low bits.
 class BigNum::Montgomery {
 public:
     using Words = std::vector<u64, Wiping<u64>>;
 
     explicit Montgomery(const BigNum& modulus) : m_modulus(ToWords(modulus, (modulus.m_limbs.size() + 1) / 2)) {
-        m_inverse = 1;                              // of the lowest word, negated; each step doubles the bits that are right
+        m_inverse = 1;                         // of the lowest word, negated; each step doubles the bits that are right
         for (u32 bits = 1; bits < 64; bits *= 2)
             m_inverse *= 2 + m_modulus[0] * m_inverse;
     }

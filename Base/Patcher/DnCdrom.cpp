@@ -13,8 +13,8 @@
 #include <algorithm>
 #include <optional>
 
-// The content comes on one or more discs, whose archives are Tv.dat, Tv2.dat and so on. A text file beside the folder that
-// they lie in tells which disc it is.
+// The content comes on one or more discs, whose archives are Tv.dat, Tv2.dat and so on. A text file beside the folder
+// that they lie in tells which disc it is.
 
 namespace {
 
@@ -35,7 +35,8 @@ std::optional<Disc> ReadDisc(const char16_t* folder) {
     const auto get = [&](const char16_t* key, u32 index, u32 usual) {
         return ProfileGetInt(profile.get(), u"CDROM", key, usual, index);
     };
-    return Disc{get(u"Disc", 0, 1), get(u"Disc", 1, 1), get(u"Bytes", 0, 1), get(u"Bytes", 1, 1), get(u"Chapter", 0, 0)};
+    return Disc{get(u"Disc", 0, 1), get(u"Disc", 1, 1), get(u"Bytes", 0, 1), get(u"Bytes", 1, 1),
+                get(u"Chapter", 0, 0)};
 }
 
 HArchive OpenDisc(const char16_t* folder, u32 number) {

@@ -54,7 +54,8 @@ public:
         for (u32 text : {RUN, REINSTALL, UNINSTALL}) {
             if (uninstall && text == RUN)
                 continue;
-            list.push_back({DnControl::Link, {62, top, 502, top + 20}, linkColor, DnGetText(text), 0, text - RUN + 1, focusColor});
+            list.push_back(
+                {DnControl::Link, {62, top, 502, top + 20}, linkColor, DnGetText(text), 0, text - RUN + 1, focusColor});
             top += 24;
         }
         AddControls(std::move(list));
@@ -122,12 +123,14 @@ void DnDialog::Idle() {
 }
 
 DnControl* DnDialog::HitTest(s32 x, s32 y) {
-    auto found = std::find_if(controls.rbegin(), controls.rend(), [&](const DnControl& c) { return Contains(c.rect, x, y); });
+    auto found =
+        std::find_if(controls.rbegin(), controls.rend(), [&](const DnControl& c) { return Contains(c.rect, x, y); });
     return found == controls.rend() ? nullptr : &*found;
 }
 
 DnControl* DnDialog::Find(u32 bits) {
-    auto found = std::find_if(controls.begin(), controls.end(), [bits](const DnControl& c) { return (c.bits & bits) == bits; });
+    auto found =
+        std::find_if(controls.begin(), controls.end(), [bits](const DnControl& c) { return (c.bits & bits) == bits; });
     return found == controls.end() ? nullptr : &*found;
 }
 
@@ -282,14 +285,16 @@ void DnDialog::Draw(const DnControl& control) {
         break;
     }
     case DnControl::FractionBar:
-        Blend(LeftPart(rect, Width(rect) * std::min(control.value, DnProgress::FULL) / DnProgress::FULL), control.color);
+        Blend(LeftPart(rect, Width(rect) * std::min(control.value, DnProgress::FULL) / DnProgress::FULL),
+              control.color);
         break;
     case DnControl::PercentBar: {
         const HostRect inner = Inset(rect, 2);
         const u32 percent = std::min(control.value, 100u);
         BlendFrame(rect, control.color, 2);
         Blend(LeftPart(inner, (Width(inner) * percent + 50) / 100), control.color);
-        DrawLines(rect, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD, StrFormatW(u"%u%%", percent).c_str());
+        DrawLines(rect, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD,
+                  StrFormatW(u"%u%%", percent).c_str());
         break;
     }
     case DnControl::Text: DrawLines(rect, control.color, control.textFlags, control.text.c_str()); break;
@@ -339,7 +344,8 @@ DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const cha
     if (!HostDialogMayShow()) {
         if (uninstall)
             return DnChoice::Uninstall;
-        LogPrintfW(LOG_ERROR, u"The program is installed as %s, and nobody is there to say what shall be done with this copy",
+        LogPrintfW(LOG_ERROR,
+                   u"The program is installed as %s, and nobody is there to say what shall be done with this copy",
                    OsPathToShow(installedPath).c_str());
         return DnChoice::Closed;
     }

@@ -18,7 +18,8 @@ enum DnTextFlags : u32 {
 };
 
 enum DnControlBits : u32 {
-    DN_CAN_PRESS = 0x1, DN_CAN_HOVER = 0x8, DN_CAN_FOCUS = 0x10, DN_DEFAULT = 0x20, DN_PRESSED = 0x40, DN_FOCUSED = 0x80,
+    DN_CAN_PRESS = 0x1, DN_CAN_HOVER = 0x8, DN_CAN_FOCUS = 0x10, DN_DEFAULT = 0x20, DN_PRESSED = 0x40,
+    DN_FOCUSED = 0x80,
     DN_HOVERED = 0x100,
 };
 

@@ -7,8 +7,8 @@
 // Files come through the file cache (Base/Archive/FcRequest.h). DnSplash shows how far that is, DnDialog draws it, and
 // DnRequest and DnTrack do the same for what is fetched while the game runs.
 
-bool DnStartup();                           // on the main thread, before any event context; false: there is nothing to run
-void DnShutdown();                          // on the main thread, when no event context is left
+bool DnStartup();                        // on the main thread, before any event context; false: there is nothing to run
+void DnShutdown();                       // on the main thread, when no event context is left
 
 // On the first event context: brings program and content up to date while a window tells how far that is. False: the
 // program ends, because a newer one has been started, it was installed, or something failed and the player knows.

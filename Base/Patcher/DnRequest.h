@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/Patcher/DnTrack.h"
 
-// Content files that the game needs while it runs. What the archive lacks is fetched in the background; a caller tries to
-// open the file again, or has itself called when everything is there. In the game's event context only.
+// Content files that the game needs while it runs. What the archive lacks is fetched in the background; a caller tries
+// to open the file again, or has itself called when everything is there. In the game's event context only.
 
 enum DnRequestFlags : u32 {
     DN_KEEP = 0x1,                          // survives DnSetSuspended
@@ -16,8 +16,8 @@ enum DnRequestFlags : u32 {
 void DnRequestFiles(u32 count, const u32* fileIds, u32 flags);
 
 enum class DnMode : u32 { Start, Pregame, Creation, Loading, World };
-void DnSetMode(DnMode mode);                // how much the downloads may disturb; after the start they go out once a frame
-void DnUpdate();                            // once for each frame
+void DnSetMode(DnMode mode);             // how much the downloads may disturb; after the start they go out once a frame
+void DnUpdate();                         // once for each frame
 void DnFlushBatch();
 
 void DnCancelPending();
@@ -26,8 +26,8 @@ void DnRequestManifest1();
 void DnRequestManifests1And2();
 void DnForgetRequests();                    // the downloads are over
 
-// Called when everything that was requested is there, which may be at once; each function is called once however often it
-// was given. isIdle: only when nothing is left to do for the file cache.
+// Called when everything that was requested is there, which may be at once; each function is called once however often
+// it was given. isIdle: only when nothing is left to do for the file cache.
 using DnLoadedProc = void (*)();
 void DnWhenLoaded(DnLoadedProc function, bool isIdle);
 void DnForgetWhenLoaded(DnLoadedProc function);

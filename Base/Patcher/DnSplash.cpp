@@ -31,7 +31,8 @@ namespace {
 
 enum : u32 {
     TEXT_NOT_CONNECTED = 8, TEXT_NOT_INSTALLED = 9, TEXT_CHANGE = 12, TEXT_OK = 13, TEXT_CONNECTING = 14,
-    TEXT_INSTALLER_CONNECTING = 15, TEXT_INSTALLER_DOWNLOADING = 16, TEXT_MEGABYTES = 17, TEXT_KILOBYTES = 18, TEXT_DECOMPRESSING = 19, TEXT_LOADING = 20, TEXT_FAILED = 21, TEXT_FILE_LEFT = 22,
+    TEXT_INSTALLER_CONNECTING = 15, TEXT_INSTALLER_DOWNLOADING = 16, TEXT_MEGABYTES = 17, TEXT_KILOBYTES = 18,
+    TEXT_DECOMPRESSING = 19, TEXT_LOADING = 20, TEXT_FAILED = 21, TEXT_FILE_LEFT = 22,
     TEXT_FILES_LEFT = 23, TEXT_TITLE = 27,
 };
 constexpr u32 POLL_MS = 10;
@@ -144,7 +145,8 @@ public:
         DnAddGround(list);
         list.push_back({DnControl::Fill, {28, 154, 484, 312}, night});
         list.push_back({DnControl::Frame, {28, 154, 484, 312}});
-        list.push_back({DnControl::Text, {36, 162, 476, 312}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});
+        list.push_back(
+            {DnControl::Text, {36, 162, 476, 312}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});
         list.push_back({DnControl::Button, {388, 322, 468, 346}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
         AddControls(std::move(list));
         AwaitAnswer();

@@ -55,7 +55,8 @@ public:
     }
 
     const Option& Find(u32 id) const {
-        const auto found = std::find_if(m_options.begin(), m_options.end(), [&](const Option& o) { return o.id == id; });
+        const auto found =
+            std::find_if(m_options.begin(), m_options.end(), [&](const Option& o) { return o.id == id; });
         ASSERT(found != m_options.end());
         return *found;
     }
@@ -67,14 +68,16 @@ public:
         m_files.clear();
         if (!ParseText(text))
             return false;
-        const auto required = std::count_if(m_options.begin(), m_options.end(), [](const Option& o) { return o.Kind() == CmdRequired; });
+        const auto required =
+            std::count_if(m_options.begin(), m_options.end(), [](const Option& o) { return o.Kind() == CmdRequired; });
         return m_positionalTaken >= u32(required) || Fail(CmdError::TooFewArguments, u"");
     }
 
 private:
     bool Fail(CmdError error, u16string_view argument, u16string_view value = {}) const {
         static const char16_t* const texts[] = {u"Invalid argument: %s", u"Invalid file: %s",
-                                                u"Argument %s invalid value: %s", u"Too few arguments", u"Too many arguments: %s"};
+                                                u"Argument %s invalid value: %s", u"Too few arguments",
+                                                u"Too many arguments: %s"};
         if (m_procs.error) {
             const u16string argumentText(argument), valueText(value);
             const u16string message = StrFormatW(texts[u32(error)], argumentText.c_str(), valueText.c_str());
@@ -215,7 +218,7 @@ private:
             return Fail(CmdError::InvalidFile, name);
         u32 size;
         void* loaded = FileLoadText(file.get(), &size);
-        const u16string text(static_cast<const char16_t*>(loaded) + 1, size / sizeof(char16_t) - 1);    // behind its mark
+        const u16string text(static_cast<const char16_t*>(loaded) + 1, size / sizeof(char16_t) - 1);  // behind its mark
         FileFreeLoaded(file.get(), loaded);
         m_files.push_back(path);
         const bool done = ParseText(text.c_str());

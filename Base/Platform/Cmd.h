@@ -33,7 +33,8 @@ struct CmdDefinition {
 enum class CmdError : u32 { InvalidArgument, InvalidFile, InvalidValue, TooFewArguments, TooManyArguments };
 
 struct CmdProcs {
-    void (*error)(const char16_t* message, CmdError error, const char16_t* argument, const char16_t* value, void* user) = nullptr;
+    void (*error)(const char16_t* message, CmdError error, const char16_t* argument, const char16_t* value,
+                  void* user) = nullptr;
     bool (*extraArgument)(const char16_t* argument, void* user) = nullptr;      // false: too many
     void* user = nullptr;
 };

@@ -13,7 +13,8 @@ namespace {
 
 enum Text : u32 { SEND, CANCEL, EXPLAIN, EXPLAIN_MORE, NOTES_LABEL, INCLUDE_ADDRESS, SENT, NOT_SENT, CANCEL_SENDING, DETAILS };
 enum Control : u32 {
-    ID_SEND = 1, ID_CANCEL = 2, ID_EXPLAIN = 1000, ID_EXPLAIN_MORE, ID_NOTES_LABEL, ID_DETAILS, ID_NOTES, ID_INCLUDE_ADDRESS, ID_SHOW_DETAILS,
+    ID_SEND = 1, ID_CANCEL = 2, ID_EXPLAIN = 1000, ID_EXPLAIN_MORE, ID_NOTES_LABEL, ID_DETAILS, ID_NOTES,
+    ID_INCLUDE_ADDRESS, ID_SHOW_DETAILS,
 };
 
 constexpr u32 MAIL_MS = 60000, TICK_MS = 50;
@@ -57,7 +58,8 @@ public:
     void Run() {
         const std::u16string report = StrFromUtf8(m_report.c_str());
         if (!m_canMail) {
-            m_texts[EXPLAIN] = StrFormatW(u"Tolvane had to end because of an error. What happened is written in\n%s", m_data.log);
+            m_texts[EXPLAIN] =
+                StrFormatW(u"Tolvane had to end because of an error. What happened is written in\n%s", m_data.log);
             m_texts[CANCEL] = u"OK";
         }
         const s32 end = m_canMail ? 121 : 69;           // what belongs to the mail is left out
@@ -74,12 +76,13 @@ public:
             {Kind::ReadLines, ID_DETAILS, 10, end, 399, 126, report.c_str(), true},
         };
         m_font = HostFontCreate("Courier New", 12, false, false);
-        HostDialogRun({ProductGetShortName(), 420, end + 1, 8, true, controls, u32(std::size(controls)), OnEvent, this});
+        HostDialogRun(
+            {ProductGetShortName(), 420, end + 1, 8, true, controls, u32(std::size(controls)), OnEvent, this});
         HostFontDestroy(m_font);
         if (m_thread) {
             m_mailer.Stop();
             if (HostWait(&m_thread, 1, 1000) != 0)
-                HostProcessExit(1);                   // it is still looking for the relay, with what lies in this object
+                HostProcessExit(1);                  // it is still looking for the relay, with what lies in this object
             HostWaitableClose(m_thread);
         }
     }
@@ -125,9 +128,10 @@ private:
         HostDialogGetText(dialog, ID_NOTES, notes, u32(std::size(notes)));
         m_mail.report = m_report;
         m_mail.notes = StrToUtf8(notes);
-        m_mail.sender = HostDialogGetTicked(dialog, ID_INCLUDE_ADDRESS) && m_data.replyAddress[0] ? m_data.replyAddress : EdMailOwnAddress;
-        m_mail.subject = StrFormat("Error:%s %S (%s:%u)%s", m_data.kind, ProductGetShortName(), m_data.file, m_data.line,
-                                   m_mail.notes.empty() ? "" : " (notes)");
+        m_mail.sender = HostDialogGetTicked(dialog, ID_INCLUDE_ADDRESS) && m_data.replyAddress[0] ? m_data.replyAddress
+                                                                                                  : EdMailOwnAddress;
+        m_mail.subject = StrFormat("Error:%s %S (%s:%u)%s", m_data.kind, ProductGetShortName(), m_data.file,
+                                   m_data.line, m_mail.notes.empty() ? "" : " (notes)");
         HostDialogSetState(dialog, ID_INCLUDE_ADDRESS, false, false);
         HostDialogSetState(dialog, ID_CANCEL, false, false);
         HostDialogSetState(dialog, ID_NOTES, true, false);

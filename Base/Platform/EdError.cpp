@@ -152,7 +152,8 @@ s32 EdExceptionReport(HostFault& fault) {
     EdReportPrintf(*report, CRASH);
     EdReportPrintf(*report, "%s: %08x %s\r\n", "Exception", fault.code, "");
     if (fault.code == HostFaultAccess)
-        EdReportPrintf(*report, "Memory at address %08x could not be %s\r\n", fault.address, fault.write ? "written" : "read");
+        EdReportPrintf(*report, "Memory at address %08x could not be %s\r\n", fault.address,
+                       fault.write ? "written" : "read");
     Finish(*report, &fault, fault.context, "Exception", THIS_MODULE, EXCEPTION_LINE);
 }
 

@@ -7,8 +7,8 @@
 // Base/rtl/Types.h.
 
 void EdErrorAddNote(const char* title, const char* text);       // carried at the end of every later report
-// Called before anything of a crashed process is written down, to overwrite what nobody else may read: passwords, tokens.
-// May neither lock nor allocate.
+// Called before anything of a crashed process is written down, to overwrite what nobody else may read: passwords,
+// tokens. May neither lock nor allocate.
 void EdErrorAddWipe(void (*wipe)());
 // Overwrites one; from inside a wipe also its copies on the stacks and wherever these point.
 void EdErrorForget(void* secret, size_t size);

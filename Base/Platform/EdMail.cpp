@@ -81,7 +81,8 @@ bool EdMailer::Await(const char* pattern) {
             continue;
         }
         char part[REPLY_ROOM];
-        const s32 count = m_received.size() < REPLY_ROOM ? HostSocketReceive(m_socket, part, u32(REPLY_ROOM - m_received.size())) : 0;
+        const s32 count =
+            m_received.size() < REPLY_ROOM ? HostSocketReceive(m_socket, part, u32(REPLY_ROOM - m_received.size())) : 0;
         if (count <= 0)
             return false;
         m_received.append(part, size_t(count));
@@ -90,7 +91,8 @@ bool EdMailer::Await(const char* pattern) {
 
 bool EdMailer::Talk(const EdMail& mail) {
     constexpr char OK[] = "2?? ";
-    if (!Await(OK) || !Say(StrFormat("helo %s\r\n", DOMAIN_NAME)) || !Await(OK) || !Say(StrFormat("mail from:<%s>\r\n", EdMailOwnAddress)))
+    if (!Await(OK) || !Say(StrFormat("helo %s\r\n", DOMAIN_NAME)) || !Await(OK) ||
+        !Say(StrFormat("mail from:<%s>\r\n", EdMailOwnAddress)))
         return false;
     for (const char* at = RECIPIENTS; *at;) {
         at += std::strspn(at, " ");
@@ -101,8 +103,9 @@ bool EdMailer::Talk(const EdMail& mail) {
     }
     if (!Await(OK) || !Say("data\r\n") || !Await("354 "))
         return false;
-    std::string text = StrFormat("From: %s <%s>\r\nTo: %s\r\nSubject: %s\r\nContent-Type: text/plain; charset=\"utf-8\"\r\n\r\n",
-                                 EdMailOwnAddress, EdMailOwnAddress, RECIPIENTS, mail.subject);
+    std::string text =
+        StrFormat("From: %s <%s>\r\nTo: %s\r\nSubject: %s\r\nContent-Type: text/plain; charset=\"utf-8\"\r\n\r\n",
+                  EdMailOwnAddress, EdMailOwnAddress, RECIPIENTS, mail.subject);
     text += MailLines(mail.report) + MailLines(StrFormat("\r\n*--> Email from <--*\r\n%s\r\n\r\n", mail.sender));
     if (!mail.notes.empty())
         text += MailLines("User notes:\r\n" + mail.notes + "\r\n");

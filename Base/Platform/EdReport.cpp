@@ -52,7 +52,8 @@ void AppendRegisterArea(EdReport& report, const char* name, u64 value) {
         u32 words[4];
         if (!ReadRow(row, words))
             continue;
-        EdReportPrintf(report, "%s%+ 3d %p  %08x %08x %08x %08x \r\n", name, offset, row, words[0], words[1], words[2], words[3]);
+        EdReportPrintf(report, "%s%+ 3d %p  %08x %08x %08x %08x \r\n", name, offset, row, words[0], words[1], words[2],
+                       words[3]);
     }
 }
 
@@ -138,9 +139,10 @@ void EdReportPrepare() {
 void EdReportAppendSystem(EdReport& report) {
     OsCalendarTime when;
     OsTimeSplitFileTime(when, HostClockFileTime() + u64(g_localOffset));
-    EdReportPrintf(report, "App: %s\r\nProgramId: %u\r\nBuild: %u\r\nWhen: %d/%d/%d %02d:%02d:%02d\r\nFlags: %#x\r\n\r\n",
-                   ProductGetShortName(), 1, ProductGetBuildId(), when.month, when.day, when.year, when.hour, when.minute,
-                   when.second, ExeGetAppFlags() ? 1 : 0);
+    EdReportPrintf(report,
+                   "App: %s\r\nProgramId: %u\r\nBuild: %u\r\nWhen: %d/%d/%d %02d:%02d:%02d\r\nFlags: %#x\r\n\r\n",
+                   ProductGetShortName(), 1, ProductGetBuildId(), when.month, when.day, when.year, when.hour,
+                   when.minute, when.second, ExeGetAppFlags() ? 1 : 0);
 
     char name[128] = "*unknown*";
     HostComputerName(name, sizeof name);
@@ -157,18 +159,21 @@ void EdReportAppendSystem(EdReport& report) {
     OsGetCpuId(*reinterpret_cast<char(*)[12]>(vendor), signature);
     const HostSystem& system = HostSystemGet();
     EdReportPrintf(report, TITLE, "System");
-    EdReportPrintf(report, "Name: %s\r\nIpAddr: %s\r\nProcessors: %u [%.*s:%d:%d:%d]\r\nOSVersion: %d.%d (%s bit)\r\n\r\n", name,
-                   addresses, HostCpuCount(), 12, vendor, signature >> 8 & 15, signature >> 4 & 15, signature & 15, system.major,
-                   system.minor, "64");
+    EdReportPrintf(report,
+                   "Name: %s\r\nIpAddr: %s\r\nProcessors: %u [%.*s:%d:%d:%d]\r\nOSVersion: %d.%d (%s bit)\r\n\r\n",
+                   name, addresses, HostCpuCount(), 12, vendor, signature >> 8 & 15, signature >> 4 & 15,
+                   signature & 15, system.major, system.minor, "64");
 }
 
-void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state, bool registerAreas) {
+void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state,
+                          bool registerAreas) {
     const HostContext& c = state.context;
     EdReportPrintf(report,
                    "*--> %SThread %#x <--*\r\neax=%08lx ebx=%08lx ecx=%08lx edx=%08lx esi=%08lx edi=%08lx\r\n"
                    "eip=%08lx esp=%08lx ebp=%08lx\r\n"
                    "cs=%04lx ss=%04lx ds=%04lx es=%04lx fs=%04lx gs=%04lx efl=%08lx\r\n\r\n",
-                   name, id, c.ax, c.bx, c.cx, c.dx, c.si, c.di, c.ip, c.sp, c.bp, c.cs, c.ss, c.ds, c.es, c.fs, c.gs, c.flags);
+                   name, id, c.ax, c.bx, c.cx, c.dx, c.si, c.di, c.ip, c.sp, c.bp, c.cs, c.ss, c.ds, c.es, c.fs, c.gs,
+                   c.flags);
     if (registerAreas) {
         const struct { const char* name; u64 value; } areas[] = {{"eax", c.ax}, {"ebx", c.bx}, {"ecx", c.cx},
                                                                  {"edx", c.dx}, {"esi", c.si}, {"edi", c.di}};
@@ -249,8 +254,8 @@ void EdErrorAddNote(const char* title, const char* text) {
     if (!guard)
         return;
     Notes& notes = AllNotes();
-    notes.length += StrPrintf(notes.text + notes.length, sizeof notes.text - notes.length, "*--> %s <--*\r\n%s\r\n", title,
-                              text);
+    notes.length +=
+        StrPrintf(notes.text + notes.length, sizeof notes.text - notes.length, "*--> %s <--*\r\n%s\r\n", title, text);
 }
 
 void EdReportWrite(EdReport& report) {

@@ -38,7 +38,8 @@ void EdReportPrintf(EdReport& report, const char* format, const Args&... argumen
 
 void EdReportPrepare();                 // at start: asks the system for what a report can't ask any more
 void EdReportAppendSystem(EdReport& report);
-void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state, bool registerAreas);
+void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state,
+                          bool registerAreas);
 void EdReportAppendErrorLogs(EdReport& report);
 void EdReportAppendNotes(EdReport& report);
 void EdReportWrite(EdReport& report);   // what is new goes to the crash log

@@ -52,7 +52,8 @@ void Complete(u32 id, u32 count, const u32* ips) {
     std::list<Request> done;
     {
         const std::lock_guard guard(lookups.lock);
-        const auto found = std::find_if(lookups.pending.begin(), lookups.pending.end(), [id](const Request& request) { return request.id == id; });
+        const auto found = std::find_if(lookups.pending.begin(), lookups.pending.end(),
+                                        [id](const Request& request) { return request.id == id; });
         if (found == lookups.pending.end())
             return;
         done.splice(done.begin(), lookups.pending, found);

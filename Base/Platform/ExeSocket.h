@@ -34,10 +34,10 @@ struct ExeSocketOptions { u32 sendBuffer = 0, receiveBuffer = 0; };     // 0: th
 // receives.
 void ExeSocketConnect(u32& id, const HostAddress& peer, ExeSocketNotifyProc notify, void* parameter,
                       const void* data = nullptr, u32 size = 0, const ExeSocketOptions& options = {});
-void ExeSocketClose(ExeSocketNotifyProc notify, u32 id);       // gives up a pending connect; id 0: all with this procedure
+void ExeSocketClose(ExeSocketNotifyProc notify, u32 id);    // gives up a pending connect; id 0: all with this procedure
 
 // For a connected socket, on any thread until it is destroyed.
-bool ExeSocketSend(W9xSocketRecord* socket, const void* data, u32 size);        // sent or queued; false when it is closed
+bool ExeSocketSend(W9xSocketRecord* socket, const void* data, u32 size);      // sent or queued; false when it is closed
 void ExeSocketShutdown(W9xSocketRecord* socket);               // Closed follows
 void ExeSocketSetNagle(W9xSocketRecord* socket, bool on);
 void ExeSocketDestroy(W9xSocketRecord* socket);                // after Closed, also from inside it

@@ -20,8 +20,8 @@ void ExeTimerSetTime(ExeTimer* timer, s32 delayMs, u32 flags = 0);
 constexpr u32 ExeTimerWait = 1;             // return when no timer with this procedure is being called any more
 void ExeTimerDestroy(ExeTimer* timer, u32 flags = 0);
 
-// Called again and again by the worker pool, never two at a time. nowMs is the worker's precise clock, worker is 1 or 2.
-// Returns the ms until it wants to be called again: 0 at once, ExePollIdle no wish.
+// Called again and again by the worker pool, never two at a time. nowMs is the worker's precise clock, worker is 1 or
+// 2. Returns the ms until it wants to be called again: 0 at once, ExePollIdle no wish.
 using ExePollProc = u32 (*)(u32 nowMs, u32 worker);
 constexpr u32 ExePollIdle = 0xFFFFFFFF;
 void ExePollAdd(ExePollProc proc);

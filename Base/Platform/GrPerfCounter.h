@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the renderer has done, as numbers that everybody may read: the player's graphs, and the game server, which asks how
-// fast the picture is.
+// What the renderer has done, as numbers that everybody may read: the player's graphs, and the game server, which asks
+// how fast the picture is.
 
 enum GrPerfCounter : u32 {
     GR_PERF_DRAW_CALLS = 2,

@@ -33,8 +33,8 @@ public:
     explicit FolderDialog(const char16_t* proposal) : m_proposal(OsPathToShow(proposal)) {}
 
     bool Run() {
-        const std::u16string title = TextW(titleText), path = TextW(pathText), folders = TextW(foldersText), ok = TextW(okText),
-                             cancel = TextW(cancelText);
+        const std::u16string title = TextW(titleText), path = TextW(pathText), folders = TextW(foldersText),
+                             ok = TextW(okText), cancel = TextW(cancelText);
         using Kind = HostControlKind;
         const HostControl controls[] = {
             {Kind::Text, pathLabel, 6, 6, 244, 8, path.c_str(), false},
@@ -44,7 +44,8 @@ public:
             {Kind::DefaultButton, okButton, 257, 4, 50, 14, ok.c_str(), false},
             {Kind::Button, cancelButton, 257, 22, 50, 14, cancel.c_str(), false},
         };
-        return HostDialogRun({title.c_str(), 313, 178, 8, false, controls, u32(std::size(controls)), OnEvent, this}) == 1;
+        return HostDialogRun({title.c_str(), 313, 178, 8, false, controls, u32(std::size(controls)), OnEvent, this}) ==
+               1;
     }
     const char16_t* Chosen() const { return m_chosen; }
 
@@ -155,7 +156,8 @@ bool InCheckInstallFolder(u32 n, char16_t* path) {
     if (error) {
         char16_t reason[256];
         HostErrorText(error, reason, u32(std::size(reason)));
-        message = StrFormatW(u"%s %s (%u)", TextW(error == HostErrorPathNotFound ? badNameText : notMadeText), reason, error);
+        message =
+            StrFormatW(u"%s %s (%u)", TextW(error == HostErrorPathNotFound ? badNameText : notMadeText), reason, error);
     } else if (const u32 space = u32(OsGetDiskFreeSpace(path) / 1'000'000); space < NEEDED_SPACE) {
         message = StrFormatW(TextW(noSpaceText).c_str(), NEEDED_SPACE, space);
     }

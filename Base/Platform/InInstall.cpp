@@ -191,7 +191,9 @@ private:
 
 class LinkStep final : public Step {
 public:
-    LinkStep(u16string path, u16string target) : m_path(std::move(path)), m_target(std::move(target)) { isOptional = true; }
+    LinkStep(u16string path, u16string target) : m_path(std::move(path)), m_target(std::move(target)) {
+        isOptional = true;
+    }
     bool Do() override { return HostLinkWrite(m_path.c_str(), m_target.c_str(), nullptr); }
     void Undo() override { OsDeleteFile(m_path.c_str()); }
     void Remove() override { OsDeleteFile(m_path.c_str()); }
@@ -320,8 +322,8 @@ void InSetTriedBuild(u32 build) {
         WriteNumber(u"Tried build", build);
 }
 
-// What this program was published as, and the earliest login library that it takes: raised by whoever publishes a new one.
-// A first installation knows no other release that it could be compared with.
+// What this program was published as, and the earliest login library that it takes: raised by whoever publishes a new
+// one. A first installation knows no other release that it could be compared with.
 constexpr u32 OWN_RELEASE = 1, FIRST_LOGIN_RELEASE = 1;
 
 static const char16_t* ReleaseName(InSigned of) { return of == InSigned::Program ? u"Release" : u"Login release"; }

@@ -2,8 +2,8 @@
 #include "Base/rtl/Types.h"
 
 // The client's start and end. Base/Platform is the layer under everything that runs: the workers and timers (ExeIo,
-// ExeThread, ExeTimer), files and sockets whose ends are told as events (W9xFile, W9xSocket), the machine in the program's
-// words (Os...), options and preferences (Param, Pr), installing (In...) and crash reports (Ed...).
+// ExeThread, ExeTimer), files and sockets whose ends are told as events (W9xFile, W9xSocket), the machine in the
+// program's words (Os...), options and preferences (Param, Pr), installing (In...) and crash reports (Ed...).
 
 // What the command line and the preferences say about this run. It goes to the user interface with the first event.
 struct MainCliStartRecord {

@@ -16,7 +16,7 @@ enum : u32 {                                    // OsInputRecord::type          
     OsInputComposition = 12,                    // extra: the text while it is typed
     OsInputKeyDown = 13, OsInputKeyUp = 14,     // value: key index; flags
     OsInputFocusOut = 15,
-    OsInputButtonDown = 16,                     // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags: HostPress...
+    OsInputButtonDown = 16,                // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags: HostPress...
     OsInputMouseLeave = 17,
     OsInputMouseMove = 18,                      // x, y in client pixels; in relative mode the motion
     OsInputButtonUp = 19,                       // x, y, value

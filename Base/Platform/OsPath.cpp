@@ -116,7 +116,8 @@ void OsPathSplit(const char16_t* path, char16_t* drive, char16_t* directory, cha
     const size_t driveEnd = DriveLength(whole);
     const u16string_view rest = whole.substr(driveEnd);
     const size_t file = rest.find_last_of(u"\\/") + 1;
-    const size_t dot = std::min(rest.find(u'.', file) == u16string_view::npos ? rest.size() : rest.rfind(u'.'), rest.size());
+    const size_t dot =
+        std::min(rest.find(u'.', file) == u16string_view::npos ? rest.size() : rest.rfind(u'.'), rest.size());
     CopyPart(drive, whole.substr(0, driveEnd));
     CopyPart(directory, rest.substr(0, file));
     CopyPart(name, rest.substr(file, dot - file));

@@ -53,8 +53,8 @@ enum : u32 { OsPathOk = 0, OsPathFailed = 1, OsPathDenied = 2, OsPathFileInTheWa
 // OsPathWhole: every missing folder on the way too. OsPathIsOfFile: the path names a file, its folder is meant.
 // created counts the folders that were not there before.
 u32  OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created = nullptr);
-// Removes the folder when it is empty, and with OsPathWhole its parents too as long as they are; at most levels of them,
-// so that whoever takes back a creation leaves alone what was there before.
+// Removes the folder when it is empty, and with OsPathWhole its parents too as long as they are; at most levels of
+// them, so that whoever takes back a creation leaves alone what was there before.
 void OsRemoveDirectoryPath(const char16_t* path, u32 flags, u32 levels);
 
 void OsFileAllowEveryone(const char16_t* path);     // a program file becomes runnable; who may write stays as it is

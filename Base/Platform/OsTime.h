@@ -14,7 +14,7 @@ struct OsCalendarTime {
 u64  OsTimeToFileTime(const OsCalendarTime& time);      // 0 when there is no such date; the day of the week is not read
 void OsTimeSplitFileTime(OsCalendarTime& out, u64 fileTime);
 void OsTimeSplitLocalFileTime(OsCalendarTime& out, u64 fileTime);   // of the user's time zone
-u64  OsTimeFromPackedDate(u32 packed);                  // low half: days since 1900-01-01, high half: minutes of the day
+u64  OsTimeFromPackedDate(u32 packed);                 // low half: days since 1900-01-01, high half: minutes of the day
 
 u64  OsTimeGetCounter();                                // ns, for measuring
 

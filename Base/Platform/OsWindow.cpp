@@ -119,7 +119,8 @@ const char16_t* COsWindow::DrawText(const OsText& text) {
         }
     }
 
-    s32 x = rect.left, y = rect.top, free = width - s32(GetTextWidth(text.font, line)), below = height - s32(GetFontHeight(text.font));
+    s32 x = rect.left, y = rect.top, free = width - s32(GetTextWidth(text.font, line)),
+        below = height - s32(GetFontHeight(text.font));
     if (text.flags & OsTextRight)
         x += free;
     else if (text.flags & OsTextCentre)
@@ -129,7 +130,8 @@ const char16_t* COsWindow::DrawText(const OsText& text) {
     else if (text.flags & OsTextMiddle)
         y += std::max(below, 0) / 2;
     HostSurface surface = {m_pixels.data(), m_width, m_height, m_width * 3, 3};
-    HostFontDraw(surface, font, x, y, text.flags & OsTextFit ? nullptr : &rect, text.rgb, line.data(), u32(line.size()));
+    HostFontDraw(surface, font, x, y, text.flags & OsTextFit ? nullptr : &rect, text.rgb, line.data(),
+                 u32(line.size()));
 
     const char16_t* next = line.data() + line.size();
     while (*next == u' ')

@@ -9,7 +9,7 @@
 // that makes them and pumps their messages.
 
 enum : u32 { OsTextCentre = 1, OsTextRight = 2, OsTextMiddle = 4, OsTextBottom = 8,     // else left and top
-             OsTextFit = 0x10 };                      // cut at the rectangle's width, between words where the language has them
+             OsTextFit = 0x10 };              // cut at the rectangle's width, between words where the language has them
 struct OsText { u32 font, rgb; HostRect rect; u32 flags; const char16_t* text; };
 
 class COsWindow {
@@ -35,7 +35,7 @@ public:
     const char16_t* DrawText(const OsText& text);
     u32  GetFontHeight(u32 font) const;
     u32  GetTextWidth(u32 font, std::u16string_view text) const;
-    u32  GetCjkFontClass(u32 font) const;             // 1 small, 2 middle, 3 large; 0 when the system's language is unknown
+    u32  GetCjkFontClass(u32 font) const;         // 1 small, 2 middle, 3 large; 0 when the system's language is unknown
 
 private:
     static bool OnMessage(const HostMessage& message, void* user);

@@ -66,7 +66,8 @@ void ParamParse(const char16_t* text) {
     // The rest of the line is ignored. A stray argument is not repeated: it may be part of a password.
     CmdProcs procs;
     procs.error = [](const char16_t* message, CmdError error, const char16_t*, const char16_t*, void*) {
-        LogPrintfW(LOG_ERROR, u"Command line: %s", error == CmdError::TooManyArguments ? u"Too many arguments" : message);
+        LogPrintfW(LOG_ERROR, u"Command line: %s",
+                   error == CmdError::TooManyArguments ? u"Too many arguments" : message);
     };
     CmdParse(parser.get(), procs, text);
     for (const CmdDefinition& definition : s_definitions) {

@@ -279,7 +279,8 @@ void PrSetInt(u32 index, s32 value) {
     ASSERT(index < PrIntCount);
     const PrIntDef& def = PR_INTS[index];
     if (s32 clamped = def.clamp(value); def.strict && clamped != value) {
-        LogPrintf(LOG_ERROR, "Pref: Client value out of range (pref: %u, value: %u, clamped: %u)", index, value, clamped);
+        LogPrintf(LOG_ERROR, "Pref: Client value out of range (pref: %u, value: %u, clamped: %u)", index, value,
+                  clamped);
         FATAL("A preference was set out of its range");
     }
     if (PrStoreInt(index, value))

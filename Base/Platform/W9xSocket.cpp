@@ -145,7 +145,9 @@ private:
     void Read(Record& record) {
         while (record.state == Record::State::Connected) {
             const u32 room = ExeSocketReceiveRoom - record.receivedCount;
-            const s32 count = room && !record.shutDown ? HostSocketReceive(record.socket, record.received + record.receivedCount, room) : s32(HostNetFailed);
+            const s32 count = room && !record.shutDown
+                                  ? HostSocketReceive(record.socket, record.received + record.receivedCount, room)
+                                  : s32(HostNetFailed);
             if (count == HostNetWouldBlock)
                 return;
             if (count <= 0) {
@@ -169,7 +171,8 @@ private:
         std::unique_lock guard(record.lock);
         if (record.state != Record::State::Connected || record.unsent.empty())
             return;
-        const s32 sent = HostSocketSend(record.socket, record.unsent.data() + record.unsentStart, u32(record.unsent.size() - record.unsentStart));
+        const s32 sent = HostSocketSend(record.socket, record.unsent.data() + record.unsentStart,
+                                        u32(record.unsent.size() - record.unsentStart));
         if (sent == HostNetFailed) {
             guard.unlock();
             record.ShutDown();
@@ -177,7 +180,7 @@ private:
         }
         record.unsentStart += sent > 0 ? size_t(sent) : 0;
         if (record.unsentStart == record.unsent.size()) {
-            explicit_bzero(record.unsent.data(), record.unsent.size());     // what is said before a cipher may be secret
+            explicit_bzero(record.unsent.data(), record.unsent.size());    // what is said before a cipher may be secret
             record.unsent = {};
             record.unsentStart = 0;
         }

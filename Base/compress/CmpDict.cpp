@@ -304,7 +304,8 @@ public:
             const u8* there = m_data + place;
             if (place + best >= m_size || !MayBeat(there, here, best))
                 continue;
-            u32 length = MatchLength(there, here, 0, std::min({LongestReference, m_size - u32(place), size - position}));
+            u32 length =
+                MatchLength(there, here, 0, std::min({LongestReference, m_size - u32(place), size - position}));
             if (length > best) {
                 found = {length, u32(place)};
                 best = length;

@@ -122,7 +122,8 @@ public:
             Entry second = single[(bits << CodeLength(first)) & (FastSize - 1)];
             u32 length = CodeLength(first) + CodeLength(second);
             if ((first & second & IsLiteral) && !((first | second) & IsSpecial) && length <= FastBits)
-                m_fast[bits] = MakeEntry(IsLiteral | HasTwo, Value(first) | Value(second) << 8, CodeLength(first)) | length;
+                m_fast[bits] =
+                    MakeEntry(IsLiteral | HasTwo, Value(first) | Value(second) << 8, CodeLength(first)) | length;
         }
     }
 
@@ -244,7 +245,8 @@ bool Expand(u8* out, u32 outSize, BitReader stream, const u8* reference, u32 ref
     s64 lead = 0;               // where the reference would go on, less the size of the output so far
     s64 lastSource = 0;
     while (out != end) {
-        if (!ReadTable(stream, WithReference ? CmpReferenceSymbols : CmpPlainSymbols, tables->symbols, describeSymbol) ||
+        if (!ReadTable(stream, WithReference ? CmpReferenceSymbols : CmpPlainSymbols, tables->symbols,
+                       describeSymbol) ||
             !ReadTable(stream, CmpDistanceSymbols, tables->distances, describeDistance))
             return false;
         if constexpr (WithReference)

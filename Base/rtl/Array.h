@@ -268,7 +268,9 @@ public:
     void SetBits(u32 position, u32 width, u32 value);
     u32 GetBits(u32 position, u32 width) const;
 
-    bool operator==(const TBitArray& other) const { return std::equal(m_words.begin(), m_words.end(), other.m_words.begin(), other.m_words.end()); }
+    bool operator==(const TBitArray& other) const {
+        return std::equal(m_words.begin(), m_words.end(), other.m_words.begin(), other.m_words.end());
+    }
 
 private:
     s32 Find(u32 startWord, u32 firstMask, u32 invert) const;

@@ -35,7 +35,8 @@ u32 Continue(u32 crc, const u8* at, size_t size) {
         std::memcpy(&high, at + 4, 4);
         low ^= crc;
         crc = TABLES[7][low & 0xFF] ^ TABLES[6][low >> 8 & 0xFF] ^ TABLES[5][low >> 16 & 0xFF] ^ TABLES[4][low >> 24] ^
-              TABLES[3][high & 0xFF] ^ TABLES[2][high >> 8 & 0xFF] ^ TABLES[1][high >> 16 & 0xFF] ^ TABLES[0][high >> 24];
+              TABLES[3][high & 0xFF] ^ TABLES[2][high >> 8 & 0xFF] ^ TABLES[1][high >> 16 & 0xFF] ^
+              TABLES[0][high >> 24];
     }
     for (; size > 0; ++at, --size)
         crc = TABLES[0][(crc ^ *at) & 0xFF] ^ crc >> 8;
@@ -98,7 +99,8 @@ WITH_CLMUL u32 ContinueFast(u32 crc, const u8* at, size_t size) {
     const size_t folded = wide ? FoldWide(blocks, at, size, byLanes.data()) : 0;
     at += folded;
     size -= folded;
-    for (const __m128i factors = Load(byLanes.data()); size >= sizeof blocks; at += sizeof blocks, size -= sizeof blocks)
+    for (const __m128i factors = Load(byLanes.data()); size >= sizeof blocks;
+         at += sizeof blocks, size -= sizeof blocks)
         for (u32 i = 0; i < LANES; ++i)
             blocks[i] = Fold(blocks[i], factors, Load(at + 16 * i));
     const __m128i factors = Load(byOne.data());

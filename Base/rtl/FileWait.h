@@ -30,6 +30,6 @@ private:
 
 std::vector<u32> FileTakeMissed();      // what somebody waits for and nobody has taken yet: it is to come first
 void FileHasArrived(u32 fileId);        // any thread: it can be opened now
-// Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame: then it is
-// true.
+// Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame: then it
+// is true.
 bool FileTellArrivals();

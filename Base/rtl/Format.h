@@ -17,7 +17,8 @@ public:
     template <typename T>
         requires(std::is_integral_v<T> || std::is_enum_v<T>)
     constexpr FormatArg(T value)
-        : m_kind(std::is_signed_v<Integer<T>> ? Kind::Signed : Kind::Unsigned), m_size(sizeof(T)), m_integer(u64(value)) {}
+        : m_kind(std::is_signed_v<Integer<T>> ? Kind::Signed : Kind::Unsigned), m_size(sizeof(T)),
+          m_integer(u64(value)) {}
     constexpr FormatArg(f64 value) : m_kind(Kind::Float), m_size(8), m_float(value) {}
     constexpr FormatArg(const char* text) : m_kind(Kind::Text), m_length(NO_LENGTH), m_text(text) {}
     constexpr FormatArg(const char16_t* text) : m_kind(Kind::WideText), m_length(NO_LENGTH), m_wide(text) {}

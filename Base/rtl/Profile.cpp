@@ -72,7 +72,8 @@ public:
         ASSERT(section != nullptr && key != nullptr);
         const Section* inSection = m_sections.Find(section);
         const Key* found = inSection ? inSection->keys.Find(key) : nullptr;
-        return found && index < found->values.Count() && !found->values[index].empty() ? &found->values[index] : nullptr;
+        return found && index < found->values.Count() && !found->values[index].empty() ? &found->values[index]
+                                                                                       : nullptr;
     }
 
     const char16_t* Set(const char16_t* section, const char16_t* key, const char16_t* value, u32 index) {
@@ -293,8 +294,8 @@ static Number GetNumber(HProfile profile, const char16_t* section, const char16_
     while (*end == ' ' || (*end >= '\t' && *end <= '\r'))
         ++end;
     if (*end)
-        LogPrintf(LOG_PERF, "The profile string [%S]:%S:'%S' contains trailing non-whitespace characters.", section, key,
-                  *value);
+        LogPrintf(LOG_PERF, "The profile string [%S]:%S:'%S' contains trailing non-whitespace characters.", section,
+                  key, *value);
     return number;
 }
 

@@ -79,9 +79,11 @@ void PlayersArrive(benchmark::State& state) {
         Tell(player, [&](ServerLink& link) {
             for (u32 i = 0; i < count; ++i) {
                 const u32 number = 100 + i, agent = 1000 + i;
-                const u32 look = CharCliPackAppearance(CHAR_PROFESSION, 1 + i % 6) | CharCliPackAppearance(CHAR_SEX, i & 1) |
-                                 CharCliPackAppearance(CHAR_SKIN_COLOR, i % 20) | CharCliPackAppearance(CHAR_HAIR_COLOR, i / 2 % 20);
-                const std::u16string name = u"Guest " + std::u16string(1, char16_t(u'A' + i % 26)) + char16_t(u'a' + i / 26);
+                const u32 look =
+                    CharCliPackAppearance(CHAR_PROFESSION, 1 + i % 6) | CharCliPackAppearance(CHAR_SEX, i & 1) |
+                    CharCliPackAppearance(CHAR_SKIN_COLOR, i % 20) | CharCliPackAppearance(CHAR_HAIR_COLOR, i / 2 % 20);
+                const std::u16string name =
+                    u"Guest " + std::u16string(1, char16_t(u'A' + i % 26)) + char16_t(u'a' + i / 26);
                 link.Send(88, number, name.c_str());
                 link.Send(89, number, agent, look, 0, 0, 0, name.c_str());
                 ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number,
@@ -154,7 +156,8 @@ void SkillWindowOpens(benchmark::State& state) {
     player.net.Do([] {
         for (u32 i = 0; i < SKILLS; ++i) {
             ArtCanvas icon(64, 64);
-            icon.Fill(ArtRgb(i * 7919 & 0xFFFFFF), [&](f32 x, f32 y) { return std::hypot(x - 32, y - 32) - 16 - f32(i % 16); });
+            icon.Fill(ArtRgb(i * 7919 & 0xFFFFFF),
+                      [&](f32 x, f32 y) { return std::hypot(x - 32, y - 32) - 16 - f32(i % 16); });
             Write(FIRST_ICON + i, 0, ArtCompressIcon(icon));
         }
     });

@@ -3,8 +3,8 @@
 
 #include <vector>
 
-// Which agents are near: a grid over the map whose cells know the agents that touch them. There are two layers, for those
-// that others run into and for those that run into others.
+// Which agents are near: a grid over the map whose cells know the agents that touch them. There are two layers, for
+// those that others run into and for those that run into others.
 
 constexpr f32 AG_CELL = 2048;                       // width of a cell
 

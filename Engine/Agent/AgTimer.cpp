@@ -1,7 +1,7 @@
 #include "Engine/Agent/AgTimer.h"
 
-// So many nodes may run at one time before those that come after them have to wait for the next millisecond: a node that
-// always schedules itself for now would stop the clock.
+// So many nodes may run at one time before those that come after them have to wait for the next millisecond: a node
+// that always schedules itself for now would stop the clock.
 static constexpr u32 MAX_AT_ONCE = 3072;
 
 void AgTimer::Run(u32 ms, void (*deliver)()) {

@@ -168,8 +168,8 @@ void AgTrack::Reconcile() {
     }
 }
 
-// Compares the player's view of an agent with the ways that the server has reported, each of which may be a little early
-// or late, and sends it where it should go.
+// Compares the player's view of an agent with the ways that the server has reported, each of which may be a little
+// early or late, and sends it where it should go.
 void AgTrack::Correct(AgSlot& slot, u32 now) {
     CAgent& agent = *slot.client;
     std::vector<AgHistoryNode>& nodes = slot.history.nodes;

@@ -8,9 +8,9 @@ struct AgSlot;
 
 // Keeps what the player sees close to what the server reports.
 //
-// An agent that follows the server alone has its reported ways written down; the player's view is compared with them and
-// corrected. One that the player has ordered about leads: its own ways are written down, and the server's reports are
-// compared with those, until it says something else.
+// An agent that follows the server alone has its reported ways written down; the player's view is compared with them
+// and corrected. One that the player has ordered about leads: its own ways are written down, and the server's reports
+// are compared with those, until it says something else.
 
 struct AgHistoryNode {
     u32 time;

@@ -6,9 +6,9 @@
 
 #include <optional>
 
-// One agent in one of the two sets. It isn't stepped: where it is and where it looks follow from its last change and the
-// time. Only what can't be told ahead is an event that it waits for: the end of its way or its turn, other cells of the
-// agent map, an obstacle, another agent.
+// One agent in one of the two sets. It isn't stepped: where it is and where it looks follow from its last change and
+// the time. Only what can't be told ahead is an event that it waits for: the end of its way or its turn, other cells of
+// the agent map, an obstacle, another agent.
 
 struct AgSet;
 

@@ -43,8 +43,9 @@ bool CAgent::UpdateCells(u32 now, const MapPoint& position) {
         f32 seconds = INF;
         const auto leaves = [&](f32 position, f32 velocity, f32 low, f32 high) {
             if (velocity != 0)
-                seconds = std::min(seconds, std::max(0.0f, velocity > 0 ? high - position - margin
-                                                                        : position - margin - low) / std::fabs(velocity));
+                seconds = std::min(seconds,
+                                   std::max(0.0f, velocity > 0 ? high - position - margin : position - margin - low) /
+                                       std::fabs(velocity));
         };
         leaves(position.x, m_velocity.x, edges.left, edges.right);
         leaves(position.y, m_velocity.y, edges.top, edges.bottom);
@@ -157,7 +158,8 @@ bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool all, bool isF
                 continue;
             const Vec2 distance = other->PositionAt(now).Flat() - position.Flat();
             const Vec2 velocity = other->m_velocity - m_velocity;
-            if ((Vec2Dot(distance, velocity) > 0 && !isForced) || distance == Vec2() || !LiesAhead(m_velocity, distance))
+            if ((Vec2Dot(distance, velocity) > 0 && !isForced) || distance == Vec2() ||
+                !LiesAhead(m_velocity, distance))
                 continue;
             const f32 reachSq = ContactDistanceSq(*other);
             if (Vec2LengthSq(distance) > reachSq) {

@@ -79,8 +79,8 @@ void AtMonolog::Draw(const FrameRect& r) const {
         }
     const HandlePtr<HGrGeoset> geoset(GrGeosetCreate(u32(vertices.size()), TexturedVertex::FORMAT, vertices.data(),
                                                      u32(indices.size()), indices.data(), 0));
-    const auto balloon =
-        ModelOfOnePart(geoset.get(), MaterialOfFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get());
+    const auto balloon = ModelOfOnePart(
+        geoset.get(), MaterialOfFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get());
     const HGrModel model = balloon.get();
     FrameAddModels(m_frame, 1, &model, 0);
     const f32 side = BORDER + PADDING;

@@ -146,8 +146,8 @@ HandlePtr<HGrMaterial> MakeFlatMaterial() {
                       GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, onTheGround);
 }
 
-// The ground gets brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders it is
-// the flat picture.
+// The ground gets brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders it
+// is the flat picture.
 HandlePtr<HGrMaterial> MakeReliefMaterial() {
     constexpr char shader[] = R"(ps_1_1
         def c0, 0, 0, 1, 0

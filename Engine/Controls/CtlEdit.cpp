@@ -82,7 +82,8 @@ private:
         Wiped(const Wiped&) = default;
         ~Wiped() { explicit_bzero(data(), size() * sizeof(char16_t)); }
     };
-    // Between two characters. Where a line is cut within a word, this is behind the line as well as before the next one.
+    // Between two characters. Where a line is cut within a word, this is behind the line as well as before the next
+    // one.
     struct Gap {
         size_t at;
         bool isBehindLine = false;

@@ -47,7 +47,8 @@ Vec3 RandomDirectionAcross(const Vec3& axis) {
 
 FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
     : m_colorSet(desc.colorSet != 0), m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, BLACK, 0)) {
-    constexpr u32 opGlow = GR_BLEND_ADD_BY_ALPHA, opBlend = GR_BLEND_BY_ALPHA, tintedAndClamped = 0x1E2, inTheSky = 0x1C0;
+    constexpr u32 opGlow = GR_BLEND_ADD_BY_ALPHA, opBlend = GR_BLEND_BY_ALPHA, tintedAndClamped = 0x1E2,
+                  inTheSky = 0x1C0;
     constexpr u32 sortSmoke = 9, sortGlow = 10;
     GrLightSetDirection(m_light.get(), {0, 0, 1}, false);
     GrLightEnable(m_light.get());

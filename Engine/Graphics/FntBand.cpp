@@ -74,7 +74,8 @@ FntBand::Pages FntBand::GetPages() const {
     while (pages.lastSize.width > 8 * pages.lastSize.height)      // devices refuse narrower pictures
         pages.lastSize.height *= 2;
     pages.size = pages.count > 1 ? ImgSize{PAGE_SIDE, PAGE_SIDE} : pages.lastSize;
-    pages.lastLevels = std::min(LevelCount(), u32(std::bit_width(std::max(pages.lastSize.width, pages.lastSize.height))));
+    pages.lastLevels =
+        std::min(LevelCount(), u32(std::bit_width(std::max(pages.lastSize.width, pages.lastSize.height))));
     pages.levels = pages.count > 1 ? LevelCount() : pages.lastLevels;
     return pages;
 }
@@ -114,7 +115,8 @@ void FntBand::BuildQuads(const Vec3& origin, const Vec2& clipCorner, f32 textHei
             pageStarts.push_back(u32(vertices.size()));
 
         f32 x1 = x + scale * (width - 1), y1 = y + scale * height;
-        // Pixel centres lie on the quad's left and top edges: from half a texel on, each pixel meets one texel squarely.
+        // Pixel centres lie on the quad's left and top edges: from half a texel on, each pixel meets one texel
+        // squarely.
         const f32 left = f32(at.x) + 0.5f, top = f32(at.y) + 0.5f;
         f32 u0 = left / f32(size.width), u1 = (left + width - 1) / f32(size.width);
         f32 v0 = top / f32(size.height), v1 = (top + height) / f32(size.height);

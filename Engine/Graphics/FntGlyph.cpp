@@ -78,7 +78,8 @@ u32 FntPen::Place(const FntGlyphProfile& profile, u32 gap) {
 u32 FntPen::Commit(const FntGlyphProfile& profile, u32 gap) {
     m_position += gap;
     if (!profile.isTight) {
-        m_extent.fill(std::max(m_position + profile.width[0], *std::max_element(m_extent.begin(), m_extent.end()) + gap));
+        m_extent.fill(
+            std::max(m_position + profile.width[0], *std::max_element(m_extent.begin(), m_extent.end()) + gap));
         return m_extent[0];
     }
     for (u32 i = 0; i < 4; ++i) {

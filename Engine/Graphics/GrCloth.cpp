@@ -102,9 +102,9 @@ private:
 };
 
 CGrCloth::CGrCloth(const GrClothDesc& desc)
-    : CGrDynamicGeometry(u32(desc.groupMatrixCounts.size()),
-                         desc.groupMatrixCounts.empty() ? nullptr : desc.groupMatrixCounts.data(),
-                         u32(desc.groupMatrices.size()), desc.groupMatrices.empty() ? nullptr : desc.groupMatrices.data()),
+    : CGrDynamicGeometry(
+          u32(desc.groupMatrixCounts.size()), desc.groupMatrixCounts.empty() ? nullptr : desc.groupMatrixCounts.data(),
+          u32(desc.groupMatrices.size()), desc.groupMatrices.empty() ? nullptr : desc.groupMatrices.data()),
       flags(desc.flags), texSetCount(desc.texSetCount),
       word(GR_FVF_POSITION | GR_FVF_NORMAL | GrFvfTexSets(desc.texSetCount)), pinnedCount(desc.pinnedCount) {
     ASSERT(texSetCount >= 1 && texSetCount <= 4 && pinnedCount <= desc.vertexCount);

@@ -69,8 +69,8 @@ void Collect(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
             continue;
         if (device.debugView)
             device.debugView->SelectMaterial(draw.info);
-        GrMaterialMarkUsed(part.material.Get(), device.Id(), device.settings[device.profile][GR_SETTING_SHADER_LEVEL].value,
-                           draw.distance);
+        GrMaterialMarkUsed(part.material.Get(), device.Id(),
+                           device.settings[device.profile][GR_SETTING_SHADER_LEVEL].value, draw.distance);
         draws.push_back(draw);
     }
 }

@@ -26,7 +26,8 @@ bool GrGeosetRayHeight(HGrGeoset geoset, const Vec3& origin, const Vec3& directi
 void GrGeosetCollectTriangles(HGrGeoset geoset, const Vec3& origin, const Vec3& direction, f32 radius,
                               std::vector<Vec3>& corners);
 
-// Simple shapes, every vertex with a normal and one texture set. Texture coordinates are 0 to 1 with mode 1 and -1 to 1 with mode 0.
+// Simple shapes, every vertex with a normal and one texture set. Texture coordinates are 0 to 1 with mode 1 and -1 to 1
+// with mode 0.
 HGrGeoset GrGeosetCreateQuad(const GrRect& rect, u32 mode, f32 z);
 HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max);
 HGrGeoset GrBuildCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments);

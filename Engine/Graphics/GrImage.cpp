@@ -32,8 +32,9 @@ bool ProbeDds(ImgBytes data, ImgFileInfo& info) {
 
 // TGA has no signature, so it comes last.
 constexpr Reader READERS[] = {
-    {ImgAtexProbe, ImgAtexDecode}, {ProbeDds, ImgDdsDecode},    {ImgBmpProbe, ImgBmpDecode}, {ImgDcxProbe, ImgDcxDecode},
-    {ImgPcxProbe, ImgPcxDecode},   {ImgPsdProbe, ImgPsdDecode}, {ImgTgaProbe, ImgTgaDecode},
+    {ImgAtexProbe, ImgAtexDecode}, {ProbeDds, ImgDdsDecode},    {ImgBmpProbe, ImgBmpDecode},
+    {ImgDcxProbe, ImgDcxDecode},   {ImgPcxProbe, ImgPcxDecode}, {ImgPsdProbe, ImgPsdDecode},
+    {ImgTgaProbe, ImgTgaDecode},
 };
 
 struct Writer {

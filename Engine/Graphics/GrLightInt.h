@@ -28,7 +28,7 @@ public:
     std::vector<std::unique_ptr<CGrLight>> own;   // of a copied zone; other lights hold the zone, not it them
 };
 
-enum GrLightZoneFlags : u32 { GR_ZONE_EXCLUSIVE = 1 };            // models of this zone see no lights of the default one
+enum GrLightZoneFlags : u32 { GR_ZONE_EXCLUSIVE = 1 };           // models of this zone see no lights of the default one
 
 class CGrLight final : public CRefObject, public IPartition::Member {
 public:

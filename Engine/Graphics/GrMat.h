@@ -12,7 +12,7 @@ enum GrBlend : u32 {
     GR_BLEND_MODULATE = 13,
     GR_BLEND_MODULATE_2X = 14,                    // middle grey changes nothing
 };
-constexpr u32 GR_LAYER_CLAMPED = 0x180;           // a layer's flag beside those of GrStage.h: the texture doesn't repeat
+constexpr u32 GR_LAYER_CLAMPED = 0x180;          // a layer's flag beside those of GrStage.h: the texture doesn't repeat
 
 enum GrMaterialFlag : u32 {
     GR_MATERIAL_WAITS = 0x2,                      // not ready before its textures are
@@ -21,8 +21,8 @@ enum GrMaterialFlag : u32 {
     GR_MATERIAL_FLAT = 0x3E0,                     // for the interface: no depth, both sides, no fog, no smoothing
 };
 
-// One entry of each array for each layer: GrBlend, and GR_LAYER flags of GrStage.h. A null array means 0 everywhere. The
-// other flags are GrMaterialFlag. Sort order 0 chooses by itself.
+// One entry of each array for each layer: GrBlend, and GR_LAYER flags of GrStage.h. A null array means 0 everywhere.
+// The other flags are GrMaterialFlag. Sort order 0 chooses by itself.
 HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture* textures, const u32* ops, const u32* layerFlags,
                              const s32* texArrays, const s32* transforms, u32 flags, u32 sortOrder);
 

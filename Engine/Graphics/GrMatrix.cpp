@@ -126,8 +126,8 @@ f32 GrMatrixGetMaxScale(const GrMatrix34& m) {
         return 1;
     if (!(m.flags & GR_MATRIX_NON_UNIFORM))
         return MathFastSqrt(LengthSq(m.m[0]));
-    // The columns are what becomes of the three axes. Where those are no longer upright to each other, something between
-    // them grows more than any of them, but by no more than this.
+    // The columns are what becomes of the three axes. Where those are no longer upright to each other, something
+    // between them grows more than any of them, but by no more than this.
     f32 most = 0;
     for (int i = 0; i < 3; ++i) {
         f32 sum = 0;

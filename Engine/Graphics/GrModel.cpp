@@ -206,7 +206,8 @@ HGrModel GrModelCreateMerged(u32 partCount, const HGrGeoset* geosets, HGrMateria
             ConvertFvf(indexed.data(), 0, full | GR_FVF_BLEND_INDEX, set.bytes.data(), set.word, set.count, nullptr,
                        false);
             for (u32 k = 0; k < set.count; ++k)
-                source[k] = {indexed[k].position, indexed[k].normal, indexed[k].rest[0], indexed[k].rest[1], 0, 0, 0, 0};
+                source[k] = {
+                    indexed[k].position, indexed[k].normal, indexed[k].rest[0], indexed[k].rest[1], 0, 0, 0, 0};
         } else {
             ConvertFvf(source.data(), 0, full, set.bytes.data(), set.word, set.count, nullptr, false);
         }

@@ -98,7 +98,8 @@ private:
             GrStageRecord& record = m_records[m_emitted];
             record.colorOp = colorOp;
             record.alphaOp = alphaOp;
-            record.flags = flags | (m_newPass ? u32(GR_LAYER_NEW_PASS) : 0) | (m_depthEqual ? u32(GR_LAYER_DEPTH_EQUAL) : 0);
+            record.flags =
+                flags | (m_newPass ? u32(GR_LAYER_NEW_PASS) : 0) | (m_depthEqual ? u32(GR_LAYER_DEPTH_EQUAL) : 0);
             record.texture = hasTexture ? s32(m_group + layer) : -1;
             record.pixelProgram = -1;
         }

@@ -138,8 +138,8 @@ void ImgAdjBrightnessContrast(ImgAdjMatrix& matrix, f32 brightness, f32 contrast
 
 void ImgAdjChannelBrightness(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red, f32 contrast) {
     const auto offset = [&](f32 brightness) { return (2 * brightness + 1 - contrast) * 128; };
-    ImgAdjMatrixConcat({{{contrast, 0, 0, offset(blue)}, {0, contrast, 0, offset(green)}, {0, 0, contrast, offset(red)}}},
-                       matrix);
+    ImgAdjMatrixConcat(
+        {{{contrast, 0, 0, offset(blue)}, {0, contrast, 0, offset(green)}, {0, 0, contrast, offset(red)}}}, matrix);
 }
 
 void ImgAdjScale(ImgAdjMatrix& matrix, f32 blue, f32 green, f32 red) {

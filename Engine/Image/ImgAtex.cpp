@@ -477,7 +477,8 @@ bool ImgAtexEncode(const u8* const* levels, ImgFormat format, const ImgSize& siz
     AddWord(out, size.width | size.height << 16);
     for (u32 level = 0; level < levelCount; ++level) {
         const bool isMirrored = magic == IMG_ATTX_MAGIC && level == 0 && CanMirrorBorder(format, size);
-        EncodeLevel(out, reinterpret_cast<const u32*>(levels[level]), format, ImgCalcLevelSize(size, level), isMirrored);
+        EncodeLevel(out, reinterpret_cast<const u32*>(levels[level]), format, ImgCalcLevelSize(size, level),
+                    isMirrored);
     }
     return true;
 }

@@ -61,7 +61,9 @@ struct Axis {
         const u64 both = u64(dst.denominator) * src.denominator;
         const u64 dstPart = u64(dst.numerator) * src.denominator;
         const u64 srcPart = u64(src.numerator) * dst.denominator;
-        const auto areEqual = [&](u32 dstBy, u32 srcBy) { return (dstPart << dstBy) % both == (srcPart << srcBy) % both; };
+        const auto areEqual = [&](u32 dstBy, u32 srcBy) {
+            return (dstPart << dstBy) % both == (srcPart << srcBy) % both;
+        };
         if (!areEqual(dstShift, srcShift))
             return false;
         // Nor may the larger blocks start inside each other's.
@@ -148,8 +150,10 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
         if (x.innerEnd <= x.dstInner || y.innerEnd <= y.dstInner || !srcLevels[level])
             break;
         ASSERT(dstLevels[level]);
-        const ImgSize pixels = {(x.innerEnd - x.dstInner) * dstBlock.width, (y.innerEnd - y.dstInner) * dstBlock.height};
-        u8* dst = dstLevels[level] + size_t(x.dstInner) * BlockBytes(dstFormat) + size_t(y.dstInner) * dstPitches[level];
+        const ImgSize pixels = {(x.innerEnd - x.dstInner) * dstBlock.width,
+                                (y.innerEnd - y.dstInner) * dstBlock.height};
+        u8* dst =
+            dstLevels[level] + size_t(x.dstInner) * BlockBytes(dstFormat) + size_t(y.dstInner) * dstPitches[level];
         const u8* src =
             srcLevels[level] + size_t(x.srcInner) * BlockBytes(srcFormat) + size_t(y.srcInner) * srcPitches[level];
         route.Blit(dst, dstPitches[level], src, srcPitches[level], pixels);

@@ -51,7 +51,8 @@ struct Header {
 
 ImgFormat FormatByMasks(ImgBytes data, const Header& header) {
     const ImgMasks masks = {ImgReadLittle32(data, MASKS + 8), ImgReadLittle32(data, MASKS + 4),
-                            ImgReadLittle32(data, MASKS), header.headerBytes >= 56 ? ImgReadLittle32(data, MASKS + 12) : 0};
+                            ImgReadLittle32(data, MASKS),
+                            header.headerBytes >= 56 ? ImgReadLittle32(data, MASKS + 12) : 0};
     if (header.bits == 8 && header.colors != 0 && masks == ImgMasks{})
         return IMG_P_8;
     const ImgFormat format = ImgFmtFindByMasks(masks, false);
@@ -233,7 +234,8 @@ bool ImgBmpProbe(ImgBytes data, ImgFileInfo& info) {
         return false;
     if (header.compression == COMPRESSION_RUNS)
         return true;
-    return (header.pixelBytes == 0 || header.pixelBytes >= pixelBytes) && header.pixelOffset + pixelBytes <= data.size();
+    return (header.pixelBytes == 0 || header.pixelBytes >= pixelBytes) &&
+           header.pixelOffset + pixelBytes <= data.size();
 }
 
 void ImgBmpDecode(ImgBytes data, const ImgFileInfo& info, u8* const* levels, u32* palette) {

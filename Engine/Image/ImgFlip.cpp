@@ -81,9 +81,11 @@ void FlipBlockLevel(u8* pixels, ImgFormat format, const ImgSize& size, Direction
     if ((flip.horizontal && size.width % 4 != 0) || (flip.vertical && size.height % 4 != 0)) {
         std::vector<u32> argb(size_t(size.width) * size.height);
         u8* scratch = reinterpret_cast<u8*>(argb.data());
-        ImgBltConvert(&scratch, nullptr, IMG_ARGB_8888, nullptr, &pixels, nullptr, format, nullptr, size, 1, 0, nullptr);
+        ImgBltConvert(&scratch, nullptr, IMG_ARGB_8888, nullptr, &pixels, nullptr, format, nullptr, size, 1, 0,
+                      nullptr);
         FlipElements(scratch, 4, size, flip);
-        ImgBltConvert(&pixels, nullptr, format, nullptr, &scratch, nullptr, IMG_ARGB_8888, nullptr, size, 1, 0, nullptr);
+        ImgBltConvert(&pixels, nullptr, format, nullptr, &scratch, nullptr, IMG_ARGB_8888, nullptr, size, 1, 0,
+                      nullptr);
         return;
     }
     // Texels change their places inside the blocks, and the blocks change theirs.

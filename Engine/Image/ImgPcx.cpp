@@ -80,7 +80,8 @@ bool ImgPcxProbe(ImgBytes data, ImgFileInfo& info) {
     const u32 planes = in.Byte();
     const u32 rowBytes = in.Little16();
     const u32 paletteKind = in.Little16();
-    if (manufacturer != 10 || version <= 4 || encoding != 1 || bits != 8 || reserved != 0 || right < left || bottom < top)
+    if (manufacturer != 10 || version <= 4 || encoding != 1 || bits != 8 || reserved != 0 || right < left ||
+        bottom < top)
         return false;
     info.size = {right - left + 1, bottom - top + 1};
     info.levels = 1;

@@ -126,7 +126,8 @@ struct ImgVu88 {
     template <typename T> IMG_INLINE T Narrow(T v) { return ((v >> 16 & 0x00FF) | (v & 0xFF00)) ^ 0x8080; }
 };
 
-// Multiplies the lower 16 bits of both, and the upper ones; no product may need more. Vectors have an instruction for it.
+// Multiplies the lower 16 bits of both, and the upper ones; no product may need more. Vectors have an instruction for
+// it.
 IMG_INLINE u32 ImgMultiplyPairs(u32 a, u32 b) { return (a & 0xFFFF) * (b & 0xFFFF) | (a >> 16) * (b >> 16) << 16; }
 template <typename T> IMG_INLINE T ImgMultiplyPairs(T a, T b) {
     using Pairs = ImgVector<u16, sizeof(T) / 2>;

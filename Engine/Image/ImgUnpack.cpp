@@ -8,7 +8,8 @@ namespace {
 
 u32 Stretch(u32 pixel, ImgUnpackMode mode) {
     const u32 alpha = pixel >> 24;
-    const u32 stretched = mode == IMG_UNPACK_LOW ? (alpha < 128 ? 2 * alpha : 255) : (alpha < 128 ? 0 : 2 * (alpha - 128));
+    const u32 stretched =
+        mode == IMG_UNPACK_LOW ? (alpha < 128 ? 2 * alpha : 255) : (alpha < 128 ? 0 : 2 * (alpha - 128));
     return (pixel & 0xFFFFFF) | stretched << 24;
 }
 

@@ -33,8 +33,8 @@ bool MapBloatFile(u32 fileId, u32 size, const void* data);
 bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3& up, Vec3& direction);
 void MapGetView(Vec3& eye, Vec3& target);                       // as last given
 void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds);
-// `refracted` also gets what is drawn again over the picture of the frame. The result is the fog's colour, which belongs
-// behind everything.
+// `refracted` also gets what is drawn again over the picture of the frame. The result is the fog's colour, which
+// belongs behind everything.
 GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted, f32 seconds);
 // The whole map from somewhere else, into a texture or, without one, onto the screen.
 void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up, HGrTexture picture);

@@ -74,7 +74,8 @@ void Props::CreateModel(Prop& prop) {
     if (prop.flags & PROP_REFRACTS)
         textures[SLOT_SCENE] = PostProcGetTarget(POST_PROC_SCENE);
     prop.model.reset(ModelCreate(prop.file->name.c_str(), prop.position,
-                                 MODEL_MAY_COME | (prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0), &textures));
+                                 MODEL_MAY_COME | (prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0),
+                                 &textures));
     const HModel model = prop.model.get();
     ModelPlaySequenceById(model, prop.sequence, prop.sequenceFlags);
     if (prop.flags & (PROP_ALWAYS_DRAWN | PROP_NO_IMPOSTOR))

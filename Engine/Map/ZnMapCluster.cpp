@@ -25,8 +25,8 @@ HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture) {
     return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &op, &layerFlags, nullptr, nullptr, flags, 0));
 }
 
-// The wind moves a plant's top, and neighbours alike: r0 becomes the sine of a phase that depends on where it stands. The
-// ground's light texture lies over the plants too.
+// The wind moves a plant's top, and neighbours alike: r0 becomes the sine of a phase that depends on where it stands.
+// The ground's light texture lies over the plants too.
 constexpr char SWAYING_VERTICES[] = R"(vs_1_1
     dcl_position v0
     dcl_texcoord v7
@@ -189,7 +189,8 @@ void Zones::LightClusters(const TrnTerrain& terrain) {
             continue;
         cluster.isLit = true;
         for (size_t i = 0; i < cluster.models.size(); ++i) {
-            const HandlePtr<HGrMaterial> material = MakeMaterial(clusterTextures[cluster.textures[i]].get(), light.get());
+            const HandlePtr<HGrMaterial> material =
+                MakeMaterial(clusterTextures[cluster.textures[i]].get(), light.get());
             if (!GrDevValidateMaterial(nullptr, material.get())) {
                 canLightClusters = false;
                 return;

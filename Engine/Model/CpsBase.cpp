@@ -77,8 +77,8 @@ void CIComposite::Await(u32 fileId) {
     missing->Add(fileId);
 }
 
-// To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next frame.
-// So does who is new during play, for the window that shows them is made in this one.
+// To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next
+// frame. So does who is new during play, for the window that shows them is made in this one.
 void CIComposite::ProcessPending(CIComposite* first) {
     constexpr u32 mostMs = 4;
     const u32 start = TimeGetRealMs();

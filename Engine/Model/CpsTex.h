@@ -7,8 +7,8 @@
 
 enum CompositeBlit : u32 { COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM };
 
-// Textures of pieces, kept once for all. Those of half the resolution are files of their own, with the next number. When
-// `maySubstitute`, what the archive doesn't have yet is made from the other one; null: that isn't there either.
+// Textures of pieces, kept once for all. Those of half the resolution are files of their own, with the next number.
+// When `maySubstitute`, what the archive doesn't have yet is made from the other one; null: that isn't there either.
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute);
 // At half resolution: the file itself without its largest level.
 HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId);

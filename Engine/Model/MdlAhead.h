@@ -3,8 +3,8 @@
 
 #include <map>
 
-// While it is on, files of models are read, and expanded if they still are as a server delivers them, on a thread of their
-// own: a large one takes longer than a frame lasts. What is made from such a file stays unseen until then.
+// While it is on, files of models are read, and expanded if they still are as a server delivers them, on a thread of
+// their own: a large one takes longer than a frame lasts. What is made from such a file stays unseen until then.
 
 using MdlAheadFiles = std::map<u32, MdlFileContent>;            // one file, and the animation files that it names
 

@@ -7,8 +7,8 @@
 
 // Model instances: placed, animated copies of model files, alone or hanging from one another. A model is named by a
 // path or by what FileIdToName makes of a file number. A file that is missing or damaged gives a model that is not
-// loaded: a plain cylinder stands in its place, and most operations do nothing to it. A missing file may still come: then
-// the model becomes what it should have been, and who asked for its size or its sequences asks again.
+// loaded: a plain cylinder stands in its place, and most operations do nothing to it. A missing file may still come:
+// then the model becomes what it should have been, and who asked for its size or its sequences asks again.
 //
 // The way of a file: it is expanded when it comes from a server (MdlBloat.h), read into records that all its instances
 // share (MdlLoad.h, MdlData.h), and built for the renderer with each instance (MdlInstance.h tells which source file

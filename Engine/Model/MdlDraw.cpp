@@ -258,8 +258,8 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
     return changes;
 }
 
-// What hangs from it until it has been played goes on and ends where nobody sees it, too. All of it would be seen at once
-// later.
+// What hangs from it until it has been played goes on and ends where nobody sees it, too. All of it would be seen at
+// once later.
 void CModel::EndUnseen(MdlTicks ticks) {
     ForEachChild([&](u32 location, CModel* child) {
         if (!(child->flags & MDL_INST_UNTIL_DONE) || !child->IsLoaded())

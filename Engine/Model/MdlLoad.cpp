@@ -277,8 +277,8 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
     if (content.isMissing)
         Missing().Add(id);
 
-    if (definition && content.definition && !TakeDefinition(*definition, content.definition, soon) && !definition->awaited &&
-        Expand(id))
+    if (definition && content.definition && !TakeDefinition(*definition, content.definition, soon) &&
+        !definition->awaited && Expand(id))
         TakeDefinition(*definition, MdlReadFile(name, MDL_WANT_DEFINITION).definition, soon);
     if (geometry && content.geometry)
         static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);
@@ -328,7 +328,8 @@ MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
     MdlGeometryContent& geometry = content.geometry.emplace();
     geometry.textureNames = MdlReadNames(MdlChunkData(file->Riff(), MDL_TEXTURES).Bytes());
     geometry.programNames = MdlReadNames(MdlChunkData(file->Riff(), MDL_PROGRAMS).Bytes());
-    if (const MdlResult result = MdlReadGeometry(MdlChunkData(file->Riff(), MDL_GEOMETRY).Bytes(), geometry); result != MDL_OK) {
+    if (const MdlResult result = MdlReadGeometry(MdlChunkData(file->Riff(), MDL_GEOMETRY).Bytes(), geometry);
+        result != MDL_OK) {
         LogFailure(name, result);
         geometry = {};
     }

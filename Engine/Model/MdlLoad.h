@@ -93,8 +93,8 @@ struct MdlFileContent {
 };
 MdlFileContent MdlReadFile(const char16_t* name, u32 wanted);   // any thread
 
-// The records of a file, loaded when they weren't yet. They stay empty when it can't be used. When it is missing they are
-// filled once it has come, and MdlCompleteModels is called.
+// The records of a file, loaded when they weren't yet. They stay empty when it can't be used. When it is missing they
+// are filled once it has come, and MdlCompleteModels is called.
 struct MdlLoaded {
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;

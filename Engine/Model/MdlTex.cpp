@@ -303,7 +303,8 @@ private:
         GrMaterialCompleteRecords(count, records, {layers.texArrays, layers.transforms, nullptr, layers.count});
 
         // In place of the terminator come the light and the alpha: the model's, or that times the texture's.
-        constexpr u32 take = GR_BLEND_REPLACE, KEEP = 16, MODULATE = GR_BLEND_MODULATE, blended = GR_BLEND_BY_ALPHA, complementSecond = 0x2000;
+        constexpr u32 take = GR_BLEND_REPLACE, KEEP = 16, MODULATE = GR_BLEND_MODULATE, blended = GR_BLEND_BY_ALPHA,
+                      complementSecond = 0x2000;
         for (--count; lights; --lights)
             records[count++] = {GR_SOURCE_VERTEX_COLOR, MODULATE, GR_OP_NO_ALPHA, 0, -1, 0, -1, -1, -1};
         const u32 complement = blend == 2 || blend == 8 ? complementSecond : 0;

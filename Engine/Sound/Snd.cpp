@@ -88,7 +88,9 @@ void CountVoices() {
 bool OpenDevice(const char* step) {
     Engine& engine = Get();
     engine.device = &ChooseDevice();
-    const char* failed = !engine.device->Open(engine.isStereo) ? "Sound" : !SndThreadStart() ? "Sound decode thread" : nullptr;
+    const char* failed = !engine.device->Open(engine.isStereo) ? "Sound"
+                         : !SndThreadStart()                   ? "Sound decode thread"
+                                                               : nullptr;
     if (failed) {
         LogPrintf(LOG_ERROR, "%s failed to %s", failed, step);
         SndShutdown();

@@ -17,7 +17,8 @@ public:
             return false;
         const u32 passed = now - m_start;
         m_isActive = passed < m_ms;
-        m_level = SndLinearToMb(m_isActive ? std::clamp(m_from + f32(passed) / f32(m_ms) * (m_to - m_from), 0.0f, 1.0f) : m_to);
+        m_level = SndLinearToMb(m_isActive ? std::clamp(m_from + f32(passed) / f32(m_ms) * (m_to - m_from), 0.0f, 1.0f)
+                                           : m_to);
         return true;
     }
     s32 Level() const { return m_level; }

@@ -135,7 +135,8 @@ void SndCategoriesUpdate() {
             category.allowed = 0;
             continue;
         }
-        const s32 wanted = s32(std::lround(f32(category.fewest) + SndGetHeadroom() * f32(category.most - category.fewest)));
+        const s32 wanted =
+            s32(std::lround(f32(category.fewest) + SndGetHeadroom() * f32(category.most - category.fewest)));
         if (std::abs(wanted - category.allowed) > 1)
             category.allowed = wanted;
     }

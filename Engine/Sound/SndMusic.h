@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Sound/SndInt.h"
 
-// One track at a time. A new one ends the one that plays, unless that has SND_FINISH_MUSIC, and of several that wait only
-// the last is played. Closing a handle ends its track.
+// One track at a time. A new one ends the one that plays, unless that has SND_FINISH_MUSIC, and of several that wait
+// only the last is played. Closing a handle ends its track.
 using HMusic = THandle<class CMusicHandle>*;
 HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record);         // its duration is the fade at the end
 void SndMusicSetVolume(HMusic music, f32 volume);

@@ -6,8 +6,8 @@
 
 #include <optional>
 
-// One playing file. It waits for its data, plays, and is over; a loop in space can be too far away to be heard and comes
-// back later; a script lives as long as it wants something.
+// One playing file. It waits for its data, plays, and is over; a loop in space can be too far away to be heard and
+// comes back later; a script lives as long as it wants something.
 class CSoundImp {
 public:
     enum class State { Waiting, Playing, Far, Script, Over };

@@ -30,8 +30,8 @@ void BuffSourceRemove(u32 agent, u32 id) {
 static void AddTarget(u32 agent, const TargetBuff& buff) {
     auto& on = CharCliContext::Get().buffs[agent].on;
     if (on.Find(buff.id))
-        return LogPrintf(LOG_ERROR, "BuffTargetAdd (agent %d, skill %d, buffId %d): BuffId exists on agent already", agent,
-                         buff.skill, buff.id);
+        return LogPrintf(LOG_ERROR, "BuffTargetAdd (agent %d, skill %d, buffId %d): BuffId exists on agent already",
+                         agent, buff.skill, buff.id);
     ClientTell(UI_MSG_BUFF_ADDED, TargetBuffMsg{agent, &on.Insert(buff)});
 }
 
@@ -49,7 +49,8 @@ void BuffTargetExtendTimed(u32 agent, u32 value, u32 id, f32 seconds) {
                          id);
     TargetBuff* buff = buffs->on.Find(id);
     if (!buff)
-        return LogPrintf(LOG_ERROR, "BuffTargetExtendTimed (agent %d, buffId %d): BuffId not found for agent", agent, id);
+        return LogPrintf(LOG_ERROR, "BuffTargetExtendTimed (agent %d, buffId %d): BuffId not found for agent", agent,
+                         id);
     if (buff->source)
         return GameMsgRefuse(__func__, id, "Somebody maintains it");
     buff->value = value;

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Lasting effects of skills: those on an agent, and those that it maintains on others. A buff has an id of its own among
-// those of its agent.
+// Lasting effects of skills: those on an agent, and those that it maintains on others. A buff has an id of its own
+// among those of its agent.
 
 struct TargetBuff {
     u32 skill;

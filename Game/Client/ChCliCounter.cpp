@@ -50,8 +50,8 @@ TitleRecord* FindTitle(u32 title) {
 
 }  // namespace
 
-void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m, u32 n,
-                        u32 o) {
+void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m,
+                        u32 n, u32 o) {
     CharCliContext& context = CharCliContext::Get();
     u32 counter = 0;
     for (u32 value : {a, b, c, d, e, f, g, h, i, j, k, l, m, n, o}) {

@@ -3,9 +3,9 @@
 
 #include <span>
 
-// What the character client tells the windows, as broadcast messages. `a` is the number itself where one is named below,
-// else the address of the record named, valid only while the message is sent. Texts are coded, names of players plain.
-// The state is already the new one when a message comes.
+// What the character client tells the windows, as broadcast messages. `a` is the number itself where one is named
+// below, else the address of the record named, valid only while the message is sent. Texts are coded, names of players
+// plain. The state is already the new one when a message comes.
 
 struct ActiveHero;
 struct AttributeEntry;

@@ -33,8 +33,9 @@ u32 PieceOf(u32 model, const ItemInfo& item) { return model | u32(item.look) << 
 
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode) {
     if (Context().heroes.Find(agent))
-        return LogPrintf(LOG_ERROR, "HeroActivate (hero %d, agent %d, inventoryId %d, aiMode %d): Hero already activated",
-                         hero, agent, inventory, mode);
+        return LogPrintf(LOG_ERROR,
+                         "HeroActivate (hero %d, agent %d, inventoryId %d, aiMode %d): Hero already activated", hero,
+                         agent, inventory, mode);
     HeroData* data = FindData(hero);
     if (!data)
         return GameMsgRefuse(__func__, hero, "Hero not in hero pool");

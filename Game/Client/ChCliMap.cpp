@@ -7,8 +7,8 @@
 
 namespace {
 
-// The map of explored cells comes in bands of 16 rows: u16 size, then as many bytes with the lengths of runs that are not
-// explored and explored by turns. A byte of 255 means that the run's length goes on in the next one.
+// The map of explored cells comes in bands of 16 rows: u16 size, then as many bytes with the lengths of runs that are
+// not explored and explored by turns. A byte of 255 means that the run's length goes on in the next one.
 void DecodeCellMap(CharCliContext& context) {
     constexpr u32 rowsOfBand = 16, goesOn = 255;
     context.cellMapSize = std::exchange(context.cellMapNewSize, {});

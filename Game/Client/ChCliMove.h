@@ -15,6 +15,6 @@ void CharCliReportPosition();                               // stops, and tells 
 void CharCliSetWantedDirection(Vec2 direction);
 Vec2 CharCliGetOwnObjectPair();                             // that direction, or zero
 void CharCliSetAutoFacing(bool on);
-bool CharCliOwnObjectFlag1();                               // the server holds it in its place
-bool CharCliCanWalk();                                      // it is alive, and nothing holds it
-bool CharCliOwnObjectIsRecent();                            // it attacked somebody, with a skill or without, in the last 2.5 seconds
+bool CharCliOwnObjectFlag1();                  // the server holds it in its place
+bool CharCliCanWalk();                         // it is alive, and nothing holds it
+bool CharCliOwnObjectIsRecent();               // it attacked somebody, with a skill or without, in the last 2.5 seconds

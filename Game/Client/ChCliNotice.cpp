@@ -74,7 +74,8 @@ void CharCliOnMsg78(u32 a, u32 c, u32 b) { TellComplete(UI_MSG_QUEST_COMPLETE, {
 void CharCliOnMsg108(u32 a, u32 c, u32 b) { TellComplete(UI_MSG_MISSION_COMPLETE, {4, a, b, c}); }
 void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b) {
     constexpr u32 flags = 0x3;
-    TellComplete(UI_MSG_MAP_STATUS_FLAGS, {4, a, b, a || b ? c : 0}, {.flagsA = flagsA & flags, .flagsB = flagsB & flags});
+    TellComplete(UI_MSG_MAP_STATUS_FLAGS, {4, a, b, a || b ? c : 0},
+                 {.flagsA = flagsA & flags, .flagsB = flagsB & flags});
 }
 void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c) {
     constexpr size_t most = 64;
@@ -101,7 +102,8 @@ void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile
     constexpr u32 ownHints = 0x10000000, spareMs = 500;
     if (key & ownHints)
         return GameMsgRefuse(__func__, key, "A key of the windows");
-    ClientTell(UI_MSG_HINT, HintMsg{key, text, FileIsId(pictureFile) ? pictureFile : 0, seconds * 1000 + spareMs, kind});
+    ClientTell(UI_MSG_HINT,
+               HintMsg{key, text, FileIsId(pictureFile) ? pictureFile : 0, seconds * 1000 + spareMs, kind});
 }
 void CharCliOnMsg123(u32 key) { ClientTell(UI_MSG_HINT_REMOVED, key); }
 
@@ -119,7 +121,9 @@ void CharCliOnMsg131(u32 agent, u32 kind, u32 value) {
 
 void CharCliOnMsg132(std::span<const u32> values) { Collect(Context().listA, values); }
 void CharCliOnMsg217(std::span<const u32> values) { Collect(Context().listB, values); }
-void CharCliOnMsg225(u32 list, std::span<const u32> values) { Collect(list == 2 ? Context().listB : Context().listA, values); }
+void CharCliOnMsg225(u32 list, std::span<const u32> values) {
+    Collect(list == 2 ? Context().listB : Context().listA, values);
+}
 
 void CharCliOnMsg213() {
     const auto skills = Take(Context().listA), agents = Take(Context().listB);
@@ -221,9 +225,9 @@ void CharCliOnMsg207(u32 oldItem, u32 newItem) {
 void CharCliOnMsg248(u32 item, u32 price) { ClientTell(UI_MSG_VENDOR_QUOTE, QuoteMsg{item, price}); }
 
 // Figures that stand in the world
-void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE, u32 colorA,
-                     u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC, u32 flagsD,
-                     u32 flagsE) {
+void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
+                     u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC,
+                     u32 flagsD, u32 flagsE) {
     const u32 items[] = {itemA, itemB, itemC, itemD, itemE}, colors[] = {colorA, colorB, colorC, colorD, colorE},
               flags[] = {flagsA, flagsB, flagsC, flagsD, flagsE};
     if (slot >= MANNEQUINS || count > std::size(items))

@@ -74,7 +74,8 @@ void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shap
     if (number >= CHAR_MAX_NUMBER)
         return GameMsgRefuse(__func__, number, "No character has this number");
     const auto fileOrNone = [](u32 file) { return FileIsId(file) ? file : 0; };
-    CharCliContext::Get().npcs[number] = {{fileOrNone(modelFile), fileOrNone(skinFile), shape, value, flags, profession, 0, level}, name, {}};
+    CharCliContext::Get().npcs[number] = {
+        {fileOrNone(modelFile), fileOrNone(skinFile), shape, value, flags, profession, 0, level}, name, {}};
 }
 
 void CharCliStoreNpcComposites(u32 number, std::span<const u32> composites) {

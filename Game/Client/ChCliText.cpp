@@ -4,8 +4,8 @@
 #include "Game/Client/ChCliServer.h"
 #include "Game/Client/FriendCli.h"
 
-// Texts that the server wants to be shown. They may be longer than a message can carry, so they come in pieces, and then
-// a message that says what they are.
+// Texts that the server wants to be shown. They may be longer than a message can carry, so they come in pieces, and
+// then a message that says what they are.
 
 static void Append(std::u16string& text, const char16_t* piece) {
     constexpr size_t longest = 65'536;
@@ -36,14 +36,15 @@ static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool withG
         constexpr u32 female = 10, male = 11;
         const u32 speaker = line.player ? line.player : CharCliGetOwnPlayer();
         if (const PlayerRecord* player = speaker ? CharCliFindPlayer(speaker) : nullptr)
-            line.text = TextAppendId(line.text, CharCliUnpackAppearance(CHAR_SEX, player->data.appearance) ? female : male);
+            line.text =
+                TextAppendId(line.text, CharCliUnpackAppearance(CHAR_SEX, player->data.appearance) ? female : male);
     }
     ClientTell(event, line);
 }
 
 void CharCliPostChatLine(u32 player, u32 channel) {
-    PostLine(UI_MSG_CHAT_LINE, {.channel = channel, .player = player}, player ? CharCliGetPlayerPlainName(player) : nullptr,
-             true);
+    PostLine(UI_MSG_CHAT_LINE, {.channel = channel, .player = player},
+             player ? CharCliGetPlayerPlainName(player) : nullptr, true);
 }
 
 void CharCliPostNotice(u32 agent, u32 channel, const char16_t* name) {

@@ -57,7 +57,8 @@ u32 CharCliGetSkillPrice(u32 learned) {
     return prices[std::min<size_t>(learned, std::size(prices) - 1)];
 }
 
-// The rate never takes a pool above its maximum or from above 0 to below it, and one that is empty doesn't sink further.
+// The rate never takes a pool above its maximum or from above 0 to below it, and one that is empty doesn't sink
+// further.
 f32 CharPool::ValueAt(u32 time) const {
     const f32 seconds = f32(std::max(0, s32(time - m_time))) * 0.001f;      // 0 when the clock was set back
     return std::min(std::max(m_value + seconds * m_rate, std::min(m_value, 0.0f)), m_maximum);

@@ -34,8 +34,8 @@ TabardColor ConstColorUnpackTabard(u32 byte);
 ColorTransform ConstColorTabardTransform(TabardColor color);
 ColorTransform ConstColorTabardByteTransform(u32 byte);
 
-// An item's colour word. Items whose flags have this bit are dyed: the word holds up to four dyes, 4 bits each, and what
-// comes out depends on the material. The others hold a transform.
+// An item's colour word. Items whose flags have this bit are dyed: the word holds up to four dyes, 4 bits each, and
+// what comes out depends on the material. The others hold a transform.
 constexpr u32 ITEM_IS_DYED = 0x20000000;
 bool ConstColorIsDefault(u32 word, u32 itemFlags);
 ColorTransform ConstItemColorTransform(u32 word, u32 itemFlags, u32 material);
@@ -47,8 +47,8 @@ const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye);
 // Hues and brightness of a gadget, in percent as the server sends them.
 ColorTransform ConstColorGadgetAdjust(u32 hue, u32 a, u32 b);
 
-// What can be chosen for a character: the colours of a campaign, and the value that stands for each of all colours, whose
-// lowest bit tells whether it may come up by chance.
+// What can be chosen for a character: the colours of a campaign, and the value that stands for each of all colours,
+// whose lowest bit tells whether it may come up by chance.
 constexpr u32 SKIN_COLORS = 161, HAIR_COLORS = 243;
 std::span<const DyeBytes> ConstColorSkinGetPalette(u32 campaign, u32 sex, u32 profession);
 std::span<const DyeBytes> ConstColorHairGetPalette(u32 campaign, u32 sex, u32 profession);

@@ -36,7 +36,9 @@ const char16_t* ConstCountryGetName(u32 index) {
     constexpr u32 second = 88, third = 191;
     if (index >= std::size(COUNTRIES))
         return nullptr;
-    return TextEncodeId(index < second ? 203 + index : index < third ? 100'340 + index - second : 40202 + index - third);
+    return TextEncodeId(index < second  ? 203 + index
+                        : index < third ? 100'340 + index - second
+                                        : 40202 + index - third);
 }
 
 const char16_t* ConstRegionGetCode(u32 index) { return index < std::size(REGIONS) ? REGIONS[index] : nullptr; }

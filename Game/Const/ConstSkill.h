@@ -24,8 +24,8 @@ struct SkillScale { s32 atRank0 = 0, atRank15 = 0; };
 struct SkillRecord {
     u8  chapter = 0;                                // 0: all campaigns have it
     u32 type = 0;
-    u32 flags = 0;                                  // SkillFlag
-    u32 typeValues[5] = {};                         // tell kinds of one type apart; the last is the weapons of an attack
+    u32 flags = 0;                                 // SkillFlag
+    u32 typeValues[5] = {};                        // tell kinds of one type apart; the last is the weapons of an attack
     u8  profession = 0;
     u8  attribute = ATTRIBUTE_NONE;
     u8  title = TITLE_NONE;

@@ -83,7 +83,8 @@ void Core::Present() {
 
     GLuint picture = Framebuffer(&Resolve(*m_backBuffer.Get()), nullptr);
     BindFramebuffers(picture, 0);
-    // Drawn in software, a window keeps the size that it was made with until its first picture is out: that one is black.
+    // Drawn in software, a window keeps the size that it was made with until its first picture is out: that one is
+    // black.
     const bool isFirst = !std::exchange(m_hasPresented, true);
     if (!m_setup.windowed || isFirst) {
         gl.ClearColor(0, 0, 0, 1);

@@ -9,8 +9,8 @@
 constexpr DWORD EndWord = 0x0000FFFF;
 constexpr u16   Comment = 0xFFFE;
 
-// Version 2.0 allows 256, and as many constants. Compiling takes more than linear time and memory: a small file could ask
-// for all there is.
+// Version 2.0 allows 256, and as many constants. Compiling takes more than linear time and memory: a small file could
+// ask for all there is.
 constexpr u32 MostInstructions = 512;
 
 // What an instruction counts for: some stand for several.

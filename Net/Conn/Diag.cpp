@@ -292,7 +292,8 @@ public:
         const auto hear = [](HostDialog* dialog, HostDialogEvent event, u32 a, u32 b, void* self) {
             static_cast<Dialog*>(self)->Hear(dialog, event, a, b);
         };
-        return HostDialogRun({ProductGetName(), 190, 100, 11, false, controls.data(), u32(controls.size()), hear, this}) > 0;
+        return HostDialogRun(
+                   {ProductGetName(), 190, 100, 11, false, controls.data(), u32(controls.size()), hear, this}) > 0;
     }
 
 private:

@@ -31,7 +31,7 @@ struct AuthConn {
 AuthConn* s_current;                    // the one that is asked
 u32 s_connectingCount;
 u32 s_language, s_passwordLength;
-u8  s_gameToken[16];                    // as the last login gave it: crash reports leave out its copies, wherever they are
+u8  s_gameToken[16];                 // as the last login gave it: crash reports leave out its copies, wherever they are
 s32 s_territory = -1;
 
 void OnHeartbeat(const EvtDispatchInfo&, const void*) {

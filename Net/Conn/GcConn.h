@@ -5,9 +5,10 @@ struct W9xSocketRecord;
 enum class GcServer : u32;
 
 // Net/Conn holds the client's two connections: to the auth server, which knows accounts and characters, and to the game
-// server of the map that one plays on. Screens ask through GcRequests.h and hear the answers as the events of GcEvent.h;
-// each question is a request in the queue of GcRequest.h, which waits for its connection and its answer. What the game
-// server says goes through the tables in the files named ...Msg to the modules that keep the client's state.
+// server of the map that one plays on. Screens ask through GcRequests.h and hear the answers as the events of
+// GcEvent.h; each question is a request in the queue of GcRequest.h, which waits for its connection and its answer.
+// What the game server says goes through the tables in the files named ...Msg to the modules that keep the client's
+// state.
 //
 // Here are the network's start and end, and the links to both servers. They are made on the socket and look-up threads;
 // whatever happens to them is told in the event context that started the network. Times are milliseconds.

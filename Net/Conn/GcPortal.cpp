@@ -173,7 +173,8 @@ std::vector<u8> LoadImage() {
         return {};
     }
     if (release < InGetRelease(InSigned::LoginLibrary)) {
-        LogPrintf(LOG_ERROR, "The login library belongs to release %u, and a later one was used: it is not taken", release);
+        LogPrintf(LOG_ERROR, "The login library belongs to release %u, and a later one was used: it is not taken",
+                  release);
         return {};
     }
     InSetRelease(InSigned::LoginLibrary, release);

@@ -17,8 +17,8 @@ namespace {
 constexpr u32 OUTPUT_SIZE = 1460;               // what one packet holds
 constexpr u32 LARGEST_MESSAGE = 8192;
 
-// Holds a connection back when it has been flushed too often: until its share of the window has passed, not until the oldest
-// flush has left it. Who steps to and fro in a fight would else hear nothing of his next order for seconds.
+// Holds a connection back when it has been flushed too often: until its share of the window has passed, not until the
+// oldest flush has left it. Who steps to and fro in a fight would else hear nothing of his next order for seconds.
 class Throttle {
 public:
     void Set(u32 windowMs, u32 flushes) {

@@ -154,7 +154,8 @@ void DesktopWindow::OnKey(const HostMessage& message) {
         break;
     case HostVkF1 + 4:
         HostMonitorGet(m_window, monitor);
-        SetFullScreen(m_fullScreen ? 0 : u32(monitor.bounds.right - monitor.bounds.left), u32(monitor.bounds.bottom - monitor.bounds.top));
+        SetFullScreen(m_fullScreen ? 0 : u32(monitor.bounds.right - monitor.bounds.left),
+                      u32(monitor.bounds.bottom - monitor.bounds.top));
         break;
     case HostVkF1 + 5:
         SetFullScreen(m_fullScreen ? 0 : 800, 600);
@@ -239,8 +240,8 @@ bool DesktopWindow::MakeDevice() {
     m_setup = {u32(client.right - client.left), u32(client.bottom - client.top), D3DFMT_X8R8G8B8, 1, 0, 0, D3DSWAPEFFECT_DISCARD,
                m_window, 1, 0, 0, 0, 0, D3DPRESENT_INTERVAL_ONE};
     m_direct3d = Direct3DCreate9(D3D_SDK_VERSION);
-    return m_direct3d && SUCCEEDED(m_direct3d->CreateDevice(0, D3DDEVTYPE_HAL, m_window, D3DCREATE_HARDWARE_VERTEXPROCESSING,
-                                                            &m_setup, &m_device));
+    return m_direct3d && SUCCEEDED(m_direct3d->CreateDevice(0, D3DDEVTYPE_HAL, m_window,
+                                                            D3DCREATE_HARDWARE_VERTEXPROCESSING, &m_setup, &m_device));
 }
 
 void DesktopWindow::ResetDevice() {
@@ -269,11 +270,11 @@ HostCanvas DesktopWindow::Paint() {
     HostWindowGetClient(m_window, client, insets);
     u32 state = HostWindowGetState(m_window);
     std::ostringstream place, screen, pointer;
-    place << "Client area " << width << " x " << height << " at " << client.left << ", " << client.top << "; frame " << insets.left
-          << ", " << insets.top << ", " << insets.right << ", " << insets.bottom;
+    place << "Client area " << width << " x " << height << " at " << client.left << ", " << client.top << "; frame "
+          << insets.left << ", " << insets.top << ", " << insets.right << ", " << insets.bottom;
     screen << "Monitor " << monitor.id << ": " << monitor.bounds.right - monitor.bounds.left << " x "
-           << monitor.bounds.bottom - monitor.bounds.top << " at " << monitor.bounds.left << ", " << monitor.bounds.top << ", "
-           << monitor.refresh << " Hz";
+           << monitor.bounds.bottom - monitor.bounds.top << " at " << monitor.bounds.left << ", " << monitor.bounds.top
+           << ", " << monitor.refresh << " Hz";
     pointer << "Pointer " << m_x << ", " << m_y << (m_relative ? ", held for motion" : m_clipped ? ", held in the window" : "");
     line(MARGIN, state & HostStateActive ? "Has the keyboard" : "Without the keyboard",
          state & HostStateActive ? HostLookAccent : HostLookError);
@@ -297,10 +298,12 @@ HostCanvas DesktopWindow::Paint() {
     HostRect inside = {edit.left + 6, edit.top + 2, edit.right - 6, edit.bottom - 2};
     u32 skipped = 0;
     auto measure = [&](std::u16string_view text) { return s32(HostFontWidth(m_font, text.data(), u32(text.size()))); };
-    while (measure(std::u16string_view(m_text).substr(skipped)) + measure(m_composed) > inside.right - inside.left && skipped < m_text.size())
+    while (measure(std::u16string_view(m_text).substr(skipped)) + measure(m_composed) > inside.right - inside.left &&
+           skipped < m_text.size())
         ++skipped;
     std::u16string shown = m_text.substr(skipped);
-    s32 end = inside.left + measure(shown), caret = end + measure(std::u16string_view(m_composed).substr(0, size_t(m_caret)));
+    s32 end = inside.left + measure(shown),
+        caret = end + measure(std::u16string_view(m_composed).substr(0, size_t(m_caret)));
     canvas.Text(inside, m_font, HostLookText, shown + m_composed);
     if (!m_composed.empty())
         canvas.Fill({end, inside.bottom - 4, end + measure(m_composed), inside.bottom - 3}, HostLookAccent);
@@ -332,7 +335,8 @@ void DesktopWindow::Draw() {
     ++m_frames;
     f32 width = f32(m_setup.BackBufferWidth), height = f32(m_setup.BackBufferHeight);
     if (!m_texture) {
-        m_device->CreateTexture(m_setup.BackBufferWidth, m_setup.BackBufferHeight, 1, 0, D3DFMT_X8R8G8B8, D3DPOOL_MANAGED, &m_texture, nullptr);
+        m_device->CreateTexture(m_setup.BackBufferWidth, m_setup.BackBufferHeight, 1, 0, D3DFMT_X8R8G8B8,
+                                D3DPOOL_MANAGED, &m_texture, nullptr);
         m_changed = true;
     }
     D3DLOCKED_RECT locked;
@@ -379,15 +383,20 @@ void DesktopWindow::Draw() {
 }
 
 int DesktopWindow::Run() {
-    HostWindowProc proc = [](const HostMessage& message, void* user) { return static_cast<DesktopWindow*>(user)->OnMessage(message); };
+    HostWindowProc proc = [](const HostMessage& message, void* user) {
+        return static_cast<DesktopWindow*>(user)->OnMessage(message);
+    };
     u32 style = HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize | HostStyleGpu | HostStyleArrow;
     m_fields = {{u"arrow", nullptr, true}, {u"none", nullptr, false}, {u"wedge", MakeCursor(0), false}, {u"ring", MakeCursor(1), false},
                 {u"cross", MakeCursor(2), false}};
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
-    s32 width = std::min(1100, monitor.work.right - monitor.work.left - 40), height = std::min(640, monitor.work.bottom - monitor.work.top - 60);
-    s32 left = (monitor.work.left + monitor.work.right - width) / 2, top = (monitor.work.top + monitor.work.bottom - height) / 2;
-    m_window = HostWindowCreate({"Desktop", u"Tolvane: what the desktop sends", {left, top, left + width, top + height}, style, proc, this});
+    s32 width = std::min(1100, monitor.work.right - monitor.work.left - 40),
+        height = std::min(640, monitor.work.bottom - monitor.work.top - 60);
+    s32 left = (monitor.work.left + monitor.work.right - width) / 2,
+        top = (monitor.work.top + monitor.work.bottom - height) / 2;
+    m_window = HostWindowCreate(
+        {"Desktop", u"Tolvane: what the desktop sends", {left, top, left + width, top + height}, style, proc, this});
     if (!m_window) {
         std::printf("There is no display.\n");
         return 1;

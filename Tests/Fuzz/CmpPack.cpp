@@ -2,8 +2,8 @@
 
 #include <vector>
 
-// Packs the first half with the second as reference data, and without; each must come back as it was. The last byte says
-// how often the data is repeated.
+// Packs the first half with the second as reference data, and without; each must come back as it was. The last byte
+// says how often the data is repeated.
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     if (size == 0)
         return 0;
@@ -16,7 +16,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         u32 packedSize;
         CmpCompress(packed.data(), &packedSize, plain.data(), u32(plain.size()), reference.data(), referenceSize, 0);
         ASSERT(packedSize <= plain.size());
-        ASSERT(CmpDecompress(back.data(), u32(back.size()), packed.data(), packedSize, reference.data(), referenceSize));
+        ASSERT(
+            CmpDecompress(back.data(), u32(back.size()), packed.data(), packedSize, reference.data(), referenceSize));
         ASSERT(back == plain);
     }
     return 0;

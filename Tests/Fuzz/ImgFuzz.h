@@ -25,7 +25,7 @@ template <typename Probe, typename Decode> int ImgFuzz(const u8* data, size_t by
 
     std::vector<u8> argb(size_t(4) * info.size.width * info.size.height);
     u8* target = argb.data();
-    ImgBltConvert(&target, nullptr, IMG_ARGB_8888, nullptr, levels, palette.data(), info.format, nullptr, info.size, 1, 0,
-                  nullptr);
+    ImgBltConvert(&target, nullptr, IMG_ARGB_8888, nullptr, levels, palette.data(), info.format, nullptr, info.size, 1,
+                  0, nullptr);
     return 0;
 }

@@ -131,8 +131,8 @@ struct Client {
 
 }  // namespace
 
-// The first byte: which server, and whether the stream begins with the key exchange. The second: what the client has asked
-// for. The third: the size of the pieces. Then what the server says.
+// The first byte: which server, and whether the stream begins with the key exchange. The second: what the client has
+// asked for. The third: the size of the pieces. Then what the server says.
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     static const Client client;
     constexpr size_t choices = 3;

@@ -97,7 +97,8 @@ TEST(HostAudio, DistanceAndDirection) {
     HostSound* sound = audio.Make(Tone(1000, RATE), HostSoundSpace);
     HostSoundPlay(sound, true);
     auto at = [&](f32 x, f32 y, f32 z, f32 facingX, f32 facingY) {
-        const f32 listener[3] = {100, 200, 300}, position[3] = {100 + x, 200 + y, 300 + z}, facing[3] = {facingX, facingY, 0};
+        const f32 listener[3] = {100, 200, 300}, position[3] = {100 + x, 200 + y, 300 + z},
+                  facing[3] = {facingX, facingY, 0};
         HostAudioSetListener(audio.handle, listener, facing);
         HostSoundSetSpace(sound, position, 10, 50);
         HostAudioCommit(audio.handle);

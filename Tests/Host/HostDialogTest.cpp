@@ -22,9 +22,11 @@ struct Play {
     std::vector<std::string> events;
     size_t next = 0;
 
-    s32 Run(std::vector<HostControl> controls, s32 width, s32 height, u32 points = 8, const char16_t* title = u"Tolvane") {
+    s32 Run(std::vector<HostControl> controls, s32 width, s32 height, u32 points = 8,
+            const char16_t* title = u"Tolvane") {
         HostTestOnDialog([](HostDialog* dialog) { HostDialogSetTimer(dialog, 5); });
-        s32 result = HostDialogRun({title, width, height, points, false, controls.data(), u32(controls.size()), OnEvent, this});
+        s32 result =
+            HostDialogRun({title, width, height, points, false, controls.data(), u32(controls.size()), OnEvent, this});
         HostTestOnDialog(nullptr);
         return result;
     }
@@ -53,9 +55,10 @@ struct Play {
 
 TEST(HostDialog, LooksAsItShould) {
     TestDesk desk("dummy");
-    const char16_t* report = u"*--> Crash <--*\r\nAssertion: index < m_count\r\nFile: Base/rtl/Array.h(112)\r\n"
-                             u"Program: Tv, build 4711\r\n\r\n*--> Stack <--*\r\n0000000000412a10 ArrayGet\r\n"
-                             u"0000000000411f02 GcItemFind\r\n00000000004090e4 UiInventoryShow\r\n0000000000401b7c main\r\n";
+    const char16_t* report =
+        u"*--> Crash <--*\r\nAssertion: index < m_count\r\nFile: Base/rtl/Array.h(112)\r\n"
+        u"Program: Tv, build 4711\r\n\r\n*--> Stack <--*\r\n0000000000412a10 ArrayGet\r\n"
+        u"0000000000411f02 GcItemFind\r\n00000000004090e4 UiInventoryShow\r\n0000000000401b7c main\r\n";
     HostFont* fixed = HostFontCreate("Courier New", 12, false, false);
     std::vector<HostControl> crash = {
         {Kind::Text, 1000, 10, 3, 399, 24,
@@ -105,10 +108,12 @@ TEST(HostDialog, LooksAsItShould) {
                     },
                     [](HostDialog* dialog) { Save("dialog-folder", dialog); }};
     choose.Run(folder, 313, 178);
-    EXPECT_THAT(choose.events, testing::ElementsAre("open", "select 104 1", "expand 104 1", "select 104 3", "select 104 4", "destroy"));
+    EXPECT_THAT(choose.events, testing::ElementsAre("open", "select 104 1", "expand 104 1", "select 104 3",
+                                                    "select 104 4", "destroy"));
 
     std::vector<HostControl> tests = {{Kind::DefaultButton, 2, 70, 80, 50, 12, u"&Cancel", false}};
-    static const char16_t* const kRows[] = {u"Adapters", u"Connections", u"Address", u"Game servers", u"Route", u"Hardware"};
+    static const char16_t* const kRows[] = {u"Adapters",     u"Connections", u"Address",
+                                            u"Game servers", u"Route",       u"Hardware"};
     static const char16_t* const kStates[] = {u"Done", u"Done", u"Testing", u"", u"", u""};
     for (u32 i = 0; i < 6; ++i) {
         tests.push_back({Kind::Text, 2000 + i, 10, 10 + 10 * s32(i), 130, 8, kRows[i], false});
@@ -213,16 +218,20 @@ TEST(HostDialog, KeysAndClicks) {
     EXPECT_EQ(play.Run(controls, 200, 110), 7);
     EXPECT_EQ(one, u"\u00e4rAnna B");
     EXPECT_EQ(two, u"first\r\nsecond");
-    EXPECT_THAT(play.events, testing::ElementsAre("open", "command 13", "command 13", "command 1", "command 2", "command 2",
-                                                  "close", "posted 5 6", "destroy"));
+    EXPECT_THAT(play.events, testing::ElementsAre("open", "command 13", "command 13", "command 1", "command 2",
+                                                  "command 2", "close", "posted 5 6", "destroy"));
 }
 
 TEST(HostDialog, TheCaretStaysOnTheWrappedLineItWentTo) {
     TestDesk desk("dummy");
     Play play;
     char16_t text[64];
-    auto press = [](u32 key) { return [=](HostDialog* dialog) { HostTestKey(HostTestDialogWindow(dialog), key, true); }; };
-    auto type = [](const char* typed) { return [=](HostDialog* dialog) { HostTestText(HostTestDialogWindow(dialog), typed); }; };
+    auto press = [](u32 key) {
+        return [=](HostDialog* dialog) { HostTestKey(HostTestDialogWindow(dialog), key, true); };
+    };
+    auto type = [](const char* typed) {
+        return [=](HostDialog* dialog) { HostTestText(HostTestDialogWindow(dialog), typed); };
+    };
     play.steps = {type("nnnnnnn nnnnnnnnnnnnnnn"), [](HostDialog*) {}, press(HostVkUp), type("!"), press(HostVkDown), press(HostVkHome),
                   press(HostVkUp), press(HostVkEnd), type("?"), [&](HostDialog* dialog) { HostDialogGetText(dialog, 12, text, 64); }};
     EXPECT_EQ(play.Run({{Kind::EditLines, 12, 4, 4, 100, 40, u"", false}}, 200, 110), 7);
@@ -243,7 +252,8 @@ TEST(HostDialog, AClosedFolderIsChosenInsteadOfOneInside) {
                   },
                   [](HostDialog*) {}};
     play.Run({{Kind::Tree, 104, 4, 4, 100, 60, u"", false}}, 200, 110);
-    EXPECT_THAT(play.events, testing::ElementsAre("open", "select 104 1", "expand 104 1", "select 104 2", "select 104 1", "destroy"));
+    EXPECT_THAT(play.events, testing::ElementsAre("open", "select 104 1", "expand 104 1", "select 104 2",
+                                                  "select 104 1", "destroy"));
 }
 
 TEST(HostDialog, NobodyThere) {

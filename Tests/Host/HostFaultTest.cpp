@@ -78,7 +78,8 @@ TEST(HostFault, AnOverflowIsCaughtAgainAndAgain) {
     for (int i = 0; i < 3; ++i) {
         HostWaitable* thread = HostThreadCreate([](void*) -> u32 {
             for (int n = 0; n < 2; ++n) {
-                if (HostGuardedCall(Overflow, nullptr, [](HostFault& fault) { return fault.code == HostFaultStack ? 1 : 0; }))
+                if (HostGuardedCall(Overflow, nullptr,
+                                    [](HostFault& fault) { return fault.code == HostFaultStack ? 1 : 0; }))
                     return 1;
             }
             return 0;
@@ -160,7 +161,9 @@ TEST(HostFault, AStackGoesOnThroughTheSystemsLibraries) {
         addresses[i] = frames[i].ip - 1;
     HostSymbolFind(addresses, count, symbols);
     const auto depth = [&](const char* function) {
-        return std::find_if(symbols, symbols + count, [&](const HostSymbol& symbol) { return std::strcmp(symbol.function, function) == 0; }) - symbols;
+        return std::find_if(symbols, symbols + count,
+                            [&](const HostSymbol& symbol) { return std::strcmp(symbol.function, function) == 0; }) -
+               symbols;
     };
     const auto test = depth("HostFault_AStackGoesOnThroughTheSystemsLibraries_Test::TestBody");
     EXPECT_LT(depth("qsort_r"), test);
@@ -257,8 +260,10 @@ TEST(HostFault, GdbReadsTheDumpOfEveryThread) {
         GTEST_SKIP() << "no gdb here";
     HostPipe* pipes[2];
     const std::u16string program = std::filesystem::read_symlink("/proc/self/exe").u16string();
-    HostWaitable* gdb = HostProcessStart((u"/usr/bin/gdb -nx -batch -ex \"thread apply all bt\" \"" + program + u"\" \"" +
-                                          std::filesystem::path(folder.native).u16string() + u"/Crash.dmp\"").c_str(), pipes);
+    HostWaitable* gdb = HostProcessStart((u"/usr/bin/gdb -nx -batch -ex \"thread apply all bt\" \"" + program +
+                                          u"\" \"" + std::filesystem::path(folder.native).u16string() + u"/Crash.dmp\"")
+                                             .c_str(),
+                                         pipes);
     ASSERT_NE(gdb, nullptr);
     std::string text;
     char part[4096];

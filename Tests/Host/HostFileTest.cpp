@@ -66,8 +66,10 @@ TEST(HostFile, WritersAreAloneAndReadersShare) {
     folder.Write("file", "text");
     const std::u16string path = folder.Path(u"file");
     constexpr u32 shared = HostFileRead | HostFileShareRead, alone = HostFileRead, write = HostFileRead | HostFileWrite;
-    struct { u32 first, second; bool both; } cases[] = {
-        {shared, shared, true}, {shared, write, false}, {write, shared, false}, {alone, shared, false}, {write, write, false},
+    struct { u32 first, second; bool both;
+    } cases[] = {
+        {shared, shared, true}, {shared, write, false}, {write, shared, false},
+        {alone, shared, false}, {write, write, false},
     };
     for (const auto& c : cases) {
         const Opened first(HostFileOpen(path.c_str(), c.first));
@@ -130,7 +132,8 @@ TEST(HostFile, PathsIgnoreLetterCaseAndKeepOddNames) {
     EXPECT_EQ(info.size, 5u);
     EXPECT_TRUE(HostPathGetInfo((folder.Path(u"bad") + char16_t(0xDCFF)).c_str(), info));
     // A new file takes the name of the entry that is already there.
-    HostFileClose(HostFileOpen(folder.Path(u"ART\\größe.txt").c_str(), HostFileWrite | HostFileCreate | HostFileReplace));
+    HostFileClose(
+        HostFileOpen(folder.Path(u"ART\\größe.txt").c_str(), HostFileWrite | HostFileCreate | HostFileReplace));
     EXPECT_TRUE(folder.Has("Art/Größe.TXT"));
     EXPECT_EQ(folder.Read("Art/Größe.TXT"), "");
 }
@@ -179,7 +182,8 @@ TEST(HostFile, FullPaths) {
 
 TEST(HostFile, MasksFindNamesInOrder) {
     const TestFolder folder;
-    for (const char* name : {"tv7.jpg", "TV010.bmp", "tv1234.jpg", "readme", ".hidden", "with\\slash", "b.txt", "A.txt"})
+    for (const char* name :
+         {"tv7.jpg", "TV010.bmp", "tv1234.jpg", "readme", ".hidden", "with\\slash", "b.txt", "A.txt"})
         folder.Write(name, "");
     std::filesystem::create_directory(folder.native + "/sub.dir");
     struct { const char16_t* mask; std::vector<std::u16string> names; } cases[] = {

@@ -142,7 +142,8 @@ TEST(HostMp3, DecodesFrameByFrame) {
         EXPECT_EQ(HostMp3Next(mp3, frame.data(), frameSamples * 2), 0);
         HostMp3Close(mp3);
         EXPECT_EQ(frames, c.frames);
-        std::vector<s16> middle(sound.begin() + frameSamples / channels * 3, sound.begin() + frameSamples / channels * 5);
+        std::vector<s16> middle(sound.begin() + frameSamples / channels * 3,
+                                sound.begin() + frameSamples / channels * 5);
         EXPECT_NEAR(LevelAt(middle, rate, 1000), 16000, 1000);
         EXPECT_LT(LevelAt(middle, rate, 1300), 1600);
     }

@@ -50,7 +50,8 @@ TEST(HostProcess, ArgumentsReachTheProgramAsTheyStand) {
     TestFolder folder;
     folder.Write("show", "#!/bin/sh\nfor word; do echo \"[$word]\"; done\necho oops >&2\nexit 7\n");    // not runnable yet
     HostPipe* pipes[2];
-    HostWaitable* process = HostProcessStart((u"\"" + folder.Path(u"show") + u"\" plain \"two words\" \"\" $HOME;x").c_str(), pipes);
+    HostWaitable* process =
+        HostProcessStart((u"\"" + folder.Path(u"show") + u"\" plain \"two words\" \"\" $HOME;x").c_str(), pipes);
     ASSERT_NE(process, nullptr);
     EXPECT_EQ(ReadAll(pipes[0]), "[plain]\n[two words]\n[]\n[$HOME;x]\n");
     EXPECT_EQ(ReadAll(pipes[1]), "oops\n");

@@ -43,7 +43,8 @@ TEST(HostSettings, WhatAPersonWroteSurvivesAChange) {
     ASSERT_NE(key, nullptr);
     EXPECT_TRUE(HostKeySetText(key, u"src", u"c"));
     EXPECT_EQ(HostKeyDeleteValue(key, u"None"), HostErrorNotFound);
-    EXPECT_EQ(folder.Read(FILE_NAME), "# mine\n[software\\quillmark\\tolvane]\nColour = blue\nsrc=\"c\"\n\n[Other]\nSrc=\"b\"\n");
+    EXPECT_EQ(folder.Read(FILE_NAME),
+              "# mine\n[software\\quillmark\\tolvane]\nColour = blue\nsrc=\"c\"\n\n[Other]\nSrc=\"b\"\n");
     EXPECT_EQ(HostKeyDeleteValue(key, u"SRC"), 0u);
     HostKeyClose(key);
     EXPECT_EQ(HostKeyDelete(HostHive::User, u"Software\\Quillmark"), HostErrorAccessDenied);
@@ -58,7 +59,8 @@ TEST(HostSettings, ChangesMadeAtTheSameTimeAreAllKept) {
         writers.emplace_back([i] {
             HostKey* key = HostKeyOpen(HostHive::User, KEY, true, true);
             for (u32 n = 0; n < 10; ++n)
-                EXPECT_TRUE(HostKeySetNumber(key, (u"Value" + std::u16string(1, char16_t(u'A' + i)) + char16_t(u'0' + n)).c_str(), n));
+                EXPECT_TRUE(HostKeySetNumber(
+                    key, (u"Value" + std::u16string(1, char16_t(u'A' + i)) + char16_t(u'0' + n)).c_str(), n));
             HostKeyClose(key);
         });
     for (std::thread& writer : writers)

@@ -56,7 +56,9 @@ TEST(HostShell, MenuEntriesNameTheProgram) {
 
 TEST(HostShell, ASecondStartFindsTheRunningOne) {
     TestFolder folder;
-    const auto look = [](const std::u16string& title) { return HostTaskRun("LookForOther", title.c_str(), u32(title.size() + 1) * 2); };
+    const auto look = [](const std::u16string& title) {
+        return HostTaskRun("LookForOther", title.c_str(), u32(title.size() + 1) * 2);
+    };
     EXPECT_EQ(look(u"Tolvane"), 0u);
     HostShellListen([](const char* classPrefix, const char16_t* title) {
         return std::string(classPrefix) == "Quillmark" && std::u16string(title) == u"Tolvane";

@@ -76,7 +76,8 @@ TEST(HostWindow, ComposedTextIsShownThenCommitted) {
     EXPECT_THAT(desk.Read(), ElementsAre("compose 3,1 \u304b\U00020BB7\u3093"));
     HostTestEditing(window, "\U00020BB7\u3093", 1, -1);
     HostTestEditing(window, "\U00020BB7\u3093", 0, -1);
-    EXPECT_THAT(desk.Read(), ElementsAre("compose 2,0 \U00020BB7\u3093", "compose 3,0 \U00020BB7\u3093")) << "nothing selected";
+    EXPECT_THAT(desk.Read(), ElementsAre("compose 2,0 \U00020BB7\u3093", "compose 3,0 \U00020BB7\u3093"))
+        << "nothing selected";
     HostTestText(window, "\u9999");
     HostTestEditing(window, "", 0, 0);
     EXPECT_THAT(desk.Read(), ElementsAre("composed", "char 9999 /4"));

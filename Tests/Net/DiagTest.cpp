@@ -57,10 +57,11 @@ TEST_F(Diag, ReportsWhatAnswersAndWhatDoesNot) {
             cancel, [&](u32 test, bool isDone) { steps += char((isDone ? 'A' : 'a') + test); });
         EXPECT_EQ(steps, "aAbBcCdDeEfF");
         for (const std::string& part :
-             {std::string("*--> ipconfig /all  <--*\nExec() failed 2\n"), std::string("open\n"), std::string("broken\n"),
-              std::string("'netstat -n ' exit code 3Completed in"), std::string(c.reported),
-              std::string("nowhere - address lookup failed\nhere\n"), StrFormat(" 127.0.0.1:%u - connect succeeded", port),
-              StrFormat("127.0.0.1:%u - connect failed", closed), std::string("way to 127.0.0.1Completed")})
+             {std::string("*--> ipconfig /all  <--*\nExec() failed 2\n"), std::string("open\n"),
+              std::string("broken\n"), std::string("'netstat -n ' exit code 3Completed in"), std::string(c.reported),
+              std::string("nowhere - address lookup failed\nhere\n"),
+              StrFormat(" 127.0.0.1:%u - connect succeeded", port), StrFormat("127.0.0.1:%u - connect failed", closed),
+              std::string("way to 127.0.0.1Completed")})
             EXPECT_THAT(report, HasSubstr(part));
         EXPECT_THAT(report, EndsWith("Test complete\n<EOF>\n"));
     }

@@ -36,5 +36,6 @@ TEST(ContentArchive, HoldsEveryFileUnderAllItsIdsAndKeepsThePlayersOwn) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(Load(archive.get(), c.id, c.stream), c.bytes) << c.id << " " << int(c.stream);
-    EXPECT_THROW(ContentWriteArchive(folder.Path(u"New.dat").c_str(), {{{1, 2}, {}}, {{2}, {}}}, nullptr), std::runtime_error);
+    EXPECT_THROW(ContentWriteArchive(folder.Path(u"New.dat").c_str(), {{{1, 2}, {}}, {{2}, {}}}, nullptr),
+                 std::runtime_error);
 }

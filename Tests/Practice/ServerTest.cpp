@@ -21,7 +21,8 @@ TEST(PracticeServer, TheFileServerHasNothingNewer) {
     const Server server;
     const TestPeer line = Connect(server);
     line.Send(Bytes("01 00000000  F1 00 1000 01000000 00000000 00000000"));
-    EXPECT_EQ(Hex(line.Receive(32)), Hex(Bytes("F1 02 2000 00000000 01000001 0ECB0500 00000000 00000000 00000000 0ECB0500")));
+    EXPECT_EQ(Hex(line.Receive(32)),
+              Hex(Bytes("F1 02 2000 00000000 01000001 0ECB0500 00000000 00000000 00000000 0ECB0500")));
     line.Send(Bytes("F2 08 0400  F3 0F 0400"));             // still there; is everything sent?
     EXPECT_EQ(Hex(line.Receive(8)), Hex(Bytes("F3 0F 0800 00000000")));
 }

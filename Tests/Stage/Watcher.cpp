@@ -13,7 +13,8 @@
 
 #include <gtest/gtest.h>
 
-// The linker leads calls of the function through Watched..., which reaches it as Real.... The build looks for these lines.
+// The linker leads calls of the function through Watched..., which reaches it as Real.... The build looks for these
+// lines.
 #define WATCH(function, symbol) \
     decltype(function) Real##function asm("__real_" symbol), Watched##function asm("__wrap_" symbol)
 

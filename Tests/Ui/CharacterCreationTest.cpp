@@ -90,7 +90,8 @@ TEST(CharacterCreation, AWorldThatDoesNotOpenLeadsBackToTheCharacters) {
             return true;
         }});
         player.LogsIn(u"new@practice");
-        for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
+        for (const char* title :
+             {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
             Next(player, title);
         player.Types(u"Wren Ashby");
         player.Presses(EvtKeyEnter);

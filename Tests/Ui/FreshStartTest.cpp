@@ -23,11 +23,13 @@ static std::vector<std::string> ListRequests(const std::string& log) {
 
 // A new player has no content. What the login needs comes first, and the world fills while he is in it.
 TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
-    std::u16string content = std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
+    std::u16string content =
+        std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
     std::ranges::replace(content, u'/', u'\\');
     const std::vector<ServerFile> files = ContentReadFiles(content.c_str());
-    Player player(0, {.files = files, .listVersion = ServerFileVersion(ServerFileList(files)), .kilobytesPerSecond = 3'000},
-                  {1024, 768}, true);
+    Player player(
+        0, {.files = files, .listVersion = ServerFileVersion(ServerFileList(files)), .kilobytesPerSecond = 3'000},
+        {1024, 768}, true);
     const size_t beforeLogin = ListRequests(player.net.Log()).size();
     EXPECT_GT(beforeLogin, 50u);
     EXPECT_LT(beforeLogin, 200u);

@@ -35,8 +35,8 @@ struct Vertex {
 };
 
 HandlePtr<HGrGeoset> MakeGeoset(std::span<const Vertex> vertices, std::span<const u16> indices) {
-    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0, vertices.data(),
-                                               u32(indices.size()), indices.data(), 0));
+    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
+                                               vertices.data(), u32(indices.size()), indices.data(), 0));
 }
 
 HandlePtr<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material) {

@@ -341,8 +341,9 @@ static intptr_t DropEditLookProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     UiMesh box;
     for (u32 row = 0; row < 3; ++row)
         for (u32 column = 0; column < 3; ++column)
-            box.AddRect({x[column], y[row + 1], x[column + 1], y[row]},
-                        {u[column], isUpper ? 1 - u[row] : u[row], u[column + 1], isUpper ? 1 - u[row + 1] : u[row + 1]});
+            box.AddRect(
+                {x[column], y[row + 1], x[column + 1], y[row]},
+                {u[column], isUpper ? 1 - u[row] : u[row], u[column + 1], isUpper ? 1 - u[row + 1] : u[row + 1]});
     box.Draw(msg.frame, UiMaterialFromFile(UI_FILE_DROP_EDIT).get(), u32(part.layer));
     return 0;
 }

@@ -5,8 +5,8 @@
 
 #include <utility>
 
-// Of a button that may be about something else when the second press of a double click comes: that one doesn't count. Who
-// goes on clicking means it.
+// Of a button that may be about something else when the second press of a double click comes: that one doesn't count.
+// Who goes on clicking means it.
 class UiMeantClick {
 public:
     // For each notification of the button; subject: what a click would be about now.

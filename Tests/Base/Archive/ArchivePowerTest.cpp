@@ -4,8 +4,9 @@
 
 #include <map>
 
-// One fixed sequence of changes runs again and again, and each time something else happens to the disk. What the archive
-// holds afterwards must be one of its committed states, whole and not older than the last one it knew to be committed.
+// One fixed sequence of changes runs again and again, and each time something else happens to the disk. What the
+// archive holds afterwards must be one of its committed states, whole and not older than the last one it knew to be
+// committed.
 namespace {
 
 using Bytes = std::vector<u8>;

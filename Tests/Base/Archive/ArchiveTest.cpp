@@ -90,7 +90,8 @@ TEST(Archive, ANewOneIsWrittenAsTheFormatSays) {
     const u8 start[] = {'M', 'f', 't', 0x1A, 1, 0, 0, 0, 0, 0, 0, 0, 16, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
                         0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0, 0, 0, 0, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0,
                         0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0};
-    EXPECT_EQ(Bytes(image.begin() + 512, image.begin() + 512 + sizeof start), Bytes(std::begin(start), std::end(start)));
+    EXPECT_EQ(Bytes(image.begin() + 512, image.begin() + 512 + sizeof start),
+              Bytes(std::begin(start), std::end(start)));
     const MftEntry self = TableOf(image)[MFT_TABLE];
     EXPECT_EQ(self.offset, 512u);
     EXPECT_EQ(self.size, 384u);
@@ -152,7 +153,8 @@ TEST(Archive, WhatIsDamagedIsRepairedAsFarAsItGoes) {
     const auto byte = [&](u64 offset) { return u8(good[offset] ^ 0xFF); };
     const auto withDirectory = [&](std::initializer_list<u8> start) {
         const Bytes image = Put(good, directory, start);
-        return WithTable(image, [&](auto& t) { t[MFT_DIRECTORY].crc = Crc32(0, &image[directory], t[MFT_DIRECTORY].size); });
+        return WithTable(image,
+                         [&](auto& t) { t[MFT_DIRECTORY].crc = Crc32(0, &image[directory], t[MFT_DIRECTORY].size); });
     };
     const struct { const char* what; Bytes image; u32 files; } cases[] = {
         {"nothing", good, 3},

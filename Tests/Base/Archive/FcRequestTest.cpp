@@ -57,7 +57,8 @@ public:
         FcSetMode({1});
     }
     void Fill(u32 count) {
-        const HandlePtr<HArchive> archive(FileOpenArchive(m_folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite));
+        const HandlePtr<HArchive> archive(
+            FileOpenArchive(m_folder.Path(u"Tv.dat").c_str(), ExeFileLoad | ExeFileWrite));
         FileArchiveSetAutoFlush(archive.get(), false);
         for (u32 i = 0; i < count; ++i) {
             const HandlePtr<HFile> file(FileOpenInArchive(archive.get(), 100'000 + i, 0, ExeFileWrite));
@@ -196,7 +197,8 @@ TEST(FcRequest, StoresFilesInTheFormInWhichTheyAreRead) {
     figure.materials = {{1}};
     FigureAddSkeleton(figure);
     figure.meshes = FigureMakePart(FIGURE_PARTS[0], {}, true);
-    const std::vector<u8> model = ModelWritePacked(figure), damaged = {'A', 'T', 'E', 'X', 0}, map = {'f', 'f', 'm', 'q', 3};
+    const std::vector<u8> model = ModelWritePacked(figure), damaged = {'A', 'T', 'E', 'X', 0},
+                          map = {'f', 'f', 'm', 'q', 3};
     Cache cache({.files = {{20'001, 30'001, model}, {20'002, 30'002, damaged}, {20'003, 30'003, map}},
                  .listVersion = NEW_LIST});
     ASSERT_TRUE(cache.Fetch({20'001, 20'002}));
@@ -233,7 +235,8 @@ TEST(FcRequest, WhatTheGamePreparesOutlivesACrash) {
     EXPECT_TRUE(cache.IsOnDisk(file));
 }
 
-// Pictures are prepared in steps while one plays. The program may end, or nobody want them any more, in the middle of one.
+// Pictures are prepared in steps while one plays. The program may end, or nobody want them any more, in the middle of
+// one.
 TEST(FcRequest, WhatIsHalfPreparedDoesNotKeepTheProgram) {
     constexpr u32 count = 40, enough = 12, side = 1'024;
     std::vector<u8> pixels(size_t(side) * side * 4);
@@ -261,7 +264,8 @@ TEST(FcRequest, WhatIsHalfPreparedDoesNotKeepTheProgram) {
 }
 
 TEST(FcRequest, ANewVersionTakesTheOldOnesPlace) {
-    ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}, {20'002, 30'002, MakeBytes(200)}}, .listVersion = NEW_LIST};
+    ServerOptions options = {.files = {{20'001, 30'001, MakeBytes(100)}, {20'002, 30'002, MakeBytes(200)}},
+                             .listVersion = NEW_LIST};
     Cache cache(options);
     ASSERT_TRUE(cache.Fetch({20'001, 20'002}));
     cache.Requests();
@@ -323,7 +327,8 @@ TEST(FcRequest, GoesOnAfterAFault) {
 // However long the line is broken: whoever waits for a long download is not told that there is no server.
 TEST(FcRequest, AServerThatHasAnsweredIsSearchedForEver) {
     constexpr u32 longerThanTwoAttemptsMs = 23'000;
-    Cache cache({.files = {{20'001, 30'001, MakeBytes(100)}, {20'002, 30'002, MakeBytes(100)}}, .listVersion = NEW_LIST});
+    Cache cache(
+        {.files = {{20'001, 30'001, MakeBytes(100)}, {20'002, 30'002, MakeBytes(100)}}, .listVersion = NEW_LIST});
     ASSERT_TRUE(cache.Fetch({20'001}));
     cache.LoseServer();
     const u32 file = 20'002, request = FcRequestFiles({&file, 1}, 2);
@@ -426,8 +431,10 @@ TEST(FcRequest, AFileComesOnWhenTheGameBegins) {
 
 TEST(FcRequest, HangsUpWhenTheServerBreaksTheProtocol) {
     const std::string file = "F2 05 1400 02000001 10000000 10000000 00000000 ";       // 16 bytes of the list
-    const struct { const char* fault; std::string answer; bool isFault = true; } cases[] = {
-        {"none", "F1 01 0800 00000000  F2 09 0400  F2 02 2000 00000000 02000001 0ECB0500 00000000 00000000 00000000 00000000",
+    const struct { const char* fault; std::string answer; bool isFault = true;
+    } cases[] = {
+        {"none",
+         "F1 01 0800 00000000  F2 09 0400  F2 02 2000 00000000 02000001 0ECB0500 00000000 00000000 00000000 00000000",
          false},
         {"number", "F3 09 0400"},
         {"short message", "F2 09 0300"},

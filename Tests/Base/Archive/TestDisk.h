@@ -7,8 +7,8 @@
 #include <random>
 #include <vector>
 
-// A disk in memory for one archive. Like a real one it holds writes back until a flush, and can lose its power, run full
-// or fail once.
+// A disk in memory for one archive. Like a real one it holds writes back until a flush, and can lose its power, run
+// full or fail once.
 class TestDisk final : public ArchiveIo {
 public:
     TestDisk() = default;

@@ -11,7 +11,8 @@ namespace {
 // Lays a disc into the drive: its description, and an archive with one file.
 void Insert(const TestFolder& folder, const std::string& disc, const char16_t* archive, u32 fileId) {
     folder.Write("drive/CDROM.ini", "[CDROM]\nDisc=" + disc + "\nBytes=100,200\nChapter=3\n");
-    EXPECT_TRUE(ContentWriteArchive(folder.Path(archive).c_str(), {{{fileId, fileId + 10'000}, {u8(fileId)}}}, nullptr));
+    EXPECT_TRUE(
+        ContentWriteArchive(folder.Path(archive).c_str(), {{{fileId, fileId + 10'000}, {u8(fileId)}}}, nullptr));
 }
 
 // Whoever sits there: for each question a disc, or the window is closed. They have a window of their own, whose timer

@@ -35,7 +35,8 @@ static std::string AwaitStart(const TestFolder& folder, const std::string& place
     return folder.Read(place + "started");
 }
 
-// The program itself, as one that replaces an installed one. Where it keeps the machine's settings is the test's choice.
+// The program itself, as one that replaces an installed one. Where it keeps the machine's settings is the test's
+// choice.
 static u32 RunInstaller(const void* port, u32) {
     HostTestMachineHive("/proc/none/settings");
     static const char* texts[InStringCount];
@@ -57,7 +58,8 @@ static u32 RunInstaller(const void* port, u32) {
     return goesOn;
 }
 
-// A complete archive, and 21 files that have changed on the servers. Most of them are not among those that the start needs.
+// A complete archive, and 21 files that have changed on the servers. Most of them are not among those that the start
+// needs.
 TEST(DnPatcher, TheStartFetchesWhatHasChanged) {
     const TestFolder folder;
     std::filesystem::copy_file(std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat"),

@@ -139,7 +139,8 @@ TEST(Cmd, ResponseFilesStandInPlaceOfTheirName) {
 
 TEST(Param, KeepsTheOptionsByNumber) {
     const std::u16string name(400, u'x');
-    ParamParse((u"-windowed -fps=72 -port 80 -email \"ann@b.c\" -password s3cret -character " + name + u" -foo -mute").c_str());
+    ParamParse((u"-windowed -fps=72 -port 80 -email \"ann@b.c\" -password s3cret -character " + name + u" -foo -mute")
+                   .c_str());
     EXPECT_TRUE(ParamGetFlag(ParamWindowed));
     EXPECT_FALSE(ParamGetFlag(ParamMute));
     EXPECT_EQ(ParamGetInt(ParamFps), 72u);

@@ -77,7 +77,8 @@ u32 ReportDeadlock(const void* path, u32) {
     UseFolder(path);
     static HostWaitable* stop = HostEventCreate(true, false);
     for (const char16_t* name : {u"First", u"Second", u"Third"})
-        HostWaitableClose(ExeThreadCreate([](ExeThreadRecord&) { return HostWait(&stop, 1, HostForever); }, nullptr, name));
+        HostWaitableClose(
+            ExeThreadCreate([](ExeThreadRecord&) { return HostWait(&stop, 1, HostForever); }, nullptr, name));
     HostSleep(50);
     ExeThreadEnum(EdDeadlockReport);
     HostEventSet(stop);
@@ -115,7 +116,9 @@ TEST(EdError, AnAssertionLeavesItsReportAndDumpToTheOwner) {
     TestFolder folder;
     const std::string log = LogOf("FailAssertion", HostTaskFailed, folder);
     EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nAssertion: one two\r\nthree\r\nFoo.cpp(12)\r\nApp: Tv\r\n")) << log;
-    EXPECT_TRUE(log.ends_with("*--> Error Logs <--*\r\n(2) odd\r\n(2) even\r\n\r\n*--> Open files <--*\r\nTv.dat\r\nTv.tmp\r\n")) << log;
+    EXPECT_TRUE(log.ends_with(
+        "*--> Error Logs <--*\r\n(2) odd\r\n(2) even\r\n\r\n*--> Open files <--*\r\nTv.dat\r\nTv.tmp\r\n"))
+        << log;
     EXPECT_NE(log.find(" (anonymous namespace)::FailDeepInside<> (Tests/Base/Platform/EdErrorTest.cpp:" + std::to_string(FAIL_LINE) + ")\r\n"), log.npos) << log;
     EXPECT_NE(log.find(" (anonymous namespace)::FailAssertion (Tests/Base/Platform/EdErrorTest.cpp:"), log.npos) << log;
     for (const char* name : {"/Quillmark.log", "/Crash.dmp"}) {
@@ -123,7 +126,7 @@ TEST(EdError, AnAssertionLeavesItsReportAndDumpToTheOwner) {
         EXPECT_EQ(stat((folder.native + name).c_str(), &info), 0);
         EXPECT_EQ(info.st_mode & 0777, 0600u) << name;
     }
-    EXPECT_EQ(Count(LogOf("FailAssertion", HostTaskFailed, folder), "*--> Crash <--*"), 2u);      // one behind the other
+    EXPECT_EQ(Count(LogOf("FailAssertion", HostTaskFailed, folder), "*--> Crash <--*"), 2u);     // one behind the other
 }
 
 TEST(EdError, ReportAndDumpHoldNoSecrets) {
@@ -150,7 +153,9 @@ TEST(EdError, AFailureInsideTheLogStillEnds) {
 TEST(EdError, AFaultIsReportedAndABreakpointIsNot) {
     TestFolder folder;
     const std::string log = LogOf("WriteToNowhere", HostTaskFailed, folder);
-    EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nException: c0000005 \r\nMemory at address 00000010 could not be written\r\n")) << log;
+    EXPECT_TRUE(log.starts_with(
+        "*--> Crash <--*\r\nException: c0000005 \r\nMemory at address 00000010 could not be written\r\n"))
+        << log;
     EXPECT_NE(log.find("WriteToNowhere (Tests/"), log.npos);
     EXPECT_EQ(Count(log, "*--> Crash <--*"), 1u);
 }

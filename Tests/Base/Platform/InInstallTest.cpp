@@ -44,7 +44,8 @@ u32 Uninstall(const void* movedTo, u32) {
 // The machine's record can be read, and not written: the file that would replace it has too long a name.
 u32 UseMachineWide(const void* settings, u32) {
     HostTestMachineHive(static_cast<const char*>(settings));
-    const bool isRead = InGetTerritory() == 2 && InGetRelease(InSigned::Program) == 7 && InGetRelease(InSigned::LoginLibrary) == 1;
+    const bool isRead =
+        InGetTerritory() == 2 && InGetRelease(InSigned::Program) == 7 && InGetRelease(InSigned::LoginLibrary) == 1;
     InSetTerritory(3);
     InSetRelease(InSigned::Program, 9);
     InSetRelease(InSigned::Program, 8);

@@ -15,7 +15,9 @@ struct Device {
 
     Device() {
         ImeInputInit();
-        HostWindowProc proc = [](const HostMessage& message, void*) { return OsInputOnWindowMessage(message) || message.kind == HostMsgClose; };
+        HostWindowProc proc = [](const HostMessage& message, void*) {
+            return OsInputOnWindowMessage(message) || message.kind == HostMsgClose;
+        };
         window = HostWindowCreate({"Device", u"", {0, 0, 320, 240}, HostStyleFrame | HostStyleClose, proc, nullptr});
         HostWindowShow(window, HostShow::Show);
         HostTestWindow(window, HostTestEvent::FocusIn);
@@ -37,7 +39,8 @@ struct Device {
         std::vector<std::string> lines;
         for (OsInputRecord record = {}; OsInputGetRecord(&record); record = {}) {
             std::ostringstream line;
-            line << record.type << ' ' << record.x << ',' << record.y << ' ' << std::hex << record.value << ' ' << record.flags;
+            line << record.type << ' ' << record.x << ',' << record.y << ' ' << std::hex << record.value << ' '
+                 << record.flags;
             if (record.type == OsInputComposition) {
                 auto* block = static_cast<ImeComposition*>(record.extra);
                 line << ' ' << block->caret << ' ' << std::string(block->textSize / 2, 'x');
@@ -55,10 +58,11 @@ using testing::IsEmpty;
 }  // namespace
 
 TEST(OsInput, KeysAreNamedByTheirPlace) {
-    struct { u32 virtualKey, index; char16_t c; } cases[] = {
-        {'Z', 0x5A, u'Z'}, {'0', 0x30, u'0'}, {HostVkEnter, 0x14, 0}, {0x8000000D, 0x69, 0}, {HostVkBackspace, 0x12, 0}, {0x7B, 0x2B, 0},
-        {0xDE, 3, u'\''}, {0xC0, 0x11, u'`'}, {HostVkAlt, 0, 0}, {0x80000012, 0x72, 0}, {HostVkRight, 0x1E, 0}, {0x60, 0x5F, 0},
-        {0x6F, 0x5D, u'/'}, {0x80000090, 0x0B, 0}, {HostVkUnknown, 116, 0}};
+    struct { u32 virtualKey, index; char16_t c;
+    } cases[] = {{'Z', 0x5A, u'Z'},          {'0', 0x30, u'0'},     {HostVkEnter, 0x14, 0}, {0x8000000D, 0x69, 0},
+                 {HostVkBackspace, 0x12, 0}, {0x7B, 0x2B, 0},       {0xDE, 3, u'\''},       {0xC0, 0x11, u'`'},
+                 {HostVkAlt, 0, 0},          {0x80000012, 0x72, 0}, {HostVkRight, 0x1E, 0}, {0x60, 0x5F, 0},
+                 {0x6F, 0x5D, u'/'},         {0x80000090, 0x0B, 0}, {HostVkUnknown, 116, 0}};
     for (const auto& c : cases) {
         OsInputRecord record = {};
         ASSERT_TRUE(OsInputTranslate({nullptr, HostMsgKeyDown, 0, 0, c.virtualKey, 0, nullptr, nullptr}, &record));
@@ -76,13 +80,14 @@ TEST(OsInput, MessagesBecomeRecords) {
     HostTestKey(window, 'A', false);
     HostTestKey(window, HostVkBackspace, true);
     HostTestKey(window, HostVkPrintScreen, false);
-    EXPECT_THAT(device.Records(), ElementsAre("13 0,0 41 0", "0 0,0 61 0", "13 0,0 41 4000", "0 0,0 61 4000", "14 0,0 41 4000",
-                                              "13 0,0 12 0", "14 0,0 10 4000"));
+    EXPECT_THAT(device.Records(), ElementsAre("13 0,0 41 0", "0 0,0 61 0", "13 0,0 41 4000", "0 0,0 61 4000",
+                                              "14 0,0 41 4000", "13 0,0 12 0", "14 0,0 10 4000"));
     HostTestKey(window, HostVkAlt, true);
     HostTestKey(window, HostVkEnter, true);
     HostTestKey(window, HostVkEnter, false);
     HostTestKey(window, HostVkAlt, false);
-    EXPECT_THAT(device.Records(), ElementsAre("13 0,0 0 0", "14 0,0 14 4000", "14 0,0 0 4000")) << "Alt+Enter is the window's";
+    EXPECT_THAT(device.Records(), ElementsAre("13 0,0 0 0", "14 0,0 14 4000", "14 0,0 0 4000"))
+        << "Alt+Enter is the window's";
 
     HostTestButton(window, 5, 6, 0, true);
     HostTestButton(window, 5, 6, 2, true, 2);

@@ -8,7 +8,8 @@ namespace {
 
 // Draws its text below itself, line by line, and notes what it is told.
 struct Page : COsWindow {
-    Page(const char16_t* text, u32 flags, u32 width = 200) : COsWindow(u"Page", 301, 99, true), text(text), flags(flags), width(s32(width)) {
+    Page(const char16_t* text, u32 flags, u32 width = 200)
+        : COsWindow(u"Page", 301, 99, true), text(text), flags(flags), width(s32(width)) {
         font = CreateFont(16, false, false);
     }
     void Paint(u8* pixels, u32 stride) override {

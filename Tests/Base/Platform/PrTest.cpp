@@ -75,7 +75,8 @@ TEST_F(Pr, WindowsKeepTheirAnchors) {
     EXPECT_EQ(same, anchors);
 
     struct { f32 x, y; u32 edges; } cases[] = {
-        {5, 5, FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM}, {190, 395, FRAME_EDGE_RIGHT | FRAME_EDGE_TOP}, {95, 10, FRAME_EDGE_BOTTOM},
+        {5, 5, FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM}, {190, 395, FRAME_EDGE_RIGHT | FRAME_EDGE_TOP}, {95, 10,
+         FRAME_EDGE_BOTTOM},
     };
     for (const auto& c : cases)
         EXPECT_EQ(PrComputeAnchorFlags(c.x, c.y, 10, 10, 210, 410), c.edges) << c.x;
@@ -128,7 +129,8 @@ TEST_F(Pr, ANewAccountHasNothingOfTheOneBefore) {
     for (const PrFlagDef& def : PR_FLAGS)
         if (def.store != PrStore::Machine)
             PrSetFlag(def.flag, !PrGetFlag(def.flag));
-    for (u32 index : {PrIntDistrictLanguage, PrIntDistrictRegion, PrIntHomeDistrictLanguage, PrIntHomeDistrictRegion, PrIntVote})
+    for (u32 index :
+         {PrIntDistrictLanguage, PrIntDistrictRegion, PrIntHomeDistrictLanguage, PrIntHomeDistrictRegion, PrIntVote})
         PrSetInt(index, 3);
     PrLoadCharacterRecord(0, nullptr);
     EXPECT_EQ(Written(PrStore::Character), character) << "a new character's";
@@ -142,8 +144,8 @@ TEST_F(Pr, ACharactersRecordHasItsBytes) {
     PrSetFlag(13, 0);
     PrSetWindowPlacement(92, {PrPlacementLeft | PrPlacementBottom, 10, 20, 110, 220});
     EXPECT_EQ(Written(PrStore::Character),
-              "\5\0"s + Section('f', "\x8"s + "\xC0\x3C\0\0\x10\0\0\4"s + "\x40\x38\0\0\x10\0\0\4"s) + Section('s', "") +
-                  Section('v', "\0"s) +
+              "\5\0"s + Section('f', "\x8"s + "\xC0\x3C\0\0\x10\0\0\4"s + "\x40\x38\0\0\x10\0\0\4"s) +
+                  Section('s', "") + Section('v', "\0"s) +
                   Section('w', "\xC"s + "\0\0\0\0\0\0\0\0\0\0\0\x40"s + "\x32\xA\x64\xDC\0\0\0"s));
 }
 

@@ -40,7 +40,8 @@ TEST(ExeIoFile, OpensForWritingOrAsReaderWithTheReason) {
     };
     for (const auto& c : cases) {
         if (c.read || c.write)
-            reader = HostFileOpen(c.path.c_str(), c.read ? HostFileRead | HostFileShareRead : HostFileRead | HostFileWrite);
+            reader =
+                HostFileOpen(c.path.c_str(), c.read ? HostFileRead | HostFileShareRead : HostFileRead | HostFileWrite);
         u32 result = 99;
         u64 size = 99;
         W9xFileObject* file = ExeIoFileOpen(c.path.c_str(), Note, result, c.flags, nullptr, &size, nullptr);
@@ -88,7 +89,8 @@ TEST(ExeIoFile, RequestsAreDoneInOrderAndBeforeTheFileCloses) {
 TEST(ExeIoFile, AFailedReadIsReportedAndKept) {
     Notes notes;
     u32 result;
-    W9xFileObject* file = ExeIoFileOpen(u"\\proc\\self\\mem", Note, result, ExeIoOpenReadOnly, &notes, nullptr, nullptr);
+    W9xFileObject* file =
+        ExeIoFileOpen(u"\\proc\\self\\mem", Note, result, ExeIoOpenReadOnly, &notes, nullptr, nullptr);
     ASSERT_NE(file, nullptr);
     char data[4] = {1, 1, 1, 1};
     EXPECT_TRUE(ExeIoFileWait(file, ExeIoFileRead(file, data, 0, 4, ExeIoNotify, nullptr), HostForever));
@@ -103,7 +105,8 @@ TEST(ExeIoFileDeathTest, AFullDiskEndsTheProgram) {
     EXPECT_EXIT({
         const TestFolder folder;
         u32 result;
-        W9xFileObject* file = ExeIoFileOpen(folder.Path(u"f").c_str(), Note, result, ExeIoOpenWrite, nullptr, nullptr, nullptr);
+        W9xFileObject* file =
+            ExeIoFileOpen(folder.Path(u"f").c_str(), Note, result, ExeIoOpenWrite, nullptr, nullptr, nullptr);
         HostTestDiskFull(true);
         ExeIoFileWait(file, ExeIoFileWrite(file, "x", 0, 1, 0, nullptr), HostForever);
         std::exit(0);

@@ -85,7 +85,7 @@ TEST(Compress, ReadsTheFormatAsWrittenDown) {
 
 TEST(Compress, RefusesWhatNoEncoderWrites) {
     const std::string zeros = Bits(1, 16) + "1001", none = Bits(0, 16);
-    const std::string copyFirst = Bits(257, 16) + Lengths(8) + Repeat(Lengths(0, 8), 32);       // only copies of 3 bytes
+    const std::string copyFirst = Bits(257, 16) + Lengths(8) + Repeat(Lengths(0, 8), 32);      // only copies of 3 bytes
     struct { const char* what; std::string bits; } cases[] = {
         {"unknown mode", "0010" + Repeat("0", 28)},
         {"too many symbols", Plain + Bits(286, 16) + Repeat(Lengths(0, 8), 35) + Lengths(0, 6) + none + OneUnit},
@@ -122,7 +122,8 @@ TEST(Compress, RefusesWhatNoEncoderWrites) {
 static std::vector<Bytes> Samples() {
     std::mt19937 random(7);
     std::vector<Bytes> samples(5);
-    static const char* const words[] = {"the ", "client ", "of ", "a ", "role", "-", "playing ", "game ", "keeps ", "\n"};
+    static const char* const words[] = {"the ", "client ",  "of ",   "a ",     "role",
+                                        "-",    "playing ", "game ", "keeps ", "\n"};
     while (samples[0].size() < 200000)
         for (const char* c = words[random() % 10]; *c; ++c)
             samples[0].push_back(u8(*c));

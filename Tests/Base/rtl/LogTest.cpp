@@ -30,7 +30,8 @@ TEST(Log, EveryReaderSeesTheMessagesInOrder) {
     EXPECT_EQ(ReadAll(first), u"0:one \u00E9\n3:two 100%\n1:three\n");
 
     u32 kept = 0;
-    EXPECT_TRUE(LogVisitHistory([](void* count, LogLevel, const char16_t*) { ++*static_cast<u32*>(count); }, &kept, 100));
+    EXPECT_TRUE(
+        LogVisitHistory([](void* count, LogLevel, const char16_t*) { ++*static_cast<u32*>(count); }, &kept, 100));
     EXPECT_EQ(kept, 3u);    // one of them has read nothing
     EXPECT_EQ(ReadAll(whole), u"0:one \u00E9\n3:two 100%\n1:three\n");
     LogReaderDestroy(first);

@@ -73,7 +73,8 @@ TEST(MemDeathTest, RunningOutOfMemoryNamesTheCallerAndListsTheBlocks) {
         std::ifstream file(folder / "MemErr.log", std::ios::binary);
         EXPECT_EQ(file.is_open(), blocks > 0);
         const std::string text(std::istreambuf_iterator<char>(file), {});
-        EXPECT_EQ(text, blocks ? "offset ABCD0000 size 10 Party.cpp:77\r\noffset ABCD0001 size 11 Party.cpp:77\r\n" : "");
+        EXPECT_EQ(text,
+                  blocks ? "offset ABCD0000 size 10 Party.cpp:77\r\noffset ABCD0001 size 11 Party.cpp:77\r\n" : "");
     }
     std::filesystem::remove_all(folder);
 }

@@ -7,7 +7,9 @@
 namespace {
 
 // Tests run side by side.
-std::u16string Path() { return StrFormatW(u"Profile%s.tmp", testing::UnitTest::GetInstance()->current_test_info()->name()); }
+std::u16string Path() {
+    return StrFormatW(u"Profile%s.tmp", testing::UnitTest::GetInstance()->current_test_info()->name());
+}
 
 void AddText(HProfile profile, const std::u16string& text) {
     HandlePtr<HFile> file(FileOpen(Path().c_str(), ExeFileWrite));
@@ -53,7 +55,8 @@ TEST(Profile, ReadsEveryKindOfLine) {
 
 TEST(Profile, ValuesReadBackAsTheyWereStored) {
     HandlePtr<HProfile> profile(ProfileCreate()), copy(ProfileCreate());
-    const std::u16string values[] = {u"plain", u"a,b", u"x ;y", u" blanks ", u"tab\t", u"two\nlines", u";", u"=", u"[x]"};
+    const std::u16string values[] = {u"plain",      u"a,b", u"x ;y", u" blanks ", u"tab\t",
+                                     u"two\nlines", u";",   u"=",    u"[x]"};
     for (u32 i = 0; i < std::size(values); ++i)
         ProfileSetString(profile.get(), u"S", u"k", values[i].c_str(), i);
     AddText(copy.get(), Saved(profile.get()));
@@ -62,7 +65,9 @@ TEST(Profile, ValuesReadBackAsTheyWereStored) {
 }
 
 TEST(Profile, ValuesLoseOnlyTheirQuotationMarks) {
-    const struct { const char16_t *stored, *read; } cases[] = {{u"a \";b", u"a ;b"}, {u"\" a", u" a"}, {u"a \"", u"a "}};
+    const struct {
+        const char16_t *stored, *read;
+    } cases[] = {{u"a \";b", u"a ;b"}, {u"\" a", u" a"}, {u"a \"", u"a "}};
     for (const auto& c : cases) {
         HandlePtr<HProfile> profile(ProfileCreate()), copy(ProfileCreate());
         ProfileSetString(profile.get(), u"S", u"k", c.stored, 0);
@@ -103,7 +108,8 @@ TEST(Profile, NumbersThatAreNoneAreLogged) {
     LogLevel level;
     EXPECT_EQ(std::u16string(LogReaderNext(reader, &level)),
               u"The profile string [S]:k:'12abc' contains trailing non-whitespace characters.");
-    EXPECT_EQ(std::u16string(LogReaderNext(reader, &level)), u"The profile string [S]:k:'abc' is not a valid unsigned integer.");
+    EXPECT_EQ(std::u16string(LogReaderNext(reader, &level)),
+              u"The profile string [S]:k:'abc' is not a valid unsigned integer.");
     EXPECT_EQ(level, LOG_ERROR);
     EXPECT_EQ(LogReaderNext(reader, &level), nullptr);
     LogReaderDestroy(reader);

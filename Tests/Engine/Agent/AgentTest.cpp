@@ -40,8 +40,8 @@ protected:
 
     void Place(u32 id, f32 x, f32 y, const Look& look = {}) {
         constexpr f32 none = 0;
-        wire.Send(33, id, 7u, look.kind, look.flags, x, y, 0u, 0.0f, 1.0f, 1u, look.speed, 1.0f, look.radius, look.group,
-                  look.groupRadius, 0u, look.turnEnd, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
+        wire.Send(33, id, 7u, look.kind, look.flags, x, y, 0u, 0.0f, 1.0f, 1u, look.speed, 1.0f, look.radius,
+                  look.group, look.groupRadius, 0u, look.turnEnd, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
     }
     void Walk(u32 id, f32 x, f32 y, u32 followed = 0) { wire.Send(43, id, x, y, 0u, 0xFFFFu, followed); }
     void Pass(u32 ms) {                         // on both sides
@@ -235,7 +235,8 @@ TEST_F(Agents, SurviveAnyMessage) {
     CRandom random(TestSeed(), 1);
     for (u32 i = 0; i < 100'000; ++i) {
         if (i % 50 == 0)
-            Place(random.NextU32() % 6 + 1, f32(random.NextU32() % 8000), f32(random.NextU32() % 8000), {.flags = i / 50 % 16});
+            Place(random.NextU32() % 6 + 1, f32(random.NextU32() % 8000), f32(random.NextU32() % 8000),
+                  {.flags = i / 50 % 16});
         wire.SendAnything(AgMsgTables, random);
         if (i % 3 == 0)
             AgTick(s32(random.NextU32() % 100));

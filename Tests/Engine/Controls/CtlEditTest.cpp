@@ -183,7 +183,8 @@ TEST_F(CtlEditTest, TheCaretKeepsToItsLine) {
                 const Place at = caret();
                 const f32 end = letter * f32(textOf(line).find_last_not_of(' ') + 1);
                 EXPECT_EQ(at.line, line) << how << " in " << StrToUtf8(text.c_str());
-                EXPECT_TRUE(!isEnd || at.x >= end - 1) << how << " in " << StrToUtf8(text.c_str()) << ": " << at.x << " " << end;
+                EXPECT_TRUE(!isEnd || at.x >= end - 1)
+                    << how << " in " << StrToUtf8(text.c_str()) << ": " << at.x << " " << end;
             };
             stage.Click(width - 1, height - row * f32(line) - row / 2);
             check("a press", true);

@@ -626,7 +626,8 @@ TEST_P(Dx9Draw, ASmallMaterialDoesNotFillTheMemory) {
 
     const auto follow = [&](u32 at) { return at + u32(s32(chunk[at]) / 4); };
     const auto point = [&](u32 from, u32 to) { chunk[from] = (to - from) * 4; };
-    const u32 oldTechnique = follow(follow(7)), oldPass = follow(follow(oldTechnique + passesAt)), name = follow(oldTechnique + nameAt);
+    const u32 oldTechnique = follow(follow(7)), oldPass = follow(follow(oldTechnique + passesAt)),
+              name = follow(oldTechnique + nameAt);
     const u32 technique = u32(chunk.size()), passes = technique + techniqueWords, techniques = passes + many;
     chunk.resize(techniques + many);
     std::copy_n(&chunk[oldTechnique], techniqueWords, &chunk[technique]);

@@ -147,7 +147,7 @@ TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {
 // A press that brings a window forward has the hover found again, but that waits for the button to come up.
 TEST_F(FrInput, AHeldButtonKeepsTheHover) {
     stage.Do([&] {
-        FrameSetMouseFlags(Make('y', FRAME_STYLE_WINDOW, 500), FRAME_MOUSE_LEFT, ~0u);      // takes presses, but no hover
+        FrameSetMouseFlags(Make('y', FRAME_STYLE_WINDOW, 500), FRAME_MOUSE_LEFT, ~0u);    // takes presses, but no hover
         Make('z', FRAME_STYLE_WINDOW, 300);
     });
     EXPECT_EQ(After([&] { stage.Move(550, 50); }), "");

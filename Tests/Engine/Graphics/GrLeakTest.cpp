@@ -52,7 +52,8 @@ TEST_F(GrScene, ObjectsLeaveNothingBehind) {
         {"text", [&](u32 i) {
              if (i % 10)
                  return;
-             const std::u16string text = {char16_t('A' + i % 26), char16_t('a' + i / 26 % 26), char16_t('a' + i / 676 % 26)};
+             const std::u16string text = {char16_t('A' + i % 26), char16_t('a' + i / 26 % 26),
+                                          char16_t('a' + i / 676 % 26)};
              HandlePtr<HGrModel> line(GrFontBuildModel(font.get(), text.data(), 3, 21, {0, 0, 1}, {0, 0, 256, 256},
                                                        0xFFFFFFFF, 0));
              drawOnce(i, line.get());

@@ -36,7 +36,8 @@ TEST(GrMatrix, KindFollowsTheRows) {
 }
 
 TEST(GrMatrix, ProductActsFromTheRight) {
-    GrMatrix34 turn = Rows({0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}), move = Rows({1, 0, 0, 5}, {0, 1, 0, 0}, {0, 0, 1, 0});
+    GrMatrix34 turn = Rows({0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}),
+               move = Rows({1, 0, 0, 5}, {0, 1, 0, 0}, {0, 0, 1, 0});
     GrMatrix34 product;
     Vec3 p = GrMatrixMultiply(product, turn, move).TransformPoint({1, 0, 0});
     EXPECT_FLOAT_EQ(p.x, 0);

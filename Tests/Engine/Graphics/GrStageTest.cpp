@@ -57,8 +57,9 @@ TEST(GrStage, LayersShareAPassAsFarAsTheyFit) {
 // A base without a texture is blended under the layer that goes first, as one with a texture is.
 TEST(GrStage, AColoredBaseLiesUnderItsLayer) {
     constexpr u32 COLOR = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
-    const Passes passes = Pack({0, 3, 3}, {0x80000 | GR_LAYER_COLOR_ONLY | COLOR | GR_LAYER_CONSTANT_ALPHA,
-                                           GR_LAYER_COLOR_ONLY | GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR, COLOR},
+    const Passes passes = Pack({0, 3, 3},
+                               {0x80000 | GR_LAYER_COLOR_ONLY | COLOR | GR_LAYER_CONSTANT_ALPHA,
+                                GR_LAYER_COLOR_ONLY | GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR, COLOR},
                                4);
     ASSERT_GE(passes[0].size(), 2u);
     EXPECT_EQ(passes[0][1].colorOp, 3u);

@@ -130,7 +130,8 @@ TEST(ImgBlt, WideningAgreesWithThePixelRuleForEveryValue) {
         Convert(target, source);
         const u32* pixels = reinterpret_cast<const u32*>(target.bytes.data());
         for (u32 i = 0; i < size.width; ++i) {
-            ASSERT_EQ(pixels[i], ImgFmtConvertPixel(IMG_ARGB_8888, format, i)) << "format " << format << ", pixel " << i;
+            ASSERT_EQ(pixels[i], ImgFmtConvertPixel(IMG_ARGB_8888, format, i))
+                << "format " << format << ", pixel " << i;
             // And back again.
             if (!(ImgFmtGetFlags(format) & IMG_FMT_LUMINANCE) && format != IMG_RGB_555) {
                 ASSERT_EQ(ImgFmtConvertPixel(format, IMG_ARGB_8888, pixels[i]), i);
@@ -231,7 +232,8 @@ TEST(ImgBlt, RoutesAndPasses) {
         src.push_back(from.back().data());
         dst.push_back(to.back().data());
     }
-    ImgBltConvert(dst.data(), nullptr, IMG_L_8, nullptr, src.data(), nullptr, IMG_RGB_555, nullptr, size, 9, 0, nullptr);
+    ImgBltConvert(dst.data(), nullptr, IMG_L_8, nullptr, src.data(), nullptr, IMG_RGB_555, nullptr, size, 9, 0,
+                  nullptr);
     EXPECT_EQ(to[8], std::vector<u8>{255});
 }
 
@@ -239,7 +241,8 @@ TEST(ImgBltDeathTest, RefusesWhatCannotBe) {
     u8 pixels[64] = {};
     u8* levels[17] = {pixels};
     const auto convert = [&](ImgFormat target, ImgFormat source, u32 count, u32 variant) {
-        ImgBltConvert(levels, nullptr, target, nullptr, levels, nullptr, source, nullptr, {1, 1}, count, variant, nullptr);
+        ImgBltConvert(levels, nullptr, target, nullptr, levels, nullptr, source, nullptr, {1, 1}, count, variant,
+                      nullptr);
     };
     EXPECT_EXIT(convert(IMG_R_32F, IMG_L_8, 1, 0), testing::ExitedWithCode(1), "second");
     EXPECT_EXIT(convert(IMG_VU_88, IMG_ARGB_8888, 1, IMG_BLT_BLEND), testing::ExitedWithCode(1), "second");

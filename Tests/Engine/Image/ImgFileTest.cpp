@@ -39,7 +39,8 @@ std::vector<u8> ReadFile(const std::string& name) {
 }
 
 void WriteFile(const std::string& name, std::span<const u8> data) {
-    std::ofstream(name, std::ios::binary).write(reinterpret_cast<const char*>(data.data()), std::streamsize(data.size()));
+    std::ofstream(name, std::ios::binary)
+        .write(reinterpret_cast<const char*>(data.data()), std::streamsize(data.size()));
 }
 
 std::vector<u8> Save(const char* type, const RefImage& image) {
@@ -85,7 +86,8 @@ public:
     std::vector<u8> Write(const RefImage& picture, const std::string& options, const std::string& type) const {
         WriteFile(m_folder + "in", picture.bytes);
         const std::string size = std::to_string(picture.size.width) + "x" + std::to_string(picture.size.height);
-        if (!Run("-size " + size + " -depth 8 bgra:" + m_folder + "in " + options + " " + type + ":" + m_folder + "out"))
+        if (!Run("-size " + size + " -depth 8 bgra:" + m_folder + "in " + options + " " + type + ":" + m_folder +
+                 "out"))
             return {};
         return ReadFile(m_folder + "out");
     }

@@ -25,7 +25,8 @@ struct Chain {
     // With the smaller levels made from the picture.
     Chain(ImgFormat format, const RefImage& picture) : Chain(format, picture.size) {
         const u8* source = picture.bytes.data();
-        ImgBltConvert(levels.data(), nullptr, format, nullptr, &source, nullptr, picture.format, nullptr, size, 1, 0, nullptr);
+        ImgBltConvert(levels.data(), nullptr, format, nullptr, &source, nullptr, picture.format, nullptr, size, 1, 0,
+                      nullptr);
         Reduce();
     }
     void Reduce() { ImgMipGenerate(levels.data(), format, size, nullptr, 1, count); }
@@ -69,7 +70,9 @@ TEST(ImgMip, ColoursCountByTheirAlpha) {
 TEST(ImgMip, EveryFormatEndsInTheMeanColour) {
     for (ImgSize size : {ImgSize{32, 32}, ImgSize{32, 4}, ImgSize{1, 16}}) {
         RefImage halves(IMG_ARGB_8888, size);
-        EachPixel(size, [&](u32 x, u32 y) { halves.Set(x, y, y < size.height / 2 ? RefColor{204, 204, 204} : RefColor{}); });
+        EachPixel(size, [&](u32 x, u32 y) {
+            halves.Set(x, y, y < size.height / 2 ? RefColor{204, 204, 204} : RefColor{});
+        });
         for (ImgFormat format : {IMG_ARGB_8888, IMG_XRGB_8888, IMG_ARGB_4444, IMG_ARGB_1555, IMG_RGB_888, IMG_RGB_565,
                                  IMG_RGB_555, IMG_L_8, IMG_DXT1, IMG_DXT3, IMG_DXT5})
             EXPECT_LE(Distance(Chain(format, halves).images.back().Get(0, 0), {102, 102, 102}), 10)
@@ -115,7 +118,8 @@ TEST(ImgAdj, RecoloursAndLeavesAlpha) {
             c.make(matrix);
             ImgAdjApply(chain.levels.data(), format, chain.size, chain.count, matrix);
             for (const RefImage& level : chain.images)
-                EXPECT_LE(Distance(level.Get(0, 0), c.expected), tolerance) << "format " << format << ", " << &c - cases;
+                EXPECT_LE(Distance(level.Get(0, 0), c.expected), tolerance)
+                    << "format " << format << ", " << &c - cases;
         }
     }
 }
@@ -135,14 +139,16 @@ TEST(ImgBltRect, KeepsTheSmallerLevelsTrue) {
         ImgBltRect(target.levels.data(), nullptr, target.format, at, target.size, nullptr, levels, nullptr,
                    source.format, {0, 0, 16, 16}, source.size, nullptr, target.count, 0, nullptr);
         for (u32 level = 0; level < target.count; ++level)
-            EXPECT_EQ(target.images[level].bytes, expected.images[level].bytes) << "at " << at.width << ", level " << level;
+            EXPECT_EQ(target.images[level].bytes, expected.images[level].bytes)
+                << "at " << at.width << ", level " << level;
     }
 }
 
 TEST(ImgScale, KeepsFlatColoursAndWaves) {
     const auto Wave = [](f32 x) { return 128 + 100 * std::sin(x * 6.2831853f); };
     std::vector<u32> source(64 * 64);
-    EachPixel({64, 64}, [&](u32 x, u32 y) { source[y * 64 + x] = 0x80400000 | u32(Wave((f32(x) + 0.5f) / 64) + 0.5f); });
+    EachPixel({64, 64},
+              [&](u32 x, u32 y) { source[y * 64 + x] = 0x80400000 | u32(Wave((f32(x) + 0.5f) / 64) + 0.5f); });
     for (const ImgSize size : {ImgSize{32, 32}, ImgSize{25, 25}, ImgSize{100, 16}}) {
         std::vector<u32> scaled(size.width * size.height);
         ImgScaleResample(scaled.data(), size, source.data(), {64, 64}, 0.5f);
@@ -155,13 +161,16 @@ TEST(ImgScale, KeepsFlatColoursAndWaves) {
 }
 
 TEST(ImgUnpack, StretchesOneHalfOfTheAlpha) {
-    const struct { int alpha, low, high; } cases[] = {{0, 0, 0}, {127, 254, 0}, {128, 255, 0}, {129, 255, 2}, {255, 255, 254}};
+    const struct {
+        int alpha, low, high;
+    } cases[] = {{0, 0, 0}, {127, 254, 0}, {128, 255, 0}, {129, 255, 2}, {255, 255, 254}};
     for (const auto& c : cases) {
         for (ImgUnpackMode mode : {IMG_UNPACK_LOW, IMG_UNPACK_HIGH}) {
             Chain chain(IMG_ARGB_8888, ImgSize{1, 1});
             chain.images[0].Set(0, 0, {1, 2, 3, c.alpha});
             ImgUnpackLevels(chain.levels.data(), chain.format, chain.size, 1, mode);
-            EXPECT_EQ(chain.images[0].Get(0, 0), (RefColor{1, 2, 3, mode == IMG_UNPACK_LOW ? c.low : c.high})) << c.alpha;
+            EXPECT_EQ(chain.images[0].Get(0, 0), (RefColor{1, 2, 3, mode == IMG_UNPACK_LOW ? c.low : c.high}))
+                << c.alpha;
         }
     }
 }
@@ -220,7 +229,8 @@ TEST(ImgAtex, RunsMakeItSmallerAndEverythingComesBack) {
             for (u32 level = 0; level < (file == &whole ? chain.count : 1); ++level) {
                 EachPixel(read.images[level].size, [&](u32 x, u32 y) {
                     const RefColor got = read.images[level].Get(x, y), was = chain.images[level].Get(x, y);
-                    EXPECT_LE(was.alpha ? Distance(got, was) : got.alpha, 4) << "format " << format << ", level " << level;
+                    EXPECT_LE(was.alpha ? Distance(got, was) : got.alpha, 4)
+                        << "format " << format << ", level " << level;
                 });
             }
         }

@@ -8,8 +8,8 @@
 
 #include <gtest/gtest.h>
 
-// Points that fall together in a small copy of a model are left out, but its outline still ends, and no way begins at its
-// last point.
+// Points that fall together in a small copy of a model are left out, but its outline still ends, and no way begins at
+// its last point.
 TEST(PropOutlines, EndWithTheirProp) {
     constexpr u32 FILE = 1000;
     constexpr u8 end = 2;

@@ -187,8 +187,8 @@ TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
     ModelFlushCaches();
     ModelSetReadAhead(true);
     HModel doll;
-    const HandlePtr<HComposite> own(
-        CompositePlayerCreate(COMPOSITE_LOADED_ITEMS_ONLY, COMPOSITE_FULL, Look(1, 0, 0, 0, 0), {0, 0, 0}, &doll, nullptr));
+    const HandlePtr<HComposite> own(CompositePlayerCreate(COMPOSITE_LOADED_ITEMS_ONLY, COMPOSITE_FULL,
+                                                          Look(1, 0, 0, 0, 0), {0, 0, 0}, &doll, nullptr));
     EXPECT_FALSE(ModelIsComing(HandlePtr<HModel>(doll).get())) << "a window asks for its size at once";
     dress("Ahead-", {});
     EXPECT_TRUE(pixels == whole);

@@ -24,7 +24,8 @@
 namespace {
 
 constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5, GLOWS_BLUE = 8;
-constexpr u32 UNPAINTED = 1006, NO_TEXTURE = 1007, STONE = 1005, STONE_TOP = 77, SKELETON = 1010, FAR_FIGURE = 1020, FIRST_PIECE = 1011;
+constexpr u32 UNPAINTED = 1006, NO_TEXTURE = 1007, STONE = 1005, STONE_TOP = 77, SKELETON = 1010, FAR_FIGURE = 1020,
+              FIRST_PIECE = 1011;
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {

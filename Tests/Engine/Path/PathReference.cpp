@@ -19,7 +19,8 @@ Side OppositeOf(u32 side) { return side == NO_SIDE ? NO_SIDE : Side((side + 2) %
 struct Line { Vec2 from, to; };
 
 Line SideOf(const Trapezoid& t, u32 side) {
-    const Vec2 corners[] = {{t.topLeft, t.top}, {t.topRight, t.top}, {t.bottomRight, t.bottom}, {t.bottomLeft, t.bottom}};
+    const Vec2 corners[] = {
+        {t.topLeft, t.top}, {t.topRight, t.top}, {t.bottomRight, t.bottom}, {t.bottomLeft, t.bottom}};
     return {corners[side], corners[(side + 1) % 4]};
 }
 
@@ -96,7 +97,9 @@ private:
     Vec2 Along(const Piece& piece) const { return Vec2Normalize(piece.line.to - piece.line.from); }
     void Write() { m_out.Add(m_at, m_place.plane); }
 
-    Piece WholeSide(const Place& place, Side side) const { return {false, SideOf(m_paths.At(place), side), side, place}; }
+    Piece WholeSide(const Place& place, Side side) const {
+        return {false, SideOf(m_paths.At(place), side), side, place};
+    }
     Piece Stretch(const Place& place, Side side, f32 low, f32 high) const {
         const f32 y = SideOf(m_paths.At(place), side).from.y;
         return {false, side == TOP ? Line{{low, y}, {high, y}} : Line{{high, y}, {low, y}}, side, place};
@@ -151,7 +154,8 @@ private:
         const Vec2 there = m_at + m_direction * best;
         Vec2 target = there;
         if (exit == TOP || exit == BOTTOM)
-            target = {std::clamp(there.x, std::min(line.from.x, line.to.x), std::max(line.from.x, line.to.x)), line.from.y};
+            target = {std::clamp(there.x, std::min(line.from.x, line.to.x), std::max(line.from.x, line.to.x)),
+                      line.from.y};
         else if (there.y > t.top)
             target = exit == RIGHT ? line.from : line.to;
         else if (there.y < t.bottom)
@@ -168,7 +172,8 @@ private:
         constexpr f32 same = 0.01f;
         const bool isTop = std::fabs(t.top - m_at.y) < std::fabs(t.bottom - m_at.y);
         const f32 left = isTop ? t.topLeft : t.bottomLeft, right = isTop ? t.topRight : t.bottomRight;
-        const Vec2 corner = {std::fabs(left - m_at.x) < std::fabs(right - m_at.x) ? left : right, isTop ? t.top : t.bottom};
+        const Vec2 corner = {std::fabs(left - m_at.x) < std::fabs(right - m_at.x) ? left : right,
+                             isTop ? t.top : t.bottom};
         Side best = ties[0];
         f32  most = -INFINITY;
         for (const Side side : ties) {
@@ -388,7 +393,9 @@ private:
             const Level level(m_paths, place, side);
             const f32 y = side == TOP ? t.top : t.bottom;
             for (u32 i = 0; i < level.count; ++i) {
-                const auto within = [&](f32 x) { return std::clamp(x, level.low[i], std::max(level.low[i], level.high[i])); };
+                const auto within = [&](f32 x) {
+                    return std::clamp(x, level.low[i], std::max(level.low[i], level.high[i]));
+                };
                 const f32 ahead = (y - from.at.y) / (goal.y - from.at.y);
                 const f32 x = goal.y != from.at.y && ahead >= 0 ? within(from.at.x + ahead * (goal.x - from.at.x))
                                                                : 0.9f * within(from.at.x) + 0.1f * within(goal.x);
@@ -402,8 +409,10 @@ private:
                 if (isClosed || seam.from.y < seam.to.y)
                     continue;
                 const Vec2 along = seam.to - seam.from;
-                const auto foot = [&](const Vec2& p) {          // of a seam that is a mere point it is that
-                    return along == Vec2{} ? 0 : std::clamp(Vec2Dot(p - seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f);
+                const auto foot = [&](const Vec2& p) {    // of a seam that is a mere point it is that
+                    return along == Vec2{}
+                               ? 0
+                               : std::clamp(Vec2Dot(p - seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f);
                 };
                 const auto meeting = Meet(from.at, goal - from.at, seam);
                 const f32 s = meeting ? std::clamp(meeting->s, 0.0f, 1.0f) : 0.9f * foot(from.at) + 0.1f * foot(goal);
@@ -527,8 +536,9 @@ private:
             const Vec2 along = crossing.seam.to - crossing.seam.from, way = p - apex;
             const bool runsAlong = std::fabs(Cross(Vec2Normalize(along), Vec2Normalize(way))) < 0.0001f;
             const f32 s = along == Vec2{} ? 0
-                        : runsAlong ? std::clamp(Vec2Dot(apex - crossing.seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f)
-                                    : Meet(apex, way, crossing.seam)->s;
+                          : runsAlong
+                              ? std::clamp(Vec2Dot(apex - crossing.seam.from, along) / Vec2LengthSq(along), 0.0f, 1.0f)
+                              : Meet(apex, way, crossing.seam)->s;
             m_out.Add(crossing.seam.from + along * (s < -0.01f ? 0 : s > 1.01f ? 1 : s), crossing.plane);
         }
         m_crossings.clear();
@@ -591,7 +601,8 @@ std::vector<PathReference::Place> PathReference::Beyond(const Place& from, u16 p
     return beyond;
 }
 
-PathReference::Corners PathReference::Walk(const MapPoint& start, const Vec2& way, f32 distance, bool isStraight) const {
+PathReference::Corners PathReference::Walk(const MapPoint& start, const Vec2& way, f32 distance,
+                                           bool isStraight) const {
     Vec2 direction = way;                         // never along an axis
     if (std::fabs(way.y) < 0.001f)
         direction = {way.x < 0 ? -0.999999f : 0.999999f, 0.001f};

@@ -5,9 +5,9 @@
 
 #include <vector>
 
-// Walks and routes as the servers work them out: from trapezoid to trapezoid and side by side, straight from the file and
-// with nothing prepared. It is slow and plain, and what the client does is held against it: whoever ends up somewhere else
-// is pulled back by the server.
+// Walks and routes as the servers work them out: from trapezoid to trapezoid and side by side, straight from the file
+// and with nothing prepared. It is slow and plain, and what the client does is held against it: whoever ends up
+// somewhere else is pulled back by the server.
 class PathReference {
 public:
     explicit PathReference(std::span<const u8> bloated);

@@ -245,8 +245,8 @@ TEST_F(PathFinding, AnyOutlinesGiveSoundPlanes) {
     }
 }
 
-// Whoever ends up elsewhere than on the server is pulled back by it. Only a walk that just grazes a corner may end on its
-// other side, by rounding.
+// Whoever ends up elsewhere than on the server is pulled back by it. Only a walk that just grazes a corner may end on
+// its other side, by rounding.
 TEST_F(PathFinding, LeadsWhereTheServersWalk) {
     constexpr u32 worlds = 40, each = 100;
     constexpr f32 same = 1;
@@ -283,7 +283,7 @@ TEST_F(PathFinding, LeadsWhereTheServersWalk) {
             walksElsewhere += walk.empty() || theirWalk.empty() ? walk.empty() != theirWalk.empty()
                                                                 : !isSame(walk.back(), theirWalk.back());
             Corners route = Route(from, to), theirRoute = servers.Route(from, to, 1e5f);
-            for (Corners* corners : {&route, &theirRoute})      // of a seam and a corner at one spot the later one counts
+            for (Corners* corners : {&route, &theirRoute})    // of a seam and a corner at one spot the later one counts
                 for (size_t c = corners->size(); c-- > 1;)
                     if (Vec2Length((*corners)[c].Flat() - (*corners)[c - 1].Flat()) < same)
                         corners->erase(corners->begin() + ptrdiff_t(c - 1));

@@ -171,7 +171,8 @@ TEST_F(Snd, LoopsInSpaceAreHeardFromNearby) {
     struct { Vec3 position; f32 range; f64 left, right; } cases[] = {
         {{0, 100, 0}, 0, 1, 1}, {{100'000'000, 0, 0}, 0, 0, 0}, {{0, 20'000, 0}, 100, 0, 0}, {{300, 0, 0}, 0, 0, 1}};
     for (const auto& c : cases) {
-        const HSound sound = SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT | SND_LOOP | SND_MOVES, c.position, c.range);
+        const HSound sound =
+            SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT | SND_LOOP | SND_MOVES, c.position, c.range);
         Decode();
         Listen(100);
         Heard heard = Listen(200);
@@ -491,8 +492,8 @@ TEST_F(Snd, WhatAScriptPlaysStopsWithAFade) {
     folder.Write("low.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), 40)));
     // a soft sound; then the second name as music, of which nothing is said; wait for its end
     folder.Write("music.snd", Script(std::u16string_view(u"mono.mp3\0low.mp3\0", 17),
-                                     {2, 10, 0, 0, 0, 15, 2, 0, 0, 0, 0, 13, 2, 1, 0, 0, 0, 2, 1, 0, 0, 0, 2, 1, 0, 0, 0,
-                                      2, 1, 0, 0, 0, 26, 27, 10}));
+                                     {2, 10, 0, 0, 0, 15, 2, 0, 0, 0, 0, 13, 2, 1, 0,  0,  0, 2,
+                                      1, 0,  0, 0, 2, 1,  0, 0, 0, 2, 1, 0,  0, 0, 26, 27, 10}));
     SndPlay(Name(u"music.snd").c_str(), SND_MUSIC | SND_NO_HANDLE);
     Decode();
     Listen(50);

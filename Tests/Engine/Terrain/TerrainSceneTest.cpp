@@ -23,7 +23,8 @@ protected:
         };
         const std::u16string path = folder.Path(u"Ground.dat");
         ASSERT_TRUE(ContentWriteArchive(
-            path.c_str(), {{{RED_FILE}, plain({255, 0, 0})}, {{GREEN_FILE}, plain({0, 255, 0})}, {{BROKEN_FILE}, {1, 2, 3}}},
+            path.c_str(),
+            {{{RED_FILE}, plain({255, 0, 0})}, {{GREEN_FILE}, plain({0, 255, 0})}, {{BROKEN_FILE}, {1, 2, 3}}},
             nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
         FileSetDefaultArchive(archive.get());

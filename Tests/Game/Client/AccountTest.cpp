@@ -139,7 +139,8 @@ TEST_F(Account, TemplatesAreFilesInFolders) {
     EXPECT_STREQ(StrToUtf8(AcctCliTemplateGetName(other)).c_str(), "OTHER");
     EXPECT_EQ(AcctCliTemplateRename(healer, u"Monk"), u32(TEMPLATE_OK));
     u32 id = 0;
-    for (; AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", id) && StrCompareNW(AcctCliTemplateGetName(id), u"Monk");) {
+    for (;
+         AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"", id) && StrCompareNW(AcctCliTemplateGetName(id), u"Monk");) {
     }
     ASSERT_NE(id, 0u);
     SkillTemplate read;

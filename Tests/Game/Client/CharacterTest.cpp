@@ -22,8 +22,8 @@ protected:
     void Place(u32 agent, u32 kindWord, u32 group, f32 x = 1000, f32 y = 1000) {
         constexpr u32 character = 1, collides = 5;
         constexpr f32 none = 0;
-        Wire().Send(MSG_AGENT, agent, kindWord, character, collides, x, y, 0u, 1.0f, none, 1u, 288.0f, 1.0f, 24.0f, group, 12.0f,
-                    0u, 0u, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
+        Wire().Send(MSG_AGENT, agent, kindWord, character, collides, x, y, 0u, 1.0f, none, 1u, 288.0f, 1.0f, 24.0f,
+                    group, 12.0f, 0u, 0u, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
     }
     // A creature like the server's first.
     void PlaceCreature(u32 agent, u32 group, u32 flags = 0) {
@@ -219,7 +219,8 @@ TEST_F(Characters, QuestsComeAndGo) {
     Watch(UI_MSG_QUEST_REMOVED, "removed", "=");
     Watch(UI_MSG_QUEST_UPDATED, "now", "upu");
     Watch(UI_MSG_QUEST_ACTIVE, "shows", "upu");
-    EXPECT_EQ(Send(MSG_QUEST, 12u, 10.0f, 20.0f, 0u, 796u, 0u, u"\x101", u"\x102", u"\x103", 0u), "added 12 (10 20 0) 796");
+    EXPECT_EQ(Send(MSG_QUEST, 12u, 10.0f, 20.0f, 0u, 796u, 0u, u"\x101", u"\x102", u"\x103", 0u),
+              "added 12 (10 20 0) 796");
     EXPECT_EQ(Send(MSG_UNPLACED_QUEST, 7u, 0u, u"\x101", u"\x102", u"\x103", 0u), "added 7 (inf inf 0) 877");
     EXPECT_EQ(CharCliGetCurrentQuest().quest, 12u);
     QuestDetails details;

@@ -74,7 +74,9 @@ TEST_F(Mission, OnlyCountersThatExistChange) {
     Watch(UI_MSG_PROGRESS_REMOVED, "removed", "u");
     const auto add = [this](u32 index) { return Send(MSG_PROGRESS_BAR, index, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2); };
     EXPECT_EQ(add(3), "added 3");
-    EXPECT_EQ(add(3) + add(MISSION_PROGRESS_COUNT) + Send(MSG_PROGRESS_BAR_GOES, 4) + Send(MSG_PROGRESS, 4, 0, 0.0f, 0.5f, 1, 2), "");
+    EXPECT_EQ(add(3) + add(MISSION_PROGRESS_COUNT) + Send(MSG_PROGRESS_BAR_GOES, 4) +
+                  Send(MSG_PROGRESS, 4, 0, 0.0f, 0.5f, 1, 2),
+              "");
     EXPECT_EQ(Send(MSG_PROGRESS, 3, 0, 0.0f, 0.5f, 1, 2), "changed 3");
     MissionProgress counter;
     ASSERT_TRUE(MsCliGetProgress(3, &counter));

@@ -401,7 +401,8 @@ TEST(Direct3D, ShadersThatAreTooLongAreRefused) {
         for (u32 i = 2; i < count; ++i)
             text += "add r0, r0, v0\n";
         Held<IDirect3DPixelShader9> shader;
-        const HRESULT made = scene.device->CreatePixelShader(Scene::Assemble(text + "mov oC0, r0").data(), shader.Out());
+        const HRESULT made =
+            scene.device->CreatePixelShader(Scene::Assemble(text + "mov oC0, r0").data(), shader.Out());
         EXPECT_EQ(made == D3D_OK, count == 512) << count;
     }
 }

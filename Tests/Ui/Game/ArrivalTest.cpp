@@ -78,7 +78,8 @@ protected:
         player.AtGameServer([&](ServerLink& link) {
             constexpr u32 otherSex = 0x100001, halfSize = 50 << 24, name = 100'901;
             for (const auto& [agent, file] : {std::pair{CREATURE, CREATURE_FILE}, {FORM, FORM_FILE}})
-                link.Send(MSG_CHARACTER, agent, file, 0, halfSize, 0, CHAR_LEAVES_CORPSE, 0, 5, ServerCoded(name).c_str());
+                link.Send(MSG_CHARACTER, agent, file, 0, halfSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
+                          ServerCoded(name).c_str());
             link.Send(MSG_PLAYER_NAME, 7, u"Bea");
             link.Send(MSG_PLAYER, 7, PERSON, otherSex, 0, 0, 0, u"Bea");
             ServerAddAgent(link, CREATURE, AG_CHARACTER, CHAR_DEFINITION_NPC + CREATURE, {75, 60}, SERVER_FOE_GROUP);

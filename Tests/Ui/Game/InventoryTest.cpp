@@ -139,7 +139,8 @@ TEST_F(InventoryInTheField, MovesBagsAndDropsThings) {
     EXPECT_EQ(Sent(ASK_DROP_GOLD), "1250");
 
     // Beside a set that isn't held, which is drawn smaller than its place
-    const FrameGeometry bar = Ask([] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), GM_CHILD_WEAPON_BAR)); });
+    const FrameGeometry bar =
+        Ask([] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), GM_CHILD_WEAPON_BAR)); });
     Lift(Slot(1));
     player.net.Window().Move(bar.position.x + bar.size.width - 2, bar.position.y + bar.size.height - 2);
     Settle(1);
@@ -242,8 +243,9 @@ TEST_F(Inventory, StoresItemsAndGold) {
 
 TEST_F(Inventory, SalvagesWithAKit) {
     constexpr u32 kit = 100, axe = 101, part = 102, kitKind = 606 << 20 | KIT_SALVAGE << 8;
-    Give(kit,
-         {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
+    Give(
+        kit,
+        {100'958, {ITEM_MODEL_KIT, ITEM_TYPE_KIT, 0, 0, 5, ITEM_USABLE}, 1, kitKind, ITEM_NO_RECIPE, FIRST_BAG_ID, 10});
     Give(axe, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX}, 1, 0, 1, FIRST_BAG_ID, 11});
     Give(part, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
     Click(Slot(10), true);

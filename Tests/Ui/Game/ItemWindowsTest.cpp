@@ -228,8 +228,8 @@ TEST_F(ItemWindows, AMercenaryIsDismissedByHisName) {
 
 TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     enum : u32 { CREATE = 1 };
-    player.Hears(MSG_PLAYER, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), Ask(StylistOwnAppearance), 0, CHAR_PVP, 0,
-                 u"Ada Practice");
+    player.Hears(MSG_PLAYER, Ask(MsCliGetPlayerNumber), Ask(CharCliGetOwnAgentId), Ask(StylistOwnAppearance), 0,
+                 CHAR_PVP, 0, u"Ada Practice");
     EXPECT_FALSE(Ask([] {
         const EquipmentTemplate equipment = {1, {{EQUIP_MAIN_HAND, 2}}};
         return TemplatesApply(CharCliGetOwnAgentId(), {TEMPLATE_EQUIPMENT, {}, equipment});

@@ -251,8 +251,8 @@ TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
     EXPECT_TRUE(player.Sees("\"Water\""));
 }
 
-// Groups by their kind and title, in them the marked quests first, then by name. What a quest's group is called is left to
-// the first of its category.
+// Groups by their kind and title, in them the marked quests first, then by name. What a quest's group is called is left
+// to the first of its category.
 TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
     enum : u32 { QUEST_LIST = 3, LISTED_FIRST = 0x4, PRIMARY = 0x20, CHAPTER = 0x40 };
     Player player;
@@ -331,7 +331,7 @@ TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
     player.Clicks("\"Abandon\"");
     player.Clicks("\"Cancel\"");
-    player.Hears(MSG_PING_ON_COMPASS, 0, 0);                      // any answer of the server would have come before this
+    player.Hears(MSG_PING_ON_COMPASS, 0, 0);                     // any answer of the server would have come before this
     EXPECT_TRUE(player.Sees("Where the Road Ends"));
 
     // While it is asked, nothing else can be chosen: the log would cover the question, which has the keyboard.

@@ -225,7 +225,8 @@ TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
 
     const auto tells = [&](u32 points) {
         for (u32 i = 0; i < parties; ++i)
-            player.Hears(TOURNAMENT_PARTY, i, u"Otters", u"", ~0u, 2, i, 0, 1, 7, 6, 1, 1, 0, 0, 500, 3, points, 1, 0, 3);
+            player.Hears(TOURNAMENT_PARTY, i, u"Otters", u"", ~0u, 2, i, 0, 1, 7, 6, 1, 1, 0, 0, 500, 3, points, 1, 0,
+                         3);
         player.Hears(TOURNAMENT_ROUND, 7, 2, points);
         player.net.Pass(100);
         player.net.Pass(100);

@@ -44,7 +44,8 @@ TEST_F(OpenWindows, HearOfAllThatChangesThem) {
         std::function<void(ServerLink&)> changes;
     } cases[] = {
         {"an attribute of another profession", SERVER_TOWN, IdOf(GM_WINDOW_DECK_BUILDER),
-         window(GM_WINDOW_DECK_BUILDER), [&](ServerLink& link) { link.Send(MSG_RANK, SERVER_OWN_AGENT, 0, rank, rank); }},
+         window(GM_WINDOW_DECK_BUILDER),
+         [&](ServerLink& link) { link.Send(MSG_RANK, SERVER_OWN_AGENT, 0, rank, rank); }},
         {"copies of a skill", SERVER_TOWN, IdOf(GM_WINDOW_DECK_BUILDER), window(GM_WINDOW_DECK_BUILDER),
          [&](ServerLink& link) { link.Send(222, skill, copies); }},
         {"the hall is gone", SERVER_TOWN, IdOf(GM_WINDOW_GUILD), window(GM_WINDOW_GUILD),

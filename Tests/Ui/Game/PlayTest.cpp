@@ -21,7 +21,8 @@
 TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
     Player player;
     player.LogsIn(u"new@practice");
-    for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+    for (const char* title :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
         player.Clicks("\"Next\"");
         ASSERT_TRUE(player.Sees(title)) << player.net.Log();
     }

@@ -489,7 +489,8 @@ TEST_F(SocialWindows, TheGuildsPagesFollowTheServer) {
     EXPECT_TRUE(player.HasSent("Quiet! "));
 
     player.Hears(MSG_OWN_RANK, GUILD_RANK_LEADER);
-    player.Hears(MSG_GUILD, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0, 0, 0);
+    player.Hears(MSG_GUILD, 2, OTHER_KEY, u"Mill Wardens", u"Mill", 40, 0, 0x58, 0x18, 0xFF, 4, 3, 2, 2, 4, 900, 0, 0,
+                 0, 0);
     player.Hears(MSG_ALLIED_GUILD, 2, OTHER_KEY, GUILD_ALLY_MEMBER, 45'100);
     player.Clicks("\"Alliance\"");
     player.Clicks("Mill Wardens");
@@ -513,8 +514,10 @@ TEST_F(SocialWindows, WithoutAGuildHeSeesHisInvitations) {
     player.EntersWorld(SERVER_TOWN);
     Open(GM_WINDOW_GUILD);
     player.Hears(MSG_NO_GUILD);
-    player.Hears(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100, GUILD_INVITE_MEMBER);
-    player.Hears(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 7 * 60 + 1, 45'100, GUILD_INVITE_GUEST);
+    player.Hears(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100,
+                 GUILD_INVITE_MEMBER);
+    player.Hears(MSG_GUILD_INVITATION, OTHER_KEY, u"Mill Wardens", u"Mill", u"Ida Corrin", 7 * 60 + 1, 45'100,
+                 GUILD_INVITE_GUEST);
     EXPECT_TRUE(player.Sees("59 minutes left"));
     player.Picture("GuildInvitations");
     constexpr u8 thirdKey[16] = {3};

@@ -119,7 +119,8 @@ void BookDraw(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& text
 void BookDrawCorner(HFrame frame, const FrameContentMsg& content, bool isLeftPage) {
     constexpr u32 layer = 1;
     constexpr f32 size = 64, beyondLeft = 4;
-    const f32 left = isLeftPage ? content.frame.left - beyondLeft : content.frame.right - size, bottom = content.frame.bottom + 2;
+    const f32 left = isLeftPage ? content.frame.left - beyondLeft : content.frame.right - size,
+              bottom = content.frame.bottom + 2;
     UiMesh mesh;
     mesh.AddRect({left, bottom, left + size, bottom + size}, isLeftPage ? Rect{1, 0, 0, 1} : UI_WHOLE_TEXTURE);
     if (UiIsBuilding(content, layer))

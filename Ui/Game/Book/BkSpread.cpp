@@ -86,8 +86,9 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 hand = 134684;              // a pointer image
         constexpr f32 tabHeight = 380, tuckedIn = 6;
-        for (const auto& [id, file, left] : {std::tuple(CHILD_CLOSE, BOOK_FILE_CLOSE_TAB, WIDTH - tuckedIn),
-                                             {CHILD_CONTENTS, BOOK_FILE_CONTENTS_TAB, tuckedIn - BOOK_TAB_SIZE.width}}) {
+        for (const auto& [id, file, left] :
+             {std::tuple(CHILD_CLOSE, BOOK_FILE_CLOSE_TAB, WIDTH - tuckedIn),
+              {CHILD_CONTENTS, BOOK_FILE_CONTENTS_TAB, tuckedIn - BOOK_TAB_SIZE.width}}) {
             const HFrame tab = FrameCreate(frame, 0, id, BookTabButtonProc, file);
             FrameSetRect(tab, {left, tabHeight}, BOOK_TAB_SIZE);
             FrameSetPriority(tab, 1);             // above the sheets

@@ -179,7 +179,8 @@ private:
             const u32 id = LINK_FIRST_TEMPLATE + u32(m_links.size());
             text += CtlTextMlQuote(u16string_view(shown).substr(done, from + open - done));
             text += StrFormatW(u"<a=%u color=@Quest>[", id) + (*m_kindNames)[link.kind] + u"</a>";
-            text += StrFormatW(u"<a=%u color=%u>", id, ColorsOf(m_line.channel).text) + CtlTextMlQuote(link.name) + u"</a>";
+            text +=
+                StrFormatW(u"<a=%u color=%u>", id, ColorsOf(m_line.channel).text) + CtlTextMlQuote(link.name) + u"</a>";
             text += StrFormatW(u"<a=%u color=@Quest>]</a>", id);
             m_links.push_back(std::move(link));
             done = close + 1;

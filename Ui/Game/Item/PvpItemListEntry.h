@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A row of a PvpItemListProc, on UiCtlRowProc. Its child id is the item's or upgrade's; create parameter: a PvpEntryRecord.
+// A row of a PvpItemListProc, on UiCtlRowProc. Its child id is the item's or upgrade's; create parameter: a
+// PvpEntryRecord.
 intptr_t PvpItemEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct PvpEntryRecord {

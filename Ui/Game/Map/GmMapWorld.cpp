@@ -115,7 +115,8 @@ public:
         FrameInvalidateLayers(frame, 1u << MAP_LAYER);
     }
 
-    // From afar a click comes near. From near a drag moves the map, and a click or a button that is held goes far again.
+    // From afar a click comes near. From near a drag moves the map, and a click or a button that is held goes far
+    // again.
     void OnMouseDown(const FrameMouseMsg& press) override {
         m_pointer = m_pressPoint = press.Point();
         if (m_state == State::Overview && press.button == EvtButtonLeft) {

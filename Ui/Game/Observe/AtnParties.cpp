@@ -32,7 +32,9 @@ Stage StageOf(const MsCliTournamentRecord& tournament) {
 }
 
 enum Group : u32 { GROUP_ENTRIES, GROUP_ACTIVE, GROUP_ALL };      // all but the first can be folded up
-PrFlag ClosedFlag(u32 group) { return group == GROUP_ACTIVE ? PrFlagTournamentActiveClosed : PrFlagTournamentAllClosed; }
+PrFlag ClosedFlag(u32 group) {
+    return group == GROUP_ACTIVE ? PrFlagTournamentActiveClosed : PrFlagTournamentAllClosed;
+}
 enum Order : u32 { ORDER_PAIRS, ORDER_PLAIN };
 
 // The children of the header and of each row.

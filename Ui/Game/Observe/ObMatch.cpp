@@ -81,7 +81,8 @@ private:
     void Arrange(UiPlacer& placer) override {
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, AIR);
         if (Child(CHILD_ICON) && !placer.measures)
-            FrameSetRect(Child(CHILD_ICON), {INDENT, std::floor((placer.left.Height() - ICON) / 2) + AIR}, {ICON, ICON});
+            FrameSetRect(Child(CHILD_ICON), {INDENT, std::floor((placer.left.Height() - ICON) / 2) + AIR},
+                         {ICON, ICON});
         placer.Gap(MARGINS_LEFT, INDENT + ICON + 6);
         placer.Place(Child(CHILD_EVENT), UiPlacer::STACK_WIDE);
         placer.Place(Child(UI_ROW_TEXT), UI_PLACE_FILL);

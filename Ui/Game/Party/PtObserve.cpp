@@ -33,7 +33,8 @@ public:
         const ColorTransform tint = ConstColorGetTeamTint(color ? color : neutral);
         const auto make = [&](HGrTexture texture, f32 brightness) {
             const HandlePtr<HGrTexture> owned(texture);
-            GrTextureAdjust(texture, tint.brightness + brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
+            GrTextureAdjust(texture, tint.brightness + brightness, tint.contrast, tint.hue, tint.saturation,
+                            tint.lightness);
             return UiMaterialFromTexture(texture);
         };
         m_ground = make(GrTextureCreateSolid(red, ownCopy), -0.3f);

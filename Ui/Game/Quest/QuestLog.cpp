@@ -217,7 +217,8 @@ private:
         std::vector<std::tuple<u32, std::u16string_view, u32, bool, std::u16string_view, u32>> order;
         for (const auto& [row, entry] : m_rows) {
             const Group& group = m_groups.at(entry.group);
-            order.emplace_back(group.rank, group.shown, group.id, !(FlagsOf(row) & QUEST_LISTED_FIRST), entry.name, row);
+            order.emplace_back(group.rank, group.shown, group.id, !(FlagsOf(row) & QUEST_LISTED_FIRST), entry.name,
+                               row);
         }
         std::ranges::sort(order);
         std::vector<UiRow> rows;
@@ -270,8 +271,8 @@ private:
 
     void AskAbandon() {
         constexpr u32 reallyAbandon = 1118;
-        FrameSetUserData(UiAsk(frame, CHILD_QUESTION, TextEncodeId(reallyAbandon), UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL),
-                         m_shown);
+        FrameSetUserData(
+            UiAsk(frame, CHILD_QUESTION, TextEncodeId(reallyAbandon), UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL), m_shown);
     }
 
     void Arrange(UiPlacer& placer) override {

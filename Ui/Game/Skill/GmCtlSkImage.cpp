@@ -61,8 +61,8 @@ HGrModel MakeModel(FvfWord format, const void* vertices, HGrMaterial material) {
     return model;
 }
 
-// Icons may keep their brightness in their alpha: they are mixed by it with the model's colour, which is black. Over that
-// lies the border by its own alpha. The whole is as opaque as the model.
+// Icons may keep their brightness in their alpha: they are mixed by it with the model's colour, which is black. Over
+// that lies the border by its own alpha. The whole is as opaque as the model.
 constexpr GrColor ICON_MODEL_COLOR = 0xFF000000;
 HGrMaterial MakeMaterial(HGrTexture icon) {
     constexpr u32 take = GR_BLEND_REPLACE, blend = GR_BLEND_BY_ALPHA;
@@ -150,7 +150,8 @@ public:
                 FrameInvalidate(frame);
             return;
         case SK_IMAGE_SET_ADRENALINE: SetAdrenaline(a ? a.Ref<SkAdrenaline>() : SkAdrenaline{}); return;
-        case SK_IMAGE_SET_ADRENALINE_TIME: return void(Child(ADRENALINE) ? Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a) : 0);
+        case SK_IMAGE_SET_ADRENALINE_TIME:
+            return void(Child(ADRENALINE) ? Send(ADRENALINE, SK_ADRENALINE_SET_TIME, a) : 0);
         case SK_IMAGE_SET_DURATION:
             if (Keep(DURATION, IsRunning(a), SkDurationProc)) {
                 ColorDuration();

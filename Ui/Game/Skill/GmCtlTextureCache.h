@@ -6,8 +6,8 @@
 #include <span>
 #include <unordered_map>
 
-// The icons of all skill images, by their files. One is loaded when it is first drawn, as lists have hundreds that lie out
-// of view. One that nobody shows any more stays until it is trimmed.
+// The icons of all skill images, by their files. One is loaded when it is first drawn, as lists have hundreds that lie
+// out of view. One that nobody shows any more stays until it is trimmed.
 class GmCtlTextureCache {
 public:
     struct Conversion {

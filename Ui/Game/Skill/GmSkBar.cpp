@@ -139,7 +139,7 @@ public:
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         constexpr u32 announceBuild = 9;
         if (mouse.button != EvtButtonLeft || mouse.doubleClick || !m_agent)
-            return;                                         // the second half would take back what the first one ordered
+            return;                                        // the second half would take back what the first one ordered
         u32 suppresses = 0;
         if (m_held.skill && CharCliFindHeroByAgent(m_agent))
             FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &suppresses);
