@@ -104,7 +104,7 @@ FcState Poll(FcProgress& progress) {
     DnUpdate();
     if (s.isTracking && ExeTimeGetMs() - s.flushedMs >= FLUSH_MS) {
         s.flushedMs = ExeTimeGetMs();
-        DnArchiveSetAutoFlush(false);       // that this is off is a call to write what is due
+        DnArchiveSetAutoFlush(false);       // it is off already, but each call writes what is due
     }
     const FcState state = FcGetProgress(progress);
     if (progress.finished == progress.created && !progress.isOpen) {
