@@ -381,6 +381,9 @@ enum FrameFormEdge : u32 {
     FRAME_FORM_SCREEN = 0x10,
 };
 void FrameLoadForms(const char16_t* fileName);
+// Places the children that the frame has by now, each by the form's line with its name, and goes on doing so when the
+// frame's size changes. Those that come later need another call. Frame 0 is the root; a form that isn't there places
+// nothing, and the log tells.
 void FrameApplyForm(HFrame frame, const char16_t* formName);
 bool FrameHasForm(const char16_t* formName);      // whether there is one of this name
 void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 height, u32 count,
