@@ -5,6 +5,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Game/Skill/SkListGrouping.h"
 
 namespace {
 
@@ -39,6 +40,16 @@ TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
     player.Chooses("\"Attributes (");           // closes them; the skill's group has opened with its rank
     player.Drags(player.Finds("\"Creeping Chill"), player.DeckSlot(7));
     EXPECT_EQ(player.Skills(), (SkillPlayer::Bar{REST, 0, FLEET, GLOW, SPARK, ONWARD, VIGIL, CHILL}));
+}
+
+TEST(DeckBuilder, ByCostEnergyComesBeforeAdrenaline) {
+    SkillPlayer player(SERVER_TOWN);
+    player.net.Do([] {
+        const auto group = [](u32 skill) { return SkListGetGroup(SKLIST_GROUP_COST, skill, OWN); };
+        ASSERT_TRUE(ConstSkillGet(CUT).adrenaline && !ConstSkillGet(CHILL).adrenaline);
+        EXPECT_LT(group(CHILL).order, group(CUT).order);
+        EXPECT_GT(group(CHILL).order, 0u);
+    });
 }
 
 TEST(DeckBuilder, AnotherSecondaryProfessionTakesTheSkillsOfTheOldOneOff) {
