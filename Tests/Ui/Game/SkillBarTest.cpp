@@ -93,6 +93,28 @@ TEST(SkillBar, InATownAClickOpensTheWindowWhereSkillsAreDragged) {
     EXPECT_EQ(player.Build().bar, expected);
 }
 
+// A curse can make it longer than it usually is.
+TEST(SkillBar, TheClockOfARechargeRunsUntilItsEnd) {
+    SkillPlayer player(SERVER_MEADOW);
+    constexpr u32 recharge = 233, slot = 4, clock = 4;
+    const auto runs = [&] {
+        bool isRunning = false;
+        player.net.Do([&] {
+            const HFrame bar = FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR);
+            isRunning = FrameGetChild(FrameGetChild(FrameGetChild(bar, slot), 0), clock) != 0;
+        });
+        return isRunning;
+    };
+    player.Hears(recharge, OWN, SPARK, 0, 3, 8.f);
+    EXPECT_TRUE(runs());
+    for (u32 i = 0; i < 5; ++i)
+        player.Settles();
+    EXPECT_TRUE(runs()) << "after five seconds";
+    for (u32 i = 0; i < 5; ++i)
+        player.Settles();
+    EXPECT_FALSE(runs());
+}
+
 TEST(SkillBar, DescriptionsFollowTheRank) {
     SkillPlayer player(SERVER_MEADOW);
     player.net.Do([&] {

@@ -197,7 +197,7 @@ public:
     }
     void Set(FrameArg a) {
         const auto [remaining, total] = a.Ref<SkTime>();
-        m_clock.Set(total > remaining ? total - remaining : 0, total);
+        m_clock.Set(total > remaining ? total - remaining : 0, std::max(total, remaining));
         FrameRegisterMessage(frame, FRAME_MSG_TICK);
     }
     static constexpr UiMessage<Recharge> MESSAGES[] = {{SK_OVERLAY_SET, &Recharge::Set}};
