@@ -1,8 +1,10 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/ClientTell.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCli.h"
+#include "Item/ItCliEvent.h"
 #include "Item/ItCliRequest.h"
 #include "Item/ItCliServer.h"
 #include "Practice/ArtItems.h"
@@ -99,6 +101,23 @@ TEST(Book, OneOfAnotherLayoutTakesThePlaceOfTheOpenOne) {
     EXPECT_TRUE(player.Sees("The Carter's Diary"));
     player.Presses(EvtKeyEscape);
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)); });
+}
+
+TEST(Book, ADevicesPageStaysWhenSomethingElseIsPickedUp) {
+    Player player;
+    player.EntersWorld();
+    OpensBook(player, KIND_DEVICE, 1);
+    ASSERT_TRUE(player.Sees("Nobody has walked"));
+    player.net.Do([] {
+        constexpr u32 pageOfDevice = 2;
+        const auto page = [] {
+            return FrameGetChild(FrameGetChild(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK), 0), pageOfDevice);
+        };
+        const HFrame before = page();
+        ASSERT_TRUE(before);
+        ClientTell(UI_MSG_ITEM_ADDED, ItemPlaceMsg{ItCliGetInventoryAgent(), ItCliFindItemByModel(ITEM_MODEL_SWORD, 0)});
+        EXPECT_EQ(page(), before) << "it may be scrolled, or its button be held";
+    });
 }
 
 TEST(Book, TheNotebookInTheBackpackCanBeLeafedThrough) {

@@ -62,7 +62,9 @@ public:
                    ? Load(s_book.item, BOOK_LAYOUT_REFRESH)
                    : 0;
     }
-    intptr_t OnItemAdded(FrameArg, FrameArg) { return Child(0) ? Send(0, BOOK_LAYOUT_REFRESH) : 0; }
+    intptr_t OnItemAdded(FrameArg a, FrameArg) {
+        return Child(0) && s_book.FindPageOfItem(a.Ref<const ItemPlaceMsg>().item) ? Send(0, BOOK_LAYOUT_REFRESH) : 0;
+    }
     intptr_t OnItemRemoved(FrameArg a, FrameArg b) {
         return a.Ref<const ItemPlaceMsg>().item == s_book.item ? (FrameDestroy(frame), 0) : OnItemAdded(a, b);
     }
