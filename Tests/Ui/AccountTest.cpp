@@ -32,13 +32,16 @@ TEST(AccountWindows, ANewOneNeedsEveryPageComplete) {
     player.Picture("AccountAddress");
     player.Clicks("\"Next\"");
     ASSERT_TRUE(player.Sees("is the name of your account"));
-    for (const char16_t* text : {u"ann@example.org", u"ann@example.org", u"seven77"}) {
+    for (const char16_t* text : {u" ann@example.org ", u"ann@example.org", u"seven77", u"seven77"}) {
         player.Types(text);
         player.Presses(EvtKeyTab);
     }
     player.Picture("AccountEmail");
     player.Clicks("\"Back\"");
     EXPECT_TRUE(player.Sees("Where can we reach"));
+    player.Clicks("\"Next\"");
+    player.Clicks("\"Create\"");                  // blanks that were pasted do no harm
+    EXPECT_TRUE(player.Sees("\"OK\"")) << "the answer";
 }
 
 TEST(AccountWindows, TheShortDescriptionsAreOfferedWithASample) {

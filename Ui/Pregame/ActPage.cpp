@@ -87,7 +87,9 @@ private:
     static constexpr u32 PASSWORD_SIZE = sizeof(LoginCredentials::password) / sizeof(char16_t);
 
     void Read(u32 email, u32 password, LoginCredentials& out) const {
-        CtlEditGetText(Child(email), GcAccountNameSize, out.account);
+        std::u16string address = CtlEditGetText(Child(email));
+        std::erase(address, u' ');                // no address has any, but what is pasted
+        StrCopyW(out.account, address.c_str(), std::size(out.account));
         CtlEditGetText(Child(password), PASSWORD_SIZE, out.password);
     }
     bool Check() override {
