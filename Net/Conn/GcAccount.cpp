@@ -98,6 +98,7 @@ void GcResetAccount() {
     GcPostLoggedIn();
     g_account.characters.clear();
     g_account.received = g_account.effective = {};
+    g_account.onlineStatus = GcAccountState{}.onlineStatus;
 }
 
 void GcAddLatency(u32 ms) {

@@ -12,6 +12,7 @@ struct GcAccountState {
     u32 kind = 0;
     u32 renamesUsed = 0;
     u32 accountNameState = 0;
+    u32 onlineStatus = 1;                           // as the player has set it
 
     struct Masks { u64 content = 0, feature = 0; };
     Masks received, effective;                      // the second with what the account's kind adds

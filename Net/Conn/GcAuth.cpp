@@ -7,7 +7,7 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Frame/Evt.h"
 #include "Host/HostSystem.h"
-#include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcLogin.h"
@@ -238,6 +238,7 @@ u32 GcGetLanguage() { return s_language; }
 void GcSetPasswordLength(u32 length) { s_passwordLength = length; }
 
 s32 GcSetOnlineStatus(u32 status) {
+    g_account.onlineStatus = status;
     AuthOnlineStatus(status);
     return GcAuthIsReady();
 }

@@ -78,9 +78,8 @@ private:
         StrCopyW(g_account.characterName, record.characterName, GcNameSize);
         if (!*g_account.characterName && !g_account.characters.empty())
             StrCopyW(g_account.characterName, g_account.characters[0].name, GcNameSize);
-        constexpr u32 online = 1;
         if (ticket.hasNoCharacter)
-            GcSetOnlineStatus(online);
+            GcSetOnlineStatus(g_account.onlineStatus);
     }
 
     GcLoginTicket ticket;

@@ -128,8 +128,8 @@ void OnNote(const EvtDispatchInfo& info, const void* data) {
         return;
     info.Stop();
     const Note& note = *static_cast<const Note*>(event.Data());
-    if (note.attempt != s_attempt)
-        return;                                 // it was given up
+    if (note.attempt != s_attempt || !s_isUnderWay)
+        return;                                 // it was given up, or has come to its end
     switch (PortalNote(note.code)) {
     case PortalNote::Login:
         if (!ReportFailure(note) && s_isReady)

@@ -5,6 +5,7 @@
 //   code       a second step is needed first
 //   none, many no game account, or more than one
 //   thread     the answers come from a thread of its own
+//   twice      each answer comes twice
 
 #include "Net/Conn/GcPortalApi.h"
 
@@ -30,6 +31,8 @@ void Notify(PortalNote note, const PortalRecord& record) {
     if (Begins(u"thread"))
         std::thread([=] { s_notify(u32(note), 0, &record); }).join();
     else
+        s_notify(u32(note), 0, &record);
+    if (Begins(u"twice"))
         s_notify(u32(note), 0, &record);
 }
 

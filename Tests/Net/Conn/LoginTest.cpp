@@ -1,4 +1,5 @@
 #include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
@@ -82,4 +83,35 @@ TEST(Login, ThePortalMaySayNo) {
     EXPECT_EQ(net.AwaitResult<u32>(GcEventSecondaryAuth), 4u);
     net.Do([] { GcPortalSecondaryAuth(u"123456", 0); });
     EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+}
+
+TEST(Login, APortalThatAnswersTwiceLogsInOnce) {
+    NetStage net;
+    net.LogIn(u"twice@practice");
+    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    net.Do([] { GcValidationRequest(); });          // behind whatever else has been asked
+    net.Await(GcEventValidation);
+    const std::string log = net.Log(), login = "auth <  56";
+    EXPECT_NE(log.find(login), std::string::npos) << log;
+    EXPECT_EQ(log.find(login), log.rfind(login)) << log;
+}
+
+// Who had hidden from his friends isn't shown to them by a connection that was lost.
+TEST(Login, AnotherLoginKeepsTheOnlineStatus) {
+    constexpr u32 offline = 0;
+    NetStage net;
+    const auto tells = [&](const char* status) { return net.Log().find(status) != std::string::npos; };
+    net.LogIn();
+    net.Await(GcEventLogin);
+    net.Do([=] { GcSetOnlineStatus(offline); });
+    EXPECT_TRUE(net.Until([&] { return tells("online status       0"); }));
+    net.Forget();
+    net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
+    net.Await(GcEventLogin);
+    EXPECT_TRUE(net.Until([&] { return tells("online status"); }));
+    EXPECT_FALSE(tells("online status       1"));
+    net.Do([] { GcResetAccount(); });               // the next player begins anew
+    net.Forget();
+    net.LogIn();
+    EXPECT_TRUE(net.Until([&] { return tells("online status       1"); }));
 }
