@@ -149,7 +149,8 @@ void DnUpdate() {
     const std::vector<u32> missed = FileTakeMissed();
     if (!DnIsEnabled())
         return;
-    DnRequestFiles(u32(missed.size()), missed.data(), DN_HIGH | DN_ONLY_NAMED);     // before what nobody looks at yet
+    // Before what nobody looks at yet. A model takes sequences from other files when it is expanded: they come first.
+    DnRequestFiles(u32(missed.size()), missed.data(), DN_HIGH);
     DnFlushBatch();
     RequestRest();
     FcArchiveStep();

@@ -3,6 +3,7 @@
 #include "Base/Archive/FcPort.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/Prop.h"
+#include "Base/rtl/FileWait.h"
 #include "Host/HostTest.h"
 #include "Host/HostThread.h"
 #include "Practice/World.h"
@@ -134,6 +135,15 @@ TEST_F(DnRequest, WhatIsKeptWaitsForTheEndOfAFilm) {
     DnCancelPending();
     DnSetMode(DnMode::Start);
     EXPECT_FALSE(Has(20'003));                              // not urgent: as it came
+}
+
+// What a file depends on is there when it is expanded, also when the file is only missed during the game.
+TEST_F(DnRequest, WhatIsMissedComesAfterWhatItNeeds) {
+    DnSetMode(DnMode::Loading);
+    FileWaits missing([](u32) {});
+    missing.Add(20'002);
+    EXPECT_TRUE(Until([] { return Has(20'002); }));
+    EXPECT_EQ(server.Requests(), "30005, 0, 30002, 0\n");
 }
 
 // The lists don't tell what else belongs to the game.
