@@ -123,11 +123,11 @@ void ShowPerformance(bool show) {
     constexpr GrColor yellow = 0xFFCDCD00, cyan = 0xFF00CDCD, brightYellow = 0xFFFFFF00;
     static const char16_t* const trafficLines[] = {u"Bytes in", u"Bytes out"};
     static constexpr GrColor trafficColors[] = {yellow, cyan};
-    s_root.traffic.reset(GrPerfGraphCreate(u"Network Traffic", 2, trafficLines, trafficColors, {}));
+    s_root.traffic.reset(GrPerfGraphCreate(u"Network Traffic", 2, trafficLines, trafficColors, {0, 10'000}));
     if (MsCliHasMapFlag8()) {
         static const char16_t* const pingLines[] = {u"Current", u"Average"};
         static constexpr GrColor pingColors[] = {cyan, brightYellow};
-        s_root.ping.reset(GrPerfGraphCreate(u"Ping (ms)", 2, pingLines, pingColors, {}));
+        s_root.ping.reset(GrPerfGraphCreate(u"Ping (ms)", 2, pingLines, pingColors, {0, 1'000}));
     }
     EvtSetTimer(AddGraphSamples, 0, 0);
 }
