@@ -115,7 +115,8 @@ TEST(Book, ADevicesPageStaysWhenSomethingElseIsPickedUp) {
         };
         const HFrame before = page();
         ASSERT_TRUE(before);
-        ClientTell(UI_MSG_ITEM_ADDED, ItemPlaceMsg{ItCliGetInventoryAgent(), ItCliFindItemByModel(ITEM_MODEL_SWORD, 0)});
+        const u32 sword = ItCliFindItemByModel(ITEM_MODEL_SWORD, 0);
+        ClientTell(UI_MSG_ITEM_ADDED, ItemPlaceMsg{ItCliGetInventoryAgent(), sword});
         EXPECT_EQ(page(), before) << "it may be scrolled, or its button be held";
     });
 }
