@@ -153,12 +153,13 @@ private:
 using RunTable = CodeTable<9, 256>;
 
 const RunTable& RunCode() {
-    static const auto table = [] {
-        auto made = std::make_unique<RunTable>();
-        ASSERT(made->Build(CmpRunLengths, 256, [](u32 i) { return MakeEntry(IsLiteral, i); }));
+    static const RunTable table = [] {
+        RunTable made;
+        ASSERT(made.Build(CmpRunLengths, 256, [](u32 i) { return MakeEntry(IsLiteral, i); }));
         return made;
     }();
-    return *table;
+    static_assert(std::is_trivially_destructible_v<RunTable>, "a thread may still unpack when the program ends");
+    return table;
 }
 
 template <typename Table, typename Describe>
