@@ -569,7 +569,7 @@ TEST_F(Figures, WeaponsTakeDyes) {
 
 // Who comes before the file of his figure stands as a block, and turns into a person.
 TEST_F(Figures, MayComeBeforeTheirFiles) {
-    constexpr u32 marker = 0, figure = 940'901;         // that nobody else has
+    constexpr u32 marker = 0, figure = 940'999;         // that nobody else has
     Do([] { ExeFileLinkId(FileGetBacking(nullptr), figure, FIGURE_VILLAGER_FILE); });
     std::vector<LateFile> files;
     const auto add = [&] {
@@ -598,8 +598,15 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
             return look + StrFormat("%zu, ", flag.size()) + (Find<CGadget>(CHEST)->IsOpen() ? "open" : "closed");
         });
     };
+    const auto lookUntil = [&](const std::function<bool(const std::string& seen)>& isIt) {
+        std::string seen = look();                                  // the files are read on other threads
+        for (u32 tries = 0; tries < 50 && !isIt(seen); ++tries)
+            seen = look();
+        return seen;
+    };
     add();
-    const std::string whole = look();
+    const std::string whole =
+        lookUntil([](const std::string& seen) { return seen[0] == '1' && seen.find("; 0") == std::string::npos; });
     for (u32 agent : {NEAR_FOE, CHEST, LOOT})
         player.Hears(MSG_AGENT_GOES, agent);                        // it is gone
     Pass(0.1f);
@@ -614,7 +621,7 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
         for (const LateFile& file : files)
             file.Arrives();
     });
-    EXPECT_EQ(look(), whole);
+    EXPECT_EQ(lookUntil([&](const std::string& seen) { return seen == whole; }), whole);
 }
 
 TEST_F(Figures, Look) {

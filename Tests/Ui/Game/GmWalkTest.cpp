@@ -47,10 +47,9 @@ TEST_F(Walker, RunsOnAfterWhateverStoppedHimWhileTheKeyIsHeld) {
         EXPECT_TRUE(Ask(IsRunning)) << "after he was " << name;
     }
     net.Window().KeyUp(FORWARD);
-    Pass(200);
-    EXPECT_TRUE(Ask(IsStanding));
-    Pass(1000);
-    EXPECT_TRUE(Ask(IsStanding));
+    EXPECT_TRUE(Until(IsStanding));
+    Pass(1000);                                     // the server may still answer an order from before
+    EXPECT_TRUE(Until(IsStanding));
 }
 
 TEST_F(Walker, AttacksWhomHeClicksOnWhileRunning) {
