@@ -1,0 +1,51 @@
+#pragma once
+#include "Engine/Frame/Evt.h"
+#include "Game/Client/ClientTell.h"
+
+#include <optional>
+
+// What the player has asked the server to change, until the answer comes. Players don't wait for answers: windows show the
+// wish, and the next one is worked out from it. Whoever keeps the value on the server's behalf keeps the wish beside it.
+template <typename T>
+class TWish {
+public:
+    // event: tells the windows that the old value holds again, since no answer has come.
+    explicit TWish(u32 event) : m_event(event) {}
+    TWish(const TWish&) = delete;
+    ~TWish() { Forget(); }
+
+    void Ask(const T& value) {
+        constexpr f32 patienceSeconds = 5;          // the slowest servers answer within one
+        m_value = value;
+        ++m_open;
+        EvtKillTimer(OnTimeout, uintptr_t(this));
+        EvtSetTimer(OnTimeout, uintptr_t(this), patienceSeconds);
+    }
+    // One answer, granted or refused. The last wish stands until it has its own.
+    void Answered() {
+        if (m_open <= 1)
+            Forget();
+        else
+            --m_open;
+    }
+    void Forget() {
+        if (m_open)
+            EvtKillTimer(OnTimeout, uintptr_t(this));
+        m_open = 0;
+        m_value.reset();
+    }
+
+    bool IsOpen() const { return m_open; }
+    T Or(const T& told) const { return m_value.value_or(told); }    // what a window shows, and the next wish begins with
+
+private:
+    static void OnTimeout(const EvtDispatchInfo&, const void* data) {
+        auto& wish = *reinterpret_cast<TWish*>(static_cast<const EvtTimerMsg*>(data)->parameter);
+        const u32 event = wish.m_event;
+        wish.Forget();
+        ClientTell(event);
+    }
+
+    std::optional<T> m_value;
+    u32 m_event, m_open = 0;
+};
