@@ -2,6 +2,7 @@
 #include "Engine/Frame/Evt.h"
 #include "Game/Client/ClientTell.h"
 
+#include <functional>
 #include <optional>
 
 // What the player has asked the server to change, until the answer comes. Players don't wait for answers: windows show the
@@ -9,10 +10,17 @@
 template <typename T>
 class TWish {
 public:
-    // event: tells the windows that the old value holds again, since no answer has come.
-    explicit TWish(u32 event) : m_event(event) {}
-    TWish(const TWish&) = delete;
+    // tell, or an event without a record: tells the windows that the old value holds again, since no answer has come.
+    explicit TWish(std::function<void()> tell) : m_tell(std::move(tell)) {}
+    explicit TWish(u32 event) : TWish([=] { ClientTell(event); }) {}
     ~TWish() { Forget(); }
+
+    // Whoever keeps it may be copied, or made anew for another map: only this one waits for the answer.
+    TWish(const TWish& other) : m_tell(other.m_tell) {}
+    TWish& operator=(const TWish&) {
+        Forget();
+        return *this;
+    }
 
     void Ask(const T& value) {
         constexpr f32 patienceSeconds = 5;          // the slowest servers answer within one
@@ -41,11 +49,11 @@ public:
 private:
     static void OnTimeout(const EvtDispatchInfo&, const void* data) {
         auto& wish = *reinterpret_cast<TWish*>(static_cast<const EvtTimerMsg*>(data)->parameter);
-        const u32 event = wish.m_event;
         wish.Forget();
-        ClientTell(event);
+        wish.m_tell();
     }
 
+    std::function<void()> m_tell;
     std::optional<T> m_value;
-    u32 m_event, m_open = 0;
+    u32 m_open = 0;                                 // answers that are still to come
 };
