@@ -1,10 +1,10 @@
 // Runs the practice servers until it is ended:
 //
-//   PracticeServer [PORT [ARCHIVE [CONTENT [KILOBYTES]]]]
+//   PracticeServer [PORT [ARCHIVE [CONTENT [KILOBYTES [MS]]]]]
 //
 // Port 0 takes any that is free. The port is written into the archive, where the client looks for it. The accounts are
 // kept beside it. What the archive lacks, the file server sends from the other one, CONTENT, at so many kilobytes a
-// second. Each message that comes or goes is a line of the output.
+// second. All servers answer after so many milliseconds. Each message that comes or goes is a line of the output.
 
 #include "Base/Archive/FcPort.h"
 #include "Base/Platform/ExeIo.h"
@@ -59,6 +59,7 @@ int main(int argc, char** argv) {
         options.maps = ContentReadMaps(FullPath(argv[3]).c_str());
         options.listVersion = ServerFileVersion(ServerFileList(options.files));
         options.kilobytesPerSecond = argc > 4 ? u32(std::atoi(argv[4])) : 0;
+        options.lagMs = argc > 5 ? u32(std::atoi(argv[5])) : 0;
     }
     const Server server(std::move(options));
     if (!server.Port()) {

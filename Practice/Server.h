@@ -33,6 +33,7 @@ struct ServerOptions {
     // The maps by their files, as the client has them. On others one walks through everything.
     std::map<u32, std::vector<u8>> maps = {};
     u32 kilobytesPerSecond = 0;                         // not 0: what the line to the file server carries
+    u32 lagMs = 0;                                      // from a word of the client to the answer
 
     std::string accounts = {};                          // the file that keeps them; without one they go with the server
 

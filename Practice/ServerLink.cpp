@@ -88,11 +88,20 @@ void ServerLink::OnWritable() {
 void ServerLink::OnReadable() {
     char bytes[16384];
     const ssize_t count = recv(m_socket, bytes, sizeof bytes, 0);
-    if (count <= 0) {
+    if (count > 0 && m_options.lagMs) {
+        m_underWay.emplace_back(std::chrono::steady_clock::now() + std::chrono::milliseconds(m_options.lagMs),
+                                std::string(bytes, size_t(count)));
+    } else if (count > 0) {
+        Hear({bytes, size_t(count)});
+    } else {
+        for (const auto& [time, last] : std::exchange(m_underWay, {}))
+            Hear(last);
         m_isOver = true;
-        return;
     }
-    m_received.append(bytes, size_t(count));
+}
+
+void ServerLink::Hear(const std::string& bytes) {
+    m_received += bytes;
     if (m_isClosing)
         return;
     if (m_kind == ServerKind::Unknown && !TakeHeader())
@@ -222,10 +231,20 @@ int ServerLink::MsUntil(Time time) {
 int ServerLink::MsToNext() const {
     if (!m_unsent.empty() && m_resumes != Time())
         return MsUntil(m_resumes);
-    return m_later.empty() ? -1 : MsUntil(m_later.begin()->first);
+    Time next = Time::max();
+    if (!m_underWay.empty())
+        next = m_underWay.front().first;
+    if (!m_later.empty())
+        next = std::min(next, m_later.begin()->first);
+    return next == Time::max() ? -1 : MsUntil(next);
 }
 
 void ServerLink::RunDue() {
+    while (!m_underWay.empty() && MsUntil(m_underWay.front().first) == 0) {
+        const std::string bytes = std::move(m_underWay.front().second);
+        m_underWay.pop_front();
+        Hear(bytes);
+    }
     while (!m_isClosing && !m_later.empty() && MsUntil(m_later.begin()->first) == 0)
         m_later.extract(m_later.begin()).mapped()();
 }

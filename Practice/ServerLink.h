@@ -58,6 +58,7 @@ public:
 private:
     using Time = std::chrono::steady_clock::time_point;
     static int MsUntil(Time time);
+    void Hear(const std::string& bytes);
     bool TakeHeader();
     bool TakeKeyRecord();
     bool TakeMessages();
@@ -71,6 +72,7 @@ private:
     ServerKind m_kind = ServerKind::Unknown;
     bool m_isCreation = false;                          // a game server, but for making a character
     bool m_isClosing = false, m_isOver = false;
+    std::deque<std::pair<Time, std::string>> m_underWay;    // from the client, with the time of arrival
     std::string m_received, m_unsent;
     std::multimap<Time, std::function<void()>> m_later;
     Time m_resumes = {};                                // a slow line is busy until then

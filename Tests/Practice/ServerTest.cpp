@@ -27,6 +27,16 @@ TEST(PracticeServer, TheFileServerHasNothingNewer) {
     EXPECT_EQ(Hex(line.Receive(8)), Hex(Bytes("F3 0F 0800 00000000")));
 }
 
+TEST(PracticeServer, AnswersAsLateAsItIsTold) {
+    const Server server({.lagMs = 100});
+    const TestPeer line = Connect(server);
+    const auto begin = std::chrono::steady_clock::now();
+    line.Send(Bytes("01 00000000  F1 00 1000 01000000 00000000 00000000"));
+    line.Send(Bytes("F3 0F 0400"));
+    EXPECT_EQ(Hex(line.Receive(40)).substr(64), "F30F080000000000");
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(100));
+}
+
 TEST(PracticeServer, AKeyRecordWithoutAKeyEndsTheLink) {
     const Server server;
     for (const char* record : {"00 00", "00 01"}) {
