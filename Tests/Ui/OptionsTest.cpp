@@ -44,6 +44,35 @@ TEST(Options, GiveTheKeyboardBack) {
     player.net.Do([] { EXPECT_EQ(FrameGetFocus(), 0u) << "he can walk meanwhile"; });
 }
 
+TEST(Options, TheirWindowKeepsItsSizeAndCannotBeTooSmall) {
+    Player player;
+    const auto Place = [&] {
+        FrameRect place;
+        player.net.Do([&] {
+            const HFrame window = FrameGetChild(FrameGetChild(0, 0), 0);
+            const FrameGeometry at = FrameGetGeometry(window);
+            place = {at.position.x, at.position.y, at.position.x + at.size.width, at.position.y + at.size.height};
+        });
+        return place;
+    };
+    player.Clicks("\"Options\"");
+    player.Clicks("\"Sound\"");
+    ASSERT_TRUE(player.Sees("\"Defaults\""));
+    const FrameRect first = Place();
+    const Vec2 corner = {first.right - 4, first.bottom + 4};
+    player.Drags(corner, corner + Vec2{-60, 40});
+    const FrameRect smaller = Place();
+    EXPECT_EQ(smaller, (FrameRect{first.left, first.bottom + 40, first.right - 60, first.top}));
+    player.Presses(EvtKeyF1 + 10);
+    player.Presses(EvtKeyF1 + 10);
+    ASSERT_TRUE(player.Sees("\"Defaults\""));
+    EXPECT_EQ(Place(), smaller);
+
+    player.Drags({smaller.right - 4, smaller.bottom + 4}, {smaller.left, smaller.top});
+    EXPECT_GT(Place().Width(), 300);
+    EXPECT_TRUE(player.Sees("\"Music\""));
+}
+
 // It is the system's where no other is allowed.
 TEST(Options, ALanguageThatNobodyCanChooseIsNotKept) {
     NetStage net({.hasScreens = true});

@@ -93,12 +93,13 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 labelWidth = 204, leastWidth = 150, indent = 20;
+        constexpr f32 labelWidth = 204, leastWidth = 150;
         const f32 gap = FontHeight() / 2, left = placer.left.left;
+        const auto indent = [&](f32 width) { MarginsShrink(MARGINS_LEFT, placer.left, width); };
         const auto row = [&](u32 label, u32 slider) {
             const f32 height = FrameGetDesiredSize(Child(slider), {leastWidth, 0}).height;
             placer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, Exactly(labelWidth, height));
-            placer.left.left = left + labelWidth;
+            indent(labelWidth);
             placer.Place(Child(slider), UiPlacer::STACK_WIDE, {MARGINS_WIDTH_AT_LEAST, leastWidth});
         };
         const auto next = [&] {
@@ -118,7 +119,7 @@ private:
         placer.Place(Child(HIGH), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT);
         next();
         placer.Place(Child(HARDWARE), UiPlacer::STACK);
-        placer.left.left = left + indent;
+        indent(20);
         placer.Place(Child(ECHOES), UiPlacer::STACK);
         next();
         placer.Place(Child(RESET), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 120});

@@ -62,9 +62,11 @@ public:
 
         PrWindowPlacement placement;
         PrGetWindowPlacement(Placement(), &placement);
-        if ((placement.flags & ~PrPlacementShown) == STORED)
-            FrameSetAnchors(frame,
-                            {FRAME_EDGE_LEFT | FRAME_EDGE_TOP, placement.a, placement.b, placement.c, placement.d});
+        if ((placement.flags & ~PrPlacementShown) == STORED) {
+            FrameAnchors anchors;
+            PrPlacementToFrameLayout(placement, &anchors);
+            FrameSetAnchors(frame, anchors);
+        }
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
