@@ -1,3 +1,5 @@
+#include "Engine/Controls/CtlMsg.h"
+#include "Engine/Controls/CtlScroll.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ClientTell.h"
 #include "Net/Conn/GcAuthMsg.h"
@@ -64,6 +66,19 @@ protected:
     }
 
     bool IsInWorld() { return m_player->Screen() == UI_SCREEN_GAME; }
+    bool IsLoggedIn() { return m_player->Screen() != UI_SCREEN_LOGIN; }
+
+    // Each account meets other questions.
+    void LogsInAnyhow() {
+        const char16_t* accounts[] = {u"ann", u"card", u"code", u"fail", u"licence", u"mail", u"many", u"none"};
+        const std::u16string account = accounts[Any(std::size(accounts))];
+        Tell("logs in as " + StrToUtf8(account.c_str()));
+        ASSERT_TRUE(m_player->Sees("\"Account\""));
+        m_player->Types(account + u"@practice");
+        m_player->Presses(EvtKeyTab);
+        m_player->Types(u"secret77");
+        m_player->Presses(EvtKeyEnter);
+    }
 
     void EntersWorld() {
         m_player->EntersWorld(Any(2) ? SERVER_MEADOW : SERVER_TOWN);
@@ -159,8 +174,7 @@ protected:
         });
     }
 
-    // False when the client has ended, or has come to the login screen, from where the network's diagnosis is started.
-    bool DoesAnything() {
+    bool DoesAnything() {                           // false when the client has ended
         Stage& window = Window();
         const u32 what = Any(20), button = Any(8) ? EvtButtonLeft : Any(4) ? EvtButtonRight : EvtButtonMiddle;
         const u32 modifier = Any(24);
@@ -169,11 +183,9 @@ protected:
         Tell("action " + std::to_string(what) + ", button " + std::to_string(button) + ", modifier " +
              std::to_string(modifier));
         bool goesOn = true;
-        const auto Then = [&](u32 frames = 1) {
-            goesOn = goesOn && Runs(frames) && m_player->Screen() != UI_SCREEN_LOGIN;
-        };
+        const auto Then = [&](u32 frames = 1) { goesOn = goesOn && Runs(frames); };
         if (what < 16) {
-            Points();
+            what < 10 || what > 12 || Any(2) ? Points() : PointsAtAHandle();
             Then();
         }
         if (what < 10) {
@@ -187,7 +199,7 @@ protected:
             window.Press(button);
             for (u32 leg = 0; leg < 2; ++leg) {
                 Then();
-                Points();
+                Any(4) ? Points() : window.Move(0, FrameGetScreenSize().height);        // as small as it gets
             }
             if (!Any(6))                            // what is dragged may go away meanwhile
                 PressesAKey();
@@ -236,6 +248,34 @@ private:
         Window().Move(x, y);
     }
 
+    // By which a window is moved or sized, or its content scrolled.
+    void PointsAtAHandle() {
+        constexpr f32 corner = 5, title = 10;
+        std::vector<Vec2> handles;
+        const auto Collect = [&](const auto& self, HFrame parent) -> void {
+            CtlForEachChild(parent, [&](HFrame frame) {
+                if (!FrameIsVisible(frame))
+                    return;
+                const FrameSize size = FrameGetGeometry(frame).size;
+                const FrameRect insets = FrameGetInsets(frame);
+                const Vec2 at = FrameMapPoint(frame, {-insets.left, -insets.bottom}, 0);
+                if (FrameTestStyle(frame, FRAME_STYLE_WINDOW)) {
+                    handles.push_back(at + Vec2{size.width - corner, corner});
+                    handles.push_back(at + Vec2{size.width / 2, size.height - title});
+                } else if (FrameHasProc(frame, CtlScrollProc) || FrameHasProc(frame, CtlSliderProc)) {
+                    handles.push_back(at + Vec2{size.width * m_random.NextFloat(), size.height * m_random.NextFloat()});
+                }
+                self(self, frame);
+            });
+        };
+        Window().Do([&] { Collect(Collect, 0); });
+        if (handles.empty())
+            return Points();
+        const Vec2 handle = handles[Any(handles.size())];
+        Tell("handle at " + std::to_string(handle.x) + " " + std::to_string(handle.y));
+        Window().Move(handle.x, handle.y);
+    }
+
     void PressesAKey() {
         constexpr u32 usual[] = {EvtKeyEnter, EvtKeyEscape, EvtKeyTab, EvtKeySpace, EvtKeyUp, EvtKeyDown, EvtKeyDelete};
         const u32 key = Any(3) == 0 ? usual[Any(std::size(usual))] : Any(2) ? EvtKeyA + Any(26) : Any(EvtKeyCount);
@@ -279,7 +319,7 @@ TEST_F(AtRandom, AnAuthServerSends) {
     Repeat(300, [&] { m_player->LogsIn(); }, [&] {
         for (u32 i = 0; i < 8; ++i)
             HearsOfTheAccount();
-        return (Any(4) ? Runs() : DoesAnything()) && !IsInWorld();
+        return (Any(4) ? Runs() : DoesAnything()) && !IsInWorld() && IsLoggedIn();
     });
 }
 
@@ -287,12 +327,18 @@ TEST_F(AtRandom, APlayerActsInTheWorld) {
     Repeat(150, [&] { EntersWorld(); }, [&] {
         if (!Any(25))
             TogglesAWindow();
-        return (Any(10) || !IsInWorld() || IsOffered()) && DoesAnything();
+        return (Any(10) || !IsInWorld() || IsOffered()) && DoesAnything() && IsLoggedIn();
     });
 }
 
+TEST_F(AtRandom, APlayerActsAtTheLogin) {
+    Repeat(150, [&] { LogsInAnyhow(); }, [&] { return Any(40) && DoesAnything() && !IsLoggedIn(); });
+}
+
 TEST_F(AtRandom, APlayerActsAmongTheCharacters) {
-    Repeat(150, [&] { m_player->LogsIn(); }, [&] { return DoesAnything() && !IsInWorld(); });
+    Repeat(150, [&] { m_player->LogsIn(); }, [&] {
+        return DoesAnything() && !IsInWorld() && IsLoggedIn();
+    });
 }
 
 TEST_F(AtRandom, APlayerActsInTheStore) {
