@@ -49,8 +49,9 @@ public:
 private:
     static void OnTimeout(const EvtDispatchInfo&, const void* data) {
         auto& wish = *reinterpret_cast<TWish*>(static_cast<const EvtTimerMsg*>(data)->parameter);
+        const std::function<void()> tell = wish.m_tell;             // a window that hears of it may end the wish
         wish.Forget();
-        wish.m_tell();
+        tell();
     }
 
     std::function<void()> m_tell;
