@@ -3,6 +3,7 @@
 #include "Net/Conn/ItMsg.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
+#include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 
@@ -15,7 +16,12 @@ protected:
     enum : u32 { BACKPACK = 1, POUCH, SWORD, COAT, STAFF = 8, SHIELD, TONICS, DYE, TIMBER, LINEN, FEATHERS, GEM };
     static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
 
-    explicit ItemStage(u32 map = SERVER_TOWN) { player.EntersWorld(map); }
+    // relay: between the player and the servers
+    explicit ItemStage(u32 map = SERVER_TOWN, Relay* relay = nullptr) : player(relay ? relay->Port() : 0) {
+        if (relay)
+            relay->LeadTo(player.net.server.Port());
+        player.EntersWorld(map);
+    }
 
     template <typename F>
     auto Ask(F question) {

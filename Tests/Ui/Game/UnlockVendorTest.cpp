@@ -118,3 +118,15 @@ TEST_F(Unlocks, AHeroIsAskedForOnceAndOnlyWithEnoughPoints) {
     EXPECT_NE(log.find(request), log.npos);
     EXPECT_EQ(log.find(request), log.rfind(request));
 }
+
+TEST_F(Unlocks, WithoutAnAnswerThePlayerAsksAgain) {
+    constexpr u32 heroes = 120, hero = 1;
+    Offer(VENDOR_UNLOCK_HERO);
+    player.Hears(heroes, VENDOR_UNLOCK_HERO, 1, hero, 1, FIGURE_VILLAGER_FILE, 0, 0);
+    player.Chooses("\"Unlock\"");
+    EXPECT_TRUE(player.HasSent("<  65"));
+    player.net.Pass(5'000);
+    player.net.Forget();
+    player.Chooses("\"Unlock\"");
+    EXPECT_TRUE(player.HasSent("<  65"));
+}

@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -11,6 +12,7 @@ namespace {
 
 class Vendor : public ItemStage {
 protected:
+    using ItemStage::ItemStage;
     static constexpr u32 FIRST_OFFERED = 200;
 
     // The next offer takes the list.
@@ -74,6 +76,49 @@ TEST_F(Vendor, ADoubleClickOnWhatIsGoneSellsNothing) {
     EXPECT_EQ(Sent(ASK_DEAL), "");
 }
 
+class SlowVendor : protected Relay, public Vendor {
+protected:
+    SlowVendor() : Vendor(SERVER_TOWN, this) {
+        player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
+        EXPECT_TRUE(player.Sees("Choose what you want to buy"));
+        player.Clicks("\"Sell\"");
+        Settle();
+    }
+    void Sells() {
+        player.Clicks("\"Sell\"");
+        player.net.Pass(600);                       // or it would be a double click
+    }
+};
+
+TEST_F(SlowVendor, WhoSellsOnAndOnSellsOneThingWithEachPress) {
+    player.Clicks("Timber");
+    Hold(GAME);
+    Sells();
+    EXPECT_FALSE(Draws("Timber"));
+    Sells();
+    Sells();
+    EXPECT_FALSE(Draws("\"Linen\""));
+    Mend();
+    EXPECT_TRUE(Has(1250 + 125 * 4 + 32 + 21));
+}
+
+TEST_F(SlowVendor, WhatIsNotSoldComesBack) {
+    player.Clicks("Timber");
+    Hold(GAME);
+    Sells();
+    EXPECT_FALSE(Draws("Timber"));
+    player.net.Pass(5000);
+    EXPECT_TRUE(Draws("Timber")) << "no answer has come";
+    Mend();
+    ASSERT_TRUE(Has(1250 + 125 * 4));
+
+    player.AtGameServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(LINEN); });
+    player.Clicks("\"Linen\"");
+    Sells();
+    player.Clicks("\"OK\"");
+    EXPECT_TRUE(Draws("\"Linen\""));
+}
+
 TEST_F(Vendor, AQuantityIsTypedInPlaceOfTheOne) {
     enum : u32 { PAGES = 0, DETAIL = 4, QUANTITY = 6, EDIT = 0 };
     player.Hears(MSG_SELLER, SERVER_MERCHANT);
@@ -94,19 +139,32 @@ TEST_F(Vendor, AQuantityIsTypedInPlaceOfTheOne) {
     EXPECT_NE(Ask(FrameGetFocus), edit) << "W walks again";
 }
 
-TEST_F(Vendor, OfTwoOrdersTheSecondOnesRefusalIsTold) {
-    constexpr u32 done = 205, refused = 199, noGold = 3;
+// 25 pieces of timber are enough for two things, of which each takes 10.
+TEST_F(Vendor, ACrafterTakesAnotherOrderBeforeTheFirstIsAnswered) {
+    constexpr u32 noGold = 3;
+    const char* first = "3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>";
+    player.Hears(MSG_ITEM_QUANTITY, TIMBER, 25);
     player.Hears(MSG_SELLER, SERVER_MERCHANT);
-    Lists({0}, {sword});
+    const ServerItem staff = {100'943, {ITEM_MODEL_STAFF, 26}, 1, 0, 1}, buckler = {100'944, {}, 1, 0, 1};
+    Lists({0}, {sword, staff, buckler});
     player.Hears(MSG_SHOP_OPENS, VENDOR_CRAFT, u"");
     player.Clicks("\"Craft\"");
-    player.net.Pass(3'100);                         // before that it would be an impatient click on the same
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), first);
+    player.Clicks("Staff of Still Water");
     player.Clicks("\"Craft\"");
-    player.Hears(done, VENDOR_CRAFT);
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "3, 50, [12, 13], <2 bytes>, 0, [201], <1 bytes>");
+    player.Clicks("Red Buckler");
+    player.Clicks("\"Craft\"");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "") << "5 pieces are left";
+
+    player.Hears(MSG_DEAL_DONE, VENDOR_CRAFT);
+    player.Hears(MSG_ITEM_QUANTITY, TIMBER, 15);
     EXPECT_FALSE(Draws("\"OK\""));
-    player.Hears(refused, VENDOR_CRAFT, noGold);
-    Settle();
-    EXPECT_TRUE(Draws("\"OK\""));
+    player.Hears(MSG_DEAL_FAILED, VENDOR_CRAFT, noGold);
+    player.Clicks("\"OK\"");
+    player.Clicks("Wayfarer's Blade");
+    player.Clicks("\"Craft\"");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), first);
 }
 
 TEST_F(Vendor, ATraderDealsAtHisQuote) {
@@ -138,6 +196,14 @@ TEST_F(Vendor, ATraderDealsAtHisQuote) {
     player.Hears(MSG_ITEM_QUANTITY, TIMBER, 9);
     player.Clicks("\"Sell\"");
     EXPECT_EQ(Sent(ASK_DEAL), "") << "the batch is no longer there";
+
+    player.Hears(MSG_ITEM_QUANTITY, TIMBER, 10);
+    player.Clicks("Ask the Price");
+    player.Hears(MSG_ITEM_PRICE, TIMBER, 90);
+    player.Clicks("\"Sell\"");
+    EXPECT_FALSE(Draws("Ask the Price"));
+    player.net.Pass(5'000);
+    EXPECT_TRUE(Draws("Ask the Price")) << "no answer has come";
 }
 
 TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {

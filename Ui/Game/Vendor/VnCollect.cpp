@@ -35,13 +35,13 @@ public:
         CtlTextSetText(
             Child(CHILD_SHORTFALL),
             TextEncodeIdArgs(stillNeeded, {{TextNum1, missing}, {TextCoded1, ItCliBuildItemName(m_sample, 0, 1)}}));
-        Enable(CHILD_DEAL, Chosen() && !missing);
+        SetPossible(Chosen() && !missing);
         FrameInvalidateLayout(frame);
     }
     static constexpr UiMessage<CCollect> MESSAGES[] = {
         {UI_MSG_VENDOR_RESULT, &CCollect::OnResult}, {UI_MSG_VENDOR_DONE, &CCollect::OnDone},
         {UI_MSG_ITEM_ADDED, &CCollect::Update},      {UI_MSG_ITEM_REMOVED, &CCollect::Update},
-        {UI_MSG_ITEM_CHANGED, &CCollect::Update},
+        {UI_MSG_ITEM_CHANGED, &CCollect::Update},    {UI_MSG_VENDOR_LEFT, &CCollect::Update},
     };
 
 private:
@@ -66,13 +66,12 @@ private:
     }
     u32 DealSubject() const override { return m_deals; }
     void OnDeal() override {
-        if (m_request.IsAwaited())
-            return;
         std::vector<u32> items;
         std::vector<u8> quantities;
         bool fits = true;
         const VnStacks owned = Matching();
-        for (const VnStacks::Share& share : owned.Take(Wanted(), owned.Take(Wanted()).size() > TRADE_MAX_ITEMS)) {
+        const std::vector<VnShare> shares = owned.Take(Wanted(), owned.Take(Wanted()).size() > TRADE_MAX_ITEMS);
+        for (const VnShare& share : shares) {
             items.push_back(share.item);
             quantities.push_back(u8(share.quantity));
             fits &= share.quantity <= UINT8_MAX && items.size() <= TRADE_MAX_ITEMS;
@@ -80,7 +79,8 @@ private:
         if (!fits)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         if (const u32 reward = Chosen(); ItCliItemExists(reward) && !Missing())
-            m_request.Sent(CharCliRequestTransaction(VENDOR_COLLECT, {0, items, quantities}, {0, {&reward, 1}}));
+            Ordered(CharCliRequestTransaction(VENDOR_COLLECT, {0, items, quantities}, {0, {&reward, 1}}), reward,
+                    shares);
     }
 
     void Arrange(UiPlacer& placer) override {

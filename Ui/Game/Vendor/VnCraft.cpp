@@ -125,7 +125,8 @@ public:
         }
         case UI_MSG_ITEM_ADDED:
         case UI_MSG_ITEM_REMOVED: OnSupplyChanged(IsMaterial(a.Ref<ItemPlaceMsg>().item)); break;
-        case UI_MSG_ITEM_CHANGED: OnSupplyChanged(IsMaterial(a.Ref<ItemMsg>().item)); break;
+        case UI_MSG_ITEM_CHANGED:
+        case UI_MSG_VENDOR_LEFT: OnSupplyChanged(IsMaterial(a.Ref<ItemMsg>().item)); break;
         case UI_MSG_COUNTER_CHANGED: OnSupplyChanged(a.U32() == COUNTER_SKILL_POINTS); break;
         }
         return CVnPricedItem::OnMessage(msg, a, b);
@@ -222,27 +223,25 @@ private:
 
     // The crafter gets whole stacks, and leaves what he doesn't need.
     void OnDeal() override {
-        if (m_request.IsAwaited())
-            return;
         const u32 item = Chosen();
         const u8 quantity = u8(Quantity());
         const Recipe recipe(item);
-        std::vector<u32> stacks;
+        std::vector<VnShare> shares;
         for (bool fewest : {false, true}) {
-            if (fewest && stacks.size() <= TRADE_MAX_ITEMS)
+            if (fewest && shares.size() <= TRADE_MAX_ITEMS)
                 break;
-            stacks.clear();
-            for (const Recipe::Need& need : recipe.materials) {
-                const VnStacks owned = VnStacks::OfMaterial(need.material);
-                for (const VnStacks::Share& share : owned.Take(need.count * quantity, fewest))
-                    stacks.push_back(share.item);
-            }
+            shares.clear();
+            for (const Recipe::Need& need : recipe.materials)
+                std::ranges::copy(VnStacks::OfMaterial(need.material).Take(need.count * quantity, fewest),
+                                  std::back_inserter(shares));
         }
+        std::vector<u32> stacks;
+        std::ranges::transform(shares, std::back_inserter(stacks), &VnShare::item);
         if (stacks.size() > TRADE_MAX_ITEMS)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
         if (const u64 price = recipe.gold * quantity; ItCliItemExists(item) && VnFitsRequest(price))
-            m_request.Sent(
-                CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, {0, {&item, 1}, {&quantity, 1}}));
+            Ordered(CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, {0, {&item, 1}, {&quantity, 1}}),
+                    item, shares);
     }
 };
 

@@ -66,14 +66,6 @@ public:
             CVnItemPage::OnChildNotify(notify);
     }
 
-    // After a refusal the player may try again.
-    void OnRefused(FrameArg a, FrameArg b) {
-        if (OnResult(a, b))
-            OnChosen(Chosen());
-    }
-    static constexpr UiMessage<CCustomize> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CCustomize::OnRefused},
-                                                         {UI_MSG_VENDOR_DONE, &CCustomize::OnDone}};
-
 private:
     void OnDeal() override {
         const MarpRemovalRecord question = {Chosen(), 0};
@@ -84,10 +76,8 @@ private:
     }
     void Customize() {
         const u32 item = Chosen();
-        const bool wasSent =
-            ItCliItemExists(item) && CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {});
-        m_request.Sent(wasSent);
-        Enable(CHILD_DEAL, !wasSent);
+        if (ItCliItemExists(item))
+            Ordered(CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {}), item);
     }
 
     u32 m_price = 0;
@@ -95,4 +85,6 @@ private:
 
 }  // namespace
 
-intptr_t VnCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CCustomize>(msg, a, b); }
+intptr_t VnCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    return UiCtlInstance<TVnPlainPage<CCustomize>>(msg, a, b);
+}

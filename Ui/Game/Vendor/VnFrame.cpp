@@ -1,7 +1,6 @@
 #include "Ui/Game/Vendor/VnFrame.h"
 
 #include "Base/rtl/Log.h"
-#include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlPage.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/ItemUi.h"
@@ -55,6 +54,9 @@ private:
     u32 m_pages = 0;
 };
 
+constexpr u32 NO_ANSWER = ~0u;                      // in the place of a result
+std::vector<const VnRequest*> s_requests;           // of all open pages
+
 }  // namespace
 
 intptr_t VnFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CVendor>(msg, a, b); }
@@ -73,6 +75,20 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name) {
     UiMessageBoxCreate(page, childId, name ? TextEncodeIdArgs(text, {{TextStr1, name}}) : TextEncodeId(text));
 }
 
+u32 VnGetLeft(u32 item) {
+    u32 left = std::max(ItCliGetItemQuantity(item), 1u);
+    for (const VnRequest* request : s_requests) {
+        for (const auto& order : request->m_orders) {
+            for (const VnShare& kept : order.Or({}).left)
+                left = kept.item == item ? std::min(left, kept.quantity) : left;
+        }
+    }
+    return left;
+}
+
+VnRequest::VnRequest() { s_requests.push_back(this); }
+VnRequest::~VnRequest() { std::erase(s_requests, this); }
+
 void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) {
     m_page = page;
     m_kind = kind;
@@ -82,28 +98,56 @@ void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) 
     FrameRegisterMessage(page, UI_MSG_VENDOR_DONE);
 }
 
-void VnRequest::Sent(bool wasSent) {
-    m_pending += wasSent;
-    m_sentMs = TimeGetMs();
+void VnRequest::Sent(bool wasSent, u32 about, std::span<const VnShare> given) {
+    if (!wasSent)
+        return;
+    Order order = {about, {}};
+    for (const VnShare& share : given)
+        order.left.push_back({share.item, VnGetLeft(share.item) - std::min(VnGetLeft(share.item), share.quantity)});
+    const auto giveUp = [this, order] {
+        const VendorMsg silence = {m_kind, NO_ANSWER};
+        TellLeft(order);
+        FrameSendMessage(m_page, UI_MSG_VENDOR_RESULT, &silence);
+    };
+    m_orders.emplace_back(giveUp).Ask(order);
+    TellLeft(order);
 }
 
-bool VnRequest::IsAwaited() const {
-    constexpr u32 patienceMs = 3000;
-    return m_pending && TimeGetMs() - m_sentMs < patienceMs;
+bool VnRequest::IsPending() const {
+    return std::ranges::any_of(m_orders, [](const auto& order) { return order.IsOpen(); });
+}
+
+bool VnRequest::IsPending(u32 about) const {
+    return about && std::ranges::any_of(m_orders, [=](const auto& order) { return order.Or({}).about == about; });
+}
+
+void VnRequest::TellLeft(const Order& order) {
+    for (const VnShare& kept : order.left)
+        ClientTell(UI_MSG_VENDOR_LEFT, ItemMsg{kept.item});
+}
+
+bool VnRequest::IsAnswered(const VendorMsg& answer) {
+    std::erase_if(m_orders, [](const auto& order) { return !order.IsOpen(); });
+    if (answer.kind != m_kind || m_orders.empty())
+        return false;
+    const Order order = m_orders.front().Or({});
+    m_orders.pop_front();
+    TellLeft(order);
+    return true;
 }
 
 bool VnRequest::OnResult(const VendorMsg& answer, const char16_t* name) {
-    if (answer.kind != m_kind || !m_pending)
+    if (answer.result == NO_ANSWER)
+        return true;
+    if (!IsAnswered(answer))
         return false;
-    --m_pending;
     VnShowNotice(m_page, m_notice, VnResultTextId(m_kind, answer.result), name);
     return true;
 }
 
 bool VnRequest::OnDone(const VendorMsg& answer) {
-    if (answer.kind != m_kind || !m_pending)
+    if (!IsAnswered(answer))
         return false;
-    --m_pending;
     if (m_sound)
         ItemPlaySound(m_sound);
     return true;

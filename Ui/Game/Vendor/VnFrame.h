@@ -1,6 +1,11 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 #include "Game/Client/ChCliEvent.h"
+#include "Game/Client/Wish.h"
+
+#include <list>
+#include <span>
+#include <vector>
 
 // The window of somebody who offers services: a page for each offer.
 intptr_t VnFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
@@ -35,21 +40,40 @@ enum VendorSound : u32 {
 u32  VnResultTextId(u32 kind, u32 result);
 void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nullptr);      // in place of the last one
 
-// The requests of a page that wait for their answers. The page hands it UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE.
+// What the player still has of an item when all that he has asked for is granted. The next order is worked out from it.
+u32 VnGetLeft(u32 item);
+struct VnShare { u32 item, quantity; };
+constexpr u32 UI_MSG_VENDOR_LEFT = 0x100001B8;      // ItemMsg: that has changed
+
+// What a page has asked for, until it is answered, oldest first. The page hands it UI_MSG_VENDOR_RESULT and
+// UI_MSG_VENDOR_DONE. When no answer comes, it is told of a refusal that has no notice.
 class VnRequest {
 public:
+    VnRequest();
+    VnRequest(const VnRequest&) = delete;
+    ~VnRequest();
+
     void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // registers the two; sound 0: none
-    void Sent(bool wasSent);
-    bool IsPending() const { return m_pending; }
-    bool IsAwaited() const;                         // who clicks again now only wonders why nothing happens
+    // about: what can't be asked for again until then, 0: nothing. given: what the player gives away of his own.
+    void Sent(bool wasSent, u32 about = 0, std::span<const VnShare> given = {});
+    void Forget() { m_orders.clear(); }
+    bool IsPending() const;
+    bool IsPending(u32 about) const;
 
     // True when it was the answer to one of them. The notice is shown then, or the sound played.
     bool OnResult(const VendorMsg& answer, const char16_t* name = nullptr);     // for a notice that names something
     bool OnDone(const VendorMsg& answer);
 
 private:
+    friend u32 VnGetLeft(u32 item);
+    struct Order {
+        u32 about = 0;
+        std::vector<VnShare> left;                  // what the player keeps of what he gives
+    };
+    static void TellLeft(const Order& order);
+    bool IsAnswered(const VendorMsg& answer);
+
     HFrame m_page = 0;
     u32  m_kind = 0, m_notice = 0, m_sound = 0;
-    u32  m_pending = 0;                             // a merchant takes several orders at once
-    u32  m_sentMs = 0;
+    std::list<TWish<Order>> m_orders;
 };

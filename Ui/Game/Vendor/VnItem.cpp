@@ -7,6 +7,7 @@
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmTipItem.h"
 #include "Ui/Game/Item/ItemUi.h"
+#include "Ui/Game/Vendor/VnFrame.h"
 
 void CVnItem::OnClassMessage(const FrameMsg& msg, FrameArg a) {
     if (msg.message == FRAME_MSG_QUERY_BASE && !(*a.Ref<FrameProcQuery>().style & VN_ITEM_DETAIL))
@@ -17,6 +18,7 @@ intptr_t CVnItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
         FrameRegisterMessage(m_frame, UI_MSG_ITEM_CHANGED);
+        FrameRegisterMessage(m_frame, UI_MSG_VENDOR_LEFT);
         CreateChildren();
         if (msg.style & VN_ITEM_PLAIN_FORM)
             FrameApplyForm(m_frame, IsDetail() ? u"VnItem-Detail" : u"VnItem");
@@ -32,6 +34,7 @@ intptr_t CVnItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
             Refresh(false);
         return 0;
     case UI_MSG_ITEM_CHANGED:
+    case UI_MSG_VENDOR_LEFT:
         if (a.Ref<ItemMsg>().item == m_item)
             Refresh(false);
         break;

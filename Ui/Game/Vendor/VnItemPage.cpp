@@ -12,7 +12,7 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
     else if (notify.childId == CHILD_DEAL && m_dealClick.Hears(notify, DealSubject()))
         Deal();
     else if (is(CHILD_DETAIL, VN_ITEM_NOTIFY_POSSIBLE))
-        FrameEnable(Child(CHILD_DEAL), bool(notify.a));
+        SetPossible(bool(notify.a));
     else if (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_SELECTED) || is(CHILD_OWN_ITEMS, VN_INVENTORY_NOTIFY_SELECTED))
         OnChosen(notify.a.U32());
     else if (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_DESELECTED))
@@ -21,6 +21,26 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
              (is(CHILD_GOODS, CTL_FRAME_LIST_NOTIFY_ITEM) &&
               notify.a.Ref<CtlItemNotify>().code == VN_ITEM_NOTIFY_DOUBLE_CLICK))
         OnDoubleClick();
+}
+
+void CVnItemPage::OnResult(FrameArg a) {
+    m_request.OnResult(a.Ref<VendorMsg>());
+    UpdateDeal();
+}
+
+void CVnItemPage::OnDone(FrameArg a) {
+    m_request.OnDone(a.Ref<VendorMsg>());
+    UpdateDeal();
+}
+
+void CVnItemPage::SetPossible(bool isPossible) {
+    m_isPossible = isPossible;
+    UpdateDeal();
+}
+
+void CVnItemPage::Ordered(bool wasSent, u32 about, std::span<const VnShare> given) {
+    m_request.Sent(wasSent, about, given);
+    UpdateDeal();
 }
 
 // Who has typed a quantity walks on with the next key.
@@ -36,7 +56,7 @@ void CVnItemPage::OnDoubleClick() { Send(CHILD_DEAL, CTL_BTN_CLICK); }
 void CVnItemPage::OnChosen(u32 item) {
     Close(CHILD_QUESTION);
     FrameShow(Child(CHILD_DETAIL), item);
-    FrameEnable(Child(CHILD_DEAL), false);
+    SetPossible(false);
     Send(CHILD_DETAIL, item ? VN_ITEM_SET : VN_ITEM_FORGET, item);
 }
 

@@ -16,8 +16,8 @@ enum : u32 { VN_ITEM_NOTIFY_POSSIBLE = 9 };         // from the pane; a: whether
 class CVnItemPage : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
-    intptr_t OnResult(FrameArg a, FrameArg) { return m_request.OnResult(a.Ref<VendorMsg>()); }
-    intptr_t OnDone(FrameArg a, FrameArg) { return m_request.OnDone(a.Ref<VendorMsg>()); }
+    void OnResult(FrameArg a);
+    void OnDone(FrameArg a);
 
 protected:
     enum : u32 {
@@ -40,13 +40,17 @@ protected:
 
     u32 Chosen() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET)); }
     u32 Quantity() const { return u32(Send(CHILD_DETAIL, VN_ITEM_GET_QUANTITY)); }
+    void SetPossible(bool isPossible);              // whether the deal can be made, but for what is under way
+    void Ordered(bool wasSent, u32 about = 0, std::span<const VnShare> given = {});       // see VnRequest::Sent
 
     VnRequest m_request;
     u32 m_deals = 0;
 
 private:
     void Deal();
+    void UpdateDeal() const { Enable(CHILD_DEAL, m_isPossible && !m_request.IsPending(Chosen())); }
 
+    bool m_isPossible = false;
     UiMeantClick m_dealClick;
 };
 

@@ -37,6 +37,7 @@ public:
             SkListAdd(Child(LIST),
                       {GmSkGetShown(skill), (isKnown ? KNOWN : 0) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)});
         }
+        m_request.Listen(frame, VENDOR_LEARN_SKILL, NOTICE, VENDOR_SOUND_BOUGHT);
         Update();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -44,7 +45,7 @@ public:
             Update();
         } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
             const u32 skill = GmSkGetBase(SkListGetSelected(Child(LIST)).skill);
-            m_askedFor = CharCliSendDialogAnswer(VN_ANSWER_LEARN | skill) ? skill : 0;
+            m_request.Sent(CharCliSendDialogAnswer(VN_ANSWER_LEARN | skill), skill);
             Update();
         } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
@@ -56,10 +57,7 @@ public:
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
     }
     void OnResult(FrameArg a) {
-        if (const auto& answer = a.Ref<VendorMsg>(); answer.kind == VENDOR_LEARN_SKILL) {
-            m_askedFor = 0;
-            VnShowNotice(frame, NOTICE, VnResultTextId(answer.kind, answer.result));
-        }
+        m_request.OnResult(a.Ref<VendorMsg>());
         Update();
     }
     void OnLearnt(FrameArg a) {
@@ -67,10 +65,8 @@ public:
         const u32 skill = a.Ref<SkillCopyMsg>().skill;
         if (skill != boughtAgainAndAgain)
             SkListSetFlags(Child(LIST), GmSkGetShown(skill), KNOWN);
-        if (skill == m_askedFor) {
-            m_askedFor = 0;
-            ItemPlaySound(VENDOR_SOUND_BOUGHT);
-        }
+        if (m_request.IsPending(skill))
+            m_request.OnDone({VENDOR_LEARN_SKILL});
         Update();
     }
 
@@ -84,7 +80,7 @@ private:
         const u32 gold = CharCliGetSkillPrice(CharCliGetCounter(COUNTER_SKILL_POINTS_TOTAL) - points);
         const bool hasPoint = points > 0, hasGold = ItCliGetGoldCharacter() >= gold;
         const auto [skill, flags] = SkListGetSelected(Child(LIST));
-        Enable(ACCEPT, skill && !(flags & SK_ENTRY_DIM) && !m_askedFor && hasPoint && hasGold);
+        Enable(ACCEPT, skill && !(flags & SK_ENTRY_DIM) && !m_request.IsPending() && hasPoint && hasGold);
 
         const auto part = [](bool has, const char16_t* text) { return has ? text : GmSkColorText(u"@Warning", text); };
         const char16_t* cost = part(hasPoint, TextEncodeIdArgs(textSkillPoints, {{TextNum1, 1u}}));
@@ -92,7 +88,7 @@ private:
         CtlTextMlSetText(Child(COST), ItemTextWith(textCost, cost));
     }
 
-    u32 m_askedFor = 0;
+    VnRequest m_request;
 
 public:
     static constexpr UiMessage<Trainer> MESSAGES[] = {

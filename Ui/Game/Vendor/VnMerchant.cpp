@@ -67,7 +67,7 @@ private:
         const u32 item = Chosen();
         const u8 quantity = u8(Quantity());
         if (const u64 price = AskedFor(item, m_factor) * quantity; ItCliItemExists(item) && VnFitsRequest(price))
-            m_request.Sent(CharCliRequestTransaction(VENDOR_BUY, {u32(price)}, {0, {&item, 1}, {&quantity, 1}}));
+            Ordered(CharCliRequestTransaction(VENDOR_BUY, {u32(price)}, {0, {&item, 1}, {&quantity, 1}}));
     }
 
     f32 m_factor = 1;
@@ -92,7 +92,7 @@ private:
 
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
-        const u32 stack = ItCliGetItemQuantity(m_item);
+        const u32 stack = VnGetLeft(m_item);
         if (HFrame count = Child(CHILD_COUNT)) {
             FrameShow(count, stack > 1);
             CtlTextSetText(count, VnCountText(stack));
@@ -136,8 +136,10 @@ private:
     void Sell() {
         const u32 item = Chosen();
         const u8 quantity = u8(Quantity());
+        const VnShare sold = {item, quantity};
         if (const u64 price = PaidFor(item) * quantity; price && VnFitsRequest(price))
-            m_request.Sent(CharCliRequestTransaction(VENDOR_SELL, {0, {&item, 1}, {&quantity, 1}}, {u32(price)}));
+            Ordered(CharCliRequestTransaction(VENDOR_SELL, {0, {&item, 1}, {&quantity, 1}}, {u32(price)}), 0,
+                    {&sold, 1});
     }
 };
 

@@ -159,6 +159,7 @@ public:
         {UI_MSG_ITEM_REMOVED, &CPlayerInventory::OnItemLeft<ItemPlaceMsg>},
         {UI_MSG_ITEM_UNEQUIPPED, &CPlayerInventory::OnItemLeft<ItemEquipMsg>},
         {UI_MSG_ITEM_CHANGED, &CPlayerInventory::OnItemChanged},
+        {UI_MSG_VENDOR_LEFT, &CPlayerInventory::OnItemChanged},
         {UI_MSG_BAG_ADDED, &CPlayerInventory::OnBagChanged},
         {UI_MSG_BAG_REMOVED, &CPlayerInventory::OnBagChanged},
         {UI_MSG_BAG_REPLACED, &CPlayerInventory::OnBagChanged},
@@ -216,7 +217,10 @@ private:
         UpdateHeading(bag);
     }
     void ApplyFilter(u32 item) {
-        ShowIn(FrameGetParent(Row(item)), item, !m_setUp.lists || m_setUp.lists(item, m_setUp.parameter));
+        const bool isListed = VnGetLeft(item) && (!m_setUp.lists || m_setUp.lists(item, m_setUp.parameter));
+        if (item == m_selected && !isListed)
+            SelectAnother();
+        ShowIn(FrameGetParent(Row(item)), item, isListed);
         UpdateHeading(BagOfRow(Row(item)));
     }
 

@@ -7,7 +7,7 @@
 VnStacks::VnStacks(const std::function<bool(u32 item)>& isMeant)
     : m_items(ItCliGetAgentItems(ItCliGetInventoryAgent(), ~0u)) {
     std::erase_if(m_items, std::not_fn(isMeant));
-    std::ranges::stable_sort(m_items, {}, ItCliGetItemQuantity);
+    std::ranges::stable_sort(m_items, {}, VnGetLeft);
 }
 
 VnStacks VnStacks::OfMaterial(u32 material) {
@@ -19,14 +19,14 @@ VnStacks VnStacks::OfMaterial(u32 material) {
 u64 VnStacks::Total() const {
     u64 total = 0;
     for (u32 item : m_items)
-        total += ItCliGetItemQuantity(item);
+        total += VnGetLeft(item);
     return total;
 }
 
-std::vector<VnStacks::Share> VnStacks::Take(u64 pieces, bool fewest) const {
-    std::vector<Share> shares;
+std::vector<VnShare> VnStacks::Take(u64 pieces, bool fewest) const {
+    std::vector<VnShare> shares;
     const auto take = [&](u32 item) {
-        if (const u32 quantity = u32(std::min<u64>(ItCliGetItemQuantity(item), pieces))) {
+        if (const u32 quantity = u32(std::min<u64>(VnGetLeft(item), pieces))) {
             shares.push_back({item, quantity});
             pieces -= quantity;
         }

@@ -1,8 +1,7 @@
 #pragma once
-#include "Base/rtl/Types.h"
+#include "Ui/Game/Vendor/VnFrame.h"
 
 #include <functional>
-#include <vector>
 
 // The stacks of one thing that the player carries. Crafters and collectors take the smallest first, or the
 // fewest stacks where those would be too many for one request.
@@ -12,8 +11,8 @@ public:
     static VnStacks OfMaterial(u32 material);
 
     u64 Total() const;
-    struct Share { u32 item, quantity; };           // of the last stack only what is still needed
-    std::vector<Share> Take(u64 pieces, bool fewest = false) const;     // all of them, when there aren't so many
+    // All of them, when there aren't so many, and of the last stack only what is still needed.
+    std::vector<VnShare> Take(u64 pieces, bool fewest = false) const;
 
 private:
     std::vector<u32> m_items;
