@@ -4,6 +4,7 @@
 #include "Base/Patcher/DnRequest.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Map/MapInt.h"
+#include "Game/Const/ConstEula.h"
 #include "Game/Const/ConstFont.h"
 #include "Host/HostTestSystem.h"
 #include "Practice/ServerWorld.h"
@@ -87,6 +88,28 @@ TEST_F(LateMap, CanBeGivenUp) {
         net.Pass(100);
     Clicks("\"Cancel\"");
     EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+}
+
+TEST(LateLicence, CanBeAcceptedOnceItHasCome) {
+    Player player;
+    std::optional<LateFile> file;
+    player.net.Do([&] { file.emplace(ConstEulaGet(0).files[TextEnglish]); });
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.Types(u"licence@practice");
+    player.Presses(EvtKeyTab);
+    player.Types(u"secret77");
+    player.Presses(EvtKeyEnter);
+    const auto TriesToAccept = [&] {
+        EXPECT_TRUE(player.Sees("\"Accept\""));
+        for (u32 i = 0; i < 12; ++i)
+            player.net.Pass(100);                   // the time it takes to see what it is
+        player.Clicks("\"Accept\"");
+    };
+    TriesToAccept();
+    EXPECT_EQ(player.Screen(), u32(UI_SCREEN_LOGIN)) << "nobody can have read it";
+    player.net.Do([&] { file->Arrives(); });
+    TriesToAccept();
+    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
 }
 
 // Words in a font whose glyphs are missing are blanks, until the glyphs have come.

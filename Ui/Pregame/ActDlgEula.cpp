@@ -1,5 +1,6 @@
 #include "Ui/Pregame/ActDlgEula.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlFrameList.h"
@@ -55,15 +56,9 @@ public:
         FrameApplyForm(frame, u"ActDlgEula");
         FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         Load();
-        constexpr f32 secondsToSeeIt = 1;             // a second Enter at the login agrees to nothing
-        Enable(CHILD_ACCEPT, false);
-        FrameSetTimer(frame, 0, secondsToSeeIt);
     }
-    void OnTimer(const FrameTimerMsg&) override { Enable(CHILD_ACCEPT, !m_text.empty()); }
-    void OnLanguageChanged(const FrameLanguageMsg&) override {
-        Load();
-        FrameInvalidateLayout(frame);
-    }
+    void OnTimer(const FrameTimerMsg&) override { Enable(CHILD_ACCEPT, true); }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { Load(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isButton = notify.childId == CHILD_ACCEPT || notify.childId == CHILD_DECLINE;
@@ -104,7 +99,11 @@ private:
         const u32 id = licence.files[language < std::size(licence.files) ? language : u32(TextEnglish)];
         m_text.clear();
         m_width = 0;
-        if (HandlePtr<HFile> file(id ? FileOpenId(id, ExeFileLoad) : nullptr); file) {
+        m_missing.Clear();
+        const HandlePtr<HFile> file(id ? FileOpenId(id, ExeFileLoad) : nullptr);
+        if (!file) {
+            m_missing.Add(id);
+        } else {
             u32 size;
             if (void* text = FileLoadText(file.get(), &size)) {
                 constexpr char16_t byteOrderMark = 0xFEFF;
@@ -114,12 +113,19 @@ private:
                     m_text.erase(0, 1);
             }
         }
-        Enable(CHILD_ACCEPT, !m_text.empty());
+        FrameInvalidateLayout(frame);
+        Enable(CHILD_ACCEPT, false);
+        constexpr f32 secondsToSeeIt = 1;         // a second Enter at the login agrees to nothing
+        if (m_text.empty())
+            FrameKillTimer(frame, 0);
+        else
+            FrameSetTimer(frame, 0, secondsToSeeIt);
     }
 
     u32 m_territory = 0;
     std::u16string m_text;
     f32 m_width = 0;                              // for which the lines were made
+    FileWaits m_missing{[this](u32) { Load(); }};
 };
 
 }  // namespace
