@@ -1,3 +1,4 @@
+#include "Base/Platform/OsClipboard.h"
 #include "Base/Platform/Pr.h"
 #include "Game/Const/ConstStore.h"
 #include "Net/Conn/GcAuthMsg.h"
@@ -128,6 +129,13 @@ TEST(CharacterSelect, DeletesOnlyWhomThePlayerNames) {
     player.Picture("CharacterSelect");
     Choose(player, "Bram Willow");
     player.Clicks("\"Delete\"");
+    player.net.Do([] { OsClipboardSetText(std::u16string(1000, u'W').c_str()); });
+    player.net.Window().KeyDown(EvtKeyControl);
+    player.Presses(EvtKeyA + 'V' - 'A');
+    player.Presses(EvtKeyA);
+    player.net.Window().KeyUp(EvtKeyControl);
+    EXPECT_TRUE(Draws("WWW"));
+    EXPECT_FALSE(Draws(std::string(500, 'W'))) << "this takes long to draw";
     player.Types(u"Bram");
     player.Presses(EvtKeyEnter);
     player.Picture("CharacterDelete");

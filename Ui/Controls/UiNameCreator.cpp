@@ -63,7 +63,7 @@ public:
         m_type = param.U32();
         ASSERT(m_type <= GM_NAME_GUILD_TAG);
         HFrame list = FrameCreate(frame, SIZES, CHILD_SCRIPT, UiDropListProc);
-        AddEdit(CHILD_EDIT, 0, SIZES | CTL_EDIT_INPUT_METHODS);
+        AddEdit(CHILD_EDIT, UI_NAME_ROOM, SIZES | CTL_EDIT_INPUT_METHODS);
         AddText(CHILD_NOTE, nullptr, SIZES);
         AddText(CHILD_LABEL, TextEncodeId(scriptLabel), SIZES);
         FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);

@@ -38,7 +38,7 @@ public:
             UiConditionSet(FrameCreate(frame, SIZES, CHILD_LEFT, UiConditionProc), hasRenames,
                            TextEncodeId(NONE_LEFT + hasRenames));
             AddText(CHILD_OLD_LABEL, TextEncodeId(TYPE_OLD), SIZES);
-            AddEdit(CHILD_OLD, 0, SIZES | CTL_EDIT_INPUT_METHODS);
+            AddEdit(CHILD_OLD, UI_NAME_ROOM, SIZES | CTL_EDIT_INPUT_METHODS);
             FrameCreate(frame, SIZES, CHILD_OLD_STATE, UiConditionProc);
             AddText(CHILD_NEW_LABEL, TextEncodeId(TYPE_NEW), SIZES);
         }
@@ -138,7 +138,7 @@ public:
         m_name = param.Ptr<const char16_t>();
         FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(QUESTION, {{TextStr1, m_name.c_str()}}), SIZES),
                      UI_FONT_LABEL);
-        FrameSetFocus(AddEdit(CHILD_NAME, 0, SIZES | CTL_EDIT_INPUT_METHODS));
+        FrameSetFocus(AddEdit(CHILD_NAME, UI_NAME_ROOM, SIZES | CTL_EDIT_INPUT_METHODS));
         AddButton(CHILD_DELETE, DELETE, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
