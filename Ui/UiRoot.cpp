@@ -43,7 +43,7 @@ constexpr u32 KEY_HIDE_UI = EvtKeyA + 'H' - 'A', KEY_PERFORMANCE = EvtKeyF1 + 9;
 constexpr f32 GRAPH_SECONDS = 1;
 
 struct RootState {
-    bool exists = false;
+    HFrame frame = 0;
     bool uiHidden = false, showsPerformance = false, showsCaptionButtons = false;
     HandlePtr<HGrPerfGraph> traffic, ping;
     std::string askedUrl;                         // that the open question is about
@@ -133,12 +133,12 @@ void ShowPerformance(bool show) {
 }
 
 // Escape brings it back, too: nothing on the screen names the key that does.
-void HideUi(HFrame root, bool hide) {
+void HideUi(bool hide) {
     s_root.uiHidden = hide;
     if (hide)
-        FrameRegisterHotkey(root, EvtKeyEscape, FRAME_HOTKEY_FIRST);
+        FrameRegisterHotkey(s_root.frame, EvtKeyEscape, FRAME_HOTKEY_FIRST);
     else
-        FrameUnregisterHotkey(root, EvtKeyEscape, FRAME_HOTKEY_FIRST);
+        FrameUnregisterHotkey(s_root.frame, EvtKeyEscape, FRAME_HOTKEY_FIRST);
     FrameShowUi(!hide);
     hide ? AgentViewHideAll() : AgentViewShowAll();
 }
@@ -150,9 +150,9 @@ void OnKeyDown(HFrame root, const FrameKeyMsg& key) {
     } else if (key.code == KEY_PERFORMANCE && key.modifiers == EvtModShift)
         ShowPerformance(!s_root.showsPerformance);
     else if (key.code == KEY_HIDE_UI && key.modifiers == (EvtModControl | EvtModShift))
-        HideUi(root, !s_root.uiHidden);
+        HideUi(!s_root.uiHidden);
     else if (key.code == EvtKeyEscape && s_root.uiHidden)
-        HideUi(root, false);
+        HideUi(false);
     else if (key.code == COMMAND_LANGUAGE_PEEK)
         UiLanguageOverride(TextEnglish, UiLanguageDefault(), UI_LANGUAGE_TEXT);
 }
@@ -252,11 +252,16 @@ void OnNotify(const FrameNotify& notify) {
 
 }  // namespace
 
+void UiRootShowUi() {
+    if (s_root.uiHidden)
+        HideUi(false);
+}
+
 intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
-        ASSERT(!s_root.exists);
-        s_root.exists = true;
+        ASSERT(!s_root.frame);
+        s_root.frame = msg.frame;
         SetUp(msg.frame);
         UpdateScale();
         return 0;

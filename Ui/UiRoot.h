@@ -15,4 +15,6 @@ enum UiRootChild : u32 {
     UI_ROOT_DISTRICT_QUESTION = 9,
 };
 
+void UiRootShowUi();                              // if the player has hidden it: something waits for his answer
+
 constexpr u32 UI_EVENT_EXIT_DIALOG = 0x1000016A, UI_EVENT_OPTIONS = 0x1000016B;      // open or close them

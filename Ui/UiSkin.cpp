@@ -10,6 +10,7 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
+#include "Ui/UiRoot.h"
 
 #include <string>
 
@@ -170,6 +171,8 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE:
         FrameRegisterMessage(msg.frame, PrMessageFlag);
         UpdateEscape(msg);
+        if (msg.style & FRAME_STYLE_MODAL)
+            UiRootShowUi();
         break;
     case PrMessageFlag:
         if (a.Ref<PrChange>().index == PrFlagKeepOnEscape)

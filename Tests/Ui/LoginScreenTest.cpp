@@ -4,6 +4,7 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiPage.h"
 
 // Each account name makes the practice servers want something else.
 TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
@@ -156,17 +157,23 @@ TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
     }
 }
 
-TEST(LoginScreen, EscapeBringsTheHiddenInterfaceBack) {
+TEST(LoginScreen, EscapeOrAQuestionBringsTheHiddenInterfaceBack) {
     Player player;
     ASSERT_TRUE(player.Sees("\"Account\""));
     Stage& window = player.net.Window();
-    window.KeyDown(EvtKeyControl);
-    window.KeyDown(EvtKeyShift);
-    window.Key(EvtKeyA + 'H' - 'A');
-    window.KeyUp(EvtKeyShift);
-    window.KeyUp(EvtKeyControl);
-    window.Run();
-    EXPECT_FALSE(Draws("\"Account\""));
-    window.Key(EvtKeyEscape);
-    EXPECT_TRUE(player.Sees("\"Account\""));
+    for (const bool isAsked : {false, true}) {
+        window.KeyDown(EvtKeyControl);
+        window.KeyDown(EvtKeyShift);
+        window.Key(EvtKeyA + 'H' - 'A');
+        window.KeyUp(EvtKeyShift);
+        window.KeyUp(EvtKeyControl);
+        window.Run();
+        EXPECT_FALSE(Draws("\"Account\""));
+        if (isAsked)
+            player.net.Do([] { UiAsk(0, 99, TextEncodePlain(u"Really?")); });
+        else
+            window.Key(EvtKeyEscape);
+        EXPECT_TRUE(player.Sees("\"Account\""));
+        EXPECT_EQ(Draws("\"Really?\""), isAsked);
+    }
 }
