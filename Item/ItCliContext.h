@@ -1,8 +1,11 @@
 #pragma once
 #include "Game/Client/AcctTemplate.h"
+#include "Game/Client/Wish.h"
 #include "Item/ItCli.h"
+#include "Item/ItCliSalvage.h"
 
 #include <array>
+#include <deque>
 #include <map>
 #include <optional>
 #include <string>
@@ -59,6 +62,16 @@ struct Inventory {
     Bag* Equipment();
 };
 
+struct Salvage {
+    enum Step { Over, Begun, Offered, Chosen };
+    static void GiveUp();
+
+    Step step = Over;
+    SalvageOrder current;                           // the last that was sent
+    std::deque<SalvageOrder> waiting;
+    TWish<Step> answer{GiveUp};
+};
+
 }  // namespace ItemClient
 
 struct ItCliContext {
@@ -69,6 +82,7 @@ struct ItCliContext {
     u32 ownInventory = 0;
     std::map<std::pair<u32, u32>, std::array<std::u16string, 4>> bookPages;     // by kind and page
     std::map<u32, u32> groundItems;                 // by their agents
+    ItemClient::Salvage salvage;
 };
 
 namespace ItemClient {

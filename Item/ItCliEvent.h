@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the item client tells the windows, in the manner of ChCliEvent.h. An item that changes its place leaves the old
-// one before it comes to the new one.
+// What the item client tells the windows, in the manner of ChCliEvent.h. An item that changes its place lies in
+// the new one when the windows hear that it has left the old one.
 
 enum ItemClientEvent : u32 {
     UI_MSG_BAG_ADDED = 0x100000E0,                  // BagMsg: its container
@@ -41,6 +41,7 @@ enum ItemClientEvent : u32 {
     UI_MSG_UPGRADE_CLOSED = 0x10000107,
     UI_MSG_UPGRADE_ACCEPTED = 0x10000108,
     UI_MSG_UPGRADE_REFUSED = 0x10000109,            // u32: why
+    UI_MSG_ITEM_LOST = 0x100001C0,                  // ItemMsg: it has left its place, and lies in no other
 };
 
 struct ItemMsg { u32 item; };

@@ -87,14 +87,6 @@ void ItCliDyeItem(u32 item, std::span<const u32> dyes) {
 }
 void ItCliDyeCreationItem(u32 slot, u32 color) { ItMsgSendCreationDye(slot, color); }
 
-void ItCliStartSalvage(u32 kit, u32 inventory, u32 item) {
-    if (Exist(kit, item))
-        ItMsgSendSalvage(inventory, kit, item);
-}
-void ItCliCancelSalvage() { ItMsgSendSalvageCancel(); }
-void ItCliConfirmSalvage() { ItMsgSendSalvageConfirm(); }
-void ItCliSalvageMaterials() { ItMsgSendSalvageMaterials(); }
-void ItCliSalvageComponent(u32 component) { ItMsgSendSalvageComponent(component); }
 void ItCliStartUpgrade(u32 inventory, u32 target) {
     if (Exist(target))
         ItMsgSendUpgrade(inventory, target);

@@ -23,11 +23,6 @@ void ItCliUseSkillTome(u32 tome, u32 skill);
 void ItCliDyeItem(u32 item, std::span<const u32> dyes);                 // one to four
 void ItCliDyeCreationItem(u32 slot, u32 color);                         // of a character that is being made
 
-void ItCliStartSalvage(u32 kit, u32 inventory, u32 item);
-void ItCliCancelSalvage();
-void ItCliConfirmSalvage();                                             // that its end was heard
-void ItCliSalvageMaterials();
-void ItCliSalvageComponent(u32 component);                              // 0 to 2
 void ItCliStartUpgrade(u32 inventory, u32 target);
 void ItCliApplyUpgrade(u32 grade, u32 component);
 void ItCliCancelUpgrade();

@@ -72,30 +72,46 @@ void ChangeItem(u32 id, const Change& change, const char* caller = __builtin_FUN
     }
 }
 
-void TakeOut(u32 id) {
+// Gives where it lay.
+ItemPlace Lift(u32 id) {
     CItem* item = FindItem(id);
     Bag* bag = item ? FindBagOf(*item) : nullptr;
     if (!bag)
-        return;
-    const ItemPlace place = std::exchange(item->place, {});
-    bag->slots[place.slot] = 0;
-    if (bag->type == BAG_TYPE_EQUIPMENT)
-        ClientTell(UI_MSG_ITEM_UNEQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, false});
-    else
-        ClientTell(UI_MSG_ITEM_REMOVED, ItemPlaceMsg{place.inventory, id, bag->index, place.slot});
+        return {};
+    bag->slots[item->place.slot] = 0;
+    return std::exchange(item->place, {});
 }
-
 // Into an empty slot that exists.
-void PutIn(u32 id, const ItemPlace& place) {
+void Lay(u32 id, const ItemPlace& place) {
     CItem& item = *FindItem(id);
     item.place = place;
     item.isShown = true;
-    Bag& bag = *FindBagOf(item);
-    bag.slots[place.slot] = id;
+    FindBagOf(item)->slots[place.slot] = id;
+}
+
+void TellLeft(u32 id, const ItemPlace& place) {
+    if (!place.inventory)
+        return;
+    const Bag& bag = *FindInventory(place.inventory)->FindBag(place.bagId);
+    if (bag.type == BAG_TYPE_EQUIPMENT)
+        ClientTell(UI_MSG_ITEM_UNEQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, false});
+    else
+        ClientTell(UI_MSG_ITEM_REMOVED, ItemPlaceMsg{place.inventory, id, bag.index, place.slot});
+}
+void TellCame(u32 id) {
+    const ItemPlace& place = FindItem(id)->place;
+    const Bag& bag = *FindBagOf(*FindItem(id));
     if (bag.type == BAG_TYPE_EQUIPMENT)
         ClientTell(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, true});
     else
         ClientTell(UI_MSG_ITEM_ADDED, ItemPlaceMsg{place.inventory, id, bag.index, place.slot});
+}
+
+void TakeOut(u32 id) {
+    const ItemPlace place = Lift(id);
+    TellLeft(id, place);
+    if (place.inventory)
+        ClientTell(UI_MSG_ITEM_LOST, ItemMsg{id});
 }
 
 // What lay behind its new end lies nowhere then.
@@ -148,14 +164,6 @@ void StoreDetails(CItem& item, u32 collectKey, u32 quantity, const char16_t* nam
     item.name = TextIsValidCoded(name) ? name : u"";
     const std::span words = modifiers.Words().subspan(1);
     item.modifiers.assign(words.begin(), words.end());
-}
-
-void TellSession(u32 event, u32 item, std::span<const u32> components) {
-    if (!NeedItem(item))
-        return;
-    ItemSessionMsg session = {item, {}};
-    std::ranges::copy(components, session.components);
-    ClientTell(event, session);
 }
 
 void OnGroundItem(const AgNotification& notification) {
@@ -246,8 +254,10 @@ void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot) {
         return;
     if (slot >= bag->slots.size() || (bag->slots[slot] && bag->slots[slot] != item))
         return Refuse(slot, "The slot isn't free");
-    TakeOut(item);
-    PutIn(item, {inventory, bagId, slot});
+    const ItemPlace old = Lift(item);
+    Lay(item, {inventory, bagId, slot});
+    TellLeft(item, old);
+    TellCame(item);
 }
 void ItCliOnItemTaken(u32, u32 item) {
     if (NeedItem(item))
@@ -259,11 +269,13 @@ void ItCliOnItemsExchanged(u32, u32 first, u32 second) {
         return;
     if (a == b || !a->place.inventory || !b->place.inventory)
         return Refuse(first, "They haven't two places");
-    const ItemPlace placeA = a->place, placeB = b->place;
-    TakeOut(first);
-    TakeOut(second);
-    PutIn(first, placeB);
-    PutIn(second, placeA);
+    const ItemPlace placeA = Lift(first), placeB = Lift(second);
+    Lay(first, placeB);
+    Lay(second, placeA);
+    TellLeft(first, placeA);
+    TellLeft(second, placeB);
+    TellCame(first);
+    TellCame(second);
 }
 void ItCliOnEquipmentHidden(u32 inventory, u32 slot) {
     SetShown(inventory, ItCliGetEquippedItem(inventory, slot), false);
@@ -424,15 +436,12 @@ void ItCliOnTome(u32 tome, u32 profession, u32 isElite) {
         ClientTell(UI_MSG_TOME_OFFER, TomeMsg{tome, profession, isElite != 0});
 }
 
-void ItCliOnSalvageOffer(u32, u32 item, std::span<const u32> components) {
-    TellSession(UI_MSG_SALVAGE_OFFER, item, components);
-}
-void ItCliOnSalvageCancelled() { ClientTell(UI_MSG_SALVAGE_CANCELLED); }
-void ItCliOnSalvageEnded() { ClientTell(UI_MSG_SALVAGE_ENDED); }
-void ItCliOnSalvagedMaterials() { ClientTell(UI_MSG_SALVAGED_MATERIALS); }
-void ItCliOnSalvagedComponent(u32 result) { ClientTell(UI_MSG_SALVAGED_COMPONENT, result); }
 void ItCliOnUpgradeOpened(u32, u32 item, std::span<const u32> components) {
-    TellSession(UI_MSG_UPGRADE_OPENED, item, components);
+    if (!NeedItem(item))
+        return;
+    ItemSessionMsg upgrade = {item, {}};
+    std::ranges::copy(components, upgrade.components);
+    ClientTell(UI_MSG_UPGRADE_OPENED, upgrade);
 }
 void ItCliOnUpgradeApplied(u32 grade, u32 component) {
     ClientTell(UI_MSG_UPGRADE_APPLIED, UpgradeAppliedMsg{grade, component});

@@ -39,7 +39,6 @@ enum GmViewEvent : u32 {
     UI_MSG_EQUIP_WANTED = 0x1000019B,               // EquipRequest
     UI_MSG_MOVE_WANTED = 0x1000019C,                // ItemMoveRequest
     UI_MSG_UPGRADE_WANTED = 0x1000019F,             // UpgradeRequest
-    UI_MSG_SALVAGE_WANTED = 0x100000FF,             // SalvageRequest: remembered for the server's offer
 };
 
 constexpr u32 SELECT_REQUEST_ONLY = 4;              // with or in place of a SelectRequestKind: no action follows
@@ -48,7 +47,6 @@ struct DyeRequest { u32 dye, target; };
 struct EquipRequest { u32 item, agent; };
 struct ItemMoveRequest { u32 item, bag, slot; bool splits; };       // slot 255: any
 struct UpgradeRequest { u32 grade, target, component; };
-struct SalvageRequest { u32 item, kit; };
 
 // What can be dragged from one window to another, and what the one under the pointer would do with it.
 enum GmDragKind : u32 {

@@ -45,8 +45,6 @@ struct GmViewState {
 
     u32 talkingTo = 0;
     std::optional<u32> tradeEnded;              // TimeGetMs
-    u32 lastSalvaged = 0;
-    std::map<u32, u32> salvageKits;             // by the items that they were used on
     UpgradeRequest upgrade = {};
     u32 upgradeResult = 0;
 

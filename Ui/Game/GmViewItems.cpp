@@ -16,6 +16,7 @@
 #include "Item/ItCliEvent.h"
 #include "Item/ItCliName.h"
 #include "Item/ItCliRequest.h"
+#include "Item/ItCliSalvage.h"
 #include "Ui/Game/Book/Book.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmGold.h"
@@ -38,6 +39,13 @@ constexpr u32 TRADE_WINDOW = GM_CHILD_WINDOW + u32(GM_WINDOW_TRADE);
 
 const char16_t* AboutItem(u32 text, u32 item) {
     return TextEncodeIdArgs(text, {{TextCoded1, ItCliBuildItemName(item, ITEM_NAME_COLOR)}});
+}
+
+// These go with the item.
+constexpr u32 QUESTIONS[] = {GM_CHILD_ASK_DROP, GM_CHILD_ASK_SALVAGE, GM_CHILD_ASK_SALVAGE_RARE};
+void Ask(u32 child, u32 text, u32 item) {
+    GmViewAsk(child, AboutItem(text, item));
+    FrameSetUserData(GmViewChildFrame(child), item);
 }
 
 // The four questions about a protected item have children of their own, in the order of their kinds.
@@ -72,8 +80,7 @@ void DropItem(u32 item) {
     if (ItCliGetItemQuantity(item) > 1) {
         AskHowMany(GM_CHILD_DROP_SOME, item, drop, howMany);
     } else if (isTrading || (g_view.tradeEnded && TimeGetMs() - *g_view.tradeEnded < waryMs)) {
-        GmViewAsk(GM_CHILD_ASK_DROP, AboutItem(isTrading ? whileTrading : afterTrading, item));
-        FrameSetUserData(GmViewChildFrame(GM_CHILD_ASK_DROP), item);
+        Ask(GM_CHILD_ASK_DROP, isTrading ? whileTrading : afterTrading, item);
     } else {
         CharCliSendRequest50(item, 1);
     }
@@ -118,9 +125,7 @@ void OnConfirmed(const FrameNotify& notify) {
 
 void OnSalvageOffer(const ItemSessionMsg& offer) {
     constexpr u32 plainKit = 3, nothingToGet = 2516, losesUpgrades = 31618, isUnidentified = 44178;
-    // The player may have used another kit meanwhile. Some servers offer a copy, which nobody asked about.
-    const u32 item = g_view.salvageKits.contains(offer.item) ? offer.item : g_view.lastSalvaged;
-    const u32 kit = g_view.salvageKits[item];
+    const auto [kit, item] = ItCliGetSalvage();
     const u32 flags = ItCliGetItemInfo(item).flags;
     const bool hasMaterials = ItCliGetItemBaseId(item) != ITEM_NO_RECIPE && !(flags & (ITEM_BOUND | ITEM_NO_MATERIALS));
     const bool hasUpgrades = std::ranges::any_of(offer.components, [](u32 component) { return component != 0; });
@@ -128,10 +133,10 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
         CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGet));
         ItCliCancelSalvage();
     } else if (ItCliGetKitKind(kit) == plainKit) {
-        flags & (ITEM_RARE | ITEM_UNCOMMON) ? GmViewAsk(GM_CHILD_ASK_SALVAGE, AboutItem(losesUpgrades, item))
+        flags & (ITEM_RARE | ITEM_UNCOMMON) ? Ask(GM_CHILD_ASK_SALVAGE, losesUpgrades, item)
                                             : ItCliSalvageMaterials();
     } else if (flags & ITEM_SALVAGE_ASKS) {
-        GmViewAsk(GM_CHILD_ASK_SALVAGE_RARE, AboutItem(isUnidentified, item));
+        Ask(GM_CHILD_ASK_SALVAGE_RARE, isUnidentified, item);
     } else if (!hasUpgrades) {
         ItCliSalvageMaterials();
     } else {
@@ -186,14 +191,13 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_TRADE_WANTED, [](FrameArg a, FrameArg) { OnTradeWanted(a.U32()); }},
     {UI_MSG_TRADE_BEGUN, [](FrameArg a, FrameArg) { OnTradeBegun(a.Ref<const TradeBegunMsg>()); }},
 
-    {UI_MSG_SALVAGE_WANTED,
-     [](FrameArg a, FrameArg) {
-         const auto [item, kit] = a.Ref<const SalvageRequest>();
-         g_view.salvageKits[item] = kit;
-         g_view.lastSalvaged = item;
-     }},
     {UI_MSG_SALVAGE_OFFER, [](FrameArg a, FrameArg) { OnSalvageOffer(a.Ref<const ItemSessionMsg>()); }},
-    {UI_MSG_SALVAGE_CANCELLED, [](FrameArg, FrameArg) { GmViewCloseWindow(GM_WINDOW_SALVAGE); }},
+    {UI_MSG_SALVAGE_CANCELLED,
+     [](FrameArg, FrameArg) {
+         GmViewCloseWindow(GM_WINDOW_SALVAGE);
+         GmViewDestroyChildren(GM_CHILD_ASK_SALVAGE);
+         GmViewDestroyChildren(GM_CHILD_ASK_SALVAGE_RARE);
+     }},
     {UI_MSG_SALVAGED_MATERIALS, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
     {UI_MSG_SALVAGED_COMPONENT, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
 
@@ -247,7 +251,19 @@ constexpr GmViewHandler HANDLERS[] = {
          if (const u32 isListed = VnBagPrefFlagId(a.Ref<const BagMsg>().bag); isListed != PrFlagCount)
              PrSetFlag(isListed, true);
      }},
-    {UI_MSG_ITEM_REMOVED, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.Ref<const ItemPlaceMsg>().item); }},
+    {UI_MSG_ITEM_LOST,
+     [](FrameArg a, FrameArg) {
+         const u32 item = a.Ref<const ItemMsg>().item;
+         UiIconReleaseItemIcon(item);
+         for (u32 child : QUESTIONS) {
+             const HFrame question = GmViewChildFrame(child);
+             if (!question || FrameGetUserData(question).U32() != item)
+                 continue;
+             FrameDestroy(question);
+             if (child != GM_CHILD_ASK_DROP)
+                 ItCliCancelSalvage();
+         }
+     }},
     {UI_MSG_ITEM_WENT, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.U32()); }},
     {UI_MSG_ITEM_CHANGED,
      [](FrameArg a, FrameArg) {

@@ -126,6 +126,8 @@ TEST(Book, TheNotebookInTheBackpackCanBeLeafedThrough) {
     player.EntersWorld();
     player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0)); });
     ASSERT_TRUE(player.Sees("The South Road"));
+    player.net.Do([] { ItCliMoveItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0), 0, 15); });
+    EXPECT_TRUE(player.Until([] { return ItCliGetBagItems(0)[15]; }));
     Stage& stage = player.net.Window();
     stage.Move(558, 300);
     stage.Press();

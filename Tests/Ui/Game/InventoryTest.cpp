@@ -341,6 +341,28 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
     player.Picture("Album");
 }
 
+TEST_F(Inventory, TakesOneThingApartAfterTheOther) {
+    enum : u32 { PLAIN_SWORD = 7, FIND, HAMMERS };                  // slots
+    player.AtGameServer([](ServerLink& link) {
+        ServerItem find = ServerGetLoot(0), hammers = ServerGetOffered()[8];
+        find.info.flags &= ~ITEM_SALVAGE_ASKS;
+        hammers.quantity = 3;
+        for (const ServerItem& item : {ServerGetOffered()[5], find, hammers})
+            ServerClerk(link).Carry(item);
+    });
+    Settle();
+    const std::vector<u32> bag = Ask([] { return ItCliGetBagItems(0); });
+    BeforeTheAnswer([&] {
+        for (u32 slot : {PLAIN_SWORD, FIND}) {
+            Click(Slot(HAMMERS), true);
+            Click(Slot(slot));
+        }
+    });
+    EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(bag[PLAIN_SWORD]); }));
+    EXPECT_TRUE(player.Until([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); })) << "he is asked what to take";
+    EXPECT_TRUE(Holds(0, FIND, bag[FIND]));
+}
+
 TEST_F(Inventory, DyesArmour) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
     constexpr u32 blue = 100;

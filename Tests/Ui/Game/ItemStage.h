@@ -16,10 +16,8 @@ protected:
     enum : u32 { BACKPACK = 1, POUCH, SWORD, COAT, STAFF = 8, SHIELD, TONICS, DYE, TIMBER, LINEN, FEATHERS, GEM };
     static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
 
-    // relay: between the player and the servers
-    explicit ItemStage(u32 map = SERVER_TOWN, Relay* relay = nullptr) : player(relay ? relay->Port() : 0) {
-        if (relay)
-            relay->LeadTo(player.net.server.Port());
+    explicit ItemStage(u32 map = SERVER_TOWN) : player(line.Port()) {
+        line.LeadTo(player.net.server.Port());
         player.EntersWorld(map);
     }
 
@@ -106,6 +104,15 @@ protected:
         return fresh.starts_with("; ") ? fresh.substr(2) : fresh;
     }
 
+    // Does what the server hears of, and answers, only afterwards.
+    template <typename F>
+    void BeforeTheAnswer(F&& what) {
+        line.Hold(Relay::GAME);
+        what();
+        line.Mend();
+    }
+
+    Relay line;
     Player player;
 
 private:

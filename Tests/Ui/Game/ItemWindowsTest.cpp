@@ -164,6 +164,8 @@ TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
     Answer();
     player.Clicks("Submit Offer");
     Answer();
+    player.Hears(MSG_ITEM_NEW_PLACE, OWN, STAFF, FIRST_BAG_ID, 12);
+    EXPECT_EQ(Sent(ASK_TAKE_OFFER_BACK), "") << "it only lies elsewhere";
     player.Hears(MSG_ITEM_GONE, STAFF);
     EXPECT_EQ(Sent(ASK_TAKE_OFFER_BACK), "-");
     Answer();

@@ -12,7 +12,6 @@ namespace {
 
 class Vendor : public ItemStage {
 protected:
-    using ItemStage::ItemStage;
     static constexpr u32 FIRST_OFFERED = 200;
 
     // The next offer takes the list.
@@ -64,6 +63,17 @@ TEST_F(Vendor, ADoubleClickSellsOneThing) {
     EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
 }
 
+TEST_F(Vendor, WhatIsMovedStaysChosen) {
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
+    player.Hears(MSG_SHOP_PRICE, VENDOR_SELL, 0);
+    player.Clicks("\"Linen\"");
+    player.Hears(MSG_ITEM_NEW_PLACE, OWN, LINEN, FIRST_BAG_ID, 15);
+    player.Hears(MSG_ITEM_NEW_PLACE, OWN, LINEN, FIRST_BAG_ID + 1, 3);
+    Settle();
+    player.Clicks("\"Sell\"");
+    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
+}
+
 TEST_F(Vendor, ADoubleClickOnWhatIsGoneSellsNothing) {
     player.Hears(MSG_SELLER, SERVER_MERCHANT);
     player.Hears(MSG_SHOP_PRICE, VENDOR_SELL, 0);
@@ -76,9 +86,9 @@ TEST_F(Vendor, ADoubleClickOnWhatIsGoneSellsNothing) {
     EXPECT_EQ(Sent(ASK_DEAL), "");
 }
 
-class SlowVendor : protected Relay, public Vendor {
+class SlowVendor : public Vendor {
 protected:
-    SlowVendor() : Vendor(SERVER_TOWN, this) {
+    SlowVendor() {
         player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
         EXPECT_TRUE(player.Sees("Choose what you want to buy"));
         player.Clicks("\"Sell\"");
@@ -92,24 +102,24 @@ protected:
 
 TEST_F(SlowVendor, WhoSellsOnAndOnSellsOneThingWithEachPress) {
     player.Clicks("Timber");
-    Hold(GAME);
+    line.Hold(Relay::GAME);
     Sells();
     EXPECT_FALSE(Draws("Timber"));
     Sells();
     Sells();
     EXPECT_FALSE(Draws("\"Linen\""));
-    Mend();
+    line.Mend();
     EXPECT_TRUE(Has(1250 + 125 * 4 + 32 + 21));
 }
 
 TEST_F(SlowVendor, WhatIsNotSoldComesBack) {
     player.Clicks("Timber");
-    Hold(GAME);
+    line.Hold(Relay::GAME);
     Sells();
     EXPECT_FALSE(Draws("Timber"));
     player.net.Pass(5000);
     EXPECT_TRUE(Draws("Timber")) << "no answer has come";
-    Mend();
+    line.Mend();
     ASSERT_TRUE(Has(1250 + 125 * 4));
 
     player.AtGameServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(LINEN); });

@@ -65,8 +65,9 @@ public:
     intptr_t OnItemAdded(FrameArg a, FrameArg) {
         return Child(0) && s_book.FindPageOfItem(a.Ref<const ItemPlaceMsg>().item) ? Send(0, BOOK_LAYOUT_REFRESH) : 0;
     }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg b) {
-        return a.Ref<const ItemPlaceMsg>().item == s_book.item ? (FrameDestroy(frame), 0) : OnItemAdded(a, b);
+    void OnItemLost(FrameArg a) {
+        if (a.Ref<const ItemMsg>().item == s_book.item)
+            FrameDestroy(frame);
     }
     void UpdateEscape() {
         (PrGetFlag(PrFlagKeepOnEscape) ? FrameUnregisterHotkey : FrameRegisterHotkey)(frame, EvtKeyEscape,
@@ -75,7 +76,8 @@ public:
     static constexpr UiMessage<CBookWindow> MESSAGES[] = {
         {BOOK_MSG_OPEN, &CBookWindow::Open},                {UI_MSG_BOOK_CLOSE, &CBookWindow::OnClosed},
         {UI_MSG_ITEM_CHANGED, &CBookWindow::OnItemChanged}, {UI_MSG_ITEM_ADDED, &CBookWindow::OnItemAdded},
-        {UI_MSG_ITEM_REMOVED, &CBookWindow::OnItemRemoved}, {PrMessageFlag, &CBookWindow::UpdateEscape},
+        {UI_MSG_ITEM_REMOVED, &CBookWindow::OnItemAdded},   {UI_MSG_ITEM_LOST, &CBookWindow::OnItemLost},
+        {PrMessageFlag, &CBookWindow::UpdateEscape},
     };
 
 private:

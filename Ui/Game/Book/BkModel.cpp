@@ -173,9 +173,7 @@ public:
     void PutIn(FrameArg page) { RollUp(); BookStateGet().PutIn(page.U32()); }
     void TakeOut(FrameArg page) { RollUp(); BookStateGet().TakeOut(page.U32()); }
     intptr_t ForgetItem(FrameArg = {}, FrameArg = {}) { return m_dropped = 0, Refresh(); }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
-        return a.Ref<const ItemPlaceMsg>().item == m_dropped ? ForgetItem() : 0;
-    }
+    intptr_t OnItemLost(FrameArg a, FrameArg) { return a.Ref<const ItemMsg>().item == m_dropped ? ForgetItem() : 0; }
     intptr_t OnDragOver(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_ITEM && !BookStateGet().filledPages && ItemOf(drag) != m_dropped &&
@@ -188,7 +186,7 @@ public:
         {BOOK_LAYOUT_OPEN, &CBookModel::ForgetItem},       {BOOK_LAYOUT_REFRESH, &CBookModel::Refresh},
         {BOOK_LAYOUT_GO_TO, &CBookModel::PutIn},           {BOOK_LAYOUT_PUT_IN, &CBookModel::PutIn},
         {BOOK_LAYOUT_TAKE_OUT, &CBookModel::TakeOut},      {MODEL_FORGET_ITEM, &CBookModel::ForgetItem},
-        {UI_MSG_ITEM_REMOVED, &CBookModel::OnItemRemoved}, {FRAME_MSG_DRAG_OVER, &CBookModel::OnDragOver},
+        {UI_MSG_ITEM_LOST, &CBookModel::OnItemLost},       {FRAME_MSG_DRAG_OVER, &CBookModel::OnDragOver},
         {FRAME_MSG_DROP, &CBookModel::OnDrop},
     };
 

@@ -130,14 +130,14 @@ public:
         }
     }
 
-    void OnItemRemoved(FrameArg a) {
-        const u32 item = a.Ref<ItemPlaceMsg>().item;
+    void OnItemLost(FrameArg a) {
+        const u32 item = a.Ref<ItemMsg>().item;
         std::ranges::replace(m_dyes, item, 0u);
         if (item == m_target)
             m_target = 0;
         Refresh();
     }
-    static constexpr UiMessage<CDye> MESSAGES[] = {{UI_MSG_ITEM_REMOVED, &CDye::OnItemRemoved}};
+    static constexpr UiMessage<CDye> MESSAGES[] = {{UI_MSG_ITEM_LOST, &CDye::OnItemLost}};
 
 private:
     enum : u32 { CHILD_APPLY, CHILD_CANCEL, CHILD_DYES, CHILD_PREVIEW = 6, CHILD_WARNING };

@@ -44,14 +44,14 @@ public:
         if (a.Ref<ItemMsg>().item == m_item)
             FollowStack();
     }
-    void OnItemRemoved(FrameArg a) {
-        if (a.Ref<ItemPlaceMsg>().item == m_item)
+    void OnItemLost(FrameArg a) {
+        if (a.Ref<ItemMsg>().item == m_item)
             FrameDestroy(frame);
     }
     intptr_t GetWords(FrameArg, FrameArg b) { return b.Ref<ItemSplitWords>() = m_words, 0; }
     intptr_t SetWords(FrameArg a, FrameArg) { return m_words = a.Ref<ItemSplitWords>(), 0; }
     static constexpr UiMessage<CItemSplit> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CItemSplit::OnItemChanged},
-                                                         {UI_MSG_ITEM_REMOVED, &CItemSplit::OnItemRemoved},
+                                                         {UI_MSG_ITEM_LOST, &CItemSplit::OnItemLost},
                                                          {ITEM_SPLIT_GET_WORDS, &CItemSplit::GetWords},
                                                          {ITEM_SPLIT_SET_WORDS, &CItemSplit::SetWords}};
 

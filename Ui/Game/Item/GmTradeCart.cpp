@@ -137,7 +137,10 @@ public:
         m_isLocked = a || FrameTestStyle(frame, TRADE_CART_READ_ONLY);
         FrameInvalidate(frame);
     }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) { return Remove(a.Ref<ItemPlaceMsg>().item); }
+    intptr_t OnItemRemoved(FrameArg a, FrameArg) {
+        const u32 item = a.Ref<ItemPlaceMsg>().item;
+        return IsCarried(item) ? 0 : Remove(item);
+    }
     static constexpr UiMessage<CCart> MESSAGES[] = {
         {FRAME_MSG_CHILD_NOTIFY, &CCart::OnNotify},   {TRADE_CART_SET, &CCart::Set}, {TRADE_CART_LOCK, &CCart::Lock},
         {UI_MSG_ITEM_REMOVED, &CCart::OnItemRemoved}, {UI_MSG_ITEM_CHANGED, &CCart::Summarize},
@@ -160,10 +163,10 @@ private:
     }
 
     bool Holds(u32 item) const { return std::ranges::count(m_entries, item, &TradeEntry::item); }
+    static bool IsCarried(u32 item) { return ItCliIsItemPlaced(item) && ItCliGetItemBagIndex(item) < BAG_CARRIED; }
     bool Takes(u32 item) const {
-        return !m_isLocked && m_entries.size() < TRADE_OFFER_SLOTS && !Holds(item) && ItCliIsItemPlaced(item) &&
-               ItCliGetItemBagIndex(item) < BAG_CARRIED && !(ItCliGetItemInfo(item).flags & ITEM_BOUND) &&
-               ItCliGetItemAsBag(item).bag == BAG_INDEX_NONE;
+        return !m_isLocked && m_entries.size() < TRADE_OFFER_SLOTS && !Holds(item) && IsCarried(item) &&
+               !(ItCliGetItemInfo(item).flags & ITEM_BOUND) && ItCliGetItemAsBag(item).bag == BAG_INDEX_NONE;
     }
     intptr_t OnDropped(u32 item) {
         constexpr u32 offer = 1097, howMany = 1098;

@@ -38,15 +38,13 @@ public:
               UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
         return 0;
     }
-    template <typename Event>
-    void OnItemLeft(FrameArg a) {
-        if (a.Ref<Event>().item == m_item)
+    void OnItemLost(FrameArg a) {
+        if (a.Ref<ItemMsg>().item == m_item)
             Close(CHILD_QUESTION);
     }
     static constexpr UiMessage<CTrash> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CTrash::OnDragOver},
                                                      {FRAME_MSG_DROP, &CTrash::OnDrop},
-                                                     {UI_MSG_ITEM_REMOVED, &CTrash::OnItemLeft<ItemPlaceMsg>},
-                                                     {UI_MSG_ITEM_UNEQUIPPED, &CTrash::OnItemLeft<ItemEquipMsg>}};
+                                                     {UI_MSG_ITEM_LOST, &CTrash::OnItemLost}};
 
 private:
     static constexpr u32 CHILD_QUESTION = 0;

@@ -2,6 +2,7 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Item/ItCliRequest.h"
+#include "Item/ItCliSalvage.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmTipItem.h"
@@ -145,13 +146,14 @@ public:
         }
     }
 
-    template <typename Event>
-    void OnItemLeft(FrameArg a) {
-        if (const u32 item = a.Ref<Event>().item; item == m_offer.kit || item == m_offer.target)
-            FrameDestroy(frame);
+    void OnItemLost(FrameArg a) {
+        if (const u32 item = a.Ref<ItemMsg>().item; item != m_offer.kit && item != m_offer.target)
+            return;
+        if (FrameIsEnabled(Child(CHILD_SALVAGE)))   // else the server is taking it apart
+            ItCliCancelSalvage();
+        FrameDestroy(frame);
     }
-    static constexpr UiMessage<CSalvage> MESSAGES[] = {{UI_MSG_ITEM_REMOVED, &CSalvage::OnItemLeft<ItemPlaceMsg>},
-                                                       {UI_MSG_ITEM_UNEQUIPPED, &CSalvage::OnItemLeft<ItemEquipMsg>}};
+    static constexpr UiMessage<CSalvage> MESSAGES[] = {{UI_MSG_ITEM_LOST, &CSalvage::OnItemLost}};
 
 private:
     enum : u32 {
@@ -223,7 +225,7 @@ class CUpgrade : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 question = 52391, upgrade = 39909, nameFlags = 0x41, descriptionFlags = 0x45;
-        const auto& record = param.Ref<InvUpgradeRecord>();
+        const auto& record = m_upgrade = param.Ref<InvUpgradeRecord>();
         const char16_t* component = ItCliBuildItemName(record.component, ITEM_NAME_COLOR);
         const char16_t* target = ItCliBuildItemName(record.target, nameFlags);
         UiIgnoreMouse(AddMarkup(CHILD_QUESTION,
@@ -245,6 +247,12 @@ public:
         }
     }
 
+    void OnItemLost(FrameArg a) {
+        if (const u32 item = a.Ref<ItemMsg>().item; item == m_upgrade.target || item == m_upgrade.component)
+            FrameClose(frame);
+    }
+    static constexpr UiMessage<CUpgrade> MESSAGES[] = {{UI_MSG_ITEM_LOST, &CUpgrade::OnItemLost}};
+
 private:
     enum : u32 { CHILD_CANCEL, CHILD_UPGRADE, CHILD_QUESTION, CHILD_DESCRIPTION, CHILD_IMAGE, CHILD_NAME };
 
@@ -258,6 +266,8 @@ private:
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 2 * gap);
         ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
+
+    InvUpgradeRecord m_upgrade = {};
 };
 
 }  // namespace

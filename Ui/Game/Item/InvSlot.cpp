@@ -4,6 +4,7 @@
 #include "Engine/Model/CpsApi.h"
 #include "Game/Client/CharData.h"
 #include "Item/ItCliRequest.h"
+#include "Item/ItCliSalvage.h"
 #include "Ui/Game/Book/Book.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmItem.h"
@@ -70,9 +71,7 @@ void AskDye(u32 dye, u32 target) {
 }
 
 void AskSalvage(u32 kit, u32 target) {
-    const SalvageRequest request = {target, kit};
-    FrameBroadcastMessage(UI_MSG_SALVAGE_WANTED, &request);
-    ItCliStartSalvage(kit, ItCliGetItemOwner(target), target);
+    ItCliStartSalvage(kit, target);
     ItemPlaySound(ITEM_SOUND_USE_KIT);
 }
 

@@ -34,7 +34,12 @@ public:
     intptr_t GetPair(FrameArg, FrameArg b) { return b.Ref<MarpPair>() = m_pair, 0; }
     intptr_t SetWord(FrameArg a, FrameArg) { return m_word = a.U32(), 0; }
     intptr_t SetPair(FrameArg a, FrameArg) { return m_pair = a.Ref<MarpPair>(), 0; }
+    void OnItemLost(FrameArg a) {
+        if (a.Ref<ItemMsg>().item == m_item)
+            Finish(MARP_NOTIFY_DECLINED, m_item);
+    }
     static constexpr UiMessage<CConfirmRemoval> MESSAGES[] = {
+        {UI_MSG_ITEM_LOST, &CConfirmRemoval::OnItemLost},
         {FRAME_MSG_CREATED, &CConfirmRemoval::OnCreated}, {MARP_GET_ITEM, &CConfirmRemoval::GetItem},
         {MARP_GET_WORD, &CConfirmRemoval::GetWord},       {MARP_GET_PAIR, &CConfirmRemoval::GetPair},
         {MARP_SET_WORD, &CConfirmRemoval::SetWord},       {MARP_SET_PAIR, &CConfirmRemoval::SetPair},

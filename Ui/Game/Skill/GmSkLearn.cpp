@@ -85,8 +85,8 @@ public:
             now.secondary != m_tome.profession)
             FrameDestroy(frame);
     }
-    void OnItemRemoved(FrameArg a) {
-        if (a.Ref<ItemPlaceMsg>().item == m_tome.item)
+    void OnItemLost(FrameArg a) {
+        if (a.Ref<ItemMsg>().item == m_tome.item)
             FrameDestroy(frame);
     }
 
@@ -117,7 +117,7 @@ private:
 
 public:
     static constexpr UiMessage<Tome> MESSAGES[] = {
-        {UI_MSG_AGENT_PROFESSION_RECORD, &Tome::OnProfession}, {UI_MSG_ITEM_REMOVED, &Tome::OnItemRemoved},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &Tome::OnProfession}, {UI_MSG_ITEM_LOST, &Tome::OnItemLost},
         UI_MSG_SKILL_LEARNT, UI_MSG_SKILL_LOST, UI_MSG_SKILLS_REPLACED, UI_MSG_SKILL_UNLOCKED,
         {UI_MSG_SKILLS_CHANGED, &Tome::Fill},
     };

@@ -128,15 +128,20 @@ public:
 
     intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, Row(a.U32())); }
     void OnItemAdded(FrameArg a) {
-        if (const auto& event = a.Ref<ItemPlaceMsg>(); IsOwn(event.inventory) && event.bag < BAG_CARRIED)
+        const auto& event = a.Ref<ItemPlaceMsg>();
+        if (IsOwn(event.inventory) && event.bag < BAG_CARRIED)
             Add(event.bag, event.item);
+        else
+            Remove(event.item);
     }
     void OnItemEquipped(FrameArg a) {
-        if (const auto& event = a.Ref<ItemEquipMsg>(); IsOwn(event.inventory))
+        const auto& event = a.Ref<ItemEquipMsg>();
+        if (IsOwn(event.inventory))
             Add(WORN, event.item);
+        else
+            Remove(event.item);
     }
-    template <typename Event>
-    void OnItemLeft(FrameArg a) { Remove(a.Ref<Event>().item); }
+    void OnItemLost(FrameArg a) { Remove(a.Ref<ItemMsg>().item); }
     void OnItemChanged(FrameArg a) {
         if (const u32 item = a.Ref<ItemMsg>().item; Row(item))
             ApplyFilter(item);
@@ -156,8 +161,7 @@ public:
         {VN_INVENTORY_GET_ROW, &CPlayerInventory::GetRow},
         {UI_MSG_ITEM_ADDED, &CPlayerInventory::OnItemAdded},
         {UI_MSG_ITEM_EQUIPPED, &CPlayerInventory::OnItemEquipped},
-        {UI_MSG_ITEM_REMOVED, &CPlayerInventory::OnItemLeft<ItemPlaceMsg>},
-        {UI_MSG_ITEM_UNEQUIPPED, &CPlayerInventory::OnItemLeft<ItemEquipMsg>},
+        {UI_MSG_ITEM_LOST, &CPlayerInventory::OnItemLost},
         {UI_MSG_ITEM_CHANGED, &CPlayerInventory::OnItemChanged},
         {UI_MSG_VENDOR_LEFT, &CPlayerInventory::OnItemChanged},
         {UI_MSG_BAG_ADDED, &CPlayerInventory::OnBagChanged},
@@ -199,10 +203,19 @@ private:
     void Add(u32 bag, u32 item) {
         if (!item || ItCliGetItemInfo(item).type == ITEM_TYPE_BUNDLE)
             return;
-        Remove(item);
+        HFrame old = Row(item);
+        if (old && BagOfRow(old) == bag)
+            return ApplyFilter(item);
+        const u32 oldBag = old ? BagOfRow(old) : bag;
+        FrameDestroy(old);
+        UpdateHeading(oldBag);
         HFrame row = CtlFrameListAddItem(ListOf(bag), SIZES, item, m_setUp.entry, item);
         ApplyFilter(item);
-        if (!m_selected && IsListed(row))
+        if (item == m_selected && IsListed(row))
+            FrameSendMessage(row, CTL_ITEM_SELECTED);
+        else if (item == m_selected)
+            SelectAnother();
+        else if (!m_selected && IsListed(row))
             Select(item);
         FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_ROW_ADDED, item, row);
     }

@@ -259,14 +259,14 @@ public:
                 FrameSendMessage(row, TRADER_ITEM_SET_PRICE, list.second[i]);
         }
     }
-    intptr_t OnItemRemoved(FrameArg a, FrameArg) { return a.Ref<ItemPlaceMsg>().item == m_quoted ? OnBatchGone() : 0; }
+    intptr_t OnItemLost(FrameArg a, FrameArg) { return a.Ref<ItemMsg>().item == m_quoted ? OnBatchGone() : 0; }
     intptr_t OnItemChanged(FrameArg, FrameArg) {
         return m_quoted && ItCliGetItemQuantity(m_quoted) < m_batch ? OnBatchGone() : Update();
     }
     static constexpr UiMessage<CTraderSell> MESSAGES[] = {
         {VENDOR_PAGE_TAB_CHOSEN, &CTraderSell::DropQuote},  {UI_MSG_VENDOR_QUOTE, &CTraderSell::OnQuote},
         {UI_MSG_VENDOR_RESULT, &CTraderSell::OnRefused},    {UI_MSG_VENDOR_DONE, &CTraderSell::OnDealt},
-        {UI_MSG_VENDOR_PRICES, &CTraderSell::OnPrices},     {UI_MSG_ITEM_REMOVED, &CTraderSell::OnItemRemoved},
+        {UI_MSG_VENDOR_PRICES, &CTraderSell::OnPrices},     {UI_MSG_ITEM_LOST, &CTraderSell::OnItemLost},
         {UI_MSG_ITEM_CHANGED, &CTraderSell::OnItemChanged},
     };
 

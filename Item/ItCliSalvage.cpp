@@ -1,0 +1,96 @@
+#include "Item/ItCliSalvage.h"
+
+#include "Item/ItCliContext.h"
+#include "Item/ItCliEvent.h"
+#include "Item/ItCliServer.h"
+#include "Net/Conn/ItMsg.h"
+
+using ItemClient::Salvage;
+
+namespace {
+
+Salvage& Get() { return ItCliContext::Get().salvage; }
+
+// The next request stands open until the server has said something.
+void Await(Salvage::Step step) {
+    Get().answer.Ask(Get().step = step);
+}
+
+void GoOn() {
+    Salvage& salvage = Get();
+    while (salvage.step == Salvage::Over && !salvage.waiting.empty()) {
+        const auto [kit, item] = salvage.current = salvage.waiting.front();
+        salvage.waiting.pop_front();
+        if (!ItCliItemExists(kit) || !ItCliItemExists(item))
+            continue;
+        Await(Salvage::Begun);
+        ItMsgSendSalvage(ItCliGetItemOwner(item), kit, item);
+    }
+}
+
+void End(u32 event) {
+    Get().answer.Forget();
+    Get().step = Salvage::Over;                     // so that a window that goes now cancels nothing
+    ClientTell(event);
+    GoOn();
+}
+
+}  // namespace
+
+// A server that says nothing for so long may still do what it was asked: nothing else is begun by itself.
+void ItemClient::Salvage::GiveUp() {
+    Get().waiting.clear();
+    End(UI_MSG_SALVAGE_CANCELLED);
+}
+
+void ItCliStartSalvage(u32 kit, u32 item) {
+    Salvage& salvage = Get();
+    const bool isUnderWay = salvage.step != Salvage::Over && salvage.current.item == item;
+    if (!isUnderWay && !std::ranges::count(salvage.waiting, item, &SalvageOrder::item))
+        salvage.waiting.push_back({kit, item});
+    GoOn();
+}
+
+void ItCliCancelSalvage() {
+    if (Get().step == Salvage::Over)
+        return;
+    Await(Get().step);
+    ItMsgSendSalvageCancel();
+}
+void ItCliSalvageMaterials() {
+    if (Get().step != Salvage::Offered)
+        return;
+    Await(Salvage::Chosen);
+    ItMsgSendSalvageMaterials();
+}
+void ItCliSalvageComponent(u32 component) {
+    if (Get().step != Salvage::Offered)
+        return;
+    Await(Salvage::Chosen);
+    ItMsgSendSalvageComponent(component);
+}
+void ItCliConfirmSalvage() {
+    if (Get().step == Salvage::Chosen)
+        ItMsgSendSalvageConfirm();
+}
+
+SalvageOrder ItCliGetSalvage() { return Get().current; }
+
+void ItCliOnSalvageOffer(u32, u32 item, std::span<const u32> components) {
+    Salvage& salvage = Get();
+    // Some servers offer a copy, which lies nowhere.
+    const bool isOther = item != salvage.current.item && ItCliGetItemOwner(item);
+    if (!ItCliItemExists(item) || (isOther && salvage.step != Salvage::Over))
+        return GameMsgRefuse(__func__, item, "Something else is being taken apart");
+    if (isOther)
+        salvage.current = {0, item};
+    salvage.answer.Forget();
+    salvage.step = Salvage::Offered;
+    ItemSessionMsg offer = {item, {}};
+    std::ranges::copy(components, offer.components);
+    ClientTell(UI_MSG_SALVAGE_OFFER, offer);
+}
+void ItCliOnSalvageCancelled() { End(UI_MSG_SALVAGE_CANCELLED); }
+void ItCliOnSalvageEnded() { End(UI_MSG_SALVAGE_ENDED); }
+void ItCliOnSalvagedMaterials() { ClientTell(UI_MSG_SALVAGED_MATERIALS); }
+void ItCliOnSalvagedComponent(u32 result) { ClientTell(UI_MSG_SALVAGED_COMPONENT, result); }
