@@ -3,6 +3,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Const/ConstKey.h"
 #include "Net/Conn/PyMsg.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
@@ -13,6 +14,7 @@
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/GmViewInt.h"
+#include "Ui/UiLanguage.h"
 
 // The party's window, and the search for company.
 
@@ -33,6 +35,12 @@ protected:
         return count;
     }
     void ClicksAt(Vec2 place) { player.net.Window().Click(place.x, place.y); }
+    f32 Height() {                                  // of the window
+        Waits(200);
+        f32 height = 0;
+        player.net.Do([&] { height = FrameGetGeometry(GmViewChildFrame(GM_CHILD_PARTY)).size.height; });
+        return height;
+    }
 
     Player player;
 };
@@ -123,43 +131,62 @@ TEST_F(PartyWindow, TheListOfHeroesStaysOpenWhenOneArrives) {
     player.Picture("HeroList");
 }
 
+TEST_F(PartyWindow, ShowsItsRowsAlsoInAnotherLanguage) {
+    constexpr u32 own = 435;
+    player.EntersWorld();
+    const f32 before = Height();
+    for (u32 language : {TextGerman, TextEnglish}) {
+        player.net.Do([=] { UiLanguageSet(language, UI_LANGUAGE_TEXT); });
+        EXPECT_EQ(Height(), before);
+        player.Hears(own, SERVER_PARTY, 1);
+        EXPECT_EQ(Height(), before) << "nor does the next map's window take it for the player's wish";
+    }
+}
+
+TEST_F(PartyWindow, ItsTitleNamesTheKeyOfNow) {
+    player.EntersWorld();
+    std::vector<u32> keys(ConstKeyGetDefaultBindings(), ConstKeyGetDefaultBindings() + ConstKeyCount);
+    std::ranges::replace(keys, u32(GM_KEY_PARTY), 0u);
+    keys[EvtKeyF12] = GM_KEY_PARTY;
+    player.net.Do([&] { FrameSetKeyMap(ConstKeyCount, keys.data()); });
+    EXPECT_TRUE(player.Until(
+        [] { return FrameGetHotkeyText(GmViewChildFrame(GM_CHILD_PARTY)) == std::u16string_view(u"F12"); }));
+}
+
 TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
     constexpr u32 henchmen = 6, own = 435;
     player.EntersWorld();
-    const auto height = [&] {
-        Waits(200);
-        f32 height = 0;
-        player.net.Do([&] { height = FrameGetGeometry(GmViewChildFrame(GM_CHILD_PARTY)).size.height; });
-        return height;
-    };
     const auto join = [&](u32 first) {
         for (u32 agent = first; agent < first + henchmen; ++agent)
             player.Hears(MSG_HIRELING_JOINS, SERVER_PARTY, agent, ServerCoded(100'910).c_str(), 1, 20);
     };
-    const auto pull = [&](f32 height) {
-        player.net.Do([=] { FrameSetHeight(GmViewChildFrame(GM_CHILD_PARTY), height); });
+    const auto pull = [&](f32 height) {             // at its lower right corner
+        FrameGeometry at;
+        player.net.Do([&] { at = FrameGetGeometry(GmViewChildFrame(GM_CHILD_PARTY)); });
+        const Vec2 corner = at.position + Vec2{at.size.width - 5, 5};
+        player.Drags(corner, corner + Vec2{0, at.size.height - height});
     };
-    const f32 alone = height();
+    const f32 alone = Height();
     join(50);
-    const f32 all = height();
+    const f32 all = Height();
     EXPECT_GT(all, alone + 100);
     pull(alone + 50);
-    EXPECT_EQ(height(), alone + 50);
+    EXPECT_EQ(Height(), alone + 50);
     join(60);
-    EXPECT_EQ(height(), alone + 50);
+    EXPECT_EQ(Height(), alone + 50);
     player.Hears(own, SERVER_PARTY, 1);             // which brings another window, as a journey does
-    EXPECT_EQ(height(), alone + 50);
+    EXPECT_EQ(Height(), alone + 50);
     pull(all + 300);
-    height();
+    Height();
     player.Hears(MSG_NO_HIRELINGS, SERVER_PARTY);
     join(50);
-    EXPECT_EQ(height(), all) << "as high as its rows again";
+    EXPECT_EQ(Height(), all) << "as high as its rows again";
 
     // An invitation takes no room from what is there: it would come under the pointer.
     player.Travels(SERVER_TOWN);
     join(50);
-    pull(height() - 50);
-    height();
+    pull(Height() - 50);
+    Height();
     const Vec2 search = player.Finds("\"Search\"");
     player.AtGameServer([](ServerLink& link) {
         link.Send(MSG_PARTY, 9);
@@ -167,7 +194,7 @@ TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
         link.Send(MSG_INVITED_BY_PARTY, 9);
     });
     EXPECT_TRUE(player.Sees("\"Decline\""));
-    height();
+    Height();
     EXPECT_EQ(player.Finds("\"Search\""), search);
 }
 

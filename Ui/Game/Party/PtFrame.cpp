@@ -3,7 +3,7 @@
 #include "Engine/Controls/CtlView.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
-#include "Game/Const/ConstKey.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/Party/PtBody.h"
 #include "Ui/Game/Party/PtRoster.h"
@@ -26,27 +26,21 @@ public:
     }
 
     void OnTimer(const FrameTimerMsg&) override {
-        constexpr f32 leastHeight = 50, leastMembers = 100;
-        const f32 width = std::max(FrameGetGeometry(frame).size.width, m_leastWidth);
-        const f32 wanted = std::max(FrameGetDesiredSize(frame, {width, 0}).height, leastHeight);
-        if (const f32 height = FrameGetGeometry(frame).size.height; m_height && height != m_height)
-            *m_shownRows = height < m_wantedHeight ? std::max(m_rows - (m_wantedHeight - height), 1.f) : 0;
-        if (std::exchange(m_wantedHeight, wanted) == wanted)
-            return;
-        const bool isAllMembers = FrameHasProc(Child(BODY), CtlViewProc);
-        const HFrame view = isAllMembers ? Child(BODY) : HFrame(Send(BODY, PT_BODY_GET_VIEW));
-        m_rows = view ? FrameGetDesiredSize(view, {width, 0}).height : 0;
-        const f32 least = isAllMembers ? leastHeight : view ? wanted - m_rows + leastMembers : wanted;
-        FrameSetDefSize(frame, {u16(m_leastWidth), u16(least)});
-        if (!FrameGetGeometry(frame).size.width) {
-            m_wantedHeight = 0;                   // again when it has its width, from its form or the player
-            return;
-        }
-        const f32 highest = std::min(std::max(wanted, least), FrameGetScreenSize().height);
-        const f32 hidden = *m_shownRows ? std::max(m_rows - *m_shownRows, 0.f) : 0;
-        FrameSetSize(frame, {width, std::clamp(wanted - hidden, std::min(least, highest), highest)});
-        m_height = FrameGetGeometry(frame).size.height;
+        if (!m_heldHeight)
+            Fit();
     }
+
+    void BeginResize() { m_heldHeight = FrameGetGeometry(frame).size.height; }
+    void EndResize() {
+        const f32 height = FrameGetGeometry(frame).size.height;
+        if (std::exchange(m_heldHeight, {}) != height) {
+            const Needs needs = Measure();
+            *m_shownRows = height < needs.height ? std::max(needs.rows - (needs.height - height), 1.f) : 0;
+        }
+        Fit();
+    }
+    static constexpr UiMessage<CRosterWindow> MESSAGES[] = {{FRAME_MSG_SIZE_BEGIN, &CRosterWindow::BeginResize},
+                                                            {FRAME_MSG_SIZE_END, &CRosterWindow::EndResize}};
 
 protected:
     enum : u32 { BODY };
@@ -62,13 +56,30 @@ protected:
     f32* m_shownRows = &m_ownShownRows;           // see GmContext
 
 private:
-    void FitSoon() const {
-        FrameKillTimer(frame, 0);
-        FrameSetTimer(frame, 0, 0);
+    struct Needs { f32 width, height, rows, least; };     // rows: their part of the height; least: with a few of them
+
+    Needs Measure() const {
+        constexpr f32 leastHeight = 50, leastMembers = 100;
+        const f32 width = std::max(FrameGetGeometry(frame).size.width, m_leastWidth);
+        const f32 height = std::max(FrameGetDesiredSize(frame, {width, 0}).height, leastHeight);
+        const bool isAllRows = FrameHasProc(Child(BODY), CtlViewProc);
+        const HFrame view = isAllRows ? Child(BODY) : HFrame(Send(BODY, PT_BODY_GET_VIEW));
+        const f32 rows = view ? FrameGetDesiredSize(view, {width, 0}).height : 0;
+        return {width, height, rows, isAllRows ? leastHeight : view ? height - rows + leastMembers : height};
     }
 
-    f32 m_wantedHeight = 0, m_rows = 0;           // of which so much are the rows
-    f32 m_height = 0;                             // as it was set last
+    void Fit() {
+        const Needs needs = Measure();
+        FrameSetDefSize(frame, {u16(m_leastWidth), u16(needs.least)});
+        if (!FrameGetGeometry(frame).size.width)
+            return;                               // again when it has its width, from its form or the player
+        const f32 highest = std::min(std::max(needs.height, needs.least), FrameGetScreenSize().height);
+        const f32 hidden = *m_shownRows ? std::max(needs.rows - *m_shownRows, 0.f) : 0;
+        FrameSetSize(frame, {needs.width, std::clamp(needs.height - hidden, std::min(needs.least, highest), highest)});
+    }
+    void FitSoon() const { FrameSetTimer(frame, 0, 0); }
+
+    std::optional<f32> m_heldHeight;              // before the player took hold of the border
 };
 
 class CMinionWindow : public CRosterWindow {
@@ -131,7 +142,6 @@ private:
 
     void UpdateTitle() {
         enum : u32 { PLAIN = 1207, COUNTED = 52068 };
-        constexpr u32 commandParty = 191;
         if (m_observedTeam)
             FrameSetTitle(frame, PtUtilGetTeamName(m_observedTeam));
         else if (m_state == PT_STATE_FORMING && PtUtilCanFormParty())
@@ -139,9 +149,8 @@ private:
                                                             {TextNum2, PtUtilGetMapPartyLimit()}}));
         else
             FrameSetTitle(frame, TextEncodeId(PLAIN));
-        if (u32 cursor = 0, key = 0;
-            MsCliGetInstanceType() == MS_COMBAT && FrameKeyMapFind(commandParty, &cursor, &key))
-            FrameSetHotkeyText(frame, ConstKeyGetName(key));
+        const char16_t* key = MsCliGetInstanceType() == MS_COMBAT ? GmCommandGetKeyName(GM_KEY_PARTY) : nullptr;
+        FrameSetHotkeyText(frame, key ? key : TextEncodeId(UI_TEXT_EMPTY));
     }
 
     PtFrameState m_state = PT_STATE_MEMBERS;
@@ -149,12 +158,13 @@ private:
 
 public:
     static constexpr UiMessage<CPartyWindow> MESSAGES[] = {
+        {FRAME_MSG_SIZE_BEGIN, &CPartyWindow::BeginResize}, {FRAME_MSG_SIZE_END, &CPartyWindow::EndResize},
         {PT_FRAME_GET_STATE, &CPartyWindow::GetState},
         PT_FRAME_ENTER_MAP, PT_FRAME_OBSERVE, {PT_FRAME_SET_CHOOSING, &CPartyWindow::PassOn},
         {UI_MSG_PARTY_RANDOM_TINT, &CPartyWindow::TintAnew},
         UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
         UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
-        {UI_MSG_PARTY_EXTRA_MEMBERS, &CPartyWindow::UpdateTitle},
+        UI_MSG_PARTY_EXTRA_MEMBERS, {FRAME_MSG_KEY_MAP, &CPartyWindow::UpdateTitle},
     };
 };
 
