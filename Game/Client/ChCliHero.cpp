@@ -161,19 +161,19 @@ void CharCliHeroRemoveAgent(u32 agent) {
         PetRemove(agent);
 }
 
-// The hero looks like the player's character, in what that wears and shows. Without a custom word the look goes.
-void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom) {
+static void CopyOwn(HeroData& data, u32 custom) {
     enum : u32 { SHOWS_COSTUME = 0x10, SHOWS_HEAD_COSTUME = 0x40 };
     enum : u32 { CHEST = 2, BODY_COSTUME = 7, HEAD_COSTUME = 8, HEAD_PIECE = 2 };
-    HeroData* data = FindData(hero);
-    if (!data)
-        return GameMsgRefuse(__func__, hero, "Hero not in hero pool");
-    data->custom = custom;
+    const u32 own = CharCliGetOwnAgentId();
+    data.custom = custom;
+    data.level = custom ? CharCliGetAgentLevel(own) : 0;
+    data.primary = custom ? CharCliGetPrimaryProfession(own) : 0;
+    data.secondary = custom ? CharCliGetSecondaryProfession(own) : 0;
     const u32 inventory = ItCliGetInventoryAgent();
     if (custom && !inventory)
         return;
-    std::ranges::fill(data->pieces, 0);
-    std::ranges::fill(data->colors, 0);
+    std::ranges::fill(data.pieces, 0);
+    std::ranges::fill(data.colors, 0);
     if (!custom)
         return;
 
@@ -181,15 +181,15 @@ void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom) {
         const u32 item = ItCliGetEquippedItem(inventory, slot, nullptr);
         return item ? ItCliFindItemInfo(item) : nullptr;
     };
-    const auto wear = [data](u32 piece, u32 model, const ItemInfo& item) {
-        data->pieces[piece] = PieceOf(model, item);
-        data->colors[piece] = item.color;
+    const auto wear = [&data](u32 piece, u32 model, const ItemInfo& item) {
+        data.pieces[piece] = PieceOf(model, item);
+        data.colors[piece] = item.color;
     };
     for (u32 i = 0; i < HERO_PIECES; ++i) {
         if (const ItemInfo* item = itemIn(CHEST + i))
             wear(i, item->model, *item);
     }
-    const u32 column = CharCliGetPrimaryProfession(CharCliGetOwnAgentId()) - 1;
+    const u32 column = data.primary - 1;
     if (column < COSTUME_COLUMNS) {
         static constexpr struct { u32 piece, part; } bodyParts[] = {{0, 3}, {1, 1}, {3, 0}, {4, 2}};
         const u32 shown = CharCliGetEquipVisibility();
@@ -203,7 +203,16 @@ void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom) {
             wear(HEAD_PIECE, ConstCostumeGetBModel(row, column), *head);
     }
     const char16_t* name = CharCliGetPlayerPlainName(CharCliGetOwnPlayer());
-    StrCopyW(data->name, name ? name : u"", std::size(data->name));
+    StrCopyW(data.name, name ? name : u"", std::size(data.name));
+}
+
+// The hero is a copy of the player's character, in what that wears and shows. Without a custom word he is nobody again.
+void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom) {
+    HeroData* data = FindData(hero);
+    if (!data)
+        return GameMsgRefuse(__func__, hero, "Hero not in hero pool");
+    CopyOwn(*data, custom);
+    ClientTell(UI_MSG_HERO_LOOK, *data);
 }
 
 const ActiveHero* CharCliNextHero(u32& cursor) { return Context().heroes.Next(cursor); }

@@ -14,6 +14,7 @@ enum MapFlag : u32 {
     MAP_ALWAYS_KNOWN = 0x10000,
     MAP_PVP = 0x40000,                              // with a picture of its own, team colours and no limited skills
     MAP_NO_PARTIES = 0x80000,
+    MAP_NO_HEROES = 0x4000000,
     MAP_REDIRECTS = 0x8000000,
     MAP_CAN_BE_CLEARED = 0x10000000,                // open country whose foes count in the harder mode
 };

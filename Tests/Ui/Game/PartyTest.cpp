@@ -2,7 +2,9 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstKey.h"
 #include "Net/Conn/PyMsg.h"
 #include "Practice/ServerCodes.h"
@@ -129,6 +131,29 @@ TEST_F(PartyWindow, TheListOfHeroesStaysOpenWhenOneArrives) {
     Waits(200);
     EXPECT_EQ(player.Finds("12 Healer"), other) << "he is still under the pointer";
     player.Picture("HeroList");
+}
+
+TEST_F(PartyWindow, AMercenaryIsOfferedWhileHeIsOne) {
+    const u32 mercenary = ConstCharGetMercenaryHero(0);
+    player.EntersWorld(SERVER_TOWN);
+    player.Hears(MSG_HERO_CHOOSE, mercenary, 0, 0, 0, 0, 0, 0, 0);          // a slot that was never filled
+    player.net.Do([&] { CharCliMercenarySet(mercenary, 0); });
+    player.Clicks("\"Add a hero\"");
+    EXPECT_TRUE(player.Sees("Ada Practice, 20 "));
+    player.Presses(EvtKeyEscape);
+    player.net.Do([&] { CharCliMercenaryClear(mercenary); });
+    player.Clicks("\"Add a hero\"");
+    EXPECT_TRUE(player.Sees("12 Archer"));
+    EXPECT_FALSE(Draws(", 20 "));
+}
+
+TEST_F(PartyWindow, TheSearchShowsHirelingsAsTheyAreNow) {
+    player.EntersWorld(SERVER_TOWN);
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
+    player.Clicks("\"Hirelings\"");
+    EXPECT_TRUE(player.Sees("Level 8"));
+    player.Hears(MSG_PROPERTY, PROPERTY_LEVEL, SERVER_HIRELING, 11);
+    EXPECT_TRUE(player.Sees("Level 11"));
 }
 
 TEST_F(PartyWindow, ShowsItsRowsAlsoInAnotherLanguage) {

@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Const/ConstMission.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/GmContext.h"
 #include "Ui/Game/Party/PtEntry.h"
@@ -53,9 +54,9 @@ private:
     bool IsOwn() const { return m_party == PARTY_OWN || m_party == PyCliGetOwnPartyId(); }
 
     bool CanAddHero() const {
-        return IsOwn() && MsCliGetInstanceType() == MS_OUTPOST && !(MsCliGetMapFlags() & PT_MAP_NO_HEROES) &&
+        return IsOwn() && MsCliGetInstanceType() == MS_OUTPOST && !(MsCliGetMapFlags() & MAP_NO_HEROES) &&
                !PyCliIsPartyLocked() && PtUtilGetPartySize(PARTY_OWN) < PtUtilGetMapPartyLimit() &&
-               CharCliGetHeroCount() < std::min(CharCliGetHeroDataCount(), GM_HERO_SLOTS);
+               CharCliGetHeroCount() < std::min(u32(PtUtilGetHeroesByProfession().size()), GM_HERO_SLOTS);
     }
 
     // GROUPS: this roster does not show it.
@@ -162,7 +163,7 @@ public:
         UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_SET, UI_MSG_PARTY_AGENT_ADDED,
         UI_MSG_PARTY_AGENT_REMOVED, UI_MSG_PET_ADDED, UI_MSG_PET_REMOVED, UI_MSG_PARTY_INVITED,
         UI_MSG_PARTY_INVITED_BY, UI_MSG_PARTY_INVITATION_ENDED, UI_MSG_PARTY_LOCK_CHANGED, UI_MSG_HERO_ADDED,
-        UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CRoster::Fill},
+        UI_MSG_HERO_LOOK, UI_MSG_HERO_ACTIVATED, {UI_MSG_HERO_DEACTIVATED, &CRoster::Fill},
     };
 };
 

@@ -62,7 +62,7 @@ public:
         UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
         UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
         UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED, UI_MSG_HERO_ADDED,
-        UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LEADER,
+        UI_MSG_HERO_LOOK, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LEADER,
         UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
         UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, PrMessageFlag,
         {UI_MSG_PARTY_SEARCH_IS_OPEN, &CSearch::OnMessage},
@@ -127,7 +127,7 @@ private:
     // From a page that has nothing to offer it goes on to the next one that has.
     void UpdatePages() const {
         u32 cursor = 0;
-        const bool hasHeroes = !(MsCliGetMapFlags() & PT_MAP_NO_HEROES) && CharCliGetHeroDataCount();
+        const bool hasHeroes = !(MsCliGetMapFlags() & MAP_NO_HEROES) && !PtUtilGetHeroesByProfession().empty();
         Send(PAGES, hasHeroes ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HEROES);
         Send(PAGES, CharCliNextWatchedAgent(cursor) ? CTL_PAGE_ENABLE : CTL_PAGE_DISABLE, HENCHMEN);
         for (u32 step = 0; step < PAGE_COUNT; ++step)

@@ -1,6 +1,7 @@
 #include "Ui/Game/Party/PtSearchList.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
+#include "Engine/AgentView/AvEvent.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Frame/FrTip.h"
 #include "Game/Client/ChCliEvent.h"
@@ -286,7 +287,8 @@ public:
         UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
         UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
         UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED,
-        UI_MSG_HERO_DEACTIVATED, UI_MSG_AGENT_WATCHED, {UI_MSG_AGENT_UNWATCHED, &CCompanionList::Fill},
+        UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_LOOK, UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED,
+        UI_MSG_AGENT_WATCHED, {UI_MSG_AGENT_UNWATCHED, &CCompanionList::Fill},
     };
 };
 

@@ -14,7 +14,7 @@
 
 #include <algorithm>
 
-bool PtUtilCanFormParty() { return !(MsCliGetMapFlags() & PT_MAP_NO_PARTIES); }
+bool PtUtilCanFormParty() { return !(MsCliGetMapFlags() & MAP_NO_PARTIES); }
 bool PtUtilIsRegion2() { return GcGetRegion() == REGION_EUROPE; }
 
 bool PtUtilMapHasStartButton() {

@@ -6,7 +6,6 @@
 
 // What the windows about parties share. Texts are coded.
 
-enum : u32 { PT_MAP_NO_PARTIES = 0x80000, PT_MAP_NO_HEROES = 0x4000000 };       // their flags
 struct MapRecord;
 const MapRecord& PtUtilGetMap();                    // that the player is in
 bool PtUtilCanFormParty();                          // on this map
