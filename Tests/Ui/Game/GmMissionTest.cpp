@@ -122,6 +122,15 @@ TEST_F(MissionWindows, AMissionIsChosenOrDrawnByLot) {
     EXPECT_EQ(chosen, (decltype(chosen){{SERVER_TOWN, 8}, {SERVER_MEADOW, 7}}));
 }
 
+TEST_F(MissionWindows, ItsGoalsStandInTheirOrder) {
+    EntersWorld();
+    Hears(MSG_GOAL, 5, 0, CHOOSE.c_str());
+    net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
+    Clicks("Goals of the mission");
+    Hears(MSG_GOAL, 2, 0, ANY.c_str());
+    EXPECT_GT(MiddleOf("Any mission").y, MiddleOf("Choose a mission").y);
+}
+
 TEST_F(MissionWindows, TheAnimationMonitorHasARowForEachAgent) {
     EntersWorld();
     Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, CHOOSE.c_str(), ANY.c_str(), ANY.c_str()});

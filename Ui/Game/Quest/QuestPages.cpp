@@ -123,7 +123,8 @@ private:
 class CMissionPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        FrameCreate(frame, SIZES, 0, CtlFrameListProc);
+        CtlFrameListSetSortFunc(FrameCreate(frame, SIZES, 0, CtlFrameListProc),     // they may be told in any order
+                                [](HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); });
         for (u32 cursor = 0, id; (id = CharCliNextTitledEntry(cursor)) != OBJECTIVE_NONE;)
             Show(id, {});
     }
