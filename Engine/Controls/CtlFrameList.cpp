@@ -37,12 +37,12 @@ public:
         case CTL_FRAME_LIST_IS_SHOWN: return CtlAnswer(b, FrameIsShown(Get(a.U32())));
         case CTL_FRAME_LIST_MOVE: Move(Get(a.Ref<CtlFrameListMove>().id), a.Ref<CtlFrameListMove>().position); return 0;
         case CTL_FRAME_LIST_SORT: Sort(); return 0;
-        case CTL_FRAME_LIST_RESORT: {
-            const HFrame item = Get(a.U32());
-            std::erase(m_items, item);
-            Insert(item);
+        case CTL_FRAME_LIST_RESORT:
+            if (const HFrame item = Get(a.U32()); m_compare) {
+                std::erase(m_items, item);
+                Insert(item);
+            }
             return 0;
-        }
         case CTL_FRAME_LIST_SET_LAYOUT: m_layout = CtlToFunction<CtlFrameListLayout>(a); Changed(); return 0;
         case CTL_FRAME_LIST_SET_MEASURE: m_measure = CtlToFunction<CtlFrameListMeasure>(a); Changed(); return 0;
         case CTL_FRAME_LIST_SET_SORT: m_compare = CtlToFunction<CtlFrameListCompare>(a); Sort(); return 0;

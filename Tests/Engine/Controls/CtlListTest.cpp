@@ -50,7 +50,8 @@ struct CtlListTest : Desk {
 TEST_F(CtlListTest, KeepsItsItemsInOrder) {
     const HFrame list = Create(1, CtlFrameListProc, 0, {0, 0}, {100, 100});
     Add(list, {5, 3, 4});
-    EXPECT_EQ(Order(list), "5 3 4 ");
+    stage.Do([&] { CtlFrameListResortItem(list, 5); });
+    EXPECT_EQ(Order(list), "5 3 4 ") << "it has none yet";
     stage.Do([&] { EXPECT_EQ(CtlFrameListGetItemRect(list, 3), (FrameRect{0, 60, 100, 80})); });
     stage.Do([&] { CtlFrameListSetSortFunc(list, IsBehind); });
     Add(list, {1, 9, 4});

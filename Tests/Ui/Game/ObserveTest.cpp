@@ -130,6 +130,8 @@ TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
     player.Hears(BATTLE_ENTERED, 0);
     Opens(player, GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.Sees("<a=1>Otters"));
+    HearsTournament(player, 99, AUTUMN_CUP);
+    EXPECT_TRUE(player.Sees("The Autumn Cup"));
 
     player.Clicks("The Spring Cup");
     player.Clicks("\"Play\"");
@@ -222,6 +224,8 @@ TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
     player.Clicks("\"Back\"");
     player.Clicks("\"Standings\"");
     EXPECT_TRUE(player.Sees("\"Round 2\""));
+    player.Hears(TOURNAMENT_ENTRY, 7, 2, 0, u"Otters");
+    EXPECT_TRUE(player.Sees("Round 2 (yours)"));
 
     const auto tells = [&](u32 points) {
         for (u32 i = 0; i < parties; ++i)

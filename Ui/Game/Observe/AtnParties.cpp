@@ -222,6 +222,10 @@ public:
         const auto& arrived = a.Ref<const TournamentRoundMsg>();
         return arrived.tournament == m_id && arrived.round == m_round ? Refresh({}, {}) : 0;
     }
+    void OnEntries() {
+        if (const MsCliTournamentRecord* tournament = MsCliGetTournament(m_id))
+            ShowRounds(*tournament);
+    }
     intptr_t Refresh(FrameArg, FrameArg) {
         const MsCliTournamentRecord* tournament = m_id ? MsCliGetTournament(m_id) : nullptr;
         if (!tournament)
@@ -239,6 +243,7 @@ public:
     static constexpr UiMessage<CViewParties> MESSAGES[] = {
         {ATN_SHOW_BACK_BUTTON, &CViewParties::ShowBack}, {ATN_SET_TOURNAMENT, &CViewParties::Set},
         {UI_MSG_TOURNAMENT_ROUND, &CViewParties::OnRound}, {UI_MSG_TOURNAMENTS_CHANGED, &CViewParties::Refresh},
+        {UI_MSG_TOURNAMENT_ENTRIES, &CViewParties::OnEntries},
     };
 
 private:
@@ -258,12 +263,13 @@ private:
         constexpr u32 mostRounds = 256;
         const u32 count = std::min(tournament.roundCount, mostRounds);
         const Stage stage = StageOf(tournament);
-        if (std::exchange(m_listedRounds, std::pair(count, stage)) == std::pair(count, stage))
+        const u32 own = MsCliGetTournamentEntryRound(m_id);
+        const std::tuple rounds = {count, stage, own};
+        if (std::exchange(m_listedRounds, rounds) == rounds)
             return;
         Send(CHILD_ROUNDS, CTL_DROP_LIST_CLEAR);
         for (u32 round = 1; round <= count; ++round) {
-            const u32 text = stage == STAGE_ENTRIES ? FOR_ENTRIES
-                                                    : round == MsCliGetTournamentEntryRound(m_id) ? OWN : OTHER;
+            const u32 text = stage == STAGE_ENTRIES ? FOR_ENTRIES : round == own ? OWN : OTHER;
             CtlDropListAddItem(Child(CHILD_ROUNDS), TextEncodeIdArgs(text, {{TextNum1, round}}), round);
         }
         CtlDropListSelectValue(Child(CHILD_ROUNDS), m_round);
@@ -331,7 +337,7 @@ private:
     }
 
     u32 m_id = 0, m_round = 0;
-    std::optional<std::pair<u32, Stage>> m_listedRounds;
+    std::optional<std::tuple<u32, Stage, u32>> m_listedRounds;      // how many, and which is the player's
 };
 
 }  // namespace

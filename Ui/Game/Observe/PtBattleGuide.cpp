@@ -167,7 +167,7 @@ public:
             Close(CHILD_QUESTION);
     }
     static constexpr UiMessage<CBattleGuide> MESSAGES[] = {
-        {UI_MSG_MAP_PARTIES_CHANGED, &CBattleGuide::OnPartiesChanged}};
+        UI_MSG_MAP_PARTIES_CHANGED, {UI_MSG_TOURNAMENTS_CHANGED, &CBattleGuide::OnPartiesChanged}};
 
 private:
     enum : u32 {
