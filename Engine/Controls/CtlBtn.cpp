@@ -28,7 +28,11 @@ public:
             break;
         }
         switch (msg.message) {
-        case FRAME_MSG_CREATE: m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>()); break;
+        case FRAME_MSG_CREATE:
+            if (!(m_style & (CTL_BTN_CHECK | CTL_BTN_RADIO)))
+                FrameSetPresses(m_frame, FRAME_PRESSES_ONCE);
+            m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>());
+            break;
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER:
         case FRAME_MSG_FOCUS: FrameInvalidate(m_frame); break;
@@ -176,7 +180,10 @@ public:
         if (m_press.OnMessage(msg, a) == CtlPress::CLICKED)
             FrameNotifyParent(m_frame, CTL_TEXT_BTN_NOTIFY_CLICK);
         switch (msg.message) {
-        case FRAME_MSG_CREATE: m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>()); break;
+        case FRAME_MSG_CREATE:
+            FrameSetPresses(m_frame, FRAME_PRESSES_ONCE);
+            m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>());
+            break;
         case FRAME_MSG_ENABLE:
         case FRAME_MSG_MOUSE_OVER: FrameInvalidateLayers(m_frame, 1u << FrameTextLayer); break;
         case FRAME_MSG_FONT: Changed(); break;

@@ -28,7 +28,8 @@ bool ClickButton(HFrame dialog, u32 style) {
             return FrameHasProc(frame, CtlBtnProc) && FrameTestStyle(frame, style);
         });
         if (button) {
-            FrameSendMessage(button, CTL_BTN_CLICK);
+            if (FrameWasRead(button))
+                FrameSendMessage(button, CTL_BTN_CLICK);
             return true;
         }
         if (FrameTestStyle(around, FRAME_STYLE_WINDOW))

@@ -18,6 +18,7 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
+        case FRAME_MSG_CREATE: FrameSetPresses(m_frame, FRAME_PRESSES_ONCE); break;
         case FRAME_MSG_LANGUAGE:
             for (Item& item : std::vector(m_items))             // a text that comes at once moves them
                 item.text.Refresh(m_frame);
@@ -31,7 +32,7 @@ public:
         case FRAME_MSG_FONT: Changed(); break;
         case FRAME_MSG_MOUSE_DOWN:
             m_pressedAt = a.Ref<FrameMouseMsg>().Point();
-            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft && !a.Ref<FrameMouseMsg>().doubleClick)
+            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft)
                 Press();
             break;
         case FRAME_MSG_MOUSE_UP:

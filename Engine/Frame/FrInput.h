@@ -30,6 +30,16 @@ enum : u32 {                                // which hit tests find the frame
     FRAME_MOUSE_WORLD = 0x40,               // finds none: of the world and its names, which move under a double click
 };
 u32    FrameSetMouseFlags(HFrame frame, u32 set, u32 clear);    // the new flags
+
+// What quick presses on a frame mean. Many people double-click everything, and go on pressing before they have an answer.
+// A press that doesn't count isn't told.
+enum FramePresses : u32 {
+    FRAME_PRESSES_EACH,                     // all count; what frames begin with
+    FRAME_PRESSES_ONCE,                     // one in half a second: for what pays, answers, opens or goes on
+    FRAME_PRESSES_RUN,                      // two are one, more are as many: for what one does to many things in a row
+};
+// subject: what a press would be about now. The second of quick ones counts only when the first was about the same.
+void   FrameSetPresses(HFrame frame, FramePresses rule, u64 subject = 0);
 HFrame FrameGetMouseOver();
 bool   FrameIsMouseOver(HFrame frame);
 HFrame FrameGetUnderPointer();                  // also while something is held or dragged
@@ -67,6 +77,9 @@ struct FrameImeCompositionMsg {
 bool   FrameSetFocus(HFrame frameOrNone);   // false: refused, since the frame isn't visible
 HFrame FrameGetFocus();
 bool   FrameHasFocus(HFrame frame);
+// Whether an Enter or an Escape can be an answer to what the frame and its window show. What has come up by itself, or by
+// such a key, hasn't been read yet, and takes none for a moment; nor does a window while one types that has no use for it.
+bool   FrameWasRead(HFrame frame);
 
 enum : u32 {
     FRAME_HOTKEY_FIRST = 0x01,              // wins over the focus and over registrations without it

@@ -224,6 +224,10 @@ struct CFrame {
     // Input
     u32 heldButtons = 0;
     u32 mouseFlags = FRAME_MOUSE_DEFAULT;
+    FramePresses pressRule = FRAME_PRESSES_EACH;
+    u64 pressSubject = 0;
+    u32 shownMs = 0;                        // when it came up,
+    bool isAskedFor = false;                // and whether because of a press or a key
     TList<FrameMousePress, &FrameMousePress::frameLink> presses;
     TList<FrameKeyHolder, &FrameKeyHolder::frameLink> keys;
     TList<FrameHotkey, &FrameHotkey::frameLink> hotkeys;
@@ -360,6 +364,7 @@ void FrKeyOnChar(const EvtChar& event);
 void FrKeyOnImeChar(const EvtChar& event);
 void FrKeyOnIme(u32 type, const void* data);
 u32  FrKeyImeMode();
+void FrKeyHandActs(bool acts);              // what comes up meanwhile, the player has asked for
 
 // FrCursor
 void FrCursorCreated();

@@ -1,5 +1,6 @@
 #include "Engine/Frame/FrInternal.h"
 
+#include "Base/rtl/Time.h"
 #include "Engine/Frame/Evt.h"
 
 #include <algorithm>
@@ -28,8 +29,12 @@ struct Modal {
     HFrame savedFocus;                      // had the focus when the modal frame came
 };
 
+constexpr u32 READING_MS = 700;             // the least that one needs for a question
+
 struct Keyboard {
     CFrame* focus = nullptr;
+    struct { HFrame frame = 0; u32 ms = 0; } typed;     // where the last character went
+    bool isHandActing = false;
     std::unordered_map<u32, HotkeyList> hotkeys;        // by key code
     HotkeyList captures;
     KeyDown keys[EvtKeyCount];
@@ -203,8 +208,11 @@ void FrKeyOnChar(const EvtChar& event) {
         return;
     }
     // A character belongs to whoever heard its key.
-    if (MayReceive(keyboard.focus) && !keyboard.focus->keys.IsEmpty())
+    if (MayReceive(keyboard.focus) && !keyboard.focus->keys.IsEmpty()) {
+        if (character >= ' ')
+            keyboard.typed = {keyboard.focus->id, TimeGetMs()};
         SendKey(*keyboard.focus, FRAME_MSG_CHAR, character, event.flags, event.modifiers);
+    }
 }
 
 void FrKeyOnImeChar(const EvtChar& event) {
@@ -266,7 +274,32 @@ void FrKeyOnIme(u32 type, const void* data) {
     }
 }
 
+void FrKeyHandActs(bool acts) { State().isHandActing = acts; }
+
+static void NoteShown(CFrame& frame) {
+    frame.shownMs = TimeGetMs();
+    frame.isAskedFor = State().isHandActing;
+}
+
+bool FrameWasRead(HFrame id) {
+    const u32 now = TimeGetMs();
+    const auto AgeOf = [now](const CFrame& frame) { return frame.isAskedFor ? READING_MS : now - frame.shownMs; };
+    const CFrame* frame = &FrGet(id);
+    u32 age = AgeOf(*frame);
+    while (!(frame->style & FRAME_STYLE_WINDOW) && frame->parent) {
+        frame = frame->parent;
+        age = std::min(age, AgeOf(*frame));
+    }
+    const auto [typedId, typedMs] = State().typed;
+    if (typedId == frame->id)
+        age = std::min(age, now - typedMs);             // what is typed blindly
+    else if (const CFrame* field = FrFind(typedId); field && FrContains(*frame, field) && now - typedMs < age)
+        return true;                                    // he has filled in what it asks for
+    return age >= READING_MS;
+}
+
 void FrKeyCreated(CFrame& frame) {
+    NoteShown(frame);
     if (!(frame.style & FRAME_STYLE_MODAL))
         return;
     Keyboard& keyboard = State();
@@ -275,6 +308,8 @@ void FrKeyCreated(CFrame& frame) {
 }
 
 void FrKeyFlagsChanged(CFrame& frame, u32 changed) {
+    if (changed & ~frame.flags & FR_HIDDEN)
+        NoteShown(frame);
     if (changed & FR_HIDE_MASK && State().focus && !FrIsVisible(*State().focus))
         SetFocus(nullptr);
     if (changed & frame.flags & FR_DISABLED)

@@ -1,6 +1,8 @@
 #include "Engine/Frame/FrMouse.h"
+#include "Base/rtl/Time.h"
 #include "Engine/Frame/FrInternal.h"
 
+#include <cmath>
 #include <cstring>
 #include <limits>
 
@@ -18,6 +20,15 @@ struct Drag {
 struct Click {                              // what the last press of a button met, and where
     HFrame frame = 0;
     EvtMouse press = {EvtButtonNone, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
+    u64 subject = 0;
+    u32 run = 0;                            // how many quick presses have met it
+    u32 countedMs = 0;                      // when the last one counted
+};
+
+struct Arrival {                            // what has come under the resting pointer
+    HFrame frame = 0;                       // 0: the player has pointed at it himself
+    Vec2 at;
+    u32 ms = 0;
 };
 
 struct Mouse {
@@ -30,6 +41,8 @@ struct Mouse {
     CFrame* dropTarget = nullptr;
     CFrame* popup = nullptr;
     Click clicks[3];                        // by button
+    HFrame under = 0;                       // the pointer, whether it is enabled or not
+    Arrival arrival;
     bool isRepeated = false;                // FrameIsRepeatedPress
     Drag drag;
     s32 answer = 0;                         // of the drop target, non-zero accepts
@@ -236,7 +249,19 @@ void Press(CFrame& frame, const EvtMouse& event) {
         FrNotifyParent(frame, FRAME_NOTIFY_MOUSE_DOWN, &msg);
 }
 
-void Move(const EvtMouse& event) {
+// What lies there without a move of the pointer has come by itself, unless a press has just opened it.
+void NoteArrival(const CFrame* found, const EvtMouse& event, bool isMove) {
+    constexpr f32 tremble = 8;
+    constexpr u32 openingMs = 100;
+    Mouse& mouse = State();
+    const HFrame id = found ? found->id : 0, before = std::exchange(mouse.under, id);
+    if (isMove && Vec2LengthSq(ScreenPoint(event) - mouse.arrival.at) >= tremble * tremble)
+        mouse.arrival = {};
+    else if (!isMove && id != before && !(found && found->isAskedFor && TimeGetMs() - found->shownMs < openingMs))
+        mouse.arrival = {id, ScreenPoint(event), TimeGetMs()};
+}
+
+void Move(const EvtMouse& event, bool isMove) {
     Mouse& mouse = State();
     mouse.findAgain = false;
     if (mouse.drag.source) {
@@ -246,6 +271,7 @@ void Move(const EvtMouse& event) {
     s32 code;
     CFrame* found = HitTest(FRAME_MOUSE_HOVER, event, code);
     FrTipSetCurrent(found);
+    NoteArrival(found, event, isMove);
     found = EnabledOrNone(found);
     if (event.held) {
         for (HFrame id : PressHolders(event.held))
@@ -261,20 +287,40 @@ void Move(const EvtMouse& event) {
         FrNonclientMove(event, found == mouse.pointed ? code : FRAME_HIT_NOTHING);
 }
 
-// Quick presses belong to what the first one met. When that has gone or moved away, nobody has seen yet what lies
-// there now, so the next one means nothing; when the pointer has moved on to a neighbour, it is a click of its own.
-bool IsMeant(EvtMouse& event, const CFrame* found) {
+constexpr u32 DOUBLE_CLICK_MS = 500;
+
+// How many presses this one stands for. Quick ones belong to what the first of them met. When that has gone or moved away,
+// nobody has seen yet what lies there now, so the next one means nothing; when the pointer has moved on to a neighbour,
+// it is a click of its own.
+u32 CountPress(EvtMouse& event, const CFrame* found) {
     Mouse& mouse = State();
-    Click first = std::exchange(mouse.clicks[event.button], {found ? found->id : 0, event});
-    if (!event.doubleClick || first.frame == mouse.clicks[event.button].frame)
-        return true;
-    const CFrame* met = FrFind(first.frame);
-    if (met && found && met->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD)
-        return true;
-    event.doubleClick = 0;
-    s32 code;
-    const CFrame* there = HitTest(1u << event.button, first.press, code);
-    return (there ? there->id : 0) == first.frame;
+    Click& click = mouse.clicks[event.button];
+    const u32 now = TimeGetMs();
+    const Click last = std::exchange(click, {found ? found->id : 0, event, found ? found->pressSubject : 0, 1, now});
+    const FramePresses rule = found ? found->pressRule : FRAME_PRESSES_EACH;
+    if (event.doubleClick && last.frame == click.frame) {
+        click.run = last.run + 1;
+        if (rule == FRAME_PRESSES_RUN)
+            return click.run == 2 ? 0 : click.run == 3 ? 2 : 1;     // the third tells that the second was meant
+        if (rule == FRAME_PRESSES_EACH)
+            return click.run != 2 || last.subject == click.subject;
+        if (now - last.countedMs >= DOUBLE_CLICK_MS)
+            return 1;
+        click.countedMs = last.countedMs;
+        return 0;
+    }
+    if (event.doubleClick) {
+        const CFrame* met = FrFind(last.frame);
+        if (met && found && met->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD)
+            return 1;
+        event.doubleClick = 0;
+        s32 code;
+        const CFrame* there = HitTest(1u << event.button, last.press, code);
+        if ((there ? there->id : 0) != last.frame)
+            return 0;
+    }
+    const Arrival& arrival = mouse.arrival;
+    return rule == FRAME_PRESSES_EACH || arrival.frame != found->id || now - arrival.ms >= DOUBLE_CLICK_MS;
 }
 
 // Who began on a name that stands before the world goes on in the world, which turns the camera with the second button,
@@ -306,7 +352,7 @@ void FrMouseOnMove(const EvtMouse& event) {
     Mouse& mouse = State();
     mouse.outside = false;
     FrCursorMoved({event.x, event.y});
-    Move(event);
+    Move(event, true);
     mouse.last = event;
 }
 
@@ -318,6 +364,11 @@ void FrMouseOnDown(const EvtMouse& down) {
         return;
     }
     mouse.outside = false;
+    if (std::isfinite(event.x) && (event.x != mouse.last.x || event.y != mouse.last.y)) {
+        EvtMouse move = event;                  // nobody has told where the pointer was before its first move
+        move.held &= ~(1u << event.button);
+        FrMouseOnMove(move);
+    }
     if (DragEnds(event)) {
         Drop(event);
         return;
@@ -325,10 +376,11 @@ void FrMouseOnDown(const EvtMouse& down) {
     mouse.last.held = event.held;           // the hover may change again before the pointer moves
     s32 code;
     CFrame* found = HitTest(1u << event.button, event, code);
-    if (event.held == 1u << event.button && !IsMeant(event, found))
+    const u32 count = event.held == 1u << event.button ? CountPress(event, found) : 1;
+    if (!count)
         return;
     mouse.isRepeated = event.doubleClick;
-    if (found && FrAlive(*found))
+    if (found && FrAlive(*found) && !(mouse.popup && mouse.popup->parent == found))     // else its pop-up lies behind it
         FrActivate(*found);
     if (!mouse.isRepeated)                  // else it would close what the first press has opened
         ClosePopup(found && FrAlive(*found) ? found : nullptr);
@@ -338,6 +390,12 @@ void FrMouseOnDown(const EvtMouse& down) {
     } else if (mouse.over && EnabledOrNone(found) && !(mouse.over->mouseFlags & 1u << event.button) &&
                mouse.over->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD) {
         TakeOverPresses(*found);
+    }
+    for (u32 i = 1; i < count && mouse.over; ++i) {
+        CFrame& frame = *mouse.over;
+        Press(frame, event);
+        while (FrameMousePress* press = frame.presses.Head())
+            Release(*press, event, true);
     }
     if (mouse.over)
         Press(*mouse.over, event);
@@ -404,7 +462,7 @@ void FrMouseAskHover() { State().findAgain = true; }
 
 void FrMouseRefresh() {
     if (State().findAgain)
-        Move(EvtMouse(State().last));
+        Move(EvtMouse(State().last), false);
 }
 
 bool FrMouseEscape() {
@@ -456,6 +514,12 @@ void FrMouseShutdown() {
 u32 FrameSetMouseFlags(HFrame id, u32 set, u32 clear) {
     CFrame& frame = FrGet(id);
     return frame.mouseFlags = set | (frame.mouseFlags & ~clear);
+}
+
+void FrameSetPresses(HFrame id, FramePresses rule, u64 subject) {
+    CFrame& frame = FrGet(id);
+    frame.pressRule = rule;
+    frame.pressSubject = subject;
 }
 
 HFrame FrameGetUnderPointer() {

@@ -128,15 +128,17 @@ void Stage::Move(f32 x, f32 y) {
     m_y = s32(m_size.height) - 1 - s32(y * f32(m_size.height) / units.height);
     Input(OsInputMouseMove, m_x, m_y);
 }
-void Stage::Press(u32 button, bool doubleClick) { Input(OsInputButtonDown, m_x, m_y, button, doubleClick); }
+void Stage::Press(u32 button, u32 doubleClick) { Input(OsInputButtonDown, m_x, m_y, button, doubleClick); }
 void Stage::Release(u32 button) { Input(OsInputButtonUp, m_x, m_y, button); }
-void Stage::Click(f32 x, f32 y) {
+void Stage::Click(f32 x, f32 y, u32 times) {
     Move(x, y);
     Run();
-    Press();
-    Run();
-    Release();
-    Run();
+    for (u32 click = 0; click < times; ++click) {
+        Press(EvtButtonLeft, click ? 2 - click % 2 : 0);
+        Run();
+        Release();
+        Run();
+    }
 }
 void Stage::Wheel(s32 delta) { Input(OsInputWheel, m_x, m_y, u32(delta)); }
 void Stage::KeyDown(u32 key, bool repeat) { Input(OsInputKeyDown, 0, 0, key, repeat ? EvtKeyRepeat : 0); }

@@ -30,9 +30,9 @@ public:
     void End();
 
     void Move(f32 x, f32 y);
-    void Press(u32 button = EvtButtonLeft, bool doubleClick = false);
+    void Press(u32 button = EvtButtonLeft, u32 doubleClick = 0);    // as of EvtMouse
     void Release(u32 button = EvtButtonLeft);
-    void Click(f32 x, f32 y);                       // each step in a frame of its own
+    void Click(f32 x, f32 y, u32 times = 1);        // each step in a frame of its own; 2: a double click
     void Wheel(s32 delta);
     void KeyDown(u32 key, bool repeat = false);
     void KeyUp(u32 key);

@@ -102,9 +102,12 @@ Vec2 Player::Finds(const std::string& text) {
     return {x, y};
 }
 
-void Player::Clicks(const std::string& text) {
+// As people do: what has just come up under the resting pointer, or asks for a key, is read before.
+void Player::Clicks(const std::string& text, u32 times) {
+    constexpr u32 readingMs = 500;
     const Vec2 place = Finds(text);
-    net.Window().Click(place.x, place.y);
+    net.Pass(readingMs);
+    net.Window().Click(place.x, place.y, times);
 }
 
 void Player::Drags(Vec2 from, Vec2 to) {
@@ -131,6 +134,9 @@ void Player::Types(std::u16string_view text) {
 }
 
 void Player::Presses(u32 key) {
+    constexpr u32 readingMs = 700;
+    if (key == EvtKeyEnter || key == EvtKeyEscape)
+        net.Pass(readingMs);
     net.Window().Key(key);
     net.Window().Run();
 }

@@ -27,7 +27,7 @@ public:
 
     bool Sees(const std::string& text);             // waits for it, as the two above
     Vec2 Finds(const std::string& text);            // the middle of the last one that is drawn with it
-    void Clicks(const std::string& text);           // there
+    void Clicks(const std::string& text, u32 times = 1);    // there; 2: a double click
     void Drags(Vec2 from, Vec2 to);
     void Types(std::u16string_view text);
     void Presses(u32 key);

@@ -2,7 +2,6 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/Margins.h"
-#include "Engine/Frame/FrMouse.h"
 #include "Engine/Graphics/FntColor.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/UiArt.h"
@@ -172,6 +171,7 @@ class CDropMenuButton : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         m_state = param.S32();
+        FrameSetPresses(frame, FRAME_PRESSES_ONCE);
         if (IsPlain())
             FrameSetMouseFlags(frame, 0, ~0u);
     }
@@ -229,8 +229,6 @@ private:
     bool IsPlain() const { return FrameTestStyle(frame, UI_MENU_BUTTON_PLAIN); }
     bool OpensByPress() const { return FrameTestStyle(FrameGetParent(frame), UI_MENU_PRESS); }
     void Toggle() {
-        if (FrameIsRepeatedPress())
-            return;
         Set(m_isOpen, !m_isOpen);
         FrameNotifyParent(frame, m_isOpen ? UI_MENU_BUTTON_NOTIFY_OPEN : UI_MENU_BUTTON_NOTIFY_CLOSE);
     }

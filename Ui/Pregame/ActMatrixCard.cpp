@@ -73,7 +73,8 @@ class CKeypad : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         for (u32 digit = 0; digit < DIGITS; ++digit)
-            FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, Plain(char16_t(u'0' + digit)));
+            FrameSetPresses(FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, Plain(char16_t(u'0' + digit))),
+                            FRAME_PRESSES_EACH);
         constexpr u32 clear = 61655;
         AddButton(DIGITS, clear);
     }

@@ -82,10 +82,14 @@ TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
     Send(box, DLG_MSG_SHOW_CHECK, 1);
     EXPECT_EQ(Send(box, DLG_MSG_IS_CHECKED), 1);
     Key(EvtKeyEscape);
+    EXPECT_EQ(Heard(), "") << "nobody has read it yet";
+    stage.Run(700);
+    Key(EvtKeyEscape);
     EXPECT_EQ(Heard(), "2:10 ");
     stage.Do([&] { EXPECT_TRUE(FrameIsValid(box)); });
 
     Create(3, DlgMsgProc, DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100});
+    stage.Run(700);
     Key(EvtKeyEscape);
     EXPECT_EQ(Heard(), "3:7 ") << "No is an answer, where there is a way to give none";
 }
@@ -103,6 +107,7 @@ TEST_F(CtlTextMlTest, AMessageBoxLeavesTheKeyboardToAGame) {
     });
     const auto ask = [this](u32 style) {
         Create(2, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | style, {0, 0}, {300, 100});
+        stage.Run(700);
         Heard();
         Key(EvtKeyEnter);
         return Heard();

@@ -18,6 +18,7 @@ void Log(const FrameMsg& msg, const std::string& what) {
 
 bool s_accept, s_letThrough;
 std::function<void(const FrameMsg&)> s_onDrag;
+std::function<void()> s_onDown;                     // once
 
 // Logs with its child id, which is a letter.
 intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -29,6 +30,8 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MOUSE_OVER: Log(msg, a ? "+" : "-"); break;
     case FRAME_MSG_MOUSE_DOWN:
         Log(msg, "down" + mouse() + (a.Ref<FrameMouseMsg>().doubleClick ? "twice" : ""));
+        if (const auto act = std::exchange(s_onDown, {}))
+            act();
         break;
     case FRAME_MSG_MOUSE_UP: Log(msg, "up" + mouse()); break;
     case FRAME_MSG_MOUSE_WHEEL: Log(msg, "wheel"); break;
@@ -132,6 +135,108 @@ TEST_F(FrInput, ADoubleClickMeetsOneThing) {
     stage.Do([&] { FrameDestroy(a); });
     EXPECT_EQ(After([&] { stage.Input(OsInputButtonDown, 160, 973, 0, pressedAgain); stage.Release(); }), "");
     EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).substr(0, 2), "");
+}
+
+TEST_F(FrInput, QuickPressesCountAsTheFrameSays) {
+    constexpr u32 newSubject = 9;
+    struct { const char* name; FramePresses rule; u32 presses, everyMs, changesAfter; size_t told; } cases[] = {
+        {"each", FRAME_PRESSES_EACH, 4, 100, 0, 4},
+        {"each, but the second is about something else", FRAME_PRESSES_EACH, 4, 100, 1, 3},
+        {"a double click is one", FRAME_PRESSES_ONCE, 2, 200, 0, 1},
+        {"who goes on without an end gets on", FRAME_PRESSES_ONCE, 7, 100, 0, 2},
+        {"a double click in a row of things is one", FRAME_PRESSES_RUN, 2, 200, 0, 1},
+        {"a third press tells that the second was meant", FRAME_PRESSES_RUN, 3, 100, 0, 3},
+        {"whatever each is about", FRAME_PRESSES_RUN, 6, 100, 1, 6},
+    };
+    stage.Move(160, 50);
+    for (const auto& [name, rule, presses, everyMs, changesAfter, told] : cases) {
+        stage.Do([&] { FrameSetPresses(c, rule); });
+        stage.Run(1000);
+        Logged();
+        for (u32 press = 0; press < presses; ++press) {
+            if (changesAfter && press == changesAfter)
+                stage.Do([&] { FrameSetPresses(c, rule, newSubject); });
+            stage.Press(EvtButtonLeft, press ? 2 - press % 2 : 0);
+            stage.Release();
+            stage.Run(everyMs);
+        }
+        size_t heard = 0;
+        for (size_t at = s_log.find("down"); at != s_log.npos; at = s_log.find("down", at + 1))
+            ++heard;
+        EXPECT_EQ(heard, told) << name << ": " << Logged();
+    }
+}
+
+// What comes under a resting pointer by itself was not aimed at. What the hand itself has opened was.
+TEST_F(FrInput, WhatComesUnderARestingPointerTakesNoPressAtFirst) {
+    struct { const char* name; bool byItself; f32 moves; u32 laterMs; bool isTold; } cases[] = {
+        {"at once", true, 0, 20, false},
+        {"after a look", true, 0, 500, true},
+        {"the pointer has gone there since", true, 20, 20, true},
+        {"opened by a press", false, 0, 20, true},
+    };
+    for (const auto& [name, byItself, moves, laterMs, isTold] : cases) {
+        const auto open = [&] {
+            const HFrame box = Make('d', 0, 100);
+            FrameSetPriority(box, 2);
+            FrameSetPresses(box, FRAME_PRESSES_ONCE);
+        };
+        stage.Move(160, 50);
+        stage.Run(1000);
+        if (byItself) {
+            stage.Do(open);
+        } else {
+            s_onDown = open;
+            stage.Press();
+            stage.Release();
+        }
+        stage.Run();
+        stage.Run(laterMs);
+        if (moves)
+            stage.Move(160 + moves, 50);
+        Logged();
+        EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).find("ddown0") != std::string::npos, isTold) << name;
+        stage.Do([] { FrameDestroy(FrameGetChild(0, 'd')); });
+    }
+}
+
+// An Enter is no answer to what nobody has read.
+TEST_F(FrInput, AnAnswerNeedsAQuestionThatWasRead) {
+    HFrame window = 0, field = 0;
+    const auto open = [&] {
+        window = Make('w', FRAME_STYLE_WINDOW, 300);
+        field = Make('f', 0, 0, window);
+    };
+    const auto wasRead = [&] {
+        bool answer = false;
+        stage.Do([&] { answer = FrameWasRead(window); });
+        return answer;
+    };
+    const auto type = [&](HFrame where) {
+        stage.Do([&] { FrameSetFocus(where); });
+        stage.KeyDown('A');
+        stage.Type(u'a');
+        stage.KeyUp('A');
+        stage.Run();
+    };
+    stage.Do(open);
+    EXPECT_FALSE(wasRead());
+    type(field);
+    EXPECT_TRUE(wasRead()) << "it was filled in";
+    stage.Do([&] { FrameDestroy(window); });
+    stage.Do(open);
+    stage.Run(600);
+    type(window);
+    stage.Run(200);
+    EXPECT_FALSE(wasRead()) << "who types blindly hasn't looked yet";
+    stage.Run(600);
+    EXPECT_TRUE(wasRead());
+    stage.Do([&] { FrameShow(window, false); FrameShow(window, true); });
+    EXPECT_FALSE(wasRead());
+    stage.Do([&] { FrameDestroy(window); });
+    s_onDown = open;
+    stage.Click(160, 50);
+    EXPECT_TRUE(wasRead()) << "he has asked for it";
 }
 
 TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {

@@ -45,7 +45,10 @@ TEST(DropMenu, OpensClosesAndReportsWhatWasChosen) {
         menu = FrameCreate(owner, 0, 1, UiCtlDropMenuProc, &button);
         FrameSetRect(menu, {500, 400}, {24, 24});
     });
-    const auto Press = [&] { player.net.Window().Click(512, 412); };
+    const auto Press = [&] {
+        player.net.Pass(500);                        // it may just have come under the resting pointer
+        player.net.Window().Click(512, 412);
+    };
     const auto IsOpen = [&] { return Draws("\"Whisper\""); };
 
     Press();

@@ -79,14 +79,12 @@ protected:
 TEST_F(DoubleClick, OpensWhatAClickOpens) {
     EntersWorld(SERVER_TOWN);
     AtGameServer(SendFollowers);
-    Clicks("district 1");                           // whose list opens once the server has told the others
-    Pass(500);
-    Presses(EvtKeyEscape);
     u32 opening = 0;
     const auto nothing = Opens(GmViewGetFrame(), 0);
     for (HFrame control : Controls()) {
         if (!Ask([=] { return FrameIsValid(control) && FrameIsVisible(control); }))
             continue;
+        Opens(control, 1);                          // the list of districts opens once the server has told them
         const auto once = Opens(control, 1);
         opening += once.size() > nothing.size();
         EXPECT_EQ(Opens(control, 2), once) << testing::PrintToString(Ask([=] { return PathOf(control); }));

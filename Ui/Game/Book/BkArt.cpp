@@ -33,7 +33,9 @@ intptr_t PictureButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSiz
     case FRAME_MSG_CREATE:
         FrameSetUserData(msg.frame, a.Ref<FrameArg>());
         *msg.instance = UiMaterialFromFile(file ? file : a.Ref<FrameArg>().U32()).release();
-        break;
+        FrameDefaultProc(msg, a, b);
+        FrameSetPresses(msg.frame, FRAME_PRESSES_EACH);         // they turn pages
+        return 0;
     case FRAME_MSG_DESTROY: HandleClose(static_cast<HGrMaterial>(*msg.instance)); break;
     case FRAME_MSG_DRAW_PART:
     case FRAME_MSG_GET_INSETS: return 0;

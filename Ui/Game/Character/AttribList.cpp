@@ -62,6 +62,8 @@ public:
         UiStyleText(AddText(NAME, TextEncodeId(ConstAttribGetName(m_key.attribute)),
                             CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"Name"),
                     UI_FONT_BODY, UI_COLOR_LABEL, FONT_SHADOW_SOFT);
+        for (u32 child : {LOWER, RAISE})
+            FrameSetPresses(Child(child), FRAME_PRESSES_EACH);
         for (u32 child : {LOWER, RAISE, RANK, NAME}) {
             FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, 0);
             FrameSetTooltip(Child(child), tips[child].style, GmTipCharAttribProc, &m_key, sizeof m_key);

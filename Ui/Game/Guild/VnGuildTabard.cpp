@@ -46,6 +46,7 @@ protected:
 HFrame AddIconButton(HFrame parent, u32 id, u32 icon, const char16_t* name) {
     const HFrame button = FrameCreate(parent, CTL_BTN_BACKGROUND, id, UiCtlBtnProc, {}, name);
     FrameAddProc(button, VnElementIconProc, icon);
+    FrameSetPresses(button, FRAME_PRESSES_EACH);
     return button;
 }
 
@@ -310,7 +311,7 @@ private:
         FrameCreate(frame, 0, EMBLEM, EmblemPickerProc, &m_design, u"EmblemPicker");
         FrameSendMessage(FrameCreate(frame, GOLD_PRICE, PRICE, GmGoldProc, {}, u"Gold"), GOLD_SET, m_price);
         AddButton(ACCEPT, TEXT_ACCEPT, 0, u"BtnAccept");
-        AddButton(RANDOM, TEXT_RANDOM, 0, u"BtnRandom");
+        FrameSetPresses(AddButton(RANDOM, TEXT_RANDOM, 0, u"BtnRandom"), FRAME_PRESSES_EACH);
         current ? RefreshAll() : DrawAtRandom();
         FrameApplyForm(frame, u"VnGuildTabard-Full");
     }
