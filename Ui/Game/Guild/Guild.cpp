@@ -108,7 +108,7 @@ private:
 
 }  // namespace
 
-intptr_t GuildProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CGuild>(msg, a, b); }
+intptr_t GuildProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CGuild>(msg, a, b); }
 
 GuildContext& GuildContextGet() { return s_context; }
 void GuildContextReset() { s_context = {}; }
