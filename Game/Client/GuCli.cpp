@@ -7,6 +7,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCliServer.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/Wish.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GuMsg.h"
 
@@ -15,6 +16,8 @@
 namespace {
 
 constexpr size_t MOST_MEMBERS = 1000, MOST_ALLIES = 100, MOST_INVITATIONS = 256, MOST_HISTORY = 1000;
+
+struct MessageOfTheDay { std::u16string text, author; };
 
 struct OwnGuild {
     u32 index = 0;
@@ -25,7 +28,9 @@ struct OwnGuild {
     struct { u32 id = 0, receivedMs = 0, status = 0; } changing;        // as he was before
     std::vector<GuildAllianceEntry> alliance;
     std::deque<GuildHistoryEntry> history;
-    std::u16string motd, motdAuthor;
+    MessageOfTheDay motd;
+    TWish<MessageOfTheDay> ownMotd{UI_MSG_GUILD_MOTD};
+    u32 motdTransaction = 0;
 };
 
 struct GuCliContext {
@@ -207,8 +212,11 @@ u32 GuCliGetInvitationCount(u32 kind) {
 const GuildHistoryEntry* GuCliGetHistoryEntry(u32 index) {
     return index < Own().history.size() ? &Own().history[index] : nullptr;
 }
-const char16_t* GuCliGetMotd() { return Own().motd.c_str(); }
-const char16_t* GuCliGetMotdAuthor() { return Own().motd.empty() ? u"" : Own().motdAuthor.c_str(); }
+std::u16string GuCliGetMotd() { return Own().ownMotd.Or(Own().motd).text; }
+std::u16string GuCliGetMotdAuthor() {
+    const MessageOfTheDay motd = Own().ownMotd.Or(Own().motd);
+    return motd.text.empty() ? u"" : motd.author;
+}
 
 // Requests
 
@@ -258,8 +266,11 @@ void GuCliRequestPromote(const char16_t* name, u32 transaction) {
         GuMsgSendPromote(transaction, name);
 }
 void GuCliRequestSetMotd(const char16_t* text, u32 transaction) {
-    if (HasRank(GUILD_RANK_OFFICER, transaction))
-        GuMsgSendAnnouncement(transaction, text);
+    if (!HasRank(GUILD_RANK_OFFICER, transaction))
+        return;
+    GuMsgSendAnnouncement(transaction, text);
+    Own().motdTransaction = transaction;
+    Own().ownMotd.Ask({text, Context().playerName});
 }
 void GuCliRequestCancelGuildInvite(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
@@ -387,13 +398,17 @@ void GuCliOnMsg290(u32 date, const char16_t* text) {
 void GuCliOnMsg305(u32 guild) { ClientTell(UI_MSG_GUILD_OF_MAP, Context().mapGuild = guild); }
 
 void GuCliOnMsg306(const char16_t* text, const char16_t* author) {
-    Own().motd = text;
-    Own().motdAuthor = author;
+    Own().motd = {text, author};
+    Own().ownMotd.Answered();
     ClientTell(UI_MSG_GUILD_MOTD);
 }
 
 void GuCliOnMsg309(u32 transaction, u32 result) {
     ClientTell(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, result});
+    if (result == GUILD_DONE || transaction != Own().motdTransaction || !Own().ownMotd.IsOpen())
+        return;                                     // a new message is told to all members
+    Own().ownMotd.Answered();
+    ClientTell(UI_MSG_GUILD_MOTD);
 }
 void GuCliOnMsg310(u32 map) { Own().hallMap = std::min(map, MAP_NONE); }
 void GuCliOnMsg311() { ClientTell(UI_MSG_GUILD_REFRESH); }

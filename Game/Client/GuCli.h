@@ -144,8 +144,9 @@ const GuildInvitation* GuCliGetInvitation(u32 index);               // or null
 u32  GuCliGetInvitationCount(u32 kind);
 
 const GuildHistoryEntry* GuCliGetHistoryEntry(u32 index);           // oldest first; null behind the last
-const char16_t* GuCliGetMotd();
-const char16_t* GuCliGetMotdAuthor();               // empty while there is no message
+// What the player has written himself counts until the server answers.
+std::u16string GuCliGetMotd();
+std::u16string GuCliGetMotdAuthor();                // empty while there is no message
 
 // Each is answered by UI_MSG_GUILD_RESULT with its transaction: at once when the player may not ask for it.
 enum GuildResult : u32 { GUILD_DONE = 0, GUILD_NO_INVITATION = 17, GUILD_RANK_TOO_LOW = 25 };

@@ -32,18 +32,11 @@ public:
         ShowStored(false);
     }
 
-    void OnMessage(u32 event, FrameArg a, FrameArg) {
-        if (event == UI_MSG_GUILD_RESULT) {
-            const auto& answer = a.Ref<const GuildResultMsg>();
-            if (answer.transaction != NO_TRANSACTION || answer.result == GUILD_DONE)
-                return;
-        }
+    void Refresh() {
         if (!m_isEditing || !MayEdit())
             ShowStored(false);
     }
-    static constexpr UiMessage<CMotd> MESSAGES[] = {
-        UI_MSG_GUILD_MOTD, UI_MSG_GUILD_RANK_CHANGED, {UI_MSG_GUILD_RESULT, &CMotd::OnMessage},
-    };
+    static constexpr UiMessage<CMotd> MESSAGES[] = {UI_MSG_GUILD_MOTD, {UI_MSG_GUILD_RANK_CHANGED, &CMotd::Refresh}};
 
     void OnChildNotify(const FrameNotify& notify) override {
         auto is = [&](u32 button, u32 key) {
@@ -55,34 +48,30 @@ public:
         } else if (is(CANCEL, CTL_EDIT_NOTIFY_ESCAPE)) {
             ShowStored(false);
         } else if (is(SUBMIT, CTL_EDIT_NOTIFY_ENTER)) {
-            const std::u16string text = CtlEditGetText(Child(MESSAGE));
-            SetEditing(false, text.empty() ? nullptr : GuCliGetPlayerName());
-            GuCliRequestSetMotd(text.c_str(), NO_TRANSACTION);
+            constexpr u32 transaction = 0;
+            GuCliRequestSetMotd(CtlEditGetText(Child(MESSAGE)).c_str(), transaction);
+            ShowStored(false);
         }
     }
 
 private:
     enum : u32 { TITLE, AUTHOR, MESSAGE, EDIT, CANCEL, SUBMIT };
-    static constexpr u32 NO_TRANSACTION = 0;
 
     static bool MayEdit() { return GuCliGetOwnRank() >= GUILD_RANK_OFFICER; }
 
     void ShowStored(bool isEditing) {
-        CtlEditSetText(Child(MESSAGE), GuCliGetMotd());
-        SetEditing(isEditing, GuCliGetMotdAuthor());
-    }
-
-    void SetEditing(bool isEditing, const char16_t* author) {
         enum : u32 { TEXT_EDITING = 578, TEXT_AUTHOR = 579 };
+        const std::u16string author = GuCliGetMotdAuthor();
         m_isEditing = isEditing;
+        CtlEditSetText(Child(MESSAGE), GuCliGetMotd().c_str());
         for (u32 id : {EDIT, CANCEL, SUBMIT}) {
             Show(id, MayEdit());
             Enable(id, MayEdit() && isEditing == (id != EDIT));
         }
         Send(MESSAGE, CTL_EDIT_SET_READ_ONLY, !isEditing);
-        CtlTextSetText(Child(AUTHOR), isEditing           ? TextEncodeId(TEXT_EDITING)
-                                      : author && *author ? TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author}})
-                                                          : TextEncodeId(UI_TEXT_EMPTY));
+        CtlTextSetText(Child(AUTHOR), isEditing        ? TextEncodeId(TEXT_EDITING)
+                                      : author.empty() ? TextEncodeId(UI_TEXT_EMPTY)
+                                                       : TextEncodeIdArgs(TEXT_AUTHOR, {{TextStr1, author.c_str()}}));
         if (isEditing || FrameHasFocus(Child(MESSAGE)))
             FrameSetFocus(isEditing ? Child(MESSAGE) : 0);
     }
