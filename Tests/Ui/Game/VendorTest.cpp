@@ -303,7 +303,7 @@ TEST_F(Vendor, AProtectedItemIsAskedAbout) {
 }
 
 TEST_F(Vendor, APlaceForABagStaysAsThePlayerHasIt) {
-    constexpr u32 backpack = 0, pouch = 1, exchanged = 335;
+    constexpr u32 backpack = 0, pouch = 1, freePlace = 2, exchanged = 335;
     player.net.Do([] { PrSetFlag(VnBagPrefFlagId(pouch), false); });
     player.Hears(MSG_SELLER, SERVER_MERCHANT);
     player.Hears(MSG_SHOP_PRICE, VENDOR_CUSTOMIZE, 10);
@@ -312,6 +312,8 @@ TEST_F(Vendor, APlaceForABagStaysAsThePlayerHasIt) {
     player.Hears(exchanged, OWN, backpack, pouch);
     EXPECT_TRUE(player.Sees("\"Belt Pouch"));
     EXPECT_FALSE(Draws("\"Backpack"));
+    player.Hears(exchanged, OWN, backpack, freePlace);
+    EXPECT_TRUE(player.Sees("\"Belt Pouch"));
 }
 
 }  // namespace

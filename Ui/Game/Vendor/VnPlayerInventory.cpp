@@ -70,7 +70,8 @@ public:
     static constexpr u32 BAG_CHANGED = 65;          // a: bag, b: whether it has come
     void OnBagChanged(FrameArg a, FrameArg isNew) {
         const u32 bag = a.U32();
-        SetUp(bag, isNew || CtlGetMsg(Child(bag), CTL_BTN_IS_CHECKED));
+        const bool wasFree = !FrameIsEnabled(Child(bag));
+        SetUp(bag, isNew || (wasFree ? PrGetFlag(VnBagPrefFlagId(bag)) : CtlGetMsg(Child(bag), CTL_BTN_IS_CHECKED)));
     }
     static constexpr UiMessage<CBagSelect> MESSAGES[] = {{BAG_CHANGED, &CBagSelect::OnBagChanged}};
 
@@ -230,10 +231,10 @@ private:
         UpdateHeading(bag);
     }
     void ApplyFilter(u32 item) {
-        const bool isListed = VnGetLeft(item) && (!m_setUp.lists || m_setUp.lists(item, m_setUp.parameter));
-        if (item == m_selected && !isListed)
+        const bool isSold = !VnGetLeft(item);
+        if (item == m_selected && isSold)
             SelectAnother();
-        ShowIn(FrameGetParent(Row(item)), item, isListed);
+        ShowIn(FrameGetParent(Row(item)), item, !isSold && (!m_setUp.lists || m_setUp.lists(item, m_setUp.parameter)));
         UpdateHeading(BagOfRow(Row(item)));
     }
 
