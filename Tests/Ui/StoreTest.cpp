@@ -4,7 +4,9 @@
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Frame/FrInput.h"
 #include "Game/Client/MsCli.h"
+#include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcRequest.h"
 #include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
@@ -262,6 +264,36 @@ TEST(Store, WhoComesBackToTheCheckoutWasNotIdleThere) {
         player.net.Pass(1000);
     EXPECT_TRUE(player.Sees("$5.49"));
     EXPECT_FALSE(Draws("Nothing has happened")) << Drawn();
+}
+
+TEST(Store, PricesAndLimitsFollowTheAccount) {
+    Player player(0, {.answer = [](ServerLink& link, const u32* record) {
+        constexpr u32 codeOfSlots = 3, dollars = 1;
+        constexpr f32 ofThisAccount[4] = {0, 8.25f}, byPhone[4] = {};
+        if (record[0] != AuthStorePrices.MsgCode)
+            return false;
+        link.Send(35, record[1], codeOfSlots, ofThisAccount, byPhone, byPhone, u"");
+        link.Send(29, record[1], 0, dollars);
+        return true;
+    }});
+    Opens(player);
+    Clicks(player, "\"Character slot\"");
+    for (const u16 slots : {200, 5}) {
+        player.net.Do([=] {
+            g_account.products = {{1, slots}};
+            GcPost(GcEventAccess, nullptr, 0);
+        });
+        player.Picture("StoreLimit");
+        EXPECT_EQ(Draws("You have this already"), slots == 200);
+    }
+    Clicks(player, "Add to cart");
+    player.Clicks("\"Checkout\"");
+    LogsInToStore(player);
+    ASSERT_TRUE(player.Sees("$5.49")) << "the total is the server's";
+    player.Clicks("\"Back\"");
+    Clicks(player, "\"Cart\"");
+    EXPECT_TRUE(player.Sees("$8.25"));
+    EXPECT_FALSE(Draws("$4.99"));
 }
 
 // The first quote is refused, and the second never comes. The player can try again, or leave and play.

@@ -196,6 +196,7 @@ public:
 
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
+        case GcEventAccess: return FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
         case GcEventStore: return OnAccount(*static_cast<const GcNumberResult*>(event.data));
         case GcEventStorePrices: return OnPrices(*static_cast<const GcStorePricesResult*>(event.data));
         case GcEventStorePaid:
@@ -427,6 +428,7 @@ private:
         Close(CHILD_CONNECTING);
         if (list.result != GcResultOk || !m_cart.TakePrices(list))
             return UiErrorShowResult(frame, CHILD_PRICES_ERROR, list.result ? list.result : u32(GcResultTooMuch));
+        FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
         FrameEnable(frame, true);
         for (u32 category = 0; category < STORE_CATEGORIES; ++category)
             StoreFilePrefetch(category);

@@ -70,6 +70,7 @@ public:
     static constexpr UiMessage<CRow> MESSAGES[] = {
         {STORE_MSG_CART_ADDED, &CRow::Update},    {STORE_MSG_CART_REMOVED, &CRow::Update},
         {STORE_MSG_CART_QUANTITY, &CRow::Update}, {STORE_MSG_ENTRY_REPLACED, &CRow::OnReplaced},
+        {STORE_MSG_TERMS_CHANGED, &CRow::Update},
     };
 
 private:

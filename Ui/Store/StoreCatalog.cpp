@@ -121,6 +121,7 @@ public:
     static constexpr UiMessage<CList> MESSAGES[] = {
         {SHOW, &CList::Show},                           {STORE_MSG_ENTRY_SELECTED, &CList::OnSelected},
         {STORE_MSG_ENTRIES_REFRESHED, &CList::Rebuild}, {UI_MSG_ACCOUNT_CAMPAIGNS, &CList::Rebuild},
+        {STORE_MSG_TERMS_CHANGED, &CList::Rebuild},
     };
 
 private:

@@ -247,6 +247,7 @@ public:
         {STORE_DETAILS_SHOW, &CDetails::Show},         {STORE_MSG_ENTRIES_REFRESHED, &CDetails::FollowLanguage},
         {STORE_MSG_CART_ADDED, &CDetails::Update},     {STORE_MSG_CART_REMOVED, &CDetails::Update},
         {STORE_MSG_CART_QUANTITY, &CDetails::Update},  {UI_MSG_ACCOUNT_CAMPAIGNS, &CDetails::Update},
+        {STORE_MSG_TERMS_CHANGED, &CDetails::Update},
     };
 
 private:
