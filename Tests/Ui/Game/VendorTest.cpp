@@ -20,6 +20,12 @@ protected:
             Give(list.emplace_back(id++), item);
         player.Hears(MSG_OFFERED, list.size(), list.data());
     }
+    void DoubleClicks(const std::string& text) {
+        player.Clicks(text);
+        player.net.Window().Press(EvtButtonLeft, true);
+        player.net.Window().Release();
+        Settle();
+    }
     bool Has(u32 gold) { return player.Until([=] { return ItCliGetGoldCharacter() == gold; }); }
 
     const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
@@ -72,6 +78,20 @@ TEST_F(Vendor, WhatIsMovedStaysChosen) {
     Settle();
     player.Clicks("\"Sell\"");
     EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
+}
+
+TEST_F(Vendor, WhoChoosesWithADoubleClickDealsOnce) {
+    player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
+    ASSERT_TRUE(player.Sees("Choose what you want to buy"));
+    DoubleClicks("Nettle Tonic");
+    player.Clicks("\"Buy\"");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "1, 20, [], <0 bytes>, 0, [1000000], <1 bytes>");
+    player.Clicks("\"Sell\"");
+    DoubleClicks("\"Linen\"");
+    player.Clicks("\"Sell\"");
+    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
+    DoubleClicks("Timber");
+    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [12], 500, []");
 }
 
 TEST_F(Vendor, ADoubleClickOnWhatIsGoneSellsNothing) {
@@ -277,6 +297,8 @@ TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     player.Hears(MSG_SHOP_PRICE, VENDOR_CUSTOMIZE, 10);
     ASSERT_TRUE(player.Sees("serves you better"));
     player.Picture("Customiser");
+    DoubleClicks("Wayfarer's Blade");
+    EXPECT_EQ(Sent(ASK_DEAL), "") << "it can't be undone";
     player.Clicks("\"Customise\"");
     player.Clicks("\"Customise\"");
     EXPECT_EQ(Sent(ASK_DEAL), "4, 10, [3], 0, []");

@@ -67,6 +67,8 @@ public:
     }
 
 private:
+    void OnDoubleClick() override {}                // it can't be undone: only the button does it
+
     void OnDeal() override {
         const MarpRemovalRecord question = {Chosen(), 0};
         if (ItCliGetItemExtraFlags(question.item))

@@ -51,7 +51,16 @@ void CVnItemPage::Deal() {
     OnDeal();
 }
 
-void CVnItemPage::OnDoubleClick() { Send(CHILD_DEAL, CTL_BTN_CLICK); }
+// Many people only mean to choose, and press the button then: it has nothing to deal with until they choose again.
+void CVnItemPage::OnDoubleClick() {
+    if (!FrameIsEnabled(Child(CHILD_DEAL)))
+        return;
+    Send(CHILD_DEAL, CTL_BTN_CLICK);
+    if (Child(CHILD_QUESTION))
+        return;
+    Send(CHILD_GOODS, CTL_FRAME_LIST_CLEAR_SELECTION);
+    Send(CHILD_OWN_ITEMS, VN_INVENTORY_DESELECT);
+}
 
 void CVnItemPage::OnChosen(u32 item) {
     Close(CHILD_QUESTION);

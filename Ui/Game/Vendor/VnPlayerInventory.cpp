@@ -128,6 +128,7 @@ public:
     }
 
     intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, Row(a.U32())); }
+    void Deselect() { Select(0); }
     void OnItemAdded(FrameArg a) {
         const auto& event = a.Ref<ItemPlaceMsg>();
         if (IsOwn(event.inventory) && event.bag < BAG_CARRIED)
@@ -160,6 +161,7 @@ public:
     }
     static constexpr UiMessage<CPlayerInventory> MESSAGES[] = {
         {VN_INVENTORY_GET_ROW, &CPlayerInventory::GetRow},
+        {VN_INVENTORY_DESELECT, &CPlayerInventory::Deselect},
         {UI_MSG_ITEM_ADDED, &CPlayerInventory::OnItemAdded},
         {UI_MSG_ITEM_EQUIPPED, &CPlayerInventory::OnItemEquipped},
         {UI_MSG_ITEM_LOST, &CPlayerInventory::OnItemLost},

@@ -11,7 +11,10 @@ struct VnInventorySetUp {
     bool (*lists)(u32 item, u32 parameter) = nullptr;       // null: all
     u32  parameter = 0;
 };
-enum : u32 { VN_INVENTORY_GET_ROW = 64 };           // a: item; answers its frame, 0: none
+enum : u32 {
+    VN_INVENTORY_GET_ROW = 64,                      // a: item; answers its frame, 0: none
+    VN_INVENTORY_DESELECT = 66,
+};
 enum : u32 {
     VN_INVENTORY_NOTIFY_DOUBLE_CLICK = 6,           // a: item
     VN_INVENTORY_NOTIFY_ROW_ADDED = 7,              // a: item, b: its frame, which is hidden when it isn't listed
