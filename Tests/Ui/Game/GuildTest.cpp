@@ -2,9 +2,9 @@
 
 namespace {
 
-class Guild : protected Relay, public ItemStage {
+class Guild : public ItemStage {
 protected:
-    Guild() : ItemStage(SERVER_TOWN, this) { Open(GM_WINDOW_GUILD); }
+    Guild() { Open(GM_WINDOW_GUILD); }
 };
 
 TEST_F(Guild, TabLeadsFromOneNameToTheNext) {
@@ -19,13 +19,13 @@ TEST_F(Guild, TabLeadsFromOneNameToTheNext) {
 TEST_F(Guild, TheMessageIsEditedAgainBeforeTheAnswer) {
     player.Clicks("\"News\"");
     player.Clicks("\"Edit\"");
-    Hold(GAME);
+    line.Hold(Relay::GAME);
     player.Types(u" Hush!");
     player.Presses(EvtKeyEnter);
     player.Clicks("\"Edit\"");
     player.Types(u" Quiet!");
     player.Presses(EvtKeyEnter);
-    Mend();
+    line.Mend();
     EXPECT_TRUE(player.HasSent("lit. Hush! Quiet!"));
 }
 
