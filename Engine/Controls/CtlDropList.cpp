@@ -184,18 +184,15 @@ private:
         FrameInvalidate(m_frame);
     }
 
-    // The open list is moved through and searched by keys, although the focus stays where it is.
+    // The open list is moved through and searched by keys, although the focus stays where it is. None of them is a
+    // command of the game meanwhile; only function keys and the mouse's are.
     static void TakeKeys(HFrame list) {
         constexpr u32 flags = FRAME_HOTKEY_FIRST | FRAME_HOTKEY_REPEAT;
-        for (u32 key : {EvtKeyUp, EvtKeyDown, EvtKeyPageUp, EvtKeyPageDown, EvtKeyEnter, EvtKeyKeypadEnter})
+        for (u32 key = EvtKeyBackspace; key < EvtKeyExtraButton; ++key) {
+            if (key >= EvtKeyF1 && key <= EvtKeyF12)
+                continue;
             FrameRegisterHotkey(list, key, flags);
-        // What types a character must not be a command of the game meanwhile.
-        FrameRegisterHotkey(list, EvtKeySpace, flags);
-        for (u32 i = 0; i < 10; ++i)
-            FrameRegisterHotkey(list, EvtKey0 + i, flags);
-        for (u32 i = 0; i < 26; ++i) {
-            FrameRegisterHotkey(list, EvtKeyA + i, flags);
-            FrameRegisterHotkey(list, EvtKeyA + i, flags | FRAME_HOTKEY_SHIFT);
+            FrameRegisterHotkey(list, key, flags | FRAME_HOTKEY_SHIFT);
         }
         FrameCaptureKeys(list, flags);
     }

@@ -442,6 +442,9 @@ void CtlEdit::OfferKey(u32 code, const FrameKeyMsg& key) {
     HFrame dialog = FrameGetParent(frame);
     while (dialog && !FrameHasProc(dialog, CtlDefProc))
         dialog = FrameGetParent(dialog);
+    if (!dialog && copy.code == EvtKeyTab)      // leads to the next box in any window
+        for (dialog = frame; dialog && !FrameTestStyle(dialog, FRAME_STYLE_WINDOW);)
+            dialog = FrameGetParent(dialog);
     const bool isTaken = dialog && CtlDefHandleKey(dialog, copy.code, copy.modifiers);
     if (!isTaken && copy.code == EvtKeyEscape)
         FrameSetFocus(0);
@@ -696,7 +699,8 @@ void CtlEdit::Draw(const FrameMsg& msg, const FrameContentMsg& content) {
             draw(to, end, state);
         }
         if (shown.empty() && !m_hint.Text().empty())
-            CtlSendLabel(msg, CTL_EDIT_LABEL, m_hint.Text(), content.client, FRAME_TEXT_MIDDLE, 0, CTL_LABEL_GREY);
+            CtlSendLabel(msg, CTL_EDIT_LABEL, m_hint.Text(), content.client,
+                         FRAME_TEXT_MIDDLE | (IsSingle() ? u32(FRAME_TEXT_SINGLE_LINE) : 0), 0, CTL_LABEL_GREY);
         // What an input method composes is underlined.
         const FramePoint start = PointOf(shown, lines, m_caret);
         const FramePoint end = PointOf(shown, lines, m_caret + m_composition.size());

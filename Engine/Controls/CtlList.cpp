@@ -214,11 +214,14 @@ private:
         case EvtKeyDown: step = 1; break;
         case EvtKeyPageUp: step = -page; break;
         case EvtKeyPageDown: step = page; break;
+        case EvtKeyHome: step = -Count(); break;
+        case EvtKeyEnd: step = Count(); break;
         case EvtKeyEnter:
         case EvtKeyKeypadEnter: Choose(m_selected); return true;
         default: return false;
         }
-        const s32 direction = step < 0 ? -1 : 1;
+        const bool isToEnd = key == EvtKeyHome || key == EvtKeyEnd;
+        const s32 direction = (step < 0) != isToEnd ? -1 : 1;           // from a grey entry at the end back to the others
         s32 entry = std::clamp(m_selected + step, 0, std::max(Count() - 1, 0));
         while (entry >= 0 && entry < Count() && m_entries[size_t(entry)].isGrey)
             entry += direction;

@@ -58,6 +58,26 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
     Heard();
 }
 
+TEST_F(CtlDropListTest, AnOpenListHasAllKeys) {
+    const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
+    stage.Do([&] {
+        for (const char16_t* text : {u"one", u"two", u"three"})
+            CtlDropListAddItem(list, Text(text), 0);
+        CtlDropListAddDisabledItem(list, Text(u"four"), 0);
+        for (u32 key : {EvtKeyLeft, EvtKeyBackspace, EvtKeyHome})
+            FrameRegisterHotkey(dialog, key, FRAME_HOTKEY_ANY);        // commands of a game
+    });
+    const struct { u32 key; s32 chosen; } cases[] = {{EvtKeyEnd, 2}, {EvtKeyUp, 1}, {EvtKeyHome, 0}, {EvtKeyLeft, 0}};
+    for (const auto& [key, chosen] : cases) {
+        stage.Run(500);
+        stage.Click(10, 110);
+        for (u32 press : {u32(EvtKeyBackspace), key, u32(EvtKeyEnter)})
+            Key(press);
+        EXPECT_EQ(Heard(), "1:8 1:6" + (chosen ? "(" + std::to_string(chosen) + ") " : std::string(" ")));
+        EXPECT_EQ(Selected(list), chosen);
+    }
+}
+
 TEST_F(CtlDropListTest, SortsItsItems) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     stage.Do([&] {
