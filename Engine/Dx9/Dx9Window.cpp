@@ -188,8 +188,20 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
                        isBorderless ? 0 : HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize);
 }
 
+// A window opens on the monitor on which it was closed, and so does full screen, which keeps no place of its own.
+static void MoveToMonitor(DdiDeviceContext& context) {
+    GrDevSetProfileById(context.deviceId, GR_PROFILE_WINDOWED, false);
+    const s32 x = s32(Dx9DevGetSetting(context, GR_SETTING_X)), y = s32(Dx9DevGetSetting(context, GR_SETTING_Y));
+    const s32 width = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, 1));
+    const s32 height = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, 1));
+    GrDevSetProfileById(context.deviceId, context.profile, false);
+    HostWindowSetClient(context.window.handle, {x, y, x + width, y + height});
+}
+
 void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     Dx9Window& window = context.window;
+    if (!(HostWindowGetState(window.handle) & HostStateVisible) && context.profile != GR_PROFILE_HIDDEN)
+        MoveToMonitor(context);
     HostMonitorGet(window.handle, window.monitor);
     const HostRect& work = window.monitor.work;
     HostRect client, insets;
