@@ -148,14 +148,7 @@ void HostImeSetRect(const HostRect& caret) {
     HostWindow* window = HostWindowFocus();
     if (!window)
         return;
-    HostRect picture = HostWindowPicture(window);
-    f32 scaleX = 1, scaleY = 1;
-    if (window->fullScreen) {
-        scaleX = f32(picture.right - picture.left) / f32(window->client.right - window->client.left);
-        scaleY = f32(picture.bottom - picture.top) / f32(window->client.bottom - window->client.top);
-    }
-    Ime().caret = {picture.left + s32(f32(caret.left) * scaleX), picture.top + s32(f32(caret.top) * scaleY),
-                   s32(f32(caret.right - caret.left) * scaleX), s32(f32(caret.bottom - caret.top) * scaleY)};
+    Ime().caret = HostWindowToDesktop(window, caret);
     if (Ime().on)
         SDL_SetTextInputRect(&Ime().caret);
 }

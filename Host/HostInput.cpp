@@ -479,8 +479,8 @@ void HostPointerUpdate() {
     HostWindow* window = S().clip;
     if (!window || (!OnX11() && SDL_GetNumVideoDisplays() < 2))
         return;
-    HostRect picture = HostWindowPicture(window);
-    SDL_Rect rect = {picture.left, picture.top, picture.right - picture.left, picture.bottom - picture.top};
+    const SDL_Rect rect = HostWindowToDesktop(
+        window, {0, 0, window->client.right - window->client.left, window->client.bottom - window->client.top});
     SDL_SetWindowMouseRect(window->sdl, &rect);
 }
 

@@ -25,6 +25,9 @@ constexpr auto OWNER_PATIENCE = std::chrono::milliseconds(500);
 // wakes it there may read the window that SDL is just forgetting, or send something to one that has gone.
 constexpr s32 OWNER_LOOKS_MS = 10;
 
+// How often a window looks whether its monitor has another scale.
+constexpr u64 SCALE_LOOKS_MS = 1000;
+
 // How often the others look at what isn't told to them.
 constexpr s32 LONGEST_WAIT_MS = 250;
 
@@ -183,8 +186,25 @@ HostRect ReadGeometry(HostWindow* window) {
     int x = 0, y = 0, width = 0, height = 0;
     if (CanPlaceWindows())
         SDL_GetWindowPosition(window->sdl, &x, &y);
-    SDL_GetWindowSize(window->sdl, &width, &height);
+    SDL_GetWindowSizeInPixels(window->sdl, &width, &height);
     return MakeRect(x, y, width, height);
+}
+
+// SDL counts in the desktop's units, of which a scaled Wayland desktop shows each as more than one pixel. The program
+// only sees pixels.
+struct Scale { f64 x, y; };
+
+Scale ReadScale(HostWindow* window) {
+    int width = 0, height = 0;
+    SDL_GetWindowSize(window->sdl, &width, &height);
+    const HostRect pixels = ReadGeometry(window);
+    return width > 0 && height > 0 ? Scale{f64(Width(pixels)) / width, f64(Height(pixels)) / height} : Scale{1, 1};
+}
+
+void SetSize(HostWindow* window, const HostRect& client) {
+    const Scale scale = ReadScale(window);
+    SDL_SetWindowSize(window->sdl, std::max(s32(std::lround(Width(client) / scale.x)), 1),
+                      std::max(s32(std::lround(Height(client) / scale.y)), 1));
 }
 
 // The program's own change: told from inside the call, and not again when the window system repeats it.
@@ -271,11 +291,26 @@ void SettleFocus() {
     HostImeFocus(to);
 }
 
+// The window's pixels that show the client area.
+HostRect PictureOf(HostWindow* window) {
+    const HostRect whole = ReadGeometry(window);
+    HostRect picture = {};
+    if (window->fullScreen && window->style & HostStyleGpu)
+        picture = HostD3dPresentRect(window);
+    if (picture.right > picture.left && picture.bottom > picture.top)
+        return picture;
+    return window->fullScreen ? MakeRect(0, 0, Width(whole), Height(whole))
+                              : MakeRect(0, 0, Width(window->client), Height(window->client));
+}
+
 void ToClient(HostWindow* window, s32& x, s32& y) {
+    const Scale scale = ReadScale(window);
+    x = s32(std::lround(x * scale.x));
+    y = s32(std::lround(y * scale.y));
     if (!window->fullScreen)
         return;
-    HostRect picture = HostWindowPicture(window);
-    s32 width = Width(window->client), height = Height(window->client);
+    const HostRect picture = PictureOf(window);
+    const s32 width = Width(window->client), height = Height(window->client);
     x = std::clamp((x - picture.left) * width / std::max(Width(picture), 1), 0, width - 1);
     y = std::clamp((y - picture.top) * height / std::max(Height(picture), 1), 0, height - 1);
 }
@@ -298,7 +333,8 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         break;
     case SDL_WINDOWEVENT_RESIZED:
     case SDL_WINDOWEVENT_SIZE_CHANGED:
-        window->seen = MakeRect(window->seen.left, window->seen.top, event.data1, event.data2);
+        window->seen = MakeRect(window->seen.left, window->seen.top, s32(std::lround(event.data1 * ReadScale(window).x)),
+                                s32(std::lround(event.data2 * ReadScale(window).y)));
         window->moved = true;
         break;
     case SDL_WINDOWEVENT_MINIMIZED:
@@ -493,6 +529,10 @@ void Collect() {
     SettleFocus();
     u64 now = HostNowMs();
     for (HostWindow* window : s.windows) {
+        if (now >= window->scaleDue && window->shown && !window->fullScreen) {
+            window->scaleDue = now + SCALE_LOOKS_MS;
+            HostWindowFollowScale(window);
+        }
         SettleGeometry(window);
         if (window->timer && now >= window->timerDue) {
             window->timerDue = now + window->timer;
@@ -532,7 +572,7 @@ u32 SdlFlags(u32 style) {
     if (style & HostStyleTop)
         flags |= SDL_WINDOW_ALWAYS_ON_TOP;
     if (style & HostStyleGpu)
-        flags |= SDL_WINDOW_OPENGL;
+        flags |= SDL_WINDOW_OPENGL | SDL_WINDOW_ALLOW_HIGHDPI;
     return flags;
 }
 
@@ -745,13 +785,15 @@ void HostWindowsForgetCursor(HostCursor* cursor) {
             window->cursor = nullptr;
 }
 
-HostRect HostWindowPicture(HostWindow* window) {
-    int width = 0, height = 0;
-    SDL_GetWindowSize(window->sdl, &width, &height);
-    HostRect picture = {};
-    if (window->fullScreen && window->style & HostStyleGpu)
-        picture = HostD3dPresentRect(window);
-    return picture.right > picture.left && picture.bottom > picture.top ? picture : MakeRect(0, 0, width, height);
+SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area) {
+    const HostRect picture = PictureOf(window);
+    const Scale scale = ReadScale(window);
+    const f64 x = Width(picture) / scale.x / std::max(Width(window->client), 1);
+    const f64 y = Height(picture) / scale.y / std::max(Height(window->client), 1);
+    const s32 left = s32(std::floor(picture.left / scale.x + area.left * x));
+    const s32 top = s32(std::floor(picture.top / scale.y + area.top * y));
+    return {left, top, s32(std::ceil(picture.left / scale.x + area.right * x)) - left,
+            s32(std::ceil(picture.top / scale.y + area.bottom * y)) - top};
 }
 
 HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
@@ -773,6 +815,7 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
         return nullptr;
     }
     SetIcon(window->sdl);
+    SetSize(window.get(), desc.client);                 // now that it has a scale
     window->client = window->seen = ReadGeometry(window.get());
     bool isFirst;
     {
@@ -838,7 +881,7 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     window->settled = HostNowMs() + SETTLE_MS;
     const bool hasOtherSize = width != Width(window->client) || height != Height(window->client);
     if (hasOtherSize && (CanPlaceWindows() || !std::exchange(window->isTiled, false)))
-        SDL_SetWindowSize(window->sdl, width, height);
+        SetSize(window, to);
     if (to.left != window->client.left || to.top != window->client.top)
         SDL_SetWindowPosition(window->sdl, to.left, to.top);
     // The window manager may have decided otherwise; then the program hears of it when things have settled.
@@ -863,12 +906,12 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
         HostRect back = window->windowed;
         const bool isAnswered = !CanPlaceWindows() && !HostWindowHasLibraryFrame(window);
         if (isAnswered)
-            SDL_SetWindowSize(window->sdl, Width(back), Height(back));
+            SetSize(window, back);
         if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
             return false;
         window->fullScreen = false;
         if (!isAnswered)
-            SDL_SetWindowSize(window->sdl, Width(back), Height(back));
+            SetSize(window, back);
         if (CanPlaceWindows())
             SDL_SetWindowPosition(window->sdl, back.left, back.top);
         window->seen = ReadGeometry(window);
@@ -884,7 +927,7 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
         HostRect before = window->client;
         if (!HostWindowHasManager(window)) {
             SDL_SetWindowPosition(window->sdl, monitor.bounds.left, monitor.bounds.top);
-            SDL_SetWindowSize(window->sdl, Width(monitor.bounds), Height(monitor.bounds));
+            SetSize(window, monitor.bounds);
         }
         if (SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP) != 0)
             return false;
@@ -1037,9 +1080,12 @@ bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out) {
     if (found && SDL_GetDisplayUsableBounds(index, &work) != 0)
         work = bounds;
     SDL_GetDesktopDisplayMode(index, &mode);
+    const f64 scale = HostMonitorScale(index);
+    const auto toPixels = [&](const SDL_Rect& rect) {
+        return MakeRect(rect.x, rect.y, s32(std::lround(rect.w * scale)), s32(std::lround(rect.h * scale)));
+    };
     if (found)
-        out = {MakeRect(bounds.x, bounds.y, bounds.w, bounds.h), MakeRect(work.x, work.y, work.w, work.h),
-               u32(index) + 1, u32(mode.refresh_rate)};
+        out = {toPixels(bounds), toPixels(work), u32(index) + 1, u32(mode.refresh_rate)};
     HostVideoStop();
     return found;
 }

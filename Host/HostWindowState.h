@@ -29,6 +29,7 @@ struct HostWindow {
     bool     isTiled = false;   // the desktop gave it its size as it left full screen: the program's next wish is older
     s32      frameTop = 0;      // the title bar's height as of the last message of a move
     bool     sized = false;     // the first showing has told the size
+    u64      scaleDue = 0;
     bool     pressed = false;   // a button went down since the window last lost the keyboard: it may have the mouse
 
     u32 timer = 0;
@@ -48,10 +49,12 @@ HostWindow* HostWindowFocus();                              // has the keyboard
 bool HostMayOpenWindow();                                   // no other thread owns the windows
 void HostWindowsMakeWay(bool on);                           // for a dialog, which some desktops open behind full screen
 void HostWindowsForgetCursor(HostCursor* cursor);
-HostRect HostWindowPicture(HostWindow* window);                   // the window's pixels that show the client area
+SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units
 
 void HostWindowPlaceClient(HostWindow* window, bool on);         // its position means the client area's (HostWindowX11)
 bool HostWindowHasManager(HostWindow* window);                    // one that fills the screen with it (HostWindowX11)
+f64  HostMonitorScale(s32 index);                                  // pixels for each of SDL's units (HostWindowWayland)
+void HostWindowFollowScale(HostWindow* window);                    // of its monitor (HostWindowWayland)
 bool HostWindowHasLibraryFrame(HostWindow* window);                // not the desktop's (HostWindowWayland)
 void HostWindowReleaseFrame(HostWindow* window);                   // before it is destroyed (HostWindowWayland)
 std::string HostWindowTypedText(const SDL_SysWMmsg& message);      // empty but for key presses (HostWindowX11)

@@ -1,6 +1,7 @@
 #include "Host/HostWindowState.h"
 
 #include <SDL_syswm.h>
+#include <wayland-client-protocol.h>
 
 #include <cstring>
 #include <dlfcn.h>
@@ -32,6 +33,35 @@ void* FrameOf(HostWindow* window) {
 }
 
 }  // namespace
+
+// SDL tells a scaled monitor's own size only as the largest of its modes.
+f64 HostMonitorScale(s32 index) {
+    SDL_DisplayMode desktop = {}, largest = {};
+    const char* driver = SDL_GetCurrentVideoDriver();
+    if (!driver || std::strcmp(driver, "wayland") != 0 || SDL_GetDesktopDisplayMode(index, &desktop) != 0 ||
+        SDL_GetDisplayMode(index, 0, &largest) != 0 || desktop.w <= 0)
+        return 1;
+    return f64(largest.w) / desktop.w;
+}
+
+// SDL takes over a monitor's scale only when a window enters it. So it hears that the window has left and come back.
+void HostWindowFollowScale(HostWindow* window) {
+    SDL_SysWMinfo info = {};
+    SDL_VERSION(&info.version);
+    SDL_DisplayMode mode = {};
+    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND ||
+        SDL_GetDesktopDisplayMode(SDL_GetWindowDisplayIndex(window->sdl), &mode) != 0 || !mode.driverdata)
+        return;
+    const auto getListener = Find<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
+    const auto getOwner = Find<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
+    wl_surface* surface = info.info.wl.surface;
+    const void* listener = getListener && getOwner ? getListener(surface) : nullptr;
+    if (!listener)
+        return;
+    auto* monitor = static_cast<wl_output*>(mode.driverdata);
+    static_cast<const wl_surface_listener*>(listener)->leave(getOwner(surface), surface, monitor);
+    static_cast<const wl_surface_listener*>(listener)->enter(getOwner(surface), surface, monitor);
+}
 
 bool HostWindowHasLibraryFrame(HostWindow* window) { return FrameOf(window); }
 

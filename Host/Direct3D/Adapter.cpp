@@ -2,6 +2,7 @@
 #include "Host/Direct3D/GlApi.h"
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostInternal.h"
+#include "Host/HostWindow.h"
 
 #include <SDL2/SDL.h>
 #include <malloc.h>
@@ -39,10 +40,11 @@ AdapterSize AdapterFirstSize(AdapterSize desktop, bool isSoftware) {
 }
 
 static void ReadModes(Adapter& adapter) {
-    SDL_DisplayMode mode = {};
-    SDL_GetDesktopDisplayMode(0, &mode);
-    u32 refresh = mode.refresh_rate > 0 ? u32(mode.refresh_rate) : 60;
-    adapter.desktop = {u32(std::max(mode.w, 1)), u32(std::max(mode.h, 1)), refresh, D3DFMT_X8R8G8B8};
+    HostMonitor monitor = {};
+    HostMonitorGet(nullptr, monitor);
+    const u32 refresh = monitor.refresh ? monitor.refresh : 60;
+    adapter.desktop = {u32(std::max(monitor.bounds.right - monitor.bounds.left, 1)),
+                       u32(std::max(monitor.bounds.bottom - monitor.bounds.top, 1)), refresh, D3DFMT_X8R8G8B8};
 
     static constexpr u32 sizes[][2] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 720}, {1280, 1024}, {1366, 768},
                                        {1600, 900}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440},

@@ -50,7 +50,7 @@ HostRect Core::PresentRect(HWND window) {
 // A window shows the picture over its whole area, full screen keeps the picture's proportions.
 HostRect Core::PictureRect() const {
     s32 width = 0, height = 0;
-    SDL_GetWindowSize(m_window, &width, &height);
+    SDL_GL_GetDrawableSize(m_window, &width, &height);
     if (m_setup.windowed || width <= 0 || height <= 0)
         return {0, 0, width, height};
     s64 wide = s64(width) * m_setup.height, high = s64(height) * m_setup.width;
@@ -67,15 +67,11 @@ void Core::SetGamma(const D3DGAMMARAMP& ramp) {
 
 void Core::Present() {
     Use();
-    s32 width = 0, height = 0, clientWidth = 0, clientHeight = 0;
-    SDL_GetWindowSize(m_window, &clientWidth, &clientHeight);
+    s32 width = 0, height = 0;
     SDL_GL_GetDrawableSize(m_window, &width, &height);
-    if (!m_setup.window || SDL_GetWindowFlags(m_window) & SDL_WINDOW_MINIMIZED || clientWidth <= 0 ||
-        clientHeight <= 0)
+    if (!m_setup.window || SDL_GetWindowFlags(m_window) & SDL_WINDOW_MINIMIZED || width <= 0 || height <= 0)
         return;
-    HostRect rect = PictureRect();
-    rect = {rect.left * width / clientWidth, rect.top * height / clientHeight, rect.right * width / clientWidth,
-            rect.bottom * height / clientHeight};
+    const HostRect rect = PictureRect();
     bool identity = true;
     for (u32 i = 0; i < 256; ++i)
         identity = identity && m_gamma.red[i] >> 1 == 257 * i >> 1 && m_gamma.green[i] >> 1 == 257 * i >> 1 &&
