@@ -3,23 +3,38 @@
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ClientContext.h"
 #include "Game/Client/ClientTell.h"
+#include "Game/Client/Wish.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/TrdMsg.h"
 
+#include <deque>
 #include <string>
 
 namespace {
 
-enum class Request { None, Cancel, Accept, AddItem, RetractAccept, RemoveItem, RetractOffer, SubmitOffer };
+enum class Request { Cancel, Accept, AddItem, RemoveItem, SubmitOffer, RetractOffer };
+struct Order {
+    Request request;
+    TradeEntry entry = {};
+    u32  gold = 0;
+    bool isVoid = false;                            // the partner has changed what the player agrees to
+};
 
+struct OwnSide {
+    TradeOffer offer;
+    bool isSubmitted = false, isAccepted = false;
+};
+
+void EndUnanswered();
 struct Trade {
-    bool isOpen = false, isSubmitted = false, isAccepted = false;
+    bool isOpen = false, isLocked = false;
     u32 askedBy = 0;                                // the player who waits for an answer
-    Request pending = Request::None;
-    TradeEntry pendingEntry = {};
-    u32 pendingGold = 0;
-    TradeOffer own, partner;
+    OwnSide told, wanted;                           // what the server has granted, and with all that was asked for
+    std::deque<Order> orders;
+    u32 sent = 0;                                   // so many of them wait for their answers
+    TWish<bool> end{EndUnanswered};
+    TradeOffer partner;
     bool partnerHasOffered = false;
 };
 struct TrdCliContext {
@@ -30,35 +45,95 @@ struct TrdCliContext {
 TrdCliContext& Context() { return ClientContext<TrdCliContext, PropTradeClient>::Get(); }
 Trade& Current() { return Context().trade; }
 
-bool Begin(Request request, bool fits = true) {
-    if (!fits || TrdCliIsBusy())
-        return false;
-    Current().pending = request;
-    return true;
-}
+bool Holds(const OwnSide& own, u32 item) { return std::ranges::count(own.offer.entries, item, &TradeEntry::item); }
 
-// The bags show what was offered as free again.
-void End() {
-    for (const TradeEntry& entry : std::exchange(Current(), {}).own.entries)
-        ClientTell(UI_MSG_ITEM_WITHDRAWN, ItemMsg{entry.item});
-}
-
-void Apply(Request request) {
-    Trade& trade = Current();
-    const u32 item = trade.pendingEntry.item;
-    switch (request) {
-    case Request::Cancel: return End();
+bool Fits(const OwnSide& own, const Order& order) {
+    switch (order.request) {
+    case Request::Accept: return own.isSubmitted && !own.isAccepted;
     case Request::AddItem:
-        trade.own.entries.push_back(trade.pendingEntry);
-        return ClientTell(UI_MSG_ITEM_OFFERED, ItemMsg{item});
+        return !own.isSubmitted && own.offer.entries.size() < TRADE_OFFER_SLOTS && !Holds(own, order.entry.item);
+    case Request::RemoveItem: return !own.isSubmitted && Holds(own, order.entry.item);
+    case Request::SubmitOffer: return !own.isSubmitted;
+    case Request::RetractOffer: return own.isSubmitted;
+    default: return true;
+    }
+}
+void Apply(OwnSide& own, const Order& order) {
+    switch (order.request) {
+    case Request::Accept: own.isAccepted = !order.isVoid; break;
+    case Request::AddItem: own.offer.entries.push_back(order.entry); break;
     case Request::RemoveItem:
-        std::erase_if(trade.own.entries, [=](const TradeEntry& entry) { return entry.item == item; });
-        return ClientTell(UI_MSG_ITEM_WITHDRAWN, ItemMsg{item});
-    case Request::SubmitOffer: trade.own.gold = trade.pendingGold; break;
-    case Request::RetractAccept:
-    case Request::RetractOffer: trade.isAccepted = trade.isSubmitted = false; break;
+        std::erase_if(own.offer.entries, [&](const TradeEntry& entry) { return entry.item == order.entry.item; });
+        break;
+    case Request::SubmitOffer:
+        own.isSubmitted = true;
+        own.offer.gold = order.gold;
+        break;
+    case Request::RetractOffer: own.isSubmitted = own.isAccepted = false; break;
     default: break;
     }
+}
+
+// The bags show what is offered.
+void TellOffered(const OwnSide& before, const OwnSide& now) {
+    for (const TradeEntry& entry : before.offer.entries) {
+        if (!Holds(now, entry.item))
+            ClientTell(UI_MSG_ITEM_WITHDRAWN, ItemMsg{entry.item});
+    }
+    for (const TradeEntry& entry : now.offer.entries) {
+        if (!Holds(before, entry.item))
+            ClientTell(UI_MSG_ITEM_OFFERED, ItemMsg{entry.item});
+    }
+}
+void UpdateWanted() {
+    Trade& trade = Current();
+    const OwnSide before = std::exchange(trade.wanted, trade.told);
+    for (const Order& order : trade.orders) {
+        if (Fits(trade.wanted, order))
+            Apply(trade.wanted, order);
+    }
+    TellOffered(before, OwnSide(trade.wanted));
+}
+
+void End() { TellOffered(std::exchange(Current(), {}).wanted, {}); }
+void EndUnanswered() {
+    End();
+    ClientTell(UI_MSG_TRADE_ENDED);
+}
+
+void Send(const Order& order) {
+    const auto& entries = Current().told.offer.entries;
+    switch (order.request) {
+    case Request::Cancel: return TrdMsgSendEnd();
+    case Request::Accept: return TrdMsgSendAgree();
+    case Request::AddItem: return TrdMsgSendAddItem(order.entry.item, order.entry.quantity);
+    case Request::RemoveItem:
+        return TrdMsgSendRemoveItem(order.entry.item,
+                                    std::ranges::find(entries, order.entry.item, &TradeEntry::item)->quantity);
+    case Request::SubmitOffer: return TrdMsgSendSubmit(order.gold);
+    case Request::RetractOffer: return Current().told.isAccepted ? TrdMsgSendDisagree() : TrdMsgSendTakeBack();
+    }
+}
+// One after the other, and none that no longer fits because the one before it was refused.
+void SendNext() {
+    Trade& trade = Current();
+    while (!trade.sent && !trade.orders.empty()) {
+        if (!Fits(trade.told, trade.orders.front())) {
+            trade.orders.pop_front();
+            continue;
+        }
+        ++trade.sent;
+        Send(trade.orders.front());
+    }
+}
+bool Ask(const Order& order) {
+    Trade& trade = Current();
+    if (!trade.isOpen || trade.isLocked || !Fits(trade.wanted, order))
+        return false;
+    trade.orders.push_back(order);
+    SendNext();
+    UpdateWanted();
+    return true;
 }
 
 }  // namespace
@@ -68,62 +143,29 @@ void TrdCliRequestTrade(u32 agent) {
         TrdMsgSendBegin(other->Number());
 }
 
-bool TrdCliCancel() {
-    if (!TrdCliIsOpen())
-        return !TrdCliIsBusy();
-    if (!Begin(Request::Cancel))
-        return false;
+void TrdCliCancel() {
+    Trade& trade = Current();
+    if (!trade.isOpen || trade.end.IsOpen())
+        return;
+    trade.orders.resize(trade.sent++);
+    trade.orders.push_back({Request::Cancel});
+    trade.end.Ask(true);
     TrdMsgSendEnd();
-    return true;
+    UpdateWanted();
 }
-bool TrdCliAccept() {
-    if (!Begin(Request::Accept))
-        return false;
-    Current().isAccepted = true;
-    TrdMsgSendAgree();
-    return true;
-}
-bool TrdCliRetractAccept() {
-    if (!Begin(Request::RetractAccept, Current().isSubmitted))
-        return false;
-    TrdMsgSendDisagree();
-    return true;
-}
+bool TrdCliAccept() { return Ask({Request::Accept}); }
 bool TrdCliAddItem(u32 item, u32 quantity) {
-    if (!Begin(Request::AddItem, quantity <= UINT8_MAX))        // it travels in a byte
-        return false;
-    Current().pendingEntry = {item, quantity};
-    TrdMsgSendAddItem(item, quantity);
-    return true;
+    return quantity <= UINT8_MAX && Ask({Request::AddItem, {item, quantity}});      // it travels in a byte
 }
-bool TrdCliRemoveItem(u32 item) {
-    const auto& entries = Current().own.entries;
-    const auto entry = std::ranges::find(entries, item, &TradeEntry::item);
-    if (!Begin(Request::RemoveItem, entry != entries.end()))
-        return false;
-    Current().pendingEntry = *entry;
-    TrdMsgSendRemoveItem(item, entry->quantity);
-    return true;
-}
-bool TrdCliSubmitOffer(u32 gold) {
-    if (!Begin(Request::SubmitOffer, !Current().isSubmitted))
-        return false;
-    Current().isSubmitted = true;
-    Current().pendingGold = gold;
-    TrdMsgSendSubmit(gold);
-    return true;
-}
-bool TrdCliRetractOffer() {
-    if (!Begin(Request::RetractOffer, Current().isSubmitted))
-        return false;
-    TrdMsgSendTakeBack();
-    return true;
-}
+bool TrdCliRemoveItem(u32 item) { return Ask({Request::RemoveItem, {item}}); }
+bool TrdCliSubmitOffer(u32 gold) { return Ask({Request::SubmitOffer, {}, gold}); }
+bool TrdCliRetractOffer() { return Ask({Request::RetractOffer}); }
 
 bool TrdCliIsOpen() { return Current().isOpen; }
-bool TrdCliHasAccepted() { return Current().isAccepted; }
-bool TrdCliIsBusy() { return Current().pending != Request::None; }
-const TradeOffer& TrdCliGetOwnOffer() { return Current().own; }
+bool TrdCliIsLocked() { return Current().isLocked; }
+bool TrdCliHasSubmitted() { return Current().wanted.isSubmitted; }
+bool TrdCliHasAccepted() { return Current().wanted.isAccepted; }
+const TradeOffer& TrdCliGetOwnOffer() { return Current().wanted.offer; }
 const TradeOffer& TrdCliGetPartnerOffer() { return Current().partner; }
 const char16_t* TrdCliGetPartnerName() { return Context().partnerName.c_str(); }
 
@@ -142,16 +184,23 @@ void TrdCliOnEnded(u32) {
 
 void TrdCliOnAnswer(u32 result) {
     Trade& trade = Current();
-    const Request request = trade.pending;
-    if (request == Request::None)
+    if (!trade.sent)
         return;
+    --trade.sent;
+    const Order order = trade.orders.front();
+    trade.orders.pop_front();
+    if (order.request == Request::Cancel && !result)
+        return EndUnanswered();
+    if (order.request == Request::Cancel)
+        trade.end.Forget();
     if (!result)
-        Apply(request);
-    else if (request == Request::SubmitOffer)
-        trade.isSubmitted = false;
-    else if (request == Request::Accept)
-        trade.isAccepted = false;
-    trade.pending = Request::None;
+        Apply(trade.told, order);
+    if (!result && order.isVoid) {                  // the server has to hear that, too
+        trade.told.isAccepted = true;
+        trade.orders.push_front({Request::RetractOffer});
+    }
+    SendNext();
+    UpdateWanted();
     ClientTell(result ? UI_MSG_TRADE_REFUSED : UI_MSG_TRADE_DONE);
 }
 
@@ -178,11 +227,24 @@ void TrdCliOnPartnerItem(u32 item, u32 quantity) {
 }
 void TrdCliOnPartnerStatus(u32 value) { ClientTell(UI_MSG_TRADE_PARTNER_STATUS, TradeStatusMsg{value}); }
 void TrdCliOnPartnerChanges() {
-    Current().partner = {};
-    Current().partnerHasOffered = Current().isAccepted = false;
+    Trade& trade = Current();
+    trade.partner = {};
+    trade.partnerHasOffered = trade.told.isAccepted = false;
+    for (size_t i = trade.orders.size(); i-- > 0;) {
+        if (trade.orders[i].request == Request::Accept && i < trade.sent)
+            trade.orders[i].isVoid = true;
+        else if (trade.orders[i].request == Request::Accept)
+            trade.orders.erase(trade.orders.begin() + i);
+    }
+    UpdateWanted();
     ClientTell(UI_MSG_TRADE_PARTNER_CHANGES);
 }
-void TrdCliOnLocked() { ClientTell(UI_MSG_TRADE_LOCKED); }
+void TrdCliOnLocked() {
+    Current().isLocked = true;
+    Current().orders.resize(Current().sent);
+    UpdateWanted();
+    ClientTell(UI_MSG_TRADE_LOCKED);
+}
 void TrdCliOnNotice() { ClientTell(UI_MSG_TRADE_NOTICE); }
 void TrdCliOnCompleted() {
     ClientTell(UI_MSG_TRADE_COMPLETED);

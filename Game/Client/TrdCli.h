@@ -3,10 +3,11 @@
 
 #include <vector>
 
-// The trade with another player. One request at a time is on its way, until UI_MSG_TRADE_DONE or _REFUSED.
+// The trade with another player. What he wants stands at once. It is asked for one thing after the other, each of which
+// ends with UI_MSG_TRADE_DONE or _REFUSED; then what was refused is as it was before.
 
 enum TradeClientEvent : u32 {
-    UI_MSG_TRADE_ENDED = 0x1000015B,                // from the other side
+    UI_MSG_TRADE_ENDED = 0x1000015B,
     UI_MSG_TRADE_PARTNER_OFFER = 0x1000015C,
     UI_MSG_TRADE_COMPLETED = 0x1000015D,            // both offers can still be read
     UI_MSG_TRADE_BEGUN = 0x1000015E,                // TradeBegunMsg
@@ -32,18 +33,18 @@ struct TradeOffer {
 
 void TrdCliRequestTrade(u32 agent);
 
-// False when another request is on its way, or this one doesn't fit the state of the trade. Nothing is sent then.
-bool TrdCliCancel();
+void TrdCliCancel();                                        // doesn't wait for what was asked before
+// False when it doesn't fit the trade as the player wants it.
 bool TrdCliAccept();
-bool TrdCliRetractAccept();
 bool TrdCliAddItem(u32 item, u32 quantity);
 bool TrdCliRemoveItem(u32 item);
 bool TrdCliSubmitOffer(u32 gold);
-bool TrdCliRetractOffer();
+bool TrdCliRetractOffer();                                  // and the acceptance with it
 
 bool TrdCliIsOpen();
-bool TrdCliHasAccepted();                           // what the partner offers now; also while that is under way
-bool TrdCliIsBusy();
+bool TrdCliIsLocked();                                      // both have accepted
+bool TrdCliHasSubmitted();
+bool TrdCliHasAccepted();                                   // what the partner offers now
 const TradeOffer& TrdCliGetOwnOffer();
 const TradeOffer& TrdCliGetPartnerOffer();
 void TrdCliSetPartnerName(const char16_t* nameOrNull);      // naming a partner who has asked agrees to trade

@@ -256,7 +256,11 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_KEY_UP: GmViewOnKeyUp(a.Ref<const FrameKeyMsg>().code); return 0;
     case FRAME_MSG_KEY_MAP: GmViewLabelWindows(); break;
     case FRAME_MSG_TIMER:
-        a.Ref<const FrameTimerMsg>().id == GM_TIMER_ERROR ? GmViewFadeError() : GmViewOnWorldMapOpened();
+        switch (a.Ref<const FrameTimerMsg>().id) {
+        case GM_TIMER_ERROR: GmViewFadeError(); break;
+        case GM_TIMER_WORLD_MAP: GmViewOnWorldMapOpened(); break;
+        case GM_TIMER_TRADE: GmViewPutTradeBesideBags(); break;
+        }
         break;
     default:
         if (GmViewOnMouse(msg.message, a))

@@ -74,16 +74,16 @@ void DropGold() {
 }
 
 // Who drops something during a trade or right after one may have been talked into it.
-void DropItem(u32 item) {
+void DropItem(u32 item, bool isWarned = false) {
     constexpr u32 drop = 806, howMany = 807, whileTrading = 1111, afterTrading = 1112, waryMs = 60'000;
     const bool isTrading = GmViewTell(TRADE_WINDOW, TRADE_WINDOW_IS_OPEN);
-    if (ItCliGetItemQuantity(item) > 1) {
-        AskHowMany(GM_CHILD_DROP_SOME, item, drop, howMany);
-    } else if (isTrading || (g_view.tradeEnded && TimeGetMs() - *g_view.tradeEnded < waryMs)) {
+    const bool isWary = isTrading || (g_view.tradeEnded && TimeGetMs() - *g_view.tradeEnded < waryMs);
+    if (isWary && !isWarned)
         Ask(GM_CHILD_ASK_DROP, isTrading ? whileTrading : afterTrading, item);
-    } else {
+    else if (ItCliGetItemQuantity(item) > 1)
+        AskHowMany(GM_CHILD_DROP_SOME, item, drop, howMany);
+    else
         CharCliSendRequest50(item, 1);
-    }
 }
 
 // Moving
@@ -151,6 +151,7 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
 void ShowTrade() {
     GmViewOpenWindow(GM_WINDOW_INVENTORY);
     FrameApplyForm(g_view.frame, u"GmView-Trade");
+    GmViewPutTradeBesideBags();
     GmViewUpdateTradeButton();
 }
 
@@ -299,6 +300,26 @@ void GmViewDropOnGround(const FrameDragMsg& drag) {
         DropItem(item);
 }
 
+// On a low or narrow screen their own places overlap. What this moves comes back to its place when it is opened again.
+void GmViewPutTradeBesideBags() {
+    const HFrame trade = GmViewGetWindow(GM_WINDOW_TRADE), bags = GmViewGetWindow(GM_WINDOW_INVENTORY);
+    if (!trade || !bags)
+        return;
+    const auto [tradeAt, tradeSize, screen, tradeFlags] = FrameGetGeometry(trade);
+    const auto [bagsAt, bagsSize, sameScreen, bagsFlags] = FrameGetGeometry(bags);
+    if (!tradeSize.width || !bagsSize.width)        // not laid out yet
+        return FrameSetTimer(g_view.frame, GM_TIMER_TRADE, 0);
+    const f32 bagsRight = bagsAt.x + bagsSize.width;
+    if (tradeAt.x + tradeSize.width <= bagsAt.x || tradeAt.x >= bagsRight)
+        return;
+    if (bagsAt.x < tradeSize.width && bagsRight + tradeSize.width <= screen.width)
+        return FrameMoveTo(trade, {bagsRight, tradeAt.y});
+    const f32 left = std::max(bagsAt.x - tradeSize.width, 0.f);
+    FrameMoveTo(trade, {left, tradeAt.y});
+    FrameMoveTo(bags, {std::max(bagsAt.x, std::min(left + tradeSize.width, screen.width - bagsSize.width)), bagsAt.y});
+    FrameActivate(trade);                           // where there is no room for both, it only covers what is worn
+}
+
 void GmViewUpdateTradeButton() {
     const u32 target = AgentViewGetSelection();
     const bool canTrade = AgentViewGetPlayerNumber(target) && target != CharCliGetOwnAgentId() &&
@@ -322,7 +343,7 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
         break;
     case GM_CHILD_ASK_DROP:
         if (code == DLG_MSG_NOTIFY_YES)
-            CharCliSendRequest50(FrameGetUserData(notify.frame).U32(), 1);
+            DropItem(FrameGetUserData(notify.frame).U32(), true);
         break;
     case GM_CHILD_DROP_SOME:
     case GM_CHILD_MOVE_SOME:

@@ -111,7 +111,7 @@ struct InventoryInTheField : Inventory {
     InventoryInTheField() : Inventory(SERVER_MEADOW) {}
     void Drop(HFrame frame) {
         Lift(frame);
-        player.net.Window().Move(400, 300);
+        player.net.Window().Move(400, 200);
         Settle(1);
         player.net.Window().Release();
         Settle();
@@ -148,6 +148,17 @@ TEST_F(InventoryInTheField, MovesBagsAndDropsThings) {
     Settle();
     EXPECT_EQ(Sent(ASK_DROP_ITEM), "");
     EXPECT_EQ(Sent(ASK_WEAPON_SET), "3");
+}
+
+TEST_F(InventoryInTheField, WhoTradesIsWarnedBeforeHeDropsSomething) {
+    player.Hears(MSG_TRADE_BEGINS, 0, Ask(MsCliGetPlayerNumber));
+    Settle();
+    Drop(Slot(4));
+    EXPECT_FALSE(Draws("All (125)")) << "which looks as if he offered it";
+    player.Clicks("\"Yes\"");
+    player.Clicks("All (125)");
+    player.Clicks("\"Drop\"");
+    EXPECT_EQ(Sent(ASK_DROP_ITEM), "12, 125");
 }
 
 TEST_F(Inventory, EquipsAHero) {

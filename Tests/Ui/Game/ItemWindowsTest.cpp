@@ -20,7 +20,7 @@ protected:
     enum : u32 { ACCEPT = 2, BOBS_CART = 7, CART };
     static constexpr u32 BOB = 7, BOBS_AGENT = 70, BOBS_SHIELD = 100;
 
-    Trade() {
+    explicit Trade(EvtScreenSize screen = {1024, 768}) : ItemStage(SERVER_TOWN, screen) {
         player.Hears(MSG_PLAYER_NAME, BOB, u"Bob Barter");
         player.Hears(MSG_PLAYER, BOB, BOBS_AGENT, Ask(StylistOwnAppearance), 0, 0, 0, u"Bob Barter");
         Give(BOBS_SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24}});
@@ -155,6 +155,65 @@ TEST_F(Trade, GoldIsTypedInPlaceOfTheZero) {
     EXPECT_EQ(Ask(FrameGetFocus), 0) << "the next Enter opens the chat";
     player.Clicks("Submit Offer");
     EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "250");
+}
+
+// Whatever the server hasn't answered yet.
+TEST_F(Trade, AllThatIsOfferedIsOffered) {
+    enum : u32 { GOLD = 10 };
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+    Settle();
+    for (u32 slot : {0, 1, 3})
+        Offer(slot);
+    Click(In(GM_WINDOW_TRADE, {GOLD, 0}));
+    player.Types(u"250");
+    player.Clicks("Submit Offer");
+    EXPECT_TRUE(Draws("Change Offer"));
+    for (u32 refusal : {0, 1, 0, 0})
+        Answer(refusal);
+    EXPECT_EQ(Sent(ASK_OFFER_ITEM), "8, 1; 9, 1; 11, 1");
+    EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "250");
+    EXPECT_EQ(Ask([] { return TrdCliGetOwnOffer().entries.size(); }), 2) << "one was refused";
+    Click(In(GM_WINDOW_TRADE, {0}));                // and that is never answered
+    player.Clicks("\"Cancel\"");
+    player.net.Pass(5100);
+    Settle();
+    EXPECT_FALSE(In(GM_WINDOW_TRADE));
+}
+
+TEST_F(Trade, ThePartnerDoesNotMoveTheOwnOffer) {
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+    Settle();
+    const auto place = [&] {
+        Settle();
+        const HFrame cart = In(GM_WINDOW_TRADE, {CART});
+        return Ask([=] { return FrameMapPoint(cart, {}, 0).y; });
+    };
+    const f32 before = place();
+    BobOffers(1500, false);
+    EXPECT_EQ(place(), before);
+    player.Hears(MSG_PARTNER_CHANGES);
+    EXPECT_EQ(place(), before);
+    player.Picture("TradeWaits");
+}
+
+struct TradeOnALowScreen : Trade {
+    TradeOnALowScreen() : Trade({800, 600}) {}
+};
+
+TEST_F(TradeOnALowScreen, TheInventoryLeavesTheOffersInView) {
+    for (s32 scale : {0, 2}) {
+        player.net.Do([=] {
+            FrameSetTextSize(scale);
+            GmViewCloseWindow(GM_WINDOW_INVENTORY);
+        });
+        player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+        Settle(5);
+        player.Picture(scale ? "TradeOnALowScreenInLarge" : "TradeOnALowScreen");
+        Drag(In(GM_WINDOW_INVENTORY, {0, 4}), In(GM_WINDOW_TRADE, {CART, 0}));
+        EXPECT_TRUE(player.Sees("All (125)")) << "both are within reach at scale " << scale;
+        player.Hears(MSG_TRADE_OVER, 0);
+        Settle();
+    }
 }
 
 TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {

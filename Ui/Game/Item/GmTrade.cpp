@@ -13,8 +13,6 @@
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/UiSkin.h"
 
-#include <deque>
-
 namespace {
 
 enum : u32 { TEXT_NEW_LINE = 2, TEXT_UNKNOWN = 3, TEXT_COMMA = 9 };
@@ -72,8 +70,7 @@ public:
     // It goes when the server has heard of it.
     void OnQueryClose(u32& refuse) override {
         refuse = TrdCliIsOpen();
-        if (refuse && IsIdle())
-            Begin(Step::Cancel, TrdCliCancel());
+        TrdCliCancel();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -86,12 +83,13 @@ public:
             Open();
             FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_AGREED);
         } else if (notify.childId == CHILD_MODIFY) {
-            if (!m_modifyClick.Hears(notify, u32(m_state)) || !IsIdle())
+            if (!m_modifyClick.Hears(notify, TrdCliHasSubmitted()))
                 return;
-            if (m_state == State::Editing)
-                Begin(Step::Submit, TrdCliSubmitOffer(u32(Send(CHILD_GOLD, GOLD_EDIT_GET))));
+            if (TrdCliHasSubmitted())
+                TrdCliRetractOffer();
             else
-                Retract();
+                TrdCliSubmitOffer(u32(Send(CHILD_GOLD, GOLD_EDIT_GET)));
+            Refresh();
         } else if (is(CHILD_ACCEPT)) {
             if (const char16_t* warning = WarningAbout(TrdCliGetPartnerOffer()))
                 Ask(CHILD_WARNING, warning);
@@ -99,18 +97,21 @@ public:
                 Accept();
         } else if (is(CHILD_WARNING, DLG_MSG_NOTIFY_YES)) {
             Accept();
-        } else if (is(CHILD_CART, TRADE_CART_NOTIFY_ADD) && IsIdle()) {
-            Begin(Step::Add, TrdCliAddItem(notify.a.Ref<TradeEntry>().item, notify.a.Ref<TradeEntry>().quantity));
+        } else if (is(CHILD_CART, TRADE_CART_NOTIFY_ADD)) {
+            TrdCliAddItem(notify.a.Ref<TradeEntry>().item, notify.a.Ref<TradeEntry>().quantity);
+            Refresh();
         } else if (is(CHILD_CART, TRADE_CART_NOTIFY_REMOVE)) {
-            Withdraw(notify.a.U32());
-        } else if (is(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED)) {
-            if (m_state != State::Editing && notify.a.U32() < TrdCliGetOwnOffer().gold)
-                Withdraw(0);
+            TrdCliRetractOffer();                   // has to be open again before anything leaves it
+            TrdCliRemoveItem(notify.a.U32());
+            Refresh();
+        } else if (is(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED) && notify.a.U32() < TrdCliGetOwnOffer().gold) {
+            TrdCliRetractOffer();                   // it promises what the player no longer has
+            Refresh();
         }
     }
 
     intptr_t Agree(FrameArg, FrameArg) { return Child(CHILD_VIEW) ? Send(CHILD_VIEW, CTL_BTN_CLICK) : 0; }
-    intptr_t IsOpen(FrameArg, FrameArg b) { return CtlAnswer(b, m_state != State::Asked); }
+    intptr_t IsOpen(FrameArg, FrameArg b) { return CtlAnswer(b, !m_isAsked); }
     intptr_t GetPartner(FrameArg, FrameArg b) { return CtlAnswer(b, m_partner); }
 
     intptr_t OnPartnerOffer(FrameArg, FrameArg) {
@@ -130,8 +131,6 @@ public:
     intptr_t OnPartnerChanges(FrameArg, FrameArg) {
         m_partnerHasOffered = false;
         m_partnerHasChanged = true;
-        if (m_state == State::Accepted)
-            m_state = State::Submitted;
         Close(CHILD_WARNING);
         return Refresh();
     }
@@ -143,11 +142,8 @@ public:
         CommCliPostText(CHAT_NOTICE, WithName(notice));
     }
     intptr_t OnLocked(FrameArg, FrameArg) {
-        if (m_state == State::Asked)
-            return 0;
-        m_state = State::Locked;
-        m_withdrawn.clear();
-        Send(CHILD_GOLD, GOLD_EDIT_FOLLOW, false);
+        if (!m_isAsked)
+            Send(CHILD_GOLD, GOLD_EDIT_FOLLOW, false);
         return Refresh();
     }
     intptr_t OnEnded(FrameArg = {}, FrameArg = {}) {
@@ -165,28 +161,7 @@ public:
         }
         return End(ITEM_SOUND_TRADE_COMPLETED);
     }
-    template <bool IsDone>
-    intptr_t OnAnswer(FrameArg, FrameArg) {
-        const Step step = std::exchange(m_step, Step::None);
-        if (IsDone && step == Step::Cancel)
-            return OnEnded();
-        if (IsDone && m_state != State::Locked) {
-            if (step == Step::Submit)
-                m_state = State::Submitted;
-            else if (step == Step::Accept && TrdCliHasAccepted())
-                m_state = State::Accepted;
-            else if (step == Step::Accept)    // to an offer that the partner has changed meanwhile
-                Begin(Step::Retract, TrdCliRetractAccept());
-            else if (step == Step::Retract)
-                m_state = State::Editing;
-        }
-        // What can't be retracted stays as it is offered.
-        if (!IsDone && step == Step::Retract)
-            m_withdrawn.clear();
-        if (step == Step::Remove && !m_withdrawn.empty())
-            m_withdrawn.pop_front();
-        return GoOn();
-    }
+    intptr_t OnAnswer(FrameArg, FrameArg) { return Refresh(); }
     static constexpr UiMessage<CTrade> MESSAGES[] = {
         {TRADE_WINDOW_AGREE, &CTrade::Agree},
         {TRADE_WINDOW_IS_OPEN, &CTrade::IsOpen},
@@ -198,8 +173,8 @@ public:
         {UI_MSG_TRADE_PARTNER_STATUS, &CTrade::OnPartnerStatus},
         {UI_MSG_TRADE_NOTICE, &CTrade::OnNotice},
         {UI_MSG_TRADE_LOCKED, &CTrade::OnLocked},
-        {UI_MSG_TRADE_DONE, &CTrade::OnAnswer<true>},
-        {UI_MSG_TRADE_REFUSED, &CTrade::OnAnswer<false>},
+        {UI_MSG_TRADE_DONE, &CTrade::OnAnswer},
+        {UI_MSG_TRADE_REFUSED, &CTrade::OnAnswer},
     };
 
 private:
@@ -208,13 +183,11 @@ private:
         CHILD_PARTNER_CART, CHILD_CART, CHILD_PARTNER_GOLD, CHILD_GOLD, CHILD_WARNING, CHILD_PROMPT, CHILD_DECLINE,
         CHILD_VIEW,
     };
-    enum class State { Asked, Editing, Submitted, Accepted, Locked };
-    enum class Step { None, Cancel, Accept, Add, Remove, Submit, Retract };  // that waits for the server's answer
 
     const char16_t* WithName(u32 text) const { return ItemTextWith(text, m_name.c_str()); }
-    bool IsIdle() const { return m_step == Step::None && !TrdCliIsBusy(); }
     bool CanAccept() const {
-        return IsIdle() && m_state == State::Submitted && m_partnerHasOffered && !m_isOfferNew;
+        return TrdCliHasSubmitted() && !TrdCliHasAccepted() && !TrdCliIsLocked() && m_partnerHasOffered &&
+               !m_isOfferNew;
     }
 
     void Open() {
@@ -222,7 +195,7 @@ private:
         constexpr u32 centred = SIZES | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
         for (u32 id : {CHILD_PROMPT, CHILD_DECLINE, CHILD_VIEW})
             Close(id);
-        m_state = State::Editing;
+        m_isAsked = false;
         TrdCliSetPartnerName(m_plainName.c_str());
         AddButton(CHILD_MODIFY, UI_TEXT_EMPTY, SIZES, u"BtnModify");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES, u"BtnCancel");
@@ -247,64 +220,29 @@ private:
     intptr_t End(u32 sound) {
         TrdCliSetPartnerName(nullptr);
         ItemPlaySound(sound);
-        if (m_state != State::Asked)
+        if (!m_isAsked)
             FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_OVER);
         FrameDestroy(frame);
         return 0;
     }
 
-    void Begin(Step step, bool wasSent) {
-        if (wasSent)
-            m_step = step;
-        Close(CHILD_WARNING);
-        Refresh();
-    }
     void Accept() {
         if (CanAccept())
-            Begin(Step::Accept, TrdCliAccept());
-    }
-    void Retract() {
-        if (m_state == State::Submitted || m_state == State::Accepted)
-            Begin(Step::Retract, m_state == State::Accepted ? TrdCliRetractAccept() : TrdCliRetractOffer());
-    }
-
-    // 0 stands for gold that the player no longer has.
-    void Withdraw(u32 item) {
-        if (m_state == State::Locked)
-            return;
-        m_withdrawn.push_back(item);
-        GoOn();
-    }
-    // An offer has to be open again before anything leaves it.
-    intptr_t GoOn() {
-        if (IsIdle() && !m_withdrawn.empty())
-            Retract();
-        while (IsIdle() && !m_withdrawn.empty()) {
-            if (m_state == State::Editing && TrdCliRemoveItem(m_withdrawn.front()))
-                m_step = Step::Remove;
-            else
-                m_withdrawn.pop_front();
-        }
-        return Refresh();
+            TrdCliAccept();
+        Refresh();
     }
 
     intptr_t Refresh() {
         constexpr u32 submit = 1107, change = 1102, partnerChanges = 1105, partnerChooses = 73528;
-        if (m_state == State::Asked) {
-            Enable(CHILD_VIEW, IsIdle());
-            Enable(CHILD_DECLINE, IsIdle());
+        if (m_isAsked)
             return 0;
-        }
-        const bool isEditing = m_state == State::Editing, isFree = IsIdle() && m_state != State::Locked;
+        const bool isEditing = !TrdCliHasSubmitted() && !TrdCliIsLocked();
         CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? submit : change));
-        Enable(CHILD_MODIFY, isFree);
-        Enable(CHILD_CANCEL, IsIdle());
+        Enable(CHILD_MODIFY, !TrdCliIsLocked());
         Enable(CHILD_ACCEPT, CanAccept());
-        Enable(CHILD_GOLD, isFree && isEditing);
-        std::vector<TradeEntry> own = TrdCliGetOwnOffer().entries;
-        std::erase_if(own, [this](const TradeEntry& entry) { return std::ranges::count(m_withdrawn, entry.item); });
-        Send(CHILD_CART, TRADE_CART_SET, &own);
-        Send(CHILD_CART, TRADE_CART_LOCK, !isFree || !isEditing);
+        Enable(CHILD_GOLD, isEditing);
+        Send(CHILD_CART, TRADE_CART_SET, &TrdCliGetOwnOffer().entries);
+        Send(CHILD_CART, TRADE_CART_LOCK, !isEditing);
 
         for (u32 id : {CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD, CHILD_PARTNER_CART})
             FrameShow(Child(id), m_partnerHasOffered);
@@ -323,7 +261,7 @@ private:
         constexpr f32 buttonWidth = 100, rowHeight = 24;
         constexpr MarginsSize row = {MARGINS_HEIGHT_EXACT, 0, rowHeight};
         const f32 gap = FontHeight() / 2;
-        if (m_state == State::Asked) {
+        if (m_isAsked) {
             placer.Place(Child(CHILD_PROMPT), UiPlacer::STACK_WIDE);
             placer.Gap(MARGINS_TOP, gap);
             return placer.Buttons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
@@ -333,13 +271,17 @@ private:
             beside.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, row);
             placer.Place(Child(gold), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, row);
         };
+        // His part keeps its height while he changes his offer, or something could fall beside the own one.
+        const f32 top = placer.left.top;
+        m_partnerHeight = std::max(m_partnerHeight, rowHeight + FrameGetDesiredSize(Child(CHILD_PARTNER_CART),
+                                                                                    placer.left.Size()).height);
         placeHeading(CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
         placer.Place(Child(CHILD_PARTNER_BUSY), UiPlacer::STACK_WIDE);
         UiPlacer over = placer;
         const FrameSize cart = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
         over.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
                    {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cart.width, cart.height});
-        placer.Gap(MARGINS_TOP, gap);
+        placer.Gap(MARGINS_TOP, m_partnerHeight - (top - placer.left.top) + gap);
         placeHeading(CHILD_LABEL, CHILD_GOLD);
         placer.Place(Child(CHILD_CART), UiPlacer::STACK);
         placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_MODIFY), Child(CHILD_ACCEPT)}, buttonWidth);
@@ -349,10 +291,9 @@ private:
     std::u16string m_name, m_plainName;             // kept, for he may leave
     u32 m_partnerStatus = 0;
     bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isOfferNew = false;
-    State m_state = State::Asked;
-    Step m_step = Step::None;
+    bool m_isAsked = true;                          // and hasn't answered yet
+    f32  m_partnerHeight = 0;
     UiMeantClick m_modifyClick;
-    std::deque<u32> m_withdrawn;                    // items that are still to be taken out of the own offer
 };
 
 }  // namespace
