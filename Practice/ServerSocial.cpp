@@ -230,6 +230,8 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         if (const Seeker* who = FindSeeker(record[1]))
             PartFrom(link, *who);
         return true;
+    case PyMsgSendReady.MsgCode:
+        return link.Send(MSG_PLAYER_IS_READY, SERVER_PARTY, SERVER_PLAYER, record[1]), true;
     case PyMsgSendMode.MsgCode: return link.Send(MSG_PARTY_MODE, link.company.isHarsh = record[1]), true;
     case PyMsgSendSearch.MsgCode: return Advertise(link, record), true;
     case PyMsgSendSearchEnd.MsgCode:

@@ -3,6 +3,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ClientTell.h"
+#include "Game/Client/MsCli.h"
 #include "Game/Client/PyCliContext.h"
 #include "Game/Client/PyCliServer.h"
 #include "Game/Const/ConstHero.h"
@@ -140,7 +141,8 @@ bool PyCliHasMember(u32 agent, u32 player) {
 
 bool PyCliGetPlayerFlag2(u32 party, u32 player) {
     const PartyPlayer* member = PyCliFindPlayer(party, player);
-    return member && member->flags & PARTY_PLAYER_READY;
+    const bool isReady = member && member->flags & PARTY_PLAYER_READY;
+    return member && player == MsCliGetPlayerNumber() ? Context().ready.Or(isReady) : isReady;
 }
 
 std::span<const PartyTargetCall> PyCliGetTargetCalls() { return Context().calls; }
@@ -171,7 +173,12 @@ void PyCliInvitePlayer(u32 player) { SendAsLeader(PyMsgSendInvite, player); }
 void PyCliInviteByName(const char16_t* name) { SendAsLeader(PyMsgSendInviteByName, name); }
 void PyCliKickHenchman(u32 agent) { SendAsLeader(PyMsgSendRemoveHenchman, agent); }
 void PyCliKickPlayer(u32 player) { SendAsLeader(PyMsgSendRemovePlayer, player); }
-void PyCliRequestPlayerFlag2(bool on) { PyMsgSendReady(on); }
+void PyCliTellReady() { ClientTell(UI_MSG_PARTY_PLAYER_READY, PartyMemberMsg{{PARTY_OWN}, MsCliGetPlayerNumber()}); }
+void PyCliRequestPlayerFlag2(bool on) {
+    PyMsgSendReady(on);
+    Context().ready.Ask(on);
+    PyCliTellReady();
+}
 
 void PyCliLeaveParty() {
     const Party& own = PartyOf(PARTY_OWN);
@@ -374,6 +381,8 @@ void PyCliOnMsg463(u32 party, u32 player) {
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_LIVE, false, UI_MSG_PARTY_PLAYER_NOT_LIVE);
 }
 void PyCliOnMsg466(u32 party, u32 player, u32 isReady) {
+    if (player == MsCliGetPlayerNumber())
+        Context().ready.Answered();
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_READY, isReady, UI_MSG_PARTY_PLAYER_READY);
 }
 
@@ -460,6 +469,7 @@ void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
 
 void PyCliOnMsg445(u32 code) {
     Context().askedMs.reset();
+    PyCliSearchOnRefusal(code);
     Refuse(code, true);
 }
 

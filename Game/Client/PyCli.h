@@ -124,7 +124,7 @@ void PyCliKickPlayer(u32 player);
 
 void PyCliLeaveParty();                             // unless he is alone in it
 void PyCliSetPartyMode(bool on);                    // shows at once
-void PyCliRequestPlayerFlag2(bool on);
+void PyCliRequestPlayerFlag2(bool on);              // as the mode
 
 // One request at a time. What can't be asked now is answered by UI_MSG_PARTY_REFUSED at once.
 void PyCliRequestMapEntry(u32 map, u32 value, u32 mode);            // MAP_NONE: the mission of this map

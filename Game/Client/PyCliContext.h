@@ -3,6 +3,7 @@
 #include "Game/Client/ClientContext.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PyCliSearch.h"
+#include "Game/Client/Wish.h"
 
 #include <optional>
 #include <set>
@@ -17,6 +18,10 @@ struct Party {
     std::vector<u32> agents;
     u32 extraMembers = 0;
 };
+
+void PyCliTellReady();                              // the player may be ready, or no longer
+void PyCliTellAdvert();                             // the own advert, and who has asked whom
+void PyCliSearchOnRefusal(u32 code);
 
 struct PyCliContext {
     static PyCliContext& Get() { return ClientContext<PyCliContext, PropPartyClient>::Get(); }
@@ -37,6 +42,7 @@ struct PyCliContext {
     bool hasObservedParties = false;
     std::optional<u32> askedMs;                     // a request about an entry or a battle has no answer yet
     bool IsAsking() const { return askedMs && TimeGetMs() - *askedMs < PARTY_ANSWER_MS; }
+    TWish<bool> ready{PyCliTellReady};
     struct Choices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
     std::optional<Choices> choices;
 
@@ -44,5 +50,7 @@ struct PyCliContext {
         std::map<u32, PartySearchRecord> listings;
         u32 own = 0;
         std::set<u32> sent, received;
+        TWish<std::optional<PartyAdvert>> advert{PyCliTellAdvert};
+        std::map<u32, TWish<bool>> asked;                       // by listing: to ask it, or that nobody asks
     } search;
 };

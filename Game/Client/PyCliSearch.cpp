@@ -11,28 +11,63 @@ static auto& Search() { return PyCliContext::Get().search; }
 u32  PyCliSearchGetOwnId() { return Search().own; }
 const PartySearchRecord* PyCliSearchGetRecord(u32 id) { return ClientFind(Search().listings, id); }
 const PartySearchRecord* PyCliSearchNextRecord(u32& cursor) { return ClientNext(Search().listings, cursor); }
-bool PyCliSearchHasSent(u32 id) { return Search().sent.contains(id); }
-bool PyCliSearchHasReceived(u32 id) { return Search().received.contains(id); }
+// What the leader has asked for counts before what the server has told.
+static bool WantsRequest(u32 id, bool otherwise) {
+    const TWish<bool>* wish = ClientFind(Search().asked, id);
+    return wish ? wish->Or(otherwise) : otherwise;
+}
+bool PyCliSearchHasSent(u32 id) { return WantsRequest(id, Search().sent.contains(id)); }
+bool PyCliSearchHasReceived(u32 id) { return Search().received.contains(id) && WantsRequest(id, true); }
+
+std::optional<PartyAdvert> PyCliSearchGetAdvert() {
+    std::optional<PartyAdvert> told;
+    if (const PartySearchRecord* own = PyCliSearchGetRecord(Search().own))
+        told = {own->category, own->description};
+    return Search().advert.Or(told);
+}
+void PyCliTellAdvert() { ClientTell(UI_MSG_SEARCH_OWN, Search().own); }
+
+static void Wish(const std::optional<PartyAdvert>& advert) {
+    Search().advert.Ask(advert);
+    PyCliTellAdvert();
+}
+static void WishRequest(u32 id, bool wish) {
+    Search().asked.try_emplace(id, PyCliTellAdvert).first->second.Ask(wish);
+    ClientTell(wish ? UI_MSG_SEARCH_REQUEST_SENT : UI_MSG_SEARCH_REQUEST_ENDED, id);
+}
 
 void PyCliSearchPost(u32 category, const char16_t* description, u32 answeredId) {
-    if (PyCliIsLeader())
-        PyMsgSendSearch(category, description, PyCliSearchGetRecord(answeredId) ? answeredId : 0);
+    if (!PyCliIsLeader())
+        return;
+    const u32 answered = PyCliSearchGetRecord(answeredId) ? answeredId : 0;
+    PyMsgSendSearch(category, description, answered);
+    Wish(PartyAdvert{category, description});
+    if (answered)
+        WishRequest(answered, true);
 }
 void PyCliSearchRemove() {
-    if (PyCliIsLeader())
-        PyMsgSendSearchEnd();
+    if (!PyCliIsLeader())
+        return;
+    PyMsgSendSearchEnd();
+    Wish({});
 }
 void PyCliSearchAccept(u32 id) {
-    if (PyCliSearchGetRecord(id))
-        PyMsgSendSearchAccept(id);
+    if (!PyCliSearchGetRecord(id))
+        return;
+    PyMsgSendSearchAccept(id);
+    WishRequest(id, true);
 }
 void PyCliSearchDecline(u32 id) {
-    if (PyCliSearchGetRecord(id))
-        PyMsgSendSearchDecline(id);
+    if (!PyCliSearchGetRecord(id))
+        return;
+    PyMsgSendSearchDecline(id);
+    WishRequest(id, false);
 }
 void PyCliSearchSetType(u32 category) {
-    if (Search().own)
+    if (const std::optional<PartyAdvert> advert = PyCliSearchGetAdvert()) {
         PyMsgSendSearchChange(category);
+        Wish(PartyAdvert{category, advert->description});
+    }
 }
 
 // The listing on the other side of a request; 0 when it does not concern the own party.
@@ -41,18 +76,36 @@ static u32 OtherSide(u32 sender, u32 receiver) {
     return own && PyCliSearchGetRecord(other) ? other : 0;
 }
 
+static void Answered(u32 id) {
+    if (TWish<bool>* wish = ClientFind(Search().asked, id))
+        wish->Answered();
+}
+
+void PyCliSearchOnRefusal(u32 code) {
+    constexpr u32 refusals[] = {62, 72};
+    if (!std::ranges::count(refusals, code))
+        return;
+    Search().advert.Forget();
+    Search().asked.clear();
+    PyCliTellAdvert();
+}
+
 void PyCliOnMsg476(u32 sender, u32 receiver) {
     const u32 other = OtherSide(sender, receiver);
     if (!other)
         return;
     (other == sender ? Search().received : Search().sent).insert(other);
+    if (other == receiver)
+        Answered(other);
     ClientTell(other == sender ? UI_MSG_SEARCH_REQUEST_RECEIVED : UI_MSG_SEARCH_REQUEST_SENT, other);
 }
 
 void PyCliOnMsg477(u32 sender, u32 receiver) {
     const u32 other = OtherSide(sender, receiver);
-    if (other && (other == sender ? Search().received : Search().sent).erase(other))
-        ClientTell(UI_MSG_SEARCH_REQUEST_ENDED, other);
+    if (!other || !(other == sender ? Search().received : Search().sent).erase(other))
+        return;
+    Answered(other);
+    ClientTell(UI_MSG_SEARCH_REQUEST_ENDED, other);
 }
 
 void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
@@ -75,12 +128,14 @@ void PyCliOnMsg479(u32 id) {
         return GameMsgRefuse(__func__, id, "No such listing");
     Search().sent.erase(id);
     Search().received.erase(id);
+    Search().asked.erase(id);
     ClientTell(UI_MSG_SEARCH_REMOVED, id);
 }
 
 void PyCliOnMsg480(u32 id) {
     Search().sent.clear();
     Search().received.clear();
+    Search().advert.Answered();
     ClientTell(UI_MSG_SEARCH_OWN, Search().own = id);
 }
 
@@ -102,5 +157,7 @@ void PyCliOnMsg483(u32 id, u32 category, u32 flags) {
         changes |= SEARCH_CHANGED_CATEGORY;
     if (std::exchange(record->flags, flags) != flags)
         changes |= SEARCH_CHANGED_FLAGS;
+    if (id == Search().own)
+        Search().advert.Answered();
     ClientTell(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, changes});
 }

@@ -1,6 +1,9 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
+#include <optional>
+#include <string>
+
 // Parties of the town that look for members, and who of them has asked whom.
 
 constexpr u32 PARTY_SEARCH_CATEGORIES = 5;
@@ -31,7 +34,13 @@ enum PartySearchEvent : u32 {
 enum PartySearchChange : u32 { SEARCH_CHANGED_SIZE = 0x1, SEARCH_CHANGED_FLAGS = 0x2, SEARCH_CHANGED_CATEGORY = 0x4 };
 struct PartySearchChangedMsg { u32 id, changes; };
 
-u32  PyCliSearchGetOwnId();                         // 0: the own party is not listed
+// What the leader has last asked for counts at once, before the server has answered.
+struct PartyAdvert {
+    u32 category = 0;
+    std::u16string description;
+};
+std::optional<PartyAdvert> PyCliSearchGetAdvert();  // of the own party; none: it isn't listed
+u32  PyCliSearchGetOwnId();                         // of its listing, as soon as the server has one
 const PartySearchRecord* PyCliSearchGetRecord(u32 id);              // or null
 const PartySearchRecord* PyCliSearchNextRecord(u32& cursor);        // by id; null behind the last
 bool PyCliSearchHasSent(u32 id);                    // the own party has asked that one
@@ -39,6 +48,6 @@ bool PyCliSearchHasReceived(u32 id);
 
 void PyCliSearchPost(u32 category, const char16_t* description, u32 answeredId);    // only the leader's is sent
 void PyCliSearchRemove();
-void PyCliSearchSetType(u32 category);
+void PyCliSearchSetType(u32 category);              // of the advert that stands
 void PyCliSearchAccept(u32 id);                     // also asks a party that has not asked
 void PyCliSearchDecline(u32 id);                    // also takes the own request back

@@ -24,6 +24,8 @@ namespace {
 
 class PartyWindow : public testing::Test {
 protected:
+    explicit PartyWindow(u32 lagMs = 0) : player(0, {.lagMs = lagMs}) {}
+
     void Waits(u32 ms) {
         for (u32 passed = 0; passed < ms; passed += 50)
             player.net.Pass(50);
@@ -45,6 +47,9 @@ protected:
     }
 
     Player player;
+};
+struct PartyWindowOnASlowLine : PartyWindow {
+    PartyWindowOnASlowLine() : PartyWindow(500) {}
 };
 
 }  // namespace
@@ -93,6 +98,32 @@ TEST_F(PartyWindow, OnlyWhoAdvertisesChangesHisCategory) {
     player.Clicks("\"Hunting\"");
     Waits(200);
     EXPECT_EQ(Sent(PyMsgSendSearch.MsgCode), 0u);
+}
+
+TEST_F(PartyWindowOnASlowLine, TheLastWishCounts) {
+    const auto hasSent = [&](const auto& message, u32 times) {
+        return player.net.Until([&] { return Sent(message.MsgCode) == times; });
+    };
+    player.EntersWorld(SERVER_TOWN);
+    const Vec2 sign = player.Finds("Ada Practice") - Vec2{112, 0};
+    for (const Vec2 choice : {Vec2{40, -32}, {40, -58}}) {         // "Ready" and "Not ready"
+        ClicksAt(sign);
+        Waits(100);
+        ClicksAt(sign + choice);
+    }
+    EXPECT_TRUE(hasSent(PyMsgSendReady, 2));
+
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
+    player.Clicks("Anybody for the south road?");
+    const Vec2 join = player.Finds("\"Join\"");
+    for (u32 i = 0; i < 2; ++i)
+        ClicksAt(join);
+    player.Clicks("\"Missions\"");
+    player.Clicks("\"Hunting\"");
+    EXPECT_TRUE(hasSent(PyMsgSendSearchChange, 1));
+    EXPECT_TRUE(hasSent(PyMsgSendSearch, 1));
+    EXPECT_TRUE(hasSent(PyMsgSendSearchAccept, 0));
+    player.Picture("Asked");
 }
 
 TEST_F(PartyWindow, EverybodyWhoIsNamedIsInvitedOnce) {

@@ -213,7 +213,7 @@ private:
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_is.id);
         if (!player)
             return;
-        const bool isLive = player->flags & PARTY_PLAYER_LIVE, isReady = player->flags & PARTY_PLAYER_READY;
+        const bool isLive = player->flags & PARTY_PLAYER_LIVE, isReady = PyCliGetPlayerFlag2(Party(), m_is.id);
         if (!isLive)
             Send(STATUS, GM_STATUS_SET_AVAILABLE, false);
         if (Child(BUTTON)) {

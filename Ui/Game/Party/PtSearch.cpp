@@ -25,8 +25,6 @@ bool MapAllowsListings() {
     return map.kind != MAP_KIND_GUILD_HALL && map.maxParty != 1 && map.maxPlayers != 1;
 }
 
-const PartySearchRecord* OwnListing() { return PyCliSearchGetRecord(PyCliSearchGetOwnId()); }
-
 class CSearch : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -38,7 +36,7 @@ public:
         CtlPageAdd(Child(PAGES), TextEncodeId(52138), 0, HENCHMEN, PtSearchHenchmanListProc);
         Send(PAGES, CTL_PAGE_SELECT, last);
         UpdatePages();
-        ShowOwnListing();
+        ShowAdvert();
         Update();
         FrameBroadcastMessage(UI_MSG_PARTY_SEARCH_OPENED);
     }
@@ -46,15 +44,13 @@ public:
     void OnMeasure(const FrameMeasureMsg&) override {}
 
     void OnMessage(u32 event, FrameArg a, FrameArg b) {
-        constexpr u32 listingRefused[] = {62, 72};
         const u32 own = PyCliSearchGetOwnId();
         if (event == UI_MSG_PARTY_SEARCH_IS_OPEN)
             return void(b.Ref<u32>() = true);
         if (event == UI_MSG_SEARCH_OWN || event == UI_MSG_PARTY_LEADER ||
             (event == UI_MSG_SEARCH_ADDED && a.U32() == own) ||
-            (event == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == own) ||
-            (event == UI_MSG_PARTY_REFUSED && std::ranges::count(listingRefused, a.Ref<const PartyRefusedMsg>().code)))
-            ShowOwnListing();
+            (event == UI_MSG_SEARCH_CHANGED && a.Ref<const PartySearchChangedMsg>().id == own))
+            ShowAdvert();
         UpdatePages();
         Update();
     }
@@ -62,7 +58,7 @@ public:
         UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
         UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
         UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_AGENT_WATCHED, UI_MSG_AGENT_UNWATCHED, UI_MSG_HERO_ADDED,
-        UI_MSG_HERO_LOOK, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_REFUSED, UI_MSG_PARTY_LEADER,
+        UI_MSG_HERO_LOOK, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_DEACTIVATED, UI_MSG_PARTY_SET, UI_MSG_PARTY_LEADER,
         UI_MSG_SEARCH_ADDED, UI_MSG_SEARCH_OWN, UI_MSG_SEARCH_CHANGED, UI_MSG_SEARCH_REQUEST_RECEIVED,
         UI_MSG_SEARCH_REQUEST_ENDED, UI_MSG_SEARCH_REQUEST_SENT, PrMessageFlag,
         {UI_MSG_PARTY_SEARCH_IS_OPEN, &CSearch::OnMessage},
@@ -84,7 +80,7 @@ public:
                 Advertise(0);
             return;
         case CATEGORY:
-            if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN && OwnListing())
+            if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN && PyCliSearchGetAdvert())
                 Advertise(0);
             return;
         default:
@@ -135,20 +131,21 @@ private:
                 return void(Send(PAGES, CTL_PAGE_SELECT, page));
     }
 
-    void ShowOwnListing() const {
+    void ShowAdvert() const {
         const bool mayAdvertise = MapAllowsListings() && PyCliIsLeader();
         for (u32 id : {ADVERTISE, DESCRIPTION, CATEGORY})
             Show(id, mayAdvertise);
-        Send(ADVERTISE, CTL_BTN_SET_CHECKED, PyCliSearchGetOwnId() != 0);
-        if (const PartySearchRecord* own = OwnListing()) {
-            CtlDropListSelectValue(Child(CATEGORY), own->category);
+        const std::optional<PartyAdvert> advert = PyCliSearchGetAdvert();
+        Send(ADVERTISE, CTL_BTN_SET_CHECKED, bool(advert));
+        if (advert) {
+            CtlDropListSelectValue(Child(CATEGORY), advert->category);
             if (!FrameHasFocus(Child(DESCRIPTION)))
-                CtlEditSetText(Child(DESCRIPTION), own->description);
+                CtlEditSetText(Child(DESCRIPTION), advert->description.c_str());
         }
     }
 
     const char16_t* StatusText() const {
-        const PartySearchRecord* own = OwnListing();
+        const PartySearchRecord* own = PyCliSearchGetRecord(PyCliSearchGetOwnId());
         const TextArg leader = {TextCoded1, PtUtilGetLeaderName(PARTY_OWN)};
         if (Page() == HEROES)
             return TextEncodeId(57769);
@@ -172,7 +169,7 @@ private:
         const PartySearchRecord* listing = Page() == PARTIES ? PyCliSearchGetRecord(selected) : nullptr;
         if (!listing)
             return {};
-        if (listing == OwnListing())
+        if (selected == PyCliSearchGetOwnId())
             return {{WHISPER, !PyCliIsLeader()}};
         std::vector<std::pair<u32, bool>> offers = {{WHISPER, true},
                                                     {REPORT, listing->district == MsCliGetDistrictNumber()}};
@@ -209,11 +206,10 @@ private:
     void Advertise(u32 answeredListing) const {
         const std::u16string description = CtlEditGetText(Child(DESCRIPTION));
         const u32 category = u32(CtlDropListGetValue(Child(CATEGORY)));
-        const PartySearchRecord* own = OwnListing();
-        Send(ADVERTISE, CTL_BTN_SET_CHECKED, true);
-        if (!own || description != own->description)
+        const std::optional<PartyAdvert> advert = PyCliSearchGetAdvert();
+        if (!advert || description != advert->description)
             PyCliSearchPost(category, description.c_str(), answeredListing);
-        else if (category != own->category)
+        else if (category != advert->category)
             PyCliSearchSetType(category);
     }
 
@@ -225,7 +221,7 @@ private:
         case ALL_LANGUAGES: return PrSetFlag(PrFlagPartySearchAllLanguages, !PrGetFlag(PrFlagPartySearchAllLanguages));
         case ADVERTISE: return Send(ADVERTISE, CTL_BTN_IS_CHECKED) ? Advertise(0) : PyCliSearchRemove();
         case CLOSE: return void(FrameClose(frame));
-        case JOIN: return PyCliSearchGetOwnId() ? PyCliSearchAccept(selected) : Advertise(selected);
+        case JOIN: return PyCliSearchGetAdvert() ? PyCliSearchAccept(selected) : Advertise(selected);
         case ACCEPT: return PyCliSearchAccept(selected);
         case DECLINE:
         case WITHDRAW: return PyCliSearchDecline(selected);
