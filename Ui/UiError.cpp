@@ -28,7 +28,8 @@ enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
 // What a result means after one request only. Some texts take the name that it was about.
 constexpr struct OwnText { u32 event, result, text; bool hasName; } OWN_TEXTS[] = {
     {GcEventLogin, 18, 1280}, {GcEventLogin, 21, 1277, true}, {GcEventLogin, 32, 1261}, {GcEventLogin, 224, 81871},
-    {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055},
+    {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055}, {GcEventLogin, GcResultPortalNoAccount, 101330},
+    {GcEventLogin, GcResultPortalNoAccountStatus, 101330},
     {GcEventAccountName, 22, 1270, true}, {GcEventAccountName, 70, 1252},
     {GcEventAccountText, 21, 1277, true}, {GcEventAccountText, 67, 1278, true}, {GcEventAccountText, 68, 1269},
     {GcEventEnterMap, 33, 1291},

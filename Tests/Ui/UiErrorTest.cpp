@@ -44,6 +44,7 @@ TEST(UiError, SaysWhatTheServerMeant) {
         {45, 60, 25, false, "This account is suspended for 1 more hours. Support is looking into it."},
         {45, 525'541, 4, false, "This account is closed."},
         {45, ~0u, 99, false, "This account is closed."},
+        {GcResultPortalNoAccount, 0, 0, false, "This login has no account for this game yet."},
         {9999, 0, 0, false, "Something went wrong."},
     };
     for (const auto& c : logins) {
