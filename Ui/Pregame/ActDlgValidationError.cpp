@@ -25,6 +25,7 @@ public:
             FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
         }
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
+        AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT);       // the keyboard doesn't reach the links
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -40,6 +41,10 @@ public:
             break;
         case CHILD_CONTINUE:
             if (isLink)
+                FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CONTINUE);
+            break;
+        case CHILD_NEXT:
+            if (notify.code == CTL_BTN_NOTIFY_CLICK)
                 FrameNotifyParent(frame, ACT_VALIDATION_NOTIFY_CONTINUE);
             break;
         case CHILD_CANCEL:
@@ -67,26 +72,17 @@ public:
         }
     }
 
-    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        const f32 gap = FontHeight();
-        FrameRect left = {0, 0, client.width, client.height};
-        for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE}) {
-            MarginsPlaceFrame(Child(child), MARGINS_TOP | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
-                              left);
-            MarginsShrink(MARGINS_TOP, left, gap);
-        }
-        MarginsSize button = {MARGINS_WIDTH_AT_LEAST, 100, 0};
-        MarginsPlaceFrame(Child(CHILD_CANCEL), MARGINS_TOP | MARGINS_RIGHT, left, &button);
-    }
-    void OnMeasure(const FrameMeasureMsg& measure) override {
-        f32 height = 4 * FontHeight();
-        for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE, CHILD_CANCEL})
-            height += FrameGetDesiredSize(Child(child), measure.Available()).height;
-        *measure.size = {measure.width, height};
-    }
-
 private:
-    enum : u32 { CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE, CHILD_CANCEL, CHILD_ERROR, CHILD_WAIT };
+    enum : u32 { CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE, CHILD_CANCEL, CHILD_ERROR, CHILD_WAIT,
+                 CHILD_NEXT };
+
+    void Arrange(UiPlacer& placer) override {
+        for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE}) {
+            placer.Place(Child(child), UiPlacer::STACK_WIDE);
+            placer.Gap(MARGINS_TOP, FontHeight());
+        }
+        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_NEXT)}, 100);
+    }
 
     void SendAgain() {
         Await(CHILD_WAIT, GcTypeValidation);
