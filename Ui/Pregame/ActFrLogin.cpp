@@ -69,8 +69,16 @@ public:
         FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         GcGetAuthHello(&m_territory);
         UpdateRating();
-        FrameApplyForm(frame, u"ActFrLogin");
+        Place();
         ShowLogin();
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        constexpr f32 loginAndNews = 864;
+        const bool hasRoom = client.width >= loginAndNews;
+        if (std::exchange(m_hasNewsRoom, hasRoom) == hasRoom)
+            return;
+        Place();
+        FrameShow(Child(CHILD_NEWS), hasRoom && FrameIsShown(Dialog(DIALOG_LOGIN)));
     }
 
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -166,7 +174,7 @@ private:
         HFrame dialog = FrameCreate(frame, 0, CHILD_DIALOGS + kind, dialogs[kind].procedure, param, dialogs[kind].name);
         FrameAddProc(dialog, UiCtlDlgProc);
         FrameSetTitle(dialog, TextEncodeId(dialogs[kind].title));
-        FrameApplyForm(frame, u"ActFrLogin");
+        Place();
         if (!FrameGetFocus() || !FrameContains(dialog, FrameGetFocus()))
             FrameSetFocus(dialog);
         return dialog;
@@ -183,7 +191,12 @@ private:
         FrameEnable(login, true);
         FrameSetFocus(login);
         if (Child(CHILD_NEWS))
-            FrameShow(Child(CHILD_NEWS), true);
+            FrameShow(Child(CHILD_NEWS), m_hasNewsRoom);
+    }
+    void Place() {
+        FrameApplyForm(frame, u"ActFrLogin");
+        if (!m_hasNewsRoom)
+            FrameApplyForm(frame, u"ActFrLogin-Alone");
     }
     void Abandon() {
         GcResetAccount();
@@ -352,7 +365,7 @@ private:
         HFrame text = AddText(CHILD_RATING_TEXT, TextEncodeId(rating), CTL_TEXT_CENTRE, u"RatingKoreaTxt");
         constexpr u32 font = 7;
         UiStyleText(text, font, {}, FONT_OUTLINE);
-        FrameApplyForm(frame, u"ActFrLogin");
+        Place();
     }
 
     static const Logo& GetLogo() {
@@ -366,6 +379,7 @@ private:
 
     s32 m_territory = -1;                         // of the auth server, -1 until it has told
     GcLoginResult m_login = {};
+    bool m_hasNewsRoom = true;                    // beside the login
 };
 
 }  // namespace
