@@ -7,9 +7,11 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/GmName.h"
+#include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiError.h"
 #include "Ui/UiPage.h"
 
 namespace {
@@ -243,3 +245,12 @@ private:
 }  // namespace
 
 intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLogin>(msg, a, b); }
+
+void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool usesWebsite) {
+    constexpr u32 blockedRegion = 8, needsAnotherWay = 3039, useTheWebsite = 247;
+    if (login.result == blockedRegion)
+        GcResetAccount();
+    if (usesWebsite || login.result == needsAnotherWay)
+        login.result = useTheWebsite;
+    UiErrorSetText(dialog, childId, GcEventLogin, &login);
+}

@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
+#include "Net/Conn/GcEvent.h"
 
 // The fields in which a player gives account name, password and a character's name. Create parameter: ActLoginPrefill.
 intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b);
@@ -27,6 +28,9 @@ enum : u32 {
     ACT_LOGIN_SET_OPERATOR = 1070,                // a: ActOperator
 };
 enum : u32 { ACT_LOGIN_NOTIFY_COMPLETE = 6 };     // a: as ACT_LOGIN_IS_COMPLETE
+
+// Says in a child of the dialog why a login failed. Some accounts can only log in on the website.
+void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool usesWebsite = false);
 
 // Accounts of two operators in China, or all others.
 enum ActOperator : u32 { ACT_OPERATOR_NONE, ACT_OPERATOR_ONE, ACT_OPERATOR_TWO };

@@ -68,7 +68,6 @@ public:
 
 private:
     enum : u32 { CHILD_TITLE, CHILD_FIELDS, CHILD_LOG_IN, CHILD_CANCEL, CHILD_WAIT, CHILD_ERROR };
-    enum : u32 { RESULT_BLOCKED_REGION = 8, RESULT_USE_WEBSITE = 247, RESULT_NEEDS_ANOTHER_WAY = 3039 };
 
     void LogIn() {
         LoginCredentials credentials;
@@ -89,15 +88,10 @@ private:
             FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_DONE);
             return;
         }
-        const bool usesWebsite = std::exchange(m_wantsWebsite, false) || login.result == RESULT_NEEDS_ANOTHER_WAY;
-        if (login.result == GcResultCancelled && !usesWebsite)
+        const bool wantsWebsite = std::exchange(m_wantsWebsite, false);
+        if (login.result == GcResultCancelled && !wantsWebsite)
             return TryAgain();
-        if (login.result == RESULT_BLOCKED_REGION)
-            GcResetAccount();
-        GcLoginResult shown = login;
-        if (usesWebsite)
-            shown.result = RESULT_USE_WEBSITE;
-        UiErrorSetText(frame, CHILD_ERROR, GcEventLogin, &shown);
+        ActLoginShowError(frame, CHILD_ERROR, login, wantsWebsite);
     }
 
     void TryAgain() {

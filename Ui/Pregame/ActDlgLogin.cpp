@@ -196,7 +196,6 @@ private:
     }
 
     void OnResult(const GcLoginResult& login) {
-        constexpr u32 blockedRegion = 8, needsAnotherWay = 3039, useTheWebsite = 247;
         Close(CHILD_WAIT);
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         LogPrintf(LOG_DEBUG, "OnAccountLogin err=%u", login.result);
@@ -211,14 +210,8 @@ private:
         }
         case GcResultCancelled: return TryAgain();
         case GcResultPortalManyAccounts: FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CHOOSE); return;
-        case needsAnotherWay: {
-            GcLoginResult shown = login;
-            shown.result = useTheWebsite;
-            return UiErrorSetText(frame, CHILD_ERROR, GcEventLogin, &shown);
+        default: return ActLoginShowError(frame, CHILD_ERROR, login);
         }
-        case blockedRegion: GcResetAccount(); break;
-        }
-        UiErrorSetText(frame, CHILD_ERROR, GcEventLogin, &login);
     }
 
     void TryAgain() {
