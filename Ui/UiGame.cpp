@@ -11,6 +11,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/Lang.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Client/Wish.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequest.h"
 #include "Ui/DlgNetCancel.h"
@@ -139,10 +140,12 @@ public:
     void Resume() { MsCliResume(); }
 
     void ShowText(FrameArg a) {
+        m_journey.Forget();                                 // this may be why the player can't travel
         if (a)
             UiAsk(frame, CHILD_TEXT, a.Ptr<const char16_t>(), UI_TELL);
     }
     void AskRetry(FrameArg a) {
+        m_journey.Forget();
         if (a)
             UiAsk(frame, CHILD_RETRY, a.Ptr<const char16_t>(), DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2);
     }
@@ -201,7 +204,7 @@ public:
     }
 
     void OnMapEntering(FrameArg a) {
-        m_travelMs = 0;
+        m_journey.Forget();
         if (m_isCreating)
             return;
         LeaveMap();
@@ -276,7 +279,8 @@ public:
     void OnLeftGame(FrameArg a) {
         constexpr u32 connectionLost = 47342;
         const u32 reason = a.U32();
-        const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_CREATED | MS_CONNECT_JOINING);
+        const u32 creationEnded = Has(CHILD_PREGAME) ? u32(MS_CONNECT_CREATED) : 0;         // none ends in the world
+        const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_JOINING | creationEnded);
         LeaveMap();
         UiIconReleaseItemIcons();
         DistrictCountsExpire();
@@ -351,7 +355,7 @@ private:
     bool m_hasMap = false;
     u32  m_loadFlags = 0;
     UiDestination m_destination;                       // the last one
-    u32  m_travelMs = 0;                               // when the game server was asked for the way there; 0: it wasn't
+    TWish<UiDestination> m_journey{[] {}};             // what the game server was asked for
     std::array<u8, 16> m_lastLogin = {};
     DnMode m_downloadMode = DnMode::Pregame;
     bool m_isScreenNew = false;
@@ -378,7 +382,7 @@ private:
     }
 
     void OfferWayBack(bool on) {
-        if (on)
+        if (on && !Has(CHILD_LOST))
             UiAsk(frame, CHILD_STUCK,
                   TextEncodePlain(u"This map is still to be downloaded, but nothing has arrived for "
                                   u"a while. You can wait, or return to your characters."),
@@ -552,11 +556,9 @@ private:
         m_destination = destination;
         if (!Has(CHILD_PREGAME) && MsCliHasConnection() &&
             !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING))) {
-            constexpr u32 impatienceMs = 1000;              // who clicks again since nothing happens yet travels once
-            const u32 now = TimeGetMs();
-            if (mayAsk && m_travelMs && now - m_travelMs < impatienceMs)
-                return;
-            m_travelMs = now;
+            if (m_journey.IsOpen() && m_journey.Or({}) == destination)
+                return;                                     // who clicks again since nothing happens yet travels once
+            m_journey.Ask(destination);
             PrFlushOnShutdown();                            // the next map's server tells what this one was told
             return UiJourneyTravel(m_destination, mayAsk);
         }
@@ -607,6 +609,7 @@ private:
         if (!MsCliIsJoinedCharacter())
             return false;
         const UiReconnectQuestion question = {true, TextEncodeId(text)};
+        Close(CHILD_STUCK);                                 // he has a way back now
         Close(id);
         FrameCreate(frame, FRAME_STYLE_WINDOW, id, UiReconnectProc, &question, u"DlgReconnect");
         return true;

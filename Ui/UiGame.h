@@ -21,4 +21,5 @@ struct UiLocation {
     s32 region = -3;                              // the current one
     s32 language = -1;
     u32 district = 0;                             // any
+    bool operator==(const UiLocation&) const = default;
 };

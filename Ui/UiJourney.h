@@ -7,7 +7,9 @@
 
 // The steps of a character's way from map to map that have nothing to do with the screens.
 
-struct UiLastOutpost {};
+struct UiLastOutpost {
+    bool operator==(const UiLastOutpost&) const = default;
+};
 using UiDestination = std::variant<UiLastOutpost, UiLocation, MsCliKey>;    // the last: a guild's hall
 
 UiDestination UiJourneyGetHome(const GcCharacterRecord& character);         // where it comes into the world

@@ -56,6 +56,14 @@ TEST_F(Journey, TheWayToASilentServerCanBeGivenUp) {
     close(silent);
 }
 
+TEST_F(Journey, ACharacterThatWasMadeInTheWorldHidesNoBrokenLine) {
+    constexpr u32 creationEnded = 395;
+    EntersWorld();
+    Hears(creationEnded);
+    AtGameServer([](ServerLink& link) { link.Close(); });
+    EXPECT_TRUE(Sees("was lost")) << Drawn();
+}
+
 TEST_F(Journey, ASecondTransferTakesThePlaceOfTheFirst) {
     EntersWorld();
     TransfersTo(INADDR_LOOPBACK, 2);

@@ -7,6 +7,7 @@
 #include "Game/Const/ConstEula.h"
 #include "Game/Const/ConstFont.h"
 #include "Host/HostTestSystem.h"
+#include "Net/Conn/GcRequest.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Base/rtl/LateFile.h"
@@ -110,6 +111,21 @@ TEST(LateLicence, CanBeAcceptedOnceItHasCome) {
     player.net.Do([&] { file->Arrives(); });
     TriesToAccept();
     EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+}
+
+TEST_F(LateMap, OffersOneWayBackWhenTheLineBreaksToo) {
+    const auto LosesPatience = [&] {
+        for (u32 i = 0; i < 200; ++i)
+            net.Pass(100);
+    };
+    ChoosesACharacter(true);
+    ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
+    LosesPatience();
+    ASSERT_TRUE(Sees("still to be downloaded"));
+    net.Do([] { GcPost(GcEventGameServerClosed, u32(GcResultLinkLost)); });
+    ASSERT_TRUE(Sees("was lost"));
+    LosesPatience();
+    EXPECT_FALSE(Draws("still to be downloaded")) << Drawn();
 }
 
 // Words in a font whose glyphs are missing are blanks, until the glyphs have come.
