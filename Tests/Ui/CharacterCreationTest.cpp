@@ -1,4 +1,5 @@
 #include "Base/Platform/Pr.h"
+#include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
 #include "Tests/Ui/Player.h"
@@ -71,6 +72,28 @@ TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
         EXPECT_EQ(UiChSummaryGetProfession(*summary), 2u);
         EXPECT_EQ(std::u16string(PrGetString(PrStringSlotOrder)), u"\1");
     });
+}
+
+TEST(CharacterCreation, OffersWhatTheAccountHasNow) {
+    Player player;
+    player.LogsIn(u"new@practice");
+    for (const u64 campaigns : {0, 1}) {
+        constexpr u64 features = 0;
+        player.net.server.Do([&] {
+            player.net.server.ForEachLink([&](ServerLink& link) {
+                if (link.Kind() == ServerKind::Auth)
+                    link.Send(24, 0, &campaigns, &features, 0, nullptr);
+            });
+        });
+        ASSERT_TRUE(player.Until([=] { return GcGetContentMask(0) == campaigns; }));
+        for (u32 i = 0; i < 20; ++i) {            // the cards turn in
+            player.net.Window().Move(260, 384.f + f32(i));
+            player.net.Pass(100);
+        }
+        EXPECT_EQ(Draws("roleplaying"), campaigns == 0) << Drawn();
+    }
+    player.Clicks("\"Next\"");
+    EXPECT_TRUE(player.Sees("where to begin"));
 }
 
 // The character is made, but no game server takes it: that must not be the end of the screens.

@@ -155,7 +155,6 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     player.Types(u"Bram Willow");                 // is taken
     player.Presses(EvtKeyEnter);
     player.Clicks("\"OK\"");
-    player.Clicks("\"Bram Willow\"");
     player.Presses(EvtKeyHome);
     player.Types(u"Zed ");
     player.Presses(EvtKeyEnter);
@@ -253,5 +252,5 @@ TEST(CharacterSelect, HearsThatACampaignWasBoughtElsewhere) {
     own(0x24);
     EXPECT_TRUE(player.Sees(refusal));
     own(0x2D);
-    EXPECT_TRUE(player.net.Until([&] { return !Draws(refusal); }));
+    EXPECT_TRUE(player.net.Until([&] { return !Draws(refusal) && Draws("\"The Salt Isles\""); })) << Drawn();
 }

@@ -2,6 +2,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstChapter.h"
+#include "Net/Conn/GcEvent.h"
 #include "Ui/Controls/UiCardSelect.h"
 #include "Ui/Controls/UiCtlUrl.h"
 #include "Ui/Pregame/CharCreate.h"
@@ -32,31 +33,19 @@ void CreateCards(HFrame page, const UiCardLayout& layout) {
 class CKind : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        enum : u32 { TITLE = 379, ROLEPLAY, PVP = 382, NO_ROLEPLAY = 384, NO_PVP = 85988 };
+        constexpr u32 title = 379;
         AddButton(CHILD_BACK, UI_TEXT_BACK, CTL_BTN_CANCEL, u"Back");
         AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT, u"Next");
-        constexpr u32 centred = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-        FrameCreate(frame, centred, CHILD_TITLE, UiTitleTextProc, TextEncodeId(TITLE), u"Title");
-        CreateCards(frame, {0.6f, 0.6f, -0.2f, 0, 1, 4});
-        const struct { bool isAllowed; u32 picture, caption, note; const char16_t* noteName; } kinds[] = {
-            {MsCliCanCreatePvm(), UI_FILE_CARD_ROLEPLAY, ROLEPLAY, NO_ROLEPLAY, u"TxtPvmRestrict"},
-            {MsCliCanCreatePvp(), UI_FILE_CARD_PVP, PVP, NO_PVP, u"TxtPvpRestrict"},
-        };
-        for (u32 i = 0; const auto& kind : kinds) {
-            const auto material = UiCardLoadMaterial(kind.picture, !kind.isAllowed);
-            const UiCard card = {.material = material.get(), .isEnabled = kind.isAllowed,
-                                 .caption = TextEncodeId(kind.caption)};
-            Send(CHILD_CARDS, UI_CARDS_ADD, &card);
-            if (!kind.isAllowed) {
-                HFrame note = AddText(FIRST_NOTE + i, TextEncodeId(kind.note), centred, kind.noteName);
-                FrameAddProc(note, UiCtlTipProc);
-                FrameSetAlpha(note, 0);
-            }
-            ++i;
-        }
-        Send(CHILD_CARDS, UI_CARDS_SELECT, kinds[0].isAllowed ? 0 : kinds[1].isAllowed ? 1 : -1);
-        FrameApplyForm(frame, u"CharCreate-PvpPvm");
+        FrameCreate(frame, CENTRED, CHILD_TITLE, UiTitleTextProc, TextEncodeId(title), u"Title");
+        Fill();
         TakeDialogKeys();
+        Hears({FRAME_MSG_APP_EVENT});
+    }
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code != GcEventAccess)
+            return;
+        MsCliInvalidateCache();
+        Fill();
     }
     void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
@@ -80,6 +69,33 @@ public:
 
 private:
     enum : u32 { CHILD_TITLE = 1, CHILD_BACK = 3, CHILD_NEXT, FIRST_NOTE };
+    static constexpr u32 CENTRED = CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
+
+    void Fill() {
+        enum : u32 { ROLEPLAY = 380, PVP = 382, NO_ROLEPLAY = 384, NO_PVP = 85988 };
+        const s32 chosen = Child(CHILD_CARDS) ? s32(Send(CHILD_CARDS, UI_CARDS_GET_SELECTED)) : -1;
+        CreateCards(frame, {0.6f, 0.6f, -0.2f, 0, 1, 4});
+        const struct { bool isAllowed; u32 picture, caption, note; const char16_t* noteName; } kinds[] = {
+            {MsCliCanCreatePvm(), UI_FILE_CARD_ROLEPLAY, ROLEPLAY, NO_ROLEPLAY, u"TxtPvmRestrict"},
+            {MsCliCanCreatePvp(), UI_FILE_CARD_PVP, PVP, NO_PVP, u"TxtPvpRestrict"},
+        };
+        for (u32 i = 0; const auto& kind : kinds) {
+            const auto material = UiCardLoadMaterial(kind.picture, !kind.isAllowed);
+            const UiCard card = {.material = material.get(), .isEnabled = kind.isAllowed,
+                                 .caption = TextEncodeId(kind.caption)};
+            Send(CHILD_CARDS, UI_CARDS_ADD, &card);
+            Close(FIRST_NOTE + i);
+            if (!kind.isAllowed) {
+                HFrame note = AddText(FIRST_NOTE + i, TextEncodeId(kind.note), CENTRED, kind.noteName);
+                FrameAddProc(note, UiCtlTipProc);
+                FrameSetAlpha(note, 0);
+            }
+            ++i;
+        }
+        const bool isKept = chosen >= 0 && kinds[chosen].isAllowed;
+        Send(CHILD_CARDS, UI_CARDS_SELECT, isKept ? chosen : kinds[0].isAllowed ? 0 : kinds[1].isAllowed ? 1 : -1);
+        FrameApplyForm(frame, u"CharCreate-PvpPvm");
+    }
 };
 
 class CCardPage : public CCrPage {
@@ -139,9 +155,20 @@ public:
         FrameApplyForm(frame, u"CharCreate-Chapter");
     }
 
-    void Fill() {
+    void Refill() { Fill(m_context->GetCampaign() - 1); }
+    static constexpr UiMessage<CChapter> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CChapter::Refill}};
+
+private:
+    static constexpr u32 CHILD_ADVERTISEMENT = 1, NONE = ~0u;
+
+    void Build() override { Fill(NONE); }
+    void Pick(u32 index) override { m_context->SetCampaign(index + 1); }
+
+    // The newest campaign that he has, unless he has chosen one.
+    void Fill(u32 chosen) {
         CreateCards(frame, {0.5f, 0.5f, 0, 0.5f, 1, 5});
         u32 newest = 0;
+        bool isKept = false;
         for (u32 i = 0; i < CR_CAMPAIGNS; ++i) {
             const bool isOwned = m_context->GetCampaignMask() & 2u << i;
             const auto material = UiCardLoadMaterial(UI_FILES_CAMPAIGN_CARD[i], !isOwned);
@@ -149,19 +176,12 @@ public:
                                  .caption = TextEncodeId(ConstChapterGetText1(i + 1))};
             Send(CHILD_CARDS, UI_CARDS_ADD, &card);
             newest = isOwned ? i : newest;
+            isKept |= isOwned && i == chosen;
         }
-        Send(CHILD_CARDS, UI_CARDS_SELECT, newest);
-        Pick(newest);
+        Send(CHILD_CARDS, UI_CARDS_SELECT, isKept ? chosen : newest);
+        if (!isKept)
+            Pick(newest);
     }
-    static constexpr UiMessage<CChapter> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CChapter::Fill}};
-
-private:
-    static constexpr u32 CHILD_ADVERTISEMENT = 1;
-
-    void Build() override {
-        Fill();
-    }
-    void Pick(u32 index) override { m_context->SetCampaign(index + 1); }
 };
 
 class CProfession : public CCardPage {

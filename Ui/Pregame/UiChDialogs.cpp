@@ -58,6 +58,7 @@ public:
         if (notify.code != FRAME_NOTIFY_USER)
             return;
         switch (notify.childId) {
+        case CHILD_ERROR: FrameSetFocus(Child(CHILD_NEW)); return;
         case CHILD_CANCEL: return Finish(UI_CH_DIALOG_NOTIFY_CANCELLED);
         case CHILD_RENAME:
             if (!isPaid)

@@ -170,9 +170,7 @@ public:
             break;
         case GcEventOffer:
             m_offers = static_cast<const GcNumberResult*>(event.data)->number;
-            Close(CHILD_OFFER);
-            FrameCreate(frame, 0, CHILD_OFFER, UiChOfferProc, m_offers, u"Purchase");
-            FrameApplyForm(frame, u"UiCharSelect");
+            ShowOffer();
             break;
         }
     }
@@ -183,7 +181,11 @@ public:
         return Send(CHILD_PLAY, CTL_BTN_CLICK);
     }
     void SelectByName(FrameArg a) { Select(a.Ptr<const char16_t>(), false); }
-    void Reload() { Refresh(GcGetContentMask(0)); }
+    void Reload() {
+        Refresh(GcGetContentMask(0));
+        if (Child(CHILD_OFFER))                   // it may be bought now
+            ShowOffer();
+    }
     void GetStoreOpening(FrameArg a) { a.Ref<StoreOpening>() = {.offers = m_offers}; }
     static constexpr UiMessage<CSelect> MESSAGES[] = {
         {UI_SELECT_GET_SLOT, &CSelect::GetSlot},            {UI_SELECT_PLAY, &CSelect::PlayByName},
@@ -294,6 +296,12 @@ private:
         }
         CtlTextSetText(Child(CHILD_SLOTS),
                        TextEncodeIdArgs(slotCount, {{TextNum1, m_slots}, {TextNum2, m_characters}}));
+    }
+
+    void ShowOffer() {
+        Close(CHILD_OFFER);
+        FrameCreate(frame, 0, CHILD_OFFER, UiChOfferProc, m_offers, u"Purchase");
+        FrameApplyForm(frame, u"UiCharSelect");
     }
 
     // What the player asks for
