@@ -96,7 +96,8 @@ void OnAnswer(const GcFriendResult& answer) {
     }
     if (answer.result != GcResultOk && answer.result != GcResultCancelled)
         CommCliPostText(CHAT_ERROR, TextEncodeId(failedText));
-    ClientTell(UI_MSG_FRIENDS_REPLACED);
+    if (answer.result != GcResultOk)
+        ClientTell(UI_MSG_FRIEND_REFUSED, name);
 }
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {

@@ -19,9 +19,10 @@ struct FriendRecord {
 
 enum FriendClientEvent : u32 {
     UI_MSG_FRIEND_ADDED = 0x10000085,               // FriendRecord
-    UI_MSG_FRIENDS_REPLACED = 0x10000086,           // also after a request that changed nothing
+    UI_MSG_FRIENDS_REPLACED = 0x10000086,
     UI_MSG_FRIEND_REMOVED = 0x10000087,             // u32: the id
     UI_MSG_FRIEND_CHANGED = 0x10000088,             // FriendChangedMsg
+    UI_MSG_FRIEND_REFUSED = 0x100001B8,             // the name as it was asked for
 };
 struct FriendChangedMsg { const FriendRecord* record; u32 previousStatus; };
 

@@ -11,6 +11,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
+#include "Net/Conn/GcAuthMsg.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
@@ -286,11 +287,49 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     EXPECT_TRUE(Loses("Hob Tanner"));
 
     OpenChat();
+    player.Presses(EvtKeyEnter);
+    player.Types(u"Are you ");
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_WHISPER_TO, u"Ida Corrin"); });
-    player.Types(u"Are you there?");
+    player.Types(u"there?");
     player.Picture("Friends");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("Ida Corrin,Are you there?"));
+}
+
+// The auth server answers no wish for a friend, unless the test does.
+TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
+    std::vector<u32> asked;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      if (link.Kind() != ServerKind::Auth || record[0] != AuthFriendWithName.MsgCode)
+                          return false;
+                      asked.push_back(record[1]);
+                      return true;
+                  }});
+    player.EntersWorld();
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_FRIENDS); });
+    for (const char16_t* name : {u"Pell Harrow", u"Ida Corrin"}) {
+        player.Clicks("Type a name to add");
+        player.Types(name);
+        player.Presses(EvtKeyEnter);
+        EXPECT_TRUE(player.HasSent(StrToUtf8(name))) << Drawn();
+    }
+    const auto refuse = [&](u32 serial) {
+        player.net.server.Do([&] {
+            player.net.server.ForEachLink([&](ServerLink& link) {
+                if (link.Kind() == ServerKind::Auth)
+                    link.Send(3, serial, GcResultPortalNoAccount);
+            });
+        });
+    };
+    refuse(asked[1]);
+    EXPECT_TRUE(player.Sees("\"Ida Corrin\"")) << "it can be corrected";
+
+    // Tab leads on to the names that are ignored.
+    player.Clicks("\"Ida Corrin\"");
+    player.Presses(EvtKeyTab);
+    player.Types(u"Tam Birchley");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("Tam Birchley")) << Drawn();
 }
 
 TEST_F(SocialWindows, AReportBeginsWithTheReasonOfTheLastOne) {

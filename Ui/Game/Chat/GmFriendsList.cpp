@@ -1,5 +1,6 @@
 #include "Ui/Game/Chat/GmFriendsList.h"
 #include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Graphics/FntColor.h"
@@ -136,27 +137,25 @@ private:
 };
 intptr_t PersonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPerson>(msg, a, b); }
 
-// Where a name is typed for a section, which is its create parameter. It waits for the server's answer.
+// Where a name is typed for a section, which is its create parameter. The next one needn't wait for the server's answer.
 class CNameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_type = s_sections[param.U32()].type;
         Add(EDIT, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS);
+        FrameSetProcFlags(Child(EDIT), UiCtlEditReleaseFocusProc, UI_EDIT_KEEP_ON_TAB, UI_EDIT_KEEP_ON_TAB);
         Send(EDIT, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
         Send(EDIT, CTL_EDIT_SET_HINT, TextEncodeId(s_sections[param.U32()].hint));
     }
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 3, 4, 3}; }
 
-    // A name that was refused stays, to be corrected.
-    void OnMessage(u32 event, FrameArg, FrameArg) {
-        if (!FrameIsEnabled(Child(EDIT)) && event != UI_MSG_FRIENDS_REPLACED)
-            CtlEditSetText(Child(EDIT), u"");
-        Enable(EDIT, true);
+    // A name that was refused comes back to be corrected, unless he is about to type another.
+    void OnRefused(FrameArg a) {
+        const auto* name = a.Ptr<const char16_t>();
+        if (m_asked == name && CtlEditGetText(Child(EDIT)).empty() && !FrameHasFocus(Child(EDIT)))
+            CtlEditSetText(Child(EDIT), name);
     }
-    static constexpr UiMessage<CNameEntry> MESSAGES[] = {
-        UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_CHANGED, UI_MSG_FRIEND_REMOVED,
-        {UI_MSG_FRIENDS_REPLACED, &CNameEntry::OnMessage},
-    };
+    static constexpr UiMessage<CNameEntry> MESSAGES[] = {{UI_MSG_FRIEND_REFUSED, &CNameEntry::OnRefused}};
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_EDIT_NOTIFY_ESCAPE)
@@ -171,7 +170,8 @@ public:
             FriendSetType(listed->id, m_type);
         else
             FriendAdd(name, name, m_type);
-        Enable(EDIT, false);
+        m_asked = name;
+        CtlEditSetText(Child(EDIT), u"");
     }
 
 private:
@@ -179,6 +179,7 @@ private:
     void Arrange(UiPlacer& placer) override { placer.Place(Child(EDIT), UiPlacer::STACK_WIDE); }
 
     u32 m_type = FRIEND_ANY;
+    std::u16string m_asked;
 };
 intptr_t NameEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CNameEntry>(msg, a, b); }
 
@@ -274,5 +275,5 @@ private:
 }  // namespace
 
 intptr_t GmFriendsListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<CFriendsList>(msg, a, b);
+    return UiCtlInstanceOn<CFriendsList>(CtlDefProc, msg, a, b);
 }
