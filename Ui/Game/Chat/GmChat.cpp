@@ -389,13 +389,14 @@ private:
     void SelectTab(Tab tab) {
         if (!FrameIsEnabled(TabButton(tab)))
             return;
+        SetMessage(u"");
         if (tab == TAB_WHISPER)
             return StartWhisper(nullptr);
         SetState(OpenState(), tab);
-        SetMessage(u"");
         Focus();
     }
 
+    // What he has half typed stays, as when he clicks on a tab.
     void StartWhisper(const char16_t* nameOrNull) {
         SetState(OpenState(), TAB_WHISPER);
         if (nameOrNull && *nameOrNull) {
@@ -404,7 +405,7 @@ private:
             CtlEditSetText(Child(NAME), name);
         } else if (Name().empty())
             CtlEditSetText(Child(NAME), ChatEditGetLastWhisper());
-        SetMessage(u"");
+        CheckMessage();
         Focus();
     }
 
