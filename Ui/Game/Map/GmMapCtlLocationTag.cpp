@@ -219,7 +219,8 @@ public:
     }
     static constexpr UiMessage<CLocationTag> MESSAGES[] = {
         {LOCATION_TAG_SET_OVERVIEW, &CLocationTag::SetOverview}, {UI_MSG_PARTY_MODE, &CLocationTag::UpdateIcon},
-        {UI_MSG_QUEST_UPDATED, &CLocationTag::ColorLabel}, {UI_MSG_QUEST_CLEARED, &CLocationTag::ColorLabel},
+        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_REMOVED,
+        {UI_MSG_QUEST_CLEARED, &CLocationTag::ColorLabel},
     };
 
 private:

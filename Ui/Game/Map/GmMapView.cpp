@@ -148,7 +148,12 @@ void MapDrawWedge(HFrame frame, const FrameContentMsg& content, FramePoint tip) 
 
 MapView::MapView(u32 world, bool hasClouds)
     : limits(MapRectToFloat(MapGetWorldRect(world))), m_world(world), m_hasClouds(hasClouds),
-      m_ramp(LoadExploredRamp()) {
+      m_ramp(LoadExploredRamp()), m_missingRamp([this](u32) {
+          m_ramp = LoadExploredRamp();
+          RefreshExplored();
+      }) {
+    if (m_ramp.empty())
+        m_missingRamp.Add(MAP_FILE_EXPLORED_RAMP);
     RebuildFrontier();
     if (!hasClouds)
         return;                                   // it is never seen from afar

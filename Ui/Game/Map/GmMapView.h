@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/FileWait.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 #include "Ui/UiMesh.h"
 
@@ -67,7 +68,8 @@ private:
     UiMaterialSet m_materials;
     std::map<std::pair<u32, u32>, Sheet> m_tiles; // by column and row
     std::vector<Sheet> m_overview;
-    const std::vector<f32> m_ramp;                // how clear a tile is, from unknown to explored; empty: evenly
+    std::vector<f32> m_ramp;                      // how clear a tile is, from unknown to explored; empty: evenly
+    FileWaits m_missingRamp;
     UiMesh m_frontiers[2];
     std::optional<Vec2> m_exit, m_goal;
 };
