@@ -4,6 +4,7 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Graphics/FntColor.h"
+#include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Const/ConstChar.h"
@@ -43,12 +44,14 @@ public:
         case UI_MSG_AGENT_LEVEL: return Refresh(a.Ref<const AgentValueMsg>().agent);
         case UI_MSG_AGENT_PROFESSIONS: return Refresh(a.Ref<const ProfessionMsg>().agent);
         case UI_MSG_AGENT_RENAMED: return Refresh(a.Ref<const AgentTextMsg>().agent);
+        case UI_MSG_HERO_ACTIVATED: return Refresh(a.Ref<const ActiveHero>().agent);
         }
     }
     static constexpr UiMessage<CNameLabel> MESSAGES[] = {
         GM_NAME_LABEL_SET_AGENT, GM_NAME_LABEL_SET_PLAYER, GM_NAME_LABEL_SET_COLOR, GM_NAME_LABEL_SET_EFFECTS,
         GM_NAME_LABEL_SET_NAME, GM_NAME_LABEL_SET_LIVE, GM_NAME_LABEL_SET_PROFESSIONS, UI_MSG_AGENT_APPEARED,
-        UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, {UI_MSG_AGENT_RENAMED, &CNameLabel::OnMessage},
+        UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED,
+        {UI_MSG_HERO_ACTIVATED, &CNameLabel::OnMessage},
     };
 
 private:
