@@ -3,7 +3,18 @@
 #include "Game/Client/ChCliObserver.h"
 #include "Game/Client/ClientContext.h"
 
-CharCliContext::CharCliContext() : observer(std::make_unique<ChCliObserver>()) {}
+CharCliMapState::CharCliMapState()
+    : titleWish([] {
+          const u32 own = CharCliGetOwnPlayer();
+          ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{own, CharCliGetPlayerGroupValue(own)});
+      }),
+      partyFlagWish([] { ClientTell(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition()); }) {}
+
+CharCliContext::CharCliContext()
+    : equipVisibilityWish([] {
+          ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{~0u, CharCliGetEquipVisibility()});
+      }),
+      observer(std::make_unique<ChCliObserver>()) {}
 
 CharCliContext::~CharCliContext() {
     for (HSound sound : sounds)

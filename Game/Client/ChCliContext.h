@@ -15,6 +15,7 @@
 #include "Game/Client/ClientTell.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/SortedList.h"
+#include "Game/Client/Wish.h"
 #include "Net/Conn/GameMsg.h"
 
 #include <array>
@@ -122,6 +123,11 @@ struct AgentBuffs {
     SortedList<TargetBuff, &TargetBuff::id> on;
     SortedList<SourceBuff, &SourceBuff::id> maintained;
 };
+struct HeroWishes {
+    explicit HeroWishes(u32 agent);
+    TWish<MapPoint> flag;
+    TWish<u32> target;
+};
 struct Pet {
     u32 agent;
     PetData data;
@@ -139,10 +145,12 @@ struct TrackRecord {
 
 // What is gone with the map.
 struct CharCliMapState {
+    CharCliMapState();
     std::map<u32, NpcDefinition> npcs;
     std::map<u32, PlayerRecord> players;
     std::map<u32, KnownCharacter> known;
     u32 ownPlayer = 0;
+    TWish<u32> titleWish;                           // the title track that it shall show
     CharacterObject* own = nullptr;                 // the player's character
     u32 ownGroup = 0;
     std::optional<std::u16string> ownName;
@@ -167,6 +175,7 @@ struct CharCliMapState {
     u32 kind64Agent = 0;
 
     MapPoint partyFlag;
+    TWish<MapPoint> partyFlagWish;
     std::map<u32, MarkerEntry> markers;
     SortedList<ObjectiveEntry, &ObjectiveEntry::id> objectives;
     std::vector<BlurbEntry> blurb;
@@ -188,6 +197,7 @@ struct CharCliMapState {
     std::map<u32, Professions> professions;
     std::map<u32, AgentBuffs> buffs;
     SortedList<ActiveHero, &ActiveHero::agent> heroes;
+    std::map<u32, HeroWishes> heroWishes;           // by agent
     SortedList<HeroData, &HeroData::hero> heroPool;
     SortedList<Pet, &Pet::agent> pets;
 
@@ -205,6 +215,7 @@ struct CharCliContext : CharCliMapState {
     CharCliContext();
     ~CharCliContext();
     static CharCliContext& Get();
+    HeroWishes& WishesFor(u32 agent) { return heroWishes.try_emplace(agent, agent).first->second; }
 
     // These stay.
     TBitArray questFlags;
@@ -213,6 +224,7 @@ struct CharCliContext : CharCliMapState {
     CellMapSize cellMapSize = {};
     u32 totals[4] = {};
     u32 equipVisibility = 0;
+    TWish<u32> equipVisibilityWish;
     std::map<u32, TrackRecord> tracks;
     struct ScoreSample { u32 values[3]; };
     std::map<u32, std::vector<ScoreSample>> scores;

@@ -86,9 +86,10 @@ template void CharCliSetServerTotal<3>(u32);
 template void CharCliSetServerTotal<4>(u32);
 
 void CharCliSetEquipVisibility(u32 value, u32 mask) {
-    u32& visibility = CharCliContext::Get().equipVisibility;
-    visibility = (visibility & ~mask) | value;
-    ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{mask, visibility});
+    CharCliContext& context = CharCliContext::Get();
+    context.equipVisibility = (context.equipVisibility & ~mask) | value;
+    context.equipVisibilityWish.Answered();
+    ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{mask, CharCliGetEquipVisibility()});
 }
 
 void CharCliSetTitleEntry(u32 title, u32 flags, u32 points, u32 track, u32 trackStart, u32 nextTrack, u32 nextStart,
@@ -137,7 +138,10 @@ LevelBounds CharCliGetLevelXpBounds(u32 experience) {
     return {CharDataGetLevelStart(level), CharDataGetLevelStart(level + 1)};
 }
 
-u32 CharCliGetEquipVisibility() { return CharCliContext::Get().equipVisibility; }
+u32 CharCliGetEquipVisibility() {
+    const CharCliContext& context = CharCliContext::Get();
+    return context.equipVisibilityWish.Or(context.equipVisibility);
+}
 bool CharCliIsEquipVisible(u32 bit) {
     ASSERT(bit < 8);
     return CharCliGetEquipVisibility() >> bit & 1;

@@ -23,13 +23,22 @@ void Deactivate(ActiveHero& active) {
     if (HeroData* data = FindData(hero.hero))
         data->agent = 0;
     Context().heroes.Remove(hero.agent);
+    Context().heroWishes.erase(hero.agent);
     ClientTell(UI_MSG_HERO_DEACTIVATED, hero);
+}
+
+void TellFlag(u32 agent) { ClientTell(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, CharCliGetHeroFlag(agent)}); }
+void TellTarget(u32 agent) {
+    if (const ActiveHero* hero = CharCliFindHeroByAgent(agent))
+        ClientTell(UI_MSG_HERO_TARGET, *hero);
 }
 
 // A piece of a composite figure that shows an item.
 u32 PieceOf(u32 model, const ItemInfo& item) { return model | u32(item.look) << 16; }
 
 }  // namespace
+
+HeroWishes::HeroWishes(u32 agent) : flag([=] { TellFlag(agent); }), target([=] { TellTarget(agent); }) {}
 
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode) {
     if (Context().heroes.Find(agent))
@@ -105,8 +114,11 @@ void CommandMoveToPoint(u32 agent, MapPoint point) {
     if (!active)
         return LogPrintf(LOG_ERROR, "CommandMoveToPoint (agent %d, point %f, %f): Hero not activated", agent, point.x,
                          point.y);
+    const MapPoint shown = CharCliGetHeroFlag(agent);
     active->flag = ClientPlaceOrNone(point);
-    ClientTell(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, active->flag});
+    Context().WishesFor(agent).flag.Answered();
+    if (CharCliGetHeroFlag(agent) != shown)
+        TellFlag(agent);
 }
 
 void CharCliCompanionSetAiMode(u32 agent, u32 mode) {
@@ -125,7 +137,8 @@ void CharCliCompanionSetAiMode(u32 agent, u32 mode) {
 void CharCliCompanionSetTarget(u32 agent, u32 target) {
     if (ActiveHero* active = Context().heroes.Find(agent)) {
         active->target = target;
-        ClientTell(UI_MSG_HERO_TARGET, *active);
+        Context().WishesFor(agent).target.Answered();
+        TellTarget(agent);
     }
     if (Pet* pet = Context().pets.Find(agent)) {
         pet->data.target = target;
@@ -217,6 +230,14 @@ void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom) {
 
 const ActiveHero* CharCliNextHero(u32& cursor) { return Context().heroes.Next(cursor); }
 const ActiveHero* CharCliFindHeroByAgent(u32 agent) { return Context().heroes.Find(agent); }
+MapPoint CharCliGetHeroFlag(u32 agent) {
+    const ActiveHero* hero = CharCliFindHeroByAgent(agent);
+    return hero ? Context().WishesFor(agent).flag.Or(hero->flag) : MapPoint();
+}
+u32 CharCliGetHeroTarget(u32 agent) {
+    const ActiveHero* hero = CharCliFindHeroByAgent(agent);
+    return hero ? Context().WishesFor(agent).target.Or(hero->target) : 0;
+}
 u32 CharCliGetHeroCount() { return Context().heroes.Count(); }
 const HeroData* CharCliNextHeroData(u32& cursor) { return Context().heroPool.Next(cursor); }
 const HeroData* CharCliFindHeroData(u32 hero) { return FindData(hero); }

@@ -11,8 +11,8 @@ struct ActiveHero {                                         // one who is along
     u32 agent;
     u32 inventory;
     u32 mode;
-    MapPoint flag;                                          // where it was sent
-    u32 target;                                             // the agent it shall attack, 0: none
+    MapPoint flag;                                          // as the server told last
+    u32 target;
 };
 struct HeroData {
     u32 hero;
@@ -40,6 +40,8 @@ struct PetData {
 
 const ActiveHero* CharCliNextHero(u32& cursor);             // null behind the last
 const ActiveHero* CharCliFindHeroByAgent(u32 agent);        // or null
+MapPoint CharCliGetHeroFlag(u32 agent);                     // where the player wants it to stand
+u32  CharCliGetHeroTarget(u32 agent);                       // whom he wants it to attack, 0: nobody
 u32  CharCliGetHeroCount();
 const HeroData* CharCliNextHeroData(u32& cursor);
 const HeroData* CharCliFindHeroData(u32 hero);              // or null

@@ -168,8 +168,12 @@ void CharCliOnMsg145(u32 number, u32 iconFile) {
 }
 
 void CharCliOnMsg103(MapPoint flag) {
-    CharCliContext::Get().partyFlag = flag = ClientPlaceOrNone(flag);
-    ClientTell(UI_MSG_PARTY_FLAG_SET, flag);
+    CharCliContext& context = CharCliContext::Get();
+    const MapPoint shown = CharCliGetMapPosition();
+    context.partyFlag = ClientPlaceOrNone(flag);
+    context.partyFlagWish.Answered();
+    if (CharCliGetMapPosition() != shown)
+        ClientTell(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition());
 }
 
 void CharCliOnMsg113(u32 agent) {
@@ -282,7 +286,10 @@ bool CharCliGetMarker(u32 number, MapMarker& out) {
     return entry;
 }
 
-MapPoint CharCliGetMapPosition() { return CharCliContext::Get().partyFlag; }
+MapPoint CharCliGetMapPosition() {
+    const CharCliContext& context = CharCliContext::Get();
+    return context.partyFlagWish.Or(context.partyFlag);
+}
 
 u32 CharCliNextTitledEntry(u32& cursor) {
     const ObjectiveEntry* entry = CharCliContext::Get().objectives.Next(cursor);

@@ -149,6 +149,8 @@ void CharCliSetPlayerLeader(u32 player, u32 leader) {
 void CharCliSetPlayerGroupValue(u32 player, u32 value) {
     if (PlayerRecord* record = Reported(__func__, player)) {
         record->title = value;
+        if (player == CharCliGetOwnPlayer())
+            CharCliContext::Get().titleWish.Answered();
         ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, value});
     }
 }
@@ -309,7 +311,8 @@ u32 CharCliFindPlayerByName(const char16_t* name) {
 
 u32 CharCliGetPlayerGroupValue(u32 player) {
     const PlayerRecord* record = CharCliFindPlayer(player);
-    return record ? record->title : 0;
+    const u32 title = record ? record->title : 0;
+    return player == CharCliGetOwnPlayer() ? CharCliContext::Get().titleWish.Or(title) : title;
 }
 
 bool CharCliIsOwnFlag800() {

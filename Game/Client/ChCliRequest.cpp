@@ -34,6 +34,12 @@ bool IsWhereOneWalks(const MapPoint& point) {
         around, [&](Vec2 by) { return MapIsOnPathMap({point.x + by.x, point.y + by.y, point.plane}); });
 }
 
+// What others see of him stands at once in his own windows.
+void WearTitle(u32 track) {
+    CharCliContext::Get().titleWish.Ask(track);
+    ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{CharCliGetOwnPlayer(), track});
+}
+
 // The way that it has begun here was none.
 void GiveUpWalk(CharacterObject& own) {
     own.GiveUpWalk();
@@ -239,19 +245,31 @@ void CharCliSendCommandMode(u32 agent, u32 mode) {
     ASSERT(mode < HERO_MODES);
     CharMsgSend23(agent, mode);
 }
-void CharCliSendCommandTarget(u32 agent, u32 target) { CharMsgSend24(agent, target); }
+void CharCliSendCommandTarget(u32 agent, u32 target) {
+    CharMsgSend24(agent, target);
+    if (const ActiveHero* hero = CharCliFindHeroByAgent(agent)) {
+        CharCliContext::Get().WishesFor(agent).target.Ask(target);
+        ClientTell(UI_MSG_HERO_TARGET, *hero);
+    }
+}
 void CharCliSendCommandClear(u32 agent) { CharMsgSend25(agent); }
 void CharCliSendSlotCommand(u32 agent, u32 slot) {
     ASSERT(slot < SKILLBAR_SLOTS);
     CharMsgSend28(agent, slot);
 }
 void CharCliSendCompassMarker(u32 agent, const MapPoint& flag) {
-    if (IsInCombat())
-        CharMsgSend30(agent, flag);
+    if (!IsInCombat() || !CharCliFindHeroByAgent(agent))
+        return;
+    CharMsgSend30(agent, flag);
+    CharCliContext::Get().WishesFor(agent).flag.Ask(flag);
+    ClientTell(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, flag});
 }
 void CharCliSendCompassPing(const MapPoint& flag) {
-    if (IsInCombat())
-        CharMsgSend31(flag);
+    if (!IsInCombat())
+        return;
+    CharMsgSend31(flag);
+    CharCliContext::Get().partyFlagWish.Ask(flag);
+    ClientTell(UI_MSG_PARTY_FLAG_SET, flag);
 }
 
 // Telling others
@@ -286,9 +304,20 @@ void CharCliSendRequest71(u32 agent, u32 profession) { CharMsgSend71(agent, prof
 void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot) { CharMsgSend85(slot, bag, bagSlot); }
 void CharCliSendRequest86(u32 agent, u32 slot, u32 bag, u32 bagSlot) { CharMsgSend86(agent, slot, bag, bagSlot); }
 void CharCliSendRequest90(u32 appearance) { CharMsgSend90(appearance); }
-void CharCliSendRequest93(u32 title) { CharMsgSend93(title); }
-void CharCliSendRequest94() { CharMsgSend94(); }
-void CharCliSendEquipVisibility(u32 value, u32 mask) { CharMsgSend92(value, mask); }
+void CharCliSendRequest93(u32 title) {
+    CharMsgSend93(title);
+    WearTitle(CharCliGetTitleEntry(title).track);
+}
+void CharCliSendRequest94() {
+    CharMsgSend94();
+    WearTitle(0);
+}
+void CharCliSendEquipVisibility(u32 value, u32 mask) {
+    CharMsgSend92(value, mask);
+    const u32 visibility = (CharCliGetEquipVisibility() & ~mask) | value;
+    CharCliContext::Get().equipVisibilityWish.Ask(visibility);
+    ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{mask, visibility});
+}
 
 // The map and the server
 

@@ -122,6 +122,42 @@ TEST_F(Characters, TurnToTheirTargetIfTheyCan) {
     }
 }
 
+TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
+    constexpr u32 hero = 3, title = 4, track = 7;
+    Enter();
+    PlaceCreature(OTHER, GROUP);
+    Wire().Send(MSG_HERO_CHOOSE, hero, 20u, 1u, 2u, 0u, 0u, 0u, 0u);
+    Wire().Send(MSG_HERO_ALONG, hero, OTHER, 9u, 1u);
+    Wire().Send(MSG_TITLE, title, 0u, 5u, track, 0u, 2u, 9u, 0u, 0u, u"\x101", u"\x102");
+    Watch(UI_MSG_HERO_FLAG_SET, "flag", "-p");
+    Watch(UI_MSG_PLAYER_TITLE, "title", "uu");
+
+    CharCliSendCompassMarker(OTHER, {100, 200});
+    EXPECT_EQ(Heard(), "flag (100 200 0)");
+    CharCliSendCompassMarker(OTHER, {300, 200});
+    EXPECT_EQ(Heard(), "flag (300 200 0)");
+    EXPECT_EQ(Send(MSG_HERO_FLAG, OTHER, 100.f, 200.f, 0u), "") << "the answer to the first";
+    EXPECT_EQ(CharCliGetHeroFlag(OTHER), (MapPoint{300, 200}));
+    Pass(6000);
+    EXPECT_EQ(Heard(), "flag (100 200 0)") << "the second was never answered";
+
+    CharCliSendCommandTarget(OTHER, 6);
+    EXPECT_EQ(CharCliGetHeroTarget(OTHER), 6u);
+    Send(MSG_HERO_TARGET, OTHER, 0u);
+    EXPECT_EQ(CharCliGetHeroTarget(OTHER), 0u) << "refused";
+
+    CharCliSendRequest93(title);
+    EXPECT_EQ(Heard(), "title 1 7");
+    EXPECT_EQ(CharCliGetPlayerGroupValue(PLAYER), track);
+    EXPECT_EQ(Send(MSG_WORN_TITLE, PLAYER, 0u), "title 1 0");
+
+    // Two pieces of equipment, one after the other
+    CharCliSendEquipVisibility(0b0001, 0b0011);
+    CharCliSendEquipVisibility(0b0100, 0b1100);
+    Send(MSG_SHOWN_EQUIPMENT, 0b0001u, 0b0011u);
+    EXPECT_EQ(CharCliGetEquipVisibility(), 0b0101u);
+}
+
 TEST_F(Characters, TheSkillBarFollowsTheServer) {
     Enter();
     Watch(UI_MSG_SKILL_PENDING, "pending", "-uub");

@@ -9,6 +9,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliServer.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerSocial.h"
 #include "Practice/ServerText.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
@@ -216,6 +217,23 @@ TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     const u32 stroke[] = {0x000A'FFE0, 0x0014'FFEA, 0x0018'FFF8, 0x0016'0008};
     player.Hears(DRAWING, 2, 1, std::size(stroke), stroke);
     player.Picture("Compass");
+}
+
+TEST(Compass, AFlagCanBeTakenBackBeforeTheServerHasAnswered) {
+    Player player(0, {.answer = [](ServerLink& link, const u32* record) {
+                      return link.Kind() == ServerKind::Game && record[0] == ASK_PARTY_FLAG;
+                  }});
+    player.EntersWorld();
+    player.Hears(MSG_HIRELING_JOINS, SERVER_PARTY, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
+    player.net.Do([] {
+        constexpr Vec2 place = {500, 0};
+        const HFrame compass = GmViewChildFrame(GM_CHILD_COMPASS);
+        FrameSendMessage(compass, COMPASS_MSG_COMMAND_KEY, 0);
+        FrameSendMessage(compass, COMPASS_MSG_PLACE_AT_WORLD_POINT, &place);
+        EXPECT_TRUE(FrameSendMessage(compass, COMPASS_MSG_IS_FLAG_PLACED, 0));
+        FrameSendMessage(compass, COMPASS_MSG_CLEAR_FLAGS);
+    });
+    EXPECT_TRUE(player.HasSent("inf")) << player.net.Log();
 }
 
 TEST(QuestLog, TasksAreToldApartByTheirMarks) {

@@ -124,7 +124,7 @@ public:
         else if (notify.childId == TARGET && Carried())
             CharCliSendCommandClear(m_agent);
         else if (notify.childId == TARGET)
-            CharCliSendCommandTarget(m_agent, hero->target ? 0 : AgentViewGetEffectiveTarget());
+            CharCliSendCommandTarget(m_agent, CharCliGetHeroTarget(m_agent) ? 0 : AgentViewGetEffectiveTarget());
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {}; }
@@ -162,9 +162,13 @@ private:
         ShowAgent(agent);
         Send(ENERGY, GM_STATUS_SET_AGENT, agent);
         Send(SKILLS, SK_BAR_SET_AGENT, agent);
+        Update();
+        FrameBroadcastMessage(UI_MSG_COMMANDER_OPENED, agent);
+    }
+
+    void Update() {
         UpdateTitle();
         UpdateButtons();
-        FrameBroadcastMessage(UI_MSG_COMMANDER_OPENED, agent);
     }
 
     void UpdateTitle() {
@@ -181,15 +185,15 @@ private:
         enum : u32 { CELL_LOCK, CELL_LOCKED, CELL_DISABLED, CELL_DROP };
         enum : u32 { NOT_IN_OUTPOSTS = 56288, DROP = 57912 };
         const ActiveHero* hero = CharCliFindHeroByAgent(m_agent);
-        const u32 item = Carried();
+        const u32 item = Carried(), target = CharCliGetHeroTarget(m_agent);
         const bool isEnabled = hero && MsCliGetInstanceType() == MS_COMBAT &&
-                               (item || hero->target || IsAttackable(AgentViewGetEffectiveTarget()));
+                               (item || target || IsAttackable(AgentViewGetEffectiveTarget()));
         ShowMode(hero ? hero->mode : HERO_MODES);
         Enable(TARGET, isEnabled);
         Send(TARGET, UI_CELL_SET,
              !isEnabled     ? CELL_DISABLED
              : item         ? CELL_DROP
-             : hero->target ? CELL_LOCKED
+             : target       ? CELL_LOCKED
                             : CELL_LOCK);
         if (!hero)
             return FrameClearTooltip(Child(TARGET));
@@ -197,14 +201,15 @@ private:
         UiTipSetText(Child(TARGET),
                      item ? TextEncodeIdArgs(DROP, {{TextCoded1, name}, {TextCoded2, ItCliBuildItemName(item, 0)}})
                      : MsCliGetInstanceType() == MS_OUTPOST ? TextEncodeIdArgs(NOT_IN_OUTPOSTS, {{TextCoded1, name}})
-                                                            : TargetText(name, hero->target));
+                                                            : TargetText(name, target));
     }
 
 public:
     static constexpr UiMessage<CHeroCommander> MESSAGES[] = {
         {GM_COMMANDER_SET_AGENT, &CHeroCommander::Bind},
         {UI_MSG_COMMANDER_IS_OPEN, &CHeroCommander::IsOpenFor},
-        UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED,
+        {UI_MSG_AGENT_RENAMED, &CHeroCommander::Update},
+        UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS,
         {UI_MSG_COMMANDER_RENUMBERED, &CHeroCommander::UpdateTitle},
         UI_MSG_HERO_MODE, UI_MSG_HERO_TARGET, UI_MSG_SELECTION_CHANGED, UI_MSG_BUNDLE_TAKEN, UI_MSG_BUNDLE_DROPPED,
         {UI_MSG_AGENT_APPEARED, &CHeroCommander::UpdateButtons},
@@ -224,8 +229,7 @@ public:
             m_mode = pet.freeMode;
             m_target = pet.target;
         }
-        UpdateTitle();
-        UpdateButtons();
+        Update();
         Hears({UI_MSG_PET_COMMANDER_IS_OPEN});
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPENED, m_agent);
     }
@@ -283,6 +287,11 @@ private:
         return CharCliFindPet(m_agent, pet) && pet.name && *pet.name ? pet.name : TextEncodeId(UI_TEXT_SOMEBODY);
     }
 
+    void Update() {
+        UpdateTitle();
+        UpdateButtons();
+    }
+
     void UpdateTitle() {
         constexpr u32 numbered = 63271;
         u32 number = 0;
@@ -303,7 +312,8 @@ public:
     static constexpr UiMessage<CPetCommander> MESSAGES[] = {
         {GM_PET_COMMANDER_GET_AGENT, &CPetCommander::GetAgent},
         {UI_MSG_PET_COMMANDER_IS_OPEN, &CPetCommander::IsOpenFor},
-        UI_MSG_PET_RENAMED, UI_MSG_PET_ADDED, UI_MSG_HERO_ACTIVATED,
+        {UI_MSG_PET_RENAMED, &CPetCommander::Update},
+        UI_MSG_PET_ADDED, UI_MSG_HERO_ACTIVATED,
         {UI_MSG_HERO_DEACTIVATED, &CPetCommander::UpdateTitle},
         {UI_MSG_SELECTION_CHANGED, &CPetCommander::UpdateButtons},
         {UI_MSG_PET_REMOVED, &CPetCommander::OnRemoved},

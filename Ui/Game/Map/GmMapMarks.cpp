@@ -111,7 +111,7 @@ MapPoint MapGetFlag(u32 flag) {
     if (flag == 0)
         return CharCliGetMapPosition();
     const u32 agent = CompassHeroAgentId(flag);
-    return agent ? CharCliFindHeroByAgent(agent)->flag : MapPoint{};
+    return agent ? CharCliGetHeroFlag(agent) : MapPoint{};
 }
 
 bool MapHasCompanions() {
