@@ -389,6 +389,7 @@ TEST_F(SocialWindows, KeysAndFlagsOfHeroesGoByTheirNumbersInTheParty) {
         link.Send(MSG_HERO_ALONG, other, otherAgent, 0, 0);
     });
     EXPECT_TRUE(player.Until(isOpen)) << "as on the last map";
+    EXPECT_TRUE(player.Sees("\"Corvin Ashby\"")) << "in the party's list, where he came before he was a hero";
     player.net.Do([] {
         constexpr Vec2 place = {100, 100};
         FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 2);
@@ -421,6 +422,15 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     player.net.Window().Press();
     EXPECT_TRUE(player.HasSent("<  23 ")) << "while the button is down";
     player.net.Window().Release();
+    constexpr u32 renamed = 181;
+    player.Hears(renamed, PET, u"\x108\x107Rex\x1");
+    Vec2 fight;
+    player.net.Do([&] {
+        const HFrame mode = FrameGetChild(GmViewGetWindow(GM_WINDOW_PET_COMMANDER), HERO_FIGHT);
+        fight = FrameMapPoint(mode, {10, 10}, 0);
+    });
+    player.net.Window().Move(fight.x, fight.y);
+    EXPECT_TRUE(player.Sees("Make Rex keep to"));
     player.Hears(MSG_PARTY_MAY_GO);
     player.Hears(MSG_TEXT_NOTICE, ServerCoded(100'911).c_str());
     player.Hears(MSG_NOTICE);
@@ -436,10 +446,10 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
         ServerAddAgent(link, HERO, AG_CHARACTER, CHAR_DEFINITION_NPC + HERO, {-90, 20}, SERVER_OWN_GROUP);
     });
     EXPECT_TRUE(Loses(signs));
-    EXPECT_TRUE(player.Sees("2: Pip"));
+    EXPECT_TRUE(player.Sees("2: Rex"));
     player.Hears(MSG_HERO_LEAVES, SERVER_PARTY, SERVER_PLAYER, HERO);
     player.Hears(MSG_HERO_NOT_ALONG, HERO);
-    EXPECT_TRUE(player.Sees("1: Pip")) << "pets are counted behind the heroes";
+    EXPECT_TRUE(player.Sees("1: Rex")) << "pets are counted behind the heroes";
     player.Picture("PetAlone");
     player.Hears(MSG_PET_LEAVES, PET);
     EXPECT_TRUE(player.Until([] { return !GmViewGetWindow(GM_WINDOW_PET_COMMANDER); }));
