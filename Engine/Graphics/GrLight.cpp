@@ -83,9 +83,9 @@ u32 AcquireSlot(CGrLight& light, u32 deviceId, u32 batchMask) {
     return slot;
 }
 
-// How bright a lamp is at the point
+// How bright a lamp is at the point, beside others
 f32 BrightnessAt(const CGrLight* lamp, const Vec3& point) {
-    return std::max({lamp->diffuse[0], lamp->diffuse[1], lamp->diffuse[2]}) / (1 + Vec3Length(lamp->vector - point));
+    return lamp->steady * std::min(lamp->rangeEnd, 1e9f) / (1 + Vec3Length(lamp->vector - point));
 }
 
 bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, bool pointLights, u32& lightMask,
@@ -190,6 +190,15 @@ bool CGrLight::PlaceInPartition() {
     return false;
 }
 
+void CGrLight::SetDiffuse(GrColor color, f32 intensity) {
+    SetColor(diffuse, color, intensity);
+    const f32 now = std::max({diffuse[0], diffuse[1], diffuse[2]});
+    if (steady < now)
+        steady = 1.25f * now;                     // so that it is seldom surpassed
+    steady = std::min(steady, 3 * now);
+    ReleaseSlot();
+}
+
 void CGrLight::ReleaseSlot() {
     if (s_slots.owners[slot] == this)
         s_slots.Release(slot);
@@ -206,7 +215,7 @@ static HGrLight Create(CGrLightZone* zone, u32 kind, GrColor color, f32 intensit
     ASSERT(PropIsInteractive());
     auto* light = new CGrLight(*zone, kind);
     light->keepsZone = zone;
-    SetColor(light->diffuse, color, intensity);
+    light->SetDiffuse(color, intensity);
     return HandleCreate(light, "HGrLight", HandleKey("grlt"));
 }
 
@@ -239,9 +248,7 @@ void GrLightDisable(HGrLight light) {
 }
 
 void GrLightSetDiffuse(HGrLight handle, GrColor color, f32 intensity) {
-    CGrLight* light = Get(handle);
-    SetColor(light->diffuse, color, intensity);
-    light->ReleaseSlot();
+    Get(handle)->SetDiffuse(color, intensity);
 }
 
 void GrLightSetAmbient(HGrLight handle, GrColor color, f32 intensity) {
@@ -314,6 +321,7 @@ CGrLightZone* GrLightZoneClone(CGrLightZone* zone) {
         auto* light = clone->own.emplace_back(std::make_unique<CGrLight>(*clone, from->kind)).get();
         std::copy(from->diffuse, from->diffuse + 3, light->diffuse);
         std::copy(from->ambient, from->ambient + 3, light->ambient);
+        light->steady = from->steady;
         light->vector = from->vector;
         light->rangeStart = from->rangeStart;
         light->rangeEnd = from->rangeEnd;

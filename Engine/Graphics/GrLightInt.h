@@ -35,6 +35,7 @@ public:
     CGrLight(CGrLightZone& zone, u32 kind);
     ~CGrLight() override;
 
+    void SetDiffuse(GrColor color, f32 intensity);
     void UpdateInZone();                          // after each change of place, range or state
     void ReleaseSlot();                           // so that the next use sends the new values
     bool Reaches(const GrBounds& bounds) const;
@@ -45,6 +46,7 @@ public:
     GrRef<CGrLightZone> keepsZone;                // of lights that have a handle
     const u32 kind;                               // GrLightKind
     f32  diffuse[3] = {}, ambient[3] = {};        // blue, green, red
+    f32  steady = 0;                              // how bright it counts beside others, whether it flickers or not
     Vec3 vector;                                  // unit direction, or position
     f32  rangeStart = EVERYWHERE, rangeEnd = EVERYWHERE;
     bool enabled = true;

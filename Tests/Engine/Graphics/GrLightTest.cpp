@@ -74,6 +74,50 @@ TEST_F(GrScene, TheBrightestLampsCount) {
     }
 }
 
+// More torches than a device takes, none of which burns evenly
+TEST_F(GrScene, FlickeringLampsDontTakeTurns) {
+    constexpr u32 litByVertexColor = 0x2 | 0x20, torches = 12;
+    const HandlePtr<HGrTexture> white = MakeTexture(1, 1, {0xFFFFFFFF});
+    const HandlePtr<HGrMaterial> material = MakeMaterial(white.get(), 0, litByVertexColor);
+    const HandlePtr<HGrGeoset> box(GrGeosetCreateBox({-5, -5, -5}, {5, 5, 5}));
+    const HGrGeometry geometry = box.get();
+    const HGrMaterial look = material.get();
+    const HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+    GrTransIdentity(GR_TRANS_WORLD);
+    GrModelSetTransform(model.get(), 0);
+    LookAt({0, -30, 0}, {0, 0, 0});
+    std::vector<HandlePtr<HGrLight>> lamps;
+    for (u32 i = 0; i < torches; ++i) {
+        const f32 angle = 6.2831853f * f32(i) / torches;
+        lamps.emplace_back(GrLightCreate(GR_LIGHT_POINT, 0xFFFFFFFF, 1));
+        GrLightSetPosition(lamps.back().get(), {60 * std::sin(angle), 60 * std::cos(angle), 0}, false);
+        GrLightSetRange(lamps.back().get(), 0, 400);
+    }
+    const auto lightOnIt = [&] {
+        Begin(0xFF000000);
+        Draw({model.get()});
+        Take("Torches");
+        return s32(At(0, 0) & 0xFF);
+    };
+    s32 before = 0, largestChange = 0;
+    for (u32 picture = 0; picture < 80; ++picture) {
+        for (u32 i = 0; i < torches; ++i) {
+            const f32 pace = 0.1f + 0.013f * f32(i);
+            GrLightSetDiffuse(lamps[i].get(), 0xFFFFFFFF, 1 + 0.15f * std::sin(pace * f32(picture) + f32(i * i)));
+        }
+        const s32 light = lightOnIt();
+        if (picture > 0)
+            largestChange = std::max(largestChange, std::abs(light - before));
+        before = light;
+    }
+    EXPECT_LE(largestChange, 5);
+
+    // Those before the box burn on: what has gone out is not in their way.
+    for (u32 i = 0; i < torches; ++i)
+        GrLightSetDiffuse(lamps[i].get(), 0xFFFFFFFF, i >= 5 && i <= 7 ? 1 : 0);
+    EXPECT_GT(lightOnIt(), before / 2);
+}
+
 // Bumps are lit by one light alone: the brightest, whenever it was made.
 TEST_F(GrScene, TheBrightestLightShapesBumps) {
     constexpr char showsLight[] = R"(ps_1_1
