@@ -100,7 +100,7 @@ std::vector<u8> ContentReadNews(const char16_t* path) {
 std::map<u32, std::vector<u8>> ContentReadMaps(const char16_t* path) {
     constexpr u8 bloated = 1;
     std::map<u32, std::vector<u8>> maps;
-    for (u32 id : {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP})
+    for (u32 id : {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP, LANDING_MAP})
         maps[id] = ReadFile(path, id, bloated);
     return maps;
 }

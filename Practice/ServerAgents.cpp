@@ -20,20 +20,30 @@ constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
 constexpr u32 WARDEN_NAME = 100'900;
 
+// On a way that leads onto something he is there when he has arrived.
+MapPoint PlaceOf(const ServerVisit& visit) {
+    const f32 walked = visit.speed * std::chrono::duration<f32>(Clock::now() - visit.setOut).count();
+    const Vec2 way = visit.to.Flat() - visit.from.Flat();
+    if (walked >= Vec2Length(way))
+        return visit.to;
+    const Vec2 at = visit.from.Flat() + Vec2Normalize(way) * walked;
+    return {at.x, at.y, visit.from.plane};
+}
+
 // Returns how many milliseconds it takes.
 u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
     to.x = std::clamp(to.x, -WORLD_EDGE, WORLD_EDGE);
     to.y = std::clamp(to.y, -WORLD_EDGE, WORLD_EDGE);
     const f32 factor = facing < AG_FACING_BACKWARD ? 1 : facing < AG_FACING_RIGHT ? 0.66f : 0.75f;
     ServerVisit& visit = link.visit;
-    visit.from = ServerGetPlayerPlace(visit);
-    visit.to = to.Flat();
+    visit.from = PlaceOf(visit);
+    visit.to = to;
     visit.speed = RUN_SPEED * factor;
     visit.setOut = Clock::now();
     ++visit.order;
     link.Send(MSG_AGENT_SPEED, OWN, factor, facing);
-    link.Send(MSG_AGENT_WALKS, OWN, to.x, to.y, to.plane, to.plane);
-    return u32(Vec2Length(visit.to - visit.from) / visit.speed * 1000);
+    link.Send(MSG_AGENT_WALKS, OWN, to.x, to.y, to.plane, visit.from.plane);
+    return u32(std::ceil(Vec2Length(to.Flat() - visit.from.Flat()) / visit.speed * 1000));
 }
 
 // From corner to corner, as the client goes
@@ -58,29 +68,24 @@ PathContext* GroundOf(ServerLink& link) {
 
 // Along walls, as long as the keys say so
 Way Slide(ServerLink& link, const MapPoint& from, Vec2 way) {
-    MapPoint to = {from.x + way.x, from.y + way.y, from.plane};
     if (PathContext* ground = GroundOf(link); ground && way != Vec2{}) {
         constexpr f32 beyond = 0.5f;
         Way corners(MOST_CORNERS);
         corners.resize(PathWalk(*ground, from, Vec2Normalize(way), Vec2Length(way) + beyond, false, corners));
+        if (from.plane != PlaceOf(link.visit).plane)            // the client is ahead, or behind
+            corners.insert(corners.begin(), from);
         if (!corners.empty())
             return corners;
     }
-    // The only thing that one can stand on is the landing's bridge. It has railings, and its ends lie on the ground.
-    if (from.plane) {
-        to.y = std::clamp(to.y, LANDING_BRIDGE.y - BRIDGE_HALF_WIDTH, LANDING_BRIDGE.y + BRIDGE_HALF_WIDTH);
-        to.plane = std::fabs(to.x - LANDING_BRIDGE.x) < BRIDGE_HALF_LENGTH;
-    }
-    return {to};
+    return {{from.x + way.x, from.y + way.y, from.plane}};
 }
 
 // Round what is in the way
 Way FindWay(ServerLink& link, const MapPoint& to) {
     constexpr f32 longest = 10'000;
-    const Vec2 here = ServerGetPlayerPlace(link.visit);
     Way corners(MOST_CORNERS);
     PathContext* ground = GroundOf(link);
-    corners.resize(ground ? PathFindRoute(*ground, {here.x, here.y}, to, longest, corners) : 0);
+    corners.resize(ground ? PathFindRoute(*ground, PlaceOf(link.visit), to, longest, corners) : 0);
     return corners.empty() ? Way{to} : corners;
 }
 
@@ -139,11 +144,7 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, who.agent, health);
 }
 
-Vec2 ServerGetPlayerPlace(const ServerVisit& visit) {
-    const f32 walked = visit.speed * std::chrono::duration<f32>(Clock::now() - visit.setOut).count();
-    const Vec2 way = visit.to - visit.from;
-    return walked >= Vec2Length(way) ? visit.to : visit.from + Vec2Normalize(way) * walked;
-}
+Vec2 ServerGetPlayerPlace(const ServerVisit& visit) { return PlaceOf(visit).Flat(); }
 
 void ServerAgentsEnter(ServerLink& link) {
     ServerAddCharacter(link, {SERVER_WARDEN, WARDEN_NAME, FIGURE_GUARD_FILE, {-170, 330}, CHAR_RESIDENT});

@@ -12,7 +12,7 @@
 
 class ServerLink;
 
-// Who stands in the practice map, and where the player walks. The server knows no obstacles: all its ways are straight.
+// Who stands in the practice map, and where the player walks. Where the server doesn't know the map, all ways are straight.
 
 // All on the same ground: a combat instance, an outpost, one from which a mission begins, and one on another continent.
 constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_HALL = 800, SERVER_LANDING = 194;
@@ -28,7 +28,7 @@ struct ServerVisit {
 
     std::map<u32, Vec2> places;                             // of the agents that stand still
     std::map<u32, ServerItem> ground;                       // what lies there, by its agents
-    Vec2 from, to;                                          // the player's last way
+    MapPoint from = {0, 0}, to = {0, 0};                    // the player's last way
     f32  speed = 1;
     std::chrono::steady_clock::time_point setOut;
     u32  order = 0;                                         // counts the player's: a new one ends the last

@@ -40,7 +40,7 @@ void HurtPlayer(ServerLink& link, f32 fraction) {
     ++link.visit.order;
     link.Send(MSG_FIGHT_STATE, OWN, COMBAT_DEAD);
     link.Later(LYING_MS, [&link] {
-        link.visit.from = link.visit.to = {};
+        link.visit.from = link.visit.to = {0, 0};
         link.Send(MSG_AGENT_PLACE, OWN, 0, 0, 0);
         Raise(link, OWN, link.visit.health);
     });

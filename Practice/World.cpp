@@ -255,7 +255,22 @@ void AddPlants(std::vector<ContentFile>& files) {
     add(SAPLING, std::move(sapling), 15, 90);
 }
 
-// An arch from the ground to the ground. Its outline and that of its surface are joined at both ends.
+// Around it on the ground and around its surface, joined at both ends
+std::vector<ModelCollisionPoint> OutlineBridge() {
+    constexpr f32 length = BRIDGE_HALF_LENGTH, width = BRIDGE_HALF_WIDTH;
+    constexpr Vec2 CORNERS[] = {{-length, -width}, {length, -width}, {length, width}, {-length, width},
+                                {-length, -width}};
+    constexpr u8 links[] = {0, 1, 0, 2, 0};
+    std::vector<ModelCollisionPoint> points;
+    for (u8 plane : {0, 1})
+        for (u32 i = 0; i < 5; ++i)
+            points.push_back({plane, u8(i == 4 ? PROP_PATH_END : 0), links[i], u8(1 - plane),
+                              {CORNERS[i].x, CORNERS[i].y, 0}});
+    points.push_back({1, PROP_PATH_SEED, 0, 0, {0, 0, 0}});
+    return points;
+}
+
+// An arch from the ground to the ground
 void AddBridge(std::vector<ContentFile>& files) {
     constexpr f32 length = BRIDGE_HALF_LENGTH, width = BRIDGE_HALF_WIDTH;
     constexpr Vec2 profile[] = {{-length, 0}, {-BRIDGE_HALF_DECK, BRIDGE_HEIGHT}, {BRIDGE_HALF_DECK, BRIDGE_HEIGHT},
@@ -275,15 +290,7 @@ void AddBridge(std::vector<ContentFile>& files) {
         ShapeAddRound(mesh, 0, {{at + Vec3{0, 0, -32}, 3, 3}, {{at.x, at.y, 60}, 4, 4}}, Paint(DARK), 6, 0);
     AddModel(files, BRIDGE, std::move(mesh), length, BRIDGE_HEIGHT + 32, {arch});
 
-    constexpr Vec2 CORNERS[] = {{-length, -width}, {length, -width}, {length, width}, {-length, width},
-                                {-length, -width}};
-    constexpr u8 links[] = {0, 1, 0, 2, 0};
-    std::vector<ModelCollisionPoint> points;
-    for (u8 plane : {0, 1})
-        for (u32 i = 0; i < 5; ++i)
-            points.push_back({plane, u8(i == 4 ? PROP_PATH_END : 0), links[i], u8(1 - plane),
-                              {CORNERS[i].x, CORNERS[i].y, 0}});
-    points.push_back({1, PROP_PATH_SEED, 0, 0, {0, 0, 0}});
+    const std::vector<ModelCollisionPoint> points = OutlineBridge();
     AddCollision(files, BRIDGE, MDL_OUTLINES, u32(points.size()), [&](TArray<u8>& out) {
         for (const ModelCollisionPoint& point : points)
             MsWrite(out, point);
@@ -434,18 +441,55 @@ TArray<u8> WriteGround(const Place& place) {
     return GroundWrite(MeadowDescribe(RECT, place.height, TURN * f32(place.sunAngle) / 256, shades));
 }
 
-// The terrain of a place on the green and where one can walk there, by MapVariant
-struct Land { TArray<u8> terrain[3], paths[3]; };
+TArray<u8> WriteProps(const Place& place) {
+    const std::vector<Placed> props = PlaceProps(place);
+    TArray<u8> out;
+    MsWrite(out, u32(0x39583392));
+    MsWrite(out, u8(17));
+    MsChunkWriteTag(MAP_STRIPPED, 0, out);
+    MsWrite(out, u16(props.size()));
+    for (const Placed& prop : props) {
+        MsWrite(out, u16(prop.model - FIR));
+        MsWrite(out, prop.Position(place));
+        for (u8 value : {u8(0), u8(0), prop.turn, prop.size, u8(0), u8(0)})
+            MsWrite(out, value);
+    }
+    MsChunkWriteTag(MAP_STRIPPED, 4, out);
+    MsWrite(out, u16(0));
+    MsChunkWriteTag(MAP_STRIPPED, 255, out);
+    return out;
+}
+
+// The file of each, in the order of their numbers
+MapNames NameFiles(u32 first, u32 end) {
+    MapNames names;
+    for (u32 id = first; id < end; ++id)
+        names.push_back(FileIdToName(id).text);
+    return names;
+}
+
+// What stands on a place, its terrain and where one can walk there, by MapVariant
+struct Land { TArray<u8> props[3], terrain[3], paths[3]; };
 Land MakeLand(const Place& place) {
     Land land;
     MsProgress progress;
+    const MapNames models = NameFiles(FIR, MODELS_END);
+    bool isComplete = true;
+    const auto readOutlines = [](const char16_t* model, ModelCollisionData& out) {
+        if (FileNameToId(model) == BRIDGE)        // the others are outlined on the map itself
+            out.points = OutlineBridge();
+        return true;
+    };
+    land.props[MAP_STRIPPED] = WriteProps(place);
+    if (!PropsBloat(land.props[MAP_STRIPPED], models, progress, land.props[MAP_BLOATED], isComplete, readOutlines))
+        FATAL("The practice props are unsound");
     land.terrain[MAP_STRIPPED] = WriteGround(place);
     if (!TrnDataBloat(RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
         FATAL("The practice ground is unsound");
 
     MapRecord map;
     map.params = {RECT, MAP_FLAGS};
-    map.props = PropsCreate(RECT);
+    map.props = PropsImport(RECT, land.props[MAP_BLOATED], models, true);
     map.zones = ZnCreate(RECT);
     map.collision = std::make_unique<Collision>(OutlineProps(place));
     map.terrain = TrnImport(RECT, MAP_FLAGS, land.terrain[MAP_BLOATED], {}, progress);
@@ -461,8 +505,8 @@ Land MakeLand(const Place& place) {
 }
 
 const Land& LandOf(const Place& place) {
-    static std::map<Scene, Land> lands;
-    const auto [at, isNew] = lands.try_emplace(place.scene);
+    static std::map<std::pair<Scene, MeadowForm*>, Land> lands;
+    const auto [at, isNew] = lands.try_emplace({place.scene, place.height});
     if (isNew)
         at->second = MakeLand(place);
     return at->second;
@@ -486,37 +530,6 @@ TArray<u8> WriteParams() {
     return out;
 }
 
-TArray<u8> WriteProps(u32 variant, const Place& place) {
-    const std::vector<Placed> props = PlaceProps(place);
-    TArray<u8> out;
-    MsWrite(out, u32(0x39583392));
-    MsWrite(out, u8(17));
-    const auto part = [&](u8 tag, auto write) { MsChunkWrite(variant, tag, out, write); };
-    part(0, [&] {
-        MsWrite(out, u16(props.size()));
-        for (const Placed& prop : props) {
-            MsWrite(out, u16(prop.model - FIR));
-            MsWrite(out, prop.Position(place));
-            if (variant == MAP_STRIPPED) {
-                for (u8 value : {u8(0), u8(0), prop.turn, prop.size, u8(0), u8(0)})
-                    MsWrite(out, value);
-                continue;
-            }
-            MsWrite(out, Vec3{0, 0, -1});
-            MsWrite(out, prop.Forward());
-            MsWrite(out, prop.Scale());
-            MsWrite(out, 0.0f);                   // found out when it is drawn
-            MsWrite(out, u16(0));
-        }
-    });
-    if (variant != MAP_STRIPPED)
-        for (u8 tag : {1, 2, 3})
-            part(tag, [&] { MsWrite(out, u32(0)); });
-    part(4, [&] { MsWrite(out, u16(0)); });
-    part(255, [] {});
-    return out;
-}
-
 TArray<u8> WriteSight(u32 variant, const Place& place) {
     TArray<u8> shipped, out;
     MsWrite(shipped, u32(0x53474854));
@@ -524,16 +537,15 @@ TArray<u8> WriteSight(u32 variant, const Place& place) {
     MsChunkWriteTag(MAP_STRIPPED, 255, shipped);
     if (variant == MAP_STRIPPED)
         return shipped;
-    std::vector<FileStreamName> names;
-    for (u32 model = FIR; model < SOLIDS_END; ++model)
-        names.push_back(FileIdToName(model));
+    const MapNames names = NameFiles(FIR, MODELS_END);
     std::vector<PropSummary> things;
     for (const Placed& prop : PlaceProps(place))
-        things.push_back({names[prop.model - FIR].text, prop.Position(place), prop.Forward(), {0, 0, -1}, prop.Scale(),
+        things.push_back({names[prop.model - FIR].c_str(), prop.Position(place), prop.Forward(), {0, 0, -1}, prop.Scale(),
                           u32(-1), 0});
     bool isComplete = true;
     const auto readSolids = [](const char16_t* model, ModelCollisionShapes& solids) {
-        solids = ListSolids(FileNameToId(model));
+        if (const u32 id = FileNameToId(model); id < SOLIDS_END)
+            solids = ListSolids(id);
         return true;
     };
     if (!StBloat(RECT, shipped, things, out, isComplete, readSolids))
@@ -728,8 +740,7 @@ constexpr u32 ChunkOf(u32 type, u32 variant) { return type | variant << 28; }
 std::vector<u8> WriteMap(u32 variant, const Place& place) {
     constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, environment = 9, parameters = 12,
         collision = 14, shore = 16, sight = 17, sound = 18, files = 0x01000000;
-    const bool isGreen = place.height == MeadowHeight;
-    const Land* land = isGreen ? &LandOf(place) : nullptr;
+    const Land& land = LandOf(place);
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
         const u32 id = ChunkOf(type, variant);
@@ -737,30 +748,27 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
         RiffEndChunkWrite(riff.get(), id);
     };
     const auto addFiles = [&](u32 type, u32 first, u32 end) {
-        MapNames names;
-        for (u32 id = first; id < end; ++id)
-            names.push_back(FileIdToName(id).text);
         TArray<u8> list;
-        MapPathWrite(names, list);
+        MapPathWrite(NameFiles(first, end), list);
         add(type | files, list);
     };
     add(header, WriteHeader());
     add(parameters, WriteParams());
-    add(props, WriteProps(variant, place));
+    add(props, land.props[variant]);
     addFiles(props, FIR, MODELS_END);
     add(zones, WriteZones(variant, place));
     addFiles(zones, GRASS, PLANTS_END);
     add(collision, WriteCollision(OutlineProps(place)));
-    add(TERRAIN, land ? land->terrain[variant] : WriteGround(place));
+    add(TERRAIN, land.terrain[variant]);
     TArray<u8> textures;
     MapPathWrite(MeadowTextureNames(), textures);
     add(TERRAIN | files, textures);
     if (place.isStill)
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
-    add(PATH, land ? land->paths[variant] : GroundWritePaths({{0, 0}}));
+    add(PATH, land.paths[variant]);
     add(environment, WriteEnvironment(place));
     addFiles(environment, SKY_PICTURE, PROP_PICTURE);
-    if (isGreen && place.water != NO_WATER) {
+    if (place.height == MeadowHeight && place.water != NO_WATER) {
         add(shore, WriteShore());
         addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
@@ -821,11 +829,8 @@ void ContentAddWorld(std::vector<ContentFile>& files) {
     AddPlants(files);
     AddBridge(files);
     MeadowAddTextures(files);
-    // The client makes the landing ready when somebody goes there for the first time.
-    files.push_back({{LANDING_MAP}, WriteMap(MAP_STRIPPED, LANDING)});
-    files.push_back({{WORLD_MAP}, WriteMap(MAP_BLOATED, GREEN), 1});
-    files.push_back({{WORLD_MAP}, WorldWriteShipped()});
-    for (const auto& [map, place] : {std::pair{TOWN_MAP, &TOWN}, {CAMP_MAP, &CAMP}, {HALL_MAP, &HALL}}) {
+    for (const auto& [map, place] : {std::pair{WORLD_MAP, &GREEN}, {TOWN_MAP, &TOWN}, {CAMP_MAP, &CAMP},
+                                     {HALL_MAP, &HALL}, {LANDING_MAP, &LANDING}}) {
         files.push_back({{map}, WriteMap(MAP_BLOATED, *place), 1});
         files.push_back({{map}, WriteMap(MAP_STRIPPED, *place)});
     }

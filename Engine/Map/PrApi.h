@@ -33,9 +33,13 @@ enum PropFlags : u8 {
 PropsPtr PropsCreate(const Rect& mapRect);
 // Without `keepPathData` it leaves out what only the work on where one can walk reads.
 PropsPtr PropsImport(const Rect& mapRect, std::span<const u8> data, const MapNames& names, bool keepPathData);
+// A model's outlines, which are those of its file unless somebody else knows them. False: they aren't there yet.
+struct ModelCollisionData;
+using PropsReadOutlines = bool (*)(const char16_t* model, ModelCollisionData& out);
+bool PropsReadFileOutlines(const char16_t* model, ModelCollisionData& out);
 // What depends on a model file that isn't there yet is not to be kept: then `isComplete` becomes false.
 bool PropsBloat(std::span<const u8> stripped, const MapNames& names, MsProgress& progress, TArray<u8>& out,
-                bool& isComplete);
+                bool& isComplete, PropsReadOutlines readOutlines = PropsReadFileOutlines);
 
 // Each frame
 void PropsUpdateView(Props& props, const Vec3& eye, const Vec3& target, f32 distance);

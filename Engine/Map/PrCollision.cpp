@@ -119,18 +119,8 @@ private:
     u32 m_planeBase = 0, m_linkBase = 0;
 };
 
-Outline PrCollisionGetModelData(const std::u16string& name, bool& isComplete) {
-    Outline outline;
-    const HandlePtr<HFile> file(ModelOpenCollision(name.c_str()));
-    if (!file) {
-        if (const u32 id = FileNameToId(name.c_str()))
-            LogPrintf(LOG_ERROR, "Prop FileExists: %08x", id);
-        isComplete = false;
-        return outline;
-    }
-    ModelCollisionData data;
-    ModelReadCollisionData(file.get(), data);
-    outline.points = std::move(data.points);
+Outline OutlineOf(ModelCollisionData data) {
+    Outline outline = {std::move(data.points)};
     for (const ModelBounds& bounds : data.bounds) {
         outline.radius = bounds.size.radius;
         if (bounds.index == 0)
@@ -141,15 +131,27 @@ Outline PrCollisionGetModelData(const std::u16string& name, bool& isComplete) {
 
 } // namespace
 
+bool PropsReadFileOutlines(const char16_t* model, ModelCollisionData& out) {
+    const HandlePtr<HFile> file(ModelOpenCollision(model));
+    if (file)
+        ModelReadCollisionData(file.get(), out);
+    else if (const u32 id = FileNameToId(model))
+        LogPrintf(LOG_ERROR, "Prop FileExists: %08x", id);
+    return file != nullptr;
+}
+
 bool PrCollisionBuild(std::vector<PropPlacement>& props, const MapNames& names, MsProgress& progress, PropPathData& out,
-                      bool& isComplete) {
+                      bool& isComplete, PropsReadOutlines readOutlines) {
     std::unordered_map<u32, Outline> outlines;
     Builder builder(out);
     for (u32 i = 0; i < props.size(); ++i) {
         MsProgress::Share share(progress, 1 / f32(props.size()));
         const auto [at, isNew] = outlines.try_emplace(props[i].name);
-        if (isNew)
-            at->second = PrCollisionGetModelData(names[props[i].name], isComplete);
+        if (isNew) {
+            ModelCollisionData data;
+            isComplete &= readOutlines(names[props[i].name].c_str(), data);
+            at->second = OutlineOf(std::move(data));
+        }
         if (!builder.Add(i, props[i], at->second))
             return false;
     }

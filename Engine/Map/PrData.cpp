@@ -174,7 +174,7 @@ void CopyPairs(MsReader& reader, u8 tag, bool hasZero, TArray<u8>& out) {
 } // namespace
 
 bool PropsBloat(std::span<const u8> stripped, const MapNames& names, MsProgress& progress, TArray<u8>& out,
-                bool& isComplete) {
+                bool& isComplete, PropsReadOutlines readOutlines) {
     MsReader reader(stripped);
     if (!ReadHead(reader) || !MsChunkExpectTag(MAP_STRIPPED, reader, TAG_PROPS))
         return false;
@@ -189,7 +189,7 @@ bool PropsBloat(std::span<const u8> stripped, const MapNames& names, MsProgress&
         placed.push_back(prop);
     }
     PropPathData paths;
-    if (count && !PrCollisionBuild(placed, names, progress, paths, isComplete))
+    if (count && !PrCollisionBuild(placed, names, progress, paths, isComplete, readOutlines))
         return false;
 
     MsWrite(out, SIGNATURE);

@@ -93,4 +93,4 @@ struct PropPlacement {
     f32  radius = 0;                              // the result
 };
 bool PrCollisionBuild(std::vector<PropPlacement>& props, const MapNames& names, MsProgress& progress, PropPathData& out,
-                      bool& isComplete);
+                      bool& isComplete, PropsReadOutlines readOutlines = PropsReadFileOutlines);

@@ -1,6 +1,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliMove.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/MsCli.h"
@@ -101,41 +102,95 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
     EXPECT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_OUTPOST; }));
 }
 
-// The server walks round houses, too: otherwise whoever runs against one comes out behind it.
-TEST(Play, HousesAreInTheWay) {
-    std::u16string content =
-        std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
-    std::ranges::replace(content, u'/', u'\\');
-    Player player(0, {.maps = ContentReadMaps(content.c_str())});
-    player.EntersWorld();
-    const auto place = [&] {                        // as the server has it
+namespace {
+
+// The server walks in real time, and knows where one can walk.
+class OnTheGround : public testing::Test {
+protected:
+    void Pass(f32 seconds, const std::function<void()>& look = [] {}) {
+        using Clock = std::chrono::steady_clock;
+        auto before = Clock::now();
+        for (f32 passed = 0, step; passed < seconds; passed += step) {
+            HostSleep(40);
+            const auto time = Clock::now();
+            step = std::chrono::duration<f32>(time - std::exchange(before, time)).count();
+            player.net.Pass(u32(step * 1000));
+            look();
+        }
+    }
+    void Put(Vec2 at) {
+        player.AtGameServer([&](ServerLink& link) {
+            link.visit.from = link.visit.to = {at.x, at.y};
+            link.Send(MSG_AGENT_PLACE, SERVER_OWN_AGENT, at.x, at.y, 0);
+        });
+        Pass(0.1f);
+    }
+    Vec2 Place() {                                  // as the server has it
         Vec2 at;
         player.AtGameServer([&](ServerLink& link) { at = ServerGetPlayerPlace(link.visit); });
         return at;
-    };
-    for (const Vec2& hut : WORLD_HUTS) {
-        const Vec2 start = hut + Vec2{20, -250};
-        player.AtGameServer([&](ServerLink& link) {
-            link.visit.from = link.visit.to = start;
-            link.Send(MSG_AGENT_PLACE, SERVER_OWN_AGENT, start.x, start.y, 0);
-        });
+    }
+    Vec3 Seen() {
+        Vec3 at;
+        player.net.Do([&] { at = AgentViewGetPosition(SERVER_OWN_AGENT); });
+        return at;
+    }
+    f32 Apart() {
+        const Vec3 seen = Seen();
+        return Vec2Length(Place() - Vec2{seen.x, seen.y});
+    }
+    static ServerOptions KnowsTheMaps() {
+        std::u16string content =
+            std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
+        std::ranges::replace(content, u'/', u'\\');
+        return {.maps = ContentReadMaps(content.c_str())};
+    }
+
+    Player player{0, KnowsTheMaps()};
+};
+
+// The server walks round houses, too: otherwise whoever runs against one comes out behind it.
+TEST_F(OnTheGround, HousesAreInTheWay) {
+    constexpr f32 longest = 100;                    // of the steps from one picture to the next, also of a slow machine
+    player.EntersWorld();
+    const auto runsAgainst = [&](const Vec2& hut) {
+        Put(hut + Vec2{20, -250});
         bool wasBeside = false;
+        Vec3 before = Seen();
         player.net.Window().KeyDown('W');           // to the north
-        using Clock = std::chrono::steady_clock;
-        auto before = Clock::now();                 // the server walks in real time
-        for (f32 passed = 0; passed < 3;) {
-            HostSleep(40);
-            const auto time = Clock::now();
-            const f32 seconds = std::chrono::duration<f32>(time - std::exchange(before, time)).count();
-            player.net.Pass(u32(seconds * 1000));
-            passed += seconds;
-            const Vec2 from = place() - hut;
+        Pass(3, [&] {
+            const Vec2 from = Place() - hut;
             EXPECT_GT(Vec2Length(from), 70) << "he is inside";
             wasBeside |= std::fabs(from.y) < 70;
-        }
+            const Vec3 now = Seen();
+            EXPECT_LT(Vec3Length(now - std::exchange(before, now)), longest);
+        });
         player.net.Window().KeyUp('W');
         player.net.Pass(100);
         EXPECT_TRUE(wasBeside);
-        EXPECT_GT(place().y, hut.y) << "he has come past it";
-    }
+        EXPECT_GT(Place().y, hut.y) << "he has come past it";
+    };
+    for (const Vec2& hut : WORLD_HUTS)
+        runsAgainst(hut);
+    player.Travels(SERVER_LANDING);
+    runsAgainst(WORLD_HUTS[1]);
 }
+
+TEST_F(OnTheGround, TheBridgeBearsWhoeverRunsOverIt) {
+    constexpr f32 deck = WORLD_GROUND - BRIDGE_HEIGHT;
+    player.EntersWorld(SERVER_LANDING);
+    Put(LANDING_BRIDGE + Vec2{300, 10});
+    player.net.Do([] { CharCliMoveDirection({-1, 0}, 1, 768, 0, true); });
+    bool wasOnIt = false;
+    Pass(3.5f, [&] {
+        const Vec3 seen = Seen();
+        const f32 fromMiddle = std::fabs(seen.x - LANDING_BRIDGE.x);
+        wasOnIt |= fromMiddle < BRIDGE_HALF_DECK;
+        if (fromMiddle < BRIDGE_HALF_DECK)
+            EXPECT_NEAR(seen.z, deck, 3);
+    });
+    EXPECT_TRUE(wasOnIt);
+    EXPECT_LT(Apart(), 3);
+}
+
+}  // namespace
