@@ -125,10 +125,11 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
 }
 
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group) {
-    constexpr u32 collidesAndTurns = 5, start = 1000;
+    constexpr u32 start = 1000;
     constexpr f32 none = 0, radius = 24, groupRadius = 12;
     const Vec2 facing = place == Vec2() ? Vec2{0, 1} : -Vec2Normalize(place);
-    link.Send(MSG_AGENT, agent, kindWord, kind, collidesAndTurns, place.x, place.y, 0, facing.x, facing.y,
+    const u32 flags = kind == AG_ITEM ? SERVER_IS_NO_OBSTACLE : SERVER_COLLIDES;
+    link.Send(MSG_AGENT, agent, kindWord, kind, flags, place.x, place.y, 0, facing.x, facing.y,
               AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, start, 0, none, none, place.x,
               place.y, 0, 0, place.x, place.y, 0);
     if (agent != OWN)

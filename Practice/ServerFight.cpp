@@ -24,6 +24,7 @@ void Raise(ServerLink& link, u32 agent, f32& health) {
     constexpr u32 risesMs = 500;
     health = 1;
     link.Send(MSG_FIGHT_STATE, agent, 0);
+    link.Send(MSG_AGENT_FLAGS, agent, SERVER_COLLIDES);
     link.Later(risesMs, [&link, agent] {
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, agent, 0);
         if (agent == OWN)
@@ -114,6 +115,7 @@ void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by) {
     if ((visit.foeHealth -= fraction) > 0)
         return;
     link.Send(MSG_FIGHT_STATE, FOE, COMBAT_DEAD);
+    link.Send(MSG_AGENT_FLAGS, FOE, SERVER_IS_NO_OBSTACLE);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[FOE]);
     ServerQuestFoeFell(link);

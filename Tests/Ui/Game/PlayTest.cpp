@@ -193,4 +193,18 @@ TEST_F(OnTheGround, TheBridgeBearsWhoeverRunsOverIt) {
     EXPECT_LT(Apart(), 3);
 }
 
+TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
+    player.EntersWorld();
+    player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    Pass(3);
+    u32 loot = 0;
+    player.AtGameServer([&](ServerLink& link) {
+        ServerHurtFoe(link, 1);
+        loot = link.visit.ground.begin()->first;
+    });
+    player.net.Do([&] { CharCliSendAgentAction3(loot, false); });
+    Pass(1.5f);
+    EXPECT_LT(Apart(), 3);
+}
+
 }  // namespace
