@@ -18,6 +18,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
+constexpr f32 TURN_SPEED = 2.0943952f;              // radians a second
 constexpr u32 WARDEN_NAME = 100'900;
 
 // On a way that leads onto something he is there when he has arrived.
@@ -165,7 +166,7 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     }
     case ASK_TURN: {
         const auto [angle, rate] = CharMsgSend70.Take(record);
-        link.Send(MSG_AGENT_TURNS, OWN, angle, rate);
+        link.Send(MSG_AGENT_TURNS, OWN, angle, rate * TURN_SPEED);
         return true;
     }
     case ASK_CANCEL: return ++link.visit.order, true;

@@ -6,6 +6,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/InWorld.h"
+#include "Ui/Game/GmCamRig.h"
 
 namespace {
 
@@ -84,6 +85,16 @@ TEST_F(Walker, TwoQuickClicksOnTwoCharactersAreTwoClicks) {
     EXPECT_EQ(net.Log().find("<  63"), std::string::npos) << net.Log();
     clickAgain();
     EXPECT_TRUE(HasSent("<  63")) << net.Log();
+}
+
+TEST_F(Walker, TurnsAsFastBeforeHisFirstStep) {
+    constexpr f32 aSecond = 120 * CAM_DEGREE;
+    const auto looks = [&] { return Ask([] { return CamYaw(AgGetDirection(SERVER_OWN_AGENT)); }); };
+    const f32 before = looks();
+    net.Window().KeyDown(TURN_LEFT);
+    Pass(1000);
+    EXPECT_NEAR(CamWrap(looks() - before), aSecond, 0.5f);
+    net.Window().KeyUp(TURN_LEFT);
 }
 
 TEST_F(Walker, StopsTurningWhenHeFalls) {
