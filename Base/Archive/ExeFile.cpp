@@ -200,7 +200,8 @@ static void OnRequestDone(W9xFileObject*, ExeIoRequest request, const ExeIoNotif
     if (success && request == ExeIoRequest::Read && buffer->expectedCrc)
         success = Crc32(0, note.data, note.size) == buffer->expectedCrc;
     Locked lock(Lock);
-    const bool mustUnpack = buffer && std::exchange(buffer->unpackQueued, false);
+    const bool mustUnpack =
+        buffer && request == ExeIoRequest::Notice && std::exchange(buffer->unpackQueued, false);
     FileBuffer* unpacked = nullptr;
     if (mustUnpack) {
         lock.unlock();

@@ -107,7 +107,6 @@ TEST_F(ExeFile, ArchivesKeepTheirStreams) {
     EXPECT_LT(folder.Read("Test.dat").size(), 20000u);
 }
 
-// Whoever asks whether a large one is ready has it unpacked by another thread. It may be written or closed meanwhile.
 // Its two large files are holes on the disk.
 TEST_F(ExeFile, AnArchiveMayHaveSeveralGigabytes) {
     constexpr u64 gigabyte = 1 << 30, start = 1 << 20;
@@ -145,6 +144,7 @@ TEST_F(ExeFile, AnArchiveMayHaveSeveralGigabytes) {
     EXPECT_EQ(std::filesystem::file_size(folder.native + "/Test.dat"), start + 3 * gigabyte);
 }
 
+// Whoever asks whether a large one is ready has it unpacked by another thread. It may be written or closed meanwhile.
 TEST_F(ExeFile, LargeStreamsAreUnpackedAhead) {
     Bytes large = Noise(1 << 20);
     for (char& c : large)
@@ -169,6 +169,23 @@ TEST_F(ExeFile, LargeStreamsAreUnpackedAhead) {
         ExeFileStreamRelease(&other);
     }
     Close(archive);
+}
+
+TEST_F(ExeFile, WhatIsJustBeingWrittenIsUnpackedWhenAskedFor) {
+    Bytes large = Noise(1 << 20);
+    for (char& c : large)
+        c &= 0xF;
+    ArchiveFile* file = OpenArchive();
+    for (u32 id = 1; id <= 20; ++id) {
+        ArchiveStream* held = nullptr;
+        ExeFileStreamWrite(file, id, 0, large.data(), u32(large.size()), 0, &held);
+        for (u32 ms = 0; !ExeFileStreamIsReady(held) && ms < 5000; ++ms)
+            ExeSleep(1);
+        ASSERT_TRUE(ExeFileStreamIsReady(held)) << id;
+        EXPECT_TRUE(Load(held) == large);
+        ExeFileStreamRelease(&held);
+    }
+    Close(file);
 }
 
 TEST_F(ExeFile, StreamsArePackedWhenThatSavesEightBytes) {
