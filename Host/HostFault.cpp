@@ -655,8 +655,8 @@ void Gather(Dump& dump, const HostContext& context) {
     MergePieces(dump);
 }
 
-// Those that begin in this page. The system reads and writes, and refuses where there is nothing.
-void Forget(u64 page, std::span<const HostSecret> secrets) {
+// The secrets that begin in this page. The system reads and writes, and refuses where there is nothing.
+void ForgetIn(u64 page, std::span<const HostSecret> secrets) {
     u8 bytes[PAGE + sizeof(HostSecret::turned)];
     size_t size = sizeof bytes;
     if (!HostMemoryRead(bytes, reinterpret_cast<const void*>(page), u32(size)) &&
@@ -677,9 +677,15 @@ void Forget(u64 page, std::span<const HostSecret> secrets) {
     explicit_bzero(bytes, sizeof bytes);
 }
 
+void Forget(const Dump& dump, std::span<const HostSecret> secrets) {
+    for (u32 i = 0; i < dump.pieceCount; ++i)
+        for (u64 page = dump.pieces[i].from; page < dump.pieces[i].to; page += PAGE)
+            ForgetIn(page, secrets);
+}
+
 } // namespace
 
-bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
+bool HostDumpWrite(const char16_t* path, const HostFault* fault, HostSecrets secrets) {
     Dump* pages = NewDump();
     const int fd = pages ? OpenPrivate(path, O_TRUNC) : -1;
     if (fd < 0) {
@@ -690,6 +696,8 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
     HostContext context;
     HostContextCapture(context);
     Gather(dump, fault ? fault->context : context);
+    if (secrets)
+        Forget(dump, secrets());
 
     dump.AddThreadNote(dump.threads[0], fault ? SIGSEGV : SIGABRT);      // the first one is what gdb shows
     elf_prpsinfo process = {};
@@ -705,13 +713,12 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault) {
     return written;
 }
 
-void HostDumpForget(const HostContext& from, std::span<const HostSecret> secrets) {
+void HostDumpForget(const HostContext& from, HostSecrets secrets) {
     Dump* dump = NewDump();
-    if (!dump)
-        return;
-    Gather(*dump, from);
-    for (u32 i = 0; i < dump->pieceCount; ++i)
-        for (u64 page = dump->pieces[i].from; page < dump->pieces[i].to; page += PAGE)
-            Forget(page, secrets);
+    if (dump)
+        Gather(*dump, from);
+    const std::span<const HostSecret> found = secrets();
+    if (dump)
+        Forget(*dump, found);
     FreeDump(dump);
 }

@@ -32,11 +32,13 @@ void HostThreadResume(HostWaitable* thread);
 struct HostFrame { u64 ip, frame, back; u64 arguments[4]; };
 u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);       // only system calls; innermost frame first
 
-// Overwrites every copy of the secrets in what a dump from here would hold. Their bits come turned round: they must not
-// find themselves. Only system calls.
+// Overwrites every copy of the secrets in what a dump from here would hold. They are asked for while the other threads
+// stand still, so that none comes in meanwhile, and their bits come turned round: they must not find themselves. Only
+// system calls.
 struct HostSecret { u32 size; u8 turned[508]; };
-void HostDumpForget(const HostContext& from, std::span<const HostSecret> secrets);
+using HostSecrets = std::span<const HostSecret> (*)();
+void HostDumpForget(const HostContext& from, HostSecrets secrets);
 // An ELF core that gdb reads, with the stacks of all threads; readable by its owner only. Only system calls.
-bool HostDumpWrite(const char16_t* path, const HostFault* faultOrNull);
+bool HostDumpWrite(const char16_t* path, const HostFault* faultOrNull, HostSecrets secretsOrNull = nullptr);
 bool HostReportAppend(const char16_t* path, const void* data, size_t size);   // to a text file; only system calls too
 u32  HostThreadGetId(HostWaitable* thread);           // as debuggers and the dump name it; 0 when it has ended

@@ -9,6 +9,7 @@
 #include "Host/HostWindow.h"
 
 #include <atomic>
+#include <cstring>
 
 namespace {
 
@@ -20,19 +21,25 @@ thread_local bool t_reporting = false;
 
 std::atomic<void (*)()> s_wipes[8];
 
-struct Secrets { HostSecret secret[16]; u32 count; };
-thread_local Secrets* t_secrets = nullptr;            // while the wipes run
+struct Secrets { HostSecret secret[32]; u32 count; };
+thread_local Secrets* t_secrets = nullptr;            // of the thread that writes a crash's report
 
 // A wipe may meet what the failure has left behind; then the others still run.
-void ForgetSecrets(const HostContext& context) {
-    t_secrets = static_cast<Secrets*>(HostPagesAlloc(sizeof(Secrets)));
+std::span<const HostSecret> WipeSecrets() {
     for (const auto& wipe : s_wipes)
         HostGuardedCall([](void* wipe) { if (wipe) reinterpret_cast<void (*)()>(wipe)(); },
                         reinterpret_cast<void*>(wipe.load()), [](HostFault&) { return 1; });
-    if (!t_secrets)
+    return t_secrets ? std::span<const HostSecret>(t_secrets->secret, t_secrets->count) : std::span<const HostSecret>();
+}
+
+void Remember(const void* secret, size_t size) {
+    constexpr size_t shortest = 6;                    // less stands everywhere
+    if (!t_secrets || size < shortest || t_secrets->count == std::size(t_secrets->secret))
         return;
-    HostDumpForget(context, {t_secrets->secret, t_secrets->count});
-    HostPagesFree(std::exchange(t_secrets, nullptr), sizeof(Secrets));
+    HostSecret& kept = t_secrets->secret[t_secrets->count++];
+    kept.size = u32(size);
+    std::transform(static_cast<const u8*>(secret), static_cast<const u8*>(secret) + size, kept.turned,
+                   [](u8 byte) { return u8(~byte); });
 }
 
 // A failure inside the report has nobody left to report it.
@@ -40,7 +47,8 @@ void BeginReport(const HostContext& context) {
     if (t_reporting)
         HostProcessExit(1);
     t_reporting = true;
-    ForgetSecrets(context);
+    t_secrets = static_cast<Secrets*>(HostPagesAlloc(sizeof(Secrets)));
+    HostDumpForget(context, WipeSecrets);
 }
 
 // For whoever started the program from a terminal.
@@ -94,15 +102,19 @@ void EdErrorAddWipe(void (*wipe)()) {
 }
 
 void EdErrorForget(void* secret, size_t size) {
-    constexpr size_t shortest = 6;                    // three letters; less stands everywhere
     const u8* bytes = static_cast<const u8*>(secret);
     size_t length = std::min(size, sizeof(HostSecret::turned));
     while (length && !bytes[length - 1])
         --length;
-    if (t_secrets && length >= shortest && t_secrets->count < std::size(t_secrets->secret)) {
-        HostSecret& kept = t_secrets->secret[t_secrets->count++];
-        kept.size = u32(length);
-        std::transform(bytes, bytes + length, kept.turned, [](u8 byte) { return u8(~byte); });
+    if (t_secrets && length) {
+        Remember(secret, length);
+        // What was pasted lies in the window system's memory, too, as UTF-8.
+        char16_t text[sizeof(HostSecret::turned) / 2 + 1] = {};
+        char pasted[sizeof(HostSecret::turned)];
+        std::memcpy(text, secret, length);
+        Remember(pasted, StrToUtf8(pasted, text, sizeof pasted));
+        explicit_bzero(text, sizeof text);
+        explicit_bzero(pasted, sizeof pasted);
     }
     explicit_bzero(secret, size);
 }
@@ -161,7 +173,7 @@ bool EdWriteMiniDump(const HostFault* fault) {
     char16_t path[260];
     ExeGetDataFolder(path, u32(std::size(path)));
     StrAppendW(path, u"\\Crash.dmp", std::size(path));
-    return HostDumpWrite(path, fault);
+    return HostDumpWrite(path, fault, WipeSecrets);
 }
 
 void EdDeadlockReport(std::span<ExeThreadRecord* const> threads) {

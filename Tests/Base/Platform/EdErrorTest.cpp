@@ -33,6 +33,20 @@ std::string Reversed(std::string text) {
 }
 const char SECRET[] = "mottob eht ta nevig reven", OTHER[] = "ti sdaer ydobyreve taht txet a";
 std::string* s_secret;
+// One that is typed and was pasted, and one that comes in while the report is written.
+const char PASTED[] = "draobpilc eht morf", LATE[] = "etal oot reven si ti";
+char16_t s_typed[64];
+char     s_late[64];
+std::atomic<bool> s_isReporting;
+__attribute__((no_sanitize("address"))) u32 ReceiveLate(ExeThreadRecord&) {
+    char copy[64] = {};
+    while (!s_isReporting)
+        HostSleep(1);
+    Reversed(LATE).copy(copy, sizeof copy);
+    std::copy(copy, std::end(copy), s_late);
+    HostSleep(60'000);
+    return u32(copy[0]);
+}
 // The address sanitizer would keep these texts elsewhere.
 __attribute__((no_sanitize("address"))) u32 FailWithASecret(const void* path, u32) {
     UseFolder(path);
@@ -43,8 +57,14 @@ __attribute__((no_sanitize("address"))) u32 FailWithASecret(const void* path, u3
     s_secret = &secret;
     EdErrorAddWipe([] { *reinterpret_cast<volatile int*>(16) = 1; });        // one that fails keeps none of the others
     EdErrorAddWipe([] { EdErrorForget(s_secret->data(), s_secret->size()); });
+    char pasted[64] = {};
+    Reversed(PASTED).copy(pasted, sizeof pasted);
+    std::copy(pasted, std::end(pasted), s_typed);
+    EdErrorAddWipe([] { EdErrorForget(s_typed, sizeof s_typed); });
+    EdErrorAddWipe([] { EdErrorForget(s_late, sizeof s_late); s_isReporting = true; });
+    HostWaitableClose(ExeThreadCreate(ReceiveLate, nullptr, u"Late"));
     *reinterpret_cast<volatile int*>(16) = 1;
-    return u32(secret.size() + other.size() + copy.size() + size_t(near[0] + otherNear[0]));
+    return u32(secret.size() + other.size() + copy.size() + size_t(near[0] + otherNear[0] + pasted[0]));
 }
 
 u32 FailInsideTheLog(const void* path, u32) {
@@ -139,7 +159,8 @@ TEST(EdError, ReportAndDumpHoldNoSecrets) {
     const auto shows = [&](auto... words) { return (Count(log, Reversed(words)) + ...); };
     EXPECT_EQ(shows("reven", "nevig", "mottob"), 0u) << log;
     EXPECT_GE(shows("txet", "ydob", "sdaer"), 1u) << log;
-    EXPECT_EQ(Count(folder.Read("Crash.dmp"), Reversed(SECRET)), 0u);
+    for (const char* secret : {SECRET, PASTED, LATE})
+        EXPECT_EQ(Count(folder.Read("Crash.dmp"), Reversed(secret)), 0u) << secret;
     EXPECT_GE(Count(folder.Read("Crash.dmp"), Reversed(OTHER)), 1u);
 }
 
