@@ -204,6 +204,15 @@ std::string HostToolFind(const char* name) {
     return {};
 }
 
+static std::vector<std::string> s_own;                // NAME=
+
+void HostProcessSetOwn(const char* name, const char* value) {
+    if (std::getenv(name))
+        return;
+    setenv(name, value, 1);
+    s_own.push_back(std::string(name) + '=');
+}
+
 HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
                                std::initializer_list<HostSpawnFile> files) {
     AllOrphans().Collect();
@@ -221,8 +230,14 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
     posix_spawnattr_setsigmask(&attributes, &none);
     posix_spawnattr_setsigdefault(&attributes, &all);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    std::vector<char*> environment;
+    for (char** setting = environ; *setting; ++setting)
+        if (std::ranges::none_of(s_own, [&](const std::string& own) { return std::string_view(*setting).starts_with(own); }))
+            environment.push_back(*setting);
+    environment.push_back(nullptr);
     pid_t pid = 0;
-    const int error = posix_spawn(&pid, file, &actions, &attributes, const_cast<char**>(arguments), environ);
+    const int error =
+        posix_spawn(&pid, file, &actions, &attributes, const_cast<char**>(arguments), environment.data());
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
     if (error) {

@@ -1,5 +1,6 @@
 #include "Host/HostClock.h"
 #include "Host/HostError.h"
+#include "Host/HostInternal.h"
 #include "Host/HostProcess.h"
 #include "Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
@@ -64,6 +65,21 @@ TEST(HostProcess, ArgumentsReachTheProgramAsTheyStand) {
     HostErrorSet(HostErrorNone);
     EXPECT_EQ(HostProcessStart(folder.Path(u"none").c_str(), nullptr), nullptr);
     EXPECT_EQ(HostErrorGet(), HostErrorNotFound);
+}
+
+TEST(HostProcess, ItsOwnSettingsReachNoOtherProgram) {
+    setenv("CHOSEN_BY_THE_PLAYER", "kept", 1);
+    HostProcessSetOwn("CHOSEN_BY_THE_PLAYER", "changed");
+    HostProcessSetOwn("CHOSEN_BY_THE_PROGRAM", "own");
+    EXPECT_STREQ(std::getenv("CHOSEN_BY_THE_PROGRAM"), "own");
+    HostPipe* pipes[2];
+    HostWaitable* process = HostProcessStart(u"\\usr\\bin\\env", pipes);
+    ASSERT_NE(process, nullptr);
+    const std::string all = ReadAll(pipes[0]);
+    EXPECT_NE(all.find("CHOSEN_BY_THE_PLAYER=kept\n"), all.npos);
+    EXPECT_EQ(all.find("CHOSEN_BY_THE_PROGRAM"), all.npos);
+    HostPipeClose(pipes[1]);
+    HostWaitableClose(process);
 }
 
 TEST(HostProcess, ATerminatedProcessReportsTheGivenCode) {
