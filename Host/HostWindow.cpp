@@ -25,6 +25,9 @@ constexpr auto OWNER_PATIENCE = std::chrono::milliseconds(500);
 // wakes it there may read the window that SDL is just forgetting, or send something to one that has gone.
 constexpr s32 OWNER_LOOKS_MS = 10;
 
+// No window can be dragged smaller.
+constexpr HostRect LEAST = {0, 0, 320, 240};
+
 // How often a window looks whether its monitor has another scale.
 constexpr u64 SCALE_LOOKS_MS = 1000;
 
@@ -201,10 +204,15 @@ Scale ReadScale(HostWindow* window) {
     return width > 0 && height > 0 ? Scale{f64(Width(pixels)) / width, f64(Height(pixels)) / height} : Scale{1, 1};
 }
 
-void SetSize(HostWindow* window, const HostRect& client) {
+SDL_Point ToUnits(HostWindow* window, const HostRect& pixels) {
     const Scale scale = ReadScale(window);
-    SDL_SetWindowSize(window->sdl, std::max(s32(std::lround(Width(client) / scale.x)), 1),
-                      std::max(s32(std::lround(Height(client) / scale.y)), 1));
+    return {std::max(s32(std::lround(Width(pixels) / scale.x)), 1),
+            std::max(s32(std::lround(Height(pixels) / scale.y)), 1)};
+}
+
+void SetSize(HostWindow* window, const HostRect& client) {
+    const SDL_Point size = ToUnits(window, client);
+    SDL_SetWindowSize(window->sdl, size.x, size.y);
 }
 
 // The program's own change: told from inside the call, and not again when the window system repeats it.
@@ -816,6 +824,10 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
     }
     SetIcon(window->sdl);
     SetSize(window.get(), desc.client);                 // now that it has a scale
+    if (desc.style & HostStyleResize) {
+        const SDL_Point least = ToUnits(window.get(), LEAST);
+        SDL_SetWindowMinimumSize(window->sdl, least.x, least.y);
+    }
     window->client = window->seen = ReadGeometry(window.get());
     bool isFirst;
     {

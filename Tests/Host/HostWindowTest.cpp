@@ -11,6 +11,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -154,6 +155,11 @@ TEST(HostWindow, GeometrySetByTheProgramIsToldOnceAndAtOnce) {
     EXPECT_EQ(client.left, 1930);
     EXPECT_EQ(client.bottom, 510);
 
+    HostWindowSetClient(window, {1930, 10, 1940, 19});
+    EXPECT_THAT(desk.ReadFor(300), Contains("size 320,240 0")) << "nobody finds a window of 10 x 9 again";
+    HostWindowSetClient(window, {1930, 10, 2630, 510});
+    desk.ReadFor(300);
+
     HostTestWindow(window, HostTestEvent::Minimise);
     HostTestWindow(window, HostTestEvent::Restore);
     HostTestWindow(window, HostTestEvent::Maximise);
@@ -285,7 +291,7 @@ TEST(HostWindow, OtherThreadsMayDestroyWindows) {
 
 TEST(HostWindow, PaintsAndHasAClipboard) {
     TestDesk desk("dummy");
-    HostWindow* window = desk.Open();
+    HostWindow* window = desk.Open("Test", HostStyleFrame);
     HostWindowSetClient(window, {0, 0, 4, 2});
     const u8 pixels[4 * 2 * 3] = {1, 2, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9, 8, 7};
     HostWindowPaint(window, pixels, 4, 2);
