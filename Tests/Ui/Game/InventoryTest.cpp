@@ -334,6 +334,7 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
     Click(Slot(HAMMER), true);
     Click(Slot(FIND));
     player.Clicks("Keen Edge");
+    player.net.Pass(200);                           // it is read by now
     Click(In(GM_WINDOW_SALVAGE, {2}));
     const auto edge = [] { return ItCliGetUpgradeKind(ItCliGetBagItems(0)[LOUPE]) != ITEM_TYPE_NONE; };
     ASSERT_TRUE(player.Until(edge)) << "in the first free slot";
@@ -371,6 +372,9 @@ TEST_F(Inventory, TakesOneThingApartAfterTheOther) {
     });
     EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(bag[PLAIN_SWORD]); }));
     EXPECT_TRUE(player.Until([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); })) << "he is asked what to take";
+    Settle();
+    Click(In(GM_WINDOW_SALVAGE, {2}));
+    EXPECT_TRUE(In(GM_WINDOW_SALVAGE)) << "he meant what lies behind it";
     EXPECT_TRUE(Holds(0, FIND, bag[FIND]));
 }
 

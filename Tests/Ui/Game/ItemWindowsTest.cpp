@@ -257,6 +257,16 @@ TEST_F(ItemWindows, ANewLookCostsAUse) {
     EXPECT_EQ(Sent(ASK_NEW_LOOK), std::to_string(Ask(StylistOwnAppearance) ^ CharCliPackAppearance(CHAR_SEX, 1)));
 }
 
+TEST_F(ItemWindows, WhatIsBoughtForTheAccountIsThereAtOnce) {
+    constexpr u32 message = 16, newLook = 101, mercenaries = 119;
+    Open(GM_WINDOW_HAIR_STYLE);
+    player.Hears(message, newLook, 3, 0);
+    EXPECT_TRUE(player.Sees("You have 3 changes"));
+    Open(GM_WINDOW_MERCENARIES);
+    player.Hears(message, mercenaries, 3, 0);
+    EXPECT_TRUE(player.Sees("This place is free"));
+}
+
 TEST_F(ItemWindows, AnotherSexAndBackLeavesTheHairAsItIs) {
     enum : u32 { APPLY = 0, SEX = 12 };
     constexpr u32 profession = 1, sex = 1, lastHair = 28;    // the other sex has fewer
@@ -300,9 +310,15 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     player.Hears(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
     player.Picture("PvpEquipment");
     Click(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
-    player.Clicks("\"Create\"");
+    BeforeTheAnswer([&] {
+        player.Clicks("\"Create\"");
+        player.Clicks("Grip of Patience");
+    });
     EXPECT_EQ(Sent(ASK_ARENA_ORDER), "1, 2, [2], 9, 0, 0");
     EXPECT_TRUE(player.Until([] { return ItCliGetPvpItemId(ItCliGetEquippedItem(OWN, EQUIP_MAIN_HAND)) == 2; }));
+    Settle();
+    Click(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
+    EXPECT_EQ(Sent(ASK_ARENA_ORDER), "1, 2, [2, 3], 9, 0, 0") << "what he has chosen meanwhile";
 }
 
 // Whatever a server says about items, bags and trade, every item lies in the one place that it names.

@@ -74,7 +74,6 @@ class CHairStyle : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 apply = 87740, random = 34, size = 84438, otherSex = 84439, showHelm = 84440;
-        constexpr u32 usesLeft = 87540, noUses = 87739;
         constexpr CtlRange sizes = {0, SIZES_OF_BODY - 1};
         m_own = m_word = m_chosen = StylistOwnAppearance();
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_SEX, UiCtlBtnProc, TextEncodeId(otherSex), u"CheckboxGender");
@@ -83,11 +82,7 @@ public:
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         AddButton(CHILD_RANDOM, random, 0, u"Random");
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_PORTRAIT);
-        const u32 looks = AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK),
-                  bodies = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
-        FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc,
-                    TextEncodeIdArgs(looks || bodies ? usesLeft : noUses, {{TextNum1, looks}, {TextNum2, bodies}}),
-                    u"InfoText");
+        FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc, {}, u"InfoText");
         FrameCreate(frame, 0, CHILD_COST, CtlTextMlProc, {}, u"CostText");
         for (u32 i = 0; i < std::size(PICKERS); ++i) {
             AddText(CHILD_LABELS + i, TextEncodeId(PICKERS[i].label), 0, PICKERS[i].labelName);
@@ -101,6 +96,7 @@ public:
         FrameApplyForm(frame, u"GmView-Hair");
         FillPickers();
         Change(m_word);
+        ShowUses();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -133,7 +129,16 @@ public:
     }
 
     void OnEquipment() { Change(m_word); }
-    static constexpr UiMessage<CHairStyle> MESSAGES[] = {{UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipment},
+    void ShowUses() {
+        constexpr u32 usesLeft = 87540, noUses = 87739;
+        const u32 looks = AcctCliGetFeatureAvailable(FEATURE_NEW_LOOK),
+                  bodies = AcctCliGetFeatureAvailable(FEATURE_NEW_BODY);
+        CtlTextMlSetText(Child(CHILD_INFO), TextEncodeIdArgs(looks || bodies ? usesLeft : noUses,
+                                                             {{TextNum1, looks}, {TextNum2, bodies}}));
+        ShowCost();
+    }
+    static constexpr UiMessage<CHairStyle> MESSAGES[] = {{UI_MSG_ACCOUNT_FEATURE_CHANGED, &CHairStyle::ShowUses},
+                                                         {UI_MSG_ITEM_EQUIPPED, &CHairStyle::OnEquipment},
                                                          {UI_MSG_ITEM_UNEQUIPPED, &CHairStyle::OnEquipment}};
 
 private:
@@ -201,7 +206,6 @@ private:
         Change(With(m_word, field, value), fades);
     }
     void Change(u32 word, bool fades = true) {
-        constexpr u32 costsLook = 87541, costsBody = 87542;
         m_word = word;
         for (u32 i = 0; i < std::size(PICKERS); ++i)
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_MARK, Get(word, PICKERS[i].field));
@@ -210,9 +214,13 @@ private:
         Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, word);
         if (fades)
             StylistFadeIn(Child(CHILD_PREVIEW));
-        CtlTextMlSetText(Child(CHILD_COST), TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? costsLook : costsBody));
+        ShowCost();
         FrameShow(Child(CHILD_COST), word != m_own);
         Enable(CHILD_APPLY, word != m_own);
+    }
+    void ShowCost() {
+        constexpr u32 costsLook = 87541, costsBody = 87542;
+        CtlTextMlSetText(Child(CHILD_COST), TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? costsLook : costsBody));
     }
 
     u32 m_own = 0, m_word = 0;    // appearances: as it is, and as it will be

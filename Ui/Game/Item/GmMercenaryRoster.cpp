@@ -93,7 +93,6 @@ class CMercenaryRoster : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 enlist = 93650, dismiss = 93651;
-        m_slots = CountSlots();
         AddButton(CHILD_DISMISS, dismiss, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
         AddButton(CHILD_ENLIST, enlist, 0, u"Random");
@@ -151,7 +150,24 @@ public:
         }
         StylistFadeIn(Child(CHILD_PREVIEW));
     }
+    // The tiles are made anew, so that those of empty slots have no figure.
+    void Refresh() {
+        constexpr DollFocus bust = {DOLL_VIEW_BUST, true};
+        m_slots = CountSlots();
+        Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, 0);
+        Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, m_slots);
+        for (u32 slot = 0; slot < m_slots; ++slot) {
+            if (const HeroData* mercenary = MercenaryIn(slot)) {
+                const HFrame tile = HFrame(Send(CHILD_PICKER, STYLIST_OPTIONS_GET_TILE, slot));
+                ShowMercenary(tile, *mercenary);
+                FrameSendMessage(tile, DOLL_FOCUS, &bust);
+                StylistFadeIn(tile);
+            }
+        }
+        ShowSelected();
+    }
     static constexpr UiMessage<CMercenaryRoster> MESSAGES[] = {
+        {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CMercenaryRoster::Refresh},
         {UI_MSG_ITEM_EQUIPPED, &CMercenaryRoster::ShowSelected},
         {UI_MSG_ITEM_UNEQUIPPED, &CMercenaryRoster::ShowSelected}};
 
@@ -168,22 +184,6 @@ private:
                 return true;
         }
         return false;
-    }
-
-    // The tiles are made anew, so that those of empty slots have no figure.
-    void Refresh() {
-        constexpr DollFocus bust = {DOLL_VIEW_BUST, true};
-        Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, 0);
-        Send(CHILD_PICKER, STYLIST_OPTIONS_SET_COUNT, m_slots);
-        for (u32 slot = 0; slot < m_slots; ++slot) {
-            if (const HeroData* mercenary = MercenaryIn(slot)) {
-                const HFrame tile = HFrame(Send(CHILD_PICKER, STYLIST_OPTIONS_GET_TILE, slot));
-                ShowMercenary(tile, *mercenary);
-                FrameSendMessage(tile, DOLL_FOCUS, &bust);
-                StylistFadeIn(tile);
-            }
-        }
-        ShowSelected();
     }
 
     u32 m_slots = 0, m_selected = 0;

@@ -7,7 +7,6 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Client/TrdCli.h"
 #include "Ui/Controls/UiCtlLabels.h"
-#include "Ui/Controls/UiMeantClick.h"
 #include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Item/GmTradeCart.h"
 #include "Ui/Game/Item/ItemUi.h"
@@ -82,9 +81,7 @@ public:
         } else if (is(CHILD_VIEW)) {
             Open();
             FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_AGREED);
-        } else if (notify.childId == CHILD_MODIFY) {
-            if (!m_modifyClick.Hears(notify, TrdCliHasSubmitted()))
-                return;
+        } else if (is(CHILD_MODIFY)) {
             if (TrdCliHasSubmitted())
                 TrdCliRetractOffer();
             else
@@ -293,7 +290,6 @@ private:
     bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isOfferNew = false;
     bool m_isAsked = true;                          // and hasn't answered yet
     f32  m_partnerHeight = 0;
-    UiMeantClick m_modifyClick;
 };
 
 }  // namespace

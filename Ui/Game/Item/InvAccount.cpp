@@ -185,6 +185,9 @@ public:
             bag - BAG_STORAGE < PANES || (message == UI_MSG_BAGS_EXCHANGED && other - BAG_STORAGE < PANES);
         if (inventory != ItCliGetInventoryAgent() || !isPane)
             return;
+        RemakeTabs();
+    }
+    void RemakeTabs() {
         Close(CHILD_TABS);
         AddTabs();
         Rearrange();
@@ -192,6 +195,7 @@ public:
     static constexpr UiMessage<CStorage> MESSAGES[] = {{UI_MSG_BAG_ADDED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_BAG_REMOVED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_BAGS_EXCHANGED, &CStorage::OnBagsChanged},
+                                                       {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CStorage::RemakeTabs},
                                                        {FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
                                                        {FRAME_MSG_DROP, &CStorage::OnDrop},
                                                        {UI_MSG_GOLD_CHANGED, &CStorage::UpdateButtons},

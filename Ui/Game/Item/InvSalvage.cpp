@@ -141,8 +141,8 @@ public:
             FrameDestroy(frame);
         } else if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameClose(frame);
-        } else if (notify.childId == CHILD_SALVAGE && notify.code == CTL_BTN_NOTIFY_CLICK) {
-            Salvage();
+        } else if (notify.childId == CHILD_SALVAGE && notify.code == CTL_BTN_NOTIFY_CLICK && FrameWasRead(frame)) {
+            Salvage();                              // else he meant the bag that the window has opened over
         }
     }
 
@@ -241,7 +241,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameClose(frame);
-        } else if (notify.childId == CHILD_UPGRADE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        } else if (notify.childId == CHILD_UPGRADE && notify.code == CTL_BTN_NOTIFY_CLICK && FrameWasRead(frame)) {
             ItCliAcceptUpgrade();
             FrameDestroy(frame);
         }

@@ -44,6 +44,7 @@ enum : u32 {
     PAGE_GET_CHOICE = 65,                           // a: Choice
     PAGE_SET_AGENT = 66,
     PAGE_SET_DYE = 67,                              // a: index
+    PAGE_ORDERED = 68,                              // its choice
 };
 enum : u32 { PAGE_NOTIFY_DYE = 6, PAGE_NOTIFY_CHOICE = 7 };
 
@@ -63,6 +64,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_TITLE)
             return;
+        m_isChosen |= notify.childId != CHILD_DYES && notify.b;
         if (const u32 item = notify.a.U32(); notify.childId == CHILD_ITEMS && item && item != PVP_LIST_NOTHING)
             OfferUpgrades(ConstItemPvpGetItem(item).itemType, {});
         FrameNotifyParent(frame, notify.childId == CHILD_DYES ? PAGE_NOTIFY_DYE : PAGE_NOTIFY_CHOICE, notify.a);
@@ -71,14 +73,16 @@ public:
     void SetAgent(FrameArg a) {
         constexpr u32 withUndyedHeads[] = {6, 9};   // professions
         m_agent = a.U32();
+        m_isChosen = false;
         const bool isHeroArmor = Kind() >= PVP_KIND_FIRST_ARMOR && m_agent != CharCliGetOwnAgentId();
         const bool isUndyed = Slot() == EQUIP_HEAD && std::ranges::count(withUndyedHeads, ProfessionOf(m_agent));
         FrameShow(Child(CHILD_DYES), !isHeroArmor && !isUndyed);
         FrameInvalidateLayout(frame);
     }
     intptr_t SetDye(FrameArg a, FrameArg) { return Send(CHILD_DYES, COLOR_PICK_SELECT, a); }
+    // What the player has chosen since his last order stays.
     intptr_t Load(FrameArg, FrameArg) {
-        if (ProfessionOf(m_agent) >= PVP_ANY_PROFESSION)
+        if (m_isChosen || ProfessionOf(m_agent) >= PVP_ANY_PROFESSION)
             return 0;
         const PvpListFilter filter = FilterFor(ITEM_TYPE_NONE);
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
@@ -94,6 +98,7 @@ public:
         }
         return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
     }
+    void OnOrdered() { m_isChosen = false; }
     void GetChoice(FrameArg a) {
         Choice& choice = a.Ref<Choice>();
         choice.item = Selected(CHILD_ITEMS);
@@ -104,7 +109,8 @@ public:
         choice.dye = FrameIsShown(Child(CHILD_DYES)) ? DYES[Send(CHILD_DYES, COLOR_PICK_GET)] : 0;
     }
     static constexpr UiMessage<CPage> MESSAGES[] = {{PAGE_LOAD, &CPage::Load}, {PAGE_GET_CHOICE, &CPage::GetChoice},
-                                                    {PAGE_SET_AGENT, &CPage::SetAgent}, {PAGE_SET_DYE, &CPage::SetDye}};
+                                                    {PAGE_SET_AGENT, &CPage::SetAgent}, {PAGE_SET_DYE, &CPage::SetDye},
+                                                    {PAGE_ORDERED, &CPage::OnOrdered}};
 
 private:
     enum : u32 { CHILD_DYES, CHILD_TITLE, CHILD_ITEMS, CHILD_UPGRADES };
@@ -156,6 +162,7 @@ private:
     }
 
     u32 m_agent = 0;
+    bool m_isChosen = false;
 };
 
 class CPvpItemCreate : public CUiPage {
@@ -269,6 +276,7 @@ private:
         } else {
             ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
                                  equips ? 0 : PVP_ITEM_NOT_EQUIPPED);
+            FrameSendMessage(Page(CurrentKind()), PAGE_ORDERED);
             Enable(CHILD_CREATE, false);
         }
     }

@@ -157,7 +157,7 @@ private:
                 FrameSendMessage(entry, changed == id ? CTL_ITEM_SELECTED : CTL_ITEM_DESELECTED);
         }
         if (id != before && (tells || id != wanted))
-            FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id);
+            FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id, tells);
     }
 
     u32 m_class = PVP_LIST_OF_ITEMS;

@@ -25,7 +25,7 @@ enum : u32 {
     PVP_LIST_SELECT = 66,                           // a: id; it only tells when it has to take another
     PVP_LIST_SET_FILTER = 67,                       // a: PvpListFilter
 };
-enum : u32 { PVP_LIST_NOTIFY_SELECTED = 6 };        // a: id
+enum : u32 { PVP_LIST_NOTIFY_SELECTED = 6 };        // a: id, b: whether the player has clicked on it
 
 // What was made for PvP, but can't be made again.
 bool PvpItemIsIrreplaceable(u32 item);
