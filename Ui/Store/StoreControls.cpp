@@ -67,6 +67,7 @@ public:
     void OnCreate(FrameArg param) override {
         const auto& look = param.Ref<const TabLook>();
         m_sign = look.sign;
+        FrameSetPresses(frame, FRAME_PRESSES_ONCE);
         AddLabel(CHILD_TEXT, look.text, IsCategory() ? UI_FONT_LABEL : UI_FONT_BODY);
         AddPicture(CHILD_SIGN, {});
         FrameSetAlpha(AddPicture(CHILD_GLOW, Cell(CELL_GLOW)), 0);

@@ -4,7 +4,6 @@
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstSkill.h"
 #include "Net/Conn/GcAccount.h"
-#include "Ui/Controls/UiMeantClick.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/Store/StoreControls.h"
 #include "Ui/Store/StorePages.h"
@@ -183,8 +182,6 @@ public:
         if (notify.childId == CHILD_DESCRIPTION && notify.code == CTL_TEXT_ML_NOTIFY_CLICK)
             if (const auto page = PageOfLink(m_entry, notify.a.U32()))
                 UiApiOpenUrl(*page);
-        if (notify.childId == CHILD_ADD && !m_addClick.Hears(notify, StoreGetCart().Quantity(m_entry)))
-            return;                               // a double click takes one
         if (notify.childId > CHILD_SHOW_SKILLS || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         StoreClickSound();
@@ -256,7 +253,6 @@ private:
         CHILD_STATUS, CHILD_PRICE,
     };
     u32 m_entry = STORE_NO_ENTRY;
-    UiMeantClick m_addClick;
 
     void ShowSkills(bool show) {
         Send(CHILD_SHOW_SKILLS, CTL_BTN_SET_CHECKED, show);

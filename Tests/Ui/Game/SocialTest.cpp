@@ -669,7 +669,12 @@ TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
     EXPECT_TRUE(player.HasSent("<  59 "));
     player.net.Forget();
     player.Hears(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
-    player.Clicks("\"Give\"");                      // the other half of a double click
+    player.Clicks("\"Give\"");
+    EXPECT_TRUE(player.HasSent("<  59 "));
+    player.net.Forget();
+    player.Hears(MSG_DEAL_DONE, VENDOR_GUILD_FACTION);
+    player.net.Window().Press(EvtButtonLeft, 1);    // the other half of a double click
+    player.net.Window().Release();
     player.AtGameServer([](ServerLink&) {});
     EXPECT_EQ(player.net.Log().find("<  59 "), std::string::npos);
 }

@@ -20,12 +20,6 @@ protected:
             Give(list.emplace_back(id++), item);
         player.Hears(MSG_OFFERED, list.size(), list.data());
     }
-    void DoubleClicks(const std::string& text) {
-        player.Clicks(text);
-        player.net.Window().Press(EvtButtonLeft, true);
-        player.net.Window().Release();
-        Settle();
-    }
     bool Has(u32 gold) { return player.Until([=] { return ItCliGetGoldCharacter() == gold; }); }
 
     const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
@@ -52,21 +46,15 @@ TEST_F(Vendor, TheMerchantSellsAndBuys) {
 }
 
 // What is sold goes, and the next item is chosen in its place.
-TEST_F(Vendor, ADoubleClickSellsOneThing) {
+TEST_F(Vendor, ADoubleClickSellsOneThingAndThreePressesThree) {
     player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
     ASSERT_TRUE(player.Sees("Choose what you want to buy"));
     player.Clicks("\"Sell\"");
-    player.Clicks("Timber");
-    player.Clicks("\"Sell\"");
-    EXPECT_TRUE(Has(1250 + 125 * 4));
-    player.net.Window().Press(EvtButtonLeft, true);
-    player.net.Window().Release();
-    Settle();
-    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [12], 500, []");
-    player.net.Window().Press();
-    player.net.Window().Release();
-    Settle();
-    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
+    player.Clicks("Nettle Tonic");
+    player.Clicks("\"Sell\"", 2);
+    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [10], 120, []");
+    player.Clicks("\"Sell\"", 3);
+    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [11], 30, []; 11, 0, [12], 500, []; 11, 0, [13], 32, []");
 }
 
 TEST_F(Vendor, WhatIsMovedStaysChosen) {
@@ -83,14 +71,14 @@ TEST_F(Vendor, WhatIsMovedStaysChosen) {
 TEST_F(Vendor, WhoChoosesWithADoubleClickDealsOnce) {
     player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
     ASSERT_TRUE(player.Sees("Choose what you want to buy"));
-    DoubleClicks("Nettle Tonic");
+    player.Clicks("Nettle Tonic", 2);
     player.Clicks("\"Buy\"");
     EXPECT_EQ(Sent(ASK_DEAL_SOME), "1, 20, [], <0 bytes>, 0, [1000000], <1 bytes>");
     player.Clicks("\"Sell\"");
-    DoubleClicks("\"Linen\"");
+    player.Clicks("\"Linen\"", 2);
     player.Clicks("\"Sell\"");
     EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
-    DoubleClicks("Timber");
+    player.Clicks("Timber", 2);
     EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [12], 500, []");
 }
 
@@ -210,9 +198,7 @@ TEST_F(Vendor, ATraderDealsAtHisQuote) {
     EXPECT_TRUE(player.Sees("Ask the Price")) << "a quote for something else";
     player.Hears(MSG_ITEM_PRICE, FIRST_OFFERED, 120);
     player.Picture("Trader");
-    player.Clicks("\"about\"");
-    player.net.Window().Press(EvtButtonLeft, true);
-    player.net.Window().Release();
+    player.Clicks("\"about\"", 2);
     EXPECT_EQ(Sent(ASK_DEAL), "") << "only the button spends gold";
     player.Clicks("\"Buy\"");
     EXPECT_EQ(Sent(ASK_DEAL), "12, 120, [], 0, [200]");
@@ -297,7 +283,7 @@ TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     player.Hears(MSG_SHOP_PRICE, VENDOR_CUSTOMIZE, 10);
     ASSERT_TRUE(player.Sees("serves you better"));
     player.Picture("Customiser");
-    DoubleClicks("Wayfarer's Blade");
+    player.Clicks("Wayfarer's Blade", 2);
     EXPECT_EQ(Sent(ASK_DEAL), "") << "it can't be undone";
     player.Clicks("\"Customise\"");
     player.Clicks("\"Customise\"");

@@ -113,7 +113,7 @@ private:
         u32 before = 0, now = 0;
         const bool hadSelected = CtlFrameListGetSelection(ListIn(LIST), &before);
         UiListSetRows(ListIn(LIST), rows);
-        // The list selects the neighbour of one that is gone, and the second half of a double click would answer that.
+        // The list selects the neighbour of one that is gone, and what was meant for that one would answer it.
         if (hadSelected && CtlFrameListGetSelection(ListIn(LIST), &now) && now != before)
             CtlFrameListClearSelection(ListIn(LIST));
         UpdateButtons();

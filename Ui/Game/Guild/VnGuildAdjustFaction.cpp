@@ -80,11 +80,8 @@ public:
     void OnMessage(u32 event, FrameArg a, FrameArg) {
         if (event == UI_MSG_VENDOR_RESULT)
             m_request.OnResult(a.Ref<const VendorMsg>());
-        if (event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>())) {
-            constexpr f32 doubleClickSeconds = 0.5f;
-            m_isResting = true;                     // or the second half of a double click would give as much again
-            FrameSetTimer(frame, 0, doubleClickSeconds);
-        }
+        if (event == UI_MSG_VENDOR_DONE)
+            m_request.OnDone(a.Ref<const VendorMsg>());
         if (Child(GIVE))
             Refresh();
     }
@@ -93,10 +90,6 @@ public:
         {UI_MSG_GUILD_FACTION_CHANGED, &CGift::OnMessage},
     };
 
-    void OnTimer(const FrameTimerMsg&) override {
-        m_isResting = false;
-        UpdateGive();
-    }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
@@ -142,7 +135,7 @@ private:
     }
 
     void UpdateGive() const {
-        const bool isOpen = IsShown(GIVE) && !m_request.IsPending() && !m_isResting;
+        const bool isOpen = IsShown(GIVE) && !m_request.IsPending();
         Enable(DEED, isOpen);
         Enable(GIVE, isOpen && *m_name && CtlEditGetText(FrameGetChild(Child(DEED), CDeed::SIGNATURE)) == m_name);
     }
@@ -159,7 +152,6 @@ private:
 
     u32 m_faction = 0;
     char16_t m_name[20] = {};
-    bool m_isResting = false;
     VnRequest m_request;
 };
 

@@ -305,7 +305,7 @@ private:
         FrameSetPriority(FrameCreate(frame, 0, DOLL, GmAgentDollProc, {}, u"Doll"), -1);
         Send(DOLL, GM_AGENT_DOLL_SET_AGENT, CharCliGetOwnAgentId());
         Look(false);
-        AddIconButton(frame, ZOOM, VN_ICON_ZOOM, u"BtnZoom");
+        FrameSetPresses(AddIconButton(frame, ZOOM, VN_ICON_ZOOM, u"BtnZoom"), FRAME_PRESSES_ONCE);
         FrameCreate(frame, 0, COLOR, ColorPickerProc, &m_design, u"ColorPicker");
         FrameCreate(frame, 0, PATTERN, PatternPickerProc, &m_design, u"PatternPicker");
         FrameCreate(frame, 0, EMBLEM, EmblemPickerProc, &m_design, u"EmblemPicker");

@@ -64,7 +64,6 @@ private:
         CVnItemPage::OnChosen(item);
         Update();
     }
-    u32 DealSubject() const override { return m_deals; }
     void OnDeal() override {
         std::vector<u32> items;
         std::vector<u8> quantities;

@@ -219,8 +219,6 @@ public:
     }
 
 private:
-    u32 DealSubject() const override { return m_deals; }
-
     // The crafter gets whole stacks, and leaves what he doesn't need.
     void OnDeal() override {
         const u32 item = Chosen();

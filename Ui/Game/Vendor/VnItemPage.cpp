@@ -9,7 +9,7 @@ void CVnItemPage::OnChildNotify(const FrameNotify& notify) {
     const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
     if (is(CHILD_EXIT, CTL_BTN_NOTIFY_CLICK))
         FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
-    else if (notify.childId == CHILD_DEAL && m_dealClick.Hears(notify, DealSubject()))
+    else if (is(CHILD_DEAL, CTL_BTN_NOTIFY_CLICK))
         Deal();
     else if (is(CHILD_DETAIL, VN_ITEM_NOTIFY_POSSIBLE))
         SetPossible(bool(notify.a));
@@ -47,7 +47,6 @@ void CVnItemPage::Ordered(bool wasSent, u32 about, std::span<const VnShare> give
 void CVnItemPage::Deal() {
     if (HFrame focus = FrameGetFocus(); focus && FrameContains(Child(CHILD_DETAIL), focus))
         FrameSetFocus(0);
-    ++m_deals;
     OnDeal();
 }
 
@@ -65,14 +64,15 @@ void CVnItemPage::OnDoubleClick() {
 void CVnItemPage::OnChosen(u32 item) {
     Close(CHILD_QUESTION);
     FrameShow(Child(CHILD_DETAIL), item);
-    SetPossible(false);
+    m_isPossible = false;                           // until the pane tells; the button keeps what is held on it
     Send(CHILD_DETAIL, item ? VN_ITEM_SET : VN_ITEM_FORGET, item);
+    UpdateDeal();
 }
 
 void CVnItemPage::AddHelp(u32 text, u32 style) { AddText(CHILD_HELP, TextEncodeId(text), style, u"TxtHelp"); }
 
-void CVnItemPage::AddButtons(u32 dealText, const char16_t* dealName) {
-    AddButton(CHILD_DEAL, dealText, FRAME_STYLE_DISABLED, dealName);
+void CVnItemPage::AddButtons(u32 dealText, const char16_t* dealName, FramePresses rule) {
+    FrameSetPresses(AddButton(CHILD_DEAL, dealText, FRAME_STYLE_DISABLED, dealName), rule);
     AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, 0, u"BtnExit");
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 #include "Engine/Controls/CtlInstance.h"
 #include "Game/Client/ChCliRequest.h"
-#include "Ui/Controls/UiMeantClick.h"
 #include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -27,12 +26,11 @@ protected:
 
     ~CVnItemPage() = default;
     virtual void OnDeal() = 0;
-    virtual u32 DealSubject() const { return Chosen(); }    // of UiMeantClick; m_deals: a double click makes one
     virtual void OnChosen(u32 item);                // 0: none. Shows it in the pane
     virtual void OnDoubleClick();                   // on a row: closes the deal
 
     void AddHelp(u32 text, u32 style = CTL_TEXT_BOTTOM);
-    void AddButtons(u32 dealText, const char16_t* dealName);
+    void AddButtons(u32 dealText, const char16_t* dealName, FramePresses rule = FRAME_PRESSES_ONCE);    // of the deal
     void AddDetail(FrameProc entry, const char16_t* name, u32 style = 0);
     void AddCarriedGold(const char16_t* labelName = u"TxtGold");
     HFrame AddGoods();                              // an empty list
@@ -44,14 +42,12 @@ protected:
     void Ordered(bool wasSent, u32 about = 0, std::span<const VnShare> given = {});       // see VnRequest::Sent
 
     VnRequest m_request;
-    u32 m_deals = 0;
 
 private:
     void Deal();
     void UpdateDeal() const { Enable(CHILD_DEAL, m_isPossible && !m_request.IsPending(Chosen())); }
 
     bool m_isPossible = false;
-    UiMeantClick m_dealClick;
 };
 
 // A page that hears nothing but the answers to its request.

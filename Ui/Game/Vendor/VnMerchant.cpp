@@ -50,7 +50,7 @@ public:
         m_request.Listen(frame, VENDOR_BUY, CHILD_NOTICE, VENDOR_SOUND_BOUGHT);
         AddHelp(help);
         AddCarriedGold();
-        AddButtons(buy, u"BtnBuy");
+        AddButtons(buy, u"BtnBuy", FRAME_PRESSES_EACH);
         AddDetail(entry, u"Detail");
         Send(CHILD_DETAIL, BUY_ITEM_SET_FACTOR, &m_factor);
         HFrame goods = AddGoods();
@@ -110,7 +110,7 @@ public:
         constexpr VnInventorySetUp setUp = {TCtlInstance<CSellItem>::Proc};
         m_request.Listen(frame, VENDOR_SELL, CHILD_NOTICE, VENDOR_SOUND_SOLD);
         AddHelp(help);
-        AddButtons(sell, u"BtnSell");
+        AddButtons(sell, u"BtnSell", FRAME_PRESSES_RUN);
         AddDetail(setUp.entry, u"ItemDetail");
         FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
         FrameApplyForm(frame, u"VnSell");
