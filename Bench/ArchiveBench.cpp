@@ -1,6 +1,7 @@
 #include "Base/Archive/ExeFile.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/Platform/OsPath.h"
+#include "Base/rtl/Crc.h"
 #include "Bench/Compare.h"
 #include "Bench/MixedData.h"
 
@@ -8,8 +9,8 @@
 #include <random>
 #include <unistd.h>
 
-// An archive of 100,000 files. Reading one is measured beside a plain pread of the same bytes; the system has both in
-// memory.
+// An archive of 100,000 files. Reading one is measured beside a pread of the same bytes into memory of their own, and their
+// checksum; the system has both in memory.
 
 namespace {
 
@@ -85,7 +86,6 @@ void ArchiveReads(benchmark::State& state) {
         stream = streams[random() % streams.Count()];
 
     const int fd = open(NATIVE, O_RDONLY);
-    std::vector<u8> plain(128 << 10);
     u64 ours = 0, theirs = 0;               // a sum over all bytes would hide the reading
     BenchCompare(
         state,
@@ -102,8 +102,10 @@ void ArchiveReads(benchmark::State& state) {
         },
         [&] {
             for (const ArchiveStreamInfo& stream : wanted) {
-                const ssize_t length = pread(fd, plain.data(), stream.size, off_t(stream.offset));
+                const auto plain = std::make_unique_for_overwrite<u8[]>(stream.size);
+                const ssize_t length = pread(fd, plain.get(), stream.size, off_t(stream.offset));
                 theirs += u64(length) + plain[size_t(length) - 1];
+                benchmark::DoNotOptimize(Crc32(0, plain.get(), size_t(length)));
             }
         });
     if (ours != theirs)

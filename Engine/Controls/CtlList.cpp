@@ -221,7 +221,7 @@ private:
         default: return false;
         }
         const bool isToEnd = key == EvtKeyHome || key == EvtKeyEnd;
-        const s32 direction = (step < 0) != isToEnd ? -1 : 1;           // from a grey entry at the end back to the others
+        const s32 direction = (step < 0) != isToEnd ? -1 : 1;    // from a grey entry at the end back to the others
         s32 entry = std::clamp(m_selected + step, 0, std::max(Count() - 1, 0));
         while (entry >= 0 && entry < Count() && m_entries[size_t(entry)].isGrey)
             entry += direction;

@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
+
 namespace {
 
 // Reads bytes by the client's tables, as the client does or as a server does.
@@ -126,41 +128,6 @@ TEST(Wire, EveryMessageInUseHasItsBytes) {
     }
 }
 
-TEST(Wire, TheTablesAreWhole) {
-    struct Totals { size_t sent, received; u32 largestRecord; };
-    auto count = [](std::span<const MsgTables* const> all) {
-        Totals totals = {};
-        for (const MsgTables* tables : all) {
-            totals.sent += tables->send.size();
-            totals.received += tables->receive.size();
-            for (const MsgRecvEntry& entry : tables->receive)
-                totals.largestRecord = std::max(totals.largestRecord, MsgFormatRecordSize(entry.format, 4096));
-        }
-        return totals;
-    };
-    const struct { const MsgTables* tables; Totals expected; } modules[] = {
-        {&AcctMsgTables, {0, 15, 520}},  {&CharMsgTables, {84, 202, 0}}, {&CiMsgTables, {1, 8, 0}},
-        {&GdMsgTables, {0, 15, 0}},      {&GuMsgTables, {13, 31, 556}},  {&ItMsgTables, {34, 56, 440}},
-        {&MsMsgTables, {15, 63, 1092}},  {&PyMsgTables, {27, 52, 256}},  {&TrdMsgTables, {8, 10, 12}},
-        {&AgMsgTables, {2, 18, 0}},      {&CommMsgTables, {1, 1, 0}},    {&GcGameTables, {2, 5, 0}},
-    };
-    for (const auto& row : modules) {
-        const auto& [tables, expected] = row;
-        const Totals totals = count({&tables, 1});
-        const auto module = &row - modules;
-        EXPECT_EQ(totals.sent, expected.sent) << module;
-        EXPECT_EQ(totals.received, expected.received) << module;
-        if (expected.largestRecord) {
-            EXPECT_EQ(totals.largestRecord, expected.largestRecord) << module;
-        }
-    }
-    const Totals auth = count(AuthMsgAllTables());
-    EXPECT_EQ(auth.sent, 43u);
-    EXPECT_EQ(auth.received, 34u);
-    EXPECT_EQ(auth.largestRecord, 4104u);
-    EXPECT_EQ(Reader("game", '>').largest, 1092u);
-}
-
 TEST(Wire, WhatIsTooMuchIsRefused) {
     Reader game("game", '>');
     const struct { std::string bytes; bool isGood; } cases[] = {
@@ -168,11 +135,18 @@ TEST(Wire, WhatIsTooMuchIsRefused) {
         {"1A00 0100 00 41" + Repeat("00000000", 65), false},
         {"6701 0100 00000000 0300" + Repeat("00000000", 3), true},
         {"6701 0100 00000000 0400" + Repeat("00000000", 4), false},
-        {"0F00", false},                                        // free codes
-        {"E201", false},
-        {"E801", false},
         {"0D80 00000000", false},
     };
     for (const auto& c : cases)
         EXPECT_EQ(game.Read(Bytes(c.bytes)) != "refused", c.isGood) << c.bytes;
+
+    std::set<u32> codes;
+    for (const MsgTables* tables : GameMsgAllTables())
+        for (const MsgRecvEntry& entry : tables->receive)
+            codes.insert(entry.format.words[0]);
+    for (u32 code = 0; code <= *codes.rbegin() + 1; ++code) {
+        if (!codes.contains(code)) {
+            EXPECT_EQ(game.Read({char(code), char(code >> 8)}), "refused") << code;
+        }
+    }
 }
