@@ -1,6 +1,5 @@
 #include "Ui/Game/Chat/GmFriendsList.h"
 #include "Base/rtl/Str.h"
-#include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Graphics/FntColor.h"
@@ -275,5 +274,5 @@ private:
 }  // namespace
 
 intptr_t GmFriendsListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstanceOn<CFriendsList>(CtlDefProc, msg, a, b);
+    return UiCtlInstance<CFriendsList>(msg, a, b);
 }
