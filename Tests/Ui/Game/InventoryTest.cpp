@@ -342,6 +342,7 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
     Click(Slot(LOUPE), true);
     Click(Worn(EQUIP_MAIN_HAND));
     ASSERT_TRUE(player.Sees("This is what"));
+    player.net.Pass(200);
     player.Clicks("\"Upgrade\"");
     EXPECT_TRUE(player.Until([] { return ItCliGetItemInfo(SWORD).flags & ITEM_PREFIX; }));
 
