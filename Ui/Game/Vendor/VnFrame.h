@@ -43,7 +43,7 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nul
 // What the player still has of an item when all that he has asked for is granted. The next order is worked out from it.
 u32 VnGetLeft(u32 item);
 struct VnShare { u32 item, quantity; };
-constexpr u32 UI_MSG_VENDOR_LEFT = 0x100001B8;      // ItemMsg: that has changed
+constexpr u32 UI_MSG_VENDOR_LEFT = 0x100001D0;      // ItemMsg: that has changed
 
 // What a page has asked for, until it is answered, oldest first. The page hands it UI_MSG_VENDOR_RESULT and
 // UI_MSG_VENDOR_DONE. When no answer comes, it is told of a refusal that has no notice.
