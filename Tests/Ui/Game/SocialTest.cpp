@@ -91,6 +91,17 @@ TEST_F(SocialWindows, ChatGoesToItsChannelAndIsNeverMarkup) {
     EXPECT_TRUE(player.HasSent("#Follow me"));
 }
 
+TEST_F(SocialWindows, ANarrowChatBreaksNoWord) {
+    player.EntersWorld();
+    OpenChat();
+    player.net.Do([] {
+        const HFrame chat = GmViewChildFrame(GM_CHILD_CHAT);
+        FrameSetRect(chat, FrameGetGeometry(chat).position, {200, 250});
+    });
+    for (const char* name : {"\"Nearby\"", "\"Trade\"", "\"Emotes\""})
+        EXPECT_TRUE(player.Sees(name)) << Drawn();
+}
+
 TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
     player.EntersWorld(SERVER_TOWN);
     player.Clicks("\"Search\"");

@@ -71,6 +71,7 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         constexpr GrColor disabled = 0xFF707070;
         FrameDrawMsg label = a.Ref<FrameDrawMsg>();
         const bool isGrey = std::exchange(label.words[2], 0).U32() & CTL_LABEL_GREY;
+        label.words[0] = label.words[0].U32() | FRAME_TEXT_SINGLE_LINE;
         label.words[1] = FONT_OUTLINE;
         CtlDrawLabel(msg, label, isGrey                                             ? disabled
                                  : FrameIsMouseOver(msg.frame)                      ? UI_COLOR_LABEL_LIT
@@ -81,17 +82,26 @@ intptr_t SwitchProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Its children side by side: each has what it needs, and an equal part of the rest. Its parent hears of a click as
-// NOTIFY_CLICK with the child's id.
+// Its children side by side: each has what it needs, and an equal part of the rest. With its create parameter all are
+// equally wide where they have room. Its parent hears of a click as NOTIFY_CLICK with the child's id.
 class CStrip : public CUiPage {
 public:
     static constexpr u32 NOTIFY_CLICK = 6;
-    void OnCreate(FrameArg) override { UiIgnoreMouse(frame); }
+    void OnCreate(FrameArg isEven) override {
+        m_isEven = bool(isEven);
+        UiIgnoreMouse(frame);
+    }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        f32 rest = client.width, left = 0;
-        CtlForEachChild(frame, [&](HFrame child) { rest -= Needs(child); });
+        const auto needs = [](HFrame child) { return FrameGetDesiredSize(child, {}).width; };
+        const f32 part = client.width / f32(TAB_COUNT);
+        f32 rest = client.width, widest = 0, left = 0;
         CtlForEachChild(frame, [&](HFrame child) {
-            const f32 width = Needs(child) + rest / f32(TAB_COUNT);
+            rest -= needs(child);
+            widest = std::max(widest, needs(child));
+        });
+        const bool isEven = m_isEven && widest <= part;
+        CtlForEachChild(frame, [&](HFrame child) {
+            const f32 width = isEven ? part : needs(child) + rest / f32(TAB_COUNT);
             FrameSetRect(child, {FrameSnapToPixel(std::exchange(left, left + width)), 0}, {width - 1, client.height});
         });
     }
@@ -100,16 +110,10 @@ public:
             FrameNotifyParent(frame, NOTIFY_CLICK, notify.childId);
     }
 
-protected:
-    ~CStrip() = default;
-    virtual f32 Needs(HFrame) const { return 0; }
+private:
+    bool m_isEven = false;
 };
-class CFilters final : public CStrip {};
-class CTabs final : public CStrip {
-    f32 Needs(HFrame tab) const override { return FrameGetDesiredSize(tab, {}).width; }
-};
-intptr_t FiltersProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CFilters>(msg, a, b); }
-intptr_t TabsProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CTabs>(msg, a, b); }
+intptr_t StripProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CStrip>(msg, a, b); }
 
 // Its user data tells whether the window is open.
 intptr_t StateButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -267,12 +271,12 @@ private:
         FrameAddProc(name, LineProc);
         FrameSendMessage(name, CTL_EDIT_SET_HINT, TextEncodeId(nameHint));
 
-        const HFrame filters = FrameCreate(frame, 0, FILTERS, FiltersProc, {}, u"Filters");
+        const HFrame filters = FrameCreate(frame, 0, FILTERS, StripProc, true, u"Filters");
         for (const auto& filter : s_filters)
-            FrameCreate(filters, CTL_BTN_CHECK, filter.channel, SwitchProc,
+            FrameCreate(filters, CTL_BTN_CHECK | FRAME_STYLE_SIZE_PARENT, filter.channel, SwitchProc,
                         TextEncodeId(isObserving ? filter.observerText : filter.text));
         FrameSetPriority(FrameCreate(frame, 0, LOG, GmChatLogProc, {}, u"Log"), -1);
-        const HFrame tabs = FrameCreate(frame, 0, TABS, TabsProc, {}, u"Tabs");
+        const HFrame tabs = FrameCreate(frame, 0, TABS, StripProc, {}, u"Tabs");
         for (Tab tab : TAB_ORDER)
             FrameCreate(tabs, CTL_BTN_RADIO | FRAME_STYLE_SIZE_PARENT, tab, SwitchProc,
                         TextEncodeId(isObserving ? s_tabs[tab].observerText : s_tabs[tab].text));
