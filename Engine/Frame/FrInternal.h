@@ -346,6 +346,7 @@ void FrMouseDestroyed(CFrame& frame);
 void FrMouseAskHover();                     // find the frame under the pointer again before the next draw
 void FrMouseRefresh();
 bool FrMouseEscape();                       // whether the key was used up
+void FrMouseGoesOn();                       // the next press or key: the window of the last press has been read
 void FrMouseOnDown(const EvtMouse& event);
 void FrMouseOnLeave();
 void FrMouseOnMove(const EvtMouse& event);

@@ -155,6 +155,7 @@ void FrKeyOnDown(const EvtKey& event) {
     KeyDown& key = keyboard.keys[event.key];
     if (!event.flags && std::exchange(key.down, true))
         return;
+    FrMouseGoesOn();
 
     Target target{keyboard.focus, 0, event.key};
     Target hotkey = BestHotkey(event.key, event.key, event.modifiers);

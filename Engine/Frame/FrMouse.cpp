@@ -296,6 +296,7 @@ u32 CountPress(EvtMouse& event, const CFrame* found) {
     Mouse& mouse = State();
     Click& click = mouse.clicks[event.button];
     const u32 now = TimeGetMs();
+    FrMouseGoesOn();
     const Click last = std::exchange(click, {found ? found->id : 0, event, found ? found->pressSubject : 0, 1, now});
     const FramePresses rule = found ? found->pressRule : FRAME_PRESSES_EACH;
     if (event.doubleClick && last.frame == click.frame) {
@@ -347,6 +348,14 @@ void ClosePopup(const CFrame* found) {
 }
 
 }  // namespace
+
+void FrMouseGoesOn() {
+    for (CFrame* frame = FrFind(State().clicks[EvtButtonLeft].frame); frame; frame = frame->parent) {
+        frame->isAskedFor = true;
+        if (frame->style & FRAME_STYLE_WINDOW)
+            break;
+    }
+}
 
 void FrMouseOnMove(const EvtMouse& event) {
     Mouse& mouse = State();

@@ -233,6 +233,14 @@ TEST_F(FrInput, AnAnswerNeedsAQuestionThatWasRead) {
     EXPECT_TRUE(wasRead());
     stage.Do([&] { FrameShow(window, false); FrameShow(window, true); });
     EXPECT_FALSE(wasRead());
+    bool whilePressed = true;
+    s_onDown = [&] { whilePressed = FrameWasRead(window); };
+    stage.Click(310, 50);
+    EXPECT_FALSE(whilePressed);
+    stage.KeyDown(EvtKeyShift);
+    stage.KeyUp(EvtKeyShift);
+    stage.Run();
+    EXPECT_TRUE(wasRead()) << "who presses something in it and goes on has seen it";
     stage.Do([&] { FrameDestroy(window); });
     s_onDown = open;
     stage.Click(160, 50);
