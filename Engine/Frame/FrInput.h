@@ -38,7 +38,8 @@ enum FramePresses : u32 {
     FRAME_PRESSES_ONCE,                     // one in half a second: for what pays, answers, opens or goes on
     FRAME_PRESSES_RUN,                      // two are one, more are as many: for what one does to many things in a row
 };
-// subject: what a press would be about now. The second of quick ones counts only when the first was about the same.
+// subject: what a press would be about now. The second of quick ones counts only when the first was about the same, and
+// what takes one in half a second takes none for as long after it has changed under the resting pointer.
 void   FrameSetPresses(HFrame frame, FramePresses rule, u64 subject = 0);
 HFrame FrameGetMouseOver();
 bool   FrameIsMouseOver(HFrame frame);

@@ -528,7 +528,9 @@ u32 FrameSetMouseFlags(HFrame id, u32 set, u32 clear) {
 void FrameSetPresses(HFrame id, FramePresses rule, u64 subject) {
     CFrame& frame = FrGet(id);
     frame.pressRule = rule;
-    frame.pressSubject = subject;
+    if (Mouse& mouse = State(); std::exchange(frame.pressSubject, subject) != subject && mouse.under == id &&
+                                rule == FRAME_PRESSES_ONCE)
+        mouse.arrival = {id, ScreenPoint(mouse.last), TimeGetMs()};
 }
 
 HFrame FrameGetUnderPointer() {

@@ -200,6 +200,17 @@ TEST_F(FrInput, WhatComesUnderARestingPointerTakesNoPressAtFirst) {
     }
 }
 
+TEST_F(FrInput, AButtonThatMeansSomethingElseNowIsReadFirst) {
+    stage.Move(160, 50);
+    for (const auto& [subject, laterMs, isTold] : {std::tuple{1, 20, false}, {2, 500, true}, {2, 20, true}}) {
+        stage.Run(1000);
+        stage.Do([&] { FrameSetPresses(c, FRAME_PRESSES_ONCE, subject); });
+        stage.Run(laterMs);
+        Logged();
+        EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).find("down") != std::string::npos, isTold) << subject;
+    }
+}
+
 // An Enter is no answer to what nobody has read.
 TEST_F(FrInput, AnAnswerNeedsAQuestionThatWasRead) {
     HFrame window = 0, field = 0;
