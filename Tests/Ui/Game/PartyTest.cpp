@@ -38,6 +38,10 @@ protected:
             ++count;
         return count;
     }
+    template <typename Message>
+    bool HasSent(const Message& message, u32 times) {       // waits for the last of them
+        return player.net.Until([&] { return Sent(message.MsgCode) == times; });
+    }
     void ClicksAt(Vec2 place) { player.net.Window().Click(place.x, place.y); }
     f32 Height() {                                  // of the window
         Waits(200);
@@ -71,6 +75,49 @@ TEST_F(PartyWindow, ADoubleClickBeginsTheMissionOnce) {
     EXPECT_EQ(Sent(PyMsgSendEnterMap.MsgCode), 1u);
 }
 
+TEST_F(PartyWindow, AQuestionLeavesTheLeaderHisLine) {
+    constexpr u32 question = 444;
+    player.EntersWorld(SERVER_CAMP);
+    player.Presses(EvtKeyEnter);
+    player.Types(u"Wait for ");
+    player.Hears(question, 1, 1, ServerCoded(100'920).c_str());
+    player.Types(u"me");
+    player.net.Window().Key(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("Wait for me"));
+    player.Picture("PartyQuestion");
+    EXPECT_EQ(Sent(PyMsgSendEnterMap.MsgCode), 0u);
+    player.Clicks("\"Yes\"");
+    EXPECT_TRUE(HasSent(PyMsgSendEnterMap, 1));
+}
+
+TEST_F(PartyWindow, WhoeverLeavesPutsNoButtonUnderThePress) {
+    player.EntersWorld(SERVER_TOWN);
+    for (u32 agent = 50; agent < 53; ++agent)
+        player.Hears(MSG_HIRELING_JOINS, SERVER_PARTY, agent, ServerCoded(100'910).c_str(), 1, 20);
+    Waits(500);
+    const Vec2 search = player.Finds("\"Search\"");
+    player.net.Window().Move(search.x, search.y);
+    Waits(1000);
+    player.Hears(MSG_HIRELING_LEAVES, SERVER_PARTY, 50);
+    Waits(100);
+    EXPECT_NEAR(player.Finds("\"Leave\"").y, search.y, 10);
+    ClicksAt(search);
+    Waits(500);
+    EXPECT_EQ(Sent(PyMsgSendLeave.MsgCode), 0u);
+}
+
+TEST_F(PartyWindow, ADoubleClickInTheSearchIsOneClick) {
+    player.EntersWorld(SERVER_TOWN);
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
+    player.Clicks("\"Advertise\"", 2);
+    EXPECT_TRUE(player.Sees("Missions (1)"));
+    player.Clicks("\"Hunting (", 2);
+    Waits(200);
+    EXPECT_FALSE(Draws("Anybody for the south road?"));
+    EXPECT_EQ(Sent(PyMsgSendSearch.MsgCode), 1u);
+    EXPECT_EQ(Sent(PyMsgSendSearchEnd.MsgCode), 0u);
+}
+
 TEST_F(PartyWindow, WhereJoinWasNothingTakesItBack) {
     constexpr u32 listing = 478, own = 480, request = 476, ended = 477, ownId = 6, id = 7;
     player.EntersWorld(SERVER_TOWN);
@@ -101,9 +148,6 @@ TEST_F(PartyWindow, OnlyWhoAdvertisesChangesHisCategory) {
 }
 
 TEST_F(PartyWindowOnASlowLine, TheLastWishCounts) {
-    const auto hasSent = [&](const auto& message, u32 times) {
-        return player.net.Until([&] { return Sent(message.MsgCode) == times; });
-    };
     player.EntersWorld(SERVER_TOWN);
     const Vec2 sign = player.Finds("Ada Practice") - Vec2{112, 0};
     for (const Vec2 choice : {Vec2{40, -32}, {40, -58}}) {         // "Ready" and "Not ready"
@@ -111,7 +155,7 @@ TEST_F(PartyWindowOnASlowLine, TheLastWishCounts) {
         Waits(100);
         ClicksAt(sign + choice);
     }
-    EXPECT_TRUE(hasSent(PyMsgSendReady, 2));
+    EXPECT_TRUE(HasSent(PyMsgSendReady, 2));
 
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
     player.Clicks("Anybody for the south road?");
@@ -120,9 +164,9 @@ TEST_F(PartyWindowOnASlowLine, TheLastWishCounts) {
         ClicksAt(join);
     player.Clicks("\"Missions\"");
     player.Clicks("\"Hunting\"");
-    EXPECT_TRUE(hasSent(PyMsgSendSearchChange, 1));
-    EXPECT_TRUE(hasSent(PyMsgSendSearch, 1));
-    EXPECT_TRUE(hasSent(PyMsgSendSearchAccept, 0));
+    EXPECT_TRUE(HasSent(PyMsgSendSearchChange, 1));
+    EXPECT_TRUE(HasSent(PyMsgSendSearch, 1));
+    EXPECT_TRUE(HasSent(PyMsgSendSearchAccept, 0));
     player.Picture("Asked");
 }
 
@@ -140,7 +184,7 @@ TEST_F(PartyWindow, EverybodyWhoIsNamedIsInvitedOnce) {
     player.net.Window().Run();
     player.net.Window().Release();
     invite(u"Hob Tanner");
-    EXPECT_EQ(Sent(PyMsgSendInviteByName.MsgCode), 1u) << "they go out one by one";
+    EXPECT_TRUE(HasSent(PyMsgSendInviteByName, 1)) << "they go out one by one";
     Waits(1500);
     EXPECT_TRUE(player.HasSent("\"Ida Corrin\""));
     EXPECT_TRUE(player.HasSent("\"Hob Tanner\""));
@@ -254,7 +298,7 @@ TEST_F(PartyWindow, StaysAsLowAsThePlayerHasMadeIt) {
     EXPECT_EQ(player.Finds("\"Search\""), search);
 }
 
-TEST_F(PartyWindow, ADoubleClickDeclinesOneInvitation) {
+TEST_F(PartyWindow, OnlyAnInvitationThatWasReadIsDeclined) {
     player.EntersWorld(SERVER_TOWN);
     player.AtGameServer([](ServerLink& link) {
         for (u32 party : {8, 9}) {
@@ -267,12 +311,13 @@ TEST_F(PartyWindow, ADoubleClickDeclinesOneInvitation) {
     const Vec2 decline = player.Finds("\"Decline\"");
     ClicksAt(decline);
     EXPECT_TRUE(player.HasSent("< 164 "));
+    Waits(600);
     player.Hears(MSG_INVITED_NO_MORE, 8);
-    player.net.Window().Press(EvtButtonLeft, true);
-    player.net.Window().Run();
-    player.net.Window().Release();
+    ClicksAt(decline);                              // of whom he hasn't read yet
     Waits(100);
     EXPECT_EQ(Sent(PyMsgSendDecline.MsgCode), 1u);
+    player.Clicks("\"Decline\"");
+    EXPECT_TRUE(HasSent(PyMsgSendDecline, 2));
 }
 
 TEST_F(PartyWindow, KeysSelectItsMembersFromTheTop) {
@@ -298,6 +343,5 @@ TEST_F(PartyWindow, WhatIsNeverAnsweredCanBeAskedAgain) {
     EXPECT_EQ(Sent(PyMsgSendEnterBattle.MsgCode), 1u);
     Waits(6000);
     ClicksAt(button);
-    Waits(100);
-    EXPECT_EQ(Sent(PyMsgSendEnterBattle.MsgCode), 2u);
+    EXPECT_TRUE(HasSent(PyMsgSendEnterBattle, 2));
 }

@@ -40,10 +40,7 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_BACKGROUND))
         return 0;
     switch (msg.message) {
-    case FRAME_MSG_MOUSE_DOWN:
-        if (a.Ref<FrameMouseMsg>().doubleClick)
-            return 0;                           // means the same as a click
-        break;
+    case FRAME_MSG_CREATE: FrameSetPresses(msg.frame, FRAME_PRESSES_ONCE); break;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {20, 20}; return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();

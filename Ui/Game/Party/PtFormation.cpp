@@ -1,5 +1,3 @@
-#include "Base/rtl/Str.h"
-#include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/Controls/CtlEdit.h"
@@ -13,7 +11,6 @@
 #include "Net/Conn/GcEvent.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Controls/UiCtlSmall.h"
-#include "Ui/Controls/UiMeantClick.h"
 #include "Ui/Controls/UiMenuFace.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/GmStartMenu.h"
@@ -92,10 +89,8 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
             FrameNotifyParent(frame, notify.code, notify.a);
-        else if (notify.childId == INVITE && Child(NAME)) {
-            if (m_click.Hears(notify, StrHashW(CtlEditGetText(Child(NAME)).c_str()) ^ Target()))
-                Invite();
-        } else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER)
+        else if ((notify.childId == INVITE && notify.code == CTL_BTN_NOTIFY_CLICK) ||
+                 (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_ENTER))
             Invite();
         else if (notify.childId == NAME && notify.code == CTL_EDIT_NOTIFY_CHANGED)
             Update();
@@ -173,7 +168,6 @@ private:
         bool operator==(const Guest&) const = default;
     };
     std::vector<Guest> m_guests;                    // the first one has been invited in the last second
-    UiMeantClick m_click;
 
 public:
     static constexpr UiMessage<CInvitationBar> MESSAGES[] = {
@@ -201,28 +195,31 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
             Update();
-        if (notify.childId == VIEW || !m_click.Hears(notify, SelectionOf(Child(VIEW)).id))
+        if (notify.childId == VIEW || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
+        constexpr f32 longestAnswerSeconds = 5;
         (notify.childId == ACCEPT ? PyCliAcceptInvite : PyCliDeclineInvite)(SelectionOf(Child(VIEW)).id);
         Enable(ACCEPT, false);
         Enable(DECLINE, false);
+        FrameSetTimer(frame, 0, longestAnswerSeconds);
     }
+    void OnTimer(const FrameTimerMsg&) override { Update(); }
 
 private:
     enum : u32 { VIEW, ACCEPT, DECLINE };
 
     void Update() {
+        const u32 party = SelectionOf(Child(VIEW)).id;          // the next one once this is answered
         for (u32 button : {ACCEPT, DECLINE}) {
             Show(button, PyCliIsLeader());
-            Enable(button, SelectionOf(Child(VIEW)).id);
+            Enable(button, party);
+            FrameSetPresses(Child(button), FRAME_PRESSES_ONCE, party);
         }
     }
     void Arrange(UiPlacer& placer) override {
         PlacePair(placer, Child(ACCEPT), Child(DECLINE));
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
-
-    UiMeantClick m_click;                         // the next invitation is selected once one is answered
 
 public:
     static constexpr UiMessage<CJoinPanel> MESSAGES[] = {
@@ -306,11 +303,10 @@ public:
             m_isWaiting = false;
             if (const auto& question = a.Ref<const PartyQuestionMsg>();
                 PyCliIsLeader() && question.reason != reasonOfTheView)
-                Ask(SERVER_QUESTION, question.text);
+                UiAsk(frame, SERVER_QUESTION, question.text, UI_ASK_YES_NO);    // he may be writing a line
             break;
         case UI_MSG_PARTY_REFUSED:
             m_battleKey = 0;
-            m_startMs.reset();
             [[fallthrough]];
         case UI_MSG_PARTY_LOCK_CHANGED:
         case UI_MSG_PARTY_ENTRY_PENDING: m_isWaiting = false; break;
@@ -393,8 +389,13 @@ private:
         const bool isLocked = PyCliIsPartyLocked();
         Show(START, CanChangeParty());
         Enable(START, !m_isChoosing && !m_isWaiting);
-        if (Child(START))
+        if (Child(START)) {
             CtlBtnSetText(Child(START), TextEncodeId(IsUnderWay() ? u32(UI_TEXT_CANCEL) : StartText()));
+            FrameSetPresses(Child(START), FRAME_PRESSES_ONCE, IsUnderWay());
+        }
+        if (IsUnderWay() || !CanChangeParty())      // "Yes" would take it back now, or do nothing
+            for (u32 question : {SERVER_QUESTION, SIZE_QUESTION})
+                Close(question);
         Show(SEARCH, !isLocked);
         Show(LEAVE, !isLocked && PtUtilGetPartySize(PARTY_OWN) - PyCliGetExtraMemberCount(PARTY_OWN) > 1);
         Show(REMOVE, !isLocked);
@@ -435,7 +436,6 @@ private:
             return FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, false);
         }
         m_battleKey = key;
-        m_startMs.reset();
         Send(START, CTL_BTN_CLICK);
     }
 
@@ -443,9 +443,7 @@ private:
     static bool IsUnderWay() { return PtUtilIsTownOfType4Or15() ? PyCliIsBattleEntered() : PyCliIsEntryPending(); }
 
     void AskOrStart() {
-        constexpr u32 tooFew = 1223, doubleClickMs = 1000;
-        if (m_startMs && TimeGetMs() - *m_startMs < doubleClickMs)
-            return;
+        constexpr u32 tooFew = 1223;
         if (IsUnderWay())
             return Start(1);
         const MapRecord& map = PtUtilGetMap();
@@ -464,7 +462,6 @@ private:
 
     void Start(u32 mode) {
         Wait();
-        m_startMs = TimeGetMs();
         if (PtUtilIsTownOfType4Or15())
             PyCliIsBattleEntered() ? PyCliPartyBattleCancel() : PyCliPartyBattleEnter();
         else if (PyCliIsEntryPending())
@@ -494,7 +491,6 @@ private:
     u32  m_battleKey = 0;                           // to be joined once the party is entered
     bool m_isChoosing = false;                      // a mission, in a window of its own
     bool m_isWaiting = false;                       // for the server's answer
-    std::optional<u32> m_startMs;                   // the last press that began it or took it back
 };
 
 }  // namespace

@@ -109,7 +109,7 @@ private:
         for (u32 id = ACCEPT; id <= REPORT; ++id)
             AddButton(id, labels[id], SIZES);
         Add(ALL_LANGUAGES, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ALL_LANGUAGES));
-        Add(ADVERTISE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ADVERTISE));
+        FrameSetPresses(Add(ADVERTISE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ADVERTISE)), FRAME_PRESSES_ONCE);
         Add(DESCRIPTION, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
         Send(DESCRIPTION, CTL_EDIT_SET_MAX_LENGTH, std::size(PartySearchRecord().description));
         Send(DESCRIPTION, CTL_EDIT_SET_HINT, TextEncodeId(TEXT_HINT));
