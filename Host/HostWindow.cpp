@@ -650,6 +650,13 @@ void DestroyNow(HostWindow* window) {
     }
     if (isLast)
         HostShellListen(nullptr);
+    // A desktop numbers windows of the same title, and takes the number away only with a new one.
+    for (const HostWindow* other : s.windows) {
+        if (other->title != window->title)
+            continue;
+        SDL_SetWindowTitle(other->sdl, "");
+        SDL_SetWindowTitle(other->sdl, HostTextToUtf8(other->title.c_str()).c_str());
+    }
     delete window;
     HostVideoStop();
 }
