@@ -1,4 +1,5 @@
 #include "Host/HostAudio.h"
+#include "Host/HostInternal.h"
 
 #define AL_ALEXT_PROTOTYPES
 #include <AL/al.h>
@@ -12,6 +13,8 @@
 
 // OpenAL is spoken to by one thread, the feeder (or by HostAudioRender). The calls of the program only note what they
 // want under a lock that is held for moments, so that they never wait for the mixer.
+
+std::atomic<bool> HostAudioIsGone;
 
 namespace {
 
@@ -454,8 +457,10 @@ void HostAudio::Run() {
 }
 
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
-    auto audio = std::make_unique<HostAudio>();
     info = {};
+    if (HostAudioIsGone)
+        return nullptr;
+    auto audio = std::make_unique<HostAudio>();
     audio->linearPan = options.linearPan;
     std::vector<ALCint> attributes = {
         ALC_MONO_SOURCES, SOURCES / 2, ALC_STEREO_SOURCES, SOURCES / 2, ALC_MAX_AUXILIARY_SENDS, 1};
@@ -540,7 +545,7 @@ void HostAudioClose(HostAudio* audio) {
 }
 
 bool HostAudioFailed(HostAudio* audio) {
-    return audio->failed;
+    return audio->failed || HostAudioIsGone;
 }
 
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]) {

@@ -8,3 +8,7 @@ void HostTestDiskFull(bool on) {
 void HostTestFreeSpace(u64 most) {
     HostFileMostFree = most;
 }
+
+void HostTestAudioGone(bool on) {
+    HostAudioIsGone = on;
+}

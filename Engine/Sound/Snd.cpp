@@ -25,6 +25,9 @@ constexpr SndQualityRow QUALITY_ROWS[MOST_QUALITY + 1] = {
 // Where sounds in space are mixed. Scarce: the player wants the hardware, which hasn't enough voices.
 enum class Space { Hardware, Scarce, Software };
 
+// How often a lost output is looked for. Most of them belong to a sound server that starts anew.
+constexpr u32 RETURN_MS = 3000;
+
 struct Channel {
     s32     level = 0;
     SndFade fade;
@@ -41,6 +44,8 @@ struct Engine {
     f32         headroom = 1;
     Vec3        position, facing = {0, 1, 0};
     bool        isListenerSet = false, isCommitDue = false;
+    bool        isLost = false;         // the mute device plays until the real one is back
+    u32         lostMs = 0;
     u32         commitMs = 0;
     u32         now = 0, previous = 0, elapsed = 0;
     SndDistanceModel distance;
@@ -105,6 +110,34 @@ void PlaceListener() {
     SndEnvironmentForget();
     SndSetListener({}, {0, 1, 0});
     SndCommitSoon();
+}
+
+void CloseDevice() {
+    SndCacheClear(true);
+    SndSoundsRestart();
+    SndMusicClear();
+    SndThreadStop();
+    Get().device->Close();
+}
+
+void FollowDevice() {
+    Engine& engine = Get();
+    const bool fails = engine.device->HasFailed();
+    if (!fails && (!engine.isLost || engine.now - engine.lostMs < RETURN_MS))
+        return;
+    engine.lostMs = engine.now;
+    CSndDevice& next = fails ? SndDevMute() : ChooseDevice();
+    if (fails)
+        LogPrintf(LOG_ERROR, "A serious sound error occurred, turning off sound.");
+    if (!next.Open(engine.isStereo))
+        return;
+    CloseDevice();
+    engine.device = &next;
+    engine.isLost = fails;
+    if (SndThreadStart())
+        PlaceListener();
+    else
+        SndShutdown();
 }
 
 void SetGain() {
@@ -200,11 +233,8 @@ void SndInit(u32 seed) {
 void SndReinit() {
     if (SndIsOff())
         return;
-    SndCacheClear(true);
-    SndSoundsRestart();
-    SndMusicClear();
-    SndThreadStop();
-    Get().device->Close();
+    CloseDevice();
+    Get().isLost = false;
     if (OpenDevice("re-initialize"))
         PlaceListener();
 }
@@ -219,6 +249,7 @@ void SndShutdown() {
     SndCacheClear(false);
     engine.device->Close();
     engine.device = &SndDevNone();
+    engine.isLost = false;
     SndFilterShutdown();
 }
 
@@ -247,10 +278,7 @@ void SndUpdate() {
     UpdateHeadroom(counts.heard);
     SndCategoriesUpdate();
     engine.device->Commit(engine.elapsed);
-    if (engine.device->HasFailed()) {
-        LogPrintf(LOG_ERROR, "A serious sound error occurred, turning off sound.");
-        SndShutdown();
-    }
+    FollowDevice();
 }
 
 void SndStopAll(u32 fadeMs) {

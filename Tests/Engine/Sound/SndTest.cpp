@@ -6,6 +6,7 @@
 #include "Engine/Sound/SndFilter.h"
 #include "Engine/Sound/SndScript.h"
 #include "Engine/Sound/SndSound.h"
+#include "Host/HostTest.h"
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/SoundFiles.h"
@@ -530,6 +531,23 @@ TEST_F(Snd, WhatLastsBeginsAgainOnANewOutput) {
         HandleClose(bed);
         EXPECT_LE(Listen(100).left, NOISE) << c.flags;
     }
+}
+
+TEST_F(Snd, ARestartedSoundServerIsHeardAgain) {
+    const HSound loop = SndPlay(Name(u"mono.mp3").c_str(), SND_UI | SND_LOOP);
+    Decode();
+    EXPECT_GT(Listen(200).left, LEVEL / 2);
+    HostTestAudioGone(true);
+    for (u32 passed = 0; passed < 10'000; passed += 100) {
+        TimeAdvanceSimulated(100);
+        SndUpdate();
+    }
+    HostTestAudioGone(false);
+    TimeAdvanceSimulated(3000);
+    SndUpdate();
+    Decode();
+    EXPECT_GT(Listen(200).left, LEVEL / 2);
+    HandleClose(loop);
 }
 
 TEST_F(Snd, EchoesThatFadeLowerNoSoundWithoutThem) {
