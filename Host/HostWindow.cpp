@@ -731,8 +731,8 @@ bool HostVideoStart() {
         }
     }
     // Each is a wish that the environment can override. Without one of these two there is no display: SDL's other
-    // drivers would draw into nothing or take over the console.
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");
+    // drivers would draw into nothing or take over the console. Only X11 windows can be placed.
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, HostWaylandIsSharper() ? "wayland,x11" : "x11,wayland");
     SDL_SetHint(SDL_HINT_APP_NAME, "Tolvane");
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");

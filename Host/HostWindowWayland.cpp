@@ -44,6 +44,29 @@ f64 HostMonitorScale(s32 index) {
     return f64(largest.w) / desktop.w;
 }
 
+// The pixels of all monitors side by side, as a video driver sees them.
+static s32 CountColumns(const char* driver) {
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, driver);
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+        return 0;
+    f64 columns = 0;
+    for (s32 i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
+        SDL_DisplayMode mode = {};
+        SDL_GetDesktopDisplayMode(i, &mode);
+        columns += mode.w * HostMonitorScale(i);
+    }
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    return s32(std::lround(columns));
+}
+
+// Most scaled desktops give X11 programs a screen of fewer pixels than the monitor has, and enlarge what they draw.
+bool HostWaylandIsSharper() {
+    const auto isSet = [](const char* name) { return std::getenv(name) && *std::getenv(name); };
+    static const bool isSharper = isSet("DISPLAY") && isSet("WAYLAND_DISPLAY") && !isSet("SDL_VIDEODRIVER") &&
+                                  CountColumns("x11") < CountColumns("wayland");
+    return isSharper;
+}
+
 // SDL takes over a monitor's scale only when a window enters it. So it hears that the window has left and come back.
 void HostWindowFollowScale(HostWindow* window) {
     SDL_SysWMinfo info = {};

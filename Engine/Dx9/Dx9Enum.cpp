@@ -166,15 +166,18 @@ bool Dx9EnumGetAdapter(u32 driver, u32 index, Dx9Adapter& out) {
     return true;
 }
 
-u32 Dx9EnumQueryAdapter(u32 driver, const DdiQueryAdapter& packet) {
-    IDirect3D9* direct3d = Dx9BindGet(driver);
-    Dx9Adapter adapter;
-    if (!direct3d)
+static u32 LoadAdapter(u32 driver, u32 index, Dx9Adapter& out) {
+    if (!Dx9BindGet(driver))
         return DDI_NO_DRIVER;
-    if (!Dx9EnumGetAdapter(driver, packet.adapter, adapter))
-        return DDI_NO_DEVICE;
+    return Dx9EnumGetAdapter(driver, index, out) ? DDI_OK : DDI_NO_DEVICE;
+}
+
+u32 Dx9EnumQueryAdapter(u32 driver, const DdiQueryAdapter& packet) {
+    Dx9Adapter adapter;
+    if (const u32 result = LoadAdapter(driver, packet.adapter, adapter); result != DDI_OK)
+        return result;
     D3DADAPTER_IDENTIFIER9 identifier;
-    Dx9DevCheck(direct3d->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
+    Dx9DevCheck(Dx9BindGet(driver)->GetAdapterIdentifier(adapter.ordinal, 0, &identifier));
     if (packet.name && packet.capacity)
         OsStrToWide(packet.name, identifier.Description, packet.capacity);
     if (packet.caps)
@@ -185,12 +188,10 @@ u32 Dx9EnumQueryAdapter(u32 driver, const DdiQueryAdapter& packet) {
 }
 
 u32 Dx9EnumQueryMode(u32 driver, const DdiQueryMode& packet) {
-    IDirect3D9* direct3d = Dx9BindGet(driver);
     Dx9Adapter adapter;
-    if (!direct3d)
-        return DDI_NO_DRIVER;
-    if (!Dx9EnumGetAdapter(driver, packet.adapter, adapter))
-        return DDI_NO_DEVICE;
+    if (const u32 result = LoadAdapter(driver, packet.adapter, adapter); result != DDI_OK)
+        return result;
+    IDirect3D9* direct3d = Dx9BindGet(driver);
     if (packet.mode >= direct3d->GetAdapterModeCount(adapter.ordinal, D3DFMT_X8R8G8B8))
         return DDI_NO_MODE;
     D3DDISPLAYMODE mode;
