@@ -40,12 +40,11 @@ const char16_t* TargetText(const char16_t* name, u32 locked) {
     return TextEncodeIdArgs(locked ? UNLOCK : LOCK, {{TextCoded1, name}, {TextCoded2, NameOf(target)}});
 }
 
-// Added to the buttons: orders are given by the press, not by the click. The second half of a double click would take
-// the first one's back.
+// Added to the buttons: orders are given by the press, not by the click.
 constexpr u32 NOTIFY_ORDER = CTL_BTN_NOTIFY_CLICK + 1;
 intptr_t OrderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == EvtButtonLeft &&
-        !a.Ref<FrameMouseMsg>().doubleClick && FrameIsEnabledInTree(msg.frame))
+        FrameIsEnabledInTree(msg.frame))
         FrameNotifyParent(msg.frame, NOTIFY_ORDER);
     return FrameDefaultProc(msg, a, b);
 }

@@ -232,10 +232,11 @@ class TitleRow : public Row {
 public:
     void OnCreate(FrameArg) override {
         Start(UiTipMake<TitleTip>);
-        FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc);
+        for (HFrame clicked : {frame, FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc)})
+            FrameSetPresses(clicked, FRAME_PRESSES_ONCE);           // the second one would take it off again
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
-        if (mouse.button == EvtButtonLeft && mouse.inside && !mouse.doubleClick)      // which would take it off again
+        if (mouse.button == EvtButtonLeft && mouse.inside)
             Send(MARK, CTL_BTN_CLICK);
     }
     void OnChildNotify(const FrameNotify& notify) override {
