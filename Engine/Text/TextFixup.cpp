@@ -99,7 +99,8 @@ private:
     bool IsPhrasePlural(size_t article) const;
     Noun PhraseForm(size_t article) const;
     bool FollowsPlural(size_t run) const;
-    std::array<char16_t, 3> NextWord(size_t run) const;
+    using Letters = std::array<char16_t, 5>;
+    Letters NextWord(size_t run) const;
 
     TArray<char16_t>& m_out;
     const u32         m_start;
@@ -364,8 +365,8 @@ bool Renderer::FollowsPlural(size_t run) const {
 }
 
 // In lower case, as far as the rules look at it; empty at the end of the text.
-std::array<char16_t, 3> Renderer::NextWord(size_t run) const {
-    std::array<char16_t, 3> letters = {};
+Renderer::Letters Renderer::NextWord(size_t run) const {
+    Letters letters = {};
     while (++run < m_runs.size()) {
         if (m_runs[run].kind != Run::IsWord)
             continue;
@@ -405,14 +406,24 @@ void Renderer::EnglishThe(size_t run, const Mark&) {
     AddArticle(run, PhraseSays(run, Proper) || PhraseSays(run, WithoutArticle) ? u"" : u"the");
 }
 
+// By the sound, which the first letter doesn't always tell: an hourglass, a unicorn.
+static bool BeginsWithEnglishVowel(const auto& letters) {
+    constexpr u16string_view silent[] = {u"heir", u"hones", u"honor", u"honou", u"hour"};
+    constexpr u16string_view consonants[] = {u"eu",   u"ewe",  u"once", u"one",  u"ubiq", u"unic", u"unif", u"unio",
+                                             u"uniq", u"unis", u"unit", u"univ", u"use",  u"usu",  u"uten", u"util"};
+    const u16string_view word(letters.data(), letters.size());
+    const auto begins = [word](u16string_view beginning) { return word.starts_with(beginning); };
+    const bool isEleven = word[0] == u'1' && IsOneOf(word[1], u"18") && !IsDigit(word[2]);       // or eighteen
+    return isEleven || std::ranges::any_of(silent, begins) ||
+           (IsOneOf(word[0], u"8aeiou") && std::ranges::none_of(consonants, begins));
+}
+
 void Renderer::EnglishAn(size_t run, const Mark&) {
     const auto word = NextWord(run);
-    const char16_t next = word[0];
-    const bool isEleven = next == u'1' && IsOneOf(word[1], u"18") && !IsDigit(word[2]);       // or eighteen
     if (PhraseSays(run, Proper) || PhraseSays(run, WithoutArticle))
         AddArticle(run, u"");
     else
-        Add(next == 0 ? u"a(n)" : isEleven || IsOneOf(next, u"8aeiou") ? u"an" : u"a");
+        Add(word[0] == 0 ? u"a(n)" : BeginsWithEnglishVowel(word) ? u"an" : u"a");
 }
 
 void Renderer::FrenchUn(size_t run, const Mark& mark) {
@@ -464,7 +475,7 @@ void Renderer::GermanArticle(size_t run, const Mark& mark) {
 }
 
 // Which article an Italian word takes depends on how it sounds.
-static u32 GetItalianSound(const std::array<char16_t, 3>& word) {
+static u32 GetItalianSound(const auto& word) {
     enum { Consonant, Vowel, Special };
     const char16_t first = word[0], second = word[1];
     if (IsOneOf(first, u"iìï") && IsOneOf(second, ITALIAN_VOWELS))
