@@ -239,6 +239,22 @@ TEST_F(Arrivals, AreReadWhileNothingIsDrawn) {
     });
 }
 
+// What one figure does may have to wait for another's.
+TEST_F(Arrivals, AModelThatTakesLongHoldsNobodyUp) {
+    static bool hasRun;
+    Do(false, [] {
+        MdlGet(FindAgent(CREATURE)->Model())->definition->isComing = true;
+        AgentViewCharGesture(CREATURE, SALUTE, 0);
+        hasRun = false;
+        AgentViewRunAfterActions([] { hasRun = true; });
+        for (u32 ms = 0; ms < 4500; ms += 100) {       // after five seconds it counts as a congestion
+            EXPECT_FALSE(hasRun && ms < 2000);
+            AgentViewTick(0.1f);
+        }
+        EXPECT_TRUE(hasRun);
+    });
+}
+
 // Also in the moment in which it becomes another one
 TEST_F(Arrivals, ADollIsAlwaysThere) {
     HFrame doll = 0;
