@@ -60,6 +60,12 @@ std::u16string FolderOf(u32 kind) {
 }
 std::u16string FileOf(const Template& entry) { return FolderOf(entry.kind) + entry.file; }
 
+void AddFolder(u32 kind, std::u16string name) {
+    AcctTemplateStore& store = Store();
+    if (!FindByName(store.folders, kind, name))
+        store.folders[++store.lastId] = {kind, std::move(name)};
+}
+
 // The next one directly in the folder.
 template <typename Records>
 bool Next(const Records& records, u32 kind, const char16_t* folder, u32& id) {
@@ -130,6 +136,8 @@ u32 Save(Template entry, const char16_t* name, bool replace) {
         OsCreateDirectoryPath(path.c_str(), OsPathWhole | OsPathIsOfFile) != OsPathOk ||
         !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
         return TEMPLATE_FILE_FAILED;
+    for (size_t end = 0; (end = entry.name.find(u'\\', end + 1)) != entry.name.npos;)
+        AddFolder(entry.kind, entry.name.substr(0, end));
     const u32 id = known ? known : ++store.lastId;
     store.templates[id] = std::move(entry);
     ClientTell(known ? UI_MSG_TEMPLATE_CHANGED : UI_MSG_TEMPLATE_ADDED, id);
@@ -153,10 +161,7 @@ void AcctCliTemplateList(u32 kind) {
     AcctTemplateStore& store = Store();
     if (std::exchange(store.isListed[kind], true))
         return;
-    ForEachOnDisk(kind, u"*", PathFindFolder, [&](std::u16string name, std::u16string) {
-        if (!FindByName(store.folders, kind, name))
-            store.folders[++store.lastId] = {kind, std::move(name)};
-    });
+    ForEachOnDisk(kind, u"*", PathFindFolder, [=](std::u16string name, std::u16string) { AddFolder(kind, name); });
     ForEachOnDisk(kind, u"*.txt", PathFindFile, [&](std::u16string name, std::u16string file) {
         if (!FindByName(store.templates, kind, name))
             store.templates[++store.lastId] = {{kind, std::move(name)}, std::move(file), false, {}, {}};

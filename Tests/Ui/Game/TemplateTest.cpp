@@ -72,6 +72,14 @@ TEST_F(Templates, AFolderIsOpenedByItsName) {
     });
 }
 
+TEST_F(Templates, AnOpenListShowsTheFolderOfANewOne) {
+    Open(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{});
+    player.net.Do([] { EXPECT_EQ(AcctCliTemplateSaveSkill(u"Kits\\Water\\Healer", {}), TEMPLATE_OK); });
+    player.DoubleClicks(player.Finds("\"Kits\""));
+    player.DoubleClicks(player.Finds("\"Water\""));
+    EXPECT_TRUE(player.Sees("\"Healer\""));
+}
+
 TEST_F(Templates, WhatHeTypesAndChangesIsSaved) {
     const auto opensSave = [&] { Open(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{TEMPLATE_SKILLS, OWN}); };
     const auto find = [&](const char16_t* name, SkillTemplate* build = nullptr) {
@@ -131,4 +139,12 @@ TEST_F(Templates, BackIsNotSave) {
     player.DoubleClicks(player.Finds("\"Back\""));
     EXPECT_TRUE(player.HasOpen(GM_WINDOW_TEMPLATE_SAVE_SKILL));
     EXPECT_TRUE(player.Sees("Templates/Skills/\""));
+}
+
+TEST_F(Templates, TabLeadsFromTheNameToTheCode) {
+    Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, u"", u"Mine"});
+    player.ClicksAt(player.Finds("\"Name\"") + Vec2{100, 0});
+    player.Presses(EvtKeyTab);
+    player.Types(u"!code");
+    EXPECT_TRUE(player.Sees("\"!code\""));
 }

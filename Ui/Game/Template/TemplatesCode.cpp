@@ -134,4 +134,4 @@ private:
 
 }  // namespace
 
-intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CodeWindow>(msg, a, b); }
+intptr_t TemplatesCodeProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiDialog<CodeWindow>(msg, a, b); }
