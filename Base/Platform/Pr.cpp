@@ -4,6 +4,7 @@
 #include "Base/Platform/OsLocale.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/Lang.h"
+#include "Game/Client/MsCli.h"
 #include "Base/Platform/PrState.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
@@ -35,6 +36,7 @@ struct Saving {
     bool dirty = false;
     u32  firstChangeMs = 0;
     u32  delayMs = ~0u;    // from the first change to the save
+    std::u16string character = {};
 };
 Saving s_saving[PrStoreCount];
 
@@ -93,8 +95,9 @@ void LoadMachineProfile() {
             PrStoreString(i, ProfileGetString(profile.get(), PROFILE_SECTION, PR_STRINGS[i].name, s_state.strings[i]));
 }
 
+// On a journey nobody hears of the character's.
 void Save(PrStore store) {
-    s_saving[u32(store)] = {};
+    const Saving saving = std::exchange(s_saving[u32(store)], {});
     if (store == PrStore::Machine) {
         SaveMachineProfile();
         return;
@@ -103,14 +106,18 @@ void Save(PrStore store) {
     PrWriteRecord(store, record);
     if (store == PrStore::Account)
         GcUploadPreferences(record.Count(), record.Data());
-    else
-        CharCliSendServerPrefs({record.Data(), record.Count()});
+    else if (saving.character == MsCliGetCharacterName() &&
+             !CharCliSendServerPrefs({record.Data(), record.Count()}))
+        s_saving[u32(store)] = saving;
 }
 
 void OnSaveTimer(const EvtDispatchInfo&, const void* data) {
     u32 store = u32(static_cast<const EvtTimerMsg*>(data)->parameter);
+    if (!s_saving[store].dirty)
+        return;
+    Save(PrStore(store));
     if (s_saving[store].dirty)
-        Save(PrStore(store));
+        EvtSetTimer(OnSaveTimer, store, f32(SAVE_SOON_MS) / 1000);
 }
 
 // A store is saved at most one delay after its first change; later changes never put it off.
@@ -120,7 +127,7 @@ void ScheduleSave(PrStore store, u32 delayMs) {
     Saving& saving = s_saving[u32(store)];
     u32 now = TimeGetMs();
     if (!saving.dirty)
-        saving = {true, now};
+        saving = {.dirty = true, .firstChangeMs = now, .character = MsCliGetCharacterName()};
     saving.delayMs = std::min(saving.delayMs, delayMs);
     u32 elapsed = now - saving.firstChangeMs;
     EvtKillTimer(OnSaveTimer, u32(store));
@@ -466,6 +473,10 @@ void PrLoadAccountRecord(u32 size, const void* data) {
 }
 
 void PrLoadCharacterRecord(u32 size, const void* data) {
+    const Saving& saving = s_saving[u32(PrStore::Character)];
+    if (saving.dirty && saving.character == MsCliGetCharacterName())
+        return;                                       // it is older than what he has set, and still to be sent
+    CancelSave(PrStore::Character);
     constexpr u32 characterWindow = 92;
     PrWindowPlacement placement;
     PrGetWindowPlacement(characterWindow, &placement);

@@ -323,9 +323,11 @@ void CharCliSendEquipVisibility(u32 value, u32 mask) {
 
 void CharCliSendRequest73(u32 marker) { CharMsgSend73(marker); }
 void CharCliSendObserveRequest(u32 value) { CharMsgSend37(value); }
-void CharCliSendServerPrefs(std::span<const u8> record) {
-    if (CharCliContext::Get().own)
-        CharMsgSend75(record);
+bool CharCliSendServerPrefs(std::span<const u8> record) {
+    if (!CharCliContext::Get().own)
+        return false;
+    CharMsgSend75(record);
+    return true;
 }
 void CharCliSendVote(const char16_t* name, u32 choice) {
     ASSERT(choice <= 5);

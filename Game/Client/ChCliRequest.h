@@ -83,6 +83,6 @@ void CharCliSendEquipVisibility(u32 value, u32 mask);
 void CharCliSendMapPoint(const MapPoint& point);            // goes there by itself
 void CharCliSendRequest73(u32 marker);                      // an observer looks at a marker on the map
 void CharCliSendObserveRequest(u32 value);                  // whether an observer's camera is led
-void CharCliSendServerPrefs(std::span<const u8> record);    // at most 256 bytes
+bool CharCliSendServerPrefs(std::span<const u8> record);    // at most 256 bytes; false: there is no character yet
 void CharCliSendVote(const char16_t* name, u32 choice);     // 0 to 5
 void CharCliSendRequest101(u32 first, u32 second);          // campaign and profession of a new character
