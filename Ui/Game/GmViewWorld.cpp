@@ -94,8 +94,7 @@ void OnDeath(bool isDead) {
     constexpr u32 deathSound = 265625;
     constexpr GrColor black = 0xFF000000;
     GmCamSetRequest(GM_CAM_DEAD, isDead);
-    if (!isDead)
-        GmWalkReset();
+    isDead ? GmWalkStopAutorun() : GmWalkReset();
     if (MsCliIsObserving())
         return;
     if (isDead) {

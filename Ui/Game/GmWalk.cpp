@@ -206,7 +206,7 @@ void GmWalkSetSubject(u32 player) {
 }
 
 void GmWalkReset() {
-    s_walk = {s_walk};
+    s_walk = {static_cast<const Held&>(s_walk)};
     GmCamSetRequest(GM_CAM_WALK_BY_KEYS, false);
     GmCamSetRequest(GM_CAM_WALK_BY_MOUSE, false);
 }

@@ -53,6 +53,23 @@ TEST_F(Walker, RunsOnAfterWhateverStoppedHimWhileTheKeyIsHeld) {
     EXPECT_TRUE(Until(IsStanding));
 }
 
+TEST_F(Walker, RunsByHimselfUntilHeDiesOrTravels) {
+    const struct {
+        const char* name;
+        std::function<void()> happens;
+    } cases[] = {
+        {"killed", [&] { Flags(COMBAT_DEAD), Pass(3000), Flags(0); }},
+        {"away", [&] { Travels(SERVER_TOWN); }},
+    };
+    for (const auto& [name, happens] : cases) {
+        Presses('R');
+        EXPECT_TRUE(Until(IsRunning)) << name;
+        happens();
+        Pass(1000);
+        EXPECT_TRUE(Ask(IsStanding)) << name;
+    }
+}
+
 TEST_F(Walker, AttacksWhomHeClicksOnWhileRunning) {
     net.Window().KeyDown(FORWARD);
     ASSERT_TRUE(Until(IsRunning));
