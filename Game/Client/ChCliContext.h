@@ -91,8 +91,10 @@ struct SkillSlot {
     u32 skill = 0, copy = 0;
 };
 struct SkillBar {
+    using Skills = std::array<u32, SKILLBAR_SLOTS>;
     u32 agent = 0;
     SkillSlot slots[SKILLBAR_SLOTS];
+    std::vector<Skills> awaited;                    // as it was with each request that the server answers with the whole
     u32 flags = 0;
     std::map<u64, u32> pending;                     // how often a skill and its copy are under way
     u32 activeSlot = SKILLBAR_SLOTS;
@@ -170,6 +172,7 @@ struct CharCliMapState {
     std::map<u32, AgentVitals> vitals;
     std::map<u32, s32> morale;
     u32 modeFlags = 0;
+    TWish<u32> bundle{UI_MSG_BUNDLE_DROPPED};       // what the player wants to carry: nothing
     std::array<u32, 5> animation = {};              // for the next one
     u32 animationValue = 0;
     u32 kind64Agent = 0;

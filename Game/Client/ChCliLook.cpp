@@ -79,6 +79,8 @@ void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
         return GameMsgRefuse(__func__, agent, "No such slot of a character");
     const u32 oldItem = object->equipment[slot];
     object->SetEquipment(slot, item);
+    if (slot == HANDS && object == CharCliContext::Get().own)
+        CharCliContext::Get().bundle.Answered();
     if (slot == HANDS && item != oldItem) {
         if (IsBundle(item))
             ClientTell(UI_MSG_BUNDLE_TAKEN, AgentValueMsg{agent, item});
@@ -263,7 +265,9 @@ u32 CharCliGetAgentEquipment(u32 agent, u32 slot) {
 
 u32 CharCliGetAgentBundle(u32 agent) {
     const CharacterObject* object = CharacterObject::Find(agent);
-    return object && object->weaponType == BUNDLE ? object->equipment[HANDS] : 0;
+    const u32 bundle = object && object->weaponType == BUNDLE ? object->equipment[HANDS] : 0;
+    const CharCliContext& context = CharCliContext::Get();
+    return object && object == context.own ? context.bundle.Or(bundle) : bundle;
 }
 
 u32 CharCliGetKind64Agent() { return CharCliContext::Get().kind64Agent; }

@@ -133,8 +133,10 @@ void CharCliSendAgentRequest88(u32 agent, u32 value) {
 }
 void CharCliSendDropBundle() {
     const CharacterObject* own = CharCliContext::Get().own;
-    if (own && CharCliGetAgentBundle(own->agent))
-        CharMsgSend52();
+    if (!own || !CharCliGetAgentBundle(own->agent))
+        return;
+    CharCliContext::Get().bundle.Ask(0);
+    CharMsgSend52();
 }
 void CharCliSendRequest72(u32 agent) { CharMsgSend72(agent); }
 void CharCliObservePlayer(u32 player) { CharMsgSend74(player); }
@@ -300,7 +302,10 @@ void CharCliSendRequest53(u32 gold) { CharMsgSend53(gold); }
 void CharCliEquipItem(u32 item) { CharMsgSend54(item); }
 void CharCliEquipHero(u32 agent, u32 item) { CharMsgSend55(agent, item); }
 void CharCliSendRequest56(u32 weaponSet) { CharMsgSend56(weaponSet); }
-void CharCliSendRequest71(u32 agent, u32 profession) { CharMsgSend71(agent, profession); }
+void CharCliSendRequest71(u32 agent, u32 profession) {
+    CharMsgSend71(agent, profession);
+    CharCliSkillbarAwait(agent);                    // which may lose skills
+}
 void CharCliSendRequest85(u32 slot, u32 bag, u32 bagSlot) { CharMsgSend85(slot, bag, bagSlot); }
 void CharCliSendRequest86(u32 agent, u32 slot, u32 bag, u32 bagSlot) { CharMsgSend86(agent, slot, bag, bagSlot); }
 void CharCliSendRequest90(u32 appearance) { CharMsgSend90(appearance); }

@@ -39,6 +39,23 @@ bool IsSkill(const char* operation, u32 skill) {
     return false;
 }
 
+SkillBar::Skills SkillsOf(const SkillBar& bar) {
+    SkillBar::Skills skills;
+    std::ranges::transform(bar.slots, skills.begin(), &SkillSlot::skill);
+    return skills;
+}
+
+// Finds the request that the server answers with these skills. It may have left some out.
+std::optional<SkillBar::Skills> TakeAnswered(SkillBar& bar, std::span<const u32> told) {
+    const auto answers = [told](const SkillBar::Skills& asked) {
+        return std::equal(told.begin(), told.end(), asked.begin(), [](u32 a, u32 b) { return !a || a == b; });
+    };
+    const auto found = std::ranges::find_if(bar.awaited, answers);
+    const auto asked = found != bar.awaited.end() ? std::optional(*found) : std::nullopt;
+    bar.awaited.erase(bar.awaited.begin(), asked ? found + 1 : found);
+    return asked;
+}
+
 void PreloadEffects(u32 skill) {
     for (u32 effect : ConstSkillGet(skill).effects) {
         if (const u32 file = effect < EFFECT_COUNT ? ConstEffectGet(effect) : 0)
@@ -117,10 +134,15 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
     if (!bar)
         bar = &context.bars.Insert({.agent = agent});
     SkillBar old = *bar;
+    const auto asked = create ? std::nullopt : TakeAnswered(*bar, skills);
     std::ranges::fill(bar->slots, SkillSlot());
     bar->activeSlot = SKILLBAR_SLOTS;
     bar->flags = 0;
     for (u32 i = 0; i < std::min(skills.size(), copies.size()); ++i) {
+        if (asked && old.slots[i].skill != (*asked)[i]) {
+            bar->slots[i] = old.slots[i];           // changed since, of which the server hears later
+            continue;
+        }
         if (skills[i] == 0 || !IsSkill(__func__, skills[i]))
             continue;
         // What moves to another slot takes its recharge along.
@@ -422,7 +444,13 @@ void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills) {
     bar->flags = 0;
     for (u32 i = 0; i < std::min<size_t>(skills.size(), SKILLBAR_SLOTS); ++i)
         bar->slots[i] = {.skill = skills[i], .copy = u32(std::ranges::count(skills.first(i), skills[i]))};
+    CharCliSkillbarAwait(agent);
     ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
+}
+
+void CharCliSkillbarAwait(u32 agent) {
+    if (SkillBar* bar = FindBar(agent))
+        bar->awaited.push_back(SkillsOf(*bar));
 }
 
 void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
