@@ -1,11 +1,17 @@
+#include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/ClientTell.h"
+#include "Item/ItCli.h"
 #include "Practice/ServerCodes.h"
+#include "Tests/Stage/Drawn.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
+#include "Ui/UiCtlHelpers.h"
 #include "Ui/UiGame.h"
+
+#include <set>
 
 namespace {
 
@@ -45,6 +51,57 @@ TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedFor) {
     EXPECT_TRUE(player.Sees("\"Wayfarer's Blade"));
     player.ClicksAt(third);
     EXPECT_TRUE(player.HasSent("<  56 weapon set          2"));
+}
+
+TEST(SkillBar, TheLastWeaponSetThatWasAskedForCounts) {
+    const auto keepsSilent = [](ServerLink& link, const u32* record) {
+        return link.Kind() == ServerKind::Game && record[0] == ASK_WEAPON_SET;
+    };
+    SkillPlayer player(SERVER_MEADOW, {.answer = keepsSilent});
+    player.Presses(EvtKeyF1 + 1);
+    player.Presses(EvtKeyF1);
+    EXPECT_TRUE(player.HasSent("<  56 weapon set          1"));
+    EXPECT_TRUE(player.HasSent("<  56 weapon set          0")) << "before the first answer";
+    player.net.Forget();
+    for (u32 i = 0; i < 6; ++i)
+        player.Settles();
+    player.Presses(EvtKeyF1 + 1);
+    EXPECT_TRUE(player.HasSent("<  56 weapon set          1")) << "none has ever come";
+}
+
+TEST(SkillBar, AWeaponThatIsGoneLeavesItsSet) {
+    SkillPlayer player(SERVER_MEADOW);
+    u32 weapon = 0;
+    player.net.Do([&] { weapon = ItCliGetWeaponSet(0).mainHand; });
+    player.Points(player.FirstIcon(GM_CHILD_WEAPON_BAR));
+    EXPECT_TRUE(player.Sees("\"Wayfarer's Blade\""));
+    const std::string drawn = Drawn();
+    player.Hears(MSG_ITEM_TAKEN_AWAY, SERVER_INVENTORY, weapon);
+    player.Settles();
+    EXPECT_FALSE(Draws("\"Wayfarer's Blade\"")) << drawn << "-----" << Drawn();
+}
+
+TEST(SkillBar, ManyEffectsStayInTheirPlace) {
+    SkillPlayer player(SERVER_MEADOW);
+    for (u32 count = 1; count <= 40; ++count) {
+        player.Hears(MSG_LASTING_EFFECT, OWN, SERVER_FOE, REST + count, 0, count);
+        player.net.Window().Run();
+        player.net.Do([&] {
+            const HFrame effects = FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS);
+            const FrameSize room = FrameGetGeometry(effects).size;
+            u32 inside = 0;
+            std::set<std::pair<f32, f32>> corners;
+            CtlForEachChild(effects, [&](HFrame icon) {
+                const auto [at, size, parent, anchors] = FrameGetGeometry(icon);
+                inside += at.x >= 0 && at.y >= 0 && at.x + size.width <= room.width + 0.1f &&
+                          at.y + size.height <= room.height + 0.1f;
+                corners.emplace(at.x, at.y);
+            });
+            EXPECT_EQ(inside, count);
+            EXPECT_EQ(corners.size(), count);
+        });
+    }
+    player.Picture("ManyEffects");
 }
 
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
@@ -91,6 +148,28 @@ TEST(SkillBar, InATownAClickOpensTheWindowWhereSkillsAreDragged) {
     const SkillPlayer::Bar expected = {FLEET, 0, REST, GLOW, 0, ONWARD, VIGIL, CHILL};
     EXPECT_EQ(player.Skills(), expected);
     EXPECT_EQ(player.Build().bar, expected);
+}
+
+TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
+    SkillPlayer player(SERVER_TOWN);
+    constexpr u32 tactics = 3, unknown = 700;
+    const struct { const char* name; void (*change)(); SkillPlayer::Bar bar; } cases[] = {
+        {"nothing", [] {}, {REST, GLOW}},
+        {"a skill is placed", [] { CharCliSkillbarChangeSlot(OWN, 3, SPARK, 0); }, {REST, GLOW, 0, SPARK}},
+        {"one is taken away", [] { CharCliSkillbarChangeSlot(OWN, 0, 0, 0); }, {0, GLOW}},
+        {"one is moved", [] { CharCliSkillbarMoveSlot(OWN, 0, 5); }, {0, GLOW, 0, 0, 0, REST}},
+        {"one is refused", [] { CharCliSkillbarChangeSlot(OWN, 3, unknown, 0); }, {REST, GLOW}},
+    };
+    for (const auto& [name, change, bar] : cases) {
+        player.net.Do([&] {
+            constexpr u32 build[SKILLBAR_SLOTS] = {REST, GLOW};
+            CharCliSendRequest71(OWN, tactics);
+            CharCliSkillbarChangeAll(OWN, build);
+            change();
+        });
+        EXPECT_EQ(player.Build().bar, bar) << name;
+        EXPECT_EQ(player.Skills(), bar) << name;
+    }
 }
 
 // A curse can make it longer than it usually is.

@@ -15,7 +15,7 @@ struct SkillPlayer : Player {
     using Bar = std::array<u32, SKILLBAR_SLOTS>;
     static constexpr u32 OWN = SERVER_OWN_AGENT;
 
-    explicit SkillPlayer(u32 map) {
+    explicit SkillPlayer(u32 map, ServerOptions server = {}) : Player(0, std::move(server)) {
         EntersWorld(map);
         Settles();
     }

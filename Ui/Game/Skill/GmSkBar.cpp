@@ -138,8 +138,8 @@ public:
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         constexpr u32 announceBuild = 9;
-        if (mouse.button != EvtButtonLeft || mouse.doubleClick || !m_agent)
-            return;                                        // the second half would take back what the first one ordered
+        if (mouse.button != EvtButtonLeft || !m_agent)
+            return;
         u32 suppresses = 0;
         if (m_held.skill && CharCliFindHeroByAgent(m_agent))
             FrameBroadcastMessage(UI_MSG_IS_INPUT_BLOCKED, &suppresses);
@@ -213,6 +213,8 @@ private:
     void SetAgent(u32 agent) {
         m_agent = agent;
         Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
+        // A second press would take back an order, or close the window; an own skill may be ready only now.
+        FrameSetPresses(frame, IsOwn() && !HasStyle(SK_BAR_OPENS_DECK) ? FRAME_PRESSES_EACH : FRAME_PRESSES_ONCE);
         Refresh();
         OnKeyMapChanged();
         u32 edited = 0;

@@ -5,6 +5,7 @@
 #include "Game/Client/ChCliLook.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
+#include "Game/Client/Wish.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Ui/Game/Chat/GmChat.h"
@@ -15,8 +16,6 @@
 #include "Ui/UiIcon.h"
 #include "Ui/UiMesh.h"
 #include "Ui/UiPage.h"
-
-#include <optional>
 
 namespace {
 
@@ -50,6 +49,10 @@ public:
         case SLOT_DROP:
         case FRAME_MSG_DROP: Drop(GetWeapon(a.Ref<FrameDragMsg>())); return;
         case UI_MSG_WEAPON_SET_CHANGED:
+        case UI_MSG_ITEM_ADDED:
+        case UI_MSG_ITEM_EQUIPPED:
+        case UI_MSG_ITEM_REMOVED:
+        case UI_MSG_ITEM_UNEQUIPPED:
             SetTooltip();
             [[fallthrough]];
         case UI_MSG_ITEM_ICON_CHANGED:
@@ -58,7 +61,8 @@ public:
     }
     static constexpr UiMessage<Slot> MESSAGES[] = {
         SLOT_SET_SELECTED, SLOT_DRAG_OVER, SLOT_DROP, FRAME_MSG_HIT_CLIENT, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP,
-        UI_MSG_ITEM_ICON_CHANGED, UI_MSG_WEAPON_SET_CHANGED, {FRAME_MSG_KEY_MAP, &Slot::OnMessage},
+        UI_MSG_ITEM_ICON_CHANGED, UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED,
+        UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED, {FRAME_MSG_KEY_MAP, &Slot::OnMessage},
     };
 
     void OnCreate(FrameArg isSelected) override {
@@ -93,7 +97,7 @@ public:
             GrModelSetAlpha(highlight, u32((m_zoom - SMALL) / (1 - SMALL) * 255));
             HandleClose(highlight);
         }
-        const WeaponSet weapons = ItCliGetWeaponSet(FrameGetChildId(frame));
+        const WeaponSet weapons = GetWeapons();
         for (u32 item : {weapons.offHand, weapons.mainHand})
             if (const HandlePtr<HGrTexture> icon{item ? UiIconGetItemIcon(item) : nullptr})
                 FrameAddImageQuad(frame, {square.left + margin, square.bottom, square.right - margin, square.top},
@@ -108,6 +112,11 @@ private:
         const FramePoint corner = {(1 - m_zoom) * size.width / 2, (1 - m_zoom) * size.height / 2};
         return {corner.x, corner.y, corner.x + side, corner.y + side};
     }
+    // The set may still name what he has sold, dropped or destroyed.
+    WeaponSet GetWeapons() const {
+        const auto [mainHand, offHand] = ItCliGetWeaponSet(FrameGetChildId(frame));
+        return {ItCliIsItemPlaced(mainHand) ? mainHand : 0, ItCliIsItemPlaced(offHand) ? offHand : 0};
+    }
     static u32 GetWeapon(const FrameDragMsg& drag) {
         const u32 item = drag.kind == GM_DRAG_ITEM ? GmItemOfDrag(drag) : 0;
         return ItCliIsItemEquippable(item) && GmItemHasWeaponSlot(ItCliGetItemEquipSlotMask(item)) ? item : 0;
@@ -120,7 +129,7 @@ private:
             FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
     }
     void SetTooltip() {
-        const auto [mainHand, offHand] = ItCliGetWeaponSet(FrameGetChildId(frame));
+        const auto [mainHand, offHand] = GetWeapons();
         const TipItemPairRecord both = {mainHand, offHand};
         if (mainHand && offHand)
             FrameSetTooltip(frame, 0, GmTipItemPairProc, &both, sizeof both);
@@ -148,7 +157,7 @@ public:
         }
         case UI_MSG_WEAPON_SET_CHOSEN:
         case UI_MSG_WEAPON_SET_REFUSED:
-            m_pending.reset();
+            m_wanted.Answered();
             UpdateSlots();
             return;
         case PrMessageFlag: UpdateSlots(); return;
@@ -211,8 +220,7 @@ private:
         return nearest;
     }
 
-    // The set that was asked for shows as held at once.
-    u32 Selected() const { return m_pending.value_or(ItCliGetCurrentWeaponSet() % WEAPON_SETS); }
+    u32 Selected() const { return m_wanted.Or(ItCliGetCurrentWeaponSet() % WEAPON_SETS); }
 
     void UpdateSlots() {
         constexpr const char16_t* names[WEAPON_SETS] = {u"Slot1", u"Slot2", u"Slot3", u"Slot4"};
@@ -228,11 +236,11 @@ private:
     }
     void Switch(u32 set) {
         ASSERT(set < WEAPON_SETS);
-        if (m_pending || !IsSetShown(set))
+        if (!IsSetShown(set))
             return;
         const u32 own = CharCliGetOwnAgentId();
         if (set != Selected()) {
-            m_pending = set;
+            m_wanted.Ask(set);
             UpdateSlots();
             CharCliSendRequest56(set);
         } else if (CharCliGetAgentBundle(own)) {
@@ -242,7 +250,7 @@ private:
             CharCliSendRequest43(own, mainHand, offHand);
     }
 
-    std::optional<u32> m_pending;
+    TWish<u32> m_wanted{UI_MSG_WEAPON_SET_REFUSED};
 };
 
 }  // namespace
