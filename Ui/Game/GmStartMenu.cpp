@@ -198,6 +198,7 @@ class CButton : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 menu = 842;
+        FrameSetPresses(frame, FRAME_PRESSES_ONCE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         UiStyleText(AddText(CHILD_LABEL, TextEncodeId(menu), UI_STYLE_CENTRED_LINE), UI_FONT_LABEL, UI_COLOR_TEXT,
                     FONT_SHADOW_SOFT);
@@ -242,9 +243,7 @@ public:
                             isHigh ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
     }
 
-    void OnMouseDown(const FrameMouseMsg& mouse) override {
-        if (mouse.doubleClick)
-            return;
+    void OnMouseDown(const FrameMouseMsg&) override {
         if (Child(CHILD_LIST))
             Close(CHILD_LIST);
         else if (!std::exchange(m_wasClosedByPress, false))

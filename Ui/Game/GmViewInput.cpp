@@ -32,6 +32,13 @@ u32 Pick(u32 kinds) {
 }
 u32 PickAnything() { return Pick(AV_KIND_CHARACTER | AV_KIND_GADGET | AV_KIND_ITEM); }
 
+// With a click; others only after two of them.
+bool ActsAtOnce(u32 agent) {
+    const u32 relation = AgentViewGetAllegiance(agent);
+    return PrGetFlag(PrFlagClickActs) && (AgentViewGetKind(agent) != AV_KIND_CHARACTER ||
+                                          relation == CHAR_RELATION_ENEMY || relation == CHAR_RELATION_RESIDENT);
+}
+
 void Select(u32 kind, u32 agent, u32 player) {
     if (SelectIsSelectable(agent))
         AgentViewSelect(agent);
@@ -46,6 +53,8 @@ void Select(u32 kind, u32 agent, u32 player) {
         if (kind == SELECT_REQUEST_DOUBLE_CLICK && first && first != agent)
             kind = SELECT_REQUEST_CLICK;        // one ran in front of the other
         GmCamMarkInteract();
+        if (kind == SELECT_REQUEST_DOUBLE_CLICK && first && ActsAtOnce(agent))
+            return;                             // the first click has done it: a lever would go back
     }
     if (!(kind & SELECT_REQUEST_ONLY))
         GmViewActOn(agent, kind);
@@ -113,10 +122,12 @@ void MovePointer(Vec2 to, bool isDrag) {
     g_view.isDraggedOver = isDrag;
 }
 
-// Most windows take no drops, but what is let go over one of them wasn't meant for the world below it.
+// Most windows take no drops, but what is let go over one of them wasn't meant for the world below it. The names in the
+// world are no windows.
 s32 AnswerDrag(const FrameDragMsg& drag) {
     constexpr u32 takesItems = 0x4;             // a gadget's flag
-    const bool isOverWorld = FrameGetUnderPointer() == g_view.frame;
+    const HFrame under = FrameGetUnderPointer();
+    const bool isOverWorld = under && FrameSetMouseFlags(under, 0, 0) & FRAME_MOUSE_WORLD;
     switch (drag.kind) {
     case GM_DRAG_COMPASS_FLAG: return isOverWorld ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
     case GM_DRAG_CART_ITEM: return GM_DROP_REMOVE;
@@ -235,13 +246,10 @@ void GmViewUpdateHover() {
 void GmViewActOn(u32 agent, u32 selectKind, bool onlyMoves) {
     if (!AgentViewGetKind(agent) || MsCliIsObserving())
         return;
-    const u32 own = CharCliGetOwnAgentId(), relation = AgentViewGetAllegiance(agent);
+    const u32 own = CharCliGetOwnAgentId();
     const bool isSingleClick = selectKind == SELECT_REQUEST_CLICK;
-    const bool takesSingleClick = PrGetFlag(PrFlagClickActs) &&
-                                  (AgentViewGetKind(agent) != AV_KIND_CHARACTER || relation == CHAR_RELATION_ENEMY ||
-                                      relation == CHAR_RELATION_RESIDENT);
     const bool acts = !g_view.suppressesActions && agent != own && !(AgentViewGetStateFlags(own) & AV_STATE_DEAD) &&
-                      (!isSingleClick || takesSingleClick);
+                      (!isSingleClick || ActsAtOnce(agent));
     const GmCoreAction action = !acts ? GM_ACTION_NONE : onlyMoves ? GM_ACTION_MOVE_TO : GmCoreActionDefault(agent);
     if (isSingleClick && GmCommandIsHeld(GM_KEY_SHOW_TARGETS))
         GmCoreActionCall(agent);

@@ -1,7 +1,6 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/DlgMsg.h"
-#include "Engine/Frame/FrMouse.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliEvent.h"
@@ -350,6 +349,11 @@ void OpenCredits() {
     FrameSendMessage(credits, CREDITS_SHOW, lastCampaign);
 }
 
+void IgnoreMouse(HFrame frame) {
+    FrameSetMouseFlags(frame, 0, ~0u);
+    CtlForEachChild(frame, IgnoreMouse);
+}
+
 void CloseWorldMap() {
     constexpr f32 seconds = 0.3f;
     FrameKillTimer(g_view.frame, GM_TIMER_WORLD_MAP);
@@ -358,6 +362,7 @@ void CloseWorldMap() {
     GmWalkTakeHeldKeys();
     if (const HFrame map = GmViewChildFrame(GM_CHILD_WORLD_MAP)) {
         FrameSendMessage(map, MAP_WORLD_SET_SHOWN, false);
+        IgnoreMouse(map);                               // a click is for the world again
         FrameAnimateAlpha(map, FRAME_FADE_DESTROY, 1, 0, seconds);
     }
 }
@@ -603,10 +608,7 @@ void GmViewCloseWindow(u32 window) {
     Remember(window, false);
 }
 
-// A double click means the same as a click.
 void GmViewToggleWindow(u32 window, FrameArg param) {
-    if (FrameIsRepeatedPress())
-        return;
     if (GmViewGetWindow(window))
         GmViewCloseWindow(window);
     else
@@ -630,8 +632,8 @@ void GmViewLabelWindows() {
 
 void GmViewCloseWindows() {
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
-        if (window != GM_WINDOW_TRADE && GmViewGetWindow(window))
-            GmViewCloseWindow(window);
+        if (const HFrame open = window != GM_WINDOW_TRADE ? GmViewGetWindow(window) : 0)
+            FrameClose(open);                           // as by its cross: some have to tell the server
 }
 
 void GmViewCloseNpcWindows() {
@@ -670,8 +672,6 @@ void GmViewRunMenuCommand(u32 command) {
 
 void GmViewToggleWorldMap() {
     constexpr f32 seconds = 0.3f;
-    if (FrameIsRepeatedPress())
-        return;
     if (g_view.worldMap != GmViewState::WorldMap::Closed)
         return CloseWorldMap();
     const u32 home = MsCliIsObserving() ? MsCliGetLastUnflaggedMapId() : MsCliGetMapId();

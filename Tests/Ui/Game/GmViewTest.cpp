@@ -8,11 +8,17 @@
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
 #include "Host/HostThread.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliServer.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerMission.h"
+#include "Practice/Things.h"
 #include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
+#include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/InWorld.h"
+#include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmViewInt.h"
@@ -187,6 +193,77 @@ TEST_F(GameView, AGadgetHasTheNameOfItsDefinitionUntilItIsRenamed) {
     EXPECT_TRUE(Sees("Meadow Wisp"));
     Hears(MSG_GADGET_NAME, chest, ServerCoded(market).c_str());
     EXPECT_EQ(Ask([&] { return Reads(GdCliGetGadgetName(chest)); }), "Larkfield Market");
+}
+
+TEST_F(GameView, ADoubleClickUsesAGadgetOnce) {
+    constexpr u32 lever = 7, name = 100'901;
+    EntersWorld(SERVER_TOWN);
+    Hears(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
+    AtGameServer([](ServerLink& link) { ServerAddAgent(link, lever, AG_GADGET, 1, {0, 120}, 0); });
+    net.Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
+    const Vec2 at = MiddleOf("\"Meadow Wisp\"");
+    net.Forget();
+    net.Window().Click(at.x, at.y, 2);
+    Pass(500);
+    const std::string log = net.Log();
+    const size_t use = log.find("<  87");
+    EXPECT_NE(use, log.npos) << log;
+    EXPECT_EQ(log.find("<  87", use + 1), log.npos) << log;
+}
+
+TEST_F(GameView, AFlagIsPlacedWhereANameStandsButNotOnAWindow) {
+    EntersWorld();
+    AtGameServer(SendFollowers);
+    const auto placesAt = [&](Vec2 at) {
+        net.Forget();
+        net.Do([] { GmViewTell(GM_CHILD_COMPASS, COMPASS_MSG_COMMAND_KEY, 0u); });
+        net.Window().Click(at.x, at.y);
+        AtGameServer([](ServerLink&) {});
+        Pass(500);
+        return net.Log().find("<  31") != std::string::npos;
+    };
+    EXPECT_TRUE(placesAt(MiddleOf("\"Warden Ilse\"")));
+    EXPECT_FALSE(placesAt(MiddleOf(GM_CHILD_PARTY)));
+}
+
+TEST_F(GameView, ASkillThatIsOfferedIsDeclinedWhenAllWindowsClose) {
+    constexpr u32 offersSkill = 130, skill = 3202;
+    EntersWorld();
+    Hears(offersSkill, SERVER_WARDEN, skill);
+    ASSERT_TRUE(IsOpen(GM_WINDOW_SKILL_PLACE));
+    net.Do([] { GmViewCloseWindows(); });
+    EXPECT_FALSE(IsOpen(GM_WINDOW_SKILL_PLACE));
+    EXPECT_TRUE(HasSent("<  66"));
+}
+
+TEST_F(GameView, WhoDropsWhatHeCarriesCanAttackAtOnce) {
+    constexpr u32 bundle = 9005;
+    EntersWorld();
+    net.Do([] { ItCliOnItem(bundle, THING_BAG, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
+    Hears(MSG_EQUIPMENT_PIECE, SERVER_OWN_AGENT, 0, bundle);
+    Presses('C');
+    Presses(EvtKeySpace);
+    EXPECT_TRUE(HasSent("<  57")) << "he only follows";
+    EXPECT_EQ(net.Log().find("<  44"), std::string::npos);
+    Presses(F(1));
+    Presses(EvtKeySpace);
+    EXPECT_TRUE(HasSent("<  52"));
+    EXPECT_TRUE(HasSent("<  44"));
+}
+
+TEST_F(GameView, WhatHeHasSetGoesAlongWhenOthersBeginTheJourney) {
+    const auto isSet = [] { return PrGetFlag(PrFlagWeaponSet1Shown + 2); };
+    EntersWorld();
+    net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown + 2, false); });
+    EXPECT_TRUE(HasSent("<  75"));
+    net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown + 2, true); });
+    net.Forget();
+    AtGameServer([](ServerLink& link) { ServerEnterMap(link, SERVER_TOWN); });
+    ASSERT_TRUE(Until([] { return GmViewGetFrame() && MsCliGetMapId() == SERVER_TOWN && AgExists(SERVER_OWN_AGENT); }));
+    EXPECT_TRUE(Ask(isSet));
+    EXPECT_TRUE(HasSent("<  75"));
+    Travels(SERVER_MEADOW);
+    EXPECT_TRUE(Ask(isSet));
 }
 
 TEST_F(GameView, AnObserverHasNoCharacterToMove) {
@@ -381,6 +458,22 @@ TEST_F(GameView, TheWorldMapHidesTheWindowsWhileItIsOpen) {
     Broadcast(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{0, u"Ida Corrin"});
     EXPECT_TRUE(Until(isGone)) << "a window that takes all keys must be seen";
     EXPECT_TRUE(IsShown(IdOf(GM_WINDOW_VOTE)));
+}
+
+TEST_F(GameView, WhoClosesTheWorldMapCanClickAtOnce) {
+    constexpr u32 firstSign = 8;
+    EntersWorld();
+    Presses('M');
+    Pass(1500);
+    const Vec2 town = Ask([] {
+        const HFrame sign = FrameGetChild(GmViewChildFrame(GM_CHILD_WORLD_MAP), firstSign + SERVER_TOWN);
+        const FrameSize size = FrameGetGeometry(sign).size;
+        return FrameMapPoint(sign, {size.width / 2, size.height / 2}, 0);
+    });
+    net.Forget();
+    Presses('M');
+    net.Window().Click(town.x, town.y);
+    EXPECT_TRUE(HasSent("<  68")) << net.Log();
 }
 
 TEST_F(GameView, ThePlayerLeavesAndComesBack) {

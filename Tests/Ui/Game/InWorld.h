@@ -1,11 +1,23 @@
 #pragma once
 #include "Engine/Frame/FrInput.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmView.h"
 
 // A player, with questions to the game view.
 class InWorld : public testing::Test, protected Player {
 protected:
+    // The camera keeps its distance and height from one world to the next, which may be that of another test. So it is
+    // brought to its limits, and from there to where it begins.
+    ~InWorld() override {
+        net.Do([] {
+            for (f32 clicks : {-100.0f, 5.3333f})
+                GmCamZoom(clicks);
+            for (f32 motion : {-10'000.0f, 514.6f})
+                GmCamDrag({0, motion}, false);
+        });
+    }
+
     template <typename F>
     auto Ask(F question) {
         decltype(question()) answer = {};
