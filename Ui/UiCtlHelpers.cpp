@@ -38,8 +38,16 @@ HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FramePr
     return view;
 }
 
-// There is nothing to type beside a 0.
+// A click selects a 0, since there is nothing to type beside it.
 static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const auto isOther = [](u32 c) { return c >= ' ' && (c < '0' || c > '9'); };
+    if (msg.message == FRAME_MSG_CHAR && isOther(a.Ref<FrameKeyMsg>().code))
+        return 0;
+    if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code == CTL_EDIT_NOTIFY_CHANGED) {
+        std::u16string text = CtlEditGetText(msg.frame);            // which may have been pasted
+        if (std::erase_if(text, isOther))
+            CtlEditSetText(msg.frame, text.c_str());
+    }
     if (msg.message != FRAME_MSG_MOUSE_DOWN || a.Ref<FrameMouseMsg>().button != EvtButtonLeft ||
         (FrameHasFocus(msg.frame) && CtlEditGetText(msg.frame) != u"0"))
         return FrameDefaultProc(msg, a, b);
@@ -47,7 +55,7 @@ static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     CtlEditSetSelection(msg.frame, 0, CTL_EDIT_END);
     return 0;
 }
-void UiEditSelectsNumber(HFrame edit) { FrameAddProc(edit, NumberEditProc); }
+void UiEditTakesNumber(HFrame edit) { FrameAddProc(edit, NumberEditProc); }
 
 void FrameClickNotify(HFrame item, const FrameMouseMsg& press) {
     if (press.button == EvtButtonLeft && press.inside)

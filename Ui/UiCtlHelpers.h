@@ -20,8 +20,9 @@ void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure);             
 // A view that scrolls up and down, inside a border.
 HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FrameProc content, FrameArg param = {});
 
-// Of an edit box for a number: a click into it selects the number, so that what is typed takes its place.
-void UiEditSelectsNumber(HFrame edit);
+// Makes an edit box one for a number: it takes digits only, and a click into it selects the number, so that what is
+// typed takes its place.
+void UiEditTakesNumber(HFrame edit);
 
 // Items of a select list. A press on one tells the list CTL_ITEM_NOTIFY_CLICK, or this.
 constexpr u32 UI_ITEM_NOTIFY_DOUBLE_CLICK = 8;

@@ -23,7 +23,7 @@ public:
         AddSeparator(CHILD_SEPARATOR);
         AddText(CHILD_NAME, nullptr, SIZES);
         AddLabel(CHILD_QUANTITY_LABEL, QUANTITY, UI_FONT_FAINT);
-        UiEditSelectsNumber(AddFilteredEdit(CHILD_QUANTITY, 3, STORE_DIGITS));
+        UiEditTakesNumber(AddFilteredEdit(CHILD_QUANTITY, 3, STORE_DIGITS));
         AddMarkup(CHILD_PRICE, nullptr);
         FrameCreate(frame, SIZES, CHILD_REMOVE, CtlTextBtnProc, TextEncodeId(REMOVE));
         Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_GREY);

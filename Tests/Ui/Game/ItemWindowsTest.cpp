@@ -1,3 +1,4 @@
+#include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlView.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
@@ -150,6 +151,8 @@ TEST_F(Trade, GoldIsTypedInPlaceOfTheZero) {
     const FramePoint leftOfIt = Ask([=] { return FrameMapPoint(edit, {1, 5}, 0); });
     player.net.Window().Click(leftOfIt.x, leftOfIt.y);
     player.Types(u"0250");
+    player.net.Do([=] { CtlEditSetSelection(edit, 0, CTL_EDIT_END); });
+    player.Types(u"x");
     EXPECT_TRUE(Ask([=] { return FrameHasFocus(edit); }));
     player.Presses(EvtKeyEnter);
     EXPECT_EQ(Ask(FrameGetFocus), 0) << "the next Enter opens the chat";

@@ -180,8 +180,8 @@ class CGoldEdit : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 platinumDigits = 4, goldDigits = 3;
-        UiEditSelectsNumber(AddEdit(CHILD_PLATINUM, platinumDigits + 1, 0, u"EditPlat"));
-        UiEditSelectsNumber(AddEdit(CHILD_GOLD, goldDigits + 1, 0, u"EditGold"));
+        UiEditTakesNumber(AddEdit(CHILD_PLATINUM, platinumDigits + 1, 0, u"EditPlat"));
+        UiEditTakesNumber(AddEdit(CHILD_GOLD, goldDigits + 1, 0, u"EditGold"));
         ItemAddSpinner(frame, CHILD_GOLD_SPINNER, u"SpinGold");
         ItemAddSpinner(frame, CHILD_PLATINUM_SPINNER, u"SpinPlat");
         FrameCreate(frame, 0, CHILD_GOLD_COIN, UiCtlInstance<CCoin>, COIN_GOLD, u"IconGold");

@@ -13,7 +13,7 @@ public:
         const auto& record = param.Ref<ItemSplitRecord>();
         m_item = record.item;
         AddText(CHILD_PROMPT, record.prompt, 0, u"TxtPrompt");
-        UiEditSelectsNumber(AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"EditValue"));
+        UiEditTakesNumber(AddEdit(CHILD_EDIT, mostCharacters + 1, 0, u"EditValue"));
         ItemAddSpinner(frame, CHILD_SPINNER, u"Spinner");
         CtlBtnSetText(AddButton(CHILD_OK, UI_TEXT_OK, CTL_BTN_DEFAULT, u"BtnOk"), record.ok);
         AddButton(CHILD_MAXIMUM, UI_TEXT_EMPTY, 0, u"BtnMax");
@@ -32,8 +32,7 @@ public:
             if (const u32 next = m_quantity + u32(ItemSpinnerStep(notify)); next && next <= Maximum())
                 SetQuantity(next);
         } else if (notify.childId == CHILD_EDIT && notify.code == CTL_EDIT_NOTIFY_CHANGED) {
-            constexpr int anyBase = 0;
-            const u32 typed = ItemEditGetNumber(notify.frame, anyBase);
+            const u32 typed = ItemEditGetNumber(notify.frame);
             SetQuantity(typed <= Maximum() ? typed : m_quantity);
         } else if (notify.childId >= CHILD_OK && notify.code == CTL_BTN_NOTIFY_CLICK) {
             OnClick(notify.childId);

@@ -42,7 +42,7 @@ void ItemEditSetNumber(HFrame edit, u32 number) {
         CtlEditSetText(edit, text);
 }
 
-u32 ItemEditGetNumber(HFrame edit, int base) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, base); }
+u32 ItemEditGetNumber(HFrame edit) { return StrParseUintW(CtlEditGetText(edit).c_str(), nullptr, 10); }
 
 void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame name, HFrame description, f32 gap) {
     UiPlacer texts = placer;

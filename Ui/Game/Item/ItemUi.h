@@ -22,7 +22,7 @@ void ItemPlaySound(u32 file);
 HFrame ItemAddSpinner(HFrame parent, u32 childId, const char16_t* name);
 s32  ItemSpinnerStep(const FrameNotify& notify);    // 1, -1, or 0 for any other notification
 void ItemEditSetNumber(HFrame edit, u32 number);    // the caret stays where that is there already
-u32  ItemEditGetNumber(HFrame edit, int base = 10);
+u32  ItemEditGetNumber(HFrame edit);
 
 constexpr UiSheet ITEM_SHEET_MATERIALS = {ITEM_FILE_MATERIALS, {128, 128}, {16, 16}};
 
