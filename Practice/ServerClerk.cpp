@@ -94,7 +94,12 @@ void ServerClerk::Move(u32 id, u32 bag, u32 wanted) {
         Put(id, bag, *slot);
 }
 
+// What a hero holds goes through the bags, or he would get the player's own for it.
 void ServerClerk::Equip(u32 id) {
+    if (Find(id) && Find(id)->bag == SERVER_HERO_WORN)
+        Move(id, SERVER_FIRST_BAG, BAG_ANY_SLOT);
+    if (Find(id) && Find(id)->bag == SERVER_HERO_WORN)
+        return;
     if (const u32 slot = Find(id) ? ItCliGetEquipSlotOfType(Find(id)->info.type) : EQUIP_NONE; slot != EQUIP_NONE)
         Put(id, SERVER_WORN, slot);
 }
@@ -199,8 +204,10 @@ void ServerClerk::Consume(u32 id, u32 quantity) {
 
 void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
     u32 mix = 0;
+    if (!Find(id) || !ServerIsDyeable(*Find(id)))
+        return;
     for (u32 dye : dyes) {
-        if (!Find(dye) || !Find(id) || dye == id)
+        if (!Find(dye) || dye == id)
             return;
         mix = mix << 4 | Find(dye)->info.color;
         Consume(dye, 1);

@@ -117,9 +117,12 @@ void OpenShop(ServerLink& link) {
 
 }  // namespace
 
+bool ServerIsDyeable(const ServerItem& item) { return item.info.flags & ITEM_IS_DYED; }
+
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     constexpr u32 anyProfession = 11;
-    const ItemInfo& info = item.info;
+    ItemInfo info = item.info;
+    info.flags |= ServerIsDyeable(item) ? 0u : u32(ITEM_NO_DYE);
     link.Send(MSG_ITEM, id, info.model, info.type, info.look, info.color, item.recipe, anyProfession, info.flags,
               info.value, item.key ? item.key : info.model, item.quantity, ServerCoded(item.name).c_str(), 2,
               item.modifier, item.pages ? MODIFIER_BOOK_PAGES << 20 | item.pages : 0);

@@ -40,6 +40,7 @@ struct ServerInventory {
     ServerWork work;
 };
 
+bool ServerIsDyeable(const ServerItem& item);
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item);          // without its place
 void ServerItemsEnter(ServerLink& link);
 void ServerGainGold(ServerLink& link, u32 amount);

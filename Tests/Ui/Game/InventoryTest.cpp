@@ -192,13 +192,28 @@ TEST_F(Inventory, SplitsAStack) {
     EXPECT_EQ(Sent(ASK_SPLIT_STACK), "10, 4, 1, 10");
 
     player.net.Window().KeyDown(EvtKeyShift);
-    Drag(Slot(4), Slot(10));
+    Drag(Slot(4), Slot(11));
     player.net.Window().KeyUp(EvtKeyShift);
     player.Types(u"5");
     player.Presses(EvtKeyHome);
     player.Types(u"11");
     player.Presses(EvtKeyEnter);
-    EXPECT_EQ(Sent(ASK_SPLIT_STACK), "12, 115, 1, 10");
+    EXPECT_EQ(Sent(ASK_SPLIT_STACK), "12, 115, 1, 11");
+
+    player.net.Window().KeyDown(EvtKeyShift);
+    Drag(Slot(4), Slot(1));
+    player.net.Window().KeyUp(EvtKeyShift);
+    EXPECT_FALSE(Draws("How many")) << "they can't change places with a part of it";
+}
+
+TEST_F(Inventory, AHeroGivesHisWeaponAway) {
+    player.AtGameServer([](ServerLink& link) {
+        ServerClerk clerk(link);
+        clerk.EquipHero(STAFF);
+        clerk.Equip(STAFF);
+    });
+    EXPECT_TRUE(Wears(EQUIP_MAIN_HAND, STAFF));
+    EXPECT_EQ(Ask([] { return ItCliGetItemBagIndex(SWORD); }), 0u) << "he gets nothing for it";
 }
 
 TEST_F(Inventory, StoresItemsAndGold) {
@@ -222,7 +237,7 @@ TEST_F(Inventory, StoresItemsAndGold) {
     player.Hears(MSG_ITEM_NEW_PLACE, OWN, TIMBER, FIRST_BAG_ID, 12);
     Sent(ASK_MOVE_ITEM);
     DropOn(Slot(15));
-    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "") << "it left while it was dragged";
+    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "12, 1, 15") << "it only lay elsewhere by then";
 
     player.Clicks("Deposit Gold");
     player.Clicks("All (1p 250g)");
@@ -232,7 +247,7 @@ TEST_F(Inventory, StoresItemsAndGold) {
     player.Clicks("Withdraw Gold");
     player.Types(u"5");
     player.Presses(EvtKeyEnter);
-    EXPECT_EQ(Sent(ASK_SHARE_GOLD), "255, 3995");
+    EXPECT_EQ(Sent(ASK_SHARE_GOLD), "5, 4245") << "the first hasn't been answered";
 
     // A pane goes while another one is open.
     Click(In(GM_WINDOW_STORAGE, {TABS, 0}));

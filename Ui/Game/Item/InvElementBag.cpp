@@ -82,8 +82,8 @@ public:
             Update();
     }
     void SetItem(FrameArg a) {
-        if (std::exchange(m_item, a.U32()) != a.U32() || !FrameHasTooltip(frame)) {
-            if (m_pull.End())
+        if (const u32 before = std::exchange(m_item, a.U32()); before != m_item || !FrameHasTooltip(frame)) {
+            if (!ItCliGetItemOwner(before) && m_pull.End())
                 FrameDragCancel();
             const u32 material = FrameGetChildId(frame);
             if (m_item)

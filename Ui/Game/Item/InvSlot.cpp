@@ -97,7 +97,7 @@ public:
         if (!m_pull.IsPulled(move) || !m_item || m_flags & INV_SLOT_FIXED)
             return;
         m_pull.Begin(frame, ItCliGetItemInfo(m_item).type == ITEM_TYPE_CONTAINER ? GM_DRAG_BAG : GM_DRAG_ITEM, m_item);
-        Change(m_isDragged, true);
+        Change(m_dragged, m_item);
     }
     void OnMouseUp(const FrameMouseMsg& release) override {
         if (m_pull.Release(release))
@@ -113,7 +113,7 @@ public:
         const auto& use = a.Ref<InvUseDrag>();
         m_useImage.reset(use.image ? HandleDuplicate(use.image) : nullptr);
         GmItemBeginDrag(frame, FRAME_DRAG_STICKY, use.kind, m_item);
-        return Change(m_isDragged, true);
+        return Change(m_dragged, m_item);
     }
     intptr_t OnDragMove(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<FrameDragMsg>();
@@ -172,7 +172,7 @@ public:
     intptr_t SetItem(FrameArg a, FrameArg) {
         if (std::exchange(m_item, a.U32()) == a.U32())
             return 0;
-        if (EndDrag())
+        if (!ItCliGetItemOwner(m_dragged) && EndDrag())     // else it only lies elsewhere by now
             FrameDragCancel();
         m_isMarked = false;
         ItemImageSetItem(frame, m_item);
@@ -195,7 +195,7 @@ public:
     };
 
 private:
-    bool IsLifted() const { return m_isDragged || m_isMarked; }
+    bool IsLifted() const { return (m_dragged && m_dragged == m_item) || m_isMarked; }
     bool IsBackdrop() const { return m_picture == INV_PICTURE_OPEN || m_picture == INV_PICTURE_WORN; }
 
     template <typename T>
@@ -227,12 +227,12 @@ private:
 
     // False when there was none.
     bool EndDrag() {
-        if (!m_isDragged)
+        if (!m_dragged)
             return false;
         m_pull.End();
         m_useImage.reset();
         GmItemShowGrabCursor(frame, m_item);
-        Change(m_isDragged, false);
+        Change(m_dragged, 0u);
         return true;
     }
 
@@ -253,10 +253,16 @@ private:
             !(m_flags & INV_SLOT_FIXED))
             return GM_DROP_EQUIP;
         if (item != m_item && !isUse && TakesForMove(drag.kind, item))
-            return RefusesInPack(item) ? GM_DROP_REFUSE : GM_DROP_MOVE;
+            return RefusesInPack(item) || (GmItemDragSplits(drag) && !TakesPart(item)) ? GM_DROP_REFUSE : GM_DROP_MOVE;
         if (const s32 answer = item != m_item && isUse && m_item ? AnswerUse(drag.kind, item) : GM_DROP_REFUSE)
             return answer;
         return ItCliGetItemAsBag(m_item).bag != BAG_INDEX_NONE ? GM_DROP_OVER_BAG : GM_DROP_REFUSE;
+    }
+    // Two things can change places, but not with a part of a stack.
+    bool TakesPart(u32 item) const {
+        const ItemInfo &part = ItCliGetItemInfo(item), &own = ItCliGetItemInfo(m_item);
+        return !m_item || ItCliGetItemQuantity(item) == 1 ||
+               (own.flags & ITEM_STACKS && own.model == part.model && own.type == part.type && own.color == part.color);
     }
     bool TakesForMove(u32 kind, u32 item) const {
         if (kind == GM_DRAG_BAG)
@@ -280,7 +286,8 @@ private:
     u32 m_item = 0;
     u32 m_flags = 0, m_equipMask = 0;
     u32 m_picture = INV_PICTURE_NONE;
-    bool m_isMarked = false, m_isDragged = false, m_isTarget = false;
+    u32 m_dragged = 0;                              // the item that was pulled out
+    bool m_isMarked = false, m_isTarget = false;
     u32 m_offered = 0;                              // the item that is dragged over it
     ItemPull m_pull;
     HandlePtr<HGrTexture> m_useImage;
