@@ -83,6 +83,7 @@ struct ItCliContext {
     std::map<std::pair<u32, u32>, std::array<std::u16string, 4>> bookPages;     // by kind and page
     std::map<u32, u32> groundItems;                 // by their agents
     ItemClient::Salvage salvage;
+    TWish<u32> storedGold{[] {}};                   // how much the player wants to have stored
 };
 
 namespace ItemClient {

@@ -58,7 +58,13 @@ void ItCliEquipBag(u32 container, u32 bag) {
 }
 void ItCliMoveBag(u32 from, u32 to) { ItMsgSendSwapBags(from, to); }
 void ItCliAcceptAuxBag(u32 bag) { ItMsgSendTakeFound(ItCliGetBagId(bag)); }
-void ItCliSetGold(u32 carried, u32 stored) { ItMsgSendStoreGold(carried, stored); }
+void ItCliStoreGold(s64 amount) {
+    const s64 all = s64(ItCliGetGoldCharacter()) + ItCliGetGoldStorage();
+    TWish<u32>& wish = ItCliContext::Get().storedGold;
+    const u32 stored = u32(std::clamp<s64>(wish.Or(ItCliGetGoldStorage()) + amount, 0, all));
+    wish.Ask(stored);
+    ItMsgSendStoreGold(u32(all - stored), stored);
+}
 
 void ItCliDestroyItem(u32 item) {
     if (Exist(item))

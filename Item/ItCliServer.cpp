@@ -367,9 +367,11 @@ void ItCliOnGoldLost(u32 inventory, u32 amount) {
     ChangeGold(inventory, &Inventory::carriedGold, -s64(amount), UI_MSG_GOLD_CHANGED);
 }
 void ItCliOnStoredGoldGained(u32 inventory, u32 amount) {
+    ItCliContext::Get().storedGold.Answered();
     ChangeGold(inventory, &Inventory::storedGold, amount, UI_MSG_STORED_GOLD_CHANGED);
 }
 void ItCliOnStoredGoldLost(u32 inventory, u32 amount) {
+    ItCliContext::Get().storedGold.Answered();
     ChangeGold(inventory, &Inventory::storedGold, -s64(amount), UI_MSG_STORED_GOLD_CHANGED);
 }
 

@@ -124,7 +124,8 @@ TEST(Book, ADevicesPageStaysWhenSomethingElseIsPickedUp) {
 TEST(Book, TheNotebookInTheBackpackCanBeLeafedThrough) {
     Player player;
     player.EntersWorld();
-    player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0)); });
+    for (u32 time = 0; time < 2; ++time)            // he goes on clicking until it opens
+        player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0)); });
     ASSERT_TRUE(player.Sees("The South Road"));
     player.net.Do([] { ItCliMoveItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0), 0, 15); });
     EXPECT_TRUE(player.Until([] { return ItCliGetBagItems(0)[15]; }));

@@ -43,8 +43,11 @@ public:
 
     intptr_t Open(FrameArg a, FrameArg) {
         const auto [item, sound] = a.Ref<const BookMsg>();
-        if (item == s_book.item)
-            return FrameDestroy(frame), 0;
+        if (item == s_book.item) {                  // which closes it, unless he used it again because it opened late
+            if (FrameWasRead(Child(0)))
+                FrameDestroy(frame);
+            return 0;
+        }
         if (CanOpen(item)) {
             PlayAtPlayer(sound);
             return Load(item, BOOK_LAYOUT_OPEN);

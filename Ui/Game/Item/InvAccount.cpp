@@ -258,11 +258,8 @@ private:
     }
     // The gold may have become less while the player was asked.
     static void MoveGold(bool isDeposit, u32 wanted) {
-        const u32 amount = std::min(wanted, Most(isDeposit));
-        const u32 carried = ItCliGetGoldCharacter(), stored = ItCliGetGoldStorage();
-        if (amount)
-            ItCliSetGold(isDeposit ? carried - amount : carried + amount,
-                         isDeposit ? stored + amount : stored - amount);
+        if (const s64 amount = std::min(wanted, Most(isDeposit)))
+            ItCliStoreGold(isDeposit ? amount : -amount);
     }
 
     bool m_hasMaterials = false, m_hasExtraPane = false;
