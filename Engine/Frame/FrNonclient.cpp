@@ -139,8 +139,9 @@ void SetCoded(HFrame id, FrameCodedText FrameTitles::*which, const char16_t* tex
 }
 
 void DecodeTitlesOf(CFrame& frame) {
-    if (frame.titles && !frame.titles->title.coded.empty())
-        SetCoded(frame.id, &FrameTitles::title, std::u16string(frame.titles->title.coded).c_str());
+    for (const auto which : {&FrameTitles::title, &FrameTitles::hotkey})
+        if (frame.titles && !((*frame.titles).*which).coded.empty())
+            SetCoded(frame.id, which, std::u16string(((*frame.titles).*which).coded).c_str());
     for (CFrame& child : frame.children)
         DecodeTitlesOf(child);
 }

@@ -88,6 +88,7 @@ TEST(Options, ALanguageThatNobodyCanChooseIsNotKept) {
 TEST(Options, EachPageChangesWhatItSays) {
     Player player;
     player.Clicks("\"Options\"");
+    player.Clicks("\"General\"");
     EXPECT_TRUE(player.Sees("\"Language of the texts\""));
     player.Picture("Options");
     player.net.Do([] { PrSetFlag(PrFlagAutoTargetFoes, 1); });
@@ -167,6 +168,24 @@ TEST(Options, AModeThatTheWindowsButtonChoseStays) {
     player.Clicks("\"Off\"");
     player.Clicks("\"4 samples\"");
     EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
+}
+
+TEST(Options, TheirTitleFollowsTheLanguageAndTheKeys) {
+    constexpr u32 f10 = EvtKeyF1 + 9, f11 = f10 + 1;
+    Player player;
+    const auto Changes = [&](u32 language) {
+        player.net.Do([=] {
+            std::vector<u32> keys(PrGetKeyMap(), PrGetKeyMap() + PrKeyCount);
+            std::swap(keys[f10], keys[f11]);
+            PrSetKeyMap(PrKeyCount, keys.data());
+            UiLanguageSet(language, UI_LANGUAGE_TEXT);
+        });
+    };
+    player.Clicks("\"Options\"");
+    EXPECT_TRUE(player.Sees("\"Options  [F11]\""));
+    Changes(TextGerman);
+    EXPECT_TRUE(player.Sees("\"Optionen  [F10]\"")) << Drawn();
+    Changes(TextEnglish);
 }
 
 TEST(Options, AKeyDoesWhatThePlayerSays) {

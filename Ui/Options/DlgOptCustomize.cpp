@@ -26,12 +26,17 @@ public:
             const u32 id = GM_CHILD_FREE + u32(m_before.size());
             FrameSetPriority(FrameCreate(hud.view, FRAME_STYLE_HIDDEN, id, UiCtlPlaceProc, &target), BEHIND_WINDOWS);
             PrGetWindowPlacement(row.placement, &m_before.emplace_back(row.placement, PrWindowPlacement{}).second);
-            if (const HFrame window = FrameGetChild(hud.view, row.child); window && !row.isLocked)
-                CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, row.placement, UiCtlBtnProc,
-                                    TextEncodePlain(FrameGetTitle(window)));
+            if (const HFrame window = FrameGetChild(hud.view, row.child); window && !row.isLocked) {
+                CtlFrameListAddItem(list, SIZES | CTL_BTN_CHECK, row.placement, UiCtlBtnProc);
+                m_windows.emplace_back(row.placement, window);
+            }
         }
+        Name();
         Update();
+        Hears({FRAME_MSG_LANGUAGE});
     }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { FrameSetTimer(frame, 0, 0); }
+    void OnTimer(const FrameTimerMsg&) override { Name(); }
     void OnDestroy() override { FrameBroadcastMessage(UI_EVENT_ARRANGING_ENDED); }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -65,6 +70,19 @@ private:
     enum : u32 { RESET, UNDO, HOW_TO_MOVE, HOW_TO_HIDE, HEADING, LIST };
     static constexpr s32 BEHIND_WINDOWS = -1;
 
+    // The parts of the interface by their titles, which may still be on their way in another language.
+    void Name() {
+        bool isComplete = true;
+        for (const auto& [placement, window] : m_windows) {
+            const char16_t* title = FrameIsValid(window) ? FrameGetTitle(window) : u"";
+            isComplete &= *title != 0;
+            CtlBtnSetText(CtlFrameListGetItem(Child(LIST), placement), TextEncodePlain(title));
+        }
+        constexpr f32 soon = 0.1f;
+        if (!isComplete)
+            FrameSetTimer(frame, 0, soon);
+    }
+
     void Arrange(UiPlacer& placer) override {
         constexpr f32 columnWidth = 210;
         const f32 line = FontHeight();
@@ -85,6 +103,7 @@ private:
     }
 
     std::vector<std::pair<u32, PrWindowPlacement>> m_before;        // the placements when the page was opened
+    std::vector<std::pair<u32, HFrame>> m_windows;                  // by placement
 };
 
 }  // namespace

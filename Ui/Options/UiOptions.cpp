@@ -8,7 +8,6 @@
 #include "Engine/Controls/Margins.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/FrInput.h"
-#include "Engine/Frame/FrMouse.h"
 #include "Engine/Graphics/FntColor.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/MsCliEvent.h"
@@ -33,7 +32,7 @@ u32 s_page = PAGE_GENERAL;                        // that the player chose last
 class COptions : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
-        constexpr u32 version = 1346;
+        constexpr u32 version = 1346, title = 1345;
         const std::u16string name = StrFromUtf8(StrToUtf8(ProductGetShortName()).c_str());
         UiStyleText(AddText(CHILD_VERSION,
                             TextEncodeIdArgs(version, {{TextNum1, ProductGetBuildId()}, {TextStr1, name.c_str()}}),
@@ -56,6 +55,9 @@ public:
             if (isThere && page.scrolls)
                 CtlFrameListAddItem(CtlViewGetContent(made), 0, 0, page.procedure);
         }
+        FrameSetTitle(frame, TextEncodeId(title));
+        ShowKey();
+        Hears({FRAME_MSG_KEY_MAP});
         const u32 first = HasStyle(OPTIONS_CUSTOMISE) ? u32(PAGE_CUSTOMISE) : s_page;
         if (FrameSendMessage(pages, CTL_PAGE_IS_ENABLED, first))
             FrameSendMessage(pages, CTL_PAGE_SELECT, first);
@@ -68,6 +70,8 @@ public:
             FrameSetAnchors(frame, anchors);
         }
     }
+
+    void OnKeyMapChanged() override { ShowKey(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_PAGES || notify.code != CTL_PAGE_NOTIFY_CHANGED)
@@ -110,6 +114,13 @@ private:
     static constexpr u32 STORED = PrPlacementLeft | PrPlacementTop;
     const HFrame m_focusBefore = FrameGetFocus();
 
+    // That opens and closes the window.
+    void ShowKey() const {
+        u32 iterator = 0, key;
+        const bool hasKey = FrameKeyMapFind(COMMAND_OPTIONS, &iterator, &key);
+        FrameSetHotkeyText(frame, hasKey ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
+    }
+
     u32 Placement() const {
         constexpr u32 inGame = 68, outside = 69;
         return HasStyle(OPTIONS_OUTSIDE) ? outside : inGame;
@@ -130,7 +141,6 @@ void ToggleOptions(HFrame root, bool customise) {
         return;
     if (FrameGetChild(root, CHILD_OPTIONS))
         return Close(root, CHILD_OPTIONS);
-    constexpr u32 title = 1345;
     HFrame window = FrameCreate(root,
                                 FRAME_STYLE_WINDOW |
                                     (!inGame     ? u32(OPTIONS_OUTSIDE)
@@ -138,10 +148,6 @@ void ToggleOptions(HFrame root, bool customise) {
                                                    : 0),
                                 CHILD_OPTIONS, OptionsWindowProc, {}, u"Options");
     FrameAddProc(window, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y | UI_DIALOG_TITLE);
-    FrameSetTitle(window, TextEncodeId(title));
-    u32 iterator = 0, key;
-    if (FrameKeyMapFind(COMMAND_OPTIONS, &iterator, &key))
-        FrameSetHotkeyText(window, ConstKeyGetName(key));
     FrameApplyForm(root, u"UiOptions");
     FrameActivate(window);                        // its first page may have opened others
     if (!inGame)                                  // there he walks on, or types on
@@ -201,10 +207,7 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         Close(msg.frame, CHILD_OPTIONS);
         break;
     case UI_EVENT_EXIT_DIALOG: OnCommand(msg.frame, COMMAND_EXIT); break;
-    case UI_EVENT_OPTIONS:
-        if (!FrameIsRepeatedPress())
-            OnCommand(msg.frame, COMMAND_OPTIONS);
-        break;
+    case UI_EVENT_OPTIONS: OnCommand(msg.frame, COMMAND_OPTIONS); break;
     }
     return FrameDefaultProc(msg, a, b);
 }
