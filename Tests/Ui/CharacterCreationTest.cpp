@@ -18,7 +18,7 @@ size_t Count(const std::string& log, const std::string& part) {
 }
 
 void Next(Player& player, const std::string& title) {
-    player.Clicks("\"Next\"");
+    player.Clicks("\"Next\"", 2);
     ASSERT_TRUE(player.Sees(title)) << player.net.Log();
 }
 

@@ -56,20 +56,43 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
     }
 }
 
-TEST(LoginScreen, AnotherEnterAtTheLoginAcceptsNoLicence) {
+TEST(LoginScreen, AnotherEnterAnswersNothingThatNobodyHasRead) {
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"licence@practice", "\"Accept\""}, {u"many@practice", "\"Practice 2\""}, {u"mail@practice", "\"Next\""}};
+    for (const auto& [account, question] : cases) {
+        SCOPED_TRACE(question);
+        Player player;
+        ASSERT_TRUE(player.Sees("\"Account\""));
+        player.Types(account);
+        player.Presses(EvtKeyTab);
+        player.Types(u"secret77");
+        player.Presses(EvtKeyEnter);
+        ASSERT_TRUE(player.Sees(question));
+        player.net.Window().Key(EvtKeyEnter);
+        for (u32 i = 0; i < 20; ++i)
+            player.net.Pass(100);
+        EXPECT_EQ(player.Screen(), u32(UI_SCREEN_LOGIN));
+        EXPECT_TRUE(Draws(question));
+        player.Presses(EvtKeyEnter);
+        EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    }
+}
+
+TEST(LoginScreen, EscapeLeavesTheKeyboardInItsField) {
     Player player;
     ASSERT_TRUE(player.Sees("\"Account\""));
-    player.Types(u"licence@practice");
-    player.Presses(EvtKeyTab);
-    player.Types(u"secret77");
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.Sees("\"Accept\""));
-    player.Presses(EvtKeyEnter);
-    for (u32 i = 0; i < 20; ++i)
-        player.net.Pass(100);
-    EXPECT_EQ(player.Screen(), u32(UI_SCREEN_LOGIN));
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    player.Types(u"ann");
+    player.Presses(EvtKeyEscape);
+    player.Types(u"@practice");
+    EXPECT_TRUE(player.Sees("\"ann@practice\""));
+}
+
+TEST(LoginScreen, ADoubleClickOpensOrClosesTheNewsOnce) {
+    Player player;
+    ASSERT_TRUE(player.Sees("Log in with any address"));
+    player.Clicks("\"Welcome to the practice world\"", 2);
+    player.net.Window().Run();
+    EXPECT_FALSE(Draws("Log in with any address"));
 }
 
 TEST(LoginScreen, TheCommandLineCanLogIn) {

@@ -244,7 +244,13 @@ private:
 
 }  // namespace
 
-intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CLogin>(msg, a, b); }
+intptr_t ActCtlLoginProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    // Where an Escape leads nowhere, he goes on typing.
+    if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<const FrameNotify>().code == CTL_EDIT_NOTIFY_ESCAPE &&
+        !FrameTestStyle(msg.frame, ACT_LOGIN_FIXED_ACCOUNT))
+        return 1;
+    return UiCtlInstance<CLogin>(msg, a, b);
+}
 
 void ActLoginShowError(HFrame dialog, u32 childId, GcLoginResult login, bool usesWebsite) {
     constexpr u32 blockedRegion = 8, needsAnotherWay = 3039, useTheWebsite = 247;

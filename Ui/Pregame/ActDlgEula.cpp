@@ -57,14 +57,12 @@ public:
         FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         Load();
     }
-    void OnTimer(const FrameTimerMsg&) override { Enable(CHILD_ACCEPT, true); }
     void OnLanguageChanged(const FrameLanguageMsg&) override { Load(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const bool isButton = notify.childId == CHILD_ACCEPT || notify.childId == CHILD_DECLINE;
         if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        FrameKillTimer(frame, 0);
         for (u32 button : {CHILD_ACCEPT, CHILD_DECLINE})
             Enable(button, false);
         if (notify.childId == CHILD_ACCEPT)
@@ -114,12 +112,7 @@ private:
             }
         }
         FrameInvalidateLayout(frame);
-        Enable(CHILD_ACCEPT, false);
-        constexpr f32 secondsToSeeIt = 1;         // a second Enter at the login agrees to nothing
-        if (m_text.empty())
-            FrameKillTimer(frame, 0);
-        else
-            FrameSetTimer(frame, 0, secondsToSeeIt);
+        Enable(CHILD_ACCEPT, !m_text.empty());
     }
 
     u32 m_territory = 0;

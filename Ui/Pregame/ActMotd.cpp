@@ -84,8 +84,10 @@ public:
         FrameSendMessage(header, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW | FONT_UNDERLINE);
         FrameSetMouseFlags(header, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, 0);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_TEXT, CtlTextMlProc, entry.text);
-        for (u32 child : {CHILD_BUTTON, CHILD_HEADER})
+        for (u32 child : {CHILD_BUTTON, CHILD_HEADER}) {
             FrameSetCursor(Child(child), pointer);
+            FrameSetPresses(Child(child), FRAME_PRESSES_ONCE);
+        }
         if (entry.isOpen)
             Open(true);
     }
