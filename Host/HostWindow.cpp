@@ -352,6 +352,9 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         }
         break;
     case SDL_WINDOWEVENT_MAXIMIZED:
+        // A tiling desktop calls the tile of a new window maximised, which is nobody's wish: the keyboard comes later.
+        if (s.newFocus != window || HostNowMs() < window->settled)
+            break;
         // The program decides what a maximised window is; the window itself goes back.
         SDL_RestoreWindow(window->sdl);
         window->settled = HostNowMs() + SETTLE_MS;

@@ -14,6 +14,7 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Not;
 
 }  // namespace
 
@@ -164,6 +165,10 @@ TEST(HostWindow, GeometrySetByTheProgramIsToldOnceAndAtOnce) {
     HostTestWindow(window, HostTestEvent::Restore);
     HostTestWindow(window, HostTestEvent::Maximise);
     EXPECT_THAT(desk.Read(), ElementsAre("size 0,0 1", "size 700,500 0", "paint", "command f030,0"));
+    desk.ReadFor(300);
+    HostTestWindow(window, HostTestEvent::FocusOut);
+    HostTestWindow(window, HostTestEvent::Maximise);
+    EXPECT_THAT(desk.Read(), Not(Contains("command f030,0"))) << "a new window's tile";
 }
 
 TEST(HostWindow, FullScreenReadsAsTheSizeAskedFor) {
