@@ -128,7 +128,7 @@ struct AgentBuffs {
 struct HeroWishes {
     explicit HeroWishes(u32 agent);
     TWish<MapPoint> flag;
-    TWish<u32> target;
+    TWish<u32> mode, target;
 };
 struct Pet {
     u32 agent;

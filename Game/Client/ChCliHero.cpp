@@ -28,7 +28,8 @@ void Deactivate(ActiveHero& active) {
 }
 
 void TellFlag(u32 agent) { ClientTell(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, CharCliGetHeroFlag(agent)}); }
-void TellTarget(u32 agent) {
+// Of the mode, too: what a hero says to a new one is for the server's answer.
+void TellOrders(u32 agent) {
     if (const ActiveHero* hero = CharCliFindHeroByAgent(agent))
         ClientTell(UI_MSG_HERO_TARGET, *hero);
 }
@@ -38,7 +39,8 @@ u32 PieceOf(u32 model, const ItemInfo& item) { return model | u32(item.look) << 
 
 }  // namespace
 
-HeroWishes::HeroWishes(u32 agent) : flag([=] { TellFlag(agent); }), target([=] { TellTarget(agent); }) {}
+HeroWishes::HeroWishes(u32 agent)
+    : flag([=] { TellFlag(agent); }), mode([=] { TellOrders(agent); }), target([=] { TellOrders(agent); }) {}
 
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode) {
     if (Context().heroes.Find(agent))
@@ -124,6 +126,7 @@ void CommandMoveToPoint(u32 agent, MapPoint point) {
 void CharCliCompanionSetAiMode(u32 agent, u32 mode) {
     if (ActiveHero* active = Context().heroes.Find(agent)) {
         active->mode = mode;
+        Context().WishesFor(agent).mode.Answered();
         ClientTell(UI_MSG_HERO_MODE, *active);
     }
     if (Pet* pet = Context().pets.Find(agent)) {
@@ -138,7 +141,7 @@ void CharCliCompanionSetTarget(u32 agent, u32 target) {
     if (ActiveHero* active = Context().heroes.Find(agent)) {
         active->target = target;
         Context().WishesFor(agent).target.Answered();
-        TellTarget(agent);
+        TellOrders(agent);
     }
     if (Pet* pet = Context().pets.Find(agent)) {
         pet->data.target = target;
@@ -233,6 +236,10 @@ const ActiveHero* CharCliFindHeroByAgent(u32 agent) { return Context().heroes.Fi
 MapPoint CharCliGetHeroFlag(u32 agent) {
     const ActiveHero* hero = CharCliFindHeroByAgent(agent);
     return hero ? Context().WishesFor(agent).flag.Or(hero->flag) : MapPoint();
+}
+u32 CharCliGetHeroMode(u32 agent) {
+    const ActiveHero* hero = CharCliFindHeroByAgent(agent);
+    return hero ? Context().WishesFor(agent).mode.Or(hero->mode) : u32(HERO_MODES);
 }
 u32 CharCliGetHeroTarget(u32 agent) {
     const ActiveHero* hero = CharCliFindHeroByAgent(agent);

@@ -10,8 +10,8 @@ struct ActiveHero {                                         // one who is along
     u32 hero;
     u32 agent;
     u32 inventory;
-    u32 mode;
-    MapPoint flag;                                          // as the server told last
+    u32 mode;                                               // as the server told last, like the next two
+    MapPoint flag;
     u32 target;
 };
 struct HeroData {
@@ -40,8 +40,10 @@ struct PetData {
 
 const ActiveHero* CharCliNextHero(u32& cursor);             // null behind the last
 const ActiveHero* CharCliFindHeroByAgent(u32 agent);        // or null
-MapPoint CharCliGetHeroFlag(u32 agent);                     // where the player wants it to stand
-u32  CharCliGetHeroTarget(u32 agent);                       // whom he wants it to attack, 0: nobody
+// What the player wants of it
+MapPoint CharCliGetHeroFlag(u32 agent);                     // where it stands
+u32  CharCliGetHeroMode(u32 agent);                         // HERO_MODES: it isn't along
+u32  CharCliGetHeroTarget(u32 agent);                       // whom it attacks, 0: whom it likes
 u32  CharCliGetHeroCount();
 const HeroData* CharCliNextHeroData(u32& cursor);
 const HeroData* CharCliFindHeroData(u32 hero);              // or null

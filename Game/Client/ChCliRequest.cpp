@@ -246,6 +246,10 @@ void CharCliMercenaryClear(u32 hero) {
 void CharCliSendCommandMode(u32 agent, u32 mode) {
     ASSERT(mode < HERO_MODES);
     CharMsgSend23(agent, mode);
+    if (const ActiveHero* hero = CharCliFindHeroByAgent(agent)) {
+        CharCliContext::Get().WishesFor(agent).mode.Ask(mode);
+        ClientTell(UI_MSG_HERO_TARGET, *hero);
+    }
 }
 void CharCliSendCommandTarget(u32 agent, u32 target) {
     CharMsgSend24(agent, target);

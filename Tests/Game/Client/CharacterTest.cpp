@@ -141,6 +141,8 @@ TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
     Pass(6000);
     EXPECT_EQ(Heard(), "flag (100 200 0)") << "the second was never answered";
 
+    CharCliSendCommandMode(OTHER, HERO_AVOID);
+    EXPECT_EQ(CharCliGetHeroMode(OTHER), u32(HERO_AVOID));
     CharCliSendCommandTarget(OTHER, 6);
     EXPECT_EQ(CharCliGetHeroTarget(OTHER), 6u);
     Send(MSG_HERO_TARGET, OTHER, 0u);

@@ -187,7 +187,7 @@ private:
         const u32 item = Carried(), target = CharCliGetHeroTarget(m_agent);
         const bool isEnabled = hero && MsCliGetInstanceType() == MS_COMBAT &&
                                (item || target || IsAttackable(AgentViewGetEffectiveTarget()));
-        ShowMode(hero ? hero->mode : HERO_MODES);
+        ShowMode(CharCliGetHeroMode(m_agent));
         Enable(TARGET, isEnabled);
         Send(TARGET, UI_CELL_SET,
              !isEnabled     ? CELL_DISABLED
