@@ -1,6 +1,6 @@
-#include "Engine/Frame/FrMouse.h"
-#include "Base/rtl/Time.h"
 #include "Engine/Frame/FrInternal.h"
+
+#include "Base/rtl/Time.h"
 
 #include <cmath>
 #include <cstring>
@@ -43,7 +43,6 @@ struct Mouse {
     Click clicks[3];                        // by button
     HFrame under = 0;                       // the pointer, whether it is enabled or not
     Arrival arrival;
-    bool isRepeated = false;                // FrameIsRepeatedPress
     Drag drag;
     s32 answer = 0;                         // of the drop target, non-zero accepts
 };
@@ -388,10 +387,9 @@ void FrMouseOnDown(const EvtMouse& down) {
     const u32 count = event.held == 1u << event.button ? CountPress(event, found) : 1;
     if (!count)
         return;
-    mouse.isRepeated = event.doubleClick;
     if (found && FrAlive(*found) && !(mouse.popup && mouse.popup->parent == found))     // else its pop-up lies behind it
         FrActivate(*found);
-    if (!mouse.isRepeated)                  // else it would close what the first press has opened
+    if (!event.doubleClick)                 // else it would close what the first press has opened
         ClosePopup(found && FrAlive(*found) ? found : nullptr);
     if (event.held == 1u << event.button) {
         SetPointed(EnabledOrNone(found), event.modifiers);
@@ -434,7 +432,6 @@ void FrMouseOnUp(const EvtMouse& event) {
             break;
         Release(*press, event, press->frame == found);
     }
-    mouse.isRepeated = false;
 }
 
 void FrMouseOnWheel(const EvtMouse& event) {
@@ -538,7 +535,6 @@ HFrame FrameGetUnderPointer() {
     const CFrame* found = HitTest(FRAME_MOUSE_HOVER, State().last, code);
     return found ? found->id : 0;
 }
-bool FrameIsRepeatedPress() { return State().isRepeated; }
 HFrame FrameGetMouseOver() { return State().over ? State().over->id : 0; }
 
 void FrameCaptureMouseButton(u32 button) { EvtCaptureMouseButton(button); }

@@ -3,7 +3,6 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/Controls/UiCtlHideUi.h"
 #include "Ui/Controls/UiFrameQueue.h"
-#include "Ui/Controls/UiMeantClick.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiInterfaceState.h"
@@ -29,21 +28,6 @@ private:
 };
 
 }  // namespace
-
-// The button is about something else after each click.
-TEST(UiMeantClick, OnlyTheSecondOfQuickPressesDoesNotCount) {
-    UiMeantClick click;
-    std::string heard;
-    u32 subject = 0;
-    for (u32 presses = 1; presses <= 5; ++presses) {
-        const FrameMouseMsg press = {.doubleClick = presses % 2 == 0};
-        click.Hears({.code = FRAME_NOTIFY_MOUSE_DOWN, .a = &press}, subject);
-        const bool isMeant = click.Hears({.code = CTL_BTN_NOTIFY_CLICK}, subject);
-        heard += isMeant ? 'x' : '.';
-        subject += isMeant;
-    }
-    EXPECT_EQ(heard, "x.xxx");
-}
 
 TEST(UiTip, FollowsTheEventsThatConcernIt) {
     Player player;
