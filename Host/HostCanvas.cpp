@@ -1,7 +1,8 @@
 #include "Host/HostCanvas.h"
 
-HostCanvas::HostCanvas(s32 width, s32 height, u32 rgb)
-    : m_pixels(size_t(width) * size_t(height) * 3), m_width(width), m_height(height), m_clip{0, 0, width, height} {
+HostCanvas::HostCanvas(s32 width, s32 height, u32 rgb, f64 scale)
+    : m_width(width), m_height(height), m_scale(scale), m_pixels(size_t(Width()) * Height() * 3),
+      m_clip{0, 0, width, height} {
     Fill(m_clip, rgb);
 }
 
@@ -10,35 +11,42 @@ void HostCanvas::SetClip(const HostRect& rect) {
               std::min(rect.bottom, m_height)};
 }
 
-void HostCanvas::Fill(const HostRect& rect, u32 rgb) {
-    for (s32 y = std::max(rect.top, m_clip.top); y < std::min(rect.bottom, m_clip.bottom); ++y)
-        for (s32 x = std::max(rect.left, m_clip.left); x < std::min(rect.right, m_clip.right); ++x)
+HostRect HostCanvas::ToPixels(const HostRect& rect) const {
+    return {ToPixels(rect.left), ToPixels(rect.top), ToPixels(rect.right), ToPixels(rect.bottom)};
+}
+
+void HostCanvas::Fill(const HostRect& area, u32 rgb) {
+    const HostRect rect = ToPixels(area), clip = ToPixels(m_clip);
+    for (s32 y = std::max(rect.top, clip.top); y < std::min(rect.bottom, clip.bottom); ++y)
+        for (s32 x = std::max(rect.left, clip.left); x < std::min(rect.right, clip.right); ++x)
             for (u32 channel = 0; channel < 3; ++channel)
-                m_pixels[(size_t(y) * size_t(m_width) + size_t(x)) * 3 + channel] = u8(rgb >> (8 * channel));
+                m_pixels[(size_t(y) * Width() + size_t(x)) * 3 + channel] = u8(rgb >> (8 * channel));
 }
 
 void HostCanvas::Blend(s32 x, s32 y, u32 rgb, f32 part) {
     if (part <= 0)
         return;
-    u8* pixel = &m_pixels[(size_t(y) * size_t(m_width) + size_t(x)) * 3];
+    u8* pixel = &m_pixels[(size_t(y) * Width() + size_t(x)) * 3];
     for (u32 channel = 0; channel < 3; ++channel) {
         f32 colour = f32(rgb >> (8 * channel) & 0xFF);
         pixel[channel] = u8(f32(pixel[channel]) + (colour - f32(pixel[channel])) * std::min(part, 1.0f) + 0.5f);
     }
 }
 
-void HostCanvas::Box(const HostRect& rect, f32 radius, u32 rgb, u32 line) {
+void HostCanvas::Box(const HostRect& area, f32 radius, u32 rgb, u32 line) {
+    const HostRect rect = ToPixels(area), clip = ToPixels(m_clip);
+    radius *= f32(m_scale);
     // The distance from the outline decides how much of a pixel belongs to the line and to the inside.
     f32 halfWidth = f32(rect.right - rect.left) / 2, halfHeight = f32(rect.bottom - rect.top) / 2;
     f32 centreX = f32(rect.left) + halfWidth, centreY = f32(rect.top) + halfHeight;
-    for (s32 y = std::max(rect.top, m_clip.top); y < std::min(rect.bottom, m_clip.bottom); ++y) {
-        for (s32 x = std::max(rect.left, m_clip.left); x < std::min(rect.right, m_clip.right); ++x) {
+    for (s32 y = std::max(rect.top, clip.top); y < std::min(rect.bottom, clip.bottom); ++y) {
+        for (s32 x = std::max(rect.left, clip.left); x < std::min(rect.right, clip.right); ++x) {
             f32 aside = std::fabs(f32(x) + 0.5f - centreX) - halfWidth + radius;
             f32 above = std::fabs(f32(y) + 0.5f - centreY) - halfHeight + radius;
             f32 corner = std::hypot(std::max(aside, 0.0f), std::max(above, 0.0f));
             f32 distance = corner + std::min(std::max(aside, above), 0.0f) - radius;
             Blend(x, y, line, 0.5f - distance);
-            Blend(x, y, rgb, -0.5f - distance);
+            Blend(x, y, rgb, 0.5f - f32(m_scale) - distance);
         }
     }
 }

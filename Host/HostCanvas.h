@@ -1,6 +1,7 @@
 #pragma once
 #include "Host/HostFont.h"
 
+#include <cmath>
 #include <string_view>
 #include <vector>
 
@@ -9,7 +10,7 @@ class HostCanvas {
 public:
     enum Align { Left, Centre };
 
-    HostCanvas(s32 width, s32 height, u32 rgb);
+    HostCanvas(s32 width, s32 height, u32 rgb, f64 scale = 1);    // so many pixels for each unit of what is drawn
 
     void Fill(const HostRect& rect, u32 rgb);
     // A box with round corners and a line of one pixel around it.
@@ -23,15 +24,18 @@ public:
     void ClearClip() { m_clip = {0, 0, m_width, m_height}; }
 
     const u8* Pixels() const { return m_pixels.data(); }
-    u32 Width() const { return u32(m_width); }
-    u32 Height() const { return u32(m_height); }
+    u32 Width() const { return u32(ToPixels(m_width)); }
+    u32 Height() const { return u32(ToPixels(m_height)); }
 
 private:
+    s32 ToPixels(s32 at) const { return s32(std::lround(at * m_scale)); }
+    HostRect ToPixels(const HostRect& rect) const;
     void Blend(s32 x, s32 y, u32 rgb, f32 part);
-    HostSurface Surface() { return {m_pixels.data(), u32(m_width), u32(m_height), u32(m_width) * 3, 3}; }
+    HostSurface Surface() { return {m_pixels.data(), Width(), Height(), Width() * 3, 3, m_scale}; }
 
-    std::vector<u8> m_pixels;
     s32             m_width, m_height;
+    f64             m_scale;
+    std::vector<u8> m_pixels;
     HostRect        m_clip;
 };
 

@@ -480,7 +480,8 @@ struct HostDialog {
         dirty = false;
         HostRect client, insets;
         HostWindowGetClient(window, client, insets);
-        HostCanvas canvas(client.right - client.left, client.bottom - client.top, HostLookBack);
+        HostCanvas canvas(client.right - client.left, client.bottom - client.top, HostLookBack,
+                          HostWindowGetScale(window));
         if (hasSign)
             DrawSign(canvas);
         for (Control& control : controls) {
@@ -721,7 +722,9 @@ void HostDialogSetTimer(HostDialog* dialog, u32 ms) {
 void HostDialogGrow(HostDialog* dialog, s32 pixels) {
     HostRect client, insets;
     HostWindowGetClient(dialog->window, client, insets);
-    HostWindowSetClient(dialog->window, {client.left, client.top - pixels, client.right, client.bottom + pixels});
+    const s32 top = client.top - s32(pixels * HostWindowGetScale(dialog->window));
+    const s32 height = client.bottom - client.top + 2 * pixels;
+    HostWindowSetClient(dialog->window, {client.left, top, client.right, top + height});
     dialog->dirty = true;
 }
 

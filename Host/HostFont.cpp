@@ -55,6 +55,11 @@ struct HostFont {
     s32               underlineTop = 0, underlineHeight = 0;     // 0: none
     std::unordered_map<char32_t, Glyph> glyphs;
 
+    std::string family;
+    bool        bold = false;
+    std::unique_ptr<HostFont> scaled;                 // the same for a surface of another scale
+    f64         scale = 0;
+
     FT_Face Open(s32 candidate) {
         Face& face = faces[size_t(candidate)];
         if (face.face)
@@ -170,11 +175,10 @@ void Blend(HostSurface& to, s32 x, s32 y, u32 rgb, u32 coverage) {
     }
 }
 
-}  // namespace
-
-HostFont* HostFontCreate(const char* family, s32 height, bool bold, bool underline) {
-    std::lock_guard guard(Lock());
+std::unique_ptr<HostFont> Make(const char* family, s32 height, bool bold, bool underline) {
     auto font = std::make_unique<HostFont>();
+    font->family = family ? family : "";
+    font->bold = bold;
     font->request = height ? height : -12;
     font->candidates = FindFaces(family, bold);
     font->faces.resize(size_t(font->candidates->nfont));
@@ -182,7 +186,7 @@ HostFont* HostFontCreate(const char* family, s32 height, bool bold, bool underli
     if (!face) {
         font->faces.clear();
         font->height = std::abs(font->request);
-        return font.release();
+        return font;
     }
     const FT_Size_Metrics& metrics = face->size->metrics;
     auto pixels = [&](s32 units) { return s32(FT_MulFix(units, metrics.y_scale) + 32) >> 6; };
@@ -193,7 +197,22 @@ HostFont* HostFontCreate(const char* family, s32 height, bool bold, bool underli
         font->underlineTop = std::min(font->ascent + std::max(pixels(-face->underline_position), 1),
                                       font->height - font->underlineHeight);
     }
-    return font.release();
+    return font;
+}
+
+HostFont& Scaled(HostFont& font, f64 scale) {
+    if (scale == 1)
+        return font;
+    if (std::exchange(font.scale, scale) != scale)
+        font.scaled = Make(font.family.c_str(), s32(std::lround(font.request * scale)), font.bold, font.underlineHeight);
+    return *font.scaled;
+}
+
+}  // namespace
+
+HostFont* HostFontCreate(const char* family, s32 height, bool bold, bool underline) {
+    std::lock_guard guard(Lock());
+    return Make(family, height, bold, underline).release();
 }
 
 void HostFontDestroy(HostFont* font) {
@@ -230,23 +249,28 @@ u32 HostFontFit(HostFont* font, const char16_t* text, u32 count, u32 width) {
 void HostFontDraw(HostSurface& to, HostFont* font, s32 x, s32 y, const HostRect* clip, u32 rgb, const char16_t* text,
                   u32 count) {
     std::lock_guard guard(Lock());
+    const auto toPixels = [&](s32 at) { return s32(std::lround(at * to.scale)); };
     HostRect inside = {0, 0, s32(to.width), s32(to.height)};
     if (clip)
-        inside = {std::max(clip->left, 0), std::max(clip->top, 0), std::min(clip->right, inside.right),
-                  std::min(clip->bottom, inside.bottom)};
+        inside = {std::max(toPixels(clip->left), 0), std::max(toPixels(clip->top), 0),
+                  std::min(toPixels(clip->right), inside.right), std::min(toPixels(clip->bottom), inside.bottom)};
+    HostFont& drawn = Scaled(*font, to.scale);
+    const s32 base = toPixels(y + font->ascent);
     s32 pen = x;
     for (const char16_t* end = text + count; text < end;) {
-        const Glyph& glyph = font->Get(Next(text, end));
-        s32 left = pen + glyph.left, top = y + font->ascent - glyph.top;
+        const char32_t c = Next(text, end);
+        const Glyph& glyph = drawn.Get(c);
+        s32 left = toPixels(pen) + glyph.left, top = base - glyph.top;
         for (s32 row = std::max(top, inside.top); row < std::min(top + glyph.height, inside.bottom); ++row)
             for (s32 column = std::max(left, inside.left); column < std::min(left + glyph.width, inside.right);
                  ++column)
                 if (u8 coverage = glyph.coverage[size_t((row - top) * glyph.width + column - left)])
                     Blend(to, column, row, rgb, coverage);
-        pen += glyph.advance;
+        pen += font->Get(c).advance;
     }
-    for (s32 row = 0; row < font->underlineHeight; ++row)
-        for (s32 column = std::max(x, inside.left); column < std::min(pen, inside.right); ++column)
-            if (s32 line = y + font->underlineTop + row; line >= inside.top && line < inside.bottom)
-                Blend(to, column, line, rgb, 255);
+    const s32 line = toPixels(y + font->underlineTop);
+    for (s32 row = line; row < line + drawn.underlineHeight; ++row)
+        for (s32 column = std::max(toPixels(x), inside.left); column < std::min(toPixels(pen), inside.right); ++column)
+            if (row >= inside.top && row < inside.bottom)
+                Blend(to, column, row, rgb, 255);
 }

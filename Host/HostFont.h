@@ -7,7 +7,8 @@
 
 struct HostFont;
 
-struct HostSurface { u8* pixels; u32 width, height, pitch, pixelBytes; };    // 3 or 4 bytes: blue, green, red, unused
+// A pixel has 3 or 4 bytes: blue, green, red, unused. Where scale isn't 1, places are given in units of so many pixels.
+struct HostSurface { u8* pixels; u32 width, height, pitch, pixelBytes; f64 scale = 1; };
 
 // "Courier New" gives the monospaced face, "Verdana" itself when it is installed, any other name (or none) the system's
 // sans-serif face. A positive height is that of a line, a negative one that of the characters.

@@ -190,11 +190,11 @@ HostRect ReadGeometry(HostWindow* window) {
     if (CanPlaceWindows())
         SDL_GetWindowPosition(window->sdl, &x, &y);
     SDL_GetWindowSizeInPixels(window->sdl, &width, &height);
-    return MakeRect(x, y, width, height);
+    return MakeRect(x, y, s32(std::lround(width / window->enlarged)), s32(std::lround(height / window->enlarged)));
 }
 
-// SDL counts in the desktop's units, of which a scaled Wayland desktop shows each as more than one pixel. The program
-// only sees pixels.
+// SDL counts in the desktop's units, of which a scaled Wayland desktop shows each as more than one pixel. What is drawn
+// by the GPU only sees pixels.
 struct Scale { f64 x, y; };
 
 Scale ReadScale(HostWindow* window) {
@@ -833,7 +833,13 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
         return nullptr;
     }
     SetIcon(window->sdl);
+    if (!(desc.style & HostStyleGpu))
+        window->enlarged = HostWindowEnlarged(window.get());
     SetSize(window.get(), desc.client);                 // now that it has a scale
+    if (window->enlarged != 1)
+        SDL_SetWindowPosition(window->sdl,                // with the same middle
+                              desc.client.left - s32(Width(desc.client) * (window->enlarged - 1) / 2),
+                              desc.client.top - s32(Height(desc.client) * (window->enlarged - 1) / 2));
     if (desc.style & HostStyleResize) {
         const SDL_Point least = ToUnits(window.get(), LEAST);
         SDL_SetWindowMinimumSize(window->sdl, least.x, least.y);
@@ -994,6 +1000,10 @@ void HostWindowCapture(HostWindow* windowOrNull) {
         HostMessageQueue(before, HostMsgMouseLeave);              // it went out while it was held
     if (before && windowOrNull)
         Send(before, HostMsgCaptureLost);
+}
+
+f64 HostWindowGetScale(HostWindow* window) {
+    return window->enlarged;
 }
 
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height) {

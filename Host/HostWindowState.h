@@ -30,6 +30,7 @@ struct HostWindow {
     s32      frameTop = 0;      // the title bar's height as of the last message of a move
     bool     sized = false;     // the first showing has told the size
     u64      scaleDue = 0;
+    f64      enlarged = 1;      // SDL's units for each of the client area's
     bool     pressed = false;   // a button went down since the window last lost the keyboard: it may have the mouse
 
     u32 timer = 0;
@@ -52,6 +53,7 @@ void HostWindowsForgetCursor(HostCursor* cursor);
 SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units
 
 void HostWindowPlaceClient(HostWindow* window, bool on);         // its position means the client area's (HostWindowX11)
+f64  HostWindowEnlarged(HostWindow* window);                       // as the desktop's programs are (HostWindowX11)
 bool HostWindowHasManager(HostWindow* window);                    // one that fills the screen with it (HostWindowX11)
 bool HostWaylandIsSharper();                                       // than the same desktop's X11 (HostWindowWayland)
 f64  HostMonitorScale(s32 index);                                  // pixels for each of SDL's units (HostWindowWayland)

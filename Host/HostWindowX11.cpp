@@ -65,6 +65,18 @@ void HostWindowPlaceClient(HostWindow* window, bool on) {
     set(info.info.x11.display, info.info.x11.window, &hints);
 }
 
+// Desktops tell their programs by the resolution of texts, of which 96 dots to the inch is the usual one.
+f64 HostWindowEnlarged(HostWindow* window) {
+    constexpr f64 usual = 96, most = 4;
+    SDL_SysWMinfo info = {};
+    SDL_VERSION(&info.version);
+    static auto get = Find<decltype(XGetDefault)>("XGetDefault");
+    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_X11 || !get)
+        return 1;
+    const char* dots = get(info.info.x11.display, "Xft", "dpi");
+    return dots ? std::clamp(std::strtod(dots, nullptr) / usual, 1.0, most) : 1;
+}
+
 // Without a window manager nobody gives a window the size of the screen when it asks for that.
 bool HostWindowHasManager(HostWindow* window) {
     SDL_SysWMinfo info = {};

@@ -11,6 +11,7 @@
 #include "Host/HostThread.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -212,21 +213,25 @@ void DnDialog::Input(const OsInputRecord& record) {
     }
 }
 
-void DnDialog::Paint(u8* pixels, u32) {
+void DnDialog::Paint(u8* pixels, u32 width, f64 scale) {
     m_pixels = pixels;
+    m_stride = width;
+    m_scale = scale;
     for (const DnControl& control : controls)
         Draw(control);
     m_pixels = nullptr;
 }
 
-void DnDialog::Blend(const HostRect& rect, DnColor color, s32 bevel, s32 edge) {
-    const u32 stride = (m_width + 3) & ~3u;
-    for (s32 y = std::max(rect.top, 0); y < std::min(rect.bottom, s32(m_height)); ++y)
-        for (s32 x = std::max(rect.left, 0); x < std::min(rect.right, s32(m_width)); ++x) {
+void DnDialog::Blend(const HostRect& area, DnColor color, s32 bevel, s32 edge) {
+    const auto toPixels = [this](s32 at) { return s32(std::lround(at * m_scale)); };
+    const HostRect rect = {toPixels(area.left), toPixels(area.top), toPixels(area.right), toPixels(area.bottom)};
+    edge = toPixels(edge);
+    for (s32 y = std::max(rect.top, 0); y < std::min(rect.bottom, toPixels(s32(m_height))); ++y)
+        for (s32 x = std::max(rect.left, 0); x < std::min(rect.right, toPixels(s32(m_width))); ++x) {
             const bool light = x < rect.left + edge || y < rect.top + edge;
             const bool dark = x >= rect.right - edge || y >= rect.bottom - edge;
             const s32 shade = dark ? -std::abs(bevel) : light ? bevel : 0;
-            u8* pixel = m_pixels + (size_t(y) * stride + size_t(x)) * 3;
+            u8* pixel = m_pixels + (size_t(y) * m_stride + size_t(x)) * 3;
             const u8 channels[] = {color.b, color.g, color.r};
             for (u32 c = 0; c < 3; ++c) {
                 const u32 wanted = u32(std::clamp(channels[c] + shade, 0, 255));

@@ -51,7 +51,7 @@ public:
 
     void Idle() override;
     void Input(const OsInputRecord& record) override;
-    void Paint(u8* pixels, u32 width) override;
+    void Paint(u8* pixels, u32 width, f64 scale) override;
     virtual void Notify(u32 code) {}
     virtual void Activate(u32 id) {}
 
@@ -71,7 +71,9 @@ private:
     void Blend(const HostRect& rect, DnColor color, s32 bevel = 0, s32 edge = 0);
     void BlendFrame(const HostRect& rect, DnColor color, s32 thickness);
 
-    u8*  m_pixels = nullptr;                      // during a paint
+    u8*  m_pixels = nullptr;                      // during a paint, as the next two
+    u32  m_stride = 0;
+    f64  m_scale = 1;
     u32  m_width, m_height;
     std::array<u32, 10> m_fonts;                  // three sizes, each plain, bold and underlined; the logo's
     bool m_dirty = true;

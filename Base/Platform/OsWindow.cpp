@@ -67,12 +67,14 @@ void COsWindow::BeginDraw() {
     if (m_painting || !m_window)
         return;
     m_painting = true;
-    m_pixels.resize(size_t(m_width) * m_height * 3);
+    m_scale = HostWindowGetScale(m_window);
+    const u32 width = u32(std::lround(m_width * m_scale)), height = u32(std::lround(m_height * m_scale));
+    m_pixels.resize(size_t(width) * height * 3);
     for (size_t i = 0; i < m_pixels.size(); ++i)
         m_pixels[i] = FACE[i % 3];
-    Paint(m_pixels.data(), m_width);
+    Paint(m_pixels.data(), width, m_scale);
     if (m_window)
-        HostWindowPaint(m_window, m_pixels.data(), m_width, m_height);
+        HostWindowPaint(m_window, m_pixels.data(), width, height);
     m_painting = false;
 }
 
@@ -129,7 +131,8 @@ const char16_t* COsWindow::DrawText(const OsText& text) {
         y += below;
     else if (text.flags & OsTextMiddle)
         y += std::max(below, 0) / 2;
-    HostSurface surface = {m_pixels.data(), m_width, m_height, m_width * 3, 3};
+    const u32 columns = u32(std::lround(m_width * m_scale)), rows = u32(std::lround(m_height * m_scale));
+    HostSurface surface = {m_pixels.data(), columns, rows, columns * 3, 3, m_scale};
     HostFontDraw(surface, font, x, y, text.flags & OsTextFit ? nullptr : &rect, text.rgb, line.data(),
                  u32(line.size()));
 

@@ -22,7 +22,9 @@ public:
 
     virtual void Idle() {}                            // no message waits
     virtual void Input(const OsInputRecord&) {}
-    virtual void Paint(u8* pixels, u32 width) {}      // blue, green, red; top row first; DrawText draws into the same
+    // Blue, green, red; top row first; DrawText draws into the same. There are `scale` pixels for each of the client
+    // area's units, in which everything else counts.
+    virtual void Paint(u8* pixels, u32 width, f64 scale) {}
 
     void Close();                                     // the object stays, without a window
     bool IsOpen() const { return m_window != nullptr; }
@@ -42,6 +44,7 @@ private:
 
     HostWindow*            m_window = nullptr;
     u32                    m_width, m_height;
+    f64                    m_scale = 1;
     std::vector<u8>        m_pixels;
     std::vector<HostFont*> m_fonts;
     bool                   m_painting = false;

@@ -55,19 +55,27 @@ TEST(HostFont, MeasuresAndDraws) {
     EXPECT_EQ(HostFontFit(characters.get(), u"iW\U0001D7F6x", 5, 35), 2u);
     EXPECT_EQ(HostFontFit(characters.get(), u"iW\U0001D7F6x", 5, 36), 4u);
 
-    // A full block covers its cell, within the clip, over what is there.
-    std::vector<u8> pixels(40 * 30 * 3, 9);
+    // A full block covers its cell, within the clip, over what is there. Where a desktop enlarges its programs, a unit
+    // is several pixels.
+    std::vector<u8> pixels(40 * 30 * 3);
     HostSurface surface = {pixels.data(), 40, 30, 120, 3};
-    HostRect clip = {5, 6, 12, 20};
-    HostFontDraw(surface, characters.get(), 4, 2, &clip, 0x102030, u"\u2588", 1);
-    for (u32 y = 0; y < 30; ++y) {
-        for (u32 x = 0; x < 40; ++x) {
-            bool inside = x >= 5 && x < 12 && y >= 6 && y < 20;
-            const u8* pixel = &pixels[(y * 40 + x) * 3];
-            ASSERT_EQ(pixel[0], inside ? 0x30 : 9) << x << ',' << y;
-            ASSERT_EQ(pixel[2], inside ? 0x10 : 9) << x << ',' << y;
+    const struct { f64 scale; HostRect clip; } cases[] = {{1, {5, 6, 12, 20}}, {2, {5, 3, 12, 10}}};
+    for (const auto& c : cases) {
+        std::ranges::fill(pixels, u8(9));
+        surface.scale = c.scale;
+        HostFontDraw(surface, characters.get(), 4, 2, &c.clip, 0x102030, u"\u2588", 1);
+        for (u32 y = 0; y < 30; ++y) {
+            for (u32 x = 0; x < 40; ++x) {
+                const f64 column = x / c.scale, row = y / c.scale;
+                const bool inside =
+                    column >= c.clip.left && column < c.clip.right && row >= c.clip.top && row < c.clip.bottom;
+                const u8* pixel = &pixels[(y * 40 + x) * 3];
+                ASSERT_EQ(pixel[0], inside ? 0x30 : 9) << x << ',' << y;
+                ASSERT_EQ(pixel[2], inside ? 0x10 : 9) << x << ',' << y;
+            }
         }
     }
+    surface.scale = 1;
     HostFontDraw(surface, characters.get(), -500, 100, nullptr, 0, u"outside", 7);
 
     std::fill(pixels.begin(), pixels.end(), 0);

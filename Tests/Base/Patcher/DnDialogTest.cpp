@@ -11,8 +11,8 @@ class Seen : public DnDialog {
 public:
     Seen() : DnDialog(u"Seen", 128, 64) {}
     void Activate(u32 id) override { activated.push_back(id); }
-    void Paint(u8* pixels, u32 width) override {
-        DnDialog::Paint(pixels, width);
+    void Paint(u8* pixels, u32 width, f64 scale) override {
+        DnDialog::Paint(pixels, width, scale);
         picture.clear();
         for (u32 i = 0; i < 128 * 64; ++i)
             picture.push_back(u32(pixels[i * 3 + 2]) << 16 | u32(pixels[i * 3 + 1]) << 8 | pixels[i * 3]);

@@ -12,7 +12,7 @@ struct Page : COsWindow {
         : COsWindow(u"Page", 301, 99, true), text(text), flags(flags), width(s32(width)) {
         font = CreateFont(16, false, false);
     }
-    void Paint(u8* pixels, u32 stride) override {
+    void Paint(u8* pixels, u32 stride, f64) override {
         this->stride = stride;
         starts.clear();
         s32 y = 4;
