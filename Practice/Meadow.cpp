@@ -114,17 +114,23 @@ bool IsShaded(const MeadowShade& shade, f32 base, const Vec2& at, f32 ground, f3
     return false;
 }
 
-} // namespace
-
-f32 MeadowHeight(const Vec2& at) {
+// A bowl around the green. Nowhere is it steep: nobody could go on there, and his eye would be in the slope before him.
+f32 Hills(const Vec2& at) {
     constexpr f32 green = 1150;                   // level up to here
     const f32 away = Vec2Length(at), edge = std::max(std::fabs(at.x), std::fabs(at.y));
-    const f32 rolling = 210 * Noise(at * (1 / 900.f), 60) + 45 * Noise(at * (1 / 380.f), 61) - 40;
-    const f32 rim = Ease(2150, 3000, 0.75f * edge + 0.25f * away) * (190 + 260 * Noise(at * (1 / 750.f), 62));
-    // Nobody climbs up to where the land ends.
-    const f32 cliff = 260 * Ease(WORLD_EDGE, WORLD_EDGE + 2 * TRN_CELL, edge);
-    return WORLD_GROUND - Ease(green, green + 900, away) * rolling - rim - cliff;
+    const f32 rolling = 170 * Noise(at * (1 / 900.f), 60) + 30 * Noise(at * (1 / 380.f), 61) - 40;
+    const f32 rim = Ease(2000, 3000, 0.75f * edge + 0.25f * away) * (130 + 200 * Noise(at * (1 / 750.f), 62));
+    return Ease(green, green + 900, away) * rolling + rim;
 }
+
+// Before the land's end, a step beyond where one can go
+f32 Cliffs(const Vec2& at) {
+    return 260 * Ease(WORLD_EDGE + TRN_CELL, WORLD_EDGE + 3 * TRN_CELL, std::max(std::fabs(at.x), std::fabs(at.y)));
+}
+
+} // namespace
+
+f32 MeadowHeight(const Vec2& at) { return WORLD_GROUND - Hills(at) - Cliffs(at); }
 
 f32 MeadowLandingHeight(const Vec2& at) {
     constexpr f32 shallow = LANDING_WATER + 50, deep = 70, shore = LANDING_BRIDGE.x + 140;
@@ -132,7 +138,8 @@ f32 MeadowLandingHeight(const Vec2& at) {
     const f32 floor = std::lerp(shallow, deep, Ease(WORLD_EDGE - 300, WORLD_EDGE, edge));
     const f32 east = at.x + 90 * std::sin((at.y - LANDING_ISLET.y) / 350);
     const f32 fromIslet = Vec2Length(at - LANDING_ISLET);
-    return std::lerp(MeadowHeight(at), floor, Ease(shore, shore - 200, east) * Ease(180, 330, fromIslet));
+    const f32 land = WORLD_GROUND - Hills(at) * Ease(shore - 100, shore + 700, east) - Cliffs(at);
+    return std::lerp(land, floor, Ease(shore, shore - 200, east) * Ease(180, 420, fromIslet));
 }
 
 bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {

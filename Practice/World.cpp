@@ -396,7 +396,9 @@ void AddSolids(std::vector<ContentFile>& files) {
 }
 
 Collision OutlineProps(const Place& place) {
-    Collision collision;
+    constexpr f32 edge = WORLD_EDGE;
+    Collision collision = {{{{{edge, edge}, 0}, {{edge, -edge}, 0}, {{-edge, -edge}, 0}, {{-edge, edge}, 0},
+                             {{edge, edge}, 0}}}};
     for (const Placed& prop : PlaceProps(place)) {
         if (prop.model == BRIDGE)
             continue;

@@ -276,6 +276,32 @@ TEST_F(MapScene, NobodyReachesTheEdgeOfThePracticeMaps) {
     }
 }
 
+// In first person, what is nearer than the near plane isn't drawn. Whoever stands before a cliff must not look through it.
+TEST_F(MapScene, TheCliffsOfThePracticeMapsAreNeverNearerThanTheEyeSees) {
+    constexpr f32 eyeLevel = 67, nearPlane = 48'000.f / 1024, halfWidth = 48, halfHeight = 27, beyond = 2900;
+    for (u32 id : {WORLD_MAP, LANDING_MAP}) {
+        MapLoad(FileIdToName(id));
+        u32 places = 0, cut = 0;
+        for (f32 along = -beyond; along < beyond; along += 50)
+            for (const Vec2& goal : {Vec2{along, beyond}, {along, -beyond}, {beyond, along}, {-beyond, along}}) {
+                MapPoint corners[10];
+                const u32 count = MapFindPath({0, 0}, {goal.x, goal.y}, 20'000, corners);
+                ASSERT_GT(count, 0u);
+                const Vec2 at = corners[count - 1].Flat();
+                const f32 lowest = MapGetTerrainAltitude(at) - eyeLevel + halfHeight;
+                bool isCut = false;
+                for (f32 yaw = 0; yaw < 6.3f; yaw += 0.2f) {
+                    const Vec2 ahead = {std::cos(yaw), std::sin(yaw)}, right = {ahead.y, -ahead.x};
+                    for (f32 side : {-halfWidth, 0.f, halfWidth})
+                        isCut |= MapGetTerrainAltitude(at + ahead * nearPlane + right * side) < lowest;
+                }
+                ++places;
+                cut += isCut;
+            }
+        EXPECT_EQ(cut, 0u) << id << ": of " << places;
+    }
+}
+
 // What one ran up to with one's back to it, and what had faded before one
 TEST_F(MapScene, WhatComesIntoViewIsThereAtOnce) {
     MapLoad(FileIdToName(WORLD_MAP));
