@@ -31,30 +31,44 @@ MapPoint PlaceOf(const ServerVisit& visit) {
     return {at.x, at.y, visit.from.plane};
 }
 
+// How he goes: along a wall, or round a corner, he is slower than where his keys lead.
+struct Gait {
+    u32  facing = AG_FACING_FORWARD;
+    Vec2 heading = {};                            // of the keys, if there are any
+
+    f32 SpeedTowards(Vec2 way) const {
+        constexpr f32 slowest = 0.33f;
+        const f32 usual = facing < AG_FACING_BACKWARD ? 1 : facing < AG_FACING_RIGHT ? 0.66f : 0.75f;
+        return heading == Vec2() || way == Vec2()
+                   ? usual
+                   : usual * std::clamp(Vec2Dot(Vec2Normalize(way), heading), slowest, 1.0f);
+    }
+};
+
 // Returns how many milliseconds it takes.
-u32 Walk(ServerLink& link, MapPoint to, u32 facing = AG_FACING_FORWARD) {
+u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
     to.x = std::clamp(to.x, -WORLD_EDGE, WORLD_EDGE);
     to.y = std::clamp(to.y, -WORLD_EDGE, WORLD_EDGE);
-    const f32 factor = facing < AG_FACING_BACKWARD ? 1 : facing < AG_FACING_RIGHT ? 0.66f : 0.75f;
     ServerVisit& visit = link.visit;
     visit.from = PlaceOf(visit);
     visit.to = to;
+    const f32 factor = gait.SpeedTowards(to.Flat() - visit.from.Flat());
     visit.speed = RUN_SPEED * factor;
     visit.setOut = Clock::now();
     ++visit.order;
-    link.Send(MSG_AGENT_SPEED, OWN, factor, facing);
+    link.Send(MSG_AGENT_SPEED, OWN, factor, gait.facing);
     link.Send(MSG_AGENT_WALKS, OWN, to.x, to.y, to.plane, visit.from.plane);
     return u32(std::ceil(Vec2Length(to.Flat() - visit.from.Flat()) / visit.speed * 1000));
 }
 
 // From corner to corner, as the client goes
 using Way = std::vector<MapPoint>;
-void WalkAlong(ServerLink& link, Way way, u32 facing, std::function<void()> onArrival) {
-    const u32 ms = Walk(link, way.front(), facing);
+void WalkAlong(ServerLink& link, Way way, Gait gait, std::function<void()> onArrival) {
+    const u32 ms = Walk(link, way.front(), gait);
     way.erase(way.begin());
     ServerThen(link, ms, [=, &link] {
         if (!way.empty())
-            WalkAlong(link, way, facing, onArrival);
+            WalkAlong(link, way, gait, onArrival);
         else if (onArrival)
             onArrival();
     });
@@ -73,7 +87,13 @@ Way Slide(ServerLink& link, const MapPoint& from, Vec2 way) {
         constexpr f32 beyond = 0.5f;
         Way corners(MOST_CORNERS);
         corners.resize(PathWalk(*ground, from, Vec2Normalize(way), Vec2Length(way) + beyond, false, corners));
-        if (from.plane != PlaceOf(link.visit).plane)            // the client is ahead, or behind
+        // He may be ahead of where the client had him then.
+        const MapPoint here = PlaceOf(link.visit);
+        constexpr f32 near = 3;
+        while (corners.size() > 1 &&
+               MathDistSqPointSegment2d(here.Flat(), corners[0].Flat(), corners[1].Flat()) < near * near)
+            corners.erase(corners.begin());
+        if (from.plane != here.plane)
             corners.insert(corners.begin(), from);
         if (!corners.empty())
             return corners;
@@ -122,7 +142,7 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
         return;
     const Vec2 here = ServerGetPlayerPlace(link.visit), way = found->second - here;
     const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
-    WalkAlong(link, FindWay(link, {goal.x, goal.y}), AG_FACING_FORWARD, std::move(onArrival));
+    WalkAlong(link, FindWay(link, {goal.x, goal.y}), {}, std::move(onArrival));
 }
 
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group) {
@@ -157,11 +177,12 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case ASK_WALK:                         // to a place
     case ASK_STOP:                         // it has stopped there
-        WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))), AG_FACING_FORWARD, {});
+        WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))), {}, {});
         return true;
     case ASK_WALK_ALONG: {                       // along a way, which the keys give
         const auto [from, way] = CharMsgSend67.Take(record);
-        WalkAlong(link, Slide(link, from, way.Flat()), std::clamp<u32>(way.plane, 1, AG_FACING_LEFT), {});
+        WalkAlong(link, Slide(link, from, way.Flat()),
+                  {std::clamp<u32>(way.plane, 1, AG_FACING_LEFT), Vec2Normalize(way.Flat())}, {});
         return true;
     }
     case ASK_TURN: {

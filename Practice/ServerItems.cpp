@@ -151,8 +151,8 @@ void ServerItemsEnter(ServerLink& link) {
     link.Send(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, own.weaponSet);
     ServerClerk(link).ShowWorn();
     ServerArenaEnter(link);
-    ServerAddCharacter(link, {SERVER_MERCHANT, MERCHANT, FIGURE_VILLAGER_FILE, {-330, 150}, CHAR_RESIDENT});
-    ServerAddCharacter(link, {SERVER_KEEPER, KEEPER, FIGURE_VILLAGER_FILE, {-390, 40}, CHAR_RESIDENT});
+    ServerAddCharacter(link, {SERVER_MERCHANT, MERCHANT, FIGURE_VILLAGER_FILE, {-320, 200}, CHAR_RESIDENT});
+    ServerAddCharacter(link, {SERVER_KEEPER, KEEPER, FIGURE_VILLAGER_FILE, {-340, 110}, CHAR_RESIDENT});
 }
 
 void ServerGainGold(ServerLink& link, u32 amount) {

@@ -29,7 +29,7 @@ struct Quest {
     enum : u32 { PLACE = 1, DESCRIPTION, TASKS, TASKS_DONE };
     u32  experience, gold;
 };
-constexpr Quest QUESTS[] = {{1, {-200, -2100}, ROAD_NAME, 250, 100}, {2, {220, 480}, WISP_NAME, 500, 200}};
+constexpr Quest QUESTS[] = {{1, {-200, -2100}, ROAD_NAME, 250, 100}, {2, {150, 520}, WISP_NAME, 500, 200}};
 constexpr const Quest &ROAD = QUESTS[0], &WISP = QUESTS[1];
 
 // What the warden says, and the answers to it

@@ -139,6 +139,8 @@ void AddPictures(std::vector<ContentFile>& files) {
 
 // ---- Models ----
 
+constexpr f32 FIR_BRANCHES = 175, OAK_BRANCHES = 200;           // how high the lowest ones are
+constexpr f32 HUT_EAVES = 98, HUT_TOP = 205, HUT_ROOF = 135;    // the last one from the middle to a corner
 enum Column : u32 { NEEDLES, LEAVES, BARK, STONE, PLASTER, ROOF, DARK, WATER };
 ShapeSquare Paint(Column column) { return {(f32(column) + 0.1f) / 8, 0, (f32(column) + 0.9f) / 8, 1}; }
 
@@ -155,45 +157,48 @@ void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radiu
     files.push_back(ContentModel({id}, model));
 }
 
+ShapeRing Ring(f32 height, f32 radius) { return {{0, 0, -height}, radius, radius}; }
+
 void AddModels(std::vector<ContentFile>& files) {
-    const auto ring = [](f32 height, f32 radius) { return ShapeRing{{0, 0, -height}, radius, radius}; };
+    // Branches begin above who walks under them, and mostly above the camera behind him: it would cut them open.
     ModelMesh fir;
-    ShapeAddRound(fir, 0, {ring(110, 4), ring(-4, 10)}, Paint(BARK), 8, 0);
+    ShapeAddRound(fir, 0, {Ring(250, 4), Ring(-4, 11)}, Paint(BARK), 8, 0);
     for (u32 i = 0; i < 4; ++i) {
-        const f32 low = 50 + 55 * f32(i), wide = 66 - 13 * f32(i);
-        ShapeAddRound(fir, 0, {ring(low + 95, 1), ring(low, wide), ring(low + 7, wide / 6)}, Paint(NEEDLES), 12, 0);
+        const f32 low = FIR_BRANCHES + 55 * f32(i), wide = 66 - 13 * f32(i);
+        ShapeAddRound(fir, 0, {Ring(low + 95, 1), Ring(low, wide), Ring(low + 7, wide / 6)}, Paint(NEEDLES), 12, 0);
     }
-    AddModel(files, FIR, std::move(fir), 70, 310);
+    AddModel(files, FIR, std::move(fir), 70, FIR_BRANCHES + 260);
 
     ModelMesh oak;
-    ShapeAddRound(oak, 0, {ring(130, 9), ring(30, 13), ring(-4, 22)}, Paint(BARK), 10, 0);
+    ShapeAddRound(oak, 0, {Ring(OAK_BRANCHES + 60, 9), Ring(50, 13), Ring(-4, 22)}, Paint(BARK), 10, 0);
     CRandomLcg random(11);
     for (u32 i = 0; i < 9; ++i) {
         const f32 angle = TURN * f32(i) / 8, away = i == 8 ? 0 : 55 + 15 * random.NextFloat();
-        const Vec3 at{away * std::cos(angle), away * std::sin(angle), -(i == 8 ? 215 : 150 + 35 * random.NextFloat())};
+        const Vec3 at{away * std::cos(angle), away * std::sin(angle),
+                      -OAK_BRANCHES - (i == 8 ? 125 : 60 + 35 * random.NextFloat())};
         const f32 size = 38 + 14 * random.NextFloat();
         ShapeAddRound(oak, 0, {{at + Vec3{0, 0, -6}, size, size}, {at + Vec3{0, 0, 6}, size, size}}, Paint(LEAVES), 12,
                       4);
     }
-    AddModel(files, OAK, std::move(oak), 110, 275);
+    AddModel(files, OAK, std::move(oak), 110, OAK_BRANCHES + 185);
 
     ModelMesh rock;
     ShapeAddRound(rock, 0, {{{4, 0, -26}, 18, 14}, {{0, 0, -12}, 34, 26}, {{0, 0, 8}, 38, 30}}, Paint(STONE), 7, 1);
     AddModel(files, ROCK, std::move(rock), 40, 45);
 
     ModelMesh hut;                                // four corners, so that its sides look along the axes' diagonals
-    ShapeAddRound(hut, 0, {ring(105, 118), ring(-8, 118)}, Paint(PLASTER), 4, 0);
-    ShapeAddRound(hut, 0, {ring(205, 2), ring(98, 150), ring(92, 110)}, Paint(ROOF), 4, 0);
+    ShapeAddRound(hut, 0, {Ring(105, 118), Ring(-8, 118)}, Paint(PLASTER), 4, 0);
+    ShapeAddRound(hut, 0, {Ring(HUT_TOP, 2), Ring(HUT_EAVES, HUT_ROOF), Ring(92, 110)}, Paint(ROOF), 4, 0);
     ShapeAddRound(hut, 0, {{{60, 60, -72}, 20, 20}, {{60, 60, 4}, 20, 20}}, Paint(DARK), 4, 0);
     ShapeAddRound(hut, 0, {{{-40, 40, -215}, 14, 14}, {{-40, 40, -120}, 14, 14}}, Paint(STONE), 4, 0);
     AddModel(files, HUT, std::move(hut), 150, 215);
 
     ModelMesh well;
-    ShapeAddRound(well, 0, {ring(34, 26), ring(34, 36), ring(-4, 38)}, Paint(STONE), 16, 0);
-    ShapeAddRound(well, 0, {ring(27, 0.1f), ring(27, 27)}, Paint(WATER), 16, 0);
+    ShapeAddRound(well, 0, {Ring(20, 26), Ring(34, 26), Ring(34, 36), Ring(-4, 38)}, Paint(STONE), 16, 0);
+    ShapeAddRound(well, 0, {Ring(27, 0.1f), Ring(27, 27)}, Paint(WATER), 16, 0);
     for (f32 side : {-1.f, 1.f})
         ShapeAddRound(well, 0, {{{32 * side, 0, -100}, 3, 3}, {{32 * side, 0, -30}, 3, 3}}, Paint(DARK), 6, 0);
-    ShapeAddRound(well, 0, {ring(132, 1), ring(96, 52), ring(94, 30)}, Paint(ROOF), 4, 0);
+    ShapeAddRound(well, 0, {Ring(132, 1), Ring(96, 52), Ring(94, 30)}, Paint(ROOF), 4, 0);
     AddModel(files, WELL, std::move(well), 55, 135);
 }
 
@@ -250,7 +255,10 @@ void AddPlants(std::vector<ContentFile>& files) {
     ModelMesh bush, sapling;
     for (const Vec3& at : {Vec3{0, 0, -14}, {10, 6, -10}, {-9, 7, -9}, {2, -11, -9}})
         ShapeAddRound(bush, 0, {{at + Vec3{0, 0, -2}, 11, 11}, {at + Vec3{0, 0, 2}, 11, 11}}, Paint(LEAVES), 9, 3);
-    ShapeAddRound(sapling, 0, {{{0, 0, -90}, 1, 1}, {{0, 0, -22}, 15, 15}, {{0, 0, 4}, 2, 2}}, Paint(NEEDLES), 8, 0);
+    ShapeAddRound(sapling, 0, {Ring(24, 1.5f), Ring(-4, 2)}, Paint(BARK), 6, 0);
+    for (f32 low : {16.f, 42.f})
+        ShapeAddRound(sapling, 0, {Ring(low + 48, 0.5f), Ring(low, 21 - low / 6), Ring(low + 3, 2)}, Paint(NEEDLES), 9,
+                      0);
     add(BUSH, std::move(bush), 22, 28);
     add(SAPLING, std::move(sapling), 15, 90);
 }
@@ -319,7 +327,7 @@ struct Placed {
 std::vector<Placed> PlaceProps(const Place& place) {
     std::vector<Placed> props = {
         {WELL, {0, 180}, 10, 128},     {HUT, WORLD_HUTS[0], 20, 140}, {HUT, WORLD_HUTS[1], 230, 128},
-        {HUT, WORLD_HUTS[2], 128, 150}, {OAK, {-260, 40}, 0, 128},   {OAK, {640, 180}, 70, 150},
+        {HUT, WORLD_HUTS[2], 128, 150}, {OAK, {-430, 180}, 0, 128},   {OAK, {640, 180}, 70, 150},
         {ROCK, {180, -60}, 40, 128},   {ROCK, {235, -20}, 90, 80},  {ROCK, {-700, -380}, 0, 190}};
     CRandomLcg random(21);
     while (props.size() < 190) {                  // a wood around the green
@@ -339,7 +347,7 @@ std::vector<Placed> PlaceProps(const Place& place) {
         const auto isNear = [&, apart = apart](const Placed& other) {
             return Vec2Length(other.at - at) < (other.model == HUT ? std::max(apart, 250.f) : apart);
         };
-        if (!MeadowIsOnPath(at, 150) && std::ranges::none_of(props, isNear))
+        if (!MeadowIsOnPath(at, model == HUT ? 230 : 150) && std::ranges::none_of(props, isNear))
             props.push_back({model, at, u8(random.NextRange(0, 255)), 128}), ++placed;
     }
     if (place.height == MeadowLandingHeight) {
@@ -349,33 +357,34 @@ std::vector<Placed> PlaceProps(const Place& place) {
     return props;
 }
 
-// By model: what nobody walks through, with room for the walker; what throws its shadow; and whether that stops a
-// camera. Trees don't: they fade when they stand in its way.
-const struct Body { u32 corners; f32 radius; std::vector<MeadowShade> shades; bool isSolid = false; } BODIES[] = {
-    {6, 26, {{{}, 0, 60, 9, 7}, {{}, 50, 300, 62, 4}}},
-    {6, 34, {{{}, 0, 130, 16, 10}, {{}, 130, 175, 70, 108}, {{}, 175, 255, 108, 35}}},
+// By model: what nobody walks through, with room for the walker, and what throws its shadow
+const struct Body { u32 corners; f32 radius; std::vector<MeadowShade> shades; } BODIES[] = {
+    {6, 26, {{{}, 0, FIR_BRANCHES, 9, 6}, {{}, FIR_BRANCHES, FIR_BRANCHES + 250, 62, 4}}},
+    {6, 34, {{{}, 0, OAK_BRANCHES, 16, 10}, {{}, OAK_BRANCHES, OAK_BRANCHES + 65, 70, 108},
+             {{}, OAK_BRANCHES + 65, OAK_BRANCHES + 165, 108, 35}}},
     {7, 48, {{{}, 0, 36, 34, 14}}},
-    {4, 140, {{{}, 0, 98, 95, 95}, {{}, 98, 205, 122, 2}}, true},
+    {4, 204, {{{}, 0, HUT_EAVES, 95, 95}, {{}, HUT_EAVES, HUT_TOP, 110, 2}}},
     {8, 52, {{{}, 0, 34, 37, 36}, {{}, 96, 132, 42, 2}}}};
 
-// Each with as many sides as the body has corners, a top and a bottom
+// What stops a camera: houses, and as much around them as lies between the eye and the corners of its picture, or these
+// would cut them open. Nobody may walk there, as nothing stops a camera that looks at somebody inside. Trees don't stop
+// it: they fade when they are in its way.
 ModelCollisionShapes ListSolids(u32 model) {
-    const Body& body = BODIES[model - FIR];
+    constexpr u32 sides = 4;
+    constexpr f32 around = 45;
     ModelCollisionShapes solids;
-    for (const MeadowShade& part : body.shades) {
-        if (!body.isSolid)
-            break;
-        const f32 slope = (part.highRadius - part.lowRadius) / (part.high - part.low), length = std::hypot(1.0f, slope);
-        solids.flags.push_back(SIGHT_CAMERA | SIGHT_SOUND);
-        solids.planeCounts.push_back(body.corners + 2);
-        for (u32 side = 0; side < body.corners; ++side) {
-            const f32 angle = TURN * (f32(side) + 0.5f) / f32(body.corners);
-            solids.planes.push_back({Vec3{std::cos(angle), std::sin(angle), slope} * (1 / length),
-                                     (slope * part.low - part.lowRadius) / length});
-        }
-        solids.planes.push_back({{0, 0, -1}, -part.high});
-        solids.planes.push_back({{0, 0, 1}, part.low});
+    if (model != HUT)
+        return solids;
+    const f32 wide = HUT_ROOF * std::cos(TURN / 8), slope = wide / (HUT_TOP - HUT_EAVES);
+    const f32 length = std::hypot(1.0f, slope);
+    solids.flags = {SIGHT_CAMERA | SIGHT_SOUND};
+    solids.planes = {{{0, 0, 1}, 0}};
+    for (u32 side = 0; side < sides; ++side) {
+        const f32 angle = TURN * (f32(side) + 0.5f) / sides, x = std::cos(angle), y = std::sin(angle);
+        solids.planes.push_back({{x, y, 0}, -wide - around});
+        solids.planes.push_back({Vec3{x, y, -slope} * (1 / length), -(wide + slope * HUT_EAVES) / length - around});
     }
+    solids.planeCounts = {u32(solids.planes.size())};
     return solids;
 }
 
@@ -542,8 +551,8 @@ TArray<u8> WriteSight(u32 variant, const Place& place) {
     const MapNames names = NameFiles(FIR, MODELS_END);
     std::vector<PropSummary> things;
     for (const Placed& prop : PlaceProps(place))
-        things.push_back({names[prop.model - FIR].c_str(), prop.Position(place), prop.Forward(), {0, 0, -1}, prop.Scale(),
-                          u32(-1), 0});
+        things.push_back({names[prop.model - FIR].c_str(), prop.Position(place), prop.Forward(), {0, 0, -1},
+                          prop.Scale(), u32(-1), 0});
     bool isComplete = true;
     const auto readSolids = [](const char16_t* model, ModelCollisionShapes& solids) {
         if (const u32 id = FileNameToId(model); id < SOLIDS_END)

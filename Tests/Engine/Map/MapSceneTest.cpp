@@ -106,7 +106,7 @@ TEST_P(MapSceneOnBoth, ThePracticeMapIsDrawn) {
     Show({0, -620, -290}, {0, 180, -140}, "Green");
     EXPECT_TRUE(Is(At(0, 0.6f), BLUE)) << "the sky";
     EXPECT_TRUE(Is(At(0.4f, -0.8f), GREEN)) << "the ground";
-    EXPECT_TRUE(Is(At(-0.1f, 0.25f), RED)) << "a roof";
+    EXPECT_TRUE(Is(At(-0.13f, 0.24f), RED)) << "a roof";
     Show({0, -620, -190}, {-700, -620, -550}, "Sky");
     EXPECT_TRUE(Is(At(0, 0.62f), RED)) << "the sun";
 }
@@ -412,7 +412,7 @@ TEST_F(MapScene, AShippedMapIsMadeReadyFirst) {
         return 300 * fraction;
     };
     const f32 wall = toTheWall();
-    EXPECT_NEAR(wall, 175, 20) << "a camera stays out of houses";
+    EXPECT_NEAR(wall, 140, 20) << "a camera stays out of houses";
     MapRelease();
 
     Store(0, WorldWriteShipped());
@@ -433,7 +433,7 @@ TEST_P(MapSceneOnBoth, WaterMirrorsWhatStandsInIt) {
     Show({0, -620, -290}, {0, 180, -140}, "Water");
     EXPECT_NEAR(MapGetWaterHeight(), -125, 4);
     const auto blue = [&](f32 x, f32 y) { return int(At(x, y) & 0xFF); };
-    EXPECT_GT(blue(-0.13f, -0.29f), blue(-0.52f, -0.29f) + 12) << "the sky in the water, and a tree before it";
+    EXPECT_GT(blue(-0.13f, -0.29f), blue(-0.8f, -0.5f) + 12) << "the sky in the water, and a tree before it";
     EXPECT_GT(blue(0, -0.47f), blue(0, -0.6f) + 40) << "surf";
 }
 

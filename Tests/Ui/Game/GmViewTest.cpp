@@ -96,7 +96,7 @@ TEST_F(GameView, TheCameraStaysOutOfHouses) {
     EntersWorld();
     const f32 inTheOpen = Vec3Length(Sight());
     const Vec2 hut = WORLD_HUTS[1];
-    Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, hut.x, hut.y + 200, 0);
+    Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, hut.x, hut.y + 180, 0);
     Pass(2000);
     EXPECT_LT(Vec3Length(Sight()), inTheOpen / 2) << "its wall is behind the character";
     Picture("CameraAtHouse");
