@@ -1,3 +1,5 @@
+#include "Game/Client/GuCli.h"
+#include "Net/Conn/GuMsg.h"
 #include "Tests/Ui/Game/ItemStage.h"
 
 namespace {
@@ -27,6 +29,20 @@ TEST_F(Guild, TheMessageIsEditedAgainBeforeTheAnswer) {
     player.Presses(EvtKeyEnter);
     line.Mend();
     EXPECT_TRUE(player.HasSent("lit. Hush! Quiet!"));
+}
+
+TEST_F(Guild, WithoutAnAnswerAnInvitationCanBeAnsweredAgain) {
+    constexpr u8 key[16] = {2};
+    constexpr u32 minutes = 0, date = 45'100;
+    player.Hears(MSG_NO_GUILD);
+    player.Hears(MSG_GUILD_INVITATION, key, u"Mill Wardens", u"Mill", u"Ida Corrin", minutes, date, GUILD_INVITE_MEMBER);
+    line.Hold(Relay::GAME);
+    player.Clicks("\"Decline\"");
+    player.Clicks("\"Decline\"");
+    player.net.Pass(5'000);
+    player.Clicks("\"Decline\"");
+    line.Mend();
+    EXPECT_EQ(std::ranges::count(Sent(GuMsgSendDecline.MsgCode), ';'), 1) << "two were sent";
 }
 
 }  // namespace
