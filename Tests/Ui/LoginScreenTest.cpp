@@ -75,6 +75,10 @@ TEST(LoginScreen, AnotherEnterAnswersNothingThatNobodyHasRead) {
         EXPECT_TRUE(Draws(question));
         player.Presses(EvtKeyEnter);
         EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+        player.net.Window().Key(EvtKeyEnter);
+        for (u32 i = 0; i < 20; ++i)
+            player.net.Pass(100);
+        EXPECT_EQ(player.Screen(), u32(UI_SCREEN_CHARACTERS)) << "nobody has chosen who plays";
     }
 }
 

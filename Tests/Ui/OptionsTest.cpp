@@ -71,6 +71,8 @@ TEST(Options, TheirWindowKeepsItsSizeAndCannotBeTooSmall) {
     player.Drags({smaller.right - 4, smaller.bottom + 4}, {smaller.left, smaller.top});
     EXPECT_GT(Place().Width(), 300);
     EXPECT_TRUE(player.Sees("\"Music\""));
+    constexpr u32 placement = 69;
+    player.net.Do([] { PrResetWindowPlacement(placement); });
 }
 
 // It is the system's where no other is allowed.
