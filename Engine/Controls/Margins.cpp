@@ -26,10 +26,10 @@ f32 Limit(const Axis& axis, f32 size, f32 wanted) {
 // text has its right height.
 FrameSize Measure(HFrame frame, u32 flags, const FrameRect& left, const MarginsSize* size, bool countsFull) {
     constexpr u32 heightShift = 3;
-    ASSERT(left.left <= left.right && left.bottom <= left.top);
     const MarginsSize wanted = size ? *size : MarginsSize{};
-    const Axis width{!!(flags & MARGINS_FULL_WIDTH), wanted.flags, left.Width()};
-    const Axis height{!!(flags & MARGINS_FULL_HEIGHT), wanted.flags >> heightShift, left.Height()};
+    // Nothing is left where a window is smaller than what it holds.
+    const Axis width{!!(flags & MARGINS_FULL_WIDTH), wanted.flags, std::max(left.Width(), 0.f)};
+    const Axis height{!!(flags & MARGINS_FULL_HEIGHT), wanted.flags >> heightShift, std::max(left.Height(), 0.f)};
     const bool isWidthExact = width.sizeFlags & MARGINS_WIDTH_EXACT;
     const FrameSize desired = FrameGetDesiredSize(
         frame,

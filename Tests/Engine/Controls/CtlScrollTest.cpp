@@ -208,4 +208,10 @@ TEST_F(CtlScrollTest, MarginsPlaceOneAfterAnother) {
         EXPECT_EQ(left, c.left) << c.what;
         EXPECT_EQ(total.height, c.measuredHeight) << c.what;
     }
+
+    // A window can be smaller than what it holds.
+    const FrameRect nothing{60, 0, 40, 100};
+    FrameRect left = nothing;
+    stage.Do([&] { MarginsPlaceFrame(box, MARGINS_FULL_WIDTH | MARGINS_TOP, left); });
+    EXPECT_EQ(left, nothing);
 }
