@@ -98,6 +98,11 @@ TEST(Observe, TheListFollowsTheServerAndTheChosenMatchIsAskedFor) {
     player.Clicks("Foxes against Hares");
     player.Clicks("\"Observe\"");
     EXPECT_TRUE(Sends(player, WATCH, "13")) << player.net.Log();
+    for (u32 i = 0; i < 100; ++i)                  // in which nobody answers
+        player.net.Pass(100);
+    player.Clicks("Wrens against Voles");
+    player.Clicks("\"Observe\"");
+    EXPECT_TRUE(Sends(player, WATCH, "14")) << player.net.Log();
 }
 
 TEST(Observe, ChoosesByItselfOnlyFromOpenGroups) {

@@ -335,7 +335,16 @@ TEST_F(PartyWindow, KeysSelectItsMembersFromTheTop) {
 }
 
 TEST_F(PartyWindow, WhatIsNeverAnsweredCanBeAskedAgain) {
-    player.EntersWorld(SERVER_HALL);                // whose battles the practice server doesn't know
+    constexpr u32 canCancel = 2;
+    player.EntersWorld();
+    player.Hears(MSG_MISSION_EVENT, ServerCoded(100'920).c_str(), canCancel, 0, 0);
+    player.Clicks("\"Cancel\"");
+    EXPECT_TRUE(HasSent(PyMsgSendCancelEnter, 1));
+    Waits(10'000);
+    player.Clicks("\"Cancel\"");
+    EXPECT_TRUE(HasSent(PyMsgSendCancelEnter, 2));
+
+    player.Travels(SERVER_HALL);                    // whose battles the practice server doesn't know
     const Vec2 button = player.Finds("\"Challenge a guild\"");
     ClicksAt(button);
     Waits(5000);

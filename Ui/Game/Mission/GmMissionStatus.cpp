@@ -57,12 +57,14 @@ public:
     }
 
     void OnTimer(const FrameTimerMsg& timer) override {
+        if (timer.id == NO_ANSWER)
+            return OnRefused();
         constexpr u32 urgentSeconds = 30;
         constexpr f32 flashSeconds = 0.5f;
         u32 clockMs = 0;
         MsCliGetClockMs(&clockMs);              // also one that stands
         m_seconds = m_params.showsClock ? clockMs / 1000.0 : std::max(m_seconds - timer.seconds, 0.0);
-        FrameSetTimer(frame, 0, 0.25f);
+        FrameSetTimer(frame, COUNTDOWN, 0.25f);
 
         const u32 whole = u32(std::llround(m_seconds));
         const std::optional<u32> before = std::exchange(m_shown, whole);
@@ -83,14 +85,18 @@ public:
             FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &event);
         } else if (notify.childId == CANCEL) {
             FrameEnable(notify.frame, false);
+            FrameSetTimer(frame, NO_ANSWER, PARTY_ANSWER_MS / 1000.f);
             PyCliCancelEntry();
         }
     }
+    void OnRefused() { Enable(CANCEL, true); }
     void OnTournamentsShown(FrameArg a) { Enable(STANDINGS, !a); }
-    static constexpr UiMessage<CPanel> MESSAGES[] = {{UI_MSG_TOURNAMENTS_SHOWN, &CPanel::OnTournamentsShown}};
+    static constexpr UiMessage<CPanel> MESSAGES[] = {{UI_MSG_TOURNAMENTS_SHOWN, &CPanel::OnTournamentsShown},
+                                                     {UI_MSG_PARTY_REFUSED, &CPanel::OnRefused}};
 
 private:
     enum : u32 { JOIN, CANCEL, STANDINGS, TIME, MESSAGE };
+    enum : u32 { COUNTDOWN, NO_ANSWER };        // timers
 
     void AddLine(u32 id, const char16_t* text, u32 style) {
         UiStyleText(AddText(id, text, SIZES | style), UI_FONT_HEADING, {}, FONT_OUTLINE);

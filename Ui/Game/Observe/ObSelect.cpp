@@ -85,8 +85,10 @@ public:
         Select(UI_NO_ROW);
         OnTimer({});
     }
-    void OnTimer(const FrameTimerMsg&) override {
-        FrameSetTimer(frame, 0, 15);
+    void OnTimer(const FrameTimerMsg& timer) override {
+        if (timer.id == NO_ANSWER)
+            return OnWatchEnded();
+        FrameSetTimer(frame, LIST_AGAIN, 15);
         MsCliRequestObservableList();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -121,6 +123,7 @@ public:
 private:
     enum : u32 { CHILD_INTRODUCTION, CHILD_LIST, CHILD_NO_MATCHES, CHILD_CLOSE, CHILD_WATCH, CHILD_AUTO, CHILD_CARD };
 
+    enum : u32 { LIST_AGAIN, NO_ANSWER };         // timers
     struct Game { u32 id; bool isInOpenGroup; };
 
     std::set<u32> GamesOfGroups(bool open) const {
@@ -173,7 +176,9 @@ private:
     bool Watch(u32 game) {
         if (!game || !MsCliFindObservable(game))
             return false;
+        constexpr f32 longestAnswerSeconds = 10;
         m_isWaiting = true;
+        FrameSetTimer(frame, NO_ANSWER, longestAnswerSeconds);
         Select(game);
         MsCliObserveGame(game);
         return true;
