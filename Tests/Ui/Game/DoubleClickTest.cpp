@@ -1,8 +1,10 @@
+#include "Engine/Controls/CtlScroll.h"
 #include "Engine/Frame/FrInput.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmViewInt.h"
 
+#include <optional>
 #include <set>
 
 namespace {
@@ -30,13 +32,13 @@ protected:
         const FrameSize size = FrameGetGeometry(frame).size;
         return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
     }
-    // Whatever the pointer finds in its middle.
-    std::vector<HFrame> Controls() {
+    // Whatever the pointer finds in its middle, but for scroll bars, which go on with each press.
+    std::vector<HFrame> Controls(HFrame parent) {
         std::vector<HFrame> all;
         std::vector<std::pair<HFrame, Vec2>> frames;
         net.Do([&] {
-            Visit(GmViewGetFrame(), [&](HFrame frame) {
-                if (FrameIsVisible(frame))
+            Visit(parent, [&](HFrame frame) {
+                if (FrameIsVisible(frame) && !FrameHasProc(frame, CtlScrollProc))
                     frames.emplace_back(frame, Middle(frame));
             });
         });
@@ -48,6 +50,7 @@ protected:
         }
         return all;
     }
+    static bool IsTip(const Ids& path) { return std::ranges::count(path, ~0u); }     // comes when its texts are there
     // The windows and menus that are open after so many quick clicks.
     std::set<Ids> Opens(HFrame control, u32 clicks) {
         std::set<Ids> open;
@@ -62,8 +65,7 @@ protected:
         }
         net.Do([&] {
             Visit(0, [&](HFrame frame) {
-                constexpr u32 tip = ~0u;            // comes when its texts are there
-                if (FrameTestStyle(frame, FRAME_STYLE_WINDOW) && FrameIsVisible(frame) && FrameGetChildId(frame) != tip)
+                if (FrameTestStyle(frame, FRAME_STYLE_WINDOW) && FrameIsVisible(frame) && !IsTip(PathOf(frame)))
                     open.insert(PathOf(frame));
             });
             GmViewCloseWindows();
@@ -71,6 +73,33 @@ protected:
         Presses(EvtKeyEscape);                      // a menu
         net.Pass(600);                              // the next click is none of these
         return open;
+    }
+    // All that is to be seen after so many quick clicks on a control of a window that has just been opened.
+    std::set<Ids> Shows(u32 window, const Ids& control, u32 clicks) {
+        std::optional<Vec2> at;
+        std::set<Ids> shown;
+        net.Do([=] {
+            GmViewCloseWindows();
+            GmViewOpenWindow(window);
+        });
+        Pass(1000);
+        net.Do([&] {
+            Visit(GmViewGetWindow(window), [&](HFrame frame) {
+                if (FrameIsVisible(frame) && PathOf(frame) == control)
+                    at = Middle(frame);
+            });
+        });
+        if (!at)                                    // in a group that is closed
+            return {};
+        net.Window().Click(at->x, at->y, clicks);
+        Pass(700);
+        net.Do([&] {
+            Visit(0, [&](HFrame frame) {
+                if (FrameIsVisible(frame) && !IsTip(PathOf(frame)))
+                    shown.insert(PathOf(frame));
+            });
+        });
+        return shown;
     }
 };
 
@@ -81,7 +110,7 @@ TEST_F(DoubleClick, OpensWhatAClickOpens) {
     AtGameServer(SendFollowers);
     u32 opening = 0;
     const auto nothing = Opens(GmViewGetFrame(), 0);
-    for (HFrame control : Controls()) {
+    for (HFrame control : Controls(Ask(GmViewGetFrame))) {
         if (!Ask([=] { return FrameIsValid(control) && FrameIsVisible(control); }))
             continue;
         Opens(control, 1);                          // the list of districts opens once the server has told them
@@ -90,4 +119,23 @@ TEST_F(DoubleClick, OpensWhatAClickOpens) {
         EXPECT_EQ(Opens(control, 2), once) << testing::PrintToString(Ask([=] { return PathOf(control); }));
     }
     EXPECT_GT(opening, 12u);
+}
+
+TEST_F(DoubleClick, LeavesAWindowAsAClickDoes) {
+    EntersWorld(SERVER_TOWN);
+    AtGameServer(SendFollowers);
+    for (u32 window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_DECK_BUILDER, GM_WINDOW_FRIENDS, GM_WINDOW_HELP,
+                       GM_WINDOW_INVENTORY, GM_WINDOW_QUESTS}) {
+        Shows(window, {}, 0);
+        std::vector<Ids> paths;
+        for (HFrame control : Controls(Ask([=] { return GmViewGetWindow(window); })))
+            paths.push_back(Ask([=] { return PathOf(control); }));
+        EXPECT_GT(paths.size(), 3u) << window;
+        for (const Ids& control : paths) {
+            Shows(window, control, 1);
+            const auto once = Shows(window, control, 1);        // it may be open and closed in turn
+            Shows(window, control, 1);
+            EXPECT_EQ(Shows(window, control, 2), once) << window << ": " << testing::PrintToString(control);
+        }
+    }
 }

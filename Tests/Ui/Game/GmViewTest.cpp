@@ -307,6 +307,23 @@ TEST_F(GameView, KeysOpenAndCloseTheirWindows) {
     }
 }
 
+TEST_F(GameView, KeysOpenWindowsWhileTheCameraIsHeldAgain) {
+    EntersWorld();
+    net.Window().Move(500, 500);
+    net.Window().Press(EvtButtonRight);
+    net.Window().Run();
+    net.Window().Release(EvtButtonRight);
+    net.Window().Press(EvtButtonRight, 1);          // let go and taken again, as quickly as a double click
+    net.Window().Run();
+    for (u32 i = 0; i < 2; ++i) {
+        Presses('H');
+        EXPECT_EQ(IsOpen(GM_WINDOW_ATTRIBUTES), !i);
+    }
+    Presses('M');
+    EXPECT_TRUE(Child(GM_CHILD_WORLD_MAP));
+    net.Window().Release(EvtButtonRight);
+}
+
 TEST_F(GameView, AWindowComesBackInTheNextMapWhereItWas) {
     EntersWorld();
     Presses('H');
@@ -336,7 +353,7 @@ TEST_F(GameView, TheMenuOpensWindowsAndGivesIconsAway) {
     Drags(MiddleOf("\"Character\""), spot);
     ASSERT_TRUE(Child(icon));
     EXPECT_LT(Vec2Length(MiddleOf(icon) - spot), 2);
-    net.Window().Click(spot.x, spot.y);
+    net.Window().Click(spot.x, spot.y, 2);
     EXPECT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
     Drags(spot, MiddleOf(GM_CHILD_START_MENU));
     EXPECT_FALSE(Child(icon));

@@ -115,6 +115,18 @@ TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     EXPECT_TRUE(player.HasSent("<  47"));
 }
 
+TEST(SkillBar, EachQuickClickOnAnOwnSkillCounts) {
+    SkillPlayer player(SERVER_MEADOW);
+    const Vec2 fleet = player.Slot(2);
+    player.Hears(MSG_SKILL_DISABLED, OWN, FLEET, 0);
+    player.net.Window().Click(fleet.x, fleet.y);
+    player.Hears(MSG_SKILL_READY, OWN, FLEET, 0);
+    player.net.Forget();
+    player.net.Window().Press(EvtButtonLeft, 1);
+    player.net.Window().Release();
+    EXPECT_TRUE(player.HasSent("<  76")) << "it was ready for the second one";
+}
+
 TEST(SkillBar, ADoubleClickOrdersAHerosSkillOnce) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 bar = 219, heroBar = 5;
