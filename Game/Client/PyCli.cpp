@@ -154,7 +154,7 @@ bool PyCliIsPlayerInInvitedParty(u32 player) {
 }
 
 bool PyCliIsLeader() { return Context().isLeader; }
-bool PyCliGetPartyMode() { return Context().mode; }
+bool PyCliGetPartyMode() { return Context().wantedMode.Or(Context().mode); }
 bool PyCliIsBattleEntered() { return Context().isBattleEntered; }
 bool PyCliStateHasFlag100() { return Context().hasObservedParties; }
 bool PyCliIsEntryPending() { return Context().isEntryPending; }
@@ -188,7 +188,8 @@ void PyCliLeaveParty() {
 
 void PyCliSetPartyMode(bool on) {
     PyMsgSendMode(on);
-    ClientTell(UI_MSG_PARTY_MODE, Context().mode = on);
+    Context().wantedMode.Ask(on);
+    ClientTell(UI_MSG_PARTY_MODE, Context().mode = on);         // which needs no answer
 }
 
 void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
@@ -394,8 +395,11 @@ void PyCliOnMsg475(u32 party, u32 count) {
 }
 
 void PyCliOnMsg459(u32 mode) {
-    if (std::exchange(Context().mode, mode != 0) != (mode != 0))
-        ClientTell(UI_MSG_PARTY_MODE, mode != 0);
+    const bool before = PyCliGetPartyMode();
+    Context().mode = mode != 0;
+    Context().wantedMode.Answered();
+    if (PyCliGetPartyMode() != before)
+        ClientTell(UI_MSG_PARTY_MODE, !before);
 }
 
 void PyCliOnMsg471(u32 change) {

@@ -36,6 +36,7 @@ struct PyCliContext {
 
     bool isLeader = false;
     bool mode = false;
+    TWish<bool> wantedMode{[] { ClientTell(UI_MSG_PARTY_MODE, PyCliGetPartyMode()); }};
     bool isEntryPending = false;
     bool isBattleEntered = false;
     bool canRedirect = false;

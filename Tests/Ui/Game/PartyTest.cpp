@@ -157,6 +157,13 @@ TEST_F(PartyWindowOnASlowLine, TheLastWishCounts) {
     }
     EXPECT_TRUE(HasSent(PyMsgSendReady, 2));
 
+    player.net.Do([] {
+        PyCliSetPartyMode(true);
+        PyCliSetPartyMode(false);
+    });
+    player.Hears(MSG_PARTY_MODE, 1);                // the first one's answer
+    player.net.Do([] { EXPECT_FALSE(PyCliGetPartyMode()); });
+
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
     player.Clicks("Anybody for the south road?");
     const Vec2 join = player.Finds("\"Join\"");
