@@ -191,11 +191,15 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
 // A window opens on the monitor on which it was closed, and so does full screen, which keeps no place of its own.
 static void MoveToMonitor(DdiDeviceContext& context) {
     GrDevSetProfileById(context.deviceId, GR_PROFILE_WINDOWED, false);
-    const s32 x = s32(Dx9DevGetSetting(context, GR_SETTING_X)), y = s32(Dx9DevGetSetting(context, GR_SETTING_Y));
-    const s32 width = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, 1));
-    const s32 height = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, 1));
+    const s32 middleX = s32(Dx9DevGetSetting(context, GR_SETTING_X) + Dx9DevGetSetting(context, GR_SETTING_WIDTH) / 2);
+    const s32 middleY = s32(Dx9DevGetSetting(context, GR_SETTING_Y) + Dx9DevGetSetting(context, GR_SETTING_HEIGHT) / 2);
     GrDevSetProfileById(context.deviceId, context.profile, false);
-    HostWindowSetClient(context.window.handle, {x, y, x + width, y + height});
+    // It keeps its size: under Wayland full screen begins with the size of the first picture.
+    HostRect client, insets;
+    HostWindowGetClient(context.window.handle, client, insets);
+    const s32 width = client.right - client.left, height = client.bottom - client.top;
+    const s32 left = middleX - width / 2, top = middleY - height / 2;
+    HostWindowSetClient(context.window.handle, {left, top, left + width, top + height});
 }
 
 void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
