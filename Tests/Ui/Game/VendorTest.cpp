@@ -120,6 +120,25 @@ TEST_F(SlowVendor, WhoSellsOnAndOnSellsOneThingWithEachPress) {
     EXPECT_TRUE(Has(1250 + 125 * 4 + 32 + 21));
 }
 
+// Of 1250 gold, at 120 for each.
+TEST_F(SlowVendor, ADoubleClickBuysTwiceIfThereIsGold) {
+    player.Clicks("\"Buy\"");
+    player.Clicks("Wayfarer's Blade");
+    const struct { const char* before; const char16_t* quantity; u32 price; bool isTwice; } cases[] = {
+        {"\"1\"", u"7", 840, false},                // there is gold for three more
+        {"\"3\"", u"1", 120, true},
+    };
+    for (const auto& c : cases) {
+        player.Clicks(c.before);
+        player.Types(c.quantity);
+        line.Hold(Relay::GAME);
+        player.Clicks("\"Buy\"", 2);
+        line.Mend();
+        const std::string order = StrFormat("1, %u, [], <0 bytes>, 0, [1000005], <1 bytes>", c.price);
+        EXPECT_EQ(Sent(ASK_DEAL_SOME), c.isTwice ? order + "; " + order : order);
+    }
+}
+
 TEST_F(SlowVendor, WhatIsNotSoldComesBack) {
     player.Clicks("Timber");
     line.Hold(Relay::GAME);

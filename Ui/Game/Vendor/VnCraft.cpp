@@ -24,7 +24,7 @@ struct Recipe {
     u64 Affordable() const {
         const auto times = [](u64 owned, u64 needed) { return needed ? owned / needed : UINT64_MAX; };
         u64 most =
-            std::min(times(ItCliGetGoldCharacter(), gold), times(CharCliGetCounter(COUNTER_SKILL_POINTS), skillPoints));
+            std::min(times(VnGetLeft(VN_GOLD), gold), times(CharCliGetCounter(COUNTER_SKILL_POINTS), skillPoints));
         for (const Need& need : materials)
             most = std::min(most, times(VnStacks::OfMaterial(need.material).Total(), need.count));
         return most;
@@ -237,7 +237,9 @@ private:
         std::ranges::transform(shares, std::back_inserter(stacks), &VnShare::item);
         if (stacks.size() > TRADE_MAX_ITEMS)
             return VnShowNotice(frame, CHILD_NOTICE, VN_TEXT_TOO_MANY_STACKS);
-        if (const u64 price = recipe.gold * quantity; ItCliItemExists(item) && VnFitsRequest(price))
+        const u64 price = recipe.gold * quantity;
+        shares.push_back({VN_GOLD, u32(price)});
+        if (ItCliItemExists(item) && VnFitsRequest(price))
             Ordered(CharCliRequestTransaction(VENDOR_CRAFT, {u32(price), stacks}, {0, {&item, 1}, {&quantity, 1}}),
                     item, shares);
     }

@@ -39,7 +39,7 @@ private:
         FrameSendMessage(Child(CHILD_NAME), CTL_TEXT_ML_SET_COLOR, isDone ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
         if (!IsDetail())
             FrameShow(Child(CHILD_CUSTOMIZED), isDone);
-        TellPossible(ItCliGetGoldCharacter() >= m_price && ItCliCanCustomizeItem(m_item));
+        TellPossible(VnGetLeft(VN_GOLD) >= m_price && ItCliCanCustomizeItem(m_item));
     }
 
     u32 m_price = 0;
@@ -78,8 +78,9 @@ private:
     }
     void Customize() {
         const u32 item = Chosen();
+        const VnShare paid = {VN_GOLD, m_price};
         if (ItCliItemExists(item))
-            Ordered(CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {}), item);
+            Ordered(CharCliRequestTransaction(VENDOR_CUSTOMIZE, {m_price, {&item, 1}}, {}), item, {&paid, 1});
     }
 
     u32 m_price = 0;

@@ -76,7 +76,7 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name) {
 }
 
 u32 VnGetLeft(u32 item) {
-    u32 left = std::max(ItCliGetItemQuantity(item), 1u);
+    u32 left = item == VN_GOLD ? ItCliGetGoldCharacter() : std::max(ItCliGetItemQuantity(item), 1u);
     for (const VnRequest* request : s_requests) {
         for (const auto& order : request->m_orders) {
             for (const VnShare& kept : order.Or({}).left)

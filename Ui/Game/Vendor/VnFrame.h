@@ -42,6 +42,7 @@ void VnShowNotice(HFrame page, u32 childId, u32 text, const char16_t* name = nul
 
 // What the player still has of an item when all that he has asked for is granted. The next order is worked out from it.
 u32 VnGetLeft(u32 item);
+constexpr u32 VN_GOLD = ~0u;                        // in the place of an item: what he carries
 struct VnShare { u32 item, quantity; };
 constexpr u32 UI_MSG_VENDOR_LEFT = 0x100001D0;      // ItemMsg: that has changed
 

@@ -102,16 +102,19 @@ void CVnItemPage::AddOffered(std::span<const u32> items, FrameProc entry, u32 st
 }
 
 intptr_t CVnPricedItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    const auto refreshIf = [this](bool matters) {
+        if (matters && m_item)
+            Refresh(false);
+    };
     switch (msg.message) {
     case VN_ITEM_GET_QUANTITY: return FrameSendMessage(Child(CHILD_QUANTITY), VN_QUANTITY_GET, {}, b);
-    case FRAME_MSG_CHILD_NOTIFY:
-        if (a.Ref<FrameNotify>().childId != CHILD_QUANTITY || a.Ref<FrameNotify>().code != VN_QUANTITY_NOTIFY_CHANGED)
-            break;
-        [[fallthrough]];
-    case UI_MSG_GOLD_CHANGED:
-        if (m_item)
-            Refresh(false);
+    case FRAME_MSG_CHILD_NOTIFY: {
+        const auto& notify = a.Ref<FrameNotify>();
+        refreshIf(notify.childId == CHILD_QUANTITY && notify.code == VN_QUANTITY_NOTIFY_CHANGED);
         break;
+    }
+    case UI_MSG_GOLD_CHANGED: refreshIf(true); break;
+    case UI_MSG_VENDOR_LEFT: refreshIf(IsDetail() && a.Ref<ItemMsg>().item == VN_GOLD); break;
     }
     return CVnItem::OnMessage(msg, a, b);
 }

@@ -31,7 +31,7 @@ public:
 private:
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
-        const u64 price = AskedFor(m_item, m_factor), gold = ItCliGetGoldCharacter();
+        const u64 price = AskedFor(m_item, m_factor), gold = VnGetLeft(VN_GOLD);
         const u64 total = price * LimitQuantity(std::min(price ? gold / price : ~0ul, MostInOneOrder()), isNewItem);
         ShowPrice(total);
         TellPossible(total <= gold);
@@ -61,13 +61,22 @@ public:
         }
         FrameApplyForm(frame, u"VnBuy");
     }
+    // A double click buys twice, unless there is only gold for fewer the second time.
+    void OnChildNotify(const FrameNotify& notify) override {
+        CVnItemPage::OnChildNotify(notify);
+        if (notify.childId == CHILD_DETAIL)
+            FrameSetPresses(Child(CHILD_DEAL), FRAME_PRESSES_EACH, Quantity());
+    }
 
 private:
     void OnDeal() override {
         const u32 item = Chosen();
         const u8 quantity = u8(Quantity());
-        if (const u64 price = AskedFor(item, m_factor) * quantity; ItCliItemExists(item) && VnFitsRequest(price))
-            Ordered(CharCliRequestTransaction(VENDOR_BUY, {u32(price)}, {0, {&item, 1}, {&quantity, 1}}));
+        const u64 price = AskedFor(item, m_factor) * quantity;
+        const VnShare paid = {VN_GOLD, u32(price)};
+        if (ItCliItemExists(item) && VnFitsRequest(price))
+            Ordered(CharCliRequestTransaction(VENDOR_BUY, {paid.quantity}, {0, {&item, 1}, {&quantity, 1}}), 0,
+                    {&paid, 1});
     }
 
     f32 m_factor = 1;
