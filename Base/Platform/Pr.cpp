@@ -474,7 +474,7 @@ void PrLoadAccountRecord(u32 size, const void* data) {
 
 void PrLoadCharacterRecord(u32 size, const void* data) {
     const Saving& saving = s_saving[u32(PrStore::Character)];
-    if (saving.dirty && saving.character == MsCliGetCharacterName())
+    if (saving.dirty && !saving.character.empty() && saving.character == MsCliGetCharacterName())
         return;                                       // it is older than what he has set, and still to be sent
     CancelSave(PrStore::Character);
     constexpr u32 characterWindow = 92;

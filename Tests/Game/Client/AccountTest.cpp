@@ -117,7 +117,7 @@ TEST_F(Account, TemplatesAreFilesInFolders) {
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"  ..my.build?  ", skills), u32(TEMPLATE_OK));
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"\\PvP\\..\\..\\Healer", skills), u32(TEMPLATE_OK));
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"Old\\PvP\\Other", skills), u32(TEMPLATE_OK));
-    EXPECT_EQ(Heard(), "added 1; added 2; added 3");
+    EXPECT_EQ(Heard(), "added 1; added 3; added 6") << "their folders have numbers, too";
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"My.Build", skills), u32(TEMPLATE_OK));
     EXPECT_EQ(Heard(), "changed 1");
 
