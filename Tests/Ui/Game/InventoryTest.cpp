@@ -178,6 +178,15 @@ TEST_F(Inventory, EquipsAHero) {
     EXPECT_EQ(Sent(ASK_UNEQUIP) + Sent(ASK_HERO_UNEQUIPS), "40, 0, 1, 0");
 }
 
+TEST_F(Inventory, ADoubleClickUsesWhatItBeganOn) {
+    Click(Slot(2));
+    player.Hears(MSG_ITEMS_CHANGE_PLACES, OWN, TONICS, SHIELD);
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(ASK_EQUIP), "") << "the shield came meanwhile";
+}
+
 TEST_F(Inventory, SplitsAStack) {
     player.net.Window().KeyDown(EvtKeyShift);
     Drag(Slot(2), Slot(10));
@@ -299,6 +308,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
     Give(find, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SALVAGE_ASKS}, 1, 0, 1, FIRST_BAG_ID, 12});
     Click(Slot(10), true);
     Click(Slot(12));
+    EXPECT_EQ(Sent(ASK_SALVAGE), "1, 100, 103");
     player.Hears(MSG_SALVAGE_OPENS, OWN, find, 1, &part);
     ASSERT_TRUE(player.Sees("\"Yes\""));
     Sent(ASK_SALVAGE_ANYWAY);
@@ -328,6 +338,13 @@ TEST_F(Inventory, UpgradesAfterAsking) {
     player.Picture("Upgrade");
     player.Clicks("\"Cancel\"");
     EXPECT_EQ(Sent(ASK_STOP_IMPROVING) + Sent(ASK_IMPROVE), "-");
+
+    Click(Slot(10), true);
+    Click(Slot(0));
+    ASSERT_TRUE(player.Sees("This is what"));
+    player.Hears(MSG_ITEM_GONE, STAFF);
+    Settle();
+    EXPECT_FALSE(In(GM_WINDOW_UPGRADE)) << "there is nothing to agree to";
 }
 
 // All of it with the practice server's answers.

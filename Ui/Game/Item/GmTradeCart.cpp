@@ -116,6 +116,7 @@ public:
         m_entries = a.Ref<std::vector<TradeEntry>>();
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot) {
             const TradeEntry entry = slot < m_entries.size() ? m_entries[slot] : TradeEntry{};
+            FrameSetPresses(Child(slot), FRAME_PRESSES_EACH, entry.item);
             ItemImageSetItem(Child(slot), entry.item);
             Send(slot, ITEM_IMAGE_SET_COUNT, entry.quantity);
         }

@@ -62,7 +62,7 @@ public:
     }
 
     void OnMouseDown(const FrameMouseMsg& press) override {
-        if (press.button == EvtButtonLeft && !press.doubleClick)
+        if (press.button == EvtButtonLeft)
             m_pull.Press(press);
     }
     void OnMouseMove(const FrameMouseMsg& move) override {

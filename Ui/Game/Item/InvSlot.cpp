@@ -175,6 +175,7 @@ public:
         if (!ItCliGetItemOwner(m_dragged) && EndDrag())     // else it only lies elsewhere by now
             FrameDragCancel();
         m_isMarked = false;
+        FrameSetPresses(frame, FRAME_PRESSES_EACH, m_item);     // a double click uses what it began on
         ItemImageSetItem(frame, m_item);
         GmItemShowGrabCursor(frame, m_item);
         UpdateImage();
