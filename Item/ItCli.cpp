@@ -51,6 +51,20 @@ Bag* ItemClient::FindBagOf(const CItem& item) {
     return inventory ? inventory->FindBag(item.place.bagId) : nullptr;
 }
 
+// What somebody else has laid there meanwhile stays.
+ItemPlace ItemClient::WantedPlace(u32 item) {
+    auto& moves = ItCliContext::Get().moves;
+    const auto isMoved = [&](u32 id) { return moves.contains(id) && moves.at(id).place.IsOpen(); };
+    const ItemPlace& told = ItemOrEmpty(item).place;
+    if (!told.inventory || !isMoved(item))
+        return told;
+    const ItemPlace wanted = moves.at(item).place.Or(told);
+    Inventory* inventory = FindInventory(wanted.inventory);
+    const Bag* bag = inventory ? inventory->FindBag(wanted.bagId) : nullptr;
+    const u32 there = bag && wanted.slot < bag->slots.size() ? bag->slots[wanted.slot] : ~0u;
+    return !there || there == item || isMoved(there) ? wanted : told;
+}
+
 Bag* Inventory::FindBag(u32 id) { return ClientFind(bags, id); }
 Bag* Inventory::BagAt(u32 index) {
     for (auto& [id, bag] : bags) {
@@ -248,7 +262,22 @@ u32 ItCliGetBagId(u32 bag) { return OwnBag(bag) ? OwnBag(bag)->id : 0; }
 u32 ItCliGetBagItemId(u32 bag) { return OwnBag(bag) ? OwnBag(bag)->container : 0; }
 u32 ItCliGetBagSize(u32 bag) { return OwnBag(bag) ? u32(OwnBag(bag)->slots.size()) : 0; }
 u32 ItCliGetBagItemCount(u32 bag) { return OwnBag(bag) ? CountItems(*OwnBag(bag)) : 0; }
-std::vector<u32> ItCliGetBagItems(u32 bag) { return OwnBag(bag) ? OwnBag(bag)->slots : std::vector<u32>(); }
+std::vector<u32> ItCliGetBagItems(u32 index) {
+    const Bag* bag = OwnBag(index);
+    if (!bag)
+        return {};
+    std::vector<u32> items = bag->slots;
+    const auto& moves = ItCliContext::Get().moves;
+    for (const auto& [item, move] : moves) {
+        if (const ItemPlace& told = ItemOrEmpty(item).place; told.bagId == bag->id && WantedPlace(item) != told)
+            items[told.slot] = 0;
+    }
+    for (const auto& [item, move] : moves) {
+        if (const ItemPlace wanted = WantedPlace(item); wanted.bagId == bag->id)
+            items[wanted.slot] = item;
+    }
+    return items;
+}
 
 u32 ItCliGetStoragePaneCount() {
     const Inventory* own = OwnInventory();

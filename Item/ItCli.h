@@ -122,7 +122,7 @@ u32  ItCliGetBagId(u32 bag);                        // the server's number; 0: t
 u32  ItCliGetBagItemId(u32 bag);                    // the container that it is made of
 u32  ItCliGetBagSize(u32 bag);
 u32  ItCliGetBagItemCount(u32 bag);
-std::vector<u32> ItCliGetBagItems(u32 bag);         // for each slot, 0 where it is empty
+std::vector<u32> ItCliGetBagItems(u32 bag);         // for each slot, 0 where it is empty; as the player wants them
 u32  ItCliGetStoragePaneCount();
 std::vector<u32> ItCliGetAgentItems(u32 inventory, u32 maximum);    // what lies in the carried bags
 u32  ItCliGetGoldCharacter();

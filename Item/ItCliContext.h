@@ -2,6 +2,7 @@
 #include "Game/Client/AcctTemplate.h"
 #include "Game/Client/Wish.h"
 #include "Item/ItCli.h"
+#include "Item/ItCliEvent.h"
 #include "Item/ItCliSalvage.h"
 
 #include <array>
@@ -26,6 +27,7 @@ struct ItemPlace {
     u32 inventory = 0;                              // 0: it lies nowhere, as what a merchant offers
     u32 bagId = 0;
     u32 slot = 0;
+    bool operator==(const ItemPlace&) const = default;
 };
 struct CItem {
     ItemInfo info = {};
@@ -84,6 +86,8 @@ struct ItCliContext {
     std::map<u32, u32> groundItems;                 // by their agents
     ItemClient::Salvage salvage;
     TWish<u32> storedGold{[] {}};                   // how much the player wants to have stored
+    struct Move { TWish<ItemClient::ItemPlace> place{UI_MSG_ITEMS_ARRANGED}; };
+    std::map<u32, Move> moves;                      // by the items: where the player has put them
 };
 
 namespace ItemClient {
@@ -92,5 +96,6 @@ namespace ItemClient {
 CItem* FindItem(u32 item);
 Inventory* FindInventory(u32 inventory);
 Bag* FindBagOf(const CItem& item);
+ItemPlace WantedPlace(u32 item);                    // where it lies, with what the player has asked for
 
 }  // namespace ItemClient

@@ -20,8 +20,24 @@ u32 TargetBagId(u32 bag) {
 }
 
 bool LiesAt(u32 item, u32 bagId, u32 slot) {
-    const ItemPlace& place = FindItem(item)->place;
+    const ItemPlace place = WantedPlace(item);
     return ItCliIsItemPlaced(item) && place.bagId == bagId && place.slot == slot;
+}
+
+// The player sees it in its new place at once, and can go on from there. Of two stacks only the server knows what
+// becomes of them.
+void Arrange(u32 item, u32 bag, u32 slot) {
+    const std::vector<u32> there = ItCliGetBagItems(bag);
+    const ItemPlace from = WantedPlace(item), to = {ItCliGetInventoryAgent(), ItCliGetBagId(bag), slot};
+    const u32 other = slot < there.size() ? there[slot] : item;
+    const bool areStacks = ItCliGetItemInfo(item).flags & ItCliGetItemInfo(other).flags & ITEM_STACKS;
+    if (other == item || from.inventory != to.inventory || areStacks)
+        return;
+    auto& moves = ItCliContext::Get().moves;
+    moves[item].place.Ask(to);
+    if (other)
+        moves[other].place.Ask(from);
+    ClientTell(UI_MSG_ITEMS_ARRANGED);
 }
 
 template <typename... Items>
@@ -37,6 +53,7 @@ bool ItCliMoveItem(u32 item, u32 bag, u32 slot) {
     if (!bagId || !Exist(item) || LiesAt(item, bagId, slot))
         return false;
     ItMsgSendMove(item, bagId, slot);
+    Arrange(item, bag, slot);
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgNotify.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Game/Client/ClientContext.h"
 #include "Game/Client/ClientTell.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstItem.h"
@@ -74,6 +75,8 @@ void ChangeItem(u32 id, const Change& change, const char* caller = __builtin_FUN
 
 // Gives where it lay.
 ItemPlace Lift(u32 id) {
+    if (ItCliContext::Move* move = ClientFind(ItCliContext::Get().moves, id))
+        move->place.Answered();
     CItem* item = FindItem(id);
     Bag* bag = item ? FindBagOf(*item) : nullptr;
     if (!bag)

@@ -178,6 +178,31 @@ TEST_F(Inventory, EquipsAHero) {
     EXPECT_EQ(Sent(ASK_UNEQUIP) + Sent(ASK_HERO_UNEQUIPS), "40, 0, 1, 0");
 }
 
+TEST_F(Inventory, WhatIsMovedCanBeMovedOnAtOnce) {
+    BeforeTheAnswer([&] {
+        Drag(Slot(2), Slot(12));
+        Drag(Slot(12), Slot(13));
+        Drag(Slot(0), Slot(1));                     // these change places
+        Drag(Slot(0), Slot(14));
+    });
+    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "10, 1, 12; 10, 1, 13; 8, 1, 1; 9, 1, 14");
+    Settle(20);
+    const std::vector<u32> items = Ask([] { return ItCliGetBagItems(0); });
+    EXPECT_EQ(items[13], TONICS);
+    EXPECT_EQ(items[1], STAFF);
+    EXPECT_EQ(items[14], SHIELD);
+    EXPECT_EQ(items[0] + items[2] + items[12], 0u);
+}
+
+TEST_F(Inventory, WhatCannotBeMovedComesBack) {
+    player.AtGameServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(TONICS); });
+    Drag(Slot(2), Slot(12));
+    EXPECT_EQ(Ask([] { return ItCliGetBagItems(0)[12]; }), TONICS);
+    player.net.Pass(5100);
+    Settle();
+    EXPECT_EQ(Ask([] { return ItCliGetBagItems(0)[2]; }), TONICS);
+}
+
 TEST_F(Inventory, ADoubleClickUsesWhatItBeganOn) {
     Click(Slot(2));
     player.Hears(MSG_ITEMS_CHANGE_PLACES, OWN, TONICS, SHIELD);

@@ -55,6 +55,7 @@ public:
             FrameDestroy(frame);
     }
     static constexpr UiMessage<CAuxiliary> MESSAGES[] = {{UI_MSG_ITEM_ADDED, &CAuxiliary::Refresh},
+                                                         {UI_MSG_ITEMS_ARRANGED, &CAuxiliary::Refresh},
                                                          {UI_MSG_ITEM_REMOVED, &CAuxiliary::OnItemRemoved}};
 
 private:

@@ -91,7 +91,7 @@ public:
         m_bag = param.U32();
         UiIgnoreMouse(frame);
         Hears({FRAME_MSG_KEY_MAP, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED,
-               UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED, UI_MSG_ITEM_OFFERED,
+               UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED, UI_MSG_ITEMS_ARRANGED, UI_MSG_ITEM_OFFERED,
                UI_MSG_ITEM_WITHDRAWN});
         Refresh();
         OnKeyMapChanged();
@@ -180,6 +180,7 @@ public:
         {UI_MSG_BAG_REMOVED, &CBag::OnRemoved},  {UI_MSG_BAGS_EXCHANGED, &CBag::OnExchanged},
         {UI_MSG_BAG_REPLACED, &CBag::Refresh},   {UI_MSG_ITEM_ADDED, &CBag::Refresh},
         {UI_MSG_ITEM_REMOVED, &CBag::Refresh},   {UI_MSG_ITEM_CHANGED, &CBag::Refresh},
+        {UI_MSG_ITEMS_ARRANGED, &CBag::Refresh},
         {UI_MSG_ITEM_OFFERED, &CBag::Refresh},   {UI_MSG_ITEM_WITHDRAWN, &CBag::Refresh},
     };
 

@@ -129,7 +129,8 @@ public:
         std::ranges::stable_sort(m_materials, {}, [](u32 material) { return ConstItemGetKind(material).place; });
         for (u32 material : m_materials)
             FrameCreate(frame, 0, material, UiCtlInstance<CElementSlot>, &m_looks);
-        Hears({UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED});
+        Hears({UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
+               UI_MSG_ITEMS_ARRANGED});
         Refresh();
         InvBagAddPanel(frame);
     }
@@ -176,6 +177,7 @@ public:
         {FRAME_MSG_DROP, &CElementBag::OnDrop},          {INV_BAG_TAKE, &CElementBag::Take},
         {UI_MSG_BAG_REPLACED, &CElementBag::Refresh},    {UI_MSG_BAG_RESIZED, &CElementBag::Refresh},
         {UI_MSG_ITEM_ADDED, &CElementBag::Refresh},      {UI_MSG_ITEM_REMOVED, &CElementBag::Refresh},
+        {UI_MSG_ITEMS_ARRANGED, &CElementBag::Refresh},
         {UI_MSG_ITEM_CHANGED, &CElementBag::Refresh},
     };
 
