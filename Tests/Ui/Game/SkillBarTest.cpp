@@ -2,6 +2,7 @@
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/ClientTell.h"
 #include "Item/ItCli.h"
+#include "Item/ItCliServer.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Stage/Drawn.h"
 #include "Tests/Ui/Game/Followers.h"
@@ -44,13 +45,17 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     player.Picture("SkillBar");
 }
 
-TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedFor) {
+TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedForOnce) {
     SkillPlayer player(SERVER_MEADOW);
     const Vec2 first = player.FirstIcon(GM_CHILD_WEAPON_BAR), third = first + Vec2{84, 0};
     player.Points(first);
     EXPECT_TRUE(player.Sees("\"Wayfarer's Blade"));
-    player.ClicksAt(third);
+    constexpr u32 burden = 9005;
+    player.net.Do([] { ItCliOnItem(burden, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
+    player.Hears(MSG_EQUIPMENT_PIECE, OWN, 0, burden);
+    player.DoubleClicks(third);
     EXPECT_TRUE(player.HasSent("<  56 weapon set          2"));
+    EXPECT_EQ(player.net.Log().find("<  52"), std::string::npos) << "he only drops a burden with the set that he has";
 }
 
 TEST(SkillBar, TheLastWeaponSetThatWasAskedForCounts) {

@@ -68,6 +68,7 @@ public:
     void OnCreate(FrameArg isSelected) override {
         m_isSelected = bool(isSelected);
         m_zoom = m_isSelected ? 1 : SMALL;
+        FrameSetPresses(frame, FRAME_PRESSES_ONCE);             // a press on the chosen one drops a burden
         FrameSetPriority(frame, m_isSelected);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetTooltip();
