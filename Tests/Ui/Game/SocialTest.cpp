@@ -258,6 +258,14 @@ TEST_F(SocialWindows, TheNextWordsAreNotAnsweredUnread) {
         player.Clicks("\"Yes\"");
         return player.net.Log().find("<  65 ") != std::string::npos;
     }));
+
+    player.net.Forget();
+    player.Clicks("\"Yes\"");
+    player.AtGameServer([](ServerLink&) {});
+    EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos) << "the answer is under way";
+    player.net.Pass(5000);
+    player.Clicks("\"Yes\"");
+    EXPECT_TRUE(player.HasSent("<  65 ")) << "it has been lost";
 }
 
 TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {

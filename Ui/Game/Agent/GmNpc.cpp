@@ -1,5 +1,6 @@
 #include "Ui/Game/Agent/GmNpc.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
@@ -214,10 +215,14 @@ private:
         FrameSetUserData(m_buttons.front(), answer.answer);
     }
 
-    // One only: the server's next words come in a new window.
+    // One only: the server's next words come in a new window. If they never do, he may try again.
     void Answer(u32 answer) {
-        if (!m_hasAnswered)                         // the dead can't, but may be raised
-            m_hasAnswered = (m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer);
+        constexpr u32 patienceMs = 5000;
+        const u32 now = TimeGetMs();
+        if (m_answeredMs && now - *m_answeredMs < patienceMs)
+            return;
+        if ((m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer))       // the dead can't
+            m_answeredMs = now;
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -235,7 +240,8 @@ private:
     std::vector<HFrame> m_buttons;                  // from the right
     std::optional<u32> m_behindPage;                // the answer that follows the question about a web page
     u32  m_offers = 0;
-    bool m_isCharacter = true, m_hasAnswered = false;
+    std::optional<u32> m_answeredMs;
+    bool m_isCharacter = true;
 };
 
 }  // namespace
