@@ -304,7 +304,8 @@ u32 CountPress(EvtMouse& event, const CFrame* found) {
             return click.run == 2 ? 0 : click.run == 3 ? 2 : 1;     // the third tells that the second was meant
         if (rule == FRAME_PRESSES_EACH)
             return click.run != 2 || last.subject == click.subject;
-        if (now - last.countedMs >= DOUBLE_CLICK_MS)
+        // The second one comes late to a game that was busy with the first.
+        if (event.doubleClick != 1 && now - last.countedMs >= DOUBLE_CLICK_MS)
             return 1;
         click.countedMs = last.countedMs;
         return 0;

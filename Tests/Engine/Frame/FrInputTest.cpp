@@ -143,6 +143,7 @@ TEST_F(FrInput, QuickPressesCountAsTheFrameSays) {
         {"each", FRAME_PRESSES_EACH, 4, 100, 0, 4},
         {"each, but the second is about something else", FRAME_PRESSES_EACH, 4, 100, 1, 3},
         {"a double click is one", FRAME_PRESSES_ONCE, 2, 200, 0, 1},
+        {"also when the game was busy with the first press", FRAME_PRESSES_ONCE, 2, 700, 0, 1},
         {"who goes on without an end gets on", FRAME_PRESSES_ONCE, 7, 100, 0, 2},
         {"a double click in a row of things is one", FRAME_PRESSES_RUN, 2, 200, 0, 1},
         {"a third press tells that the second was meant", FRAME_PRESSES_RUN, 3, 100, 0, 3},
