@@ -27,7 +27,9 @@ class CCell : public CUiPage {
 public:
     void OnCreate(FrameArg cell) override {
         m_cell = cell.Ref<const UiSheetCell>();
-        if (!HasStyle(UI_CELL_BUTTON))
+        if (HasStyle(UI_CELL_BUTTON))
+            FrameSetPresses(frame, FRAME_PRESSES_ONCE);
+        else
             UiIgnoreMouse(frame);
     }
     void OnMouseOver(bool) override { FrameInvalidate(frame); }

@@ -441,6 +441,11 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
     player.net.Window().Press();
     EXPECT_TRUE(player.HasSent("<  23 ")) << "while the button is down";
     player.net.Window().Release();
+    player.net.Forget();
+    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Release();
+    player.AtGameServer([](ServerLink&) {});
+    EXPECT_EQ(player.net.Log().find("<  23 "), std::string::npos) << "the other half of a double click";
     constexpr u32 renamed = 181;
     player.Hears(renamed, PET, u"\x108\x107Rex\x1");
     Vec2 fight;
