@@ -14,6 +14,8 @@
 #include <csignal>
 #include <cwctype>
 #include <dlfcn.h>
+#include <optional>
+#include <thread>
 
 namespace {
 
@@ -376,13 +378,43 @@ void ShowCursor() {
     SDL_ShowCursor(visible && s.pointer ? SDL_ENABLE : SDL_DISABLE);
 }
 
+// Under Wayland SDL gives another program 14 ms to begin with its text, but begins to wait anew after each signal. Some
+// programs start another one for it.
+class Patience {
+public:
+    Patience() {
+        struct sigaction action = {};
+        action.sa_handler = [](int) {};
+        sigaction(SIGURG, &action, nullptr);
+        m_thread = std::thread([this, reader = pthread_self()] {
+            constexpr u32 stepMs = 5, mostMs = 1000;
+            for (u32 ms = 0; ms < mostMs && !m_isOver; ms += stepMs) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(stepMs));
+                pthread_kill(reader, SIGURG);
+            }
+        });
+    }
+    ~Patience() {
+        m_isOver = true;
+        m_thread.join();
+    }
+    Patience(const Patience&) = delete;
+    Patience& operator=(const Patience&) = delete;
+
+private:
+    std::atomic<bool> m_isOver = false;
+    std::thread       m_thread;
+};
+
 }  // namespace
 
 u32 HostClipboardGet(char16_t* out, u32 n) {
     std::u16string text = S().clipboard;
     if (S().video) {
         text.clear();
-        // From a program under Wayland SDL waits for the text for 14 ms only.
+        std::optional<Patience> patience;
+        if (!OnX11() && SDL_HasClipboardText())
+            patience.emplace();
         for (u32 tries = 0; tries < 20 && text.empty() && SDL_HasClipboardText(); ++tries) {
             char* utf8 = SDL_GetClipboardText();
             text = HostTextFromUtf8(utf8 ? utf8 : "");
