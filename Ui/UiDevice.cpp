@@ -140,6 +140,23 @@ HGrDevice UiCreateDevice(bool safeMode) {
     return nullptr;
 }
 
+void UiSetBorderless(bool isBorderless) {
+    const auto Set = [](u32 setting, s32 value) {
+        GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, setting, u32(value));
+    };
+    const s32 x = PrGetInt(PrIntWindowPosX), y = PrGetInt(PrIntWindowPosY);
+    Set(GR_SETTING_BORDERLESS, isBorderless);
+    if (isBorderless)
+        return;
+    Set(GR_SETTING_WIDTH, PrGetInt(PrIntWindowSizeX));
+    Set(GR_SETTING_HEIGHT, PrGetInt(PrIntWindowSizeY));
+    if (GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED)
+        return;
+    GrDevValidate(nullptr);                       // with its frame it comes into the corner first
+    Set(GR_SETTING_X, x);
+    Set(GR_SETTING_Y, y);
+}
+
 bool UiCheckVideoCard(HGrDevice device) {
     if (!NeedsWarning(GrDevGetSetting(device, GR_SETTING_VENDOR_ID), GrDevGetSetting(device, GR_SETTING_DEVICE_ID)))
         return true;

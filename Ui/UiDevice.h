@@ -10,3 +10,6 @@ bool UiIsReplacedSize(u32 width, u32 height);
 
 // False when the player does not want to go on with a video card that is known for trouble.
 bool UiCheckVideoCard(HGrDevice device);
+
+// Of the window: it fills the screen, or has its frame, its place and its size again.
+void UiSetBorderless(bool isBorderless);

@@ -52,15 +52,16 @@ RootState s_root;
 
 // The window's own settings
 
+bool IsBorderless() {
+    return GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS) != 0;
+}
+
+// One that fills the screen leaves the player's own place and size to come back to.
 void OnWindowMoved(const EvtDispatchInfo&, const void*) {
-    if (GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED)
+    if (GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED || IsBorderless())
         return;
     PrSetInt(PrIntWindowPosX, s32(GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_X)));
     PrSetInt(PrIntWindowPosY, s32(GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_Y)));
-}
-
-bool IsBorderless() {
-    return GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS) != 0;
 }
 
 // A window without a frame has its buttons in the client's own picture.
@@ -78,7 +79,7 @@ void UpdateCaptionButtons(HFrame root) {
     PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
     const u32 width = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH);
     const u32 height = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT);
-    if (!windowed && UiIsReplacedSize(width, height))
+    if (windowed ? IsBorderless() : UiIsReplacedSize(width, height))
         return;
     PrSetInt(windowed ? PrIntWindowSizeX : PrIntScreenSizeX, s32(width));
     PrSetInt(windowed ? PrIntWindowSizeY : PrIntScreenSizeY, s32(height));
@@ -86,7 +87,7 @@ void UpdateCaptionButtons(HFrame root) {
 
 void RestoreWindow() {
     if (GrDevGetProfile(nullptr) == GR_PROFILE_WINDOWED)
-        GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS, 0);
+        UiSetBorderless(false);
     else
         GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
 }

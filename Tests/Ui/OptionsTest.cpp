@@ -190,6 +190,23 @@ TEST(Options, TheirTitleFollowsTheLanguageAndTheKeys) {
     Changes(TextEnglish);
 }
 
+TEST(Options, AWindowHasItsSizeAgainAfterItFilledTheScreen) {
+    Player player(0, {}, {900, 700});
+    const auto Size = [] {
+        return EvtScreenSize{GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
+    };
+    player.Clicks("\"Options\"");
+    player.Clicks("\"Graphics\"");
+    player.Clicks("\"Window\"");
+    player.Clicks("\"Window as large as the screen\"");
+    player.net.Pass(100);
+    player.Clicks("\"Window as large as the screen\"");
+    player.Clicks("\"Window\"");
+    player.net.Pass(100);
+    EXPECT_EQ(Size().width, 900u);
+    EXPECT_EQ(Size().height, 700u);
+}
+
 TEST(Options, AKeyDoesWhatThePlayerSays) {
     constexpr u32 weapons = 134, capture = 8, f5 = EvtKeyF1 + 4;
     Player player;

@@ -14,6 +14,7 @@
 #include "Ui/Options/DlgGraphics.h"
 #include "Ui/Options/UiOptions.h"
 #include "Ui/UiCtl.h"
+#include "Ui/UiDevice.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiSkin.h"
 
@@ -251,7 +252,9 @@ private:
             isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
             isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, rate);
             PrSetInt(PrIntRefresh, s32(rate));
-        } else if (set(GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS, mode.isBorderless)) {
+        } else if (bool(GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS)) !=
+                   mode.isBorderless) {
+            UiSetBorderless(mode.isBorderless);
             PrSetFlag(PrFlagWindowedFullscreen, mode.isBorderless);
         }
         if (mode.profile != GrDevGetProfile(nullptr)) {
