@@ -214,9 +214,10 @@ void CCamRig::Update(f32 seconds, f32 rate, const Vec3& subject, Vec2 facing, f3
     if (!pitchFollowsDistance && pitch < 0)
         distance = std::max(std::min(deepestBelowTarget / std::max(-std::sin(pitch), 0.001f), distance), minDistance);
 
-    // Just over the sea, or over a lake that he wades through
+    // So far over the sea, or over a lake that he wades through, that the near plane doesn't cut the water away
+    constexpr f32 belowEye = 36;
     const f32 head = subject.z + height, water = MapGetWaterHeight();
-    const f32 floor = (head < water ? std::min(water, 0.0f) : 0) - 20;
+    const f32 floor = (head < water ? std::min(water, 0.0f) : 0) - belowEye;
     Vec3 lookAt = {subject.x, subject.y, std::min(head, floor)};
     const auto placeEye = [&](Vec2 heading) {
         const f32 lifted = TerrainPitch(heading, lookAt);
