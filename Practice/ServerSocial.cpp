@@ -61,9 +61,13 @@ constexpr struct Seeker { u32 player; const char16_t *name, *wants; u32 professi
 };
 
 void SendListing(ServerLink& link, u32 id, u32 category, const char16_t* text, const char16_t* name, u32 profession,
-                 u32 level) {
-    constexpr u32 district = 1, english = 0, size = 1;
+                 u32 level, u32 size = 1) {
+    constexpr u32 district = 1, english = 0;
     link.Send(MSG_LISTING, id, district, category, 0, english, size, 0, text, name, profession, 0, level, id);
+}
+
+u32 CountParty(ServerLink& link) {
+    return 1 + link.company.hasHireling + u32(link.company.players.size()) + link.world.Build().hasHero;
 }
 
 u32 AgentOf(const Seeker& who) { return 100 + who.player; }
@@ -117,7 +121,7 @@ void Advertise(ServerLink& link, const u32* record) {
     const auto [category, text, answered] = PyMsgSendSearch.Take(record);
     const CharSummary player = link.world.Player();
     SendListing(link, OWN_LISTING, category, text, link.world.player.name,
-                CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level);
+                CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance), player.level, CountParty(link));
     link.Send(MSG_OWN_LISTING, OWN_LISTING);
     if (answered)
         return Ask(link, answered);
@@ -173,10 +177,7 @@ void SendGuild(ServerLink& link, const char16_t* player) {
 
 }  // namespace
 
-bool ServerIsPartyFull(ServerLink& link) {
-    const u32 size = 1 + link.company.hasHireling + u32(link.company.players.size()) + link.world.Build().hasHero;
-    return size >= ConstMissionGet(link.visit.map).maxParty;
-}
+bool ServerIsPartyFull(ServerLink& link) { return CountParty(link) >= ConstMissionGet(link.visit.map).maxParty; }
 
 void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
     SendParty(link);
