@@ -79,13 +79,13 @@ void MakeHair(Sculptor& s, const FigureStyle& style) {
         s.Add(HEAD, FIGURE_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
 }
 
-// Flat below, so that it leaves the eyes free; the neck has a guard of its own.
+// Flat below, so that it leaves the eyes free. The neck has a guard of its own, which is too wide for hair.
 void MakeHelm(Sculptor& s) {
     s.Add(HEAD, FIGURE_CLOTH, {{{0, -0.3f, -70.2f}, 4.5f, 4.9f}, {{0, -0.3f, -69.4f}, 4.7f, 5.1f},
                                {{0, -0.1f, -69.3f}, 5.5f, 6}, {{0, -0.1f, -68.8f}, 5.5f, 6},
                                {{0, -0.1f, -68.7f}, 0.2f, 0.2f}}, {0, 0, 1, 0.75f});
-    s.Add(HEAD, FIGURE_CLOTH, {{{0, -2.7f, -68}, 4.4f, 2.9f}, {{0, -3.2f, -62.5f}, 4.3f, 2.1f},
-                               {{0, -3.2f, -62.4f}, 0.2f, 0.2f}}, {0, 0.8f, 1, 1});
+    s.Add(HEAD, FIGURE_CLOTH, {{{0, -1.8f, -68.7f}, 4.6f, 3.8f}, {{0, -3, -64.2f}, 6.2f, 4.6f},
+                               {{0, -3, -64.1f}, 0.2f, 0.2f}}, {0, 0.8f, 1, 1});
 }
 
 void MakeTorso(Sculptor& s, const FigureStyle& style) {
@@ -246,6 +246,9 @@ void Draw(Patch& p, FigurePart part, FigureLayer layer, const FigureStyle& style
         case FigurePart::Helm:
             p.Lines(ArtRgb(0x000000, 0.10f), 6, 0.04f);
             p.Band(trim, 0.62f, 0.77f);           // the brim
+            for (f32 joint : {0.82f, 0.87f, 0.92f})             // of the neck's guard
+                p.Band(ArtRgb(0x000000, 0.5f), joint, joint + 0.012f);
+            p.Band(trim, 0.96f, 1);
             break;
         case FigurePart::Face: break;
     }
@@ -319,7 +322,7 @@ void FigureAddSkeleton(ModelFile& model) {
     for (const auto& bone : SKELETON)
         model.bones.push_back({bone.pivot, bone.parent});
     model.locations = {
-        {36543, {0, 0, -54}, CHEST},
+        {36543, {0, 0, -57}, CHEST},
         {39456, {0, 0, -66}, HEAD},
         {0x5F19EA9B, {11.3f, 1, -33}, FOREARM_2},
         {0x0932B878, {-11.3f, 1, -33}, FOREARM_1},

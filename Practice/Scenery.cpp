@@ -63,7 +63,7 @@ ModelMesh MakeGround() {
 ModelMesh MakeStones() {
     ModelMesh mesh;
     mesh.material = 1;
-    ShapeAddRound(mesh, 0, {{{0, 0, -0.4f}, 1, 1}, {{0, 0, -0.4f}, STAGE, STAGE}, {{0, 0, 4}, STAGE + 3, STAGE + 3}},
+    ShapeAddRound(mesh, 0, {{{0, 0, -0.4f}, 0, 0}, {{0, 0, -0.4f}, STAGE, STAGE}, {{0, 0, 4}, STAGE + 3, STAGE + 3}},
                   {}, 40, 0);
     for (ModelVertex& vertex : mesh.vertices)     // paved, not turned around its middle
         vertex.texture = {vertex.position.x / 60, vertex.position.y / 60};
