@@ -135,8 +135,9 @@ f32 MeadowHeight(const Vec2& at) { return WORLD_GROUND - Hills(at) - Cliffs(at);
 f32 MeadowLandingHeight(const Vec2& at) {
     constexpr f32 shallow = LANDING_WATER + 50, deep = 70, shore = LANDING_BRIDGE.x + 140;
     const f32 edge = std::max(std::fabs(at.x), std::fabs(at.y));
-    const f32 floor = std::lerp(shallow, deep, Ease(WORLD_EDGE - 300, WORLD_EDGE, edge));
     const f32 east = at.x + 90 * std::sin((at.y - LANDING_ISLET.y) / 350);
+    const f32 floor = std::lerp(shallow, deep, Ease(WORLD_EDGE - 900, WORLD_EDGE - 600, edge) *
+                                                   Ease(shore - 200, shore - 600, east));
     const f32 fromIslet = Vec2Length(at - LANDING_ISLET);
     const f32 land = WORLD_GROUND - Hills(at) * Ease(shore - 100, shore + 700, east) - Cliffs(at);
     return std::lerp(land, floor, Ease(shore, shore - 200, east) * Ease(180, 420, fromIslet));

@@ -254,10 +254,10 @@ Thing Rising(u32 color, f32 seconds, f32 speed, f32 height) {
                                .velocity = UP * speed, .color = color}, UP * height);
 }
 
-// Rings on the water, under who moves and who stands.
+// Rings on the water, under who moves and who stands: dim, as the grains' colours add up
 Thing Wake(u32 color) {
     constexpr u32 moving = 0x58EF8DB8, standing = 0xC45A93E0;
-    Thing wake = Particles(1, {.interval = 0.05f, .lifetime = 0.8f, .size = 10, .shape = 0, .radius = 12, .scatter = 14,
+    Thing wake = Particles(1, {.interval = 0.02f, .lifetime = 0.8f, .size = 14, .shape = 0, .radius = 12, .scatter = 14,
                                .color = color});
     wake.file.sequences.clear();
     wake.Moves(moving, 1, {{}, {}}).Moves(standing, 1, {{}, {}});
@@ -369,7 +369,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     for (const auto& [file, color] : {std::pair(43043u, 0x90C0E0u), {74047, 0x705030}})
         add(file, Particles(0.2f, {.lifetime = 0.6f, .size = 8, .radius = 9, .scatter = 40, .velocity = UP * 90,
                                    .gravity = {0, 0, 260}, .color = color}));
-    for (const auto& [file, color] : {std::pair(42631u, 0x6090B0u), {74046, 0x503820}, {143790, 0xC05020}})
+    for (const auto& [file, color] : {std::pair(42631u, 0x080C0Eu), {74046, 0x080604}, {143790, 0x140804}})
         add(file, Wake(color));
 
     add(AV_FILE_STATE_PROP, Gem(RED, -4, 4));

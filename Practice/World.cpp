@@ -26,8 +26,13 @@ constexpr u32 MAP_FLAGS = 0x01000000;
 constexpr f32 NO_WATER = 2000;                    // far below the ground
 constexpr u16 NO_FILE = 0xFFFF;
 
+// Pictures of their own, in the order in which the map's chunks name them
+enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE,
+                    FOAM_PICTURE };
+
 // What stands on the green beside the well
 enum class Scene { Village, Town, Camp, Hall };
+struct Sky { u32 file, zenith, middle; };
 struct Place {
     MeadowForm* height;
     u32  sunAngle;                                // 256 to a circle
@@ -37,19 +42,20 @@ struct Place {
     bool isStill = false;                         // the water
     bool hasMist = false;                         // over the islet: fog, water and wind of its own
     Scene scene = Scene::Village;
+    Sky  sky = {SKY_PICTURE, 0x2E5FA4, 0x6F9FCC};
 };
 constexpr Place GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
 constexpr Place TOWN = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFF4DC, .fogColor = 0xD0DCE0,
                         .hazeHeight = 60, .scene = Scene::Town};
 constexpr Place CAMP = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xB8C4CC, .fogColor = 0x98A2A4,
-                        .hazeHeight = 220, .scene = Scene::Camp};
+                        .hazeHeight = 220, .scene = Scene::Camp, .sky = {940'095, 0x64748A, 0x88949C}};
 constexpr Place HALL = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFC880, .fogColor = 0xDCBC98,
-                        .hazeHeight = 130, .scene = Scene::Hall};
-constexpr Place LANDING = {MeadowLandingHeight, 8, 0xFFC890, 0xC89468, 150, LANDING_WATER, false, true};
+                        .hazeHeight = 130, .scene = Scene::Hall, .sky = {940'096, 0x4C6494, 0xA89CA4}};
+constexpr Place LANDING = {.height = MeadowLandingHeight, .sunAngle = 8, .sunColor = 0xFFC890, .fogColor = 0xC89468,
+                           .hazeHeight = 150, .water = LANDING_WATER, .hasMist = true,
+                           .sky = {940'097, 0x3C4C80, 0x98808C}};
 
-// Pictures and models of their own, in the order in which the map's chunks name them
-enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE,
-                    FOAM_PICTURE };
+// Models of their own, in that order, too
 enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, SOLIDS_END, BRIDGE = SOLIDS_END, MODELS_END };
 enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, PLANTS_END };
 constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // painted water, for still ponds
@@ -105,10 +111,11 @@ std::vector<u8> DrawBlades(u32 color, u32 blossom) {
 
 void AddPictures(std::vector<ContentFile>& files) {
     // From the zenith down to the horizon, where it has the colour of the fog
-    files.push_back({{SKY_PICTURE}, Draw(16, 256, [](f32, f32 v) {
-        return v < 0.6f ? Mix(ArtRgb(0x2E5FA4), ArtRgb(0x6F9FCC), v / 0.6f)
-                        : Mix(ArtRgb(0x6F9FCC), ArtRgb(0xC4D4DC), std::min((v - 0.6f) / 0.35f, 1.f));
-    })});
+    for (const Place& place : {GREEN, CAMP, HALL, LANDING})
+        files.push_back({{place.sky.file}, Draw(16, 256, [&](f32, f32 v) {
+            return v < 0.6f ? Mix(ArtRgb(place.sky.zenith), ArtRgb(place.sky.middle), v / 0.6f)
+                            : Mix(ArtRgb(place.sky.middle), ArtRgb(place.fogColor), std::min((v - 0.6f) / 0.35f, 1.f));
+        })});
     const auto clouds = [](f32 cover, f32 strength) {
         return [=](f32 u, f32 v) {
             return ArtRgb(0xFFFFFF, std::clamp((Noise(u, v) - cover) * 4, 0.f, 1.f) * strength);
@@ -165,7 +172,7 @@ void AddModels(std::vector<ContentFile>& files) {
     ShapeAddRound(fir, 0, {Ring(250, 4), Ring(-4, 11)}, Paint(BARK), 8, 0);
     for (u32 i = 0; i < 4; ++i) {
         const f32 low = FIR_BRANCHES + 55 * f32(i), wide = 66 - 13 * f32(i);
-        ShapeAddRound(fir, 0, {Ring(low + 95, 1), Ring(low, wide), Ring(low + 7, wide / 6)}, Paint(NEEDLES), 12, 0);
+        ShapeAddRound(fir, 0, {Ring(low + 95, 1), Ring(low, wide), Ring(low + 7, 3)}, Paint(NEEDLES), 12, 0);
     }
     AddModel(files, FIR, std::move(fir), 70, FIR_BRANCHES + 260);
 
@@ -688,7 +695,7 @@ TArray<u8> WriteEnvironment(const Place& place) {
         const f32 scale = isMist ? 1.6f : 1;
         for (f32 value : {1.f, place.isStill ? 6.f : scale, moving, 1.f, scale, 1.f, 0.5f * moving, 0.6f, 0.4f})
             MsWrite(out, value);
-        for (u32 argb : {0xE0C0D8E8u, isMist ? 0xA0304838u : 0x60305060u})
+        for (u32 argb : {0xE0C0D8E8u, isMist ? 0xA0304838u : 0x90A08878u})
             MsWrite(out, place.water == NO_WATER ? 0 : argb);
         MsWrite(out, NO_FILE);
         MsWrite(out, NO_FILE);
@@ -758,11 +765,12 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
         RiffBeginChunkWrite(riff.get(), id).AddMany(body.Data(), body.Count());
         RiffEndChunkWrite(riff.get(), id);
     };
-    const auto addFiles = [&](u32 type, u32 first, u32 end) {
+    const auto addNames = [&](u32 type, const MapNames& names) {
         TArray<u8> list;
-        MapPathWrite(NameFiles(first, end), list);
+        MapPathWrite(names, list);
         add(type | files, list);
     };
+    const auto addFiles = [&](u32 type, u32 first, u32 end) { addNames(type, NameFiles(first, end)); };
     add(header, WriteHeader());
     add(parameters, WriteParams());
     add(props, land.props[variant]);
@@ -771,23 +779,21 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
     addFiles(zones, GRASS, PLANTS_END);
     add(collision, WriteCollision(OutlineProps(place)));
     add(TERRAIN, land.terrain[variant]);
-    TArray<u8> textures;
-    MapPathWrite(MeadowTextureNames(), textures);
-    add(TERRAIN | files, textures);
+    addNames(TERRAIN, MeadowTextureNames());
     if (place.isStill)
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(PATH, land.paths[variant]);
     add(environment, WriteEnvironment(place));
-    addFiles(environment, SKY_PICTURE, PROP_PICTURE);
+    MapNames pictures = NameFiles(SKY_PICTURE, PROP_PICTURE);
+    pictures[0] = FileIdToName(place.sky.file).text;
+    addNames(environment, pictures);
     if (place.height == MeadowHeight && place.water != NO_WATER) {
         add(shore, WriteShore());
         addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
     add(sight, WriteSight(variant, place));
     add(sound, WriteSound());
-    TArray<u8> sounds;
-    MapPathWrite({FileIdToName(UI_FILE_SCENE_MUSIC).text, FileIdToName(SOUND_MEADOW).text}, sounds);
-    add(sound | files, sounds);
+    addNames(sound, {FileIdToName(UI_FILE_SCENE_MUSIC).text, FileIdToName(SOUND_MEADOW).text});
     TArray<u8> out;
     RiffWrite(riff.get(), out);
     return {out.Data(), out.Data() + out.Count()};
