@@ -204,7 +204,8 @@ HostFont& Scaled(HostFont& font, f64 scale) {
     if (scale == 1)
         return font;
     if (std::exchange(font.scale, scale) != scale)
-        font.scaled = Make(font.family.c_str(), s32(std::lround(font.request * scale)), font.bold, font.underlineHeight);
+        font.scaled =
+            Make(font.family.c_str(), s32(std::lround(font.request * scale)), font.bold, font.underlineHeight > 0);
     return *font.scaled;
 }
 

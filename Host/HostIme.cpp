@@ -24,11 +24,6 @@ State& Ime() {
     return state;
 }
 
-bool IsDriver(const char* name) {
-    const char* driver = SDL_GetCurrentVideoDriver();
-    return driver && std::strcmp(driver, name) == 0;
-}
-
 void SetTextInput(bool on) {
     if (on) {
         SDL_StartTextInput();
@@ -37,7 +32,7 @@ void SetTextInput(bool on) {
         SDL_StopTextInput();
         // There the system's own translation of keys stays available without an input method; elsewhere HostInput
         // makes the characters.
-        if (IsDriver("wayland"))
+        if (HostOnWayland())
             SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
     }
     Ime().on = on;

@@ -245,13 +245,8 @@ KeyServer& Server() {
     return server;
 }
 
-bool OnX11() {
-    const char* driver = SDL_GetCurrentVideoDriver();
-    return driver && std::strcmp(driver, "x11") == 0;
-}
-
 bool IsAltGr(u32 modifiers) {
-    return modifiers & KMOD_RALT && (OnX11() ? Server().IsRightAltGr() : S().altGrSeen);
+    return modifiers & KMOD_RALT && (HostOnX11() ? Server().IsRightAltGr() : S().altGrSeen);
 }
 
 // Alt, without Ctrl and not as the key for third characters.
@@ -328,7 +323,7 @@ void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
     }
     if (SDL_GetEventState(SDL_TEXTINPUT) == SDL_ENABLE)
         return;
-    if (OnX11() && Server().IsThere())
+    if (HostOnX11() && Server().IsThere())
         QueueTyped(window, HostTextFromUtf8(Server().Type(key.serverKey, modifiers).c_str()), repeated);
     else
         QueueTyped(window, TypeAlone(key, modifiers), repeated);
@@ -413,7 +408,7 @@ u32 HostClipboardGet(char16_t* out, u32 n) {
     if (S().video) {
         text.clear();
         std::optional<Patience> patience;
-        if (!OnX11() && SDL_HasClipboardText())
+        if (!HostOnX11() && SDL_HasClipboardText())
             patience.emplace();
         for (u32 tries = 0; tries < 20 && text.empty() && SDL_HasClipboardText(); ++tries) {
             char* utf8 = SDL_GetClipboardText();
@@ -434,7 +429,7 @@ bool HostClipboardSet(const char16_t* text) {
 void HostInputBegin() {
     State& s = S();
     s.video = true;
-    if (OnX11())
+    if (HostOnX11())
         SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);   // for HostKeyUnplaced
     // The system forgot the text with the program's last window.
     if (!s.clipboard.empty() && !SDL_HasClipboardText())
@@ -509,7 +504,7 @@ void HostPointerClip(HostWindow* windowOrNull) {
 // more.
 void HostPointerUpdate() {
     HostWindow* window = S().clip;
-    if (!window || (!OnX11() && SDL_GetNumVideoDisplays() < 2))
+    if (!window || (!HostOnX11() && SDL_GetNumVideoDisplays() < 2))
         return;
     const SDL_Rect rect = HostWindowToDesktop(
         window, {0, 0, window->client.right - window->client.left, window->client.bottom - window->client.top});
@@ -584,7 +579,7 @@ void HostKeyTyped(const char* text, HostWindow* window) {
         bool own = false;
         for (u32 i = 0; i < KEY_COUNT; ++i)
             own = own || (s_held[i] && typed.size() == 1 && ToUpper(PlainChar(KEYS[i])) == ToUpper(typed[0]));
-        if (own || OnX11())
+        if (own || HostOnX11())
             return;
         s.altGrSeen = true;
     }
@@ -628,7 +623,7 @@ bool HostKeyIsDown(u32 virtualKey) {
 bool HostKeyIsToggled(u32 virtualKey) {
     if (virtualKey != HostVkCapsLock)
         return false;
-    return S().video && !OnX11() ? S().modifiers & KMOD_CAPS : Server().IsCapsLocked();
+    return S().video && !HostOnX11() ? S().modifiers & KMOD_CAPS : Server().IsCapsLocked();
 }
 
 char16_t HostKeyToChar(u32 virtualKey) {

@@ -52,7 +52,7 @@ using HostResolver = u32 (*)(const char* host, u32* ips, u32 room);
 extern std::atomic<HostResolver> HostLookupResolver;  // replaced by tests (HostNet)
 
 struct HostSpawnFile { int here, there; };            // descriptors that the child gets beside an empty input
-void HostProcessSetOwn(const char* name, const char* value);    // in the environment, unless somebody has; children don't get it
+void HostProcessSetOwn(const char* name, const char* value);    // in the environment, unless it is there; not for children
 HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments, std::initializer_list<HostSpawnFile> files);    // null: errno tells why
 std::string HostToolFind(const char* name);           // a program of the system's own folders, or empty (HostProcess)
 extern const char* HostToolFolders;                   // separated by colons; replaced by tests

@@ -231,9 +231,11 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
     posix_spawnattr_setsigdefault(&attributes, &all);
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
     std::vector<char*> environment;
-    for (char** setting = environ; *setting; ++setting)
-        if (std::ranges::none_of(s_own, [&](const std::string& own) { return std::string_view(*setting).starts_with(own); }))
+    for (char** setting = environ; *setting; ++setting) {
+        const std::string_view text = *setting;
+        if (std::ranges::none_of(s_own, [text](const std::string& own) { return text.starts_with(own); }))
             environment.push_back(*setting);
+    }
     environment.push_back(nullptr);
     pid_t pid = 0;
     const int error =

@@ -173,11 +173,6 @@ void QueueMove(HostWindow* window, s32 x, s32 y, u32 flags) {
     HostMessageQueue(window, HostMsgMouseMove, x, y, 0, flags);
 }
 
-bool CanPlaceWindows() {
-    const char* driver = SDL_GetCurrentVideoDriver();
-    return driver && std::strcmp(driver, "wayland") != 0;
-}
-
 HostRect MakeRect(s32 x, s32 y, s32 width, s32 height) {
     return {x, y, x + width, y + height};
 }
@@ -187,7 +182,7 @@ s32 Height(const HostRect& rect) { return rect.bottom - rect.top; }
 
 HostRect ReadGeometry(HostWindow* window) {
     int x = 0, y = 0, width = 0, height = 0;
-    if (CanPlaceWindows())
+    if (!HostOnWayland())
         SDL_GetWindowPosition(window->sdl, &x, &y);
     SDL_GetWindowSizeInPixels(window->sdl, &width, &height);
     return MakeRect(x, y, s32(std::lround(width / window->enlarged)), s32(std::lround(height / window->enlarged)));
@@ -255,7 +250,7 @@ void SettleGeometry(HostWindow* window) {
         window->settled = HostNowMs() + SETTLE_MS;
         return;
     }
-    if (hasAppeared && CanPlaceWindows())
+    if (hasAppeared && !HostOnWayland())
         SDL_SetWindowPosition(window->sdl, now.left, now.top);
     window->client = now;
     HostRect client, insets;
@@ -334,15 +329,16 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         QueuePaint(window);
         break;
     case SDL_WINDOWEVENT_MOVED:
-        if (CanPlaceWindows()) {
+        if (!HostOnWayland()) {
             window->seen = MakeRect(event.data1, event.data2, Width(window->seen), Height(window->seen));
             window->moved = true;
         }
         break;
     case SDL_WINDOWEVENT_RESIZED:
     case SDL_WINDOWEVENT_SIZE_CHANGED:
-        window->seen = MakeRect(window->seen.left, window->seen.top, s32(std::lround(event.data1 * ReadScale(window).x)),
-                                s32(std::lround(event.data2 * ReadScale(window).y)));
+        window->seen =
+            MakeRect(window->seen.left, window->seen.top, s32(std::lround(event.data1 * ReadScale(window).x)),
+                     s32(std::lround(event.data2 * ReadScale(window).y)));
         window->moved = true;
         break;
     case SDL_WINDOWEVENT_MINIMIZED:
@@ -679,7 +675,7 @@ void ShowNow(HostWindow* window, HostShow how) {
             HostWindowPlaceClient(window, true);
             SDL_ShowWindow(window->sdl);
             // Only a change makes SDL tell Wayland that the size is fixed. Else a tiling desktop stretches a dialog.
-            if (!CanPlaceWindows() && !(window->style & HostStyleResize)) {
+            if (HostOnWayland() && !(window->style & HostStyleResize)) {
                 SDL_SetWindowResizable(window->sdl, SDL_TRUE);
                 SDL_SetWindowResizable(window->sdl, SDL_FALSE);
             }
@@ -746,7 +742,7 @@ bool HostVideoStart() {
     if (!StartSdl())
         return false;
     // Dialogs need no OpenGL, but Wayland offers SDL nothing else to paint with.
-    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, CanPlaceWindows() ? "0" : "1");
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, HostOnWayland() ? "1" : "0");
     HostWindowsOutliveErrors();
     HostInputBegin();
     HostImeBegin();
@@ -787,7 +783,7 @@ void HostWindowsMakeWay(bool on) {
     AskOwner([on] {
         constexpr s32 enter = 0xD;
         for (HostWindow* window : S().windows) {
-            const bool changes = on ? window->fullScreen && !CanPlaceWindows()
+            const bool changes = on ? window->fullScreen && HostOnWayland()
                                     : std::exchange(window->madeWay, false) && !window->fullScreen;
             if (!changes)
                 continue;
@@ -901,14 +897,15 @@ void HostWindowSetStyle(HostWindow* window, u32 style) {
 
 void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     s32 width = std::max(Width(client), 1), height = std::max(Height(client), 1);
-    HostRect to = CanPlaceWindows() ? MakeRect(client.left, client.top, width, height) : MakeRect(0, 0, width, height);
+    const HostRect to =
+        HostOnWayland() ? MakeRect(0, 0, width, height) : MakeRect(client.left, client.top, width, height);
     if (window->fullScreen) {
         window->windowed = to;            // where it will return to
         return;
     }
     window->settled = HostNowMs() + SETTLE_MS;
     const bool hasOtherSize = width != Width(window->client) || height != Height(window->client);
-    if (hasOtherSize && (CanPlaceWindows() || !std::exchange(window->isTiled, false)))
+    if (hasOtherSize && (!HostOnWayland() || !std::exchange(window->isTiled, false)))
         SetSize(window, to);
     if (to.left != window->client.left || to.top != window->client.top)
         SDL_SetWindowPosition(window->sdl, to.left, to.top);
@@ -925,30 +922,31 @@ void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets)
         SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
 }
 
+static bool LeaveFullScreen(HostWindow* window) {
+    // Under Wayland a tiling desktop answers with the size that it has room for, which a later wish would undo. Where a
+    // library draws the frame, SDL takes a wrong size from it and needs the wish again.
+    const HostRect back = window->windowed;
+    const bool isAnswered = HostOnWayland() && !HostWindowHasLibraryFrame(window);
+    if (isAnswered)
+        SetSize(window, back);
+    if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
+        return false;
+    window->fullScreen = false;
+    if (!isAnswered)
+        SetSize(window, back);
+    if (!HostOnWayland())
+        SDL_SetWindowPosition(window->sdl, back.left, back.top);
+    window->seen = ReadGeometry(window);
+    window->isTiled = isAnswered && (Width(window->seen) != Width(back) || Height(window->seen) != Height(back));
+    window->moved = true;
+    SetGeometry(window, back);
+    HostPointerUpdate();
+    return true;
+}
+
 bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
-    if (!width || !height) {
-        if (!window->fullScreen)
-            return true;
-        // Under Wayland a tiling desktop answers with the size that it has room for, which a later wish would undo.
-        // Where a library draws the frame, SDL takes a wrong size from it and needs the wish again.
-        HostRect back = window->windowed;
-        const bool isAnswered = !CanPlaceWindows() && !HostWindowHasLibraryFrame(window);
-        if (isAnswered)
-            SetSize(window, back);
-        if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
-            return false;
-        window->fullScreen = false;
-        if (!isAnswered)
-            SetSize(window, back);
-        if (CanPlaceWindows())
-            SDL_SetWindowPosition(window->sdl, back.left, back.top);
-        window->seen = ReadGeometry(window);
-        window->isTiled = isAnswered && (Width(window->seen) != Width(back) || Height(window->seen) != Height(back));
-        window->moved = true;
-        SetGeometry(window, back);
-        HostPointerUpdate();
-        return true;
-    }
+    if (!width || !height)
+        return !window->fullScreen || LeaveFullScreen(window);
     HostMonitor monitor = {};
     HostMonitorGet(window, monitor);
     if (!window->fullScreen) {

@@ -55,6 +55,8 @@ SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // fr
 void HostWindowPlaceClient(HostWindow* window, bool on);         // its position means the client area's (HostWindowX11)
 f64  HostWindowEnlarged(HostWindow* window);                       // as the desktop's programs are (HostWindowX11)
 bool HostWindowHasManager(HostWindow* window);                    // one that fills the screen with it (HostWindowX11)
+bool HostOnX11();                                                  // (HostWindowX11)
+bool HostOnWayland();                                              // where windows can't be placed (HostWindowWayland)
 bool HostWaylandIsSharper();                                       // than the same desktop's X11 (HostWindowWayland)
 f64  HostMonitorScale(s32 index);                                  // pixels for each of SDL's units (HostWindowWayland)
 void HostWindowFollowScale(HostWindow* window);                    // of its monitor (HostWindowWayland)

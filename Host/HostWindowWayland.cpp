@@ -34,11 +34,15 @@ void* FrameOf(HostWindow* window) {
 
 }  // namespace
 
+bool HostOnWayland() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && std::strcmp(driver, "wayland") == 0;
+}
+
 // SDL tells a scaled monitor's own size only as the largest of its modes.
 f64 HostMonitorScale(s32 index) {
     SDL_DisplayMode desktop = {}, largest = {};
-    const char* driver = SDL_GetCurrentVideoDriver();
-    if (!driver || std::strcmp(driver, "wayland") != 0 || SDL_GetDesktopDisplayMode(index, &desktop) != 0 ||
+    if (!HostOnWayland() || SDL_GetDesktopDisplayMode(index, &desktop) != 0 ||
         SDL_GetDisplayMode(index, 0, &largest) != 0 || desktop.w <= 0)
         return 1;
     return f64(largest.w) / desktop.w;

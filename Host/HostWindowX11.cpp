@@ -6,6 +6,7 @@
 #include <xkbcommon/xkbcommon.h>
 
 #include <cstdio>
+#include <cstring>
 #include <dlfcn.h>
 
 namespace {
@@ -25,6 +26,11 @@ int OnError(Display*, XErrorEvent* error) {
 }
 
 }  // namespace
+
+bool HostOnX11() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && std::strcmp(driver, "x11") == 0;
+}
 
 // Xlib's own handler ends the program, without a report. A refusal is mostly about a window that has gone while the
 // request was on its way.
