@@ -268,6 +268,9 @@ TEST_F(ItemWindows, WhatIsBoughtForTheAccountIsThereAtOnce) {
     Open(GM_WINDOW_MERCENARIES);
     player.Hears(message, mercenaries, 3, 0);
     EXPECT_TRUE(player.Sees("This place is free"));
+    player.Hears(116, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, Ask(StylistOwnAppearance), 0, 0, 0, 0, 0, 0,
+                 0, 0, 0, 0, u"Old Friend");
+    EXPECT_TRUE(player.Sees("Old Friend"));
 }
 
 TEST_F(ItemWindows, AnotherSexAndBackLeavesTheHairAsItIs) {

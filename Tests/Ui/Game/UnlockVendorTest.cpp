@@ -36,6 +36,10 @@ TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
     player.net.Forget();
     player.Chooses("\"Learn\"");                    // the other half of a double click
     EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos);
+    constexpr u32 copies = 222;
+    player.Hears(copies, CUT, 0);
+    player.Chooses("\"Learn\"");
+    EXPECT_TRUE(player.HasSent("<  65 ")) << "he no longer knows it";
 
     player.Chooses("\"Unlock Skills");
     player.Chooses("\"Stand Firm");

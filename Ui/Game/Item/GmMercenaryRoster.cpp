@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliHero.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
@@ -120,12 +121,10 @@ public:
             CtlTextMlSetText(Child(CHILD_VOICE), TextEncodeId(VOICES[m_voice]));
         } else if (is(CHILD_ENLIST)) {
             CharCliMercenarySet(ConstCharGetMercenaryHero(m_selected), m_voice);
-            Refresh();
         } else if (is(CHILD_DISMISS) && mercenary) {
             FrameAddProc(FrameCreate(frame, 0, CHILD_QUESTION, NameConfirmProc, mercenary->name), UiCtlDlgProc);
         } else if (is(CHILD_QUESTION, NAME_CONFIRM_NOTIFY_CONFIRMED)) {
             CharCliMercenaryClear(ConstCharGetMercenaryHero(m_selected));
-            Refresh();
         }
     }
 
@@ -168,6 +167,8 @@ public:
     }
     static constexpr UiMessage<CMercenaryRoster> MESSAGES[] = {
         {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CMercenaryRoster::Refresh},
+        {UI_MSG_HERO_ADDED, &CMercenaryRoster::Refresh},
+        {UI_MSG_HERO_LOOK, &CMercenaryRoster::Refresh},
         {UI_MSG_ITEM_EQUIPPED, &CMercenaryRoster::ShowSelected},
         {UI_MSG_ITEM_UNEQUIPPED, &CMercenaryRoster::ShowSelected}};
 

@@ -33,9 +33,9 @@ public:
         for (const auto [skill, isUnlocked] : offer.Ref<VendorOffer>().skills) {
             if (!skill || skill >= SKILL_COUNT)
                 continue;
-            const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_REPEATABLE) && CharCliIsSkillUnlocked(skill);
-            SkListAdd(Child(LIST),
-                      {GmSkGetShown(skill), (isKnown ? KNOWN : 0) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)});
+            const SkListEntryRecord entry = {skill, KnownFlags(skill) | (isUnlocked ? SK_ENTRY_UNLOCKED : 0u)};
+            SkListAdd(Child(LIST), {GmSkGetShown(skill), entry.flags});
+            m_offered.push_back(entry);
         }
         m_request.Listen(frame, VENDOR_LEARN_SKILL, NOTICE, VENDOR_SOUND_BOUGHT);
         Update();
@@ -61,19 +61,26 @@ public:
         Update();
     }
     void OnLearnt(FrameArg a) {
-        constexpr u32 boughtAgainAndAgain = 3;
-        const u32 skill = a.Ref<SkillCopyMsg>().skill;
-        if (skill != boughtAgainAndAgain)
-            SkListSetFlags(Child(LIST), GmSkGetShown(skill), KNOWN);
-        if (m_request.IsPending(skill))
+        if (m_request.IsPending(a.Ref<SkillCopyMsg>().skill))
             m_request.OnDone({VENDOR_LEARN_SKILL});
+        OnKnownChanged();
+    }
+    void OnKnownChanged() {
+        for (auto& [skill, flags] : m_offered) {
+            const u32 now = (flags & SK_ENTRY_UNLOCKED) | KnownFlags(skill);
+            if (std::exchange(flags, now) != now)
+                SkListSetFlags(Child(LIST), GmSkGetShown(skill), now);
+        }
         Update();
     }
 
 private:
     enum : u32 { ACCEPT, CANCEL, NOTICE, LIST, COST };
-    static constexpr u32 KNOWN = SK_ENTRY_DIM | SK_ENTRY_KNOWN;
 
+    static u32 KnownFlags(u32 skill) {
+        const bool isKnown = !(ConstSkillGet(skill).flags & SKILL_REPEATABLE) && CharCliIsSkillUnlocked(skill);
+        return isKnown ? SK_ENTRY_DIM | SK_ENTRY_KNOWN : 0;
+    }
     void Update() {
         constexpr u32 textCost = 1047, textSkillPoints = 2507, textAnd = 9;
         const u32 points = CharCliGetCounter(COUNTER_SKILL_POINTS);
@@ -89,10 +96,12 @@ private:
     }
 
     VnRequest m_request;
+    std::vector<SkListEntryRecord> m_offered;       // as it is listed
 
 public:
     static constexpr UiMessage<Trainer> MESSAGES[] = {
         {UI_MSG_AGENT_PROFESSION_RECORD, &Trainer::OnProfession}, {UI_MSG_SKILL_LEARNT, &Trainer::OnLearnt},
+        {UI_MSG_SKILL_LOST, &Trainer::OnKnownChanged}, {UI_MSG_SKILLS_REPLACED, &Trainer::OnKnownChanged},
         {UI_MSG_VENDOR_RESULT, &Trainer::OnResult}, UI_MSG_COUNTER_CHANGED, {UI_MSG_GOLD_CHANGED, &Trainer::Update}};
 };
 
