@@ -313,6 +313,10 @@ TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     EXPECT_EQ(Sent(ASK_DEAL), "4, 10, [3], 0, []");
     player.Hears(MSG_ITEM_CUSTOMIZED, SWORD, u"Ada");
     EXPECT_TRUE(player.Sees("\"Customised\""));
+    constexpr u32 model = 347;
+    player.Hears(model, SWORD, ITEM_MODEL_SWORD, 0, 0);
+    Settle();
+    EXPECT_FALSE(Draws("Wayfarer's Blade")) << "it is one that can't be customised now";
 }
 
 TEST_F(Vendor, AProtectedItemIsAskedAbout) {

@@ -19,6 +19,8 @@ intptr_t CVnItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE:
         FrameRegisterMessage(m_frame, UI_MSG_ITEM_CHANGED);
         FrameRegisterMessage(m_frame, UI_MSG_VENDOR_LEFT);
+        FrameRegisterMessage(m_frame, UI_MSG_ITEM_EQUIPPED);
+        FrameRegisterMessage(m_frame, UI_MSG_ITEM_UNEQUIPPED);
         CreateChildren();
         if (msg.style & VN_ITEM_PLAIN_FORM)
             FrameApplyForm(m_frame, IsDetail() ? u"VnItem-Detail" : u"VnItem");
@@ -37,6 +39,11 @@ intptr_t CVnItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case UI_MSG_VENDOR_LEFT:
         if (a.Ref<ItemMsg>().item == m_item)
             Refresh(false);
+        break;
+    case UI_MSG_ITEM_EQUIPPED:
+    case UI_MSG_ITEM_UNEQUIPPED:
+        if (a.Ref<ItemEquipMsg>().item == m_item)
+            UpdateImage();
         break;
     }
     return FrameDefaultProc(msg, a, b);

@@ -233,10 +233,10 @@ private:
         UpdateHeading(bag);
     }
     void ApplyFilter(u32 item) {
-        const bool isSold = !VnGetLeft(item);
-        if (item == m_selected && isSold)
+        const bool isListed = VnGetLeft(item) && (!m_setUp.lists || m_setUp.lists(item, m_setUp.parameter));
+        if (item == m_selected && !isListed)
             SelectAnother();
-        ShowIn(FrameGetParent(Row(item)), item, !isSold && (!m_setUp.lists || m_setUp.lists(item, m_setUp.parameter)));
+        ShowIn(FrameGetParent(Row(item)), item, isListed);
         UpdateHeading(BagOfRow(Row(item)));
     }
 
