@@ -38,8 +38,8 @@ TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
 TEST_F(MissionWindows, CountersComeAndGo) {
     constexpr GrColor green = 0xFF40C040, white = 0xFFFFFFFF;
     EntersWorld();
-    Hears(MSG_PROGRESS_BAR, 0, CHOOSE.c_str(), u"", 2, 0.0f, 0.6f, green, white);
     Hears(MSG_PROGRESS_BAR, 31, ANY.c_str(), u"", 0, NAN, 1e30f, green, white);
+    Hears(MSG_PROGRESS_BAR, 0, CHOOSE.c_str(), u"", 2, 0.0f, 0.6f, green, white);
     const Vec2 first = MiddleOf("Choose a mission");
     EXPECT_LT(MiddleOf("Any mission").y, first.y - 30);
     Hears(MSG_PROGRESS_BAR_GOES, 0);

@@ -134,7 +134,10 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& room) override {
         const bool isUpright = room.width <= room.height;
         FramePoint taken = {};
-        CtlForEachChild(frame, [&](HFrame counter) {
+        for (u32 index = 0; index < MISSION_PROGRESS_COUNT; ++index) {
+            const HFrame counter = Child(index);
+            if (!counter)
+                continue;
             FrameSendMessage(counter, COUNTER_SET_UPRIGHT, isUpright);
             const FrameSize size =
                 FrameGetDesiredSize(counter, isUpright ? FrameSize{0, room.height} : FrameSize{room.width, 0});
@@ -143,7 +146,7 @@ public:
                           m_isLow ? taken.y : room.height - taken.y - size.height},
                          size);
             taken += isUpright ? Vec2{size.width + 2, 0} : Vec2{0, size.height + 3};
-        });
+        }
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == FRAME_NOTIFY_DESTROYING)
