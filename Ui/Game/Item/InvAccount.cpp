@@ -197,6 +197,7 @@ public:
                                                        {UI_MSG_BAG_REMOVED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_BAGS_EXCHANGED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CStorage::RemakeTabs},
+                                                       {UI_MSG_ACCOUNT_CAMPAIGNS, &CStorage::RemakeTabs},
                                                        {FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
                                                        {FRAME_MSG_DROP, &CStorage::OnDrop},
                                                        {UI_MSG_GOLD_CHANGED, &CStorage::UpdateButtons},

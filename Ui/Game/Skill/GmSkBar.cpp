@@ -177,7 +177,7 @@ private:
             break;
         case UI_MSG_SKILLBAR_FLAG:
             if (const auto& flag = a.Ref<SkillbarFlagMsg>(); flag.agent == m_agent && flag.slot == m_slot) {
-                Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, flag.value);
+                Send(IMAGE, SK_IMAGE_SET_SUPPRESSED, m_held.skill && flag.value);
                 SetTooltip();
             }
             break;
