@@ -53,11 +53,12 @@ TitleRecord* FindTitle(u32 title) {
 void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m,
                         u32 n, u32 o) {
     CharCliContext& context = CharCliContext::Get();
+    const bool areFirst = !context.counters[COUNTER_LEVEL];     // which is no news
     u32 counter = 0;
     for (u32 value : {a, b, c, d, e, f, g, h, i, j, k, l, m, n, o}) {
         context.newCounters[counter] = s32(value);
         const s32 old = std::exchange(context.counters[counter], s32(value));
-        if (old && old != s32(value))
+        if (!areFirst && old != s32(value))
             ClientTell(UI_MSG_COUNTER_CHANGED, counter);
         ++counter;
     }

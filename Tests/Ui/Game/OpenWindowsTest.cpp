@@ -35,7 +35,8 @@ protected:
 }  // namespace
 
 TEST_F(OpenWindows, HearOfAllThatChangesThem) {
-    constexpr u32 hero = 1, otherPet = 80, rank = 1, copies = 3, skill = 3201, levelWithoutHall = 1, campaign = 1;
+    constexpr u32 hero = 1, otherPet = 80, rank = 1, copies = 3, skill = 3201, levelWithoutHall = 1, campaign = 1,
+                  skillPoints = 77;
     const auto window = [](u32 kind) { return [=] { GmViewToggleWindow(kind); }; };
     struct {
         const char* what;
@@ -46,6 +47,11 @@ TEST_F(OpenWindows, HearOfAllThatChangesThem) {
         {"an attribute of another profession", SERVER_TOWN, IdOf(GM_WINDOW_DECK_BUILDER),
          window(GM_WINDOW_DECK_BUILDER),
          [&](ServerLink& link) { link.Send(MSG_RANK, SERVER_OWN_AGENT, 0, rank, rank); }},
+        {"the first skill points", SERVER_TOWN, IdOf(GM_WINDOW_ATTRIBUTES), window(GM_WINDOW_ATTRIBUTES),
+         [&](ServerLink& link) {
+             for (u32 points : {0u, skillPoints})
+                 link.Send(MSG_COUNTERS, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 100, 0, 0, points, points);
+         }},
         {"copies of a skill", SERVER_TOWN, IdOf(GM_WINDOW_DECK_BUILDER), window(GM_WINDOW_DECK_BUILDER),
          [&](ServerLink& link) { link.Send(222, skill, copies); }},
         {"the hall is gone", SERVER_TOWN, IdOf(GM_WINDOW_GUILD), window(GM_WINDOW_GUILD),
