@@ -295,6 +295,8 @@ TEST_F(Vendor, ACollectorCountsAllStacks) {
     Give(100, more);
     player.Clicks("\"Exchange\"");
     EXPECT_EQ(Sent(ASK_DEAL_SOME), "2, 0, [14, 100], <2 bytes>, 0, [201], <1 bytes>");
+    player.Hears(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID);
+    EXPECT_TRUE(player.Sees("You need 5 more"));
 }
 
 TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
