@@ -345,7 +345,9 @@ void ItCliOnBagSize(u32 inventory, u32 bagId, u32 size) {
 }
 void ItCliOnBagEmptied(u32 inventory, u32 bagId) {
     if (Bag* bag = NeedBag(inventory, bagId)) {
-        ForgetItemsOf(*bag);
+        const u32 size = u32(bag->slots.size());
+        Resize(*bag, 0);
+        Resize(*bag, size);
         ClientTell(UI_MSG_BAG_REPLACED, BagMsg{inventory, bag->index, 0});
     }
 }

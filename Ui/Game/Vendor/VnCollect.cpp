@@ -42,7 +42,6 @@ public:
         {UI_MSG_VENDOR_RESULT, &CCollect::OnResult}, {UI_MSG_VENDOR_DONE, &CCollect::OnDone},
         {UI_MSG_ITEM_ADDED, &CCollect::Update},      {UI_MSG_ITEM_REMOVED, &CCollect::Update},
         {UI_MSG_ITEM_CHANGED, &CCollect::Update},    {UI_MSG_VENDOR_LEFT, &CCollect::Update},
-        {UI_MSG_BAG_REPLACED, &CCollect::Update},
     };
 
 private:

@@ -104,8 +104,7 @@ public:
             AddPrice(GOLD_PRICE);
             for (u32 i = 0; i < COSTS; ++i)
                 FrameCreate(m_frame, UI_STYLE_SIZES | FRAME_STYLE_HIDDEN, CHILD_COSTS + i, UiCtlInstance<CCost>);
-            for (u32 event : {u32(UI_MSG_ITEM_ADDED), u32(UI_MSG_ITEM_REMOVED), u32(UI_MSG_BAG_REPLACED),
-                              u32(UI_MSG_COUNTER_CHANGED)})
+            for (u32 event : {u32(UI_MSG_ITEM_ADDED), u32(UI_MSG_ITEM_REMOVED), u32(UI_MSG_COUNTER_CHANGED)})
                 FrameRegisterMessage(m_frame, event);
             break;
         case FRAME_MSG_CLIENT_SIZE: {
@@ -128,7 +127,6 @@ public:
         case UI_MSG_ITEM_REMOVED: OnSupplyChanged(IsMaterial(a.Ref<ItemPlaceMsg>().item)); break;
         case UI_MSG_ITEM_CHANGED:
         case UI_MSG_VENDOR_LEFT: OnSupplyChanged(IsMaterial(a.Ref<ItemMsg>().item)); break;
-        case UI_MSG_BAG_REPLACED: OnSupplyChanged(true); break;
         case UI_MSG_COUNTER_CHANGED: OnSupplyChanged(a.U32() == COUNTER_SKILL_POINTS); break;
         }
         return CVnPricedItem::OnMessage(msg, a, b);
