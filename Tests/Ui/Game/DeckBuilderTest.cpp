@@ -42,6 +42,20 @@ TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
     EXPECT_EQ(player.Skills(), (SkillPlayer::Bar{REST, 0, FLEET, GLOW, SPARK, ONWARD, VIGIL, CHILL}));
 }
 
+TEST(DeckBuilder, PointsComeBackOnAMissionOnceTheServerAllowsIt) {
+    SkillPlayer player(SERVER_MEADOW);
+    player.Opens(GM_WINDOW_DECK_BUILDER);
+    constexpr u32 illWishing = 7, canLower = 1;
+    const Vec2 raise = player.Finds("\"Ill Wishing\"") - Vec2{82, 0}, lower = {raise.x - 28, raise.y};
+    player.ClicksAt(raise);
+    player.ClicksAt(lower);
+    EXPECT_EQ(player.Build().ranks[illWishing], 1u);
+    player.Hears(MSG_INSTANCE_FLAGS, canLower);
+    player.Settles();
+    player.ClicksAt(lower);
+    EXPECT_EQ(player.Build().ranks[illWishing], 0u);
+}
+
 TEST(DeckBuilder, ByCostEnergyComesBeforeAdrenaline) {
     SkillPlayer player(SERVER_TOWN);
     player.net.Do([] {

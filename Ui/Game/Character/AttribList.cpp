@@ -90,7 +90,9 @@ public:
         if (a.Ref<Event>().agent == m_key.agent)
             Hears({FRAME_MSG_PRE_DRAW});
     }
-    static constexpr UiMessage<Row> MESSAGES[] = {{UI_MSG_ATTRIBUTE_FREE_POINTS, &Row::OnEventOf<AgentValueMsg>},
+    void OnInstanceFlags() { Hears({FRAME_MSG_PRE_DRAW}); }
+    static constexpr UiMessage<Row> MESSAGES[] = {{UI_MSG_INSTANCE_FLAGS, &Row::OnInstanceFlags},
+                                                  {UI_MSG_ATTRIBUTE_FREE_POINTS, &Row::OnEventOf<AgentValueMsg>},
                                                   {UI_MSG_ATTRIBUTE_CHANGED, &Row::OnEventOf<AttributeMsg>}};
 
 private:
