@@ -1,7 +1,7 @@
+#include "Tests/SourceLines.h"
+
 #include <gmock/gmock.h>
 
-#include <filesystem>
-#include <fstream>
 #include <regex>
 
 namespace {
@@ -84,25 +84,15 @@ bool MayInclude(const std::string& file, const std::string& included) {
 TEST(Includes, NoRoomReachesWhereItHasNoBusiness) {
     EXPECT_FALSE(MayInclude("Base/rtl/Str.cpp", "Ui/UiApi.h"));
     EXPECT_FALSE(MayInclude("Net/Conn/GcGame.cpp", "Game/Client/GdCli.h"));
-    const std::filesystem::path root = SOURCE_FOLDER;
     std::vector<std::string> culprits;
-    u32 files = 0;
-    for (const char* top : {"Host", "Base", "Net", "Engine", "Game", "Item", "Ui"})
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(root / top)) {
-            const std::string name = entry.path().lexically_relative(root).string();
-            if (!name.ends_with(".h") && !name.ends_with(".cpp"))
-                continue;
-            ++files;
-            std::ifstream text(entry.path());
-            for (std::string line; std::getline(text, line);) {
-                constexpr std::string_view start = "#include \"";
-                if (!line.starts_with(start))
-                    continue;
-                const std::string included = line.substr(start.size(), line.find('"', start.size()) - start.size());
-                if (!MayInclude(name, included))
-                    culprits.push_back(name + " includes " + included);
-            }
-        }
+    const u32 files = ForEachSourceLine(SOURCE_FOLDER, [&](const std::string& file, const std::string& line) {
+        constexpr std::string_view start = "#include \"";
+        if (!line.starts_with(start))
+            return;
+        const std::string included = line.substr(start.size(), line.find('"', start.size()) - start.size());
+        if (!MayInclude(file, included))
+            culprits.push_back(file + " includes " + included);
+    });
     EXPECT_GT(files, 1000u);
     EXPECT_THAT(culprits, testing::IsEmpty());
 }

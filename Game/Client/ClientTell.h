@@ -1,7 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Tells the windows of a change, with a number, a text or the record that belongs to the event.
+// Tells the windows of a change, with a number, a text or the record that belongs to the event. The event's number is
+// its own: for a new one take any, and Tests/EventNumberTest.cpp names the next that is free when it is taken.
 template <typename T>
 void ClientTell(u32 event, const T& what) {
     if constexpr (std::is_class_v<T>)

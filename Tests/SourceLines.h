@@ -1,0 +1,24 @@
+#pragma once
+#include "Base/rtl/Types.h"
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <string>
+
+// Hands over each line of the client's sources, with the name of its file. Returns how many files there are.
+inline u32 ForEachSourceLine(const std::filesystem::path& root,
+                             const std::function<void(const std::string& file, const std::string& line)>& hear) {
+    u32 files = 0;
+    for (const char* top : {"Host", "Base", "Net", "Engine", "Game", "Item", "Ui"})
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(root / top)) {
+            const std::string name = entry.path().lexically_relative(root).string();
+            if (!name.ends_with(".h") && !name.ends_with(".cpp"))
+                continue;
+            ++files;
+            std::ifstream text(entry.path());
+            for (std::string line; std::getline(text, line);)
+                hear(name, line);
+        }
+    return files;
+}
