@@ -69,7 +69,7 @@ void FrTimersDestroyed(CFrame& frame) {
 
 void FrameSetTimer(HFrame id, u32 timer, f32 seconds) {
     ASSERT(seconds >= 0 && std::isfinite(seconds));
-    FrameKillTimer(id, timer);                      // one that is set again begins anew
+    FrameKillTimer(id, timer);
     CFrame& frame = FrGet(id);
     Timers& state = State();
     // One that sets itself again keeps its pace at any frame rate. After a long frame it only begins anew.

@@ -406,6 +406,6 @@ enum : u32 {
 void FrameAddPlacementRule(HFrame container, u32 childId, u32 flags, s32 reference = -1, FrameSize sizeA = {},
                            FrameSize sizeB = {});
 
-// Timers fire once
+// Timers fire once. One that is set again begins anew.
 void FrameSetTimer(HFrame frame, u32 id, f32 seconds);
 void FrameKillTimer(HFrame frame, u32 id);

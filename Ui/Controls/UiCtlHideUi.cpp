@@ -72,7 +72,6 @@ private:
     static void OnInput(const EvtDispatchInfo&, const void*) {
         s_current->StopCountdown();
         s_current->ShowUi();
-        FrameKillTimer(s_current->frame, TIMER);
         FrameSetTimer(s_current->frame, TIMER, QUIET_SECONDS);
     }
 

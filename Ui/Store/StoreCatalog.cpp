@@ -115,7 +115,6 @@ public:
     void OnSelected(FrameArg a) {
         constexpr f32 pause = 0.1f;               // until the tiles have their places
         m_selected = a.U32();
-        FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, pause);
     }
     static constexpr UiMessage<CList> MESSAGES[] = {

@@ -276,20 +276,20 @@ public:
         if (notify.childId > CHILD_BILLING || notify.code != CStoreForm::NOTIFY_COMPLETE)
             return;
         Set(notify.childId == CHILD_PAYMENT ? PAYMENT : ADDRESS, bool(notify.a));
-        Restart(TIMER_IDLE, IDLE_SECONDS);
+        FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);
     }
 
     intptr_t Quote(FrameArg = {}, FrameArg = {}) {
         constexpr f32 whileTyping = 1;
         Set(QUOTED, false);
-        Restart(TIMER_IDLE, IDLE_SECONDS);        // who comes back from the shop hasn't been idle here
+        FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);        // who comes back from the shop hasn't been idle here
         m_isQuoteDue = true;
-        return Restart(TIMER_QUOTE, std::exchange(m_hasAsked, true) ? whileTyping : 0), 0;
+        return FrameSetTimer(frame, TIMER_QUOTE, std::exchange(m_hasAsked, true) ? whileTyping : 0), 0;
     }
     void Fill(FrameArg a) {
         Send(CHILD_PAYMENT, STORE_PAGE_FILL, a);
         Send(CHILD_BILLING, STORE_PAGE_FILL, a);
-        Restart(TIMER_IDLE, IDLE_SECONDS);
+        FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);
     }
     intptr_t Forget(FrameArg, FrameArg) { return Send(CHILD_PAYMENT, STORE_PAGE_FORGET); }
     intptr_t OnPurchase(FrameArg a, FrameArg) { return a ? Forget({}, {}) : 0; }
@@ -309,10 +309,6 @@ private:
     void Set(u32 bit, bool isSo) {
         m_ready = isSo ? m_ready | bit : m_ready & ~bit;
         FrameNotifyParent(frame, CStoreForm::NOTIFY_COMPLETE, m_ready == COMPLETE);
-    }
-    void Restart(u32 timer, f32 seconds) {
-        FrameKillTimer(frame, timer);
-        FrameSetTimer(frame, timer, seconds);
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 between = 32, leastPaneHeight = 260;

@@ -347,7 +347,6 @@ void StoreFlyPicture(HFrame parent, u32 id, const StorePicture& picture, const F
 void CStorePage::FocusWhenSeen(u32 id) {
     constexpr f32 pause = 0.05f;
     m_toFocus = id;
-    FrameKillTimer(frame, TIMER_FOCUS);
     FrameSetTimer(frame, TIMER_FOCUS, pause);
 }
 

@@ -60,7 +60,6 @@ private:
     static constexpr f32 BRIEF = 4;
 
     void Hurry() {
-        FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, std::max(BRIEF - f32(TimeGetMs() - *m_shownMs) / 1000, 0.f));
     }
     void OnShown() override {

@@ -80,7 +80,6 @@ private:
         set(TITLE, belongs && *member->title, member->title);
         set(STATUS, belongs, TextEncodeIdArgs(member->minutesOffline ? IS_SINCE : IS, {
             {TextCoded1, StatusText(*member)}, {TextCoded2, ConstTimeFormatDurationUnit(SecondsOffline(*member))}}));
-        FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, refreshSeconds);
     }
 
@@ -307,7 +306,6 @@ private:
                 FrameSendMessage(row, ROW_REFRESH);
         });
         GuildShowTabard(Child(TABARD), GuCliGetOwnGuildIndex());
-        FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, refreshSeconds);
     }
 

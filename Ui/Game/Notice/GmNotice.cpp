@@ -40,7 +40,6 @@ void CGmNotice::Show() {
     if (std::exchange(m_wasShown, true))
         return;
     FrameAnimateAlpha(frame, 0, 0, 1, FADE_SECONDS);
-    FrameKillTimer(frame, TIMER);
     FrameSetTimer(frame, TIMER, m_seconds + FADE_SECONDS);
     OnShown();
     FrameActivate(frame);

@@ -39,7 +39,6 @@ public:
         if (!m_tournament)
             return;
         MsCliRequestTournamentParties(m_tournament, m_round);
-        FrameKillTimer(frame, 0);               // this may have been called in between
         FrameSetTimer(frame, 0, 5);
     }
 

@@ -157,7 +157,6 @@ private:
         const u32 minutes = m_minutes + (TimeGetMs() - m_toldAt) / msPerMinute;
         CtlTextSetText(Child(CHILD_TIME),
                        TextEncodeIdArgs(TEXT_RUNNING, {{TextCoded1, ConstTimeFormatDurationUnit(minutes * 60)}}));
-        FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, 30);
     }
 
