@@ -124,11 +124,10 @@ void CharCliQuestMove(u32 id, MapPoint point, u32 map) {
 }
 
 void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map) {
-    constexpr u32 longestAnswerMs = 5000;
     if (Quest* quest = Reported(__func__, id)) {
         quest->point = ClientPlaceOrNone(point);
         quest->map = map;
-        if (quest->leftMs && TimeGetMs() - *quest->leftMs < longestAnswerMs)
+        if (quest->leftMs && TimeGetMs() - *quest->leftMs < u32(1000 * LONGEST_ANSWER_SECONDS))
             return;
         Current() = id;
         Tell(UI_MSG_QUEST_UPDATED, *quest);

@@ -5,8 +5,12 @@
 #include <functional>
 #include <optional>
 
-// What the player has asked the server to change, until the answer comes. Players don't wait for answers: windows show the
-// wish, and the next one is worked out from it. Whoever keeps the value on the server's behalf keeps the wish beside it.
+// What has no answer by then may be asked for again: the slowest servers take one.
+constexpr f32 LONGEST_ANSWER_SECONDS = 5;
+
+// What the player has asked the server to change, until the answer comes. Players don't wait for answers: windows show
+// the wish, and the next one is worked out from it. Whoever keeps the value on the server's behalf keeps the wish
+// beside it.
 template <typename T>
 class TWish {
 public:
@@ -23,11 +27,10 @@ public:
     }
 
     void Ask(const T& value) {
-        constexpr f32 patienceSeconds = 5;          // the slowest servers answer within one
         m_value = value;
         ++m_open;
         EvtKillTimer(OnTimeout, uintptr_t(this));
-        EvtSetTimer(OnTimeout, uintptr_t(this), patienceSeconds);
+        EvtSetTimer(OnTimeout, uintptr_t(this), LONGEST_ANSWER_SECONDS);
     }
     // One answer, granted or refused. The last wish stands until it has its own.
     void Answered() {
@@ -44,7 +47,8 @@ public:
     }
 
     bool IsOpen() const { return m_open; }
-    T Or(const T& told) const { return m_value.value_or(told); }    // what a window shows, and the next wish begins with
+    // What a window shows, and the next wish begins with
+    T Or(const T& told) const { return m_value.value_or(told); }
 
 private:
     static void OnTimeout(const EvtDispatchInfo&, const void* data) {

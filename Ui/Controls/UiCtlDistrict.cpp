@@ -4,6 +4,7 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/Lang.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Client/Wish.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/UiCtl.h"
@@ -18,7 +19,6 @@ namespace {
 constexpr u32 TEXT_ANY = 68155, TEXT_NUMBERED = 68157, TEXT_PLACE = 68159, TEXT_AREA_AND_LANGUAGE = 68160;
 constexpr u32 MOST_DISTRICTS = 0xFFF;
 constexpr f32 LIST_WIDTH = 150;
-constexpr f32 PATIENCE = 5;                     // seconds, with a server that is asked for the districts
 
 // Players know the regions by an area of the world and a language. In the order in which they are offered.
 struct Region {
@@ -36,9 +36,6 @@ const Region& RegionOf(s32 id) {
 }
 bool IsAllowed(s32 region) { return DistrictRegionAllowed(GcGetLoginRegion(), region); }
 
-bool IsSame(const UiLocation& a, const UiLocation& b) {
-    return a.map == b.map && a.region == b.region && a.language == b.language && a.district == b.district;
-}
 UiLocation AnyOf(u32 map, s32 region, u32 language) {
     return {map, region, s32(LangGetDistrictLanguage(region, language))};
 }
@@ -83,7 +80,7 @@ struct PlaceList {
         CtlDropListAddItem(frame, text, intptr_t(places.size() - 1));
     }
     s32 Find(const UiLocation& place) const {
-        const auto found = std::ranges::find_if(places, [&](const UiLocation& at) { return IsSame(at, place); });
+        const auto found = std::ranges::find(places, place);
         return found == places.end() ? -1 : s32(found - places.begin());
     }
     void Select(s32 index) const { FrameSendMessage(frame, CTL_DROP_LIST_SELECT, index); }
@@ -122,25 +119,26 @@ public:
             Send(NUMBERS, CTL_DROP_LIST_CLOSE);
             m_waits = true;
             Fill();
-            FrameSetTimer(frame, 0, PATIENCE);
+            FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
             DistrictCountsRequest(KeyOf(m_place));
         }
     }
     void OnCounts(FrameArg a) {
         if (a.Ref<const DistrictCountsKey>() == KeyOf(m_place))
-            OnTimer({});
+            OpenNumbers();
     }
-    void OnTimer(const FrameTimerMsg&) override {
-        if (!std::exchange(m_waits, false))
-            return;
-        Fill();
-        Send(NUMBERS, CTL_DROP_LIST_OPEN);
-    }
+    void OnTimer(const FrameTimerMsg&) override { OpenNumbers(); }
     static constexpr UiMessage<CPicker> MESSAGES[] = {{UI_EVENT_DISTRICT_COUNTS, &CPicker::OnCounts}};
 
 private:
     enum : u32 { AREAS, LANGUAGES, NUMBERS, OK, CANCEL };
 
+    void OpenNumbers() {
+        if (!std::exchange(m_waits, false))
+            return;
+        Fill();
+        Send(NUMBERS, CTL_DROP_LIST_OPEN);
+    }
     void Fill() {
         const u32 area = RegionOf(m_place.region).area;
         for (PlaceList& list : m_lists)
@@ -213,7 +211,7 @@ public:
     }
 
     void SetLocation(FrameArg a) {
-        if (const auto& place = a.Ref<const UiLocation>(); !IsSame(place, m_current)) {
+        if (const auto& place = a.Ref<const UiLocation>(); place != m_current) {
             m_current = place;
             if (m_state == State::Counting)
                 Enter(State::Ready);
@@ -222,16 +220,9 @@ public:
     }
     void OnCounts(FrameArg a) {
         if (a.Ref<const DistrictCountsKey>() == KeyOf(m_current))
-            OnTimer({});
+            OpenList();
     }
-    // The answer has come, or takes too long: then the list has what is known.
-    void OnTimer(const FrameTimerMsg&) override {
-        if (m_state != State::Counting)
-            return;
-        Enter(State::Ready);
-        Show(m_selected);
-        Send(LIST, CTL_DROP_LIST_OPEN);
-    }
+    void OnTimer(const FrameTimerMsg&) override { OpenList(); }
     void OnNoTravel() {
         if (m_state == State::Travelling)
             GiveUp();
@@ -261,17 +252,25 @@ private:
         Show(m_current);
     }
 
+    // The answer has come, or takes too long: then the list has what is known.
+    void OpenList() {
+        if (m_state != State::Counting)
+            return;
+        Enter(State::Ready);
+        Show(m_selected);
+        Send(LIST, CTL_DROP_LIST_OPEN);
+    }
     void OnOpening() {
         if (DistrictCountsAreFresh(KeyOf(m_current)))
             return Show(m_selected);
         Send(LIST, CTL_DROP_LIST_CLOSE);
         Enter(State::Counting);
-        FrameSetTimer(frame, 0, PATIENCE);
+        FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
         DistrictCountsRequest(KeyOf(m_current));
     }
     void OnChosen(UiLocation place) {
         constexpr u32 dialog = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, really = 1144;
-        if (IsSame(place, OTHERS)) {
+        if (place == OTHERS) {
             Enter(State::Asking);
             Show(m_selected);
             FrameCreate(frame, dialog | FrameTestStyle(frame, UI_DISTRICT_TRAVELS), DIALOG_PICKER, UiDialog<CPicker>,
@@ -281,7 +280,7 @@ private:
         m_selected = place;
         if (!Travels())
             return Take();
-        if (IsSame(place, UiDistrictGetCurrent()))
+        if (place == UiDistrictGetCurrent())
             return;
         Enter(State::Asking);
         Ask(DIALOG_QUESTION, TextEncodeId(really));

@@ -3,6 +3,7 @@
 #include "Engine/Frame/Evt.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/CommCli.h"
+#include "Game/Client/Wish.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiError.h"
@@ -83,11 +84,10 @@ const char16_t* FailureText(const Entry& entry, u32 result) {
 
 u32 GuildTransactionStart(u32 kind, const char16_t* name, u32 index) {
     ASSERT(kind && kind < GUILD_TX_END);
-    constexpr f32 patienceSeconds = 5;
     const u32 id = ++s_lastId;
     const std::u16string target = name ? name : u"";
     s_pending[id] = {kind, target};
-    EvtSetTimer(OnTimeout, id, patienceSeconds);
+    EvtSetTimer(OnTimeout, id, LONGEST_ANSWER_SECONDS);
     if (const Kind& how = s_kinds[kind]; how.byName)
         how.byName(target.c_str(), id);
     else if (how.byIndex)

@@ -6,6 +6,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/Wish.h"
 #include "Game/Const/ConstHero.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GcEvent.h"
@@ -197,11 +198,10 @@ public:
             Update();
         if (notify.childId == VIEW || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        constexpr f32 longestAnswerSeconds = 5;
         (notify.childId == ACCEPT ? PyCliAcceptInvite : PyCliDeclineInvite)(SelectionOf(Child(VIEW)).id);
         Enable(ACCEPT, false);
         Enable(DECLINE, false);
-        FrameSetTimer(frame, 0, longestAnswerSeconds);
+        FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
     }
     void OnTimer(const FrameTimerMsg&) override { Update(); }
 
