@@ -9,8 +9,8 @@
 #include <random>
 #include <unistd.h>
 
-// An archive of 100,000 files. Reading one is measured beside a pread of the same bytes into memory of their own, and their
-// checksum; the system has both in memory.
+// An archive of 100,000 files. Reading one is measured beside a pread of the same bytes into memory of their own, and
+// their checksum; the system has both in memory.
 
 namespace {
 

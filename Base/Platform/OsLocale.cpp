@@ -6,10 +6,9 @@
 using std::string_view;
 
 u32 OsGetUserLanguage() {
-    static const struct { string_view language; u32 id;
-    } table[] = {
-        {"ko", 1}, {"fr", 2}, {"de", 3}, {"it", 4}, {"es", 5},  {"ca", 5},
-        {"eu", 5}, {"gl", 5}, {"ja", 8}, {"pl", 9}, {"ru", 10},
+    static const struct { string_view language; u32 id; } table[] = {
+        {"ko", 1}, {"fr", 2}, {"de", 3}, {"it", 4}, {"es", 5}, {"ca", 5}, {"eu", 5}, {"gl", 5}, {"ja", 8}, {"pl", 9},
+        {"ru", 10},
     };
     constexpr u32 traditionalChinese = 6, simplifiedChinese = 7;
     const HostLocale& locale = HostLocaleGet();

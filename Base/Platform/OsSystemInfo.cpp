@@ -32,8 +32,7 @@ u16 CpuFeatures() {
     OsGetCpuId(vendor, signature);
     if (std::memcmp(vendor, "AuthenticAMD", sizeof vendor) == 0)
         HostCpuId(0x80000001, extended);
-    const struct { u32 value; u32 bit; u16 feature;
-    } bits[] = {
+    const struct { u32 value; u32 bit; u16 feature; } bits[] = {
         {extended[D], 31, SystemInfoCpu3dNow}, {basic[D], 15, SystemInfoCpuCmov}, {basic[C], 7, SystemInfoCpuSpeedStep},
         {basic[D], 28, SystemInfoCpuThreads},  {basic[D], 23, SystemInfoCpuMmx},  {basic[D], 18, SystemInfoCpuSerial},
         {basic[D], 25, SystemInfoCpuSse},      {basic[D], 26, SystemInfoCpuSse2}, {basic[C], 0, SystemInfoCpuSse3},

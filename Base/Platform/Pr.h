@@ -230,4 +230,4 @@ void PrLoad();                                              // once, at start-up
 void PrResetAccountState();                                 // at entry into the game, before the account's record
 void PrLoadAccountRecord(u32 size, const void* data);
 void PrLoadCharacterRecord(u32 size, const void* data);
-void PrFlushOnShutdown();                                   // before the network stops
+void PrFlushOnShutdown();                                   // saves what waits: before the network stops, and a journey

@@ -3,9 +3,9 @@
 #include "Engine/Frame/FrImgList.h"
 
 // A message with up to four buttons, a check box and an icon. Create parameter: the coded text, or none. The owner
-// labels every button that it shows. After a press the box is gone, unless it stays open. Enter and Escape answer it once
-// it can have been read, but where Enter is a command it leaves the keyboard to others, apart from Escape, unless it is
-// modal.
+// labels every button that it shows. After a press the box is gone, unless it stays open. Enter and Escape answer it
+// once it can have been read, but where Enter is a command it leaves the keyboard to others, apart from Escape, unless
+// it is modal.
 intptr_t DlgMsgProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // children, with the style bit of each

@@ -31,8 +31,8 @@ enum : u32 {                                // which hit tests find the frame
 };
 u32    FrameSetMouseFlags(HFrame frame, u32 set, u32 clear);    // the new flags
 
-// What quick presses on a frame mean. Many people double-click everything, and go on pressing before they have an answer.
-// A press that doesn't count isn't told.
+// What quick presses on a frame mean. Many people double-click everything, and go on pressing before they have an
+// answer. A press that doesn't count isn't told.
 enum FramePresses : u32 {
     FRAME_PRESSES_EACH,                     // all count; what frames begin with
     FRAME_PRESSES_ONCE,                     // one in half a second: for what pays, answers, opens or goes on
@@ -78,8 +78,8 @@ struct FrameImeCompositionMsg {
 bool   FrameSetFocus(HFrame frameOrNone);   // false: refused, since the frame isn't visible
 HFrame FrameGetFocus();
 bool   FrameHasFocus(HFrame frame);
-// Whether an Enter or an Escape can be an answer to what the frame and its window show. What has come up by itself, or by
-// such a key, hasn't been read yet, and takes none for a moment; nor does a window while one types that has no use for it.
+// Whether Enter or Escape can be an answer to what the frame and its window show. What has come up by itself, or by
+// such a key, hasn't been read yet and takes none for a moment; nor does a window that has no use for what is typed.
 bool   FrameWasRead(HFrame frame);
 
 enum : u32 {

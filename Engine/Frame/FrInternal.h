@@ -226,8 +226,8 @@ struct CFrame {
     u32 mouseFlags = FRAME_MOUSE_DEFAULT;
     FramePresses pressRule = FRAME_PRESSES_EACH;
     u64 pressSubject = 0;
-    u32 shownMs = 0;                        // when it came up,
-    bool isAskedFor = false;                // and whether because of a press or a key
+    u32 shownMs = 0;                        // when it came up
+    bool isKnown = false;                   // the player has asked for it, or pressed something in it and gone on
     TList<FrameMousePress, &FrameMousePress::frameLink> presses;
     TList<FrameKeyHolder, &FrameKeyHolder::frameLink> keys;
     TList<FrameHotkey, &FrameHotkey::frameLink> hotkeys;

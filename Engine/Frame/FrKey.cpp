@@ -279,12 +279,12 @@ void FrKeyHandActs(bool acts) { State().isHandActing = acts; }
 
 static void NoteShown(CFrame& frame) {
     frame.shownMs = TimeGetMs();
-    frame.isAskedFor = State().isHandActing;
+    frame.isKnown = State().isHandActing;
 }
 
 bool FrameWasRead(HFrame id) {
     const u32 now = TimeGetMs();
-    const auto AgeOf = [now](const CFrame& frame) { return frame.isAskedFor ? READING_MS : now - frame.shownMs; };
+    const auto AgeOf = [now](const CFrame& frame) { return frame.isKnown ? READING_MS : now - frame.shownMs; };
     const CFrame* frame = &FrGet(id);
     u32 age = AgeOf(*frame);
     while (!(frame->style & FRAME_STYLE_WINDOW) && frame->parent) {

@@ -256,7 +256,7 @@ void NoteArrival(const CFrame* found, const EvtMouse& event, bool isMove) {
     const HFrame id = found ? found->id : 0, before = std::exchange(mouse.under, id);
     if (isMove && Vec2LengthSq(ScreenPoint(event) - mouse.arrival.at) >= tremble * tremble)
         mouse.arrival = {};
-    else if (!isMove && id != before && !(found && found->isAskedFor && TimeGetMs() - found->shownMs < openingMs))
+    else if (!isMove && id != before && !(found && found->isKnown && TimeGetMs() - found->shownMs < openingMs))
         mouse.arrival = {id, ScreenPoint(event), TimeGetMs()};
 }
 
@@ -288,9 +288,9 @@ void Move(const EvtMouse& event, bool isMove) {
 
 constexpr u32 DOUBLE_CLICK_MS = 500;
 
-// How many presses this one stands for. Quick ones belong to what the first of them met. When that has gone or moved away,
-// nobody has seen yet what lies there now, so the next one means nothing; when the pointer has moved on to a neighbour,
-// it is a click of its own.
+// How many presses this one stands for. Quick ones belong to what the first of them met. When that has gone or moved
+// away, nobody has seen yet what lies there now, so the next one means nothing; when the pointer has moved on to a
+// neighbour, it is a click of its own.
 u32 CountPress(EvtMouse& event, const CFrame* found) {
     Mouse& mouse = State();
     Click& click = mouse.clicks[event.button];
@@ -351,7 +351,7 @@ void ClosePopup(const CFrame* found) {
 
 void FrMouseGoesOn() {
     for (CFrame* frame = FrFind(State().clicks[EvtButtonLeft].frame); frame; frame = frame->parent) {
-        frame->isAskedFor = true;
+        frame->isKnown = true;
         if (frame->style & FRAME_STYLE_WINDOW)
             break;
     }
@@ -388,7 +388,7 @@ void FrMouseOnDown(const EvtMouse& down) {
     const u32 count = event.held == 1u << event.button ? CountPress(event, found) : 1;
     if (!count)
         return;
-    if (found && FrAlive(*found) && !(mouse.popup && mouse.popup->parent == found))     // else its pop-up lies behind it
+    if (found && FrAlive(*found) && !(mouse.popup && mouse.popup->parent == found))    // else its pop-up lies behind it
         FrActivate(*found);
     if (!event.doubleClick)                 // else it would close what the first press has opened
         ClosePopup(found && FrAlive(*found) ? found : nullptr);

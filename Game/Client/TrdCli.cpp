@@ -26,14 +26,14 @@ struct OwnSide {
     bool isSubmitted = false, isAccepted = false;
 };
 
-void EndUnanswered();
+void EndAndTell();
 struct Trade {
     bool isOpen = false, isLocked = false;
     u32 askedBy = 0;                                // the player who waits for an answer
     OwnSide told, wanted;                           // what the server has granted, and with all that was asked for
     std::deque<Order> orders;
     u32 sent = 0;                                   // so many of them wait for their answers
-    TWish<bool> end{EndUnanswered};
+    TWish<bool> end{EndAndTell};
     TradeOffer partner;
     bool partnerHasOffered = false;
 };
@@ -96,7 +96,7 @@ void UpdateWanted() {
 }
 
 void End() { TellOffered(std::exchange(Current(), {}).wanted, {}); }
-void EndUnanswered() {
+void EndAndTell() {
     End();
     ClientTell(UI_MSG_TRADE_ENDED);
 }
@@ -150,7 +150,7 @@ void TrdCliCancel() {
     trade.orders.resize(trade.sent++);
     trade.orders.push_back({Request::Cancel});
     trade.end.Ask(true);
-    TrdMsgSendEnd();
+    Send(trade.orders.back());
     UpdateWanted();
 }
 bool TrdCliAccept() { return Ask({Request::Accept}); }
@@ -177,10 +177,7 @@ void TrdCliSetPartnerName(const char16_t* nameOrNull) {
 
 void TrdCliReset() { Context() = {}; }
 
-void TrdCliOnEnded(u32) {
-    End();
-    ClientTell(UI_MSG_TRADE_ENDED);
-}
+void TrdCliOnEnded(u32) { EndAndTell(); }
 
 void TrdCliOnAnswer(u32 result) {
     Trade& trade = Current();
@@ -190,7 +187,7 @@ void TrdCliOnAnswer(u32 result) {
     const Order order = trade.orders.front();
     trade.orders.pop_front();
     if (order.request == Request::Cancel && !result)
-        return EndUnanswered();
+        return EndAndTell();
     if (order.request == Request::Cancel)
         trade.end.Forget();
     if (!result)

@@ -47,8 +47,7 @@ TEST(ContentTexts, ComeOutOfTheArchiveInEveryLanguage) {
         EXPECT_EQ(Decode(TextEncodeId(99'000)), u"99000") << language;
         EXPECT_EQ(Decode(TextEncodeId(TextIdNone)), u"") << language;
     }
-    constexpr struct { u32 language; const char16_t *one, *two;
-    } hours[] = {
+    constexpr struct { u32 language; const char16_t *one, *two; } hours[] = {
         {TextEnglish, u"1 hour", u"2 hours"},    {TextFrench, u"1 heure", u"2 heures"},
         {TextGerman, u"1 Stunde", u"2 Stunden"}, {TextItalian, u"1 ora", u"2 ore"},
         {TextSpanish, u"1 hora", u"2 horas"},    {TextPolish, u"1 godz.", u"2 godz."},

@@ -14,7 +14,7 @@ enum : u32 {
 };
 constexpr u32 UI_NAME_NOTIFY_CHANGED = 6;
 std::u16string UiNameCreatorGetText(HFrame entry);
-constexpr u32 UI_NAME_ROOM = 256;                 // of a box for a name, which may hold a wrong one, but not a whole book
+constexpr u32 UI_NAME_ROOM = 256;                 // of a box for a name, which may hold a wrong one, but no book
 
 // A line of text behind a sign that tells whether a condition is met.
 intptr_t UiConditionProc(const FrameMsg& msg, FrameArg a, FrameArg b);

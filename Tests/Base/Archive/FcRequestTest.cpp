@@ -431,8 +431,7 @@ TEST(FcRequest, AFileComesOnWhenTheGameBegins) {
 
 TEST(FcRequest, HangsUpWhenTheServerBreaksTheProtocol) {
     const std::string file = "F2 05 1400 02000001 10000000 10000000 00000000 ";       // 16 bytes of the list
-    const struct { const char* fault; std::string answer; bool isFault = true;
-    } cases[] = {
+    const struct { const char* fault; std::string answer; bool isFault = true; } cases[] = {
         {"none",
          "F1 01 0800 00000000  F2 09 0400  F2 02 2000 00000000 02000001 0ECB0500 00000000 00000000 00000000 00000000",
          false},

@@ -58,11 +58,11 @@ using testing::IsEmpty;
 }  // namespace
 
 TEST(OsInput, KeysAreNamedByTheirPlace) {
-    struct { u32 virtualKey, index; char16_t c;
-    } cases[] = {{'Z', 0x5A, u'Z'},          {'0', 0x30, u'0'},     {HostVkEnter, 0x14, 0}, {0x8000000D, 0x69, 0},
-                 {HostVkBackspace, 0x12, 0}, {0x7B, 0x2B, 0},       {0xDE, 3, u'\''},       {0xC0, 0x11, u'`'},
-                 {HostVkAlt, 0, 0},          {0x80000012, 0x72, 0}, {HostVkRight, 0x1E, 0}, {0x60, 0x5F, 0},
-                 {0x6F, 0x5D, u'/'},         {0x80000090, 0x0B, 0}, {HostVkUnknown, 116, 0}};
+    struct { u32 virtualKey, index; char16_t c; } cases[] = {
+        {'Z', 0x5A, u'Z'},          {'0', 0x30, u'0'},     {HostVkEnter, 0x14, 0}, {0x8000000D, 0x69, 0},
+        {HostVkBackspace, 0x12, 0}, {0x7B, 0x2B, 0},       {0xDE, 3, u'\''},       {0xC0, 0x11, u'`'},
+        {HostVkAlt, 0, 0},          {0x80000012, 0x72, 0}, {HostVkRight, 0x1E, 0}, {0x60, 0x5F, 0},
+        {0x6F, 0x5D, u'/'},         {0x80000090, 0x0B, 0}, {HostVkUnknown, 116, 0}};
     for (const auto& c : cases) {
         OsInputRecord record = {};
         ASSERT_TRUE(OsInputTranslate({nullptr, HostMsgKeyDown, 0, 0, c.virtualKey, 0, nullptr, nullptr}, &record));

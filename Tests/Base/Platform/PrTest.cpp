@@ -75,8 +75,8 @@ TEST_F(Pr, WindowsKeepTheirAnchors) {
     EXPECT_EQ(same, anchors);
 
     struct { f32 x, y; u32 edges; } cases[] = {
-        {5, 5, FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM}, {190, 395, FRAME_EDGE_RIGHT | FRAME_EDGE_TOP}, {95, 10,
-         FRAME_EDGE_BOTTOM},
+        {5, 5, FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM}, {190, 395, FRAME_EDGE_RIGHT | FRAME_EDGE_TOP},
+        {95, 10, FRAME_EDGE_BOTTOM},
     };
     for (const auto& c : cases)
         EXPECT_EQ(PrComputeAnchorFlags(c.x, c.y, 10, 10, 210, 410), c.edges) << c.x;

@@ -65,9 +65,8 @@ TEST(Profile, ValuesReadBackAsTheyWereStored) {
 }
 
 TEST(Profile, ValuesLoseOnlyTheirQuotationMarks) {
-    const struct {
-        const char16_t *stored, *read;
-    } cases[] = {{u"a \";b", u"a ;b"}, {u"\" a", u" a"}, {u"a \"", u"a "}};
+    const struct { const char16_t *stored, *read; } cases[] = {
+        {u"a \";b", u"a ;b"}, {u"\" a", u" a"}, {u"a \"", u"a "}};
     for (const auto& c : cases) {
         HandlePtr<HProfile> profile(ProfileCreate()), copy(ProfileCreate());
         ProfileSetString(profile.get(), u"S", u"k", c.stored, 0);

@@ -263,8 +263,7 @@ TEST_P(Dx9Device, CopiesLeaveNothingBehind) {
         HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
         Draw({model.get()});
     };
-    const struct { const char* name; std::function<void(u32)> run;
-    } cases[] = {
+    const struct { const char* name; std::function<void(u32)> run; } cases[] = {
         {"texture",
          [&](u32 i) { draw(quad.get(), MakeMaterial(MakeTexture(4, 4, std::vector<u32>(16, i)).get()).get()); }},
         {"render target",

@@ -161,9 +161,8 @@ TEST(ImgScale, KeepsFlatColoursAndWaves) {
 }
 
 TEST(ImgUnpack, StretchesOneHalfOfTheAlpha) {
-    const struct {
-        int alpha, low, high;
-    } cases[] = {{0, 0, 0}, {127, 254, 0}, {128, 255, 0}, {129, 255, 2}, {255, 255, 254}};
+    const struct { int alpha, low, high; } cases[] = {
+        {0, 0, 0}, {127, 254, 0}, {128, 255, 0}, {129, 255, 2}, {255, 255, 254}};
     for (const auto& c : cases) {
         for (ImgUnpackMode mode : {IMG_UNPACK_LOW, IMG_UNPACK_HIGH}) {
             Chain chain(IMG_ARGB_8888, ImgSize{1, 1});

@@ -276,7 +276,8 @@ TEST_F(MapScene, NobodyReachesTheEdgeOfThePracticeMaps) {
     }
 }
 
-// In first person, what is nearer than the near plane isn't drawn. Whoever stands before a cliff must not look through it.
+// In first person, what is nearer than the near plane isn't drawn. Whoever stands before a cliff must not look through
+// it.
 TEST_F(MapScene, TheCliffsOfThePracticeMapsAreNeverNearerThanTheEyeSees) {
     constexpr f32 eyeLevel = 67, nearPlane = 48'000.f / 1024, halfWidth = 48, halfHeight = 27, beyond = 2900;
     for (u32 id : {WORLD_MAP, LANDING_MAP}) {

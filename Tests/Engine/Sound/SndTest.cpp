@@ -493,8 +493,8 @@ TEST_F(Snd, WhatAScriptPlaysStopsWithAFade) {
     folder.Write("low.mp3", MakeLong(Repeat(Bytes(kMp3Tone22), 40)));
     // a soft sound; then the second name as music, of which nothing is said; wait for its end
     folder.Write("music.snd", Script(std::u16string_view(u"mono.mp3\0low.mp3\0", 17),
-                                     {2, 10, 0, 0, 0, 15, 2, 0, 0, 0, 0, 13, 2, 1, 0,  0,  0, 2,
-                                      1, 0,  0, 0, 2, 1,  0, 0, 0, 2, 1, 0,  0, 0, 26, 27, 10}));
+                                     {2, 10, 0, 0, 0, 15, 2, 0, 0, 0, 0, 13, 2, 1, 0, 0, 0, 2, 1, 0, 0, 0, 2, 1, 0, 0,
+                                      0, 2, 1, 0, 0, 0, 26, 27, 10}));
     SndPlay(Name(u"music.snd").c_str(), SND_MUSIC | SND_NO_HANDLE);
     Decode();
     Listen(50);

@@ -189,11 +189,11 @@ TEST(TrnData, DamageIsRefused) {
 
 TEST(TrnQuery, AltitudeIsTheHighestUnderADisc) {
     const TrnPtr ramp = Import({RECT, Ramp}), floored = Import({RECT, Ramp}, MAP_FLAG_GROUND_FLOOR);
-    const struct { const TrnPtr& terrain; Vec2 at; f32 radius; bool isFound; f32 altitude;
-    } cases[] = {{ramp, {410, -510}, 0, true, -102.75f}, {ramp, {410, -510}, 10, true, -105},
-                 {ramp, {-100, -510}, 500, true, -100},  {ramp, {-400, -510}, 4, true, 99},
-                 {floored, {-400, -510}, 4, true, 0},    {ramp, {0, 50}, 10, false, 0},
-                 {floored, {0, 50}, 10, false, 0},       {ramp, {NAN, 0}, 10, false, 0}};
+    const struct { const TrnPtr& terrain; Vec2 at; f32 radius; bool isFound; f32 altitude; } cases[] = {
+        {ramp, {410, -510}, 0, true, -102.75f}, {ramp, {410, -510}, 10, true, -105},
+        {ramp, {-100, -510}, 500, true, -100},  {ramp, {-400, -510}, 4, true, 99},
+        {floored, {-400, -510}, 4, true, 0},    {ramp, {0, 50}, 10, false, 0},
+        {floored, {0, 50}, 10, false, 0},       {ramp, {NAN, 0}, 10, false, 0}};
     for (const auto& c : cases) {
         f32 altitude = 1;
         EXPECT_EQ(TrnQueryAltitude(*c.terrain, c.at, c.radius, &altitude), c.isFound) << c.at.x;

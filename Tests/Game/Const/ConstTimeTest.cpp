@@ -45,9 +45,8 @@ TEST(ConstTime, WritesDurations) {
     EXPECT_EQ(ConstTimeFormatDuration(3'600), Clock(u"01", u"00", u"00"));
     EXPECT_EQ(ConstTimeFormatDuration(360'061), Clock(u"100", u"01", u"01"));
 
-    struct {
-        u32 seconds, count, unit;
-    } cases[] = {{59, 59, 1636}, {90, 1, 1637}, {86'400, 1, 1639}, {31'556'926, 1, 1642}};
+    struct { u32 seconds, count, unit; } cases[] = {
+        {59, 59, 1636}, {90, 1, 1637}, {86'400, 1, 1639}, {31'556'926, 1, 1642}};
     for (const auto& c : cases)
         EXPECT_EQ(ConstTimeFormatDurationUnit(c.seconds),
                   u16string(TextEncodeIdArgs(1635, {{TextNum1, c.count}, {TextCoded1, TextEncodeId(c.unit)}})));

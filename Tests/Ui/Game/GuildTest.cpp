@@ -35,7 +35,8 @@ TEST_F(Guild, WithoutAnAnswerAnInvitationCanBeAnsweredAgain) {
     constexpr u8 key[16] = {2};
     constexpr u32 minutes = 0, date = 45'100;
     player.Hears(MSG_NO_GUILD);
-    player.Hears(MSG_GUILD_INVITATION, key, u"Mill Wardens", u"Mill", u"Ida Corrin", minutes, date, GUILD_INVITE_MEMBER);
+    player.Hears(MSG_GUILD_INVITATION, key, u"Mill Wardens", u"Mill", u"Ida Corrin", minutes, date,
+                 GUILD_INVITE_MEMBER);
     line.Hold(Relay::GAME);
     player.Clicks("\"Decline\"");
     player.Clicks("\"Decline\"");

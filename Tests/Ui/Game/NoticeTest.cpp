@@ -116,8 +116,8 @@ TEST_F(Notices, TheHelpGuideFollowsWhatWasSeenAndSearchesTheWiki) {
     player.Clicks("\"Your character\"");
     EXPECT_TRUE(player.net.Until([] { return !Draws("Profession: "); }));
     constexpr u8 key[16] = {7};
-    player.Hears(MSG_GUILD, 7, key, u"Reed Singers", u"Reed", 0, 0, 0, 0, 0, 0, 0, 0, 0, u32(GUILD_NO_FACTION), 0, 0, 0, 0,
-                 0);
+    player.Hears(MSG_GUILD, 7, key, u"Reed Singers", u"Reed", 0, 0, 0, 0, 0, 0, 0, 0, 0, u32(GUILD_NO_FACTION), 0, 0, 0,
+                 0, 0);
     EXPECT_TRUE(player.Sees("Reed Singers"));
     player.Clicks("\"Search\"");
     EXPECT_TRUE(player.Sees("Open this page in your browser?"));

@@ -272,10 +272,11 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     player.EntersWorld();
     Open(GM_WINDOW_FRIENDS);
     const auto tell = [&](u32 id, u32 type, u32 status, const char16_t* name) {
+        constexpr u32 friendStatus = 32;
         player.net.server.Do([&] {
             player.net.server.ForEachLink([&](ServerLink& link) {
                 if (link.Kind() == ServerKind::Auth)
-                    link.Send(MSG_TIME, id, status ? SERVER_TOWN : 0, type, status, name);
+                    link.Send(friendStatus, id, status ? SERVER_TOWN : 0, type, status, name);
             });
         });
     };

@@ -136,7 +136,8 @@ private:
 };
 intptr_t PersonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPerson>(msg, a, b); }
 
-// Where a name is typed for a section, which is its create parameter. The next one needn't wait for the server's answer.
+// Where a name is typed for a section, which is its create parameter. The next one needn't wait for the server's
+// answer.
 class CNameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
