@@ -80,7 +80,7 @@ public:
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(showHelm), u"CheckboxHelm");
         AddButton(CHILD_APPLY, apply, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
-        AddButton(CHILD_RANDOM, random, 0, u"Random");
+        FrameSetPresses(AddButton(CHILD_RANDOM, random, 0, u"Random"), FRAME_PRESSES_EACH);
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_PORTRAIT);
         FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc, {}, u"InfoText");
         FrameCreate(frame, 0, CHILD_COST, CtlTextMlProc, {}, u"CostText");
