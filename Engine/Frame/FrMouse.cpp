@@ -21,7 +21,7 @@ struct Click {                              // what the last press of a button m
     HFrame frame = 0;
     EvtMouse press = {EvtButtonNone, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
     u64 subject = 0;
-    u32 run = 0;                            // how many quick presses have met it
+    u32 run = 0;                            // how many quick presses have met it; 0: this one was no click
     u32 countedMs = 0;                      // when the last one counted
 };
 
@@ -43,6 +43,7 @@ struct Mouse {
     Click clicks[3];                        // by button
     HFrame under = 0;                       // the pointer, whether it is enabled or not
     Arrival arrival;
+    u32 broughtMs = 0;                      // when the wheel or the end of a drag has put something under the pointer
     Drag drag;
     s32 answer = 0;                         // of the drop target, non-zero accepts
 };
@@ -158,6 +159,7 @@ void FinishDrag(const EvtMouse& event) {
     if (!mouse.drag.source)
         SetDropTarget(nullptr);
     mouse.findAgain = true;
+    mouse.broughtMs = TimeGetMs();
 }
 
 void CancelDrag() {
@@ -248,16 +250,26 @@ void Press(CFrame& frame, const EvtMouse& event) {
         FrNotifyParent(frame, FRAME_NOTIFY_MOUSE_DOWN, &msg);
 }
 
-// What lies there without a move of the pointer has come by itself, unless a press has just opened it.
+// What lies there without a move of the pointer has come by itself, unless the hand has just opened or brought it.
 void NoteArrival(const CFrame* found, const EvtMouse& event, bool isMove) {
     constexpr f32 tremble = 8;
     constexpr u32 openingMs = 100;
     Mouse& mouse = State();
+    const u32 now = TimeGetMs();
     const HFrame id = found ? found->id : 0, before = std::exchange(mouse.under, id);
     if (isMove && Vec2LengthSq(ScreenPoint(event) - mouse.arrival.at) >= tremble * tremble)
         mouse.arrival = {};
-    else if (!isMove && id != before && !(found && found->isKnown && TimeGetMs() - found->shownMs < openingMs))
-        mouse.arrival = {id, ScreenPoint(event), TimeGetMs()};
+    else if (!isMove && id != before && !(found && found->isKnown && now - found->shownMs < openingMs) &&
+             now - mouse.broughtMs >= openingMs)
+        mouse.arrival = {id, ScreenPoint(event), now};
+}
+
+// What has changed since the last picture has come before the hand goes on.
+void NoteChanges() {
+    const Mouse& mouse = State();
+    s32 code;
+    if (mouse.findAgain && !mouse.drag.source)
+        NoteArrival(HitTest(FRAME_MOUSE_HOVER, mouse.last, code), mouse.last, false);
 }
 
 void Move(const EvtMouse& event, bool isMove) {
@@ -296,9 +308,16 @@ u32 CountPress(EvtMouse& event, const CFrame* found) {
     Click& click = mouse.clicks[event.button];
     const u32 now = TimeGetMs();
     FrMouseGoesOn();
-    const Click last = std::exchange(click, {found ? found->id : 0, event, found ? found->pressSubject : 0, 1, now});
+    const bool isAlone = event.held == 1u << event.button;
+    const Click pressed = {found ? found->id : 0, event, found ? found->pressSubject : 0, isAlone, now};
+    const Click last = std::exchange(click, pressed);
+    if (!isAlone)
+        return 1;
     const FramePresses rule = found ? found->pressRule : FRAME_PRESSES_EACH;
-    if (event.doubleClick && last.frame == click.frame) {
+    // A hand that trembles presses twice at two points, which is no double click to the window system.
+    const bool isQuick = event.doubleClick || (rule != FRAME_PRESSES_EACH && now - last.countedMs < DOUBLE_CLICK_MS &&
+                                               (event.x != last.press.x || event.y != last.press.y));
+    if (isQuick && last.frame == click.frame && last.run) {
         click.run = last.run + 1;
         if (rule == FRAME_PRESSES_RUN)
             return click.run == 2 ? 0 : click.run == 3 ? 2 : 1;     // the third tells that the second was meant
@@ -359,6 +378,7 @@ void FrMouseGoesOn() {
 
 void FrMouseOnMove(const EvtMouse& event) {
     Mouse& mouse = State();
+    NoteChanges();
     mouse.outside = false;
     FrCursorMoved({event.x, event.y});
     Move(event, true);
@@ -372,6 +392,7 @@ void FrMouseOnDown(const EvtMouse& down) {
         FrKeyOnDown(ExtraButtonKey(event));
         return;
     }
+    NoteChanges();
     mouse.outside = false;
     if (std::isfinite(event.x) && (event.x != mouse.last.x || event.y != mouse.last.y)) {
         EvtMouse move = event;                  // nobody has told where the pointer was before its first move
@@ -379,13 +400,14 @@ void FrMouseOnDown(const EvtMouse& down) {
         FrMouseOnMove(move);
     }
     if (DragEnds(event)) {
+        mouse.clicks[event.button] = {.press = event};      // the next of quick ones means nothing
         Drop(event);
         return;
     }
     mouse.last.held = event.held;           // the hover may change again before the pointer moves
     s32 code;
     CFrame* found = HitTest(1u << event.button, event, code);
-    const u32 count = event.held == 1u << event.button ? CountPress(event, found) : 1;
+    const u32 count = CountPress(event, found);
     if (!count)
         return;
     if (found && FrAlive(*found) && !(mouse.popup && mouse.popup->parent == found))    // else its pop-up lies behind it
@@ -437,6 +459,7 @@ void FrMouseOnUp(const EvtMouse& event) {
 
 void FrMouseOnWheel(const EvtMouse& event) {
     State().outside = false;
+    State().broughtMs = TimeGetMs();
     s32 code;
     CFrame* found = HitTest(FRAME_MOUSE_WHEEL, event, code);
     const CFrame* window = HitTest(FRAME_MOUSE_HOVER, event, code);
@@ -552,6 +575,7 @@ void FrameDragBegin(HFrame id, u32 button, u32 flags, u32 kind, const void* payl
     if (!FrAlive(frame))
         return;
     Mouse& mouse = State();
+    mouse.clicks[button].run = 0;
     mouse.drag = std::move(drag);
     mouse.answer = NOT_ASKED;
     SetOver(&frame);

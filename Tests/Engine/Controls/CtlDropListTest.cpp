@@ -44,6 +44,7 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
         EXPECT_EQ(Selected(list), 0);
     }
     stage.Do([&] { CtlDropListSelectValue(list, 30); });
+    stage.Run(500);
     stage.Move(10, 102);
     stage.Press();
     stage.Run();

@@ -168,6 +168,56 @@ TEST_F(FrInput, QuickPressesCountAsTheFrameSays) {
     }
 }
 
+// No hand is as even as a table of presses.
+TEST_F(FrInput, QuickPressesOfALivelyHand) {
+    const auto click = [&](u32 twice = 0) {
+        stage.Press(EvtButtonLeft, twice);
+        stage.Release();
+        stage.Run(100);
+    };
+    const auto shows = [&](bool does) { stage.Do([&] { FrameShow(a, does); }); };
+    struct { const char* name; FramePresses rule; std::function<void()> act; const char* heard; } cases[] = {
+        {"a double click that trembles is one press", FRAME_PRESSES_ONCE,
+         [&] { click(); stage.Move(168, 50); click(); }, "cdown0 cup0"},
+        {"also in a row of things", FRAME_PRESSES_RUN, [&] { click(); stage.Move(168, 50); click(); }, "cdown0 cup0"},
+        {"two spots of a map are two", FRAME_PRESSES_EACH,
+         [&] { click(); stage.Move(168, 50); click(); }, "cdown0 cup0 cdown0 cup0"},
+        {"it has carried something away between them", FRAME_PRESSES_EACH,
+         [&] {
+             s_onDown = [&] { FrameDragBegin(c, EvtButtonLeft, 0, 1, "sword", 6); };
+             click();
+             stage.Do([&] { FrameSetPresses(c, FRAME_PRESSES_EACH, 5); });
+             click(1);
+         }, "cdown0 cdragged0 cup0 cdown0 cup0"},
+        {"it has used something on this", FRAME_PRESSES_EACH,
+         [&] {
+             stage.Do([&] { FrameDragBegin(a, EvtButtonLeft, FRAME_DRAG_STICKY, 1, "kit", 4); });
+             click();
+             click(1);
+         }, "c- a+ adragged0 a- c+"},
+        {"another button was held during the first", FRAME_PRESSES_EACH,
+         [&] {
+             stage.Move(50, 50);
+             click();
+             shows(false);
+             stage.Run(1000);
+             stage.Move(160, 50);
+             stage.Press(EvtButtonRight);
+             click();
+             stage.Release(EvtButtonRight);
+             click(1);
+             shows(true);
+         }, "c- a+ adown0 aup0 a- c+ c- c+ cdown0 cup0"},
+    };
+    for (const auto& [name, rule, act, heard] : cases) {
+        stage.Do([&] { FrameSetPresses(c, rule); });
+        stage.Move(160, 50);
+        stage.Run(1000);
+        Logged();
+        EXPECT_EQ(After(act), heard) << name;
+    }
+}
+
 // What comes under a resting pointer by itself was not aimed at. What the hand itself has opened was.
 TEST_F(FrInput, WhatComesUnderARestingPointerTakesNoPressAtFirst) {
     struct { const char* name; bool byItself; f32 moves; u32 laterMs; bool isTold; } cases[] = {
@@ -198,6 +248,26 @@ TEST_F(FrInput, WhatComesUnderARestingPointerTakesNoPressAtFirst) {
         Logged();
         EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).find("ddown0") != std::string::npos, isTold) << name;
         stage.Do([] { FrameDestroy(FrameGetChild(0, 'd')); });
+    }
+}
+
+TEST_F(FrInput, WhatTheHandBringsUnderThePointerTakesAPress) {
+    struct { const char* name; std::function<void()> act; bool isTold; } cases[] = {
+        {"by itself", [] {}, false},
+        {"by itself, while the hand trembles", [&] { stage.Move(161, 50); }, false},
+        {"it was scrolled there", [&] { stage.Wheel(120); stage.Run(); }, true},
+        {"something was dropped there",
+         [&] { stage.Do([&] { FrameDragBegin(a, EvtButtonLeft, 0, 1, "sword", 6); FrameDragCancel(); }); }, true},
+    };
+    for (const auto& [name, act, isTold] : cases) {
+        stage.Do([&] { FrameSetPresses(b, FRAME_PRESSES_ONCE); });
+        stage.Move(160, 50);
+        stage.Run(1000);
+        act();
+        stage.Do([&] { FrameShow(c, false); });
+        Logged();
+        EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).find("bdown0") != std::string::npos, isTold) << name;
+        stage.Do([&] { FrameShow(c, true); });
     }
 }
 
