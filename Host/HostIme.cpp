@@ -1,7 +1,7 @@
 #include "Host/HostIme.h"
 
+#include "Host/HostDesktop.h"
 #include "Host/HostInternal.h"
-#include "Host/HostWindowState.h"
 
 #include <limits>
 

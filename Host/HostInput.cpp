@@ -1,7 +1,7 @@
 #include "Host/HostInput.h"
 
+#include "Host/HostDesktop.h"
 #include "Host/HostInternal.h"
-#include "Host/HostWindowState.h"
 
 #include <SDL.h>
 #include <X11/XKBlib.h>
@@ -14,8 +14,6 @@
 #include <csignal>
 #include <cwctype>
 #include <dlfcn.h>
-#include <optional>
-#include <thread>
 
 namespace {
 
@@ -373,49 +371,11 @@ void ShowCursor() {
     SDL_ShowCursor(visible && s.pointer ? SDL_ENABLE : SDL_DISABLE);
 }
 
-// Under Wayland SDL gives another program 14 ms to begin with its text, but begins to wait anew after each signal. Some
-// programs start another one for it.
-class Patience {
-public:
-    Patience() {
-        struct sigaction action = {};
-        action.sa_handler = [](int) {};
-        sigaction(SIGURG, &action, nullptr);
-        m_thread = std::thread([this, reader = pthread_self()] {
-            constexpr u32 stepMs = 5, mostMs = 1000;
-            for (u32 ms = 0; ms < mostMs && !m_isOver; ms += stepMs) {
-                std::this_thread::sleep_for(std::chrono::milliseconds(stepMs));
-                pthread_kill(reader, SIGURG);
-            }
-        });
-    }
-    ~Patience() {
-        m_isOver = true;
-        m_thread.join();
-    }
-    Patience(const Patience&) = delete;
-    Patience& operator=(const Patience&) = delete;
-
-private:
-    std::atomic<bool> m_isOver = false;
-    std::thread       m_thread;
-};
-
 }  // namespace
 
 u32 HostClipboardGet(char16_t* out, u32 n) {
-    std::u16string text = S().clipboard;
-    if (S().video) {
-        text.clear();
-        std::optional<Patience> patience;
-        if (!HostOnX11() && SDL_HasClipboardText())
-            patience.emplace();
-        for (u32 tries = 0; tries < 20 && text.empty() && SDL_HasClipboardText(); ++tries) {
-            char* utf8 = SDL_GetClipboardText();
-            text = HostTextFromUtf8(utf8 ? utf8 : "");
-            SDL_free(utf8);
-        }
-    }
+    const std::u16string text =
+        S().video ? HostTextFromUtf8(HostDesktopNow().ClipboardText().c_str()) : S().clipboard;
     if (n)
         HostTextCopy(out, n, text);
     return u32(text.size());
@@ -429,8 +389,6 @@ bool HostClipboardSet(const char16_t* text) {
 void HostInputBegin() {
     State& s = S();
     s.video = true;
-    if (HostOnX11())
-        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);   // for HostKeyUnplaced
     // The system forgot the text with the program's last window.
     if (!s.clipboard.empty() && !SDL_HasClipboardText())
         SDL_SetClipboardText(HostTextToUtf8(s.clipboard.c_str()).c_str());
@@ -500,11 +458,10 @@ void HostPointerClip(HostWindow* windowOrNull) {
 }
 
 // A rectangle holds the pointer. SDL's grab would do so, too, but then the window manager can't switch to another
-// window. Under Wayland a single monitor holds it by itself, and there are desktops that fall when a window asks for
-// more.
+// window.
 void HostPointerUpdate() {
     HostWindow* window = S().clip;
-    if (!window || (!HostOnX11() && SDL_GetNumVideoDisplays() < 2))
+    if (!window || !HostDesktopNow().HoldsPointer())
         return;
     const SDL_Rect rect = HostWindowToDesktop(
         window, {0, 0, window->client.right - window->client.left, window->client.bottom - window->client.top});

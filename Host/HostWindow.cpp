@@ -1,9 +1,9 @@
 #include "Host/HostWindow.h"
 
 #include "Host/Direct3D/HostD3d.h"
+#include "Host/HostDesktop.h"
 #include "Host/HostIcon.h"
 #include "Host/HostInternal.h"
-#include "Host/HostWindowState.h"
 
 #include <SDL.h>
 
@@ -182,7 +182,7 @@ s32 Height(const HostRect& rect) { return rect.bottom - rect.top; }
 
 HostRect ReadGeometry(HostWindow* window) {
     int x = 0, y = 0, width = 0, height = 0;
-    if (!HostOnWayland())
+    if (HostDesktopNow().HasPlaces())
         SDL_GetWindowPosition(window->sdl, &x, &y);
     SDL_GetWindowSizeInPixels(window->sdl, &width, &height);
     return MakeRect(x, y, s32(std::lround(width / window->enlarged)), s32(std::lround(height / window->enlarged)));
@@ -203,11 +203,6 @@ SDL_Point ToUnits(HostWindow* window, const HostRect& pixels) {
     const Scale scale = ReadScale(window);
     return {std::max(s32(std::lround(Width(pixels) / scale.x)), 1),
             std::max(s32(std::lround(Height(pixels) / scale.y)), 1)};
-}
-
-void SetSize(HostWindow* window, const HostRect& client) {
-    const SDL_Point size = ToUnits(window, client);
-    SDL_SetWindowSize(window->sdl, size.x, size.y);
 }
 
 // The program's own change: told from inside the call, and not again when the window system repeats it.
@@ -238,20 +233,18 @@ void SettleGeometry(HostWindow* window) {
         return;
     window->moved = false;
     HostRect before = window->client, now = window->seen;
-    // The window manager reckons by the place that it was told last, so it hears the place again when that has another
-    // meaning: else the window would jump by its frame with the next change of its size.
-    const bool hasAppeared = std::exchange(window->appeared, false);
-    if (hasAppeared)
-        HostWindowPlaceClient(window, false);
-    if (std::exchange(window->placed, false) && IsOffByFrame(window)) {
-        SDL_SetWindowPosition(window->sdl, before.left, before.top);
+    const bool isOff = std::exchange(window->placed, false) && IsOffByFrame(window);
+    const HostRect& place = isOff ? before : now;
+    if (std::exchange(window->appeared, false))
+        HostDesktopNow().Settle(window, place.left, place.top);
+    else if (isOff)
+        SDL_SetWindowPosition(window->sdl, place.left, place.top);
+    if (isOff) {
         window->seen = ReadGeometry(window);
         window->moved = true;
         window->settled = HostNowMs() + SETTLE_MS;
         return;
     }
-    if (hasAppeared && !HostOnWayland())
-        SDL_SetWindowPosition(window->sdl, now.left, now.top);
     window->client = now;
     HostRect client, insets;
     HostWindowGetClient(window, client, insets);
@@ -329,7 +322,7 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         QueuePaint(window);
         break;
     case SDL_WINDOWEVENT_MOVED:
-        if (!HostOnWayland()) {
+        if (HostDesktopNow().HasPlaces()) {
             window->seen = MakeRect(event.data1, event.data2, Width(window->seen), Height(window->seen));
             window->moved = true;
         }
@@ -538,7 +531,7 @@ void Collect() {
     for (HostWindow* window : s.windows) {
         if (now >= window->scaleDue && window->shown && !window->fullScreen) {
             window->scaleDue = now + SCALE_LOOKS_MS;
-            HostWindowFollowScale(window);
+            HostDesktopNow().FollowScale(window);
         }
         SettleGeometry(window);
         if (window->timer && now >= window->timerDue) {
@@ -634,7 +627,8 @@ void DestroyNow(HostWindow* window) {
     }
     HostPointerForget(window);
     HostImeForget(window);
-    HostWindowReleaseFrame(window);
+    SDL_HideWindow(window->sdl);
+    HostDesktopNow().Forget(window);
     SDL_DestroyWindow(window->sdl);
     if (s.focus == window)
         s.focus = nullptr;
@@ -672,13 +666,7 @@ void ShowNow(HostWindow* window, HostShow how) {
         if (!window->shown) {
             window->shown = true;
             window->settled = HostNowMs() + SETTLE_MS;
-            HostWindowPlaceClient(window, true);
-            SDL_ShowWindow(window->sdl);
-            // Only a change makes SDL tell Wayland that the size is fixed. Else a tiling desktop stretches a dialog.
-            if (HostOnWayland() && !(window->style & HostStyleResize)) {
-                SDL_SetWindowResizable(window->sdl, SDL_TRUE);
-                SDL_SetWindowResizable(window->sdl, SDL_FALSE);
-            }
+            HostDesktopNow().Show(window);
             window->appeared = window->moved = true;
             // A program may wait for the size before it draws, also when the window has it from the start.
             if (!std::exchange(window->sized, true))
@@ -741,8 +729,7 @@ bool HostVideoStart() {
     SDL_SetHint(SDL_HINT_IME_SUPPORT_EXTENDED_TEXT, "1");
     if (!StartSdl())
         return false;
-    // Dialogs need no OpenGL, but Wayland offers SDL nothing else to paint with.
-    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, HostOnWayland() ? "1" : "0");
+    HostDesktopNow().Begin();
     HostWindowsOutliveErrors();
     HostInputBegin();
     HostImeBegin();
@@ -783,7 +770,7 @@ void HostWindowsMakeWay(bool on) {
     AskOwner([on] {
         constexpr s32 enter = 0xD;
         for (HostWindow* window : S().windows) {
-            const bool changes = on ? window->fullScreen && HostOnWayland()
+            const bool changes = on ? window->fullScreen && HostDesktopNow().HidesDialogs()
                                     : std::exchange(window->madeWay, false) && !window->fullScreen;
             if (!changes)
                 continue;
@@ -791,6 +778,11 @@ void HostWindowsMakeWay(bool on) {
             HostMessageQueue(window, HostMsgCommand, enter, 0, HostCommandKeyMenu);
         }
     });
+}
+
+void HostWindowSetSize(HostWindow* window, const HostRect& client) {
+    const SDL_Point size = ToUnits(window, client);
+    SDL_SetWindowSize(window->sdl, size.x, size.y);
 }
 
 void HostWindowsForgetCursor(HostCursor* cursor) {
@@ -830,8 +822,8 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
     }
     SetIcon(window->sdl);
     if (!(desc.style & HostStyleGpu))
-        window->enlarged = HostWindowEnlarged(window.get());
-    SetSize(window.get(), desc.client);                 // now that it has a scale
+        window->enlarged = HostDesktopNow().Enlargement(window.get());
+    HostWindowSetSize(window.get(), desc.client);         // now that it has a scale
     if (window->enlarged != 1)
         SDL_SetWindowPosition(window->sdl,                // with the same middle
                               desc.client.left - s32(Width(desc.client) * (window->enlarged - 1) / 2),
@@ -897,16 +889,16 @@ void HostWindowSetStyle(HostWindow* window, u32 style) {
 
 void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     s32 width = std::max(Width(client), 1), height = std::max(Height(client), 1);
-    const HostRect to =
-        HostOnWayland() ? MakeRect(0, 0, width, height) : MakeRect(client.left, client.top, width, height);
+    const bool hasPlace = HostDesktopNow().HasPlaces();
+    const HostRect to = MakeRect(hasPlace ? client.left : 0, hasPlace ? client.top : 0, width, height);
     if (window->fullScreen) {
         window->windowed = to;            // where it will return to
         return;
     }
     window->settled = HostNowMs() + SETTLE_MS;
     const bool hasOtherSize = width != Width(window->client) || height != Height(window->client);
-    if (hasOtherSize && (!HostOnWayland() || !std::exchange(window->isTiled, false)))
-        SetSize(window, to);
+    if (hasOtherSize && !std::exchange(window->isTiled, false))
+        HostWindowSetSize(window, to);
     if (to.left != window->client.left || to.top != window->client.top)
         SDL_SetWindowPosition(window->sdl, to.left, to.top);
     // The window manager may have decided otherwise; then the program hears of it when things have settled.
@@ -923,21 +915,11 @@ void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets)
 }
 
 static bool LeaveFullScreen(HostWindow* window) {
-    // Under Wayland a tiling desktop answers with the size that it has room for, which a later wish would undo. Where a
-    // library draws the frame, SDL takes a wrong size from it and needs the wish again.
     const HostRect back = window->windowed;
-    const bool isAnswered = HostOnWayland() && !HostWindowHasLibraryFrame(window);
-    if (isAnswered)
-        SetSize(window, back);
-    if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
+    if (!HostDesktopNow().LeaveScreen(window, back))
         return false;
     window->fullScreen = false;
-    if (!isAnswered)
-        SetSize(window, back);
-    if (!HostOnWayland())
-        SDL_SetWindowPosition(window->sdl, back.left, back.top);
     window->seen = ReadGeometry(window);
-    window->isTiled = isAnswered && (Width(window->seen) != Width(back) || Height(window->seen) != Height(back));
     window->moved = true;
     SetGeometry(window, back);
     HostPointerUpdate();
@@ -950,12 +932,8 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
     HostMonitor monitor = {};
     HostMonitorGet(window, monitor);
     if (!window->fullScreen) {
-        HostRect before = window->client;
-        if (!HostWindowHasManager(window)) {
-            SDL_SetWindowPosition(window->sdl, monitor.bounds.left, monitor.bounds.top);
-            SetSize(window, monitor.bounds);
-        }
-        if (SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP) != 0)
+        const HostRect before = window->client;
+        if (!HostDesktopNow().FillScreen(window, monitor.bounds))
             return false;
         window->windowed = before;
         window->fullScreen = true;
@@ -1110,7 +1088,7 @@ bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out) {
     if (found && SDL_GetDisplayUsableBounds(index, &work) != 0)
         work = bounds;
     SDL_GetDesktopDisplayMode(index, &mode);
-    const f64 scale = HostMonitorScale(index);
+    const f64 scale = HostDesktopNow().MonitorScale(index);
     const auto toPixels = [&](const SDL_Rect& rect) {
         return MakeRect(rect.x, rect.y, s32(std::lround(rect.w * scale)), s32(std::lround(rect.h * scale)));
     };

@@ -51,19 +51,7 @@ bool HostMayOpenWindow();                                   // no other thread o
 void HostWindowsMakeWay(bool on);                           // for a dialog, which some desktops open behind full screen
 void HostWindowsForgetCursor(HostCursor* cursor);
 SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units
-
-void HostWindowPlaceClient(HostWindow* window, bool on);         // its position means the client area's (HostWindowX11)
-f64  HostWindowEnlarged(HostWindow* window);                       // as the desktop's programs are (HostWindowX11)
-bool HostWindowHasManager(HostWindow* window);                    // one that fills the screen with it (HostWindowX11)
-bool HostOnX11();                                                  // (HostWindowX11)
-bool HostOnWayland();                                              // where windows can't be placed (HostWindowWayland)
-bool HostWaylandIsSharper();                                       // than the same desktop's X11 (HostWindowWayland)
-f64  HostMonitorScale(s32 index);                                  // pixels for each of SDL's units (HostWindowWayland)
-void HostWindowFollowScale(HostWindow* window);                    // of its monitor (HostWindowWayland)
-bool HostWindowHasLibraryFrame(HostWindow* window);                // not the desktop's (HostWindowWayland)
-void HostWindowReleaseFrame(HostWindow* window);                   // before it is destroyed (HostWindowWayland)
-std::string HostWindowTypedText(const SDL_SysWMmsg& message);      // empty but for key presses (HostWindowX11)
-void HostWindowsOutliveErrors();                    // what the X server refuses doesn't end the program (HostWindowX11)
+void HostWindowSetSize(HostWindow* window, const HostRect& client);        // in pixels, which SDL's units may not be
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);

@@ -1,10 +1,14 @@
-#include "Host/HostWindowState.h"
+#include "Host/HostDesktop.h"
 
 #include <SDL_syswm.h>
 #include <wayland-client-protocol.h>
 
+#include <atomic>
+#include <chrono>
+#include <csignal>
 #include <cstring>
 #include <dlfcn.h>
+#include <thread>
 
 namespace {
 
@@ -32,6 +36,120 @@ void* FrameOf(HostWindow* window) {
     return isMeant ? getOwner(info.info.wl.xdg_toplevel) : nullptr;
 }
 
+// SDL gives another program 14 ms to begin with its text, but begins to wait anew after each signal. Some
+// programs start another one for it.
+class Patience {
+public:
+    Patience() {
+        struct sigaction action = {};
+        action.sa_handler = [](int) {};
+        sigaction(SIGURG, &action, nullptr);
+        m_thread = std::thread([this, reader = pthread_self()] {
+            constexpr u32 stepMs = 5, mostMs = 1000;
+            for (u32 ms = 0; ms < mostMs && !m_isOver; ms += stepMs) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(stepMs));
+                pthread_kill(reader, SIGURG);
+            }
+        });
+    }
+    ~Patience() {
+        m_isOver = true;
+        m_thread.join();
+    }
+    Patience(const Patience&) = delete;
+    Patience& operator=(const Patience&) = delete;
+
+private:
+    std::atomic<bool> m_isOver = false;
+    std::thread       m_thread;
+};
+
+class Wayland : public HostDesktop {
+    // Dialogs need no OpenGL, but there is nothing else that SDL could paint with.
+    void Begin() override { SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "1"); }
+
+    // SDL tells a scaled monitor's own size only as the largest of its modes.
+    f64 MonitorScale(s32 index) override {
+        SDL_DisplayMode desktop = {}, largest = {};
+        if (SDL_GetDesktopDisplayMode(index, &desktop) != 0 || SDL_GetDisplayMode(index, 0, &largest) != 0 ||
+            desktop.w <= 0)
+            return 1;
+        return f64(largest.w) / desktop.w;
+    }
+
+    std::string ClipboardText() override {
+        if (!SDL_HasClipboardText())
+            return {};
+        Patience patience;
+        return HostDesktop::ClipboardText();
+    }
+
+    bool HasPlaces() override { return false; }
+
+    // Under sway they would open there.
+    bool HidesDialogs() override { return true; }
+
+    // A single monitor holds the pointer by itself, and there are desktops that fall when a window asks for more.
+    bool HoldsPointer() override { return SDL_GetNumVideoDisplays() > 1; }
+
+    // SDL takes over a monitor's scale only when a window enters it. So it hears that the window has left and come
+    // back.
+    void FollowScale(HostWindow* window) override {
+        SDL_SysWMinfo info = {};
+        SDL_VERSION(&info.version);
+        SDL_DisplayMode mode = {};
+        if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND ||
+            SDL_GetDesktopDisplayMode(SDL_GetWindowDisplayIndex(window->sdl), &mode) != 0 || !mode.driverdata)
+            return;
+        const auto getListener = Find<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
+        const auto getOwner = Find<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
+        wl_surface* surface = info.info.wl.surface;
+        const void* listener = getListener && getOwner ? getListener(surface) : nullptr;
+        if (!listener)
+            return;
+        auto* monitor = static_cast<wl_output*>(mode.driverdata);
+        static_cast<const wl_surface_listener*>(listener)->leave(getOwner(surface), surface, monitor);
+        static_cast<const wl_surface_listener*>(listener)->enter(getOwner(surface), surface, monitor);
+    }
+
+    // Only a change makes SDL tell the desktop that the size is fixed. Else a tiling one stretches a dialog.
+    void Show(HostWindow* window) override {
+        SDL_ShowWindow(window->sdl);
+        if (window->style & HostStyleResize)
+            return;
+        SDL_SetWindowResizable(window->sdl, SDL_TRUE);
+        SDL_SetWindowResizable(window->sdl, SDL_FALSE);
+    }
+
+    void Settle(HostWindow*, s32, s32) override {}
+
+    // SDL 2.26 forgets to give the frame of a destroyed window back, and the desktop's next news about it reads what is
+    // gone.
+    void Forget(HostWindow* window) override {
+        void* frame = FrameOf(window);
+        const auto release = Find<void(void*)>("libdecor-0.so.0", "libdecor_frame_unref");
+        if (frame && release)
+            release(frame);
+    }
+
+    // A tiling desktop answers with the size that it has room for, which a later wish would undo. Where a library draws
+    // the frame, SDL takes a wrong size from it and needs the wish again.
+    bool LeaveScreen(HostWindow* window, const HostRect& client) override {
+        const bool isAnswered = !FrameOf(window);
+        if (isAnswered)
+            HostWindowSetSize(window, client);
+        if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
+            return false;
+        if (!isAnswered)
+            HostWindowSetSize(window, client);
+        int width = 0, height = 0;
+        SDL_GetWindowSizeInPixels(window->sdl, &width, &height);
+        window->isTiled =
+            isAnswered && (width != client.right - client.left || height != client.bottom - client.top);
+        return true;
+    }
+};
+
 }  // namespace
 
 bool HostOnWayland() {
@@ -39,13 +157,9 @@ bool HostOnWayland() {
     return driver && std::strcmp(driver, "wayland") == 0;
 }
 
-// SDL tells a scaled monitor's own size only as the largest of its modes.
-f64 HostMonitorScale(s32 index) {
-    SDL_DisplayMode desktop = {}, largest = {};
-    if (!HostOnWayland() || SDL_GetDesktopDisplayMode(index, &desktop) != 0 ||
-        SDL_GetDisplayMode(index, 0, &largest) != 0 || desktop.w <= 0)
-        return 1;
-    return f64(largest.w) / desktop.w;
+HostDesktop& HostDesktopWayland() {
+    static Wayland desktop;
+    return desktop;
 }
 
 // The pixels of all monitors side by side, as a video driver sees them.
@@ -57,7 +171,7 @@ static s32 CountColumns(const char* driver) {
     for (s32 i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
         SDL_DisplayMode mode = {};
         SDL_GetDesktopDisplayMode(i, &mode);
-        columns += mode.w * HostMonitorScale(i);
+        columns += mode.w * HostDesktopNow().MonitorScale(i);
     }
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
     return s32(std::lround(columns));
@@ -69,35 +183,4 @@ bool HostWaylandIsSharper() {
     static const bool isSharper = isSet("DISPLAY") && isSet("WAYLAND_DISPLAY") && !isSet("SDL_VIDEODRIVER") &&
                                   CountColumns("x11") < CountColumns("wayland");
     return isSharper;
-}
-
-// SDL takes over a monitor's scale only when a window enters it. So it hears that the window has left and come back.
-void HostWindowFollowScale(HostWindow* window) {
-    SDL_SysWMinfo info = {};
-    SDL_VERSION(&info.version);
-    SDL_DisplayMode mode = {};
-    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND ||
-        SDL_GetDesktopDisplayMode(SDL_GetWindowDisplayIndex(window->sdl), &mode) != 0 || !mode.driverdata)
-        return;
-    const auto getListener = Find<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
-    const auto getOwner = Find<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
-    wl_surface* surface = info.info.wl.surface;
-    const void* listener = getListener && getOwner ? getListener(surface) : nullptr;
-    if (!listener)
-        return;
-    auto* monitor = static_cast<wl_output*>(mode.driverdata);
-    static_cast<const wl_surface_listener*>(listener)->leave(getOwner(surface), surface, monitor);
-    static_cast<const wl_surface_listener*>(listener)->enter(getOwner(surface), surface, monitor);
-}
-
-bool HostWindowHasLibraryFrame(HostWindow* window) { return FrameOf(window); }
-
-// SDL 2.26 forgets to give the frame of a destroyed window back, and the desktop's next news about it reads what is
-// gone.
-void HostWindowReleaseFrame(HostWindow* window) {
-    SDL_HideWindow(window->sdl);            // the last thing that needs it
-    void* frame = FrameOf(window);
-    const auto release = Find<void(void*)>("libdecor-0.so.0", "libdecor_frame_unref");
-    if (frame && release)
-        release(frame);
 }

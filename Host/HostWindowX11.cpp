@@ -1,5 +1,5 @@
+#include "Host/HostDesktop.h"
 #include "Host/HostError.h"
-#include "Host/HostWindowState.h"
 
 #include <SDL_syswm.h>
 #include <X11/Xutil.h>
@@ -25,11 +25,100 @@ int OnError(Display*, XErrorEvent* error) {
     return 0;
 }
 
+// Null when the window isn't one of the X server's.
+Display* DisplayOf(HostWindow* window, Window& id) {
+    SDL_SysWMinfo info = {};
+    SDL_VERSION(&info.version);
+    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_X11)
+        return nullptr;
+    id = info.info.x11.window;
+    return info.info.x11.display;
+}
+
+// A window manager takes a new window's position for the corner of its frame, unless the window says otherwise: one
+// that opens where it was closed would creep down by its title bar each time. For a window on the screen SDL reckons
+// with the frame, so the wish holds only until the window has settled.
+void PlaceClient(HostWindow* window, bool on) {
+    static auto get = Find<decltype(XGetWMNormalHints)>("XGetWMNormalHints");
+    static auto set = Find<decltype(XSetWMNormalHints)>("XSetWMNormalHints");
+    Window id = None;
+    Display* display = DisplayOf(window, id);
+    XSizeHints hints = {};
+    long supplied = 0;
+    if (!display || !get || !set || !get(display, id, &hints, &supplied))
+        return;
+    hints.flags |= PWinGravity;
+    hints.win_gravity = on ? StaticGravity : NorthWestGravity;
+    set(display, id, &hints);
+}
+
+bool HasManager(HostWindow* window) {
+    static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
+    static auto get = Find<decltype(XGetWindowProperty)>("XGetWindowProperty");
+    static auto release = Find<decltype(XFree)>("XFree");
+    Window id = None;
+    Display* display = DisplayOf(window, id);
+    if (!display || !atom || !get || !release)
+        return true;
+    Atom type = None;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* data = nullptr;
+    get(display, DefaultRootWindow(display), atom(display, "_NET_SUPPORTING_WM_CHECK", False), 0, 1, False,
+        AnyPropertyType, &type, &format, &count, &left, &data);
+    if (data)
+        release(data);
+    return count != 0;
+}
+
+class X11 : public HostDesktop {
+    void Begin() override {
+        HostDesktop::Begin();
+        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);           // for HostWindowTypedText
+    }
+
+    // Desktops tell their programs by the resolution of texts, of which 96 dots to the inch is the usual one.
+    f64 Enlargement(HostWindow* window) override {
+        constexpr f64 usual = 96, most = 4;
+        static auto get = Find<decltype(XGetDefault)>("XGetDefault");
+        Window id = None;
+        Display* display = DisplayOf(window, id);
+        const char* dots = display && get ? get(display, "Xft", "dpi") : nullptr;
+        return dots ? std::clamp(std::strtod(dots, nullptr) / usual, 1.0, most) : 1;
+    }
+
+    void Show(HostWindow* window) override {
+        PlaceClient(window, true);
+        SDL_ShowWindow(window->sdl);
+    }
+
+    // The window manager reckons by the place that it was told last, so it hears the place again when that has another
+    // meaning: else the window would jump by its frame with the next change of its size.
+    void Settle(HostWindow* window, s32 x, s32 y) override {
+        PlaceClient(window, false);
+        SDL_SetWindowPosition(window->sdl, x, y);
+    }
+
+    // Without a window manager nobody gives a window the size of the screen when it asks for that.
+    bool FillScreen(HostWindow* window, const HostRect& monitor) override {
+        if (!HasManager(window)) {
+            SDL_SetWindowPosition(window->sdl, monitor.left, monitor.top);
+            HostWindowSetSize(window, monitor);
+        }
+        return HostDesktop::FillScreen(window, monitor);
+    }
+};
+
 }  // namespace
 
 bool HostOnX11() {
     const char* driver = SDL_GetCurrentVideoDriver();
     return driver && std::strcmp(driver, "x11") == 0;
+}
+
+HostDesktop& HostDesktopX11() {
+    static X11 desktop;
+    return desktop;
 }
 
 // Xlib's own handler ends the program, without a report. A refusal is mostly about a window that has gone while the
@@ -50,58 +139,4 @@ std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
     KeySym symbol = NoSymbol;
     look(&key, latin, sizeof latin, &symbol, nullptr);
     return xkb_keysym_to_utf8(u32(symbol), text, sizeof text) > 0 && u8(text[0]) >= ' ' && text[0] != 127 ? text : "";
-}
-
-// A window manager takes a new window's position for the corner of its frame, unless the window says otherwise: one
-// that opens where it was closed would creep down by its title bar each time. For a window on the screen SDL reckons
-// with the frame, so the wish holds only until the window has settled.
-void HostWindowPlaceClient(HostWindow* window, bool on) {
-    SDL_SysWMinfo info = {};
-    SDL_VERSION(&info.version);
-    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_X11)
-        return;
-    static auto get = Find<decltype(XGetWMNormalHints)>("XGetWMNormalHints");
-    static auto set = Find<decltype(XSetWMNormalHints)>("XSetWMNormalHints");
-    XSizeHints hints = {};
-    long supplied = 0;
-    if (!get || !set || !get(info.info.x11.display, info.info.x11.window, &hints, &supplied))
-        return;
-    hints.flags |= PWinGravity;
-    hints.win_gravity = on ? StaticGravity : NorthWestGravity;
-    set(info.info.x11.display, info.info.x11.window, &hints);
-}
-
-// Desktops tell their programs by the resolution of texts, of which 96 dots to the inch is the usual one.
-f64 HostWindowEnlarged(HostWindow* window) {
-    constexpr f64 usual = 96, most = 4;
-    SDL_SysWMinfo info = {};
-    SDL_VERSION(&info.version);
-    static auto get = Find<decltype(XGetDefault)>("XGetDefault");
-    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_X11 || !get)
-        return 1;
-    const char* dots = get(info.info.x11.display, "Xft", "dpi");
-    return dots ? std::clamp(std::strtod(dots, nullptr) / usual, 1.0, most) : 1;
-}
-
-// Without a window manager nobody gives a window the size of the screen when it asks for that.
-bool HostWindowHasManager(HostWindow* window) {
-    SDL_SysWMinfo info = {};
-    SDL_VERSION(&info.version);
-    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_X11)
-        return true;
-    static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
-    static auto get = Find<decltype(XGetWindowProperty)>("XGetWindowProperty");
-    static auto release = Find<decltype(XFree)>("XFree");
-    if (!atom || !get || !release)
-        return true;
-    Display* display = info.info.x11.display;
-    Atom type = None;
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* data = nullptr;
-    get(display, DefaultRootWindow(display), atom(display, "_NET_SUPPORTING_WM_CHECK", False), 0, 1, False,
-        AnyPropertyType, &type, &format, &count, &left, &data);
-    if (data)
-        release(data);
-    return count != 0;
 }

@@ -1,0 +1,41 @@
+#include "Host/HostDesktop.h"
+
+HostDesktop& HostDesktopNow() {
+    static HostDesktop other;                               // SDL's drivers without a screen
+    return HostOnX11() ? HostDesktopX11() : HostOnWayland() ? HostDesktopWayland() : other;
+}
+
+// Dialogs need no OpenGL.
+void HostDesktop::Begin() {
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+}
+
+std::string HostDesktop::ClipboardText() {
+    std::string text;
+    for (u32 tries = 0; tries < 20 && text.empty() && SDL_HasClipboardText(); ++tries) {
+        char* utf8 = SDL_GetClipboardText();
+        text = utf8 ? utf8 : "";
+        SDL_free(utf8);
+    }
+    return text;
+}
+
+void HostDesktop::Show(HostWindow* window) {
+    SDL_ShowWindow(window->sdl);
+}
+
+void HostDesktop::Settle(HostWindow* window, s32 x, s32 y) {
+    SDL_SetWindowPosition(window->sdl, x, y);
+}
+
+bool HostDesktop::FillScreen(HostWindow* window, const HostRect& monitor) {
+    return SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP) == 0;
+}
+
+bool HostDesktop::LeaveScreen(HostWindow* window, const HostRect& client) {
+    if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
+        return false;
+    HostWindowSetSize(window, client);
+    SDL_SetWindowPosition(window->sdl, client.left, client.top);
+    return true;
+}

@@ -1,0 +1,37 @@
+#pragma once
+#include "Host/HostWindowState.h"
+
+// What a window system does in its own way; the class itself does what serves most of them. What a single desktop needs
+// belongs into the file of its window system, HostWindowX11.cpp or HostWindowWayland.cpp.
+class HostDesktop {
+public:
+    virtual ~HostDesktop() = default;
+
+    virtual void Begin();                                   // video has started
+    virtual f64  MonitorScale(s32 index) { return 1; }      // pixels for each of SDL's units
+    virtual bool HasPlaces() { return true; }               // programs can read and set where a window is
+    virtual bool HidesDialogs() { return false; }           // behind a window that fills the screen
+    virtual bool HoldsPointer() { return true; }            // in the part of a window that is asked for
+    virtual std::string ClipboardText();                    // also of a program that needs a while for it
+
+    // A shown window's client area lies where the window was put. Some time later it has settled, and belongs here.
+    virtual void Show(HostWindow* window);
+    virtual void Settle(HostWindow* window, s32 x, s32 y);
+    virtual void Forget(HostWindow* window) {}              // it is hidden, and will be destroyed
+
+    virtual f64  Enlargement(HostWindow* window) { return 1; }    // that the desktop's other programs have
+    virtual void FollowScale(HostWindow* window) {}               // of its monitor, which may have changed
+
+    virtual bool FillScreen(HostWindow* window, const HostRect& monitor);
+    virtual bool LeaveScreen(HostWindow* window, const HostRect& client);    // for this size and place
+};
+
+HostDesktop& HostDesktopNow();                              // the one that video has started with
+bool HostOnX11();
+bool HostOnWayland();
+HostDesktop& HostDesktopX11();
+HostDesktop& HostDesktopWayland();
+
+bool HostWaylandIsSharper();                                // than the same desktop's X11 (HostWindowWayland)
+void HostWindowsOutliveErrors();                    // what the X server refuses doesn't end the program (HostWindowX11)
+std::string HostWindowTypedText(const SDL_SysWMmsg& message);    // empty but for key presses (HostWindowX11)
