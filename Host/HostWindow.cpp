@@ -768,14 +768,13 @@ bool HostMayOpenWindow() {
 
 void HostWindowsMakeWay(bool on) {
     AskOwner([on] {
-        constexpr s32 enter = 0xD;
         for (HostWindow* window : S().windows) {
             const bool changes = on ? window->fullScreen && HostDesktopNow().HidesDialogs()
                                     : std::exchange(window->madeWay, false) && !window->fullScreen;
             if (!changes)
                 continue;
             window->madeWay = on;
-            HostMessageQueue(window, HostMsgCommand, enter, 0, HostCommandKeyMenu);
+            HostMessageQueue(window, HostMsgCommand, !on, 0, HostCommandFullScreen);
         }
     });
 }

@@ -37,7 +37,11 @@ enum : u32 {                                          // HostMessage::kind      
 enum : u32 { HostSizeNormal = 0, HostSizeMinimised = 1, HostSizeMaximised = 2 };
 enum : u32 { HostKeyRepeated = 1, HostKeyAlt = 2, HostCharComposed = 4, HostMouseRelative = 8 };
 enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };             // the second of two quick ones, or a later first one
-enum : u32 { HostCommandMaximise = 0xF030, HostCommandKeyMenu = 0xF100 };     // KeyMenu: x is the key, 13 for Alt+Enter
+enum : u32 {
+    HostCommandMaximise = 0xF030,
+    HostCommandKeyMenu = 0xF100,                      // x is the key, 13 for Alt+Enter
+    HostCommandFullScreen = 0xF200,                   // x: 0 to leave it, because something would be hidden; 1 to go back
+};
 constexpr s32 HostWheelNotch = 120;
 
 // The text is valid until the next call that reads a message.

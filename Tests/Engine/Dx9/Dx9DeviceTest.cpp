@@ -183,6 +183,11 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     HostTestKey(window, HostVkAlt, false);
     pump();
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_WINDOWED));
+    for (const s32 isFull : {0, 1, 1, 0}) {
+        HostMessageDispatch({window, HostMsgCommand, isFull, 0, HostCommandFullScreen});
+        pump();
+        EXPECT_EQ(GrDevGetProfile(nullptr), u32(isFull ? GR_PROFILE_FULL_SCREEN : GR_PROFILE_WINDOWED));
+    }
     EXPECT_EQ(DrawFrame(300, 220).size(), 300u * 220);
 
     // Of a hidden window only late news can come.
