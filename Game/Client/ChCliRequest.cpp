@@ -172,7 +172,11 @@ bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide
     ASSERT(given.items.size() <= TRADE_MAX_ITEMS && asked.items.size() <= TRADE_MAX_ITEMS);
     if (!IsAlive())
         return false;
-    const auto isWhole = [](const TradeSide& side) {
+    // What he buys may join a stack that he sells, and would go with it if that were sold whole.
+    TWish<u32>& purchase = CharCliContext::Get().purchase;
+    const auto isWhole = [&](const TradeSide& side) {
+        if (purchase.IsOpen())
+            return false;
         for (size_t i = 0; i < side.quantities.size(); ++i) {
             if (side.quantities[i] != ItCliGetItemQuantity(side.items[i]))
                 return false;
@@ -181,6 +185,8 @@ bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide
     };
     CharMsgSend80(kind, given.gold, given.items, asked.gold, asked.items,
                   isWhole(given) ? std::span<const u8>() : given.quantities, asked.quantities);
+    if (!asked.items.empty())
+        purchase.Ask(kind);
     return true;
 }
 

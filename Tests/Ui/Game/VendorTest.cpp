@@ -139,6 +139,19 @@ TEST_F(SlowVendor, ADoubleClickBuysTwiceIfThereIsGold) {
     }
 }
 
+TEST_F(SlowVendor, WhatHeBuysIsNotSoldWithTheStackThatItJoins) {
+    player.Clicks("\"Buy\"");
+    player.Clicks("Nettle Tonic");
+    line.Hold(Relay::GAME);
+    player.Clicks("\"Buy\"");
+    player.Clicks("\"Sell\"");
+    player.Clicks("Nettle Tonic");
+    Sells();
+    line.Mend();
+    EXPECT_TRUE(Has(1250 - 20 + 12 * 10));
+    EXPECT_EQ(Ask([] { return ItCliGetItemQuantity(TONICS); }), 1);
+}
+
 TEST_F(SlowVendor, WhatIsNotSoldComesBack) {
     player.Clicks("Timber");
     line.Hold(Relay::GAME);
