@@ -142,6 +142,7 @@ bool GameSrvDispatch(const GcLinkEvent& event, void*&) {
         return s_connection && MsgConnReceive(s_connection, event.data, event.size, nullptr);
     case GcLinkEvent::Closed:
         SetStatus(GcResultLinkLost);
+        GcClearLatency();                       // or the login would show how good the line was
         if (s_isEstablished)
             GcPost(GcEventGameServerClosed, s_status);
         return false;

@@ -57,6 +57,10 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
         GcLeaveGameServer();
     });
     EXPECT_EQ(net.AwaitResult<u32>(GcEventGameServerClosed), 1u);
+    net.Do([] {
+        u32 newest, mean;
+        EXPECT_EQ(GcGetLatency(&newest, &mean), 0u) << "the line has gone";
+    });
     EXPECT_TRUE(net.Log().ends_with("game <   9 leave               \n"));
 }
 
