@@ -85,3 +85,13 @@ TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
     Shows(usual, 0);
     ExpectBack(towns, ChildrenOf(map));
 }
+
+TEST_F(Sizes, ALargeInterfaceOnASmallScreenShowsEveryWeaponSet) {
+    EntersWorld(SERVER_MEADOW);
+    Shows({1024, 768}, 2);
+    const FrameSize size = Ask(FrameGetScreenSize);
+    const Places sets = ChildrenOf(Child(GM_CHILD_WEAPON_BAR));
+    EXPECT_EQ(sets.size(), 4u);
+    for (const auto& [set, place] : sets)
+        EXPECT_TRUE(IsWithin(place, {0, 0, size.width, size.height})) << set;
+}

@@ -184,8 +184,13 @@ public:
         if (notify.code == SLOT_NOTIFY_CHOSEN)
             Switch(notify.childId);
     }
+    // With a large interface on a small screen its place ends beyond the edge.
+    void OnLayout(const FramePlacedMsg& at) override {
+        if (const f32 room = std::max(at.parentWidth - at.x, 0.f); std::exchange(m_room, room) != room)
+            FrameInvalidateLayout(frame);
+    }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
-        const auto [columns, cell] = ChooseGrid(size.Size());
+        const auto [columns, cell] = ChooseGrid({std::min(size.width, m_room), size.height});
         CtlForEachChild(frame, [&](HFrame slot) {
             const u32 set = FrameGetChildId(slot);
             FrameSetRect(slot, {f32(set % columns) * SMALL * cell, size.height - Span(set / columns + 1) * cell},
@@ -252,6 +257,7 @@ private:
     }
 
     TWish<u32> m_wanted{UI_MSG_WEAPON_SET_REFUSED};
+    f32 m_room = std::numeric_limits<f32>::infinity();      // up to the screen's right edge
 };
 
 }  // namespace
