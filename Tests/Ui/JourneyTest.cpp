@@ -95,6 +95,21 @@ TEST_F(Journey, WhoLogsInWhileTheCharacterIsStillInTheGameMayGoBack) {
     EXPECT_TRUE(Until([] { return GmViewGetFrame() != 0; })) << Screen() << Drawn();
 }
 
+TEST_F(Journey, TheLoadScreenKeepsThePointerFromWhatNobodySeesYet) {
+    LogsIn();
+    Clicks("\"Play\"");                             // where the skills come
+    ASSERT_TRUE(Until([] { return GmViewGetFrame() && FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR); }));
+    const auto isOnView = [&] {
+        net.Window().Run();
+        bool is = false;
+        net.Do([&] { is = FrameGetMouseOver() && FrameContains(GmViewGetFrame(), FrameGetMouseOver()); });
+        return is;
+    };
+    EXPECT_FALSE(isOnView());
+    net.Do(FrameEndAnimations);
+    EXPECT_TRUE(isOnView());
+}
+
 TEST_F(Journey, ASecondMapTakesThePlaceOfTheFirst) {
     EntersWorld(SERVER_TOWN);
     net.Forget();

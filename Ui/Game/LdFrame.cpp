@@ -35,7 +35,6 @@ public:
         constexpr u32 outlined = 8, calmRate = 60;
         const MapRecord& record = ConstMissionGet(map.U32());
         m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingPicture, GM_LOADING_PICTURES));
-        UiIgnoreMouse(frame);
         FrameSetHideWithUi(frame, false);
         for (auto& [profile, limit] : m_frameLimits) {      // what is saved goes to the loading
             limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
