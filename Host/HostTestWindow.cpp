@@ -25,10 +25,10 @@ void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated) {
     event.key.repeat = repeated;
     event.key.keysym.scancode = HostKeyScancode(virtualKey);
     event.key.keysym.sym = SDL_GetKeyFromScancode(event.key.keysym.scancode);
-    static constexpr struct { SDL_Scancode key; u32 modifier; bool toggles;
-    } modifiers[] = {{SDL_SCANCODE_LSHIFT, KMOD_LSHIFT, false}, {SDL_SCANCODE_LCTRL, KMOD_LCTRL, false},
-                     {SDL_SCANCODE_LALT, KMOD_LALT, false},     {SDL_SCANCODE_RCTRL, KMOD_RCTRL, false},
-                     {SDL_SCANCODE_RALT, KMOD_RALT, false},     {SDL_SCANCODE_CAPSLOCK, KMOD_CAPS, true}};
+    static constexpr struct { SDL_Scancode key; u32 modifier; bool toggles; } modifiers[] = {
+        {SDL_SCANCODE_LSHIFT, KMOD_LSHIFT, false}, {SDL_SCANCODE_LCTRL, KMOD_LCTRL, false},
+        {SDL_SCANCODE_LALT, KMOD_LALT, false},     {SDL_SCANCODE_RCTRL, KMOD_RCTRL, false},
+        {SDL_SCANCODE_RALT, KMOD_RALT, false},     {SDL_SCANCODE_CAPSLOCK, KMOD_CAPS, true}};
     for (const auto& modifier : modifiers) {
         if (modifier.key != event.key.keysym.scancode)
             continue;

@@ -94,8 +94,7 @@ void PaintBorder(ArtCanvas& cell, u32 color, bool isElite) {
 }
 
 void AddIcons(std::vector<ContentFile>& files) {
-    constexpr struct { E emblem; u32 color;
-    } icons[] = {
+    constexpr struct { E emblem; u32 color; } icons[] = {
         {E::Plus, 0xB88A30},    {E::Moon, 0x2E8A7A},   {E::Figure, 0x4C9A50},    {E::Leaf, 0xC8642C},
         {E::Star, 0x3A78C8},    {E::Banner, 0xB83838}, {E::Staff, 0x8A6AC8},     {E::Book, 0x6A7A8A},
         {E::Sword, 0xB88A30},   {E::Swords, 0xB86A28}, {E::Bow, 0x6A9A30},       {E::Plus, 0x48A0D0},

@@ -66,8 +66,7 @@ TEST(HostFile, WritersAreAloneAndReadersShare) {
     folder.Write("file", "text");
     const std::u16string path = folder.Path(u"file");
     constexpr u32 shared = HostFileRead | HostFileShareRead, alone = HostFileRead, write = HostFileRead | HostFileWrite;
-    struct { u32 first, second; bool both;
-    } cases[] = {
+    struct { u32 first, second; bool both; } cases[] = {
         {shared, shared, true}, {shared, write, false}, {write, shared, false},
         {alone, shared, false}, {write, write, false},
     };

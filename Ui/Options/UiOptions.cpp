@@ -39,8 +39,7 @@ public:
                             CTL_TEXT_MIDDLE),
                     UI_FONT_BODY, {}, FONT_SHADOW);
         HFrame pages = FrameCreate(frame, 0, CHILD_PAGES, UiPageTabProc);
-        static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame;
-        } list[PAGE_COUNT] = {
+        static constexpr struct { u32 title; FrameProc procedure; bool scrolls, inGame; } list[PAGE_COUNT] = {
             {38697, DlgOptGeneralProc, true, false}, {38700, DlgOptSoundProc, true, false},
             {38701, DlgOptGrProc, true, false},      {38699, DlgOptKeysProc, false, true},
             {38698, DlgOptCustomizeProc, false, true},

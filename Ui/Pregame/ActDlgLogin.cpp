@@ -14,7 +14,6 @@
 #include "Game/Client/GmName.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/Diag.h"
-#include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"

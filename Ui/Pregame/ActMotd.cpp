@@ -55,8 +55,7 @@ constexpr struct { Day from, until; MotdEvent texts; } s_events[] = {
 };
 
 // What is special this week: the header's text, followed by the body's.
-constexpr struct { u32 entry, header;
-} WEEKLY[] = {
+constexpr struct { u32 entry, header; } WEEKLY[] = {
     {24, 100075},  {12, 100069}, {25, 100073}, {23, 100081}, {128, 100085}, {129, 100079}, {130, 100071}, {131, 100077},
     {132, 100083}, {28, 100057}, {9, 100065},  {14, 100063}, {92, 100067},  {6, 100059},   {30, 100061},
 };

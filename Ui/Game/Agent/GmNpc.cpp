@@ -1,6 +1,5 @@
 #include "Ui/Game/Agent/GmNpc.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
@@ -9,6 +8,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/GdCli.h"
+#include "Game/Client/Wish.h"
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmTipSkill.h"
@@ -217,12 +217,10 @@ private:
 
     // One only: the server's next words come in a new window. If they never do, he may try again.
     void Answer(u32 answer) {
-        constexpr u32 patienceMs = 5000;
-        const u32 now = TimeGetMs();
-        if (m_answeredMs && now - *m_answeredMs < patienceMs)
+        if (m_answer.IsOpen())
             return;
         if ((m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer))       // the dead can't
-            m_answeredMs = now;
+            m_answer.Ask(answer);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -240,7 +238,7 @@ private:
     std::vector<HFrame> m_buttons;                  // from the right
     std::optional<u32> m_behindPage;                // the answer that follows the question about a web page
     u32  m_offers = 0;
-    std::optional<u32> m_answeredMs;
+    TWish<u32> m_answer{[] {}};
     bool m_isCharacter = true;
 };
 
