@@ -54,7 +54,10 @@ Bag* ItemClient::FindBagOf(const CItem& item) {
 // What somebody else has laid there meanwhile stays.
 ItemPlace ItemClient::WantedPlace(u32 item) {
     auto& moves = ItCliContext::Get().moves;
-    const auto isMoved = [&](u32 id) { return moves.contains(id) && moves.at(id).place.IsOpen(); };
+    const auto isMoved = [&](u32 id) {
+        const ItCliContext::Move* move = ClientFind(moves, id);
+        return move && move->place.IsOpen();
+    };
     const ItemPlace& told = ItemOrEmpty(item).place;
     if (!told.inventory || !isMoved(item))
         return told;

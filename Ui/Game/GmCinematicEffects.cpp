@@ -105,7 +105,6 @@ public:
         FrameSetPriority(text, 2);
         FrameSetFont(text, font);
         FrameSendMessage(text, CTL_TEXT_ML_SET_EFFECTS, shadow);
-        FrameKillTimer(frame, 0);
         FrameSetTimer(frame, 0, f32(caption.ms) / 1000);
     }
     void ShowTitle(FrameArg a) {

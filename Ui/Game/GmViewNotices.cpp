@@ -52,7 +52,6 @@ void ShowError(const char16_t* text) {
     UiStyleText(popup, UI_FONT_HEADING, UI_COLOR_WARNING, outlined);
     FrameSetPriority(popup, 1);
     FrameApplyForm(g_view.frame, u"GmView-Popup");
-    FrameKillTimer(g_view.frame, GM_TIMER_ERROR);
     FrameSetTimer(g_view.frame, GM_TIMER_ERROR, ERROR_SECONDS);
     UiPlaySound(FileIdToName(sound), false);
 }

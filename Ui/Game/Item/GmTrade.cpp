@@ -114,10 +114,8 @@ public:
     intptr_t OnPartnerOffer(FrameArg, FrameArg) {
         constexpr f32 secondsToLook = 1;            // or a click that was meant for the last offer accepts this one
         m_partnerHasOffered = true;
-        if ((m_isOfferNew = m_partnerHasChanged)) {
-            FrameKillTimer(frame, 0);    // the one of the change before
+        if ((m_isOfferNew = m_partnerHasChanged))
             FrameSetTimer(frame, 0, secondsToLook);
-        }
         Close(CHILD_WARNING);                       // it is about what was offered before
         return Refresh();
     }

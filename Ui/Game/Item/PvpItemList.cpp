@@ -147,7 +147,7 @@ private:
     }
 
     // In the place of one that can't be selected, the first.
-    void Select(u32 wanted, bool tells) {
+    void Select(u32 wanted, bool isClick) {
         u32 id = wanted;
         if (!CanSelect(id) && !CtlFrameListGetAdjacentVisible(List(), CTL_FIRST, 0, nullptr, &id))
             id = PVP_LIST_NOTHING;
@@ -156,8 +156,8 @@ private:
             if (HFrame entry = Entry(changed))
                 FrameSendMessage(entry, changed == id ? CTL_ITEM_SELECTED : CTL_ITEM_DESELECTED);
         }
-        if (id != before && (tells || id != wanted))
-            FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id, tells);
+        if (id != before && (isClick || id != wanted))
+            FrameNotifyParent(frame, PVP_LIST_NOTIFY_SELECTED, id, isClick);
     }
 
     u32 m_class = PVP_LIST_OF_ITEMS;

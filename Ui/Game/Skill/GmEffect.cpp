@@ -124,8 +124,10 @@ private:
         const auto [shorter, longer] = std::minmax(size.width, size.height);
         const u32 count = std::max(u32(m_icons.size()), 1u);
         f32 cell = 1;
-        for (u32 lines = 1; lines <= count; ++lines)            // the more there are, the smaller they become
-            cell = std::max(cell, std::min({shorter / f32(lines), longer / std::ceil(f32(count) / f32(lines)), m_largest}));
+        for (u32 lines = 1; lines <= count; ++lines) {          // the more there are, the smaller they become
+            const f32 perLine = std::ceil(f32(count) / f32(lines));
+            cell = std::max(cell, std::min({shorter / f32(lines), longer / perLine, m_largest}));
+        }
         const auto fitting = [cell](f32 length) { return u32(std::max(length / cell + 0.01f, 1.f)); };
         return {size.height > size.width, cell, fitting(longer), fitting(shorter)};
     }
