@@ -83,5 +83,6 @@ TEST_F(OpenWindows, HearOfAllThatChangesThem) {
             EXPECT_EQ(after, Shows(child)) << what;
             net.Do(toggles);
         }
+        net.Do(AgentViewShowAll);
     }
 }
