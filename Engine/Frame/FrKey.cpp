@@ -33,7 +33,8 @@ constexpr u32 READING_MS = 700;             // the least that one needs for a qu
 
 struct Keyboard {
     CFrame* focus = nullptr;
-    struct { HFrame frame = 0; u32 ms = 0; } typed;     // where the last character went
+    struct { HFrame frame = 0; u32 ms = 0; } typed,     // where the last character went,
+                                             entered;   // and the last Enter
     bool isHandActing = false;
     std::unordered_map<u32, HotkeyList> hotkeys;        // by key code
     HotkeyList captures;
@@ -173,6 +174,13 @@ void FrKeyOnDown(const EvtKey& event) {
     if (event.flags && ((target.frame != keyboard.focus && !(target.flags & FRAME_HOTKEY_REPEAT)) ||
                         std::none_of(key.holders.begin(), key.holders.end(), holds)))
         return;
+    if (!event.flags && (event.key == EvtKeyEnter || event.key == EvtKeyKeypadEnter)) {
+        // The second one of a double press doesn't reach what lies behind the box that the first one has closed.
+        constexpr u32 doublePressMs = 300;
+        const auto last = std::exchange(keyboard.entered, {target.frame->id, TimeGetMs()});
+        if (last.frame && !FrFind(last.frame) && TimeGetMs() - last.ms < doublePressMs)
+            return;
+    }
     if (!event.flags) {
         auto* holder = new FrameKeyHolder{target.code, target.flags, target.frame};
         key.holders.AddTail(holder);

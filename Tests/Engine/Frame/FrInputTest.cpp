@@ -282,6 +282,21 @@ TEST_F(FrInput, AButtonThatMeansSomethingElseNowIsReadFirst) {
     }
 }
 
+TEST_F(FrInput, ASecondEnterDoesNotReachWhatLiesBehindAClosedBox) {
+    stage.Do([&] { FrameSetFocus(a); });
+    Logged();
+    for (const auto& [pauseMs, heard] : {std::pair{100u, ""}, {300u, "akey20 akeyup20"}}) {
+        HFrame box = 0;
+        stage.Do([&] { FrameSetFocus(box = Make('x', FRAME_STYLE_WINDOW, 300)); });
+        stage.Key(EvtKeyEnter);
+        stage.Run();
+        stage.Do([&] { FrameDestroy(box); FrameSetFocus(a); });
+        stage.Run(pauseMs);
+        Logged();
+        EXPECT_EQ(After([&] { stage.Key(EvtKeyEnter); }), heard) << pauseMs;
+    }
+}
+
 // An Enter is no answer to what nobody has read.
 TEST_F(FrInput, AnAnswerNeedsAQuestionThatWasRead) {
     HFrame window = 0, field = 0;
