@@ -220,12 +220,12 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
 }
 
 // A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's
-// corner.
+// corner, or the frame was reckoned with twice.
 bool IsOffByFrame(HostWindow* window) {
     HostRect insets = {};
     SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
-    return (insets.left || insets.top) && window->seen.left == window->client.left + insets.left &&
-           window->seen.top == window->client.top + insets.top;
+    const s32 x = window->seen.left - window->client.left, y = window->seen.top - window->client.top;
+    return (x || y) && ((x == insets.left && y == insets.top) || (x == -insets.left && y == -insets.top));
 }
 
 void SettleGeometry(HostWindow* window) {
