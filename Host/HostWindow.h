@@ -40,7 +40,7 @@ enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };             // the second
 enum : u32 {
     HostCommandMaximise = 0xF030,
     HostCommandKeyMenu = 0xF100,                      // x is the key, 13 for Alt+Enter
-    HostCommandFullScreen = 0xF200,                   // x: 0 to leave it, because something would be hidden; 1 to go back
+    HostCommandFullScreen = 0xF200,                   // x: 0 to leave it, as something would be hidden; 1 to go back
 };
 constexpr s32 HostWheelNotch = 120;
 

@@ -12,7 +12,7 @@
 
 class ServerLink;
 
-// Who stands in the practice map, and where the player walks. Where the server doesn't know the map, all ways are straight.
+// Who stands in the practice map, and where the player walks. Ways are straight where the server doesn't know the map.
 
 // All on the same ground: a combat instance, an outpost, one from which a mission begins, and one on another continent.
 constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_HALL = 800, SERVER_LANDING = 194;

@@ -9,7 +9,7 @@
 // For the window layer. Call the first before making a window that a device will draw to.
 void HostD3dWindowAttributes();
 void HostD3dWindowGone(HostWindow* window);          // before the window is destroyed
-HostRect HostD3dPresentRect(HostWindow* window);     // the pixels of the window that the picture covers; empty without one
+HostRect HostD3dPresentRect(HostWindow* window);     // the window's pixels that the picture covers; empty without one
 
 bool HostD3dIsSoftware();                            // there is no card: the processor draws
 void HostD3dFirstSize(u32& width, u32& height);    // of full screen, for who hasn't chosen one; always among the modes

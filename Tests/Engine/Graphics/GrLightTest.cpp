@@ -48,17 +48,26 @@ TEST_F(GrScene, APartitionFindsEveryLamp) {
 }
 
 // A device takes no more than eight lamps for a model.
-TEST_F(GrScene, TheBrightestLampsCount) {
-    const HandlePtr<HGrTexture> white = MakeTexture(1, 1, {0xFFFFFFFF});
-    constexpr u32 litByVertexColor = 0x2 | 0x20;
-    const HandlePtr<HGrMaterial> material = MakeMaterial(white.get(), 0, litByVertexColor);
-    const HandlePtr<HGrGeoset> box(GrGeosetCreateBox({-5, -5, -5}, {5, 5, 5}));
-    const HGrGeometry geometry = box.get();
-    const HGrMaterial look = material.get();
-    const HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
-    GrTransIdentity(GR_TRANS_WORLD);
-    GrModelSetTransform(model.get(), 0);
-    LookAt({0, -30, 0}, {0, 0, 0});
+class GrLamps : public GrScene {
+protected:
+    // A white box before the eye
+    HandlePtr<HGrModel> MakeBox() {
+        constexpr u32 litByVertexColor = 0x2 | 0x20;
+        const HandlePtr<HGrTexture> white = MakeTexture(1, 1, {0xFFFFFFFF});
+        const HandlePtr<HGrMaterial> material = MakeMaterial(white.get(), 0, litByVertexColor);
+        const HandlePtr<HGrGeoset> box(GrGeosetCreateBox({-5, -5, -5}, {5, 5, 5}));
+        const HGrGeometry geometry = box.get();
+        const HGrMaterial look = material.get();
+        HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+        GrTransIdentity(GR_TRANS_WORLD);
+        GrModelSetTransform(model.get(), 0);
+        LookAt({0, -30, 0}, {0, 0, 0});
+        return model;
+    }
+};
+
+TEST_F(GrLamps, TheBrightestCount) {
+    const HandlePtr<HGrModel> model = MakeBox();
     for (u32 nearOne : {0, 6, 11}) {
         std::vector<HandlePtr<HGrLight>> lamps;
         for (u32 i = 0; i < 12; ++i) {
@@ -75,17 +84,9 @@ TEST_F(GrScene, TheBrightestLampsCount) {
 }
 
 // More torches than a device takes, none of which burns evenly
-TEST_F(GrScene, FlickeringLampsDontTakeTurns) {
-    constexpr u32 litByVertexColor = 0x2 | 0x20, torches = 12;
-    const HandlePtr<HGrTexture> white = MakeTexture(1, 1, {0xFFFFFFFF});
-    const HandlePtr<HGrMaterial> material = MakeMaterial(white.get(), 0, litByVertexColor);
-    const HandlePtr<HGrGeoset> box(GrGeosetCreateBox({-5, -5, -5}, {5, 5, 5}));
-    const HGrGeometry geometry = box.get();
-    const HGrMaterial look = material.get();
-    const HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
-    GrTransIdentity(GR_TRANS_WORLD);
-    GrModelSetTransform(model.get(), 0);
-    LookAt({0, -30, 0}, {0, 0, 0});
+TEST_F(GrLamps, FlickeringOnesDontTakeTurns) {
+    constexpr u32 torches = 12;
+    const HandlePtr<HGrModel> model = MakeBox();
     std::vector<HandlePtr<HGrLight>> lamps;
     for (u32 i = 0; i < torches; ++i) {
         const f32 angle = 6.2831853f * f32(i) / torches;
