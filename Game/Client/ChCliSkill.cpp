@@ -140,7 +140,10 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
     bar->flags = 0;
     for (u32 i = 0; i < std::min(skills.size(), copies.size()); ++i) {
         if (asked && old.slots[i].skill != (*asked)[i]) {
-            bar->slots[i] = old.slots[i];           // changed since, of which the server hears later
+            // Changed since, of which the server hears later. It can't move what it has left out.
+            const u32 skill = old.slots[i].skill;
+            if (!std::ranges::count(*asked, skill) || std::ranges::count(skills, skill))
+                bar->slots[i] = old.slots[i];
             continue;
         }
         if (skills[i] == 0 || !IsSkill(__func__, skills[i]))

@@ -176,6 +176,12 @@ TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
         {"one is taken away", [] { CharCliSkillbarChangeSlot(OWN, 0, 0, 0); }, {0, GLOW}},
         {"one is moved", [] { CharCliSkillbarMoveSlot(OWN, 0, 5); }, {0, GLOW, 0, 0, 0, REST}},
         {"one is refused", [] { CharCliSkillbarChangeSlot(OWN, 3, unknown, 0); }, {REST, GLOW}},
+        {"one that is refused is moved",
+         [] {
+             CharCliSkillbarChangeAll(OWN, std::array<u32, SKILLBAR_SLOTS>{REST, unknown});
+             CharCliSkillbarMoveSlot(OWN, 1, 5);
+         },
+         {REST}},
     };
     for (const auto& [name, change, bar] : cases) {
         player.net.Do([&] {
