@@ -766,6 +766,11 @@ bool HostMayOpenWindow() {
     return !S().videoUsers || S().owner == std::this_thread::get_id();
 }
 
+HostWindow* HostWindowFullScreen() {
+    const auto found = std::ranges::find_if(S().windows, [](HostWindow* w) { return w->shown && w->fullScreen; });
+    return found == S().windows.end() ? nullptr : *found;
+}
+
 void HostWindowsMakeWay(bool on) {
     AskOwner([on] {
         for (HostWindow* window : S().windows) {

@@ -88,6 +88,9 @@ class X11 : public HostDesktop {
     }
 
     void Show(HostWindow* window) override {
+        // Some window managers show nothing over a full screen but what belongs to it, and SDL waits until they do.
+        if (HostWindow* full = HostWindowFullScreen(); full && full != window)
+            SDL_SetWindowModalFor(window->sdl, full->sdl);
         PlaceClient(window, true);
         SDL_ShowWindow(window->sdl);
     }
