@@ -105,10 +105,8 @@ Vec2 Player::Finds(const std::string& text) {
 // As people do: what has just come up under the resting pointer, or asks for a key, is read before.
 void Player::Clicks(const std::string& text, u32 times) {
     constexpr u32 readingMs = 500;
-    Vec2 place = Finds(text);
+    const Vec2 place = Finds(text);
     net.Pass(readingMs);
-    if (Draws(text))
-        place = Finds(text);                        // it may have moved
     net.Window().Click(place.x, place.y, times);
 }
 

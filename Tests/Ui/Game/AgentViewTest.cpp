@@ -540,7 +540,8 @@ TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
     Pass(0.1f);
     EXPECT_FALSE(shows("\"Chest\""));
     Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
-    player.Clicks("\"Chest\"");
+    const Vec2 name = player.Finds("\"Chest\"");      // which moves along with the camera
+    player.net.Window().Click(name.x, name.y);
     EXPECT_EQ(AgentViewGetSelection(), CHEST);
 
     Do([] {

@@ -318,7 +318,7 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
 
 // The auth server answers no wish for a friend, unless the test does.
 TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
-    std::vector<u32> asked;
+    std::vector<u32> asked;                             // the server's
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
                       if (link.Kind() != ServerKind::Auth || record[0] != AuthFriendWithName.MsgCode)
                           return false;
@@ -333,15 +333,12 @@ TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
         player.Presses(EvtKeyEnter);
         EXPECT_TRUE(player.HasSent(StrToUtf8(name))) << Drawn();
     }
-    const auto refuse = [&](u32 serial) {
-        player.net.server.Do([&] {
-            player.net.server.ForEachLink([&](ServerLink& link) {
-                if (link.Kind() == ServerKind::Auth)
-                    link.Send(3, serial, GcResultPortalNoAccount);
-            });
+    player.net.server.Do([&] {
+        player.net.server.ForEachLink([&](ServerLink& link) {
+            if (link.Kind() == ServerKind::Auth)
+                link.Send(3, asked.at(1), GcResultPortalNoAccount);
         });
-    };
-    refuse(asked[1]);
+    });
     EXPECT_TRUE(player.Sees("\"Ida Corrin\"")) << "it can be corrected";
 
     // Tab leads on to the names that are ignored.
