@@ -161,7 +161,8 @@ private:
         if (m_display)
             return true;
         // The same choice as for the windows: X11 unless the environment wants another driver.
-        const char* driver = SDL_GetCurrentVideoDriver() ? SDL_GetCurrentVideoDriver() : std::getenv("SDL_VIDEODRIVER");
+        const char* driver =
+            SDL_WasInit(SDL_INIT_VIDEO) ? SDL_GetCurrentVideoDriver() : std::getenv("SDL_VIDEODRIVER");
         const char* display = std::getenv("DISPLAY");
         if (m_refused || !display || !*display || (driver && *driver && !std::strstr(driver, "x11")))
             return false;
