@@ -271,12 +271,16 @@ std::vector<u32> ItCliGetBagItems(u32 index) {
         return {};
     std::vector<u32> items = bag->slots;
     const auto& moves = ItCliContext::Get().moves;
+    // A hero's bag may have the same number.
+    const auto isHere = [bag, own = ItCliGetInventoryAgent()](const ItemPlace& place) {
+        return place.inventory == own && place.bagId == bag->id;
+    };
     for (const auto& [item, move] : moves) {
-        if (const ItemPlace& told = ItemOrEmpty(item).place; told.bagId == bag->id && WantedPlace(item) != told)
+        if (const ItemPlace& told = ItemOrEmpty(item).place; isHere(told) && WantedPlace(item) != told)
             items[told.slot] = 0;
     }
     for (const auto& [item, move] : moves) {
-        if (const ItemPlace wanted = WantedPlace(item); wanted.bagId == bag->id)
+        if (const ItemPlace wanted = WantedPlace(item); isHere(wanted))
             items[wanted.slot] = item;
     }
     return items;
