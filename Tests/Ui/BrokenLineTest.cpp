@@ -67,6 +67,8 @@ protected:
             Presses(EvtKeyTab);
             Types(u"secret77");
             Presses(EvtKeyEnter);
+            // The system may take longer to refuse a connection than the stage's clock runs.
+            net.Until([&] { return offers("Connecting") || offers("OK") || Screen() != UI_SCREEN_LOGIN; });
         } else if (Screen() == UI_SCREEN_CHARACTERS) {
             Clicks("\"Play\"");
         }

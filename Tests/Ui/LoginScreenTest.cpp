@@ -94,9 +94,9 @@ TEST(LoginScreen, EscapeLeavesTheKeyboardInItsField) {
 TEST(LoginScreen, ADoubleClickOpensOrClosesTheNewsOnce) {
     Player player;
     ASSERT_TRUE(player.Sees("Log in with any address"));
+    player.Picture("News");                         // nothing moves any more
     player.Clicks("\"Welcome to the practice world\"", 2);
-    player.net.Window().Run();
-    EXPECT_FALSE(Draws("Log in with any address"));
+    EXPECT_TRUE(player.net.Until([] { return !Draws("Log in with any address"); }));
 }
 
 TEST(LoginScreen, TheCommandLineCanLogIn) {

@@ -568,7 +568,9 @@ TEST_F(GameView, ASilentServerShowsInTheLatency) {
     EntersWorld();
     const Vec2 light = MiddleOf(GM_CHILD_CONNECTION);
     net.Window().Move(light.x, light.y);
-    Pass(4000);                                     // far less than that on the server's clock
+    // Far less than that passes on the server's clock, which may still have answered the last question in time.
+    for (u32 tries = 0; tries == 0 || (tries < 10 && Draws("\"Latency: 1 ms")); ++tries)
+        Pass(4000);
     EXPECT_TRUE(Draws("\"Latency: "));
     EXPECT_FALSE(Draws("\"Latency: 1 ms"));
 }
