@@ -158,7 +158,7 @@ void ShowTrade() {
 void OnTradeBegun(const TradeBegunMsg& trade) {
     constexpr u32 knock = 134899;
     if (GmViewGetWindow(GM_WINDOW_TRADE) || !CharCliGetPlayerName(trade.partner))
-        return;
+        return TrdCliCancel();                      // or no other could begin
     GmViewNoteMet(trade.partner, FRIEND_TRADE_MET);
     GmViewOpenWindow(GM_WINDOW_TRADE, &trade);
     if (!trade.isRequest)
