@@ -8,32 +8,23 @@
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/TrdMsg.h"
 
-#include <deque>
 #include <string>
 
 namespace {
 
-enum class Request { Cancel, Accept, AddItem, RemoveItem, SubmitOffer, RetractOffer };
-struct Order {
-    Request request;
-    TradeEntry entry = {};
-    u32  gold = 0;
-    bool isVoid = false;                            // the partner has changed what the player agrees to
-};
-
 struct OwnSide {
-    TradeOffer offer;
+    bool isOpen = false;                            // the trade itself
     bool isSubmitted = false, isAccepted = false;
+    TradeOffer offer;
 };
 
-void EndAndTell();
+void GiveUp();
 struct Trade {
-    bool isOpen = false, isLocked = false;
+    OwnSide own;                                    // as the server has granted it
+    TWish<OwnSide> asked{GiveUp};                   // as it is once that is granted, too
+    TWish<OwnSide> takenBack{GiveUp};               // the same, for what doesn't wait for the answer before it
+    bool isLocked = false;
     u32 askedBy = 0;                                // the player who waits for an answer
-    OwnSide told, wanted;                           // what the server has granted, and with all that was asked for
-    std::deque<Order> orders;
-    u32 sent = 0;                                   // so many of them wait for their answers
-    TWish<bool> end{EndAndTell};
     TradeOffer partner;
     bool partnerHasOffered = false;
 };
@@ -47,33 +38,6 @@ Trade& Current() { return Context().trade; }
 
 bool Holds(const OwnSide& own, u32 item) { return std::ranges::count(own.offer.entries, item, &TradeEntry::item); }
 
-bool Fits(const OwnSide& own, const Order& order) {
-    switch (order.request) {
-    case Request::Accept: return own.isSubmitted && !own.isAccepted;
-    case Request::AddItem:
-        return !own.isSubmitted && own.offer.entries.size() < TRADE_OFFER_SLOTS && !Holds(own, order.entry.item);
-    case Request::RemoveItem: return !own.isSubmitted && Holds(own, order.entry.item);
-    case Request::SubmitOffer: return !own.isSubmitted;
-    case Request::RetractOffer: return own.isSubmitted;
-    default: return true;
-    }
-}
-void Apply(OwnSide& own, const Order& order) {
-    switch (order.request) {
-    case Request::Accept: own.isAccepted = !order.isVoid; break;
-    case Request::AddItem: own.offer.entries.push_back(order.entry); break;
-    case Request::RemoveItem:
-        std::erase_if(own.offer.entries, [&](const TradeEntry& entry) { return entry.item == order.entry.item; });
-        break;
-    case Request::SubmitOffer:
-        own.isSubmitted = true;
-        own.offer.gold = order.gold;
-        break;
-    case Request::RetractOffer: own.isSubmitted = own.isAccepted = false; break;
-    default: break;
-    }
-}
-
 // The bags show what is offered.
 void TellOffered(const OwnSide& before, const OwnSide& now) {
     for (const TradeEntry& entry : before.offer.entries) {
@@ -85,54 +49,23 @@ void TellOffered(const OwnSide& before, const OwnSide& now) {
             ClientTell(UI_MSG_ITEM_OFFERED, ItemMsg{entry.item});
     }
 }
-void UpdateWanted() {
-    Trade& trade = Current();
-    const OwnSide before = std::exchange(trade.wanted, trade.told);
-    for (const Order& order : trade.orders) {
-        if (Fits(trade.wanted, order))
-            Apply(trade.wanted, order);
-    }
-    TellOffered(before, OwnSide(trade.wanted));
-}
 
-void End() { TellOffered(std::exchange(Current(), {}).wanted, {}); }
 void EndAndTell() {
-    End();
+    TellOffered(std::exchange(Current(), {}).own, {});
     ClientTell(UI_MSG_TRADE_ENDED);
 }
+void GiveUp() {
+    TrdMsgSendEnd();
+    EndAndTell();
+}
 
-void Send(const Order& order) {
-    const auto& entries = Current().told.offer.entries;
-    switch (order.request) {
-    case Request::Cancel: return TrdMsgSendEnd();
-    case Request::Accept: return TrdMsgSendAgree();
-    case Request::AddItem: return TrdMsgSendAddItem(order.entry.item, order.entry.quantity);
-    case Request::RemoveItem:
-        return TrdMsgSendRemoveItem(order.entry.item,
-                                    std::ranges::find(entries, order.entry.item, &TradeEntry::item)->quantity);
-    case Request::SubmitOffer: return TrdMsgSendSubmit(order.gold);
-    case Request::RetractOffer: return Current().told.isAccepted ? TrdMsgSendDisagree() : TrdMsgSendTakeBack();
-    }
-}
-// One after the other, and none that no longer fits because the one before it was refused.
-void SendNext() {
-    Trade& trade = Current();
-    while (!trade.sent && !trade.orders.empty()) {
-        if (!Fits(trade.told, trade.orders.front())) {
-            trade.orders.pop_front();
-            continue;
-        }
-        ++trade.sent;
-        Send(trade.orders.front());
-    }
-}
-bool Ask(const Order& order) {
-    Trade& trade = Current();
-    if (!trade.isOpen || trade.isLocked || !Fits(trade.wanted, order))
+template <typename F>
+bool Ask(bool fits, F send) {
+    if (!fits || TrdCliIsBusy())
         return false;
-    trade.orders.push_back(order);
-    SendNext();
-    UpdateWanted();
+    OwnSide own = Current().own;
+    send(own);
+    Current().asked.Ask(own);
     return true;
 }
 
@@ -143,29 +76,60 @@ void TrdCliRequestTrade(u32 agent) {
         TrdMsgSendBegin(other->Number());
 }
 
+bool TrdCliAddItem(u32 item, u32 quantity) {
+    return Ask(true, [=](OwnSide& own) {
+        own.offer.entries.push_back({item, quantity});
+        TrdMsgSendAddItem(item, quantity);
+    });
+}
+bool TrdCliRemoveItem(u32 item) {
+    return Ask(Holds(Current().own, item), [=](OwnSide& own) {
+        const auto entry = std::ranges::find(own.offer.entries, item, &TradeEntry::item);
+        TrdMsgSendRemoveItem(item, entry->quantity);
+        own.offer.entries.erase(entry);
+    });
+}
+bool TrdCliSubmitOffer(u32 gold) {
+    return Ask(!TrdCliHasSubmitted(), [=](OwnSide& own) {
+        own.isSubmitted = true;
+        own.offer.gold = gold;
+        TrdMsgSendSubmit(gold);
+    });
+}
+bool TrdCliRetractOffer() {
+    return Ask(TrdCliHasSubmitted(), [](OwnSide& own) {
+        own.isSubmitted = false;
+        TrdMsgSendTakeBack();
+    });
+}
+bool TrdCliAccept() {
+    return Ask(TrdCliHasSubmitted(), [](OwnSide& own) {
+        own.isAccepted = true;
+        TrdMsgSendAgree();
+    });
+}
+bool TrdCliRetractAccept() {
+    Trade& trade = Current();
+    if (!TrdCliHasAccepted() || trade.takenBack.IsOpen())
+        return false;
+    trade.takenBack.Ask({.isOpen = true, .offer = trade.own.offer});
+    TrdMsgSendDisagree();
+    return true;
+}
 void TrdCliCancel() {
     Trade& trade = Current();
-    if (!trade.isOpen || trade.end.IsOpen())
+    if (!trade.takenBack.Or(trade.own).isOpen)
         return;
-    trade.orders.resize(trade.sent++);
-    trade.orders.push_back({Request::Cancel});
-    trade.end.Ask(true);
-    Send(trade.orders.back());
-    UpdateWanted();
+    trade.takenBack.Ask({});
+    TrdMsgSendEnd();
 }
-bool TrdCliAccept() { return Ask({Request::Accept}); }
-bool TrdCliAddItem(u32 item, u32 quantity) {
-    return quantity <= UINT8_MAX && Ask({Request::AddItem, {item, quantity}});      // it travels in a byte
-}
-bool TrdCliRemoveItem(u32 item) { return Ask({Request::RemoveItem, {item}}); }
-bool TrdCliSubmitOffer(u32 gold) { return Ask({Request::SubmitOffer, {}, gold}); }
-bool TrdCliRetractOffer() { return Ask({Request::RetractOffer}); }
+bool TrdCliIsBusy() { return Current().asked.IsOpen() || Current().takenBack.IsOpen(); }
 
-bool TrdCliIsOpen() { return Current().isOpen; }
+bool TrdCliIsOpen() { return Current().own.isOpen; }
 bool TrdCliIsLocked() { return Current().isLocked; }
-bool TrdCliHasSubmitted() { return Current().wanted.isSubmitted; }
-bool TrdCliHasAccepted() { return Current().wanted.isAccepted; }
-const TradeOffer& TrdCliGetOwnOffer() { return Current().wanted.offer; }
+bool TrdCliHasSubmitted() { return Current().own.isSubmitted; }
+bool TrdCliHasAccepted() { return Current().asked.Or(Current().own).isAccepted; }
+const TradeOffer& TrdCliGetOwnOffer() { return Current().own.offer; }
 const TradeOffer& TrdCliGetPartnerOffer() { return Current().partner; }
 const char16_t* TrdCliGetPartnerName() { return Context().partnerName.c_str(); }
 
@@ -181,23 +145,17 @@ void TrdCliOnEnded(u32) { EndAndTell(); }
 
 void TrdCliOnAnswer(u32 result) {
     Trade& trade = Current();
-    if (!trade.sent)
+    TWish<OwnSide>& answered = trade.asked.IsOpen() ? trade.asked : trade.takenBack;
+    const OwnSide own = answered.Or({});
+    if (!answered.IsOpen())
         return;
-    --trade.sent;
-    const Order order = trade.orders.front();
-    trade.orders.pop_front();
-    if (order.request == Request::Cancel && !result)
+    answered.Answered();
+    if (answered.IsOpen())                          // he has cancelled since
+        return;
+    if (!result && !own.isOpen)
         return EndAndTell();
-    if (order.request == Request::Cancel)
-        trade.end.Forget();
     if (!result)
-        Apply(trade.told, order);
-    if (!result && order.isVoid) {                  // the server has to hear that, too
-        trade.told.isAccepted = true;
-        trade.orders.push_front({Request::RetractOffer});
-    }
-    SendNext();
-    UpdateWanted();
+        TellOffered(std::exchange(trade.own, own), own);
     ClientTell(result ? UI_MSG_TRADE_REFUSED : UI_MSG_TRADE_DONE);
 }
 
@@ -205,7 +163,7 @@ void TrdCliOnBegun(u32 isRequest, u32 partner) {
     // The window would go on showing the first partner's name over the second one's offer.
     if (TrdCliIsOpen())
         return GameMsgRefuse(__func__, partner, "A trade is open");
-    Current() = {.isOpen = true, .askedBy = isRequest ? partner : 0};
+    Current() = {.own = {.isOpen = true}, .askedBy = isRequest ? partner : 0};
     ClientTell(UI_MSG_TRADE_BEGUN, TradeBegunMsg{isRequest != 0, partner});
 }
 
@@ -226,24 +184,17 @@ void TrdCliOnPartnerStatus(u32 value) { ClientTell(UI_MSG_TRADE_PARTNER_STATUS, 
 void TrdCliOnPartnerChanges() {
     Trade& trade = Current();
     trade.partner = {};
-    trade.partnerHasOffered = trade.told.isAccepted = false;
-    for (size_t i = trade.orders.size(); i-- > 0;) {
-        if (trade.orders[i].request == Request::Accept && i < trade.sent)
-            trade.orders[i].isVoid = true;
-        else if (trade.orders[i].request == Request::Accept)
-            trade.orders.erase(trade.orders.begin() + i);
-    }
-    UpdateWanted();
+    trade.partnerHasOffered = false;
+    if (!std::exchange(trade.own.isAccepted, false))
+        TrdCliRetractAccept();                      // one on its way would count for his next offer
     ClientTell(UI_MSG_TRADE_PARTNER_CHANGES);
 }
 void TrdCliOnLocked() {
     Current().isLocked = true;
-    Current().orders.resize(Current().sent);
-    UpdateWanted();
     ClientTell(UI_MSG_TRADE_LOCKED);
 }
 void TrdCliOnNotice() { ClientTell(UI_MSG_TRADE_NOTICE); }
 void TrdCliOnCompleted() {
     ClientTell(UI_MSG_TRADE_COMPLETED);
-    End();
+    TellOffered(std::exchange(Current(), {}).own, {});
 }

@@ -3,8 +3,8 @@
 
 #include <vector>
 
-// The trade with another player. What he wants stands at once. It is asked for one thing after the other, each of which
-// ends with UI_MSG_TRADE_DONE or _REFUSED; then what was refused is as it was before.
+// The trade with another player: what both offer, as the server has granted it. One thing is asked for at a time. It ends
+// with UI_MSG_TRADE_DONE, or with _REFUSED and nothing changed; without an answer, the trade ends.
 
 enum TradeClientEvent : u32 {
     UI_MSG_TRADE_ENDED = 0x1000015B,
@@ -25,26 +25,33 @@ struct TradeBegunMsg {
 struct TradeStatusMsg { u32 value; };
 
 constexpr u32 TRADE_OFFER_SLOTS = 7;
-struct TradeEntry { u32 item, quantity; };
+struct TradeEntry {
+    u32 item, quantity;
+    bool operator==(const TradeEntry&) const = default;
+};
 struct TradeOffer {
     u32 gold = 0;
     std::vector<TradeEntry> entries;
+    bool operator==(const TradeOffer&) const = default;
 };
 
 void TrdCliRequestTrade(u32 agent);
 
-void TrdCliCancel();                                        // doesn't wait for what was asked before
-// False when it doesn't fit the trade as the player wants it.
-bool TrdCliAccept();
-bool TrdCliAddItem(u32 item, u32 quantity);
+// False, and nothing is sent, while something else waits for its answer, or when it doesn't fit what is granted.
+bool TrdCliAddItem(u32 item, u32 quantity);                 // at most 255
 bool TrdCliRemoveItem(u32 item);
 bool TrdCliSubmitOffer(u32 gold);
-bool TrdCliRetractOffer();                                  // and the acceptance with it
+bool TrdCliRetractOffer();
+bool TrdCliAccept();                                        // what the partner offers now
+// These two go out at once: each moment counts for who has agreed by mistake.
+bool TrdCliRetractAccept();                                 // and the offer with it
+void TrdCliCancel();
+bool TrdCliIsBusy();                                        // an answer is due
 
 bool TrdCliIsOpen();
 bool TrdCliIsLocked();                                      // both have accepted
 bool TrdCliHasSubmitted();
-bool TrdCliHasAccepted();                                   // what the partner offers now
+bool TrdCliHasAccepted();                                   // or has asked to
 const TradeOffer& TrdCliGetOwnOffer();
 const TradeOffer& TrdCliGetPartnerOffer();
 void TrdCliSetPartnerName(const char16_t* nameOrNull);      // naming a partner who has asked agrees to trade

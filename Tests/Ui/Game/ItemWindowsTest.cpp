@@ -99,13 +99,13 @@ TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
     player.Clicks("\"Accept\"");
     player.Hears(MSG_PARTNER_CHANGES);
     BobOffers(15, false);
+    EXPECT_EQ(Sent(ASK_DISAGREE), "-") << "before the server has answered";
     Answer();
+    Answer();
+    EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "0; 0") << "the own offer stands";
     player.net.Pass(1100);
     Settle();
-    EXPECT_EQ(Sent(ASK_DISAGREE), "-") << "a server that took it hears that it is void";
-    Answer();
     EXPECT_FALSE(CanAccept());
-    player.Clicks("Submit Offer");
     Answer();
     EXPECT_TRUE(CanAccept());
 }
@@ -160,26 +160,59 @@ TEST_F(Trade, GoldIsTypedInPlaceOfTheZero) {
     EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "250");
 }
 
-// Whatever the server hasn't answered yet.
-TEST_F(Trade, AllThatIsOfferedIsOffered) {
-    enum : u32 { GOLD = 10 };
+TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
+    enum : u32 { SUBMIT = 0, GOLD = 10 };
     player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
+    BobOffers(1500, false);
+    const auto offered = [&] {
+        u32 items = 0;
+        for (u32 slot : {0, 1, 2})
+            items += Ask([=, image = In(GM_WINDOW_TRADE, {CART, slot})] {
+                         return CtlGetMsg(image, ITEM_IMAGE_GET_ITEM);
+                     }) != 0;
+        return items;
+    };
     for (u32 slot : {0, 1, 3})
         Offer(slot);
     Click(In(GM_WINDOW_TRADE, {GOLD, 0}));
     player.Types(u"250");
     player.Clicks("Submit Offer");
     EXPECT_TRUE(Draws("Change Offer"));
-    for (u32 refusal : {0, 1, 0, 0})
-        Answer(refusal);
+    EXPECT_EQ(offered(), 3) << "without an answer";
+    for (u32 i = 0; i < 4; ++i) {
+        EXPECT_FALSE(CanAccept());
+        Answer();
+    }
+    EXPECT_TRUE(CanAccept());
     EXPECT_EQ(Sent(ASK_OFFER_ITEM), "8, 1; 9, 1; 11, 1");
     EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "250");
-    EXPECT_EQ(Ask([] { return TrdCliGetOwnOffer().entries.size(); }), 2) << "one was refused";
-    Click(In(GM_WINDOW_TRADE, {0}));                // and that is never answered
-    player.Clicks("\"Cancel\"");
+
+    player.net.Pass(1000);                          // or they are quick presses on one button
+    Click(In(GM_WINDOW_TRADE, {SUBMIT}));
+    Click(In(GM_WINDOW_TRADE, {CART, 0}), true);
+    EXPECT_EQ(offered(), 2);
+    player.net.Pass(1000);
+    Click(In(GM_WINDOW_TRADE, {SUBMIT}));
+    Answer();
+    Answer(1);
+    EXPECT_EQ(Sent(ASK_TAKE_ITEM_BACK), "8, 1");
+    EXPECT_EQ(offered(), 3) << "he would give it";
+    EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "") << "this one he hasn't seen";
+    EXPECT_TRUE(Draws("Submit Offer"));
+}
+
+TEST_F(Trade, EndsWhenTheServerNoLongerAnswers) {
+    constexpr u32 nobody = 99;
+    player.Hears(MSG_TRADE_BEGINS, 0, nobody);
+    EXPECT_EQ(Sent(ASK_END_TRADE), "-");
+    Answer();
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+    Settle();
+    Offer(0);
     player.net.Pass(5100);
     Settle();
+    EXPECT_EQ(Sent(ASK_END_TRADE), "-");
     EXPECT_FALSE(In(GM_WINDOW_TRADE));
 }
 

@@ -82,11 +82,9 @@ public:
             Open();
             FrameNotifyParent(frame, TRADE_WINDOW_NOTIFY_AGREED);
         } else if (is(CHILD_MODIFY)) {
-            if (TrdCliHasSubmitted())
-                TrdCliRetractOffer();
-            else
-                TrdCliSubmitOffer(u32(Send(CHILD_GOLD, GOLD_EDIT_GET)));
-            Refresh();
+            m_isSubmitted = !m_isSubmitted;
+            m_offer.gold = u32(Send(CHILD_GOLD, GOLD_EDIT_GET));
+            AskNext();
         } else if (is(CHILD_ACCEPT)) {
             if (const char16_t* warning = WarningAbout(TrdCliGetPartnerOffer()))
                 Ask(CHILD_WARNING, warning);
@@ -95,15 +93,16 @@ public:
         } else if (is(CHILD_WARNING, DLG_MSG_NOTIFY_YES)) {
             Accept();
         } else if (is(CHILD_CART, TRADE_CART_NOTIFY_ADD)) {
-            TrdCliAddItem(notify.a.Ref<TradeEntry>().item, notify.a.Ref<TradeEntry>().quantity);
-            Refresh();
-        } else if (is(CHILD_CART, TRADE_CART_NOTIFY_REMOVE)) {
-            TrdCliRetractOffer();                   // has to be open again before anything leaves it
-            TrdCliRemoveItem(notify.a.U32());
-            Refresh();
-        } else if (is(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED) && notify.a.U32() < TrdCliGetOwnOffer().gold) {
-            TrdCliRetractOffer();                   // it promises what the player no longer has
-            Refresh();
+            const auto& [item, quantity] = notify.a.Ref<TradeEntry>();
+            m_offer.entries.push_back({item, std::min<u32>(quantity, UINT8_MAX)});      // it travels in a byte
+            AskNext();
+        } else if (is(CHILD_CART, TRADE_CART_NOTIFY_REMOVE) && !TrdCliIsLocked()) {
+            std::erase_if(m_offer.entries, [&](const TradeEntry& entry) { return entry.item == notify.a.U32(); });
+            m_isSubmitted = false;                  // has to be open again before anything leaves it
+            AskNext();
+        } else if (is(CHILD_GOLD, GOLD_EDIT_NOTIFY_CHANGED) && notify.a.U32() < m_offer.gold) {
+            m_isSubmitted = false;                  // it promises what the player no longer has
+            AskNext();
         }
     }
 
@@ -115,11 +114,13 @@ public:
         constexpr f32 secondsToLook = 1;            // or a click that was meant for the last offer accepts this one
         m_partnerHasOffered = true;
         if ((m_isOfferNew = m_partnerHasChanged))
-            FrameSetTimer(frame, 0, secondsToLook);
+            FrameSetTimer(frame, TIMER_LOOK, secondsToLook);
         Close(CHILD_WARNING);                       // it is about what was offered before
         return Refresh();
     }
-    void OnTimer(const FrameTimerMsg&) override {
+    void OnTimer(const FrameTimerMsg& timer) override {
+        if (timer.id == TIMER_ANSWERED)
+            return AskNext();
         m_isOfferNew = false;
         Refresh();
     }
@@ -156,7 +157,16 @@ public:
         }
         return End(ITEM_SOUND_TRADE_COMPLETED);
     }
-    intptr_t OnAnswer(FrameArg, FrameArg) { return Refresh(); }
+    // The next thing is asked for a frame later: an answer that comes twice counts once.
+    intptr_t OnDone(FrameArg = {}, FrameArg = {}) {
+        FrameSetTimer(frame, TIMER_ANSWERED, 0);
+        return Refresh();
+    }
+    intptr_t OnRefused(FrameArg = {}, FrameArg = {}) {
+        m_offer = TrdCliGetOwnOffer();
+        m_isSubmitted = TrdCliHasSubmitted();
+        return OnDone();
+    }
     static constexpr UiMessage<CTrade> MESSAGES[] = {
         {TRADE_WINDOW_AGREE, &CTrade::Agree},
         {TRADE_WINDOW_IS_OPEN, &CTrade::IsOpen},
@@ -168,8 +178,8 @@ public:
         {UI_MSG_TRADE_PARTNER_STATUS, &CTrade::OnPartnerStatus},
         {UI_MSG_TRADE_NOTICE, &CTrade::OnNotice},
         {UI_MSG_TRADE_LOCKED, &CTrade::OnLocked},
-        {UI_MSG_TRADE_DONE, &CTrade::OnAnswer},
-        {UI_MSG_TRADE_REFUSED, &CTrade::OnAnswer},
+        {UI_MSG_TRADE_DONE, &CTrade::OnDone},
+        {UI_MSG_TRADE_REFUSED, &CTrade::OnRefused},
     };
 
 private:
@@ -178,11 +188,27 @@ private:
         CHILD_PARTNER_CART, CHILD_CART, CHILD_PARTNER_GOLD, CHILD_GOLD, CHILD_WARNING, CHILD_PROMPT, CHILD_DECLINE,
         CHILD_VIEW,
     };
+    enum : u32 { TIMER_LOOK, TIMER_ANSWERED };
 
     const char16_t* WithName(u32 text) const { return ItemTextWith(text, m_name.c_str()); }
+    bool IsGranted() const { return m_isSubmitted == TrdCliHasSubmitted() && m_offer == TrdCliGetOwnOffer(); }
     bool CanAccept() const {
-        return TrdCliHasSubmitted() && !TrdCliHasAccepted() && !TrdCliIsLocked() && m_partnerHasOffered &&
-               !m_isOfferNew;
+        return m_isSubmitted && IsGranted() && !TrdCliIsBusy() && !TrdCliHasAccepted() && !TrdCliIsLocked() &&
+               m_partnerHasOffered && !m_isOfferNew;
+    }
+    // Goes one step from what the server has granted to what the player sees.
+    void AskNext() {
+        const TradeOffer& granted = TrdCliGetOwnOffer();
+        const auto [out, in] = std::ranges::mismatch(granted.entries, m_offer.entries);
+        if (TrdCliHasSubmitted() && !IsGranted())
+            TrdCliHasAccepted() ? TrdCliRetractAccept() : TrdCliRetractOffer();
+        else if (out != granted.entries.end())
+            TrdCliRemoveItem(out->item);
+        else if (in != m_offer.entries.end())
+            TrdCliAddItem(in->item, in->quantity);
+        else if (m_isSubmitted && !TrdCliHasSubmitted())
+            TrdCliSubmitOffer(m_offer.gold);
+        Refresh();
     }
 
     void Open() {
@@ -231,12 +257,14 @@ private:
         constexpr u32 submit = 1107, change = 1102, partnerChanges = 1105, partnerChooses = 73528;
         if (m_isAsked)
             return 0;
-        const bool isEditing = !TrdCliHasSubmitted() && !TrdCliIsLocked();
+        const bool isEditing = !m_isSubmitted && !TrdCliIsLocked();
         CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? submit : change));
         Enable(CHILD_MODIFY, !TrdCliIsLocked());
         Enable(CHILD_ACCEPT, CanAccept());
         Enable(CHILD_GOLD, isEditing);
-        Send(CHILD_CART, TRADE_CART_SET, &TrdCliGetOwnOffer().entries);
+        if (!isEditing)
+            Send(CHILD_GOLD, GOLD_EDIT_SET, m_offer.gold);
+        Send(CHILD_CART, TRADE_CART_SET, &m_offer.entries);
         Send(CHILD_CART, TRADE_CART_LOCK, !isEditing);
 
         for (u32 id : {CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD, CHILD_PARTNER_CART})
@@ -284,6 +312,8 @@ private:
 
     u32 m_partner = 0;
     std::u16string m_name, m_plainName;             // kept, for he may leave
+    TradeOffer m_offer;                             // the own one as the player wants it, granted or not
+    bool m_isSubmitted = false;
     u32 m_partnerStatus = 0;
     bool m_partnerHasOffered = false, m_partnerHasChanged = false, m_isOfferNew = false;
     bool m_isAsked = true;                          // and hasn't answered yet
