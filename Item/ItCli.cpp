@@ -30,10 +30,9 @@ const Bag* OwnBag(u32 index) {
 u32 CountItems(const Bag& bag) { return u32(bag.slots.size() - size_t(std::ranges::count(bag.slots, 0u))); }
 
 const u32* FindModifier(std::span<const u32> words, u32 modifier) {
-    const auto found = std::ranges::find(words, modifier, [](u32 word) { return word >> 20 & 0x3FF; });
+    const auto found = std::ranges::find(words, modifier, [](u32 word) { return ModifierWord(word).id; });
     return found == words.end() ? nullptr : &*found;
 }
-u32 FirstArgument(u32 word) { return word >> 8 & 0x3FF; }
 
 bool GetKey(u32 item, bool isFlagged, u32* key) {
     const CItem& record = ItemOrEmpty(item);
@@ -106,7 +105,7 @@ u32 ItCliGetModifierValue(u32 item, u32 modifier, u32 otherwise) {
     if (!word)
         return otherwise;
     const bool hasOneArgument = modifier == MODIFIER_UNLOCK_COST || modifier == MODIFIER_BOOK_PAGES;
-    return hasOneArgument ? *word & 0x3FFFF : FirstArgument(*word);
+    return hasOneArgument ? *word & 0x3FFFF : ModifierWord(*word).first;
 }
 bool ItCliGetModifierFlag(u32 item, u32 modifier) { return FindModifier(ItemOrEmpty(item).modifiers, modifier); }
 
@@ -224,8 +223,8 @@ bool ItCliGetEquipmentTemplate(u32 inventory, EquipmentTemplate* out) {
 }
 bool ItCliGetPvpItemRequirement(u32 pvpItem, u32* attribute, u32* rank) {
     const u32* word = FindModifier(ConstItemPvpGetItem(pvpItem).modifiers, MODIFIER_REQUIREMENT);
-    *attribute = word ? FirstArgument(*word) : 0;
-    *rank = word ? *word & 0xFF : 0;
+    *attribute = word ? ModifierWord(*word).first : 0;
+    *rank = word ? ModifierWord(*word).second : 0;
     return word;
 }
 

@@ -16,7 +16,10 @@
 
 namespace ItemClient {
 
-// A modifier word: its id in bits 20 to 29, a first argument in bits 8 to 17 and a second one below.
+struct ModifierWord {
+    explicit constexpr ModifierWord(u32 word) : id(word >> 20 & 0x3FF), first(word >> 8 & 0x3FF), second(word & 0xFF) {}
+    u32 id, first, second;
+};
 enum Modifier : u32 {
     MODIFIER_MATERIAL = 592, MODIFIER_UPGRADE_KIND = 603, MODIFIER_KIT_KIND = 606, MODIFIER_UNLOCK_COST = 614,
     MODIFIER_REQUIREMENT = 633, MODIFIER_BOOK_KIND = 647, MODIFIER_BOOK_PAGES = 648,

@@ -3,6 +3,7 @@
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstTable.h"
 
+#include <algorithm>
 #include <vector>
 
 namespace {
@@ -83,6 +84,17 @@ u32 ConstItemGetDyeColorName(u32 color) {
                                               2163, 2164, 2165, 2166, 53231, 53649, 92318};
     ASSERT(color < DYE_COLORS);
     return names[color];
+}
+
+const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value) {
+    using enum ItemModifierNames;
+    static constexpr ItemModifier modifiers[] = {
+#include "Game/Const/Data/ItemModifiers.txt"
+    };
+    const auto found = std::ranges::find_if(modifiers, [=](const ItemModifier& row) {
+        return row.modifier == modifier && (row.value == value || row.value == ITEM_MODIFIER_ANY);
+    });
+    return found == std::end(modifiers) ? nullptr : found;
 }
 
 PreviewItem ConstItemGetPreviewValue(u32 campaign, u32 profession, u32 piece) {

@@ -47,6 +47,17 @@ u32 ConstItemGetNamePartB(u32 index);
 constexpr u32 DYE_COLORS = 14, DYE_MATERIALS = 50;
 u32 ConstItemGetDyeColorName(u32 color);            // text id
 
+// How a modifier of an item is told. TextNum1 and TextNum2 are its two values, TextCoded1 what the first one names.
+enum class ItemModifierNames : u8 { NOTHING, ATTRIBUTE, MATERIAL };
+constexpr u32 ITEM_MODIFIER_ANY = ~0u;
+struct ItemModifier {
+    u32 modifier;
+    u32 text;
+    ItemModifierNames names = ItemModifierNames::NOTHING;
+    u32 value = ITEM_MODIFIER_ANY;                  // the first one for which this is said
+};
+const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value);             // null: it says nothing
+
 // What dresses the figure of a character that is only looked at. Campaign 1 to 5, piece 0 to 5.
 struct PreviewItem { u32 item = 0, flags = 0; };
 PreviewItem ConstItemGetPreviewValue(u32 campaign, u32 profession, u32 piece);
