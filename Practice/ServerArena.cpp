@@ -52,10 +52,12 @@ void Make(ServerLink& link, const u32* record) {
 }  // namespace
 
 void ServerArenaEnter(ServerLink& link) {
-    constexpr u32 modifiers = 0;
     for (u32 upgrade = 1; upgrade < PVP_UPGRADES; ++upgrade) {
-        if (ConstItemPvpGetMod(upgrade).modelFile)
-            link.Send(MSG_ARENA_UPGRADE, upgrade, modifiers);
+        const PvpUpgrade& kind = ConstItemPvpGetMod(upgrade);
+        std::vector<MsgArg> words = {MSG_ARENA_UPGRADE, upgrade, kind.modifiers.size()};
+        words.insert(words.end(), kind.modifiers.begin(), kind.modifiers.end());
+        if (kind.modelFile)
+            link.SendArgs(words);
     }
     link.Send(MSG_ARENA_UPGRADES_END);
 }

@@ -1,6 +1,7 @@
 #include "Practice/ServerGoods.h"
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstColor.h"
+#include "Game/Const/ConstItemPvp.h"
 #include "Item/ItCliContext.h"
 #include "Practice/ArtItems.h"
 #include "Practice/FigureFiles.h"
@@ -20,12 +21,38 @@ enum Good : u32 {
 enum : u32 { TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_SWORD = 27, TYPE_TROPHY = 30 };
 constexpr u32 SOME_RECIPE = 1;                          // can be made into materials
 
+constexpr u32 Word(u32 modifier, u32 first, u32 second = 0) { return modifier << 20 | first << 8 | second; }
+constexpr u32 BLADE_WORK = 20, RAIN_MAKING = 11;        // attributes
+constexpr u32 KEEN = Word(SERVER_MORE_DAMAGE, 6);
+constexpr struct { u32 name, word; } MODIFIERS[] = {
+    {SWORD, Word(SERVER_DAMAGE, 24, 32)},
+    {SWORD, Word(MODIFIER_REQUIREMENT, BLADE_WORK, 3)},
+    {SERVER_TARNISHED_BLADE, Word(SERVER_DAMAGE, 20, 28)},
+    {SERVER_TARNISHED_BLADE, Word(MODIFIER_REQUIREMENT, BLADE_WORK, 3)},
+    {SERVER_MOONLIT_BLADE, Word(SERVER_DAMAGE, 30, 38)},
+    {SERVER_MOONLIT_BLADE, Word(MODIFIER_REQUIREMENT, BLADE_WORK, 5)},
+    {STAFF, Word(SERVER_DAMAGE, 14, 22)},
+    {STAFF, Word(MODIFIER_REQUIREMENT, RAIN_MAKING, 3)},
+    {STAFF, Word(SERVER_MORE_ENERGY, 10)},
+    {SHIELD, Word(SERVER_ARMOR, 12)},
+    {COAT, Word(SERVER_ARMOR, 8)},
+    {TROUSERS, Word(SERVER_ARMOR, 6)},
+    {BOOTS, Word(SERVER_ARMOR, 3)},
+    {GLOVES, Word(SERVER_ARMOR, 3)},
+    {HELM, Word(SERVER_ARMOR, 4)},
+    {EDGE, KEEN},
+    {SERVER_PRIMER, Word(SERVER_PURPOSE, 2)},
+    {FEATHER, Word(SERVER_PURPOSE, 3)},
+    {GEM, Word(SERVER_PURPOSE, 3)},
+};
+
 ServerItem Material(u32 name, u32 model, u32 kind, u32 quantity) {
     return {name, {model, ITEM_TYPE_MATERIAL, 0, 0, 4, ITEM_STACKS | ITEM_COMMON_MATERIAL}, quantity,
             MODIFIER_MATERIAL << 20 | kind << 8};
 }
 ServerItem Dye(u16 color) {
-    return {FIRST_DYE + color, {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, color, 30, ITEM_STACKS | ITEM_USABLE | ITEM_IS_DYED}};
+    return {FIRST_DYE + color, {ITEM_MODEL_DYE, ITEM_TYPE_DYE, 0, color, 30, ITEM_STACKS | ITEM_USABLE | ITEM_IS_DYED},
+            1, Word(SERVER_PURPOSE, 1)};
 }
 ServerItem Tonic(u32 quantity) {
     return {TONIC, {ITEM_MODEL_TONIC, ITEM_TYPE_USABLE, 0, 0, 10, ITEM_STACKS | ITEM_USABLE}, quantity};
@@ -48,6 +75,29 @@ const ServerItem A_SHIELD = {
 const ServerItem A_PRIMER = {SERVER_PRIMER, {ITEM_MODEL_BOOK, ITEM_TYPE_USABLE, 0, 0, 50, ITEM_USABLE | ITEM_STACKS}};
 
 }  // namespace
+
+std::vector<u32> ServerGetModifiers(const ServerItem& item) {
+    std::vector<u32> words;
+    if (item.modifier)
+        words.push_back(item.modifier);
+    if (item.pages)
+        words.push_back(MODIFIER_BOOK_PAGES << 20 | item.pages);
+    const auto add = [&](std::span<const u32> more) { words.insert(words.end(), more.begin(), more.end()); };
+    if (item.made.item) {
+        add(ConstItemPvpGetItem(item.made.item).modifiers);
+        for (u32 i = 0; i < item.made.upgradeCount; ++i)
+            add(ConstItemPvpGetMod(item.made.upgrades[i]).modifiers);
+        return words;
+    }
+    for (const auto& [name, word] : MODIFIERS) {
+        if (name != item.name)
+            continue;
+        words.push_back(word);
+        if (item.info.flags & ITEM_PREFIX && ModifierWord(word).id == SERVER_DAMAGE)
+            words.push_back(KEEN);
+    }
+    return words;
+}
 
 std::vector<ServerItem> ServerGetOffered() {
     return {Tonic(1), Dye(2), Dye(3), Dye(5), Material(TIMBER, ITEM_MODEL_TIMBER, 0, 1), A_SWORD, A_SHIELD,

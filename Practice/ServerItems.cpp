@@ -123,9 +123,13 @@ void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     constexpr u32 anyProfession = 11;
     ItemInfo info = item.info;
     info.flags |= ServerIsDyeable(item) ? 0u : u32(ITEM_NO_DYE);
-    link.Send(MSG_ITEM, id, info.model, info.type, info.look, info.color, item.recipe, anyProfession, info.flags,
-              info.value, item.key ? item.key : info.model, item.quantity, ServerCoded(item.name).c_str(), 2,
-              item.modifier, item.pages ? MODIFIER_BOOK_PAGES << 20 | item.pages : 0);
+    const std::u16string name = ServerCoded(item.name);
+    const std::vector<u32> modifiers = ServerGetModifiers(item);
+    std::vector<MsgArg> words = {MSG_ITEM, id, info.model, info.type, info.look, info.color, item.recipe,
+                                 anyProfession, info.flags, info.value, item.key ? item.key : info.model,
+                                 item.quantity, MsgToArg(name.c_str()), modifiers.size()};
+    words.insert(words.end(), modifiers.begin(), modifiers.end());
+    link.SendArgs(words);
 }
 
 void ServerItemsEnter(ServerLink& link) {

@@ -16,7 +16,7 @@ struct ServerItem {
     u32 name = 0;                                   // a text
     ItemInfo info = {};
     u32 quantity = 1;
-    u32 modifier = 0;                               // its only word; 0 says nothing
+    u32 modifier = 0;                               // a word of its own, beside what its name stands for; or 0
     u32 recipe = ITEM_NO_RECIPE;
     u32 bag = 0, slot = 0;                          // a bag's id is its index plus 1; 0: it lies nowhere
     u32 pages = 0;                                  // of a book, a bit for each that is there
