@@ -28,7 +28,7 @@ constexpr u16 NO_FILE = 0xFFFF;
 
 // Pictures of their own, in the order in which the map's chunks name them
 enum Picture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE,
-                    FOAM_PICTURE };
+                    FOAM_PICTURE, WATER_PICTURE };
 
 // What stands on the green beside the well
 enum class Scene { Village, Town, Camp, Hall };
@@ -133,6 +133,10 @@ void AddPictures(std::vector<ContentFile>& files) {
     files.push_back({{FOAM_PICTURE}, Draw(128, 64, [](f32 u, f32 v) {
         const f32 crest = std::max(1 - std::fabs(v - 0.35f) * 5, 0.f) + std::max(0.5f - v, 0.f) * 0.6f;
         return ArtRgb(0xFFFFFF, std::clamp(crest * (0.4f + 1.2f * Noise(u, v / 2)), 0.f, 1.f));
+    })});
+    files.push_back({{WATER_PICTURE}, Draw(128, 128, [](f32 u, f32 v) {
+        const f32 light = 0.85f + 0.15f * Noise(u, v);
+        return ArtColor{light, light, light, 1};
     })});
     // Columns: needles, leaves, bark, stone, plaster, roof, and two more
     constexpr u32 colors[8] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0, 0x9A5238, 0x4A3A2C, 0x3C6478};
@@ -632,7 +636,7 @@ TArray<u8> WriteZones(u32 variant, const Place& place) {
 // Row 0 of each table is for everywhere. For an environment around a point it means that this part is as everywhere,
 // and the rows behind it are such a one's own.
 TArray<u8> WriteEnvironment(const Place& place) {
-    enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE };
+    enum File : u16 { SKY_FILE, HIGH_CLOUDS_FILE, SUN_FILE, CLOUDS_FILE, WATER_FILE };
     TArray<u8> out;
     MsWrite(out, u32(0x92991030));
     MsWrite(out, u16(16));
@@ -695,9 +699,9 @@ TArray<u8> WriteEnvironment(const Place& place) {
         const f32 scale = isMist ? 1.6f : 1;
         for (f32 value : {1.f, place.isStill ? 6.f : scale, moving, 1.f, scale, 1.f, 0.5f * moving, 0.6f, 0.4f})
             MsWrite(out, value);
-        for (u32 argb : {0xE0C0D8E8u, isMist ? 0xA0304838u : 0x90A08878u})
+        for (u32 argb : {0xE0C0D8E8u, isMist ? 0xA0486058u : 0x80486878u})
             MsWrite(out, place.water == NO_WATER ? 0 : argb);
-        MsWrite(out, NO_FILE);
+        MsWrite(out, WATER_FILE);
         MsWrite(out, NO_FILE);
     });
     tableWithMist(7, [&](bool isMist) { isMist ? bytes({236, 0, 100, 110}) : bytes({20, 0, 60, 40}); });
@@ -786,6 +790,7 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
     add(environment, WriteEnvironment(place));
     MapNames pictures = NameFiles(SKY_PICTURE, PROP_PICTURE);
     pictures[0] = FileIdToName(place.sky.file).text;
+    pictures.push_back(FileIdToName(WATER_PICTURE).text);
     addNames(environment, pictures);
     if (place.height == MeadowHeight && place.water != NO_WATER) {
         add(shore, WriteShore());
