@@ -111,6 +111,7 @@ void OnCreate(ServerLink& link, const u32* record) {
         character = &account.Add(name, {});
     character->size = u32(data.size());
     std::ranges::copy(data, character->data);
+    Choose(link, name);                             // with the new level it enters the next map
     Finish(link, serial);
 }
 

@@ -2,6 +2,8 @@
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
+#include "Practice/ServerCodes.h"
+#include "Practice/ServerSkill.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Pregame/CrPage.h"
 #include "Ui/Pregame/UiChOrder.h"
@@ -72,6 +74,13 @@ TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
         EXPECT_EQ(UiChSummaryGetProfession(*summary), 2u);
         EXPECT_EQ(std::u16string(PrGetString(PrStringSlotOrder)), u"\1");
     });
+
+    player.Travels(SERVER_TOWN);
+    ASSERT_TRUE(player.Sees("1 Archer"));
+    constexpr u32 enough = 2500;
+    player.AtGameServer([](ServerLink& link) { ServerGainExperience(link, enough); });
+    player.Travels(SERVER_CAMP);
+    EXPECT_TRUE(player.Sees("2 Archer"));
 }
 
 TEST(CharacterCreation, OffersWhatTheAccountHasNow) {
