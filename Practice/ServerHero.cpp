@@ -63,7 +63,7 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
     const bool isHero = agent == AGENT;
     const bool fights = visit.foeHealth > 0 && !visit.IsOutpost() && !(isHero && visit.hero.mode == HERO_AVOID) &&
                         (visit.isFoeAngry || (isHero && visit.hero.target == SERVER_FOE));
-    const std::optional<Vec2>& flag = isHero ? visit.hero.flag : visit.flag;
+    const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
     const Vec2 whom = flag ? *flag : fights ? visit.places[SERVER_FOE] : ServerGetPlayerPlace(visit);
     const Vec2 goal = isHero && flag ? whom : whom + beside;
     Vec2& place = found->second;
@@ -106,9 +106,9 @@ bool ServerHeroAnswer(ServerLink& link, const u32* record) {
         link.Send(MSG_HERO_FLAG, agent, flag.x, flag.y, flag.plane);
         return true;
     }
-    case ASK_PARTY_FLAG: {                       // for all who are along
+    case ASK_PARTY_FLAG: {                       // for all who are along and have none of their own
         const MapPoint flag = std::get<0>(CharMsgSend31.Take(record));
-        link.visit.flag = link.visit.hero.flag = PlaceOf(flag);
+        link.visit.flag = PlaceOf(flag);
         link.Send(MSG_PARTY_FLAG, flag.x, flag.y, flag.plane);
         return true;
     }

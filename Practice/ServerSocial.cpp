@@ -113,6 +113,7 @@ void Ask(ServerLink& link, u32 listing) {
             return link.Send(MSG_ASKS_NO_LONGER, OWN_LISTING, who->player);
         link.Send(MSG_LISTING_ENDS, who->player);
         JoinParty(link, *who);
+        link.Send(MSG_LISTING_SIZE, OWN_LISTING, CountParty(link), 0);
     });
 }
 

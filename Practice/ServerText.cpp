@@ -175,7 +175,7 @@ constexpr Name GAME_SENDS[] = {
     {MSG_PARTIES_ARE_TOLD, "parties are told"},
     {MSG_PARTY_WAITS_FOR, "what it waits for"}, {MSG_ASKS_JOIN, "asks to join"},
     {MSG_ASKS_NO_LONGER, "and no longer"}, {MSG_LISTING, "party that looks"}, {MSG_LISTING_ENDS, "looks no longer"},
-    {MSG_OWN_LISTING, "own advertisement"}, {MSG_LISTING_WANTS, "what it looks for"},
+    {MSG_OWN_LISTING, "own advertisement"}, {MSG_LISTING_SIZE, "its size"}, {MSG_LISTING_WANTS, "what it looks for"},
 };
 
 constexpr u32 SECRET_CODES[] = {31, 36, 50, 51, 54};    // to the auth server: passwords, cards, answers
