@@ -152,7 +152,7 @@ void TrdCliOnAnswer(u32 result) {
     answered.Answered();
     if (answered.IsOpen())                          // he has cancelled since
         return;
-    if (!result && !own.isOpen)
+    if (!own.isOpen && !(result && trade.isLocked))         // a server without this trade refuses everything
         return EndAndTell();
     if (!result)
         TellOffered(std::exchange(trade.own, own), own);

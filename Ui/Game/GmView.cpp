@@ -259,7 +259,6 @@ intptr_t GmViewProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (a.Ref<const FrameTimerMsg>().id) {
         case GM_TIMER_ERROR: GmViewFadeError(); break;
         case GM_TIMER_WORLD_MAP: GmViewOnWorldMapOpened(); break;
-        case GM_TIMER_TRADE: GmViewPutTradeBesideBags(); break;
         }
         break;
     default:

@@ -17,7 +17,7 @@ constexpr u32 GM_SOUND_REVIVAL = 265626;        // also when a map is left
 bool GmViewIsStoryMap();                        // the character plays somebody else there, with what that one has
 
 enum GmHideReason : u8 { GM_HIDE_OWN = 0x1, GM_HIDE_CINEMATIC = 0x2, GM_HIDE_WORLD_MAP = 0x4, GM_HIDE_PLAYER = 0x8 };
-enum GmViewTimer : u32 { GM_TIMER_ERROR, GM_TIMER_WORLD_MAP, GM_TIMER_TRADE };
+enum GmViewTimer : u32 { GM_TIMER_ERROR, GM_TIMER_WORLD_MAP };
 
 struct GmViewState {
     HFrame frame = 0;
@@ -117,7 +117,6 @@ void GmViewOnKeyUp(u32 command);
 // GmViewItems.cpp
 s32  GmViewAnswerItemDrag(const FrameDragMsg& drag);        // GmDropAnswer
 void GmViewDropOnGround(const FrameDragMsg& drag);
-void GmViewPutTradeBesideBags();
 void GmViewUpdateTradeButton();
 bool GmViewOnItemNotify(const FrameNotify& notify);         // false: not from one of its children
 

@@ -151,7 +151,6 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
 void ShowTrade() {
     GmViewOpenWindow(GM_WINDOW_INVENTORY);
     FrameApplyForm(g_view.frame, u"GmView-Trade");
-    GmViewPutTradeBesideBags();
     GmViewUpdateTradeButton();
 }
 
@@ -298,26 +297,6 @@ void GmViewDropOnGround(const FrameDragMsg& drag) {
         Confirm(GM_CHILD_CONFIRM_DROP, item);
     else
         DropItem(item);
-}
-
-// On a low or narrow screen their own places overlap. What this moves comes back to its place when it is opened again.
-void GmViewPutTradeBesideBags() {
-    const HFrame trade = GmViewGetWindow(GM_WINDOW_TRADE), bags = GmViewGetWindow(GM_WINDOW_INVENTORY);
-    if (!trade || !bags)
-        return;
-    const auto [tradeAt, tradeSize, screen, tradeFlags] = FrameGetGeometry(trade);
-    const auto [bagsAt, bagsSize, sameScreen, bagsFlags] = FrameGetGeometry(bags);
-    if (!tradeSize.width || !bagsSize.width)        // not laid out yet
-        return FrameSetTimer(g_view.frame, GM_TIMER_TRADE, 0);
-    const f32 bagsRight = bagsAt.x + bagsSize.width;
-    if (tradeAt.x + tradeSize.width <= bagsAt.x || tradeAt.x >= bagsRight)
-        return;
-    if (bagsAt.x < tradeSize.width && bagsRight + tradeSize.width <= screen.width)
-        return FrameMoveTo(trade, {bagsRight, tradeAt.y});
-    const f32 left = std::max(bagsAt.x - tradeSize.width, 0.f);
-    FrameMoveTo(trade, {left, tradeAt.y});
-    FrameMoveTo(bags, {std::max(bagsAt.x, std::min(left + tradeSize.width, screen.width - bagsSize.width)), bagsAt.y});
-    FrameActivate(trade);                           // where there is no room for both, it only covers what is worn
 }
 
 void GmViewUpdateTradeButton() {

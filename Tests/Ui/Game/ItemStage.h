@@ -16,7 +16,7 @@ protected:
     enum : u32 { BACKPACK = 1, POUCH, SWORD, COAT, STAFF = 8, SHIELD, TONICS, DYE, TIMBER, LINEN, FEATHERS, GEM };
     static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
 
-    explicit ItemStage(u32 map = SERVER_TOWN, EvtScreenSize screen = {1024, 768}) : player(line.Port(), {}, screen) {
+    explicit ItemStage(u32 map = SERVER_TOWN) : player(line.Port()) {
         line.LeadTo(player.net.server.Port());
         player.EntersWorld(map);
     }

@@ -21,7 +21,7 @@ protected:
     enum : u32 { ACCEPT = 2, BOBS_CART = 7, CART };
     static constexpr u32 BOB = 7, BOBS_AGENT = 70, BOBS_SHIELD = 100;
 
-    explicit Trade(EvtScreenSize screen = {1024, 768}) : ItemStage(SERVER_TOWN, screen) {
+    Trade() {
         player.Hears(MSG_PLAYER_NAME, BOB, u"Bob Barter");
         player.Hears(MSG_PLAYER, BOB, BOBS_AGENT, Ask(StylistOwnAppearance), 0, 0, 0, u"Bob Barter");
         Give(BOBS_SHIELD, {100'944, {ITEM_MODEL_SHIELD, 24}});
@@ -189,11 +189,14 @@ TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
     EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "250");
 
     player.net.Pass(1000);                          // or they are quick presses on one button
+    player.Clicks("\"Accept\"");
     Click(In(GM_WINDOW_TRADE, {SUBMIT}));
+    EXPECT_EQ(Sent(ASK_DISAGREE), "-") << "it may still be in time";
     Click(In(GM_WINDOW_TRADE, {CART, 0}), true);
     EXPECT_EQ(offered(), 2);
     player.net.Pass(1000);
     Click(In(GM_WINDOW_TRADE, {SUBMIT}));
+    Answer();
     Answer();
     Answer(1);
     EXPECT_EQ(Sent(ASK_TAKE_ITEM_BACK), "8, 1");
@@ -216,6 +219,18 @@ TEST_F(Trade, EndsWhenTheServerNoLongerAnswers) {
     EXPECT_FALSE(In(GM_WINDOW_TRADE));
 }
 
+TEST_F(Trade, CanBeLeftUntilBothHaveAccepted) {
+    for (bool isLocked : {false, true}) {
+        player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+        if (isLocked)
+            player.Hears(MSG_OFFER_LOCKED);
+        player.Clicks("\"Cancel\"");
+        EXPECT_TRUE(In(GM_WINDOW_TRADE));
+        Answer(1);
+        EXPECT_EQ(In(GM_WINDOW_TRADE) != 0, isLocked);
+    }
+}
+
 TEST_F(Trade, ThePartnerDoesNotMoveTheOwnOffer) {
     player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
@@ -230,26 +245,6 @@ TEST_F(Trade, ThePartnerDoesNotMoveTheOwnOffer) {
     player.Hears(MSG_PARTNER_CHANGES);
     EXPECT_EQ(place(), before);
     player.Picture("TradeWaits");
-}
-
-struct TradeOnALowScreen : Trade {
-    TradeOnALowScreen() : Trade({800, 600}) {}
-};
-
-TEST_F(TradeOnALowScreen, TheInventoryLeavesTheOffersInView) {
-    for (s32 scale : {0, 2}) {
-        player.net.Do([=] {
-            FrameSetTextSize(scale);
-            GmViewCloseWindow(GM_WINDOW_INVENTORY);
-        });
-        player.Hears(MSG_TRADE_BEGINS, 0, BOB);
-        Settle(5);
-        player.Picture(scale ? "TradeOnALowScreenInLarge" : "TradeOnALowScreen");
-        Drag(In(GM_WINDOW_INVENTORY, {0, 4}), In(GM_WINDOW_TRADE, {CART, 0}));
-        EXPECT_TRUE(player.Sees("All (125)")) << "both are within reach at scale " << scale;
-        player.Hears(MSG_TRADE_OVER, 0);
-        Settle();
-    }
 }
 
 TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
