@@ -139,6 +139,7 @@ public:
     }
     void Resume() { MsCliResume(); }
 
+    void OnRefused() { m_journey.Forget(); }
     void ShowText(FrameArg a) {
         m_journey.Forget();                                 // this may be why the player can't travel
         if (a)
@@ -331,6 +332,7 @@ public:
     static constexpr UiMessage<CGame> MESSAGES[] = {
         {UI_EVENT_GET_SCREEN_KIND, &CGame::GetScreenKind},   {UI_EVENT_RESUME, &CGame::Resume},
         {UI_EVENT_SHOW_TEXT, &CGame::ShowText},              {UI_EVENT_ASK_RETRY, &CGame::AskRetry},
+        {UI_MSG_PARTY_REFUSED, &CGame::OnRefused},
         {UI_EVENT_PLAY_CURRENT, &CGame::PlayCurrent},        {UI_MSG_TRAVEL_LOBBY, &CGame::TravelToLobby},
         {UI_MSG_TRAVEL_GUILD_HALL, &CGame::TravelToHall},    {UI_MSG_TRAVEL_RETURN, &CGame::TravelToReturnMap},
         {UI_MSG_TRAVEL_OTHER, &CGame::TravelBack},           {UI_MSG_TRAVEL_MAP, &CGame::TravelToMap},
@@ -386,7 +388,7 @@ private:
             UiAsk(frame, CHILD_STUCK,
                   TextEncodePlain(u"This map is still to be downloaded, but nothing has arrived for "
                                   u"a while. You can wait, or return to your characters."),
-                  DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2);
+                  DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2 | FRAME_STYLE_MODAL);
         else
             Close(CHILD_STUCK);
     }

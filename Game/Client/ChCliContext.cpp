@@ -8,13 +8,12 @@ CharCliMapState::CharCliMapState()
           const u32 own = CharCliGetOwnPlayer();
           ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{own, CharCliGetPlayerGroupValue(own)});
       }),
-      partyFlagWish([] { ClientTell(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition()); }) {}
-
-CharCliContext::CharCliContext()
-    : equipVisibilityWish([] {
+      equipVisibilityWish([] {
           ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{~0u, CharCliGetEquipVisibility()});
       }),
-      observer(std::make_unique<ChCliObserver>()) {}
+      partyFlagWish([] { ClientTell(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition()); }) {}
+
+CharCliContext::CharCliContext() : observer(std::make_unique<ChCliObserver>()) {}
 
 CharCliContext::~CharCliContext() {
     for (HSound sound : sounds)

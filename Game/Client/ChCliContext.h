@@ -153,6 +153,7 @@ struct CharCliMapState {
     std::map<u32, KnownCharacter> known;
     u32 ownPlayer = 0;
     TWish<u32> titleWish;                           // the title track that it shall show
+    TWish<u32> equipVisibilityWish;
     CharacterObject* own = nullptr;                 // the player's character
     u32 ownGroup = 0;
     std::optional<std::u16string> ownName;
@@ -228,7 +229,6 @@ struct CharCliContext : CharCliMapState {
     CellMapSize cellMapSize = {};
     u32 totals[4] = {};
     u32 equipVisibility = 0;
-    TWish<u32> equipVisibilityWish;
     std::map<u32, TrackRecord> tracks;
     struct ScoreSample { u32 values[3]; };
     std::map<u32, std::vector<ScoreSample>> scores;

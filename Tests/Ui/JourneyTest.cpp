@@ -3,8 +3,10 @@
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
+#include "Game/Client/PyCli.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Ui/Game/InWorld.h"
@@ -145,6 +147,30 @@ TEST(LateAnswers, TheDistrictsAreOfferedWithoutThem) {
     for (u32 second = 0; second < 6; ++second)
         player.net.Pass(1000);
     EXPECT_TRUE(player.Sees("Other districts"));
+}
+
+TEST(LateAnswers, WhoIsNotTakenToADistrictMayAskAgain) {
+    for (const bool isRefused : {true, false}) {
+        std::atomic<bool> travels = true;
+        Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+            if (travels || link.Kind() != ServerKind::Game || record[0] != ASK_TRAVEL)
+                return false;
+            if (isRefused)
+                link.Send(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
+            return true;
+        }});
+        player.EntersWorld(SERVER_TOWN);
+        travels = false;
+        for (u32 i = 0; i < 2; ++i) {
+            player.net.Forget();
+            player.Clicks("district 1");
+            player.Clicks("any district");
+            player.Clicks("\"Yes\"");
+            EXPECT_TRUE(player.HasSent("< 183 travel")) << isRefused << i << Drawn();
+            for (u32 second = 0; second < 6 && !isRefused; ++second)
+                player.net.Pass(1000);
+        }
+    }
 }
 
 TEST(LateAnswers, WhatIsChangedJustBeforeLoggingOutIsKept) {

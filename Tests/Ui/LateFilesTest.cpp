@@ -87,6 +87,9 @@ TEST_F(LateMap, CanBeGivenUp) {
     ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
     for (u32 i = 0; i < 200; ++i)
         net.Pass(100);
+    ASSERT_TRUE(Sees("\"Cancel\""));
+    net.Window().Click(100, 100);                   // beside the box
+    Picture("LateMap-GivenUp");
     Clicks("\"Cancel\"");
     EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
 }

@@ -222,7 +222,10 @@ public:
         if (a.Ref<const DistrictCountsKey>() == KeyOf(m_current))
             OpenList();
     }
-    void OnTimer(const FrameTimerMsg&) override { OpenList(); }
+    void OnTimer(const FrameTimerMsg&) override {
+        OpenList();
+        OnNoTravel();
+    }
     void OnNoTravel() {
         if (m_state == State::Travelling)
             GiveUp();
@@ -291,10 +294,12 @@ private:
         if (DistrictCountsAreFresh(counted) && place.district > DistrictCountsGet(counted, u32(place.language)))
             place.district = 0;                   // it has closed
         Enter(Travels() ? State::Travelling : State::Ready);
-        if (Travels())
+        if (Travels()) {
+            FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
             FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &place);
-        else
+        } else {
             FrameNotifyParent(frame, UI_DISTRICT_NOTIFY_CHOSEN, &place);
+        }
     }
 
     bool HasOnlyOneChoice() const {

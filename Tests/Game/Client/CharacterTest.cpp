@@ -158,6 +158,9 @@ TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
     CharCliSendEquipVisibility(0b0100, 0b1100);
     Send(MSG_SHOWN_EQUIPMENT, 0b0001u, 0b0011u);
     EXPECT_EQ(CharCliGetEquipVisibility(), 0b0101u);
+    AgRemoveAll(true);
+    CharCliReset();
+    EXPECT_EQ(CharCliGetEquipVisibility(), 0b0001u) << "that was the last character's wish";
 }
 
 TEST_F(Characters, TheSkillBarFollowsTheServer) {

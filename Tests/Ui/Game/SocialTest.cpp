@@ -260,12 +260,10 @@ TEST_F(SocialWindows, TheNextWordsAreNotAnsweredUnread) {
     }));
 
     player.net.Forget();
+    player.net.Pass(10'000);
     player.Clicks("\"Yes\"");
     player.AtGameServer([](ServerLink&) {});
-    EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos) << "the answer is under way";
-    player.net.Pass(5000);
-    player.Clicks("\"Yes\"");
-    EXPECT_TRUE(player.HasSent("<  65 ")) << "it has been lost";
+    EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos) << "he may have paid for the first one";
 }
 
 TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
@@ -347,6 +345,9 @@ TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
     player.Types(u"Tam Birchley");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.HasSent("Tam Birchley")) << Drawn();
+    EXPECT_FALSE(Draws("Tam Birchley"));
+    player.net.Pass(5000);
+    EXPECT_TRUE(player.Sees("\"Tam Birchley\"")) << "nobody has answered";
 }
 
 TEST_F(SocialWindows, AReportBeginsWithTheReasonOfTheLastOne) {

@@ -8,7 +8,6 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/GdCli.h"
-#include "Game/Client/Wish.h"
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
 #include "Ui/Game/Skill/GmTipSkill.h"
@@ -215,12 +214,10 @@ private:
         FrameSetUserData(m_buttons.front(), answer.answer);
     }
 
-    // One only: the server's next words come in a new window. If they never do, he may try again.
+    // One only, however late the server is: it may be a purchase. Its next words come in a new window.
     void Answer(u32 answer) {
-        if (m_answer.IsOpen())
-            return;
-        if ((m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer))       // the dead can't
-            m_answer.Ask(answer);
+        if (!m_isAnswered)                          // the dead can't
+            m_isAnswered = (m_isCharacter ? CharCliSendDialogAnswer : CharCliSendRequest89)(answer);
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -238,8 +235,7 @@ private:
     std::vector<HFrame> m_buttons;                  // from the right
     std::optional<u32> m_behindPage;                // the answer that follows the question about a web page
     u32  m_offers = 0;
-    TWish<u32> m_answer{[] {}};
-    bool m_isCharacter = true;
+    bool m_isCharacter = true, m_isAnswered = false;
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GmName.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/Wish.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
@@ -155,6 +156,11 @@ public:
         if (m_asked == name && CtlEditGetText(Child(EDIT)).empty() && !FrameHasFocus(Child(EDIT)))
             CtlEditSetText(Child(EDIT), name);
     }
+    void OnTimer(const FrameTimerMsg&) override {
+        const FriendRecord* listed = FriendFindByName(m_asked.c_str());
+        if (!listed || listed->type != m_type)
+            OnRefused(m_asked.c_str());
+    }
     static constexpr UiMessage<CNameEntry> MESSAGES[] = {{UI_MSG_FRIEND_REFUSED, &CNameEntry::OnRefused}};
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -171,6 +177,7 @@ public:
         else
             FriendAdd(name, name, m_type);
         m_asked = name;
+        FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
         CtlEditSetText(Child(EDIT), u"");
     }
 
