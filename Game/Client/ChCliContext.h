@@ -94,7 +94,8 @@ struct SkillBar {
     using Skills = std::array<u32, SKILLBAR_SLOTS>;
     u32 agent = 0;
     SkillSlot slots[SKILLBAR_SLOTS];
-    std::vector<Skills> awaited;                    // as it was at each request that the server answers with all of it
+    struct Change { Skills skills; u32 ms; };
+    std::vector<Change> changes;                    // the player's last ones, and what the bar was after each
     u32 flags = 0;
     std::map<u64, u32> pending;                     // how often a skill and its copy are under way
     u32 activeSlot = SKILLBAR_SLOTS;

@@ -45,15 +45,24 @@ SkillBar::Skills SkillsOf(const SkillBar& bar) {
     return skills;
 }
 
-// Finds the request that the server answers with these skills. It may have left some out.
-std::optional<SkillBar::Skills> TakeAnswered(SkillBar& bar, std::span<const u32> told) {
-    const auto answers = [told](const SkillBar::Skills& asked) {
-        return std::equal(told.begin(), told.end(), asked.begin(), [](u32 a, u32 b) { return !a || a == b; });
+// Whether the player has changed the bar again since the change that the server answers with these skills. It may have
+// left some out, or what was there before.
+bool IsChangedSince(SkillBar& bar, std::span<const u32> told) {
+    const auto isOld = [now = TimeGetMs()](const SkillBar::Change& change) {
+        return now - change.ms > u32(1000 * LONGEST_ANSWER_SECONDS);
     };
-    const auto found = std::ranges::find_if(bar.awaited, answers);
-    const auto asked = found != bar.awaited.end() ? std::optional(*found) : std::nullopt;
-    bar.awaited.erase(bar.awaited.begin(), asked ? found + 1 : found);
-    return asked;
+    const auto fits = [told](const SkillBar::Change& change) {
+        return std::equal(told.begin(), told.end(), change.skills.begin(), [](u32 a, u32 b) { return !a || a == b; });
+    };
+    std::erase_if(bar.changes, isOld);
+    if (bar.changes.empty())
+        return false;
+    auto answered = std::ranges::find_if(bar.changes, fits);
+    if (answered == bar.changes.end())
+        answered = bar.changes.begin();
+    const bool isChanged = answered->skills != SkillsOf(bar);
+    bar.changes.erase(bar.changes.begin(), answered + 1);
+    return isChanged;
 }
 
 void PreloadEffects(u32 skill) {
@@ -133,19 +142,15 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
         return;
     if (!bar)
         bar = &context.bars.Insert({.agent = agent});
+    if (!create && IsChangedSince(*bar, skills) && FindOpenBar(agent)) {
+        CharMsgSend98(agent, SkillsOf(*bar));       // the answer to this one counts
+        return CharCliSkillbarAwait(agent);
+    }
     SkillBar old = *bar;
-    const auto asked = create ? std::nullopt : TakeAnswered(*bar, skills);
     std::ranges::fill(bar->slots, SkillSlot());
     bar->activeSlot = SKILLBAR_SLOTS;
     bar->flags = 0;
     for (u32 i = 0; i < std::min(skills.size(), copies.size()); ++i) {
-        if (asked && old.slots[i].skill != (*asked)[i]) {
-            // Changed since, of which the server hears later. It can't move what it has left out.
-            const u32 skill = old.slots[i].skill;
-            if (!std::ranges::count(*asked, skill) || std::ranges::count(skills, skill))
-                bar->slots[i] = old.slots[i];
-            continue;
-        }
         if (skills[i] == 0 || !IsSkill(__func__, skills[i]))
             continue;
         // What moves to another slot takes its recharge along.
@@ -435,6 +440,7 @@ void CharCliSkillbarChangeSlot(u32 agent, u32 slot, u32 skill, u32 copy) {
     CharMsgSend97(agent, slot, skill, copy);
     bar->slots[slot] = {.skill = skill, .copy = copy};
     bar->flags &= ~(1u << slot);
+    CharCliSkillbarAwait(agent);
     ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
@@ -453,7 +459,7 @@ void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills) {
 
 void CharCliSkillbarAwait(u32 agent) {
     if (SkillBar* bar = FindBar(agent))
-        bar->awaited.push_back(SkillsOf(*bar));
+        bar->changes.push_back({SkillsOf(*bar), TimeGetMs()});
 }
 
 void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
@@ -473,6 +479,7 @@ void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
     bar->flags = (bar->flags & ~(1u << from) & ~(1u << to)) | flagA << to | flagB << from;
     if (bar->activeSlot == from || bar->activeSlot == to)
         bar->activeSlot = from + to - bar->activeSlot;
+    CharCliSkillbarAwait(agent);
     ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 

@@ -28,7 +28,7 @@ bool CharCliNextSkillByKeys(u32 chapter, u32 profession, u32& skill);
 // Changes to the bar show at once. They are refused in a combat instance.
 void CharCliSkillbarChangeSlot(u32 agent, u32 slot, u32 skill, u32 copy);
 void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills);
-void CharCliSkillbarAwait(u32 agent);               // the server answers something with the whole bar
+void CharCliSkillbarAwait(u32 agent);               // the server may answer the last request with the whole bar
 void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to);          // exchanges the two
 
 void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce);

@@ -182,6 +182,18 @@ TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
              CharCliSkillbarMoveSlot(OWN, 1, 5);
          },
          {REST}},
+        {"one that is refused is exchanged",
+         [] {
+             CharCliSkillbarChangeAll(OWN, std::array<u32, SKILLBAR_SLOTS>{REST, unknown, GLOW});
+             CharCliSkillbarMoveSlot(OWN, 1, 2);
+         },
+         {REST, GLOW}},
+        {"another one is placed after one that is refused",
+         [] {
+             CharCliSkillbarChangeSlot(OWN, 3, unknown, 0);
+             CharCliSkillbarChangeSlot(OWN, 4, SPARK, 0);
+         },
+         {REST, GLOW, 0, 0, SPARK}},
     };
     for (const auto& [name, change, bar] : cases) {
         player.net.Do([&] {
@@ -193,6 +205,22 @@ TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
         EXPECT_EQ(player.Build().bar, bar) << name;
         EXPECT_EQ(player.Skills(), bar) << name;
     }
+}
+
+TEST(SkillBar, ARefusalIsHeardAfterARequestThatHadNoAnswer) {
+    std::atomic<bool> isSilent = false;
+    SkillPlayer player(SERVER_TOWN, {.answer = [&](ServerLink& link, const u32* record) {
+        return isSilent && link.Kind() == ServerKind::Game && record[0] == ASK_SKILL_BAR;
+    }});
+    const SkillPlayer::Bar bar = player.Skills();
+    isSilent = true;
+    player.net.Do([&] { CharCliSkillbarChangeAll(OWN, bar); });
+    player.Settles();
+    isSilent = false;
+    constexpr u32 unknown = 700;
+    player.net.Do([] { CharCliSkillbarChangeSlot(OWN, 7, unknown, 0); });
+    player.Settles();
+    EXPECT_EQ(player.Skills(), bar);
 }
 
 // A curse can make it longer than it usually is.
