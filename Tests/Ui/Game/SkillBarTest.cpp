@@ -63,10 +63,18 @@ TEST(SkillBar, TheLastWeaponSetThatWasAskedForCounts) {
         return link.Kind() == ServerKind::Game && record[0] == ASK_WEAPON_SET;
     };
     SkillPlayer player(SERVER_MEADOW, {.answer = keepsSilent});
+    for (u32 set : {1, 2, 0})
+        player.Presses(EvtKeyF1 + set);
+    player.AtGameServer([](ServerLink&) {});
+    const auto has = [&](const char* set) {
+        return player.net.Log().find(std::string("<  56 weapon set          ") + set) != std::string::npos;
+    };
+    EXPECT_TRUE(has("1") && !has("0")) << "one at a time";
+    player.Hears(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, 1);
+    EXPECT_TRUE(player.HasSent("<  56 weapon set          0"));
+    EXPECT_FALSE(has("2"));
+    player.Hears(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, 0);
     player.Presses(EvtKeyF1 + 1);
-    player.Presses(EvtKeyF1);
-    EXPECT_TRUE(player.HasSent("<  56 weapon set          1"));
-    EXPECT_TRUE(player.HasSent("<  56 weapon set          0")) << "before the first answer";
     player.net.Forget();
     for (u32 i = 0; i < 6; ++i)
         player.Settles();

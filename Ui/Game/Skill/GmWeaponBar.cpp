@@ -21,6 +21,7 @@ namespace {
 
 constexpr u32 FIRST_SET_COMMAND = 129;
 constexpr u32 SLOT_SET_SELECTED = 64, SLOT_DRAG_OVER = 65, SLOT_DROP = 66, SLOT_NOTIFY_CHOSEN = 6;
+constexpr u32 SLOT_NOTIFY_WEAPON = 64;              // a: the item that was dropped on it
 constexpr f32 SMALL = 0.75f;                        // of the sets that aren't held; so far they also overlap
 
 bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }
@@ -123,11 +124,8 @@ private:
         return ItCliIsItemEquippable(item) && GmItemHasWeaponSlot(ItCliGetItemEquipSlotMask(item)) ? item : 0;
     }
     void Drop(u32 weapon) {
-        if (weapon && !m_isSelected)
-            FrameNotifyParent(frame, SLOT_NOTIFY_CHOSEN);
-        const EquipRequest request = {weapon, CharCliGetOwnAgentId()};
-        if (weapon && m_isSelected)
-            FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+        if (weapon)
+            FrameNotifyParent(frame, SLOT_NOTIFY_WEAPON, weapon);
     }
     void SetTooltip() {
         const auto [mainHand, offHand] = GetWeapons();
@@ -158,7 +156,9 @@ public:
         }
         case UI_MSG_WEAPON_SET_CHOSEN:
         case UI_MSG_WEAPON_SET_REFUSED:
-            m_wanted.Answered();
+            m_asked.Answered();
+            if (const auto next = std::exchange(m_next, {}); next && *next != Selected())
+                Request(*next);
             UpdateSlots();
             return;
         case PrMessageFlag: UpdateSlots(); return;
@@ -183,6 +183,13 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == SLOT_NOTIFY_CHOSEN)
             Switch(notify.childId);
+        if (notify.code != SLOT_NOTIFY_WEAPON)
+            return;
+        if (notify.childId != Selected())
+            Switch(notify.childId);
+        const EquipRequest request = {notify.a.U32(), CharCliGetOwnAgentId()};
+        if (!m_next)                                // else it would go to the set before
+            FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
     }
     // With a large interface on a small screen its place ends beyond the edge.
     void OnLayout(const FramePlacedMsg& at) override {
@@ -226,7 +233,7 @@ private:
         return nearest;
     }
 
-    u32 Selected() const { return m_wanted.Or(ItCliGetCurrentWeaponSet() % WEAPON_SETS); }
+    u32 Selected() const { return m_next.value_or(m_asked.Or(ItCliGetCurrentWeaponSet() % WEAPON_SETS)); }
 
     void UpdateSlots() {
         constexpr const char16_t* names[WEAPON_SETS] = {u"Slot1", u"Slot2", u"Slot3", u"Slot4"};
@@ -245,18 +252,24 @@ private:
         if (!IsSetShown(set))
             return;
         const u32 own = CharCliGetOwnAgentId();
-        if (set != Selected()) {
-            m_wanted.Ask(set);
-            UpdateSlots();
-            CharCliSendRequest56(set);
-        } else if (CharCliGetAgentBundle(own)) {
+        if (m_asked.IsOpen())
+            m_next = set;
+        else if (set != Selected())
+            Request(set);
+        else if (CharCliGetAgentBundle(own))
             CharCliSendDropBundle();
-        }
+        UpdateSlots();
         if (const auto [mainHand, offHand] = ItCliGetWeaponSet(set); (mainHand || offHand) && IsActionKeyHeld())
             CharCliSendRequest43(own, mainHand, offHand);
     }
 
-    TWish<u32> m_wanted{UI_MSG_WEAPON_SET_REFUSED};
+    void Request(u32 set) {
+        m_asked.Ask(set);
+        CharCliSendRequest56(set);
+    }
+
+    TWish<u32> m_asked{UI_MSG_WEAPON_SET_REFUSED};
+    std::optional<u32> m_next;                      // what he wants once that is answered
     f32 m_room = std::numeric_limits<f32>::infinity();      // up to the screen's right edge
 };
 
