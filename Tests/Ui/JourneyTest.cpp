@@ -153,12 +153,12 @@ TEST(LateAnswers, WhoIsNotTakenToADistrictMayAskAgain) {
     for (const bool isRefused : {true, false}) {
         std::atomic<bool> travels = true;
         Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-            if (travels || link.Kind() != ServerKind::Game || record[0] != ASK_TRAVEL)
-                return false;
-            if (isRefused)
-                link.Send(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
-            return true;
-        }});
+                          if (travels || link.Kind() != ServerKind::Game || record[0] != ASK_TRAVEL)
+                              return false;
+                          if (isRefused)
+                              link.Send(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
+                          return true;
+                      }});
         player.EntersWorld(SERVER_TOWN);
         travels = false;
         for (u32 i = 0; i < 2; ++i) {

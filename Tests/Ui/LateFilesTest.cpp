@@ -89,7 +89,6 @@ TEST_F(LateMap, CanBeGivenUp) {
         net.Pass(100);
     ASSERT_TRUE(Sees("\"Cancel\""));
     net.Window().Click(100, 100);                   // beside the box
-    Picture("LateMap-GivenUp");
     Clicks("\"Cancel\"");
     EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
 }

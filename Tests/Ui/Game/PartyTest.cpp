@@ -361,3 +361,16 @@ TEST_F(PartyWindow, WhatIsNeverAnsweredCanBeAskedAgain) {
     ClicksAt(button);
     EXPECT_TRUE(HasSent(PyMsgSendEnterBattle, 2));
 }
+
+TEST_F(PartyWindow, NamesWhoIsStillOnHisWay) {
+    constexpr u32 number = 7, agent = 70, isPresent = 0;
+    player.EntersWorld(SERVER_TOWN);
+    player.Hears(MSG_PLAYER_JOINS, SERVER_PARTY, number, isPresent);
+    Waits(300);
+    player.Hears(MSG_PLAYER_NAME, number, u"Hob Tanner");
+    player.Hears(MSG_PLAYER, number, agent, 0, 0, 0, 0, u"Hob Tanner");
+    player.Hears(MSG_SHOWN_PROFESSIONS, agent, 1, 0);
+    player.Hears(MSG_PROPERTY, PROPERTY_LEVEL, agent, 12);
+    EXPECT_TRUE(player.Sees("\"Hob Tanner\""));
+    EXPECT_TRUE(player.Sees("\"12 Fighter\"")) << Drawn();
+}

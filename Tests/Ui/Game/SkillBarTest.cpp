@@ -218,8 +218,8 @@ TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
 TEST(SkillBar, ARefusalIsHeardAfterARequestThatHadNoAnswer) {
     std::atomic<bool> isSilent = false;
     SkillPlayer player(SERVER_TOWN, {.answer = [&](ServerLink& link, const u32* record) {
-        return isSilent && link.Kind() == ServerKind::Game && record[0] == ASK_SKILL_BAR;
-    }});
+                           return isSilent && link.Kind() == ServerKind::Game && record[0] == ASK_SKILL_BAR;
+                       }});
     const SkillPlayer::Bar bar = player.Skills();
     isSilent = true;
     player.net.Do([&] { CharCliSkillbarChangeAll(OWN, bar); });

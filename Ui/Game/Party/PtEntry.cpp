@@ -179,6 +179,14 @@ public:
             Send(STATUS, GM_STATUS_SET_PLAYER, m_is.id);
         Update();
     }
+    // What is told of somebody who is still on his way, and whose row doesn't follow him yet. a begins with his agent.
+    void OnDescribed(FrameArg a) {
+        const PartyPlayer* player = PyCliFindPlayer(Party(), m_is.id);
+        if (player && !(player->flags & PARTY_PLAYER_LIVE) && a.Ref<const u32>() == CharCliGetPlayerAgentId(m_is.id)) {
+            Send(STATUS, GM_STATUS_SET_PLAYER, m_is.id);
+            Update();
+        }
+    }
 
     void OnChildNotify(const FrameNotify& notify) override {
         const PartyPlayer* player = PyCliFindPlayer(Party(), m_is.id);
@@ -249,7 +257,8 @@ private:
 public:
     static constexpr UiMessage<CPlayer> MESSAGES[] = {
         {PT_ENTRY_SET_SELECTION, &CPlayer::SetSelection}, {UI_MSG_PARTY_PLAYER_LIVE, &CPlayer::OnLive},
-        UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_NOT_LIVE, {UI_MSG_PARTY_PLAYER_READY, &CPlayer::Update}};
+        UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_NOT_LIVE, {UI_MSG_PARTY_PLAYER_READY, &CPlayer::Update},
+        UI_MSG_AGENT_LEVEL, {UI_MSG_AGENT_PROFESSIONS, &CPlayer::OnDescribed}};
 };
 
 class CHero : public CMember {
