@@ -50,23 +50,6 @@ Bag* ItemClient::FindBagOf(const CItem& item) {
     return inventory ? inventory->FindBag(item.place.bagId) : nullptr;
 }
 
-// What somebody else has laid there meanwhile stays.
-ItemPlace ItemClient::WantedPlace(u32 item) {
-    auto& moves = ItCliContext::Get().moves;
-    const auto isMoved = [&](u32 id) {
-        const ItCliContext::Move* move = ClientFind(moves, id);
-        return move && move->place.IsOpen();
-    };
-    const ItemPlace& told = ItemOrEmpty(item).place;
-    if (!told.inventory || !isMoved(item))
-        return told;
-    const ItemPlace wanted = moves.at(item).place.Or(told);
-    Inventory* inventory = FindInventory(wanted.inventory);
-    const Bag* bag = inventory ? inventory->FindBag(wanted.bagId) : nullptr;
-    const u32 there = bag && wanted.slot < bag->slots.size() ? bag->slots[wanted.slot] : ~0u;
-    return !there || there == item || isMoved(there) ? wanted : told;
-}
-
 Bag* Inventory::FindBag(u32 id) { return ClientFind(bags, id); }
 Bag* Inventory::BagAt(u32 index) {
     for (auto& [id, bag] : bags) {
@@ -264,25 +247,25 @@ u32 ItCliGetBagId(u32 bag) { return OwnBag(bag) ? OwnBag(bag)->id : 0; }
 u32 ItCliGetBagItemId(u32 bag) { return OwnBag(bag) ? OwnBag(bag)->container : 0; }
 u32 ItCliGetBagSize(u32 bag) { return OwnBag(bag) ? u32(OwnBag(bag)->slots.size()) : 0; }
 u32 ItCliGetBagItemCount(u32 bag) { return OwnBag(bag) ? CountItems(*OwnBag(bag)) : 0; }
+// What is moved changes places with what lies there, so that everything is seen once, whatever the server says meanwhile.
 std::vector<u32> ItCliGetBagItems(u32 index) {
-    const Bag* bag = OwnBag(index);
-    if (!bag)
+    const Bag* wanted = OwnBag(index);
+    if (!wanted)
         return {};
-    std::vector<u32> items = bag->slots;
-    const auto& moves = ItCliContext::Get().moves;
-    // A hero's bag may have the same number.
-    const auto isHere = [bag, own = ItCliGetInventoryAgent()](const ItemPlace& place) {
-        return place.inventory == own && place.bagId == bag->id;
-    };
-    for (const auto& [item, move] : moves) {
-        if (const ItemPlace& told = ItemOrEmpty(item).place; isHere(told) && WantedPlace(item) != told)
-            items[told.slot] = 0;
+    std::map<u32, Bag> bags = OwnInventory()->bags;
+    std::erase_if(bags, [](const auto& entry) { return entry.second.type == BAG_TYPE_EQUIPMENT; });
+    for (const auto& [item, to] : ItCliContext::Get().moves) {
+        const ItemPlace place = to.Or({});
+        Bag* target = ClientFind(bags, place.bagId);
+        for (auto& [id, bag] : bags) {
+            const auto from = std::ranges::find(bag.slots, item);
+            if (from == bag.slots.end() || !target || place.slot >= target->slots.size())
+                continue;
+            std::swap(*from, target->slots[place.slot]);
+            break;
+        }
     }
-    for (const auto& [item, move] : moves) {
-        if (const ItemPlace wanted = WantedPlace(item); isHere(wanted))
-            items[wanted.slot] = item;
-    }
-    return items;
+    return bags.at(wanted->id).slots;
 }
 
 u32 ItCliGetStoragePaneCount() {

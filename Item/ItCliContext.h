@@ -7,6 +7,7 @@
 
 #include <array>
 #include <deque>
+#include <list>
 #include <map>
 #include <optional>
 #include <string>
@@ -67,6 +68,12 @@ struct Inventory {
     Bag* Equipment();
 };
 
+// The player has put it there, and the server hasn't answered.
+struct Move {
+    u32 item;
+    TWish<ItemPlace> to{UI_MSG_ITEMS_ARRANGED};
+};
+
 struct Salvage {
     enum Step { Over, Begun, Offered, Chosen };
     static void GiveUp();
@@ -89,8 +96,7 @@ struct ItCliContext {
     std::map<u32, u32> groundItems;                 // by their agents
     ItemClient::Salvage salvage;
     TWish<u32> storedGold{[] {}};                   // how much the player wants to have stored
-    struct Move { TWish<ItemClient::ItemPlace> place{UI_MSG_ITEMS_ARRANGED}; };
-    std::map<u32, Move> moves;                      // by the items: where the player has put them
+    std::list<ItemClient::Move> moves;              // the oldest first
 };
 
 namespace ItemClient {
@@ -99,6 +105,5 @@ namespace ItemClient {
 CItem* FindItem(u32 item);
 Inventory* FindInventory(u32 inventory);
 Bag* FindBagOf(const CItem& item);
-ItemPlace WantedPlace(u32 item);                    // where it lies, with what the player has asked for
 
 }  // namespace ItemClient

@@ -19,24 +19,19 @@ u32 TargetBagId(u32 bag) {
     return 0;
 }
 
-bool LiesAt(u32 item, u32 bagId, u32 slot) {
-    const ItemPlace place = WantedPlace(item);
-    return ItCliIsItemPlaced(item) && place.bagId == bagId && place.slot == slot;
+u32 ItemAt(u32 bag, u32 slot) {
+    const std::vector<u32> items = ItCliGetBagItems(bag);
+    return slot < items.size() ? items[slot] : 0;
 }
 
 // The player sees it in its new place at once, and can go on from there. Of two stacks only the server knows what
 // becomes of them.
 void Arrange(u32 item, u32 bag, u32 slot) {
-    const std::vector<u32> there = ItCliGetBagItems(bag);
-    const ItemPlace from = WantedPlace(item), to = {ItCliGetInventoryAgent(), ItCliGetBagId(bag), slot};
-    const u32 other = slot < there.size() ? there[slot] : item;
-    const bool areStacks = ItCliGetItemInfo(item).flags & ItCliGetItemInfo(other).flags & ITEM_STACKS;
-    if (other == item || from.inventory != to.inventory || areStacks)
+    if (ItCliGetItemInfo(item).flags & ItCliGetItemInfo(ItemAt(bag, slot)).flags & ITEM_STACKS)
         return;
     auto& moves = ItCliContext::Get().moves;
-    moves[item].place.Ask(to);
-    if (other)
-        moves[other].place.Ask(from);
+    std::erase_if(moves, [](const Move& move) { return !move.to.IsOpen(); });
+    moves.emplace_back(item).to.Ask({ItCliGetInventoryAgent(), ItCliGetBagId(bag), slot});
     ClientTell(UI_MSG_ITEMS_ARRANGED);
 }
 
@@ -50,7 +45,7 @@ u32 FromOne(u32 slotOrAny) { return u8(slotOrAny + 1); }
 
 bool ItCliMoveItem(u32 item, u32 bag, u32 slot) {
     const u32 bagId = TargetBagId(bag);
-    if (!bagId || !Exist(item) || LiesAt(item, bagId, slot))
+    if (!bagId || !Exist(item) || ItemAt(bag, slot) == item)
         return false;
     ItMsgSendMove(item, bagId, slot);
     Arrange(item, bag, slot);
@@ -59,7 +54,7 @@ bool ItCliMoveItem(u32 item, u32 bag, u32 slot) {
 
 bool ItCliSplitItem(u32 item, u32 quantity, u32 bag, u32 slot) {
     const u32 bagId = TargetBagId(bag);
-    if (!bagId || !quantity || quantity > ItCliGetItemQuantity(item) || LiesAt(item, bagId, slot))
+    if (!bagId || !quantity || quantity > ItCliGetItemQuantity(item) || ItemAt(bag, slot) == item)
         return false;
     ItMsgSendSplit(item, quantity, bagId, slot);
     return true;

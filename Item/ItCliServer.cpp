@@ -73,10 +73,16 @@ void ChangeItem(u32 id, const Change& change, const char* caller = __builtin_FUN
     }
 }
 
+// The server has moved one of them, as the player asked or for its own reasons.
+void AnswerMove(u32 first, u32 second) {
+    auto& moves = ItCliContext::Get().moves;
+    const auto isMeant = [=](const Move& move) { return move.item == first || move.item == second; };
+    if (const auto oldest = std::ranges::find_if(moves, isMeant); oldest != moves.end())
+        moves.erase(oldest);
+}
+
 // Gives where it lay.
 ItemPlace Lift(u32 id) {
-    if (ItCliContext::Move* move = ClientFind(ItCliContext::Get().moves, id))
-        move->place.Answered();
     CItem* item = FindItem(id);
     Bag* bag = item ? FindBagOf(*item) : nullptr;
     if (!bag)
@@ -257,6 +263,7 @@ void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot) {
         return;
     if (slot >= bag->slots.size() || (bag->slots[slot] && bag->slots[slot] != item))
         return Refuse(slot, "The slot isn't free");
+    AnswerMove(item, item);
     const ItemPlace old = Lift(item);
     Lay(item, {inventory, bagId, slot});
     TellLeft(item, old);
@@ -272,6 +279,7 @@ void ItCliOnItemsExchanged(u32, u32 first, u32 second) {
         return;
     if (a == b || !a->place.inventory || !b->place.inventory)
         return Refuse(first, "They haven't two places");
+    AnswerMove(first, second);
     const ItemPlace placeA = Lift(first), placeB = Lift(second);
     Lay(first, placeB);
     Lay(second, placeA);

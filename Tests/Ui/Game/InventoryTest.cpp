@@ -201,6 +201,13 @@ TEST_F(Inventory, WhatCannotBeMovedComesBack) {
     player.net.Pass(5100);
     Settle();
     EXPECT_EQ(Ask([] { return ItCliGetBagItems(0)[2]; }), TONICS);
+
+    Drag(Slot(2), Slot(1));
+    Drag(Slot(0), Slot(1));                         // which the server does
+    Settle(20);
+    const std::vector<u32> items = Ask([] { return ItCliGetBagItems(0); });
+    for (u32 item : {STAFF, SHIELD, TONICS})
+        EXPECT_EQ(std::ranges::count(items, item), 1) << item;
 }
 
 TEST_F(Inventory, ADoubleClickUsesWhatItBeganOn) {
