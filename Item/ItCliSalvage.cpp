@@ -16,6 +16,14 @@ void Await(Salvage::Step step) {
     Get().answer.Ask(Get().step = step);
 }
 
+// One answer to each offer.
+bool Choose() {
+    if (Get().step != Salvage::Offered)
+        return false;
+    Await(Salvage::Chosen);
+    return true;
+}
+
 void GoOn() {
     Salvage& salvage = Get();
     while (salvage.step == Salvage::Over && !salvage.waiting.empty()) {
@@ -45,33 +53,33 @@ void ItemClient::Salvage::GiveUp() {
 
 void ItCliStartSalvage(u32 kit, u32 item) {
     Salvage& salvage = Get();
-    const bool isUnderWay = salvage.step != Salvage::Over && salvage.current.item == item;
-    if (!isUnderWay && !std::ranges::count(salvage.waiting, item, &SalvageOrder::item))
-        salvage.waiting.push_back({kit, item});
+    const SalvageOrder order = {kit, item};
+    const bool isUnderWay = salvage.step != Salvage::Over && salvage.current == order;
+    if (isUnderWay || std::ranges::count(salvage.waiting, order))
+        return;
+    salvage.waiting.push_back(order);
+    ItCliCancelSalvage();                           // what he is still asked about the last one
     GoOn();
 }
 
 void ItCliCancelSalvage() {
-    if (Get().step == Salvage::Over)
-        return;
-    Await(Get().step);
-    ItMsgSendSalvageCancel();
+    if (Choose())
+        ItMsgSendSalvageCancel();
 }
 void ItCliSalvageMaterials() {
-    if (Get().step != Salvage::Offered)
-        return;
-    Await(Salvage::Chosen);
-    ItMsgSendSalvageMaterials();
+    if (Choose())
+        ItMsgSendSalvageMaterials();
 }
 void ItCliSalvageComponent(u32 component) {
-    if (Get().step != Salvage::Offered)
+    if (Choose())
+        ItMsgSendSalvageComponent(component);
+}
+// Also what is won so late that it was given up, unless something else has been begun since.
+void ItCliConfirmSalvage() {
+    if (Get().step == Salvage::Begun || Get().step == Salvage::Offered)
         return;
     Await(Salvage::Chosen);
-    ItMsgSendSalvageComponent(component);
-}
-void ItCliConfirmSalvage() {
-    if (Get().step == Salvage::Chosen)
-        ItMsgSendSalvageConfirm();
+    ItMsgSendSalvageConfirm();
 }
 
 SalvageOrder ItCliGetSalvage() { return Get().current; }
@@ -79,11 +87,8 @@ SalvageOrder ItCliGetSalvage() { return Get().current; }
 void ItCliOnSalvageOffer(u32, u32 item, std::span<const u32> components) {
     Salvage& salvage = Get();
     // Some servers offer a copy, which lies nowhere.
-    const bool isOther = item != salvage.current.item && ItCliGetItemOwner(item);
-    if (!ItCliItemExists(item) || (isOther && salvage.step != Salvage::Over))
+    if (!ItCliItemExists(item) || (item != salvage.current.item && ItCliGetItemOwner(item)))
         return GameMsgRefuse(__func__, item, "Something else is being taken apart");
-    if (isOther)
-        salvage.current = {0, item};
     salvage.answer.Forget();
     salvage.step = Salvage::Offered;
     ItemSessionMsg offer = {item, {}};

@@ -10,5 +10,8 @@ void ItCliSalvageMaterials();
 void ItCliSalvageComponent(u32 component);          // 0 to 2
 void ItCliConfirmSalvage();                         // that what was chosen has been won
 
-struct SalvageOrder { u32 kit = 0, item = 0; };
+struct SalvageOrder {
+    u32 kit = 0, item = 0;
+    bool operator==(const SalvageOrder&) const = default;
+};
 SalvageOrder ItCliGetSalvage();                     // the one that the server heard of last

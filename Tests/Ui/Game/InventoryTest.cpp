@@ -3,6 +3,7 @@
 #include "Engine/Controls/CtlPage.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstColor.h"
+#include "Item/ItCliSalvage.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
@@ -399,7 +400,10 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
     Click(Slot(FIND));
     player.Clicks("Keen Edge");
     player.net.Pass(200);                           // it is read by now
-    Click(In(GM_WINDOW_SALVAGE, {2}));
+    BeforeTheAnswer([&] {
+        Click(In(GM_WINDOW_SALVAGE, {2}));
+        player.net.Pass(6'000);
+    });
     const auto edge = [] { return ItCliGetUpgradeKind(ItCliGetBagItems(0)[LOUPE]) != ITEM_TYPE_NONE; };
     ASSERT_TRUE(player.Until(edge)) << "in the first free slot";
     Settle();
@@ -419,12 +423,12 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
 }
 
 TEST_F(Inventory, TakesOneThingApartAfterTheOther) {
-    enum : u32 { PLAIN_SWORD = 7, FIND, HAMMERS };                  // slots
+    enum : u32 { PLAIN_SWORD = 7, FIND, HAMMERS, PLAIN_SHIELD };    // slots
     player.AtGameServer([](ServerLink& link) {
         ServerItem find = ServerGetLoot(0), hammers = ServerGetOffered()[8];
         find.info.flags &= ~ITEM_SALVAGE_ASKS;
         hammers.quantity = 3;
-        for (const ServerItem& item : {ServerGetOffered()[5], find, hammers})
+        for (const ServerItem& item : {ServerGetOffered()[5], find, hammers, ServerGetOffered()[6]})
             ServerClerk(link).Carry(item);
     });
     Settle();
@@ -440,6 +444,10 @@ TEST_F(Inventory, TakesOneThingApartAfterTheOther) {
     Settle();
     Click(In(GM_WINDOW_SALVAGE, {2}));
     EXPECT_TRUE(In(GM_WINDOW_SALVAGE)) << "he meant what lies behind it";
+
+    player.net.Do([&] { ItCliStartSalvage(bag[HAMMERS], bag[PLAIN_SHIELD]); });
+    EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(bag[PLAIN_SHIELD]); }));
+    EXPECT_FALSE(In(GM_WINDOW_SALVAGE)) << "the question gives way";
     EXPECT_TRUE(Holds(0, FIND, bag[FIND]));
 }
 

@@ -147,11 +147,8 @@ public:
     }
 
     void OnItemLost(FrameArg a) {
-        if (const u32 item = a.Ref<ItemMsg>().item; item != m_offer.kit && item != m_offer.target)
-            return;
-        if (FrameIsEnabled(Child(CHILD_SALVAGE)))   // else the server is taking it apart
-            ItCliCancelSalvage();
-        FrameDestroy(frame);
+        if (const u32 item = a.Ref<ItemMsg>().item; item == m_offer.kit || item == m_offer.target)
+            FrameClose(frame);
     }
     static constexpr UiMessage<CSalvage> MESSAGES[] = {{UI_MSG_ITEM_LOST, &CSalvage::OnItemLost}};
 
