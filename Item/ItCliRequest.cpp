@@ -70,12 +70,14 @@ void ItCliEquipBag(u32 container, u32 bag) {
 }
 void ItCliMoveBag(u32 from, u32 to) { ItMsgSendSwapBags(from, to); }
 void ItCliAcceptAuxBag(u32 bag) { ItMsgSendTakeFound(ItCliGetBagId(bag)); }
-void ItCliStoreGold(s64 amount) {
-    const s64 all = s64(ItCliGetGoldCharacter()) + ItCliGetGoldStorage();
+
+// The difference is to what the server has told last; what was asked for before that counts, too.
+void ItCliSetGold(u32 carried, u32 stored) {
+    const u32 told = ItCliGetGoldStorage(), all = carried + stored;
     TWish<u32>& wish = ItCliContext::Get().storedGold;
-    const u32 stored = u32(std::clamp<s64>(wish.Or(ItCliGetGoldStorage()) + amount, 0, all));
-    wish.Ask(stored);
-    ItMsgSendStoreGold(u32(all - stored), stored);
+    const u32 wanted = u32(std::clamp<s64>(s64(wish.Or(told)) + stored - told, 0, all));
+    wish.Ask(wanted);
+    ItMsgSendStoreGold(all - wanted, wanted);
 }
 
 void ItCliDestroyItem(u32 item) {

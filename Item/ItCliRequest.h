@@ -13,7 +13,7 @@ void ItCliPlaceBag(u32 container, u32 bag, u32 slot = BAG_ANY_SLOT);    // an em
 void ItCliEquipBag(u32 container, u32 bag);
 void ItCliMoveBag(u32 from, u32 to);
 void ItCliAcceptAuxBag(u32 bag);
-void ItCliStoreGold(s64 amount);                                       // negative: takes it out
+void ItCliSetGold(u32 carried, u32 stored);
 
 void ItCliDestroyItem(u32 item);
 void ItCliUseItem(u32 item);

@@ -260,8 +260,9 @@ private:
     }
     // The gold may have become less while the player was asked.
     static void MoveGold(bool isDeposit, u32 wanted) {
-        if (const s64 amount = std::min(wanted, Most(isDeposit)))
-            ItCliStoreGold(isDeposit ? amount : -amount);
+        const s64 amount = std::min(wanted, Most(isDeposit)), stored = isDeposit ? amount : -amount;
+        if (amount)
+            ItCliSetGold(u32(ItCliGetGoldCharacter() - stored), u32(ItCliGetGoldStorage() + stored));
     }
 
     bool m_hasMaterials = false, m_hasExtraPane = false;
