@@ -42,7 +42,7 @@ enum ItemClientEvent : u32 {
     UI_MSG_UPGRADE_ACCEPTED = 0x10000108,
     UI_MSG_UPGRADE_REFUSED = 0x10000109,            // u32: why
     UI_MSG_ITEMS_ARRANGED = 0x100001C1,             // by the player, or as they were before; ItCliGetBagItems has it
-    UI_MSG_ITEM_LOST = 0x100001C0,                  // ItemMsg: it has left its place, and lies in no other
+    UI_MSG_ITEM_LOST = 0x100001C0,                  // ItemMsg: it is gone, or no longer carried or worn
 };
 
 struct ItemMsg { u32 item; };

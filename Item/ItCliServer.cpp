@@ -98,6 +98,13 @@ void Lay(u32 id, const ItemPlace& place) {
     FindBagOf(item)->slots[place.slot] = id;
 }
 
+// The player carries or wears what lies there.
+bool IsAtHand(const ItemPlace& place) {
+    Inventory* own = FindInventory(ItCliGetInventoryAgent());
+    const Bag* bag = own && place.inventory == ItCliGetInventoryAgent() ? own->FindBag(place.bagId) : nullptr;
+    return bag && (bag->type == BAG_TYPE_EQUIPMENT || bag->index < BAG_CARRIED);
+}
+
 void TellLeft(u32 id, const ItemPlace& place) {
     if (!place.inventory)
         return;
@@ -106,6 +113,8 @@ void TellLeft(u32 id, const ItemPlace& place) {
         ClientTell(UI_MSG_ITEM_UNEQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, false});
     else
         ClientTell(UI_MSG_ITEM_REMOVED, ItemPlaceMsg{place.inventory, id, bag.index, place.slot});
+    if (const ItemPlace& now = FindItem(id)->place; !now.inventory || (IsAtHand(place) && !IsAtHand(now)))
+        ClientTell(UI_MSG_ITEM_LOST, ItemMsg{id});
 }
 void TellCame(u32 id) {
     const ItemPlace& place = FindItem(id)->place;
@@ -116,12 +125,7 @@ void TellCame(u32 id) {
         ClientTell(UI_MSG_ITEM_ADDED, ItemPlaceMsg{place.inventory, id, bag.index, place.slot});
 }
 
-void TakeOut(u32 id) {
-    const ItemPlace place = Lift(id);
-    TellLeft(id, place);
-    if (place.inventory)
-        ClientTell(UI_MSG_ITEM_LOST, ItemMsg{id});
-}
+void TakeOut(u32 id) { TellLeft(id, Lift(id)); }
 
 // What lay behind its new end lies nowhere then.
 void Resize(Bag& bag, u32 size) {

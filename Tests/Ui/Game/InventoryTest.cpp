@@ -246,6 +246,14 @@ TEST_F(Inventory, SplitsAStack) {
     Drag(Slot(4), Slot(1));
     player.net.Window().KeyUp(EvtKeyShift);
     EXPECT_FALSE(Draws("How many")) << "they can't change places with a part of it";
+
+    player.net.Window().KeyDown(EvtKeyShift);
+    Drag(Slot(4), Slot(11));
+    player.net.Window().KeyUp(EvtKeyShift);
+    EXPECT_TRUE(player.Sees("How many"));
+    player.Hears(MSG_ITEM_NEW_PLACE, OWN, TIMBER, Ask([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
+    Settle();
+    EXPECT_FALSE(Draws("How many")) << "he no longer has it with him";
 }
 
 TEST_F(Inventory, AHeroGivesHisWeaponAway) {
