@@ -104,6 +104,10 @@ TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
     Drag(Bag(1), Bag(TRASH));
     EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "a bag that isn't empty";
     Drag(Slot(5), Bag(TRASH));
+    player.Hears(MSG_ITEM_QUANTITY, LINEN, 200);
+    Settle();
+    EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "he was asked about fewer";
+    Drag(Slot(5), Bag(TRASH));
     player.Clicks("\"OK\"");
     EXPECT_EQ(Sent(ASK_DESTROY_ITEM), "13");
 }

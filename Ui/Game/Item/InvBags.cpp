@@ -38,13 +38,15 @@ public:
               UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
         return 0;
     }
-    void OnItemLost(FrameArg a) {
+    // What he was asked about is no longer there, or more has come to it.
+    void OnItemChanged(FrameArg a) {
         if (a.Ref<ItemMsg>().item == m_item)
             Close(CHILD_QUESTION);
     }
     static constexpr UiMessage<CTrash> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CTrash::OnDragOver},
                                                      {FRAME_MSG_DROP, &CTrash::OnDrop},
-                                                     {UI_MSG_ITEM_LOST, &CTrash::OnItemLost}};
+                                                     {UI_MSG_ITEM_LOST, &CTrash::OnItemChanged},
+                                                     {UI_MSG_ITEM_CHANGED, &CTrash::OnItemChanged}};
 
 private:
     static constexpr u32 CHILD_QUESTION = 0;
