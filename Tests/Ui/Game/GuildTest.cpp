@@ -31,7 +31,7 @@ TEST_F(Guild, TheMessageIsEditedAgainBeforeTheAnswer) {
     EXPECT_TRUE(player.HasSent("lit. Hush! Quiet!"));
 }
 
-TEST_F(Guild, WithoutAnAnswerAnInvitationCanBeAnsweredAgain) {
+TEST_F(Guild, AnInvitationIsAnsweredOnceHoweverSlowTheServerIs) {
     constexpr u8 key[16] = {2};
     constexpr u32 minutes = 0, date = 45'100;
     player.Hears(MSG_NO_GUILD);
@@ -39,11 +39,10 @@ TEST_F(Guild, WithoutAnAnswerAnInvitationCanBeAnsweredAgain) {
                  GUILD_INVITE_MEMBER);
     line.Hold(Relay::GAME);
     player.Clicks("\"Decline\"");
-    player.Clicks("\"Decline\"");
-    player.net.Pass(5'000);
+    player.net.Pass(6'000);
     player.Clicks("\"Decline\"");
     line.Mend();
-    EXPECT_EQ(std::ranges::count(Sent(GuMsgSendDecline.MsgCode), ';'), 1) << "two were sent";
+    EXPECT_EQ(Sent(GuMsgSendDecline.MsgCode), "1, <16 bytes>, 2");
 }
 
 }  // namespace

@@ -114,23 +114,13 @@ TEST_F(Unlocks, AHeroIsAskedForOnceAndOnlyWithEnoughPoints) {
     player.Chooses("\"3,000\"");
     player.Picture("UnlockHero");
     player.net.Forget();
-    for (u32 click = 0; click < 2; ++click)
+    for (u32 click = 0; click < 2; ++click) {
         player.Chooses("\"Unlock\"");
+        player.net.Pass(6'000);
+    }
     player.Hears(DONE, VENDOR_UNLOCK_HERO);
     EXPECT_TRUE(player.Sees("\"Unlocked\""));
     const std::string log = player.net.Log(), request = "<  65";
     EXPECT_NE(log.find(request), log.npos);
     EXPECT_EQ(log.find(request), log.rfind(request));
-}
-
-TEST_F(Unlocks, WithoutAnAnswerThePlayerAsksAgain) {
-    constexpr u32 heroes = 120, hero = 1;
-    Offer(VENDOR_UNLOCK_HERO);
-    player.Hears(heroes, VENDOR_UNLOCK_HERO, 1, hero, 1, FIGURE_VILLAGER_FILE, 0, 0);
-    player.Chooses("\"Unlock\"");
-    EXPECT_TRUE(player.HasSent("<  65"));
-    player.net.Pass(5'000);
-    player.net.Forget();
-    player.Chooses("\"Unlock\"");
-    EXPECT_TRUE(player.HasSent("<  65"));
 }

@@ -249,9 +249,10 @@ TEST_F(Vendor, ATraderDealsAtHisQuote) {
     player.Clicks("Ask the Price");
     player.Hears(MSG_ITEM_PRICE, TIMBER, 90);
     player.Clicks("\"Sell\"");
-    EXPECT_FALSE(Draws("Ask the Price"));
-    player.net.Pass(5'000);
-    EXPECT_TRUE(Draws("Ask the Price")) << "no answer has come";
+    player.net.Pass(6'000);
+    EXPECT_FALSE(Draws("Ask the Price")) << "it may still be sold";
+    player.Hears(MSG_DEAL_DONE, VENDOR_TRADER_SELL);
+    EXPECT_TRUE(player.Sees("Ask the Price"));
 }
 
 TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
@@ -262,7 +263,7 @@ TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
     player.Picture("Crafter");
     player.Clicks("\"Craft\"");
     EXPECT_EQ(Sent(ASK_DEAL_SOME), "3, 50, [12, 13], <2 bytes>, 0, [200], <1 bytes>");
-    player.net.Pass(700);
+    player.net.Pass(6'000);
     player.Clicks("\"Craft\"");
     EXPECT_EQ(Sent(ASK_DEAL_SOME), "") << "who only wonders why nothing happens yet pays once";
     player.Hears(MSG_DEAL_DONE, VENDOR_CRAFT);

@@ -1,9 +1,7 @@
 #include "Ui/Game/Guild/GuildTransaction.h"
 #include "Base/rtl/File.h"
-#include "Engine/Frame/Evt.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/CommCli.h"
-#include "Game/Client/Wish.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiError.h"
@@ -61,13 +59,6 @@ struct Entry {
 std::map<u32, Entry> s_pending;
 u32 s_lastId;                                       // goes on, or a late answer could pass for that of a later request
 
-// The windows offer everything again. An answer that comes all the same is still told.
-constexpr u32 NO_ANSWER = ~0u;
-void OnTimeout(const EvtDispatchInfo&, const void* data) {
-    const GuildResultMsg silence = {u32(static_cast<const EvtTimerMsg*>(data)->parameter), NO_ANSWER};
-    FrameBroadcastMessage(UI_MSG_GUILD_RESULT, &silence);
-}
-
 const char16_t* FailureText(const Entry& entry, u32 result) {
     enum : u32 { NOT_AVAILABLE = 11, TEXT_NOT_AVAILABLE = 71292, TEXT_FAILED = 617 };
     const Kind& kind = s_kinds[entry.kind];
@@ -87,7 +78,6 @@ u32 GuildTransactionStart(u32 kind, const char16_t* name, u32 index) {
     const u32 id = ++s_lastId;
     const std::u16string target = name ? name : u"";
     s_pending[id] = {kind, target};
-    EvtSetTimer(OnTimeout, id, LONGEST_ANSWER_SECONDS);
     if (const Kind& how = s_kinds[kind]; how.byName)
         how.byName(target.c_str(), id);
     else if (how.byIndex)
@@ -98,8 +88,6 @@ u32 GuildTransactionStart(u32 kind, const char16_t* name, u32 index) {
 }
 
 void GuildTransactionComplete(const GuildResultMsg& answer) {
-    if (answer.result == NO_ANSWER)
-        return;
     const auto node = s_pending.extract(answer.transaction);
     if (!node)
         return;

@@ -54,7 +54,11 @@ private:
     u32 m_pages = 0;
 };
 
-constexpr u32 NO_ANSWER = ~0u;                      // in the place of a result
+void TellLeft(std::span<const VnShare> left) {
+    for (const VnShare& kept : left)
+        ClientTell(UI_MSG_VENDOR_LEFT, ItemMsg{kept.item});
+}
+
 std::vector<const VnRequest*> s_requests;           // of all open pages
 
 }  // namespace
@@ -79,7 +83,7 @@ u32 VnGetLeft(u32 item) {
     u32 left = item == VN_GOLD ? ItCliGetGoldCharacter() : std::max(ItCliGetItemQuantity(item), 1u);
     for (const VnRequest* request : s_requests) {
         for (const auto& order : request->m_orders) {
-            for (const VnShare& kept : order.Or({}).left)
+            for (const VnShare& kept : order.left.Or({}))
                 left = kept.item == item ? std::min(left, kept.quantity) : left;
         }
     }
@@ -101,44 +105,25 @@ void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) 
 void VnRequest::Sent(bool wasSent, u32 about, std::span<const VnShare> given) {
     if (!wasSent)
         return;
-    Order order = {about, {}};
+    std::vector<VnShare> left;
     for (const VnShare& share : given)
-        order.left.push_back({share.item, VnGetLeft(share.item) - std::min(VnGetLeft(share.item), share.quantity)});
-    const auto giveUp = [this, order] {
-        const VendorMsg silence = {m_kind, NO_ANSWER};
-        TellLeft(order);
-        FrameSendMessage(m_page, UI_MSG_VENDOR_RESULT, &silence);
-    };
-    m_orders.emplace_back(giveUp).Ask(order);
-    TellLeft(order);
+        left.push_back({share.item, VnGetLeft(share.item) - std::min(VnGetLeft(share.item), share.quantity)});
+    m_orders.emplace_back(about, TWish<std::vector<VnShare>>([=] { TellLeft(left); })).left.Ask(left);
+    TellLeft(left);
 }
 
-bool VnRequest::IsPending() const {
-    return std::ranges::any_of(m_orders, [](const auto& order) { return order.IsOpen(); });
-}
-
-bool VnRequest::IsPending(u32 about) const {
-    return about && std::ranges::any_of(m_orders, [=](const auto& order) { return order.Or({}).about == about; });
-}
-
-void VnRequest::TellLeft(const Order& order) {
-    for (const VnShare& kept : order.left)
-        ClientTell(UI_MSG_VENDOR_LEFT, ItemMsg{kept.item});
-}
+bool VnRequest::IsPending(u32 about) const { return about && std::ranges::count(m_orders, about, &Order::about); }
 
 bool VnRequest::IsAnswered(const VendorMsg& answer) {
-    std::erase_if(m_orders, [](const auto& order) { return !order.IsOpen(); });
     if (answer.kind != m_kind || m_orders.empty())
         return false;
-    const Order order = m_orders.front().Or({});
+    const std::vector<VnShare> left = m_orders.front().left.Or({});
     m_orders.pop_front();
-    TellLeft(order);
+    TellLeft(left);
     return true;
 }
 
 bool VnRequest::OnResult(const VendorMsg& answer, const char16_t* name) {
-    if (answer.result == NO_ANSWER)
-        return true;
     if (!IsAnswered(answer))
         return false;
     VnShowNotice(m_page, m_notice, VnResultTextId(m_kind, answer.result), name);

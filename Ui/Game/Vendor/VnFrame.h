@@ -46,8 +46,8 @@ constexpr u32 VN_GOLD = ~0u;                        // in the place of an item: 
 struct VnShare { u32 item, quantity; };
 constexpr u32 UI_MSG_VENDOR_LEFT = 0x100001D0;      // ItemMsg: that has changed
 
-// What a page has asked for, until it is answered, oldest first. The page hands it UI_MSG_VENDOR_RESULT and
-// UI_MSG_VENDOR_DONE. When no answer comes, it is told of a refusal that has no notice.
+// What a page has asked for, until it is answered, however late, or the page goes. The page hands it
+// UI_MSG_VENDOR_RESULT and UI_MSG_VENDOR_DONE, each of which is for the oldest order.
 class VnRequest {
 public:
     VnRequest();
@@ -57,8 +57,7 @@ public:
     void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // registers the two; sound 0: none
     // about: what can't be asked for again until then, 0: nothing. given: what the player gives away of his own.
     void Sent(bool wasSent, u32 about = 0, std::span<const VnShare> given = {});
-    void Forget() { m_orders.clear(); }
-    bool IsPending() const;
+    bool IsPending() const { return !m_orders.empty(); }
     bool IsPending(u32 about) const;
 
     // True when it was the answer to one of them. The notice is shown then, or the sound played.
@@ -68,13 +67,12 @@ public:
 private:
     friend u32 VnGetLeft(u32 item);
     struct Order {
-        u32 about = 0;
-        std::vector<VnShare> left;                  // what the player keeps of what he gives
+        u32 about;
+        TWish<std::vector<VnShare>> left;           // what the player keeps of what he gives
     };
-    static void TellLeft(const Order& order);
     bool IsAnswered(const VendorMsg& answer);
 
     HFrame m_page = 0;
     u32  m_kind = 0, m_notice = 0, m_sound = 0;
-    std::list<TWish<Order>> m_orders;
+    std::list<Order> m_orders;                      // the oldest first
 };

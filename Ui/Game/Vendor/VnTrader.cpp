@@ -142,7 +142,7 @@ public:
         if (answer.kind != m_kind || (m_state != State::Asked && m_state != State::Dealing))
             return 0;
         const u32 item = m_quoted;
-        m_request.OnResult(answer);
+        VnShowNotice(frame, CHILD_NOTICE, VnResultTextId(m_kind, answer.result));
         DropQuote();
         if (!IsSale() && answer.result == soldOut)
             Send(CHILD_GOODS, CTL_FRAME_LIST_REMOVE, item);
@@ -175,7 +175,6 @@ protected:
         AddButton(CHILD_ASK, askText, 0, u"BtnRequestQuote");
         AddText(CHILD_ASK_HELP, TextEncodeId(askHelp), CTL_TEXT_CENTRE, u"TxtHelpQuote");
         AddDetail(entry, u"ItemDetail");
-        m_request.Listen(frame, m_kind, CHILD_NOTICE, VENDOR_SOUND_BOUGHT);
     }
     bool IsSale() const { return m_kind == VENDOR_TRADER_SELL; }
 
@@ -208,8 +207,6 @@ private:
     intptr_t Enter(State state, u32 item) {
         m_state = state;
         m_quoted = item;
-        m_request.Forget();
-        m_request.Sent(state == State::Asked || state == State::Dealing);
         return Update();
     }
     void CancelQuote() {
