@@ -213,7 +213,6 @@ struct CharCliMapState {
 
     u32 vendor = 0;                                 // who was named last
     bool isVendorNew = false;
-    TWish<u32> purchase{[] {}};                     // the kind of the vendor's offer that the player has taken last
     std::vector<u32> scoreValues;                   // of the samples to come
 };
 

@@ -216,13 +216,8 @@ void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows) {
         heroes.push_back({hero, level, profession, {lookA, lookB}, isUnlocked != 0});
     ClientTell(UI_MSG_VENDOR_HEROES, VendorHeroesMsg{kind, heroes});
 }
-static void EndDeal(u32 event, const VendorMsg& answer) {
-    if (Context().purchase.Or(~0u) == answer.kind)
-        Context().purchase.Answered();
-    ClientTell(event, answer);
-}
-void CharCliOnMsg199(u32 kind, u32 result) { EndDeal(UI_MSG_VENDOR_RESULT, {kind, result}); }
-void CharCliOnMsg205(u32 kind) { EndDeal(UI_MSG_VENDOR_DONE, {kind, 0}); }
+void CharCliOnMsg199(u32 kind, u32 result) { ClientTell(UI_MSG_VENDOR_RESULT, VendorMsg{kind, result}); }
+void CharCliOnMsg205(u32 kind) { ClientTell(UI_MSG_VENDOR_DONE, VendorMsg{kind}); }
 void CharCliOnMsg207(u32 oldItem, u32 newItem) {
     constexpr u32 itemUnlock = 15;
     ClientTell(UI_MSG_VENDOR_ITEM_REPLACED, VendorItemMsg{itemUnlock, oldItem, newItem});

@@ -172,21 +172,17 @@ bool CharCliRequestTransaction(u32 kind, const TradeSide& given, const TradeSide
     ASSERT(given.items.size() <= TRADE_MAX_ITEMS && asked.items.size() <= TRADE_MAX_ITEMS);
     if (!IsAlive())
         return false;
-    // What he buys may join a stack that he sells, and would go with it if that were sold whole.
-    TWish<u32>& purchase = CharCliContext::Get().purchase;
+    // More may be on its way onto a stack, and would go with it if that were named without a number.
     const auto isWhole = [&](const TradeSide& side) {
-        if (purchase.IsOpen())
-            return false;
         for (size_t i = 0; i < side.quantities.size(); ++i) {
-            if (side.quantities[i] != ItCliGetItemQuantity(side.items[i]))
+            const u32 item = side.items[i];
+            if (ItCliGetItemInfo(item).flags & ITEM_STACKS || side.quantities[i] != ItCliGetItemQuantity(item))
                 return false;
         }
         return true;
     };
     CharMsgSend80(kind, given.gold, given.items, asked.gold, asked.items,
                   isWhole(given) ? std::span<const u8>() : given.quantities, asked.quantities);
-    if (!asked.items.empty())
-        purchase.Ask(kind);
     return true;
 }
 

@@ -20,6 +20,10 @@ protected:
             Give(list.emplace_back(id++), item);
         player.Hears(MSG_OFFERED, list.size(), list.data());
     }
+    // Of a stack, as Sent shows it
+    static std::string Sale(const char* item, u32 price) {
+        return StrFormat("11, 0, [%s], <1 bytes>, %u, [], <0 bytes>", item, price);
+    }
     bool Has(u32 gold) { return player.Until([=] { return ItCliGetGoldCharacter() == gold; }); }
 
     const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
@@ -52,9 +56,9 @@ TEST_F(Vendor, ADoubleClickSellsOneThingAndThreePressesThree) {
     player.Clicks("\"Sell\"");
     player.Clicks("Nettle Tonic");
     player.Clicks("\"Sell\"", 2);
-    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [10], 120, []");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale("10", 120));
     player.Clicks("\"Sell\"", 3);
-    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [11], 30, []; 11, 0, [12], 500, []; 11, 0, [13], 32, []");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale("11", 30) + "; " + Sale("12", 500) + "; " + Sale("13", 32));
 }
 
 TEST_F(Vendor, WhatIsMovedStaysChosen) {
@@ -63,9 +67,11 @@ TEST_F(Vendor, WhatIsMovedStaysChosen) {
     player.Clicks("\"Linen\"");
     player.Hears(MSG_ITEM_NEW_PLACE, OWN, LINEN, FIRST_BAG_ID, 15);
     player.Hears(MSG_ITEM_NEW_PLACE, OWN, LINEN, FIRST_BAG_ID + 1, 3);
+    constexpr u32 backpack = 0, pouch = 1, exchanged = 335;
+    player.Hears(exchanged, OWN, backpack, pouch);
     Settle();
     player.Clicks("\"Sell\"");
-    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale("13", 32));
 }
 
 TEST_F(Vendor, WhoChoosesWithADoubleClickDealsOnce) {
@@ -77,9 +83,9 @@ TEST_F(Vendor, WhoChoosesWithADoubleClickDealsOnce) {
     player.Clicks("\"Sell\"");
     player.Clicks("\"Linen\"", 2);
     player.Clicks("\"Sell\"");
-    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [13], 32, []");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale("13", 32));
     player.Clicks("Timber", 2);
-    EXPECT_EQ(Sent(ASK_DEAL), "11, 0, [12], 500, []");
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale("12", 500));
 }
 
 TEST_F(Vendor, ADoubleClickOnWhatIsGoneSellsNothing) {
@@ -327,12 +333,15 @@ TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     player.Clicks("\"OK\"");
     player.Clicks("\"Customise\"");
     EXPECT_EQ(Sent(ASK_DEAL), "4, 10, [3], 0, []");
+    Give(100, {100'943, {ITEM_MODEL_STAFF, 26, 0, 0, 0, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, 10});
     player.Hears(MSG_ITEM_CUSTOMIZED, SWORD, u"Ada");
     EXPECT_TRUE(player.Sees("\"Customised\""));
     constexpr u32 model = 347;
     player.Hears(model, SWORD, ITEM_MODEL_SWORD, 0, 0);
     Settle();
     EXPECT_FALSE(Draws("Wayfarer's Blade")) << "it is one that can't be customised now";
+    player.Clicks("\"Customise\"");
+    EXPECT_EQ(Sent(ASK_DEAL), "") << "nor is another one in its place";
 }
 
 TEST_F(Vendor, AProtectedItemIsAskedAbout) {

@@ -107,14 +107,13 @@ public:
             CtlFrameListAddItem(Child(CHILD_LIST), SIZES | UI_STYLE_CENTRED_LINE, HEADINGS + bag, UiCtlHeadingProc);
             CtlFrameListAddItem(Child(CHILD_LIST), SIZES, bag, CtlFrameListProc);
         }
-        for (u32 bag : BAGS)
-            Fill(bag);
+        Fill();
         FrameApplyForm(frame, u"VnPlayerInventory");
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_BAG_SELECT && notify.code == BAG_SELECT_NOTIFY_CHANGED)
-            return ShowBag(notify.a.U32());
+            return ShowBag(notify.a.U32()), SelectListed();
         if (notify.childId != CHILD_LIST || notify.code != CTL_FRAME_LIST_NOTIFY_ITEM)
             return;
         const auto& fromBag = notify.a.Ref<CtlItemNotify>();
@@ -133,15 +132,11 @@ public:
         const auto& event = a.Ref<ItemPlaceMsg>();
         if (IsOwn(event.inventory) && event.bag < BAG_CARRIED)
             Add(event.bag, event.item);
-        else
-            Remove(event.item);
     }
     void OnItemEquipped(FrameArg a) {
         const auto& event = a.Ref<ItemEquipMsg>();
         if (IsOwn(event.inventory))
             Add(WORN, event.item);
-        else
-            Remove(event.item);
     }
     void OnItemLost(FrameArg a) { Remove(a.Ref<ItemMsg>().item); }
     void OnItemChanged(FrameArg a) {
@@ -149,15 +144,14 @@ public:
             ApplyFilter(item);
     }
     void OnBagChanged(u32 message, FrameArg a, FrameArg) {
-        if (const auto& event = a.Ref<BagMsg>(); IsOwn(event.inventory) && event.bag < BAG_CARRIED) {
-            Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, event.bag, message == UI_MSG_BAG_ADDED);
-            Fill(event.bag);
-        }
-    }
-    void OnBagsExchanged(u32 message, FrameArg a, FrameArg) {
-        const BagMsg other = {a.Ref<BagMsg>().inventory, a.Ref<BagMsg>().value};
-        OnBagChanged(message, a, {});
-        OnBagChanged(message, &other, {});
+        const auto& event = a.Ref<BagMsg>();
+        if (!IsOwn(event.inventory))
+            return;
+        for (u32 bag : BAGS)                        // two may have changed places
+            Send(CHILD_BAG_SELECT, CBagSelect::BAG_CHANGED, bag, message == UI_MSG_BAG_ADDED && bag == event.bag);
+        Fill();
+        if (message != UI_MSG_BAG_REMOVED)          // else its items are gone, or come again with another bag
+            SelectListed();
     }
     static constexpr UiMessage<CPlayerInventory> MESSAGES[] = {
         {VN_INVENTORY_GET_ROW, &CPlayerInventory::GetRow},
@@ -169,8 +163,7 @@ public:
         {UI_MSG_VENDOR_LEFT, &CPlayerInventory::OnItemChanged},
         {UI_MSG_BAG_ADDED, &CPlayerInventory::OnBagChanged},
         {UI_MSG_BAG_REMOVED, &CPlayerInventory::OnBagChanged},
-        {UI_MSG_BAG_REPLACED, &CPlayerInventory::OnBagChanged},
-        {UI_MSG_BAGS_EXCHANGED, &CPlayerInventory::OnBagsExchanged},
+        {UI_MSG_BAGS_EXCHANGED, &CPlayerInventory::OnBagChanged},
     };
 
 private:
@@ -194,14 +187,16 @@ private:
     static u32 BagOfRow(HFrame row) { return FrameGetChildId(FrameGetParent(row)); }
     static bool IsListed(HFrame row) { return FrameIsShown(row) && FrameIsShown(FrameGetParent(row)); }
 
-    void Fill(u32 bag) {
-        for (u32 item; CtlFrameListGetAdjacentItem(ListOf(bag), CTL_FIRST, 0, nullptr, &item);)
-            Remove(item);
-        ShowBag(bag);
-        for (u32 slot = 0; bag == WORN && slot < EQUIP_NONE; ++slot)
-            Add(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
-        for (u32 item : ItCliGetBagItems(bag))
-            Add(bag, item);
+    void Fill() {
+        for (u32 bag : BAGS)
+            ShowBag(bag);
+        for (u32 bag : BAGS) {
+            for (u32 slot = 0; bag == WORN && slot < EQUIP_NONE; ++slot)
+                Add(bag, ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
+            for (u32 item : ItCliGetBagItems(bag))
+                Add(bag, item);
+            UpdateHeading(bag);
+        }
     }
     void Add(u32 bag, u32 item) {
         if (!item || ItCliGetItemInfo(item).type == ITEM_TYPE_BUNDLE)
@@ -233,9 +228,12 @@ private:
         UpdateHeading(bag);
     }
     void ApplyFilter(u32 item) {
-        const bool isListed = VnGetLeft(item) && (!m_setUp.lists || m_setUp.lists(item, m_setUp.parameter));
-        if (item == m_selected && !isListed)
+        const bool isThere = VnGetLeft(item), isMeant = !m_setUp.lists || m_setUp.lists(item, m_setUp.parameter);
+        const bool isListed = isThere && isMeant;
+        if (item == m_selected && !isThere)
             SelectAnother();
+        else if (item == m_selected && !isMeant)
+            Select(0);
         ShowIn(FrameGetParent(Row(item)), item, isListed);
         UpdateHeading(BagOfRow(Row(item)));
     }
@@ -244,9 +242,6 @@ private:
         const bool isShown = CtlGetMsg(FrameGetChild(Child(CHILD_BAG_SELECT), bag), CTL_BTN_IS_CHECKED);
         ShowIn(Child(CHILD_LIST), HEADINGS + bag, isShown);
         ShowIn(Child(CHILD_LIST), bag, isShown);
-        UpdateHeading(bag);
-        if (!m_selected || (!isShown && BagOfRow(Row(m_selected)) == bag))
-            SelectAnother();
     }
     void UpdateHeading(u32 bag) {
         constexpr u32 nothingIn = 1041;
@@ -263,6 +258,10 @@ private:
         if (item)
             FrameSendMessage(Row(item), CTL_ITEM_SELECTED);
         FrameNotifyParent(frame, VN_INVENTORY_NOTIFY_SELECTED, item);
+    }
+    void SelectListed() {
+        if (!m_selected || !IsListed(Row(m_selected)))
+            SelectAnother();
     }
     // The next one that is listed, else the one before.
     void SelectAnother() {
