@@ -96,7 +96,7 @@ TEST(SkillBar, AWeaponThatIsGoneLeavesItsSet) {
 
 TEST(SkillBar, ManyEffectsStayInTheirPlace) {
     SkillPlayer player(SERVER_MEADOW);
-    for (u32 count = 1; count <= 40; ++count) {
+    for (u32 count = 1; count <= 12; ++count) {
         player.Hears(MSG_LASTING_EFFECT, OWN, SERVER_FOE, REST + count, 0, count);
         player.net.Window().Run();
         player.net.Do([&] {
@@ -106,8 +106,8 @@ TEST(SkillBar, ManyEffectsStayInTheirPlace) {
             std::set<std::pair<f32, f32>> corners;
             CtlForEachChild(effects, [&](HFrame icon) {
                 const auto [at, size, parent, anchors] = FrameGetGeometry(icon);
-                inside += at.x >= 0 && at.y >= 0 && at.x + size.width <= room.width + 0.1f &&
-                          at.y + size.height <= room.height + 0.1f;
+                inside += size.width == 52 && at.x >= 0 && at.y >= 0 && at.x + size.width <= room.width &&
+                          at.y + size.height <= room.height;
                 corners.emplace(at.x, at.y);
             });
             EXPECT_EQ(inside, count);

@@ -83,12 +83,13 @@ public:
     // From the corner that is nearest to that of the screen, along the longer side.
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const Grid grid = GetGrid(size.Size());
+        const u32 perLine = grid.across > 1 ? grid.along : ~0u;
         const u32 inward = m_corner.isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT,
                   outward = inward ^ (FRAME_TIP_LEFT | FRAME_TIP_RIGHT);
         const u32 far = m_corner.isLow ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM,
                   near = far ^ (FRAME_TIP_TOP | FRAME_TIP_BOTTOM);
         for (u32 i = 0; i < m_icons.size(); ++i) {
-            Vec2 at = Vec2{f32(i % grid.along), f32(i / grid.along)} * grid.cell;
+            Vec2 at = Vec2{f32(i % perLine), f32(i / perLine)} * grid.cell;
             if (grid.isTall)
                 std::swap(at.x, at.y);
             FrameSetRect(m_icons[i].frame,
@@ -122,14 +123,8 @@ private:
 
     Grid GetGrid(FrameSize size) const {
         const auto [shorter, longer] = std::minmax(size.width, size.height);
-        const u32 count = std::max(u32(m_icons.size()), 1u);
-        f32 cell = 1;
-        for (u32 lines = 1; lines <= count; ++lines) {          // the more there are, the smaller they become
-            const f32 perLine = std::ceil(f32(count) / f32(lines));
-            cell = std::max(cell, std::min({shorter / f32(lines), longer / perLine, m_largest}));
-        }
-        const auto fitting = [cell](f32 length) { return u32(std::max(length / cell + 0.01f, 1.f)); };
-        return {size.height > size.width, cell, fitting(longer), fitting(shorter)};
+        const f32 cell = std::max(std::min(shorter, m_largest), 1.f);
+        return {size.height > size.width, cell, u32(std::max(longer / cell, 1.f)), u32(std::max(shorter / cell, 1.f))};
     }
     void Rearrange() {
         FrameInvalidateLayout(frame);
