@@ -6,7 +6,14 @@
 
 #include <SDL_syswm.h>
 
+#include <dlfcn.h>
+
+#include <span>
+
 namespace {
+
+// A text, which SDL takes from no program where it is a layer over its next version.
+constexpr u32 TYPED = SDL_USEREVENT + 1;
 
 u32 s_modifiers;
 
@@ -18,6 +25,21 @@ SDL_Event MakeEvent(u32 type, HostWindow* window) {
 }
 
 }  // namespace
+
+int SDL_PeepEvents(SDL_Event* events, int count, SDL_eventaction action, Uint32 first, Uint32 last) {
+    static const auto peep = reinterpret_cast<decltype(&SDL_PeepEvents)>(dlsym(RTLD_NEXT, "SDL_PeepEvents"));
+    if (first == SDL_TEXTINPUT)
+        first = last = TYPED;
+    const int found = peep(events, count, action, first, last);
+    for (SDL_Event& event : std::span(events, size_t(std::max(found, 0)))) {
+        if (event.type == TYPED) {
+            const auto text = static_cast<const char*>(event.user.data1);
+            event.type = SDL_TEXTINPUT;
+            SDL_strlcpy(event.text.text, text, sizeof event.text.text);
+        }
+    }
+    return found;
+}
 
 void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated) {
     SDL_Event event = MakeEvent(down ? SDL_KEYDOWN : SDL_KEYUP, window);
@@ -55,8 +77,8 @@ void HostTestServerKey(HostWindow* window, u32 serverKey) {
 }
 
 void HostTestText(HostWindow* window, const char* text) {
-    SDL_Event event = MakeEvent(SDL_TEXTINPUT, window);
-    SDL_strlcpy(event.text.text, text, sizeof(event.text.text));
+    SDL_Event event = MakeEvent(TYPED, window);
+    event.user.data1 = const_cast<char*>(text);
     SDL_PushEvent(&event);
 }
 

@@ -71,7 +71,7 @@ TEST(GrFvf, ConversionMatchesSetsByBitAndFillsTheRest) {
     std::vector<u32> from = Vertices(0x105, 3), to(3 * 10, 0xCCCCCCCC);
     ConvertFvfPacked(to.data(), 0x305, from.data(), 0x105, 3, nullptr);
     for (u32 v = 0; v < 3; ++v) {
-        EXPECT_TRUE(std::equal(&from[v * 8], &from[v * 8 + 8], &to[v * 10]));
+        EXPECT_TRUE(std::equal(&from[v * 8], &from[v * 8] + 8, &to[v * 10]));
         EXPECT_EQ(to[v * 10 + 8], 0u);
         EXPECT_EQ(to[v * 10 + 9], 0u);
     }
