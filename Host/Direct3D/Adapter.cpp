@@ -5,11 +5,15 @@
 #include "Host/HostWindow.h"
 
 #include <SDL2/SDL.h>
+#include <fcntl.h>
 #include <malloc.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <fstream>
 #include <mutex>
 #include <utility>
 
@@ -76,6 +80,22 @@ static void PrepareForSoftware() {
     s_videoMemory.compare_exchange_strong(usual, 256u << 20);
 }
 
+// The driver finds the shaders that it has kept by a mapped file with holes, and a write to one of them ends the program
+// when the disk is full. So they are filled now. Without room for that, it keeps none in the contexts that follow.
+static void FillDriverCache() {
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);) {
+        struct stat status;
+        if (line.find("/mesa_shader_cache") == line.npos)
+            continue;
+        const int file = open(line.c_str() + line.find('/'), O_RDWR | O_CLOEXEC);
+        if (file >= 0 && fstat(file, &status) == 0 && posix_fallocate(file, 0, status.st_size) != 0)
+            HostProcessSetOwn("MESA_SHADER_CACHE_DISABLE", "true");
+        if (file >= 0)
+            close(file);
+    }
+}
+
 static void ReadDriver(Adapter& adapter) {
     adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
     for (const char* software : {"llvmpipe", "softpipe", "Software Rasterizer"})
@@ -134,6 +154,7 @@ const Adapter& AdapterGet() {
     SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
     if (context && gl.Load()) {
         s_adapter.usable = true;
+        FillDriverCache();
         ReadDriver(s_adapter);
         ReadModes(s_adapter);
     } else {
