@@ -12,6 +12,7 @@
 #include <spawn.h>
 #include <sys/file.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -537,6 +538,7 @@ void HostMainRunTask(int argc, char** argv) {
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
     fcntl(TASK_FILE, F_SETFD, FD_CLOEXEC);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);                 // nobody would read the answer of a box that stays behind
 
     const HostTask* task = FindTask(HostProgramTasks, argv[2]);
     for (size_t i = 0; !task && i < MoreTasks().size(); ++i)

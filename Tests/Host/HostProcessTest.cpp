@@ -31,8 +31,25 @@ u32 HoldLock(const void* data, u32) {
         HostNamedLockClose(lock, true);
     return answer;
 }
+// Once another process has it.
+HostNamedLock* OpenHeldLock() {
+    while (true) {
+        HostLockState state;
+        HostNamedLock* lock = HostNamedLockOpen("test", state);
+        if (state == HostLockState::Busy)
+            return lock;
+        HostNamedLockClose(lock, true);
+        HostSleep(5);
+    }
+}
+u32 CrashBesideTask(const void*, u32) {
+    std::thread([] { HostTaskRun("HoldLock", "", 1); }).detach();
+    OpenHeldLock();
+    std::abort();
+}
 
 const HostTask TASKS[] = {{"AddUp", AddUp}, {"Crash", Crash}, {"Tell", TellCommandLine}, {"HoldLock", HoldLock},
+                          {"CrashBesideTask", CrashBesideTask},
                           {"Wait", [](const void*, u32) -> u32 { HostSleep(60'000); return 0; }}, {}};
 [[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
 
@@ -137,6 +154,18 @@ TEST(HostProcess, WhoIsToldToEndDoesntWaitForATask) {
     user.join();
 }
 
+TEST(HostProcess, ATaskEndsWithItsProgram) {
+    TestFolder folder;
+    HostLockState state;
+    HostNamedLock* mayEnd =
+        HostNamedLockOpen("holder may end", state);    // never: as a message box that nobody answers
+    EXPECT_EQ(HostTaskRun("CrashBesideTask", nullptr, 0), HostTaskFailed);
+    HostNamedLock* lock = HostNamedLockOpen("test", state);
+    EXPECT_NE(HostNamedLockWait(lock, 5000), HostLockState::Busy);
+    HostNamedLockClose(lock, true);
+    HostNamedLockClose(mayEnd, true);
+}
+
 TEST(HostProcessDeathTest, AProcessBecomesItsTask) {
     EXPECT_EXIT(HostTaskReplace("Tell", nullptr, 0), testing::ExitedWithCode(3), "still known");
 }
@@ -179,13 +208,7 @@ TEST(HostProcess, ANamedLockTellsHowItsHolderLeftIt) {
         HostLockState state;
         HostNamedLock* mayEnd = HostNamedLockOpen("holder may end", state);
         std::thread holder([&] { EXPECT_EQ(HostTaskRun("HoldLock", &giveBack, 1), u32(HostLockState::Owned)); });
-        HostNamedLock* lock = HostNamedLockOpen("test", state);
-        while (state == HostLockState::Owned) {       // until the other process has it
-            HostNamedLockClose(lock, true);
-            HostSleep(5);
-            lock = HostNamedLockOpen("test", state);
-        }
-        EXPECT_EQ(state, HostLockState::Busy);
+        HostNamedLock* lock = OpenHeldLock();
         EXPECT_EQ(HostNamedLockWait(lock, 20), HostLockState::Busy);
         HostNamedLockClose(mayEnd, true);
         EXPECT_EQ(HostNamedLockWait(lock, HostForever), giveBack ? HostLockState::Owned : HostLockState::Abandoned);
