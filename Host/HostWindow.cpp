@@ -774,8 +774,7 @@ HostWindow* HostWindowFullScreen() {
 void HostWindowsMakeWay(bool on) {
     AskOwner([on] {
         for (HostWindow* window : S().windows) {
-            const bool changes = on ? window->fullScreen && HostDesktopNow().HidesDialogs()
-                                    : std::exchange(window->madeWay, false) && !window->fullScreen;
+            const bool changes = on ? window->fullScreen : std::exchange(window->madeWay, false) && !window->fullScreen;
             if (!changes)
                 continue;
             window->madeWay = on;

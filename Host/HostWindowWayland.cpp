@@ -86,9 +86,6 @@ class Wayland : public HostDesktop {
 
     bool HasPlaces() override { return false; }
 
-    // Under sway they would open there.
-    bool HidesDialogs() override { return true; }
-
     // A single monitor holds the pointer by itself, and there are desktops that fall when a window asks for more.
     bool HoldsPointer() override { return SDL_GetNumVideoDisplays() > 1; }
 
