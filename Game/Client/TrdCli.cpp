@@ -185,8 +185,8 @@ void TrdCliOnPartnerChanges() {
     Trade& trade = Current();
     trade.partner = {};
     trade.partnerHasOffered = false;
-    if (!std::exchange(trade.own.isAccepted, false))
-        TrdCliRetractAccept();                      // one on its way would count for his next offer
+    if (!std::exchange(trade.own.isAccepted, false) && TrdCliHasAccepted())
+        TrdCliCancel();                             // the agreement on its way would count for his next offer
     ClientTell(UI_MSG_TRADE_PARTNER_CHANGES);
 }
 void TrdCliOnLocked() {

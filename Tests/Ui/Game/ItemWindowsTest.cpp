@@ -99,15 +99,10 @@ TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
     player.Clicks("\"Accept\"");
     player.Hears(MSG_PARTNER_CHANGES);
     BobOffers(15, false);
-    EXPECT_EQ(Sent(ASK_DISAGREE), "-") << "before the server has answered";
+    EXPECT_EQ(Sent(ASK_END_TRADE), "-") << "the agreement names no offer";
     Answer();
     Answer();
-    EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "0; 0") << "the own offer stands";
-    player.net.Pass(1100);
-    Settle();
-    EXPECT_FALSE(CanAccept());
-    Answer();
-    EXPECT_TRUE(CanAccept());
+    EXPECT_FALSE(In(GM_WINDOW_TRADE));
 }
 
 TEST_F(Trade, EachChangeOfAnOfferIsLookedAtForASecond) {
@@ -205,6 +200,19 @@ TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
     EXPECT_TRUE(Draws("Submit Offer"));
 }
 
+TEST_F(Trade, AnAnswerThatComesTwiceCountsOnce) {
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+    Settle();
+    Offer(0);
+    Offer(1);
+    player.net.Do([] {
+        TrdCliOnAnswer(0);
+        TrdCliOnAnswer(0);
+    });
+    Settle();
+    EXPECT_EQ(Ask([] { return TrdCliGetOwnOffer().entries.size(); }), 1);
+}
+
 TEST_F(Trade, EndsWhenTheServerNoLongerAnswers) {
     constexpr u32 nobody = 99;
     player.Hears(MSG_TRADE_BEGINS, 0, nobody);
@@ -222,10 +230,14 @@ TEST_F(Trade, EndsWhenTheServerNoLongerAnswers) {
 TEST_F(Trade, CanBeLeftUntilBothHaveAccepted) {
     for (bool isLocked : {false, true}) {
         player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+        Settle();
+        Offer(0);
         if (isLocked)
             player.Hears(MSG_OFFER_LOCKED);
         player.Clicks("\"Cancel\"");
-        EXPECT_TRUE(In(GM_WINDOW_TRADE));
+        EXPECT_EQ(Sent(ASK_END_TRADE), "-");
+        Answer();
+        EXPECT_TRUE(In(GM_WINDOW_TRADE)) << "that was about the item";
         Answer(1);
         EXPECT_EQ(In(GM_WINDOW_TRADE) != 0, isLocked);
     }
