@@ -158,12 +158,12 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
 }
 
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
-    constexpr u32 fullSize = 100 << 24, health = 100;
+    constexpr u32 fullSize = 100 << 24;
     link.Send(MSG_CHARACTER, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level,
               ServerCoded(who.name).c_str());
     ServerAddAgent(link, who.agent, AG_CHARACTER, CHAR_DEFINITION_NPC + who.agent, who.place, who.group);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, who.agent, who.level);
-    link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, who.agent, health);
+    link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, who.agent, SERVER_NPC_HEALTH);
 }
 
 Vec2 ServerGetPlayerPlace(const ServerVisit& visit) { return PlaceOf(visit).Flat(); }

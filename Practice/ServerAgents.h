@@ -7,6 +7,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <random>
 #include <set>
 #include <string>
 
@@ -19,6 +20,8 @@ constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_
 constexpr u32 SERVER_PLAYER = 1;                            // the client's own player number
 constexpr u32 SERVER_OWN_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;      // the foe only on the meadow
 constexpr u32 SERVER_OWN_GROUP = 1, SERVER_FOE_GROUP = 2;
+constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // the most that the player and the others have
+constexpr u32 SERVER_ENERGY = 25;                           // the same, by himself
 
 // Of one connection in one map
 struct ServerVisit {
@@ -32,10 +35,12 @@ struct ServerVisit {
     f32  speed = 1;
     std::chrono::steady_clock::time_point setOut;
     u32  order = 0;                                         // counts the player's: a new one ends the last
-    f32  health = 1, foeHealth = 1;                         // the player's, and the foe's
-    f32  energy = 0;                                        // the player's, in points, as it was then
+    s32  health = SERVER_HEALTH, foeHealth = SERVER_NPC_HEALTH;
+    u32  mostEnergy = SERVER_ENERGY;                        // the player's, with what he wears
+    f32  energy = 0;                                        // as it was at that time
     std::chrono::steady_clock::time_point energyTime;
     bool isFoeAngry = false;
+    std::minstd_rand dice;
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
     std::optional<Vec2> flag;                               // where the others of the party have been sent
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up

@@ -1,6 +1,7 @@
 #include "Practice/ServerClerk.h"
 #include "Item/ItCliContext.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerGoods.h"
 #include "Practice/ServerHero.h"
 
 namespace {
@@ -51,6 +52,18 @@ u32 ServerClerk::Show(const ServerItem& item) {
 }
 void ServerClerk::Tell(u32 id) { ServerSendItem(m_link, id, *Find(id)); }
 
+u32 ServerClerk::SumWorn(u32 modifier) {
+    u32 sum = 0;
+    for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
+        const ServerItem* item = Find(At(SERVER_WORN, slot));
+        for (u32 word : item ? ServerGetModifiers(*item) : std::vector<u32>()) {
+            if (const auto [id, value, _] = ItemClient::ModifierWord(word); id == modifier)
+                sum += value;
+        }
+    }
+    return sum;
+}
+
 void ServerClerk::ShowWorn() {
     const u32 helm = At(SERVER_WORN, EQUIP_HEAD), helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;
     const bool showsHelm = m_own.visibility & helmBit;
@@ -63,6 +76,7 @@ void ServerClerk::ShowWorn() {
     const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet] = {At(SERVER_WORN, EQUIP_MAIN_HAND),
                                                                        At(SERVER_WORN, EQUIP_OFF_HAND)};
     m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, m_own.weaponSet, mainHand, offHand);
+    ServerFitEnergy(m_link);
 }
 
 // What lies there takes the item's old place, unless the two make one stack.

@@ -21,6 +21,7 @@ public:
     u32  At(u32 bag, u32 slot) const;                       // 0: nothing
     u32  Show(const ServerItem& item);                      // the client knows it then, but it lies nowhere
     void Tell(u32 id);                                      // how it is now
+    u32  SumWorn(u32 modifier);                             // the first values of such words
 
     void ShowWorn();
     void Put(u32 id, u32 bag, u32 slot);

@@ -1,9 +1,12 @@
 #include "Practice/ServerFight.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/CharProperty.h"
+#include "Item/ItCliContext.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
-#include "Practice/ServerItems.h"
+#include "Practice/ServerGoods.h"
+#include "Practice/ServerHero.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerMission.h"
 #include "Practice/ServerQuest.h"
@@ -20,9 +23,12 @@ constexpr f32 SWING_SECONDS = 1.3f;
 constexpr u32 SWING_MS = u32(SWING_SECONDS * 1000), LYING_MS = 8000;
 
 // Death has emptied both bars.
-void Raise(ServerLink& link, u32 agent, f32& health) {
+void Raise(ServerLink& link, u32 agent) {
     constexpr u32 risesMs = 500;
-    health = 1;
+    if (agent == OWN)
+        link.visit.health = SERVER_HEALTH;
+    else
+        link.visit.foeHealth = SERVER_NPC_HEALTH;
     link.Send(MSG_FIGHT_STATE, agent, 0);
     link.Send(MSG_AGENT_FLAGS, agent, SERVER_COLLIDES);
     link.Later(risesMs, [&link, agent] {
@@ -33,17 +39,16 @@ void Raise(ServerLink& link, u32 agent, f32& health) {
 }
 
 // Who is killed comes to himself where he entered the map.
-void HurtPlayer(ServerLink& link, f32 fraction) {
-    f32& health = link.visit.health;
-    link.Send(MSG_HARM, PROPERTY_DAMAGE, OWN, FOE, -fraction);
-    if ((health -= fraction) > 0)
+void HurtPlayer(ServerLink& link, s32 points) {
+    link.Send(MSG_HARM, PROPERTY_DAMAGE, OWN, FOE, -f32(points) / SERVER_HEALTH);
+    if ((link.visit.health -= points) > 0)
         return;
     ++link.visit.order;
     link.Send(MSG_FIGHT_STATE, OWN, COMBAT_DEAD);
     link.Later(LYING_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};
         link.Send(MSG_AGENT_PLACE, OWN, 0, 0, 0);
-        Raise(link, OWN, link.visit.health);
+        Raise(link, OWN);
     });
 }
 
@@ -51,15 +56,15 @@ void Calm(ServerLink& link) {
     constexpr u32 restMs = 4000;
     link.visit.isFoeAngry = false;
     link.Later(restMs, [&link] {
-        f32& health = link.visit.health;
-        if (!link.visit.isFoeAngry && health > 0 && health < 1)
-            link.Send(MSG_HARM, PROPERTY_HEALTH_CHANGE, OWN, OWN, 1 - std::exchange(health, 1));
+        if (!link.visit.isFoeAngry)
+            ServerHealPlayer(link, SERVER_HEALTH);
     });
 }
 
 void StrikeBack(ServerLink& link) {
     constexpr u32 everyMs = 2000;
-    constexpr f32 beside = 70, damage = 0.09f;
+    constexpr f32 beside = 70;
+    constexpr s32 unarmored = 70;
     ServerVisit& visit = link.visit;
     if (visit.foeHealth <= 0)
         return Calm(link);
@@ -77,7 +82,7 @@ void StrikeBack(ServerLink& link) {
             if (link.visit.foeHealth <= 0 || link.visit.health <= 0)
                 return;
             link.Send(MSG_PROPERTY, PROPERTY_HIT, FOE, 0);
-            HurtPlayer(link, damage);
+            HurtPlayer(link, std::max(unarmored - s32(ServerClerk(link).SumWorn(SERVER_ARMOR)), 1));
         });
     }
     link.Later(everyMs, [&link] { StrikeBack(link); });
@@ -99,20 +104,48 @@ void ServerFightFoe(ServerLink& link) {
     link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, FOE, 0);
     ServerThen(link, SWING_MS / 2, [&link] {
         link.Send(MSG_PROPERTY, PROPERTY_HIT, OWN, 0);
-        ServerHurtFoe(link, 0.21f);
+        ServerHurtFoe(link, ServerRollDamage(link, OWN));
     });
     ServerThen(link, SWING_MS, [&link] { ServerFightFoe(link); });
 }
 
-void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by) {
+void ServerHealPlayer(ServerLink& link, s32 points) {
+    s32& health = link.visit.health;
+    points = std::min(points, SERVER_HEALTH - health);
+    if (health <= 0 || !points)
+        return;
+    health += points;
+    link.Send(MSG_HARM, PROPERTY_HEALTH_CHANGE, OWN, OWN, f32(points) / SERVER_HEALTH);
+}
+
+// Who can't handle his weapon does half its damage.
+s32 ServerRollDamage(ServerLink& link, u32 agent) {
+    u32 from = 6, to = 10, more = 0;                // with bare hands
+    bool isSkilled = true;
+    ServerClerk clerk(link);
+    const ServerItem* weapon = clerk.Find(clerk.At(agent == OWN ? SERVER_WORN : SERVER_HERO_WORN, EQUIP_MAIN_HAND));
+    for (u32 word : weapon ? ServerGetModifiers(*weapon) : std::vector<u32>()) {
+        const auto [id, first, second] = ItemClient::ModifierWord(word);
+        if (id == SERVER_DAMAGE)
+            std::tie(from, to) = std::pair(first, second);
+        else if (id == SERVER_MORE_DAMAGE)
+            more += first;
+        else if (id == ItemClient::MODIFIER_REQUIREMENT)
+            isSkilled = ServerGetRank(link, agent, first) >= second;
+    }
+    const u32 damage = std::uniform_int_distribution(from, to)(link.visit.dice) + more;
+    return s32(isSkilled ? damage : damage / 2);
+}
+
+void ServerHurtFoe(ServerLink& link, s32 points, u32 by) {
     constexpr u32 surpriseMs = 700;
     ServerVisit& visit = link.visit;
     if (visit.foeHealth <= 0 || visit.IsOutpost())
         return;
-    link.Send(MSG_HARM, PROPERTY_DAMAGE, FOE, by, -fraction);
+    link.Send(MSG_HARM, PROPERTY_DAMAGE, FOE, by, -f32(points) / SERVER_NPC_HEALTH);
     if (!std::exchange(visit.isFoeAngry, true))
         link.Later(surpriseMs, [&link] { StrikeBack(link); });
-    if ((visit.foeHealth -= fraction) > 0)
+    if ((visit.foeHealth -= points) > 0)
         return;
     link.Send(MSG_FIGHT_STATE, FOE, COMBAT_DEAD);
     link.Send(MSG_AGENT_FLAGS, FOE, SERVER_IS_NO_OBSTACLE);
@@ -120,5 +153,5 @@ void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by) {
     ServerDropLoot(link, visit.places[FOE]);
     ServerQuestFoeFell(link);
     ServerMissionFoeFell(link);
-    link.Later(LYING_MS, [&link] { Raise(link, FOE, link.visit.foeHealth); });
+    link.Later(LYING_MS, [&link] { Raise(link, FOE); });
 }

@@ -8,4 +8,6 @@ class ServerLink;
 
 void ServerFightEnter(ServerLink& link);
 void ServerFightFoe(ServerLink& link);                      // the player stands beside it
-void ServerHurtFoe(ServerLink& link, f32 fraction, u32 by = SERVER_OWN_AGENT);       // it gets up again after a while
+void ServerHurtFoe(ServerLink& link, s32 points, u32 by = SERVER_OWN_AGENT);         // it gets up again after a while
+s32  ServerRollDamage(ServerLink& link, u32 agent);         // of a blow by the player or the hero, with what he holds
+void ServerHealPlayer(ServerLink& link, s32 points);

@@ -51,7 +51,7 @@ void EnterWorld(ServerLink& link) {
     link.Send(MSG_PLAYER, PLAYER, AGENT, player.appearance, 0, player.isPvp ? u32(CHAR_PVP) : 0, 0, name);
     ServerAddAgent(link, AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + PLAYER, {ENTRY_X, ENTRY_Y}, GROUP);
     const struct { u32 property, value; } properties[] = {
-        {PROPERTY_LEVEL, level}, {PROPERTY_ENERGY_MAXIMUM, SERVER_ENERGY}, {PROPERTY_HEALTH_MAXIMUM, 480}};
+        {PROPERTY_LEVEL, level}, {PROPERTY_ENERGY_MAXIMUM, SERVER_ENERGY}, {PROPERTY_HEALTH_MAXIMUM, SERVER_HEALTH}};
     for (const auto [property, value] : properties)
         link.Send(MSG_PROPERTY, property, AGENT, value);
     link.Send(MSG_EQUIPMENT, AGENT, 0, 0, 0, 0, 0, 0, 0, 0, 0);

@@ -41,6 +41,7 @@ constexpr struct { u32 name, word; } MODIFIERS[] = {
     {GLOVES, Word(SERVER_ARMOR, 3)},
     {HELM, Word(SERVER_ARMOR, 4)},
     {EDGE, KEEN},
+    {TONIC, Word(SERVER_HEALS, 120)},
     {SERVER_PRIMER, Word(SERVER_PURPOSE, 2)},
     {FEATHER, Word(SERVER_PURPOSE, 3)},
     {GEM, Word(SERVER_PURPOSE, 3)},

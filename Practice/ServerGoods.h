@@ -11,7 +11,7 @@ constexpr u32 ITEM_TYPE_GOLD = 20;                      // lies on the ground on
 // What the words tell and the fight reckons with, beside those that any server sends.
 enum ServerModifier : u32 {
     SERVER_DAMAGE = 1000,                               // from and to
-    SERVER_ARMOR, SERVER_MORE_ENERGY, SERVER_MORE_DAMAGE,
+    SERVER_ARMOR, SERVER_MORE_ENERGY, SERVER_MORE_DAMAGE, SERVER_HEALS,
     SERVER_PURPOSE,                                     // only told: 1 to dye, 2 to learn from, 3 for albums
 };
 std::vector<u32> ServerGetModifiers(const ServerItem& item);

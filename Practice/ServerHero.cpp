@@ -18,11 +18,11 @@ constexpr Vec2 BESIDE = {-80, 0};
 
 void Strike(ServerLink& link, u32 agent) {
     constexpr u32 hitMs = 600;
-    const f32 damage = agent == AGENT ? 0.08f : 0.04f;
+    constexpr s32 othersDamage = 4;
     link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, agent, SERVER_FOE, 0);
     link.Later(hitMs, [=, &link] {
         link.Send(MSG_PROPERTY, PROPERTY_HIT, agent, 0);
-        ServerHurtFoe(link, damage, agent);
+        ServerHurtFoe(link, agent == AGENT ? ServerRollDamage(link, agent) : othersDamage, agent);
     });
 }
 

@@ -1,8 +1,10 @@
 #include "Practice/ServerKits.h"
 #include "Game/Const/ConstItem.h"
+#include "Item/ItCliContext.h"
 #include "Net/Conn/ItMsg.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerFight.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerQuest.h"
 
@@ -12,12 +14,17 @@ void Use(ServerLink& link, u32 id) {
     constexpr u32 isElite = 0;
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(id);
-    if (item && item->info.type == ITEM_TYPE_BOOK)
-        ServerOpenBook(link, id, *item);
-    else if (item && item->name == SERVER_PRIMER)
-        link.Send(MSG_TOME_OPENS, id, link.world.Build().secondary, isElite);
-    else
-        clerk.Consume(id, 1);
+    if (!item)
+        return;
+    if (item->info.type == ITEM_TYPE_BOOK)
+        return ServerOpenBook(link, id, *item);
+    if (item->name == SERVER_PRIMER)
+        return link.Send(MSG_TOME_OPENS, id, link.world.Build().secondary, isElite);
+    for (u32 word : ServerGetModifiers(*item)) {
+        if (const auto [modifier, points, _] = ItemClient::ModifierWord(word); modifier == SERVER_HEALS)
+            ServerHealPlayer(link, s32(points));
+    }
+    clerk.Consume(id, 1);
 }
 
 void Identify(ServerLink& link, u32 kit, u32 target) {

@@ -9,8 +9,10 @@
 #include "Game/Const/ConstSkill.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
+#include "Practice/ServerGoods.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
@@ -120,7 +122,7 @@ void EndEffect(ServerLink& link, u32 skill) {
     }
 }
 void TakeEffect(ServerLink& link, u32 skill) {
-    constexpr u32 foe = 5, strike = 25, forEver = 0x20000, foeHealth = 100;
+    constexpr u32 foe = 5, strike = 25, forEver = 0x20000;
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 rank = Build(link).ranks[rules.attribute];
     const auto value = [&](const SkillScale& scale) {
@@ -128,7 +130,7 @@ void TakeEffect(ServerLink& link, u32 skill) {
     };
     const u32 seconds = value(rules.scales[0]);
     if (rules.targetKind == foe) {
-        ServerHurtFoe(link, f32(value(rules.scales[1])) / foeHealth);
+        ServerHurtFoe(link, s32(value(rules.scales[1])));
         link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
     } else if (seconds == forEver) {
         EndEffect(link, skill);
@@ -142,17 +144,21 @@ void TakeEffect(ServerLink& link, u32 skill) {
     }
 }
 
+void GainEnergy(ServerVisit& visit) {
+    const auto now = std::chrono::steady_clock::now();
+    const f32 won = ENERGY_PER_SECOND * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
+    visit.energy = std::min(visit.energy + won, f32(visit.mostEnergy));
+}
+
 // False: there is too little of it.
 bool SpendEnergy(ServerLink& link, u32 points) {
     ServerVisit& visit = link.visit;
-    const auto now = std::chrono::steady_clock::now();
-    const f32 won = ENERGY_PER_SECOND * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
-    visit.energy = std::min(visit.energy + won, f32(SERVER_ENERGY));
+    GainEnergy(visit);
     if (visit.energy < f32(points))
         return false;
     visit.energy -= f32(points);
     if (points)
-        link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / SERVER_ENERGY);
+        link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / f32(visit.mostEnergy));
     return true;
 }
 
@@ -265,10 +271,27 @@ void SendStandings(ServerLink& link) {
 
 }  // namespace
 
+u32 ServerGetRank(ServerLink& link, u32 agent, u32 attribute) {
+    const auto& ranks = Build(link, agent).ranks;
+    const auto found = ranks.find(attribute);
+    return found == ranks.end() ? 0 : found->second;
+}
+
 void ServerRestoreEnergy(ServerLink& link) {
-    link.visit.energy = SERVER_ENERGY;
+    ServerVisit& visit = link.visit;
+    visit.energy = f32(visit.mostEnergy);
     link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY, OWN, 1.0f);
-    link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY_RATE, OWN, ENERGY_PER_SECOND / SERVER_ENERGY);
+    link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY_RATE, OWN, ENERGY_PER_SECOND / f32(visit.mostEnergy));
+}
+
+// The bar grows or shrinks by as many points as there can be.
+void ServerFitEnergy(ServerLink& link) {
+    ServerVisit& visit = link.visit;
+    GainEnergy(visit);
+    const u32 most = SERVER_ENERGY + ServerClerk(link).SumWorn(SERVER_MORE_ENERGY);
+    visit.energy = std::max(visit.energy + f32(most) - f32(visit.mostEnergy), 0.0f);
+    if (std::exchange(visit.mostEnergy, most) != most)
+        link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, OWN, most);
 }
 
 void ServerTutorOffers(ServerLink& link) {

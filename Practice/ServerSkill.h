@@ -11,7 +11,6 @@ class ServerLink;
 // The practice character's skills, attributes and titles, and the town's tutor.
 
 constexpr u32 SERVER_TUTOR = 20;                            // an agent
-constexpr u32 SERVER_ENERGY = 25;                           // the most that the player has
 
 constexpr char16_t SERVER_HEROS[] = u"'s hero";
 
@@ -29,7 +28,9 @@ struct ServerBuild {
     std::vector<u8> preferences;                          // what the client keeps with the character
 };
 
+u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // of the player or the hero
 void ServerRestoreEnergy(ServerLink& link);
+void ServerFitEnergy(ServerLink& link);                     // to what the player wears
 void ServerTutorOffers(ServerLink& link);
 void ServerGainExperience(ServerLink& link, u32 amount);
 void ServerGainSkillPoint(ServerLink& link);

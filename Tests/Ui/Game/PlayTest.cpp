@@ -9,6 +9,7 @@
 #include "Item/ItCli.h"
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
+#include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerHero.h"
@@ -70,13 +71,40 @@ TEST(Play, WhoFallsComesBack) {
     Player player;
     player.EntersWorld();
     player.AtGameServer([](ServerLink& link) {
-        link.visit.health = 0.05f;
-        ServerHurtFoe(link, 0.1f);
+        link.visit.health = 20;
+        ServerHurtFoe(link, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
     EXPECT_TRUE(player.Until([] { return !CharacterObject::Own(); })) << "it has killed the player";
     player.Picture("PlayDead");
     EXPECT_TRUE(player.Until([] { return CharacterObject::Own() && AgGetPosition2d(SERVER_OWN_AGENT) == Vec2(); }));
+}
+
+TEST(Play, ThingsDoInAFightWhatTheySay) {
+    enum : u32 { SWORD = 3, STAFF = 8, SHIELD, BLADE_WORK = 20 };
+    const struct { u32 weapon, rank, upgrade; s32 least, most; } cases[] = {
+        {SWORD, 2, 0, 12, 16}, {SWORD, 3, 0, 24, 32}, {SWORD, 3, ITEM_PREFIX, 30, 38}, {STAFF, 3, 0, 7, 11}};
+    Player player;
+    player.EntersWorld();
+    player.AtGameServer([&](ServerLink& link) {
+        ServerClerk clerk(link);
+        for (const auto& [weapon, rank, upgrade, least, most] : cases) {
+            clerk.Equip(weapon);
+            clerk.Find(weapon)->info.flags |= upgrade;
+            link.world.Build().ranks[BLADE_WORK] = rank;
+            std::set<s32> damages;
+            for (u32 i = 0; i < 200; ++i)
+                damages.insert(ServerRollDamage(link, SERVER_OWN_AGENT));
+            EXPECT_EQ(std::pair(*damages.begin(), *damages.rbegin()), std::pair(least, most));
+        }
+        clerk.Equip(SHIELD);
+        ServerHurtFoe(link, 10);
+        ServerApproach(link, SERVER_FOE, [] {});
+    });
+    EXPECT_TRUE(player.Until([] { return AgentViewGetEnergyBar(SERVER_OWN_AGENT).maximum == 25 + 10; }));
+    f32 left = 1;
+    EXPECT_TRUE(player.Until([&] { return (left = AgentViewGetHealthBar(SERVER_OWN_AGENT).fraction) < 1; }));
+    EXPECT_NEAR((1 - left) * SERVER_HEALTH, 70 - 24 - 12, 0.1) << "without the armour's part and the shield's";
 }
 
 TEST(Play, AMissionIsWonWithAHeroAlong) {
@@ -199,7 +227,7 @@ TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
     Pass(3);
     u32 loot = 0;
     player.AtGameServer([&](ServerLink& link) {
-        ServerHurtFoe(link, 1);
+        ServerHurtFoe(link, SERVER_NPC_HEALTH);
         loot = link.visit.ground.begin()->first;
     });
     player.net.Do([&] { CharCliSendAgentAction3(loot, false); });
