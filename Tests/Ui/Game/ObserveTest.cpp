@@ -5,7 +5,9 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliEvent.h"
+#include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Client/PyCli.h"
 #include "Practice/World.h"
 #include "Practice/ServerText.h"
 #include "Tests/Ui/Player.h"
@@ -13,6 +15,8 @@
 #include "Ui/Game/GmView.h"
 #include "Ui/Game/Observe/AtnPages.h"
 #include "Ui/Game/Observe/ObPicker.h"
+#include "Ui/Game/Party/PtFrame.h"
+#include "Ui/UiGame.h"
 
 // Watching matches, the battle guide, and tournaments.
 
@@ -164,6 +168,23 @@ TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
 
     Opens(player, GM_WINDOW_PARTY_BATTLE);
     EXPECT_TRUE(player.Sees("\"Bo\"")) << "the kind of battle and the name are remembered";
+}
+
+TEST(BattleGuide, WhoEntersHisTeamLaterJoinsNoBattleOfBefore) {
+    constexpr u32 party = 1, key = 77;
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &GuCliGetOwnHallLocation()); });
+    ASSERT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_HALL && GmViewGetFrame(); }));
+    player.Hears(BATTLE, party, 4, u"Otters", 1200, key, 0);
+    player.Hears(LEADER, 1);
+    player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
+    for (u32 second = 0; second <= PARTY_ANSWER_MS / 1000; ++second)
+        player.net.Pass(1000);
+    player.Clicks("\"Challenge a guild\"");
+    player.Hears(BATTLE_ENTERED, 0);
+    player.AtGameServer([](ServerLink&) {});
+    EXPECT_EQ(player.net.Log().find(StrFormat("game < %u", JOIN_BATTLE)), std::string::npos) << player.net.Log();
 }
 
 TEST(Tournaments, PairsAreMutualOpponents) {

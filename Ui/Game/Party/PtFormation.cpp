@@ -352,7 +352,9 @@ public:
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         switch (notify.childId) {
-        case START: return AskOrStart();
+        case START:
+            m_battleKey = 0;                        // he may have thought better of that one
+            return AskOrStart();
         case REMOVE:
             Remove(std::exchange(m_removable, {}));
             return UpdateRemove();
@@ -435,8 +437,8 @@ private:
             PyCliSendBattleRequest(key);
             return FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, false);
         }
-        m_battleKey = key;
         Send(START, CTL_BTN_CLICK);
+        m_battleKey = key;
     }
 
     // The button takes back what it has begun.
