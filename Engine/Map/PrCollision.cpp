@@ -119,8 +119,16 @@ private:
     u32 m_planeBase = 0, m_linkBase = 0;
 };
 
-Outline OutlineOf(ModelCollisionData data) {
-    Outline outline = {std::move(data.points)};
+// Each file is read once.
+const Outline& PrCollisionGetModelData(std::unordered_map<std::u16string, Outline>& cache, const std::u16string& model,
+                                       PropsReadOutlines readOutlines, bool& isComplete) {
+    const auto [at, isNew] = cache.try_emplace(model);
+    Outline& outline = at->second;
+    if (!isNew)
+        return outline;
+    ModelCollisionData data;
+    isComplete &= readOutlines(model.c_str(), data);
+    outline.points = std::move(data.points);
     for (const ModelBounds& bounds : data.bounds) {
         outline.radius = bounds.size.radius;
         if (bounds.index == 0)
@@ -142,17 +150,12 @@ bool PropsReadFileOutlines(const char16_t* model, ModelCollisionData& out) {
 
 bool PrCollisionBuild(std::vector<PropPlacement>& props, const MapNames& names, MsProgress& progress, PropPathData& out,
                       bool& isComplete, PropsReadOutlines readOutlines) {
-    std::unordered_map<u32, Outline> outlines;
+    std::unordered_map<std::u16string, Outline> outlines;
     Builder builder(out);
     for (u32 i = 0; i < props.size(); ++i) {
         MsProgress::Share share(progress, 1 / f32(props.size()));
-        const auto [at, isNew] = outlines.try_emplace(props[i].name);
-        if (isNew) {
-            ModelCollisionData data;
-            isComplete &= readOutlines(names[props[i].name].c_str(), data);
-            at->second = OutlineOf(std::move(data));
-        }
-        if (!builder.Add(i, props[i], at->second))
+        const std::u16string& model = names[props[i].name];
+        if (!builder.Add(i, props[i], PrCollisionGetModelData(outlines, model, readOutlines, isComplete)))
             return false;
     }
     builder.Finish();

@@ -24,7 +24,7 @@ enum StoreNotice : u32 {                          // to all frames of the store
     STORE_MSG_OPEN_CATEGORY = 0x2000000C,         // a: category
     STORE_MSG_ENTRY_REPLACED = 0x2000000E,        // a: entry, b: that of the player's language
     STORE_MSG_ENTRIES_REFRESHED = 0x2000000F,
-    STORE_MSG_TERMS_CHANGED = 0x20000010,         // prices, or what the account has
+    STORE_MSG_TERMS_CHANGED = 0x20000011,         // prices, or what the account has
 };
 
 constexpr u32 STORE_NO_ENTRY = STORE_ITEMS, STORE_CATEGORIES = 2, STORE_CURRENCIES = 4;
