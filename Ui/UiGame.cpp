@@ -555,6 +555,7 @@ private:
     void Travel(const UiDestination& destination, bool mayAsk) {
         if (Has(CHILD_PREGAME))
             FrameEndAnimations();
+        Close(CHILD_RETRY);                                 // it asked about the last one
         m_destination = destination;
         if (!Has(CHILD_PREGAME) && MsCliHasConnection() &&
             !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING))) {

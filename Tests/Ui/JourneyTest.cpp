@@ -12,6 +12,7 @@
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/Guild/GuildPages.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiGame.h"
 #include "Ui/UiStart.h"
 
 #include <arpa/inet.h>
@@ -64,6 +65,19 @@ TEST_F(Journey, ACharacterThatWasMadeInTheWorldHidesNoBrokenLine) {
     Hears(creationEnded);
     AtGameServer([](ServerLink& link) { link.Close(); });
     EXPECT_TRUE(Sees("was lost")) << Drawn();
+}
+
+TEST_F(Journey, WhoAgreesIsTakenWhereTheQuestionWasAbout) {
+    constexpr u32 askRetry = 485;
+    EntersWorld();
+    std::u16string question;
+    net.Do([&] { question = TextEncodePlain(u"Leave them behind?"); });
+    Hears(askRetry, question.c_str());
+    ASSERT_TRUE(Sees("Leave them behind?"));
+    const UiLocation town = {SERVER_TOWN};
+    Broadcast(UI_MSG_TRAVEL_MAP, town);
+    net.Window().Run();
+    EXPECT_FALSE(Draws("Leave them behind?"));
 }
 
 TEST_F(Journey, ASecondTransferTakesThePlaceOfTheFirst) {
