@@ -167,7 +167,7 @@ std::optional<f32> CItem::CategoryTest(u32 mask) const {
 }
 
 CAgent::Label CItem::GetLabel(bool withDescription) {
-    constexpr u32 textReserved = 2502;
+    constexpr u32 lineFeed = 2, textReserved = 2502;
     if (!ItCliItemExists(item))
         return {};
     const GrColor color = IsReserved() ? 0xFF808080 : 0;
@@ -178,7 +178,7 @@ CAgent::Label CItem::GetLabel(bool withDescription) {
     label.description = ItCliGetItemName(item, ITEM_NAME_ALL);
     if (AgentViewGetKind(m_owner) == AV_KIND_CHARACTER) {
         const char16_t* owner = TextEncodeIdArgs(textReserved, {{TextCoded1, CharCliGetAgentName(m_owner)}});
-        label.description = label.description ? TextConcat(label.description, owner) : owner;
+        label.description = label.description ? TextConcat(TextAppendId(label.description, lineFeed), owner) : owner;
     }
     return label;
 }
