@@ -40,7 +40,7 @@ struct ServerVisit {
     f32  energy = 0;                                        // as it was at that time
     std::chrono::steady_clock::time_point energyTime;
     bool isFoeAngry = false;
-    std::minstd_rand dice;
+    std::minstd_rand dice{std::random_device()()};
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
     std::optional<Vec2> flag;                               // where the others of the party have been sent
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up

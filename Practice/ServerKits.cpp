@@ -61,6 +61,8 @@ void EndSalvage(ServerLink& link) {
         item->info.flags &= ~ITEM_PREFIX;
         clerk.Tell(work.target);
         clerk.PickUp(work.extra, ServerGetEdge());
+        if (link.visit.dice() % 2)                  // as the client tells the chance
+            clerk.Consume(work.target, 1);
     } else {
         clerk.Consume(work.target, 1);
         clerk.Carry(ServerGetIron(ironEach));
