@@ -2,6 +2,7 @@
 #include "Host/HostError.h"
 
 #include <SDL_syswm.h>
+#include <X11/Xatom.h>
 #include <X11/Xutil.h>
 #include <xkbcommon/xkbcommon.h>
 
@@ -52,6 +53,7 @@ void PlaceClient(HostWindow* window, bool on) {
     set(display, id, &hints);
 }
 
+// A window manager names a window of its own to the root window. One that has crashed leaves the name there.
 bool HasManager(HostWindow* window) {
     static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
     static auto get = Find<decltype(XGetWindowProperty)>("XGetWindowProperty");
@@ -60,15 +62,20 @@ bool HasManager(HostWindow* window) {
     Display* display = DisplayOf(window, id);
     if (!display || !atom || !get || !release)
         return true;
-    Atom type = None;
-    int format = 0;
-    unsigned long count = 0, left = 0;
-    unsigned char* data = nullptr;
-    get(display, DefaultRootWindow(display), atom(display, "_NET_SUPPORTING_WM_CHECK", False), 0, 1, False,
-        AnyPropertyType, &type, &format, &count, &left, &data);
-    if (data)
-        release(data);
-    return count != 0;
+    const auto read = [&](Window from) {
+        Atom type = None;
+        int format = 0;
+        unsigned long count = 0, left = 0;
+        unsigned char* data = nullptr;
+        get(display, from, atom(display, "_NET_SUPPORTING_WM_CHECK", False), 0, 1, False, XA_WINDOW, &type, &format,
+            &count, &left, &data);
+        const Window named = count ? *reinterpret_cast<Window*>(data) : None;
+        if (data)
+            release(data);
+        return named;
+    };
+    const Window own = read(DefaultRootWindow(display));
+    return own && read(own) == own;
 }
 
 class X11 : public HostDesktop {
@@ -98,7 +105,7 @@ class X11 : public HostDesktop {
     // The window manager reckons by the place that it was told last, so it hears the place again when that has another
     // meaning: else the window would jump by its frame with the next change of its size.
     void Settle(HostWindow* window, s32 x, s32 y) override {
-        PlaceClient(window, false);
+        PlaceClient(window, !HasManager(window));
         SDL_SetWindowPosition(window->sdl, x, y);
     }
 
