@@ -49,7 +49,8 @@ void ApplySettings(HGrDevice device, bool safeMode) {
         mode = SAFE_MODE;
         refresh = 0;
     } else if (found == modes.end()) {
-        HostD3dFirstSize(mode.width, mode.height);
+        const AdapterSize first = HostD3dFirstSize(nullptr);
+        mode = {first.width, first.height, mode.depth};
         s_replacement = mode;
         refresh = 0;
     } else if (!found->second.contains(refresh)) {
@@ -126,7 +127,13 @@ bool NeedsWarning(u32 vendor, u32 card) {
 
 }  // namespace
 
-bool UiIsReplacedSize(u32 width, u32 height) { return s_replacement == Mode{width, height, 24}; }
+AdapterSize UiGetScreenMode() {
+    const AdapterSize size = {GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH),
+                              GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT)};
+    return size == HostD3dFirstSize(GrDevGetWindow(nullptr)) ? HostD3dFirstSize(nullptr) : size;
+}
+
+bool UiIsReplacedSize(const AdapterSize& size) { return s_replacement == Mode{size.width, size.height, 24}; }
 
 HGrDevice UiCreateDevice(bool safeMode) {
     HGrDevice device = GrDevCreate(ParamGetFlag(ParamDx8) ? GR_DRIVER_DX8 : GR_DRIVER_CHOSEN, 0, nullptr);

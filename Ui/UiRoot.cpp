@@ -77,12 +77,13 @@ void UpdateCaptionButtons(HFrame root) {
 
     PrSetFlag(PrFlagWindowed, windowed);
     PrSetFlag(PrFlagWindowedFullscreen, IsBorderless());
-    const u32 width = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH);
-    const u32 height = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT);
-    if (windowed ? IsBorderless() : UiIsReplacedSize(width, height))
+    const AdapterSize size = windowed ? AdapterSize{GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH),
+                                                    GrDevGetProfileSetting(nullptr, profile, GR_SETTING_HEIGHT)}
+                                      : UiGetScreenMode();
+    if (windowed ? IsBorderless() : UiIsReplacedSize(size))
         return;
-    PrSetInt(windowed ? PrIntWindowSizeX : PrIntScreenSizeX, s32(width));
-    PrSetInt(windowed ? PrIntWindowSizeY : PrIntScreenSizeY, s32(height));
+    PrSetInt(windowed ? PrIntWindowSizeX : PrIntScreenSizeX, s32(size.width));
+    PrSetInt(windowed ? PrIntWindowSizeY : PrIntScreenSizeY, s32(size.height));
 }
 
 void RestoreWindow() {

@@ -182,12 +182,11 @@ void SetMachineDefaults() {
     PrStoreInt(PrIntTextureLod, device.textureLod);
 
     const s32 language = s32(OsGetUserLanguage());
-    u32 width, height;
-    HostD3dFirstSize(width, height);
+    const AdapterSize screen = HostD3dFirstSize(nullptr);
     const struct { u32 index; s32 value; } ints[] = {
         {PrIntLanguage, language},
         {PrIntLanguageAudio, language},
-        {PrIntScreenSizeX, s32(width)}, {PrIntScreenSizeY, s32(height)},
+        {PrIntScreenSizeX, s32(screen.width)}, {PrIntScreenSizeY, s32(screen.height)},
         {PrIntWindowSizeX, 1024}, {PrIntWindowSizeY, 768},
         {PrIntVolBackground, 75}, {PrIntVolDialog, 75}, {PrIntVolEffect, 75}, {PrIntVolMusic, 75}, {PrIntVolUi, 75},
         {PrIntCameraFov, 75},

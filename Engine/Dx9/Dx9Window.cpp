@@ -209,6 +209,7 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     Dx9Window& window = context.window;
     if (!(HostWindowGetState(window.handle) & HostStateVisible) && context.profile != GR_PROFILE_HIDDEN)
         MoveToMonitor(context);
+    const u32 monitorBefore = window.monitor.id;
     HostMonitorGet(window.handle, window.monitor);
     const HostRect& work = window.monitor.work;
     HostRect client, insets;
@@ -227,7 +228,15 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     width = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(width)));
     height = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(height)));
 
-    if (context.profile == GR_PROFILE_WINDOWED && Dx9DevGetSetting(context, GR_SETTING_BORDERLESS)) {
+    if (context.profile == GR_PROFILE_FULL_SCREEN) {
+        // Who hasn't chosen a size has each monitor's first one.
+        AdapterSize size = {u32(width), u32(height)};
+        const AdapterSize before = std::exchange(window.firstSize, HostD3dFirstSize(window.handle));
+        if (size == before || size == HostD3dFirstSize(nullptr))
+            size = window.firstSize;
+        width = s32(size.width);
+        height = s32(size.height);
+    } else if (context.profile == GR_PROFILE_WINDOWED && Dx9DevGetSetting(context, GR_SETTING_BORDERLESS)) {
         const HostRect& whole = window.monitor.bounds;
         x = whole.left;
         y = whole.top;
@@ -243,8 +252,12 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
             x = work.left;
             y = work.top + insets.top;
         } else {
-            // One whose own monitor has gone comes into view as a whole.
-            if (x >= work.right || x + width <= work.left || y >= work.bottom) {
+            // One whose own monitor has gone comes into view as a whole, also when the desktop has brought its edge there.
+            // Who moves it to another monitor does so with its middle.
+            const s32 middleX = x + width / 2, middleY = y + height / 2;
+            const bool isBrought = window.monitor.id != monitorBefore &&
+                                   (middleX < work.left || middleX >= work.right || middleY >= work.bottom);
+            if (isBrought || x >= work.right || x + width <= work.left || y >= work.bottom) {
                 x = std::clamp(x, work.left, std::max(work.right - width, work.left));
                 y = std::clamp(y, work.top, std::max(work.bottom - height, work.top));
             }

@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Graphics/DdiPackets.h"
 #include "Host/Direct3D/Direct3D9.h"
+#include "Host/Direct3D/HostD3d.h"
 #include "Host/HostInput.h"
 #include "Host/HostWindow.h"
 
@@ -12,6 +13,7 @@ struct Dx9Window {
     HostRect    client = {};                      // on the desktop
     D3DDISPLAYMODE desktop = {};
     HostMonitor monitor = {};
+    AdapterSize firstSize = {};                   // of the monitor that it has filled last
     u32 deferredChanges = 0;                      // came while settings were being applied
     HostCursor* cursor = nullptr;
 };

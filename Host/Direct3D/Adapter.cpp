@@ -134,10 +134,13 @@ bool HostD3dKeepBlocks(bool on) {
 
 bool HostD3dIsSoftware() { return AdapterGet().isSoftware; }
 
-void HostD3dFirstSize(u32& width, u32& height) {
-    const AdapterSize size = AdapterGet().first;
-    width = size.width;
-    height = size.height;
+AdapterSize HostD3dFirstSize(HostWindow* windowOrNull) {
+    const Adapter& adapter = AdapterGet();
+    HostMonitor monitor = {};
+    if (!windowOrNull || !HostMonitorGet(windowOrNull, monitor))
+        return adapter.first;
+    const HostRect& whole = monitor.bounds;
+    return AdapterFirstSize({u32(whole.right - whole.left), u32(whole.bottom - whole.top)}, adapter.isSoftware);
 }
 
 const Adapter& AdapterGet() {

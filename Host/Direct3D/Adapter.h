@@ -1,13 +1,9 @@
 #pragma once
 #include "Host/Direct3D/D3DTypes.h"
+#include "Host/Direct3D/HostD3d.h"
 
 #include <string>
 #include <vector>
-
-struct AdapterSize {
-    u32 width, height;
-    bool operator==(const AdapterSize&) const = default;
-};
 
 // What the machine's graphics can do, asked once with a hidden window that leaves nothing behind.
 struct Adapter {

@@ -12,7 +12,14 @@ void HostD3dWindowGone(HostWindow* window);          // before the window is des
 HostRect HostD3dPresentRect(HostWindow* window);     // the window's pixels that the picture covers; empty without one
 
 bool HostD3dIsSoftware();                            // there is no card: the processor draws
-void HostD3dFirstSize(u32& width, u32& height);    // of full screen, for who hasn't chosen one; always among the modes
+
+// Of full screen, for who hasn't chosen one, on the window's monitor. The primary one's (null) is always among the modes.
+struct AdapterSize {
+    u32 width, height;
+    bool operator==(const AdapterSize&) const = default;
+};
+AdapterSize HostD3dFirstSize(HostWindow* windowOrNull);
+
 u32  HostVideoMemoryBytes();
 void HostVideoMemorySet(u32 bytes);                  // for tests
 

@@ -215,8 +215,7 @@ private:
             return mode.profile == profile &&
                    (profile == GR_PROFILE_WINDOWED
                            ? mode.isBorderless == isBorderless
-                           : mode.width == GrDevGetSetting(nullptr, GR_SETTING_WIDTH) &&
-                                 mode.height == GrDevGetSetting(nullptr, GR_SETTING_HEIGHT));
+                           : AdapterSize{mode.width, mode.height} == UiGetScreenMode());
         });
         current.rate = find(m_modes[size_t(current.mode)].rates,
                             [](u32 rate) { return rate == GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE); });
