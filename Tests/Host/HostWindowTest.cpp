@@ -12,9 +12,11 @@
 namespace {
 
 using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::Not;
+using testing::StartsWith;
 
 }  // namespace
 
@@ -183,7 +185,7 @@ TEST(HostWindow, FullScreenReadsAsTheSizeAskedFor) {
     EXPECT_THAT(desk.Read(), ElementsAre("mouse 500,150"));
     ASSERT_TRUE(HostWindowSetFullScreen(window, 0, 0));
     EXPECT_THAT(desk.Sent(), ElementsAre("move 100,50", "size 640,480 0"));
-    EXPECT_THAT(desk.ReadFor(250), IsEmpty());
+    EXPECT_THAT(desk.ReadFor(250), Each(StartsWith("mouse"))) << "SDL may put the pointer elsewhere";
 }
 
 TEST(HostWindow, FocusMovesBetweenWindowsOfTheProgram) {

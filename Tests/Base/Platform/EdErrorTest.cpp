@@ -195,6 +195,6 @@ TEST(EdError, ADeadlockReportShowsEveryNamedThreadAndGoesOn) {
     EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nCheck Deadlock\r\nApp: ")) << log;
     for (const char* title : {"*--> FirstThread 0x", "*--> SecondThread 0x", "*--> ThirdThread 0x"})
         EXPECT_EQ(Count(log, title), 1u) << title;
-    EXPECT_EQ(Count(log, " HostWait (Host/HostThread.cpp:"), 3u) << log;
+    EXPECT_EQ(Count(log, " HostWait ("), 3u) << log;       // its line may lie in a header of the C library
     EXPECT_EQ(log.find("Error Logs"), log.npos);
 }

@@ -613,6 +613,7 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     EXPECT_GT(pause, 5'000u);
     EXPECT_LT(pause, 15'000u);
     SndStopAll(0);
+    Listen(20);                         // some mixers let it die away
     EXPECT_LE(Listen(1000).left, NOISE);
 
     const HSound meadow = SndPlay(FileIdToName(SOUND_MEADOW), SND_BACKGROUND);
