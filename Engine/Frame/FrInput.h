@@ -31,15 +31,12 @@ enum : u32 {                                // which hit tests find the frame
 };
 u32    FrameSetMouseFlags(HFrame frame, u32 set, u32 clear);    // the new flags
 
-// What quick presses on a frame mean. Many people double-click everything, and go on pressing before they have an
-// answer. A press that doesn't count isn't told.
+// Many people double-click everything. The second press reaches nothing but what the first one has met.
 enum FramePresses : u32 {
-    FRAME_PRESSES_EACH,                     // all count; what frames begin with
-    FRAME_PRESSES_ONCE,                     // one in half a second: for what pays, answers, opens or goes on
-    FRAME_PRESSES_RUN,                      // two are one, more are as many: for what one does to many things in a row
+    FRAME_PRESSES_EACH,                     // hears both; what frames begin with
+    FRAME_PRESSES_ONCE,                     // a button: hears one, and none before the player can have seen it
 };
-// subject: what a press would be about now. The second of quick ones counts only when the first was about the same, and
-// what takes one in half a second takes none for as long after it has changed under the resting pointer.
+// subject: what a press would be about now. With another one it is another frame to them.
 void   FrameSetPresses(HFrame frame, FramePresses rule, u64 subject = 0);
 HFrame FrameGetMouseOver();
 bool   FrameIsMouseOver(HFrame frame);
@@ -78,9 +75,7 @@ struct FrameImeCompositionMsg {
 bool   FrameSetFocus(HFrame frameOrNone);   // false: refused, since the frame isn't visible
 HFrame FrameGetFocus();
 bool   FrameHasFocus(HFrame frame);
-// Whether Enter or Escape can be an answer to what the frame and its window show. What has come up by itself, or by
-// such a key, hasn't been read yet and takes none for a moment; nor does a window that has no use for what is typed.
-bool   FrameWasRead(HFrame frame);
+bool FrameWasRead(HFrame frame);    // else it has just come up, and Enter or Escape is no answer to it
 
 enum : u32 {
     FRAME_HOTKEY_FIRST = 0x01,              // wins over the focus and over registrations without it

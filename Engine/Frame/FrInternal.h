@@ -226,8 +226,7 @@ struct CFrame {
     u32 mouseFlags = FRAME_MOUSE_DEFAULT;
     FramePresses pressRule = FRAME_PRESSES_EACH;
     u64 pressSubject = 0;
-    u32 shownMs = 0;                        // when it came up
-    bool isKnown = false;                   // the player has asked for it, or pressed something in it and gone on
+    u32 shownMs = 0;                        // when it came up, or began to mean something else
     TList<FrameMousePress, &FrameMousePress::frameLink> presses;
     TList<FrameKeyHolder, &FrameKeyHolder::frameLink> keys;
     TList<FrameHotkey, &FrameHotkey::frameLink> hotkeys;
@@ -346,13 +345,14 @@ void FrMouseDestroyed(CFrame& frame);
 void FrMouseAskHover();                     // find the frame under the pointer again before the next draw
 void FrMouseRefresh();
 bool FrMouseEscape();                       // whether the key was used up
-void FrMouseGoesOn();                       // the next press or key: the window of the last press has been read
 void FrMouseOnDown(const EvtMouse& event);
 void FrMouseOnLeave();
 void FrMouseOnMove(const EvtMouse& event);
 void FrMouseOnRelative(const EvtMouse& event);
 void FrMouseOnUp(const EvtMouse& event);
 void FrMouseOnWheel(const EvtMouse& event);
+
+constexpr u32 FrDoubleMs = 325;             // the longest pause within a double click, or between two such keys
 
 // FrKey
 void FrKeyCreated(CFrame& frame);
@@ -365,7 +365,7 @@ void FrKeyOnChar(const EvtChar& event);
 void FrKeyOnImeChar(const EvtChar& event);
 void FrKeyOnIme(u32 type, const void* data);
 u32  FrKeyImeMode();
-void FrKeyHandActs(bool acts);              // what comes up meanwhile, the player has asked for
+bool FrIsShownFor(u32 ms, const CFrame* frame);         // with all around it
 
 // FrCursor
 void FrCursorCreated();

@@ -29,13 +29,9 @@ struct Modal {
     HFrame savedFocus;                      // had the focus when the modal frame came
 };
 
-constexpr u32 READING_MS = 700;             // the least that one needs for a question
-
 struct Keyboard {
     CFrame* focus = nullptr;
-    struct { HFrame frame = 0; u32 ms = 0; } typed,     // where the last character went,
-                                             entered;   // and the last Enter
-    bool isHandActing = false;
+    struct { HFrame frame = 0; u32 ms = 0; } entered;   // where the last Enter went
     std::unordered_map<u32, HotkeyList> hotkeys;        // by key code
     HotkeyList captures;
     KeyDown keys[EvtKeyCount];
@@ -156,7 +152,6 @@ void FrKeyOnDown(const EvtKey& event) {
     KeyDown& key = keyboard.keys[event.key];
     if (!event.flags && std::exchange(key.down, true))
         return;
-    FrMouseGoesOn();
 
     Target target{keyboard.focus, 0, event.key};
     Target hotkey = BestHotkey(event.key, event.key, event.modifiers);
@@ -176,9 +171,8 @@ void FrKeyOnDown(const EvtKey& event) {
         return;
     if (!event.flags && (event.key == EvtKeyEnter || event.key == EvtKeyKeypadEnter)) {
         // The second one of a double press doesn't reach what lies behind the box that the first one has closed.
-        constexpr u32 doublePressMs = 300;
         const auto last = std::exchange(keyboard.entered, {target.frame->id, TimeGetMs()});
-        if (last.frame && !FrFind(last.frame) && TimeGetMs() - last.ms < doublePressMs)
+        if (last.frame && !FrFind(last.frame) && TimeGetMs() - last.ms < FrDoubleMs)
             return;
     }
     if (!event.flags) {
@@ -217,11 +211,8 @@ void FrKeyOnChar(const EvtChar& event) {
         return;
     }
     // A character belongs to whoever heard its key.
-    if (MayReceive(keyboard.focus) && !keyboard.focus->keys.IsEmpty()) {
-        if (character >= ' ')
-            keyboard.typed = {keyboard.focus->id, TimeGetMs()};
+    if (MayReceive(keyboard.focus) && !keyboard.focus->keys.IsEmpty())
         SendKey(*keyboard.focus, FRAME_MSG_CHAR, character, event.flags, event.modifiers);
-    }
 }
 
 void FrKeyOnImeChar(const EvtChar& event) {
@@ -283,32 +274,15 @@ void FrKeyOnIme(u32 type, const void* data) {
     }
 }
 
-void FrKeyHandActs(bool acts) { State().isHandActing = acts; }
-
-static void NoteShown(CFrame& frame) {
-    frame.shownMs = TimeGetMs();
-    frame.isKnown = State().isHandActing;
-}
-
-bool FrameWasRead(HFrame id) {
-    const u32 now = TimeGetMs();
-    const auto AgeOf = [now](const CFrame& frame) { return frame.isKnown ? READING_MS : now - frame.shownMs; };
-    const CFrame* frame = &FrGet(id);
-    u32 age = AgeOf(*frame);
-    while (!(frame->style & FRAME_STYLE_WINDOW) && frame->parent) {
+bool FrIsShownFor(u32 ms, const CFrame* frame) {
+    while (frame && TimeGetMs() - frame->shownMs >= ms)
         frame = frame->parent;
-        age = std::min(age, AgeOf(*frame));
-    }
-    const auto [typedId, typedMs] = State().typed;
-    if (typedId == frame->id)
-        age = std::min(age, now - typedMs);             // what is typed blindly
-    else if (const CFrame* field = FrFind(typedId); field && FrContains(*frame, field) && now - typedMs < age)
-        return true;                                    // he has filled in what it asks for
-    return age >= READING_MS;
+    return !frame;
 }
+bool FrameWasRead(HFrame frame) { return FrIsShownFor(FrDoubleMs, &FrGet(frame)); }
 
 void FrKeyCreated(CFrame& frame) {
-    NoteShown(frame);
+    frame.shownMs = TimeGetMs();
     if (!(frame.style & FRAME_STYLE_MODAL))
         return;
     Keyboard& keyboard = State();
@@ -318,7 +292,7 @@ void FrKeyCreated(CFrame& frame) {
 
 void FrKeyFlagsChanged(CFrame& frame, u32 changed) {
     if (changed & ~frame.flags & FR_HIDDEN)
-        NoteShown(frame);
+        frame.shownMs = TimeGetMs();
     if (changed & FR_HIDE_MASK && State().focus && !FrIsVisible(*State().focus))
         SetFocus(nullptr);
     if (changed & frame.flags & FR_DISABLED)
@@ -356,6 +330,7 @@ void FrKeyShutdown() {
         key.down = false;
     keyboard.map = {};
     keyboard.imeMode = 0;
+    keyboard.entered = {};
 }
 
 bool FrameSetFocus(HFrame frame) { return SetFocus(frame ? &FrGet(frame) : nullptr); }

@@ -17,18 +17,11 @@ struct Drag {
     std::vector<std::max_align_t> copy;     // of the payload
 };
 
-struct Click {                              // what the last press of a button met, and where
-    HFrame frame = 0;
-    EvtMouse press = {EvtButtonNone, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
+struct Click {                              // the last press
+    HFrame frame = 0;                       // what it met
     u64 subject = 0;
-    u32 run = 0;                            // how many quick presses have met it; 0: this one was no click
-    u32 countedMs = 0;                      // when the last one counted
-};
-
-struct Arrival {                            // what has come under the resting pointer
-    HFrame frame = 0;                       // 0: the player has pointed at it himself
-    Vec2 at;
     u32 ms = 0;
+    u32 heardMs = 0;                        // when one of its quick row was heard
 };
 
 struct Mouse {
@@ -40,10 +33,8 @@ struct Mouse {
     CFrame* over = nullptr;                 // under the pointer with its client area
     CFrame* dropTarget = nullptr;
     CFrame* popup = nullptr;
-    Click clicks[3];                        // by button
     HFrame under = 0;                       // the pointer, whether it is enabled or not
-    Arrival arrival;
-    u32 broughtMs = 0;                      // when the wheel or the end of a drag has put something under the pointer
+    Click click;
     Drag drag;
     s32 answer = 0;                         // of the drop target, non-zero accepts
 };
@@ -53,6 +44,8 @@ Mouse& State() {
 }
 
 constexpr s32 NOT_ASKED = -1;
+
+constexpr u32 SEEING_MS = 225;              // the least that one needs; a brisk hand's next press comes later
 
 // An event names the upper left corner of a pixel. What the pixel shows is decided in its middle.
 Vec2 ScreenPoint(const EvtMouse& event) {
@@ -159,7 +152,6 @@ void FinishDrag(const EvtMouse& event) {
     if (!mouse.drag.source)
         SetDropTarget(nullptr);
     mouse.findAgain = true;
-    mouse.broughtMs = TimeGetMs();
 }
 
 void CancelDrag() {
@@ -250,27 +242,7 @@ void Press(CFrame& frame, const EvtMouse& event) {
         FrNotifyParent(frame, FRAME_NOTIFY_MOUSE_DOWN, &msg);
 }
 
-// What lies there without a move of the pointer has come by itself, unless the hand has just opened or brought it.
-void NoteArrival(const CFrame* found, const EvtMouse& event, bool isMove) {
-    constexpr f32 tremble = 8;
-    constexpr u32 openingMs = 100;
-    Mouse& mouse = State();
-    const u32 now = TimeGetMs();
-    const HFrame id = found ? found->id : 0, before = std::exchange(mouse.under, id);
-    if (isMove && Vec2LengthSq(ScreenPoint(event) - mouse.arrival.at) >= tremble * tremble)
-        mouse.arrival = {};
-    else if (!isMove && id != before && !(found && found->isKnown && now - found->shownMs < openingMs) &&
-             now - mouse.broughtMs >= openingMs)
-        mouse.arrival = {id, ScreenPoint(event), now};
-}
-
-// What has changed since the last picture has come before the hand goes on.
-void NoteChanges() {
-    const Mouse& mouse = State();
-    s32 code;
-    if (mouse.findAgain && !mouse.drag.source)
-        NoteArrival(HitTest(FRAME_MOUSE_HOVER, mouse.last, code), mouse.last, false);
-}
+bool IsButton(const CFrame* frame) { return frame && frame->pressRule == FRAME_PRESSES_ONCE; }
 
 void Move(const EvtMouse& event, bool isMove) {
     Mouse& mouse = State();
@@ -282,7 +254,9 @@ void Move(const EvtMouse& event, bool isMove) {
     s32 code;
     CFrame* found = HitTest(FRAME_MOUSE_HOVER, event, code);
     FrTipSetCurrent(found);
-    NoteArrival(found, event, isMove);
+    const HFrame before = std::exchange(mouse.under, found ? found->id : 0);
+    if (!isMove && IsButton(found) && found->id != before)
+        found->shownMs = TimeGetMs();       // it has come there by itself
     found = EnabledOrNone(found);
     if (event.held) {
         for (HFrame id : PressHolders(event.held))
@@ -298,49 +272,24 @@ void Move(const EvtMouse& event, bool isMove) {
         FrNonclientMove(event, found == mouse.pointed ? code : FRAME_HIT_NOTHING);
 }
 
-constexpr u32 DOUBLE_CLICK_MS = 500;
-
-// How many presses this one stands for. Quick ones belong to what the first of them met. When that has gone or moved
-// away, nobody has seen yet what lies there now, so the next one means nothing; when the pointer has moved on to a
-// neighbour, it is a click of its own.
-u32 CountPress(EvtMouse& event, const CFrame* found) {
-    Mouse& mouse = State();
-    Click& click = mouse.clicks[event.button];
+// Whether a press is meant for what it meets. Many people double-click everything.
+bool IsMeant(EvtMouse& event, const CFrame* found) {
+    constexpr HFrame world = ~0u;           // with its names, which move under a double click
+    Click& click = State().click;
     const u32 now = TimeGetMs();
-    FrMouseGoesOn();
-    const bool isAlone = event.held == 1u << event.button;
-    const Click pressed = {found ? found->id : 0, event, found ? found->pressSubject : 0, isAlone, now};
-    const Click last = std::exchange(click, pressed);
-    if (!isAlone)
-        return 1;
-    const FramePresses rule = found ? found->pressRule : FRAME_PRESSES_EACH;
-    // A hand that trembles presses twice at two points, which is no double click to the window system.
-    const bool isQuick = event.doubleClick || (rule != FRAME_PRESSES_EACH && now - last.countedMs < DOUBLE_CLICK_MS &&
-                                               (event.x != last.press.x || event.y != last.press.y));
-    if (isQuick && last.frame == click.frame && last.run) {
-        click.run = last.run + 1;
-        if (rule == FRAME_PRESSES_RUN)
-            return click.run == 2 ? 0 : click.run == 3 ? 2 : 1;     // the third tells that the second was meant
-        if (rule == FRAME_PRESSES_EACH)
-            return click.run != 2 || last.subject == click.subject;
-        // The second one comes late to a game that was busy with the first.
-        if (event.doubleClick != 1 && now - last.countedMs >= DOUBLE_CLICK_MS)
-            return 1;
-        click.countedMs = last.countedMs;
-        return 0;
+    const HFrame met = !found ? 0 : found->mouseFlags & FRAME_MOUSE_WORLD ? world : found->id;
+    const Click last = std::exchange(click, {met, found ? found->pressSubject : 0, now, now});
+    const bool isQuick = now - last.ms < FrDoubleMs;
+    if (IsButton(found) && isQuick && met == last.frame && now - last.heardMs < 2 * FrDoubleMs) {
+        click.heardMs = last.heardMs;
+        return false;
     }
-    if (event.doubleClick) {
-        const CFrame* met = FrFind(last.frame);
-        if (met && found && met->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD)
-            return 1;
+    if (event.doubleClick && (met != last.frame || click.subject != last.subject)) {
         event.doubleClick = 0;
-        s32 code;
-        const CFrame* there = HitTest(1u << event.button, last.press, code);
-        if ((there ? there->id : 0) != last.frame)
-            return 0;
+        if (isQuick)
+            return false;
     }
-    const Arrival& arrival = mouse.arrival;
-    return rule == FRAME_PRESSES_EACH || arrival.frame != found->id || now - arrival.ms >= DOUBLE_CLICK_MS;
+    return !IsButton(found) || FrIsShownFor(SEEING_MS, found);
 }
 
 // Who began on a name that stands before the world goes on in the world, which turns the camera with the second button,
@@ -368,17 +317,8 @@ void ClosePopup(const CFrame* found) {
 
 }  // namespace
 
-void FrMouseGoesOn() {
-    for (CFrame* frame = FrFind(State().clicks[EvtButtonLeft].frame); frame; frame = frame->parent) {
-        frame->isKnown = true;
-        if (frame->style & FRAME_STYLE_WINDOW)
-            break;
-    }
-}
-
 void FrMouseOnMove(const EvtMouse& event) {
     Mouse& mouse = State();
-    NoteChanges();
     mouse.outside = false;
     FrCursorMoved({event.x, event.y});
     Move(event, true);
@@ -392,7 +332,6 @@ void FrMouseOnDown(const EvtMouse& down) {
         FrKeyOnDown(ExtraButtonKey(event));
         return;
     }
-    NoteChanges();
     mouse.outside = false;
     if (std::isfinite(event.x) && (event.x != mouse.last.x || event.y != mouse.last.y)) {
         EvtMouse move = event;                  // nobody has told where the pointer was before its first move
@@ -400,15 +339,14 @@ void FrMouseOnDown(const EvtMouse& down) {
         FrMouseOnMove(move);
     }
     if (DragEnds(event)) {
-        mouse.clicks[event.button] = {.press = event};      // the next of quick ones means nothing
+        mouse.click = {.ms = TimeGetMs()};  // a double click is over with its first half
         Drop(event);
         return;
     }
     mouse.last.held = event.held;           // the hover may change again before the pointer moves
     s32 code;
     CFrame* found = HitTest(1u << event.button, event, code);
-    const u32 count = CountPress(event, found);
-    if (!count)
+    if (!IsMeant(event, found))
         return;
     if (found && FrAlive(*found) && !(mouse.popup && mouse.popup->parent == found))    // else its pop-up lies behind it
         FrActivate(*found);
@@ -420,12 +358,6 @@ void FrMouseOnDown(const EvtMouse& down) {
     } else if (mouse.over && EnabledOrNone(found) && !(mouse.over->mouseFlags & 1u << event.button) &&
                mouse.over->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD) {
         TakeOverPresses(*found);
-    }
-    for (u32 i = 1; i < count && mouse.over; ++i) {
-        CFrame& frame = *mouse.over;
-        Press(frame, event);
-        while (FrameMousePress* press = frame.presses.Head())
-            Release(*press, event, true);
     }
     if (mouse.over)
         Press(*mouse.over, event);
@@ -459,7 +391,6 @@ void FrMouseOnUp(const EvtMouse& event) {
 
 void FrMouseOnWheel(const EvtMouse& event) {
     State().outside = false;
-    State().broughtMs = TimeGetMs();
     s32 code;
     CFrame* found = HitTest(FRAME_MOUSE_WHEEL, event, code);
     const CFrame* window = HitTest(FRAME_MOUSE_HOVER, event, code);
@@ -549,9 +480,8 @@ u32 FrameSetMouseFlags(HFrame id, u32 set, u32 clear) {
 void FrameSetPresses(HFrame id, FramePresses rule, u64 subject) {
     CFrame& frame = FrGet(id);
     frame.pressRule = rule;
-    if (Mouse& mouse = State(); std::exchange(frame.pressSubject, subject) != subject && mouse.under == id &&
-                                rule == FRAME_PRESSES_ONCE)
-        mouse.arrival = {id, ScreenPoint(mouse.last), TimeGetMs()};
+    if (std::exchange(frame.pressSubject, subject) != subject)
+        frame.shownMs = TimeGetMs();
 }
 
 HFrame FrameGetUnderPointer() {
@@ -575,7 +505,6 @@ void FrameDragBegin(HFrame id, u32 button, u32 flags, u32 kind, const void* payl
     if (!FrAlive(frame))
         return;
     Mouse& mouse = State();
-    mouse.clicks[button].run = 0;
     mouse.drag = std::move(drag);
     mouse.answer = NOT_ASKED;
     SetOver(&frame);

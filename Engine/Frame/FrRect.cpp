@@ -177,10 +177,10 @@ void Apply(CFrame& frame, FrameRect rect) {
         KeepOnScreen(rect);
     bool moved = !Same(rect, frame.frameRect);
     bool resized = moved && !Same(rect.Size(), frame.frameRect.Size());
-    if (moved)
+    if (moved) {
         frame.frameRect = rect;
-    if (moved && frame.parent && frame.parent->flags & FR_CONTENT_OFFSET)
-        FrMouseAskHover();                  // it is scrolled, perhaps under a still pointer
+        FrMouseAskHover();
+    }
 
     FrameRect clipArea = FrClipArea(frame);
     bool clipMoved = !Same(clipArea, frame.clipArea);

@@ -147,19 +147,6 @@ void On(const EvtDispatchInfo&, const void* data) {
     Procedure(*static_cast<const T*>(data));
 }
 
-template <typename T, void (*Procedure)(const T&)>
-void ByHand(const EvtDispatchInfo& info, const void* data) {
-    FrKeyHandActs(true);
-    On<T, Procedure>(info, data);
-    FrKeyHandActs(false);
-}
-// An answer asks for nothing: what it leads to comes by itself.
-void OnKeyDown(const EvtDispatchInfo& info, const void* data) {
-    const u32 key = static_cast<const EvtKey*>(data)->key;
-    const bool isAnswer = key == EvtKeyEnter || key == EvtKeyKeypadEnter || key == EvtKeyEscape;
-    (isAnswer ? On<EvtKey, FrKeyOnDown> : ByHand<EvtKey, FrKeyOnDown>)(info, data);
-}
-
 constexpr struct { u32 type; EvtHandler handler; } HANDLERS[] = {
     {EvtTypeTick, OnTick},
     {EvtTypeDraw, OnDraw},
@@ -174,13 +161,13 @@ constexpr struct { u32 type; EvtHandler handler; } HANDLERS[] = {
     {EvtTypeImeEnd, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
     {EvtTypeImeNotice, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
     {EvtTypeImeComposition, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
-    {EvtTypeKeyDown, OnKeyDown},
+    {EvtTypeKeyDown, On<EvtKey, FrKeyOnDown>},
     {EvtTypeKeyUp, On<EvtKey, FrKeyOnUp>},
-    {EvtTypeMouseDown, ByHand<EvtMouse, FrMouseOnDown>},
+    {EvtTypeMouseDown, On<EvtMouse, FrMouseOnDown>},
     {EvtTypeMouseLeave, [](const EvtDispatchInfo&, const void*) { FrMouseOnLeave(); }},
     {EvtTypeMouseMove, On<EvtMouse, FrMouseOnMove>},
     {EvtTypeMouseRelative, On<EvtMouse, FrMouseOnRelative>},
-    {EvtTypeMouseUp, ByHand<EvtMouse, FrMouseOnUp>},
+    {EvtTypeMouseUp, On<EvtMouse, FrMouseOnUp>},
     {EvtTypeMouseWheel, On<EvtMouse, FrMouseOnWheel>},
     {EvtTypePosted, OnPosted},
     {EvtTypeScreenSize, OnScreenSize},

@@ -131,8 +131,9 @@ void Stage::Move(f32 x, f32 y) {
 void Stage::Press(u32 button, u32 doubleClick) { Input(OsInputButtonDown, m_x, m_y, button, doubleClick); }
 void Stage::Release(u32 button) { Input(OsInputButtonUp, m_x, m_y, button); }
 void Stage::Click(f32 x, f32 y, u32 times) {
+    constexpr u32 pauseMs = 350;                    // sooner after the last one it would be a double click
     Move(x, y);
-    Run();
+    Run(pauseMs);
     for (u32 click = 0; click < times; ++click) {
         Press(EvtButtonLeft, click ? 2 - click % 2 : 0);
         Run();

@@ -10,7 +10,7 @@ TEST_F(CtlBtnTest, AClickIsAPressAndAReleaseInside) {
     stage.Click(110, 110);
     EXPECT_EQ(Heard(), "1:6 ");
 
-    stage.Move(110, 110);
+    stage.Run(350);
     stage.Press();
     stage.Run();
     EXPECT_EQ(Send(button, CTL_BTN_IS_LIT), 1);

@@ -34,6 +34,7 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
     // In one go: press, drag to the first item, release. Then the same one again.
     for (s32 i = 0; i < 2; ++i) {
         stage.Move(10, 110);
+        stage.Run(350);
         stage.Press();
         stage.Run();
         stage.Move(10, 90);

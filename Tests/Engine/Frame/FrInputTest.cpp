@@ -18,7 +18,6 @@ void Log(const FrameMsg& msg, const std::string& what) {
 
 bool s_accept, s_letThrough;
 std::function<void(const FrameMsg&)> s_onDrag;
-std::function<void()> s_onDown;                     // once
 
 // Logs with its child id, which is a letter.
 intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -28,11 +27,7 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
     };
     switch (msg.message) {
     case FRAME_MSG_MOUSE_OVER: Log(msg, a ? "+" : "-"); break;
-    case FRAME_MSG_MOUSE_DOWN:
-        Log(msg, "down" + mouse() + (a.Ref<FrameMouseMsg>().doubleClick ? "twice" : ""));
-        if (const auto act = std::exchange(s_onDown, {}))
-            act();
-        break;
+    case FRAME_MSG_MOUSE_DOWN: Log(msg, "down" + mouse() + (a.Ref<FrameMouseMsg>().doubleClick ? "twice" : "")); break;
     case FRAME_MSG_MOUSE_UP: Log(msg, "up" + mouse()); break;
     case FRAME_MSG_MOUSE_WHEEL: Log(msg, "wheel"); break;
     case FRAME_MSG_MOUSE_RELATIVE: Log(msg, "turn" + std::to_string(s32(a.Ref<FrameMouseMsg>().x))); break;
@@ -83,6 +78,15 @@ struct FrInput : testing::Test {
         return Logged();
     }
 
+    void ClosesBox() {
+        HFrame box = 0;
+        stage.Do([&] { FrameSetFocus(box = Make('x', FRAME_STYLE_WINDOW, 300)); });
+        stage.Key(EvtKeyEnter);
+        stage.Run();
+        stage.Do([&] { FrameDestroy(box); FrameSetFocus(a); });
+        Logged();
+    }
+
     Stage stage;
     HFrame a = 0, b = 0, c = 0;
 };
@@ -106,242 +110,144 @@ TEST_F(FrInput, APressBelongsToItsFrame) {
     EXPECT_EQ(After([&] { stage.Wheel(120); }), "cwheel");
 }
 
-// What the first half of a double click closes, opens or moves isn't pressed by the second one.
+// Many people double-click everything, whatever the first press has closed, opened, moved or changed.
 TEST_F(FrInput, ADoubleClickMeetsOneThing) {
-    struct { const char* name; std::function<void()> between; f32 x; const char* heard; } cases[] = {
-        {"nothing changes", [] {}, 160, "cdown0twice cup0"},
-        {"the pointer slips to a neighbour", [] {}, 148, "c- b+ bdown0 bup0"},
-        {"it moves away", [&] { FrameMoveTo(c, {300, 0}); }, 160, ""},
-        {"something opens above it", [&] { FrameSetPriority(Make('d', 0, 100), 2); }, 160, ""},
-        {"it closes", [&] { FrameDestroy(FrameGetChild(0, 'd')); }, 160, ""},
+    struct { const char* name; std::function<void()> between; u32 pauseMs; f32 x; const char* heard; } cases[] = {
+        {"nothing changes", [] {}, 100, 160, "cdown0twice cup0"},
+        {"the hand slips to a neighbour", [] {}, 100, 148, "c- b+"},
+        {"it means something else", [&] { FrameSetPresses(c, FRAME_PRESSES_EACH, 1); }, 100, 160, ""},
+        {"that was seen", [&] { FrameSetPresses(c, FRAME_PRESSES_EACH, 2); }, 350, 160, "cdown0 cup0"},
+        {"it moves away", [&] { FrameMoveTo(c, {300, 0}); }, 100, 160, ""},
+        {"something opens above it", [&] { FrameSetPriority(Make('d', 0, 100), 2); }, 100, 160, ""},
+        {"it closes", [&] { FrameDestroy(FrameGetChild(0, 'd')); }, 100, 160, ""},
         {"it belongs to the world, as what lies there now", [&] {
-             FrameSetMouseFlags(b, FRAME_MOUSE_WORLD, 0);
-             FrameSetMouseFlags(a, FRAME_MOUSE_WORLD, 0);
              FrameMoveTo(b, {400, 0});
              FrameMoveTo(a, {100, 0});
-         }, 160, "b- a+ adown0twice aup0"},
+         }, 100, 160, "adown0twice aup0"},
     };
-    for (const auto& c : cases) {
+    for (const HFrame name : {a, b})
+        stage.Do([&] { FrameSetMouseFlags(name, FRAME_MOUSE_WORLD, 0); });
+    for (const auto& [name, between, pauseMs, x, heard] : cases) {
         stage.Click(160, 50);
-        After([&] { stage.Do(c.between); });
-        if (c.x != 160)
-            stage.Move(c.x, 50);
-        EXPECT_EQ(After([&] { stage.Press(EvtButtonLeft, true); stage.Release(); }), c.heard) << c.name;
-    }
-    EXPECT_EQ(After([&] { stage.Click(160, 50); }), "adown0 aup0");
-
-    // Who presses "Back" once too often doesn't press what stands in its place at last.
-    constexpr u32 pressedAgain = 2;
-    stage.Do([&] { FrameDestroy(a); });
-    EXPECT_EQ(After([&] { stage.Input(OsInputButtonDown, 160, 973, 0, pressedAgain); stage.Release(); }), "");
-    EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).substr(0, 2), "");
-}
-
-TEST_F(FrInput, QuickPressesCountAsTheFrameSays) {
-    constexpr u32 newSubject = 9;
-    struct { const char* name; FramePresses rule; u32 presses, everyMs, changesAfter; size_t told; } cases[] = {
-        {"each", FRAME_PRESSES_EACH, 4, 100, 0, 4},
-        {"each, but the second is about something else", FRAME_PRESSES_EACH, 4, 100, 1, 3},
-        {"a double click is one", FRAME_PRESSES_ONCE, 2, 200, 0, 1},
-        {"also when the game was busy with the first press", FRAME_PRESSES_ONCE, 2, 700, 0, 1},
-        {"who goes on without an end gets on", FRAME_PRESSES_ONCE, 7, 100, 0, 2},
-        {"a double click in a row of things is one", FRAME_PRESSES_RUN, 2, 200, 0, 1},
-        {"a third press tells that the second was meant", FRAME_PRESSES_RUN, 3, 100, 0, 3},
-        {"whatever each is about", FRAME_PRESSES_RUN, 6, 100, 1, 6},
-    };
-    stage.Move(160, 50);
-    for (const auto& [name, rule, presses, everyMs, changesAfter, told] : cases) {
-        stage.Do([&] { FrameSetPresses(c, rule); });
-        stage.Run(1000);
+        stage.Do(between);
+        stage.Run(pauseMs - 40);
         Logged();
-        for (u32 press = 0; press < presses; ++press) {
-            if (changesAfter && press == changesAfter)
-                stage.Do([&] { FrameSetPresses(c, rule, newSubject); });
-            stage.Press(EvtButtonLeft, press ? 2 - press % 2 : 0);
-            stage.Release();
-            stage.Run(everyMs);
-        }
-        size_t heard = 0;
-        for (size_t at = s_log.find("down"); at != s_log.npos; at = s_log.find("down", at + 1))
-            ++heard;
-        EXPECT_EQ(heard, told) << name << ": " << Logged();
+        if (x != 160)
+            stage.Move(x, 50);
+        EXPECT_EQ(After([&] { stage.Press(EvtButtonLeft, true); stage.Release(); }), heard) << name;
     }
 }
 
-// No hand is as even as a table of presses.
-TEST_F(FrInput, QuickPressesOfALivelyHand) {
-    const auto click = [&](u32 twice = 0) {
-        stage.Press(EvtButtonLeft, twice);
-        stage.Release();
-        stage.Run(100);
+TEST_F(FrInput, OneOfSeveralQuickPressesIsMeantForAButton) {
+    struct { u32 pauseMs; u32 presses; size_t heard; } cases[] = {
+        {100, 2, 1}, {300, 2, 1}, {150, 3, 1},
+        {350, 10, 10},                              // brisk, but one by one
+        {200, 10, 3},                               // who goes on and on gets on
     };
-    const auto shows = [&](bool does) { stage.Do([&] { FrameShow(a, does); }); };
-    struct { const char* name; FramePresses rule; std::function<void()> act; const char* heard; } cases[] = {
-        {"a double click that trembles is one press", FRAME_PRESSES_ONCE,
-         [&] { click(); stage.Move(168, 50); click(); }, "cdown0 cup0"},
-        {"also in a row of things", FRAME_PRESSES_RUN, [&] { click(); stage.Move(168, 50); click(); }, "cdown0 cup0"},
-        {"two spots of a map are two", FRAME_PRESSES_EACH,
-         [&] { click(); stage.Move(168, 50); click(); }, "cdown0 cup0 cdown0 cup0"},
-        {"it has carried something away between them", FRAME_PRESSES_EACH,
+    for (const FramePresses rule : {FRAME_PRESSES_EACH, FRAME_PRESSES_ONCE}) {
+        stage.Do([&] { FrameSetPresses(c, rule); });
+        for (const auto& [pauseMs, presses, heard] : cases) {
+            stage.Move(160, 50);
+            stage.Run(1000);
+            Logged();
+            for (u32 press = 0; press < presses; ++press) {
+                stage.Move(160 + 8 * f32(press % 2), 50);           // no hand rests
+                stage.Press();
+                stage.Release();
+                stage.Run(pauseMs);
+            }
+            const std::string log = Logged();
+            EXPECT_EQ(size_t(std::ranges::count(log, 'd')), rule == FRAME_PRESSES_ONCE ? heard : presses) << pauseMs;
+        }
+    }
+}
+
+// Who uses a tool on something with a double click doesn't use that, too.
+TEST_F(FrInput, ADoubleClickThatEndsADragIsOver) {
+    stage.Move(160, 50);
+    stage.Do([&] { FrameDragBegin(a, EvtButtonLeft, FRAME_DRAG_STICKY, 1, "kit", 4); });
+    Logged();
+    stage.Click(160, 50, 2);
+    EXPECT_EQ(Logged(), "adragged0 a- c+");
+}
+
+// What comes under a resting pointer by itself can't be meant before it is seen, nor what a button means now.
+TEST_F(FrInput, AButtonIsSeenBeforeItIsPressed) {
+    constexpr u32 pauseMs = 350;                    // from one press to the next of a brisk hand,
+    constexpr u32 heldMs = 100;                     // whose button comes up after this
+    struct { const char* name; f32 x; std::function<void()> comes; u32 afterMs; bool isHeard; } cases[] = {
+        {"something that covered it goes", 160, [&] { FrameShow(c, false); }, 150, false},
+        {"the press before has brought it", 160, [&] { FrameShow(c, false); }, pauseMs - heldMs, true},
+        {"it is moved there", 350, [&] { FrameMoveTo(b, {300, 0}); }, 150, false},
+        {"it means something else", 110, [&] { FrameSetPresses(b, FRAME_PRESSES_ONCE, 1); }, 150, false},
+        {"it means the same", 110, [&] { FrameSetPresses(b, FRAME_PRESSES_ONCE, 1); }, 150, true},
+        {"the hand goes there", 50,
          [&] {
-             s_onDown = [&] { FrameDragBegin(c, EvtButtonLeft, 0, 1, "sword", 6); };
-             click();
-             stage.Do([&] { FrameSetPresses(c, FRAME_PRESSES_EACH, 5); });
-             click(1);
-         }, "cdown0 cdragged0 cup0 cdown0 cup0"},
-        {"it has used something on this", FRAME_PRESSES_EACH,
-         [&] {
-             stage.Do([&] { FrameDragBegin(a, EvtButtonLeft, FRAME_DRAG_STICKY, 1, "kit", 4); });
-             click();
-             click(1);
-         }, "c- a+ adragged0 a- c+"},
-        {"another button was held during the first", FRAME_PRESSES_EACH,
-         [&] {
-             stage.Move(50, 50);
-             click();
-             shows(false);
-             stage.Run(1000);
+             FrameShow(c, false);
              stage.Move(160, 50);
-             stage.Press(EvtButtonRight);
-             click();
-             stage.Release(EvtButtonRight);
-             click(1);
-             shows(true);
-         }, "c- a+ adown0 aup0 a- c+ c- c+ cdown0 cup0"},
+         },
+         20, true},
+        {"it has just opened there", 50,
+         [&] {
+             FrameShow(b, false);
+             FrameShow(b, true);
+             stage.Move(110, 50);
+         },
+         20, false},
     };
-    for (const auto& [name, rule, act, heard] : cases) {
-        stage.Do([&] { FrameSetPresses(c, rule); });
-        stage.Move(160, 50);
-        stage.Run(1000);
-        Logged();
-        EXPECT_EQ(After(act), heard) << name;
-    }
-}
-
-// What comes under a resting pointer by itself was not aimed at. What the hand itself has opened was.
-TEST_F(FrInput, WhatComesUnderARestingPointerTakesNoPressAtFirst) {
-    struct { const char* name; bool byItself; f32 moves; u32 laterMs; bool isTold; } cases[] = {
-        {"at once", true, 0, 20, false},
-        {"after a look", true, 0, 500, true},
-        {"the pointer has gone there since", true, 20, 20, true},
-        {"opened by a press", false, 0, 20, true},
-    };
-    for (const auto& [name, byItself, moves, laterMs, isTold] : cases) {
-        const auto open = [&] {
-            const HFrame box = Make('d', 0, 100);
-            FrameSetPriority(box, 2);
-            FrameSetPresses(box, FRAME_PRESSES_ONCE);
-        };
-        stage.Move(160, 50);
-        stage.Run(1000);
-        if (byItself) {
-            stage.Do(open);
-        } else {
-            s_onDown = open;
-            stage.Press();
-            stage.Release();
-        }
+    for (const auto& [name, x, comes, afterMs, isHeard] : cases) {
+        stage.Do([&] {
+            FrameSetPresses(b, FRAME_PRESSES_ONCE, isHeard && x == 110);
+            FrameMoveTo(b, {100, 0});
+            FrameShow(c, true);
+        });
         stage.Run();
-        stage.Run(laterMs);
-        if (moves)
-            stage.Move(160 + moves, 50);
-        Logged();
-        EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).find("ddown0") != std::string::npos, isTold) << name;
-        stage.Do([] { FrameDestroy(FrameGetChild(0, 'd')); });
-    }
-}
-
-TEST_F(FrInput, WhatTheHandBringsUnderThePointerTakesAPress) {
-    struct { const char* name; std::function<void()> act; bool isTold; } cases[] = {
-        {"by itself", [] {}, false},
-        {"by itself, while the hand trembles", [&] { stage.Move(161, 50); }, false},
-        {"it was scrolled there", [&] { stage.Wheel(120); stage.Run(); }, true},
-        {"something was dropped there",
-         [&] { stage.Do([&] { FrameDragBegin(a, EvtButtonLeft, 0, 1, "sword", 6); FrameDragCancel(); }); }, true},
-    };
-    for (const auto& [name, act, isTold] : cases) {
-        stage.Do([&] { FrameSetPresses(b, FRAME_PRESSES_ONCE); });
-        stage.Move(160, 50);
+        stage.Move(x, 50);
         stage.Run(1000);
-        act();
-        stage.Do([&] { FrameShow(c, false); });
+        stage.Do(comes);
+        stage.Run();
         Logged();
-        EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).find("bdown0") != std::string::npos, isTold) << name;
-        stage.Do([&] { FrameShow(c, true); });
-    }
-}
-
-TEST_F(FrInput, AButtonThatMeansSomethingElseNowIsReadFirst) {
-    stage.Move(160, 50);
-    for (const auto& [subject, laterMs, isTold] : {std::tuple{1, 20, false}, {2, 500, true}, {2, 20, true}}) {
-        stage.Run(1000);
-        stage.Do([&] { FrameSetPresses(c, FRAME_PRESSES_ONCE, subject); });
-        stage.Run(laterMs);
-        Logged();
-        EXPECT_EQ(After([&] { stage.Press(); stage.Release(); }).find("down") != std::string::npos, isTold) << subject;
+        stage.Press();
+        stage.Run(afterMs);
+        stage.Release();
+        EXPECT_EQ(Logged().find("bdown0") != std::string::npos, isHeard) << name;
     }
 }
 
 TEST_F(FrInput, ASecondEnterDoesNotReachWhatLiesBehindAClosedBox) {
-    stage.Do([&] { FrameSetFocus(a); });
-    Logged();
-    for (const auto& [pauseMs, heard] : {std::pair{100u, ""}, {300u, "akey20 akeyup20"}}) {
-        HFrame box = 0;
-        stage.Do([&] { FrameSetFocus(box = Make('x', FRAME_STYLE_WINDOW, 300)); });
+    for (const auto& [pauseMs, heard] : {std::pair{100u, ""}, {350u, "akey20 akeyup20"}}) {
+        ClosesBox();
         stage.Key(EvtKeyEnter);
-        stage.Run();
-        stage.Do([&] { FrameDestroy(box); FrameSetFocus(a); });
         stage.Run(pauseMs);
-        Logged();
-        EXPECT_EQ(After([&] { stage.Key(EvtKeyEnter); }), heard) << pauseMs;
+        EXPECT_EQ(Logged(), heard) << pauseMs;
     }
+}
+
+TEST_F(FrInput, TheNextContextHearsItsFirstEnter) {
+    ClosesBox();
+    stage.End();
+    Stage next;                                     // whose clock begins anew, too
+    next.Do([&] { FrameSetFocus(Make('n', 0, 0)); });
+    Logged();
+    next.Key(EvtKeyEnter);
+    next.Run(100);
+    EXPECT_EQ(Logged(), "nkey20 nkeyup20");
 }
 
 // An Enter is no answer to what nobody has read.
 TEST_F(FrInput, AnAnswerNeedsAQuestionThatWasRead) {
     HFrame window = 0, field = 0;
-    const auto open = [&] {
-        window = Make('w', FRAME_STYLE_WINDOW, 300);
-        field = Make('f', 0, 0, window);
-    };
     const auto wasRead = [&] {
         bool answer = false;
-        stage.Do([&] { answer = FrameWasRead(window); });
+        stage.Do([&] { answer = FrameWasRead(field); });
         return answer;
     };
-    const auto type = [&](HFrame where) {
-        stage.Do([&] { FrameSetFocus(where); });
-        stage.KeyDown('A');
-        stage.Type(u'a');
-        stage.KeyUp('A');
-        stage.Run();
-    };
-    stage.Do(open);
+    stage.Do([&] { field = Make('f', 0, 0, window = Make('w', FRAME_STYLE_WINDOW, 300)); });
     EXPECT_FALSE(wasRead());
-    type(field);
-    EXPECT_TRUE(wasRead()) << "it was filled in";
-    stage.Do([&] { FrameDestroy(window); });
-    stage.Do(open);
-    stage.Run(600);
-    type(window);
-    stage.Run(200);
-    EXPECT_FALSE(wasRead()) << "who types blindly hasn't looked yet";
-    stage.Run(600);
+    stage.Run(350);
     EXPECT_TRUE(wasRead());
     stage.Do([&] { FrameShow(window, false); FrameShow(window, true); });
     EXPECT_FALSE(wasRead());
-    bool whilePressed = true;
-    s_onDown = [&] { whilePressed = FrameWasRead(window); };
-    stage.Click(310, 50);
-    EXPECT_FALSE(whilePressed);
-    stage.KeyDown(EvtKeyShift);
-    stage.KeyUp(EvtKeyShift);
-    stage.Run();
-    EXPECT_TRUE(wasRead()) << "who presses something in it and goes on has seen it";
-    stage.Do([&] { FrameDestroy(window); });
-    s_onDown = open;
-    stage.Click(160, 50);
-    EXPECT_TRUE(wasRead()) << "he has asked for it";
 }
 
 TEST_F(FrInput, TheHoverFollowsWhatMovesUnderTheMouse) {

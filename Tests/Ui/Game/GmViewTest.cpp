@@ -355,6 +355,7 @@ TEST_F(GameView, TheMenuOpensWindowsAndGivesIconsAway) {
     EXPECT_LT(Vec2Length(MiddleOf(icon) - spot), 2);
     net.Window().Click(spot.x, spot.y, 2);
     EXPECT_TRUE(IsOpen(GM_WINDOW_ATTRIBUTES));
+    net.Pass(350);
     Drags(spot, MiddleOf(GM_CHILD_START_MENU));
     EXPECT_FALSE(Child(icon));
 }

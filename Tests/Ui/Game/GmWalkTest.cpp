@@ -76,7 +76,10 @@ TEST_F(Walker, AttacksWhomHeClicksOnWhileRunning) {
     const Vec2 foe = MiddleOf("\"Meadow Wisp\"") + Vec2{0, 40};
     net.Forget();
     net.Window().KeyDown(EvtKeyControl);
-    net.Window().Click(foe.x, foe.y);
+    net.Window().Move(foe.x, foe.y);
+    net.Window().Press();
+    net.Window().Run();
+    net.Window().Release();
     net.Window().KeyUp(EvtKeyControl);
     EXPECT_TRUE(HasSent("<  44"));
     EXPECT_TRUE(HasSent("<  40")) << "and calls him";

@@ -454,7 +454,10 @@ TEST_F(Inventory, TakesOneThingApartAfterTheOther) {
     EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(bag[PLAIN_SWORD]); }));
     EXPECT_TRUE(player.Until([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); })) << "he is asked what to take";
     Settle();
-    Click(In(GM_WINDOW_SALVAGE, {2}));
+    PointAt(In(GM_WINDOW_SALVAGE, {2}));
+    player.net.Window().Press();
+    player.net.Window().Release();
+    Settle();
     EXPECT_TRUE(In(GM_WINDOW_SALVAGE)) << "he meant what lies behind it";
 
     player.net.Do([&] { ItCliStartSalvage(bag[HAMMERS], bag[PLAIN_SHIELD]); });

@@ -59,6 +59,7 @@ protected:
         if (twice)
             Click(frame);
         PointAt(frame);
+        player.net.Pass(350);
         for (bool isSecond : {false, true}) {
             if (isSecond && !twice)
                 break;

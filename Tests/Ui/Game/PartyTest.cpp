@@ -62,15 +62,20 @@ TEST_F(PartyWindow, ADoubleClickBeginsTheMissionOnce) {
     player.EntersWorld(SERVER_CAMP);
     const Vec2 button = player.Finds("\"Begin the mission\"");
     const auto isPending = [&](bool is) { return player.Until([=] { return PyCliIsEntryPending() == is; }); };
+    const auto pressesAgain = [&] {
+        player.net.Window().Press(EvtButtonLeft, true);
+        player.net.Window().Release();
+        player.net.Window().Run();
+    };
     ClicksAt(button);
     EXPECT_TRUE(isPending(true));
-    ClicksAt(button);
+    pressesAgain();
     Waits(1100);
     EXPECT_EQ(Sent(PyMsgSendCancelEnter.MsgCode), 0u);
     EXPECT_FALSE(Draws("\"Begin the mission\"")) << "it takes it back now";
     ClicksAt(button);
     EXPECT_TRUE(isPending(false));
-    ClicksAt(button);
+    pressesAgain();
     EXPECT_TRUE(player.Sees("\"Begin the mission\""));
     EXPECT_EQ(Sent(PyMsgSendEnterMap.MsgCode), 1u);
 }
@@ -320,7 +325,8 @@ TEST_F(PartyWindow, OnlyAnInvitationThatWasReadIsDeclined) {
     EXPECT_TRUE(player.HasSent("< 164 "));
     Waits(600);
     player.Hears(MSG_INVITED_NO_MORE, 8);
-    ClicksAt(decline);                              // of whom he hasn't read yet
+    player.net.Window().Press();                    // of whom he hasn't read yet
+    player.net.Window().Release();
     Waits(100);
     EXPECT_EQ(Sent(PyMsgSendDecline.MsgCode), 1u);
     player.Clicks("\"Decline\"");

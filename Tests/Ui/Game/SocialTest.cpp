@@ -436,15 +436,14 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
         guard = FrameMapPoint(mode, {10, 10}, 0);
     });
     player.net.Window().Move(guard.x, guard.y);
-    player.net.Window().Run();
+    player.net.Window().Run(350);
     player.net.Window().Press();
     EXPECT_TRUE(player.HasSent("<  23 ")) << "while the button is down";
     player.net.Window().Release();
     player.net.Forget();
-    player.net.Window().Press(EvtButtonLeft, true);
-    player.net.Window().Release();
+    player.net.Window().Click(guard.x, guard.y, 2);
     player.AtGameServer([](ServerLink&) {});
-    EXPECT_EQ(player.net.Log().find("<  23 "), std::string::npos) << "the other half of a double click";
+    EXPECT_EQ(player.net.Log().find("<  23 "), player.net.Log().rfind("<  23 ")) << "a double click";
     constexpr u32 renamed = 181;
     player.Hears(renamed, PET, u"\x108\x107Rex\x1");
     Vec2 fight;

@@ -50,15 +50,15 @@ TEST_F(Vendor, TheMerchantSellsAndBuys) {
 }
 
 // What is sold goes, and the next item is chosen in its place.
-TEST_F(Vendor, ADoubleClickSellsOneThingAndThreePressesThree) {
+TEST_F(Vendor, ADoubleClickSellsOneThing) {
     player.net.Do([] { CharCliSendAgentAction2(SERVER_MERCHANT, false); });
     ASSERT_TRUE(player.Sees("Choose what you want to buy"));
     player.Clicks("\"Sell\"");
     player.Clicks("Nettle Tonic");
-    player.Clicks("\"Sell\"", 2);
-    EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale("10", 120));
-    player.Clicks("\"Sell\"", 3);
-    EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale("11", 30) + "; " + Sale("12", 500) + "; " + Sale("13", 32));
+    for (const auto& [clicks, item, price] : {std::tuple{2, "10", 120}, {3, "11", 30}, {1, "12", 500}, {1, "13", 32}}) {
+        player.Clicks("\"Sell\"", clicks);
+        EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale(item, price));
+    }
 }
 
 TEST_F(Vendor, WhatIsMovedStaysChosen) {
@@ -108,41 +108,27 @@ protected:
         player.Clicks("\"Sell\"");
         Settle();
     }
-    void Sells() {
-        player.Clicks("\"Sell\"");
-        player.net.Pass(600);                       // or it would be a double click
-    }
 };
 
 TEST_F(SlowVendor, WhoSellsOnAndOnSellsOneThingWithEachPress) {
     player.Clicks("Timber");
     line.Hold(Relay::GAME);
-    Sells();
+    player.Clicks("\"Sell\"");
     EXPECT_FALSE(Draws("Timber"));
-    Sells();
-    Sells();
+    player.Clicks("\"Sell\"");
+    player.Clicks("\"Sell\"");
     EXPECT_FALSE(Draws("\"Linen\""));
     line.Mend();
     EXPECT_TRUE(Has(1250 + 125 * 4 + 32 + 21));
 }
 
-// Of 1250 gold, at 120 for each.
-TEST_F(SlowVendor, ADoubleClickBuysTwiceIfThereIsGold) {
+TEST_F(SlowVendor, ADoubleClickBuysOnce) {
     player.Clicks("\"Buy\"");
     player.Clicks("Wayfarer's Blade");
-    const struct { const char* before; const char16_t* quantity; u32 price; bool isTwice; } cases[] = {
-        {"\"1\"", u"7", 840, false},                // there is gold for three more
-        {"\"3\"", u"1", 120, true},
-    };
-    for (const auto& c : cases) {
-        player.Clicks(c.before);
-        player.Types(c.quantity);
-        line.Hold(Relay::GAME);
-        player.Clicks("\"Buy\"", 2);
-        line.Mend();
-        const std::string order = StrFormat("1, %u, [], <0 bytes>, 0, [1000005], <1 bytes>", c.price);
-        EXPECT_EQ(Sent(ASK_DEAL_SOME), c.isTwice ? order + "; " + order : order);
-    }
+    line.Hold(Relay::GAME);
+    player.Clicks("\"Buy\"", 2);
+    line.Mend();
+    EXPECT_EQ(Sent(ASK_DEAL_SOME), "1, 120, [], <0 bytes>, 0, [1000005], <1 bytes>");
 }
 
 TEST_F(SlowVendor, WhatHeBuysIsNotSoldWithTheStackThatItJoins) {
@@ -152,7 +138,7 @@ TEST_F(SlowVendor, WhatHeBuysIsNotSoldWithTheStackThatItJoins) {
     player.Clicks("\"Buy\"");
     player.Clicks("\"Sell\"");
     player.Clicks("Nettle Tonic");
-    Sells();
+    player.Clicks("\"Sell\"");
     line.Mend();
     EXPECT_TRUE(Has(1250 - 20 + 12 * 10));
     EXPECT_EQ(Ask([] { return ItCliGetItemQuantity(TONICS); }), 1);
@@ -161,7 +147,7 @@ TEST_F(SlowVendor, WhatHeBuysIsNotSoldWithTheStackThatItJoins) {
 TEST_F(SlowVendor, WhatIsNotSoldComesBack) {
     player.Clicks("Timber");
     line.Hold(Relay::GAME);
-    Sells();
+    player.Clicks("\"Sell\"");
     EXPECT_FALSE(Draws("Timber"));
     player.net.Pass(5000);
     EXPECT_TRUE(Draws("Timber")) << "no answer has come";
@@ -170,7 +156,7 @@ TEST_F(SlowVendor, WhatIsNotSoldComesBack) {
 
     player.AtGameServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(LINEN); });
     player.Clicks("\"Linen\"");
-    Sells();
+    player.Clicks("\"Sell\"");
     player.Clicks("\"OK\"");
     EXPECT_TRUE(Draws("\"Linen\""));
 }

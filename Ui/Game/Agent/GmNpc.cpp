@@ -51,6 +51,7 @@ class CAnswer : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_answer = param.Ref<const NpcAnswerMsg>();
+        FrameSetPresses(frame, FRAME_PRESSES_ONCE);
         AddMarkup(TEXT, std::exchange(m_answer.text, nullptr));
         if (const u32 skill = m_answer.skillOrPage; m_answer.icon == ICON_SKILL && skill && skill < SKILL_COUNT) {
             FrameSetMouseFlags(Add(SKILL, GmCtlSkImageProc), 0, ~0u);

@@ -141,8 +141,8 @@ public:
             FrameDestroy(frame);
         } else if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameClose(frame);
-        } else if (notify.childId == CHILD_SALVAGE && notify.code == CTL_BTN_NOTIFY_CLICK && FrameWasRead(frame)) {
-            Salvage();                              // else he meant the bag that the window has opened over
+        } else if (notify.childId == CHILD_SALVAGE && notify.code == CTL_BTN_NOTIFY_CLICK) {
+            Salvage();
         }
     }
 
@@ -238,7 +238,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameClose(frame);
-        } else if (notify.childId == CHILD_UPGRADE && notify.code == CTL_BTN_NOTIFY_CLICK && FrameWasRead(frame)) {
+        } else if (notify.childId == CHILD_UPGRADE && notify.code == CTL_BTN_NOTIFY_CLICK) {
             ItCliAcceptUpgrade();
             FrameDestroy(frame);
         }

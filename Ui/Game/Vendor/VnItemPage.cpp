@@ -71,8 +71,8 @@ void CVnItemPage::OnChosen(u32 item) {
 
 void CVnItemPage::AddHelp(u32 text, u32 style) { AddText(CHILD_HELP, TextEncodeId(text), style, u"TxtHelp"); }
 
-void CVnItemPage::AddButtons(u32 dealText, const char16_t* dealName, FramePresses rule) {
-    FrameSetPresses(AddButton(CHILD_DEAL, dealText, FRAME_STYLE_DISABLED, dealName), rule);
+void CVnItemPage::AddButtons(u32 dealText, const char16_t* dealName) {
+    AddButton(CHILD_DEAL, dealText, FRAME_STYLE_DISABLED, dealName);
     AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, 0, u"BtnExit");
 }
 

@@ -30,7 +30,7 @@ protected:
     virtual void OnDoubleClick();                   // on a row: closes the deal
 
     void AddHelp(u32 text, u32 style = CTL_TEXT_BOTTOM);
-    void AddButtons(u32 dealText, const char16_t* dealName, FramePresses rule = FRAME_PRESSES_ONCE);    // of the deal
+    void AddButtons(u32 dealText, const char16_t* dealName);
     void AddDetail(FrameProc entry, const char16_t* name, u32 style = 0);
     void AddCarriedGold(const char16_t* labelName = u"TxtGold");
     HFrame AddGoods();                              // an empty list

@@ -50,7 +50,7 @@ public:
         m_request.Listen(frame, VENDOR_BUY, CHILD_NOTICE, VENDOR_SOUND_BOUGHT);
         AddHelp(help);
         AddCarriedGold();
-        AddButtons(buy, u"BtnBuy", FRAME_PRESSES_EACH);
+        AddButtons(buy, u"BtnBuy");
         AddDetail(entry, u"Detail");
         Send(CHILD_DETAIL, BUY_ITEM_SET_FACTOR, &m_factor);
         HFrame goods = AddGoods();
@@ -60,12 +60,6 @@ public:
                 FrameSendMessage(row, BUY_ITEM_SET_FACTOR, &m_factor);
         }
         FrameApplyForm(frame, u"VnBuy");
-    }
-    // A double click buys twice, unless there is only gold for fewer the second time.
-    void OnChildNotify(const FrameNotify& notify) override {
-        CVnItemPage::OnChildNotify(notify);
-        if (notify.childId == CHILD_DETAIL)
-            FrameSetPresses(Child(CHILD_DEAL), FRAME_PRESSES_EACH, Quantity());
     }
 
 private:
@@ -119,7 +113,7 @@ public:
         constexpr VnInventorySetUp setUp = {TCtlInstance<CSellItem>::Proc};
         m_request.Listen(frame, VENDOR_SELL, CHILD_NOTICE, VENDOR_SOUND_SOLD);
         AddHelp(help);
-        AddButtons(sell, u"BtnSell", FRAME_PRESSES_RUN);
+        AddButtons(sell, u"BtnSell");
         AddDetail(setUp.entry, u"ItemDetail");
         FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
         FrameApplyForm(frame, u"VnSell");
