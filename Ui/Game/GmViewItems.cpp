@@ -203,6 +203,8 @@ constexpr GmViewHandler HANDLERS[] = {
 
     {UI_MSG_UPGRADE_WANTED,
      [](FrameArg a, FrameArg) {
+         if (const HFrame last = GmViewGetWindow(GM_WINDOW_UPGRADE))
+             FrameClose(last);                      // the server would take its answer for this one's
          g_view.upgrade = a.Ref<const UpgradeRequest>();
          ItCliStartUpgrade(ItCliGetItemOwner(g_view.upgrade.target), g_view.upgrade.target);
      }},

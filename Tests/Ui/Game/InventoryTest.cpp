@@ -4,6 +4,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCliSalvage.h"
+#include "Item/ItCliServer.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
@@ -206,13 +207,17 @@ TEST_F(Inventory, WhatCannotBeMovedComesBack) {
     player.net.Pass(5100);
     Settle();
     EXPECT_EQ(Ask([] { return ItCliGetBagItems(0)[2]; }), TONICS);
+}
 
-    Drag(Slot(2), Slot(1));
-    Drag(Slot(0), Slot(1));                         // which the server does
-    Settle(20);
-    const std::vector<u32> items = Ask([] { return ItCliGetBagItems(0); });
-    for (u32 item : {STAFF, SHIELD, TONICS})
-        EXPECT_EQ(std::ranges::count(items, item), 1) << item;
+TEST_F(Inventory, WhereSomethingHasComeMeanwhileEverythingIsStillSeen) {
+    BeforeTheAnswer([&] {
+        Drag(Slot(2), Slot(12));
+        Drag(Slot(3), Slot(2));
+        player.net.Do([] { ItCliOnItemPlaced(OWN, LINEN, FIRST_BAG_ID, 12); });
+        const std::vector<u32> items = Ask([] { return ItCliGetBagItems(0); });
+        for (u32 item : {TONICS, DYE, LINEN})
+            EXPECT_EQ(std::ranges::count(items, item), 1) << item;
+    });
 }
 
 TEST_F(Inventory, ADoubleClickUsesWhatItBeganOn) {
@@ -386,6 +391,12 @@ TEST_F(Inventory, UpgradesAfterAsking) {
 
     Click(Slot(10), true);
     Click(Slot(0));
+    ASSERT_TRUE(player.Sees("This is what"));
+    BeforeTheAnswer([&] {
+        const UpgradeRequest next = {1, STAFF, edge};
+        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &next); });
+        EXPECT_FALSE(In(GM_WINDOW_UPGRADE)) << "he would agree to the next one";
+    });
     ASSERT_TRUE(player.Sees("This is what"));
     player.Hears(MSG_ITEM_GONE, STAFF);
     Settle();

@@ -68,7 +68,7 @@ TEST_F(Vendor, WhatIsMovedStaysChosen) {
     player.Hears(MSG_ITEM_NEW_PLACE, OWN, LINEN, FIRST_BAG_ID, 15);
     player.Hears(MSG_ITEM_NEW_PLACE, OWN, LINEN, FIRST_BAG_ID + 1, 3);
     constexpr u32 backpack = 0, pouch = 1, exchanged = 335;
-    player.Hears(exchanged, OWN, backpack, pouch);
+    player.Hears(exchanged, OWN, pouch, backpack);
     Settle();
     player.Clicks("\"Sell\"");
     EXPECT_EQ(Sent(ASK_DEAL_SOME), Sale("13", 32));
