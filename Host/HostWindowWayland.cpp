@@ -111,6 +111,8 @@ class Wayland : public HostDesktop {
 
     // Only a change makes SDL tell the desktop that the size is fixed. Else a tiling one stretches a dialog.
     void Show(HostWindow* window) override {
+        if (window->fullScreen)
+            m_unplaced = window;
         SDL_ShowWindow(window->sdl);
         if (window->style & HostStyleResize)
             return;
@@ -133,10 +135,18 @@ class Wayland : public HostDesktop {
     // the frame, SDL takes a wrong size from it and needs the wish again.
     bool LeaveScreen(HostWindow* window, const HostRect& client) override {
         const bool isAnswered = !FrameOf(window);
+        // GNOME finds a place for a window only when it comes up. Without one its title bar lies behind the panel.
+        const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+        const bool comesUp =
+            std::exchange(m_unplaced, nullptr) == window && desktop && std::strstr(desktop, "GNOME");
         if (isAnswered)
             HostWindowSetSize(window, client);
+        if (comesUp)
+            SDL_HideWindow(window->sdl);
         if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
             return false;
+        if (comesUp)
+            SDL_ShowWindow(window->sdl);
         if (!isAnswered)
             HostWindowSetSize(window, client);
         int width = 0, height = 0;
@@ -145,6 +155,8 @@ class Wayland : public HostDesktop {
             isAnswered && (width != client.right - client.left || height != client.bottom - client.top);
         return true;
     }
+
+    HostWindow* m_unplaced = nullptr;     // came up in full screen, and hasn't left it yet
 };
 
 }  // namespace
