@@ -98,8 +98,6 @@ void VnRequest::Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile) 
     m_kind = kind;
     m_notice = noticeChildId;
     m_sound = soundFile;
-    FrameRegisterMessage(page, UI_MSG_VENDOR_RESULT);
-    FrameRegisterMessage(page, UI_MSG_VENDOR_DONE);
 }
 
 void VnRequest::Sent(bool wasSent, u32 about, std::span<const VnShare> given) {

@@ -54,7 +54,7 @@ public:
     VnRequest(const VnRequest&) = delete;
     ~VnRequest();
 
-    void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // registers the two; sound 0: none
+    void Listen(HFrame page, u32 kind, u32 noticeChildId, u32 soundFile);       // of the answers; sound 0: none
     // about: what can't be asked for again until then, 0: nothing. given: what the player gives away of his own.
     void Sent(bool wasSent, u32 about = 0, std::span<const VnShare> given = {});
     bool IsPending() const { return !m_orders.empty(); }
@@ -68,7 +68,7 @@ private:
     friend u32 VnGetLeft(u32 item);
     struct Order {
         u32 about;
-        TWish<std::vector<VnShare>> left;           // what the player keeps of what he gives
+        TWish<std::vector<VnShare>> left;           // what he keeps of what he gives; all, when no answer comes
     };
     bool IsAnswered(const VendorMsg& answer);
 
