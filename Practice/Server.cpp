@@ -54,6 +54,7 @@ struct Server::State {
                 if (const int next = link.MsToNext(); next >= 0)
                     ms = ms < 0 ? next : std::min(ms, next);
             }
+            next = ms < 0 ? ServerTime::max() : ServerNow() + std::chrono::milliseconds(ms);
             poll(waits.data(), waits.size(), ms);
             if (waits[0].revents)
                 RunTask();
@@ -112,6 +113,7 @@ struct Server::State {
     int listener = -1;
     int wake[2];                        // a pipe: a byte in it means that there is a task
     bool isOver = false;
+    std::atomic<ServerTime> next = ServerTime::max();   // when somebody has something to say by himself
     std::list<ServerLink> links;
     ServerWorld world;
 
@@ -143,6 +145,13 @@ Server::~Server() {
 u16 Server::Port() const { return m_state->port; }
 HostAddress Server::Address() const { return {AF_INET, htons(Port()), htonl(INADDR_LOOPBACK), {}}; }
 void Server::Do(const std::function<void()>& what) { m_state->Give(what); }
+
+bool Server::Wake() {
+    if (ServerNow() < m_state->next.load())
+        return false;
+    Do([] {});
+    return true;
+}
 
 void Server::ForEachLink(const std::function<void(ServerLink&)>& visit) {
     for (ServerLink& link : m_state->links)

@@ -57,6 +57,7 @@ public:
     u16 Port() const;                                   // 0: the port was not free
 
     void Do(const std::function<void()>& what);         // on the server's thread, while the caller waits
+    bool Wake();                                        // when the clock has jumped; false: nothing was due yet
     void ForEachLink(const std::function<void(ServerLink& link)>& visit);   // inside Do
 
 private:

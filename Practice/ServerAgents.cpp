@@ -15,7 +15,6 @@
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
 constexpr f32 TURN_SPEED = 2.0943952f;              // radians a second
@@ -23,7 +22,7 @@ constexpr u32 WARDEN_NAME = 100'900;
 
 // On a way that leads onto something he is there when he has arrived.
 MapPoint PlaceOf(const ServerVisit& visit) {
-    const f32 walked = visit.speed * std::chrono::duration<f32>(Clock::now() - visit.setOut).count();
+    const f32 walked = visit.speed * std::chrono::duration<f32>(ServerNow() - visit.setOut).count();
     const Vec2 way = visit.to.Flat() - visit.from.Flat();
     if (walked >= Vec2Length(way))
         return visit.to;
@@ -54,7 +53,7 @@ u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
     visit.to = to;
     const f32 factor = gait.SpeedTowards(to.Flat() - visit.from.Flat());
     visit.speed = RUN_SPEED * factor;
-    visit.setOut = Clock::now();
+    visit.setOut = ServerNow();
     ++visit.order;
     link.Send(MSG_AGENT_SPEED, OWN, factor, gait.facing);
     link.Send(MSG_AGENT_WALKS, OWN, to.x, to.y, to.plane, visit.from.plane);

@@ -1,9 +1,9 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
 #include "Engine/Text/Text.h"
+#include "Practice/ServerClock.h"
 #include "Practice/ServerItems.h"
 
-#include <chrono>
 #include <functional>
 #include <map>
 #include <optional>
@@ -33,12 +33,12 @@ struct ServerVisit {
     std::map<u32, ServerItem> ground;                       // what lies there, by its agents
     MapPoint from = {0, 0}, to = {0, 0};                    // the player's last way
     f32  speed = 1;
-    std::chrono::steady_clock::time_point setOut;
+    ServerTime setOut;
     u32  order = 0;                                         // counts the player's: a new one ends the last
     s32  health = SERVER_HEALTH, foeHealth = SERVER_NPC_HEALTH;
     u32  mostEnergy = SERVER_ENERGY;                        // the player's, with what he wears
     f32  energy = 0;                                        // as it was at that time
-    std::chrono::steady_clock::time_point energyTime;
+    ServerTime energyTime;
     bool isFoeAngry = false;
     std::minstd_rand dice{std::random_device()()};
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told

@@ -79,7 +79,7 @@ void ServerLink::OnWritable() {
     if (sent > 0)
         m_unsent.erase(0, size_t(sent));
     if (bytesPerSecond && sent > 0)
-        m_resumes = std::max(m_resumes, std::chrono::steady_clock::now()) +
+        m_resumes = std::max(m_resumes, ServerNow()) +
             std::chrono::microseconds(u64(sent) * 1'000'000 / bytesPerSecond);
     if (m_kind == ServerKind::File)
         ServerFileGoOn(*this);
@@ -89,7 +89,7 @@ void ServerLink::OnReadable() {
     char bytes[16384];
     const ssize_t count = recv(m_socket, bytes, sizeof bytes, 0);
     if (count > 0 && m_options.lagMs) {
-        m_underWay.emplace_back(std::chrono::steady_clock::now() + std::chrono::milliseconds(m_options.lagMs),
+        m_underWay.emplace_back(ServerNow() + std::chrono::milliseconds(m_options.lagMs),
                                 std::string(bytes, size_t(count)));
     } else if (count > 0) {
         Hear({bytes, size_t(count)});
@@ -220,23 +220,23 @@ void ServerLink::SendEncoded(std::vector<u8> bytes) {
 }
 
 void ServerLink::Later(u32 ms, std::function<void()> what) {
-    m_later.emplace(std::chrono::steady_clock::now() + std::chrono::milliseconds(ms), std::move(what));
+    m_later.emplace(ServerNow() + std::chrono::milliseconds(ms), std::move(what));
 }
 
-int ServerLink::MsUntil(Time time) {
-    const auto left = time - std::chrono::steady_clock::now();
+int ServerLink::MsUntil(ServerTime time) {
+    const auto left = time - ServerNow();
     return std::max(0, int(std::chrono::ceil<std::chrono::milliseconds>(left).count()));
 }
 
 int ServerLink::MsToNext() const {
-    if (!m_unsent.empty() && m_resumes != Time())
+    if (!m_unsent.empty() && m_resumes != ServerTime())
         return MsUntil(m_resumes);
-    Time next = Time::max();
+    ServerTime next = ServerTime::max();
     if (!m_underWay.empty())
         next = m_underWay.front().first;
     if (!m_later.empty())
         next = std::min(next, m_later.begin()->first);
-    return next == Time::max() ? -1 : MsUntil(next);
+    return next == ServerTime::max() ? -1 : MsUntil(next);
 }
 
 void ServerLink::RunDue() {

@@ -4,7 +4,6 @@
 #include "Practice/Server.h"
 #include "Practice/ServerAgents.h"
 
-#include <chrono>
 #include <deque>
 #include <map>
 
@@ -56,8 +55,7 @@ public:
     u8 fileSequence = 0;                                // of the client's newest message to it
 
 private:
-    using Time = std::chrono::steady_clock::time_point;
-    static int MsUntil(Time time);
+    static int MsUntil(ServerTime time);
     void Hear(const std::string& bytes);
     bool TakeHeader();
     bool TakeKeyRecord();
@@ -72,10 +70,10 @@ private:
     ServerKind m_kind = ServerKind::Unknown;
     bool m_isCreation = false;                          // a game server, but for making a character
     bool m_isClosing = false, m_isOver = false;
-    std::deque<std::pair<Time, std::string>> m_underWay;    // from the client, with the time of arrival
+    std::deque<std::pair<ServerTime, std::string>> m_underWay;  // from the client, with the time of arrival
     std::string m_received, m_unsent;
-    std::multimap<Time, std::function<void()>> m_later;
-    Time m_resumes = {};                                // a slow line is busy until then
+    std::multimap<ServerTime, std::function<void()>> m_later;
+    ServerTime m_resumes = {};                          // a slow line is busy until then
     bool m_isEnciphered = false;
     Rc4 m_fromClient, m_toClient;
     MsgProtocol* m_protocol = nullptr;

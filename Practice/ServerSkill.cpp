@@ -145,7 +145,7 @@ void TakeEffect(ServerLink& link, u32 skill) {
 }
 
 void GainEnergy(ServerVisit& visit) {
-    const auto now = std::chrono::steady_clock::now();
+    const ServerTime now = ServerNow();
     const f32 won = ENERGY_PER_SECOND * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
     visit.energy = std::min(visit.energy + won, f32(visit.mostEnergy));
 }

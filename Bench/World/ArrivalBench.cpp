@@ -28,10 +28,11 @@ struct Longest {
     explicit Longest(Player& player) : m_window(player.net.Window()) { StageLetTimePass(); }
     void Watch(u32 frames, const std::function<void()>& first = [] {}) {
         for (u32 i = 0; i < frames; ++i) {
+            StageMoveClock(FRAME_MS);
             const f64 start = Now();
             if (i == 0)
                 first();
-            m_window.Run(FRAME_MS);
+            m_window.Run(0);
             ms = std::max(ms, Now() - start);
             HostSleep(REST_MS);
         }

@@ -9,8 +9,11 @@
 #include "Engine/Controls/ImeInput.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostClock.h"
+#include "Practice/ServerClock.h"
+#include "Tests/Stage/Rest.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 
 // The worker pool, the real clock and the window's input as the stage plays them. Each takes the place of the program's
@@ -19,7 +22,6 @@
 namespace {
 
 struct World {
-    u32 now = 1000;
     ExePollProc poll = nullptr;
     bool quit = false;
     std::deque<OsInputRecord> input;
@@ -29,6 +31,7 @@ struct World {
     HGrDevice device = nullptr;
 };
 World s_world;
+std::atomic<u32> s_now;
 bool s_timePasses = false;
 
 void OnShutdown(const EvtDispatchInfo&, const void*) {
@@ -62,8 +65,12 @@ void ExePollAdd(ExePollProc proc) { s_world.poll = proc; }
 void ExePollRemove(ExePollProc) { s_world.poll = nullptr; }
 void ExePollWake() {}
 void ExeQuit() { s_world.quit = true; }
-void ExeSleep(u32) {}
-u32 TimeGetRealMs() { return s_world.now + (s_timePasses ? HostClockMs() - s_world.beganMs : 0); }
+void ExeSleep(u32 ms) {
+    if (s_world.table && PropGetThreadTable() == s_world.table)     // who waits within a frame waits for the others
+        StageMoveClock(ms);
+}
+ServerTime ServerNow() { return ServerTime(std::chrono::milliseconds(s_now)); }
+u32 TimeGetRealMs() { return s_now + (s_timePasses ? HostClockMs() - s_world.beganMs : 0); }
 
 bool OsInputPumpMessage(bool&) { return false; }
 bool OsInputGetRecord(OsInputRecord* out) {
@@ -79,7 +86,9 @@ void OsInputEndRelativeMouse() {}
 Stage::Stage() : Stage(Options{}) {}
 
 Stage::Stage(const Options& options) : m_size{options.width, options.height} {
+    constexpr u32 start = 1000;
     s_world = {};
+    s_now = start;
     s_world.options = options;
     if (options.replay) {
         EvtRunPlayback(OnStart, options.replay);
@@ -96,9 +105,8 @@ Stage::~Stage() { End(); }
 bool Stage::Run(u32 ms) {
     if (!s_world.poll)
         return false;
-    s_world.now = std::max(s_world.now + ms, TimeGetRealMs());
-    s_world.beganMs = HostClockMs();
-    s_world.poll(s_world.now, WORKER);
+    StageMoveClock(ms);
+    s_world.poll(s_now, WORKER);
     return s_world.poll;
 }
 
@@ -107,6 +115,18 @@ void Stage::End() {
         Do([] { EvtCloseContext(); });
     while (Run()) {
     }
+}
+
+void StageMoveClock(u32 ms) {
+    const auto& wake = s_world.options.wake;
+    if (wake && ms)
+        AwaitRest();
+    for (const u32 end = std::max(s_now + ms, TimeGetRealMs()); s_now != end;) {
+        ++s_now;
+        if (wake && wake())
+            AwaitRest();
+    }
+    s_world.beganMs = HostClockMs();
 }
 
 void StageLetTimePass() {

@@ -21,6 +21,7 @@ public:
         const char16_t* replay = nullptr;           // plays them again, and nothing else
         bool frames = true;                         // starts the frame system
         std::function<void()> start;                // runs inside the context once it has started
+        std::function<bool()> wake;                 // who else goes by the stage's clock; false: nothing was due
     };
     Stage();
     explicit Stage(const Options& options);
@@ -64,5 +65,8 @@ inline void PrintTo(const FrameRect& r, std::ostream* out) {
 
 u32  LiveGraphics();                                // objects of the recorder that still have a handle
 bool IsInputMethodOn();                             // as the recorder was told
+// Time passes before the next frame, as a frame lets it pass by itself: nothing that was said is still on its way when it
+// goes on, and whatever the practice servers do by themselves happens at its own time.
+void StageMoveClock(u32 ms);
 void StageLetTimePass();                            // while a frame is made, too: for measurements
 void StageEndDrawing();                             // the recorder or the watcher lets go of what it keeps

@@ -101,11 +101,10 @@ void StageEndDrawing() {
 }
 
 std::vector<u32> StagePicture(Stage& stage, const std::string& name) {
-    // Files come from other threads, a few textures a frame; fades take up to two seconds.
+    // A few textures come in a frame; fades take up to two seconds.
     for (u32 frame = 0; frame < 100; ++frame) {
         s_makesPixels = frame % 32 == 0;
         stage.Run(20);
-        HostSleep(2);
     }
     return StageSnapshot(stage, name);
 }

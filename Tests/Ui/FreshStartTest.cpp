@@ -1,5 +1,6 @@
 #include "Base/Archive/FcRequest.h"
 #include "Base/rtl/File.h"
+#include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Player.h"
@@ -37,6 +38,7 @@ TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
     player.Picture("FreshStart-Early");
     // Other maps lie there as they came until somebody travels.
     const auto isComplete = [&] {
+        HostSleep(20);                              // files are unpacked in real time
         constexpr u8 content = 0, asItCame = 255;
         return std::ranges::all_of(files, [](const ServerFile& file) {
             return FileArchiveHasStream(nullptr, file.fileId, content) ||

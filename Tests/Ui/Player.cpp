@@ -50,27 +50,15 @@ void Player::ArrivesAt(u32 map) {
     net.Window().Run();
 }
 
-// Messages are handled in their order, so the last one tells when those before it have been. Hardly any time passes
-// meanwhile on the client's clock, so that what they begin is not over when the test goes on.
+// Hardly any time passes meanwhile, so that what they begin is not over when the test goes on.
 void Player::AtGameServer(const std::function<void(ServerLink& link)>& what) {
-    constexpr u32 setMarker = 428;
-    static u32 marker = 0;
-    ++marker;
     net.server.Do([&] {
         net.server.ForEachLink([&](ServerLink& link) {
-            if (link.Kind() == ServerKind::Game) {
+            if (link.Kind() == ServerKind::Game)
                 what(link);
-                link.Send(setMarker, marker);
-            }
         });
     });
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    bool isHandled = false;
-    while (!isHandled && std::chrono::steady_clock::now() < end && net.Window().Run(1)) {
-        std::this_thread::sleep_for(std::chrono::microseconds(50));
-        net.Do([&] { isHandled = MsCliGetMarker() == marker; });
-    }
-    EXPECT_TRUE(isHandled);
+    net.Window().Run(1);
 }
 
 bool Player::Until(const std::function<bool()>& test) {

@@ -122,8 +122,9 @@ static void StopScreens(const EvtDispatchInfo&, const void*) {
 
 static void StopNet(const EvtDispatchInfo&, const void*) { GcNetStop(); }
 
-static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
+static Stage::Options StageFor(const NetStage::Options& options, u16 port, Server& server) {
     Stage::Options stage;
+    stage.wake = [&server] { return server.Wake(); };
     stage.record = options.record;
     stage.replay = options.replay;
     stage.frames = false;
@@ -154,7 +155,7 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port) {
 
 NetStage::NetStage(const Options& options)
     : m_archive(MakeArchive(options)), server(WithLog(options.server, m_lock, m_log)),
-      m_stage(StageFor(options, options.otherPort ? options.otherPort : server.Port())) {}
+      m_stage(StageFor(options, options.otherPort ? options.otherPort : server.Port(), server)) {}
 
 NetStage::~NetStage() {
     m_stage.End();
@@ -168,24 +169,11 @@ void NetStage::LogIn(const char16_t* account) {
     Do([=] { GcLoginPortal(account, u"secret password", nullptr, u""); });
 }
 
-// The client's clock goes with the real one: on a busy machine, where frames take long, what the client does by its own
-// clock would else last longer than anybody waits. The wait ends by that clock, too, on which no frame is longer than
-// 50 ms, so that it lasts longer where everything does.
 bool NetStage::Until(const std::function<bool()>& test) {
-    using namespace std::chrono;
-    constexpr milliseconds shortest = 1ms, longest = 50ms;
-    // What follows a failure mostly fails, too, and nobody wants to wait for each.
-    const milliseconds patience = testing::Test::HasFailure() ? 1s : 30s;
-    milliseconds waited = 0ms;
-    for (auto shown = steady_clock::now(); !test();) {
-        const auto now = steady_clock::now();
-        const milliseconds frame = std::clamp(duration_cast<milliseconds>(now - shown), shortest, longest);
-        shown = now;
-        waited += frame;
-        if (waited > patience || !m_stage.Run(u32(frame.count())))
+    constexpr u32 frameMs = 20, patienceMs = 30'000;
+    for (u32 ms = 0; !test(); ms += frameMs)
+        if (ms > patienceMs || !m_stage.Run(frameMs))
             return false;
-        std::this_thread::sleep_for(50us);
-    }
     return true;
 }
 

@@ -44,7 +44,7 @@ public:
         std::memcpy(static_cast<void*>(&result), data.data(), std::min(data.size(), sizeof result));
         return result;
     }
-    bool Until(const std::function<bool()>& test);
+    bool Until(const std::function<bool()>& test);          // after each frame, for as long
     template <typename F>
     void Do(F&& what) { m_stage.Do(what); }
 

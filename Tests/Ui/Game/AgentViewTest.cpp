@@ -664,9 +664,7 @@ TEST_F(Figures, Look) {
         AgentViewCharHitTimed(OWN);
         AgentViewCharDamage(NEAR_FOE, OWN, -0.34f, 0, 1);
     });
-    for (u32 i = 0; i < 48; ++i) {
+    for (u32 i = 0; i < 48; ++i)
         Pass(0.02f);
-        HostSleep(2);                                   // files come from other threads
-    }
     StageSnapshot(player.net.Window(), "FiguresFight");
 }

@@ -103,7 +103,6 @@ protected:
             Do(aside, [] {});
             player.net.Pass(20);
             player.net.Do(look);
-            HostSleep(aside ? 2 : 0);
         }
     }
 

@@ -48,7 +48,6 @@ protected:
     }
 };
 
-// The client's clock runs faster than the server's here, so only the directions are certain.
 class Walking : public GameView, public testing::WithParamInterface<std::pair<char, Vec2>> {};
 INSTANTIATE_TEST_SUITE_P(, Walking,
                          testing::Values(std::pair{'W', Vec2{0, 1}}, std::pair{'S', Vec2{0, -1}},
@@ -569,9 +568,9 @@ TEST_F(GameView, ASilentServerShowsInTheLatency) {
     EntersWorld();
     const Vec2 light = MiddleOf(GM_CHILD_CONNECTION);
     net.Window().Move(light.x, light.y);
-    // Far less than that passes on the server's clock, which may still have answered the last question in time.
-    for (u32 tries = 0; tries == 0 || (tries < 10 && Draws("\"Latency: 1 ms")); ++tries)
-        Pass(4000);
+    EXPECT_TRUE(Sees("\"Latency: 1 ms"));
+    AtGameServer([](ServerLink& link) { link.ForgetLater(); });
+    Pass(4000);
     EXPECT_TRUE(Draws("\"Latency: "));
     EXPECT_FALSE(Draws("\"Latency: 1 ms"));
 }
@@ -605,7 +604,6 @@ TEST_F(GameView, TheBridgeHasRailings) {
     net.Window().KeyDown('W');
     for (u32 i = 0; i < 40; ++i) {
         Pass(50);
-        HostSleep(50);                              // the server walks in real time
         const MapPoint at = Ask([] { return AgGetPosition(SERVER_OWN_AGENT); });
         const bool isOver = std::fabs(at.x - LANDING_BRIDGE.x) < BRIDGE_HALF_LENGTH + 5 &&
                             std::fabs(at.y - LANDING_BRIDGE.y) < BRIDGE_HALF_WIDTH + 5;
@@ -625,10 +623,8 @@ TEST_F(GameView, WhoStepsToAndFroAttacksAtOnce) {
         Holds(i % 2 ? 'Q' : 'E', 50);
     net.Window().KeyDown(EvtKeySpace);
     u32 ms = 0;
-    for (; ms < 5000 && net.Log().find("<  44") == std::string::npos; ms += 50) {
+    for (; ms < 5000 && net.Log().find("<  44") == std::string::npos; ms += 50)
         Pass(50);
-        HostSleep(20);                              // for the server
-    }
     net.Window().KeyUp(EvtKeySpace);
     EXPECT_LE(ms, 400u) << net.Log();
 }

@@ -66,13 +66,13 @@ protected:
             AgentViewSelect(SERVER_FOE);
             CharCliSendAgentAction(SERVER_FOE, false);
         });
+        EXPECT_TRUE(player.Until([] {
+            return !AgExists(SERVER_FOE) || AgentViewGetHealthBar(SERVER_FOE).fraction < 1;
+        }));
         for (u32 skill = 0; skill < 8; ++skill) {
             player.Presses(EvtKey0 + 1 + skill);
             Passes(2'000);
         }
-        EXPECT_TRUE(player.Until([] {
-            return !AgExists(SERVER_FOE) || AgentViewGetHealthBar(SERVER_FOE).fraction < 1;
-        }));
     }
 
     // Each window that needs nothing but a player, and what the people of the place show.
@@ -130,7 +130,6 @@ protected:
             ASSERT_TRUE(Window().Run(frameMs));
             SndDevRender(samples[0], u32(std::size(samples)));
             player.net.Do([this] { heard += SndSoundsCount().heard; });
-            HostSleep(1);                           // files come from other threads
         }
     }
 

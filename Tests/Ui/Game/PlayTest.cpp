@@ -132,17 +132,13 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
 
 namespace {
 
-// The server walks in real time, and knows where one can walk.
+// The server knows where one can walk.
 class OnTheGround : public testing::Test {
 protected:
     void Pass(f32 seconds, const std::function<void()>& look = [] {}) {
-        using Clock = std::chrono::steady_clock;
-        auto before = Clock::now();
-        for (f32 passed = 0, step; passed < seconds; passed += step) {
-            HostSleep(40);
-            const auto time = Clock::now();
-            step = std::chrono::duration<f32>(time - std::exchange(before, time)).count();
-            player.net.Pass(u32(step * 1000));
+        constexpr u32 frameMs = 40;
+        for (f32 ms = 0; ms < seconds * 1000; ms += frameMs) {
+            player.net.Pass(frameMs);
             look();
         }
     }

@@ -1,0 +1,3 @@
+#include "Practice/ServerClock.h"
+
+ServerTime ServerNow() { return std::chrono::steady_clock::now(); }
