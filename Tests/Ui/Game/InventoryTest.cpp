@@ -397,6 +397,7 @@ TEST_F(Inventory, UpgradesAfterAsking) {
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &next); });
         EXPECT_FALSE(In(GM_WINDOW_UPGRADE)) << "he would agree to the next one";
     });
+    Settle();
     ASSERT_TRUE(player.Sees("This is what"));
     player.Hears(MSG_ITEM_GONE, STAFF);
     Settle();
