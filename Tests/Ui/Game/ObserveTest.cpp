@@ -26,7 +26,7 @@ enum : u32 {
     TOURNAMENT_REMOVED = 375, TOURNAMENT_ROUNDS_DROPPED, TOURNAMENT, TOURNAMENT_ENTRY, TOURNAMENT_PARTY = 381,
     TOURNAMENT_ROUND,
     MATCH = 414, MATCHES_END = 415, BATTLE = 436, BATTLES_BEGIN = 437, BATTLES_END = 439,
-    BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, LEADER = 447,
+    BATTLE_REMOVED = 440, BATTLE_ENTERED = 441, BATTLE_LEFT, LEADER = 447,
 };
 enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
@@ -177,14 +177,21 @@ TEST(BattleGuide, WhoEntersHisTeamLaterJoinsNoBattleOfBefore) {
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &GuCliGetOwnHallLocation()); });
     ASSERT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_HALL && GmViewGetFrame(); }));
     player.Hears(BATTLE, party, 4, u"Otters", 1200, key, 0);
+    const auto joins = [&] {
+        player.Hears(BATTLE_ENTERED, 0);
+        player.AtGameServer([](ServerLink&) {});
+        return player.net.Log().find(StrFormat("game < %u", JOIN_BATTLE)) != std::string::npos;
+    };
+    player.Hears(LEADER, 0);
+    player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
     player.Hears(LEADER, 1);
+    EXPECT_FALSE(joins()) << "he wasn't the leader then";
+    player.Hears(BATTLE_LEFT);
     player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
     for (u32 second = 0; second <= PARTY_ANSWER_MS / 1000; ++second)
         player.net.Pass(1000);
     player.Clicks("\"Challenge a guild\"");
-    player.Hears(BATTLE_ENTERED, 0);
-    player.AtGameServer([](ServerLink&) {});
-    EXPECT_EQ(player.net.Log().find(StrFormat("game < %u", JOIN_BATTLE)), std::string::npos) << player.net.Log();
+    EXPECT_FALSE(joins());
 }
 
 TEST(Tournaments, PairsAreMutualOpponents) {

@@ -437,8 +437,9 @@ private:
             PyCliSendBattleRequest(key);
             return FrameBroadcastMessage(UI_MSG_SHOW_PARTY_BATTLE, false);
         }
-        Send(START, CTL_BTN_CLICK);
-        m_battleKey = key;
+        m_battleKey = key;                          // a refusal, which may come at once, forgets it
+        if (Child(START) && FrameIsEnabled(Child(START)))
+            AskOrStart();
     }
 
     // The button takes back what it has begun.
