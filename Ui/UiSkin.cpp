@@ -49,6 +49,7 @@ bool IsInSquare(const FrameHitTestMsg& hit, FramePoint topRight) {
 // Dialogs
 
 constexpr u32 SIZE_XY = UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y;
+constexpr f32 OVERHANG = 12;                      // of the border, above the window
 
 u32 Flags(const FrameMsg& msg) {
     return msg.procFlags & SIZE_XY ? msg.procFlags | UI_DIALOG_TITLE : msg.procFlags;
@@ -102,7 +103,7 @@ void DrawTitle(HFrame frame, const FrameRect& client, bool closable) {
 void DrawDialog(const FrameMsg& msg, const FrameContentMsg& content) {
     const u32 flags = Flags(msg);
     const FrameRect& client = content.frame;
-    const FrameRect around = {client.left - 3, client.bottom - 5, client.right + 3, client.top + 12};
+    const FrameRect around = {client.left - 3, client.bottom - 5, client.right + 3, client.top + OVERHANG};
     if (flags & UI_DIALOG_TITLE) {
         const bool highlit = IsHighlit(msg);
         if (content.layers & Bit(LAYER_GROUND) && highlit) {
@@ -169,6 +170,7 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_PROC_FIRST_USE: s_dialogClose.SetUp(); break;
     case FRAME_MSG_PROC_RELEASE: s_dialogClose.TearDown(); break;
     case FRAME_MSG_CREATE:
+        FrameSetOverhang(msg.frame, OVERHANG);
         FrameRegisterMessage(msg.frame, PrMessageFlag);
         UpdateEscape(msg);
         if (msg.style & FRAME_STYLE_MODAL)

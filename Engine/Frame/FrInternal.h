@@ -203,6 +203,7 @@ struct CFrame {
     FrameSize16 maxSize;
     FrameSize16 defSize;
     s16 offsetX = 0, offsetY = 0;           // of the children
+    f32 overhang = 0;                       // of a top-level window
     s32 control = -1;                       // the form control that places the frame
     u32 form = ~0u;                         // hash of the form applied to it
     std::vector<FramePlacementRule> rules;

@@ -117,7 +117,8 @@ FrameRect ComputeRect(CFrame& frame) {
     }
     if (!width || !height) {
         FrameSize wanted =
-            FrDesiredSize(frame, {width ? width : screen.size.width, height ? height : screen.size.height});
+            FrDesiredSize(frame, {width ? width : screen.size.width,
+                                  height ? height : screen.size.height - frame.overhang});
         if (!FrAlive(frame))
             return {};
         width = width ? width : wanted.width;
@@ -156,8 +157,9 @@ FrameRect SnapOutwards(const FrameRect& rect) {
 }
 
 // A top-level window is moved onto the screen, and cut off when it is larger.
-void KeepOnScreen(FrameRect& rect) {
+void KeepOnScreen(FrameRect& rect, f32 overhang) {
     FrameRect screen = FrScreenRect();
+    screen.top -= overhang;
     f32 dx = rect.left < 0 ? -rect.left : rect.right > screen.right ? screen.right - rect.right : 0;
     f32 dy = rect.bottom < 0 ? -rect.bottom : rect.top > screen.top ? screen.top - rect.top : 0;
     rect = Overlap({rect.left + dx, rect.bottom + dy, rect.right + dx, rect.top + dy}, screen);
@@ -174,7 +176,7 @@ FrameRect VisibleRect(const CFrame& frame) {
 void Apply(CFrame& frame, FrameRect rect) {
     ASSERT(rect.left <= rect.right && rect.bottom <= rect.top);
     if (frame.style & FRAME_STYLE_WINDOW)
-        KeepOnScreen(rect);
+        KeepOnScreen(rect, frame.overhang);
     bool moved = !Same(rect, frame.frameRect);
     bool resized = moved && !Same(rect.Size(), frame.frameRect.Size());
     if (moved) {
@@ -462,6 +464,12 @@ FrameSize16 FrameGetDefSize(HFrame id) {
     FrameSize16 control = FrControlDefSize(frame);
     return {frame.defSize.width ? frame.defSize.width : control.width,
             frame.defSize.height ? frame.defSize.height : control.height};
+}
+
+void FrameSetOverhang(HFrame id, f32 height) {
+    CFrame& frame = FrGet(id);
+    frame.overhang = height;
+    FrQueueLayout(frame);
 }
 
 void FrameSetMaxSize(HFrame id, FrameSize16 size) {

@@ -346,6 +346,7 @@ FrameAnchors FrameGetAnchors(HFrame frame);
 void FrameSetDefSize(HFrame frame, FrameSize16 size);       // at least
 FrameSize16 FrameGetDefSize(HFrame frame);
 void FrameSetMaxSize(HFrame frame, FrameSize16 size);       // when the user resizes it; 0: no limit
+void FrameSetOverhang(HFrame frame, f32 height);            // what a top-level window draws above itself stays visible
 void FrameSetContentOffset(HFrame frame, FramePoint offset);
 FrameRect FrameGetInsets(HFrame frame);
 FrameSize FrameGetDesiredSize(HFrame frame, FrameSize maximum);

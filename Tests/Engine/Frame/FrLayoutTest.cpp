@@ -129,9 +129,11 @@ TEST_F(FrLayout, FramesHearWhatChangedAndNoMore) {
 }
 
 TEST_F(FrLayout, WindowsStayOnTheScreenAndDialogsInItsMiddle) {
-    struct { u32 style; FrameRect wanted, got; } cases[] = {
+    struct { u32 style; FrameRect wanted, got; f32 overhang = 0; } cases[] = {
         {FRAME_STYLE_WINDOW, {1200, -50, 1300, 50}, {1180, 0, 1280, 100}},
         {FRAME_STYLE_WINDOW, {-100, 0, 1900, 100}, {0, 0, 1280, 100}},
+        {FRAME_STYLE_WINDOW, {0, 950, 100, 1050}, {0, 912, 100, 1012}, 12},
+        {FRAME_STYLE_WINDOW, {0, 0, 100, 1900}, {0, 0, 100, 1012}, 12},
         {FRAME_STYLE_WINDOW | FRAME_STYLE_MODAL, {0, 0, 200, 100}, {540, 462, 740, 562}},
         {0, {1200, -50, 1300, 50}, {1200, -50, 1300, 50}},
         {FRAME_STYLE_FILL, {1, 2, 3, 4}, {0, 0, 1280, 1024}},
@@ -141,6 +143,7 @@ TEST_F(FrLayout, WindowsStayOnTheScreenAndDialogsInItsMiddle) {
         stage.Do([&] {
             frame = FrameCreate(0, c.style, 0, Plain);
             FrameSetRect(frame, c.wanted.Corner(), c.wanted.Size());
+            FrameSetOverhang(frame, c.overhang);
         });
         EXPECT_EQ(Place(frame), c.got) << c.style;
         stage.Do([&] { FrameDestroy(frame); });
