@@ -281,6 +281,9 @@ bool GmViewIsStoryMap() {
 // Children
 
 HFrame GmViewCreateChild(u32 child, u32 style, FrameProc procedure, FrameArg param, const char16_t* name) {
+    // The world map hides the other windows, and would leave the keyboard to one that nobody sees.
+    if (style & FRAME_STYLE_MODAL && child < GM_CHILD_WORLD_MAP && g_view.worldMap != GmViewState::WorldMap::Closed)
+        GmViewToggleWorldMap();
     const bool isHidden = child < g_view.hidden.size() && g_view.hidden[child];
     const HFrame made = FrameCreate(g_view.frame, style, child, procedure, param, name);
     if (isHidden && FrameIsValid(made))
@@ -303,8 +306,8 @@ intptr_t GmViewTell(u32 child, u32 message, FrameArg a, FrameArg b) {
     return frame ? FrameSendMessage(frame, message, a, b) : 0;
 }
 
-void GmViewAsk(u32 child, const char16_t* question) {
-    UiLabelAnswers(GmViewReplaceChild(child, UI_ASK_YES_NO, UiDlgFrameProc, question));
+void GmViewAsk(u32 child, const char16_t* question, u32 style) {
+    UiLabelAnswers(GmViewReplaceChild(child, UI_ASK_YES_NO | style, UiDlgFrameProc, question));
 }
 
 void GmViewSetHidden(u32 child, GmHideReason reason, bool hide) {

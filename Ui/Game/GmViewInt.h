@@ -68,7 +68,7 @@ HFrame GmViewReplaceChild(u32 child, u32 style, FrameProc procedure, FrameArg pa
                           const char16_t* name = nullptr);
 void   GmViewDestroyChildren(u32 child);        // all with that id
 intptr_t GmViewTell(u32 child, u32 message, FrameArg a = {}, FrameArg b = {});      // 0 when it isn't there
-void   GmViewAsk(u32 child, const char16_t* question);                              // with "Yes" and "No"
+void GmViewAsk(u32 child, const char16_t* question, u32 style = 0);    // with "Yes" and "No"
 void   GmViewSetHidden(u32 child, GmHideReason reason, bool hide);
 void   GmViewHideGroup(GmHideReason reason, bool hide);                             // for a cinematic or the world map
 void   GmViewApplyPlacement(HFrame window, u32 placement, u32 dialogFlags);

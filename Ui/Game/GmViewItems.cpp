@@ -43,8 +43,8 @@ const char16_t* AboutItem(u32 text, u32 item) {
 
 // These go with the item.
 constexpr u32 QUESTIONS[] = {GM_CHILD_ASK_DROP, GM_CHILD_ASK_SALVAGE, GM_CHILD_ASK_SALVAGE_RARE};
-void Ask(u32 child, u32 text, u32 item) {
-    GmViewAsk(child, AboutItem(text, item));
+void Ask(u32 child, u32 text, u32 item, u32 style = 0) {
+    GmViewAsk(child, AboutItem(text, item), style);
     FrameSetUserData(GmViewChildFrame(child), item);
 }
 
@@ -133,10 +133,10 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
         CommCliPostText(CHAT_ERROR, TextEncodeId(nothingToGet));
         ItCliCancelSalvage();
     } else if (ItCliGetKitKind(kit) == plainKit) {
-        flags & (ITEM_RARE | ITEM_UNCOMMON) ? Ask(GM_CHILD_ASK_SALVAGE, losesUpgrades, item)
+        flags & (ITEM_RARE | ITEM_UNCOMMON) ? Ask(GM_CHILD_ASK_SALVAGE, losesUpgrades, item, FRAME_STYLE_MODAL)
                                             : ItCliSalvageMaterials();
     } else if (flags & ITEM_SALVAGE_ASKS) {
-        Ask(GM_CHILD_ASK_SALVAGE_RARE, isUnidentified, item);
+        Ask(GM_CHILD_ASK_SALVAGE_RARE, isUnidentified, item, FRAME_STYLE_MODAL);
     } else if (!hasUpgrades) {
         ItCliSalvageMaterials();
     } else {

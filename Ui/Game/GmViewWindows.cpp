@@ -587,9 +587,6 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
         FrameActivate(open);
         return open;
     }
-    // The world map hides the other windows, and would leave the keyboard to one that nobody sees.
-    if (kind.style & FRAME_STYLE_MODAL && g_view.worldMap != GmViewState::WorldMap::Closed)
-        CloseWorldMap();
     const HFrame frame = GmViewReplaceChild(GM_CHILD_WINDOW + window, kind.style, kind.procedure, param, kind.name);
     if (!FrameIsValid(frame))                   // it had nothing to show
         return 0;
