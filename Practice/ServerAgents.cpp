@@ -4,9 +4,11 @@
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharProperty.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/CharMsg.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerLink.h"
@@ -18,7 +20,7 @@ namespace {
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
 constexpr f32 TURN_SPEED = 2.0943952f;              // radians a second
-constexpr u32 WARDEN_NAME = 100'900;
+constexpr u32 WARDEN_NAME = 100'900, NEEDS_WEAPON = 100'932;
 
 // On a way that leads onto something he is there when he has arrived.
 MapPoint PlaceOf(const ServerVisit& visit) {
@@ -190,7 +192,12 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
         return true;
     }
     case ASK_CANCEL: return ++link.visit.order, true;
-    case ASK_FOLLOW: return ServerApproach(link, record[1], [] {}), true;
+    case ASK_FOLLOW:                       // what a click on a foe does without a weapon, too
+        if (record[1] == SERVER_FOE && !ServerClerk(link).At(SERVER_WORN, EQUIP_MAIN_HAND)) {
+            link.Send(MSG_TEXT, ServerCoded(NEEDS_WEAPON).c_str());
+            link.Send(MSG_TEXT_TO_CHAT, 0, u32(CHAT_ERROR));
+        }
+        return ServerApproach(link, record[1], [] {}), true;
     case ASK_ATTACK:
         if (record[1] == SERVER_FOE)
             ServerApproach(link, SERVER_FOE, [&link] { ServerFightFoe(link); });

@@ -9,7 +9,7 @@
 
 namespace {
 
-enum Text : u32 { BEGINS_SOON = 100'920, MAIN_GOAL, BONUS_GOAL };
+enum Text : u32 { BEGINS_SOON = 100'920, MAIN_GOAL, BONUS_GOAL, RETURNS = 100'933 };
 enum Goal : u32 { MAIN = 1, BONUS = 2 };
 constexpr Vec2 ROAD_END = {-200, -2100};
 
@@ -17,6 +17,8 @@ void Win(ServerLink& link) {
     constexpr u32 experience = 800, gold = 250, skillPoints = 1, shownMs = 9000, harsh = 4;
     const u32 goals = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
     link.Send(MSG_GOAL_REACHED, u32(MAIN));
+    link.Send(MSG_TEXT_NOTICE, ServerCoded(RETURNS).c_str());
+    link.Send(MSG_NOTICE);
     u32& reached = link.world.Build().missionGoals[link.company.isHarsh];
     link.Send(MSG_MISSION_REWARDS, goals, reached, experience, skillPoints, gold);
     link.Send(MSG_MAP_GOALS, SERVER_CAMP, (reached |= goals) | (link.company.isHarsh ? harsh : 0));

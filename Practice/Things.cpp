@@ -226,7 +226,7 @@ Thing Celebration(Paint paint) {
         }
     }
     for (ModelVertex& vertex : star.file.meshes[0].vertices)
-        vertex.position.z -= 35;
+        vertex.position.z = vertex.position.z * 0.6f - 95;          // above the player and what is said of him
     star.file.sequences.clear();
     for (u32 i = 0; i < std::size(names); ++i) {
         std::vector<ModelPose> poses;
