@@ -120,7 +120,8 @@ bool GrImageLoadMemory(size_t bytes, const void* data, ImgMipChain* chain, u32**
     ImgFileInfo info;
     const Reader* reader = FindReader(file, info);
     if (!reader) {
-        LogPrintf(LOG_ERROR, "Image: %u bytes are not readable as an image", bytes);
+        if (bytes)                                // a file that is still to come is no fault
+            LogPrintf(LOG_ERROR, "Image: %u bytes are not readable as an image", bytes);
         *chain = nullptr;
         if (palette)
             *palette = nullptr;
