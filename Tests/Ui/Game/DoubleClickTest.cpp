@@ -113,7 +113,10 @@ TEST_F(DoubleClick, OpensWhatAClickOpens) {
     for (HFrame control : Controls(Ask(GmViewGetFrame))) {
         if (!Ask([=] { return FrameIsValid(control) && FrameIsVisible(control); }))
             continue;
-        Opens(control, 1);                          // the list of districts opens once the server has told them
+        Opens(control, 1);
+        // The list of districts opens once the server has told them. Until then it can't be clicked on.
+        EXPECT_TRUE(Until([=] { return !FrameIsValid(control) || FrameIsEnabled(control); }));
+        Presses(EvtKeyEscape);
         const auto once = Opens(control, 1);
         opening += once.size() > nothing.size();
         EXPECT_EQ(Opens(control, 2), once) << testing::PrintToString(Ask([=] { return PathOf(control); }));
