@@ -350,8 +350,7 @@ void FrMouseOnDown(const EvtMouse& down) {
         return;
     if (found && FrAlive(*found) && !(mouse.popup && mouse.popup->parent == found))    // else its pop-up lies behind it
         FrActivate(*found);
-    if (!event.doubleClick)                 // else it would close what the first press has opened
-        ClosePopup(found && FrAlive(*found) ? found : nullptr);
+    ClosePopup(found && FrAlive(*found) ? found : nullptr);
     if (event.held == 1u << event.button) {
         SetPointed(EnabledOrNone(found), event.modifiers);
         SetOver(code == FRAME_HIT_CLIENT ? mouse.pointed : nullptr);

@@ -248,9 +248,11 @@ TEST_F(SocialWindows, TheNextWordsAreNotAnsweredUnread) {
     player.net.Window().Click(yes.x, yes.y);
     EXPECT_TRUE(player.HasSent("<  65 "));
     player.net.Forget();
+    player.net.Pass(350);                           // so that it is no double click
     talks();
-    EXPECT_TRUE(player.Sees("\"Yes\""));
-    player.net.Window().Press(EvtButtonLeft, true);
+    player.net.Window().Run();
+    EXPECT_TRUE(Draws("\"Yes\""));
+    player.net.Window().Press();
     player.net.Window().Release();
     player.AtGameServer([](ServerLink&) {});
     EXPECT_EQ(player.net.Log().find("<  65 "), std::string::npos);
