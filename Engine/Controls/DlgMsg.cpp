@@ -51,6 +51,7 @@ public:
             if (!a.Ref<FrameKeyMsg>().repeat && OnKey(a.Ref<FrameKeyMsg>().code))
                 return 0;
             break;
+        case FRAME_MSG_CHAR: m_isTypedOver |= !a.Ref<FrameKeyMsg>().repeat && a.Ref<FrameKeyMsg>().code >= ' '; break;
         case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<FrameNotify>()); return 0;
         case FRAME_MSG_CLIENT_SIZE: {
             FrameSize ignored;
@@ -174,7 +175,7 @@ private:
             return false;
         };
         if (key == EvtKeyEnter || key == EvtKeyKeypadEnter)
-            return Click({DLG_MSG_YES, DLG_MSG_OK});
+            return m_isTypedOver || Click({DLG_MSG_YES, DLG_MSG_OK});
         return key == EvtKeyEscape && Click({DLG_MSG_CANCEL, DLG_MSG_NO, DLG_MSG_OK});
     }
 
@@ -219,6 +220,7 @@ private:
     u32            m_style;
     std::u16string m_text;
     FrameAnchors   m_anchors;                   // the last ones that were not the owner's
+    bool m_isTypedOver = false;    // he was writing a line when it came, and Enter would only end that
 };
 
 } // namespace

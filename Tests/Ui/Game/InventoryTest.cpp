@@ -359,12 +359,17 @@ TEST_F(Inventory, SalvagesWithAKit) {
     Click(Slot(10), true);
     Click(Slot(12));
     EXPECT_EQ(Sent(ASK_SALVAGE), "1, 100, 103");
+    player.Presses(EvtKeyEnter);
+    player.Types(u"on my");
     player.Hears(MSG_SALVAGE_OPENS, OWN, find, 1, &part);
     ASSERT_TRUE(player.Sees("\"Yes\""));
+    player.Types(u" way");
     const auto question = [] { return FrameGetChild(GmViewGetFrame(), GM_CHILD_ASK_SALVAGE_RARE); };
     EXPECT_TRUE(Ask([=] { return FrameTestStyle(question(), FRAME_STYLE_MODAL); }))
         << "a click in the inventory would hide it";
     Sent(ASK_SALVAGE_ANYWAY);
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(Ask(question)) << "the end of a line in the chat is no answer";
     player.Presses(EvtKeyEscape);
     EXPECT_FALSE(Ask(question));
     EXPECT_EQ(Sent(ASK_SALVAGE_ANYWAY) + Sent(ASK_TAKE_MATERIALS), "");
