@@ -200,6 +200,21 @@ TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
     EXPECT_TRUE(Draws("Submit Offer"));
 }
 
+TEST_F(Trade, WhoMeantToChangeHisOfferDoesNotSubmitIt) {
+    enum : u32 { SUBMIT = 0 };
+    player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+    Settle();
+    Click(In(GM_WINDOW_TRADE, {SUBMIT}));
+    EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "0");
+    player.net.Pass(1000);
+    Answer(1);                                      // the button submits again
+    player.net.Window().Press();
+    Settle(1);
+    player.net.Window().Release();
+    Settle();
+    EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "");
+}
+
 TEST_F(Trade, AnAnswerThatComesTwiceCountsOnce) {
     player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();

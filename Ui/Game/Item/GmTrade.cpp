@@ -259,6 +259,7 @@ private:
             return 0;
         const bool isEditing = !m_isSubmitted && !TrdCliIsLocked();
         CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? submit : change));
+        FrameSetPresses(Child(CHILD_MODIFY), FRAME_PRESSES_ONCE, isEditing);
         Enable(CHILD_MODIFY, !TrdCliIsLocked());
         Enable(CHILD_ACCEPT, CanAccept());
         Enable(CHILD_GOLD, isEditing);
