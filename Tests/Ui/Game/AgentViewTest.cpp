@@ -537,11 +537,10 @@ TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
     const auto shows = [](const char* text) { return Draws(text); };
     Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
     AddChest({60, 180});
-    Pass(0.1f);
+    Pass(3);                                            // the camera comes to rest
     EXPECT_FALSE(shows("\"Chest\""));
     Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
-    const Vec2 name = player.Finds("\"Chest\"");      // which moves along with the camera
-    player.net.Window().Click(name.x, name.y);
+    player.Clicks("\"Chest\"");
     EXPECT_EQ(AgentViewGetSelection(), CHEST);
 
     Do([] {
@@ -666,5 +665,16 @@ TEST_F(Figures, Look) {
     });
     for (u32 i = 0; i < 48; ++i)
         Pass(0.02f);
-    StageSnapshot(player.net.Window(), "FiguresFight");
+    const std::vector<u32> fight = StageSnapshot(player.net.Window(), "FiguresFight");
+    for (const char* text : {"+120 experience", "Blocked", "You will regret that, stranger!"})
+        EXPECT_TRUE(Draws(text)) << text;
+    Do([] {
+        for (u32 agent : {OWN, NEAR_FOE})
+            AgentViewDestroyChar(agent);
+    });
+    const std::vector<u32> empty = StageSnapshot(player.net.Window(), "FiguresGone");
+    size_t changed = 0;    // pixels whose green is another; a quarter is the fight going on
+    for (size_t i = 0; i < fight.size(); ++i)
+        changed += std::abs(s32(fight[i] >> 8 & 0xFF) - s32(empty[i] >> 8 & 0xFF)) > 24;
+    EXPECT_GT(changed, 25'000u);
 }
