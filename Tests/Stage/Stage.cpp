@@ -10,7 +10,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostClock.h"
 #include "Practice/ServerClock.h"
-#include "Tests/Stage/Rest.h"
+#include "Tests/Rest.h"
 
 #include <algorithm>
 #include <atomic>

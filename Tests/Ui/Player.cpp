@@ -3,7 +3,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
-#include "Host/HostThread.h"
+#include "Tests/Rest.h"
 #include "Tests/Stage/Watcher.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
@@ -74,6 +74,7 @@ bool Player::HasSent(const std::string& text) {
 }
 
 bool Player::Sees(const std::string& text) {
+    net.Window().Run();                             // what the test has just done is not drawn yet
     return net.Until([&] { return Draws(text); });
 }
 
@@ -142,7 +143,7 @@ std::string Player::Reads(const char16_t* coded) {
     TextDecodeAsync(
         coded, [](void* out, const char16_t* shown) { *static_cast<std::string*>(out) = StrToUtf8(shown); }, &text);
     for (u32 i = 0; i < 5000 && text == "?"; ++i) {
-        HostSleep(1);
+        AwaitRest();
         TextTick(1);
     }
     return text;

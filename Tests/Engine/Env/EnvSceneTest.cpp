@@ -1,10 +1,10 @@
 #include "Base/rtl/File.h"
 #include "Engine/Env/EnvInt.h"
-#include "Host/HostThread.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/ContentArchive.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 namespace {
 
@@ -45,7 +45,7 @@ protected:
             GrModelsCaptureView(u32(models.size()), models.data());
             Begin();
             GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
-            HostSleep(1);
+            AwaitRest();
         }
         Take("Env-Skies");
         return Color32::FromArgb(At(0, 0));

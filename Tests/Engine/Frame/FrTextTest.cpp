@@ -1,8 +1,8 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrText.h"
-#include "Host/HostThread.h"
 #include "Tests/Engine/Text/TextDesk.h"
+#include "Tests/Rest.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
@@ -108,7 +108,7 @@ TEST_F(FrText, KeyedTextsArriveUnderTheirKey) {
     });
     folder.Write("texts", TextDesk::Entry(u"one %num1%") + TextDesk::Entry(u"two"));
     for (u32 i = 0; i < 5000 && s_texts.size() < 12; ++i) {
-        HostSleep(1);
+        AwaitRest();
         stage.Do([] { TextTick(1); });
     }
     EXPECT_EQ(s_texts, "1one 2 2two ");

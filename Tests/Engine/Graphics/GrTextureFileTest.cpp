@@ -2,9 +2,9 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/FileWait.h"
 #include "Engine/Graphics/GrImage.h"
-#include "Host/HostThread.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 // Textures of files that the archive gets while they are already wanted
 
@@ -48,7 +48,7 @@ protected:
                 if (Near(At(0, 0), color))
                     return true;
             }
-            HostSleep(1);
+            AwaitRest();
         }
         return false;
     }

@@ -21,13 +21,13 @@
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndFilter.h"
-#include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ModelFile.h"
 #include "Practice/World.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 namespace {
 
@@ -68,11 +68,11 @@ protected:
     }
     void Show(const Vec3& eye, const Vec3& target, const std::string& name) {
         u32 count = 0, same = 0;
-        for (u32 ms = 0; ms < 5000 && same < 50; ++ms) {        // until all textures have come from the disk
+        for (u32 i = 0; i < 5000 && same < 50; ++i) {        // until all textures have come from the disk
             const u32 now = DrawFrame(eye, target, 0.02f);
             same = now == count ? same + 1 : 0;
             count = now;
-            HostSleep(1);
+            AwaitRest();
         }
         Take("Map-" + name);
     }
@@ -524,7 +524,7 @@ TEST_F(MapScene, AFiguresShadowFallsAwayFromTheSun) {
             for (u32 frame = 0; frame < 40; ++frame) {          // until its file has come
                 DrawFrame({0, 1, -400}, {0, 0, -100}, 0.1f);
                 shadow.Update(figure.get(), place, 0, 0.1f, 1, 0);
-                HostSleep(1);
+                AwaitRest();
             }
             DrawFrame({0, 1, -400}, {0, 0, -100}, 0.1f);
             Take("Map-Shadow-" + std::to_string(int(angle)));

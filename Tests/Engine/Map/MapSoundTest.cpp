@@ -4,10 +4,10 @@
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndSound.h"
-#include "Host/HostThread.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 #include <gtest/gtest.h>
 
@@ -96,7 +96,7 @@ TEST_F(MapSounds, PlaysWhatIsNear) {
             TimeAdvanceSimulated(100);
             do                                // the decoder takes its own time
                 SndUpdate();
-            while (SndSoundsCount().waiting && (HostSleep(1), true));
+            while (SndSoundsCount().waiting && (AwaitRest(), true));
         }
         EXPECT_EQ(SndSoundsCount().heard, each.sounds) << each.x;
     }
@@ -120,7 +120,7 @@ TEST_F(MapSounds, WaitsForMissingFiles) {
         sound.Update({0, 0});
         TimeAdvanceSimulated(1);
         SndUpdate();
-        HostSleep(1);
+        AwaitRest();
     };
     for (u32 i = 0; i < 20; ++i)
         update();

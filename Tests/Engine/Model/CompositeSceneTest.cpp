@@ -4,12 +4,12 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlSeq.h"
 #include "Game/Client/CharData.h"
-#include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/FigureFiles.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 #include <set>
 
@@ -58,7 +58,7 @@ protected:
             Begin(0xFF607080);
             GrModelsCaptureView(u32(list.size()), list.data());
             GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-            HostSleep(2);
+            AwaitRest();
         }
         Take("Composite-" + name);
     }

@@ -4,11 +4,11 @@
 #include "Engine/Model/MdlDecomp.h"
 #include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlLoad.h"
-#include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/Figure.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -153,7 +153,7 @@ TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
     for (u32 round = 0; round < 2; ++round) {
         {
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH | MDL_WANT_SOON);
-            for (u32 ms = 0; ms < 5'000 && loaded.definition->isComing; ++ms, HostSleep(1))
+            for (u32 i = 0; i < 5'000 && loaded.definition->isComing; ++i, AwaitRest())
                 ModelShowRead();
             EXPECT_EQ(loaded.definition->file->sequences.size(), 2u) << round;
         }

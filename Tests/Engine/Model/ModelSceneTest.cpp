@@ -10,7 +10,6 @@
 #include "Engine/Model/MdlSeq.h"
 #include "Host/Direct3D/Direct3D9.h"
 #include "Host/Direct3D/HostD3d.h"
-#include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/EffectsFile.h"
 #include "Practice/Figure.h"
@@ -18,6 +17,7 @@
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 #include <set>
 
@@ -94,8 +94,8 @@ protected:
     }
     // Its textures come from the disk when they like; then it fades in.
     void WaitFor(HModel model) {
-        for (u32 ms = 0; ms < 5000 && DrawFrame(model, 0) == 0; ++ms)
-            HostSleep(1);
+        for (u32 i = 0; i < 5000 && DrawFrame(model, 0) == 0; ++i)
+            AwaitRest();
         ModelAdvanceTime(1);
         DrawFrame(model, 0);
     }
@@ -554,8 +554,8 @@ TEST_F(ModelScene, WhatIsReadOnTheSideAppearsALittleLater) {
     DrawFrame(figure.get(), 0);
     Take("Model-Coming");
     EXPECT_FALSE(IsDrawnAt(0, 0.2f));
-    for (u32 ms = 0; ms < 5000 && ModelIsComing(figure.get()); ++ms) {
-        HostSleep(1);
+    for (u32 i = 0; i < 5000 && ModelIsComing(figure.get()); ++i) {
+        AwaitRest();
         ModelShowRead();
     }
     EXPECT_TRUE(ModelIsLoaded(figure.get()));

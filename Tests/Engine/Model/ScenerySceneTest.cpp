@@ -1,10 +1,10 @@
 #include "Base/rtl/File.h"
 #include "Engine/Model/MdlDraw.h"
-#include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/Scenery.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 // The practice clearing as the screens before a game show it
 TEST_F(GrScene, AClearingUnderASky) {
@@ -40,7 +40,7 @@ TEST_F(GrScene, AClearingUnderASky) {
             Begin(0xFF0000FF);
             GrModelsCaptureView(u32(list.size()), list.data());
             GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-            HostSleep(1);
+            AwaitRest();
         }
         Take("Scenery-" + std::to_string(int(eye.y)));
         EXPECT_EQ(std::ranges::count(pixels, 0xFF0000FF), 0) << "places that nothing covers";

@@ -12,6 +12,7 @@
 #include "Practice/SoundFiles.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 #include <gtest/gtest.h>
 
@@ -80,7 +81,7 @@ protected:
             SndUpdate();
             if (!SndSoundsCount().waiting && !SndMusicIsLoading())
                 return;
-            HostSleep(2);
+            AwaitRest();
         }
         FAIL() << "A sound that waits for ever";
     }
@@ -106,8 +107,7 @@ protected:
         if (passed % 2000 == 0) {
             Decode();
             const SndDecodedPtr nothing = SndDecodeStart(std::make_shared<std::vector<u8>>(), 0);
-            while (!nothing->isDone)
-                HostSleep(1);
+            AwaitRest();
         }
         return Listen(ms).left;
     }
@@ -448,9 +448,10 @@ TEST_F(Snd, CategoriesLimitAndLowerTheirSounds) {
     folder.Write("categories.ini", "[default]\r\nVolume=-602\r\nMinSounds=1\r\nMaxSounds=2\r\nSoundType=99\r\n");
     SndSetCategoryFile(Name(u"categories.ini").c_str());
     std::vector<HSound> sounds;
-    for (u32 i = 0; i < 3; ++i)
+    for (u32 i = 0; i < 3; ++i) {
         sounds.push_back(SndPlay(Name(u"mono.mp3").c_str(), SND_UI));
-    Decode();
+        Decode();
+    }
     EXPECT_TRUE(SndIsPlaying(sounds[0]) && SndIsPlaying(sounds[1]));
     EXPECT_FALSE(SndIsPlaying(sounds[2]));
     Listen(50);

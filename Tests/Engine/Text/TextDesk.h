@@ -2,9 +2,7 @@
 #include "Base/Platform/Prop.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Host/TestFolder.h"
-
-#include <chrono>
-#include <thread>
+#include "Tests/Rest.h"
 
 // The texts of an event context of their own, with string files on disk that hold eight texts each.
 class TextDesk {
@@ -50,7 +48,7 @@ public:
     // Files are read in the background.
     static void WaitFor(const Answer& answer) {
         for (u32 i = 0; i < 5000 && answer.count == 0; ++i) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            AwaitRest();
             TextTick(1);
         }
     }

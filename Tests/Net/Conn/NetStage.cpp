@@ -8,17 +8,16 @@
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Host/HostTestSystem.h"
-#include "Host/HostThread.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcConn.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcPortal.h"
 #include "Practice/Key.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Rest.h"
 
 #include <filesystem>
 #include <map>
-#include <thread>
 
 namespace {
 
@@ -44,13 +43,8 @@ HArchive OpenArchive(const std::u16string& path) {
 HArchive MakeArchive(const NetStage::Options& options) {
     constexpr u32 libraryFile = 376457;
     const std::u16string path = s_settings->folder->Path(u"Tv.dat");
-    // The one before may still be read on another thread, and stays until that is done.
-    constexpr u32 patienceMs = 10'000;
+    AwaitRest();                                // the one before may still be read on another thread
     FileDelete(path.c_str());
-    for (u32 ms = 0; ms < patienceMs && std::filesystem::exists(s_settings->folder->native + "/Tv.dat"); ++ms) {
-        HostSleep(1);
-        FileDelete(path.c_str());
-    }
     const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     if (options.isFresh) {
         DnArchiveOpen(path.c_str());

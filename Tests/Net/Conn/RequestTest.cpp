@@ -4,6 +4,7 @@
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Tests/Net/Conn/NetStage.h"
+#include "Tests/Rest.h"
 
 #include <sstream>
 
@@ -265,8 +266,7 @@ TEST_F(Request, TheLastPreferencesGoOutWhenTheProgramEnds) {
         EXPECT_TRUE(GcUploadPreferences(3, "new"));
     });
     net.Window().End();
-    for (u32 ms = 0; ms < 5'000 && net.Log().find("<3 bytes>") == std::string::npos; ++ms)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    AwaitRest();
     EXPECT_NE(net.Log().find("preferences size"), std::string::npos);
     EXPECT_NE(net.Log().find("<3 bytes>"), std::string::npos) << net.Log();
 }

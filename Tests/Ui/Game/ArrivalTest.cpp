@@ -12,13 +12,13 @@
 #include "Game/Client/GdCli.h"
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstEffect.h"
-#include "Host/HostThread.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
 #include "Practice/Figure.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/Things.h"
+#include "Tests/Rest.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmViewInt.h"
@@ -230,8 +230,8 @@ TEST_F(Arrivals, AreReadWhileNothingIsDrawn) {
         ModelFlushCaches();
         AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
         EXPECT_TRUE(ModelIsComing(FindAgent(CREATURE)->Model()));
-        for (u32 ms = 0; ms < 5000 && ModelIsComing(FindAgent(CREATURE)->Model()); ++ms) {
-            HostSleep(1);
+        for (u32 i = 0; i < 5000 && ModelIsComing(FindAgent(CREATURE)->Model()); ++i) {
+            AwaitRest();
             AgentViewTick(0.02f);
         }
         EXPECT_TRUE(ModelIsLoaded(FindAgent(CREATURE)->Model()));

@@ -1,4 +1,4 @@
-#include "Tests/Stage/Rest.h"
+#include "Tests/Rest.h"
 
 #include <dirent.h>
 #include <fcntl.h>
