@@ -8,13 +8,13 @@
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTransInt.h"
-#include "Host/HostThread.h"
 #include "Tests/Picture.h"
 
 #include <gtest/gtest.h>
 
 // The linker leads calls of the function through Watched..., which reaches it as Real.... The build looks for these
-// lines.
+// lines. When the function takes something else, its second name changes, and the linker misses "__real_" with the old
+// one: `nm build/Tv | grep GrDevClear` tells the new one.
 #define WATCH(function, symbol) \
     decltype(function) Real##function asm("__real_" symbol), Watched##function asm("__wrap_" symbol)
 
