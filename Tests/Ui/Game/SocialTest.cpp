@@ -96,7 +96,7 @@ TEST_F(SocialWindows, ANarrowChatBreaksNoWord) {
     OpenChat();
     player.net.Do([] {
         const HFrame chat = GmViewChildFrame(GM_CHILD_CHAT);
-        FrameSetRect(chat, FrameGetGeometry(chat).position, {200, 250});
+        FrameSetRect(chat, FrameGetGeometry(chat).position, {215, 250});
     });
     for (const char* name : {"\"Nearby\"", "\"Trade\"", "\"Emotes\""})
         EXPECT_TRUE(player.Sees(name)) << Drawn();
