@@ -8,8 +8,8 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <cstring>
 #include <memory>
+#include <string>
 #include <thread>
 
 namespace {
@@ -31,15 +31,15 @@ long Stops() {
     return all.ru_nvcsw + all.ru_nivcsw - own.ru_nvcsw - own.ru_nivcsw;
 }
 
+// Unlike its state, which is set a little before, this tells whether it has stopped running indeed.
 bool Sleeps(int folder, int thread) {
-    char text[128] = {};
-    const int file = openat(folder, (std::to_string(thread) + "/stat").c_str(), O_RDONLY | O_CLOEXEC);
+    char first = 0;                                     // of "running", or of the number of the call in which it waits
+    const int file = openat(folder, (std::to_string(thread) + "/syscall").c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0)
         return true;                                    // it has ended
-    [[maybe_unused]] const ssize_t count = read(file, text, sizeof text - 1);
+    [[maybe_unused]] const ssize_t count = read(file, &first, 1);
     close(file);
-    const char* name = std::strrchr(text, ')');
-    return !name || name[2] == 'S';
+    return first != 'r';
 }
 
 // What was sent on this machine has arrived, but for what the system holds back to send it together with more.
