@@ -31,13 +31,6 @@ void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure) {
     *measure.size = {measure.width, FrameGetFontHeight(frame) + 6};
 }
 
-HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FrameProc content, FrameArg param) {
-    const CtlContent record = {contentStyle, content, param};
-    HFrame view = FrameCreate(parent, CTL_VIEW_VERTICAL, childId, UiViewProc, &record);
-    FrameAddProc(view, UiWindowFrameProc);
-    return view;
-}
-
 // A click selects a 0, since there is nothing to type beside it.
 static intptr_t NumberEditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const auto isOther = [](u32 c) { return c >= ' ' && (c < '0' || c > '9'); };

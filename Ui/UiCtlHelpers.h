@@ -17,9 +17,6 @@ inline FrameRect UiCtlClientRect(const FrameClientSizeMsg& client) { return {0, 
 void UiCtlMeasureChild(HFrame frame, u32 childId, const FrameMeasureMsg& measure);        // as large as that child
 void UiCtlMeasureRow(HFrame frame, const FrameMeasureMsg& measure);                       // a line of text, and air
 
-// A view that scrolls up and down, inside a border.
-HFrame UiCtlCreateListView(HFrame parent, u32 childId, u32 contentStyle, FrameProc content, FrameArg param = {});
-
 // Makes an edit box one for a number: it takes digits only, and a click into it selects the number, so that what is
 // typed takes its place.
 void UiEditTakesNumber(HFrame edit);

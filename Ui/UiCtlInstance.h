@@ -89,12 +89,13 @@ public:
     virtual void OnTimer(const FrameTimerMsg&) {}                 // after FrameSetTimer, once
     virtual void OnTextReady(const FrameTextMsg&) {}              // after FrameTextSetKeyed
 
+    virtual void OnKeyMapChanged() {}
+    virtual void OnLanguageChanged(const FrameLanguageMsg&) {}
+
     // Only for a frame that has registered for the message, with CUiPage::Hears or FrameRegisterMessage:
     virtual void OnFrameUpdate(const FramePreDrawMsg&) {}         // FRAME_MSG_PRE_DRAW, before each picture
     virtual void OnTimeTick(const FrameTickMsg&) {}               // FRAME_MSG_TICK
     virtual void OnRender(f32 seconds) {}                         // FRAME_MSG_DRAW
-    virtual void OnKeyMapChanged() {}                             // FRAME_MSG_KEY_MAP
-    virtual void OnLanguageChanged(const FrameLanguageMsg&) {}    // FRAME_MSG_LANGUAGE
     virtual void OnEvent(const FrameAppEventMsg&) {}              // FRAME_MSG_APP_EVENT, what servers answer
 
     void Hear(const FrameMsg& msg, FrameArg a, FrameArg b);       // calls the operation of a message, if it has one
@@ -129,11 +130,16 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
             state.object.Hear(msg, a, b);
         if (state.isGone && msg.message != FRAME_MSG_DESTROY)
             return 0;
-        if constexpr (requires { T::MESSAGES; })
-            if (msg.message == FRAME_MSG_CREATE)
+        if (msg.message == FRAME_MSG_CREATE) {
+            if constexpr (!std::is_same_v<decltype(&T::OnKeyMapChanged), decltype(&CUiCtl::OnKeyMapChanged)>)
+                FrameRegisterMessage(msg.frame, FRAME_MSG_KEY_MAP);
+            if constexpr (!std::is_same_v<decltype(&T::OnLanguageChanged), decltype(&CUiCtl::OnLanguageChanged)>)
+                FrameRegisterMessage(msg.frame, FRAME_MSG_LANGUAGE);
+            if constexpr (requires { T::MESSAGES; })
                 for (const auto& own : T::MESSAGES)
                     if (own.IsBroadcast())
                         FrameRegisterMessage(msg.frame, own.message);
+        }
         return FrameDefaultProc(msg, a, b);
     });
 }

@@ -32,8 +32,6 @@ public:
         FrameSetHideWithUi(frame, false);
         FrameRegisterMessage(frame, FRAME_MSG_DRAW);
         FrameSetMouseFlags(frame, FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, 0);
-        FrameRegisterMessage(frame, UI_EVENT_CANCELLED);
-        FrameRegisterMessage(frame, UI_EVENT_LEAVE_TO_LOGIN);
         if (param)
             OpenLogin();
         else

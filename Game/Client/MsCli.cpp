@@ -38,8 +38,10 @@ const MsCampaigns& Campaigns() {
     std::optional<MsCampaigns>& known = Context().campaigns;
     if (!known) {
         const u64 content = GcGetContentMask(1), features = GcGetFeatureMask(1);
-        const u32 played = u32((content & 7) << 1 | (features >> 17 & 1) << 4 | (features >> 33 & 1) << 5);
-        const u32 fought = played | u32((content >> 3 & 7) << 1 | (features >> 32 & 1) << 4);  // some only for PvP
+        const u32 played =
+            u32((content & GcCampaigns) << 1) | bool(features & GcExpansion) << 4 | bool(features & GcMissions) << 5;
+        const u32 fought =
+            played | u32((content / GcFirstForPvp & GcCampaigns) << 1) | bool(features & GcExpansionForPvp) << 4;
         known = {played ? played | core : 0, fought ? fought | core : 0, bool(played & beginnings),
                  bool(fought & beginnings)};
     }

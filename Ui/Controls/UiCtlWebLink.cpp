@@ -21,7 +21,6 @@ public:
         constexpr u32 unknown = 3;
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS, 0, CtlTextBtnProc,
                     TextEncodeId(unknown));
-        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         UpdateTip();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { UpdateTip(); }

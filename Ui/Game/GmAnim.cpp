@@ -43,7 +43,7 @@ public:
             FrameSendMessage(FrameGetChild(headings, i), CTL_TEXT_ML_SET_COLOR, &cyan);
             CtlTextMlSetText(FrameGetChild(headings, i), TextEncodePlain(COLUMNS[i].heading));
         }
-        UiCtlCreateListView(frame, LIST, 0, CtlFrameListProc);
+        AddList(LIST, CtlFrameListProc);
         FrameShow(frame, false);
     }
     void OnQueryClose(u32& refuse) override {

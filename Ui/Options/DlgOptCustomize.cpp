@@ -17,7 +17,7 @@ public:
         AddText(HOW_TO_MOVE, TextEncodeId(758), FRAME_STYLE_SIZE_PARENT);
         AddText(HOW_TO_HIDE, TextEncodeId(760), FRAME_STYLE_SIZE_PARENT);
         UiStyleText(AddText(HEADING, TextEncodeId(38704), FRAME_STYLE_SIZE_PARENT), UI_FONT_HEADING);
-        const HFrame list = UiCtlCreateListView(frame, LIST, 0, CtlFrameListProc);
+        const HFrame list = AddList(LIST, CtlFrameListProc);
 
         GmHudTable hud;
         FrameBroadcastMessage(UI_MSG_GET_HUD, &hud);
@@ -33,7 +33,6 @@ public:
         }
         Name();
         Update();
-        Hears({FRAME_MSG_LANGUAGE});
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { FrameSetTimer(frame, 0, 0); }
     void OnTimer(const FrameTimerMsg&) override { Name(); }

@@ -98,7 +98,6 @@ public:
         }
         AskForNames();
         FillLists();
-        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         FrameApplyForm(frame, u"Options-General");
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { FillLists(); }

@@ -70,12 +70,9 @@ public:
         m_before = m_keys;
         FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(HEADER)), headerFont);
         AddText(CHILD_COMMANDS_LABEL, TextEncodeId(COMMAND));
-        const CtlContent list = {0, CtlFrameListSelectProc, {}};
-        HFrame commands = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_COMMANDS, UiViewProc, &list);
-        FrameAddProc(commands, UiWindowFrameProc);
+        const HFrame commands = AddList(CHILD_COMMANDS, CtlFrameListSelectProc);
         for (u32 command = ConstKeyFirstCommand; command <= ConstKeyLastCommand; ++command)
-            CtlFrameListAddItem(CtlViewGetContent(commands), 0, command, UiSelectableTextProc,
-                                ConstKeyGetCommandName(command));
+            CtlFrameListAddItem(commands, 0, command, UiSelectableTextProc, ConstKeyGetCommandName(command));
         AddText(CHILD_COMMAND, nullptr, CTL_TEXT_TOP);
         FrameCreate(frame, 0, CHILD_CAPTURE, KeyCaptureProc);
         AddText(CHILD_CAPTURE_LABEL, TextEncodeId(PRESS));
@@ -86,7 +83,7 @@ public:
             {CHILD_ASSIGN, ASSIGN}, {CHILD_REMOVE, REMOVE}, {CHILD_DEFAULTS, DEFAULTS}, {CHILD_UNDO, UNDO}};
         for (const auto& button : buttons)
             AddButton(button.id, button.text);
-        CtlFrameListSelectItem(CtlViewGetContent(commands), m_command);
+        CtlFrameListSelectItem(commands, m_command);
         ShowCommand(m_command);
         ShowButtons();
     }

@@ -56,7 +56,6 @@ public:
         }
         FrameSetTitle(frame, TextEncodeId(title));
         ShowKey();
-        Hears({FRAME_MSG_KEY_MAP});
         const u32 first = HasStyle(OPTIONS_CUSTOMISE) ? u32(PAGE_CUSTOMISE) : s_page;
         if (FrameSendMessage(pages, CTL_PAGE_IS_ENABLED, first))
             FrameSendMessage(pages, CTL_PAGE_SELECT, first);

@@ -23,7 +23,6 @@ class CAccountField : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
         FrameSendMessage(frame, CTL_EDIT_SET_MAX_LENGTH, std::size(LoginCredentials().account));
-        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         UpdateEnding();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { UpdateEnding(); }

@@ -43,10 +43,8 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { CHOOSE = 173, HINT = 88097 };
         FrameCreate(frame, 0, CHILD_HINT, CtlTextMlProc, TextEncodeId(HINT));
-        const CtlContent content = {
-            CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc, {}};
-        HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &content);
-        FrameAddProc(view, UiWindowFrameProc);
+        const HFrame list =
+            AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
         AddButton(CHILD_CHOOSE, CHOOSE, CTL_BTN_DEFAULT);
 
@@ -55,7 +53,7 @@ public:
         m_names.assign(accounts.names, accounts.names + accounts.count);
         std::ranges::sort(m_names);
         for (u32 i = 0; i < m_names.size(); ++i)
-            CtlFrameListAddItem(CtlViewGetContent(view), 0, i, RowProc, TextEncodePlain(m_names[i].c_str()));
+            CtlFrameListAddItem(list, 0, i, RowProc, TextEncodePlain(m_names[i].c_str()));
         Enable(CHILD_CHOOSE, !m_names.empty());
     }
 
@@ -87,7 +85,7 @@ private:
 
     void Choose() {
         u32 index;
-        if (!CtlFrameListGetSelection(CtlViewGetContent(Child(CHILD_LIST)), &index))
+        if (!CtlFrameListGetSelection(ListIn(CHILD_LIST), &index))
             return;
         Enable(CHILD_CHOOSE, false);
         FrameNotifyParent(frame, ACT_CHOOSE_NOTIFY_CHOSEN, m_names[index].c_str());

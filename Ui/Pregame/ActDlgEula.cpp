@@ -54,7 +54,6 @@ public:
         AddButton(CHILD_ACCEPT, ACCEPT, CTL_BTN_DEFAULT, u"BtnAccept");
         AddButton(CHILD_DECLINE, DECLINE, CTL_BTN_CANCEL, u"BtnDecline");
         FrameApplyForm(frame, u"ActDlgEula");
-        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         Load();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { Load(); }

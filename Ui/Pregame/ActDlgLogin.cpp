@@ -56,7 +56,6 @@ public:
         FrameSetPriority(AddText(CHILD_OPERATOR_LABEL, TextEncodeId(TERRITORY), CTL_TEXT_MIDDLE, u"TxtTerritory"), 1);
 
         FrameApplyForm(frame, u"ActDlgLogin");
-        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         ShowOperator(TextGetLanguage());
         UpdateButton();
     }

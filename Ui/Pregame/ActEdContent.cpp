@@ -134,7 +134,8 @@ ActContentLists ActListContent(const ActHoldings& account) {
     const auto has = [&](u32 feature) { return account.features >> feature & 1; };
     ActContentLists lists;
     const std::pair<bool, u32> campaigns[] = {
-        {account.content & 1, 91}, {account.content & 2, 92}, {account.content & 4, 51763}, {has(17), 57877}};
+        {account.content & GcFirst, 91}, {account.content & GcSecond, 92}, {account.content & GcThird, 51763},
+        {account.features & GcExpansion, 57877}};
     for (u32 i = 0; i < std::size(campaigns); ++i)
         if (campaigns[i].first)
             lists.major.push_back({campaigns[i].second, ConstChapterGetText1(i + 1)});

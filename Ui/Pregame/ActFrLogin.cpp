@@ -66,7 +66,6 @@ public:
         FrameCreate(frame, 0, CHILD_NEWS, ActMotdProc, {}, u"Motd");
 
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);
-        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         GcGetAuthHello(&m_territory);
         UpdateRating();
         Place();

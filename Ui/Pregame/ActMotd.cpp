@@ -149,7 +149,6 @@ public:
         FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(news), 0, u"Announce"), header);
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, {}, u"List");
         FrameSetAlpha(frame, 0);
-        FrameRegisterMessage(frame, FRAME_MSG_LANGUAGE);
         Build();
         FrameApplyForm(frame, u"Motd");
     }

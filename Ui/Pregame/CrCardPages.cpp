@@ -240,7 +240,6 @@ private:
         Fill();
         FrameApplyForm(frame, u"CharCreate-Profession");
         OnLanguageChanged({TextGetLanguage()});
-        Hears({FRAME_MSG_LANGUAGE});
     }
     void Pick(u32 index) override { m_context->RequestProfession(m_professions[index]); }
 };

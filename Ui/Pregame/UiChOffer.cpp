@@ -9,29 +9,27 @@
 
 namespace {
 
-constexpr u64 EXPANSION = 1ull << 17;             // of the features
 constexpr u32 CAMPAIGN_TITLE = 81805;             // takes the item's name
 
 // The first thing that the account lacks.
 u32 ChooseItem(const UiOfferAccount& account) {
     const auto& [content, features, count] = account;
-    constexpr u64 firstCampaign = 0x3F80, missions = 1ull << 33;
-    const bool any = content & 7, skills = count(27);
+    const bool any = content & GcCampaigns, skills = count(27);
     const struct { u32 item; bool isOffered; } rows[] = {
-        {31, !(content & 1) && ~features & firstCampaign},
-        {14, !(content & 4)},
-        {7, !(content & 2)},
-        {17, any && !(features & EXPANSION)},
+        {31, !(content & GcFirst) && ~features & GcFirstExtras},
+        {14, !(content & GcThird)},
+        {7, !(content & GcSecond)},
+        {17, any && !(features & GcExpansion)},
         {87, any && count(91) < 2},
         {61, any && count(90) < 2},
         {62, any && !count(93)},
         {19, any && count(1) < 5},
-        {56, any && !(features & missions)},
+        {56, any && !(features & GcMissions)},
         {49, any && !count(28) && !count(15) && !count(17) && !count(18)},
-        {50, (content & 1 || skills) && !count(29) && !count(15)},
-        {51, (content & 2 || skills) && !count(30) && !count(17)},
-        {52, (content & 4 || skills) && !count(31) && !count(18)},
-        {53, (features & EXPANSION || skills) && !count(32)},
+        {50, (content & GcFirst || skills) && !count(29) && !count(15)},
+        {51, (content & GcSecond || skills) && !count(30) && !count(17)},
+        {52, (content & GcThird || skills) && !count(31) && !count(18)},
+        {53, (features & GcExpansion || skills) && !count(32)},
     };
     for (const auto& row : rows)
         if (row.isOffered)
@@ -50,9 +48,9 @@ constexpr UiOffer OFFERS[] = {
 // The first one whose bit is set counts.
 constexpr struct {
     u32 bit, title, subtitle, picture, inset = 6;
-    bool onlyWithoutExpansion = false;
-} s_promotions[] = {
-    {0x4, 78771, 78769, 347724, 0},     {0x20, 90032, 0, 357496},        {0x8, 88095, 0, 350610},
+    bool onlyWithoutExpansion = false, isTall = false;
+} PROMOTIONS[] = {
+    {0x4, 78771, 78769, 347724, 0, false, true}, {0x20, 90032, 0, 357496}, {0x8, 88095, 0, 350610},
     {0x40, 92292, 0, 361131},           {0x40000, 97696, 0, 373559},     {0x100, 92305, 0, 353692, 6, true},
     {0x80, 92301, 0, 368342},           {0x80000, 97847, 0, 375814},     {0x100, 92305, 0, 353692},
     {0x200, 93070, 0, 365006},          {0x800, 94065, 88094, 369091},   {0x1000, 0, 88094, 354845},
@@ -119,9 +117,9 @@ private:
 
 UiOffer UiChooseOffer(const UiOfferAccount& account, u32 promotions) {
     const u32 item = ChooseItem(account);
-    for (const auto& row : s_promotions)
-        if (promotions & row.bit && !(row.onlyWithoutExpansion && account.features & EXPANSION))
-            return {item, row.title, row.subtitle, row.picture, row.inset, true, &row == s_promotions};
+    for (const auto& row : PROMOTIONS)
+        if (promotions & row.bit && !(row.onlyWithoutExpansion && account.features & GcExpansion))
+            return {item, row.title, row.subtitle, row.picture, row.inset, true, row.isTall};
     return *std::ranges::find(OFFERS, item, &UiOffer::item);
 }
 

@@ -99,7 +99,7 @@ public:
         FrameSetAlpha(FrameCreate(frame, 0, CHILD_INFO, UiChInfoProc, {}, u"Info"), 0);
         FrameApplyForm(frame, u"UiCharSelect");
         TakeDialogKeys();
-        Hears({UI_MSG_ACCOUNT_CAMPAIGNS, UI_EVENT_GET_STORE_OPENING, FRAME_MSG_APP_EVENT});
+        Hears({FRAME_MSG_APP_EVENT});
 
         constexpr s32 lastRegionWithOffers = 3;
         if (GcGetLoginRegion() >= 0 && GcGetLoginRegion() <= lastRegionWithOffers)

@@ -128,7 +128,7 @@ public:
         m_cart.promotions = m_opening.offers;
         m_cart.offersPriced = m_opening.offersPriced;
         m_cart.tell = [](StoreNotice notice, u32 a, u32 b) { FrameBroadcastMessage(notice, a, b); };
-        Hears({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});
+        Hears({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});         // the first already from here
         for (const auto& own : MESSAGES)
             Hears({own.message});
         Open();

@@ -1,4 +1,5 @@
 #include "Ui/Store/StoreCart.h"
+#include "Net/Conn/GcAccount.h"
 
 #include <algorithm>
 #include <bit>
@@ -7,9 +8,7 @@
 
 namespace {
 
-enum : u32 { FIRST = 0x1, SECOND = 0x2, THIRD = 0x4, CAMPAIGNS = 0x7, CONTENT = 0x3F, SKILLS_OF_FIRST = 0x8 };
-constexpr u64 WEAPONS = 0x3F80, SLOT_OF_THIRD = 0x4000, PREVIEW = 0x10000, EXPANSION = 0x20000,
-              EXPANSION_SKILLS = 1ull << 32, MISSIONS = 1ull << 33;
+constexpr u64 CONTENT = 0x3F, SLOT_OF_THIRD = 0x4000, PREVIEW = 0x10000;
 // What the cart may hold in place of a campaign that the account has.
 enum Group : u32 { GROUP_FIRST = 2, GROUP_SECOND = 4, GROUP_THIRD = 8, GROUP_EXPANSION = 16, GROUP_CAMPAIGNS = 14,
                    GROUP_ALL = 30 };
@@ -27,14 +26,14 @@ struct Rule {
     u16 product = 0;                              // of the first; the others follow
 };
 constexpr Rule RULES[] = {
-    {0, 6, FIRST},           {7, 13, SECOND},          {14, 15, THIRD},           {16, 16, 0, PREVIEW},
-    {17, 17, 0, EXPANSION},  {18, 18, FIRST, EXPANSION}, {19, 19, 0, 0, 1},       {27, 27, 0, 0, 15},
-    {28, 29, 0, 0, 17},      {31, 36, FIRST, WEAPONS}, {37, 42, 0, WEAPONS},      {43, 48, FIRST, WEAPONS},
-    {49, 53, 0, 0, 28},      {54, 54, 0, 0, 88},       {55, 55, 0, 0, 33},        {56, 56, 0, MISSIONS},
-    {57, 57, 0, 0, 87},      {58, 59, 0, 0, 91},       {60, 61, 0, 0, 89},        {62, 62, 0, 0, 93},
-    {63, 63, CAMPAIGNS},     {64, 64, FIRST, EXPANSION}, {65, 65, SECOND, EXPANSION}, {66, 66, THIRD, EXPANSION},
-    {67, 67, CAMPAIGNS, EXPANSION}, {68, 69, 0, 0, 98}, {70, 79, 0, 0, 101},      {80, 80, 0, 0, 112},
-    {81, 82, 0, 0, 114},     {83, 83, 0, 0, 117},      {87, 95, 0, 0, 118},       {96, 99, 0, 0, 129},
+    {0, 6, GcFirst}, {7, 13, GcSecond}, {14, 15, GcThird}, {16, 16, 0, PREVIEW}, {17, 17, 0, GcExpansion},
+    {18, 18, GcFirst, GcExpansion}, {19, 19, 0, 0, 1}, {27, 27, 0, 0, 15}, {28, 29, 0, 0, 17},
+    {31, 36, GcFirst, GcFirstExtras}, {37, 42, 0, GcFirstExtras}, {43, 48, GcFirst, GcFirstExtras}, {49, 53, 0, 0, 28},
+    {54, 54, 0, 0, 88}, {55, 55, 0, 0, 33}, {56, 56, 0, GcMissions}, {57, 57, 0, 0, 87}, {58, 59, 0, 0, 91},
+    {60, 61, 0, 0, 89}, {62, 62, 0, 0, 93}, {63, 63, GcCampaigns}, {64, 64, GcFirst, GcExpansion},
+    {65, 65, GcSecond, GcExpansion}, {66, 66, GcThird, GcExpansion}, {67, 67, GcCampaigns, GcExpansion},
+    {68, 69, 0, 0, 98}, {70, 79, 0, 0, 101}, {80, 80, 0, 0, 112}, {81, 82, 0, 0, 114}, {83, 83, 0, 0, 117},
+    {87, 95, 0, 0, 118}, {96, 99, 0, 0, 129},
 };
 
 // Two entries and, as the third, a pack of both.
@@ -68,8 +67,8 @@ public:
         if (!rule)
             return 0;
         const u32 room = Less(m_most, Held(m_entry));
-        if (rule->campaigns == CAMPAIGNS)
-            return std::popcount(m_content & CAMPAIGNS) > 1 || Holds(GROUP_CAMPAIGNS) ? 0 : room;
+        if (rule->campaigns == GcCampaigns)
+            return std::popcount(m_content & GcCampaigns) > 1 || Holds(GROUP_CAMPAIGNS) ? 0 : room;
         if (Holds(rule->campaigns * GROUP_FIRST) || rule->campaigns & m_content)
             return 0;
         if (StoreIsIn(m_entry, 31, 36))
@@ -94,20 +93,20 @@ public:
         using enum StoreStatus;
         const u32 e = m_entry;
         if (e == ENTRY_EXPANSION || e == ENTRY_MISSIONS || e == ENTRY_UPGRADE)
-            return m_content & CAMPAIGNS || Holds(e == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS) ? Refused
-                                                                                                    : NeedsCampaign;
+            return m_content & GcCampaigns || Holds(e == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS) ? Refused
+                                                                                                      : NeedsCampaign;
         if (e == ENTRY_SLOT || StoreIsIn(e, 58, 62) || StoreIsIn(e, 68, ENTRY_TRIO) || e == ENTRY_ONE_HERO ||
             StoreIsIn(e, 90, ENTRY_ALL_COSTUMES))
             return HasAnything() ? Refused : NeedsCampaign;
         if (StoreIsIn(e, 37, 42))
-            return m_content & FIRST ? Refused : NeedsFirstCampaign;
+            return m_content & GcFirst ? Refused : NeedsFirstCampaign;
         bool isMet = true;
         if (e == ENTRY_CORE_SKILLS || e == ENTRY_ITEMS)
             isMet = HasAnything();
         else if (e == ENTRY_EXPANSION_SKILLS)
-            isMet = m_account.features & EXPANSION_SKILLS || Holds(GROUP_EXPANSION);
+            isMet = m_account.features & GcExpansionForPvp || Holds(GROUP_EXPANSION);
         else if (StoreIsIn(e, ENTRY_SKILLS, ENTRY_SKILLS + 2))
-            isMet = m_content & SKILLS_OF_FIRST << (e - ENTRY_SKILLS) || Holds(GROUP_FIRST << (e - ENTRY_SKILLS));
+            isMet = m_content & GcFirstForPvp << (e - ENTRY_SKILLS) || Holds(GROUP_FIRST << (e - ENTRY_SKILLS));
         return isMet || Held(ENTRY_ARENA) ? Refused : NeedsOther;
     }
 
@@ -142,8 +141,8 @@ private:
     }
 
     u32 FreeSlots() const {
-        const u32 games = u32(std::popcount(m_content & CAMPAIGNS)) + bool(m_account.features & EXPANSION);
-        return 2 * Less(games, 1) + (m_account.features & SLOT_OF_THIRD && m_content & THIRD);
+        const u32 games = u32(std::popcount(m_content & GcCampaigns)) + bool(m_account.features & GcExpansion);
+        return 2 * Less(games, 1) + (m_account.features & SLOT_OF_THIRD && m_content & GcThird);
     }
 
     u32 HeroLimit() const {

@@ -20,7 +20,6 @@ public:
             AddLine(CHILD_TITLE, UI_FONT_BANNER, TextEncodeId(m_record.title));
         if (m_record.subtitle != TextIdNone)
             AddLine(CHILD_SUBTITLE, UI_FONT_HEADING, TextEncodeId(m_record.subtitle));
-        Hears({FRAME_MSG_LANGUAGE});
         OnLanguageChanged({});
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override {
@@ -88,7 +87,7 @@ class CCredits : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         if (FrameTestStyle(frame, CREDITS_CHOOSER)) {
-            UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
+            AddList(CHILD_LIST, CtlFrameListProc);
             HFrame choice = FrameCreate(frame, SIZES, CHILD_CHOICE, UiDropListProc);
             for (u32 chapter = 1; chapter < CHAPTER_COUNT; ++chapter)
                 CtlDropListAddItem(choice, TextEncodeId(ConstChapterGetText3(chapter)), chapter);

@@ -232,7 +232,6 @@ public:
         AskKindNames();
         for (u32 cursor = 0; const ChatLogLine* line = ChatLogNext(cursor);)
             AddLine(*line, line->fileTime + shown < s_closed);
-        Hears({FRAME_MSG_LANGUAGE});
     }
     void OnDestroy() override { s_closed = ChatLogGetTime(); }
     void OnLanguageChanged(const FrameLanguageMsg&) override { AskKindNames(); }

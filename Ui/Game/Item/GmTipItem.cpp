@@ -16,7 +16,6 @@ public:
     void OnCreate(FrameArg param) override {
         ASSERT(param);
         m_record = param;
-        Hears({UI_MSG_ITEM_CHANGED});
         Fill();
     }
     intptr_t OnItemChanged(FrameArg a, FrameArg) {

@@ -56,9 +56,6 @@ public:
         m_name = name ? name : TextEncodeId(TEXT_UNKNOWN);
         m_plainName = plainName ? plainName : u"";
         FrameSetTitle(frame, WithName(title));
-        Hears({UI_MSG_TRADE_ENDED, UI_MSG_TRADE_PARTNER_OFFER, UI_MSG_TRADE_COMPLETED, UI_MSG_TRADE_NOTICE,
-               UI_MSG_TRADE_PARTNER_CHANGES, UI_MSG_TRADE_LOCKED, UI_MSG_TRADE_PARTNER_STATUS, UI_MSG_TRADE_REFUSED,
-               UI_MSG_TRADE_DONE});
         if (!begun.isRequest)
             return Open();
         AddText(CHILD_PROMPT, WithName(wantsToTrade), SIZES, u"TxtPrompt");

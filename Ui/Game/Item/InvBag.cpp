@@ -90,9 +90,6 @@ public:
     void OnCreate(FrameArg param) override {
         m_bag = param.U32();
         UiIgnoreMouse(frame);
-        Hears({FRAME_MSG_KEY_MAP, UI_MSG_BAG_REPLACED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED, UI_MSG_BAG_RESIZED,
-               UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED, UI_MSG_ITEMS_ARRANGED, UI_MSG_ITEM_OFFERED,
-               UI_MSG_ITEM_WITHDRAWN});
         Refresh();
         OnKeyMapChanged();
         InvBagAddPanel(frame);

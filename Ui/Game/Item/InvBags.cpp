@@ -82,7 +82,6 @@ public:
         }
         FrameCreate(frame, 0, CHILD_TRASH, UiCtlInstance<CTrash>, {}, u"Trash");
         FrameApplyForm(frame, u"Inventory-Bags");
-        Hears({FRAME_MSG_KEY_MAP, UI_MSG_BAG_ADDED, UI_MSG_BAGS_EXCHANGED, UI_MSG_BAG_REMOVED});
         SetOpen(BAG_INDEX_NONE);
         Refresh();
         OnKeyMapChanged();

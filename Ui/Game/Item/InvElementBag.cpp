@@ -129,8 +129,6 @@ public:
         std::ranges::stable_sort(m_materials, {}, [](u32 material) { return ConstItemGetKind(material).place; });
         for (u32 material : m_materials)
             FrameCreate(frame, 0, material, UiCtlInstance<CElementSlot>, &m_looks);
-        Hears({UI_MSG_BAG_REPLACED, UI_MSG_BAG_RESIZED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_CHANGED,
-               UI_MSG_ITEMS_ARRANGED});
         Refresh();
         InvBagAddPanel(frame);
     }

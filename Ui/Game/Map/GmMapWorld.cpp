@@ -72,8 +72,7 @@ public:
         TakeDialogKeys();
         Enter(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
         SetQuestMarker();
-        Hears({FRAME_MSG_TICK, UI_MSG_EXPLORED_CHANGED, UI_MSG_FRONTIER_CHANGED, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT,
-               UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS, UI_MSG_MAP_SETS_CHANGED, UI_MSG_MAP_UNLOCKED});
+        Hears({FRAME_MSG_TICK});
         MapQuestMark::Register(frame);
         FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
         if (MsCliHasMapFlag8())

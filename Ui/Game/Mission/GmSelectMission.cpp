@@ -73,7 +73,7 @@ public:
             CtlDropListAddItem(options, TextEncodeId(option.name), 0);
         Send(OPTIONS, CTL_DROP_LIST_SELECT, 0);
 
-        const HFrame list = UiCtlCreateListView(frame, MAPS, CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc);
+        const HFrame list = AddList(MAPS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST);
         CtlFrameListAddItem(list, 0, ANY_MAP, RowProc, ANY_MAP);
         for (u32 map : m_maps)
             CtlFrameListAddItem(list, 0, map, RowProc, map);

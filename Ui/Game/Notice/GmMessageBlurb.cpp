@@ -56,7 +56,6 @@ public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(FrameCreate(frame, FRAME_STYLE_FILL | SIZES, LIST, CtlFrameListProc), 0, ~0u);
         FrameAddProc(frame, UiCtlTipProc, UI_TIP_CLOSABLE);
-        Hears({UI_MSG_BLURB_LINE, UI_MSG_BLURB_CLEARED});
         BlurbLine line;
         for (u32 cursor = 0; CharCliNextNamedValue(cursor, line);)
             Add({line.text, line.flags});

@@ -146,7 +146,7 @@ public:
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_OPEN, OPEN);
         AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
-        UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
+        AddList(CHILD_LIST, CtlFrameListProc);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         Refresh();
     }

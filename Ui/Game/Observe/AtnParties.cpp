@@ -177,8 +177,8 @@ public:
         FrameCreate(frame, 0, CHILD_ORDER, UiCtlDropMenuProc, &orderButton);
         AddButton(CHILD_BACK, UI_TEXT_BACK);
         AddButton(CHILD_CLOSE, CLOSE);
-        UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
-        UiCtlCreateListView(frame, CHILD_WAITING, CTL_TEXT_CENTRE, CtlTextProc);
+        AddList(CHILD_LIST, CtlFrameListProc);
+        AddList(CHILD_WAITING, CtlTextProc, CTL_TEXT_CENTRE);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };

@@ -76,9 +76,10 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { CLOSE = 40, WATCH = 827, INTRODUCTION = 831, NO_MATCHES = 832 };
         AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION));
-        UiCtlCreateListView(frame, CHILD_NO_MATCHES, CTL_TEXT_CENTRE, CtlTextProc, TextEncodeId(NO_MATCHES));
+        CtlTextSetText(AddList(CHILD_NO_MATCHES, CtlTextProc, CTL_TEXT_CENTRE), TextEncodeId(NO_MATCHES));
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_AUTO, AutoObserveProc);
-        FrameShow(UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc), false);
+        AddList(CHILD_LIST, CtlFrameListProc);
+        FrameShow(Child(CHILD_LIST), false);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_CARD, ObGameCardProc);
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_WATCH, WATCH);

@@ -125,7 +125,7 @@ public:
         AddButton(CHILD_INFORMATION, INFORMATION);
         AddText(CHILD_PASSWORD_LABEL, TextEncodeId(PASSWORD + m_town), FRAME_STYLE_SIZE_PARENT);
         CtlEditSetText(AddEdit(CHILD_PASSWORD, passwordCapacity[m_town], CTL_EDIT_INPUT_METHODS), Password().c_str());
-        UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
+        AddList(CHILD_LIST, CtlFrameListProc);
 
         const u32 remembered = GmContextGet().guideBattleType;
         Fill();

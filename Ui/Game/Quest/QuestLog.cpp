@@ -104,7 +104,7 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { ABANDON = 1117, QUESTS = 1120, SUMMARY = 1128 };
         FrameSetProcFlags(AddButton(CHILD_ABANDON, ABANDON, SIZES), UiCtlBtnProc, UI_BUTTON_SLIM, 0);
-        UiCtlCreateListView(frame, CHILD_LIST, 0, CtlFrameListProc);
+        AddList(CHILD_LIST, CtlFrameListProc);
         for (const auto& [id, text] : {std::pair{CHILD_LIST_TITLE, QUESTS}, {CHILD_DETAILS_TITLE, SUMMARY}})
             UiStyleText(AddText(id, TextEncodeId(text), CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_HEADING, UI_COLOR_LABEL);
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DETAILS, UiViewProc);
@@ -116,7 +116,6 @@ public:
         if (hasMission)
             Add(ROW_MISSION);
         const CurrentQuest active = CharCliGetCurrentQuest();
-        Hears({FRAME_MSG_LANGUAGE});
         Select(active.quest && (active.point.IsSet() || !hasMission) ? active.quest
                : hasMission                                          ? ROW_MISSION
                                                                      : UI_NO_ROW);

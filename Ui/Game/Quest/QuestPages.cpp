@@ -67,7 +67,6 @@ public:
         FrameCreate(frame, SIZES, CHILD_TASKS, CtlFrameListProc);
         UiStyleText(AddText(CHILD_LOCATION, nullptr, SIZES), UI_FONT_BODY, UI_COLOR_LABEL);
         FrameCreate(frame, SIZES, CHILD_DESCRIPTION, CtlTextMlProc);
-        Hears({FRAME_MSG_LANGUAGE});
         FillOrAsk();
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { Fill(); }

@@ -112,8 +112,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 scrollStep = 64;
         m_shared.list = frame;
-        const CtlContent groups = {0, CtlFrameListProc};
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, GROUPS, UiViewProc, &groups), UiWindowFrameProc);
+        AddList(GROUPS, CtlFrameListProc);
         Send(GROUPS, CTL_VIEW_SET_STEP, scrollStep);
         CtlFrameListSetSortFunc(Child(GROUPS), SkListGroupIsAfter);
         const UiDropMenuButton face = {UiMenuFaceProc<FACE>, {}};

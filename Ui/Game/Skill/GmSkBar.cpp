@@ -126,7 +126,6 @@ public:
         m_slot = slot.U32();
         UiIgnoreMouse(FrameCreate(frame, u32(FRAME_STYLE_FILL) | SK_IMAGE_LIVE, IMAGE, GmCtlSkImageProc));
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Hears({FRAME_MSG_KEY_MAP});
     }
     void OnMouseOver(bool over) override {
         if (!HasStyle(SK_BAR_OPENS_DECK))

@@ -84,11 +84,10 @@ public:
     void OnCreate(FrameArg kind) override {
         constexpr u32 pathFont = 3;
         m_kind = kind.U32();
-        const CtlContent entries = {0, CtlFrameListSelectProc};
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, ENTRIES, UiViewProc, &entries), UiWindowFrameProc);
+        AddList(ENTRIES, CtlFrameListSelectProc);
         CtlFrameListSetSortFunc(Child(ENTRIES), TemplatesListCompare);
         FrameSetFont(AddText(PATH, nullptr, FRAME_STYLE_SIZE_PARENT), pathFont);
-        Hears({UI_MSG_TEMPLATE_ADDED, UI_MSG_TEMPLATE_KIND_LOADED});
+        Hears({UI_MSG_TEMPLATE_KIND_LOADED}); // which comes before Reload is back
         Reload();
     }
     void OnChildNotify(const FrameNotify& notify) override {

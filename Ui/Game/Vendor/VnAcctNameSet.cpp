@@ -95,8 +95,7 @@ public:
         AddText(CHILD_TEXT, TextEncodeId(TEXT_INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
         AddButton(CHILD_SET, TEXT_SET, FRAME_STYLE_SIZE_PARENT);
         AddButton(CHILD_EXIT, VENDOR_TEXT_EXIT, FRAME_STYLE_SIZE_PARENT);
-        const CtlContent content = {CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST, CtlFrameListSelectProc};
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &content), UiWindowFrameProc);
+        AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
 
         std::set<std::u16string> names;
         for (const GcCharacterRecord& character : UiChListCharacters())

@@ -88,10 +88,8 @@ void CVnItemPage::AddCarriedGold(const char16_t* labelName) {
 }
 
 HFrame CVnItemPage::AddGoods() {
-    const CtlContent list = {CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CtlFrameListSelectProc};
-    HFrame view = FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_GOODS, UiViewProc, &list, u"ListItems");
-    FrameAddProc(view, UiWindowFrameProc);
-    return view;
+    return AddList(CHILD_GOODS, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT,
+                   u"ListItems");
 }
 
 void CVnItemPage::AddOffered(std::span<const u32> items, FrameProc entry, u32 style) {

@@ -100,9 +100,7 @@ public:
                     UI_FONT_BODY, UI_COLOR_LABEL);
         FrameCreate(frame, GOLD_CARRIED | GOLD_NO_DRAG, CHILD_GOLD, GmGoldProc, {}, u"GoldInv");
         FrameCreate(frame, 0, CHILD_BAG_SELECT, UiCtlInstance<CBagSelect>, m_setUp.showsEquipment, u"BagSelect");
-        const CtlContent list = {0, CtlFrameListProc};
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_LIST, UiViewProc, &list, u"ListItems"),
-                     UiWindowFrameProc);
+        AddList(CHILD_LIST, CtlFrameListProc, 0, u"ListItems");
         for (u32 bag : BAGS) {
             CtlFrameListAddItem(Child(CHILD_LIST), SIZES | UI_STYLE_CENTRED_LINE, HEADINGS + bag, UiCtlHeadingProc);
             CtlFrameListAddItem(Child(CHILD_LIST), SIZES, bag, CtlFrameListProc);

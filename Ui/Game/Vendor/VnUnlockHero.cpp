@@ -69,11 +69,10 @@ class HeroPage : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 textHelp = 54517, textUnlock = 35046, sizes = FRAME_STYLE_SIZE_PARENT;
-        const CtlContent rows = {CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT, CtlFrameListSelectProc};
         FrameCreate(frame, sizes, HELP, CtlTextMlProc, TextEncodeId(textHelp));
         FrameCreate(frame, sizes | VN_REWARD_BALANCE, BALANCE, VnRewardPointsProc);
         AddText(COST, nullptr, sizes);
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, LIST, UiViewProc, &rows), UiWindowFrameProc);
+        AddList(LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
         FrameCreate(frame, sizes, DETAIL, VnHeroDetailProc);
         AddButton(ACCEPT, textUnlock, sizes);
         AddButton(CANCEL, VENDOR_TEXT_EXIT, sizes);

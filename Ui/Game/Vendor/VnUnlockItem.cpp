@@ -138,8 +138,7 @@ public:
         constexpr u32 textUnlock = 1072, textHelp = 1073;
         static constexpr u32 tags[] = {TAG_ARMOR, 27, 2, 15, 5, 26, 32, 35, 36, 12, 22, 40};
         static constexpr Look look = {VENDOR_UNLOCK_ITEM, textUnlock, textHelp, UnlockTagButtonProc, tags, 4, 60};
-        const CtlContent groups = {0, CtlFrameListSelectProc};
-        FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, LIST, UiViewProc, &groups), UiWindowFrameProc);
+        AddList(LIST, CtlFrameListSelectProc);
         Start(look, TAG_ARMOR);
     }
     void OnChildNotify(const FrameNotify& notify) override {
