@@ -2,9 +2,6 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/SmoothedValue.h"
 #include "Engine/AgentView/AvApi.h"
-#include "Engine/Controls/CtlInstance.h"
-#include "Engine/Frame/FrContent.h"
-#include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrTip.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/MapQuery.h"
@@ -17,6 +14,7 @@
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiPage.h"
 
 #include <algorithm>
 
@@ -36,108 +34,24 @@ f32 MarkerOpacity(f32 distance) {
     return std::lerp(usual, onRim, std::clamp((distance - rimBegins) / (CompassView::RADIUS - rimBegins), 0.f, 1.f));
 }
 
-intptr_t Answer(FrameArg out, u32 value) {
-    if (out)
-        out.Ref<u32>() = value;
-    return value;
-}
-
-class Compass {
+class Compass : public CUiPage {
 public:
-    explicit Compass(const FrameMsg& msg) : m_frame(msg.frame), m_canvas(msg.frame) {}
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (m_quest.Hear(msg.message, a))
-            AnnounceQuest();
-        switch (msg.message) {
-        case FRAME_MSG_CREATE: Create(); break;
-        case FRAME_MSG_MEASURE: {
-            const auto& measure = a.Ref<FrameMeasureMsg>();
-            const f32 side = std::min(measure.width, measure.height / ASPECT);
-            *measure.size = {side, side * ASPECT};
-            break;
-        }
-        case FRAME_MSG_CLIENT_SIZE: {
-            const FrameSize size = a.Ref<FrameClientSizeMsg>().Size();
-            const f32 side = std::min(size.width, size.height / ASPECT);
-            m_view.square = {0, size.height - side, side, size.height};
-            break;
-        }
-        case FRAME_MSG_DRAW: Update(a.Ref<f32>()); break;
-        case FRAME_MSG_CONTENT_BUILT:
-            if (a.Ref<FrameContentMsg>().layers & 1u << COMPASS_LAYER && m_view.Size() > 0)
-                Draw();
-            break;
-        case FRAME_MSG_HIT_CLIENT: {
-            const auto& hit = a.Ref<FrameHitTestMsg>();
-            *hit.result = IsHit({hit.x, hit.y}) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
-            break;
-        }
-        case FRAME_MSG_TIMER: m_pressedKey = COMPASS_NO_FLAG; break;
-        case COMPASS_MSG_PLACE_AT_SCREEN_POINT: return Answer(b, PlaceAtScreenPoint(a.Ref<const Vec2>()));
-        case COMPASS_MSG_PLACE_AT_WORLD_POINT: Place({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); break;
-        case COMPASS_MSG_IS_PLACING: return Answer(b, m_placing != COMPASS_NO_FLAG);
-        case COMPASS_MSG_SHOW_PATH: m_canvas.ShowPath(a.Ref<const CompassPath>().points); break;
-        case COMPASS_MSG_COMMAND_KEY: OnCommandKey(a.U32()); break;
-        case COMPASS_MSG_CLEAR_FLAGS: RemoveAndEnd(COMPASS_NO_FLAG); break;
-        case COMPASS_MSG_GET_COMMAND: return Answer(b, m_placing);
-        case COMPASS_MSG_IS_FLAG_PLACED: return Answer(b, CompassIsFlagPlaced(a.U32()));
-        default:
-            OnPointer(msg.message, a);
-            OnGameEvent(msg.message, a);
-        }
-        return 0;
+    void OnCreate(FrameArg) override {
+        FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
+        Hears({FRAME_MSG_DRAW});
     }
-
-private:
-    void Create() {
-        FrameSetMouseFlags(m_frame, FRAME_MOUSE_DROP, 0);
-        for (u32 message : std::initializer_list<u32>{FRAME_MSG_DRAW, UI_MSG_COMPASS_DRAWING, UI_MSG_COMPASS_PING,
-                                                      UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_HERO_FLAG_SET,
-                                                      UI_MSG_PARTY_FLAG_SET})
-            FrameRegisterMessage(m_frame, message);
-        MapQuestMark::Register(m_frame);
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        const f32 side = std::min(measure.width, measure.height / ASPECT);
+        *measure.size = {side, side * ASPECT};
     }
-
-    void OnGameEvent(u32 message, FrameArg a) {
-        switch (message) {
-        case UI_MSG_COMPASS_DRAWING: return m_canvas.Receive(a.Ref<const CompassDrawingMsg>());
-        case UI_MSG_COMPASS_PING: {
-            const auto& ping = a.Ref<const CompassPingMsg>();
-            return m_canvas.Ping(Vec2{f32(ping.dot.x), f32(ping.dot.y)} * MAP_UNITS_PER_PIXEL, ping.color);
-        }
-        case UI_MSG_PARTY_MEMBER_TARGET:
-            if (const u32 target = a.Ref<const PartyTargetCall>().target)
-                m_canvas.Ping({}, CompassCanvas::PING_COLOR, target);
-            return;
-        case UI_MSG_PARTY_FLAG_SET: return AnnounceFlag(0, a.Ref<const MapPoint>());
-        case UI_MSG_HERO_FLAG_SET:
-            for (u32 flag = 1; flag < COMPASS_FLAGS; ++flag)
-                if (CompassHeroAgentId(flag) == a.Ref<const AgentPointMsg>().agent)
-                    return AnnounceFlag(flag, a.Ref<const AgentPointMsg>().point);
-        }
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        const f32 side = std::min(size.width, size.height / ASPECT);
+        m_view.square = {0, size.height - side, side, size.height};
     }
-
-    static void AnnounceFlag(u32 flag, const MapPoint& point) {
-        if (!MapPlace(point))
-            return AgentViewRemoveFlag(flag);
-        UiPlaySound(FileIdToName(COMPASS_SOUND_FLAG), false);
-        AgentViewPlaceFlag(flag, point);
-    }
-
-    void AnnounceQuest() {
-        if (HFrame old = FrameGetChild(m_frame, CHILD_BURST))
-            FrameDestroy(old);
-        if (!m_quest.place)
-            return;
-        FrameSetPriority(FrameCreate(m_frame, 0, CHILD_BURST, CompassQuestEffectProc, &BURST_SIZE), 1);
-        UiPlaySound(FileIdToName(COMPASS_SOUND_QUEST), false);
-    }
-
-    void Update(f32 seconds) {
+    void OnRender(f32 seconds) override {
         if (std::exchange(m_beginsDrag, false) && m_placing != COMPASS_NO_FLAG) {
             const u32 flag = m_placing;           // the end of a drag that this one replaces forgets it
-            FrameDragBegin(m_frame, EvtButtonLeft, FRAME_DRAG_STICKY, GM_DRAG_COMPASS_FLAG, nullptr, 0);
+            FrameDragBegin(frame, EvtButtonLeft, FRAME_DRAG_STICKY, GM_DRAG_COMPASS_FLAG, nullptr, 0);
             m_placing = flag;
         }
         m_centre.target = MapGetFocusPlace().value_or(m_centre.target);
@@ -150,26 +64,184 @@ private:
         m_spin = std::fmod(m_spin + seconds * std::numbers::pi_v<f32> / 8, 2 * std::numbers::pi_v<f32>);
         m_hasButtons |= CompassIsFlagAvailable(0);
         m_canvas.Update(seconds);
-        if (HFrame burst = FrameGetChild(m_frame, CHILD_BURST); burst && m_quest.place)
+        if (HFrame burst = Child(CHILD_BURST); burst && m_quest.place)
             FrameSetRect(burst,
                          m_view.ToFrame(*m_quest.place, CompassView::RADIUS) - Vec2{BURST_SIZE, BURST_SIZE} * 0.5f,
                          {BURST_SIZE, BURST_SIZE});
-        FrameInvalidateLayers(m_frame, 1u << COMPASS_LAYER);
+        FrameInvalidateLayers(frame, 1u << COMPASS_LAYER);
+    }
+
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (UiIsBuilding(content, COMPASS_LAYER) && m_view.Size() > 0)
+            Draw();
+    }
+    void OnTimer(const FrameTimerMsg&) override { m_pressedKey = COMPASS_NO_FLAG; }
+
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        if (press.button == EvtButtonLeft && !IsOnRing(press.Point()))
+            m_canvas.Begin(m_view.ToMap(press.Point()));
+        m_pressedButton = ButtonAt(press.Point());
+    }
+    void OnMouseMove(const FrameMouseMsg& move) override {
+        Hover(move.Point(), false);
+        m_canvas.Move(m_view.ToMap(move.Point()));
+    }
+    void OnMouseUp(const FrameMouseMsg& release) override {
+        ForgetKey();
+        if (const u32 button = ButtonAt(release.Point());
+            button == std::exchange(m_pressedButton, COMPASS_NO_BUTTON))
+            OnButton(button);
+        m_canvas.End(m_view.ToMap(release.Point()));
+    }
+    void OnMouseOver(bool over) override {
+        if (!over)
+            SetHover(COMPASS_NO_BUTTON, {});
+    }
+
+    void HitTest(FrameArg a) {
+        const auto& hit = a.Ref<FrameHitTestMsg>();
+        *hit.result = IsHit({hit.x, hit.y}) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
+    }
+    void OnDropTarget(u32 isTarget) { OnMouseOver(isTarget); }
+    void OnDragOver(FrameArg a) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        if (drag.kind == GM_DRAG_COMPASS_FLAG) {
+            *drag.accept = GM_DROP_PLACE_FLAG;
+            Hover({drag.x, drag.y}, true);
+        }
+    }
+    void OnDrop(FrameArg a) {
+        const auto& drop = a.Ref<FrameDragMsg>();
+        const FramePoint point = {drop.x, drop.y};
+        const u32 button = ButtonAt(point);
+        if (button == COMPASS_NO_BUTTON) {
+            if (const std::optional<MapMarker> marker = MarkerAt(point))
+                Place(marker->point);
+            else if (m_view.IsOnDisc(point))
+                Place({m_view.ToMap(point).x, m_view.ToMap(point).y});
+            m_placing = COMPASS_NO_FLAG;
+        } else if (button == m_placing || button == COMPASS_BUTTON_CLEAR) {
+            // The second click of a double click on a button comes as a drop.
+            if (button == COMPASS_BUTTON_CLEAR || drop.doubleClick)
+                CompassRemoveFlag(button == COMPASS_BUTTON_CLEAR ? COMPASS_NO_FLAG : button);
+            m_placing = COMPASS_NO_FLAG;
+        } else {
+            m_placing = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;
+            m_beginsDrag = true;
+        }
+    }
+
+    void OnDragMove(FrameArg a) {
+        FrameSetCursorByName(frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * (m_placing < 4 ? m_placing : 1)), {});
+        if (!a.Ref<FrameDragMsg>().answer)
+            FrameSetCursorName(frame, FileIdToName(MAP_CURSOR_REFUSED));
+    }
+    void OnDragEnd(FrameArg a) {
+        FrameClearCursor(frame);
+        SetHover(COMPASS_NO_BUTTON, {});
+        if (!a.Ref<FrameDragMsg>().answer)
+            m_placing = COMPASS_NO_FLAG;
+    }
+
+    intptr_t PlaceAtScreenPoint(FrameArg a, FrameArg b) {
+        if (m_placing == COMPASS_NO_FLAG)
+            return CtlAnswer(b, false);
+        Vec3 near, far, hit;
+        GrTransUnproject(near, false, a.Ref<const Vec2>());
+        GrTransUnproject(far, true, a.Ref<const Vec2>());
+        Vec3 direction = far - near;
+        u32 plane = 0;
+        if (direction.Normalize() && MapPickPoint(near, direction, hit, plane))
+            Place({hit.x, hit.y, plane});
+        m_placing = COMPASS_NO_FLAG;
+        return CtlAnswer(b, true);
+    }
+    void PlaceAtWorldPoint(FrameArg a) { Place({a.Ref<const Vec2>().x, a.Ref<const Vec2>().y}); }
+    intptr_t IsPlacing(FrameArg, FrameArg b) { return CtlAnswer(b, m_placing != COMPASS_NO_FLAG); }
+    void ShowPath(FrameArg a) { m_canvas.ShowPath(a.Ref<const CompassPath>().points); }
+    void OnCommandKey(u32 flag) {
+        if (flag >= COMPASS_FLAGS) {
+            ForgetKey();
+            return EndPlacing();
+        }
+        if (!CompassIsFlagAvailable(flag))
+            return;
+        const bool isSecond = flag == m_pressedKey;
+        ForgetKey();
+        if (isSecond)
+            return CompassIsFlagPlaced(flag) ? RemoveAndEnd(flag) : EndPlacing();
+        m_pressedKey = flag;
+        FrameSetTimer(frame, 0, DOUBLE_PRESS_SECONDS);
+        if (flag == m_placing)
+            return EndPlacing();
+        m_beginsDrag |= m_placing == COMPASS_NO_FLAG;
+        m_placing = flag;
+    }
+    void ClearFlags() { RemoveAndEnd(COMPASS_NO_FLAG); }
+    intptr_t GetCommand(FrameArg, FrameArg b) { return CtlAnswer(b, m_placing); }
+    intptr_t IsFlagPlaced(FrameArg a, FrameArg b) { return CtlAnswer(b, CompassIsFlagPlaced(a.U32())); }
+
+    void OnDrawing(FrameArg a) { m_canvas.Receive(a.Ref<const CompassDrawingMsg>()); }
+    void OnPing(FrameArg a) {
+        const auto& ping = a.Ref<const CompassPingMsg>();
+        m_canvas.Ping(Vec2{f32(ping.dot.x), f32(ping.dot.y)} * MAP_UNITS_PER_PIXEL, ping.color);
+    }
+    void OnTargetCalled(FrameArg a) {
+        if (const u32 target = a.Ref<const PartyTargetCall>().target)
+            m_canvas.Ping({}, CompassCanvas::PING_COLOR, target);
+    }
+    void OnPartyFlag(FrameArg a) { AnnounceFlag(0, a.Ref<const MapPoint>()); }
+    void OnHeroFlag(FrameArg a) {
+        for (u32 flag = 1; flag < COMPASS_FLAGS; ++flag)
+            if (CompassHeroAgentId(flag) == a.Ref<const AgentPointMsg>().agent)
+                return AnnounceFlag(flag, a.Ref<const AgentPointMsg>().point);
+    }
+    void OnQuest() {
+        if (!m_quest.Update())
+            return;
+        Close(CHILD_BURST);
+        if (!m_quest.place)
+            return;
+        FrameSetPriority(FrameCreate(frame, 0, CHILD_BURST, CompassQuestEffectProc, &BURST_SIZE), 1);
+        UiPlaySound(FileIdToName(COMPASS_SOUND_QUEST), false);
+    }
+    static constexpr UiMessage<Compass> MESSAGES[] = {
+        {FRAME_MSG_HIT_CLIENT, &Compass::HitTest}, {FRAME_MSG_DROP_TARGET, &Compass::OnDropTarget},
+        {FRAME_MSG_DRAG_OVER, &Compass::OnDragOver}, {FRAME_MSG_DROP, &Compass::OnDrop},
+        {FRAME_MSG_DRAG_MOVE, &Compass::OnDragMove}, {FRAME_MSG_DRAG_END, &Compass::OnDragEnd},
+        {COMPASS_MSG_PLACE_AT_SCREEN_POINT, &Compass::PlaceAtScreenPoint},
+        {COMPASS_MSG_PLACE_AT_WORLD_POINT, &Compass::PlaceAtWorldPoint},
+        {COMPASS_MSG_IS_PLACING, &Compass::IsPlacing}, {COMPASS_MSG_SHOW_PATH, &Compass::ShowPath},
+        {COMPASS_MSG_COMMAND_KEY, &Compass::OnCommandKey}, {COMPASS_MSG_CLEAR_FLAGS, &Compass::ClearFlags},
+        {COMPASS_MSG_GET_COMMAND, &Compass::GetCommand}, {COMPASS_MSG_IS_FLAG_PLACED, &Compass::IsFlagPlaced},
+        {UI_MSG_COMPASS_DRAWING, &Compass::OnDrawing}, {UI_MSG_COMPASS_PING, &Compass::OnPing},
+        {UI_MSG_PARTY_MEMBER_TARGET, &Compass::OnTargetCalled}, {UI_MSG_PARTY_FLAG_SET, &Compass::OnPartyFlag},
+        {UI_MSG_HERO_FLAG_SET, &Compass::OnHeroFlag},
+        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED,
+        {UI_MSG_QUEST_REMOVED, &Compass::OnQuest},
+    };
+
+private:
+    static void AnnounceFlag(u32 flag, const MapPoint& point) {
+        if (!MapPlace(point))
+            return AgentViewRemoveFlag(flag);
+        UiPlaySound(FileIdToName(COMPASS_SOUND_FLAG), false);
+        AgentViewPlaceFlag(flag, point);
     }
 
     // Drawing
 
     void Draw() {
         if (m_hasButtons)
-            CompassDrawButtons(m_frame, m_materials, m_view.Size(), m_hoveredButton, m_placing);
-        m_map.Draw(m_frame, m_view);
+            CompassDrawButtons(frame, m_materials, m_view.Size(), m_hoveredButton, m_placing);
+        m_map.Draw(frame, m_view);
         m_canvas.DrawStrokes(m_view, m_materials);
         auto placeDot = [&](Vec2 place) -> std::optional<Vec2> {
             if (Vec2Length(place - m_view.centre) > CompassView::RANGE)
                 return {};
             return m_view.ToFrame(place);
         };
-        MapDrawAgentDots(m_frame, m_materials, COMPASS_LAYER, m_view.Size() * 3 / 128,
+        MapDrawAgentDots(frame, m_materials, COMPASS_LAYER, m_view.Size() * 3 / 128,
                          MsCliIsObserving() ? AgentViewGetFocusAgent() : AgentViewGetEffectiveTarget(), placeDot);
         DrawSign(m_materials.File(COMPASS_FILE_FACE), m_view.Middle(), 1);
         DrawSign(m_materials.File(COMPASS_FILE_GLASS), m_view.Middle(), 1);
@@ -192,7 +264,7 @@ private:
                   f32 opacity = 1) const {
         UiMesh mesh;
         mesh.AddSprite(at, Vec2{size, size} * (m_view.Size() / 2), angle, uv);
-        mesh.Draw(m_frame, material, COMPASS_LAYER, UiFaded(UI_WHITE, opacity));
+        mesh.Draw(frame, material, COMPASS_LAYER, UiFaded(UI_WHITE, opacity));
     }
 
     void DrawFlags(std::span<const MapMarker> markers) {
@@ -243,55 +315,6 @@ private:
         return m_view.Size() > 0 && (m_view.IsOnDisc(point) || IsOnRing(point) || MarkerAt(point));
     }
 
-    void OnPointer(u32 message, FrameArg a) {
-        switch (message) {
-        case FRAME_MSG_MOUSE_DOWN: {
-            const FramePoint point = a.Ref<FrameMouseMsg>().Point();
-            if (a.Ref<FrameMouseMsg>().button == EvtButtonLeft && !IsOnRing(point))
-                m_canvas.Begin(m_view.ToMap(point));
-            m_pressedButton = ButtonAt(point);
-            break;
-        }
-        case FRAME_MSG_MOUSE_MOVE:
-            Hover(a.Ref<FrameMouseMsg>().Point(), false);
-            m_canvas.Move(m_view.ToMap(a.Ref<FrameMouseMsg>().Point()));
-            break;
-        case FRAME_MSG_MOUSE_UP: {
-            const FramePoint point = a.Ref<FrameMouseMsg>().Point();
-            ForgetKey();
-            if (const u32 button = ButtonAt(point); button == std::exchange(m_pressedButton, COMPASS_NO_BUTTON))
-                OnButton(button);
-            m_canvas.End(m_view.ToMap(point));
-            break;
-        }
-        case FRAME_MSG_MOUSE_OVER:
-        case FRAME_MSG_DROP_TARGET:
-            if (!a)
-                SetHover(COMPASS_NO_BUTTON, {});
-            break;
-        case FRAME_MSG_DRAG_OVER: {
-            const auto& drag = a.Ref<FrameDragMsg>();
-            if (drag.kind == GM_DRAG_COMPASS_FLAG) {
-                *drag.accept = GM_DROP_PLACE_FLAG;
-                Hover({drag.x, drag.y}, true);
-            }
-            break;
-        }
-        case FRAME_MSG_DROP: OnDrop(a.Ref<FrameDragMsg>()); break;
-        case FRAME_MSG_DRAG_MOVE:
-            FrameSetCursorByName(m_frame, FileIdToName(COMPASS_CURSOR_FLAG + 2 * (m_placing < 4 ? m_placing : 1)), {});
-            if (!a.Ref<FrameDragMsg>().answer)
-                FrameSetCursorName(m_frame, FileIdToName(MAP_CURSOR_REFUSED));
-            break;
-        case FRAME_MSG_DRAG_END:
-            FrameClearCursor(m_frame);
-            SetHover(COMPASS_NO_BUTTON, {});
-            if (!a.Ref<FrameDragMsg>().answer)
-                m_placing = COMPASS_NO_FLAG;
-            break;
-        }
-    }
-
     void Hover(FramePoint point, bool findsMarkers) {
         const u32 button = ButtonAt(point);
         SetHover(button, findsMarkers && button == COMPASS_NO_BUTTON ? MarkerAt(point) : std::nullopt);
@@ -305,16 +328,16 @@ private:
         m_hoveredMarker = number;
         const char16_t* tip = marker ? marker->text : CompassGetButtonTip(button);
         if (!tip || !*tip)
-            return FrameClearTooltip(m_frame);
+            return FrameClearTooltip(frame);
         // It opens towards the middle of the screen.
         constexpr f32 gap = 12;
         const Vec2 at = marker ? m_view.ToFrame(marker->point.Flat(), CompassView::RADIUS)
                                : Vec2{m_view.Size() / 2, gap};
-        const FramePoint onScreen = FrameMapPoint(m_frame, at, 0);
+        const FramePoint onScreen = FrameMapPoint(frame, at, 0);
         const bool isLeft = onScreen.x < FrameGetScreenSize().width / 2,
                    isLow = onScreen.y < FrameGetScreenSize().height / 2;
-        UiTipSetText(m_frame, tip);
-        FrameSetTooltipPlacement(m_frame, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
+        UiTipSetText(frame, tip);
+        FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM,
                                  (isLeft ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT) |
                                      (isLow ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP),
                                  at + Vec2{isLeft ? gap : -gap, isLow ? gap : -gap});
@@ -331,62 +354,9 @@ private:
             m_placing = button, m_beginsDrag = true;
     }
 
-    void OnDrop(const FrameDragMsg& drop) {
-        const FramePoint point = {drop.x, drop.y};
-        const u32 button = ButtonAt(point);
-        if (button == COMPASS_NO_BUTTON) {
-            if (const std::optional<MapMarker> marker = MarkerAt(point))
-                Place(marker->point);
-            else if (m_view.IsOnDisc(point))
-                Place({m_view.ToMap(point).x, m_view.ToMap(point).y});
-            m_placing = COMPASS_NO_FLAG;
-        } else if (button == m_placing || button == COMPASS_BUTTON_CLEAR) {
-            // The second click of a double click on a button comes as a drop.
-            if (button == COMPASS_BUTTON_CLEAR || drop.doubleClick)
-                CompassRemoveFlag(button == COMPASS_BUTTON_CLEAR ? COMPASS_NO_FLAG : button);
-            m_placing = COMPASS_NO_FLAG;
-        } else {
-            m_placing = CompassIsFlagAvailable(button) ? button : COMPASS_NO_FLAG;
-            m_beginsDrag = true;
-        }
-    }
-
-    void OnCommandKey(u32 flag) {
-        if (flag >= COMPASS_FLAGS) {
-            ForgetKey();
-            return EndPlacing();
-        }
-        if (!CompassIsFlagAvailable(flag))
-            return;
-        const bool isSecond = flag == m_pressedKey;
-        ForgetKey();
-        if (isSecond)
-            return CompassIsFlagPlaced(flag) ? RemoveAndEnd(flag) : EndPlacing();
-        m_pressedKey = flag;
-        FrameSetTimer(m_frame, 0, DOUBLE_PRESS_SECONDS);
-        if (flag == m_placing)
-            return EndPlacing();
-        m_beginsDrag |= m_placing == COMPASS_NO_FLAG;
-        m_placing = flag;
-    }
-
     void ForgetKey() {
         m_pressedKey = COMPASS_NO_FLAG;
-        FrameKillTimer(m_frame, 0);
-    }
-
-    bool PlaceAtScreenPoint(Vec2 screen) {
-        if (m_placing == COMPASS_NO_FLAG)
-            return false;
-        Vec3 near, far, hit;
-        GrTransUnproject(near, false, screen);
-        GrTransUnproject(far, true, screen);
-        Vec3 direction = far - near;
-        u32 plane = 0;
-        if (direction.Normalize() && MapPickPoint(near, direction, hit, plane))
-            Place({hit.x, hit.y, plane});
-        m_placing = COMPASS_NO_FLAG;
-        return true;
+        FrameKillTimer(frame, 0);
     }
 
     void Place(const MapPoint& point) { CompassSendFlag(std::exchange(m_placing, COMPASS_NO_FLAG), point); }
@@ -401,12 +371,11 @@ private:
             FrameDragCancel();
     }
 
-    const HFrame m_frame;
     CompassView m_view;
     SmoothedValue<Vec2> m_centre = {0.5f};
     UiMaterialSet m_materials;
     CompassMap m_map;
-    CompassCanvas m_canvas;
+    CompassCanvas m_canvas{frame};
     MapQuestMark m_quest;
     f32 m_spin = 0;                               // of the quest's marker
 
@@ -420,4 +389,4 @@ private:
 
 }  // namespace
 
-intptr_t CompassProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Compass>::Proc(msg, a, b); }
+intptr_t CompassProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<Compass>(msg, a, b); }

@@ -10,7 +10,7 @@ class CompassCanvas {
 public:
     static constexpr GrColor PING_COLOR = 0xFFFF0000;
 
-    explicit CompassCanvas(HFrame frame) : m_frame(frame) {}
+    explicit CompassCanvas(const HFrame& frame) : m_frame(frame) {}
 
     // The player's hand. A press and a release in one place is a ping.
     void Begin(Vec2 place);
@@ -52,7 +52,7 @@ private:
     void Send();
     void Erase(StrokeKey key);
 
-    const HFrame m_frame;
+    const HFrame& m_frame;                        // its owner's
     std::map<StrokeKey, Stroke> m_strokes;
     std::vector<PingMark> m_pings;
 

@@ -129,35 +129,8 @@ MapQuestMark::MapQuestMark() {
         quest = current.quest, place = MapPlace(current.point), map = current.map;
 }
 
-void MapQuestMark::Register(HFrame frame) {
-    for (u32 event : {UI_MSG_QUEST_ADDED, UI_MSG_QUEST_CLEARED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_REMOVED,
-                      UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED})
-        FrameRegisterMessage(frame, event);
-}
-
-bool MapQuestMark::Hear(u32 message, FrameArg a) {
-    const MapQuestMark before = *this;
-    switch (message) {
-    case UI_MSG_QUEST_ADDED:
-    case UI_MSG_QUEST_ACTIVE:
-    case UI_MSG_QUEST_UPDATED:
-    case UI_MSG_QUEST_MARKER_MOVED: {
-        const auto& changed = a.Ref<const QuestMsg>();
-        if (CharCliGetCurrentQuest().quest != changed.quest)
-            return false;
-        quest = changed.quest, place = MapPlace(changed.point), map = changed.map;
-        break;
-    }
-    case UI_MSG_QUEST_REMOVED:
-        if (a.U32() != quest)
-            return false;
-        [[fallthrough]];
-    case UI_MSG_QUEST_CLEARED:
-        quest = 0, place.reset(), map = MAP_NONE;
-        break;
-    }
-    return *this != before;                       // the server also confirms what the player has chosen himself
-}
+// The server also confirms what the player has chosen himself.
+bool MapQuestMark::Update() { return std::exchange(*this, {}) != *this; }
 
 MapPixels MapLoadPixels(u32 fileId) {
     ImgMipChain image = nullptr;

@@ -27,12 +27,11 @@ MapPoint MapGetFlag(u32 flag);
 bool MapHasCompanions();                          // heroes, or others whom the party's leader commands
 Rect MapGetFlagCell(u32 flag, bool isOnMarker);   // of MAP_FILE_FLAGS
 
-// The quest that the maps lead to, as the events of the quest log tell it.
+// The quest that the maps lead to.
 class MapQuestMark {
 public:
     MapQuestMark();
-    static void Register(HFrame frame);
-    bool Hear(u32 message, FrameArg a);           // true: it has changed
+    bool Update();                                // after an event of the quest log; true: it has changed
     bool operator==(const MapQuestMark&) const = default;
 
     u32 quest = 0;                                // 0: none

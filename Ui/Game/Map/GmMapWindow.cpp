@@ -4,9 +4,6 @@
 #include "Engine/AgentView/AtApi.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
-#include "Engine/Controls/CtlInstance.h"
-#include "Engine/Frame/FrContent.h"
-#include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrTip.h"
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliEvent.h"
@@ -21,6 +18,7 @@
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapMarks.h"
 #include "Ui/Game/Map/GmMapView.h"
+#include "Ui/UiPage.h"
 
 #include <algorithm>
 
@@ -29,57 +27,12 @@ namespace {
 constexpr f32 LEAST_ZOOM = 1, MOST_ZOOM = 3.5f, LOCAL_ZOOM = 2.5f;
 constexpr f32 DOT_RADIUS = 7, MARKER_REACH = 13, SIGN_RADIUS = 16;        // units of the frame
 
-class MapWindow {
+class MapWindow : public CUiPage {
 public:
-    explicit MapWindow(const FrameMsg& msg)
-        : m_frame(msg.frame), m_isEmbedded(msg.style & MAP_WINDOW_EMBEDDED), m_mission(MapGetPictureRect()),
-          m_limits(MapRectToFloat(m_mission)), m_followed(MapRectMiddle(m_limits)), m_movedFrom(m_followed) {}
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (m_quest.Hear(msg.message, a))
-            SetQuestMarker();
-        switch (msg.message) {
-        case FRAME_MSG_CREATE: Create(); break;
-        case FRAME_MSG_CLIENT_SIZE:
-            m_size = a.Ref<FrameClientSizeMsg>().Size();
-            SetCentre(m_isPlaced ? m_wanted : m_followed, true);
-            m_isPlaced = true;
-            break;
-        case FRAME_MSG_DRAW: Update(a.Ref<f32>()); break;
-        case FRAME_MSG_CONTENT_BUILT:
-            if (m_isEmbedded)
-                MapDrawWedge(m_frame, a.Ref<FrameContentMsg>(), m_anchor);
-            if (a.Ref<FrameContentMsg>().layers & 1u << MAP_LAYER && HasRoom())
-                Draw();
-            break;
-        case MAP_WINDOW_SET_ANCHOR:
-            m_anchor = a.Ref<const FramePoint>();
-            FrameInvalidateLayers(m_frame, 1);
-            break;
-        case UI_MSG_EXPLORED_CHANGED:
-            if (m_continent)
-                m_continent->RefreshExplored();
-            break;
-        case UI_MSG_FRONTIER_CHANGED:
-            if (m_continent)
-                m_continent->RebuildFrontier();
-            break;
-        case UI_MSG_FOCUS_AGENT_CHANGED:
-            if (MsCliIsObserving() && !std::exchange(m_hasChosenFocus, false))
-                SetCentre(FollowPoint(), false);
-            break;
-        default:
-            if (HasRoom())
-                OnPointer(msg.message, a);
-        }
-        return FrameDefaultProc(msg, a, b);
-    }
-
-private:
-    void Create() {
+    void OnCreate(FrameArg) override {
         enum : u32 { TITLE = 699, TITLE_WITH_NAME = 55784 };
         const MapRecord& map = MapGetCurrentRecord();
-        FrameSetTitle(m_frame, map.name == TextIdNone
+        FrameSetTitle(frame, map.name == TextIdNone
                                    ? TextEncodeId(TITLE)
                                    : TextEncodeIdArgs(TITLE_WITH_NAME, {{TextCoded1, TextEncodeId(TITLE)},
                                                                         {TextCoded2, TextEncodeId(map.name)}}));
@@ -99,51 +52,17 @@ private:
             SetQuestMarker();
         }
         m_followed = FollowPoint();
-        FrameSetContentOffset(m_frame, {});       // clips the map to the frame
-        FrameSetMouseFlags(m_frame, FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL | FRAME_MOUSE_DROP, 0);
-        for (u32 message : std::initializer_list<u32>{FRAME_MSG_DRAW, UI_MSG_EXPLORED_CHANGED, UI_MSG_FRONTIER_CHANGED,
-                                                      UI_MSG_FOCUS_AGENT_CHANGED})
-            FrameRegisterMessage(m_frame, message);
-        MapQuestMark::Register(m_frame);
+        FrameSetContentOffset(frame, {});       // clips the map to the frame
+        FrameSetMouseFlags(frame, FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL | FRAME_MOUSE_DROP, 0);
+        Hears({FRAME_MSG_DRAW});
     }
-
-    void SetQuestMarker() {
-        if (m_continent)
-            m_continent->SetQuestMarker({}, m_quest.place ? std::optional(ToPixel(*m_quest.place)) : std::nullopt);
+    void OnLayoutChildren(const FrameClientSizeMsg& size) override {
+        m_size = size.Size();
+        SetCentre(m_isPlaced ? m_wanted : m_followed, true);
+        m_isPlaced = true;
     }
-
-    // What is seen
-
-    bool HasRoom() const { return m_size.width > 0 && m_size.height > 0; }
-    Vec2 ViewSize() const {
-        return Vec2{m_size.width, m_size.height} * (m_isEmbedded ? 1 : 1 / GmContextGet().mapZoom);
-    }
-    MapViewport Viewport() const { return {MapRectAround(m_centre.current, ViewSize()), m_size}; }
-    Vec2 ToPixel(Vec2 place) const { return MapWorldToContinent(m_mission, place); }
-    FramePoint ToFrame(Vec2 place) const { return Viewport().ToFrame(ToPixel(place)); }
-    Vec2 ToPlace(FramePoint point) const { return MapContinentToWorld(m_mission, Viewport().FromFrame(point)); }
-    Vec2 FollowPoint() const {
-        const std::optional<Vec2> focus = MapGetFocusPlace();
-        return focus ? ToPixel(*focus) : m_followed;
-    }
-
-    void SetCentre(Vec2 wanted, bool atOnce) {
-        m_wanted = wanted;
-        m_centre.target = MapClampCentre(m_isEmbedded ? MapRectMiddle(MapRectToFloat(m_mission)) : wanted, ViewSize(),
-                                         m_limits);
-        if (atOnce || m_isEmbedded)
-            m_centre.Set(m_centre.target);
-    }
-
-    void Zoom(f32 change) {
-        if (m_isEmbedded)
-            return;
-        GmContextGet().mapZoom = std::clamp(GmContextGet().mapZoom + change, LEAST_ZOOM, MOST_ZOOM);
-        SetCentre(m_wanted, true);
-    }
-
     // An observer's map rests until the action nears its edge; a player's keeps the player in the middle.
-    void Update(f32 seconds) {
+    void OnRender(f32 seconds) override {
         const bool isObserving = MsCliIsObserving();
         const Vec2 followed = m_followed = FollowPoint();
         const bool hasMoved = Vec2Length(followed - m_movedFrom) > 0.02f;
@@ -164,13 +83,123 @@ private:
             m_continent->player = followed;
             m_continent->Step(seconds, Viewport().visible);
         }
-        FrameInvalidateLayers(m_frame, 1u << MAP_LAYER);
+        FrameInvalidateLayers(frame, 1u << MAP_LAYER);
+    }
+    void OnContentBuilt(const FrameContentMsg& content) override {
+        if (IsEmbedded())
+            MapDrawWedge(frame, content, m_anchor);
+        if (UiIsBuilding(content, MAP_LAYER) && HasRoom())
+            Draw();
+    }
+
+    void OnMouseDown(const FrameMouseMsg& press) override {
+        constexpr u32 jumpKeys = EvtModControl | EvtModShift;
+        if (MsCliHasMapFlag4() && (press.modifiers & jumpKeys) == jumpKeys)
+            return CharCliSendMapPoint({ToPlace(press.Point()).x, ToPlace(press.Point()).y});
+        const Hit hit = HitAt(press.Point());
+        if (hit.agent) {
+            m_hasChosenFocus = true;
+            const u32 kind =
+                press.doubleClick ? u32(SELECT_REQUEST_DOUBLE_CLICK) : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY;
+            const SelectRequestMsg request = {kind, hit.agent};
+            FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
+        } else if (!hit.marker) {
+            m_dragPoint = press.Point();
+            FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
+        } else if (MsCliIsObserving()) {
+            CharCliSendRequest73(hit.marker);
+        }
+    }
+    void OnMouseMove(const FrameMouseMsg& move) override {
+        if (HasRoom())
+            m_dragPoint ? Drag(move) : Hover(move.Point());
+    }
+    void OnMouseUp(const FrameMouseMsg&) override {
+        if (std::exchange(m_dragPoint, std::nullopt))
+            FrameClearCursor(frame);
+    }
+    void OnMouseWheel(FrameArg a) { Zoom(f32(s32(a.Ref<FrameMouseMsg>().button)) / 240); }
+    void OnDragOver(FrameArg a) {
+        const auto& drag = a.Ref<FrameDragMsg>();
+        if (drag.kind == GM_DRAG_COMPASS_FLAG)
+            *drag.accept =
+                MapRectContains(MapGetRect(), ToPlace({drag.x, drag.y})) ? GM_DROP_PLACE_FLAG : GM_DROP_REFUSE;
+    }
+    void OnDrop(FrameArg a) {
+        const Vec2 place = ToPlace({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y});
+        FrameNotifyParent(frame, MAP_WINDOW_NOTIFY_FLAG, &place);
+    }
+
+    void SetAnchor(FrameArg a) {
+        m_anchor = a.Ref<const FramePoint>();
+        FrameInvalidateLayers(frame, 1);
+    }
+    void OnExplored() {
+        if (m_continent)
+            m_continent->RefreshExplored();
+    }
+    void OnFrontier() {
+        if (m_continent)
+            m_continent->RebuildFrontier();
+    }
+    void OnFocusAgent() {
+        if (MsCliIsObserving() && !std::exchange(m_hasChosenFocus, false))
+            SetCentre(FollowPoint(), false);
+    }
+    void OnQuest() {
+        if (m_quest.Update())
+            SetQuestMarker();
+    }
+    static constexpr UiMessage<MapWindow> MESSAGES[] = {
+        {FRAME_MSG_MOUSE_WHEEL, &MapWindow::OnMouseWheel}, {FRAME_MSG_DRAG_OVER, &MapWindow::OnDragOver},
+        {FRAME_MSG_DROP, &MapWindow::OnDrop}, {MAP_WINDOW_SET_ANCHOR, &MapWindow::SetAnchor},
+        {UI_MSG_EXPLORED_CHANGED, &MapWindow::OnExplored}, {UI_MSG_FRONTIER_CHANGED, &MapWindow::OnFrontier},
+        {UI_MSG_FOCUS_AGENT_CHANGED, &MapWindow::OnFocusAgent},
+        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED,
+        {UI_MSG_QUEST_REMOVED, &MapWindow::OnQuest},
+    };
+
+private:
+    void SetQuestMarker() {
+        if (m_continent)
+            m_continent->SetQuestMarker({}, m_quest.place ? std::optional(ToPixel(*m_quest.place)) : std::nullopt);
+    }
+
+    // What is seen
+
+    bool IsEmbedded() const { return HasStyle(MAP_WINDOW_EMBEDDED); }
+    bool HasRoom() const { return m_size.width > 0 && m_size.height > 0; }
+    Vec2 ViewSize() const {
+        return Vec2{m_size.width, m_size.height} * (IsEmbedded() ? 1 : 1 / GmContextGet().mapZoom);
+    }
+    MapViewport Viewport() const { return {MapRectAround(m_centre.current, ViewSize()), m_size}; }
+    Vec2 ToPixel(Vec2 place) const { return MapWorldToContinent(m_mission, place); }
+    FramePoint ToFrame(Vec2 place) const { return Viewport().ToFrame(ToPixel(place)); }
+    Vec2 ToPlace(FramePoint point) const { return MapContinentToWorld(m_mission, Viewport().FromFrame(point)); }
+    Vec2 FollowPoint() const {
+        const std::optional<Vec2> focus = MapGetFocusPlace();
+        return focus ? ToPixel(*focus) : m_followed;
+    }
+
+    void SetCentre(Vec2 wanted, bool atOnce) {
+        m_wanted = wanted;
+        m_centre.target = MapClampCentre(IsEmbedded() ? MapRectMiddle(MapRectToFloat(m_mission)) : wanted, ViewSize(),
+                                         m_limits);
+        if (atOnce || IsEmbedded())
+            m_centre.Set(m_centre.target);
+    }
+
+    void Zoom(f32 change) {
+        if (IsEmbedded())
+            return;
+        GmContextGet().mapZoom = std::clamp(GmContextGet().mapZoom + change, LEAST_ZOOM, MOST_ZOOM);
+        SetCentre(m_wanted, true);
     }
 
     void Draw() {
         const MapViewport viewport = Viewport();
         if (m_continent)
-            m_continent->Draw(m_frame, viewport, 1);
+            m_continent->Draw(frame, viewport, 1);
         else
             DrawLocalPicture(viewport);
         const std::vector<MapMarker> markers = MapGetShownMarkers();
@@ -182,10 +211,10 @@ private:
                 DrawSign(m_materials.Tinted(marker.iconFile, marker.tint), ToFrame(marker.point.Flat()));
         }
         if (MsCliIsObserving())
-            MapDrawAgentDots(m_frame, m_materials, MAP_LAYER, DOT_RADIUS, AgentViewGetFocusAgent(),
+            MapDrawAgentDots(frame, m_materials, MAP_LAYER, DOT_RADIUS, AgentViewGetFocusAgent(),
                              [&](Vec2 place) { return ToFrame(place); });
         if (m_continent)
-            m_continent->DrawQuestMarker(m_frame, viewport, 1);
+            m_continent->DrawQuestMarker(frame, viewport, 1);
         if (!MapRectIsEmpty(m_mission))
             DrawArrow();
     }
@@ -193,15 +222,15 @@ private:
     void DrawSign(HGrMaterial material, FramePoint at, const Rect& uv = UI_WHOLE_TEXTURE, f32 angle = 0) const {
         UiMesh mesh;
         mesh.AddSprite(at, {SIGN_RADIUS, SIGN_RADIUS}, angle, uv);
-        mesh.Draw(m_frame, material, MAP_LAYER);
+        mesh.Draw(frame, material, MAP_LAYER);
     }
 
     void DrawLocalPicture(const MapViewport& viewport) {
         UiMesh mesh;
         mesh.AddRect({0, m_picture.textureSize.y, m_picture.textureSize.x, 0});
         if (m_picture.material)
-            mesh.Draw(m_frame, m_picture.material.get(), MAP_LAYER, UI_WHITE, viewport.Place());
-        MapDrawEdgeBand(m_frame, m_materials, viewport, m_limits, 32);
+            mesh.Draw(frame, m_picture.material.get(), MAP_LAYER, UI_WHITE, viewport.Place());
+        MapDrawEdgeBand(frame, m_materials, viewport, m_limits, 32);
     }
 
     void DrawFlags(std::span<const MapMarker> markers) {
@@ -253,49 +282,6 @@ private:
         return hit;
     }
 
-    void OnPointer(u32 message, FrameArg a) {
-        switch (message) {
-        case FRAME_MSG_MOUSE_DOWN: return Press(a.Ref<FrameMouseMsg>());
-        case FRAME_MSG_MOUSE_MOVE:
-            return m_dragPoint ? Drag(a.Ref<FrameMouseMsg>()) : Hover(a.Ref<FrameMouseMsg>().Point());
-        case FRAME_MSG_MOUSE_UP:
-            if (std::exchange(m_dragPoint, std::nullopt))
-                FrameClearCursor(m_frame);
-            return;
-        case FRAME_MSG_MOUSE_WHEEL: return Zoom(f32(s32(a.Ref<FrameMouseMsg>().button)) / 240);
-        case FRAME_MSG_DRAG_OVER: {
-            const auto& drag = a.Ref<FrameDragMsg>();
-            if (drag.kind == GM_DRAG_COMPASS_FLAG)
-                *drag.accept = MapRectContains(MapGetRect(), ToPlace({drag.x, drag.y})) ? GM_DROP_PLACE_FLAG
-                                                                                        : GM_DROP_REFUSE;
-            return;
-        }
-        case FRAME_MSG_DROP: {
-            const Vec2 place = ToPlace({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y});
-            FrameNotifyParent(m_frame, MAP_WINDOW_NOTIFY_FLAG, &place);
-        }
-        }
-    }
-
-    void Press(const FrameMouseMsg& press) {
-        constexpr u32 jumpKeys = EvtModControl | EvtModShift;
-        if (MsCliHasMapFlag4() && (press.modifiers & jumpKeys) == jumpKeys)
-            return CharCliSendMapPoint({ToPlace(press.Point()).x, ToPlace(press.Point()).y});
-        const Hit hit = HitAt(press.Point());
-        if (hit.agent) {
-            m_hasChosenFocus = true;
-            const u32 kind = press.doubleClick ? u32(SELECT_REQUEST_DOUBLE_CLICK)
-                                               : SELECT_REQUEST_CLICK | SELECT_REQUEST_ONLY;
-            const SelectRequestMsg request = {kind, hit.agent};
-            FrameBroadcastMessage(UI_MSG_SELECT_REQUEST, &request);
-        } else if (!hit.marker) {
-            m_dragPoint = press.Point();
-            FrameSetCursorByName(m_frame, FileIdToName(MAP_CURSOR_DRAG), {6, 6});
-        } else if (MsCliIsObserving()) {
-            CharCliSendRequest73(hit.marker);
-        }
-    }
-
     void Drag(const FrameMouseMsg& move) {
         const FramePoint from = *std::exchange(m_dragPoint, move.Point());
         if (move.held & 1u << EvtButtonLeft) {
@@ -314,19 +300,17 @@ private:
         const char16_t* name = hit.agent ? CharCliGetAgentName(hit.agent)
                              : hit.marker && CharCliGetMarker(hit.marker, marker) ? marker.text : nullptr;
         if (!name || !*name)
-            return FrameClearTooltip(m_frame);
+            return FrameClearTooltip(frame);
         constexpr f32 gap = 32;
-        UiTipSetText(m_frame, name);
-        FrameSetTooltipPlacement(m_frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_TOP,
+        UiTipSetText(frame, name);
+        FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_TOP,
                                  {point.x + gap, point.y - m_size.height - gap});
     }
 
-    const HFrame m_frame;
-    const bool m_isEmbedded;
-    const MapRectangle m_mission;
-    Rect m_limits;                                // that the view keeps within
-    Vec2 m_followed;
-    Vec2 m_movedFrom;                             // where he last counted as moving
+    const MapRectangle m_mission = MapGetPictureRect();
+    Rect m_limits = MapRectToFloat(m_mission);    // that the view keeps within
+    Vec2 m_followed = MapRectMiddle(m_limits);
+    Vec2 m_movedFrom = m_followed;                // where he last counted as moving
     Vec2 m_wanted;                                // the middle, before the limits were kept
     FrameSize m_size;
     bool m_isPlaced = false;
@@ -345,4 +329,4 @@ private:
 
 }  // namespace
 
-intptr_t MapWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<MapWindow>::Proc(msg, a, b); }
+intptr_t MapWindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<MapWindow>(msg, a, b); }

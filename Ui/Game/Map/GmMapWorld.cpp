@@ -73,7 +73,6 @@ public:
         Enter(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
         SetQuestMarker();
         Hears({FRAME_MSG_TICK});
-        MapQuestMark::Register(frame);
         FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
         if (MsCliHasMapFlag8())
             FrameRegisterHotkey(frame, KEY_JUMP, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
@@ -182,27 +181,18 @@ public:
     void OnExplored() { m_view->RefreshExplored(); }
     void OnFrontier() { m_view->RebuildFrontier(); }
     void OnPlacesChanged() { m_placedFor = {}; }
-    template <u32 Event>
-    void OnQuest(FrameArg a) {
-        if (m_quest.Hear(Event, a))
+    void OnQuest() {
+        if (m_quest.Update())
             SetQuestMarker();
     }
     static constexpr UiMessage<CMapWorld> MESSAGES[] = {
         {MAP_WORLD_SET_SHOWN, &CMapWorld::SetShown},
         {UI_MSG_EXPLORED_CHANGED, &CMapWorld::OnExplored},
         {UI_MSG_FRONTIER_CHANGED, &CMapWorld::OnFrontier},
-        {UI_MSG_GUILD_JOINED, &CMapWorld::OnPlacesChanged},
-        {UI_MSG_GUILD_LEFT, &CMapWorld::OnPlacesChanged},
-        {UI_MSG_GUILD_LEVEL_CHANGED, &CMapWorld::OnPlacesChanged},
-        {UI_MSG_ACCOUNT_CAMPAIGNS, &CMapWorld::OnPlacesChanged},
-        {UI_MSG_MAP_SETS_CHANGED, &CMapWorld::OnPlacesChanged},
-        {UI_MSG_MAP_UNLOCKED, &CMapWorld::OnPlacesChanged},
-        {UI_MSG_QUEST_ADDED, &CMapWorld::OnQuest<UI_MSG_QUEST_ADDED>},
-        {UI_MSG_QUEST_ACTIVE, &CMapWorld::OnQuest<UI_MSG_QUEST_ACTIVE>},
-        {UI_MSG_QUEST_UPDATED, &CMapWorld::OnQuest<UI_MSG_QUEST_UPDATED>},
-        {UI_MSG_QUEST_MARKER_MOVED, &CMapWorld::OnQuest<UI_MSG_QUEST_MARKER_MOVED>},
-        {UI_MSG_QUEST_CLEARED, &CMapWorld::OnQuest<UI_MSG_QUEST_CLEARED>},
-        {UI_MSG_QUEST_REMOVED, &CMapWorld::OnQuest<UI_MSG_QUEST_REMOVED>},
+        UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_LEVEL_CHANGED, UI_MSG_ACCOUNT_CAMPAIGNS,
+        UI_MSG_MAP_SETS_CHANGED, {UI_MSG_MAP_UNLOCKED, &CMapWorld::OnPlacesChanged},
+        UI_MSG_QUEST_ADDED, UI_MSG_QUEST_ACTIVE, UI_MSG_QUEST_UPDATED, UI_MSG_QUEST_MARKER_MOVED, UI_MSG_QUEST_CLEARED,
+        {UI_MSG_QUEST_REMOVED, &CMapWorld::OnQuest},
     };
 
 private:
