@@ -79,6 +79,6 @@ void UiTipSetText(HFrame frame, const char16_t* coded, u32 style) {
     FrameSetTooltip(frame, style, UiTipTextProc, coded, StrBytesW(coded));
 }
 
-void UiTipSetObject(HFrame frame, const UiTipSource& source, u32 style) {
-    FrameSetTooltip(frame, style, UiTipObjectProc, &source, sizeof source);
+void UiTipSetObject(HFrame frame, const UiTipSource& source) {
+    FrameSetTooltip(frame, 0, UiTipObjectProc, &source, sizeof source);
 }

@@ -32,7 +32,7 @@ std::unique_ptr<UiTipObject> UiTipMake(const UiTipSource& source) { return std::
 
 // The tooltip's data: a UiTipSource.
 intptr_t UiTipObjectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-void UiTipSetObject(HFrame frame, const UiTipSource& source, u32 style = 0);
+void UiTipSetObject(HFrame frame, const UiTipSource& source);
 
 // For other tooltips: answers FRAME_MSG_QUERY_BASE with the look of all of them.
 void UiTipInstallProc(FrameArg query);

@@ -78,12 +78,12 @@ public:
                         {TextEncodeId(waitTitle), TextEncodeId(waitSubtitle), false, untilTheEnd, UI_WHITE});
         }
     }
-    intptr_t End(FrameArg, FrameArg) {
+    void End() {
         for (u32 child : {CHILD_SKIP, CHILD_VOTES, CHILD_CAPTION, CHILD_WAITING})
             Close(child);
         SetBars(false);
         const CinematicFadeMsg fade = {0.5f};
-        return FadeIn(&fade, {});
+        FadeIn(&fade);
     }
     void ForbidSkip() {
         if (Child(CHILD_SKIP))
@@ -111,10 +111,9 @@ public:
         const auto& title = a.Ref<const CinematicTitleMsg>();
         GmLabelShow(frame, CHILD_TITLE, {title.title, title.subtitle, false, f32(title.ms) / 1000, UI_WHITE});
     }
-    intptr_t FadeIn(FrameArg a, FrameArg) {
+    void FadeIn(FrameArg a) {
         if (Child(CHILD_VEIL))
             FrameAnimateAlpha(Child(CHILD_VEIL), FRAME_FADE_DESTROY, 1, 0, a.Ref<const CinematicFadeMsg>().seconds);
-        return 0;
     }
     void OnFade(FrameArg a) { FadeTo(a.Ref<const CinematicFadeMsg>()); }
     void RegisterKey() {

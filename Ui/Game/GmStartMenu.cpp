@@ -101,7 +101,7 @@ public:
         Send(CHILD_HIGHLIGHT, SELECTION_SET_HOVER, a);
         return Send(CHILD_ICON, GM_ICON_SET_LIT, a);
     }
-    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmMenuDrag::OnAnswer(frame, a.Ref<const FrameDragMsg>()), 0; }
+    void OnDragMove(FrameArg a) { GmMenuDrag::OnAnswer(frame, a.Ref<const FrameDragMsg>()); }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         const auto& drag = a.Ref<const FrameDragMsg>();
         const HFrame view = FrameGetParent(FrameGetParent(FrameGetParent(frame)));
@@ -281,10 +281,9 @@ public:
             Close(CHILD_LIST);
         }
     }
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
+    void OnDragOver(FrameArg a) {
         if (const auto& drag = a.Ref<const FrameDragMsg>(); drag.kind == GM_DRAG_MENU_ICON)
             *drag.accept = GM_DROP_MENU;
-        return 0;
     }
     static constexpr UiMessage<CButton> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CButton::OnDragOver}};
 

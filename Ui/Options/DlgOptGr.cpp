@@ -101,20 +101,18 @@ public:
         }
     }
 
-    intptr_t OnScreenSize(FrameArg, FrameArg) {
+    void OnScreenSize() {
         FillScales();
-        return 0;
     }
     // The window's own buttons and Alt+Enter change the mode, too.
-    intptr_t OnPreference(FrameArg a, FrameArg) {
+    void OnPreference(FrameArg a) {
         const u32 flag = a.Ref<PrChange>().index;
         if (m_isApplying || (flag != PrFlagWindowed && flag != PrFlagWindowedFullscreen))
-            return 0;
+            return;
         const Choice now = GetCurrent();
         Show(now);
         if (!Child(CHILD_CONFIRM))
             m_good = now;
-        return 0;
     }
     static constexpr UiMessage<COptGr> MESSAGES[] = {{FRAME_MSG_SCREEN_SIZE, &COptGr::OnScreenSize},
                                                      {PrMessageFlag, &COptGr::OnPreference}};

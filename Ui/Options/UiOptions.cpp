@@ -96,13 +96,12 @@ public:
         MarginsPlaceFrame(Child(CHILD_PAGES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT, left);
     }
 
-    intptr_t OnMoved(FrameArg, FrameArg) {
+    void OnMoved() {
         const FrameGeometry at = FrameGetGeometry(frame);
         const f32 top = at.parentSize.height;
         const u32 shown = PrIsWindowVisible(Placement()) ? u32(PrPlacementShown) : 0;
         PrSetWindowPlacement(Placement(), {STORED | shown, at.position.x, top - at.position.y - at.size.height,
                                            at.position.x + at.size.width, top - at.position.y});
-        return 0;
     }
     static constexpr UiMessage<COptions> MESSAGES[] = {{FRAME_MSG_MOVE_END, &COptions::OnMoved},
                                                        {FRAME_MSG_SIZE_END, &COptions::OnMoved}};

@@ -169,16 +169,16 @@ private:
         CHILD_EXPLANATION, CHILD_CONTENT,
     };
 
-    void AddPanel(u32 text, u32 banner, const char16_t* name, const char16_t* form) {
+    void AddPanel(u32 text, u32 banner, const char16_t* name) {
         HFrame panel = FrameCreate(frame, 0, CHILD_PANEL, FrameDefaultProc, {}, name);
         ActAddBanner(panel, banner);
         FrameSetPriority(panel, -1);
         FrameSetFont(FrameCreate(panel, 0, 1, CtlTextProc, TextEncodeId(text), u"Title"), UI_FONT_HEADING);
-        FrameApplyForm(panel, form);
+        FrameApplyForm(panel, u"ActEditWeb");
     }
     void ShowChoices(u32 title, const char16_t* form, bool hasName) {
         enum : u32 { QUESTION = 136, NAME, ADDRESS, PASSWORD = 140, EXPLANATION = 41047 };
-        AddPanel(QUESTION, ACT_BANNER_MUTED, u"TypeExplainText", u"ActEditWeb");
+        AddPanel(QUESTION, ACT_BANNER_MUTED, u"TypeExplainText");
         if (hasName)
             AddChoice(frame, CHILD_NAME, NAME, u"TypeAccountNameBtn");
         AddChoice(frame, CHILD_PASSWORD, PASSWORD, u"TypePasswordBtn");
@@ -190,7 +190,7 @@ private:
     }
     void ShowReset() {
         enum : u32 { SEND = 31, TITLE = 339, NOTICE = 97913 };
-        AddPanel(NOTICE, ACT_BANNER_MUTED | ACT_BANNER_SECOND, u"PasswordReset", u"ActEditWeb");
+        AddPanel(NOTICE, ACT_BANNER_MUTED | ACT_BANNER_SECOND, u"PasswordReset");
         AddButton(CHILD_NEXT, SEND, FRAME_STYLE_DISABLED, u"BtnReset");
         SetTitle(CHILD_TITLE, TITLE);
         FrameApplyForm(frame, u"ActEdit-Base");

@@ -189,15 +189,14 @@ public:
         explicit_bzero(password, sizeof password);
         CtlEditGetText(Child(CHILD_CHARACTER), std::size(out.character), out.character);
     }
-    intptr_t Clear(FrameArg, FrameArg) {
+    void Clear() {
         CtlEditSetText(Child(CHILD_ACCOUNT), u"");
         FrameSetFocus(Child(CHILD_ACCOUNT));
-        return ClearPassword({}, {});
+        ClearPassword();
     }
-    intptr_t ClearPassword(FrameArg, FrameArg) {
+    void ClearPassword() {
         CtlEditSetText(Child(CHILD_PASSWORD), u"");
         NotifyComplete();
-        return 0;
     }
     intptr_t IsComplete(FrameArg, FrameArg b) {
         return CtlAnswer(b, HasText(CHILD_ACCOUNT) && HasText(CHILD_PASSWORD));

@@ -99,17 +99,15 @@ public:
             FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CODE, *static_cast<const u32*>(event.data));
     }
 
-    intptr_t Submit(FrameArg a, FrameArg) {
+    void Submit(FrameArg a) {
         LoginCredentials credentials;
         SendToFields(ACT_LOGIN_GET, &credentials);
         StrCopyW(credentials.password, a.Ptr<const char16_t>(), std::size(credentials.password));
         LogIn(credentials);
-        return 0;
     }
     intptr_t Clear(FrameArg, FrameArg) { return SendToFields(ACT_LOGIN_CLEAR); }
-    intptr_t Wait(FrameArg = {}, FrameArg = {}) {
+    void Wait() {
         Await(CHILD_WAIT, GcTypeLogin);
-        return 0;
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
     static constexpr UiMessage<CDlgLogin> MESSAGES[] = {{FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},

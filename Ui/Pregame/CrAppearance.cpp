@@ -255,14 +255,13 @@ public:
     }
     void OnKeyDown(const FrameKeyMsg& key) override { Send(m_active, CPicker::STEP, key.code); }
 
-    intptr_t OnMouseOverChanged(FrameArg a, FrameArg) {
+    void OnMouseOverChanged(FrameArg a) {
         const HFrame over = a.Ref<FrameMouseOverMsg>().frame;
         for (u32 id = 0; over && id < std::size(PICKERS); ++id)
             if (id != m_active && (over == Child(id) || FrameContains(Child(id), over))) {
                 Send(std::exchange(m_active, id), CPicker::ACTIVATE, false);
                 Send(id, CPicker::ACTIVATE, true);
             }
-        return 0;
     }
     static constexpr UiMessage<CAppearance> MESSAGES[] = {
         {FRAME_MSG_MOUSE_OVER_CHANGED, &CAppearance::OnMouseOverChanged}};

@@ -193,12 +193,11 @@ private:
 // One picker at a time stands out: the one that the pointer was on last.
 class CItemColor : public CCrPage {
 public:
-    intptr_t OnMouseOverChanged(FrameArg a, FrameArg) {
+    void OnMouseOverChanged(FrameArg a) {
         const HFrame over = a.Ref<FrameMouseOverMsg>().frame;
         for (u32 slot = 0; over && slot < PICKERS; ++slot)
             if (over == Child(slot) || FrameContains(Child(slot), over))
                 Emphasise(slot);
-        return 0;
     }
     void OnProfession() {
         constexpr u32 barelyWearsAnything = 6;

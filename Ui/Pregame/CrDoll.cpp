@@ -78,16 +78,16 @@ public:
                 Refresh(slot);
     }
 
-    intptr_t OnAppearance(FrameArg = {}, FrameArg = {}) {
+    void OnAppearance() {
         const u32 appearance = m_context->GetAppearance();
         const std::tuple figure = {m_context->GetCampaign(), m_context->GetSex(), m_context->GetProfession()};
         const bool isAnother = std::exchange(m_figure, figure) != figure;
         Tell(UI_PREGAME_SET_APPEARANCE, appearance);
         if (!isAnother)
-            return 0;
+            return;
         for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
             Tell(UI_PREGAME_SET_ITEM, 0, slot);
-        return RefreshAll();
+        RefreshAll();
     }
     void Refresh(FrameArg a) {
         const u32 slot = a.U32(), equipSlot = CrContext::GetEquipSlot(slot);
@@ -106,10 +106,9 @@ public:
         if (item && !waits && isShown)
             Tell(UI_PREGAME_SET_ITEM, item, equipSlot);
     }
-    intptr_t RefreshAll(FrameArg = {}, FrameArg = {}) {
+    void RefreshAll() {
         for (u32 slot = 0; slot < CR_SLOTS; ++slot)
             Refresh(slot);
-        return 0;
     }
     static constexpr UiMessage<CDoll> MESSAGES[] = {
         {CR_NOTICE_APPEARANCE, &CDoll::OnAppearance}, {CR_NOTICE_SEX, &CDoll::OnAppearance},

@@ -28,7 +28,7 @@ public:
         FrameCreate(frame, SIZES, CHILD_REMOVE, CtlTextBtnProc, TextEncodeId(REMOVE));
         Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_GREY);
         Send(CHILD_REMOVE, CTL_TEXT_BTN_SET_HOVER_COLOR, &UI_COLOR_WARNING);
-        Update({}, {});
+        Update();
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, STORE_FADE_SECONDS);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -43,15 +43,15 @@ public:
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {measure.width, COVER + SEPARATOR}; }
 
-    intptr_t Update(FrameArg, FrameArg) {
+    void Update() {
         if (m_entry == STORE_NO_ENTRY)
-            return 0;
+            return;
         constexpr GrColor none = 0xFFFF0000;
         const StoreCart& cart = StoreGetCart();
         if (!cart.Has(m_entry)) {
             m_entry = STORE_NO_ENTRY;
             FrameEnable(frame, false);
-            return FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, STORE_FADE_SECONDS), 0;
+            return FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, STORE_FADE_SECONDS);
         }
         const u32 quantity = cart.Quantity(m_entry);
         if (Typed() != quantity)
@@ -59,13 +59,13 @@ public:
         StoreSetPicture(Child(CHILD_COVER), StoreCover(m_entry, COVER));
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(ConstStoreGetItem(m_entry).name));
         UiStyleText(Child(CHILD_NAME), UI_FONT_EMPHASIS, quantity ? UI_COLOR_TEXT : none);
-        return CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.LinePrice(m_entry))), 0;
+        CtlTextMlSetText(Child(CHILD_PRICE), StorePriceText(cart.LinePrice(m_entry)));
     }
-    intptr_t OnReplaced(FrameArg a, FrameArg b) {
+    void OnReplaced(FrameArg a, FrameArg b) {
         if (a.U32() != m_entry)
-            return 0;
+            return;
         m_entry = b.U32();
-        return Update({}, {});
+        Update();
     }
     static constexpr UiMessage<CRow> MESSAGES[] = {
         {STORE_MSG_CART_ADDED, &CRow::Update},    {STORE_MSG_CART_REMOVED, &CRow::Update},

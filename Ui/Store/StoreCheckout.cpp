@@ -279,12 +279,12 @@ public:
         FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);
     }
 
-    intptr_t Quote(FrameArg = {}, FrameArg = {}) {
+    void Quote() {
         constexpr f32 whileTyping = 1;
         Set(QUOTED, false);
         FrameSetTimer(frame, TIMER_IDLE, IDLE_SECONDS);        // who comes back from the shop hasn't been idle here
         m_isQuoteDue = true;
-        return FrameSetTimer(frame, TIMER_QUOTE, std::exchange(m_hasAsked, true) ? whileTyping : 0), 0;
+        FrameSetTimer(frame, TIMER_QUOTE, std::exchange(m_hasAsked, true) ? whileTyping : 0);
     }
     void Fill(FrameArg a) {
         Send(CHILD_PAYMENT, STORE_PAGE_FILL, a);

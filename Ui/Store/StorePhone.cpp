@@ -134,7 +134,7 @@ public:
             UiApiOpenUrlTextW(Link(child - FIRST_LINK).c_str());
     }
 
-    intptr_t Show(FrameArg a, FrameArg) {
+    void Show(FrameArg a) {
         enum : u32 { CALL = 63045, WRITE = 77599 };
         const auto& answer = a.Ref<const GcStorePhoneResult>();
         if (const std::u16string_view country = answer.country; country == u"DE" || country == u"GB")
@@ -151,11 +151,11 @@ public:
             FrameShow(Child(FIRST_LINK + i), !Link(i).empty());
         FrameInvalidateLayout(frame);
         FocusWhenSeen(CHILD_NUMBER);
-        return Forget({}, {});
+        Forget();
     }
-    intptr_t Forget(FrameArg, FrameArg) {
+    void Forget() {
         CtlEditSetText(Child(CHILD_NUMBER), u"");
-        return Enable(CHILD_SEND, false), 0;
+        Enable(CHILD_SEND, false);
     }
     static constexpr UiMessage<CInstructions> MESSAGES[] = {{SHOW, &CInstructions::Show},
                                                             {STORE_MSG_PURCHASE_DONE, &CInstructions::Forget}};
@@ -181,7 +181,7 @@ private:
         StoreClickSound();
         char16_t number[NUMBER_SIZE];
         CtlEditGetText(Child(CHILD_NUMBER), NUMBER_SIZE, number);
-        Forget({}, {});
+        Forget();
         FrameBroadcastMessage(STORE_MSG_WAIT);
         GcStoreRequest51(StorePurchaseCode(StoreGetCart().PhoneEntry()), m_option == BY_CALL, 1, number);
         explicit_bzero(number, sizeof number);

@@ -132,20 +132,18 @@ public:
             FrameNotifyParent(frame, GM_AGENT_DOLL_NOTIFY_HOVER, notify.a);
     }
 
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
+    void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<const FrameDragMsg>();
         if (drag.kind == GM_DRAG_STORED_GOLD && IsOwn() && GmGoldMaxWithdraw())
             *drag.accept = GM_DROP_REMOVE;
         else if (CanWear(drag))
             *drag.accept = GM_DROP_EQUIP;
-        return 0;
     }
-    intptr_t OnDrop(FrameArg a, FrameArg) {
+    void OnDrop(FrameArg a) {
         if (const auto& drag = a.Ref<const FrameDragMsg>(); CanWear(drag)) {
             const EquipRequest request = {GmItemOfDrag(drag), m_agent};
             FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
         }
-        return 0;
     }
     static constexpr UiMessage<CAgentDoll> MESSAGES[] = {
         {FRAME_MSG_DRAG_OVER, &CAgentDoll::OnDragOver}, {FRAME_MSG_DROP, &CAgentDoll::OnDrop},

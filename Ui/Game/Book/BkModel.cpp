@@ -36,7 +36,7 @@ public:
         FrameDragBegin(frame, EvtButtonLeft, 0, GM_DRAG_ITEM, &m_item, sizeof m_item);
     }
 
-    intptr_t OnDragMove(FrameArg a, FrameArg) { return BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()), 0; }
+    void OnDragMove(FrameArg a) { BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()); }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         BookEndDrag(frame);
         return a.Ref<FrameDragMsg>().answer ? FrameSendMessage(BookStateGet().layout, MODEL_FORGET_ITEM) : 0;
@@ -174,12 +174,11 @@ public:
     void TakeOut(FrameArg page) { RollUp(); BookStateGet().TakeOut(page.U32()); }
     intptr_t ForgetItem(FrameArg = {}, FrameArg = {}) { return m_dropped = 0, Refresh(); }
     intptr_t OnItemLost(FrameArg a, FrameArg) { return a.Ref<const ItemMsg>().item == m_dropped ? ForgetItem() : 0; }
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
+    void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<FrameDragMsg>();
         if (drag.kind == GM_DRAG_ITEM && !BookStateGet().filledPages && ItemOf(drag) != m_dropped &&
             BookStateGet().FindPageOfItem(ItemOf(drag)))
             *drag.accept = GM_DROP_MOVE;
-        return 0;
     }
     intptr_t OnDrop(FrameArg a, FrameArg) { return m_dropped = ItemOf(a.Ref<FrameDragMsg>()), Refresh(); }
     static constexpr UiMessage<CBookModel> MESSAGES[] = {

@@ -45,8 +45,8 @@ public:
         else
             FrameClearTooltip(frame);
     }
-    intptr_t OnDragMove(FrameArg a, FrameArg) { return BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()), 0; }
-    intptr_t OnDragEnd(FrameArg, FrameArg) { return BookEndDrag(frame), 0; }
+    void OnDragMove(FrameArg a) { BookShowDragAnswer(frame, a.Ref<FrameDragMsg>()); }
+    void OnDragEnd() { BookEndDrag(frame); }
     static constexpr UiMessage<CSlot> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CSlot::Refresh},
                                                     {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},
                                                     {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd}};
@@ -85,12 +85,11 @@ public:
         for (u32 page = 1; BookStateGet().HasPage(page); ++page)
             Send(page, BOOK_PAGE_REFRESH);
     }
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
+    void OnDragOver(FrameArg a) {
         const u32 page = PageOf(a.Ref<FrameDragMsg>());
         *a.Ref<FrameDragMsg>().accept = page && !BookStateGet().IsFilled(page) ? GM_DROP_MOVE : GM_DROP_REFUSE;
-        return 0;
     }
-    intptr_t OnDrop(FrameArg a, FrameArg) { return BookStateGet().PutIn(PageOf(a.Ref<FrameDragMsg>())), 0; }
+    void OnDrop(FrameArg a) { BookStateGet().PutIn(PageOf(a.Ref<FrameDragMsg>())); }
     static constexpr UiMessage<CSlotGrid> MESSAGES[] = {
         {BOOK_LAYOUT_OPEN, &CSlotGrid::Refresh}, {BOOK_LAYOUT_REFRESH, &CSlotGrid::Refresh},
         {FRAME_MSG_DRAG_OVER, &CSlotGrid::OnDragOver}, {FRAME_MSG_DROP, &CSlotGrid::OnDrop}};

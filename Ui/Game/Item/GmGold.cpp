@@ -57,9 +57,8 @@ public:
         m_isDragged = true;
     }
 
-    intptr_t OnDragMove(FrameArg a, FrameArg) {
+    void OnDragMove(FrameArg a) {
         GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer);
-        return 0;
     }
     intptr_t OnDragEnd(FrameArg a, FrameArg) {
         m_isDragged = false;
@@ -188,14 +187,14 @@ public:
         FrameCreate(frame, 0, CHILD_PLATINUM_COIN, UiCtlInstance<CCoin>, COIN_PLATINUM, u"IconPlat");
         FrameApplyForm(frame, u"GmGoldEdit");
         ShowAmount(true);
-        Follow(true, {});
+        Follow(true);
     }
     void OnEnable(bool enabled) override {
         if (!enabled && (FrameHasFocus(Child(CHILD_GOLD)) || FrameHasFocus(Child(CHILD_PLATINUM))))
             FrameSetFocus(0);
     }
 
-    intptr_t OnNotify(FrameArg a, FrameArg) {
+    void OnNotify(FrameArg a) {
         const auto& notify = a.Ref<FrameNotify>();
         if (notify.childId >= CHILD_GOLD_SPINNER) {
             const s64 step =
@@ -208,36 +207,33 @@ public:
                    !FrameHasProc(FrameGetParent(frame), GmGoldSplitProc)) {   // whose buttons take these keys
             FrameSetFocus(0);
         }
-        return 0;
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && FrameSetFocus(Child(CHILD_GOLD)); }
-    intptr_t Follow(FrameArg a, FrameArg) {
+    void Follow(FrameArg a) {
         m_follows = a && FrameTestStyle(frame, GOLD_EDIT_DEPOSIT | GOLD_EDIT_WITHDRAW | GOLD_EDIT_CARRIED);
-        return OnGoldChanged({}, {});
+        OnGoldChanged();
     }
-    intptr_t OnGoldChanged(FrameArg, FrameArg) {
+    void OnGoldChanged() {
         const u32 limit = FrameTestStyle(frame, GOLD_EDIT_DEPOSIT)    ? GmGoldMaxDeposit()
                           : FrameTestStyle(frame, GOLD_EDIT_WITHDRAW) ? GmGoldMaxWithdraw()
                                                                       : ItCliGetGoldCharacter();
         if (!m_follows || limit == std::exchange(m_limit, limit))
-            return 0;
+            return;
         Change(m_amount);
         if (IsAlive())
             FrameNotifyParent(frame, GOLD_EDIT_NOTIFY_LIMIT, limit);
         if (IsAlive() && limit < m_minimum)
             FrameNotifyParent(frame, GOLD_EDIT_NOTIFY_IMPOSSIBLE);
-        return 0;
     }
     intptr_t Get(FrameArg, FrameArg b) { return CtlAnswer(b, m_amount); }
     intptr_t GetLimit(FrameArg, FrameArg b) { return CtlAnswer(b, m_limit); }
-    intptr_t Set(FrameArg a, FrameArg = {}) {
+    void Set(FrameArg a) {
         m_amount = Clamp(a.U32());
         ShowAmount(false);
-        return 0;
     }
-    intptr_t SetToLimit(FrameArg, FrameArg) { return Set(m_limit); }
-    intptr_t SetLimit(FrameArg a, FrameArg) { return m_limit = a.U32(), Set(m_amount); }
-    intptr_t SetMinimum(FrameArg a, FrameArg) { return m_minimum = a.U32(), Set(m_amount); }
+    void SetToLimit() { Set(m_limit); }
+    void SetLimit(FrameArg a) { m_limit = a.U32(); Set(m_amount); }
+    void SetMinimum(FrameArg a) { m_minimum = a.U32(); Set(m_amount); }
     static constexpr UiMessage<CGoldEdit> MESSAGES[] = {
         {FRAME_MSG_CHILD_NOTIFY, &CGoldEdit::OnNotify},
         {FRAME_MSG_FOCUS, &CGoldEdit::OnFocus},

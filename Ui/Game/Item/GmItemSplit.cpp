@@ -47,8 +47,8 @@ public:
         if (a.Ref<ItemMsg>().item == m_item)
             FrameDestroy(frame);
     }
-    intptr_t GetWords(FrameArg, FrameArg b) { return b.Ref<ItemSplitWords>() = m_words, 0; }
-    intptr_t SetWords(FrameArg a, FrameArg) { return m_words = a.Ref<ItemSplitWords>(), 0; }
+    void GetWords(FrameArg, FrameArg b) { b.Ref<ItemSplitWords>() = m_words; }
+    void SetWords(FrameArg a) { m_words = a.Ref<ItemSplitWords>(); }
     static constexpr UiMessage<CItemSplit> MESSAGES[] = {{UI_MSG_ITEM_CHANGED, &CItemSplit::OnItemChanged},
                                                          {UI_MSG_ITEM_LOST, &CItemSplit::OnItemLost},
                                                          {ITEM_SPLIT_GET_WORDS, &CItemSplit::GetWords},

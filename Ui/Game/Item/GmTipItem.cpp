@@ -18,10 +18,9 @@ public:
         m_record = param;
         Fill();
     }
-    intptr_t OnItemChanged(FrameArg a, FrameArg) {
+    void OnItemChanged(FrameArg a) {
         if (Shows(a.Ref<ItemMsg>().item))
             Fill();
-        return 0;
     }
 
 protected:

@@ -112,7 +112,7 @@ public:
         default: return 0;
         }
     }
-    intptr_t Set(FrameArg a, FrameArg) {
+    void Set(FrameArg a) {
         m_entries = a.Ref<std::vector<TradeEntry>>();
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot) {
             const TradeEntry entry = slot < m_entries.size() ? m_entries[slot] : TradeEntry{};
@@ -120,9 +120,9 @@ public:
             ItemImageSetItem(Child(slot), entry.item);
             Send(slot, ITEM_IMAGE_SET_COUNT, entry.quantity);
         }
-        return Summarize({}, {});
+        Summarize();
     }
-    intptr_t Summarize(FrameArg, FrameArg) {
+    void Summarize() {
         constexpr u32 one = 75295;
         const char16_t* summary = TextEncodeId(UI_TEXT_EMPTY);
         for (const TradeEntry& entry : m_entries) {
@@ -132,7 +132,6 @@ public:
             summary = TextConcat(summary, entry.quantity == 1 ? ItemTextWith(one, name) : name);
         }
         CtlTextMlSetText(Child(CHILD_SUMMARY), summary);
-        return 0;
     }
     void Lock(FrameArg a) {
         m_isLocked = a || FrameTestStyle(frame, TRADE_CART_READ_ONLY);

@@ -49,11 +49,10 @@ public:
         }
     }
 
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
+    void OnDragOver(FrameArg a) {
         if (const auto& drag = a.Ref<FrameDragMsg>();
             drag.kind == GM_DRAG_STORED_GOLD || drag.kind == GM_DRAG_CART_ITEM)
             *drag.accept = GM_DROP_REMOVE;
-        return 0;
     }
     intptr_t OnAllBagsOpened(FrameArg, FrameArg) { return m_bag != BAG_INDEX_NONE ? Show(BAG_EQUIPMENT_PACK) : 0; }
     intptr_t ShowRemembered(FrameArg = {}, FrameArg = {}) {

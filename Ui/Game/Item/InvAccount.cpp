@@ -169,10 +169,9 @@ public:
         }
     }
 
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
+    void OnDragOver(FrameArg a) {
         if (const auto& drag = a.Ref<FrameDragMsg>(); drag.kind == GM_DRAG_GOLD && GmGoldMaxDeposit())
             *drag.accept = GM_DROP_REMOVE;
-        return 0;
     }
     intptr_t OnDrop(FrameArg, FrameArg) { return Send(CHILD_DEPOSIT, CTL_BTN_CLICK); }
     void UpdateButtons() {

@@ -24,19 +24,17 @@ public:
             ItCliDestroyItem(m_item);
     }
 
-    intptr_t OnDragOver(FrameArg a, FrameArg) {
+    void OnDragOver(FrameArg a) {
         const auto& drag = a.Ref<FrameDragMsg>();
         const ItemAsBag bag = drag.kind == GM_DRAG_BAG ? ItCliGetItemAsBag(GmItemOfDrag(drag)) : ItemAsBag{};
         if ((drag.kind == GM_DRAG_ITEM || drag.kind == GM_DRAG_BAG) && !bag.itemCount && bag.bag != 0)
             *drag.accept = GM_DROP_DESTROY;
-        return 0;
     }
-    intptr_t OnDrop(FrameArg a, FrameArg) {
+    void OnDrop(FrameArg a) {
         constexpr u32 reallyDestroy = 793;
         m_item = GmItemOfDrag(a.Ref<FrameDragMsg>());
         UiAsk(frame, CHILD_QUESTION, ItemTextWith(reallyDestroy, ItCliBuildItemName(m_item, ITEM_NAME_QUANTITY)),
               UI_ASK_OK_CANCEL | FRAME_STYLE_MODAL);
-        return 0;
     }
     // What he was asked about is no longer there, or more has come to it.
     void OnItemChanged(FrameArg a) {

@@ -71,7 +71,7 @@ public:
     }
     void OnMouseUp(const FrameMouseMsg& release) override { m_pull.Release(release); }
 
-    intptr_t OnDragMove(FrameArg a, FrameArg) { return GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer), 0; }
+    void OnDragMove(FrameArg a) { GmItemShowDropCursor(frame, a.Ref<FrameDragMsg>().answer); }
     intptr_t OnDragEnd(FrameArg, FrameArg) {
         m_pull.End();
         GmItemShowGrabCursor(frame, m_item);
@@ -154,16 +154,15 @@ public:
         return Light(material);
     }
     intptr_t OnDropTarget(FrameArg a, FrameArg) { return a ? 0 : Light(ITEM_NO_MATERIAL); }
-    intptr_t OnDrop(FrameArg a, FrameArg) {
+    void OnDrop(FrameArg a) {
         const InvDrop drop = {GmItemOfDrag(a.Ref<FrameDragMsg>()), GmItemDragSplits(a.Ref<FrameDragMsg>())};
-        return Take(&drop, {});
+        Take(&drop);
     }
-    intptr_t Take(FrameArg a, FrameArg) {
+    void Take(FrameArg a) {
         const auto& drop = a.Ref<InvDrop>();
         Light(ITEM_NO_MATERIAL);
         if (const u32 material = ItCliGetMaterialKind(drop.item); HasPlace(material))
             GmItemAskMove(drop.item, m_bag, material, drop.isSplit);
-        return 0;
     }
     void Refresh() {
         const std::vector<u32> items = ItCliGetBagItems(m_bag);

@@ -37,7 +37,7 @@ private:
 
 intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
-        InvSlotDrawPicture(msg.frame, a.Ref<FrameContentMsg>().client, INV_PICTURE_OPEN, 0);
+        InvSlotDrawPicture(msg.frame, a.Ref<FrameContentMsg>().client, INV_PICTURE_OPEN);
     return FrameDefaultProc(msg, a, b);
 }
 

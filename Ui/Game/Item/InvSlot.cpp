@@ -13,14 +13,14 @@
 
 constexpr u32 UPGRADE_CLASSES = ITEM_PREFIX | ITEM_SUFFIX | ITEM_INSCRIPTION;
 
-void InvSlotDrawPicture(HFrame frame, const FrameRect& rect, u32 picture, u32 layer) {
+void InvSlotDrawPicture(HFrame frame, const FrameRect& rect, u32 picture) {
     constexpr u32 side = 256, columns = 5, rows = 4;
     constexpr FrameSize cell = {f32(side) / columns, f32(side) / rows};
     CompositePlayerData own;
     const bool isSex1 = CompositePlayerGetData(nullptr, own) && CharCliUnpackAppearance(CHAR_SEX, own.appearance);
     FrameAddTextureQuad(frame, rect, FileIdToName(isSex1 ? ITEM_FILE_SLOTS_1 : ITEM_FILE_SLOTS_0), {side, side},
                         {f32(picture % columns) * cell.width, f32(picture / columns) * cell.height}, cell, UI_ART_BLEND,
-                        UI_ART_TEXTURE, layer);
+                        UI_ART_TEXTURE, 0);
 }
 
 bool InvSalvageGivesMaterials(u32 kit, u32 item) {
@@ -82,7 +82,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         const bool isCovered = IsLifted() || m_flags & INV_SLOT_GREY || (m_item && !IsBackdrop());
         if (UiIsBuilding(content, 0) && m_picture != INV_PICTURE_NONE && !isCovered)
-            InvSlotDrawPicture(frame, content.client, m_picture, 0);
+            InvSlotDrawPicture(frame, content.client, m_picture);
     }
 
     void OnMouseDown(const FrameMouseMsg& press) override {

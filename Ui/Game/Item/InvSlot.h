@@ -18,7 +18,7 @@ enum InvSlotPicture : u32 {                         // cells of a sheet of 5 x 4
     INV_PICTURE_POUCH, INV_PICTURE_OPEN, INV_PICTURE_COSTUME, INV_PICTURE_NONE, INV_PICTURE_WORN, INV_PICTURE_NO_CAPE,
     INV_PICTURE_CAPE,
 };
-void InvSlotDrawPicture(HFrame frame, const FrameRect& rect, u32 picture, u32 layer);
+void InvSlotDrawPicture(HFrame frame, const FrameRect& rect, u32 picture);
 
 struct InvUseDrag {
     u32 kind;                                       // GM_DRAG_USE and its like

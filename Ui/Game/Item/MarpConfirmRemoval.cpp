@@ -28,12 +28,12 @@ public:
             Finish(notify.childId == CHILD_CONFIRM ? MARP_NOTIFY_CONFIRMED : MARP_NOTIFY_DECLINED, m_item);
     }
 
-    intptr_t OnCreated(FrameArg, FrameArg) { return FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE), 0; }
+    void OnCreated() { FrameAddProc(frame, UiCtlDlgProc, UI_DIALOG_CLOSABLE); }
     intptr_t GetItem(FrameArg, FrameArg b) { return CtlAnswer(b, m_item); }
     intptr_t GetWord(FrameArg, FrameArg b) { return CtlAnswer(b, m_word); }
-    intptr_t GetPair(FrameArg, FrameArg b) { return b.Ref<MarpPair>() = m_pair, 0; }
-    intptr_t SetWord(FrameArg a, FrameArg) { return m_word = a.U32(), 0; }
-    intptr_t SetPair(FrameArg a, FrameArg) { return m_pair = a.Ref<MarpPair>(), 0; }
+    void GetPair(FrameArg, FrameArg b) { b.Ref<MarpPair>() = m_pair; }
+    void SetWord(FrameArg a) { m_word = a.U32(); }
+    void SetPair(FrameArg a) { m_pair = a.Ref<MarpPair>(); }
     void OnItemLost(FrameArg a) {
         if (a.Ref<ItemMsg>().item == m_item)
             Finish(MARP_NOTIFY_DECLINED, m_item);

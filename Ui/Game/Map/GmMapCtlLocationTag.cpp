@@ -111,27 +111,26 @@ public:
         }
     }
 
-    intptr_t OnHitTest(FrameArg a, FrameArg) {
+    void OnHitTest(FrameArg a) {
         const bool leadsAway = ConstMissionGet(m_map).flags & (MAP_REDIRECTS | MAP_PORT);
         if (GmApiMapCategory(m_map) == MAP_KIND_OPEN || (m_isOverview && !leadsAway))
             *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
-        return 0;
     }
-    intptr_t SetOverview(FrameArg a, FrameArg) {
+    void SetOverview(FrameArg a) {
         m_isOverview = bool(a);
-        return Rebuild();
+        Rebuild();
     }
-    intptr_t OnHolderChanged(FrameArg, FrameArg) {
+    void OnHolderChanged() {
         m_layers.clear();                         // the same layers have other colours now
-        return Rebuild();
+        Rebuild();
     }
-    intptr_t Rebuild(FrameArg = {}, FrameArg = {}) {
+    void Rebuild() {
         TagFacts facts = LocationTagGetFacts(m_map);
         facts.isOverview = m_isOverview;
         facts.isHovered = FrameIsMouseOver(frame);
         std::vector<TagLayer> layers = LocationTagBuildLayers(facts);
         if (layers == m_layers)
-            return 0;
+            return;
         std::vector<Picture> pictures;            // the old ones keep shared textures loaded meanwhile
         for (const TagLayer& layer : layers)
             pictures.push_back(MakePicture(layer, m_map));
@@ -139,7 +138,6 @@ public:
         m_pictures = std::move(pictures);
         FrameInvalidate(frame);
         FrameUpdateSize(frame);
-        return 0;
     }
     static constexpr UiMessage<CTagIcon> MESSAGES[] = {
         {FRAME_MSG_HIT_CLIENT, &CTagIcon::OnHitTest},           {LOCATION_TAG_SET_OVERVIEW, &CTagIcon::SetOverview},

@@ -85,7 +85,7 @@ public:
             Leave();
     }
 
-    intptr_t Show(FrameArg = {}, FrameArg = {}) {
+    void Show() {
         FrameKillTimer(frame, TIMER_FADED);
         FrameKillTimer(frame, TIMER_READ);
         FrameAnimateAlpha(frame, 0, 0, 1, FADE_SECONDS);
@@ -93,7 +93,6 @@ public:
         if (std::exchange(m_isNews, false))
             UiPlaySound(FileIdToName(SOUND_FILE), false);
         FrameActivate(frame);
-        return 0;
     }
 
     void OnQueryHide(FrameArg, FrameArg hide) {
@@ -101,12 +100,12 @@ public:
         FadeOut();
     }
 
-    intptr_t OnLine(FrameArg line, FrameArg) {
+    void OnLine(FrameArg line) {
         Add(line.Ref<const BlurbMsg>());
         if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
             return Show();
         m_isNews = true;
-        return FrameNotifyParent(frame, UI_QUEUE_NOTIFY_JOIN);
+        FrameNotifyParent(frame, UI_QUEUE_NOTIFY_JOIN);
     }
 
     void OnCleared() {

@@ -91,12 +91,12 @@ public:
             m_hiddenLines.insert(index);
         FrameInvalidate(frame);
     }
-    intptr_t OnLoaded(FrameArg, FrameArg) {
+    void OnLoaded() {
         m_hiddenLines.clear();
-        return UpdateRange();
+        UpdateRange();
     }
     // A view of the newest samples stays on the newest.
-    intptr_t UpdateRange(FrameArg = {}, FrameArg = {}) {
+    void UpdateRange() {
         size_t samples = 0;
         for (u32 team : GetTeams())
             samples = std::max<size_t>(samples, GetSamples(team).Count());
@@ -104,7 +104,6 @@ public:
         m_range.maximum = std::max(s32(f32(samples) * SAMPLE_STEP - m_chart.Width()) + TICK, 0);
         Send(CHILD_BAR, CTL_SCROLL_SET_RANGE, &m_range);
         ScrollTo(isAtEnd ? m_range.maximum : m_offset);
-        return 0;
     }
     static constexpr UiMessage<CScoreChart> MESSAGES[] = {{SCORE_CHART_SHOW_LINE, &CScoreChart::ShowLine},
                                                           {UI_MSG_SCORES_LOADED, &CScoreChart::OnLoaded},
