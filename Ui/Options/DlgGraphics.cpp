@@ -80,7 +80,7 @@ struct List {
     void (*set)(s32 value);
     s32 (*get)();
 };
-const List s_lists[] = {
+const List LISTS[] = {
     {2, u"TxtTerrainQlty", u"CboTerrainQlty", 1388, TERRAIN, SetTerrain,
      [] { return std::clamp(PrGetEnum(PrEnumTerrainQuality), 1, 3); }},
     {4, u"TxtReflectQlty", u"CboReflectQlty", 1383, REFLECTIONS, SetReflections,
@@ -100,7 +100,7 @@ struct Check {
 };
 constexpr u32 POST_PROCESS = 14;
 constexpr u32 TEXT_DETAIL = 1366;                 // over all of it, and on the box that leaves nothing out
-const Check s_checks[] = {
+const Check CHECKS[] = {
     {13, u"ChkForceFiltering", 73189, SetFiltering, [] { return PrGetInt(PrIntTexFilterMode) != 0; }},
     {POST_PROCESS, u"ChkPostProcess", 1365, SetPostProcess,
      [] { return GrDevGetDriverKind() == GR_DRIVER_DX9 && PrGetFlag(PrFlagPostProcess) != 0; }},
@@ -124,7 +124,7 @@ public:
         constexpr u32 headerFont = 8;
         constexpr CtlRange gammas = {0, s32(GAMMA_STEPS)};
         FrameSetFont(AddText(0, TextEncodeId(TEXT_DETAIL), 0, u"TxtHeader"), headerFont);
-        for (const List& list : s_lists) {
+        for (const List& list : LISTS) {
             CreateLabel(list.id - 1, list.label, list.labelName);
             HFrame drop = FrameCreate(frame, 0, list.id, UiDropListProc, {}, list.name);
             for (const Item& item : list.items)
@@ -133,7 +133,7 @@ public:
         CreateLabel(CHILD_GAMMA - 1, GAMMA, u"TxtGamma");
         FrameSendMessage(FrameCreate(frame, 0, CHILD_GAMMA, UiSliderProc, {}, u"SliderGamma"), CTL_SLIDER_SET_RANGE,
                          &gammas);
-        for (const Check& check : s_checks)
+        for (const Check& check : CHECKS)
             FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text), check.name);
         const bool isNine = GrDevGetDriverKind() == GR_DRIVER_DX9;
         Enable(POST_PROCESS, isNine);
@@ -153,9 +153,9 @@ public:
     }
 
     void Refresh() {
-        for (const List& list : s_lists)
+        for (const List& list : LISTS)
             CtlDropListSelectValue(Child(list.id), list.get());
-        for (const Check& check : s_checks)
+        for (const Check& check : CHECKS)
             Send(check.id, CTL_BTN_SET_CHECKED, check.get());
         Send(CHILD_GAMMA, CTL_SLIDER_SET_POS,
              GammaToSlider(GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_GAMMA)));
@@ -170,12 +170,12 @@ private:
     }
 
     bool Change(const FrameNotify& notify) {
-        for (const List& list : s_lists)
+        for (const List& list : LISTS)
             if (list.id == notify.childId && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
                 list.set(s32(CtlDropListGetValue(Child(list.id))));
                 return true;
             }
-        for (const Check& check : s_checks)
+        for (const Check& check : CHECKS)
             if (check.id == notify.childId &&
                 (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)) {
                 check.set(notify.code == CTL_BTN_NOTIFY_CHECKED);

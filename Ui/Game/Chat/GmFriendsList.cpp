@@ -32,7 +32,7 @@ constexpr struct {
     u32 actions;
     GrColor color;
     u32 type = FRIEND_ANY, most = 0, hint = 0;      // of a section to which names can be added
-} s_sections[SECTIONS] = {
+} KINDS[SECTIONS] = {
     {486, Offers(WHISPER, UNFRIEND, IGNORE), UI_COLOR_CHOSEN, FRIEND_FRIEND, 100, 497},
     {487, Offers(UNFRIEND, IGNORE), UI_COLOR_GREY},
     {488, Offers(BEFRIEND, UNIGNORE), UI_COLOR_TEXT, FRIEND_IGNORED, 20, 498},
@@ -90,7 +90,7 @@ private:
 
     bool IsOffered(u32 action) const {
         const FriendRecord* person = FriendFindById(m_id);
-        return person && s_sections[SectionOf(*person)].actions & Offers(action);
+        return person && KINDS[SectionOf(*person)].actions & Offers(action);
     }
 
     void Refresh() {
@@ -112,7 +112,7 @@ private:
     void UpdateColor() const {
         if (const FriendRecord* person = FriendFindById(m_id))
             Send(NAME, CTL_TEXT_SET_COLOR, FrameIsMouseOver(frame) && IsOffered(WHISPER)
-                                               ? &UI_COLOR_LABEL_LIT : &s_sections[SectionOf(*person)].color);
+                                               ? &UI_COLOR_LABEL_LIT : &KINDS[SectionOf(*person)].color);
     }
 
     void Perform(u32 action) const {
@@ -142,11 +142,11 @@ intptr_t PersonProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlI
 class CNameEntry : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
-        m_type = s_sections[param.U32()].type;
+        m_type = KINDS[param.U32()].type;
         Add(EDIT, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS | CTL_EDIT_SELECT_ON_FOCUS);
         FrameSetProcFlags(Child(EDIT), UiCtlEditReleaseFocusProc, UI_EDIT_KEEP_ON_TAB, UI_EDIT_KEEP_ON_TAB);
         Send(EDIT, CTL_EDIT_SET_MAX_LENGTH, GcNameSize);
-        Send(EDIT, CTL_EDIT_SET_HINT, TextEncodeId(s_sections[param.U32()].hint));
+        Send(EDIT, CTL_EDIT_SET_HINT, TextEncodeId(KINDS[param.U32()].hint));
     }
     void OnGetInsets(FrameRect& insets) override { insets = {INDENT, 3, 4, 3}; }
 
@@ -261,10 +261,10 @@ private:
 
         std::vector<UiRow> rows = {{OwnStatusProc, 0}};
         for (u32 section = 0; section < SECTIONS; ++section) {
-            const bool takesNames = FriendCount(s_sections[section].type) < s_sections[section].most;
+            const bool takesNames = FriendCount(KINDS[section].type) < KINDS[section].most;
             if (takesNames || !people[section].empty())
                 rows.push_back(
-                    UiGroupTitle(section, TextEncodeId(s_sections[section].title), !s_isCollapsed[section]));
+                    UiGroupTitle(section, TextEncodeId(KINDS[section].title), !s_isCollapsed[section]));
             if (takesNames)
                 rows.push_back({NameEntryProc, section, !s_isCollapsed[section]});
             std::ranges::stable_sort(people[section], [](const FriendRecord* a, const FriendRecord* b) {

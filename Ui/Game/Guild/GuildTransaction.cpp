@@ -30,7 +30,7 @@ constexpr struct Kind {
     void (*byName)(const char16_t* name, u32 transaction) = nullptr;        // one of the three
     void (*byIndex)(u32 index, u32 transaction) = nullptr;
     void (*plain)(u32 transaction) = nullptr;
-} s_kinds[GUILD_TX_END] = {
+} KINDS[GUILD_TX_END] = {
     {},
     {1836, 595, DEMOTE, GuCliRequestDemote},
     {1837, 596, MAKE_LEADER, GuCliRequestMakeLeader},
@@ -61,7 +61,7 @@ u32 s_lastId;                                       // goes on, or a late answer
 
 const char16_t* FailureText(const Entry& entry, u32 result) {
     enum : u32 { NOT_AVAILABLE = 11, TEXT_NOT_AVAILABLE = 71292, TEXT_FAILED = 617 };
-    const Kind& kind = s_kinds[entry.kind];
+    const Kind& kind = KINDS[entry.kind];
     for (const Failure& failure : kind.failures)
         if (failure.result == result || failure.result == ANY_RESULT)
             return TextEncodeIdArgs(failure.text, {{TextStr1, entry.name.c_str()}});
@@ -78,7 +78,7 @@ u32 GuildTransactionStart(u32 kind, const char16_t* name, u32 index) {
     const u32 id = ++s_lastId;
     const std::u16string target = name ? name : u"";
     s_pending[id] = {kind, target};
-    if (const Kind& how = s_kinds[kind]; how.byName)
+    if (const Kind& how = KINDS[kind]; how.byName)
         how.byName(target.c_str(), id);
     else if (how.byIndex)
         how.byIndex(index, id);
@@ -94,7 +94,7 @@ void GuildTransactionComplete(const GuildResultMsg& answer) {
     const Entry& entry = node.mapped();
     if (answer.result != GUILD_DONE)
         return void(UiMessageBoxCreate(0, 0, FailureText(entry, answer.result)));
-    CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(s_kinds[entry.kind].successText, {{TextStr1, entry.name.c_str()}}));
+    CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(KINDS[entry.kind].successText, {{TextStr1, entry.name.c_str()}}));
     if (entry.kind == GUILD_TX_ACCEPT_MEMBER_INVITE)
         UiPlaySound(FileIdToName(GUILD_FILE_JOINED_SOUND), false);
 }
