@@ -29,10 +29,7 @@ constexpr u32 FADE_MS = 500;
 void WarmUp(const CameraView& view) {
     constexpr Vec3 up = {0, 0, -1};
     constexpr f32 aspect = 4.0f / 3, farDistance = 48'000;
-    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
-        GrTransPush(stack);
-        GrTransIdentity(stack);
-    }
+    const GrTransOwn eye(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransLookAt(GR_TRANS_VIEW, view.eye, view.target, up);
     GrTransPerspective(GR_TRANS_PROJECTION, view.fieldOfView, aspect, farDistance);
     Vec3 direction;
@@ -42,8 +39,6 @@ void WarmUp(const CameraView& view) {
     MapRenderReflection(models, 0);
     MapDraw(models, nullptr, 0);
     GrDevEndScene(nullptr);
-    GrTransPop(GR_TRANS_PROJECTION, 1);
-    GrTransPop(GR_TRANS_VIEW, 1);
 }
 
 }  // namespace

@@ -173,10 +173,8 @@ void UiMesh::DrawPart(const Part& part, HFrame frame, HGrMaterial material, u32 
     const HandlePtr<HGrModel> ownedModel(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
     const HGrModel model = ownedModel.get();
     GrModelSetLayer(model, GR_LAYER_UI);
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD);
     GrModelSetTransform(model, 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
     FrameAddModels(frame, 1, &model, layer);
     GrModelSetColor(model, color);
 }

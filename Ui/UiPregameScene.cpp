@@ -157,8 +157,7 @@ void UiPregameScene::Draw(f32 seconds) {
     constexpr f32 windSpeed = 5.6f;
     ModelSetWind(Vec3Normalize(wind) * windSpeed);
 
-    GrTransPush(GR_TRANS_VIEW);
-    GrTransPush(GR_TRANS_PROJECTION);
+    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.current, FAR_DISTANCE);
     Camera camera = GetCamera(m_yaw.current, m_pitch.current, m_distance.current, m_lookAt.current);
     SetView(camera);
@@ -207,13 +206,9 @@ void UiPregameScene::Draw(f32 seconds) {
     GrDevSetHaze(nullptr, HAZE_START, HAZE_END);
     PostProcManagerApply(models, &overlays, GROUND);
     GrDevPopFog(nullptr);
-    GrTransPop(GR_TRANS_PROJECTION, 1);
-    GrTransPop(GR_TRANS_VIEW, 1);
 }
 
-void UiPregameScene::PushRestingView(const Camera& camera) const {
-    GrTransPush(GR_TRANS_VIEW);
-    GrTransPush(GR_TRANS_PROJECTION);
+void UiPregameScene::SetRestingView(const Camera& camera) const {
     FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.target, FAR_DISTANCE);
     SetView(camera);
 }
@@ -221,7 +216,8 @@ void UiPregameScene::PushRestingView(const Camera& camera) const {
 Vec2 UiPregameScene::GetFigureExtent() const {
     if (m_range == Vec2{})
         return {};
-    PushRestingView(GetCamera(m_yaw.target, m_pitch.target, m_distance.target, m_lookAt.target));
+    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    SetRestingView(GetCamera(m_yaw.target, m_pitch.target, m_distance.target, m_lookAt.target));
     const auto project = [&](f32 height) {
         Vec3 point = m_stage + UP * height;
         GrTransTransformPoints(GR_TRANS_VIEW, false, 1, &point);
@@ -229,17 +225,15 @@ Vec2 UiPregameScene::GetFigureExtent() const {
         GrTransProjectVectors(1, &vector);
         return vector[1] / vector[3];
     };
-    const Vec2 extent = {project(m_range.x), project(m_range.y)};
-    GrTransPop(GR_TRANS_PROJECTION, 1);
-    GrTransPop(GR_TRANS_VIEW, 1);
-    return extent;
+    return {project(m_range.x), project(m_range.y)};
 }
 
 // How much of the stage's height the window shows, when the camera has come to rest.
 f32 UiPregameScene::GetVisibleHeight() const {
     constexpr Vec2 lookAt = {0, FIGURE_HEIGHT / 2};
     const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
-    PushRestingView(camera);
+    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    SetRestingView(camera);
     f32 heights[2], away = 0;
     for (u32 i = 0; i < 2; ++i) {
         Vec3 point;
@@ -248,8 +242,6 @@ f32 UiPregameScene::GetVisibleHeight() const {
             away = Vec2Length({point.x - m_stage.x, point.y - m_stage.y});
         heights[i] = (point + Vec3Normalize(point - camera.eye) * away).z;
     }
-    GrTransPop(GR_TRANS_PROJECTION, 1);
-    GrTransPop(GR_TRANS_VIEW, 1);
     return heights[0] - heights[1];
 }
 

@@ -39,7 +39,7 @@ private:
     struct Camera { Vec3 eye, target; };
     Camera GetCamera(f32 yaw, f32 pitch, f32 distance, const Vec2& lookAt) const;
     void SetView(const Camera& camera) const;
-    void PushRestingView(const Camera& camera) const;
+    void SetRestingView(const Camera& camera) const;
     f32  GetVisibleHeight() const;
 
     // Its models are made for stronger light, which the materials of all models made meanwhile give.

@@ -26,25 +26,18 @@ HandlePtr<HGrModel> ModelOfOnePart(HGrGeometry geometry, HGrMaterial material) {
 }
 
 void ModelSetUniformScale(HGrModel model, f32 scale) {
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD);
     if (scale != 1)
         GrTransScale(GR_TRANS_WORLD, scale);
     GrModelSetTransform(model, 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
 }
 
 void ModelFillTarget(HGrModel model) {
     ModelSetUniformScale(model, 1);
-    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
-        GrTransPush(stack);
-        GrTransIdentity(stack);
-    }
+    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransTranslate(GR_TRANS_VIEW, {0, 0, 0.5f});      // between the near and the far plane
     GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, 1, 1}, 1);
     GrModelCaptureView(model);
-    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
-        GrTransPop(stack, 1);
 }
 
 }  // namespace IAgentView

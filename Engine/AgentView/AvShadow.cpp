@@ -216,16 +216,12 @@ void CShadow::Draw(std::span<const HGrModel> parts) {
     const f32 halfHeight = m_extent.height / 2;
     const f32 halfWidth = std::fabs(s.sunCosine) * halfHeight + s.sunSine * m_extent.radius;
     const Vec3 target = m_position + UP * halfHeight;
-    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
-        GrTransPush(stack);
-        GrTransIdentity(stack);
+    {
+        const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+        GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, depth);
+        GrTransLookAt(GR_TRANS_VIEW, target - Vec3{s.sunCosine, 0, s.sunSine} * (depth / 2), target, {0, 1, 0});
+        GrModelsCaptureView(u32(parts.size()), parts.data());
     }
-    GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, depth);
-    GrTransLookAt(GR_TRANS_VIEW, target - Vec3{s.sunCosine, 0, s.sunSine} * (depth / 2), target, {0, 1, 0});
-    GrModelsCaptureView(u32(parts.size()), parts.data());
-    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
-        GrTransPop(stack, 1);
-
     GrDevPushFog(nullptr);
     GrDevSetFog(nullptr, 0xFFFFFFFF, NEAR, 1 + NEAR);
     GrDevSetRenderTarget(nullptr, s.scratch.get(), false);

@@ -64,9 +64,7 @@ private:
 }  // namespace
 
 void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3dModelCamera& camera, f32 seconds) {
-    GrTransPush(GR_TRANS_VIEW);
-    GrTransPush(GR_TRANS_PROJECTION);
-    GrTransIdentity(GR_TRANS_VIEW);
+    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransLookAt(GR_TRANS_VIEW, camera.eye, {0, 0, 0}, {0, 0, -1});
     FrameSetPerspective(frame, 0, camera.fieldOfView, camera.farDistance);
     ModelPushView();
@@ -85,8 +83,6 @@ void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3d
     GrDevPopFog(nullptr);
 
     ModelPopView();
-    GrTransPop(GR_TRANS_PROJECTION, 1);
-    GrTransPop(GR_TRANS_VIEW, 1);
 }
 
 intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {

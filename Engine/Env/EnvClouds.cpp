@@ -164,11 +164,9 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
             continue;
         const HGrModel model = layer.model.get();
         const auto setTexture = [&](u32 slot, const Vec2& scale, const Vec2& offset) {
-            GrTransPush(GR_TRANS_TEXTURE);
-            GrTransIdentity(GR_TRANS_TEXTURE);
+            const GrTransOwn texture(GR_TRANS_TEXTURE);
             GrTransScaleTranslate(GR_TRANS_TEXTURE, {scale.x, scale.y, 1}, {offset.x, offset.y, 0});
             GrModelSetTexTransform(model, slot);
-            GrTransPop(GR_TRANS_TEXTURE, 1);
         };
         const f32 scale = clouds.textureScale;
         const auto offset = [&](f32 at, f64 scroll) { return f32(std::fmod((at / DISC_WIDTH + scroll) * scale, 1.0)); };
@@ -180,11 +178,9 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
                        {(eye.x - map.left) / width, 1 - (eye.y - map.top) / height});
         }
         GrModelSetPartColor(model, 0, 0xFFFFFF | alpha << 24);
-        GrTransPush(GR_TRANS_WORLD);
-        GrTransIdentity(GR_TRANS_WORLD);
+        const GrTransOwn world(GR_TRANS_WORLD);
         GrTransTranslate(GR_TRANS_WORLD, {0, 0, -clouds.height});
         GrModelSetTransform(model, 0);
-        GrTransPop(GR_TRANS_WORLD, 1);
         models.push_back(model);
     }
 }

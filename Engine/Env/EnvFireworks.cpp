@@ -65,10 +65,8 @@ FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
         geometries[i] = m_batches[i].geometry.get();
     }
     m_model.reset(GrModelCreate(BATCHES, geometries, materials, nullptr, nullptr));
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD);
     GrModelSetTransform(m_model.get(), 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
     if (desc.sound)
         m_sound.reset(SndPlay(desc.sound, 1));
 }

@@ -60,10 +60,8 @@ HandlePtr<HGrGeoset> EnvSkyBuildDome(f32 radius) {
 
 HandlePtr<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material) {
     HandlePtr<HGrModel> model(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD);
     GrModelSetTransform(model.get(), 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
     GrModelSetLayer(model.get(), GR_LAYER_SKY);
     return model;
 }
@@ -274,20 +272,16 @@ void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models)
         set("skyCloudScroll1", {scroll(0), 0, 0, 0});
         set("skyCloudScroll2", {scroll(1), 0, 0, 0});
     } else {
-        GrTransPush(GR_TRANS_TEXTURE);
-        GrTransIdentity(GR_TRANS_TEXTURE);
+        const GrTransOwn texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {scroll(0), 0, 0});
         GrModelSetTexTransform(m_dome.get(), 0);
-        GrTransPop(GR_TRANS_TEXTURE, 1);
     }
     models.push_back(m_dome.get());
     if (m_hasUpperLayer) {
         constexpr f32 largest = 0.95f;            // it stays inside the main one
-        GrTransPush(GR_TRANS_WORLD);
-        GrTransIdentity(GR_TRANS_WORLD);
+        const GrTransOwn world(GR_TRANS_WORLD);
         GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, largest) + 1) / 2);
         GrModelSetTransform(m_upperDome.get(), 0);
-        GrTransPop(GR_TRANS_WORLD, 1);
         models.push_back(m_upperDome.get());
     }
     if (m_sun)

@@ -20,6 +20,21 @@ void GrTransPop(u32 stack, u32 levels);
 void GrTransPushPop(u32 stack, u32 levels);       // pops, then pushes: the next bone starts from its parent
 const GrMatrix34& GrTransGetMatrix(u32 stack);
 
+// A stack begins anew with the identity, and has its former matrix again at the end of the block.
+class GrTransOwn {
+public:
+    explicit GrTransOwn(u32 stack) : m_stack(stack) {
+        GrTransPush(stack);
+        GrTransIdentity(stack);
+    }
+    ~GrTransOwn() { GrTransPop(m_stack, 1); }
+    GrTransOwn(const GrTransOwn&) = delete;
+    GrTransOwn& operator=(const GrTransOwn&) = delete;
+
+private:
+    const u32 m_stack;
+};
+
 // Each of these makes the stack's matrix M become M * T, so that T acts first on a point.
 void GrTransMultiply(u32 stack, const GrRow& row0, const GrRow& row1, const GrRow& row2);
 void GrTransTranslate(u32 stack, const Vec3& v);

@@ -237,7 +237,7 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
         return s_reflections == EVERYTHING || (s_reflections >= level && settings.water.reflectionFlags & flag);
     };
     std::vector<HGrModel> models, sky;
-    GrTransPush(GR_TRANS_VIEW);
+    const GrTransOwn view(GR_TRANS_VIEW);
     MapSetViewTransform(MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
     const auto mirrored = [&](Vec3 point) { return Vec3{point.x, point.y, 2 * height - point.z}; };
     ModelPushView();
@@ -260,7 +260,6 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
     models.insert(models.end(), sky.begin(), sky.end());
     map.water->RenderReflection(models, settings.fog.color | 0xFF000000);
     ModelPopView();
-    GrTransPop(GR_TRANS_VIEW, 1);
 }
 
 void MapRenderAlternateView(const Vec3& eye, const Vec3& target, const Vec3& up, HGrTexture picture) {

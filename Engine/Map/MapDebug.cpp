@@ -17,10 +17,8 @@ constexpr u32 SQUARE_CELLS = 2;                   // of the terrain, to a square
 constexpr u32 BOTH_SIDES = GR_MATERIAL_TWO_SIDED, BLEND = GR_BLEND_BY_ALPHA;
 
 void PlaceAtOrigin(HGrModel model) {
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD);
     GrModelSetTransform(model, 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
 }
 
 HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
@@ -102,14 +100,9 @@ void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
         models.push_back(model);
     };
     add((map.visibilitySquares = BuildSquares(map, eye)).get());
-    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
-        GrTransPush(stack);
-        GrTransIdentity(stack);
-    }
+    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
     add((map.visibilityChart = BuildChart(map, eye)).get());
-    for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
-        GrTransPop(stack, 1);
 }
 
 void MapCyclePropDisplayMode() { PropsCycleDisplayMode(*MapGetCurrent()->props); }

@@ -310,17 +310,14 @@ void WaterSurface::ShowNextWave(f32 seconds) {
 }
 
 void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32 seconds, const Vec2& wind) {
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, m_height});
     GrModelSetTransform(m_model.get(), 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
 
     // The pattern goes with the wind, the ripples against it, and painted waves stay in their place.
     m_pattern.offset += wind * (seconds * water.patternScrollSpeed * 0.01f);
     if (!m_hasWaves)
         m_ripples.offset -= wind * (seconds * water.detailScrollSpeed * 0.02f);
-    GrTransPush(GR_TRANS_TEXTURE);
     const auto lay = [&](u32 slot, Layer& layer, f32 scale) {
         // Between two environments it grows about the eye: what is near would race past otherwise.
         if (layer.scale != 0)
@@ -340,7 +337,6 @@ void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32
     GrTransIdentity(GR_TRANS_TEXTURE);
     GrTransMapRect(GR_TRANS_TEXTURE, {-scale.x, -scale.y, scale.x, scale.y}, {0, 0, 1, 1}, 1);
     GrModelSetTexTransform(m_model.get(), TO_REFLECTION);
-    GrTransPop(GR_TRANS_TEXTURE, 1);
 }
 
 void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seconds, const Vec3& sunDirection,

@@ -197,9 +197,7 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
         color |= MathFloorU(std::clamp(ambient + sun, 0.0f, 255.0f)) << shift;
     }
     m_time += seconds;
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransPush(GR_TRANS_TEXTURE);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, std::min(waterHeight, 0.0f)});
     for (auto& [place, block] : m_blocks)
         for (u32 wave = 0; wave < 2 && !block.frequencies.empty(); ++wave) {
@@ -217,8 +215,6 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
                 GrModelSetPartColor(model, part, color | MathFloorU(std::clamp(at.alpha * 255, 0.0f, 255.0f)) << 24);
             }
         }
-    GrTransPop(GR_TRANS_TEXTURE, 1);
-    GrTransPop(GR_TRANS_WORLD, 1);
 }
 
 void Shore::CollectModels(const Rect& mapRect, std::vector<HGrModel>& models) const {

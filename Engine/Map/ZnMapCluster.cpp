@@ -252,10 +252,8 @@ void Zones::BuildCluster(s32 column, s32 row) {
             GrModelSetLayer(model, GR_LAYER_GROUND_COVER);
             if (!sways)
                 GrModelSetPartConstant(model, 0, SwayId(), {0, 0, 0, 0});
-            GrTransPush(GR_TRANS_WORLD);
-            GrTransIdentity(GR_TRANS_WORLD);
+            const GrTransOwn world(GR_TRANS_WORLD);
             GrModelSetTransform(model, 0);
-            GrTransPop(GR_TRANS_WORLD, 1);
         }
     }
     if (cluster.models.empty())

@@ -284,7 +284,7 @@ void CModel::AnimateTextures(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
     if (skeleton.texAnims.empty())
         return;
-    GrTransPush(GR_TRANS_TEXTURE);
+    const GrTransOwn texture(GR_TRANS_TEXTURE);
     for (u32 i = 0; i < skeleton.texAnims.size(); ++i) {
         const MdlTexAnim& anim = skeleton.texAnims[i];
         const MdlTexAnimKeys& keys = definition->file->texAnimKeys[anim.keys];
@@ -311,7 +311,6 @@ void CModel::AnimateTextures(f32 weight) {
         }
         GrModelSetTexTransform(model.get(), i);
     }
-    GrTransPop(GR_TRANS_TEXTURE, 1);
 }
 
 void CModel::AnimateColors() {

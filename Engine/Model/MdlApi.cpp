@@ -485,12 +485,10 @@ void CModel::ApplyEffects() {
     if (flags & MDL_INST_TINTED)
         ApplyTint();
     if (flags & MDL_INST_EFFECT_TRANSFORM && !(geometry->flags & MDL_GEO_REMAP_TRANSFORM)) {
-        GrTransPush(GR_TRANS_TEXTURE);
-        GrTransIdentity(GR_TRANS_TEXTURE);
+        const GrTransOwn texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         GrModelSetTexTransform(model.get(), EffectTransform());
-        GrTransPop(GR_TRANS_TEXTURE, 1);
     }
     flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
     ApplyMaterials();

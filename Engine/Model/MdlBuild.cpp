@@ -231,8 +231,7 @@ void CModel::Build() {
     GrModelSetDebugId(model.get(), FileNameToId(d.name.c_str()) | (g.name.empty() ? putTogether : ofAFile));
 
     u32 slot = u32(d.skeleton.texAnims.size());
-    GrTransPush(GR_TRANS_TEXTURE);
-    GrTransIdentity(GR_TRANS_TEXTURE);
+    const GrTransOwn texture(GR_TRANS_TEXTURE);
     if (g.flags & MDL_GEO_IDENTITY_TRANSFORM)
         GrModelSetTexTransform(model.get(), slot++);
     if (g.flags & MDL_GEO_REMAP_TRANSFORM) {
@@ -240,13 +239,10 @@ void CModel::Build() {
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         GrModelSetTexTransform(model.get(), slot);
     }
-    GrTransPop(GR_TRANS_TEXTURE, 1);
     if (g.flags & MDL_GEO_ROOT_SLOT) {
-        GrTransPush(GR_TRANS_WORLD);
-        GrTransIdentity(GR_TRANS_WORLD);
+        const GrTransOwn world(GR_TRANS_WORLD);
         GrModelSetTransform(model.get(), MdlSkinBones(d.skeleton));
         GrModelSetTransform(model.get(), 0);
-        GrTransPop(GR_TRANS_WORLD, 1);
     }
     if (effects[0])
         ApplyEffects();

@@ -119,15 +119,13 @@ private:
 
 void ImpostorPictures::Measure() {
     const ModelFileVector& size = Size();
-    GrTransPush(GR_TRANS_VIEW);
-    GrTransIdentity(GR_TRANS_VIEW);
+    const GrTransOwn view(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, {Distance(), 0, -EYE_HEIGHT}, {0, 0, -TARGET_HEIGHT}, {0, 0, -1});
     Vec3 corners[8];
     for (u32 i = 0; i < 8; ++i)
         corners[i] = {i & 1 ? size.radius : -size.radius, i & 2 ? size.radius : -size.radius,
                       i & 4 ? -size.top : -size.bottom};
     GrTransTransformPoints(GR_TRANS_VIEW, false, 8, corners);
-    GrTransPop(GR_TRANS_VIEW, 1);
 
     for (const Vec3& corner : corners)
         m_farDepth = std::max(m_farDepth, corner.z);
@@ -162,10 +160,7 @@ void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
     const f32 distance = definition->file->impostorDistance;
     const Vec3 eye = m_position + Vec3{distance * direction.x, distance * direction.y, -EYE_HEIGHT};
     const Vec3 target = m_position - Vec3{0, 0, TARGET_HEIGHT};
-    for (u32 stack : {GR_TRANS_PROJECTION, GR_TRANS_VIEW}) {
-        GrTransPush(stack);
-        GrTransIdentity(stack);
-    }
+    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransFrustum(GR_TRANS_PROJECTION, m_farRect, m_farDepth);
     GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
     ModelPushView();
@@ -207,8 +202,6 @@ void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
     GrDevPopFog(nullptr);
     GrDevSetDebugMode(nullptr, debugMode);
     ModelPopView();
-    GrTransPop(GR_TRANS_PROJECTION, 1);
-    GrTransPop(GR_TRANS_VIEW, 1);
 }
 
 void ImpostorPictures::Release(u32 number) {
@@ -324,12 +317,10 @@ bool MdlImpostor::Show(const CModel& model, u32 number) {
     constexpr f32 size = SHEET_SIZE;
     const f32 x0 = f32(side.rect.left) / size + INSET, x1 = f32(side.rect.right) / size - INSET;
     const f32 y0 = f32(side.rect.top) / size + INSET, y1 = f32(side.rect.bottom) / size - INSET;
-    GrTransPush(GR_TRANS_TEXTURE);
-    GrTransIdentity(GR_TRANS_TEXTURE);
+    const GrTransOwn texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_TEXTURE, {x0, 1 - y0, 0});
     GrTransScaleVec(GR_TRANS_TEXTURE, {x1 - x0, y0 - y1, 1});
     GrModelSetTexTransform(m_quad.get(), 0);
-    GrTransPop(GR_TRANS_TEXTURE, 1);
     return true;
 }
 

@@ -55,10 +55,8 @@ HandlePtr<HGrGeoset> TrnBuildHighDetail(const TrnMap& map, const TrnAtlas& atlas
 
 HandlePtr<HGrModel> TrnCreateModel(HGrGeoset geoset, HGrMaterial material) {
     HandlePtr<HGrModel> model(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD);
     GrModelSetTransform(model.get(), 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
     GrModelSetLayer(model.get(), GR_LAYER_TERRAIN);
     return model;
 }

@@ -53,10 +53,8 @@ HGrModel GmClock::CreateModel(const GrRect& rect) {
     const HGrGeometry geometry = m_geometry.get();
     const HGrMaterial part = material.get();
     HGrModel model = GrModelCreate(1, &geometry, &part, nullptr, nullptr);
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
+    const GrTransOwn world(GR_TRANS_WORLD);
     GrModelSetTransform(model, 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
     GrModelSetLayer(model, layer);
     return model;
 }

@@ -171,17 +171,12 @@ public:
             return;
         constexpr f32 far = 100;
         const Vec2 half = Vec2{m_tangent, m_tangent / m_aspect} * far;
-        for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION}) {
-            GrTransPush(stack);
-            GrTransIdentity(stack);
-        }
+        const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrTransTranslate(GR_TRANS_VIEW, {0, 0, EYE});
         GrTransFrustum(GR_TRANS_PROJECTION, {-half.x, -half.y, half.x, half.y}, far);
         GrModelsCaptureView(u32(models.size()), models.data());
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
         GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
-        GrTransPop(GR_TRANS_PROJECTION, 1);
-        GrTransPop(GR_TRANS_VIEW, 1);
     }
 
     void OnMouseMove(const FrameMouseMsg& mouse) override { m_mouse = mouse.Point(); }
@@ -377,28 +372,22 @@ private:
         Card& card = m_cards[index];
         Vec3 at, along;
         FindOnPath(Parameter(index), at, along);
-        GrTransPush(GR_TRANS_WORLD);
-        GrTransIdentity(GR_TRANS_WORLD);
+        const GrTransOwn world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
         GrTransMultiply(GR_TRANS_WORLD, {along.x, 0, -along.z, at.x}, {0, 1, 0, at.y}, {along.z, 0, along.x, at.z});
         GrTransRotate(GR_TRANS_WORLD, {1, 0, 0}, (card.reveal.current - 1) * PI / 2);
         GrTransScale(GR_TRANS_WORLD, card.scale.current);
         GrModelSetTransform(card.face.get(), 0);
         GrModelSetTransform(card.moulding.get(), 0);
-        GrTransPush(GR_TRANS_TEXTURE);            // a normal's -1 to 1 becomes the shine's 0 to 1
-        GrTransIdentity(GR_TRANS_TEXTURE);
-        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
+        GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});      // a normal's -1 to 1 becomes the shine's 0 to 1
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         GrModelSetTexTransform(card.moulding.get(), 0);
-        GrTransPop(GR_TRANS_TEXTURE, 1);
         if (s32(index) == m_selected) {
-            GrTransPush(GR_TRANS_TEXTURE);
             GrTransIdentity(GR_TRANS_TEXTURE);
             GrTransTranslate(GR_TRANS_TEXTURE, {-m_glowOffset, 0, 0});
             for (const auto& glow : m_glow) {
                 GrModelSetTransform(glow.get(), 0);
                 GrModelSetTexTransform(glow.get(), 0);
             }
-            GrTransPop(GR_TRANS_TEXTURE, 1);
         }
         if (!card.captionModels.empty()) {
             GrTransScaleVec(GR_TRANS_WORLD, {m_pixel, m_pixel, 1});
@@ -408,7 +397,6 @@ private:
             for (const auto& line : card.captionModels)
                 GrModelSetTransform(line.get(), 0);
         }
-        GrTransPop(GR_TRANS_WORLD, 1);
     }
 
     // Simplified Chinese is not turned: its characters stand below each other.

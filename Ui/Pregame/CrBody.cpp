@@ -30,11 +30,9 @@ public:
         m_clock += seconds;
         if (!m_thumb)
             return;
-        GrTransPush(GR_TRANS_TEXTURE);
-        GrTransIdentity(GR_TRANS_TEXTURE);
+        const GrTransOwn texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {std::sin(m_clock * 5.737337f) * 0.011021f, 0, 0});
         GrModelSetTexTransform(m_thumb.get(), 0);
-        GrTransPop(GR_TRANS_TEXTURE, 1);
     }
     intptr_t DrawPart(FrameArg a, FrameArg) {
         constexpr u32 moves = 0x800;

@@ -9,25 +9,6 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/UiCardSelect.h"
 
-namespace {
-
-// The transforms of the caller stay as they are.
-struct OwnView {
-    static constexpr u32 STACKS[] = {GR_TRANS_WORLD, GR_TRANS_VIEW, GR_TRANS_PROJECTION};
-    OwnView() {
-        for (u32 stack : STACKS) {
-            GrTransPush(stack);
-            GrTransIdentity(stack);
-        }
-    }
-    ~OwnView() {
-        for (u32 stack : STACKS)
-            GrTransPop(stack, 1);
-    }
-};
-
-}  // namespace
-
 bool UiPortrait::Prepare() {
     if (const u32 resets = GrDevGetFrameCount(nullptr); std::exchange(m_resets, resets) == resets)
         return bool(m_material);
@@ -47,7 +28,7 @@ HGrMaterial UiPortrait::Draw(std::span<const HGrModel> figure, const Camera& cam
     if (!figure.empty()) {
         constexpr f32 far = 1000;
         const f32 x = std::tan(camera.fieldOfView / 2) * far, y = x * f32(m_size.height) / f32(m_size.width);
-        const OwnView view;
+        const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, {0, 0, -1});
         GrTransFrustum(GR_TRANS_PROJECTION, {-x, -y, x, y}, far);
         GrModelsCaptureView(u32(figure.size()), figure.data());
@@ -74,7 +55,7 @@ HandlePtr<HGrModel> UiPortrait::CreateBackdrop(u32 file) {
     const HGrGeometry geometry = geoset.get();
     const HGrMaterial look = material.get();
     HandlePtr<HGrModel> quad(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
-    const OwnView view;
+    const GrTransOwn world(GR_TRANS_WORLD), view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
     GrModelSetTransform(quad.get(), 0);
     GrModelCaptureView(quad.get());

@@ -399,8 +399,7 @@ private:
             return;
         MoveCamera(seconds);
         AimLights();
-        GrTransPush(GR_TRANS_PROJECTION);
-        GrTransPush(GR_TRANS_VIEW);
+        const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrDevPushFog(nullptr);
         GrDevSetFog(nullptr, 0, 0, 0);
         GrDevSetHaze(nullptr, 0, 0);
@@ -410,8 +409,6 @@ private:
         DrawFigure(m_pause > 0 ? 0 : seconds);
         m_pause = std::max(m_pause - seconds, 0.f);
         GrDevPopFog(nullptr);
-        GrTransPop(GR_TRANS_VIEW, 1);
-        GrTransPop(GR_TRANS_PROJECTION, 1);
     }
 
     // The eye looks down on the whole figure, and comes level as it zooms in.

@@ -42,20 +42,16 @@ void GmDollGlow::Draw(HFrame frame, f32 seconds, f32 alpha) {
     const Vec3& color = m_color.current;
     GrModelSetColor(model, byte(alpha * 255) << 24 | byte(color.x) << 16 | byte(color.y) << 8 | byte(color.z));
 
-    GrTransPush(GR_TRANS_TEXTURE);
+    const GrTransOwn world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
+    GrModelSetTransform(model, 0);
     for (u32 i = 0; i < std::size(clouds); ++i) {
         GrTransIdentity(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {clouds[i].speed * m_phase, 0, 0});
         GrTransScale(GR_TRANS_TEXTURE, clouds[i].scale);
         GrModelSetTexTransform(model, i);
     }
-    GrTransPop(GR_TRANS_TEXTURE, 1);
 
     // The disc lies flat, so its own eye looks down on it.
-    GrTransPush(GR_TRANS_WORLD);
-    GrTransIdentity(GR_TRANS_WORLD);
-    GrModelSetTransform(model, 0);
-    GrTransPop(GR_TRANS_WORLD, 1);
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, {0, 0, -distance}, {0, 0, 0}, {0, 1, 0});
     FrameSetPerspective(frame, 0, fieldOfView, farDistance);

@@ -64,13 +64,11 @@ public:
         const Vec2 centre = m_position.At(m_time) * unit;
         const Vec2 scale = Vec2{m_size.width / m_rect.Width(), m_size.height / m_rect.Height()} * unit *
                            m_scale.At(m_time);
-        GrTransPush(GR_TRANS_WORLD);
-        GrTransIdentity(GR_TRANS_WORLD);
+        const GrTransOwn world(GR_TRANS_WORLD);
         GrTransTranslate(GR_TRANS_WORLD, {centre.x, centre.y, 0});
         GrTransScaleVec(GR_TRANS_WORLD, {scale.x, scale.y, 1});
         GrTransTranslate(GR_TRANS_WORLD, {-(m_rect.left + m_rect.right) / 2, -(m_rect.bottom + m_rect.top) / 2, 0});
         GrModelSetTransform(m_model.get(), 0);
-        GrTransPop(GR_TRANS_WORLD, 1);
         const HGrModel models[] = {m_model.get()};
         FrameAddModels(frame, 1, models, layer);
     }
