@@ -2,11 +2,9 @@
 #include "Base/rtl/File.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Graphics/GrDyn.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
-#include "Engine/Graphics/GrTrans.h"
 #include "Game/Const/ConstColor.h"
 
 #include <algorithm>
@@ -21,7 +19,7 @@ UiMaterial MakeMaterial(HGrTexture texture, u32 blend, UiWrap wrap, u32 colorSou
     const u32 flags =
         (blend == UI_BLEND_GLOW ? u32(GR_LAYER_BLEND_COLOR_BY_ALPHA) : GR_LAYER_MODULATE_COLOR | colorSource) |
         (wrap == UI_CLAMP ? clamped : 0);
-    return UiMaterial(GrMaterialCreate(1, &texture, &blend, &flags, nullptr, nullptr, flat, sortOrder));
+    return GrPlainMaterial(texture, blend, flags, flat, sortOrder);
 }
 
 HandlePtr<HGrTexture> OpenTexture(u32 fileId, u32 flags) {
@@ -152,14 +150,9 @@ void UiMesh::Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color, 
 // The colour goes both to the vertices and to the model: a material reads only one of them.
 void UiMesh::DrawPart(const Part& part, HFrame frame, HGrMaterial material, u32 layer, GrColor color,
                       const UiMeshPlace& place) {
-    struct Vertex {
-        Vec3    position;
-        GrColor color;
-        Vec2    uv;
-    };
-    const HandlePtr<HGrDynaset> owned(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0, 0));
+    const HandlePtr<HGrDynaset> owned(GrDynasetCreate(GrColoredVertex::FORMAT, 0));
     const HGrGeometry geometry = owned.get();
-    auto* out = static_cast<Vertex*>(GrDynasetLockVertices(geometry, u32(part.vertices.size())));
+    auto* out = static_cast<GrColoredVertex*>(GrDynasetLockVertices(geometry, u32(part.vertices.size())));
     Vec2 low = place.Apply(part.vertices[0].at), high = low;
     for (const UiVertex& vertex : part.vertices) {
         const Vec2 at = place.Apply(vertex.at);
@@ -170,11 +163,8 @@ void UiMesh::DrawPart(const Part& part, HFrame frame, HGrMaterial material, u32 
     GrDynasetUnlockVertices(geometry, {low.x, low.y, 0}, {high.x, high.y, 0});
     GrDynasetSetIndices(geometry, u32(part.indices.size()), part.indices.data());
 
-    const HandlePtr<HGrModel> ownedModel(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
+    const auto ownedModel = GrPlainModel(geometry, material, GR_LAYER_UI);
     const HGrModel model = ownedModel.get();
-    GrModelSetLayer(model, GR_LAYER_UI);
-    const GrTransOwn world(GR_TRANS_WORLD);
-    GrModelSetTransform(model, 0);
     FrameAddModels(frame, 1, &model, layer);
     GrModelSetColor(model, color);
 }

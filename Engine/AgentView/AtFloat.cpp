@@ -224,18 +224,14 @@ private:
 
 // Squares of one size in a row, each with its own part of a texture.
 HandlePtr<HGrGeoset> MakeSquares(f32 left, f32 step, f32 size, std::span<const Vec2> corners, FrameSize extent) {
-    std::vector<TexturedVertex> vertices;
-    std::vector<u16> indices;
+    std::vector<GrTexturedVertex> vertices;
     for (const Vec2& corner : corners) {
-        for (u32 offset : {0, 1, 2, 2, 1, 3})
-            indices.push_back(u16(vertices.size() + offset));
         for (Vec2 at : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
             vertices.push_back({{left + at.x * size, at.y * size, 0},
                                 corner + Vec2{at.x * extent.width, (1 - at.y) * extent.height}});
         left += step;
     }
-    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), TexturedVertex::FORMAT, vertices.data(),
-                                               u32(indices.size()), indices.data(), 0));
+    return GrPlainSquares(vertices);
 }
 
 AtModelNumber::AtModelNumber(const FrameMsg& msg, const AtModelNumberRecord& record)

@@ -68,7 +68,7 @@ void AtMonolog::Draw(const FrameRect& r) const {
     const Vec2 columns[] = {{r.left, 0}, {r.left + BORDER, 0.0625f}, {r.left + m_tail, 0.4375f},
                             {r.left + m_tail + TAIL_WIDTH, 0.5625f}, {r.right - BORDER, 0.9375f}, {r.right, 1}};
     const Vec2 rows[] = {{r.top, 0}, {r.top - BORDER, 0.0625f}, {r.bottom + TAIL_HEIGHT, 0.84375f}, {r.bottom, 1}};
-    std::vector<TexturedVertex> vertices;
+    std::vector<GrTexturedVertex> vertices;
     std::vector<u16> indices;
     for (const Vec2& column : columns)
         for (const Vec2& row : rows) {
@@ -77,10 +77,9 @@ void AtMonolog::Draw(const FrameRect& r) const {
                     indices.push_back(u16(vertices.size() + corner));
             vertices.push_back({{column.x, row.x, 0}, {column.y, row.y}});
         }
-    const HandlePtr<HGrGeoset> geoset(GrGeosetCreate(u32(vertices.size()), TexturedVertex::FORMAT, vertices.data(),
-                                                     u32(indices.size()), indices.data(), 0));
-    const auto balloon = ModelOfOnePart(
-        geoset.get(), MaterialOfFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get());
+    const auto balloon = GrPlainModel(
+        GrPlainGeoset(vertices, indices).get(),
+        MaterialOfFile(AV_FILE_BALLOON, GR_LAYER_CLAMPED | LAYER_FADED, GR_MATERIAL_FLAT).get(), GR_LAYER_EFFECTS);
     const HGrModel model = balloon.get();
     FrameAddModels(m_frame, 1, &model, 0);
     const f32 side = BORDER + PADDING;

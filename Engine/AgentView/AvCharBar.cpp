@@ -52,7 +52,7 @@ void CCharBar::Build(f32 fraction, bool isLit) {
     const f32 end = std::min(END, fraction / 2);
     const f32 edges[] = {0, end, fraction - end, 1 - end, 1};
     const u32 strips[] = {isLit, isLit, 2, fraction == 1 ? isLit : 3u};
-    auto* vertex = static_cast<TexturedVertex*>(GrDynasetLockVertices(m_geometry.get(), 16));
+    auto* vertex = static_cast<GrTexturedVertex*>(GrDynasetLockVertices(m_geometry.get(), 16));
     u16* index = GrDynasetLockIndices(m_geometry.get(), 24);
     for (u32 piece = 0; piece < 4; ++piece) {
         const f32 top = f32(strips[piece] * 32 + 2) / 128;
@@ -71,8 +71,8 @@ void CCharBar::Build(f32 fraction, bool isLit) {
 void CCharBar::Draw(const Vec3& head, const Look& look, std::vector<HGrModel>& models) {
     constexpr f32 noticeable = 0.005f;
     if (!m_model) {
-        m_geometry.reset(GrDynasetCreate(TexturedVertex::FORMAT, 0));
-        m_model = ModelOfOnePart(m_geometry.get(), s_material.get());
+        m_geometry.reset(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
+        m_model = GrPlainModel(m_geometry.get(), s_material.get(), GR_LAYER_EFFECTS);
         m_pointer.reset(GrModelClone(s_pointer.get()));
     }
     const f32 fraction = std::clamp(look.fraction, 0.0f, 1.0f);

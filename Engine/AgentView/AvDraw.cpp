@@ -1,28 +1,15 @@
 #include "Engine/AgentView/AvDraw.h"
 
 #include "Base/rtl/File.h"
-#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTexInt.h"
 #include "Engine/Graphics/GrTrans.h"
 
 namespace IAgentView {
 
-HandlePtr<HGrMaterial> MaterialOf(HGrTexture texture, u32 blend, u32 layerFlags, u32 flags, u32 sortOrder) {
-    return HandlePtr<HGrMaterial>(
-        GrMaterialCreate(1, &texture, &blend, &layerFlags, nullptr, nullptr, flags, sortOrder));
-}
-
 HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder) {
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), GR_TEX_FIXED_DETAIL));
-    return MaterialOf(texture.get(), GR_BLEND_BY_ALPHA, layerFlags, flags, sortOrder);
-}
-
-HandlePtr<HGrModel> ModelOfOnePart(HGrGeometry geometry, HGrMaterial material) {
-    HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
-    GrModelSetLayer(model.get(), GR_LAYER_EFFECTS);
-    ModelSetUniformScale(model.get(), 1);
-    return model;
+    return GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, layerFlags, flags, sortOrder);
 }
 
 void ModelSetUniformScale(HGrModel model, f32 scale) {

@@ -1,32 +1,17 @@
 #pragma once
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 
 // For the little things that the agent view draws without a model file.
 
 namespace IAgentView {
 
-struct TexturedVertex {
-    static constexpr FvfWord FORMAT = GR_FVF_POSITION | GR_FVF_TEX0;
-    Vec3 position;
-    Vec2 texture;
-};
-struct ColoredVertex {
-    static constexpr FvfWord FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0;
-    Vec3    position;
-    GrColor color;
-    Vec2    texture;
-};
-
 enum : u32 {
     LAYER_FADED = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,       // by the model's colour
     LAYER_TINTED = LAYER_FADED | GR_LAYER_CONSTANT_COLOR,
 };
 
-HandlePtr<HGrMaterial> MaterialOf(HGrTexture texture, u32 blend, u32 layerFlags, u32 flags, u32 sortOrder = 0);
 HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 sortOrder = 0);     // blended by alpha
-HandlePtr<HGrModel> ModelOfOnePart(HGrGeometry geometry, HGrMaterial material);     // at the origin, as an effect
 void ModelSetUniformScale(HGrModel model, f32 scale);                               // at the origin
 // From now on the square from (0, 0) to (1, 1) of the model fills whatever it is drawn into; y points up.
 void ModelFillTarget(HGrModel model);

@@ -29,11 +29,11 @@ constexpr u32 MOST_VERTICES = 512, MOST_CELLS = 256;
 constexpr f32 TRAIL_STEPS = 63;
 constexpr u32 HARD_GROUNDS[] = {8, 12, 28, 40}, SOFT_GROUNDS[] = {24, 44, 48};          // surface kinds
 
-using Polygon = std::vector<TexturedVertex>;
+using Polygon = std::vector<GrTexturedVertex>;
 
 // For prints with a relief, which the light falls on
 struct ReliefVertex {
-    static constexpr FvfWord FORMAT = TexturedVertex::FORMAT | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
+    static constexpr FvfWord FORMAT = GrTexturedVertex::FORMAT | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BINORMAL;
     Vec3 position, normal, tangent, binormal;
     Vec2 texture;
 };
@@ -64,7 +64,7 @@ struct Footprints {
 void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
     constexpr f32 onLine = 1e-4f;
     const Vec2 origin = {s.map.left, s.map.top};
-    const auto place = [&](const TexturedVertex& v) { return Vec2Dot(Flat(v.position) - origin, normal); };
+    const auto place = [&](const GrTexturedVertex& v) { return Vec2Dot(Flat(v.position) - origin, normal); };
     for (size_t i = 0; i < pieces.size(); ++i) {
         const auto [low, high] = std::ranges::minmax(pieces[i], {}, place);
         const f32 line = (std::floor((place(low) + 0.01f) / TERRAIN_SQUARE) + 1) * TERRAIN_SQUARE;
@@ -72,7 +72,7 @@ void CutAlong(std::vector<Polygon>& pieces, Vec2 normal) {
             continue;
         Polygon before, behind;
         for (size_t k = 0; k < pieces[i].size(); ++k) {
-            const TexturedVertex &a = pieces[i][k], &b = pieces[i][(k + 1) % pieces[i].size()];
+            const GrTexturedVertex &a = pieces[i][k], &b = pieces[i][(k + 1) % pieces[i].size()];
             const f32 da = place(a) - line, db = place(b) - line;
             if (da <= onLine)
                 before.push_back(a);
@@ -93,8 +93,8 @@ Cell& CellAt(Vec2 point) {
     Cell& cell = s.cells[{MathFloorI(point.x / CELL), MathFloorI(point.y / CELL)}];
     cell.usedAt = ++s.clock;
     if (!cell.model) {
-        cell.geometry.reset(GrDynasetCreate(s.hasRelief ? ReliefVertex::FORMAT : TexturedVertex::FORMAT, 0));
-        cell.model = ModelOfOnePart(cell.geometry.get(), s.material.get());
+        cell.geometry.reset(GrDynasetCreate(s.hasRelief ? ReliefVertex::FORMAT : GrTexturedVertex::FORMAT, 0));
+        cell.model = GrPlainModel(cell.geometry.get(), s.material.get(), GR_LAYER_EFFECTS);
     }
     if (s.cells.size() > MOST_CELLS)
         s.cells.erase(std::ranges::min_element(s.cells, {}, [](const auto& pair) { return pair.second.usedAt; }));
@@ -102,7 +102,7 @@ Cell& CellAt(Vec2 point) {
 }
 
 template <typename Vertex>
-Vertex MakeVertex(const TexturedVertex& corner, const Print& print) {
+Vertex MakeVertex(const GrTexturedVertex& corner, const Print& print) {
     if constexpr (std::is_same_v<Vertex, ReliefVertex>)
         return {corner.position, print.normal, print.tangent, print.binormal, corner.texture};
     else
@@ -125,7 +125,7 @@ void Rebuild(Cell& cell) {
             const size_t first = vertices.size();
             for (size_t i = 2; i < piece.size(); ++i)
                 indices.insert(indices.end(), {u16(first), u16(first + i - 1), u16(first + i)});
-            for (const TexturedVertex& vertex : piece)
+            for (const GrTexturedVertex& vertex : piece)
                 box.Add(vertices.emplace_back(MakeVertex<Vertex>(vertex, *print)).position);
         }
     }
@@ -142,7 +142,7 @@ HandlePtr<HGrTexture> LoadTexture(u32 file) {
 
 HandlePtr<HGrMaterial> MakeFlatMaterial() {
     constexpr u32 onTheGround = 4;                      // sort order
-    return MaterialOf(LoadTexture(AV_FILE_FOOTPRINTS).get(), GR_BLEND_MODULATE_2X, GR_LAYER_CLAMPED,
+    return GrPlainMaterial(LoadTexture(AV_FILE_FOOTPRINTS).get(), GR_BLEND_MODULATE_2X, GR_LAYER_CLAMPED,
                       GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, onTheGround);
 }
 
@@ -241,7 +241,7 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
     for (Vec2 normal : {Vec2{1, 0}, Vec2{0, 1}, Vec2{-1, 1}})
         CutAlong(pieces, normal);
     for (Polygon& piece : pieces)
-        for (TexturedVertex& vertex : piece)
+        for (GrTexturedVertex& vertex : piece)
             vertex.position.z = MapGetTerrainAltitude(Flat(vertex.position)) - aboveGround;
 
     print.tangent = aside * depth;                      // the ways of the texture's coordinates
@@ -249,7 +249,7 @@ void AvFootprintAdd(const MapPoint& point, Vec2 direction, f32 scale, bool isRig
 
     Cell& cell = CellAt(at);
     cell.prints.push_back(std::move(print));
-    (s.hasRelief ? Rebuild<ReliefVertex> : Rebuild<TexturedVertex>)(cell);
+    (s.hasRelief ? Rebuild<ReliefVertex> : Rebuild<GrTexturedVertex>)(cell);
 }
 
 void AvFootprintCollect(const Vec3& centre, std::vector<HGrModel>& models) {

@@ -46,16 +46,16 @@ std::vector<CStreak> s_streaks;
 
 CStreak::CStreak(const Streak& kind, HModel source, const Ends& start, f32 seconds)
     : m_kind(&kind), m_source(HandleDuplicate(source)), m_lifetime(seconds), m_last(start), m_beforeLast(start),
-      m_edges{{start, f32(kind.alpha), 0}}, m_geometry(GrDynasetCreate(ColoredVertex::FORMAT, 0)) {
+      m_edges{{start, f32(kind.alpha), 0}}, m_geometry(GrDynasetCreate(GrColoredVertex::FORMAT, 0)) {
     constexpr GrColor plain = 0xFFC04040;
     const HandlePtr<HGrTexture> texture(kind.textureFile
                                             ? GrTextureCreateFromFile(FileIdToName(kind.textureFile), GR_TEX_DYNAMIC)
                                             : GrTextureCreateSolid(plain, GR_TEX_DYNAMIC));
     GrTextureAdjust(texture.get(), 0, 1, f32(kind.hue) * 2 * PI / 100, std::max(1 + f32(kind.saturation) / 100, 0.0f),
                     std::max(1 + f32(kind.brightness) / 100, 0.0f));
-    const auto material = MaterialOf(texture.get(), GR_BLEND_BY_ALPHA, GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA,
+    const auto material = GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA,
                                      GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);
-    m_model = ModelOfOnePart(m_geometry.get(), material.get());
+    m_model = GrPlainModel(m_geometry.get(), material.get(), GR_LAYER_EFFECTS);
 }
 
 bool CStreak::Step(f32 seconds) {
@@ -97,7 +97,7 @@ void CStreak::Emit(u32 count) {
 void CStreak::Build() {
     constexpr f32 repeatsPerSegment = 0.1f;
     const u32 edges = u32(m_edges.size()), drawn = edges > 1 ? edges : 0;
-    auto* vertex = static_cast<ColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), 2 * drawn));
+    auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), 2 * drawn));
     u16* index = GrDynasetLockIndices(m_geometry.get(), 6 * (edges - 1));
     Box box;
     for (u32 i = 0; i < drawn; ++i) {

@@ -39,7 +39,7 @@ Vec3 RandomVectorInHemisphere(const GrRange& length, const Vec3& side);
 class CGrEffect : public CGrDynamicGeometry {
 public:
     using CGrDynamicGeometry::CGrDynamicGeometry;
-    using Vertex = IAgentView::ColoredVertex;
+    using Vertex = GrColoredVertex;
     static constexpr u32 MOST_VERTICES = 0xFFFF;
 
     FvfWord GetVertexFormat() const final { return Vertex::FORMAT; }

@@ -74,7 +74,7 @@ HGrModel Brightening() {
         const HandlePtr<HGrTexture> white(GrTextureCreateSolidDefault(0xFFFFFFFF));
         s_brightening.reset(GrModelCreateQuad(
             {0, 0, 1, 1}, 1, 0,
-            MaterialOf(white.get(), GR_BLEND_MODULATE_2X, LAYER_TINTED, GR_MATERIAL_FLAT, last).get()));
+            GrPlainMaterial(white.get(), GR_BLEND_MODULATE_2X, LAYER_TINTED, GR_MATERIAL_FLAT, last).get()));
         ModelFillTarget(s_brightening.get());
     }
     const u8 grey = u8(std::min((s.mode ? 0.125f : 0.25f) * s.look.bloom * 255 + 128, 255.0f));

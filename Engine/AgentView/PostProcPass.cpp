@@ -130,7 +130,7 @@ void SetTap(u32 tap, Vec2 offset, f32 scale = 1) { SetConstant(TAPS[tap], {offse
 // So many points either way, each of which shows its own place of the picture.
 void FillGrid(HandlePtr<HGrDynaset>& grid, u32 points, const PostProcDistortion& distortion) {
     if (!grid) {
-        grid.reset(GrDynasetCreate(TexturedVertex::FORMAT, 0));
+        grid.reset(GrDynasetCreate(GrTexturedVertex::FORMAT, 0));
         std::vector<u16> indices;
         for (u32 at = 0; at < points * (points - 1); ++at)
             if (at % points != points - 1)
@@ -138,7 +138,7 @@ void FillGrid(HandlePtr<HGrDynaset>& grid, u32 points, const PostProcDistortion&
                     indices.push_back(u16(at + corner));
         GrDynasetSetIndices(grid.get(), u32(indices.size()), indices.data());
     }
-    auto* vertex = static_cast<TexturedVertex*>(GrDynasetLockVertices(grid.get(), points * points));
+    auto* vertex = static_cast<GrTexturedVertex*>(GrDynasetLockVertices(grid.get(), points * points));
     for (u32 at = 0; at < points * points; ++at) {
         const Vec2 place = Vec2{f32(at % points), f32(at / points)} * (1 / f32(points - 1));
         const Vec2 bent = PostProcDistort(place, distortion);
@@ -175,7 +175,7 @@ void Draw(const Pass& pass, PostProcTarget from, PostProcTarget to, bool onGrid 
     if (!s.quad)
         FillGrid(s.quad, 2, {});
     if (!model) {
-        model = ModelOfOnePart((onGrid ? s.grid : s.quad).get(), MakeMaterial(pass, from).get());
+        model = GrPlainModel((onGrid ? s.grid : s.quad).get(), MakeMaterial(pass, from).get(), GR_LAYER_EFFECTS);
         ModelFillTarget(model.get());
     }
     PostProcSetTarget(to, false);

@@ -1,9 +1,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Env/EnvInt.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -17,20 +15,13 @@ namespace {
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr f32 DISC_WIDTH = 56144;
 constexpr u32 RINGS = 7, CORNERS = 24;
-constexpr FvfWord VERTEX = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0;
 constexpr size_t MAX_MASKS = 5;
 constexpr f32 SCROLL = 0.01f;
 constexpr f32 CLEAR_DISTANCE = 500;               // from the eye's height, at which a layer is fully there
 
-struct Vertex {
-    Vec3    position;
-    GrColor color;
-    Vec2    texture;
-};
-
 // Fades towards its rim
 HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
-    std::vector<Vertex> vertices = {{{}, 0xFFFFFFFF, {}}};
+    std::vector<GrColoredVertex> vertices = {{{}, 0xFFFFFFFF, {}}};
     for (u32 ring = 0; ring < RINGS; ++ring)
         for (u32 i = 0; i < CORNERS; ++i) {
             const f32 d = f32(ring) / f32(RINGS - 1), angle = TURN * f32(i) / f32(CORNERS - 1);
@@ -45,8 +36,7 @@ HandlePtr<HGrGeoset> EnvCloudBuildDisc() {
             for (u32 index : {a, e, b, a, c, e})
                 indices.push_back(u16(index));
         }
-    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), VERTEX, vertices.data(), u32(indices.size()),
-                                               indices.data(), 3));
+    return GrPlainGeoset(vertices, indices, 3);
 }
 
 // White, and less opaque the farther a mountain rises into the layer
@@ -141,10 +131,7 @@ void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
                 material = EnvCloudMaterial(texture.get(), nullptr);
             if (!material)
                 continue;                         // the device can't draw it
-            const HGrGeoset geoset = m_disc.get();
-            const HGrMaterial handle = material.get();
-            m_layers[i].model.reset(GrModelCreate(1, &geoset, &handle, nullptr, nullptr));
-            GrModelSetLayer(m_layers[i].model.get(), GR_LAYER_SKY);
+            m_layers[i].model = GrPlainModel(m_disc.get(), material.get(), GR_LAYER_SKY);
         }
     f32 speed = 0;
     for (const EnvWeight& entry : mix.Get())

@@ -2,10 +2,8 @@
 #include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrDyn.h"
 #include "Engine/Graphics/GrLight.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrTex.h"
-#include "Engine/Graphics/GrTrans.h"
 
 #include <algorithm>
 #include <numbers>
@@ -19,12 +17,6 @@ constexpr f32 FLASH_START = 250, FLASH_END = 5000;              // sizes
 constexpr GrColor WHITE = 0xFFFFFFFF, BLACK = 0xFF000000, SMOKE = 0x30FFFFFF;
 constexpr GrColor COLOR_SETS[2][6] = {{0xFF10F7FF, 0xFF0096E9, 0xFF00D3FF, 0xFFEE4500, 0xFFC82900, 0xFFF79E00},
                                       {0xFF21875A, 0xFF07FFE6, 0xFF4CC83F, 0xFF298906, 0xFF2CB983, 0xFFA36990}};
-
-struct Vertex {
-    Vec3    position;
-    GrColor color;
-    Vec2    texture;
-};
 
 Vec3 RandomDomePoint() {
     const f32 azimuth = RandomFloatRange(-PI, 0), elevation = RandomFloatRange(PI / 16, 0.4f * PI);
@@ -47,9 +39,7 @@ Vec3 RandomDirectionAcross(const Vec3& axis) {
 
 FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
     : m_colorSet(desc.colorSet != 0), m_light(GrLightCreate(GR_LIGHT_DIRECTIONAL, BLACK, 0)) {
-    constexpr u32 opGlow = GR_BLEND_ADD_BY_ALPHA, opBlend = GR_BLEND_BY_ALPHA, tintedAndClamped = 0x1E2,
-                  inTheSky = 0x1C0;
-    constexpr u32 sortSmoke = 9, sortGlow = 10;
+    constexpr u32 tintedAndClamped = 0x1E2, inTheSky = 0x1C0, sortSmoke = 9, sortGlow = 10;
     GrLightSetDirection(m_light.get(), {0, 0, 1}, false);
     GrLightEnable(m_light.get());
     HandlePtr<HGrMaterial> owned[BATCHES];
@@ -57,16 +47,13 @@ FireworksShow::FireworksShow(const EnvFireworksDesc& desc)
     HGrGeometry geometries[BATCHES];
     for (u32 i = 0; i < BATCHES; ++i) {
         const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(desc.textures[i], 0));
-        const HGrTexture handle = texture.get();
-        owned[i].reset(GrMaterialCreate(1, &handle, i == TRAILS ? &opBlend : &opGlow, &tintedAndClamped, nullptr,
-                                        nullptr, inTheSky, i == TRAILS ? sortSmoke : sortGlow));
-        m_batches[i].geometry.reset(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0, 0));
+        owned[i] = GrPlainMaterial(texture.get(), i == TRAILS ? GR_BLEND_BY_ALPHA : GR_BLEND_ADD_BY_ALPHA,
+                                   tintedAndClamped, inTheSky, i == TRAILS ? sortSmoke : sortGlow);
+        m_batches[i].geometry.reset(GrDynasetCreate(GrColoredVertex::FORMAT, 0));
         materials[i] = owned[i].get();
         geometries[i] = m_batches[i].geometry.get();
     }
     m_model.reset(GrModelCreate(BATCHES, geometries, materials, nullptr, nullptr));
-    const GrTransOwn world(GR_TRANS_WORLD);
-    GrModelSetTransform(m_model.get(), 0);
     if (desc.sound)
         m_sound.reset(SndPlay(desc.sound, 1));
 }
@@ -155,7 +142,7 @@ void FireworksShow::Draw(Batch& batch, const Vec3& right, const Vec3& up) {
     constexpr f32 lightIntensity = 2, reach = DOME_RADIUS + 10'000;            // of the largest and the fastest
     const HGrDynaset geometry = batch.geometry.get();
     const u32 count = u32(batch.particles.size());
-    auto* vertex = static_cast<Vertex*>(GrDynasetLockVertices(geometry, 4 * count));
+    auto* vertex = static_cast<GrColoredVertex*>(GrDynasetLockVertices(geometry, 4 * count));
     for (const Particle& p : batch.particles) {
         const f32 life = p.age / p.lifetime, size = std::lerp(p.startSize, p.endSize, life);
         const f32 strength = std::clamp(std::min(life / p.fadeIn, (1 - life) / (1 - p.fadeIn - p.hold)), 0.0f, 1.0f);

@@ -1,10 +1,8 @@
 #include "Engine/Env/EnvInt.h"
 #include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrMatWrite.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Host/Direct3D/D3DTypes.h"
@@ -15,20 +13,12 @@ namespace {
 
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr u32 CORNERS = 24;                       // of a ring; the last one lies on the first
-constexpr FvfWord VERTEX = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0;
 constexpr u32 GEOSET_FLAGS = 3;
 constexpr f32 SCROLL = 0.03125f;                  // radians a second at speed 1
 constexpr f32 SUN_REACH = 25000;                  // half its width at size 1
 
 // The sky lies behind everything, without fog and light.
 constexpr u32 MATERIAL_FLAGS = 0x1C0, SORT_DOME = 3, SORT_SUN = 4;
-
-struct Vertex {
-    Vec3    position;
-    GrColor color;
-    Vec2    texture;
-};
-static_assert(sizeof(Vertex) == 24);
 
 // A cylinder with a flat roof: the height and the radius of each ring, and v of its texture coordinate
 struct Ring { f32 height, radius, v; };
@@ -38,7 +28,7 @@ constexpr Ring DOME[] = {
 };
 
 HandlePtr<HGrGeoset> EnvSkyBuildDome(f32 radius) {
-    std::vector<Vertex> vertices;
+    std::vector<GrColoredVertex> vertices;
     for (const Ring& ring : DOME)
         for (u32 i = 0; i < CORNERS; ++i) {
             const f32 around = f32(i) / f32(CORNERS - 1), angle = TURN * around;
@@ -54,16 +44,7 @@ HandlePtr<HGrGeoset> EnvSkyBuildDome(f32 radius) {
             for (u32 index : {low, high + 1, low + 1, low, high, high + 1})
                 indices.push_back(u16(index));
         }
-    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), VERTEX, vertices.data(), u32(indices.size()),
-                                               indices.data(), GEOSET_FLAGS));
-}
-
-HandlePtr<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material) {
-    HandlePtr<HGrModel> model(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
-    const GrTransOwn world(GR_TRANS_WORLD);
-    GrModelSetTransform(model.get(), 0);
-    GrModelSetLayer(model.get(), GR_LAYER_SKY);
-    return model;
+    return GrPlainGeoset(vertices, indices, GEOSET_FLAGS);
 }
 
 } // namespace
@@ -207,7 +188,7 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
         if (dome)
             GrModelSetMaterial(dome.get(), as);
         else
-            dome = MakeModel(EnvSkyBuildDome(ENV_SKY_RADIUS).get(), as);
+            dome = GrPlainModel(EnvSkyBuildDome(ENV_SKY_RADIUS).get(), as, GR_LAYER_SKY);
     };
     show(m_dome, material.get());
     m_hasUpperLayer &= m_hasPrograms;
@@ -229,19 +210,15 @@ void EnvSky::BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection) {
         across = {1, 0, 0};
     const Vec3 up = Vec3Cross(sunDirection, across);
     const f32 half = sky.sunSize * SUN_REACH;
-    std::vector<Vertex> vertices;
+    std::vector<GrColoredVertex> vertices;
     for (const Vec2& corner : {Vec2{0, 0}, Vec2{1, 0}, Vec2{0, 1}, Vec2{1, 1}})
         vertices.push_back({centre + across * ((corner.x * 2 - 1) * half) + up * ((corner.y * 2 - 1) * half),
                             0xFFFFFFFF,
                             corner});
-    constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
-    const HandlePtr<HGrGeoset> quad(GrGeosetCreate(4, VERTEX, vertices.data(), 6, indices, GEOSET_FLAGS));
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(sky.sunTexture.c_str(), 0));
-    const HGrTexture handle = texture.get();
-    constexpr u32 op = GR_BLEND_BY_ALPHA, flags = GR_LAYER_CLAMPED;
-    const HandlePtr<HGrMaterial> material(GrMaterialCreate(1, &handle, &op, &flags, nullptr, nullptr, MATERIAL_FLAGS,
-                                                           SORT_SUN));
-    m_sun = MakeModel(quad.get(), material.get());
+    const auto material =
+        GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, GR_LAYER_CLAMPED, MATERIAL_FLAGS, SORT_SUN);
+    m_sun = GrPlainModel(GrPlainSquares(vertices, GEOSET_FLAGS).get(), material.get(), GR_LAYER_SKY);
 }
 
 void EnvSky::Update(EnvManager& env, f32 seconds) {

@@ -6,10 +6,8 @@
 #include "Engine/Graphics/FntBand.h"
 #include "Engine/Graphics/FntColor.h"
 #include "Engine/Graphics/FntGlyph.h"
-#include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrImage.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrTexInt.h"
 
 #include <algorithm>
@@ -123,9 +121,7 @@ HandlePtr<HGrMaterial> PageMaterial(const TextPage& page) {
     // Blended over the picture, with the opacity of the model.
     constexpr u32 op = GR_BLEND_BY_ALPHA, layerFlags = 0x192, materialFlags = GR_MATERIAL_FLAT;
     HandlePtr<HGrTexture> texture(GrTextureCreate(page.levels, IMG_ARGB_4444, page.size, page.levelCount, flags));
-    HGrTexture handle = texture.get();
-    return HandlePtr<HGrMaterial>(
-        GrMaterialCreate(1, &handle, &op, &layerFlags, nullptr, nullptr, materialFlags, 0));
+    return GrPlainMaterial(texture.get(), op, layerFlags, materialFlags);
 }
 
 TKept<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band, const std::vector<Line::Placed>& placed,

@@ -1,8 +1,6 @@
 #include "Engine/Map/MapDebug.h"
 #include "Base/rtl/Log.h"
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -14,12 +12,7 @@
 namespace {
 
 constexpr u32 SQUARE_CELLS = 2;                   // of the terrain, to a square of what can be seen
-constexpr u32 BOTH_SIDES = GR_MATERIAL_TWO_SIDED, BLEND = GR_BLEND_BY_ALPHA;
-
-void PlaceAtOrigin(HGrModel model) {
-    const GrTransOwn world(GR_TRANS_WORLD);
-    GrModelSetTransform(model, 0);
-}
+constexpr u32 BOTH_SIDES = GR_MATERIAL_TWO_SIDED;
 
 HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
     constexpr u32 around = 16;
@@ -30,32 +23,21 @@ HandlePtr<HGrModel> BuildSquares(const MapRecord& map, const TrnVertex& eye) {
     const TrnRange squares = {eye.column - std::min(eye.column, around), eye.row - std::min(eye.row, around),
                               std::min(eye.column + around + 1, cells.columns / SQUARE_CELLS),
                               std::min(eye.row + around + 1, cells.rows / SQUARE_CELLS)};
-    struct Vertex { Vec3 position; GrColor color; Vec2 texture; };
-    std::vector<Vertex> vertices;
-    std::vector<u16> indices;
+    std::vector<GrColoredVertex> vertices;
     squares.ForEach([&](u32 column, u32 row) {
         const GrColor color =
             column == eye.column && row == eye.row ? own : bits.Test(s32(column), s32(row)) ? seen : hidden;
         const Vec2 centre = Vec2{map.params.rect.left, map.params.rect.bottom} +
                             Vec2{f32(column) + 0.5f, -0.5f - f32(row)} * (SQUARE_CELLS * TRN_CELL);
-        for (u32 corner : {0, 1, 2, 2, 1, 3})
-            indices.push_back(u16(vertices.size() + corner));
         for (const Vec2& off : {Vec2{-1, -1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{1, 1}}) {
             const Vec2 p = centre + off * half;
             vertices.push_back({{p.x, p.y, MapGetTerrainAltitude(p) - lift}, color, {}});
         }
     });
-    const HandlePtr<HGrGeoset> geoset(GrGeosetCreate(u32(vertices.size()),
-                                                     GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0, vertices.data(),
-                                                     u32(indices.size()), indices.data(), 0));
     const HandlePtr<HGrTexture> white(GrTextureCreateSolidDefault(0xFFFFFFFF));
     constexpr u32 colored = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
-    const HGrTexture texture = white.get();
-    const HandlePtr<HGrMaterial> material(
-        GrMaterialCreate(1, &texture, &BLEND, &colored, nullptr, nullptr, BOTH_SIDES, 0));
-    const HGrGeoset part = geoset.get();
-    const HGrMaterial look = material.get();
-    return HandlePtr<HGrModel>(GrModelCreate(1, &part, &look, nullptr, nullptr));
+    return GrPlainModel(GrPlainSquares(vertices).get(),
+                        GrPlainMaterial(white.get(), GR_BLEND_BY_ALPHA, colored, BOTH_SIDES).get());
 }
 
 // A texel for each square, with the eye in the middle: darker where it isn't seen, and again where its chunk isn't
@@ -79,9 +61,7 @@ HandlePtr<HGrModel> BuildChart(const MapRecord& map, const TrnVertex& eye) {
     });
     const u8* level = reinterpret_cast<const u8*>(pixels.data());
     const HandlePtr<HGrTexture> chart(GrTextureCreate(&level, IMG_RGB_565, {side, side}, 1, 0));
-    const HGrTexture texture = chart.get();
-    const HandlePtr<HGrMaterial> material(
-        GrMaterialCreate(1, &texture, &BLEND, nullptr, nullptr, nullptr, overAll, 0));
+    const auto material = GrPlainMaterial(chart.get(), GR_BLEND_BY_ALPHA, 0, overAll);
     return HandlePtr<HGrModel>(GrModelCreateQuad({-1, -1, -0.4f, -0.2f}, 1, 0, material.get()));
 }
 
@@ -95,7 +75,6 @@ void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
     const TrnVertex eye = {square(map.eye.x - rect.left, rect.right - rect.left),
                            square(rect.bottom - map.eye.y, rect.bottom - rect.top)};
     const auto add = [&](HGrModel model) {
-        PlaceAtOrigin(model);
         GrModelsCaptureView(1, &model);
         models.push_back(model);
     };
@@ -135,27 +114,21 @@ void MapTogglePathDisplay() {
 
 void MapSetPathDebugDisplay(GrColor color) {
     constexpr f32 height = 100;
-    constexpr u32 mostIndices = 60'000, segments = 16;
+    constexpr u32 mostVertices = 40'000, segments = 16;
     MapRecord& map = *MapGetCurrent();
     if (std::exchange(map.pathModel, nullptr))
         return;
     std::vector<HandlePtr<HGrGeoset>> geosets;
-    struct Vertex { Vec3 position, normal; Vec2 texture; };
-    std::vector<Vertex> vertices;
-    std::vector<u16> indices;
+    std::vector<GrLitVertex> vertices;
     const std::vector<Vec2> ends = PathCollectWalls(*map.path);
     for (size_t i = 0; i < ends.size(); i += 2) {
-        for (u32 corner : {0, 1, 2, 2, 1, 3})
-            indices.push_back(u16(vertices.size() + corner));
         for (const Vec2& end : {ends[i], ends[i + 1]})
             for (f32 up : {0.0f, height})
                 vertices.push_back({{end.x, end.y, MapGetTerrainAltitude(end) - up}, {0, 0, -1}, {}});
-        if (indices.size() < mostIndices && i + 2 < ends.size())
+        if (vertices.size() < mostVertices && i + 2 < ends.size())
             continue;
-        geosets.emplace_back(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
-                                            vertices.data(), u32(indices.size()), indices.data(), 0));
+        geosets.push_back(GrPlainSquares(vertices));
         vertices.clear();
-        indices.clear();
     }
     for (const MapObstacle& obstacle : PathGetObstacles(*map.path)) {
         const f32 ground = MapGetTerrainAltitude(obstacle.centre);
@@ -169,5 +142,4 @@ void MapSetPathDebugDisplay(GrColor color) {
         parts.push_back(geoset.get());
     map.pathModel.reset(GrModelCreate(u32(parts.size()), parts.data(), std::vector(parts.size(), material.get()).data(),
                                       nullptr, nullptr));
-    PlaceAtOrigin(map.pathModel.get());
 }

@@ -1,9 +1,7 @@
 #include "Engine/Map/MapWater.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrMatWrite.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -293,11 +291,7 @@ void WaterSurface::Build(const EnvWaterPart& water) {
         m_materials.emplace_back(GrMaterialCreateFromData(u32(data.size()), data.data(), TEXTURES, textures, TRANSFORMS,
                                                           transforms, 0));
     }
-    const HandlePtr<HGrGeoset> disc = BuildDisc();
-    const HGrGeoset geoset = disc.get();
-    const HGrMaterial material = m_materials[m_hasWaves ? u32(m_wave) : 0].get();
-    m_model.reset(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
-    GrModelSetLayer(m_model.get(), GR_LAYER_WATER);
+    m_model = GrPlainModel(BuildDisc().get(), m_materials[m_hasWaves ? u32(m_wave) : 0].get(), GR_LAYER_WATER);
 }
 
 // They come in turns, and all of them in three seconds.

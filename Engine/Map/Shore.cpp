@@ -1,10 +1,8 @@
 #include "Engine/Map/Shore.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrImage.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -23,12 +21,6 @@ constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr s32 REACH = 5;                          // blocks
 constexpr size_t MOST_VERTICES = 0xFFFF;
 constexpr f32 SECOND_WAVE_SHIFT = -0.65f;         // of its texture along the shore
-
-struct Vertex {
-    Vec3    position;
-    GrColor color;
-    Vec2    texture;
-};
 
 // How far a wave has come over the strip, and how much of it is there, by its phase
 struct Wave { f32 offset, alpha; };
@@ -101,7 +93,7 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
     };
     const f32 low = chain.height - 1, width = chain.textureHeight * 6 / 7;
     const GrColor full = 0xFFFFFF | MathFloorU(chain.opacity * 255) << 24, clear = 0xFFFFFF;
-    std::vector<Vertex> vertices;
+    std::vector<GrColoredVertex> vertices;
     std::vector<u16> indices;
     f32 u = 0;
     for (size_t i = 0; i < segments; ++i) {
@@ -123,9 +115,7 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
         }
         u = next;
     }
-    return vertices.empty() ? nullptr : HandlePtr<HGrGeoset>(GrGeosetCreate(
-        u32(vertices.size()), GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0, vertices.data(), u32(indices.size()),
-        indices.data(), 0));
+    return vertices.empty() ? nullptr : GrPlainGeoset(vertices, indices);
 }
 
 Shore::Block Shore::Build(const Rect& rect) {

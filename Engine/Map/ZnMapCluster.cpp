@@ -1,11 +1,8 @@
 #include "Base/rtl/File.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrMatWrite.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrTex.h"
-#include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/ZnInt.h"
 #include "Engine/Model/MdlCluster.h"
 #include "Host/Direct3D/D3DTypes.h"
@@ -21,8 +18,8 @@ constexpr u32 MERGED_WITH_SWAY = 288;
 
 // Without shaders, or before the ground has its light
 HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture) {
-    constexpr u32 op = GR_BLEND_BY_ALPHA, layerFlags = 18, flags = 0x10080;
-    return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &op, &layerFlags, nullptr, nullptr, flags, 0));
+    constexpr u32 layerFlags = 18, flags = 0x10080;
+    return GrPlainMaterial(texture, GR_BLEND_BY_ALPHA, layerFlags, flags);
 }
 
 // The wind moves a plant's top, and neighbours alike: r0 becomes the sine of a phase that depends on where it stands.
@@ -103,13 +100,9 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
 // Stands for a plant whose model is missing or can't be drawn as one of many.
 HandlePtr<HGrGeoset> MakeCard() {
     constexpr f32 halfWidth = 16, height = 32;
-    struct Vertex { Vec3 position, normal; Vec2 texture; };
     constexpr Vec3 up = {0, 0, -1};
-    constexpr Vertex vertices[] = {{{-halfWidth, 0, 0}, up, {0, 1}}, {{-halfWidth, 0, -height}, up, {0, 0}},
-                                   {{halfWidth, 0, 0}, up, {1, 1}}, {{halfWidth, 0, -height}, up, {1, 0}}};
-    constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
-    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(std::size(vertices)), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
-                                               vertices, u32(std::size(indices)), indices, 0));
+    return GrPlainSquares(std::vector<GrLitVertex>{{{-halfWidth, 0, 0}, up, {0, 1}}, {{-halfWidth, 0, -height}, up, {0, 0}},
+                                                   {{halfWidth, 0, 0}, up, {1, 1}}, {{halfWidth, 0, -height}, up, {1, 0}}});
 }
 
 u32 SwayId() {
@@ -252,8 +245,6 @@ void Zones::BuildCluster(s32 column, s32 row) {
             GrModelSetLayer(model, GR_LAYER_GROUND_COVER);
             if (!sways)
                 GrModelSetPartConstant(model, 0, SwayId(), {0, 0, 0, 0});
-            const GrTransOwn world(GR_TRANS_WORLD);
-            GrModelSetTransform(model, 0);
         }
     }
     if (cluster.models.empty())

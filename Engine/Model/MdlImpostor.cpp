@@ -2,9 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -147,10 +145,8 @@ bool ImpostorPictures::Draw(u32 number) {
         return false;
     if (m_farDepth == 0)
         Measure();
-    HGrTexture texture = side.cell.get();
-    constexpr u32 blended = GR_BLEND_BY_ALPHA;
     constexpr u32 flags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_TRANSFORMED;
-    side.material.reset(GrMaterialCreate(1, &texture, &blended, &flags, nullptr, nullptr, 0, 0));
+    side.material = GrPlainMaterial(side.cell.get(), GR_BLEND_BY_ALPHA, flags, 0);
     DrawInto(side, SIDE_DIRECTIONS[number]);
     return true;
 }
@@ -227,7 +223,7 @@ void ImpostorPictures::Balance() {
     for (const Entry& wanted : entries) {
         while (wanted.priority && !wanted.pictures->m_sides[wanted.side].cell && !wanted.pictures->Draw(wanted.side)) {
             do {
-                if (--last, entries[last].priority >= wanted.priority)
+                if (entries[--last].priority >= wanted.priority)
                     return;
             } while (!entries[last].pictures->m_sides[entries[last].side].cell);
             entries[last].pictures->Release(entries[last].side);
@@ -294,14 +290,9 @@ void MdlImpostor::MakeQuad(const CModel& model) {
     const f32 factor = m_pictures->Distance() / m_pictures->m_farDepth;
     const f32 middle = -(size.top + size.bottom) / 2, half = factor * (far.y1 - far.y0) / 2;
     const f32 x0 = factor * far.x0, x1 = factor * far.x1, z0 = middle - half, z1 = middle + half;
-    const struct { Vec3 position; Vec2 texture; } corners[] = {
-        {{x0, 0, z0}, {1, 1}}, {{x1, 0, z0}, {0, 1}}, {{x0, 0, z1}, {1, 0}}, {{x1, 0, z1}, {0, 0}}};
-    constexpr u16 indices[] = {0, 2, 1, 1, 2, 3};
-    const HandlePtr<HGrGeoset> geoset(GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_TEX0, corners, 6, indices, 0));
-    HGrGeometry geometry = geoset.get();
-    HGrMaterial material = s_plain.get();
-    m_quad.reset(GrModelCreate(1, &geometry, &material, nullptr, nullptr));
-    GrModelSetLayer(m_quad.get(), GR_LAYER_PROPS);
+    const std::vector<GrTexturedVertex> corners = {
+        {{x0, 0, z0}, {1, 1}}, {{x0, 0, z1}, {1, 0}}, {{x1, 0, z0}, {0, 1}}, {{x1, 0, z1}, {0, 0}}};
+    m_quad = GrPlainModel(GrPlainSquares(corners).get(), s_plain.get(), GR_LAYER_PROPS);
     GrModelSetDebugId(m_quad.get(), FileNameToId(model.definition->name.c_str()) | DEBUG_ID);
 }
 
@@ -392,9 +383,7 @@ void ImpostorSystemInit() {
     }
     GrDevMarkTexturesUsed(nullptr, SHEETS, textures.data());
     const HandlePtr<HGrTexture> white(GrTextureCreateSolid(0xFFFFFFFF, 0));
-    HGrTexture texture = white.get();
-    constexpr u32 opaque = 0, flags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA;
-    s_plain.reset(GrMaterialCreate(1, &texture, &opaque, &flags, nullptr, nullptr, 0, 0));
+    s_plain = GrPlainMaterial(white.get(), 0, GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA, 0);
     s_resets = GrDevGetFrameCount(nullptr);
 }
 

@@ -120,7 +120,6 @@ const TrnMesh* TrnWaitForChunk(TrnTerrain& terrain, u32 column, u32 row);
 HandlePtr<HGrGeoset> TrnBuildStandard(const TrnMap& map, const TrnVertex& chunk);     // without triangles
 HandlePtr<HGrGeoset> TrnBuildHighDetail(const TrnMap& map, const TrnAtlas& atlas, const TrnVertex& chunk);
 HandlePtr<HGrModel>  TrnChunkBorderOverlay(const TrnMap& map, const TrnVertex& chunk);
-HandlePtr<HGrModel>  TrnCreateModel(HGrGeoset geoset, HGrMaterial material);
 
 // TrnTex.cpp
 // Goes on with the chunk's textures. False when the budget ended before they were done.

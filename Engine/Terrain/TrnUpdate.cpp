@@ -1,5 +1,4 @@
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Terrain/TrnInt.h"
@@ -198,7 +197,7 @@ void TrnChunkInstallModel(const TrnTerrain& terrain, TrnChunk& chunk) {
         return;
     const bool isNew = geoset.handle && material.handle && geoset.isHigh == material.isHigh;
     if (isNew)
-        chunk.model = {TrnCreateModel(geoset.handle.get(), material.handle.get()), geoset.isHigh};
+        chunk.model = {GrPlainModel(geoset.handle.get(), material.handle.get(), GR_LAYER_TERRAIN), geoset.isHigh};
     const HGrModel model = chunk.model.handle.get();
     if (!model)
         return;

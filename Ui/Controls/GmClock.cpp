@@ -1,8 +1,6 @@
 #include "Ui/Controls/GmClock.h"
 #include "Engine/Graphics/GrDyn.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
-#include "Engine/Graphics/GrTrans.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Ui/UiPalette.h"
 
 #include <algorithm>
@@ -15,23 +13,17 @@ namespace {
 
 constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 
-struct Vertex {
-    Vec3    position;
-    GrColor color = UI_WHITE;
-    f32     u = 0.5f, v = 0.5f;
-};
-
 // On the rectangle's edge, clockwise from the middle of its top.
-Vec3 At(const GrRect& rect, f32 angle) {
+GrColoredVertex At(const GrRect& rect, f32 angle) {
     const f32 x = std::sin(angle), y = std::cos(angle), reach = std::max(std::abs(x), std::abs(y));
-    return {std::lerp(rect.x0, rect.x1, (1 + x / reach) / 2), std::lerp(rect.y0, rect.y1, (1 + y / reach) / 2),
-            0};
+    return {{std::lerp(rect.x0, rect.x1, (1 + x / reach) / 2), std::lerp(rect.y0, rect.y1, (1 + y / reach) / 2), 0},
+            UI_WHITE, {0.5f, 0.5f}};
 }
 
 }  // namespace
 
 GmClock::GmClock(f32 totalSeconds)
-    : m_geometry(GrDynasetCreate(GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEX0, 0)), m_total(totalSeconds) {}
+    : m_geometry(GrDynasetCreate(GrColoredVertex::FORMAT, 0)), m_total(totalSeconds) {}
 
 void GmClock::Set(f32 elapsed, f32 total) {
     m_elapsed = std::min(elapsed, total);         // both are the server's
@@ -50,31 +42,25 @@ HGrModel GmClock::CreateModel(const GrRect& rect) {
     m_rect = rect;
     Build();
     const HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(shade, flat, 0));
-    const HGrGeometry geometry = m_geometry.get();
-    const HGrMaterial part = material.get();
-    HGrModel model = GrModelCreate(1, &geometry, &part, nullptr, nullptr);
-    const GrTransOwn world(GR_TRANS_WORLD);
-    GrModelSetTransform(model, 0);
-    GrModelSetLayer(model, layer);
-    return model;
+    return GrPlainModel(m_geometry.get(), material.get(), layer).release();
 }
 
 // Triangles from the centre to each corner that is left, and to the top.
 void GmClock::Build() {
     const f32 now = m_total > 0 ? m_elapsed / m_total * TURN : TURN;
-    std::vector<Vertex> vertices;
+    std::vector<GrColoredVertex> vertices;
     f32 from = now;
     for (f32 end : {TURN / 8, TURN * 3 / 8, TURN * 5 / 8, TURN * 7 / 8, TURN}) {
         if (end <= from)
             continue;
-        const Vec3 centre = {(m_rect.x0 + m_rect.x1) / 2, (m_rect.y0 + m_rect.y1) / 2, 0};
-        vertices.insert(vertices.end(), {{centre}, {At(m_rect, from)}, {At(m_rect, end)}});
+        const GrColoredVertex centre = {{(m_rect.x0 + m_rect.x1) / 2, (m_rect.y0 + m_rect.y1) / 2, 0}, UI_WHITE, {0.5f, 0.5f}};
+        vertices.insert(vertices.end(), {centre, At(m_rect, from), At(m_rect, end)});
         from = end;
     }
     if (vertices.empty())
         return;                                   // nobody draws it any more
     const u32 count = u32(vertices.size());
-    std::copy(vertices.begin(), vertices.end(), static_cast<Vertex*>(GrDynasetLockVertices(m_geometry.get(), count)));
+    std::copy(vertices.begin(), vertices.end(), static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), count)));
     GrDynasetUnlockVertices(m_geometry.get(), {m_rect.x0, m_rect.y0, 0}, {m_rect.x1, m_rect.y1, 0});
     u16* indices = GrDynasetLockIndices(m_geometry.get(), count);
     std::iota(indices, indices + count, u16(0));

@@ -3,9 +3,7 @@
 #include "Base/rtl/SmoothedValue.h"
 #include "Engine/Controls/CtlCaption.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -29,25 +27,9 @@ constexpr u32 TWO_SIDED_NO_FOG = 0x180;
 
 constexpr Vec3 TO_EYE = {0, 0, -1};
 
-struct Vertex {
-    Vec3 position, normal;
-    Vec2 texture;
-};
-
-HandlePtr<HGrGeoset> MakeGeoset(std::span<const Vertex> vertices, std::span<const u16> indices) {
-    return HandlePtr<HGrGeoset>(GrGeosetCreate(u32(vertices.size()), GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEX0,
-                                               vertices.data(), u32(indices.size()), indices.data(), 0));
-}
-
-HandlePtr<HGrModel> MakeModel(HGrGeoset geoset, HGrMaterial material) {
-    return HandlePtr<HGrModel>(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
-}
-
 HandlePtr<HGrMaterial> LoadMaterial(u32 file, u32 op, u32 layerFlags, u32 sortOrder) {
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));
-    const HGrTexture handle = texture.get();
-    return HandlePtr<HGrMaterial>(
-        GrMaterialCreate(1, &handle, &op, &layerFlags, nullptr, nullptr, TWO_SIDED_NO_FOG, sortOrder));
+    return GrPlainMaterial(texture.get(), op, layerFlags, TWO_SIDED_NO_FOG, sortOrder);
 }
 
 // A band around a rectangle, through loops that lie further and further inside.
@@ -64,7 +46,7 @@ Vec2 TexelOfFrame(u32 corner, const Loop& loop) {
 }
 HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops, Vec2 (*texelAt)(u32, const Loop&)) {
     constexpr u16 count = std::size(CORNERS);
-    std::vector<Vertex> vertices;
+    std::vector<GrLitVertex> vertices;
     std::vector<u16> indices;
     for (const Loop& loop : loops)
         for (u32 i = 0; i < count; ++i) {
@@ -75,7 +57,7 @@ HandlePtr<HGrGeoset> MakeBand(Vec2 half, std::initializer_list<Loop> loops, Vec2
                 {{CORNERS[i].x * (half.x - loop.inset), CORNERS[i].y * (half.y - loop.inset), loop.depth},
                  Vec3Normalize(Vec3{CORNERS[i].x, CORNERS[i].y, 0} * loop.tilt + TO_EYE), texelAt(i, loop)});
         }
-    return MakeGeoset(vertices, indices);
+    return GrPlainGeoset(vertices, indices);
 }
 
 // Brightest where a surface faces the eye, by the direction of its normal.
@@ -206,13 +188,12 @@ public:
         const auto& added = a.Ref<const UiCard>();
         const auto [left, top, right, bottom] = added.texture;
         constexpr f32 depth = -0.005f;
-        const Vertex vertices[] = {{{-m_half.x, -m_half.y, depth}, TO_EYE, {left, bottom}},
-                                   {{-m_half.x, m_half.y, depth}, TO_EYE, {left, top}},
-                                   {{m_half.x, -m_half.y, depth}, TO_EYE, {right, bottom}},
-                                   {{m_half.x, m_half.y, depth}, TO_EYE, {right, top}}};
-        constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
+        const std::vector<GrLitVertex> corners = {{{-m_half.x, -m_half.y, depth}, TO_EYE, {left, bottom}},
+                                                  {{-m_half.x, m_half.y, depth}, TO_EYE, {left, top}},
+                                                  {{m_half.x, -m_half.y, depth}, TO_EYE, {right, bottom}},
+                                                  {{m_half.x, m_half.y, depth}, TO_EYE, {right, top}}};
         Card& card = m_cards.emplace_back(CtlCaption(u32(m_cards.size())), added.isEnabled, added.isCaptionVertical);
-        card.face = MakeModel(MakeGeoset(vertices, indices).get(), added.material);
+        card.face = GrPlainModel(GrPlainSquares(corners).get(), added.material);
         card.moulding.reset(GrModelClone(m_moulding.get()));
         card.caption.Set(frame, added.caption);
     }
@@ -298,14 +279,14 @@ private:
         constexpr s32 texArrays[] = {0, GR_TEXARRAY_CAMERA_NORMAL};
         const HandlePtr<HGrMaterial> material(
             GrMaterialCreate(2, textures, ops, layerFlags, texArrays, nullptr, TWO_SIDED_NO_FOG, 1));
-        m_moulding = MakeModel(moulding.get(), material.get());
+        m_moulding = GrPlainModel(moulding.get(), material.get());
         // One half of the glow stands still, the other runs around.
         constexpr f32 width = 0.0234375f, depth = -0.015f;
         constexpr u32 late = 15;
         for (u32 i = 0; i < 2; ++i) {
             const f32 t = i ? 0 : 0.5f;
             m_glow[i] =
-                MakeModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}, TexelOnceAround).get(),
+                GrPlainModel(MakeBand(m_half, {{0, depth, t}, {width, depth, t + 0.5f}}, TexelOnceAround).get(),
                           LoadMaterial(UI_FILE_ANIM_SELECTION, OP_ADD, LAYER_CLAMP_V | i * LAYER_MOVED, late).get());
         }
     }
@@ -459,8 +440,7 @@ intptr_t UiCardSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 }
 
 HandlePtr<HGrMaterial> UiCardCreateMaterial(HGrTexture texture) {
-    constexpr u32 op = OP_REPLACE, clamped = LAYER_CLAMP_U | LAYER_CLAMP_V;
-    return HandlePtr<HGrMaterial>(GrMaterialCreate(1, &texture, &op, &clamped, nullptr, nullptr, TWO_SIDED_NO_FOG, 0));
+    return GrPlainMaterial(texture, OP_REPLACE, LAYER_CLAMP_U | LAYER_CLAMP_V, TWO_SIDED_NO_FOG);
 }
 
 HandlePtr<HGrMaterial> UiCardLoadMaterial(u32 file, bool isGrey) {

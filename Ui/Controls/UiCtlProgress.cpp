@@ -2,8 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/SmoothedValue.h"
 #include "Engine/Frame/FrText.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Game/Const/ConstColor.h"
 #include "Ui/UiArt.h"
@@ -44,8 +43,7 @@ HGrMaterial GetTeamMaterial(u32 team) {
         const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(UI_FILE_BAR_TEAM), ownCopy));
         const ColorTransform tint = ConstColorGetTeamTint(team ? team : NO_TEAM - 1);
         GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
-        const HGrTexture textures[] = {texture.get()};
-        material.reset(GrMaterialCreate(1, textures, &op, &stage, nullptr, nullptr, flat, 0));
+        material = GrPlainMaterial(texture.get(), op, stage, flat);
     }
     return material.get();
 }

@@ -2,9 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrGeo.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/UiCardSelect.h"
@@ -46,18 +44,13 @@ HGrMaterial UiPortrait::Draw(std::span<const HGrModel> figure, const Camera& cam
 HandlePtr<HGrModel> UiPortrait::CreateBackdrop(u32 file) {
     constexpr u32 replace = 0, clamped = 0x180, behindEverything = 0x1C0, first = 1;
     const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));
-    const HGrTexture picture = texture.get();
-    const HandlePtr<HGrMaterial> material(
-        GrMaterialCreate(1, &picture, &replace, &clamped, nullptr, nullptr, behindEverything, first));
-    constexpr f32 z = 0.999f, vertices[][5] = {{-1, -1, z, 0, 1}, {-1, 1, z, 0, 0}, {1, -1, z, 1, 1}, {1, 1, z, 1, 0}};
-    constexpr u16 indices[] = {0, 1, 2, 2, 1, 3};
-    const HandlePtr<HGrGeoset> geoset(GrGeosetCreate(4, GR_FVF_POSITION | GR_FVF_TEX0, vertices, 6, indices, 0));
-    const HGrGeometry geometry = geoset.get();
-    const HGrMaterial look = material.get();
-    HandlePtr<HGrModel> quad(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
-    const GrTransOwn world(GR_TRANS_WORLD), view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const auto material = GrPlainMaterial(texture.get(), replace, clamped, behindEverything, first);
+    constexpr f32 z = 0.999f;
+    const std::vector<GrTexturedVertex> corners = {
+        {{-1, -1, z}, {0, 1}}, {{-1, 1, z}, {0, 0}}, {{1, -1, z}, {1, 1}}, {{1, 1, z}, {1, 0}}};
+    HandlePtr<HGrModel> quad = GrPlainModel(GrPlainSquares(corners).get(), material.get());
+    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
-    GrModelSetTransform(quad.get(), 0);
     GrModelCaptureView(quad.get());
     return quad;
 }

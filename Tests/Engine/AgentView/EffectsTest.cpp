@@ -16,10 +16,10 @@ protected:
 
     // From 100 in front of the origin, in the colours of its vertices.
     void Show(const Effect& effect, const std::string& name) {
-        const auto material = MaterialOf(MakeTexture(1, 1, {0xFFFFFFFF}).get(), GR_BLEND_BY_ALPHA,
+        const auto material = GrPlainMaterial(MakeTexture(1, 1, {0xFFFFFFFF}).get(), GR_BLEND_BY_ALPHA,
                                          GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA | GR_LAYER_VERTEX_COLOR,
                                          GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);
-        const auto model = ModelOfOnePart(effect.get(), material.get());
+        const auto model = GrPlainModel(effect.get(), material.get(), GR_LAYER_EFFECTS);
         LookAt({0, -100, 0}, {});
         Begin(0xFF000000);
         Draw({model.get()});

@@ -29,7 +29,7 @@ protected:
         for (u32 i = 0; i < CELLS * CELLS; ++i)
             cells.push_back(0xFF000000 | colors[i / (CELLS * CELLS / 2) * 2 + i % CELLS / (CELLS / 2)]);
         const auto material =
-            MaterialOf(MakeTexture(CELLS, CELLS, cells).get(), GR_BLEND_REPLACE, GR_LAYER_CLAMPED, GR_MATERIAL_FLAT);
+            GrPlainMaterial(MakeTexture(CELLS, CELLS, cells).get(), GR_BLEND_REPLACE, GR_LAYER_CLAMPED, GR_MATERIAL_FLAT);
         picture.reset(GrModelCreateQuad({0, 0, 1, 1}, 1, 0, material.get()));
         ModelFillTarget(picture.get());
     }

@@ -1,8 +1,7 @@
 #include "Ui/Game/Skill/GmCtlSkImageEffect.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Random.h"
-#include "Engine/Graphics/GrMat.h"
-#include "Engine/Graphics/GrModel.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Ui/Controls/GmClock.h"
@@ -237,8 +236,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 file = 85012, add = GR_BLEND_ADD_BY_ALPHA, tinted = 0x19A, flat = GR_MATERIAL_FLAT;
         const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(file), 0));
-        const HGrTexture layers[] = {texture.get()};
-        const HandlePtr<HGrMaterial> material(GrMaterialCreate(1, layers, &add, &tinted, nullptr, nullptr, flat, 0));
+        const auto material = GrPlainMaterial(texture.get(), add, tinted, flat);
         for (u32 i = 0; i < std::size(PARTS); ++i)
             m_models[i].reset(SkImageMakeQuadModel({-1, -1, 1, 1}, material.get(), PARTS[i].origin,
                                                    {PARTS[i].extent, PARTS[i].extent}));
