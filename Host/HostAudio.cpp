@@ -577,10 +577,10 @@ void HostAudioCommit(HostAudio* audio) {
 }
 
 void HostAudioRender(HostAudio* audio, s16* stereo, u32 frames) {
-    constexpr u32 kStep = 441;
+    constexpr u32 mostAtOnce = 441;
     UseContext use(audio->context);
     while (frames) {
-        u32 step = std::min(frames, kStep);
+        u32 step = std::min(frames, mostAtOnce);
         audio->Feed();
         audio->render(audio->device, stereo, ALCsizei(step));
         stereo += step * 2;

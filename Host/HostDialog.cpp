@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr u32 OK = 1, kCancel = 2;
+constexpr u32 OK = 1, CANCEL = 2;
 constexpr u32 POSTED = HostMsgUser + 1;
 constexpr s32 TREE_INDENT = 16;
 
@@ -325,7 +325,7 @@ struct HostDialog {
         if (key == HostVkTab) {
             MoveFocus(shift ? -1 : 1);
         } else if (key == HostVkEscape) {
-            Tell(HostDialogEvent::Command, kCancel);
+            Tell(HostDialogEvent::Command, CANCEL);
         } else if (key == HostVkSpace && focus && (focus->IsButton() || focus->kind == HostControlKind::CheckBox)) {
             Command(*focus);
         } else if ((key & 0xFF) == HostVkEnter && !inLines) {
@@ -781,12 +781,12 @@ u32 ShowBox(std::u16string_view text, const char16_t* caption, bool error, bool 
     HostControl controls[] = {
         {HostControlKind::Text, 10, margin + sign, textTop, s32(textWidth) + 1, textHeight, label.c_str(), false},
         {HostControlKind::DefaultButton, OK, ok, top, buttonWidth, buttonHeight, u"OK", false},
-        {HostControlKind::Button, kCancel, cancel, top, buttonWidth, buttonHeight, u"Cancel", !withCancel}};
+        {HostControlKind::Button, CANCEL, cancel, top, buttonWidth, buttonHeight, u"Cancel", !withCancel}};
     HostDialogProc proc = [](HostDialog* dialog, HostDialogEvent event, u32 id, u32, void* user) {
         if (event == HostDialogEvent::Command || event == HostDialogEvent::Close)
             HostDialogEnd(dialog, event == HostDialogEvent::Command && id == OK ? s32(OK) : *static_cast<s32*>(user));
     };
-    s32 closed = withCancel ? kCancel : OK;
+    s32 closed = withCancel ? CANCEL : OK;
     HostDialogDesc desc = {caption, width, top + buttonHeight + margin, 0, true, controls, 3, proc, &closed};
     s32 result = Run(desc, pixels, [&](HostDialog& dialog) {
         dialog.hasSign = true;
@@ -807,8 +807,8 @@ u32 ShowBoxTask(const void* data, u32 size) {
     return HostMessageBox(all.c_str() + end + 1, caption.c_str(), all[0] == '1', all[1] == '1');
 }
 
-const HostTask kTasks[] = {{BOX_TASK, ShowBoxTask}, {}};
-const bool s_added = (HostTaskAdd(kTasks), true);
+const HostTask TASKS[] = {{BOX_TASK, ShowBoxTask}, {}};
+const bool s_added = (HostTaskAdd(TASKS), true);
 
 }  // namespace
 
@@ -828,5 +828,5 @@ u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bo
     HostWindowsMakeWay(true);
     u32 answer = HostTaskRun(BOX_TASK, all.c_str(), u32(all.size() + 1) * 2);
     HostWindowsMakeWay(false);
-    return answer == kCancel ? kCancel : OK;
+    return answer == CANCEL ? CANCEL : OK;
 }

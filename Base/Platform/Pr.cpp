@@ -476,11 +476,10 @@ void PrLoadCharacterRecord(u32 size, const void* data) {
     if (saving.dirty && !saving.character.empty() && saving.character == MsCliGetCharacterName())
         return;                                       // it is older than what he has set, and still to be sent
     CancelSave(PrStore::Character);
-    constexpr u32 characterWindow = 92;
     PrWindowPlacement placement;
-    PrGetWindowPlacement(characterWindow, &placement);
+    PrGetWindowPlacement(PrWindowOfCharacter, &placement);
     placement.flags &= ~u32(PrPlacementShown);
-    PrStoreWindow(characterWindow, placement);
+    PrStoreWindow(PrWindowOfCharacter, placement);
     SetFlagDefaults(PrStore::Character);              // a new character has no record, and must not get the last one's
     PrReadRecord(PrStore::Character, size, static_cast<const u8*>(data));
 }

@@ -228,7 +228,10 @@ s32 PrIntFromExternal(const PrIntDef& def, s32 value) {
 
 PrWindowDef PrGetWindowDef(u32 index) {
     ASSERT(index < PrWindowCount);
-    return {WINDOW_IDS[index], index == 69 ? Machine : index == 92 ? Character : Account, index < WINDOWS_SHOWN};
+    const PrStore store = index == PrWindowOfMachine     ? Machine
+                          : index == PrWindowOfCharacter ? Character
+                                                         : Account;
+    return {WINDOW_IDS[index], store, index < WINDOWS_SHOWN};
 }
 
 s32 PrFindFlag(u32 id, PrStore store) {

@@ -56,6 +56,7 @@ struct PrWindowDef {
     PrStore store;
     bool    shown;                                        // in its default placement
 };
+constexpr u32 PrWindowOfMachine = 69, PrWindowOfCharacter = 92;      // all others are the account's
 PrWindowDef PrGetWindowDef(u32 index);
 
 // The index of the preference with that number in a store's records, or -1.

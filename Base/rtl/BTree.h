@@ -115,13 +115,6 @@ public:
         return nullptr;
     }
 
-    const T* Greatest() const {
-        const Node* node = m_root;
-        while (node && node->children[node->count])
-            node = node->children[node->count];
-        return node ? node->elements[node->count - 1] : nullptr;
-    }
-
     void Clear() {
         ASSERT(m_iterators == 0);
         FreeNodes(std::exchange(m_root, nullptr));

@@ -28,7 +28,6 @@ public:
     static const TrnMesh& Full();
 
     const TrnBorders& Borders() const { return m_borders; }     // what it needs itself, and so asks of its neighbours
-    u32 LeafCount() const { return 1 + 3 * u32(m_splits.count()); }
     std::vector<u16> BuildIndices() const;
     bool operator==(const TrnMesh&) const = default;
 

@@ -44,7 +44,7 @@ TEST(BTree, AgreesWithASortedSetWhateverComesAndGoes) {
     }
     EXPECT_TRUE(tree.IsEmpty());
     EXPECT_FALSE(tree.Remove({1}));
-    EXPECT_EQ(tree.Greatest(), nullptr);
+    EXPECT_EQ(Tree::Iterator(tree).Next(), nullptr);
 }
 
 TEST(BTree, ASearchRemembersTheBestFit) {
@@ -64,7 +64,6 @@ TEST(BTree, ASearchRemembersTheBestFit) {
         else
             EXPECT_EQ(best->size, (wanted + 9) / 10 * 10);
     }
-    EXPECT_EQ(tree.Greatest()->size, 9990u);
     tree.Clear();
     EXPECT_EQ(Sizes(tree), std::vector<u32>{});
 }
