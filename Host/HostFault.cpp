@@ -379,17 +379,8 @@ void PlainPath(char (&out)[1024], const char16_t* path) {
             c = 0x10000 + ((c - 0xD800) << 10) + (*++path - 0xDC00u);
         if (c >= 0xDC80 && c <= 0xDCFF) {             // a byte that is not UTF-8
             out[n++] = char(c - 0xDC00);
-        } else if (c < 0x80) {
-            out[n++] = char(c);
-        } else if (c < 0x800) {
-            out[n++] = char(0xC0 | c >> 6);
-            out[n++] = char(0x80 | (c & 0x3F));
         } else {
-            if (c >= 0x10000)
-                out[n++] = char(0xF0 | c >> 18);
-            out[n++] = char(c >= 0x10000 ? 0x80 | (c >> 12 & 0x3F) : 0xE0 | c >> 12);
-            out[n++] = char(0x80 | (c >> 6 & 0x3F));
-            out[n++] = char(0x80 | (c & 0x3F));
+            n += HostTextPut(out + n, c);
         }
     }
     out[n] = 0;

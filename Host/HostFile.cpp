@@ -150,15 +150,6 @@ std::string HomeFolder() {
     return user && user->pw_dir ? user->pw_dir : "/";
 }
 
-bool MakeFolders(const std::string& native) {
-    for (size_t end = 1; end != std::string::npos;) {
-        end = native.find('/', end + 1);
-        if (mkdir(native.substr(0, end).c_str(), 0700) != 0 && errno != EEXIST)
-            return FailErrno(errno);
-    }
-    return true;
-}
-
 const std::u16string& ProgramPath() {
     static const std::u16string path = [] {
         char target[4096];
@@ -195,6 +186,15 @@ bool Matches(std::u16string_view mask, std::u16string_view name) {
 
 } // namespace
 
+u32 HostTextPut(char* out, u32 c) {
+    const u32 more = c < 0x80 ? 0 : c < 0x800 ? 1 : c < 0x10000 ? 2 : 3;
+    constexpr u32 firstBits[] = {0, 0xC0, 0xE0, 0xF0};
+    out[0] = char(firstBits[more] | c >> 6 * more);
+    for (u32 i = 1; i <= more; ++i)
+        out[i] = char(0x80 | (c >> 6 * (more - i) & 0x3F));
+    return more + 1;
+}
+
 std::string HostTextToUtf8(const char16_t* text) {
     std::string out;
     for (; *text; ++text) {
@@ -207,16 +207,8 @@ std::string HostTextToUtf8(const char16_t* text) {
         }
         if (c >= 0xD800 && c <= 0xDFFF)
             c = 0xFFFD;
-        if (c < 0x80) {
-            out += char(c);
-        } else if (c < 0x800) {
-            out += {char(0xC0 | c >> 6), char(0x80 | (c & 0x3F))};
-        } else if (c < 0x10000) {
-            out += {char(0xE0 | c >> 12), char(0x80 | (c >> 6 & 0x3F)), char(0x80 | (c & 0x3F))};
-        } else {
-            out += {char(0xF0 | c >> 18), char(0x80 | (c >> 12 & 0x3F)), char(0x80 | (c >> 6 & 0x3F)),
-                    char(0x80 | (c & 0x3F))};
-        }
+        char bytes[4];
+        out.append(bytes, HostTextPut(bytes, c));
     }
     return out;
 }
@@ -285,6 +277,13 @@ std::u16string HostPathFromNative(const char* path) {
     std::u16string text = HostTextFromUtf8(path);
     std::replace(text.begin(), text.end(), u'/', u'\\');
     return text;
+}
+
+bool HostMakeFoldersOf(const std::string& path, u32 mode) {
+    for (size_t slash = path.find('/', 1); slash != path.npos; slash = path.find('/', slash + 1))
+        if (mkdir(path.substr(0, slash).c_str(), mode) != 0 && errno != EEXIST)
+            return false;
+    return true;
 }
 
 std::string HostHomeFolder(const char* variable, const char* standard) {
@@ -576,8 +575,8 @@ bool HostPathGetFolder(HostFolder folder, bool create, char16_t* out, u32 n) {
     }
     while (native.size() > 1 && native.back() == '/')
         native.pop_back();
-    if (create && !MakeFolders(native))
-        return false;
+    if (create && !HostMakeFoldersOf(native + "/", 0700))
+        return FailErrno(errno);
     const std::u16string text = HostPathFromNative(native.c_str());
     return HostTextCopy(out, n, text) == text.size() || HostErrorFail(HostErrorBadName);
 }

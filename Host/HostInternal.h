@@ -27,10 +27,12 @@ void HostFaultPrepareThread();         // gives the calling thread its signal st
 
 std::string    HostTextToUtf8(const char16_t* text);  // U+DC80 to U+DCFF become the bytes that they stand for (HostFile)
 std::u16string HostTextFromUtf8(const char* text);
+u32  HostTextPut(char* out, u32 c);                    // a character as up to four bytes; how many (HostFile)
 u32  HostTextCopy(char16_t* out, u32 n, std::u16string_view text);    // cut to n units, always terminated; units copied
 std::string HostPathNative(const char16_t* path);     // as the system takes it, letter case matched; empty: names nothing (HostFile)
 std::u16string HostPathFromNative(const char* path);
 
+bool HostMakeFoldersOf(const std::string& path, u32 mode);      // those above its last slash; errno has why not (HostFile)
 std::string HostRunFolder();          // for locks and window sockets, made when missing; empty on failure (HostProcess)
 
 // SDL's video belongs to the thread that starts it. Starts are counted; false without a display (HostWindow).

@@ -142,14 +142,6 @@ std::optional<Value> ReadValue(HostKey* key, const char16_t* name) {
     return ValueOfLine(lines[at]);
 }
 
-bool MakeFolderOf(const std::string& path) {
-    for (size_t slash = path.find('/', 1); slash != path.npos; slash = path.find('/', slash + 1)) {
-        if (mkdir(path.substr(0, slash).c_str(), 0755) != 0 && errno != EEXIST)
-            return false;
-    }
-    return true;
-}
-
 // The new file is also the lock between writers: whoever holds it, and still finds it under its name, may rename it
 // over the old one.
 int OpenNewFile(const std::string& path, mode_t mode) {
@@ -169,7 +161,7 @@ int OpenNewFile(const std::string& path, mode_t mode) {
 template <typename Change>
 u32 ChangeHive(HostHive hive, Change change) {
     const std::string path = HivePath(hive), next = path + ".new";
-    if (!MakeFolderOf(path))
+    if (!HostMakeFoldersOf(path, 0755))
         return HostErrorFromErrno(errno);
     const int fd = OpenNewFile(next, hive == HostHive::User ? 0600 : 0644);
     if (fd < 0)

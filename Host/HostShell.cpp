@@ -83,8 +83,7 @@ std::string EntryText(std::string_view text) {
 }
 
 bool WriteFile(const std::string& path, std::string_view content, mode_t mode) {
-    for (size_t slash = path.find('/', 1); slash != path.npos; slash = path.find('/', slash + 1))
-        mkdir(path.substr(0, slash).c_str(), 0755);
+    HostMakeFoldersOf(path, 0755);
     const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
     if (fd < 0)
         return HostErrorFail(HostErrorFromErrno(errno));
