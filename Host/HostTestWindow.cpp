@@ -8,12 +8,9 @@
 
 #include <dlfcn.h>
 
-#include <span>
+#include <deque>
 
 namespace {
-
-// A text, which SDL takes from no program where it is a layer over its next version.
-constexpr u32 TYPED = SDL_USEREVENT + 1;
 
 u32 s_modifiers;
 
@@ -24,19 +21,26 @@ SDL_Event MakeEvent(u32 type, HostWindow* window) {
     return event;
 }
 
+// Where SDL is a layer over its next version, it crashes at a text from a program, and keeps half of the other events. So
+// they go through its queue as events of the user, and become what they are when they are taken out.
+void Push(const SDL_Event& event) {
+    static std::deque<SDL_Event> pushed;
+    SDL_Event carrier = {};
+    carrier.type = SDL_USEREVENT + event.type;
+    carrier.user.data1 = &pushed.emplace_back(event);
+    SDL_PushEvent(&carrier);
+}
+
 }  // namespace
 
 int SDL_PeepEvents(SDL_Event* events, int count, SDL_eventaction action, Uint32 first, Uint32 last) {
     static const auto peep = reinterpret_cast<decltype(&SDL_PeepEvents)>(dlsym(RTLD_NEXT, "SDL_PeepEvents"));
     if (first == SDL_TEXTINPUT)
-        first = last = TYPED;
+        first = last = SDL_USEREVENT + SDL_TEXTINPUT;
     const int found = peep(events, count, action, first, last);
-    for (SDL_Event& event : std::span(events, size_t(std::max(found, 0)))) {
-        if (event.type == TYPED) {
-            const auto text = static_cast<const char*>(event.user.data1);
-            event.type = SDL_TEXTINPUT;
-            SDL_strlcpy(event.text.text, text, sizeof event.text.text);
-        }
+    for (int i = 0; i < found; ++i) {
+        if (events[i].type > SDL_USEREVENT)
+            events[i] = *static_cast<const SDL_Event*>(events[i].user.data1);
     }
     return found;
 }
@@ -60,7 +64,7 @@ void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated) {
             s_modifiers = down ? s_modifiers | modifier.modifier : s_modifiers & ~modifier.modifier;
     }
     event.key.keysym.mod = u16(s_modifiers);
-    SDL_PushEvent(&event);
+    Push(event);
 }
 
 void HostTestServerKey(HostWindow* window, u32 serverKey) {
@@ -73,13 +77,13 @@ void HostTestServerKey(HostWindow* window, u32 serverKey) {
     SDL_Event event = {};
     event.type = SDL_SYSWMEVENT;
     event.syswm.msg = &message;
-    SDL_PushEvent(&event);
+    Push(event);
 }
 
 void HostTestText(HostWindow* window, const char* text) {
-    SDL_Event event = MakeEvent(TYPED, window);
-    event.user.data1 = const_cast<char*>(text);
-    SDL_PushEvent(&event);
+    SDL_Event event = MakeEvent(SDL_TEXTINPUT, window);
+    SDL_strlcpy(event.text.text, text, sizeof(event.text.text));
+    Push(event);
 }
 
 void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length) {
@@ -87,7 +91,7 @@ void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length
     event.editExt.text = SDL_strdup(text);
     event.editExt.start = start;
     event.editExt.length = length;
-    SDL_PushEvent(&event);
+    Push(event);
 }
 
 void HostTestMouse(HostWindow* window, s32 x, s32 y) {
@@ -95,7 +99,7 @@ void HostTestMouse(HostWindow* window, s32 x, s32 y) {
     SDL_Event event = MakeEvent(SDL_MOUSEMOTION, window);
     event.motion.x = x;
     event.motion.y = y;
-    SDL_PushEvent(&event);
+    Push(event);
 }
 
 void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool down, u32 clicks) {
@@ -107,14 +111,14 @@ void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool down, u32
     event.button.clicks = u8(clicks);
     event.button.x = x;
     event.button.y = y;
-    SDL_PushEvent(&event);
+    Push(event);
 }
 
 void HostTestWheel(HostWindow* window, f32 notches) {
     SDL_Event event = MakeEvent(SDL_MOUSEWHEEL, window);
     event.wheel.preciseY = notches;
     event.wheel.y = s32(notches);
-    SDL_PushEvent(&event);
+    Push(event);
 }
 
 void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x, s32 y) {
@@ -126,7 +130,7 @@ void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x, s32 y) {
     made.window.event = events[u32(event)];
     made.window.data1 = x;
     made.window.data2 = y;
-    SDL_PushEvent(&made);
+    Push(made);
 }
 
 HostTestPicture HostTestPixels(HostWindow* window) {

@@ -8,7 +8,7 @@
 
 void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated = false);
 void HostTestServerKey(HostWindow* window, u32 serverKey);        // the X server's event of a press, without SDL's
-void HostTestText(HostWindow* window, const char* text);         // which has to last
+void HostTestText(HostWindow* window, const char* text);
 void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length);    // in characters
 void HostTestMouse(HostWindow* window, s32 x, s32 y);
 void HostTestButton(HostWindow* window, s32 x, s32 y, u32 button, bool down, u32 clicks = 1);
