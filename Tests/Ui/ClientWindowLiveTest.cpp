@@ -102,7 +102,7 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     Ask("setxkbmap fr");
     TestDesk desk("x11");
     desk.Open();                                    // without an input method, as for a password
-    Ask("xdotool key --delay 100 94 66 11 66");     // beside the left Shift; the 2 with Caps Lock
+    Ask("xdotool key 94 key 66 key 11");            // beside the left Shift; the 2 with Caps Lock
     std::vector<std::string> typed = desk.ReadFor(500);
     std::erase_if(typed, [](const std::string& line) { return !line.starts_with("char"); });
     EXPECT_EQ(typed, (std::vector<std::string>{"char 3c", "char c9"}));
