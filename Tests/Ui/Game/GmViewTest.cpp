@@ -200,6 +200,7 @@ TEST_F(GameView, ADoubleClickUsesAGadgetOnce) {
     Hears(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
     AtGameServer([](ServerLink& link) { ServerAddAgent(link, lever, AG_GADGET, 1, {0, 120}, 0); });
     net.Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
+    Pass(3000);                                         // the camera comes to rest
     const Vec2 at = MiddleOf("\"Meadow Wisp\"");
     net.Forget();
     net.Window().Click(at.x, at.y, 2);
