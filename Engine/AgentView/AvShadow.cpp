@@ -46,7 +46,8 @@ void CreatePool() {
         s.free.emplace_back(GrTextureCreateRenderTarget({size, size}, false));
     s.scratch.reset(GrTextureCreateRenderTarget({SCRATCH_SIZE, SCRATCH_SIZE}, false));
     s.copy.reset(GrModelCreateQuad(
-        {0, 0, 1, 1}, 1, 0, GrPlainMaterial(s.scratch.get(), GR_BLEND_REPLACE, GR_LAYER_CLAMPED, GR_MATERIAL_FLAT).get()));
+        {0, 0, 1, 1}, 1, 0,
+        GrPlainMaterial(s.scratch.get(), GR_BLEND_REPLACE, GR_LAYER_CLAMPED, GR_MATERIAL_FLAT).get()));
     ModelFillTarget(s.copy.get());
 }
 

@@ -53,8 +53,8 @@ HGrGeoset GrGeosetCreateBox(const Vec3& min, const Vec3& max) {
         for (bool top : {false, true}) {
             for (int end : {side, side + 1}) {
                 const Vec2& corner = corners[end % 4];
-                vertices.push_back({{corner.x, corner.y, top ? max.z : min.z}, normals[side],
-                                    {quarters[end], top ? 0.75f : 0.25f}});
+                vertices.push_back(
+                    {{corner.x, corner.y, top ? max.z : min.z}, normals[side], {quarters[end], top ? 0.75f : 0.25f}});
             }
         }
         indices.insert(indices.end(), {s, u16(s + 1), u16(s + 2), u16(s + 2), u16(s + 1), u16(s + 3)});
@@ -118,5 +118,6 @@ HGrGeoset GrBuildCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u
 
 HGrModel GrModelCreateCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u32 segments,
                                HGrMaterial material) {
-    return GrPlainModel(HandlePtr<HGrGeoset>(GrBuildCylinder(centre, heights, radius, segments)).get(), material).release();
+    return GrPlainModel(HandlePtr<HGrGeoset>(GrBuildCylinder(centre, heights, radius, segments)).get(), material)
+        .release();
 }

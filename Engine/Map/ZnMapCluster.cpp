@@ -101,8 +101,10 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
 HandlePtr<HGrGeoset> MakeCard() {
     constexpr f32 halfWidth = 16, height = 32;
     constexpr Vec3 up = {0, 0, -1};
-    return GrPlainSquares(std::vector<GrLitVertex>{{{-halfWidth, 0, 0}, up, {0, 1}}, {{-halfWidth, 0, -height}, up, {0, 0}},
-                                                   {{halfWidth, 0, 0}, up, {1, 1}}, {{halfWidth, 0, -height}, up, {1, 0}}});
+    return GrPlainSquares(std::vector<GrLitVertex>{{{-halfWidth, 0, 0}, up, {0, 1}},
+                                                   {{-halfWidth, 0, -height}, up, {0, 0}},
+                                                   {{halfWidth, 0, 0}, up, {1, 1}},
+                                                   {{halfWidth, 0, -height}, up, {1, 0}}});
 }
 
 u32 SwayId() {

@@ -53,14 +53,16 @@ void GmClock::Build() {
     for (f32 end : {TURN / 8, TURN * 3 / 8, TURN * 5 / 8, TURN * 7 / 8, TURN}) {
         if (end <= from)
             continue;
-        const GrColoredVertex centre = {{(m_rect.x0 + m_rect.x1) / 2, (m_rect.y0 + m_rect.y1) / 2, 0}, UI_WHITE, {0.5f, 0.5f}};
+        const GrColoredVertex centre = {
+            {(m_rect.x0 + m_rect.x1) / 2, (m_rect.y0 + m_rect.y1) / 2, 0}, UI_WHITE, {0.5f, 0.5f}};
         vertices.insert(vertices.end(), {centre, At(m_rect, from), At(m_rect, end)});
         from = end;
     }
     if (vertices.empty())
         return;                                   // nobody draws it any more
     const u32 count = u32(vertices.size());
-    std::copy(vertices.begin(), vertices.end(), static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), count)));
+    std::copy(vertices.begin(), vertices.end(),
+              static_cast<GrColoredVertex*>(GrDynasetLockVertices(m_geometry.get(), count)));
     GrDynasetUnlockVertices(m_geometry.get(), {m_rect.x0, m_rect.y0, 0}, {m_rect.x1, m_rect.y1, 0});
     u16* indices = GrDynasetLockIndices(m_geometry.get(), count);
     std::iota(indices, indices + count, u16(0));
