@@ -66,7 +66,8 @@ void ExePollRemove(ExePollProc) { s_world.poll = nullptr; }
 void ExePollWake() {}
 void ExeQuit() { s_world.quit = true; }
 void ExeSleep(u32 ms) {
-    if (s_world.table && PropGetThreadTable() == s_world.table)     // who waits within a frame waits for the others
+    const PropTable* table = PropGetThreadTable();
+    if (table && table == s_world.table)            // who waits within a frame waits for the others
         StageMoveClock(ms);
 }
 ServerTime ServerNow() { return ServerTime(std::chrono::milliseconds(s_now)); }
