@@ -32,7 +32,7 @@ Ball MakeBall(u32 kind) {
     Ball ball;
     for (u32 row = 0; row <= ROWS; ++row)
         for (u32 column = 0; column <= COLUMNS; ++column) {
-            f32 a = 3.1415927f * f32(row) / ROWS, b = 6.2831853f * f32(column) / COLUMNS;
+            f32 a = PI * f32(row) / ROWS, b = TURN * f32(column) / COLUMNS;
             Vec3 normal{std::sin(a) * std::cos(b), std::sin(a) * std::sin(b), -std::cos(a)};
             ball.vertices.push_back(
                 {normal * (0.5f + f32(kind) / KINDS), normal, {f32(column) / COLUMNS, f32(row) / ROWS}});

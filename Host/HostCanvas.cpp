@@ -37,7 +37,7 @@ void HostCanvas::Box(const HostRect& area, f32 radius, u32 rgb, u32 line) {
     const HostRect rect = ToPixels(area), clip = ToPixels(m_clip);
     radius *= f32(m_scale);
     // The distance from the outline decides how much of a pixel belongs to the line and to the inside.
-    f32 halfWidth = f32(rect.right - rect.left) / 2, halfHeight = f32(rect.bottom - rect.top) / 2;
+    f32 halfWidth = f32(rect.Width()) / 2, halfHeight = f32(rect.Height()) / 2;
     f32 centreX = f32(rect.left) + halfWidth, centreY = f32(rect.top) + halfHeight;
     for (s32 y = std::max(rect.top, clip.top); y < std::min(rect.bottom, clip.bottom); ++y) {
         for (s32 x = std::max(rect.left, clip.left); x < std::min(rect.right, clip.right); ++x) {
@@ -57,7 +57,7 @@ void HostCanvas::Text(const HostRect& rect, HostFont* font, u32 rgb, std::u16str
              std::min(rect.bottom, m_clip.bottom)});
     s32 x = rect.left;
     if (align == Centre)
-        x += std::max((rect.right - rect.left - s32(HostFontWidth(font, text.data(), u32(text.size())))) / 2, 0);
+        x += std::max((rect.Width() - s32(HostFontWidth(font, text.data(), u32(text.size())))) / 2, 0);
     TextAt(x, (rect.top + rect.bottom - s32(HostFontHeight(font))) / 2, font, rgb, text);
     m_clip = before;
 }

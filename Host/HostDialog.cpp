@@ -185,7 +185,7 @@ struct HostDialog {
 
     s32 RowHeight(const Control& tree) const { return s32(HostFontHeight(tree.font)) + 4; }
     s32 RowsShown(const Control& tree) const {
-        return std::max((tree.rect.bottom - tree.rect.top - 6) / RowHeight(tree), 1);
+        return std::max((tree.rect.Height() - 6) / RowHeight(tree), 1);
     }
 
     void Open(Control& tree, u32 item, bool open) {
@@ -360,7 +360,7 @@ struct HostDialog {
     // Wraps the label at blanks; a text that needs more room than it has gets a smaller face.
     void DrawLabel(HostCanvas& canvas, const Control& control, const HostRect& rect, u32 colour) {
         HostFont* face = control.font;
-        s32 width = rect.right - rect.left, height = rect.bottom - rect.top;
+        s32 width = rect.Width(), height = rect.Height();
         std::vector<std::u16string_view> lines = HostTextWrap(face, control.text, width);
         std::unique_ptr<HostFont, void (*)(HostFont*)> smaller(nullptr, HostFontDestroy);
         for (s32 size = 10; size >= 8 && s32(lines.size() * HostFontHeight(face)) > height + 3; --size) {
@@ -480,7 +480,7 @@ struct HostDialog {
         dirty = false;
         HostRect client, insets;
         HostWindowGetClient(window, client, insets);
-        HostCanvas canvas(client.right - client.left, client.bottom - client.top, HostLookBack,
+        HostCanvas canvas(client.Width(), client.Height(), HostLookBack,
                           HostWindowGetScale(window));
         if (hasSign)
             DrawSign(canvas);
@@ -723,7 +723,7 @@ void HostDialogGrow(HostDialog* dialog, s32 pixels) {
     HostRect client, insets;
     HostWindowGetClient(dialog->window, client, insets);
     const s32 top = client.top - s32(pixels * HostWindowGetScale(dialog->window));
-    const s32 height = client.bottom - client.top + 2 * pixels;
+    const s32 height = client.Height() + 2 * pixels;
     HostWindowSetClient(dialog->window, {client.left, top, client.right, top + height});
     dialog->dirty = true;
 }

@@ -463,7 +463,7 @@ void HostPointerUpdate() {
     if (!window || !HostDesktopNow().HoldsPointer())
         return;
     const SDL_Rect rect = HostWindowToDesktop(
-        window, {0, 0, window->client.right - window->client.left, window->client.bottom - window->client.top});
+        window, {0, 0, window->client.Width(), window->client.Height()});
     SDL_SetWindowMouseRect(window->sdl, &rect);
 }
 

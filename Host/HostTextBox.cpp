@@ -16,7 +16,7 @@ bool IsWordPart(char16_t c) {
 void HostBarDraw(HostCanvas& canvas, const HostRect& box, s32 top, s32 shown, s32 count) {
     if (count <= shown)
         return;
-    s32 room = box.bottom - box.top - 4;
+    s32 room = box.Height() - 4;
     s32 length = std::max(room * shown / count, 20);
     s32 begin = box.top + 2 + (room - length) * top / (count - shown);
     canvas.Box({box.right - HostBarWidth + 1, begin, box.right - 3, begin + length}, 3, HostLookBar, HostLookBar);
@@ -267,8 +267,8 @@ void HostTextBox::PressTwice() {
 }
 
 void HostTextBox::Draw(HostCanvas& canvas, const HostRect& rect, bool focus, bool enabled) {
-    m_width = rect.right - rect.left;
-    m_height = rect.bottom - rect.top;
+    m_width = rect.Width();
+    m_height = rect.Height();
     if (s32 width = m_width - 2 * PAD - (m_manyLines ? HostBarWidth : 0); width != m_laidOut)
         Layout(width);
     m_top = std::clamp(m_top, 0, MaxTop());

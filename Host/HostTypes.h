@@ -4,7 +4,11 @@
 // The base types that Host/ and Host/Direct3D share.
 
 struct HostWindow;
-struct HostRect { s32 left, top, right, bottom; };
+struct HostRect {
+    s32 left, top, right, bottom;
+    constexpr s32 Width() const { return right - left; }
+    constexpr s32 Height() const { return bottom - top; }
+};
 
 using HWND = HostWindow*;
 using RECT = HostRect;

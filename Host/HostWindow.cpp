@@ -177,8 +177,6 @@ HostRect MakeRect(s32 x, s32 y, s32 width, s32 height) {
     return {x, y, x + width, y + height};
 }
 
-s32 Width(const HostRect& rect) { return rect.right - rect.left; }
-s32 Height(const HostRect& rect) { return rect.bottom - rect.top; }
 
 HostRect ReadGeometry(HostWindow* window) {
     int x = 0, y = 0, width = 0, height = 0;
@@ -196,13 +194,13 @@ Scale ReadScale(HostWindow* window) {
     int width = 0, height = 0;
     SDL_GetWindowSize(window->sdl, &width, &height);
     const HostRect pixels = ReadGeometry(window);
-    return width > 0 && height > 0 ? Scale{f64(Width(pixels)) / width, f64(Height(pixels)) / height} : Scale{1, 1};
+    return width > 0 && height > 0 ? Scale{f64(pixels.Width()) / width, f64(pixels.Height()) / height} : Scale{1, 1};
 }
 
 SDL_Point ToUnits(HostWindow* window, const HostRect& pixels) {
     const Scale scale = ReadScale(window);
-    return {std::max(s32(std::lround(Width(pixels) / scale.x)), 1),
-            std::max(s32(std::lround(Height(pixels) / scale.y)), 1)};
+    return {std::max(s32(std::lround(pixels.Width() / scale.x)), 1),
+            std::max(s32(std::lround(pixels.Height() / scale.y)), 1)};
 }
 
 // The program's own change: told from inside the call, and not again when the window system repeats it.
@@ -215,8 +213,8 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
         Send(window, HostMsgMove, client.left, client.top);
     if (!IsWindow(window))
         return;
-    if (Width(client) != Width(before) || Height(client) != Height(before))
-        Send(window, HostMsgSize, Width(client), Height(client), HostSizeNormal);
+    if (client.Width() != before.Width() || client.Height() != before.Height())
+        Send(window, HostMsgSize, client.Width(), client.Height(), HostSizeNormal);
 }
 
 // A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's
@@ -251,8 +249,8 @@ void SettleGeometry(HostWindow* window) {
     const bool hasNewFrame = std::exchange(window->frameTop, insets.top) != insets.top;
     if (now.left != before.left || now.top != before.top || hasNewFrame)
         HostMessageQueue(window, HostMsgMove, now.left, now.top);
-    if (Width(now) != Width(before) || Height(now) != Height(before)) {
-        HostMessageQueue(window, HostMsgSize, Width(now), Height(now), HostSizeNormal);
+    if (now.Width() != before.Width() || now.Height() != before.Height()) {
+        HostMessageQueue(window, HostMsgSize, now.Width(), now.Height(), HostSizeNormal);
         QueuePaint(window);
     }
     HostPointerUpdate();
@@ -295,8 +293,8 @@ HostRect PictureOf(HostWindow* window) {
         picture = HostD3dPresentRect(window);
     if (picture.right > picture.left && picture.bottom > picture.top)
         return picture;
-    return window->fullScreen ? MakeRect(0, 0, Width(whole), Height(whole))
-                              : MakeRect(0, 0, Width(window->client), Height(window->client));
+    return window->fullScreen ? MakeRect(0, 0, whole.Width(), whole.Height())
+                              : MakeRect(0, 0, window->client.Width(), window->client.Height());
 }
 
 void ToClient(HostWindow* window, s32& x, s32& y) {
@@ -306,9 +304,9 @@ void ToClient(HostWindow* window, s32& x, s32& y) {
     if (!window->fullScreen)
         return;
     const HostRect picture = PictureOf(window);
-    const s32 width = Width(window->client), height = Height(window->client);
-    x = std::clamp((x - picture.left) * width / std::max(Width(picture), 1), 0, width - 1);
-    y = std::clamp((y - picture.top) * height / std::max(Height(picture), 1), 0, height - 1);
+    const s32 width = window->client.Width(), height = window->client.Height();
+    x = std::clamp((x - picture.left) * width / std::max(picture.Width(), 1), 0, width - 1);
+    y = std::clamp((y - picture.top) * height / std::max(picture.Height(), 1), 0, height - 1);
 }
 
 void TranslateWindow(const SDL_WindowEvent& event) {
@@ -323,7 +321,7 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         break;
     case SDL_WINDOWEVENT_MOVED:
         if (HostDesktopNow().HasPlaces()) {
-            window->seen = MakeRect(event.data1, event.data2, Width(window->seen), Height(window->seen));
+            window->seen = MakeRect(event.data1, event.data2, window->seen.Width(), window->seen.Height());
             window->moved = true;
         }
         break;
@@ -352,7 +350,7 @@ void TranslateWindow(const SDL_WindowEvent& event) {
     case SDL_WINDOWEVENT_RESTORED:
         if (window->minimised) {
             window->minimised = false;
-            HostMessageQueue(window, HostMsgSize, Width(window->client), Height(window->client), HostSizeNormal);
+            HostMessageQueue(window, HostMsgSize, window->client.Width(), window->client.Height(), HostSizeNormal);
             QueuePaint(window);
         }
         break;
@@ -670,7 +668,7 @@ void ShowNow(HostWindow* window, HostShow how) {
             window->appeared = window->moved = true;
             // A program may wait for the size before it draws, also when the window has it from the start.
             if (!std::exchange(window->sized, true))
-                HostMessageQueue(window, HostMsgSize, Width(window->client), Height(window->client), HostSizeNormal);
+                HostMessageQueue(window, HostMsgSize, window->client.Width(), window->client.Height(), HostSizeNormal);
         }
         break;
     case HostShow::Minimise:
@@ -797,8 +795,8 @@ void HostWindowsForgetCursor(HostCursor* cursor) {
 SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area) {
     const HostRect picture = PictureOf(window);
     const Scale scale = ReadScale(window);
-    const f64 x = Width(picture) / scale.x / std::max(Width(window->client), 1);
-    const f64 y = Height(picture) / scale.y / std::max(Height(window->client), 1);
+    const f64 x = picture.Width() / scale.x / std::max(window->client.Width(), 1);
+    const f64 y = picture.Height() / scale.y / std::max(window->client.Height(), 1);
     const s32 left = s32(std::floor(picture.left / scale.x + area.left * x));
     const s32 top = s32(std::floor(picture.top / scale.y + area.top * y));
     return {left, top, s32(std::ceil(picture.left / scale.x + area.right * x)) - left,
@@ -817,7 +815,7 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
     window->proc = desc.proc;
     window->user = desc.user;
     window->sdl = SDL_CreateWindow(HostTextToUtf8(window->title.c_str()).c_str(), desc.client.left, desc.client.top,
-                                   std::max(Width(desc.client), 1), std::max(Height(desc.client), 1),
+                                   std::max(desc.client.Width(), 1), std::max(desc.client.Height(), 1),
                                    SdlFlags(desc.style) | SDL_WINDOW_HIDDEN);
     if (!window->sdl) {
         HostVideoStop();
@@ -829,8 +827,8 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
     HostWindowSetSize(window.get(), desc.client);         // now that it has a scale
     if (window->enlarged != 1)
         SDL_SetWindowPosition(window->sdl,                // with the same middle
-                              desc.client.left - s32(Width(desc.client) * (window->enlarged - 1) / 2),
-                              desc.client.top - s32(Height(desc.client) * (window->enlarged - 1) / 2));
+                              desc.client.left - s32(desc.client.Width() * (window->enlarged - 1) / 2),
+                              desc.client.top - s32(desc.client.Height() * (window->enlarged - 1) / 2));
     if (desc.style & HostStyleResize) {
         const SDL_Point least = ToUnits(window.get(), LEAST);
         SDL_SetWindowMinimumSize(window->sdl, least.x, least.y);
@@ -891,7 +889,7 @@ void HostWindowSetStyle(HostWindow* window, u32 style) {
 }
 
 void HostWindowSetClient(HostWindow* window, const HostRect& client) {
-    s32 width = std::max(Width(client), 1), height = std::max(Height(client), 1);
+    s32 width = std::max(client.Width(), 1), height = std::max(client.Height(), 1);
     const bool hasPlace = HostDesktopNow().HasPlaces();
     const HostRect to = MakeRect(hasPlace ? client.left : 0, hasPlace ? client.top : 0, width, height);
     if (window->fullScreen) {
@@ -899,7 +897,7 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
         return;
     }
     window->settled = HostNowMs() + SETTLE_MS;
-    const bool hasOtherSize = width != Width(window->client) || height != Height(window->client);
+    const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
     if (hasOtherSize && !std::exchange(window->isTiled, false))
         HostWindowSetSize(window, to);
     if (to.left != window->client.left || to.top != window->client.top)

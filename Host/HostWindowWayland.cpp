@@ -152,7 +152,7 @@ class Wayland : public HostDesktop {
         int width = 0, height = 0;
         SDL_GetWindowSizeInPixels(window->sdl, &width, &height);
         window->isTiled =
-            isAnswered && (width != client.right - client.left || height != client.bottom - client.top);
+            isAnswered && (width != client.Width() || height != client.Height());
         return true;
     }
 

@@ -1,15 +1,12 @@
 #include "Practice/ArtAgents.h"
 
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Math.h"
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Practice/ArtCanvas.h"
 
-#include <numbers>
-
 namespace {
-
-constexpr f32 PI = std::numbers::pi_v<f32>;
 
 // The function gets places from -1 to 1.
 template <typename ColorAt>
@@ -124,7 +121,7 @@ ArtFile DrawDigits(u32 color) {
     using Stroke = std::vector<ArtPoint>;
     const auto arc = [](f32 y, f32 height, f32 fromTurn, f32 toTurn, Stroke stroke = {}) {
         for (u32 i = 0; i <= 16; ++i) {
-            const f32 angle = 2 * PI * std::lerp(fromTurn, toTurn, f32(i) / 16);
+            const f32 angle = TURN * std::lerp(fromTurn, toTurn, f32(i) / 16);
             stroke.push_back({1 + std::sin(angle), y - height * std::cos(angle)});
         }
         return stroke;

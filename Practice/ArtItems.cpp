@@ -8,7 +8,6 @@
 #include "Ui/Game/Item/ItemArt.h"
 
 #include <functional>
-#include <numbers>
 #include <optional>
 
 namespace {
@@ -434,8 +433,7 @@ void AddControls(std::vector<ContentFile>& files) {
     files.push_back({{ITEM_FILE_EQUIPMENT_HERO}, alcove(0x405060)});
     files.push_back({{ITEM_FILE_GLOW_RAYS}, alcove(0xD0D0D0)});
     files.push_back({{ITEM_FILE_GLOW_CLOUDS}, ArtCompute(64, 64, [](f32 x, f32 y) {
-        constexpr f32 turn = 2 * std::numbers::pi_v<f32>;
-        const f32 light = 0.93f + 0.07f * std::sin(turn * x + std::sin(turn * y)) * std::cos(turn * y);
+        const f32 light = 0.93f + 0.07f * std::sin(TURN * x + std::sin(TURN * y)) * std::cos(TURN * y);
         return ArtColor{light, light, light, 1};
     }).ToTga()});
 }

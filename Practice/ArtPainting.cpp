@@ -1,14 +1,13 @@
 #include "Practice/ArtPainting.h"
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Math.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrImage.h"
 
-#include <numbers>
 #include <string>
 
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A;
 
 constexpr struct { u32 zenith, glow, sun, far, near; f32 rugged; bool hasTrees, hasWater; } LANDS[] = {

@@ -6,13 +6,11 @@
 #include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/UiContentFiles.h"
 
-#include <numbers>
 #include <optional>
 #include <set>
 
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr u32 INK = 0x0E0A08, BRASS = 0xB4946A, GOLD = 0xF4DFA8;
 constexpr ArtLand CAMPAIGN_LANDS[] = {ArtLand::Vale, ArtLand::Isles, ArtLand::Dusk};
 

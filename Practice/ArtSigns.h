@@ -2,13 +2,10 @@
 #include "Engine/Graphics/GrTypes.h"
 #include "Practice/ArtCanvas.h"
 
-#include <numbers>
-
 // The shapes and colours that the signs of maps, books and matches are made of.
 namespace Signs {
 
 constexpr u32 INK = 0x0E0A08, WOOD = 0x4A3626, EDGE = 0x8E7350, LIGHT = 0xE8D3A6, WHITE = 0xFFFFFF;
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 
 inline void Disc(ArtCanvas& canvas, const ArtColor& color, ArtPoint at, f32 radius) {
     canvas.Line(color, at, at, 2 * radius);

@@ -1,8 +1,8 @@
 #include "Practice/ArtSkills.h"
+#include "Base/rtl/Math.h"
 #include "Practice/ArtPainting.h"
 
 #include <functional>
-#include <numbers>
 
 namespace {
 
@@ -11,7 +11,6 @@ using Painter = std::function<void(ArtCanvas& cell, u32 index)>;
 
 constexpr u32 GOLD = 0xF4DFA8, BRONZE = 0x8E7350, NIGHT = 0x14110E, RED = 0xE0483C, GREEN = 0x8FD46A, BLUE = 0x6AA8F0,
               GREY = 0x808080;
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 
 ArtFile Sheet(u32 width, u32 height, u32 cellWidth, u32 cellHeight, u32 count, const Painter& paint) {
     ArtCanvas sheet(width, height);

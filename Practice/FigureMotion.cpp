@@ -42,7 +42,7 @@ template <typename BodyAt>
 ModelSequence Cycle(u32 id, f32 seconds, BodyAt bodyAt) {
     ModelSequence sequence{id, seconds};
     for (u32 step = 0; step <= STEPS; ++step)
-        sequence.poses.push_back(PoseOf(bodyAt(2 * PI * f32(step) / STEPS)));
+        sequence.poses.push_back(PoseOf(bodyAt(TURN * f32(step) / STEPS)));
     return sequence;
 }
 

@@ -5,7 +5,6 @@
 #include "Engine/Terrain/TrnTexFile.h"
 
 #include <algorithm>
-#include <numbers>
 
 // TrnData.cpp and TrnCodec.h tell the form of the terrain chunk.
 
@@ -106,7 +105,7 @@ TArray<u8> GroundWrite(const GroundFile& ground) {
     MsWrite(out, u32(17));
     out.Add(0);
     MsWrite(out, viewChunks | format << 6 | u32(TRN_CELL) << 8 | (chunks.r1 - 1) << 16 | (chunks.c1 - 1) << 24);
-    for (u32 value : {MathRoundU(ground.sunAngle * 508 / std::numbers::pi_v<f32>), 0u, 0u, 70u, 89u})
+    for (u32 value : {MathRoundU(ground.sunAngle * 508 / PI), 0u, 0u, 70u, 89u})
         out.Add(u8(value));
     out.Add(1);
     chunks.ForEach([&](u32 column, u32 row) {

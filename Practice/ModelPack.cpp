@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 namespace {
 
@@ -118,7 +117,7 @@ std::array<u16, 3> ToAngles(const ModelQuaternion& q) {
                           std::atan2(2 * (x * y + z * w), 1 - 2 * (y * y + z * z))};
     std::array<u16, 3> words;
     for (u32 i = 0; i < 3; ++i)
-        words[i] = u16(std::lround((angles[i] / std::numbers::pi_v<f32> + 1) / 2 * 65535));
+        words[i] = u16(std::lround((angles[i] / PI + 1) / 2 * 65535));
     return words;
 }
 

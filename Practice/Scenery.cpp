@@ -4,11 +4,8 @@
 #include "Practice/Shape.h"
 #include "Ui/Store/StoreFiles.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr u32 GROUND = 301007, SKY = 301069, TREES = 300851, TREES_WITH_SHADERS = 300852, TOWER = 301016,
               LANTERNS = 301026, VEIL = 229360;
 constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 940'023, SKY_PICTURE = 940'024,

@@ -2,11 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 namespace {
-
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 
 void Round(std::vector<ShapeRing>& rings, u32 steps, bool atEnd) {
     const ShapeRing end = atEnd ? rings.back() : rings.front();

@@ -197,7 +197,7 @@ Thing Hoop(Paint paint, f32 radius, f32 width) {
     Thing hoop(radius, 4, false);
     ModelMesh& mesh = hoop.file.meshes[0];
     for (u32 i = 0; i <= sides; ++i) {
-        const f32 angle = 2 * PI * f32(i) / sides;
+        const f32 angle = TURN * f32(i) / sides;
         for (f32 away : {radius - width, radius})
             mesh.vertices.push_back({{away * std::cos(angle), away * std::sin(angle), -1}, 0, UP,
                                      {(f32(paint) + 0.5f) / f32(PAINTS), 0.5f}});
@@ -215,7 +215,7 @@ Thing Celebration(Paint paint) {
     constexpr f32 seconds = 4;
     Thing star(60, 60, false);
     for (u32 ray = 0; ray < 8; ++ray) {
-        const f32 angle = 2 * PI * f32(ray) / 8, size = ray % 2 ? 26 : 44;
+        const f32 angle = TURN * f32(ray) / 8, size = ray % 2 ? 26 : 44;
         const Vec3 way = {std::sin(angle) * size, 0, -std::cos(angle) * size};
         star.Round(ray % 2 ? GOLD : paint, {{{0, 0, -size}, 0.1f, 0.1f}, {{0, 0, -8}, 7, 3}, {{0, 0, 0}, 0.1f, 0.1f}});
         ModelMesh& mesh = star.file.meshes[0];
@@ -231,7 +231,7 @@ Thing Celebration(Paint paint) {
     for (u32 i = 0; i < std::size(names); ++i) {
         std::vector<ModelPose> poses;
         for (u32 step = 0; step <= 16; ++step)
-            poses.push_back({{}, {0, 0, 2 * PI * f32(i + 1) * f32(step) / 16}});
+            poses.push_back({{}, {0, 0, TURN * f32(i + 1) * f32(step) / 16}});
         star.Moves(names[i], seconds, poses);
     }
     std::ranges::sort(star.file.sequences, {}, &ModelSequence::id);
@@ -290,7 +290,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(AV_FILE_FLAG_2, Flag(BLUE));
     add(AV_FILE_FLAG_3, Flag(PURPLE));
 
-    const auto turning = [](f32 z, f32 turns) { return ModelPose{{0, 0, z}, {0, 0, turns * 2 * PI}}; };
+    const auto turning = [](f32 z, f32 turns) { return ModelPose{{0, 0, z}, {0, 0, turns * TURN}}; };
     add(AV_FILE_MOVE_MARKER, Gem(GREEN, -9, 8).Moves(0, 0.7f, {turning(-14, 0), turning(-2, 0.25f), turning(0, 0.5f),
                                                                turning(18, 0.75f)}));
     add(MARKER_FILE, Gem(GOLD, -36, 7).Moves(0, 3, {turning(0, 0), turning(-2, 0.25f), turning(0, 0.5f),

@@ -15,11 +15,9 @@
 #include "Ui/UiContentFiles.h"
 
 #include <map>
-#include <numbers>
 
 namespace {
 
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr f32 HALF = 3072;                        // of the map's side
 constexpr Rect RECT = {-HALF, -HALF, HALF, HALF};
 constexpr u32 MAP_FLAGS = 0x01000000;

@@ -15,11 +15,8 @@
 #include "Ui/Pregame/UiPregameFiles.h"
 #include "Ui/UiContentFiles.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr GrColor GROUND = 0xFF111523;            // of fog and of what no model covers
 constexpr GrColor SUN = 0xFF504946;
 constexpr f32 FAR_DISTANCE = 48'000, FOG_START = 1190, FOG_END = 13'503, HAZE_START = 4999, HAZE_END = 5000;
@@ -99,7 +96,7 @@ void UiPregameScene::SetMode(Mode mode) {
 void UiPregameScene::Turn(f32 dx, f32 dy) {
     constexpr f32 perUnit = 0.0013962634f;
     if (FREEDOM[m_mode] & MAY_TURN)
-        m_yaw.Set(std::remainder(m_yaw.current + dx * perUnit, 2 * PI));
+        m_yaw.Set(std::remainder(m_yaw.current + dx * perUnit, TURN));
     if (FREEDOM[m_mode] & MAY_TILT)
         m_pitch.Set(std::clamp(m_pitch.current - dy * perUnit, LOWEST, HIGHEST));
 }
@@ -131,7 +128,7 @@ void UiPregameScene::Update(f32 seconds) {
         Frame();
     constexpr f32 turnPerSecond = 0.01f;
     if (m_mode == AROUND)
-        m_yaw.Set(std::remainder(m_yaw.current + turnPerSecond * seconds, 2 * PI));
+        m_yaw.Set(std::remainder(m_yaw.current + turnPerSecond * seconds, TURN));
     for (SmoothedValue<f32>* value : {&m_pitch, &m_distance, &m_fieldOfView, &m_yaw})
         value->Step(seconds);
     m_lookAt.Step(seconds);

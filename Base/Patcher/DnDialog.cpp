@@ -19,7 +19,6 @@ constexpr u32 HOVER_MS = 500;                     // then what lies under the po
 constexpr u32 TITLE = 27, OK = 13;                // built-in texts
 
 HostRect Inset(const HostRect& r, s32 by) { return {r.left + by, r.top + by, r.right - by, r.bottom - by}; }
-u32 Width(const HostRect& r) { return u32(r.right - r.left); }
 HostRect LeftPart(const HostRect& r, u32 width) { return {r.left, r.top, r.left + s32(width), r.bottom}; }
 bool Contains(const HostRect& r, s32 x, s32 y) { return x >= r.left && x < r.right && y >= r.top && y < r.bottom; }
 
@@ -275,7 +274,7 @@ void DnDialog::Draw(const DnControl& control) {
         if (pressed)
             text = {text.left + 1, text.top + 1, text.right + 1, text.bottom + 1};
         DrawLines(text, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE, control.text.c_str());
-        if (bits & DN_FOCUSED && rect.right - rect.left > 8 && rect.bottom - rect.top > 8)
+        if (bits & DN_FOCUSED && rect.Width() > 8 && rect.Height() > 8)
             BlendFrame(Inset(rect, 4), {0, 0, 0, 96}, 1);
         break;
     }
@@ -290,14 +289,14 @@ void DnDialog::Draw(const DnControl& control) {
         break;
     }
     case DnControl::FractionBar:
-        Blend(LeftPart(rect, Width(rect) * std::min(control.value, DnProgress::FULL) / DnProgress::FULL),
+        Blend(LeftPart(rect, u32(rect.Width()) * std::min(control.value, DnProgress::FULL) / DnProgress::FULL),
               control.color);
         break;
     case DnControl::PercentBar: {
         const HostRect inner = Inset(rect, 2);
         const u32 percent = std::min(control.value, 100u);
         BlendFrame(rect, control.color, 2);
-        Blend(LeftPart(inner, (Width(inner) * percent + 50) / 100), control.color);
+        Blend(LeftPart(inner, (u32(inner.Width()) * percent + 50) / 100), control.color);
         DrawLines(rect, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD,
                   StrFormatW(u"%u%%", percent).c_str());
         break;

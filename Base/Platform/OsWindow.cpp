@@ -110,7 +110,7 @@ const char16_t* COsWindow::DrawText(const OsText& text) {
     std::u16string_view line = text.text;
     line = line.substr(0, line.find(u'\n'));
     const HostRect& rect = text.rect;
-    s32 width = rect.right - rect.left, height = rect.bottom - rect.top;
+    s32 width = rect.Width(), height = rect.Height();
     if (text.flags & OsTextFit) {
         size_t fits = std::max<size_t>(HostFontFit(font, line.data(), u32(line.size()), u32(std::max(width, 0))), 1);
         if (fits < line.size()) {
@@ -189,7 +189,7 @@ void OsWindowCentre(HostWindow* window) {
     if (!HostMonitorGet(window, monitor))
         return;
     HostWindowGetClient(window, client, insets);
-    s32 width = client.right - client.left, height = client.bottom - client.top;
+    s32 width = client.Width(), height = client.Height();
     s32 left = Middle(monitor.bounds.left, monitor.bounds.right, width + insets.left + insets.right) + insets.left;
     s32 top = Middle(monitor.bounds.top, monitor.bounds.bottom, height + insets.top + insets.bottom) + insets.top;
     HostWindowSetClient(window, {left, top, left + width, top + height});

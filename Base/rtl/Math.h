@@ -3,6 +3,9 @@
 
 #include <bit>
 #include <cmath>
+#include <numbers>
+
+constexpr f32 PI = std::numbers::pi_v<f32>, TURN = 2 * PI;         // angles are radians
 
 struct Vec2 {
     f32 x = 0, y = 0;
@@ -64,10 +67,12 @@ struct Rect {
     static constexpr Rect FromPosSize(const Vec2& pos, const Vec2& size) {
         return {pos.x, pos.y, pos.x + size.x, pos.y + size.y};
     }
+    constexpr f32 Width() const { return right - left; }
+    constexpr f32 Height() const { return bottom - top; }
     constexpr bool IsNormalized() const { return left <= right && top <= bottom; }
     Vec2 GetSize() const {
         ASSERT(IsNormalized());
-        return {right - left, bottom - top};
+        return {Width(), Height()};
     }
     bool operator==(const Rect&) const = default;
 };

@@ -117,7 +117,7 @@ ModelFile MakeGiant() {
         ModelMesh& mesh = model.meshes.emplace_back();
         for (u32 y = 0; y <= side; ++y)
             for (u32 x = 0; x <= side; ++x) {
-                const f32 turn = 6.2831853f * f32(x) / side, bulge = 12 + 3 * std::sin(turn * 5 + f32(y));
+                const f32 turn = TURN * f32(x) / side, bulge = 12 + 3 * std::sin(turn * 5 + f32(y));
                 const Vec3 out = {std::cos(turn), std::sin(turn), 0};
                 mesh.vertices.push_back({out * bulge + Vec3{0, 0, -f32(part * 18) - 18 * f32(y) / side},
                                          part * 25 + y / 2 % 25, out, {f32(x) / side, f32(y) / side}});

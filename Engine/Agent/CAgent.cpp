@@ -4,9 +4,7 @@
 #include "Engine/Map/MapQuery.h"
 
 #include <bit>
-#include <numbers>
 
-static constexpr f32 PI = std::numbers::pi_v<f32>;
 static constexpr f32 INF = std::numeric_limits<f32>::infinity();
 
 static u32 NonZero(u32 time) { return time ? time : 1; }        // 0 stands for no time
@@ -15,8 +13,8 @@ static f32 AngleOf(Vec2 direction) { return std::atan2(direction.y, direction.x)
 static Vec2 DirectionOf(f32 angle) { return {std::cos(angle), std::sin(angle)}; }
 
 static f32 Wrap(f32 angle) {
-    angle = std::fmod(angle, 2 * PI);
-    return angle > PI ? angle - 2 * PI : angle < -PI ? angle + 2 * PI : angle;
+    angle = std::fmod(angle, TURN);
+    return angle > PI ? angle - TURN : angle < -PI ? angle + TURN : angle;
 }
 
 CAgent::CAgent(AgSet& set, const AgDescription& from)

@@ -75,7 +75,7 @@ bool CAgent::Turn(f32 seconds) {
     if (wanted == m_direction)
         return false;
     const f32 angle = std::atan2(m_direction.y, m_direction.x);
-    const f32 way = std::remainder(std::atan2(wanted.y, wanted.x) - angle, 2 * PI);
+    const f32 way = std::remainder(std::atan2(wanted.y, wanted.x) - angle, TURN);
     const f32 step = seconds * std::max(slowest, std::fabs(way) * perRadian);
     m_turning = way > 0 ? 1 : -1;
     if (std::fabs(way) < std::max(step, degree))

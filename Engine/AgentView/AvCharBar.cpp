@@ -42,7 +42,7 @@ void CCharBar::Shutdown() {
     s_pointer.reset();
 }
 
-void CCharBar::Advance(f32 seconds) { s_angle = std::fmod(s_angle + 8 * seconds, 2 * PI); }
+void CCharBar::Advance(f32 seconds) { s_angle = std::fmod(s_angle + 8 * seconds, TURN); }
 
 // Four pieces: the left end, what is full, what is empty, the right end.
 void CCharBar::Build(f32 fraction, bool isLit) {

@@ -51,7 +51,7 @@ CStreak::CStreak(const Streak& kind, HModel source, const Ends& start, f32 secon
     const HandlePtr<HGrTexture> texture(kind.textureFile
                                             ? GrTextureCreateFromFile(FileIdToName(kind.textureFile), GR_TEX_DYNAMIC)
                                             : GrTextureCreateSolid(plain, GR_TEX_DYNAMIC));
-    GrTextureAdjust(texture.get(), 0, 1, f32(kind.hue) * 2 * PI / 100, std::max(1 + f32(kind.saturation) / 100, 0.0f),
+    GrTextureAdjust(texture.get(), 0, 1, f32(kind.hue) * TURN / 100, std::max(1 + f32(kind.saturation) / 100, 0.0f),
                     std::max(1 + f32(kind.brightness) / 100, 0.0f));
     const auto material = GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA,
                                      GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);

@@ -2,14 +2,12 @@
 #include "Engine/Model/MdlApi.h"
 
 #include <limits>
-#include <numbers>
 #include <optional>
 
 // What all parts of the agent view ask of models, of the camera and of the map.
 
 namespace IAgentView {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr f32 NEVER = std::numeric_limits<f32>::infinity();
 constexpr Vec3 UP = {0, 0, -1};
 inline Vec2 Flat(const Vec3& v) { return {v.x, v.y}; }

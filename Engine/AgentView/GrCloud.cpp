@@ -11,7 +11,6 @@ using IAgentView::Box;
 
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr u32 MOST_TABLE_ENTRIES = 256, TURNS = 16;
 
 struct Particle {
@@ -63,7 +62,7 @@ Vec3 Emitter::Place(Vec3& position) const {
     const GrRange& radius = desc.radius;
     switch (desc.shape) {
     case GrEmitterShape::Ring: {
-        const f32 angle = GrRange{0, 2 * PI}.Random();
+        const f32 angle = GrRange{0, TURN}.Random();
         return matrix.TransformVector({std::cos(angle), std::sin(angle), 0}) * radius.Random();
     }
     case GrEmitterShape::Line: return matrix.TransformVector({radius.Random(), 0, 0});
@@ -171,7 +170,7 @@ void CGrCloud::Output(Vertex* vertex, u16* index, const GrMatrix34& world, const
         const f32 size = sizes.At(p.age) * scale;
         Vec3 right = screenRight * size, up = screenUp * size;
         if (desc.isFlat) {
-            const f32 angle = f32(p.turn) * 2 * PI / TURNS, side = size * std::numbers::sqrt2_v<f32> / 2;
+            const f32 angle = f32(p.turn) * TURN / TURNS, side = size * std::numbers::sqrt2_v<f32> / 2;
             right = {side * std::cos(angle), side * std::sin(angle), 0};
             up = {-right.y, right.x, 0};
         }

@@ -2,8 +2,6 @@
 
 #include "Base/rtl/Random.h"
 
-#include <numbers>
-
 namespace {
 
 constexpr u32 MOST_ENDS = 32;
@@ -47,7 +45,7 @@ Vec3 PointAround(const GrBoltEnd& end, const Vec3& other) {
     if (end.shape != GrBoltShape::Ring)
         return end.position +
                RandomVectorInHemisphere(end.radius, end.shape == GrBoltShape::Ball ? Vec3{} : other - end.position);
-    const f32 angle = GrRange{0, 2 * std::numbers::pi_v<f32>}.Random();
+    const f32 angle = GrRange{0, TURN}.Random();
     return end.position + Vec3{std::cos(angle), std::sin(angle), 0} * end.radius.Random();
 }
 

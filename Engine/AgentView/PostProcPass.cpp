@@ -197,9 +197,9 @@ bool TargetsWork() {
 }  // namespace
 
 Vec2 PostProcDistort(Vec2 point, const PostProcDistortion& d) {
-    constexpr f32 pi = std::numbers::pi_v<f32>, root2 = std::numbers::sqrt2_v<f32>;
+    constexpr f32 root2 = std::numbers::sqrt2_v<f32>;
     const Vec2 p = point - Vec2{0.5f, 0.5f};
-    const auto wave = [&](f32 way) { return d.amplitude * std::sin(d.frequency * pi * way + d.phase); };
+    const auto wave = [&](f32 way) { return d.amplitude * std::sin(d.frequency * PI * way + d.phase); };
     const auto inside = [](f32 at) { return std::min(10 * std::min(at, 1 - at), 1.0f); };
     const Vec2 offset = Vec2Normalize(p) * wave(Vec2Length(p)) + Vec2{root2, root2} * wave(root2 * (p.x + p.y)) +
                         Vec2{-root2, root2} * wave(root2 * (p.y - p.x));

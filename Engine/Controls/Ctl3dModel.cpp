@@ -9,11 +9,9 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlSeq.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr f32 FIELD_OF_VIEW = std::numbers::pi_v<f32> / 3, FAR_DISTANCE = 10'000;
+constexpr f32 FIELD_OF_VIEW = PI / 3, FAR_DISTANCE = 10'000;
 constexpr u32 ONLY_OWN_LIGHTS = 1;
 
 class Ctl3dModel {

@@ -78,8 +78,8 @@ D3DPRESENT_PARAMETERS ChooseParameters(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
     bool isFullScreen = context.profile == GR_PROFILE_FULL_SCREEN;
     D3DPRESENT_PARAMETERS parameters{};
-    parameters.BackBufferWidth = u32(std::max(client.right - client.left, 1));
-    parameters.BackBufferHeight = u32(std::max(client.bottom - client.top, 1));
+    parameters.BackBufferWidth = u32(std::max(client.Width(), 1));
+    parameters.BackBufferHeight = u32(std::max(client.Height(), 1));
     parameters.BackBufferFormat = context.window.desktop.Format;
     parameters.SwapEffect = D3DSWAPEFFECT_DISCARD;
     parameters.hDeviceWindow = context.window.handle;

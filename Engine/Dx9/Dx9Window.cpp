@@ -200,7 +200,7 @@ static void MoveToMonitor(DdiDeviceContext& context) {
     // It keeps its size: under Wayland full screen begins with the size of the first picture.
     HostRect client, insets;
     HostWindowGetClient(context.window.handle, client, insets);
-    const s32 width = client.right - client.left, height = client.bottom - client.top;
+    const s32 width = client.Width(), height = client.Height();
     const s32 left = middleX - width / 2, top = middleY - height / 2;
     HostWindowSetClient(context.window.handle, {left, top, left + width, top + height});
 }
@@ -222,8 +222,8 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     } else if (context.profile == GR_PROFILE_WINDOWED) {
         x = s32(Dx9DevGetSetting(context, GR_SETTING_X, u32(client.left)));
         y = s32(Dx9DevGetSetting(context, GR_SETTING_Y, u32(client.top)));
-        width = client.right - client.left;
-        height = client.bottom - client.top;
+        width = client.Width();
+        height = client.Height();
     }
     width = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(width)));
     height = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(height)));
@@ -240,14 +240,14 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
         const HostRect& whole = window.monitor.bounds;
         x = whole.left;
         y = whole.top;
-        width = whole.right - whole.left;
-        height = whole.bottom - whole.top;
+        width = whole.Width();
+        height = whole.Height();
     } else if (context.profile == GR_PROFILE_WINDOWED) {
         // What fits the primary monitor may be wider than a smaller one that it was moved to.
         HostMonitor primary = window.monitor;
         HostMonitorGet(nullptr, primary);
-        width = std::min(width, std::max(work.right - work.left, primary.work.right - primary.work.left));
-        height = std::min(height, work.bottom - work.top - insets.top);
+        width = std::min(width, std::max(work.Width(), primary.work.Width()));
+        height = std::min(height, work.Height() - insets.top);
         if (changes & DX9_CHANGE_BORDERLESS) {
             x = work.left;
             y = work.top + insets.top;
@@ -276,8 +276,8 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
 void Dx9DevMoveWindow(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
     if (context.profile == GR_PROFILE_FULL_SCREEN) {
-        HostWindowSetFullScreen(context.window.handle, u32(client.right - client.left),
-                                u32(client.bottom - client.top));
+        HostWindowSetFullScreen(context.window.handle, u32(client.Width()),
+                                u32(client.Height()));
         if (HostWindowGetState(context.window.handle) & HostStateActive)
             HostPointerClip(context.window.handle);
     } else if (context.profile == GR_PROFILE_WINDOWED) {

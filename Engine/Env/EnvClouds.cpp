@@ -8,11 +8,9 @@
 #include "Engine/Terrain/TrnApi.h"
 
 #include <bit>
-#include <numbers>
 
 namespace {
 
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr f32 DISC_WIDTH = 56144;
 constexpr u32 RINGS = 7, CORNERS = 24;
 constexpr size_t MAX_MASKS = 5;
@@ -160,7 +158,7 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
         setTexture(0, {scale, scale}, {offset(eye.x, m_scrollX), offset(eye.y, m_scrollY)});
         if (layer.isMasked) {
             const Rect& map = env.mapRect;
-            const f32 width = map.right - map.left, height = map.bottom - map.top;
+            const f32 width = map.Width(), height = map.Height();
             setTexture(1, {DISC_WIDTH / width, -DISC_WIDTH / height},
                        {(eye.x - map.left) / width, 1 - (eye.y - map.top) / height});
         }

@@ -3,8 +3,6 @@
 #include "Engine/Services/GridWalker.h"
 #include "Engine/Services/MsChunk.h"
 
-#include <numbers>
-
 // The Environment chunk: u32 0x92991030, u16 16, u16 kind of sky rows; then parts by their tag alone, all in this
 // order.
 // Tags 0 to 7 are tables, one for each part of an environment: u16 count, then the rows. An environment is a list of
@@ -26,8 +24,8 @@ enum Tag : u8 {
 constexpr u32 TABLES = 8;
 constexpr u16 EVERYWHERE = 0xFFFF;
 constexpr u32 MAX_WATER_KIND = 3;
-constexpr f32 ANGLE_STEP = 2 * std::numbers::pi_v<f32> / 256;
-constexpr f32 QUARTER_TURN = std::numbers::pi_v<f32> / 2;
+constexpr f32 ANGLE_STEP = TURN / 256;
+constexpr f32 QUARTER_TURN = TURN / 4;
 
 struct Table {
     std::span<const u8> rows;

@@ -6,11 +6,9 @@
 #include "Engine/Graphics/GrTex.h"
 
 #include <algorithm>
-#include <numbers>
 
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr f32 DOME_RADIUS = 14036;
 constexpr f32 FLIGHT_SECONDS = 1, FLASH_SECONDS = 0.6f, GLOW_SECONDS = 2;
 constexpr f32 FLASH_START = 250, FLASH_END = 5000;              // sizes

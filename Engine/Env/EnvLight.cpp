@@ -1,12 +1,10 @@
 #include "Engine/Env/EnvInt.h"
 #include "Engine/Graphics/GrLight.h"
 
-#include <numbers>
-
 namespace {
 
 constexpr f32 FILL_INTENSITY = 0.35f;             // of the sun's
-constexpr f32 FILL_ANGLE = std::numbers::pi_v<f32> / 3;
+constexpr f32 FILL_ANGLE = PI / 3;
 constexpr GrColor WHITE = 0xFFFFFFFF;
 constexpr u32 LAMP_CELLS = 32;                    // times 96 units
 

@@ -7,11 +7,8 @@
 #include "Engine/Graphics/GrTrans.h"
 #include "Host/Direct3D/D3DTypes.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr u32 CORNERS = 24;                       // of a ring; the last one lies on the first
 constexpr u32 GEOSET_FLAGS = 3;
 constexpr f32 SCROLL = 0.03125f;                  // radians a second at speed 1

@@ -5,20 +5,20 @@ using Node = CIGrRectangleSheet::Node;
 Node* CIGrRectangleSheet::Find(Node* node, u32 width, u32 height) {
     for (;;) {
         if (!node->IsLeaf()) {
-            bool first = height == node->children[0]->Height();       // a strip cut for rectangles of this height
+            bool first = height == node->children[0]->rect.Height();       // a strip cut for rectangles of this height
             if (Node* found = Find(node->children[first ? 0 : 1].get(), width, height))
                 return found;
             node = node->children[first ? 1 : 0].get();
             continue;
         }
-        if (node->used || node->Width() < width || node->Height() < height)
+        if (node->used || node->rect.Width() < width || node->rect.Height() < height)
             return nullptr;
-        if (node->Width() == width && node->Height() == height)
+        if (node->rect.Width() == width && node->rect.Height() == height)
             return node;
 
         bool isFirst = node->parent && node->parent->children[0].get() == node;
         GrRectU near = node->rect, far = node->rect;
-        if (height == node->Height() || (isFirst && width != node->Width()))
+        if (height == node->rect.Height() || (isFirst && width != node->rect.Width()))
             near.right = far.left = node->rect.left + width;
         else
             near.bottom = far.top = node->rect.top + height;

@@ -12,9 +12,7 @@ public:
         std::unique_ptr<Node> children[2];        // both or none
         bool    used = false;
 
-        u32 Width() const { return rect.right - rect.left; }
-        u32 Height() const { return rect.bottom - rect.top; }
-        u64 Area() const { return u64(Width()) * Height(); }
+        u64 Area() const { return u64(rect.Width()) * rect.Height(); }
         bool IsLeaf() const { return !children[0]; }
     };
 

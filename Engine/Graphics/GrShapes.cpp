@@ -2,9 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
-
-static constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 
 HGrGeoset GrGeosetCreateQuad(const GrRect& rect, u32 mode, f32 z) {
     constexpr Vec3 up{0, 0, -1};
@@ -81,7 +78,7 @@ HGrGeoset GrBuildCylinder(const Vec2& centre, const Vec2& heights, f32 radius, u
     ASSERT(segments >= 3);
     f32 bottom = heights.x, top = heights.y;
     // How far the rim lies from the middle of the texture, as its elevation seen from the cylinder's centre.
-    f32 rim = std::atan2(std::fabs(top - bottom) / 2, radius) / std::numbers::pi_v<f32>;
+    f32 rim = std::atan2(std::fabs(top - bottom) / 2, radius) / PI;
     auto ring = [&](u32 i) {
         f32 angle = i == segments ? 0 : f32(i) * TURN / f32(segments);
         return Vec3{std::cos(angle), std::sin(angle), 0};

@@ -30,7 +30,7 @@ CIGrTexture* CGrTextureSheet::GetTexture() {
     if (!m_texture) {
         auto* data = new CIGrTexture2dData(m_flags | GR_TEX_DYNAMIC);
         GrRef<CIGrTextureData> held(data);
-        data->SetData(nullptr, m_format, {m_places->Root().Width(), m_places->Root().Height()}, 0, 0, false);
+        data->SetData(nullptr, m_format, {m_places->Root().rect.Width(), m_places->Root().rect.Height()}, 0, 0, false);
         m_texture = new CIGrTexture(held, false);
     }
     return m_texture.Get();

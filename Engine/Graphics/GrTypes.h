@@ -24,5 +24,9 @@ using HGrFont = THandle<class CGrFont>*;
 using GrColor = u32;
 
 struct GrRect { f32 x0, y0, x1, y1; };            // y0 is the lower edge
-struct GrRectU { u32 left, top, right, bottom; }; // pixels, right and bottom exclusive
+struct GrRectU {                                  // pixels, right and bottom exclusive
+    u32 left, top, right, bottom;
+    constexpr u32 Width() const { return right - left; }
+    constexpr u32 Height() const { return bottom - top; }
+};
 struct GrPointU { u32 x, y; };

@@ -1,7 +1,6 @@
 #include "Engine/Map/LocApi.h"
+#include "Base/rtl/Math.h"
 #include "Engine/Services/MsChunk.h"
-
-#include <numbers>
 
 // The chunk:
 //     u32 0x090923F8    u32 0
@@ -39,7 +38,7 @@ bool Locations::Import(std::span<const u8> data) {
 }
 
 bool LocBloat(std::span<const u8> stripped, TArray<u8>& out) {
-    constexpr f32 angleStep = std::numbers::pi_v<f32> / 128, valueStep = 65535.0f / 65536;
+    constexpr f32 angleStep = PI / 128, valueStep = 65535.0f / 65536;
     MsReader reader(stripped);
     if (!ReadHead(reader))
         return false;

@@ -72,8 +72,8 @@ void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
     const auto square = [](f32 offset, f32 most) {
         return u32(std::clamp(offset, 0.0f, most - 1) / TRN_CELL) / SQUARE_CELLS;
     };
-    const TrnVertex eye = {square(map.eye.x - rect.left, rect.right - rect.left),
-                           square(rect.bottom - map.eye.y, rect.bottom - rect.top)};
+    const TrnVertex eye = {square(map.eye.x - rect.left, rect.Width()),
+                           square(rect.bottom - map.eye.y, rect.Height())};
     const auto add = [&](HGrModel model) {
         GrModelsCaptureView(1, &model);
         models.push_back(model);

@@ -1,8 +1,6 @@
 #include "Engine/Map/MapMission.h"
 #include "Engine/Services/MsChunk.h"
 
-#include <numbers>
-
 // The chunk:
 //     u32 0x40010020    u8 10    f32 position[3], direction[3]
 //     two lists: u16 count, then {s32 x, y, s8 angle, u32 value}
@@ -12,7 +10,7 @@ namespace {
 
 constexpr u32 SIGNATURE = 0x40010020;
 constexpr u8  VERSION = 10;
-constexpr f32 ANGLE_STEP = 2 * std::numbers::pi_v<f32> / 254;
+constexpr f32 ANGLE_STEP = TURN / 254;
 
 } // namespace
 

@@ -9,11 +9,8 @@
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Model/MdlCollide.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr f32 LEAST_SIZE = 1;
 constexpr f32 ABOVE_GROUND = 0.5f;
 
@@ -52,7 +49,7 @@ public:
         newRect.bottom = std::max(newRect.bottom, newRect.top + LEAST_SIZE);
         isDisc = false;
         rect = newRect;
-        const Vec2 size = {rect.right - rect.left, rect.bottom - rect.top};
+        const Vec2 size = {rect.Width(), rect.Height()};
         radius = Vec2Length(size) / 2;
         textureScale = {1 / size.x, -1 / size.y};
         isOutdated = true;

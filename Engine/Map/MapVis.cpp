@@ -265,8 +265,8 @@ bool MapVisData::Import(const Rect& mapRect, std::span<const u8> data) {
         return false;
     m_margin = reader.Get<f32>();
     const std::span<const u8> payload = reader.Take(reader.Get<u32>());
-    m_columns = MathCeilU((mapRect.right - mapRect.left) / blockSize);
-    const u32 rows = MathCeilU((mapRect.bottom - mapRect.top) / blockSize);
+    m_columns = MathCeilU(mapRect.Width() / blockSize);
+    const u32 rows = MathCeilU(mapRect.Height() / blockSize);
     MsReader table(payload);
     const std::vector<u32> offsets = table.GetMany<u32>(u64(m_columns) * rows);
     if (reader.HasFailed() || table.HasFailed() || !std::isfinite(m_margin))
@@ -327,7 +327,7 @@ MapVisResult MapVisUpdate(const Rect& mapRect, const TrnTerrain& terrain, const 
     const auto squareAt = [](f32 distance, f32 width) {
         return s32(std::clamp(distance, 0.0f, width - 1) / (TRN_CELL * CELLS));
     };
-    const f32 width = mapRect.right - mapRect.left, height = mapRect.bottom - mapRect.top;
+    const f32 width = mapRect.Width(), height = mapRect.Height();
     const s32 column = squareAt(eye.x - mapRect.left, width), row = squareAt(mapRect.bottom - eye.y, height);
     const s32 firstColumn = (column / BLOCK - BLOCKS_BEFORE) * BLOCK, firstRow = (row / BLOCK - BLOCKS_BEFORE) * BLOCK;
     bool hasChanged = false;

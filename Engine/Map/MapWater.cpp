@@ -10,11 +10,9 @@
 
 #include <array>
 #include <bit>
-#include <numbers>
 
 namespace {
 
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr f32 RADIUS = 33941;
 constexpr u32 RINGS = 16, CORNERS = 24;
 constexpr u32 WAVES = 32;                         // painted ones

@@ -2,8 +2,6 @@
 #include "Engine/Map/PrInt.h"
 #include "Engine/Services/MsChunk.h"
 
-#include <numbers>
-
 // The Props chunk: u32 0x39583392, u8 17 or 18, then parts by tag. Names are indices in the chunk's list of files.
 //     0    u16 count, then for each prop {u16 file    f32 x, y, z    f32 up[3], forward[3]    f32 scale, radius
 //          u8 PropFlags    u8 extra points, then f32 x, y of each}
@@ -121,7 +119,7 @@ PropsPtr PropsImport(const Rect& mapRect, std::span<const u8> data, const MapNam
 
 namespace {
 
-constexpr f32 ANGLE_STEP = 2 * std::numbers::pi_v<f32> / 256;
+constexpr f32 ANGLE_STEP = TURN / 256;
 constexpr f32 SCALE_MIN = 0.0078125f, SCALE_MAX = 2;
 
 struct Oriented {

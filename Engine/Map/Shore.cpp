@@ -10,14 +10,11 @@
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Services/MsChunk.h"
 
-#include <numbers>
-
 // The chunk: u32 0x53484F52, u32 3, u32 count, then chains {u32 1: closed    f32 height, opacity, frequency
 // u32 points, then f32 x, y    u32 file of its texture}; tag 255 ends it.
 
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr s32 REACH = 5;                          // blocks
 constexpr size_t MOST_VERTICES = 0xFFFF;
 constexpr f32 SECOND_WAVE_SHIFT = -0.65f;         // of its texture along the shore
@@ -171,7 +168,7 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
     std::erase_if(m_blocks, [&](const auto& block) {
         return std::abs(block.first.first - column) > REACH || std::abs(block.first.second - row) > REACH;
     });
-    const s32 columns = blockOf(mapRect.right - mapRect.left), rows = blockOf(mapRect.bottom - mapRect.top);
+    const s32 columns = blockOf(mapRect.Width()), rows = blockOf(mapRect.Height());
     for (s32 y = std::max(row - REACH, 0); y < std::min(row + REACH, rows); ++y)
         for (s32 x = std::max(column - REACH, 0); x < std::min(column + REACH, columns); ++x)
             if (!m_blocks.contains({x, y})) {
@@ -210,7 +207,7 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
 void Shore::CollectModels(const Rect& mapRect, std::vector<HGrModel>& models) const {
     // as large as the blocks; its rows begin at the larger y
     const MapVisibilityBits bits = MapGetVisibilityBits(0, 4);
-    const s32 rows = s32(std::round((mapRect.bottom - mapRect.top) / TRN_CHUNK));
+    const s32 rows = s32(std::round(mapRect.Height() / TRN_CHUNK));
     for (const auto& [place, block] : m_blocks)
         if (!block.frequencies.empty() && bits.Test(place.first, rows - 1 - place.second))
             for (const auto& wave : block.waves)

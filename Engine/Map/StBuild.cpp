@@ -89,11 +89,11 @@ struct Node {
     u32  offset = 0;
 
     f32  Split() const { return isAlongX ? (rect.left + rect.right) / 2 : (rect.top + rect.bottom) / 2; }
-    static f32 Area(const Rect& r) { return (r.right - r.left) * (r.bottom - r.top); }
+    static f32 Area(const Rect& r) { return r.Width() * r.Height(); }
 
     void Insert(Item& item) {
         constexpr f32 large = 0.25f;              // of the node: such things stay in it
-        const f32 side = isAlongX ? rect.right - rect.left : rect.bottom - rect.top;
+        const f32 side = isAlongX ? rect.Width() : rect.Height();
         if ((low || (items.size() >= CROWDED && side > SMALLEST_SIDE)) && Area(item.bounds) <= large * Area(rect)) {
             if (!low)
                 Divide();

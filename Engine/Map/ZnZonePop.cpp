@@ -3,11 +3,9 @@
 #include "Engine/Model/MdlDraw.h"
 
 #include <array>
-#include <numbers>
 
 namespace {
 
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 constexpr u32 SURFACE_BARE = 0x2, SURFACE_SPECIAL = 0x40;
 constexpr f32 DEEP = 120, ABOVE_WATER = 16;
 constexpr f32 WIDEST_SHADED = 76.8f;              // larger plants rise out of the shadow on the ground

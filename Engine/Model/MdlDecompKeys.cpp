@@ -2,7 +2,6 @@
 #include "Engine/Model/MdlDecomp.h"
 
 #include <cmath>
-#include <numbers>
 
 // Keys are stored as what their value differs from the expected one, in as few bytes as that takes: the first byte has
 // 6 bits of the difference and its sign, each further one 7 bits, the lowest first. The highest bit of a byte says
@@ -78,7 +77,6 @@ std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count) {
 }
 
 std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count) {
-    constexpr f32 pi = std::numbers::pi_v<f32>;
     std::vector<MdlRotation> rotations;
     u16 words[3] = {};
     for (u32 i = 0; i < count; ++i) {
@@ -88,7 +86,7 @@ std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count) {
         }
         if (in.HasFailed())
             return {};
-        auto angle = [](u16 word) { return f32(word) * (2 * pi / 65535) - pi; };
+        auto angle = [](u16 word) { return f32(word) * (TURN / 65535) - PI; };
         MdlRotation q = FromAngles({angle(words[0]), angle(words[1]), angle(words[2])});
         // Of the two quaternions for a rotation, the one that is nearer to the key before
         const MdlRotation& last = rotations.empty() ? MdlRotation{0, 0, 0, 1} : rotations.back();

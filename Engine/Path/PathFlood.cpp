@@ -5,13 +5,12 @@
 #include "Engine/Terrain/TrnApi.h"
 
 #include <algorithm>
-#include <numbers>
 
 using namespace IPath;
 
 namespace {
 
-constexpr f32 DEGREE = std::numbers::pi_v<f32> / 180;
+constexpr f32 DEGREE = PI / 180;
 constexpr f32 FARTHEST_OFF = 136;                 // that an outline strays from the cells; about a cell's diagonal
 
 // Between the first two slopes one goes on only where the ground grows steeper by less than the third.

@@ -4,8 +4,8 @@
 #include <limits>
 
 GridWalker::GridWalker(const Rect& bounds, u32 columns, u32 rows)
-    : m_bounds(bounds), m_columns(columns), m_rows(rows), m_width((bounds.right - bounds.left) / f32(columns)),
-      m_height((bounds.bottom - bounds.top) / f32(rows)) {}
+    : m_bounds(bounds), m_columns(columns), m_rows(rows), m_width(bounds.Width() / f32(columns)),
+      m_height(bounds.Height() / f32(rows)) {}
 
 bool GridWalker::StartRay(const Vec2& from, const Vec2& direction, f32 length) {
     point = from;
@@ -57,7 +57,7 @@ bool GridWalker::Start() {
         // Enters where it first meets the border
         if (m_direction == Vec2{})
             return false;
-        const Vec2 across = {b.right - b.left, 0}, up = {0, b.bottom - b.top};
+        const Vec2 across = {b.Width(), 0}, up = {0, b.Height()};
         const struct { Vec2 from, edge; } edges[] = {
             {{b.left, b.bottom}, across}, {{b.left, b.top}, across}, {{b.right, b.top}, up}, {{b.left, b.top}, up}};
         f32 nearest = std::numeric_limits<f32>::infinity();

@@ -29,8 +29,8 @@ void CPartition::Init(const Rect& bounds, u32 factor) {
     m_factor = factor;
     const f32 size = f32(factor) * TRN_CELL;
     m_perUnit = 1 / size;
-    m_columns = MathRoundU((bounds.right - bounds.left) * m_perUnit);
-    m_rows = MathRoundU((bounds.bottom - bounds.top) * m_perUnit);
+    m_columns = MathRoundU(bounds.Width() * m_perUnit);
+    m_rows = MathRoundU(bounds.Height() * m_perUnit);
     ASSERT(m_columns <= MAX_CELLS && m_rows <= MAX_CELLS);
     m_cells.assign(size_t(m_columns) * m_rows, {});
     m_result.clear();

@@ -3,7 +3,6 @@
 #include "Engine/Terrain/TrnInt.h"
 
 #include <algorithm>
-#include <numbers>
 
 // The terrain chunk of a map: u32 signature, u32 version, then these parts. Grids come chunk after chunk, each row
 // after row, and lack the last column and row of vertices, which repeat those before them.
@@ -26,7 +25,7 @@ constexpr u32 SIGNATURE = 0x87821134, VERSION = 17;
 enum Tag : u8 { HEADER = 0, HEIGHTS = 1, TEXTURES = 2, VARIATIONS = 3, SHINE = 3, PRIORITIES = 4, SURFACES = 5,
                 SHADOWS = 7, INTENSITIES = 9, END = 255 };
 constexpr u32 N = TRN_CHUNK_CELLS, SHINE_BYTES = 1 + sizeof(TrnShine);
-constexpr f32 QUARTER_TURN = 1.5707964f;
+constexpr f32 QUARTER_TURN = TURN / 4;
 
 bool ReadSignature(MsReader& reader) { return reader.Get<u32>() == SIGNATURE && reader.Get<u32>() == VERSION; }
 
@@ -34,8 +33,8 @@ bool Fits(const TrnCells& cells, const Rect& rect) {
     constexpr u64 mostCells = 1 << 24;
     const u64 count = u64(cells.columns) * cells.rows;
     return count > 0 && count <= mostCells && cells.columns % N == 0 && cells.rows % N == 0 &&
-           rect.right - rect.left == TRN_CELL * f32(cells.columns) &&
-           rect.bottom - rect.top == TRN_CELL * f32(cells.rows);
+           rect.Width() == TRN_CELL * f32(cells.columns) &&
+           rect.Height() == TRN_CELL * f32(cells.rows);
 }
 
 // visit(first value) for the rows of all chunks in the file's order; a row has `width` values.
@@ -183,7 +182,7 @@ private:
 
     bool Header(const Rect& rect) {
         constexpr u32 format = 2;
-        constexpr f32 angleStep = std::numbers::pi_v<f32> / 508, lightStep = 2.0f / 255;
+        constexpr f32 angleStep = PI / 508, lightStep = 2.0f / 255;
         if (!ReadSignature(m_reader) || !Expect(HEADER))
             return false;
         const u32 word = m_reader.Get<u32>();

@@ -10,11 +10,8 @@
 #include "Item/ItCli.h"
 #include "Net/Conn/CharMsg.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr f32 TURN_SPEED = 2.0943952f;              // radians a second
 constexpr f32 SLOWEST = 0.33f;                      // around corners and against the direction it looks to
 constexpr u32 MAX_POINTS = 9;
@@ -372,7 +369,7 @@ void CharacterObject::StepFacing() {
     if (IsDead() || m_isHalted || m_turnRequest != 0 || AgGetVelocity(agent) != Vec2())
         return ArmFacing();
     const f32 angle = AngleOf(m_wanted);
-    const f32 distance = std::fabs(std::remainder(angle - AngleOf(AgGetDirection(agent)), 2 * PI));
+    const f32 distance = std::fabs(std::remainder(angle - AngleOf(AgGetDirection(agent)), TURN));
     const f32 rate = std::min(1.0f, distance * 0.95492964f);
     if (rate < 0.1f)
         return;

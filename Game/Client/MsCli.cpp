@@ -17,8 +17,6 @@
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 
-#include <numbers>
-
 namespace {
 
 enum : u32 { FLAG_FREE_EDITING = 0x1, FLAG_DEVELOPER_4 = 0x2, FLAG_DEVELOPER_8 = 0x4 };
@@ -293,7 +291,7 @@ void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
     if (IsLeaving())
         return;
     constexpr u8 asItCame = 0, expanded = 1;            // streams
-    const MsMapToLoad map = {file, start, f32(facing) * std::numbers::pi_v<f32> / 128, flags};
+    const MsMapToLoad map = {file, start, f32(facing) * PI / 128, flags};
     const bool isThere = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, asItCame) ||
                          FileArchiveHasStream(nullptr, file, expanded);
     isThere ? LoadMap(map) : AwaitMap(map);

@@ -3,12 +3,10 @@
 #include "Base/rtl/Dye.h"
 #include "Game/Const/ConstItem.h"
 
-#include <numbers>
 #include <vector>
 
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr u32 TEAMS = 7;
 
 constexpr Color32 Rgb(u8 red, u8 green, u8 blue) { return {blue, green, red, 255}; }
@@ -108,7 +106,7 @@ ColorTransform ConstColorFromPackedWord(u32 word) {
         const u32 most = (1u << bits) - 1;
         return f32(word >> shift & most) * (high - low) / f32(most) + low;
     };
-    return {take(14, 2, -0.25f, 0), take(12, 2, 0.5f, 1.25f), take(7, 5, 0, 2 * PI), take(2, 5, 0, 2.214f),
+    return {take(14, 2, -0.25f, 0), take(12, 2, 0.5f, 1.25f), take(7, 5, 0, TURN), take(2, 5, 0, 2.214f),
             take(0, 2, 1, 1.3f)};
 }
 
@@ -172,7 +170,7 @@ u32 ConstItemColorCreationDye(u32 index) {
 
 ColorTransform ConstColorGadgetAdjust(u32 hue, u32 a, u32 b) {
     const s32 turn = s8(hue) + (s8(hue) < 0 ? 100 : 0);
-    return {0, 1, f32(turn) * 2 * PI / 100, 1 + f32(s8(a)) / 100, 1 + f32(s8(b)) / 100};
+    return {0, 1, f32(turn) * TURN / 100, 1 + f32(s8(a)) / 100, 1 + f32(s8(b)) / 100};
 }
 
 std::span<const DyeBytes> ConstColorSkinGetPalette(u32 campaign, u32 sex, u32 profession) {

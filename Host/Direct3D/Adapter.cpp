@@ -47,8 +47,8 @@ static void ReadModes(Adapter& adapter) {
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
     const u32 refresh = monitor.refresh ? monitor.refresh : 60;
-    adapter.desktop = {u32(std::max(monitor.bounds.right - monitor.bounds.left, 1)),
-                       u32(std::max(monitor.bounds.bottom - monitor.bounds.top, 1)), refresh, D3DFMT_X8R8G8B8};
+    adapter.desktop = {u32(std::max(monitor.bounds.Width(), 1)), u32(std::max(monitor.bounds.Height(), 1)), refresh,
+                       D3DFMT_X8R8G8B8};
 
     static constexpr u32 sizes[][2] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 720}, {1280, 1024}, {1366, 768},
                                        {1600, 900}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440},
@@ -140,7 +140,7 @@ AdapterSize HostD3dFirstSize(HostWindow* windowOrNull) {
     if (!windowOrNull || !HostMonitorGet(windowOrNull, monitor))
         return adapter.first;
     const HostRect& whole = monitor.bounds;
-    return AdapterFirstSize({u32(whole.right - whole.left), u32(whole.bottom - whole.top)}, adapter.isSoftware);
+    return AdapterFirstSize({u32(whole.Width()), u32(whole.Height())}, adapter.isSoftware);
 }
 
 const Adapter& AdapterGet() {

@@ -94,7 +94,7 @@ void Core::Present() {
     }
     if (m_setup.windowed || identity) {
         // The window's row 0 is at the bottom, the picture's on top.
-        bool scaled = u32(rect.right - rect.left) != m_setup.width || u32(rect.bottom - rect.top) != m_setup.height;
+        bool scaled = u32(rect.Width()) != m_setup.width || u32(rect.Height()) != m_setup.height;
         gl.BlitFramebuffer(0, 0, GLint(m_setup.width), GLint(m_setup.height), rect.left, height - rect.top, rect.right,
                            height - rect.bottom, GL_COLOR_BUFFER_BIT, scaled ? GL_LINEAR : GL_NEAREST);
     } else {
@@ -157,7 +157,7 @@ void Core::DrawGamma(const HostRect& rect, s32 height) {
     for (GLenum what : {GL_BLEND, GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE})
         gl.Disable(what);
     gl.PolygonMode(GL_FRONT_AND_BACK, GL_FILL);
-    gl.Viewport(rect.left, height - rect.bottom, rect.right - rect.left, rect.bottom - rect.top);
+    gl.Viewport(rect.left, height - rect.bottom, rect.Width(), rect.Height());
     gl.DepthRange(0, 1);
     gl.BindProgramPipeline(m_gammaPipeline);
     gl.BindVertexArray(m_gammaArray);

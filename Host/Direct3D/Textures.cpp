@@ -158,7 +158,7 @@ RECT Texture::LevelRect(const RECT& rect, u32 level) const {
 
 void Texture::Send(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 pitch) {
     const FormatInfo& format = *m_shape.format;
-    GLsizei width = rect.right - rect.left, height = rect.bottom - rect.top;
+    GLsizei width = rect.Width(), height = rect.Height();
     if (width <= 0 || height <= 0)
         return;
     u32 unit = format.blocks ? 4 : 1;

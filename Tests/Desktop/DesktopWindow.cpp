@@ -154,8 +154,8 @@ void DesktopWindow::OnKey(const HostMessage& message) {
         break;
     case HostVkF1 + 4:
         HostMonitorGet(m_window, monitor);
-        SetFullScreen(m_fullScreen ? 0 : u32(monitor.bounds.right - monitor.bounds.left),
-                      u32(monitor.bounds.bottom - monitor.bounds.top));
+        SetFullScreen(m_fullScreen ? 0 : u32(monitor.bounds.Width()),
+                      u32(monitor.bounds.Height()));
         break;
     case HostVkF1 + 5:
         SetFullScreen(m_fullScreen ? 0 : 800, 600);
@@ -172,7 +172,7 @@ void DesktopWindow::OnKey(const HostMessage& message) {
         break;
     case HostVkF1 + 9:
         HostWindowGetClient(m_window, client, insets);
-        client.right = client.left + (client.right - client.left == 800 ? 1000 : 800);
+        client.right = client.left + (client.Width() == 800 ? 1000 : 800);
         client.bottom = client.top + 600;
         HostWindowSetClient(m_window, client);
         break;
@@ -238,7 +238,7 @@ bool DesktopWindow::OnMessage(const HostMessage& message) {
 bool DesktopWindow::MakeDevice() {
     HostRect client, insets;
     HostWindowGetClient(m_window, client, insets);
-    m_setup = {u32(client.right - client.left), u32(client.bottom - client.top), D3DFMT_X8R8G8B8, 1, 0, 0, D3DSWAPEFFECT_DISCARD,
+    m_setup = {u32(client.Width()), u32(client.Height()), D3DFMT_X8R8G8B8, 1, 0, 0, D3DSWAPEFFECT_DISCARD,
                m_window, 1, 0, 0, 0, 0, D3DPRESENT_INTERVAL_ONE};
     m_direct3d = Direct3DCreate9(D3D_SDK_VERSION);
     return m_direct3d && SUCCEEDED(m_direct3d->CreateDevice(0, D3DDEVTYPE_HAL, m_window,
@@ -248,8 +248,8 @@ bool DesktopWindow::MakeDevice() {
 void DesktopWindow::ResetDevice() {
     HostRect client, insets;
     HostWindowGetClient(m_window, client, insets);
-    m_setup.BackBufferWidth = u32(client.right - client.left);
-    m_setup.BackBufferHeight = u32(client.bottom - client.top);
+    m_setup.BackBufferWidth = u32(client.Width());
+    m_setup.BackBufferHeight = u32(client.Height());
     m_setup.Windowed = !m_fullScreen;
     if (m_texture)
         m_texture->Release();
@@ -273,8 +273,8 @@ HostCanvas DesktopWindow::Paint() {
     std::ostringstream place, screen, pointer;
     place << "Client area " << width << " x " << height << " at " << client.left << ", " << client.top << "; frame "
           << insets.left << ", " << insets.top << ", " << insets.right << ", " << insets.bottom;
-    screen << "Monitor " << monitor.id << ": " << monitor.bounds.right - monitor.bounds.left << " x "
-           << monitor.bounds.bottom - monitor.bounds.top << " at " << monitor.bounds.left << ", " << monitor.bounds.top
+    screen << "Monitor " << monitor.id << ": " << monitor.bounds.Width() << " x "
+           << monitor.bounds.Height() << " at " << monitor.bounds.left << ", " << monitor.bounds.top
            << ", " << monitor.refresh << " Hz";
     pointer << "Pointer " << m_x << ", " << m_y << (m_relative ? ", held for motion" : m_clipped ? ", held in the window" : "");
     line(MARGIN, state & HostStateActive ? "Has the keyboard" : "Without the keyboard",
@@ -299,7 +299,7 @@ HostCanvas DesktopWindow::Paint() {
     HostRect inside = {edit.left + 6, edit.top + 2, edit.right - 6, edit.bottom - 2};
     u32 skipped = 0;
     auto measure = [&](std::u16string_view text) { return s32(HostFontWidth(m_font, text.data(), u32(text.size()))); };
-    while (measure(std::u16string_view(m_text).substr(skipped)) + measure(m_composed) > inside.right - inside.left &&
+    while (measure(std::u16string_view(m_text).substr(skipped)) + measure(m_composed) > inside.Width() &&
            skipped < m_text.size())
         ++skipped;
     std::u16string shown = m_text.substr(skipped);
@@ -392,8 +392,8 @@ int DesktopWindow::Run() {
                 {u"cross", MakeCursor(2), false}};
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
-    s32 width = std::min(1100, monitor.work.right - monitor.work.left - 40),
-        height = std::min(640, monitor.work.bottom - monitor.work.top - 60);
+    s32 width = std::min(1100, monitor.work.Width() - 40),
+        height = std::min(640, monitor.work.Height() - 60);
     s32 left = (monitor.work.left + monitor.work.right - width) / 2,
         top = (monitor.work.top + monitor.work.bottom - height) / 2;
     m_window = HostWindowCreate(

@@ -5,13 +5,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 #include <numeric>
 #include <vector>
 
 namespace {
-
-constexpr f32 TURN = 2 * std::numbers::pi_v<f32>;
 
 // On the rectangle's edge, clockwise from the middle of its top.
 GrColoredVertex At(const GrRect& rect, f32 angle) {

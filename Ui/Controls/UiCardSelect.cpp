@@ -13,11 +13,9 @@
 #include "Ui/UiPage.h"
 
 #include <deque>
-#include <numbers>
 
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr f32 EYE = 1.3032253f;                   // in front of depth 0: 2 units fill 75 degrees
 constexpr f32 INNER = 0.875f;                     // of a card's size; the rest is the gap to its neighbours
 

@@ -9,8 +9,6 @@
 #include "Ui/UiCtlInstance.h"
 #include "Ui/UiMesh.h"
 
-#include <numbers>
-
 namespace {
 
 class CGroupHeader : public CUiCtl {
@@ -71,7 +69,7 @@ void DrawSeparator(const FrameMsg& msg, const FrameRect& r) {
                                                                                     : UI_FILE_SEPARATOR;
     if (msg.style & UI_SEPARATOR_VERTICAL) {
         UiMesh mesh;
-        mesh.AddSprite({r.Width() / 2, r.Height() / 2}, {r.Height() / 2, r.Width() / 2}, std::numbers::pi_v<f32> / 2,
+        mesh.AddSprite({r.Width() / 2, r.Height() / 2}, {r.Height() / 2, r.Width() / 2}, PI / 2,
                        {0, 0, 1, isBar ? 1 : 0.125f});
         mesh.Draw(msg.frame, UiMaterialFromFile(file).get(), 0);
     } else if (isBar) {

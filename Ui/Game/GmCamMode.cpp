@@ -380,7 +380,7 @@ public:
         : CCamWatch(shared, {22.5f * CAM_DEGREE, 45 * CAM_DEGREE, NEAR, FAR}, NEAR) {}
 
     Step Update(f32 seconds) override {
-        constexpr f32 together = 168, apart = 1000, inSight = 2000, lead = 600, eighth = CAM_PI / 4;
+        constexpr f32 together = 168, apart = 1000, inSight = 2000, lead = 600, eighth = PI / 4;
         const Vec3 subject = Subject();
         const std::optional<Vec3> crowd = Centroid(subject, 0, together, 0);
         const Vec3 middle = crowd ? Raised(*crowd, ABOVE) : subject;
@@ -392,7 +392,7 @@ public:
 
         const f32 behind = Vec3Length(middle - m_point.current), distance = behind >= inSight ? FAR : NEAR;
         const f32 turn = CamWrap(CamYaw(aim) - m_rig.yawGoal.value_or(0));
-        m_yawSpeed = std::clamp(m_yawSpeed + (std::fabs(turn) > CAM_PI / 16 ? seconds : -seconds), 0.0f, 2.0f);
+        m_yawSpeed = std::clamp(m_yawSpeed + (std::fabs(turn) > PI / 16 ? seconds : -seconds), 0.0f, 2.0f);
         m_followSpeed = std::clamp(m_followSpeed + (behind > together ? seconds : -seconds), 0.0f, 2.0f);
 
         // It takes over again between two and seven seconds after the player's last touch.

@@ -60,8 +60,8 @@ Vec3 CamTerrainPushOut(const Vec3& centre, f32 radius) {
         return std::pair(s32(std::max(offset - radius, 0.0f) / cell),
                          s32(std::ceil(std::min(offset + radius, size) / cell)));
     };
-    const auto [firstColumn, endColumn] = cells(centre.x - map.left, map.right - map.left);
-    const auto [firstRow, endRow] = cells(map.bottom - centre.y, map.bottom - map.top);
+    const auto [firstColumn, endColumn] = cells(centre.x - map.left, map.Width());
+    const auto [firstRow, endRow] = cells(map.bottom - centre.y, map.Height());
     f32 z = centre.z;
     for (s32 row = firstRow; row < endRow; ++row) {
         for (s32 column = firstColumn; column < endColumn; ++column) {

@@ -2,18 +2,17 @@
 #include "Base/rtl/Math.h"
 
 #include <limits>
-#include <numbers>
 #include <optional>
 #include <vector>
 
 // The camera as it orbits a point: yaw, pitch and distance follow their goals, and the eye keeps out of the ground.
 // Angles are radians, a pitch above 0 looks down; z grows downward.
 
-constexpr f32 CAM_PI = std::numbers::pi_v<f32>, CAM_DEGREE = CAM_PI / 180;
+constexpr f32 CAM_DEGREE = PI / 180;
 constexpr f32 CAM_NEVER = std::numeric_limits<f32>::infinity();
 inline Vec2 CamHeading(f32 yaw) { return {std::cos(yaw), std::sin(yaw)}; }
 inline f32  CamYaw(Vec2 heading) { return std::atan2(heading.y, heading.x); }
-inline f32  CamWrap(f32 angle) { return std::remainder(angle, 2 * CAM_PI); }
+inline f32 CamWrap(f32 angle) { return std::remainder(angle, TURN); }
 inline Vec2 CamFlat(const Vec3& v) { return {v.x, v.y}; }
 
 // A point that follows a goal. It jumps to the first one and, where it may, to one that is far from the last.

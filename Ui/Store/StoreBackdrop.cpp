@@ -8,8 +8,6 @@
 #include "Engine/Sound/Snd.h"
 #include "Ui/Store/StoreControls.h"
 
-#include <numbers>
-
 namespace {
 
 constexpr u32 MUSIC_BY_KEY = 4, MUSIC_USUAL = 0xF1145736;
@@ -54,7 +52,7 @@ void StoreBackdrop::Aim(const Look& ofPage, u32 entry) {
 }
 
 void StoreBackdrop::Draw(HFrame frame, f32 seconds) {
-    constexpr f32 fieldOfView = 75 * std::numbers::pi_v<f32> / 180, farDistance = 1000, mostOpaque = 102;
+    constexpr f32 fieldOfView = 75 * PI / 180, farDistance = 1000, mostOpaque = 102;
     constexpr Vec3 eye = {-60, 0, 0};
     m_color.Step(seconds);
     const auto channel = [](f32 value) { return u32(std::clamp(value, 0.f, 255.f)); };

@@ -15,8 +15,6 @@
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiSkin.h"
 
-#include <numbers>
-
 namespace {
 
 class CPicture : public CUiPage {
@@ -186,9 +184,9 @@ public:
         const f32 h = m_progress.current;
         const auto& [from, to] = m_flight;
         const auto between = [=](f32 FrameRect::*side) { return std::lerp(from.*side, to.*side, h); };
-        const f32 loop = std::sin(2 * std::numbers::pi_v<f32> * h) / 2;
+        const f32 loop = std::sin(TURN * h) / 2;
         const f32 left = between(&FrameRect::left), bottom = between(&FrameRect::bottom);
-        FrameSetRect(frame, {left - loop * (from.right - from.left), bottom + loop * (from.top - from.bottom)},
+        FrameSetRect(frame, {left - loop * from.Width(), bottom + loop * from.Height()},
                      {between(&FrameRect::right) - left, between(&FrameRect::top) - bottom});
         if (h <= arrived)
             return;

@@ -3,11 +3,8 @@
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr u32 START = 1000;
 std::string s_notices;
 

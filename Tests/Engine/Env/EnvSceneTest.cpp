@@ -115,7 +115,7 @@ TEST_P(SkyScene, UpperCloudsDriftBeforeTheSun) {
 }
 
 TEST_P(SkyScene, ASteadyWindBlowsFromTheStart) {
-    env->everywhere.settings.wind = {.azimuth = 1.5707964f, .speed = 100};
+    env->everywhere.settings.wind = {.azimuth = TURN / 4, .speed = 100};
     env->Apply({-3072, -3072, 3072, 3072}, nullptr);
     EnvUpdate(*env, 0.1f, {OUTSIDE, 0, 0}, {0, 1, 0});
     EXPECT_NEAR(EnvGetWindDirection(*env).y, 1, 0.001f);

@@ -89,7 +89,7 @@ TEST_F(GrLamps, FlickeringOnesDontTakeTurns) {
     const HandlePtr<HGrModel> model = MakeBox();
     std::vector<HandlePtr<HGrLight>> lamps;
     for (u32 i = 0; i < torches; ++i) {
-        const f32 angle = 6.2831853f * f32(i) / torches;
+        const f32 angle = TURN * f32(i) / torches;
         lamps.emplace_back(GrLightCreate(GR_LIGHT_POINT, 0xFFFFFFFF, 1));
         GrLightSetPosition(lamps.back().get(), {60 * std::sin(angle), 60 * std::cos(angle), 0}, false);
         GrLightSetRange(lamps.back().get(), 0, 400);

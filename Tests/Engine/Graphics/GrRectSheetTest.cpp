@@ -23,8 +23,8 @@ TEST(GrRectSheet, PiecesNeverOverlapAndAllRoomComesBack) {
             CIGrRectangleSheet::Node* piece = sheet.Insert(width, height);
             if (!piece)
                 continue;
-            ASSERT_EQ(piece->Width(), width);
-            ASSERT_EQ(piece->Height(), height);
+            ASSERT_EQ(piece->rect.Width(), width);
+            ASSERT_EQ(piece->rect.Height(), height);
             ASSERT_LE(piece->rect.right, 256u);
             ASSERT_LE(piece->rect.bottom, 128u);
             for (auto* other : held)

@@ -279,7 +279,7 @@ TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
     hangAt({}, 0, 300);
     const std::vector<u32> before = hangAt({}, 0, 1);
     for (const Vec3& place : {Vec3{}, {900, 0, 0}}) {
-        const std::vector<u32> after = hangAt(place, place.x ? 0 : 3.1415927f, 1);
+        const std::vector<u32> after = hangAt(place, place.x ? 0 : PI, 1);
         u32 others = 0;
         for (size_t i = 0; i < before.size(); ++i)
             others += !Near(before[i], after[i]);

@@ -1,4 +1,5 @@
 #include "Base/rtl/Array.h"
+#include "Base/rtl/Math.h"
 #include "Engine/Image/ImgAdj.h"
 #include "Engine/Image/ImgAtex.h"
 #include "Engine/Image/ImgAtexBloat.h"
@@ -145,7 +146,7 @@ TEST(ImgBltRect, KeepsTheSmallerLevelsTrue) {
 }
 
 TEST(ImgScale, KeepsFlatColoursAndWaves) {
-    const auto Wave = [](f32 x) { return 128 + 100 * std::sin(x * 6.2831853f); };
+    const auto Wave = [](f32 x) { return 128 + 100 * std::sin(x * TURN); };
     std::vector<u32> source(64 * 64);
     EachPixel({64, 64},
               [&](u32 x, u32 y) { source[y * 64 + x] = 0x80400000 | u32(Wave((f32(x) + 0.5f) / 64) + 0.5f); });

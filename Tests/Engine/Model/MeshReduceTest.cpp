@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <numbers>
 #include <set>
 
 namespace {
@@ -50,8 +49,8 @@ Mesh MakeSheet(u32 columns, u32 rows, Shape shape) {
     return mesh;
 }
 Vec3 Ball(const Vec2& uv) {
-    constexpr f32 pi = std::numbers::pi_v<f32>, radius = 50;
-    const f32 around = 2 * pi * uv.x, down = pi * uv.y;
+    constexpr f32 radius = 50;
+    const f32 around = TURN * uv.x, down = PI * uv.y;
     return Vec3{std::sin(down) * std::cos(around), std::sin(down) * std::sin(around), std::cos(down)} * radius;
 }
 Vec3 Flat(const Vec2& uv) { return {uv.x * 100, uv.y * 100, 0}; }

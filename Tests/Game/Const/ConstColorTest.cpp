@@ -1,7 +1,5 @@
 #include "Game/Const/ConstColor.h"
 
-#include <numbers>
-
 static void ExpectNear(const ColorTransform& a, const ColorTransform& b, const char* what) {
     EXPECT_NEAR(a.brightness, b.brightness, 1e-5) << what;
     EXPECT_NEAR(a.contrast, b.contrast, 1e-5) << what;
@@ -22,7 +20,7 @@ TEST(ConstColor, DyesLookLikeTheirNames) {
     const Color32 look = ConstColorDyeBytesToRgb(ConstItemGetDyeColor(0, blue));
     EXPECT_GT(look.b, 2 * look.g);
     EXPECT_GT(look.g, look.r);
-    const f32 mixed = ConstItemColorDyeTransform(blue | red << 4, 0).hue / (2 * std::numbers::pi_v<f32>);
+    const f32 mixed = ConstItemColorDyeTransform(blue | red << 4, 0).hue / TURN;
     EXPECT_TRUE(mixed > 0.7f && mixed < 0.95f) << mixed << " of a turn is no purple";
 }
 

@@ -206,7 +206,7 @@ Picture Window(Scene& scene) {
     EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
     HostRect client, insets;
     HostWindowGetClient(scene.window, client, insets);
-    u32 width = u32(client.right - client.left), height = u32(client.bottom - client.top);
+    u32 width = u32(client.Width()), height = u32(client.Height());
     Picture picture = {width, height, std::vector<u32>(width * height)};
     std::vector<u32> rows(width * height);
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, 0);
@@ -288,7 +288,7 @@ TEST(Direct3D, FollowsWhatHappensToItsWindow) {
     EXPECT_OK(scene.device->Reset(&scene.setup));
     EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
     HostRect rect = HostD3dPresentRect(scene.window);
-    EXPECT_EQ(rect.right - rect.left, rect.bottom - rect.top) << "full screen keeps the proportions";
+    EXPECT_EQ(rect.Width(), rect.Height()) << "full screen keeps the proportions";
     HostWindowSetFullScreen(scene.window, 0, 0);
     scene.setup.Windowed = 1;
     EXPECT_OK(scene.device->Reset(&scene.setup));

@@ -61,7 +61,7 @@ public:
             m_centre.Set(m_centre.target);
         m_view.centre = m_centre.current;
         m_view.direction = MapGetCameraDirection().value_or(m_view.direction);
-        m_spin = std::fmod(m_spin + seconds * std::numbers::pi_v<f32> / 8, 2 * std::numbers::pi_v<f32>);
+        m_spin = std::fmod(m_spin + seconds * PI / 8, TURN);
         m_hasButtons |= CompassIsFlagAvailable(0);
         m_canvas.Update(seconds);
         if (HFrame burst = Child(CHILD_BURST); burst && m_quest.place)

@@ -5,7 +5,6 @@
 #include "Ui/UiMesh.h"
 
 #include <algorithm>
-#include <numbers>
 
 namespace {
 
@@ -27,14 +26,13 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 9;                  // clipped to the parent's area: the frame may be a mere point
-        constexpr f32 halfTurn = std::numbers::pi_v<f32>;
         if (!(content.layers & 1u << layer))
             return;
         const Vec2 middle = Vec2{content.width, content.height} * 0.5f;
         const Vec2 half = Vec2{m_radius, m_radius} * m_scale.current;
         UiMesh mesh;
-        mesh.AddSprite(middle, half, -0.9f * halfTurn * m_age);
-        mesh.AddSprite(middle, half * 1.65f, 1.5f * halfTurn * m_age);
+        mesh.AddSprite(middle, half, -0.9f * PI * m_age);
+        mesh.AddSprite(middle, half * 1.65f, 1.5f * PI * m_age);
         mesh.Draw(frame, m_materials.File(MAP_FILE_BURST, UI_BLEND_ADD), layer,
                   UiFaded(0xD8FF8019, 10 * std::min(m_age, 1 - m_age)));
     }

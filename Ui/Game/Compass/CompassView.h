@@ -2,7 +2,6 @@
 #include "Ui/UiMesh.h"
 
 #include <array>
-#include <numbers>
 
 // How the compass shows the map: what the camera looks at is up. Offsets count from the middle in sides of the square.
 struct CompassView {
@@ -36,7 +35,7 @@ struct CompassView {
     UiMesh MeshInDisc() const {
         std::array<Vec2, 32> outline;
         for (u32 i = 0; i < outline.size(); ++i) {
-            const f32 angle = 2 * std::numbers::pi_v<f32> * f32(i) / outline.size();
+            const f32 angle = TURN * f32(i) / outline.size();
             outline[i] = Middle() + Vec2{std::cos(angle), std::sin(angle)} * (RADIUS * Size());
         }
         UiMesh mesh;

@@ -15,11 +15,8 @@
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/UiCharModel.h"
 
-#include <numbers>
-
 namespace {
 
-constexpr f32 PI = std::numbers::pi_v<f32>;
 constexpr f32 WIDE_VIEW = 0.90757126f, NARROW_VIEW = 0.17453294f;       // 52 and 10 degrees
 constexpr f32 FIT = 0;                              // as a field of view: by the figure's height
 constexpr f32 DISTANCE = 110, FAR_DISTANCE = 250;
@@ -313,8 +310,8 @@ private:
             m_fieldOfView.target = m_isNarrow ? NARROW_VIEW : view->fieldOfView;
             m_focus.target = view->focus;
             if (view->yaw) {
-                m_yaw.current = std::remainder(m_yaw.current, 2 * PI);
-                m_yaw.target = m_yaw.current + std::remainder(*view->yaw - m_yaw.current, 2 * PI);
+                m_yaw.current = std::remainder(m_yaw.current, TURN);
+                m_yaw.target = m_yaw.current + std::remainder(*view->yaw - m_yaw.current, TURN);
             }
         } else if (m_zoom.target > 0.9f) {
             m_zoom.target = 0;

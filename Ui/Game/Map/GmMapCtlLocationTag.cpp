@@ -17,7 +17,6 @@
 #include "Ui/UiMesh.h"
 
 #include <algorithm>
-#include <numbers>
 
 namespace {
 
@@ -58,7 +57,7 @@ Picture MakePicture(const TagLayer& layer, u32 map) {
         return {UiMaterialFromColor(layer.cell ? 0xFFFF00FF : 0xFFB000B0), {64, 64}, {64, 64}, {32, 32}};
     if (layer.kind == TagLayer::GUILD_EMBLEM)     // emblems are stored lying on their side
         return {MakeEmblem(map, layer.cell), {24, 24}, {24, 24}, {12, 12}, UI_WHOLE_TEXTURE,
-                std::numbers::pi_v<f32> / 2};
+                PI / 2};
     const TagImage image = LocationTagGetImage(layer.image);
     return {layer.kind == TagLayer::GUILD_COLOR
                 ? MakeSideColor(image.file, map)

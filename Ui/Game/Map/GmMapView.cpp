@@ -11,7 +11,6 @@
 #include "Ui/Game/Map/GmMapMarks.h"
 
 #include <algorithm>
-#include <numbers>
 
 namespace {
 
@@ -301,7 +300,7 @@ void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 det
     const std::optional<Vec2> place = showsExit ? m_exit : m_goal;
     if (!place)
         return;
-    f32 angle = -m_time * std::numbers::pi_v<f32> / 8;
+    f32 angle = -m_time * PI / 8;
     if (showsExit) {
         const Vec2 outward = *place - MapRectMiddle(MapRectToFloat(mission)), ahead = *place - player.value_or(*place);
         const Vec2 way = Vec2Dot(ahead, outward) < 0 ? ahead : outward;

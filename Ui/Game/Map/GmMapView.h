@@ -12,7 +12,7 @@ struct MapViewport {
     Rect visible;
     FrameSize size;
 
-    f32  Scale() const { return (visible.right - visible.left) / size.width; }        // pixels for a unit of the frame
+    f32 Scale() const { return visible.Width() / size.width; }    // pixels for a unit of the frame
     UiMeshPlace Place() const {
         const Vec2 scale = Vec2{size.width, -size.height} / visible.GetSize();
         return {scale, -scale * Vec2{visible.left, visible.bottom}};

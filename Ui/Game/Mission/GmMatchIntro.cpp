@@ -9,7 +9,6 @@
 #include "Ui/UiSkin.h"
 
 #include <cmath>
-#include <numbers>
 
 namespace {
 
@@ -102,7 +101,7 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
         const f32 radius = m_count <= 2 ? 100 : m_count <= 4 ? 200 : 240;
         CtlForEachChild(frame, [&](HFrame panel) {
-            const f32 angle = 2 * std::numbers::pi_v<f32> * f32(FrameGetChildId(panel)) / f32(m_count);
+            const f32 angle = TURN * f32(FrameGetChildId(panel)) / f32(m_count);
             const FrameSize size = FrameGetDesiredSize(panel, {});
             FrameSetRect(panel,
                          {(screen.width - size.width) / 2 + radius * std::sin(angle),

@@ -10,8 +10,6 @@
 #include "Ui/UiPage.h"
 #include "Ui/UiSheet.h"
 
-#include <numbers>
-
 namespace {
 
 constexpr ImgSize ICON = {56, 56}, SIGN = {32, 32};
@@ -257,11 +255,11 @@ public:
     }
 
 private:
-    static constexpr f32 SECONDS = 3, HALF_TURN = std::numbers::pi_v<f32>;
+    static constexpr f32 SECONDS = 3;
     static constexpr struct { Vec2 origin; f32 extent, firstSize, lastSize, turn; } PARTS[] = {
-        {{-0.0078125f, 0.0234375f}, 0.40625f, 1, 0.75f, HALF_TURN},
-        {{-0.0078125f, 0.0234375f}, 0.40625f, 1, 0.75f, -0.6f * HALF_TURN},
-        {{0.390625f, 0.375f}, 0.625f, 1.5f, 0.75f, HALF_TURN / 2},
+        {{-0.0078125f, 0.0234375f}, 0.40625f, 1, 0.75f, PI},
+        {{-0.0078125f, 0.0234375f}, 0.40625f, 1, 0.75f, -0.6f * PI},
+        {{0.390625f, 0.375f}, 0.625f, 1.5f, 0.75f, PI / 2},
     };
 
     void Place() {
