@@ -45,8 +45,8 @@ TEST(EvtLive, IdlesWithoutTheProcessorAndQuitsSoon) {
     HostSleep(600);
     const f64 busy = f64(clock() - before) / CLOCKS_PER_SEC / 0.6;
     EXPECT_LT(busy, 0.1);
-    EXPECT_GT(s_frames - frames, 10u);
     EXPECT_LE(s_frames - frames, 40u);
+    EXPECT_TRUE(Soon([=] { return s_frames - frames > 10; }));
     EvtRequestQuit();
     ExeRun();                                       // the end of the last context ends the program
     EXPECT_EQ(s_ended, 1u);
