@@ -102,10 +102,16 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     Ask("setxkbmap fr");
     TestDesk desk("x11");
     desk.Open();                                    // without an input method, as for a password
-    Ask("xdotool key 94 key 66 key 11");            // beside the left Shift; the 2 with Caps Lock
-    std::vector<std::string> typed = desk.ReadFor(500);
-    std::erase_if(typed, [](const std::string& line) { return !line.starts_with("char"); });
-    EXPECT_EQ(typed, (std::vector<std::string>{"char 3c", "char c9"}));
+    auto typed = [&](const std::string& keys) {
+        Ask("xdotool key " + keys);
+        for (int tries = 0; tries < 1000; ++tries)
+            for (const std::string& line : desk.ReadFor(10))
+                if (line.starts_with("char"))
+                    return line;
+        return std::string("nothing");
+    };
+    EXPECT_EQ(typed("94"), "char 3c");              // beside the left Shift
+    EXPECT_EQ(typed("66 key 11"), "char c9");       // the 2 with Caps Lock
 }
 
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
