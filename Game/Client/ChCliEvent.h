@@ -227,7 +227,6 @@ struct VendorOffer {
     bool isNew = false;                 // the first offer of a conversation
     u32 values[3] = {};
     std::span<const u32> list;          // mostly items
-    f32 priceFactor = 1;
     const char16_t* text = nullptr;
     u32 sample = 0;                     // an item like those that a collector wants
     std::span<const VendorSkill> skills;

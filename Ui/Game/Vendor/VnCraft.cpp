@@ -95,52 +95,29 @@ private:
     u32 m_material = ITEM_NO_MATERIAL;
 };
 
-class CCraftItem : public CVnPricedItem {
+class CCraftItem : public CVnItem {
 public:
-    using CVnPricedItem::CVnPricedItem;
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case FRAME_MSG_CREATE:
-            AddPrice(GOLD_PRICE);
-            for (u32 i = 0; i < COSTS; ++i)
-                FrameCreate(m_frame, UI_STYLE_SIZES | FRAME_STYLE_HIDDEN, CHILD_COSTS + i, UiCtlInstance<CCost>);
-            for (u32 event : {u32(UI_MSG_ITEM_ADDED), u32(UI_MSG_ITEM_REMOVED), u32(UI_MSG_COUNTER_CHANGED)})
-                FrameRegisterMessage(m_frame, event);
-            break;
-        case FRAME_MSG_CLIENT_SIZE: {
-            UiPlacer placer(a.Ref<FrameClientSizeMsg>().Size(), false);
-            if (IsDetail())
-                ArrangePane(placer);
-            else
-                ArrangeRow(placer);
-            break;
-        }
-        case FRAME_MSG_MEASURE: {
-            constexpr f32 paneHeight = 155;
-            const auto& measure = a.Ref<FrameMeasureMsg>();
-            const f32 line = FrameGetFontHeight(m_frame);
-            UiPlacer placer(measure.Available(), true);
-            *measure.size = {measure.width, IsDetail() ? paneHeight : line + std::max(ArrangeRow(placer), line)};
-            return 0;
-        }
-        case UI_MSG_ITEM_ADDED:
-        case UI_MSG_ITEM_REMOVED: OnSupplyChanged(IsMaterial(a.Ref<ItemPlaceMsg>().item)); break;
-        case UI_MSG_ITEM_CHANGED:
-        case UI_MSG_VENDOR_LEFT: OnSupplyChanged(IsMaterial(a.Ref<ItemMsg>().item)); break;
-        case UI_MSG_COUNTER_CHANGED: OnSupplyChanged(a.U32() == COUNTER_SKILL_POINTS); break;
-        }
-        return CVnPricedItem::OnMessage(msg, a, b);
+    void OnCreate(FrameArg item) override {
+        AddPrice(GOLD_PRICE);
+        for (u32 i = 0; i < COSTS; ++i)
+            FrameCreate(frame, SIZES | FRAME_STYLE_HIDDEN, CHILD_COSTS + i, UiCtlInstance<CCost>);
+        CVnItem::OnCreate(item);
+    }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 paneHeight = 155;
+        UiPlacer placer(measure.Available(), true);
+        *measure.size = {measure.width,
+                         IsDetail() ? paneHeight : FontHeight() + std::max(ArrangeRow(placer), FontHeight())};
     }
 
 private:
-    static constexpr u32 CHILD_COSTS = CHILD_FIRST_OWN, COSTS = 5;      // four materials and skill points
+    static constexpr u32 CHILD_COSTS = CHILD_FIRST_FREE, COSTS = 5;      // four materials and skill points
     static constexpr u32 EXACT = MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT;
     static constexpr MarginsSize GOLD_SIZE = {EXACT, 80, 16};
 
-    static bool IsMaterial(u32 item) { return ItCliGetItemInfo(item).type == ITEM_TYPE_MATERIAL; }
-    void OnSupplyChanged(bool matters) {
-        if (matters && m_item)
-            Refresh(false);
+    bool DependsOn(u32 itemOrGold) const override {
+        return itemOrGold == VN_GOLD || itemOrGold == m_item ||
+               ItCliGetItemInfo(itemOrGold).type == ITEM_TYPE_MATERIAL;
     }
 
     void Refresh(bool isNewItem) override {
@@ -161,7 +138,7 @@ private:
             if (i < costs.size())
                 FrameSendMessage(Child(CHILD_COSTS + i), COST_SET, &costs[i]);
         }
-        FrameInvalidateLayout(m_frame);
+        FrameInvalidateLayout(frame);
         TellPossible(most > 0);
     }
 
@@ -174,7 +151,7 @@ private:
 
     // Gives the height of the name.
     f32 ArrangeRow(UiPlacer& placer) {
-        const f32 gap = FrameGetFontHeight(m_frame) / 2;
+        const f32 gap = FontHeight() / 2;
         placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, gap / 2);
         placer.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, GOLD_SIZE);
         ArrangeCosts(placer, MARGINS_CENTRE);
@@ -183,8 +160,12 @@ private:
         return placer.Place(Child(CHILD_NAME), UiPlacer::ROW).height;
     }
 
-    void ArrangePane(UiPlacer& placer) {
-        const f32 gap = FrameGetFontHeight(m_frame) / 2;
+    void Arrange(UiPlacer& placer) override {
+        if (!IsDetail()) {
+            ArrangeRow(placer);
+            return;
+        }
+        const f32 gap = FontHeight() / 2;
         UiPlacer head = placer;
         placer.Gap(MARGINS_TOP, ITEM_SLOT_SIZE.height + gap);
         placer.Place(Child(CHILD_DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
@@ -204,7 +185,7 @@ class CCraft : public CVnItemPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 craft = 972, help = 975;
-        constexpr FrameProc entry = TCtlInstance<CCraftItem>::Proc;
+        constexpr FrameProc entry = VnEntry<CCraftItem>;
         m_request.Listen(frame, VENDOR_CRAFT, CHILD_NOTICE, VENDOR_SOUND_MADE);
         AddHelp(help);
         AddCarriedGold();
@@ -248,5 +229,5 @@ private:
 }  // namespace
 
 intptr_t VnCraftProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<TVnPlainPage<CCraft>>(msg, a, b);
+    return UiCtlInstance<CCraft>(msg, a, b);
 }

@@ -5,40 +5,33 @@
 
 namespace {
 
-constexpr u32 CUSTOMIZE_ITEM_SET_PRICE = 72;
-
 bool IsListed(u32 item, u32) {
     return ItCliGetItemInfo(item).flags & ITEM_CUSTOMIZABLE &&
            (ItCliIsItemCustomized(item) || ItCliCanCustomizeItem(item));
 }
 
-class CCustomizeItem : public CVnPricedItem {
+class CCustomizeItem : public CVnItem {
 public:
-    using CVnPricedItem::CVnPricedItem;
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    void OnCreate(FrameArg item) override {
         constexpr u32 customized = 979;
-        if (msg.message == CUSTOMIZE_ITEM_SET_PRICE)
-            return ShowPrice(m_price = a.U32()), 0;
-        if (msg.message != FRAME_MSG_CREATE)
-            return CVnPricedItem::OnMessage(msg, a, b);
         if (IsDetail())
             AddPrice(GOLD_PRICE);
         else
-            FrameSetFont(FrameCreate(m_frame, CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE, CHILD_CUSTOMIZED, CtlTextProc,
-                                     TextEncodeId(customized), u"TxtCustomized"), UI_FONT_FAINT);
-        CVnPricedItem::OnMessage(msg, a, b);
-        return FrameApplyForm(m_frame, IsDetail() ? u"VnCustomize-Item-Detail" : u"VnCustomize-Item"), 0;
+            FrameSetFont(AddText(CHILD_CUSTOMIZED, TextEncodeId(customized), CTL_TEXT_RIGHT | CTL_TEXT_MIDDLE,
+                                 u"TxtCustomized"), UI_FONT_FAINT);
+        CVnItem::OnCreate(item);
+        FrameApplyForm(frame, IsDetail() ? u"VnCustomize-Item-Detail" : u"VnCustomize-Item");
     }
+    void SetPrice(u32 gold) override { ShowPrice(m_price = gold); }
 
 private:
-    static constexpr u32 CHILD_CUSTOMIZED = CHILD_FIRST_OWN;
+    static constexpr u32 CHILD_CUSTOMIZED = CHILD_FIRST_FREE;
 
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
         const bool isDone = ItCliIsItemCustomized(m_item);
-        FrameSendMessage(Child(CHILD_NAME), CTL_TEXT_ML_SET_COLOR, isDone ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
-        if (!IsDetail())
-            FrameShow(Child(CHILD_CUSTOMIZED), isDone);
+        Send(CHILD_NAME, CTL_TEXT_ML_SET_COLOR, isDone ? &UI_COLOR_GREY : &UI_COLOR_TEXT);
+        Show(CHILD_CUSTOMIZED, isDone);
         TellPossible(VnGetLeft(VN_GOLD) >= m_price && ItCliCanCustomizeItem(m_item));
     }
 
@@ -49,13 +42,13 @@ class CCustomize : public CVnItemPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 customize = 977, help = 978;
-        constexpr VnInventorySetUp setUp = {TCtlInstance<CCustomizeItem>::Proc, true, IsListed};
+        constexpr VnInventorySetUp setUp = {VnEntry<CCustomizeItem>, true, IsListed};
         m_price = param.Ref<VendorOffer>().price;
         m_request.Listen(frame, VENDOR_CUSTOMIZE, CHILD_NOTICE, VENDOR_SOUND_CUSTOMIZED);
         AddHelp(help);
         AddButtons(customize, u"BtnCustomize");
         AddDetail(setUp.entry, u"ItemDetail");
-        Send(CHILD_DETAIL, CUSTOMIZE_ITEM_SET_PRICE, m_price);
+        Send(CHILD_DETAIL, VN_ITEM_SET_PRICE, m_price);
         FrameCreate(frame, 0, CHILD_OWN_ITEMS, VnPlayerInventoryProc, &setUp, u"PlayerInventory");
         FrameApplyForm(frame, u"VnCustomize");
     }
@@ -89,5 +82,5 @@ private:
 }  // namespace
 
 intptr_t VnCustomizeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<TVnPlainPage<CCustomize>>(msg, a, b);
+    return UiCtlInstance<CCustomize>(msg, a, b);
 }

@@ -1,67 +1,35 @@
 #include "Ui/Game/Vendor/VnItem.h"
 
-#include "Engine/Controls/CtlInstance.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
-#include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmGold.h"
 #include "Ui/Game/Item/GmTipItem.h"
 #include "Ui/Game/Item/ItemUi.h"
-#include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/Game/Vendor/VnQuantity.h"
 
-void CVnItem::OnClassMessage(const FrameMsg& msg, FrameArg a) {
-    if (msg.message == FRAME_MSG_QUERY_BASE && !(*a.Ref<FrameProcQuery>().style & VN_ITEM_DETAIL))
-        a.Ref<FrameProcQuery>().baseProc = UiCtlRowProc;
-}
-
-intptr_t CVnItem::OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    switch (msg.message) {
-    case FRAME_MSG_CREATE:
-        FrameRegisterMessage(m_frame, UI_MSG_ITEM_CHANGED);
-        FrameRegisterMessage(m_frame, UI_MSG_VENDOR_LEFT);
-        FrameRegisterMessage(m_frame, UI_MSG_ITEM_EQUIPPED);
-        FrameRegisterMessage(m_frame, UI_MSG_ITEM_UNEQUIPPED);
-        CreateChildren();
-        if (msg.style & VN_ITEM_PLAIN_FORM)
-            FrameApplyForm(m_frame, IsDetail() ? u"VnItem-Detail" : u"VnItem");
-        if (const u32 item = a.Ref<FrameArg>().U32())
-            SetItem(item);
-        break;
-    case FRAME_MSG_PLACED: VnItemPlaceTooltip(m_frame, a.Ref<FramePlacedMsg>()); break;
-    case VN_ITEM_FORGET: m_item = 0; return 0;
-    case VN_ITEM_GET: return CtlAnswer(b, m_item);
-    case VN_ITEM_SET: SetItem(a.U32()); return 0;
-    case VN_ITEM_SET_SHOWN_QUANTITY:
-        if (std::exchange(m_shownQuantity, a.U32()) != a.U32() && m_item)
-            Refresh(false);
-        return 0;
-    case UI_MSG_ITEM_CHANGED:
-    case UI_MSG_VENDOR_LEFT:
-        if (a.Ref<ItemMsg>().item == m_item)
-            Refresh(false);
-        break;
-    case UI_MSG_ITEM_EQUIPPED:
-    case UI_MSG_ITEM_UNEQUIPPED:
-        if (a.Ref<ItemEquipMsg>().item == m_item)
-            UpdateImage();
-        break;
-    }
-    return FrameDefaultProc(msg, a, b);
-}
-
-void CVnItem::CreateChildren() {
+void CVnItem::OnCreate(FrameArg item) {
     const ItemImageCreateRecord image = {ITEM_IMAGE_BARE};
-    HFrame picture = FrameCreate(m_frame, UI_STYLE_SIZES, CHILD_IMAGE, GmCtlItemImageProc, &image, u"ImgItem");
-    HFrame name = FrameCreate(m_frame, UI_STYLE_SIZES | CTL_TEXT_MIDDLE, CHILD_NAME, CtlTextMlProc, {}, u"TxtName");
-    FrameSetMouseFlags(name, 0, ~0u);
+    HFrame picture = FrameCreate(frame, SIZES, CHILD_IMAGE, GmCtlItemImageProc, &image, u"ImgItem");
+    HFrame name = FrameCreate(frame, SIZES | CTL_TEXT_MIDDLE, CHILD_NAME, CtlTextMlProc, {}, u"TxtName");
+    UiIgnoreMouse(name);
     FrameSendMessage(name, CTL_TEXT_ML_SET_EFFECTS, ITEM_TEXT_SHADOW);
-    if (!IsDetail()) {
-        FrameSetMouseFlags(picture, 0, ~0u);        // a click on it chooses the row
-        return;
+    if (IsDetail()) {
+        const CtlContent text = {0, CtlTextMlProc};
+        FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &text, u"TxtDesc");
+        FrameSetFont(name, UI_FONT_LABEL);
+    } else {
+        UiIgnoreMouse(picture);                     // a click on it chooses the row
     }
-    const CtlContent text = {0, CtlTextMlProc};
-    FrameCreate(m_frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &text, u"TxtDesc");
-    FrameSetFont(name, UI_FONT_LABEL);
+    if (HasStyle(VN_ITEM_PLAIN_FORM))
+        FrameApplyForm(frame, IsDetail() ? u"VnItem-Detail" : u"VnItem");
+    if (item)
+        SetItem(item.U32());
+}
+
+void CVnItem::OnChildNotify(const FrameNotify& notify) {
+    if (notify.childId == CHILD_QUANTITY && notify.code == VN_QUANTITY_NOTIFY_CHANGED)
+        RefreshFor(m_item);
 }
 
 void CVnItem::SetItem(u32 item) {
@@ -72,7 +40,26 @@ void CVnItem::SetItem(u32 item) {
     Refresh(true);
 }
 
-void CVnItem::SetTooltip() { GmTipItemSet(m_frame, m_item); }
+void CVnItem::SetBatch(u32 batch) {
+    if (std::exchange(m_batch, batch) == batch || !m_item)
+        return;
+    if (!IsDetail())
+        SetTooltip();
+    Refresh(false);
+}
+
+intptr_t CVnItem::GetQuantity(FrameArg, FrameArg) { return Send(CHILD_QUANTITY, VN_QUANTITY_GET); }
+
+void CVnItem::RefreshFor(u32 itemOrGold) {
+    if (m_item && DependsOn(itemOrGold))
+        Refresh(false);
+}
+
+bool CVnItem::DependsOn(u32 itemOrGold) const {
+    return itemOrGold == m_item || (itemOrGold == VN_GOLD && IsDetail());
+}
+
+void CVnItem::SetTooltip() { GmTipItemSet(frame, m_item); }
 
 void CVnItem::UpdateImage() {
     u32 flags = ITEM_IMAGE_BARE;
@@ -82,20 +69,46 @@ void CVnItem::UpdateImage() {
         if (ItCliGetItemExtraFlags(m_item))
             flags |= ITEM_IMAGE_PROTECTED;
     }
-    FrameSendMessage(Child(CHILD_IMAGE), ITEM_IMAGE_SET_FLAGS, flags);
+    Send(CHILD_IMAGE, ITEM_IMAGE_SET_FLAGS, flags);
 }
 
 void CVnItem::Refresh(bool) {
     constexpr u32 usualFlags = 0x4D;
     UpdateImage();
-    const u32 flags = usualFlags | (m_shownQuantity ? u32(ITEM_NAME_QUANTITY) : 0);
+    const u32 flags = usualFlags | (m_batch ? u32(ITEM_NAME_QUANTITY) : 0);
     u32 nameFlags = flags;
     AdjustNameFlags(nameFlags);
-    CtlTextMlSetText(Child(CHILD_NAME), ItCliBuildItemName(m_item, nameFlags, m_shownQuantity));
+    CtlTextMlSetText(Child(CHILD_NAME), ItCliBuildItemName(m_item, nameFlags, m_batch));
     if (IsDetail()) {
         const char16_t* description = ItCliGetItemName(m_item, flags);
         CtlTextMlSetText(Child(CHILD_DESCRIPTION), description ? description : TextEncodeId(UI_TEXT_EMPTY));
     }
+}
+
+void CVnItem::AddPrice(u32 goldStyle) {
+    FrameCreate(frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
+    if (IsDetail())
+        FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_QUANTITY, VnQuantityProc, {}, u"QuantityEdit");
+}
+
+u32 CVnItem::LimitQuantity(u64 most, bool isNewItem, u32 first) {
+    HFrame edit = Child(CHILD_QUANTITY);
+    if (!edit)
+        return first;
+    FrameSendMessage(edit, VN_QUANTITY_SET_MAXIMUM, std::clamp<u64>(most, 1, ITEM_MAX_STACK));
+    FrameShow(edit, most > 1);
+    if (isNewItem)
+        FrameSendMessage(edit, VN_QUANTITY_SET, first);
+    return u32(FrameSendMessage(edit, VN_QUANTITY_GET));
+}
+
+void CVnItem::ShowPrice(u64 gold) {
+    Send(CHILD_GOLD, GOLD_SET, std::min<u64>(gold, UINT32_MAX));
+}
+
+void CVnItem::TellPossible(bool isPossible) {
+    if (IsDetail())
+        FrameNotifyParent(frame, VN_ITEM_NOTIFY_POSSIBLE, isPossible && ItCliItemExists(m_item));
 }
 
 void VnItemPlaceTooltip(HFrame frame, const FramePlacedMsg& placed) {
@@ -106,4 +119,4 @@ void VnItemPlaceTooltip(HFrame frame, const FramePlacedMsg& placed) {
         FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, FRAME_TIP_TOP | FRAME_TIP_LEFT, {});
 }
 
-intptr_t VnItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<CVnItem>::Proc(msg, a, b); }
+intptr_t VnItemProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return VnEntry<CVnItem>(msg, a, b); }

@@ -9,14 +9,13 @@
 // What the pages share on which items change hands: a list, a pane for the chosen item, a button that closes the deal
 // and one that leaves. The list is the vendor's or a VnPlayerInventoryProc.
 
-enum : u32 { VN_ITEM_GET_QUANTITY = 71 };           // to an entry with a quantity; answers
-enum : u32 { VN_ITEM_NOTIFY_POSSIBLE = 9 };         // from the pane; a: whether the deal can be made
-
 class CVnItemPage : public CUiPage {
 public:
     void OnChildNotify(const FrameNotify& notify) override;
     void OnResult(FrameArg a);
     void OnDone(FrameArg a);
+    static constexpr UiMessage<CVnItemPage> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CVnItemPage::OnResult},
+                                                          {UI_MSG_VENDOR_DONE, &CVnItemPage::OnDone}};
 
 protected:
     enum : u32 {
@@ -48,30 +47,6 @@ private:
     void UpdateDeal() const { Enable(CHILD_DEAL, m_isPossible && !m_request.IsPending(Chosen())); }
 
     bool m_isPossible = false;
-};
-
-// A page that hears nothing but the answers to its request.
-template <typename Page>
-struct TVnPlainPage final : Page {
-    static constexpr UiMessage<TVnPlainPage> MESSAGES[] = {{UI_MSG_VENDOR_RESULT, &CVnItemPage::OnResult},
-                                                           {UI_MSG_VENDOR_DONE, &CVnItemPage::OnDone}};
-};
-
-// An entry with a price, whose pane has a VnQuantityProc.
-class CVnPricedItem : public CVnItem {
-public:
-    using CVnItem::CVnItem;
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
-
-protected:
-    enum : u32 { CHILD_GOLD = CHILD_FIRST_FREE, CHILD_QUANTITY, CHILD_FIRST_OWN };
-
-    void AddPrice(u32 goldStyle);                   // with the quantity in the pane
-    // The quantity that holds now. A row has none to choose, and answers the first one.
-    u32  LimitQuantity(u64 most, bool isNewItem, u32 first = 1);
-    u64  MostInOneOrder() const { return ItCliGetItemInfo(m_item).flags & ITEM_STACKS ? ITEM_MAX_STACK : 10; }
-    void ShowPrice(u64 gold);
-    void TellPossible(bool isPossible);
 };
 
 // Whether so much gold can be named in a request.

@@ -7,58 +7,39 @@
 
 namespace {
 
-u64 AskedFor(u32 item, f32 factor) { return u64(std::llround(2.0 * ItCliGetItemInfo(item).value * factor)); }
 u64 PaidFor(u32 item) { return ItCliGetItemInfo(item).value; }
+u64 AskedFor(u32 item) { return 2 * PaidFor(item); }
 
-constexpr u32 BUY_ITEM_SET_FACTOR = 72;             // a: f32
-
-class CBuyItem : public CVnPricedItem {
+class CBuyItem : public CVnItem {
 public:
-    using CVnPricedItem::CVnPricedItem;
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == FRAME_MSG_CREATE) {
-            AddPrice(GOLD_PRICE);
-            CVnPricedItem::OnMessage(msg, a, b);
-            return FrameApplyForm(m_frame, IsDetail() ? u"VnBuy-Item-Detail" : u"VnBuy-Item"), 0;
-        }
-        if (msg.message != BUY_ITEM_SET_FACTOR)
-            return CVnPricedItem::OnMessage(msg, a, b);
-        if (std::exchange(m_factor, a.Ref<f32>()) != a.Ref<f32>() && m_item)
-            Refresh(false);
-        return 0;
+    void OnCreate(FrameArg item) override {
+        AddPrice(GOLD_PRICE);
+        CVnItem::OnCreate(item);
+        FrameApplyForm(frame, IsDetail() ? u"VnBuy-Item-Detail" : u"VnBuy-Item");
     }
 
 private:
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
-        const u64 price = AskedFor(m_item, m_factor), gold = VnGetLeft(VN_GOLD);
+        const u64 price = AskedFor(m_item), gold = VnGetLeft(VN_GOLD);
         const u64 total = price * LimitQuantity(std::min(price ? gold / price : ~0ul, MostInOneOrder()), isNewItem);
         ShowPrice(total);
         TellPossible(total <= gold);
     }
-
-    f32 m_factor = 1;
 };
 
 class CBuy : public CVnItemPage {
 public:
     void OnCreate(FrameArg param) override {
         constexpr u32 buy = 964, help = 965;
-        constexpr FrameProc entry = TCtlInstance<CBuyItem>::Proc;
-        const auto& offer = param.Ref<VendorOffer>();
-        m_factor = offer.priceFactor;
+        constexpr FrameProc entry = VnEntry<CBuyItem>;
         m_request.Listen(frame, VENDOR_BUY, CHILD_NOTICE, VENDOR_SOUND_BOUGHT);
         AddHelp(help);
         AddCarriedGold();
         AddButtons(buy, u"BtnBuy");
         AddDetail(entry, u"Detail");
-        Send(CHILD_DETAIL, BUY_ITEM_SET_FACTOR, &m_factor);
-        HFrame goods = AddGoods();
-        AddOffered(offer.list, entry);
-        for (u32 item : offer.list) {
-            if (HFrame row = CtlFrameListGetItem(goods, item))
-                FrameSendMessage(row, BUY_ITEM_SET_FACTOR, &m_factor);
-        }
+        AddGoods();
+        AddOffered(param.Ref<VendorOffer>().list, entry);
         FrameApplyForm(frame, u"VnBuy");
     }
 
@@ -66,32 +47,27 @@ private:
     void OnDeal() override {
         const u32 item = Chosen();
         const u8 quantity = u8(Quantity());
-        const u64 price = AskedFor(item, m_factor) * quantity;
+        const u64 price = AskedFor(item) * quantity;
         const VnShare paid = {VN_GOLD, u32(price)};
         if (ItCliItemExists(item) && VnFitsRequest(price))
             Ordered(CharCliRequestTransaction(VENDOR_BUY, {paid.quantity}, {0, {&item, 1}, {&quantity, 1}}), 0,
                     {&paid, 1});
     }
-
-    f32 m_factor = 1;
 };
 
-class CSellItem : public CVnPricedItem {
+class CSellItem : public CVnItem {
 public:
-    using CVnPricedItem::CVnPricedItem;
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message != FRAME_MSG_CREATE)
-            return CVnPricedItem::OnMessage(msg, a, b);
+    void OnCreate(FrameArg item) override {
         AddPrice(0);
         if (!IsDetail())
-            UiStyleText(FrameCreate(m_frame, CTL_TEXT_MIDDLE, CHILD_COUNT, CtlTextProc, {}, u"TxtQuantity"),
-                        UI_FONT_BODY, UI_COLOR_LABEL, ITEM_TEXT_SHADOW);
-        CVnPricedItem::OnMessage(msg, a, b);
-        return FrameApplyForm(m_frame, IsDetail() ? u"VnSell-Item-Detail" : u"VnSell-Item"), 0;
+            UiStyleText(AddText(CHILD_COUNT, nullptr, CTL_TEXT_MIDDLE, u"TxtQuantity"), UI_FONT_BODY, UI_COLOR_LABEL,
+                        ITEM_TEXT_SHADOW);
+        CVnItem::OnCreate(item);
+        FrameApplyForm(frame, IsDetail() ? u"VnSell-Item-Detail" : u"VnSell-Item");
     }
 
 private:
-    static constexpr u32 CHILD_COUNT = CHILD_FIRST_OWN;
+    static constexpr u32 CHILD_COUNT = CHILD_FIRST_FREE;
 
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
@@ -110,7 +86,7 @@ class CSell : public CVnItemPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 sell = 1045, help = 1046;
-        constexpr VnInventorySetUp setUp = {TCtlInstance<CSellItem>::Proc};
+        constexpr VnInventorySetUp setUp = {VnEntry<CSellItem>};
         m_request.Listen(frame, VENDOR_SELL, CHILD_NOTICE, VENDOR_SOUND_SOLD);
         AddHelp(help);
         AddButtons(sell, u"BtnSell");
@@ -148,7 +124,7 @@ private:
 
 }  // namespace
 
-intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<TVnPlainPage<CBuy>>(msg, a, b); }
+intptr_t VnBuyProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CBuy>(msg, a, b); }
 intptr_t VnSellProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    return UiCtlInstance<TVnPlainPage<CSell>>(msg, a, b);
+    return UiCtlInstance<CSell>(msg, a, b);
 }

@@ -30,63 +30,49 @@ bool IsTraded(u32 item, u32 goods) {
     }
 }
 
-enum : u32 { TRADER_ITEM_SET_PRICE = 71, TRADER_ITEM_SET_BATCH = 72 };      // a price of 0: not known yet
-
-class CTraderItem : public CVnItem {
+template <bool IsOwn>                               // the player's, to be sold
+class TTraderItem : public CVnItem {
 public:
-    CTraderItem(const FrameMsg& msg, bool isOwn) : CVnItem(msg), m_isOwn(isOwn) {}
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        switch (msg.message) {
-        case FRAME_MSG_CREATE:
-            AddChildren();
-            CVnItem::OnMessage(msg, a, b);
-            return ApplyForm(), 0;
-        case TRADER_ITEM_SET_PRICE:
-            FrameSendMessage(Child(CHILD_GOLD), GOLD_SET, a);
-            if (!IsDetail()) {
-                FrameShow(Child(CHILD_GOLD), bool(a));
-                FrameShow(Child(CHILD_UNKNOWN), !a);
-            }
-            return 0;
-        case TRADER_ITEM_SET_BATCH:
-            m_batch = a.U32();
-            SetTooltip();
-            return FrameSendMessage(m_frame, VN_ITEM_SET_SHOWN_QUANTITY, m_batch);
-        }
-        return CVnItem::OnMessage(msg, a, b);
+    void OnCreate(FrameArg item) override {
+        AddChildren();
+        CVnItem::OnCreate(item);
+        const bool stacks = ItCliGetItemInfo(m_item).flags & ITEM_STACKS;
+        FrameApplyForm(frame, !IsOwn       ? IsDetail() ? u"VnTradeBuy-Item-Detail" : u"VnTradeBuy-Item"
+                              : IsDetail() ? u"VnTradeSell-Item-Detail"
+                              : stacks     ? u"VnTradeSell-Item"
+                                           : u"VnTradeSell-Item-NonStackable");
+    }
+    void SetPrice(u32 goldOrUnknown) override {
+        ShowPrice(goldOrUnknown);
+        if (IsDetail())
+            return;
+        Show(CHILD_GOLD, goldOrUnknown);
+        Show(CHILD_UNKNOWN, !goldOrUnknown);
     }
 
 private:
-    enum : u32 { CHILD_GOLD = CHILD_FIRST_FREE, CHILD_GOLD_LABEL, CHILD_UNKNOWN, CHILD_BATCHES };
+    enum : u32 { CHILD_GOLD_LABEL = CHILD_FIRST_FREE, CHILD_UNKNOWN, CHILD_BATCHES };
 
     void AddChildren() {
         constexpr u32 buyLabel = 1053, buyUnknown = 1054, sellLabel = 1062, sellUnknown = 1063;
-        const u32 goldStyle = !IsDetail() ? u32(FRAME_STYLE_HIDDEN) : m_isOwn ? 0 : u32(GOLD_PRICE);
-        FrameCreate(m_frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
+        const u32 goldStyle = !IsDetail() ? u32(FRAME_STYLE_HIDDEN) : IsOwn ? 0 : u32(GOLD_PRICE);
+        FrameCreate(frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
         if (IsDetail())
             return;
         const auto add = [this](u32 id, u32 text, u32 style, const char16_t* name) {
-            return FrameCreate(m_frame, CTL_TEXT_MIDDLE | style, id, CtlTextProc, TextEncodeId(text), name);
+            return FrameCreate(frame, CTL_TEXT_MIDDLE | style, id, CtlTextProc, TextEncodeId(text), name);
         };
-        UiStyleText(add(CHILD_GOLD_LABEL, m_isOwn ? sellLabel : buyLabel, CTL_TEXT_RIGHT, u"TxtGoldLabel"),
+        UiStyleText(add(CHILD_GOLD_LABEL, IsOwn ? sellLabel : buyLabel, CTL_TEXT_RIGHT, u"TxtGoldLabel"),
                     UI_FONT_BODY, UI_COLOR_GREY);
-        add(CHILD_UNKNOWN, m_isOwn ? sellUnknown : buyUnknown, CTL_TEXT_RIGHT, u"TxtGoldUnknown");
-        if (m_isOwn)
+        add(CHILD_UNKNOWN, IsOwn ? sellUnknown : buyUnknown, CTL_TEXT_RIGHT, u"TxtGoldUnknown");
+        if (IsOwn)
             add(CHILD_BATCHES, UI_TEXT_EMPTY, 0, u"TxtQuantity");
-    }
-    void ApplyForm() {
-        const bool stacks = ItCliGetItemInfo(m_item).flags & ITEM_STACKS;
-        FrameApplyForm(m_frame, !m_isOwn     ? IsDetail() ? u"VnTradeBuy-Item-Detail" : u"VnTradeBuy-Item"
-                                : IsDetail() ? u"VnTradeSell-Item-Detail"
-                                : stacks     ? u"VnTradeSell-Item"
-                                             : u"VnTradeSell-Item-NonStackable");
     }
 
     void Refresh(bool isNewItem) override {
         CVnItem::Refresh(isNewItem);
         if (HFrame text = Child(CHILD_BATCHES)) {
-            const u32 batches = ItCliGetItemQuantity(m_item) / m_batch;
+            const u32 batches = ItCliGetItemQuantity(m_item) / std::max(m_batch, 1u);
             FrameShow(text, m_batch > 1 || batches > 1);
             CtlTextSetText(text, VnCountText(batches));
             UiStyleText(text, UI_FONT_BODY, batches ? UI_COLOR_LABEL : UI_COLOR_WARNING, ITEM_TEXT_SHADOW);
@@ -94,20 +80,11 @@ private:
     }
     void SetTooltip() override {
         const TipItemCountRecord record = {m_item, m_batch};
-        if (IsDetail())
-            return;
-        if (m_isOwn && m_batch > 1)
-            FrameSetTooltip(m_frame, 0, GmTipItemUnitProc, &record, sizeof record);
+        if (IsOwn && m_batch > 1)
+            FrameSetTooltip(frame, 0, GmTipItemUnitProc, &record, sizeof record);
         else
             CVnItem::SetTooltip();
     }
-
-    const bool m_isOwn;                             // the player's, to be sold
-    u32 m_batch = 1;
-};
-template <bool IsOwn>
-struct TTraderItem : CTraderItem {
-    explicit TTraderItem(const FrameMsg& msg) : CTraderItem(msg, IsOwn) {}
 };
 
 class CTraderPage : public CVnItemPage {
@@ -132,8 +109,8 @@ public:
             return 0;
         m_price = quote.price;
         Send(CHILD_DETAIL, VN_ITEM_SET, m_quoted);
-        Send(CHILD_DETAIL, TRADER_ITEM_SET_BATCH, m_batch);
-        Send(CHILD_DETAIL, TRADER_ITEM_SET_PRICE, m_price);
+        Send(CHILD_DETAIL, VN_ITEM_SET_BATCH, m_batch);
+        Send(CHILD_DETAIL, VN_ITEM_SET_PRICE, m_price);
         return Enter(State::Held, m_quoted);
     }
     intptr_t OnRefused(FrameArg a, FrameArg) {
@@ -187,7 +164,7 @@ protected:
         if (m_state != State::Dealing)
             return 0;
         if (HFrame row = RowOf(m_quoted))
-            FrameSendMessage(row, TRADER_ITEM_SET_PRICE, m_price);
+            FrameSendMessage(row, VN_ITEM_SET_PRICE, m_price);
         ItemPlaySound(VENDOR_SOUND_BOUGHT);
         return DropQuote();
     }
@@ -229,7 +206,7 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 sell = 1045, ask = 1057, help = 1058, askHelp = 1059;
         const auto& offer = param.Ref<VendorOffer>();
-        const VnInventorySetUp setUp = {TCtlInstance<TTraderItem<true>>::Proc, false, IsTraded, offer.values[0]};
+        const VnInventorySetUp setUp = {VnEntry<TTraderItem<true>>, false, IsTraded, offer.values[0]};
         AddHelp(help, CTL_TEXT_TOP);
         AddButtons(sell, u"BtnSell");
         SetUp(offer, setUp.entry, ask, askHelp);
@@ -242,7 +219,7 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_OWN_ITEMS || notify.code != VN_INVENTORY_NOTIFY_ROW_ADDED)
             return CTraderPage::OnChildNotify(notify);
-        FrameSendMessage(notify.b.U32(), TRADER_ITEM_SET_BATCH, m_batch);
+        FrameSendMessage(notify.b.U32(), VN_ITEM_SET_BATCH, m_batch);
         if (FrameIsShown(notify.b.U32()))
             m_unpriced.push_back(notify.a.U32());
         if (m_isListed)
@@ -253,7 +230,7 @@ public:
         const auto& list = a.Ref<VendorListMsg>();
         for (size_t i = 0; list.kind == m_kind && i < list.first.size(); ++i) {
             if (HFrame row = RowOf(list.first[i]))
-                FrameSendMessage(row, TRADER_ITEM_SET_PRICE, list.second[i]);
+                FrameSendMessage(row, VN_ITEM_SET_PRICE, list.second[i]);
         }
     }
     intptr_t OnItemLost(FrameArg a, FrameArg) { return a.Ref<ItemMsg>().item == m_quoted ? OnBatchGone() : 0; }
@@ -320,8 +297,8 @@ public:
         AddOffered(list.first, ENTRY);
         for (size_t i = 0; i < list.first.size(); ++i) {
             if (HFrame row = RowOf(list.first[i])) {
-                FrameSendMessage(row, TRADER_ITEM_SET_BATCH, m_batch);
-                FrameSendMessage(row, TRADER_ITEM_SET_PRICE, list.second[i]);
+                FrameSendMessage(row, VN_ITEM_SET_BATCH, m_batch);
+                FrameSendMessage(row, VN_ITEM_SET_PRICE, list.second[i]);
             }
         }
         if (!Child(CHILD_PROFESSIONS))
@@ -338,7 +315,7 @@ public:
     };
 
 private:
-    static constexpr FrameProc ENTRY = TCtlInstance<TTraderItem<false>>::Proc;
+    static constexpr FrameProc ENTRY = VnEntry<TTraderItem<false>>;
     static constexpr u32 PROFESSIONS[] = {1, 2, 3, 4, 5, 6, 7, 8, 10, 9, 0};        // 0: goods for all
 
     HFrame RowOf(u32 item) const override { return CtlFrameListGetItem(Child(CHILD_GOODS), item); }

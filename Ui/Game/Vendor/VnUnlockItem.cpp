@@ -20,12 +20,9 @@ constexpr u32 TAG_ARMOR = 0, NO_PROFESSION = 0, NO_HEADER = 11;
 
 class Entry : public CVnItem {
 public:
-    using CVnItem::CVnItem;
-
-    intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
-        if (msg.message == FRAME_MSG_CREATE)
-            FrameCreate(m_frame, CTL_TEXT_RIGHT, CHILD_TAG, CtlTextProc, TextEncodeId(VN_TEXT_UNLOCKED), u"TxtTag");
-        return CVnItem::OnMessage(msg, a, b);
+    void OnCreate(FrameArg item) override {
+        UiIgnoreMouse(AddText(CHILD_TAG, TextEncodeId(VN_TEXT_UNLOCKED), CTL_TEXT_RIGHT, u"TxtTag"));
+        CVnItem::OnCreate(item);
     }
 
 private:
@@ -42,15 +39,15 @@ private:
             {u"VnUnlockItem-Item-Unlocked", u"VnUnlockItem-Item-Unlocked-Detail"},
         };
         if (isNewItem) {
-            FrameShow(UiIgnoreMouse(Child(CHILD_TAG)), IsUnlocked());
-            FrameApplyForm(m_frame, forms[IsUnlocked()][IsDetail()]);
+            FrameShow(Child(CHILD_TAG), IsUnlocked());
+            FrameApplyForm(frame, forms[IsUnlocked()][IsDetail()]);
         }
         CVnItem::Refresh(isNewItem);
     }
     void SetTooltip() override {
         constexpr u32 nameFlags = 0x5F;
         const TipItemRecord tip = {m_item, nameFlags};
-        FrameSetTooltip(m_frame, 0, GmTipItemProc, &tip, sizeof tip);
+        FrameSetTooltip(frame, 0, GmTipItemProc, &tip, sizeof tip);
     }
 };
 
@@ -67,7 +64,7 @@ public:
     static HFrame Items(HFrame group) { return FrameGetChild(group, ITEMS); }
     static void Add(HFrame group, u32 item) {
         if (!CtlFrameListGetItem(Items(group), item))
-            CtlFrameListAddItem(Items(group), 0, item, TCtlInstance<Entry>::Proc, item);
+            CtlFrameListAddItem(Items(group), 0, item, VnEntry<Entry>, item);
     }
 
     void OnCreate(FrameArg param) override {
@@ -151,7 +148,7 @@ public:
             return;
         Close(DETAIL);
         if (const u32 item = Selected())
-            FrameCreate(frame, VN_ITEM_DETAIL, DETAIL, TCtlInstance<Entry>::Proc, item);
+            FrameCreate(frame, VN_ITEM_DETAIL, DETAIL, VnEntry<Entry>, item);
         ShowSelection();
     }
     void OnItems(FrameArg a) {
