@@ -24,6 +24,16 @@ protected:
     static std::string Sale(const char* item, u32 price) {
         return StrFormat("11, 0, [%s], <1 bytes>, %u, [], <0 bytes>", item, price);
     }
+    HFrame QuantityOnPage(u32 page) {
+        enum : u32 { PAGES = 0, DETAIL = 4, QUANTITY = 6, EDIT = 0 };
+        const HFrame pages = In(GM_WINDOW_VENDOR, {PAGES});
+        return Ask([=] {
+            HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, page));
+            for (u32 id : {DETAIL, QUANTITY, EDIT})
+                frame = FrameGetChild(frame, id);
+            return frame;
+        });
+    }
     bool Has(u32 gold) { return player.Until([=] { return ItCliGetGoldCharacter() == gold; }); }
 
     const ServerItem sword = {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1};
@@ -144,15 +154,19 @@ TEST_F(SlowVendor, WhatHeBuysIsNotSoldWithTheStackThatItJoins) {
     EXPECT_EQ(Ask([] { return ItCliGetItemQuantity(TONICS); }), 1);
 }
 
-TEST_F(SlowVendor, WhatIsNotSoldComesBack) {
-    player.Clicks("Timber");
+TEST_F(SlowVendor, WhatIsBeingSoldIsNotOfferedAgain) {
+    player.Clicks("Nettle Tonic");
+    Click(QuantityOnPage(1));
+    player.Types(u"5");
     line.Hold(Relay::GAME);
     player.Clicks("\"Sell\"");
+    player.Clicks("Timber");
+    player.Clicks("\"Sell\"");
+    player.net.Pass(6'000);
+    EXPECT_TRUE(Draws("x7")) << Drawn();
     EXPECT_FALSE(Draws("Timber"));
-    player.net.Pass(5000);
-    EXPECT_TRUE(Draws("Timber")) << "no answer has come";
     line.Mend();
-    ASSERT_TRUE(Has(1250 + 125 * 4));
+    ASSERT_TRUE(Has(1250 + 5 * 10 + 125 * 4));
 
     player.AtGameServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(LINEN); });
     player.Clicks("\"Linen\"");
@@ -162,18 +176,11 @@ TEST_F(SlowVendor, WhatIsNotSoldComesBack) {
 }
 
 TEST_F(Vendor, AQuantityIsTypedInPlaceOfTheOne) {
-    enum : u32 { PAGES = 0, DETAIL = 4, QUANTITY = 6, EDIT = 0 };
     player.Hears(MSG_SELLER, SERVER_MERCHANT);
     Lists({0}, {timber});
     player.Hears(MSG_SHOP_OPENS, VENDOR_BUY, u"");
     Settle();
-    const HFrame pages = In(GM_WINDOW_VENDOR, {PAGES});
-    const HFrame edit = Ask([=] {
-        HFrame frame = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0));
-        for (u32 id : {DETAIL, QUANTITY, EDIT})
-            frame = FrameGetChild(frame, id);
-        return frame;
-    });
+    const HFrame edit = QuantityOnPage(0);
     Click(edit);
     player.Types(u"5");
     player.Clicks("\"Buy\"");

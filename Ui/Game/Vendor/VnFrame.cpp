@@ -2,6 +2,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Engine/Controls/CtlPage.h"
+#include "Game/Client/ClientTell.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Vendor/VnUnlock.h"
@@ -83,7 +84,7 @@ u32 VnGetLeft(u32 item) {
     u32 left = item == VN_GOLD ? ItCliGetGoldCharacter() : std::max(ItCliGetItemQuantity(item), 1u);
     for (const VnRequest* request : s_requests) {
         for (const auto& order : request->m_orders) {
-            for (const VnShare& kept : order.left.Or({}))
+            for (const VnShare& kept : order.left)
                 left = kept.item == item ? std::min(left, kept.quantity) : left;
         }
     }
@@ -106,7 +107,7 @@ void VnRequest::Sent(bool wasSent, u32 about, std::span<const VnShare> given) {
     std::vector<VnShare> left;
     for (const VnShare& share : given)
         left.push_back({share.item, VnGetLeft(share.item) - std::min(VnGetLeft(share.item), share.quantity)});
-    m_orders.emplace_back(about, TWish<std::vector<VnShare>>([=] { TellLeft(left); })).left.Ask(left);
+    m_orders.push_back({about, left});
     TellLeft(left);
 }
 
@@ -115,8 +116,8 @@ bool VnRequest::IsPending(u32 about) const { return about && std::ranges::count(
 bool VnRequest::IsAnswered(const VendorMsg& answer) {
     if (answer.kind != m_kind || m_orders.empty())
         return false;
-    const std::vector<VnShare> left = m_orders.front().left.Or({});
-    m_orders.pop_front();
+    const std::vector<VnShare> left = m_orders.front().left;
+    m_orders.erase(m_orders.begin());
     TellLeft(left);
     return true;
 }

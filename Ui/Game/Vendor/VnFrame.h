@@ -1,9 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 #include "Game/Client/ChCliEvent.h"
-#include "Game/Client/Wish.h"
 
-#include <list>
 #include <span>
 #include <vector>
 
@@ -68,11 +66,11 @@ private:
     friend u32 VnGetLeft(u32 item);
     struct Order {
         u32 about;
-        TWish<std::vector<VnShare>> left;           // what he keeps of what he gives; all, when no answer comes
+        std::vector<VnShare> left;                  // what he keeps of what he gives
     };
     bool IsAnswered(const VendorMsg& answer);
 
     HFrame m_page = 0;
     u32  m_kind = 0, m_notice = 0, m_sound = 0;
-    std::list<Order> m_orders;                      // the oldest first
+    std::vector<Order> m_orders;                    // the oldest first
 };
