@@ -203,23 +203,34 @@ constexpr GmViewHandler HANDLERS[] = {
 
     {UI_MSG_UPGRADE_WANTED,
      [](FrameArg a, FrameArg) {
+         const auto& wanted = a.Ref<const UpgradeRequest>();
+         if (g_view.asksUpgrade || !ItCliItemExists(wanted.target))
+             return;                                // the answers don't say what they are about
          if (const HFrame last = GmViewGetWindow(GM_WINDOW_UPGRADE))
              FrameClose(last);                      // the server would take its answer for this one's
-         g_view.upgrade = a.Ref<const UpgradeRequest>();
-         ItCliStartUpgrade(ItCliGetItemOwner(g_view.upgrade.target), g_view.upgrade.target);
+         g_view.upgrade = wanted;
+         g_view.asksUpgrade = true;
+         ItCliStartUpgrade(ItCliGetItemOwner(wanted.target), wanted.target);
      }},
     {UI_MSG_UPGRADE_OPENED,
      [](FrameArg a, FrameArg) {
+         const auto [grade, target, component] = g_view.upgrade;
          g_view.upgradeResult = a.Ref<const ItemSessionMsg>().item;
-         ItCliApplyUpgrade(g_view.upgrade.grade, g_view.upgrade.component);
+         ItCliItemExists(component) ? ItCliApplyUpgrade(grade, component) : ItCliCancelUpgrade();
      }},
     {UI_MSG_UPGRADE_APPLIED,
      [](FrameArg, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          const InvUpgradeRecord upgrade = {target, grade, g_view.upgradeResult, component};
+         g_view.asksUpgrade = false;
          GmViewOpenWindow(GM_WINDOW_UPGRADE, &upgrade);
      }},
-    {UI_MSG_UPGRADE_CLOSED, [](FrameArg, FrameArg) { GmViewCloseWindow(GM_WINDOW_UPGRADE); }},
+    {UI_MSG_UPGRADE_CLOSED,
+     [](FrameArg, FrameArg) {
+         g_view.asksUpgrade = false;
+         GmViewCloseWindow(GM_WINDOW_UPGRADE);
+     }},
+    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.asksUpgrade = false; }},
 
     {UI_MSG_TOME_OFFER,
      [](FrameArg a, FrameArg) {

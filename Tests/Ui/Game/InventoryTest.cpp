@@ -406,6 +406,17 @@ TEST_F(Inventory, UpgradesAfterAsking) {
     player.Hears(MSG_ITEM_GONE, STAFF);
     Settle();
     EXPECT_FALSE(In(GM_WINDOW_UPGRADE)) << "there is nothing to agree to";
+
+    Sent(ASK_TAKE_UPGRADE);
+    BeforeTheAnswer([&] {
+        player.net.Do([&] {
+            const UpgradeRequest wanted[] = {{1, SWORD, edge}, {0, SHIELD, GEM}};
+            for (const UpgradeRequest& one : wanted)
+                FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &one);
+            ItCliOnUpgradeOpened(OWN, SWORD, {});   // by a server that takes one after the other
+        });
+    });
+    EXPECT_TRUE(Sent(ASK_TAKE_UPGRADE).starts_with("1, 100")) << "the sword isn't offered what is for the shield";
 }
 
 // All of it with the practice server's answers.
