@@ -37,6 +37,8 @@ constexpr struct OwnText { u32 event, result, text; bool hasName; } OWN_TEXTS[] 
     {GcEventCharacterRenamed, 31, 1275, true},
     {GcEventPaidRename, 25, 1273, true}, {GcEventPaidRename, 29, 1274, true}, {GcEventPaidRename, 31, 1275, true},
     {GcEventPaidRename, 232, 88054, true}, {GcEventPaidRename, 235, 87738, true},
+    {GcEventStorePaid, GcResultLinkLost, 100478}, {GcEventStorePaid, GcResultNoConnection, 100478},
+    {GcEventStorePaid, GcResultNoAddress, 100478},
 };
 
 struct Run { u32 first, last, text; };            // consecutive texts
@@ -164,7 +166,7 @@ const char16_t* WithAddress(const char16_t* text, u32 result, const HostAddress*
                                                       {TextCoded3, Address(game)}});
 }
 
-UiErrorText StoreText(const void* record) {
+UiErrorText StoreText(u32 event, const void* record) {
     const u32 result = *static_cast<const u32*>(record);
     switch (result) {
     case 173: return {TextEncodeId(40825), result};
@@ -176,7 +178,7 @@ UiErrorText StoreText(const void* record) {
         const u32 text = Find(STORE_TEXTS, reason);
         return {text ? TextEncodeId(text) : GenericText(result), result * codeOfResult + reason};
     }
-    default: return {GenericText(result), result};
+    default: return {ResultText(event, result, nullptr), result};
     }
 }
 
@@ -282,7 +284,7 @@ UiErrorText UiErrorGetText(u32 event, const void* record) {
     case GcEventPaidRename: name = static_cast<const GcRenameResult*>(record)->newName; break;
     case GcEventStore:
     case GcEventStorePaid:
-    case GcEventStoreQuote: return StoreText(record);
+    case GcEventStoreQuote: return StoreText(event, record);
     }
     return {WithAddress(text ? text : ResultText(event, result, name), result, server), result};
 }

@@ -71,10 +71,10 @@ void FillsInCheckout(Player& player) {
     player.Clicks("Canada");
 }
 
-struct Break { const char *name, *button, *answer; };
+struct Break { const char *name, *button, *answer, *told = "no connection"; };
 class StoreBrokenAt : public testing::TestWithParam<Break> {};
 constexpr Break LOGIN = {"Login", "\"Next\"", "$5.49"}, QUOTE = {"Quote", "\"Checkout\"", "$5.49"},
-                ORDER = {"Order", "\"Buy\"", "48201"};
+                ORDER = {"Order", "\"Buy\"", "48201", "may have been carried out"};
 
 struct Silence {
     const char* name;
@@ -348,7 +348,7 @@ TEST_P(StoreBrokenAt, GoesOn) {
     player.Clicks(c.button);
     player.Picture("StoreHeld" + std::string(c.name));
     relay.Cut(Relay::ALL);
-    ASSERT_TRUE(player.Sees("no connection"));
+    ASSERT_TRUE(player.Sees(c.told));
     player.Picture("StoreCut" + std::string(c.name));
     relay.Mend();
     player.Clicks("\"OK\"");
@@ -356,6 +356,12 @@ TEST_P(StoreBrokenAt, GoesOn) {
     ASSERT_TRUE(player.Sees("Please log in again"));
     player.Types(u"secret77");
     player.Presses(EvtKeyEnter);
+    if (is(ORDER)) {
+        Clicks(player, "Billing address");
+        const std::string log = player.net.Log(), order = "auth <  54";
+        EXPECT_EQ(log.find(order), log.rfind(order)) << "nobody pays by logging in";
+        player.Clicks(c.button);
+    }
     EXPECT_TRUE(player.Sees(c.answer)) << Drawn() << player.net.Log();
     player.Picture("StoreAgain" + std::string(c.name));
 }

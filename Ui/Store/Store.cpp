@@ -196,6 +196,7 @@ public:
 
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
+        case GcEventLogin:                        // once more, after the line was lost
         case GcEventAccess: return FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
         case GcEventStore: return OnAccount(*static_cast<const GcNumberResult*>(event.data));
         case GcEventStorePrices: return OnPrices(*static_cast<const GcStorePricesResult*>(event.data));
@@ -359,9 +360,10 @@ private:
                 return m_page == LINK_CHOICE ? Open() : LinkAccount();
             return m_page == LINK_CHOICE ? Leave() : FrameEnable(frame, true);
         case CHILD_PRICES_ERROR: return retries ? AskPrices() : Leave();
-        case CHILD_PURCHASE_ERROR:
-            FrameEnable(frame, true);
-            return retries && m_page == CHECKOUT ? Buy() : void();
+        case CHILD_PURCHASE_ERROR:                // who has logged in again hasn't ordered anything by that
+            if (retries && m_page == CHECKOUT)
+                Send(CHILD_CHECKOUT, STORE_CHECKOUT_QUOTE);
+            return FrameEnable(frame, true);
         case CHILD_NOTICE: return FrameEnable(frame, true);
         }
     }
