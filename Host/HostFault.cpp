@@ -408,11 +408,8 @@ bool WriteAll(int fd, const void* data, size_t size) {
 } // namespace
 
 bool HostReportAppend(const char16_t* path, const void* data, size_t size) {
-    const int fd = OpenPrivate(path, O_APPEND);
-    const bool written = fd >= 0 && WriteAll(fd, data, size);
-    if (fd >= 0)
-        close(fd);
-    return written;
+    const HostFd fd = OpenPrivate(path, O_APPEND);
+    return fd >= 0 && WriteAll(fd, data, size);
 }
 
 // The dump: an ELF core with notes (threads, the auxiliary vector that tells where the program lies) and pieces of
@@ -472,10 +469,8 @@ struct Dump {
     }
 
     void AddFileNote(u32 type, const char* path) {
-        const int fd = open(path, O_RDONLY | O_CLOEXEC);
+        const HostFd fd = open(path, O_RDONLY | O_CLOEXEC);
         const ssize_t size = fd >= 0 ? read(fd, text, sizeof text) : 0;
-        if (fd >= 0)
-            close(fd);
         if (size > 0)
             AddNote(type, text, size_t(size));
     }
@@ -490,10 +485,10 @@ u64 StackEnd(u64 sp) {
 }
 
 void StopOthers(Dump& dump) {
-    const int folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const HostFd folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     const pid_t self = pid_t(syscall(SYS_gettid));
     struct Entry { u64 inode, offset; u16 size; u8 type; char name[1]; };
-    for (long size; folder >= 0 && (size = syscall(SYS_getdents64, folder, dump.text, sizeof dump.text)) > 0;) {
+    for (long size; folder >= 0 && (size = syscall(SYS_getdents64, int(folder), dump.text, sizeof dump.text)) > 0;) {
         for (long at = 0; at < size;) {
             const Entry* entry = reinterpret_cast<const Entry*>(dump.text + at);
             at += entry->size;
@@ -508,8 +503,6 @@ void StopOthers(Dump& dump) {
             }
         }
     }
-    if (folder >= 0)
-        close(folder);
     // All were asked before the first is waited for, so they stand still at about the same moment. Some never do: the
     // graphics driver's own take no signals.
     const u64 endMs = NowMs() + PARK_MS;
@@ -678,7 +671,7 @@ void Forget(const Dump& dump, std::span<const HostSecret> secrets) {
 
 bool HostDumpWrite(const char16_t* path, const HostFault* fault, HostSecrets secrets) {
     Dump* pages = NewDump();
-    const int fd = pages ? OpenPrivate(path, O_TRUNC) : -1;
+    const HostFd fd = pages ? OpenPrivate(path, O_TRUNC) : -1;
     if (fd < 0) {
         FreeDump(pages);
         return false;
@@ -699,7 +692,6 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault, HostSecrets sec
     for (u32 i = 1; i < dump.threadCount; ++i)
         dump.AddThreadNote(dump.threads[i], 0);
     const bool written = WriteCore(fd, dump);
-    close(fd);
     FreeDump(pages);
     return written;
 }

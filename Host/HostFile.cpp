@@ -23,8 +23,7 @@ std::atomic<bool> HostFileDiskIsFull{false};
 std::atomic<u64> HostFileMostFree{~0ull};
 
 struct HostFile {
-    ~HostFile() { close(fd); }
-    int fd;
+    HostFd fd;
     std::string temporary;      // removed when the file is closed
 };
 
@@ -432,11 +431,9 @@ bool HostPathDelete(const char16_t* path) {
     if (S_ISDIR(status.st_mode))
         return HostErrorFail(HostErrorAccessDenied);
     // The lock is held until the name is gone, so that nobody opens the file meanwhile.
-    const int fd = S_ISREG(status.st_mode) ? open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW) : -1;
+    const HostFd fd = S_ISREG(status.st_mode) ? open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW) : -1;
     const bool free = fd < 0 || Lock(fd, false);
     const bool gone = free && (unlink(native.c_str()) == 0 || FailErrno(errno));
-    if (fd >= 0)
-        close(fd);
     return free ? gone : HostErrorFail(HostErrorSharing);
 }
 
@@ -476,14 +473,12 @@ bool HostPathShare(const char16_t* path) {
     const std::string native = HostPathNative(path);
     if (native.empty())
         return false;
-    const int fd = open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    const HostFd fd = open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
     if (fd < 0)
         return FailPath(errno, native);
     char magic[4];
     const bool program = pread(fd, magic, sizeof magic, 0) == sizeof magic && std::memcmp(magic, "\x7F" "ELF", 4) == 0;
-    const bool done = !program || fchmod(fd, 0755) == 0 || FailErrno(errno);
-    close(fd);
-    return done;
+    return !program || fchmod(fd, 0755) == 0 || FailErrno(errno);
 }
 
 u64 HostPathFreeSpace(const char16_t* path) {

@@ -67,3 +67,35 @@ const u32* HostIconPixels() {
     static const auto pixels = Draw();
     return pixels.data();
 }
+
+// The rows are stored as they are, each as a block of its own.
+std::string HostPngMake(const u32* pixels, u32 width, u32 height) {
+    const auto big = [](u32 value) {
+        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+    };
+    const auto chunk = [&](const std::string& content) {        // with its four-letter type in front
+        u32 crc = ~0u;
+        for (const char byte : content) {
+            crc ^= u8(byte);
+            for (u32 i = 0; i < 8; ++i)
+                crc = crc >> 1 ^ (0xEDB88320 & -(crc & 1));
+        }
+        return big(u32(content.size() - 4)) + content + big(~crc);
+    };
+    std::string packed = "IDAT\x78\x01";
+    u32 a = 1, b = 0;
+    for (u32 y = 0; y < height; ++y) {
+        std::string row(1, '\0');                     // no filter
+        for (u32 x = 0; x < width; ++x, ++pixels)
+            row += {char(*pixels >> 16), char(*pixels >> 8), char(*pixels), char(*pixels >> 24)};
+        for (const char byte : row) {
+            a = (a + u8(byte)) % 65521;
+            b = (b + a) % 65521;
+        }
+        const u16 size = u16(row.size());
+        packed += {char(y + 1 == height), char(size), char(size >> 8), char(~size), char(~size >> 8)};
+        packed += row;
+    }
+    return "\x89PNG\r\n\x1A\n" + chunk("IHDR" + big(width) + big(height) + std::string{8, 6, 0, 0, 0}) +
+           chunk(packed + big(b << 16 | a)) + chunk("IEND");
+}

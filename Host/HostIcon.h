@@ -1,7 +1,10 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The program's icon: alpha, red, green, blue from the highest byte down, top row first.
+#include <string>
+
+// Pictures are alpha, red, green, blue from the highest byte down, top row first.
 
 constexpr u32 HostIconSize = 64;
-const u32* HostIconPixels();
+const u32* HostIconPixels();                          // the program's
+std::string HostPngMake(const u32* pixels, u32 width, u32 height);        // a file; less than 16,384 wide

@@ -1,4 +1,5 @@
 #pragma once
+#include "Host/HostFd.h"
 #include "Host/HostProcess.h"
 #include "Host/HostTypes.h"
 

@@ -42,19 +42,14 @@ struct Message {
 
 // Shared by the queue's owner, its sockets and its look-ups, which may end in any order.
 struct Queue {
-    int epoll = epoll_create1(EPOLL_CLOEXEC);
-    int wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    const HostFd epoll = epoll_create1(EPOLL_CLOEXEC);
+    const HostFd wake = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     std::mutex lock;
     std::vector<Message> posted;                      // not yet put in order with the socket events
     std::deque<Message> ready;
     std::unordered_map<u64, std::shared_ptr<Watch>> watches;
     u64 nextWatch = 1;                                // 0 stands for the wake-up descriptor
     std::vector<u32> ips;                             // of the message that was handed out last
-
-    ~Queue() {
-        close(epoll);
-        close(wake);
-    }
 
     void Post(Message&& message) {
         {
@@ -128,7 +123,7 @@ struct HostNetQueue {
 };
 
 struct HostSocket {
-    int fd = -1;
+    HostFd fd;
     std::shared_ptr<Queue> queue;
     std::shared_ptr<Watch> watch;
     u64 watchId = 0;
@@ -298,7 +293,6 @@ void HostSocketClose(HostSocket* socket) {
         std::lock_guard guard(socket->queue->lock);
         socket->queue->watches.erase(socket->watchId);
     }
-    close(socket->fd);
     delete socket;
 }
 
@@ -357,7 +351,7 @@ void HostLookupCancel(u32 lookup) {
 
 u32 HostNetOwnAddresses(u32* ips, u32 room) {
     // The old request, because crash reports ask too: unlike getifaddrs it needs no heap.
-    const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const HostFd fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     ifreq interfaces[64];
     ifconf list = {};
     list.ifc_len = sizeof interfaces;
@@ -371,7 +365,5 @@ u32 HostNetOwnAddresses(u32* ips, u32 room) {
                 ips[count++] = ip;
         }
     }
-    if (fd >= 0)
-        close(fd);
     return count;
 }

@@ -32,13 +32,11 @@ constexpr char SELF[] = "/proc/self/exe";             // also when the program f
 // Reads a file of /proc, whose size is not known beforehand.
 std::string ReadWhole(const char* path) {
     std::string text;
-    const int fd = open(path, O_RDONLY | O_CLOEXEC);
+    const HostFd fd = open(path, O_RDONLY | O_CLOEXEC);
     char part[4096];
     for (ssize_t count; fd >= 0 && (count = read(fd, part, sizeof part)) > 0;)
         text.append(part, size_t(count));
     explicit_bzero(part, sizeof part);
-    if (fd >= 0)
-        close(fd);
     return text;
 }
 
@@ -262,7 +260,7 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
 }
 
 struct HostPipe {
-    int fd;
+    HostFd fd;
 };
 
 HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr) {
@@ -351,8 +349,6 @@ u32 HostPipeRead(HostPipe* pipe, void* data, u32 room) {
 }
 
 void HostPipeClose(HostPipe* pipe) {
-    if (pipe)
-        close(pipe->fd);
     delete pipe;
 }
 
@@ -382,7 +378,7 @@ std::string HostRunFolder() {
 // The file's first byte tells whoever gets the lock next how it was left.
 struct HostNamedLock {
     static constexpr char HELD = 'H', GIVEN_BACK = 'G';
-    int  fd;
+    HostFd fd;
     bool owned;
 
     HostLockState Take(int how) {
@@ -409,7 +405,7 @@ HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state) {
         folder.empty() ? -1 : open((folder + "/" + file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (fd < 0)
         return nullptr;
-    auto lock = std::make_unique<HostNamedLock>(HostNamedLock{fd, false});
+    auto lock = std::unique_ptr<HostNamedLock>(new HostNamedLock{fd, false});
     state = lock->Take(LOCK_EX | LOCK_NB);
     if (state == HostLockState::Abandoned)
         state = HostLockState::Owned;                 // nobody waited for it when its holder ended
@@ -439,7 +435,6 @@ void HostNamedLockClose(HostNamedLock* lock, bool giveBack) {
         return;
     if (lock->owned && giveBack && pwrite(lock->fd, &HostNamedLock::GIVEN_BACK, 1, 0) != 1)
         HostErrorSet(HostErrorOther);                 // the next holder takes the lock for abandoned
-    close(lock->fd);
     delete lock;
 }
 
@@ -468,7 +463,7 @@ extern "C" int dlclose(void*) noexcept { return 0; }
 
 // The file stays open: the loader knows a library by its path, and crash reports read its symbols there.
 struct HostLibrary {
-    int   fd;
+    HostFd fd;
     void* handle;
 };
 
@@ -492,7 +487,6 @@ void HostLibraryClose(HostLibrary* library) {
     if (!library)
         return;
     dlclose(library->handle);
-    close(library->fd);
     delete library;
 }
 
@@ -554,7 +548,7 @@ void HostMainRunTask(int argc, char** argv) {
 }
 
 u32 HostTaskRun(const char* name, const void* data, u32 size) {
-    const int file = MakeTaskFile(data, size);
+    const HostFd file = MakeTaskFile(data, size);
     if (file < 0)
         return HostTaskFailed;
     const char* arguments[] = {"Tv", TASK_OPTION, name, nullptr};
@@ -571,7 +565,6 @@ u32 HostTaskRun(const char* name, const void* data, u32 size) {
             result = HostTaskFailed;
         HostWaitableClose(process);
     }
-    close(file);
     return result;
 }
 

@@ -34,7 +34,7 @@ std::u16string Folded(std::u16string_view text) {
 }
 
 bool ReadHive(HostHive hive, std::vector<std::string>& lines) {
-    const int fd = open(HivePath(hive).c_str(), O_RDONLY | O_CLOEXEC);
+    const HostFd fd = open(HivePath(hive).c_str(), O_RDONLY | O_CLOEXEC);
     if (fd < 0)
         return errno == ENOENT || errno == ENOTDIR;
     std::string text;
@@ -42,7 +42,6 @@ bool ReadHive(HostHive hive, std::vector<std::string>& lines) {
     ssize_t count;
     while ((count = read(fd, part, sizeof part)) > 0 || (count < 0 && errno == EINTR))
         text.append(part, count > 0 ? size_t(count) : 0);
-    close(fd);
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find('\n', at), text.size());
         lines.push_back(text.substr(at, end - at));
@@ -163,7 +162,7 @@ u32 ChangeHive(HostHive hive, Change change) {
     const std::string path = HivePath(hive), next = path + ".new";
     if (!HostMakeFoldersOf(path, 0755))
         return HostErrorFromErrno(errno);
-    const int fd = OpenNewFile(next, hive == HostHive::User ? 0600 : 0644);
+    const HostFd fd = OpenNewFile(next, hive == HostHive::User ? 0600 : 0644);
     if (fd < 0)
         return HostErrorFromErrno(errno);
     std::vector<std::string> lines;
@@ -178,7 +177,6 @@ u32 ChangeHive(HostHive hive, Change change) {
     }
     if (error)
         unlink(next.c_str());
-    close(fd);
     return error;
 }
 

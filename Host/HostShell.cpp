@@ -84,52 +84,13 @@ std::string EntryText(std::string_view text) {
 
 bool WriteFile(const std::string& path, std::string_view content, mode_t mode) {
     HostMakeFoldersOf(path, 0755);
-    const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
-    if (fd < 0)
-        return HostErrorFail(HostErrorFromErrno(errno));
-    const bool written = write(fd, content.data(), content.size()) == ssize_t(content.size());
-    const int error = written ? 0 : errno;
-    close(fd);
-    return written || HostErrorFail(HostErrorFromErrno(error));
+    const HostFd fd = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode);
+    return (fd >= 0 && write(fd, content.data(), content.size()) == ssize_t(content.size())) ||
+           HostErrorFail(HostErrorFromErrno(errno));
 }
 
 std::string EntryPath() { return DataFolder() + "/applications/tolvane.desktop"; }
 std::string IconPath() { return DataFolder() + "/icons/hicolor/64x64/apps/tolvane.png"; }
-
-// A PNG file whose pixel data are stored as they are.
-std::string MakePng(const u32* argb, u32 side) {
-    const auto big = [](u32 value) {
-        return std::string{char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
-    };
-    const auto chunk = [&](std::string content) {     // with its four-letter type in front
-        u32 crc = ~0u;
-        for (const char byte : content) {
-            crc ^= u8(byte);
-            for (int i = 0; i < 8; ++i)
-                crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
-        }
-        return big(u32(content.size() - 4)) + content + big(~crc);
-    };
-    std::string rows;
-    for (u32 y = 0; y < side; ++y) {
-        rows += '\0';                                 // no filter
-        for (u32 x = 0; x < side; ++x) {
-            const u32 pixel = argb[y * side + x];
-            rows += {char(pixel >> 16), char(pixel >> 8), char(pixel), char(pixel >> 24)};
-        }
-    }
-    u32 a = 1, b = 0;
-    for (const char byte : rows) {
-        a = (a + u8(byte)) % 65521;
-        b = (b + a) % 65521;
-    }
-    const u16 size = u16(rows.size());
-    const std::string packed =
-        std::string{0x78, 0x01, 0x01, char(size), char(size >> 8), char(~size), char(~size >> 8)} + rows +
-        big(b << 16 | a);
-    return "\x89PNG\r\n\x1A\n" + chunk("IHDR" + big(side) + big(side) + std::string{8, 6, 0, 0, 0}) +
-           chunk("IDAT" + packed) + chunk("IEND");
-}
 
 } // namespace
 
@@ -164,7 +125,8 @@ bool HostGameListAdd(const char16_t* program, const char16_t* title) {
     const std::string entry = "[Desktop Entry]\nType=Application\nName=" + EntryText(HostTextToUtf8(title)) + "\nExec=" + run +
                               "\nIcon=tolvane\nCategories=Game;\nActions=Uninstall;\n\n"
                               "[Desktop Action Uninstall]\nName=Uninstall\nExec=" + run + " -uninstall\n";
-    return WriteFile(IconPath(), MakePng(HostIconPixels(), HostIconSize), 0644) && WriteFile(EntryPath(), entry, 0644);
+    return WriteFile(IconPath(), HostPngMake(HostIconPixels(), HostIconSize, HostIconSize), 0644) &&
+           WriteFile(EntryPath(), entry, 0644);
 }
 
 void HostGameListRemove() {
@@ -191,7 +153,7 @@ bool SocketAddress(sockaddr_un& out, const std::string& path) {
 struct Listener {
     std::thread thread;
     std::string path;
-    int socket = -1, stop = -1;
+    const HostFd socket = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0), stop = eventfd(0, EFD_CLOEXEC);
 
     void Run(HostWindowMatcher answer) const {
         for (;;) {
@@ -200,7 +162,7 @@ struct Listener {
                 continue;
             if (ready[0].revents)
                 return;
-            const int peer = accept4(socket, nullptr, nullptr, SOCK_CLOEXEC);
+            const HostFd peer = accept4(socket, nullptr, nullptr, SOCK_CLOEXEC);
             if (peer < 0)
                 continue;
             // A request is one packet. One that never comes must not keep the next one waiting.
@@ -214,7 +176,6 @@ struct Listener {
                 const char matches = answer(prefix.c_str(), HostTextFromUtf8(request + title).c_str());
                 send(peer, &matches, 1, MSG_NOSIGNAL);
             }
-            close(peer);
         }
     }
 };
@@ -224,7 +185,7 @@ Listener* g_listener = nullptr;
 
 bool Ask(const std::string& path, const std::string& request) {
     sockaddr_un address;
-    const int fd = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
+    const HostFd fd = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
     char answer = 0;
     if (fd >= 0 && SocketAddress(address, path)) {
         if (connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
@@ -236,8 +197,6 @@ bool Ask(const std::string& path, const std::string& request) {
                 answer = 0;
         }
     }
-    if (fd >= 0)
-        close(fd);
     return answer == 1;
 }
 
@@ -249,8 +208,6 @@ void HostShellListen(HostWindowMatcher answer) {
         eventfd_write(g_listener->stop, 1);
         g_listener->thread.join();
         unlink(g_listener->path.c_str());
-        close(g_listener->socket);
-        close(g_listener->stop);
         delete std::exchange(g_listener, nullptr);
     }
     const std::string folder = answer ? HostRunFolder() : std::string();
@@ -260,15 +217,10 @@ void HostShellListen(HostWindowMatcher answer) {
     listener->path = folder + "/" + SOCKET_PREFIX + std::to_string(getpid());
     unlink(listener->path.c_str());
     sockaddr_un address;
-    listener->socket = socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
-    listener->stop = eventfd(0, EFD_CLOEXEC);
     if (!SocketAddress(address, listener->path) ||
         bind(listener->socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-        listen(listener->socket, 8) != 0) {
-        close(listener->socket);
-        close(listener->stop);
+        listen(listener->socket, 8) != 0)
         return;
-    }
     g_listener = listener.release();
     g_listener->thread = std::thread([answer, mine = g_listener] {
         HostFaultPrepareThread();

@@ -1,5 +1,6 @@
 #include "Host/HostFault.h"
 #include "Host/HostMemory.h"
+#include "Host/HostTables.h"
 
 #include <dlfcn.h>
 
@@ -12,35 +13,7 @@ namespace {
 enum : u32 { RBP = 6, RSP = 7, RETURN = 16, REGISTERS = 17 };
 using Registers = std::array<u64, REGISTERS>;
 
-struct Tables {
-    const u8* at;
-
-    template <typename T>
-    T Take() {
-        T value;
-        std::memcpy(&value, at, sizeof value);
-        at += sizeof value;
-        return value;
-    }
-    u64 Uleb() {
-        u64 value = 0;
-        for (u32 shift = 0;; shift += 7) {
-            const u8 part = *at++;
-            value |= shift < 64 ? u64(part & 0x7F) << shift : 0;
-            if (!(part & 0x80))
-                return value;
-        }
-    }
-    s64 Sleb() {
-        s64 value = 0;
-        for (u32 shift = 0;;) {
-            const u8 part = *at++;
-            value |= shift < 64 ? s64(part & 0x7F) << shift : 0;
-            shift += 7;
-            if (!(part & 0x80))
-                return (part & 0x40) && shift < 64 ? value | -(s64(1) << shift) : value;
-        }
-    }
+struct Tables : HostTables {
     // An address in one of the forms that are in use: absolute or relative to itself, of 4 or 8 bytes.
     u64 Address(u8 form) {
         if (form == 0xFF)
@@ -66,50 +39,48 @@ struct Unit {                                         // what the functions of o
     s64 dataStep = -8;
     u8  addressForm = 0;
     bool hasData = false;
-    const u8 *program = nullptr, *end = nullptr;
+    Tables program;
 };
 
-Unit ReadUnit(const u8* at) {
+Unit ReadUnit(Tables in) {
     Unit unit;
-    Tables in = {at};
     const u32 size = in.Take<u32>();
-    unit.end = in.at + size;
+    in.end = in.at + size;
     in.Take<u32>();
     const u8 version = in.Take<u8>();
-    const char* letters = reinterpret_cast<const char*>(in.at);
-    in.at += std::strlen(letters) + 1;
+    const char* letters = in.Text();
     unit.codeStep = in.Uleb();
     unit.dataStep = in.Sleb();
     version == 1 ? in.Take<u8>() : in.Uleb();         // where the return address is kept: always 16
     if (*letters == 'z') {
         unit.hasData = true;
         const u64 dataSize = in.Uleb();
-        const u8* program = in.at + dataSize;
+        Tables data = in;
+        in.Skip(dataSize);
         while (*++letters) {
             if (*letters == 'R')
-                unit.addressForm = in.Take<u8>();
+                unit.addressForm = data.Take<u8>();
             else if (*letters == 'L')
-                in.Take<u8>();
+                data.Take<u8>();
             else if (*letters == 'P')
-                in.Address(in.Take<u8>());
+                data.Address(data.Take<u8>());
             else
                 break;                                // S marks a signal's frame and has no data
         }
-        in.at = program;
     }
-    unit.program = in.at;
+    unit.program = in;
     return unit;
 }
 
-void RunProgram(const Unit& unit, Tables in, const u8* end, u64 address, u64 wanted, const Row& first, Row& row) {
+void RunProgram(const Unit& unit, Tables in, u64 address, u64 wanted, const Row& first, Row& row) {
     Row remembered[8];
     u32 depth = 0;
     const auto save = [&](u64 number, s64 offset) {
         if (number < REGISTERS)
             row.saved[number] = offset;
     };
-    const auto expression = [&] { in.at += in.Uleb(); };
-    while (in.at < end && address <= wanted) {
+    const auto expression = [&] { in.Skip(in.Uleb()); };
+    while (in.at < in.end && address <= wanted) {
         const u8 code = in.Take<u8>();
         const u8 low = code & 0x3F;
         switch (code >> 6) {
@@ -152,7 +123,7 @@ bool FindRow(u64 ip, Row& row) {
     const u8* index = static_cast<const u8*>(module.dlfo_eh_frame);
     if (index[0] != 1 || index[2] != 0x03 || index[3] != 0x3B)
         return false;
-    Tables in = {index + 4};
+    Tables in = {{index + 4, static_cast<const u8*>(module.dlfo_map_end)}};
     in.Address(index[1]);
     const u32 count = in.Take<u32>();
     struct Pair { s32 function, entry; };
@@ -164,21 +135,18 @@ bool FindRow(u64 ip, Row& row) {
         return false;
     in.at = index + next[-1].entry;
     const u32 size = in.Take<u32>();
-    const u8* end = in.at + size;
-    const u8* here = in.at;
-    const Unit unit = ReadUnit(here - in.Take<u32>());
+    Tables common = in;
+    in.end = in.at + size;
+    common.at -= in.Take<u32>();
+    const Unit unit = ReadUnit(common);
     const u64 function = in.Address(unit.addressForm);
-    const u64 length =
-        (unit.addressForm & 0x0F) == 0x0B || (unit.addressForm & 0x0F) == 0x03 ? in.Take<u32>() : in.Take<u64>();
-    if (ip - function >= length)
+    if (ip - function >= in.Address(unit.addressForm & 0x0F))
         return false;
-    if (unit.hasData) {
-        const u64 dataSize = in.Uleb();
-        in.at += dataSize;
-    }
-    RunProgram(unit, {unit.program}, unit.end, 0, 0, row, row);
+    if (unit.hasData)
+        in.Skip(in.Uleb());
+    RunProgram(unit, unit.program, 0, 0, row, row);
     const Row first = row;
-    RunProgram(unit, in, end, function, ip, first, row);
+    RunProgram(unit, in, function, ip, first, row);
     return row.usable && row.cfaRegister < REGISTERS && row.saved[RETURN] != 0;
 }
 

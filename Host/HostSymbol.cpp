@@ -1,76 +1,16 @@
 #include "Host/HostSymbol.h"
+#include "Host/HostFd.h"
+#include "Host/HostTables.h"
 
 #include <elf.h>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 // Reads the ELF file of each module in place: its symbol table for the functions and its DWARF line table (versions 2
 // to 5) for file and line. Nothing here allocates or locks.
 
 namespace {
-
-// Little-endian reader that never leaves its range; behind the end everything reads as 0.
-struct Reader {
-    const u8* at = nullptr;
-    const u8* end = nullptr;
-
-    template <typename T>
-    T Take() {
-        T value = {};
-        if (size_t(end - at) < sizeof value) {
-            at = end;
-            return value;
-        }
-        std::memcpy(&value, at, sizeof value);
-        at += sizeof value;
-        return value;
-    }
-    u64 Uleb() {
-        u64 value = 0;
-        for (u32 shift = 0; at < end; shift += 7) {
-            const u8 part = *at++;
-            if (shift < 64)
-                value |= u64(part & 0x7F) << shift;
-            if (!(part & 0x80))
-                break;
-        }
-        return value;
-    }
-    s64 Sleb() {
-        s64 value = 0;
-        for (u32 shift = 0; at < end;) {
-            const u8 part = *at++;
-            if (shift < 64)
-                value |= s64(part & 0x7F) << shift;
-            shift += 7;
-            if (part & 0x80)
-                continue;
-            if ((part & 0x40) && shift < 64)
-                value |= -(s64(1) << shift);
-            break;
-        }
-        return value;
-    }
-    const char* Text() {
-        const void* zero = std::memchr(at, 0, size_t(end - at));
-        if (!zero) {
-            at = end;
-            return "";
-        }
-        const char* text = reinterpret_cast<const char*>(at);
-        at = static_cast<const u8*>(zero) + 1;
-        return text;
-    }
-    void Skip(u64 size) { at += std::min(size, u64(end - at)); }
-    Reader Part(u64 offset, u64 size) const {
-        const u64 whole = u64(end - at);
-        if (offset > whole)
-            return {};
-        return {at + offset, at + offset + std::min(size, whole - offset)};
-    }
-};
 
 template <size_t N>
 void CopyText(char (&out)[N], std::string_view text) {
@@ -175,8 +115,8 @@ struct Wanted { u64 address; HostSymbol* symbol; u64 start; };
 constexpr u32 MAX_WANTED = 256;
 
 struct Module {
-    Reader file;
-    Reader line, lineText, text;                      // .debug_line, .debug_line_str, .debug_str
+    HostTables file;
+    HostTables line, lineText, text;                      // .debug_line, .debug_line_str, .debug_str
     Wanted wanted[MAX_WANTED];                        // sorted by address
     u32 count;
 };
@@ -184,7 +124,8 @@ struct Module {
 struct FileNames { const char* folder; const char* name; };
 
 // One entry of a version 5 folder or file table. Forms that no compiler uses there end the table.
-bool TakeEntry(Module& module, Reader& in, Reader formats, u32 formatCount, bool wide, const char*& name, u64& folder) {
+bool TakeEntry(Module& module, HostTables& in, HostTables formats, u32 formatCount, bool wide, const char*& name,
+               u64& folder) {
     for (u32 i = 0; i < formatCount; ++i) {
         const u64 content = formats.Uleb(), form = formats.Uleb();
         const char* text = nullptr;
@@ -211,8 +152,8 @@ bool TakeEntry(Module& module, Reader& in, Reader formats, u32 formatCount, bool
     return true;
 }
 
-FileNames FindFileOld(Reader folders, u64 index) {
-    Reader in = folders;
+FileNames FindFileOld(HostTables folders, u64 index) {
+    HostTables in = folders;
     while (in.at < in.end && *in.Text()) {}
     for (u64 file = 1; in.at < in.end; ++file) {
         const char* name = in.Text();
@@ -231,27 +172,27 @@ FileNames FindFileOld(Reader folders, u64 index) {
     return {"", ""};
 }
 
-FileNames FindFile(Module& module, Reader tables, u64 index, u16 version, bool wide) {
+FileNames FindFile(Module& module, HostTables tables, u64 index, u16 version, bool wide) {
     if (version < 5)
         return FindFileOld(tables, index);
     const auto takeFormats = [&](u32& count) {
         count = tables.Take<u8>();
-        Reader formats = tables;
+        HostTables formats = tables;
         for (u32 i = 0; i < 2 * count; ++i)
             tables.Uleb();
         return formats;
     };
     u32 folderFormatCount, fileFormatCount;
-    const Reader folderFormats = takeFormats(folderFormatCount);
+    const HostTables folderFormats = takeFormats(folderFormatCount);
     const u64 folderCount = tables.Uleb();
-    const Reader folders = tables;
+    const HostTables folders = tables;
     const char* name = "";
     u64 folder = 0;
     for (u64 i = 0; i < folderCount; ++i) {
         if (!TakeEntry(module, tables, folderFormats, folderFormatCount, wide, name, folder))
             return {"", ""};
     }
-    const Reader fileFormats = takeFormats(fileFormatCount);
+    const HostTables fileFormats = takeFormats(fileFormatCount);
     const u64 fileCount = tables.Uleb();
     folder = 0;
     name = "";
@@ -261,18 +202,18 @@ FileNames FindFile(Module& module, Reader tables, u64 index, u16 version, bool w
     }
     const char* folderName = "";
     u64 ignored;
-    Reader in = folders;
+    HostTables in = folders;
     for (u64 i = 0; i <= folder && i < folderCount; ++i)
         TakeEntry(module, in, folderFormats, folderFormatCount, wide, folderName, ignored);
     return {folderName, name};
 }
 
 // Runs one unit's line program. Each row covers the addresses up to the next one.
-void RunLines(Module& module, Reader in, u16 version, bool wide) {
+void RunLines(Module& module, HostTables in, u16 version, bool wide) {
     if (version >= 5)
         in.Take<u16>();                               // address and segment sizes
     const u64 headerSize = wide ? in.Take<u64>() : in.Take<u32>();
-    Reader program = in.Part(headerSize, ~0ull);
+    HostTables program = in.Part(headerSize, ~0ull);
     const u8 instructionSize = in.Take<u8>();
     if (version >= 4)
         in.Take<u8>();
@@ -280,7 +221,7 @@ void RunLines(Module& module, Reader in, u16 version, bool wide) {
     const s8 lineBase = in.Take<s8>();
     const u8 lineRange = in.Take<u8>();
     const u8 opcodeBase = in.Take<u8>();
-    const Reader lengths = in.Part(0, opcodeBase ? opcodeBase - 1u : 0u);
+    const HostTables lengths = in.Part(0, opcodeBase ? opcodeBase - 1u : 0u);
     in.Skip(u64(lengths.end - lengths.at));
     if (!lineRange)
         return;
@@ -321,7 +262,7 @@ void RunLines(Module& module, Reader in, u16 version, bool wide) {
         switch (code) {
         case 0: {                                     // extended: length, code, operands
             const u64 size = program.Uleb();
-            Reader extended = program.Part(0, size);
+            HostTables extended = program.Part(0, size);
             program.Skip(size);
             const u8 kind = extended.Take<u8>();
             if (kind == 1) {                          // end of the sequence
@@ -347,13 +288,13 @@ void RunLines(Module& module, Reader in, u16 version, bool wide) {
 }
 
 void FindLines(Module& module) {
-    Reader units = module.line;
+    HostTables units = module.line;
     while (units.at < units.end) {
         u64 size = units.Take<u32>();
         const bool wide = size == 0xFFFFFFFF;
         if (wide)
             size = units.Take<u64>();
-        Reader unit = units.Part(0, size);
+        HostTables unit = units.Part(0, size);
         units.Skip(size);
         const u16 version = unit.Take<u16>();
         if (version >= 2 && version <= 5)
@@ -361,7 +302,7 @@ void FindLines(Module& module) {
     }
 }
 
-void FindFunctions(Module& module, Reader symbols, Reader names) {
+void FindFunctions(Module& module, HostTables symbols, HostTables names) {
     while (symbols.at < symbols.end) {
         const Elf64_Sym symbol = symbols.Take<Elf64_Sym>();
         if (ELF64_ST_TYPE(symbol.st_info) != STT_FUNC || !symbol.st_value)
@@ -379,7 +320,7 @@ void FindFunctions(Module& module, Reader symbols, Reader names) {
 }
 
 void ReadModule(Module& module) {
-    Reader in = module.file;
+    HostTables in = module.file;
     const Elf64_Ehdr head = in.Take<Elf64_Ehdr>();
     if (std::memcmp(head.e_ident, ELFMAG, SELFMAG) != 0 || head.e_ident[EI_CLASS] != ELFCLASS64)
         return;
@@ -388,7 +329,7 @@ void ReadModule(Module& module) {
     };
     const auto content = [&](const Elf64_Shdr& header) {
         const bool plain = header.sh_type != SHT_NOBITS && !(header.sh_flags & SHF_COMPRESSED);
-        return plain ? module.file.Part(header.sh_offset, header.sh_size) : Reader{};
+        return plain ? module.file.Part(header.sh_offset, header.sh_size) : HostTables{};
     };
     // Wanted addresses are offsets in the file so far; symbols and lines speak of the addresses it is linked for.
     for (u32 i = 0; i < module.count; ++i) {
@@ -407,7 +348,7 @@ void ReadModule(Module& module) {
     std::sort(module.wanted, module.wanted + module.count,
               [](const Wanted& a, const Wanted& b) { return a.address < b.address; });
 
-    const Reader names = content(section(head.e_shstrndx));
+    const HostTables names = content(section(head.e_shstrndx));
     for (u32 i = 0; i < head.e_shnum; ++i) {
         const Elf64_Shdr header = section(i);
         const std::string_view name = names.Part(header.sh_name, ~0ull).Text();
@@ -426,11 +367,6 @@ void ReadModule(Module& module) {
 // Reads /proc/self/maps line by line through a small window.
 class Maps {
 public:
-    Maps() : m_fd(open("/proc/self/maps", O_RDONLY | O_CLOEXEC)) {}
-    ~Maps() {
-        if (m_fd >= 0)
-            close(m_fd);
-    }
     bool Next(u64& from, u64& to, u64& offset, const char*& path) {
         char* end = static_cast<char*>(std::memchr(m_text + m_at, '\n', m_size - m_at));
         if (!end) {
@@ -454,7 +390,7 @@ public:
     }
 
 private:
-    int m_fd;
+    const HostFd m_fd = open("/proc/self/maps", O_RDONLY | O_CLOEXEC);
     size_t m_at = 0, m_size = 0;
     char m_text[8192];
 };
@@ -469,7 +405,7 @@ void HostSymbolFind(const u64* addresses, u32 count, HostSymbol* out) {
     // A module has several mappings; all its addresses are gathered first and looked up at the last of them.
     Module module = {};
     const auto finish = [&] {
-        const int fd = module.count ? open(done, O_RDONLY | O_CLOEXEC) : -1;
+        const HostFd fd = module.count ? open(done, O_RDONLY | O_CLOEXEC) : -1;
         struct stat info;
         if (fd >= 0 && fstat(fd, &info) == 0 && info.st_size > 0) {
             void* file = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_PRIVATE, fd, 0);
@@ -479,8 +415,6 @@ void HostSymbolFind(const u64* addresses, u32 count, HostSymbol* out) {
                 munmap(file, size_t(info.st_size));
             }
         }
-        if (fd >= 0)
-            close(fd);
         module = {};
     };
     Maps maps;

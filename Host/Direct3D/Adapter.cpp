@@ -88,11 +88,9 @@ static void FillDriverCache() {
         struct stat status;
         if (line.find("/mesa_shader_cache") == line.npos)
             continue;
-        const int file = open(line.c_str() + line.find('/'), O_RDWR | O_CLOEXEC);
+        const HostFd file = open(line.c_str() + line.find('/'), O_RDWR | O_CLOEXEC);
         if (file >= 0 && fstat(file, &status) == 0 && posix_fallocate(file, 0, status.st_size) != 0)
             HostProcessSetOwn("MESA_SHADER_CACHE_DISABLE", "true");
-        if (file >= 0)
-            close(file);
     }
 }
 

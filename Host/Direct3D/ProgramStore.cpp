@@ -1,11 +1,11 @@
 #include "Host/Direct3D/ProgramStore.h"
+#include "Host/HostFd.h"
 
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 // The file: a Head, the driver's name (headSize - sizeof(Head) bytes), then records of a RecordHead and its program.
 // A program only fits the driver that built it, so another driver's file is begun anew. Records are appended whole,
@@ -45,20 +45,11 @@ static std::string StoreFolder() {
 namespace {
 
 // The file, locked for as long as this lives
-class LockedFile {
-public:
-    LockedFile(const std::string& path, int flags) : m_file(open(path.c_str(), flags | O_CLOEXEC, 0600)) {
-        while (m_file >= 0 && flock(m_file, LOCK_EX) != 0 && errno == EINTR) {
+struct LockedFile : HostFd {
+    LockedFile(const std::string& path, int flags) : HostFd(open(path.c_str(), flags | O_CLOEXEC, 0600)) {
+        while (number >= 0 && flock(number, LOCK_EX) != 0 && errno == EINTR) {
         }
     }
-    ~LockedFile() {
-        if (m_file >= 0)
-            close(m_file);
-    }
-    int Get() const { return m_file; }
-
-private:
-    int m_file;
 };
 
 bool WriteAll(int file, const std::vector<u8>& data) {
@@ -84,11 +75,11 @@ void ProgramStore::Open() {
 bool ProgramStore::Read(const std::string& driver) {
     LockedFile file(m_path, O_RDWR);
     struct stat info;
-    if (file.Get() < 0 || fstat(file.Get(), &info) != 0 || u64(info.st_size) > FileLimit)
+    if (file < 0 || fstat(file, &info) != 0 || u64(info.st_size) > FileLimit)
         return false;
     std::vector<u8> data(size_t(info.st_size));
     for (size_t done = 0; done < data.size();) {
-        ssize_t got = read(file.Get(), data.data() + done, data.size() - done);
+        ssize_t got = read(file, data.data() + done, data.size() - done);
         if (got <= 0)
             return false;
         done += size_t(got);
@@ -112,7 +103,7 @@ bool ProgramStore::Read(const std::string& driver) {
         at += sizeof record + record.size;
     }
     // Without the cut, records appended after the bad one would never be found.
-    return at == data.size() || ftruncate(file.Get(), off_t(at)) == 0;
+    return at == data.size() || ftruncate(file, off_t(at)) == 0;
 }
 
 void ProgramStore::Begin(const std::string& driver) {
@@ -122,7 +113,7 @@ void ProgramStore::Begin(const std::string& driver) {
     std::vector<u8> data(head.headSize);
     memcpy(data.data(), &head, sizeof head);
     memcpy(data.data() + sizeof head, driver.data(), driver.size());
-    if (file.Get() < 0 || ftruncate(file.Get(), 0) != 0 || !WriteAll(file.Get(), data)) {
+    if (file < 0 || ftruncate(file, 0) != 0 || !WriteAll(file, data)) {
         GlLog("Built programs can't be kept in %s", m_path.c_str());
         m_path.clear();
     }
@@ -151,7 +142,7 @@ void ProgramStore::Save(const Key& key, GLuint program) {
     memcpy(data.data(), &record, sizeof record);
 
     LockedFile file(m_path, O_WRONLY | O_APPEND);
-    off_t end = file.Get() >= 0 ? lseek(file.Get(), 0, SEEK_END) : 0;
-    if (end > 0 && !WriteAll(file.Get(), data) && ftruncate(file.Get(), end) != 0)
+    off_t end = file >= 0 ? lseek(file, 0, SEEK_END) : 0;
+    if (end > 0 && !WriteAll(file, data) && ftruncate(file, end) != 0)
         m_path.clear();
 }
