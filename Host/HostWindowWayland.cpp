@@ -64,6 +64,34 @@ private:
     std::thread       m_thread;
 };
 
+// Tells SDL that a window has left a monitor, and that it is there again.
+void Leave(HostWindow* window, s32 monitor, bool comesBack) {
+    SDL_SysWMinfo info = {};
+    SDL_VERSION(&info.version);
+    SDL_DisplayMode mode = {};
+    if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND ||
+        SDL_GetDesktopDisplayMode(monitor, &mode) != 0 || !mode.driverdata)
+        return;
+    const auto getListener = Find<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
+    const auto getOwner = Find<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
+    wl_surface* surface = info.info.wl.surface;
+    const auto* listener =
+        static_cast<const wl_surface_listener*>(getListener && getOwner ? getListener(surface) : nullptr);
+    if (!listener)
+        return;
+    auto* output = static_cast<wl_output*>(mode.driverdata);
+    listener->leave(getOwner(surface), surface, output);
+    if (comesBack)
+        listener->enter(getOwner(surface), surface, output);
+}
+
+// SDL 2.26 forgets to take the window from a monitor that is unplugged, and later asks what is gone for its scale.
+int OnEvent(void* window, SDL_Event* event) {
+    if (event->type == SDL_DISPLAYEVENT && event->display.event == SDL_DISPLAYEVENT_DISCONNECTED)
+        Leave(static_cast<HostWindow*>(window), s32(event->display.display), false);
+    return 0;
+}
+
 class Wayland : public HostDesktop {
     // Dialogs need no OpenGL, but there is nothing else that SDL could paint with.
     void Begin() override { SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "1"); }
@@ -91,28 +119,14 @@ class Wayland : public HostDesktop {
 
     // SDL takes over a monitor's scale only when a window enters it. So it hears that the window has left and come
     // back.
-    void FollowScale(HostWindow* window) override {
-        SDL_SysWMinfo info = {};
-        SDL_VERSION(&info.version);
-        SDL_DisplayMode mode = {};
-        if (!SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND ||
-            SDL_GetDesktopDisplayMode(SDL_GetWindowDisplayIndex(window->sdl), &mode) != 0 || !mode.driverdata)
-            return;
-        const auto getListener = Find<const void*(void*)>("libwayland-client.so.0", "wl_proxy_get_listener");
-        const auto getOwner = Find<void*(void*)>("libwayland-client.so.0", "wl_proxy_get_user_data");
-        wl_surface* surface = info.info.wl.surface;
-        const void* listener = getListener && getOwner ? getListener(surface) : nullptr;
-        if (!listener)
-            return;
-        auto* monitor = static_cast<wl_output*>(mode.driverdata);
-        static_cast<const wl_surface_listener*>(listener)->leave(getOwner(surface), surface, monitor);
-        static_cast<const wl_surface_listener*>(listener)->enter(getOwner(surface), surface, monitor);
-    }
+    void FollowScale(HostWindow* window) override { Leave(window, SDL_GetWindowDisplayIndex(window->sdl), true); }
 
     // Only a change makes SDL tell the desktop that the size is fixed. Else a tiling one stretches a dialog.
     void Show(HostWindow* window) override {
         if (window->fullScreen)
             m_unplaced = window;
+        SDL_DelEventWatch(OnEvent, window);
+        SDL_AddEventWatch(OnEvent, window);
         SDL_ShowWindow(window->sdl);
         if (window->style & HostStyleResize)
             return;
@@ -125,6 +139,7 @@ class Wayland : public HostDesktop {
     // SDL 2.26 forgets to give the frame of a destroyed window back, and the desktop's next news about it reads what is
     // gone.
     void Forget(HostWindow* window) override {
+        SDL_DelEventWatch(OnEvent, window);
         void* frame = FrameOf(window);
         const auto release = Find<void(void*)>("libdecor-0.so.0", "libdecor_frame_unref");
         if (frame && release)
