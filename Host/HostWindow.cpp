@@ -227,9 +227,13 @@ bool IsOffByFrame(HostWindow* window) {
 }
 
 void SettleGeometry(HostWindow* window) {
-    if (!window->moved || window->fullScreen || window->minimised || HostNowMs() < window->settled)
+    if (!window->moved || window->minimised || HostNowMs() < window->settled)
         return;
     window->moved = false;
+    if (window->fullScreen) {
+        HostMessageQueue(window, HostMsgDisplayChange);       // it may fill another monitor now
+        return;
+    }
     HostRect before = window->client, now = window->seen;
     const bool isOff = std::exchange(window->placed, false) && IsOffByFrame(window);
     const HostRect& place = isOff ? before : now;
@@ -937,6 +941,7 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
         if (!HostDesktopNow().FillScreen(window, monitor.bounds))
             return false;
         window->windowed = before;
+        window->seen = ReadGeometry(window);
         window->fullScreen = true;
     }
     SetGeometry(window, MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height)));
@@ -1095,6 +1100,9 @@ bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out) {
     };
     if (found)
         out = {toPixels(bounds), toPixels(work), u32(index) + 1, u32(mode.refresh_rate)};
+    // SDL doesn't notice that a monitor has another size or place now. Who fills it does.
+    if (found && windowOrNull && windowOrNull->fullScreen)
+        out.bounds = windowOrNull->seen;
     HostVideoStop();
     return found;
 }

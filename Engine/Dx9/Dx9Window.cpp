@@ -55,7 +55,9 @@ void OnActivate(DdiDeviceContext& context, const HostMessage& message) {
 }
 
 void OnDisplayChange(DdiDeviceContext& context) {
-    if (context.profile != GR_PROFILE_WINDOWED)
+    const bool isFilled = context.profile == GR_PROFILE_FULL_SCREEN &&
+                          context.window.firstSize == HostD3dFirstSize(context.window.handle);
+    if (context.profile == GR_PROFILE_HIDDEN || isFilled)
         return;
     if (Dx9DevIsApplying())
         context.window.deferredChanges = DX9_CHANGE_DESKTOP;
