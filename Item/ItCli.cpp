@@ -120,13 +120,23 @@ u32 ItCliGetPvpItemId(u32 item) {
     return 0;
 }
 
+bool ItCliUpgradeFits(u32 kind, u32 itemType) {
+    enum : u32 { ARMOR = 0, WEAPONS = 37, MARTIAL_WEAPONS = 38, OFF_HAND = 39, ALL_HELD = 40, SPELL_WEAPONS = 41 };
+    if (kind == itemType || itemType == ITEM_TYPE_NONE)
+        return true;
+    switch (itemType) {
+    case 2: case 5: case 15: case 27: case 32: case 35: case 36:
+        return kind == WEAPONS || kind == MARTIAL_WEAPONS || kind == ALL_HELD;
+    case 22: case 26: return kind == WEAPONS || kind == SPELL_WEAPONS || kind == ALL_HELD;
+    }
+    const u32 slot = ItCliGetEquipSlotOfType(itemType);
+    if (slot == EQUIP_OFF_HAND)
+        return kind == OFF_HAND || kind == ALL_HELD;
+    return slot >= EQUIP_CHEST && slot <= EQUIP_GLOVES && kind == ARMOR;
+}
 bool ItCliCanApplyUpgrade(u32 component, u32 target) {
-    constexpr u32 anyArmor = 0;
     const u32 kind = ItCliGetUpgradeKind(component), type = ItCliGetItemInfo(target).type;
-    const u32 slot = ItCliGetEquipSlotOfType(type);
-    if (kind == ITEM_TYPE_NONE || slot == EQUIP_NONE)
-        return false;
-    return kind == type || (kind == anyArmor && slot >= EQUIP_CHEST && slot <= EQUIP_GLOVES);
+    return kind != ITEM_TYPE_NONE && ItCliGetEquipSlotOfType(type) != EQUIP_NONE && ItCliUpgradeFits(kind, type);
 }
 
 bool ItCliGetCollectKey(u32 item, u32* key) { return GetKey(item, false, key); }

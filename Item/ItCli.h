@@ -75,12 +75,13 @@ bool ItCliItemHasBagMark(u32 item);                 // it lies in a bag of the o
 u32  ItCliGetModifierValue(u32 item, u32 modifier, u32 otherwise);
 bool ItCliGetModifierFlag(u32 item, u32 modifier);
 u32  ItCliGetMaterialKind(u32 item);                // or ITEM_NO_MATERIAL
-u32  ItCliGetUpgradeKind(u32 item);                 // the item type that it fits; ITEM_TYPE_NONE: it is no upgrade
+u32 ItCliGetUpgradeKind(u32 item);    // an item type or a family of them; ITEM_TYPE_NONE: it is no upgrade
 u32  ItCliGetKitKind(u32 item);                     // or ITEM_NO_KIT
 u32  ItCliGetItemUnlockCost(u32 item);              // 0: unlocked
 u32  ItCliGetItemBaseId(u32 item);                  // its recipe, or ITEM_NO_RECIPE
 u32  ItCliGetItemFormulaCount(u32 item);            // how often the recipe's materials are needed
 u32  ItCliGetPvpItemId(u32 item);                   // 0: it is none
+bool ItCliUpgradeFits(u32 kind, u32 itemType);      // ITEM_TYPE_NONE stands for any item
 bool ItCliCanApplyUpgrade(u32 component, u32 target);
 
 // What collectors and books know an item by. False and 0 for an item of the other kind, or before its details.

@@ -376,11 +376,11 @@ TEST_F(Inventory, SalvagesWithAKit) {
 }
 
 TEST_F(Inventory, UpgradesAfterAsking) {
-    constexpr u32 edge = 100, forStaves = 603 << 20 | 26 << 8;
+    constexpr u32 edge = 100, forAnyWeapon = 603 << 20 | 37 << 8;
     Give(edge, {100'958,
                 {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
                 1,
-                forStaves,
+                forAnyWeapon,
                 ITEM_NO_RECIPE,
                 FIRST_BAG_ID,
                 10});

@@ -23,21 +23,6 @@ bool PvpItemKindAccepts(u32 kind, u32 itemType) {
     }
 }
 
-bool PvpUpgradeFits(u32 itemType, u32 upgradeType) {
-    // Upgrades can also be for a family of items.
-    enum : u32 { ARMOR = 0, WEAPONS = 37, MARTIAL_WEAPONS = 38, OFF_HAND = 39, ALL_HELD = 40, SPELL_WEAPONS = 41 };
-    if (itemType == upgradeType || itemType == ITEM_TYPE_NONE)
-        return true;
-    if (IsOneOf(itemType, {2, 5, 15, 27, 32, 35, 36}))
-        return IsOneOf(upgradeType, {WEAPONS, MARTIAL_WEAPONS, ALL_HELD});
-    if (IsOneOf(itemType, {22, 26}))
-        return IsOneOf(upgradeType, {WEAPONS, SPELL_WEAPONS, ALL_HELD});
-    const u32 slot = ItCliGetEquipSlotOfType(itemType);
-    if (slot == EQUIP_OFF_HAND)
-        return IsOneOf(upgradeType, {OFF_HAND, ALL_HELD});
-    return slot >= EQUIP_CHEST && slot <= EQUIP_GLOVES && upgradeType == ARMOR;
-}
-
 bool PvpItemIsIrreplaceable(u32 item) { return !(~ItCliGetItemInfo(item).flags & (ITEM_PVP | ITEM_UNIQUE)); }
 
 namespace {
@@ -131,7 +116,7 @@ private:
                    PvpItemKindAccepts(m_filter.kind, ConstItemPvpGetItem(id).itemType);
         const PvpUpgrade& upgrade = ConstItemPvpGetMod(id);
         return isOffered(upgrade) && !(upgrade.flags & neverListed) &&
-               PvpUpgradeFits(m_filter.itemType, upgrade.itemType);
+               ItCliUpgradeFits(upgrade.itemType, m_filter.itemType);
     }
     void Fill() {
         const PvpEntryRecord record = {!IsOfItems(), m_filter.agent, m_filter.slot};

@@ -11,7 +11,6 @@ constexpr u32 PVP_LIST_OF_ITEMS = ~0u, PVP_LIST_NOTHING = ~0u;
 // Of equipment: the pages of the window.
 constexpr u32 PVP_KINDS = 8, PVP_KIND_FIRST_ARMOR = 3;
 bool PvpItemKindAccepts(u32 kind, u32 itemType);
-bool PvpUpgradeFits(u32 itemType, u32 upgradeType);
 
 struct PvpListFilter {
     u32 agent, kind;
