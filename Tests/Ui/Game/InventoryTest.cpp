@@ -108,6 +108,13 @@ TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
     player.Hears(MSG_ITEM_QUANTITY, LINEN, 200);
     Settle();
     EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "he was asked about fewer";
+    player.Hears(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID + 1);
+    Settle();
+    Drag(Bag(1), Bag(TRASH));
+    EXPECT_TRUE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
+    player.Hears(MSG_ITEM_PLACE, OWN, FEATHERS, FIRST_BAG_ID + 1, 0);
+    Settle();
+    EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "something has come into the empty bag";
     Drag(Slot(5), Bag(TRASH));
     player.Clicks("\"OK\"");
     EXPECT_EQ(Sent(ASK_DESTROY_ITEM), "13");

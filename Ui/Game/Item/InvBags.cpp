@@ -41,8 +41,13 @@ public:
         if (a.Ref<ItemMsg>().item == m_item)
             Close(CHILD_QUESTION);
     }
+    void OnItemAdded() {
+        if (ItCliGetItemAsBag(m_item).itemCount)
+            Close(CHILD_QUESTION);
+    }
     static constexpr UiMessage<CTrash> MESSAGES[] = {{FRAME_MSG_DRAG_OVER, &CTrash::OnDragOver},
                                                      {FRAME_MSG_DROP, &CTrash::OnDrop},
+                                                     {UI_MSG_ITEM_ADDED, &CTrash::OnItemAdded},
                                                      {UI_MSG_ITEM_LOST, &CTrash::OnItemChanged},
                                                      {UI_MSG_ITEM_CHANGED, &CTrash::OnItemChanged}};
 
