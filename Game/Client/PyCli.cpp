@@ -87,16 +87,16 @@ void Refuse(u32 code, bool byServer = false) { ClientTell(UI_MSG_PARTY_REFUSED, 
 // True: the request is to be sent, and is the one that is under way.
 bool BeginRequest(bool isPossible) {
     PyCliContext& context = Context();
-    if (!context.IsAsking() && isPossible && context.isLeader) {
-        context.askedMs = TimeGetMs();
+    if (!context.asked.IsOpen() && isPossible && context.isLeader) {
+        context.asked.Ask(true);
         return true;
     }
-    Refuse(context.IsAsking() ? PARTY_BUSY : !isPossible ? PARTY_NOT_NOW : PARTY_NOT_LEADER);
+    Refuse(context.asked.IsOpen() ? PARTY_BUSY : !isPossible ? PARTY_NOT_NOW : PARTY_NOT_LEADER);
     return false;
 }
 
 void Answered(bool PyCliContext::*state, bool value, u32 event) {
-    Context().askedMs.reset();
+    Context().asked.Forget();
     ClientTell(event, Context().*state = value);
 }
 
@@ -199,9 +199,9 @@ void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
 void PyCliRequestCurrentMapEntry(u32 mode) { PyCliRequestMapEntry(MAP_NONE, 0, mode); }
 
 void PyCliCancelEntry() {
-    if (Context().IsAsking())
+    if (Context().asked.IsOpen())
         return Refuse(PARTY_NOT_NOW);
-    Context().askedMs = TimeGetMs();
+    Context().asked.Ask(true);
     PyMsgSendCancelEnter();
 }
 
@@ -209,9 +209,10 @@ void PyCliRequestEntryChoices() { Context().choices ? TellChoices() : PyMsgSendL
 
 void PyCliRequestRedirect() {
     PyCliContext& context = Context();
-    if (!context.isLeader || !context.canRedirect || context.choices || context.IsAsking() || context.isEntryPending)
+    if (!context.isLeader || !context.canRedirect || context.choices || context.asked.IsOpen() ||
+        context.isEntryPending)
         return;
-    context.askedMs = TimeGetMs();
+    context.asked.Ask(true);
     PyMsgSendGoToDistrict();
 }
 
@@ -464,7 +465,7 @@ void PyCliOnMsg443() { Answered(&PyCliContext::isEntryPending, false, UI_MSG_PAR
 void PyCliOnMsg446(u32) { Answered(&PyCliContext::isEntryPending, true, UI_MSG_PARTY_ENTRY_PENDING); }
 
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
-    Context().askedMs.reset();
+    Context().asked.Forget();
     if (IsText(__func__, text))
         ClientTell(UI_MSG_PARTY_ENTRY_QUESTION, PartyQuestionMsg{word, reason, text});
     else
@@ -472,7 +473,7 @@ void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
 }
 
 void PyCliOnMsg445(u32 code) {
-    Context().askedMs.reset();
+    Context().asked.Forget();
     PyCliSearchOnRefusal(code);
     Refuse(code, true);
 }

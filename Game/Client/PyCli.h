@@ -81,7 +81,6 @@ struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        
 struct PartyEntryChoices { std::span<const u32> maps; std::span<const PartyEntryOption> options; };
 struct PartyQuestionMsg { u32 word, reason; const char16_t* text; };
 enum PartyRefusal : u32 { PARTY_BUSY = 2, PARTY_NOT_NOW = 42, PARTY_NOT_LEADER = 55 };
-constexpr u32 PARTY_ANSWER_MS = 10'000;             // a request that has no answer by then can be made again
 
 // Members, in the order in which they came
 u32  PyCliGetOwnPartyId();                          // 0: none

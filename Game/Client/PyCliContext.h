@@ -1,5 +1,4 @@
 #pragma once
-#include "Base/rtl/Time.h"
 #include "Game/Client/ClientContext.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PyCliSearch.h"
@@ -41,8 +40,7 @@ struct PyCliContext {
     bool isBattleEntered = false;
     bool canRedirect = false;
     bool hasObservedParties = false;
-    std::optional<u32> askedMs;                     // a request about an entry or a battle has no answer yet
-    bool IsAsking() const { return askedMs && TimeGetMs() - *askedMs < PARTY_ANSWER_MS; }
+    TWish<bool> asked{[] {}};                       // for an entry or a battle, or to take it back
     TWish<bool> ready{PyCliTellReady};
     struct Choices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
     std::optional<Choices> choices;

@@ -8,6 +8,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Client/Wish.h"
 #include "Practice/World.h"
 #include "Practice/ServerText.h"
 #include "Tests/Ui/Player.h"
@@ -188,7 +189,7 @@ TEST(BattleGuide, WhoEntersHisTeamLaterJoinsNoBattleOfBefore) {
     EXPECT_FALSE(joins()) << "he wasn't the leader then";
     player.Hears(BATTLE_LEFT);
     player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
-    for (u32 second = 0; second <= PARTY_ANSWER_MS / 1000; ++second)
+    for (u32 second = 0; second <= u32(LONGEST_ANSWER_SECONDS); ++second)
         player.net.Pass(1000);
     player.Clicks("\"Challenge a guild\"");
     EXPECT_FALSE(joins());

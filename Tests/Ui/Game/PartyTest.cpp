@@ -353,17 +353,17 @@ TEST_F(PartyWindow, WhatIsNeverAnsweredCanBeAskedAgain) {
     player.Hears(MSG_MISSION_EVENT, ServerCoded(100'920).c_str(), canCancel, 0, 0);
     player.Clicks("\"Cancel\"");
     EXPECT_TRUE(HasSent(PyMsgSendCancelEnter, 1));
-    Waits(10'000);
+    Waits(6000);
     player.Clicks("\"Cancel\"");
     EXPECT_TRUE(HasSent(PyMsgSendCancelEnter, 2));
 
     player.Travels(SERVER_HALL);                    // whose battles the practice server doesn't know
     const Vec2 button = player.Finds("\"Challenge a guild\"");
     ClicksAt(button);
-    Waits(5000);
+    Waits(4000);
     ClicksAt(button);
     EXPECT_EQ(Sent(PyMsgSendEnterBattle.MsgCode), 1u);
-    Waits(6000);
+    Waits(2000);
     ClicksAt(button);
     EXPECT_TRUE(HasSent(PyMsgSendEnterBattle, 2));
 }

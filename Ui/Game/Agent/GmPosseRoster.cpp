@@ -23,21 +23,8 @@ public:
     }
     void OnDestroy() override { --s_shared.rosters; }
 
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case GM_POSSE_SELECT: return Select(a.U32());
-        case UI_MSG_POSSE_SELECTED: return Select(s_shared.selected);
-        case UI_MSG_PARTY_SET:
-        case UI_MSG_PARTY_HERO_ADDED:
-        case UI_MSG_PARTY_HERO_REMOVED: return Fill();
-        }
-    }
+    void FollowOther() { Select(s_shared.selected); }
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
-    static constexpr UiMessage<CPosseRoster> MESSAGES[] = {
-        {GM_POSSE_GET_SELECTED, &CPosseRoster::GetSelected},
-        GM_POSSE_SELECT, UI_MSG_PARTY_SET, UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED,
-        {UI_MSG_POSSE_SELECTED, &CPosseRoster::OnMessage},
-    };
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (!notify.childId)
@@ -114,6 +101,14 @@ private:
 
     std::vector<HFrame> m_dolls;
     u32 m_selected = 0;
+
+public:
+    static constexpr UiMessage<CPosseRoster> MESSAGES[] = {
+        {GM_POSSE_GET_SELECTED, &CPosseRoster::GetSelected},
+        {GM_POSSE_SELECT, &CPosseRoster::Select},
+        {UI_MSG_POSSE_SELECTED, &CPosseRoster::FollowOther},
+        UI_MSG_PARTY_SET, UI_MSG_PARTY_HERO_ADDED, {UI_MSG_PARTY_HERO_REMOVED, &CPosseRoster::Fill},
+    };
 };
 
 }  // namespace

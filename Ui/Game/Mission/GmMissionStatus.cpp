@@ -3,6 +3,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Client/PyCli.h"
+#include "Game/Client/Wish.h"
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstTime.h"
 #include "Ui/Game/GmViewEvent.h"
@@ -85,7 +86,7 @@ public:
             FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &event);
         } else if (notify.childId == CANCEL) {
             FrameEnable(notify.frame, false);
-            FrameSetTimer(frame, NO_ANSWER, PARTY_ANSWER_MS / 1000.f);
+            FrameSetTimer(frame, NO_ANSWER, LONGEST_ANSWER_SECONDS);
             PyCliCancelEntry();
         }
     }

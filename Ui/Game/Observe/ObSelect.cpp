@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
 #include "Game/Client/MsCliMatch.h"
+#include "Game/Client/Wish.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Observe/ObMatch.h"
 #include "Ui/Game/Observe/ObPicker.h"
@@ -177,9 +178,8 @@ private:
     bool Watch(u32 game) {
         if (!game || !MsCliFindObservable(game))
             return false;
-        constexpr f32 longestAnswerSeconds = 10;
         m_isWaiting = true;
-        FrameSetTimer(frame, NO_ANSWER, longestAnswerSeconds);
+        FrameSetTimer(frame, NO_ANSWER, LONGEST_ANSWER_SECONDS);
         Select(game);
         MsCliObserveGame(game);
         return true;

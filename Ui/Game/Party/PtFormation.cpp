@@ -460,7 +460,7 @@ private:
 
     void Wait() {
         m_isWaiting = true;
-        FrameSetTimer(frame, 0, PARTY_ANSWER_MS / 1000.f);
+        FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
     }
 
     void Start(u32 mode) {

@@ -29,41 +29,37 @@ bool IsSetShown(u32 set) { return PrGetFlag(PrFlagWeaponSet1Shown + set); }
 // Its child id is its set.
 class Slot : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case SLOT_SET_SELECTED:
-            m_isSelected = bool(a);
-            FrameSetPriority(frame, m_isSelected);
-            Hears({FRAME_MSG_TICK});
-            return;
-        case FRAME_MSG_HIT_CLIENT: {
-            const auto& hit = a.Ref<FrameHitTestMsg>();
-            *hit.result = GetSquare({hit.width, hit.height}).Contains({hit.x, hit.y}) ? FRAME_HIT_CLIENT
-                                                                                      : FRAME_HIT_NOTHING;
-            return;
-        }
-        case SLOT_DRAG_OVER:
-        case FRAME_MSG_DRAG_OVER:
-            if (GetWeapon(a.Ref<FrameDragMsg>()))
-                *a.Ref<FrameDragMsg>().accept = GM_DROP_EQUIP;
-            return;
-        case SLOT_DROP:
-        case FRAME_MSG_DROP: Drop(GetWeapon(a.Ref<FrameDragMsg>())); return;
-        case UI_MSG_WEAPON_SET_CHANGED:
-        case UI_MSG_ITEM_ADDED:
-        case UI_MSG_ITEM_EQUIPPED:
-        case UI_MSG_ITEM_REMOVED:
-        case UI_MSG_ITEM_UNEQUIPPED:
-            SetTooltip();
-            [[fallthrough]];
-        case UI_MSG_ITEM_ICON_CHANGED:
-        case FRAME_MSG_KEY_MAP: FrameInvalidate(frame); return;
-        }
+    void SetSelected(u32 isSelected) {
+        m_isSelected = isSelected;
+        FrameSetPriority(frame, m_isSelected);
+        Hears({FRAME_MSG_TICK});
     }
+    void HitTest(FrameArg a) {
+        const auto& hit = a.Ref<FrameHitTestMsg>();
+        const bool isHit = GetSquare({hit.width, hit.height}).Contains({hit.x, hit.y});
+        *hit.result = isHit ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
+    }
+    void DragOver(FrameArg a) {
+        if (GetWeapon(a.Ref<FrameDragMsg>()))
+            *a.Ref<FrameDragMsg>().accept = GM_DROP_EQUIP;
+    }
+    void Drop(FrameArg a) {
+        if (const u32 weapon = GetWeapon(a.Ref<FrameDragMsg>()))
+            FrameNotifyParent(frame, SLOT_NOTIFY_WEAPON, weapon);
+    }
+    void OnItems() {
+        SetTooltip();
+        Redraw();
+    }
+    void Redraw() { FrameInvalidate(frame); }
     static constexpr UiMessage<Slot> MESSAGES[] = {
-        SLOT_SET_SELECTED, SLOT_DRAG_OVER, SLOT_DROP, FRAME_MSG_HIT_CLIENT, FRAME_MSG_DRAG_OVER, FRAME_MSG_DROP,
-        UI_MSG_ITEM_ICON_CHANGED, UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED,
-        UI_MSG_ITEM_REMOVED, UI_MSG_ITEM_UNEQUIPPED, {FRAME_MSG_KEY_MAP, &Slot::OnMessage},
+        {SLOT_SET_SELECTED, &Slot::SetSelected},
+        {FRAME_MSG_HIT_CLIENT, &Slot::HitTest},
+        SLOT_DRAG_OVER, {FRAME_MSG_DRAG_OVER, &Slot::DragOver},
+        SLOT_DROP, {FRAME_MSG_DROP, &Slot::Drop},
+        UI_MSG_WEAPON_SET_CHANGED, UI_MSG_ITEM_ADDED, UI_MSG_ITEM_EQUIPPED, UI_MSG_ITEM_REMOVED,
+        {UI_MSG_ITEM_UNEQUIPPED, &Slot::OnItems},
+        UI_MSG_ITEM_ICON_CHANGED, {FRAME_MSG_KEY_MAP, &Slot::Redraw},
     };
 
     void OnCreate(FrameArg isSelected) override {
@@ -123,10 +119,6 @@ private:
         const u32 item = drag.kind == GM_DRAG_ITEM ? GmItemOfDrag(drag) : 0;
         return ItCliIsItemEquippable(item) && GmItemHasWeaponSlot(ItCliGetItemEquipSlotMask(item)) ? item : 0;
     }
-    void Drop(u32 weapon) {
-        if (weapon)
-            FrameNotifyParent(frame, SLOT_NOTIFY_WEAPON, weapon);
-    }
     void SetTooltip() {
         const auto [mainHand, offHand] = GetWeapons();
         const TipItemPairRecord both = {mainHand, offHand};
@@ -143,37 +135,24 @@ private:
 
 class Bar : public CUiPage {
 public:
-    void OnMessage(u32 message, FrameArg a, FrameArg) {
-        switch (message) {
-        case WEAPON_BAR_SWITCH: Switch(a.U32()); return;
-        case WEAPON_BAR_CYCLE: {
-            u32 set = Selected();
-            do
-                set = (set + (a ? 1 : WEAPON_SETS - 1)) % WEAPON_SETS;
-            while (set != Selected() && !IsSetShown(set));
-            Switch(set);
-            return;
-        }
-        case UI_MSG_WEAPON_SET_CHOSEN:
-        case UI_MSG_WEAPON_SET_REFUSED:
-            m_asked.Answered();
-            if (const auto next = std::exchange(m_next, {}); next && *next != Selected())
-                Request(*next);
-            UpdateSlots();
-            return;
-        case PrMessageFlag: UpdateSlots(); return;
-        case FRAME_MSG_DRAG_OVER:
-        case FRAME_MSG_DROP:                            // narrowly missed: the sets don't fill the bar
-            if (const HFrame slot = NearestSlot({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y}))
-                FrameSendMessage(slot, message == FRAME_MSG_DROP ? SLOT_DROP : SLOT_DRAG_OVER, a);
-            return;
-        }
+    void Cycle(u32 isForward) {
+        u32 set = Selected();
+        do
+            set = (set + (isForward ? 1 : WEAPON_SETS - 1)) % WEAPON_SETS;
+        while (set != Selected() && !IsSetShown(set));
+        Switch(set);
     }
-    static constexpr UiMessage<Bar> MESSAGES[] = {
-        WEAPON_BAR_SWITCH, WEAPON_BAR_CYCLE, PrMessageFlag, UI_MSG_WEAPON_SET_CHOSEN, FRAME_MSG_DRAG_OVER,
-        FRAME_MSG_DROP,
-        {UI_MSG_WEAPON_SET_REFUSED, &Bar::OnMessage},
-    };
+    void OnAnswered() {
+        m_asked.Answered();
+        if (const auto next = std::exchange(m_next, {}); next && *next != Selected())
+            Request(*next);
+        UpdateSlots();
+    }
+    // Narrowly missed: the sets don't fill the bar.
+    void PassOn(u32 message, FrameArg a, FrameArg) {
+        if (const HFrame slot = NearestSlot({a.Ref<FrameDragMsg>().x, a.Ref<FrameDragMsg>().y}))
+            FrameSendMessage(slot, message == FRAME_MSG_DROP ? SLOT_DROP : SLOT_DRAG_OVER, a);
+    }
 
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
@@ -271,6 +250,13 @@ private:
     TWish<u32> m_asked{UI_MSG_WEAPON_SET_REFUSED};
     std::optional<u32> m_next;                      // what he wants once that is answered
     f32 m_room = std::numeric_limits<f32>::infinity();      // up to the screen's right edge
+
+public:
+    static constexpr UiMessage<Bar> MESSAGES[] = {
+        {WEAPON_BAR_SWITCH, &Bar::Switch}, {WEAPON_BAR_CYCLE, &Bar::Cycle}, {PrMessageFlag, &Bar::UpdateSlots},
+        UI_MSG_WEAPON_SET_CHOSEN, {UI_MSG_WEAPON_SET_REFUSED, &Bar::OnAnswered},
+        FRAME_MSG_DRAG_OVER, {FRAME_MSG_DROP, &Bar::PassOn},
+    };
 };
 
 }  // namespace
