@@ -153,7 +153,7 @@ TEST_F(DnRequest, TheRestComesDuringTheGame) {
     DnPoll();
     EXPECT_EQ(server.Requests(), "");
     DnSetMode(DnMode::World);
-    EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'005); }));
+    EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'005) && !DnIsActive(); }));
     EXPECT_FALSE(Has(20'006));                              // expanding a map would hold up the frames
     DnCancelPending();                                      // the next map is loaded
     DnSetMode(DnMode::Loading);
