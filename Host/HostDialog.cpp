@@ -797,14 +797,10 @@ u32 ShowBox(std::u16string_view text, const char16_t* caption, bool error, bool 
     return result < 0 ? OK : u32(result);
 }
 
-// The box of another thread, in a process of its own: two flags, the caption and the text.
-u32 ShowBoxTask(const void* data, u32 size) {
-    std::u16string all(static_cast<const char16_t*>(data), size / 2);
-    size_t end = all.find(u'\0');
-    if (end == all.npos || end < 2)
-        return OK;
-    std::u16string caption = all.substr(2, end - 2);
-    return HostMessageBox(all.c_str() + end + 1, caption.c_str(), all[0] == '1', all[1] == '1');
+// The caption and the text.
+u32 ShowBoxTask(const void* data, u32) {
+    const auto* caption = static_cast<const char16_t*>(data);
+    return HostMessageBox(caption + std::char_traits<char16_t>::length(caption) + 1, caption, true, false);
 }
 
 const HostTask TASKS[] = {{BOX_TASK, ShowBoxTask}, {}};
@@ -819,14 +815,14 @@ u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bo
         HostDebugText(HostTextToUtf8(text).c_str());
         return OK;
     }
-    if (HostMayOpenWindow())
-        return ShowBox(text, caption, error, withCancel);
-    std::u16string all = {error ? u'1' : u'0', withCancel ? u'1' : u'0'};
-    all += caption;
-    all += u'\0';
-    all += text;
-    HostWindowsMakeWay(true);
-    u32 answer = HostTaskRun(BOX_TASK, all.c_str(), u32(all.size() + 1) * 2);
-    HostWindowsMakeWay(false);
-    return answer == CANCEL ? CANCEL : OK;
+    return ShowBox(text, caption, error, withCancel);
+}
+
+void HostMessageBoxLast(const char16_t* text, const char16_t* caption) {
+    if (HostDialogMayShow()) {
+        const std::u16string all = std::u16string(caption) + u'\0' + text + u'\0';
+        HostTaskReplace(BOX_TASK, all.data(), u32(all.size()) * 2);
+    }
+    HostDebugText(HostTextToUtf8(text).c_str());
+    HostProcessExit(1);
 }

@@ -41,6 +41,7 @@ void HostDialogGrow(HostDialog* dialog, s32 pixels);  // top up and bottom down 
 u32  HostTreeAdd(HostDialog* dialog, u32 id, u32 parent, const char16_t* text, void* user, bool hasChildren);    // item; parent 0 = top
 void* HostTreeUser(HostDialog* dialog, u32 id, u32 item);
 
-// From another thread than that of the windows the box runs in a process of its own. Without a display the text goes to
-// standard error and the answer is 1.
+// On the thread of the windows. Without a display the text goes to standard error and the answer is 1.
 u32  HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bool withCancel);    // 1 OK, 2 Cancel
+// Ends the program with an error, from any thread: its windows go first, as nobody may be left to draw them.
+[[noreturn]] void HostMessageBoxLast(const char16_t* text, const char16_t* caption);

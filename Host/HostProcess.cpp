@@ -12,7 +12,6 @@
 #include <spawn.h>
 #include <sys/file.h>
 #include <sys/mman.h>
-#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -532,7 +531,6 @@ void HostMainRunTask(int argc, char** argv) {
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
     fcntl(TASK_FILE, F_SETFD, FD_CLOEXEC);
-    prctl(PR_SET_PDEATHSIG, SIGKILL);                 // nobody would read the answer of a box that stays behind
 
     const HostTask* task = FindTask(HostProgramTasks, argv[2]);
     for (size_t i = 0; !task && i < MoreTasks().size(); ++i)
@@ -555,12 +553,7 @@ u32 HostTaskRun(const char* name, const void* data, u32 size) {
     HostWaitable* process = HostProcessSpawn(SELF, arguments, {{file, TASK_FILE}});
     u32 result = HostTaskFailed;
     if (process) {
-        // It may wait for an answer; whoever wants this program to end has given it.
-        constexpr u32 lookMs = 100;
-        const bool wasInterrupted = HostIsInterrupted();
-        while (HostWait(&process, 1, lookMs) == HostTimedOut)
-            if (HostIsInterrupted() && !wasInterrupted)
-                HostProcessTerminate(process, 1);
+        HostWait(&process, 1, HostForever);
         if (pread(file, &result, sizeof result, 0) != sizeof result)
             result = HostTaskFailed;
         HostWaitableClose(process);

@@ -763,26 +763,19 @@ HostWindow* HostWindowFocus() {
     return S().focus;
 }
 
-bool HostMayOpenWindow() {
-    std::lock_guard guard(S().lock);
-    return !S().videoUsers || S().owner == std::this_thread::get_id();
-}
-
 HostWindow* HostWindowFullScreen() {
     const auto found = std::ranges::find_if(S().windows, [](HostWindow* w) { return w->shown && w->fullScreen; });
     return found == S().windows.end() ? nullptr : *found;
 }
 
 void HostWindowsMakeWay(bool on) {
-    AskOwner([on] {
-        for (HostWindow* window : S().windows) {
-            const bool changes = on ? window->fullScreen : std::exchange(window->madeWay, false) && !window->fullScreen;
-            if (!changes)
-                continue;
-            window->madeWay = on;
-            HostMessageQueue(window, HostMsgCommand, !on, 0, HostCommandFullScreen);
-        }
-    });
+    for (HostWindow* window : S().windows) {
+        const bool changes = on ? window->fullScreen : std::exchange(window->madeWay, false) && !window->fullScreen;
+        if (!changes)
+            continue;
+        window->madeWay = on;
+        HostMessageQueue(window, HostMsgCommand, !on, 0, HostCommandFullScreen);
+    }
 }
 
 void HostWindowSetSize(HostWindow* window, const HostRect& client) {

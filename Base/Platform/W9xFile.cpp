@@ -44,9 +44,8 @@ public:
         if (HostFileWriteAt(m_file, offset, data, size) == size)
             return ExeIoOk;
         if (HostErrorGet() == HostErrorDiskFull) {
-            HostMessageBox(u"Disk full!", u"Error", true, false);
             MemDisableLeakReport();
-            HostProcessExit(1);
+            HostMessageBoxLast(u"Disk full!", u"Error");
         }
         return Keep(ExeIoLastError());
     }

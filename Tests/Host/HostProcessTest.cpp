@@ -42,15 +42,7 @@ HostNamedLock* OpenHeldLock() {
         HostSleep(5);
     }
 }
-u32 CrashBesideTask(const void*, u32) {
-    std::thread([] { HostTaskRun("HoldLock", "", 1); }).detach();
-    OpenHeldLock();
-    std::abort();
-}
-
-const HostTask TASKS[] = {{"AddUp", AddUp}, {"Crash", Crash}, {"Tell", TellCommandLine}, {"HoldLock", HoldLock},
-                          {"CrashBesideTask", CrashBesideTask},
-                          {"Wait", [](const void*, u32) -> u32 { HostSleep(60'000); return 0; }}, {}};
+const HostTask TASKS[] = {{"AddUp", AddUp}, {"Crash", Crash}, {"Tell", TellCommandLine}, {"HoldLock", HoldLock}, {}};
 [[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
 
 std::string ReadAll(HostPipe* pipe) {
@@ -140,30 +132,6 @@ TEST(HostProcess, TasksRunInAProcessOfTheirOwn) {
     EXPECT_EQ(HostTaskRun("AddUp", nullptr, 0), 0u);
     EXPECT_EQ(HostTaskRun("Crash", nullptr, 0), HostTaskFailed);
     EXPECT_EQ(HostTaskRun("Unknown", nullptr, 0), HostTaskFailed);
-}
-
-TEST(HostProcess, WhoIsToldToEndDoesntWaitForATask) {
-    HostInterrupt();
-    std::thread user([] {
-        HostSleep(300);
-        kill(getpid(), SIGTERM);
-    });
-    const u32 start = HostClockMs();
-    EXPECT_EQ(HostTaskRun("Wait", nullptr, 0), HostTaskFailed);      // as a message box that nobody answers
-    EXPECT_LT(HostClockMs() - start, 30'000u);
-    user.join();
-}
-
-TEST(HostProcess, ATaskEndsWithItsProgram) {
-    TestFolder folder;
-    HostLockState state;
-    HostNamedLock* mayEnd =
-        HostNamedLockOpen("holder may end", state);    // never: as a message box that nobody answers
-    EXPECT_EQ(HostTaskRun("CrashBesideTask", nullptr, 0), HostTaskFailed);
-    HostNamedLock* lock = HostNamedLockOpen("test", state);
-    EXPECT_NE(HostNamedLockWait(lock, 5000), HostLockState::Busy);
-    HostNamedLockClose(lock, true);
-    HostNamedLockClose(mayEnd, true);
 }
 
 TEST(HostProcessDeathTest, AProcessBecomesItsTask) {
