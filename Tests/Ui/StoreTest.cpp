@@ -401,6 +401,24 @@ INSTANTIATE_TEST_SUITE_P(, StoreSilentAt, testing::Values(
     Silence{"Phone", AuthStorePhoneOption.MsgCode, {"\"Character slot\"", "Pay by phone", "I have one"}, {"\"Leave\""}}),
                          [](const auto& info) { return info.param.name; });
 
+TEST(Store, WhoseOrderIsNeverAnsweredIsToldAndLetGo) {
+    Player player(0, {.answer = [](ServerLink&, const u32* record) { return record[0] == AuthStorePay.MsgCode; }});
+    Opens(player);
+    Clicks(player, "\"Character slot\"");
+    Clicks(player, "Add to cart");
+    player.Clicks("\"Checkout\"");
+    LogsInToStore(player);
+    FillsInCheckout(player);
+    player.Clicks("\"Buy\"");
+    for (u32 i = 0; i < 601; ++i)
+        player.net.Pass(1000);
+    EXPECT_TRUE(player.Sees("may have been carried out"));
+    player.Picture("StoreUnanswered");
+    player.Clicks("\"OK\"");
+    Clicks(player, "\"Play\"");
+    EXPECT_TRUE(player.Until(GmViewGetFrame));
+}
+
 TEST(Store, SellsByPhone) {
     Player player;
     Opens(player);

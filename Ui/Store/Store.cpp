@@ -343,10 +343,11 @@ private:
         Ask(CHILD_LEAVE_QUESTION, TextEncodeId(reallyLeave));
     }
     void TellIdle() {
-        constexpr u32 tooLong = 41252;
+        constexpr u32 tooLong = 41252, orderIsOpen = 100478;
         FrameShow(Child(CHILD_CHECKOUT), false);
         Send(CHILD_CHECKOUT, STORE_PAGE_FORGET);
-        UiMessageBoxCreate(frame, CHILD_IDLE, TextEncodeId(tooLong));
+        UiMessageBoxCreate(frame, CHILD_IDLE, TextEncodeId(Child(CHILD_WAIT) ? orderIsOpen : tooLong));
+        Close(CHILD_WAIT);
     }
     void OnAnswer(u32 child, u32 code) {
         const bool retries = code == UI_ERROR_NOTIFY_AGREED;
