@@ -94,8 +94,10 @@ protected:
     }
     // Its textures come from the disk when they like; then it fades in.
     void WaitFor(HModel model) {
-        for (u32 i = 0; i < 5000 && DrawFrame(model, 0) == 0; ++i)
+        for (u32 i = 0; i < 100 && DrawFrame(model, 0) == 0; ++i) {
             AwaitRest();
+            ModelAdvanceTime(0.02f);              // at the first moment of its fading in nothing is seen yet
+        }
         ModelAdvanceTime(1);
         DrawFrame(model, 0);
     }
