@@ -265,11 +265,17 @@ void FlushIfIdle() {
 
 // The dependency list
 
+// What comes in while the cache ends is stored, but the list isn't read any more.
+void ReadList() {
+    if (s.listTimer)
+        ExeTimerSetTime(s.listTimer, 0);
+}
+
 void LoadListWhenDue() {
     if (s.list.state != List::Unknown || !s.versions.list || !s.hasRequests)
         return;
     s.list.state = List::Loading;
-    ExeTimerSetTime(s.listTimer, 0);
+    ReadList();
 }
 
 void ListFailed() {
@@ -280,7 +286,7 @@ void ListFailed() {
     }
     if (s.list.failures > 1)
         FcSrvDropCurrent();
-    ExeTimerSetTime(s.listTimer, 0);
+    ReadList();
 }
 
 // Reads the list when the archive has it, else gets it first.
@@ -382,7 +388,7 @@ void FcOnStored(u32 versionId) {
     if (const auto found = s.files.find(versionId); found != s.files.end())
         Done(*found->second);
     if (versionId == s.versions.list && s.list.state == List::Loading)
-        ExeTimerSetTime(s.listTimer, 0);
+        ReadList();
     Ask();
 }
 
@@ -421,9 +427,12 @@ void FcShutdown() {
     if (!s.listTimer)
         return;
     FcSrvShutdown();
-    ExeTimerDestroy(s.listTimer, ExeTimerWait);
+    std::unique_lock lock(FcLock);
+    ExeTimer* const listTimer = std::exchange(s.listTimer, nullptr);
+    lock.unlock();
+    ExeTimerDestroy(listTimer, ExeTimerWait);
     FcArchiveShutdown();
-    const std::lock_guard guard(FcLock);
+    lock.lock();
     s = {};
     FcDepClear();
 }
