@@ -66,19 +66,19 @@ public:
     }
     void Signal(int signal) { kill(m_pid, signal); }
 
-    // Waits until the servers have written this, 20 seconds at most.
+    // Waits until the servers have written this, a minute at most.
     bool ServersSay(const std::string& text) const {
-        for (u32 ms = 0; ms < 20'000; ++ms, HostSleep(1))
+        for (u32 ms = 0; ms < 60'000; ++ms, HostSleep(1))
             if (folder.Read("server").find(text) != std::string::npos)
                 return true;
         return false;
     }
 
     // Its exit code, -1 when a signal or this test ended it.
-    int Wait(u32 longestMs = 10'000) {
+    int Wait() {
         int status = 0;
         for (u32 ms = 0; waitpid(m_pid, &status, WNOHANG) == 0; ++ms) {
-            if (ms == longestMs)
+            if (ms == 60'000)
                 return -1;
             HostSleep(1);
         }

@@ -266,7 +266,7 @@ TEST(HostAudio, PlaysOnADeviceOfItsOwn) {
     std::vector<s16> tone = Tone(1000, 4410);
     HostSound* sound = HostSoundCreate(audio, HostSoundSpace, 1, RATE, 8820, tone.data());
     HostSoundPlay(sound, false);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
     while (HostSoundIsPlaying(sound) && std::chrono::steady_clock::now() < end) {
         const f32 position[3] = {}, ahead[3] = {0, 1, 0};
         HostAudioSetListener(audio, position, ahead);

@@ -10,8 +10,11 @@ TEST(HostClock, TheClocksAgree) {
     const u32 ms = HostClockMs();
     EXPECT_LE(ms - u32(before / 1'000'000), u32(HostClockCounter() / 1'000'000) - u32(before / 1'000'000));
     // 369 years with 89 leap days lie between 1601 and 1970.
-    const u64 now = (u64(std::time(nullptr)) + (369 * 365 + 89) * 86400ull) * 10'000'000;
-    EXPECT_NEAR(f64(HostClockFileTime()), f64(now), 2e7);
+    constexpr u64 second = 10'000'000;
+    const auto now = [] { return (u64(std::time(nullptr)) + (369 * 365 + 89) * 86400ull) * second; };
+    const u64 earliest = now(), time = HostClockFileTime();
+    EXPECT_GE(time, earliest);
+    EXPECT_LE(time, now() + 2 * second);
 }
 
 // The locale is read once, so each case runs in a process of its own.

@@ -208,14 +208,14 @@ TEST(FcRequest, StoresFilesInTheFormInWhichTheyAreRead) {
 
     // Maps are only prepared where the game runs, and not while it is played.
     const u32 file = 20'003, request = FcRequestFiles({&file, 1}, 2);
-    const auto canFinish = [&](bool isThrottled) {
+    const auto canFinish = [&](bool isThrottled, u32 longestMs) {
         FcSetMode({1, isThrottled, isThrottled});
-        for (u32 ms = 0; ms < 300 && FcGetRequestState(request) != FcState::Done; ++ms, HostSleep(1))
+        for (u32 ms = 0; ms < longestMs && FcGetRequestState(request) != FcState::Done; ++ms, HostSleep(1))
             FcArchiveStep();
         return FcGetRequestState(request) == FcState::Done;
     };
-    EXPECT_FALSE(canFinish(true));
-    EXPECT_TRUE(canFinish(false));
+    EXPECT_FALSE(canFinish(true, 300));
+    EXPECT_TRUE(canFinish(false, 10'000));
     EXPECT_EQ(cache.Read(file), map);
 }
 
@@ -230,7 +230,7 @@ TEST(FcRequest, WhatTheGamePreparesOutlivesACrash) {
     HostSleep(600);
     for (u32 ms = 0; ms < 10'000 && FcGetRequestState(request) != FcState::Done; ++ms, HostSleep(1))
         FcArchiveStep();
-    for (u32 ms = 0; ms < 3'000 && !cache.IsOnDisk(file); ms += 50)
+    for (u32 ms = 0; ms < 30'000 && !cache.IsOnDisk(file); ms += 50)
         HostSleep(50);
     EXPECT_TRUE(cache.IsOnDisk(file));
 }

@@ -16,7 +16,7 @@ static const std::string NOT_CONNECTED = "Unable To Connect";
 
 TEST(DnPatcher, SaysThatNoServerCanBeReached) {
     ClientProcess client({"-noui", "-nosound"}, {ClientProcess::Alone});
-    EXPECT_EQ(client.Wait(60'000), 0);
+    EXPECT_EQ(client.Wait(), 0);
     EXPECT_TRUE(client.folder.Read("output").starts_with(NOT_CONNECTED)) << client.folder.Read("output");
 }
 

@@ -31,7 +31,11 @@ struct Probe {
         const std::lock_guard locked(lock);
         return u32(calls.size());
     }
-    bool Called(u32 ms) { return HostWait(&called, 1, ms) == 0; }
+    // Whether it has been called so often, and no more, soon.
+    bool Reaches(u32 count) {
+        while (Count() < count && HostWait(&called, 1, 5000) == 0) {}
+        return Count() == count;
+    }
 };
 
 } // namespace
@@ -43,14 +47,14 @@ TEST(ExeTimer, FiresWhenDueUnderItsTableAndAgainAsItAnswers) {
     ExeTimer* timer;
     const u64 start = HostClockCounter();
     ExeTimerCreate(timer, Probe::Proc, 30, &probe, table);
-    while (probe.Count() < 3)
-        ASSERT_TRUE(probe.Called(5000));
-    EXPECT_FALSE(probe.Called(40));
+    ASSERT_TRUE(probe.Reaches(3));
+    HostSleep(40);
+    ASSERT_TRUE(probe.Reaches(3));
     EXPECT_EQ(probe.table, table);
     EXPECT_GE(probe.calls[0] - start, 29'000'000u);
     EXPECT_GE(probe.calls[2] - probe.calls[1], 19'000'000u);
     ExeTimerSetTime(timer, 0);
-    EXPECT_TRUE(probe.Called(5000));
+    EXPECT_TRUE(probe.Reaches(4));
     ExeTimerDestroy(timer, ExeTimerWait);
     PropTableDestroy(table);
 }
@@ -58,11 +62,11 @@ TEST(ExeTimer, FiresWhenDueUnderItsTableAndAgainAsItAnswers) {
 TEST(ExeTimer, SetTimeMovesOrOnlyBringsForward) {
     struct { s32 first, then; u32 flags; bool soon; } cases[] = {
         {5, 60'000, ExeTimerOnlyEarlier, true},
-        {150, 60'000, 0, false},
+        {1000, 60'000, 0, false},
         {60'000, 5, ExeTimerOnlyEarlier, true},
         {ExeTimerNever, 5, 0, true},
         {5, ExeTimerNever, ExeTimerOnlyEarlier, true},
-        {150, ExeTimerNever, 0, false},
+        {1000, ExeTimerNever, 0, false},
         {60'000, -2, 0, false},         // no time in the past, but a late one
     };
     for (const auto& c : cases) {
@@ -70,7 +74,9 @@ TEST(ExeTimer, SetTimeMovesOrOnlyBringsForward) {
         ExeTimer* timer;
         ExeTimerCreate(timer, Probe::Proc, c.first, &probe, nullptr);
         ExeTimerSetTime(timer, c.then, c.flags);
-        EXPECT_EQ(probe.Called(c.soon ? 5000 : 170), c.soon) << c.first << " " << c.then;
+        if (!c.soon)
+            HostSleep(1050);
+        EXPECT_TRUE(probe.Reaches(c.soon)) << c.first << " " << c.then;
         ExeTimerDestroy(timer, ExeTimerWait);
     }
 }

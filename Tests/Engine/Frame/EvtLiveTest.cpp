@@ -40,12 +40,13 @@ TEST(EvtLive, IdlesWithoutTheProcessorAndQuitsSoon) {
     ExeIoStart();
     EvtRunThread(OnStart, 0, nullptr, nullptr);
     ASSERT_TRUE(Soon([] { return s_frames > 0; }));
-    u32 frames = s_frames;
+    const u32 frames = s_frames, beforeMs = HostClockMs();
     const clock_t before = clock();
     HostSleep(600);
-    const f64 busy = f64(clock() - before) / CLOCKS_PER_SEC / 0.6;
-    EXPECT_LT(busy, 0.1);
-    EXPECT_LE(s_frames - frames, 40u);
+    const u32 drawn = s_frames - frames;
+    const f64 busy = f64(clock() - before) / CLOCKS_PER_SEC, seconds = (HostClockMs() - beforeMs) / 1000.0;
+    EXPECT_LT(busy, 0.1 * seconds);
+    EXPECT_LE(drawn, 60 * seconds + 4);
     EXPECT_TRUE(Soon([=] { return s_frames - frames > 10; }));
     EvtRequestQuit();
     ExeRun();                                       // the end of the last context ends the program

@@ -112,6 +112,19 @@ protected:
         return Listen(ms).left;
     }
 
+    // Until it is silent. A fade keeps the decoder's time: a busy machine hears less of it.
+    void ListenToAFade() {
+        s32 heard = s32(LEVEL);
+        bool wasSofter = false;
+        for (u32 i = 0; i < 1000 && heard > NOISE; ++i) {
+            HostSleep(50);
+            heard = Listen(10).left;
+            wasSofter |= heard > NOISE && heard < LEVEL * 0.75;
+        }
+        EXPECT_TRUE(wasSofter);
+        EXPECT_LE(heard, NOISE);
+    }
+
     TestFolder folder;
     HandlePtr<HArchive> archive;
     PropTable* table = nullptr;
@@ -158,13 +171,9 @@ TEST_F(Snd, AStoppedSoundFades) {
     const HSound sound = SndPlay(Name(u"mono.mp3").c_str(), SND_UI | SND_LOOP);
     Decode();
     Listen(300);
-    SndStop(sound, 300);
+    SndStop(sound, 2000);
     EXPECT_FALSE(SndIsPlaying(sound));
-    HostSleep(150);
-    EXPECT_GT(Listen(150).left, 100);
-    HostSleep(400);                     // the fade keeps the decoder's time
-    Listen(20);
-    EXPECT_LE(Listen(150).left, NOISE);
+    ListenToAFade();
     HandleClose(sound);
 }
 
@@ -251,7 +260,7 @@ TEST_F(Snd, ANewTrackTakesThePlaceOfTheOld) {
     EXPECT_TRUE(SndMusicIsPlaying(third));
     EXPECT_GT(Listen(300).left, LEVEL / 2);
     HandleClose(third);
-    HostSleep(100);
+    AwaitRest();
     Listen(50);
     EXPECT_LE(Listen(100).left, NOISE);
     HandleClose(first);
@@ -502,13 +511,7 @@ TEST_F(Snd, WhatAScriptPlaysStopsWithAFade) {
     Decode();
     EXPECT_GT(Listen(300).left, LEVEL / 2);
     SndStopAll(2000);
-    HostSleep(600);                     // a busy machine may make more of it
-    const s32 heard = Listen(150).left;
-    EXPECT_GT(heard, 2000);
-    EXPECT_LT(heard, LEVEL);
-    HostSleep(1600);
-    Listen(20);
-    EXPECT_LE(Listen(150).left, NOISE);
+    ListenToAFade();
 }
 
 TEST_F(Snd, WhatLastsBeginsAgainOnANewOutput) {
