@@ -7,7 +7,7 @@ TEST(ItemNames, EachModifierThatIsKnownSaysALine) {
         {{damage | 24 << 8 | 32}, "Damage: 24 to 32"},
         {{3u << 30 | damage | 3 << 18 | 1023 << 8 | 255}, "Damage: 1,023 to 255"},
         {{558 << 20 | 7, needs | 20 << 8 | 3, 0, improves | 27 << 8},
-         "Needs Blade Work 3 for its full damage\nImproves a sword"},
+         "Needs Blade Work 3 for its full effect\nImproves a sword"},
         {{improves, material | 2 << 8}, "Improves armour\nCrafting material: Iron"},
         {{needs | 50 << 8, needs | 51 << 8, material | 41 << 8, improves | 46 << 8, 1023 << 20}, "nothing"},
         {{}, "nothing"},
