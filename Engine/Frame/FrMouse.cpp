@@ -416,6 +416,7 @@ void FrMouseOnRelative(const EvtMouse& event) {
 void FrMouseOnLeave() {
     State().outside = State().findAgain = true;
     SetOver(nullptr);
+    SetDropTarget(nullptr);
 }
 
 void FrMouseAskHover() { State().findAgain = true; }

@@ -165,6 +165,8 @@ constexpr struct { u32 type; EvtHandler handler; } HANDLERS[] = {
     {EvtTypeKeyUp, On<EvtKey, FrKeyOnUp>},
     {EvtTypeMouseDown, On<EvtMouse, FrMouseOnDown>},
     {EvtTypeMouseLeave, [](const EvtDispatchInfo&, const void*) { FrMouseOnLeave(); }},
+    // The window system takes the mouse, too: what comes up behind this has no place, and is neither click nor drop.
+    {EvtTypeFocusLost, [](const EvtDispatchInfo&, const void*) { FrMouseOnLeave(); }},
     {EvtTypeMouseMove, On<EvtMouse, FrMouseOnMove>},
     {EvtTypeMouseRelative, On<EvtMouse, FrMouseOnRelative>},
     {EvtTypeMouseUp, On<EvtMouse, FrMouseOnUp>},

@@ -337,6 +337,23 @@ TEST_F(FrInput, DragsEndOnceAndDropWhereTheyAreWelcome) {
     EXPECT_EQ(After([&] { stage.Key(EvtKeyEscape); }), "b+");
 }
 
+// Another window takes the keyboard, and with it the mouse.
+TEST_F(FrInput, WhatIsHeldThenIsNeitherPressedNorDropped) {
+    s_accept = true;
+    stage.Do([&] { FrameSetMouseFlags(b, FRAME_MOUSE_DROP, 0); });
+    stage.Move(50, 50);
+    stage.Press();
+    After([] {});
+    stage.Do([&] { FrameDragBegin(a, EvtButtonLeft, 0, 1, "sword", 6); });
+    EXPECT_EQ(After([&] { stage.Move(120, 50); }), "btarget");
+    stage.Input(OsInputFocusOut);
+    EXPECT_EQ(After([&] { stage.Input(OsInputCaptureLost); }), "a- bnotarget adragged0 aup0out");
+    EXPECT_EQ(After([&] { stage.Move(50, 50); }), "a+");
+    stage.Press();
+    stage.Input(OsInputFocusOut);
+    EXPECT_EQ(After([&] { stage.Input(OsInputCaptureLost); }), "adown0 a- aup0out");
+}
+
 TEST_F(FrInput, MouseLookTurnsInsteadOfPointing) {
     stage.Move(50, 50);
     stage.Press();
