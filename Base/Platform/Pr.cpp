@@ -17,6 +17,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Game/Const/ConstKey.h"
 #include "Host/Direct3D/HostD3d.h"
+#include "Host/HostWindow.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcRequests.h"
 
@@ -183,11 +184,18 @@ void SetMachineDefaults() {
 
     const s32 language = s32(OsGetUserLanguage());
     const AdapterSize screen = HostD3dFirstSize(nullptr);
+    // In the middle of the primary monitor, beside which others may lie on any side.
+    constexpr s32 width = 1024, height = 768;
+    HostMonitor monitor = {};
+    HostMonitorGet(nullptr, monitor);
+    const HostRect& work = monitor.work;
     const struct { u32 index; s32 value; } ints[] = {
         {PrIntLanguage, language},
         {PrIntLanguageAudio, language},
         {PrIntScreenSizeX, s32(screen.width)}, {PrIntScreenSizeY, s32(screen.height)},
-        {PrIntWindowSizeX, 1024}, {PrIntWindowSizeY, 768},
+        {PrIntWindowPosX, std::max(work.left + (work.Width() - width) / 2, 0)},
+        {PrIntWindowPosY, std::max(work.top + (work.Height() - height) / 2, 0)},
+        {PrIntWindowSizeX, width}, {PrIntWindowSizeY, height},
         {PrIntVolBackground, 75}, {PrIntVolDialog, 75}, {PrIntVolEffect, 75}, {PrIntVolMusic, 75}, {PrIntVolUi, 75},
         {PrIntCameraFov, 75},
         {PrIntCameraRotationSpeed, 100},
