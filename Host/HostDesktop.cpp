@@ -10,6 +10,23 @@ void HostDesktop::Begin() {
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
 }
 
+bool HostDesktop::FindMonitor(HostWindow* windowOrNull, HostMonitor& out) {
+    const s32 index = windowOrNull ? std::max(SDL_GetWindowDisplayIndex(windowOrNull->sdl), 0) : 0;
+    SDL_Rect bounds = {}, work = {};
+    SDL_DisplayMode mode = {};
+    if (SDL_GetDisplayBounds(index, &bounds) != 0)
+        return false;
+    if (SDL_GetDisplayUsableBounds(index, &work) != 0)
+        work = bounds;
+    SDL_GetDesktopDisplayMode(index, &mode);
+    const f64 scale = MonitorScale(index);
+    const auto toPixels = [&](const SDL_Rect& rect) -> HostRect {
+        return {rect.x, rect.y, rect.x + s32(std::lround(rect.w * scale)), rect.y + s32(std::lround(rect.h * scale))};
+    };
+    out = {toPixels(bounds), toPixels(work), u32(index) + 1, u32(mode.refresh_rate)};
+    return true;
+}
+
 std::string HostDesktop::ClipboardText() {
     std::string text;
     for (u32 tries = 0; tries < 20 && text.empty() && SDL_HasClipboardText(); ++tries) {

@@ -9,6 +9,7 @@ public:
 
     virtual void Begin();                                   // video has started
     virtual f64  MonitorScale(s32 index) { return 1; }      // pixels for each of SDL's units
+    virtual bool FindMonitor(HostWindow* windowOrNull, HostMonitor& out);    // null: the primary one
     virtual bool HasPlaces() { return true; }               // programs can read and set where a window is
     virtual bool HoldsPointer() { return true; }            // in the part of a window that is asked for
     virtual std::string ClipboardText();                    // also of a program that needs a while for it

@@ -934,7 +934,6 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
         if (!HostDesktopNow().FillScreen(window, monitor.bounds))
             return false;
         window->windowed = before;
-        window->seen = ReadGeometry(window);
         window->fullScreen = true;
     }
     SetGeometry(window, MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height)));
@@ -1077,25 +1076,7 @@ bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out) {
     std::lock_guard gate(S().video);
     if (!HostVideoStart())
         return false;
-    s32 index = windowOrNull ? std::max(SDL_GetWindowDisplayIndex(windowOrNull->sdl), 0) : 0;
-    SDL_Rect bounds = {}, work = {};
-    SDL_DisplayMode mode = {};
-    // One that was switched off stays in SDL's list, without a work area.
-    if (index && (SDL_GetDisplayUsableBounds(index, &work) != 0 || SDL_RectEmpty(&work)))
-        index = 0;
-    bool found = SDL_GetDisplayBounds(index, &bounds) == 0;
-    if (found && SDL_GetDisplayUsableBounds(index, &work) != 0)
-        work = bounds;
-    SDL_GetDesktopDisplayMode(index, &mode);
-    const f64 scale = HostDesktopNow().MonitorScale(index);
-    const auto toPixels = [&](const SDL_Rect& rect) {
-        return MakeRect(rect.x, rect.y, s32(std::lround(rect.w * scale)), s32(std::lround(rect.h * scale)));
-    };
-    if (found)
-        out = {toPixels(bounds), toPixels(work), u32(index) + 1, u32(mode.refresh_rate)};
-    // SDL doesn't notice that a monitor has another size or place now. Who fills it does.
-    if (found && windowOrNull && windowOrNull->fullScreen)
-        out.bounds = windowOrNull->seen;
+    const bool found = HostDesktopNow().FindMonitor(windowOrNull, out);
     HostVideoStop();
     return found;
 }

@@ -4,17 +4,23 @@
 #include <SDL_syswm.h>
 #include <X11/Xatom.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/Xrandr.h>
 #include <xkbcommon/xkbcommon.h>
 
+#include <dlfcn.h>
+
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <dlfcn.h>
+#include <limits>
+#include <span>
+#include <vector>
 
 namespace {
 
 template <typename Function>
-Function* Find(const char* name) {
-    static void* library = dlopen("libX11.so.6", RTLD_NOW);
+Function* Find(const char* name, const char* file = "libX11.so.6") {
+    void* library = dlopen(file, RTLD_NOW);
     return library ? reinterpret_cast<Function*>(dlsym(library, name)) : nullptr;
 }
 
@@ -53,35 +59,84 @@ void PlaceClient(HostWindow* window, bool on) {
     set(display, id, &hints);
 }
 
-// A window manager names a window of its own to the root window. One that has crashed leaves the name there.
-bool HasManager(HostWindow* window) {
+// The numbers that a window has under this name, at most four.
+std::vector<long> ReadProperty(Display* display, Window window, const char* name) {
     static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
     static auto get = Find<decltype(XGetWindowProperty)>("XGetWindowProperty");
     static auto release = Find<decltype(XFree)>("XFree");
+    if (!atom || !get || !release)
+        return {};
+    Atom type = None;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* data = nullptr;
+    get(display, window, atom(display, name, False), 0, 4, False, AnyPropertyType, &type, &format, &count, &left,
+        &data);
+    const auto* numbers = reinterpret_cast<const long*>(data);
+    std::vector<long> read(numbers, numbers + (format == 32 ? count : 0));
+    if (data)
+        release(data);
+    return read;
+}
+
+// A window manager names a window of its own to the root window. One that has crashed leaves the name there.
+bool HasManager(HostWindow* window) {
     Window id = None;
     Display* display = DisplayOf(window, id);
-    if (!display || !atom || !get || !release)
+    if (!display)
         return true;
-    const auto read = [&](Window from) {
-        Atom type = None;
-        int format = 0;
-        unsigned long count = 0, left = 0;
-        unsigned char* data = nullptr;
-        get(display, from, atom(display, "_NET_SUPPORTING_WM_CHECK", False), 0, 1, False, XA_WINDOW, &type, &format,
-            &count, &left, &data);
-        const Window named = count ? *reinterpret_cast<Window*>(data) : None;
-        if (data)
-            release(data);
-        return named;
-    };
-    const Window own = read(DefaultRootWindow(display));
-    return own && read(own) == own;
+    constexpr char mark[] = "_NET_SUPPORTING_WM_CHECK";
+    const std::vector<long> own = ReadProperty(display, DefaultRootWindow(display), mark);
+    return !own.empty() && ReadProperty(display, Window(own[0]), mark) == own;
 }
 
 class X11 : public HostDesktop {
     void Begin() override {
         HostDesktop::Begin();
         SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);           // for HostWindowTypedText
+    }
+
+    // SDL reads the monitors once. Later one is switched off, and others get its place or another size.
+    bool FindMonitor(HostWindow* window, HostMonitor& out) override {
+        static auto open = Find<decltype(XOpenDisplay)>("XOpenDisplay");
+        static auto list = Find<decltype(XRRGetMonitors)>("XRRGetMonitors", "libXrandr.so.2");
+        static auto release = Find<decltype(XRRFreeMonitors)>("XRRFreeMonitors", "libXrandr.so.2");
+        static Display* display = open && list && release ? open(nullptr) : nullptr;
+        if (!HostDesktop::FindMonitor(window, out))
+            return false;
+        if (!display)
+            return true;
+        int x = 0, y = 0, width = 0, height = 0, count = 0;
+        if (window) {
+            SDL_GetWindowPosition(window->sdl, &x, &y);
+            SDL_GetWindowSize(window->sdl, &width, &height);
+        }
+        const s64 middleX = x + width / 2, middleY = y + height / 2;
+        XRRMonitorInfo* monitors = list(display, DefaultRootWindow(display), True, &count);
+        s64 least = std::numeric_limits<s64>::max();
+        for (const XRRMonitorInfo& monitor : std::span(monitors, size_t(std::max(count, 0)))) {
+            const HostRect bounds = {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
+            const s64 awayX = middleX - std::clamp<s64>(middleX, bounds.left, bounds.right - 1);
+            const s64 awayY = middleY - std::clamp<s64>(middleY, bounds.top, bounds.bottom - 1);
+            const s64 away = window ? awayX * awayX + awayY * awayY : !monitor.primary;
+            if (away >= least)
+                continue;
+            least = away;
+            out.bounds = out.work = bounds;
+            out.id = u32(monitor.name);
+        }
+        if (monitors)
+            release(monitors);
+        const std::vector<long> area = ReadProperty(display, DefaultRootWindow(display), "_NET_WORKAREA");
+        if (area.size() == 4) {
+            const HostRect& all = out.bounds;
+            const HostRect work = {std::max(all.left, s32(area[0])), std::max(all.top, s32(area[1])),
+                                   std::min(all.right, s32(area[0] + area[2])),
+                                   std::min(all.bottom, s32(area[1] + area[3]))};
+            if (work.Width() > 0 && work.Height() > 0)
+                out.work = work;
+        }
+        return true;
     }
 
     // Desktops tell their programs by the resolution of texts, of which 96 dots to the inch is the usual one.

@@ -5,6 +5,11 @@
 
 #include <gtest/gtest.h>
 
+#include <X11/Xatom.h>
+#include <X11/extensions/Xrandr.h>
+#undef FocusIn
+#undef FocusOut
+
 #include <csignal>
 #include <cstring>
 #include <dlfcn.h>
@@ -269,13 +274,26 @@ TEST(HostWindow, WorksWithAnXServer) {
 
     // What the server refuses doesn't end the program.
     void* library = dlopen("libX11.so.6", RTLD_NOW);
-    const auto open = reinterpret_cast<void* (*)(const char*)>(dlsym(library, "XOpenDisplay"));
-    const auto destroy = reinterpret_cast<int (*)(void*, unsigned long)>(dlsym(library, "XDestroyWindow"));
-    const auto close = reinterpret_cast<int (*)(void*)>(dlsym(library, "XCloseDisplay"));
-    void* display = open(nullptr);
+    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+    const auto destroy = reinterpret_cast<decltype(&XDestroyWindow)>(dlsym(library, "XDestroyWindow"));
+    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
+    Display* display = open(nullptr);
     ASSERT_TRUE(display);
     destroy(display, 0xDEAD);                         // there is no such window
+
+    // A monitor that came later, to the right of the screen.
+    void* monitors = dlopen("libXrandr.so.2", RTLD_NOW);
+    const auto set = reinterpret_cast<decltype(&XRRSetMonitor)>(dlsym(monitors, "XRRSetMonitor"));
+    XRRMonitorInfo late = {};
+    late.name = XA_WM_NAME;
+    late.x = 1280, late.width = 700, late.height = 500;
+    set(display, DefaultRootWindow(display), &late);
     close(display);                                   // waits for the answers
+    HostWindowSetClient(window, {1300, 50, 1620, 290});
+    HostMonitor monitor;
+    ASSERT_TRUE(HostMonitorGet(window, monitor));
+    EXPECT_EQ(monitor.bounds.left, 1280);
+    EXPECT_EQ(monitor.work.bottom, 500);
 }
 
 TEST(HostWindow, OtherThreadsMayDestroyWindows) {

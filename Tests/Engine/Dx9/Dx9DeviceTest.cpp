@@ -172,18 +172,10 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     EXPECT_EQ(DrawFrame(300, 220).size(), 300u * 220);
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), 300u);
 
-    const AdapterSize first = HostD3dFirstSize(nullptr);
-    GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH, first.width);
-    GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, first.height);
     HostTestKey(window, HostVkAlt, true);
     HostTestKey(window, HostVkEnter, true);
     pump();
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_FULL_SCREEN));
-    HostSleep(250);
-    pump();
-    HostTestWindow(window, HostTestEvent::Size, 800, 620);
-    pump();
-    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_HEIGHT), 620u) << "it fills another monitor now";
     HostTestKey(window, HostVkEnter, false);
     HostTestKey(window, HostVkEnter, true);
     pump();
