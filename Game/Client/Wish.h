@@ -5,7 +5,7 @@
 #include <functional>
 #include <optional>
 
-// What has no answer by then may be asked for again: the slowest servers take one.
+// What has no answer by then may be asked for again: the slowest servers take a second.
 constexpr f32 LONGEST_ANSWER_SECONDS = 5;
 
 // What the player has asked the server to change, until the answer comes. Players don't wait for answers: windows show
