@@ -282,13 +282,9 @@ void CharCliSkillbarStartRecharge(u32 agent, u32 skill, u32 copy, u32 seconds) {
     }
 }
 
-// The windows' clocks run out by themselves: they are only told of an end that comes early.
 void CharCliSkillbarEndRecharge(u32 agent, u32 skill, u32 copy) {
-    constexpr s32 toleratedMs = 500;
     SkillBar* bar = FindBar(agent);
-    SkillSlot* slot = FindSlot(bar, skill, copy);
-    const u32 end = slot ? std::exchange(slot->rechargeEnd, READY) : READY;
-    if (end == DISABLED || (end != READY && s32(end - TimeGetMs()) > toleratedMs))
+    if (SkillSlot* slot = FindSlot(bar, skill, copy))
         SetRecharge(*bar, *slot, READY, 0, 0);
 }
 
