@@ -501,7 +501,7 @@ private:
         constexpr u32 stillInGame = 47344;
         if (std::exchange(m_lastLogin, MsCliKeyOf(login.valueA)) != m_lastLogin) {       // somebody else plays now
             DistrictCountsClear();
-            UiContextGet() = {TimeGetMinutes(), TimeGetMinutes()};
+            UiContextGet() = {};
         }
         PrResetAccountState();
         std::vector<u8> preferences;

@@ -86,16 +86,11 @@ private:
     }
 
     void TellPlayTime() {
-        constexpr u32 channel = 2, played = 31476, playedLong = 31477, longMinutes = 120;
+        constexpr u32 channel = 2, played = 31476, playedLong = 31477, longMinutes = 120, msPerMinute = 60'000;
         FrameSetTimer(frame, TIMER_PLAY, PLAY_CHECK_SECONDS);
         UiContext& context = UiContextGet();
-        const u32 now = TimeGetMinutes();
-        if (s32(now - context.lastNotice) < 0) {        // the clock was set back
-            context.playStart -= context.lastNotice - now;
-            context.lastNotice = now;
-        }
-        const u32 minutes = now - context.playStart;
-        if (now - context.lastNotice < 60)
+        const u32 now = TimeGetMs(), minutes = (now - context.playStart) / msPerMinute;
+        if (now - context.lastNotice < 60 * msPerMinute)
             return;
         context.lastNotice = now;
         CommCliPostText(channel, TextEncodeIdArgs(minutes > longMinutes ? playedLong : played,

@@ -4,7 +4,6 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
-#include "Base/rtl/Time.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/PostProc.h"
 #include "Engine/Controls/CtlMsg.h"
@@ -101,8 +100,7 @@ UiContext& UiContextGet() {
 
 bool UiStart(const MainCliStartRecord& start) {
     ASSERT(!s_context);
-    const u32 minutes = TimeGetMinutes();
-    s_context = UiContext{minutes, minutes};
+    s_context.emplace();
 
     HandlePtr<HGrDevice> device(UiCreateDevice(start.modifiersHeld != 0));
     if (!device) {

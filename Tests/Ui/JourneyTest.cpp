@@ -217,13 +217,11 @@ TEST_F(Journey, AnObserverMayHavePlayedNowhereYet) {
 
 }  // namespace
 
-TEST_F(Journey, OfTheTimePlayedIsToldRightAfterTheClockWasSetBack) {
+TEST_F(Journey, EachHourTellsOfTheTimePlayed) {
+    constexpr u32 hourMs = 3'600'000;
     EntersWorld(SERVER_TOWN);
-    const u32 now = TimeGetMinutes();
-    UiContextGet() = {now + 50, now + 60};          // an hour back, ten minutes after the start
-    net.Pass(301'000);
-    UiContextGet().playStart -= 60;
-    UiContextGet().lastNotice -= 60;
+    UiContextGet().playStart -= hourMs;
+    UiContextGet().lastNotice -= hourMs;
     net.Pass(301'000);
     EXPECT_TRUE(Sees("You have been playing for 1 hour")) << Drawn();
 }
