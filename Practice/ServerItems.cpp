@@ -84,7 +84,7 @@ void Drop(ServerLink& link, u32 id, u32 quantity) {
     ServerItem dropped = *item;
     std::tie(dropped.quantity, dropped.bag) = std::pair(quantity, 0);
     clerk.Consume(id, quantity);
-    LayDown(link, dropped, ServerGetPlayerPlace(link.visit) + Vec2{0, SCATTER});
+    ServerLayDown(link, dropped);
 }
 void PickUp(ServerLink& link, u32 agent) {
     const auto found = link.visit.ground.find(agent);
@@ -171,6 +171,10 @@ bool ServerPayGold(ServerLink& link, u32 amount) {
     return clerk.SetGold(clerk.Own().gold - amount, clerk.Own().storedGold), true;
 }
 
+void ServerLayDown(ServerLink& link, const ServerItem& item) {
+    LayDown(link, item, ServerGetPlayerPlace(link.visit) + Vec2{0, SCATTER});
+}
+
 void ServerDropLoot(ServerLink& link, Vec2 place) {
     const u32 find = ServerClerk(link).Own().finds++;
     LayDown(link, ServerGetLoot(find), place + Vec2{SCATTER, 0});
@@ -189,7 +193,7 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     case ASK_DROP_ITEM: Drop(link, field[0], field[1]); break;
     case ASK_DROP_GOLD:
         if (field[0] && ServerPayGold(link, field[0]))
-            LayDown(link, ServerGetGold(field[0]), ServerGetPlayerPlace(link.visit) + Vec2{0, SCATTER});
+            ServerLayDown(link, ServerGetGold(field[0]));
         break;
     case ASK_PICK_UP:
         ServerApproach(link, field[0], [&link, agent = field[0]] { PickUp(link, agent); });

@@ -45,5 +45,6 @@ void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item);          
 void ServerItemsEnter(ServerLink& link);
 void ServerGainGold(ServerLink& link, u32 amount);
 bool ServerPayGold(ServerLink& link, u32 amount);                               // false: there isn't so much
+void ServerLayDown(ServerLink& link, const ServerItem& item);                   // at the player's feet
 void ServerDropLoot(ServerLink& link, Vec2 place);
 bool ServerItemsAnswer(ServerLink& link, const u32* record);                    // false: the message is somebody else's

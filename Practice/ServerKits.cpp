@@ -50,6 +50,7 @@ void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
         work.extra = clerk.Show(ServerGetEdge());
     link.Send(MSG_SALVAGE_OPENS, SERVER_INVENTORY, target, work.extra != 0, &work.extra);
 }
+// What the bags have no room for falls to the ground.
 void EndSalvage(ServerLink& link) {
     constexpr u32 ironEach = 6;
     ServerClerk clerk(link);
@@ -60,12 +61,14 @@ void EndSalvage(ServerLink& link) {
     if (work.takesPart) {
         item->info.flags &= ~ITEM_PREFIX;
         clerk.Tell(work.target);
-        clerk.PickUp(work.extra, ServerGetEdge());
+        if (!clerk.PickUp(work.extra, ServerGetEdge()))
+            ServerLayDown(link, ServerGetEdge());
         if (link.visit.dice() % 2)                  // as the client tells the chance
             clerk.Consume(work.target, 1);
     } else {
         clerk.Consume(work.target, 1);
-        clerk.Carry(ServerGetIron(ironEach));
+        if (const ServerItem iron = ServerGetIron(ironEach); !clerk.Carry(iron))
+            ServerLayDown(link, iron);
     }
     clerk.Consume(work.tool, 1);
     link.Send(MSG_SALVAGE_ENDS);

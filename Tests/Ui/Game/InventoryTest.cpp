@@ -500,6 +500,25 @@ TEST_F(Inventory, TakesOneThingApartAfterTheOther) {
     EXPECT_TRUE(Holds(0, FIND, bag[FIND]));
 }
 
+TEST_F(Inventory, WhatIsSavedFallsFromFullBags) {
+    u32 find = 0, hammer = 0;
+    player.AtGameServer([&](ServerLink& link) {
+        ServerClerk clerk(link);
+        ServerItem blade = ServerGetLoot(0);
+        blade.info.flags &= ~ITEM_SALVAGE_ASKS;
+        clerk.Carry(blade);
+        find = clerk.Own().lastItem;
+        clerk.Carry(ServerGetOffered()[8]);
+        hammer = clerk.Own().lastItem;
+        while (clerk.Carry(ServerGetOffered()[5])) {}
+    });
+    player.net.Do([&] { ItCliStartSalvage(hammer, find); });
+    ASSERT_TRUE(player.Until([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); }));
+    player.net.Do([] { ItCliSalvageComponent(0); });
+    EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(hammer); }));
+    player.AtGameServer([](ServerLink& link) { EXPECT_EQ(link.visit.ground.size(), 1u); });
+}
+
 TEST_F(Inventory, DyesArmour) {
     enum : u32 { APPLY = 0, DYES = 2, PREVIEW = 6 };
     constexpr u32 blue = 100;
