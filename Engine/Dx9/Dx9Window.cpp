@@ -49,9 +49,6 @@ void OnSize(DdiDeviceContext& context, const HostMessage& message) {
 
 void OnActivate(DdiDeviceContext& context, const HostMessage& message) {
     HostPointerClip(message.value && context.profile == GR_PROFILE_FULL_SCREEN ? message.window : nullptr);
-    // Only now is it known how large the window's frame is: it is placed again, with its title bar on the monitor.
-    if (message.value && context.profile == GR_PROFILE_WINDOWED)
-        Change(context, GR_SETTING_Y, Dx9DevGetSetting(context, GR_SETTING_Y));
 }
 
 void OnDisplayChange(DdiDeviceContext& context) {
