@@ -235,7 +235,8 @@ void SettleGeometry(HostWindow* window) {
         return;
     }
     HostRect before = window->client, now = window->seen;
-    const bool isOff = std::exchange(window->placed, false) && IsOffByFrame(window);
+    const bool wasPlaced = std::exchange(window->placed, false);
+    const bool isOff = wasPlaced && IsOffByFrame(window);
     const HostRect& place = isOff ? before : now;
     if (std::exchange(window->appeared, false))
         HostDesktopNow().Settle(window, place.left, place.top);
@@ -254,6 +255,7 @@ void SettleGeometry(HostWindow* window) {
     if (now.left != before.left || now.top != before.top || hasNewFrame)
         HostMessageQueue(window, HostMsgMove, now.left, now.top);
     if (now.Width() != before.Width() || now.Height() != before.Height()) {
+        window->isTiled |= !wasPlaced && !HostDesktopNow().HasPlaces();
         HostMessageQueue(window, HostMsgSize, now.Width(), now.Height(), HostSizeNormal);
         QueuePaint(window);
     }
@@ -547,12 +549,9 @@ void Collect() {
 s32 TimeToNextWork() {
     u64 now = HostNowMs();
     u64 next = now + OWNER_LOOKS_MS;
-    for (HostWindow* window : S().windows) {
+    for (HostWindow* window : S().windows)
         if (window->timer)
             next = std::min(next, window->timerDue);
-        if (window->moved && !window->fullScreen && !window->minimised)
-            next = std::min(next, window->settled);
-    }
     return next > now ? s32(next - now) : 0;
 }
 
@@ -895,7 +894,7 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     }
     window->settled = HostNowMs() + SETTLE_MS;
     const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
-    if (hasOtherSize && !std::exchange(window->isTiled, false))
+    if (!std::exchange(window->isTiled, false) && hasOtherSize)
         HostWindowSetSize(window, to);
     if (to.left != window->client.left || to.top != window->client.top)
         SDL_SetWindowPosition(window->sdl, to.left, to.top);

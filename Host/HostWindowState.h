@@ -26,7 +26,7 @@ struct HostWindow {
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
     bool     madeWay = false;   // out of full screen for a dialog
-    bool     isTiled = false;   // the desktop gave it its size as it left full screen: the program's next wish is older
+    bool isTiled = false;    // the desktop has just given it its size: the program's next wish is older
     s32      frameTop = 0;      // the title bar's height as of the last message of a move
     bool     sized = false;     // the first showing has told the size
     u64      scaleDue = 0;
