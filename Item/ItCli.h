@@ -75,7 +75,7 @@ bool ItCliItemHasBagMark(u32 item);                 // it lies in a bag of the o
 u32  ItCliGetModifierValue(u32 item, u32 modifier, u32 otherwise);
 bool ItCliGetModifierFlag(u32 item, u32 modifier);
 u32  ItCliGetMaterialKind(u32 item);                // or ITEM_NO_MATERIAL
-u32 ItCliGetUpgradeKind(u32 item);    // an item type or a family of them; ITEM_TYPE_NONE: it is no upgrade
+u32  ItCliGetUpgradeKind(u32 item);                 // an item type or a family of them; ITEM_TYPE_NONE: no upgrade
 u32  ItCliGetKitKind(u32 item);                     // or ITEM_NO_KIT
 u32  ItCliGetItemUnlockCost(u32 item);              // 0: unlocked
 u32  ItCliGetItemBaseId(u32 item);                  // its recipe, or ITEM_NO_RECIPE

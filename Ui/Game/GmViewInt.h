@@ -45,9 +45,9 @@ struct GmViewState {
 
     u32 talkingTo = 0;
     std::optional<u32> tradeEnded;              // TimeGetMs
-    UpgradeRequest upgrade = {};    // the last one that was begun
+    UpgradeRequest upgrade = {};                // the last one that was begun
     u32 upgradeResult = 0;
-    bool asksUpgrade = false;    // until the server shows what comes of it, or doesn't
+    std::optional<u32> upgradeBegun;            // TimeGetMs, until the server shows what comes of it, or doesn't
 
     bool examines = false, logsSkills = false, flipsSkillTexts = false;     // for developers
 };

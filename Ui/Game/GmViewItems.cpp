@@ -12,6 +12,7 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/TrdCli.h"
+#include "Game/Client/Wish.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Item/ItCliName.h"
@@ -204,12 +205,14 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_UPGRADE_WANTED,
      [](FrameArg a, FrameArg) {
          const auto& wanted = a.Ref<const UpgradeRequest>();
-         if (g_view.asksUpgrade || !ItCliItemExists(wanted.target))
-             return;                                // the answers don't say what they are about
+         const bool isBegun =                       // the answers don't say what they are about
+             g_view.upgradeBegun && TimeGetMs() - *g_view.upgradeBegun < u32(1000 * LONGEST_ANSWER_SECONDS);
+         if (isBegun || !ItCliItemExists(wanted.target))
+             return;
          if (const HFrame last = GmViewGetWindow(GM_WINDOW_UPGRADE))
              FrameClose(last);                      // the server would take its answer for this one's
          g_view.upgrade = wanted;
-         g_view.asksUpgrade = true;
+         g_view.upgradeBegun = TimeGetMs();
          ItCliStartUpgrade(ItCliGetItemOwner(wanted.target), wanted.target);
      }},
     {UI_MSG_UPGRADE_OPENED,
@@ -222,15 +225,15 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          const InvUpgradeRecord upgrade = {target, grade, g_view.upgradeResult, component};
-         g_view.asksUpgrade = false;
+         g_view.upgradeBegun.reset();
          GmViewOpenWindow(GM_WINDOW_UPGRADE, &upgrade);
      }},
     {UI_MSG_UPGRADE_CLOSED,
      [](FrameArg, FrameArg) {
-         g_view.asksUpgrade = false;
+         g_view.upgradeBegun.reset();
          GmViewCloseWindow(GM_WINDOW_UPGRADE);
      }},
-    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.asksUpgrade = false; }},
+    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.upgradeBegun.reset(); }},
 
     {UI_MSG_TOME_OFFER,
      [](FrameArg a, FrameArg) {

@@ -424,6 +424,17 @@ TEST_F(Inventory, UpgradesAfterAsking) {
         });
     });
     EXPECT_TRUE(Sent(ASK_TAKE_UPGRADE).starts_with("1, 100")) << "the sword isn't offered what is for the shield";
+
+    Settle();
+    Sent(ASK_IMPROVE_ITEM);
+    const UpgradeRequest late = {1, SWORD, edge};
+    const auto begin = [&] { player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &late); }); };
+    BeforeTheAnswer([&] {
+        begin();
+        player.net.Pass(6'000);
+        begin();
+    });
+    EXPECT_EQ(Sent(ASK_IMPROVE_ITEM), "1, 3; 1, 3") << "no answer may ever come";
 }
 
 // All of it with the practice server's answers.
