@@ -34,7 +34,14 @@ TEST_F(Walker, RunsOnAfterWhateverStoppedHimWhileTheKeyIsHeld) {
         {"knocked down", [&] { Flags(COMBAT_IMMOBILE); }, [&] { Flags(0); }},
         {"halted", [&] { Halt(true), Stop(); }, [&] { Halt(false); }},
         {"dead", [&] { Flags(COMBAT_DEAD); }, [&] { Flags(0); }},
-        {"set back", [&] { Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, 0, -50, 0), Stop(); }, [] {}},
+        {"stopped", [&] { Stop(); }, [] {}},
+        {"set back on his way", [&] {
+             const Vec2 back = Ask([] {
+                 return AgGetPosition2d(SERVER_OWN_AGENT) - Vec2Normalize(AgGetVelocity(SERVER_OWN_AGENT)) * 100;
+             });
+             Hears(MSG_AGENT_PLACE, SERVER_OWN_AGENT, back.x, back.y, 0);
+             Stop();
+         }, [] {}},
     };
     net.Window().KeyDown(FORWARD);
     for (const auto& [name, begins, ends] : cases) {
