@@ -214,10 +214,6 @@ public:
 
     void OnMapLoad(FrameArg a) {
         const auto& load = a.Ref<const MapLoadMsg>();
-        if (m_hasMap) {                                     // another one in the same instance
-            LeaveMap();
-            OpenLoadScreen(load.map);
-        }
         if (!Has(CHILD_LOADING)) {
             LogPrintf(LOG_ERROR, "Map %u was to be loaded while no load screen waited for one.", load.map);
             return;

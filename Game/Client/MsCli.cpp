@@ -102,8 +102,6 @@ void AwaitMap(const MsMapToLoad& map) {
         if (Instance().awaitedMap && Instance().awaitedMap->file == file)
             LoadAwaitedMap();
     });
-    if (std::exchange(Instance().hasMap, false))        // another one in the same instance
-        ClientTell(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
     Instance().awaitedMap = map;
     missing.Add(map.file);
     DnRequestFiles(1, &map.file, DN_HIGH);
@@ -294,6 +292,8 @@ void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
     const MsMapToLoad map = {file, start, f32(facing) * PI / 128, flags};
     const bool isThere = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, asItCame) ||
                          FileArchiveHasStream(nullptr, file, expanded);
+    if (std::exchange(Instance().hasMap, false))        // another one in the same instance
+        ClientTell(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
     isThere ? LoadMap(map) : AwaitMap(map);
 }
 
