@@ -54,12 +54,12 @@ public:
     }
     std::vector<std::string> ReadFor(u32 ms) {
         std::vector<std::string> lines;
-        auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
-        do {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
+        for (bool isOver = false; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(5))) {
+            isOver = std::chrono::steady_clock::now() >= end;   // what is due by then is read, however busy the machine
             for (std::string& line : Read())
                 lines.push_back(std::move(line));
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        } while (std::chrono::steady_clock::now() < end);
+        }
         return lines;
     }
     // What came from inside calls since the last read.
