@@ -138,6 +138,17 @@ TEST_F(FrInput, ADoubleClickMeetsOneThing) {
     }
 }
 
+TEST_F(FrInput, ATripleClickDoesNotReachWhatItsSecondPressUncovered) {
+    stage.Do([&] { FrameSetPriority(Make('d', 0, 100), 2); });
+    stage.Click(160, 50);
+    stage.Run(100);
+    stage.Click(160, 50, 1);
+    stage.Do([] { FrameDestroy(FrameGetChild(0, 'd')); });
+    stage.Run(100);
+    Logged();
+    EXPECT_EQ(After([&] { stage.Press(EvtButtonLeft, 2); stage.Release(); }), "");
+}
+
 TEST_F(FrInput, OneOfSeveralQuickPressesIsMeantForAButton) {
     struct { u32 pauseMs; u32 presses; size_t heard; } cases[] = {
         {100, 2, 1}, {300, 2, 1}, {150, 3, 1},
