@@ -12,10 +12,10 @@ constexpr u32 CURSOR_SIZE = 32;
 
 u32 s_shownCount;                                 // of the devices whose profile isn't the hidden one
 
-// The user's doing: the renderer applies it with the next frame. Nobody moves a hidden window, so that what is told of
-// one is late news of an earlier place.
+// The user's doing: the renderer applies it with the next frame. Nobody moves a hidden window or one that fills the
+// screen, so that what is told of them is late news of an earlier place.
 void Change(const DdiDeviceContext& context, u32 setting, u32 value) {
-    if (context.profile == GR_PROFILE_HIDDEN)
+    if (context.profile != GR_PROFILE_WINDOWED)
         return;
     GrDevSetProfileSettingById(context.deviceId, context.profile, setting, value, true);
 }

@@ -167,15 +167,18 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     pump();
     HostSleep(250);                                   // the window system's answers to our own changes are over
     pump();
-    HostTestWindow(window, HostTestEvent::Size, 300, 220);
+    HostTestWindow(window, HostTestEvent::Size, 400, 300);
     pump();
-    EXPECT_EQ(DrawFrame(300, 220).size(), 300u * 220);
-    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), 300u);
+    EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
+    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), 400u);
 
     HostTestKey(window, HostVkAlt, true);
     HostTestKey(window, HostVkEnter, true);
     pump();
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_FULL_SCREEN));
+    const u32 height = GrDevGetSetting(nullptr, GR_SETTING_HEIGHT);
+    HostMessageDispatch({window, HostMsgSize, 400, 300, HostSizeNormal});
+    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_HEIGHT), height) << "late news of the window's size";
     HostTestKey(window, HostVkEnter, false);
     HostTestKey(window, HostVkEnter, true);
     pump();
@@ -188,7 +191,7 @@ TEST_P(Dx9Device, FollowsItsWindow) {
         pump();
         EXPECT_EQ(GrDevGetProfile(nullptr), u32(isFull ? GR_PROFILE_FULL_SCREEN : GR_PROFILE_WINDOWED));
     }
-    EXPECT_EQ(DrawFrame(300, 220).size(), 300u * 220);
+    EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
 
     // Of a hidden window only late news can come.
     GrDevSetProfile(nullptr, GR_PROFILE_HIDDEN);
@@ -200,7 +203,7 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     pump();
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), width);
     GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
-    EXPECT_EQ(DrawFrame(300, 220).size(), 300u * 220);
+    EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
 
     // It stays until the program has had its chance to ask the player; without a window nothing is drawn.
     HostTestWindow(window, HostTestEvent::Close);
