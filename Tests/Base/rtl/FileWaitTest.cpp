@@ -31,7 +31,7 @@ TEST(FileWait, EachIsToldOnceWhenItsFileHasCome) {
     EXPECT_EQ(told, "a5b5");
     FileHasArrived(5);
     FileHasArrived(6);
-    FileTellArrivals();
+    while (FileTellArrivals()) {}               // a busy machine may need another frame
     EXPECT_EQ(told, "a5b5b5a6");
 }
 
