@@ -226,7 +226,7 @@ Thing Celebration(Paint paint) {
         }
     }
     for (ModelVertex& vertex : star.file.meshes[0].vertices)
-        vertex.position.z = vertex.position.z * 0.6f - 95;          // above the player and what is said of him
+        vertex.position = vertex.position * 0.5f + UP * 72;         // above the player, and on a wide screen, too
     star.file.sequences.clear();
     for (u32 i = 0; i < std::size(names); ++i) {
         std::vector<ModelPose> poses;
