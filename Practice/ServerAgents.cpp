@@ -120,6 +120,11 @@ std::u16string ServerCoded(u32 text) {
     return {char16_t(WORD_BIT_MORE | (WORD_VALUE_BASE + text / WORD_VALUE_RANGE)), last};
 }
 
+void ServerWrite(ServerLink& link, u32 channel, const std::u16string& text) {
+    link.Send(MSG_TEXT, text.c_str());
+    link.Send(MSG_TEXT_TO_CHAT, 0, channel);
+}
+
 std::u16string ServerLiteral(const char16_t* text, u32 in) {
     std::u16string coded = ServerCoded(in) + ServerCoded(TextStr1);
     for (; *text; ++text) {
@@ -193,10 +198,8 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     }
     case ASK_CANCEL: return ++link.visit.order, true;
     case ASK_FOLLOW:                       // what a click on a foe does without a weapon, too
-        if (record[1] == SERVER_FOE && !ServerClerk(link).At(SERVER_WORN, EQUIP_MAIN_HAND)) {
-            link.Send(MSG_TEXT, ServerCoded(NEEDS_WEAPON).c_str());
-            link.Send(MSG_TEXT_TO_CHAT, 0, u32(CHAT_ERROR));
-        }
+        if (record[1] == SERVER_FOE && !ServerClerk(link).At(SERVER_WORN, EQUIP_MAIN_HAND))
+            ServerWrite(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
         return ServerApproach(link, record[1], [] {}), true;
     case ASK_ATTACK:
         if (record[1] == SERVER_FOE)

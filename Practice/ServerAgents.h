@@ -58,6 +58,7 @@ struct ServerCompany {
 
 std::u16string ServerCoded(u32 text);                       // as messages name it
 std::u16string ServerLiteral(const char16_t* text, u32 in = TextIdPlain);       // as it stands, or within another one
+void ServerWrite(ServerLink& link, u32 channel, const std::u16string& text);    // to the chat, as nobody's line
 
 struct ServerCharacter {
     u32  agent;                                             // also the number of its definition

@@ -99,8 +99,7 @@ void OnChat(ServerLink& link, const u32* record) {
     const auto [text, target] = CommMsgSendChat.Take(record);
     if (*text == '/' && !Gesture(link, text + 1)) {
         constexpr u32 unknownCommand = 100'928;
-        link.Send(MSG_TEXT, ServerCoded(unknownCommand).c_str());
-        link.Send(MSG_TEXT_TO_CHAT, 0, u32(CHAT_NOTICE));
+        ServerWrite(link, CHAT_NOTICE, ServerCoded(unknownCommand));
     }
     const auto channel = std::ranges::find(channels, *text, [](const auto& entry) { return entry.mark; });
     if (channel == std::end(channels))
@@ -133,6 +132,7 @@ void ServerEnterMap(ServerLink& link, u32 map, bool isMission) {
 void ServerGameGreet(ServerLink& link) { ServerEnterMap(link, link.game.b); }
 
 void ServerGameAnswer(ServerLink& link, const u32* record) {
+    enum Refusal : u32 { NO_WAY = 100'934, NO_MATCH };
     if (ServerItemsAnswer(link, record) || ServerHeroAnswer(link, record) || ServerAgentsAnswer(link, record) ||
         ServerSkillAnswer(link, record) || ServerQuestAnswer(link, record) || ServerMissionAnswer(link, record) ||
         ServerSocialAnswer(link, record))
@@ -142,7 +142,10 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
     case MsMsgSendMapLoads.MsgCode: return EnterWorld(link);
     case CommMsgSendChat.MsgCode: return OnChat(link, record);
     case PyMsgSendTravelToGuild.MsgCode: return ServerEnterMap(link, SERVER_HALL);
-    case PyMsgSendTravel.MsgCode: return ServerEnterMap(link, record[1]);
+    case PyMsgSendTravel.MsgCode:                       // some places are only on the world map
+        return ConstMissionGet(record[1]).file ? ServerEnterMap(link, record[1])
+                                               : ServerWrite(link, CHAT_ERROR, ServerCoded(NO_WAY));
+    case PyMsgSendEnterBattle.MsgCode: return ServerWrite(link, CHAT_ERROR, ServerCoded(NO_MATCH));
     case PyMsgSendTravelBack.MsgCode: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr u32 OWN = SERVER_OWN_AGENT;
-constexpr u32 ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
+constexpr u32 LAST_LEVEL = 20, ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
 constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
@@ -168,8 +168,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
     if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode))))) {
-        link.Send(MSG_TEXT, ServerCoded(TOO_LITTLE_ENERGY).c_str());
-        link.Send(MSG_TEXT_TO_CHAT, 0, u32(CHAT_NOTICE));
+        ServerWrite(link, CHAT_NOTICE, ServerCoded(TOO_LITTLE_ENERGY));
         return refuse();
     }
     link.visit.busySkills.insert(skill);
@@ -257,8 +256,9 @@ void Begin(ServerBuild& build, u32 profession, u32 level) {
 void SendStandings(ServerLink& link) {
     constexpr u32 mostFaction = 10'000, points = 40, trackStart = 25, nextStart = 100, morale = 100;
     const ServerBuild& build = Build(link);
-    link.Send(MSG_COUNTERS, build.experience, 0, 0, 0, 0, 0, 0, 0, 0, CharDataGetLevel(build.experience), morale,
-              build.rewardPoints, ServerBuild().rewardPoints, build.skillPoints, build.earnedSkillPoints);
+    link.Send(MSG_COUNTERS, build.experience, 0, 0, 0, 0, 0, 0, 0, 0,
+              std::min(LAST_LEVEL, CharDataGetLevel(build.experience)), morale, build.rewardPoints,
+              ServerBuild().rewardPoints, build.skillPoints, build.earnedSkillPoints);
     for (u32 code = 235; code <= 238; ++code)
         link.Send(code, mostFaction);
     link.Send(MSG_MORALE, OWN, morale);
@@ -320,17 +320,18 @@ void ServerGainSkillPoint(ServerLink& link) {
     link.Send(MSG_COUNTER_GROWS, COUNTER_SKILL_POINTS_TOTAL, 1);
 }
 
-// With a new level comes a skill point.
+// With a new level comes a skill point; beyond the last one only that.
 void ServerGainExperience(ServerLink& link, u32 amount) {
-    constexpr u32 mostByLevels = 20;
     ServerBuild& build = Build(link);
     const u32 level = CharDataGetLevel(build.experience);
     link.Send(MSG_COUNTER_GROWS, COUNTER_EXPERIENCE, amount);
-    if (CharDataGetLevel(build.experience += amount) == level || level >= mostByLevels)
+    if (CharDataGetLevel(build.experience += amount) == level)
+        return;
+    ServerGainSkillPoint(link);
+    if (level >= LAST_LEVEL)
         return;
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL_UP, OWN, level + 1);
     link.Send(MSG_COUNTER_GROWS, COUNTER_LEVEL, 1);
-    ServerGainSkillPoint(link);
     link.Send(MSG_WANTS_SUMMARY, MAP_NONE, 0, 0);                 // the auth server shall know, too
 }
 

@@ -192,10 +192,8 @@ void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name) {
     if (name == link.world.player.name)
         return;
     link.Later(answersMs, [=, &link, name = std::u16string(name)] {
-        if (who == std::end(SEEKERS)) {
-            link.Send(MSG_TEXT, ServerLiteral(name.c_str(), NOT_HERE).c_str());
-            return link.Send(MSG_TEXT_TO_CHAT, 0, u32(CHAT_NOTICE));
-        }
+        if (who == std::end(SEEKERS))
+            return ServerWrite(link, CHAT_NOTICE, ServerLiteral(name.c_str(), NOT_HERE));
         const bool isAlong = link.company.players.contains(who->player);
         const char16_t* answer = isAlong ? u"Right beside you." : u"Gladly! Ask me through the party search.";
         link.Send(MSG_TEXT, ServerLiteral(answer).c_str());
