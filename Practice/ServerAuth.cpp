@@ -1,6 +1,7 @@
 #include "Base/compress/CmpApi.h"
 #include "Base/rtl/Crc.h"
 #include "Game/Client/CharData.h"
+#include "Game/Client/FriendCli.h"
 #include "Game/Const/ConstChar.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/FigureFiles.h"
@@ -33,6 +34,8 @@ bool Begins(const ServerLink& link, std::u16string_view word) { return link.acco
 ServerAccount& AccountOf(ServerLink& link) {
     const auto [found, isNew] = link.world.accounts.try_emplace(link.account);
     ServerAccount& account = found->second;
+    if (isNew)
+        link.world.inventories[link.account].storedGold = 4000;
     if (!isNew || Begins(link, u"new"))
         return account;
     const auto add = [&](const char16_t* name, u32 level, u32 profession, u32 sex, u32 hair, bool isPvp = false) {
@@ -82,6 +85,12 @@ void Choose(ServerLink& link, const char16_t* name) {
         link.world.player = account.characters.front();
 }
 
+// The client forgets them whenever it sends for the account.
+void SendFriends(ServerLink& link) {
+    for (u32 id = 0; const auto& [name, list] : AccountOf(link).friends)
+        link.Send(32, ++id, 0, list, u32(FRIEND_OFFLINE), name.c_str());
+}
+
 void OnLogin(ServerLink& link, const u32* record) {
     const auto [serial, userId, token, characterName, text] = AuthLogin.Take(record);
     link.account = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), 16).c_str());
@@ -100,6 +109,16 @@ void OnLogin(ServerLink& link, const u32* record) {
     Choose(link, characterName);
     for (const GcCharacterRecord& character : account.characters)
         link.Send(7, serial, character.key, character.refusal, character.name, character.size, character.data);
+    Finish(link, serial);
+    SendFriends(link);
+}
+
+void OnFriend(ServerLink& link, u32 serial, const char16_t* name, u32 list) {
+    auto& friends = AccountOf(link).friends;
+    if (list == FRIEND_ANY)
+        friends.erase(name);
+    else
+        friends[name] = list;
     Finish(link, serial);
 }
 
@@ -120,12 +139,21 @@ void OnDelete(ServerLink& link, const u32* record) {
     ServerAccount& account = AccountOf(link);
     if (const GcCharacterRecord* character = Find(account, name)) {
         account.characters.erase(account.characters.begin() + (character - account.characters.data()));
+        ServerMoveStorage(link.world.inventories[name], link.world.inventories[link.account]);
         link.world.inventories.erase(name);
         link.world.builds.erase(name);
         link.world.builds.erase(name + std::u16string(SERVER_HEROS));
         link.world.errands.erase(name);
     }
     Finish(link, serial);
+}
+
+// What is kept by a character's name
+void Rename(auto& kept, const std::u16string& from, const std::u16string& to) {
+    if (auto entry = kept.extract(from)) {
+        entry.key() = to;
+        kept.insert(std::move(entry));
+    }
 }
 
 void OnRename(ServerLink& link, const u32* record) {
@@ -136,6 +164,11 @@ void OnRename(ServerLink& link, const u32* record) {
     if (GcCharacterRecord* character = Find(account, oldName)) {
         StrCopyW(character->name, newName, GcNameSize);
         character->refusal = 0;
+        const std::u16string from = oldName, to = newName;
+        Rename(link.world.inventories, from, to);
+        Rename(link.world.builds, from, to);
+        Rename(link.world.builds, from + SERVER_HEROS, to + SERVER_HEROS);
+        Rename(link.world.errands, from, to);
         account.renamesUsed += record[0] == AuthPaidRename.MsgCode;
     }
     Finish(link, serial);
@@ -252,7 +285,8 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     case AuthPlayCharacter.MsgCode:
         Choose(link, std::get<1>(AuthPlayCharacter.Take(record)));
         SendAccount(link, record[1]);
-        return Finish(link, record[1]);
+        Finish(link, record[1]);
+        return SendFriends(link);
     case AuthCreateCharacter.MsgCode:
         return OnCreate(link, record);
     case AuthDeleteCharacter.MsgCode:
@@ -260,6 +294,14 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     case AuthRenameCharacter.MsgCode:
     case AuthPaidRename.MsgCode:
         return OnRename(link, record);
+    case AuthFriend.MsgCode: {
+        const auto [serial, list, name] = AuthFriend.Take(record);
+        return OnFriend(link, serial, name, list);
+    }
+    case AuthFriendWithName.MsgCode: {
+        const auto [serial, list, name, _] = AuthFriendWithName.Take(record);
+        return OnFriend(link, serial, name, list);
+    }
     case AuthPreferencesSize.MsgCode:
         return OnPreferencesSize(link, record);
     case AuthPreferencesChunk.MsgCode:

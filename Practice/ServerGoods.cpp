@@ -127,7 +127,7 @@ ServerItem ServerGetLoot(u32 find) {
 }
 
 ServerInventory ServerGetFirstItems(const CharSummary& owner) {
-    ServerInventory own = {.gold = 1250, .storedGold = 4000};
+    ServerInventory own = {.gold = 1250};
     const auto add = [&](ServerItem item, u32 bag = 0, u32 slot = 0) {
         item.bag = bag;
         item.slot = slot;

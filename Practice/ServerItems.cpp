@@ -132,10 +132,28 @@ void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     link.SendArgs(words);
 }
 
+void ServerMoveStorage(ServerInventory& from, ServerInventory& to) {
+    to.storedGold += std::exchange(from.storedGold, 0);
+    std::erase_if(from.items, [&](const auto& entry) {
+        const ServerItem& item = entry.second;
+        const bool moves = item.bag >= SERVER_MATERIALS && item.bag < SERVER_WORN &&
+                           std::ranges::none_of(to.items, [&](const auto& other) {
+                               return std::pair(other.second.bag, other.second.slot) == std::pair(item.bag, item.slot);
+                           });
+        if (moves)
+            to.items[++to.lastItem] = item;
+        return moves;
+    });
+}
+
 void ServerItemsEnter(ServerLink& link) {
     ServerInventory& own = ServerClerk(link).Own();
     if (!own.lastItem)
         own = ServerGetFirstItems(link.world.Player());
+    ServerMoveStorage(link.world.inventories[link.world.account], own);
+    for (const GcCharacterRecord& character : link.world.accounts[link.world.account].characters)
+        if (ServerInventory& other = link.world.inventories[character.name]; &other != &own)
+            ServerMoveStorage(other, own);
     link.Send(MSG_OWN_INVENTORY, SERVER_INVENTORY);
     for (const auto& [id, item] : own.items)
         ServerSendItem(link, id, item);

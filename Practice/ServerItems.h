@@ -32,7 +32,7 @@ struct ServerWork {
 struct ServerInventory {
     std::map<u32, ServerItem> items;
     u32 lastItem = 0;
-    u32 gold = 0, storedGold = 0;
+    u32 gold = 0, storedGold = 0;                   // storage is the account's, and with the character that plays
     u32 visibility = 0xFF;
     u32 weaponSet = 0;
     WeaponSet weapons[WEAPON_SETS];
@@ -43,6 +43,7 @@ struct ServerInventory {
 bool ServerIsDyeable(const ServerItem& item);
 void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item);          // without its place
 void ServerItemsEnter(ServerLink& link);
+void ServerMoveStorage(ServerInventory& from, ServerInventory& to);             // but for what finds its place taken
 void ServerGainGold(ServerLink& link, u32 amount);
 bool ServerPayGold(ServerLink& link, u32 amount);                               // false: there isn't so much
 void ServerLayDown(ServerLink& link, const ServerItem& item);                   // at the player's feet

@@ -17,7 +17,7 @@ public:
     bool isGood = true;
 
     void World(ServerWorld& world) {
-        constexpr u32 format[] = {2, sizeof(GcCharacterRecord), sizeof(ServerItem)};    // the first counts changes
+        constexpr u32 format[] = {3, sizeof(GcCharacterRecord), sizeof(ServerItem)};    // the first counts changes
         u32 found[std::size(format)];
         std::ranges::copy(format, found);
         Value(found);
@@ -32,6 +32,8 @@ private:
     void Value(ServerAccount& account) {
         All(account.characters, account.products, account.renamesUsed, account.hasStoreAccount, account.orders,
             account.lastKey, account.preferences);
+        if (m_version >= 3)
+            All(account.friends);
     }
     void Value(ServerInventory& own) {
         All(own.items, own.lastItem, own.gold, own.storedGold, own.visibility, own.weaponSet, own.weapons, own.finds);

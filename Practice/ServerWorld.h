@@ -29,6 +29,7 @@ struct ServerAccount {
     u32 orders = 0;
     u8  lastKey = 0;                                // of a character
     std::vector<u8> preferences = {8, 0};           // version 8, no sections
+    std::map<std::u16string, u32> friends;          // and whom the player ignores, with the list that each is on
     u32 preferencesDue = 0;                         // bytes of an upload that are still to come
 };
 
@@ -40,7 +41,8 @@ struct ServerWorld {
     std::u16string account;                             // that has logged in last
     std::map<std::u16string, ServerAccount> accounts;   // made when they first log in
     GcCharacterRecord player = {};                      // the character that was chosen last
-    std::map<std::u16string, ServerInventory> inventories;      // by the characters' names, as the next two
+    // By the characters' names, as the next two; an account's has what is stored while none of them has it.
+    std::map<std::u16string, ServerInventory> inventories;
     std::map<std::u16string, ServerBuild> builds;
     std::map<std::u16string, ServerErrands> errands;
     bool wantsCreation = false;                         // the next game connection is for a new one

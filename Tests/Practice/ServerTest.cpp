@@ -65,10 +65,13 @@ TEST(PracticeServer, AccountsOutliveIt) {
     account.preferences = {8, 0, 77};
     ASSERT_TRUE(ServerSaveWorld(before, path));
     std::fstream(path, std::ios::in | std::ios::out | std::ios::binary).put(1);     // as the first version wrote it
+    constexpr size_t listOfNoFriends = sizeof(u32);
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) - listOfNoFriends);
     ServerWorld old;
     ASSERT_TRUE(ServerLoadWorld(old, path));
     EXPECT_TRUE(old.IsNameTaken(u"Ada Practice"));
 
+    account.friends = {{u"Pell Harrow", 1}};
     before.inventories[u"Ada Practice"].items[5] = {.name = 3, .quantity = 12};
     before.builds[u"Ada Practice"] = {.ranks = {{17, 9}}, .preferences = {1, 2, 3}};
     before.errands[u"Ada Practice"] = {{2, ServerErrand::Done}};
@@ -77,6 +80,7 @@ TEST(PracticeServer, AccountsOutliveIt) {
     ServerWorld after;
     ASSERT_TRUE(ServerLoadWorld(after, path));
     EXPECT_EQ(after.accounts[u"ann"].preferences, account.preferences);
+    EXPECT_EQ(after.accounts[u"ann"].friends, account.friends);
     EXPECT_TRUE(after.IsNameTaken(u"Ada Practice"));
     EXPECT_EQ(after.inventories[u"Ada Practice"].items[5].quantity, 12);
     EXPECT_EQ(after.builds[u"Ada Practice"].ranks[17], 9);
@@ -90,4 +94,22 @@ TEST(PracticeServer, AccountsOutliveIt) {
         EXPECT_FALSE(std::ifstream(path)) << "it would be written over";
     }
     EXPECT_TRUE(after.IsNameTaken(u"Ada Practice"));
+}
+
+TEST(PracticeServer, WhatIsStoredGoesToWhoeverPlays) {
+    constexpr u32 bag = 1, storage = BAG_STORAGE + 1, worn = BAG_INDEX_NONE + 1;
+    const auto item = [](u32 name, u32 where, u32 slot) {
+        return ServerItem{.name = name, .bag = where, .slot = slot};
+    };
+    ServerInventory one = {.items = {{1, item(1, bag, 0)}, {2, item(2, worn, 0)}, {3, item(3, storage, 0)},
+                                     {4, item(4, storage, 1)}},
+                           .gold = 5, .storedGold = 30};
+    ServerInventory other = {.items = {{7, item(7, storage, 1)}}, .lastItem = 7, .storedGold = 2};
+    ServerMoveStorage(one, other);
+    EXPECT_EQ(one.items.size(), 3) << "one finds its place taken";
+    EXPECT_EQ(other.items[8].name, 3);
+    EXPECT_EQ(other.items.size(), 2);
+    EXPECT_EQ(one.gold, 5);
+    EXPECT_EQ(one.storedGold, 0);
+    EXPECT_EQ(other.storedGold, 32);
 }

@@ -2,6 +2,7 @@
 #include "Base/Platform/Pr.h"
 #include "Game/Const/ConstStore.h"
 #include "Net/Conn/GcAuthMsg.h"
+#include "Practice/ServerWorld.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Pregame/UiChOffer.h"
@@ -160,6 +161,10 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     player.Presses(EvtKeyEnter);
     ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABZY---"; }));
 
+    const auto atServer = [&](const auto& what) {
+        player.net.server.Do([&] { player.net.server.ForEachLink([&](ServerLink& link) { what(link.world); }); });
+    };
+    atServer([](ServerWorld& world) { world.inventories[u"Zed Bram Willow"].gold = 77; });
     player.Clicks("\"Rename\"");
     player.Types(u"Zed Bram Willow");
     player.Presses(EvtKeyTab);
@@ -171,6 +176,7 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     player.Clicks("\"Yes\"");
     ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABAY---" && !Draws("\"Rename\""); }))
         << player.net.Log() << Drawn();
+    atServer([](ServerWorld& world) { EXPECT_EQ(world.inventories[u"Aaron Oak"].gold, 77) << "what he owned"; });
 }
 
 // The server does what it was told all the same, only later.
