@@ -98,6 +98,7 @@ void AddIcons(std::vector<ContentFile>& files) {
         {E::Star, 0x3A78C8},    {E::Banner, 0xB83838}, {E::Staff, 0x8A6AC8},     {E::Book, 0x6A7A8A},
         {E::Sword, 0xB88A30},   {E::Swords, 0xB86A28}, {E::Bow, 0x6A9A30},       {E::Plus, 0x48A0D0},
         {E::Daggers, 0x2E8A5A}, {E::Eye, 0xA040A0},    {E::Lightning, 0xC04030},
+        {E::Daggers, 0x6A3AA0}, {E::Drum, 0x2E8A9A},   {E::Banner, 0xC8A03C},    {E::Staff, 0xB86A28},
     };
     for (u32 file = 915'001; const auto& icon : icons) {
         ArtCanvas cell(64, 64);

@@ -46,6 +46,10 @@ struct Gait {
     }
 };
 
+f32 RunSpeed(const ServerLink& link) {
+    return RUN_SPEED * (1 + f32(ServerGetEffect(link, SERVER_RUNS_FASTER)) / 100);
+}
+
 // Returns how many milliseconds it takes.
 u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
     to.x = std::clamp(to.x, -WORLD_EDGE, WORLD_EDGE);
@@ -54,7 +58,7 @@ u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
     visit.from = PlaceOf(visit);
     visit.to = to;
     const f32 factor = gait.SpeedTowards(to.Flat() - visit.from.Flat());
-    visit.speed = RUN_SPEED * factor;
+    visit.speed = RunSpeed(link) * factor;
     visit.setOut = ServerNow();
     ++visit.order;
     link.Send(MSG_AGENT_SPEED, OWN, factor, gait.facing);
@@ -112,6 +116,8 @@ Way FindWay(ServerLink& link, const MapPoint& to) {
 }
 
 }  // namespace
+
+void ServerTellRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, OWN, RunSpeed(link)); }
 
 std::u16string ServerCoded(u32 text) {
     const char16_t last = char16_t(WORD_VALUE_BASE + text % WORD_VALUE_RANGE);

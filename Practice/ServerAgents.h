@@ -44,6 +44,8 @@ struct ServerVisit {
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
     std::optional<Vec2> flag;                               // where the others of the party have been sent
     std::set<u32> busySkills, maintained;                   // the player's: in use or recharging, and kept up
+    struct Effect { u32 amount; ServerTime until; };
+    std::map<u32, Effect> effects;                          // on the player, by their skills
     u32  timedEffects = 0;                                  // counts them
     std::set<u32> asked;                                    // the listings of parties that think about joining
     bool setsOut = false, hasBonus = false;                 // on the mission, and of its goals
@@ -78,6 +80,7 @@ constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_IS_NO_OBSTACLE = 0x4;
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
 void ServerThen(ServerLink& link, u32 ms, std::function<void()> what);      // then, unless he gives an order
 Vec2 ServerGetPlayerPlace(const ServerVisit& visit);
+void ServerTellRunSpeed(ServerLink& link);                  // the player's
 
 void ServerAgentsEnter(ServerLink& link);
 bool ServerAgentsAnswer(ServerLink& link, const u32* record);       // false: nothing about walking, talking or fighting

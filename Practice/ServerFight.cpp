@@ -74,6 +74,8 @@ void StrikeBack(ServerLink& link) {
     if (givesUp || Vec2Length(player - place) > REACH) {
         place = givesUp ? FOE_HOME : player + Vec2Normalize(place - player) * beside;
         link.Send(MSG_AGENT_WALKS, FOE, place.x, place.y, 0, 0);
+        if (const u32 harm = ServerGetEffect(link, SERVER_HARMS_WALKER))
+            ServerHurtFoe(link, s32(harm));
         if (givesUp)
             return Calm(link);
     } else {
@@ -82,7 +84,12 @@ void StrikeBack(ServerLink& link) {
             if (link.visit.foeHealth <= 0 || link.visit.health <= 0)
                 return;
             link.Send(MSG_PROPERTY, PROPERTY_HIT, FOE, 0);
-            HurtPlayer(link, std::max(unarmored - s32(ServerClerk(link).SumWorn(SERVER_ARMOR)), 1));
+            if (std::uniform_int_distribution(1u, 100u)(link.visit.dice) <= ServerGetEffect(link, SERVER_BLOCKS))
+                return;
+            const u32 spared = ServerClerk(link).SumWorn(SERVER_ARMOR) + ServerGetEffect(link, SERVER_IS_SPARED);
+            if (const u32 energy = ServerGetEffect(link, SERVER_WINS_ENERGY))
+                ServerGainEnergy(link, energy);
+            HurtPlayer(link, std::max(unarmored - s32(spared), 1));
         });
     }
     link.Later(everyMs, [&link] { StrikeBack(link); });
@@ -133,7 +140,8 @@ s32 ServerRollDamage(ServerLink& link, u32 agent) {
         else if (id == ItemClient::MODIFIER_REQUIREMENT)
             isSkilled = ServerGetRank(link, agent, first) >= second;
     }
-    const u32 damage = std::uniform_int_distribution(from, to)(link.visit.dice) + more;
+    const u32 usual = std::uniform_int_distribution(from, to)(link.visit.dice) + more,
+              damage = usual + usual * ServerGetEffect(link, SERVER_STRIKES_HARDER) / 100;
     return s32(isSkilled ? damage : damage / 2);
 }
 

@@ -117,30 +117,44 @@ void SendBuild(ServerLink& link, u32 agent) {
 // A skill's number serves as that of its effect.
 void EndEffect(ServerLink& link, u32 skill) {
     if (link.visit.maintained.erase(skill)) {
+        link.visit.effects.erase(skill);
         link.Send(MSG_EFFECT_LET_GO, OWN, skill);
         link.Send(MSG_EFFECT_ENDS, OWN, skill);
     }
 }
 void TakeEffect(ServerLink& link, u32 skill) {
-    constexpr u32 foe = 5, strike = 25, forEver = 0x20000;
+    constexpr u32 foe = 5, strike = 25, forEver = 0x20000, restsForEnergy = 3206;
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 rank = Build(link).ranks[rules.attribute];
     const auto value = [&](const SkillScale& scale) {
         return u32(ConstSkillScaleValue(s32(rank), scale.atRank0, scale.atRank15));
     };
-    const u32 seconds = value(rules.scales[0]);
-    if (rules.targetKind == foe) {
-        ServerHurtFoe(link, s32(value(rules.scales[1])));
+    const u32 seconds = value(rules.scales[0]), amount = value(rules.scales[1]);
+    if (rules.targetKind == foe && skill != SERVER_HARMS_WALKER) {
+        ServerHurtFoe(link, s32(amount));
         link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
     } else if (seconds == forEver) {
         EndEffect(link, skill);
         link.visit.maintained.insert(skill);
+        link.visit.effects[skill] = {amount, ServerTime::max()};
         link.Send(MSG_EFFECT_KEPT_UP, OWN, OWN, skill, rank, skill);
         link.Send(MSG_LASTING_EFFECT, OWN, OWN, skill, rank, skill);
     } else if (seconds) {
         const u32 effect = SKILL_COUNT + ++link.visit.timedEffects;
-        link.Send(MSG_TIMED_EFFECT, OWN, skill, rank, effect, f32(seconds));
-        link.Later(seconds * 1000, [=, &link] { link.Send(MSG_EFFECT_ENDS, OWN, effect); });
+        const u32 whom = rules.targetKind == foe ? SERVER_FOE : OWN;
+        link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
+        link.Send(MSG_TIMED_EFFECT, whom, skill, rank, effect, f32(seconds));
+        ServerTellRunSpeed(link);
+        link.Later(seconds * 1000, [=, &link] {
+            link.Send(MSG_EFFECT_ENDS, whom, effect);
+            ServerTellRunSpeed(link);
+        });
+        for (u32 second = 1; skill == SERVER_GLOWS && second <= seconds; ++second)
+            link.Later(second * 1000, [=, &link] { ServerHealPlayer(link, s32(amount)); });
+    } else if (skill == restsForEnergy) {
+        ServerGainEnergy(link, amount);
+    } else {
+        ServerHealPlayer(link, s32(amount));
     }
 }
 
@@ -275,6 +289,19 @@ u32 ServerGetRank(ServerLink& link, u32 agent, u32 attribute) {
     const auto& ranks = Build(link, agent).ranks;
     const auto found = ranks.find(attribute);
     return found == ranks.end() ? 0 : found->second;
+}
+
+u32 ServerGetEffect(const ServerLink& link, ServerLasting skill) {
+    const auto found = link.visit.effects.find(skill);
+    return found != link.visit.effects.end() && ServerNow() < found->second.until ? found->second.amount : 0;
+}
+
+void ServerGainEnergy(ServerLink& link, u32 points) {
+    ServerVisit& visit = link.visit;
+    GainEnergy(visit);
+    const f32 won = std::min(f32(points), f32(visit.mostEnergy) - visit.energy);
+    visit.energy += won;
+    link.Send(MSG_HARM, PROPERTY_ENERGY_CHANGE, OWN, OWN, won / f32(visit.mostEnergy));
 }
 
 void ServerRestoreEnergy(ServerLink& link) {

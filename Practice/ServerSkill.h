@@ -28,6 +28,14 @@ struct ServerBuild {
     std::vector<u8> preferences;                          // what the client keeps with the character
 };
 
+// Skills that do something for a while, other than their harm
+enum ServerLasting : u32 {
+    SERVER_RUNS_FASTER = 3201, SERVER_GLOWS = 3202, SERVER_STRIKES_HARDER = 3204, SERVER_IS_SPARED = 3205,
+    SERVER_BLOCKS = 3212, SERVER_WINS_ENERGY = 3215, SERVER_HARMS_WALKER = 3216,
+};
+// On the player: how much, in the unit of the skill's text; 0: none.
+u32  ServerGetEffect(const ServerLink& link, ServerLasting skill);
+void ServerGainEnergy(ServerLink& link, u32 points);
 u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // of the player or the hero
 void ServerRestoreEnergy(ServerLink& link);
 void ServerFitEnergy(ServerLink& link);                     // to what the player wears

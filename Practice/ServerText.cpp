@@ -77,7 +77,7 @@ constexpr Name GAME_SENDS[] = {
     {MSG_UNLOCKED_SKILLS, "unlocked skills"}, {MSG_TIME_PASSES, "time passes"}, {MSG_TIME, "time"},
     {MSG_AGENT, "agent"}, {MSG_AGENT_GOES, "agent goes"}, {MSG_AGENT_EVENT, "agent event"},
     {MSG_AGENT_FLAGS, "agent's flags"}, {MSG_AGENT_STOPS, "agent stops"}, {MSG_AGENT_WALKS, "agent walks"},
-    {MSG_AGENT_SPEED, "agent's speed"},
+    {MSG_AGENT_SPEED, "agent's speed"}, {MSG_RUN_SPEED, "speed of running"},
     {MSG_AGENT_PLACE, "agent's place"}, {MSG_AGENT_TURNS, "agent turns"}, {MSG_CALLED_TARGET, "called target"},
     {MSG_ATTACK_TIME, "time of an attack"}, {MSG_RANK_CHANGED, "rank was changed"},
     {MSG_ATTRIBUTES_BEGIN, "attributes begin"}, {MSG_FREE_POINTS, "free points"}, {MSG_ALL_RANKS, "all ranks"},

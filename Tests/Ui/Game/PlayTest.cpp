@@ -105,6 +105,10 @@ TEST(Play, ThingsDoInAFightWhatTheySay) {
     f32 left = 1;
     EXPECT_TRUE(player.Until([&] { return (left = AgentViewGetHealthBar(SERVER_OWN_AGENT).fraction) < 1; }));
     EXPECT_NEAR((1 - left) * SERVER_HEALTH, 70 - 24 - 12, 0.1) << "without the armour's part and the shield's";
+
+    player.AtGameServer([](ServerLink& link) { link.visit.health = 300; });
+    player.Presses(EvtKey0 + 1);
+    EXPECT_TRUE(player.HasSent("harm or healing     55, 1, 1, 0.125")) << "60 of 480, by catching his breath";
 }
 
 TEST(Play, AMissionIsWonWithAHeroAlong) {
