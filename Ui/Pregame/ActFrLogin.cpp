@@ -82,8 +82,9 @@ public:
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
+        constexpr f32 loginAndLogo = 660;
         UiDrawFoot(frame, content);
-        if (!(content.layers & 1u << layer))
+        if (!(content.layers & 1u << layer) || content.height < loginAndLogo)
             return;
         const Logo& logo = GetLogo();
         const f32 left = (content.width - f32(logo.size.width)) / 2, top = content.height + logo.offset;
