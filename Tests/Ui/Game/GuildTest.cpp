@@ -45,4 +45,17 @@ TEST_F(Guild, AnInvitationIsAnsweredOnceHoweverSlowTheServerIs) {
     EXPECT_EQ(Sent(GuMsgSendDecline.MsgCode), "1, <16 bytes>, 2");
 }
 
+TEST_F(Guild, AnInvitationThatEndsUnderThePressLeavesTheNextOneAlone) {
+    constexpr u8 keys[][16] = {{2}, {3}};
+    player.Hears(MSG_NO_GUILD);
+    for (const auto& key : keys)
+        player.Hears(MSG_GUILD_INVITATION, key, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100,
+                     GUILD_INVITE_MEMBER);
+    player.net.Pass(1000);
+    player.Hears(MSG_INVITATION_ENDS, keys[0], GUILD_INVITE_MEMBER);
+    player.Clicks("\"Decline\"");
+    player.AtGameServer([](ServerLink&) {});
+    EXPECT_EQ(Sent(GuMsgSendDecline.MsgCode), "");
+}
+
 }  // namespace
