@@ -246,7 +246,7 @@ public:
     void OnMouseDown(const FrameMouseMsg&) override {
         if (Child(CHILD_LIST))
             Close(CHILD_LIST);
-        else if (!std::exchange(m_wasClosedByPress, false))
+        else
             FrameCreate(frame, SIZES | FRAME_STYLE_WINDOW | FRAME_STYLE_POPUP, CHILD_LIST, UiCtlInstance<CList>);
         m_lit = 0;
         FrameInvalidate(frame);
@@ -270,9 +270,7 @@ public:
             Rearrange();
         if (notify.childId != CHILD_LIST)
             return;
-        if (notify.code == FRAME_NOTIFY_CLOSE) {            // by a press outside it, which may be on its way here
-            m_wasClosedByPress = FrameIsMouseOver(frame);
-        } else if (notify.code == FRAME_NOTIFY_DESTROYING) {
+        if (notify.code == FRAME_NOTIFY_DESTROYING) {
             FrameInvalidate(frame);
         } else if (notify.code == GM_MENU_NOTIFY_CHOSEN) {
             Choose(notify.a.U32());
@@ -309,7 +307,6 @@ private:
 
     HFrame m_lit = 0;
     bool m_isLeft = true;                                   // on the screen
-    bool m_wasClosedByPress = false;
 };
 
 }  // namespace
