@@ -95,6 +95,16 @@ TEST_F(PartyWindow, AQuestionLeavesTheLeaderHisLine) {
     EXPECT_TRUE(HasSent(PyMsgSendEnterMap, 1));
 }
 
+TEST_F(PartyWindow, TheServersQuestionGoesWhenTheMissionIsUnderWay) {
+    constexpr u32 question = 444, msToWait = 10'000;
+    player.EntersWorld(SERVER_CAMP);
+    player.Hears(question, 1, 1, ServerCoded(100'920).c_str());
+    ASSERT_TRUE(player.Sees("\"Yes\""));
+    player.Hears(MSG_PARTY_WAITS, msToWait);
+    Waits(100);
+    EXPECT_FALSE(Draws("\"Yes\"")) << "it would take the mission back";
+}
+
 TEST_F(PartyWindow, WhoeverLeavesPutsNoButtonUnderThePress) {
     player.EntersWorld(SERVER_TOWN);
     for (u32 agent = 50; agent < 53; ++agent)
