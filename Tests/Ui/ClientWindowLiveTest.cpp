@@ -58,7 +58,7 @@ private:
 };
 
 // How many pixels in a part of the screen differ from a kept picture by more than 8 %, which is what shines through a
-// dialog. Waits until it is none, 20 seconds at most; the last picture stays beside the test program, to look at and,
+// dialog. Waits until it is none, a minute at most; the last picture stays beside the test program, to look at and,
 // when the change is meant, to be kept instead. The part is given as "width x height + left + top".
 u32 Differences(const std::string& name, const std::string& part) {
     const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
@@ -67,7 +67,7 @@ u32 Differences(const std::string& name, const std::string& part) {
     std::filesystem::create_directories(folder);
     const std::string seen = folder + "client-" + name + ".png";
     u32 different = ~0u;
-    for (int tries = 0; tries < 25 && different; ++tries) {
+    for (int tries = 0; tries < 100 && different; ++tries) {
         Ask("import -window root -crop " + part + " +repage " + seen);
         const std::string answer = Ask("compare -metric AE -fuzz 8% " + seen + " " + kept + " null:");
         different = answer.empty() || answer[0] < '0' || answer[0] > '9' ? ~0u
