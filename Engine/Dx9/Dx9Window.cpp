@@ -43,6 +43,10 @@ void OnMove(DdiDeviceContext& context, const HostMessage& message) {
 void OnSize(DdiDeviceContext& context, const HostMessage& message) {
     if (Dx9DevIsApplying() || message.value != HostSizeNormal)
         return;
+    // The first message tells what was asked for. To ask for it again would undo a tiling desktop's answer.
+    const HostRect& client = context.window.client;
+    if (message.x == client.Width() && message.y == client.Height() && !context.window.deferredChanges)
+        return;
     Change(context, GR_SETTING_WIDTH, u32(message.x));
     Change(context, GR_SETTING_HEIGHT, u32(message.y));
 }
