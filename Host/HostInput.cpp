@@ -462,8 +462,7 @@ void HostPointerUpdate() {
     HostWindow* window = S().clip;
     if (!window || !HostDesktopNow().HoldsPointer())
         return;
-    const SDL_Rect rect = HostWindowToDesktop(
-        window, {0, 0, window->client.Width(), window->client.Height()});
+    const SDL_Rect rect = HostWindowToDesktop(window, {0, 0, window->client.Width(), window->client.Height()});
     SDL_SetWindowMouseRect(window->sdl, &rect);
 }
 

@@ -45,7 +45,7 @@ struct Unit {                                         // what the functions of o
 Unit ReadUnit(Tables in) {
     Unit unit;
     const u32 size = in.Take<u32>();
-    in.end = in.at + size;
+    in.end = in.Part(0, size).end;
     in.Take<u32>();
     const u8 version = in.Take<u8>();
     const char* letters = in.Text();
@@ -136,7 +136,7 @@ bool FindRow(u64 ip, Row& row) {
     in.at = index + next[-1].entry;
     const u32 size = in.Take<u32>();
     Tables common = in;
-    in.end = in.at + size;
+    in.end = in.Part(0, size).end;
     common.at -= in.Take<u32>();
     const Unit unit = ReadUnit(common);
     const u64 function = in.Address(unit.addressForm);

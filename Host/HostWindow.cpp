@@ -177,7 +177,6 @@ HostRect MakeRect(s32 x, s32 y, s32 width, s32 height) {
     return {x, y, x + width, y + height};
 }
 
-
 HostRect ReadGeometry(HostWindow* window) {
     int x = 0, y = 0, width = 0, height = 0;
     if (HostDesktopNow().HasPlaces())

@@ -16,10 +16,10 @@ namespace {
 struct Name { u32 code; const char* text; };
 constexpr Name AUTH_GETS[] = {
     {0, "heartbeat"}, {1, "introduction"}, {2, "build"}, {7, "delete character"}, {9, "create character"},
-    {10, "play character"}, {11, "district counts"}, {12, "friend"}, {13, "log out"}, {14, "online status"}, {15, "system information"},
-    {19, "system version"}, {22, "language"}, {23, "another mail"}, {26, "friend"}, {32, "preferences"}, {33, "preferences size"},
-    {35, "chat filter check"}, {37, "enter map"}, {38, "licence"}, {41, "enter map"}, {50, "card answer"},
-    {56, "log in"},
+    {10, "play character"}, {11, "district counts"}, {12, "friend"}, {13, "log out"}, {14, "online status"},
+    {15, "system information"}, {19, "system version"}, {22, "language"}, {23, "another mail"}, {26, "friend"},
+    {32, "preferences"}, {33, "preferences size"}, {35, "chat filter check"}, {37, "enter map"}, {38, "licence"},
+    {41, "enter map"}, {50, "card answer"}, {56, "log in"},
 };
 constexpr Name AUTH_SENDS[] = {
     {1, "hello"}, {3, "result"}, {7, "character"}, {9, "game server"}, {17, "account"}, {22, "preferences"},

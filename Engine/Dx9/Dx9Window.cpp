@@ -279,8 +279,7 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
 void Dx9DevMoveWindow(DdiDeviceContext& context) {
     const HostRect& client = context.window.client;
     if (context.profile == GR_PROFILE_FULL_SCREEN) {
-        HostWindowSetFullScreen(context.window.handle, u32(client.Width()),
-                                u32(client.Height()));
+        HostWindowSetFullScreen(context.window.handle, u32(client.Width()), u32(client.Height()));
         if (HostWindowGetState(context.window.handle) & HostStateActive)
             HostPointerClip(context.window.handle);
     } else if (context.profile == GR_PROFILE_WINDOWED) {

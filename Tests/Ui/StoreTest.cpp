@@ -54,6 +54,12 @@ void Fills(Player& player, std::initializer_list<const char16_t*> fields) {
     }
 }
 
+void ChecksOutASlot(Player& player) {
+    Clicks(player, "\"Character slot\"");
+    Clicks(player, "Add to cart");
+    player.Clicks("\"Checkout\"");
+}
+
 void LogsInToStore(Player& player) {
     Clicks(player, "I have one");
     player.Types(u"ann");
@@ -223,9 +229,7 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
 TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
     Player player;
     Opens(player, {.offersPriced = true}, u"poor@practice");
-    Clicks(player, "\"Character slot\"");
-    Clicks(player, "Add to cart");
-    player.Clicks("\"Checkout\"");
+    ChecksOutASlot(player);
     Clicks(player, "I have one");
     Fills(player, {u"ann", u"wrong"});
     player.Clicks("\"Next\"");
@@ -251,9 +255,7 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
 TEST(Store, WhoComesBackToTheCheckoutWasNotIdleThere) {
     Player player;
     Opens(player);
-    Clicks(player, "\"Character slot\"");
-    Clicks(player, "Add to cart");
-    player.Clicks("\"Checkout\"");
+    ChecksOutASlot(player);
     LogsInToStore(player);
     FillsInCheckout(player);
     player.Clicks("\"Back\"");
@@ -306,9 +308,7 @@ TEST(Store, WithoutAQuoteThereIsAWayOut) {
         return record[0] == AuthStoreQuote.MsgCode;
     }});
     Opens(player);
-    Clicks(player, "\"Character slot\"");
-    Clicks(player, "Add to cart");
-    player.Clicks("\"Checkout\"");
+    ChecksOutASlot(player);
     LogsInToStore(player);
     Clicks(player, "\"OK\"");
     Clicks(player, "\"Checkout\"");
@@ -330,9 +330,7 @@ TEST_P(StoreBrokenAt, GoesOn) {
     Player player(relay.Port());
     relay.LeadTo(player.net.server.Port());
     Opens(player);
-    Clicks(player, "\"Character slot\"");
-    Clicks(player, "Add to cart");
-    player.Clicks("\"Checkout\"");
+    ChecksOutASlot(player);
     if (is(LOGIN)) {
         Clicks(player, "I have one");
         Fills(player, {u"ann", u"hunter22"});
@@ -404,9 +402,7 @@ INSTANTIATE_TEST_SUITE_P(, StoreSilentAt, testing::Values(
 TEST(Store, WhoseOrderIsNeverAnsweredIsToldAndLetGo) {
     Player player(0, {.answer = [](ServerLink&, const u32* record) { return record[0] == AuthStorePay.MsgCode; }});
     Opens(player);
-    Clicks(player, "\"Character slot\"");
-    Clicks(player, "Add to cart");
-    player.Clicks("\"Checkout\"");
+    ChecksOutASlot(player);
     LogsInToStore(player);
     FillsInCheckout(player);
     player.Clicks("\"Buy\"");

@@ -12,7 +12,6 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/TrdCli.h"
-#include "Game/Client/Wish.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Item/ItCliName.h"
@@ -205,14 +204,12 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_UPGRADE_WANTED,
      [](FrameArg a, FrameArg) {
          const auto& wanted = a.Ref<const UpgradeRequest>();
-         const bool isBegun =                       // the answers don't say what they are about
-             g_view.upgradeBegun && TimeGetMs() - *g_view.upgradeBegun < u32(1000 * LONGEST_ANSWER_SECONDS);
-         if (isBegun || !ItCliItemExists(wanted.target))
-             return;
+         if (g_view.upgradeBegun.IsOpen() || !ItCliItemExists(wanted.target))
+             return;                                // the answers don't say what they are about
          if (const HFrame last = GmViewGetWindow(GM_WINDOW_UPGRADE))
              FrameClose(last);                      // the server would take its answer for this one's
          g_view.upgrade = wanted;
-         g_view.upgradeBegun = TimeGetMs();
+         g_view.upgradeBegun.Ask(true);
          ItCliStartUpgrade(ItCliGetItemOwner(wanted.target), wanted.target);
      }},
     {UI_MSG_UPGRADE_OPENED,
@@ -225,15 +222,15 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          const InvUpgradeRecord upgrade = {target, grade, g_view.upgradeResult, component};
-         g_view.upgradeBegun.reset();
+         g_view.upgradeBegun.Forget();
          GmViewOpenWindow(GM_WINDOW_UPGRADE, &upgrade);
      }},
     {UI_MSG_UPGRADE_CLOSED,
      [](FrameArg, FrameArg) {
-         g_view.upgradeBegun.reset();
+         g_view.upgradeBegun.Forget();
          GmViewCloseWindow(GM_WINDOW_UPGRADE);
      }},
-    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.upgradeBegun.reset(); }},
+    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.upgradeBegun.Forget(); }},
 
     {UI_MSG_TOME_OFFER,
      [](FrameArg a, FrameArg) {

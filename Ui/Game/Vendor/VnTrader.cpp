@@ -59,14 +59,12 @@ private:
         FrameCreate(frame, goldStyle, CHILD_GOLD, GmGoldProc, {}, u"Gold");
         if (IsDetail())
             return;
-        const auto add = [this](u32 id, u32 text, u32 style, const char16_t* name) {
-            return FrameCreate(frame, CTL_TEXT_MIDDLE | style, id, CtlTextProc, TextEncodeId(text), name);
-        };
-        UiStyleText(add(CHILD_GOLD_LABEL, IsOwn ? sellLabel : buyLabel, CTL_TEXT_RIGHT, u"TxtGoldLabel"),
+        constexpr u32 right = CTL_TEXT_MIDDLE | CTL_TEXT_RIGHT;
+        UiStyleText(AddText(CHILD_GOLD_LABEL, TextEncodeId(IsOwn ? sellLabel : buyLabel), right, u"TxtGoldLabel"),
                     UI_FONT_BODY, UI_COLOR_GREY);
-        add(CHILD_UNKNOWN, IsOwn ? sellUnknown : buyUnknown, CTL_TEXT_RIGHT, u"TxtGoldUnknown");
+        AddText(CHILD_UNKNOWN, TextEncodeId(IsOwn ? sellUnknown : buyUnknown), right, u"TxtGoldUnknown");
         if (IsOwn)
-            add(CHILD_BATCHES, UI_TEXT_EMPTY, 0, u"TxtQuantity");
+            AddText(CHILD_BATCHES, nullptr, CTL_TEXT_MIDDLE, u"TxtQuantity");
     }
 
     void Refresh(bool isNewItem) override {
