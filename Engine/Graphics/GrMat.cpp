@@ -570,9 +570,11 @@ bool GrMaterialIsValid(CIGrMaterial* material) {
 }
 
 bool GrMaterialIsReadyObject(CIGrMaterial* material) {
-    if (!material->isValid)
+    if (material->definition->IsLoaded())
+        material->Resolve();
+    if (material->userFlags & USER_NEEDS_READY && !(material->isResolved && material->textureSet->IsReady()))
         return false;
-    return !(material->userFlags & USER_NEEDS_READY) || (material->isResolved && material->textureSet->IsReady());
+    return material->isValid;
 }
 
 void GrMaterialMarkUsed(CIGrMaterial* material, u32 deviceId, u32 index, f32 distance) {

@@ -1,5 +1,6 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrMatInt.h"
 
@@ -26,42 +27,24 @@ u32 ReadU32(const u8* at) {
 }
 
 // The content of a material file, or of a block in memory.
-class CIGrMaterialBlock;
-
-struct FileRequest {
-    std::u16string path;
-    HandlePtr<HFile> file;
-    CIGrMaterialBlock* block;                     // which owns the request
-    bool isMissing = false;                       // from the archive: who makes the material again may find it
-};
-std::list<FileRequest*>& Pending() {
-    static auto* pending = new std::list<FileRequest*>;
-    return *pending;
-}
-
 class CIGrMaterialBlock final : public CRefObject, public GrShared<CIGrMaterialBlock> {
 public:
-    explicit CIGrMaterialBlock(std::vector<u8> data) : bytes(std::move(data)) {}
-    explicit CIGrMaterialBlock(const char16_t* path) : request(new FileRequest{path, nullptr, this, false}) {
-        Pending().push_back(request.get());
-    }
-    ~CIGrMaterialBlock() override {
-        if (request)
-            Pending().remove(request.get());
-    }
+    explicit CIGrMaterialBlock(std::vector<u8> data) : bytes(std::move(data)), m_isLoaded(true) {}
+    explicit CIGrMaterialBlock(const char16_t* file) : path(file) { s_pending.push_back(this); }
+    ~CIGrMaterialBlock() override { s_pending.remove(this); }
 
     // Blocks of files are the same when their paths are.
-    size_t HashOf() const {
-        return request ? GrHashArray(request->path, 1) : GrHashArray(bytes, 0);
-    }
-    bool Equals(const CIGrMaterialBlock& o) const {
-        if (!request != !o.request)
-            return false;
-        return request ? request->path == o.request->path : bytes == o.bytes;
-    }
+    size_t HashOf() const { return path.empty() ? GrHashArray(bytes, 0) : GrHashArray(path, 1); }
+    bool Equals(const CIGrMaterialBlock& o) const { return path == o.path && (!path.empty() || bytes == o.bytes); }
 
     // Reads the file; without `wait` only when that takes no time.
     void Load(bool wait);
+    static void LoadPending() {
+        const std::list<CIGrMaterialBlock*> pending = s_pending;
+        for (CIGrMaterialBlock* block : pending)
+            block->Load(false);
+    }
+    bool IsLoaded() const { return m_isLoaded; }
 
     struct Chunk {
         const u8* data = nullptr;                 // its tag
@@ -81,38 +64,47 @@ public:
     }
 
     std::vector<u8> bytes;
-    std::unique_ptr<FileRequest> request;         // of blocks that come from a file
+    const std::u16string path;                    // of a file
     u32 masks[4] = {};                            // which textures each shader level needs
 
 private:
-    bool IsPending() const {
-        return request && std::find(Pending().begin(), Pending().end(), request.get()) != Pending().end();
+    void EndLoad() {
+        m_isLoaded = true;
+        m_file.reset();
+        s_pending.remove(this);
     }
+    static void OnArrival(u32 fileId) {
+        for (CIGrMaterialBlock* block : s_pending)
+            block->m_isMissing = block->m_isMissing && FileNameToId(block->path.c_str()) != fileId;
+    }
+
+    static inline auto& s_pending = *new std::list<CIGrMaterialBlock*>;
+    static inline FileWaits s_missing{OnArrival};
+    HandlePtr<HFile> m_file;
+    bool m_isLoaded = false;                      // also when that failed
+    bool m_isMissing = false;                     // from the archive: it may still come
 };
 
 void CIGrMaterialBlock::Load(bool wait) {
-    if (!IsPending() && !(request && request->isMissing))
+    if (m_isMissing || m_isLoaded)
         return;
-    u32 id = FileNameToId(request->path.c_str());
-    if (!request->file) {
-        u32 error = 0;
-        request->file.reset(FileOpen(request->path.c_str(), ExeFileLoad, &error));
-        if (!request->file) {
-            Pending().remove(request.get());
-            request->isMissing = id != 0;
-            if (id == 0)
-                LogPrintfW(LOG_ERROR, u"Material '%s' file not found", request->path.c_str());
-            return;
-        }
+    u32 id = FileNameToId(path.c_str());
+    if (!m_file)
+        m_file.reset(FileOpen(path.c_str(), ExeFileLoad));
+    if (!m_file && id) {
+        m_isMissing = true;
+        s_missing.Add(id);
+        return;
     }
-    if (request->isMissing && !IsPending())
-        Pending().push_back(request.get());
-    request->isMissing = false;
-    if (!wait && !FileIsReady(request->file.get()))
+    if (!m_file) {
+        LogPrintfW(LOG_ERROR, u"Material '%s' file not found", path.c_str());
+        return EndLoad();
+    }
+    if (!wait && !FileIsReady(m_file.get()))
         return;
 
     u32 size = 0;
-    u8* data = static_cast<u8*>(FileLoad(request->file.get(), &size));
+    u8* data = static_cast<u8*>(FileLoad(m_file.get(), &size));
     const char* fault = nullptr;
     if (!data || size < FILE_HEAD)
         fault = "No or insufficient data";
@@ -125,12 +117,11 @@ void CIGrMaterialBlock::Load(bool wait) {
     if (fault && id != 0)
         LogPrintf(LOG_ERROR, "Failed to load material from '%#08x': %s", id, fault);
     else if (fault)
-        LogPrintf(LOG_ERROR, "Failed to load material from '%S': %s", request->path.c_str(), fault);
+        LogPrintf(LOG_ERROR, "Failed to load material from '%S': %s", path.c_str(), fault);
 
     if (data)
-        FileFreeLoaded(request->file.get(), data);
-    request->file.reset();
-    Pending().remove(request.get());
+        FileFreeLoaded(m_file.get(), data);
+    EndLoad();
 }
 
 u32 MapDataFlags(u32 user) {
@@ -240,6 +231,7 @@ public:
     }
 
     bool IsFileBased() const override { return true; }
+    bool IsLoaded() const override { return block->IsLoaded(); }
     u32  GetConstant(u32 index) override {
         block->Load(true);
         return index < std::size(block->masks) ? block->masks[index] : 0xFFFFFFFF;
@@ -304,25 +296,20 @@ HGrMaterial GrMaterialCreateFromFile(const char16_t* name, u32 textureCount, con
     ASSERT(name);
     GrRef<CIGrMaterialBlock> block = CIGrMaterialBlock::Share(new CIGrMaterialBlock(name));
     block->Load(false);
-    GrRef<CIGrMaterial> material = Make(std::move(block), textureCount, textures, transformCount, transforms, flags);
-    material->isResolved &= material->isValid;    // its file may have come since
-    return GrMaterialWrap(material);
+    return GrMaterialWrap(Make(std::move(block), textureCount, textures, transformCount, transforms, flags));
 }
 
 void GrMaterialPollFiles() {
-    std::list<FileRequest*> pending = Pending();
-    for (FileRequest* request : pending)
-        request->block->Load(false);
+    CIGrMaterialBlock::LoadPending();
 }
 
 void GrMaterialResolveData(CIGrMaterial& material) {
     constexpr u32 sortOrders[12] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
     constexpr u32 headSize = 32;
     GrRef<CIGrMaterialData> data(static_cast<CIGrMaterialData*>(material.definition.Get()));
-    material.isResolved = true;
-    material.isValid = false;
-
     const CIGrMaterialBlock::Chunk head = data->block->FindChunk(Tag("GRMT"));
+    material.isResolved = data->IsLoaded();       // else it is still to come to the archive
+    material.isValid = false;
     if (head.size < headSize)
         return;
     u32 texArrays = head.data[8], textures = head.data[9], transforms = head.data[10], sortCode = head.data[11];
@@ -341,7 +328,8 @@ void GrMaterialResolveData(CIGrMaterial& material) {
     for (u32 i = 0; i < std::size(data->block->masks); ++i)
         data->block->masks[i] = ReadU32(head.data + 16 + i * 4);
 
-    const char16_t* path = data->block->request ? data->block->request->path.c_str() : u"(embedded)";
+    const bool isFile = !data->block->path.empty();
+    const char16_t* path = isFile ? data->block->path.c_str() : u"(embedded)";
     u32 given = u32(material.textureSet->textures.size());
     if (textures != given) {
         LogPrintfOnce(LOG_DEBUG, __FILE_NAME__, __LINE__, "Material expected %u textures but got %u.", textures, given);
@@ -349,7 +337,7 @@ void GrMaterialResolveData(CIGrMaterial& material) {
             return;
     }
     if (u32 actual = material.textureSet->GetCubeMask(); actual != cubes) {
-        if (data->block->request) {
+        if (isFile) {
             LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__,
                           "Material '%S' texture types 0x%x don't match collage 0x%x!", path, cubes, actual);
         } else {

@@ -66,6 +66,7 @@ public:
     virtual bool GetPass(u32 pass, u32* counts, GrStageRecord* records, bool& last) = 0;
     virtual u32  GetConstant(u32 index) { return 0xFFFFFFFF; }      // which textures this shader level needs
     virtual bool IsFileBased() const { return false; }
+    virtual bool IsLoaded() const { return true; }                  // else its file is on its way
 
     u32 flags = 0;
     u32 texArrayCount = 0;

@@ -182,17 +182,16 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
     ModelSetPartFiles(model, count, pointers.data(), classFlags);
 }
 
-CModel::Awaited CModel::CountAwaited() const {
+u32 CModel::CountAwaited() const {
     const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
-    return {isAwaited(geometry) + isAwaited(skeleton ? skeleton : definition) +
-                u32(std::ranges::count_if(parts, isAwaited)),
-            MdlCountMissingPrograms(*geometry)};
+    return isAwaited(geometry) + isAwaited(skeleton ? skeleton : definition) +
+           u32(std::ranges::count_if(parts, isAwaited));
 }
 
 void CModel::Await() {
     awaited = CountAwaited();
     awaitedLink.Unlink();
-    if (awaited != Awaited()) {
+    if (awaited) {
         s_incomplete.AddTail(this);
     } else {
         parts.clear();
@@ -226,15 +225,6 @@ void MdlCompleteModels() {
     std::vector<MdlRef<CModel>> models;           // the creation of one may end another
     for (CModel& model : s_incomplete)
         models.emplace_back(&model);
-    bool hasOutdated = false;                     // materials that lacked a file: nobody may go on with them
-    for (const auto& model : models)
-        if (model->IsLoaded() && model->CountAwaited() != model->awaited) {
-            hasOutdated = true;
-            MdlMaterialSetRelease(model->mainSet);
-            MdlMaterialSetRelease(model->translucentSet);
-        }
-    if (hasOutdated)
-        MdlMaterialCacheFlush();
     for (const auto& model : models)
         model->Complete();
 }
@@ -597,7 +587,7 @@ bool ModelIsComing(HModel handle) {
     const CModel& model = *MdlGet(handle);
     return model.geometry->isComing || model.definition->isComing || (model.skeleton && model.skeleton->isComing);
 }
-bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited.files != 0; }
+bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
 
 ModelFileVector ModelGetFileVector(HModel model, u32 index) {

@@ -97,11 +97,7 @@ public:
     void Unlink(u32 key, CModel* child);
     void TakeDefinition();
     // A model whose files come after it
-    struct Awaited {
-        u32 files = 0, materials = 0;             // without the latter it is only plainer
-        bool operator==(const Awaited&) const = default;
-    };
-    Awaited CountAwaited() const;
+    u32 CountAwaited() const;
     void Await();                                 // what it lacks now
     void Complete();                              // with what has come since
     MdlMaterialSet* CurrentSet() const { return UsesTranslucent() ? translucentSet : mainSet; }
@@ -214,7 +210,7 @@ public:
     // What it is put together from, while some of that is missing
     MdlRef<ModelDefinition> skeleton;
     std::vector<MdlRef<ModelGeometry>> parts;
-    Awaited awaited;
+    u32 awaited = 0;
     TLink awaitedLink;
     u32   wantedSequence = 0, wantedSequenceFlags = 0;          // what it would play
     u32   layer = 0;                              // GrLayer

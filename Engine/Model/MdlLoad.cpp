@@ -362,16 +362,6 @@ bool MdlIsCached(const char16_t* name, MdlWanted kind) {
     return (kind == MDL_WANT_GEOMETRY ? s_geometries : s_definitions).Find(name) != nullptr;
 }
 
-u32 MdlCountMissingPrograms(const ModelGeometry& geometry) {
-    u32 count = 0;
-    for (const std::u16string& name : geometry.programNames)
-        if (const u32 id = FileNameToId(name.c_str()); id && !FileArchiveHasStream(nullptr, id, 0)) {
-            Missing().Add(id);
-            ++count;
-        }
-    return count;
-}
-
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
     bool needsGeometry = false, needsDefinition = false;
     MdlLoaded out;

@@ -101,7 +101,6 @@ struct MdlLoaded {
 };
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted);
 void MdlCompleteModels();                         // MdlApi.cpp
-u32  MdlCountMissingPrograms(const ModelGeometry& geometry);    // of its materials; it is called when one has come, too
 void MdlReadRest();                               // what it has not read is read in the next frames
 bool MdlIsCached(const char16_t* name, MdlWanted kind);
 

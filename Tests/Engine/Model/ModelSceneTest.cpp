@@ -284,16 +284,19 @@ TEST_F(ModelScene, AMaterialMayComeAfterItsModel) {
         Show(model, 0, "Material-" + name);
         return pixels;
     };
-    const auto create = [] { return HandlePtr<HModel>(ModelCreate(FileIdToName(STONE), {}, MODEL_SHOW_AT_ONCE)); };
-    const std::vector<u32> whole = draw(create().get(), "Whole");
-    MdlMaterialCacheFlush();
-    const LateFile file(MATERIAL);
-    const HandlePtr<HModel> first = create(), second = create();
-    EXPECT_FALSE(ModelIsWaiting(first.get())) << "its size and its sequences are known";
-    EXPECT_TRUE(draw(first.get(), "Late-Before") != whole);
-    file.Arrives();
-    EXPECT_TRUE(draw(first.get(), "Late") == whole);
-    EXPECT_TRUE(draw(second.get(), "Late-Second") == whole);
+    for (u32 flags : {0u, u32(MODEL_SHOW_AT_ONCE)}) {
+        const auto create = [&] { return HandlePtr<HModel>(ModelCreate(FileIdToName(STONE), {}, flags)); };
+        const std::vector<u32> whole = draw(create().get(), "Whole");
+        EXPECT_FALSE(Near(whole[SIZE * SIZE / 2 + SIZE / 2], 0x203040)) << "it is drawn";
+        MdlMaterialCacheFlush();
+        const LateFile file(MATERIAL);
+        const HandlePtr<HModel> first = create(), second = create();
+        EXPECT_FALSE(ModelIsWaiting(first.get())) << "its size and its sequences are known";
+        EXPECT_TRUE(draw(first.get(), "Late-Before") != whole);
+        file.Arrives();
+        EXPECT_TRUE(draw(first.get(), "Late") == whole);
+        EXPECT_TRUE(draw(second.get(), "Late-Second") == whole);
+    }
 }
 
 // A scene can have other materials than the one before, of which a model may still be there.
