@@ -335,18 +335,22 @@ void FigureAddSkeleton(ModelFile& model) {
     model.sequences = FigureMakeSequences();
 }
 
-ModelMesh FigureMakeCape() {
+ModelCloth FigureMakeCape() {
     constexpr u32 across = 7, DOWN = 8;           // vertices
-    ModelMesh cape;
+    ModelCloth cape{.held = across};
     for (u32 row = 0; row < DOWN; ++row)
         for (u32 column = 0; column < across; ++column) {
             const f32 down = f32(row) / (DOWN - 1), side = 2 * f32(column) / (across - 1) - 1;
             const f32 behind = 3.4f + 3.6f * std::sqrt(down) + 1.8f * (1 - side * side);
-            cape.vertices.push_back({{side * (6.5f + 3 * std::sqrt(down)), -behind, -58.5f + 36 * down}, CHEST,
-                                     Vec3Normalize({side * 0.4f, -1, -0.1f}), {1 - down, (1 + side) / 2}});
+            cape.mesh.vertices.push_back({{side * (6.5f + 3 * std::sqrt(down)), -behind, -58.5f + 36 * down}, CHEST,
+                                          {}, {1 - down, (1 + side) / 2}});
             if (const u32 at = row * across + column; row && column)
-                for (u32 corner : {at - across - 1, at, at - across, at - across - 1, at - 1, at})
-                    cape.indices.push_back(u16(corner));
+                for (u32 corner : {at - across - 1, at - across, at, at - across - 1, at, at - 1})
+                    cape.mesh.indices.push_back(u16(corner));
         }
+    constexpr u32 halfCylinder = 0, plane = 1;
+    cape.bodies = {{plane, CHEST, {0, -4, -50}, {0, -1, 0}}, {plane, HIPS, {0, -5, -36}, {0, -1, 0}}};
+    for (const u32 thigh : {THIGH_1, THIGH_2})
+        cape.bodies.push_back({halfCylinder, thigh, SKELETON[thigh].pivot, {0, 0, 1}, 5});
     return cape;
 }

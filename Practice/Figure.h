@@ -20,7 +20,7 @@ struct FigureStyle {
 // What the two materials of a figure are: 0 for skin, 1 for cloth. Texture coordinates are those of the composite
 // textures or, for a figure in one file, of the picture below.
 std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style, bool forOneFile);
-ModelMesh FigureMakeCape();                       // its texture lies on its side, with the top at the right
+ModelCloth FigureMakeCape();                      // its texture lies on its side, with the top at the right
 std::vector<u8> FigureDrawAll(const FigureStyle& style);
 // One square. A mask tells by its alpha what dyes colour.
 std::vector<u8> FigureDrawPart(FigurePart part, FigureLayer layer, const FigureStyle& style, u32 size);

@@ -64,9 +64,9 @@ public:
     u32 AddCape() {
         constexpr u32 emblemSlot = 3;
         ModelFile model;
-        model.meshes = {FigureMakeCape()};
-        model.materials = {{.texture = m_blank, .slot = emblemSlot, .isCloth = true}};
-        return Add(model);
+        model.cloths = {FigureMakeCape()};
+        model.materials = {{.texture = m_blank, .slot = emblemSlot, .isCutOut = true}};
+        return Add(ModelWritePacked(model));
     }
     u32 AddSkeleton() {
         ModelFile model;

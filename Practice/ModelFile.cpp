@@ -116,21 +116,22 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
     constexpr u16 modulatedByLight = 0x2 | 0x8, alphaTested = 0x20, vertexAlpha = 0x1000;
     constexpr u8 bothSides = 0x1, keepsDepth = 0x8, addedByAlpha = 2, blendedByAlpha = 4;
     const u32 count = u32(model.materials.size());
-    auto isCutOut = [](const ModelMaterial& material) { return material.isGroundCover || material.isCloth; };
     for (u32 i = 0; i < count; ++i) {
         const ModelMaterial& material = model.materials[i];
-        const u8 flags = material.isOfParticles ? bothSides | keepsDepth : isCutOut(material) ? bothSides : 0;
+        const u8 flags = material.isOfParticles ? bothSides | keepsDepth : material.isGroundCover ? bothSides : 0;
         out.Put(std::array<u8, 8>{flags, 0, u8(material.isOfParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
     }
     for (const ModelMaterial& material : model.materials)
         out.Put(u16(material.isOfParticles   ? modulatedByLight | vertexAlpha
                     : material.isGroundCover ? alphaTested
-                    : material.isCloth       ? alphaTested | modulatedByLight
+                    : material.isCutOut      ? alphaTested | modulatedByLight
                     : material.isLit         ? modulatedByLight
                                              : 0));
     out.Zeros(count * 5);                         // coordinates and animation
     for (const ModelMaterial& material : model.materials)
-        out.Put(material.isOfParticles ? addedByAlpha : isCutOut(material) ? blendedByAlpha : u8(0));
+        out.Put(material.isOfParticles                        ? addedByAlpha
+                : material.isGroundCover || material.isCutOut ? blendedByAlpha
+                                                              : u8(0));
     u8 texture = 0;
     for (const ModelMaterial& material : model.materials) {
         out.Put(texture);

@@ -16,6 +16,17 @@ struct ModelMesh {
     std::vector<u16> indices;                     // a triangle's corners go round its front like a clock's hand
     u32 material = 0;
 };
+// Hangs from its first vertices, which follow the model, and lies on the bodies below. Seen from both sides.
+struct ModelCloth {
+    ModelMesh mesh;
+    u32 held = 0;
+    struct Body {
+        u32 kind, bone;    // GrClothCollider
+        Vec3 point, direction;
+        f32 radius = 0;
+    };
+    std::vector<Body> bodies;
+};
 struct ModelMaterial {
     u32  texture;                                 // file number
     u32  slot = 0;                                // from 1: the texture that the model's owner may give instead
@@ -23,7 +34,7 @@ struct ModelMaterial {
     bool isLit = true;
     bool isOfParticles = false;                   // added to the picture as their colours say
     bool isGroundCover = false;                   // two-sided, blended by its alpha; such a model has no other
-    bool isCloth = false;                         // cut out by its alpha and seen from both sides
+    bool isCutOut = false;                        // by its alpha
 };
 
 struct ModelPose {
@@ -70,6 +81,7 @@ struct ModelSurface {                             // to be walked on; its outlin
 
 struct ModelFile {
     std::vector<ModelMesh> meshes;
+    std::vector<ModelCloth> cloths;               // only in packed files
     std::vector<ModelSurface> surfaces;
     std::vector<ModelMaterial> materials;
     std::vector<ModelEmitter> emitters;           // each with a material of its own

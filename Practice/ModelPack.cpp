@@ -52,17 +52,56 @@ void PutTexCoords(ModelChunkWriter& out, const ModelMesh& mesh) {
             out.Put(u16(std::lround((value - std::floor(value)) * 65535)));
 }
 
+// It all hangs from one bone. The springs are worked out when the file is expanded.
+void PutCloth(ModelChunkWriter& out, const ModelCloth& cloth) {
+    constexpr u8 iterations = 12, bendSprings = 1, textureSets = 1;
+    constexpr f32 weight = 1.6f;                  // little moves what is heavy
+    const ModelMesh& mesh = cloth.mesh;
+    out.Words(1, 1, mesh.material);
+    out.Put(u8(MDL_CLOTH_DOUBLE_SIDED));
+    out.Put(weight);
+    out.Put(std::array{iterations, bendSprings, textureSets});
+    out.Put(u16(mesh.vertices.size()));
+    out.Words(mesh.indices.size());
+    out.Put(u16(cloth.held));
+    out.Put(u8(cloth.bodies.size()));
+    out.Put(u16(0));
+    out.Words(1, mesh.vertices[0].bone);
+    out.Zeros(cloth.held * 4);
+    for (const ModelVertex& vertex : mesh.vertices) {
+        out.Put(vertex.position);
+        out.Put(vertex.texture);
+    }
+    for (u16 index : mesh.indices)
+        out.Put(index);
+    for (const ModelCloth::Body& body : cloth.bodies)
+        out.Put(MdlClothCollider{body.bone, body.kind, body.point, body.direction, body.radius});
+}
+u32 ClothBytes(const ModelCloth& cloth) {
+    return u32(39 + 4 * cloth.held + 20 * cloth.mesh.vertices.size() + 2 * cloth.mesh.indices.size() +
+               sizeof(MdlClothCollider) * cloth.bodies.size());
+}
+
 void PackGeometry(HRiff riff, const ModelFile& model) {
     const u32 materials = u32(model.materials.size());
     ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
     u32 sections = MDL_SECTION_GEOSETS | MDL_SECTION_GROUPS;
     sections |= model.surfaces.empty() ? 0 : u32(MDL_SECTION_COLLISION);
     sections |= model.emitters.empty() ? 0 : u32(MDL_SECTION_PARTICLES);
+    sections |= model.cloths.empty() ? 0 : u32(MDL_SECTION_CLOTHS);
     out.Words(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materials, materials,
               ModelHasSlots(model), ModelClassFlags(model));
     out.Put(SECOND_LEVEL);
     out.Put(THIRD_LEVEL);
     ModelWriteMaterials(out, model);
+    if (!model.cloths.empty()) {
+        u32 bytes = 0;
+        for (const ModelCloth& cloth : model.cloths)
+            bytes += ClothBytes(cloth);
+        out.Words(bytes, model.cloths.size());
+        for (const ModelCloth& cloth : model.cloths)
+            PutCloth(out, cloth);
+    }
 
     out.Words(model.meshes.size());
     for (const ModelMesh& mesh : model.meshes) {
@@ -181,7 +220,7 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
 
 std::vector<u8> ModelWritePacked(const ModelFile& model) {
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
-    if (!model.meshes.empty() || !model.emitters.empty()) {
+    if (!model.meshes.empty() || !model.emitters.empty() || !model.cloths.empty()) {
         PackGeometry(riff.get(), model);
         ModelWriteNames(riff.get(), MDL_PACKED_TEXTURES, ModelTextureFiles(model));
     }

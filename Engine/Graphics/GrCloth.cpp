@@ -191,10 +191,17 @@ void CGrCloth::Step(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration
             now.current[i] = now.previous[i] = place.TransformPoint(now.previous[i]);
     }
 
+    // One step is simulated, however long the frame took. Over the rest of its way the cloth is carried along.
+    const f32 passed = std::max(std::exchange(sinceStep, 0), STEP);
     auto origin = [](const GrMatrix34& m) { return Vec3{m.m[0][3], m.m[1][3], m.m[2][3]}; };
+    const Vec3 carried = (origin(place) - origin(matrix)) * (1 - STEP / passed);
+    const GrMatrix34 before = matrix;
+    GrMatrixPreTranslate(matrix, carried, before);
+    for (std::vector<Vec3>* state : {&now.current, &now.previous})
+        for (Vec3& p : *state)
+            p += carried;
     const Vec3 way = origin(place) - origin(matrix);
-    const f32 passed = std::max(std::exchange(sinceStep, 0), STEP);           // more while frames are slow
-    if (Vec3Length(way) > JUMP * passed / STEP || TurnCosine(place, matrix) < TURN_COSINE) {
+    if (Vec3Length(way) > JUMP || TurnCosine(place, matrix) < TURN_COSINE) {
         moved = true;
         GrMatrix34 back = matrix, carry;
         GrMatrixInvert(back);
@@ -213,7 +220,7 @@ void CGrCloth::Step(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration
 
     // The model's velocity drags at the cloth.
     if (!moved)
-        acceleration = acceleration - way * (1 / (passed * inertia));
+        acceleration = acceleration - way * (1 / (STEP * inertia));
     Integrate(acceleration);
 
     std::vector<Vec3> pinned(pinnedCount);

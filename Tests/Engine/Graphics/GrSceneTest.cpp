@@ -250,9 +250,9 @@ TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
     GrModelSetTransform(model.get(), 0);
     LookAt({3, -16, -1}, {0, 0, 0});
 
-    auto run = [&](int steps, const Vec3& push) {
+    auto run = [&](int steps, const Vec3& push, f32 seconds = 1 / 30.f) {
         for (int i = 0; i < steps; ++i)
-            GrClothStep(cloth.get(), 8, 1 / 30.f, model.get(), 0, push, 1);
+            GrClothStep(cloth.get(), 8, seconds, model.get(), 0, push, 1);
         Begin();
         Draw({model.get()});
     };
@@ -265,26 +265,39 @@ TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
     EXPECT_NE(hanging, pixels);
 
     // Whoever turned round and went elsewhere while nobody looked has it hang as before.
-    const auto hangAt = [&](const Vec3& place, f32 turn, int steps) {
+    const auto hangAt = [&](const Vec3& place, f32 turn, int steps, f32 seconds = 1 / 30.f) {
         GrTransIdentity(GR_TRANS_WORLD);
         GrTransTranslate(GR_TRANS_WORLD, place);
         GrTransRotate(GR_TRANS_WORLD, {0, 0, 1}, turn);
         GrModelSetTransform(model.get(), 0);
         LookAt(place + Vec3{std::cos(turn) * 3 + std::sin(turn) * 16, std::sin(turn) * 3 - std::cos(turn) * 16, -1},
                place);
-        run(steps, {0, 0, 98});
+        run(steps, {0, 0, 98}, seconds);
         Take("Cloth-3");
         return pixels;
     };
     hangAt({}, 0, 300);
     const std::vector<u32> before = hangAt({}, 0, 1);
-    for (const Vec3& place : {Vec3{}, {900, 0, 0}}) {
-        const std::vector<u32> after = hangAt(place, place.x ? 0 : PI, 1);
+    const auto countOthers = [&](const std::vector<u32>& than, const std::vector<u32>& after) {
         u32 others = 0;
-        for (size_t i = 0; i < before.size(); ++i)
-            others += !Near(before[i], after[i]);
-        EXPECT_LT(others, before.size() / 50) << place.x;
+        for (size_t i = 0; i < than.size(); ++i)
+            others += !Near(than[i], after[i]);
+        return others;
+    };
+    for (const Vec3& place : {Vec3{}, {900, 0, 0}})
+        EXPECT_LT(countOthers(before, hangAt(place, place.x ? 0 : PI, 1)), before.size() / 50) << place.x;
+
+    // On a steady way a slow frame changes nothing.
+    f32 x = 900;
+    for (u32 i = 0; i < 300; ++i) {
+        GrTransIdentity(GR_TRANS_WORLD);
+        GrTransTranslate(GR_TRANS_WORLD, {x += 0.1f, 0, 0});
+        GrModelSetTransform(model.get(), 0);
+        GrClothStep(cloth.get(), 8, 1 / 30.f, model.get(), 0, {0, 0, 98}, 1);
     }
+    const std::vector<u32> onTheWay = hangAt({x += 0.1f, 0, 0}, 0, 1);
+    for (f32 frames : {20, 1, 1})
+        EXPECT_LT(countOthers(onTheWay, hangAt({x += 0.1f * frames, 0, 0}, 0, 1, frames / 30)), before.size() / 50);
 }
 
 // A sphere comes down from far above onto the edge of a roof, whose sides fall by half of their width.
