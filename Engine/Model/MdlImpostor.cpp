@@ -2,6 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
@@ -69,14 +70,24 @@ bool HasRoom(const ImgSize& size) {
 
 }  // namespace
 
-// The pictures of all models that look alike: the same file, turned the same way.
+// The pictures of all models that look alike: the same file with the same textures, turned the same way.
 class ImpostorPictures {
 public:
-    using Key = std::tuple<ModelGeometry*, ModelDefinition*, u32, bool>;
+    using Key = std::tuple<ModelGeometry*, ModelDefinition*, u32, bool, std::array<u32, MODEL_TEXTURE_SLOTS>>;
+    static Key KeyOf(const CModel& model, u32 facing) {
+        Key key{model.geometry.Get(), model.definition.Get(), facing, (model.flags & MODEL_PLAIN_LIGHT) != 0, {}};
+        for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
+            if (model.overrides[slot])
+                std::get<4>(key)[slot] = GrTextureGetDataId(model.overrides[slot].get());
+        return key;
+    }
 
     ImpostorPictures(const Key& key, const CModel& first)
         : m_key(key), m_position(first.position), m_forward{first.forward.x, first.forward.y, 0},
           m_size(PictureSize(Size())) {
+        for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
+            if (first.overrides[slot])
+                m_textures[slot].reset(GrTextureDuplicateHandle(first.overrides[slot].get()));
         m_forward = m_forward.x == 0 && m_forward.y == 0 ? Vec3{0, 1, 0} : Vec3Normalize(m_forward);
     }
 
@@ -85,7 +96,7 @@ public:
         return all;
     }
     static void Balance();
-    static void DrawAgain();
+    static void ReleaseAll();
 
     const ModelFileVector& Size() const { return std::get<ModelDefinition*>(m_key)->file->vectors[0]; }
     f32  Distance() const { return std::get<ModelDefinition*>(m_key)->file->impostorDistance * LEVEL_PART; }
@@ -107,6 +118,7 @@ private:
     void DrawInto(const Side& side, const Vec2& direction);
 
     const Key m_key;
+    MdlBlitTextures m_textures;
     const Vec3 m_position;
     Vec3    m_forward;
     ImgSize m_size;
@@ -152,7 +164,7 @@ bool ImpostorPictures::Draw(u32 number) {
 }
 
 void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
-    const auto& [geometry, definition, facing, isPlain] = m_key;
+    const auto& [geometry, definition, facing, isPlain, textures] = m_key;
     const f32 distance = definition->file->impostorDistance;
     const Vec3 eye = m_position + Vec3{distance * direction.x, distance * direction.y, -EYE_HEIGHT};
     const Vec3 target = m_position - Vec3{0, 0, TARGET_HEIGHT};
@@ -165,6 +177,9 @@ void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
     constexpr u32 flags = MODEL_NO_IMPOSTOR | MODEL_SILENT | MODEL_FULL_DETAIL | MODEL_SHOW_AT_ONCE;
     CModel* model = new CModel({geometry, definition}, m_position, flags | (isPlain ? u32(MODEL_PLAIN_LIGHT) : 0));
     const HandlePtr<HModel> handle(MdlWrap(model));
+    for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
+        if (m_textures[slot])
+            model->overrides[slot].reset(HandleDuplicate(m_textures[slot].get()));
     model->Build();
     ModelSetPositionForward(handle.get(), m_position, m_forward);
     ModelPlaySequenceById(handle.get(), STANDS, MODEL_SEQ_NO_BLEND);
@@ -231,11 +246,11 @@ void ImpostorPictures::Balance() {
     }
 }
 
-void ImpostorPictures::DrawAgain() {
+// Those that are seen are drawn again.
+void ImpostorPictures::ReleaseAll() {
     for (const auto& [key, pictures] : All())
         for (u32 side = 0; side < SIDES; ++side)
-            if (pictures->m_sides[side].cell)
-                pictures->DrawInto(pictures->m_sides[side], SIDE_DIRECTIONS[side]);
+            pictures->Release(side);
 }
 
 // ---- One model ----
@@ -244,13 +259,12 @@ MdlImpostor::MdlImpostor(const CModel& model) { Moved(model); }
 MdlImpostor::~MdlImpostor() { Leave(); }
 
 void MdlImpostor::Join(const CModel& model, u32 facing) {
-    const ImpostorPictures::Key key{model.geometry.Get(), model.definition.Get(), facing,
-                                    (model.flags & MODEL_PLAIN_LIGHT) != 0};
+    const ImpostorPictures::Key key = ImpostorPictures::KeyOf(model, facing);
+    if (m_pictures && m_pictures->m_key == key)
+        return;
     auto& pictures = ImpostorPictures::All()[key];
     if (!pictures)
         pictures = std::make_unique<ImpostorPictures>(key, model);
-    if (m_pictures == pictures.get())
-        return;
     Leave();
     m_pictures = pictures.get();
     m_pictures->users.push_back(this);
@@ -332,6 +346,7 @@ void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
 }
 
 bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags) {
+    Join(model, std::get<2>(m_pictures->m_key));  // its textures may be others
     const Vec3 away = model.position - MdlCurrentView().camera;
     const Vec2 direction = Vec2Normalize({away.x, away.y});
     const u32 side = SideSeenBy(direction);
@@ -388,9 +403,7 @@ void ImpostorSystemInit() {
 }
 
 void ImpostorSystemShutdown() {
-    for (const auto& [key, pictures] : ImpostorPictures::All())
-        for (u32 side = 0; side < SIDES; ++side)
-            pictures->Release(side);
+    ImpostorPictures::ReleaseAll();
     s_sheets.clear();
     s_plain.reset();
 }
@@ -402,7 +415,7 @@ void ImpostorTick() {
         return;
     if (const u32 resets = GrDevGetFrameCount(nullptr); std::exchange(s_resets, resets) != resets) {
         if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS)
-            ImpostorPictures::DrawAgain();
+            ImpostorPictures::ReleaseAll();
         else
             ImpostorSystemShutdown();
     }

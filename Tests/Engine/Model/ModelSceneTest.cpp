@@ -25,7 +25,7 @@ namespace {
 
 constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5, GLOWS_BLUE = 8;
 constexpr u32 UNPAINTED = 1006, NO_TEXTURE = 1007, STONE = 1005, STONE_TOP = 77, SKELETON = 1010, FAR_FIGURE = 1020,
-              FIRST_PIECE = 1011;
+              FIRST_PIECE = 1011, PAINTED_SLOT = 2;
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {
@@ -53,9 +53,10 @@ protected:
         figure.meshes.push_back(flag);
         figure.pictureFrom = 800;
         figure.radius = 46;                      // large enough for large pictures
+        figure.materials = {{.texture = TEXTURE, .slot = PAINTED_SLOT + 1}};
         files.push_back({{FAR_FIGURE, FAR_FIGURE + 1}, ModelWrite(figure), 2});
         ModelFile stone;                          // stands still, and is worth a picture
-        stone.materials = figure.materials;
+        stone.materials = {{TEXTURE}};
         stone.bones = {{{0, 0, 0}}};
         stone.sequences = {{1, 0, {}}};
         stone.locations = {{STONE_TOP, {0, 0, -30}, 0}};
@@ -358,6 +359,16 @@ TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {
         draw(model.get(), "Model-Again");
         EXPECT_EQ(pixels, before);
         ModelSuppressImpostors(false);
+
+        // Another one has been painted by its owner.
+        const HandlePtr<HModel> painted(ModelCreate(FileIdToName(FAR_FIGURE), {0, 0, 0}, 0));
+        ModelSetPositionForward(painted.get(), {0, 0, 0}, forward);
+        const HandlePtr<HGrTexture> texture(ModelGetTexture(painted.get(), PAINTED_SLOT, nullptr));
+        GrTextureAdjust(texture.get(), 0, 1, PI, 1, 1);
+        draw(painted.get(), "Painted");
+        EXPECT_NE(pixels, asPicture);
+        draw(model.get(), "Picture");
+        EXPECT_EQ(pixels, asPicture);
     }
     ImpostorSystemShutdown();
 }
