@@ -156,12 +156,14 @@ u32 WithdrawOld(const FcVersion& file, u32 id) {
 
 // As it came, so that the next run can go on with it.
 void Keep(File& file) {
-    std::vector<u8> bytes = std::move(file.data);
+    if (!file.packed.empty())
+        file.trailer.storedSize = u32(file.packed.size());
+    std::vector<u8> bytes = std::move(file.packed.empty() ? file.data : file.packed);
     bytes.resize((bytes.size() + 3) & ~size_t(3));
     const auto* trailer = reinterpret_cast<const u8*>(&file.trailer);
     bytes.insert(bytes.end(), trailer, trailer + sizeof file.trailer);
     Write(file.id.versionId, AS_IT_CAME, bytes, ExeFileStoreRaw);
-    file.data = {};
+    file.data = file.packed = {};
 }
 
 bool Load(File& file) {
@@ -272,7 +274,7 @@ Step Work(File& file, const FcMode& mode, u32 priority, bool isInContext) {
     if (file.isHeavy && mode.isThrottled && !isWanted) {
         if (!isKept)
             Keep(file);                                 // it may wait for long
-        file.data = {};
+        file.data = file.packed = {};
     }
     if ((file.needsContext && !isInContext) || (file.isHeavy && mode.isThrottled))
         return Step::Waits;

@@ -73,6 +73,7 @@ public:
         const HandlePtr<HArchive> copy(FileOpenArchive(m_folder.Path(u"Copy.dat").c_str(), ExeFileLoad | ExeFileWrite));
         return FileArchiveHasStream(copy.get(), fileId, 0);
     }
+    u64 GetDiskSize() const { return std::filesystem::file_size(m_folder.native + "/Tv.dat"); }
     void LoseServer() { m_server.reset(); }
     void Stop() {
         if (!m_archive)
@@ -216,6 +217,27 @@ TEST(FcRequest, StoresFilesInTheFormInWhichTheyAreRead) {
     };
     EXPECT_FALSE(canFinish(true, 300));
     EXPECT_TRUE(canFinish(false, 10'000));
+    EXPECT_EQ(cache.Read(file), map);
+}
+
+// Many come while one plays, and each is looked at only when somebody travels there.
+TEST(FcRequest, MapsThatWaitTakeTheRoomThatTheyCameWith) {
+    std::vector<u8> map = MakeBytes(5'000'000);
+    std::ranges::copy(std::to_array<u8>({'f', 'f', 'm', 'q', 3}), map.begin());
+    Cache cache({.files = {{20'003, 30'003, map}}, .listVersion = NEW_LIST});
+    FcSetMode({1, true, true});
+    const u32 file = 20'003;
+    FcRequestFiles({&file, 1}, 1);
+    for (u32 ms = 0; ms < 10'000 && !FileArchiveHasStream(nullptr, 30'003, 255); ++ms)
+        HostSleep(1);
+    cache.Stop();
+    cache.Start();
+    EXPECT_LT(cache.GetDiskSize(), map.size() / 4);
+    cache.Requests();
+    const u32 request = FcRequestFiles({&file, 1}, 2);
+    for (u32 ms = 0; ms < 10'000 && FcGetRequestState(request) != FcState::Done; ++ms, HostSleep(1))
+        FcArchiveStep();
+    EXPECT_EQ(cache.Requests(), "");
     EXPECT_EQ(cache.Read(file), map);
 }
 
