@@ -134,10 +134,10 @@ void FollowDevice() {
     CloseDevice();
     engine.device = &next;
     engine.isLost = fails;
-    if (SndThreadStart())
-        PlaceListener();
-    else
-        SndShutdown();
+    if (!SndThreadStart())
+        return SndShutdown();
+    FindSpace();
+    PlaceListener();
 }
 
 void SetGain() {
@@ -231,10 +231,9 @@ void SndInit(u32 seed) {
 }
 
 void SndReinit() {
-    if (SndIsOff())
+    if (SndIsOff() || Get().isLost)     // one that comes back is opened with the new options
         return;
     CloseDevice();
-    Get().isLost = false;
     if (OpenDevice("re-initialize"))
         PlaceListener();
 }

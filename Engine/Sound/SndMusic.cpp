@@ -1,4 +1,5 @@
 #include "Engine/Sound/SndMusic.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Sound/SndCache.h"
@@ -8,7 +9,7 @@
 #include <list>
 
 struct CMusicTrack {
-    enum class State { Waiting, Loading, Playing, Stopping, Over };
+    enum class State { Missing, Waiting, Loading, Playing, Stopping, Over };
 
     ~CMusicTrack();
 
@@ -35,6 +36,12 @@ using State = CMusicTrack::State;
 
 constexpr u32 HANDLE_KEY = HandleKey("amus");
 std::list<CMusicTrack> s_tracks;        // the first one plays
+
+FileWaits s_late([](u32 fileId) {
+    for (CMusicTrack& track : s_tracks)
+        if (track.state == State::Missing && FileNameToId(track.name.c_str()) == fileId)
+            track.state = State::Waiting;
+});
 
 void SetGain(CMusicTrack& track) {
     static const u32 s_category = SndNameId("music");
@@ -65,7 +72,9 @@ State Open(CMusicTrack& track) {
     if (track.file)
         return State::Loading;
     LogPrintf(LOG_ERROR, "Music '%s' failed to open (%u)", SndNameForLog(track.name.c_str()), error);
-    return State::Over;
+    const u32 fileId = FileNameToId(track.name.c_str());
+    s_late.Add(fileId);
+    return fileId ? State::Missing : State::Over;
 }
 
 State Load(CMusicTrack& track) {
@@ -115,6 +124,7 @@ void Step(CMusicTrack& track) {
         if (SndGetNow() - track.stopMs >= pauseMs)
             track.state = State::Over;
         break;
+    case State::Missing:
     case State::Over: break;
     }
 }
@@ -144,7 +154,8 @@ HMusic SndMusicPlay(const char16_t* name, const SndPlayRecord& record) {
     const HMusic result = HandleCreate(handle, "HMusic", HANDLE_KEY);
     if (SndIsOff())
         return result;
-    if (!s_tracks.empty() && !(s_tracks.front().record.flags & SND_FINISH_MUSIC))
+    if (!s_tracks.empty() &&
+        (!(s_tracks.front().record.flags & SND_FINISH_MUSIC) || s_tracks.front().state == State::Missing))
         Stop(s_tracks.front());
     CMusicTrack& track = s_tracks.emplace_back();
     track.name = name;

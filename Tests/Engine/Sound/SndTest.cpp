@@ -10,9 +10,11 @@
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/SoundFiles.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Rest.h"
+#include "Ui/UiContentFiles.h"
 
 #include <gtest/gtest.h>
 
@@ -545,6 +547,7 @@ TEST_F(Snd, ARestartedSoundServerIsHeardAgain) {
     for (u32 passed = 0; passed < 10'000; passed += 100) {
         TimeAdvanceSimulated(100);
         SndUpdate();
+        SndSetForceStereo(passed > 5'000);      // an option that opens the output anew
     }
     HostTestAudioGone(false);
     TimeAdvanceSimulated(3000);
@@ -592,6 +595,16 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
         }
         return std::pair(loudest, lastMs);
     };
+    const LateFile evening(900'901);     // its music has yet to come
+    SndPlay(FileIdToName(UI_FILE_SCENE_MUSIC), SND_MUSIC | SND_NO_HANDLE);
+    EXPECT_LE(Listen(500).left, NOISE);
+    evening.Arrives();
+    Listen(100);
+    Decode();
+    EXPECT_GT(Listen(2000).left, 5000);
+    SndStopAll(0);
+    Listen(200);
+
     struct { u32 file, flags, least, most; } cases[] = {
         {175328, SND_UI, 50, 150}, {175330, SND_UI, 200, 450}, {79815, SND_EFFECT, 150, 500},
         {134812, SND_MUSIC, 22'000, 27'000}};
