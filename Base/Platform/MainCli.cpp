@@ -200,6 +200,7 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     SndSetCategoryFile(FileIdToName(soundCategoryFile));
     SndLoadEnvironmentFile(FileIdToName(soundEnvironmentFile));
     SndInit(0);
+    SndSetAppActive(s_isActive);                // a window can open behind others
     UiCreateRoot();                             // which may log in with it at once
     ParamWipePassword();
     if (ParamGetFlag(ParamLodFull)) {
