@@ -15,7 +15,7 @@
 namespace {
 
 constexpr u32 OWN = SERVER_OWN_AGENT, FOE = SERVER_FOE;
-constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 5, FOE_EXPERIENCE = 140;
+constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 12, FOE_EXPERIENCE = 140;
 constexpr Vec2 FOE_HOME = {150, 520};
 constexpr f32 REACH = 120, FURTHEST_FROM_HOME = 900;
 

@@ -34,24 +34,30 @@ std::vector<u8> ReadLoop(const std::string& path) {
 class Script {
 public:
     enum Code : u8 {
-        JUMP = 9, WAIT = 11, RANDOM, PLAY, PAN, VOLUME, PITCH, MODE, DURATION = 19, CATEGORY = 24,
-        WAIT_UNTIL_QUIET = 27,
+        JUMP_IF_NOT = 7, JUMP_IF, JUMP, WAIT = 11, RANDOM, PLAY, PAN, VOLUME, PITCH, MODE, DURATION = 19, VOLUME_POINT,
+        CATEGORY = 24, PUSH_MUSIC_STATE, WAIT_UNTIL_QUIET = 27, IS_EQUAL, ECHO, PUSH_HAS_MUSIC, FADE_MUSIC = 38,
     };
     // Pan, volume and pitch are in percent, times in ms.
     void Do(Code code, s32 value) {
         Push(value);
         m_code.push_back(code);
     }
+    void Do(Code code) { m_code.push_back(code); }
     void DoRandom(Code code, s32 least, s32 most) {
         Push(least);
         Push(most);
         m_code.insert(m_code.end(), {RANDOM, code});
     }
+    // 0 is full, in hundredths of a decibel
+    void AddVolumePoint(s32 ms, s32 level) {
+        Push(ms);
+        Do(VOLUME_POINT, level);
+    }
     // What it plays then follows the volume of the category's kind of sound.
     void Categorize(const char* category) { Do(CATEGORY, s32(SndNameId(category))); }
-    void WaitUntilQuiet() { m_code.push_back(WAIT_UNTIL_QUIET); }
     u8   Place() const { return u8(m_code.size()); }
-    void Jump(u8 place) { m_code.insert(m_code.end(), {JUMP, place, 0}); }
+    void Jump(u8 place, Code code = JUMP) { m_code.insert(m_code.end(), {code, place, 0}); }
+    void LandHere(u8 jump) { m_code[jump + 1u] = Place(); }         // a jump that began at this place
 
     std::vector<u8> Write(std::initializer_list<u32> files) const {
         std::u16string names;
@@ -73,10 +79,42 @@ std::vector<u8> WriteMusic(u32 file) {
     Script script;
     script.Categorize("music");
     script.Do(Script::PLAY, 0);
-    script.WaitUntilQuiet();
+    script.Do(Script::WAIT_UNTIL_QUIET);
     script.Do(Script::WAIT, 8000);
     script.Jump(0);
     return script.Write({file});
+}
+
+// The same in the world, until a fight begins; then its own.
+std::vector<u8> WriteMusicOfPlace(u32 peace, u32 fight, u32 pitchPercent) {
+    constexpr u32 lookMs = 500, fadeMs = 1500, battle = 2;
+    Script script;
+    script.Categorize("music");
+    script.Do(Script::PITCH, s32(pitchPercent));
+    script.Do(Script::PLAY, 0);
+    const u8 inPeace = script.Place();
+    script.Do(Script::WAIT, lookMs);
+    script.Do(Script::PUSH_MUSIC_STATE);
+    script.Do(Script::IS_EQUAL, battle);
+    const u8 leave = script.Place();
+    script.Jump(0, Script::JUMP_IF);
+    script.Do(Script::PUSH_HAS_MUSIC);
+    script.Jump(inPeace, Script::JUMP_IF);
+    script.Do(Script::WAIT, 8000);
+    script.Jump(0);
+    script.LandHere(leave);
+    script.Do(Script::FADE_MUSIC, fadeMs);
+    script.Categorize("music");
+    script.Do(Script::DURATION, 0);
+    script.Do(Script::PLAY, 1);
+    const u8 inFight = script.Place();
+    script.Do(Script::WAIT, lookMs);
+    script.Do(Script::PUSH_MUSIC_STATE);
+    script.Do(Script::IS_EQUAL, battle);
+    script.Jump(inFight, Script::JUMP_IF);
+    script.Do(Script::FADE_MUSIC, fadeMs);
+    script.Jump(0);
+    return script.Write({peace, fight});
 }
 
 // Another sound; in space it comes from where the script was started.
@@ -93,9 +131,11 @@ std::vector<u8> WriteVariant(const char* category, u32 file, u32 pitchPercent, u
     return script.Write({file});
 }
 
-// Wind without end, and a bird now and then, never quite the same: from another side, higher or lower, near or far.
-std::vector<u8> WriteMeadow(u32 wind, u32 bird) {
+// Wind without end, and a bird now and then, never quite the same: from another side, higher or lower, near or far. The
+// echo is a section of Places.ini.
+std::vector<u8> WriteMeadow(u32 wind, u32 bird, u32 echo) {
     Script script;
+    script.Do(Script::ECHO, s32(echo));
     script.Categorize("place");
     script.Do(Script::VOLUME, 35);
     script.Do(Script::DURATION, 0);     // for ever
@@ -109,6 +149,21 @@ std::vector<u8> WriteMeadow(u32 wind, u32 bird) {
     script.Do(Script::PLAY, 1);
     script.Jump(start);
     return script.Write({wind, bird});
+}
+
+// One wave after the other, each of which swells and runs out.
+std::vector<u8> WriteSurf(u32 wind) {
+    Script script;
+    script.Categorize("place");
+    script.DoRandom(Script::PITCH, 110, 150);
+    script.Do(Script::DURATION, 6000);
+    constexpr struct { s32 ms, level; } swell[] = {{0, -4000}, {2500, -300}, {3500, -900}, {6000, -4000}};
+    for (const auto& [ms, level] : swell)
+        script.AddVolumePoint(ms, level);
+    script.Do(Script::PLAY, 0);
+    script.DoRandom(Script::WAIT, 2500, 4500);
+    script.Jump(0);
+    return script.Write({wind});
 }
 
 }  // namespace
@@ -129,13 +184,19 @@ std::vector<u8> SoundScriptWrite(std::u16string_view names, std::span<const u8> 
 }
 
 void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder) {
-    constexpr u32 categories = 175192, places = 175191, evening = 900'901, wind = 900'903, bird = 900'904;
+    constexpr u32 categories = 175192, places = 175191, evening = 900'901, wind = 900'903, bird = 900'904,
+                  fight = 900'915;
     files.push_back({{categories}, Read(folder + "/Categories.ini")});
     files.push_back({{places}, Read(folder + "/Places.ini")});
     files.push_back({{UI_FILE_SCENE_SOUND}, Read(folder + "/Bell.mp3")});
     files.push_back({{UI_FILE_SCENE_MUSIC}, WriteMusic(evening)});
     files.push_back({{evening}, Read(folder + "/Evening.mp3")});
-    files.push_back({{SOUND_MEADOW}, WriteMeadow(wind, bird)});
+    files.push_back({{fight}, Read(folder + "/Fight.mp3")});
+    files.push_back({{SOUND_MEADOW}, WriteMeadow(wind, bird, 0)});
+    files.push_back({{SOUND_HALL}, WriteMeadow(wind, bird, 1)});
+    files.push_back({{SOUND_SURF}, WriteSurf(wind)});
+    files.push_back({{MUSIC_MEADOW}, WriteMusicOfPlace(evening, fight, 100)});
+    files.push_back({{MUSIC_HALL}, WriteMusicOfPlace(evening, fight, 75)});
     files.push_back({{wind}, ReadLoop(folder + "/Wind.mp3")});
     files.push_back({{bird}, Read(folder + "/Bird.mp3")});
     constexpr u32 click = 900'905, page = 900'906, bell = UI_FILE_SCENE_SOUND;

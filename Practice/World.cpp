@@ -741,8 +741,9 @@ TArray<u8> WriteShore() {
     return out;
 }
 
-// The same everywhere: the second file and, as music, the first
-TArray<u8> WriteSound() {
+// Everywhere the second file and, as music, the first; on a lake's shore the third
+TArray<u8> WriteSound(const Place& place) {
+    constexpr u16 NOTHING = 0xFFFF;
     TArray<u8> out;
     MsWrite(out, u32(0x6D736E64));
     MsWrite(out, u32(2));
@@ -750,7 +751,15 @@ TArray<u8> WriteSound() {
     MsWrite(out, u16(1));
     MsWrite(out, u16(0));
     MsWrite(out, u8(1));
-    MsWrite(out, u16(0));
+    const bool hasLake = place.height == MeadowLandingHeight;
+    MsWrite(out, u16(hasLake));
+    if (hasLake) {
+        MsWrite(out, u16(2));
+        MsWrite(out, NOTHING);
+        MsWrite(out, Vec2i{s32(LANDING_BRIDGE.x) - 1800, s32(LANDING_BRIDGE.y)});
+        for (u32 radius : {1900, 2400, 2000})         // heard in full, at all, and of music in between
+            MsWrite(out, radius);
+    }
     return out;
 }
 
@@ -795,8 +804,10 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
         addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
     add(sight, WriteSight(variant, place));
-    add(sound, WriteSound());
-    addNames(sound, {FileIdToName(UI_FILE_SCENE_MUSIC).text, FileIdToName(SOUND_MEADOW).text});
+    add(sound, WriteSound(place));
+    const bool isHall = place.scene == Scene::Hall;
+    addNames(sound, {FileIdToName(isHall ? MUSIC_HALL : MUSIC_MEADOW).text,
+                     FileIdToName(isHall ? SOUND_HALL : SOUND_MEADOW).text, FileIdToName(SOUND_SURF).text});
     TArray<u8> out;
     RiffWrite(riff.get(), out);
     return {out.Data(), out.Data() + out.Count()};

@@ -581,7 +581,7 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     PropSetThreadTable(table);
     SndSetCategoryFile(FileIdToName(175192));
     EXPECT_TRUE(SndLoadEnvironmentFile(FileIdToName(175191)));
-    EXPECT_EQ(SndEnvironmentCount(), 1u);
+    EXPECT_EQ(SndEnvironmentCount(), 2u);
 
     // How long it is heard, up to the first long silence
     auto measure = [&] {
