@@ -151,6 +151,7 @@ void OnSalvageOffer(const ItemSessionMsg& offer) {
 void ShowTrade() {
     GmViewOpenWindow(GM_WINDOW_INVENTORY);
     FrameApplyForm(g_view.frame, u"GmView-Trade");
+    FrameActivate(GmViewGetWindow(GM_WINDOW_TRADE));
     GmViewUpdateTradeButton();
 }
 

@@ -170,6 +170,60 @@ void StorePlacement(HFrame window) {
     PrSetWindowPlacement(placement, merged);
 }
 
+// Items go from one of these to another. The first two show the bags, and the others stand beside them.
+constexpr u32 SIDE_BY_SIDE[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS,   GM_WINDOW_STORAGE,        GM_WINDOW_DYE,
+                                GM_WINDOW_TRADE,     GM_WINDOW_VENDOR, GM_WINDOW_UNCLAIMED_ITEMS};
+
+bool IsMovable(u32 window) {                        // open, and neither placed by the player nor being widened
+    PrWindowPlacement stored;
+    PrGetWindowPlacement(KINDS[window].placement, &stored);
+    const HFrame frame = GmViewGetWindow(window);
+    const FrameAnchors at = frame ? FrameGetAnchors(frame) : FrameAnchors{};
+    return frame && stored.flags & PrPlacementDefault && at.xNear == at.xFar;
+}
+
+// One that would cover those before it stands at their side. All make way to the right where that takes too much room.
+void PutSideBySide() {
+    const f32 whole = FrameGetScreenSize().width;
+    f32 left = whole, right = 0, x[std::size(SIDE_BY_SIDE)];
+    for (u32 i = 0; i < std::size(SIDE_BY_SIDE); ++i) {
+        const HFrame frame = GmViewGetWindow(SIDE_BY_SIDE[i]);
+        const FrameGeometry own = frame ? FrameGetGeometry(frame) : FrameGeometry{};
+        const f32 width = own.size.width;
+        x[i] = own.position.x;
+        if (!width)
+            continue;
+        if (x[i] < right && x[i] + width > left && IsMovable(SIDE_BY_SIDE[i]))
+            x[i] = left < width && right + width <= whole ? right : left - width;
+        left = std::min(left, x[i]);
+        right = std::max(right, x[i] + width);
+    }
+    const f32 way = std::max(std::min(-left, whole - right), 0.f);
+    for (u32 i = 0; i < std::size(SIDE_BY_SIDE); ++i) {
+        if (!IsMovable(SIDE_BY_SIDE[i]))
+            continue;
+        const HFrame frame = GmViewGetWindow(SIDE_BY_SIDE[i]);
+        const FrameGeometry own = FrameGetGeometry(frame);
+        if (own.size.width && x[i] + way != own.position.x)
+            FrameSetAnchoredRect(frame, {x[i] + way, own.position.y + own.size.height}, {},
+                                 FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
+    }
+}
+
+intptr_t SideBySideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == FRAME_MSG_PLACED) {
+        void* const width = reinterpret_cast<void*>(uintptr_t(a.Ref<const FramePlacedMsg>().width));
+        if (std::exchange(*msg.instance, width) != width)           // while it is dragged, the others stay
+            PutSideBySide();
+    } else if (msg.message == FRAME_MSG_DESTROY &&
+               std::ranges::none_of(std::span(SIDE_BY_SIDE).subspan(2), GmViewGetWindow)) {
+        for (u32 bags : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS})      // which may have made way
+            if (IsMovable(bags))
+                FrameSetAnchors(GmViewGetWindow(bags), {});
+    }
+    return FrameDefaultProc(msg, a, b);
+}
+
 // The party
 
 void CreatePartyWindow() {
@@ -597,6 +651,8 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     FrameApplyForm(g_view.frame, u"GmView-Dialog");
     if (kind.placement != NONE)
         GmViewApplyPlacement(frame, kind.placement, kind.dialog);
+    if (std::ranges::find(SIDE_BY_SIDE, window) != std::end(SIDE_BY_SIDE))
+        FrameAddProc(frame, SideBySideProc);
     return frame;
 }
 

@@ -1,3 +1,4 @@
+#include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlView.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -272,6 +273,54 @@ TEST_F(Trade, ThePartnerDoesNotMoveTheOwnOffer) {
     player.Hears(MSG_PARTNER_CHANGES);
     EXPECT_EQ(place(), before);
     player.Picture("TradeWaits");
+}
+
+TEST_F(Trade, StandsBesideTheBagsButWhereThePlayerHasPutIt) {
+    const auto at = [this](u32 window) {
+        return Ask([=] {
+            const FrameGeometry own = FrameGetGeometry(GmViewGetWindow(window));
+            return std::pair{own.position.x, own.position.x + own.size.width};
+        });
+    };
+    const auto begins = [&] {
+        player.Hears(MSG_TRADE_BEGINS, 0, BOB);
+        Settle();
+        return std::pair{at(GM_WINDOW_TRADE), at(GM_WINDOW_INVENTORY)};
+    };
+    const auto ends = [this] {
+        player.Hears(MSG_TRADE_OVER, 0);
+        Settle();
+    };
+    const auto sizes = [this](s32 interface) {
+        player.net.Do([=] {
+            PrSetEnum(PrEnumUiScale, interface);
+            FrameSetTextSize(interface);
+        });
+        Settle();
+    };
+    player.net.Window().Resize(1366, 768);
+    sizes(2);
+    const auto place = at(GM_WINDOW_INVENTORY);
+    const auto [trade, bags] = begins();
+    EXPECT_LT(place.first, trade.second) << "it takes more room than there is";
+    EXPECT_LE(trade.second, bags.first);
+    EXPECT_LE(bags.second, 1024);
+    ends();
+    EXPECT_EQ(at(GM_WINDOW_INVENTORY), place);
+
+    const Vec2 bagsTitle = player.Finds("Inventory: ");
+    player.Drags(bagsTitle, {0, bagsTitle.y});
+    const auto moved = at(GM_WINDOW_INVENTORY);
+    const auto [right, left] = begins();
+    EXPECT_EQ(left, moved);
+    EXPECT_GE(right.first, left.second);
+
+    const Vec2 title = player.Finds("Trade with ");
+    player.Drags(title, title - Vec2{100, 0});
+    const auto put = at(GM_WINDOW_TRADE);
+    ends();
+    EXPECT_EQ(begins(), std::pair(put, moved));
+    sizes(0);
 }
 
 TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
