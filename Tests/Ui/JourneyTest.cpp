@@ -1,4 +1,5 @@
 #include "Base/Platform/Pr.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/MsCli.h"
@@ -6,9 +7,11 @@
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
+#include "Practice/ArtCanvas.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/Guild/GuildPages.h"
 #include "Ui/UiApi.h"
@@ -65,6 +68,27 @@ TEST_F(Journey, ACharacterThatWasMadeInTheWorldHidesNoBrokenLine) {
     Hears(creationEnded);
     AtGameServer([](ServerLink& link) { link.Close(); });
     EXPECT_TRUE(Sees("was lost")) << Drawn();
+}
+
+TEST_F(Journey, EverybodyIsThereWhenTheWorldComesIntoSight) {
+    constexpr u32 pictureOfGuards = 940'012;          // here as large as real ones, which are read on the side
+    LogsIn();
+    net.Do([] {
+        ArtCanvas purple(1024, 1024);
+        for (u32 i = 0; i < purple.pixels.size(); ++i)
+            purple.pixels[i] = ArtRgb(0xC800C8 + i * 7919 % 50);
+        const std::vector<u8> bytes = purple.ToTga();
+        const HandlePtr<HFile> file(FileOpenInArchive(nullptr, pictureOfGuards, 0, ExeFileWrite));
+        FileWrite(file.get(), bytes.data(), u32(bytes.size()));
+    });
+    Clicks("\"Play\"");
+    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+    net.Do(FrameEndAnimations);
+    const std::vector<u32> first = StageSnapshot(net.Window(), "Arrival");
+    EXPECT_GT(std::ranges::count_if(first, [](u32 pixel) {
+        const Color32 c = Color32::FromArgb(pixel);
+        return c.r > 2 * c.g && c.b > 2 * c.g;
+    }), 300) << "nobody stands there";
 }
 
 TEST_F(Journey, WhoAgreesIsTakenWhereTheQuestionWasAbout) {

@@ -3,6 +3,7 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Controls/CtlText.h"
 #include "Engine/Graphics/GrDev.h"
+#include "Engine/Model/MdlTex.h"
 #include "Game/Const/ConstMission.h"
 #include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Game/DnStat.h"
@@ -40,6 +41,7 @@ public:
             limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
             GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, calmRate);
         }
+        ModelForceImmediateMaterials(true);                 // the world behind it is whole when it comes into sight
         DnCancelPending();
         DnTrackStart(false, true);
         DnRequestManifest1();
@@ -60,6 +62,7 @@ public:
     void OnDestroy() override {
         for (const auto [profile, limit] : m_frameLimits)
             GrDevSetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT, limit);
+        ModelForceImmediateMaterials(false);
         if (!m_isClosing)
             DnTrackStop();
     }
