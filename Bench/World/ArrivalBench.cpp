@@ -96,7 +96,7 @@ void PlayersArrive(benchmark::State& state) {
     StageSnapshot(player.net.Window(), "Bench-players");
     state.counters["ms"] = longest.ms;
 }
-BENCHMARK(PlayersArrive)->Arg(64)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(PlayersArrive)->Arg(64)->Arg(200)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 // One that the client has not seen yet: 20,000 triangles, 100 bones, 200 sequences.
 ModelFile MakeGiant() {
@@ -199,16 +199,16 @@ BENCHMARK(QuestLogOpens)->Iterations(1)->Unit(benchmark::kMillisecond);
 }  // namespace
 
 // In place of the game's: with many more skills, each with an icon of its own.
-extern "C" const SkillRecord& __real__Z13ConstSkillGetj(u32 skill);
-extern "C" const SkillRecord& __wrap__Z13ConstSkillGetj(u32 skill) {
+decltype(ConstSkillGet) RealSkillGet asm("__real__Z13ConstSkillGetj"), ManySkillGet asm("__wrap__Z13ConstSkillGetj");
+const SkillRecord& ManySkillGet(u32 skill) {
     static const std::vector<SkillRecord> made = [] {
-        std::vector<SkillRecord> skills(SKILLS, __real__Z13ConstSkillGetj(1));
+        std::vector<SkillRecord> skills(SKILLS, RealSkillGet(1));
         for (u32 i = 0; i < SKILLS; ++i) {
             skills[i].attribute = SkillRecord().attribute;        // whose group is open
             skills[i].iconFile = FIRST_ICON + i;
         }
         return skills;
     }();
-    const SkillRecord& known = __real__Z13ConstSkillGetj(skill);
+    const SkillRecord& known = RealSkillGet(skill);
     return skill - FIRST_SKILL < SKILLS && !known.iconFile ? made[skill - FIRST_SKILL] : known;
 }

@@ -63,13 +63,12 @@ void WorldWalk(benchmark::State& state) {
     StageSnapshot(window, "World-end");
     window.KeyUp(forward);
     window.KeyUp(LEFT);
-    const double median = Median(times);
+    const double median = Median(times), work = Median(all);
     state.counters["ms"] = median;
     state.counters["frames/s"] = 1000 / median;
     state.counters["own ms"] = Median(own);
-    state.counters["all processors ms"] = Median(all);            // says more than the time on a busy machine
-    state.counters["longest ms"] = times.back();
-    state.counters["longest, of median"] = times.back() / median;
+    state.counters["all processors ms"] = work;                   // says more than the time on a busy machine
+    state.counters["longest, of median"] = all.back() / work;
 }
 BENCHMARK(WorldWalk)->Iterations(1)->Unit(benchmark::kMillisecond);
 

@@ -4,6 +4,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvDraw.h"
 #include "Engine/AgentView/AvFiles.h"
+#include "Engine/AgentView/AvManager.h"
 #include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrTex.h"
@@ -82,6 +83,7 @@ void CShadow::SetQuality(u32 quality) {
     for (CShadow* shadow : s.live)
         shadow->Switch(false);
     CreatePool();
+    Assign(GetReferencePoint(), true);                  // a picture that is kept is the next one
 }
 
 f32 CShadow::Reach() { return s_quality == BEST ? 2500 : 1500; }

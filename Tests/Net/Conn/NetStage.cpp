@@ -102,6 +102,7 @@ static void StartScreens(u32 width, u32 height) {
     MainCliStartRecord record;
     MainCliFillStartRecord(record);
     CompositeInitialize(compositeFile);
+    ModelSetKeepCache(true);
     ASSERT_TRUE(UiStart(record));
 }
 
