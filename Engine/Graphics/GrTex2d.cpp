@@ -382,8 +382,20 @@ bool CIGrTexture2dData::CanChange() const {
     return m_usable && m_levels;
 }
 
+void CIGrTexture2dData::BecomeDxt5() {
+    if (m_levels) {
+        ImgMipChain levels = ImgMemAlloc(IMG_DXT5, m_size, m_levelCount, nullptr);
+        ImgBltConvert(levels, nullptr, IMG_DXT5, nullptr, m_levels, nullptr, m_format, nullptr, m_size, m_levelCount, 0,
+                      nullptr);
+        MemFree(std::exchange(m_levels, levels));
+    }
+    m_format = IMG_DXT5;
+    MarkFullDirty();
+}
+
 void CIGrTexture2dData::DoAdjust(const Adjust& a) {
-    if (!CanChange())
+    constexpr u32 hasColors = IMG_FMT_COLOR | IMG_FMT_LUMINANCE;
+    if (!CanChange() || !(ImgFmtGetFlags(m_format) & hasColors))
         return;
     ImgAdjMatrix matrix;
     ImgAdjMatrixIdentity(matrix);
@@ -399,6 +411,8 @@ void CIGrTexture2dData::DoAdjust(const Adjust& a) {
 void CIGrTexture2dData::DoUnpack(u32 variant) {
     if (!CanChange())
         return;
+    if (m_format != IMG_ARGB_8888 && m_format != IMG_DXT5)
+        BecomeDxt5();
     ImgUnpackLevels(m_levels, m_format, m_size, m_levelCount, ImgUnpackMode(variant));
     AddDirtyRect({0, 0, m_size.width, m_size.height});
     ++s_spent;
@@ -425,7 +439,7 @@ void CIGrTexture2dData::DoCopy(const CIGrTexture2dData& source) {
     m_size = source.m_size;
     m_format = source.m_format;
     m_usable = source.m_usable;
-    m_levelCount = m_flags & GR_TEX_SINGLE_LEVEL ? 1 : ImgCalcMipLevels(m_size);
+    m_levelCount = LevelCount(m_format, m_size, source.m_levelCount, 0);
     if (source.m_levels) {
         m_levels = ImgMemAlloc(m_format, m_size, m_levelCount, nullptr);
         u32 shared = std::min(m_levelCount, source.m_levelCount);
@@ -458,11 +472,6 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
         LogPrintf(LOG_ERROR, "ProcessBlt(): Level offset beyond available level data");
         return;
     }
-    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
-        LogPrintf(LOG_ERROR, "ProcessBlt(): Format %u can't take that of format %u", m_format, source.m_format);
-        return;
-    }
-
     const ImgSize from = ImgCalcLevelSize(source.m_size, blit.sourceLevel);
     u32 x = std::min(blit.point.x, m_size.width), y = std::min(blit.point.y, m_size.height);
     u32 left = blit.rect.left, top = blit.rect.top;
@@ -474,8 +483,19 @@ void CIGrTexture2dData::DoBlit(CIGrTexture2dData& source, const Blit& blit) {
     }
 
     const bool whole = from == m_size && left == 0 && top == 0 && right == from.width && bottom == from.height;
-    const bool fresh = MakeLevels(whole && !blit.flags);
     u32 shared = std::min(m_levelCount, source.m_levelCount - blit.sourceLevel);
+    const bool makesLevels = m_levelCount > (whole ? shared : 1);
+    if (!ImgBltHasRoute(m_format, source.m_format, blit.flags) || (makesLevels && !ImgMipIsPossible(m_format))) {
+        BecomeDxt5();
+        if (!ImgBltHasRoute(m_format, source.m_format, blit.flags)) {
+            ASSERT(source.m_format != IMG_DXT5);
+            GrRef<CIGrTexture2dData> converted(new CIGrTexture2dData(m_flags));
+            converted->DoCopy(source);
+            converted->BecomeDxt5();
+            return DoBlit(*converted, blit);
+        }
+    }
+    const bool fresh = MakeLevels(whole && !blit.flags);
     u8* const* sourceLevels = source.m_levels + blit.sourceLevel;
     if (whole) {
         ImgBltConvert(m_levels, nullptr, m_format, nullptr, sourceLevels, nullptr, source.m_format, nullptr, m_size,

@@ -105,7 +105,6 @@ void ImgBltRect(u8* const* dstLevels, const u32* dstPalette, ImgFormat dstFormat
     ASSERT(srcRect.top <= srcRect.bottom && srcRect.bottom <= srcSize.height);
     ASSERT(!(variant & IMG_BLT_COLOR_ONLY) || !(variant & IMG_BLT_ALPHA_ONLY));
     ASSERT(!(variant & IMG_BLT_ALPHA_ONLY) || (ImgFmtGetFlags(dstFormat) & IMG_FMT_COLOR));
-    ASSERT(!(variant & IMG_BLT_COLOR_ONLY) || (ImgFmtGetFlags(dstFormat) & IMG_FMT_ALPHA));
     ASSERT(levels >= 1 && levels <= IMG_MAX_LEVELS);
 
     const ImgRect dstRect = {

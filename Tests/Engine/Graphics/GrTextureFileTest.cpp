@@ -88,15 +88,6 @@ TEST_F(GrTextureFiles, AnUnreadablePictureSpoilsNoCopy) {
     EXPECT_TRUE(Shows(copy.get(), 0x3060C0));
 }
 
-// Only compressed pictures take alpha alone, and a file has the format that it has.
-TEST_F(GrTextureFiles, AFormatThatCannotTakeAChangeStaysAsItIs) {
-    Arrives(0x003060C0);
-    const auto texture = FromFile(LATE, DYNAMIC);
-    constexpr u32 alphaOnly = 4;
-    GrTextureBlt(texture.get(), {0, 0}, FromFile(LATE).get(), WHOLE, 0, alphaOnly);
-    EXPECT_TRUE(Shows(texture.get(), 0x3060C0));
-}
-
 // Its smaller levels can't be made.
 TEST_F(GrTextureFiles, ABumpMapHasTheLevelsOfItsFile) {
     constexpr u32 twoToTheRight = 0x007F007F;
