@@ -98,7 +98,9 @@ D3DPRESENT_PARAMETERS ChooseParameters(DdiDeviceContext& context) {
 
     constexpr u32 samples[] = {0, 2, 3, 4, 8};
     u32 level = std::min(Dx9DevGetSetting(context, GR_SETTING_ANTIALIAS), u32(std::size(samples) - 1));
-    if (level && !(context.adapter.compat & DX9_COMPAT_NO_ANTIALIAS)) {
+    while (level && !(context.adapter.caps & DX_CAP_ANTIALIAS_2 << (level - 1)))
+        --level;                                  // it was chosen with another driver
+    if (level) {
         const u8* quality = context.adapter.antialiasQuality;
         parameters.MultiSampleType = quality ? D3DMULTISAMPLE_NONMASKABLE : samples[level];
         parameters.MultiSampleQuality = quality ? quality[level] : 0;

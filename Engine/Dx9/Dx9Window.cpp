@@ -210,7 +210,8 @@ static void MoveToMonitor(DdiDeviceContext& context) {
 
 void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     Dx9Window& window = context.window;
-    if (!(HostWindowGetState(window.handle) & HostStateVisible) && context.profile != GR_PROFILE_HIDDEN)
+    const bool isOpening = !(HostWindowGetState(window.handle) & HostStateVisible);
+    if (isOpening && context.profile != GR_PROFILE_HIDDEN)
         MoveToMonitor(context);
     const u32 monitorBefore = window.monitor.id;
     HostMonitorGet(window.handle, window.monitor);
@@ -255,12 +256,12 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
             x = work.left;
             y = work.top + insets.top;
         } else {
-            // One whose own monitor has gone comes into view as a whole, also when the desktop has brought its edge there.
-            // Who moves it to another monitor does so with its middle.
+            // One that opens, or whose own monitor has gone, comes into view as a whole, also when the desktop has
+            // brought its edge there. Who moves it to another monitor does so with its middle.
             const s32 middleX = x + width / 2, middleY = y + height / 2;
             const bool isBrought = window.monitor.id != monitorBefore &&
                                    (middleX < work.left || middleX >= work.right || middleY >= work.bottom);
-            if (isBrought || x >= work.right || x + width <= work.left || y >= work.bottom) {
+            if (isOpening || isBrought || x >= work.right || x + width <= work.left || y >= work.bottom) {
                 x = std::clamp(x, work.left, std::max(work.right - width, work.left));
                 y = std::clamp(y, work.top, std::max(work.bottom - height, work.top));
             }

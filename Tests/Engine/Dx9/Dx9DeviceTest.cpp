@@ -118,6 +118,7 @@ TEST_P(Dx9Device, IsTheSameAfterEachSetting) {
         {GR_SETTING_GAMMA, 0x18000, 0x10000}, {GR_SETTING_SHADER_LEVEL, 0, 3}, {GR_SETTING_TRILINEAR, 1, 0},
         {GR_SETTING_ANISOTROPIC, 1, 0},       {GR_SETTING_VERTICAL_SYNC, 1, 0}, {GR_SETTING_TEXTURE_DETAIL, 2, 0},
         {GR_SETTING_X, 40, 0},                {GR_SETTING_ANTIALIAS, 3, 0},     {GR_SETTING_FRAME_LIMIT, 500, 0},
+        {GR_SETTING_ANTIALIAS, 2, 0},         // three samples, which only other drivers have
     };
     for (const auto& c : cases) {
         Set(c.setting, c.value);
@@ -202,8 +203,14 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     HostTestWindow(window, HostTestEvent::Size, 310, 230);
     pump();
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), width);
+
+    // Where it was closed there may be less room now.
+    HostMonitor monitor;
+    ASSERT_TRUE(HostMonitorGet(window, monitor));
+    Set(GR_SETTING_X, u32(monitor.work.right - 100));
     GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
+    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_X), u32(monitor.work.right - 400));
 
     // It stays until the program has had its chance to ask the player; without a window nothing is drawn.
     HostTestWindow(window, HostTestEvent::Close);
