@@ -47,8 +47,6 @@ struct Fonts {
             records[i] = {level.language, level.level, font, 0, level.sizes[font], {}};
             for (u32 range = 0; range < ConstFontRanges; ++range) {
                 const u32 file = ConstFontGetFile(FindHeight(level.sizes[font].b), range);
-                if (file == 0)
-                    continue;
                 names[i][range] = FileIdToName(file);
                 records[i].faces[range] = names[i][range];
             }
@@ -66,9 +64,8 @@ u32 ConstFontGetFile(u32 heightIndex, u32 range) {
                                                152669, 123049, 123055, 123065, 123067, 152684};
     constexpr u32 others = 920'000, filesOfARange = 16;
     ASSERT(heightIndex < std::size(ConstFontHeights) && range < ConstFontRanges);
-    if (heightIndex == 0)
-        return smallest[range];
-    return range < ConstFontEuropeanRanges ? others + range * filesOfARange + heightIndex : 0;
+    return heightIndex == 0 || range >= ConstFontEuropeanRanges ? smallest[range]
+                                                                : others + range * filesOfARange + heightIndex;
 }
 
 const ConstFontRecord& ConstFontGet(u32 index) {

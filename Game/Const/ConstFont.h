@@ -20,8 +20,8 @@ std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges();
 
 // Font files are drawn in these heights, in pixels. A size between two uses the smaller one.
 constexpr u32 ConstFontHeights[] = {12, 14, 16, 18, 21, 24, 28, 33, 52};
-constexpr u32 ConstFontEuropeanRanges = 5;          // the first ones; only these are there in every height
-u32 ConstFontGetFile(u32 heightIndex, u32 range);   // 0: none
+constexpr u32 ConstFontEuropeanRanges = 5;          // the first ones; the others are there in the smallest height only
+u32 ConstFontGetFile(u32 heightIndex, u32 range);
 
 constexpr u32 ConstTxtStyleCount = 15;
 const TextStyle& ConstTxtStyleGet(u32 style);

@@ -77,5 +77,7 @@ TEST(ContentFonts, EveryFontHasAllEuropeanCharacters) {
                 rest = rest.subspan(glyph.End());
             EXPECT_EQ(count, ranges[range].end - ranges[range].first) << font << ", range " << range;
         }
+        for (const char16_t* face : ConstFontGet(font).faces)
+            EXPECT_TRUE(face) << font << ": what others say in East Asian characters is shown in every size";
     }
 }
