@@ -3,14 +3,18 @@
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Patcher/DnRequest.h"
 #include "Engine/Agent/AgApi.h"
+#include "Engine/Frame/FrContent.h"
 #include "Engine/Map/MapInt.h"
 #include "Game/Const/ConstEula.h"
 #include "Game/Const/ConstFont.h"
+#include "Game/Const/ConstManifest.h"
 #include "Host/HostTestSystem.h"
 #include "Net/Conn/GcRequest.h"
+#include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Seed.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
@@ -18,6 +22,8 @@
 
 #include <atomic>
 #include <cstring>
+#include <random>
+#include <set>
 
 // A player who is faster than the download: the archive still lacks what is to be shown.
 
@@ -152,4 +158,52 @@ TEST(LateFonts, BringTheirWords) {
             file.Arrives();
     });
     EXPECT_NEAR(countWords("Late"), whole, whole / 50);
+}
+
+// All that the login doesn't need comes while one stands in the world, in any order. At the end it looks as if
+// everything had been there from the start.
+TEST(LateContent, LooksAsIfItHadBeenThere) {
+    constexpr u32 steps = 20, visible = 24, fewPixels = 2'000;      // figures stand a little differently
+    std::u16string archive =
+        std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
+    std::ranges::replace(archive, u'/', u'\\');
+    std::set<u32> first(ConstManifestGet(0).begin(), ConstManifestGet(0).end());
+    first.insert(WORLD_MAP);
+    std::vector<ServerFile> files = ContentReadFiles(archive.c_str());
+    std::erase_if(files, [&](const ServerFile& file) { return first.contains(file.fileId); });
+    std::ranges::shuffle(files, std::mt19937(TestSeed()));
+    std::vector<u32> pictures[2];
+    for (const bool isLate : {false, true}) {
+        Player player;
+        player.LogsIn();
+        std::vector<LateFile> late;
+        if (isLate)
+            player.net.Do([&] {
+                FileArchiveSetAutoFlush(nullptr, false);
+                for (const ServerFile& file : files)
+                    late.emplace_back(file.fileId);
+            });
+        player.Clicks("\"Play\"");
+        ASSERT_TRUE(player.Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+        player.net.Do(FrameEndAnimations);
+        for (u32 i = 0; i < steps; ++i) {
+            player.net.Do([&] {
+                for (size_t file = late.size() * i / steps; file < late.size() * (i + 1) / steps; ++file)
+                    late[file].Arrives();
+            });
+            player.net.Pass(100);
+        }
+        for (u32 i = 0; i < 60; ++i)                // what has come fades in
+            player.net.Pass(100);
+        pictures[isLate] = StagePicture(player.net.Window(), isLate ? "Late-Content" : "Late-ContentBefore");
+    }
+    u32 different = 0;
+    for (size_t i = 0; i < pictures[0].size(); ++i) {
+        u32 most = 0;
+        for (u32 shift : {0, 8, 16})
+            most =
+                std::max(most, u32(std::abs(s32(pictures[0][i] >> shift & 255) - s32(pictures[1][i] >> shift & 255))));
+        different += most > visible;
+    }
+    EXPECT_LT(different, fewPixels);
 }
