@@ -160,7 +160,9 @@ void ConnectMore() {
                 continue;
             connections += !IsIdle(node);
             isPausing |= nowMs - node.changedMs < GROUP_PAUSE_MS;
-            if (next == s.nodes.end() && IsIdle(node) && nowMs - node.changedMs >= SERVER_PAUSE_MS)
+            // Of one that has failed once the other port comes first: a firewall lets it through where it stops the usual.
+            const bool isSooner = next == s.nodes.end() || node.failures % 2 > (*next)->failures % 2;
+            if (isSooner && IsIdle(node) && nowMs - node.changedMs >= SERVER_PAUSE_MS)
                 next = it;
         }
         if (attempts >= MAX_ATTEMPTS)
