@@ -1,6 +1,7 @@
 #include "Engine/Controls/CtlFrameList.h"
 
 #include "Engine/Controls/CtlInstance.h"
+#include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrInput.h"
 
 #include <algorithm>
@@ -238,6 +239,7 @@ private:
         if (m_selected || std::ranges::find(m_items, item) == m_items.end())
             return;
         m_selected = item;
+        CtlViewFollow(item);
         FrameSendMessage(item, CTL_ITEM_SELECTED);
         if (m_selected == item)
             FrameNotifyParent(m_frame, CTL_FRAME_LIST_NOTIFY_SELECTED, FrameGetChildId(item));

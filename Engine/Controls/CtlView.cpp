@@ -70,8 +70,16 @@ public:
         case CTL_VIEW_SET_STEP: m_step = a.S32(); return 0;
         case CTL_VIEW_GET_CONTENT: return CtlAnswer(b, m_content);
         case CTL_VIEW_GET_SCROLL: b.Ref<CtlViewScroll>() = GetScroll(m_axes[a.U32()]); return 0;
-        case CTL_VIEW_SET_VERT_POS: ScrollTo(VERT, a.S32()); return 0;
-        case CTL_VIEW_SET_HORZ_POS: ScrollTo(HORZ, a.S32()); return 0;
+        case FRAME_MSG_DRAW: ShowFollowed(); break;
+        case CTL_VIEW_FOLLOW:
+            m_followed = a.U32();
+            FrameRegisterMessage(m_frame, FRAME_MSG_DRAW);
+            return 0;
+        case CTL_VIEW_SET_VERT_POS:
+        case CTL_VIEW_SET_HORZ_POS:
+            m_followed = 0;
+            ScrollTo(msg.message == CTL_VIEW_SET_VERT_POS ? VERT : HORZ, a.S32());
+            return 0;
         case CTL_VIEW_SET_ACTIVE:
             m_isActive = bool(a);
             FrameSetMouseFlags(m_clip, m_isActive ? u32(FRAME_MOUSE_WHEEL) : 0, FRAME_MOUSE_WHEEL);
@@ -161,6 +169,8 @@ private:
                                 : FrameRect{room.right, room.bottom, size.width, room.top});
         PlaceBar(HORZ, {room.left, 0, room.right, room.bottom});
         PlaceContent();
+        if (m_followed)
+            FrameRegisterMessage(m_frame, FRAME_MSG_DRAW);
         FrameNotifyParent(m_frame, CTL_VIEW_NOTIFY_CONTENT);
     }
 
@@ -224,6 +234,25 @@ private:
             PlaceContent();
     }
 
+    // By then it has its place. The view scrolls as little as it takes.
+    void ShowFollowed() {
+        FrameUnregisterMessage(m_frame, FRAME_MSG_DRAW);
+        if (!FrameIsValid(m_followed))
+            return;
+        for (HFrame at = m_followed; at != m_clip; at = FrameGetParent(at))
+            if (!FrameIsShown(at))
+                return;
+        const FrameGeometry item = FrameGetGeometry(m_followed);
+        const Vec2 corner = FrameMapPoint(FrameGetParent(m_followed), item.position, m_clip);
+        const f32 starts[] = {m_axes[VERT].page - corner.y - item.size.height, corner.x};
+        const f32 sizes[] = {item.size.height, item.size.width};
+        for (u32 axis : {VERT, HORZ}) {
+            const f32 start = starts[axis], end = start + sizes[axis] - m_axes[axis].page;
+            const f32 way = std::clamp(0.0f, std::min(start, end), std::max(start, end));
+            ScrollTo(axis, m_axes[axis].position + s32(std::round(way)));
+        }
+    }
+
     f32 LineHeight() const { return FrameGetFontHeight(m_frame) + 2; }
     s32 GetStep() const {
         constexpr s32 firstInUnits = 8;
@@ -236,6 +265,7 @@ private:
             return;
         const s32 page = std::max(s32(m_axes[axis].page - LineHeight()), 1);
         const s64 position = m_axes[axis].position;
+        m_followed = 0;
         switch (notify.code) {
         case CTL_SCROLL_NOTIFY_FORWARD: ScrollTo(axis, position + GetStep()); break;
         case CTL_SCROLL_NOTIFY_BACK: ScrollTo(axis, position - GetStep()); break;
@@ -252,12 +282,13 @@ private:
             return 0;
         const s64 way = s64(delta) * GetStep() + m_wheel;       // a smooth wheel sends small parts of a notch
         m_wheel = s32(way % notch);
+        m_followed = 0;
         ScrollTo(axis, m_axes[axis].position - way / notch);
         return 0;
     }
 
     HFrame m_frame;
-    HFrame m_clip = 0, m_content = 0, m_extra = 0;
+    HFrame m_clip = 0, m_content = 0, m_extra = 0, m_followed = 0;
     Axis   m_axes[2];
     bool   m_isChat;
     bool   m_isActive = true;
@@ -287,3 +318,10 @@ CtlViewScroll CtlViewGetVertScroll(HFrame view) { return GetScroll(view, 0); }
 CtlViewScroll CtlViewGetHorzScroll(HFrame view) { return GetScroll(view, 1); }
 void CtlViewSetVertScrollPos(HFrame view, s32 position) { FrameSendMessage(view, CTL_VIEW_SET_VERT_POS, position); }
 void CtlViewSetHorzScrollPos(HFrame view, s32 position) { FrameSendMessage(view, CTL_VIEW_SET_HORZ_POS, position); }
+void CtlViewFollow(HFrame item) {
+    HFrame view = item;
+    while (view && !FrameHasProc(view, CtlViewProc))
+        view = FrameGetParent(view);
+    if (view)
+        FrameSendMessage(view, CTL_VIEW_FOLLOW, item);
+}

@@ -21,6 +21,7 @@ struct CtlViewScroll {                          // whole units; the last positio
     s32 position = 0, minimum = 0, maximum = 0, page = 0;
 };
 enum : u32 {
+    CTL_VIEW_FOLLOW = 0x7FFFFFF2,               // a: a frame in the content, which stays in sight until the player scrolls
     CTL_VIEW_GET_EXTRA = 0x7FFFFFF3,            // answers the frame, 0: none
     CTL_VIEW_CREATE_EXTRA = 0x7FFFFFF4,         // a: CtlContent; answers the frame
     CTL_VIEW_CREATE_CONTENT = 0x7FFFFFF5,       // a: CtlContent; answers the frame
@@ -42,3 +43,4 @@ CtlViewScroll CtlViewGetVertScroll(HFrame view);
 CtlViewScroll CtlViewGetHorzScroll(HFrame view);
 void CtlViewSetVertScrollPos(HFrame view, s32 position);
 void CtlViewSetHorzScrollPos(HFrame view, s32 position);
+void CtlViewFollow(HFrame item);                // in the nearest view around it, if there is one

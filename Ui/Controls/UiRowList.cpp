@@ -1,5 +1,6 @@
 #include "Ui/Controls/UiRowList.h"
 #include "Engine/Controls/CtlTextMl.h"
+#include "Engine/Controls/CtlView.h"
 #include "Ui/Controls/GmCtlSelection.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/UiCtlHelpers.h"
@@ -121,6 +122,8 @@ void UiListSelect(HFrame list, u32& selected, u32 row) {
         before = FrameGetChildId(item) == selected ? item : before;
         now = FrameGetChildId(item) == row ? item : now;
     });
+    if (now && now != before)
+        CtlViewFollow(now);
     if (before)
         FrameSendMessage(before, CTL_ITEM_DESELECTED);
     selected = now ? row : UI_NO_ROW;

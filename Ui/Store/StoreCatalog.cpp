@@ -90,7 +90,6 @@ public:
         AddSeparator(CHILD_SEPARATOR);
         m_list = AddList(CHILD_VIEW);
     }
-    void OnTimer(const FrameTimerMsg&) override { ScrollToSelected(); }
     void Show(FrameArg a) {
         constexpr u32 firstTitle = 32943;
         m_category = a.U32();
@@ -113,9 +112,8 @@ public:
         return CtlViewSetVertScrollPos(Child(CHILD_VIEW), position), 0;
     }
     void OnSelected(FrameArg a) {
-        constexpr f32 pause = 0.1f;               // until the tiles have their places
         m_selected = a.U32();
-        FrameSetTimer(frame, 0, pause);
+        CtlViewFollow(CtlFrameListGetItem(m_list, m_selected));
     }
     static constexpr UiMessage<CList> MESSAGES[] = {
         {SHOW, &CList::Show},                           {STORE_MSG_ENTRY_SELECTED, &CList::OnSelected},
@@ -128,17 +126,6 @@ private:
     HFrame m_list = 0;
     u32 m_category = NO_CATEGORY, m_selected = STORE_NO_ENTRY;
 
-    // Only as far as it takes to see the whole tile.
-    void ScrollToSelected() {
-        if (!CtlFrameListGetItem(m_list, m_selected))
-            return;
-        const HFrame view = Child(CHILD_VIEW);
-        const FrameRect tile = CtlFrameListGetItemRect(m_list, m_selected);
-        const f32 bottom = FrameMapPoint(m_list, tile.Corner(), view).y;
-        const f32 above = bottom + tile.Height() - FrameGetGeometry(view).size.height;
-        if (const f32 down = std::max(-bottom, 0.f) - std::max(above, 0.f); down != 0)
-            CtlViewSetVertScrollPos(view, CtlViewGetVertScroll(view).position + s32(std::ceil(down)));
-    }
     void Arrange(UiPlacer& placer) override {
         UiPlacer head = placer;
         placer.Gap(MARGINS_TOP, FrameGetDesiredSize(Child(CHILD_TITLE), placer.left.Size()).height);

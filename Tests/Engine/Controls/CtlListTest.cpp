@@ -153,3 +153,31 @@ TEST_F(CtlListTest, AViewScrollsWhatDoesNotFit) {
     stage.Run();
     EXPECT_EQ(Left(), (std::vector<s32>{0, 100, 50}));
 }
+
+TEST_F(CtlListTest, WhatIsChosenStaysInSightUntilThePlayerScrolls) {
+    const CtlContent content{0, CtlFrameListSelectProc};
+    const HFrame view = Create(1, CtlViewProc, CTL_VIEW_VERTICAL, {0, 0}, {100, 50}, &content);
+    const auto Position = [&] {
+        stage.Run();
+        s32 position = 0;
+        stage.Do([&] { position = CtlViewGetVertScroll(view).position; });
+        return position;
+    };
+    Add(view, {1, 2, 3, 4, 5, 6, 7, 8, 9});
+    Send(view, CTL_FRAME_LIST_SELECT, 6);
+    stage.Run();
+    EXPECT_EQ(Position(), 70) << "at the lower edge";
+    const CtlFrameListMove toFront{9, 0};
+    Send(view, CTL_FRAME_LIST_MOVE, &toFront);
+    stage.Run();
+    EXPECT_EQ(Position(), 90) << "there is another one above it";
+    Send(view, CTL_FRAME_LIST_SELECT, 2);
+    stage.Run();
+    EXPECT_EQ(Position(), 40) << "at the upper edge";
+    stage.Move(10, 25);
+    stage.Run();
+    stage.Wheel(-1200);
+    EXPECT_EQ(Position(), 130);
+    Add(view, {10});
+    EXPECT_EQ(Position(), 130);
+}

@@ -244,6 +244,8 @@ private:
         }
         entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, ++m_lastId, GmCtlSkListEntryProc,
                                           &entry);
+        if (&entry == m_selected)
+            CtlViewFollow(entry.frame);
         ++group.count;
         return group.frame;
     }
@@ -318,6 +320,7 @@ private:
     // Without a look at the entry that was selected, which may be gone.
     void Replace(SkListEntryState* entry) {
         m_selected = entry;
+        CtlViewFollow(entry ? entry->frame : 0);
         Highlight(true);
         const SkListEntryRecord record = Selected();
         if (Child(CARD)) {
