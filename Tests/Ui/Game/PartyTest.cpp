@@ -133,6 +133,16 @@ TEST_F(PartyWindow, ADoubleClickInTheSearchIsOneClick) {
     EXPECT_EQ(Sent(PyMsgSendSearchEnd.MsgCode), 0u);
 }
 
+TEST_F(PartyWindow, TheSearchBeginsWithTheUppermostParty) {
+    constexpr u32 listing = 478, lower = 0, upper = 2, first = 57;
+    player.EntersWorld(SERVER_TOWN);
+    for (const auto& [id, category] : {std::pair{first, upper}, {50u, lower}})
+        player.Hears(listing, id, 1, category, 0, 0, 1, 0, u"", u"Ida Corrin", 3, 0, 12, 1);
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PARTY_SEARCH); });
+    player.Clicks("\"Join\"");
+    EXPECT_TRUE(player.HasSent("\"\", 57"));
+}
+
 TEST_F(PartyWindow, WhereJoinWasNothingTakesItBack) {
     constexpr u32 listing = 478, own = 480, request = 476, ended = 477, ownId = 6, id = 7;
     player.EntersWorld(SERVER_TOWN);

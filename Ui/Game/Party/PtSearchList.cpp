@@ -348,7 +348,7 @@ private:
                listing.language != MsCliGetDistrictLanguage();
     }
 
-    // Returns the first listing that is shown, of the lowest category with one.
+    // Returns the first listing that is shown.
     u32 Fill() {
         enum : u32 { ALL_SHOWN = 57884, SOME_SHOWN = 57885 };
         std::vector<const PartySearchRecord*> shown[PARTY_SEARCH_CATEGORIES];
@@ -359,7 +359,7 @@ private:
                 shown[listing->category].push_back(listing);
         }
         std::vector<UiRow> rows;
-        u32 first = 0, firstCategory = PARTY_SEARCH_CATEGORIES;
+        u32 first = 0;
         for (u32 category : PT_SEARCH_CATEGORY_ORDER) {
             const bool isOpen = !PrGetFlag(COLLAPSED_FLAGS[category]);
             std::ranges::stable_sort(shown[category], {}, [](const PartySearchRecord* listing) {
@@ -374,10 +374,8 @@ private:
                                             isOpen));
             for (const PartySearchRecord* listing : shown[category])
                 rows.push_back({ListingRowProc, listing->id, isOpen});
-            if (count && isOpen && category < firstCategory) {
+            if (count && isOpen && !first)
                 first = shown[category].front()->id;
-                firstCategory = category;
-            }
         }
         UiListSetRows(ListIn(LIST), rows);
         return first;
