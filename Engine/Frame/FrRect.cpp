@@ -156,7 +156,7 @@ FrameRect SnapOutwards(const FrameRect& rect) {
             std::ceil(rect.right / p - 0.01f) * p, std::ceil(rect.top / p - 0.01f) * p};
 }
 
-// A top-level window is moved onto the screen, and cut off when it is larger.
+// It is moved onto the screen, and cut off when it is larger.
 void KeepOnScreen(FrameRect& rect, f32 overhang) {
     FrameRect screen = FrScreenRect();
     screen.top -= overhang;
@@ -175,7 +175,7 @@ FrameRect VisibleRect(const CFrame& frame) {
 
 void Apply(CFrame& frame, FrameRect rect) {
     ASSERT(rect.left <= rect.right && rect.bottom <= rect.top);
-    if (frame.style & FRAME_STYLE_WINDOW)
+    if (frame.style & FRAME_STYLE_WINDOW || frame.anchors.flags & FRAME_PLACE_ON_SCREEN)
         KeepOnScreen(rect, frame.overhang);
     bool moved = !Same(rect, frame.frameRect);
     bool resized = moved && !Same(rect.Size(), frame.frameRect.Size());

@@ -319,6 +319,7 @@ void   FrameSetPriority(HFrame frame, s32 priority);        // higher is drawn l
 enum : u32 {
     FRAME_PLACE_BY_FORM = 0x1, FRAME_EDGE_LEFT = 0x2, FRAME_EDGE_BOTTOM = 0x4, FRAME_EDGE_RIGHT = 0x8,
     FRAME_EDGE_TOP = 0x10,
+    FRAME_PLACE_ON_SCREEN = 0x20,           // wherever the edges lead; a top-level window always is
 };
 struct FrameAnchors {
     u32 flags = FRAME_PLACE_BY_FORM;

@@ -5,11 +5,12 @@
 #include "Engine/Frame/FrTip.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/Game/GmViewArt.h"
-#include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiMesh.h"
 #include "Ui/UiPage.h"
+#include "Ui/UiSkin.h"
 
 namespace {
 
@@ -111,11 +112,8 @@ bool GmStartMenuIconIsPlaced(u32 command) {
 }
 
 void GmStartMenuIconShow(u32 command, HFrame parent, u32 childId) {
-    PrWindowPlacement placement;
-    FrameAnchors anchors;
-    PrGetWindowPlacement(ICONS[command].placement, &placement);
-    PrPlacementToFrameLayout(placement, &anchors);
-    FrameSetAnchors(Recreate(command, parent, childId), anchors);
+    GmViewApplyPlacement(Recreate(command, parent, childId), ICONS[command].placement,
+                         UI_DIALOG_SIZE_X | UI_DIALOG_SIZE_Y);
 }
 
 void GmStartMenuIconPlace(u32 command, HFrame parent, u32 childId, FramePoint corner) {
@@ -123,7 +121,8 @@ void GmStartMenuIconPlace(u32 command, HFrame parent, u32 childId, FramePoint co
     const HFrame icon = Recreate(command, parent, childId);
     FrameSetAnchoredRect(
         icon, corner, {GM_ICON_SIZE, GM_ICON_SIZE},
-        PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height));
+        PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height) |
+            FRAME_PLACE_ON_SCREEN);
     PrWindowPlacement placement;
     PrMergeWindowPlacement(ICONS[command].placement, FrameGetAnchors(icon), &placement);
     PrSetWindowPlacement(ICONS[command].placement, placement);

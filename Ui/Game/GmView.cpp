@@ -329,15 +329,17 @@ void GmViewHideGroup(GmHideReason reason, bool hide) {
         GmViewSetHidden(child, reason, hide);
 }
 
-// A window keeps its stored size only in the directions in which the player can change it.
+// A window keeps its stored size only in the directions in which the player can change it. He may have placed it on a
+// larger screen.
 void GmViewApplyPlacement(HFrame window, u32 placement, u32 dialogFlags) {
     PrWindowPlacement stored;
     FrameAnchors anchors;
     PrGetWindowPlacement(placement, &stored);
     PrPlacementToFrameLayout(stored, &anchors);
-    FrameSetAnchors(window, anchors);
     if (anchors.flags & FRAME_PLACE_BY_FORM)
-        return;
+        return FrameSetAnchors(window, anchors);
+    anchors.flags |= FRAME_PLACE_ON_SCREEN;
+    FrameSetAnchors(window, anchors);
     if (!(dialogFlags & UI_DIALOG_SIZE_X))
         FrameSetWidth(window, 0);
     if (!(dialogFlags & UI_DIALOG_SIZE_Y))
