@@ -228,7 +228,7 @@ public:
         FrameInvalidateLayout(frame);
     }
 
-    // The list opens towards the middle of the screen.
+    // The list opens towards the middle of the screen, and beside the button where it would have to lie over it.
     void OnLayoutChildren(const FrameClientSizeMsg& button) override {
         constexpr f32 emblem = 22, margin = 9;              // of the picture, on both sides of the label
         const HFrame label = Child(CHILD_LABEL), list = Child(CHILD_LIST);
@@ -237,9 +237,12 @@ public:
         FrameSetRect(label, {m_isLeft ? inside : margin, 0}, {button.width - inside - margin, button.height});
         if (!list)
             return;
-        const FrameSize size = FrameGetDesiredSize(list, FrameGetGeometry(frame).parentSize);
+        const FrameGeometry at = FrameGetGeometry(frame);
+        const FrameSize size = FrameGetDesiredSize(list, at.parentSize);
         const auto [isRight, isHigh] = CornerOf(frame);
-        FrameSetRect(list, {isRight ? button.width - size.width : 0,
+        const f32 room = isHigh ? at.position.y : at.parentSize.height - at.position.y - button.height;
+        const f32 aside = room + LIST_OVERLAP < size.height ? button.width : 0;
+        FrameSetRect(list, {isRight ? button.width - size.width - aside : aside,
                             isHigh ? LIST_OVERLAP - size.height : button.height - LIST_OVERLAP}, size);
     }
 

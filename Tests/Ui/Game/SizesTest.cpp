@@ -1,7 +1,11 @@
+#include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlMsg.h"
+#include "Game/Client/ChCliHero.h"
+#include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmStartMenu.h"
+#include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewInt.h"
 
 namespace {
@@ -16,6 +20,18 @@ protected:
         net.Window().Run();
         net.Do([=] { FrameSetTextSize(textSize); });
         Pass(300);
+    }
+    // As the player does while he arranges the interface.
+    void Puts(u32 child, u32 placement, Vec2 corner) {
+        net.Do([=] {
+            const HFrame part = GmViewChildFrame(child);
+            const FrameGeometry at = FrameGetGeometry(part);
+            FrameSetAnchoredRect(part, corner, at.size, FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM);
+            PrWindowPlacement stored;
+            PrMergeWindowPlacement(placement, FrameGetAnchors(part), &stored);
+            PrSetWindowPlacement(placement, stored);
+        });
+        Pass(100);
     }
     Places ChildrenOf(HFrame parent) {
         return Ask([=] {
@@ -94,4 +110,46 @@ TEST_F(Sizes, ALargeInterfaceOnASmallScreenShowsEveryWeaponSet) {
     EXPECT_EQ(sets.size(), 4u);
     for (const auto& [set, place] : sets)
         EXPECT_TRUE(IsWithin(place, {0, 0, size.width, size.height})) << set;
+}
+
+TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
+    constexpr u32 compass = 6, icon = u32(GM_CHILD_MENU_ICON) + GM_MENU_QUESTS;
+    EntersWorld(SERVER_MEADOW);
+    Shows({3840, 2160}, 0);
+    Puts(GM_CHILD_COMPASS, compass, {2500, 1500});
+    net.Do([] { GmStartMenuIconPlace(GM_MENU_QUESTS, g_view.frame, icon, {3000, 1300}); });
+    Pass(100);
+    const auto parts = [=, this] {
+        Places places = ChildrenOf(g_view.frame);
+        return Places{{GM_CHILD_COMPASS, places.at(GM_CHILD_COMPASS)}, {icon, places.at(icon)}};
+    };
+    const Places before = parts();
+    Shows({1024, 768}, 0);
+    for (const auto& [child, place] : parts())
+        EXPECT_TRUE(IsWithin(place, {0, 0, 1024, 768})) << child;
+    Shows({3840, 2160}, 0);
+    ExpectBack(before, parts());
+    net.Do([] { PrResetWindowPlacement(compass); });
+}
+
+TEST_F(Sizes, WhatHasNoRoomOpensElsewhere) {
+    constexpr u32 menu = 25;
+    EntersWorld(SERVER_MEADOW);
+    AtGameServer(SendFollowers);
+    Puts(GM_CHILD_START_MENU, menu, {900, 370});
+    Clicks("\"Menu\"");
+    const FrameGeometry button = Where(GM_CHILD_START_MENU);
+    EXPECT_LE(Finds("\"Help\"").x, button.position.x) << "beside the button, which would take the release for a choice";
+    Clicks("\"Menu\"");
+    net.Do([] { PrResetWindowPlacement(menu); });
+
+    constexpr u32 effects = HERO_MODES + 1, window = GM_WINDOW_HERO_COMMANDER;
+    net.Do([] { FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1); });
+    Hears(MSG_LASTING_EFFECT, HERO, SERVER_FOE, 2, 0, 5);
+    const FrameGeometry at = Where(IdOf(window));
+    const Vec2 caption = at.position + Vec2{40, at.size.height - 10};
+    Drags(caption, {caption.x, at.size.height - 10});
+    Pass(300);
+    const Places parts = ChildrenOf(Ask([] { return GmViewGetWindow(window); }));
+    EXPECT_GT(parts.at(effects).bottom, Where(IdOf(window)).size.height - 1) << "of a hero at the lower edge";
 }

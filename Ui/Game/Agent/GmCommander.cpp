@@ -82,14 +82,20 @@ protected:
             Send(mode, UI_CELL_SET, 2 * mode + (mode == current));
     }
 
-    // They hang below the window.
-    void PlaceEffects(f32 width, f32 iconSize) const {
-        f32 top = -9;
-        for (const auto& [id, size] : {std::pair{UPKEEP, std::min(iconSize, SMALL_ICON)}, {EFFECTS, iconSize}}) {
+    void OnLayout(const FramePlacedMsg&) override { FrameInvalidateLayout(frame); }
+    // They hang below the window, or stand on it where there is no room.
+    void PlaceEffects(FrameSize client, f32 iconSize) const {
+        constexpr f32 border = 9, title = 32, between = 3;
+        const auto sizeOf = [&](u32 id) { return FrameGetDesiredSize(Child(id), {client.width, 0}); };
+        for (const auto& [id, size] : {std::pair{UPKEEP, std::min(iconSize, SMALL_ICON)}, {EFFECTS, iconSize}})
             Send(id, EFFECTS_SET_ICON_SIZE, &size);
-            const FrameSize wanted = FrameGetDesiredSize(Child(id), {width, 0});
-            FrameSetRect(Child(id), {0, top - wanted.height}, wanted);
-            top -= wanted.height + 3;
+        const bool isBelow =
+            FrameGetGeometry(frame).position.y >= sizeOf(UPKEEP).height + between + sizeOf(EFFECTS).height;
+        f32 away = isBelow ? border : client.height + title;
+        for (u32 id : {UPKEEP, EFFECTS}) {
+            const FrameSize size = sizeOf(id);
+            FrameSetRect(Child(id), {0, isBelow ? -away - size.height : away}, size);
+            away += size.height + between;
         }
     }
 
@@ -144,7 +150,7 @@ public:
         placer.Gap(MARGINS_RIGHT, 2);
         placer.Place(Child(HEALTH), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, placer.left.Height() / 2});
         placer.Place(Child(ENERGY), FILL);
-        PlaceEffects(client.width, skillSize);
+        PlaceEffects(client.Size(), skillSize);
     }
 
 private:
@@ -277,7 +283,7 @@ public:
             row.Place(Child(mode), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, Exactly(side, side));
         placer.Gap(MARGINS_TOP, side + 2);
         placer.Place(Child(HEALTH), FILL);
-        PlaceEffects(client.width, SMALL_ICON);
+        PlaceEffects(client.Size(), SMALL_ICON);
     }
 
 private:

@@ -70,6 +70,12 @@ public:
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetTooltip();
     }
+    void OnLayout(const FramePlacedMsg&) override {         // the tooltip covers none of the sets
+        const bool isHigh = FrameMapPoint(frame, {}, 0).y > FrameGetScreenSize().height / 2;
+        const u32 edge = isHigh ? FRAME_TIP_BOTTOM : FRAME_TIP_TOP,
+                  opposite = isHigh ? FRAME_TIP_TOP : FRAME_TIP_BOTTOM;
+        FrameSetTooltipPlacement(frame, FRAME_TIP_LEFT | edge, FRAME_TIP_LEFT | opposite, {});
+    }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft)
             FrameNotifyParent(frame, SLOT_NOTIFY_CHOSEN);
@@ -126,7 +132,6 @@ private:
             FrameSetTooltip(frame, 0, GmTipItemPairProc, &both, sizeof both);
         else
             GmTipItemSet(frame, mainHand ? mainHand : offHand);
-        FrameSetTooltipPlacement(frame, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, {});
     }
 
     bool m_isSelected = false;
