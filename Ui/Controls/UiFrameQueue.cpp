@@ -19,7 +19,7 @@ void PlaceChildren(HFrame container, u32 edges, FrameSize room) {
         return edges & nearEdge ? 0 : edges & farEdge ? free : free / 2;
     };
     CtlForEachChild(container, [&](HFrame child) {
-        const FrameSize size = FrameGetDesiredSize(child, room);
+        const FrameSize size = FrameGetDesiredSize(child, {room.width, 0});     // no text is cut
         FrameSetRect(child, {place(room.width - size.width, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT),
                              place(room.height - size.height, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP)}, size);
     });
@@ -48,7 +48,7 @@ void ShowNext() {
     for (const auto& [priority, queue] : s_queues.byPriority) {
         if (best && priority != bestPriority)
             break;
-        HFrame first = FrameIsDestroying(queue) ? 0 : NextWaiting(queue, 0);
+        HFrame first = FrameIsDestroying(queue) || !FrameIsShown(queue) ? 0 : NextWaiting(queue, 0);
         if (first && (!best || Arrival(first) < Arrival(best)))
             best = first, bestPriority = priority;
     }
@@ -177,6 +177,10 @@ intptr_t UiFrameQueueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             ShowNext();
         break;
     case FRAME_MSG_CHILD_NOTIFY: return OnChildNotify(msg, a.Ref<FrameNotify>());
+    case FRAME_MSG_SHOW:
+        if (a && !s_queues.shown)
+            ShowNext();
+        break;
     case UI_QUEUE_CLEAR:
         // None of them is to come up while the one before it goes.
         CtlForEachChild(msg.frame, [](HFrame child) { FrameSetUserData(child, UI_QUEUE_NOT_WAITING); });

@@ -45,6 +45,11 @@ void Post(u32 channel, u32 text, TextArgs args = {}) { CommCliPostText(channel, 
 bool IsWanted(u32 child) { return GmViewChildFrame(child) && !(g_view.hidden[child] & GM_HIDE_PLAYER); }
 void Queue(u32 child, const UiContainerChild& entry) { GmViewTell(child, UI_QUEUE_ADD, &entry); }
 
+void Notify(const char16_t* text) {
+    if (IsWanted(GM_CHILD_NOTICES))
+        Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, text});
+}
+
 void ShowError(const char16_t* text) {
     constexpr u32 sound = 230194, outlined = 8;
     const HFrame popup = GmViewReplaceChild(GM_CHILD_ERROR, u32(FRAME_STYLE_WINDOW) | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE,
@@ -197,15 +202,12 @@ constexpr GmViewHandler HANDLERS[] = {
              Queue(GM_CHILD_HINTS, {0, key, GmHintProc, a});
      }},
     {UI_MSG_HINT_REMOVED, [](FrameArg a, FrameArg) { GmViewTell(GM_CHILD_HINTS, UI_QUEUE_REMOVE, a); }},
-    {UI_MSG_NOTICE,
-     [](FrameArg a, FrameArg) {
-         Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, a.Ref<const NoticeMsg>().text});
-     }},
+    {UI_MSG_NOTICE, [](FrameArg a, FrameArg) { Notify(a.Ref<const NoticeMsg>().text); }},
     {UI_MSG_QUEST_ADDED,
      [](FrameArg a, FrameArg) {
          constexpr u32 newQuest = 1735;
          if (const char16_t* name = CharCliGetQuestInfo(a.Ref<const QuestMsg>().quest).name; *name)
-             Queue(GM_CHILD_NOTICES, {0, 0, GmNotifyTextProc, TextEncodeIdArgs(newQuest, {{TextCoded1, name}})});
+             Notify(TextEncodeIdArgs(newQuest, {{TextCoded1, name}}));
      }},
 
     {UI_MSG_PROMOTION_ENDED, ShowPromotion<UI_MSG_PROMOTION_ENDED>},

@@ -1,10 +1,11 @@
+#include "Base/Platform/Pr.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/GuCli.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/DlgDev.h"
-#include "Ui/Game/GmView.h"
+#include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Help/GmHelpGuide.h"
 #include "Ui/Game/Notice/GmPerf.h"
 
@@ -35,6 +36,28 @@ TEST_F(Notices, HintsComeOneAfterTheOther) {
     EXPECT_TRUE(Draws("\"30002\""));
     Pass(4);
     EXPECT_FALSE(Draws("\"3000"));
+}
+
+TEST_F(Notices, WhatIsHiddenHoldsNobodyUp) {
+    constexpr u32 hint = 122;
+    player.net.Do([] { GmViewToggleWorldMap(); });
+    Pass(1);
+    player.Hears(hint, 1, FIRST, 2, 0, 0);
+    Pass(4);
+    player.net.Do([] { GmViewToggleWorldMap(); });
+    EXPECT_TRUE(player.Sees("\"30001\"")) << "it has waited for the player";
+    Pass(4);
+
+    constexpr u32 notices = 16;                     // their placement
+    player.net.Do([] { PrSetWindowVisible(notices, false); });
+    for (u32 i = 0; i < 3; ++i) {
+        player.Hears(MSG_TEXT_NOTICE, FIRST);
+        player.Hears(MSG_NOTICE);
+    }
+    player.Hears(hint, 2, SECOND, 5, 0, 0);
+    Pass(1);
+    EXPECT_TRUE(Draws("\"30002\""));
+    player.net.Do([] { PrSetWindowVisible(notices, true); });
 }
 
 TEST_F(Notices, AnEmptyLineHoldsNobodyUp) {
