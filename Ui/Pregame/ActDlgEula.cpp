@@ -59,6 +59,8 @@ public:
     void OnLanguageChanged(const FrameLanguageMsg&) override { Load(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
+        if (notify.childId == CHILD_TEXT && notify.code == CTL_VIEW_NOTIFY_CONTENT)
+            BreakLines();
         const bool isButton = notify.childId == CHILD_ACCEPT || notify.childId == CHILD_DECLINE;
         if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
@@ -70,24 +72,25 @@ public:
             FrameNotifyParent(frame, ACT_EULA_NOTIFY_DECLINED);
     }
 
-    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        constexpr f32 scrollBar = 20, endless = 100'000;
-        if (client.width <= scrollBar || client.width == m_width)
+private:
+    enum : u32 { CHILD_TITLE, CHILD_TEXT, CHILD_ACCEPT, CHILD_DECLINE };
+
+    // For the room that the view has, with its bar or without it.
+    void BreakLines() {
+        constexpr f32 endless = 100'000;
+        const s32 width = CtlViewGetHorzScroll(Child(CHILD_TEXT)).page;
+        if (width <= 0 || std::exchange(m_width, width) == width)
             return;
-        m_width = client.width;
         HFrame list = CtlViewGetContent(Child(CHILD_TEXT));
         FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
         std::vector<FrameTextLine> lines;
         FrameTextOut out;
         out.lines = &lines;
-        FrameMeasureText(frame, m_text.c_str(), u32(m_text.size()), {0, 0, client.width - scrollBar, endless}, 0,
+        FrameMeasureText(frame, m_text.c_str(), u32(m_text.size()), {0, 0, f32(width), endless}, 0,
                          FrameOwnStyle, 0, &out);
         for (u32 i = 0; i < lines.size(); ++i)
             CtlFrameListAddItem(list, 0, i, EulaLineProc, &lines[i]);
     }
-
-private:
-    enum : u32 { CHILD_TITLE, CHILD_TEXT, CHILD_ACCEPT, CHILD_DECLINE };
 
     // Nobody can agree to what cannot be read.
     void Load() {
@@ -110,13 +113,13 @@ private:
                     m_text.erase(0, 1);
             }
         }
-        FrameInvalidateLayout(frame);
+        BreakLines();
         Enable(CHILD_ACCEPT, !m_text.empty());
     }
 
     u32 m_territory = 0;
     std::u16string m_text;
-    f32 m_width = 0;                              // for which the lines were made
+    s32 m_width = 0;                              // for which the lines were made
     FileWaits m_missing{[this](u32) { Load(); }};
 };
 
