@@ -14,18 +14,16 @@
 namespace {
 
 constexpr u32 COLUMNS = 4, MOST_OPTIONS = 16;
-constexpr f32 PITCH = 73, CELL = 68, LARGE_CELL = 78.2f, SELECTION = 85.1f;
+constexpr f32 PITCH = 73, CELL = 68, LARGE_CELL = 78.2f, SELECTION = 85.1f, WIDTH = 308, TITLE = 27;
 constexpr f32 FADE_SECONDS = 0.5f, FAINT = 0.1f;
 
-// In the picker
-Vec2 CellCentre(HFrame picker, u32 index) {
-    const f32 height = FrameGetGeometry(picker).size.height;
-    return Vec2{f32(index % COLUMNS) * PITCH + 8, height - f32(index / COLUMNS + 1) * PITCH - 23} +
-           Vec2{CELL, CELL} * 0.5f;
-}
-
-void PlaceAround(HFrame frame, Vec2 centre, f32 size) {
-    FrameSetRect(frame, centre - Vec2{size, size} * 0.5f, {size, size});
+// In its picker, which is narrower where there is little room, with smaller cells.
+void PlaceCell(HFrame frame, u32 index, f32 size) {
+    const FrameSize picker = FrameGetGeometry(FrameGetParent(frame)).size;
+    const f32 scale = picker.width / WIDTH;
+    const Vec2 centre = Vec2{f32(index % COLUMNS) * PITCH + 42, -f32(index / COLUMNS) * PITCH - 35} * scale;
+    size *= scale;
+    FrameSetRect(frame, centre + Vec2{0, picker.height - TITLE} - Vec2{size, size} * 0.5f, {size, size});
 }
 
 // Lies in front of a doll's procedure. Create parameter: its index.
@@ -43,7 +41,7 @@ public:
             return;
         m_size.target = m_isSelected || m_isHovered ? LARGE_CELL : CELL;
         m_size.Step(tick.smoothed);
-        PlaceAround(frame, CellCentre(FrameGetParent(frame), m_index), m_size.current);
+        PlaceCell(frame, m_index, m_size.current);
         if (m_alpha == f32(m_isSeen))
             return;
         const f32 step = tick.smoothed / FADE_SECONDS;
@@ -122,7 +120,7 @@ public:
     static constexpr u32 STEP = 65;               // a: an arrow key
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        *measure.size = {308, f32((Count() + COLUMNS - 1) / COLUMNS) * PITCH + 27};
+        *measure.size = {WIDTH, f32((Count() + COLUMNS - 1) / COLUMNS) * PITCH + TITLE};
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         FrameSetRect(Child(CHILD_TITLE), {14, size.height - 26}, {200, 22});
@@ -235,7 +233,7 @@ private:
     void MarkSelection() {
         for (u32 i = 0; i < MOST_OPTIONS && Child(FIRST_CELL + i); ++i)
             Send(FIRST_CELL + i, CCell::SET_SELECTED, i == Chosen());
-        PlaceAround(Child(CHILD_SELECTION), CellCentre(frame, Chosen()), SELECTION);
+        PlaceCell(Child(CHILD_SELECTION), Chosen(), SELECTION);
     }
 };
 
@@ -244,12 +242,15 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         constexpr f32 margin = 20, fromTop = 36, between = 40;
         for (u32 column = 0; column < 2; ++column) {
+            const auto cells = [&](u32 id) { return FrameGetDesiredSize(Child(id), {}).height - TITLE; };
+            const f32 room = size.height - fromTop - between - 2 * TITLE;
+            const f32 scale = std::clamp(room / (cells(2 * column) + cells(2 * column + 1)), 0.f, 1.f);
             f32 top = size.height - fromTop;
             for (u32 id : {2 * column, 2 * column + 1}) {
-                const FrameSize wanted = FrameGetDesiredSize(Child(id), size.Size());
-                FrameSetRect(Child(id), {column ? size.width - wanted.width - margin : margin, top - wanted.height},
-                             wanted);
-                top -= wanted.height + between;
+                const FrameSize picker = {WIDTH * scale, TITLE + cells(id) * scale};
+                FrameSetRect(Child(id), {column ? size.width - picker.width - margin : margin, top - picker.height},
+                             picker);
+                top -= picker.height + between;
             }
         }
     }
