@@ -2,6 +2,7 @@
 #include "Game/Client/ChCliAttrib.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Template/Templates.h"
+#include "Ui/Game/Template/TemplatesHelpers.h"
 
 namespace {
 
@@ -51,6 +52,19 @@ TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
         u32 id = 0;
         EXPECT_FALSE(AcctCliTemplateNextTemplate(TEMPLATE_SKILLS, u"\\", id));
     });
+}
+
+TEST_F(Templates, TheLastRowInSightIsLoadedByADoubleClick) {
+    player.net.Do([] {
+        for (char16_t name[] = u"\\A"; name[1] <= u'Z'; ++name[1])
+            EXPECT_EQ(TemplatesSave(name, TemplatesCapture(OWN, TEMPLATE_SKILLS)), TEMPLATE_OK);
+    });
+    Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, OWN});
+    char last = 'Z';
+    while (!Draws("\"" + std::string(1, last) + "\""))
+        --last;
+    player.DoubleClicks(player.Finds("\"" + std::string(1, --last) + "\""));       // the one below it is cut
+    EXPECT_TRUE(player.HasOpen(GM_WINDOW_TEMPLATE_LOAD_SKILL, false)) << last;
 }
 
 TEST_F(Templates, AFolderIsOpenedByItsName) {

@@ -183,8 +183,11 @@ private:
         FrameDestroy(frame);
     }
     void Arrange(UiPlacer& placer) override {
+        // Free from the start, or the first of two clicks would take the row from under the pointer.
+        const f32 usual = m_kind == TEMPLATE_SKILLS ? 150 : 220;
         PlaceButtons(placer);
-        placer.Place(Child(SUMMARY), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
+        placer.Place(Child(SUMMARY), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
+                     {MARGINS_HEIGHT_AT_LEAST, 0, usual});
         placer.Gap(MARGINS_BOTTOM, 3);
         PlaceList(placer);
     }
