@@ -217,8 +217,9 @@ private:
         }
     }
     void Arrange(UiPlacer& placer) override {
+        constexpr f32 fiveParties = 110;                // the view scrolls to the others
         PlacePair(placer, Child(ACCEPT), Child(DECLINE));
-        placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
+        placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_MOST, 0, fiveParties});
     }
 
 public:
