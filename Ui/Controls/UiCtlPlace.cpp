@@ -20,6 +20,8 @@ public:
 
     void OnKeyDown(const FrameKeyMsg& key) override {
         constexpr Vec2 steps[] = {{0, -1}, {-1, 0}, {1, 0}, {0, 1}};        // from EvtKeyDown on
+        if (key.code == EvtKeyEscape)
+            return void(FrameSetFocus(0));
         if (key.code - EvtKeyDown >= std::size(steps) || !Target())
             return;
         const FrameGeometry at = FrameGetGeometry(Target());

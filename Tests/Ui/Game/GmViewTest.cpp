@@ -370,6 +370,8 @@ TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
     const Vec2 moved = MiddleOf(GM_CHILD_COMPASS);
     Presses(EvtKeyUp);
     EXPECT_NEAR(MiddleOf(GM_CHILD_COMPASS).y, moved.y + 1, 0.01f);
+    Presses(EvtKeyEscape);
+    EXPECT_FALSE(Ask(FrameGetFocus)) << "the part lets the keyboard go";
 
     Clicks("\"Skill bar\"");
     EXPECT_FALSE(IsShown(GM_CHILD_SKILL_BAR));
