@@ -191,7 +191,7 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE:
         for (u32 command : {COMMAND_CUSTOMISE, COMMAND_OPTIONS, COMMAND_EXIT})
             FrameRegisterHotkey(msg.frame, command, FRAME_HOTKEY_ANY);
-        for (u32 event : {u32(UI_MSG_MAP_ENTERING), UI_EVENT_EXIT_DIALOG, UI_EVENT_OPTIONS})
+        for (u32 event : {u32(UI_MSG_MAP_ENTERING), u32(UI_MSG_LEFT_GAME), UI_EVENT_EXIT_DIALOG, UI_EVENT_OPTIONS})
             FrameRegisterMessage(msg.frame, event);
         break;
     case FRAME_MSG_KEY_DOWN: OnCommand(msg.frame, a.Ref<const FrameKeyMsg>().code); break;
@@ -200,6 +200,7 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             OnLeaveAnswer(msg.frame, a.Ref<const FrameNotify>().code);
         break;
     case UI_MSG_MAP_ENTERING:
+    case UI_MSG_LEFT_GAME:
         Close(msg.frame, CHILD_LEAVE);
         Close(msg.frame, CHILD_OPTIONS);
         break;

@@ -59,7 +59,9 @@ public:
         const u32 place = UiChSummaryHasLocation(*summary)           ? UNDERWAY
                           : summary->map && summary->map < MAP_COUNT ? ConstMissionGet(summary->map).name
                                                                      : TextIdNone;
-        if (place && place != TextIdNone)         // otherwise the line stays as it is
+        const bool wasSeen = place && place != TextIdNone;
+        FrameShow(Child(PLACE), wasSeen);
+        if (wasSeen)
             CtlTextSetText(Child(PLACE), TextEncodeIdArgs(AT, {{TextCoded1, TextEncodeId(place)}}));
     }
     static constexpr UiMessage<CInfo> MESSAGES[] = {{UI_CH_INFO_SHOW, &CInfo::Show}};

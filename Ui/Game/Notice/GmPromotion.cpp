@@ -51,7 +51,9 @@ public:
 
     void OnTimer(const FrameTimerMsg& timer) override {
         m_seconds = std::max(m_seconds - timer.seconds, 0.0f);
-        CtlTextMlSetText(Child(TEXT), Text());
+        const std::u16string text = Text();
+        if (std::exchange(m_text, text) != text)    // a press on its link would be lost
+            CtlTextMlSetText(Child(TEXT), text.c_str());
         if (m_event != UI_MSG_PROMOTION_ENDED && m_seconds > 0)
             FrameSetTimer(frame, 0, 1);
     }
@@ -118,6 +120,7 @@ private:
     u32 m_event = 0;
     PromotionMsg m_data;
     f32 m_seconds = 0;
+    std::u16string m_text;                        // coded
 };
 
 }  // namespace
