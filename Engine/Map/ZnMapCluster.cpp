@@ -65,6 +65,7 @@ constexpr char SHADED_PIXELS[] = R"(ps_1_1
 
 HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
     constexpr u16 translucent = 0x80;
+    constexpr u8 afterWater = 8;                 // as material files count
     constexpr u32 FLAGS = 0x80;
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
@@ -85,6 +86,7 @@ HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
                                      std::end(GR_MAT_FOG_CONSTANTS));
         GrMatWriteDesc desc;
         desc.textureCount = 2;
+        desc.sortOrder = afterWater;              // and surf
         desc.flags = translucent;
         // Without shaders as MakePlainMaterial has it
         constexpr u32 byAlpha = 6, fades = 0xA;   // as material files count them
