@@ -54,6 +54,8 @@ ArtColor AddHome(const ArtColor& color, Vec2 at) {
     const f32 away = Vec2Length(place);
     if (away > 6000)
         return color;
+    if (const f32 depth = MeadowLandingHeight(place) - LANDING_WATER; home == Home(SERVER_LANDING) && depth > 0)
+        return Mix(ArtRgb(0x78AAA8), ArtRgb(0x34647C), depth / 100);
     for (Vec2 hut : WORLD_HUTS)
         if (std::max(std::abs(place.x - hut.x), std::abs(place.y - hut.y)) < 140)
             return ArtRgb(0x9A5238);

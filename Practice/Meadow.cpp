@@ -132,15 +132,18 @@ f32 Cliffs(const Vec2& at) {
 
 f32 MeadowHeight(const Vec2& at) { return WORLD_GROUND - Hills(at) - Cliffs(at); }
 
+// A lake in the west, with land all around it. One wades in up to the chest; where it falls off, nobody can go.
 f32 MeadowLandingHeight(const Vec2& at) {
-    constexpr f32 shallow = LANDING_WATER + 50, deep = 70, shore = LANDING_BRIDGE.x + 140;
-    const f32 edge = std::max(std::fabs(at.x), std::fabs(at.y));
-    const f32 east = at.x + 90 * std::sin((at.y - LANDING_ISLET.y) / 350);
-    const f32 floor = std::lerp(shallow, deep, Ease(WORLD_EDGE - 900, WORLD_EDGE - 600, edge) *
-                                                   Ease(shore - 200, shore - 600, east));
-    const f32 fromIslet = Vec2Length(at - LANDING_ISLET);
-    const f32 land = WORLD_GROUND - Hills(at) * Ease(shore - 100, shore + 700, east) - Cliffs(at);
-    return std::lerp(land, floor, Ease(shore, shore - 200, east) * Ease(180, 420, fromIslet));
+    constexpr f32 shallow = LANDING_WATER + WADING_DEPTH, deep = LANDING_WATER + 140, shore = LANDING_BRIDGE.x + 140;
+    constexpr f32 farShore = 2250, farHills = 0.35f;            // low enough for the sunset
+    const f32 away = Vec2Length(at), fromIslet = Vec2Length(at - LANDING_ISLET);
+    const f32 fromShore = shore - at.x - 90 * std::sin((at.y - LANDING_ISLET.y) / 350);
+    const f32 fromFarShore = farShore + 150 * Noise(at * (1 / 500.f), 63) - away;
+    const f32 fallOff = std::min({fromShore - 420, fromIslet - 450, fromFarShore - 250});
+    const f32 floor = std::lerp(shallow, deep, Ease(0, 250, fallOff));
+    const f32 hills = std::max(Ease(100, -700, fromShore), farHills * Ease(0, -400, fromFarShore));
+    const f32 land = WORLD_GROUND - Hills(at) * hills - Cliffs(at) * std::max(hills, farHills);
+    return std::lerp(land, floor, Ease(0, 200, fromShore) * Ease(180, 420, fromIslet) * Ease(0, 200, fromFarShore));
 }
 
 bool MeadowIsOnPath(const Vec2& at, f32 halfWidth) {

@@ -4,6 +4,7 @@
 #include "Base/rtl/Riff.h"
 #include "Engine/Map/MapData.h"
 #include "Engine/Map/MapPath.h"
+#include "Engine/Map/ZnInt.h"
 #include "Engine/Model/MdlCollide.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
@@ -54,11 +55,14 @@ constexpr Place LANDING = {.height = MeadowLandingHeight, .sunAngle = 8, .sunCol
                            .sky = {940'097, 0x3C4C80, 0x98808C}};
 
 // Models of their own, in that order, too
-enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, SOLIDS_END, BRIDGE = SOLIDS_END, MODELS_END };
-enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, PLANTS_END };
+enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, GREAT_HALL, SOLIDS_END, BRIDGE = SOLIDS_END, LAMP, MODELS_END };
+enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, LILY, PLANTS_END };
 constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // painted water, for still ponds
 
 // ---- Pictures ----
+
+enum Column : u32 { NEEDLES, LEAVES, BARK, STONE, PLASTER, ROOF, DARK, WATER, FLAME };    // of the props' picture
+constexpr f32 COLUMNS = 16;
 
 ArtColor Mix(const ArtColor& a, const ArtColor& b, f32 t) {
     return {a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, a.a + (b.a - a.a) * t};
@@ -136,11 +140,11 @@ void AddPictures(std::vector<ContentFile>& files) {
         const f32 light = 0.85f + 0.15f * Noise(u, v);
         return ArtColor{light, light, light, 1};
     })});
-    // Columns: needles, leaves, bark, stone, plaster, roof, and two more
-    constexpr u32 colors[8] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0, 0x9A5238, 0x4A3A2C, 0x3C6478};
+    constexpr u32 colors[u32(COLUMNS)] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0,
+                                          0x9A5238, 0x4A3A2C, 0x3C6478, 0xFFD890};
     CRandomLcg random(5);
-    files.push_back({{PROP_PICTURE}, Draw(256, 64, [&](f32 u, f32 v) {
-        const ArtColor c = ArtRgb(colors[u32(u * 8)]);
+    files.push_back({{PROP_PICTURE}, Draw(512, 64, [&](f32 u, f32 v) {
+        const ArtColor c = ArtRgb(colors[u32(u * COLUMNS)]);
         const f32 light = 1.1f - 0.3f * v + 0.25f * (random.NextFloat() - 0.5f);
         return ArtColor{std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};
     })});
@@ -149,20 +153,28 @@ void AddPictures(std::vector<ContentFile>& files) {
 // ---- Models ----
 
 constexpr f32 FIR_BRANCHES = 175, OAK_BRANCHES = 200;           // how high the lowest ones are
-constexpr f32 HUT_EAVES = 98, HUT_TOP = 205, HUT_ROOF = 135;    // the last one from the middle to a corner
-enum Column : u32 { NEEDLES, LEAVES, BARK, STONE, PLASTER, ROOF, DARK, WATER };
-ShapeSquare Paint(Column column) { return {(f32(column) + 0.1f) / 8, 0, (f32(column) + 0.9f) / 8, 1}; }
+constexpr f32 CROWNS[] = {66, 110};               // the radius of a fir's and of an oak's
+// Their corners lie this far from the middle.
+struct House { u32 sides; f32 walls, roof, eaves, top; };
+constexpr House HUT_FORM = {4, 118, 135, 98, 205}, HALL_FORM = {8, 250, 290, 150, 330};
+constexpr f32 LAMP_HEIGHT = 92;
+ShapeSquare Paint(Column column) { return {(f32(column) + 0.1f) / COLUMNS, 0, (f32(column) + 0.9f) / COLUMNS, 1}; }
 
-void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height,
-              std::vector<ModelSurface> surfaces = {}) {
+ModelFile Still(f32 radius, f32 height) {
     ModelFile model;
-    model.surfaces = std::move(surfaces);
-    model.meshes.push_back(std::move(mesh));
-    model.materials = {{PROP_PICTURE}};
     model.bones = {{{0, 0, 0}}};
     model.sequences = {{1, 1, {}}};
     model.radius = radius;
     model.height = height;
+    return model;
+}
+
+void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height,
+              std::vector<ModelSurface> surfaces = {}) {
+    ModelFile model = Still(radius, height);
+    model.surfaces = std::move(surfaces);
+    model.meshes.push_back(std::move(mesh));
+    model.materials = {{PROP_PICTURE}};
     files.push_back(ContentModel({id}, model));
 }
 
@@ -176,7 +188,7 @@ void AddModels(std::vector<ContentFile>& files) {
         const f32 low = FIR_BRANCHES + 55 * f32(i), wide = 66 - 13 * f32(i);
         ShapeAddRound(fir, 0, {Ring(low + 95, 1), Ring(low, wide), Ring(low + 7, 3)}, Paint(NEEDLES), 12, 0);
     }
-    AddModel(files, FIR, std::move(fir), 70, FIR_BRANCHES + 260);
+    AddModel(files, FIR, std::move(fir), CROWNS[0], FIR_BRANCHES + 260);
 
     ModelMesh oak;
     ShapeAddRound(oak, 0, {Ring(OAK_BRANCHES + 60, 9), Ring(50, 13), Ring(-4, 22)}, Paint(BARK), 10, 0);
@@ -189,18 +201,38 @@ void AddModels(std::vector<ContentFile>& files) {
         ShapeAddRound(oak, 0, {{at + Vec3{0, 0, -6}, size, size}, {at + Vec3{0, 0, 6}, size, size}}, Paint(LEAVES), 12,
                       4);
     }
-    AddModel(files, OAK, std::move(oak), 110, OAK_BRANCHES + 185);
+    AddModel(files, OAK, std::move(oak), CROWNS[1], OAK_BRANCHES + 185);
 
     ModelMesh rock;
     ShapeAddRound(rock, 0, {{{4, 0, -26}, 18, 14}, {{0, 0, -12}, 34, 26}, {{0, 0, 8}, 38, 30}}, Paint(STONE), 7, 1);
     AddModel(files, ROCK, std::move(rock), 40, 45);
 
-    ModelMesh hut;                                // four corners, so that its sides look along the axes' diagonals
-    ShapeAddRound(hut, 0, {Ring(105, 118), Ring(-8, 118)}, Paint(PLASTER), 4, 0);
-    ShapeAddRound(hut, 0, {Ring(HUT_TOP, 2), Ring(HUT_EAVES, HUT_ROOF), Ring(92, 110)}, Paint(ROOF), 4, 0);
+    const auto build = [](const House& form) {
+        ModelMesh house;
+        ShapeAddRound(house, 0, {Ring(form.eaves + 7, form.walls), Ring(-8, form.walls)}, Paint(PLASTER), form.sides,
+                      0);
+        ShapeAddRound(house, 0, {Ring(form.top, 2), Ring(form.eaves, form.roof), Ring(form.eaves - 6, form.walls - 8)},
+                      Paint(ROOF), form.sides, 0);
+        return house;
+    };
+    ModelMesh hut = build(HUT_FORM);              // four corners, so that its sides look along the axes' diagonals
     ShapeAddRound(hut, 0, {{{60, 60, -72}, 20, 20}, {{60, 60, 4}, 20, 20}}, Paint(DARK), 4, 0);
     ShapeAddRound(hut, 0, {{{-40, 40, -215}, 14, 14}, {{-40, 40, -120}, 14, 14}}, Paint(STONE), 4, 0);
     AddModel(files, HUT, std::move(hut), 150, 215);
+
+    ModelMesh hall = build(HALL_FORM);
+    for (u32 i = 0; i < 8; ++i) {                 // posts under the eaves, and doors between every second pair
+        const auto at = [&](f32 away, f32 corner, f32 up) {
+            const f32 angle = TURN * (f32(i) + corner) / 8;
+            return Vec3{away * std::cos(angle), away * std::sin(angle), -up};
+        };
+        ShapeAddRound(hall, 0, {{at(272, 0, HALL_FORM.eaves), 9, 9}, {at(272, 0, -8), 11, 11}}, Paint(DARK), 6, 0);
+        if (i % 2)
+            ShapeAddRound(hall, 0, {{at(212, 0.5f, 96), 32, 32}, {at(212, 0.5f, -4), 32, 32}}, Paint(DARK), 8, 0);
+    }
+    ShapeAddRound(hall, 0, {Ring(HALL_FORM.top + 60, 2), Ring(HALL_FORM.top + 22, 34), Ring(HALL_FORM.top - 40, 26)},
+                  Paint(STONE), 8, 0);
+    AddModel(files, GREAT_HALL, std::move(hall), 300, HALL_FORM.top + 60);
 
     ModelMesh well;
     ShapeAddRound(well, 0, {Ring(20, 26), Ring(34, 26), Ring(34, 36), Ring(-4, 38)}, Paint(STONE), 16, 0);
@@ -209,6 +241,16 @@ void AddModels(std::vector<ContentFile>& files) {
         ShapeAddRound(well, 0, {{{32 * side, 0, -100}, 3, 3}, {{32 * side, 0, -30}, 3, 3}}, Paint(DARK), 6, 0);
     ShapeAddRound(well, 0, {Ring(132, 1), Ring(96, 52), Ring(94, 30)}, Paint(ROOF), 4, 0);
     AddModel(files, WELL, std::move(well), 55, 135);
+
+    ModelFile lamp = Still(24, LAMP_HEIGHT + 18);
+    lamp.materials = {{PROP_PICTURE}, {.texture = PROP_PICTURE, .isLit = false}};
+    lamp.meshes.resize(2);
+    ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT - 8, 2.2f), Ring(-8, 4)}, Paint(DARK), 6, 0);
+    ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT + 18, 1), Ring(LAMP_HEIGHT + 8, 12), Ring(LAMP_HEIGHT + 7, 6)},
+                  Paint(DARK), 6, 0);
+    lamp.meshes[1].material = 1;
+    ShapeAddRound(lamp.meshes[1], 0, {Ring(LAMP_HEIGHT + 8, 8), Ring(LAMP_HEIGHT - 9, 5)}, Paint(FLAME), 6, 1);
+    files.push_back(ContentModel({LAMP}, lamp));
 }
 
 // Two pictures that cross each other
@@ -223,28 +265,46 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 wi
         for (u16 corner : {0, 1, 2, 2, 1, 3})
             mesh.indices.push_back(u16(first + corner));
     }
-    ModelFile model;
+    ModelFile model = Still(width / 2, height);
     model.meshes.push_back(std::move(mesh));
     model.materials = {{.texture = picture, .isGroundCover = true}};
-    model.bones = {{{0, 0, 0}}};
-    model.sequences = {{1, 1, {}}};
-    model.radius = width / 2;
-    model.height = height;
     model.sways = true;
     files.push_back(ContentModel({id}, model));
 }
 
-// A model's collision, of one kind
-template <typename Write>
-void AddCollision(std::vector<ContentFile>& files, u32 id, MdlChunk kind, u32 count, Write write) {
-    constexpr u32 containerVersion = 2;
-    const u32 version = kind == MDL_OUTLINES ? 2 : 1;
+// What a map asks a model's file for: how large it is, and what it stops
+struct Obstruction {
+    std::vector<ModelBounds> bounds;              // 0 of the whole; 1 {of a plant's trunk, of its crown}
+    ModelCollisionShapes solids;
+    std::vector<ModelCollisionPoint> points;
+};
+void AddCollision(std::vector<ContentFile>& files, u32 id, const Obstruction& from) {
+    constexpr u32 containerVersion = 2, stopsAll = 0;
     const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
-    TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), kind);
-    MsWrite(chunk, version);
-    MsWrite(chunk, count);
-    write(chunk);
-    RiffEndChunkWrite(riff.get(), kind);
+    const auto add = [&](MdlChunk kind, u32 version, size_t count, auto write) {
+        TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), kind);
+        MsWrite(chunk, version);
+        MsWrite(chunk, u32(count));
+        write(chunk);
+        RiffEndChunkWrite(riff.get(), kind);
+    };
+    const auto each = [](const auto& list) {
+        return [&](TArray<u8>& out) {
+            for (const auto& one : list)
+                MsWrite(out, one);
+        };
+    };
+    add(MDL_OUTLINES, 2, from.points.size(), each(from.points));
+    add(MDL_BOUNDS, 1, from.bounds.size(), each(from.bounds));
+    add(MDL_SHAPES, 1, from.solids.planeCounts.size(), [&](TArray<u8>& out) {
+        auto plane = from.solids.planes.begin();
+        for (u32 count : from.solids.planeCounts) {
+            MsWrite(out, stopsAll);
+            MsWrite(out, count);
+            for (; count > 0; --count)
+                MsWrite(out, *plane++);
+        }
+    });
     TArray<u8> out;
     RiffWrite(riff.get(), out);
     files.push_back({{id}, {out.Data(), out.Data() + out.Count()}, MDL_STREAM_COLLISION});
@@ -255,11 +315,7 @@ void AddPlants(std::vector<ContentFile>& files) {
     AddGroundCover(files, FLOWERS, FLOWER_PICTURE, 40, 30);
     const auto add = [&](u32 id, ModelMesh mesh, f32 radius, f32 height) {
         AddModel(files, id, std::move(mesh), radius, height);
-        AddCollision(files, id, MDL_BOUNDS, 1, [&](TArray<u8>& out) {        // zones ask how large a plant is
-            constexpr u32 whole = 0;
-            MsWrite(out, whole);
-            MsWrite(out, Vec3{height, radius, height});
-        });
+        AddCollision(files, id, {.bounds = {{0, {radius, height, 0}}}});
     };
     ModelMesh bush, sapling;
     for (const Vec3& at : {Vec3{0, 0, -14}, {10, 6, -10}, {-9, 7, -9}, {2, -11, -9}})
@@ -268,6 +324,11 @@ void AddPlants(std::vector<ContentFile>& files) {
     for (f32 low : {16.f, 42.f})
         ShapeAddRound(sapling, 0, {Ring(low + 48, 0.5f), Ring(low, 21 - low / 6), Ring(low + 3, 2)}, Paint(NEEDLES), 9,
                       0);
+    ModelMesh lily;
+    for (const Vec3& at : {Vec3{0, 0, -4}, {15, 5, -4}, {-6, 14, -4}})
+        ShapeAddRound(lily, 0, {{at, 0.1f, 0.1f}, {at + Vec3{0, 0, 1}, 9, 8}}, Paint(LEAVES), 9, 0);
+    ShapeAddRound(lily, 0, {{{4, 3, -12}, 4, 4}, {{4, 3, -4}, 1, 1}}, Paint(PLASTER), 6, 0);
+    add(LILY, std::move(lily), 20, 12);
     add(BUSH, std::move(bush), 22, 28);
     add(SAPLING, std::move(sapling), 15, 90);
 }
@@ -297,7 +358,8 @@ void AddBridge(std::vector<ContentFile>& files) {
     for (const Vec2& at : profile)
         for (f32 side : {-width, width}) {
             arch.corners.push_back({at.x, side, -at.y});
-            mesh.vertices.push_back({arch.corners.back(), 0, {0, 0, -1}, {0.3f, 0.5f + at.x / 400}});
+            mesh.vertices.push_back(
+                {arch.corners.back(), 0, {0, 0, -1}, {(f32(BARK) + 0.5f) / COLUMNS, 0.5f + at.x / 400}});
         }
     for (u16 first : {0, 2, 4})
         for (u16 corner : {0, 1, 2, 2, 1, 3})
@@ -307,11 +369,7 @@ void AddBridge(std::vector<ContentFile>& files) {
         ShapeAddRound(mesh, 0, {{at + Vec3{0, 0, -32}, 3, 3}, {{at.x, at.y, 60}, 4, 4}}, Paint(DARK), 6, 0);
     AddModel(files, BRIDGE, std::move(mesh), length, BRIDGE_HEIGHT + 32, {arch});
 
-    const std::vector<ModelCollisionPoint> points = OutlineBridge();
-    AddCollision(files, BRIDGE, MDL_OUTLINES, u32(points.size()), [&](TArray<u8>& out) {
-        for (const ModelCollisionPoint& point : points)
-            MsWrite(out, point);
-    });
+    AddCollision(files, BRIDGE, {.points = OutlineBridge()});
 }
 
 // ---- The map ----
@@ -333,13 +391,15 @@ struct Placed {
     }
 };
 
+constexpr Vec2 GREAT_HALL_PLACE = {-110, 1000}, LAKE_MIDDLE = {-1950, -200};
+
 std::vector<Placed> PlaceProps(const Place& place) {
     std::vector<Placed> props = {
         {WELL, {0, 180}, 10, 128},     {HUT, WORLD_HUTS[0], 20, 140}, {HUT, WORLD_HUTS[1], 230, 128},
         {HUT, WORLD_HUTS[2], 128, 150}, {OAK, {-430, 180}, 0, 128},   {OAK, {640, 180}, 70, 150},
         {ROCK, {180, -60}, 40, 128},   {ROCK, {235, -20}, 90, 80},  {ROCK, {-700, -380}, 0, 190}};
     CRandomLcg random(21);
-    while (props.size() < 190) {                  // a wood around the green
+    while (props.size() < 80) {                   // some on the hills, in the wood that grows there
         const f32 angle = TURN * random.NextFloat(), away = 1250 + 1700 * random.NextFloat();
         const Vec2 at{std::round(away * std::cos(angle)), std::round(away * std::sin(angle))};
         const Model model = random.NextFloat() < 0.7f ? FIR : random.NextFloat() < 0.8f ? OAK : ROCK;
@@ -359,57 +419,77 @@ std::vector<Placed> PlaceProps(const Place& place) {
         if (!MeadowIsOnPath(at, model == HUT ? 230 : 150) && std::ranges::none_of(props, isNear))
             props.push_back({model, at, u8(random.NextRange(0, 255)), 128}), ++placed;
     }
+    if (place.scene == Scene::Hall) {
+        std::erase_if(props, [](const Placed& prop) { return Vec2Length(prop.at - GREAT_HALL_PLACE) < 480; });
+        props.push_back({GREAT_HALL, GREAT_HALL_PLACE, 0, 128});
+    }
     if (place.height == MeadowLandingHeight) {
-        std::erase_if(props, [&](const Placed& prop) { return place.height(prop.at) > place.water; });
+        std::erase_if(props, [&](const Placed& prop) { return place.height(prop.at) > place.water - 15; });
         props.push_back({BRIDGE, LANDING_BRIDGE, 0, 128});
+        for (const Vec2& at :
+             {Vec2{90, 60}, {-290, 406}, {317, 413}, {-170, 740}, {-620, -120}, {-620, -280}, {-1000, -280}})
+            props.push_back({LAMP, at, 0, 128});
     }
     return props;
 }
 
+// Around a middle, at each angle the outermost place where the ground falls below this height, or, within a bank, the
+// innermost one
+std::vector<Vec2> TraceWater(MeadowForm* height, const Vec2& middle, f32 level, bool isBank) {
+    constexpr u32 corners = 90;
+    constexpr f32 step = 4, farthest = 3000;
+    std::vector<Vec2> outline;
+    for (u32 i = 0; i < corners; ++i) {
+        const f32 angle = TURN * f32(i) / corners;
+        const auto at = [&](f32 away) { return middle + Vec2{std::cos(angle), std::sin(angle)} * away; };
+        f32 away = isBank ? 0 : farthest;
+        while (height(at(away)) < level)
+            away += isBank ? step : -step;
+        outline.push_back(at(away));
+    }
+    return outline;
+}
+
 // By model: what nobody walks through, with room for the walker, and what throws its shadow
-const struct Body { u32 corners; f32 radius; std::vector<MeadowShade> shades; } BODIES[] = {
+const struct Body { u32 corners; f32 radius; std::vector<MeadowShade> shades; } BODIES[MODELS_END - FIR] = {
     {6, 26, {{{}, 0, FIR_BRANCHES, 9, 6}, {{}, FIR_BRANCHES, FIR_BRANCHES + 250, 62, 4}}},
     {6, 34, {{{}, 0, OAK_BRANCHES, 16, 10}, {{}, OAK_BRANCHES, OAK_BRANCHES + 65, 70, 108},
              {{}, OAK_BRANCHES + 65, OAK_BRANCHES + 165, 108, 35}}},
     {7, 48, {{{}, 0, 36, 34, 14}}},
-    {4, 204, {{{}, 0, HUT_EAVES, 95, 95}, {{}, HUT_EAVES, HUT_TOP, 110, 2}}},
-    {8, 52, {{{}, 0, 34, 37, 36}, {{}, 96, 132, 42, 2}}}};
+    {4, 204, {{{}, 0, HUT_FORM.eaves, 95, 95}, {{}, HUT_FORM.eaves, HUT_FORM.top, 110, 2}}},
+    {8, 52, {{{}, 0, 34, 37, 36}, {{}, 96, 132, 42, 2}}},
+    {8, 345, {{{}, 0, HALL_FORM.eaves, 245, 245}, {{}, HALL_FORM.eaves, HALL_FORM.top, 280, 2}}},
+    {},                                           // the bridge, which has outlines of its own
+    {6, 16, {{{}, 0, LAMP_HEIGHT + 15, 4, 9}}}};
 
 // What stops a camera: houses, and as much around them as lies between the eye and the corners of its picture, or these
 // would cut them open. Nobody may walk there, as nothing stops a camera that looks at somebody inside. Trees don't stop
 // it: they fade when they are in its way.
 ModelCollisionShapes ListSolids(u32 model) {
-    constexpr u32 sides = 4;
     constexpr f32 around = 45;
     ModelCollisionShapes solids;
-    if (model != HUT)
+    if (model != HUT && model != GREAT_HALL)
         return solids;
-    const f32 wide = HUT_ROOF * std::cos(TURN / 8), slope = wide / (HUT_TOP - HUT_EAVES);
+    const auto& [sides, walls, roof, eaves, top] = model == HUT ? HUT_FORM : HALL_FORM;
+    const f32 wide = roof * std::cos(TURN / 2 / f32(sides)), slope = wide / (top - eaves);
     const f32 length = std::hypot(1.0f, slope);
     solids.flags = {SIGHT_CAMERA | SIGHT_SOUND};
     solids.planes = {{{0, 0, 1}, 0}};
     for (u32 side = 0; side < sides; ++side) {
-        const f32 angle = TURN * (f32(side) + 0.5f) / sides, x = std::cos(angle), y = std::sin(angle);
+        const f32 angle = TURN * (f32(side) + 0.5f) / f32(sides), x = std::cos(angle), y = std::sin(angle);
         solids.planes.push_back({{x, y, 0}, -wide - around});
-        solids.planes.push_back({Vec3{x, y, -slope} * (1 / length), -(wide + slope * HUT_EAVES) / length - around});
+        solids.planes.push_back({Vec3{x, y, -slope} * (1 / length), -(wide + slope * eaves) / length - around});
     }
     solids.planeCounts = {u32(solids.planes.size())};
     return solids;
 }
 
 void AddSolids(std::vector<ContentFile>& files) {
-    constexpr u32 stopsAll = 0;
     for (u32 model = FIR; model < SOLIDS_END; ++model) {
-        const ModelCollisionShapes solids = ListSolids(model);
-        AddCollision(files, model, MDL_SHAPES, u32(solids.flags.size()), [&](TArray<u8>& out) {
-            auto plane = solids.planes.begin();
-            for (u32 count : solids.planeCounts) {
-                MsWrite(out, stopsAll);
-                MsWrite(out, count);
-                for (; count > 0; --count)
-                    MsWrite(out, *plane++);
-            }
-        });
+        std::vector<ModelBounds> bounds;
+        if (model <= OAK)
+            bounds = {{1, {BODIES[model - FIR].radius, CROWNS[model - FIR], 0}}};
+        AddCollision(files, model, {std::move(bounds), ListSolids(model)});
     }
 }
 
@@ -417,10 +497,16 @@ Collision OutlineProps(const Place& place) {
     constexpr f32 edge = WORLD_EDGE;
     Collision collision = {{{{{edge, edge}, 0}, {{edge, -edge}, 0}, {{-edge, -edge}, 0}, {{-edge, edge}, 0},
                              {{edge, edge}, 0}}}};
+    if (place.height == MeadowLandingHeight) {    // nobody swims
+        std::vector<CollPoint>& deep = collision.outlines.emplace_back();
+        for (const Vec2& at : TraceWater(place.height, LAKE_MIDDLE, LANDING_WATER + WADING_DEPTH + 5, false))
+            deep.push_back({{std::round(at.x), std::round(at.y)}, 0});
+        deep.push_back(deep.front());
+    }
     for (const Placed& prop : PlaceProps(place)) {
-        if (prop.model == BRIDGE)
+        const Body& body = BODIES[prop.model - FIR];
+        if (!body.corners)
             continue;
-        const auto& body = BODIES[prop.model - FIR];
         std::vector<CollPoint>& outline = collision.outlines.emplace_back();
         for (u32 i = 0; i <= body.corners; ++i) {
             const f32 angle = TURN * (f32(i % body.corners) / f32(body.corners) - f32(prop.turn) / 256);
@@ -450,14 +536,17 @@ TArray<u8> WriteCollision(const Collision& collision) {
     return out;
 }
 
-TArray<u8> WriteGround(const Place& place) {
+TArray<u8> WriteGround(const Place& place, std::span<const ZnPlacement> plants) {
     std::vector<MeadowShade> shades;
+    const auto add = [&](u32 model, const Vec2& at, f32 scale) {
+        if (model < MODELS_END)
+            for (const MeadowShade& s : BODIES[model - FIR].shades)
+                shades.push_back({at, s.low * scale, s.high * scale, s.lowRadius * scale, s.highRadius * scale});
+    };
     for (const Placed& prop : PlaceProps(place))
-        if (prop.model != BRIDGE)
-            for (const MeadowShade& s : BODIES[prop.model - FIR].shades) {
-                const f32 scale = prop.Scale();
-                shades.push_back({prop.at, s.low * scale, s.high * scale, s.lowRadius * scale, s.highRadius * scale});
-            }
+        add(prop.model, prop.at, prop.Scale());
+    for (const ZnPlacement& plant : plants)
+        add(FileNameToId(plant.file), {plant.position.x, plant.position.y}, plant.scale);
     return GroundWrite(MeadowDescribe(RECT, place.height, TURN * f32(place.sunAngle) / 256, shades));
 }
 
@@ -488,8 +577,105 @@ MapNames NameFiles(u32 first, u32 end) {
     return names;
 }
 
-// What stands on a place, its terrain and where one can walk there, by MapVariant
-struct Land { TArray<u8> props[3], terrain[3], paths[3]; };
+// What grows by itself: grass and flowers on the green; up to the edge of the map bushes, and saplings that lean with the
+// slope; around the green a wood, and lilies on the lake
+const MapNames& PlantNames() {
+    static const MapNames names = [] {
+        MapNames list;
+        for (u32 id : {u32(GRASS), u32(FLOWERS), u32(BUSH), u32(SAPLING), u32(OAK), u32(FIR), u32(ROCK), u32(LILY)})
+            list.push_back(FileIdToName(id).text);
+        return list;
+    }();
+    return names;
+}
+
+TArray<u8> WriteZones(const Place& place) {
+    constexpr u32 leans = 0x4, leansALittle = 0x20, floatsAnywhere = 0x40 | 0x200;
+    struct Layer {
+        f32 radius, density, spread;
+        u8 noise;    // 0 none to 3 heavy
+        std::vector<std::pair<f32, u32>> models;    // up to which chance, and flags
+    };
+    constexpr f32 edge = 3000, inner = 1300;      // of the wood, in two halves around the green
+    const auto round = [](u32 corners, f32 radius, f32 from = 0.5f) {        // clockwise
+        std::vector<Vec2> outline;
+        for (u32 i = 0; i < corners; ++i) {
+            const f32 angle = -TURN * (f32(i) + from) / f32(corners);
+            outline.push_back({radius * std::cos(angle), radius * std::sin(angle)});
+        }
+        return outline;
+    };
+    const auto half = [&](f32 side) {
+        std::vector<Vec2> outline = {
+            {0, -side * edge}, {-side * edge, -side * edge}, {-side * edge, side * edge}, {0, side * edge}};
+        for (u32 i = 0; i <= 8; ++i) {
+            const f32 angle = TURN / 4 + TURN / 2 * f32(i) / 8;
+            outline.push_back({side * inner * std::cos(angle), side * inner * std::sin(angle)});
+        }
+        return outline;
+    };
+    const struct { std::vector<Layer> layers; std::vector<std::vector<Vec2>> areas; } kinds[] = {
+        {{{8, 1, 0, 1, {{0.8f, 0}, {1, 0}}}}, {round(10, 1500)}},
+        {{{18, 0.25f, 0.4f, 2, {{0.6f, 0}, {1, leans}}}}, {round(4, 4200)}},
+        {{{110, 0.5f, 0.3f, 0, {{1, 0}}}, {70, 0.9f, 0.35f, 1, {{1, 0}}}, {37, 0.2f, 0.4f, 2, {{1, leansALittle}}}},
+         {half(1), half(-1)}},
+        {{{12, 0.5f, 0.4f, 3, {{1, floatsAnywhere}}}}, {round(4, 4200)}}};
+    TArray<u8> out;
+    const auto part = [&](u32 variant, u8 tag, auto write) { MsChunkWrite(variant, tag, out, write); };
+    MsWrite(out, u32(0x59220320));
+    MsWrite(out, u8(10));
+    part(MAP_STRIPPED, 1, [&] {
+        MsWrite(out, u32(std::size(kinds)));
+        for (const auto& kind : kinds) {
+            const auto all = [&](auto value) {
+                for (const Layer& layer : kind.layers)
+                    MsWrite(out, value(layer));
+            };
+            size_t models = 0;
+            for (const Layer& layer : kind.layers)
+                models += layer.models.size();
+            MsWrite(out, u32(&kind - kinds + 1));
+            MsWrite(out, char16_t(0));
+            MsWrite(out, u32(kind.layers.size()));
+            MsWrite(out, u32(models));
+            all([](const Layer&) { return u32(0); });           // narrow fade bands
+            all([](const Layer& layer) { return layer.radius; });
+            all([](const Layer& layer) { return layer.radius; });             // kept free of smaller plants
+            all([](const Layer& layer) { return layer.density; });
+            all([](const Layer& layer) { return layer.spread; });
+            all([](const Layer& layer) { return layer.noise; });
+            all([](const Layer& layer) { return u32(layer.models.size()); });
+            for (const Layer& layer : kind.layers)
+                for (const auto& [chance, flags] : layer.models)
+                    MsWrite(out, chance);
+            for (const Layer& layer : kind.layers)
+                for (const auto& [chance, flags] : layer.models)
+                    MsWrite(out, flags);
+        }
+    });
+    part(MAP_BLOATED, 2, [&] { MsWrite(out, u8(0)); });         // ground cover is found by its definition
+    part(MAP_STRIPPED, 3, [&] {
+        u32 count = 0;
+        for (const auto& kind : kinds)
+            count += u32(kind.areas.size());
+        MsWrite(out, count);
+        for (const auto& kind : kinds)
+            for (const std::vector<Vec2>& outline : kind.areas) {
+                constexpr f32 steps = 65'536 / 50'000.f, lowest = -25'000;
+                MsWrite(out, u32(&kind - kinds + 1));
+                MsWrite(out, u8((&kind - kinds + 1) * 37));
+                MsWrite(out, u16(MathRoundU((place.water - lowest) * steps)));
+                MsWrite(out, u32(outline.size()));
+                for (const Vec2& corner : outline)
+                    MsWrite(out, corner);
+            }
+    });
+    part(MAP_BLOATED, 255, [] {});
+    return out;
+}
+
+// What stands and grows on a place, its terrain and where one can walk there, by MapVariant
+struct Land { TArray<u8> props[3], zones[3], terrain[3], paths[3]; };
 Land MakeLand(const Place& place) {
     Land land;
     MsProgress progress;
@@ -503,16 +689,30 @@ Land MakeLand(const Place& place) {
     land.props[MAP_STRIPPED] = WriteProps(place);
     if (!PropsBloat(land.props[MAP_STRIPPED], models, progress, land.props[MAP_BLOATED], isComplete, readOutlines))
         FATAL("The practice props are unsound");
-    land.terrain[MAP_STRIPPED] = WriteGround(place);
-    if (!TrnDataBloat(RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
-        FATAL("The practice ground is unsound");
+    land.zones[MAP_STRIPPED] = WriteZones(place);
+    if (!ZnBloat(RECT, land.zones[MAP_STRIPPED], land.zones[MAP_BLOATED]))
+        FATAL("The practice plants are unsound");
 
     MapRecord map;
     map.params = {RECT, MAP_FLAGS};
     map.props = PropsImport(RECT, land.props[MAP_BLOATED], models, true);
-    map.zones = ZnCreate(RECT);
+    map.zones = ZnImport(RECT, land.zones[MAP_BLOATED], PlantNames());
+    for (const std::u16string& name : PlantNames())             // there is no archive yet
+        if (const u32 model = FileNameToId(name.c_str()); model == FIR || model == OAK)
+            map.zones->singles[name].blockingRadius = BODIES[model - FIR].radius;
+        else
+            map.zones->singles[name];
     map.collision = std::make_unique<Collision>(OutlineProps(place));
-    map.terrain = TrnImport(RECT, MAP_FLAGS, land.terrain[MAP_BLOATED], {}, progress);
+    std::vector<ZnPlacement> plants;              // which stand on the ground, and throw their shadows on it
+    for (u32 pass = 0; pass < 2; ++pass) {
+        land.terrain[MAP_STRIPPED] = WriteGround(place, plants);
+        land.terrain[MAP_BLOATED].Clear();
+        if (!TrnDataBloat(RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
+            FATAL("The practice ground is unsound");
+        map.terrain = TrnImport(RECT, MAP_FLAGS, land.terrain[MAP_BLOATED], MeadowTextureNames(), progress);
+        plants.clear();
+        ZnCollectInstances(*map.zones, *map.terrain, 2, false, plants);
+    }
     const auto bloatPaths = [&](u32 checksum) {
         land.paths[MAP_STRIPPED] = GroundWritePaths({{0, 0}}, checksum);
         land.paths[MAP_BLOATED].Clear();
@@ -525,8 +725,8 @@ Land MakeLand(const Place& place) {
 }
 
 const Land& LandOf(const Place& place) {
-    static std::map<std::pair<Scene, MeadowForm*>, Land> lands;
-    const auto [at, isNew] = lands.try_emplace({place.scene, place.height});
+    static std::map<std::tuple<Scene, MeadowForm*, f32>, Land> lands;
+    const auto [at, isNew] = lands.try_emplace({place.scene, place.height, place.water});
     if (isNew)
         at->second = MakeLand(place);
     return at->second;
@@ -570,64 +770,6 @@ TArray<u8> WriteSight(u32 variant, const Place& place) {
     };
     if (!StBloat(RECT, shipped, things, out, isComplete, readSolids))
         FATAL("What stands on the practice map is unsound");
-    return out;
-}
-
-// Grass and flowers on the green, and up to the edge of the map bushes, and saplings that lean with the slope
-TArray<u8> WriteZones(u32 variant, const Place& place) {
-    const bool isShipped = variant == MAP_STRIPPED;
-    constexpr u32 meadow = 1, wood = 2, MODELS[] = {2, 2}, leans = 0x4;
-    TArray<u8> out;
-    MsWrite(out, u32(0x59220320));
-    isShipped ? MsWrite(out, u8(10)) : MsWrite(out, u32(10));
-    const auto part = [&](u32 form, u8 tag, auto write) { MsChunkWrite(form, tag, out, write); };
-    part(variant, 1, [&] {
-        MsWrite(out, u32(2));
-        const auto layer = [&](u32 id, u32 models, f32 radius, f32 density, f32 spread, u8 noise) {
-            MsWrite(out, id);
-            if (isShipped)
-                MsWrite(out, char16_t(0));
-            for (u32 value : {1u, models, 0u})    // layers, models, narrow fade band
-                MsWrite(out, value);
-            for (f32 value : {radius, radius, density, spread})
-                MsWrite(out, value);
-            MsWrite(out, noise);
-            MsWrite(out, models);
-        };
-        layer(meadow, MODELS[0], 8, 1, 0, 1);
-        for (f32 weight : {0.8f, 1.f})
-            MsWrite(out, weight);
-        for (u32 i = 0; i < 2; ++i)
-            MsWrite(out, u32(0));
-        layer(wood, MODELS[1], 18, 0.25f, 0.4f, 2);
-        for (f32 weight : {0.6f, 1.f})
-            MsWrite(out, weight);
-        for (u32 flags : {0u, leans})
-            MsWrite(out, flags);
-    });
-    part(MAP_BLOATED, 2, [&] { MsWrite(out, u8(0)); });         // ground cover is found by its definition
-    part(variant, 3, [&] {
-        MsWrite(out, u32(2));
-        const auto zone = [&](u32 definition, u32 corners, f32 radius) {
-            MsWrite(out, definition);
-            MsWrite(out, u8(definition * 37));
-            constexpr f32 steps = 65'536 / 50'000.f, lowest = -25'000;
-            isShipped ? MsWrite(out, u16(MathRoundU((place.water - lowest) * steps))) : MsWrite(out, place.water);
-            MsWrite(out, corners);
-            for (u32 i = 0; i < corners; ++i) {
-                const f32 angle = -TURN * (f32(i) + 0.5f) / f32(corners);     // clockwise
-                MsWrite(out, Vec2{radius * std::cos(angle), radius * std::sin(angle)});
-            }
-            if (!isShipped)
-                for (u32 value : {0xFFFFFFFFu, 0u, 0u, 0u, 0u})
-                    MsWrite(out, value);
-        };
-        zone(meadow, 10, 1500);
-        zone(wood, 4, 4200);
-    });
-    if (!isShipped)
-        part(variant, 4, [] {});
-    part(MAP_BLOATED, 255, [] {});
     return out;
 }
 
@@ -723,21 +865,81 @@ TArray<u8> WriteEnvironment(const Place& place) {
     return out;
 }
 
-// Surf around the green
-TArray<u8> WriteShore() {
+// Surf around the lake and its islet, or around the flooded green. It comes in from the left of its line.
+TArray<u8> WriteShore(const Place& place) {
     constexpr u32 closed = 1, points = 40;
-    TArray<u8> out;
-    for (u32 value : {0x53484F52u, 3u, 1u, closed})
-        MsWrite(out, value);
-    for (f32 value : {0.f, 1.f, 0.12f})           // height, opacity, frequency
-        MsWrite(out, value);
-    MsWrite(out, points);
-    for (u32 i = 0; i < points; ++i) {
-        const f32 angle = TURN * f32(i) / points;
-        MsWrite(out, Vec2{330 * std::cos(angle), 330 * std::sin(angle)});
+    std::vector<std::vector<Vec2>> lines;
+    if (place.height == MeadowLandingHeight) {
+        lines = {TraceWater(place.height, LAKE_MIDDLE, place.water, false),
+                 TraceWater(place.height, LANDING_ISLET, place.water, true)};
+        std::ranges::reverse(lines[1]);
+    } else {
+        std::vector<Vec2>& line = lines.emplace_back();
+        for (u32 i = 0; i < points; ++i) {
+            const f32 angle = TURN * f32(i) / points;
+            line.push_back({330 * std::cos(angle), 330 * std::sin(angle)});
+        }
     }
-    MsWrite(out, u32(0));
+    TArray<u8> out;
+    for (u32 value : {0x53484F52u, 3u, u32(lines.size())})
+        MsWrite(out, value);
+    for (const std::vector<Vec2>& line : lines) {
+        MsWrite(out, closed);
+        for (f32 value : {0.f, 1.f, 0.12f})       // height, opacity, frequency
+            MsWrite(out, value);
+        MsWrite(out, u32(line.size()));
+        for (const Vec2& at : line)
+            MsWrite(out, at);
+        MsWrite(out, u32(0));
+    }
     MsChunkWriteTag(MAP_BLOATED, 255, out);
+    return out;
+}
+
+// What the lamps throw on the ground and on what stands near them
+TArray<u8> WriteLights(const Place& place) {
+    constexpr u32 fadesFrom = 0, endsAt = 360;
+    constexpr u8 brightness = 147;                // (147 - 128) * 15/64
+    TArray<u8> lights, out;
+    u16 count = 0;
+    for (const Placed& prop : PlaceProps(place)) {
+        if (prop.model != LAMP)
+            continue;
+        const Vec3 at = prop.Position(place);
+        for (f32 value : {at.x, at.y, at.z - LAMP_HEIGHT})
+            MsWrite(lights, s32(value));
+        for (u32 value : {fadesFrom, endsAt})
+            MsWrite(lights, value);
+        MsWrite(lights, std::array<u8, 4>{0x58, 0xA0, 0xFF, brightness});     // blue, green, red
+        ++count;
+    }
+    MsWrite(out, u32(0x4554494C));
+    MsWrite(out, u8(2));
+    MsWrite(out, count);
+    out.AddMany(lights.Data(), lights.Count());
+    return out;
+}
+
+// Two crossing planes inside the great hall: what lies behind them isn't drawn.
+TArray<u8> WriteOccluders(const Place& place) {
+    constexpr f32 foot = HALL_FORM.walls * 0.9f, head = HALL_FORM.roof * 0.45f, height = HALL_FORM.eaves + 60;
+    const f32 ground = place.height(GREAT_HALL_PLACE);
+    const bool hasHall = place.scene == Scene::Hall;
+    TArray<u8> out;
+    MsWrite(out, u32(0x46554342));
+    MsWrite(out, u32(1));
+    MsWrite(out, u8(0));
+    MsWrite(out, u16(hasHall ? 2 : 0));
+    for (u32 i = 0; i < 2 && hasHall; ++i) {
+        const Vec2 along = i ? Vec2{0, 1} : Vec2{1, 0};
+        MsWrite(out, u8(4));
+        MsWrite(out, u32(0));
+        for (const auto& [away, up] : {std::pair{-foot, 0.f}, {-head, height}, {head, height}, {foot, 0.f}}) {
+            const Vec2 at = GREAT_HALL_PLACE + along * away;
+            MsWrite(out, Vec3{at.x, at.y, ground - up});
+        }
+    }
+    MsWrite(out, u8(255));
     return out;
 }
 
@@ -768,7 +970,7 @@ constexpr u32 ChunkOf(u32 type, u32 variant) { return type | variant << 28; }
 
 std::vector<u8> WriteMap(u32 variant, const Place& place) {
     constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, environment = 9, parameters = 12,
-        collision = 14, shore = 16, sight = 17, sound = 18, files = 0x01000000;
+                  collision = 14, lights = 15, shore = 16, sight = 17, sound = 18, occluders = 21, files = 0x01000000;
     const Land& land = LandOf(place);
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
@@ -786,8 +988,8 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
     add(parameters, WriteParams());
     add(props, land.props[variant]);
     addFiles(props, FIR, MODELS_END);
-    add(zones, WriteZones(variant, place));
-    addFiles(zones, GRASS, PLANTS_END);
+    add(zones, land.zones[variant]);
+    addNames(zones, PlantNames());
     add(collision, WriteCollision(OutlineProps(place)));
     add(TERRAIN, land.terrain[variant]);
     addNames(TERRAIN, MeadowTextureNames());
@@ -799,8 +1001,10 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
     pictures[0] = FileIdToName(place.sky.file).text;
     pictures.push_back(FileIdToName(WATER_PICTURE).text);
     addNames(environment, pictures);
-    if (place.height == MeadowHeight && place.water != NO_WATER) {
-        add(shore, WriteShore());
+    add(lights, WriteLights(place));
+    add(occluders, WriteOccluders(place));
+    if (place.water != NO_WATER) {
+        add(shore, WriteShore(place));
         addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
     add(sight, WriteSight(variant, place));

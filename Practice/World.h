@@ -9,7 +9,7 @@ constexpr u32 WORLD_MAP = 266036, LANDING_MAP = 940'040, TOWN_MAP = 940'901, CAM
 constexpr f32 WORLD_GROUND = -100;                // of the green, level for 900 units around 0, 0; up is negative
 constexpr f32 WORLD_EDGE = 2592;                  // so far one can go, to cliffs or into deep water
 constexpr Vec2 WORLD_HUTS[] = {{-560, 420}, {430, 640}, {-150, 1050}};
-constexpr f32 LANDING_WATER = -70;
+constexpr f32 LANDING_WATER = -70, WADING_DEPTH = 50;
 constexpr Vec2 LANDING_BRIDGE = {-800, -200};     // its middle; it leads to the west
 constexpr Vec2 LANDING_ISLET = {LANDING_BRIDGE.x - 330, LANDING_BRIDGE.y};       // where mist lies
 constexpr f32 BRIDGE_HALF_LENGTH = 150, BRIDGE_HALF_DECK = 60, BRIDGE_HALF_WIDTH = 50, BRIDGE_HEIGHT = 50;
