@@ -27,16 +27,12 @@ f32 ZnDefFadeDistance(u32 level, u32 band, u32 detail) {
     return std::max(reach - width[band < std::size(width) ? band : 1], std::floor(reach / 2));
 }
 
-ZnSingle& Zones::GetSingle(const std::u16string& name) {
+static bool ReadSingle(const std::u16string& name, ZnSingle& single) {
     constexpr u32 whole = 0, blocking = 1;
     constexpr f32 distancePerSize = 5.2083335f * 1.3032253f, farthest = 16000;
-    const auto [at, isNew] = singles.try_emplace(name);
-    ZnSingle& single = at->second;
-    const HandlePtr<HFile> file(isNew ? ModelOpenCollision(name.c_str()) : nullptr);
-    if (!file) {
-        isComplete &= !isNew;
-        return single;
-    }
+    const HandlePtr<HFile> file(ModelOpenCollision(name.c_str()));
+    if (!file)
+        return false;
     ModelCollisionData data;
     ModelReadCollisionData(file.get(), data);
     for (const ModelBounds& bounds : data.bounds) {
@@ -52,5 +48,21 @@ ZnSingle& Zones::GetSingle(const std::u16string& name) {
         }
     }
     single.neverFades = data.classFlags & CLASS_NEVER_FADES;
-    return single;
+    return true;
+}
+
+ZnSingle& Zones::GetSingle(const std::u16string& name) {
+    const auto [at, isNew] = singles.try_emplace(name);
+    if (isNew && !ReadSingle(name, at->second)) {
+        isComplete = false;
+        if (hasView)
+            missingSingles.Add(FileNameToId(name.c_str()));
+    }
+    return at->second;
+}
+
+void Zones::OnSingleArrival(u32 fileId) {
+    for (auto& [name, single] : singles)
+        if (FileNameToId(name.c_str()) == fileId)
+            ReadSingle(name, single);
 }

@@ -38,7 +38,6 @@ struct ZnModel {
     std::u16string name;
     u32  flags;                                   // ZnPlacementFlags
     f32  weight;                                  // up to this and from the one before on it is chosen, from 0 to 1
-    ZnSingle* single = nullptr;                   // when first needed
     s32  cluster = -1;                            // in the list of ground cover
 };
 enum ZnNoise : u8 { ZN_NOISE_NONE, ZN_NOISE_LIGHT, ZN_NOISE_MEDIUM, ZN_NOISE_HEAVY, ZN_NOISE_CROP, ZN_NOISES };
@@ -144,6 +143,7 @@ struct Zones {
     // ZnZonePop
     void FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool withModels);
     ZnSingle& GetSingle(const std::u16string& name);
+    void OnSingleArrival(u32 fileId);
     // ZnMap
     void Recentre(TrnTerrain& terrain, u32 level, s32 column, s32 row);
     void SetWindow(TrnTerrain& terrain, u32 level, const ZnCellRange& window, bool withModels);
@@ -161,6 +161,7 @@ struct Zones {
     const u32  detail;
     std::map<u32, ZnDefinition> definitions;
     std::map<std::u16string, ZnSingle> singles;
+    FileWaits missingSingles{[this](u32 fileId) { OnSingleArrival(fileId); }};
     bool isComplete = true;                       // no file was missing
     std::vector<std::unique_ptr<Zone>> list;
     IPartition::CPartition partition;
