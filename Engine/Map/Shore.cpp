@@ -1,4 +1,5 @@
 #include "Engine/Map/Shore.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Engine/Graphics/GrImage.h"
@@ -115,25 +116,36 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
     return vertices.empty() ? nullptr : GrPlainGeoset(vertices, indices);
 }
 
+bool Shore::ReadSize(Chain& chain) {
+    ImgMipChain picture = nullptr;
+    ImgFormat format;
+    ImgSize size{};
+    u32 levels;
+    const bool isKnown =
+        GrImageLoadFile(chain.texture.c_str(), &picture, nullptr, &format, &size, &levels) && size.width;
+    MemFree(picture);
+    if (isKnown) {
+        chain.textureWidth = f32(size.width);
+        chain.textureHeight = f32(size.height);
+    }
+    return isKnown;
+}
+
+void Shore::OnArrival(u32 fileId) {
+    for (Chain& chain : m_chains)
+        if (FileNameToId(chain.texture.c_str()) == fileId && ReadSize(chain))
+            m_blocks.clear();
+}
+
 Shore::Block Shore::Build(const Rect& rect) {
     Block block;
     std::vector<HandlePtr<HGrGeoset>> strips;
     std::vector<HandlePtr<HGrMaterial>> materials;
     for (Chain& chain : m_chains) {
-        if (chain.textureWidth == 0) {
-            ImgMipChain picture = nullptr;
-            ImgFormat format;
-            ImgSize size{};
-            u32 levels;
-            const bool isKnown = GrImageLoadFile(chain.texture.c_str(), &picture, nullptr, &format, &size, &levels) &&
-                size.width;
-            MemFree(picture);
-            if (!isKnown) {
-                LogPrintf(LOG_ERROR, "Could not get texture dimensions for shore texture.");
-                size = {128, 128};
-            }
-            chain.textureWidth = f32(size.width);
-            chain.textureHeight = f32(size.height);
+        if (chain.textureWidth == 0 && !ReadSize(chain)) {
+            LogPrintf(LOG_ERROR, "Could not get texture dimensions for shore texture.");
+            chain.textureWidth = chain.textureHeight = 128;
+            m_missing.Add(FileNameToId(chain.texture.c_str()));
         }
         HandlePtr<HGrGeoset> strip = BuildStrip(chain, rect);
         if (!strip)

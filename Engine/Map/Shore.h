@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/FileWait.h"
 #include "Engine/Env/EnvApi.h"
 
 #include <map>
@@ -25,10 +26,13 @@ private:
         std::vector<f32> frequencies;             // one for each part of the models
         HandlePtr<HGrModel> waves[2];
     };
+    bool ReadSize(Chain& chain);    // of its texture
+    void OnArrival(u32 fileId);
     Block Build(const Rect& rect);
     HandlePtr<HGrGeoset> BuildStrip(const Chain& chain, const Rect& rect) const;
 
     std::vector<Chain> m_chains;
     std::map<std::pair<s32, s32>, Block> m_blocks;              // by column and row from the smaller x and y
+    FileWaits m_missing{[this](u32 fileId) { OnArrival(fileId); }};
     f64 m_time = 0;
 };

@@ -612,12 +612,64 @@ TEST_F(MapScene, OneWalksOverABridge) {
     }
 }
 
+TEST_F(MapScene, GrassStandsBeforeTheLake) {
+    MapLoad(FileIdToName(LANDING_MAP));
+    Show({-1130, -200, -190}, {-1500, -260, -30}, "LakeGrass");
+    const auto isBlossom = [](u32 pixel) { return s32(pixel >> RED & 0xFF) > s32(pixel & 0xFF) + 60; };
+    EXPECT_GT(std::ranges::count_if(pixels, isBlossom), 25);
+}
+
+// What hides the player becomes see-through.
+TEST_F(MapScene, ATreeThatComesLateFadesToo) {
+    constexpr u32 FIR = 940'041;
+    const LateFile late(FIR);
+    MapLoad(FileIdToName(WORLD_MAP));
+    DrawFrame({0, 0, -500}, {0, 100, -500}, 0.1f);
+    const ZnPlant* tree = nullptr;
+    for (const auto& [place, cell] : MapGetCurrent()->zones->levels[3].cells)
+        for (const ZnPlant& plant : cell.plants)
+            tree = &plant;
+    ASSERT_TRUE(tree);
+    const Vec3 at = tree->position + Vec3{0, 0, -300};
+    const auto alphaAfterAWhile = [&] {
+        for (u32 frame = 0; frame < 25; ++frame) {
+            DrawFrame(at - Vec3{0, 300, 0}, at + Vec3{0, 300, 0}, 0.1f);
+            AwaitRest();
+        }
+        return tree->alpha;
+    };
+    EXPECT_EQ(alphaAfterAWhile(), 1);
+    late.Arrives();
+    EXPECT_LT(alphaAfterAWhile(), 0.5f);
+}
+
+TEST_F(MapScene, SurfIsAsWideAsItsPictureAlsoWhenThatComesLate) {
+    constexpr u32 FOAM = 940'038;
+    MapLoad(FileIdToName(LANDING_MAP));
+    const auto reach = [&] {                      // of the islet's surf, which is around it
+        DrawFrame({0, 0, -200}, {-100, 0, -200}, 0.1f);
+        std::vector<HGrModel> models;
+        MapGetCurrent()->shore->CollectModels(MapGetRect(), models);
+        f32 smallest = 1e9f;
+        for (const HGrModel model : models)
+            for (u32 part = 0; part < GrModelGet(model)->parts.size(); ++part)
+                smallest = std::min(smallest, GrModelGet(model)->GetPartBounds(part).radius);
+        return smallest;
+    };
+    const f32 whole = reach();
+    const LateFile late(FOAM);
+    MapLoad(FileIdToName(LANDING_MAP));
+    EXPECT_GT(reach(), whole + 20);
+    late.Arrives();
+    EXPECT_FLOAT_EQ(reach(), whole);
+}
+
 TEST_P(MapSceneOnBoth, TheSunSetsOverTheLake) {
     constexpr u32 fog = 0xC89468;
     MapLoad(FileIdToName(LANDING_MAP));
     Show({-500, 100, -190}, {-600, 120, -190}, "Landing");
-    EXPECT_TRUE(Near(At(0.4f, 0), fog)) << "the sky's foot";
-    EXPECT_LT(At(0.4f, -0.05f) >> RED, fog >> RED) << "far water";
+    EXPECT_TRUE(Near(At(0.4f, 0.1f), fog)) << "the sky's foot";
+    EXPECT_LT(At(0.4f, 0) >> RED, fog >> RED) << "the far shore";
     u32 brightest = 0;
     for (f32 x = -0.4f; x < -0.2f; x += 0.01f)
         brightest = std::max(brightest, At(x, -0.29f) >> RED);
