@@ -329,8 +329,10 @@ void TrnSetRegionScale(u32 scale) { s_regionScale = std::max(scale, 1u); }
 
 void TrnLodSetFactor(TrnTerrain* terrain, f32 factor) {
     s_lodFactor = std::max(factor, 0.1f);
-    if (terrain && terrain->update.eye)
-        MoveRegion(*terrain);
+    if (!terrain || !terrain->update.eye)
+        return;
+    MoveRegion(*terrain);
+    Flush(*terrain);
 }
 
 void TrnPrefsSet(u32 kind, u32 value) {

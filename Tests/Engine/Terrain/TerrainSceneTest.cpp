@@ -154,6 +154,11 @@ TEST_F(TerrainScene, ChunksFollowTheEye) {
     EXPECT_EQ(shown(), "HHHsssssss..............");
     for (u32 column = 1; column < 10; ++column)
         EXPECT_EQ(terrain.Find(column, 0)->shownMesh, terrain.Find(column, 0)->mesh);
+    const auto countTriangles = [&] { return terrain.Find(9, 0)->shownMesh->BuildIndices().size() / 3; };
+    const size_t usual = countTriangles();
+    TrnLodSetFactor(&terrain, 10);
+    EXPECT_GT(countTriangles(), usual) << "at once";
+    TrnLodSetFactor(&terrain, 1);
     goTo(4700, 1);
     goTo(6200, 2);                                // and away in the middle of it
     goTo(20.5f * TRN_CHUNK, 1);
