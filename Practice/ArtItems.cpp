@@ -468,7 +468,8 @@ void AddItems(std::vector<ContentFile>& files) {
     for (const auto& [file, icon] : finds)        // on the album's pages
         AddIcon(files, file, icon, {});
     AddIcon(files, 175623, Staff, {});
-    AddIcon(files, ITEM_MODEL_SWORD, Sword, [](Pen& p) { p.Line(PALE, {18, 44}, {11, 54}, 4.5f); });
+    for (u32 sword : {ITEM_MODEL_SWORD, ITEM_MODEL_MOONLIT})
+        AddIcon(files, sword, Sword, [](Pen& p) { p.Line(PALE, {18, 44}, {11, 54}, 4.5f); });
     AddIcon(files, ITEM_MODEL_STAFF, Staff, [](Pen& p) { p.Line(PALE, {18, 48}, {23, 39}, 5); });
     AddIcon(files, ITEM_MODEL_SHIELD, Shield, [](Pen& p) { p.Ring(PALE, {26, 32}, 12, 12); });
     struct Item { u32 file, color; Painter icon, mask; };

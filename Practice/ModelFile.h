@@ -74,6 +74,15 @@ struct ModelEmitter {
     u32  color = 0xFFFFFF;
 };
 
+struct ModelBolts {                               // of lightning, from and to where the model's owner says
+    u32 material = 0;
+    f32 interval = 0.05f, lifetime = 0.15f, width = 5;
+};
+struct ModelRibbon {                              // left behind in the air between two locations
+    u32 material = 0, locations[2] = {};
+    f32 seconds = 0.25f;
+};
+
 struct ModelSurface {                             // to be walked on; its outlines lie in the collision stream
     std::vector<Vec3> corners;
     std::vector<u16>  indices;
@@ -85,6 +94,8 @@ struct ModelFile {
     std::vector<ModelSurface> surfaces;
     std::vector<ModelMaterial> materials;
     std::vector<ModelEmitter> emitters;           // each with a material of its own
+    std::vector<ModelBolts> bolts;                // only in packed files, as the next ones
+    std::vector<ModelRibbon> ribbons;
     std::vector<ModelSound> sounds;               // by sequence
 
     std::vector<ModelBone> bones;                 // none: a part for another file's skeleton

@@ -1,4 +1,5 @@
 #include "Engine/Model/MdlChunks.h"
+#include "Engine/Model/MdlData.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ModelFileInt.h"
 
@@ -82,6 +83,30 @@ u32 ClothBytes(const ModelCloth& cloth) {
                sizeof(MdlClothCollider) * cloth.bodies.size());
 }
 
+// Jagged, and never the same for long. All go from the first location to the first one, unless the owner says otherwise.
+void PutBolts(ModelChunkWriter& out, const std::vector<ModelBolts>& bolts) {
+    constexpr u32 betweenGivenEnds = 0x2, ownPhases = 0x4;
+    out.Words(bolts.size(), bolts.size(), bolts.size());
+    for (const ModelBolts& b : bolts)
+        out.Put(MdlLightning{.flags = betweenGivenEnds | ownPhases, .material = b.material,
+                             .shortestLife = b.lifetime / 2, .longestLife = b.lifetime, .reshapeRate = 25,
+                             .segments = 12, .scrollRate = 0, .repeatLength = 100, .halfWidth = b.width / 2,
+                             .jaggedness = 0.06f, .sourceCount = 1, .targetCount = 1});
+    for (const ModelBolts& b : bolts)
+        out.Put(MdlLightningSource{.interval = b.interval, .targets = 1});
+    for (size_t i = 0; i < bolts.size(); ++i)
+        out.Put(MdlLightningTarget{});
+}
+
+void PutRibbons(ModelChunkWriter& out, const std::vector<ModelRibbon>& ribbons) {
+    out.Words(ribbons.size(), ribbons.size());
+    for (const ModelRibbon& r : ribbons)
+        out.Put(MdlStreak{.material = r.material, .bone = MDL_NO_BONE});
+    for (u32 i = 0; i < ribbons.size(); ++i)
+        out.Put(MdlStreakSegment{.streak = i, .locations = {ribbons[i].locations[0], ribbons[i].locations[1]},
+                                 .lifetime = ribbons[i].seconds, .spacing = 0.02f, .textureScale = 1});
+}
+
 void PackGeometry(HRiff riff, const ModelFile& model) {
     const u32 materials = u32(model.materials.size());
     ModelChunkWriter out(riff, MDL_PACKED_GEOMETRY);
@@ -89,6 +114,8 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
     sections |= model.surfaces.empty() ? 0 : u32(MDL_SECTION_COLLISION);
     sections |= model.emitters.empty() ? 0 : u32(MDL_SECTION_PARTICLES);
     sections |= model.cloths.empty() ? 0 : u32(MDL_SECTION_CLOTHS);
+    sections |= model.bolts.empty() ? 0 : u32(MDL_SECTION_LIGHTNING);
+    sections |= model.ribbons.empty() ? 0 : u32(MDL_SECTION_STREAKS);
     out.Words(MDL_FORMAT_VERSION, 0, sections, model.signature, model.signature, 0, materials, materials,
               ModelHasSlots(model), ModelClassFlags(model));
     out.Put(SECOND_LEVEL);
@@ -102,6 +129,8 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
         for (const ModelCloth& cloth : model.cloths)
             PutCloth(out, cloth);
     }
+    if (!model.bolts.empty())
+        PutBolts(out, model.bolts);
 
     out.Words(model.meshes.size());
     for (const ModelMesh& mesh : model.meshes) {
@@ -127,6 +156,8 @@ void PackGeometry(HRiff riff, const ModelFile& model) {
     if (!model.surfaces.empty())
         out.Words(model.surfaces.size());
     ModelWriteSurfaces(out, model);
+    if (!model.ribbons.empty())
+        PutRibbons(out, model.ribbons);
     if (model.emitters.empty())
         return;
     out.Words(ModelEmitterBytes(model), model.emitters.size(), model.emitters.size(), 0);
@@ -220,7 +251,7 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
 
 std::vector<u8> ModelWritePacked(const ModelFile& model) {
     const HandlePtr<HRiff> riff(RiffCreate(CONTAINER_VERSION));
-    if (!model.meshes.empty() || !model.emitters.empty() || !model.cloths.empty()) {
+    if (!model.meshes.empty() || !model.emitters.empty() || !model.cloths.empty() || !model.bolts.empty()) {
         PackGeometry(riff.get(), model);
         ModelWriteNames(riff.get(), MDL_PACKED_TEXTURES, ModelTextureFiles(model));
     }

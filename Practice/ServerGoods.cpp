@@ -121,7 +121,7 @@ ServerItem ServerGetLoot(u32 find) {
     constexpr u16 purple = 4;
     constexpr u32 flags = ITEM_UNCOMMON | ITEM_PREFIX | ITEM_SALVAGE_ASKS | ITEM_CUSTOMIZABLE | ITEM_IS_DYED;
     const ServerItem finds[] = {
-        {SERVER_TARNISHED_BLADE, {ITEM_MODEL_SWORD, TYPE_SWORD, 0, purple, 90, flags}, 1, 0, SOME_RECIPE},
+        {SERVER_TARNISHED_BLADE, {ITEM_MODEL_MOONLIT, TYPE_SWORD, 0, purple, 90, flags}, 1, 0, SOME_RECIPE},
         Feathers(2), Dye(purple), Material(CLOTH, ITEM_MODEL_CLOTH, 1, 5)};
     return finds[find % std::size(finds)];
 }

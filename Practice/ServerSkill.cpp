@@ -15,6 +15,7 @@
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
+#include "Practice/Things.h"
 
 namespace {
 
@@ -131,6 +132,8 @@ void TakeEffect(ServerLink& link, u32 skill) {
     };
     const u32 seconds = value(rules.scales[0]), amount = value(rules.scales[1]);
     if (rules.targetKind == foe && skill != SERVER_HARMS_WALKER) {
+        if (skill == SERVER_SPARKS)
+            link.Send(MSG_ACTS_ON, PROPERTY_GHOST, OWN, SERVER_FOE, EFFECT_LIGHTNING);
         ServerHurtFoe(link, s32(amount));
         link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
     } else if (seconds == forEver) {

@@ -30,7 +30,7 @@ struct ServerBuild {
 
 // Skills that do something for a while, other than their harm
 enum ServerLasting : u32 {
-    SERVER_RUNS_FASTER = 3201, SERVER_GLOWS = 3202, SERVER_STRIKES_HARDER = 3204, SERVER_IS_SPARED = 3205,
+    SERVER_RUNS_FASTER = 3201, SERVER_GLOWS = 3202, SERVER_SPARKS = 3203, SERVER_STRIKES_HARDER = 3204, SERVER_IS_SPARED = 3205,
     SERVER_BLOCKS = 3212, SERVER_WINS_ENERGY = 3215, SERVER_HARMS_WALKER = 3216,
 };
 // On the player: how much, in the unit of the skill's text; 0: none.

@@ -12,7 +12,8 @@ using namespace IAgentView;
 
 namespace {
 
-constexpr u32 PALETTE_FILE = 912'190, GLOW_FILE = 912'191, DYED_FILE = 912'192, MARKER_FILE = 22568;
+constexpr u32 PALETTE_FILE = 912'190, GLOW_FILE = 912'191, DYED_FILE = 912'192, BEAM_FILE = 912'193,
+              MARKER_FILE = 22568;
 constexpr u32 LINK_STREAK = 0x5D820664, LINK_BOTH_HANDS = 0x1D0CF4FE;
 
 // Everything takes its colours from one texture of stripes.
@@ -42,6 +43,16 @@ ArtFile DrawGlow() {
     for (u32 i = 0; i < canvas.pixels.size(); ++i) {
         const f32 light = std::max(1 - std::hypot(f32(i % 32) - 15.5f, f32(i / 32) - 15.5f) / 15, 0.0f);
         canvas.pixels[i] = ArtRgb(0xFFFFFF, light * light);
+    }
+    return canvas.ToTga();
+}
+
+// Across it from the edge to the bright middle
+ArtFile DrawBeam() {
+    ArtCanvas canvas(4, 32);
+    for (u32 i = 0; i < canvas.pixels.size(); ++i) {
+        const f32 light = 1 - std::fabs(f32(i / 4) - 15.5f) / 15.5f;
+        canvas.pixels[i] = {light * light, light * light, std::sqrt(light), light};
     }
     return canvas.ToTga();
 }
@@ -270,10 +281,15 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     files.push_back({{PALETTE_FILE}, DrawPalette()});
     files.push_back({{GLOW_FILE}, DrawGlow()});
     files.push_back({{DYED_FILE}, DrawDyed()});
+    files.push_back({{BEAM_FILE}, DrawBeam()});
     const auto add = [&](u32 id, const Thing& thing) { files.push_back(ContentModel({id}, thing.file)); };
 
     add(THING_CHEST, Chest());
     add(THING_SWORD, Sword(36));
+    Thing moonlit = Sword(36);
+    moonlit.file.ribbons = {{.material = 1, .locations = {0, 1}}};
+    moonlit.file.materials.push_back({.texture = BEAM_FILE, .isOfParticles = true});
+    files.push_back({{THING_MOONLIT_BLADE}, ModelWritePacked(moonlit.file)});
     add(THING_BOW, Bow());
     add(THING_STAFF, Staff(42, BLUE));
     add(THING_SHIELD, Thing(14, 12)
@@ -309,6 +325,12 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(AV_FILE_DRAINED, Rising(0xC02060, 0.4f, -30, 36));
     add(AV_FILE_LEVEL_UP, Rising(0xFFD050, 1.5f, 130, -34).Sounds(SOUND_LEVEL));
     add(THING_FLAMES, Rising(0xFF7020, 0.8f, 70, 6).Sounds(SOUND_FIRE, true));
+    constexpr u32 beam = 0x200;
+    files.push_back({{THING_LIGHTNING},
+                     ModelWritePacked({.materials = {{.texture = BEAM_FILE, .isOfParticles = true}}, .bolts = {{}},
+                                       .bones = {{}}, .sequences = {{0, 0.5f, {{{}}, {{}}}, {}}},
+                                       .locations = {{LINK_ANYWHERE, {}, 0}}, .classFlags = beam,
+                                       .attachLocation = LINK_ANYWHERE})});
     add(AV_FILE_ITEM_GLINT, Particles(1, {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14}, UP * 6));
     add(THING_FIREBALL,
         Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828})
