@@ -153,14 +153,15 @@ private:
     u32 SelectLights(CGrModel* model) {
         if (model == m_litModel)
             return m_lights;
-        m_lights = 0;
-        if (!GrLightSelectForModel(m_device.Id(), model->lightZone.Get(), nullptr, model->GetBounds(), true, m_lights,
-                                   m_lightSlots) &&
-            !s_bytes.empty()) {
-            Close();                              // this batch has used up the device's lights
+        const Vec3& eye = (model->snapshot ? *model->snapshot : GrTransNoView()).eye;
+        const auto select = [&] {
             m_lights = 0;
-            GrLightSelectForModel(m_device.Id(), model->lightZone.Get(), nullptr, model->GetBounds(), true, m_lights,
-                                  m_lightSlots);
+            return GrLightSelectForModel(m_device.Id(), model->lightZone.Get(), nullptr, model->GetBounds(), eye, true,
+                                         m_lights, m_lightSlots);
+        };
+        if (!select() && !s_bytes.empty()) {
+            Close();                              // this batch has used up the device's lights
+            select();
         }
         m_litModel = model;
         return m_lights;

@@ -32,7 +32,7 @@ void GrMaterialPollFiles();
 CGrLightZone* GrLightZoneGetCurrent();
 CGrLightZone* GrLightZoneClone(CGrLightZone* zone);
 bool GrLightSelectForModel(u32 deviceId, CGrLightZone* zone, CGrLightZone* extra, const GrBounds& bounds,
-                           bool pointLights, u32& lightMask, u32& batchMask);
+                           const Vec3& eye, bool pointLights, u32& lightMask, u32& batchMask);
 void GrLightReleaseSlots();
 void GrLightEndFrameStats();
 u32  GrLightGetBatchWord();

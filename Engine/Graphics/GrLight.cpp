@@ -88,8 +88,8 @@ f32 BrightnessAt(const CGrLight* lamp, const Vec3& point) {
     return lamp->steady * std::min(lamp->rangeEnd, 1e9f) / (1 + Vec3Length(lamp->vector - point));
 }
 
-bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, bool pointLights, u32& lightMask,
-                  u32& batchMask) {
+bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, const Vec3& eye, bool pointLights,
+                  u32& lightMask, u32& batchMask) {
     constexpr size_t mostLamps = 8;               // that a device can let shine on one model
     static std::vector<CGrLight*> reaching, lamps;              // keep their room
     reaching.clear();
@@ -108,8 +108,10 @@ bool SelectInZone(CGrLightZone& zone, u32 deviceId, const GrBounds& bounds, bool
     if (zone.partition && pointLights)
         select(zone.FindLamps({c.x - r, c.y - r, c.x + r, c.y + r}));
     if (lamps.size() > mostLamps) {
+        // A piece of ground has room for many: what lies before the eye counts.
+        const Vec3 way = eye - c, nearest = c + way * std::min(r / std::max(Vec3Length(way), 1.0f), 1.0f);
         std::ranges::nth_element(lamps, lamps.begin() + mostLamps, std::greater(),
-                                 [&](const CGrLight* lamp) { return BrightnessAt(lamp, c); });
+                                 [&](const CGrLight* lamp) { return BrightnessAt(lamp, nearest); });
         lamps.resize(mostLamps);
     }
     reaching.insert(reaching.end(), lamps.begin(), lamps.end());
@@ -331,17 +333,17 @@ CGrLightZone* GrLightZoneClone(CGrLightZone* zone) {
 }
 
 bool GrLightSelectForModel(u32 deviceId, CGrLightZone* zone, CGrLightZone* extra, const GrBounds& bounds,
-                           bool pointLights, u32& lightMask, u32& batchMask) {
+                           const Vec3& eye, bool pointLights, u32& lightMask, u32& batchMask) {
     lightMask = 0;
     if (!zone)
         zone = s_current;
     for (CGrLightZone* from : {extra, zone}) {
-        if (from && !SelectInZone(*from, deviceId, bounds, pointLights, lightMask, batchMask))
+        if (from && !SelectInZone(*from, deviceId, bounds, eye, pointLights, lightMask, batchMask))
             return false;
     }
     if (!zone || !s_default || zone == s_default || (zone->flags & GR_ZONE_EXCLUSIVE))
         return true;
-    return SelectInZone(*s_default, deviceId, bounds, pointLights, lightMask, batchMask);
+    return SelectInZone(*s_default, deviceId, bounds, eye, pointLights, lightMask, batchMask);
 }
 
 void GrLightReleaseSlots() {

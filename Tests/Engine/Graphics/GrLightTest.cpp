@@ -39,11 +39,30 @@ TEST_F(GrScene, APartitionFindsEveryLamp) {
                 const Vec3 range = {lamp.range, lamp.range, lamp.range};
                 expected += GrBoundsOverlapBox(bounds, lamp.place - range, lamp.place + range);
             }
-            ASSERT_TRUE(GrLightSelectForModel(1, nullptr, nullptr, bounds, true, mask, used));
+            ASSERT_TRUE(GrLightSelectForModel(1, nullptr, nullptr, bounds, {}, true, mask, used));
             ASSERT_EQ(u32(std::popcount(mask)), expected) << "round " << round;
         }
         for (u32 i = 0; i < 40; ++i)
             put(lamps[random() % lamps.size()]);
+    }
+}
+
+// A piece of ground is wide, and has more lamps than a device takes for it.
+TEST_F(GrScene, TheLampBeforeTheEyeLightsTheGround) {
+    GrBounds ground{};
+    GrBoundsFromBox(ground, {0, 0, -20}, {3072, 3072, 20});
+    std::vector<HandlePtr<HGrLight>> lamps(40);
+    const auto place = [](u32 i) { return Vec3{f32(i % 8) * 400, f32(i / 8) * 700, -100}; };
+    for (u32 i = 0; i < lamps.size(); ++i) {
+        lamps[i].reset(GrLightCreate(GR_LIGHT_POINT, 0xFFFFFFFF, 1));
+        GrLightSetPosition(lamps[i].get(), place(i), false);
+        GrLightSetRange(lamps[i].get(), 0, 500);
+    }
+    for (u32 i = 0; i < lamps.size(); ++i) {
+        u32 mask = 0, used = 0;
+        ASSERT_TRUE(
+            GrLightSelectForModel(1, nullptr, nullptr, ground, place(i) + Vec3{50, 50, -150}, true, mask, used));
+        EXPECT_TRUE(mask >> HandleGet(lamps[i].get(), HandleKey("grlt"))->slot & 1) << i;
     }
 }
 
