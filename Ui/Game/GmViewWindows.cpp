@@ -101,7 +101,7 @@ constexpr Kind KINDS[] = {
     {InvProc, u"Inventory", FIXED, NONE, GM_KEY_INVENTORY, 61, REMEMBERED, GM_MENU_INVENTORY},
     {InvAccountProc, u"InvAccount", FIXED, 795, NONE, 62},
     {InvAggregateProc, u"InvAggregate", SIZABLE, 843, GM_KEY_ALL_BAGS, 63, REMEMBERED, GM_MENU_BAGS},
-    {InvAuxiliaryProc, u"InvAuxiliary", FIXED, 802, NONE, 64, FORGOTTEN, NONE, 0},
+    {InvAuxiliaryProc, u"InvAuxiliary", FIXED, 802, NONE, 64},
     {InvEquipSetProc, u"InvEquipSet", FIXED, 1161},
     {InvUpgradeProc, u"InvUpgrade", FIXED, 39909, NONE, 90, FORGOTTEN, NONE, MODAL},
     {MapWindowProc, u"MapWindow", SIZABLE, NONE, GM_KEY_MISSION_MAP, 65, REMEMBERED, GM_MENU_MISSION_MAP},
