@@ -217,6 +217,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          g_view.upgradeResult = a.Ref<const ItemSessionMsg>().item;
+         g_view.upgradeBegun.Ask(true);             // the next answer may take as long again
          ItCliItemExists(component) ? ItCliApplyUpgrade(grade, component) : ItCliCancelUpgrade();
      }},
     {UI_MSG_UPGRADE_APPLIED,

@@ -435,6 +435,17 @@ TEST_F(Inventory, UpgradesAfterAsking) {
         begin();
     });
     EXPECT_EQ(Sent(ASK_IMPROVE_ITEM), "1, 3; 1, 3") << "no answer may ever come";
+
+    Settle();
+    player.net.Do([] { ItCliOnUpgradeRefused(0); });
+    BeforeTheAnswer([&] {
+        begin();
+        player.net.Pass(4'000);
+        player.net.Do([] { ItCliOnUpgradeOpened(OWN, SWORD, {}); });
+        player.net.Pass(4'000);
+        begin();
+    });
+    EXPECT_EQ(Sent(ASK_IMPROVE_ITEM), "1, 3") << "the first one is on its way";
 }
 
 // All of it with the practice server's answers.
