@@ -319,17 +319,17 @@ void AddCursors(std::vector<ContentFile>& files) {
         {ITEM_FILE_CURSOR_USE, [](Pen& p) { Pointer(p, GOLD); }},
         {ITEM_FILE_CURSOR_NO,
          [](Pen& p) {
-             p.Ring(RED, {22, 22}, 8, 2.5f), p.Line(RED, {17, 27}, {27, 17}, 2.5f);
+             Pointer(p, PALE), p.Ring(RED, {22, 22}, 8, 2.5f), p.Line(RED, {17, 27}, {27, 17}, 2.5f);
          }},
         {ITEM_FILE_CURSOR_DYE,
          [](Pen& p) {
-             p.Shape(RED, {{22, 11}, {27, 21}, {17, 21}}), p.Dot(RED, {22, 23}, 5.5f);
+             Pointer(p, PALE), p.Shape(RED, {{22, 11}, {27, 21}, {17, 21}}), p.Dot(RED, {22, 23}, 5.5f);
          }},
         {ITEM_FILE_CURSOR_TOOL, [](Pen& p) { Tool(p, STEEL); }},
         {ITEM_FILE_CURSOR_SALVAGE_PARTS, [](Pen& p) { Tool(p, GOLD); }},
         {ITEM_FILE_CURSOR_LENS,
          [](Pen& p) {
-             p.Line(WOOD, {24, 24}, {30, 30}, 3), p.Ring(GOLD, {20, 20}, 7, 2);
+             Pointer(p, PALE), p.Line(WOOD, {24, 24}, {30, 30}, 3), p.Ring(GOLD, {20, 20}, 7, 2);
          }},
         {ITEM_FILE_CURSOR_GRAB, Hand},
         {ITEM_FILE_CURSOR_TURN,

@@ -1,4 +1,5 @@
 #include "Practice/ServerArena.h"
+#include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Net/Conn/ItMsg.h"
 #include "Practice/ServerClerk.h"
@@ -34,10 +35,9 @@ void Make(ServerLink& link, const u32* record) {
     if (!number || number >= PVP_ITEMS || upgrades.size() > EquipmentTemplate::MAX_UPGRADES)
         return;
     const PvpItem& kind = ConstItemPvpGetItem(number);
-    const bool isHeld = ItCliGetEquipSlotOfType(kind.itemType) <= EQUIP_OFF_HAND;          // those have no dye
     ServerItem item = {.name = kind.name,
-                       .info = {kind.modelFile, u8(kind.itemType), 0, u16(isHeld ? 0 : color), 0,
-                                kind.flags | ITEM_PVP},
+                       .info = {kind.modelFile, u8(kind.itemType), 0, u16(color), 0,
+                                kind.flags | ITEM_PVP | ITEM_IS_DYED},
                        .made = {slot, number, u32(upgrades.size()), {}, color}};
     std::ranges::copy(upgrades, item.made.upgrades);
     if (!kind.modelFile || !clerk.Carry(item))

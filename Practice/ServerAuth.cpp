@@ -76,13 +76,14 @@ GcCharacterRecord* Find(ServerAccount& account, const char16_t* name) {
     return found == account.characters.end() ? nullptr : &*found;
 }
 
-// An account's first character plays when there is none of that name.
+// An account's first character plays when there is none of that name. The client begins with the first one, too: it is
+// the last that has played.
 void Choose(ServerLink& link, const char16_t* name) {
-    ServerAccount& account = AccountOf(link);
-    if (const GcCharacterRecord* character = Find(account, name))
-        link.world.player = *character;
-    else if (!account.characters.empty())
-        link.world.player = account.characters.front();
+    std::vector<GcCharacterRecord>& characters = AccountOf(link).characters;
+    if (GcCharacterRecord* character = Find(AccountOf(link), name))
+        std::rotate(characters.data(), character, character + 1);
+    if (!characters.empty())
+        link.world.player = characters.front();
 }
 
 // The client forgets them whenever it sends for the account.

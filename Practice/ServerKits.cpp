@@ -1,4 +1,5 @@
 #include "Practice/ServerKits.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCliContext.h"
 #include "Net/Conn/ItMsg.h"
@@ -28,10 +29,13 @@ void Use(ServerLink& link, u32 id) {
 }
 
 void Identify(ServerLink& link, u32 kit, u32 target) {
+    constexpr u32 isKnown = 100'979;
     ServerClerk clerk(link);
     ServerItem* item = clerk.Find(target);
-    if (!clerk.Find(kit) || !item || !(item->info.flags & ITEM_SALVAGE_ASKS))
+    if (!clerk.Find(kit) || !item)
         return;
+    if (!(item->info.flags & ITEM_SALVAGE_ASKS))
+        return ServerWrite(link, CHAT_ERROR, ServerCoded(isKnown));
     item->info.flags &= ~ITEM_SALVAGE_ASKS;
     if (item->name == SERVER_TARNISHED_BLADE)
         item->name = SERVER_MOONLIT_BLADE;

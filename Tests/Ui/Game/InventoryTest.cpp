@@ -460,6 +460,9 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
     });
     Settle();
     Click(Slot(LOUPE), true);
+    Click(Slot(0));
+    EXPECT_TRUE(player.Sees("nothing to find out"));
+    Click(Slot(LOUPE), true);
     Click(Slot(FIND));
     PointAt(Slot(FIND));
     EXPECT_TRUE(player.Sees("Moonlit Blade"));
