@@ -197,12 +197,14 @@ private:
         FrameCaptureKeys(list, flags);
     }
 
-    // Below the control, or above it where there is no room.
+    // Below the control, or above it where there is no room. No item is cut.
     void PlacePopup(const CtlDropListMetrics& metrics) {
         const FrameRect inner = FrameGetInsets(m_popup), outer = FrameGetInsets(m_frame);
         const FrameSize control = FrameGetGeometry(m_frame).size;
         const f32 rows = f32(std::min<size_t>(m_items.size(), metrics.mostRows));
-        const FrameSize size{m_width > 0 ? m_width : control.width,
+        const f32 bar = m_items.size() > metrics.mostRows ? metrics.arrowWidth : 0;
+        const f32 needed = FrameGetDesiredSize(m_popup, {}).width + bar;
+        const FrameSize size{std::max(m_width > 0 ? m_width : control.width, needed),
                              rows * metrics.entryHeight + inner.bottom + inner.top};
         FramePoint at{-outer.left, -outer.bottom - size.height};
         if (FrameMapPoint(m_frame, at, 0).y < 0)
