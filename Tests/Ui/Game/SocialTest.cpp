@@ -230,7 +230,7 @@ TEST_F(SocialWindows, AFoeIsShownAndTheWardenTalks) {
     player.Hears(MSG_ANSWER_TO_CHOOSE, 3, u"\x119", 0x81, ~0u);
     player.Hears(MSG_ANSWER_TO_CHOOSE, 11, u"\x11A", 0x82, ~0u);
     player.Hears(MSG_AGENT_SPEAKS, SERVER_WARDEN, ServerCoded(100'900).c_str(), 0, ServerCoded(100'911).c_str());
-    EXPECT_TRUE(player.Sees("Level 5"));
+    EXPECT_TRUE(player.Sees("Level 12"));
     player.Picture("Talk");
     player.Clicks("\"No\"");
     EXPECT_TRUE(player.HasSent("<  65 "));
