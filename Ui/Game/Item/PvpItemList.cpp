@@ -44,20 +44,12 @@ public:
             notify.a.Ref<CtlItemNotify>().code == CTL_ITEM_NOTIFY_CLICK)
             Select(notify.a.Ref<CtlItemNotify>().id, true);
     }
-    // A moment after it was filled, when the texts have given the entries their sizes.
-    void OnTimer(const FrameTimerMsg&) override {
-        if (!Entry(m_selected))
-            return;
-        const f32 listHeight = FrameGetGeometry(List()).size.height;
-        CtlViewSetVertScrollPos(Child(CHILD_VIEW), s32(listHeight - CtlFrameListGetItemRect(List(), m_selected).top));
-    }
 
     intptr_t GetSelected(FrameArg, FrameArg b) { return CtlAnswer(b, m_selected); }
     intptr_t HasEntries(FrameArg, FrameArg b) { return CtlAnswer(b, !CtlFrameListIsEmpty(List())); }
     intptr_t OnSelect(FrameArg a, FrameArg) { return Select(a.U32(), false), 0; }
     intptr_t SetFilter(FrameArg a, FrameArg) {
         constexpr u32 items = 394, upgradesOf = 54505;
-        constexpr f32 scrollDelay = 0.25f;
         if (std::exchange(m_filter, a.Ref<PvpListFilter>()) == a.Ref<PvpListFilter>())
             return 0;
         const u32 tag = IsOfItems() ? items : GmApiUnlockTextId(m_filter.itemType, m_class);
@@ -66,7 +58,6 @@ public:
         FrameShow(Child(CHILD_TITLE), tag != TextIdNone);
         Fill();
         FrameInvalidateLayout(frame);
-        FrameSetTimer(frame, 0, scrollDelay);
         return 0;
     }
     void Refresh() {
@@ -137,6 +128,7 @@ private:
         if (!CanSelect(id) && !CtlFrameListGetAdjacentVisible(List(), CTL_FIRST, 0, nullptr, &id))
             id = PVP_LIST_NOTHING;
         const u32 before = std::exchange(m_selected, id);
+        CtlViewFollow(Entry(id));
         for (u32 changed : {before, id}) {
             if (HFrame entry = Entry(changed))
                 FrameSendMessage(entry, changed == id ? CTL_ITEM_SELECTED : CTL_ITEM_DESELECTED);
