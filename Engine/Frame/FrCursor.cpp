@@ -117,18 +117,15 @@ void Show(FrameCursorImage* image) {
     }
 }
 
-// A frame's own image starts as a copy of a slot.
-FrameCursorImage& OwnImage(CFrame& frame, u32 slot, bool& isNew) {
-    isNew = !frame.cursor;
+// Without a hotspot the frame's own image keeps the one that it has, at first that of the normal pointer.
+void SetOwnImage(HFrame id, HGrTexture texture, const FrameHotspot* hotspot) {
+    CFrame& frame = FrGet(id);
+    const bool isNew = !frame.cursor;
     if (isNew) {
         frame.cursor = std::make_unique<FrameCursorImage>();
-        const FrameCursorImage& source = State().slots[slot];
-        SetImage(*frame.cursor, source.texture.get(), &source.hotspot);
+        frame.cursor->hotspot = State().slots[0].hotspot;
     }
-    return *frame.cursor;
-}
-
-void ChooseIfShown(CFrame& frame, bool isNew) {
+    SetImage(*frame.cursor, texture, hotspot);
     if (isNew && State().frame == &frame)
         FrCursorChoose(&frame);
 }
@@ -215,23 +212,15 @@ void FrameSetCursorImage(u32 slot, const char16_t* imageName, FrameHotspot hotsp
     SetImage(State().slots[slot], NamedTexture(imageName), &hotspot);
 }
 
-void FrameSetCursor(HFrame id, u32 slot) {
+void FrameSetCursor(HFrame frame, u32 slot) {
     ASSERT(slot < SLOTS);
-    CFrame& frame = FrGet(id);
-    bool isNew;
-    FrameCursorImage& image = OwnImage(frame, slot, isNew);
     const FrameCursorImage& source = State().slots[slot];
-    if (!isNew)
-        SetImage(image, source.texture.get(), &source.hotspot);
-    ChooseIfShown(frame, isNew);
+    SetOwnImage(frame, source.texture.get(), &source.hotspot);
 }
 
-void FrameSetCursorByName(HFrame id, const char16_t* imageName, FrameHotspot hotspot) {
+void FrameSetCursorByName(HFrame frame, const char16_t* imageName, FrameHotspot hotspot) {
     ASSERT(imageName);
-    CFrame& frame = FrGet(id);
-    bool isNew;
-    SetImage(OwnImage(frame, 0, isNew), NamedTexture(imageName), &hotspot);
-    FrCursorChoose(&frame);
+    SetOwnImage(frame, NamedTexture(imageName), &hotspot);
 }
 
 void FrameSetCursorName(HFrame frame, const char16_t* imageName) {
@@ -239,12 +228,9 @@ void FrameSetCursorName(HFrame frame, const char16_t* imageName) {
     FrameSetCursorModel(frame, NamedTexture(imageName));
 }
 
-void FrameSetCursorModel(HFrame id, HGrTexture image) {
+void FrameSetCursorModel(HFrame frame, HGrTexture image) {
     ASSERT(image);
-    CFrame& frame = FrGet(id);
-    bool isNew;
-    SetImage(OwnImage(frame, 0, isNew), image, nullptr);
-    ChooseIfShown(frame, isNew);
+    SetOwnImage(frame, image, nullptr);
 }
 
 void FrameClearCursor(HFrame id) {

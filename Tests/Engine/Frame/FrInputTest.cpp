@@ -519,6 +519,7 @@ TEST_F(FrInput, PointersBelongToFrames) {
     EXPECT_EQ(shown([&] { FrameSetCursor(a, 1); }), "");
     stage.Move(50, 50);
     EXPECT_EQ(shown([] {}), "hand");
+    EXPECT_EQ(shown([&] { FrameSetCursorByName(b, u"hammer", {}); }), "");             // elsewhere
     EXPECT_EQ(shown([&] { FrameSetCursorName(a, u"sword"); }), "sword");
     EXPECT_EQ(shown([&] { FrameClearCursor(a); }), "arrow");
     EXPECT_EQ(shown([] { FrameShowCursor(false); FrameShowCursor(false); }), "none");
