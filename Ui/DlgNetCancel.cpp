@@ -3,6 +3,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Text/Text.h"
 #include "Net/Conn/GcRequest.h"
+#include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiSkin.h"
 
@@ -34,7 +35,7 @@ intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_TIMER:
         ASSERT(a.Ref<FrameTimerMsg>().id == timer);
         FrameShow(msg.frame, true);
-        if (!FrameIsCommandKey(EvtKeyEnter))
+        if (UiApiGetScreenKind() != UI_SCREEN_GAME)
             FrameSetFocus(msg.frame);
         break;
     }

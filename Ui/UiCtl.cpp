@@ -14,6 +14,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/FntColor.h"
 #include "Engine/Graphics/GrMat.h"
+#include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiPage.h"
@@ -501,7 +502,9 @@ intptr_t UiTitleTextProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t UiDlgFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: NameBase(a, DlgMsgProc); return 0;
-    case DLG_MSG_QUERY_PROCS: a.Ref<DlgMsgProcs>() = {UiCtlBtnProc, UiViewProc}; return 0;
+    case DLG_MSG_QUERY_PROCS:
+        a.Ref<DlgMsgProcs>() = {UiCtlBtnProc, UiViewProc, UiApiGetScreenKind() == UI_SCREEN_GAME};
+        return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }

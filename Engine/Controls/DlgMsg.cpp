@@ -156,7 +156,7 @@ private:
     // Who walks or types doesn't stop for a question that stands beside, and the Enter that begins or sends his line is
     // no answer to it.
     void TakeKeys() const {
-        if (m_style & FRAME_STYLE_MODAL || !FrameIsCommandKey(EvtKeyEnter))
+        if (m_style & FRAME_STYLE_MODAL || !GetProcs().isBesideGame)
             FrameSetFocus(m_frame);
         else
             FrameRegisterHotkey(m_frame, EvtKeyEscape, FRAME_HOTKEY_ANY);

@@ -4,8 +4,7 @@
 
 // A message with up to four buttons, a check box and an icon. Create parameter: the coded text, or none. The owner
 // labels every button that it shows. After a press the box is gone, unless it stays open. Enter and Escape answer it
-// once it can have been read, but where Enter is a command it leaves the keyboard to others, apart from Escape, unless
-// it is modal.
+// once it can have been read, but beside a game it leaves the keyboard to that, apart from Escape, unless it is modal.
 intptr_t DlgMsgProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // children, with the style bit of each
@@ -19,7 +18,7 @@ enum : u32 {
     DLG_MSG_STAYS = 0x40000,
     DLG_MSG_ALIGN_LEFT = 0x100000,
 };
-struct DlgMsgProcs { FrameProc button, view; };
+struct DlgMsgProcs { FrameProc button, view; bool isBesideGame; };
 enum : u32 {
     DLG_MSG_QUERY_PROCS = 64,                   // a: DlgMsgProcs
     DLG_MSG_IS_CHECKED = 65,                    // answers

@@ -94,7 +94,6 @@ void   FrameReleaseKeys(HFrame frame);
 // What hotkeys hear for each key index: the index itself, or a command code from EvtKeyCount up.
 void   FrameSetKeyMap(u32 count, const u32* codes);
 void   FrameGetKeyMap(u32 count, u32* codes);
-bool   FrameIsCommandKey(u32 key);          // somebody would hear its command now
 bool   FrameKeyMapFind(u32 code, u32* iterator, u32* key);
 
 // Pointer images: six shared slots, and one image of its own for any frame

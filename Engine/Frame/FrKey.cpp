@@ -376,12 +376,6 @@ void FrameSetKeyMap(u32 count, const u32* codes) {
     FrBroadcast(FRAME_MSG_KEY_MAP);
 }
 
-bool FrameIsCommandKey(u32 key) {
-    ASSERT(key < EvtKeyCount);
-    const u32 code = State().map.codes[key];
-    return code != key && BestHotkey(code, key, 0).frame;
-}
-
 void FrameGetKeyMap(u32 count, u32* codes) {
     ASSERT(count == EvtKeyCount && codes);
     std::copy_n(State().map.codes, count, codes);

@@ -95,18 +95,19 @@ TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
 }
 
 TEST_F(CtlTextMlTest, AMessageBoxLeavesTheKeyboardToAGame) {
-    constexpr u32 chat = 200;
-    u32 keys[EvtKeyCount];
-    FrameGetKeyMap(EvtKeyCount, keys);
-    keys[EvtKeyEnter] = chat;
+    const FrameProc skin = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
+        if (msg.message == FRAME_MSG_QUERY_BASE)
+            a.Ref<FrameProcQuery>().baseProc = DlgMsgProc;
+        else if (msg.message == DLG_MSG_QUERY_PROCS)
+            a.Ref<DlgMsgProcs>().isBesideGame = true;
+        else
+            return FrameDefaultProc(msg, a, b);
+        return 0;
+    };
     const HFrame edit = Create(1, CtlEditProc, 0, {0, 200}, {100, 20});
-    stage.Do([&] {
-        FrameSetKeyMap(EvtKeyCount, keys);
-        FrameRegisterHotkey(dialog, chat, FRAME_HOTKEY_ANY);
-        FrameSetFocus(edit);
-    });
-    const auto ask = [this](u32 style) {
-        Create(2, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | style, {0, 0}, {300, 100});
+    stage.Do([&] { FrameSetFocus(edit); });
+    const auto ask = [&](u32 style) {
+        Create(2, skin, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | style, {0, 0}, {300, 100});
         stage.Run(700);
         Heard();
         Key(EvtKeyEnter);

@@ -7,6 +7,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/MsCli.h"
+#include "Game/Const/ConstKey.h"
 #include "Host/HostThread.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
@@ -580,6 +581,9 @@ TEST_F(GameView, ASilentServerShowsInTheLatency) {
 
 TEST_F(GameView, AQuestionLeavesTheKeysToTheGame) {
     EntersWorld();
+    std::vector<u32> keys(ConstKeyGetDefaultBindings(), ConstKeyGetDefaultBindings() + ConstKeyCount);
+    std::swap(keys[EvtKeyEnter], keys['Y']);        // to the chat
+    net.Do([&] { FrameSetKeyMap(ConstKeyCount, keys.data()); });
     net.Do([] { GmViewAsk(GM_CHILD_ASK_SALVAGE, TextEncodePlain(u"Take it apart?")); });
     EXPECT_TRUE(Sees("Take it apart?"));
     Presses('C');
@@ -587,7 +591,7 @@ TEST_F(GameView, AQuestionLeavesTheKeysToTheGame) {
     net.Window().KeyDown('W');
     EXPECT_TRUE(Until([] { return AgGetVelocity(SERVER_OWN_AGENT) != Vec2(); }));
     net.Window().KeyUp('W');
-    Presses(EvtKeyEnter);
+    Presses('Y');
     Types(u"on my way");
     net.Do([] { GmViewAsk(GM_CHILD_ASK_DROP, TextEncodePlain(u"Drop it?")); });
     Types(u"!");
