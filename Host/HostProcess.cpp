@@ -354,14 +354,11 @@ void HostPipeClose(HostPipe* pipe) {
 std::string HostRunFolder() {
     // Not in the shared temporary folder: whoever made one of this name there could keep others from playing.
     const char* runtime = getenv("XDG_RUNTIME_DIR");
-    std::string folder = runtime ? runtime : "";
-    if (folder.empty()) {
-        folder = HostHomeFolder("XDG_CACHE_HOME", ".cache");
-        mkdir(folder.c_str(), 0700);
-    }
-    folder += "/tolvane";
     struct stat info;
-    mkdir(folder.c_str(), 0700);
+    // After `su` or `sudo` the session's folder is missing, or still that of somebody else.
+    const bool isOwn = runtime && stat(runtime, &info) == 0 && info.st_uid == geteuid();
+    std::string folder = (isOwn ? runtime : HostHomeFolder("XDG_CACHE_HOME", ".cache")) + "/tolvane";
+    HostMakeFoldersOf(folder + '/', 0700);
     if (lstat(folder.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077))
         return {};
     u64 hash = 0xCBF29CE484222325;                    // FNV-1a
@@ -390,8 +387,8 @@ struct HostNamedLock {
         char left = GIVEN_BACK;
         owned = true;
         const bool abandoned = pread(fd, &left, 1, 0) == 1 && left == HELD;
-        return pwrite(fd, &HELD, 1, 0) != 1 ? HostLockState::Failed
-             : abandoned ? HostLockState::Abandoned : HostLockState::Owned;
+        const bool isNoted = pwrite(fd, &HELD, 1, 0) == 1;      // not on a full disk, which is no reason not to play
+        return isNoted && abandoned ? HostLockState::Abandoned : HostLockState::Owned;
     }
 };
 

@@ -1,7 +1,7 @@
 #include "Host/Direct3D/ProgramStore.h"
 #include "Host/HostFd.h"
+#include "Host/HostInternal.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <sys/file.h>
@@ -12,8 +12,8 @@
 // under a lock, since several clients may run at once; the first bad one ends the reading and is cut off.
 struct Head { u32 magic, headSize; };
 struct RecordHead { u64 a, b; u32 format, size; u64 sum; };
-constexpr u32 Magic = 0x31527654;                    // "TvR1"
-constexpr u64 FileLimit = 64 << 20;                  // some thousand programs; what lies beyond is from old versions
+constexpr u32 MAGIC = 0x31527654;                    // "TvR1"
+constexpr u64 FILE_LIMIT = 64 << 20;                 // some thousand programs; what lies beyond is from old versions
 
 static u64 Hash(u64 start, const void* data, size_t size) {
     const u8* bytes = static_cast<const u8*>(data);
@@ -27,19 +27,6 @@ ProgramStore::Key ProgramStore::KeyOf(GLenum stage, const std::string& text) {
     u64 size = text.size();
     return {Hash(0xCBF29CE484222325 ^ stage, text.data(), size),
             Hash(0x9E3779B97F4A7C15 + size * stage, text.data(), size)};
-}
-
-static std::string StoreFolder() {
-    std::string folder;
-    if (const char* cache = getenv("XDG_CACHE_HOME"); cache && *cache == '/')
-        folder = cache;
-    else if (const char* home = getenv("HOME"); home && *home == '/')
-        folder = std::string(home) + "/.cache";
-    else
-        return "";
-    mkdir(folder.c_str(), 0700);
-    folder += "/tolvane";
-    return mkdir(folder.c_str(), 0700) == 0 || errno == EEXIST ? folder : "";
 }
 
 namespace {
@@ -61,10 +48,10 @@ bool WriteAll(int file, const std::vector<u8>& data) {
 void ProgramStore::Open() {
     GLint formats = 0;
     gl.GetIntegerv(GL_NUM_PROGRAM_BINARY_FORMATS, &formats);
-    std::string folder = formats ? StoreFolder() : "";
-    if (folder.empty())
+    const std::string path = HostHomeFolder("XDG_CACHE_HOME", ".cache") + "/tolvane/programs";
+    if (!formats || !HostMakeFoldersOf(path, 0700))
         return;
-    m_path = folder + "/programs";
+    m_path = path;
     std::string driver;
     for (GLenum name : {GL_VENDOR, GL_RENDERER, GL_VERSION})
         driver += std::string(reinterpret_cast<const char*>(gl.GetString(name))) + '\n';
@@ -75,7 +62,7 @@ void ProgramStore::Open() {
 bool ProgramStore::Read(const std::string& driver) {
     LockedFile file(m_path, O_RDWR);
     struct stat info;
-    if (file < 0 || fstat(file, &info) != 0 || u64(info.st_size) > FileLimit)
+    if (file < 0 || fstat(file, &info) != 0 || u64(info.st_size) > FILE_LIMIT)
         return false;
     std::vector<u8> data(size_t(info.st_size));
     for (size_t done = 0; done < data.size();) {
@@ -88,7 +75,7 @@ bool ProgramStore::Read(const std::string& driver) {
     if (data.size() < sizeof head + driver.size())
         return false;
     memcpy(&head, data.data(), sizeof head);
-    if (head.magic != Magic || head.headSize != sizeof head + driver.size() ||
+    if (head.magic != MAGIC || head.headSize != sizeof head + driver.size() ||
         memcmp(data.data() + sizeof head, driver.data(), driver.size()) != 0)
         return false;
 
@@ -109,7 +96,7 @@ bool ProgramStore::Read(const std::string& driver) {
 void ProgramStore::Begin(const std::string& driver) {
     m_entries.clear();
     LockedFile file(m_path, O_WRONLY | O_CREAT);
-    Head head = {Magic, u32(sizeof head + driver.size())};
+    Head head = {MAGIC, u32(sizeof head + driver.size())};
     std::vector<u8> data(head.headSize);
     memcpy(data.data(), &head, sizeof head);
     memcpy(data.data() + sizeof head, driver.data(), driver.size());

@@ -158,7 +158,7 @@ TEST(HostProcess, HiddenArgumentsLeaveTheProcessListOnly) {
 // Without a folder of the session's own.
 TEST(HostProcess, NoOtherUserCanKeepALock) {
     const TestFolder folder;
-    unsetenv("XDG_RUNTIME_DIR");
+    setenv("XDG_RUNTIME_DIR", (folder.native + "/another session").c_str(), 1);
     setenv("XDG_CACHE_HOME", (folder.native + "/cache").c_str(), 1);
     const std::string taken = folder.native + "/tolvane-" + std::to_string(geteuid());      // in the temporary folder
     std::filesystem::create_directory(taken);
