@@ -103,7 +103,7 @@ class Step {
 public:
     virtual ~Step() = default;
     virtual bool Do() = 0;
-    virtual void Undo() = 0;            // as it was before Do
+    virtual void Undo() {}              // as it was before Do, when a later step fails
     virtual void Remove() = 0;          // takes away what an earlier installation did
 
     std::optional<HostHive> scope;      // only in an installation for the user, or for the machine
@@ -122,12 +122,11 @@ private:
     u32 m_created = 0;
 };
 
-// The program file. It comes last: an older one stays until everything else has succeeded, and is then replaced whole.
+// The program file. An older one stays until all that an installation needs has succeeded, and is then replaced whole.
 class ProgramStep final : public Step {
 public:
     ProgramStep(u16string path, const void* image, u32 size) : m_path(std::move(path)), m_image(image), m_size(size) {}
-    bool Do() override { return OsPatchWriteFile(m_path.c_str(), m_image, m_size); }
-    void Undo() override {}
+    bool Do() override { return !m_image || OsPatchWriteFile(m_path.c_str(), m_image, m_size); }
     void Remove() override { OsDeleteFile(m_path.c_str()); }
 
 private:
@@ -182,7 +181,6 @@ class MenuStep final : public Step {
 public:
     explicit MenuStep(u16string program) : m_program(std::move(program)) { isOptional = true; }
     bool Do() override { return HostGameListAdd(m_program.c_str(), s_title); }
-    void Undo() override { HostGameListRemove(); }
     void Remove() override { HostGameListRemove(); }
 
 private:
@@ -195,7 +193,6 @@ public:
         isOptional = true;
     }
     bool Do() override { return HostLinkWrite(m_path.c_str(), m_target.c_str(), nullptr); }
-    void Undo() override { OsDeleteFile(m_path.c_str()); }
     void Remove() override { OsDeleteFile(m_path.c_str()); }
 
 private:
@@ -242,11 +239,11 @@ Plan MakePlan(const char16_t* program, const void* image, u32 size) {
     plan.push_back(std::make_unique<FolderStep>(folder));
     AddSetting(plan, RecordKey(), u"Path", program);
     AddSetting(plan, RecordKey(), u"Src", running);
-    plan.push_back(std::make_unique<MenuStep>(program));
-    AddLinks(plan, program);
     AddSetting(plan, uninstall, u"DisplayName", s_title);
     AddSetting(plan, uninstall, u"UninstallString", u"\"" + u16string(program) + u"\" -uninstall");
     plan.push_back(std::make_unique<ProgramStep>(program, image, size));
+    plan.push_back(std::make_unique<MenuStep>(program));
+    AddLinks(plan, program);
     return plan;
 }
 
@@ -293,8 +290,7 @@ bool InGetInstallPath(char16_t* out, u32 n) {
 
 void InSetInstallPath(const char16_t* program) {
     const std::optional<HostHive> hive = FindRecord();
-    Plan plan = MakePlan(program, nullptr, 0);
-    plan.pop_back();                                    // the program itself
+    const Plan plan = MakePlan(program, nullptr, 0);
     for (const auto& step : plan)
         if (!step->scope || step->scope == hive)
             step->Do();

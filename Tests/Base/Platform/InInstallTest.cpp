@@ -119,10 +119,12 @@ TEST(InInstall, AFailedRenewalLeavesTheOldOne) {
     folder.Write("games/Tv/Tv.tmp/blocks", "");         // the new program can't be written
     const std::string record = "[Software\\Quillmark\\Tolvane]\nPath=\"\\\\old\"\nTerritory=2\n";
     folder.Write("Tolvane/settings", record);
+    folder.Write("applications/tolvane.desktop", "old");
     EXPECT_EQ(RunTask("Install", folder.Path(u"games\\Tv\\Tv")), 0u);
     EXPECT_EQ(folder.Read("games/Tv/Tv"), "old");
     EXPECT_EQ(folder.Read("Tolvane/settings"), record);
-    EXPECT_EQ(FilesBelow(folder).size(), 4u) << testing::PrintToString(FilesBelow(folder));
+    EXPECT_EQ(folder.Read("applications/tolvane.desktop"), "old");
+    EXPECT_EQ(FilesBelow(folder).size(), 5u) << testing::PrintToString(FilesBelow(folder));
 }
 
 TEST(OsPatch, ANewProgramReplacesTheOldOneWhole) {
