@@ -29,7 +29,8 @@ auto& Get(Records& records, u32 id) {
 template <typename Records>
 u32 FindByName(const Records& records, u32 kind, const std::u16string& name) {
     for (const auto& [id, record] : records) {
-        if (record.kind == kind && StrCompareNIW(record.name.c_str(), name.c_str()) == 0)
+        if (record.kind == kind && record.name.size() == name.size() &&
+            StrCompareNIW(record.name.c_str(), name.c_str()) == 0)
             return id;
     }
     return 0;
@@ -105,12 +106,10 @@ u32 Load(u32 id) {
     HostFile* file = HostFileOpen(FileOf(entry).c_str(), HostFileRead | HostFileShareRead);
     if (!file)
         return TEMPLATE_FILE_FAILED;
-    char text[longestCode];
-    const u32 size = HostFileReadAt(file, 0, text, longestCode);
+    char text[longestCode + 1] = {};
+    HostFileReadAt(file, 0, text, longestCode);
     HostFileClose(file);
-    std::u16string code;
-    for (char c : std::string_view(text, size))
-        code += char16_t(u8(c));
+    const std::u16string code = StrFromUtf8(text);
     entry.isLoaded = entry.kind == TEMPLATE_SKILLS ? AcctTemplateDecodeSkill(code.c_str(), entry.skills)
                                                    : AcctTemplateDecodeEquipment(code.c_str(), entry.equipment);
     return entry.isLoaded ? TEMPLATE_OK : TEMPLATE_BAD_CODE;
