@@ -56,7 +56,7 @@ bool IsAddress(std::u16string_view text, u32 flags) {
 }
 
 bool IsChatCharacter(char16_t c, u32 region) {
-    if (IsIn(c, 0x20, 0x24F) && !IsControl(c))
+    if ((IsIn(c, 0x20, 0x24F) && !IsControl(c)) || IsIn(c, 0x2010, 0x2027) || c == u'€')      // with dashes and quotes
         return true;
     switch (region) {
     case 1: return IsHangul(c);

@@ -71,6 +71,7 @@ TEST(GmName, CleansWhatWasTypedOrShown) {
 TEST(GmName, ChatKeepsToTheCharactersOfTheRegion) {
     const struct { const char16_t* text; u32 region; bool unrestricted; u32 flags; const char16_t* out; } cases[] = {
         {u"Hi \u00E9", 0, false, 0, u"Hi \u00E9"},
+        {u"\u201E5 \u20AC\u201C\u2026", 0, false, 0, u"\u201E5 \u20AC\u201C\u2026"},
         {u"\u0416", 2, false, 0, u"\u0416"},
         {u"\u0416", 0, false, CHAT_TEXT_OTHER, u"#"},
         {u"\uAC00", 1, false, 0, u"\uAC00"},
