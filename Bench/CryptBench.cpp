@@ -1,4 +1,3 @@
-#include "Base/Crypt/Crypt.h"
 #include "Base/Crypt/Rc4.h"
 #include "Base/rtl/Crc.h"
 #include "Bench/Compare.h"
@@ -6,22 +5,14 @@
 
 #define OPENSSL_SUPPRESS_DEPRECATED
 #include <openssl/rc4.h>
-#include <openssl/sha.h>
 #include <zlib.h>
 
-// Digests and the stream cipher, beside OpenSSL, and the checksum, beside zlib.
+// The stream cipher, beside OpenSSL, and the checksum, beside zlib.
 
 namespace {
 
 constexpr u32 SIZE = 1 << 20;
 constexpr u8 KEY[20] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 10};
-
-void Sha1(benchmark::State& state) {
-    const std::vector<u8> data = MakeMixedData("random", SIZE);
-    u8 ours[CptDigestSize], theirs[SHA_DIGEST_LENGTH];
-    BenchCompare(state, [&] { CptHashBytes(0, ours, SIZE, data.data()); }, [&] { SHA1(data.data(), SIZE, theirs); });
-}
-BENCHMARK(Sha1)->UseManualTime();
 
 void Rc4Stream(benchmark::State& state) {
     std::vector<u8> ours = MakeMixedData("random", SIZE), theirs = ours;

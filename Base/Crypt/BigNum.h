@@ -45,10 +45,7 @@ private:
     };
     using Limbs = std::vector<u32, Wiping<u32>>;
 
-    class Montgomery;
-
     void Normalize();
-    void ModExpByDividing(const BigNum& base, const BigNum& exponent, const BigNum& m);     // for even ones too
 
     Limbs m_limbs;                              // least significant first, the last one never 0
 };

@@ -1,9 +1,44 @@
 #include "Base/Crypt/Crypt.h"
 #include "Base/Crypt/Rc4.h"
-#include "Base/Crypt/Sha1.h"
 
 #include <bit>
 #include <cstring>
+
+// SHA-1, for what a login sends.
+static void HashBlocks(u32 (&state)[5], const u8* data, size_t blocks) {
+    for (; blocks; --blocks, data += 64) {
+        u32 w[80];
+        for (u32 i = 0; i < 16; ++i) {
+            std::memcpy(&w[i], data + 4 * i, 4);
+            w[i] = __builtin_bswap32(w[i]);
+        }
+        for (u32 i = 16; i < 80; ++i)
+            w[i] = std::rotl(w[i - 3] ^ w[i - 8] ^ w[i - 14] ^ w[i - 16], 1);
+
+        u32 a = state[0], b = state[1], c = state[2], d = state[3], e = state[4];
+        auto round = [&](u32 mixed, u32 constant, u32 word) {
+            u32 next = std::rotl(a, 5) + mixed + e + constant + word;
+            e = d;
+            d = c;
+            c = std::rotl(b, 30);
+            b = a;
+            a = next;
+        };
+        for (u32 i = 0; i < 20; ++i)
+            round((b & c) | (~b & d), 0x5A827999, w[i]);
+        for (u32 i = 20; i < 40; ++i)
+            round(b ^ c ^ d, 0x6ED9EBA1, w[i]);
+        for (u32 i = 40; i < 60; ++i)
+            round((b & c) | (b & d) | (c & d), 0x8F1BBCDC, w[i]);
+        for (u32 i = 60; i < 80; ++i)
+            round(b ^ c ^ d, 0xCA62C1D6, w[i]);
+        state[0] += a;
+        state[1] += b;
+        state[2] += c;
+        state[3] += d;
+        state[4] += e;
+    }
+}
 
 void CptHash(u32 flags, void* digest, u32 pieces, const u32* sizes, const void* const* data) {
     ASSERT(flags == 0 && digest);
@@ -23,11 +58,11 @@ void CptHash(u32 flags, void* digest, u32 pieces, const u32* sizes, const void* 
             std::memcpy(block + held, bytes, part);
             if (held + part < 64)
                 continue;
-            Sha1Blocks(state, block, 1);
+            HashBlocks(state, block, 1);
             bytes += part;
             size -= part;
         }
-        Sha1Blocks(state, bytes, size / 64);
+        HashBlocks(state, bytes, size / 64);
         if (size % 64)
             std::memcpy(block, bytes + size / 64 * 64, size % 64);
     }
@@ -40,7 +75,7 @@ void CptHash(u32 flags, void* digest, u32 pieces, const u32* sizes, const void* 
     u32 endSize = held < 56 ? 64 : 128;
     u64 bits = __builtin_bswap64(total * 8);
     std::memcpy(end + endSize - 8, &bits, 8);
-    Sha1Blocks(state, end, endSize / 64);
+    HashBlocks(state, end, endSize / 64);
     std::memcpy(digest, state, CptDigestSize);
 }
 

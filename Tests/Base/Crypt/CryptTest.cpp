@@ -1,6 +1,5 @@
 #include "Base/Crypt/Crypt.h"
 #include "Base/Crypt/Rc4.h"
-#include "Base/Crypt/Sha1.h"
 #include "Base/Crypt/Signature.h"
 
 #include <gtest/gtest.h>
@@ -45,16 +44,6 @@ TEST(Crypt, DigestOfPiecesIsThatOfTheWhole) {
         CptHash(0, pieces, 4, sizes, data);
         ASSERT_EQ(0, std::memcmp(whole, pieces, CptDigestSize)) << first;
     }
-}
-
-TEST(Crypt, DigestWithoutProcessorSupportIsTheSame) {
-    u8 data[64 * 9];
-    for (u32 i = 0; i < sizeof data; ++i)
-        data[i] = u8(i * i + i / 7);
-    u32 state[5] = {1, 2, 3, 4, 5}, portable[5] = {1, 2, 3, 4, 5};
-    Sha1Blocks(state, data, 9);
-    Sha1BlocksPortable(portable, data, 9);
-    EXPECT_EQ(0, std::memcmp(state, portable, sizeof state));
 }
 
 TEST(Crypt, Rc4GivesThePublishedStream) {
