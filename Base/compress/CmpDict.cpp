@@ -52,27 +52,19 @@ inline bool MayBeat(const u8* a, const u8* b, u32 best) {
 }
 
 // The last 32 KiB. A search follows the places whose first three bytes have the same hash, from the newest on; how
-// many of them it may look at decides what it finds. Most of them agree in no more than three bytes, so a second chain
-// leads from one place to the next that may agree in four. Each place has a rank in its first chain, from which follows
-// how many places the second chain has passed over.
+// many of them it may look at decides what it finds.
 class History {
 public:
-    History(const u8* data, u32 size) : m_data(data), m_size(size) {
-        std::fill_n(m_head, CmpWindow, 0u);
-        std::fill_n(m_longHead, LongHeads, 0u);
-    }
+    History(const u8* data, u32 size) : m_data(data), m_size(size) { std::fill_n(m_head, CmpWindow, 0u); }
 
     void Add(u32 position) {
-        if (position + 4 > m_size)
+        if (position + ShortestCopy > m_size)
             return;
         // Positions are kept plus one window and one, so that the empty 0 lies out of reach of all of them.
         const u32 stored = position + CmpWindow + 1;
         u32& head = m_head[Hash(position)];
-        u32& longHead = m_longHead[LongHash(position)];
-        u32 back = std::min(stored - head, CmpWindow + 1);
-        u16 rank = u16(m_places[(position - back) % CmpWindow].rank + 1);
-        m_places[position % CmpWindow] = {u16(back), u16(std::min(stored - longHead, CmpWindow + 1)), rank};
-        head = longHead = stored;
+        m_back[position % CmpWindow] = u16(std::min(stored - head, CmpWindow + 1));
+        head = stored;
     }
     void Add(u32 first, u32 last) {
         for (; first < last; ++first)
@@ -82,38 +74,12 @@ public:
     // The first of the longest matches within the search's limits. A match no longer than pending is of no use to the
     // caller; the result may then be any such length.
     Match Search(u32 position, u32 pending) const {
-        if (position + ShortestCopy > m_size)
-            return {};
+        Match found;
         const u32 limit = std::min(LongestCopy, m_size - position);
-        const u32 distance = position + CmpWindow + 1 - m_head[Hash(position)];
-        if (pending >= limit || distance > CmpWindow)
-            return {};
-        Match found;
-        if (limit > ShortestCopy && !SearchLong(position, pending, limit, distance, found))
-            return SearchAll(position, pending, limit, distance);
-        if (found.length || pending >= ShortestCopy)
+        if (limit < ShortestCopy || pending >= limit)
             return found;
-        return SearchAll(position, 0, ShortestCopy, distance);
-    }
-
-private:
-    static constexpr u32 LongHeads = 1 << 15;
-
-    struct Place {
-        u16 back;                   // to the place before it with the same hash
-        u16 longBack;
-        u16 rank;
-    };
-
-    u32 Hash(u32 position) const {
-        const u8* p = m_data + position;
-        return (HashByteTable[p[0]] + HashByteTable[p[1]] + HashByteTable[p[2]]) % CmpWindow;
-    }
-    u32 LongHash(u32 position) const { return Load32(m_data + position) * 0x9E3779B1u >> 17; }
-
-    Match SearchAll(u32 position, u32 pending, u32 limit, u32 distance) const {
-        Match found;
         const u8* here = m_data + position;
+        u32 distance = position + CmpWindow + 1 - m_head[Hash(position)];
         u32 best = std::clamp(pending, ShortestCopy - 1, GoodCopy);
         for (u32 count = 1; distance <= CmpWindow; ++count) {
             if (count % SearchStep == 0 && (best > GoodCopy || count == SearchLimit))
@@ -128,54 +94,21 @@ private:
                         break;
                 }
             }
-            distance += m_places[(position - distance) % CmpWindow].back;
+            distance += m_back[(position - distance) % CmpWindow];
         }
         return found;
     }
 
-    // Finds matches of four bytes and more, just as SearchAll does. False when it meets too many places that only have
-    // the hash in common.
-    bool SearchLong(u32 position, u32 pending, u32 limit, u32 newest, Match& found) const {
-        const u8* here = m_data + position;
-        const u32 start = Load32(here);
-        const u16 newestRank = m_places[(position - newest) % CmpWindow].rank;
-        u32 best = std::clamp(pending, ShortestCopy, GoodCopy);
-        u32 end = SearchLimit;
-        u32 strangers = 0;
-        for (u32 distance = position + CmpWindow + 1 - m_longHead[LongHash(position)]; distance <= CmpWindow;) {
-            const u8* there = here - distance;
-            const Place& place = m_places[(position - distance) % CmpWindow];
-            distance += place.longBack;
-            if (Load32(there) != start) {
-                if (++strangers == SearchLimit)
-                    return false;
-                continue;
-            }
-            u32 count = u16(newestRank - place.rank) + 1u;
-            if (count >= end)
-                break;
-            if (Load32(there + best - 3) != Load32(here + best - 3))
-                continue;
-            u32 length = MatchLength(there, here, 4, limit);
-            if (length > best) {
-                found = {length, u32(here - there)};
-                best = length;
-                if (length > GoodCopy) {
-                    best = std::max(length, pending);
-                    end = std::min(end, (count / SearchStep + 1) * SearchStep);
-                }
-                if (best >= limit)
-                    break;
-            }
-        }
-        return true;
+private:
+    u32 Hash(u32 position) const {
+        const u8* p = m_data + position;
+        return (HashByteTable[p[0]] + HashByteTable[p[1]] + HashByteTable[p[2]]) % CmpWindow;
     }
 
     const u8* m_data;
     u32 m_size;
     u32 m_head[CmpWindow];          // the newest place with this hash
-    u32 m_longHead[LongHeads];
-    Place m_places[CmpWindow];      // by position
+    u16 m_back[CmpWindow];          // by position: to the place before it with the same hash
 };
 
 // The symbols of a block, kept until their frequencies are known.
