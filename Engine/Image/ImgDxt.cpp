@@ -235,7 +235,7 @@ Endpoints DxtNudgeEndpoint(u32 step, const Fit& best, bool threeColors) {
 }
 
 // Texels below the threshold are transparent.
-DXT_INLINE void EncodeColor(u32* out, const u32* argb, u32 threshold) {
+void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
     Texels texels;
     texels.count = 0;
     for (u32 h = 0; h < 2; ++h) {
@@ -269,24 +269,6 @@ DXT_INLINE void EncodeColor(u32* out, const u32* argb, u32 threshold) {
     out[0] = best.ends.c0 | best.ends.c1 << 16;
     out[1] = best.indices;
 }
-
-#if defined(__x86_64__) && !defined(__clang__)
-// The same code again, for processors with wide registers.
-[[gnu::target("avx2")]] void EncodeColorWide(u32* out, const u32* argb, u32 threshold) {
-    EncodeColor(out, argb, threshold);
-}
-void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
-    static const bool isWide = __builtin_cpu_supports("avx2");
-    if (isWide)
-        EncodeColorWide(out, argb, threshold);
-    else
-        EncodeColor(out, argb, threshold);
-}
-#else
-void DxtEncodeColor(u32* out, const u32* argb, u32 threshold) {
-    EncodeColor(out, argb, threshold);
-}
-#endif
 
 void Premultiply(u32* texels) {
     for (u32 i = 0; i < 16; ++i) {
