@@ -4,9 +4,9 @@
 //   Glyphs sans 21 Engine/Graphics/FntBuiltin.inc     the built-in set (33 to 126), as numbers for the compiler
 //   Glyphs sans 12 Practice/Data/Fonts/12             font files for the European ranges: 12-0.glyphs and so on
 
-#include "Engine/Graphics/FntRle.h"
 #include "Game/Const/ConstFont.h"
 #include "Host/HostFont.h"
+#include "Practice/GlyphFile.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -80,7 +80,7 @@ void Draw(Glyphs& out, HostFont* font, u32 cell, char16_t character) {
     std::vector<u8> coverage;
     for (const std::vector<u8>& row : letter.rows)
         coverage.insert(coverage.end(), row.begin() + left, row.begin() + right);
-    FntRleEncode(out.streams, coverage.data(), right - left, cell);
+    GlyphWrite(out.streams, coverage.data(), right - left, cell);
     out.widest = std::max(out.widest, right - left);
 }
 

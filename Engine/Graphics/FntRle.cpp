@@ -2,44 +2,7 @@
 
 #include <algorithm>
 
-namespace {
-
-constexpr u8 LEVELS[16] = {0, 102, 121, 141, 151, 165, 175, 189, 198, 206, 214, 222, 231, 239, 247, 255};
-constexpr u32 SIXTEEN_LEVELS = 1, LEVEL_FULL = 15, EXTENDED = 8;
-
-class NibbleWriter {
-public:
-    explicit NibbleWriter(std::vector<u8>& out) : m_out(out) {}
-
-    void Put(u32 nibble) {
-        if (m_half)
-            m_out.back() |= u8(nibble << 4);
-        else
-            m_out.push_back(u8(nibble));
-        m_half = !m_half;
-    }
-    void PutSmall(u32 value) {
-        ASSERT(value < 128);
-        if (value < EXTENDED) {
-            Put(value);
-        } else {
-            Put((value & 7) | EXTENDED);
-            Put(value >> 3);
-        }
-    }
-    void PutLength(u32 length) {
-        u32 rest = length - 1;
-        for (; rest >= 15; rest -= 15)
-            Put(15);
-        Put(rest);
-    }
-
-private:
-    std::vector<u8>& m_out;
-    bool m_half = false;
-};
-
-}  // namespace
+static constexpr u32 SIXTEEN_LEVELS = 1, LEVEL_FULL = 15, EXTENDED = 8;
 
 u32 FntRle::Nibble() {
     size_t byte = m_nibble / 2;
@@ -67,7 +30,7 @@ u32 FntRle::Length() {
 void FntRle::NextRun() {
     if (m_mode == SIXTEEN_LEVELS) {
         u32 level = Nibble();
-        m_value = LEVELS[level];
+        m_value = FNT_LEVELS[level];
         m_run = level == 0 || level == LEVEL_FULL ? Length() : 1;
     } else {
         m_value = u8(255 - m_value);
@@ -127,40 +90,4 @@ bool FntRle::Skip(u32 pixels) {
             NextRun();
     }
     return m_good;
-}
-
-void FntRleEncode(std::vector<u8>& out, const u8* pixels, u32 width, u32 height) {
-    auto isEmpty = [&](u32 row) {
-        return std::all_of(pixels + row * width, pixels + (row + 1) * width, [](u8 value) { return value == 0; });
-    };
-    u32 top = 0;
-    while (top + 1 < height && isEmpty(top))
-        ++top;
-    while (height > top + 1 && isEmpty(height - 1))
-        --height;
-
-    NibbleWriter writer(out);
-    writer.PutSmall(top);
-    writer.PutSmall(width - 1);
-    writer.PutSmall(height - top - 1);
-    writer.Put(SIXTEEN_LEVELS);
-    auto levelOf = [](u8 value) {
-        u32 best = 0;
-        for (u32 i = 1; i < 16; ++i) {
-            if (std::abs(LEVELS[i] - value) < std::abs(LEVELS[best] - value))
-                best = i;
-        }
-        return best;
-    };
-    const u8* at = pixels + top * width;
-    const u8* end = pixels + height * width;
-    while (at != end) {
-        u32 level = levelOf(*at++), length = 1;
-        writer.Put(level);
-        if (level != 0 && level != LEVEL_FULL)
-            continue;
-        for (; at != end && levelOf(*at) == level; ++at)
-            ++length;
-        writer.PutLength(length);
-    }
 }

@@ -13,6 +13,8 @@
 //   length: a nibble plus 1, and while a nibble is 15, the next one is added.
 // A glyph begins on a byte. The data may come from a damaged file: a bad glyph is told, never read past its end.
 
+constexpr u8 FNT_LEVELS[16] = {0, 102, 121, 141, 151, 165, 175, 189, 198, 206, 214, 222, 231, 239, 247, 255};
+
 struct FntGlyphHead {
     u32 top;                                      // empty rows above the picture in its character cell
     u32 width, height;
@@ -46,7 +48,3 @@ private:
     u32    m_run = 0;
     u8     m_value = 0;
 };
-
-// The stream of a picture of `width` x `height` coverage values; empty rows above and below it are left out. For glyphs
-// drawn from an outline font. Sixteen levels.
-void FntRleEncode(std::vector<u8>& out, const u8* pixels, u32 width, u32 height);

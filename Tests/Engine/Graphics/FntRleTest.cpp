@@ -1,4 +1,5 @@
 #include "Engine/Graphics/FntGlyph.h"
+#include "Practice/GlyphFile.h"
 
 #include <gtest/gtest.h>
 
@@ -35,7 +36,7 @@ TEST(FntRle, AnyPictureComesBack) {
         }
         picture[random() % picture.size()] = 255;
         std::vector<u8> stream;
-        FntRleEncode(stream, picture.data(), width, height);
+        GlyphWrite(stream, picture.data(), width, height);
 
         FntGlyphHead head{};
         const std::vector<u8> back = Decode(stream, head);
