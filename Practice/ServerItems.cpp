@@ -1,5 +1,6 @@
 #include "Practice/ServerItems.h"
 #include "Engine/Agent/AgApi.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Const/ConstColor.h"
@@ -13,7 +14,6 @@
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerKits.h"
-#include "Ui/Game/Vendor/VnFrame.h"
 
 using namespace ItemClient;
 

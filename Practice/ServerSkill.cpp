@@ -1,6 +1,7 @@
 #include "Practice/ServerSkill.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/ChCliCounter.h"
+#include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/CommCli.h"
@@ -26,7 +27,6 @@ enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
 };
 constexpr f32 ENERGY_PER_SECOND = 4 / 3.f;              // four arrows
-enum VendorKind : u32 { TEACHES = 10, UNLOCKS = 16 };
 constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
 
 // Of the player, or of the hero.
@@ -219,26 +219,26 @@ void ListLocked(ServerLink& link, u32 profession) {
         });
         link.Send(MSG_TRAINER_SKILLS, list, skills.size(), skills.data());
     }
-    link.Send(MSG_UNLOCKING_OPENS, UNLOCKS);
+    link.Send(MSG_UNLOCKING_OPENS, VENDOR_UNLOCK_SKILL);
 }
 bool Teach(ServerLink& link, u32 answer) {
     constexpr u32 refused = 1;
     ServerBuild& build = Build(link);
     const u32 kind = answer >> 24, profession = answer >> 16 & 0xFF, skill = answer & 0xFFFF;
-    if ((kind != TEACHES && kind != UNLOCKS) || skill >= SKILL_COUNT)
+    if ((kind != VENDOR_LEARN_SKILL && kind != VENDOR_UNLOCK_SKILL) || skill >= SKILL_COUNT)
         return false;
     const u32 price = ConstSkillGet(skill).flags & SKILL_ELITE ? 3000 : 1000;
     if (!skill) {
         ListLocked(link, profession);
-    } else if (kind == TEACHES && build.skillPoints && !build.learnt.contains(skill) &&
+    } else if (kind == VENDOR_LEARN_SKILL && build.skillPoints && !build.learnt.contains(skill) &&
                ServerPayGold(link, CharCliGetSkillPrice(build.earnedSkillPoints - build.skillPoints))) {
         --build.skillPoints;
         link.Send(MSG_COUNTER_GROWS, COUNTER_SKILL_POINTS, -1);
         ServerLearnSkill(link, skill);
-    } else if (kind == UNLOCKS && build.rewardPoints >= price && build.unlocked.insert(skill).second) {
+    } else if (kind == VENDOR_UNLOCK_SKILL && build.rewardPoints >= price && build.unlocked.insert(skill).second) {
         build.rewardPoints -= price;
         link.Send(MSG_COUNTER_GROWS, COUNTER_REWARD, -price);
-        link.Send(MSG_DEAL_DONE, UNLOCKS);
+        link.Send(MSG_DEAL_DONE, VENDOR_UNLOCK_SKILL);
         link.Send(MSG_UNLOCKED_SKILL, skill, 0);
     } else {
         link.Send(MSG_DEAL_FAILED, kind, refused);
@@ -332,8 +332,8 @@ void ServerTutorOffers(ServerLink& link) {
     });
     link.Send(MSG_SELLER, SERVER_TUTOR);
     link.Send(MSG_OFFERED, skills.size(), skills.data());
-    link.Send(MSG_TRAINER_OPENS, TEACHES);
-    link.Send(MSG_SHOP_PRICE, UNLOCKS, 0);
+    link.Send(MSG_TRAINER_OPENS, VENDOR_LEARN_SKILL);
+    link.Send(MSG_SHOP_PRICE, VENDOR_UNLOCK_SKILL, 0);
     ListLocked(link, build.primary);
 }
 

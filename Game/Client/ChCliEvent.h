@@ -199,6 +199,7 @@ struct ChatMsg {
     u32 player = 0;
     bool isCopy = false;                // it is shown elsewhere too
 };
+enum : u32 { BLURB_TITLE = 0x1, BLURB_FIRST = 0x2 };
 struct BlurbMsg { const char16_t* text; u32 flags; };
 struct HintMsg {
     u32 key;
@@ -218,6 +219,12 @@ struct NpcSkillMsg { u32 skill, agent; bool isUnlocked; };
 struct NpcTalkMsg { bool isCharacter; u32 agent; const char16_t* text; };       // text: null at the end
 struct ServiceMsg { u32 agent, flags; };
 
+// Of an offer, and of the requests that its page sends.
+enum VendorKind : u32 {
+    VENDOR_ACCOUNT_NAME, VENDOR_BUY, VENDOR_COLLECT, VENDOR_CRAFT, VENDOR_CUSTOMIZE, VENDOR_GUILD_SERVICE,
+    VENDOR_GUILD_FACTION, VENDOR_GUILD_REGISTER = 8, VENDOR_GUILD_CAPE, VENDOR_LEARN_SKILL, VENDOR_SELL,
+    VENDOR_TRADER_BUY, VENDOR_TRADER_SELL, VENDOR_UNLOCK_HERO, VENDOR_UNLOCK_ITEM, VENDOR_UNLOCK_SKILL,
+};
 // The offer of somebody who trades: what it holds depends on the kind, which names the page of the vendor window.
 struct VendorSkill { u32 skill; bool isKnown; };
 struct VendorOffer {

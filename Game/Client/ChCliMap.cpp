@@ -193,6 +193,8 @@ void CharCliOnMsg148(u32 agent, u32 value) {
 void CharCliOnMsg186(const char16_t* text, u32 flags) {
     constexpr size_t mostLines = 1'000;
     std::vector<BlurbEntry>& blurb = CharCliContext::Get().blurb;
+    if (flags & BLURB_FIRST)
+        blurb.clear();
     if (blurb.size() >= mostLines)
         return GameMsgRefuse(__func__, flags, "Too many lines");
     blurb.push_back({text, flags});

@@ -174,24 +174,23 @@ void CharCliOnMsg203(u32 kind, u32 value) {
     ClientTell(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg204(u32 kind) {
-    constexpr u32 skillTrainer = 10, known = 0x80000000;
+    constexpr u32 known = 0x80000000;
     std::vector<VendorSkill> skills;
     for (u32 skill : Take(Context().listA))
         skills.push_back({skill & ~known, (skill & known) != 0});
-    if (kind != skillTrainer)
+    if (kind != VENDOR_LEARN_SKILL)
         return;
     VendorOffer offer = Offer(kind);
     offer.skills = skills;
     ClientTell(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third) {
-    constexpr u32 traderBuys = 12, traderSells = 13;
-    if (kind != traderBuys && kind != traderSells)
+    if (kind != VENDOR_TRADER_BUY && kind != VENDOR_TRADER_SELL)
         return;
     VendorOffer offer = Offer(kind);
     offer.values[0] = first;
     offer.values[1] = second;
-    offer.values[2] = kind == traderBuys ? third : 0;
+    offer.values[2] = kind == VENDOR_TRADER_BUY ? third : 0;
     ClientTell(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg133(u32 kind) {
@@ -219,8 +218,7 @@ void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows) {
 void CharCliOnMsg199(u32 kind, u32 result) { ClientTell(UI_MSG_VENDOR_RESULT, VendorMsg{kind, result}); }
 void CharCliOnMsg205(u32 kind) { ClientTell(UI_MSG_VENDOR_DONE, VendorMsg{kind}); }
 void CharCliOnMsg207(u32 oldItem, u32 newItem) {
-    constexpr u32 itemUnlock = 15;
-    ClientTell(UI_MSG_VENDOR_ITEM_REPLACED, VendorItemMsg{itemUnlock, oldItem, newItem});
+    ClientTell(UI_MSG_VENDOR_ITEM_REPLACED, VendorItemMsg{VENDOR_UNLOCK_ITEM, oldItem, newItem});
 }
 void CharCliOnMsg248(u32 item, u32 price) { ClientTell(UI_MSG_VENDOR_QUOTE, QuoteMsg{item, price}); }
 

@@ -14,7 +14,6 @@
 
 namespace {
 
-enum : u32 { BLURB_TITLE = 0x1, BLURB_FIRST = 0x2 };        // flags of a line
 constexpr u32 LINE_SHOW_BULLET = FRAME_MSG_USER;
 
 class CLine final : public CUiPage {

@@ -9,13 +9,6 @@
 intptr_t VnFrameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { VENDOR_ADD_OFFER = 64 };               // a: VendorOffer
 
-// Of an offer, and of the requests that its page sends.
-enum VendorKind : u32 {
-    VENDOR_ACCOUNT_NAME, VENDOR_BUY, VENDOR_COLLECT, VENDOR_CRAFT, VENDOR_CUSTOMIZE, VENDOR_GUILD_SERVICE,
-    VENDOR_GUILD_FACTION, VENDOR_GUILD_REGISTER = 8, VENDOR_GUILD_CAPE, VENDOR_LEARN_SKILL, VENDOR_SELL,
-    VENDOR_TRADER_BUY, VENDOR_TRADER_SELL, VENDOR_UNLOCK_HERO, VENDOR_UNLOCK_ITEM, VENDOR_UNLOCK_SKILL,
-};
-
 // The pages. Create parameter: the VendorOffer, valid during that message.
 enum : u32 { VENDOR_PAGE_TAB_CHOSEN = 64 };         // to every page, whichever tab it was
 enum : u32 { VENDOR_PAGE_NOTIFY_EXIT = 6 };         // closes the window
