@@ -8,8 +8,6 @@ struct HostAudio;
 struct HostSound;
 
 struct HostAudioOptions {
-    u32  mixSamples;                                  // a wish, as is stereo: the system's mixer may ignore them
-    bool stereo;
     bool linearPan;                            // a pan lowers the far channel to 1 - |pan| instead of by |pan| x 100 dB
     bool loopback;                             // no hardware: HostAudioRender mixes
 };

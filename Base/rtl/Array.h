@@ -300,7 +300,6 @@ public:
         ASSERT(index < m_count);
         return m_buffer[Wrap(m_front + index)];
     }
-    T& Front() { return (*this)[0]; }
 
     void PushBack(const T& element) {
         T copy = element;

@@ -50,7 +50,6 @@ public:
 
     const u32 id;
     const u32 kind;
-    u32 KindWord() const { return m_kindWord; }
     u32 Group() const { return m_group; }
     bool IsRemoved() const { return m_flags & AG_REMOVED; }
     bool IsServer() const;

@@ -68,10 +68,10 @@ class CHostDevice final : public CSndDevice {
 public:
     explicit CHostDevice(bool isHardware) : m_isHardware(isHardware) {}
 
-    bool Open(bool stereo) override {
+    bool Open(bool) override {           // the system's mixer knows the speakers
         ASSERT(!s_audio);
         HostAudioInfo info = {};
-        s_audio = HostAudioOpen({MixSamples(), stereo, !m_isHardware, s_isLoopback}, info);
+        s_audio = HostAudioOpen({!m_isHardware, s_isLoopback}, info);
         if (!s_audio)
             return false;
         static bool s_isNoted = false;
@@ -114,18 +114,6 @@ public:
     void Commit(u32) override { HostAudioCommit(s_audio); }
 
 private:
-    // How far the mixer runs ahead: late enough for slow machines, which choose a low quality.
-    static u32 MixSamples() {
-        constexpr u32 block = 1024, fewest = 4, most = 10;
-        const u32 quality = SndGetQualityLevel();
-        const u32 blocks = SndGetParam(SndNameId("winmm"))     ? most
-                           : SndGetParam(SndNameId("fastbuf")) ? fewest
-                           : quality <= 1                      ? 8
-                           : quality == 2                      ? 6
-                                                               : fewest;
-        return block * blocks;
-    }
-
     const bool       m_isHardware;
     SndDistanceModel m_distance;
 };

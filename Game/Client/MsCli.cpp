@@ -174,7 +174,6 @@ void MsCliResetInstance() {
 }
 
 void MsCliSetAccount(const char16_t* address) { Context().account = std::u16string(address); }
-const char16_t* MsCliGetAccount() { return Context().account.c_str(); }
 const char16_t* MsCliGetCharacterName() { return Context().name.c_str(); }
 bool MsCliIsJoinedCharacter(const MsCliKey* key) { return Context().joinedKey == (key ? *key : Context().key); }
 void MsCliClearDistrict() { Context().joinedKey.reset(); }

@@ -39,7 +39,6 @@ constexpr bool AccountHasAlternateArt() { return false; }
 using MsCliKey = std::array<u8, 16>;            // of a character, or of a place such as a guild's hall
 inline MsCliKey MsCliKeyOf(const u8 (&bytes)[16]) { return std::to_array(bytes); }
 void MsCliSetAccount(const char16_t* address);
-const char16_t* MsCliGetAccount();
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name);
 const char16_t* MsCliGetCharacterName();        // empty: none
 bool MsCliIsJoinedCharacter(const MsCliKey* key = nullptr);     // it made the last connection; null: the one who plays

@@ -30,7 +30,6 @@ struct Trade {
 };
 struct TrdCliContext {
     Trade trade;
-    std::u16string partnerName;
 };
 
 TrdCliContext& Context() { return ClientContext<TrdCliContext, PropTradeClient>::Get(); }
@@ -131,10 +130,8 @@ bool TrdCliHasSubmitted() { return Current().own.isSubmitted; }
 bool TrdCliHasAccepted() { return Current().asked.Or(Current().own).isAccepted; }
 const TradeOffer& TrdCliGetOwnOffer() { return Current().own.offer; }
 const TradeOffer& TrdCliGetPartnerOffer() { return Current().partner; }
-const char16_t* TrdCliGetPartnerName() { return Context().partnerName.c_str(); }
 
 void TrdCliSetPartnerName(const char16_t* nameOrNull) {
-    Context().partnerName = nameOrNull ? nameOrNull : u"";
     if (nameOrNull && Current().askedBy)
         TrdMsgSendBegin(std::exchange(Current().askedBy, 0));
 }

@@ -55,7 +55,6 @@ bool TrdCliHasAccepted();                                   // or has asked to
 const TradeOffer& TrdCliGetOwnOffer();
 const TradeOffer& TrdCliGetPartnerOffer();
 void TrdCliSetPartnerName(const char16_t* nameOrNull);      // naming a partner who has asked agrees to trade
-const char16_t* TrdCliGetPartnerName();                     // plain; empty: none
 
 void TrdCliReset();                                         // before another map; the windows aren't told
 

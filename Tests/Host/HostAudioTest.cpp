@@ -40,7 +40,7 @@ class Audio {
 public:
     explicit Audio(bool linearPan = false) {
         HostAudioInfo info;
-        handle = HostAudioOpen({0, true, linearPan, true}, info);
+        handle = HostAudioOpen({linearPan, true}, info);
     }
     ~Audio() { HostAudioClose(handle); }
     std::vector<s16> Render(u32 frames) {
@@ -259,7 +259,7 @@ TEST(HostAudio, PlaysOnADeviceOfItsOwn) {
     if (!std::getenv("ALSOFT_DRIVERS"))
         GTEST_SKIP() << "would be heard; ./test chooses the null output";
     HostAudioInfo info;
-    HostAudio* audio = HostAudioOpen({0, false, false, false}, info);
+    HostAudio* audio = HostAudioOpen({}, info);
     ASSERT_NE(audio, nullptr);
     EXPECT_EQ(info.voices2d, 256u);
     EXPECT_EQ(info.effects, 3u);
