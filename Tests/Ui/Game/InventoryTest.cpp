@@ -380,6 +380,9 @@ TEST_F(Inventory, SalvagesWithAKit) {
     player.Presses(EvtKeyEscape);
     EXPECT_FALSE(Ask(question));
     EXPECT_EQ(Sent(ASK_SALVAGE_ANYWAY) + Sent(ASK_TAKE_MATERIALS), "");
+    Click(Slot(10), true);
+    Click(Slot(12));
+    EXPECT_EQ(Sent(ASK_SALVAGE), "1, 100, 103") << "he has thought better of it";
 }
 
 TEST_F(Inventory, UpgradesAfterAsking) {

@@ -1,5 +1,6 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
+#include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
@@ -317,6 +318,14 @@ TEST(Observe, TheTeamsInViewStandSideBySide) {
     player.Picture("Observing");
     tells({50});
     EXPECT_FALSE(Draws("Herons"));
+
+    Opens(player, GM_WINDOW_MISSION_MAP);
+    for (u32 i = 0; i < 20; ++i)
+        player.net.Pass(100);
+    const Vec2 own = player.Finds("@50465"), foe = own + Vec2{4, 4};
+    player.net.Window().Click(foe.x, foe.y);
+    player.net.Window().Run();
+    player.net.Do([] { EXPECT_EQ(AgentViewGetSelection(), SERVER_FOE); });
 
     player.Clicks("Guided camera");
     EXPECT_TRUE(Sends(player, 37, ""));
