@@ -760,12 +760,12 @@ namespace {
 constexpr char BOX_TASK[] = "HostMessageBox";
 
 u32 ShowBox(std::u16string_view text, const char16_t* caption, bool error, bool withCancel) {
-    constexpr s32 margin = 16, sign = 32 + margin, kTextWidth = 400, buttonWidth = 84, buttonHeight = 26;
+    constexpr s32 margin = 16, sign = 32 + margin, widest = 400, buttonWidth = 84, buttonHeight = 26;
     // Laid out in pixels: one dialog unit is one.
     constexpr Units pixels = {4, 8};
     std::unique_ptr<HostFont, void (*)(HostFont*)> font(HostFontCreate("MS Shell Dlg", -13, false, false),
                                                         HostFontDestroy);
-    std::vector<std::u16string_view> lines = HostTextWrap(font.get(), text, kTextWidth);
+    std::vector<std::u16string_view> lines = HostTextWrap(font.get(), text, widest);
     u32 textWidth = 0;
     for (std::u16string_view line : lines)
         textWidth = std::max(textWidth, HostFontWidth(font.get(), line.data(), u32(line.size())));

@@ -7,20 +7,20 @@
 
 namespace {
 
-enum : u32 { kKeyAlt = 0, kKeyCtrl = 1, kKeyShift = 2, kKeyCapsLock = 5, kKeyPrintScreen = 0x10, kKeyEnter = 0x14,
-             kKeySpace = 0x15, kKeyRight = 0x1E, kKeyF4 = 0x23 };
+enum : u32 { KEY_ALT = 0, KEY_CTRL = 1, KEY_SHIFT = 2, KEY_CAPS_LOCK = 5, KEY_PRINT_SCREEN = 0x10, KEY_ENTER = 0x14,
+             KEY_SPACE = 0x15, KEY_RIGHT = 0x1E, KEY_F4 = 0x23 };
 
 struct Key { u32 virtualKey, index; };
 
 // Virtual keys and their indices. Letters and digits follow by rule. Where two keys share an index, the first is the
 // one whose character names it.
 constexpr Key NAMED_KEYS[] = {
-    {0x12, kKeyAlt}, {0x11, kKeyCtrl}, {0x10, kKeyShift}, {0x80000012, 0x72}, {0x80000011, 0x73},
-    {0xDE, 3}, {0xDC, 4}, {0x14, kKeyCapsLock}, {0xBC, 6}, {0xBD, 7}, {0xBB, 8},
+    {0x12, KEY_ALT}, {0x11, KEY_CTRL}, {0x10, KEY_SHIFT}, {0x80000012, 0x72}, {0x80000011, 0x73},
+    {0xDE, 3}, {0xDC, 4}, {0x14, KEY_CAPS_LOCK}, {0xBC, 6}, {0xBD, 7}, {0xBB, 8},
     {0x1B, 9}, {0xDB, 0x0A}, {0x80000090, 0x0B}, {0xBE, 0x0C}, {0xDD, 0x0D}, {0xBA, 0x0E}, {0xBF, 0x0F}, {0xC0, 0x11},
-    {0x08, 0x12}, {0x8000002E, 0x13}, {0x0D, kKeyEnter}, {0x20, kKeySpace}, {0x09, 0x16},
+    {0x08, 0x12}, {0x8000002E, 0x13}, {0x0D, KEY_ENTER}, {0x20, KEY_SPACE}, {0x09, 0x16},
     {0x80000023, 0x17}, {0x80000024, 0x18}, {0x8000002D, 0x19}, {0x80000022, 0x1A}, {0x80000021, 0x1B},
-    {0x80000028, 0x1C}, {0x80000025, 0x1D}, {0x80000027, kKeyRight}, {0x80000026, 0x1F},
+    {0x80000028, 0x1C}, {0x80000025, 0x1D}, {0x80000027, KEY_RIGHT}, {0x80000026, 0x1F},
     // The numeric pad, and what its keys are without Num Lock.
     {0x60, 0x5F}, {0x61, 0x60}, {0x62, 0x61}, {0x63, 0x62}, {0x64, 0x63},
     {0x65, 0x64}, {0x66, 0x65}, {0x67, 0x66}, {0x68, 0x67}, {0x69, 0x68},
@@ -33,7 +33,7 @@ constexpr Key NAMED_KEYS[] = {
 
 u32 IndexOf(u32 virtualKey) {
     if (virtualKey == HostVkPrintScreen)
-        return kKeyPrintScreen;
+        return KEY_PRINT_SCREEN;
     if ((virtualKey >= '0' && virtualKey <= '9') || (virtualKey >= 'A' && virtualKey <= 'Z'))
         return virtualKey;
     if (virtualKey >= 0x70 && virtualKey <= 0x7B)
@@ -102,7 +102,7 @@ bool TranslateKey(const HostMessage& message, OsInputRecord* record) {
     bool down = message.kind == HostMsgKeyDown;
     u32 index = IndexOf(message.value);
     // Alt+Enter and Alt+F4 are the window's.
-    if (down && message.flags & HostKeyAlt && (index == kKeyEnter || index == kKeyF4))
+    if (down && message.flags & HostKeyAlt && (index == KEY_ENTER || index == KEY_F4))
         return false;
     record->type = down ? OsInputKeyDown : OsInputKeyUp;
     record->value = index;
@@ -264,18 +264,18 @@ bool OsInputPumpMessage(bool& quit) {
 }
 
 bool OsInputIsKeyDown(u32 keyIndex) {
-    ASSERT(keyIndex == kKeyAlt || keyIndex == kKeyCtrl || keyIndex == kKeyShift || keyIndex == kKeySpace ||
-           keyIndex == kKeyRight);
+    ASSERT(keyIndex == KEY_ALT || keyIndex == KEY_CTRL || keyIndex == KEY_SHIFT || keyIndex == KEY_SPACE ||
+           keyIndex == KEY_RIGHT);
     return HostKeyIsDown(VirtualKeyOf(keyIndex));
 }
 
 bool OsInputIsShiftDown(u32 keyIndex) {
-    ASSERT(keyIndex == kKeyShift);
+    ASSERT(keyIndex == KEY_SHIFT);
     return HostKeyIsDown(HostVkShift);
 }
 
 bool OsInputIsCapsLockOn(u32 keyIndex) {
-    ASSERT(keyIndex == kKeyCapsLock);
+    ASSERT(keyIndex == KEY_CAPS_LOCK);
     return HostKeyIsToggled(HostVkCapsLock);
 }
 

@@ -29,7 +29,7 @@ struct StateEffects {
             effects[state] = Core::DirtyStencil;
     }
 };
-static constexpr StateEffects s_effects;
+static constexpr StateEffects STATE_EFFECTS;
 
 struct StateDefault { DWORD state, value; };
 static constexpr DWORD One = std::bit_cast<DWORD>(1.0f);
@@ -215,7 +215,7 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
     if (m_render[state] == value)
         return D3D_OK;
     m_render[state] = value;
-    m_dirty |= s_effects.effects[state];
+    m_dirty |= STATE_EFFECTS.effects[state];
     switch (state) {
     case D3DRS_FOGENABLE: case D3DRS_FOGCOLOR: {
         std::array<f32, 4> colour = ColourOf(m_render[D3DRS_FOGCOLOR]);

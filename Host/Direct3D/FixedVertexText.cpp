@@ -1,7 +1,7 @@
 #include "Host/Direct3D/ShaderText.h"
 
 // AMBIENT and LIGHT are registers.
-static constexpr const char* s_light =
+static constexpr const char* LIGHT_TEXT =
     "vec3 Light(vec3 E, vec3 N, vec3 diffuse) {\n"
     "    vec3 sum = vc[AMBIENT].rgb;\n"
     "    for (int i = 0; i < int(vc[AMBIENT].w); ++i) {\n"
@@ -67,7 +67,7 @@ VertexText FixedVertexTextMake(const FixedVertexKey& key) {
     text += TextOf("const int AMBIENT = %u, LIGHT = %u;\nuniform vec4 vc[%u];\n", FixedVertexAmbient,
                    FixedVertexLight0, FixedVertexCount);
     if (key.lighting)
-        text += s_light;
+        text += LIGHT_TEXT;
     text += TextOf("void main() {\n    int world = %s;\n", key.palette ? "int(index.x)" : "0");
     text += TextOf("    world = clamp(world, 0, %u);\n    int c = %u + world * 4, v = %u + world * 3;\n",
                    FixedVertexWorlds - 1, FixedVertexClip, FixedVertexView);

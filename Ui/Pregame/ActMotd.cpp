@@ -37,7 +37,7 @@ constexpr TokenTable::Token WORDS[] = {
 
 // Events of each year. One that ends before it begins ends in the next year.
 struct Day { u32 month, day, hour; };
-constexpr struct { Day from, until; MotdEvent texts; } s_events[] = {
+constexpr struct { Day from, until; MotdEvent texts; } EVENTS[] = {
     {{1, 24, 20}, {2, 7, 20}, {99835, 99836}},
     {{6, 20, 19}, {7, 4, 19}, {99845, 99846}},
     {{10, 11, 19}, {11, 2, 20}, {99855, 99856}},
@@ -185,7 +185,7 @@ private:
         m_list = CtlViewCreateContent(Child(CHILD_LIST), 0, CtlFrameListProc);
         m_count = 0;
         AddServerNews(1u << TextGetLanguage() | FIRST_TERRITORY_BIT << territory);
-        for (u32 row = 0; row < std::size(s_events); ++row)
+        for (u32 row = 0; row < std::size(EVENTS); ++row)
             if (const MotdEvent* event = MotdFindEvent(row, TimeGetSeconds()))
                 Add(TextEncodeId(event->header), TextEncodeId(event->text));
         AddWeekly(ConstEulaWeeklyEntryA());
@@ -252,8 +252,8 @@ bool MotdFlagMatches(u32 mask, u32 exact, u32 partial) {
 }
 
 const MotdEvent* MotdFindEvent(u32 row, u32 seconds) {
-    ASSERT(row < std::size(s_events));
-    const auto& event = s_events[row];
+    ASSERT(row < std::size(EVENTS));
+    const auto& event = EVENTS[row];
     OsCalendarTime now;
     OsTimeSplitFileTime(now, TimeSecondsToFileTime(seconds));
     const bool endsNextYear = event.until.month < event.from.month;

@@ -22,7 +22,7 @@ namespace {
 enum Page : u32 {
     CHECKOUT, CONFIRM, NEW_LOGIN, NEW_DETAILS, LINK_CHOICE, LINK_LOGIN, PHONE, PROMOTION, START, GAMES, EXTRAS, PAGES,
 };
-constexpr struct { StoreBackdrop::Look look; const char16_t* form; } s_pages[PAGES] = {
+constexpr struct { StoreBackdrop::Look look; const char16_t* form; } LOOKS[PAGES] = {
     {{0, {4, 16, 97}}, u"Store-Checkout"},  {{4, {95, 66, 22}}},
     {{0, {42, 41, 71}}, u"Store-CreateNew"}, {{0, {4, 16, 97}}, u"Store-CreateNew"},
     {{0, {0, 51, 153}}, u"Store-Link"},     {{0, {37, 75, 43}}, u"Store-Link"},
@@ -255,8 +255,8 @@ private:
         for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
             ShowChild(id);
         FrameApplyForm(frame, u"Store-Base");
-        if (s_pages[page].form)
-            FrameApplyForm(frame, s_pages[page].form);
+        if (LOOKS[page].form)
+            FrameApplyForm(frame, LOOKS[page].form);
         EnableButtons();
         for (u32 id = 0; id < CHILDREN_OF_PAGES; ++id)
             if (IsOnPage(id) && CHILDREN[id].flags & TAKES_FOCUS)
@@ -292,7 +292,7 @@ private:
             if (CHILDREN[id].flags & NEEDS_COMPLETE && Child(id))
                 Enable(id, IsOnPage(id) && m_isComplete[m_page]);
     }
-    void AimBackdrop() { m_backdrop.Aim(s_pages[m_page].look, m_page == START ? STORE_NO_ENTRY : m_selected); }
+    void AimBackdrop() { m_backdrop.Aim(LOOKS[m_page].look, m_page == START ? STORE_NO_ENTRY : m_selected); }
     FrameRect CartSign() const {
         FrameRect rect = RectIn(HFrame(Send(CHILD_BAR, STORE_BAR_GET_CART_BUTTON)), frame);
         rect.left = rect.right - (rect.top - rect.bottom);

@@ -32,14 +32,14 @@ constexpr u32 LONGEST_LINE = 122;                   // with its channel and the 
 
 enum Tab : u32 { TAB_ALL, TAB_ALLIANCE, TAB_GUILD, TAB_TEAM, TAB_TRADE, TAB_WHISPER, TAB_COUNT };
 constexpr u32 KEY_APOSTROPHE = 3;
-constexpr struct { char16_t prefix; u32 key; u32 text, observerText; GrColor color; } s_tabs[TAB_COUNT] = {
+constexpr struct { char16_t prefix; u32 key; u32 text, observerText; GrColor color; } CHAT_TABS[TAB_COUNT] = {
     {u'!', '1', 722, 722, UI_WHITE},   {u'%', '5', 16194, 16194, 0xFFFFC060},
     {u'@', '2', 723, 723, 0xFF00FF60}, {u'#', '3', 725, 724, 0xFF80C0FF},
     {u'$', '4', 726, 726, 0xFFFFC0C4}, {u'"', KEY_APOSTROPHE, 727, 727, 0xFFE0E0E0},
 };
 constexpr Tab TAB_ORDER[] = {TAB_ALL, TAB_GUILD, TAB_TEAM, TAB_TRADE, TAB_ALLIANCE, TAB_WHISPER};
 
-constexpr struct { u32 channel, text, observerText; } s_filters[] = {
+constexpr struct { u32 channel, text, observerText; } CHAT_FILTERS[] = {
     {CHAT_ALL, 718, 718},   {CHAT_GUILD, 717, 717},        {CHAT_TEAM, 720, 719},
     {CHAT_TRADE, 721, 721}, {CHAT_ALLIANCE, 27504, 27504}, {CHAT_EMOTE, 716, 716},
 };
@@ -52,7 +52,7 @@ bool ChoosesTab(const FrameKeyMsg& key) {
 
 std::optional<Tab> TabOfKey(u32 key) {
     for (Tab tab : TAB_ORDER)
-        if (s_tabs[tab].key == key)
+        if (CHAT_TABS[tab].key == key)
             return tab;
     return {};
 }
@@ -178,7 +178,7 @@ public:
             CtlEditSetSelection(Child(MESSAGE), CTL_EDIT_END, CTL_EDIT_END);
 
         for (Tab one : TAB_ORDER)
-            FrameRegisterHotkey(frame, s_tabs[one].key, FRAME_HOTKEY_SHIFT);
+            FrameRegisterHotkey(frame, CHAT_TABS[one].key, FRAME_HOTKEY_SHIFT);
         FrameRegisterHotkey(frame, COMMAND_TYPE_COMMAND, FRAME_HOTKEY_ANY);
     }
 
@@ -272,19 +272,19 @@ private:
         FrameSendMessage(name, CTL_EDIT_SET_HINT, TextEncodeId(nameHint));
 
         const HFrame filters = FrameCreate(frame, 0, FILTERS, StripProc, true, u"Filters");
-        for (const auto& filter : s_filters)
+        for (const auto& filter : CHAT_FILTERS)
             FrameCreate(filters, CTL_BTN_CHECK | FRAME_STYLE_SIZE_PARENT, filter.channel, SwitchProc,
                         TextEncodeId(isObserving ? filter.observerText : filter.text));
         FrameSetPriority(FrameCreate(frame, 0, LOG, GmChatLogProc, {}, u"Log"), -1);
         const HFrame tabs = FrameCreate(frame, 0, TABS, StripProc, {}, u"Tabs");
         for (Tab tab : TAB_ORDER)
             FrameCreate(tabs, CTL_BTN_RADIO | FRAME_STYLE_SIZE_PARENT, tab, SwitchProc,
-                        TextEncodeId(isObserving ? s_tabs[tab].observerText : s_tabs[tab].text));
+                        TextEncodeId(isObserving ? CHAT_TABS[tab].observerText : CHAT_TABS[tab].text));
         FrameApplyForm(frame, u"GmChat");
     }
 
     void UpdateFilters() const {
-        for (const auto& filter : s_filters)
+        for (const auto& filter : CHAT_FILTERS)
             FrameSendMessage(FrameGetChild(Child(FILTERS), filter.channel), CTL_BTN_SET_CHECKED,
                              !ChatLogIsHidden(filter.channel));
     }
@@ -365,7 +365,7 @@ private:
             marks.push_back(message[i] != checked[i]);
         const CtlEditMarks marked = {u32(marks.size()), marks.data()};
         Send(MESSAGE, CTL_EDIT_SET_MARKS, &marked);
-        FrameSetUserData(Child(MESSAGE), faults || message.starts_with(u'/') ? UI_WHITE : s_tabs[m_tab].color);
+        FrameSetUserData(Child(MESSAGE), faults || message.starts_with(u'/') ? UI_WHITE : CHAT_TABS[m_tab].color);
         ShowWarning(m_state == COLLAPSED ? 0 : faults);
     }
 
@@ -481,7 +481,7 @@ private:
         if (isCommand && RunCommand(message))
             return;
         const u16string line =
-            hasPrefix ? message : s_tabs[m_tab].prefix + (m_tab == TAB_WHISPER ? Name() + u',' : u"") + message;
+            hasPrefix ? message : CHAT_TABS[m_tab].prefix + (m_tab == TAB_WHISPER ? Name() + u',' : u"") + message;
         CommCliSendChat(line.c_str(), isCommand && AgentViewGetSelection() ? AgentViewGetEffectiveTarget() : 0);
         PrSetInt(PrIntChatTab, m_tab);
         if (ShowsFirstHint()) {

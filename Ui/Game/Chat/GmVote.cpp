@@ -12,10 +12,10 @@
 namespace {
 
 // In the order of their buttons. The value is what the server and the preference know them by.
-constexpr struct Reason { u32 value, text, description; } s_reasons[] = {
+constexpr struct Reason { u32 value, text, description; } REASONS[] = {
     {2, 77613, 77614}, {1, 77610, 77611}, {4, 77617, 77618}, {0, 77608, 77609}, {5, 83740, 83741}, {3, 77615, 77616},
 };
-constexpr u32 REASONS = std::size(s_reasons);
+constexpr u32 REASON_COUNT = std::size(REASONS);
 
 class CVote : public CUiPage {
 public:
@@ -25,9 +25,9 @@ public:
         m_name = report.name;
         AddIcon(SIGN, {{UI_FILE_QUESTION_ICONS, {256, 64}, {64, 64}}, 1});
         AddMarkup(HEADING, TextEncodeIdArgs(TEXT_HEADING, {{TextStr1, report.name}}));
-        for (u32 id = 0; id < REASONS; ++id)
-            Add(id, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(s_reasons[id].text));
-        if (const HFrame last = Child(REASONS - 1); !report.flag) {
+        for (u32 id = 0; id < REASON_COUNT; ++id)
+            Add(id, UiCtlBtnProc, CTL_BTN_RADIO, TextEncodeId(REASONS[id].text));
+        if (const HFrame last = Child(REASON_COUNT - 1); !report.flag) {
             FrameEnable(last, false);
             UiTipSetText(last, TextEncodeId(TEXT_NOT_HERE));
             FrameSetTooltipPlacement(last, FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT, {0, 0});
@@ -37,19 +37,19 @@ public:
         AddButton(REPORT, TEXT_REPORT, SIZES);
         TakeDialogKeys();
 
-        const u32 last = u32(std::ranges::find(s_reasons, u32(PrGetInt(PrIntVote)), &Reason::value) - s_reasons);
-        Choose(last < REASONS && FrameIsEnabled(Child(last)) ? last : 0);
+        const u32 last = u32(std::ranges::find(REASONS, u32(PrGetInt(PrIntVote)), &Reason::value) - REASONS);
+        Choose(last < REASON_COUNT && FrameIsEnabled(Child(last)) ? last : 0);
     }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code != CTL_BTN_NOTIFY_CLICK || notify.childId > REPORT)
             return;
-        if (notify.childId < REASONS) {
-            PrSetInt(PrIntVote, s32(s_reasons[notify.childId].value));
+        if (notify.childId < REASON_COUNT) {
+            PrSetInt(PrIntVote, s32(REASONS[notify.childId].value));
             return Choose(notify.childId);
         }
         if (notify.childId == REPORT)
-            CharCliSendVote(m_name.c_str(), s_reasons[m_chosen].value);
+            CharCliSendVote(m_name.c_str(), REASONS[m_chosen].value);
         FrameDestroy(frame);
     }
 
@@ -60,12 +60,12 @@ public:
     }
 
 private:
-    enum : u32 { CANCEL = REASONS, REPORT, SIGN, DESCRIPTION, HEADING };
+    enum : u32 { CANCEL = REASON_COUNT, REPORT, SIGN, DESCRIPTION, HEADING };
 
     void Choose(u32 id) {
         m_chosen = id;
         Send(id, CTL_BTN_SET_CHECKED, true);
-        CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(s_reasons[id].description));
+        CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(REASONS[id].description));
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -75,7 +75,7 @@ private:
         placer.Gap(MARGINS_LEFT, UiPlacer(placer).Place(Child(SIGN), MARGINS_LEFT | MARGINS_TOP).width + line);
         placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, line / 2);
-        for (u32 id = 0; id < REASONS; ++id) {
+        for (u32 id = 0; id < REASON_COUNT; ++id) {
             placer.Gap(MARGINS_TOP, line / 2);
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
         }
