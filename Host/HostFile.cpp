@@ -410,17 +410,6 @@ bool HostPathGetInfo(const char16_t* path, HostFileInfo& out) {
     return !native.empty() && GetInfo(native, out);
 }
 
-bool HostPathSetReadOnly(const char16_t* path, bool on) {
-    const std::string native = HostPathNative(path);
-    struct stat status;
-    if (native.empty())
-        return false;
-    if (stat(native.c_str(), &status) != 0)
-        return FailPath(errno, native);
-    const mode_t mode = on ? status.st_mode & ~mode_t(0222) : status.st_mode | S_IWUSR;
-    return chmod(native.c_str(), mode & 07777) == 0 || FailErrno(errno);
-}
-
 bool HostPathDelete(const char16_t* path) {
     const std::string native = HostPathNative(path);
     struct stat status;

@@ -19,7 +19,6 @@ bool HostFileSetSize(HostFile* file, u64 size);
 bool HostFileFlush(HostFile* file);
 bool HostFileSetTime(HostFile* file, u64 writeTime);
 bool HostPathGetInfo(const char16_t* path, HostFileInfo& out);
-bool HostPathSetReadOnly(const char16_t* path, bool on);
 bool HostPathDelete(const char16_t* path);            // a file
 bool HostPathMove(const char16_t* from, const char16_t* to, bool replace);   // without replace an existing target fails
 bool HostPathMakeFolder(const char16_t* path);        // one level

@@ -227,7 +227,6 @@ struct State {
     HostWindow*    over = nullptr;                    // the pointer is in it
     int            heldX = 0, heldY = 0;              // where it was when it became relative
     HostWindow*    clip = nullptr;
-    bool           pointer = true;
     std::u16string clipboard;                         // what the program put there last
     std::vector<HostCursor*> cursors;
 };
@@ -367,7 +366,7 @@ void ShowCursor() {
     }
     if (cursor)
         SDL_SetCursor(cursor);
-    SDL_ShowCursor(visible && s.pointer ? SDL_ENABLE : SDL_DISABLE);
+    SDL_ShowCursor(visible ? SDL_ENABLE : SDL_DISABLE);
 }
 
 }  // namespace
@@ -436,11 +435,6 @@ void HostWindowSetCursor(HostWindow* window, HostCursor* cursorOrNull) {
     window->cursor = cursorOrNull;
     if (window == S().over)
         ShowCursor();
-}
-
-void HostPointerShow(bool on) {
-    S().pointer = on;
-    ShowCursor();
 }
 
 void HostCursorEnter(HostWindow* window) {

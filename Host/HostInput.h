@@ -13,7 +13,6 @@ bool HostClipboardSet(const char16_t* text);
 HostCursor* HostCursorCreate(u32 width, u32 height, const u32* argb, s32 hotX, s32 hotY);
 void HostCursorDestroy(HostCursor* cursor);
 void HostWindowSetCursor(HostWindow* window, HostCursor* cursorOrNull);
-void HostPointerShow(bool on);
 void HostPointerClip(HostWindow* windowOrNull);       // keeps the pointer in the client area
 
 // While it lasts the pointer is hidden and held, and each move tells the motion since the last one.

@@ -391,19 +391,6 @@ void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre
     }
 }
 
-void GrModelHold(HGrModel handle) {
-    CGrModel* model = GrModelGet(handle);
-    model->AddRef();
-    ++model->holds;
-}
-
-void GrModelUnhold(HGrModel handle) {
-    CGrModel* model = GrModelGet(handle);
-    ASSERT(model->holds > 0);
-    --model->holds;
-    model->Release();
-}
-
 void GrModelGetPartSpheres(CGrModel* model, std::vector<GrSphere>& out) {
     out.clear();
     for (u32 i = 0; i < model->parts.size(); ++i) {

@@ -57,7 +57,3 @@ void GrModelsUseCurrentLightZone(u32 count, const HGrModel* models);
 bool GrModelIntersectRay(HGrModel model, const Vec3& origin, const Vec3& direction, f32 spread, f32& distance);
 void GrModelGetPartTransform(HGrModel model, u32 part, GrMatrix34& out);
 void GrModelsMeasureExtent(u32 count, const HGrModel* models, const Vec2& centre, f32& reach, Vec2& heights);
-
-// While a draw list keeps a model, it stays alive.
-void GrModelHold(HGrModel model);
-void GrModelUnhold(HGrModel model);

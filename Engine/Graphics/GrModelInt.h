@@ -43,7 +43,6 @@ public:
     std::vector<GrMatrix34> transforms, texTransforms, bumpTransforms;
     u32  layer = 0;
     u32  debugId = 0;
-    u32  holds = 0;                               // draw lists that keep the model
     GrRef<CGrSnapshot>  snapshot;
     GrRef<CGrLightZone> lightZone;                // none: the one that is current when the model is drawn
     bool hasNewGeometry = true, hasMoved = false;         // since the matrices were made

@@ -219,8 +219,6 @@ void GrModelsCaptureView(u32 count, const HGrModel* models) {
     for (u32 i = 0; i < count; ++i)
         GrModelCaptureView(models[i]);
 }
-void GrModelHold(HGrModel model) { Get<Model>(model).AddRef(); }
-void GrModelUnhold(HGrModel model) { Get<Model>(model).Release(); }
 
 // Every character is half as wide as the font is high.
 HGrFont GrFontCreate(u32, const GrFontMetrics& metrics) {
