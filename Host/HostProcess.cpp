@@ -371,24 +371,15 @@ std::string HostRunFolder() {
     return access(folder.c_str(), W_OK | X_OK) == 0 ? folder : std::string();
 }
 
-// The file's first byte tells whoever gets the lock next how it was left.
 struct HostNamedLock {
-    static constexpr char HELD = 'H', GIVEN_BACK = 'G';
     HostFd fd;
-    bool owned;
 
     HostLockState Take(int how) {
-        int result;
-        do {
-            result = flock(fd, how);
-        } while (result != 0 && errno == EINTR);
-        if (result != 0)
-            return errno == EWOULDBLOCK ? HostLockState::Busy : HostLockState::Failed;
-        char left = GIVEN_BACK;
-        owned = true;
-        const bool abandoned = pread(fd, &left, 1, 0) == 1 && left == HELD;
-        const bool isNoted = pwrite(fd, &HELD, 1, 0) == 1;      // not on a full disk, which is no reason not to play
-        return isNoted && abandoned ? HostLockState::Abandoned : HostLockState::Owned;
+        while (flock(fd, how) != 0) {
+            if (errno != EINTR)
+                return errno == EWOULDBLOCK ? HostLockState::Busy : HostLockState::Failed;
+        }
+        return HostLockState::Owned;
     }
 };
 
@@ -401,20 +392,12 @@ HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state) {
         folder.empty() ? -1 : open((folder + "/" + file).c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600);
     if (fd < 0)
         return nullptr;
-    auto lock = std::unique_ptr<HostNamedLock>(new HostNamedLock{fd, false});
+    auto lock = std::unique_ptr<HostNamedLock>(new HostNamedLock{fd});
     state = lock->Take(LOCK_EX | LOCK_NB);
-    if (state == HostLockState::Abandoned)
-        state = HostLockState::Owned;                 // nobody waited for it when its holder ended
-    if (state == HostLockState::Failed) {
-        HostNamedLockClose(lock.release(), false);
-        return nullptr;
-    }
-    return lock.release();
+    return state == HostLockState::Failed ? nullptr : lock.release();
 }
 
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms) {
-    if (lock->owned)
-        return HostLockState::Owned;
     if (ms == HostForever)
         return lock->Take(LOCK_EX);
     constexpr u32 step = 10;
@@ -426,11 +409,7 @@ HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms) {
     }
 }
 
-void HostNamedLockClose(HostNamedLock* lock, bool giveBack) {
-    if (!lock)
-        return;
-    if (lock->owned && giveBack && pwrite(lock->fd, &HostNamedLock::GIVEN_BACK, 1, 0) != 1)
-        HostErrorSet(HostErrorOther);                 // the next holder takes the lock for abandoned
+void HostNamedLockClose(HostNamedLock* lock) {
     delete lock;
 }
 

@@ -22,12 +22,11 @@ void HostProcessTerminate(HostWaitable* process, u32 code);
 u32  HostPipeRead(HostPipe* pipe, void* data, u32 room);          // 0 at the end
 void HostPipeClose(HostPipe* pipe);
 
-// Locks between the processes of one user and data folder. The system frees a lock with its process; whoever waited
-// for it then learns that it was Abandoned.
-enum class HostLockState { Owned, Abandoned, Busy, Failed };
+// Locks between the processes of one user and data folder. The system frees a lock with its process.
+enum class HostLockState { Owned, Busy, Failed };
 HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state);    // Owned: nobody held it
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms);
-void HostNamedLockClose(HostNamedLock* lock, bool giveBack);
+void HostNamedLockClose(HostNamedLock* lock);
 
 HostLibrary* HostLibraryLoad(const void* image, size_t size);     // from memory: no file that somebody could change
 void* HostLibraryFind(HostLibrary* library, const char* name);

@@ -21,7 +21,7 @@ OsInstance OsSingleInstanceCheck(const char16_t* product) {
     constexpr u32 patienceMs = 60'000, stepMs = 250;
     for (u32 waited = 0; state == HostLockState::Busy && waited < patienceMs; waited += stepMs) {
         if (HostWindowActivateOther(WINDOW_CLASS, product)) {
-            HostNamedLockClose(lock, false);
+            HostNamedLockClose(lock);
             return OsInstance::Other;
         }
         state = HostNamedLockWait(lock, stepMs);        // the other one may be on its way out
@@ -30,6 +30,6 @@ OsInstance OsSingleInstanceCheck(const char16_t* product) {
         s_ownLock = lock;
         return OsInstance::Only;
     }
-    HostNamedLockClose(lock, false);
+    HostNamedLockClose(lock);
     return OsInstance::OtherWithoutWindow;
 }

@@ -29,7 +29,7 @@ void OsPatchOnStart() {
     OsGetExePath(path, OsPathMax);
     PathSetExt(path, path, unfinished, OsPathMax);
     HostPathDelete(path);
-    HostNamedLockClose(lock, true);
+    HostNamedLockClose(lock);
 }
 
 void OsPatchInstall(const char16_t* target, bool imageOption) {

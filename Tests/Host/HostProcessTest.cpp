@@ -2,7 +2,7 @@
 #include "Host/HostError.h"
 #include "Host/HostInternal.h"
 #include "Host/HostProcess.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <csignal>
@@ -28,7 +28,7 @@ u32 HoldLock(const void* data, u32) {
     const u32 answer = u32(HostNamedLockWait(lock, HostForever));
     HostNamedLockWait(HostNamedLockOpen("holder may end", state), HostForever);
     if (giveBack)
-        HostNamedLockClose(lock, true);
+        HostNamedLockClose(lock);
     return answer;
 }
 // Once another process has it.
@@ -38,7 +38,7 @@ HostNamedLock* OpenHeldLock() {
         HostNamedLock* lock = HostNamedLockOpen("test", state);
         if (state == HostLockState::Busy)
             return lock;
-        HostNamedLockClose(lock, true);
+        HostNamedLockClose(lock);
         HostSleep(5);
     }
 }
@@ -166,11 +166,11 @@ TEST(HostProcess, NoOtherUserCanKeepALock) {
     HostLockState state;
     HostNamedLock* lock = HostNamedLockOpen("test", state);
     EXPECT_EQ(state, HostLockState::Owned);
-    HostNamedLockClose(lock, true);
+    HostNamedLockClose(lock);
     unsetenv("XDG_CACHE_HOME");
 }
 
-TEST(HostProcess, ANamedLockTellsHowItsHolderLeftIt) {
+TEST(HostProcess, ANamedLockIsFreeOnceItsHolderHasEnded) {
     TestFolder folder;
     for (const u8 giveBack : {1, 0}) {
         HostLockState state;
@@ -178,9 +178,9 @@ TEST(HostProcess, ANamedLockTellsHowItsHolderLeftIt) {
         std::thread holder([&] { EXPECT_EQ(HostTaskRun("HoldLock", &giveBack, 1), u32(HostLockState::Owned)); });
         HostNamedLock* lock = OpenHeldLock();
         EXPECT_EQ(HostNamedLockWait(lock, 20), HostLockState::Busy);
-        HostNamedLockClose(mayEnd, true);
-        EXPECT_EQ(HostNamedLockWait(lock, HostForever), giveBack ? HostLockState::Owned : HostLockState::Abandoned);
+        HostNamedLockClose(mayEnd);
+        EXPECT_EQ(HostNamedLockWait(lock, HostForever), HostLockState::Owned);
         holder.join();
-        HostNamedLockClose(lock, true);
+        HostNamedLockClose(lock);
     }
 }
