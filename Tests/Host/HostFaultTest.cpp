@@ -2,7 +2,7 @@
 #include "Host/HostFault.h"
 #include "Host/HostProcess.h"
 #include "Host/HostSymbol.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <csignal>

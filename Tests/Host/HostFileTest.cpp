@@ -1,5 +1,5 @@
 #include "Host/HostError.h"
-#include "Host/HostTest.h"
+#include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>

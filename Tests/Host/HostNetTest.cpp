@@ -1,5 +1,5 @@
 #include "Host/HostNet.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestServer.h"
 
 #include <thread>

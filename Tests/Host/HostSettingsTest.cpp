@@ -1,6 +1,6 @@
 #include "Host/HostError.h"
 #include "Host/HostSettings.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <thread>

@@ -1,6 +1,6 @@
 #include "Host/HostShell.h"
 #include "Host/HostInternal.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
 namespace {

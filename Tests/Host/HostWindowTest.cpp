@@ -1,6 +1,6 @@
 #include "Host/HostIme.h"
 #include "Host/HostInput.h"
-#include "Host/HostTestWindow.h"
+#include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestDesk.h"
 
 #include <gtest/gtest.h>

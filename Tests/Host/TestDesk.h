@@ -1,5 +1,5 @@
 #pragma once
-#include "Host/HostTestWindow.h"
+#include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/MessageText.h"
 
 #include <gmock/gmock.h>

@@ -1,8 +1,8 @@
 #include "Net/Conn/Diag.h"
 #include "Base/Platform/ExeAddr.h"
 #include "Base/rtl/Str.h"
-#include "Host/HostTestSystem.h"
-#include "Host/HostTestWindow.h"
+#include "Tests/Host/HostTestSystem.h"
+#include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Host/TestServer.h"
 

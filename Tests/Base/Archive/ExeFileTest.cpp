@@ -4,8 +4,8 @@
 #include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
 #include "Host/HostInternal.h"
-#include "Host/HostTest.h"
 #include "Tests/Base/Archive/TestDisk.h"
+#include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>

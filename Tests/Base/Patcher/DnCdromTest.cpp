@@ -1,7 +1,7 @@
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/OsWindow.h"
-#include "Host/HostTestWindow.h"
 #include "Practice/ContentArchive.h"
+#include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>

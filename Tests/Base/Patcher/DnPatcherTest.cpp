@@ -5,9 +5,9 @@
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/Path.h"
-#include "Host/HostTestSystem.h"
 #include "Practice/ContentArchive.h"
 #include "Tests/ClientProcess.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Practice/TestFileServer.h"
 
 #include <gtest/gtest.h>

@@ -4,9 +4,9 @@
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/FileWait.h"
-#include "Host/HostTest.h"
 #include "Host/HostThread.h"
 #include "Practice/World.h"
+#include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Practice/TestFileServer.h"
 

@@ -1,7 +1,7 @@
 #include "Base/Platform/EdError.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/rtl/Log.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <sys/stat.h>

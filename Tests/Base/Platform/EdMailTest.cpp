@@ -1,7 +1,7 @@
 #include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/EdMail.h"
-#include "Host/HostTestSystem.h"
-#include "Host/HostTestWindow.h"
+#include "Tests/Host/HostTestSystem.h"
+#include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Host/TestServer.h"
 

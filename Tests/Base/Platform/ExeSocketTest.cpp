@@ -1,6 +1,6 @@
 #include "Base/Platform/ExeAddr.h"
 #include "Base/Platform/ExeSocket.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestServer.h"
 
 #include <condition_variable>

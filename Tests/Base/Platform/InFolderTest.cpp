@@ -2,7 +2,7 @@
 #include "Base/Platform/InInstall.h"
 #include "Base/rtl/Str.h"
 #include "Host/HostError.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestDesk.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Picture.h"

@@ -2,7 +2,7 @@
 #include "Base/Platform/OsPatch.h"
 #include "Host/HostClock.h"
 #include "Host/HostProcess.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,5 @@
 #include "Base/Platform/OsInstance.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestDesk.h"
 #include "Tests/Host/TestFolder.h"
 

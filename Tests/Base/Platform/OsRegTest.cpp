@@ -1,5 +1,5 @@
 #include "Base/Platform/OsReg.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>

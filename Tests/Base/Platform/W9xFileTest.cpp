@@ -1,6 +1,6 @@
 #include "Base/Platform/ExeIo.h"
-#include "Host/HostTest.h"
 #include "Host/HostThread.h"
+#include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <cstring>

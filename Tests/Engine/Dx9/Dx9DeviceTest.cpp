@@ -5,9 +5,9 @@
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostClock.h"
 #include "Host/HostInput.h"
-#include "Host/HostTestWindow.h"
 #include "Host/HostThread.h"
 #include "Tests/Engine/Graphics/GrScene.h"
+#include "Tests/Host/HostTestWindow.h"
 
 #include <malloc.h>
 

@@ -7,9 +7,9 @@
 #include "Host/Direct3D/D3DTypes.h"
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostInput.h"
-#include "Host/HostTestWindow.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/Direct3D/TestCache.h"
+#include "Tests/Host/HostTestWindow.h"
 
 #include <cmath>
 #include <cstring>

@@ -4,7 +4,7 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Frame/EvtRec.h"
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Stage/RecorderDesktop.h"
 #include "Tests/Stage/Stage.h"

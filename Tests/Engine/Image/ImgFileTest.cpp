@@ -2,8 +2,8 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Image/ImgDds.h"
-#include "Host/HostTest.h"
 #include "Tests/Engine/Image/ImgReference.h"
+#include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <cmath>

@@ -7,12 +7,12 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/MdlDraw.h"
-#include "Host/HostTestSystem.h"
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcConn.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcPortal.h"
 #include "Practice/Key.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Rest.h"
 

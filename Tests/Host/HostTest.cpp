@@ -1,4 +1,4 @@
-#include "Host/HostTest.h"
+#include "Tests/Host/HostTest.h"
 #include "Host/HostInternal.h"
 
 void HostTestDiskFull(bool on) {

@@ -1,4 +1,4 @@
-#include "Host/HostTestWindow.h"
+#include "Tests/Host/HostTestWindow.h"
 
 #include "Host/HostDialogAnswers.h"
 #include "Host/HostInternal.h"

@@ -1,4 +1,4 @@
-#include "Host/HostTestSystem.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Host/HostInternal.h"
 
 #include <map>
