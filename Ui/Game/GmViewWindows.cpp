@@ -170,56 +170,62 @@ void StorePlacement(HFrame window) {
     PrSetWindowPlacement(placement, merged);
 }
 
-// Items go from one of these to another. The first two show the bags, and the others stand beside them.
-constexpr u32 SIDE_BY_SIDE[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS,   GM_WINDOW_STORAGE,        GM_WINDOW_DYE,
-                                GM_WINDOW_TRADE,     GM_WINDOW_VENDOR, GM_WINDOW_UNCLAIMED_ITEMS};
+// Items go from the bags to what stands beside them, and back.
+constexpr u32 BAGS[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS};
+constexpr u32 BESIDE_BAGS[] = {GM_WINDOW_BAGS,  GM_WINDOW_STORAGE, GM_WINDOW_DYE,
+                               GM_WINDOW_TRADE, GM_WINDOW_VENDOR,  GM_WINDOW_UNCLAIMED_ITEMS};
 
-bool IsMovable(u32 window) {                        // open, and neither placed by the player nor being widened
+HFrame GetMovable(u32 window) {                     // 0 when the player has placed it, or is making it wider
     PrWindowPlacement stored;
     PrGetWindowPlacement(KINDS[window].placement, &stored);
-    const HFrame frame = GmViewGetWindow(window);
+    const HFrame frame = stored.flags & PrPlacementDefault ? GmViewGetWindow(window) : 0;
     const FrameAnchors at = frame ? FrameGetAnchors(frame) : FrameAnchors{};
-    return frame && stored.flags & PrPlacementDefault && at.xNear == at.xFar;
+    return at.xNear == at.xFar ? frame : 0;
 }
 
-// One that would cover those before it stands at their side. All make way to the right where that takes too much room.
-void PutSideBySide() {
-    const f32 whole = FrameGetScreenSize().width;
-    f32 left = whole, right = 0, x[std::size(SIDE_BY_SIDE)];
-    for (u32 i = 0; i < std::size(SIDE_BY_SIDE); ++i) {
-        const HFrame frame = GmViewGetWindow(SIDE_BY_SIDE[i]);
-        const FrameGeometry own = frame ? FrameGetGeometry(frame) : FrameGeometry{};
-        const f32 width = own.size.width;
-        x[i] = own.position.x;
-        if (!width)
-            continue;
-        if (x[i] < right && x[i] + width > left && IsMovable(SIDE_BY_SIDE[i]))
-            x[i] = left < width && right + width <= whole ? right : left - width;
-        left = std::min(left, x[i]);
-        right = std::max(right, x[i] + width);
-    }
-    const f32 way = std::max(std::min(-left, whole - right), 0.f);
-    for (u32 i = 0; i < std::size(SIDE_BY_SIDE); ++i) {
-        if (!IsMovable(SIDE_BY_SIDE[i]))
-            continue;
-        const HFrame frame = GmViewGetWindow(SIDE_BY_SIDE[i]);
-        const FrameGeometry own = FrameGetGeometry(frame);
-        if (own.size.width && x[i] + way != own.position.x)
-            FrameSetAnchoredRect(frame, {x[i] + way, own.position.y + own.size.height}, {},
-                                 FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
-    }
+void MoveAside(HFrame frame, f32 way) {
+    const auto [at, size, screen, edges] = FrameGetGeometry(frame);
+    FrameSetAnchoredRect(frame, {at.x + way, at.y + size.height}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
 }
 
-intptr_t SideBySideProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// One that would cover the bags stands at their side. They make way to the right where it has too little room.
+void PutBesideBags(u32 window) {
+    const HFrame frame = GetMovable(window);
+    const FrameGeometry own = frame ? FrameGetGeometry(frame) : FrameGeometry{};
+    const f32 x = own.position.x, width = own.size.width, whole = own.parentSize.width;
+    f32 left = whole, right = 0;
+    for (u32 bags : BAGS) {
+        const HFrame shown = bags != window ? GmViewGetWindow(bags) : 0;
+        const FrameGeometry other = shown ? FrameGetGeometry(shown) : FrameGeometry{};
+        if (other.size.width) {
+            left = std::min(left, other.position.x);
+            right = std::max(right, other.position.x + other.size.width);
+        }
+    }
+    if (x >= right || x + width <= left)
+        return;
+    if (left < width && right + width <= whole)
+        return MoveAside(frame, right - x);
+    const f32 way = std::max(std::min(width - left, whole - right), 0.f);
+    MoveAside(frame, left + way - width - x);
+    for (u32 bags : BAGS)
+        if (way && bags != window && GetMovable(bags))
+            MoveAside(GetMovable(bags), way);
+}
+
+intptr_t BesideBagsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_PLACED) {
+        const u32 own = FrameGetChildId(msg.frame) - GM_CHILD_WINDOW;
         void* const width = reinterpret_cast<void*>(uintptr_t(a.Ref<const FramePlacedMsg>().width));
         if (std::exchange(*msg.instance, width) != width)           // while it is dragged, the others stay
-            PutSideBySide();
+            for (u32 window : BESIDE_BAGS)
+                if (window == own || own == GM_WINDOW_INVENTORY || own == GM_WINDOW_BAGS)
+                    PutBesideBags(window);
     } else if (msg.message == FRAME_MSG_DESTROY &&
-               std::ranges::none_of(std::span(SIDE_BY_SIDE).subspan(2), GmViewGetWindow)) {
-        for (u32 bags : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS})      // which may have made way
-            if (IsMovable(bags))
-                FrameSetAnchors(GmViewGetWindow(bags), {});
+               std::ranges::none_of(std::span(BESIDE_BAGS).subspan(1), GmViewGetWindow)) {
+        for (u32 bags : BAGS)                       // which may have made way
+            if (GetMovable(bags))
+                FrameSetAnchors(GetMovable(bags), {});
     }
     return FrameDefaultProc(msg, a, b);
 }
@@ -651,8 +657,8 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     FrameApplyForm(g_view.frame, u"GmView-Dialog");
     if (kind.placement != NONE)
         GmViewApplyPlacement(frame, kind.placement, kind.dialog);
-    if (std::ranges::find(SIDE_BY_SIDE, window) != std::end(SIDE_BY_SIDE))
-        FrameAddProc(frame, SideBySideProc);
+    if (window == GM_WINDOW_INVENTORY || std::ranges::find(BESIDE_BAGS, window) != std::end(BESIDE_BAGS))
+        FrameAddProc(frame, BesideBagsProc);
     return frame;
 }
 
