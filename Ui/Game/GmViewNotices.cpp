@@ -100,9 +100,10 @@ void ShowCompletion(FrameArg a, FrameArg) {
     GmViewTell(GM_CHILD_COMPLETION, GM_COMPLETION_SHOW, a, event);
 }
 
+// What is said behind a map or a cinematic is only in the chat: afterwards it would be told too late.
 void ShowDialogue(const AgentSaysMsg& words) {
     const u32 queue = words.isImportant ? GM_CHILD_DIALOGUE_1 : GM_CHILD_DIALOGUE_2;
-    if (IsWanted(queue))
+    if (GmViewChildFrame(queue) && !g_view.hidden[queue])
         return Queue(queue, {words.isImportant ? 0 : u32(GM_DIALOGUE_PORTRAIT_RIGHT), 0, GmAgentDialogueProc, &words});
     const ChatMsg line = {CHAT_TEAM, words.text, words.name, nullptr, words.agent};
     FrameBroadcastMessage(UI_MSG_CHAT_AGENT, &line);

@@ -42,10 +42,11 @@ TEST_F(Notices, WhatIsHiddenHoldsNobodyUp) {
     constexpr u32 hint = 122;
     player.net.Do([] { GmViewToggleWorldMap(); });
     Pass(1);
+    player.Hears(MSG_AGENT_SPEAKS, SERVER_WARDEN, SECOND, 0, SECOND);
     player.Hears(hint, 1, FIRST, 2, 0, 0);
     Pass(4);
     player.net.Do([] { GmViewToggleWorldMap(); });
-    EXPECT_TRUE(player.Sees("\"30001\"")) << "it has waited for the player";
+    EXPECT_TRUE(player.Sees("\"30001\"")) << "it has waited for the player, what was said has not";
     Pass(4);
 
     constexpr u32 notices = 16;                     // their placement
