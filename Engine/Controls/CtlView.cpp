@@ -237,7 +237,7 @@ private:
     // By then it has its place. The view scrolls as little as it takes.
     void ShowFollowed() {
         FrameUnregisterMessage(m_frame, FRAME_MSG_DRAW);
-        if (!FrameIsValid(m_followed))
+        if (!FrameIsValid(m_followed) || !FrameContains(m_clip, m_followed))      // its id may be another one's now
             return;
         for (HFrame at = m_followed; at != m_clip; at = FrameGetParent(at))
             if (!FrameIsShown(at))
