@@ -146,34 +146,29 @@ public:
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_OPEN, OPEN);
         AddText(CHILD_INTRODUCTION, TextEncodeId(INTRODUCTION), FRAME_STYLE_SIZE_PARENT);
-        AddList(CHILD_LIST, CtlFrameListProc);
+        AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT);
         FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_DETAIL, AtnTournamentDetailProc);
         Refresh();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         const auto is = [&](u32 child, u32 code) { return notify.childId == child && notify.code == code; };
-        if (notify.childId == CHILD_LIST && UiListIsChosen(notify, m_selected))
+        if (is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_SELECTED) || is(CHILD_LIST, CTL_FRAME_LIST_NOTIFY_DESELECTED))
             ShowSelected();
         if (is(CHILD_CLOSE, CTL_BTN_NOTIFY_CLICK))
             FrameNotifyParent(frame, ATN_NOTIFY_CLOSE);
         else if (is(CHILD_OPEN, CTL_BTN_NOTIFY_CLICK) || (notify.childId == CHILD_LIST && UiListIsDoubleClick(notify)))
-            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, m_selected);
+            FrameNotifyParent(frame, ATN_NOTIFY_OPEN, Selected());
     }
 
     void Refresh() {
         std::set<std::pair<u32, u32>> tournaments;                    // by their start
         for (u32 cursor = 0; const MsCliTournamentRecord* tournament = MsCliNextTournament(cursor);)
-            if (tournament->id && tournament->id != UI_NO_ROW)
+            if (tournament->id)
                 tournaments.emplace(tournament->start, tournament->id);
         std::vector<UiRow> rows;
         for (const auto& [start, id] : tournaments)
             rows.push_back({AtnTournamentRowProc, id});
-        const HFrame list = ListIn(CHILD_LIST);
-        const u32 selected = CtlFrameListIsEmpty(list) && !rows.empty() ? rows[0].id : HeirOfSelected(rows);
-        UiListSetRows(list, rows);
-        UiListSelect(list, m_selected, selected);
-        m_listed.clear();
-        std::ranges::transform(rows, std::back_inserter(m_listed), &UiRow::id);
+        UiListSetRows(ListIn(CHILD_LIST), rows);
         ShowSelected();
     }
     static constexpr UiMessage<CListPage> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CListPage::Refresh}};
@@ -181,18 +176,14 @@ public:
 private:
     enum : u32 { CHILD_CLOSE, CHILD_OPEN, CHILD_INTRODUCTION, CHILD_LIST, CHILD_DETAIL };
 
-    // The selected one itself, or, when it is over, the nearest one that stays: below it, else above it.
-    u32 HeirOfSelected(std::span<const UiRow> rows) const {
-        const auto stays = [rows](u32 id) { return std::ranges::count(rows, id, &UiRow::id) > 0; };
-        const auto selected = std::ranges::find(m_listed, m_selected);
-        if (const auto below = std::find_if(selected, m_listed.end(), stays); below != m_listed.end())
-            return *below;
-        const auto above = std::find_if(std::reverse_iterator(selected), m_listed.rend(), stays);
-        return selected != m_listed.end() && above != m_listed.rend() ? *above : UI_NO_ROW;
+    u32 Selected() const {                        // 0: none
+        u32 id = 0;
+        CtlFrameListGetSelection(ListIn(CHILD_LIST), &id);
+        return id;
     }
     void ShowSelected() {
-        Enable(CHILD_OPEN, m_selected != UI_NO_ROW);
-        Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, m_selected == UI_NO_ROW ? 0 : m_selected);
+        Enable(CHILD_OPEN, Selected());
+        Send(CHILD_DETAIL, ATN_SET_TOURNAMENT, Selected());
         FrameInvalidateLayout(frame);
     }
     void Arrange(UiPlacer& placer) override {
@@ -208,9 +199,6 @@ private:
             placer.Gap(MARGINS_BOTTOM, gap);
         placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
     }
-
-    u32 m_selected = UI_NO_ROW;
-    std::vector<u32> m_listed;
 };
 
 }  // namespace
