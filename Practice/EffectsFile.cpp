@@ -3,7 +3,7 @@
 #include <cstring>
 
 // MdlEffects.cpp tells the file's form.
-std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows) {
+std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows, const std::vector<EffectMaterial>& materials) {
     enum : u32 { MAGIC, VERSION, INSIDE, FLAGS, EFFECTS, KEYS, LISTS = 7, MATERIALS, MATERIAL_FILES, REPLACEMENTS,
                  NAMES = 12, TEXTURES, TEXTURE_FILES, COLORS, COLOR_LIST, VALUES = 18, HEADER };
     constexpr u32 namedByNumber = 1, ADD = 1, colorTexture = 0;
@@ -34,6 +34,22 @@ std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows) {
             words.push_back(value);
         }
     }
+    words[MATERIALS] = u32(materials.size());
+    point(MATERIAL_FILES);
+    for (const EffectMaterial& material : materials)
+        words.push_back(material.file);
+    point(REPLACEMENTS);
+    const u32 replacements = u32(words.size());
+    words.resize(words.size() + count);
+    for (u32 i = 0; i < count; ++i)
+        point(replacements + i);                  // all have the same
+    constexpr u32 entrySize = 8, ownTexture = 2;
+    const u32 entries = u32(words.size()), source = entries + entrySize * u32(materials.size());
+    for (const EffectMaterial& material : materials) {
+        const u32 at = u32(words.size());
+        words.insert(words.end(), {material.changed, 1, (source - at - 2) * 4, (source + 1 - at - 3) * 4, 0, 0, 0, 0});
+    }
+    words.insert(words.end(), {ownTexture, 0});
     std::vector<u8> bytes(words.size() * 4);
     std::memcpy(bytes.data(), words.data(), bytes.size());
     return bytes;

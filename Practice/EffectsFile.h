@@ -8,4 +8,6 @@ struct EffectGlow {
     u32 effect;                                   // ascending
     u32 color;                                    // 0xRRGGBB, added to what is there
 };
-std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows);
+// A material file with one texture, and the one that takes its place while there is any effect
+struct EffectMaterial { u32 file, changed; };     // ascending
+std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows, const std::vector<EffectMaterial>& materials = {});

@@ -570,11 +570,10 @@ bool GrMaterialIsValid(CIGrMaterial* material) {
 }
 
 bool GrMaterialIsReadyObject(CIGrMaterial* material) {
-    if (material->definition->IsLoaded())
-        material->Resolve();
-    if (material->userFlags & USER_NEEDS_READY && !(material->isResolved && material->textureSet->IsReady()))
+    if (!material->definition->IsLoaded())
         return false;
-    return material->isValid;
+    material->Resolve();
+    return material->isValid && (!(material->userFlags & USER_NEEDS_READY) || material->textureSet->IsReady());
 }
 
 void GrMaterialMarkUsed(CIGrMaterial* material, u32 deviceId, u32 index, f32 distance) {

@@ -441,10 +441,16 @@ void CModel::SetAlpha(u32 value) {
     });
 }
 
+// A part keeps the look that it has until the new one is ready.
 void CModel::ApplyMaterials() {
-    const MdlMaterialSet& set = *CurrentSet();
+    state &= ~u32(MDL_STATE_LOOK_PENDING);
     ForEachSurface([&](u32 part, u32 material) {
-        GrModelSetPartMaterial(model.get(), part, set.materials[material].get());
+        if (HGrMaterial look = CurrentSet()->materials[material].get(); GrMaterialIsReady(look)) {
+            GrModelSetPartMaterial(model.get(), part, look);
+        } else {
+            state |= MDL_STATE_LOOK_PENDING;
+            MarkDirty();
+        }
     });
 }
 

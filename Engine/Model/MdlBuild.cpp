@@ -224,9 +224,9 @@ void CModel::Build() {
 
     const std::vector<GrColor> colors(geometries.size(), BaseColor());
     model.reset(GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));
+    state = 1 | (flags & MODEL_SHOW_AT_ONCE ? u32(MDL_STATE_READY) : 0);
     if (alpha != 255)
         ApplyMaterials();
-    state = 1 | (flags & MODEL_SHOW_AT_ONCE ? u32(MDL_STATE_READY) : 0);
     constexpr u32 ofAFile = 0xF0000000, putTogether = 0xE0000000;
     GrModelSetDebugId(model.get(), FileNameToId(d.name.c_str()) | (g.name.empty() ? putTogether : ofAFile));
 

@@ -175,6 +175,8 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     }
 
     ShowWhenReady();
+    if (state & MDL_STATE_LOOK_PENDING)
+        ApplyMaterials();
     if (!(drawFlags & MODEL_DRAW_HIDDEN) && state & MDL_STATE_READY)
         Append(*list);
     Pose(weight);

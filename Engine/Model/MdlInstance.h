@@ -47,6 +47,7 @@ enum MdlInstanceState : u32 {
     MDL_STATE_READY = 0x20,
     MDL_STATE_EFFECTS_HIDDEN = 0x40,
     MDL_STATE_PARTS_HIDDEN = 0x80,
+    MDL_STATE_LOOK_PENDING = 0x100,               // a material that it should have isn't ready
 };
 
 struct MdlSequenceState {

@@ -81,6 +81,7 @@ protected:
     }
     void TearDown() override {
         sun.reset();
+        geometry = {};
         ModelFlushCaches();
     }
 
@@ -110,11 +111,19 @@ protected:
         DrawFrame(model, seconds);
         Take("Model-" + name);
     }
+    void UseMaterialFile(u32 model, u32 material) {
+        geometry = MdlLoadModelFile(FileIdToName(model), MDL_WANT_GEOMETRY).geometry;
+        geometry->programNames = {FileIdToName(material).text};
+        geometry->programStages = {{0, 0, MDL_BLIT_NONE}};
+        geometry->programs.assign(1, {.stageCount = 1});
+        geometry->geosets[0].material = u32(geometry->materials.size());
+    }
     bool IsDrawnAt(f32 x, f32 y) const { return !Near(At(x, y), 0x203040); }
 
     TestFolder folder;
     HandlePtr<HArchive> archive;
     HandlePtr<HGrLight> sun;
+    MdlRef<ModelGeometry> geometry;
 };
 
 }  // namespace
@@ -276,11 +285,7 @@ TEST_F(ModelScene, AMaterialMayComeAfterItsModel) {
     constexpr u32 MATERIAL = 1030;
     const std::vector<u8> data = GrMaterialWriteData({.textureCount = 1, .layers = {{.texture = 0}}});
     FileWrite(HandlePtr<HFile>(FileOpenId(MATERIAL, ExeFileWrite)).get(), data.data(), u32(data.size()));
-    const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_GEOMETRY).geometry;
-    geometry->programNames = {FileIdToName(MATERIAL).text};
-    geometry->programStages = {{0, 0, MDL_BLIT_NONE}};
-    geometry->programs.assign(1, {.stageCount = 1});
-    geometry->geosets[0].material = u32(geometry->materials.size());
+    UseMaterialFile(STONE, MATERIAL);
     const auto draw = [&](HModel model, const std::string& name) {
         Show(model, 0, "Material-" + name);
         return pixels;
@@ -298,6 +303,34 @@ TEST_F(ModelScene, AMaterialMayComeAfterItsModel) {
         EXPECT_TRUE(draw(first.get(), "Late") == whole);
         EXPECT_TRUE(draw(second.get(), "Late-Second") == whole);
     }
+}
+
+// Then the effect is seen as soon as it has come.
+TEST_F(ModelScene, AModelStaysAsItIsWhileItsEffectHasNoMaterialYet) {
+    constexpr u32 MATERIAL = 1030, GLOWING = 1031;
+    for (const auto& [file, add] : {std::pair(MATERIAL, 0u), {GLOWING, 3u}}) {
+        const std::vector<u8> data =
+            GrMaterialWriteData({.textureCount = 1, .layers = {{.texture = 0}, {.op = add, .texture = 0}}});
+        FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), data.data(), u32(data.size()));
+    }
+    const std::vector<u8> effects = EffectsWrite({{GLOWS_RED, 0x800000}}, {{MATERIAL, GLOWING}});
+    FileWrite(HandlePtr<HFile>(FileOpenId(EFFECTS, ExeFileWrite)).get(), effects.data(), u32(effects.size()));
+    ModelEffectsLoadDefault(EFFECTS, nullptr);
+    UseMaterialFile(STONE, MATERIAL);
+    const LateFile late(GLOWING);
+    const HandlePtr<HModel> model(ModelCreate(FileIdToName(STONE), {}, 0));
+    const auto draw = [&](const std::string& name) {
+        Show(model.get(), 0, "Material-" + name);
+        return pixels;
+    };
+    const std::vector<u32> plain = draw("Plain");
+    EXPECT_FALSE(Near(plain[SIZE * SIZE / 2 + SIZE / 2], 0x203040)) << "it is drawn";
+    ModelAddEffect(model.get(), GLOWS_RED);
+    EXPECT_TRUE(draw("Glowing-Late") == plain);
+    late.Arrives();
+    DrawFrame(model.get(), 0);
+    AwaitRest();                                  // until it is read
+    EXPECT_TRUE(draw("Glowing") != plain);
 }
 
 // A scene can have other materials than the one before, of which a model may still be there.
