@@ -15,6 +15,9 @@ using MdlAnimationList = std::vector<std::u16string>;
 bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
                          MdlWriter& out);
 
+// The sequences of a file and of its animation files, by id. The first one that has an id gives all its variants.
+std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files);
+
 // Codes for numbers that change slowly; see MdlDecompKeys.cpp.
 std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count);
 std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count);

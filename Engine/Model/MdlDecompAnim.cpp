@@ -240,39 +240,18 @@ private:
         if (files.empty())
             return;
 
-        struct Entry { const MdlSequence* sequence; const Sequences* file; u32 number; };
-        std::vector<Entry> entries;
-        auto add = [&](const Sequences& file, u32 number) {
-            for (const MdlSequence& sequence : file.list)
-                if (sequence.animation == 0)
-                    entries.push_back({&sequence, &file, number});
-        };
-        const Sequences own = std::exchange(m_sequences, {});
-        add(own, 0);
-        for (u32 i = 0; i < files.size(); ++i)
-            add(files[i], i + 1);
-        // The first file that has an id gives all its variants.
-        std::ranges::stable_sort(entries, {}, [](const Entry& entry) { return entry.sequence->id; });
-        std::vector<Entry> kept;
-        for (const Entry& entry : entries)
-            if (kept.empty() || kept.back().sequence->id != entry.sequence->id || kept.back().number == entry.number)
-                kept.push_back(entry);
-        entries = std::move(kept);
-        if (entries.size() > MAX_SEQUENCES) {
-            LogPrintf(LOG_ERROR, "skeleton exceeds maximum sequences after combination");
-            entries.resize(MAX_SEQUENCES);
-        }
-
+        files.insert(files.begin(), std::exchange(m_sequences, {}));
+        std::vector<const std::vector<MdlSequence>*> lists;
+        for (const Sequences& file : files)
+            lists.push_back(&file.list);
         std::vector<Event>& events = m_sequences.events;
-        for (const Entry& entry : entries) {
-            MdlSequence s = *entry.sequence;
-            const auto from = entry.file->events.begin() + s.firstEvent;
+        for (MdlSequence s : MdlJoinSequences(lists)) {
+            const auto from = files[s.animation].events.begin() + s.firstEvent;
             if (events.size() + s.eventCount > MAX_EVENT) {
                 LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x", MdlShowName(m_name.c_str()),
                           s.id);
                 s.eventCount = 0;
             }
-            s.animation = entry.number;
             s.firstEvent = u32(events.size());
             events.insert(events.end(), from, from + s.eventCount);
             m_sequences.list.push_back(s);
@@ -299,7 +278,9 @@ private:
         if (problem) {
             LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
             LogPrintf(LOG_ERROR, "failed to combine skeleton %S", MdlShowName(name.c_str()));
-            return;
+            const u32 id = FileNameToId(name.c_str());
+            if (!id || MdlIsInArchive(id))
+                return;                           // else it may still come
         }
 
         m_animations.push_back(name);
@@ -382,6 +363,25 @@ private:
 };
 
 }  // namespace
+
+std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files) {
+    std::vector<MdlSequence> all, kept;
+    for (u32 number = 0; number < files.size(); ++number)
+        for (MdlSequence sequence : *files[number])
+            if (sequence.animation == 0) {
+                sequence.animation = number;
+                all.push_back(sequence);
+            }
+    std::ranges::stable_sort(all, {}, &MdlSequence::id);
+    for (const MdlSequence& sequence : all)
+        if (kept.empty() || kept.back().id != sequence.id || kept.back().animation == sequence.animation)
+            kept.push_back(sequence);
+    if (kept.size() > MAX_SEQUENCES) {
+        LogPrintf(LOG_ERROR, "skeleton exceeds maximum sequences after combination");
+        kept.resize(MAX_SEQUENCES);
+    }
+    return kept;
+}
 
 bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
                          MdlWriter& out) {

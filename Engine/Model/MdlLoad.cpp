@@ -8,12 +8,18 @@
 #include "Engine/Model/MdlAhead.h"
 #include "Engine/Model/MdlBloat.h"
 #include "Engine/Model/MdlChunks.h"
+#include "Engine/Model/MdlDecomp.h"
 #include "Engine/Model/MdlTexInt.h"
 #include "Engine/Services/MsReader.h"
 
 #include <cmath>
 
 // ---- The records and their cache ----
+
+bool MdlIsInArchive(u32 fileId) {
+    return FileArchiveHasStream(nullptr, fileId, MDL_STREAM_PACKED) ||
+           FileArchiveHasStream(nullptr, fileId, MDL_STREAM_BLOATED_MODEL);
+}
 
 namespace {
 
@@ -22,15 +28,10 @@ Cache s_geometries, s_definitions;
 TList<MdlShared, &MdlShared::expiryLink> s_unused;              // the longest unused first
 constexpr u32 KEPT_MS = 1000;
 
-bool IsInArchive(u32 fileId) {
-    return FileArchiveHasStream(nullptr, fileId, MDL_STREAM_PACKED) ||
-           FileArchiveHasStream(nullptr, fileId, MDL_STREAM_BLOATED_MODEL);
-}
-
 template <typename T>
 T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
     if (MdlShared* found = cache.Find(name)) {
-        isEmpty = found->awaited && IsInArchive(found->awaited);
+        isEmpty = found->awaited && MdlIsInArchive(found->awaited);
         return static_cast<T*>(found);
     }
     isEmpty = true;
@@ -151,16 +152,39 @@ void LogFailure(const std::u16string& name, u32 result) {
     LogPrintf(LOG_ERROR, "Model: load failed on '%S' (%u)", MdlShowName(name.c_str()), result);
 }
 
+// What a file took from its animation files when it was expanded: those may be others now.
+bool IsUpToDate(const ModelDefinition& definition) {
+    if (definition.animations.empty())
+        return true;
+    std::vector<const std::vector<MdlSequence>*> lists = {&definition.file->sequences};
+    for (const auto& animation : definition.animations)
+        lists.push_back(&animation->file->sequences);
+    return std::ranges::equal(
+        definition.file->sequences, MdlJoinSequences(lists), [&](const MdlSequence& taken, const MdlSequence& now) {
+            const auto& old = definition.file->events;
+            const auto& events = (now.animation ? *definition.animations[now.animation - 1] : definition).file->events;
+            for (u32 i = 0; i < taken.eventCount && i < now.eventCount; ++i)
+                if (old[taken.firstEvent + i].seconds != events[now.firstEvent + i].seconds)
+                    return false;
+            return std::tie(taken.id, taken.animation, taken.start, taken.end, taken.loopStart) ==
+                   std::tie(now.id, now.animation, now.start, now.end, now.loopStart);
+        });
+}
+
 // The sequences of a definition may lie in other files with the same skeleton.
 MdlResult LoadAnimations(ModelDefinition& definition, u32 soon) {
     for (const std::u16string& listed : definition.file->animationNames) {
         const std::u16string name = MdlResolveName(definition.name, listed.c_str());
         MdlRef<ModelDefinition> animation = MdlLoadModelFile(name.c_str(), MDL_WANT_DEFINITION | soon).definition;
-        definition.awaited = animation->awaited;
+        const u32 number = u32(definition.animations.size()) + 1;
+        const bool isUsed = std::ranges::count(definition.file->sequences, number, &MdlSequence::animation) != 0;
+        const bool isMissing = animation->awaited && !animation->isComing;
+        definition.awaited = isMissing && !isUsed ? 0 : animation->awaited;
         definition.isComing = animation->isComing;
         if (animation->isComing)
             return MDL_BAD_ANIMATION;             // for now
-        if (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size()) {
+        if (!(isMissing && !isUsed) &&
+            (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size())) {
             LogFailure(definition.name, 2);
             return MDL_BAD_ANIMATION;
         }
@@ -180,10 +204,11 @@ MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
 bool TakeDefinition(ModelDefinition& definition, const std::shared_ptr<const MdlDefinitionFile>& file, u32 soon) {
     if (!file)
         return false;
-    const auto empty = std::exchange(definition.file, file);
+    auto oldFile = std::exchange(definition.file, file);
+    auto oldAnimations = std::exchange(definition.animations, {});
     if (LoadAnimations(definition, soon) != MDL_OK) {
-        definition.file = empty;
-        definition.animations.clear();
+        definition.file = std::move(oldFile);
+        definition.animations = std::move(oldAnimations);
         return false;
     }
     definition.flags = file->flags;
@@ -211,7 +236,7 @@ public:
         m_file.reset(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, &error));
         if (!m_file) {
             const u32 id = FileNameToId(name);
-            m_isMissing = id && !IsInArchive(id);
+            m_isMissing = id && !MdlIsInArchive(id);
             LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
             return;
         }
@@ -262,7 +287,7 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
     const u32 id = FileNameToId(name);
     MdlFileContent content;
     const auto read = s_ahead ? s_ahead->extract(id) : MdlAheadFiles::node_type();
-    const bool isComing = read.empty() && id && soon && MdlAheadIsOn() && IsInArchive(id);
+    const bool isComing = read.empty() && id && soon && MdlAheadIsOn() && MdlIsInArchive(id);
     if (!read.empty())
         content = std::move(read.mapped());
     else if (isComing)
@@ -277,8 +302,9 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
     if (content.isMissing)
         Missing().Add(id);
 
-    if (definition && content.definition && !TakeDefinition(*definition, content.definition, soon) &&
-        !definition->awaited && Expand(id))
+    if (definition && content.definition &&
+        (TakeDefinition(*definition, content.definition, soon) ? !IsUpToDate(*definition) : !definition->awaited) &&
+        Expand(id))
         TakeDefinition(*definition, MdlReadFile(name, MDL_WANT_DEFINITION).definition, soon);
     if (geometry && content.geometry)
         static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);

@@ -115,7 +115,32 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
     for (const MdlSequence& s : loaded.definition->file->sequences)
         found.push_back({s.id, s.animation, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
     EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {7, 0, 2}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
-    EXPECT_EQ(loaded.definition->animations.size(), 2u);
+    EXPECT_EQ(loaded.definition->animations.size(), 3u) << "one of them may still come";
+}
+
+// The file that has them is updated, or only comes, while the model stays as it is.
+TEST_F(MdlBloatArchive, SequencesAreThoseThatTheirFileHasNow) {
+    ModelFile model = MakeMover({{7, 1}});
+    model.animations = {ANIMATION};
+    Open({{{PACKED}, ModelWritePacked(model)}});
+    const auto lengths = [] {
+        std::vector<std::pair<u32, s32>> found;
+        const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
+        for (const MdlSequence& s : loaded.definition->file->sequences)
+            found.emplace_back(s.id, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND));
+        return found;
+    };
+    using Found = std::vector<std::pair<u32, s32>>;
+    EXPECT_EQ(lengths(), (Found{{7, 1}}));
+    for (const Found& now : {Found{{9, 3}}, {{9, 5}}, {{9, 5}, {11, 2}}, {{11, 2}}}) {
+        MdlPurgeAll();
+        FileArchiveDelete(nullptr, ANIMATION);
+        const std::vector<u8> bytes = ModelWritePacked(MakeMover({now.begin(), now.end()}));
+        FileWrite(HandlePtr<HFile>(FileOpenId(ANIMATION, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
+        Found expected = {{7, 1}};
+        expected.insert(expected.end(), now.begin(), now.end());
+        EXPECT_EQ(lengths(), expected);
+    }
 }
 
 // How the bones of such a file hang from each other is never asked: here deeper than a model could be posed.
