@@ -323,6 +323,9 @@ void CGrCloth::UpdateNormals() {
     if (flags & GR_CLOTH_UNIT_NORMALS)
         for (Vec3& normal : normals)
             normal = UnitApproximately(normal);
+    for (size_t i = 0; i < normals.size(); ++i)
+        if (previousNormals[i] == Vec3{})         // it is new, and would be dark until the next step
+            previousNormals[i] = normals[i];
 }
 
 void CGrCloth::OutputVertices(u32 vertexCount, void* vertices, FvfWord outWord, u32 indexCount, u16* outIndices,

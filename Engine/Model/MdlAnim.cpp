@@ -264,6 +264,8 @@ void CModel::Pose(f32 weight) {
             const MdlLight& record = geometry->lights[light];
             (record.IsDirectional() ? GrLightSetDirection : GrLightSetPosition)(lights[light].get(), record.vector,
                                                                                 true);
+            if (!(flags & MDL_INST_POSED))
+                GrLightEnable(lights[light].get());
             ++light;
         }
         for (u32 i = MdlBoneLocations(bone.flags); i > 0 && location < skeleton.locations.size(); --i)

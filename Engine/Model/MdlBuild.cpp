@@ -253,6 +253,7 @@ void CModel::Build() {
                                           light.intensity));
         if (light.rangeEnd != 0 && !light.IsDirectional())
             GrLightSetRange(lights.back().get(), light.rangeStart, light.rangeEnd);
+        GrLightDisable(lights.back().get());      // until its bone has placed it
     }
     StartLastingSounds();
     if (overlayKind)

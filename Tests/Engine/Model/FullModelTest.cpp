@@ -1,5 +1,6 @@
 #include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrImage.h"
+#include "Engine/Graphics/GrLightInt.h"
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlImpostor.h"
@@ -43,7 +44,7 @@ protected:
     }
 
     void DrawFor(HModel model, f32 seconds, const char* name = nullptr) {
-        constexpr f32 frame = 1 / 60.f;
+        const f32 frame = std::min(seconds, 1 / 60.f);
         for (f32 passed = 0; passed < seconds; passed += frame) {
             ModelAdvanceTime(frame);
             std::vector<HGrModel> list;
@@ -86,6 +87,24 @@ TEST_F(FullModel, EverythingOfAFileIsDrawn) {
         EXPECT_EQ(PartOf(model.get(), part).color >> 24, 128u) << part;
     DrawFor(model.get(), 0.35f, "Second");
     EXPECT_EQ(ModelGetEffectTimeLeft(model.get(), false), 0);
+}
+
+TEST_F(FullModel, ItIsLitFromTheFirstFrameOn) {
+    const HandlePtr<HModel> model =
+        Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
+    const CGrLight& lamp = *HandleGet(MdlGet(model.get())->lights[0].get(), HandleKey("grlt"));
+    EXPECT_FALSE(lamp.enabled) << "in the middle of the world";
+    const auto drawFlag = [&](f32 seconds, const char* name) {
+        DrawFor(model.get(), seconds, name);
+        u32 light = 0;
+        for (u32 y = 90; y < 130; ++y)
+            for (u32 x = 180; x < 220; ++x)
+                light += pixels[y * SIZE + x] >> 8 & 0xFF;
+        return f32(light);
+    };
+    const f32 first = drawFlag(1e-9f, "Frame-1");
+    EXPECT_TRUE(lamp.enabled);
+    EXPECT_NEAR(first / drawFlag(0.05f, "Frame-2"), 1, 0.1f);
 }
 
 // Its particles die out. Its groups go on meanwhile, and show parts when the sequence begins again.
