@@ -333,6 +333,41 @@ TEST_F(ModelScene, AModelStaysAsItIsWhileItsEffectHasNoMaterialYet) {
     EXPECT_TRUE(draw("Glowing") != plain);
 }
 
+// Each kind has a list of its own. The keys lie at 0 and 100; in the middle of them it is all the same colour.
+TEST_F(ModelScene, AShaderGetsTheConstantsThatItsModelAnimates) {
+    constexpr u32 MATERIAL = 1030, TRACK = 7;
+    GrMatWritePass pass;
+    pass.stages = {{}};
+    pass.words = {0};
+    pass.pixel = {"ps_1_1\n mov r0, c0", {{"ModelSceneTint", 0, 1}}};
+    const std::vector<u8> data =
+        GrMaterialWriteData({.textureCount = 1, .layers = {{.texture = 0}}, .techniques = {{"low", {pass}}}});
+    FileWrite(HandlePtr<HFile>(FileOpenId(MATERIAL, ExeFileWrite)).get(), data.data(), u32(data.size()));
+    UseMaterialFile(STONE, MATERIAL);
+    geometry->programs[0].constantCount = 1;
+
+    const MdlRef<ModelDefinition> definition = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_DEFINITION).definition;
+    auto file = std::make_shared<MdlDefinitionFile>(*definition->file);
+    const auto add = [&](auto& tracks, auto from, auto to) { tracks.push_back({{{0, 100}, {from, to}}, TRACK}); };
+    add(file->floatTracks, 0.25f, 0.75f);
+    add(file->byteTracks, u8(64), u8(192));
+    add(file->vectorTracks, Vec4{0.25f, 1, 0, 1}, Vec4{0.75f, 1, 0, 1});
+    add(file->colorTracks, Color32::FromArgb(0xFF40FF00), Color32::FromArgb(0xFFC0FF00));
+    definition->file = file;
+    const struct { u32 flags, color; } cases[] = {{MDL_CONST_SCALAR, 0x808080},
+                                                  {MDL_CONST_SCALAR | MDL_CONST_BYTES, 0x808080},
+                                                  {0, 0x80FF00},
+                                                  {MDL_CONST_BYTES, 0x80FF00}};
+    for (const auto& c : cases) {
+        geometry->constants = {{c.flags | MDL_CONST_SEQUENCE_TIME, TRACK, 0, "ModelSceneTint", 0}};
+        MdlMaterialCacheFlush();
+        const HandlePtr<HModel> model(ModelCreate(FileIdToName(STONE), {}, 0));
+        MdlGet(model.get())->primary.time = 50;
+        Show(model.get(), 0, "Constant");
+        EXPECT_TRUE(Near(At(0, -0.4f), c.color)) << c.flags << std::hex << " " << At(0, -0.4f);
+    }
+}
+
 // A scene can have other materials than the one before, of which a model may still be there.
 TEST_F(ModelScene, AlternativeMaterialsAreOnlyForNewModels) {
     const auto look = [&] {
