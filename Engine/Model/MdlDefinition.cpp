@@ -134,7 +134,7 @@ private:
                 return false;
             m_out.sequences.push_back(s);
         }
-        return m_head.sequences != 0;
+        return m_head.sequences != 0 || !m_out.animationNames.empty();
     }
 
     bool Deformers() {

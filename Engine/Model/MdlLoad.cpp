@@ -171,26 +171,33 @@ bool IsUpToDate(const ModelDefinition& definition) {
         });
 }
 
-// The sequences of a definition may lie in other files with the same skeleton.
+// The sequences of a definition may lie in other files with the same skeleton. It goes without those that are still to
+// come, if it has any other.
 MdlResult LoadAnimations(ModelDefinition& definition, u32 soon) {
+    u32 missing = 0;
+    bool hasSequences = definition.HasSequences();
     for (const std::u16string& listed : definition.file->animationNames) {
         const std::u16string name = MdlResolveName(definition.name, listed.c_str());
         MdlRef<ModelDefinition> animation = MdlLoadModelFile(name.c_str(), MDL_WANT_DEFINITION | soon).definition;
         const u32 number = u32(definition.animations.size()) + 1;
         const bool isUsed = std::ranges::count(definition.file->sequences, number, &MdlSequence::animation) != 0;
-        const bool isMissing = animation->awaited && !animation->isComing;
-        definition.awaited = isMissing && !isUsed ? 0 : animation->awaited;
+        definition.awaited = animation->awaited;
         definition.isComing = animation->isComing;
         if (animation->isComing)
             return MDL_BAD_ANIMATION;             // for now
-        if (!(isMissing && !isUsed) &&
-            (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size())) {
+        if (animation->awaited && !isUsed) {
+            missing = std::exchange(definition.awaited, 0);
+        } else if (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size()) {
             LogFailure(definition.name, 2);
             return MDL_BAD_ANIMATION;
         }
+        hasSequences = hasSequences || animation->HasSequences();
         definition.animations.push_back(std::move(animation));
     }
-    return MDL_OK;
+    if (hasSequences)
+        return MDL_OK;
+    definition.awaited = missing;
+    return MDL_BAD_ANIMATION;
 }
 
 MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
@@ -322,9 +329,9 @@ void OnArrival(u32 fileId) {
     const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(find(s_definitions)));
     Fill(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_SOON);
 
-    std::vector<MdlRef<ModelDefinition>> animated;              // by sequences that this file has
+    std::vector<MdlRef<ModelDefinition>> animated;              // by other files, perhaps by this one
     for (MdlShared& record : s_definitions)
-        if (record.awaited == fileId)
+        if (record.awaited && record.awaited != FileNameToId(record.name.c_str()))
             animated.emplace_back(static_cast<ModelDefinition*>(&record));
     for (const auto& record : animated)
         Fill(record->name.c_str(), nullptr, record.Get(), MDL_WANT_SOON);

@@ -118,28 +118,45 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
     EXPECT_EQ(loaded.definition->animations.size(), 3u) << "one of them may still come";
 }
 
-// The file that has them is updated, or only comes, while the model stays as it is.
+// The file that has them comes late, and is updated, while the model stays as it is.
 TEST_F(MdlBloatArchive, SequencesAreThoseThatTheirFileHasNow) {
-    ModelFile model = MakeMover({{7, 1}});
-    model.animations = {ANIMATION};
-    Open({{{PACKED}, ModelWritePacked(model)}});
-    const auto lengths = [] {
-        std::vector<std::pair<u32, s32>> found;
-        const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
+    using Found = std::vector<std::pair<u32, s32>>;
+    const auto write = [](u32 file, const Found& sequences, std::vector<u32> animations) {
+        ModelFile model = MakeMover({sequences.begin(), sequences.end()});
+        model.animations = std::move(animations);
+        const std::vector<u8> bytes = ModelWritePacked(model);
+        FileArchiveDelete(nullptr, file);
+        FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
+    };
+    const auto lengths = [](const MdlLoaded& loaded) {
+        Found found;
         for (const MdlSequence& s : loaded.definition->file->sequences)
             found.emplace_back(s.id, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND));
         return found;
     };
-    using Found = std::vector<std::pair<u32, s32>>;
-    EXPECT_EQ(lengths(), (Found{{7, 1}}));
-    for (const Found& now : {Found{{9, 3}}, {{9, 5}}, {{9, 5}, {11, 2}}, {{11, 2}}}) {
+    Open({});
+    constexpr u32 never = OTHER_ANIMATION;
+    const std::pair<Found, std::vector<u32>> cases[] = {
+        {{{7, 1}}, {never, ANIMATION}}, {{}, {never, ANIMATION}}, {{}, {ANIMATION, never}}};
+    for (const auto& [own, lists] : cases) {
+        write(ANIMATION, {{9, 3}}, {});
+        write(PACKED, own, lists);
+        const auto load = [] { return MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION); };
+        {
+            const LateFile late(ANIMATION);
+            const MdlLoaded first = load();
+            EXPECT_EQ(lengths(first), own);
+            late.Arrives();
+            EXPECT_EQ(first.definition->HasSequences(), true) << "who has none waits for the first";
+        }
+        for (const Found& now : {Found{{9, 3}}, {{9, 5}}, {{9, 5}, {11, 2}}, {{11, 2}}}) {
+            MdlPurgeAll();
+            write(ANIMATION, now, {});
+            Found expected = own;
+            expected.insert(expected.end(), now.begin(), now.end());
+            EXPECT_EQ(lengths(load()), expected);
+        }
         MdlPurgeAll();
-        FileArchiveDelete(nullptr, ANIMATION);
-        const std::vector<u8> bytes = ModelWritePacked(MakeMover({now.begin(), now.end()}));
-        FileWrite(HandlePtr<HFile>(FileOpenId(ANIMATION, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
-        Found expected = {{7, 1}};
-        expected.insert(expected.end(), now.begin(), now.end());
-        EXPECT_EQ(lengths(), expected);
     }
 }
 
