@@ -92,7 +92,7 @@ void Props::FitModel(Prop& prop) {
     prop.isWaiting = ModelIsWaiting(model);
     if (prop.paint || IsAdjusted(prop))
         PropApplyTexture(prop);
-    if (prop.file->size.radius == 0 && !prop.isWaiting) {
+    if (prop.file->size.radius == 0 && (!prop.isWaiting || ModelIsLoaded(model))) {
         prop.file->size = ModelGetFileVector(model, 0);
         prop.file->neverFades = ModelGetClassFlags(model) & CLASS_NEVER_FADES;
     }

@@ -67,11 +67,17 @@ CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
 }
 
 void CModel::TakeDefinition() {
+    file = definition->file;
+    layers.clear();
+    transitionTime = transitionLength = 0;
+    flags &= ~u32(MDL_INST_IN_TRANSITION);
+    visBits = ~0u;
     if (definition->HasSequences()) {
         primary.sequence = &definition->file->sequences[0];
         primary.time = primary.sequence->start;
     }
-    MakeLocations();
+    if (locations.empty())                        // else only its sequences are others
+        MakeLocations();
     if (definition->flags & MDL_DEF_IMPOSTOR && !(flags & MODEL_NO_IMPOSTOR)) {
         impostor = std::make_unique<MdlImpostor>(*this);
         SetImpostorDistance(impostorDistance);
@@ -200,11 +206,15 @@ void CModel::Await() {
 }
 
 void CModel::Complete() {
-    if (CountAwaited() == awaited)
+    const bool isNew = file != (skeleton ? skeleton : definition)->file;        // it begins what it plays anew
+    if (CountAwaited() == awaited && !isNew)
         return;
-    const bool isNew = !primary.sequence;         // nothing could play yet
-    if (isNew && skeleton)
+    if (isNew && skeleton && !IsLoaded()) {
         definition->BecomeCloneOf(*skeleton);
+    } else if (isNew && skeleton) {
+        definition->file = skeleton->file;
+        definition->animations = skeleton->animations;
+    }
     if (isNew)
         TakeDefinition();
     if (!parts.empty()) {

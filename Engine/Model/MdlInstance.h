@@ -180,6 +180,7 @@ public:
 
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;
+    std::shared_ptr<const MdlDefinitionFile> file;              // which its sequences stand in
     Vec3 position;
     Vec3 forward{0, 1, 0}, up{0, 0, -1};
     f32  scale = 1;

@@ -186,18 +186,17 @@ MdlResult LoadAnimations(ModelDefinition& definition, u32 soon) {
         if (animation->isComing)
             return MDL_BAD_ANIMATION;             // for now
         if (animation->awaited && !isUsed) {
-            missing = std::exchange(definition.awaited, 0);
+            missing = animation->awaited;
         } else if (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size()) {
-            LogFailure(definition.name, 2);
+            if (!animation->awaited)
+                LogFailure(definition.name, 2);
             return MDL_BAD_ANIMATION;
         }
         hasSequences = hasSequences || animation->HasSequences();
         definition.animations.push_back(std::move(animation));
     }
-    if (hasSequences)
-        return MDL_OK;
     definition.awaited = missing;
-    return MDL_BAD_ANIMATION;
+    return hasSequences ? MDL_OK : MDL_BAD_ANIMATION;
 }
 
 MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {

@@ -50,6 +50,8 @@ const MdlSequence* CModel::FindSequence(u32 id) const {
 }
 
 void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
+    wantedSequence = sequence.id;
+    wantedSequenceFlags = sequenceFlags;
     if (sequenceFlags & MODEL_SEQ_KEEP_TIME && primary.sequence == &sequence) {
         primary.flags = sequenceFlags;
         MarkDirty();
@@ -137,7 +139,7 @@ void ModelPlaySequence(HModel handle, u32 number, u32 flags) {
 void ModelPlaySequenceById(HModel handle, u32 id, u32 flags) {
     CModel* model = MdlGet(handle);
     if (const MdlSequence* sequence = model->FindSequence(id))
-        return model->StartSequence(*sequence, flags);
+        model->StartSequence(*sequence, flags);
     model->wantedSequence = id;                   // for when its file has come
     model->wantedSequenceFlags = flags;
 }

@@ -25,7 +25,7 @@ namespace {
 
 constexpr u32 TEXTURE = 1000, FIGURE = 1001, EFFECTS = 1002, GLOWS_RED = 5, GLOWS_BLUE = 8;
 constexpr u32 UNPAINTED = 1006, NO_TEXTURE = 1007, STONE = 1005, STONE_TOP = 77, SKELETON = 1010, FAR_FIGURE = 1020,
-              FIRST_PIECE = 1011, PAINTED_SLOT = 2;
+              FIRST_PIECE = 1011, PAINTED_SLOT = 2, BORROWER = 1040, BORROWING_SKELETON = 1041, ANIMATIONS = 1042;
 
 // Practice models in an archive, drawn on a small window.
 class ModelScene : public GrScene {
@@ -66,9 +66,17 @@ protected:
         files.push_back({{STONE}, ModelWrite(stone), 2});
         stone.materials = {{NO_TEXTURE}};
         files.push_back({{UNPAINTED}, ModelWrite(stone), 2});
+        ModelFile lender = figure;
+        figure.pictureFrom = 0;
+        figure.sequences.resize(1);
+        figure.animations = {ANIMATIONS};
+        files.push_back({{BORROWER}, ModelWritePacked(figure)});
         figure.meshes.clear();
-        figure.isForParts = true;
-        files.push_back({{SKELETON}, ModelWrite(figure), 2});
+        lender.meshes.clear();
+        figure.isForParts = lender.isForParts = true;
+        files.push_back({{BORROWING_SKELETON}, ModelWritePacked(figure)});
+        files.push_back({{ANIMATIONS}, ModelWritePacked(lender)});
+        files.push_back({{SKELETON}, ModelWrite(lender), 2});
         const std::u16string path = folder.Path(u"Models.dat");
         ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
@@ -248,17 +256,19 @@ TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
 // What stands in for a model becomes the model, with all that was done to it meanwhile.
 TEST_F(ModelScene, AModelMayComeBeforeItsFile) {
     const u32 parts[] = {FIRST_PIECE, FIRST_PIECE + 1, FIRST_PIECE + 2, FIRST_PIECE + 3};
-    struct { const char* name; std::vector<u32> late; bool isAssembled; } cases[] = {
-        {"Figure", {FIGURE}, false},
-        {"Skeleton", {SKELETON}, true},
-        {"Part", {FIRST_PIECE + 2}, true},
-        {"Parts", {FIRST_PIECE + 1, SKELETON, FIRST_PIECE + 2}, true},
+    struct { const char* name; std::vector<u32> late; u32 figure, skeleton; } cases[] = {
+        {"Figure", {FIGURE}, FIGURE, 0},
+        {"Skeleton", {SKELETON}, 0, SKELETON},
+        {"Part", {FIRST_PIECE + 2}, 0, SKELETON},
+        {"Parts", {FIRST_PIECE + 1, SKELETON, FIRST_PIECE + 2}, 0, SKELETON},
+        {"Animation", {ANIMATIONS}, BORROWER, 0},
+        {"Part-Animation", {ANIMATIONS, FIRST_PIECE + 2}, 0, BORROWING_SKELETON},
     };
     for (const auto& c : cases) {
         const auto make = [&] {
-            HandlePtr<HModel> model(c.isAssembled ? ModelCreateAssembled(FileIdToName(SKELETON), {}, 0)
-                                                  : ModelCreate(FileIdToName(FIGURE), {}, 0));
-            if (c.isAssembled)
+            HandlePtr<HModel> model(c.skeleton ? ModelCreateAssembled(FileIdToName(c.skeleton), {}, 0)
+                                               : ModelCreate(FileIdToName(c.figure), {}, 0));
+            if (c.skeleton)
                 ModelSetPartFileIds(model.get(), std::size(parts), parts);
             ModelPlaySequenceById(model.get(), FIGURE_RUN, MODEL_SEQ_NO_BLEND);
             ModelSetAlpha(model.get(), 200);
