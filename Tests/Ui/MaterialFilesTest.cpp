@@ -1,0 +1,125 @@
+#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrMatWrite.h"
+#include "Engine/Graphics/GrStage.h"
+#include "Engine/Model/MdlLoad.h"
+#include "Tests/Stage/Watcher.h"
+#include "Tests/Ui/Player.h"
+
+#include <cstring>
+
+// The layers of a surface stand in the model's file, as all of the practice world's do, or in a file of their own.
+
+namespace {
+
+constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR, SLIDES = 1;
+struct Layer {
+    u32 op, flags;
+    s32 coordinates;
+    bool isSliding = false;
+};
+constexpr u32 FIRST_PROP = 940'041, FIRST_FILE = 0xE0'0000;
+const std::vector<Layer> SURFACES[] = {           // of the meadow's firs, oaks, rocks, huts and well
+    {{GR_BLEND_REPLACE, LIT, 0}},
+    {{GR_BLEND_REPLACE, LIT, 0}, {GR_BLEND_ADD, 0, GR_TEXARRAY_CAMERA_REFLECTION}},
+    {{GR_BLEND_BY_ALPHA, LIT, 1}},
+    {{GR_BLEND_REPLACE, LIT, 0}, {GR_BLEND_MODULATE, 0, 1}},
+    {{GR_BLEND_REPLACE, LIT, 0, true}, {GR_BLEND_ADD, 0, 1, true}},
+};
+
+void AddCoordinates(MdlGeoset& geoset) {
+    const u32 size = GrFvfGetVertexSize(geoset.format);
+    std::vector<u8> vertices;
+    for (auto vertex = geoset.vertices.begin(); vertex != geoset.vertices.end(); vertex += size) {
+        Vec3 at;
+        std::memcpy(&at, &*vertex, sizeof at);
+        const Vec2 coordinates{(at.x + at.y) / 60, at.z / 60};
+        const u8* bytes = reinterpret_cast<const u8*>(&coordinates);
+        vertices.insert(vertices.end(), vertex, vertex + size);
+        vertices.insert(vertices.end(), bytes, bytes + sizeof coordinates);
+    }
+    geoset.vertices = std::move(vertices);
+    geoset.format |= GR_FVF_TEX1;
+}
+
+void WriteMaterial(u32 file, const std::vector<Layer>& layers) {
+    // As such files count them
+    constexpr u16 isLit = 0x2, hasCameraVectors = 0x40, isTranslucent = 0x180;
+    constexpr u32 modulatedByLight = 0x12, transformed = 0x400, opaqueOrder = 1, translucentOrder = 8;
+    const bool isGlass = layers[0].op == GR_BLEND_BY_ALPHA;
+    GrMatWriteDesc desc{.texArrayCount = 2, .textureCount = u8(layers.size())};
+    desc.sortOrder = isGlass ? translucentOrder : opaqueOrder;
+    desc.flags = isLit | (isGlass ? isTranslucent : 0);
+    for (const Layer& layer : layers) {
+        const bool isMoved = layer.isSliding || layer.coordinates < 0;
+        desc.flags |= layer.coordinates < 0 ? hasCameraVectors : 0;
+        desc.layers.push_back({.op = layer.op < GR_BLEND_BY_ALPHA ? layer.op : layer.op - 1,
+                               .texArray = layer.coordinates,
+                               .transform = isMoved ? s32(desc.transformCount++) : -1,
+                               .flags = (layer.flags ? modulatedByLight : 0) | (isMoved ? transformed : 0),
+                               .texture = s32(desc.layers.size())});
+    }
+    const std::vector<u8> data = GrMaterialWriteData(desc);
+    const HandlePtr<HFile> out(FileOpenId(file, ExeFileWrite));
+    FileWrite(out.get(), data.data(), u32(data.size()));
+}
+
+void Paint(const MdlLoaded& model, const std::vector<Layer>& layers, u32 fileOrNone) {
+    ModelGeometry& geometry = *model.geometry;
+    for (MdlGeoset& geoset : geometry.geosets)
+        AddCoordinates(geoset);
+    auto file = std::make_shared<MdlDefinitionFile>(*model.definition->file);
+    file->texAnimKeys = {{{0.5f, 0.5f, 0}, {{0}, {{0.3f, 0, 0}}}, {}}};
+    model.definition->skeleton.texAnims = file->skeleton.texAnims = {{MDL_TEXANIM_CLOCK, SLIDES, 0}};
+    model.definition->file = file;
+
+    geometry.materials.clear();
+    geometry.stages.clear();
+    MdlProgram program{.flags = GR_MATERIAL_TWO_SIDED, .stageCount = u32(layers.size())};
+    for (const Layer& layer : layers) {
+        const u32 animation = layer.isSliding ? SLIDES : 0;
+        const bool isMoved = layer.isSliding || layer.coordinates < 0;
+        geometry.flags |= layer.coordinates < 0 ? u32(MDL_GEO_REMAP_TRANSFORM) : 0;
+        if (fileOrNone)
+            geometry.programStages.push_back({0, 0, MDL_BLIT_NONE});
+        else
+            geometry.stages.push_back({MDL_BLIT_NONE, layer.flags | (isMoved ? u32(GR_LAYER_TRANSFORMED) : 0),
+                                       layer.coordinates, animation, 0, layer.op, 0});
+        if (fileOrNone && isMoved) {
+            geometry.params.push_back({animation, 0, layer.coordinates < 0});
+            ++program.paramCount;
+        }
+    }
+    if (fileOrNone) {
+        geometry.programNames = {FileIdToName(fileOrNone).text};
+        geometry.programs = {program};
+    } else {
+        geometry.materials = {{.flags = GR_MATERIAL_TWO_SIDED, .stageCount = u32(layers.size())}};
+    }
+}
+
+std::vector<u32> Look(bool isFile) {
+    Player player;
+    std::vector<MdlLoaded> models;                // they keep what is done to them
+    player.net.Do([&] {
+        for (u32 i = 0; i < std::size(SURFACES); ++i) {
+            WriteMaterial(FIRST_FILE + i, SURFACES[i]);
+            models.push_back(MdlLoadModelFile(FileIdToName(FIRST_PROP + i), MDL_WANT_BOTH));
+            Paint(models.back(), SURFACES[i], isFile ? FIRST_FILE + i : 0);
+        }
+    });
+    player.EntersWorld();
+    std::vector<u32> pixels = StagePicture(player.net.Window(), isFile ? "Materials-Files" : "Materials");
+    player.net.Do([&] { models.clear(); });
+    return pixels;
+}
+
+}  // namespace
+
+TEST(MaterialFiles, LookLikeTheLayersThatTheyHold) {
+    const std::vector<u32> expected = Look(false), shown = Look(true);
+    size_t differences = 0;
+    for (size_t i = 0; i < expected.size(); ++i)
+        for (u32 shift = 0; shift < 24; shift += 8)
+            differences += std::abs(s32(expected[i] >> shift & 0xFF) - s32(shown[i] >> shift & 0xFF)) > 16;
+    EXPECT_LT(differences, expected.size() / 500) << "some are blinking";
+}
