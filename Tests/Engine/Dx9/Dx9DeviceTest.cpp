@@ -207,7 +207,7 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     // Where it was closed there may be less room now.
     HostMonitor monitor;
     ASSERT_TRUE(HostMonitorGet(window, monitor));
-    Set(GR_SETTING_X, u32(monitor.work.right - 100));
+    Set(GR_SETTING_X, u32(monitor.work.right - 250));
     GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED);
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_X), u32(monitor.work.right - 400));
