@@ -240,7 +240,7 @@ private:
         if (!FrameIsValid(m_followed) || !FrameContains(m_clip, m_followed))      // its id may be another one's now
             return;
         for (HFrame at = m_followed; at != m_clip; at = FrameGetParent(at))
-            if (!FrameIsShown(at))
+            if (!at || !FrameIsShown(at))         // the content may be another now
                 return;
         const FrameGeometry item = FrameGetGeometry(m_followed);
         const Vec2 corner = FrameMapPoint(FrameGetParent(m_followed), item.position, m_clip);
