@@ -70,7 +70,7 @@ void CModel::TakeDefinition() {
     file = definition->file;
     layers.clear();
     transitionTime = transitionLength = 0;
-    flags &= ~u32(MDL_INST_IN_TRANSITION);
+    flags &= ~u32(MDL_INST_IN_TRANSITION | MDL_INST_POSED);
     visBits = ~0u;
     if (definition->HasSequences()) {
         primary.sequence = &definition->file->sequences[0];

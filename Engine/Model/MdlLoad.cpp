@@ -328,10 +328,13 @@ void OnArrival(u32 fileId) {
     const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(find(s_definitions)));
     Fill(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_SOON);
 
-    std::vector<MdlRef<ModelDefinition>> animated;              // by other files, perhaps by this one
-    for (MdlShared& record : s_definitions)
-        if (record.awaited && record.awaited != FileNameToId(record.name.c_str()))
+    std::vector<MdlRef<ModelDefinition>> animated;              // by this file, or nobody knows yet by which ones
+    for (MdlShared& record : s_definitions) {
+        const auto& lenders = static_cast<ModelDefinition&>(record).file->animationNames;
+        if (record.awaited && record.awaited != FileNameToId(record.name.c_str()) &&
+            (lenders.empty() || std::ranges::find(lenders, name) != lenders.end()))
             animated.emplace_back(static_cast<ModelDefinition*>(&record));
+    }
     for (const auto& record : animated)
         Fill(record->name.c_str(), nullptr, record.Get(), MDL_WANT_SOON);
     MdlCompleteModels();
@@ -401,6 +404,7 @@ MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
         out.geometry = FindOrMake<ModelGeometry>(s_geometries, name, needsGeometry);
     if (wanted & MDL_WANT_DEFINITION)
         out.definition = FindOrMake<ModelDefinition>(s_definitions, name, needsDefinition);
+    needsDefinition = needsDefinition && !out.definition->HasSequences();       // further ones come with OnArrival
     Fill(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr,
          wanted & MDL_WANT_SOON);
     return out;
