@@ -9,7 +9,7 @@
 #include "Host/HostProcess.h"
 
 // Where a new file is written before it takes the old one's place.
-static constexpr char16_t unfinished[] = u".tmp";
+static constexpr char16_t UNFINISHED[] = u".tmp";
 
 static HostNamedLock* s_lock = nullptr;         // held from an installation until the process ends
 
@@ -27,7 +27,7 @@ void OsPatchOnStart() {
     HostNamedLock* lock = TakeLock();
     char16_t path[OsPathMax];
     OsGetExePath(path, OsPathMax);
-    PathSetExt(path, path, unfinished, OsPathMax);
+    PathSetExt(path, path, UNFINISHED, OsPathMax);
     HostPathDelete(path);
     HostNamedLockClose(lock);
 }
@@ -63,7 +63,7 @@ bool OsPatchLaunch(const char16_t* program, bool imageOption) {
 bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size) {
     ASSERT(path && (data || !size));
     char16_t beside[OsPathMax];
-    PathSetExt(beside, path, unfinished, OsPathMax);
+    PathSetExt(beside, path, UNFINISHED, OsPathMax);
     HostFile* file = HostFileOpen(beside, HostFileWrite | HostFileCreate | HostFileReplace);
     const bool written = file && HostFileWriteAt(file, 0, data, size) == size && HostFileFlush(file);
     const u32 error = HostErrorGet();

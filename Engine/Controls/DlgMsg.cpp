@@ -16,7 +16,7 @@ void DlgMsgSetIconList(HFrameImageList list) { s_icons.reset(list ? HandleDuplic
 namespace {
 
 // The buttons from left to right.
-constexpr struct { u32 child, style, notification; } buttons[] = {
+constexpr struct { u32 child, style, notification; } BUTTONS[] = {
     {DLG_MSG_CANCEL, DLG_MSG_HAS_CANCEL, DLG_MSG_NOTIFY_CANCEL},
     {DLG_MSG_NO, DLG_MSG_HAS_NO, DLG_MSG_NOTIFY_NO},
     {DLG_MSG_OK, DLG_MSG_HAS_OK, DLG_MSG_NOTIFY_OK},
@@ -98,7 +98,7 @@ private:
         const CtlContent text{m_style & DLG_MSG_ALIGN_LEFT ? 0 : u32(CTL_TEXT_ML_CENTRE), CtlTextMlProc,
                               m_text.c_str()};
         FrameCreate(m_frame, CTL_VIEW_VERTICAL, DLG_MSG_TEXT, GetProcs().view, &text);
-        for (const auto& button : buttons) {
+        for (const auto& button : BUTTONS) {
             if (m_style & button.style)
                 MakeButton(button.child);
         }
@@ -143,7 +143,7 @@ private:
             FrameNotifyParent(m_frame, DLG_MSG_NOTIFY_LINK, notify.a);
         if (notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        for (const auto& button : buttons) {
+        for (const auto& button : BUTTONS) {
             if (button.child != notify.childId)
                 continue;
             FrameNotifyParent(m_frame, button.notification);
@@ -186,8 +186,8 @@ private:
                 FrameSetRect(frame, at, size);
         };
         f32 right = room.right, row = 0;
-        for (size_t i = std::size(buttons); i-- > 0;) {
-            const HFrame button = Child(buttons[i].child);
+        for (size_t i = std::size(BUTTONS); i-- > 0;) {
+            const HFrame button = Child(BUTTONS[i].child);
             if (!button)
                 continue;
             FrameSize size = FrameGetDesiredSize(button, {0, 0});

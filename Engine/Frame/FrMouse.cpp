@@ -33,7 +33,7 @@ struct Mouse {
     CFrame* over = nullptr;                 // under the pointer with its client area
     CFrame* dropTarget = nullptr;
     CFrame* popup = nullptr;
-    HFrame under = 0;                       // the pointer, whether it is enabled or not
+    HFrame hovered = 0;                     // under the pointer, whether it is enabled or not
     Click click;
     Drag drag;
     s32 answer = 0;                         // of the drop target, non-zero accepts
@@ -254,7 +254,7 @@ void Move(const EvtMouse& event, bool isMove) {
     s32 code;
     CFrame* found = HitTest(FRAME_MOUSE_HOVER, event, code);
     FrTipSetCurrent(found);
-    const HFrame before = std::exchange(mouse.under, found ? found->id : 0);
+    const HFrame before = std::exchange(mouse.hovered, found ? found->id : 0);
     if (!isMove && IsButton(found) && found->id != before)
         found->shownMs = TimeGetMs();       // it has come there by itself
     found = EnabledOrNone(found);

@@ -9,6 +9,7 @@
 #include "Host/HostFile.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -29,8 +30,7 @@ auto& Get(Records& records, u32 id) {
 template <typename Records>
 u32 FindByName(const Records& records, u32 kind, const std::u16string& name) {
     for (const auto& [id, record] : records) {
-        if (record.kind == kind && record.name.size() == name.size() &&
-            StrCompareNIW(record.name.c_str(), name.c_str()) == 0)
+        if (record.kind == kind && StrCompareNIW(record.name.c_str(), name.c_str()) == 0)
             return id;
     }
     return 0;
@@ -161,8 +161,17 @@ void AcctCliTemplateList(u32 kind) {
     if (std::exchange(store.isListed[kind], true))
         return;
     ForEachOnDisk(kind, u"*", PathFindFolder, [=](std::u16string name, std::u16string) { AddFolder(kind, name); });
+    // With thousands of files, a search through all for each would take seconds.
+    const auto isBefore = [](const std::u16string& a, const std::u16string& b) {
+        return StrCompareNIW(a.c_str(), b.c_str()) < 0;
+    };
+    std::set<std::u16string, decltype(isBefore)> known;
+    for (const auto& [id, entry] : store.templates) {
+        if (entry.kind == kind)
+            known.insert(entry.name);
+    }
     ForEachOnDisk(kind, u"*.txt", PathFindFile, [&](std::u16string name, std::u16string file) {
-        if (!FindByName(store.templates, kind, name))
+        if (known.insert(name).second)
             store.templates[++store.lastId] = {{kind, std::move(name)}, std::move(file), false, {}, {}};
     });
     ClientTell(UI_MSG_TEMPLATE_KIND_LOADED, kind);

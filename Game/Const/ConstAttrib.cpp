@@ -9,14 +9,14 @@ struct Attribute {
     bool isPrimaryOnly;
     u32  name, description;
 };
-constexpr Attribute attributes[] = {
+constexpr Attribute ATTRIBUTES[] = {
 #include "Game/Const/Data/Attributes.txt"
 };
-static_assert(std::size(attributes) == ATTRIBUTE_COUNT);
+static_assert(std::size(ATTRIBUTES) == ATTRIBUTE_COUNT);
 
 const Attribute& Get(u32 attribute) {
     ASSERT(attribute < ATTRIBUTE_COUNT);
-    return attributes[attribute];
+    return ATTRIBUTES[attribute];
 }
 
 }  // namespace
@@ -28,7 +28,7 @@ u32 ConstAttribGetDescription(u32 attribute) { return Get(attribute).description
 
 u32 ConstAttribNextOfProfession(u32 profession, u32& cursor) {
     while (cursor < ATTRIBUTE_COUNT) {
-        if (attributes[cursor++].profession == profession)
+        if (ATTRIBUTES[cursor++].profession == profession)
             return cursor - 1;
     }
     return ATTRIBUTE_COUNT;
