@@ -177,7 +177,8 @@ void AddAccountArt(std::vector<ContentFile>& files) {
 void AddCountries(std::vector<ContentFile>& files) {
     for (const auto& [file, land] : {std::pair(UI_FILE_LOGO_CHT, ArtLand::Dusk), {UI_FILE_LOGO_CHS, ArtLand::Isles}}) {
         ArtCanvas logo(512, 256);
-        ArtPaintMedallion(logo, land == ArtLand::Dusk ? ArtEmblem::Moon : ArtEmblem::Star, {256, 128}, 110);
+        ArtPaintMedallion(logo, land == ArtLand::Dusk ? ArtEmblem::Moon : ArtEmblem::Star, {256, 68},
+                          42);         // all above the login
         files.push_back({{file}, logo.ToTga()});
     }
     ArtCanvas rating(256, 128);

@@ -116,11 +116,11 @@ HFrame CUiPage::Add(u32 id, FrameProc procedure, u32 style, FrameArg param, cons
 }
 
 HFrame CUiPage::AddButton(u32 id, u32 text, u32 style, const char16_t* name) {
-    return FrameCreate(frame, CTL_BTN_BACKGROUND | style, id, UiCtlBtnProc, TextEncodeId(text), name);
+    return FrameCreate(frame, SIZES | CTL_BTN_BACKGROUND | style, id, UiCtlBtnProc, TextEncodeId(text), name);
 }
 
 HFrame CUiPage::AddText(u32 id, const char16_t* codedOrNull, u32 style, const char16_t* name) {
-    return FrameCreate(frame, style, id, CtlTextProc, codedOrNull, name);
+    return FrameCreate(frame, SIZES | style, id, CtlTextProc, codedOrNull, name);
 }
 
 HFrame CUiPage::AddLine(u32 id, const char16_t* codedOrNull, u32 style, const char16_t* name) {

@@ -8,6 +8,7 @@
 #include "Game/Const/ConstEula.h"
 #include "Game/Const/ConstFont.h"
 #include "Game/Const/ConstManifest.h"
+#include "Game/Const/ConstText.h"
 #include "Net/Conn/GcRequest.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
@@ -19,6 +20,7 @@
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiLanguage.h"
 
 #include <atomic>
 #include <cstring>
@@ -158,6 +160,43 @@ TEST(LateFonts, BringTheirWords) {
             file.Arrives();
     });
     EXPECT_NEAR(countWords("Late"), whole, whole / 50);
+}
+
+// What lies beside a text makes room for it when it comes.
+TEST(LateTexts, StandWhereTheyWouldHaveStood) {
+    for (const char16_t* account : {u"", u"mail@practice"}) {       // the news, and a question
+        std::vector<std::string> shown[2];
+        for (const bool isLate : {false, true}) {
+            Player player;
+            ASSERT_TRUE(player.Sees("\"Account\""));
+            std::vector<LateFile> late;
+            player.net.Do([&] {
+                if (isLate)
+                    for (const char16_t* name : ConstTextGetLanguageFiles(TextSpanish))
+                        late.emplace_back(FileNameToId(name));
+                UiLanguageSet(TextSpanish, UI_LANGUAGE_TEXT);
+            });
+            if (*account) {
+                player.Types(account);
+                player.Presses(EvtKeyTab);
+                player.Types(u"secret77");
+                player.Presses(EvtKeyEnter);
+            }
+            player.net.Pass(1'000);
+            player.net.Do([&] {
+                for (const LateFile& file : late)
+                    file.Arrives();
+            });
+            for (u32 i = 0; i < 10; ++i)
+                player.net.Pass(100);
+            shown[isLate] = DrawnLines();
+            std::erase_if(shown[isLate], [](const std::string& line) { return line.find('"') == line.npos; });
+            std::ranges::sort(shown[isLate]);
+            player.net.Do([] { UiLanguageSet(TextEnglish, UI_LANGUAGE_TEXT); });
+        }
+        EXPECT_GT(shown[0].size(), 5u);
+        EXPECT_EQ(shown[0], shown[1]);
+    }
 }
 
 // All that the login doesn't need comes while one stands in the world, in any order. At the end it looks as if

@@ -42,7 +42,7 @@ class CDlgChooseAcct : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { CHOOSE = 173, HINT = 88097 };
-        FrameCreate(frame, 0, CHILD_HINT, CtlTextMlProc, TextEncodeId(HINT));
+        AddMarkup(CHILD_HINT, TextEncodeId(HINT));
         const HFrame list =
             AddList(CHILD_LIST, CtlFrameListSelectProc, CTL_FRAME_LIST_SELECT_NEXT | CTL_FRAME_LIST_SELECT_FIRST);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);

@@ -26,14 +26,13 @@ public:
         OsUrlFormat(ACCOUNT_PAGE, sizeof address, address);
         const std::u16string page = StrFromUtf8(address);
 
-        FrameCreate(frame, 0, CHILD_MESSAGE, CtlTextMlProc,
-                    TextEncodeId(param.U32() == byMail ? BY_MAIL : FROM_DEVICE));
-        FrameCreate(frame, 0, CHILD_SETTINGS, CtlTextMlProc, TextEncodeIdArgs(SETTINGS, {{TextStr1, page.c_str()}}));
+        AddMarkup(CHILD_MESSAGE, TextEncodeId(param.U32() == byMail ? BY_MAIL : FROM_DEVICE));
+        AddMarkup(CHILD_SETTINGS, TextEncodeIdArgs(SETTINGS, {{TextStr1, page.c_str()}}));
         AddText(CHILD_LABEL, TextEncodeId(CODE));
         constexpr u32 codeSize = 9;
         HFrame code = FrameCreate(frame, CTL_EDIT_SELECT_ON_FOCUS, CHILD_CODE, UiEditBoxClass);
         FrameSendMessage(code, CTL_EDIT_SET_MAX_LENGTH, codeSize);
-        FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_CHECKED, CHILD_REMEMBER, UiCtlBtnProc, TextEncodeId(REMEMBER));
+        Add(CHILD_REMEMBER, UiCtlBtnProc, CTL_BTN_CHECK | CTL_BTN_CHECKED, TextEncodeId(REMEMBER));
         AddButton(CHILD_SEND, SEND, CTL_BTN_DEFAULT);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);
         FrameRegisterMessage(frame, FRAME_MSG_APP_EVENT);

@@ -21,7 +21,7 @@ public:
         AddText(CHILD_TITLE, TextEncodeIdArgs(NOT_CONFIRMED, {{TextStr1, login.accountName}}));
         for (const auto& [child, text] : {std::pair{CHILD_CHANGE, CHANGE}, {CHILD_SEND_AGAIN, SEND_AGAIN},
                                           {CHILD_CONTINUE, CONTINUE}}) {
-            HFrame line = FrameCreate(frame, 0, child, CtlTextMlProc, TextEncodeId(text));
+            HFrame line = AddMarkup(child, TextEncodeId(text));
             FrameSendMessage(line, CTL_TEXT_ML_SET_COLOR, &UI_COLOR_TEXT);
         }
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL);

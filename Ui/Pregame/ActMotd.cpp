@@ -77,12 +77,12 @@ public:
         constexpr u32 headerFont = 7, chineseFont = 1, pointer = 1;
         const bool isChinese = TextGetLanguage() == TextChineseTraditional;
         FrameCreate(frame, 0, CHILD_BUTTON, UiCtlBtnExpandProc);
-        HFrame header = FrameCreate(frame, 0, CHILD_HEADER, CtlTextMlProc, entry.header);
+        HFrame header = FrameCreate(frame, SIZES, CHILD_HEADER, CtlTextMlProc, entry.header);
         FrameSetFont(header, isChinese ? chineseFont : headerFont);
         FrameSendMessage(header, CTL_TEXT_ML_SET_COLOR, isChinese ? &UI_WHITE : &UI_COLOR_TEXT);
         FrameSendMessage(header, CTL_TEXT_ML_SET_EFFECTS, FONT_SHADOW | FONT_UNDERLINE);
         FrameSetMouseFlags(header, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, 0);
-        FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_TEXT, CtlTextMlProc, entry.text);
+        FrameCreate(frame, FRAME_STYLE_HIDDEN | SIZES, CHILD_TEXT, CtlTextMlProc, entry.text);
         for (u32 child : {CHILD_BUTTON, CHILD_HEADER}) {
             FrameSetCursor(Child(child), pointer);
             FrameSetPresses(Child(child), FRAME_PRESSES_ONCE);

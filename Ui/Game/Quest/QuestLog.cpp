@@ -63,8 +63,7 @@ class CQuestEntry : public CUiPage {
 public:
     void OnCreate(FrameArg row) override {
         m_row = row.U32();
-        FrameSetMouseFlags(FrameCreate(frame, CTL_TEXT_ML_SINGLE_LINE, UI_ROW_TEXT, CtlTextMlProc, {}, u"TxtName"), 0,
-                           ~0u);
+        FrameSetMouseFlags(AddMarkup(UI_ROW_TEXT, nullptr, CTL_TEXT_ML_SINGLE_LINE, u"TxtName"), 0, ~0u);
         TakeForm(u"GmQuestLog-Entry");
         Refresh();
     }
