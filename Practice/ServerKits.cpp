@@ -22,8 +22,12 @@ void Use(ServerLink& link, u32 id) {
     if (item->name == SERVER_PRIMER)
         return link.Send(MSG_TOME_OPENS, id, link.world.Build().secondary, isElite);
     for (u32 word : ServerGetModifiers(*item)) {
-        if (const auto [modifier, points, _] = ItemClient::ModifierWord(word); modifier == SERVER_HEALS)
+        if (const auto [modifier, points, _] = ItemClient::ModifierWord(word); modifier == SERVER_HEALS) {
             ServerHealPlayer(link, s32(points));
+            constexpr u32 strength = 3, sways = 1, ms = 8000;          // a tonic goes to the head
+            link.Send(MSG_SCREEN_EFFECT, strength, sways);
+            link.Later(ms, [&link] { link.Send(MSG_SCREEN_EFFECT, 0, 0); });
+        }
     }
     clerk.Consume(id, 1);
 }

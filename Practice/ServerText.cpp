@@ -93,7 +93,7 @@ constexpr Name GAME_SENDS[] = {
     {MSG_TEXT_FROM_AFAR, "text from afar"}, {MSG_TEXT_OF_PLAYER, "text of player"},
     {MSG_HERO_MODE, "how a hero fights"}, {MSG_HERO_TARGET, "whom a hero fights"}, {MSG_HERO_FLAG, "hero's flag"},
     {MSG_PARTY_FLAG, "party's flag"}, {MSG_SKILL_BEGINS, "skill begins"}, {MSG_SKILL_ENDS, "skill ends"},
-    {MSG_EQUIPMENT, "equipment"}, {MSG_EQUIPMENT_PIECE, "piece of equipment"},
+    {MSG_SCREEN_EFFECT, "sight is blurred"}, {MSG_EQUIPMENT, "equipment"}, {MSG_EQUIPMENT_PIECE, "piece of equipment"},
     {MSG_PARTY_MODES, "modes of the party"}, {MSG_HIRELING_TO_CHOOSE, "hireling to choose"},
     {MSG_HERO_ALONG, "hero is along"}, {MSG_HERO_CHOOSE, "hero to choose"}, {MSG_HERO_NOT_ALONG, "hero is not along"},
     {MSG_ANSWER_TO_CHOOSE, "answer to choose"}, {MSG_SPEECH, "what is said"}, {MSG_SPEAKER, "who says it"},

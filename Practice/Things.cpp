@@ -338,7 +338,10 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     Thing light = Particles(1.5f, {.lifetime = 0.4f, .size = 9, .radius = 2, .scatter = 15, .color = 0x80B0FF});
     light.file.attachLocation = LINK_BOTH_HANDS;
     light.Sounds(SOUND_GATHERING, true);
-    files.push_back(ContentModel({THING_GATHERING, 272495, 272500}, light.file));          // and in two emotes
+    add(THING_GATHERING, light);
+    const Thing halo =
+        Particles(1.5f, {.lifetime = 0.6f, .size = 9, .shape = 0, .radius = 15, .scatter = 6, .color = 0x80B0FF});
+    files.push_back(ContentModel({272495, 272500}, halo.file));    // of two professions that dance
 
     // Weapons that are put away, then those of changed forms: swords, a shield for the arm and one for the hand
     add(153621, Hafted(26, {-0.6f, 18, -8}, {0.6f, 27, 1}));
