@@ -3,16 +3,28 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
+#include "Practice/ContentArchive.h"
 #include "Tests/Rest.h"
 #include "Tests/Stage/Watcher.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiGame.h"
 
+#include <algorithm>
+#include <filesystem>
 #include <sstream>
 
+// Walls are walls for the server, too: else whoever runs against a house is led through it.
+static ServerOptions WithMaps(ServerOptions options) {
+    std::u16string content =
+        std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
+    std::ranges::replace(content, u'/', u'\\');
+    options.maps = ContentReadMaps(content.c_str());
+    return options;
+}
+
 Player::Player(u16 otherPort, ServerOptions server, EvtScreenSize window, bool isFresh)
-    : net({.server = std::move(server), .otherPort = otherPort, .hasScreens = true, .isFresh = isFresh,
+    : net({.server = WithMaps(std::move(server)), .otherPort = otherPort, .hasScreens = true, .isFresh = isFresh,
            .width = window.width, .height = window.height}) {
     net.Do(UiCreateRoot);
 }

@@ -8,7 +8,6 @@
 #include "Game/Client/PyCli.h"
 #include "Item/ItCli.h"
 #include "Host/HostThread.h"
-#include "Practice/ContentArchive.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
@@ -16,8 +15,6 @@
 #include "Practice/World.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
-
-#include <filesystem>
 
 // What a newcomer does first. The pictures are for a person to look at.
 TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
@@ -167,14 +164,8 @@ protected:
         const Vec3 seen = Seen();
         return Vec2Length(Place() - Vec2{seen.x, seen.y});
     }
-    static ServerOptions KnowsTheMaps() {
-        std::u16string content =
-            std::filesystem::read_symlink("/proc/self/exe").replace_filename("Practice.dat").u16string();
-        std::ranges::replace(content, u'/', u'\\');
-        return {.maps = ContentReadMaps(content.c_str())};
-    }
 
-    Player player{0, KnowsTheMaps()};
+    Player player;
 };
 
 // The server walks round houses, too: otherwise whoever runs against one comes out behind it.
