@@ -167,7 +167,9 @@ protected:
 // By how much a count may differ from round to round.
 s64 Play(const std::string& what) {
     constexpr s64 kept = 256, others = 8;                   // what is kept for its next use, as TKept does
-    constexpr s64 memory = 24'000;      // the driver lets go of deleted textures when others are drawn, up to 6 MB each
+    // The driver lets go of deleted textures when others are drawn, up to 6 MB each, and keeps room for the triangles of
+    // the richest picture so far, up to 36 MB.
+    constexpr s64 memory = 60'000;
     if (what == MEMORY)
         return memory;
     return what == "handles HGrMaterial" || what == "handles HGrGeoset" ? kept : others;
