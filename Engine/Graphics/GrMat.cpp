@@ -489,6 +489,11 @@ bool GrMaterialIsReady(HGrMaterial material) {
     return GrMaterialIsReadyObject(object);
 }
 
+bool GrMaterialHasFailed(HGrMaterial material) {
+    CIGrMaterial* object = HandleGet(material, HandleKey("grmt"));
+    return object->definition->IsLoaded() && !GrMaterialIsValid(object);
+}
+
 void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerSources& layers) {
     for (u32 i = 0; i < count; ++i) {
         GrStageRecord& r = records[i];

@@ -25,8 +25,9 @@ s32  s_withoutImpostors, s_fullDetail;
 
 bool IsReady(const MdlMaterialSet& set) {
     return MdlMaterialsAreForced() ||
-           std::all_of(set.materials.begin(), set.materials.end(),
-                       [](const auto& material) { return GrMaterialIsReady(material.get()); });
+           std::all_of(set.materials.begin(), set.materials.end(), [](const auto& material) {
+               return GrMaterialIsReady(material.get()) || GrMaterialHasFailed(material.get());
+           });
 }
 
 }  // namespace

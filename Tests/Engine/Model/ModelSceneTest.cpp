@@ -315,6 +315,16 @@ TEST_F(ModelScene, AMaterialMayComeAfterItsModel) {
     }
 }
 
+TEST_F(ModelScene, ADamagedMaterialHidesOnlyWhatItCovers) {
+    constexpr u32 DAMAGED = 1031;
+    FileWrite(HandlePtr<HFile>(FileOpenId(DAMAGED, ExeFileWrite)).get(), "AMAT", 4);
+    UseMaterialFile(FIGURE, DAMAGED);
+    const HandlePtr<HModel> model(ModelCreate(FileIdToName(FIGURE), {}, 0));
+    ModelPlaySequenceById(model.get(), FIGURE_IDLE, MODEL_SEQ_NO_BLEND);
+    Show(model.get(), 0.5f, "Damaged-Material");
+    EXPECT_TRUE(IsDrawnAt(0, 0.2f)) << "its chest";
+}
+
 // Then the effect is seen as soon as it has come.
 TEST_F(ModelScene, AModelStaysAsItIsWhileItsEffectHasNoMaterialYet) {
     constexpr u32 MATERIAL = 1030, GLOWING = 1031;
