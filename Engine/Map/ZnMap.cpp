@@ -144,9 +144,20 @@ static void ForEachVisible(Zones& zones, u32 set, Plants&& onPlant, Blocks&& onB
     for (u32 index = 1; index < ZN_LEVELS; ++index) {
         ZnLevel& level = zones.levels[index];
         const MapVisibilityBits bits = MapGetVisibilityBits(set, index - 1);
+        const f32 width = CellWidth(index);
+        // Some stand beside the cell that they belong to, and a crown can be seen where its trunk can't.
+        const auto isSeen = [&](const ZnPlant& plant) {
+            const f32 reach = plant.layer->radius;
+            for (const f32 x : {plant.position.x - reach, plant.position.x + reach})
+                for (const f32 y : {plant.position.y - reach, plant.position.y + reach})
+                    if (bits.Test(s32(std::floor(x / width)) - level.mapRange.c0,
+                                  level.mapRange.r1 - s32(std::floor(y / width)) - 1))
+                        return true;
+            return false;
+        };
         for (auto& [place, cell] : level.cells)
-            if (bits.Test(place.first - level.mapRange.c0, level.mapRange.r1 - place.second - 1))
-                for (ZnPlant& plant : cell.plants)
+            for (ZnPlant& plant : cell.plants)
+                if (isSeen(plant))
                     onPlant(plant);
     }
     const ZnCellRange& map = zones.levels[0].mapRange;

@@ -49,7 +49,7 @@ protected:
         ModelFlushCaches();
     }
 
-    u32 DrawFrame(const Vec3& eye, const Vec3& target, f32 seconds) {
+    void LookFrom(const Vec3& eye, const Vec3& target, f32 seconds) {
         constexpr Vec3 up{0, 0, -1};
         Vec3 direction;
         ModelAdvanceTime(seconds);
@@ -59,6 +59,9 @@ protected:
         GrTransLookAt(GR_TRANS_VIEW, eye, target, up);
         MapUpdateView(eye, target, seconds, up, direction);
         ModelViewChanged(eye, direction);
+    }
+    u32 DrawFrame(const Vec3& eye, const Vec3& target, f32 seconds) {
+        LookFrom(eye, target, seconds);
         MapRenderReflection({}, seconds);
         std::vector<HGrModel> models;
         const GrColor fog = MapDraw(models, nullptr, seconds);
@@ -326,6 +329,32 @@ TEST_F(MapScene, WhatComesIntoViewIsThereAtOnce) {
     });
     EXPECT_GT(seen, 100u);
     EXPECT_EQ(faint, 0u);
+}
+
+// Some stand beside the cell that they belong to, which may lie beside the picture.
+TEST_F(MapScene, NoTreeVanishesBeforeOnesEyes) {
+    constexpr u32 level = 4, sides = 8;
+    constexpr f32 width = 1536, away = 150;
+    MapLoad(FileIdToName(WORLD_MAP));
+    DrawFrame({0, 0, -500}, {0, 100, -500}, 0);
+    const Zones& zones = *MapGetCurrent()->zones;
+    u32 looks = 0, unseen = 0;
+    for (const auto& [place, cell] : zones.levels[level].cells)
+        for (const ZnPlant& tree : cell.plants) {
+            const Vec3& at = tree.position;
+            if (std::floor(at.x / width) == f32(place.first) && std::floor(at.y / width) == f32(place.second))
+                continue;
+            for (u32 side = 0; side < sides; ++side) {
+                const f32 angle = TURN * f32(side) / sides;
+                LookFrom(at + Vec3{away * std::cos(angle), away * std::sin(angle), -100}, at - Vec3{0, 0, 100}, 0);
+                std::vector<HGrModel> models;
+                MapDraw(models, nullptr, 0);
+                ++looks;
+                unseen += tree.pass != zones.pass;
+            }
+        }
+    EXPECT_GT(looks, 0u);
+    EXPECT_EQ(unseen, 0u) << "of " << looks;
 }
 
 TEST_F(MapScene, TheLandIsSeenFromBeyondItsEdges) {
