@@ -180,6 +180,44 @@ void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radiu
 
 ShapeRing Ring(f32 height, f32 radius) { return {{0, 0, -height}, radius, radius}; }
 
+// What a map asks a model's file for: how large it is, and what it stops
+struct Obstruction {
+    std::vector<ModelBounds> bounds;              // 0 of the whole; 1 {of a plant's trunk, of its crown}
+    ModelCollisionShapes solids;
+    std::vector<ModelCollisionPoint> points;
+};
+void AddCollision(std::vector<ContentFile>& files, u32 id, const Obstruction& from) {
+    constexpr u32 containerVersion = 2, stopsAll = 0;
+    const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
+    const auto add = [&](MdlChunk kind, u32 version, size_t count, auto write) {
+        TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), kind);
+        MsWrite(chunk, version);
+        MsWrite(chunk, u32(count));
+        write(chunk);
+        RiffEndChunkWrite(riff.get(), kind);
+    };
+    const auto each = [](const auto& list) {
+        return [&](TArray<u8>& out) {
+            for (const auto& one : list)
+                MsWrite(out, one);
+        };
+    };
+    add(MDL_OUTLINES, 2, from.points.size(), each(from.points));
+    add(MDL_BOUNDS, 1, from.bounds.size(), each(from.bounds));
+    add(MDL_SHAPES, 1, from.solids.planeCounts.size(), [&](TArray<u8>& out) {
+        auto plane = from.solids.planes.begin();
+        for (u32 count : from.solids.planeCounts) {
+            MsWrite(out, stopsAll);
+            MsWrite(out, count);
+            for (; count > 0; --count)
+                MsWrite(out, *plane++);
+        }
+    });
+    TArray<u8> out;
+    RiffWrite(riff.get(), out);
+    files.push_back({{id}, {out.Data(), out.Data() + out.Count()}, MDL_STREAM_COLLISION});
+}
+
 void AddModels(std::vector<ContentFile>& files) {
     // Branches begin above who walks under them, and mostly above the camera behind him: it would cut them open.
     ModelMesh fir;
@@ -251,6 +289,7 @@ void AddModels(std::vector<ContentFile>& files) {
     lamp.meshes[1].material = 1;
     ShapeAddRound(lamp.meshes[1], 0, {Ring(LAMP_HEIGHT + 8, 8), Ring(LAMP_HEIGHT - 9, 5)}, Paint(FLAME), 6, 1);
     files.push_back(ContentModel({LAMP}, lamp));
+    AddCollision(files, LAMP, {});                // nothing to be walked on
 }
 
 // Two pictures that cross each other
@@ -270,44 +309,6 @@ void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 wi
     model.materials = {{.texture = picture, .isGroundCover = true}};
     model.sways = true;
     files.push_back(ContentModel({id}, model));
-}
-
-// What a map asks a model's file for: how large it is, and what it stops
-struct Obstruction {
-    std::vector<ModelBounds> bounds;              // 0 of the whole; 1 {of a plant's trunk, of its crown}
-    ModelCollisionShapes solids;
-    std::vector<ModelCollisionPoint> points;
-};
-void AddCollision(std::vector<ContentFile>& files, u32 id, const Obstruction& from) {
-    constexpr u32 containerVersion = 2, stopsAll = 0;
-    const HandlePtr<HRiff> riff(RiffCreate(containerVersion));
-    const auto add = [&](MdlChunk kind, u32 version, size_t count, auto write) {
-        TArray<u8>& chunk = RiffBeginChunkWrite(riff.get(), kind);
-        MsWrite(chunk, version);
-        MsWrite(chunk, u32(count));
-        write(chunk);
-        RiffEndChunkWrite(riff.get(), kind);
-    };
-    const auto each = [](const auto& list) {
-        return [&](TArray<u8>& out) {
-            for (const auto& one : list)
-                MsWrite(out, one);
-        };
-    };
-    add(MDL_OUTLINES, 2, from.points.size(), each(from.points));
-    add(MDL_BOUNDS, 1, from.bounds.size(), each(from.bounds));
-    add(MDL_SHAPES, 1, from.solids.planeCounts.size(), [&](TArray<u8>& out) {
-        auto plane = from.solids.planes.begin();
-        for (u32 count : from.solids.planeCounts) {
-            MsWrite(out, stopsAll);
-            MsWrite(out, count);
-            for (; count > 0; --count)
-                MsWrite(out, *plane++);
-        }
-    });
-    TArray<u8> out;
-    RiffWrite(riff.get(), out);
-    files.push_back({{id}, {out.Data(), out.Data() + out.Count()}, MDL_STREAM_COLLISION});
 }
 
 void AddPlants(std::vector<ContentFile>& files) {
