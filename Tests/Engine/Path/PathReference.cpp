@@ -248,7 +248,7 @@ private:
             if (m_left <= 0)
                 return Write();
             std::optional<Piece> next = FindNext(m_wall);
-            while (next && next->line.from == next->line.to)
+            for (; next && next->line.from == next->line.to && step < MOST_STEPS; ++step)
                 next = FindNext(*next);
             if (!next)
                 break;
