@@ -6,6 +6,7 @@
 #include "Engine/AgentView/AvShadow.h"
 #include "Engine/Env/EnvInt.h"
 #include "Engine/Graphics/GrModelInt.h"
+#include "Engine/Graphics/GrPerf.h"
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapDebug.h"
 #include "Engine/Map/MapInt.h"
@@ -329,6 +330,23 @@ TEST_F(MapScene, WhatComesIntoViewIsThereAtOnce) {
     });
     EXPECT_GT(seen, 100u);
     EXPECT_EQ(faint, 0u);
+}
+
+TEST_F(MapScene, TheGreatHallHidesWhatLiesBehindIt) {
+    constexpr Vec3 eye = {-110, 350, -190}, target = {-110, 450, -180};
+    const auto countDraws = [&] {
+        for (u32 frame = 0; frame < 3; ++frame)
+            DrawFrame(eye, target, 0);
+        Take("Map-Hall");
+        return GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME);
+    };
+    MapLoad(FileIdToName(HALL_MAP));
+    Show(eye, target, "Hall");
+    const u32 few = countDraws();
+    const std::vector<u32> seen = pixels;
+    MapGetCurrent()->occluders = std::make_unique<Occluders>();
+    EXPECT_GT(countDraws(), few + 5);
+    EXPECT_EQ(pixels, seen);
 }
 
 // Some stand beside the cell that they belong to, which may lie beside the picture.
