@@ -216,8 +216,9 @@ void PutBesideBags(u32 window) {
 intptr_t BesideBagsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_PLACED) {
         const u32 own = FrameGetChildId(msg.frame) - GM_CHILD_WINDOW;
-        void* const width = reinterpret_cast<void*>(uintptr_t(a.Ref<const FramePlacedMsg>().width));
-        if (std::exchange(*msg.instance, width) != width)           // while it is dragged, the others stay
+        const auto& placed = a.Ref<const FramePlacedMsg>();
+        void* const sizes = reinterpret_cast<void*>(uintptr_t(placed.width + placed.parentWidth));
+        if (std::exchange(*msg.instance, sizes) != sizes)           // while it is dragged, the others stay
             for (u32 window : BESIDE_BAGS)
                 if (window == own || own == GM_WINDOW_INVENTORY || own == GM_WINDOW_BAGS)
                     PutBesideBags(window);
