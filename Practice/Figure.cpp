@@ -336,7 +336,7 @@ void FigureAddSkeleton(ModelFile& model) {
 }
 
 ModelCloth FigureMakeCape() {
-    constexpr u32 across = 7, DOWN = 8;           // vertices
+    constexpr u32 across = 5, DOWN = 7;           // vertices
     ModelCloth cape{.held = across};
     for (u32 row = 0; row < DOWN; ++row)
         for (u32 column = 0; column < across; ++column) {

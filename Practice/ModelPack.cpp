@@ -55,7 +55,7 @@ void PutTexCoords(ModelChunkWriter& out, const ModelMesh& mesh) {
 
 // It all hangs from one bone. The springs are worked out when the file is expanded.
 void PutCloth(ModelChunkWriter& out, const ModelCloth& cloth) {
-    constexpr u8 iterations = 12, bendSprings = 1, textureSets = 1;
+    constexpr u8 iterations = 6, bendSprings = 1, textureSets = 1;
     constexpr f32 weight = 1.6f;                  // little moves what is heavy
     const ModelMesh& mesh = cloth.mesh;
     out.Words(1, 1, mesh.material);
