@@ -129,11 +129,6 @@ void Step(CMusicTrack& track) {
     }
 }
 
-void DropWaiting() {
-    while (s_tracks.size() > 1)
-        s_tracks.pop_back();
-}
-
 }  // namespace
 
 CMusicTrack::~CMusicTrack() {
@@ -189,9 +184,10 @@ void SndMusicEnd(HMusic music, u32 fadeMs) {
 }
 
 void SndMusicStop(u32 fadeMs) {
-    DropWaiting();
-    if (!s_tracks.empty())
-        Stop(s_tracks.front(), fadeMs);
+    if (s_tracks.empty())
+        return;
+    s_tracks.resize(1);
+    Stop(s_tracks.front(), fadeMs);
 }
 
 void SndMusicFade(u32 ms) {
