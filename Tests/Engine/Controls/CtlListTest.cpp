@@ -174,6 +174,9 @@ TEST_F(CtlListTest, WhatIsChosenStaysInSightUntilThePlayerScrolls) {
     Send(view, CTL_FRAME_LIST_SELECT, 2);
     stage.Run();
     EXPECT_EQ(Position(), 40) << "at the upper edge";
+    Send(view, CTL_FRAME_LIST_REMOVE, 2);
+    Add(view, {20});
+    EXPECT_EQ(Position(), 40) << "the new one isn't chosen";
     stage.Move(10, 25);
     stage.Run();
     stage.Wheel(-1200);
