@@ -18,6 +18,81 @@ template <typename Word> IMG_INLINE void Store(u8* to, u32 pixel) {
     std::memcpy(to, &word, sizeof word);
 }
 
+template <typename Word, u32 N> IMG_INLINE ImgVector<u32, N> LoadMany(const u8* from) {
+    ImgVector<Word, N> words;
+    std::memcpy(&words, from, sizeof words);
+    return __builtin_convertvector(words, ImgVector<u32, N>);
+}
+
+template <typename Word, u32 N> IMG_INLINE void StoreMany(u8* to, ImgVector<u32, N> pixels) {
+    const auto words = __builtin_convertvector(pixels, ImgVector<Word, N>);
+    std::memcpy(to, &words, sizeof words);
+}
+
+// One row of a conversion, N pixels at a time.
+template <typename From, typename To> struct ConvertRow {
+    template <u32 N> IMG_INLINE void Run(u8* dst, const u8* src, size_t width) {
+        using In = typename From::Word;
+        using Out = typename To::Word;
+        size_t x = 0;
+        for (; x + N <= width; x += N)
+            StoreMany<Out, N>(dst + x * sizeof(Out), To::Narrow(From::Widen(LoadMany<In, N>(src + x * sizeof(In)))));
+        for (; x < width; ++x)
+            Store<Out>(dst + x * sizeof(Out), To::Narrow(From::Widen(Load<In>(src + x * sizeof(In)))));
+    }
+};
+
+template <typename From, typename To> struct CompositeRow {
+    template <u32 N> IMG_INLINE void Run(u8* dst, const u8* src, size_t width) {
+        using In = typename From::Word;
+        using Out = typename To::Word;
+        size_t x = 0;
+        for (; x + N <= width; x += N) {
+            const auto source = From::Widen(LoadMany<In, N>(src + x * sizeof(In)));
+            const auto target = To::Widen(LoadMany<Out, N>(dst + x * sizeof(Out)));
+            StoreMany<Out, N>(dst + x * sizeof(Out), To::Narrow(ImgComposite(source, target)));
+        }
+        for (; x < width; ++x) {
+            const u32 source = From::Widen(Load<In>(src + x * sizeof(In)));
+            const u32 target = To::Widen(Load<Out>(dst + x * sizeof(Out)));
+            Store<Out>(dst + x * sizeof(Out), To::Narrow(ImgComposite(source, target)));
+        }
+    }
+};
+
+template <typename Row, u32 N = 8> IMG_INLINE void AllRows(const ImgBltArea& area) {
+    u8* dst = area.dst;
+    const u8* src = area.src;
+    for (u32 y = 0; y < area.size.height; ++y, dst += area.dstPitch, src += area.srcPitch)
+        Row::template Run<N>(dst, src, area.size.width);
+}
+
+#ifdef __x86_64__
+// The same code again, for processors whose registers hold eight pixels.
+template <typename Row> [[gnu::target("avx2")]] void WideRows(const ImgBltArea& area) {
+    AllRows<Row>(area);
+}
+
+// And sixteen.
+template <typename Row> [[gnu::target("avx512bw")]] void WidestRows(const ImgBltArea& area) {
+    AllRows<Row, 16>(area);
+}
+
+template <typename Row> void Rows(const ImgBltArea& area) {
+    if (__builtin_cpu_supports("avx512bw") && area.size.width >= 64)
+        WidestRows<Row>(area);
+    else if (__builtin_cpu_supports("avx2"))
+        WideRows<Row>(area);
+    else
+        AllRows<Row>(area);
+}
+#else
+template <typename Row> void Rows(const ImgBltArea& area) {
+    AllRows<Row>(area);
+}
+#endif
+
+// For what has no rule of its own in ImgPixel.h: a function that handles one pixel.
 template <u32 DstBytes, u32 SrcBytes, typename Pixel> void EachPixel(const ImgBltArea& area, Pixel pixel) {
     for (u32 y = 0; y < area.size.height; ++y) {
         u8* dst = area.dst + size_t(y) * area.dstPitch;
@@ -25,21 +100,6 @@ template <u32 DstBytes, u32 SrcBytes, typename Pixel> void EachPixel(const ImgBl
         for (u32 x = 0; x < area.size.width; ++x, dst += DstBytes, src += SrcBytes)
             pixel(dst, src);
     }
-}
-
-template <typename From, typename To> void Convert(const ImgBltArea& area) {
-    using In = typename From::Word;
-    using Out = typename To::Word;
-    EachPixel<sizeof(Out), sizeof(In)>(
-        area, [](u8* dst, const u8* src) { Store<Out>(dst, To::Narrow(From::Widen(Load<In>(src)))); });
-}
-
-template <typename From, typename To> void CompositeOver(const ImgBltArea& area) {
-    using In = typename From::Word;
-    using Out = typename To::Word;
-    EachPixel<sizeof(Out), sizeof(In)>(area, [](u8* dst, const u8* src) {
-        Store<Out>(dst, To::Narrow(ImgComposite(From::Widen(Load<In>(src)), To::Widen(Load<Out>(dst)))));
-    });
 }
 
 u32 Load888(const u8* from) {
@@ -117,10 +177,10 @@ void Overlay1555(const ImgBltArea& area) {
     });
 }
 
-template <typename From> constexpr auto Widen = Convert<From, ImgArgb8888>;
-template <typename To> constexpr auto Narrow = Convert<ImgArgb8888, To>;
-template <typename To> constexpr auto Composite = CompositeOver<ImgArgb8888, To>;
-template <typename To> constexpr auto CompositeSame = CompositeOver<To, To>;
+template <typename From> constexpr auto Widen = Rows<ConvertRow<From, ImgArgb8888>>;
+template <typename To> constexpr auto Narrow = Rows<ConvertRow<ImgArgb8888, To>>;
+template <typename To> constexpr auto Composite = Rows<CompositeRow<ImgArgb8888, To>>;
+template <typename To> constexpr auto CompositeSame = Rows<CompositeRow<To, To>>;
 
 constexpr u32 BLEND = IMG_BLT_BLEND;
 
@@ -171,8 +231,8 @@ constexpr ImgBlitter BLITTERS[] = {
     {IMG_VU_88, IMG_ARGB_8888, 0, Narrow<ImgVu88>},
 
     {IMG_RGB_888, IMG_P_8, 0, PaletteTo888},
-    {IMG_ARGB_4444, IMG_A_8, 0, Convert<ImgA8, ImgArgb4444>},
-    {IMG_RGB_565, IMG_L_8, 0, Convert<ImgL8, ImgRgb565>},
+    {IMG_ARGB_4444, IMG_A_8, 0, Rows<ConvertRow<ImgA8, ImgArgb4444>>},
+    {IMG_RGB_565, IMG_L_8, 0, Rows<ConvertRow<ImgL8, ImgRgb565>>},
 
     // The unused byte of an XRGB 8888 pixel counts as its alpha here.
     {IMG_ARGB_8888, IMG_ARGB_8888, BLEND, Composite<ImgArgb8888>},
