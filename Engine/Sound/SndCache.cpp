@@ -14,7 +14,7 @@ constexpr u32 DIFFERENT_BUFFERS = SND_PAN | SND_PITCH | SND_SPACE;
 
 struct CacheState {
     std::map<std::u16string, SndCachePtr> entries;
-    std::set<std::u16string>              missing;      // said so already
+    std::set<std::u16string> faulty;       // said so already
     u64                                   budget = 0;
 };
 CacheState s_cache;
@@ -37,6 +37,11 @@ SndData SndReadFile(HFile file) {
     return data;
 }
 
+void SndReportFault(const std::u16string& name, const char* fault) {
+    if (s_cache.faulty.insert(name).second)
+        LogPrintf(LOG_ERROR, "Sound '%s' %s", SndNameForLog(name.c_str()), fault);
+}
+
 CSndCacheImp::CSndCacheImp(const char16_t* name, u32 flags) : m_name(name), m_flags(flags) { Open(); }
 
 void CSndCacheImp::Open() {
@@ -46,8 +51,7 @@ void CSndCacheImp::Open() {
     if (m_file)
         return;
     s_late.Add(fileId);
-    if (s_cache.missing.insert(m_name).second)
-        LogPrintf(LOG_ERROR, "Sound '%s' not found", SndNameForLog(m_name.c_str()));
+    SndReportFault(m_name, "not found");
 }
 
 // Loops, music and speech are waited for. Of the rest a burst may not flood the decoder, of which streams take next to
@@ -64,8 +68,10 @@ CSndCacheImp::State CSndCacheImp::Load() {
         return State::Loading;
     const SndData data = SndReadFile(m_file.get());
     m_file.reset();
-    if (data->empty())
+    if (data->empty()) {
+        SndReportFault(m_name);
         return State::Gone;
+    }
     if (RiffGetVersion(u32(data->size()), data->data()) == SndScriptVersion) {
         m_script = SndScriptCompile(m_name.c_str(), *data);
         m_bytes = u32(data->size());
@@ -93,6 +99,8 @@ CSndCacheImp::State CSndCacheImp::Advance() {
         m_bytes = m_decode->bytes;
         m_decode.reset();
         m_state = m_buffer ? State::Ready : State::Gone;
+        if (!m_buffer)
+            SndReportFault(m_name);
     }
     return m_state;
 }
@@ -163,5 +171,5 @@ void SndCacheUpdate(u64 streamBytes) {
 void SndCacheClear(bool keepScripts) {
     std::erase_if(s_cache.entries, [&](const auto& item) { return !keepScripts || !item.second->Script(); });
     if (!keepScripts)
-        s_cache.missing.clear();
+        s_cache.faulty.clear();
 }

@@ -49,3 +49,4 @@ void SndCacheClear(bool keepScripts);
 u64  SndCacheGetBudget(u32 physicalMb);
 
 SndData SndReadFile(HFile file);        // once it is ready
+void SndReportFault(const std::u16string& name, const char* fault = "holds no sound");     // once for each file

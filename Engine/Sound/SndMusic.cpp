@@ -90,8 +90,10 @@ State Load(CMusicTrack& track) {
     if (!track.stream->isDone)
         return State::Loading;
     track.voice = track.stream->voice;
-    if (!track.voice)
+    if (!track.voice) {
+        SndReportFault(track.name);
         return State::Over;
+    }
     SetGain(track);
     track.startMs = track.stepMs = SndGetNow();
     track.voice->Play(track.record, track.gain, track.stream->format);

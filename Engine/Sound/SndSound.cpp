@@ -160,6 +160,8 @@ bool TakeVoice(CSoundImp& sound) {
     if (!sound.stream->isDone)
         return false;
     sound.voice = sound.stream->voice;
+    if (!sound.voice)
+        SndReportFault(sound.entry->Name());
     sound.format = sound.stream->format;
     return true;
 }

@@ -1,4 +1,5 @@
 #include "Base/Platform/Prop.h"
+#include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Sound/SndCache.h"
 #include "Engine/Sound/SndDecode.h"
@@ -236,6 +237,8 @@ TEST_F(Snd, AFileThatIsNoSoundEndsAtOnce) {
     folder.Write("noise.mp3", std::string(5000, '\x11'));
     folder.Write("longnoise.mp3", std::string(0x50000, '\x11'));
     folder.Write("empty.mp3", "");
+    LogReader* const log = LogReaderCreate(false);
+    LogLevel level;
     for (const char16_t* file : {u"noise.mp3", u"longnoise.mp3", u"empty.mp3", u"missing.mp3"}) {
         for (u32 flags : {0u, u32(SND_LOOP)}) {
             const HSound sound = SndPlay(Name(file).c_str(), SND_UI | flags);
@@ -244,7 +247,11 @@ TEST_F(Snd, AFileThatIsNoSoundEndsAtOnce) {
             EXPECT_FALSE(SndIsPlaying(sound)) << flags;
             HandleClose(sound);
         }
+        const char16_t* line = LogReaderNext(log, &level);
+        EXPECT_TRUE(line && StrToUtf8(line).find(StrToUtf8(file)) != std::string::npos);
+        EXPECT_FALSE(LogReaderNext(log, &level)) << "said once";
     }
+    LogReaderDestroy(log);
 }
 
 TEST_F(Snd, ANewTrackTakesThePlaceOfTheOld) {
