@@ -138,32 +138,31 @@ static f32 SecondsFor(ZnPlant& plant, u32 frame, u32& phase, f32 seconds) {
     return std::exchange(plant.frame, frame) == frame ? 0 : seconds * speeds[++phase % std::size(speeds)];
 }
 
+// Plants reach beyond the cells that they belong to, which may lie beside the picture.
+static bool IsSeen(const Rect& map, const MapVisibilityBits& bits, f32 width, const Vec2& at, f32 reach) {
+    const auto cell = [=](f32 distance) { return s32(std::floor(distance / width)); };
+    for (s32 row = cell(map.bottom - at.y - reach); row <= cell(map.bottom - at.y + reach); ++row)
+        for (s32 column = cell(at.x - map.left - reach); column <= cell(at.x - map.left + reach); ++column)
+            if (bits.Test(column, row))
+                return true;
+    return false;
+}
+
 // Calls it for each plant, and for each block of ground cover, that the set of the visibility grid shows.
 template <typename Plants, typename Blocks>
 static void ForEachVisible(Zones& zones, u32 set, Plants&& onPlant, Blocks&& onBlock) {
     for (u32 index = 1; index < ZN_LEVELS; ++index) {
-        ZnLevel& level = zones.levels[index];
         const MapVisibilityBits bits = MapGetVisibilityBits(set, index - 1);
-        const f32 width = CellWidth(index);
-        // Some stand beside the cell that they belong to, and a crown can be seen where its trunk can't.
-        const auto isSeen = [&](const ZnPlant& plant) {
-            const f32 reach = plant.layer->radius;
-            for (const f32 x : {plant.position.x - reach, plant.position.x + reach})
-                for (const f32 y : {plant.position.y - reach, plant.position.y + reach})
-                    if (bits.Test(s32(std::floor(x / width)) - level.mapRange.c0,
-                                  level.mapRange.r1 - s32(std::floor(y / width)) - 1))
-                        return true;
-            return false;
-        };
-        for (auto& [place, cell] : level.cells)
+        for (auto& [place, cell] : zones.levels[index].cells)
             for (ZnPlant& plant : cell.plants)
-                if (isSeen(plant))
+                if (IsSeen(zones.mapRect, bits, CellWidth(index), {plant.position.x, plant.position.y},
+                           plant.layer->radius))
                     onPlant(plant);
     }
-    const ZnCellRange& map = zones.levels[0].mapRange;
+    constexpr f32 block = ZN_BLOCK * TRN_CELL, beyond = 40;
     const MapVisibilityBits bits = MapGetVisibilityBits(set, 1);
     for (auto& [place, cluster] : zones.clusters)
-        if (bits.Test((place.first - map.c0) / ZN_BLOCK, (map.r1 - place.second - 1) / ZN_BLOCK))
+        if (IsSeen(zones.mapRect, bits, block, cluster.centre, block / 2 + beyond))
             onBlock(cluster);
 }
 
