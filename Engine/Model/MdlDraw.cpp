@@ -1,4 +1,5 @@
 #include "Engine/Model/MdlDraw.h"
+#include "Engine/Graphics/GrInternal.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -24,10 +25,18 @@ Vec3 s_wind;
 s32  s_withoutImpostors, s_fullDetail;
 
 bool IsReady(const MdlMaterialSet& set) {
-    return MdlMaterialsAreForced() ||
-           std::all_of(set.materials.begin(), set.materials.end(), [](const auto& material) {
-               return GrMaterialIsReady(material.get()) || GrMaterialHasFailed(material.get());
-           });
+    const auto finish = [](const auto& textures) {
+        for (const auto& texture : textures)
+            if (texture)
+                GrTextureFlushOps(texture.get());
+    };
+    if (MdlMaterialsAreForced()) {                // what is being read is there then, but not what is still to come
+        finish(set.geometry->textures);
+        finish(set.textures);
+    }
+    return std::all_of(set.materials.begin(), set.materials.end(), [](const auto& material) {
+        return GrMaterialIsReady(material.get()) || GrMaterialHasFailed(material.get());
+    });
 }
 
 }  // namespace

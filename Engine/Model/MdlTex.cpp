@@ -481,7 +481,7 @@ void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextur
 void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextures& slots, u32 effectTransform,
                            MdlMaterialSet*& set, u32& instanceFlags) {
     u32 buildFlags = 0;
-    if (!(instanceFlags & MODEL_SHOW_AT_ONCE) && s_immediate == 0)
+    if (!(instanceFlags & MODEL_SHOW_AT_ONCE))
         buildFlags |= USER_WAIT_FOR_TEXTURES;
     if (instanceFlags & MODEL_PLAIN_LIGHT)
         buildFlags |= 0x1000;

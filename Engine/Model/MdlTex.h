@@ -7,7 +7,7 @@
 // is what was set before.
 bool ModelSetAltMaterials(bool on);
 bool ModelGetAltMaterials();
-// While on, models are shown before their textures are there. Counts: switch it off as often as on.
+// While on, models don't wait for textures that are only to be read. Counts: switch it off as often as on.
 void ModelForceImmediateMaterials(bool on);
 
 HGrTexture ModelCreateWhiteTexture(u32 textureFlags);

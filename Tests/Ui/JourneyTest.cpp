@@ -10,6 +10,7 @@
 #include "Practice/ArtCanvas.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Game/InWorld.h"
@@ -72,8 +73,11 @@ TEST_F(Journey, ACharacterThatWasMadeInTheWorldHidesNoBrokenLine) {
 
 TEST_F(Journey, EverybodyIsThereWhenTheWorldComesIntoSight) {
     constexpr u32 pictureOfGuards = 940'012;          // here as large as real ones, which are read on the side
+    constexpr u32 pictureOfProps = 940'035;           // still to be downloaded
+    std::optional<LateFile> late;
     LogsIn();
-    net.Do([] {
+    net.Do([&] {
+        late.emplace(pictureOfProps);
         ArtCanvas purple(1024, 1024);
         for (u32 i = 0; i < purple.pixels.size(); ++i)
             purple.pixels[i] = ArtRgb(0xC800C8 + i * 7919 % 50);
@@ -89,6 +93,7 @@ TEST_F(Journey, EverybodyIsThereWhenTheWorldComesIntoSight) {
         const Color32 c = Color32::FromArgb(pixel);
         return c.r > 2 * c.g && c.b > 2 * c.g;
     }), 300) << "nobody stands there";
+    EXPECT_LT(std::ranges::count(first, 0xFF000000), 20'000) << "black houses";
 }
 
 TEST_F(Journey, WhoAgreesIsTakenWhereTheQuestionWasAbout) {
