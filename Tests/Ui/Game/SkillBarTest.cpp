@@ -120,7 +120,8 @@ TEST(SkillBar, ManyEffectsStayInTheirPlace) {
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 maintains = 63, effect = 77;
-    const Vec2 firstUpkeep = player.FirstIcon(GM_CHILD_UPKEEP);
+    const FrameRect upkeep = player.PlaceOf(GM_CHILD_UPKEEP);         // the first one lies where the screen's edge is near
+    const Vec2 firstUpkeep{upkeep.right - 20, upkeep.top - 20};
     player.Hears(maintains, OWN, OWN, VIGIL, 0, effect);
     player.Points(firstUpkeep);
     EXPECT_TRUE(player.Sees("\"Lantern Vigil\""));
