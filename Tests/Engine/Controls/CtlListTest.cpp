@@ -175,6 +175,7 @@ TEST_F(CtlListTest, WhatIsChosenStaysInSightUntilThePlayerScrolls) {
     stage.Run();
     EXPECT_EQ(Position(), 40) << "at the upper edge";
     Send(view, CTL_FRAME_LIST_REMOVE, 2);
+    stage.Run();
     Add(view, {20});
     EXPECT_EQ(Position(), 40) << "the new one isn't chosen";
     stage.Move(10, 25);
