@@ -374,6 +374,11 @@ TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
     Presses(EvtKeyEscape);
     EXPECT_FALSE(Ask(FrameGetFocus)) << "the part lets the keyboard go";
 
+    const FrameGeometry health = Where(GM_CHILD_HEALTH);
+    const Vec2 corner = health.position + Vec2{health.size.width, health.size.height};
+    Drags(corner, corner + Vec2{-200, 200});
+    EXPECT_GT(Where(GM_CHILD_HEALTH).size.height, 10 * Where(GM_CHILD_HEALTH).size.width) << "upright";
+
     Clicks("\"Skill bar\"");
     EXPECT_FALSE(IsShown(GM_CHILD_SKILL_BAR));
     Picture("Arranging");
