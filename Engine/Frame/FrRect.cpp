@@ -512,6 +512,16 @@ FrameGeometry FrameGetGeometry(HFrame id) {
             frame.parent->clientRect.Size(), frame.anchors.flags};
 }
 
+FrameGeometry FrameFindGeometry(HFrame id, const FrameAnchors& anchors) {
+    CFrame& frame = FrGet(id);
+    const FrameAnchors own = std::exchange(frame.anchors, anchors);
+    FrameRect rect = ComputeRect(frame);
+    frame.anchors = own;
+    KeepOnScreen(rect, frame.overhang);
+    const FrameRect& around = frame.parent->clientRect;
+    return {rect.Corner() - around.Corner(), rect.Size(), around.Size(), anchors.flags};
+}
+
 FrameRect FrameGetVisibleRect(HFrame frame) { return FrGetOrRoot(frame).visibleRect; }
 FrameSize FrameGetScreenSize() { return State().size; }
 f32 FrameGetPixelSize() { return State().pixelSize; }

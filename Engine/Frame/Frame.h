@@ -352,6 +352,7 @@ void FrameSetContentOffset(HFrame frame, FramePoint offset);
 FrameRect FrameGetInsets(HFrame frame);
 FrameSize FrameGetDesiredSize(HFrame frame, FrameSize maximum);
 FrameGeometry FrameGetGeometry(HFrame frame);               // 0: the root
+FrameGeometry FrameFindGeometry(HFrame frame, const FrameAnchors& anchors);     // as it would be with these
 FrameRect FrameGetVisibleRect(HFrame frame);
 FrameSize FrameGetScreenSize();
 f32  FrameGetPixelSize();                                   // UI units for one pixel

@@ -148,6 +148,7 @@ void OnLayout(FrameSize size) {
     }
     FrameApplyForm(g_view.frame,
                    GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN ? u"GmView-FullScreen" : u"GmView-Windowed");
+    GmViewArrangeBags();
     g_view.size = size;
 }
 

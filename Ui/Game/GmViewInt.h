@@ -86,6 +86,7 @@ void GmViewReopenWindows();
 void GmViewLabelWindows();                      // with their keys
 void GmViewCloseWindows();                      // all that can be
 void GmViewCloseNpcWindows();
+void GmViewArrangeBags();                       // and what stands beside them
 bool GmViewToggleByCommand(u32 command);        // false: no window has that key
 void GmViewRunMenuCommand(u32 command);
 void GmViewToggleWorldMap();

@@ -367,7 +367,7 @@ bool GmViewOnItemNotify(const FrameNotify& notify) {
             g_view.tradeEnded = TimeGetMs();
         else if (code == TRADE_WINDOW_NOTIFY_AGREED)
             ShowTrade();
-        break;
+        return false;                               // to what is done for every window
     default: return false;
     }
     return true;

@@ -171,64 +171,13 @@ void StorePlacement(HFrame window) {
 }
 
 // Items go from the bags to what stands beside them, and back.
-constexpr u32 BAGS[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS};
-constexpr u32 BESIDE_BAGS[] = {GM_WINDOW_BAGS,  GM_WINDOW_STORAGE, GM_WINDOW_DYE,
-                               GM_WINDOW_TRADE, GM_WINDOW_VENDOR,  GM_WINDOW_UNCLAIMED_ITEMS};
+constexpr u32 BESIDE_BAGS[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS,   GM_WINDOW_STORAGE,        GM_WINDOW_DYE,
+                               GM_WINDOW_TRADE,     GM_WINDOW_VENDOR, GM_WINDOW_UNCLAIMED_ITEMS};
 
-HFrame GetMovable(u32 window) {                     // 0 when the player has placed it, or is making it wider
+bool IsPlaced(u32 window) {                         // by the player, and open
     PrWindowPlacement stored;
     PrGetWindowPlacement(KINDS[window].placement, &stored);
-    const HFrame frame = stored.flags & PrPlacementDefault ? GmViewGetWindow(window) : 0;
-    const FrameAnchors at = frame ? FrameGetAnchors(frame) : FrameAnchors{};
-    return at.xNear == at.xFar ? frame : 0;
-}
-
-void MoveAside(HFrame frame, f32 way) {
-    const auto [at, size, screen, edges] = FrameGetGeometry(frame);
-    FrameSetAnchoredRect(frame, {at.x + way, at.y + size.height}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
-}
-
-// One that would cover the bags stands at their side. They make way to the right where it has too little room.
-void PutBesideBags(u32 window) {
-    const HFrame frame = GetMovable(window);
-    const FrameGeometry own = frame ? FrameGetGeometry(frame) : FrameGeometry{};
-    const f32 x = own.position.x, width = own.size.width, whole = own.parentSize.width;
-    f32 left = whole, right = 0;
-    for (u32 bags : BAGS) {
-        const HFrame shown = bags != window ? GmViewGetWindow(bags) : 0;
-        const FrameGeometry other = shown ? FrameGetGeometry(shown) : FrameGeometry{};
-        if (other.size.width) {
-            left = std::min(left, other.position.x);
-            right = std::max(right, other.position.x + other.size.width);
-        }
-    }
-    if (x >= right || x + width <= left)
-        return;
-    if (left < width && right + width <= whole)
-        return MoveAside(frame, right - x);
-    const f32 way = std::max(std::min(width - left, whole - right), 0.f);
-    MoveAside(frame, left + way - width - x);
-    for (u32 bags : BAGS)
-        if (way && bags != window && GetMovable(bags))
-            MoveAside(GetMovable(bags), way);
-}
-
-intptr_t BesideBagsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    if (msg.message == FRAME_MSG_PLACED) {
-        const u32 own = FrameGetChildId(msg.frame) - GM_CHILD_WINDOW;
-        const auto& placed = a.Ref<const FramePlacedMsg>();
-        void* const sizes = reinterpret_cast<void*>(uintptr_t(placed.width + placed.parentWidth));
-        if (std::exchange(*msg.instance, sizes) != sizes)           // while it is dragged, the others stay
-            for (u32 window : BESIDE_BAGS)
-                if (window == own || own == GM_WINDOW_INVENTORY || own == GM_WINDOW_BAGS)
-                    PutBesideBags(window);
-    } else if (msg.message == FRAME_MSG_DESTROY &&
-               std::ranges::none_of(std::span(BESIDE_BAGS).subspan(1), GmViewGetWindow)) {
-        for (u32 bags : BAGS)                       // which may have made way
-            if (GetMovable(bags))
-                FrameSetAnchors(GetMovable(bags), {});
-    }
-    return FrameDefaultProc(msg, a, b);
+    return GmViewGetWindow(window) && !(stored.flags & PrPlacementDefault);
 }
 
 // The party
@@ -432,6 +381,8 @@ intptr_t OnKindNotify(u32 window, const FrameNotify& notify) {
     const u32 code = notify.code;
     if (code == FRAME_NOTIFY_CLOSE)
         Remember(window, false);
+    if (code == FRAME_NOTIFY_DESTROYING || (code == FRAME_NOTIFY_SIZE && window == GM_WINDOW_INVENTORY))
+        FrameInvalidateLayout(g_view.frame);
     switch (window) {
     case GM_WINDOW_INVENTORY:
         if (code == INV_NOTIFY_CLOSE_ALL_BAGS)
@@ -476,7 +427,11 @@ template <u32 window>
 void Toggle(FrameArg a, FrameArg) { GmViewToggleWindow(window, a); }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {UI_EVENT_WINDOW_MOVED, [](FrameArg a, FrameArg) { StorePlacement(a.U32()); }},
+    {UI_EVENT_WINDOW_MOVED,
+     [](FrameArg a, FrameArg) {
+         StorePlacement(a.U32());
+         FrameInvalidateLayout(g_view.frame);       // it may stand beside the bags
+     }},
     {PrMessageWindow, [](FrameArg a, FrameArg) { GmViewPlaceHud(a.Ref<const PrChange>().index); }},
     {UI_MSG_GET_HUD,
      [](FrameArg a, FrameArg) {
@@ -644,6 +599,7 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     const HFrame open = GmViewGetWindow(window);
     const Kind& kind = KINDS[window];
     Remember(window, true);
+    FrameInvalidateLayout(g_view.frame);            // which arranges the bags
     if (open && !param) {
         FrameActivate(open);
         return open;
@@ -658,8 +614,6 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     FrameApplyForm(g_view.frame, u"GmView-Dialog");
     if (kind.placement != NONE)
         GmViewApplyPlacement(frame, kind.placement, kind.dialog);
-    if (window == GM_WINDOW_INVENTORY || std::ranges::find(BESIDE_BAGS, window) != std::end(BESIDE_BAGS))
-        FrameAddProc(frame, BesideBagsProc);
     return frame;
 }
 
@@ -694,6 +648,48 @@ void GmViewCloseWindows() {
     for (u32 window = 0; window < GM_WINDOW_COUNT; ++window)
         if (const HFrame open = window != GM_WINDOW_TRADE ? GmViewGetWindow(window) : 0)
             FrameClose(open);                           // as by its cross: some have to tell the server
+}
+
+// What would cover the bags stands to their left, else to their right; where neither has room for it, they make way.
+// Who has placed one of these windows himself has arranged the bags.
+void GmViewArrangeBags() {
+    struct Place {
+        HFrame frame;
+        f32 x, top;
+    };
+    std::vector<Place> places;
+    const bool isArranged = std::ranges::any_of(BESIDE_BAGS, IsPlaced);
+    f32 left = FrameGetScreenSize().width, right = 0;
+    for (u32 window : BESIDE_BAGS) {
+        const HFrame frame = GmViewGetWindow(window);
+        if (!frame)
+            continue;
+        const bool areBags = window == GM_WINDOW_INVENTORY || window == GM_WINDOW_BAGS;
+        const bool stays = areBags ? isArranged : IsPlaced(window);
+        const auto [at, size, screen, edges] =
+            FrameFindGeometry(frame, stays ? FrameGetAnchors(frame) : FrameAnchors{});
+        f32 x = at.x;
+        if (!stays && x < right && x + size.width > left) {
+            const bool fitsRight = left < size.width && right + size.width <= screen.width;
+            const f32 way =
+                fitsRight || isArranged ? 0 : std::max(std::min(size.width - left, screen.width - right), 0.f);
+            for (Place& place : places)
+                place.x += way;
+            left += way;
+            right += way;
+            x = fitsRight ? right : left - size.width;
+        }
+        if (areBags) {
+            left = std::min(left, x);
+            right = std::max(right, x + size.width);
+        }
+        if (!stays)
+            places.push_back({frame, x, at.y + size.height});
+    }
+    if (!right)                                     // no bags are open
+        return;
+    for (const Place& place : places)
+        FrameSetAnchoredRect(place.frame, {place.x, place.top}, {}, FRAME_EDGE_LEFT | FRAME_EDGE_TOP);
 }
 
 void GmViewCloseNpcWindows() {

@@ -305,6 +305,13 @@ TEST_F(Trade, StandsBesideTheBagsButWhereThePlayerHasPutIt) {
     EXPECT_LT(place.first, trade.second) << "it takes more room than there is";
     EXPECT_LE(trade.second, bags.first);
     EXPECT_LE(bags.second, 1024);
+    Open(GM_WINDOW_BAGS);
+    for (s32 interface : {2, 1, 2}) {               // while they stand open
+        sizes(interface);
+        EXPECT_LE(at(GM_WINDOW_TRADE).second, at(GM_WINDOW_BAGS).first) << interface;
+        EXPECT_LE(at(GM_WINDOW_BAGS).second, at(GM_WINDOW_INVENTORY).first) << interface;
+    }
+    player.net.Do([] { GmViewCloseWindow(GM_WINDOW_BAGS); });
     ends();
     EXPECT_EQ(at(GM_WINDOW_INVENTORY), place);
 
