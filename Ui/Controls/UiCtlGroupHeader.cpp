@@ -2,6 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlText.h"
+#include "Engine/Controls/CtlView.h"
 #include "Engine/Graphics/FntColor.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiCtl.h"
@@ -30,8 +31,10 @@ public:
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_ARROW) {
-            if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED)
+            if (notify.code == CTL_BTN_NOTIFY_CHECKED || notify.code == CTL_BTN_NOTIFY_UNCHECKED) {
+                CtlViewFollow(frame);               // in the place of what was chosen below it
                 FrameNotifyParent(frame, UI_GROUP_HEADER_NOTIFY_OPEN, notify.code == CTL_BTN_NOTIFY_CHECKED);
+            }
         } else if (notify.code == CTL_TEXT_BTN_NOTIFY_CLICK) {
             FrameSendMessage(Arrow(), CTL_BTN_CLICK);
         } else if (notify.code == CTL_TEXT_BTN_NOTIFY_DECODED) {

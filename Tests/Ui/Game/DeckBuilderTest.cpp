@@ -120,6 +120,16 @@ TEST(DeckBuilder, TheSkillsStandWhereTheyWereScrolledTo) {
     EXPECT_EQ(player.Finds(skill).y, scrolled);
 }
 
+TEST(DeckBuilder, AGroupStaysUnderThePointerThatOpensIt) {
+    SkillPlayer player(SERVER_TOWN);
+    player.Opens(GM_WINDOW_DECK_BUILDER);
+    player.Chooses("\"Fleet of Foot\"");
+    const Vec2 group = player.Finds("\"Field Craft (");
+    player.ClicksAt(group);
+    EXPECT_TRUE(player.Sees("\"Catch Your Breath\""));
+    EXPECT_EQ(player.Finds("\"Field Craft (").y, group.y);
+}
+
 TEST(DeckBuilder, ANewSkillTakesTheChosenSlot) {
     SkillPlayer player(SERVER_TOWN);
     constexpr u32 offersSkill = 130;
