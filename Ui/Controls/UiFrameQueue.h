@@ -17,7 +17,8 @@ enum : u32 {
 };
 
 // Such a container for notices that must not cover each other: of the children of all queues one is shown at a time,
-// by the priority of their queue and then in the order of their arrival. Those of a hidden queue wait. Create parameter: the priority, a number.
+// by the priority of their queue and then in the order of their arrival. Those of a hidden queue wait. Create
+// parameter: the priority, a number.
 intptr_t UiFrameQueueProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { UI_QUEUE_ENDS_EMPTY = 0x400 };       // style: goes with its last child

@@ -127,7 +127,6 @@ TEST_F(CtlDropListTest, AListThatOpensUpwardsStaysOpen) {
     EXPECT_EQ(Heard(), "1:6 ");
 }
 
-// Its owner may fill it again at any time: when the server tells something new, and when it is about to open.
 TEST_F(CtlDropListTest, NoItemOfAnOpenListIsCut) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 200}, {80, 20});
     stage.Do([&] { CtlDropListAddItem(list, Text(u"wider than eighty"), 1); });
@@ -136,6 +135,7 @@ TEST_F(CtlDropListTest, NoItemOfAnOpenListIsCut) {
     stage.Do([&] { EXPECT_GE(FrameGetGeometry(FrameGetRelative(list, FRAME_LAST)).size.width, 17 * 7); });
 }
 
+// Its owner may fill it again at any time: when the server tells something new, and when it is about to open.
 TEST_F(CtlDropListTest, ChoosesOnlyWhatIsThere) {
     static bool s_isReady;
     s_isReady = false;
