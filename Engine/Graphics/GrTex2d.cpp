@@ -130,6 +130,7 @@ const char* CIGrTexture2dData::Decode(const void* bytes, u32 size) {
         return fault;
     }
     SetData(levels, format, imageSize, levelCount, levelCount, true);
+    StraightenColors();
     return nullptr;
 }
 
@@ -160,6 +161,7 @@ void CIGrTexture2dData::AddFlags(u32 flags) {
             Reload(false);
     }
     m_flags |= flags;
+    StraightenColors();
 }
 
 bool CIGrTexture2dData::DetachFromCache() {
@@ -391,6 +393,11 @@ void CIGrTexture2dData::BecomeDxt5() {
     }
     m_format = IMG_DXT5;
     MarkFullDirty();
+}
+
+void CIGrTexture2dData::StraightenColors() {
+    if ((m_flags & GR_TEX_STRAIGHT_COLORS) && (m_format == IMG_DXT2 || m_format == IMG_DXT4))
+        BecomeDxt5();
 }
 
 void CIGrTexture2dData::DoAdjust(const Adjust& a) {

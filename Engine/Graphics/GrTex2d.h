@@ -75,6 +75,7 @@ private:
     void DoRemoveLevel(bool mark);
     void DoUnpack(u32 variant);
     bool CanChange() const;
+    void StraightenColors();                      // for whom they were asked to be so
     void BecomeDxt5();                            // which takes all changes; a file has the format that it has
     // Cleared, unless all of them are written next. True: there were none, and the devices must fetch them all.
     bool MakeLevels(bool isWrittenWhole);

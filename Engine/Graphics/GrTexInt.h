@@ -25,6 +25,7 @@ enum GrTextureFlags : u32 {
     GR_TEX_HIGH_PRIORITY = 0x200,
     GR_TEX_RENDER_TARGET = 0x10000,               // the pixels exist on the device only
     GR_TEX_DISCARDABLE = 0x20000,                 // the pixels go after the upload and are read again when needed
+    GR_TEX_STRAIGHT_COLORS = 0x40000,             // not multiplied by alpha, which would leave dark rims on plants
 };
 
 class CIGrTexture;

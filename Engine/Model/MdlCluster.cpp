@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr u32 BLENDED_BY_ALPHA = GR_BLEND_BY_ALPHA, BOTH_SIDES = GR_MATERIAL_TWO_SIDED, TEX_KEEP_PIXELS = 0x2;
+constexpr u32 BLENDED_BY_ALPHA = GR_BLEND_BY_ALPHA, BOTH_SIDES = GR_MATERIAL_TWO_SIDED, TEX_STRAIGHT_COLORS = 0x40000;
 
 // One part with one texture, blended by its alpha: that is all that ground cover is drawn with.
 bool IsCluster(const ModelGeometry& geometry) {
@@ -54,7 +54,7 @@ std::vector<ModelCluster> ClusterModelsLoad(std::span<const std::u16string> name
             ++cluster.texture;
         if (cluster.texture == known.size()) {
             known.push_back(texture);
-            textures.emplace_back(GrTextureCreateFromFile(texture.c_str(), TEX_KEEP_PIXELS));
+            textures.emplace_back(GrTextureCreateFromFile(texture.c_str(), TEX_STRAIGHT_COLORS));
         }
     }
     return clusters;

@@ -95,6 +95,15 @@ TEST_F(GrTextureFiles, ABumpMapHasTheLevelsOfItsFile) {
     EXPECT_TRUE(Shows(FromFile(LATE).get(), 0xFF00FF));
 }
 
+// Ground cover blends them by their alpha: colours that have it in them already would leave dark rims.
+TEST_F(GrTextureFiles, PlantsGetStraightColors) {
+    constexpr u32 straight = 0x40000, block = 0xCCCCCCCC;           // four fifths of the alpha
+    Arrives(block, IMG_DXT2);
+    const auto asItIs = FromFile(LATE);
+    EXPECT_TRUE(Shows(asItIs.get(), 0xCE9A63));
+    EXPECT_TRUE(Shows(FromFile(LATE, straight).get(), 0xFFC07B));
+}
+
 // A picture whose texels live on the device alone is read again for another device, and for who wants to keep them.
 TEST_F(GrTextureFiles, ADiscardedPictureIsReadAgain) {
     constexpr u32 discardable = 0x20000, kept = 2;
