@@ -97,10 +97,9 @@ u32 AgentViewTargetPrev(u32 mask) { return StepRound(mask, true); }
 u32 AgentViewPick(u32 mask, Vec2 screen) {
     constexpr f32 perPriority = 200, nearestPart = 20, withoutFocus = 500, spread = 0.01f;
     constexpr f32 hoverBegins = 0.025f, hoverEnds = 0.125f;         // so that a name doesn't flicker
-    Vec3 origin, end;
+    Vec3 origin, direction;
     GrTransUnproject(origin, false, screen);
-    GrTransUnproject(end, true, screen);
-    const Vec3 direction = Vec3Normalize(end - origin);
+    GrTransScreenDirection(direction, screen);
     f32 length = VIEW_DISTANCE;
     MapIntersectTerrain(origin, direction, length);
     const auto* focus = FindAgent(AgentViewGetFocusAgent());

@@ -70,12 +70,12 @@ void OpenDialog(u32 child, FrameProc procedure, const char16_t* name) {
 }
 
 void TellPropAtPointer() {
-    Vec3 eye, far;
+    Vec3 eye, direction;
     GrTransUnproject(eye, false, g_view.pointer);
-    GrTransUnproject(far, true, g_view.pointer);
+    GrTransScreenDirection(direction, g_view.pointer);
     f32 distance = 25'000;
     u32 prop = 0;
-    if (!MapIntersectProps(eye, Vec3Normalize(far - eye), distance, prop))
+    if (!MapIntersectProps(eye, direction, distance, prop))
         LogPrintf(LOG_DEBUG, "No prop intersection found");
     else if (const u32 file = FileNameToId(MapGetPropEntry(prop)))
         LogPrintf(LOG_DEBUG, "Intersection with prop file 0x%x found", file);

@@ -338,11 +338,11 @@ void GmWalkMouseMove(Vec2 screen) {
 }
 
 std::optional<MapPoint> GmWalkPickGround(Vec2 screen) {
-    Vec3 from, to, hit;
+    Vec3 from, direction, hit;
     u32 plane = 0;
     GrTransUnproject(from, false, screen);
-    GrTransUnproject(to, true, screen);
-    if (!MapPickPoint(from, Vec3Normalize(to - from), hit, plane))
+    GrTransScreenDirection(direction, screen);
+    if (!MapPickPoint(from, direction, hit, plane))
         return std::nullopt;
     return MapPoint{hit.x, hit.y, plane};
 }

@@ -3,8 +3,6 @@
 #include "Base/rtl/SmoothedValue.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Frame/FrTip.h"
-#include "Engine/Graphics/GrTrans.h"
-#include "Engine/Map/MapQuery.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Ui/Controls/UiTip.h"
@@ -12,6 +10,7 @@
 #include "Ui/Game/Compass/CompassCanvas.h"
 #include "Ui/Game/Compass/CompassMap.h"
 #include "Ui/Game/GmViewEvent.h"
+#include "Ui/Game/GmWalk.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiPage.h"
@@ -146,13 +145,8 @@ public:
     intptr_t PlaceAtScreenPoint(FrameArg a, FrameArg b) {
         if (m_placing == COMPASS_NO_FLAG)
             return CtlAnswer(b, false);
-        Vec3 near, far, hit;
-        GrTransUnproject(near, false, a.Ref<const Vec2>());
-        GrTransUnproject(far, true, a.Ref<const Vec2>());
-        Vec3 direction = far - near;
-        u32 plane = 0;
-        if (direction.Normalize() && MapPickPoint(near, direction, hit, plane))
-            Place({hit.x, hit.y, plane});
+        if (const std::optional<MapPoint> hit = GmWalkPickGround(a.Ref<const Vec2>()))
+            Place(*hit);
         m_placing = COMPASS_NO_FLAG;
         return CtlAnswer(b, true);
     }
