@@ -206,11 +206,3 @@ bool GrImageBloat(size_t bytes, const void* data, TArray<u8>& out, AtexBloatStat
         return false;
     return ImgAtexBloat(bytes, data, out, state);
 }
-
-void GrTraceNoDirectBlitter(const char* file, int line, const char* function, ImgFormat target, ImgFormat source,
-                            u32 flags) {
-    LogPrintfOnce(LOG_DEBUG, file, static_cast<u32>(line), "%s: No direct blitter for conversion from %s to %s%s%s%s",
-                  function, ImgFmtGetName(source), ImgFmtGetName(target), flags & IMG_BLT_BLEND ? " (blending)" : "",
-                  flags & IMG_BLT_ALPHA_ONLY ? " (preserve rgb)" : "",
-                  flags & IMG_BLT_COLOR_ONLY ? " (preserve alpha)" : "");
-}

@@ -48,7 +48,3 @@ bool GrImageSaveFile(const char16_t* name, const u8* const* levels, const u32* p
 // Gives a texture that came with its largest level alone all its levels. With a state, which starts as null,
 // each call does one step, and the result is complete when the state is null again. False when it is no texture.
 bool GrImageBloat(size_t bytes, const void* data, TArray<u8>& out, AtexBloatState** state);
-
-// Tells the debug log that a conversion takes two passes.
-void GrTraceNoDirectBlitter(const char* file, int line, const char* function, ImgFormat target, ImgFormat source,
-                            u32 flags);
