@@ -119,6 +119,11 @@ TEST(LateLicence, CanBeAcceptedOnceItHasCome) {
     TriesToAccept();
     EXPECT_EQ(player.Screen(), u32(UI_SCREEN_LOGIN)) << "nobody can have read it";
     player.net.Do([&] { file->Arrives(); });
+    EXPECT_TRUE(player.Sees("They come with"));
+    player.net.Do([] { FrameSetTextSize(-1); });
+    player.net.Pass(100);
+    EXPECT_TRUE(player.Sees("They come with")) << "no line is cut";
+    player.net.Do([] { FrameSetTextSize(0); });
     TriesToAccept();
     EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
 }

@@ -75,11 +75,12 @@ public:
 private:
     enum : u32 { CHILD_TITLE, CHILD_TEXT, CHILD_ACCEPT, CHILD_DECLINE };
 
-    // For the room that the view has, with its bar or without it.
+    // For the room that the view has, with its bar or without it, and for the player's text size.
     void BreakLines() {
         constexpr f32 endless = 100'000;
         const s32 width = CtlViewGetHorzScroll(Child(CHILD_TEXT)).page;
-        if (width <= 0 || std::exchange(m_width, width) == width)
+        const std::pair room{width, FrameGetPixelSize()};
+        if (width <= 0 || std::exchange(m_room, room) == room)
             return;
         HFrame list = CtlViewGetContent(Child(CHILD_TEXT));
         FrameSendMessage(list, CTL_FRAME_LIST_CLEAR);
@@ -98,7 +99,7 @@ private:
         const u32 language = TextGetLanguage();
         const u32 id = licence.files[language < std::size(licence.files) ? language : u32(TextEnglish)];
         m_text.clear();
-        m_width = 0;
+        m_room = {};
         m_missing.Clear();
         const HandlePtr<HFile> file(id ? FileOpenId(id, ExeFileLoad) : nullptr);
         if (!file) {
@@ -119,7 +120,7 @@ private:
 
     u32 m_territory = 0;
     std::u16string m_text;
-    s32 m_width = 0;                              // for which the lines were made
+    std::pair<s32, f32> m_room;                   // for which the lines were made
     FileWaits m_missing{[this](u32) { Load(); }};
 };
 
