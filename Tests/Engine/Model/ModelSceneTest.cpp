@@ -1,5 +1,6 @@
 #include "Base/rtl/File.h"
 #include "Engine/AgentView/AvUtil.h"
+#include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Model/MdlDebug.h"
@@ -458,6 +459,57 @@ TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {
         draw(model.get(), "Picture");
         EXPECT_EQ(pixels, asPicture);
     }
+    ImpostorSystemShutdown();
+}
+
+// For the picture, the file of effects names a material that mixes nothing into the colours and keeps their alpha.
+TEST_F(ModelScene, GlassIsAsClearFromAfarWhenItsMaterialIsAFile) {
+    constexpr u32 GLASS = 1030, OF_PICTURE = 1031, pictureEffect = 2, blended = 6, afterSolids = 8, translucent = 0x180;
+    const auto write = [](u32 file, const void* bytes, size_t size) {
+        FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes, u32(size));
+    };
+    const std::vector<u32> texels(64, 0x80FF8000);
+    const u8* level = reinterpret_cast<const u8*>(texels.data());
+    TArray<u8> texture;
+    ASSERT_TRUE(GrImageSaveMemory(texture, "dds", &level, nullptr, IMG_ARGB_8888, {8, 8}, 1));
+    write(TEXTURE, texture.Data(), texture.Count());
+    GrMatWriteDesc glass{.textureCount = 1, .layers = {{.op = blended, .texture = 0}}};
+    glass.sortOrder = afterSolids;
+    glass.flags = translucent;
+    GrMatWritePass pass;
+    pass.stages = {{}};
+    pass.words = {0};
+    pass.pixel = {"ps_1_1\n tex t0\n mov r0, t0", {}};
+    const std::vector<u8> near = GrMaterialWriteData(glass),
+                          effects = EffectsWrite({{pictureEffect, 0}}, {{GLASS, OF_PICTURE}}),
+                          far = GrMaterialWriteData(
+                              {.textureCount = 1, .layers = {{.texture = 0}}, .techniques = {{"low", {pass}}}});
+    write(GLASS, near.data(), near.size());
+    write(OF_PICTURE, far.data(), far.size());
+    write(EFFECTS, effects.data(), effects.size());
+    ModelEffectsLoadDefault(EFFECTS, nullptr);
+    UseMaterialFile(STONE, GLASS);
+    geometry->materials.clear();
+    geometry->geosets[0].material = 0;
+
+    ImpostorSystemInit();
+    const HandlePtr<HModel> model(ModelCreate(FileIdToName(STONE), {}, 0));
+    const auto look = [&](const char* name) {
+        const Vec3 eye{320, 780, -205}, target{0, 0, -14};
+        LookAt(eye, target);
+        GrTransIdentity(GR_TRANS_PROJECTION);
+        GrTransPerspective(GR_TRANS_PROJECTION, 0.1f, 1, 2000);
+        ModelViewChanged(eye, Vec3Normalize(target - eye));
+        WaitFor(model.get());
+        Take(name);
+        return At(0, 0);
+    };
+    ModelSuppressImpostors(true);
+    EXPECT_TRUE(Near(look("Glass"), 0x905820));
+    const std::vector<u32> whole = pixels;
+    ModelSuppressImpostors(false);
+    EXPECT_TRUE(Near(look("Glass-Far"), 0x905820));
+    EXPECT_NE(pixels, whole);
     ImpostorSystemShutdown();
 }
 
