@@ -464,9 +464,13 @@ void AddItems(std::vector<ContentFile>& files) {
     files.push_back({{noMask}, Picture(4, 4, [](Pen&) {})});
     AddIcon(files, 418, Boots, {});               // of the arenas
     AddIcon(files, 19872, Kit, {});
-    const std::pair<u32, Painter> finds[] = {{281705, Feather}, {281702, Gem}, {281699, Pouch}, {281696, Coins}};
-    for (const auto& [file, icon] : finds)        // on the album's pages
-        AddIcon(files, file, icon, {});
+    AddIcon(files, 281705, Feather, {});          // on the album's pages, which show 240 x 330 of the others
+    const std::pair<u32, Painter> finds[] = {{281702, Gem}, {281699, Pouch}, {281696, Coins}};
+    for (const auto& [file, icon] : finds) {
+        Pen page(512 / (240 / 64.f), 256, 512);
+        icon(page);
+        files.push_back({{file}, page.canvas.ToTga(), MDL_STREAM_UI_IMAGE});
+    }
     AddIcon(files, 175623, Staff, {});
     for (u32 sword : {ITEM_MODEL_SWORD, ITEM_MODEL_MOONLIT})
         AddIcon(files, sword, Sword, [](Pen& p) { p.Line(PALE, {18, 44}, {11, 54}, 4.5f); });
