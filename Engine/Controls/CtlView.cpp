@@ -242,7 +242,7 @@ private:
             FrameGetChildId(m_followed) != m_followedChild)         // a new frame may have got the id of one that went
             return;
         for (HFrame at = m_followed; at != m_clip; at = FrameGetParent(at))
-            if (!at || !FrameIsShown(at))         // the content may be another now
+            if (!FrameIsShown(at))
                 return;
         const FrameGeometry item = FrameGetGeometry(m_followed);
         const Vec2 corner = FrameMapPoint(FrameGetParent(m_followed), item.position, m_clip);
