@@ -3,7 +3,9 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Sound/SndDev.h"
 #include "Practice/ServerWorld.h"
+#include "Practice/SoundFiles.h"
 #include "Practice/World.h"
+#include "Tests/Host/Mp3Tones.h"
 #include "Tests/Rest.h"
 #include "Tests/Ui/Player.h"
 
@@ -82,4 +84,36 @@ TEST_F(Hearing, AFightHasMusicOfItsOwn) {
     Hears(25);                                      // the other tune fades
     for (s32 loudest : Hears(10))
         EXPECT_GT(loudest, 1000);
+}
+
+// Three times a tone that swells, and stops at its loudest.
+TEST_F(Hearing, ASoundCanBeAProgram) {
+    constexpr u32 tone = 0xE0'0000, program = 0xE0'0001;
+    constexpr u8 get = 0, set = 1, push = 2, subtract = 5, jumpNotZero = 8, end = 10, wait = 11, play = 13,
+                 duration = 19, volumePoint = 20;
+    const std::vector<u8> code = {
+        push, 3, 0, 0, 0, set, 0,
+        push, 0, 0, 0, 0, push, 0x18, 0xFC, 0xFF, 0xFF, volumePoint,        // at 0 ms, -10 dB
+        push, 0x90, 1, 0, 0, push, 0, 0, 0, 0, volumePoint,                 // at 400 ms, full
+        push, 0x90, 1, 0, 0, duration, push, 0, 0, 0, 0, play, push, 0x20, 3, 0, 0, wait,
+        get, 0, push, 1, 0, 0, 0, subtract, set, 0, jumpNotZero, 7, 0, end};
+    ListensTo(SND_EFFECT);
+    Hears(20);
+    net.Do([&] {
+        const std::u16string name = FileIdToName(tone).text;
+        const std::vector<u8> script = SoundScriptWrite(name + u'\0', code);
+        for (const auto& [file, bytes] : {std::pair(tone, std::span<const u8>(kMp3Tone22)), {program, script}}) {
+            const HandlePtr<HFile> out(FileOpenId(file, ExeFileWrite));
+            FileWrite(out.get(), bytes.data(), u32(bytes.size()));
+        }
+        SndPlay(FileIdToName(program), SND_EFFECT | SND_NO_HANDLE);
+    });
+    const std::vector<s32> heard = Hears(30);
+    for (u32 tenth = 0; tenth < heard.size(); ++tenth) {
+        const u32 since = tenth % 8;
+        if (tenth >= 3 * 8 || since > 4)
+            EXPECT_LT(heard[tenth], 50) << tenth;
+        else if (since < 4)
+            EXPECT_GT(heard[tenth], since ? heard[tenth - 1] + 1000 : 3000) << tenth;
+    }
 }

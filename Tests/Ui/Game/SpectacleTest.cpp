@@ -1,0 +1,148 @@
+#include "Engine/AgentView/PostProc.h"
+#include "Engine/Graphics/GrMatWrite.h"
+#include "Engine/Graphics/GrStage.h"
+#include "Host/Direct3D/D3DTypes.h"
+#include "Practice/ModelFile.h"
+#include "Practice/ServerCodes.h"
+#include "Practice/Shape.h"
+#include "Practice/SoundFiles.h"
+#include "Tests/Engine/Model/FullModel.h"
+#include "Tests/Stage/Watcher.h"
+#include "Tests/Ui/Player.h"
+
+// What the practice world has little of, or none: things that change by themselves, and a sight that does.
+
+namespace {
+
+constexpr u32 PROP_PICTURE = 940'035, ROCK = 940'043, WELL = 940'045;
+constexpr u32 HOPPER = 0xE0'0000, HOPS = 0xE0'0001, GLIMMER = 0xE0'0002;
+
+void Write(u32 file, u8 stream, const std::vector<u8>& bytes) {
+    const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, stream, ExeFileWrite));
+    FileWrite(out.get(), bytes.data(), u32(bytes.size()));
+}
+
+// In place of the well. The effect that it has is a box that hops, as another file tells it.
+void WriteFullModel() {
+    ModelFile hopper;
+    hopper.bones = {{}};
+    hopper.attachLocation = FULL_MODEL_PLACE + 1;
+    hopper.animations = {HOPS};
+    ModelFile hops = hopper;
+    hops.animations = {};
+    hops.sequences = {{1, 1, {{{{0, 0, -20}, {}}}, {{{0, 0, -70}, {}}}, {{{0, 0, -20}, {}}}}}};
+    ModelMesh box;
+    ShapeAddRound(box, 0, {{{0, 0, -12}, 8, 8}, {{0, 0, 0}, 8, 8}}, {0.1f, 0, 0.1f, 1}, 8, 0);
+    hopper.meshes = {box};
+    hopper.materials = {{PROP_PICTURE}};
+    Write(HOPPER, MDL_STREAM_PACKED, ModelWritePacked(hopper));
+    Write(HOPS, MDL_STREAM_PACKED, ModelWritePacked(hops));
+
+    std::vector<u8> definition = FullModelDefinition(false);
+    constexpr f32 neverAPicture = 5'000;
+    std::memcpy(&definition[offsetof(MdlDefinitionHeader, impostorDistance)], &neverAPicture, sizeof neverAPicture);
+    Write(WELL, MDL_STREAM_BLOATED_MODEL,
+          FullModelFile(FullModelGeometry(false), definition,
+                        {FileIdToName(PROP_PICTURE).text, FileIdToName(SOUND_FIRE).text, FileIdToName(HOPPER).text}));
+}
+
+// The rocks are red and blue in turn, by the first pass of their material; the second one adds green.
+MdlLoaded PaintRocks() {
+    GrMatWritePass first = {.stages = {{}}, .pixel = {"ps_1_1\n tex t0\n mov r0, c0", {{"Glimmer", 0, 1}}}};
+    first.words = {0};
+    GrMatWritePass second = first;
+    second.pixel = {"ps_1_1\n def c0, 0, 0.5, 0, 1\n tex t0\n mov r0, c0", {}};
+    second.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE}, {D3DRS_DESTBLEND, D3DBLEND_ONE}};
+    Write(GLIMMER, 0,
+          GrMaterialWriteData({.textureCount = 1, .layers = {{}}, .techniques = {{"low", {first, second}}}}));
+
+    constexpr u32 track = 1;
+    const MdlLoaded rock = MdlLoadModelFile(FileIdToName(ROCK), MDL_WANT_BOTH);
+    auto file = std::make_shared<MdlDefinitionFile>(*rock.definition->file);
+    constexpr s32 wholeSecond = s32(MDL_TICKS_PER_SECOND);
+    file->vectorTracks = {{{{0, wholeSecond / 2, wholeSecond}, {{1, 0, 0, 1}, {0, 0, 1, 1}, {1, 0, 0, 1}}}, track}};
+    rock.definition->file = file;
+    ModelGeometry& geometry = *rock.geometry;
+    geometry.materials.clear();
+    geometry.stages.clear();
+    geometry.programNames = {FileIdToName(GLIMMER).text};
+    geometry.programStages = {{0, 0, MDL_BLIT_NONE}};
+    geometry.constants = {{0, track, 0, "Glimmer", 0}};
+    geometry.programs = {{.stageCount = 1, .constantCount = 1}};
+    return rock;
+}
+
+constexpr u32 WIDTH = 1024;                   // of the window
+template <typename Place>
+f32 RednessOf(const std::vector<u32>& pixels, const Place& place) {
+    f32 sum = 0;
+    for (u32 y = place.y; y < place.y + place.height; ++y)
+        for (u32 x = place.x; x < place.x + place.width; ++x)
+            sum += f32(pixels[y * WIDTH + x] >> 16 & 0xFF);
+    return sum / f32(place.width * place.height);
+}
+
+}  // namespace
+
+TEST(Spectacle, ThingsMoveGlowAndChange) {
+    Player player;
+    MdlLoaded rock;                               // it keeps what is done to it
+    player.net.Do([&] {
+        WriteFullModel();
+        rock = PaintRocks();
+    });
+    player.EntersWorld();
+    StagePicture(player.net.Window(), "Spectacle");
+    constexpr struct {
+        const char* what;
+        u32 x, y, width, height;
+        f32 change;
+    } places[] = {
+        {"the rocks' colour", 850, 500, 20, 20, 150}, {"the wall that comes and goes", 530, 360, 20, 40, 30},
+        {"its light", 565, 395, 30, 10, 8},           {"the box", 545, 290, 8, 8, 30},
+        {"sparks", 543, 328, 10, 12, 30},             {"bolts", 500, 325, 30, 20, 10},
+    };
+    std::vector<f32> seen[std::size(places)];
+    for (u32 tenth = 0; tenth < 12; ++tenth) {
+        player.net.Pass(100);
+        const std::vector<u32> pixels = StageSnapshot(player.net.Window(), "Spectacle-" + std::to_string(tenth));
+        for (u32 i = 0; i < std::size(places); ++i)
+            seen[i].push_back(RednessOf(pixels, places[i]));
+        EXPECT_NEAR(pixels[510 * WIDTH + 860] >> 8 & 0xFF, 128, 16) << "the rocks' second pass";
+    }
+    for (u32 i = 0; i < std::size(places); ++i) {
+        const auto [least, most] = std::ranges::minmax(seen[i]);
+        EXPECT_GT(most - least, places[i].change) << places[i].what;
+    }
+    player.net.Do([&] { rock = {}; });
+}
+
+TEST(Spectacle, TheSightIsBlurredForAWhile) {
+    Player player;
+    player.net.Do(PostProcManagerInit);             // an option
+    player.EntersWorld();
+    const auto sharpnessOf = [](const std::vector<u32>& pixels) {
+        u32 sum = 0;                                // of a rock and flowers
+        for (u32 y = 420; y < 560; ++y)
+            for (u32 x = 700; x < 1'000; ++x) {
+                const u32* const pixel = &pixels[y * WIDTH + x];
+                sum += u32(std::abs(s32(pixel[0] >> 8 & 0xFF) - s32(pixel[1] >> 8 & 0xFF)));
+            }
+        return f32(sum);
+    };
+    const std::vector<u32> before = StagePicture(player.net.Window(), "Sight-Before");
+    player.Hears(MSG_SCREEN_EFFECT, 5, 4);
+    for (u32 i = 0; i < 60; ++i) {
+        StageMakesPixels(i >= 40);                  // the last picture shines through
+        player.net.Pass(50);
+    }
+    const std::vector<u32> blurred = StageSnapshot(player.net.Window(), "Sight-Blurred");
+    player.Hears(MSG_SCREEN_EFFECT, 0, 0);
+    for (u32 i = 0; i < 60; ++i)
+        player.net.Pass(50);
+    const std::vector<u32> after = StageSnapshot(player.net.Window(), "Sight-After");
+    EXPECT_LT(sharpnessOf(blurred), sharpnessOf(before) * 0.6f);
+    constexpr size_t sky = 30 * WIDTH + 450;
+    EXPECT_LT(blurred[sky] & 0xFF, (before[sky] & 0xFF) - 30) << "it is yellow";
+    EXPECT_NEAR(sharpnessOf(after), sharpnessOf(before), sharpnessOf(before) * 0.1f);
+}
