@@ -93,14 +93,14 @@ TEST(Spectacle, ThingsMoveGlowAndChange) {
     });
     player.EntersWorld();
     StagePicture(player.net.Window(), "Spectacle");
-    constexpr struct {
+    constexpr struct {                            // places that change
         const char* what;
         u32 x, y, width, height;
         f32 change;
     } places[] = {
-        {"the rocks' colour", 850, 500, 20, 20, 150}, {"the wall that comes and goes", 530, 360, 20, 40, 30},
-        {"its light", 565, 395, 30, 10, 8},           {"the box", 545, 290, 8, 8, 30},
-        {"sparks", 543, 328, 10, 12, 30},             {"bolts", 500, 325, 30, 20, 10},
+        {"the wall that comes and goes", 530, 360, 20, 40, 30}, {"its light", 565, 395, 30, 10, 8},
+        {"the rocks' colour", 850, 500, 20, 20, 150},           {"the box", 545, 290, 8, 8, 30},
+        {"sparks", 543, 328, 10, 12, 30},                       {"bolts", 500, 325, 30, 20, 10},
     };
     std::vector<f32> seen[std::size(places)];
     for (u32 tenth = 0; tenth < 12; ++tenth) {
@@ -114,6 +114,8 @@ TEST(Spectacle, ThingsMoveGlowAndChange) {
         const auto [least, most] = std::ranges::minmax(seen[i]);
         EXPECT_GT(most - least, places[i].change) << places[i].what;
     }
+    constexpr f32 ground = 147;                   // brighter than the wall
+    EXPECT_NEAR(f32(std::ranges::count_if(seen[0], [](f32 red) { return red > ground; })), 6, 2) << "half the time";
     player.net.Do([&] { rock = {}; });
 }
 
