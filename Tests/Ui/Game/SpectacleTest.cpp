@@ -78,7 +78,7 @@ f32 RednessOf(const std::vector<u32>& pixels, const Place& place) {
     f32 sum = 0;
     for (u32 y = place.y; y < place.y + place.height; ++y)
         for (u32 x = place.x; x < place.x + place.width; ++x)
-            sum += f32(pixels[y * WIDTH + x] >> 16 & 0xFF);
+            sum += f32(pixels[y * WIDTH + x] >> 16 & 0xFF) - place.lessBlue * f32(pixels[y * WIDTH + x] & 0xFF);
     return sum / f32(place.width * place.height);
 }
 
@@ -96,9 +96,9 @@ TEST(Spectacle, ThingsMoveGlowAndChange) {
     constexpr struct {                            // places that change
         const char* what;
         u32 x, y, width, height;
-        f32 change;
+        f32 change, lessBlue = 0;
     } places[] = {
-        {"the wall that comes and goes", 530, 360, 20, 40, 30}, {"its light", 565, 395, 30, 10, 8},
+        {"the wall that comes and goes", 530, 360, 20, 40, 30}, {"its light, which turns red", 565, 395, 30, 10, 5, 2},
         {"the rocks' colour", 850, 500, 20, 20, 150},           {"the box", 545, 290, 8, 8, 30},
         {"sparks", 543, 328, 10, 12, 30},                       {"bolts", 500, 325, 30, 20, 10},
     };
