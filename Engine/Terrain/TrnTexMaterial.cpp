@@ -202,9 +202,10 @@ HandlePtr<HGrMaterial> CreatePathMaterial(const Form& form, HGrTexture colors, H
 HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& chunk, bool isHigh, HGrTexture colors,
                                          HGrTexture light) {
     TrnTexturing& texturing = terrain.texturing;
+    constexpr f32 shineEnds = 1.056f;             // of the height that is wet, as above
     const f32 lowest = terrain.map.heightRanges.At(chunk.column, chunk.row).lowest;
     const Form form = {isHigh, terrain.detail >= FINE_DETAIL,
-                       texturing.shine.strength != 0 && lowest >= -texturing.shine.height};
+                       texturing.shine.strength != 0 && lowest > -shineEnds * texturing.shine.height};
     if (texturing.pathTexture)
         return CreatePathMaterial(form, colors, texturing.pathTexture.get());
 

@@ -130,6 +130,16 @@ TEST_F(TerrainScene, LowGroundIsWet) {
     }
 }
 
+TEST_F(TerrainScene, WetGroundDriesAcrossTheEdgeOfAChunk) {
+    ground.height = [](const Vec2& p) { return p.x > -300 ? -151.0f : -100.0f; };
+    ground.isInShadow = nullptr;
+    ground.wetUpTo = 150;
+    Load();
+    Look("WetEdge");
+    EXPECT_GT(Seen(-60, 500).b, 15);
+    EXPECT_NEAR(Seen(-60, 500).b, Seen(60, 500).b, 5);
+}
+
 TEST_F(TerrainScene, ChunksFollowTheEye) {
     ground = {{0, 0, 24 * TRN_CHUNK, TRN_CHUNK},
               [](const Vec2& p) { return 300 * std::sin(p.x / 400) * std::sin(p.y / 500); }};
