@@ -1,10 +1,8 @@
 #include "Practice/ArtAgents.h"
 
-#include "Base/rtl/Array.h"
 #include "Base/rtl/Math.h"
 #include "Engine/AgentView/AvFiles.h"
-#include "Engine/Graphics/GrImage.h"
-#include "Practice/ArtCanvas.h"
+#include "Practice/ArtPainting.h"
 
 namespace {
 
@@ -156,29 +154,11 @@ ArtFile DrawDigits(u32 color) {
     return sheet.ToTga();
 }
 
-// What metal mirrors where a map says nothing: a cube with sky above and grass below
+// What metal mirrors where a map says nothing: sky above and grass below, as the camera stands
 ArtFile DrawReflection() {
-    constexpr u32 side = 16, pixelBytes = 4 * side * side, headerBytes = 128, caps2At = 112;
-    constexpr u32 isCubeWithAllFaces = 0xFE00;
-    const ImgSize size = {side, side};
-    const ImgMipChain pixels = GrImageAlloc(IMG_ARGB_8888, size, 1, nullptr);
-    ArtFile cube;
-    for (u32 face = 0; face < 6; ++face) {
-        const bool isUp = face == 4, isDown = face == 5;
-        for (u32 i = 0; i < side * side; ++i) {
-            const f32 light = isUp ? 1 : isDown ? 0 : std::clamp(1.2f - 1.6f * f32(i / side) / side, 0.f, 1.f);
-            const u8 bgra[] = {u8(70 + 160 * light), u8(90 + 110 * light), u8(60 + 100 * light), 255};
-            std::copy_n(bgra, 4, reinterpret_cast<u8*>(pixels[0]) + 4 * i);
-        }
-        TArray<u8> file;
-        GrImageSaveMemory(file, "dds", pixels, nullptr, IMG_ARGB_8888, size, 1);
-        if (cube.empty())
-            cube.assign(file.Data(), file.Data() + headerBytes);
-        cube.insert(cube.end(), file.Data() + headerBytes, file.Data() + headerBytes + pixelBytes);
-    }
-    GrImageFree(pixels);
-    cube[caps2At + 1] = isCubeWithAllFaces >> 8;
-    return cube;
+    return ArtComputeCube(16, [](const Vec3& direction) {
+        return ArtMix(ArtRgb(0x465A3C), ArtRgb(0xE6C8A0), std::clamp(0.4f + 0.8f * direction.y, 0.f, 1.f));
+    });
 }
 
 }  // namespace

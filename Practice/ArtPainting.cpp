@@ -275,3 +275,26 @@ static ArtFile Compress(const ArtCanvas& canvas, ImgFormat format, const char* t
 
 ArtFile ArtCompress(const ArtCanvas& canvas) { return Compress(canvas, IMG_DXT5, "dds"); }
 ArtFile ArtCompressIcon(const ArtCanvas& canvas) { return Compress(canvas, IMG_DXTL, "atex"); }
+
+ArtFile ArtComputeCube(u32 side, const std::function<ArtColor(const Vec3& direction)>& colorAt) {
+    constexpr u32 headerBytes = 128, caps2At = 112, isCubeWithAllFaces = 0xFE00;
+    // Where the face lies, and which way its picture goes to the right and down
+    constexpr Vec3 faces[][3] = {{{1, 0, 0}, {0, 0, -1}, {0, -1, 0}}, {{-1, 0, 0}, {0, 0, 1}, {0, -1, 0}},
+                                 {{0, 1, 0}, {1, 0, 0}, {0, 0, 1}},   {{0, -1, 0}, {1, 0, 0}, {0, 0, -1}},
+                                 {{0, 0, 1}, {1, 0, 0}, {0, -1, 0}},  {{0, 0, -1}, {-1, 0, 0}, {0, -1, 0}}};
+    ArtFile cube;
+    for (const auto& [middle, right, down] : faces) {
+        std::vector<u8> pixels;
+        for (const ArtColor& c : ArtCompute(side, side, [&](f32 u, f32 v) {
+                                     return colorAt(Vec3Normalize(middle + right * (2 * u - 1) + down * (2 * v - 1)));
+                                 }).pixels)
+            for (f32 channel : {c.b, c.g, c.r, c.a})
+                pixels.push_back(u8(std::clamp(channel, 0.f, 1.f) * 255 + 0.5f));
+        const u8* level = pixels.data();
+        TArray<u8> file;
+        GrImageSaveMemory(file, "dds", &level, nullptr, IMG_ARGB_8888, {side, side}, 1);
+        cube.insert(cube.end(), file.Data() + (cube.empty() ? 0 : headerBytes), file.Data() + file.Count());
+    }
+    cube[caps2At + 1] = isCubeWithAllFaces >> 8;
+    return cube;
+}

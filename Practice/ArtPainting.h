@@ -1,5 +1,8 @@
 #pragma once
+#include "Base/rtl/Math.h"
 #include "Practice/ArtCanvas.h"
+
+#include <functional>
 
 // Larger pictures: landscapes in a few colours, and signs of gold to lay over them.
 
@@ -36,3 +39,5 @@ ArtColor ArtMix(const ArtColor& from, const ArtColor& to, f32 amount);
 ArtFile ArtCompress(const ArtCanvas& canvas);
 // An opaque picture whose brightness stands in its alpha, as skills have them.
 ArtFile ArtCompressIcon(const ArtCanvas& canvas);
+// What is seen all around, for what mirrors it
+ArtFile ArtComputeCube(u32 side, const std::function<ArtColor(const Vec3& direction)>& colorAt);

@@ -131,7 +131,7 @@ TArray<u8> GroundWrite(const GroundFile& ground) {
     chunks.ForEach([&](u32 column, u32 row) { WriteShadows(ground, place(column * N, row * N), out); });
     if (ground.wetUpTo != 0) {
         out.AddMany(std::array<u8, 2>{3, 0});
-        for (f32 value : {1.0f, ground.wetUpTo, 200.0f, 0.6f})
+        for (f32 value : {1.0f, ground.wetUpTo, 200.0f, ground.shine})
             MsWrite(out, value);
     }
     out.Add(255);

@@ -16,6 +16,7 @@ struct GroundFile {
     std::vector<u8> priorities = {0}, surfaceKinds = {0};       // by texture, below 128
     f32  sunAngle = 0.7f;
     f32  wetUpTo = 0;                             // the height below which it shines; 0: nowhere
+    f32 shine = 0.6f;    // how strongly
 };
 TArray<u8> GroundWrite(const GroundFile& ground);
 

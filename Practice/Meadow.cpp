@@ -175,7 +175,8 @@ GroundFile MeadowDescribe(const Rect& rect, MeadowForm* height, f32 sunAngle, st
         return false;
     };
     return {rect, height, [=](const Vec2& at) { return TextureAt(height, at); }, isInShadow, {EARTH, ROCK, GRASS, FLOWERS, MOSS},
-            {hard | bare, stone | bare, soft, soft, soft}, sunAngle};
+            {hard | bare, stone | bare, soft, soft, soft}, sunAngle,
+            height == MeadowLandingHeight ? 6 - LANDING_WATER : 0, 0.25f};
 }
 
 MapNames MeadowTextureNames() {
@@ -187,11 +188,8 @@ MapNames MeadowTextureNames() {
 
 void MeadowAddTextures(std::vector<ContentFile>& files) {
     for (u8 i = 0; i < TEXTURES; ++i) {
-        const std::vector<u8> plain = GroundWriteTexture(
+        files.push_back({{FIRST_TEXTURE + i}, GroundWriteTexture(
             [&](const Vec2& at, u32 variation) { return Paint(Texture(i), {at, variation}); },
-            [](const Vec2& at) { return 0.5f * Noise(at * 7, 70, {7, 7}) + 0.5f * Noise(at * 29, 71, {29, 29}); });
-        TArray<u8> bloated;
-        TrnTextureBloat(u32(plain.size()), plain.data(), bloated);
-        files.push_back({{FIRST_TEXTURE + i}, {bloated.begin(), bloated.end()}});
+            [](const Vec2& at) { return 0.5f * Noise(at * 7, 70, {7, 7}) + 0.5f * Noise(at * 29, 71, {29, 29}); })});
     }
 }

@@ -8,7 +8,7 @@
 #include "Engine/Model/MdlCollide.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
-#include "Practice/ArtCanvas.h"
+#include "Practice/ArtPainting.h"
 #include "Practice/ContentShipped.h"
 #include "Practice/Meadow.h"
 #include "Practice/Shape.h"
@@ -58,6 +58,7 @@ constexpr Place LANDING = {.height = MeadowLandingHeight, .sunAngle = 8, .sunCol
 enum Model : u32 { FIR = 940'041, OAK, ROCK, HUT, WELL, GREAT_HALL, SOLIDS_END, BRIDGE = SOLIDS_END, LAMP, MODELS_END };
 enum Plant : u32 { GRASS = 940'051, FLOWERS, BUSH, SAPLING, LILY, PLANTS_END };
 constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // painted water, for still ponds
+constexpr u32 RIPPLES = 940'098;                  // the slopes of wet sand
 
 // ---- Pictures ----
 
@@ -139,6 +140,10 @@ void AddPictures(std::vector<ContentFile>& files) {
     files.push_back({{WATER_PICTURE}, Draw(128, 128, [](f32 u, f32 v) {
         const f32 light = 0.85f + 0.15f * Noise(u, v);
         return ArtColor{light, light, light, 1};
+    })});
+    files.push_back({{RIPPLES}, Draw(128, 128, [](f32 u, f32 v) {
+        const f32 slope = 0.03f * std::sin(TURN * (12 * u + 0.4f * std::sin(TURN * v) + 2 * Noise(u, v)));
+        return ArtColor{0.5f + slope, 0.5f + 0.1f * (Noise(v, u) - 0.5f), 1, 1};
     })});
     constexpr u32 colors[u32(COLUMNS)] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0,
                                           0x9A5238, 0x4A3A2C, 0x3C6478, 0xFFD890};
@@ -740,12 +745,14 @@ TArray<u8> WriteHeader() {
     return out;
 }
 
-TArray<u8> WriteParams() {
+bool HasLake(const Place& place) { return place.height == MeadowLandingHeight; }
+
+TArray<u8> WriteParams(const Place& place) {
     TArray<u8> out;
     MsWrite(out, u32(0x5943EEEF));
     MsWrite(out, u8(2));
     MsWrite(out, RECT);
-    MsWrite(out, MAP_FLAGS);
+    MsWrite(out, MAP_FLAGS | (HasLake(place) ? u32(MAP_FLAG_SHINE) : 0));
     for (u32 word : {0x507261u, 0x637469u, 0x6365u, 1u})
         MsWrite(out, word);
     return out;
@@ -870,7 +877,7 @@ TArray<u8> WriteEnvironment(const Place& place) {
 TArray<u8> WriteShore(const Place& place) {
     constexpr u32 closed = 1, points = 40;
     std::vector<std::vector<Vec2>> lines;
-    if (place.height == MeadowLandingHeight) {
+    if (HasLake(place)) {
         lines = {TraceWater(place.height, LAKE_MIDDLE, place.water, false),
                  TraceWater(place.height, LANDING_ISLET, place.water, true)};
         std::ranges::reverse(lines[1]);
@@ -954,9 +961,8 @@ TArray<u8> WriteSound(const Place& place) {
     MsWrite(out, u16(1));
     MsWrite(out, u16(0));
     MsWrite(out, u8(1));
-    const bool hasLake = place.height == MeadowLandingHeight;
-    MsWrite(out, u16(hasLake));
-    if (hasLake) {
+    MsWrite(out, u16(HasLake(place)));
+    if (HasLake(place)) {
         MsWrite(out, u16(2));
         MsWrite(out, NOTHING);
         MsWrite(out, Vec2i{s32(LANDING_BRIDGE.x) - 1800, s32(LANDING_BRIDGE.y)});
@@ -966,12 +972,36 @@ TArray<u8> WriteSound(const Place& place) {
     return out;
 }
 
+// What wet ground and metal mirror: the sky with the sunset in the west, over dark land
+TArray<u8> WriteSurroundings(const Place& place) {
+    constexpr u32 side = 64, isForFigures = 1;
+    const Vec3 sun = {-std::cos(TURN * f32(place.sunAngle) / 256), 0, -std::sin(TURN * f32(place.sunAngle) / 256)};
+    const ArtFile cube = ArtComputeCube(side, [&](const Vec3& direction) {
+        const f32 up = -direction.z, glow = std::max(Vec3Dot(direction, sun), 0.f);
+        const ArtColor sky = ArtMix(ArtRgb(place.fogColor), ArtRgb(place.sky.zenith), std::clamp(up * 1.4f, 0.f, 1.f));
+        return up < 0 ? ArtMix(ArtRgb(place.fogColor), ArtRgb(0x202418), std::min(0.4f - up * 4, 1.f))
+                      : ArtMix(sky, ArtRgb(place.sunColor), std::pow(glow, 12.f));
+    });
+    TArray<u8> out;
+    MsWrite(out, u32(0x45425543));
+    MsWrite(out, u32(2));
+    MsChunkWriteTag(MAP_STRIPPED, 0, out);
+    MsWrite(out, u16(1));
+    MsWrite(out, u32(cube.size()));
+    MsWrite(out, Vec3{0, 0, place.height({0, 0})});
+    MsWrite(out, isForFigures);
+    out.AddMany(cube.data(), u32(cube.size()));
+    MsChunkWriteTag(MAP_STRIPPED, 255, out);
+    return out;
+}
+
 constexpr u32 PATH = 8;                           // the type of the chunk
 constexpr u32 ChunkOf(u32 type, u32 variant) { return type | variant << 28; }
 
 std::vector<u8> WriteMap(u32 variant, const Place& place) {
     constexpr u32 header = 0, TERRAIN = 2, zones = 3, props = 4, WATER = 6, environment = 9, parameters = 12,
-                  collision = 14, lights = 15, shore = 16, sight = 17, sound = 18, occluders = 21, files = 0x01000000;
+                  collision = 14, lights = 15, shore = 16, sight = 17, sound = 18, surroundings = 19, occluders = 21,
+                  files = 0x01000000;
     const Land& land = LandOf(place);
     const HandlePtr<HRiff> riff(RiffCreate(3));
     const auto add = [&](u32 type, const TArray<u8>& body) {
@@ -986,14 +1016,17 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
     };
     const auto addFiles = [&](u32 type, u32 first, u32 end) { addNames(type, NameFiles(first, end)); };
     add(header, WriteHeader());
-    add(parameters, WriteParams());
+    add(parameters, WriteParams(place));
     add(props, land.props[variant]);
     addFiles(props, FIR, MODELS_END);
     add(zones, land.zones[variant]);
     addNames(zones, PlantNames());
     add(collision, WriteCollision(OutlineProps(place)));
     add(TERRAIN, land.terrain[variant]);
-    addNames(TERRAIN, MeadowTextureNames());
+    MapNames textures = MeadowTextureNames();
+    if (HasLake(place))
+        textures.insert(textures.begin(), FileIdToName(RIPPLES).text);
+    addNames(TERRAIN, textures);
     if (place.isStill)
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(PATH, land.paths[variant]);
@@ -1008,6 +1041,8 @@ std::vector<u8> WriteMap(u32 variant, const Place& place) {
         add(shore, WriteShore(place));
         addFiles(shore, FOAM_PICTURE, FOAM_PICTURE + 1);
     }
+    if (HasLake(place))
+        add(surroundings, WriteSurroundings(place));
     add(sight, WriteSight(variant, place));
     add(sound, WriteSound(place));
     const bool isHall = place.scene == Scene::Hall;

@@ -721,7 +721,7 @@ TEST_P(MapSceneOnBoth, TheSunSetsOverTheLake) {
     for (f32 x = -0.4f; x < -0.2f; x += 0.01f)
         brightest = std::max(brightest, At(x, -0.29f) >> RED);
     EXPECT_TRUE(GetParam() == GR_DRIVER_DX8 || brightest > 0x70) << "the sun in the water";
-    EXPECT_LT(At(0.05f, -0.29f) >> RED, 0x60u) << "beside it";
+    EXPECT_LT(At(0.05f, -0.29f) >> RED, 0x6Cu) << "beside it";
     Show({-1000, 600, -400}, {-1100, 600, -70}, "LandingWater");
     EXPECT_TRUE(Is(At(0, 0), BLUE)) << "the water, seen from above";
 }
