@@ -1,14 +1,20 @@
+#include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/PostProc.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrStage.h"
+#include "Engine/Model/MdlEffects.h"
 #include "Host/Direct3D/D3DTypes.h"
+#include "Practice/EffectsFile.h"
 #include "Practice/ModelFile.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerWorld.h"
 #include "Practice/Shape.h"
 #include "Practice/SoundFiles.h"
+#include "Practice/Things.h"
 #include "Tests/Engine/Model/FullModel.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/UiContentFiles.h"
 
 // What the practice world has little of, or none: things that change by themselves, and a sight that does.
 
@@ -46,6 +52,14 @@ void WriteFullModel() {
                         {FileIdToName(PROP_PICTURE).text, FileIdToName(SOUND_FIRE).text, FileIdToName(HOPPER).text}));
 }
 
+void UseMaterialFile(ModelGeometry& geometry, u32 file) {
+    geometry.materials.clear();
+    geometry.stages.clear();
+    geometry.programNames = {FileIdToName(file).text};
+    geometry.programStages = {{0, 0, MDL_BLIT_NONE}};
+    geometry.programs = {{.stageCount = 1}};
+}
+
 // The rocks are red and blue in turn, by the first pass of their material; the second one adds green.
 MdlLoaded PaintRocks() {
     GrMatWritePass first = {.stages = {{}}, .pixel = {"ps_1_1\n tex t0\n mov r0, c0", {{"Glimmer", 0, 1}}}};
@@ -63,12 +77,9 @@ MdlLoaded PaintRocks() {
     file->vectorTracks = {{{{0, wholeSecond / 2, wholeSecond}, {{1, 0, 0, 1}, {0, 0, 1, 1}, {1, 0, 0, 1}}}, track}};
     rock.definition->file = file;
     ModelGeometry& geometry = *rock.geometry;
-    geometry.materials.clear();
-    geometry.stages.clear();
-    geometry.programNames = {FileIdToName(GLIMMER).text};
-    geometry.programStages = {{0, 0, MDL_BLIT_NONE}};
+    UseMaterialFile(geometry, GLIMMER);
     geometry.constants = {{0, track, 0, "Glimmer", 0}};
-    geometry.programs = {{.stageCount = 1, .constantCount = 1}};
+    geometry.programs[0].constantCount = 1;
     return rock;
 }
 
@@ -117,6 +128,34 @@ TEST(Spectacle, ThingsMoveGlowAndChange) {
     constexpr f32 ground = 147;                   // brighter than the wall
     EXPECT_NEAR(f32(std::ranges::count_if(seen[0], [](f32 red) { return red > ground; })), 6, 2) << "half the time";
     player.net.Do([&] { rock = {}; });
+}
+
+// Its material is a file, and another one takes that one's place meanwhile.
+TEST(Spectacle, AChestIsBrighterUnderThePointer) {
+    static constexpr u32 chest = 7;
+    constexpr u32 name = 100'901, plain = 0xE0'0000, bright = 0xE0'0001, underPointer = 5, add = 3;
+    Player player;
+    MdlLoaded model;
+    player.net.Do([&] {
+        Write(plain, 0, GrMaterialWriteData({.textureCount = 1, .layers = {{}}}));
+        Write(bright, 0, GrMaterialWriteData({.textureCount = 1, .layers = {{}, {.op = add}}}));
+        Write(UI_FILE_MODEL_EFFECTS, 0, EffectsWrite({{underPointer, 0}}, {{plain, bright}}));
+        ModelEffectsLoadDefault(UI_FILE_MODEL_EFFECTS, nullptr);
+        model = MdlLoadModelFile(FileIdToName(THING_CHEST), MDL_WANT_BOTH);
+        UseMaterialFile(*model.geometry, plain);
+    });
+    player.EntersWorld();
+    player.Hears(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
+    player.AtGameServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {90, 60}, 0); });
+    const auto greenOf = [&](const std::string& picture) {
+        return StagePicture(player.net.Window(), "Chest-" + picture)[440 * WIDTH + 660] >> 8 & 0xFF;
+    };
+    const u32 before = greenOf("Before");
+    player.net.Window().Move(650, 332);             // from below
+    EXPECT_NEAR(greenOf("Pointed"), 2 * before, 4);
+    player.net.Window().Move(100, 700);
+    EXPECT_EQ(greenOf("After"), before);
+    player.net.Do([&] { model = {}; });
 }
 
 TEST(Spectacle, TheSightIsBlurredForAWhile) {
