@@ -22,6 +22,7 @@
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndFilter.h"
+#include "Engine/Terrain/TrnInt.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ModelFile.h"
 #include "Practice/World.h"
@@ -657,6 +658,27 @@ TEST_F(MapScene, OneWalksOverABridge) {
         EXPECT_TRUE(Is(At(-0.03f, 0), RED)) << x;
         EXPECT_TRUE(Is(At(0.03f, 0), BLUE)) << x;
     }
+}
+
+TEST_F(MapScene, TheWetShoreMirrorsTheSunset) {
+    MapLoad(FileIdToName(LANDING_MAP));
+    const Vec3 eye = {-610, -90, -150}, target = {-690, -100, -76};
+    Show(eye, target, "WetShore");
+    const auto look = [&](u32 detail, f32 strength) {
+        MapGetCurrent()->terrain->texturing.shine.strength = strength;
+        for (u32 value : {detail ? 0u : 1u, detail}) {          // makes all of it again
+            MapSetDetailSetting(MAP_DETAIL_TERRAIN, value);
+            MapApplyTerrainPrefs();
+        }
+        Show(eye, target, "WetShore" + std::to_string(detail) + (strength ? "" : "Dry"));
+        return Color32::FromArgb(At(0.075f, 0.52f));
+    };
+    for (u32 detail : {0, 2, 4}) {
+        const Color32 wet = look(detail, 0.5f), dry = look(detail, 0);
+        EXPECT_GT(wet.r - dry.r, 40) << detail;
+        EXPECT_GT(wet.r - dry.r, wet.b - dry.b + 15) << detail;
+    }
+    MapSetDetailSetting(MAP_DETAIL_TERRAIN, 2);
 }
 
 TEST_F(MapScene, GrassStandsBeforeTheLake) {
