@@ -106,9 +106,12 @@ TEST_F(Hearing, ASoundCanBeAProgram) {
             const HandlePtr<HFile> out(FileOpenId(file, ExeFileWrite));
             FileWrite(out.get(), bytes.data(), u32(bytes.size()));
         }
-        SndPlay(FileIdToName(program), SND_EFFECT | SND_NO_HANDLE);
     });
-    const std::vector<s32> heard = Hears(30);
+    std::vector<s32> heard;
+    for (u32 time = 0; time < 2; ++time) {      // the first time it begins once its files have been read
+        net.Do([] { SndPlay(FileIdToName(program), SND_EFFECT | SND_NO_HANDLE); });
+        heard = Hears(30);
+    }
     for (u32 tenth = 0; tenth < heard.size(); ++tenth) {
         const u32 since = tenth % 8;
         if (tenth >= 3 * 8 || since > 4)
