@@ -100,6 +100,7 @@ TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
     Drag(Slot(4), Bag(TRASH));
     EXPECT_TRUE(player.Sees("Destroy 125 Timber"));
     player.Hears(MSG_ITEM_GONE, TIMBER);
+    Settle();
     EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
 
     Drag(Bag(1), Bag(TRASH));
