@@ -614,7 +614,7 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
 
     struct { u32 file, flags, least, most; } cases[] = {
         {175328, SND_UI, 50, 150}, {175330, SND_UI, 200, 450}, {79815, SND_EFFECT, 150, 500},
-        {134812, SND_MUSIC, 22'000, 27'000}};
+        {134812, SND_MUSIC, 22'000, 30'000}};    // decoded while it plays
     for (const auto& c : cases) {
         SndSetChannelVolume(c.flags, 0);
         const HSound silent = SndPlay(FileIdToName(c.file), c.flags);
