@@ -17,7 +17,6 @@ void ContentAddWorld(std::vector<ContentFile>& files);
 // Where one can walk, out of a map as the client has it. Null when it is none.
 PathPtr WorldReadPaths(std::span<const u8> map);
 // For tests: the map as it would be shipped, which the client has to bloat, and the map under water. Still water shows
-// the pictures of ContentAddWaves.
+// the pictures of WorldAddWaves.
 std::vector<u8> WorldWriteShipped();
 std::vector<u8> WorldWriteFlooded(f32 level, bool isStill = false);
-void ContentAddWaves(std::vector<ContentFile>& files);

@@ -26,6 +26,7 @@
 #include "Practice/ContentArchive.h"
 #include "Practice/ModelFile.h"
 #include "Practice/World.h"
+#include "Practice/WorldPictures.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
@@ -40,7 +41,7 @@ protected:
         GrScene::SetUp();
         std::vector<ContentFile> files;
         ContentAddWorld(files);
-        ContentAddWaves(files);
+        WorldAddWaves(files);
         const std::u16string path = folder.Path(u"World.dat");
         ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));

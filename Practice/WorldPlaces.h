@@ -1,0 +1,60 @@
+#pragma once
+#include "Engine/Services/MapTypes.h"
+#include "Practice/WorldModels.h"
+#include "Practice/WorldPictures.h"
+#include "Practice/World.h"
+
+// The places that the practice maps show: their ground, light and water, and what stands where.
+
+constexpr f32 WORLD_HALF = 3072;                  // of the map's side
+constexpr Rect WORLD_RECT = {-WORLD_HALF, -WORLD_HALF, WORLD_HALF, WORLD_HALF};
+constexpr u32 WORLD_FLAGS = 0x01000000;
+constexpr f32 NO_WATER = 2000;                    // far below the ground
+
+// What stands on the green beside the well
+enum class WorldScene { Village, Town, Camp, Hall };
+struct WorldSky { u32 file, zenith, middle; };
+struct WorldPlace {
+    MeadowForm* height;
+    u32  sunAngle;                                // 256 to a circle
+    u32  sunColor, fogColor;
+    u8   hazeHeight;                              // 255 is all of the sky
+    f32  water = NO_WATER;
+    bool isStill = false;                         // the water
+    bool hasMist = false;                         // over the islet: fog, water and wind of its own
+    WorldScene scene = WorldScene::Village;
+    WorldSky sky = {SKY_PICTURE, 0x2E5FA4, 0x6F9FCC};
+};
+constexpr WorldPlace GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
+constexpr WorldPlace TOWN = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFF4DC, .fogColor = 0xD0DCE0,
+                             .hazeHeight = 60, .scene = WorldScene::Town};
+constexpr WorldPlace CAMP = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xB8C4CC, .fogColor = 0x98A2A4,
+                             .hazeHeight = 220, .scene = WorldScene::Camp, .sky = {940'095, 0x64748A, 0x88949C}};
+constexpr WorldPlace HALL = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFC880, .fogColor = 0xDCBC98,
+                             .hazeHeight = 130, .scene = WorldScene::Hall, .sky = {940'096, 0x4C6494, 0xA89CA4}};
+constexpr WorldPlace LANDING = {.height = MeadowLandingHeight, .sunAngle = 8, .sunColor = 0xFFC890,
+                                .fogColor = 0xC89468, .hazeHeight = 150, .water = LANDING_WATER, .hasMist = true,
+                                .sky = {940'097, 0x3C4C80, 0x98808C}};
+
+struct WorldProp {
+    WorldModel model;
+    Vec2  at;
+    u8    turn;                                   // 256 to a circle
+    u8    size;                                   // 128 is as it was made
+
+    f32  Scale() const { return 0.0078125f + f32(size) * 1.9921875f / 256; }
+    Vec3 Position(const WorldPlace& place) const {
+        constexpr f32 sunk = 3;                   // so that no foot stands free on a slope
+        return {at.x, at.y, model == BRIDGE ? WORLD_GROUND : place.height(at) + sunk};
+    }
+    Vec3 Forward() const {
+        const f32 angle = TURN * f32(turn) / 256;
+        return {std::sin(angle), std::cos(angle), 0};
+    }
+};
+
+constexpr Vec2 GREAT_HALL_PLACE = {-110, 1000}, LAKE_MIDDLE = {-1950, -200};
+std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place);
+// Around a middle, at each angle the outermost place where the ground falls below this height, or, within a bank, the
+// innermost one
+std::vector<Vec2> WorldTraceWater(MeadowForm* height, const Vec2& middle, f32 level, bool isBank);
