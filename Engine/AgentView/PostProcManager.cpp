@@ -71,10 +71,12 @@ void Fade(f32 target, f32 seconds) {
 HGrModel Brightening() {
     constexpr u32 last = 15;                            // sort order
     if (!s_brightening) {
-        const HandlePtr<HGrTexture> white(GrTextureCreateSolidDefault(0xFFFFFFFF));
-        s_brightening.reset(GrModelCreateQuad(
-            {0, 0, 1, 1}, 1, 0,
-            GrPlainMaterial(white.get(), GR_BLEND_MODULATE_2X, LAYER_TINTED, GR_MATERIAL_FLAT, last).get()));
+        // Its colour alone: without a card, even a white texture takes long to read for each pixel of the screen.
+        constexpr u32 grey = LAYER_TINTED | GR_LAYER_COLOR_ONLY;
+        const HandlePtr<HGrTexture> unread(GrTextureCreateSolidDefault(0xFFFFFFFF));
+        s_brightening.reset(
+            GrModelCreateQuad({0, 0, 1, 1}, 1, 0,
+                              GrPlainMaterial(unread.get(), GR_BLEND_MODULATE_2X, grey, GR_MATERIAL_FLAT, last).get()));
         ModelFillTarget(s_brightening.get());
     }
     const u8 grey = u8(std::min((s.mode ? 0.125f : 0.25f) * s.look.bloom * 255 + 128, 255.0f));
