@@ -118,8 +118,11 @@ HRESULT Core::Open(const PresentSetup& setup) {
     Unbind();
     m_window = HostWindowSdl(setup.window);
     MakeCurrent();
-    if (SDL_GL_SetSwapInterval(setup.interval == D3DPRESENT_INTERVAL_IMMEDIATE ? 0 : 1) != 0)
+    const bool waits = setup.interval != D3DPRESENT_INTERVAL_IMMEDIATE;
+    const bool isRefused = SDL_GL_SetSwapInterval(waits) != 0;
+    if (isRefused)
         SDL_ClearError();
+    m_waitsItself = waits && isRefused;
     HRESULT result = MakeBackBuffer();
     SetDefaults();
     return result;

@@ -7,6 +7,7 @@
 
 #include <SDL2/SDL_video.h>
 
+#include <chrono>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -386,6 +387,7 @@ private:
     Surface& Resolve(Surface& source);       // itself, or a copy with one sample for each pixel
     u32     ScratchVertices(const void* data, u32 count, u32 stride);    // the first vertex
     HostRect PictureRect() const;            // of the window's client area
+    void    AwaitScreen();
     void    DrawGamma(const HostRect& rect, s32 height);
 
     static Core* s_current;
@@ -402,6 +404,8 @@ private:
     D3DGAMMARAMP m_gamma = {};
     bool   m_gammaChanged = true;
     bool   m_hasPresented = false;
+    bool   m_waitsItself = false;            // for the screen, since the driver doesn't
+    std::chrono::steady_clock::time_point m_presented;
     GLuint m_gammaTexture = 0;               // 256 x 1, the ramp
     GLuint m_gammaPicture = 0;               // the back buffer's copy that is looked up in it
     GLuint m_gammaPipeline = 0, m_gammaArray = 0;

@@ -5,6 +5,7 @@
 #include <SDL2/SDL.h>
 
 #include <cstring>
+#include <thread>
 
 void HostD3dWindowAttributes() {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
@@ -65,6 +66,17 @@ void Core::SetGamma(const D3DGAMMARAMP& ramp) {
     m_gammaChanged = true;
 }
 
+// Whoever is late doesn't wait, and the next picture may make up for it.
+void Core::AwaitScreen() {
+    using namespace std::chrono;
+    constexpr s32 usualRate = 60, leastRate = 24;    // what remote and virtual screens tell may be nothing, or nonsense
+    SDL_DisplayMode mode = {};
+    SDL_GetDesktopDisplayMode(std::max(SDL_GetWindowDisplayIndex(m_window), 0), &mode);
+    const nanoseconds time = nanoseconds(1s) / (mode.refresh_rate < leastRate ? usualRate : mode.refresh_rate);
+    m_presented = std::max(m_presented + time, steady_clock::now() - time);
+    std::this_thread::sleep_until(m_presented);
+}
+
 void Core::Present() {
     Use();
     s32 width = 0, height = 0;
@@ -101,6 +113,8 @@ void Core::Present() {
         DrawGamma(rect, height);
     }
     SDL_GL_SwapWindow(m_window);
+    if (m_waitsItself)
+        AwaitScreen();
 }
 
 // Draws the picture with every channel looked up in the ramp.

@@ -309,6 +309,29 @@ TEST(Direct3D, SurvivesItsWindow) {
     EXPECT_EQ(scene.Read().At(3, 3), 0xFF445566);
 }
 
+TEST(Direct3D, MakesNoMorePicturesThanTheScreenShows) {
+    Scene scene;
+    constexpr u32 pictures = 30;
+    constexpr f64 time = (pictures - 2) / 60.0;      // one comes at once, and one may be made up for
+    const auto seconds = [&] {
+        const auto start = std::chrono::steady_clock::now();
+        for (u32 i = 0; i < pictures; ++i)
+            EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
+        return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
+    };
+    f64 quickest = time;
+    for (u32 tries = 0; tries < 20 && quickest >= time; ++tries)
+        quickest = std::min(quickest, seconds());
+    EXPECT_LT(quickest, time) << "unless it is asked to wait";
+
+    scene.setup.PresentationInterval = D3DPRESENT_INTERVAL_ONE;
+    EXPECT_OK(scene.device->Reset(&scene.setup));
+    // Without a screen, the driver says that it waits.
+    if (std::string(std::getenv("SDL_VIDEODRIVER")) == "x11") {
+        EXPECT_GE(seconds(), time);
+    }
+}
+
 TEST(Direct3D, TwoDevicesDontMix) {
     Scene a, b;
     auto texture = a.Texture(1, 1, {0xFF00FF00});
