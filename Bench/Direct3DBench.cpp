@@ -1,6 +1,8 @@
+#include "Bench/Compare.h"
 #include "Bench/PlainGl.h"
 #include "Engine/Graphics/GrAsm.h"
 #include "Host/Direct3D/Direct3D9.h"
+#include "Host/Direct3D/HostD3d.h"
 #include "Host/HostInternal.h"
 #include "Host/HostWindow.h"
 
@@ -43,14 +45,38 @@ std::vector<u32> PixelsOf(u32 texture) {
     return pixels;
 }
 
-class ThroughDirect3D {
+void Check(HRESULT result) {
+    if (FAILED(result))
+        FATAL("Direct3D doesn't start here");
+}
+
+// Draws pictures of a size of their own, and shows them on a window.
+class Device {
 public:
-    ThroughDirect3D() {
-        m_window = HostWindowCreate({"Bench", u"Bench", {0, 0, 64, 64}, HostStyleGpu, nullptr, nullptr});
-        D3DPRESENT_PARAMETERS setup = {Width, Height, D3DFMT_X8R8G8B8, 0, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1,
+    Device(u32 width, u32 height, const HostRect& client) {
+        m_window = HostWindowCreate({"Bench", u"Bench", client, HostStyleGpu, nullptr, nullptr});
+        D3DPRESENT_PARAMETERS setup = {width, height, D3DFMT_X8R8G8B8, 0, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1,
                                        D3DFMT_D24S8, 0, 0, D3DPRESENT_INTERVAL_IMMEDIATE};
         m_direct3d = Direct3DCreate9(D3D_SDK_VERSION);
         Check(m_direct3d ? m_direct3d->CreateDevice(0, D3DDEVTYPE_HAL, m_window, 0, &setup, &m_device) : E_FAIL);
+    }
+    Device(const Device&) = delete;
+    ~Device() {
+        m_device->Release();
+        m_direct3d->Release();
+        HostWindowDestroy(m_window);
+    }
+    IDirect3DDevice9* operator->() const { return m_device; }
+
+private:
+    HostWindow* m_window = nullptr;
+    IDirect3D9* m_direct3d = nullptr;
+    IDirect3DDevice9* m_device = nullptr;
+};
+
+class ThroughDirect3D {
+public:
+    ThroughDirect3D() {
         Check(m_device->CreateVertexBuffer(sizeof VERTICES, 0, 0, D3DPOOL_MANAGED, &m_vertices, nullptr));
         Check(m_device->CreateIndexBuffer(sizeof INDICES, 0, D3DFMT_INDEX16, D3DPOOL_MANAGED, &m_indices, nullptr));
         Write(*m_vertices, VERTICES, sizeof VERTICES);
@@ -79,9 +105,6 @@ public:
         m_pixelShader->Release();
         m_vertices->Release();
         m_indices->Release();
-        m_device->Release();
-        m_direct3d->Release();
-        HostWindowDestroy(m_window);
     }
 
     void Frame(u32 frame) {
@@ -115,10 +138,6 @@ public:
     }
 
 private:
-    static void Check(HRESULT result) {
-        if (FAILED(result))
-            FATAL("Direct3D doesn't start here");
-    }
     template <typename Buffer>
     static void Write(Buffer& buffer, const void* data, u32 bytes) {
         void* to = nullptr;
@@ -127,9 +146,7 @@ private:
         buffer.Unlock();
     }
 
-    HostWindow* m_window = nullptr;
-    IDirect3D9* m_direct3d = nullptr;
-    IDirect3DDevice9* m_device = nullptr;
+    Device m_device{Width, Height, {0, 0, 64, 64}};
     IDirect3DVertexBuffer9* m_vertices = nullptr;
     IDirect3DIndexBuffer9* m_indices = nullptr;
     IDirect3DTexture9* m_textures[Textures] = {};
@@ -245,3 +262,30 @@ static void Direct3DSmallDraws(benchmark::State& state) {
     state.counters["ratio"] = Median(ours) / Median(theirs);
 }
 BENCHMARK(Direct3DSmallDraws)->UseManualTime()->Unit(benchmark::kMillisecond)->MinTime(5);
+
+// A picture that is smaller than the screen, as it is at first without a card: presented, and copied by OpenGL itself
+static void Direct3DScalesPictures(benchmark::State& state) {
+    constexpr GLint width = 1280, height = 720, screenWidth = 1920, screenHeight = 1080;
+    Device device(width, height, {0, 0, screenWidth, screenHeight});
+    device->Present(nullptr, nullptr, nullptr, nullptr);
+    SDL_Window* window = SDL_GL_GetCurrentWindow();
+    SDL_GLContext context = SDL_GL_GetCurrentContext(), other = PlainGlContext(width, height);
+    gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+    const auto copy = [&] {
+        SDL_GL_MakeCurrent(window, other);
+        gl.BlitFramebuffer(0, 0, width, height, 0, screenHeight, screenWidth, 0, GL_COLOR_BUFFER_BIT, GL_LINEAR);
+        SDL_GL_SwapWindow(window);
+        gl.Finish();
+    };
+    const auto present = [&] {
+        SDL_GL_MakeCurrent(window, context);
+        device->Present(nullptr, nullptr, nullptr, nullptr);
+        gl.Finish();
+    };
+    BenchCompare(state, present, copy);
+    if (HostD3dIsSoftware())                         // to a card it is all the same
+        state.counters["of a copy"] = state.counters["ratio"];
+    SDL_GL_MakeCurrent(window, context);
+    SDL_GL_DeleteContext(other);
+}
+BENCHMARK(Direct3DScalesPictures)->UseManualTime()->Unit(benchmark::kMicrosecond)->MinTime(2);

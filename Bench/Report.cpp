@@ -18,6 +18,7 @@ constexpr Goal GOALS[] = {
     {"ArchiveReads", "ratio", 1.5},
     {"FilesArrive", "written per byte", 4},
     {"Direct3DSmallDraws", "ratio", 1.2},
+    {"Direct3DScalesPictures", "of a copy", 0.7},
     {"RendererModels/", "ratio", 1.2},
     {"RendererScreen", "ratio", 1.3},
     {"FramesAfterAChangeToAll", "ms", 4},

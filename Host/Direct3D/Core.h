@@ -188,15 +188,19 @@ public:
     void   Attach(GLenum attachment);        // to the framebuffer that is bound
     u8*    Pixels();
     Texture* GetTexture() const { return m_texture; }
+    GLuint Name() const { return m_name; }   // of a surface of its own
 
 private:
+    // Presenting reads the picture as one where it has to scale it.
+    bool   IsTexture() const { return IsTarget() && !m_desc.MultiSampleType && m_desc.Format != D3DFMT_R32F; }
+
     Core&  m_core;
     Texture* m_texture = nullptr;
     Ref<IDirect3DBaseTexture> m_textureFace;
     u32    m_level = 0;
     D3DSURFACE_DESC9 m_desc = {};
     u64    m_key = 0;
-    GLuint m_name = 0;                       // a renderbuffer
+    GLuint m_name = 0;                       // a renderbuffer, or a texture
     std::vector<u8> m_pixels;
     bool   m_locked = false;
 };
@@ -388,7 +392,7 @@ private:
     u32     ScratchVertices(const void* data, u32 count, u32 stride);    // the first vertex
     HostRect PictureRect() const;            // of the window's client area
     void    AwaitScreen();
-    void    DrawGamma(const HostRect& rect, s32 height);
+    void    DrawPicture(GLuint picture, const HostRect& rect, s32 height, bool usesRamp);
 
     static Core* s_current;
     static std::vector<Core*> s_all;
@@ -407,8 +411,8 @@ private:
     bool   m_waitsItself = false;            // for the screen, since the driver doesn't
     std::chrono::steady_clock::time_point m_presented;
     GLuint m_gammaTexture = 0;               // 256 x 1, the ramp
-    GLuint m_gammaPicture = 0;               // the back buffer's copy that is looked up in it
-    GLuint m_gammaPipeline = 0, m_gammaArray = 0;
+    GLuint m_presentPipelines[2] = {};       // for the picture as it is, and looked up in the ramp
+    GLuint m_presentArray = 0;
 
     u32 m_dirty = DirtyAll;
     Ref<Surface> m_target, m_depth;

@@ -10,7 +10,7 @@
     X(ActiveTexture) X(AttachShader) X(BindBuffer) X(BindFramebuffer) X(BindProgramPipeline) X(BindRenderbuffer) \
     X(BindSampler) X(BindTexture) X(BindVertexArray) X(BlendFunc) X(BlitFramebuffer) X(BufferData) \
     X(CheckFramebufferStatus) X(Clear) X(ClearColor) X(ClearDepth) X(ClearStencil) X(ColorMask) X(CompileShader) \
-    X(CompressedTexImage2D) X(CompressedTexSubImage2D) X(CreateProgram) X(CopyTexImage2D) X(CreateShader) X(CullFace) \
+    X(CompressedTexImage2D) X(CompressedTexSubImage2D) X(CreateProgram) X(CreateShader) X(CullFace) \
     X(DeleteBuffers) X(DeleteFramebuffers) X(DeleteProgram) X(DeleteProgramPipelines) X(DeleteRenderbuffers) \
     X(DeleteShader) X(DeleteTextures) X(DeleteVertexArrays) X(DepthFunc) X(DepthMask) \
     X(DepthRange) X(DetachShader) X(Disable) X(DrawArrays) X(DrawElementsBaseVertex) \

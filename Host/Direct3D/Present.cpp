@@ -84,17 +84,17 @@ void Core::Present() {
     if (!m_setup.window || SDL_GetWindowFlags(m_window) & SDL_WINDOW_MINIMIZED || width <= 0 || height <= 0)
         return;
     const HostRect rect = PictureRect();
-    bool identity = true;
-    for (u32 i = 0; i < 256; ++i)
-        identity = identity && m_gamma.red[i] >> 1 == 257 * i >> 1 && m_gamma.green[i] >> 1 == 257 * i >> 1 &&
-                   m_gamma.blue[i] >> 1 == 257 * i >> 1;
+    bool usesRamp = false;
+    for (u32 i = 0; i < 256 && !m_setup.windowed; ++i)
+        usesRamp = usesRamp || m_gamma.red[i] >> 1 != 257 * i >> 1 || m_gamma.green[i] >> 1 != 257 * i >> 1 ||
+                   m_gamma.blue[i] >> 1 != 257 * i >> 1;
 
-    GLuint picture = Framebuffer(&Resolve(*m_backBuffer.Get()), nullptr);
-    BindFramebuffers(picture, 0);
+    Surface& picture = Resolve(*m_backBuffer.Get());
+    BindFramebuffers(Framebuffer(&picture, nullptr), 0);
     // Drawn in software, a window keeps the size that it was made with until its first picture is out: that one is
     // black.
     const bool isFirst = !std::exchange(m_hasPresented, true);
-    if (!m_setup.windowed || isFirst) {
+    if (rect.Width() < width || rect.Height() < height || isFirst) {
         gl.ClearColor(0, 0, 0, 1);
         gl.ColorMask(1, 1, 1, 1);
         gl.Clear(GL_COLOR_BUFFER_BIT);
@@ -104,58 +104,58 @@ void Core::Present() {
         SDL_GL_SwapWindow(m_window);
         gl.Clear(GL_COLOR_BUFFER_BIT);
     }
-    if (m_setup.windowed || identity) {
-        // The window's row 0 is at the bottom, the picture's on top.
-        bool scaled = u32(rect.Width()) != m_setup.width || u32(rect.Height()) != m_setup.height;
-        gl.BlitFramebuffer(0, 0, GLint(m_setup.width), GLint(m_setup.height), rect.left, height - rect.top, rect.right,
-                           height - rect.bottom, GL_COLOR_BUFFER_BIT, scaled ? GL_LINEAR : GL_NEAREST);
-    } else {
-        DrawGamma(rect, height);
-    }
+    const GLint columns = GLint(m_setup.width), rows = GLint(m_setup.height);
+    if (usesRamp || rect.Width() != columns || rect.Height() != rows)
+        DrawPicture(picture.Name(), rect, height, usesRamp);
+    else                                             // the window's row 0 is at the bottom, the picture's on top
+        gl.BlitFramebuffer(0, 0, columns, rows, rect.left, height - rect.top, rect.right, height - rect.bottom,
+                           GL_COLOR_BUFFER_BIT, GL_NEAREST);
     SDL_GL_SwapWindow(m_window);
     if (m_waitsItself)
         AwaitScreen();
 }
 
-// Draws the picture with every channel looked up in the ramp.
-void Core::DrawGamma(const HostRect& rect, s32 height) {
-    if (!m_gammaPipeline) {
+// Scales the picture, or looks every channel up in the ramp. The software driver has a quick way to scale, a third of a
+// blit's time, for a plain program with a coordinate of four numbers.
+void Core::DrawPicture(GLuint picture, const HostRect& rect, s32 height, bool usesRamp) {
+    GLuint& pipeline = m_presentPipelines[usesRamp];
+    if (!pipeline) {
+        const std::string head = "#version 330 core\n#extension GL_ARB_separate_shader_objects : require\n";
         VertexProgram vertex;
         FragmentProgram fragment;
-        vertex.name = m_programs.Build(GL_VERTEX_SHADER,
-            "#version 330 core\n#extension GL_ARB_separate_shader_objects : require\n"
-            "out gl_PerVertex { vec4 gl_Position; };\nlayout(location = 0) out vec2 at;\n"
+        vertex.name = m_programs.Build(GL_VERTEX_SHADER, head +
+            "out gl_PerVertex { vec4 gl_Position; };\nlayout(location = 0) out vec4 at;\n"
             "void main() {\n"
             "    vec2 corner = vec2(gl_VertexID == 1 ? 2.0 : 0.0, gl_VertexID == 2 ? 2.0 : 0.0);\n"
-            "    at = vec2(corner.x, 1.0 - corner.y);\n"
+            "    at = vec4(corner.x, 1.0 - corner.y, 0.0, 1.0);\n"
             "    gl_Position = vec4(corner * 2.0 - 1.0, 0.0, 1.0);\n}\n");
-        fragment.name = m_programs.Build(GL_FRAGMENT_SHADER,
-            "#version 330 core\n#extension GL_ARB_separate_shader_objects : require\n"
-            "layout(location = 0) in vec2 at;\nlayout(location = 0) out vec4 result;\n"
+        fragment.name = m_programs.Build(GL_FRAGMENT_SHADER, head +
+            "layout(location = 0) in vec4 at;\nlayout(location = 0) out vec4 result;\n"
             "uniform sampler2D picture, ramp;\n"
-            "void main() {\n"
-            "    vec3 c = (texture(picture, at).rgb * 255.0 + 0.5) / 256.0;\n"
+            "void main() {\n    result = texture(picture, at.xy);\n" + (usesRamp ?
+            "    vec3 c = (result.rgb * 255.0 + 0.5) / 256.0;\n"
             "    result = vec4(texture(ramp, vec2(c.r, 0.5)).r, texture(ramp, vec2(c.g, 0.5)).g,\n"
-            "                  texture(ramp, vec2(c.b, 0.5)).b, 1.0);\n}\n");
+            "                  texture(ramp, vec2(c.b, 0.5)).b, 1.0);\n}\n" : "}\n"));
         gl.ProgramUniform1i(fragment.name, gl.GetUniformLocation(fragment.name, "ramp"), 1);
-        m_gammaPipeline = m_programs.Pipeline(vertex, fragment);
-        gl.GenVertexArrays(1, &m_gammaArray);
-        gl.GenTextures(1, &m_gammaTexture);
-        gl.GenTextures(1, &m_gammaPicture);
+        pipeline = m_programs.Pipeline(vertex, fragment);
     }
-    GLint width = GLint(m_setup.width), rows = GLint(m_setup.height);
-    auto bind = [&](u32 unit, GLuint texture, bool linear) {
+    if (!m_presentArray) {
+        gl.GenVertexArrays(1, &m_presentArray);
+        gl.GenTextures(1, &m_gammaTexture);
+    }
+    auto bind = [&](u32 unit, GLuint texture, GLint filter) {
         gl.ActiveTexture(GL_TEXTURE0 + unit);
         gl.BindTexture(GL_TEXTURE_2D, texture);
         gl.BindSampler(unit, 0);
         gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
         gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
         gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, linear ? GL_LINEAR : GL_NEAREST);
-        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, linear ? GL_LINEAR : GL_NEAREST);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
     };
-    bind(1, m_gammaTexture, false);
-    if (m_gammaChanged) {
+    if (usesRamp)
+        bind(1, m_gammaTexture, GL_NEAREST);
+    if (usesRamp && m_gammaChanged) {
         u16 ramp[256][3];
         for (u32 i = 0; i < 256; ++i) {
             ramp[i][0] = m_gamma.red[i];
@@ -165,16 +165,17 @@ void Core::DrawGamma(const HostRect& rect, s32 height) {
         gl.TexImage2D(GL_TEXTURE_2D, 0, GL_RGB16, 256, 1, 0, GL_RGB, GL_UNSIGNED_SHORT, ramp);
         m_gammaChanged = false;
     }
-    bind(0, m_gammaPicture, true);
-    gl.CopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, width, rows, 0);
+    bind(0, picture, GL_LINEAR);
 
     for (GLenum what : {GL_BLEND, GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE})
         gl.Disable(what);
+    gl.ColorMask(1, 1, 1, 1);
     gl.PolygonMode(GL_FRONT_AND_BACK, GL_FILL);
+    gl.Viewport(0, 0, 0, 0);                         // at a change of it, drivers learn of the window's new height
     gl.Viewport(rect.left, height - rect.bottom, rect.Width(), rect.Height());
     gl.DepthRange(0, 1);
-    gl.BindProgramPipeline(m_gammaPipeline);
-    gl.BindVertexArray(m_gammaArray);
+    gl.BindProgramPipeline(pipeline);
+    gl.BindVertexArray(m_presentArray);
     gl.DrawArrays(GL_TRIANGLES, 0, 3);
 
     m_unit = 0;

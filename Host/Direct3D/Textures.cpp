@@ -30,6 +30,12 @@ static constexpr FormatInfo FORMATS[] = {
     {D3DFMT_DXT5, true, false, 16, true, 0x83F3, 0, 0, {GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA}},
 };
 
+// Left the choice, the software driver keeps the order of bytes in which pixels come. Its windows have the same, so
+// textures and the finished picture are copied as they are. A card turns them in passing.
+static GLenum FourBytes() {
+    return AdapterGet().isSoftware ? GL_RGBA : GL_RGBA8;
+}
+
 const FormatInfo* FormatFind(D3DFORMAT format) {
     for (const FormatInfo& info : FORMATS) {
         if (info.format == format)
@@ -109,12 +115,12 @@ void Texture::SendWhole(u32 face, u32 level, const u8* pixels) {
                       data);
     };
     if (m_isUnpacked)
-        send(GL_RGBA8, GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, Unpack(format, pixels, pitch, width, height).data());
+        send(FourBytes(), GL_BGRA, GL_UNSIGNED_INT_8_8_8_8_REV, Unpack(format, pixels, pitch, width, height).data());
     else if (format.blocks)
         gl.CompressedTexImage2D(Target(face), GLint(level), format.internal, GLsizei(width), GLsizei(height), 0,
                                 GLsizei(pitch * FormatRows(format, height)), pixels);
     else
-        send(format.internal, format.layout, format.type, pixels);
+        send(format.internal == GL_RGBA8 ? FourBytes() : format.internal, format.layout, format.type, pixels);
 }
 
 bool Texture::Make() {
@@ -326,7 +332,12 @@ Surface::~Surface() {
     if (m_name) {
         m_core.Use();
         m_core.ForgetSurfaces(m_key >> 4);
-        gl.DeleteRenderbuffers(1, &m_name);
+        if (IsTexture()) {
+            m_core.ForgetTexture(m_name);
+            gl.DeleteTextures(1, &m_name);
+        } else {
+            gl.DeleteRenderbuffers(1, &m_name);
+        }
     }
     m_textureFace = nullptr;
     m_core.RemoveUser(m_desc.Pool);
@@ -340,6 +351,14 @@ bool Surface::Make() {
     }
     m_core.Use();
     while (gl.GetError() != GL_NO_ERROR) {
+    }
+    if (IsTexture()) {
+        gl.GenTextures(1, &m_name);
+        m_core.BindForUpload(GL_TEXTURE_2D, m_name);
+        gl.TexImage2D(GL_TEXTURE_2D, 0, GLint(FourBytes()), GLsizei(m_desc.Width), GLsizei(m_desc.Height), 0, GL_BGRA,
+                      GL_UNSIGNED_INT_8_8_8_8_REV, nullptr);
+        gl.TexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
+        return gl.GetError() == GL_NO_ERROR;
     }
     gl.GenRenderbuffers(1, &m_name);
     gl.BindRenderbuffer(GL_RENDERBUFFER, m_name);
@@ -396,6 +415,8 @@ HRESULT Surface::UnlockRect() {
 void Surface::Attach(GLenum attachment) {
     if (m_texture)
         gl.FramebufferTexture2D(GL_FRAMEBUFFER, attachment, GL_TEXTURE_2D, m_texture->Name(), GLint(m_level));
+    else if (IsTexture())
+        gl.FramebufferTexture2D(GL_FRAMEBUFFER, attachment, GL_TEXTURE_2D, m_name, 0);
     else
         gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, attachment, GL_RENDERBUFFER, m_name);
 }

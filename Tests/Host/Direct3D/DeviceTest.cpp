@@ -263,6 +263,17 @@ TEST(Direct3D, PresentsUprightAndInProportion) {
     }
 }
 
+TEST(Direct3D, PresentsSmoothEdgesAtAnySize) {
+    for (u32 width : {64u, 32u}) {
+        Scene scene(width, 64, 4);
+        scene.Clear(0xFF000080);
+        scene.Quad(0, 0, f32(width) / 2, 64, 0xFFFF0000);
+        const Picture picture = Window(scene);
+        EXPECT_EQ(picture.At(20, 30), 0xFFFF0000) << width;
+        EXPECT_EQ(picture.At(44, 30), 0xFF000080) << width;
+    }
+}
+
 TEST(Direct3D, FollowsWhatHappensToItsWindow) {
     Scene scene(32, 32);
     auto shows = [&](const char* what) {
