@@ -49,7 +49,7 @@ void Collect(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
     constexpr GrBounds nowhere{};
     for (u32 i = 0; i < model->parts.size(); ++i) {
         const CGrModel::Part& part = model->parts[i];
-        if (!part.enabled || !part.geometry || part.geometry->IsEmpty() || !GrMaterialIsValid(part.material.Get()) ||
+        if (!part.enabled || !part.geometry || part.geometry->IsEmpty() ||
             !GrMaterialIsReadyObject(part.material.Get()))
             continue;
 
