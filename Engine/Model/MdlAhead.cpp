@@ -4,13 +4,12 @@
 #include <algorithm>
 #include <deque>
 #include <mutex>
-#include <set>
 
 namespace {
 
 struct Read {
     u32 fileId;
-    MdlAheadFiles files;
+    MdlFileContent content;
 };
 std::mutex s_lock;                                // of these four
 std::deque<u32> s_wanted;                         // the one under way is the first
@@ -18,28 +17,16 @@ std::deque<Read> s_read;
 bool s_isOn, s_isRunning;
 
 HostWaitable* s_thread;                           // ends when nothing is left to be read
-std::set<u32> s_animations;                       // the thread's: many figures name the same ones, which are read once
-
-MdlAheadFiles ReadAll(u32 fileId) {
-    MdlAheadFiles files;
-    const std::u16string name = MdlNameOf(fileId);
-    const MdlFileContent& model = files[fileId] = MdlReadFile(name.c_str(), MDL_WANT_BOTH);
-    if (model.definition)
-        for (const std::u16string& listed : model.definition->animationNames)
-            if (const u32 id = FileNameToId(listed.c_str()); id && s_animations.insert(id).second)
-                files[id] = MdlReadFile(listed.c_str(), MDL_WANT_DEFINITION);
-    return files;
-}
 
 u32 ReadWanted(ExeThreadRecord&) {
     std::unique_lock guard(s_lock);
     while (!s_wanted.empty()) {
         const u32 fileId = s_wanted.front();
         guard.unlock();
-        MdlAheadFiles files = ReadAll(fileId);
+        MdlFileContent content = MdlReadFile(MdlNameOf(fileId).c_str(), MDL_WANT_BOTH);
         guard.lock();
         if (s_isOn)
-            s_read.push_back({fileId, std::move(files)});
+            s_read.push_back({fileId, std::move(content)});
         if (!s_wanted.empty())
             s_wanted.pop_front();
     }
@@ -65,7 +52,6 @@ void MdlAheadSwitch(bool on) {
         s_read.clear();
     }
     AwaitThread();
-    s_animations.clear();
 }
 
 bool MdlAheadIsOn() { return s_isOn; }
@@ -84,12 +70,12 @@ void MdlAheadRead(u32 fileId) {
     s_thread = ExeThreadCreate(ReadWanted, nullptr, u"MdlAhead");
 }
 
-bool MdlAheadTake(u32& fileId, MdlAheadFiles& files) {
+bool MdlAheadTake(u32& fileId, MdlFileContent& content) {
     const std::lock_guard guard(s_lock);
     if (s_read.empty())
         return false;
     fileId = s_read.front().fileId;
-    files = std::move(s_read.front().files);
+    content = std::move(s_read.front().content);
     s_read.pop_front();
     return true;
 }

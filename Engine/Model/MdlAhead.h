@@ -1,14 +1,10 @@
 #pragma once
 #include "Engine/Model/MdlLoad.h"
 
-#include <map>
-
 // While it is on, files of models are read, and expanded if they still are as a server delivers them, on a thread of
 // their own: a large one takes longer than a frame lasts. What is made from such a file stays unseen until then.
-
-using MdlAheadFiles = std::map<u32, MdlFileContent>;            // one file, and the animation files that it names
 
 void MdlAheadSwitch(bool on);                     // off: what is still to be read is forgotten
 bool MdlAheadIsOn();
 void MdlAheadRead(u32 fileId);                    // MdlAheadTake has it later; asking again changes nothing
-bool MdlAheadTake(u32& fileId, MdlAheadFiles& files);           // the next one that is read
+bool MdlAheadTake(u32& fileId, MdlFileContent& content);        // the next one that is read

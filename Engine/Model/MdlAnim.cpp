@@ -84,7 +84,7 @@ CModel* CreateEffect(CModel& model, const ModelDefinition& definition, u32 effec
 
 void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, MdlTicks to) {
     model.StartSounds(*state.sequence, from - state.sequence->start, to - state.sequence->start);
-    const ModelDefinition& source = *model.definition->Animation(state.sequence->animation);
+    const ModelDefinition& source = model.SourceOf(*state.sequence);
     const auto& events = source.file->modelEvents;
     auto at = std::lower_bound(events.begin(), events.end(), from,
                                [](const MdlModelEvent& event, MdlTicks time) { return event.time < time; });
@@ -226,7 +226,7 @@ void CModel::Pose(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
     const MdlDefinitionFile& own = *definition->file;
     auto keysOf = [&](const MdlSequenceState& s) -> const std::vector<MdlBoneKeys>& {
-        return definition->Animation(s.sequence->animation)->file->boneKeys;
+        return SourceOf(*s.sequence).file->boneKeys;
     };
     const auto& first = keysOf(primary);
     const auto& second = weight != 0 ? keysOf(secondary) : first;
@@ -322,7 +322,7 @@ void CModel::AnimateColors() {
     flags &= ~u32(MDL_INST_COLORS_DIRTY);
     if (flags & MDL_INST_TINTED)
         return;
-    const auto& tracks = definition->Animation(primary.sequence->animation)->file->colorTracks;
+    const auto& tracks = SourceOf(*primary.sequence).file->colorTracks;
     const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());      // those have their own colours
     ForEachPart([&](u32 part, u32 number) {
         if (part >= firstStreak)
@@ -387,7 +387,7 @@ void CModel::AnimateConstants() {
 void CModel::AnimateVisibility() {
     if (definition->file->visTracks.empty())
         return;
-    const auto& tracks = definition->Animation(primary.sequence->animation)->file->visTracks;
+    const auto& tracks = SourceOf(*primary.sequence).file->visTracks;
     const u32 count = u32(std::min(tracks.size(), geometry->visTargets.size()));
     for (u32 i = 0; i < count; ++i) {
         const MdlVisTrack& track = tracks[i];

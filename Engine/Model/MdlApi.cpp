@@ -63,29 +63,52 @@ CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
     : geometry(std::move(loaded.geometry)), definition(std::move(loaded.definition)), position(at),
       flags(createFlags | MDL_INST_DIRTY | MDL_INST_ORIENTED) {
     ++s_count;
-    TakeDefinition();
+    TakeRepertoire();
+    TakeBody();
 }
 
-void CModel::TakeDefinition() {
+void CModel::TakeBody() {
     file = definition->file;
-    layers.clear();
-    transitionTime = transitionLength = 0;
-    flags &= ~u32(MDL_INST_IN_TRANSITION | MDL_INST_POSED);
-    visBits = ~0u;
-    if (definition->HasSequences()) {
-        primary.sequence = &definition->file->sequences[0];
-        primary.time = primary.sequence->start;
-    }
-    if (locations.empty())                        // else only its sequences are others
-        MakeLocations();
+    MakeLocations();
     if (definition->flags & MDL_DEF_IMPOSTOR && !(flags & MODEL_NO_IMPOSTOR)) {
         impostor = std::make_unique<MdlImpostor>(*this);
         SetImpostorDistance(impostorDistance);
     }
 }
 
+// What it plays goes on. What it should play, and couldn't until now, begins.
+void CModel::TakeRepertoire() {
+    const auto before = std::exchange(repertoire, definition->repertoire);
+    if (repertoire == before || repertoire->sequences.empty())
+        return;
+    const auto goesOn = [&](MdlSequenceState& state) {
+        const MdlSequence* old = state.sequence;
+        const MdlSequence* now = old ? repertoire->Find(old->id, old->variant) : nullptr;
+        if (now)
+            state.time = std::min<MdlTicks>(state.time - old->start + now->start, now->end);
+        state.sequence = now;
+        return now != nullptr;
+    };
+    std::erase_if(layers, [&](MdlLayer& layer) { return !goesOn(layer); });
+    const MdlSequence& first = repertoire->sequences[0];
+    if (!goesOn(primary))
+        primary = {primary.flags, first.start, &first};
+    if (!goesOn(secondary)) {
+        transitionTime = transitionLength = 0;
+        flags &= ~u32(MDL_INST_IN_TRANSITION);
+    }
+    const bool isFirst = !before || before->sequences.empty();
+    if (wantedSequence && FindSequence(wantedSequence)->id != primary.sequence->id)
+        Play(wantedSequence, wantedSequenceFlags);
+    else if (isFirst)
+        PropagateSequence(first.id);
+    if (isFirst)
+        transitionTime = transitionLength = 0;    // nobody has seen what it would come from
+}
+
 CModel::~CModel() {
     impostor.reset();
+    lateLinks.clear();
     ForEachChild([](u32, CModel* child) {
         child->flags &= ~u32(MDL_INST_LINKED);
         child->Release();
@@ -93,6 +116,9 @@ CModel::~CModel() {
     DropRenderObjects();
     geometry = {};
     definition = {};
+    repertoire = {};
+    skeleton = {};
+    parts.clear();
     if (--s_count == 0 && !s_keepsCache)
         ReleaseAllData();
 }
@@ -190,44 +216,40 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
 
 u32 CModel::CountAwaited() const {
     const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
-    return isAwaited(geometry) + isAwaited(skeleton ? skeleton : definition) +
+    return isAwaited(geometry) + (skeleton ? skeleton : definition)->IsAwaited() +
            u32(std::ranges::count_if(parts, isAwaited));
 }
 
 void CModel::Await() {
     awaited = CountAwaited();
     awaitedLink.Unlink();
-    if (awaited) {
-        s_incomplete.AddTail(this);
-    } else {
+    if (!awaited)
         parts.clear();
-        skeleton = {};
-    }
+    if (awaited || std::ranges::any_of(repertoire->lenders, [](const auto& lender) { return lender->awaited != 0; }))
+        s_incomplete.AddTail(this);
 }
 
 void CModel::Complete() {
-    const bool isNew = file != (skeleton ? skeleton : definition)->file;        // it begins what it plays anew
-    if (CountAwaited() == awaited && !isNew)
-        return;
-    if (isNew && skeleton && !IsLoaded()) {
+    const bool hasNewBody = file != (skeleton ? skeleton : definition)->file;
+    if (hasNewBody && skeleton)
         definition->BecomeCloneOf(*skeleton);
-    } else if (isNew && skeleton) {
-        definition->file = skeleton->file;
-        definition->animations = skeleton->animations;
+    else if (skeleton)
+        definition->repertoire = skeleton->repertoire;
+    TakeRepertoire();
+    if (hasNewBody)
+        TakeBody();
+    if (CountAwaited() != awaited) {
+        if (!parts.empty()) {
+            SetParts(std::exchange(parts, {}), nullptr);
+        } else if (!skeleton) {
+            DropRenderObjects();
+            Build();
+            GrModelSetLayer(model.get(), layer);
+            MarkDirty();
+        }
     }
-    if (isNew)
-        TakeDefinition();
-    if (!parts.empty()) {
-        SetParts(std::exchange(parts, {}), nullptr);
-    } else if (!skeleton) {
-        DropRenderObjects();
-        Build();
-        GrModelSetLayer(model.get(), layer);
-        MarkDirty();
-    }
-    const MdlSequence* wanted = isNew && wantedSequence ? FindSequence(wantedSequence) : nullptr;
-    if (wanted)
-        StartSequence(*wanted, wantedSequenceFlags | MODEL_SEQ_NO_BLEND);
+    for (const LateLink& late : hasNewBody ? std::exchange(lateLinks, {}) : std::vector<LateLink>())
+        Link(late.key, late.child.Get(), late.flags);
     Await();
 }
 
@@ -326,6 +348,11 @@ void ModelBuildMatrix(const Vec3& p, const Vec3& f, const Vec3& u, f32 scale, f3
 // ---- Links ----
 
 void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
+    if (awaited && definition->file->boneKeys.empty()) {
+        if (!(linkFlags & MODEL_LINK_UNTIL_DONE))
+            lateLinks.push_back({key, child, linkFlags});
+        return;
+    }
     if (child->flags & MDL_INST_LINKED) {
         LogPrintf(LOG_ERROR, "ModelLink(): Trying to link model that is already linked");
         return;
@@ -361,8 +388,8 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     }
     if (!(linkFlags & MODEL_LINK_OWN_SEQUENCES)) {
         child->flags |= MDL_INST_PARENT_SEQUENCES;
-        if (primary.sequence && child->definition->HasSequences())
-            child->StartSequence(*child->FindSequence(primary.sequence->id), sequenceFlags);
+        if (primary.sequence)
+            child->Play(primary.sequence->id, sequenceFlags);
     }
     if (linkFlags & MODEL_LINK_BY_POSITION)
         child->flags |= MDL_INST_BY_POSITION;
@@ -371,6 +398,7 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
 }
 
 void CModel::Unlink(u32 key, CModel* child) {
+    std::erase_if(lateLinks, [&](const LateLink& late) { return late.key == key && late.child.Get() == child; });
     for (u32 i = 0; i < locations.size(); ++i) {
         auto& children = locations[i].children;
         const auto at = std::find(children.begin(), children.end(), child);
@@ -601,7 +629,7 @@ void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
 bool ModelIsLoaded(HModel model) { return MdlGet(model)->IsLoaded(); }
 bool ModelIsComing(HModel handle) {
     const CModel& model = *MdlGet(handle);
-    return model.geometry->isComing || model.definition->isComing || (model.skeleton && model.skeleton->isComing);
+    return model.geometry->isComing || (model.skeleton ? model.skeleton : model.definition)->IsComing();
 }
 bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }

@@ -105,9 +105,12 @@ public:
         MdlWriter listed;
         CopyNames(MdlChunkData(m_packed, MDL_PACKED_ANIMATIONS).Bytes(), listed);
         MdlAnimationList animations = MdlReadNames(listed.bytes);
+        MdlWriter lateSounds;
         Expand(MDL_PACKED_DEFINITION, model, MDL_DEFINITION, [&](std::span<const u8> packed, MdlWriter& out) {
-            return MdlExpandDefinition(packed, m_name, animations, out);
+            return MdlExpandDefinition(packed, m_name, animations, out, lateSounds);
         }, m_definition.kindFlags);
+        if (!lateSounds.bytes.empty())
+            PutChunk(model, MDL_LATE_SOUNDS, lateSounds);
         if (!animations.empty())
             WriteAnimations(animations);
 

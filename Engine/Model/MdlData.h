@@ -353,13 +353,15 @@ struct MdlDeformer {                              // the bones that a sequence m
 };
 struct MdlSequence {
     u32 id, animation;                            // 0: this file's own tracks, else a file of the list
+    u32 variant;                                  // its place among those with the id
     s32 start, end;
     u32 data;
     s32 loopStart;                                // behind the start
     u32 firstEvent, eventCount;
 };
+constexpr u32 MDL_WHILE_THERE = 0xFFFFFFFF;       // in place of a sequence: as long as the model is there
 struct MdlSoundEvent {
-    u32 sequence;                                 // number; beyond the last one: as long as the model is there
+    u32 sequence, variant;                        // by its id: another file may bring it later
     s32 time;                                     // behind the sequence's start
     u32 sound;
     s32 range;                                    // how far it is heard; 0: as usual
@@ -383,7 +385,7 @@ struct MdlDefinitionFile {
     std::vector<MdlBoneKeys>      boneKeys;
     std::vector<MdlTexAnimKeys>   texAnimKeys;
     std::vector<MdlDeformer>      deformers;      // by sequence and second key
-    std::vector<MdlSequence>      sequences;      // by id
+    std::vector<MdlSequence> sequences;    // by id; also those that were lent when the file was expanded
     std::vector<ModelSequenceEvent> events;
     std::vector<MdlVisTrack>      visTracks;
     std::vector<MdlSoundEvent>    soundEvents;    // by sequence and time
@@ -396,6 +398,17 @@ struct MdlDefinitionFile {
     std::vector<std::u16string> soundNames, animationNames, effectNames;
 };
 
+// What a model can play: its own sequences, and those that other files lend it. It never changes: when one of them
+// comes late, there is another.
+struct MdlRepertoire {
+    u32 number = 0;                               // no other has it
+    std::vector<MdlSequence> sequences;           // by id
+    std::vector<ModelSequenceEvent> events;
+    std::vector<MdlRef<class ModelDefinition>> lenders;         // as the sequences count them, from 1
+
+    const MdlSequence* Find(u32 id, u32 variant = 0) const;     // null: it has none
+};
+
 class ModelDefinition final : public MdlShared {
 public:
     explicit ModelDefinition(const char16_t* fileName);
@@ -405,12 +418,14 @@ public:
     void BecomeCloneOf(const ModelDefinition& other);
     void ResetClone();
 
-    bool HasSequences() const { return !file->sequences.empty(); }
-    // The bones and tracks that a sequence uses.
-    ModelDefinition* Animation(u32 index) { return index ? animations[index - 1].Get() : this; }
+    bool HasSequences() const { return !repertoire->sequences.empty(); }
+    // It can't be shown before a file has come, or has been read: its own, or whoever has the first sequences for it.
+    bool IsAwaited() const;
+    bool IsComing() const;
 
-    std::shared_ptr<const MdlDefinitionFile> file;              // never null
+    // Neither is ever null.
+    std::shared_ptr<const MdlDefinitionFile> file;
+    std::shared_ptr<const MdlRepertoire> repertoire;
     MdlSkeleton skeleton;
     u32  flags = 0;
-    std::vector<MdlRef<ModelDefinition>> animations;
 };

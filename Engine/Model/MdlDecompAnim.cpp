@@ -36,8 +36,9 @@ struct SoundEvent {
 
 class Expander {
 public:
-    Expander(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations)
-        : m_in(packed), m_name(name), m_animations(animations) {}
+    Expander(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
+             MdlWriter& lateSounds)
+        : m_in(packed), m_name(name), m_animations(animations), m_lateSounds(lateSounds) {}
 
     bool Run(MdlWriter& out) {
         const auto head = m_in.Take(MDL_PACKED_DEFINITION_HEADER);
@@ -265,12 +266,8 @@ private:
         const char* problem = nullptr;
         if (!FileNameToId(name.c_str()) || !MdlReadAnimationFile(name.c_str(), file))
             problem = "Parse error";
-        else if (file.signature != m_head.signature)
-            problem = "Model signatures differ";
-        else if (file.boneKeys.size() != m_head.bones)
-            problem = "Animation counts differ";
-        else if (file.visSignature != m_head.visSignature)
-            problem = "Vis signatures differ";
+        else if (const char* mismatch = MdlFindMismatch(file, m_head.signature, m_head.bones, m_head.visSignature))
+            problem = mismatch;
         else if (name == m_name || std::ranges::find(file.animationNames, m_name) != file.animationNames.end())
             problem = "It takes its own animations from the model";
         else if (files.size() == MAX_FILES)
@@ -280,7 +277,8 @@ private:
             LogPrintf(LOG_ERROR, "failed to combine skeleton %S", MdlShowName(name.c_str()));
             const u32 id = FileNameToId(name.c_str());
             if (!id || MdlIsInArchive(id))
-                return;                           // else it may still come
+                return;
+            m_isIncomplete = true;                // it may still come
         }
 
         m_animations.push_back(name);
@@ -325,6 +323,11 @@ private:
             } else if (id == WHILE_THERE) {
                 e.sequence = NO_SEQUENCE;
                 e.time = 0;
+            } else if (m_isIncomplete) {
+                m_lateSounds.Put(id);
+                m_lateSounds.Put(variant);
+                PutSound(m_lateSounds, e);
+                continue;
             } else {
                 LogPrintf(LOG_ERROR, "Model (%S): Sound effect missing sequence %u:%u", MdlShowName(m_name.c_str()),
                           id, variant);
@@ -339,13 +342,15 @@ private:
     void WriteSounds(MdlWriter& out) const {
         for (const SoundEvent& e : m_soundEvents)
             out.Put(e.sequence);
-        for (const SoundEvent& e : m_soundEvents) {
-            out.Put(e.time);
-            out.Put(e.sound);
-            out.Put(e.param);
-            out.Put(e.position);
-        }
+        for (const SoundEvent& e : m_soundEvents)
+            PutSound(out, e);
         out.PutBytes(m_sounds);
+    }
+    static void PutSound(MdlWriter& out, const SoundEvent& e) {
+        out.Put(e.time);
+        out.Put(e.sound);
+        out.Put(e.param);
+        out.Put(e.position);
     }
 
     static constexpr u32 SOUND_RECORD = 12;
@@ -353,6 +358,8 @@ private:
     MsReader m_in;
     const std::u16string& m_name;
     MdlAnimationList& m_animations;
+    MdlWriter& m_lateSounds;
+    bool m_isIncomplete = false;
     MdlDefinitionHeader m_head{};
     MdlWriter m_sections[SECTIONS];
     Sequences m_sequences;
@@ -373,9 +380,13 @@ std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequenc
                 all.push_back(sequence);
             }
     std::ranges::stable_sort(all, {}, &MdlSequence::id);
-    for (const MdlSequence& sequence : all)
-        if (kept.empty() || kept.back().id != sequence.id || kept.back().animation == sequence.animation)
-            kept.push_back(sequence);
+    for (MdlSequence& sequence : all) {
+        const MdlSequence* last = kept.empty() || kept.back().id != sequence.id ? nullptr : &kept.back();
+        if (last && last->animation != sequence.animation)
+            continue;
+        sequence.variant = last ? last->variant + 1 : 0;
+        kept.push_back(sequence);
+    }
     if (kept.size() > MAX_SEQUENCES) {
         LogPrintf(LOG_ERROR, "skeleton exceeds maximum sequences after combination");
         kept.resize(MAX_SEQUENCES);
@@ -383,7 +394,14 @@ std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequenc
     return kept;
 }
 
+const char* MdlFindMismatch(const MdlDefinitionFile& lender, u32 signature, size_t bones, u32 visSignature) {
+    return lender.signature != signature         ? "Model signatures differ"
+           : lender.boneKeys.size() != bones     ? "Animation counts differ"
+           : lender.visSignature != visSignature ? "Vis signatures differ"
+                                                 : nullptr;
+}
+
 bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
-                         MdlWriter& out) {
-    return Expander(packed, name, animations).Run(out);
+                         MdlWriter& out, MdlWriter& lateSounds) {
+    return Expander(packed, name, animations, lateSounds).Run(out);
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 // Chunk 4001, everything of a model that moves: MdlDefinitionHeader, then the sections in the order in which
 // MdlReadDefinition reads them, back to back. Bytes behind the last one don't matter.
@@ -28,6 +29,13 @@ bool ReadNamedTracks(MsReader& in, u32 count, std::vector<MdlNamedTrack<T>>& out
         out.push_back({ReadTrack<T>(in, keys), id});
     }
     return !in.HasFailed();
+}
+
+MdlSoundEvent ReadSoundEvent(MsReader& in, u32 sequence, u32 variant) {
+    MdlSoundEvent e{sequence, variant, in.Get<s32>(), in.Get<u32>(), in.Get<s32>(), {}};
+    for (f32* coordinate : {&e.position.x, &e.position.y, &e.position.z})
+        *coordinate = in.Get<s16>();
+    return e;
 }
 
 class Loader {
@@ -129,6 +137,8 @@ private:
             s.loopStart = std::max(m_in.Get<s32>(), 0);
             s.data = m_in.Get<u32>();
             s.eventCount = endEvent - s.firstEvent;
+            if (const MdlSequence* last = m_out.sequences.empty() ? nullptr : &m_out.sequences.back())
+                s.variant = last->id == s.id ? last->variant + 1 : 0;
             if (s.animation > m_out.animationNames.size() || s.start > s.end || s.start < -LATEST || s.end > LATEST ||
                 endEvent < s.firstEvent || endEvent > m_out.events.size())
                 return false;
@@ -147,18 +157,14 @@ private:
     }
 
     bool Sounds() {
-        const auto sequences = m_in.GetMany<u32>(m_head.soundEvents);
+        const auto numbers = m_in.GetMany<u32>(m_head.soundEvents);
         const size_t names = m_out.soundNames.size();
-        for (u32 sequence : sequences) {
-            MdlSoundEvent e{};
-            e.sequence = sequence;
-            e.time = m_in.Get<s32>();
-            e.sound = m_in.Get<u32>();
-            e.range = m_in.Get<s32>();
-            for (f32* coordinate : {&e.position.x, &e.position.y, &e.position.z})
-                *coordinate = m_in.Get<s16>();
-            const MdlSoundEvent* last = m_out.soundEvents.empty() ? nullptr : &m_out.soundEvents.back();
-            if (e.sound >= names || (last && std::pair(last->sequence, last->time) > std::pair(e.sequence, e.time)))
+        std::pair<u32, s32> last{0, std::numeric_limits<s32>::min()};
+        for (u32 number : numbers) {
+            const bool isOfOne = number < m_out.sequences.size();
+            const MdlSoundEvent e = ReadSoundEvent(m_in, isOfOne ? m_out.sequences[number].id : MDL_WHILE_THERE,
+                                                   isOfOne ? m_out.sequences[number].variant : 0);
+            if (e.sound >= names || std::exchange(last, std::pair(number, e.time)) > std::pair(number, e.time))
                 return false;
             m_out.soundEvents.push_back(e);
         }
@@ -220,4 +226,16 @@ private:
 
 MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out) {
     return Loader(chunk, out).Run();
+}
+
+void MdlReadLateSounds(std::span<const u8> chunk, MdlDefinitionFile& out) {
+    for (MsReader in(chunk); in.Left();) {
+        const u32 sequence = in.Get<u32>(), variant = in.Get<u32>();
+        const MdlSoundEvent e = ReadSoundEvent(in, sequence, variant);
+        if (!in.HasFailed() && e.sound < out.soundNames.size())
+            out.soundEvents.push_back(e);
+    }
+    std::ranges::stable_sort(out.soundEvents, {}, [](const MdlSoundEvent& e) {
+        return std::tuple(e.sequence, e.variant, e.time);
+    });
 }

@@ -96,11 +96,12 @@ public:
     u32  EffectTransform() const;                 // slot of the texture transform that effects may use
     void Link(u32 key, CModel* child, u32 linkFlags);
     void Unlink(u32 key, CModel* child);
-    void TakeDefinition();
     // A model whose files come after it
-    u32 CountAwaited() const;
+    u32 CountAwaited() const;    // of those that it is made of
     void Await();                                 // what it lacks now
     void Complete();                              // with what has come since
+    void TakeBody();
+    void TakeRepertoire();
     MdlMaterialSet* CurrentSet() const { return UsesTranslucent() ? translucentSet : mainSet; }
     bool UsesTranslucent() const { return alpha < 255 && !(flags & MDL_INST_TINTED); }
     bool IsLoaded() const { return flags & MDL_INST_LOADED; }
@@ -137,12 +138,17 @@ public:
     }
 
     // MdlSeq.cpp
+    void Play(u32 id, u32 sequenceFlags);         // or what stands in for it; then that one, when it comes late
     void StartSequence(const MdlSequence& sequence, u32 sequenceFlags);
     const MdlSequence* FindSequence(u32 id) const;          // or its fallback, or the first
     void PropagateSequence(u32 id);
     void AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags);
 
     // MdlAnim.cpp
+    // Whose bones and tracks a sequence uses
+    const ModelDefinition& SourceOf(const MdlSequence& sequence) const {
+        return sequence.animation ? *repertoire->lenders[sequence.animation - 1] : *definition;
+    }
     bool Advance(MdlSequenceState& state, MdlTicks ticks);
     f32  AdvanceBlend(MdlTicks ticks);            // the weight of the second sequence
     void PlaceMatrix(bool store);                 // onto the world stack; `store`: into the renderer model too
@@ -180,7 +186,8 @@ public:
 
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;
-    std::shared_ptr<const MdlDefinitionFile> file;              // which its sequences stand in
+    std::shared_ptr<const MdlDefinitionFile> file;              // whose places it has
+    std::shared_ptr<const MdlRepertoire> repertoire;            // what it plays stands in it
     Vec3 position;
     Vec3 forward{0, 1, 0}, up{0, 0, -1};
     f32  scale = 1;
@@ -209,12 +216,13 @@ public:
     u8  effects[4] = {};                          // highest first
     u32 materialMode = 0, overlayKind = 0;
 
-    // What it is put together from, while some of that is missing
-    MdlRef<ModelDefinition> skeleton;
-    std::vector<MdlRef<ModelGeometry>> parts;
+    MdlRef<ModelDefinition> skeleton;             // of a model that is put together: its definition is a copy of this
+    std::vector<MdlRef<ModelGeometry>> parts;     // while some of its files are missing
     u32 awaited = 0;
     TLink awaitedLink;
-    u32   wantedSequence = 0, wantedSequenceFlags = 0;          // what it would play
+    u32 wantedSequence = 0, wantedSequenceFlags = 0;            // what it plays, or would
+    struct LateLink { u32 key; MdlRef<CModel> child; u32 flags; };
+    std::vector<LateLink> lateLinks;              // until its places are known
     u32   layer = 0;                              // GrLayer
 
     u32 visBits = ~0u;

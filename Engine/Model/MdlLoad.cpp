@@ -87,9 +87,26 @@ void ModelGeometry::Empty() {
     }
 }
 
+const MdlSequence* MdlRepertoire::Find(u32 id, u32 variant) const {
+    const auto at = std::ranges::lower_bound(sequences, std::pair(id, variant), {},
+                                             [](const MdlSequence& s) { return std::pair(s.id, s.variant); });
+    return at != sequences.end() && at->id == id && at->variant == variant ? &*at : nullptr;
+}
+
 ModelDefinition::ModelDefinition(const char16_t* fileName) : MdlShared(fileName) {
-    static const auto EMPTY = std::make_shared<const MdlDefinitionFile>();
-    file = EMPTY;
+    static const auto noFile = std::make_shared<const MdlDefinitionFile>();
+    static const auto nothing = std::make_shared<const MdlRepertoire>();
+    file = noFile;
+    repertoire = nothing;
+}
+
+bool ModelDefinition::IsAwaited() const {
+    const auto isAwaited = [](const auto& lender) { return lender->awaited != 0; };
+    return awaited || (!HasSequences() && std::ranges::any_of(repertoire->lenders, isAwaited));
+}
+bool ModelDefinition::IsComing() const {
+    const auto isRead = [](const auto& lender) { return lender->isComing; };
+    return isComing || (!HasSequences() && std::ranges::any_of(repertoire->lenders, isRead));
 }
 
 MdlRef<ModelDefinition> ModelDefinition::Clone() const {
@@ -100,7 +117,7 @@ MdlRef<ModelDefinition> ModelDefinition::Clone() const {
 
 void ModelDefinition::BecomeCloneOf(const ModelDefinition& other) {
     file = other.file;
-    animations = other.animations;
+    repertoire = other.repertoire;
     flags = other.flags;
     ResetClone();
 }
@@ -152,74 +169,13 @@ void LogFailure(const std::u16string& name, u32 result) {
     LogPrintf(LOG_ERROR, "Model: load failed on '%S' (%u)", MdlShowName(name.c_str()), result);
 }
 
-// What a file took from its animation files when it was expanded: those may be others now.
-bool IsUpToDate(const ModelDefinition& definition) {
-    if (definition.animations.empty())
-        return true;
-    std::vector<const std::vector<MdlSequence>*> lists = {&definition.file->sequences};
-    for (const auto& animation : definition.animations)
-        lists.push_back(&animation->file->sequences);
-    return std::ranges::equal(
-        definition.file->sequences, MdlJoinSequences(lists), [&](const MdlSequence& taken, const MdlSequence& now) {
-            const auto& old = definition.file->events;
-            const auto& events = (now.animation ? *definition.animations[now.animation - 1] : definition).file->events;
-            for (u32 i = 0; i < taken.eventCount && i < now.eventCount; ++i)
-                if (old[taken.firstEvent + i].seconds != events[now.firstEvent + i].seconds)
-                    return false;
-            return std::tie(taken.id, taken.animation, taken.start, taken.end, taken.loopStart) ==
-                   std::tie(now.id, now.animation, now.start, now.end, now.loopStart);
-        });
-}
-
-// The sequences of a definition may lie in other files with the same skeleton. It goes without those that are still to
-// come, if it has any other.
-MdlResult LoadAnimations(ModelDefinition& definition, u32 soon) {
-    u32 missing = 0;
-    bool hasSequences = definition.HasSequences();
-    for (const std::u16string& listed : definition.file->animationNames) {
-        const std::u16string name = MdlResolveName(definition.name, listed.c_str());
-        MdlRef<ModelDefinition> animation = MdlLoadModelFile(name.c_str(), MDL_WANT_DEFINITION | soon).definition;
-        const u32 number = u32(definition.animations.size()) + 1;
-        const bool isUsed = std::ranges::count(definition.file->sequences, number, &MdlSequence::animation) != 0;
-        definition.awaited = animation->awaited;
-        definition.isComing = animation->isComing;
-        if (animation->isComing)
-            return MDL_BAD_ANIMATION;             // for now
-        if (animation->awaited && !isUsed) {
-            missing = animation->awaited;
-        } else if (!animation->HasSequences() || animation->file->boneKeys.size() != definition.file->boneKeys.size()) {
-            if (!animation->awaited)
-                LogFailure(definition.name, 2);
-            return MDL_BAD_ANIMATION;
-        }
-        hasSequences = hasSequences || animation->HasSequences();
-        definition.animations.push_back(std::move(animation));
-    }
-    definition.awaited = missing;
-    return hasSequences ? MDL_OK : MDL_BAD_ANIMATION;
-}
-
 MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
     out.soundNames = MdlReadNames(MdlChunkData(riff, MDL_SOUNDS).Bytes());
     out.animationNames = MdlReadNames(MdlChunkData(riff, MDL_ANIMATIONS).Bytes());
     out.effectNames = MdlReadNames(MdlChunkData(riff, MDL_EFFECTS).Bytes());
-    return MdlReadDefinition(MdlChunkData(riff, MDL_DEFINITION).Bytes(), out);
-}
-
-// True when the definition has become what the file holds.
-bool TakeDefinition(ModelDefinition& definition, const std::shared_ptr<const MdlDefinitionFile>& file, u32 soon) {
-    if (!file)
-        return false;
-    auto oldFile = std::exchange(definition.file, file);
-    auto oldAnimations = std::exchange(definition.animations, {});
-    if (LoadAnimations(definition, soon) != MDL_OK) {
-        definition.file = std::move(oldFile);
-        definition.animations = std::move(oldAnimations);
-        return false;
-    }
-    definition.flags = file->flags;
-    definition.ResetClone();
-    return true;
+    const MdlResult result = MdlReadDefinition(MdlChunkData(riff, MDL_DEFINITION).Bytes(), out);
+    MdlReadLateSounds(MdlChunkData(riff, MDL_LATE_SOUNDS).Bytes(), out);
+    return result;
 }
 
 // False when there is nothing to expand.
@@ -284,7 +240,8 @@ std::shared_ptr<MdlDefinitionFile> ReadDefinition(const char16_t* name, HRiff ri
 }
 
 // What has been read ahead, while it is shown
-MdlAheadFiles* s_ahead;
+struct FileRead { u32 id; MdlFileContent content; };
+std::optional<FileRead> s_read;
 
 // Reads a file into records that are empty. Either may be null. soon: MDL_WANT_SOON or 0.
 void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* definition, u32 soon) {
@@ -292,10 +249,10 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
         return;
     const u32 id = FileNameToId(name);
     MdlFileContent content;
-    const auto read = s_ahead ? s_ahead->extract(id) : MdlAheadFiles::node_type();
-    const bool isComing = read.empty() && id && soon && MdlAheadIsOn() && MdlIsInArchive(id);
-    if (!read.empty())
-        content = std::move(read.mapped());
+    const bool isRead = s_read && s_read->id == id;
+    const bool isComing = !isRead && id && soon && MdlAheadIsOn() && MdlIsInArchive(id);
+    if (isRead)
+        content = std::move(std::exchange(s_read, {})->content);
     else if (isComing)
         MdlAheadRead(id);
     else
@@ -308,14 +265,70 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
     if (content.isMissing)
         Missing().Add(id);
 
-    if (definition && content.definition &&
-        (TakeDefinition(*definition, content.definition, soon) ? !IsUpToDate(*definition) : !definition->awaited) &&
-        Expand(id))
-        TakeDefinition(*definition, MdlReadFile(name, MDL_WANT_DEFINITION).definition, soon);
+    if (definition && content.definition) {
+        definition->file = content.definition;
+        definition->flags = content.definition->flags;
+        definition->ResetClone();
+    }
     if (geometry && content.geometry)
         static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);
     if (geometry && definition && !geometry->geosets.empty() && !IsWorthAnImpostor(*geometry, *definition))
         definition->flags &= ~MDL_DEF_IMPOSTOR;
+}
+
+MdlLoaded LoadRecords(const char16_t* name, u32 wanted) {
+    bool needsGeometry = false, needsDefinition = false;
+    MdlLoaded out;
+    if (wanted & MDL_WANT_GEOMETRY)
+        out.geometry = FindOrMake<ModelGeometry>(s_geometries, name, needsGeometry);
+    if (wanted & MDL_WANT_DEFINITION)
+        out.definition = FindOrMake<ModelDefinition>(s_definitions, name, needsDefinition);
+    Fill(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr,
+         wanted & MDL_WANT_SOON);
+    return out;
+}
+
+// The animation files that a file lists, and those that they list. One that is missing is among them, still empty.
+void AddLenders(const ModelDefinition& borrower, const ModelDefinition& from, u32 soon, MdlRepertoire& out) {
+    constexpr size_t most = 255;
+    for (const std::u16string& listed : from.file->animationNames) {
+        const std::u16string name = MdlResolveName(from.name, listed.c_str());
+        const MdlRef<ModelDefinition> lender = LoadRecords(name.c_str(), MDL_WANT_DEFINITION | soon).definition;
+        const MdlDefinitionFile &file = *lender->file, &own = *borrower.file;
+        const auto isLender = [&](const auto& known) { return known.Get() == lender.Get(); };
+        if (out.lenders.size() == most || std::ranges::any_of(out.lenders, isLender))
+            continue;
+        if (!lender->awaited && (MdlFindMismatch(file, own.signature, own.boneKeys.size(), own.visSignature) ||
+                                 std::ranges::find(file.animationNames, borrower.name) != file.animationNames.end())) {
+            LogFailure(borrower.name, 2);
+            continue;
+        }
+        out.lenders.push_back(lender);
+        AddLenders(borrower, *lender, soon, out);
+    }
+}
+
+// Gathers what a model can play. The first time it waits for files that are being read, but never for missing ones.
+void Join(ModelDefinition& definition, u32 soon) {
+    static u32 s_count;
+    auto joined = std::make_shared<MdlRepertoire>();
+    joined->number = ++s_count;
+    AddLenders(definition, definition, soon, *joined);
+    std::vector<const std::vector<MdlSequence>*> lists = {&definition.file->sequences};
+    bool isComing = false;
+    for (const auto& lender : joined->lenders) {
+        lists.push_back(&lender->file->sequences);
+        isComing = isComing || lender->isComing;
+    }
+    if (definition.HasSequences() || !isComing)
+        joined->sequences = MdlJoinSequences(lists);
+    for (MdlSequence& sequence : joined->sequences) {
+        const ModelDefinition& from = sequence.animation ? *joined->lenders[sequence.animation - 1] : definition;
+        const auto events = std::span(from.file->events).subspan(sequence.firstEvent, sequence.eventCount);
+        sequence.firstEvent = u32(joined->events.size());
+        joined->events.insert(joined->events.end(), events.begin(), events.end());
+    }
+    definition.repertoire = std::move(joined);
 }
 
 void OnArrival(u32 fileId) {
@@ -328,15 +341,16 @@ void OnArrival(u32 fileId) {
     const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(find(s_definitions)));
     Fill(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_SOON);
 
-    std::vector<MdlRef<ModelDefinition>> animated;              // by this file, or nobody knows yet by which ones
+    const MdlShared* come = s_definitions.Find(name.c_str());
+    std::vector<MdlRef<ModelDefinition>> changed;
     for (MdlShared& record : s_definitions) {
-        const auto& lenders = static_cast<ModelDefinition&>(record).file->animationNames;
-        if (record.awaited && record.awaited != FileNameToId(record.name.c_str()) &&
-            (lenders.empty() || std::ranges::find(lenders, name) != lenders.end()))
-            animated.emplace_back(static_cast<ModelDefinition*>(&record));
+        auto& model = static_cast<ModelDefinition&>(record);
+        const auto hasCome = [&](const auto& lender) { return lender.Get() == come; };
+        if (come && !come->isComing && (&record == come || std::ranges::any_of(model.repertoire->lenders, hasCome)))
+            changed.emplace_back(&model);
     }
-    for (const auto& record : animated)
-        Fill(record->name.c_str(), nullptr, record.Get(), MDL_WANT_SOON);
+    for (const auto& model : changed)
+        Join(*model, MDL_WANT_SOON);
     MdlCompleteModels();
 }
 
@@ -377,10 +391,10 @@ void ModelShowRead() {
     constexpr u32 mostMs = 4;                     // of a frame
     const u32 start = TimeGetRealMs();
     u32 fileId;
-    for (MdlAheadFiles files; TimeGetRealMs() - start < mostMs && MdlAheadTake(fileId, files);) {
-        s_ahead = &files;
+    for (MdlFileContent content; TimeGetRealMs() - start < mostMs && MdlAheadTake(fileId, content);) {
+        s_read = {fileId, std::move(content)};
         OnArrival(fileId);
-        s_ahead = nullptr;
+        s_read.reset();
     }
 }
 
@@ -398,15 +412,9 @@ bool MdlIsCached(const char16_t* name, MdlWanted kind) {
 }
 
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
-    bool needsGeometry = false, needsDefinition = false;
-    MdlLoaded out;
-    if (wanted & MDL_WANT_GEOMETRY)
-        out.geometry = FindOrMake<ModelGeometry>(s_geometries, name, needsGeometry);
-    if (wanted & MDL_WANT_DEFINITION)
-        out.definition = FindOrMake<ModelDefinition>(s_definitions, name, needsDefinition);
-    needsDefinition = needsDefinition && !out.definition->HasSequences();       // further ones come with OnArrival
-    Fill(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr,
-         wanted & MDL_WANT_SOON);
+    MdlLoaded out = LoadRecords(name, wanted);
+    if (out.definition && !out.definition->HasSequences())      // those that come later are joined when they do
+        Join(*out.definition, wanted & MDL_WANT_SOON);
     return out;
 }
 
@@ -426,7 +434,7 @@ bool MdlReadAnimationFile(const char16_t* name, MdlDefinitionFile& out) {
         LogPrintf(LOG_ERROR, "failed to create riff");
         return false;
     }
-    return ReadDefinitionFile(riff.get(), out) == MDL_OK && !out.sequences.empty();
+    return ReadDefinitionFile(riff.get(), out) == MDL_OK && !(out.sequences.empty() && out.animationNames.empty());
 }
 
 HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error) {

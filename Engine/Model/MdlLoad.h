@@ -43,6 +43,7 @@ enum MdlChunk : u32 {
     MDL_COLLISION_HEADER = 4012,
     MDL_PROGRAMS = 4013,
     MDL_EFFECTS = 4014,
+    MDL_LATE_SOUNDS = 4015,                       // of sequences whose file was missing when this one was expanded
 };
 
 // The numbers that the log shows when a file can't be used.
@@ -79,6 +80,7 @@ enum MdlResult : u32 {
 // Read a chunk; the name lists of the output are filled before.
 MdlResult MdlReadGeometry(std::span<const u8> chunk, MdlGeometryContent& out);
 MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out);
+void MdlReadLateSounds(std::span<const u8> chunk, MdlDefinitionFile& out);
 std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk);
 
 // What a file holds; null: nobody asked for it, or it can't be used.

@@ -12,7 +12,7 @@ constexpr u32 FOLLOWS_CLOSELY = 36543;            // a location whose child keep
 
 std::unordered_map<u32, u32> s_fallbacks;
 
-const std::vector<MdlSequence>& SequencesOf(const CModel& model) { return model.definition->file->sequences; }
+const std::vector<MdlSequence>& SequencesOf(const CModel& model) { return model.repertoire->sequences; }
 
 // The first record whose id is not below.
 auto LowerBound(const std::vector<MdlSequence>& sequences, u32 id) {
@@ -49,6 +49,13 @@ const MdlSequence* CModel::FindSequence(u32 id) const {
     return found ? found : &sequences[0];
 }
 
+void CModel::Play(u32 id, u32 sequenceFlags) {
+    if (const MdlSequence* sequence = FindSequence(id))
+        StartSequence(*sequence, sequenceFlags);
+    wantedSequence = id;
+    wantedSequenceFlags = sequenceFlags;
+}
+
 void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
     wantedSequence = sequence.id;
     wantedSequenceFlags = sequenceFlags;
@@ -82,15 +89,17 @@ void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
 
 void CModel::PropagateSequence(u32 id) {
     ForEachChild([&](u32 location, CModel* child) {
-        const MdlSequence* sequence = child->FindSequence(id);
-        if (!(child->flags & MDL_INST_PARENT_SEQUENCES) || !sequence)
+        if (!(child->flags & MDL_INST_PARENT_SEQUENCES))
             return;
-        const bool isOwnLoop = sequence->id != id && sequence == &SequencesOf(*child)[0];
-        if (isOwnLoop && child->primary.sequence == sequence)
+        const MdlSequence* sequence = child->FindSequence(id);
+        const bool isOwnLoop = sequence && sequence->id != id && sequence == &SequencesOf(*child)[0];
+        if (isOwnLoop && child->primary.sequence == sequence) {
+            child->wantedSequence = id;
             return;                               // it goes on, whatever its bearer does
+        }
         const bool keeps = definition->skeleton.locations[location].key == FOLLOWS_CLOSELY ||
                            child->flags & MDL_INST_UNTIL_DONE;
-        child->StartSequence(*sequence, child->primary.flags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
+        child->Play(id, child->wantedSequenceFlags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
     });
 }
 
@@ -121,34 +130,31 @@ void ModelGetSequenceIds(HModel model, std::vector<u32>& out) {
 }
 
 std::span<const ModelSequenceEvent> ModelGetSequenceEvents(HModel model, u32 number) {
-    const MdlDefinitionFile& file = *MdlGet(model)->definition->file;
-    if (number >= file.sequences.size())
+    const MdlRepertoire& all = *MdlGet(model)->repertoire;
+    if (number >= all.sequences.size())
         return {};
-    const MdlSequence& sequence = file.sequences[number];
-    return std::span(file.events).subspan(sequence.firstEvent, sequence.eventCount);
+    return std::span(all.events).subspan(all.sequences[number].firstEvent, all.sequences[number].eventCount);
 }
+
+u32 ModelGetRepertoire(HModel model) { return MdlGet(model)->repertoire->number; }
 
 void ModelPlaySequence(HModel handle, u32 number, u32 flags) {
     CModel* model = MdlGet(handle);
-    if (!model->definition->HasSequences())
+    if (SequencesOf(*model).empty())
         return;
     ASSERT(number < SequencesOf(*model).size());
     model->StartSequence(SequencesOf(*model)[number], flags);
 }
 
 void ModelPlaySequenceById(HModel handle, u32 id, u32 flags) {
-    CModel* model = MdlGet(handle);
-    if (const MdlSequence* sequence = model->FindSequence(id))
-        model->StartSequence(*sequence, flags);
-    model->wantedSequence = id;                   // for when its file has come
-    model->wantedSequenceFlags = flags;
+    MdlGet(handle)->Play(id, flags);
 }
 
 void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight) {
     ASSERT(weight > 0 && weight <= 1 && length >= fadeIn + fadeOut);
     CModel* model = MdlGet(handle);
     const bool isBlending = model->transitionLength > 0;        // from one sequence into another
-    if (!model->definition->HasSequences() || model->flags & MDL_INST_IN_TRANSITION || isBlending)
+    if (SequencesOf(*model).empty() || model->flags & MDL_INST_IN_TRANSITION || isBlending)
         return;
     ASSERT(number < SequencesOf(*model).size());
     const MdlSequence& sequence = SequencesOf(*model)[number];
@@ -177,7 +183,7 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
     if (isLayered)
         return;
 
-    const auto& deformers = definition->Animation(sequence.animation)->file->deformers;
+    const auto& deformers = SourceOf(sequence).file->deformers;
     const auto at = std::lower_bound(deformers.begin(), deformers.end(), sequence.id,
                                      [](const MdlDeformer& d, u32 id) { return d.sequenceId < id; });
     if (at == deformers.end() || at->sequenceId != sequence.id) {

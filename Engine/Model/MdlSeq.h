@@ -15,6 +15,8 @@ enum ModelSequenceFlags : u32 {
 struct ModelSequenceInfo { u32 id; f32 seconds; u32 data; };
 struct ModelSequenceEvent { u32 value; f32 seconds; };
 
+// A file that comes late can bring further ones. What plays goes on, but the numbers are others then, and this is, too.
+u32 ModelGetRepertoire(HModel model);
 void ModelFindSequence(HModel model, u32 id, u32& count, u32& first);
 ModelSequenceInfo ModelGetSequenceInfo(HModel model, u32 number);
 void ModelGetSequenceIds(HModel model, std::vector<u32>& out);

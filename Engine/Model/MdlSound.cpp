@@ -29,11 +29,10 @@ void CModel::StartSounds(const MdlSequence& sequence, MdlTicks from, MdlTicks to
     const MdlDefinitionFile& file = *definition->file;
     if (flags & MODEL_SILENT || file.soundEvents.empty())
         return;
-    const u32 number = u32(&sequence - file.sequences.data());
-    auto event = std::ranges::lower_bound(file.soundEvents, std::pair(number, from), {}, [](const MdlSoundEvent& e) {
-        return std::pair(e.sequence, MdlTicks(e.time));
-    });
-    for (; event != file.soundEvents.end() && event->sequence == number && event->time < to; ++event)
+    const auto momentOf = [](const MdlSoundEvent& e) { return std::tuple(e.sequence, e.variant, MdlTicks(e.time)); };
+    const std::tuple first(sequence.id, sequence.variant, from), end(sequence.id, sequence.variant, to);
+    auto event = std::ranges::lower_bound(file.soundEvents, first, {}, momentOf);
+    for (; event != file.soundEvents.end() && momentOf(*event) < end; ++event)
         StartSound(*event, false);
 }
 
@@ -43,7 +42,7 @@ void CModel::StartLastingSounds() {
     if (flags & MODEL_SILENT || std::ranges::any_of(sounds, &PlayingSound::isLasting))
         return;
     for (const MdlSoundEvent& event : file.soundEvents)
-        if (event.sequence >= file.sequences.size())
+        if (event.sequence == MDL_WHILE_THERE)
             StartSound(event, true);
 }
 

@@ -23,7 +23,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         break;
     case 3: {
         MdlAnimationList animations;
-        if (MdlExpandDefinition(body, u"a", animations, out))
+        MdlWriter lateSounds;
+        if (MdlExpandDefinition(body, u"a", animations, out, lateSounds))
             MdlReadDefinition(out.bytes, definition);
         break;
     }

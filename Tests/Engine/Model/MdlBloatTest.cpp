@@ -112,10 +112,10 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
     struct Found { u32 id, animation; s32 length; bool operator==(const Found&) const = default; };
     std::vector<Found> found;
-    for (const MdlSequence& s : loaded.definition->file->sequences)
+    for (const MdlSequence& s : loaded.definition->repertoire->sequences)
         found.push_back({s.id, s.animation, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
     EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {7, 0, 2}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
-    EXPECT_EQ(loaded.definition->animations.size(), 3u) << "one of them may still come";
+    EXPECT_EQ(loaded.definition->repertoire->lenders.size(), 3u) << "one of them may still come";
 }
 
 // The file that has them comes late, and is updated, while the model stays as it is.
@@ -130,7 +130,7 @@ TEST_F(MdlBloatArchive, SequencesAreThoseThatTheirFileHasNow) {
     };
     const auto lengths = [](const MdlLoaded& loaded) {
         Found found;
-        for (const MdlSequence& s : loaded.definition->file->sequences)
+        for (const MdlSequence& s : loaded.definition->repertoire->sequences)
             found.emplace_back(s.id, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND));
         return found;
     };
@@ -169,21 +169,42 @@ TEST_F(MdlBloatArchive, AFileThatOnlyLendsSequencesIsNotPosed) {
         other.bones[i].parent = s32(i) - 1;
     Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(other)}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
-    EXPECT_EQ(loaded.definition->file->sequences.size(), 2u);
+    EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u);
 }
 
+// Until then it has its own. A file can bring nothing but the names of others; and the sounds of a sequence that comes
+// late lie in the model's own file.
 TEST_F(MdlBloatArchive, AModelGetsItsAnimationsWhenTheirFileComes) {
-    ModelFile model = MakeMover({{7, 1}});
+    constexpr u32 own = 7, lent = 9, placeholder = 0x1234567;
+    ModelFile model = MakeMover({{own, 1}, {placeholder, 1}}), list;
     model.animations = {ANIMATION};
-    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(MakeMover({{9, 3}}))}});
-    MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);        // expands both
-    MdlPurgeAll();
-    const LateFile animation(ANIMATION);
-    const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
-    EXPECT_FALSE(loaded.definition->HasSequences());
-    animation.Arrives();
-    EXPECT_EQ(loaded.definition->file->sequences.size(), 2u);
-    EXPECT_EQ(loaded.definition->animations.size(), 1u);
+    model.sounds = {{TEXTURE, 1}};
+    list.bones.resize(1);
+    list.animations = {OTHER_ANIMATION};
+    std::vector<u8> packed = ModelWritePacked(model);
+    const auto sound = std::ranges::find_end(packed, std::array<u8, 4>{0x67, 0x45, 0x23, 0x01});
+    ASSERT_FALSE(sound.empty());
+    std::ranges::copy(std::array<u8, 4>{lent}, sound.begin());
+    const std::vector<u32> files = {ANIMATION, OTHER_ANIMATION};
+    for (const std::vector<u32>& order : {files, {files.rbegin(), files.rend()}})
+        for (const bool isExpandedBefore : {false, true}) {
+            Open({{{PACKED}, packed},
+                  {{ANIMATION}, ModelWritePacked(list)},
+                  {{OTHER_ANIMATION}, ModelWritePacked(MakeMover({{lent, 3}}))}});
+            if (isExpandedBefore)
+                MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
+            MdlPurgeAll();
+            const std::vector<LateFile> late(order.begin(), order.end());
+            const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
+            for (const LateFile& file : late) {
+                EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u);
+                file.Arrives();
+            }
+            EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 3u);
+            const auto& sounds = loaded.definition->file->soundEvents;
+            ASSERT_EQ(sounds.size(), 1u);
+            EXPECT_EQ(sounds[0].sequence, lent);
+        }
 }
 
 // The next model that wants them may come when they have been forgotten.
@@ -195,9 +216,9 @@ TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
     for (u32 round = 0; round < 2; ++round) {
         {
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH | MDL_WANT_SOON);
-            for (u32 i = 0; i < 5'000 && loaded.definition->isComing; ++i, AwaitRest())
+            for (u32 i = 0; i < 5'000 && loaded.definition->IsComing(); ++i, AwaitRest())
                 ModelShowRead();
-            EXPECT_EQ(loaded.definition->file->sequences.size(), 2u) << round;
+            EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u) << round;
         }
         MdlPurgeAll();
     }

@@ -29,9 +29,9 @@ bool ExpandGeometry(std::span<const u8> chunk) {
     return MdlExpandGeometry(chunk, out) && ReadGeometry(out.bytes);
 }
 bool ExpandDefinition(std::span<const u8> chunk) {
-    MdlWriter out;
+    MdlWriter out, lateSounds;
     MdlAnimationList animations;
-    return MdlExpandDefinition(chunk, u"a", animations, out) && ReadDefinition(out.bytes);
+    return MdlExpandDefinition(chunk, u"a", animations, out, lateSounds) && ReadDefinition(out.bytes);
 }
 
 }  // namespace

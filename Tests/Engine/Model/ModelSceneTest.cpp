@@ -291,6 +291,29 @@ TEST_F(ModelScene, AModelMayComeBeforeItsFile) {
     }
 }
 
+// Else who has fallen would fall again. What it was to play, and couldn't, begins.
+TEST_F(ModelScene, AModelGoesOnWhenItGetsFurtherAnimations) {
+    constexpr f32 passed = 0.7f;
+    const LateFile animations(ANIMATIONS);
+    const auto create = [] { return HandlePtr<HModel>(ModelCreate(FileIdToName(BORROWER), {}, 0)); };
+    const HandlePtr<HModel> first = create(), second = create();
+    std::vector<u32> own;
+    ModelGetSequenceIds(first.get(), own);
+    ASSERT_EQ(own.size(), 1u);
+    ModelPlaySequenceById(first.get(), own[0], MODEL_SEQ_HOLD);
+    ModelPlaySequenceById(second.get(), FIGURE_RUN, 0);
+    for (const auto& model : {first.get(), second.get()})
+        ModelRender(model, nullptr, passed, 0);
+    const u32 before = ModelGetRepertoire(first.get());
+    animations.Arrives();
+    EXPECT_NE(ModelGetRepertoire(first.get()), before);
+    const MdlSequenceState &goesOn = MdlGet(first.get())->primary, &begins = MdlGet(second.get())->primary;
+    EXPECT_EQ(goesOn.sequence->id, own[0]);
+    EXPECT_EQ(goesOn.time - goesOn.sequence->start, MdlTicksOf(passed));
+    EXPECT_EQ(begins.sequence->id, FIGURE_RUN);
+    EXPECT_EQ(begins.time, begins.sequence->start);
+}
+
 // Some materials are files of their own.
 TEST_F(ModelScene, AMaterialMayComeAfterItsModel) {
     constexpr u32 MATERIAL = 1030;
