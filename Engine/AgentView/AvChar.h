@@ -125,7 +125,6 @@ private:
         AnimSlot slot = SLOT_NONE;
         Sequence sequence;
         u32 trail = 0;
-        std::weak_ptr<CCharAnim> anim;                  // that the sequence is of
     };
 
     // AvChar.cpp
@@ -143,6 +142,8 @@ private:
     bool MayPlay(AnimSlot slot) const { return SlotGet(m_slot).priority <= SlotGet(slot).priority; }
     bool SlotIs(u32 flags) const { return SlotGet(m_slot).flags & flags; }
     Sequence SequenceOf(AnimSlot slot);
+    s32 NumberOf(Sequence sequence) const;
+    void TakeAnimations();
     void PlaySlot(AnimSlot slot) { PlaySlot(slot, SequenceOf(slot)); }
     void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});
     bool PlayNamed(AnimSlot slot, u32 name, u32 variant);
@@ -258,6 +259,8 @@ private:
     f32  m_speed = 1;
     bool m_isNew = false, m_restarts = false;           // at the next draw
     bool m_loops = false, m_isArmed = false, m_wasPosedAtStart = false;
+    struct LateNamed { AnimSlot slot; u32 name, variant; };
+    std::optional<LateNamed> m_late;                    // what it is to go on with once its file has come
     Prepared m_prepared;
 
     // Actions and effects

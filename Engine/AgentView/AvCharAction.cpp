@@ -154,7 +154,7 @@ void CChar::PlayAction(const ActionChar& action) {
         if (SlotGet(m_slot).priority < SlotGet(SLOT_PICK_UP).priority)
             PlaySlot(SLOT_PICK_UP);
         m_triggers.Schedule(TriggerKind::PickedUp,
-                            SeqTriggerTime(Model(), m_sequence.index, SEQ_HIT).value_or(0) / m_speed);
+                            SeqTriggerTime(Model(), NumberOf(m_sequence), SEQ_HIT).value_or(0) / m_speed);
         return;
     case ActionType::CompositeChanged:
         if (m_actions.IsEmpty() || m_actions.Head()->type != ActionType::CompositeChanged)      // they come in rows
@@ -343,14 +343,14 @@ void CChar::UseSkill(const ActionChar& action) {
             cast = skill.type == SKILL_RITUAL ? SLOT_RITUAL : SLOT_CHANT;
         }
         const Sequence sequence = SequenceOfSkill(skill).value_or(SequenceOf(cast));
-        const f32 ownHit = SeqTriggerTime(Model(), sequence.index, SEQ_HIT).value_or(0);
+        const f32 ownHit = SeqTriggerTime(Model(), NumberOf(sequence), SEQ_HIT).value_or(0);
         m_triggers.Cancel(TriggerKind::Cast);
         if (seconds - ownHit > moment) {
             PlaySlot(wait);
-            m_prepared = {cast, sequence, 0, m_anim};
+            m_prepared = {cast, sequence};
             m_triggers.Schedule(TriggerKind::Cast, seconds - ownHit);
         } else {
-            const f32 length = SeqDuration(Model(), sequence.index);
+            const f32 length = SeqDuration(Model(), NumberOf(sequence));
             PlaySlot(cast, sequence, ownHit > 0 ? length * seconds / ownHit : length);
         }
     }

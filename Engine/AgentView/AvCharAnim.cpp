@@ -68,7 +68,7 @@ struct CacheEntry {
     std::shared_ptr<CCharAnim> set;
     f64 usedAt;
 };
-std::map<std::u16string, CacheEntry> s_cache;
+std::map<u32, CacheEntry> s_cache;
 
 }  // namespace
 
@@ -80,11 +80,7 @@ std::shared_ptr<CCharAnim> CCharAnim::Acquire(HModel model) {
             entry.usedAt = ClockNow();
     std::erase_if(s_cache, [](const auto& pair) { return ClockNow() - pair.second.usedAt > KEPT_SECONDS; });
 
-    if (!ModelIsLoaded(model))
-        return std::make_shared<CCharAnim>(model);
-    char16_t name[260];
-    ModelCopyFileName(model, std::size(name), name);
-    CacheEntry& entry = s_cache[name];
+    CacheEntry& entry = s_cache[ModelGetRepertoire(model)];
     if (!entry.set)
         entry = {std::make_shared<CCharAnim>(model), ClockNow()};
     return entry.set;
@@ -92,12 +88,14 @@ std::shared_ptr<CCharAnim> CCharAnim::Acquire(HModel model) {
 
 void CCharAnim::Shutdown() { s_cache.clear(); }
 
-CCharAnim::CCharAnim(HModel model) {
+bool CCharAnim::IsOf(HModel model) const { return m_repertoire == ModelGetRepertoire(model); }
+
+CCharAnim::CCharAnim(HModel model) : m_repertoire(ModelGetRepertoire(model)) {
     std::vector<u32> names;
     ModelGetSequenceIds(model, names);
-    for (u32 i = 0; i < names.size(); ++i) {
-        if (m_groups.empty() || m_groups.back().name != names[i])
-            m_groups.push_back({names[i], i, 0});
+    for (u32 name : names) {
+        if (m_groups.empty() || m_groups.back().name != name)
+            m_groups.push_back({name, 0});
         ++m_groups.back().count;
     }
     std::ranges::stable_sort(m_groups, {}, &Group::name);
@@ -132,17 +130,17 @@ std::optional<Sequence> CCharAnim::FindSlot(Stance stance, AnimSlot slot) {
     const Group* group = *resolved;
     if (!group)
         return {};
-    return Sequence{group->name, s32(group->first + (group->count > 1 ? RandomU32() % group->count : 0))};
+    return Sequence{group->name, group->count > 1 ? RandomU32() % group->count : 0};
 }
 
 std::optional<Sequence> CCharAnim::FindNamed(Stance stance, u32 name) const {
     for (char letter : {LETTERS[stance][0], LETTERS[stance][1], LETTERS[stance][2], LETTERS[STANCE_UNARMED][0]})
         if (const Group* group = name ? FindGroup(SeqAppendLetter(name, letter)) : nullptr)
-            return Sequence{group->name, s32(group->first)};
+            return Sequence{group->name};
     return {};
 }
 
-Sequence CCharAnim::First() const { return {0, m_groups.empty() ? NO_SEQUENCE : 0}; }
+Sequence CCharAnim::First() const { return m_groups.empty() ? Sequence{} : Sequence{m_groups[0].name}; }
 u32 CCharAnim::PickVariant() const { return m_variants.empty() ? 0 : m_variants[RandomU32() % m_variants.size()]; }
 bool CCharAnim::HasLinkPoint(u32 link) const { return std::ranges::count(m_links, link); }
 

@@ -49,17 +49,20 @@ enum Stance : u32 {
     STANCES,
 };
 
+// Its number in the model changes when further animations come.
 struct Sequence {
-    u32 name = 0;
-    s32 index = NO_SEQUENCE;
+    u32 name = 0;                       // 0: none
+    u32 variant = 0;                    // its place among those with the name
+    bool operator==(const Sequence&) const = default;
 };
 
-// What one model file has for the slots; all characters with that file share it.
+// What one repertoire has for the slots; all characters with it share this.
 class CCharAnim {
 public:
     static std::shared_ptr<CCharAnim> Acquire(HModel model);
     static void Shutdown();
     explicit CCharAnim(HModel model);
+    bool IsOf(HModel model) const;                                      // false: that one has others meanwhile
 
     std::optional<Sequence> FindSlot(Stance stance, AnimSlot slot);     // of several with its name, one by chance
     std::optional<Sequence> FindNamed(Stance stance, u32 name) const;
@@ -69,12 +72,12 @@ public:
 
 private:
     struct Group {
-        u32 name;
-        u32 first, count;
+        u32 name, count;
     };
     const Group* FindGroup(u32 name) const;
     const Group* Resolve(Stance stance, AnimSlot slot) const;
 
+    const u32 m_repertoire;
     std::vector<Group> m_groups;                                        // by name
     std::vector<u32> m_variants, m_links;
     std::optional<const Group*> m_resolved[SLOT_NONE][STANCES];

@@ -13,6 +13,21 @@ using enum TriggerKind;
 // ---- Playing ----
 
 Sequence CChar::SequenceOf(AnimSlot slot) { return m_anim->FindSlot(m_stance, slot).value_or(m_anim->First()); }
+s32 CChar::NumberOf(Sequence sequence) const {
+    return sequence.name ? SeqFind(Model(), sequence.name, sequence.variant + 1) : NO_SEQUENCE;
+}
+
+// Further animations have come: what it plays goes on, unless it stands in for one of them.
+void CChar::TakeAnimations() {
+    if (m_anim->IsOf(Model()))
+        return;
+    const bool isOfSlot = SequenceOf(m_slot).name == m_sequence.name;
+    m_anim = CCharAnim::Acquire(Model());
+    if (const auto late = std::exchange(m_late, {}); late && PlayNamed(late->slot, late->name, late->variant))
+        return;
+    if (const auto meant = m_anim->FindSlot(m_stance, m_slot); isOfSlot && meant && meant->name != m_sequence.name)
+        PlaySlot(m_slot, *meant);
+}
 
 void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds) {
     constexpr f32 fastest = 50;
@@ -20,11 +35,13 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
     const u32 flags = SlotGet(slot).flags;
     m_holdsQueue = flags & SLOT_HOLDS_QUEUE || (m_holdsQueue && !SlotIs(SLOT_HOLDS_QUEUE));
     m_isArmed = flags & SLOT_ARMS || (m_isArmed && flags & SLOT_STAYS_ARMED);
+    if (SlotGet(slot).priority >= SlotGet(SLOT_NAMED).priority)
+        m_late.reset();
     m_slot = slot;
     m_isNew = true;
-    m_restarts |= sequence.index != m_sequence.index || !m_loops;
+    m_restarts |= sequence != m_sequence || !m_loops;
     m_sequence = sequence;
-    m_speed = seconds ? SeqDuration(Model(), sequence.index) / *seconds : 1;
+    m_speed = seconds ? SeqDuration(Model(), NumberOf(sequence)) / *seconds : 1;
     if (m_speed > fastest)
         LogPrintf(LOG_ERROR, "Agent %u: Animation scale limit exceeded", agent);
     if (!(m_speed > 0 && m_speed <= fastest))
@@ -34,10 +51,13 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
 }
 
 bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
-    const s32 index = SeqFind(Model(), name, variant);
-    if (index != NO_SEQUENCE)
-        PlaySlot(slot, {name, index});
-    return index != NO_SEQUENCE;
+    u32 count, first;
+    ModelFindSequence(Model(), name, count, first);
+    if (count)
+        PlaySlot(slot, {name, (variant ? variant - 1 : RandomU32()) % count});
+    else if (slot == SLOT_NAMED_LOOP || slot == SLOT_EMOTE_LOOP)
+        m_late = {slot, name, variant};
+    return count;
 }
 
 // Only what is chosen last before a draw begins, so that the model blends once.
@@ -45,14 +65,15 @@ void CChar::StartSequence() {
     if (!std::exchange(m_isNew, false))
         return;
     const u32 flags = SlotGet(m_slot).playFlags;
-    if (std::exchange(m_restarts, false) && m_sequence.index != NO_SEQUENCE)
-        ModelPlaySequence(Model(), u32(m_sequence.index), flags | (m_wasDrawn ? 0u : MODEL_SEQ_NO_BLEND));
+    const s32 number = NumberOf(m_sequence);
+    if (std::exchange(m_restarts, false) && number != NO_SEQUENCE)
+        ModelPlaySequence(Model(), u32(number), flags | (m_wasDrawn ? 0u : MODEL_SEQ_NO_BLEND));
     m_loops = !(flags & MODEL_SEQ_HOLD);
     if (m_isOwn || (MapIsCombat() && m_isInParty))
         for (SeqEvent foot : {SEQ_LEFT_FOOT, SEQ_RIGHT_FOOT})
-            if (const auto time = SeqTriggerTime(Model(), m_sequence.index, foot))
+            if (const auto time = SeqTriggerTime(Model(), number, foot))
                 m_triggers.Schedule(TriggerKind::Footstep, *time / m_speed, foot == SEQ_RIGHT_FOOT);
-    m_triggers.Schedule(AnimationEnd, SeqDuration(Model(), m_sequence.index) / m_speed);
+    m_triggers.Schedule(AnimationEnd, SeqDuration(Model(), number) / m_speed);
 }
 
 bool CChar::PlayEmote(u32 name, bool loops, u32 variant) {
@@ -60,6 +81,7 @@ bool CChar::PlayEmote(u32 name, bool loops, u32 variant) {
 }
 
 void CChar::StopEmote() {
+    m_late.reset();
     if (m_slot == SLOT_EMOTE_LOOP)
         PlayMoveOrIdle();
 }
@@ -178,16 +200,17 @@ void CChar::PlayStartPose() {
 // before one that would be early the character waits.
 CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSecond, f32 seconds, u32 trail) {
     constexpr f32 swing = 0.1f, moment = 0.05f;
-    const auto timeOf = [&](SeqEvent event) { return SeqTriggerTime(Model(), sequence.index, event); };
+    const s32 number = NumberOf(sequence);
+    const auto timeOf = [&](SeqEvent event) { return SeqTriggerTime(Model(), number, event); };
     const f32 ownHit = std::max(timeOf(SEQ_HIT).value_or(0), 0.001f), hit = (isSecond ? 0.4f : 0.5f) * seconds;
     const bool waits = hit > ownHit + moment;
     const auto played = [&](f32 time) { return waits ? time + hit - ownHit : time * hit / ownHit; };
-    const f32 whole = played(SeqDuration(Model(), sequence.index));
+    const f32 whole = played(SeqDuration(Model(), number));
 
     m_triggers.Cancel(Strike);
     if (waits) {
         PlaySlot(SLOT_ATTACK_WAIT);
-        m_prepared = {slot, sequence, trail, m_anim};
+        m_prepared = {slot, sequence, trail};
         m_triggers.Schedule(Strike, hit - ownHit);
     } else {
         PlaySlot(slot, sequence, whole);
@@ -209,7 +232,8 @@ CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSe
 void CChar::PlayPrepared() {
     if (SlotIs(SLOT_IS_DOWN) || m_isDead)
         return;
-    PlaySlot(m_prepared.slot, m_prepared.anim.lock() == m_anim ? m_prepared.sequence : SequenceOf(m_prepared.slot));
+    const bool isKnown = NumberOf(m_prepared.sequence) != NO_SEQUENCE;      // it may have changed its form meanwhile
+    PlaySlot(m_prepared.slot, isKnown ? m_prepared.sequence : SequenceOf(m_prepared.slot));
     if (const CTrigger* hit = m_triggers.Find(Hit))
         AvStreakCreate(m_prepared.trail, GetWeaponModel().get(), hit->Remaining());
 }
@@ -219,7 +243,7 @@ void CChar::PlayFlinch(bool isStrong) {
     if (!found || SlotIs(SLOT_IS_DOWN) || m_isDead)
         return;
     const f32 fadeIn = isStrong ? 0.1f : 0.05f, fadeOut = isStrong ? 0.3f : 0.2f;
-    ModelPlaySequenceSegment(Model(), u32(found->index), 0, fadeIn + fadeOut, fadeIn, fadeOut, isStrong ? 0.8f : 0.5f);
+    ModelPlaySequenceSegment(Model(), u32(NumberOf(*found)), 0, fadeIn + fadeOut, fadeIn, fadeOut, isStrong ? 0.8f : 0.5f);
 }
 
 void CChar::KnockDown(f32 seconds) {
@@ -228,7 +252,7 @@ void CChar::KnockDown(f32 seconds) {
     const auto fall = m_anim->FindSlot(m_stance, SLOT_FALL), rise = m_anim->FindSlot(m_stance, SLOT_GET_UP);
     if (!fall || !rise)
         return PlaySlot(SLOT_GET_UP, SequenceOf(SLOT_GET_UP), seconds);
-    const f32 falling = SeqDuration(Model(), fall->index), rising = SeqDuration(Model(), rise->index);
+    const f32 falling = SeqDuration(Model(), NumberOf(*fall)), rising = SeqDuration(Model(), NumberOf(*rise));
     const f32 factor = falling + rising > seconds ? seconds / (falling + rising) : 1;
     if (m_slot != SLOT_FALL && m_slot != SLOT_LIE)
         PlaySlot(SLOT_FALL, *fall, falling * factor);
