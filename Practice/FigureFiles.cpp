@@ -1,6 +1,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ContentShipped.h"
+#include "Practice/FigureMotion.h"
 #include "Ui/Game/Book/BkArt.h"
 
 #include <array>
@@ -25,6 +26,19 @@ constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
 constexpr u32 CLOTH = 0xA04830;
 constexpr u32 TRIMS[PROFESSIONS - 1] = {0x5A3A28, 0x4A3420, 0xB8A468, 0x282C28, 0x302040,
                                         0x503018, 0x38383E, 0x4C2C20, 0x3C5C60, 0x8C7C3C};
+
+// All people fight, fall and dance alike: that lies in one file for all, which a new player may see come.
+void AddSharedSkeleton(ModelFile& figure) {
+    FigureAddSkeleton(figure);
+    std::erase_if(figure.sequences, [](const ModelSequence& sequence) { return !FigureIsBasic(sequence.id); });
+    figure.animations = {FIGURE_MOVES_FILE};
+}
+ModelFile MakeMoves() {
+    ModelFile moves;
+    FigureAddSkeleton(moves);
+    std::erase_if(moves.sequences, [](const ModelSequence& sequence) { return FigureIsBasic(sequence.id); });
+    return moves;
+}
 
 struct Piece {
     u32 type = 0, profession = 1;
@@ -71,8 +85,8 @@ public:
     u32 AddSkeleton() {
         ModelFile model;
         model.isForParts = true;
-        FigureAddSkeleton(model);
-        return Add(model);
+        AddSharedSkeleton(model);
+        return Add(ModelWritePacked(model));
     }
 
     // Fills in the fields for one sex.
@@ -175,7 +189,7 @@ std::vector<u8> WriteList(const std::vector<Piece>& pieces) {
 // A figure in one file
 void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 textureId, const FigureStyle& style) {
     ModelFile model;
-    FigureAddSkeleton(model);
+    AddSharedSkeleton(model);
     for (FigurePart part : FIGURE_PARTS)
         for (ModelMesh& mesh : FigureMakePart(part, style, true))
             model.meshes.push_back(std::move(mesh));
@@ -191,6 +205,7 @@ void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 te
 void ContentAddFigures(std::vector<ContentFile>& files) {
     Factory factory(files);
     files.push_back({{COMPOSITE_DATA}, WriteList(MakePieces(factory))});
+    files.push_back({{FIGURE_MOVES_FILE}, ModelWritePacked(MakeMoves())});
     AddPerson(files, {FIGURE_VILLAGER_FILE, BOOK_FILE_MODEL}, 940'011,
               {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
     AddPerson(files, {FIGURE_GUARD_FILE}, 940'012, {.cloth = 0x70747C, .trim = 0x802820});

@@ -7,6 +7,7 @@
 constexpr u32 FIGURE_VILLAGER_FILE = 940'001;     // a person in one file, for the game's own characters
 constexpr u32 FIGURE_GUARD_FILE = 940'002;
 constexpr u32 FIGURE_SPIRIT_FILE = 940'003;
+constexpr u32 FIGURE_MOVES_FILE = 940'004;        // animations for all of them
 
 void ContentAddFigures(std::vector<ContentFile>& files);
 

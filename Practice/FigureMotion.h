@@ -7,3 +7,4 @@ struct FigureBones {
     enum Bone : u32 { HIPS, CHEST, HEAD, ARM_1, FOREARM_1, ARM_2, FOREARM_2, THIGH_1, SHIN_1, THIGH_2, SHIN_2, BONES };
 };
 std::vector<ModelSequence> FigureMakeSequences();
+bool FigureIsBasic(u32 sequence);                 // standing and walking
