@@ -69,13 +69,11 @@ void UiCharModelSetSlot(HComposite composite, HModel model, const u32* items, co
 void UiCharModelPlayWeaponPose(HModel model, u32 itemOrNone, bool noBlend) {
     ASSERT(model);
     const auto* item = itemOrNone ? ItCliFindItemInfo(itemOrNone) : nullptr;
-    u32 count = 0, first = 0;
+    std::vector<u32> poses;
     for (char letter : GetPoses(item ? item->type : 0))
-        if (!count)
-            ModelFindSequence(model, GetSequenceId(letter), count, first);
-    if (!count)
-        ModelFindSequence(model, FIRST_SEQUENCE + IDLE_NAME, count, first);
-    ModelPlaySequence(model, count ? first : 0, MODEL_SEQ_KEEP_TIME | (noBlend ? u32(MODEL_SEQ_NO_BLEND) : 0));
+        poses.push_back(GetSequenceId(letter));
+    poses.push_back(FIRST_SEQUENCE + IDLE_NAME);
+    ModelPlayFirstSequence(model, poses, MODEL_SEQ_KEEP_TIME | (noBlend ? u32(MODEL_SEQ_NO_BLEND) : 0));
 }
 
 void UiCharModelAcquireLights() {

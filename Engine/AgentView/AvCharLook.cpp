@@ -81,8 +81,12 @@ void CChar::ShowComposite() {
 }
 
 void CChar::RefreshComposite() {
-    if (!m_hasOverride && !CharCliGetAgentOverrideModel(agent))
-        return CompositeSetAgentGeometry(m_composite.get(), agent);
+    if (!m_hasOverride && !CharCliGetAgentOverrideModel(agent)) {
+        for (HComposite composite : {m_composite.get(), m_costume.get()})
+            if (composite)
+                CompositeSetAgentGeometry(composite, agent);
+        return;
+    }
     RebuildComposite();
     if (!m_costume)
         ShowComposite();

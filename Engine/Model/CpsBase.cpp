@@ -316,17 +316,17 @@ void CIComposite::TintLinked(HModel linked, const ItemInfo& slot) const {
 }
 
 void CIComposite::SetAgentGeometry(u32 agent) {
-    if (!(CharCliGetAgentDefinition(agent).flags & CHAR_COMPOSITE))
+    if (!definition || !(CharCliGetDefinition(definition).flags & CHAR_COMPOSITE))
         return;
-    const std::vector<u32> pieces = CompositeAgentPieces(agent);
+    const std::vector<u32> pieces = CompositeAgentPieces(agent, definition);
     if (!pieces.empty())
         ModelSetPartFileIds(model.get(), u32(pieces.size()), pieces.data());
 }
 
-std::vector<u32> CompositeAgentPieces(u32 agent) {
+std::vector<u32> CompositeAgentPieces(u32 agent, u32 definition) {
     std::vector<u32> pieces;
     u32 cursor = 0, piece;
-    while (CharCliCharacterEnumCompositeData(agent, cursor, piece)) {
+    while (CharCliCharacterEnumCompositeData(agent, definition, cursor, piece)) {
         if (pieces.size() == AGENT_PIECES) {
             LogPrintf(LOG_PERF,
                       "CharCliCharacterEnumCompositeData() returned more than %u composite ids and the model "

@@ -39,6 +39,7 @@ public:
     virtual bool IsPutTogether() const { return false; }        // which takes long
 
     HandlePtr<HModel> model;
+    u32   definition = 0;                         // of one of the game's own characters
     TLink allLink, pendingLink;
 
 protected:
@@ -64,4 +65,4 @@ private:
 
 CIComposite* CompositeGet(HComposite composite);
 HComposite CompositeWrap(CIComposite* composite);
-std::vector<u32> CompositeAgentPieces(u32 agent);               // model files
+std::vector<u32> CompositeAgentPieces(u32 agent, u32 definition);          // model files

@@ -19,13 +19,14 @@ constexpr u32 QUIET_SOUND_VARIABLE = 0xD0997AE3;
 // All of one definition share the skin that was coloured for the first of them.
 std::unordered_map<u32, HandlePtr<HGrTexture>> s_skins;
 
-HandlePtr<HModel> MakeAgentModel(u32 agent, const CharDefinition& definition, const Vec3& position, HGrTexture skin) {
+HandlePtr<HModel> MakeAgentModel(u32 agent, u32 definitionId, const Vec3& position, HGrTexture skin) {
+    const CharDefinition& definition = CharCliGetDefinition(definitionId);
     const bool isQuiet = definition.flags & QUIET_IN_OUTPOSTS;
     const u32 flags = MODEL_MAY_COME | (isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0);
     const std::u16string name = MdlNameOf(definition.modelFile);
     const ModelTextures textures = {skin};
     const std::vector<u32> pieces =
-        definition.flags & CHAR_COMPOSITE ? CompositeAgentPieces(agent) : std::vector<u32>();
+        definition.flags & CHAR_COMPOSITE ? CompositeAgentPieces(agent, definitionId) : std::vector<u32>();
     HandlePtr<HModel> model;
     if (pieces.empty()) {
         model.reset(ModelCreate(name.c_str(), position, flags, &textures));
@@ -49,7 +50,8 @@ ColorTransform ShiftOf(u32 shape) {
 
 CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& position, f32& scale) {
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
-    const u32 shape = CharCliGetAgentModelWord(agent), percent = shape >> 24 ? shape >> 24 : 100;
+    const u32 shape = CharCliGetAgentModelWord(agent, definitionId);
+    const u32 percent = shape >> 24 ? shape >> 24 : 100;
     const bool isShifted = shape & 0xFFFFFF;
 
     HandlePtr<HGrTexture> skin;
@@ -60,12 +62,13 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
         skin.reset(GrTextureCreateFromFile(MdlNameOf(definition.skinFile).c_str(), 0x40));
 
     auto* monster = new CIComposite;
-    monster->model = MakeAgentModel(agent, definition, position, skin.get());
+    monster->definition = definitionId;
+    monster->model = MakeAgentModel(agent, definitionId, position, skin.get());
     if (known == s_skins.end() && (isShifted || definition.skinFile)) {
         HandlePtr<HGrTexture> texture(ModelGetTexture(monster->model.get(), COMPOSITE_BLIT_SKIN, nullptr));
         if (texture && isShifted)
             CompositeTextureAdjust(texture.get(), ShiftOf(shape));
-        else if (isShifted)
+        else if (isShifted && ModelIsLoaded(monster->model.get()))
             LogPrintf(LOG_ERROR,
                       "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
                       "FileId=%x.",

@@ -264,7 +264,7 @@ void CModel::Pose(f32 weight) {
             const MdlLight& record = geometry->lights[light];
             (record.IsDirectional() ? GrLightSetDirection : GrLightSetPosition)(lights[light].get(), record.vector,
                                                                                 true);
-            if (!(flags & MDL_INST_POSED))
+            if (!(flags & (MDL_INST_POSED | MDL_INST_APART)))
                 GrLightEnable(lights[light].get());
             ++light;
         }
@@ -420,6 +420,6 @@ void CModel::Switch(const MdlTarget& target, bool on) {
         case MDL_TARGET_CLOTH:    part(FirstClothPart() + target.index); break;
         case MDL_TARGET_EMITTER:  particles->SwitchCloud(target.index, on); break;
         case MDL_TARGET_LOCATION: locations[target.index].isActive = on; break;
-        case MDL_TARGET_LIGHT:    (on ? GrLightEnable : GrLightDisable)(lights[target.index].get()); break;
+        case MDL_TARGET_LIGHT:    (on && !(flags & MDL_INST_APART) ? GrLightEnable : GrLightDisable)(lights[target.index].get()); break;
     }
 }

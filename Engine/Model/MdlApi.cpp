@@ -98,8 +98,8 @@ void CModel::TakeRepertoire() {
         flags &= ~u32(MDL_INST_IN_TRANSITION);
     }
     const bool isFirst = !before || before->sequences.empty();
-    if (wantedSequence && FindSequence(wantedSequence)->id != primary.sequence->id)
-        Play(wantedSequence, wantedSequenceFlags);
+    if (!wanted.empty() && FindSequence(wanted)->id != primary.sequence->id)
+        Play(wanted, wantedFlags);
     else if (isFirst)
         PropagateSequence(first.id);
     if (isFirst)
@@ -389,11 +389,13 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     if (!(linkFlags & MODEL_LINK_OWN_SEQUENCES)) {
         child->flags |= MDL_INST_PARENT_SEQUENCES;
         if (primary.sequence)
-            child->Play(primary.sequence->id, sequenceFlags);
+            child->Play({&primary.sequence->id, 1}, sequenceFlags);
     }
     if (linkFlags & MODEL_LINK_BY_POSITION)
         child->flags |= MDL_INST_BY_POSITION;
     child->flags |= flags & MODEL_FULL_DETAIL;
+    if (flags & MDL_INST_APART)
+        child->KeepApart();
     MarkDirty();
 }
 
@@ -417,6 +419,15 @@ void CModel::Unlink(u32 key, CModel* child) {
         return;
     }
 }
+
+void CModel::KeepApart() {
+    flags |= u32(MDL_INST_APART) | MODEL_SILENT;
+    sounds.clear();
+    for (const auto& light : lights)
+        GrLightDisable(light.get());
+    ForEachChild([](u32, CModel* child) { child->KeepApart(); });
+}
+void ModelKeepApart(HModel model) { MdlGet(model)->KeepApart(); }
 
 void ModelAttach(HModel parent, u32 key, HModel child, u32 linkFlags) {
     MdlGet(parent)->Link(key, MdlGet(child), linkFlags);

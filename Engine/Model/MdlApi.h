@@ -75,6 +75,9 @@ void ModelGetLocationKeys(HModel model, std::vector<u32>& out);
 void ModelFindLocations(HModel model, u32 key, std::vector<Vec3>& positions, std::vector<Vec3>* directions = nullptr);
 bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value);         // only kind 2 exists
 
+// For one that is seen in a window: the world doesn't hear it, nor is it lit by it or by what hangs from it.
+void ModelKeepApart(HModel model);
+
 // Looks
 void ModelSetAlpha(HModel model, u32 alpha);      // 0 to 255; models that hang from it follow
 void ModelSetLayer(HModel model, u32 layer);      // GrLayer

@@ -28,6 +28,7 @@ enum MdlInstanceFlags : u32 {
     MDL_INST_UNTIL_DONE = 0x80000,
     MDL_INST_STOPPED = 0x100000,
     MDL_INST_ALWAYS_ACTIVE = 0x200000,
+    MDL_INST_APART = 0x400000,                    // from the world, which it neither lights nor is heard in
     MDL_INST_LINKED = 0x800000,
     MDL_INST_LOADED = 0x1000000,
     MDL_INST_POSED = 0x2000000,
@@ -100,6 +101,7 @@ public:
     u32 CountAwaited() const;    // of those that it is made of
     void Await();                                 // what it lacks now
     void Complete();                              // with what has come since
+    void KeepApart();
     void TakeBody();
     void TakeRepertoire();
     MdlMaterialSet* CurrentSet() const { return UsesTranslucent() ? translucentSet : mainSet; }
@@ -138,9 +140,9 @@ public:
     }
 
     // MdlSeq.cpp
-    void Play(u32 id, u32 sequenceFlags);         // or what stands in for it; then that one, when it comes late
+    void Play(std::span<const u32> ids, u32 sequenceFlags);     // the first that there is, also later
     void StartSequence(const MdlSequence& sequence, u32 sequenceFlags);
-    const MdlSequence* FindSequence(u32 id) const;          // or its fallback, or the first
+    const MdlSequence* FindSequence(std::span<const u32> ids) const;    // or a fallback, or the model's first
     void PropagateSequence(u32 id);
     void AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags);
 
@@ -220,7 +222,8 @@ public:
     std::vector<MdlRef<ModelGeometry>> parts;     // while some of its files are missing
     u32 awaited = 0;
     TLink awaitedLink;
-    u32 wantedSequence = 0, wantedSequenceFlags = 0;            // what it plays, or would
+    std::vector<u32> wanted;                      // what it plays, or would: ids, the best first
+    u32 wantedFlags = 0;
     struct LateLink { u32 key; MdlRef<CModel> child; u32 flags; };
     std::vector<LateLink> lateLinks;              // until its places are known
     u32   layer = 0;                              // GrLayer

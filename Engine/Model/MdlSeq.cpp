@@ -19,10 +19,6 @@ auto LowerBound(const std::vector<MdlSequence>& sequences, u32 id) {
     return std::lower_bound(sequences.begin(), sequences.end(), id,
                             [](const MdlSequence& sequence, u32 wanted) { return sequence.id < wanted; });
 }
-const MdlSequence* Exactly(const std::vector<MdlSequence>& sequences, u32 id) {
-    const auto at = LowerBound(sequences, id);
-    return at != sequences.end() && at->id == id ? &*at : nullptr;
-}
 
 f32 RampOf(const CModel& model) {
     return MdlTransitionRamp(model.transitionTime, model.transitionLength, model.fadeIn, model.fadeOut);
@@ -39,26 +35,28 @@ f32 MdlTransitionRamp(MdlTicks elapsed, MdlTicks length, MdlTicks fadeIn, MdlTic
     return 1;
 }
 
-const MdlSequence* CModel::FindSequence(u32 id) const {
-    const std::vector<MdlSequence>& sequences = SequencesOf(*this);
-    if (sequences.empty())
-        return nullptr;
-    const MdlSequence* found = Exactly(sequences, id);
-    if (const auto fallback = s_fallbacks.find(id); !found && fallback != s_fallbacks.end())
-        found = Exactly(sequences, fallback->second);
-    return found ? found : &sequences[0];
+const MdlSequence* CModel::FindSequence(std::span<const u32> ids) const {
+    for (u32 id : ids)
+        if (const MdlSequence* found = repertoire->Find(id))
+            return found;
+    for (u32 id : ids)
+        if (const auto fallback = s_fallbacks.find(id); fallback != s_fallbacks.end())
+            if (const MdlSequence* found = repertoire->Find(fallback->second))
+                return found;
+    return repertoire->sequences.empty() ? nullptr : &repertoire->sequences[0];
 }
 
-void CModel::Play(u32 id, u32 sequenceFlags) {
-    if (const MdlSequence* sequence = FindSequence(id))
+void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
+    std::vector<u32> all(ids.begin(), ids.end());
+    if (const MdlSequence* sequence = FindSequence(all))
         StartSequence(*sequence, sequenceFlags);
-    wantedSequence = id;
-    wantedSequenceFlags = sequenceFlags;
+    wanted = std::move(all);
+    wantedFlags = sequenceFlags;
 }
 
 void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
-    wantedSequence = sequence.id;
-    wantedSequenceFlags = sequenceFlags;
+    wanted = {sequence.id};
+    wantedFlags = sequenceFlags;
     if (sequenceFlags & MODEL_SEQ_KEEP_TIME && primary.sequence == &sequence) {
         primary.flags = sequenceFlags;
         MarkDirty();
@@ -91,15 +89,15 @@ void CModel::PropagateSequence(u32 id) {
     ForEachChild([&](u32 location, CModel* child) {
         if (!(child->flags & MDL_INST_PARENT_SEQUENCES))
             return;
-        const MdlSequence* sequence = child->FindSequence(id);
+        const MdlSequence* sequence = child->FindSequence({&id, 1});
         const bool isOwnLoop = sequence && sequence->id != id && sequence == &SequencesOf(*child)[0];
         if (isOwnLoop && child->primary.sequence == sequence) {
-            child->wantedSequence = id;
+            child->wanted = {id};
             return;                               // it goes on, whatever its bearer does
         }
         const bool keeps = definition->skeleton.locations[location].key == FOLLOWS_CLOSELY ||
                            child->flags & MDL_INST_UNTIL_DONE;
-        child->Play(id, child->wantedSequenceFlags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
+        child->Play({&id, 1}, child->wantedFlags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
     });
 }
 
@@ -146,9 +144,8 @@ void ModelPlaySequence(HModel handle, u32 number, u32 flags) {
     model->StartSequence(SequencesOf(*model)[number], flags);
 }
 
-void ModelPlaySequenceById(HModel handle, u32 id, u32 flags) {
-    MdlGet(handle)->Play(id, flags);
-}
+void ModelPlaySequenceById(HModel model, u32 id, u32 flags) { MdlGet(model)->Play({&id, 1}, flags); }
+void ModelPlayFirstSequence(HModel model, std::span<const u32> ids, u32 flags) { MdlGet(model)->Play(ids, flags); }
 
 void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight) {
     ASSERT(weight > 0 && weight <= 1 && length >= fadeIn + fadeOut);
@@ -204,7 +201,7 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
 
 void ModelLayerSequence(HModel handle, u32 id, f32 weight, u32 flags) {
     CModel* model = MdlGet(handle);
-    if (const MdlSequence* sequence = Exactly(SequencesOf(*model), id))
+    if (const MdlSequence* sequence = model->repertoire->Find(id))
         model->AddLayer(*sequence, weight, flags);
     else
         LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x",
@@ -213,14 +210,14 @@ void ModelLayerSequence(HModel handle, u32 id, f32 weight, u32 flags) {
 
 void ModelUnlayerSequence(HModel handle, u32 id) {
     CModel* model = MdlGet(handle);
-    const MdlSequence* sequence = Exactly(SequencesOf(*model), id);
+    const MdlSequence* sequence = model->repertoire->Find(id);
     if (std::erase_if(model->layers, [&](const MdlLayer& layer) { return layer.sequence == sequence; }))
         model->MarkDirty();
 }
 
 void ModelSetLayerPosition(HModel handle, u32 id, f32 fraction) {
     CModel* model = MdlGet(handle);
-    const MdlSequence* sequence = Exactly(SequencesOf(*model), id);
+    const MdlSequence* sequence = model->repertoire->Find(id);
     for (MdlLayer& layer : model->layers) {
         if (layer.sequence != sequence)
             continue;

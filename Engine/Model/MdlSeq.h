@@ -25,6 +25,8 @@ std::span<const ModelSequenceEvent> ModelGetSequenceEvents(HModel model, u32 num
 void ModelPlaySequence(HModel model, u32 number, u32 flags);
 // A sequence that the model lacks is replaced by its fallback, or else by the first one.
 void ModelPlaySequenceById(HModel model, u32 id, u32 flags);
+// The first of them that the model has. One that comes late begins then, here as above.
+void ModelPlayFirstSequence(HModel model, std::span<const u32> ids, u32 flags);
 // Blends a stretch of a sequence over what plays. Times in seconds; the weight is above 0 and at most 1.
 void ModelPlaySequenceSegment(HModel model, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight);
 

@@ -222,19 +222,17 @@ bool CharCliIsPartyAgent(u32 agent) {
     return known && own && known->team == own->team;
 }
 
-u32 CharCliGetAgentModelWord(u32 agent) {
-    const CharacterObject& object = ObjectOf(agent);
-    const CharDefinition& data = CharCliGetDefinition(object.ShownDefinition());
-    if (object.ShownDefinition() >= CHAR_DEFINITION_PLAYER)
+u32 CharCliGetAgentModelWord(u32 agent, u32 definition) {
+    const CharDefinition& data = CharCliGetDefinition(definition);
+    if (definition >= CHAR_DEFINITION_PLAYER)
         return data.appearance;
     const auto& looks = CharCliContext::Get().looks;
     const auto look = looks.find(agent);
     return look != looks.end() && look->second.shape >> 24 ? look->second.shape : data.shape;
 }
 
-bool CharCliCharacterEnumCompositeData(u32 agent, u32& cursor, u32& composite) {
+bool CharCliCharacterEnumCompositeData(u32 agent, u32 definition, u32& cursor, u32& composite) {
     const CharacterObject& object = ObjectOf(agent);
-    const u32 definition = object.ShownDefinition();
     const NpcDefinition* npc =
         definition < CHAR_DEFINITION_PLAYER ? FindNpc(definition % CHAR_DEFINITION_NUMBERS) : nullptr;
     while (npc && cursor < npc->composites.size()) {

@@ -41,9 +41,10 @@ const CharDefinition& CharCliGetAgentBaseDefinition(u32 agent);     // what it i
 const CharDefinition& CharCliGetKnownCharacterDefinition(u32 agent);
 bool CharCliIsKnownCharacter(u32 agent);                            // the server has named its team
 bool CharCliIsPartyAgent(u32 agent);                                // and that is the player's party
-u32  CharCliGetAgentModelWord(u32 agent);                           // shape, or a player's appearance
-// The composites that a character is put together from, one by one; false behind the last.
-bool CharCliCharacterEnumCompositeData(u32 agent, u32& cursor, u32& composite);
+// For its own definition or the one of a form that it has:
+u32  CharCliGetAgentModelWord(u32 agent, u32 definition);           // shape, or a player's appearance
+// The composites that it is put together from, one by one; false behind the last.
+bool CharCliCharacterEnumCompositeData(u32 agent, u32 definition, u32& cursor, u32& composite);
 
 const char16_t* CharCliGetAgentName(u32 agent);                     // coded
 const char16_t* CharCliGetOwnName();                                // null: not known yet

@@ -91,12 +91,14 @@ void UiChModel::SetRow(u32 row, std::vector<u32> sequences) {
 void UiChModel::PlayRow(u32 row, u32 flags) {
     ASSERT(row < ROWS && m_model);
     const std::vector<u32>& ids = m_rows[row];
-    u32 count = 0, first = 0;
-    ModelFindSequence(m_model.get(), ids.empty() ? m_rows[ROW_IDLE][0] : ids[RandomU32() % ids.size()], count, first);
-    const u32 sequence = count ? first + RandomU32() % count : 0;
-    m_duration = ModelGetSequenceInfo(m_model.get(), sequence).seconds;
+    m_sequence = ids.empty() ? m_rows[ROW_IDLE][0] : ids[RandomU32() % ids.size()];
     m_time = 0;
-    ModelPlaySequence(m_model.get(), sequence, flags);
+    u32 count, first;
+    ModelFindSequence(m_model.get(), m_sequence, count, first);
+    if (count)
+        ModelPlaySequence(m_model.get(), first + RandomU32() % count, flags);
+    else
+        ModelPlaySequenceById(m_model.get(), m_sequence, flags);          // its file may still come
 }
 
 void UiChModel::Tick(f32 seconds) {
@@ -108,8 +110,11 @@ void UiChModel::Tick(f32 seconds) {
         m_opacity = std::clamp(m_targetOpacity, m_opacity - step, m_opacity + step);
         ModelSetAlpha(m_model.get(), u32(std::lround(m_opacity * 255)));
     }
-    if (m_opacity > 0 && std::exchange(m_startsAtRandom, false))
-        seconds += RandomFloat() * m_duration / 2;
+    if (m_opacity > 0 && ModelIsLoaded(m_model.get()) && std::exchange(m_startsAtRandom, false)) {
+        u32 count, first;
+        ModelFindSequence(m_model.get(), m_sequence, count, first);
+        seconds += count ? RandomFloat() * ModelGetSequenceInfo(m_model.get(), first).seconds / 2 : 0;
+    }
     m_time += seconds;
     ModelRender(m_model.get(), m_opacity > 0 ? &m_rendered : nullptr, seconds, 0);
     for (HGrModel& part : m_rendered)

@@ -46,6 +46,7 @@ private:
     Vec3 m_position, m_facing = {0, 1, 0};
     f32  m_opacity = 1, m_targetOpacity = 1;
     std::vector<u32> m_rows[ROWS];
-    f32  m_time = 0, m_duration = 0;              // of the sequence that plays
+    u32  m_sequence = 0;                          // that plays
+    f32  m_time = 0;
     bool m_startsAtRandom = false;
 };

@@ -434,7 +434,7 @@ TEST_F(Characters, NoMessageEndsTheClient) {
             if (CharacterObject::Find(agent)) {
                 CharCliGetAgentName(agent);
                 CharCliGetAgentLevel(agent);
-                CharCliGetAgentModelWord(agent);
+                CharCliGetAgentModelWord(agent, CharacterObject::Find(agent)->ShownDefinition());
                 CharCliAgentMatchesTarget(any(17), agent);
                 CharCliGetAgentBundle(agent);
             }

@@ -145,6 +145,7 @@ private:
         m_model.reset(model);
         if (!m_model)
             return m_composite.reset();
+        ModelKeepApart(model);
         ModelSetScale(model, scale);
         SetAlpha(m_alpha);
         ApplyCape();
@@ -161,6 +162,7 @@ private:
         if (!composite)
             return wasBorrowed ? CreateOwn() : void();
         m_model.reset(CompositeGetModel(composite));
+        ModelKeepApart(m_model.get());
         ApplyAllSlots();
     }
 
@@ -230,8 +232,11 @@ private:
             return;
         for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot)
             ApplySlot(slot);
-        ScaleModel(ModelGetScale(m_model.get()));
+        Fit();
         ApplySlot(EQUIP_MAIN_HAND, UI_CHAR_MODEL_NO_BLEND);
+    }
+    void Fit() {
+        ScaleModel(ModelGetScale(m_model.get()));
         m_isFitted = IsLoaded();
     }
 
@@ -364,7 +369,7 @@ private:
 
     void MoveCamera(f32 seconds) {
         if (!m_isFitted && IsLoaded())
-            ApplyAllSlots();                        // size and stance were those of no model yet
+            Fit();                                  // its size was that of no model yet
         for (SmoothedValue<f32>* value : {&m_fieldOfView, &m_yaw, &m_zoom})
             value->Step(seconds);
         m_focus.Step(seconds);
