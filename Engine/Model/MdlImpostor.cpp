@@ -73,9 +73,10 @@ bool HasRoom(const ImgSize& size) {
 // The pictures of all models that look alike: the same file with the same textures, turned the same way.
 class ImpostorPictures {
 public:
-    using Key = std::tuple<ModelGeometry*, ModelDefinition*, u32, bool, std::array<u32, MODEL_TEXTURE_SLOTS>>;
+    using Key = std::tuple<ModelGeometry*, ModelDefinition*, u32, bool, std::array<u32, MODEL_TEXTURE_SLOTS>, u32>;
     static Key KeyOf(const CModel& model, u32 facing) {
-        Key key{model.geometry.Get(), model.definition.Get(), facing, (model.flags & MODEL_PLAIN_LIGHT) != 0, {}};
+        Key key{model.geometry.Get(), model.definition.Get(), facing, (model.flags & MODEL_PLAIN_LIGHT) != 0, {},
+                model.repertoire->number};        // how it stands may come late
         for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
             if (model.overrides[slot])
                 std::get<4>(key)[slot] = GrTextureGetDataId(model.overrides[slot].get());
@@ -164,7 +165,7 @@ bool ImpostorPictures::Draw(u32 number) {
 }
 
 void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
-    const auto& [geometry, definition, facing, isPlain, textures] = m_key;
+    const auto& [geometry, definition, facing, isPlain, textures, repertoire] = m_key;
     const f32 distance = definition->file->impostorDistance;
     const Vec3 eye = m_position + Vec3{distance * direction.x, distance * direction.y, -EYE_HEIGHT};
     const Vec3 target = m_position - Vec3{0, 0, TARGET_HEIGHT};
