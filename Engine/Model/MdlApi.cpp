@@ -98,10 +98,8 @@ void CModel::TakeRepertoire() {
         flags &= ~u32(MDL_INST_IN_TRANSITION);
     }
     const bool isFirst = !before || before->sequences.empty();
-    if (!wanted.empty() && FindSequence(wanted)->id != primary.sequence->id)
+    if (!wanted.empty() && (isFirst || FindSequence(wanted)->id != primary.sequence->id))
         Play(wanted, wantedFlags);
-    else if (isFirst)
-        PropagateSequence(first.id);
     if (isFirst)
         transitionTime = transitionLength = 0;    // nobody has seen what it would come from
 }
@@ -248,9 +246,10 @@ void CModel::Complete() {
             MarkDirty();
         }
     }
-    for (const LateLink& late : hasNewBody ? std::exchange(lateLinks, {}) : std::vector<LateLink>())
-        Link(late.key, late.child.Get(), late.flags);
     Await();
+    if (!repertoire->sequences.empty())
+        for (const LateLink& late : std::exchange(lateLinks, {}))
+            Link(late.key, late.child.Get(), late.flags);
 }
 
 void MdlCompleteModels() {
@@ -348,7 +347,7 @@ void ModelBuildMatrix(const Vec3& p, const Vec3& f, const Vec3& u, f32 scale, f3
 // ---- Links ----
 
 void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
-    if (awaited && definition->file->boneKeys.empty()) {
+    if (awaited && repertoire->sequences.empty()) {
         if (!(linkFlags & MODEL_LINK_UNTIL_DONE))
             lateLinks.push_back({key, child, linkFlags});
         return;
@@ -468,7 +467,7 @@ bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value) {
 // ---- Looks ----
 
 void CModel::SetTargetAlpha(u32 value) {
-    if (std::exchange(targetAlpha, value) == value || !IsLoaded())
+    if (std::exchange(targetAlpha, value) == value)
         return;
     flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
     ForEachChild([&](u32, CModel* child) {

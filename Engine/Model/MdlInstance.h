@@ -225,7 +225,7 @@ public:
     std::vector<u32> wanted;                      // what it plays, or would: ids, the best first
     u32 wantedFlags = 0;
     struct LateLink { u32 key; MdlRef<CModel> child; u32 flags; };
-    std::vector<LateLink> lateLinks;              // until its places are known
+    std::vector<LateLink> lateLinks;              // until it has places and plays something
     u32   layer = 0;                              // GrLayer
 
     u32 visBits = ~0u;

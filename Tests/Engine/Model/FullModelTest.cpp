@@ -124,18 +124,23 @@ TEST_F(FullModel, ItIsHeardWhereItStands) {
     SndInit(1);
     ASSERT_FALSE(SndIsOff());
     const std::vector<u8> geometry = FullModelGeometry(false), definition = FullModelDefinition(false);
-    for (u32 flags : {0u, u32(MODEL_SILENT)}) {
+    const struct { u32 flags; bool isApart, isHeard; } cases[] = {
+        {0, false, true}, {MODEL_SILENT, false, false}, {0, true, false}};
+    for (const auto& [flags, isApart, isHeard] : cases) {
         const HandlePtr<HModel> model = Create(geometry, definition, flags | MODEL_NO_IMPOSTOR);
+        if (isApart)
+            ModelKeepApart(model.get());
         ModelSetPositionForward(model.get(), {20, 0, 0}, {1, 0, 0});
         const auto& sounds = MdlGet(model.get())->sounds;
         DrawFor(model.get(), 0.05f);
-        EXPECT_EQ(sounds.size(), flags ? 0u : 1u) << "one for as long as it is there";
+        EXPECT_EQ(HandleGet(MdlGet(model.get())->lights[0].get(), HandleKey("grlt"))->enabled, !isApart);
+        EXPECT_EQ(sounds.size(), isHeard ? 1u : 0u) << "one for as long as it is there";
         size_t most = 0;                          // a busy decoder lets short sounds go
         for (u32 frame = 0; frame < 6; ++frame) {
             DrawFor(model.get(), 0.01f);
             most = std::max(most, sounds.size());
         }
-        EXPECT_EQ(most, flags ? 0u : 2u) << "and one of its sequence";
+        EXPECT_EQ(most, isHeard ? 2u : 0u) << "and one of its sequence";
 
         std::vector<Vec3> places;
         ModelFindLocations(model.get(), FULL_MODEL_PLACE, places);

@@ -301,7 +301,7 @@ TEST_F(ModelScene, AModelGoesOnWhenItGetsFurtherAnimations) {
     ModelGetSequenceIds(first.get(), own);
     ASSERT_EQ(own.size(), 1u);
     ModelPlaySequenceById(first.get(), own[0], MODEL_SEQ_HOLD);
-    ModelPlaySequenceById(second.get(), FIGURE_RUN, 0);
+    ModelPlayFirstSequence(second.get(), std::array{FIGURE_RUN, own[0]}, 0);
     for (const auto& model : {first.get(), second.get()})
         ModelRender(model, nullptr, passed, 0);
     const u32 before = ModelGetRepertoire(first.get());
@@ -372,8 +372,10 @@ TEST_F(ModelScene, AModelStaysAsItIsWhileItsEffectHasNoMaterialYet) {
     ModelAddEffect(model.get(), GLOWS_RED);
     EXPECT_TRUE(draw("Glowing-Late") == plain);
     late.Arrives();
-    DrawFrame(model.get(), 0);
-    AwaitRest();                                  // until it is read
+    for (u32 i = 0; i < 5'000 && MdlGet(model.get())->state & MDL_STATE_LOOK_PENDING; ++i) {
+        AwaitRest();                              // until it is read
+        DrawFrame(model.get(), 0);
+    }
     EXPECT_TRUE(draw("Glowing") != plain);
 }
 

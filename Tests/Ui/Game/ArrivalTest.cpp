@@ -9,6 +9,7 @@
 #include "Engine/AgentView/AvProj.h"
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/ChCliServer.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstEffect.h"
@@ -18,6 +19,7 @@
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/Things.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Rest.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
@@ -182,6 +184,67 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
         }
         for (u32 agent : everybody)
             EXPECT_EQ(seen[true][agent], seen[false][agent]) << agent << ": " << name;
+    }
+}
+
+// Each has its own size and pieces, whichever file comes when.
+TEST_F(Arrivals, AFormLeavesNothingBehind) {
+    constexpr u32 SKELETON_FILE = 940'903, TORSO_FILE = 940'904, LEGS_FILE = 940'905, madeOfPieces = CHAR_COMPOSITE;
+    const auto add = [](u32 file, const ModelFile& model) {
+        const std::vector<u8> bytes = ModelWrite(model);
+        const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
+        FileWrite(out.get(), bytes.data(), u32(bytes.size()));
+    };
+    player.AtGameServer([&](ServerLink& link) {
+        constexpr u32 fullSize = 100 << 24, halfSize = 50 << 24, name = 100'901;
+        for (const auto& [agent, size] : {std::pair{CREATURE, halfSize}, {FORM, fullSize}})
+            link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, madeOfPieces, 0, 5, ServerCoded(name).c_str());
+    });
+    Frames(5, false);
+    player.net.Do([&] {
+        ModelFile skeleton;
+        FigureAddSkeleton(skeleton);
+        skeleton.isForParts = true;
+        add(SKELETON_FILE, skeleton);
+        for (const auto& [file, part] : {std::pair{TORSO_FILE, FigurePart::Torso}, {LEGS_FILE, FigurePart::Legs}})
+            add(file, {.meshes = FigureMakePart(part, {}, true), .materials = {{940'011}}});
+        CharCliStoreNpcComposites(CREATURE, std::array{TORSO_FILE});
+        CharCliStoreNpcComposites(FORM, std::array{TORSO_FILE, LEGS_FILE});
+    });
+    const auto look = [] {
+        const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
+        return LookOf(model) + StrFormat(" %zu vertices", model.IsLoaded() ? model.geometry->geosets[0].vertices.size() : 0);
+    };
+    std::string own, form;
+    for (const std::vector<u32>& late : {std::vector<u32>{}, {SKELETON_FILE}, {TORSO_FILE}, {LEGS_FILE, TORSO_FILE}}) {
+        std::vector<LateFile> files;
+        Do(false, [&] {
+            AgentViewDestroyChar(CREATURE);
+            ModelFlushCaches();
+            for (u32 file : late)
+                files.emplace_back(file);
+            AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
+            CharCliSetShownDefinition(CREATURE, FORM);
+        });
+        for (const LateFile& file : files) {
+            Frames(3, true);
+            Do(true, [&] { file.Arrives(); });
+        }
+        Frames(60, true);
+        std::string seen[2];
+        player.net.Do([&] {
+            seen[0] = look();
+            CharCliSetShownDefinition(CREATURE, 0);
+        });
+        Frames(60, true);
+        player.net.Do([&] { seen[1] = look(); });
+        if (late.empty()) {
+            form = seen[0];
+            own = seen[1];
+            EXPECT_NE(own, form);
+        }
+        EXPECT_EQ(seen[0], form) << late.size();
+        EXPECT_EQ(seen[1], own) << late.size();
     }
 }
 
