@@ -2,7 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Engine/Graphics/GrCaps.h"
 #include "Engine/Graphics/GrDev.h"
-#include "Engine/Graphics/GrInternal.h"
+#include "Engine/Graphics/GrLightInt.h"
 #include "Engine/Graphics/GrPlain.h"
 #include "Engine/Graphics/GrStage.h"
 #include "Engine/Graphics/GrTex.h"
@@ -34,6 +34,7 @@ struct Side {
     HandlePtr<HGrTexture>  cell;                  // null: no picture
     HandlePtr<HGrMaterial> material;
     GrRectU  rect{};
+    u32 daylight = 0;                        // s_daylights when it was drawn
     MdlTicks requestedAt = -1;
     u32      requests = 0;                        // in that frame
 
@@ -45,6 +46,27 @@ HandlePtr<HGrMaterial> s_plain;                   // of quads that show no pictu
 u32      s_resets;
 MdlTicks s_balancedAt;
 bool     s_lacksRoom;                             // for a picture that was wanted
+
+struct Daylight {                                 // all that shines everywhere
+    Vec3 sun, ambient, direction;
+    bool operator==(const Daylight&) const = default;
+};
+Daylight s_daylight;
+u32 s_daylights;                             // how often it has changed
+bool s_hasRelit;                              // a picture, in this frame
+
+Daylight CurrentDaylight() {
+    Daylight sum;
+    if (const CGrLightZone* zone = GrLightZoneGetCurrent())
+        for (const CGrLight* light : zone->lights)
+            if (light->kind == GR_LIGHT_DIRECTIONAL) {
+                const Vec3 diffuse = {light->diffuse[0], light->diffuse[1], light->diffuse[2]};
+                sum.sun += diffuse;
+                sum.ambient += {light->ambient[0], light->ambient[1], light->ambient[2]};
+                sum.direction += light->vector * Vec3Length(diffuse);
+            }
+    return sum;
+}
 
 // Which side of a model a camera sees that looks this way, counting from the world's axes
 u32 SideSeenBy(const Vec2& direction) {
@@ -109,6 +131,7 @@ public:
         s.requestedAt = MdlClock();
     }
     bool Draw(u32 side);
+    void Relight(u32 side);
     void Release(u32 side);
 
     std::vector<MdlImpostor*> users;
@@ -116,7 +139,8 @@ public:
 private:
     friend class MdlImpostor;
     void Measure();                               // for the first picture
-    void DrawInto(const Side& side, const Vec2& direction);
+    HandlePtr<HGrMaterial> MakeMaterial(HGrTexture cell) const;
+    void DrawInto(Side& side, const Vec2& direction);
 
     const Key m_key;
     MdlBlitTextures m_textures;
@@ -158,13 +182,30 @@ bool ImpostorPictures::Draw(u32 number) {
         return false;
     if (m_farDepth == 0)
         Measure();
-    constexpr u32 flags = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA | GR_LAYER_TRANSFORMED;
-    side.material = GrPlainMaterial(side.cell.get(), GR_BLEND_BY_ALPHA, flags, 0);
+    side.material = MakeMaterial(side.cell.get());
     DrawInto(side, SIDE_DIRECTIONS[number]);
     return true;
 }
 
-void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
+// One in a frame, and each in its turn, however fast the light changes.
+void ImpostorPictures::Relight(u32 number) {
+    if (m_sides[number].daylight != s_daylights && !std::exchange(s_hasRelit, true))
+        DrawInto(m_sides[number], SIDE_DIRECTIONS[number]);
+}
+
+// Where a picture has no alpha its colours are a glow, which is added.
+HandlePtr<HGrMaterial> ImpostorPictures::MakeMaterial(HGrTexture cell) const {
+    constexpr u32 addedWithoutAlpha = 12, modulated = GR_LAYER_MODULATE_COLOR | GR_LAYER_TRANSFORMED;
+    const ModelGeometry& geometry = *std::get<ModelGeometry*>(m_key);
+    const bool glows = std::ranges::any_of(geometry.materials, [&](const auto& m) { return MdlIsGlow(geometry, m); });
+    const HGrTexture textures[] = {cell, cell};
+    constexpr u32 ops[] = {GR_BLEND_BY_ALPHA, addedWithoutAlpha},
+                  flags[] = {modulated | GR_LAYER_CONSTANT_ALPHA, modulated | GR_LAYER_CONSTANT_COLOR};
+    return HandlePtr<HGrMaterial>(GrMaterialCreate(glows ? 2 : 1, textures, ops, flags, nullptr, nullptr, 0, 0));
+}
+
+void ImpostorPictures::DrawInto(Side& side, const Vec2& direction) {
+    side.daylight = s_daylights;
     const auto& [geometry, definition, facing, isPlain, textures, repertoire] = m_key;
     const f32 distance = definition->file->impostorDistance;
     const Vec3 eye = m_position + Vec3{distance * direction.x, distance * direction.y, -EYE_HEIGHT};
@@ -199,12 +240,12 @@ void ImpostorPictures::DrawInto(const Side& side, const Vec2& direction) {
     GrDevSetViewport(nullptr, {f32(side.rect.left) / SIZE, f32(side.rect.top) / SIZE, f32(side.rect.right) / SIZE,
                                f32(side.rect.bottom) / SIZE});
     GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0);
-    // Materials don't leave in alpha what they cover: with shaders that is drawn on its own.
+    // Materials don't leave in alpha what they cover: that is drawn on its own.
     const bool hasShaders = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS;
     const bool isOnlyPrograms = geometry->materials.empty();
     if (!isOnlyPrograms || !hasShaders)
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-    if (hasShaders) {
+    if (!isOnlyPrograms || hasShaders) {
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);         // what stands behind glass is drawn again, too
         ModelAddEffect(handle.get(), PICTURE_EFFECT);
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
@@ -314,6 +355,7 @@ void MdlImpostor::MakeQuad(const CModel& model) {
 bool MdlImpostor::Show(const CModel& model, u32 number) {
     if (!m_pictures->At(number).cell && !m_pictures->Draw(number))
         return false;
+    m_pictures->Relight(number);
     if (!m_quad)
         MakeQuad(model);
     if (std::exchange(m_shownSide, s32(number)) == s32(number))
@@ -376,7 +418,7 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
         return true;
     const u32 alpha = u32(model.targetAlpha * m_weight / IMPOSTOR_FADE);
     if (std::exchange(m_quadAlpha, alpha) != alpha)
-        GrModelSetPartColor(m_quad.get(), 0, alpha << 24 | 0xFFFFFF);
+        GrModelSetPartColor(m_quad.get(), 0, alpha * 0x01010101);
     if (m_weight == IMPOSTOR_FADE)
         return true;
     if (model.alpha != model.targetAlpha - alpha)
@@ -419,6 +461,10 @@ void ImpostorTick() {
             ImpostorPictures::ReleaseAll();
         else
             ImpostorSystemShutdown();
+    }
+    if (!std::exchange(s_hasRelit, false)) {      // all pictures that are seen have the last one
+        const Daylight now = CurrentDaylight();
+        s_daylights += now != std::exchange(s_daylight, now);
     }
     if (MdlClock() - s_balancedAt > REBALANCE) {
         s_balancedAt = MdlClock();

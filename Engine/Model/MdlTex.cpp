@@ -13,6 +13,7 @@ namespace {
 // Flags of a renderer material
 enum : u32 {
     USER_WAIT_FOR_TEXTURES = 0x2,
+    USER_NO_DEPTH = 0x60,
     USER_BOTH_SIDES = 0x80,
     USER_NO_FOG = 0x100,
     USER_BRIGHT = 0x2000,
@@ -34,9 +35,9 @@ TList<MdlMaterialSet, &MdlMaterialSet::idleLink> s_idle;        // the longest i
 // ---- Textures and materials that every model can need ----
 
 enum BuiltinTexture : u32 { TEX_NOTHING, TEX_DARK_RED, TEX_RED, TEX_GREEN, TEX_WHITE, TEX_CLEAR_RED, TEX_CLEAR_GREEN,
-                            TEX_CLEAR_BLUE, BUILTIN_TEXTURES };
+                            TEX_CLEAR_BLUE, TEX_FAINT, BUILTIN_TEXTURES };
 constexpr GrColor BUILTIN_COLORS[BUILTIN_TEXTURES] = {
-    0x00000000, 0xFF300000, 0xFFFF0000, 0xFF00FF00, 0xFFFFFFFF, 0x60FF0000, 0x6000FF00, 0x600000FF,
+    0x00000000, 0xFF300000, 0xFFFF0000, 0xFF00FF00, 0xFFFFFFFF, 0x60FF0000, 0x6000FF00, 0x600000FF, 0x02FFFFFF,
 };
 struct BuiltinMaterial { BuiltinTexture texture; u32 op, layerFlags, userFlags; };
 constexpr u32 LIT = GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_COLOR | GR_LAYER_VERTEX_ALPHA;
@@ -330,10 +331,17 @@ private:
     }
 
     // Leaves alpha only where something is drawn. What one can see through comes last, and adds to the alpha of what
-    // stands behind it.
+    // stands behind it. What only adds light covers nothing: alpha 0 would
+    // keep it out of the picture altogether.
     HandlePtr<HGrMaterial> BuildPicture(const MdlMaterial& material, Layers& layers) {
-        constexpr u32 alphaOnly = 0x10, blended = GR_BLEND_BY_ALPHA, addedCover = 11, sortAfterSolids = 14;
+        constexpr u32 alphaOnly = 0x10, blended = GR_BLEND_BY_ALPHA, addedCover = 11, whereClear = 2,
+                      sortBeforeSolids = 1, sortAfterSolids = 14;
         const u32 flags = m_set.buildFlags | material.flags | alphaOnly;
+        if (MdlIsGlow(m_geometry, material)) {
+            layers = {};
+            layers.Add(BuiltinTextureOf(TEX_FAINT), whereClear, 0, GR_TEXARRAY_CAMERA_POSITION, 0);
+            return layers.Create(flags | USER_NO_DEPTH, sortBeforeSolids);
+        }
         if (layers.ops[0] == 0) {
             layers.count = 1;
             layers.textures[0] = BuiltinTextureOf(TEX_WHITE);
@@ -465,6 +473,11 @@ void Adopt(MdlMaterialSet* fresh, MdlMaterialSet*& set, u32& instanceFlags) {
 }
 
 }  // namespace
+
+bool MdlIsGlow(const ModelGeometry& geometry, const MdlMaterial& material) {
+    const u32 op = material.stageCount ? geometry.stages[material.firstStage].op : 0;
+    return op == GR_BLEND_ADD || op == GR_BLEND_ADD_BY_ALPHA;
+}
 
 void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots) {
     for (const MdlMaterial& material : geometry.materials) {

@@ -36,6 +36,9 @@ struct MdlMaterialSet {
     MdlTicks releasedAt = 0;
 };
 
+// Only adds light to what stands behind it
+bool MdlIsGlow(const ModelGeometry& geometry, const MdlMaterial& material);
+
 // Opens the textures that the materials name. Slots without an override get the file's own texture; `slots` comes back
 // with a handle in each that has one.
 void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots);

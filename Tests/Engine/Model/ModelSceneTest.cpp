@@ -487,6 +487,84 @@ TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {
     ImpostorSystemShutdown();
 }
 
+TEST_F(ModelScene, WhatGlowsAddsItsLightFromAfarToo) {
+    constexpr u8 sky = 0x40;
+    for (u32 op : {GR_BLEND_ADD, GR_BLEND_ADD_BY_ALPHA}) {
+        geometry = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_GEOMETRY).geometry;
+        geometry->stages[0].op = op;
+        geometry->stages[0].flags = 0;
+        ImpostorSystemInit();
+        {
+            const HandlePtr<HModel> model(ModelCreate(FileIdToName(STONE), {}, 0));
+            const Vec3 eye{320, 780, -205}, target{0, 0, -14};
+            LookAt(eye, target);
+            GrTransIdentity(GR_TRANS_PROJECTION);
+            GrTransPerspective(GR_TRANS_PROJECTION, 0.1f, 1, 2000);
+            ModelViewChanged(eye, Vec3Normalize(target - eye));
+            const auto look = [&](const char* name) {
+                WaitFor(model.get());
+                Take(name);
+                return Color32::FromArgb(At(0, 0.1f));
+            };
+            const Color32 far = look("Glow-Far");
+            ModelSuppressImpostors(true);
+            const Color32 near = look("Glow");
+            ModelSuppressImpostors(false);
+            EXPECT_GT(near.b, sky + 60);
+            EXPECT_NEAR(far.b, near.b, 12);
+            EXPECT_NEAR(far.r, near.r, 12);
+        }
+        ImpostorSystemShutdown();
+        ModelFlushCaches();
+    }
+}
+
+// They follow the daylight, one in each frame.
+TEST_F(ModelScene, FarModelsAreAsDarkAsNearOnes) {
+    ImpostorSystemInit();
+    const Vec3 eye{0, 1500, -205}, target{0, 0, -14};
+    std::vector<HandlePtr<HModel>> stones;        // each with a picture of its own
+    for (u32 i = 0; i < 3; ++i) {
+        const Vec3 position{30 * f32(i) - 30, 0, 0};
+        stones.emplace_back(ModelCreate(FileIdToName(STONE), position, MODEL_SHOW_AT_ONCE));
+        ModelSetPositionForward(stones[i].get(), position, {std::sin(f32(i)), std::cos(f32(i)), 0});
+    }
+    const auto look = [&] {
+        LookAt(eye, target);
+        GrTransIdentity(GR_TRANS_PROJECTION);
+        GrTransPerspective(GR_TRANS_PROJECTION, 0.06f, 1, 4000);
+        ModelViewChanged(eye, Vec3Normalize(target - eye));
+        ModelAdvanceTime(0.02f);
+        std::vector<HGrModel> list;
+        for (const auto& stone : stones)
+            ModelRender(stone.get(), &list, 0, 0);
+        Begin();
+        GrModelsCaptureView(u32(list.size()), list.data());
+        GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
+        Take("Far-Stones");
+        std::vector<u32> brightness;
+        for (f32 x : {-0.65f, 0.f, 0.65f})
+            brightness.push_back(At(x, 0) >> 8 & 0xFF);
+        return brightness;
+    };
+    for (u32 frame = 0; frame < 100; ++frame) {
+        AwaitRest();
+        look();
+    }
+    const std::vector<u32> bright = look();
+    GrLightSetDiffuse(sun.get(), 0, 0);
+    GrLightSetAmbient(sun.get(), 0, 0);
+    for (size_t darker = 1; darker <= stones.size(); ++darker) {
+        const std::vector<u32> now = look();
+        size_t count = 0;
+        for (size_t i = 0; i < now.size(); ++i)
+            count += now[i] + 20 < bright[i];
+        EXPECT_EQ(count, darker);
+    }
+    stones.clear();
+    ImpostorSystemShutdown();
+}
+
 // For the picture, the file of effects names a material that mixes nothing into the colours and keeps their alpha.
 TEST_F(ModelScene, GlassIsAsClearFromAfarWhenItsMaterialIsAFile) {
     constexpr u32 GLASS = 1030, OF_PICTURE = 1031, pictureEffect = 2, blended = 6, afterSolids = 8, translucent = 0x180;
