@@ -25,7 +25,7 @@ TArray<u8> WriteParams(const WorldPlace& place) {
     MsWrite(out, u32(0x5943EEEF));
     MsWrite(out, u8(2));
     MsWrite(out, WORLD_RECT);
-    MsWrite(out, WORLD_FLAGS | (HasLake(place) ? u32(MAP_FLAG_SHINE) : 0));
+    MsWrite(out, place.type << 24 | (HasLake(place) ? u32(MAP_FLAG_SHINE) : 0));
     for (u32 word : {0x507261u, 0x637469u, 0x6365u, 1u})
         MsWrite(out, word);
     return out;
@@ -97,10 +97,11 @@ TArray<u8> WriteEnvironment(const WorldPlace& place) {
         MsWrite(out, s32(-1000));
     });
     table(3, [&] {
+        const u32 times = place.type < 3 ? 1 : 2;
         color(0x8C98B0);
-        bytes({200});
+        bytes({200 / times});
         color(place.sunColor);
-        bytes({210});
+        bytes({210 / times});
     });
     table(4, [&] { MsWrite(out, NO_FILE); });
     table(5, [&] {
@@ -347,6 +348,11 @@ std::vector<u8> WorldWriteFlooded(f32 level, bool isStill) {
     WorldPlace place = GREEN;
     place.water = -level;
     place.isStill = isStill;
+    return WriteMap(MAP_BLOATED, place);
+}
+std::vector<u8> WorldWriteOfType(u32 type) {
+    WorldPlace place = GREEN;
+    place.type = type;
     return WriteMap(MAP_BLOATED, place);
 }
 

@@ -20,3 +20,4 @@ PathPtr WorldReadPaths(std::span<const u8> map);
 // the pictures of WorldAddWaves.
 std::vector<u8> WorldWriteShipped();
 std::vector<u8> WorldWriteFlooded(f32 level, bool isStill = false);
+std::vector<u8> WorldWriteOfType(u32 type);      // with half the light from type 3 on

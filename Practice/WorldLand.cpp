@@ -85,9 +85,9 @@ TArray<u8> WriteProps(const WorldPlace& place) {
 }
 
 // What grows by itself: grass and flowers on the green; up to the edge of the map bushes, and saplings that lean with
-// the slope; around the green a wood, and lilies on the lake
+// the slope; around the green a wood, and lilies on the lake and weeds in it
 TArray<u8> WriteZones(const WorldPlace& place) {
-    constexpr u32 leans = 0x4, leansALittle = 0x20, floatsAnywhere = 0x40 | 0x200;
+    constexpr u32 leans = 0x4, leansALittle = 0x20, floatsAnywhere = 0x40 | 0x200, inWater = 0x80 | 0x200;
     struct Layer {
         f32 radius, density, spread;
         u8 noise;    // 0 none to 3 heavy
@@ -116,7 +116,7 @@ TArray<u8> WriteZones(const WorldPlace& place) {
         {{{18, 0.25f, 0.4f, 2, {{0.6f, 0}, {1, leans}}}}, {round(4, 4200)}},
         {{{110, 0.5f, 0.3f, 0, {{1, 0}}}, {70, 0.9f, 0.35f, 1, {{1, 0}}}, {37, 0.2f, 0.4f, 2, {{1, leansALittle}}}},
          {half(1), half(-1)}},
-        {{{12, 0.5f, 0.4f, 3, {{1, floatsAnywhere}}}}, {round(4, 4200)}}};
+        {{{12, 0.5f, 0.4f, 3, {{1, floatsAnywhere}}}, {8, 0.8f, 0, 2, {{1, inWater}}}}, {round(4, 4200)}}};
     TArray<u8> out;
     const auto part = [&](u32 variant, u8 tag, auto write) { MsChunkWrite(variant, tag, out, write); };
     MsWrite(out, u32(0x59220320));
@@ -189,7 +189,7 @@ WorldLand MakeLand(const WorldPlace& place) {
         FATAL("The practice plants are unsound");
 
     MapRecord map;
-    map.params = {WORLD_RECT, WORLD_FLAGS};
+    map.params = {WORLD_RECT, place.type << 24};
     map.props = PropsImport(WORLD_RECT, land.props[MAP_BLOATED], models, true);
     map.zones = ZnImport(WORLD_RECT, land.zones[MAP_BLOATED], WorldPlantNames());
     for (const std::u16string& name : WorldPlantNames())             // there is no archive yet
@@ -204,7 +204,8 @@ WorldLand MakeLand(const WorldPlace& place) {
         land.terrain[MAP_BLOATED].Clear();
         if (!TrnDataBloat(WORLD_RECT, land.terrain[MAP_STRIPPED], progress, land.terrain[MAP_BLOATED]))
             FATAL("The practice ground is unsound");
-        map.terrain = TrnImport(WORLD_RECT, WORLD_FLAGS, land.terrain[MAP_BLOATED], MeadowTextureNames(), progress);
+        map.terrain =
+            TrnImport(WORLD_RECT, place.type << 24, land.terrain[MAP_BLOATED], MeadowTextureNames(), progress);
         plants.clear();
         ZnCollectInstances(*map.zones, *map.terrain, 2, false, plants);
     }
@@ -234,7 +235,8 @@ TArray<u8> WorldWriteOutlines(const WorldPlace& place) { return WriteCollision(O
 const MapNames& WorldPlantNames() {
     static const MapNames names = [] {
         MapNames list;
-        for (u32 id : {u32(GRASS), u32(FLOWERS), u32(BUSH), u32(SAPLING), u32(OAK), u32(FIR), u32(ROCK), u32(LILY)})
+        for (u32 id :
+             {u32(GRASS), u32(FLOWERS), u32(BUSH), u32(SAPLING), u32(OAK), u32(FIR), u32(ROCK), u32(LILY), u32(GRASS)})
             list.push_back(FileIdToName(id).text);
         return list;
     }();

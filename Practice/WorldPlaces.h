@@ -8,7 +8,6 @@
 
 constexpr f32 WORLD_HALF = 3072;                  // of the map's side
 constexpr Rect WORLD_RECT = {-WORLD_HALF, -WORLD_HALF, WORLD_HALF, WORLD_HALF};
-constexpr u32 WORLD_FLAGS = 0x01000000;
 constexpr f32 NO_WATER = 2000;                    // far below the ground
 
 // What stands on the green beside the well
@@ -24,12 +23,14 @@ struct WorldPlace {
     bool hasMist = false;                         // over the islet: fog, water and wind of its own
     WorldScene scene = WorldScene::Village;
     WorldSky sky = {SKY_PICTURE, 0x2E5FA4, 0x6F9FCC};
+    u32 type = 1;                                 // from 3 on all that stands there takes the light twice
 };
 constexpr WorldPlace GREEN = {MeadowHeight, 36, 0xFFF0D0, 0xC4D4DC, 80};
 constexpr WorldPlace TOWN = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFF4DC, .fogColor = 0xD0DCE0,
                              .hazeHeight = 60, .scene = WorldScene::Town};
 constexpr WorldPlace CAMP = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xB8C4CC, .fogColor = 0x98A2A4,
-                             .hazeHeight = 220, .scene = WorldScene::Camp, .sky = {940'095, 0x64748A, 0x88949C}};
+                             .hazeHeight = 220, .scene = WorldScene::Camp, .sky = {940'095, 0x64748A, 0x88949C},
+                             .type = 3};
 constexpr WorldPlace HALL = {.height = MeadowHeight, .sunAngle = 36, .sunColor = 0xFFC880, .fogColor = 0xDCBC98,
                              .hazeHeight = 130, .scene = WorldScene::Hall, .sky = {940'096, 0x4C6494, 0xA89CA4}};
 constexpr WorldPlace LANDING = {.height = MeadowLandingHeight, .sunAngle = 8, .sunColor = 0xFFC890,

@@ -192,7 +192,7 @@ HandlePtr<HGrTexture> BuildBumps() {
 
 // With painted waves these are the texture BUMPS.
 std::vector<u8> WriteMaterial(bool hasWaves) {
-    constexpr u32 sortCode = 5, translucent = 0x80, cameraVectors = 0x40;
+    constexpr u32 sortCode = 5, translucent = 0x80, cameraVectors = 0x40, readsColor = 0x20;
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
@@ -225,9 +225,14 @@ std::vector<u8> WriteMaterial(bool hasWaves) {
     desc.textureCount = TEXTURES;
     desc.transformCount = TRANSFORMS;
     desc.sortOrder = sortCode;
-    desc.flags = translucent | cameraVectors;
-    // Without shaders just the pattern
-    desc.layers = {{.op = 7, .texArray = GR_TEXARRAY_CAMERA_POSITION, .transform = TO_PATTERN, .texture = BASE}};
+    desc.flags = translucent | cameraVectors | readsColor;
+    // Without shaders just the pattern, in its colour
+    constexpr u32 byAlpha = 6, colored = 0xE;     // as material files count them
+    desc.layers = {{.op = byAlpha,
+                    .texArray = GR_TEXARRAY_CAMERA_POSITION,
+                    .transform = TO_PATTERN,
+                    .flags = colored,
+                    .texture = BASE}};
     desc.techniques = {{"low", {pass}}, {"low", {plain}}};
     return GrMaterialWriteData(desc);
 }
@@ -351,6 +356,7 @@ void WaterSurface::Update(const EnvSettings& settings, const Vec3& eye, f32 seco
         HasWaves(water) != m_hasWaves)
         Build(water);
     SetTransforms(water, eye, seconds, wind);
+    GrModelSetPartColor(m_model.get(), 0, water.pattern);
     if (m_hasWaves && water.detailScale != 0)
         ShowNextWave(seconds);
 

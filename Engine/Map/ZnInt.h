@@ -109,6 +109,7 @@ struct ZnPlant {
     u8   model;                                   // of the layer
     Vec3 position, forward, up;
     f32  scale = 1;
+    bool isUnderWater = false;
 
     HandlePtr<HModel> handle;                     // not of ground cover
     f32  alpha = 1, patience = 1.5f;              // as of a prop
@@ -131,8 +132,8 @@ struct ZnLevel {
 struct ZnCluster {                                // a block of ground cover
     Vec2 centre;
     u32  alpha = 255;
-    std::vector<HandlePtr<HGrModel>> models;
-    std::vector<u32> textures;                    // of each
+    struct Part { HandlePtr<HGrModel> model; u32 texture; bool isUnderWater; };
+    std::vector<Part> parts;
     bool isLit = false;                           // has the light of the ground below it
 };
 
@@ -174,7 +175,6 @@ struct Zones {
     FileWaits missingClusters{[this](u32 fileId) { OnClusterArrival(fileId); }};
     std::vector<std::pair<s32, s32>> outdatedClusters;          // which show cards for what has come since
     std::vector<HandlePtr<HGrTexture>> clusterTextures;
-    std::vector<HandlePtr<HGrMaterial>> clusterMaterials;       // one for each texture, without light
     bool canLightClusters = true;
     f64  swayPhase = 0;
 

@@ -171,11 +171,11 @@ static void AddCluster(const Zones& zones, ZnCluster& cluster, std::vector<HGrMo
     const f32 reach = ZnReach(0, zones.detail) + 3 * TRN_CELL;
     const f32 distance = Vec2Length(cluster.centre - Vec2{zones.eye.x, zones.eye.y});
     const u32 alpha = MathRoundU(std::clamp((reach - distance) / fadeBand, 0.0f, 1.0f) * 255);
-    for (const auto& model : cluster.models) {
+    for (const ZnCluster::Part& part : cluster.parts) {
         if (alpha != cluster.alpha)
-            GrModelSetColor(model.get(), 0xFFFFFF | alpha << 24);
+            GrModelSetColor(part.model.get(), 0xFFFFFF | alpha << 24);
         if (alpha)
-            models.push_back(model.get());
+            models.push_back(part.model.get());
     }
     cluster.alpha = alpha;
 }

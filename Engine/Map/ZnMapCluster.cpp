@@ -16,10 +16,13 @@ namespace {
 constexpr u32 MOST_VERTICES = 0xFFFF;             // of one model
 constexpr u32 MERGED_WITH_SWAY = 288;
 
+// What grows under water is seen through it, and what stands before it comes last.
+constexpr u32 BEFORE_WATER = 4, AFTER_WATER = 11;               // and surf
+
 // Without shaders, or before the ground has its light
-HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture) {
+HandlePtr<HGrMaterial> MakePlainMaterial(HGrTexture texture, bool isUnderWater) {
     constexpr u32 layerFlags = 18, flags = 0x10080;
-    return GrPlainMaterial(texture, GR_BLEND_BY_ALPHA, layerFlags, flags);
+    return GrPlainMaterial(texture, GR_BLEND_BY_ALPHA, layerFlags, flags, isUnderWater ? BEFORE_WATER : AFTER_WATER);
 }
 
 // The wind moves a plant's top, and neighbours alike: r0 becomes the sine of a phase that depends on where it stands.
@@ -63,37 +66,43 @@ constexpr char SHADED_PIXELS[] = R"(ps_1_1
     lrp r0.rgb, t0.a, r1, r0
 )";
 
-HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light) {
-    constexpr u16 translucent = 0x80;
-    constexpr u8 afterWater = 8;                 // as material files count
-    constexpr u32 FLAGS = 0x80;
+std::vector<u8> WriteMaterial(bool isUnderWater, bool isLitTwice) {
+    constexpr u16 translucent = 0x80, readsColor = 0x20;
+    constexpr u8 beforeWater = 3, afterWater = 8;               // as material files count
     const auto stage = [](u32 texture, u32 address) {
         return GrMatWriteStage{texture, {{D3DSAMP_ADDRESSU, address}, {D3DSAMP_ADDRESSV, address},
                                          {D3DSAMP_MAGFILTER, D3DTEXF_LINEAR}, {D3DSAMP_MINFILTER, D3DTEXF_LINEAR},
                                          {D3DSAMP_MIPFILTER, D3DTEXF_LINEAR}}};
     };
-    static const std::vector<u8> data = [&] {
-        GrMatWritePass pass;
-        pass.stages = {stage(0, D3DTADDRESS_WRAP), stage(1, D3DTADDRESS_CLAMP)};
-        pass.renderStates = {{D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},
-                             {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA}, {D3DRS_ALPHATESTENABLE, 1},
-                             {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}, {D3DRS_ALPHAREF, 1}};
-        pass.pixel = {SHADED_PIXELS, {{"grModelColor", 0, 1}, {"lightAmbient", 1, 1},
-                                      {"lightDiffusePlusAmbient", 2, 1}}};
-        const std::string vertices = std::string(SWAYING_VERTICES) + GR_MAT_FOG_TEXT;
-        pass.vertex = {vertices.c_str(), {{"grViewProj", 0, 4}, {"znAfs", 4, 1}, {"znLight", 6, 1}}};
-        pass.vertex.constants.insert(pass.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
-                                     std::end(GR_MAT_FOG_CONSTANTS));
-        GrMatWriteDesc desc;
-        desc.textureCount = 2;
-        desc.sortOrder = afterWater;              // and surf
-        desc.flags = translucent;
-        // Without shaders as MakePlainMaterial has it
-        constexpr u32 byAlpha = 6, fades = 0xA;   // as material files count them
-        desc.layers = {{.op = byAlpha, .flags = fades, .texture = 1}};
-        desc.techniques = {{"low", {pass}}};
-        return GrMaterialWriteData(desc);
-    }();
+    GrMatWritePass pass;
+    pass.stages = {stage(0, D3DTADDRESS_WRAP), stage(1, D3DTADDRESS_CLAMP)};
+    pass.renderStates = {
+        {D3DRS_ALPHABLENDENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_SRCALPHA},    {D3DRS_DESTBLEND, D3DBLEND_INVSRCALPHA},
+        {D3DRS_ALPHATESTENABLE, 1},  {D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL}, {D3DRS_ALPHAREF, 1}};
+    const std::string pixels = std::string(SHADED_PIXELS) + (isLitTwice ? "add r0.rgb, r0, r0\n" : "");
+    pass.pixel = {pixels.c_str(), {{"grModelColor", 0, 1}, {"lightAmbient", 1, 1},
+                                  {"lightDiffusePlusAmbient", 2, 1}}};
+    const std::string vertices = std::string(SWAYING_VERTICES) + GR_MAT_FOG_TEXT;
+    pass.vertex = {vertices.c_str(), {{"grViewProj", 0, 4}, {"znAfs", 4, 1}, {"znLight", 6, 1}}};
+    pass.vertex.constants.insert(pass.vertex.constants.end(), std::begin(GR_MAT_FOG_CONSTANTS),
+                                 std::end(GR_MAT_FOG_CONSTANTS));
+    GrMatWriteDesc desc;
+    desc.textureCount = 2;
+    desc.sortOrder = isUnderWater ? beforeWater : afterWater;
+    desc.flags = translucent | readsColor;
+    // Without shaders as MakePlainMaterial has it
+    constexpr u32 byAlpha = 6, fades = 0xA;       // as material files count them
+    desc.layers = {{.op = byAlpha, .flags = fades, .texture = 1}};
+    desc.techniques = {{"low", {pass}}};
+    return GrMaterialWriteData(desc);
+}
+
+HandlePtr<HGrMaterial> MakeMaterial(HGrTexture plants, HGrTexture light, bool isUnderWater, bool isLitTwice) {
+    constexpr u32 FLAGS = 0x80;
+    static std::vector<u8> blocks[2][2];
+    std::vector<u8>& data = blocks[isUnderWater][isLitTwice];
+    if (data.empty())
+        data = WriteMaterial(isUnderWater, isLitTwice);
     const HGrTexture textures[] = {light, plants};
     return HandlePtr<HGrMaterial>(
         GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr, FLAGS));
@@ -148,10 +157,7 @@ void Zones::LoadClusterModels(std::span<const std::u16string> names, u32 first) 
         const bool sways = cluster.flags & MODEL_CLUSTER_SWAYS;
         clusterModels[first++] = {std::move(cluster.geoset), firstTexture + cluster.texture, sways};
     }
-    for (auto& texture : textures) {
-        clusterMaterials.push_back(MakePlainMaterial(texture.get()));
-        clusterTextures.push_back(std::move(texture));
-    }
+    std::ranges::move(textures, std::back_inserter(clusterTextures));
 }
 
 void Zones::OnClusterArrival(u32 fileId) {
@@ -185,14 +191,14 @@ void Zones::LightClusters(const TrnTerrain& terrain) {
         if (!light)
             continue;
         cluster.isLit = true;
-        for (size_t i = 0; i < cluster.models.size(); ++i) {
-            const HandlePtr<HGrMaterial> material =
-                MakeMaterial(clusterTextures[cluster.textures[i]].get(), light.get());
+        for (const ZnCluster::Part& part : cluster.parts) {
+            const HandlePtr<HGrMaterial> material = MakeMaterial(clusterTextures[part.texture].get(), light.get(),
+                                                                 part.isUnderWater, TrnTakesLightTwice(terrain));
             if (!GrDevValidateMaterial(nullptr, material.get())) {
                 canLightClusters = false;
                 return;
             }
-            GrModelSetMaterial(cluster.models[i].get(), material.get());
+            GrModelSetMaterial(part.model.get(), material.get());
         }
     }
 }
@@ -210,7 +216,7 @@ void ZnUpdateSway(Zones& zones, f32 seconds, f32 windFactor) {
 
 void Zones::BuildCluster(s32 column, s32 row) {
     struct Part { HGrGeoset geoset; GrPlacement placement; };
-    std::vector<std::vector<Part>> byTexture(clusterMaterials.size());
+    std::map<std::pair<u32, bool>, std::vector<Part>> byMaterial;
     bool sways = false;
     for (s32 y = row; y < row + ZN_BLOCK; ++y)
         for (s32 x = column; x < column + ZN_BLOCK; ++x)
@@ -219,13 +225,14 @@ void Zones::BuildCluster(s32 column, s32 row) {
                     const ClusterModel& model = clusterModels[size_t(plant.layer->models[plant.model].cluster)];
                     sways |= model.sways;
                     const Vec3 &f = plant.forward, &u = plant.up, s = Vec3Cross(f, u), &p = plant.position;
-                    byTexture[model.texture].push_back(
+                    byMaterial[{model.texture, plant.isUnderWater}].push_back(
                         {model.geoset.get(), {{{-s.x, s.y, -s.z, p.x}, {-f.x, f.y, -f.z, p.y},
                                                {-u.x, u.y, -u.z, p.z}}}});
                 }
     ZnCluster cluster;
-    for (size_t texture = 0; texture < byTexture.size(); ++texture) {
-        const std::vector<Part>& parts = byTexture[texture];
+    for (const auto& [kind, parts] : byMaterial) {
+        const auto& [texture, isUnderWater] = kind;
+        const HandlePtr<HGrMaterial> material = MakePlainMaterial(clusterTextures[texture].get(), isUnderWater);
         for (size_t first = 0; first < parts.size();) {
             std::vector<HGrGeoset> geosets;
             std::vector<GrPlacement> placements;
@@ -241,17 +248,16 @@ void Zones::BuildCluster(s32 column, s32 row) {
             if (geosets.empty())
                 break;                            // one alone is too large
             const std::vector<GrUvRows> uv(geosets.size(), {{1, 0, 0}, {0, 1, 0}});
-            cluster.models.emplace_back(GrModelCreateMerged(u32(geosets.size()), geosets.data(),
-                                                            clusterMaterials[texture].get(),
-                                                            placements.data(), uv.data(), MERGED_WITH_SWAY));
-            cluster.textures.push_back(u32(texture));
-            const HGrModel model = cluster.models.back().get();
+            HandlePtr<HGrModel> merged(GrModelCreateMerged(u32(geosets.size()), geosets.data(), material.get(),
+                                                           placements.data(), uv.data(), MERGED_WITH_SWAY));
+            const HGrModel model = merged.get();
+            cluster.parts.push_back({std::move(merged), texture, isUnderWater});
             GrModelSetLayer(model, GR_LAYER_GROUND_COVER);
             if (!sways)
                 GrModelSetPartConstant(model, 0, SwayId(), {0, 0, 0, 0});
         }
     }
-    if (cluster.models.empty())
+    if (cluster.parts.empty())
         return;
     cluster.centre = {f32(column + ZN_BLOCK / 2) * TRN_CELL, f32(row + ZN_BLOCK / 2) * TRN_CELL};
     clusters.emplace(std::pair(column, row), std::move(cluster));

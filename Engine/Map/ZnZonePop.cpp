@@ -172,6 +172,7 @@ void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool w
                 cell.slots |= 1u << slot;
                 if (!(model.flags & ZN_FLOATS))
                     TrnQueryAltitude(terrain, p, 0, &plant.position.z);
+                plant.isUnderWater = plant.position.z > zone->waterLevel;
                 Orient(plant, model.flags, random.NextFloat() * TURN, TrnQueryNormalDisc(terrain, p, 0));
                 if (level == 0)
                     continue;

@@ -4,7 +4,8 @@
 
 TrnTerrain::TrnTerrain(const Rect& rect, const TrnCells& cells, u32 flags)
     : map({rect.left, rect.bottom}, cells), hasFloor(flags & MAP_FLAG_GROUND_FLOOR),
-      detail(TrnPrefsGet(TRN_PREF_DETAIL)), chunks(map.Chunks().c1, map.Chunks().r1) {}
+      takesLightTwice(flags & MAP_FLAG_LATER_TYPE), detail(TrnPrefsGet(TRN_PREF_DETAIL)),
+      chunks(map.Chunks().c1, map.Chunks().r1) {}
 
 void TrnDestroy(TrnTerrain* terrain) { delete terrain; }
 

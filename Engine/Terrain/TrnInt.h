@@ -105,6 +105,7 @@ public:
 
     TrnMap map;
     const bool hasFloor;                          // at height 0, below which nothing sinks
+    const bool takesLightTwice;                   // as the models on maps of later types do
     u32  detail;                                  // the preference that it was built for
     bool showsBorders = false;
     TrnTexturing   texturing;

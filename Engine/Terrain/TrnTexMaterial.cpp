@@ -92,7 +92,7 @@ constexpr char RIPPLED_PIXELS[] = R"(ps_1_1
 
 // The textures are: the colours once for each layer, the light, then the ripples and the surroundings if it has them.
 struct Form {
-    bool isHigh, isFine, isWet;
+    bool isHigh, isFine, isWet, isLitTwice;
 
     u32  Layers() const { return isHigh ? TRN_CELL_LAYERS : 1; }
     auto operator<=>(const Form&) const = default;
@@ -115,7 +115,8 @@ GrMatWriteStage Stage(u32 texture, u32 address, bool isAnisotropic = false) {
 std::vector<u8> WriteBlock(const Form& form) {
     constexpr u32 cullBack = 1;
     constexpr u16 isLit = 0x2, extraPasses = 0x10;
-    constexpr u32 fileOpBlend = 6, fileLitAndClamped = 0xF2;                    // as material files count them
+    constexpr u32 fileOpBlend = 6, fileLight = 0x2, fileLightTwice = 0x200000,    // as material files count them
+        fileOfVerticesAndClamped = 0xF0;
     const u32 light = form.Layers(), ripples = light + 1, cube = ripples + form.isFine;
     GrMatWriteDesc desc;
     desc.texArrayCount = u8(form.isHigh ? light + 1 : 1);
@@ -127,10 +128,14 @@ std::vector<u8> WriteBlock(const Form& form) {
         ground.stages.push_back(Stage(i, D3DTADDRESS_CLAMP, form.isFine && i < light));
         ground.words.push_back(form.isHigh ? i : 0);
         if (i < light)                            // without shaders there are no shadows
-            desc.layers.push_back({.op = i ? fileOpBlend : 0, .texArray = s32(i), .flags = fileLitAndClamped,
+            desc.layers.push_back({.op = i ? fileOpBlend : 0,
+                                   .texArray = s32(i),
+                                   .flags = (form.isLitTwice ? fileLightTwice : fileLight) | fileOfVerticesAndClamped,
                                    .texture = s32(i)});
     }
-    ground.pixel = {form.isHigh ? HIGH_SHADER : STANDARD_SHADER, {}};
+    const std::string pixels =
+        std::string(form.isHigh ? HIGH_SHADER : STANDARD_SHADER) + (form.isLitTwice ? "add r0.rgb, r0, r0\n" : "");
+    ground.pixel = {pixels.c_str(), {}};
     ground.outputs = DX9_OUT_COLOR | DX9_OUT_SECOND_COLOR;
     ground.flags = cullBack;
     desc.techniques = {{"low", {ground}}};
@@ -205,7 +210,8 @@ HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& c
     constexpr f32 shineEnds = 1.056f;             // of the height that is wet, as above
     const f32 lowest = terrain.map.heightRanges.At(chunk.column, chunk.row).lowest;
     const Form form = {isHigh, terrain.detail >= FINE_DETAIL,
-                       texturing.shine.strength != 0 && lowest > -shineEnds * texturing.shine.height};
+                       texturing.shine.strength != 0 && lowest > -shineEnds * texturing.shine.height,
+                       terrain.takesLightTwice};
     if (texturing.pathTexture)
         return CreatePathMaterial(form, colors, texturing.pathTexture.get());
 
@@ -227,6 +233,8 @@ HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& c
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(block.size()), block.data(), u32(textures.size()),
                                                            textures.data(), 0, nullptr, 0));
 }
+
+bool TrnTakesLightTwice(const TrnTerrain& terrain) { return terrain.takesLightTwice; }
 
 void TrnSetLightConstants(GrColor sun, f32 sunIntensity, GrColor ambient, f32 ambientIntensity,
                           const Vec3& sunDirection) {

@@ -217,6 +217,45 @@ TEST_F(MapScene, GrassIsGreenAtTheLowestShaderLevel) {
     EXPECT_EQ(std::ranges::count_if(pixels, [](u32 pixel) { return Near(pixel, 0); }), 0);
 }
 
+TEST_F(MapScene, WaterIsThereAtTheLowestShaderLevel) {
+    GrDevSetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_SHADER_LEVEL, 0);
+    GrDevValidate(nullptr);
+    MapLoad(FileIdToName(LANDING_MAP));
+    Show({-1000, 600, -400}, {-1100, 600, -70}, "Water-Level0");
+    const auto soil = std::ranges::count_if(pixels, [](u32 pixel) { return Is(pixel, RED); });
+    EXPECT_LT(soil, pixels.size() / 10);
+}
+
+// Half the light, taken twice
+TEST_P(MapSceneOnBoth, AMapOfALaterTypeIsAsBright) {
+    std::vector<f32> brightness;                  // of the meadow
+    for (u32 type : {1, 3}) {
+        Store(1, WorldWriteOfType(type));
+        MapLoad(FileIdToName(WORLD_MAP));
+        Show({-250, -420, -170}, {-200, -300, -120}, "Type" + std::to_string(type));
+        f32 sum = 0;
+        for (size_t i = pixels.size() / 2; i < pixels.size(); ++i)
+            sum += f32(pixels[i] >> GREEN & 0xFF);
+        brightness.push_back(sum / f32(pixels.size() / 2));
+    }
+    EXPECT_NEAR(brightness[0], brightness[1], 10);              // the latter can surpass white
+}
+
+TEST_F(MapScene, WeedsAreSeenThroughTheWater) {
+    MapLoad(FileIdToName(LANDING_MAP));
+    const auto countGreen = [&](const std::string& name) {
+        Show({-780, -380, -130}, {-860, -420, -40}, name);
+        return std::ranges::count_if(pixels, [](u32 pixel) { return (pixel >> GREEN & 0xFF) > (pixel & 0xFF) + 16; });
+    };
+    const auto below = countGreen("Weeds");
+    for (auto& [place, cluster] : MapGetCurrent()->zones->clusters) {
+        cluster.isLit = false;                    // so that their materials are made again
+        for (ZnCluster::Part& part : cluster.parts)
+            part.isUnderWater = false;
+    }
+    EXPECT_GT(countGreen("Weeds-Above"), below + 1000);
+}
+
 TEST_F(MapScene, DevelopersSeeWhatItIsMadeOf) {
     MapLoad(FileIdToName(WORLD_MAP));
     const auto look = [&](const std::string& name) {
