@@ -114,7 +114,7 @@ bool ModelHasSlots(const ModelFile& model) {
 
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
     constexpr u16 modulatedByLight = 0x2 | 0x8, alphaTested = 0x20, vertexAlpha = 0x1000;
-    constexpr u8 bothSides = 0x1, keepsDepth = 0x8, addedByAlpha = 2, blendedByAlpha = 4;
+    constexpr u8 bothSides = 0x1, keepsDepth = 0x8, added = 1, addedByAlpha = 2, blendedByAlpha = 4;
     const u32 count = u32(model.materials.size());
     for (u32 i = 0; i < count; ++i) {
         const ModelMaterial& material = model.materials[i];
@@ -122,14 +122,14 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
         out.Put(std::array<u8, 8>{flags, 0, u8(material.isOfParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
     }
     for (const ModelMaterial& material : model.materials)
-        out.Put(u16(material.isOfParticles   ? modulatedByLight | vertexAlpha
+        out.Put(u16(!material.isLit          ? 0
+                    : material.isOfParticles ? modulatedByLight | vertexAlpha
                     : material.isGroundCover ? alphaTested
                     : material.isCutOut      ? alphaTested | modulatedByLight
-                    : material.isLit         ? modulatedByLight
-                                             : 0));
+                                             : modulatedByLight));
     out.Zeros(count * 5);                         // coordinates and animation
     for (const ModelMaterial& material : model.materials)
-        out.Put(material.isOfParticles                        ? addedByAlpha
+        out.Put(material.isOfParticles                        ? material.isLit ? addedByAlpha : added
                 : material.isGroundCover || material.isCutOut ? blendedByAlpha
                                                               : u8(0));
     u8 texture = 0;

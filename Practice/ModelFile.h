@@ -32,7 +32,7 @@ struct ModelMaterial {
     u32  slot = 0;                                // from 1: the texture that the model's owner may give instead
     u32  mask = 0;                                // its companion: a file whose alpha tells what dyes colour; 0: none
     bool isLit = true;
-    bool isOfParticles = false;                   // added to the picture as their colours say
+    bool isOfParticles = false;                   // added to the picture, as their colours say if it is lit
     bool isGroundCover = false;                   // two-sided, blended by its alpha; such a model has no other
     bool isCutOut = false;                        // by its alpha
 };

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr f32 FIR_BRANCHES = 175, OAK_BRANCHES = 200;           // how high the lowest ones are
+constexpr f32 LAMP_GLOW = 40;
 constexpr f32 CROWNS[] = {66, 110};               // the radius of a fir's and of an oak's
 
 const WorldBody BODIES[MODELS_END - FIR] = {
@@ -47,6 +48,19 @@ void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radiu
 }
 
 ShapeRing Ring(f32 height, f32 radius) { return {{0, 0, -height}, radius, radius}; }
+
+// Two upright pictures that cross each other
+void AddCrossed(ModelMesh& mesh, f32 width, f32 low, f32 high) {
+    for (const Vec2& way : {Vec2{1, 0}, Vec2{0.3f, 0.95f}}) {
+        const u16 first = u16(mesh.vertices.size());
+        for (f32 side : {-0.5f, 0.5f})
+            for (f32 up : {0.f, 1.f})
+                mesh.vertices.push_back({{way.x * side * width, way.y * side * width, -std::lerp(low, high, up)}, 0,
+                                         {0, 0, -1}, {side + 0.5f, 1 - up}});
+        for (u16 corner : {0, 1, 2, 2, 1, 3})
+            mesh.indices.push_back(u16(first + corner));
+    }
+}
 
 // What a map asks a model's file for: how large it is, and what it stops
 struct Obstruction {
@@ -148,32 +162,26 @@ void AddModels(std::vector<ContentFile>& files) {
     ShapeAddRound(well, 0, {Ring(132, 1), Ring(96, 52), Ring(94, 30)}, Paint(ROOF), 4, 0);
     AddModel(files, WELL, std::move(well), 55, 135);
 
-    ModelFile lamp = Still(24, LAMP_HEIGHT + 18);
-    lamp.materials = {{PROP_PICTURE}, {.texture = PROP_PICTURE, .isLit = false}};
-    lamp.meshes.resize(2);
+    ModelFile lamp = Still(LAMP_GLOW, LAMP_HEIGHT + LAMP_GLOW);
+    lamp.materials = {{PROP_PICTURE},
+                      {.texture = PROP_PICTURE, .isLit = false},
+                      {.texture = GLOW, .isLit = false, .isOfParticles = true}};
+    lamp.pictureFrom = 1500;
+    lamp.meshes.resize(3);
     ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT - 8, 2.2f), Ring(-8, 4)}, Paint(DARK), 6, 0);
     ShapeAddRound(lamp.meshes[0], 0, {Ring(LAMP_HEIGHT + 18, 1), Ring(LAMP_HEIGHT + 8, 12), Ring(LAMP_HEIGHT + 7, 6)},
                   Paint(DARK), 6, 0);
     lamp.meshes[1].material = 1;
     ShapeAddRound(lamp.meshes[1], 0, {Ring(LAMP_HEIGHT + 8, 8), Ring(LAMP_HEIGHT - 9, 5)}, Paint(FLAME), 6, 1);
+    lamp.meshes[2].material = 2;
+    AddCrossed(lamp.meshes[2], 2 * LAMP_GLOW, LAMP_HEIGHT - LAMP_GLOW, LAMP_HEIGHT + LAMP_GLOW);
     files.push_back(ContentModel({LAMP}, lamp));
     AddCollision(files, LAMP, {});                // nothing to be walked on
 }
 
-// Two pictures that cross each other
 void AddGroundCover(std::vector<ContentFile>& files, u32 id, u32 picture, f32 width, f32 height) {
-    ModelMesh mesh;
-    for (const Vec2& way : {Vec2{1, 0}, Vec2{0.3f, 0.95f}}) {
-        const u16 first = u16(mesh.vertices.size());
-        for (f32 side : {-0.5f, 0.5f})
-            for (f32 up : {0.f, 1.f})
-                mesh.vertices.push_back({{way.x * side * width, way.y * side * width, -up * height}, 0, {0, 0, -1},
-                                         {side + 0.5f, 1 - up}});
-        for (u16 corner : {0, 1, 2, 2, 1, 3})
-            mesh.indices.push_back(u16(first + corner));
-    }
     ModelFile model = Still(width / 2, height);
-    model.meshes.push_back(std::move(mesh));
+    AddCrossed(model.meshes.emplace_back(), width, 0, height);
     model.materials = {{.texture = picture, .isGroundCover = true}};
     model.sways = true;
     files.push_back(ContentModel({id}, model));

@@ -65,6 +65,10 @@ void WorldAddPictures(std::vector<ContentFile>& files) {
         const f32 glow = std::max(1 - away, 0.f);
         return ArtRgb(0xFFF4D0, std::min(glow * glow * 0.8f + (away < 0.22f ? 1.f : 0.f), 1.f));
     })});
+    files.push_back({{GLOW}, Draw(64, 64, [](f32 u, f32 v) {
+        const f32 near = std::max(1 - std::hypot(u - 0.5f, v - 0.5f) * 2, 0.f), glow = 0.7f * near * near;
+        return ArtColor{glow, 0.7f * glow, 0.35f * glow, 1};
+    })});
     files.push_back({{GRASS_PICTURE}, DrawBlades(0x5C7A38, 0)});
     files.push_back({{FLOWER_PICTURE}, DrawBlades(0x54743A, 0xE8D860)});
     files.push_back({{FOAM_PICTURE}, Draw(128, 64, [](f32 u, f32 v) {

@@ -8,6 +8,7 @@ enum WorldPicture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_
                           FOAM_PICTURE, WATER_PICTURE };
 constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // painted water, for still ponds
 constexpr u32 RIPPLES = 940'098;                  // the slopes of wet sand
+constexpr u32 GLOW = 940'099;                     // around lamps
 
 enum WorldColumn : u32 { NEEDLES, LEAVES, BARK, STONE, PLASTER, ROOF, DARK, WATER, FLAME };   // of the props' picture
 constexpr f32 WORLD_COLUMNS = 16;

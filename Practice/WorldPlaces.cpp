@@ -37,6 +37,7 @@ std::vector<WorldProp> WorldPlaceProps(const WorldPlace& place) {
         for (const Vec2& at :
              {Vec2{90, 60}, {-290, 406}, {317, 413}, {-170, 740}, {-620, -120}, {-620, -280}, {-1000, -280}})
             props.push_back({LAMP, at, 0, 128});
+        props.push_back({LAMP, {-2450, 420}, 0, 255});          // a beacon on the hill beyond the lake
     }
     return props;
 }
