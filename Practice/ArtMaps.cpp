@@ -161,7 +161,7 @@ void AddTags(std::vector<ContentFile>& files) {
         }
         canvas.Line(ArtRgb(WOOD), {15, 20}, {15, 23}, 4);
     })});
-    // A mission's ground, the glow while it is still to be done, and a star for each degree of success: of the first
+    // A mission's ground, the glow while it is still to be done, and a sign for each degree of success: of the first
     // continent, of the other one, and in the harder mode
     const auto filesOf = [](std::initializer_list<u32> images) {
         std::vector<u32> ids;
@@ -181,11 +181,14 @@ void AddTags(std::vector<ContentFile>& files) {
         Ring(canvas, ArtRgb(0x907030), at, 23, 5);
     })});
     for (const auto& [ids, color, size] :
-         {std::tuple(filesOf({9, 18, 52}), 0xD8503Cu, 14.f), {filesOf({10, 19, 53}), 0xF4DFA8u, 7.f},
-          {filesOf({20, 54}), 0x60C0F0u, 4.f}})
+         {std::tuple(filesOf({9, 18, 52}), 0xD8503Cu, 14.f), {filesOf({20, 54}), 0x60C0F0u, 4.f}})
         files.push_back({ids, Single(128, [&](ArtCanvas& canvas, ArtPoint at) {
             Star(canvas, ArtRgb(color), at, 4, size / 2, size);
         })});
+    files.push_back({filesOf({10, 19, 53}), Single(128, [](ArtCanvas& canvas, ArtPoint at) {
+        for (f32 turns : {.125f, .375f, .625f, .875f})          // between the star's tips, as it can lie below
+            Disc(canvas, ArtRgb(0xF4DFA8), Around(at, turns, 11.5f), 3);
+    })});
     // The second cell is lit up: under the pointer, and for caves and landmarks once they are done.
     const auto addSign = [&](u32 image, auto paint, u32 dim = 0xB0A088, u32 lit = 0xF4E8C8) {
         const TagImage tag = LocationTagGetImage(image);
