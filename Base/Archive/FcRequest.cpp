@@ -15,7 +15,7 @@
 namespace {
 
 constexpr u32 MAX_ASKED = 32;                   // files that the server may owe
-constexpr u32 FLUSH_MARK = 0;                   // among them, in place of a version
+constexpr u32 FLUSH_MARK = 0;                   // among them, in place of a version: what stands before it is recalled
 constexpr u32 MAX_FAILURES = 3;                 // the second try gets the whole file, the third another server
 
 struct Group;
@@ -105,7 +105,7 @@ void Done(File& file) {
     }
 }
 
-u32 HighestPriority(const File& file) {
+u32 HighestPriority(const File& file) {          // 0 for one that nobody waits for any more
     u32 priority = 0;
     for (const Group* group : file.groups)
         priority = std::max(priority, group->priority);
@@ -154,25 +154,63 @@ void Expand(Group& group) {
         Need(group, file);
 }
 
-// Asks the server for what is missing. A request is only begun when there is room for a full one.
+void Recall() {
+    s.asked.push_back(FLUSH_MARK);
+    FcSrvSendFlush();
+}
+
+// What the server will send after all that is recalled.
+std::span<const u32> GetOwed() {
+    const auto mark = std::find(s.asked.rbegin(), s.asked.rend(), FLUSH_MARK);
+    return {mark.base(), s.asked.end()};
+}
+
+// The next file of the group to ask for, or null.
+File* FindMissing(Group& group) {
+    for (; group.next < group.files.size(); ++group.next)
+        if (File& file = *group.files[group.next]; file.state == File::Missing && !file.groups.empty())
+            return &file;
+    return nullptr;
+}
+
+// Whether the server would send something less urgent first. The first file that it owes is on its way already.
+bool KeepsUrgentWaiting(std::span<const u32> owed) {
+    u32 least = FcPriorities;
+    for (size_t i = 1; i < owed.size(); ++i) {
+        const u32 priority = HighestPriority(*s.files.at(owed[i]));
+        if (priority > least)
+            return true;
+        least = priority;
+    }
+    const auto urgent = std::ranges::find_if(s.groups, FindMissing);
+    return urgent != s.groups.end() && urgent->priority > least;
+}
+
+// Asks the server for what is missing, the most urgent first. A request is only begun when there is room for a full
+// one.
 void Ask() {
     if (!s.hasServer || FcArchiveIsFull())
         return;
+    if (KeepsUrgentWaiting(GetOwed()))
+        Recall();
+    u32 count = u32(GetOwed().size());
+    const bool isRecalling = count != CountAsked();
+    u32 lowest = 0;
     std::vector<FcWanted> batch;
-    u32 count = CountAsked();
     for (Group& group : s.groups) {
-        for (; group.next < group.files.size(); ++group.next) {
-            File& file = *group.files[group.next];
-            if (file.state != File::Missing || file.groups.empty())
-                continue;
+        if (group.priority < lowest)
+            break;
+        while (File* file = FindMissing(group)) {
             if (count == MAX_ASKED || (batch.empty() && MAX_ASKED - count < FcFilesPerRequest))
                 break;
-            if (!count)
+            if (isRecalling)                    // others that are as urgent may be among what comes back
+                lowest = group.priority;
+            if (!CountAsked())
                 FcSrvSetBusy(true);
-            file.state = File::Asked;
-            s.asked.push_back(file.id.versionId);
+            file->state = File::Asked;
+            s.asked.push_back(file->id.versionId);
             ++count;
-            batch.push_back({file.id.versionId, file.baseId});
+            batch.push_back({file->id.versionId, file->baseId});
             if (batch.size() == FcFilesPerRequest)
                 FcSrvSendRequest(std::exchange(batch, {}));
         }
@@ -257,10 +295,8 @@ void Cancel(Group& group) {
 }
 
 void FlushIfIdle() {
-    if (!s.groups.empty() || !CountAsked())
-        return;
-    s.asked.push_back(FLUSH_MARK);
-    FcSrvSendFlush();
+    if (s.groups.empty() && !GetOwed().empty())
+        Recall();
 }
 
 // The dependency list
@@ -498,7 +534,7 @@ bool FcListMissing(u32& next, std::vector<u32>& fileIds) {
     next += u32(files.Count());
     const std::lock_guard guard(FcLock);
     for (const FcVersion& file : files)
-        if (!s.files.contains(file.versionId) && !FcArchiveHas(file))
+        if (!FcArchiveHas(file))
             fileIds.push_back(file.fileId);
     return !files.IsEmpty();
 }

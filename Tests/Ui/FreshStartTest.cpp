@@ -9,14 +9,14 @@
 #include <set>
 #include <sstream>
 
-// Every version that was asked for, in lines such as "file <   3 request  33554433, 0, 33554434, 0".
-static std::vector<std::string> ListRequests(const std::string& log) {
-    constexpr std::string_view start = "file <   3 request";
+// Every version that was sent, in lines such as "file >   5 file  33554433, 4114, 812, 1739512".
+static std::vector<std::string> ListSent(const std::string& log) {
+    constexpr std::string_view start = "file >   5 file ";
     std::vector<std::string> versions;
     std::istringstream lines(log);
     for (std::string line; std::getline(lines, line);) {
         std::istringstream numbers(line.starts_with(start) ? line.substr(start.size()) : "");
-        for (std::string version, base; numbers >> version >> base;)
+        if (std::string version; numbers >> version)
             versions.push_back(version);
     }
     return versions;
@@ -31,7 +31,7 @@ TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
     Player player(
         0, {.files = files, .listVersion = ServerFileVersion(ServerFileList(files)), .kilobytesPerSecond = 3'000},
         {1024, 768}, true);
-    const size_t beforeLogin = ListRequests(player.net.Log()).size();
+    const size_t beforeLogin = ListSent(player.net.Log()).size();
     EXPECT_GT(beforeLogin, 50u);
     EXPECT_LT(beforeLogin, 200u);
     player.EntersWorld();
@@ -47,7 +47,7 @@ TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
     };
     EXPECT_TRUE(player.Until(isComplete));
     player.Picture("FreshStart-Complete");
-    const std::vector<std::string> versions = ListRequests(player.net.Log());
+    const std::vector<std::string> versions = ListSent(player.net.Log());
     EXPECT_EQ(versions.size(), files.size() + 1) << "with the list of them";
     EXPECT_EQ(std::set(versions.begin(), versions.end()).size(), versions.size()) << "some came twice";
 }

@@ -16,6 +16,7 @@
 #include "Tests/Practice/TestFileServer.h"
 #include "Tests/Seed.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -395,6 +396,33 @@ TEST(FcRequest, GivesUpWhatIsListedAndNeverSent) {
     EXPECT_TRUE(cache.Fetch({20'001, 20'002}, 60));
     EXPECT_EQ(cache.Read(20'001), std::vector<u8>());
     EXPECT_EQ(cache.Read(20'002), MakeBytes(100));
+}
+
+// What the server owes already is recalled for it, and comes afterwards. This one has begun with nothing yet.
+TEST(FcRequest, WhatIsUrgentOvertakesTheRest) {
+    ServerOptions options = {.listVersion = NEW_LIST};
+    std::vector<u32> all;
+    for (u32 i = 1; i <= 40; ++i) {
+        options.files.push_back({20'000 + i, 30'000 + i, MakeBytes(i)});
+        all.push_back(20'000 + i);
+    }
+    options.answerFile = [isWaiting = true](ServerLink&, const FcHeader* message) mutable {
+        u32 version;
+        std::memcpy(&version, message + 1, sizeof version);
+        isWaiting = isWaiting && message->type != FC_FLUSH;
+        return isWaiting && message->type == FC_REQUEST && version != NEW_LIST;
+    };
+    Cache cache(options);
+    ASSERT_TRUE(cache.Fetch({}));
+    const u32 request = FcRequestFiles(all, 1);
+    std::string owed;
+    for (u32 ms = 0; ms < 10'000 && std::ranges::count(owed, '\n') < 3; ++ms, HostSleep(1))
+        owed += cache.Requests();                           // the list, and twice 16 files
+    EXPECT_TRUE(cache.Fetch({20'020, 20'040}));
+    EXPECT_TRUE(cache.Await(request));
+    EXPECT_THAT(cache.Requests(), testing::StartsWith("30040, 0\n30020, 0, 30001, 0, 30002, 0, "));
+    for (const ServerFile& file : options.files)
+        EXPECT_EQ(cache.Read(file.fileId), file.bytes);
 }
 
 // One that takes the connection and says nothing is no server.

@@ -69,7 +69,7 @@ TEST_F(DnRequest, RequestsOfAFrameGoOutTogether) {
     Request({20'001}, 0);
     Request({20'003}, 0);
     EXPECT_EQ(server.Requests(), "");
-    Request({20'004}, DN_HIGH);                             // the others go first, but this is not their kind
+    Request({20'004}, DN_ONLY_NAMED);                       // the others go first, but this is not their kind
     EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'003) && Has(20'004); }));
     EXPECT_EQ(server.Requests(), "30001, 0, 30003, 0\n30004, 0\n");
 
