@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <list>
 #include <optional>
+#include <unordered_set>
 #include <vector>
 
 namespace {
@@ -23,10 +24,18 @@ struct Kept {
     u32 request;                            // 0: not made
 };
 
+// A file that somebody waits for. It has a request of its own, which ends when nobody shows the file any more.
+struct Missed {
+    u32 fileId;
+    u32 request;                            // 0: not made yet
+};
+
 struct Requests {
     DnMode mode = DnMode::Start;
     std::vector<u32> batch;
     u32 batchFlags = 0;
+    std::list<Missed> missed;               // the longest first
+    std::unordered_set<u32> sought;         // these, and those that were requested and didn't come
     std::list<Kept> kept;
     bool isSuspended = false;
     bool isActive = false;
@@ -71,6 +80,30 @@ void RequestManifest(u32 kind, u32 flags) {
 
 // Whether the lists don't say what belongs to the game.
 bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).empty(); }
+
+// Before what nobody looks at yet. A model takes sequences from other files when it is expanded: they come first.
+void RequestMissed() {
+    constexpr u32 atOnce = 64;                  // more than the servers may owe
+    for (u32 fileId : FileTakeMissed())
+        if (s.sought.insert(fileId).second)
+            s.missed.push_back({fileId, 0});
+    u32 made = 0;
+    for (auto it = s.missed.begin(); it != s.missed.end() && made < atOnce;) {
+        const bool isAwaited = FileIsAwaited(it->fileId);
+        if (isAwaited && !it->request)
+            it->request = Request({it->fileId}, DN_HIGH);
+        if (isAwaited && FcGetRequestState(it->request) != FcState::Done) {
+            ++made;
+            ++it;
+            continue;
+        }
+        if (!isAwaited) {
+            FcCancelRequest(it->request);
+            s.sought.erase(it->fileId);
+        }
+        it = s.missed.erase(it);
+    }
+}
 
 // Some of it at a time: the list may be long. It never fills the disk, which would end the game.
 void RequestRest() {
@@ -146,12 +179,10 @@ void DnFlushBatch() {
 }
 
 void DnUpdate() {
-    const std::vector<u32> missed = FileTakeMissed();
     if (!DnIsEnabled())
-        return;
-    // Before what nobody looks at yet. A model takes sequences from other files when it is expanded: they come first.
-    DnRequestFiles(u32(missed.size()), missed.data(), DN_HIGH);
+        return void(FileTakeMissed());
     DnFlushBatch();
+    RequestMissed();
     RequestRest();
     FcArchiveStep();
 }

@@ -8,7 +8,6 @@
 #include <deque>
 #include <map>
 #include <mutex>
-#include <unordered_set>
 
 namespace {
 
@@ -17,8 +16,7 @@ constexpr u32 BUDGET_MS = 4;            // of a frame
 struct State {
     std::multimap<u32, FileWaits*> waits;
     std::deque<FileWaits*> due;         // of these, who is told next
-    std::unordered_set<u32> missed;     // since the start
-    std::vector<u32> untaken;           // of these
+    std::vector<u32> missed;
     std::atomic<bool> hasNews = false;
     std::mutex lock;                    // of what has arrived
     std::deque<u32> arrived;
@@ -39,8 +37,15 @@ void FileWaits::Add(u32 fileId) {
     // It may have come since it was looked for.
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
         FileHasArrived(fileId);
-    else if (s.missed.insert(fileId).second)
-        s.untaken.push_back(fileId);
+    else if (first == end)
+        s.missed.push_back(fileId);
+}
+
+void FileWaits::Remove(u32 fileId) {
+    const auto [first, end] = s.waits.equal_range(fileId);
+    const auto own = std::find_if(first, end, [this](const auto& wait) { return wait.second == this; });
+    if (own != end)
+        s.waits.erase(own);
 }
 
 void FileWaits::Clear() {
@@ -48,7 +53,8 @@ void FileWaits::Clear() {
     std::erase(s.due, this);
 }
 
-std::vector<u32> FileTakeMissed() { return std::exchange(s.untaken, {}); }
+std::vector<u32> FileTakeMissed() { return std::exchange(s.missed, {}); }
+bool FileIsAwaited(u32 fileId) { return s.waits.contains(fileId); }
 
 void FileHasArrived(u32 fileId) {
     const std::lock_guard guard(s.lock);

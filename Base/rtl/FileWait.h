@@ -21,6 +21,7 @@ public:
     FileWaits& operator=(const FileWaits&) = delete;
 
     void Add(u32 fileId);               // one that could not be opened; told once. 0, a path's id, never comes.
+    void Remove(u32 fileId);            // it isn't shown any more
     void Clear();
 
 private:
@@ -28,7 +29,8 @@ private:
     const std::function<void(u32)> m_onArrival;
 };
 
-std::vector<u32> FileTakeMissed();      // what somebody waits for and nobody has taken yet: it is to come first
+std::vector<u32> FileTakeMissed();      // what somebody has begun to wait for since the last call: it is to come first
+bool FileIsAwaited(u32 fileId);
 void FileHasArrived(u32 fileId);        // any thread: it can be opened now
 // Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame: then it
 // is true.

@@ -165,7 +165,10 @@ bool GrTextureCache::IsMissing(const GrTextureFile& file) const {
 void GrTextureCache::Forget(GrTextureFile& file) {
     Withdraw(file);
     Erase(m_waiting, &file);
-    std::erase_if(m_missing, [&](const auto& missing) { return missing.second == &file; });
+    if (!std::erase_if(m_missing, [&](const auto& missing) { return missing.second == &file; }))
+        return;
+    if (const u32 id = FileNameToId(file.name.c_str()); !m_missing.contains(id))
+        m_late.Remove(id);
 }
 
 void GrTextureCache::Withdraw(const GrTextureFile& file) {

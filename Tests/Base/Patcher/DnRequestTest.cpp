@@ -146,6 +146,20 @@ TEST_F(DnRequest, WhatIsMissedComesAfterWhatItNeeds) {
     EXPECT_EQ(server.Requests(), "30005, 0, 30002, 0\n");
 }
 
+TEST_F(DnRequest, WhatNobodyShowsAnyMoreHoldsUpNothing) {
+    DnSetMode(DnMode::Loading);
+    FileWaits missing([](u32) {}), others([](u32) {});
+    for (const u32 file : {20'001, 20'003, 20'004})
+        missing.Add(file);
+    others.Add(20'004);
+    missing.Remove(20'003);
+    missing.Remove(20'004);
+    EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'004); }));
+    EXPECT_EQ(server.Requests(), "30001, 0\n30004, 0\n");
+    missing.Add(20'003);                                    // the window is opened again
+    EXPECT_TRUE(Until([] { return Has(20'003); }));
+}
+
 // The lists don't tell what else belongs to the game.
 TEST_F(DnRequest, TheRestComesDuringTheGame) {
     DnSetMode(DnMode::Loading);
