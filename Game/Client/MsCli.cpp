@@ -103,8 +103,9 @@ void AwaitMap(const MsMapToLoad& map) {
             LoadAwaitedMap();
     });
     Instance().awaitedMap = map;
+    missing.Clear();
     missing.Add(map.file);
-    DnRequestFiles(1, &map.file, DN_HIGH);
+    DnRequestFiles(1, &map.file, DN_HIGH | DN_KEEP);        // as long as nobody travels on
     DnWhenLoaded(LoadAwaitedMap, true);
 }
 
