@@ -345,6 +345,14 @@ bool Install(DnProgress& display, u32 build) {
     return false;
 }
 
+// A request is also done when no server could send a file.
+void TellWhatIsMissing() {
+    std::vector<u32> missing;
+    for (u32 next = 0; FcListMissing(next, missing);) {}
+    HostDebugText(missing.empty() ? "All content is there."
+                                  : StrFormat("Files that could not be fetched: %u", u32(missing.size())).c_str());
+}
+
 // What DnRun returns.
 bool BringUpToDate(const DnRunOptions& options) {
     FcProgress now;
@@ -383,7 +391,7 @@ bool BringUpToDate(const DnRunOptions& options) {
         s_splash->Pump();
     }
     if (options.onlyDownloads)
-        HostDebugText("All content is there.");
+        TellWhatIsMissing();
     return !options.onlyDownloads;
 }
 

@@ -1,4 +1,5 @@
 #include "Base/Archive/DnBloat.h"
+#include "Base/Archive/FcProtocol.h"
 #include "Base/Archive/FcRequest.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/InInstall.h"
@@ -6,6 +7,7 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/Path.h"
 #include "Practice/ContentArchive.h"
+#include "Practice/ServerWorld.h"
 #include "Tests/ClientProcess.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Practice/TestFileServer.h"
@@ -96,6 +98,40 @@ TEST(DnPatcher, TheStartFetchesWhatHasChanged) {
     }
     PropTableDestroy(context);
     DnShutdown();
+}
+
+TEST(DnPatcher, SaysWhetherAllContentIsThere) {
+    struct { bool isDamaged; const char* text; } cases[] = {{false, "All content is there.\n"},
+                                                            {true, "Files that could not be fetched: 1\n"}};
+    for (const auto& c : cases) {
+        const TestFolder folder;
+        ServerOptions options = {.files = {{20'001, 30'001, {1, 2}}, {20'002, 30'002, {3}}},
+                                 .listVersion = TestFileServer::NEW_LIST};
+        options.answerFile = [&](ServerLink& link, const FcHeader* message) {
+            u32 version;
+            std::memcpy(&version, message + 1, sizeof version);
+            if (!c.isDamaged || message->type != FC_REQUEST || version != 30'001)
+                return false;
+            constexpr u8 bytes[] = {1, 2};
+            constexpr u32 wrongChecksum = 1;
+            ServerFileSend(link, message->sequence, version, bytes, wrongChecksum);
+            ServerFileSend(link, message->sequence, 30'002, {bytes, 1}, ServerFileChecksum(30'002, {bytes, 1}));
+            return true;
+        };
+        TestFileServer server(std::move(options));
+        ASSERT_TRUE(DnArchiveOpen(folder.Path(u"Tv.dat").c_str()));
+        FcStoreClientPort(server.Port());
+        PropTable* const context = PropTableCreate(PropInteractive);
+        PropSetThreadTable(context);
+        DnEnable(true);
+        DnRunOptions all;
+        all.onlyDownloads = true;
+        testing::internal::CaptureStderr();
+        EXPECT_FALSE(DnRun(all));
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), c.text);
+        PropTableDestroy(context);
+        DnShutdown();
+    }
 }
 
 static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
