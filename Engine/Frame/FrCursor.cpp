@@ -22,6 +22,7 @@ struct Cursors {
     u32 defaultSlot = 0;
     CFrame* frame = nullptr;                // whose image is shown
     FrameCursorImage* current = nullptr;
+    bool hasStandIn = false;                // the device shows the normal pointer until that one's picture has come
     HandlePtr<HGrModel> model;              // the software pointer, when the device cannot show one
     s32 shown = 0;                          // hidden below 0
     HFrame attached = 0;
@@ -190,9 +191,14 @@ void FrCursorScreenChanged() {
 
 void FrCursorUpdate() {
     Cursors& state = State();
-    if (state.model || !IsShown() || !state.current || !std::exchange(state.current->pending, false))
+    if (state.model || !IsShown() || !state.current || !state.current->pending)
         return;
-    GrDevSetCursor(nullptr, state.current->texture.get(), {state.current->hotspot.x, state.current->hotspot.y});
+    const bool isReady = GrTextureIsReady(state.current->texture.get());
+    if (std::exchange(state.hasStandIn, !isReady) && !isReady)
+        return;
+    state.current->pending = !isReady;
+    const FrameCursorImage& image = isReady ? *state.current : state.slots[0];
+    GrDevSetCursor(nullptr, image.texture.get(), {image.hotspot.x, image.hotspot.y});
 }
 
 void FrCursorDraw() {
@@ -247,6 +253,7 @@ void FrameShowCursor(bool show) {
     state.shown += show ? 1 : -1;
     if (before == IsShown() || state.model)
         return;
+    state.hasStandIn = false;
     if (!before && state.current)
         state.current->pending = true;
     else if (before)

@@ -13,6 +13,7 @@ HGrTexture GrTextureCreateRenderTarget(const ImgSize& size, u32 alpha);
 HGrTexture GrTextureCreateRenderTargetFmt(const ImgSize& size, ImgFormat format, u32 highPriority);
 void GrTextureResizeRenderTarget(HGrTexture texture, const ImgSize& size, ImgFormat format);
 HGrTexture GrTextureDuplicateHandle(HGrTexture texture);
+bool GrTextureIsReady(HGrTexture texture);        // its file has been read, and nothing is left to change
 u32  GrTextureSampleAlpha(HGrTexture texture, const Vec2& uv, u32 level);
 
 HGrTextureCube GrTextureCubeCreate(const u8* const* const* faces, ImgFormat format, const ImgSize& size,

@@ -122,6 +122,8 @@ HGrTexture GrTextureDuplicateHandle(HGrTexture handle) {
     return GrTextureWrap(texture);
 }
 
+bool GrTextureIsReady(HGrTexture handle) { return HandleGet(handle, HandleKey("grtx"))->IsReady(); }
+
 u32 GrTextureGetDataId(HGrTexture handle) {
     CIGrTexture* texture = HandleGet(handle, HandleKey("grtx"));
     ASSERT(texture);

@@ -71,6 +71,7 @@ HGrTexture MakeTexture(std::string name) {
 
 }  // namespace
 
+std::string g_stageLateTexture;
 u32 LiveGraphics() { return s_live; }
 void StageEndDrawing() {}
 
@@ -161,6 +162,7 @@ HGrTexture GrTextureCreateEmpty(ImgFormat, const ImgSize& size, u32, u32) {
     return MakeTexture("page" + std::to_string(size.width) + "x" + std::to_string(size.height));
 }
 HGrTexture GrTextureCreateFromFile(const char16_t* name, u32) { return MakeTexture(DrawnText(name, STR_ALL)); }
+bool GrTextureIsReady(HGrTexture texture) { return Get<Texture>(texture).name != g_stageLateTexture; }
 HGrTexture GrTextureCreateSolidDefault(GrColor color) { return MakeTexture(DrawnColor(color)); }
 HGrTexture GrTextureDuplicateHandle(HGrTexture texture) { return MakeTexture(Get<Texture>(texture).name); }
 void GrTextureBltFull(HGrTexture target, const GrPointU&, HGrTexture source, u32) {

@@ -521,6 +521,14 @@ TEST_F(FrInput, PointersBelongToFrames) {
     EXPECT_EQ(shown([] {}), "hand");
     EXPECT_EQ(shown([&] { FrameSetCursorByName(b, u"hammer", {}); }), "");             // elsewhere
     EXPECT_EQ(shown([&] { FrameSetCursorName(a, u"sword"); }), "sword");
+    // While a picture is being downloaded, the normal pointer stands in.
+    g_stageLateTexture = "glove";
+    EXPECT_EQ(shown([&] { FrameSetCursorName(a, u"glove"); }), "arrow");
+    EXPECT_EQ(shown([] {}), "");
+    EXPECT_EQ(shown([] { FrameShowCursor(false); }), "none");
+    EXPECT_EQ(shown([] { FrameShowCursor(true); }), "arrow");
+    g_stageLateTexture = {};
+    EXPECT_EQ(shown([] {}), "glove");
     EXPECT_EQ(shown([&] { FrameClearCursor(a); }), "arrow");
     EXPECT_EQ(shown([] { FrameShowCursor(false); FrameShowCursor(false); }), "none");
     EXPECT_EQ(shown([] { FrameShowCursor(true); }), "");
