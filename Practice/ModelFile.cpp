@@ -53,8 +53,7 @@ void WriteDefinition(HRiff riff, const ModelFile& model) {
     out.Words(model.bones.size(), skeleton.words.back(), model.locations.size());
     const u32 tracks = u32(model.emitters.size());              // of colours, and of sizes
     out.Words(0, ModelCountEvents(model), model.sounds.size(), 0, 0, 0, tracks, tracks);
-    out.Words(0);
-    out.Put(Vec3{model.radius, model.height, 0});
+    ModelWriteSizes(out, model);
     ModelWriteLocations(out, model);
     for (u32 i = 0; i < model.bones.size(); ++i) {
         out.Put(model.bones[i].pivot);
@@ -217,9 +216,18 @@ std::vector<u32> ModelTextureFiles(const ModelFile& model) {
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections) {
     constexpr u32 hasPicture = 2;
     out.Words(MDL_FORMAT_VERSION, 0, sections | model.isForParts | (model.pictureFrom ? hasPicture : 0),
-              model.signature, model.signature, 1, model.sequences.size(), model.kindFlags);
+              model.signature, model.signature, model.trunk ? 2 : 1, model.sequences.size(), model.kindFlags);
     out.Put(model.pictureFrom);
     out.Words(model.attachLocation, 0);
+}
+
+void ModelWriteSizes(ModelChunkWriter& out, const ModelFile& model) {
+    out.Words(0);
+    out.Put(Vec3{model.radius, model.height, 0});
+    if (!model.trunk)
+        return;
+    out.Words(1);
+    out.Put(Vec3{model.trunk, model.radius, 0});
 }
 
 u32 ModelCountEvents(const ModelFile& model, size_t sequences) {

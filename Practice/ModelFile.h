@@ -109,6 +109,7 @@ struct ModelFile {
     u32  attachLocation = 0;
     u32  signature = 1;                           // of the skeleton that parts fit
     f32  radius = 24, height = 72;
+    f32 trunk = 0;    // of a tree: the radius of what one runs against
     f32  pictureFrom = 0;                         // how far away a picture stands in for it; 0: nowhere
 };
 std::vector<u8> ModelWrite(const ModelFile& model);

@@ -37,6 +37,7 @@ void ModelWriteNames(HRiff riff, u32 chunk, const std::vector<u32>& files);
 std::vector<u32> ModelTextureFiles(const ModelFile& model);
 // The first 44 bytes
 void ModelWriteDefinitionHeader(ModelChunkWriter& out, const ModelFile& model, u32 sections);
+void ModelWriteSizes(ModelChunkWriter& out, const ModelFile& model);
 u32  ModelCountEvents(const ModelFile& model, size_t sequences = SIZE_MAX);      // of so many from the first on
 void ModelWriteEvents(ModelChunkWriter& out, const ModelFile& model);
 void ModelWriteSequence(ModelChunkWriter& out, const ModelFile& model, u32 number);

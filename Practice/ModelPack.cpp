@@ -200,8 +200,7 @@ void PackDefinition(HRiff riff, const ModelFile& model) {
                                MDL_SECTION_LOCATIONS | MDL_SECTION_BONES | (events ? MDL_SECTION_EVENTS : 0u) |
                                    (model.sounds.empty() ? 0u : MDL_SECTION_SOUNDS) |
                                    (model.emitters.empty() ? 0u : ofParticles));
-    out.Words(0);
-    out.Put(Vec3{model.radius, model.height, 0});
+    ModelWriteSizes(out, model);
     out.Words(model.locations.size());
     ModelWriteLocations(out, model);
     out.Words(model.bones.size(), skeleton.words.back());

@@ -41,6 +41,8 @@ ModelFile Still(f32 radius, f32 height) {
 void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radius, f32 height,
               std::vector<ModelSurface> surfaces = {}) {
     ModelFile model = Still(radius, height);
+    if (id == FIR || id == OAK)
+        model.trunk = BODIES[id - FIR].radius;
     model.surfaces = std::move(surfaces);
     model.meshes.push_back(std::move(mesh));
     model.materials = {{PROP_PICTURE}};

@@ -1,8 +1,11 @@
 #include "Base/Archive/FcRequest.h"
 #include "Base/rtl/File.h"
+#include "Engine/Map/PrApi.h"
+#include "Engine/Model/MdlCollide.h"
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
+#include "Practice/WorldModels.h"
 #include "Tests/Ui/Player.h"
 
 #include <filesystem>
@@ -47,6 +50,13 @@ TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
     };
     EXPECT_TRUE(player.Until(isComplete));
     player.Picture("FreshStart-Complete");
+    player.net.Do([] {
+        ModelCollisionData bridge, tree;
+        PropsReadFileOutlines(FileIdToName(BRIDGE), bridge);
+        PropsReadFileOutlines(FileIdToName(FIR), tree);
+        EXPECT_FALSE(bridge.points.empty()) << "nobody can walk on it";
+        EXPECT_TRUE(std::ranges::count(tree.bounds, 1u, &ModelBounds::index)) << "its trunk stops nobody";
+    });
     const std::vector<std::string> versions = ListSent(player.net.Log());
     EXPECT_EQ(versions.size(), files.size() + 1) << "with the list of them";
     EXPECT_EQ(std::set(versions.begin(), versions.end()).size(), versions.size()) << "some came twice";
