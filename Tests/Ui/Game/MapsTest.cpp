@@ -1,4 +1,5 @@
 #include "Base/rtl/Str.h"
+#include "Engine/Agent/AgApi.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
@@ -11,6 +12,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerText.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Player.h"
@@ -154,6 +156,24 @@ TEST(Compass, AClickThatShakesIsAPingAndQuickStrokesAreAllSent) {
         if (u32 number = 0; std::sscanf(line.c_str(), "game <  49 %*[a-z' ] %u", &number) == 1)
             strokes.insert(f32(number));
     EXPECT_EQ(strokes.size(), 2u) << player.net.Log();
+}
+
+// Until then the compass shows the pattern that lies around maps.
+TEST(Compass, ShowsTheMapsOwnPictureOnceItHasCome) {
+    Player player;
+    player.LogsIn();
+    std::optional<LateFile> picture;
+    player.net.Do([&] { picture.emplace(ConstMissionGet(SERVER_MEADOW).localPicture); });
+    player.Clicks("\"Play\"");
+    ASSERT_TRUE(player.Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+    player.net.Do(FrameEndAnimations);
+    player.net.Pass(500);
+    const auto countPictures = [] {                 // those that no file's number names
+        return std::ranges::count_if(DrawnLines(), [](const std::string& line) { return line.ends_with(" image"); });
+    };
+    const auto before = countPictures();
+    player.net.Do([&] { picture->Arrives(); });
+    EXPECT_TRUE(player.net.Until([&] { return countPictures() > before; }));
 }
 
 TEST(Compass, AQuestIsAnnouncedOnceAlsoWhenTheServerConfirmsIt) {

@@ -29,7 +29,8 @@ Vec2 PictureSize(u32 fileId) {
 }  // namespace
 
 CompassMap::CompassMap()
-    : m_own(MapLoadLocalPicture(MapGetCurrentRecord().localPicture)), m_patternSize(PictureSize(MAP_FILE_BEYOND)) {}
+    : m_own(MapLoadLocalPicture(MapGetCurrentRecord().localPicture, m_missing)),
+      m_patternSize(PictureSize(MAP_FILE_BEYOND)) {}
 
 void CompassMap::Draw(HFrame frame, const CompassView& view) {
     constexpr f32 across = 2 * CompassView::RANGE / MAP_UNITS_PER_PIXEL;
@@ -44,7 +45,7 @@ void CompassMap::Draw(HFrame frame, const CompassView& view) {
     if (m_own.material)
         DrawPiece(frame, view, m_own.material.get(), Intersect(onMap, Rect::FromPosSize({}, m_own.size)),
                   Rect::FromPosSize({}, m_own.textureSize));
-    else if (onMap.IsNormalized())
+    else if (!MapGetCurrentRecord().localPicture && onMap.IsNormalized())
         DrawTiles(frame, view, onMap);
 }
 

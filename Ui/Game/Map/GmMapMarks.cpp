@@ -10,6 +10,7 @@
 #include "Ui/Game/Agent/GmHeroCommander.h"
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/Map/GmMapArt.h"
+#include "Ui/UiPage.h"
 
 #include <algorithm>
 #include <bit>
@@ -146,8 +147,10 @@ MapPixels MapLoadPixels(u32 fileId) {
     return pixels;
 }
 
-MapLocalPicture MapLoadLocalPicture(u32 fileId) {
+MapLocalPicture MapLoadLocalPicture(u32 fileId, FileWaits& missing) {
     constexpr u32 largest = 4096, textureFlags = 0x30;
+    if (FileIsId(fileId) && !UiIsFileThere(fileId))
+        missing.Add(fileId);
     const auto [size, plain] = MapLoadPixels(fileId);
     if (plain.empty() || size.width > largest || size.height > largest)
         return {};

@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/FileWait.h"
 #include "Game/Client/ChCliMap.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 #include "Ui/UiMesh.h"
@@ -49,4 +50,5 @@ struct MapLocalPicture {
     UiMaterial material;                          // of a UiMaterialSet's kind; null: there is none
     Vec2 size, textureSize;
 };
-MapLocalPicture MapLoadLocalPicture(u32 fileId);
+// One that has yet to come is left with those who wait.
+MapLocalPicture MapLoadLocalPicture(u32 fileId, FileWaits& missing);

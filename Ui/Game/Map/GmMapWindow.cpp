@@ -37,7 +37,7 @@ public:
                                    : TextEncodeIdArgs(TITLE_WITH_NAME, {{TextCoded1, TextEncodeId(TITLE)},
                                                                         {TextCoded2, TextEncodeId(map.name)}}));
         if (MapIsLocalMapMode()) {
-            m_picture = MapLoadLocalPicture(map.localPicture);
+            m_picture = MapLoadLocalPicture(map.localPicture, m_missing);
             GmContextGet().mapZoom = LOCAL_ZOOM;
         } else {
             // Caves and the like lie on the picture beside the continent.
@@ -323,6 +323,7 @@ private:
 
     std::optional<MapView> m_continent;           // or else the picture
     MapLocalPicture m_picture;
+    FileWaits m_missing{[this](u32 file) { m_picture = MapLoadLocalPicture(file, m_missing); }};
     MapQuestMark m_quest;
     UiMaterialSet m_materials;
 };
