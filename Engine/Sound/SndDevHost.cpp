@@ -94,7 +94,7 @@ public:
         u32 kind = flags & SND_STREAMED ? u32(HostSoundRing) : 0;
         if (flags & SND_PAN)
             kind |= HostSoundPan;
-        else if (flags & SND_SPACE)
+        else if (flags & SND_SPACE && format.channels == 1)         // others play without a place
             kind |= HostSoundSpace;
         HostSound* sound = HostSoundCreate(s_audio, kind, format.channels, format.rate, bytes, data);
         return sound ? std::make_shared<CHostVoice>(sound, m_distance, m_isHardware) : nullptr;

@@ -202,6 +202,19 @@ TEST_F(Snd, LoopsInSpaceAreHeardFromNearby) {
     }
 }
 
+TEST_F(Snd, AStereoSoundPlaysWithoutItsPlace) {
+    for (u32 loops : {0u, u32(SND_LOOP)}) {
+        const HSound sound = SndPlayAt(Name(u"stereo.mp3").c_str(), SND_EFFECT | loops, {300, 0, 0}, 0);
+        Decode();
+        Listen(50);
+        const Heard heard = Listen(50);
+        EXPECT_NEAR(heard.left, LEVEL, LEVEL * 0.1) << loops;
+        EXPECT_NEAR(heard.right, heard.left, 20) << loops;
+        HandleClose(sound);
+        Listen(200);
+    }
+}
+
 TEST_F(Snd, OfManyLoopsOnlyTheNearestOfACategoryAreHeard) {
     std::vector<HSound> sounds;
     for (u32 i = 0; i < 20; ++i)
