@@ -1,6 +1,7 @@
 #include "Engine/AgentView/AvGhost.h"
 
 #include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvManager.h"
@@ -38,6 +39,7 @@ struct Waiting {
     f64 since;
 };
 std::vector<Waiting> s_waiting;
+FileWaits s_files{[](u32) {}};          // of these, so that a missing one comes soon
 
 struct {
     GhostId ghost = 0;                  // 0, with a place: it waits for its model, or for a cinematic to end
@@ -123,7 +125,8 @@ void Complete(const PendingGhost& pending) {
 // It, and whom it hangs from.
 bool IsReady(const PendingGhost& ghost) {
     const CAgent* owner = FindAgent(ghost.owner);
-    return ModelFileIsReady(ghost.file) && !(owner && ModelIsComing(owner->Model()));
+    return ModelFileIsReady(ghost.file) && FileArchiveHasStream(nullptr, ghost.file, 0) &&
+           !(owner && ModelIsComing(owner->Model()));
 }
 
 GhostId PlaceOnGround(u32 file, f32 seconds, const MapPoint& point) {
@@ -151,9 +154,11 @@ void GhostRetire(GhostId ghost) { s_ghosts.erase(ghost); }
 
 void GhostQueue(const PendingGhost& ghost) {
     if (IsReady(ghost))
-        Complete(ghost);
-    else if (FileIsId(ghost.file))
-        s_waiting.push_back({ghost, ClockNow()});
+        return Complete(ghost);
+    if (!FileIsId(ghost.file))
+        return;
+    s_waiting.push_back({ghost, ClockNow()});
+    s_files.Add(ghost.file);
 }
 
 void GhostForgetAgent(u32 agent) {
@@ -203,6 +208,7 @@ void GhostCollectModels(std::vector<HGrModel>& models, f32 seconds) {
 void GhostShutdown() {
     s_ghosts.clear();
     s_waiting.clear();
+    s_files.Clear();
     for (auto& flag : s_flags)
         flag = {};
 }

@@ -624,6 +624,24 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
     EXPECT_EQ(lookUntil([&](const std::string& seen) { return seen == whole; }), whole);
 }
 
+TEST_F(Figures, AnEffectWaitsForItsFile) {
+    const auto isSeen = [] {
+        std::vector<HGrModel> models;
+        GhostCollectModels(models, 0);
+        return !models.empty();
+    };
+    std::optional<LateFile> file;
+    Do([&] {
+        ModelFlushCaches();
+        file.emplace(THING_FLAMES);
+        AgentViewPlayFloatingEffect({50, 50, 0}, EFFECT_FLAMES, 100, 0, 0);
+    });
+    Pass(5);
+    EXPECT_FALSE(Ask(isSeen));
+    Do([&] { file->Arrives(); });
+    EXPECT_TRUE(player.Until(isSeen));
+}
+
 TEST_F(Figures, Look) {
     AddFoe(NEAR_FOE, {75, 30});
     AddChest({-110, 60});
