@@ -6,7 +6,7 @@
 std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows, const std::vector<EffectMaterial>& materials) {
     enum : u32 { MAGIC, VERSION, INSIDE, FLAGS, EFFECTS, KEYS, LISTS = 7, MATERIALS, MATERIAL_FILES, REPLACEMENTS,
                  NAMES = 12, TEXTURES, TEXTURE_FILES, COLORS, COLOR_LIST, VALUES = 18, HEADER };
-    constexpr u32 namedByNumber = 1, ADD = 1, colorTexture = 0;
+    constexpr u32 namedByNumber = 1, ADD = 1, colorTexture = 0, tints = 1, timesTint = 0x2 | 0x4;
     const u32 count = u32(glows.size());
     std::vector<u32> words(HEADER);
     auto point = [&](u32 from) { words[from] = u32(words.size() - from) * 4; };    // to what is written next
@@ -27,9 +27,10 @@ std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows, const std::ve
     for (u32 i = 0; i < count; ++i) {
         point(lists + i);
         const u32 list = u32(words.size());
-        words.insert(words.end(), {0, 1, 0, 0, 0, 0, 0});       // flags, one layer, the offsets of its five fields
+        const bool isTinted = glows[i].isTinted;
+        words.insert(words.end(), {isTinted ? tints : 0, 1, 0, 0, 0, 0, 0});    // one layer, the offsets of its five fields
         u32 field = list + 2;
-        for (u32 value : {ADD, colorTexture, i, 0u, 0u}) {
+        for (u32 value : {ADD, colorTexture, i, isTinted ? timesTint : 0, 0u}) {
             point(field++);
             words.push_back(value);
         }

@@ -7,6 +7,7 @@
 struct EffectGlow {
     u32 effect;                                   // ascending
     u32 color;                                    // 0xRRGGBB, added to what is there
+    bool isTinted = false;                        // in the model's own tint, of which the colour is the strength
 };
 // A material file with one texture, and the one that takes its place while there is any effect
 struct EffectMaterial { u32 file, changed; };     // ascending

@@ -385,7 +385,7 @@ void CChar::RefreshEmblem() {
         return ModelRemoveEffect(Model(), EFFECT_GLOW);
     const Color32 color = Color32::FromArgb(*glow);
     ModelAddEffect(Model(), EFFECT_GLOW);
-    ModelSetEffectParam(Model(), MODEL_PARAM_COLOR,
+    ModelSetEffectParam(Model(), MODEL_PARAM_TINT,
                         {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, color.a / 255.0f});
 }
 

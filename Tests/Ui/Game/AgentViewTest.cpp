@@ -6,6 +6,7 @@
 #include "Engine/AgentView/AvFootprint.h"
 #include "Engine/AgentView/AvGadget.h"
 #include "Engine/AgentView/AvManager.h"
+#include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/CpsTex.h"
 #include "Engine/Model/MdlInstance.h"
@@ -622,6 +623,20 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
             file.Arrives();
     });
     EXPECT_EQ(lookUntil([&](const std::string& seen) { return seen == whole; }), whole);
+}
+
+TEST_F(Figures, SidesGlowInTheirColors) {
+    Do([] {
+        AgentViewCharSetGlow(FOE, 3);
+        AgentViewCharSetGlow(OWN, 2);
+    });
+    Pass(0.1f);
+    for (const auto& [agent, glow] : {std::pair{FOE, 3u}, {OWN, 2u}}) {
+        std::vector<HGrModel> models;
+        Do([&] { FindAgent(agent)->Render(false, 0, models); });
+        ASSERT_FALSE(models.empty());
+        EXPECT_EQ(GrModelGet(models[0])->At(0).color, ConstGlowGet(glow).Argb());
+    }
 }
 
 TEST_F(Figures, AnEffectWaitsForItsFile) {
