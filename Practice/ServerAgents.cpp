@@ -21,6 +21,12 @@ constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
 constexpr f32 TURN_SPEED = 2.0943952f;              // radians a second
 constexpr u32 WARDEN_NAME = 100'900, NEEDS_WEAPON = 100'932;
+// At the landing each side glows in its colour.
+constexpr u32 OF_REEDS = 100'936, OF_SALT = 100'937, GREEN = 3, RED = 2;
+constexpr struct { u32 agent, name, glow; Vec2 place; } WATCHES[] = {
+    {70, OF_REEDS, GREEN, {-90, 200}}, {71, OF_REEDS, GREEN, {-60, 260}},
+    {72, OF_SALT, RED, {90, 200}}, {73, OF_SALT, RED, {60, 260}},
+};
 
 // On a way that leads onto something he is there when he has arrived.
 MapPoint PlaceOf(const ServerVisit& visit) {
@@ -183,6 +189,12 @@ Vec2 ServerGetPlayerPlace(const ServerVisit& visit) { return PlaceOf(visit).Flat
 void ServerAgentsEnter(ServerLink& link) {
     ServerAddCharacter(link, {SERVER_WARDEN, WARDEN_NAME, FIGURE_GUARD_FILE, {-170, 330}, CHAR_RESIDENT});
     ServerFightEnter(link);
+    if (link.visit.map == SERVER_LANDING) {
+        for (const auto& [agent, name, glow, place] : WATCHES) {
+            ServerAddCharacter(link, {agent, name, FIGURE_VILLAGER_FILE, place, CHAR_RESIDENT});
+            link.Send(MSG_PROPERTY, PROPERTY_GLOW, agent, glow);
+        }
+    }
 }
 
 bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
