@@ -171,8 +171,15 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
     link.Send(MSG_AGENT, agent, kindWord, kind, flags, place.x, place.y, 0, facing.x, facing.y,
               AG_FACING_FORWARD, RUN_SPEED, 1.0f, radius, group, groupRadius, 0, 0, start, 0, none, none, place.x,
               place.y, 0, 0, place.x, place.y, 0);
+    if (kind == AG_CHARACTER)
+        link.Send(MSG_ATTACK_TIME, agent, SERVER_SWING_MS / 1000.0f, 1.0f);
     if (agent != OWN)
         link.visit.places[agent] = place;
+}
+
+u32 ServerWalk(ServerLink& link, u32 agent, Vec2 to) {
+    link.Send(MSG_AGENT_WALKS, agent, to.x, to.y, 0, 0);
+    return u32(Vec2Length(to - std::exchange(link.visit.places[agent], to)) / RUN_SPEED * 1000);
 }
 
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {

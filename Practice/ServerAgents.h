@@ -22,6 +22,7 @@ constexpr u32 SERVER_OWN_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;      // t
 constexpr u32 SERVER_OWN_GROUP = 1, SERVER_FOE_GROUP = 2;
 constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // the most that the player and the others have
 constexpr u32 SERVER_ENERGY = 25;                           // the same, by himself
+constexpr u32 SERVER_SWING_MS = 1300;                       // from blow to blow, which lands in the middle
 
 // Of one connection in one map
 struct ServerVisit {
@@ -74,6 +75,7 @@ struct ServerCharacter {
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 // Any agent that is already defined, such as a player. It looks at the place where the player comes in.
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
+u32  ServerWalk(ServerLink& link, u32 agent, Vec2 to);      // anybody but the player; the milliseconds that it takes
 // Whoever collides goes round the others who do. It turns while it walks, too.
 constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_IS_NO_OBSTACLE = 0x4;
 // The player walks up to the agent, unless he gives another order on the way.

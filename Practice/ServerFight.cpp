@@ -18,9 +18,10 @@ constexpr u32 OWN = SERVER_OWN_AGENT, FOE = SERVER_FOE;
 constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 12, FOE_EXPERIENCE = 140;
 constexpr Vec2 FOE_HOME = {150, 520};
 constexpr f32 REACH = 120, FURTHEST_FROM_HOME = 900;
+constexpr u32 FORM = 4, FORM_SIZE = 150 << 24;              // what it is seen as; in per cent
+constexpr s32 BADLY_HURT = SERVER_NPC_HEALTH / 2;
 
-constexpr f32 SWING_SECONDS = 1.3f;
-constexpr u32 SWING_MS = u32(SWING_SECONDS * 1000), LYING_MS = 8000;
+constexpr u32 SWING_MS = SERVER_SWING_MS, LYING_MS = 8000;
 
 // Death has emptied both bars.
 void Raise(ServerLink& link, u32 agent) {
@@ -28,7 +29,7 @@ void Raise(ServerLink& link, u32 agent) {
     if (agent == OWN)
         link.visit.health = SERVER_HEALTH;
     else
-        link.visit.foeHealth = SERVER_NPC_HEALTH;
+        link.visit.foeHealth = SERVER_NPC_HEALTH, link.Send(MSG_SHOWN_CHARACTER, FOE, 0);
     link.Send(MSG_FIGHT_STATE, agent, 0);
     link.Send(MSG_AGENT_FLAGS, agent, SERVER_COLLIDES);
     link.Later(risesMs, [&link, agent] {
@@ -69,11 +70,12 @@ void StrikeBack(ServerLink& link) {
     if (visit.foeHealth <= 0)
         return Calm(link);
     const Vec2 player = ServerGetPlayerPlace(visit);
-    Vec2& place = visit.places[FOE];
-    const bool givesUp = visit.health <= 0 || Vec2Length(player - FOE_HOME) > FURTHEST_FROM_HOME;
+    const Vec2 place = visit.places[FOE];
+    const bool givesUp = !ServerCanFight(visit);
+    u32 nextMs = everyMs;
     if (givesUp || Vec2Length(player - place) > REACH) {
-        place = givesUp ? FOE_HOME : player + Vec2Normalize(place - player) * beside;
-        link.Send(MSG_AGENT_WALKS, FOE, place.x, place.y, 0, 0);
+        const Vec2 goal = givesUp ? FOE_HOME : player + Vec2Normalize(place - player) * beside;
+        nextMs = std::max(nextMs, ServerWalk(link, FOE, goal));
         if (const u32 harm = ServerGetEffect(link, SERVER_HARMS_WALKER))
             ServerHurtFoe(link, s32(harm));
         if (givesUp)
@@ -92,28 +94,45 @@ void StrikeBack(ServerLink& link) {
             HurtPlayer(link, std::max(unarmored - s32(spared), 1));
         });
     }
-    link.Later(everyMs, [&link] { StrikeBack(link); });
+    link.Later(nextMs, [&link] { StrikeBack(link); });
+}
+
+// Somebody else may have been faster.
+void Land(ServerLink& link, u32 agent) {
+    const bool isInTime = link.visit.foeHealth > 0;
+    link.Send(MSG_PROPERTY, isInTime ? PROPERTY_HIT : PROPERTY_CANCEL_ATTACK, agent, 0);
+    if (isInTime)
+        ServerHurtFoe(link, ServerRollDamage(link, agent), agent);
 }
 
 }  // namespace
 
 void ServerFightEnter(ServerLink& link) {
-    link.Send(MSG_ATTACK_TIME, OWN, SWING_SECONDS, 1.0f);
     if (link.visit.IsOutpost())
         return;
     ServerAddCharacter(link, {FOE, FOE_NAME, FIGURE_SPIRIT_FILE, FOE_HOME, 0, SERVER_FOE_GROUP, FOE_LEVEL});
-    link.Send(MSG_ATTACK_TIME, FOE, SWING_SECONDS, 1.0f);
+    link.Send(MSG_CHARACTER, FORM, FIGURE_GUARD_FILE, 0, FORM_SIZE, 0, 0, 0, FOE_LEVEL, ServerCoded(FOE_NAME).c_str());
+}
+
+bool ServerCanFight(const ServerVisit& visit) {
+    return visit.foeHealth > 0 && visit.health > 0 && !visit.IsOutpost() &&
+           Vec2Length(ServerGetPlayerPlace(visit) - FOE_HOME) <= FURTHEST_FROM_HOME;
 }
 
 void ServerFightFoe(ServerLink& link) {
     if (link.visit.foeHealth <= 0)
         return;
     link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, FOE, 0);
-    ServerThen(link, SWING_MS / 2, [&link] {
-        link.Send(MSG_PROPERTY, PROPERTY_HIT, OWN, 0);
-        ServerHurtFoe(link, ServerRollDamage(link, OWN));
-    });
+    ServerThen(link, SWING_MS / 2, [&link] { Land(link, OWN); });
     ServerThen(link, SWING_MS, [&link] { ServerFightFoe(link); });
+}
+
+void ServerStrikeFoe(ServerLink& link, u32 agent) {
+    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, agent, FOE, 0);
+    link.Later(SWING_MS / 2, [&link, agent] {
+        if (link.visit.places.contains(agent))
+            Land(link, agent);
+    });
 }
 
 void ServerHealPlayer(ServerLink& link, s32 points) {
@@ -125,12 +144,15 @@ void ServerHealPlayer(ServerLink& link, s32 points) {
     link.Send(MSG_HARM, PROPERTY_HEALTH_CHANGE, OWN, OWN, f32(points) / SERVER_HEALTH);
 }
 
-// Who can't handle his weapon does half its damage.
+// Who can't handle his weapon does half its damage. All but the hero hold a sword.
 s32 ServerRollDamage(ServerLink& link, u32 agent) {
     u32 from = 6, to = 10, more = 0;                // with bare hands
     bool isSkilled = true;
     ServerClerk clerk(link);
-    const ServerItem* weapon = clerk.Find(clerk.At(agent == OWN ? SERVER_WORN : SERVER_HERO_WORN, EQUIP_MAIN_HAND));
+    const ServerItem sword = ServerGetSword();
+    const ServerItem* weapon = agent == OWN           ? clerk.Find(clerk.At(SERVER_WORN, EQUIP_MAIN_HAND))
+                               : agent == SERVER_HERO ? clerk.Find(clerk.At(SERVER_HERO_WORN, EQUIP_MAIN_HAND))
+                                                      : &sword;
     for (u32 word : weapon ? ServerGetModifiers(*weapon) : std::vector<u32>()) {
         const auto [id, first, second] = ItemClient::ModifierWord(word);
         if (id == SERVER_DAMAGE)
@@ -153,13 +175,19 @@ void ServerHurtFoe(ServerLink& link, s32 points, u32 by) {
     link.Send(MSG_HARM, PROPERTY_DAMAGE, FOE, by, -f32(points) / SERVER_NPC_HEALTH);
     if (!std::exchange(visit.isFoeAngry, true))
         link.Later(surpriseMs, [&link] { StrikeBack(link); });
-    if ((visit.foeHealth -= points) > 0)
+    const bool wasWell = visit.foeHealth > BADLY_HURT;
+    if ((visit.foeHealth -= points) > 0) {
+        if (wasWell && visit.foeHealth <= BADLY_HURT)
+            link.Send(MSG_SHOWN_CHARACTER, FOE, FORM);
         return;
+    }
     link.Send(MSG_FIGHT_STATE, FOE, COMBAT_DEAD);
     link.Send(MSG_AGENT_FLAGS, FOE, SERVER_IS_NO_OBSTACLE);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[FOE]);
     ServerQuestFoeFell(link);
     ServerMissionFoeFell(link);
+    if (std::exchange(visit.hero.target, 0))
+        link.Send(MSG_HERO_TARGET, SERVER_HERO, 0);
     link.Later(LYING_MS, [&link] { Raise(link, FOE); });
 }

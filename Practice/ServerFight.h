@@ -3,11 +3,13 @@
 
 class ServerLink;
 
-// The wisp on the meadow: once it is hurt it follows the player for a while, strikes back and can kill. It leaves
-// something where it falls.
+// The wisp on the meadow: once it is hurt it follows the player for a while, strikes back and can kill. Badly hurt it
+// takes another form until it gets up again. It leaves something where it falls.
 
 void ServerFightEnter(ServerLink& link);
-void ServerFightFoe(ServerLink& link);                      // the player stands beside it
+bool ServerCanFight(const ServerVisit& visit);              // it lives, and the player hasn't left it
+void ServerFightFoe(ServerLink& link);                      // the player stands beside it, and goes on until it falls
+void ServerStrikeFoe(ServerLink& link, u32 agent);          // once; somebody else does
 void ServerHurtFoe(ServerLink& link, s32 points, u32 by = SERVER_OWN_AGENT);         // it gets up again after a while
-s32  ServerRollDamage(ServerLink& link, u32 agent);         // of a blow by the player or the hero, with what he holds
+s32  ServerRollDamage(ServerLink& link, u32 agent);         // of a blow with what is in the hand
 void ServerHealPlayer(ServerLink& link, s32 points);

@@ -108,6 +108,7 @@ std::vector<ServerItem> ServerGetOffered() {
 
 ServerItem ServerGetGold(u32 amount) { return {GOLD, {ITEM_MODEL_GOLD, ITEM_TYPE_GOLD}, amount}; }
 ServerItem ServerGetIron(u32 quantity) { return Material(IRON, ITEM_MODEL_INGOT, 2, quantity); }
+ServerItem ServerGetSword() { return A_SWORD; }
 ServerItem ServerGetEdge() {
     return {EDGE, {ITEM_MODEL_EDGE, ITEM_TYPE_UPGRADE, 0, 0, 40, ITEM_USABLE | ITEM_PREFIX}, 1,
             MODIFIER_UPGRADE_KIND << 20 | TYPE_SWORD << 8};

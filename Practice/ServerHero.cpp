@@ -7,6 +7,7 @@
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
+#include "Practice/ServerGoods.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
 
@@ -16,21 +17,33 @@ constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 100'914, LEVEL = 12, PROFESS
 constexpr u32 ENERGY = 25;
 constexpr Vec2 BESIDE = {-80, 0};
 
-void Strike(ServerLink& link, u32 agent) {
-    constexpr u32 hitMs = 600;
-    constexpr s32 othersDamage = 4;
-    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, agent, SERVER_FOE, 0);
-    link.Later(hitMs, [=, &link] {
-        link.Send(MSG_PROPERTY, PROPERTY_HIT, agent, 0);
-        ServerHurtFoe(link, agent == AGENT ? ServerRollDamage(link, agent) : othersDamage, agent);
-    });
+void Follow(ServerLink& link, u32 agent, Vec2 beside) {
+    constexpr f32 tooFar = 130, fromFlag = 1;
+    ServerVisit& visit = link.visit;
+    const auto found = visit.places.find(agent);
+    if (found == visit.places.end())
+        return;
+    const bool isHero = agent == AGENT;
+    const bool fights = ServerCanFight(visit) && !(isHero && visit.hero.mode == HERO_AVOID) &&
+                        (visit.isFoeAngry || (isHero && visit.hero.target == SERVER_FOE));
+    const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
+    const Vec2 place = found->second, foe = visit.places[SERVER_FOE];
+    const Vec2 whom = flag ? *flag : fights ? foe : ServerGetPlayerPlace(visit);
+    const Vec2 goal = isHero && flag ? whom : whom + beside;
+    u32 nextMs = SERVER_SWING_MS;
+    if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
+        const u32 wayMs = ServerWalk(link, agent, goal);
+        nextMs = fights ? std::max(nextMs, wayMs) : nextMs;
+    } else if (fights && Vec2Length(foe - place) <= tooFar) {
+        ServerStrikeFoe(link, agent);
+    }
+    link.Later(nextMs, [=, &link] { Follow(link, agent, beside); });
 }
 
 void Join(ServerLink& link) {
     const Vec2 place = ServerGetPlayerPlace(link.visit) + BESIDE;
     ServerAddCharacter(link, {AGENT, NAME, FIGURE_GUARD_FILE, place, CHAR_ALLIED, SERVER_OWN_GROUP, LEVEL});
     link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
-    link.Send(MSG_ATTACK_TIME, AGENT, 1.3f, 1.0f);
     link.Send(MSG_HERO_ALONG, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
     ServerSkillEnterHero(link, AGENT, PROFESSION);
     link.Send(MSG_HERO_JOINS, SERVER_PARTY, SERVER_PLAYER, AGENT, HERO, LEVEL);
@@ -54,26 +67,9 @@ std::optional<Vec2> PlaceOf(const MapPoint& point) {
 }  // namespace
 
 void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
-    constexpr u32 everyMs = 1300;
-    constexpr f32 tooFar = 130, fromFlag = 1;
-    ServerVisit& visit = link.visit;
-    const auto found = visit.places.find(agent);
-    if (found == visit.places.end())
-        return;
-    const bool isHero = agent == AGENT;
-    const bool fights = visit.foeHealth > 0 && !visit.IsOutpost() && !(isHero && visit.hero.mode == HERO_AVOID) &&
-                        (visit.isFoeAngry || (isHero && visit.hero.target == SERVER_FOE));
-    const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
-    const Vec2 whom = flag ? *flag : fights ? visit.places[SERVER_FOE] : ServerGetPlayerPlace(visit);
-    const Vec2 goal = isHero && flag ? whom : whom + beside;
-    Vec2& place = found->second;
-    if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
-        place = goal;
-        link.Send(MSG_AGENT_WALKS, agent, place.x, place.y, 0, 0);
-    } else if (fights) {
-        Strike(link, agent);
-    }
-    link.Later(everyMs, [=, &link] { ServerFollow(link, agent, beside); });
+    if (agent != AGENT)                                     // he has what he was given
+        link.Send(MSG_EQUIPMENT_PIECE, agent, EQUIP_MAIN_HAND, ServerClerk(link).Show(ServerGetSword()));
+    Follow(link, agent, beside);
 }
 
 void ServerHeroEnter(ServerLink& link) {

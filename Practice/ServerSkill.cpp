@@ -14,6 +14,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerGoods.h"
+#include "Practice/ServerHero.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/Things.h"
@@ -289,6 +290,8 @@ void SendStandings(ServerLink& link) {
 }  // namespace
 
 u32 ServerGetRank(ServerLink& link, u32 agent, u32 attribute) {
+    if (agent != OWN && agent != SERVER_HERO)
+        return 0;
     const auto& ranks = Build(link, agent).ranks;
     const auto found = ranks.find(attribute);
     return found == ranks.end() ? 0 : found->second;

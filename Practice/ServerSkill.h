@@ -36,7 +36,7 @@ enum ServerLasting : u32 {
 // On the player: how much, in the unit of the skill's text; 0: none.
 u32  ServerGetEffect(const ServerLink& link, ServerLasting skill);
 void ServerGainEnergy(ServerLink& link, u32 points);
-u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // of the player or the hero
+u32  ServerGetRank(ServerLink& link, u32 agent, u32 attribute);         // only the player and the hero have any
 void ServerRestoreEnergy(ServerLink& link);
 void ServerFitEnergy(ServerLink& link);                     // to what the player wears
 void ServerTutorOffers(ServerLink& link);

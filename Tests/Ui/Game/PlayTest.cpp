@@ -1,5 +1,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvChar.h"
+#include "Engine/AgentView/AvManager.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliMove.h"
 #include "Game/Client/ChCliObject.h"
@@ -12,9 +14,12 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerHero.h"
+#include "Practice/ServerSocial.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
+
+using namespace IAgentView;
 
 // What a newcomer does first. The pictures are for a person to look at.
 TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
@@ -106,6 +111,31 @@ TEST(Play, ThingsDoInAFightWhatTheySay) {
     player.AtGameServer([](ServerLink& link) { link.visit.health = 300; });
     player.Presses(EvtKey0 + 1);
     EXPECT_TRUE(player.HasSent("harm or healing     55, 1, 1, 0.125")) << "60 of 480, by catching his breath";
+}
+
+TEST(Play, CompanionsFightUntilTheFoeFalls) {
+    constexpr u32 seeker = 20, companions[] = {SERVER_HERO, SERVER_HIRELING, 100 + seeker};
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    player.AtGameServer([](ServerLink& link) {
+        link.company = {.hasHireling = true, .players = {seeker}};
+        link.world.Build().hasHero = true;
+    });
+    player.Travels(SERVER_MEADOW);
+    std::set<u32> strike;
+    const auto allStrike = [&] {
+        for (u32 agent : companions)
+            if (const CChar* figure = Find<CChar>(agent); figure && SlotGet(figure->Slot()).flags & SLOT_ARMS)
+                strike.insert(agent);
+        return strike.size() == std::size(companions);
+    };
+    player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, 1); });
+    EXPECT_TRUE(player.Until(allStrike));
+    EXPECT_TRUE(player.Until([] { return AgentViewGetHealthBar(SERVER_FOE).fraction == 0; }));
+    player.net.Pass(2'000);
+    strike.clear();
+    player.net.Do([&] { allStrike(); });
+    EXPECT_TRUE(strike.empty());
 }
 
 TEST(Play, AMissionIsWonWithAHeroAlong) {
