@@ -16,14 +16,15 @@ namespace {
 // Their names
 enum Good : u32 {
     GOLD = 765, SWORD = 100'942, STAFF, SHIELD, BACKPACK, POUCH, TONIC, FEATHER = 100'949, GEM, COAT, TROUSERS, BOOTS,
-    GLOVES, IRON, EDGE = 100'958, FIRST_DYE = 100'960, HELM = 100'978, TIMBER = 2527, CLOTH = 2554,
+    GLOVES, IRON, EDGE = 100'958, FIRST_DYE = 100'960, HELM = 100'978, POMMEL = 101'031, TIMBER = 2527,
+    CLOTH = 2554,
 };
 enum : u32 { TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_SWORD = 27, TYPE_TROPHY = 30 };
 constexpr u32 SOME_RECIPE = 1;                          // can be made into materials
 
 constexpr u32 Word(u32 modifier, u32 first, u32 second = 0) { return modifier << 20 | first << 8 | second; }
 constexpr u32 BLADE_WORK = 20, RAIN_MAKING = 11;        // attributes
-constexpr u32 KEEN = Word(SERVER_MORE_DAMAGE, 6);
+constexpr u32 KEEN = Word(SERVER_MORE_DAMAGE, 6), HEAVY = Word(SERVER_MORE_DAMAGE, 4);      // an edge, a pommel
 constexpr struct { u32 name, word; } MODIFIERS[] = {
     {SWORD, Word(SERVER_DAMAGE, 24, 32)},
     {SWORD, Word(MODIFIER_REQUIREMENT, BLADE_WORK, 3)},
@@ -41,6 +42,7 @@ constexpr struct { u32 name, word; } MODIFIERS[] = {
     {GLOVES, Word(SERVER_ARMOR, 3)},
     {HELM, Word(SERVER_ARMOR, 4)},
     {EDGE, KEEN},
+    {POMMEL, HEAVY},
     {TONIC, Word(SERVER_HEALS, 120)},
     {SERVER_PRIMER, Word(SERVER_PURPOSE, 2)},
     {FEATHER, Word(SERVER_PURPOSE, 3)},
@@ -73,6 +75,8 @@ const ServerItem A_SWORD = {
     SWORD, {ITEM_MODEL_SWORD, TYPE_SWORD, 0, 0, 60, ITEM_CUSTOMIZABLE | ITEM_IS_DYED}, 1, 0, SOME_RECIPE};
 const ServerItem A_SHIELD = {
     SHIELD, {ITEM_MODEL_SHIELD, TYPE_SHIELD, 0, 0, 45, ITEM_UNCOMMON | ITEM_IS_DYED}, 1, 0, SOME_RECIPE};
+const ServerItem A_POMMEL = {POMMEL, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 40, ITEM_USABLE | ITEM_SUFFIX}, 1,
+                             MODIFIER_UPGRADE_KIND << 20 | TYPE_SWORD << 8};
 const ServerItem A_PRIMER = {SERVER_PRIMER, {ITEM_MODEL_BOOK, ITEM_TYPE_USABLE, 0, 0, 50, ITEM_USABLE | ITEM_STACKS}};
 
 }  // namespace
@@ -94,8 +98,9 @@ std::vector<u32> ServerGetModifiers(const ServerItem& item) {
         if (name != item.name)
             continue;
         words.push_back(word);
-        if (item.info.flags & ITEM_PREFIX && ModifierWord(word).id == SERVER_DAMAGE)
-            words.push_back(KEEN);
+        for (const auto& [part, more] : {std::pair(ITEM_PREFIX, KEEN), {ITEM_SUFFIX, HEAVY}})
+            if (item.info.flags & part && ModifierWord(word).id == SERVER_DAMAGE)
+                words.push_back(more);
     }
     return words;
 }
@@ -103,7 +108,7 @@ std::vector<u32> ServerGetModifiers(const ServerItem& item) {
 std::vector<ServerItem> ServerGetOffered() {
     return {Tonic(1), Dye(2), Dye(3), Dye(5), Material(TIMBER, ITEM_MODEL_TIMBER, 0, 1), A_SWORD, A_SHIELD,
             Kit(SERVER_LOUPE, ITEM_MODEL_LOUPE, KIT_IDENTIFY), Kit(SERVER_HAMMER, ITEM_MODEL_KIT, KIT_SALVAGE),
-            ServerGetEdge(), A_PRIMER, ServerGetAlbum()};
+            ServerGetEdge(), A_PRIMER, ServerGetAlbum(), A_POMMEL};
 }
 
 ServerItem ServerGetGold(u32 amount) { return {GOLD, {ITEM_MODEL_GOLD, ITEM_TYPE_GOLD}, amount}; }

@@ -26,7 +26,7 @@ struct ServerItem {
 // What is being salvaged or improved, and with what.
 struct ServerWork {
     u32 tool = 0, target = 0;
-    u32 extra = 0;                                  // an item that lies nowhere: the part to win, or how it would look
+    u32 extra = 0;                                  // an item that lies nowhere: the part to win, or what it becomes
     bool takesPart = false;
 };
 struct ServerInventory {
@@ -37,7 +37,7 @@ struct ServerInventory {
     u32 weaponSet = 0;
     WeaponSet weapons[WEAPON_SETS];
     u32 finds = 0;                                  // how often the foe has left something
-    ServerWork work;
+    ServerWork salvage, upgrade;                    // one can begin before the other has ended
 };
 
 bool ServerIsDyeable(const ServerItem& item);

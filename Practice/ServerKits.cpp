@@ -53,7 +53,7 @@ void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
     const ServerItem* item = clerk.Find(target);
     if (!clerk.Find(kit) || !item)
         return link.Send(MSG_SALVAGE_STOPPED);
-    ServerWork& work = clerk.Own().work = {kit, target};
+    ServerWork& work = clerk.Own().salvage = {kit, target};
     if (item->info.flags & ITEM_PREFIX)
         work.extra = clerk.Show(ServerGetEdge());
     link.Send(MSG_SALVAGE_OPENS, SERVER_INVENTORY, target, work.extra != 0, &work.extra);
@@ -62,7 +62,7 @@ void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
 void EndSalvage(ServerLink& link) {
     constexpr u32 ironEach = 6;
     ServerClerk clerk(link);
-    const ServerWork work = std::exchange(clerk.Own().work, {});
+    const ServerWork work = std::exchange(clerk.Own().salvage, {});
     ServerItem* item = clerk.Find(work.target);
     if (!item || !clerk.Find(work.tool))
         return link.Send(MSG_SALVAGE_STOPPED);
@@ -82,23 +82,30 @@ void EndSalvage(ServerLink& link) {
     link.Send(MSG_SALVAGE_ENDS);
 }
 
+// With the part on it; nothing if that makes it no better.
+std::optional<ServerItem> Improve(ServerClerk& clerk, const ServerWork& work) {
+    const ServerItem *item = clerk.Find(work.target), *part = clerk.Find(work.tool);
+    if (!item || !part)
+        return {};
+    ServerItem better = *item;
+    better.info.flags |= part->info.flags & (ITEM_PREFIX | ITEM_SUFFIX);
+    return ServerGetModifiers(better) != ServerGetModifiers(*item) ? std::optional(better) : std::nullopt;
+}
+
 // An upgrade is first shown on a copy.
 void OfferUpgrade(ServerLink& link, u32 target) {
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(target);
     if (!item)
         return link.Send(MSG_IMPROVING_ENDS);
-    ServerItem improved = *item;
-    improved.info.flags |= ITEM_PREFIX;
-    clerk.Own().work = {0, target, clerk.Show(improved)};
-    link.Send(MSG_IMPROVING_OPENS, SERVER_INVENTORY, clerk.Own().work.extra, 0, nullptr);
+    clerk.Own().upgrade = {0, target, clerk.Show(*item)};
+    link.Send(MSG_IMPROVING_OPENS, SERVER_INVENTORY, clerk.Own().upgrade.extra, 0, nullptr);
 }
 void EndUpgrade(ServerLink& link, bool isAccepted) {
     ServerClerk clerk(link);
-    const ServerWork work = std::exchange(clerk.Own().work, {});
-    ServerItem* item = clerk.Find(work.target);
-    if (isAccepted && item && clerk.Find(work.tool)) {
-        item->info.flags |= ITEM_PREFIX;
+    const ServerWork work = std::exchange(clerk.Own().upgrade, {});
+    if (const auto better = isAccepted ? Improve(clerk, work) : std::nullopt) {
+        *clerk.Find(work.target) = *better;
         clerk.Tell(work.target);
         clerk.Consume(work.tool, 1);
         link.Send(MSG_IMPROVING_AGREED);
@@ -106,6 +113,19 @@ void EndUpgrade(ServerLink& link, bool isAccepted) {
     link.Send(MSG_IMPROVING_ENDS);
     if (work.extra)
         link.Send(MSG_ITEM_GONE, work.extra);
+}
+void ChooseUpgrade(ServerLink& link, u32 grade, u32 part) {
+    constexpr u32 isNoBetter = 101'030;
+    ServerClerk clerk(link);
+    ServerWork& work = clerk.Own().upgrade;
+    work.tool = part;
+    const auto better = Improve(clerk, work);
+    if (!better) {
+        ServerWrite(link, CHAT_ERROR, ServerCoded(isNoBetter));
+        return EndUpgrade(link, false);
+    }
+    ServerSendItem(link, work.extra, *better);
+    link.Send(MSG_ITEM_IMPROVED, grade, part);
 }
 
 void FillPage(ServerLink& link, u32 id, u32 filler, u32 page) {
@@ -132,7 +152,7 @@ void EmptyPage(ServerLink& link, u32 id, u32 page) {
 
 bool ServerKitsAnswer(ServerLink& link, const u32* record) {
     const u32* field = record + 1;
-    ServerWork& work = ServerClerk(link).Own().work;
+    ServerWork& work = ServerClerk(link).Own().salvage;
     switch (record[0]) {
     case ItMsgSendUse.MsgCode: Use(link, field[0]); break;
     case ItMsgSendUseKit.MsgCode: Identify(link, field[0], field[1]); break;
@@ -146,7 +166,7 @@ bool ServerKitsAnswer(ServerLink& link, const u32* record) {
     case ItMsgSendSalvageMaterials.MsgCode: link.Send(MSG_MATERIALS_ARE_WON); break;
     case ItMsgSendSalvageComponent.MsgCode: work.takesPart = true, link.Send(MSG_PART_WON, 0); break;
     case ItMsgSendUpgrade.MsgCode: OfferUpgrade(link, field[1]); break;
-    case ItMsgSendUpgradeChoose.MsgCode: link.Send(MSG_ITEM_IMPROVED, field[0], work.tool = field[1]); break;
+    case ItMsgSendUpgradeChoose.MsgCode: ChooseUpgrade(link, field[0], field[1]); break;
     case ItMsgSendUpgradeCancel.MsgCode: EndUpgrade(link, false); break;
     case ItMsgSendUpgradeConfirm.MsgCode: EndUpgrade(link, true); break;
     case ItMsgSendBookAdd.MsgCode: FillPage(link, field[0], field[1], field[2]); break;

@@ -388,13 +388,15 @@ TEST_F(Inventory, SalvagesWithAKit) {
 
 TEST_F(Inventory, UpgradesAfterAsking) {
     constexpr u32 edge = 100, forAnyWeapon = 603 << 20 | 37 << 8;
-    Give(edge, {100'958,
-                {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
-                1,
-                forAnyWeapon,
-                ITEM_NO_RECIPE,
-                FIRST_BAG_ID,
-                10});
+    const ServerItem part = {100'958,
+                             {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 5, ITEM_USABLE | ITEM_SUFFIX},
+                             1,
+                             forAnyWeapon,
+                             ITEM_NO_RECIPE,
+                             FIRST_BAG_ID,
+                             10};
+    player.AtGameServer([&](ServerLink& link) { ServerClerk(link).Own().items[edge] = part; });
+    Give(edge, part);
     Click(Slot(10), true);
     Click(Slot(0));
     ASSERT_TRUE(player.Sees("This is what"));         // when the server has answered both
@@ -495,6 +497,29 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
     Click(Slot(ALBUM), true);
     EXPECT_TRUE(player.Sees("A Feather"));
     player.Picture("Album");
+}
+
+TEST_F(Inventory, AnUpgradeMakesAFindAsGoodAsWasShown) {
+    enum : u32 { FIND = 7, EDGE, POMMEL };          // slots
+    player.AtGameServer([](ServerLink& link) {
+        for (const ServerItem& item : {ServerGetLoot(0), ServerGetEdge(), ServerGetOffered().back()})
+            ServerClerk(link).Carry(item);
+    });
+    Settle();
+    const std::vector<u32> bag = Ask([] { return ItCliGetBagItems(0); });
+    const auto isBetter = [&] { return player.Sees("Damage: 4 more with each blow"); };
+    Click(Slot(EDGE), true);
+    Click(Slot(FIND));
+    EXPECT_TRUE(player.Sees("such a part already"));
+    EXPECT_TRUE(Holds(0, EDGE, bag[EDGE]));
+    Click(Slot(POMMEL), true);
+    Click(Slot(FIND));
+    ASSERT_TRUE(player.Sees("This is what"));
+    EXPECT_TRUE(isBetter());
+    player.Clicks("\"Upgrade\"");
+    EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(bag[POMMEL]); }));
+    PointAt(Slot(FIND));
+    EXPECT_TRUE(isBetter());
 }
 
 TEST_F(Inventory, TakesOneThingApartAfterTheOther) {

@@ -85,7 +85,8 @@ TEST(Play, WhoFallsComesBack) {
 TEST(Play, ThingsDoInAFightWhatTheySay) {
     enum : u32 { SWORD = 3, STAFF = 8, SHIELD, BLADE_WORK = 20 };
     const struct { u32 weapon, rank, upgrade; s32 least, most; } cases[] = {
-        {SWORD, 2, 0, 12, 16}, {SWORD, 3, 0, 24, 32}, {SWORD, 3, ITEM_PREFIX, 30, 38}, {STAFF, 3, 0, 7, 11}};
+        {SWORD, 2, 0, 12, 16}, {SWORD, 3, 0, 24, 32}, {SWORD, 3, ITEM_PREFIX, 30, 38},
+        {SWORD, 3, ITEM_SUFFIX, 34, 42}, {STAFF, 3, 0, 7, 11}};
     Player player;
     player.EntersWorld();
     player.AtGameServer([&](ServerLink& link) {
