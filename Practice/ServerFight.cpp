@@ -127,6 +127,10 @@ void ServerFightFoe(ServerLink& link) {
     ServerThen(link, SWING_MS, [&link] { ServerFightFoe(link); });
 }
 
+void ServerArm(ServerLink& link, u32 agent) {
+    link.Send(MSG_EQUIPMENT_PIECE, agent, EQUIP_MAIN_HAND, ServerClerk(link).Show(ServerGetSword()));
+}
+
 void ServerStrikeFoe(ServerLink& link, u32 agent) {
     link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, agent, FOE, 0);
     link.Later(SWING_MS / 2, [&link, agent] {
@@ -144,7 +148,7 @@ void ServerHealPlayer(ServerLink& link, s32 points) {
     link.Send(MSG_HARM, PROPERTY_HEALTH_CHANGE, OWN, OWN, f32(points) / SERVER_HEALTH);
 }
 
-// Who can't handle his weapon does half its damage. All but the hero hold a sword.
+// Who can't handle his weapon does half its damage.
 s32 ServerRollDamage(ServerLink& link, u32 agent) {
     u32 from = 6, to = 10, more = 0;                // with bare hands
     bool isSkilled = true;

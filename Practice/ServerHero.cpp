@@ -7,7 +7,6 @@
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
-#include "Practice/ServerGoods.h"
 #include "Practice/ServerSkill.h"
 #include "Practice/ServerSocial.h"
 
@@ -16,29 +15,6 @@ namespace {
 constexpr u32 HERO = 2, AGENT = SERVER_HERO, NAME = 100'914, LEVEL = 12, PROFESSION = 2;
 constexpr u32 ENERGY = 25;
 constexpr Vec2 BESIDE = {-80, 0};
-
-void Follow(ServerLink& link, u32 agent, Vec2 beside) {
-    constexpr f32 tooFar = 130, fromFlag = 1;
-    ServerVisit& visit = link.visit;
-    const auto found = visit.places.find(agent);
-    if (found == visit.places.end())
-        return;
-    const bool isHero = agent == AGENT;
-    const bool fights = ServerCanFight(visit) && !(isHero && visit.hero.mode == HERO_AVOID) &&
-                        (visit.isFoeAngry || (isHero && visit.hero.target == SERVER_FOE));
-    const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
-    const Vec2 place = found->second, foe = visit.places[SERVER_FOE];
-    const Vec2 whom = flag ? *flag : fights ? foe : ServerGetPlayerPlace(visit);
-    const Vec2 goal = isHero && flag ? whom : whom + beside;
-    u32 nextMs = SERVER_SWING_MS;
-    if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
-        const u32 wayMs = ServerWalk(link, agent, goal);
-        nextMs = fights ? std::max(nextMs, wayMs) : nextMs;
-    } else if (fights && Vec2Length(foe - place) <= tooFar) {
-        ServerStrikeFoe(link, agent);
-    }
-    link.Later(nextMs, [=, &link] { Follow(link, agent, beside); });
-}
 
 void Join(ServerLink& link) {
     const Vec2 place = ServerGetPlayerPlace(link.visit) + BESIDE;
@@ -67,9 +43,26 @@ std::optional<Vec2> PlaceOf(const MapPoint& point) {
 }  // namespace
 
 void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
-    if (agent != AGENT)                                     // he has what he was given
-        link.Send(MSG_EQUIPMENT_PIECE, agent, EQUIP_MAIN_HAND, ServerClerk(link).Show(ServerGetSword()));
-    Follow(link, agent, beside);
+    constexpr f32 tooFar = 130, fromFlag = 1;
+    ServerVisit& visit = link.visit;
+    const auto found = visit.places.find(agent);
+    if (found == visit.places.end())
+        return;
+    const bool isHero = agent == AGENT;
+    const bool fights = ServerCanFight(visit) && !(isHero && visit.hero.mode == HERO_AVOID) &&
+                        (visit.isFoeAngry || (isHero && visit.hero.target == SERVER_FOE));
+    const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
+    const Vec2 place = found->second, foe = fights ? visit.places[SERVER_FOE] : Vec2();
+    const Vec2 whom = flag ? *flag : fights ? foe : ServerGetPlayerPlace(visit);
+    const Vec2 goal = isHero && flag ? whom : whom + beside;
+    u32 nextMs = SERVER_SWING_MS;
+    if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
+        const u32 wayMs = ServerWalk(link, agent, goal);
+        nextMs = fights ? std::max(nextMs, wayMs) : nextMs;
+    } else if (fights && Vec2Length(foe - place) <= tooFar) {
+        ServerStrikeFoe(link, agent);
+    }
+    link.Later(nextMs, [=, &link] { ServerFollow(link, agent, beside); });
 }
 
 void ServerHeroEnter(ServerLink& link) {

@@ -12,6 +12,7 @@
 #include "Net/Conn/PyMsg.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerFight.h"
 #include "Practice/ServerHero.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
@@ -31,6 +32,7 @@ void ShowHireling(ServerLink& link) {
     const bool waits = link.visit.IsOutpost();
     ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, waits ? inTown : beside,
                               CHAR_RESIDENT | CHAR_HIREABLE, SERVER_OWN_GROUP, HIRELING_LEVEL});
+    ServerArm(link, SERVER_HIRELING);
     if (waits)
         link.Send(MSG_HIRELING_TO_CHOOSE, SERVER_HIRELING);
     else
@@ -86,6 +88,7 @@ void JoinParty(ServerLink& link, const Seeker& who) {
     link.Send(MSG_PLAYER, who.player, agent, appearance, 0, 0, 0, who.name);
     ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player,
                    link.visit.IsOutpost() ? who.place : beside, SERVER_OWN_GROUP);
+    ServerArm(link, agent);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, agent, who.level);
     link.Send(MSG_PLAYER_JOINS, SERVER_PARTY, who.player, isPresent);
     if (!link.visit.IsOutpost())
