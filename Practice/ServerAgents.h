@@ -76,8 +76,8 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 // Any agent that is already defined, such as a player. It looks at the place where the player comes in.
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
 u32  ServerWalk(ServerLink& link, u32 agent, Vec2 to);      // anybody but the player; the milliseconds that it takes
-// Whoever collides goes round the others who do. It turns while it walks, too.
-constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_IS_NO_OBSTACLE = 0x4;
+// Whoever collides goes round houses, and round the others who do but for those who give way. It turns while it walks, too.
+constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_IS_NO_OBSTACLE = 0x4;
 // The player walks up to the agent, unless he gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
 void ServerThen(ServerLink& link, u32 ms, std::function<void()> what);      // then, unless he gives an order

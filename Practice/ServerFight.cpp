@@ -26,13 +26,11 @@ constexpr u32 SWING_MS = SERVER_SWING_MS, LYING_MS = 8000;
 // Death has emptied both bars.
 void Raise(ServerLink& link, u32 agent) {
     constexpr u32 risesMs = 500;
-    if (agent == OWN)
-        link.visit.health = SERVER_HEALTH;
-    else
-        link.visit.foeHealth = SERVER_NPC_HEALTH, link.Send(MSG_SHOWN_CHARACTER, FOE, 0);
     link.Send(MSG_FIGHT_STATE, agent, 0);
-    link.Send(MSG_AGENT_FLAGS, agent, SERVER_COLLIDES);
+    if (agent == FOE)
+        link.Send(MSG_SHOWN_CHARACTER, FOE, 0);
     link.Later(risesMs, [&link, agent] {
+        (agent == OWN ? link.visit.health : link.visit.foeHealth) = agent == OWN ? SERVER_HEALTH : SERVER_NPC_HEALTH;
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, agent, 0);
         if (agent == OWN)
             ServerRestoreEnergy(link);
@@ -111,6 +109,7 @@ void ServerFightEnter(ServerLink& link) {
     if (link.visit.IsOutpost())
         return;
     ServerAddCharacter(link, {FOE, FOE_NAME, FIGURE_SPIRIT_FILE, FOE_HOME, 0, SERVER_FOE_GROUP, FOE_LEVEL});
+    link.Send(MSG_AGENT_FLAGS, FOE, SERVER_IS_NO_OBSTACLE);         // a spirit
     link.Send(MSG_CHARACTER, FORM, FIGURE_GUARD_FILE, 0, FORM_SIZE, 0, 0, 0, FOE_LEVEL, ServerCoded(FOE_NAME).c_str());
 }
 
@@ -128,6 +127,7 @@ void ServerFightFoe(ServerLink& link) {
 }
 
 void ServerArm(ServerLink& link, u32 agent) {
+    link.Send(MSG_AGENT_FLAGS, agent, SERVER_GIVES_WAY);
     link.Send(MSG_EQUIPMENT_PIECE, agent, EQUIP_MAIN_HAND, ServerClerk(link).Show(ServerGetSword()));
 }
 
@@ -186,7 +186,6 @@ void ServerHurtFoe(ServerLink& link, s32 points, u32 by) {
         return;
     }
     link.Send(MSG_FIGHT_STATE, FOE, COMBAT_DEAD);
-    link.Send(MSG_AGENT_FLAGS, FOE, SERVER_IS_NO_OBSTACLE);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[FOE]);
     ServerQuestFoeFell(link);

@@ -9,7 +9,7 @@ class ServerLink;
 void ServerFightEnter(ServerLink& link);
 bool ServerCanFight(const ServerVisit& visit);              // it lives, and the player hasn't left it
 void ServerFightFoe(ServerLink& link);                      // the player stands beside it, and goes on until it falls
-void ServerArm(ServerLink& link, u32 agent);                // with a sword, as all who come along but the hero
+void ServerArm(ServerLink& link, u32 agent);                // all who come along but the hero: with a sword
 void ServerStrikeFoe(ServerLink& link, u32 agent);          // once; somebody else does
 void ServerHurtFoe(ServerLink& link, s32 points, u32 by = SERVER_OWN_AGENT);         // it gets up again after a while
 s32  ServerRollDamage(ServerLink& link, u32 agent);         // of a blow with what is in the hand

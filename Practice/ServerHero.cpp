@@ -19,6 +19,7 @@ constexpr Vec2 BESIDE = {-80, 0};
 void Join(ServerLink& link) {
     const Vec2 place = ServerGetPlayerPlace(link.visit) + BESIDE;
     ServerAddCharacter(link, {AGENT, NAME, FIGURE_GUARD_FILE, place, CHAR_ALLIED, SERVER_OWN_GROUP, LEVEL});
+    link.Send(MSG_AGENT_FLAGS, AGENT, SERVER_GIVES_WAY);
     link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
     link.Send(MSG_HERO_ALONG, HERO, AGENT, SERVER_HERO_INVENTORY, u32(HERO_GUARD));
     ServerSkillEnterHero(link, AGENT, PROFESSION);
