@@ -174,6 +174,7 @@ void StorePlacement(HFrame window) {
 constexpr u32 BESIDE_BAGS[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS,   GM_WINDOW_STORAGE,        GM_WINDOW_DYE,
                                GM_WINDOW_TRADE,     GM_WINDOW_VENDOR, GM_WINDOW_UNCLAIMED_ITEMS};
 
+bool AreBags(u32 window) { return window == GM_WINDOW_INVENTORY || window == GM_WINDOW_BAGS; }
 bool IsPlaced(u32 window) {                         // by the player, and open
     PrWindowPlacement stored;
     PrGetWindowPlacement(KINDS[window].placement, &stored);
@@ -614,6 +615,9 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     FrameApplyForm(g_view.frame, u"GmView-Dialog");
     if (kind.placement != NONE)
         GmViewApplyPlacement(frame, kind.placement, kind.dialog);
+    for (u32 bags : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS})          // they make room for each other
+        if (AreBags(window) && GmViewGetWindow(bags) && !IsPlaced(bags))
+            FrameSetAnchors(GmViewGetWindow(bags), {});
     return frame;
 }
 
@@ -651,23 +655,24 @@ void GmViewCloseWindows() {
 }
 
 // What would cover the bags stands to their left, else to their right; where neither has room for it, they make way.
-// Who has placed one of these windows himself has arranged the bags.
+// Who has placed one of these windows himself has arranged the bags that are open.
 void GmViewArrangeBags() {
     struct Place {
         HFrame frame;
         f32 x, top;
     };
     std::vector<Place> places;
-    const bool isArranged = std::ranges::any_of(BESIDE_BAGS, IsPlaced);
+    std::array windows = std::to_array(BESIDE_BAGS);
+    std::ranges::stable_partition(windows, IsPlaced);
+    const bool isArranged = IsPlaced(windows[0]);
     f32 left = FrameGetScreenSize().width, right = 0;
-    for (u32 window : BESIDE_BAGS) {
+    for (u32 window : windows) {
         const HFrame frame = GmViewGetWindow(window);
         if (!frame)
             continue;
-        const bool areBags = window == GM_WINDOW_INVENTORY || window == GM_WINDOW_BAGS;
-        const bool stays = areBags ? isArranged : IsPlaced(window);
-        const auto [at, size, screen, edges] =
-            FrameFindGeometry(frame, stays ? FrameGetAnchors(frame) : FrameAnchors{});
+        const FrameAnchors now = FrameGetAnchors(frame);
+        const bool stays = IsPlaced(window) || (AreBags(window) && isArranged && !(now.flags & FRAME_PLACE_BY_FORM));
+        const auto [at, size, screen, edges] = FrameFindGeometry(frame, stays ? now : FrameAnchors{});
         f32 x = at.x;
         if (!stays && x < right && x + size.width > left) {
             const bool fitsRight = left < size.width && right + size.width <= screen.width;
@@ -679,7 +684,7 @@ void GmViewArrangeBags() {
             right += way;
             x = fitsRight ? right : left - size.width;
         }
-        if (areBags) {
+        if (AreBags(window)) {
             left = std::min(left, x);
             right = std::max(right, x + size.width);
         }

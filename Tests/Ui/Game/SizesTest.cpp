@@ -132,6 +132,35 @@ TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
     net.Do([] { PrResetWindowPlacement(compass); });
 }
 
+TEST_F(Sizes, AllBagsAndTheInventoryStandSideBySideOnceOneOfThemWasMoved) {
+    constexpr u32 windows[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS}, placements[] = {61, 63};
+    EntersWorld(SERVER_TOWN);
+    Shows({1366, 768}, 2);
+    for (u32 moved : windows) {
+        for (u32 last : windows) {
+            net.Do([=] {
+                for (u32 window : windows)
+                    GmViewOpenWindow(window);
+            });
+            Pass(100);
+            const FrameGeometry at = Where(IdOf(moved));
+            const Vec2 caption = at.position + Vec2{40, at.size.height - 10};
+            Drags(caption, caption - Vec2{40, 0});
+            net.Do([=] { GmViewCloseWindow(last); });
+            Pass(100);
+            net.Do([=] { GmViewOpenWindow(last); });
+            Pass(100);
+            const Places places = ChildrenOf(g_view.frame);
+            const FrameRect inventory = places.at(IdOf(GM_WINDOW_INVENTORY)), bags = places.at(IdOf(GM_WINDOW_BAGS));
+            EXPECT_TRUE(inventory.left >= bags.right || bags.left >= inventory.right) << moved << ", " << last;
+            net.Do([=] {
+                std::ranges::for_each(windows, GmViewCloseWindow);
+                std::ranges::for_each(placements, PrResetWindowPlacement);
+            });
+        }
+    }
+}
+
 TEST_F(Sizes, WhatHasNoRoomOpensElsewhere) {
     constexpr u32 menu = 25;
     EntersWorld(SERVER_MEADOW);
