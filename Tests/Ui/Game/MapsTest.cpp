@@ -581,6 +581,11 @@ TEST(Scores, AreChartedBoxedAndSummedUp) {
     for (const char* text : {"\"17\"", "\"4\"", "Otters"})
         EXPECT_TRUE(player.Sees(text)) << text;
     player.Picture("Scores");
+    for (f32 y : {612.f, 100.f}) {                  // also where the player has put them lower
+        player.net.Do([=] { FrameSetRect(GmViewChildFrame(GM_CHILD_MISSION_STATUS), {362, y}, {300, 60}); });
+        Waits(player, 100);
+        EXPECT_EQ(player.Finds("\"17\"").y, player.Finds("\"4\"").y) << "side by side";
+    }
     player.net.Do([] { MsCliOnScoreBoxRemoved(1); });
     Waits(player, 100);
     EXPECT_FALSE(Draws("\"17\""));

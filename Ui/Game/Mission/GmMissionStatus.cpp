@@ -125,12 +125,13 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        const Band band = MeasureBand(measure.Available());
+        const Band band = MeasureBand();
+        const FrameSize room = ContainerSize();
         const f32 scores = FrameIsShown(Child(SCORES)) ? band.scores.height + GAP : 0;
-        *measure.size = {std::max(band.size.width, measure.width), std::max(band.size.height + scores, measure.height)};
+        *measure.size = {std::max(band.size.width, room.width), std::max(band.size.height + scores, room.height)};
     }
     void OnLayoutChildren(const FrameClientSizeMsg& room) override {
-        const Band band = MeasureBand(room.Size());
+        const Band band = MeasureBand();
         const f32 middle = room.width / 2;
         f32 top = room.height;
         for (const auto& [id, size] : band.panels) {
@@ -194,9 +195,13 @@ private:
         bool isRow;
     };
 
-    Band MeasureBand(FrameSize room) const {
+    FrameSize ContainerSize() const {
+        return FrameGetGeometry(FrameGetParent(frame)).size;
+    }    // as the player has made it
+    Band MeasureBand() const {
         Band band = {};
-        band.scores = FrameGetDesiredSize(Child(SCORES), room);       // which lie below each other in a tall room
+        band.scores =
+            FrameGetDesiredSize(Child(SCORES), ContainerSize());    // which lie below each other in a tall one
         for (u32 id : {PARTY, CLOCK, EVENT})
             if (Child(id))
                 band.panels.emplace_back(id, FrameGetDesiredSize(Child(id), {}));
