@@ -304,6 +304,8 @@ TEST(Observe, TheTeamsInViewStandSideBySide) {
         player.Hears(TEAM, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
         player.Hears(PARTY, team);
         player.Hears(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerCoded(834).c_str(), 1, 20);
+        for (u32 unseen = 500; unseen < 507; ++unseen)
+            player.Hears(HENCHMAN, team, unseen, ServerCoded(834).c_str(), 1, 20);
     }
     player.Hears(OBSERVED);
     const auto tells = [&](std::vector<u32> keys) {
@@ -316,6 +318,11 @@ TEST(Observe, TheTeamsInViewStandSideBySide) {
     EXPECT_TRUE(player.Sees("Otters"));
     EXPECT_TRUE(player.Sees("Herons"));
     player.Picture("Observing");
+    player.net.Do([] {
+        const HFrame panel = FrameGetChild(FrameGetChild(GmViewGetFrame(), GM_CHILD_OBSERVED_PARTIES), 0);
+        const FrameSize size = FrameGetGeometry(panel).size;
+        EXPECT_EQ(size.height, FrameGetDesiredSize(panel, {size.width, 0}).height) << "all eight of them";
+    });
     tells({50});
     EXPECT_FALSE(Draws("Herons"));
 

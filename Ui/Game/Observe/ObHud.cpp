@@ -113,7 +113,7 @@ intptr_t PtObservedPartiesPanelProc(const FrameMsg& msg, FrameArg a, FrameArg b)
     return UiCtlInstance<CPartiesPanel>(msg, a, b);
 }
 
-// Keeps the panel at those of its sides that are nearest to the edges of the screen.
+// Keeps the panel at those of its sides that are nearest to the edges of the screen, also where it is the higher one.
 class CPartiesHud : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
@@ -122,10 +122,17 @@ public:
             OnParties();
     }
     void OnLayout(const FramePlacedMsg& placed) override {
-        const u32 corner = (2 * placed.x + placed.width < placed.parentWidth ? MARGINS_LEFT : MARGINS_RIGHT) |
-                           (2 * placed.y + placed.height < placed.parentHeight ? MARGINS_BOTTOM : MARGINS_TOP);
-        if (std::exchange(m_corner, corner) != corner)
+        const bool isLeft = 2 * placed.x + placed.width < placed.parentWidth,
+                   isLow = 2 * placed.y + placed.height < placed.parentHeight;
+        if (std::exchange(m_isLeft, isLeft) != isLeft || std::exchange(m_isLow, isLow) != isLow)
             FrameInvalidateLayout(frame);
+    }
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        if (!Child(0))
+            return;
+        const FrameSize size = FrameGetDesiredSize(Child(0), {client.width, 0});
+        FrameSetRect(Child(0), {m_isLeft ? 0 : client.width - size.width, m_isLow ? 0 : client.height - size.height},
+                     size);
     }
 
     void OnParties() {
@@ -135,9 +142,7 @@ public:
     static constexpr UiMessage<CPartiesHud> MESSAGES[] = {{UI_MSG_PARTY_OBSERVED, &CPartiesHud::OnParties}};
 
 private:
-    void Arrange(UiPlacer& placer) override { placer.Place(Child(0), m_corner); }
-
-    u32 m_corner = MARGINS_RIGHT | MARGINS_TOP;
+    bool m_isLeft = false, m_isLow = false;
 };
 
 }  // namespace
