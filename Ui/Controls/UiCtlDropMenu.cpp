@@ -249,6 +249,7 @@ class CDropMenuEntry : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         const auto& item = *param.Ptr<const UiDropMenuItem>();
+        FrameSetPresses(frame, FRAME_PRESSES_ONCE);             // the menu may move, with the row that it belongs to
         if (item.icon)
             FrameCreate(frame, 0, CHILD_ICON, item.icon, item.iconParam);
         const HFrame text =

@@ -77,3 +77,32 @@ TEST(DropMenu, OpensClosesAndReportsWhatWasChosen) {
     player.net.Window().Run();
     EXPECT_FALSE(IsOpen());
 }
+
+// A row of a list goes, and the menu of another one moves up with it.
+TEST(DropMenu, AnEntryThatHasJustComeUnderThePointerIsNotChosen) {
+    s_heard.clear();
+    Player player;
+    Stage& window = player.net.Window();
+    HFrame menu = 0;
+    player.net.Do([&] {
+        const HFrame owner = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, OwnerProc);
+        const UiDropMenuButton button = {ButtonProc, 0};
+        menu = FrameCreate(owner, 0, 1, UiCtlDropMenuProc, &button);
+        FrameSetRect(menu, {500, 400}, {24, 24});
+    });
+    player.net.Pass(500);
+    window.Click(512, 412);
+    const Vec2 trade = player.Finds("\"Trade\""), whisper = player.Finds("\"Whisper\"");
+    player.net.Pass(500);
+    window.Move(whisper.x, whisper.y);
+    window.Run();
+    player.net.Do([&] { FrameMoveTo(menu, Vec2{500, 400} + whisper - trade); });
+    window.Run();
+    window.Press();
+    window.Release();
+    window.Run();
+    EXPECT_EQ(s_heard, "fill ");
+    player.net.Pass(500);
+    window.Click(whisper.x, whisper.y);
+    EXPECT_EQ(s_heard, "fill 7 ") << "once he has seen it";
+}
