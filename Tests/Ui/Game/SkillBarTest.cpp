@@ -232,26 +232,29 @@ TEST(SkillBar, ARefusalIsHeardAfterARequestThatHadNoAnswer) {
     EXPECT_EQ(player.Skills(), bar);
 }
 
-// A curse can make it longer than it usually is.
+// A curse can make it longer than it usually is. It shines once it can be used again, which the server tells.
 TEST(SkillBar, TheClockOfARechargeRunsUntilItsEnd) {
     SkillPlayer player(SERVER_MEADOW);
-    constexpr u32 recharge = 233, slot = 4, clock = 4;
-    const auto runs = [&] {
-        bool isRunning = false;
+    constexpr u32 recharge = 233, slot = 1, clock = 4, shine = 7;
+    const auto shows = [&](u32 overlay) {
+        bool isShown = false;
         player.net.Do([&] {
             const HFrame bar = FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR);
-            isRunning = FrameGetChild(FrameGetChild(FrameGetChild(bar, slot), 0), clock) != 0;
+            isShown = FrameGetChild(FrameGetChild(FrameGetChild(bar, slot), 0), overlay) != 0;
         });
-        return isRunning;
+        return isShown;
     };
-    player.Hears(recharge, OWN, SPARK, 0, 3, 8.f);
-    EXPECT_TRUE(runs());
+    EXPECT_TRUE(shows(shine));
+    player.Hears(recharge, OWN, CHILL, 0, 3, 8.f);
+    EXPECT_TRUE(shows(clock));
     for (u32 i = 0; i < 5; ++i)
         player.Settles();
-    EXPECT_TRUE(runs()) << "after five seconds";
+    EXPECT_TRUE(shows(clock)) << "after five seconds";
     for (u32 i = 0; i < 5; ++i)
         player.Settles();
-    EXPECT_FALSE(runs());
+    EXPECT_FALSE(shows(clock) || shows(shine));
+    player.Hears(MSG_SKILL_READY, OWN, CHILL, 0);
+    EXPECT_TRUE(shows(shine));
 }
 
 TEST(SkillBar, DescriptionsFollowTheRank) {

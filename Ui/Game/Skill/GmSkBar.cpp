@@ -234,10 +234,13 @@ private:
         const f32 left = msLeft == SKILL_RECHARGE_NEVER ? INFINITY : f32(msLeft) / 1000;
         ShowRecharge({left, usual == SKILL_RECHARGE_NEVER ? left : std::max(left, f32(usual))});
         Send(IMAGE, SK_IMAGE_SET_UNAVAILABLE, !GmSkIsSkillAvailable(m_held.skill));
-        Send(IMAGE, SK_IMAGE_SET_USABLE, IsUsable());
         SetTooltip();
     }
-    void ShowRecharge(const SkTime& time) { Send(IMAGE, SK_IMAGE_SET_RECHARGE, &time); }
+    // The clock may end before the server has called an own skill ready, and until then a press does nothing.
+    void ShowRecharge(const SkTime& time) {
+        Send(IMAGE, SK_IMAGE_SET_RECHARGE, &time);
+        Send(IMAGE, SK_IMAGE_SET_USABLE, IsUsable() && !(IsOwn() && CharCliSkillbarGetRecharge(m_agent, m_slot)));
+    }
     void ShowAdrenaline() {
         const SkAdrenaline adrenaline = {CharCliSkillbarGetShownAdrenaline(m_agent, m_slot),
                                          ConstSkillGet(m_held.skill).adrenaline};
