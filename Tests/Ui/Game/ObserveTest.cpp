@@ -336,4 +336,10 @@ TEST(Observe, TheTeamsInViewStandSideBySide) {
 
     player.Clicks("Guided camera");
     EXPECT_TRUE(Sends(player, 37, ""));
+
+    player.Presses(EvtKeyEnter);
+    player.Types(u"Well played");
+    player.Presses(EvtKeyEnter);
+    EXPECT_TRUE(player.HasSent("%Well played")) << "nobody is around him";
+    player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntChatTab), 0) << "nor does he speak to his allies afterwards"; });
 }

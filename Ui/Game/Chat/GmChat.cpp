@@ -483,7 +483,8 @@ private:
         const u16string line =
             hasPrefix ? message : CHAT_TABS[m_tab].prefix + (m_tab == TAB_WHISPER ? Name() + u',' : u"") + message;
         CommCliSendChat(line.c_str(), isCommand && AgentViewGetSelection() ? AgentViewGetEffectiveTarget() : 0);
-        PrSetInt(PrIntChatTab, m_tab);
+        if (!MsCliIsObserving())                        // where he has less choice
+            PrSetInt(PrIntChatTab, m_tab);
         if (ShowsFirstHint()) {
             PrSetFlag(PrFlagFirstChat, false);
             UpdateHint();
