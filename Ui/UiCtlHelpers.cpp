@@ -56,11 +56,9 @@ void FrameClickNotify(HFrame item, const FrameMouseMsg& press) {
 }
 
 void GmScrollToSelected(HFrame view, u32 itemId) {
-    HFrame list = CtlViewGetContent(view);
-    if (!CtlFrameListGetItem(list, itemId))
-        return;
-    const FramePoint corner = FrameMapPoint(list, CtlFrameListGetItemRect(list, itemId).Corner(), view);
-    CtlViewSetHorzScrollPos(view, CtlViewGetHorzScroll(view).position + s32(corner.x));
+    const HFrame list = CtlViewGetContent(view);
+    if (CtlFrameListGetItem(list, itemId))
+        CtlViewSetHorzScrollPos(view, s32(CtlFrameListGetItemRect(list, itemId).left));
 }
 
 u32 VnBagPrefFlagId(u32 bag) {

@@ -1,6 +1,9 @@
 #include "Engine/Agent/AgApi.h"
 #include "Base/Platform/Pr.h"
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/Controls/CtlFrameList.h"
+#include "Engine/Controls/CtlPage.h"
+#include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliCounter.h"
@@ -609,6 +612,16 @@ TEST_F(SocialWindows, VendorsServeGuilds) {
     player.Hears(MSG_OWN_RANK, GUILD_RANK_LEADER);
     player.Hears(MSG_SELLER, SERVER_WARDEN);
     player.Hears(MSG_SHOP_PRICE, VENDOR_GUILD_CAPE, 0);
+    for (u32 i = 0; i < 10; ++i)
+        player.net.Window().Run(150);               // a slow machine
+    player.net.Do([] {
+        enum : u32 { EMBLEMS = 3 };
+        const HFrame pages = FrameGetChild(GmViewGetWindow(GM_WINDOW_VENDOR), 0),
+                     designer = HFrame(FrameSendMessage(pages, CTL_PAGE_GET, 0)),
+                     view = FrameGetChild(FrameGetChild(designer, EMBLEMS), 0);
+        const u32 own = GuCliGetGuildTabard(0)->symbol;
+        EXPECT_EQ(CtlViewGetHorzScroll(view).position, CtlFrameListGetItemRect(CtlViewGetContent(view), own).left);
+    });
     player.Picture("Cape");
     player.Clicks("\"Random\"");
     player.Clicks("\"Accept\"");
