@@ -575,10 +575,10 @@ TEST(Scores, AreChartedBoxedAndSummedUp) {
         for (u32 team : {1, 2})
             MsCliOnScoreBox(team, 5, 0, Plain(u"Flags").c_str(), ~0u, Plain(team == 1 ? u"17" : u"4").c_str(), ~0u,
                             team, team);
-        CharCliOnMsg193(1, 2, 1, Plain(u"Otters").c_str(), Plain(u"Herons").c_str());
+        CharCliOnMsg193(1, 2, 1, Plain(u"Otters").c_str(), Plain(u"Marsh Wardens").c_str());
     });
     EXPECT_TRUE(player.Sees("\"19:00\"")) << "the newest samples are in view";
-    for (const char* text : {"\"17\"", "\"4\"", "Otters"})
+    for (const char* text : {"\"17\"", "\"4\"", "Otters", "Marsh Wardens"})
         EXPECT_TRUE(player.Sees(text)) << text;
     player.Picture("Scores");
     for (f32 y : {612.f, 100.f}) {                  // also where the player has put them lower

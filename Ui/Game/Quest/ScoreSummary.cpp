@@ -45,6 +45,7 @@ private:
 
     void SetSide(u32 side, u32 team, const char16_t* text) {
         HFrame name = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
+        m_isSmall[side] = false;
         UiStyleText(name, FONT_SCORE, team ? std::optional(ConstColorGetTeamColorAlt(team).Argb()) : std::nullopt,
                     FONT_OUTLINE);
         if (!text || m_texts[side].empty() || m_texts[side] == text)
@@ -60,12 +61,19 @@ private:
     void Arrange(UiPlacer& placer) override {
         const MarginsSize half = {MARGINS_WIDTH_EXACT, placer.left.Width() / 2};
         placer.total.width = placer.left.Width();
+        for (u32 side : {0, 1})                   // a long name is written smaller
+            if (Child(CHILD_SIDE + side) && !m_isSmall[side] &&
+                FrameGetDesiredSize(Child(CHILD_SIDE + side), {}).width > half.width) {
+                m_isSmall[side] = true;
+                FrameSetFont(Child(CHILD_SIDE + side), UI_FONT_HEADING);
+            }
         placer.Place(Child(CHILD_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH);
         placer.Place(Child(CHILD_SIDE), MARGINS_BOTTOM | MARGINS_LEFT, half);
         placer.Place(Child(CHILD_SIDE + 1), MARGINS_BOTTOM | MARGINS_RIGHT, half);
     }
 
     std::u16string m_texts[2];                    // coded, as they came last
+    bool m_isSmall[2] = {};
 };
 
 }  // namespace
