@@ -7,6 +7,7 @@
 #include "Tests/Stage/Drawn.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Controls/UiCtlProgress.h"
 #include "Ui/Game/Skill/GmCtlTextureCache.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
 #include "Ui/UiCtlHelpers.h"
@@ -115,6 +116,21 @@ TEST(SkillBar, ManyEffectsStayInTheirPlace) {
         });
     }
     player.Picture("ManyEffects");
+}
+
+TEST(SkillBar, AnIconShowsThePartThatIsLeftOfItsLongestEffect) {
+    constexpr u32 cursed = 8, first = 8, image = 0, duration = 2;
+    SkillPlayer player(SERVER_MEADOW);
+    player.Hears(MSG_TIMED_EFFECT, OWN, CHILL, cursed, first, 40.f);
+    player.Hears(MSG_TIMED_EFFECT, OWN, CHILL, cursed, first + 1, 20.f);
+    for (u32 i = 0; i < 10; ++i)
+        player.Settles();
+    player.Hears(MSG_EFFECT_ENDS, OWN, first);
+    player.net.Do([] {
+        const HFrame icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST),
+                     bar = FrameGetChild(FrameGetChild(FrameGetChild(icon, image), duration), 0);
+        EXPECT_NEAR(CtlGetMsg(bar, CTL_PROGRESS_GET_VALUE), 5000, 100) << "ten of its twenty seconds";
+    });
 }
 
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {

@@ -166,8 +166,10 @@ private:
     void CountAnew(const std::vector<TargetBuff>& effects) {
         m_secondsLeft = m_longest = 0;
         for (const TargetBuff& effect : effects)
-            if (effect.seconds > 0)
+            if (effect.seconds > 0 && SecondsLeft(effect) > m_secondsLeft) {
+                m_longest = effect.seconds;
                 LastAtLeast(SecondsLeft(effect));
+            }
         if (m_longest)
             return;
         const SkTime endless = {};
