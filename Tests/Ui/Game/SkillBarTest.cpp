@@ -133,6 +133,22 @@ TEST(SkillBar, AnIconShowsThePartThatIsLeftOfItsLongestEffect) {
     });
 }
 
+TEST(SkillBar, AdrenalineThatHasFadedIsSeenAgainWhenItChanges) {
+    SkillPlayer player(SERVER_MEADOW);
+    const auto isSeen = [&] {                       // as a second part of the flames
+        player.Settles();
+        return std::ranges::count_if(DrawnLines(), [](const std::string& line) { return line.ends_with("@143772"); }) >
+               1;
+    };
+    player.Hears(MSG_ADRENALINE_GROWS, OWN, 50);
+    EXPECT_TRUE(isSeen());
+    for (u32 i = 0; i < 25; ++i)
+        player.Settles();
+    EXPECT_FALSE(isSeen());
+    player.Hears(MSG_ADRENALINE, OWN, ONWARD, 0, 25);
+    EXPECT_TRUE(isSeen());
+}
+
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 maintains = 63, effect = 77;

@@ -96,7 +96,13 @@ public:
 class Adrenaline : public Animation {
 public:
     void Set(FrameArg a) {
-        m_fraction = std::clamp(a.Ref<f32>(), 0.f, 1.f);
+        const f32 fraction = std::clamp(a.Ref<f32>(), 0.f, 1.f);
+        if (std::exchange(m_fraction, fraction) == fraction)
+            return;
+        if (m_secondsLeft <= 0) {                   // what was there has faded, and this is new
+            m_secondsLeft = INFINITY;
+            m_isOff = false;
+        }
         FrameInvalidate(frame);
     }
     void SetTime(FrameArg a) {
