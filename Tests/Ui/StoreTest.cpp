@@ -7,10 +7,13 @@
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Net/Conn/Relay.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/Store/Store.h"
+#include "Ui/Store/StoreFiles.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiPregame.h"
@@ -224,6 +227,23 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
         EXPECT_EQ(player.net.Log().find(secret), std::string::npos);
     player.Clicks("Leave the store");
     EXPECT_TRUE(player.Sees("\"Ada Practice\""));
+}
+
+TEST(Store, TheSceneBehindItMayComeLate) {
+    Player player;
+    std::optional<LateFile> scene;
+    player.net.Do([&] { scene.emplace(STORE_FILE_FIRST_MODEL); });
+    Opens(player);
+    ASSERT_TRUE(player.Sees("Never travel"));
+    const auto picture = [&](const char* name) {
+        for (u32 i = 0; i < 50; ++i)
+            player.net.Pass(100);
+        return StagePicture(player.net.Window(), name);
+    };
+    const std::vector<u32> before = picture("StoreLateBefore");
+    ASSERT_EQ(picture("StoreLateBefore"), before) << "nothing else moves";
+    player.net.Do([&] { scene->Arrives(); });
+    EXPECT_NE(picture("StoreLate"), before);
 }
 
 TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {

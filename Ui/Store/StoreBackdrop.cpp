@@ -34,8 +34,8 @@ std::optional<Theme> ThemeOf(u32 e) {
 StoreBackdrop::StoreBackdrop() {
     for (u32 i = 0; i < STORE_MODELS; ++i) {
         m_weights[i].smoothTime = STORE_FADE_SECONDS;
-        if (const u32 file = STORE_FILE_FIRST_MODEL + i; UiIsFileThere(file))
-            m_models[i].reset(ModelCreate(FileIdToName(file), {}, MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR));
+        m_models[i].reset(ModelCreate(FileIdToName(STORE_FILE_FIRST_MODEL + i), {},
+                                      MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR));
     }
 }
 
