@@ -1,4 +1,5 @@
 #include "Practice/ServerArena.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Net/Conn/ItMsg.h"
@@ -27,6 +28,7 @@ void TellEquipment(ServerLink& link, u32 inventory) {
 }
 
 void Make(ServerLink& link, const u32* record) {
+    constexpr u32 noRoom = 1085;
     const auto [inventory, wanted, upgrades, color, slot, flags] = ItMsgSendArenaItem.Take(record);
     ServerClerk clerk(link);
     const u32 worn = clerk.At(WornIn(inventory), slot);
@@ -40,8 +42,10 @@ void Make(ServerLink& link, const u32* record) {
                                 kind.flags | ITEM_PVP | ITEM_IS_DYED},
                        .made = {slot, number, u32(upgrades.size()), {}, color}};
     std::ranges::copy(upgrades, item.made.upgrades);
-    if (!kind.modelFile || !clerk.Carry(item))
+    if (!kind.modelFile)
         return;
+    if (!clerk.Carry(item))
+        return ServerWrite(link, CHAT_ERROR, ServerCoded(noRoom));
     const u32 id = clerk.Own().lastItem;
     if (slot != EQUIP_NONE)
         inventory == SERVER_HERO_INVENTORY ? clerk.EquipHero(id) : clerk.Equip(id);
