@@ -211,6 +211,7 @@ public:
     }
     HRiff Riff() const { return m_riff.get(); }
     bool IsMissing() const { return m_isMissing; }              // from the archive: it may still come
+    bool IsDamaged() const { return m_file && !m_riff; }
 
 private:
     bool m_isMissing = false;
@@ -230,13 +231,34 @@ bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& def
     return indices >= 300 || geometry.PartCount() >= 2;
 }
 
-std::shared_ptr<MdlDefinitionFile> ReadDefinition(const char16_t* name, HRiff riff) {
-    auto definition = std::make_shared<MdlDefinitionFile>();
-    const MdlResult result = ReadDefinitionFile(riff, *definition);
-    if (result == MDL_OK)
-        return definition;
-    LogFailure(name, result);
-    return nullptr;
+// False when some of what is wanted can't be read, though the file is there.
+bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
+    const ExpandedFile file(name);
+    out = {.isMissing = file.IsMissing()};
+    if (!file.Riff())
+        return !file.IsDamaged();
+    bool isWhole = true;
+    const auto take = [&](MdlResult result, auto& content) {
+        if (result == MDL_OK)
+            return;
+        LogFailure(name, result);
+        content.reset();
+        isWhole = false;
+    };
+    if (wanted & MDL_WANT_DEFINITION) {
+        out.definition = std::make_shared<MdlDefinitionFile>();
+        take(ReadDefinitionFile(file.Riff(), *out.definition), out.definition);
+    }
+    if (wanted & MDL_WANT_GEOMETRY) {
+        MdlGeometryContent& geometry = out.geometry.emplace();
+        geometry.textureNames = MdlReadNames(MdlChunkData(file.Riff(), MDL_TEXTURES).Bytes());
+        geometry.programNames = MdlReadNames(MdlChunkData(file.Riff(), MDL_PROGRAMS).Bytes());
+        const MdlResult result = MdlReadGeometry(MdlChunkData(file.Riff(), MDL_GEOMETRY).Bytes(), geometry);
+        if (!FileNameToId(name))
+            geometry.flags |= MDL_GEO_FROM_DISK;
+        take(result, out.geometry);
+    }
+    return isWhole;
 }
 
 // What has been read ahead, while it is shown
@@ -358,32 +380,12 @@ void OnArrival(u32 fileId) {
 
 MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
     MdlFileContent content;
-    auto file = std::make_unique<ExpandedFile>(name);
-    content.isMissing = file->IsMissing();
-    if (file->Riff() && wanted & MDL_WANT_DEFINITION) {
-        content.definition = ReadDefinition(name, file->Riff());
-        if (!content.definition) {
-            // An older version of the program may have expanded it.
-            LogPrintf(LOG_PERF, "Model: rebloating '%S'", MdlShowName(name));
-            file.reset();
-            const bool isNew = Expand(FileNameToId(name));
-            file = std::make_unique<ExpandedFile>(name);
-            if (isNew && file->Riff())
-                content.definition = ReadDefinition(name, file->Riff());
-        }
+    if (!ReadExpanded(name, wanted, content)) {
+        // It is damaged, or an older version of the program has expanded it.
+        LogPrintf(LOG_PERF, "Model: rebloating '%S'", MdlShowName(name));
+        if (Expand(FileNameToId(name)))
+            ReadExpanded(name, wanted, content);
     }
-    if (!file->Riff() || !(wanted & MDL_WANT_GEOMETRY))
-        return content;
-    MdlGeometryContent& geometry = content.geometry.emplace();
-    geometry.textureNames = MdlReadNames(MdlChunkData(file->Riff(), MDL_TEXTURES).Bytes());
-    geometry.programNames = MdlReadNames(MdlChunkData(file->Riff(), MDL_PROGRAMS).Bytes());
-    if (const MdlResult result = MdlReadGeometry(MdlChunkData(file->Riff(), MDL_GEOMETRY).Bytes(), geometry);
-        result != MDL_OK) {
-        LogFailure(name, result);
-        geometry = {};
-    }
-    if (!FileNameToId(name))
-        geometry.flags |= MDL_GEO_FROM_DISK;
     return content;
 }
 

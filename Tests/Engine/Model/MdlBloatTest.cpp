@@ -92,6 +92,22 @@ TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
 }
 
 // A bone that does nothing, for so long
+// The archive reads a stream with a wrong checksum as empty.
+TEST_F(MdlBloatArchive, WhatIsDamagedIsExpandedAgain) {
+    const ModelFile figure = MakeFigure();
+    std::vector<u8> other = ModelWrite(figure), older = other;
+    constexpr u32 kindAt = 4, versionAt = 13;     // the file's kind, and the format of its first chunk
+    other[kindAt] = 3;
+    older[versionAt] -= 1;
+    for (const std::vector<u8>& expanded : {{}, other, older}) {
+        Open({{{PACKED}, ModelWritePacked(figure)}, {{PACKED}, expanded, 2}});
+        const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
+        EXPECT_FALSE(loaded.geometry->geosets.empty());
+        EXPECT_TRUE(loaded.definition->HasSequences());
+        TearDown();
+    }
+}
+
 static ModelFile MakeMover(const std::vector<std::pair<u32, f32>>& sequences, u32 bones = 1) {
     ModelFile model;
     model.bones.resize(bones);
