@@ -1,4 +1,5 @@
 #include "Practice/ServerQuest.h"
+#include "Game/Client/CharProperty.h"
 #include "Game/Const/ConstItem.h"
 #include "Game/Const/ConstWorld.h"
 #include "Item/ItCliContext.h"
@@ -99,6 +100,17 @@ const Quest* Find(u32 id) {
     return found != std::end(QUESTS) ? found : nullptr;
 }
 
+// The warden has a sign over her head while she has a quest to give, or its reward.
+void TellSign(ServerLink& link) {
+    constexpr u32 sign = 0;
+    const bool isShown = !Errands(link).contains(WISP.id) || Is(link, WISP, ServerErrand::Done);
+    link.Send(MSG_PROPERTY, isShown ? PROPERTY_SHOW_MARKER : PROPERTY_HIDE_MARKER, SERVER_WARDEN, sign);
+}
+void Note(ServerLink& link, const Quest& quest, ServerErrand state) {
+    Errands(link)[quest.id] = state;
+    TellSign(link);
+}
+
 void SendQuest(ServerLink& link, const Quest& quest) {
     link.Send(MSG_QUEST, quest.id, quest.goal.x, quest.goal.y, 0, MAP, 0, ServerCoded(CATEGORY).c_str(),
               ServerCoded(quest.name).c_str(), ServerCoded(quest.name + Quest::PLACE).c_str(), MAP);
@@ -109,12 +121,12 @@ void SendDetails(ServerLink& link, const Quest& quest) {
               ServerCoded(quest.name + tasks).c_str());
 }
 void Finish(ServerLink& link, const Quest& quest) {
-    Errands(link)[quest.id] = ServerErrand::Done;
+    Note(link, quest, ServerErrand::Done);
     link.Send(MSG_QUEST_TASK, quest.id, ServerCoded(quest.name + Quest::TASKS_DONE).c_str());
 }
 void Reward(ServerLink& link, const Quest& quest) {
     constexpr u32 skillPoints = 0;
-    Errands(link)[quest.id] = ServerErrand::Rewarded;
+    Note(link, quest, ServerErrand::Rewarded);
     link.Send(MSG_QUEST_REWARDS, quest.experience, skillPoints, quest.gold);
     link.Send(MSG_QUEST_COMPLETE, quest.id);
     ServerGainExperience(link, quest.experience);
@@ -158,7 +170,7 @@ bool Answered(ServerLink& link, u32 answer) {
     if (answer == ASK && canTake) {
         Say(link, ServerCoded(OFFER), {{YES, ACCEPT, ACCEPT}, {NO, REFUSE, ENDS_TALK}});
     } else if (answer == ACCEPT && canTake) {
-        Errands(link)[WISP.id] = ServerErrand::Taken;
+        Note(link, WISP, ServerErrand::Taken);
         SendQuest(link, WISP);
         EndTalk(link);
     } else if (answer == TAKE_REWARD && Is(link, WISP, ServerErrand::Done)) {
@@ -182,6 +194,7 @@ void ServerQuestEnter(ServerLink& link) {
         if (Errands(link).contains(quest.id) && !Is(link, quest, ServerErrand::Rewarded))
             SendQuest(link, quest);
     }
+    TellSign(link);
     if (!link.visit.IsOutpost())
         WatchRoad(link);
 }
@@ -195,8 +208,10 @@ bool ServerQuestAnswer(ServerLink& link, const u32* record) {
     const Quest* quest = Find(record[1]);
     switch (record[0]) {
     case ASK_ABANDON_QUEST:
-        if (quest && Errands(link).erase(quest->id))
+        if (quest && Errands(link).erase(quest->id)) {
             link.Send(MSG_QUEST_GIVEN_UP, quest->id);
+            TellSign(link);
+        }
         return true;
     case ASK_QUEST_TEXTS:
         if (quest)
