@@ -37,13 +37,13 @@ void Tick(ServerLink& link) {
 
 // The client has loaded the map: who it is there, and what that character can do.
 void EnterWorld(ServerLink& link) {
-    constexpr u32 start = 1000, latency = 1;
+    constexpr u32 start = 1000;
     const CharSummary player = link.world.Player();
     const char16_t* name = *link.world.player.name ? link.world.player.name : u"Nobody";
     const u32 profession = std::max(1u, CharCliUnpackAppearance(CHAR_PROFESSION, player.appearance));
     const u32 level = std::max(1u, player.level);
 
-    link.Send(MSG_LATENCY, latency);
+    link.Send(MSG_LATENCY, std::max(1u, link.Options().lagMs));
     link.Send(MSG_TIME, start);
     link.Send(MSG_OWN_GROUP, GROUP);
     link.Send(MSG_OWN_NAME, ServerLiteral(name).c_str());
