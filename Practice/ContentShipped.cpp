@@ -58,6 +58,7 @@ void ContentAddShipped(std::vector<ContentFile>& files) {
         RiffWrite(out.get(), bytes);
         shipped.push_back({{id}, {bytes.begin(), bytes.end()}});
     }
+    std::erase_if(files, [](const ContentFile& file) { return file.bytes.empty() && !file.packed.empty(); });
     std::ranges::move(shipped, std::back_inserter(files));
 }
 

@@ -2,6 +2,7 @@
 
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvUtil.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Practice/ArtPainting.h"
 #include "Practice/ContentShipped.h"
 #include "Practice/Shape.h"
@@ -289,7 +290,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     Thing moonlit = Sword(36);
     moonlit.file.ribbons = {{.material = 1, .locations = {0, 1}}};
     moonlit.file.materials.push_back({.texture = BEAM_FILE, .isOfParticles = true});
-    files.push_back({{THING_MOONLIT_BLADE}, ModelWritePacked(moonlit.file)});
+    files.push_back({{THING_MOONLIT_BLADE}, {}, MDL_STREAM_BLOATED_MODEL, ModelWritePacked(moonlit.file)});
     add(THING_BOW, Bow());
     add(THING_STAFF, Staff(42, BLUE));
     add(THING_SHIELD, Thing(14, 12)
