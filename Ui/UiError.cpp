@@ -32,6 +32,7 @@ constexpr struct OwnText { u32 event, result, text; bool hasName; } OWN_TEXTS[] 
     {GcEventLogin, GcResultPortalNoAccountStatus, 101330},
     {GcEventAccountName, 22, 1270, true}, {GcEventAccountName, 70, 1252},
     {GcEventAccountText, 21, 1277, true}, {GcEventAccountText, 67, 1278, true}, {GcEventAccountText, 68, 1269},
+    {GcEventAccountCreated, GcResultNotPossible, 101331},
     {GcEventEnterMap, 33, 1291},
     {GcEventCharacterRenamed, 25, 1273, true}, {GcEventCharacterRenamed, 29, 1274, true},
     {GcEventCharacterRenamed, 31, 1275, true},

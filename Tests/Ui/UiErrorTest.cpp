@@ -38,10 +38,10 @@ TEST(UiError, SaysWhatTheServerMeant) {
                         "Please ask support."},
         {21, 0, 0, false, "There is no account called ann@practice."},
         {45, 0, 4, false, "This account is suspended."},
-        {45, 1, 4, false, "This account is suspended for 1 more hours."},
+        {45, 1, 4, false, "This account is suspended for 1 more hour."},
         {45, 61, 4, false, "This account is suspended for 2 more hours."},
         {45, 525'540, 4, false, "This account is suspended for 8,759 more hours."},
-        {45, 60, 25, false, "This account is suspended for 1 more hours. Support is looking into it."},
+        {45, 60, 25, false, "This account is suspended for 1 more hour. Support is looking into it."},
         {45, 525'541, 4, false, "This account is closed."},
         {45, ~0u, 99, false, "This account is closed."},
         {GcResultPortalNoAccount, 0, 0, false, "This login has no account for this game yet."},
@@ -63,4 +63,6 @@ TEST(UiError, SaysWhatTheServerMeant) {
     EXPECT_EQ(Show(player, GcEventStorePaid, GcNumberResult{175, 1050}).code, 1'751'050u);
     EXPECT_EQ(Show(player, GcEventStore, GcNumberResult{179, 1346}).text, "The store refused this.");
     EXPECT_EQ(Show(player, GcEventPaidRename, GcRenameResult{232, u"Ada", u"Eve"}).text, "The name Ada is taken.");
+    EXPECT_EQ(Show(player, GcEventAccountCreated, u32(GcResultNotPossible)).text,
+              "Accounts are made on the web. In the practice world any address and password will do.");
 }
