@@ -38,6 +38,16 @@ MapPoint PlaceOf(const ServerVisit& visit) {
     return {at.x, at.y, visit.from.plane};
 }
 
+Vec2 PlaceOf(ServerVisit& visit, u32 agent) {
+    const Vec2 to = visit.places[agent];
+    const auto start = visit.starts.find(agent);
+    if (start == visit.starts.end())
+        return to;
+    const auto [from, setOut] = start->second;
+    const f32 walked = RUN_SPEED * std::chrono::duration<f32>(ServerNow() - setOut).count();
+    return walked < Vec2Length(to - from) ? from + Vec2Normalize(to - from) * walked : to;
+}
+
 // How he goes: along a wall, or round a corner, he is slower than where his keys lead.
 struct Gait {
     u32  facing = AG_FACING_FORWARD;
@@ -178,8 +188,17 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
 }
 
 u32 ServerWalk(ServerLink& link, u32 agent, Vec2 to) {
+    const Vec2 from = PlaceOf(link.visit, agent);
+    link.visit.starts[agent] = {from, ServerNow()};
+    link.visit.places[agent] = to;
     link.Send(MSG_AGENT_WALKS, agent, to.x, to.y, 0, 0);
-    return u32(Vec2Length(to - std::exchange(link.visit.places[agent], to)) / RUN_SPEED * 1000);
+    return u32(Vec2Length(to - from) / RUN_SPEED * 1000);
+}
+
+void ServerStop(ServerLink& link, u32 agent) {
+    link.visit.places[agent] = PlaceOf(link.visit, agent);
+    link.visit.starts.erase(agent);
+    link.Send(MSG_AGENT_STOPS, agent);
 }
 
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {

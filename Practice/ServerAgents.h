@@ -30,7 +30,9 @@ struct ServerVisit {
     bool isMission = false;
     bool IsOutpost() const { return map != SERVER_MEADOW && !isMission; }
 
-    std::map<u32, Vec2> places;                             // of the agents that stand still
+    std::map<u32, Vec2> places;                             // where the others are, or go to
+    struct Start { Vec2 from; ServerTime setOut; };
+    std::map<u32, Start> starts;                            // of those who have walked
     std::map<u32, ServerItem> ground;                       // what lies there, by its agents
     MapPoint from = {0, 0}, to = {0, 0};                    // the player's last way
     f32  speed = 1;
@@ -76,6 +78,7 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 // Any agent that is already defined, such as a player. It looks at the place where the player comes in.
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
 u32  ServerWalk(ServerLink& link, u32 agent, Vec2 to);      // anybody but the player; the milliseconds that it takes
+void ServerStop(ServerLink& link, u32 agent);               // where it has got to
 // Whoever collides goes round houses, and round the others who do but for those who give way. It turns while it walks, too.
 constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_IS_NO_OBSTACLE = 0x4;
 // The player walks up to the agent, unless he gives another order on the way.

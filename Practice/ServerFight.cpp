@@ -185,6 +185,7 @@ void ServerHurtFoe(ServerLink& link, s32 points, u32 by) {
             link.Send(MSG_SHOWN_CHARACTER, FOE, FORM);
         return;
     }
+    ServerStop(link, FOE);
     link.Send(MSG_FIGHT_STATE, FOE, COMBAT_DEAD);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[FOE]);
