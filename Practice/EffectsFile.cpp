@@ -28,7 +28,7 @@ std::vector<u8> EffectsWrite(const std::vector<EffectGlow>& glows, const std::ve
         point(lists + i);
         const u32 list = u32(words.size());
         const bool isTinted = glows[i].isTinted;
-        words.insert(words.end(), {isTinted ? tints : 0, 1, 0, 0, 0, 0, 0});    // one layer, the offsets of its five fields
+        words.insert(words.end(), {isTinted ? tints : 0, 1, 0, 0, 0, 0, 0});    // one layer, offsets of its five fields
         u32 field = list + 2;
         for (u32 value : {ADD, colorTexture, i, isTinted ? timesTint : 0, 0u}) {
             point(field++);
