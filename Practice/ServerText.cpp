@@ -105,7 +105,7 @@ constexpr Name GAME_SENDS[] = {
     {MSG_ENERGY_LIMIT, "energy limit"}, {MSG_AGENT_SPEAKS, "agent speaks"}, {MSG_PROPERTY, "property"},
     {MSG_ACTS_ON, "acts on somebody"}, {MSG_BAR_SHARE, "share of a bar"}, {MSG_HARM, "harm or healing"},
     {MSG_SHOWN_PROFESSIONS, "shown professions"}, {MSG_KNOWN_CHARACTER, "known character"},
-    {MSG_SHOWN_CHARACTER, "character that it is seen as"},
+    {MSG_SHOWN_CHARACTER, "shown character"},
     {MSG_OWN_NAME, "own name"}, {MSG_PET, "pet"}, {MSG_PET_LEAVES, "pet leaves"}, {MSG_PREFERENCES, "preferences"},
     {MSG_SECOND_PROFESSIONS, "second professions"}, {MSG_PROFESSIONS, "professions"}, {MSG_GOAL, "goal"},
     {MSG_GOAL_REACHED, "goal is reached"}, {MSG_SCORE_VALUES, "score values"}, {MSG_SCORES, "scores"},

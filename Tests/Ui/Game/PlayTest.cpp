@@ -114,7 +114,7 @@ TEST(Play, ThingsDoInAFightWhatTheySay) {
     EXPECT_TRUE(player.HasSent("harm or healing     55, 1, 1, 0.125")) << "60 of 480, by catching his breath";
 }
 
-TEST(Play, CompanionsFightUntilTheFoeFalls) {
+TEST(Play, CompanionsFightUntilTheFoeFalls) {                  // which changes its form meanwhile
     constexpr u32 seeker = 20, companions[] = {SERVER_HERO, SERVER_HIRELING, 100 + seeker};
     Player player;
     player.EntersWorld(SERVER_TOWN);
@@ -130,10 +130,13 @@ TEST(Play, CompanionsFightUntilTheFoeFalls) {
                 strike.insert(agent);
         return strike.size() == std::size(companions);
     };
+    f32 usual = 0;
+    player.net.Do([&] { usual = AgentViewGetHeight(SERVER_FOE); });
     player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, 1); });
     EXPECT_TRUE(player.Until(allStrike));
+    EXPECT_TRUE(player.Until([&] { return AgentViewGetHeight(SERVER_FOE) > usual * 1.2f; }));
     EXPECT_TRUE(player.Until([] { return AgentViewGetHealthBar(SERVER_FOE).fraction == 0; }));
-    player.net.Pass(2'000);
+    EXPECT_TRUE(player.Until([&] { return AgentViewGetHeight(SERVER_FOE) == usual; }));
     strike.clear();
     player.net.Do([&] { allStrike(); });
     EXPECT_TRUE(strike.empty());
