@@ -1,6 +1,8 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
+#include "Base/rtl/Riff.h"
 #include "Engine/Graphics/FntRle.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstFont.h"
 #include "Game/Const/ConstText.h"
@@ -80,4 +82,36 @@ TEST(ContentFonts, EveryFontHasAllEuropeanCharacters) {
         for (const char16_t* face : ConstFontGet(font).faces)
             EXPECT_TRUE(face) << font << ": what others say in East Asian characters is shown in every size";
     }
+}
+
+// The client keeps an item's picture beside its model; file servers send both in one file.
+TEST(ContentShipped, APictureComesWithItsModel) {
+    std::map<u32, const ContentFile*> sent;
+    std::vector<u32> withPicture;
+    const std::vector<ContentFile> files = ContentListFiles(PRACTICE_DATA);
+    for (const ContentFile& file : files)
+        for (u32 id : file.ids) {
+            if (!file.stream)
+                sent[id] = &file;
+            else if (file.stream == MDL_STREAM_UI_IMAGE)
+                withPicture.push_back(id);
+        }
+    u32 models = 0;
+    for (u32 id : withPicture) {
+        ASSERT_TRUE(sent.contains(id)) << id;
+        const std::vector<u8>& bytes = sent[id]->bytes;
+        const HandlePtr<HRiff> riff(RiffOpen(RiffInPlace, u32(bytes.size()), bytes.data()));
+        const auto has = [&](u32 chunk) {
+            u32 size;
+            const bool isThere = RiffLockChunk(riff.get(), chunk, &size);
+            if (isThere)
+                RiffUnlockChunk(riff.get(), chunk);
+            return isThere;
+        };
+        if (!has(MDL_PACKED_GEOMETRY))              // maps have streams of their own
+            continue;
+        ++models;
+        EXPECT_TRUE(has(MDL_UI_IMAGE)) << id;
+    }
+    EXPECT_GT(models, 10u);
 }
