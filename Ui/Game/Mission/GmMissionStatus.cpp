@@ -195,13 +195,11 @@ private:
         bool isRow;
     };
 
-    FrameSize ContainerSize() const {
-        return FrameGetGeometry(FrameGetParent(frame)).size;
-    }    // as the player has made it
+    // As the player has made it: in a tall one the scores stand below each other.
+    FrameSize ContainerSize() const { return FrameGetGeometry(FrameGetParent(frame)).size; }
     Band MeasureBand() const {
         Band band = {};
-        band.scores =
-            FrameGetDesiredSize(Child(SCORES), ContainerSize());    // which lie below each other in a tall one
+        band.scores = FrameGetDesiredSize(Child(SCORES), ContainerSize());
         for (u32 id : {PARTY, CLOCK, EVENT})
             if (Child(id))
                 band.panels.emplace_back(id, FrameGetDesiredSize(Child(id), {}));
