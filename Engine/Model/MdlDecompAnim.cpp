@@ -264,7 +264,9 @@ private:
             return;
         MdlDefinitionFile file;
         const char* problem = nullptr;
-        if (!FileNameToId(name.c_str()) || !MdlReadAnimationFile(name.c_str(), file))
+        const u32 id = FileNameToId(name.c_str());
+        const bool mayCome = id && !MdlIsInArchive(id);             // perhaps while it is looked for
+        if (!id || !MdlReadAnimationFile(name.c_str(), file))
             problem = "Parse error";
         else if (const char* mismatch = MdlFindMismatch(file, m_head.signature, m_head.bones, m_head.visSignature))
             problem = mismatch;
@@ -275,10 +277,10 @@ private:
         if (problem) {
             LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
             LogPrintf(LOG_ERROR, "failed to combine skeleton %S", MdlShowName(name.c_str()));
-            const u32 id = FileNameToId(name.c_str());
-            if (!id || MdlIsInArchive(id))
+            if (!mayCome)
                 return;
-            m_isIncomplete = true;                // it may still come
+            m_isIncomplete = true;
+            file = {};
         }
 
         m_animations.push_back(name);

@@ -194,14 +194,15 @@ bool Expand(u32 fileId) {
 class ExpandedFile {
 public:
     explicit ExpandedFile(const char16_t* name) {
+        const u32 id = FileNameToId(name);
+        m_isMissing = id && !MdlIsInArchive(id);  // asked first: it may come while it is looked for
         u32 error = 0;
         m_file.reset(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, &error));
         if (!m_file) {
-            const u32 id = FileNameToId(name);
-            m_isMissing = id && !MdlIsInArchive(id);
             LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
             return;
         }
+        m_isMissing = false;
         m_data.emplace(m_file.get());
         const u8 version = RiffGetVersion(m_data->size, m_data->data);
         if (version == 2 || version == 5)
