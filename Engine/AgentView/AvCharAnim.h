@@ -51,7 +51,7 @@ enum Stance : u32 {
 
 // Its number in the model changes when further animations come.
 struct Sequence {
-    u32 name = 0;                       // 0: none
+    u32 name = 0;
     u32 variant = 0;                    // its place among those with the name
     bool operator==(const Sequence&) const = default;
 };

@@ -13,9 +13,7 @@ using enum TriggerKind;
 // ---- Playing ----
 
 Sequence CChar::SequenceOf(AnimSlot slot) { return m_anim->FindSlot(m_stance, slot).value_or(m_anim->First()); }
-s32 CChar::NumberOf(Sequence sequence) const {
-    return sequence.name ? SeqFind(Model(), sequence.name, sequence.variant + 1) : NO_SEQUENCE;
-}
+s32 CChar::NumberOf(Sequence sequence) const { return SeqFind(Model(), sequence.name, sequence.variant + 1); }
 
 // Further animations have come: what it plays goes on, unless it stands in for one of them.
 void CChar::TakeAnimations() {

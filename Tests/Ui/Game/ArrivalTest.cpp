@@ -16,6 +16,7 @@
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
 #include "Practice/Figure.h"
+#include "Practice/FigureMotion.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/Things.h"
@@ -184,6 +185,56 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
         }
         for (u32 agent : everybody)
             EXPECT_EQ(seen[true][agent], seen[false][agent]) << agent << ": " << name;
+    }
+}
+
+// What somebody does when further animations come goes on; what he couldn't do until then begins.
+TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
+    constexpr u32 BORROWER_FILE = 940'906, MOVES_FILE = 940'907, fullSize = 100 << 24, name = 100'901;
+    constexpr u32 DANCE = 0x31939CBB, DEAD = SeqAppendLetter(0x30213BC4, 'u'), FIRST = 0, loops = 0x10;
+    const auto add = [](u32 file, ModelFile model, bool basic) {
+        std::erase_if(model.sequences, [=](const ModelSequence& s) { return FigureIsBasic(s.id) != basic; });
+        const std::vector<u8> bytes = ModelWritePacked(model);
+        FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
+    };
+    player.AtGameServer([&](ServerLink& link) {
+        link.Send(MSG_CHARACTER, CREATURE, BORROWER_FILE, 0, fullSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
+                  ServerCoded(name).c_str());
+    });
+    Frames(5, false);
+    player.net.Do([&] {
+        ModelFile creature = MakeCreature();
+        add(MOVES_FILE, creature, false);
+        creature.animations = {MOVES_FILE};
+        add(BORROWER_FILE, creature, true);
+    });
+    const struct { const char* name; std::function<void()> tell; u32 before, after; } cases[] = {
+        {"stands", [] {}, FIGURE_IDLE, FIGURE_IDLE},
+        {"dances", [] { AgentViewCharNamedSequence(CREATURE, DANCE, loops, 0); }, FIGURE_IDLE, DANCE},
+        {"is dead", [] { AgentViewCharStateFlags(CREATURE, AV_STATE_DEAD); }, FIRST, DEAD},
+    };
+    for (const auto& c : cases) {
+        std::optional<LateFile> moves;
+        const auto expect = [&](u32 sequence, const char* when) {
+            player.net.Do([&] {
+                const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
+                ASSERT_TRUE(model.IsLoaded());
+                EXPECT_EQ(model.primary.sequence->id, sequence) << c.name << " " << when;
+            });
+        };
+        Do(false, [&] {
+            AgentViewDestroyChar(CREATURE);
+            ModelFlushCaches();
+            moves.emplace(MOVES_FILE);
+            AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
+        });
+        Frames(10, false);
+        Do(false, c.tell);
+        Frames(100, false);
+        expect(c.before, "before");
+        Do(false, [&] { moves->Arrives(); });
+        Frames(10, false);
+        expect(c.after, "after");
     }
 }
 
