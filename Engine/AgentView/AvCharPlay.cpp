@@ -241,7 +241,8 @@ void CChar::PlayFlinch(bool isStrong) {
     if (!found || SlotIs(SLOT_IS_DOWN) || m_isDead)
         return;
     const f32 fadeIn = isStrong ? 0.1f : 0.05f, fadeOut = isStrong ? 0.3f : 0.2f;
-    ModelPlaySequenceSegment(Model(), u32(NumberOf(*found)), 0, fadeIn + fadeOut, fadeIn, fadeOut, isStrong ? 0.8f : 0.5f);
+    ModelPlaySequenceSegment(Model(), u32(NumberOf(*found)), 0, fadeIn + fadeOut, fadeIn, fadeOut,
+                             isStrong ? 0.8f : 0.5f);
 }
 
 void CChar::KnockDown(f32 seconds) {

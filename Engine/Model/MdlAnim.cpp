@@ -420,6 +420,8 @@ void CModel::Switch(const MdlTarget& target, bool on) {
         case MDL_TARGET_CLOTH:    part(FirstClothPart() + target.index); break;
         case MDL_TARGET_EMITTER:  particles->SwitchCloud(target.index, on); break;
         case MDL_TARGET_LOCATION: locations[target.index].isActive = on; break;
-        case MDL_TARGET_LIGHT:    (on && !(flags & MDL_INST_APART) ? GrLightEnable : GrLightDisable)(lights[target.index].get()); break;
+        case MDL_TARGET_LIGHT:
+            (on && !(flags & MDL_INST_APART) ? GrLightEnable : GrLightDisable)(lights[target.index].get());
+            break;
     }
 }

@@ -264,7 +264,8 @@ TEST_F(Arrivals, AFormLeavesNothingBehind) {
     });
     const auto look = [] {
         const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
-        return LookOf(model) + StrFormat(" %zu vertices", model.IsLoaded() ? model.geometry->geosets[0].vertices.size() : 0);
+        const size_t bytes = model.IsLoaded() ? model.geometry->geosets[0].vertices.size() : 0;
+        return LookOf(model) + StrFormat(" %zu bytes of vertices", bytes);
     };
     std::string own, form;
     for (const std::vector<u32>& late : {std::vector<u32>{}, {SKELETON_FILE}, {TORSO_FILE}, {LEGS_FILE, TORSO_FILE}}) {
