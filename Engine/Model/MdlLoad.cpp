@@ -239,7 +239,7 @@ bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
     if (!file.Riff())
         return !file.IsDamaged();
     bool isWhole = true;
-    const auto take = [&](MdlResult result, auto& content) {
+    const auto check = [&](MdlResult result, auto& content) {
         if (result == MDL_OK)
             return;
         LogFailure(name, result);
@@ -248,7 +248,7 @@ bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
     };
     if (wanted & MDL_WANT_DEFINITION) {
         out.definition = std::make_shared<MdlDefinitionFile>();
-        take(ReadDefinitionFile(file.Riff(), *out.definition), out.definition);
+        check(ReadDefinitionFile(file.Riff(), *out.definition), out.definition);
     }
     if (wanted & MDL_WANT_GEOMETRY) {
         MdlGeometryContent& geometry = out.geometry.emplace();
@@ -257,7 +257,7 @@ bool ReadExpanded(const char16_t* name, u32 wanted, MdlFileContent& out) {
         const MdlResult result = MdlReadGeometry(MdlChunkData(file.Riff(), MDL_GEOMETRY).Bytes(), geometry);
         if (!FileNameToId(name))
             geometry.flags |= MDL_GEO_FROM_DISK;
-        take(result, out.geometry);
+        check(result, out.geometry);
     }
     return isWhole;
 }

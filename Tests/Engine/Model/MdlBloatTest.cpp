@@ -91,7 +91,6 @@ TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
     }
 }
 
-// A bone that does nothing, for so long
 // The archive reads a stream with a wrong checksum as empty.
 TEST_F(MdlBloatArchive, WhatIsDamagedIsExpandedAgain) {
     const ModelFile figure = MakeFigure();
@@ -108,6 +107,7 @@ TEST_F(MdlBloatArchive, WhatIsDamagedIsExpandedAgain) {
     }
 }
 
+// A bone that does nothing, for so long
 static ModelFile MakeMover(const std::vector<std::pair<u32, f32>>& sequences, u32 bones = 1) {
     ModelFile model;
     model.bones.resize(bones);
