@@ -38,7 +38,7 @@ void Make(ServerLink& link, const u32* record) {
         return;
     const PvpItem& kind = ConstItemPvpGetItem(number);
     ServerItem item = {.name = kind.name,
-                       .info = {kind.modelFile, u8(kind.itemType), u8(kind.color), u16(color), 0,
+                       .info = {kind.modelFile, u8(kind.itemType), u8(kind.material), u16(color), 0,
                                 kind.flags | ITEM_PVP | ITEM_IS_DYED},
                        .made = {slot, number, u32(upgrades.size()), {}, color}};
     std::ranges::copy(upgrades, item.made.upgrades);

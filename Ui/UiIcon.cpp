@@ -86,7 +86,7 @@ HGrTexture UiIconGetPvpItemIcon(u32 index, u32 color) {
     ASSERT(index);
     const PvpItem& item = ConstItemPvpGetItem(index);
     return HandleDuplicate(State().pvpItems.Get(index * PVP_ITEMS + color, [&] {
-        return CompositeLoadModelUiTexture(item.modelFile, item.flags, color, item.color);
+        return CompositeLoadModelUiTexture(item.modelFile, item.flags, color, item.material);
     }));
 }
 

@@ -13,7 +13,7 @@ struct PvpItem {
     u32 modelFile = 0;                              // 0: not offered
     u32 name = TextIdNone;
     u32 itemType = 46;
-    u32 color = 0;
+    u32 material = 0;                               // that dyes colour
     u32 profession = PVP_ANY_PROFESSION;
     u32 campaign = 0;
     u32 flags = 0;
