@@ -45,6 +45,8 @@ std::map<u32, HandlePtr<HGrMaterial>> s_digits;         // by file
 HandlePtr<HFrameImageList> s_skillIcons;
 
 void AtRising::Start(f32 margin) {
+    for (AtRising& other : s_rising)
+        other.Update();                                 // its agent and the camera have moved since
     s_stepsLeft = !s_stepsLeft;
     const f32 side = s_stepsLeft ? -1.0f : 1.0f;
     f32 shifted = 0;

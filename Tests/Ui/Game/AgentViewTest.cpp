@@ -556,6 +556,31 @@ TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
     EXPECT_FALSE(shows("+25 experience"));
 }
 
+// Also while one runs in a circle on a slow machine.
+TEST_F(Figures, GainsStandBesideEachOther) {
+    constexpr u32 slowMs = 100;
+    const auto find = [](const char* text) {
+        FrameRect box = {};
+        for (const std::string& line : DrawnLines())
+            if (line.find(text) != std::string::npos)
+                std::sscanf(line.c_str(), "%f %f %f %f", &box.left, &box.bottom, &box.right, &box.top);
+        return box;
+    };
+    for (u32 key : {'W', 'D'})
+        player.net.Window().KeyDown(key);
+    Pass(1);
+    for (s32 gain : {25, 30}) {
+        Do([=] { AgentViewCharNumberText4(OWN, gain); });
+        for (u32 frame = 0; frame < 3; ++frame)
+            player.net.Pass(slowMs);
+    }
+    const FrameRect first = find("+25 experience"), second = find("+30 experience");
+    EXPECT_GT(first.Width(), 0);
+    EXPECT_GT(second.Width(), 0);
+    EXPECT_TRUE(first.right <= second.left || second.right <= first.left)
+        << testing::PrintToString(first) << testing::PrintToString(second);
+}
+
 // A model that is dyed in part has the texture for it, and a mask.
 TEST_F(Figures, WeaponsTakeDyes) {
     Do([] {
