@@ -183,9 +183,9 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
         for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
             files.push_back({{ConstFontGetFile(height, range)}, Read(name + std::to_string(range) + ".glyphs")});
     }
-    // Chilled, aimed at, hit, and the glow of a side.
-    files.push_back(
-        {{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808}, {10, 0x404040, true}})});
+    // Chilled, aimed at, hit, the glow of a side, and hit while aimed at.
+    files.push_back({{UI_FILE_MODEL_EFFECTS}, EffectsWrite({{3, 0x102040}, {5, 0x302818}, {8, 0x200808},
+                                                            {10, 0x404040, true}, {0x508, 0x503020}})});
     ContentAddTexts(files, dataFolder);
     AddArt(files);
     ContentAddSounds(files, dataFolder + "/Sounds");
