@@ -64,6 +64,9 @@ struct State {
     HostWindow*    capture = nullptr;
     HostWindow*    pointerIn = nullptr;
     std::string    typed;                 // by a key press that no key event belongs to yet
+    u64            collected = 0;         // ms: when the window system was last asked what has happened,
+    u32            collectedAfter = 0;    // and how long after the time before
+    u32            pressAge = 0;          // ms, of the button press that comes next
     s32            wheelRest = 0;         // thousandths of a wheel step not reported yet
     bool           toldInterrupt = false;
 };
@@ -397,8 +400,9 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
     window->pressed |= down;
     u32 value = u32(button - buttons);
     const u32 follows = event.clicks % 2 ? HostPressAgain : HostPressTwice;
+    const u32 age = std::exchange(S().pressAge, 0) << HostPressAgeShift;
     HostMessageQueue(window, down ? HostMsgButtonDown : HostMsgButtonUp, x, y, value,
-                     down && event.clicks > 1 ? follows : 0);
+                     down ? age | (event.clicks > 1 ? follows : 0) : 0);
 }
 
 void TranslateWheel(const SDL_MouseWheelEvent& event) {
@@ -469,6 +473,7 @@ void Translate(const SDL_Event& event) {
         break;
     case SDL_SYSWMEVENT:
         S().typed = HostWindowTypedText(*event.syswm.msg);
+        S().pressAge = std::min({HostWindowPressAge(*event.syswm.msg), S().collectedAfter, 0xFFFFu});
         break;
     case SDL_KEYDOWN:
         if (HostImeIsComposing()) {
@@ -524,6 +529,8 @@ void Collect() {
     // The program waits for the signals itself, but whoever shows a dialog hears nothing else until it is closed.
     if (HostIsInterrupted() && !std::exchange(s.toldInterrupt, true))
         HostMessageQuit();
+    const u64 last = std::exchange(s.collected, HostNowMs());
+    s.collectedAfter = u32(s.collected - last);
     SDL_PumpEvents();
     SDL_Event event;
     while (SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0)

@@ -37,6 +37,7 @@ enum : u32 {                                          // HostMessage::kind      
 enum : u32 { HostSizeNormal = 0, HostSizeMinimised = 1, HostSizeMaximised = 2 };
 enum : u32 { HostKeyRepeated = 1, HostKeyAlt = 2, HostCharComposed = 4, HostMouseRelative = 8 };
 enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };             // the second of two quick ones, or a later first one
+constexpr u32 HostPressAgeShift = 16;                              // above: how many milliseconds ago it was made
 enum : u32 {
     HostCommandMaximise = 0xF030,
     HostCommandKeyMenu = 0xF100,                      // x is the key, 13 for Alt+Enter

@@ -93,7 +93,7 @@ bool HasManager(HostWindow* window) {
 class X11 : public HostDesktop {
     void Begin() override {
         HostDesktop::Begin();
-        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);           // for HostWindowTypedText
+        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);           // for the two functions below
     }
 
     // SDL reads the monitors once. Later one is switched off, and others get its place or another size.
@@ -204,4 +204,11 @@ std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
     KeySym symbol = NoSymbol;
     look(&key, latin, sizeof latin, &symbol, nullptr);
     return xkb_keysym_to_utf8(u32(symbol), text, sizeof text) > 0 && u8(text[0]) >= ' ' && text[0] != 127 ? text : "";
+}
+
+// In milliseconds. On this machine the server's clock is the program's, too; of another one's this tells nothing.
+u32 HostWindowPressAge(const SDL_SysWMmsg& message) {
+    if (message.subsystem != SDL_SYSWM_X11 || message.msg.x11.event.type != ButtonPress)
+        return 0;
+    return u32(HostNowMs()) - u32(message.msg.x11.event.xbutton.time);
 }

@@ -32,8 +32,9 @@ void ReadPosition(const OsInputRecord& record) {
     s_input.y = s_input.screen.height ? 1 - Fraction(record.y, s_input.screen.height) : 0;
 }
 
-void AppendMouse(EvtQueue& queue, u32 type, u32 button, u32 doubleClick = 0) {
-    Append(queue, type, EvtMouse{button, doubleClick, s_input.x, s_input.y, s_input.held, s_input.modifiers});
+void AppendMouse(EvtQueue& queue, u32 type, u32 button, u32 press = 0) {
+    Append(queue, type, EvtMouse{button, u16(press), u16(press >> HostPressAgeShift), s_input.x, s_input.y,
+                                 s_input.held, s_input.modifiers});
 }
 
 void KeyDown(u32 key, u32 flags, EvtQueue& queue) {
@@ -110,7 +111,7 @@ void ReleaseButtons(EvtQueue& queue) {
 void MouseMove(const OsInputRecord& record, EvtQueue& queue) {
     if (s_input.captured) {
         Append(queue, EvtTypeMouseRelative,
-               EvtMouse{EvtButtonNone, 0, Fraction(record.x, s_input.screen.width),
+               EvtMouse{EvtButtonNone, 0, 0, Fraction(record.x, s_input.screen.width),
                         -Fraction(record.y, s_input.screen.height), s_input.held, s_input.modifiers});
         return;
     }

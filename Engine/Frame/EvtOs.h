@@ -26,7 +26,8 @@ struct EvtChar {
 };
 struct EvtMouse {
     u32 button;
-    u32 doubleClick;                        // 1; 2: another quick press after one
+    u16 doubleClick;                        // 1; 2: another quick press after one
+    u16 msAgo;                              // it was made, if it waited for the program and the window system tells
     f32 x, y;                               // 0 to 1 from the left and from the bottom; infinite outside the window
     u32 held;                               // bit n: button n, after this event
     u32 modifiers;

@@ -26,7 +26,7 @@ struct Click {                              // the last press
 
 struct Mouse {
     TList<FrameMousePress, &FrameMousePress::pressLink> presses;
-    EvtMouse last = {EvtButtonNone, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
+    EvtMouse last = {EvtButtonNone, 0, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
     bool outside = true;                    // the pointer has left the window
     bool findAgain = true;                  // what lies under the pointer may have changed
     CFrame* pointed = nullptr;              // under the pointer with whatever part
@@ -91,7 +91,7 @@ CFrame* EnabledOrNone(CFrame* frame) { return frame && FrAlive(*frame) && FrIsEn
 
 intptr_t SendMouse(CFrame& frame, u32 message, const EvtMouse& event, bool inside) {
     Vec2 at = LocalPoint(frame, event);
-    FrameMouseMsg msg{event.button, event.doubleClick & 1, at.x, at.y, inside, frame.heldButtons, event.modifiers};
+    FrameMouseMsg msg{event.button, event.doubleClick & 1u, at.x, at.y, inside, frame.heldButtons, event.modifiers};
     return FrSend(frame, message, &msg);
 }
 
@@ -138,7 +138,7 @@ void SendDrag(CFrame& frame, u32 message, const Drag& drag, const EvtMouse& even
     Mouse& mouse = State();
     Vec2 at = LocalPoint(frame, event);
     FrameDragMsg msg{at.x, at.y, drag.kind, drag.payload, &mouse.answer, mouse.answer, event.modifiers,
-                     event.doubleClick & 1};
+                     event.doubleClick & 1u};
     FrSend(frame, message, &msg);
 }
 
@@ -236,7 +236,7 @@ void Press(CFrame& frame, const EvtMouse& event) {
     frame.presses.AddTail(press);
     frame.heldButtons |= 1u << event.button;
     Vec2 at = LocalPoint(frame, event);
-    FrameMouseMsg msg{event.button, event.doubleClick & 1, at.x, at.y, 1, frame.heldButtons, event.modifiers};
+    FrameMouseMsg msg{event.button, event.doubleClick & 1u, at.x, at.y, 1, frame.heldButtons, event.modifiers};
     FrSend(frame, FRAME_MSG_MOUSE_DOWN, &msg);
     if (FrAlive(frame))
         FrNotifyParent(frame, FRAME_NOTIFY_MOUSE_DOWN, &msg);
@@ -279,8 +279,8 @@ bool IsMeant(EvtMouse& event, const CFrame* found) {
     const u32 now = TimeGetMs();
     const HFrame met = !found ? 0 : found->mouseFlags & FRAME_MOUSE_WORLD ? world : found->id;
     const Click last = std::exchange(click, {met, found ? found->pressSubject : 0, now, now});
-    const bool isQuick = now - last.ms < FrDoubleMs;
-    if (IsButton(found) && isQuick && met == last.frame && now - last.heardMs < 2 * FrDoubleMs) {
+    const bool isQuick = now - last.ms < FrDoubleMs + event.msAgo;
+    if (IsButton(found) && isQuick && met == last.frame && now - last.heardMs < 2 * FrDoubleMs + event.msAgo) {
         click.heardMs = last.heardMs;
         return false;
     }
@@ -289,7 +289,7 @@ bool IsMeant(EvtMouse& event, const CFrame* found) {
         if (isQuick)
             return false;
     }
-    return !IsButton(found) || FrIsShownFor(SEEING_MS, found);
+    return !IsButton(found) || FrIsShownFor(SEEING_MS + event.msAgo, found);
 }
 
 // Who began on a name that stands before the world goes on in the world, which turns the camera with the second button,
@@ -407,7 +407,7 @@ void FrMouseOnRelative(const EvtMouse& event) {
     Vec2 motion{event.x * screen.width, event.y * screen.height};
     for (HFrame id : PressHolders(event.held))
         if (CFrame* frame = FrFind(id)) {
-            FrameMouseMsg msg{event.button, event.doubleClick & 1, motion.x, motion.y, 1, frame->heldButtons,
+            FrameMouseMsg msg{event.button, event.doubleClick & 1u, motion.x, motion.y, 1, frame->heldButtons,
                               event.modifiers};
             FrSend(*frame, FRAME_MSG_MOUSE_RELATIVE, &msg);
         }

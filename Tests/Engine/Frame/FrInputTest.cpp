@@ -173,6 +173,34 @@ TEST_F(FrInput, OneOfSeveralQuickPressesIsMeantForAButton) {
     }
 }
 
+// A machine that stood still hears the second half of a double click late, and what was pressed before it was seen.
+TEST_F(FrInput, APressCountsAsOfWhenItWasMade) {
+    struct { u32 pauseMs, waitedMs; const char* second; } cases[] = {
+        {500, 0, "cdown0 cup0"}, {500, 300, ""}, {3000, 2900, ""}, {3000, 2000, "cdown0 cup0"},
+    };
+    stage.Do([&] {
+        for (const HFrame button : {b, c})
+            FrameSetPresses(button, FRAME_PRESSES_ONCE);
+    });
+    const auto pressLate = [&](u32 waitedMs) {
+        stage.Press(EvtButtonLeft, waitedMs << HostPressAgeShift);
+        stage.Release();
+    };
+    for (const auto& [pauseMs, waitedMs, second] : cases) {
+        stage.Run(4000);
+        stage.Click(160, 50);
+        stage.Run(pauseMs - 40);
+        Logged();
+        EXPECT_EQ(After([&] { pressLate(waitedMs); }), second) << pauseMs << " " << waitedMs;
+    }
+    stage.Run(4000);
+    stage.Do([&] { FrameShow(c, false); });
+    stage.Run();
+    stage.Run(500);
+    Logged();
+    EXPECT_EQ(After([&] { pressLate(400); }), "");
+}
+
 // Who uses a tool on something with a double click doesn't use that, too.
 TEST_F(FrInput, ADoubleClickThatEndsADragIsOver) {
     stage.Move(160, 50);
