@@ -201,6 +201,12 @@ void ServerStop(ServerLink& link, u32 agent) {
     link.Send(MSG_AGENT_STOPS, agent);
 }
 
+Vec2 ServerFindPlace(ServerLink& link, Vec2 whom, Vec2 beside) {
+    PathContext* ground = GroundOf(link);
+    const Vec2 place = whom + beside;
+    return !ground || PathLocate(*ground, {place.x, place.y}) ? place : whom - beside;
+}
+
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     constexpr u32 fullSize = 100 << 24;
     link.Send(MSG_CHARACTER, who.agent, who.modelFile, 0, fullSize, 0, who.flags, 0, who.level,

@@ -17,7 +17,7 @@ constexpr u32 ENERGY = 25;
 constexpr Vec2 BESIDE = {-80, 0};
 
 void Join(ServerLink& link) {
-    const Vec2 place = ServerGetPlayerPlace(link.visit) + BESIDE;
+    const Vec2 place = ServerFindPlace(link, ServerGetPlayerPlace(link.visit), BESIDE);
     ServerAddCharacter(link, {AGENT, NAME, FIGURE_GUARD_FILE, place, CHAR_ALLIED, SERVER_OWN_GROUP, LEVEL});
     link.Send(MSG_AGENT_FLAGS, AGENT, SERVER_GIVES_WAY);
     link.Send(MSG_PROPERTY, PROPERTY_ENERGY_MAXIMUM, AGENT, ENERGY);
@@ -55,7 +55,7 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
     const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
     const Vec2 place = found->second, foe = fights ? visit.places[SERVER_FOE] : Vec2();
     const Vec2 whom = flag ? *flag : fights ? foe : ServerGetPlayerPlace(visit);
-    const Vec2 goal = isHero && flag ? whom : whom + beside;
+    const Vec2 goal = isHero && flag ? whom : ServerFindPlace(link, whom, beside);
     u32 nextMs = SERVER_SWING_MS;
     if (Vec2Length(flag ? goal - place : whom - place) > (flag ? fromFlag : tooFar)) {
         const u32 wayMs = ServerWalk(link, agent, goal);

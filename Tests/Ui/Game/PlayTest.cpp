@@ -142,6 +142,17 @@ TEST(Play, CompanionsFightUntilTheFoeFalls) {                  // which changes 
     EXPECT_TRUE(strike.empty());
 }
 
+TEST(Play, AHeroStandsBesideTheWellAndNotInIt) {
+    constexpr Vec2 well = {0, 180}, beside = {80, 0};
+    constexpr f32 wellRadius = 55;
+    Player player;
+    player.EntersWorld(SERVER_TOWN);
+    player.AtGameServer([=](ServerLink& link) { link.visit.from = link.visit.to = {well.x + beside.x, well.y}; });
+    player.net.Do([] { CharCliRequestHeroAdd(2); });
+    ASSERT_TRUE(player.Until([] { return AgExists(SERVER_HERO); }));
+    player.net.Do([=] { EXPECT_GT(Vec2Length(AgGetPosition2d(SERVER_HERO) - well), wellRadius); });
+}
+
 TEST(Play, AMissionIsWonWithAHeroAlong) {
     Player player;
     player.EntersWorld(SERVER_CAMP);
