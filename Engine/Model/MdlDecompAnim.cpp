@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr u32 MAX_SEQUENCES = 65535, MAX_EVENT = 255, MAX_FILES = 255;
+constexpr u32 MAX_SEQUENCES = 65535, MAX_EVENTS = 65535, MAX_FILES = 255;
 constexpr u32 WHILE_THERE = 0xD3BDF2C9,
               NO_SEQUENCE = 0x10000;    // for sounds that belong to the model, not to a sequence
 
@@ -248,7 +248,7 @@ private:
         std::vector<Event>& events = m_sequences.events;
         for (MdlSequence s : MdlJoinSequences(lists)) {
             const auto from = files[s.animation].events.begin() + s.firstEvent;
-            if (events.size() + s.eventCount > MAX_EVENT) {
+            if (events.size() + s.eventCount > MAX_EVENTS) {
                 LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x", MdlShowName(m_name.c_str()),
                           s.id);
                 s.eventCount = 0;

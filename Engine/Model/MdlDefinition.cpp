@@ -126,6 +126,7 @@ private:
     }
 
     bool Sequences() {
+        u32 nextEvent = 0;
         for (u32 i = 0; i < m_head.sequences && !m_in.HasFailed(); ++i) {
             MdlSequence s{};
             s.animation = m_in.Get<u8>();
@@ -133,14 +134,16 @@ private:
             s.start = m_in.Get<s32>();
             s.end = m_in.Get<s32>();
             s.firstEvent = m_in.Get<u8>();
-            const u32 endEvent = m_in.Get<u8>();
+            s.eventCount = u8(m_in.Get<u8>() - s.firstEvent);
+            if (s.firstEvent == u8(nextEvent))    // where there are more than 255, only the low byte is in the file
+                s.firstEvent = nextEvent;
+            nextEvent = s.firstEvent + s.eventCount;
             s.loopStart = std::max(m_in.Get<s32>(), 0);
             s.data = m_in.Get<u32>();
-            s.eventCount = endEvent - s.firstEvent;
             if (const MdlSequence* last = m_out.sequences.empty() ? nullptr : &m_out.sequences.back())
                 s.variant = last->id == s.id ? last->variant + 1 : 0;
             if (s.animation > m_out.animationNames.size() || s.start > s.end || s.start < -LATEST || s.end > LATEST ||
-                endEvent < s.firstEvent || endEvent > m_out.events.size())
+                nextEvent > m_out.events.size())
                 return false;
             m_out.sequences.push_back(s);
         }

@@ -134,6 +134,23 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
     EXPECT_EQ(loaded.definition->repertoire->lenders.size(), 3u) << "one of them may still come";
 }
 
+// Expanded files have room for a byte in place of an event's number.
+TEST_F(MdlBloatArchive, ManyEventsKeepTheirSequences) {
+    ModelFile model = MakeMover({{7, 1}, {20, 1}}), other = MakeMover({{9, 1}});
+    model.animations = {ANIMATION};
+    const auto addEvents = [](ModelSequence& sequence, u8 kind) { sequence.events.assign(120, {kind, 0.5f}); };
+    addEvents(model.sequences[0], 1);
+    addEvents(model.sequences[1], 3);
+    addEvents(other.sequences[0], 2);
+    Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(other)}});
+    const HandlePtr<HModel> loaded(ModelCreateSimple(FileIdToName(PACKED), {}));
+    for (u32 number = 0; number < 3; ++number) {
+        const auto events = ModelGetSequenceEvents(loaded.get(), number);
+        EXPECT_EQ(events.size(), 120u);
+        EXPECT_TRUE(std::ranges::all_of(events, [&](const auto& event) { return event.value == number + 1; }));
+    }
+}
+
 // The file that has them comes late, and is updated, while the model stays as it is.
 TEST_F(MdlBloatArchive, SequencesAreThoseThatTheirFileHasNow) {
     using Found = std::vector<std::pair<u32, s32>>;
