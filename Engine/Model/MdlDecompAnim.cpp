@@ -274,11 +274,12 @@ private:
             problem = "It takes its own animations from the model";
         else if (files.size() == MAX_FILES)
             problem = "Too many animation files";
-        if (problem) {
+        if (problem && !mayCome) {
             LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
             LogPrintf(LOG_ERROR, "failed to combine skeleton %S", MdlShowName(name.c_str()));
-            if (!mayCome)
-                return;
+            return;
+        }
+        if (problem) {
             m_isIncomplete = true;
             file = {};
         }
