@@ -107,7 +107,7 @@ void OnChat(ServerLink& link, const u32* record) {
     std::u16string_view said = text + 1;
     if (channel->channel == CHAT_WHISPER) {             // to whom stands before it
         const size_t comma = std::min(said.find(u','), said.size());
-        ServerSocialHearWhisper(link, said.substr(0, comma));
+        ServerSocialHearWhisper(link, std::u16string(said.substr(0, comma)));
         said.remove_prefix(std::min(comma + 1, said.size()));
     }
     const std::u16string coded = ServerLiteral(said.data());

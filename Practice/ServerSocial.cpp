@@ -1,4 +1,5 @@
 #include "Practice/ServerSocial.h"
+#include "Base/rtl/Str.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/CharProperty.h"
@@ -189,12 +190,13 @@ void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
     link.Send(MSG_PROPERTY, PROPERTY_GUILD, SERVER_OWN_AGENT, SERVER_GUILD);
 }
 
-void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name) {
+void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name) {
     constexpr u32 answersMs = 1500;
-    const auto who = std::ranges::find(SEEKERS, name, [](const Seeker& one) { return std::u16string_view(one.name); });
-    if (name == link.world.player.name)
+    const auto isName = [&](const char16_t* other) { return !StrCompareNIW(name.c_str(), other); };
+    const auto who = std::ranges::find_if(SEEKERS, isName, &Seeker::name);
+    if (isName(link.world.player.name))
         return;
-    link.Later(answersMs, [=, &link, name = std::u16string(name)] {
+    link.Later(answersMs, [=, &link] {
         if (who == std::end(SEEKERS))
             return ServerWrite(link, CHAT_NOTICE, ServerLiteral(name.c_str(), NOT_HERE));
         const bool isAlong = link.company.players.contains(who->player);

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-#include <string_view>
+#include <string>
 
 class ServerLink;
 
@@ -11,5 +11,5 @@ constexpr u32 SERVER_PARTY = 1, SERVER_GUILD = 1, SERVER_HIRELING = 40;
 
 bool ServerIsPartyFull(ServerLink& link);
 void ServerSocialEnter(ServerLink& link, const char16_t* playerName);
-void ServerSocialHearWhisper(ServerLink& link, std::u16string_view name);     // who looks for a party answers
+void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name);      // who looks for a party answers
 bool ServerSocialAnswer(ServerLink& link, const u32* record);

@@ -398,6 +398,12 @@ TEST_F(SocialWindows, AnAnswerGoesToWhomeverWhisperedLast) {
     EXPECT_TRUE(player.HasSent("Hob Tanner,Coming")) << player.net.Log();
 }
 
+TEST_F(SocialWindows, ANameInSmallLettersIsWhisperedToAsWell) {
+    player.EntersWorld(SERVER_TOWN);
+    Says(u"\"sorrel finch,Will you come along?");
+    EXPECT_TRUE(player.Sees("Gladly!"));
+}
+
 TEST_F(SocialWindows, KeysAndFlagsOfHeroesGoByTheirNumbersInTheParty) {
     constexpr u32 other = 2, otherAgent = 80, level = 12, window = GM_WINDOW_HERO_COMMANDER + 1;
     constexpr u32 wasOpen = 51;                         // the second commander's placement
