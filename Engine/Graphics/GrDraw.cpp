@@ -49,7 +49,9 @@ void Collect(CGrDevice& device, CGrModel* model, std::vector<Draw>& draws) {
     constexpr GrBounds nowhere{};
     for (u32 i = 0; i < model->parts.size(); ++i) {
         const CGrModel::Part& part = model->parts[i];
-        if (!part.enabled || !part.geometry || part.geometry->IsEmpty() ||
+        // Asked whether it is valid, a material reads its file at once if that is there. Else the part would appear
+        // some frames after its model.
+        if (!part.enabled || !part.geometry || part.geometry->IsEmpty() || !GrMaterialIsValid(part.material.Get()) ||
             !GrMaterialIsReadyObject(part.material.Get()))
             continue;
 
