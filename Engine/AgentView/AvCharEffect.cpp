@@ -242,6 +242,7 @@ void CChar::QueueGhostOn(u32 file, u32 other) {
 void CChar::ChangeState(u32 state) {
     const u32 changed = std::exchange(shown.state, state) ^ state;
     const auto play = [this](AnimSlot slot) {
+        m_late.reset();
         if (!m_isDead && !m_isDying)
             PlaySlot(slot);
     };

@@ -33,7 +33,7 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
     const u32 flags = SlotGet(slot).flags;
     m_holdsQueue = flags & SLOT_HOLDS_QUEUE || (m_holdsQueue && !SlotIs(SLOT_HOLDS_QUEUE));
     m_isArmed = flags & SLOT_ARMS || (m_isArmed && flags & SLOT_STAYS_ARMED);
-    if (SlotGet(slot).priority >= SlotGet(SLOT_NAMED).priority)
+    if (m_late && SlotGet(slot).priority >= SlotGet(m_late->slot).priority)
         m_late.reset();
     m_slot = slot;
     m_isNew = true;
@@ -55,6 +55,8 @@ bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
         PlaySlot(slot, {name, (variant ? variant - 1 : RandomU32()) % count});
     else if (slot == SLOT_NAMED_LOOP || slot == SLOT_EMOTE_LOOP)
         m_late = {slot, name, variant};
+    else
+        m_late.reset();
     return count;
 }
 

@@ -192,6 +192,7 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
 TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
     constexpr u32 BORROWER_FILE = 940'906, MOVES_FILE = 940'907, fullSize = 100 << 24, name = 100'901;
     constexpr u32 DANCE = 0x31939CBB, DEAD = SeqAppendLetter(0x30213BC4, 'u'), FIRST = 0, loops = 0x10;
+    constexpr u32 SITTING_DOWN = SeqAppendLetter(0x300025FB, 'u'), CHEER = 0x3730E013;
     const auto add = [](u32 file, ModelFile model, bool basic) {
         std::erase_if(model.sequences, [=](const ModelSequence& s) { return FigureIsBasic(s.id) != basic; });
         const std::vector<u8> bytes = ModelWritePacked(model);
@@ -208,10 +209,21 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
         creature.animations = {MOVES_FILE};
         add(BORROWER_FILE, creature, true);
     });
-    const struct { const char* name; std::function<void()> tell; u32 before, after; } cases[] = {
-        {"stands", [] {}, FIGURE_IDLE, FIGURE_IDLE},
-        {"dances", [] { AgentViewCharNamedSequence(CREATURE, DANCE, loops, 0); }, FIGURE_IDLE, DANCE},
-        {"is dead", [] { AgentViewCharStateFlags(CREATURE, AV_STATE_DEAD); }, FIRST, DEAD},
+    const auto nothing = [] {};
+    const auto dance = [] { AgentViewCharNamedSequence(CREATURE, DANCE, loops, 0); };
+    const struct {
+        const char* name;
+        std::function<void()> tell;
+        u32 before, after;
+        std::function<void()> then;
+    } cases[] = {
+        {"stands", nothing, FIGURE_IDLE, FIGURE_IDLE, nothing},
+        {"dances", dance, FIGURE_IDLE, DANCE, nothing},
+        {"cheers after a dance", dance, FIGURE_IDLE, FIGURE_IDLE,
+         [] { AgentViewCharNamedSequence(CREATURE, CHEER, 0, 0); }},
+        {"sits down after a dance", dance, FIRST, SITTING_DOWN,
+         [] { AgentViewCharStateFlagsQueued(CREATURE, AV_STATE_RESTING); }},
+        {"is dead", [] { AgentViewCharStateFlags(CREATURE, AV_STATE_DEAD); }, FIRST, DEAD, nothing},
     };
     for (const auto& c : cases) {
         std::optional<LateFile> moves;
@@ -230,6 +242,8 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
         });
         Frames(10, false);
         Do(false, c.tell);
+        Frames(10, false);
+        Do(false, c.then);
         Frames(100, false);
         expect(c.before, "before");
         Do(false, [&] { moves->Arrives(); });
