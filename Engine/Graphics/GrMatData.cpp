@@ -31,7 +31,11 @@ class CIGrMaterialBlock final : public CRefObject, public GrShared<CIGrMaterialB
 public:
     explicit CIGrMaterialBlock(std::vector<u8> data) : bytes(std::move(data)), m_isLoaded(true) {}
     explicit CIGrMaterialBlock(const char16_t* file) : path(file) { s_pending.push_back(this); }
-    ~CIGrMaterialBlock() override { s_pending.remove(this); }
+    ~CIGrMaterialBlock() override {
+        s_pending.remove(this);
+        if (m_isMissing)
+            s_missing.Remove(FileNameToId(path.c_str()));
+    }
 
     // Blocks of files are the same when their paths are.
     size_t HashOf() const { return path.empty() ? GrHashArray(bytes, 0) : GrHashArray(path, 1); }

@@ -27,6 +27,7 @@ using Cache = THash<MdlShared, &MdlShared::name, &MdlShared::cacheLink>;
 Cache s_geometries, s_definitions;
 TList<MdlShared, &MdlShared::expiryLink> s_unused;              // the longest unused first
 constexpr u32 KEPT_MS = 1000;
+FileWaits& Missing();
 
 template <typename T>
 T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
@@ -45,6 +46,8 @@ T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
 MdlShared::~MdlShared() {
     ASSERT(refCount == 0);
     cacheLink.Unlink();
+    if (awaited && !MdlIsCached(name.c_str(), MDL_WANT_GEOMETRY) && !MdlIsCached(name.c_str(), MDL_WANT_DEFINITION))
+        Missing().Remove(awaited);
 }
 
 void MdlShared::AddRef() {

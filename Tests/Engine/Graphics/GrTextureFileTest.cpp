@@ -75,6 +75,15 @@ TEST_F(GrTextureFiles, APictureMayOnlyBeWantedForACopy) {
     EXPECT_TRUE(Shows(copy.get(), 0x3060C0));
 }
 
+// What one has left behind holds up nothing that is still to come.
+TEST_F(GrTextureFiles, WhatIsGoneIsNotAwaited) {
+    HandlePtr<HGrMaterial> material(GrMaterialCreateFromFile(FileIdToName(LATE), 0, nullptr, 0, nullptr, 0));
+    GrMaterialIsReady(material.get());
+    EXPECT_TRUE(FileIsAwaited(LATE));
+    material.reset();
+    EXPECT_FALSE(FileIsAwaited(LATE));
+}
+
 TEST_F(GrTextureFiles, AnUnreadablePictureSpoilsNoCopy) {
     Write(BROKEN, "nothing", 7);
     Arrives(0xFF3060C0);

@@ -291,6 +291,16 @@ TEST_F(ModelScene, AModelMayComeBeforeItsFile) {
     }
 }
 
+// The download of what one has left behind holds up nothing.
+TEST_F(ModelScene, AModelThatIsGoneIsNotAwaited) {
+    const LateFile late(FIGURE);
+    HandlePtr<HModel> first(ModelCreate(FileIdToName(FIGURE), {}, 0)), last(ModelCreate(FileIdToName(FIGURE), {}, 0));
+    first.reset();
+    EXPECT_TRUE(FileIsAwaited(FIGURE));
+    last.reset();
+    EXPECT_FALSE(FileIsAwaited(FIGURE));
+}
+
 // Else who has fallen would fall again. What it was to play, and couldn't, begins.
 TEST_F(ModelScene, AModelGoesOnWhenItGetsFurtherAnimations) {
     constexpr f32 passed = 0.7f;
