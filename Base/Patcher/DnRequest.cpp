@@ -27,6 +27,7 @@ struct Kept {
 // A file that somebody waits for. It has a request of its own, which ends when nobody shows the file any more.
 struct Missed {
     u32 fileId;
+    FileTurn turn;
     u32 request;                            // 0: not made yet
 };
 
@@ -34,7 +35,7 @@ struct Requests {
     DnMode mode = DnMode::Start;
     std::vector<u32> batch;
     u32 batchFlags = 0;
-    std::list<Missed> missed;               // the longest first
+    std::list<Missed> missed;               // in the order in which they are to come
     std::unordered_set<u32> sought;         // these, and those that were requested and didn't come
     std::list<Kept> kept;
     bool isSuspended = false;
@@ -84,9 +85,17 @@ bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).em
 // Before what nobody looks at yet. A model takes sequences from other files when it is expanded: they come first.
 void RequestMissed() {
     constexpr u32 atOnce = 64;                  // more than the servers may owe
-    for (u32 fileId : FileTakeMissed())
-        if (s.sought.insert(fileId).second)
-            s.missed.push_back({fileId, 0});
+    const auto newest = s.missed.begin();
+    for (const auto [fileId, turn] : FileTakeMissed()) {
+        if (!s.sought.insert(fileId).second)
+            continue;
+        auto later = turn == FILE_ASKED_FOR
+                         ? newest
+                         : std::ranges::find_if(s.missed, [=](const Missed& other) { return other.turn > turn; });
+        s.missed.insert(later, {fileId, turn, 0});
+        for (; later != s.missed.end() && later->request; ++later)
+            FcCancelRequest(std::exchange(later->request, 0));      // and made again behind the new one
+    }
     u32 made = 0;
     for (auto it = s.missed.begin(); it != s.missed.end() && made < atOnce;) {
         const bool isAwaited = FileIsAwaited(it->fileId);

@@ -16,7 +16,7 @@ constexpr u32 BUDGET_MS = 4;            // of a frame
 struct State {
     std::multimap<u32, FileWaits*> waits;
     std::deque<FileWaits*> due;         // of these, who is told next
-    std::vector<u32> missed;
+    std::vector<FileMissed> missed;
     std::atomic<bool> hasNews = false;
     std::mutex lock;                    // of what has arrived
     std::deque<u32> arrived;
@@ -25,7 +25,7 @@ State& s = *new State;                  // those who wait may be static objects
 
 }  // namespace
 
-void FileWaits::Add(u32 fileId) {
+void FileWaits::Add(u32 fileId, FileTurn turn) {
     const auto [first, end] = s.waits.equal_range(fileId);
     if (!fileId || std::any_of(first, end, [this](const auto& wait) { return wait.second == this; }))
         return;
@@ -38,7 +38,7 @@ void FileWaits::Add(u32 fileId) {
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
         FileHasArrived(fileId);
     else if (first == end)
-        s.missed.push_back(fileId);
+        s.missed.push_back({fileId, turn});
 }
 
 void FileWaits::Remove(u32 fileId) {
@@ -53,7 +53,7 @@ void FileWaits::Clear() {
     std::erase(s.due, this);
 }
 
-std::vector<u32> FileTakeMissed() { return std::exchange(s.missed, {}); }
+std::vector<FileMissed> FileTakeMissed() { return std::exchange(s.missed, {}); }
 bool FileIsAwaited(u32 fileId) { return s.waits.contains(fileId); }
 
 void FileHasArrived(u32 fileId) {

@@ -4,6 +4,9 @@
 #include <functional>
 #include <vector>
 
+// What is missed comes in this order: what the player has just asked for, the world around him, what he hears.
+enum FileTurn : u32 { FILE_ASKED_FOR, FILE_SEEN, FILE_HEARD };
+
 // Files of the default archive that somebody misses. Whoever shows a stand-in, because a file isn't there, is told when
 // it has come, and shows it:
 //
@@ -20,7 +23,8 @@ public:
     FileWaits(const FileWaits&) = delete;
     FileWaits& operator=(const FileWaits&) = delete;
 
-    void Add(u32 fileId);               // one that could not be opened; told once. 0, a path's id, never comes.
+    // One that could not be opened; told once. 0, a path's id, never comes.
+    void Add(u32 fileId, FileTurn turn = FILE_SEEN);
     void Remove(u32 fileId);            // it isn't shown any more
     void Clear();
 
@@ -29,7 +33,8 @@ private:
     const std::function<void(u32)> m_onArrival;
 };
 
-std::vector<u32> FileTakeMissed();      // what somebody has begun to wait for since the last call: it is to come first
+struct FileMissed { u32 fileId; FileTurn turn; };
+std::vector<FileMissed> FileTakeMissed();   // what somebody has begun to wait for since the last call
 bool FileIsAwaited(u32 fileId);
 void FileHasArrived(u32 fileId);        // any thread: it can be opened now
 // Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame: then it

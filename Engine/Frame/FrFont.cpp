@@ -79,7 +79,7 @@ void Build(Cached& cached, const Definition& definition) {
     cached.font.reset(GrFontCreate(0, {definition.sizes.a, definition.sizes.b}));
     for (const auto& [range, name] : definition.faces)
         if (!name.empty() && !GrFontAddRange(cached.font.get(), range.first, range.end, name.c_str()))
-            Missing().Add(FileNameToId(name.c_str()));
+            Missing().Add(FileNameToId(name.c_str()), FILE_ASKED_FOR);
     GrFontMetrics metrics;
     GrFontGetMetrics(metrics, cached.font.get());
     cached.height = metrics.height;

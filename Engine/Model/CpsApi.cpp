@@ -246,7 +246,7 @@ static HGrTexture AwaitUiTexture(u32 file, HGrTexture sign, u32 id, u32 flags, u
         }
     });
     s_late.emplace(file, LatePicture{HandlePtr<HGrTexture>(HandleDuplicate(sign)), id, flags, color, dye});
-    missing->Add(file);
+    missing->Add(file, FILE_ASKED_FOR);
     return sign;
 }
 

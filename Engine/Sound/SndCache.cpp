@@ -50,7 +50,7 @@ void CSndCacheImp::Open() {
     m_state = m_file ? State::Loading : fileId ? State::Missing : State::Gone;
     if (m_file)
         return;
-    s_late.Add(fileId);
+    s_late.Add(fileId, FILE_HEARD);
     SndReportFault(m_name, "not found");
 }
 

@@ -73,7 +73,7 @@ State Open(CMusicTrack& track) {
         return State::Loading;
     LogPrintf(LOG_ERROR, "Music '%s' failed to open (%u)", SndNameForLog(track.name.c_str()), error);
     const u32 fileId = FileNameToId(track.name.c_str());
-    s_late.Add(fileId);
+    s_late.Add(fileId, FILE_HEARD);
     return fileId ? State::Missing : State::Over;
 }
 

@@ -104,7 +104,7 @@ void AwaitMap(const MsMapToLoad& map) {
     });
     Instance().awaitedMap = map;
     missing.Clear();
-    missing.Add(map.file);
+    missing.Add(map.file, FILE_ASKED_FOR);
     DnRequestFiles(1, &map.file, DN_HIGH | DN_KEEP);        // as long as nobody travels on
     DnWhenLoaded(LoadAwaitedMap, true);
 }

@@ -103,7 +103,7 @@ private:
         m_missing.Clear();
         const HandlePtr<HFile> file(id ? FileOpenId(id, ExeFileLoad) : nullptr);
         if (!file) {
-            m_missing.Add(id);
+            m_missing.Add(id, FILE_ASKED_FOR);
         } else {
             u32 size;
             if (void* text = FileLoadText(file.get(), &size)) {

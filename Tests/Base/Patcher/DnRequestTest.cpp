@@ -1,6 +1,7 @@
 #include "Base/Patcher/DnRequest.h"
 
 #include "Base/Archive/FcPort.h"
+#include "Base/Archive/FcProtocol.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/FileWait.h"
@@ -12,12 +13,14 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 namespace {
 
 // The patcher has done its work, and the game runs. The files 20001 to 20005 are still to be fetched.
 class DnRequest : public testing::Test {
 protected:
-    DnRequest() : server({.files = MakeFiles(), .listVersion = TestFileServer::NEW_LIST}) {
+    DnRequest() : server({.files = MakeFiles(), .listVersion = TestFileServer::NEW_LIST, .answerFile = KeepSilent}) {
         EXPECT_TRUE(DnArchiveOpen(folder.Path(u"Tv.dat").c_str()));
         FcStoreClientPort(server.Port());
         context = PropTableCreate(PropInteractive);
@@ -42,6 +45,13 @@ protected:
         files.push_back({20'006, 30'006, WorldWriteShipped()});
         return files;
     }
+
+    // While it is busy the server has begun with nothing of what it was asked for. Then it is asked again.
+    static bool KeepSilent(ServerLink&, const FcHeader* message) {
+        s_isBusy = s_isBusy && message->type != FC_FLUSH;
+        return s_isBusy && message->type == FC_REQUEST;
+    }
+    static inline std::atomic<bool> s_isBusy;
 
     void Request(std::vector<u32> fileIds, u32 flags) { DnRequestFiles(u32(fileIds.size()), fileIds.data(), flags); }
 
@@ -144,6 +154,25 @@ TEST_F(DnRequest, WhatIsMissedComesAfterWhatItNeeds) {
     missing.Add(20'002);
     EXPECT_TRUE(Until([] { return Has(20'002); }));
     EXPECT_EQ(server.Requests(), "30005, 0, 30002, 0\n");
+}
+
+// A window that is opened has its pictures before the world behind it, and sounds are the last.
+TEST_F(DnRequest, WhatIsAskedForOvertakesTheWorld) {
+    DnSetMode(DnMode::Loading);
+    FileWaits missing([](u32) {});
+    s_isBusy = true;
+    missing.Add(20'004, FILE_HEARD);
+    missing.Add(20'001);
+    missing.Add(20'005);
+    std::string requests;
+    EXPECT_TRUE(Until([&] { return std::ranges::count(requests += server.Requests(), '\n') == 3; }));
+    EXPECT_EQ(requests, "30001, 0\n30005, 0\n30004, 0\n");
+    missing.Add(20'003, FILE_ASKED_FOR);
+    EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'003) && Has(20'004) && Has(20'005); }));
+    requests = server.Requests();                           // in one message or in several
+    std::ranges::replace(requests, '\n', ' ');
+    std::erase(requests, ',');
+    EXPECT_EQ(requests, "30003 0 30001 0 30005 0 30004 0 ");
 }
 
 TEST_F(DnRequest, WhatNobodyShowsAnyMoreHoldsUpNothing) {

@@ -150,7 +150,7 @@ MapPixels MapLoadPixels(u32 fileId) {
 MapLocalPicture MapLoadLocalPicture(u32 fileId, FileWaits& missing) {
     constexpr u32 largest = 4096, textureFlags = 0x30;
     if (FileIsId(fileId) && !UiIsFileThere(fileId))
-        missing.Add(fileId);
+        missing.Add(fileId, FILE_ASKED_FOR);
     const auto [size, plain] = MapLoadPixels(fileId);
     if (plain.empty() || size.width > largest || size.height > largest)
         return {};

@@ -152,7 +152,7 @@ MapView::MapView(u32 world, bool hasClouds)
           RefreshExplored();
       }) {
     if (m_ramp.empty())
-        m_missingRamp.Add(MAP_FILE_EXPLORED_RAMP);
+        m_missingRamp.Add(MAP_FILE_EXPLORED_RAMP, FILE_ASKED_FOR);
     RebuildFrontier();
     if (!hasClouds)
         return;                                   // it is never seen from afar
