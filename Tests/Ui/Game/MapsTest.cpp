@@ -523,6 +523,10 @@ TEST(WorldMap, APortLeadsToAnotherContinent) {
     // And back
     stage.Click(TagAt(player, landing).x, TagAt(player, landing).y);
     EXPECT_TRUE(player.Sees("\"Destinations\""));
+    player.net.Do([] {
+        for (u32 map : MapGetOutpostList(ConstMissionGet(SERVER_LANDING).world))
+            EXPECT_NE(ConstMissionGet(map).name, TextIdNone) << "map " << map << " is offered without a name";
+    });
     player.Clicks("\"Larkfield Market\"");
     player.Presses(EvtKeyEnter);
     EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_TOWN; }));
