@@ -407,10 +407,12 @@ TEST(FcRequest, WhatIsUrgentOvertakesTheRest) {
         all.push_back(20'000 + i);
     }
     options.answerFile = [isWaiting = true](ServerLink&, const FcHeader* message) mutable {
+        isWaiting = isWaiting && message->type != FC_FLUSH;
+        if (!isWaiting || message->type != FC_REQUEST)
+            return false;
         u32 version;
         std::memcpy(&version, message + 1, sizeof version);
-        isWaiting = isWaiting && message->type != FC_FLUSH;
-        return isWaiting && message->type == FC_REQUEST && version != NEW_LIST;
+        return version != NEW_LIST;
     };
     Cache cache(options);
     ASSERT_TRUE(cache.Fetch({}));
