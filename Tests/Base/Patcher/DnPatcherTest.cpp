@@ -108,9 +108,11 @@ TEST(DnPatcher, SaysWhetherAllContentIsThere) {
         ServerOptions options = {.files = {{20'001, 30'001, {1, 2}}, {20'002, 30'002, {3}}},
                                  .listVersion = TestFileServer::NEW_LIST};
         options.answerFile = [&](ServerLink& link, const FcHeader* message) {
+            if (!c.isDamaged || message->type != FC_REQUEST)
+                return false;
             u32 version;
             std::memcpy(&version, message + 1, sizeof version);
-            if (!c.isDamaged || message->type != FC_REQUEST || version != 30'001)
+            if (version != 30'001)
                 return false;
             constexpr u8 bytes[] = {1, 2};
             constexpr u32 wrongChecksum = 1;
