@@ -240,11 +240,11 @@ void CChar::PlayPrepared() {
 
 void CChar::PlayFlinch(bool isStrong) {
     const auto found = m_anim->FindSlot(m_stance, shown.state & AV_STATE_RESTING_2 ? SLOT_FLINCH_RESTING : SLOT_FLINCH);
-    if (!found || SlotIs(SLOT_IS_DOWN) || m_isDead)
+    const s32 number = found ? NumberOf(*found) : NO_SEQUENCE;      // other animations may have come in this very frame
+    if (number == NO_SEQUENCE || SlotIs(SLOT_IS_DOWN) || m_isDead)
         return;
     const f32 fadeIn = isStrong ? 0.1f : 0.05f, fadeOut = isStrong ? 0.3f : 0.2f;
-    ModelPlaySequenceSegment(Model(), u32(NumberOf(*found)), 0, fadeIn + fadeOut, fadeIn, fadeOut,
-                             isStrong ? 0.8f : 0.5f);
+    ModelPlaySequenceSegment(Model(), u32(number), 0, fadeIn + fadeOut, fadeIn, fadeOut, isStrong ? 0.8f : 0.5f);
 }
 
 void CChar::KnockDown(f32 seconds) {
