@@ -583,6 +583,23 @@ u32 SdlFlags(u32 style) {
     return flags;
 }
 
+// SDL paints a window's pixels through an OpenGL context of its own where a desktop takes them no other way, as under
+// Wayland. It leaves none current when it paints, and none when such a window goes: the game would draw into nothing.
+class ContextKept {
+public:
+    ContextKept() = default;
+    ContextKept(const ContextKept&) = delete;
+    ContextKept& operator=(const ContextKept&) = delete;
+    ~ContextKept() {
+        if (SDL_GL_GetCurrentContext() != m_context)
+            SDL_GL_MakeCurrent(m_window, m_context);
+    }
+
+private:
+    SDL_Window*   m_window = SDL_GL_GetCurrentWindow();
+    SDL_GLContext m_context = SDL_GL_GetCurrentContext();
+};
+
 void SetIcon(SDL_Window* window) {
     SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(
         const_cast<u32*>(HostIconPixels()), HostIconSize, HostIconSize, 32, HostIconSize * 4, SDL_PIXELFORMAT_ARGB8888);
@@ -636,7 +653,10 @@ void DestroyNow(HostWindow* window) {
     HostImeForget(window);
     SDL_HideWindow(window->sdl);
     HostDesktopNow().Forget(window);
-    SDL_DestroyWindow(window->sdl);
+    {
+        const ContextKept kept;
+        SDL_DestroyWindow(window->sdl);
+    }
     if (s.focus == window)
         s.focus = nullptr;
     if (s.newFocus == window)
@@ -986,9 +1006,7 @@ f64 HostWindowGetScale(HostWindow* window) {
 }
 
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height) {
-    // SDL may paint through an OpenGL context of its own.
-    SDL_Window* glWindow = SDL_GL_GetCurrentWindow();
-    SDL_GLContext gl = SDL_GL_GetCurrentContext();
+    const ContextKept kept;
     SDL_Surface* to = SDL_GetWindowSurface(window->sdl);
     SDL_Surface* from = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u8*>(pixels), s32(width), s32(height), 24,
                                                            s32(width * 3), SDL_PIXELFORMAT_BGR24);
@@ -997,8 +1015,6 @@ void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height
         SDL_UpdateWindowSurface(window->sdl);
     }
     SDL_FreeSurface(from);
-    if (SDL_GL_GetCurrentContext() != gl)
-        SDL_GL_MakeCurrent(glWindow, gl);
 }
 
 void HostMessageQueue(HostWindow* window, u32 kind, s32 x, s32 y, u32 value, u32 flags, const char16_t* text) {
