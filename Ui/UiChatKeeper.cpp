@@ -87,7 +87,7 @@ void UiChatTellNotices() {
         const ChatMsg line = {CHAT_WHISPER, notice.text.c_str(), notice.sender.c_str()};
         if (notice.sender.empty())
             CommCliPostText(CHAT_NOTICE, notice.text.c_str());
-        else if (!FriendIsIgnored(notice.sender.c_str()))
+        else if (FriendMayWhisper(notice.sender.c_str()))
             FrameBroadcastMessage(UI_MSG_CHAT_NAMED, &line);
     }
 }

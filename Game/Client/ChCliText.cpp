@@ -2,6 +2,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
+#include "Game/Client/CommCli.h"
 #include "Game/Client/FriendCli.h"
 
 // Texts that the server wants to be shown. They may be longer than a message can carry, so they come in pieces, and
@@ -26,10 +27,13 @@ static bool TakeText(std::u16string& pending, std::u16string& out) {
     return false;
 }
 
-// The line, with names in place of the numbers of players, goes to those who listen, unless its sender is ignored.
+// The line, with names in place of the numbers of players, goes to those who listen, unless the player wants nothing of
+// its sender.
 static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool withGender = false) {
     std::u16string text;
-    if (!TakeText(CharCliContext::Get().serverText, text) || (sender && *sender && FriendIsIgnored(sender)))
+    const bool isWhisperToHim = line.channel == CHAT_WHISPER && line.player != CharCliGetOwnPlayer();
+    if (!TakeText(CharCliContext::Get().serverText, text) ||
+        (sender && *sender && (isWhisperToHim ? !FriendMayWhisper(sender) : FriendIsIgnored(sender))))
         return;
     line.text = TextMapArgs(text.c_str(), TextPlayer1, TextPlayer3, CharCliGetPlayerName);
     if (withGender) {

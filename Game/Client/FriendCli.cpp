@@ -1,5 +1,6 @@
 #include "Game/Client/FriendCli.h"
 
+#include "Base/Platform/Pr.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ClientTell.h"
@@ -7,6 +8,7 @@
 #include "Game/Client/CtFilter.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GameMsg.h"
+#include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcRequests.h"
 
@@ -136,11 +138,16 @@ u32 FriendCount(u32 type) {
     return u32(std::ranges::count_if(s_records, [=](const auto& one) { return !type || one->type == type; }));
 }
 
-bool FriendIsIgnored(const char16_t* name) {
+static bool IsListed(const char16_t* name, u32 type) {
     return FindIf([=](const FriendRecord& record) {
-        return record.type == FRIEND_IGNORED &&
-               (IsSameName(record.name, name) || IsSameName(record.characterName, name));
+        return record.type == type && (IsSameName(record.name, name) || IsSameName(record.characterName, name));
     });
+}
+bool FriendIsIgnored(const char16_t* name) { return IsListed(name, FRIEND_IGNORED); }
+bool FriendMayWhisper(const char16_t* name) {
+    const bool knowsFriends = GcIsLoggedIn();           // not while the auth server is away
+    return !FriendIsIgnored(name) &&
+           (!knowsFriends || !PrGetFlag(PrFlagIgnoreStrangers) || IsListed(name, FRIEND_FRIEND));
 }
 
 void FriendAdd(const char16_t* name, const char16_t* characterName, u32 type) {

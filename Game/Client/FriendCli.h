@@ -35,6 +35,7 @@ const FriendRecord* FriendFindById(u32 id);         // or null
 const FriendRecord* FriendFindByName(const char16_t* name);
 u32  FriendCount(u32 type);
 bool FriendIsIgnored(const char16_t* name);
+bool FriendMayWhisper(const char16_t* name);        // to the player, who may want to hear only his friends
 
 // Those who were only met change at once, the others when the server has agreed.
 void FriendAdd(const char16_t* name, const char16_t* characterName, u32 type);

@@ -319,6 +319,39 @@ TEST_F(SocialWindows, FriendsComeGoAndAreWhisperedTo) {
     EXPECT_TRUE(player.HasSent("Ida Corrin,Are you there?"));
 }
 
+TEST_F(SocialWindows, WhoWantsToHearOnlyHisFriendsHearsNoOtherWhisper) {
+    player.EntersWorld(SERVER_TOWN);
+    Arrives(2, u"Tam Birchley");
+    player.net.Do([] {
+        PrSetFlag(PrFlagIgnoreStrangers, 1);
+        FriendAdd(u"Ida Corrin", u"Ida Corrin", FRIEND_FRIEND);
+    });
+    ASSERT_TRUE(player.Until([] { return FriendFindByName(u"Ida Corrin"); }));
+    const auto says = [&](const char16_t* line, u32 message, const auto&... values) {
+        player.Hears(MSG_TEXT, ServerLiteral(line).c_str());
+        player.Hears(message, values...);
+    };
+    says(u"from afar", MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), u"Hob Tanner", u"");
+    says(u"from here", MSG_TEXT_OF_PLAYER, 2, u32(CHAT_WHISPER));
+    says(u"to everybody", MSG_TEXT_OF_PLAYER, 2, u32(CHAT_ALL));
+    says(u"as a friend", MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), u"IDA corrin", u"");
+    says(u"his own", MSG_TEXT_OF_PLAYER, SERVER_PLAYER, u32(CHAT_WHISPER));
+    for (const char* heard : {"to everybody", "as a friend", "his own"})
+        EXPECT_TRUE(player.Sees(heard)) << heard;
+    EXPECT_FALSE(Draws("from afar") || Draws("from here")) << Drawn();
+
+    player.net.server.Do([&] {
+        player.net.server.ForEachLink([](ServerLink& link) {
+            if (link.Kind() == ServerKind::Auth)
+                link.Reset();
+        });
+    });
+    ASSERT_TRUE(player.Until([] { return !FriendCount(FRIEND_FRIEND); }));
+    says(u"still a friend", MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), u"Ida Corrin", u"");
+    EXPECT_TRUE(player.Sees("still a friend")) << "who is one isn't known without the auth server";
+    player.net.Do([] { PrSetFlag(PrFlagIgnoreStrangers, 0); });
+}
+
 // The auth server answers no wish for a friend, unless the test does.
 TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
     std::vector<u32> asked;                             // the server's
