@@ -63,7 +63,13 @@ public:
         Enable(RESET, !areDefault);
         Enable(UNDO, !areAsBefore);
     }
-    static constexpr UiMessage<CCustomize> MESSAGES[] = {{PrMessageWindow, &CCustomize::Update}};
+    void OnPlacement(FrameArg a) {
+        Update();
+        // What was moved has come to the front, and would take the presses that are meant for this page.
+        if (std::ranges::count(m_before, a.Ref<PrChange>().index, &Placement::first))
+            FrameActivate(frame);
+    }
+    static constexpr UiMessage<CCustomize> MESSAGES[] = {{PrMessageWindow, &CCustomize::OnPlacement}};
 
 private:
     enum : u32 { RESET, UNDO, HOW_TO_MOVE, HOW_TO_HIDE, HEADING, LIST };
@@ -101,7 +107,8 @@ private:
         placer.Place(Child(LIST), UI_PLACE_FILL);
     }
 
-    std::vector<std::pair<u32, PrWindowPlacement>> m_before;        // the placements when the page was opened
+    using Placement = std::pair<u32, PrWindowPlacement>;
+    std::vector<Placement> m_before;                                // the placements when the page was opened
     std::vector<std::pair<u32, HFrame>> m_windows;                  // by placement
 };
 

@@ -379,7 +379,9 @@ TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
     Drags(corner, corner + Vec2{-200, 200});
     EXPECT_GT(Where(GM_CHILD_HEALTH).size.height, 10 * Where(GM_CHILD_HEALTH).size.width) << "upright";
 
-    Clicks("\"Skill bar\"");
+    const Vec2 box = MiddleOf("\"Skill bar\""), chat = MiddleOf(GM_CHILD_CHAT);
+    Drags(chat, box);                               // partly behind the options
+    net.Window().Click(box.x, box.y);
     EXPECT_FALSE(IsShown(GM_CHILD_SKILL_BAR));
     Picture("Arranging");
     Clicks("\"Undo\"");
