@@ -171,11 +171,13 @@ s32 ServerRollDamage(ServerLink& link, u32 agent) {
     return s32(isSkilled ? damage : damage / 2);
 }
 
-void ServerHurtFoe(ServerLink& link, s32 points, u32 by) {
+void ServerHurtFoe(ServerLink& link, s32 points, u32 by, u32 skill) {
     constexpr u32 surpriseMs = 700;
     ServerVisit& visit = link.visit;
     if (visit.foeHealth <= 0 || visit.IsOutpost())
         return;
+    if (skill)
+        link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, FOE, skill);
     link.Send(MSG_HARM, PROPERTY_DAMAGE, FOE, by, -f32(points) / SERVER_NPC_HEALTH);
     if (!std::exchange(visit.isFoeAngry, true))
         link.Later(surpriseMs, [&link] { StrikeBack(link); });

@@ -11,6 +11,7 @@ bool ServerCanFight(const ServerVisit& visit);              // it lives, and the
 void ServerFightFoe(ServerLink& link);                      // the player stands beside it, and goes on until it falls
 void ServerArm(ServerLink& link, u32 agent);                // all who come along but the hero: with a sword
 void ServerStrikeFoe(ServerLink& link, u32 agent);          // once; somebody else does
-void ServerHurtFoe(ServerLink& link, s32 points, u32 by = SERVER_OWN_AGENT);         // it gets up again after a while
+// It gets up again after a while. The skill, if any, is shown with the number.
+void ServerHurtFoe(ServerLink& link, s32 points, u32 by = SERVER_OWN_AGENT, u32 skill = 0);
 s32  ServerRollDamage(ServerLink& link, u32 agent);         // of a blow with what is in the hand
 void ServerHealPlayer(ServerLink& link, s32 points);

@@ -135,7 +135,7 @@ void TakeEffect(ServerLink& link, u32 skill) {
     if (rules.targetKind == foe && skill != SERVER_HARMS_WALKER) {
         if (skill == SERVER_SPARKS)
             link.Send(MSG_ACTS_ON, PROPERTY_GHOST, OWN, SERVER_FOE, EFFECT_LIGHTNING);
-        ServerHurtFoe(link, s32(amount));
+        ServerHurtFoe(link, s32(amount), OWN, skill);
         link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
     } else if (seconds == forEver) {
         EndEffect(link, skill);
