@@ -114,7 +114,10 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     case GcEventLoggedIn:
         if (*static_cast<const u32*>(event.Data()))
             return;
-        std::erase_if(s_records, [](const auto& record) { return IsKeptByServer(record->type); });
+        std::erase_if(s_records, [](const auto& record) { return record->type == FRIEND_FRIEND; });
+        for (const auto& record : s_records)                // who is ignored stays so; he may get another id
+            if (record->type == FRIEND_IGNORED)
+                record->id = s_nextOwnId--;
         return ClientTell(UI_MSG_FRIENDS_REPLACED);
     }
 }

@@ -324,6 +324,7 @@ TEST_F(SocialWindows, WhoWantsToHearOnlyHisFriendsHearsNoOtherWhisper) {
     Arrives(2, u"Tam Birchley");
     player.net.Do([] {
         PrSetFlag(PrFlagIgnoreStrangers, 1);
+        FriendAdd(u"Pell Harrow", u"Pell Harrow", FRIEND_IGNORED);
         FriendAdd(u"Ida Corrin", u"Ida Corrin", FRIEND_FRIEND);
     });
     ASSERT_TRUE(player.Until([] { return FriendFindByName(u"Ida Corrin"); }));
@@ -347,8 +348,10 @@ TEST_F(SocialWindows, WhoWantsToHearOnlyHisFriendsHearsNoOtherWhisper) {
         });
     });
     ASSERT_TRUE(player.Until([] { return !FriendCount(FRIEND_FRIEND); }));
+    says(u"still ignored", MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), u"Pell Harrow", u"");
     says(u"still a friend", MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), u"Ida Corrin", u"");
     EXPECT_TRUE(player.Sees("still a friend")) << "who is one isn't known without the auth server";
+    EXPECT_FALSE(Draws("still ignored"));
     player.net.Do([] { PrSetFlag(PrFlagIgnoreStrangers, 0); });
 }
 
