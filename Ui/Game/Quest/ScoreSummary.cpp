@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr u32 FONT_SCORE = 10;
+constexpr u32 FONTS[] = {10, UI_FONT_HEADING, UI_FONT_BODY};      // of both sides: the largest that has room
 
 class CScoreSummary : public CUiPage {
 public:
@@ -45,8 +45,8 @@ private:
 
     void SetSide(u32 side, u32 team, const char16_t* text) {
         HFrame name = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
-        m_isSmall[side] = false;
-        UiStyleText(name, FONT_SCORE, team ? std::optional(ConstColorGetTeamColorAlt(team).Argb()) : std::nullopt,
+        m_font = 0;
+        UiStyleText(name, FONTS[0], team ? std::optional(ConstColorGetTeamColorAlt(team).Argb()) : std::nullopt,
                     FONT_OUTLINE);
         if (!text || m_texts[side].empty() || m_texts[side] == text)
             return;
@@ -61,19 +61,21 @@ private:
     void Arrange(UiPlacer& placer) override {
         const MarginsSize half = {MARGINS_WIDTH_EXACT, placer.left.Width() / 2};
         placer.total.width = placer.left.Width();
-        for (u32 side : {0, 1})                   // a long name is written smaller
-            if (Child(CHILD_SIDE + side) && !m_isSmall[side] &&
-                FrameGetDesiredSize(Child(CHILD_SIDE + side), {}).width > half.width) {
-                m_isSmall[side] = true;
-                FrameSetFont(Child(CHILD_SIDE + side), UI_FONT_HEADING);
-            }
+        const auto isLong = [&](u32 side) {
+            return Child(CHILD_SIDE + side) && FrameGetDesiredSize(Child(CHILD_SIDE + side), {}).width > half.width;
+        };
+        while (m_font + 1 < std::size(FONTS) && (isLong(0) || isLong(1))) {
+            ++m_font;
+            for (u32 side : {0, 1})
+                FrameSetFont(Child(CHILD_SIDE + side), FONTS[m_font]);
+        }
         placer.Place(Child(CHILD_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH);
         placer.Place(Child(CHILD_SIDE), MARGINS_BOTTOM | MARGINS_LEFT, half);
         placer.Place(Child(CHILD_SIDE + 1), MARGINS_BOTTOM | MARGINS_RIGHT, half);
     }
 
     std::u16string m_texts[2];                    // coded, as they came last
-    bool m_isSmall[2] = {};
+    u32 m_font = 0;
 };
 
 }  // namespace
