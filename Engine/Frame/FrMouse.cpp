@@ -20,8 +20,8 @@ struct Drag {
 struct Click {                              // the last press
     HFrame frame = 0;                       // what it met
     u64 subject = 0;
-    u32 ms = 0;
-    u32 heardMs = 0;                        // when one of its quick row was heard
+    u32 ms = 0;                             // when it was made, which may be long before it is heard
+    u32 countedMs = 0;                      // the same of the last one in its quick row that counted
 };
 
 struct Mouse {
@@ -272,16 +272,18 @@ void Move(const EvtMouse& event, bool isMove) {
         FrNonclientMove(event, found == mouse.pointed ? code : FRAME_HIT_NOTHING);
 }
 
+u32 WhenPressed(const EvtMouse& event) { return TimeGetMs() - event.msAgo; }
+
 // Whether a press is meant for what it meets. Many people double-click everything.
 bool IsMeant(EvtMouse& event, const CFrame* found) {
     constexpr HFrame world = ~0u;           // with its names, which move under a double click
     Click& click = State().click;
-    const u32 now = TimeGetMs();
+    const u32 ms = WhenPressed(event);
     const HFrame met = !found ? 0 : found->mouseFlags & FRAME_MOUSE_WORLD ? world : found->id;
-    const Click last = std::exchange(click, {met, found ? found->pressSubject : 0, now, now});
-    const bool isQuick = now - last.ms < FrDoubleMs + event.msAgo;
-    if (IsButton(found) && isQuick && met == last.frame && now - last.heardMs < 2 * FrDoubleMs + event.msAgo) {
-        click.heardMs = last.heardMs;
+    const Click last = std::exchange(click, {met, found ? found->pressSubject : 0, ms, ms});
+    const bool isQuick = s32(ms - last.ms) < s32(FrDoubleMs);
+    if (IsButton(found) && isQuick && met == last.frame && s32(ms - last.countedMs) < s32(2 * FrDoubleMs)) {
+        click.countedMs = last.countedMs;
         return false;
     }
     if (event.doubleClick && (met != last.frame || click.subject != last.subject)) {
@@ -339,7 +341,7 @@ void FrMouseOnDown(const EvtMouse& down) {
         FrMouseOnMove(move);
     }
     if (DragEnds(event)) {
-        mouse.click = {.ms = TimeGetMs()};  // a double click is over with its first half
+        mouse.click = {.ms = WhenPressed(event)};  // a double click is over with its first half
         Drop(event);
         return;
     }

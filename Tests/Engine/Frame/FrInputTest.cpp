@@ -173,10 +173,12 @@ TEST_F(FrInput, OneOfSeveralQuickPressesIsMeantForAButton) {
     }
 }
 
-// A machine that stood still hears the second half of a double click late, and what was pressed before it was seen.
+// A slow machine hears the halves of a double click late and far apart, and two presses soon after each other. What was
+// pressed before it was seen doesn't count.
 TEST_F(FrInput, APressCountsAsOfWhenItWasMade) {
-    struct { u32 pauseMs, waitedMs; const char* second; } cases[] = {
-        {500, 0, "cdown0 cup0"}, {500, 300, ""}, {3000, 2900, ""}, {3000, 2000, "cdown0 cup0"},
+    struct { u32 firstWaitedMs, pauseMs, secondWaitedMs; size_t heard; } cases[] = {
+        {0, 500, 0, 2}, {0, 500, 300, 1}, {0, 3000, 2900, 1}, {0, 3000, 2000, 2},
+        {60, 300, 10, 2}, {300, 300, 300, 1}, {900, 0, 500, 2}, {900, 0, 700, 1},
     };
     stage.Do([&] {
         for (const HFrame button : {b, c})
@@ -186,12 +188,18 @@ TEST_F(FrInput, APressCountsAsOfWhenItWasMade) {
         stage.Press(EvtButtonLeft, waitedMs << HostPressAgeShift);
         stage.Release();
     };
-    for (const auto& [pauseMs, waitedMs, second] : cases) {
+    stage.Move(160, 50);
+    for (const auto& [firstWaitedMs, pauseMs, secondWaitedMs, heard] : cases) {
         stage.Run(4000);
-        stage.Click(160, 50);
-        stage.Run(pauseMs - 40);
         Logged();
-        EXPECT_EQ(After([&] { pressLate(waitedMs); }), second) << pauseMs << " " << waitedMs;
+        pressLate(firstWaitedMs);
+        if (pauseMs) {
+            stage.Run();
+            stage.Run(pauseMs - 20);
+        }
+        const std::string log = After([&] { pressLate(secondWaitedMs); });
+        EXPECT_EQ(size_t(std::ranges::count(log, 'd')), heard)
+            << firstWaitedMs << " " << pauseMs << " " << secondWaitedMs;
     }
     stage.Run(4000);
     stage.Do([&] { FrameShow(c, false); });
