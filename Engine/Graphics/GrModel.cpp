@@ -35,6 +35,8 @@ GrMatrix34 Mean(const std::vector<GrMatrix34>& slots, const u32* indices, u32 co
             mean.m[e / 4][e % 4] += slot.m[e / 4][e % 4] / f32(count);
         mean.flags |= slot.flags;
     }
+    if (mean.flags & GR_MATRIX_SCALED)
+        mean.flags |= GR_MATRIX_NON_UNIFORM;    // slots that are turned against each other shorten some directions only
     return mean;
 }
 

@@ -91,6 +91,31 @@ TEST_F(GrScene, AModelIsNoLargerThanItsSphere) {
     EXPECT_NEAR(reach, 5, 0.02f);
 }
 
+// Else it vanishes at the edge of the screen.
+TEST_F(GrScene, AModelIsAsLargeAsItsBonesMakeIt) {
+    const Vec3 corners[] = {{0, 0, -1}, {0, 0, 1}, {1, 0, 0}};
+    const u16 indices[] = {0, 1, 2};
+    const u32 slots = 2, slotList[] = {0, 1};
+    const HandlePtr<HGrGeoset> triangle(
+        GrGeosetCreateEx(3, GR_FVF_POSITION, corners, 3, indices, 1, &slots, slots, slotList, 0));
+    const HGrGeometry geometry = triangle.get();
+    const auto material = MakeMaterial(MakeTexture(1, 1, {RED}).get());
+    const HGrMaterial look = material.get();
+    const HandlePtr<HGrModel> model(GrModelCreate(1, &geometry, &look, nullptr, nullptr));
+    for (const u32 slot : slotList) {
+        GrTransIdentity(GR_TRANS_WORLD);
+        GrTransScale(GR_TRANS_WORLD, 2);
+        GrTransRotate(GR_TRANS_WORLD, {0, 0, 1}, f32(slot) * 3);
+        GrModelSetTransform(model.get(), slot);
+    }
+    const HGrModel seen = model.get();
+    f32 reach;
+    Vec2 heights;
+    GrModelsMeasureExtent(1, &seen, {0, 0}, reach, heights);
+    EXPECT_LE(heights.x, -2);
+    EXPECT_GE(heights.y, 2);
+}
+
 // However busy the frame is: a figure would have parts without their colour for a moment.
 TEST_F(GrScene, ATextureIsNeverShownHalfDone) {
     constexpr u32 DYNAMIC = 0x40, changesOfAFrame = 60;
