@@ -36,6 +36,7 @@ const char* g_texts[EdErrorDialogTexts] = {
     "Sho&w details >>",
 };
 char g_replyAddress[128] = "";
+bool g_isDialog = false;                // this process is the dialog of one that crashed
 
 // What the crashed process hands to the one that shows the dialog; the report follows.
 struct CrashData {
@@ -217,13 +218,15 @@ void* EdCrashDialogPack(const char* kind, const char* file, s32 line, const char
 
 void EdCrashDialogRun(const char* kind, const char* file, s32 line, const char* report, u32 size) {
     u32 packed;
-    const void* data = EdCrashDialogPack(kind, file, line, report, size, packed);
+    // A dialog that crashes would do so again, without end.
+    const void* data = g_isDialog ? nullptr : EdCrashDialogPack(kind, file, line, report, size, packed);
     if (!data)
         HostProcessExit(1);
     HostTaskReplace("CrashDialog", data, packed);
 }
 
 u32 EdCrashDialogTask(const void* data, u32 size) {
+    g_isDialog = true;
     if (size < sizeof(CrashData))
         return 1;
     CrashData copy;

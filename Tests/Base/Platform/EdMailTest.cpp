@@ -1,11 +1,15 @@
 #include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/EdMail.h"
+#include "Base/Platform/ExeIo.h"
+#include "Base/rtl/Str.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Host/TestServer.h"
 
+#include <csignal>
 #include <thread>
+#include <unistd.h>
 
 namespace {
 
@@ -58,7 +62,29 @@ u32 PressSend(const void* folder, u32) {
     const void* data = EdCrashDialogPack("Assertion", "Foo.cpp", 12, "report", 6, size);
     return EdCrashDialogTask(data, size) + 10 * boxes;
 }
-const HostTask TASKS[] = {{"PressSend", PressSend}, {}};
+
+// The crash of a crash dialog. A second one would stay open; then this leaves a file and ends it.
+u32 FailInTheDialog(const void* folder, u32) {
+    setenv("SDL_VIDEODRIVER", "dummy", 1);
+    setenv("DISPLAY", ":0", 1);
+    unsetenv("HOST_BATCH");
+    ExeSetDataFolder(StrFromUtf8(static_cast<const char*>(folder)).c_str());
+    const pid_t dialog = getpid();
+    if (!fork()) {
+        for (u32 waits = 0; waits < 200 && getppid() == dialog; ++waits)
+            HostSleep(50);
+        if (getppid() == dialog) {
+            std::ofstream(static_cast<const char*>(folder) + std::string("/second"));
+            kill(dialog, SIGKILL);
+        }
+        _exit(0);
+    }
+    HostTestOnDialog([](HostDialog*) { FATAL("the dialog fails"); });
+    u32 size;
+    const void* data = EdCrashDialogPack("Assertion", "Foo.cpp", 12, "report", 6, size);
+    return EdCrashDialogTask(data, size);
+}
+const HostTask TASKS[] = {{"PressSend", PressSend}, {"FailInTheDialog", FailInTheDialog}, {}};
 [[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
 
 } // namespace
@@ -104,4 +130,11 @@ TEST(EdMail, ThePlayerSendsTheReportFromTheCrashDialog) {
     relay.join();
     EXPECT_NE(said.find("Subject: Error:Assertion Tv (Foo.cpp:12) (notes)\r\n"), said.npos) << said;
     EXPECT_NE(said.find("\r\nreport\r\n\r\n*--> Email from <--*\r\nann@example.test\r\n\r\nUser notes:\r\nIt was därk\r\n"), said.npos) << said;
+}
+
+TEST(EdMail, ACrashDialogThatCrashesStartsNoOther) {
+    TestFolder folder;
+    EXPECT_EQ(HostTaskRun("FailInTheDialog", folder.native.c_str(), u32(folder.native.size() + 1)), HostTaskFailed);
+    EXPECT_NE(folder.Read("Quillmark.log").find("the dialog fails"), std::string::npos);
+    EXPECT_FALSE(std::filesystem::exists(folder.native + "/second"));
 }
