@@ -1,6 +1,7 @@
 #include "Host/HostWindow.h"
 #include "Ui/Alert.h"
 #include "Base/Patcher/DnDialog.h"
+#include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Graphics/GrDev.h"
@@ -25,8 +26,6 @@ public:
         std::vector<DnControl> list = {
             {DnControl::Fill, {0, 0, ALERT_WIDTH, ALERT_HEIGHT}, GROUND},
             {DnControl::Text, {16, 16, 584, asks ? 96 : 128}, DN_BLACK, DnToWide(message), DN_TEXT_WRAP},
-            {DnControl::Link, asks ? HostRect{16, 96, 584, 128} : HostRect{16, 128, 584, 144}, LINK_COLOR,
-             StrFromUtf8(address), 0, LINK, LINK_HOVER},
         };
         if (asks) {
             list.push_back({DnControl::Text, {16, 128, 584, 144}, DN_BLACK, DnToWide(caption)});
@@ -35,10 +34,14 @@ public:
         } else {
             list.push_back({DnControl::Button, {262, 167, 338, 190}, GROUND, DnGetText(TEXT_OK), 0, FIRST_BUTTON, DN_BLACK, 0, DN_DEFAULT});
         }
+        // Behind the buttons, of which the first has the keyboard.
+        list.push_back({DnControl::Link, asks ? HostRect{16, 96, 584, 128} : HostRect{16, 128, 584, 144}, LINK_COLOR,
+                        StrFromUtf8(address), 0, LINK, LINK_HOVER});
         AddControls(std::move(list));
     }
 
     bool Run() {
+        DnSplashClose();                // it could cover this one, and seem to wait for something
         RunModal(m_done);
         return m_answer;
     }
