@@ -3,11 +3,15 @@
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
+#include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstSkill.h"
 #include "Host/HostThread.h"
+#include "Item/ItCli.h"
 #include "Practice/ArtPainting.h"
+#include "Practice/FigureFiles.h"
 #include "Practice/ModelFile.h"
 #include "Practice/ServerAgents.h"
+#include "Practice/ServerCodes.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
@@ -69,6 +73,19 @@ void Write(u32 file, u8 stream, const std::vector<u8>& bytes) {
     FileWrite(out.get(), bytes.data(), u32(bytes.size()));
 }
 
+void Dress(ServerLink& link, u32 agent, u32 profession) {
+    constexpr struct { u32 slot, type; FigurePart part; } pieces[] = {
+        {EQUIP_CHEST, ITEM_TYPE_CHEST, FigurePart::Torso}, {EQUIP_LEGS, ITEM_TYPE_LEGS, FigurePart::Legs},
+        {EQUIP_BOOTS, ITEM_TYPE_BOOTS, FigurePart::Feet},  {EQUIP_GLOVES, ITEM_TYPE_GLOVES, FigurePart::Arms},
+    };
+    for (const auto& [slot, type, part] : pieces) {
+        const u32 item = agent * 16 + slot, dyes = (2 + (agent + slot) % 8) | (2 + agent / 8 % 8) << 4;
+        link.Send(MSG_ITEM_BRIEFLY, item, FigureGetArmor(profession, part), type, 1, dyes, ITEM_NO_RECIPE, profession,
+                  ITEM_COMPOSITE | ITEM_IS_DYED, 0);
+        link.Send(MSG_EQUIPMENT_PIECE, agent, slot, item);
+    }
+}
+
 void PlayersArrive(benchmark::State& state) {
     const u32 count = u32(state.range(0));
     Player player;
@@ -89,6 +106,7 @@ void PlayersArrive(benchmark::State& state) {
                 link.Send(89, number, agent, look, 0, 0, 0, name.c_str());
                 ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number,
                                {f32(i % 16) * 60 - 450, f32(i / 16) * 60 + 100}, SERVER_OWN_GROUP);
+                Dress(link, agent, 1 + i % 6);
             }
         });
         longest.Watch(300);

@@ -113,14 +113,9 @@ bool CompositeComponent::Set(u32 compositeId, u32 sex, u32 resolution) {
     tintsSkin = !record.IsItem() || fields[COMPOSITE_SKIN_MASK] || record.header & COMPOSITE_TINTS_SKIN;
     bool isThere = true;
     for (u32 i = 0; i < std::size(textures); ++i) {
-        textures[i] = {fields[COMPOSITE_ARMOR + i], nullptr, false};
-        if (!textures[i].file)
-            continue;
-        textures[i].texture = CompositeTextureGet(textures[i].file, resolution, true, &textures[i].isSubstitute);
-        isThere = isThere && !textures[i].isSubstitute;
-        for (u32 file : {textures[i].file, textures[i].file + 1})
-            if (textures[i].isSubstitute && !CompositeTextureIsThere(file))
-                CIComposite::Await(file);
+        if (const u32 file = fields[COMPOSITE_ARMOR + i]; textures[i].file != file)
+            textures[i] = {file, nullptr, file != 0};
+        isThere = isThere && !textures[i].isLate;
     }
     return isThere;
 }
@@ -132,10 +127,13 @@ bool CompositeComponent::HasPictures() const {
 bool CompositeComponent::Refresh(u32 resolution) {
     bool isThere = true;
     for (Texture& texture : textures) {
-        if (!texture.isSubstitute)
+        if (!texture.isLate)
             continue;
-        texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isSubstitute);
-        isThere = isThere && !texture.isSubstitute;
+        texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isLate);
+        for (u32 file : {texture.file, texture.file + 1})
+            if (texture.isLate && !CompositeTextureIsThere(file))
+                CIComposite::Await(file);
+        isThere = isThere && !texture.isLate;
     }
     return isThere;
 }

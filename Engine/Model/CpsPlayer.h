@@ -16,11 +16,11 @@ struct CompositeComponent {
     struct Texture {
         u32  file = 0;
         HandlePtr<HGrTexture> texture;
-        bool isSubstitute = false;                // the file is still on its way
+        bool isLate = false;                      // not opened yet, or a substitute for a file that is on its way
     } textures[4];                                // armor, dye mask, skin, skin mask
     std::optional<ColorTransform> dye, skin;
 
-    // False when some of it is still on its way.
+    // False when some of it is late: pictures take long to open, so that is left to an update.
     bool Set(u32 compositeId, u32 sex, u32 resolution);
     bool Refresh(u32 resolution);
     bool HasPictures() const;                     // if only substitutes
