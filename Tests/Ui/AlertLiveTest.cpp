@@ -25,6 +25,7 @@ struct Hand : COsWindow {
 
 TEST(Alert, EnterAnswersAndOpensNoPage) {
     TestDesk desk("dummy");
+    desk.Read();                                    // what earlier tests have left
     unsetenv("HOST_BATCH");
     OsUrlSetLanguage(0);
     setenv("PATH", "", 1);                          // no browser
