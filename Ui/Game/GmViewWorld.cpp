@@ -90,11 +90,9 @@ void OnScreenEffect(const ScreenEffectMsg& effect) {
         GmViewSetScreenEffect(effect.preset, effect.intensity);
 }
 
-void OnDeath(bool isDead) {
-    constexpr u32 deathSound = 265625;
+void ShowDeath(bool isDead) {
     constexpr GrColor black = 0xFF000000;
     GmCamSetRequest(GM_CAM_DEAD, isDead);
-    isDead ? GmWalkStopAutorun() : GmWalkReset();
     if (MsCliIsObserving())
         return;
     if (isDead) {
@@ -103,7 +101,21 @@ void OnDeath(bool isDead) {
     } else {
         OnScreenEffect(g_view.screenEffect);
     }
-    SndPlay(FileIdToName(isDead ? deathSound : GM_SOUND_REVIVAL), SND_BACKGROUND | SND_NO_HANDLE);
+}
+
+void OnDeath(bool isDead) {
+    constexpr u32 deathSound = 265625;
+    ShowDeath(isDead);
+    isDead ? GmWalkStopAutorun() : GmWalkReset();
+    if (!MsCliIsObserving())
+        SndPlay(FileIdToName(isDead ? deathSound : GM_SOUND_REVIVAL), SND_BACKGROUND | SND_NO_HANDLE);
+}
+
+// Another one may live or be dead, and so may the same one who is set down anew.
+void OnFollowed() {
+    const bool isDead = AgentViewGetStateFlags(AgentViewGetFocusAgent()) & AV_STATE_DEAD;
+    if (GmCamGetRequest(GM_CAM_DEAD) != isDead)
+        ShowDeath(isDead);
 }
 
 void OnCinematic(bool runs) {
@@ -150,6 +162,8 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          ShowPlate(AgentViewGetPlayerNumber(a.U32()));
          GmCamOnAgentAppeared(a.U32());
+         if (a.U32() == AgentViewGetFocusAgent())
+             OnFollowed();
      }},
     {UI_MSG_PLAYER_GROUP, [](FrameArg a, FrameArg) { ShowPlate(a.U32()); }},
     {UI_MSG_FLOAT_TEXT, Float<AtFloatRecord, AtFloatProc>},
@@ -187,9 +201,16 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
 
     // The camera
-    {UI_MSG_FOCUS_AGENT_CHANGED, [](FrameArg a, FrameArg) { GmCamSetFocusAgent(a.U32()); }},
+    {UI_MSG_FOCUS_AGENT_CHANGED,
+     [](FrameArg a, FrameArg) {
+         GmCamSetFocusAgent(a.U32());
+         OnFollowed();
+     }},
     {UI_MSG_FOCUS_POINT_CHANGED,
-     [](FrameArg a, FrameArg) { GmCamSetFocusMarker(a.Ref<const FocusPointMsg>().marker); }},
+     [](FrameArg a, FrameArg) {
+         GmCamSetFocusMarker(a.Ref<const FocusPointMsg>().marker);
+         OnFollowed();
+     }},
     {UI_MSG_GET_CAMERA_VIEW, [](FrameArg a, FrameArg) { a.Ref<CameraView>() = g_view.camera; }},
     {UI_MSG_FOCUS_DIED, [](FrameArg, FrameArg) { OnDeath(true); }},
     {UI_MSG_FOCUS_REVIVED, [](FrameArg, FrameArg) { OnDeath(false); }},

@@ -1,9 +1,11 @@
 #include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/PostProc.h"
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/GmCam.h"
 
@@ -104,6 +106,62 @@ TEST_F(Camera, FindsHimAgainWhenHeIsTakenAwayAndPutBack) {
     });
     Pass(1000);
     EXPECT_NEAR(View().target.x, elsewhere, 1);
+}
+
+TEST_F(Camera, ShowsDeathWhileTheOneWhoIsFollowedIsDead) {
+    constexpr u32 eyesOf = 173, lookAtMarker = 174, marker = 5, OWN = SERVER_OWN_AGENT, OTHER = SERVER_WARDEN;
+    net.Do(PostProcManagerInit);                // an option
+    EntersWorld();
+    Hears(MSG_MARKER, marker, 100.0f, 100.0f, 0, 0, 0, 0, u"");
+    Hears(MSG_AGENT_PLACE, OTHER, 0.0f, -60.0f, 0);     // where the camera sees much the same
+    const auto sees = [&](u32 agent) { Hears(eyesOf, agent, 0); };
+    const auto falls = [&](u32 agent) {
+        Hears(MSG_FIGHT_STATE, agent, COMBAT_DEAD);
+        Pass(2000);
+    };
+    const auto isSetDownAnew = [&](u32 state) {
+        Hears(MSG_AGENT_GOES, OWN);
+        Hears(MSG_FIGHT_STATE, OWN, state);
+        AtGameServer([](ServerLink& link) {
+            ServerAddAgent(link, OWN, AG_CHARACTER, CHAR_DEFINITION_PLAYER + SERVER_PLAYER, {}, SERVER_OWN_GROUP);
+        });
+    };
+    const struct {
+        const char* name;
+        std::function<void()> happens;
+        bool isDead;
+    } cases[] = {
+        {"raised by being set down anew", [&] { falls(OWN), isSetDownAnew(0); }, false},
+        {"set down dead", [&] { isSetDownAnew(COMBAT_DEAD); }, true},
+        {"sees how another one dies", [&] { sees(OTHER), falls(OTHER); }, true},
+        {"and sees himself again", [&] { sees(OTHER), falls(OTHER), sees(OWN); }, false},
+        {"sees one who has died before", [&] { falls(OTHER), sees(OTHER); }, true},
+        {"is dead and sees one who lives", [&] { falls(OWN), sees(OTHER); }, false},
+        {"is dead and sees himself again", [&] { falls(OWN), sees(OTHER), sees(OWN); }, true},
+        {"is dead and sees a place", [&] { falls(OWN), Hears(lookAtMarker, marker, 0); }, false},
+    };
+    const auto vividness = [&] {                // of the meadow around him
+        f32 colors = 0, light = 0;
+        const std::vector<u32> pixels = StageSnapshot(net.Window(), "CameraDeath");
+        for (size_t i = pixels.size() / 2; i < pixels.size() * 3 / 4; i += 7) {
+            const s32 green = pixels[i] >> 8 & 0xFF, blue = pixels[i] & 0xFF;
+            colors += f32(std::abs(green - blue));
+            light += f32(green);
+        }
+        return colors / light;
+    };
+    Pass(2000);
+    const f32 alive = vividness();
+    for (const auto& [name, happens, isDead] : cases) {
+        happens();
+        Pass(4000);
+        EXPECT_EQ(Ask([] { return GmCamGetRequest(GM_CAM_DEAD); }), isDead) << name;
+        EXPECT_EQ(vividness() < alive * 0.7f, isDead) << name;
+        for (u32 agent : {OWN, OTHER})
+            Hears(MSG_FIGHT_STATE, agent, 0);
+        sees(OWN);
+        Pass(2000);
+    }
 }
 
 }  // namespace
