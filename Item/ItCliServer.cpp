@@ -192,9 +192,7 @@ void OnGroundItem(const AgNotification& notification) {
     }
 }
 AgRecord CreateGroundItem(u32 agent, u32 kindWord) {
-    const u32 item = kindWord & 0xFFFFFFF;
-    if (!NeedItem(item))
-        return {};
+    const u32 item = kindWord & 0xFFFFFFF;              // it may be told later
     return {OnGroundItem, &(ItCliContext::Get().groundItems[agent] = item)};
 }
 const bool s_isRegistered = (AgRegisterKind(AG_ITEM, CreateGroundItem), true);
@@ -203,8 +201,8 @@ const bool s_isRegistered = (AgRegisterKind(AG_ITEM, CreateGroundItem), true);
 
 void ItCliOnItem(u32 item, u32 model, u32 type, u32 look, u32 color, u32 recipe, u32 profession, u32 flags, u32 value) {
     const bool wasKnown = FindItem(item);
-    if (StoreItem(item, model, type, look, color, recipe, profession, flags, value) && wasKnown)
-        TellChanged(item);
+    if (StoreItem(item, model, type, look, color, recipe, profession, flags, value))
+        wasKnown ? TellChanged(item) : RefreshOnGround(item);
 }
 void ItCliOnItemDetails(u32 item, u32 collectKey, u32 quantity, const char16_t* name, MsgRowList<u32> modifiers) {
     ChangeItem(item, [&](CItem& record) { StoreDetails(record, collectKey, quantity, name, modifiers); });

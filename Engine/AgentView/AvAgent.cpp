@@ -182,6 +182,8 @@ void CAgent::SetFlag(u32 flags, bool on) {
 }
 
 void CAgent::RefreshLabelMasks() {
+    if (FindAgent(agent) != this)
+        return;                                         // a label hangs on a figure that can be found
     SetFlag(VIEW_LABELLED, GetLabelMask() && CategoryTest(GetLabelMask()));
     SetFlag(VIEW_LABELLED_NEAR, GetNearLabelMask() && CategoryTest(GetNearLabelMask()));
 }

@@ -631,5 +631,5 @@ void AgentViewItemAttach(u32 agent, u32 holder) {
     Command(agent, &CItem::SetHolder, Find<CChar>(holder) ? holder : 0);
 }
 void AgentViewItemSetOwner(u32 agent, u32 owner) { Command(agent, &CItem::SetOwner, owner); }
-void AgentViewItemRefresh(u32 agent) { Command(agent, &CItem::BuildModel); }
+void AgentViewItemRefresh(u32 agent) { Command(agent, &CItem::Refresh); }
 u32  AgentViewItemGetList(u32 agent) { return Find<CItem>(agent) ? Find<CItem>(agent)->item : 0; }

@@ -49,8 +49,15 @@ CItem::CItem(u32 agent, u32 item) : CAgent(agent, KIND), item(item) {
     BuildModel();
     if (s_droppers.contains(agent))
         m_throw = ModelOfFile(AV_FILE_ITEM_DROP, Position());           // so that it has loaded by then
-    else
+    else if (ItCliItemExists(item))
         Appear(false);
+}
+
+void CItem::Refresh() {
+    BuildModel();
+    if (!s_droppers.contains(agent))
+        Appear(false);                                  // where it lies may be told before what it is
+    OnFocusChanged();
 }
 
 void CItem::BuildModel() {

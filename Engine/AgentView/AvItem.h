@@ -21,7 +21,7 @@ public:
     void OnFocusChanged() override;
 
     void Appear(bool isThrown);
-    void BuildModel();
+    void Refresh();                                     // something else is known of the item
     void SetOwner(u32 owner);
     void SetHolder(u32 holder);                         // 0: nobody
     u32  Holder() const { return m_holder; }
@@ -30,6 +30,7 @@ public:
 private:
     void OnModelComplete() override { BuildModel(); }
     Label GetLabel(bool withDescription) override;
+    void BuildModel();
     bool IsReserved() const;                            // for somebody else
     void EndThrow();
     void Land();

@@ -534,6 +534,28 @@ TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
     EXPECT_EQ(Heard(), "picked 9004");
 }
 
+TEST_F(Figures, LootHasItsNameInWhateverOrderItIsTold) {
+    constexpr u32 tonic = 100'947, first = 9101, second = 9102, third = 9103;
+    Do([] { AgentViewSetLabelMask(AV_KIND_ITEM); });
+    player.AtGameServer([&](ServerLink& link) {
+        ServerSendItem(link, first, {.name = tonic, .info = {.model = THING_BAG, .type = 9}, .quantity = 5});
+        ServerAddAgent(link, first, AG_ITEM, first, {40, 90}, 0);
+        ServerAddAgent(link, second, AG_ITEM, second, {-40, 90}, 0);
+        ServerSendItem(link, second, {.name = tonic, .info = {.model = THING_BAG, .type = 9}, .quantity = 3});
+        ServerAddAgent(link, third, AG_ITEM, third, {0, 90}, 0);
+        link.Send(MSG_ITEM_BRIEFLY, third, THING_BAG, 9, 0, 0, 0, 0, 0, 0);
+    });
+    EXPECT_TRUE(player.Sees("5 Nettle Tonics"));
+    EXPECT_TRUE(player.Sees("3 Nettle Tonics")) << "where it lies was told before what it is";
+    player.Hears(MSG_ITEM_QUANTITY, first, 9);
+    EXPECT_TRUE(player.Sees("9 Nettle Tonics"));
+    Do([] {
+        std::vector<u32> lying;
+        AgentViewCollectAgents(AV_KIND_ITEM, lying);
+        EXPECT_EQ(lying, (Agents{first, second, third}));
+    });
+}
+
 TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
     const auto shows = [](const char* text) { return Draws(text); };
     Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
