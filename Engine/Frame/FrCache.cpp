@@ -3,6 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrDev.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace {
@@ -73,10 +74,18 @@ void SortByLevel(u32 highest) {
 void MakeOrder() {
     Cache& cache = State();
     cache.order.clear();
+    std::vector<CFrame*> windows;
+    for (CFrame& window : FrWindows()) {
+        windows.push_back(&window);
+        // A window's own ones, such as a question, stay above it when it is activated.
+        std::ranges::stable_partition(windows, [&](const CFrame* other) {
+            return other == &window || !FrContains(window, other);
+        });
+    }
     u32 highest = Visit(FrRoot(), 0);
-    for (CFrame& window : FrWindows())
-        if (FrIsVisible(window))
-            highest = std::max(highest, Visit(window, highest + 1));
+    for (CFrame* window : windows)
+        if (FrIsVisible(*window))
+            highest = std::max(highest, Visit(*window, highest + 1));
     SortByLevel(highest);
     cache.orderValid = true;
 }

@@ -114,6 +114,11 @@ TEST_F(FrContent, IsDrawnFromTheLowestToTheTopmost) {
     EXPECT_EQ(Order(), "10 20 12 22 23 30 40");
     After([&] { FrameActivate(window); });
     EXPECT_EQ(Order(), "10 20 12 22 23 40 30");
+    HFrame question = 0;
+    After([&] { question = Make(35, FRAME_STYLE_WINDOW, window); });
+    After([&] { FrameActivate(window); });
+    EXPECT_EQ(Order(), "10 20 12 22 23 40 30 35") << "a window's own ones stay above it";
+    After([&] { FrameDestroy(question); });
     After([&] { FrameSetPriority(a, 1); });                                 // with all that it holds
     EXPECT_EQ(Order(), "20 22 23 10 12 40 30");
     After([&] { FrameSetHideWithUi(b, false); FrameShowUi(false); });
