@@ -109,7 +109,7 @@ bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
     return next < end;
 }
 
-bool UiScreenSave(const char16_t* path) {
+bool UiScreenSave(char16_t (&path)[OsPathMax]) {
     const ImgSize size = {GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
     if (!size.width || !size.height)
         return false;
@@ -118,9 +118,8 @@ bool UiScreenSave(const char16_t* path) {
         return false;
     if (!ParamGetFlag(ParamBmp) && GrImageSaveFile(path, picture.get(), nullptr, IMG_XRGB_8888, size, 1))
         return true;
-    char16_t bitmapPath[OsPathMax];
-    PathSetExt(bitmapPath, path, u".bmp", OsPathMax);
+    PathSetExt(path, path, u".bmp", OsPathMax);
     const std::unique_ptr<u8*, decltype(&MemFree)> bitmap(ImgMemAlloc(IMG_RGB_888, size, 1, nullptr), MemFree);
     GrImageBlt(bitmap.get(), nullptr, IMG_RGB_888, picture.get(), nullptr, IMG_XRGB_8888, size, 1, 0);
-    return GrImageSaveFile(bitmapPath, bitmap.get(), nullptr, IMG_RGB_888, size, 1);
+    return GrImageSaveFile(path, bitmap.get(), nullptr, IMG_RGB_888, size, 1);
 }

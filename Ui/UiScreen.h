@@ -8,4 +8,4 @@ void UiScreenArm(bool withInterface);             // before a picture is drawn
 void UiScreenTake();                              // after it
 
 bool UiScreenMakePath(char16_t (&path)[260]);     // of the next one; false when there is no room
-bool UiScreenSave(const char16_t* path);
+bool UiScreenSave(char16_t (&path)[260]);         // with another extension when it becomes a bitmap

@@ -1,5 +1,7 @@
 #include "Ui/UiScreen.h"
+#include "Base/Platform/Param.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Ui/Player.h"
 
 #include <filesystem>
 
@@ -34,4 +36,15 @@ TEST(UiScreen, EachPictureGetsTheNextNumber) {
     for (int i = 1; i < 999; ++i)
         keep(("tv" + std::to_string(1000 + i).substr(1) + ".jpg").c_str());
     EXPECT_EQ(Next(), "none");
+}
+
+TEST(UiScreen, TheChatNamesTheFileThatWasWritten) {
+    Player player;
+    player.EntersWorld();
+    for (const char* extension : {"jpg", "bmp"}) {
+        player.net.Do([=] { ParamSetFlag(ParamBmp, extension[0] == 'b'); });
+        player.Presses(EvtKeyPrintScreen);
+        EXPECT_TRUE(player.Sees(std::string(".") + extension)) << Drawn();
+    }
+    player.net.Do([] { ParamSetFlag(ParamBmp, false); });
 }
