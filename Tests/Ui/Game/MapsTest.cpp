@@ -27,6 +27,7 @@
 #include "Ui/Game/Map/GmMapTagRules.h"
 #include "Ui/Game/Observe/Atn.h"
 #include "Ui/Game/Quest/QuestPages.h"
+#include "Ui/Game/Quest/Score.h"
 
 #include <map>
 #include <random>
@@ -607,6 +608,30 @@ TEST(Scores, ABoxShowsItsTimerInThePlaceOfAName) {
     shows(Plain(u"Otters").c_str());
     EXPECT_TRUE(player.Sees("Otters"));
     EXPECT_FALSE(Draws("\"00:00\""));
+}
+
+TEST(Scores, StayInTheirBoxBelowALongName) {
+    constexpr u32 box = 1, framed = 4, icon = 1;
+    Player player;
+    player.EntersWorld();
+    player.net.Do([] {
+        MsCliOnScoreBox(box, framed, 0, Plain(u"Honourable Brotherhood of Wandering Larks").c_str(), ~0u,
+                        Plain(u"17").c_str(), ~0u, icon, 1);
+    });
+    EXPECT_TRUE(player.Sees("\"17\""));
+    f32 bottom = 0;
+    player.net.Do([&] {
+        HFrame frame = GmViewChildFrame(GM_CHILD_MISSION_STATUS);
+        for (u32 child : {0u, 0u, box})
+            frame = FrameGetChild(frame, child);
+        bottom = FrameMapPoint(frame, {0, 0}, 0).y;
+    });
+    FrameRect at = {};
+    for (const std::string& line : DrawnLines())
+        if (line.find(StrFormat("@%u", SCORE_FILE_ICONS)) != line.npos)
+            std::istringstream(line) >> at.left >> at.bottom >> at.right >> at.top;
+    EXPECT_GE(at.bottom, bottom);
+    EXPECT_GT(at.top, at.bottom + 20);
 }
 
 TEST(MapsAndLists, NoMessageEndsThem) {

@@ -35,7 +35,7 @@ public:
         if (!HasIcon(m_icon) || !UiIsBuilding(content, layer))
             return;
         UiMesh mesh;
-        mesh.AddRect({m_iconAt.x, m_iconAt.y, m_iconAt.x + ICON, m_iconAt.y + ICON},
+        mesh.AddRect(m_iconAt,
                      UiTexels(Vec2{f32(m_icon % columns), f32(m_icon / columns)} * ICON, {ICON, ICON}, {512, 128}));
         mesh.Draw(frame, m_materials.Tinted(SCORE_FILE_ICONS, m_team), layer);
     }
@@ -86,7 +86,7 @@ private:
         if (placer.Place(Child(CHILD_CAPTION), UiPlacer::STACK_WIDE).height > 0)
             placer.Gap(MARGINS_TOP, 4);
         const FrameRect room = placer.left;
-        const f32 icon = HasIcon(m_icon) ? ICON : 0;
+        const f32 icon = HasIcon(m_icon) ? std::clamp(room.Height(), 0.f, ICON) : 0;     // less below a long caption
         HFrame line = Child(Child(CHILD_NAME) ? CHILD_NAME : CHILD_TIMER);
         const FrameSize text = line ? FrameGetDesiredSize(line, {std::max(room.Width() - icon, 0.f), room.Height()})
                                     : FrameSize{};
@@ -98,7 +98,8 @@ private:
         for (HFrame child : {line, Child(CHILD_FLASH)})
             if (child)
                 FrameSetRect(child, at, text);
-        m_iconAt = {at.x + text.width, room.top - (height + icon) / 2};
+        const FramePoint corner = {at.x + text.width, room.top - (height + icon) / 2};
+        m_iconAt = {corner.x, corner.y, corner.x + icon, corner.y + icon};
         FrameInvalidate(frame);
     }
 
@@ -106,7 +107,7 @@ private:
     u32 m_seconds = 0;
     std::u16string m_name;                        // coded
     u32 m_icon = 0, m_team = 0;
-    FramePoint m_iconAt;
+    FrameRect m_iconAt;
     UiMaterialSet m_materials;
 };
 intptr_t ScoreBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CScoreBox>(msg, a, b); }
