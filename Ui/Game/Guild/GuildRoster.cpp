@@ -156,8 +156,13 @@ public:
         for (u32 id : {NAME, STATUS})
             UiStyleText(AddLine(id, nullptr), UI_FONT_BODY, {}, FONT_SHADOW);
         FrameSetTooltip(frame, 0, DetailProc, &m_id, sizeof m_id);
+        Refresh();
     }
     void OnGetInsets(FrameRect& insets) override { insets = {GUILD_INDENT, 2, 4, 2}; }
+    void OnMeasure(const FrameMeasureMsg& measure) override {
+        constexpr f32 menuHeight = 16;
+        *measure.size = {measure.width, std::max(FrameGetFontHeight(Child(NAME)), menuHeight)};
+    }
     void OnLayout(const FramePlacedMsg& placed) override { VnItemPlaceTooltip(frame, placed); }
     void OnMouseDown(const FrameMouseMsg& press) override {
         if (press.button == EvtButtonLeft && press.doubleClick)
@@ -281,6 +286,23 @@ private:
 
     void Fill() {
         constexpr f32 refreshSeconds = 60;          // for the times since members were seen
+        CtlForEachChild(ListIn(LIST), [](HFrame row) {
+            if (FrameHasProc(row, MemberProc))
+                FrameSendMessage(row, ROW_REFRESH);
+        });
+        SetRows();
+        GuildShowTabard(Child(TABARD), GuCliGetOwnGuildIndex());
+        FrameSetTimer(frame, 0, refreshSeconds);
+    }
+
+    // Of another member only the place concerns the others, and there may be a thousand.
+    void OnMemberChanged(FrameArg a) {
+        if (const HFrame row = UiListFindRow(ListIn(LIST), MemberProc, a.Ref<const GuildMemberMsg>().member->id))
+            FrameSendMessage(row, ROW_REFRESH);
+        SetRows();
+    }
+
+    void SetRows() {
         std::map<u32, Members> byRank;
         for (u32 cursor = 0; const GuildMember* member = GuCliNextMember(cursor);)
             byRank[member->rank].push_back(member);
@@ -299,19 +321,13 @@ private:
             for (const GuildMember* member : members)
                 rows.push_back({MemberProc, member->id, IsOpen(group)});
         }
-        const HFrame list = ListIn(LIST);
-        UiListSetRows(list, rows);
-        CtlForEachChild(list, [](HFrame row) {
-            if (FrameHasProc(row, MemberProc))
-                FrameSendMessage(row, ROW_REFRESH);
-        });
-        GuildShowTabard(Child(TABARD), GuCliGetOwnGuildIndex());
-        FrameSetTimer(frame, 0, refreshSeconds);
+        UiListSetRows(ListIn(LIST), rows);
     }
 
 public:
     static constexpr UiMessage<CRoster> MESSAGES[] = {
-        UI_MSG_GUILD_MEMBER_ADDED, UI_MSG_GUILD_MEMBER_REMOVED, UI_MSG_GUILD_MEMBER_CHANGED,
+        {UI_MSG_GUILD_MEMBER_CHANGED, &CRoster::OnMemberChanged},
+        UI_MSG_GUILD_MEMBER_ADDED, {UI_MSG_GUILD_MEMBER_REMOVED, &CRoster::SetRows},
         UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_LEVEL_CHANGED,
         {UI_MSG_GUILD_RECORD_CHANGED, &CRoster::Fill},
     };
