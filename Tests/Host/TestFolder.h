@@ -11,8 +11,10 @@
 class TestFolder {
 public:
     TestFolder() {
-        char name[] = "/tmp/tv-test-XXXXXX";
-        native = mkdtemp(name);
+        // What a death test starts ends without clearing up. Its folder lies in this one, which TMPDIR names to it.
+        static const std::string first = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "/tmp";
+        native = first + "/tv-test-XXXXXX";
+        mkdtemp(native.data());
         for (const char* variable : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_RUNTIME_DIR", "TMPDIR"})
             setenv(variable, native.c_str(), 1);
     }

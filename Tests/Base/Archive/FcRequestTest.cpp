@@ -526,6 +526,7 @@ TEST(FcRequest, HangsUpWhenTheServerBreaksTheProtocol) {
 }
 
 TEST(FcRequestDeathTest, SaysThatTheDiskIsFull) {
+    const TestFolder takesTheCacheAlong;
     EXPECT_EXIT({
         Cache cache({.files = {{20'001, 30'001, MakeBytes(100'000, true)}}, .listVersion = NEW_LIST});
         HostTestDiskFull(true);

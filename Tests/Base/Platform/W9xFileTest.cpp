@@ -102,8 +102,8 @@ TEST(ExeIoFile, AFailedReadIsReportedAndKept) {
 }
 
 TEST(ExeIoFileDeathTest, AFullDiskEndsTheProgram) {
+    const TestFolder folder;
     EXPECT_EXIT({
-        const TestFolder folder;
         u32 result;
         W9xFileObject* file =
             ExeIoFileOpen(folder.Path(u"f").c_str(), Note, result, ExeIoOpenWrite, nullptr, nullptr, nullptr);
