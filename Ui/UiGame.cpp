@@ -391,13 +391,10 @@ private:
 
     // The screens before the game
 
-    // With a password on the command line, and account and character there or remembered, nobody needs to type.
+    // With a password on the command line, and the account there or remembered, nobody needs to type.
     void LogInAtOnce() {
-        const auto isKnown = [](ParamString option, PrString remembered) {
-            return *ParamGetString(option) || *PrGetString(remembered);
-        };
         const char16_t* password = ParamGetString(ParamPassword);
-        if (*password && isKnown(ParamEmail, PrStringEmail) && isKnown(ParamCharacter, PrStringSecurityCharacterName))
+        if (*password && (*ParamGetString(ParamEmail) || *PrGetString(PrStringEmail)))
             Send(CHILD_PREGAME, UI_PREGAME_SUBMIT, password);
     }
     void ShowPregame(bool withLogin) {

@@ -100,7 +100,7 @@ TEST(LoginScreen, ADoubleClickOpensOrClosesTheNewsOnce) {
 }
 
 TEST(LoginScreen, TheCommandLineCanLogIn) {
-    ParamParse(u"-email ann@practice -password secret77 -character \"Ada Practice\"");
+    ParamParse(u"-email ann@practice -password secret77");
     Player player;
     EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
     ParamParse(u"");
