@@ -1,5 +1,7 @@
 #include "Net/Msg/MsgProtocol.h"
 
+#include "Base/rtl/Str.h"
+
 #include <mutex>
 
 class MsgProtocol final : public CRefObject {
@@ -48,7 +50,8 @@ u32 Add(std::vector<Entry>& table, std::span<const Entry> entries, u32 areaLimit
         const u32 code = entry.format.words[0];
         if (code >= table.size())
             table.resize(code + 1);
-        ASSERT(!table[code].format.count);      // each code has one message
+        if (table[code].format.count)
+            FATAL(StrFormat("Two messages have the code %u", code).c_str());
         table[code] = entry;
     }
     return largest;

@@ -151,4 +151,6 @@ TEST_F(MsgCodeDeathTest, TheProgramSendsWhatIsDescribed) {
     EXPECT_EXIT(MsgEncodeRecord(format, record, 16, out), testing::ExitedWithCode(1), "");
     EXPECT_EXIT(MsgProtocolGetSendEntry(*protocol, 77), testing::ExitedWithCode(1), "");
     EXPECT_EXIT(MsgProtocolRegister(PROTOCOL, 0, {}), testing::ExitedWithCode(1), "");     // it is in use
+    EXPECT_EXIT(MsgProtocolRegister(PROTOCOL + 1, 0, {{}, std::array{Receive[0], Receive[0]}}),
+                testing::ExitedWithCode(1), "code 1");
 }
