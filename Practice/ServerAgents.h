@@ -58,6 +58,7 @@ struct ServerVisit {
 struct ServerCompany {
     bool hasHireling = false;
     std::set<u32> players;                                  // by their numbers
+    std::map<std::u16string, u32> invited;                  // to the guild, each with his rank
     bool isHarsh = false;                                   // the party's mode
 };
 

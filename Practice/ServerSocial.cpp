@@ -20,7 +20,7 @@
 
 namespace {
 
-enum Text : u32 { FAREWELL = 100'829, HIRELING_NAME = 100'910, FOUNDED, JOINED, NOT_HERE = 100'931 };
+enum Text : u32 { FAREWELL = 100'829, HIRELING_NAME = 100'910, FOUNDED, JOINED, NOT_HERE = 100'931, NO_TRADE = 101'329 };
 enum HirelingText : u32 { HIRELING_OFFER = 101'240, HIRELING_HIRE, HIRELING_IS_HIRED, HIRELING_NO_ROOM };
 
 constexpr u32 HIRELING_PROFESSION = 1, HIRELING_LEVEL = 8;
@@ -153,6 +153,11 @@ void SendParty(ServerLink& link) {
     }
 }
 
+void SendInvited(ServerLink& link, const std::u16string& name) {
+    link.Send(MSG_GUILD_MEMBER, name.c_str(), u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30,
+              u32(FRIEND_OFFLINE), 0, link.company.invited[name]);
+}
+
 void SendGuild(ServerLink& link, const char16_t* player) {
     constexpr u32 region = 0, rating = 1000, none = 0;
     constexpr GuildTabard cape = {0x87, 0x84, 0x3F, 1, 6, 12, 0};
@@ -173,6 +178,8 @@ void SendGuild(ServerLink& link, const char16_t* player) {
     for (const auto& one : members)
         link.Send(MSG_GUILD_MEMBER, one.name, u"", members[0].name, u"", one.minutesOffline, FOUNDING_DAY, one.status,
                   none, one.rank);
+    for (const auto& [name, rank] : link.company.invited)
+        SendInvited(link, name);
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
@@ -207,7 +214,7 @@ void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name) {
 }
 
 bool ServerSocialAnswer(ServerLink& link, const u32* record) {
-    constexpr u32 done = 0, notAvailable = 11;
+    constexpr u32 done = 0, notAvailable = 11, invitationPrice = 100;
     switch (record[0]) {
     case PyMsgSendAddHenchman.MsgCode:
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
@@ -248,16 +255,21 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         link.Send(MSG_ASKS_NO_LONGER, record[1], OWN_LISTING);
         return link.Send(MSG_ASKS_NO_LONGER, OWN_LISTING, record[1]), true;
     case PyMsgSendSearchChange.MsgCode: return link.Send(MSG_LISTING_WANTS, OWN_LISTING, record[1], 0), true;
+    case ASK_BEGIN_TRADE:
+        if (const Seeker* who = FindSeeker(record[1]))
+            ServerWrite(link, CHAT_NOTICE, ServerLiteral(who->name, NO_TRADE));
+        return true;
     case GuMsgSendInvite.MsgCode: {
         const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
-        if (kind == GUILD_INVITE_ALLIANCE)
+        if (kind == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, invitationPrice))
             return link.Send(MSG_GUILD_ANSWER, serial, notAvailable), true;
-        link.Send(MSG_GUILD_MEMBER, name, u"", link.world.player.name, u"", 0, FOUNDING_DAY + 30, u32(FRIEND_OFFLINE),
-                  0, u32(kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED));
+        link.company.invited[name] = kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
+        SendInvited(link, name);
         return link.Send(MSG_GUILD_ANSWER, serial, done), true;
     }
     case GuMsgSendRemoveMember.MsgCode: {
         const auto [serial, name] = GuMsgSendRemoveMember.Take(record);
+        link.company.invited.erase(name);
         link.Send(MSG_MEMBER_LEAVES, name);
         return link.Send(MSG_GUILD_ANSWER, serial, done), true;
     }

@@ -14,6 +14,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
+#include "Item/ItCli.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerCodes.h"
@@ -28,6 +29,7 @@
 #include "Ui/Game/Compass/Compass.h"
 #include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmView.h"
+#include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Vendor/VnFrame.h"
@@ -164,9 +166,22 @@ TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
     player.Clicks("\"Sorrel Finch, 12 Healer\"");
     player.Clicks("\"Accept\"");
     EXPECT_TRUE(player.Sees("Party (3/"));
-    player.net.Do([] { PyCliSetPartyMode(true); });
+    player.net.Do([] {
+        PyCliSetPartyMode(true);
+        GuCliRequestInviteMember(u"Ida Corrin", 1);
+    });
+    EXPECT_TRUE(player.Until([] { return ItCliGetGoldCharacter() == 1150; })) << "the window says that it costs 100";
     player.Travels(SERVER_MEADOW);
+    EXPECT_TRUE(player.Until([] {
+        u32 cursor = 0;
+        while (const GuildMember* member = GuCliNextMember(cursor))
+            if (!StrCompareNW(member->name, u"Ida Corrin"))
+                return member->rank == GUILD_RANK_INVITED;
+        return false;
+    }));
     EXPECT_TRUE(player.Sees("\"Sorrel Finch\""));
+    player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRADE_WANTED, 120u); });
+    EXPECT_TRUE(player.Sees("Sorrel Finch has nothing to trade"));
     EXPECT_TRUE(player.Sees("\"Odo Brackle\""));
     EXPECT_TRUE(player.Until([] { return AgExists(SERVER_HIRELING) && PyCliGetPartyMode(); }));
     player.Picture("Company");
