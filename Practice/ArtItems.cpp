@@ -105,34 +105,34 @@ void Shield(Pen& p) {
     p.Dot(STEEL, {26, 32}, 6);
 }
 void Chest(Pen& p) {
-    p.Path(LINEN, {{7, 38}, {11, 20}, {20, 15}}, 8);
-    p.Path(LINEN, {{45, 38}, {41, 20}, {32, 15}}, 8);
-    p.Shape(LINEN, {{16, 12}, {36, 12}, {38, 54}, {14, 54}});
+    p.Path(ARMOR_CLOTH, {{7, 38}, {11, 20}, {20, 15}}, 8);
+    p.Path(ARMOR_CLOTH, {{45, 38}, {41, 20}, {32, 15}}, 8);
+    p.Shape(ARMOR_CLOTH, {{16, 12}, {36, 12}, {38, 54}, {14, 54}});
     p.Shape(DARK, {{21, 11.5f}, {31, 11.5f}, {26, 21}});
     p.Box(WOOD, {14, 41}, {38, 46});
 }
 void Legs(Pen& p) {
-    p.Shape(LINEN, {{14, 12}, {28, 12}, {22, 56}, {11, 56}});
-    p.Shape(LINEN, {{24, 12}, {38, 12}, {41, 56}, {30, 56}});
+    p.Shape(ARMOR_CLOTH, {{14, 12}, {28, 12}, {22, 56}, {11, 56}});
+    p.Shape(ARMOR_CLOTH, {{24, 12}, {38, 12}, {41, 56}, {30, 56}});
     p.Box(WOOD, {13, 10}, {39, 16}, 1);
 }
 void Boots(Pen& p) {
-    p.Box(LINEN, {13, 14}, {29, 48}, 2);
-    p.Box(LINEN, {13, 38}, {44, 51}, 6);
+    p.Box(ARMOR_CLOTH, {13, 14}, {29, 48}, 2);
+    p.Box(ARMOR_CLOTH, {13, 38}, {44, 51}, 6);
     p.Box(WOOD, {11, 12}, {31, 19}, 2);
     p.Box(WOOD, {12, 49}, {45, 53}, 1);
 }
 void Gloves(Pen& p) {
     for (f32 i = 0; i < 4; ++i)
-        p.Line(LINEN, {18 + 6 * i, 32}, {17 + 6.8f * i, 14 + 2 * std::abs(i - 1.3f)}, 5);
-    p.Line(LINEN, {18, 40}, {9, 30}, 5.5f);
-    p.Box(LINEN, {15, 28}, {39, 48}, 5);
+        p.Line(ARMOR_CLOTH, {18 + 6 * i, 32}, {17 + 6.8f * i, 14 + 2 * std::abs(i - 1.3f)}, 5);
+    p.Line(ARMOR_CLOTH, {18, 40}, {9, 30}, 5.5f);
+    p.Box(ARMOR_CLOTH, {15, 28}, {39, 48}, 5);
     p.Box(WOOD, {15, 46}, {39, 55}, 2);
 }
 void Helm(Pen& p) {
-    p.Box(STEEL, {11, 14}, {41, 46}, 14);
-    p.Box(STEEL, {11, 30}, {21, 52}, 2);
-    p.Box(STEEL, {31, 30}, {41, 52}, 2);
+    p.Box(ARMOR_CLOTH, {11, 14}, {41, 46}, 14);
+    p.Box(ARMOR_CLOTH, {11, 30}, {21, 52}, 2);
+    p.Box(ARMOR_CLOTH, {31, 30}, {41, 52}, 2);
     p.Box(WOOD, {10, 28}, {42, 33}, 2);
 }
 void Hat(Pen& p) {
@@ -191,9 +191,9 @@ void Gem(Pen& p) {
     p.Shape(0x9860D0, {{16, 20}, {36, 20}, {44, 31}, {26, 52}, {8, 31}});
     p.Shape(0xC8A0F0, {{19, 22}, {33, 22}, {38, 30}, {14, 30}});
 }
-void Notebook(Pen& p) {
+void Book(Pen& p, u32 cover) {
     p.Box(PALE, {14, 15}, {43, 53}, 2);
-    p.Box(0x7C4028, {10, 11}, {40, 50}, 3);
+    p.Box(cover, {10, 11}, {40, 50}, 3);
     p.Line(LINEN, {20, 23}, {32, 23}, 3);
 }
 void Coins(Pen& p) {
@@ -480,7 +480,7 @@ void AddItems(std::vector<ContentFile>& files) {
     const Item items[] = {
         {ITEM_MODEL_BACKPACK, LEATHER, Backpack},
         {ITEM_MODEL_POUCH, LEATHER, Pouch},
-        {ITEM_MODEL_TONIC, 0x58B060, [](Pen& p) { Flask(p, 0x58B060); }},
+        {ITEM_MODEL_TONIC, 0xD8A030, [](Pen& p) { Flask(p, 0xD8A030); }},
         {ITEM_MODEL_DYE, RED, [](Pen& p) { Flask(p, RED); }, [](Pen& p) { p.Dot(PALE, {26, 41}, 12.5f); }},
         {ITEM_MODEL_KIT, STEEL, Kit},
         {ITEM_MODEL_TIMBER, WOOD, Timber},
@@ -488,7 +488,9 @@ void AddItems(std::vector<ContentFile>& files) {
         {ITEM_MODEL_INGOT, STEEL, Ingot},
         {ITEM_MODEL_FEATHER, 0x78B4C8, Feather},
         {ITEM_MODEL_GEM, 0x9860D0, Gem},
-        {ITEM_MODEL_BOOK, 0x7C4028, Notebook},
+        {ITEM_MODEL_BOOK, LEATHER, [](Pen& p) { Book(p, 0x7C4028); }},
+        {ITEM_MODEL_ALBUM, LEATHER, [](Pen& p) { Book(p, 0x3C6848); }},
+        {ITEM_MODEL_PRIMER, LEATHER, [](Pen& p) { Book(p, 0x3C5C8C); }},
         {ITEM_MODEL_GOLD, GOLD, Coins},
         {ITEM_MODEL_EDGE, STEEL, Edge},
         {ITEM_MODEL_LOUPE, GOLD, Loupe},

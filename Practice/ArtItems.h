@@ -9,8 +9,10 @@ enum PracticeItemFile : u32 {
     ITEM_MODEL_MOONLIT = THING_MOONLIT_BLADE,
     ITEM_MODEL_BACKPACK = 916'004, ITEM_MODEL_POUCH, ITEM_MODEL_TONIC, ITEM_MODEL_DYE, ITEM_MODEL_KIT,
     ITEM_MODEL_TIMBER, ITEM_MODEL_CLOTH, ITEM_MODEL_INGOT, ITEM_MODEL_FEATHER, ITEM_MODEL_GEM, ITEM_MODEL_BOOK,
-    ITEM_MODEL_GOLD, ITEM_MODEL_EDGE, ITEM_MODEL_LOUPE,
+    ITEM_MODEL_GOLD, ITEM_MODEL_EDGE, ITEM_MODEL_LOUPE, ITEM_MODEL_ALBUM, ITEM_MODEL_PRIMER,
 };
+constexpr u32 ARMOR_CLOTH = 0xA04830;               // red, which is what the dyes are made for
+
 void ContentAddItemArt(std::vector<ContentFile>& files);
 
 // Gives the model file of a piece of armour its icon.

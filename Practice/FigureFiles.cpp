@@ -22,8 +22,7 @@ constexpr u32 FIRST_ITEM_TYPE = 14;
 constexpr FigurePart BODY_PARTS[] = {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet};
 constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
 
-// Each profession has a trim of its own. The cloth is red, which is what the dyes are made for.
-constexpr u32 CLOTH = 0xA04830;
+// Each profession has a trim of its own.
 constexpr u32 TRIMS[PROFESSIONS - 1] = {0x5A3A28, 0x4A3420, 0xB8A468, 0x282C28, 0x302040,
                                         0x503018, 0x38383E, 0x4C2C20, 0x3C5C60, 0x8C7C3C};
 
@@ -138,7 +137,8 @@ std::vector<Piece> MakePieces(Factory& factory) {
             piece.type = ARMOR_TYPES[i];
             piece.profession = profession;
             for (u32 sex = 0; sex < SEXES; ++sex)
-                factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = CLOTH, .trim = TRIMS[profession - 1]}, true);
+                factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]},
+                             true);
         }
     addHeads({2, 3});
     constexpr u32 capeType = 9;
@@ -151,7 +151,8 @@ std::vector<Piece> MakePieces(Factory& factory) {
         piece.type = helmType;
         piece.profession = profession;
         for (u32 sex = 0; sex < SEXES; ++sex)
-            factory.Fill(piece, FigurePart::Helm, {.sex = sex, .cloth = CLOTH, .trim = TRIMS[profession - 1]}, true);
+            factory.Fill(piece, FigurePart::Helm, {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]},
+                         true);
     }
     return pieces;
 }

@@ -237,7 +237,7 @@ ServerItem ServerGetNotebook() {
 }
 
 ServerItem ServerGetAlbum() {
-    return {.name = ALBUM_NAME, .info = {ITEM_MODEL_BOOK, ITEM_TYPE_BOOK, 0, 0, 25, ITEM_BOUND | ITEM_USABLE},
+    return {.name = ALBUM_NAME, .info = {ITEM_MODEL_ALBUM, ITEM_TYPE_BOOK, 0, 0, 25, ITEM_BOUND | ITEM_USABLE},
             .modifier = ItemClient::MODIFIER_BOOK_KIND << 20 | ALBUM_KIND << 8};
 }
 

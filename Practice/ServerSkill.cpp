@@ -279,6 +279,7 @@ void SendStandings(ServerLink& link) {
               ServerBuild().rewardPoints, build.skillPoints, build.earnedSkillPoints);
     for (u32 code = 235; code <= 238; ++code)
         link.Send(code, mostFaction);
+    link.Send(MSG_TOURNAMENTS, u"", 0, 0, 0, 0, 0, 0);
     link.Send(MSG_MORALE, OWN, morale);
     link.Send(MSG_TITLE_RANK, TITLE_TRACK, 0, 1, ServerCoded(TRACK_NAME).c_str());
     link.Send(MSG_TITLE_RANK, TITLE_TRACK + 1, 0, 2, ServerCoded(NEXT_TRACK_NAME).c_str());
@@ -385,8 +386,12 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
 
 void ServerSkillEnterHero(ServerLink& link, u32 agent, u32 profession) {
     ServerBuild& build = Build(link, agent);
-    if (build.primary != profession)
+    if (build.primary != profession) {
+        constexpr u32 costsMostPoints = 8;          // else he would ask at each arrival that they are spent
+        u32 cursor = 0;
         Begin(build = {}, profession, 1);
+        build.ranks[ConstAttribNextOfProfession(profession, cursor)] = costsMostPoints;
+    }
     SendBuild(link, agent);
 }
 

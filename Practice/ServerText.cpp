@@ -80,6 +80,7 @@ constexpr Name GAME_SENDS[] = {
     {MSG_AGENT_SPEED, "agent's speed"}, {MSG_RUN_SPEED, "speed of running"},
     {MSG_AGENT_PLACE, "agent's place"}, {MSG_AGENT_TURNS, "agent turns"}, {MSG_CALLED_TARGET, "called target"},
     {MSG_ATTACK_TIME, "time of an attack"}, {MSG_RANK_CHANGED, "rank was changed"},
+    {MSG_TOURNAMENTS, "won in tournaments"},
     {MSG_ATTRIBUTES_BEGIN, "attributes begin"}, {MSG_FREE_POINTS, "free points"}, {MSG_ALL_RANKS, "all ranks"},
     {MSG_RANK, "rank"}, {MSG_AGENT_LEAVES, "agent leaves"}, {MSG_EFFECT_KEPT_UP, "keeps up an effect"},
     {MSG_EFFECT_LET_GO, "and no longer"}, {MSG_LASTING_EFFECT, "lasting effect"},
