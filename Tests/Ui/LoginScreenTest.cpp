@@ -82,6 +82,25 @@ TEST(LoginScreen, AnotherEnterAnswersNothingThatNobodyHasRead) {
     }
 }
 
+TEST(LoginScreen, AfterANewAddressTheKeyboardIsInTheLogin) {
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.Types(u"mail@practice");
+    player.Presses(EvtKeyTab);
+    player.Types(u"secret77");
+    player.Presses(EvtKeyEnter);
+    player.Clicks("\"Change the address");
+    ASSERT_TRUE(player.Sees("\"New address again\""));
+    for (const char16_t* field : {u"ann@practice.org", u"ann@practice.org", u"secret77"}) {
+        player.Types(field);
+        player.Presses(field[0] == u's' ? EvtKeyEnter : EvtKeyTab);
+    }
+    ASSERT_TRUE(player.Sees("is now called"));
+    player.Clicks("\"OK\"");
+    player.Types(u"ann@practice");
+    EXPECT_TRUE(player.Sees("\"ann@practice\"")) << Drawn();
+}
+
 TEST(LoginScreen, EscapeLeavesTheKeyboardInItsField) {
     Player player;
     ASSERT_TRUE(player.Sees("\"Account\""));

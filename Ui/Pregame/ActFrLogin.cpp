@@ -123,6 +123,7 @@ public:
                 FrameBroadcastMessage(UI_EVENT_OPTIONS);
             return;
         case CHILD_MAIL_SENT: return Continue();
+        case CHILD_NAME_CHANGED: return ShowLogin();
         case CHILD_WRONG_ANSWER:
             Close(DIALOG_MATRIX_CARD);
             return Abandon();
