@@ -110,7 +110,7 @@ void ServerFightEnter(ServerLink& link) {
         return;
     ServerAddCharacter(link, {FOE, FOE_NAME, FIGURE_SPIRIT_FILE, FOE_HOME, 0, SERVER_FOE_GROUP, FOE_LEVEL});
     link.Send(MSG_AGENT_FLAGS, FOE, SERVER_IS_NO_OBSTACLE);         // a spirit
-    link.Send(MSG_CHARACTER, FORM, FIGURE_GUARD_FILE, 0, FORM_SIZE, 0, 0, 0, FOE_LEVEL, ServerCoded(FOE_NAME).c_str());
+    link.Send(MSG_CHARACTER, FORM, FIGURE_SPIRIT_FILE, 0, FORM_SIZE, 0, 0, 0, FOE_LEVEL, ServerCoded(FOE_NAME).c_str());
 }
 
 bool ServerCanFight(const ServerVisit& visit) {

@@ -310,7 +310,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     const auto turning = [](f32 z, f32 turns) { return ModelPose{{0, 0, z}, {0, 0, turns * TURN}}; };
     add(AV_FILE_MOVE_MARKER, Gem(GREEN, -9, 8).Moves(0, 0.7f, {turning(-14, 0), turning(-2, 0.25f), turning(0, 0.5f),
                                                                turning(18, 0.75f)}));
-    add(MARKER_FILE, Gem(GOLD, -36, 7).Moves(0, 3, {turning(0, 0), turning(-2, 0.25f), turning(0, 0.5f),
+    add(MARKER_FILE, Gem(GOLD, -56, 7).Moves(0, 3, {turning(0, 0), turning(-2, 0.25f), turning(0, 0.5f),
                                                     turning(-2, 0.75f), turning(0, 1)}));
     Thing drop = Thing(10, 10).Box(WOOD, {0, 0, 50}, {0.1f, 0.1f, 50.1f});       // a model without parts is none
     drop.file.locations = {{LINK_ANYWHERE, {}, 0}};
