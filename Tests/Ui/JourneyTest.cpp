@@ -221,7 +221,7 @@ TEST(LateAnswers, WhatIsChangedJustBeforeLoggingOutIsKept) {
     player.LogsIn();
     const u32 kept = 1 - (PrGetFlag(PrFlagInvertMouse) != 0);
     player.net.Do([=] { PrSetFlag(PrFlagInvertMouse, kept); });
-    player.Clicks("\"Log Out\"");
+    player.Clicks("\"Log out\"");
     ASSERT_TRUE(player.Sees("\"Account\""));
     player.LogsIn();
     player.net.Do([=] { EXPECT_EQ(PrGetFlag(PrFlagInvertMouse) != 0, kept != 0); });

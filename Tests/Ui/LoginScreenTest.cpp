@@ -20,9 +20,9 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
         {u"ann", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
         {u"fail@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
         {u"none@practice", u"", {"\"OK\""}, UI_SCREEN_LOGIN, ""},
-        {u"code@practice", u"1234", {"\"Log In\""}, UI_SCREEN_CHARACTERS, "online status"},
+        {u"code@practice", u"1234", {"\"Log in\""}, UI_SCREEN_CHARACTERS, "online status"},
         {u"code@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
-        {u"many@practice", u"", {"\"Practice 2\"", "\"Log In\""}, UI_SCREEN_CHARACTERS, "online status"},
+        {u"many@practice", u"", {"\"Practice 2\"", "\"Log in\""}, UI_SCREEN_CHARACTERS, "online status"},
         {u"many@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, ""},
         {u"licence@practice", u"", {"\"Accept\""}, UI_SCREEN_CHARACTERS, "licence"},
         {u"licence@practice", u"", {"\"Decline\""}, UI_SCREEN_LOGIN, "log out"},
@@ -152,7 +152,7 @@ TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
     player.Types(u"12");
     player.net.Do([] { GcPost(GcEventSecondaryAuth, 0u); });
     player.Types(u"1234");
-    player.Clicks("\"Log In\"");
+    player.Clicks("\"Log in\"");
     EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
 }
 
@@ -193,7 +193,7 @@ TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
         player.Presses(EvtKeyEnter);
         if (hasManyAccounts) {
             player.Clicks("\"Practice 2\"");
-            player.Clicks("\"Log In\"");
+            player.Clicks("\"Log in\"");
         }
         player.Clicks("\"Play\"");
         ASSERT_TRUE(player.Sees("\"Password\""));

@@ -286,7 +286,7 @@ TEST_F(Inventory, AHeroGivesHisWeaponAway) {
 TEST_F(Inventory, StoresItemsAndGold) {
     enum : u32 { TABS = 0, MATERIALS = 14, DEPOSIT_PROMPT = 4, GOLD_EDIT = 1 };
     player.Hears(MSG_SERVICE_OPENS, SERVER_KEEPER, 0, 1);
-    ASSERT_TRUE(player.Sees("Deposit Gold"));
+    ASSERT_TRUE(player.Sees("Deposit gold"));
     Drag(Slot(4), In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     EXPECT_TRUE(Holds(BAG_MATERIALS, 0, TIMBER));
     Drag(Slot(2), In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
@@ -306,12 +306,12 @@ TEST_F(Inventory, StoresItemsAndGold) {
     DropOn(Slot(15));
     EXPECT_EQ(Sent(ASK_MOVE_ITEM), "12, 1, 15") << "it only lay elsewhere by then";
 
-    player.Clicks("Deposit Gold");
+    player.Clicks("Deposit gold");
     player.Clicks("All (1p 250g)");
     player.Hears(MSG_GOLD_SHRINKS, OWN, 1000);
     player.Clicks("\"Deposit\"");
     EXPECT_EQ(Sent(ASK_SHARE_GOLD), "0, 4250") << "no more than there is by then";
-    player.Clicks("Withdraw Gold");
+    player.Clicks("Withdraw gold");
     player.Types(u"5");
     player.Presses(EvtKeyEnter);
     EXPECT_EQ(Sent(ASK_SHARE_GOLD), "5, 4245") << "the first hasn't been answered";
@@ -322,7 +322,7 @@ TEST_F(Inventory, StoresItemsAndGold) {
     EXPECT_FALSE(In(GM_WINDOW_STORAGE, {TABS, 0}));
     Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     Click(In(GM_WINDOW_STORAGE, {TABS, 1}));
-    EXPECT_TRUE(player.Sees("Deposit Gold"));
+    EXPECT_TRUE(player.Sees("Deposit gold"));
 
     const struct { u32 carried, stored, deposit, withdraw; } limits[] = {
         {100'000, 5, 100'000, 0}, {99'500, 2000, 99'500, 500}, {7, 999'999, 1, 99'993}, {200'000, 2'000'000, 0, 0}};
@@ -623,7 +623,7 @@ TEST_F(Inventory, ShowsAllBagsAndWhatWaits) {
     Open(GM_WINDOW_UNCLAIMED_ITEMS);
     EXPECT_FALSE(Slot(0)) << "the first bags are in the other window now";
     player.Picture("Bags");
-    player.Clicks("Take All");
+    player.Clicks("Take all");
     EXPECT_EQ(Sent(ASK_TAKE_ALL_FINDS), "40");
     player.Hears(MSG_ITEM_NEW_PLACE, OWN, GEM, 2, 0);
     EXPECT_FALSE(In(GM_WINDOW_UNCLAIMED_ITEMS));

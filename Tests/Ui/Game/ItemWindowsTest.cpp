@@ -64,7 +64,7 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
     Answer();
     Offer(0);
     Answer();
-    player.Clicks("Submit Offer");
+    player.Clicks("Submit offer");
     Answer();
     player.Picture("Trade");
     player.Clicks("\"Accept\"");
@@ -94,7 +94,7 @@ TEST_F(Trade, AChangedOfferHasToBeAcceptedAgain) {
 TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
     player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
-    player.Clicks("Submit Offer");
+    player.Clicks("Submit offer");
     Answer();
     BobOffers(1500, false);
     player.Clicks("\"Accept\"");
@@ -109,7 +109,7 @@ TEST_F(Trade, AnAgreementIsNotCarriedOverToAnotherOffer) {
 TEST_F(Trade, EachChangeOfAnOfferIsLookedAtForASecond) {
     player.Hears(MSG_TRADE_BEGINS, 0, BOB);
     Settle();
-    player.Clicks("Submit Offer");
+    player.Clicks("Submit offer");
     Answer();
     BobOffers(1500, false);
     for (u32 gold : {1501, 15}) {
@@ -152,7 +152,7 @@ TEST_F(Trade, GoldIsTypedInPlaceOfTheZero) {
     EXPECT_TRUE(Ask([=] { return FrameHasFocus(edit); }));
     player.Presses(EvtKeyEnter);
     EXPECT_EQ(Ask(FrameGetFocus), 0) << "the next Enter opens the chat";
-    player.Clicks("Submit Offer");
+    player.Clicks("Submit offer");
     EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "250");
 }
 
@@ -173,8 +173,8 @@ TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
         Offer(slot);
     Click(In(GM_WINDOW_TRADE, {GOLD, 0}));
     player.Types(u"250");
-    player.Clicks("Submit Offer");
-    EXPECT_TRUE(Draws("Change Offer"));
+    player.Clicks("Submit offer");
+    EXPECT_TRUE(Draws("Change offer"));
     EXPECT_EQ(offered(), 3) << "without an answer";
     for (u32 i = 0; i < 4; ++i) {
         EXPECT_FALSE(CanAccept());
@@ -198,7 +198,7 @@ TEST_F(Trade, OnlyWhatTheServerHasGrantedCanBeAccepted) {
     EXPECT_EQ(Sent(ASK_TAKE_ITEM_BACK), "8, 1");
     EXPECT_EQ(offered(), 3) << "he would give it";
     EXPECT_EQ(Sent(ASK_SUBMIT_OFFER), "") << "this one he hasn't seen";
-    EXPECT_TRUE(Draws("Submit Offer"));
+    EXPECT_TRUE(Draws("Submit offer"));
 }
 
 TEST_F(Trade, WhoMeantToChangeHisOfferDoesNotSubmitIt) {
@@ -335,7 +335,7 @@ TEST_F(Trade, WhatIsGoneLeavesASubmittedOffer) {
     Settle();
     Offer(0);
     Answer();
-    player.Clicks("Submit Offer");
+    player.Clicks("Submit offer");
     Answer();
     player.Hears(MSG_ITEM_NEW_PLACE, OWN, STAFF, FIRST_BAG_ID, 12);
     EXPECT_EQ(Sent(ASK_TAKE_OFFER_BACK), "") << "it only lies elsewhere";

@@ -41,7 +41,7 @@ TEST_F(Unlocks, TheTutorTeachesForAPointAndUnlocksForRewardPoints) {
     player.Chooses("\"Learn\"");
     EXPECT_TRUE(player.HasSent("<  65 ")) << "he no longer knows it";
 
-    player.Chooses("\"Unlock Skills");
+    player.Chooses("\"Unlock skills");
     player.Chooses("\"Stand Firm");
     EXPECT_TRUE(player.Sees("\"Cost: 3,000 arena points"));
     player.Picture("UnlockSkill");
@@ -94,12 +94,12 @@ TEST_F(Unlocks, ATraderOfRunesDealsInThoseThatThePlayerSees) {
     player.Hears(LIST, std::size(items), items);
     player.Hears(COSTS, std::size(costs), costs);
     player.Hears(PRICES, VENDOR_TRADER_BUY);
-    player.Chooses("\"Ask the Price\"");
+    player.Chooses("\"Ask the price\"");
     EXPECT_FALSE(Draws("\"30001"));
     EXPECT_EQ(player.net.Log().find("<  82"), std::string::npos) << "the first one was chosen, and is hidden";
     player.Chooses("\"30002");
     player.Picture("RuneTrader");
-    player.Chooses("\"Ask the Price\"");
+    player.Chooses("\"Ask the price\"");
     EXPECT_TRUE(player.HasSent("<  82"));
 }
 

@@ -224,9 +224,9 @@ TEST_F(Vendor, ATraderDealsAtHisQuote) {
     Lists({}, {timber});
     player.Hears(MSG_SECOND_LIST, 1, &price);
     player.Hears(MSG_WHAT_VENDOR_PAYS, VENDOR_TRADER_BUY);
-    player.Clicks("Ask the Price");
+    player.Clicks("Ask the price");
     player.Hears(MSG_ITEM_PRICE, FIRST_OFFERED + 1, 5);
-    EXPECT_TRUE(player.Sees("Ask the Price")) << "a quote for something else";
+    EXPECT_TRUE(player.Sees("Ask the price")) << "a quote for something else";
     player.Hears(MSG_ITEM_PRICE, FIRST_OFFERED, 120);
     player.Picture("Trader");
     player.Clicks("\"about\"", 2);
@@ -238,20 +238,20 @@ TEST_F(Vendor, ATraderDealsAtHisQuote) {
     player.Clicks("\"OK\"");
 
     player.Clicks("\"Sell\"");
-    player.Clicks("Ask the Price");
+    player.Clicks("Ask the price");
     player.Hears(MSG_ITEM_PRICE, TIMBER, 90);
     player.Hears(MSG_ITEM_QUANTITY, TIMBER, 9);
     player.Clicks("\"Sell\"");
     EXPECT_EQ(Sent(ASK_DEAL), "") << "the batch is no longer there";
 
     player.Hears(MSG_ITEM_QUANTITY, TIMBER, 10);
-    player.Clicks("Ask the Price");
+    player.Clicks("Ask the price");
     player.Hears(MSG_ITEM_PRICE, TIMBER, 90);
     player.Clicks("\"Sell\"");
     player.net.Pass(6'000);
-    EXPECT_FALSE(Draws("Ask the Price")) << "it may still be sold";
+    EXPECT_FALSE(Draws("Ask the price")) << "it may still be sold";
     player.Hears(MSG_DEAL_DONE, VENDOR_TRADER_SELL);
-    EXPECT_TRUE(player.Sees("Ask the Price"));
+    EXPECT_TRUE(player.Sees("Ask the price"));
 }
 
 TEST_F(Vendor, ACrafterWantsMaterialsAndGold) {
