@@ -15,15 +15,20 @@ namespace {
 // What the messages say, in fewer than 20 letters
 struct Name { u32 code; const char* text; };
 constexpr Name AUTH_GETS[] = {
-    {0, "heartbeat"}, {1, "introduction"}, {2, "build"}, {7, "delete character"}, {9, "create character"},
-    {10, "play character"}, {11, "district counts"}, {12, "friend"}, {13, "log out"}, {14, "online status"},
-    {15, "system information"}, {19, "system version"}, {22, "language"}, {23, "another mail"}, {26, "friend"},
-    {32, "preferences"}, {33, "preferences size"}, {35, "chat filter check"}, {37, "enter map"}, {38, "licence"},
-    {41, "enter map"}, {50, "card answer"}, {56, "log in"},
+    {0, "heartbeat"}, {1, "introduction"}, {2, "build"}, {5, "another address"}, {7, "delete character"},
+    {9, "create character"}, {10, "play character"}, {11, "district counts"}, {12, "friend"}, {13, "log out"},
+    {14, "online status"}, {15, "system information"}, {17, "text"}, {19, "system version"}, {21, "content?"},
+    {22, "language"}, {23, "another mail"}, {24, "account's text"}, {25, "another password"}, {26, "friend"},
+    {29, "open store"}, {31, "billing form"}, {32, "preferences"}, {33, "preferences size"}, {34, "details?"},
+    {35, "chat filter check"}, {36, "link to the store"}, {37, "enter map"}, {38, "licence"}, {39, "prices?"},
+    {40, "details"}, {41, "enter map"}, {42, "rename character"}, {43, "total?"}, {45, "close store"},
+    {48, "prices for guests?"}, {50, "card answer"}, {51, "pay by phone"}, {52, "phone's terms?"}, {53, "offer?"},
+    {54, "pay"}, {55, "paid rename"}, {56, "log in"},
 };
 constexpr Name AUTH_SENDS[] = {
-    {1, "hello"}, {3, "result"}, {7, "character"}, {9, "game server"}, {17, "account"}, {22, "preferences"},
-    {23, "chat filter"}, {26, "district counts"}, {32, "friend"},
+    {1, "hello"}, {3, "result"}, {7, "character"}, {9, "game server"}, {17, "account"}, {20, "address's state"},
+    {22, "preferences"}, {23, "chat filter"}, {26, "district counts"}, {29, "prices end"}, {30, "total"},
+    {31, "ways to pay"}, {32, "friend"}, {34, "card's cells"}, {35, "price"}, {36, "phone's terms"},
 };
 constexpr Name GAME_GETS[] = {
     {ASK_BEGIN_TRADE, "begin a trade"}, {ASK_END_TRADE, "end the trade"}, {ASK_OFFER_ITEM, "offer an item"},
