@@ -126,7 +126,6 @@ void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
         out.Put(u16(!material.isLit          ? 0
                     : material.isOfParticles ? modulatedByLight | vertexAlpha
                     : material.isGroundCover ? alphaTested
-                    : material.isCutOut      ? alphaTested | modulatedByLight
                                              : modulatedByLight));
     out.Zeros(count * 5);                         // coordinates and animation
     for (const ModelMaterial& material : model.materials)
