@@ -585,19 +585,24 @@ u32 SdlFlags(u32 style) {
 
 // SDL paints a window's pixels through an OpenGL context of its own where a desktop takes them no other way, as under
 // Wayland. It leaves none current when it paints, and none when such a window goes: the game would draw into nothing.
+// And no window waits for the screen any more.
 class ContextKept {
 public:
     ContextKept() = default;
     ContextKept(const ContextKept&) = delete;
     ContextKept& operator=(const ContextKept&) = delete;
     ~ContextKept() {
-        if (SDL_GL_GetCurrentContext() != m_context)
-            SDL_GL_MakeCurrent(m_window, m_context);
+        if (SDL_GL_GetCurrentContext() == m_context)
+            return;
+        SDL_GL_MakeCurrent(m_window, m_context);
+        if (m_context)
+            SDL_GL_SetSwapInterval(m_interval);
     }
 
 private:
     SDL_Window*   m_window = SDL_GL_GetCurrentWindow();
     SDL_GLContext m_context = SDL_GL_GetCurrentContext();
+    const s32 m_interval = SDL_GL_GetSwapInterval();
 };
 
 void SetIcon(SDL_Window* window) {
@@ -1007,6 +1012,7 @@ f64 HostWindowGetScale(HostWindow* window) {
 
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height) {
     const ContextKept kept;
+    SDL_GL_ResetAttributes();    // for a context like the game's, SDL makes the window anew and forgets its fixed size
     SDL_Surface* to = SDL_GetWindowSurface(window->sdl);
     SDL_Surface* from = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u8*>(pixels), s32(width), s32(height), 24,
                                                            s32(width * 3), SDL_PIXELFORMAT_BGR24);

@@ -93,8 +93,12 @@ int OnEvent(void* window, SDL_Event* event) {
 }
 
 class Wayland : public HostDesktop {
-    // Dialogs need no OpenGL, but there is nothing else that SDL could paint with.
-    void Begin() override { SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "1"); }
+    // Dialogs need no OpenGL, but there is nothing else that SDL could paint with. It is to do so only when it is told,
+    // not when one comes to another monitor: its context would take the place of the game's.
+    void Begin() override {
+        SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "1");
+        SDL_SetHint(SDL_HINT_RENDER_BATCHING, "1");
+    }
 
     // SDL tells a scaled monitor's own size only as the largest of its modes.
     f64 MonitorScale(s32 index) override {

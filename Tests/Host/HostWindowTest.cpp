@@ -1,10 +1,12 @@
 #include "Host/HostIme.h"
 #include "Host/HostInput.h"
+#include "Host/HostInternal.h"
 #include "Tests/Host/HostTestWindow.h"
 #include "Tests/Host/TestDesk.h"
 
 #include <gtest/gtest.h>
 
+#include <SDL.h>
 #include <X11/Xatom.h>
 #include <X11/extensions/Xrandr.h>
 #undef FocusIn
@@ -331,6 +333,32 @@ TEST(HostWindow, PaintsAndHasAClipboard) {
     char16_t text[3];
     EXPECT_EQ(HostClipboardGet(text, 3), 4u) << "lives longer than the windows";
     EXPECT_EQ(std::u16string(text), u"\u00e4\u6f22");
+}
+
+// Where SDL paints through an OpenGL context of its own
+TEST(HostWindow, PaintingLeavesTheGamesPictureAlone) {
+    TestDesk desk(std::getenv("SDL_VIDEODRIVER"));
+    SDL_Window* game = HostWindowSdl(desk.Open("Game", HostStyleGpu));
+    const SDL_GLContext context = SDL_GL_CreateContext(game);
+    ASSERT_TRUE(context) << SDL_GetError();
+    SDL_GL_SetSwapInterval(1);
+    const s32 interval = SDL_GL_GetSwapInterval();
+
+    HostWindow* painted = desk.Open("Test", HostStyleFrame);
+    HostWindowPaint(painted, std::array<u8, 4 * 2 * 3>().data(), 4, 2);
+    SDL_Event event = {};
+    while (SDL_PollEvent(&event))
+        EXPECT_FALSE(event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_HIDDEN)
+            << "one that is made anew forgets that its size is fixed";
+    event.type = SDL_WINDOWEVENT;
+    event.window.windowID = SDL_GetWindowID(HostWindowSdl(painted));
+    event.window.event = SDL_WINDOWEVENT_DISPLAY_CHANGED;
+    SDL_PushEvent(&event);
+    EXPECT_EQ(SDL_GL_GetCurrentContext(), context) << "after it came to another monitor";
+    HostWindowDestroy(std::exchange(desk.windows.back(), nullptr));
+    EXPECT_EQ(SDL_GL_GetCurrentContext(), context);
+    EXPECT_EQ(SDL_GL_GetSwapInterval(), interval) << "it waits for the screen as before";
+    SDL_GL_DeleteContext(context);
 }
 
 TEST(HostInput, ASignalHoldsTheReportKeys) {
