@@ -87,7 +87,8 @@ void HostImeFocus(HostWindow* window) {
     bool on = window && window->ime;
     if (Ime().composing && Ime().composing != window)
         EndComposition(false);
-    if (on != Ime().on)
+    // There SDL starts text input with each focus: an input method would take the keys that one plays with.
+    if (on != Ime().on || HostOnWayland())
         SetTextInput(on);
 }
 

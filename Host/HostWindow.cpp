@@ -376,6 +376,8 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         break;
     case SDL_WINDOWEVENT_FOCUS_GAINED:
         s.newFocus = window;
+        if (s.focus == window)                // it was away for a moment that nobody hears of
+            HostImeFocus(window);
         break;
     case SDL_WINDOWEVENT_FOCUS_LOST:
         if (s.newFocus == window)
