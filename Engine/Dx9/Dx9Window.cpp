@@ -244,8 +244,12 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
         const HostRect& whole = window.monitor.bounds;
         x = whole.left;
         y = whole.top;
-        width = whole.Width();
-        height = whole.Height();
+        // A tiling desktop may answer with less.
+        constexpr u32 asks = (DX9_CHANGE_DESKTOP & ~DX9_CHANGE_SIZE) | DX9_CHANGE_PROFILE | DX9_CHANGE_BORDERLESS;
+        if (isOpening || window.monitor.id != monitorBefore || changes & asks) {
+            width = whole.Width();
+            height = whole.Height();
+        }
     } else if (context.profile == GR_PROFILE_WINDOWED) {
         // What fits the primary monitor may be wider than a smaller one that it was moved to.
         HostMonitor primary = window.monitor;

@@ -212,6 +212,12 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_X), u32(monitor.work.right - 400));
 
+    Set(GR_SETTING_BORDERLESS, 1);
+    GrDevValidate(nullptr);
+    EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), u32(monitor.bounds.Width()));
+    HostMessageDispatch({window, HostMsgSize, 400, 300, HostSizeNormal});
+    EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300) << "a tiling desktop has less room for it";
+
     // It stays until the program has had its chance to ask the player; without a window nothing is drawn.
     HostTestWindow(window, HostTestEvent::Close);
     pump();
