@@ -546,6 +546,10 @@ void Collect() {
             HostDesktopNow().FollowScale(window);
         }
         SettleGeometry(window);
+        if (window->titleDue && now >= window->titleDue) {
+            window->titleDue = 0;
+            SDL_SetWindowTitle(window->sdl, HostTextToUtf8(window->title.c_str()).c_str());
+        }
         if (window->timer && now >= window->timerDue) {
             window->timerDue = now + window->timer;
             if (!IsQueued(window, HostMsgTimer))
@@ -678,11 +682,11 @@ void DestroyNow(HostWindow* window) {
     if (isLast)
         HostShellListen(nullptr);
     // A desktop numbers windows of the same title, and takes the number away only with a new one.
-    for (const HostWindow* other : s.windows) {
+    for (HostWindow* other : s.windows) {
         if (other->title != window->title)
             continue;
         SDL_SetWindowTitle(other->sdl, "");
-        SDL_SetWindowTitle(other->sdl, HostTextToUtf8(other->title.c_str()).c_str());
+        other->titleDue = HostNowMs() + SETTLE_MS;
     }
     delete window;
     HostVideoStop();

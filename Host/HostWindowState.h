@@ -30,6 +30,7 @@ struct HostWindow {
     s32      frameTop = 0;      // the title bar's height as of the last message of a move
     bool     sized = false;     // the first showing has told the size
     u64      scaleDue = 0;
+    u64 titleDue = 0;    // it has none until then
     f64      enlarged = 1;      // SDL's units for each of the client area's
     bool     pressed = false;   // a button went down since the window last lost the keyboard: it may have the mouse
 

@@ -213,6 +213,16 @@ TEST(HostWindow, FocusMovesBetweenWindowsOfTheProgram) {
     EXPECT_EQ(HostWindowFind("Third"), nullptr);
 }
 
+TEST(HostWindow, ATitleComesAnewWhenAnotherWindowHadIt) {
+    TestDesk desk("dummy");
+    SDL_Window* window = HostWindowSdl(desk.Open());
+    HostWindowDestroy(desk.Open("Second"));
+    desk.windows.pop_back();
+    EXPECT_STREQ(SDL_GetWindowTitle(window), "") << "for desktops that have numbered it";
+    desk.ReadFor(250);
+    EXPECT_STREQ(SDL_GetWindowTitle(window), "Test");
+}
+
 TEST(HostWindow, DefaultHandling) {
     TestDesk desk("dummy");
     HostWindow* window = desk.Open();
