@@ -36,6 +36,11 @@ void* FrameOf(HostWindow* window) {
     return isMeant ? getOwner(info.info.wl.xdg_toplevel) : nullptr;
 }
 
+bool IsDesktop(const char* name) {
+    const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    return desktop && std::strstr(desktop, name);
+}
+
 // SDL gives another program 14 ms to begin with its text, but begins to wait anew after each signal. Some
 // programs start another one for it.
 class Patience {
@@ -151,13 +156,12 @@ class Wayland : public HostDesktop {
     }
 
     // A tiling desktop answers with the size that it has room for, which a later wish would undo. Where a library draws
-    // the frame, SDL takes a wrong size from it and needs the wish again.
+    // the frame, SDL takes a wrong size from it and needs the wish again. KDE answers with the size of the last picture,
+    // which still filled the screen when the game had only made way for a dialog.
     bool LeaveScreen(HostWindow* window, const HostRect& client) override {
-        const bool isAnswered = !FrameOf(window);
+        const bool isAnswered = !FrameOf(window) && !IsDesktop("KDE");
         // GNOME finds a place for a window only when it comes up. Without one its title bar lies behind the panel.
-        const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
-        const bool comesUp =
-            std::exchange(m_unplaced, nullptr) == window && desktop && std::strstr(desktop, "GNOME");
+        const bool comesUp = std::exchange(m_unplaced, nullptr) == window && IsDesktop("GNOME");
         if (isAnswered)
             HostWindowSetSize(window, client);
         if (comesUp)
