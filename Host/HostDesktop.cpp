@@ -45,6 +45,10 @@ void HostDesktop::Settle(HostWindow* window, s32 x, s32 y) {
     SDL_SetWindowPosition(window->sdl, x, y);
 }
 
+void HostDesktop::Unmaximise(HostWindow* window) {
+    SDL_RestoreWindow(window->sdl);
+}
+
 bool HostDesktop::FillScreen(HostWindow* window, const HostRect& monitor) {
     return SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP) == 0;
 }

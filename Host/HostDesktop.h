@@ -22,6 +22,7 @@ public:
     virtual f64  Enlargement(HostWindow* window) { return 1; }    // that the desktop's other programs have
     virtual void FollowScale(HostWindow* window) {}               // of its monitor, which may have changed
 
+    virtual void Unmaximise(HostWindow* window);            // it will fill the screen instead
     virtual bool FillScreen(HostWindow* window, const HostRect& monitor);
     virtual bool LeaveScreen(HostWindow* window, const HostRect& client);    // for this size and place
 };

@@ -351,7 +351,7 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         if (s.newFocus != window || HostNowMs() < window->settled)
             break;
         // The program decides what a maximised window is; the window itself goes back.
-        SDL_RestoreWindow(window->sdl);
+        HostDesktopNow().Unmaximise(window);
         window->settled = HostNowMs() + SETTLE_MS;
         HostMessageQueue(window, HostMsgCommand, 0, 0, HostCommandMaximise);
         break;

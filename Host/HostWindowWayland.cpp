@@ -155,9 +155,15 @@ class Wayland : public HostDesktop {
             release(frame);
     }
 
+    // GNOME would remember the maximised window's place for it: there it waits until it leaves the screen.
+    void Unmaximise(HostWindow* window) override {
+        if (!IsDesktop("GNOME"))
+            HostDesktop::Unmaximise(window);
+    }
+
     // A tiling desktop answers with the size that it has room for, which a later wish would undo. Where a library draws
-    // the frame, SDL takes a wrong size from it and needs the wish again. KDE answers with the size of the last picture,
-    // which still filled the screen when the game had only made way for a dialog.
+    // the frame, SDL takes a wrong size from it and needs the wish again. KDE answers with the size of the last
+    // picture, which was the screen's when the game only made way for a dialog.
     bool LeaveScreen(HostWindow* window, const HostRect& client) override {
         const bool isAnswered = !FrameOf(window) && !IsDesktop("KDE");
         // GNOME finds a place for a window only when it comes up. Without one its title bar lies behind the panel.
@@ -168,6 +174,8 @@ class Wayland : public HostDesktop {
             SDL_HideWindow(window->sdl);
         if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
             return false;
+        if (IsDesktop("GNOME") && SDL_GetWindowFlags(window->sdl) & SDL_WINDOW_MAXIMIZED)
+            SDL_RestoreWindow(window->sdl);
         if (comesUp)
             SDL_ShowWindow(window->sdl);
         if (!isAnswered)
