@@ -10,6 +10,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <functional>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -20,6 +21,7 @@ public:
         Nothing,
         Alone,                              // installed, but its servers are down
         WithServers,
+        ByScript,                           // by ./play, as on a new machine
     };
     struct Setup {
         World world = WithServers;
@@ -30,6 +32,20 @@ public:
     explicit ClientProcess(std::vector<std::string> arguments) : ClientProcess(std::move(arguments), Setup()) {}
     ClientProcess(std::vector<std::string> arguments, const Setup& setup) {
         const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        if (setup.world == ByScript) {
+            const std::filesystem::path own = folder.native;
+            std::filesystem::create_directories(own / "build");
+            std::filesystem::create_directories(own / "tools");
+            for (const char* tool : {"setup", "build"})       // it is
+                std::filesystem::create_symlink("/bin/true", own / "tools" / tool);
+            for (const char* file : {"Tv", "PracticeServer", "Practice.dat", "Practice.key"})
+                std::filesystem::copy_file(built / file, own / "build" / file);
+            std::filesystem::copy_file(built.parent_path() / "play", own / "play");
+            m_log = "build/play/server.log";
+            arguments.insert(arguments.begin(), own / "play");
+            m_pid = Start(std::move(arguments), STDERR_FILENO, "output");
+            return;
+        }
         const std::string program = folder.native + "/Tv";
         std::filesystem::copy_file(built / "Tv", program);
         std::filesystem::copy_file(built / "Practice.dat", program + ".dat");
@@ -69,7 +85,7 @@ public:
     // Waits until the servers have written this, a minute at most.
     bool ServersSay(const std::string& text) const {
         for (u32 ms = 0; ms < 60'000; ++ms, HostSleep(1))
-            if (folder.Read("server").find(text) != std::string::npos)
+            if (folder.Read(m_log).find(text) != std::string::npos)
                 return true;
         return false;
     }
@@ -92,7 +108,7 @@ private:
     static void End(pid_t& process) {
         if (!process)
             return;
-        kill(process, SIGKILL);
+        kill(-process, SIGKILL);
         waitpid(std::exchange(process, 0), nullptr, 0);
     }
 
@@ -106,8 +122,12 @@ private:
 
     pid_t Start(std::vector<std::string> arguments, int stream, const char* outputName) const {
         const pid_t process = fork();
-        if (process)
+        if (process) {
+            setpgid(process, process);
             return process;
+        }
+        setpgid(0, 0);                          // what it starts ends with it,
+        prctl(PR_SET_PDEATHSIG, SIGTERM);       // and it ends with the test, also when that is killed
         dup2(open((folder.native + "/" + outputName).c_str(), O_CREAT | O_WRONLY, 0600), stream);
         std::vector<char*> argv;
         for (std::string& argument : arguments)
@@ -118,4 +138,5 @@ private:
     }
 
     pid_t m_pid = 0, m_server = 0;
+    std::string m_log = "server";
 };

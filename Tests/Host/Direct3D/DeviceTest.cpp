@@ -306,6 +306,19 @@ TEST(Direct3D, FollowsWhatHappensToItsWindow) {
     shows("a window again");
 }
 
+// As the start window, which lies over the game's until that has its first picture.
+TEST(Direct3D, DrawsOnWhenAWindowThatWasPaintedHasGone) {
+    Scene scene;
+    HostWindow* painted = HostWindowCreate({"Painted", u"Painted", {0, 0, 4, 2}, HostStyleFrame, nullptr, nullptr});
+    HostWindowShow(painted, HostShow::Show);
+    HostWindowPaint(painted, std::array<u8, 4 * 2 * 3>().data(), 4, 2);
+    scene.Clear(0xFF112233);
+    EXPECT_EQ(scene.Read().At(3, 3), 0xFF112233);
+    HostWindowDestroy(painted);
+    scene.Clear(0xFF445566);
+    EXPECT_EQ(scene.Read().At(3, 3), 0xFF445566);
+}
+
 TEST(Direct3D, SurvivesItsWindow) {
     Scene scene;
     scene.Clear(0xFF112233);

@@ -1,0 +1,27 @@
+#pragma once
+#include <map>
+#include <optional>
+#include <string>
+
+enum class HostTestSystem { X11, Wayland };
+
+// A desktop of the test's own, which goes with it. What is started meanwhile shows its windows there, dialogs
+// too.
+class HostTestDesktop {
+public:
+    explicit HostTestDesktop(HostTestSystem system);
+    ~HostTestDesktop();
+    HostTestDesktop(const HostTestDesktop&) = delete;
+    HostTestDesktop& operator=(const HostTestDesktop&) = delete;
+
+    // Runs a command that looks at the screen or plays the user, and returns what it prints. For it, either kind of
+    // desktop is a screen of an X server.
+    std::string Ask(const std::string& command) const;
+
+private:
+    void Set(const char* variable, const char* valueOrNull);
+
+    std::string m_folder, m_screen;
+    int         m_server = 0, m_weston = 0;
+    std::map<std::string, std::optional<std::string>> m_before;     // of the environment that was changed
+};
