@@ -40,7 +40,7 @@ void End(pid_t process) {
 
 }  // namespace
 
-HostTestDesktop::HostTestDesktop(HostTestSystem system) {
+HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale) {
     char folder[] = "/tmp/tv-desktop-XXXXXX";
     m_folder = mkdtemp(folder);
     // The server takes a number that is free and tells it when it is ready.
@@ -67,7 +67,8 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system) {
     // Its back end without any display has no keyboard, which programs don't expect.
     const std::string socket = m_folder + "/wayland";
     m_weston = Start({"env", "XDG_RUNTIME_DIR=" + m_folder, "weston", "--no-config", "--backend=x11-backend.so",
-                      "--use-pixman", "--idle-time=0", "--width=1024", "--height=768", "--socket=wayland"},
+                      "--use-pixman", "--idle-time=0", "--width=1024", "--height=768", "--scale=" + std::to_string(scale),
+                      "--socket=wayland"},
                      log);
     for (int ms = 0; ms < 60'000 && m_weston && !std::filesystem::exists(socket); ++ms) {
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

@@ -9,7 +9,8 @@ enum class HostTestSystem { X11, Wayland };
 // too.
 class HostTestDesktop {
 public:
-    explicit HostTestDesktop(HostTestSystem system);
+    // 1024 x 768. With another scale, Wayland shows so many pixels for each, in both directions.
+    explicit HostTestDesktop(HostTestSystem system, int scale = 1);
     ~HostTestDesktop();
     HostTestDesktop(const HostTestDesktop&) = delete;
     HostTestDesktop& operator=(const HostTestDesktop&) = delete;
@@ -17,6 +18,7 @@ public:
     // Runs a command that looks at the screen or plays the user, and returns what it prints. For it, either kind of
     // desktop is a screen of an X server.
     std::string Ask(const std::string& command) const;
+    const std::string& Screen() const { return m_screen; }
 
 private:
     void Set(const char* variable, const char* valueOrNull);

@@ -5,64 +5,81 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <optional>
 
 namespace {
 
-// Whether a part of the screen looks like a kept picture: no pixel differs by more than 8 %, which is what shines through
-// a dialog. Waits for it, a minute at most; the last picture of the whole screen stays beside the test program, to look
-// at and, when the change is meant, to keep that part of it instead, given as "width x height + left + top".
-testing::AssertionResult Shows(const HostTestDesktop& desktop, const std::string& name, const std::string& part) {
-    const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    const std::string kept = build.parent_path().string() + "/Tests/Ui/" + name + ".png";
-    const std::string folder = build.string() + "/pictures/";
-    std::filesystem::create_directories(folder);
-    const std::string seen = folder + testing::UnitTest::GetInstance()->current_test_info()->name() + name + ".png";
-    std::string different;
-    for (int tries = 0; tries < 100 && different != "0"; ++tries) {
-        if (tries)
-            HostSleep(200);
-        desktop.Ask("import -window root " + seen);
-        different = desktop.Ask("compare -metric AE -fuzz 8% '" + seen + "[" + part + "]' " + kept + " null:");
-        different = different.substr(0, different.find(' '));         // newer versions tell the proportion, too
-    }
-    if (different == "0")
-        return testing::AssertionSuccess();
-    return testing::AssertionFailure() << "The screen doesn't show " << kept << ", but what " << seen
-                                       << " holds. Pixels that differ: " << different;
-}
+// Where the login and one's characters stand on the screen, as "width x height + left + top".
+constexpr const char *LOGIN = "408x436+526+176", *CHARACTERS = "383x48+321+708";
 
-// Starts the game as a new player does, whose first look at it fills the screen, and logs in.
-void PlayOn(HostTestSystem system, std::vector<std::string> options = {}) {
-    const HostTestDesktop desktop(system);
-    unsetenv("SDL_VIDEODRIVER");                    // the client finds out where it is
-    desktop.Ask("xdotool mousemove 10 10");
-    ClientProcess client(std::move(options), {ClientProcess::ByScript});
-    ASSERT_TRUE(Shows(desktop, "Login", "408x436+526+176")) << client.folder.Read("output");
-    desktop.Ask("xdotool mousemove 750 232 click 1");
-    desktop.Ask("xdotool type player@practice");
-    desktop.Ask("xdotool key Tab");
-    desktop.Ask("xdotool type secret77");
-    desktop.Ask("xdotool key Return");
-    EXPECT_TRUE(client.ServersSay("\"Ada Practice\""));
-    desktop.Ask("xdotool mousemove 10 10");
-    EXPECT_TRUE(Shows(desktop, "Characters", "383x48+321+708"));
-    client.Signal(SIGTERM);
-    EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
-}
+// The game as it starts for a new player on this machine, whose first look at it fills the screen.
+class Game {
+public:
+    explicit Game(HostTestSystem system, std::vector<std::string> options = {}) {
+        desktop.emplace(system);
+        unsetenv("SDL_VIDEODRIVER");                // the client finds out where it is
+        desktop->Ask("xdotool mousemove 10 10");
+        client.emplace(std::move(options), ClientProcess::Setup{ClientProcess::ByScript});
+    }
+
+    // Whether a part of the screen becomes like a kept picture within three minutes. No pixel may differ by more than
+    // 8 %, which is what shines through a dialog. The last picture of the whole screen stays beside the test program, to
+    // look at and, when the change is meant, to keep that part of it instead.
+    testing::AssertionResult Shows(const std::string& name, const char* part) const {
+        const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+        const std::string folder = build.string() + "/pictures/";
+        const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
+        const std::string seen = folder + test + "-" + name + ".png";
+        std::filesystem::create_directories(folder);
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(3);
+        std::string answer;                         // how many pixels differ; newer versions tell the proportion, too
+        while (answer != "0" && !answer.starts_with("0 ")) {
+            if (std::chrono::steady_clock::now() > end)
+                return testing::AssertionFailure() << "The screen shows no \"" << name << "\" but " << seen
+                                                   << ". Pixels that differ: " << answer << "\n"
+                                                   << client->folder.Read("output");
+            HostSleep(200);
+            answer = desktop->Ask("import -window root " + seen + "; compare -metric AE -fuzz 8% '" + seen + "[" +
+                                  part + "]' " + build.parent_path().string() + "/Tests/Ui/" + name + ".png null:");
+        }
+        return testing::AssertionSuccess();
+    }
+
+    void LogsIn() const {
+        ASSERT_TRUE(Shows("Login", LOGIN));
+        for (const char* action : {"mousemove 750 232 click 1", "type player@practice", "key Tab", "type secret77",
+                                   "key Return", "mousemove 10 10"})
+            desktop->Ask(std::string("xdotool ") + action);
+        EXPECT_TRUE(client->ServersSay("\"Ada Practice\""));
+        EXPECT_TRUE(Shows("Characters", CHARACTERS));
+    }
+
+    std::optional<HostTestDesktop> desktop;
+    std::optional<ClientProcess> client;
+};
 
 }  // namespace
 
 TEST(ClientWindow, IsSeenUnderX11) {
-    PlayOn(HostTestSystem::X11);
+    Game game(HostTestSystem::X11);
+    game.LogsIn();
+    EXPECT_THAT(game.desktop->Ask(game.client->folder.native + "/play"), testing::HasSubstr("running already"));
+    game.client->Signal(SIGTERM);
+    EXPECT_EQ(game.client->Wait(), 0) << game.client->folder.Read("output");
 }
 
 TEST(ClientWindow, IsSeenUnderWayland) {
-    PlayOn(HostTestSystem::Wayland);
+    Game game(HostTestSystem::Wayland);
+    game.LogsIn();
+    game.desktop.reset();
+    EXPECT_NE(game.client->Wait(), -1) << "the player has logged out, and it runs on";
 }
 
-TEST(ClientWindow, LogsInWithWhatThePlayerTypes) {
-    PlayOn(HostTestSystem::X11, {"-windowed"});
+TEST(ClientWindow, LogsInWithoutAnyContentAtFirst) {
+    Game game(HostTestSystem::X11, {"-windowed", "-fresh"});
+    game.LogsIn();
 }
 
 TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {

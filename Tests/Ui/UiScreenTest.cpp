@@ -1,6 +1,7 @@
 #include "Ui/UiScreen.h"
 #include "Base/Platform/Param.h"
 #include "Tests/Host/TestFolder.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 
 #include <filesystem>
@@ -47,4 +48,36 @@ TEST(UiScreen, TheChatNamesTheFileThatWasWritten) {
         EXPECT_TRUE(player.Sees(std::string(".") + extension)) << Drawn();
     }
     player.net.Do([] { ParamSetFlag(ParamBmp, false); });
+}
+
+TEST(UiScreen, ThePlayerKeepsPicturesWithAndWithoutTheInterface) {
+    ParamParse(u"-bmp");
+    Player player;
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    Stage& window = player.net.Window();
+    const std::vector<u32> seen = StagePicture(window, "Screen");
+    // Pixels that look as before, where the frame of the login stands.
+    const auto countInterface = [&](const std::string& name) {
+        constexpr u32 width = 1024, height = 768, header = 56;
+        std::ifstream file(std::getenv("XDG_DATA_HOME") + ("/Screens/" + name), std::ios::binary);
+        const std::string kept{std::istreambuf_iterator<char>(file), {}};
+        EXPECT_FALSE(kept.empty()) << name;
+        u32 count = 0;
+        for (u32 y = 200; y < 600; ++y) {
+            for (u32 x = 550; x < 900; ++x) {
+                const size_t at = header + ((height - 1 - y) * width + x) * 3;
+                const u32 colour = seen[y * width + x];
+                count += at + 2 < kept.size() && std::abs(u8(kept[at + 1]) - s32(colour >> 8 & 255)) < 8;
+            }
+        }
+        return count;
+    };
+    window.Key(EvtKeyPrintScreen);
+    StageSnapshot(window, "Screen");
+    EXPECT_GT(countInterface("tv001.bmp"), 350u * 400 * 9 / 10);
+    window.KeyDown(EvtKeyShift);
+    window.Key(EvtKeyPrintScreen);
+    StageSnapshot(window, "Screen");
+    EXPECT_LT(countInterface("tv002.bmp"), 350u * 400 / 2);
+    ParamParse(u"");
 }

@@ -335,6 +335,7 @@ TEST(Direct3D, SurvivesItsWindow) {
 
 TEST(Direct3D, MakesNoMorePicturesThanTheScreenShows) {
     Scene scene;
+    HostWindowShow(scene.window, HostShow::Show);
     constexpr u32 pictures = 30;
     constexpr f64 time = (pictures - 2) / 60.0;      // one comes at once, and one may be made up for
     const auto seconds = [&] {
@@ -351,7 +352,7 @@ TEST(Direct3D, MakesNoMorePicturesThanTheScreenShows) {
     scene.setup.PresentationInterval = D3DPRESENT_INTERVAL_ONE;
     EXPECT_OK(scene.device->Reset(&scene.setup));
     // Without a screen, the driver says that it waits.
-    if (std::string(std::getenv("SDL_VIDEODRIVER")) == "x11") {
+    if (std::string(std::getenv("SDL_VIDEODRIVER")) != "offscreen") {
         EXPECT_GE(seconds(), time);
     }
 }
