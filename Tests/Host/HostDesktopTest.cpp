@@ -7,6 +7,7 @@
 #include <X11/Xlib.h>
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 namespace {
 
@@ -24,7 +25,7 @@ s32 FindColumnsOfAScaledDesktop() {
 
 // In a process of its own, which can still choose its window system.
 TEST(HostDesktopDeathTest, AScaledDesktopIsUsedWithAllItsPixels) {
-    EXPECT_EXIT(std::exit(FindColumnsOfAScaledDesktop() == 2048 ? 0 : 1), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(_exit(FindColumnsOfAScaledDesktop() == 2048 ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {

@@ -78,6 +78,9 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale) {
     EXPECT_TRUE(std::filesystem::exists(socket)) << Ask("cat " + log);
     Set("DISPLAY", nullptr);
     Set("WAYLAND_DISPLAY", socket.c_str());
+    // SDL loses its list of monitors each time that it leaves Wayland.
+    const char* sanitizer = std::getenv("ASAN_OPTIONS");
+    Set("ASAN_OPTIONS", (std::string(sanitizer ? sanitizer : "") + ":detect_leaks=0").c_str());
 }
 
 HostTestDesktop::~HostTestDesktop() {
