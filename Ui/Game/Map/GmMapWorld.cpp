@@ -103,12 +103,13 @@ public:
             Zoom(tick.smoothed);
         if (const std::optional<Vec2> player = PlayerPlace())
             m_view->player = player;
-        const Rect detailed = MapRectAround(m_centre.current, {m_size.width, m_size.height});
-        m_view->Step(tick.smoothed, m_detail > 0 ? std::optional(detailed) : std::nullopt);
+        // Before the map's own picture, which is much larger and may still be on its way.
         if (std::exchange(m_placedFor, Viewport().visible) != m_placedFor) {
             UpdateTags();
             PlaceTags();
         }
+        const Rect detailed = MapRectAround(m_centre.current, {m_size.width, m_size.height});
+        m_view->Step(tick.smoothed, m_detail > 0 ? std::optional(detailed) : std::nullopt);
         PlacePlayer();
         FrameInvalidateLayers(frame, 1u << MAP_LAYER);
     }
