@@ -64,10 +64,10 @@ struct Store {
 };
 Store& s = *new Store;
 
-u32 PriorityOf(const File& file) { return FcPriorities - 1 - file.place.first; }
+u32 PriorityOf(const File& file) { return ~file.place.first; }
 
 void Enqueue(File& file, u32 priority) {
-    file.place = {FcPriorities - 1 - priority, ++s.arrivals};
+    file.place = {~priority, ++s.arrivals};
     s.queue[file.place] = &file;
     ExeTimerSetTime(s.worker, 0);
 }
@@ -258,7 +258,7 @@ void Publish(const File& file) {
 enum class Step { Kept, Waits, Corrupt, Finished };
 
 Step Work(File& file, const FcMode& mode, u32 priority, bool isInContext) {
-    const bool isUrgent = priority >= mode.lowestPriority, isWanted = priority == FcPriorities - 1;
+    const bool isUrgent = priority >= mode.lowestPriority, isWanted = priority >= FcUrgent;
     if (!isUrgent && !file.conversion) {                // what has begun is finished
         Keep(file);
         return Step::Kept;

@@ -16,6 +16,7 @@ namespace {
 
 constexpr u32 MAX_ASKED = 32;                   // files that the server may owe
 constexpr u32 FLUSH_MARK = 0;                   // among them, in place of a version: what stands before it is recalled
+constexpr u32 FIRST_OF_ALL = ~0u;               // the priority of what the program itself needs
 constexpr u32 MAX_FAILURES = 3;                 // the second try gets the whole file, the third another server
 
 struct Group;
@@ -28,6 +29,7 @@ struct File {
     u32   baseId = 0;
     State state = Missing;
     u32   failures = 0;
+    bool  isCounted = false;                    // in the progress, while somebody waits for it
     bool  isFinished = false;
     std::vector<Group*> groups;                 // that wait for it
 };
@@ -66,6 +68,13 @@ Cache& s = *new Cache;                          // threads may outlive static ob
 
 u32 CountAsked() { return u32(s.asked.size() - std::ranges::count(s.asked, FLUSH_MARK)); }
 
+void Count(File& file) {
+    if (std::exchange(file.isCounted, true))
+        return;
+    ++s.progress.created;
+    file.isFinished = false;
+}
+
 void SetFinished(File& file, bool isDownloaded) {
     if (std::exchange(file.isFinished, true))
         return;
@@ -73,10 +82,16 @@ void SetFinished(File& file, bool isDownloaded) {
     s.progress.finishedWithoutDownload += !isDownloaded;
 }
 
-// Without groups that wait for it.
-void Remove(File& file) {
+// Nobody waits for it any more. The server may still send it.
+void Uncount(File& file) {
+    if (!std::exchange(file.isCounted, false))
+        return;
     SetFinished(file, false);
     ++s.progress.destroyed;
+}
+
+void Remove(File& file) {
+    Uncount(file);
     s.files.erase(file.id.versionId);
 }
 
@@ -124,12 +139,11 @@ void Need(Group& group, const FcVersion& id) {
         if (held == FcHeld::Complete)
             return;
         file = s.files[id.versionId] = std::make_shared<File>(File{id, baseId});
-        ++s.progress.created;
-        if (held == FcHeld::Arrived) {
-            file->state = File::Arrived;
-            SetFinished(*file, false);
-        }
+        file->state = held == FcHeld::Arrived ? File::Arrived : File::Missing;
     }
+    Count(*file);
+    if (file->state == File::Arrived)
+        SetFinished(*file, false);
     file->groups.push_back(&group);
     group.files.push_back(std::move(file));
     ++group.left;
@@ -173,11 +187,13 @@ File* FindMissing(Group& group) {
     return nullptr;
 }
 
-// Whether the server would send something less urgent first. The first file that it owes is on its way already.
-bool KeepsUrgentWaiting(std::span<const u32> owed) {
-    u32 least = FcPriorities;
-    for (size_t i = 1; i < owed.size(); ++i) {
-        const u32 priority = HighestPriority(*s.files.at(owed[i]));
+// Whether the server would send something less urgent first. The first file of all is on its way already.
+bool KeepsUrgentWaiting() {
+    u32 least = FIRST_OF_ALL;
+    for (const u32& version : GetOwed()) {
+        if (&version == s.asked.data())
+            continue;
+        const u32 priority = HighestPriority(*s.files.at(version));
         if (priority > least)
             return true;
         least = priority;
@@ -186,25 +202,36 @@ bool KeepsUrgentWaiting(std::span<const u32> owed) {
     return urgent != s.groups.end() && urgent->priority > least;
 }
 
+// Who waits for a file that is recalled: until the server has answered it may come, and can't be asked for again.
+std::vector<const Group*> ListHeldUp() {
+    std::vector<const Group*> groups;
+    for (const u32 version : std::span(s.asked).first(s.asked.size() - GetOwed().size()))
+        if (version != FLUSH_MARK)
+            std::ranges::copy(s.files.at(version)->groups, std::back_inserter(groups));
+    return groups;
+}
+
 // Asks the server for what is missing, the most urgent first. A request is only begun when there is room for a full
 // one.
 void Ask() {
     if (!s.hasServer || FcArchiveIsFull())
         return;
-    if (KeepsUrgentWaiting(GetOwed()))
+    if (KeepsUrgentWaiting())
         Recall();
-    u32 count = u32(GetOwed().size());
-    const bool isRecalling = count != CountAsked();
+    // Nothing overtakes what is recalled that is less urgent, or may depend on it.
+    const std::vector<const Group*> heldUp = ListHeldUp();
     u32 lowest = 0;
+    for (const Group* group : heldUp)
+        lowest = std::max(lowest, group->priority);
+    u32 count = u32(GetOwed().size());
     std::vector<FcWanted> batch;
+    const auto hasRoom = [&] { return MAX_ASKED - count >= (batch.empty() ? FcFilesPerRequest : 1); };
     for (Group& group : s.groups) {
-        if (group.priority < lowest)
+        if (group.priority < lowest || !hasRoom())
             break;
-        while (File* file = FindMissing(group)) {
-            if (count == MAX_ASKED || (batch.empty() && MAX_ASKED - count < FcFilesPerRequest))
-                break;
-            if (isRecalling)                    // others that are as urgent may be among what comes back
-                lowest = group.priority;
+        if (std::ranges::find(heldUp, &group) != heldUp.end())
+            continue;
+        for (File* file; hasRoom() && (file = FindMissing(group));) {
             if (!CountAsked())
                 FcSrvSetBusy(true);
             file->state = File::Asked;
@@ -219,16 +246,18 @@ void Ask() {
         FcSrvSendRequest(batch);
 }
 
+void Prepare(Group& group) {
+    if (!group.isExpanded && s.list.state == List::Ready)
+        Expand(group);
+    if (!group.isExpanded || group.left)
+        return;
+    Tell(group);
+    RemoveGroup(&group);
+}
+
 void Pump() {
-    for (auto group = s.groups.begin(); group != s.groups.end();) {
-        Group& each = *group++;
-        if (!each.isExpanded && s.list.state == List::Ready)
-            Expand(each);
-        if (each.isExpanded && !each.left) {
-            Tell(each);
-            RemoveGroup(&each);
-        }
-    }
+    for (auto group = s.groups.begin(); group != s.groups.end();)
+        Prepare(*group++);
     Ask();
 }
 
@@ -261,7 +290,7 @@ Group& AddGroup(u32 priority, u32 options) {
 
 // For one version that the program itself needs, before everything else.
 Group& AddOwnGroup(const FcVersion& id) {
-    Group& group = *s.groups.insert(s.groups.begin(), Group{0, nullptr, nullptr, FcPriorities - 1, 0, true});
+    Group& group = *s.groups.insert(s.groups.begin(), Group{0, nullptr, nullptr, FIRST_OF_ALL, 0, true});
     Need(group, id);
     return group;
 }
@@ -288,8 +317,8 @@ void Cancel(Group& group) {
             continue;                                   // it is done
         if (file->state == File::Arrived)
             FcArchiveSetPriority(file->id.versionId, HighestPriority(*file));
-        if (file->groups.empty() && file->state != File::Asked)
-            Remove(*file);
+        if (file->groups.empty())
+            file->state == File::Asked ? Uncount(*file) : Remove(*file);
     }
     RemoveGroup(&group);
 }
@@ -330,7 +359,7 @@ s32 OnListTimer(void*) {
     std::unique_lock lock(FcLock);
     const FcVersion list = {s.versions.list, FcListFile};
     u32 baseId;
-    if (FcArchiveCheck(list, FcPriorities - 1, &baseId) != FcHeld::Complete) {
+    if (FcArchiveCheck(list, FIRST_OF_ALL, &baseId) != FcHeld::Complete) {
         AddOwnGroup(list);
         if (s.list.failures)
             s.files.at(list.versionId)->baseId = 0;
@@ -474,7 +503,7 @@ void FcShutdown() {
 }
 
 u32 FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options) {
-    ASSERT(priority < FcPriorities && std::ranges::find(fileIds, 0u) == fileIds.end());
+    ASSERT(std::ranges::find(fileIds, 0u) == fileIds.end());
     const std::lock_guard guard(FcLock);
     ASSERT(s.listTimer);
     s.hasRequests = true;
@@ -483,7 +512,8 @@ u32 FcRequestFiles(std::span<const u32> fileIds, u32 priority, u32 options) {
     group.fileIds.assign(fileIds.begin(), fileIds.end());
     SetOwner(group);
     const u32 id = group.id;
-    Pump();
+    Prepare(group);
+    Ask();
     return id;
 }
 

@@ -21,7 +21,8 @@ enum class FcState : u32 {
     Failed = 4,             // no server can be reached, or none has a usable list of the files
 };
 
-constexpr u32 FcPriorities = 3;                     // 2 is the highest
+// The highest priority comes first, and of equals the oldest request. From this one on somebody waits for it.
+constexpr u32 FcUrgent = 2;
 enum FcOption : u32 {
     FcPostEvent = 1,        // the context gets the request's id as a posted event with code 0 when it is done
     FcOnlyNamed = 2,        // without what the files depend on

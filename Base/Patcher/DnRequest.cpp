@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <list>
 #include <optional>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 namespace {
@@ -24,19 +24,17 @@ struct Kept {
     u32 request;                            // 0: not made
 };
 
-// A file that somebody waits for. It has a request of its own, which ends when nobody shows the file any more.
+// A file that somebody waits for, or did.
 struct Missed {
-    u32 fileId;
-    FileTurn turn;
-    u32 request;                            // 0: not made yet
+    u32 urgency;
+    u32 request;
 };
 
 struct Requests {
     DnMode mode = DnMode::Start;
     std::vector<u32> batch;
     u32 batchFlags = 0;
-    std::list<Missed> missed;               // in the order in which they are to come
-    std::unordered_set<u32> sought;         // these, and those that were requested and didn't come
+    std::unordered_map<u32, Missed> missed; // by file
     std::list<Kept> kept;
     bool isSuspended = false;
     bool isActive = false;
@@ -56,7 +54,7 @@ u32 Request(const std::vector<u32>& fileIds, u32 flags) {
     if (s.isSuspended && flags & KEPT)
         return 0;
     s.isActive = true;
-    const u32 priority = flags & DN_HIGH ? 2 : flags & DN_LOW ? 0 : 1;
+    const u32 priority = flags & DN_HIGH ? FileGetUrgencyOf(FILE_ASKED_FOR) : flags & DN_LOW ? 0 : 1;
     return FcRequestFiles(fileIds, priority, (flags & DN_ONLY_NAMED ? u32(FcOnlyNamed) : 0) |
                                              (flags & DN_EVERYTHING ? u32(FcEverything) : 0));
 }
@@ -82,35 +80,20 @@ void RequestManifest(u32 kind, u32 flags) {
 // Whether the lists don't say what belongs to the game.
 bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).empty(); }
 
-// Before what nobody looks at yet. A model takes sequences from other files when it is expanded: they come first.
+// Each has a request of its own, which goes with the last one who waits. A model takes sequences from other files when
+// it is expanded: they come first.
 void RequestMissed() {
-    constexpr u32 atOnce = 64;                  // more than the servers may owe
-    const auto newest = s.missed.begin();
-    for (const auto [fileId, turn] : FileTakeMissed()) {
-        if (!s.sought.insert(fileId).second)
-            continue;
-        auto later = turn == FILE_ASKED_FOR
-                         ? newest
-                         : std::ranges::find_if(s.missed, [=](const Missed& other) { return other.turn > turn; });
-        s.missed.insert(later, {fileId, turn, 0});
-        for (; later != s.missed.end() && later->request; ++later)
-            FcCancelRequest(std::exchange(later->request, 0));      // and made again behind the new one
-    }
-    u32 made = 0;
-    for (auto it = s.missed.begin(); it != s.missed.end() && made < atOnce;) {
-        const bool isAwaited = FileIsAwaited(it->fileId);
-        if (isAwaited && !it->request)
-            it->request = Request({it->fileId}, DN_HIGH);
-        if (isAwaited && FcGetRequestState(it->request) != FcState::Done) {
-            ++made;
-            ++it;
-            continue;
-        }
-        if (!isAwaited) {
-            FcCancelRequest(it->request);
-            s.sought.erase(it->fileId);
-        }
-        it = s.missed.erase(it);
+    std::vector<u32> changed = FileTakeChanged();
+    std::ranges::stable_sort(changed, std::greater(), FileGetUrgency);
+    for (const u32 fileId : changed) {
+        const u32 urgency = FileGetUrgency(fileId);
+        Missed& file = s.missed[fileId];
+        if (file.urgency == urgency || (file.urgency && FcGetRequestState(file.request) == FcState::Done))
+            continue;                           // it has come, or nobody has it
+        const u32 request = urgency ? FcRequestFiles({&fileId, 1}, urgency) : 0;
+        FcCancelRequest(file.request);          // only now, for what both ask for is on its way
+        file = {urgency, request};
+        s.isActive |= urgency != 0;
     }
 }
 
@@ -189,7 +172,7 @@ void DnFlushBatch() {
 
 void DnUpdate() {
     if (!DnIsEnabled())
-        return void(FileTakeMissed());
+        return void(FileTakeChanged());
     DnFlushBatch();
     RequestMissed();
     RequestRest();

@@ -374,9 +374,8 @@ bool BringUpToDate(const DnRunOptions& options) {
         ShowSplash(false);
     }
     // Without a list of what the start needs, it needs all.
-    constexpr u32 priority = FcPriorities - 1;
     const bool wantsAll = options.onlyDownloads || ConstManifestGet(0).empty();
-    const u32 request = FcRequestFiles(ConstManifestGet(0), priority, wantsAll ? FcEverything : FcOutdated);
+    const u32 request = FcRequestFiles(ConstManifestGet(0), FcUrgent, wantsAll ? FcEverything : FcOutdated);
     if (!Await(display, [request] { return FcGetRequestState(request); }))
         return false;
     if (options.neededFile && !FileArchiveHasStream(nullptr, options.neededFile, 0))

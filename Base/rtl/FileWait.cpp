@@ -13,10 +13,16 @@ namespace {
 
 constexpr u32 BUDGET_MS = 4;            // of a frame
 
+struct Wait {
+    FileWaits* who;
+    u32 urgency;
+};
+
 struct State {
-    std::multimap<u32, FileWaits*> waits;
+    std::multimap<u32, Wait> waits;     // by file
     std::deque<FileWaits*> due;         // of these, who is told next
-    std::vector<FileMissed> missed;
+    std::vector<u32> changed;
+    u32 frame = 0;
     std::atomic<bool> hasNews = false;
     std::mutex lock;                    // of what has arrived
     std::deque<u32> arrived;
@@ -27,34 +33,57 @@ State& s = *new State;                  // those who wait may be static objects
 
 void FileWaits::Add(u32 fileId, FileTurn turn) {
     const auto [first, end] = s.waits.equal_range(fileId);
-    if (!fileId || std::any_of(first, end, [this](const auto& wait) { return wait.second == this; }))
+    const auto own = std::find_if(first, end, [this](const auto& wait) { return wait.second.who == this; });
+    if (!fileId || (own != end && own->second.urgency >= turn))
         return;
     if (first == end) {
         const std::lock_guard guard(s.lock);
         std::erase(s.arrived, fileId);  // a version that is gone again
     }
-    s.waits.emplace(fileId, this);
+    const u32 urgency = FileGetUrgencyOf(turn);
+    if (own != end)
+        own->second.urgency = urgency;
+    else
+        s.waits.emplace(fileId, Wait{this, urgency});
+    s.changed.push_back(fileId);
     // It may have come since it was looked for.
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
         FileHasArrived(fileId);
-    else if (first == end)
-        s.missed.push_back({fileId, turn});
 }
 
 void FileWaits::Remove(u32 fileId) {
     const auto [first, end] = s.waits.equal_range(fileId);
-    const auto own = std::find_if(first, end, [this](const auto& wait) { return wait.second == this; });
-    if (own != end)
-        s.waits.erase(own);
+    const auto own = std::find_if(first, end, [this](const auto& wait) { return wait.second.who == this; });
+    if (own == end)
+        return;
+    s.waits.erase(own);
+    s.changed.push_back(fileId);
 }
 
 void FileWaits::Clear() {
-    std::erase_if(s.waits, [this](const auto& wait) { return wait.second == this; });
+    std::erase_if(s.waits, [this](const auto& wait) {
+        if (wait.second.who != this)
+            return false;
+        s.changed.push_back(wait.first);
+        return true;
+    });
     std::erase(s.due, this);
 }
 
-std::vector<FileMissed> FileTakeMissed() { return std::exchange(s.missed, {}); }
-bool FileIsAwaited(u32 fileId) { return s.waits.contains(fileId); }
+u32 FileGetUrgency(u32 fileId) {
+    u32 urgency = 0;
+    const auto [first, end] = s.waits.equal_range(fileId);
+    for (auto wait = first; wait != end; ++wait)
+        urgency = std::max(urgency, wait->second.urgency);
+    return urgency;
+}
+
+u32 FileGetUrgencyOf(FileTurn turn) { return turn == FILE_ASKED_FOR ? turn + s.frame : turn; }
+
+std::vector<u32> FileTakeChanged() {
+    ++s.frame;
+    return std::exchange(s.changed, {});
+}
 
 void FileHasArrived(u32 fileId) {
     const std::lock_guard guard(s.lock);
@@ -79,8 +108,9 @@ bool FileTellArrivals() {
         }
         const auto [first, end] = s.waits.equal_range(fileId);
         for (auto wait = first; wait != end; ++wait)
-            s.due.push_back(wait->second);
+            s.due.push_back(wait->second.who);
         s.waits.erase(first, end);
+        s.changed.push_back(fileId);
         while (!s.due.empty()) {        // each may end others, and itself
             const auto onArrival = s.due.front()->m_onArrival;
             s.due.pop_front();

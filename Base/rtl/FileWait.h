@@ -4,8 +4,9 @@
 #include <functional>
 #include <vector>
 
-// What is missed comes in this order: what the player has just asked for, the world around him, what he hears.
-enum FileTurn : u32 { FILE_ASKED_FOR, FILE_SEEN, FILE_HEARD };
+// What is missed comes in this order: what the player has just asked for, the newest first; the world around him; what
+// he hears. A file that several miss has the turn of the most urgent one. Less than 2 is what nobody waits for.
+enum FileTurn : u32 { FILE_HEARD = 2, FILE_SEEN, FILE_ASKED_FOR };
 
 // Files of the default archive that somebody misses. Whoever shows a stand-in, because a file isn't there, is told when
 // it has come, and shows it:
@@ -33,9 +34,10 @@ private:
     const std::function<void(u32)> m_onArrival;
 };
 
-struct FileMissed { u32 fileId; FileTurn turn; };
-std::vector<FileMissed> FileTakeMissed();   // what somebody has begun to wait for since the last call
-bool FileIsAwaited(u32 fileId);
+// For whoever fetches them. The most urgent file has the highest number; 0: nobody waits for it.
+u32 FileGetUrgency(u32 fileId);
+u32 FileGetUrgencyOf(FileTurn turn);        // of one that is missed now
+std::vector<u32> FileTakeChanged();         // whose urgency may be another one than at the last call, once a frame
 void FileHasArrived(u32 fileId);        // any thread: it can be opened now
 // Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame: then it
 // is true.

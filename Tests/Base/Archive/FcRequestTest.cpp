@@ -398,7 +398,8 @@ TEST(FcRequest, GivesUpWhatIsListedAndNeverSent) {
     EXPECT_EQ(cache.Read(20'002), MakeBytes(100));
 }
 
-// What the server owes already is recalled for it, and comes afterwards. This one has begun with nothing yet.
+// What the server owes already is recalled for it, and comes afterwards. This one has begun with nothing yet. One of
+// the two may depend on the other, so they keep their order.
 TEST(FcRequest, WhatIsUrgentOvertakesTheRest) {
     ServerOptions options = {.listVersion = NEW_LIST};
     std::vector<u32> all;
@@ -422,7 +423,7 @@ TEST(FcRequest, WhatIsUrgentOvertakesTheRest) {
         owed += cache.Requests();                           // the list, and twice 16 files
     EXPECT_TRUE(cache.Fetch({20'020, 20'040}));
     EXPECT_TRUE(cache.Await(request));
-    EXPECT_THAT(cache.Requests(), testing::StartsWith("30040, 0\n30020, 0, 30001, 0, 30002, 0, "));
+    EXPECT_THAT(cache.Requests(), testing::StartsWith("30020, 0, 30040, 0, 30001, 0, 30002, 0, "));
     for (const ServerFile& file : options.files)
         EXPECT_EQ(cache.Read(file.fileId), file.bytes);
 }

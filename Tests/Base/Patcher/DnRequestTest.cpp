@@ -156,23 +156,25 @@ TEST_F(DnRequest, WhatIsMissedComesAfterWhatItNeeds) {
     EXPECT_EQ(server.Requests(), "30005, 0, 30002, 0\n");
 }
 
-// A window that is opened has its pictures before the world behind it, and sounds are the last.
+// A window that is opened has its pictures before the world behind it, and sounds are the last. So has one that needs
+// what the world waits for already.
 TEST_F(DnRequest, WhatIsAskedForOvertakesTheWorld) {
     DnSetMode(DnMode::Loading);
-    FileWaits missing([](u32) {});
+    FileWaits missing([](u32) {}), window([](u32) {});
     s_isBusy = true;
     missing.Add(20'004, FILE_HEARD);
     missing.Add(20'001);
     missing.Add(20'005);
-    std::string requests;
-    EXPECT_TRUE(Until([&] { return std::ranges::count(requests += server.Requests(), '\n') == 3; }));
-    EXPECT_EQ(requests, "30001, 0\n30005, 0\n30004, 0\n");
     missing.Add(20'003, FILE_ASKED_FOR);
+    std::string requests;
+    EXPECT_TRUE(Until([&] { return std::ranges::count(requests += server.Requests(), '\n') == 4; }));
+    EXPECT_EQ(requests, "30003, 0\n30001, 0\n30005, 0\n30004, 0\n");
+    window.Add(20'005, FILE_ASKED_FOR);
     EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'003) && Has(20'004) && Has(20'005); }));
     requests = server.Requests();                           // in one message or in several
     std::ranges::replace(requests, '\n', ' ');
     std::erase(requests, ',');
-    EXPECT_EQ(requests, "30003 0 30001 0 30005 0 30004 0 ");
+    EXPECT_EQ(requests, "30005 0 30003 0 30001 0 30004 0 ");
 }
 
 TEST_F(DnRequest, WhatNobodyShowsAnyMoreHoldsUpNothing) {

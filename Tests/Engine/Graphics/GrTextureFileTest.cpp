@@ -79,9 +79,9 @@ TEST_F(GrTextureFiles, APictureMayOnlyBeWantedForACopy) {
 TEST_F(GrTextureFiles, WhatIsGoneIsNotAwaited) {
     HandlePtr<HGrMaterial> material(GrMaterialCreateFromFile(FileIdToName(LATE), 0, nullptr, 0, nullptr, 0));
     GrMaterialIsReady(material.get());
-    EXPECT_TRUE(FileIsAwaited(LATE));
+    EXPECT_TRUE(FileGetUrgency(LATE));
     material.reset();
-    EXPECT_FALSE(FileIsAwaited(LATE));
+    EXPECT_FALSE(FileGetUrgency(LATE));
 }
 
 TEST_F(GrTextureFiles, AnUnreadablePictureSpoilsNoCopy) {

@@ -296,9 +296,9 @@ TEST_F(ModelScene, AModelThatIsGoneIsNotAwaited) {
     const LateFile late(FIGURE);
     HandlePtr<HModel> first(ModelCreate(FileIdToName(FIGURE), {}, 0)), last(ModelCreate(FileIdToName(FIGURE), {}, 0));
     first.reset();
-    EXPECT_TRUE(FileIsAwaited(FIGURE));
+    EXPECT_TRUE(FileGetUrgency(FIGURE));
     last.reset();
-    EXPECT_FALSE(FileIsAwaited(FIGURE));
+    EXPECT_FALSE(FileGetUrgency(FIGURE));
 }
 
 // Else who has fallen would fall again. What it was to play, and couldn't, begins.
