@@ -25,19 +25,22 @@ class UiIconCache {
 public:
     explicit UiIconCache(size_t capacity) : m_capacity(capacity) {}
 
-    // Good until the next call.
+    // A picture that is still to come isn't kept: once nobody shows it, it holds up no other.
     template <typename Make>
-    HGrTexture Get(u32 key, const Make& make) {
+    HandlePtr<HGrTexture> Get(u32 key, const Make& make) {
         ASSERT(key);
         const auto entry = std::ranges::find(m_entries, key, &Entry::key);
         if (entry != m_entries.end()) {
             std::rotate(entry, entry + 1, m_entries.end());
         } else {
+            HandlePtr<HGrTexture> texture(make());
+            if (CompositeIsUiTextureLate(texture.get()))
+                return texture;
             if (m_entries.size() == m_capacity)
                 m_entries.erase(m_entries.begin());
-            m_entries.push_back({key, HandlePtr<HGrTexture>(make())});
+            m_entries.push_back({key, std::move(texture)});
         }
-        return m_entries.back().texture.get();
+        return HandlePtr<HGrTexture>(HandleDuplicate(m_entries.back().texture.get()));
     }
     void Remove(u32 key) { std::erase_if(m_entries, [&](const Entry& entry) { return entry.key == key; }); }
     void Clear() { m_entries.clear(); }
@@ -79,21 +82,20 @@ void TurnGrey(HFrameImageList list, u32 cell) {
 HGrTexture UiIconGetItemIcon(u32 item) {
     if (!ItCliFindItemInfo(item))
         return nullptr;
-    return HandleDuplicate(State().items.Get(item, [&] { return CompositeLoadItemUiTexture(item); }));
+    return State().items.Get(item, [&] { return CompositeLoadItemUiTexture(item); }).release();
 }
 
 HGrTexture UiIconGetPvpItemIcon(u32 index, u32 color) {
     ASSERT(index);
     const PvpItem& item = ConstItemPvpGetItem(index);
-    return HandleDuplicate(State().pvpItems.Get(index * PVP_ITEMS + color, [&] {
-        return CompositeLoadModelUiTexture(item.modelFile, item.flags, color, item.material);
-    }));
+    const auto load = [&] { return CompositeLoadModelUiTexture(item.modelFile, item.flags, color, item.material); };
+    return State().pvpItems.Get(index * PVP_ITEMS + color, load).release();
 }
 
 HGrTexture UiIconGetPvpUpgradeIcon(u32 index) {
     const PvpUpgrade& upgrade = ConstItemPvpGetMod(index);
-    return HandleDuplicate(
-        State().pvpUpgrades.Get(index, [&] { return CompositeLoadModelUiTexture(upgrade.modelFile, upgrade.flags); }));
+    const auto load = [&] { return CompositeLoadModelUiTexture(upgrade.modelFile, upgrade.flags); };
+    return State().pvpUpgrades.Get(index, load).release();
 }
 
 void UiIconReleaseItemIcon(u32 item) { State().items.Remove(item); }
@@ -140,7 +142,9 @@ void UiIconDrawSkill(HFrameImageList list, u32 cell, u32 skill, u32 flags) {
         Overlay(list, cell, CELL_BORDER, 0);
     } else if (file) {
         const auto open = [&] { return GrTextureCreateFromFile(FileIdToName(file), FILE_TEXTURE); };
-        FrameImageListBlit(list, cell, icons.skills.Get(skill, open), ICON_MARGIN, 0, 0);
+        const bool isThere = FileArchiveHasStream(nullptr, file, 0);
+        const auto icon = isThere ? icons.skills.Get(skill, open) : HandlePtr<HGrTexture>(open());
+        FrameImageListBlit(list, cell, icon.get(), ICON_MARGIN, 0, 0);
         Overlay(list, cell, CELL_BORDER, 0);
         if (ConstSkillGet(skill).flags & SKILL_ELITE)
             Overlay(list, cell, CELL_ELITE, FRAME_IMAGE_BLEND);

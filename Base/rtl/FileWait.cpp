@@ -8,6 +8,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <unordered_map>
 
 namespace {
 
@@ -21,6 +22,7 @@ struct Wait {
 struct State {
     std::multimap<u32, Wait> waits;     // by file
     std::deque<FileWaits*> due;         // of these, who is told next
+    std::unordered_map<u32, u32> asked; // the urgency of what is asked for: to draw it anew doesn't change that
     std::vector<u32> changed;
     u32 frame = 0;
     std::atomic<bool> hasNews = false;
@@ -40,7 +42,9 @@ void FileWaits::Add(u32 fileId, FileTurn turn) {
         const std::lock_guard guard(s.lock);
         std::erase(s.arrived, fileId);  // a version that is gone again
     }
-    const u32 urgency = FileGetUrgencyOf(turn);
+    u32 urgency = FileGetUrgencyOf(turn);
+    if (turn == FILE_ASKED_FOR)
+        urgency = s.asked.try_emplace(fileId, urgency).first->second;
     if (own != end)
         own->second.urgency = urgency;
     else
@@ -82,6 +86,9 @@ u32 FileGetUrgencyOf(FileTurn turn) { return turn == FILE_ASKED_FOR ? turn + s.f
 
 std::vector<u32> FileTakeChanged() {
     ++s.frame;
+    for (const u32 fileId : s.changed)
+        if (FileGetUrgency(fileId) < FILE_ASKED_FOR)
+            s.asked.erase(fileId);
     return std::exchange(s.changed, {});
 }
 

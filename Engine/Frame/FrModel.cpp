@@ -1,5 +1,7 @@
 #include "Engine/Frame/FrInternal.h"
 
+#include "Base/rtl/File.h"
+#include "Base/rtl/FileWait.h"
 #include "Engine/Graphics/GrFvf.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
@@ -33,14 +35,16 @@ HGrModel MakeModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, cons
     return model;
 }
 
-HGrTexture FindTexture(const char16_t* name) {
+// One that is still to come isn't kept: once nobody shows it, it holds up no other.
+HandlePtr<HGrTexture> FindTexture(const char16_t* name) {
     std::u16string key(name);
     if (NamedTexture* known = Named().Find(key))
-        return known->texture.get();
+        return HandlePtr<HGrTexture>(HandleDuplicate(known->texture.get()));
     constexpr u32 loadFlags = 48;
-    auto* texture = new NamedTexture{key, HandlePtr<HGrTexture>(GrTextureCreateFromFile(name, loadFlags))};
-    Named().Add(texture);
-    return texture->texture.get();
+    HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, loadFlags));
+    if (!FileGetUrgency(FileNameToId(name)))
+        Named().Add(new NamedTexture{key, HandlePtr<HGrTexture>(HandleDuplicate(texture.get()))});
+    return texture;
 }
 
 HandlePtr<HGrMaterial> MakeMaterial(HGrTexture texture, u32 stageOp, u32 textureFlags, u32 sortOrder) {
@@ -54,7 +58,7 @@ HandlePtr<HGrMaterial> NamedMaterial(const char16_t* name, u32 stageOp, u32 text
     constexpr u32 always = 0x180, clamped = 0x12, repeats = 0x100000;
     constexpr u32 firstLateOp = 13, lateOrder = 12;
     textureFlags |= always | (textureFlags & repeats ? 0 : clamped);
-    return MakeMaterial(FindTexture(name), stageOp, textureFlags, stageOp >= firstLateOp ? lateOrder : 0);
+    return MakeMaterial(FindTexture(name).get(), stageOp, textureFlags, stageOp >= firstLateOp ? lateOrder : 0);
 }
 
 // The four lines of a nine-slice on one axis: places and texture coordinates.

@@ -11,15 +11,22 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Game/Const/ConstChar.h"
 
-#include <map>
+#include <list>
 
 namespace {
 
 constexpr u32 COMPOSITE_KEY = HandleKey("comp");
 HandlePtr<HComposite> s_default;
 
-struct LatePicture { HandlePtr<HGrTexture> shown; u32 id, flags, color, dye; };
-std::multimap<u32, LatePicture> s_late;           // by the file that it waits for
+// A picture for the interface whose file is still to come. Until then a sign is shown for it.
+struct LatePicture {
+    void Load();
+
+    HandlePtr<HGrTexture> shown;
+    u32 id, flags, color, dye;
+    FileWaits missing{[this](u32) { Load(); }};
+};
+std::list<LatePicture> s_late;
 
 CICompositePlayer& PlayerOf(HComposite composite) {
     auto* player = dynamic_cast<CICompositePlayer*>(CompositeGet(composite));
@@ -49,7 +56,10 @@ CIComposite* CompositeGet(HComposite handle) {
 }
 HComposite CompositeWrap(CIComposite* composite) { return HandleCreate(composite, "HComposite", COMPOSITE_KEY); }
 
-void CompositePollPending() { CIComposite::ProcessPending(s_default ? CompositeGet(s_default.get()) : nullptr); }
+void CompositePollPending() {
+    CIComposite::ProcessPending(s_default ? CompositeGet(s_default.get()) : nullptr);
+    s_late.remove_if([](const LatePicture& late) { return !late.shown || late.shown->object->RefCount() == 1; });
+}
 void CompositeShutdown() {
     s_late.clear();
     CompositeTexturesRelease();
@@ -198,7 +208,8 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position) {
     HandlePtr<HModel> model = CompositeCreatePlayerModel(skeleton, COMPOSITE_HALF, position, MODEL_NO_OWN_TEXTURES);
     ModelSetPartFileIds(model.get(), 1, &geometry);
     CompositeComponent piece;
-    piece.Set(info->model, sex, COMPOSITE_HALF);
+    piece.Set(info->model, sex);
+    piece.Refresh(COMPOSITE_HALF);
     if (!ConstColorIsDefault(info->color, info->flags))
         piece.dye = piece.skin = ConstItemColorTransform(info->color, info->flags, info->look);
     piece.Paint(model.get(), {profession, sex, ConstCompositeGetPartNumber(record->Type()), COMPOSITE_HALF});
@@ -235,19 +246,14 @@ void CompositeAddAllToManifest(std::vector<u32>& fileIds) {
 
 static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye);
 
-// The file of a picture is still to come: until then this is a sign for it.
-static HGrTexture AwaitUiTexture(u32 file, HGrTexture sign, u32 id, u32 flags, u32 color, u32 dye) {
-    static auto* missing = new FileWaits([](u32 come) {
-        for (size_t left = s_late.count(come); left > 0; --left) {
-            const auto found = s_late.extract(s_late.find(come));
-            const LatePicture& late = found.mapped();
-            const HandlePtr<HGrTexture> picture(LoadUiTexture(late.id, late.flags, late.color, late.dye));
-            GrTextureBltFull(late.shown.get(), {0, 0}, picture.get(), 0);
-        }
-    });
-    s_late.emplace(file, LatePicture{HandlePtr<HGrTexture>(HandleDuplicate(sign)), id, flags, color, dye});
-    missing->Add(file, FILE_ASKED_FOR);
-    return sign;
+void LatePicture::Load() {
+    const HandlePtr<HGrTexture> picture(LoadUiTexture(id, flags, color, dye));
+    GrTextureBltFull(std::exchange(shown, nullptr).get(), {0, 0}, picture.get(), 0);
+}
+
+bool CompositeIsUiTextureLate(HGrTexture texture) {
+    return std::ranges::any_of(s_late,
+                               [=](const LatePicture& l) { return l.shown && l.shown->object == texture->object; });
 }
 
 static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
@@ -274,8 +280,11 @@ static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
         GrTextureBltFull(copy, {0, 0}, image.get(), 0);
         return copy;
     };
-    if (!CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE))
-        return AwaitUiTexture(file, copyImage(), id, flags, color, dye);
+    if (!CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE)) {
+        LatePicture& late = s_late.emplace_back(HandlePtr<HGrTexture>(copyImage()), id, flags, color, dye);
+        late.missing.Add(file, FILE_ASKED_FOR);
+        return HandleDuplicate(late.shown.get());
+    }
     if (!mask || ConstColorIsDefault(color, flags))
         return image.release();
 

@@ -86,3 +86,4 @@ void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmbl
 HGrTexture CompositeLoadUiTexture(u32 modelFileId);
 HGrTexture CompositeLoadItemUiTexture(u32 itemId);
 HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color = 0, u32 dye = 0);
+bool CompositeIsUiTextureLate(HGrTexture texture);          // of these, a sign until the file has come

@@ -51,10 +51,10 @@ f32 LinkedScale(HModel model) {
 
 }  // namespace
 
-// The lists of all composites, of those that wait for the next frame, and of those that wait for files.
+// The lists of all composites, and of those that wait for the next frame.
 struct CompositeLists {
     TList<CIComposite, &CIComposite::allLink> all;
-    TList<CIComposite, &CIComposite::pendingLink> pending, incomplete;
+    TList<CIComposite, &CIComposite::pendingLink> pending;
 };
 static CompositeLists& Lists() {
     static auto* lists = new CompositeLists;      // outlives every composite
@@ -67,14 +67,6 @@ CIComposite::~CIComposite() = default;
 void CIComposite::QueueUpdate() {
     pendingLink.Unlink();
     Lists().pending.AddTail(this);
-}
-
-void CIComposite::Await(u32 fileId) {
-    static auto* missing = new FileWaits([](u32) {
-        while (CIComposite* composite = Lists().incomplete.Head())
-            composite->QueueUpdate();
-    });
-    missing->Add(fileId);
 }
 
 // To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next
@@ -90,8 +82,7 @@ void CIComposite::ProcessPending(CIComposite* first) {
     for (const auto& handle : waiting) {
         CIComposite* composite = CompositeGet(handle.get());
         composite->pendingLink.Unlink();
-        if (!composite->Update() && !composite->pendingLink.IsLinked())
-            Lists().incomplete.AddTail(composite);
+        composite->Update();
         if (TimeGetRealMs() - start >= mostMs)
             return;
     }
@@ -260,38 +251,34 @@ HModel CIComposite::GetSlotModel(u32 slot) const {
     return nullptr;
 }
 
-bool CIComposite::Update() {
-    bool isDone = true;
+void CIComposite::Update() {
     for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
         if (m_links[place].isDirty)
-            isDone = Relink(place) && isDone;
-    return isDone;
+            Relink(place);
 }
 
-// False while the file is still on its way.
-bool CIComposite::Relink(u32 place) {
+void CIComposite::Relink(u32 place) {
     Link& link = m_links[place];
     if (link.model)
         ModelDetach(model.get(), LINK_KEYS[place], link.model.get());
     link.model.reset();
     link.isDirty = false;
     if (link.slot == COMPOSITE_SLOTS || !m_slots[link.slot].model)
-        return true;
+        return;
     const ItemInfo& slot = m_slots[link.slot];
     if (!CompositeDataHasModel(slot.model)) {
-        Await(slot.model);
+        m_missing.Add(slot.model);
         link.isDirty = true;
-        return false;
+        return;
     }
     HandlePtr<HModel> linked(ModelCreate(FileIdToName(slot.model), {0, 0, 0}, MODEL_NO_IMPOSTOR));
     if (!AcceptLinkedModel(linked.get()))
-        return true;
+        return;
     link.model = std::move(linked);
     ModelSetScale(link.model.get(), LinkedScale(model.get()));
     ModelAttach(model.get(), LINK_KEYS[place], link.model.get(), 0);
     if (!ConstColorIsDefault(slot.color, slot.flags))
         TintLinked(link.model.get(), slot);
-    return true;
 }
 
 // Colours the armor texture, as far as the mask that comes with it tells.

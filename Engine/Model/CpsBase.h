@@ -1,5 +1,6 @@
 #pragma once
 #include "Engine/Model/CpsApi.h"
+#include "Base/rtl/FileWait.h"
 #include "Base/rtl/List.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCli.h"
@@ -25,7 +26,6 @@ public:
     HModel GetSlotModel(u32 slot) const;          // a new handle, or null
     void SetAgentGeometry(u32 agent);
     void QueueUpdate();
-    static void Await(u32 fileId);                // one that an update lacks: when it has come, there is another
     static void ProcessPending(CIComposite* first);       // null: nobody
     static void ItemChangedInAll(u32 item);
 
@@ -33,7 +33,7 @@ public:
     virtual void ApplySlot(u32 slot);
     virtual void RefreshSlot(u32 slot);
     virtual void RemoveItem(u32 slot);            // while the slot still holds it
-    virtual bool Update();                        // false: not all that it needs is there yet
+    virtual void Update();
     virtual bool AcceptLinkedModel(HModel linked) const { return true; }
     virtual u32  GetProfession() const;
     virtual bool IsPutTogether() const { return false; }        // which takes long
@@ -43,6 +43,7 @@ public:
     TLink allLink, pendingLink;
 
 protected:
+    FileWaits m_missing{[this](u32) { QueueUpdate(); }};        // what an update lacks
     ItemInfo m_slots[COMPOSITE_SLOTS] = {};       // what each slot shows
     u32      m_items[COMPOSITE_SLOTS] = {};       // what was put there
     u32      m_overrides[COMPOSITE_SLOTS] = {};   // the pieces of costumes that are shown instead
@@ -52,7 +53,7 @@ private:
     void TakeCostumeColor(u32 slot);
     void ReapplyBelowCostume(u32 slot);
     void Assign(u32 slot, bool on);
-    bool Relink(u32 place);
+    void Relink(u32 place);
     void TintLinked(HModel linked, const ItemInfo& slot) const;
 
     struct Link {

@@ -103,7 +103,7 @@ HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, c
 
 // ---- One piece ----
 
-bool CompositeComponent::Set(u32 compositeId, u32 sex, u32 resolution) {
+bool CompositeComponent::Set(u32 compositeId, u32 sex) {
     const CompositeRecord& record = *CompositeDataFind(compositeId);
     const u32* fields = &record.fields[sex * COMPOSITE_PER_SEX];
     id = compositeId;
@@ -124,15 +124,15 @@ bool CompositeComponent::HasPictures() const {
     return std::ranges::none_of(textures, [](const Texture& t) { return t.file && !t.texture; });
 }
 
-bool CompositeComponent::Refresh(u32 resolution) {
+bool CompositeComponent::Refresh(u32 resolution, FileWaits* missing) {
     bool isThere = true;
     for (Texture& texture : textures) {
         if (!texture.isLate)
             continue;
         texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isLate);
         for (u32 file : {texture.file, texture.file + 1})
-            if (texture.isLate && !CompositeTextureIsThere(file))
-                CIComposite::Await(file);
+            if (missing && texture.isLate && !CompositeTextureIsThere(file))
+                missing->Add(file);
         isThere = isThere && !texture.isLate;
     }
     return isThere;
@@ -200,7 +200,7 @@ void CICompositePlayer::UpdateScale(u32 appearance) {
 }
 
 void CICompositePlayer::SetBase(u32 part, u32 compositeId) {
-    if (!m_base[part].Set(compositeId, m_sex, m_resolution))
+    if (!m_base[part].Set(compositeId, m_sex))
         m_pending |= 1u << part;
 }
 
@@ -318,7 +318,7 @@ void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 d
     CompositeComponent& worn = m_worn[part];
     if (worn.id != compositeId) {
         worn = {};
-        if (!worn.Set(compositeId, m_sex, m_resolution))
+        if (!worn.Set(compositeId, m_sex))
             m_pending |= 1u << part;
         m_geometryDirty |= 1u << part;
     }
@@ -440,14 +440,16 @@ bool CICompositePlayer::ArePartsRead() {
     return areRead;
 }
 
-bool CICompositePlayer::Update() {
-    const bool hasEmblem = !m_lateEmblem || DrawEmblem();
-    const bool isDone = CIComposite::Update() && hasEmblem;
+void CICompositePlayer::Update() {
+    if (m_lateEmblem)
+        DrawEmblem();
+    CIComposite::Update();
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         if (m_pending >> part & 1) {
             const auto hasPictures = [&] { return m_base[part].HasPictures() && m_worn[part].HasPictures(); };
             const bool hadPictures = hasPictures();
-            const bool base = m_base[part].Refresh(m_resolution), worn = m_worn[part].Refresh(m_resolution);
+            const bool base = m_base[part].Refresh(m_resolution, &m_missing);
+            const bool worn = m_worn[part].Refresh(m_resolution, &m_missing);
             if (base && worn)
                 m_pending &= ~(1u << part);
             if ((base && worn) || hasPictures() != hadPictures)
@@ -459,10 +461,8 @@ bool CICompositePlayer::Update() {
         m_textureDirty |= HEAD_PARTS;             // they share places in the textures
     if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
         m_geometryDirty = 0xFF;
-    if (m_geometryDirty && !ArePartsRead()) {
-        QueueUpdate();                            // no file comes that would do it
-        return false;
-    }
+    if (m_geometryDirty && !ArePartsRead())
+        return QueueUpdate();                     // no file comes that would do it
     if (m_geometryDirty | m_textureDirty) {
         std::vector<u32> files;
         m_lateFiles.clear();
@@ -470,7 +470,7 @@ bool CICompositePlayer::Update() {
             const bool isThere = CompositeDataHasModel(file);
             (isThere ? files : m_lateFiles).push_back(file);
             if (!isThere)
-                Await(file);
+                m_missing.Add(file);
             return isThere;
         };
         std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
@@ -496,7 +496,6 @@ bool CICompositePlayer::Update() {
             ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_partFlags);
         m_geometryDirty = m_textureDirty = 0;
     }
-    return isDone && !m_pending && m_lateFiles.empty();
 }
 
 // ---- The emblem ----
@@ -513,7 +512,7 @@ bool CICompositePlayer::DrawEmblem() {
     bool isThere = true;
     for (u32 file : CompositeEmblemFiles(design))
         if (!CompositeTextureIsThere(file)) {
-            Await(file);
+            m_missing.Add(file);
             isThere = false;
         }
     if (!isThere)

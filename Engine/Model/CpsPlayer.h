@@ -20,9 +20,9 @@ struct CompositeComponent {
     } textures[4];                                // armor, dye mask, skin, skin mask
     std::optional<ColorTransform> dye, skin;
 
-    // False when some of it is late: pictures take long to open, so that is left to an update.
-    bool Set(u32 compositeId, u32 sex, u32 resolution);
-    bool Refresh(u32 resolution);
+    // False when some of it is late: pictures take long to open, so that is left to Refresh.
+    bool Set(u32 compositeId, u32 sex);
+    bool Refresh(u32 resolution, FileWaits* missing = nullptr);         // these get what is still to come
     bool HasPictures() const;                     // if only substitutes
     void Paint(HModel model, const CompositePlace& place) const;
 };
@@ -45,7 +45,7 @@ public:
     void ApplySlot(u32 slot) override;
     void RefreshSlot(u32 slot) override;
     void RemoveItem(u32 slot) override;
-    bool Update() override;
+    void Update() override;
     bool AcceptLinkedModel(HModel linked) const override;
     u32  GetProfession() const override { return m_profession; }
     bool IsPutTogether() const override { return true; }

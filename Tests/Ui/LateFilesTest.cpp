@@ -10,6 +10,7 @@
 #include "Game/Const/ConstManifest.h"
 #include "Game/Const/ConstText.h"
 #include "Net/Conn/GcRequest.h"
+#include "Practice/ArtItems.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
@@ -19,6 +20,7 @@
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
+#include "Ui/Game/Item/ItemArt.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiLanguage.h"
 
@@ -201,6 +203,22 @@ TEST(LateTexts, StandWhereTheyWouldHaveStood) {
         }
         EXPECT_GT(shown[0].size(), 5u);
         EXPECT_EQ(shown[0], shown[1]);
+    }
+}
+
+// What a window shows comes before the world, but not when it is closed.
+TEST(LateWindow, HoldsUpNothingOnceItIsClosed) {
+    constexpr u32 files[] = {ITEM_FILE_COINS, ITEM_MODEL_BACKPACK};      // a picture of its own, and an item's
+    Player player;
+    player.EntersWorld();
+    const std::vector<LateFile> late(std::begin(files), std::end(files));
+    for (const bool isOpen : {true, false}) {
+        player.net.Do([] { GmViewToggleWindow(GM_WINDOW_INVENTORY); });
+        player.net.Pass(1'000);
+        player.net.Do(StageEndDrawing);             // it keeps the pictures that it has seen
+        player.net.Pass(20);
+        for (const u32 file : files)
+            player.net.Do([=] { EXPECT_EQ(FileGetUrgency(file) >= FILE_ASKED_FOR, isOpen) << file; });
     }
 }
 

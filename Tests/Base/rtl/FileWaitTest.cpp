@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <optional>
 
 TEST(FileWait, EachIsToldOnceWhenItsFileHasCome) {
     std::string told;
@@ -33,6 +34,25 @@ TEST(FileWait, EachIsToldOnceWhenItsFileHasCome) {
     FileHasArrived(6);
     while (FileTellArrivals()) {}               // a busy machine may need another frame
     EXPECT_EQ(told, "a5b5b5a6");
+}
+
+TEST(FileWait, AFileIsAsUrgentAsTheMostUrgentOfThoseWhoWait) {
+    FileWaits world([](u32) {});
+    std::optional<FileWaits> window([](u32) {});
+    world.Add(5);
+    window->Add(5, FILE_ASKED_FOR);
+    FileTakeChanged();
+    window->Add(6, FILE_ASKED_FOR);
+    EXPECT_GT(FileGetUrgency(6), FileGetUrgency(5)) << "the newest is the first";
+    EXPECT_GT(FileGetUrgency(5), u32(FILE_SEEN));
+    FileTakeChanged();
+    window->Remove(5);                          // it is drawn anew, which doesn't make it newer
+    window->Add(5, FILE_ASKED_FOR);
+    EXPECT_GT(FileGetUrgency(6), FileGetUrgency(5));
+    window.reset();
+    EXPECT_EQ(FileGetUrgency(5), u32(FILE_SEEN));
+    EXPECT_EQ(FileGetUrgency(6), 0u);
+    EXPECT_EQ(FileTakeChanged(), (std::vector<u32>{5, 5, 5, 6}));
 }
 
 // The clock of an event stands still while it lasts.
