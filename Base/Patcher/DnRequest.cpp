@@ -227,6 +227,8 @@ void DnRequestManifests1And2() {
 
 void DnWhenLoaded(DnLoadedProc function, bool isIdle) {
     DnFlushBatch();
+    if (DnIsEnabled())
+        RequestMissed();
     if (!s.isActive)
         return function();
     std::vector<DnLoadedProc>& functions = isIdle ? s.whenIdle : s.whenLoaded;

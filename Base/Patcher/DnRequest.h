@@ -26,8 +26,8 @@ void DnRequestManifest1();
 void DnRequestManifests1And2();
 void DnForgetRequests();                    // the downloads are over
 
-// Called when everything that was requested is there, which may be at once; each function is called once however often
-// it was given. isIdle: only when nothing is left to do for the file cache.
+// Called when everything that was requested or is missed is there, which may be at once; each function is called once
+// however often it was given. isIdle: only when nothing is left to do for the file cache.
 using DnLoadedProc = void (*)();
 void DnWhenLoaded(DnLoadedProc function, bool isIdle);
 void DnForgetWhenLoaded(DnLoadedProc function);

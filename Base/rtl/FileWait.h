@@ -4,9 +4,10 @@
 #include <functional>
 #include <vector>
 
-// What is missed comes in this order: what the player has just asked for, the newest first; the world around him; what
-// he hears. A file that several miss has the turn of the most urgent one. Less than 2 is what nobody waits for.
-enum FileTurn : u32 { FILE_HEARD = 2, FILE_SEEN, FILE_ASKED_FOR };
+// What is missed comes in this order: what the game can't go on without; what the player has just asked for, the newest
+// first; the world around him; what he hears. A file that several miss has the turn of the most urgent one. Less than 2
+// is what nobody waits for.
+enum FileTurn : u32 { FILE_HEARD = 2, FILE_SEEN, FILE_ASKED_FOR, FILE_NEEDED = 0x8000'0000 };
 
 // Files of the default archive that somebody misses. Whoever shows a stand-in, because a file isn't there, is told when
 // it has come, and shows it:

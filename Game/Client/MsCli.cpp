@@ -97,15 +97,12 @@ void LoadAwaitedMap() {
         LoadMap(*map);
 }
 
+FileWaits s_missingMap([](u32) { LoadAwaitedMap(); });
+
 void AwaitMap(const MsMapToLoad& map) {
-    static FileWaits missing([](u32 file) {
-        if (Instance().awaitedMap && Instance().awaitedMap->file == file)
-            LoadAwaitedMap();
-    });
     Instance().awaitedMap = map;
-    missing.Clear();
-    missing.Add(map.file, FILE_ASKED_FOR);
-    DnRequestFiles(1, &map.file, DN_HIGH | DN_KEEP);        // as long as nobody travels on
+    s_missingMap.Clear();
+    s_missingMap.Add(map.file, FILE_NEEDED);           // before the loading screen's picture
     DnWhenLoaded(LoadAwaitedMap, true);
 }
 
@@ -240,6 +237,7 @@ void MsCliResetGame() {
     GdCliReset();
     ItCliReset();
     Instance() = {};
+    s_missingMap.Clear();
     Context().mission = {};
     Context().arriving = {};
     CharCliReset();

@@ -1,5 +1,6 @@
 #include "Base/Archive/FcPort.h"
 #include "Base/Archive/FcProtocol.h"
+#include "Base/Archive/FcRequest.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Patcher/DnRequest.h"
 #include "Engine/Agent/AgApi.h"
@@ -101,6 +102,7 @@ TEST_F(LateMap, CanBeGivenUp) {
     net.Window().Click(100, 100);                   // beside the box
     Clicks("\"Cancel\"");
     EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    net.Do([] { EXPECT_EQ(FcGetRequestState(0), FcState::Done) << "it is still fetched"; });
 }
 
 TEST(LateLicence, CanBeAcceptedOnceItHasCome) {

@@ -49,10 +49,12 @@ TEST(FileWait, AFileIsAsUrgentAsTheMostUrgentOfThoseWhoWait) {
     window->Remove(5);                          // it is drawn anew, which doesn't make it newer
     window->Add(5, FILE_ASKED_FOR);
     EXPECT_GT(FileGetUrgency(6), FileGetUrgency(5));
+    window->Add(7, FILE_NEEDED);
+    EXPECT_GT(FileGetUrgency(7), FileGetUrgency(6));
     window.reset();
     EXPECT_EQ(FileGetUrgency(5), u32(FILE_SEEN));
     EXPECT_EQ(FileGetUrgency(6), 0u);
-    EXPECT_EQ(FileTakeChanged(), (std::vector<u32>{5, 5, 5, 6}));
+    EXPECT_EQ(FileTakeChanged(), (std::vector<u32>{5, 5, 7, 5, 6, 7}));
 }
 
 // The clock of an event stands still while it lasts.
