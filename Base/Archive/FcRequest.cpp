@@ -29,7 +29,7 @@ struct File {
     u32   baseId = 0;
     State state = Missing;
     u32   failures = 0;
-    bool  isCounted = false;                    // in the progress, while somebody waits for it
+    bool  isCounted = false;                    // in the progress
     bool  isFinished = false;
     std::vector<Group*> groups;                 // that wait for it
 };
@@ -68,30 +68,35 @@ Cache& s = *new Cache;                          // threads may outlive static ob
 
 u32 CountAsked() { return u32(s.asked.size() - std::ranges::count(s.asked, FLUSH_MARK)); }
 
-void Count(File& file) {
-    if (std::exchange(file.isCounted, true))
-        return;
-    ++s.progress.created;
-    file.isFinished = false;
-}
-
 void SetFinished(File& file, bool isDownloaded) {
-    if (std::exchange(file.isFinished, true))
+    if (!file.isCounted || std::exchange(file.isFinished, true))
         return;
     ++s.progress.finished;
     s.progress.finishedWithoutDownload += !isDownloaded;
 }
 
-// Nobody waits for it any more. The server may still send it.
-void Uncount(File& file) {
-    if (!std::exchange(file.isCounted, false))
+// As long as somebody waits for it who wants to know how far that is.
+void UpdateCount(File& file) {
+    const bool counts =
+        std::ranges::any_of(file.groups, [](const Group* group) { return !(group->options & FcUncounted); });
+    if (counts == file.isCounted)
         return;
-    SetFinished(file, false);
-    ++s.progress.destroyed;
+    if (counts) {
+        ++s.progress.created;
+        file.isCounted = true;
+        file.isFinished = false;
+        if (file.state == File::Arrived)
+            SetFinished(file, false);
+    } else {
+        SetFinished(file, false);
+        ++s.progress.destroyed;
+        file.isCounted = false;
+    }
 }
 
+// Without groups that wait for it.
 void Remove(File& file) {
-    Uncount(file);
+    UpdateCount(file);
     s.files.erase(file.id.versionId);
 }
 
@@ -141,10 +146,8 @@ void Need(Group& group, const FcVersion& id) {
         file = s.files[id.versionId] = std::make_shared<File>(File{id, baseId});
         file->state = held == FcHeld::Arrived ? File::Arrived : File::Missing;
     }
-    Count(*file);
-    if (file->state == File::Arrived)
-        SetFinished(*file, false);
     file->groups.push_back(&group);
+    UpdateCount(*file);
     group.files.push_back(std::move(file));
     ++group.left;
 }
@@ -317,8 +320,9 @@ void Cancel(Group& group) {
             continue;                                   // it is done
         if (file->state == File::Arrived)
             FcArchiveSetPriority(file->id.versionId, HighestPriority(*file));
-        if (file->groups.empty())
-            file->state == File::Asked ? Uncount(*file) : Remove(*file);
+        UpdateCount(*file);
+        if (file->groups.empty() && file->state != File::Asked)
+            Remove(*file);
     }
     RemoveGroup(&group);
 }

@@ -28,6 +28,7 @@ enum FcOption : u32 {
     FcOnlyNamed = 2,        // without what the files depend on
     FcEverything = 4,       // all files that the servers know
     FcOutdated = 8,         // those too of which the archive has an older version
+    FcUncounted = 16,       // the progress doesn't tell of it
 };
 // The request belongs to the event context that makes it, and goes with it. It is done when the archive holds all that
 // could be had of it: files that the servers don't know count as had. Ids are never 0.
@@ -40,7 +41,7 @@ FcState FcGetServerState(u32* build);
 u32     FcRequestUpdateFile();                      // the newest program; only when its number is known
 
 // Since the start. A version counts as created when somebody first needs it, as finished when it has arrived, and as
-// destroyed when it lies in the archive or nobody needs it any more.
+// destroyed when it lies in the archive or nobody needs it any more, even if the server still sends it.
 struct FcProgress {
     u32 fileReceived, fileSize;                     // bytes of the file that is arriving; 0 without one
     u32 finished;

@@ -90,7 +90,8 @@ void RequestMissed() {
         Missed& file = s.missed[fileId];
         if (file.urgency == urgency || (file.urgency && FcGetRequestState(file.request) == FcState::Done))
             continue;                           // it has come, or nobody has it
-        const u32 request = urgency ? FcRequestFiles({&fileId, 1}, urgency) : 0;
+        const u32 options = urgency < FILE_ASKED_FOR ? u32(FcUncounted) : 0;    // the game goes on without it
+        const u32 request = urgency ? FcRequestFiles({&fileId, 1}, urgency, options) : 0;
         FcCancelRequest(file.request);          // only now, for what both ask for is on its way
         file = {urgency, request};
         s.isActive |= urgency != 0;

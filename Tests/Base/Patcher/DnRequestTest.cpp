@@ -265,3 +265,18 @@ TEST_F(DnRequest, TellsHowFarItIs) {
     Request({20'003}, 0);
     EXPECT_EQ(DnPollEx().percent, 100u);
 }
+
+// The last map's files may still be on their way, and the world be incomplete: neither holds up the new map.
+TEST_F(DnRequest, OnlyWhatIsWaitedForIsStillToGo) {
+    DnSetMode(DnMode::Loading);
+    s_isBusy = true;
+    Request({20'001, 20'003}, DN_KEEP);
+    EXPECT_TRUE(Until([&] { return !server.Requests().empty(); }));
+    DnCancelPending();
+    FileWaits world([](u32) {});
+    world.Add(20'004);
+    DnTrackStart(false, true);
+    EXPECT_EQ(DnPollEx().filesLeft, 0);
+    DnTrackStop();
+    EXPECT_TRUE(Until([] { return Has(20'004); }));
+}
