@@ -1,11 +1,15 @@
 #include "Practice/ContentArchive.h"
 #include "Base/rtl/File.h"
 #include "Practice/World.h"
+#include "Practice/WorldModels.h"
 
+#include <algorithm>
 #include <set>
 #include <stdexcept>
 
 namespace {
+
+constexpr u32 MAPS[] = {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP, LANDING_MAP};
 
 // The port, the client's id and its auth server, and the preferences.
 constexpr struct { u32 id; u8 stream; } CLIENTS_OWN[] = {{1, 0}, {2, 1}, {2, 2}, {3, 0}};
@@ -74,6 +78,9 @@ std::vector<ServerFile> ContentReadFiles(const char16_t* path) {
         auto* data = static_cast<u8*>(FileLoad(file.get(), &size));
         if (size)
             files.push_back({stream.smallestId, stream.largestId, {data, data + size}});
+        if (size && std::ranges::find(MAPS, stream.smallestId) != std::end(MAPS))
+            for (u32 model = FIR; model < MODELS_END; ++model)      // their outlines tell where one can walk
+                files.back().dependencies.push_back(model);
         FileFreeLoaded(file.get(), data);
     }
     return files;
@@ -100,7 +107,7 @@ std::vector<u8> ContentReadNews(const char16_t* path) {
 std::map<u32, std::vector<u8>> ContentReadMaps(const char16_t* path) {
     constexpr u8 bloated = 1;
     std::map<u32, std::vector<u8>> maps;
-    for (u32 id : {WORLD_MAP, TOWN_MAP, CAMP_MAP, HALL_MAP, LANDING_MAP})
+    for (const u32 id : MAPS)
         maps[id] = ReadFile(path, id, bloated);
     return maps;
 }
