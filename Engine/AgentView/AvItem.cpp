@@ -63,7 +63,7 @@ void CItem::Refresh() {
 void CItem::BuildModel() {
     constexpr u32 sequenceLying = 0x303E5306, slotDyed = 1;
     const ItemInfo info = InfoOf(item);
-    HandlePtr<HModel> model(info.flags & IS_PIECE ? CompositeCreateItemModel(item, Position()) : nullptr);
+    HandlePtr<HModel> model(info.flags & IS_PIECE ? CompositeCreateItemModel(item, Position(), m_missing) : nullptr);
     if (!model) {
         model = FigureModelOfFile(info.model, Position());
         const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), slotDyed, nullptr));

@@ -179,7 +179,7 @@ u32 CompositeGetGeometry(u32 compositeId) {
     return file;
 }
 
-HModel CompositeCreateItemModel(u32 itemId, const Vec3& position) {
+HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, FileWaits& missing) {
     const ItemInfo* info = ItCliFindItemInfo(itemId);
     if (!info || !(info->flags & COMPOSITE_ITEM_PIECE))
         return nullptr;
@@ -209,7 +209,7 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position) {
     ModelSetPartFileIds(model.get(), 1, &geometry);
     CompositeComponent piece;
     piece.Set(info->model, sex);
-    piece.Refresh(COMPOSITE_HALF);
+    piece.Refresh(COMPOSITE_HALF, missing);
     if (!ConstColorIsDefault(info->color, info->flags))
         piece.dye = piece.skin = ConstItemColorTransform(info->color, info->flags, info->look);
     piece.Paint(model.get(), {profession, sex, ConstCompositeGetPartNumber(record->Type()), COMPOSITE_HALF});

@@ -1,4 +1,5 @@
 #pragma once
+#include "Base/rtl/FileWait.h"
 #include "Engine/Model/MdlApi.h"
 #include "Game/Const/ConstComposite.h"
 
@@ -75,7 +76,7 @@ u32  CompositeGetType(u32 compositeId);           // COMPOSITE_TYPES: no such pi
 bool CompositeIsItem(u32 compositeId);
 bool CompositeMatches(u32 compositeId, u32 profession, u32 type);
 u32  CompositeGetGeometry(u32 compositeId);       // the model file, or 0
-HModel CompositeCreateItemModel(u32 itemId, const Vec3& position);
+HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, FileWaits& missing);    // pictures still to come
 // Files that these pieces need.
 void CompositeAddToManifest(std::span<const u32> compositeIds, std::vector<u32>& fileIds);
 void CompositeAddAllToManifest(std::vector<u32>& fileIds);

@@ -1,6 +1,5 @@
 #pragma once
 #include "Engine/Model/CpsApi.h"
-#include "Base/rtl/FileWait.h"
 #include "Base/rtl/List.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCli.h"

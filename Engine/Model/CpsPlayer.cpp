@@ -124,15 +124,15 @@ bool CompositeComponent::HasPictures() const {
     return std::ranges::none_of(textures, [](const Texture& t) { return t.file && !t.texture; });
 }
 
-bool CompositeComponent::Refresh(u32 resolution, FileWaits* missing) {
+bool CompositeComponent::Refresh(u32 resolution, FileWaits& missing) {
     bool isThere = true;
     for (Texture& texture : textures) {
         if (!texture.isLate)
             continue;
         texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isLate);
         for (u32 file : {texture.file, texture.file + 1})
-            if (missing && texture.isLate && !CompositeTextureIsThere(file))
-                missing->Add(file);
+            if (texture.isLate && !CompositeTextureIsThere(file))
+                missing.Add(file);
         isThere = isThere && !texture.isLate;
     }
     return isThere;
@@ -448,8 +448,8 @@ void CICompositePlayer::Update() {
         if (m_pending >> part & 1) {
             const auto hasPictures = [&] { return m_base[part].HasPictures() && m_worn[part].HasPictures(); };
             const bool hadPictures = hasPictures();
-            const bool base = m_base[part].Refresh(m_resolution, &m_missing);
-            const bool worn = m_worn[part].Refresh(m_resolution, &m_missing);
+            const bool base = m_base[part].Refresh(m_resolution, m_missing);
+            const bool worn = m_worn[part].Refresh(m_resolution, m_missing);
             if (base && worn)
                 m_pending &= ~(1u << part);
             if ((base && worn) || hasPictures() != hadPictures)

@@ -8,6 +8,7 @@
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Graphics/GrTrans.h"
+#include "Engine/Model/CpsData.h"
 #include "Engine/Model/CpsTex.h"
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Text/Text.h"
@@ -554,6 +555,43 @@ TEST_F(Figures, LootHasItsNameInWhateverOrderItIsTold) {
         AgentViewCollectAgents(AV_KIND_ITEM, lying);
         EXPECT_EQ(lying, (Agents{first, second, third}));
     });
+}
+
+// The first one's pictures come only when it lies there.
+TEST_F(Figures, ArmourOnTheGroundHasItsColours) {
+    constexpr u32 item = 9101, dyes[] = {2 | 2 << 4, 5 | 5 << 4};               // blue, red
+    const u32 armor = FigureGetArmor(4, FigurePart::Torso);           // nobody wears it
+    std::vector<LateFile> late;
+    Do([&] {
+        for (u32 sex : {0, 1})
+            for (u32 size : {0, 1})
+                late.emplace_back(CompositeDataFind(armor)->fields[sex * COMPOSITE_PER_SEX + COMPOSITE_ARMOR] + size);
+    });
+    const auto redness = [&](u32 i) {
+        Pass(2);
+        const std::vector<u32> pixels = StageSnapshot(player.net.Window(), "FiguresArmour" + std::to_string(i));
+        s32 sum = 0;
+        for (u32 y = 400; y < 435; ++y)
+            for (u32 x = 595; x < 625; ++x)
+                sum += s32(pixels[y * 1024 + x] >> 16 & 0xFF) - s32(pixels[y * 1024 + x] & 0xFF);
+        return sum;
+    };
+    s32 seen[2];
+    for (u32 i = 0; i < 2; ++i) {
+        player.AtGameServer([&](ServerLink& link) {
+            link.Send(MSG_ITEM_BRIEFLY, item + i, armor, ITEM_TYPE_CHEST, 1, dyes[i], ITEM_NO_RECIPE, 4,
+                      ITEM_COMPOSITE | ITEM_IS_DYED, 0);
+            ServerAddAgent(link, item + i, AG_ITEM, item + i, {60, 0}, 0);
+        });
+        Pass(1);
+        Do([&] {
+            for (const LateFile& file : std::exchange(late, {}))
+                file.Arrives();
+        });
+        seen[i] = redness(i);
+        player.Hears(MSG_AGENT_GOES, item + i);
+    }
+    EXPECT_GT(seen[1], seen[0] + 30'000);
 }
 
 TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
