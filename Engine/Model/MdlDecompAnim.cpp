@@ -262,26 +262,25 @@ private:
     void AddAnimationFile(const std::u16string& name, std::vector<Sequences>& files) {
         if (std::ranges::find(m_animations, name) != m_animations.end())
             return;
-        MdlDefinitionFile file;
+        static const MdlDefinitionFile nothing;
+        const MdlFileContent content =
+            FileNameToId(name.c_str()) ? MdlReadFile(name.c_str(), MDL_WANT_DEFINITION) : MdlFileContent();
+        const MdlDefinitionFile& file = content.definition ? *content.definition : nothing;
         const char* problem = nullptr;
-        const u32 id = FileNameToId(name.c_str());
-        const bool mayCome = id && !MdlIsInArchive(id);             // perhaps while it is looked for
-        if (!id || !MdlReadAnimationFile(name.c_str(), file))
+        if (files.size() == MAX_FILES)
+            problem = "Too many animation files";
+        else if (content.isMissing)
+            m_isIncomplete = true;
+        else if (file.sequences.empty() && file.animationNames.empty())
             problem = "Parse error";
         else if (const char* mismatch = MdlFindMismatch(file, m_head.signature, m_head.bones, m_head.visSignature))
             problem = mismatch;
         else if (name == m_name || std::ranges::find(file.animationNames, m_name) != file.animationNames.end())
             problem = "It takes its own animations from the model";
-        else if (files.size() == MAX_FILES)
-            problem = "Too many animation files";
-        if (problem && !mayCome) {
+        if (problem) {
             LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
             LogPrintf(LOG_ERROR, "failed to combine skeleton %S", MdlShowName(name.c_str()));
             return;
-        }
-        if (problem) {
-            m_isIncomplete = true;
-            file = {};
         }
 
         m_animations.push_back(name);

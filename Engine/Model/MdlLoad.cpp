@@ -424,25 +424,6 @@ MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
     return out;
 }
 
-bool MdlReadAnimationFile(const char16_t* name, MdlDefinitionFile& out) {
-    const HandlePtr<HFile> file(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, nullptr));
-    if (!file) {
-        LogPrintf(LOG_ERROR, "MdlBloat: unable to find anim file %S", MdlShowName(name));
-        return false;
-    }
-    const MdlFileData data(file.get());
-    if (!data.size) {
-        LogPrintf(LOG_ERROR, "MdlBloat: unable to lock file %S", MdlShowName(name));
-        return false;
-    }
-    const HandlePtr<HRiff> riff(RiffOpen(RiffInPlace, data.size, data.data));
-    if (!riff) {
-        LogPrintf(LOG_ERROR, "failed to create riff");
-        return false;
-    }
-    return ReadDefinitionFile(riff.get(), out) == MDL_OK && !(out.sequences.empty() && out.animationNames.empty());
-}
-
 HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error) {
     const u32 id = FileNameToId(name);
     if (!id)

@@ -50,7 +50,6 @@ enum MdlChunk : u32 {
 enum MdlResult : u32 {
     MDL_OK = 0,
     MDL_BAD_HEADER = 3,
-    MDL_BAD_ANIMATION = 4,
     MDL_BAD_END = 4,
     MDL_BAD_VERSION = 6,
     MDL_BAD_SEQUENCES = 8,
@@ -106,9 +105,6 @@ void MdlCompleteModels();                         // MdlApi.cpp
 void MdlReadRest();                               // what it has not read is read in the next frames
 bool MdlIsInArchive(u32 fileId);
 bool MdlIsCached(const char16_t* name, MdlWanted kind);
-
-// What another file can take from a model: all but its own animation files.
-bool MdlReadAnimationFile(const char16_t* name, MdlDefinitionFile& out);
 
 // Expands the file when the stream isn't there yet.
 HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error);

@@ -91,19 +91,30 @@ TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
     }
 }
 
-// The archive reads a stream with a wrong checksum as empty.
+// The archive reads a stream with a wrong checksum as empty. Whoever borrows from such a file gets its sequences, too.
 TEST_F(MdlBloatArchive, WhatIsDamagedIsExpandedAgain) {
-    const ModelFile figure = MakeFigure();
-    std::vector<u8> other = ModelWrite(figure), older = other;
-    constexpr u32 kindAt = 4, versionAt = 13;     // the file's kind, and the format of its first chunk
-    other[kindAt] = 3;
-    older[versionAt] -= 1;
-    for (const std::vector<u8>& expanded : {{}, other, older}) {
-        Open({{{PACKED}, ModelWritePacked(figure)}, {{PACKED}, expanded, 2}});
-        const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
-        EXPECT_FALSE(loaded.geometry->geosets.empty());
-        EXPECT_TRUE(loaded.definition->HasSequences());
-        TearDown();
+    ModelFile figure = MakeFigure(), moves;
+    FigureAddSkeleton(moves);
+    moves.sequences.resize(1);
+    moves.sequences[0].id = 1;
+    figure.animations = {ANIMATION};
+    constexpr u32 signatureAt = 0, kindAt = 4, versionAt = 13;  // the last: the format of its first chunk
+    for (const u32 at : {signatureAt, kindAt, versionAt, ~0u}) {
+        const auto damaged = [&](const ModelFile& file) {
+            std::vector<u8> expanded = ModelWrite(file);
+            if (at == ~0u)
+                return std::vector<u8>();
+            expanded[at] -= 1;
+            return expanded;
+        };
+        Open({{{PACKED}, ModelWritePacked(figure)}, {{PACKED}, damaged(figure), 2},
+              {{ANIMATION}, ModelWritePacked(moves)}, {{ANIMATION}, damaged(moves), 2}});
+        {
+            const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
+            EXPECT_FALSE(loaded.geometry->geosets.empty()) << at;
+            EXPECT_EQ(loaded.definition->repertoire->sequences.size(), figure.sequences.size() + 1) << at;
+        }
+        MdlPurgeAll();
     }
 }
 
