@@ -43,15 +43,20 @@ void AwaitThread() {
 
 }  // namespace
 
-void MdlAheadSwitch(bool on) {
+std::vector<u32> MdlAheadSwitch(bool on) {
+    std::vector<u32> files;
     {
         const std::lock_guard guard(s_lock);
         if (std::exchange(s_isOn, on) == on)
-            return;
+            return {};
+        files.assign(s_wanted.begin(), s_wanted.end());
+        for (const Read& read : s_read)
+            files.push_back(read.fileId);
         s_wanted.clear();
         s_read.clear();
     }
     AwaitThread();
+    return files;
 }
 
 bool MdlAheadIsOn() { return s_isOn; }

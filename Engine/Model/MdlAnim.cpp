@@ -67,8 +67,8 @@ private:
     const GrMatrix34 m_matrix;
 };
 
-// The new model, if it found its place.
-CModel* CreateEffect(CModel& model, const ModelDefinition& definition, u32 effect, bool untilDone) {
+// The new model, if it found its place or may still find it: that stands in its file.
+MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u32 effect, bool untilDone) {
     if (model.effectDepth == MAX_EFFECT_DEPTH) {
         LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Model: the effects of '%S' create each other",
                       MdlShowName(definition.name.c_str()));
@@ -76,10 +76,10 @@ CModel* CreateEffect(CModel& model, const ModelDefinition& definition, u32 effec
     }
     const std::u16string name = MdlResolveName(definition.name, definition.file->effectNames[effect].c_str());
     const HandlePtr<HModel> handle(MdlCreateEffect(name.c_str(), model.effectDepth + 1));
-    CModel* child = MdlGet(handle.get());
+    const MdlRef<CModel> child = MdlGet(handle.get());
     if (const u32 key = child->definition->file->attachLocation)
-        model.Link(key, child, untilDone ? u32(MODEL_LINK_UNTIL_DONE) : 0);
-    return child->flags & MDL_INST_LINKED ? child : nullptr;
+        model.Link(key, child.Get(), untilDone ? u32(MODEL_LINK_UNTIL_DONE) : 0);
+    return child->flags & MDL_INST_LINKED || child->definition->awaited ? child : nullptr;
 }
 
 void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, MdlTicks to) {

@@ -4,7 +4,6 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
-#include "Engine/Model/MdlAhead.h"
 #include "Engine/Model/MdlCombine.h"
 #include "Engine/Model/MdlImpostorInt.h"
 #include "Engine/Model/MdlInstance.h"
@@ -214,16 +213,19 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
 
 u32 CModel::CountAwaited() const {
     const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
-    return isAwaited(geometry) + (skeleton ? skeleton : definition)->IsAwaited() +
-           u32(std::ranges::count_if(parts, isAwaited));
+    const auto& source = skeleton ? skeleton : definition;
+    const bool awaitsBody = isAwaited(source) || file != source->file;
+    const bool awaitsSequences = repertoire->sequences.empty() && repertoire->isAwaited;
+    return isAwaited(geometry) + (awaitsBody || awaitsSequences) + u32(std::ranges::count_if(parts, isAwaited));
 }
 
 void CModel::Await() {
     awaited = CountAwaited();
+    isComing = geometry->isComing || (skeleton ? skeleton : definition)->IsComing();
     awaitedLink.Unlink();
     if (!awaited)
         parts.clear();
-    if (awaited || std::ranges::any_of(repertoire->lenders, [](const auto& lender) { return lender->awaited != 0; }))
+    if (awaited || repertoire->isAwaited || (lastingEffect && !(lastingEffect->flags & MDL_INST_LINKED)))
         s_incomplete.AddTail(this);
 }
 
@@ -246,6 +248,8 @@ void CModel::Complete() {
             MarkDirty();
         }
     }
+    if (lastingEffect && !lastingEffect->definition->awaited)
+        FireCreationEvent();
     Await();
     if (!repertoire->sequences.empty())
         for (const LateLink& late : std::exchange(lateLinks, {}))
@@ -260,13 +264,6 @@ void MdlCompleteModels() {
         model->Complete();
 }
 
-void ModelSetReadAhead(bool on) {
-    if (MdlAheadIsOn() == on)
-        return;
-    MdlAheadSwitch(on);
-    if (!on)
-        MdlReadRest();
-}
 void ModelSetKeepCache(bool on) { s_keepsCache = on; }
 void ModelFlushCaches() {
     MdlPreloadFlush();
@@ -637,10 +634,7 @@ void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
 // ---- Queries ----
 
 bool ModelIsLoaded(HModel model) { return MdlGet(model)->IsLoaded(); }
-bool ModelIsComing(HModel handle) {
-    const CModel& model = *MdlGet(handle);
-    return model.geometry->isComing || (model.skeleton ? model.skeleton : model.definition)->IsComing();
-}
+bool ModelIsComing(HModel model) { return MdlGet(model)->isComing; }
 bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
 

@@ -405,6 +405,7 @@ struct MdlRepertoire {
     std::vector<MdlSequence> sequences;           // by id
     std::vector<ModelSequenceEvent> events;
     std::vector<MdlRef<class ModelDefinition>> lenders;         // as the sequences count them, from 1
+    bool isAwaited = false, isComing = false;     // some of them, when it was put together
 
     const MdlSequence* Find(u32 id, u32 variant = 0) const;     // null: it has none
 };
@@ -419,8 +420,7 @@ public:
     void ResetClone();
 
     bool HasSequences() const { return !repertoire->sequences.empty(); }
-    // It can't be shown before a file has come, or has been read: its own, or whoever has the first sequences for it.
-    bool IsAwaited() const;
+    // It can't be shown before a file has been read: its own, or whoever has the first sequences for it.
     bool IsComing() const;
 
     // Neither is ever null.

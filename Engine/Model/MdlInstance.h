@@ -97,8 +97,9 @@ public:
     u32  EffectTransform() const;                 // slot of the texture transform that effects may use
     void Link(u32 key, CModel* child, u32 linkFlags);
     void Unlink(u32 key, CModel* child);
-    // A model whose files come after it
-    u32 CountAwaited() const;    // of those that it is made of
+    // A model whose files come after it. It lacks what it hasn't taken yet, even if another one has opened that file
+    // already: each arrival is told to all that lack something (MdlCompleteModels).
+    u32 CountAwaited() const;                     // of those that it is made of
     void Await();                                 // what it lacks now
     void Complete();                              // with what has come since
     void KeepApart();
@@ -220,7 +221,8 @@ public:
 
     MdlRef<ModelDefinition> skeleton;             // of a model that is put together: its definition is a copy of this
     std::vector<MdlRef<ModelGeometry>> parts;     // while some of its files are missing
-    u32 awaited = 0;
+    u32 awaited = 0;                              // how many files it lacks
+    bool isComing = false;                        // one of them is there, and being read
     TLink awaitedLink;
     std::vector<u32> wanted;                      // what it plays, or would: ids, the best first
     u32 wantedFlags = 0;

@@ -103,14 +103,7 @@ ModelDefinition::ModelDefinition(const char16_t* fileName) : MdlShared(fileName)
     repertoire = nothing;
 }
 
-bool ModelDefinition::IsAwaited() const {
-    const auto isAwaited = [](const auto& lender) { return lender->awaited != 0; };
-    return awaited || (!HasSequences() && std::ranges::any_of(repertoire->lenders, isAwaited));
-}
-bool ModelDefinition::IsComing() const {
-    const auto isRead = [](const auto& lender) { return lender->isComing; };
-    return isComing || (!HasSequences() && std::ranges::any_of(repertoire->lenders, isRead));
-}
+bool ModelDefinition::IsComing() const { return isComing || (!HasSequences() && repertoire->isComing); }
 
 MdlRef<ModelDefinition> ModelDefinition::Clone() const {
     MdlRef<ModelDefinition> clone = new ModelDefinition(name.c_str());
@@ -341,12 +334,12 @@ void Join(ModelDefinition& definition, u32 soon) {
     joined->number = ++s_count;
     AddLenders(definition, definition, soon, *joined);
     std::vector<const std::vector<MdlSequence>*> lists = {&definition.file->sequences};
-    bool isComing = false;
     for (const auto& lender : joined->lenders) {
         lists.push_back(&lender->file->sequences);
-        isComing = isComing || lender->isComing;
+        joined->isAwaited |= lender->awaited != 0;
+        joined->isComing |= lender->isComing;
     }
-    if (definition.HasSequences() || !isComing)
+    if (definition.HasSequences() || !joined->isComing)
         joined->sequences = MdlJoinSequences(lists);
     for (MdlSequence& sequence : joined->sequences) {
         const ModelDefinition& from = sequence.animation ? *joined->lenders[sequence.animation - 1] : definition;
@@ -404,13 +397,11 @@ void ModelShowRead() {
     }
 }
 
-void MdlReadRest() {
-    for (Cache* cache : {&s_geometries, &s_definitions})
-        for (MdlShared& record : *cache)
-            if (record.isComing) {
-                Missing().Add(record.awaited);
-                FileHasArrived(record.awaited);
-            }
+void ModelSetReadAhead(bool on) {
+    for (u32 fileId : MdlAheadSwitch(on)) {       // it is read in the next frames
+        Missing().Add(fileId);
+        FileHasArrived(fileId);
+    }
 }
 
 bool MdlIsCached(const char16_t* name, MdlWanted kind) {

@@ -102,7 +102,6 @@ struct MdlLoaded {
 };
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted);
 void MdlCompleteModels();                         // MdlApi.cpp
-void MdlReadRest();                               // what it has not read is read in the next frames
 bool MdlIsInArchive(u32 fileId);
 bool MdlIsCached(const char16_t* name, MdlWanted kind);
 

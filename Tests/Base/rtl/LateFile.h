@@ -12,9 +12,12 @@ public:
         EXPECT_TRUE(ExeFileDeleteId(FileGetBacking(nullptr), m_id));
     }
     void Arrives() const {
+        IsWritten();
+        while (FileTellArrivals()) {}
+    }
+    void IsWritten() const {            // one can open it before those who wait are told
         EXPECT_TRUE(ExeFileLinkId(FileGetBacking(nullptr), m_id, m_id | HIDDEN));
         FileHasArrived(m_id);
-        while (FileTellArrivals()) {}
     }
 
 private:

@@ -17,6 +17,7 @@
 #include "Practice/Shape.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
+#include "Tests/Engine/Model/FullModel.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Rest.h"
 
@@ -322,6 +323,49 @@ TEST_F(ModelScene, AModelGoesOnWhenItGetsFurtherAnimations) {
     EXPECT_EQ(goesOn.time - goesOn.sequence->start, MdlTicksOf(passed));
     EXPECT_EQ(begins.sequence->id, FIGURE_RUN);
     EXPECT_EQ(begins.time, begins.sequence->start);
+}
+
+// The next model can open a file before it is told that this has come, or while it is being read.
+TEST_F(ModelScene, AModelGetsWhatAnotherHasOpened) {
+    const auto create = [](u32 flags) { return HandlePtr<HModel>(ModelCreate(FileIdToName(BORROWER), {}, flags)); };
+    const auto count = [](const HandlePtr<HModel>& model) { return MdlGet(model.get())->repertoire->sequences.size(); };
+    {
+        const LateFile animations(ANIMATIONS), other(STONE);
+        const HandlePtr<HModel> first = create(0), stone(ModelCreate(FileIdToName(STONE), {}, 0));
+        other.IsWritten();
+        animations.IsWritten();
+        const MdlLoaded next = MdlLoadModelFile(FileIdToName(ANIMATIONS), MDL_WANT_DEFINITION);
+        while (FileTellArrivals()) {}
+        EXPECT_GT(count(first), 1u);
+    }
+    ModelFlushCaches();
+    ModelSetReadAhead(true);
+    const HandlePtr<HModel> first = create(MODEL_MAY_COME), second = create(0);
+    ModelSetReadAhead(false);
+    while (FileTellArrivals()) {}
+    EXPECT_TRUE(ModelIsLoaded(first.get()));
+    EXPECT_EQ(count(first), count(second));
+}
+
+// A rider, a load or a lamp
+TEST_F(ModelScene, WhatAModelCarriesMayComeAfterIt) {
+    constexpr u32 BEARER = 1050, RIDER = 1051;
+    const auto write = [](u32 file, const char16_t* rider) {
+        const std::vector<u8> bytes =
+            FullModelFile(FullModelGeometry(false), FullModelDefinition(false), {u"", u"", rider});
+        const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
+        FileWrite(out.get(), bytes.data(), u32(bytes.size()));
+    };
+    write(BEARER, FileIdToName(RIDER));
+    write(RIDER, u"");
+    const LateFile rider(RIDER), other(STONE);
+    const HandlePtr<HModel> bearer(ModelCreate(FileIdToName(BEARER), {}, 0));
+    ASSERT_TRUE(ModelIsLoaded(bearer.get()));
+    for (const LateFile* file : {&other, &rider}) {
+        EXPECT_EQ(MdlGet(bearer.get())->childCount, 0u);
+        file->Arrives();
+    }
+    EXPECT_EQ(MdlGet(bearer.get())->childCount, 1u);
 }
 
 // Some materials are files of their own.

@@ -371,7 +371,7 @@ TEST_F(Arrivals, AreReadWhileNothingIsDrawn) {
 TEST_F(Arrivals, AModelThatTakesLongHoldsNobodyUp) {
     static bool hasRun;
     Do(false, [] {
-        MdlGet(FindAgent(CREATURE)->Model())->definition->isComing = true;
+        MdlGet(FindAgent(CREATURE)->Model())->isComing = true;
         AgentViewCharGesture(CREATURE, SALUTE, 0);
         hasRun = false;
         AgentViewRunAfterActions([] { hasRun = true; });
