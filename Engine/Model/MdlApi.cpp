@@ -1,5 +1,4 @@
 #include "Base/rtl/Log.h"
-#include "Base/rtl/Str.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
@@ -645,9 +644,6 @@ ModelFileVector ModelGetFileVector(HModel model, u32 index) {
 
 u32 ModelGetDefinitionFlags(HModel model) { return MdlGet(model)->definition->file->kindFlags; }
 u32 ModelGetClassFlags(HModel model) { return MdlGet(model)->geometry->classFlags; }
-void ModelCopyFileName(HModel model, u32 size, char16_t* out) {
-    StrCopyW(out, MdlGet(model)->definition->name.c_str(), size);
-}
 f32 ModelGetFileScale(HModel model) {
     const f32 scale = MdlGet(model)->definition->file->fileScale;
     return scale > 0 && scale < LARGEST_SCALE ? scale : 1;

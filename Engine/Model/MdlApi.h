@@ -105,7 +105,6 @@ struct ModelFileVector { f32 radius, top, bottom; };
 ModelFileVector ModelGetFileVector(HModel model, u32 index);                          // 0 to 2; 0 is the size
 u32  ModelGetDefinitionFlags(HModel model);
 u32  ModelGetClassFlags(HModel model);
-void ModelCopyFileName(HModel model, u32 size, char16_t* out);
 f32  ModelGetFileScale(HModel model);             // how large the file wants to be shown
 void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& out);
 void ModelSetSoundVariable(HModel model, u32 key, s32 value);

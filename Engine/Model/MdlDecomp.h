@@ -19,7 +19,8 @@ bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name,
 // The sequences of a file and of its animation files, by id. The first one that has an id gives all its variants.
 std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files);
 // Why a file can't lend its sequences to a model with such a skeleton; null: it can.
-const char* MdlFindMismatch(const MdlDefinitionFile& lender, u32 signature, size_t bones, u32 visSignature);
+const char* MdlFindMismatch(const MdlDefinitionFile& lender, const std::u16string& model, u32 signature, size_t bones,
+                            u32 visSignature);
 
 // Codes for numbers that change slowly; see MdlDecompKeys.cpp.
 std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count);

@@ -260,7 +260,7 @@ private:
     }
 
     void AddAnimationFile(const std::u16string& name, std::vector<Sequences>& files) {
-        if (std::ranges::find(m_animations, name) != m_animations.end())
+        if (name == m_name || std::ranges::find(m_animations, name) != m_animations.end())
             return;
         static const MdlDefinitionFile nothing;
         const MdlFileContent content =
@@ -273,10 +273,8 @@ private:
             m_isIncomplete = true;
         else if (file.sequences.empty() && file.animationNames.empty())
             problem = "Parse error";
-        else if (const char* mismatch = MdlFindMismatch(file, m_head.signature, m_head.bones, m_head.visSignature))
-            problem = mismatch;
-        else if (name == m_name || std::ranges::find(file.animationNames, m_name) != file.animationNames.end())
-            problem = "It takes its own animations from the model";
+        else
+            problem = MdlFindMismatch(file, m_name, m_head.signature, m_head.bones, m_head.visSignature);
         if (problem) {
             LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
             LogPrintf(LOG_ERROR, "failed to combine skeleton %S", MdlShowName(name.c_str()));
@@ -396,11 +394,14 @@ std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequenc
     return kept;
 }
 
-const char* MdlFindMismatch(const MdlDefinitionFile& lender, u32 signature, size_t bones, u32 visSignature) {
-    return lender.signature != signature         ? "Model signatures differ"
-           : lender.boneKeys.size() != bones     ? "Animation counts differ"
-           : lender.visSignature != visSignature ? "Vis signatures differ"
-                                                 : nullptr;
+const char* MdlFindMismatch(const MdlDefinitionFile& lender, const std::u16string& model, u32 signature, size_t bones,
+                            u32 visSignature) {
+    const auto& names = lender.animationNames;
+    return lender.signature != signature                    ? "Model signatures differ"
+           : lender.boneKeys.size() != bones                ? "Animation counts differ"
+           : lender.visSignature != visSignature            ? "Vis signatures differ"
+           : std::ranges::find(names, model) != names.end() ? "It takes its own animations from the model"
+                                                            : nullptr;
 }
 
 bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,

@@ -317,9 +317,11 @@ void AddLenders(const ModelDefinition& borrower, const ModelDefinition& from, u3
         const auto isLender = [&](const auto& known) { return known.Get() == lender.Get(); };
         if (out.lenders.size() == most || std::ranges::any_of(out.lenders, isLender))
             continue;
-        if (!lender->awaited && (MdlFindMismatch(file, own.signature, own.boneKeys.size(), own.visSignature) ||
-                                 std::ranges::find(file.animationNames, borrower.name) != file.animationNames.end())) {
-            LogFailure(borrower.name, 2);
+        const char* mismatch =
+            MdlFindMismatch(file, borrower.name, own.signature, own.boneKeys.size(), own.visSignature);
+        if (mismatch && !lender->awaited) {
+            LogPrintf(LOG_ERROR, "Model: '%S' can't play what '%S' has: %s", MdlShowName(borrower.name.c_str()),
+                      MdlShowName(name.c_str()), mismatch);
             continue;
         }
         out.lenders.push_back(lender);
