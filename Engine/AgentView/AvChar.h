@@ -115,7 +115,8 @@ private:
     };
     struct LateLink {                                   // its file is still to come
         LinkKind kind;
-        u32 key, file;
+        u32 key;
+        std::unique_ptr<FileWaits> file;
     };
     struct Held {
         u32 item = 0, type = WEAPON_NONE;
@@ -147,6 +148,7 @@ private:
     void PlaySlot(AnimSlot slot) { PlaySlot(slot, SequenceOf(slot)); }
     void PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> seconds = {});
     bool PlayNamed(AnimSlot slot, u32 name, u32 variant);
+    bool PlayLate();
     void StartSequence();
     AnimSlot ChooseMoveSlot() const;
     AnimSlot ChooseIdleSlot() const;
@@ -178,7 +180,7 @@ private:
     void PlayTransformation();
     void HangLasting();
     bool AddLinkObject(LinkKind kind, u32 key, u32 file);
-    void AddLateLinks(u32 file);
+    void ForgetLateLinks(LinkKind kind, std::optional<u32> key);
     void RemoveLinkObjects(LinkKind kind, std::optional<u32> key = {});     // when their particles are gone
     void EraseLinkObjects(LinkKind kind, std::optional<u32> key, bool onlyFading);
     void SetHitFlash(bool on);
@@ -243,7 +245,6 @@ private:
     u32  m_soundClass = 0;
     std::list<LinkObject> m_links;
     std::vector<LateLink> m_lateLinks;
-    FileWaits m_lateFiles{[this](u32 file) { AddLateLinks(file); }};
     std::optional<GrColor> m_glow;
     std::optional<u32> m_marker;
     std::set<u32> m_auras;

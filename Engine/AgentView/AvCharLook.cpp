@@ -110,6 +110,7 @@ void CChar::OnModelComplete() {
         PlayStartPose();
     else
         PlayTransformation();
+    PlayLate();
 }
 
 void CChar::SetCostume(u32 definition) {
@@ -294,8 +295,12 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
         HandlePtr<HModel> model = ModelOfFile(file, {});
         if (!model) {
             if (FileIsId(file) && !FileArchiveHasStream(nullptr, file, 0)) {
-                m_lateLinks.push_back({kind, key, file});
-                m_lateFiles.Add(file);
+                const auto add = [this, kind, key](u32 come) {
+                    ForgetLateLinks(kind, key);
+                    AddLinkObject(kind, key, come);
+                };
+                m_lateLinks.push_back({kind, key, std::make_unique<FileWaits>(add)});
+                m_lateLinks.back().file->Add(file);
             }
             return false;
         }
@@ -312,16 +317,12 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
     return true;
 }
 
-void CChar::AddLateLinks(u32 file) {
-    for (const LateLink& late : std::exchange(m_lateLinks, {}))
-        if (late.file == file)
-            AddLinkObject(late.kind, late.key, late.file);
-        else
-            m_lateLinks.push_back(late);
+void CChar::ForgetLateLinks(LinkKind kind, std::optional<u32> key) {
+    std::erase_if(m_lateLinks, [&](const LateLink& late) { return late.kind == kind && (!key || late.key == *key); });
 }
 
 void CChar::RemoveLinkObjects(LinkKind kind, std::optional<u32> key) {
-    std::erase_if(m_lateLinks, [&](const LateLink& late) { return late.kind == kind && (!key || late.key == *key); });
+    ForgetLateLinks(kind, key);
     for (auto link = m_links.begin(); link != m_links.end();) {
         if (link->kind != kind || link->isFading || (key && link->key != *key)) {
             ++link;

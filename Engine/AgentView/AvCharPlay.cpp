@@ -21,7 +21,7 @@ void CChar::TakeAnimations() {
         return;
     const bool isOfSlot = SequenceOf(m_slot).name == m_sequence.name;
     m_anim = CCharAnim::Acquire(Model());
-    if (const auto late = std::exchange(m_late, {}); late && PlayNamed(late->slot, late->name, late->variant))
+    if (PlayLate())
         return;
     if (const auto meant = m_anim->FindSlot(m_stance, m_slot); isOfSlot && meant && meant->name != m_sequence.name)
         PlaySlot(m_slot, *meant);
@@ -60,6 +60,11 @@ bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
     return count;
 }
 
+bool CChar::PlayLate() {
+    const auto late = std::exchange(m_late, {});
+    return late && PlayNamed(late->slot, late->name, late->variant);
+}
+
 // Only what is chosen last before a draw begins, so that the model blends once.
 void CChar::StartSequence() {
     if (!std::exchange(m_isNew, false))
@@ -81,7 +86,8 @@ bool CChar::PlayEmote(u32 name, bool loops, u32 variant) {
 }
 
 void CChar::StopEmote() {
-    m_late.reset();
+    if (m_late && m_late->slot == SLOT_EMOTE_LOOP)
+        m_late.reset();
     if (m_slot == SLOT_EMOTE_LOOP)
         PlayMoveOrIdle();
 }

@@ -11,6 +11,8 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlSeq.h"
 
+#include <list>
+
 namespace IAgentView {
 
 namespace {
@@ -37,9 +39,9 @@ GhostId s_lastId;
 struct Waiting {
     PendingGhost ghost;
     f64 since;
+    FileWaits file{[](u32) {}};         // so that it comes soon
 };
-std::vector<Waiting> s_waiting;
-FileWaits s_files{[](u32) {}};          // of these, so that a missing one comes soon
+std::list<Waiting> s_waiting;
 
 struct {
     GhostId ghost = 0;                  // 0, with a place: it waits for its model, or for a cinematic to end
@@ -157,8 +159,7 @@ void GhostQueue(const PendingGhost& ghost) {
         return Complete(ghost);
     if (!FileIsId(ghost.file))
         return;
-    s_waiting.push_back({ghost, ClockNow()});
-    s_files.Add(ghost.file);
+    s_waiting.emplace_back(ghost, ClockNow()).file.Add(ghost.file);
 }
 
 void GhostForgetAgent(u32 agent) {
@@ -208,7 +209,6 @@ void GhostCollectModels(std::vector<HGrModel>& models, f32 seconds) {
 void GhostShutdown() {
     s_ghosts.clear();
     s_waiting.clear();
-    s_files.Clear();
     for (auto& flag : s_flags)
         flag = {};
 }

@@ -252,6 +252,45 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
     }
 }
 
+TEST_F(Arrivals, DanceAsSoonAsTheyAreSeen) {
+    constexpr u32 loops = 0x10;
+    std::optional<LateFile> creature;
+    Do(false, [&] {
+        AgentViewDestroyChar(CREATURE);
+        ModelFlushCaches();
+        creature.emplace(CREATURE_FILE);
+        AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
+    });
+    Frames(3, false);
+    Do(false, [] { AgentViewCharNamedSequence(CREATURE, SALUTE, loops, 0); });
+    Frames(3, false);
+    Do(false, [&] {
+        AgentViewCharRestartState(CREATURE);       // as at a cinematic's end: it ends what that has begun
+        creature->Arrives();
+    });
+    Frames(3, false);
+    player.net.Do([] { EXPECT_EQ(MdlGet(FindAgent(CREATURE)->Model())->primary.sequence->id, SALUTE); });
+}
+
+// The download of what nobody would see any more holds up nothing.
+TEST_F(Arrivals, NobodyWaitsForWhatIsNotShownAnyMore) {
+    Do(false, [] {
+        constexpr u32 effect = 940'908, prop = AV_FILE_STATE_PROP;
+        const LateFile late(prop);
+        GhostQueue({.file = effect, .position = Vec3{}});
+        AgentViewCharStateFlags(CREATURE, AV_STATE_PROP);
+        AgentViewTick(0.1f);
+        for (u32 file : {effect, prop})
+            EXPECT_TRUE(FileIsAwaited(file)) << file;
+        AgentViewCharStateFlags(CREATURE, 0);
+        for (u32 second = 0; second < 11; ++second)
+            AgentViewTick(1);
+        ModelFlushCaches();
+        for (u32 file : {effect, prop})
+            EXPECT_FALSE(FileIsAwaited(file)) << file;
+    });
+}
+
 // Each has its own size and pieces, whichever file comes when.
 TEST_F(Arrivals, AFormLeavesNothingBehind) {
     constexpr u32 SKELETON_FILE = 940'903, TORSO_FILE = 940'904, LEGS_FILE = 940'905, madeOfPieces = CHAR_COMPOSITE;
