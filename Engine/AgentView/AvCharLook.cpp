@@ -106,11 +106,12 @@ void CChar::OnModelComplete() {
     if (m_costume)
         m_costume.reset(CompositeMonsterCreate(agent, m_costumeDefinition, Position(), nullptr, &m_costumeScale));
     ShowComposite();
-    if (shown.state & AV_STATE_POSED)
+    if (m_late)
+        PlayLate();                                     // it was asked for in this form
+    else if (shown.state & AV_STATE_POSED)
         PlayStartPose();
     else
         PlayTransformation();
-    PlayLate();
 }
 
 void CChar::SetCostume(u32 definition) {
@@ -119,6 +120,7 @@ void CChar::SetCostume(u32 definition) {
     m_costumeDefinition = definition;
     m_costume.reset(definition ? CompositeMonsterCreate(agent, definition, Position(), nullptr, &m_costumeScale)
                                : nullptr);
+    m_late.reset();
     ShowComposite();
     RefreshLabelMasks();
     PlayTransformation();

@@ -252,24 +252,38 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
     }
 }
 
+// Also in a form that they have taken before; a new one ends what they did.
 TEST_F(Arrivals, DanceAsSoonAsTheyAreSeen) {
     constexpr u32 loops = 0x10;
-    std::optional<LateFile> creature;
-    Do(false, [&] {
-        AgentViewDestroyChar(CREATURE);
-        ModelFlushCaches();
-        creature.emplace(CREATURE_FILE);
-        AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
-    });
-    Frames(3, false);
-    Do(false, [] { AgentViewCharNamedSequence(CREATURE, SALUTE, loops, 0); });
-    Frames(3, false);
-    Do(false, [&] {
-        AgentViewCharRestartState(CREATURE);       // as at a cinematic's end: it ends what that has begun
-        creature->Arrives();
-    });
-    Frames(3, false);
-    player.net.Do([] { EXPECT_EQ(MdlGet(FindAgent(CREATURE)->Model())->primary.sequence->id, SALUTE); });
+    const auto dance = [] { AgentViewCharNamedSequence(CREATURE, SALUTE, loops, 0); };
+    const auto change = [] { AgentViewCharSetComposite(CREATURE, CHAR_DEFINITION_NPC + FORM); };
+    const struct {
+        std::vector<std::function<void()>> told;
+        bool dances;
+    } cases[] = {{{dance}, true}, {{change, dance}, true}, {{dance, change}, false}};
+    for (const auto& c : cases) {
+        std::vector<LateFile> files;
+        Do(false, [&] {
+            AgentViewDestroyChar(CREATURE);
+            ModelFlushCaches();
+            for (u32 file : {CREATURE_FILE, FORM_FILE})
+                files.emplace_back(file);
+            AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
+        });
+        for (const auto& tell : c.told) {
+            Do(false, tell);
+            Frames(3, false);
+        }
+        Do(false, [&] {
+            AgentViewCharRestartState(CREATURE);   // as at a cinematic's end: it ends what that has begun
+            for (const LateFile& file : files)
+                file.Arrives();
+        });
+        Frames(3, false);
+        player.net.Do([&] {
+            EXPECT_EQ(MdlGet(FindAgent(CREATURE)->Model())->primary.sequence->id == SALUTE, c.dances) << &c - cases;
+        });
+    }
 }
 
 // The download of what nobody would see any more holds up nothing.
