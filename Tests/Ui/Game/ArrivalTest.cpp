@@ -295,13 +295,13 @@ TEST_F(Arrivals, NobodyWaitsForWhatIsNotShownAnyMore) {
         AgentViewCharStateFlags(CREATURE, AV_STATE_PROP);
         AgentViewTick(0.1f);
         for (u32 file : {effect, prop})
-            EXPECT_TRUE(FileIsAwaited(file)) << file;
+            EXPECT_TRUE(FileGetUrgency(file)) << file;
         AgentViewCharStateFlags(CREATURE, 0);
         for (u32 second = 0; second < 11; ++second)
             AgentViewTick(1);
         ModelFlushCaches();
         for (u32 file : {effect, prop})
-            EXPECT_FALSE(FileIsAwaited(file)) << file;
+            EXPECT_FALSE(FileGetUrgency(file)) << file;
     });
 }
 
