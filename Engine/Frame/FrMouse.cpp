@@ -350,7 +350,7 @@ void FrMouseOnDown(const EvtMouse& down) {
     CFrame* found = HitTest(1u << event.button, event, code);
     if (!IsMeant(event, found))
         return;
-    if (found && FrAlive(*found) && !(mouse.popup && mouse.popup->parent == found))    // else its pop-up lies behind it
+    if (found && FrAlive(*found))
         FrActivate(*found);
     ClosePopup(found && FrAlive(*found) ? found : nullptr);
     if (event.held == 1u << event.button) {
