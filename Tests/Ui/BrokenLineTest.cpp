@@ -63,10 +63,7 @@ protected:
         } else if (offers("OK")) {
             Clicks("\"OK\"");
         } else if (Screen() == UI_SCREEN_LOGIN) {
-            Types(u"ann@practice");
-            Presses(EvtKeyTab);
-            Types(u"secret77");
-            Presses(EvtKeyEnter);
+            TypesLogin(u"ann@practice");
             // The system may take longer to refuse a connection than the stage's clock runs.
             net.Until([&] { return offers("Connecting") || offers("OK") || Screen() != UI_SCREEN_LOGIN; });
         } else if (Screen() == UI_SCREEN_CHARACTERS) {

@@ -109,11 +109,7 @@ TEST(LateLicence, CanBeAcceptedOnceItHasCome) {
     Player player;
     std::optional<LateFile> file;
     player.net.Do([&] { file.emplace(ConstEulaGet(0).files[TextEnglish]); });
-    ASSERT_TRUE(player.Sees("\"Account\""));
-    player.Types(u"licence@practice");
-    player.Presses(EvtKeyTab);
-    player.Types(u"secret77");
-    player.Presses(EvtKeyEnter);
+    player.TypesLogin(u"licence@practice");
     const auto TriesToAccept = [&] {
         EXPECT_TRUE(player.Sees("\"Accept\""));
         for (u32 i = 0; i < 12; ++i)

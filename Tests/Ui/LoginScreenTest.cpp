@@ -34,11 +34,7 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
     for (const auto& c : cases) {
         SCOPED_TRACE(StrToUtf8(c.account));
         Player player;
-        ASSERT_TRUE(player.Sees("\"Account\""));
-        player.Types(c.account);
-        player.Presses(EvtKeyTab);
-        player.Types(u"secret77");
-        player.Presses(EvtKeyEnter);
+        player.TypesLogin(c.account);
         if (*c.code) {
             EXPECT_TRUE(player.Sees("\"Code\""));
             player.Types(c.code);
@@ -62,11 +58,7 @@ TEST(LoginScreen, AnotherEnterAnswersNothingThatNobodyHasRead) {
     for (const auto& [account, question] : cases) {
         SCOPED_TRACE(question);
         Player player;
-        ASSERT_TRUE(player.Sees("\"Account\""));
-        player.Types(account);
-        player.Presses(EvtKeyTab);
-        player.Types(u"secret77");
-        player.Presses(EvtKeyEnter);
+        player.TypesLogin(account);
         ASSERT_TRUE(player.Sees(question));
         player.net.Window().Key(EvtKeyEnter);
         for (u32 i = 0; i < 20; ++i)
@@ -84,11 +76,7 @@ TEST(LoginScreen, AnotherEnterAnswersNothingThatNobodyHasRead) {
 
 TEST(LoginScreen, AfterANewAddressTheKeyboardIsInTheLogin) {
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
-    player.Types(u"mail@practice");
-    player.Presses(EvtKeyTab);
-    player.Types(u"secret77");
-    player.Presses(EvtKeyEnter);
+    player.TypesLogin(u"mail@practice");
     player.Clicks("\"Change the address");
     ASSERT_TRUE(player.Sees("\"New address again\""));
     for (const char16_t* field : {u"ann@practice.org", u"ann@practice.org", u"secret77"}) {
@@ -142,11 +130,7 @@ TEST(LoginScreen, AnAccountWithoutARegionIsAskedForItsData) {
 
 TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
-    player.Types(u"code@practice");
-    player.Presses(EvtKeyTab);
-    player.Types(u"secret77");
-    player.Presses(EvtKeyEnter);
+    player.TypesLogin(u"code@practice");
     ASSERT_TRUE(player.Sees("\"Code\""));
     player.Picture("LoginCode");
     player.Types(u"12");
@@ -186,11 +170,7 @@ TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
             link.Send(3, record[1], logInAgain);
             return true;
         }});
-        ASSERT_TRUE(player.Sees("\"Account\""));
-        player.Types(hasManyAccounts ? u"many@practice" : u"ann@practice");
-        player.Presses(EvtKeyTab);
-        player.Types(u"secret77");
-        player.Presses(EvtKeyEnter);
+        player.TypesLogin(hasManyAccounts ? u"many@practice" : u"ann@practice");
         if (hasManyAccounts) {
             player.Clicks("\"Practice 2\"");
             player.Clicks("\"Log in\"");

@@ -161,12 +161,16 @@ std::string Player::Reads(const char16_t* coded) {
     return text;
 }
 
-void Player::LogsIn(const char16_t* account) {
+void Player::TypesLogin(std::u16string_view account) {
     ASSERT_TRUE(Sees("\"Account\""));
     Types(account);
     Presses(EvtKeyTab);
     Types(u"secret77");
     Presses(EvtKeyEnter);
+}
+
+void Player::LogsIn(const char16_t* account) {
+    TypesLogin(account);
     ASSERT_TRUE(net.Until([&] { return Screen() != UI_SCREEN_LOGIN; }));
     for (u32 i = 0; i < 10; ++i)
         net.Pass(100);                               // the screens fade

@@ -31,6 +31,7 @@ public:
     void Drags(Vec2 from, Vec2 to);
     void Types(std::u16string_view text);
     void Presses(u32 key);
+    void TypesLogin(std::u16string_view account);
     void LogsIn(const char16_t* account = u"ann@practice");       // as far as the screen of characters
     void Picture(const std::string& name);          // "pictures/NAME.png" in the build folder, two seconds later
     u32  Screen();                                  // UiScreenKind

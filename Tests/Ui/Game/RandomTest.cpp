@@ -73,11 +73,7 @@ protected:
         const char16_t* accounts[] = {u"ann", u"card", u"code", u"fail", u"licence", u"mail", u"many", u"none"};
         const std::u16string account = accounts[Any(std::size(accounts))];
         Tell("logs in as " + StrToUtf8(account.c_str()));
-        ASSERT_TRUE(m_player->Sees("\"Account\""));
-        m_player->Types(account + u"@practice");
-        m_player->Presses(EvtKeyTab);
-        m_player->Types(u"secret77");
-        m_player->Presses(EvtKeyEnter);
+        m_player->TypesLogin(account + u"@practice");
     }
 
     void EntersWorld() {
