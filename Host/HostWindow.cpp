@@ -804,6 +804,12 @@ HostWindow* HostWindowFullScreen() {
     return found == S().windows.end() ? nullptr : *found;
 }
 
+HostWindow* HostWindowDrawn() {
+    const auto found =
+        std::ranges::find_if(S().windows, [](HostWindow* w) { return w->shown && w->style & HostStyleGpu; });
+    return found == S().windows.end() ? nullptr : *found;
+}
+
 void HostWindowsMakeWay(bool on) {
     for (HostWindow* window : S().windows) {
         const bool changes = on ? window->fullScreen : std::exchange(window->madeWay, false) && !window->fullScreen;

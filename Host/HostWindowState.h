@@ -49,6 +49,7 @@ void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 va
 
 HostWindow* HostWindowFocus();                              // has the keyboard
 HostWindow* HostWindowFullScreen();                         // fills the screen, or null
+HostWindow* HostWindowDrawn();                              // shown, and drawn by the GPU; or null
 void HostWindowsMakeWay(bool on);                           // for a dialog, which some desktops open behind full screen
 void HostWindowsForgetCursor(HostCursor* cursor);
 SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units

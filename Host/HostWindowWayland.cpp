@@ -137,6 +137,9 @@ class Wayland : public HostDesktop {
         SDL_DelEventWatch(OnEvent, window);
         SDL_AddEventWatch(OnEvent, window);
         SDL_ShowWindow(window->sdl);
+        // A click on the game would hide the dialog that it waits for, and no program can raise its own windows.
+        if (HostWindow* game = HostWindowDrawn(); game && game != window)
+            SDL_SetWindowModalFor(window->sdl, game->sdl);
         if (window->style & HostStyleResize)
             return;
         SDL_SetWindowResizable(window->sdl, SDL_TRUE);
