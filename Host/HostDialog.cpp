@@ -551,6 +551,12 @@ struct HostDialog {
             Command(*control);
     }
 
+    // It belongs to a full screen and stays above it. To ask for more would end the full screen under i3.
+    void Raise() {
+        if (!HostWindowFullScreen())
+            HostWindowShow(window, HostShow::Raise);
+    }
+
     s32 Run() {
         Tell(HostDialogEvent::Open);
         if (!focus)
@@ -558,7 +564,7 @@ struct HostDialog {
         if (HostDialogAnswers().opened)
             HostDialogAnswers().opened(this);
         HostWindowShow(window, HostShow::Show);
-        HostWindowShow(window, HostShow::Raise);
+        Raise();
         while (!ended) {
             if (dirty && !HostMessagePeek())
                 Draw();
@@ -574,7 +580,7 @@ struct HostDialog {
             if (message.window == window || !isOrder)
                 HostMessageDispatch(message);
             else if (message.kind == HostMsgButtonDown)
-                HostWindowShow(window, HostShow::Raise);
+                Raise();
         }
         return result;
     }
@@ -626,9 +632,7 @@ s32 Run(const HostDialogDesc& desc, const Units& units, const std::function<void
         std::lock_guard guard(LiveLock());
         Live().push_back(&dialog);
     }
-    HostWindowsMakeWay(true);
     s32 result = dialog.Run();
-    HostWindowsMakeWay(false);
     {
         std::lock_guard guard(LiveLock());
         std::erase(Live(), &dialog);

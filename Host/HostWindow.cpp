@@ -810,16 +810,6 @@ HostWindow* HostWindowDrawn() {
     return found == S().windows.end() ? nullptr : *found;
 }
 
-void HostWindowsMakeWay(bool on) {
-    for (HostWindow* window : S().windows) {
-        const bool changes = on ? window->fullScreen : std::exchange(window->madeWay, false) && !window->fullScreen;
-        if (!changes)
-            continue;
-        window->madeWay = on;
-        HostMessageQueue(window, HostMsgCommand, !on, 0, HostCommandFullScreen);
-    }
-}
-
 void HostWindowSetSize(HostWindow* window, const HostRect& client) {
     const SDL_Point size = ToUnits(window, client);
     SDL_SetWindowSize(window->sdl, size.x, size.y);

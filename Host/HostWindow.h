@@ -41,7 +41,6 @@ constexpr u32 HostPressAgeShift = 16;                              // above: how
 enum : u32 {
     HostCommandMaximise = 0xF030,
     HostCommandKeyMenu = 0xF100,                      // x is the key, 13 for Alt+Enter
-    HostCommandFullScreen = 0xF200,                   // x: 0 to leave it, as something would be hidden; 1 to go back
 };
 constexpr s32 HostWheelNotch = 120;
 

@@ -25,7 +25,6 @@ struct HostWindow {
     bool     appeared = false;        // it was shown, and hasn't settled yet
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;
-    bool     madeWay = false;   // out of full screen for a dialog
     bool isTiled = false;    // the desktop has just given it its size: the program's next wish is older
     s32      frameTop = 0;      // the title bar's height as of the last message of a move
     bool     sized = false;     // the first showing has told the size
@@ -50,7 +49,6 @@ void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 va
 HostWindow* HostWindowFocus();                              // has the keyboard
 HostWindow* HostWindowFullScreen();                         // fills the screen, or null
 HostWindow* HostWindowDrawn();                              // shown, and drawn by the GPU; or null
-void HostWindowsMakeWay(bool on);                           // for a dialog, which some desktops open behind full screen
 void HostWindowsForgetCursor(HostCursor* cursor);
 SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units
 void HostWindowSetSize(HostWindow* window, const HostRect& client);        // in pixels, which SDL's units may not be

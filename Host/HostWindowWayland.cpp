@@ -165,10 +165,9 @@ class Wayland : public HostDesktop {
     }
 
     // A tiling desktop answers with the size that it has room for, which a later wish would undo. Where a library draws
-    // the frame, SDL takes a wrong size from it and needs the wish again. KDE answers with the size of the last
-    // picture, which was the screen's when the game only made way for a dialog.
+    // the frame, SDL takes a wrong size from it and needs the wish again.
     bool LeaveScreen(HostWindow* window, const HostRect& client) override {
-        const bool isAnswered = !FrameOf(window) && !IsDesktop("KDE");
+        const bool isAnswered = !FrameOf(window);
         // GNOME finds a place for a window only when it comes up. Without one its title bar lies behind the panel.
         const bool comesUp = std::exchange(m_unplaced, nullptr) == window && IsDesktop("GNOME");
         if (isAnswered)

@@ -96,12 +96,9 @@ bool OnCommand(DdiDeviceContext& context, const HostMessage& message) {
             SwitchTo(context, before);
         return true;
     }
-    if (message.value != HostCommandKeyMenu && message.value != HostCommandFullScreen)
+    if (message.value != HostCommandKeyMenu)
         return false;
-    const bool isFullScreen = context.profile == GR_PROFILE_FULL_SCREEN;
-    const bool switches =
-        message.value == HostCommandKeyMenu ? message.x == HostVkEnter : bool(message.x) != isFullScreen;
-    if (switches && context.profile != GR_PROFILE_HIDDEN)
+    if (message.x == HostVkEnter && context.profile != GR_PROFILE_HIDDEN)
         ToggleFullScreen(context);
     return true;
 }

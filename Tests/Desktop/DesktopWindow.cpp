@@ -212,8 +212,7 @@ bool DesktopWindow::OnMessage(const HostMessage& message) {
         break;
     case HostMsgImeEnd: m_composed.clear(); break;
     case HostMsgCommand:
-        if (message.value == HostCommandFullScreen ? bool(message.x) != m_fullScreen
-                                                   : message.value == HostCommandMaximise || message.x == HostVkEnter)
+        if (message.value == HostCommandMaximise || message.x == HostVkEnter)
             OnKey({m_window, HostMsgKeyDown, 0, 0, HostVkF1 + 4});
         return true;
     case HostMsgTimer:

@@ -187,11 +187,6 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     HostTestKey(window, HostVkAlt, false);
     pump();
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_WINDOWED));
-    for (const s32 isFull : {0, 1, 1, 0}) {
-        HostMessageDispatch({window, HostMsgCommand, isFull, 0, HostCommandFullScreen});
-        pump();
-        EXPECT_EQ(GrDevGetProfile(nullptr), u32(isFull ? GR_PROFILE_FULL_SCREEN : GR_PROFILE_WINDOWED));
-    }
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
 
     // Of a hidden window only late news can come.
