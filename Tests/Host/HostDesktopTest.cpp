@@ -1,5 +1,6 @@
 #include "Host/HostDesktop.h"
 #include "Tests/Host/HostTestDesktop.h"
+#include "Tests/Host/TestDesk.h"
 
 #include <gtest/gtest.h>
 
@@ -48,4 +49,31 @@ TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
         EXPECT_EQ(width, style == HostStyleGpu ? 320 : 640);
         HostWindowDestroy(window);
     }
+}
+
+TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
+    const HostTestDesktop desktop(HostTestSystem::Wayland);
+    TestDesk desk("wayland");
+    HostWindow* game = desk.Open("Game", HostStyleGpu);
+    const SDL_GLContext context = SDL_GL_CreateContext(game->sdl);
+    ASSERT_TRUE(context) << SDL_GetError();
+    HostWindowSetFullScreen(game, 1024, 768);
+    const auto draw = [&] {
+        for (u32 i = 0; i < 10; ++i) {
+            SDL_GL_SwapWindow(game->sdl);
+            desk.ReadFor(50);
+        }
+    };
+    draw();
+    HostWindowPaint(desk.Open("Dialog", HostStyleFrame), std::vector<u8>(320 * 240 * 3, 255).data(), 320, 240);
+    const auto countWhite = [&] {
+        return std::stoi("0" + desktop.Ask("import -window root png:- | convert - -fill black +opaque white "
+                                           "-format '%[fx:w*h*mean]' info:"));
+    };
+    draw();
+    EXPECT_GT(countWhite(), 320 * 240 * 9 / 10);
+    desktop.Ask("xdotool mousemove 1000 750 click 1");
+    draw();
+    EXPECT_GT(countWhite(), 320 * 240 * 9 / 10) << "a click beside it";
+    SDL_GL_DeleteContext(context);
 }
