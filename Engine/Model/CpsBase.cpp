@@ -252,6 +252,7 @@ HModel CIComposite::GetSlotModel(u32 slot) const {
 }
 
 void CIComposite::Update() {
+    m_missing.Clear();                            // it may not wear that any more
     for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
         if (m_links[place].isDirty)
             Relink(place);

@@ -441,9 +441,9 @@ bool CICompositePlayer::ArePartsRead() {
 }
 
 void CICompositePlayer::Update() {
+    CIComposite::Update();
     if (m_lateEmblem)
         DrawEmblem();
-    CIComposite::Update();
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         if (m_pending >> part & 1) {
             const auto hasPictures = [&] { return m_base[part].HasPictures() && m_worn[part].HasPictures(); };
@@ -461,16 +461,15 @@ void CICompositePlayer::Update() {
         m_textureDirty |= HEAD_PARTS;             // they share places in the textures
     if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
         m_geometryDirty = 0xFF;
-    if (m_geometryDirty && !ArePartsRead())
-        return QueueUpdate();                     // no file comes that would do it
-    if (m_geometryDirty | m_textureDirty) {
+    const bool areRead = !m_geometryDirty || ArePartsRead();
+    if (!areRead)
+        QueueUpdate();                            // no file comes that would do it
+    if (areRead && m_geometryDirty | m_textureDirty) {
         std::vector<u32> files;
         m_lateFiles.clear();
         auto add = [&](u32 file) {
             const bool isThere = CompositeDataHasModel(file);
             (isThere ? files : m_lateFiles).push_back(file);
-            if (!isThere)
-                m_missing.Add(file);
             return isThere;
         };
         std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
@@ -496,6 +495,8 @@ void CICompositePlayer::Update() {
             ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_partFlags);
         m_geometryDirty = m_textureDirty = 0;
     }
+    for (u32 file : m_lateFiles)
+        m_missing.Add(file);
 }
 
 // ---- The emblem ----

@@ -128,6 +128,27 @@ TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
     EXPECT_NE(pixels, plain);
 }
 
+// What is taken off before it comes holds up nothing.
+TEST_F(CompositeScene, OnlyWhatIsWornIsWaitedFor) {
+    std::vector<u32> ids;
+    const u32 shirt = FigureGetArmor(1, FigurePart::Torso);
+    CompositeAddToManifest({&shirt, 1}, ids);
+    const std::vector<LateFile> files(ids.begin(), ids.end());
+    HModel model;
+    const HandlePtr<HComposite> character(
+        CompositePlayerCreate(0, COMPOSITE_FULL, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+    const HandlePtr<HModel> owned(model);
+    const auto waits = [&] {
+        CompositePollPending();
+        return std::ranges::count_if(ids, FileGetUrgency);
+    };
+    const auto bare = waits();
+    CompositePlayerSetItem(character.get(), shirt, 0x1234, 0);
+    EXPECT_GT(waits(), bare);
+    CompositePlayerReset(character.get());
+    EXPECT_EQ(waits(), bare);
+}
+
 // A body, clothes and their pictures that come one after the other
 TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
     std::vector<u32> ids;
