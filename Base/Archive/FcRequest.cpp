@@ -109,7 +109,7 @@ void Tell(const Group& group) {
 }
 
 void RemoveGroup(const Group* group) {
-    s.groups.remove_if([group](const Group& other) { return &other == group; });
+    s.groups.erase(std::ranges::find_if(s.groups, [group](const Group& other) { return &other == group; }));
 }
 
 // In the archive, or not to be had.
@@ -287,7 +287,9 @@ void TakeBack(size_t first, size_t end) {
 }
 
 Group& AddGroup(u32 priority, u32 options) {
-    const auto place = std::ranges::find_if(s.groups, [=](const Group& group) { return group.priority < priority; });
+    auto place = s.groups.end();                        // mostly near it: thousands of files can be missed at once
+    while (place != s.groups.begin() && std::prev(place)->priority < priority)
+        --place;
     return *s.groups.insert(place, Group{0, nullptr, nullptr, priority, options});
 }
 
@@ -309,8 +311,10 @@ void SetOwner(Group& group) {
 }
 
 std::list<Group>::iterator FindGroup(u32 id) {
+    if (!id)
+        return s.groups.end();
     return std::ranges::find_if(s.groups, [id, owner = PropGetThreadTable()](const Group& group) {
-        return id && group.id == id && group.owner == owner;
+        return group.id == id && group.owner == owner;
     });
 }
 

@@ -83,10 +83,12 @@ bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).em
 // Each has a request of its own, which goes with the last one who waits. A model takes sequences from other files when
 // it is expanded: they come first.
 void RequestMissed() {
-    std::vector<u32> changed = FileTakeChanged();
-    std::ranges::stable_sort(changed, std::greater(), FileGetUrgency);
-    for (const u32 fileId : changed) {
-        const u32 urgency = FileGetUrgency(fileId);
+    struct Change { u32 fileId, urgency; };
+    std::vector<Change> changes;
+    for (const u32 fileId : FileTakeChanged())
+        changes.push_back({fileId, FileGetUrgency(fileId)});
+    std::ranges::stable_sort(changes, std::greater(), &Change::urgency);
+    for (const auto& [fileId, urgency] : changes) {
         Missed& file = s.missed[fileId];
         if (file.urgency == urgency || (file.urgency && FcGetRequestState(file.request) == FcState::Done))
             continue;                           // it has come, or nobody has it

@@ -45,11 +45,12 @@ void FileWaits::Add(u32 fileId, FileTurn turn) {
     u32 urgency = FileGetUrgencyOf(turn);
     if (turn == FILE_ASKED_FOR)
         urgency = s.asked.try_emplace(fileId, urgency).first->second;
+    if (urgency > FileGetUrgency(fileId))
+        s.changed.push_back(fileId);
     if (own != end)
         own->second.urgency = urgency;
     else
         s.waits.emplace(fileId, Wait{this, urgency});
-    s.changed.push_back(fileId);
     // It may have come since it was looked for.
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
         FileHasArrived(fileId);
