@@ -195,6 +195,7 @@ private:
     void Attack(const ActionChar& action);
     void CancelAttack(bool isSkill);
     void PlayNamedSequence(const ActionChar& action);
+    u32 StartEmote(u32 id, u32 flags);
     bool StartProfessionEmote(u32 flags);
     void EndProfessionEmote();
     void PlayGesture(u32 strength);
@@ -250,6 +251,7 @@ private:
     std::set<u32> m_auras;
     bool m_showsEmblem = true;
     bool m_hasEmoteProps = false;
+    struct { u32 id, flags; } m_emote = {};             // the last one
     GhostId m_emoteGhost = 0;
 
     // Animation

@@ -224,7 +224,6 @@ void CChar::CancelAttack(bool isSkill) {
 // ---- Gestures ----
 
 void CChar::PlayNamedSequence(const ActionChar& action) {
-    constexpr u32 props[] = {144780, 144781, 144782, 144780, 144779, 144776, 175338, 175337, 175343, 275022, 275021};
     const bool loops = action.flags & SEQUENCE_LOOPS, goesOn = action.flags & SEQUENCE_GOES_ON;
     if (!MayPlay(SLOT_NAMED) || (loops && goesOn && action.id == m_sequence.name))
         return;
@@ -232,16 +231,23 @@ void CChar::PlayNamedSequence(const ActionChar& action) {
         GhostRetire(std::exchange(m_emoteGhost, 0));
         m_restarts |= loops;
     }
-    u32 name = action.id;
-    if (name == PROFESSION_EMOTE) {
-        name = StartProfessionEmote(action.flags) ? name : PLAIN_EMOTE;
-    } else if (action.flags & SEQUENCE_WITH_PROPS && !m_costume && !m_hasEmoteProps) {
+    const u32 name = StartEmote(action.id, action.flags);
+    if (!PlayNamed(loops ? SLOT_NAMED_LOOP : SLOT_NAMED, name, action.variant))
+        PlayMoveOrIdle();
+}
+
+// What belongs to it; the sequence that it is.
+u32 CChar::StartEmote(u32 id, u32 flags) {
+    constexpr u32 props[] = {144780, 144781, 144782, 144780, 144779, 144776, 175338, 175337, 175343, 275022, 275021};
+    m_emote = {id, flags};
+    if (id == PROFESSION_EMOTE)
+        return StartProfessionEmote(flags) ? id : PLAIN_EMOTE;
+    if (flags & SEQUENCE_WITH_PROPS && !m_costume && !m_hasEmoteProps) {
         const u32 profession = Definition().profession;
         AddLinkObject(LINK_EMOTE_PROPS, 0, props[profession < std::size(props) ? profession : 0]);
         m_hasEmoteProps = true;
     }
-    if (!PlayNamed(loops ? SLOT_NAMED_LOOP : SLOT_NAMED, name, action.variant))
-        PlayMoveOrIdle();
+    return id;
 }
 
 // Two professions are joined by a ghost that does as they do, two others have an aura.

@@ -62,7 +62,11 @@ bool CChar::PlayNamed(AnimSlot slot, u32 name, u32 variant) {
 
 bool CChar::PlayLate() {
     const auto late = std::exchange(m_late, {});
-    return late && PlayNamed(late->slot, late->name, late->variant);
+    if (!late || !PlayNamed(late->slot, late->name, late->variant))
+        return false;
+    if (late->slot == SLOT_NAMED_LOOP)
+        StartEmote(m_emote.id, m_emote.flags);
+    return true;
 }
 
 // Only what is chosen last before a draw begins, so that the model blends once.

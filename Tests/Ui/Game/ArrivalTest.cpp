@@ -252,10 +252,10 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
     }
 }
 
-// Also in a form that they have taken before; a new one ends what they did.
+// Also in a form that they have taken before; a new one ends what they did. In their own they hold what belongs to it.
 TEST_F(Arrivals, DanceAsSoonAsTheyAreSeen) {
-    constexpr u32 loops = 0x10;
-    const auto dance = [] { AgentViewCharNamedSequence(CREATURE, SALUTE, loops, 0); };
+    constexpr u32 loopsWithProps = 0x11;
+    const auto dance = [] { AgentViewCharNamedSequence(CREATURE, SALUTE, loopsWithProps, 0); };
     const auto change = [] { AgentViewCharSetComposite(CREATURE, CHAR_DEFINITION_NPC + FORM); };
     const struct {
         std::vector<std::function<void()>> told;
@@ -281,7 +281,9 @@ TEST_F(Arrivals, DanceAsSoonAsTheyAreSeen) {
         });
         Frames(3, false);
         player.net.Do([&] {
-            EXPECT_EQ(MdlGet(FindAgent(CREATURE)->Model())->primary.sequence->id == SALUTE, c.dances) << &c - cases;
+            const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
+            EXPECT_EQ(model.primary.sequence->id == SALUTE, c.dances) << &c - cases;
+            EXPECT_EQ(LookOf(model).find('[') != std::string::npos, &c == cases) << &c - cases;
         });
     }
 }
