@@ -128,6 +128,7 @@ private:
         }
         setpgid(0, 0);                          // what it starts ends with it,
         prctl(PR_SET_PDEATHSIG, SIGTERM);       // and it ends with the test, also when that is killed
+        signal(SIGINT, SIG_DFL);                // which a shell ignores for tests in the background
         dup2(open((folder.native + "/" + outputName).c_str(), O_CREAT | O_WRONLY, 0600), stream);
         std::vector<char*> argv;
         for (std::string& argument : arguments)
