@@ -2,6 +2,8 @@
 #include "Host/HostClock.h"
 #include "Host/HostError.h"
 
+#include <SDL.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <memory>
@@ -76,7 +78,10 @@ void* RunThread(void* argument) {
     // Also runs when HostThreadExit unwinds the procedure.
     struct Ending {
         Thread* thread;
-        ~Ending() { thread->End(); }
+        ~Ending() {
+            SDL_TLSCleanup();       // what SDL keeps for each thread that has used it, such as the last error
+            thread->End();
+        }
     } ending{thread};
     thread->exitCode = thread->proc(thread->argument);
     return nullptr;
