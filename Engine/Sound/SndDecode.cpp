@@ -16,7 +16,7 @@ public:
 };
 
 std::mutex                          s_lock;     // over the tasks; never held while one of them works
-std::vector<std::shared_ptr<CTask>> s_tasks;
+auto& s_tasks = *new std::vector<std::shared_ptr<CTask>>;       // the thread may outlive static objects
 std::atomic<bool>                   s_isRunning = false;
 std::atomic<u32>                    s_decodes = 0, s_fullDecodes = 0;
 HostWaitable*                       s_wake = nullptr;
