@@ -79,6 +79,19 @@ std::vector<long> ReadProperty(Display* display, Window window, const char* name
     return read;
 }
 
+// Metacity and its kin show only dialogs above the window that they belong to.
+void CallDialog(HostWindow* window) {
+    static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
+    static auto set = Find<decltype(XChangeProperty)>("XChangeProperty");
+    Window id = None;
+    Display* display = DisplayOf(window, id);
+    if (!display || !atom || !set)
+        return;
+    const Atom kind = atom(display, "_NET_WM_WINDOW_TYPE_DIALOG", False);
+    set(display, id, atom(display, "_NET_WM_WINDOW_TYPE", False), XA_ATOM, 32, PropModeReplace,
+        reinterpret_cast<const unsigned char*>(&kind), 1);
+}
+
 // A window manager names a window of its own to the root window. One that has crashed leaves the name there.
 bool HasManager(HostWindow* window) {
     Window id = None;
@@ -151,8 +164,10 @@ class X11 : public HostDesktop {
 
     void Show(HostWindow* window) override {
         // Some window managers show nothing over a full screen but what belongs to it, and SDL waits until they do.
-        if (HostWindow* full = HostWindowFullScreen(); full && full != window)
+        if (HostWindow* full = HostWindowFullScreen(); full && full != window) {
             SDL_SetWindowModalFor(window->sdl, full->sdl);
+            CallDialog(window);
+        }
         PlaceClient(window, true);
         SDL_ShowWindow(window->sdl);
     }
