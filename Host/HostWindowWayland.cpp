@@ -36,9 +36,9 @@ void* FrameOf(HostWindow* window) {
     return isMeant ? getOwner(info.info.wl.xdg_toplevel) : nullptr;
 }
 
-bool IsDesktop(const char* name) {
+bool IsGnome() {
     const char* desktop = std::getenv("XDG_CURRENT_DESKTOP");
-    return desktop && std::strstr(desktop, name);
+    return desktop && std::strstr(desktop, "GNOME");
 }
 
 // SDL gives another program 14 ms to begin with its text, but begins to wait anew after each signal. Some
@@ -160,7 +160,7 @@ class Wayland : public HostDesktop {
 
     // GNOME would remember the maximised window's place for it: there it waits until it leaves the screen.
     void Unmaximise(HostWindow* window) override {
-        if (!IsDesktop("GNOME"))
+        if (!IsGnome())
             HostDesktop::Unmaximise(window);
     }
 
@@ -169,14 +169,14 @@ class Wayland : public HostDesktop {
     bool LeaveScreen(HostWindow* window, const HostRect& client) override {
         const bool isAnswered = !FrameOf(window);
         // GNOME finds a place for a window only when it comes up. Without one its title bar lies behind the panel.
-        const bool comesUp = std::exchange(m_unplaced, nullptr) == window && IsDesktop("GNOME");
+        const bool comesUp = std::exchange(m_unplaced, nullptr) == window && IsGnome();
         if (isAnswered)
             HostWindowSetSize(window, client);
         if (comesUp)
             SDL_HideWindow(window->sdl);
         if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
             return false;
-        if (IsDesktop("GNOME") && SDL_GetWindowFlags(window->sdl) & SDL_WINDOW_MAXIMIZED)
+        if (IsGnome() && SDL_GetWindowFlags(window->sdl) & SDL_WINDOW_MAXIMIZED)
             SDL_RestoreWindow(window->sdl);
         if (comesUp)
             SDL_ShowWindow(window->sdl);

@@ -5,8 +5,7 @@
 
 enum class HostTestSystem { X11, Wayland };
 
-// A desktop of the test's own, which goes with it. What is started meanwhile shows its windows there, dialogs
-// too.
+// A desktop of the test's own, which goes with it. What is started meanwhile shows its windows and dialogs there.
 class HostTestDesktop {
 public:
     // 1024 x 768. With another scale, Wayland shows so many pixels for each, in both directions.
