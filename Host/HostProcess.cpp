@@ -219,8 +219,12 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
     posix_spawn_file_actions_init(&actions);
     posix_spawnattr_init(&attributes);
     posix_spawn_file_actions_addopen(&actions, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-    for (const HostSpawnFile& passed : files)
+    int own = STDERR_FILENO + 1;                      // from here on: also what this process was started with
+    for (const HostSpawnFile& passed : files) {
         posix_spawn_file_actions_adddup2(&actions, passed.here, passed.there);
+        own = std::max(own, passed.there + 1);
+    }
+    posix_spawn_file_actions_addclosefrom_np(&actions, own);
     // The child starts as from a shell: no signal blocked, none ignored.
     sigset_t none, all;
     sigemptyset(&none);

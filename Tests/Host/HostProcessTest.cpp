@@ -91,6 +91,16 @@ TEST(HostProcess, ItsOwnSettingsReachNoOtherProgram) {
     HostWaitableClose(process);
 }
 
+TEST(HostProcess, OtherProgramsGetNoOpenFileOfItsOwn) {
+    const HostFd inherited = dup(STDIN_FILENO);       // such as a lock of the script that started it
+    HostPipe* pipes[2];
+    HostWaitable* process = HostProcessStart(u"\\bin\\ls /proc/self/fd", pipes);
+    ASSERT_NE(process, nullptr);
+    EXPECT_EQ(ReadAll(pipes[0]), "0\n1\n2\n3\n");      // the last is the list itself
+    HostPipeClose(pipes[1]);
+    HostWaitableClose(process);
+}
+
 TEST(HostProcess, ATerminatedProcessReportsTheGivenCode) {
     HostWaitable* process = HostProcessStart(u"\\bin\\sleep 60", nullptr);
     ASSERT_NE(process, nullptr);
