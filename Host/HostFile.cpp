@@ -286,8 +286,11 @@ bool HostMakeFoldersOf(const std::string& path, u32 mode) {
 }
 
 std::string HostHomeFolder(const char* variable, const char* standard) {
-    const char* folder = std::getenv(variable);
-    return folder && folder[0] == '/' ? folder : HomeFolder() + "/" + standard;
+    // The first one moves only the game's own, and nothing of the programs that it opens.
+    for (const std::string& name : {"TOLVANE_" + std::string(variable), std::string(variable)})
+        if (const char* folder = std::getenv(name.c_str()); folder && folder[0] == '/')
+            return folder;
+    return HomeFolder() + "/" + standard;
 }
 
 HostFile* HostFileOpen(const char16_t* path, u32 mode) {
