@@ -96,8 +96,9 @@ static void FillDriverCache() {
 
 static void ReadDriver(Adapter& adapter) {
     adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
+    // In a virtual machine the host's driver may stand there in capitals.
     for (const char* software : {"llvmpipe", "softpipe", "Software Rasterizer"})
-        adapter.isSoftware |= adapter.name.find(software) != std::string::npos;
+        adapter.isSoftware |= strcasestr(adapter.name.c_str(), software) != nullptr;
     // A software driver unpacks a whole block for each texel that it reads.
     adapter.readsBlocks = !adapter.isSoftware && GlHasExtension("GL_EXT_texture_compression_s3tc");
     // Anisotropic filtering takes it longer than all the rest of a frame.
