@@ -143,6 +143,7 @@ TEST(Spectacle, AChestIsBrighterUnderThePointer) {
         ModelEffectsLoadDefault(UI_FILE_MODEL_EFFECTS, nullptr);
         model = MdlLoadModelFile(FileIdToName(THING_CHEST), MDL_WANT_BOTH);
         UseMaterialFile(*model.geometry, plain);
+        PostProcManagerShutdown();                  // with a graphics card its glow would add light
     });
     player.EntersWorld();
     player.Hears(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
