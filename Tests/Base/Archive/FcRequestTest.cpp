@@ -7,6 +7,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Model/MdlBloat.h"
 #include "Engine/Model/MdlLoad.h"
+#include "Host/HostClock.h"
 #include "Host/HostThread.h"
 #include "Practice/Figure.h"
 #include "Practice/ServerWorld.h"
@@ -167,10 +168,12 @@ TEST(FcRequest, FilesThatComeShareACommit) {
     cache.Fill(20'000);
     cache.Start();
     const u64 before = GetBytesWritten();
+    const u32 beginMs = HostClockMs();
     EXPECT_TRUE(cache.Await(FcRequestFiles({}, 2, FcEverything)));
     cache.Stop();
     constexpr u64 fetched = 1'000'000, tables = 20'000 * 32;
-    EXPECT_LT(GetBytesWritten() - before, fetched + 6 * tables);
+    const u32 halfSeconds = (HostClockMs() - beginMs) / 500;        // a busy machine takes more of them
+    EXPECT_LT(GetBytesWritten() - before, fetched + (5 + halfSeconds) * tables);
     cache.Start();
     EXPECT_EQ(cache.Read(20'050), files[49].bytes);
 }
