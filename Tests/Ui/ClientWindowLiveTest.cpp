@@ -41,8 +41,9 @@ public:
                                                    << ". Pixels that differ: " << answer << "\n"
                                                    << client->folder.Read("output");
             HostSleep(200);
-            answer = desktop->Ask("import -window root " + seen + "; compare -metric AE -fuzz 8% '" + seen + "[" +
-                                  part + "]' " + build.parent_path().string() + "/Tests/Ui/" + name + ".png null:");
+            answer = desktop->Ask("import -window root '" + seen + "'; compare -metric AE -fuzz 8% '" + seen + "[" +
+                                  part + "]' '" + build.parent_path().string() + "/Tests/Ui/" + name +
+                                  ".png' null:");
         }
         return testing::AssertionSuccess();
     }
@@ -65,7 +66,7 @@ public:
 TEST(ClientWindow, IsSeenUnderX11) {
     Game game(HostTestSystem::X11);
     game.LogsIn();
-    EXPECT_THAT(game.desktop->Ask(game.client->folder.native + "/play"), testing::HasSubstr("running already"));
+    EXPECT_THAT(game.desktop->Ask("'" + game.client->folder.native + "/play'"), testing::HasSubstr("running already"));
     game.client->Signal(SIGTERM);
     EXPECT_EQ(game.client->Wait(), 0) << game.client->folder.Read("output");
 }
