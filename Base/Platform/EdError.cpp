@@ -19,6 +19,10 @@ constexpr s32 EXCEPTION_LINE = 1084;    // what the mailed reports of exceptions
 
 thread_local bool t_reporting = false;
 
+// Given back when the program fails: the report needs memory, and that may be what ran out.
+constexpr size_t RESERVE = 64 << 20;
+std::atomic<void*> s_reserve = HostPagesAlloc(RESERVE);
+
 std::atomic<void (*)()> s_wipes[8];
 
 struct Secrets { HostSecret secret[32]; u32 count; };
@@ -47,6 +51,7 @@ void BeginReport(const HostContext& context) {
     if (t_reporting)
         HostProcessExit(1);
     t_reporting = true;
+    HostPagesFree(s_reserve.exchange(nullptr), RESERVE);
     t_secrets = static_cast<Secrets*>(HostPagesAlloc(sizeof(Secrets)));
     HostDumpForget(context, WipeSecrets);
 }

@@ -4,6 +4,7 @@
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 namespace {
@@ -75,6 +76,16 @@ u32 FailInsideTheLog(const void* path, u32) {
     return 0;
 }
 
+u32 FailWithoutMemory(const void* path, u32) {
+    UseFolder(path);
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit used = {pages * 4096, pages * 4096};
+    setrlimit(RLIMIT_AS, &used);
+    FATAL("no memory");
+    return 0;
+}
+
 u32 WriteToNowhere(const void* path, u32) {
     UseFolder(path);
     asm volatile("int3");                             // steps over it
@@ -106,6 +117,7 @@ u32 ReportDeadlock(const void* path, u32) {
 }
 
 const HostTask TASKS[] = {{"FailAssertion", FailAssertion}, {"FailWithASecret", FailWithASecret}, {"FailInsideTheLog", FailInsideTheLog},
+                          {"FailWithoutMemory", FailWithoutMemory},
                           {"WriteToNowhere", WriteToNowhere}, {"OverflowStack", OverflowStack},
                           {"ReportDeadlock", ReportDeadlock}, {}};
 [[maybe_unused]] const bool g_added = (HostTestTasks(TASKS), true);
@@ -169,6 +181,13 @@ TEST(EdError, AFailureInsideTheLogStillEnds) {
     const std::string log = LogOf("FailInsideTheLog", HostTaskFailed, folder);
     EXPECT_NE(log.find("Assertion: locked\r\n"), log.npos);
     EXPECT_NE(log.find("The log is locked\r\n"), log.npos);
+}
+
+TEST(EdError, LackOfMemoryIsReported) {
+    TestFolder folder;
+    const std::string log = LogOf("FailWithoutMemory", HostTaskFailed, folder);
+    EXPECT_TRUE(log.starts_with("*--> Crash <--*\r\nAssertion: no memory\r\n")) << log;
+    EXPECT_NE(log.find("*--> Trace <--*\r\nPc:"), log.npos) << log;
 }
 
 TEST(EdError, AFaultIsReportedAndABreakpointIsNot) {
