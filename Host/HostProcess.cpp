@@ -476,6 +476,7 @@ namespace {
 constexpr char TASK_OPTION[] = "--host-task";
 constexpr int TASK_FILE = 3;
 constexpr int TASK_SEALS = F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
+constexpr int NO_EXEC_SEAL = 0x20;                    // some systems give it to every memory file
 
 std::vector<const HostTask*>& MoreTasks() {
     static std::vector<const HostTask*>& tables = *new std::vector<const HostTask*>;
@@ -504,7 +505,8 @@ void HostTaskAdd(const HostTask* tasks) {
 
 void HostMainRunTask(int argc, char** argv) {
     HostFaultPrepareThread();
-    if (argc != 3 || std::strcmp(argv[1], TASK_OPTION) != 0 || fcntl(TASK_FILE, F_GET_SEALS) != TASK_SEALS)
+    if (argc != 3 || std::strcmp(argv[1], TASK_OPTION) != 0 ||
+        (fcntl(TASK_FILE, F_GET_SEALS) & ~NO_EXEC_SEAL) != TASK_SEALS)
         return;
     // A process that replaced itself in a fault filter passes on the signals that were blocked there.
     sigset_t none;
