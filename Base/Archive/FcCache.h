@@ -36,7 +36,7 @@ void FcSrvSendRequest(std::span<const FcWanted> files);
 void FcSrvSendFlush();
 void FcSrvSetBusy(bool isBusy);                     // files are owed
 void FcSrvDropCurrent();
-void FcSrvGetTransfer(FcProgress& out);
+u32  FcSrvGetTransfer(FcProgress& out);             // the version; 0: none
 void FcSrvSetInteractive(bool on);
 
 // The store

@@ -560,7 +560,8 @@ FcState FcGetServerState(u32* build) {
 FcState FcGetProgress(FcProgress& out) {
     const std::lock_guard guard(FcLock);
     out = s.progress;
-    FcSrvGetTransfer(out);
+    const auto arriving = s.files.find(FcSrvGetTransfer(out));
+    out.isReceiving = arriving != s.files.end() && arriving->second->isCounted && !arriving->second->isFinished;
     out.isOpen = !s.versions.build || !std::ranges::all_of(s.groups, &Group::isExpanded);
     return s.versions.build && s.groups.empty() && s.files.empty() ? FcState::Done : FcSrvGetState();
 }

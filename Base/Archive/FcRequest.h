@@ -44,6 +44,7 @@ u32     FcRequestUpdateFile();                      // the newest program; only 
 // destroyed when it lies in the archive or nobody needs it any more, even if the server still sends it.
 struct FcProgress {
     u32 fileReceived, fileSize;                     // bytes of the file that is arriving; 0 without one
+    bool isReceiving;                               // that one is among those created and not finished
     u32 finished;
     u32 finishedWithoutDownload;
     u32 destroyed;

@@ -541,10 +541,11 @@ void FcSrvDropCurrent() {
     Choose();
 }
 
-void FcSrvGetTransfer(FcProgress& out) {
+u32 FcSrvGetTransfer(FcProgress& out) {
     out.fileReceived = u32(s.transfer.data.size());
     out.fileSize = s.transfer.versionId ? s.transfer.storedSize : 0;
     out.received = s.received;
+    return s.transfer.versionId;
 }
 
 void FcSrvSetInteractive(bool on) {

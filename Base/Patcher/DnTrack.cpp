@@ -45,8 +45,7 @@ void DnProgress::Estimate(const FcProgress& progress, u32 nowMs) {
         if (downloaded < trustedCount)
             size = (size * downloaded + usualSize * (trustedCount - downloaded)) / trustedCount;
     }
-    const bool isReceiving = progress.finished != progress.created && progress.fileSize;
-    const u64 filesToCome = progress.created - progress.finished - isReceiving;
+    const u64 filesToCome = progress.created - progress.finished - progress.isReceiving;
     const u64 bytesToCome = filesToCome * size + (filesToCome ? reserve : 0) +
                             (progress.fileSize - progress.fileReceived);
 

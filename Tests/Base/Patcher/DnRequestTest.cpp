@@ -6,6 +6,7 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/FileWait.h"
 #include "Host/HostThread.h"
+#include "Practice/ServerWorld.h"
 #include "Practice/World.h"
 #include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
@@ -14,6 +15,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <random>
 
 namespace {
 
@@ -46,12 +48,20 @@ protected:
         return files;
     }
 
-    // While it is busy the server has begun with nothing of what it was asked for. Then it is asked again.
-    static bool KeepSilent(ServerLink&, const FcHeader* message) {
+    // While it is busy the server has begun with nothing of what it was asked for, or only with one file. Then it is
+    // asked again.
+    static bool KeepSilent(ServerLink& link, const FcHeader* message) {
         s_isBusy = s_isBusy && message->type != FC_FLUSH;
+        if (s_isBusy && message->type == FC_REQUEST)
+            if (const u32 version = s_begun.exchange(0)) {
+                std::vector<u8> bytes(20'000);
+                std::ranges::generate(bytes, std::minstd_rand());
+                ServerFileSend(link, message->sequence, version, bytes, 0, 15'000);
+            }
         return s_isBusy && message->type == FC_REQUEST;
     }
     static inline std::atomic<bool> s_isBusy;
+    static inline std::atomic<u32> s_begun;
 
     void Request(std::vector<u32> fileIds, u32 flags) { DnRequestFiles(u32(fileIds.size()), fileIds.data(), flags); }
 
@@ -279,4 +289,17 @@ TEST_F(DnRequest, OnlyWhatIsWaitedForIsStillToGo) {
     EXPECT_EQ(DnPollEx().filesLeft, 0);
     DnTrackStop();
     EXPECT_TRUE(Until([] { return Has(20'004); }));
+}
+
+// Else the bar is full when it has come, and stands there while the others come.
+TEST_F(DnRequest, WhatStillArrivesIsNoneOfTheNewMapsFiles) {
+    DnSetMode(DnMode::Loading);
+    s_isBusy = true;
+    s_begun = 30'001;
+    DnTrackStart(false, true);
+    FileWaits world([](u32) {}), map([](u32) {});
+    world.Add(20'001);
+    EXPECT_TRUE(Until([] { return DnPoll() == 15'000; }));
+    map.Add(20'003, FILE_NEEDED);
+    EXPECT_LT(DnPollEx().percent, 20u);
 }

@@ -19,6 +19,7 @@ TEST_P(DnProgressOf, ADownloadGoesOnEvenlyAndNeverBack) {
     DnLoad load, before;
     for (u32 file = 0; file < files; ++file) {
         now.fileSize = size;
+        now.isReceiving = true;
         for (now.fileReceived = 0; now.fileReceived < size;) {
             now.fileReceived += piece;
             now.received += piece;
@@ -27,7 +28,7 @@ TEST_P(DnProgressOf, ADownloadGoesOnEvenlyAndNeverBack) {
             EXPECT_EQ(load.phase, DnPhase::Downloading);
             before = load;
         }
-        now.fileReceived = now.fileSize = 0;
+        now.fileReceived = now.fileSize = now.isReceiving = 0;
         ++now.finished;
         if (now.finished % batch == 7 % batch)
             now.destroyed += batch;
