@@ -73,8 +73,12 @@ void CItem::BuildModel() {
         }
     }
     ModelPlaySequenceById(model.get(), sequenceLying, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
-    EndThrow();
+    const bool flies = m_throw && m_isShown;
+    if (flies)
+        ModelDetach(m_throw.get(), LINK_ANYWHERE, Model());
     SetModel(std::move(model));
+    if (flies)
+        ModelAttach(m_throw.get(), LINK_ANYWHERE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
 }
 
 void CItem::Appear(bool isThrown) {

@@ -519,6 +519,7 @@ TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
     Pass(0.4f);
     EXPECT_EQ(All(AV_KIND_ITEM | AV_KIND_GADGET), Agents{CHEST});
     Pass(0.2f);
+    Do([] { AgentViewItemRefresh(LOOT); });             // as when its pictures come meanwhile
     EXPECT_EQ(ModelsOf(LOOT), 2u) << "also what throws it up";
     Do([] { AgentViewGadgetSetDisabled(CHEST, true); });
     EXPECT_EQ(All(AV_KIND_ITEM | AV_KIND_GADGET), Agents{LOOT});
