@@ -25,12 +25,8 @@ constexpr u32 NAME_EVENTS[] = {
 
 void Keep(u32 event, const ChatMsg& line) {
     ChatLogAddLine(line.channel, ChatFormatLine(event, line));
-    if (line.channel != CHAT_WHISPER)
-        return;
-    if (event == UI_MSG_CHAT_NAMED)
-        ChatEditNoteWhisper(line.name);
-    else if (const char16_t* name = CharCliGetPlayerPlainName(line.player);
-             name && line.player != MsCliGetPlayerNumber())
+    const char16_t* name = event == UI_MSG_CHAT_NAMED ? line.name : CharCliGetPlayerPlainName(line.player);
+    if (line.channel == CHAT_WHISPER && name && CharCliFindPlayerByName(name) != MsCliGetPlayerNumber())
         ChatEditNoteWhisper(name);
 }
 

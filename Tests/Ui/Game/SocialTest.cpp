@@ -352,8 +352,10 @@ TEST_F(SocialWindows, WhoWantsToHearOnlyHisFriendsHearsNoOtherWhisper) {
     says(u"to everybody", MSG_TEXT_OF_PLAYER, 2, u32(CHAT_ALL));
     says(u"as a friend", MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), u"IDA corrin", u"");
     says(u"his own", MSG_TEXT_OF_PLAYER, SERVER_PLAYER, u32(CHAT_WHISPER));
-    for (const char* heard : {"to everybody", "as a friend", "his own"})
+    says(u"also his", MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), u"Ada Practice", u"");
+    for (const char* heard : {"to everybody", "as a friend", "his own", "also his"})
         EXPECT_TRUE(player.Sees(heard)) << heard;
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"IDA corrin")) << "whom he answers"; });
     EXPECT_FALSE(Draws("from afar") || Draws("from here")) << Drawn();
 
     player.net.server.Do([&] {
