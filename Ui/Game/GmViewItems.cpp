@@ -79,7 +79,7 @@ void DropItem(u32 item, bool isWarned = false) {
     const bool isTrading = GmViewTell(TRADE_WINDOW, TRADE_WINDOW_IS_OPEN);
     const bool isWary = isTrading || (g_view.tradeEnded && TimeGetMs() - *g_view.tradeEnded < waryMs);
     if (isWary && !isWarned)
-        Ask(GM_CHILD_ASK_DROP, isTrading ? whileTrading : afterTrading, item);
+        Ask(GM_CHILD_ASK_DROP, isTrading ? whileTrading : afterTrading, item, FRAME_STYLE_POPUP);
     else if (ItCliGetItemQuantity(item) > 1)
         AskHowMany(GM_CHILD_DROP_SOME, item, drop, howMany);
     else

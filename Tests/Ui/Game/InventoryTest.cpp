@@ -168,6 +168,9 @@ TEST_F(InventoryInTheField, WhoTradesIsWarnedBeforeHeDropsSomething) {
     player.Hears(MSG_TRADE_BEGINS, 0, Ask(MsCliGetPlayerNumber));
     Settle();
     Drop(Slot(4));
+    player.Clicks("Inventory: ");
+    EXPECT_FALSE(Draws("really want to drop")) << "half of it, behind the bags";
+    Drop(Slot(4));
     EXPECT_FALSE(Draws("All (125)")) << "which looks as if he offered it";
     player.Clicks("\"Yes\"");
     player.Clicks("All (125)");
