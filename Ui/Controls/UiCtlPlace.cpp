@@ -132,8 +132,10 @@ private:
     }
     void Cover() {
         const FrameGeometry own = FrameGetGeometry(frame), target = Target() ? FrameGetGeometry(Target()) : own;
-        if (target.position != own.position || target.size != own.size)
-            Place(frame, target.position, target.size);
+        if (target.position == own.position && target.size == own.size)
+            return;
+        Place(frame, target.position, target.size);
+        FrameInvalidate(frame);                     // the outline was drawn where the target is from here
     }
 
     UiPlaceTarget m_target = {};

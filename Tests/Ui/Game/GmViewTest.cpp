@@ -17,6 +17,7 @@
 #include "Practice/World.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
+#include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/InWorld.h"
 #include "Ui/Game/Compass/Compass.h"
@@ -366,6 +367,18 @@ TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
     const Vec2 compass = MiddleOf(GM_CHILD_COMPASS), way = {-5, -200};
     Presses(F(11));
     Clicks("\"Interface\"");
+    Drags(compass, compass + way);
+    Pass(500);
+    const Vec2 undo = MiddleOf("\"Undo\"");
+    net.Window().Move(undo.x, undo.y);              // all within one frame, as a touchpad's tap
+    net.Window().Press();
+    net.Window().Release();
+    const std::vector<u32> pixels = StagePicture(net.Window(), "Arranging-Undone");
+    u32 outline = 0;
+    for (u32 y = u32(768 - compass.y); y < 768 - compass.y + 20; ++y)
+        for (f32 x = Where(GM_CHILD_COMPASS).position.x - 2, end = x + 4; x < end; ++x)
+            outline += (pixels[y * 1024 + u32(x)] & 0xFFFFFF) == 0xFFFF00;
+    EXPECT_GE(outline, 18u) << "it is where the compass is";
     Drags(compass, compass + way);
     EXPECT_LT(Vec2Length(MiddleOf(GM_CHILD_COMPASS) - compass - way), 2);
     const Vec2 moved = MiddleOf(GM_CHILD_COMPASS);
