@@ -8,6 +8,7 @@ public:
     virtual ~HostDesktop() = default;
 
     virtual void Begin();                                   // video has started
+    virtual void End() {}                                   // and will stop
     virtual f64  MonitorScale(s32 index) { return 1; }      // pixels for each of SDL's units
     virtual bool FindMonitor(HostWindow* windowOrNull, HostMonitor& out);    // null: the primary one
     virtual bool HasPlaces() { return true; }               // programs can read and set where a window is

@@ -191,6 +191,8 @@ thread_local SignalStack t_signalStack;
 
 } // namespace
 
+std::atomic<bool> HostFaultIsReported = false;
+
 void HostFaultPrepareThread() {
     SignalStack& stack = t_signalStack;
     if (stack.pages != MAP_FAILED)
@@ -697,6 +699,7 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault, HostSecrets sec
 }
 
 void HostDumpForget(const HostContext& from, HostSecrets secrets) {
+    HostFaultIsReported = true;
     Dump* dump = NewDump();
     if (dump)
         Gather(*dump, from);

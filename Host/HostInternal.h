@@ -25,6 +25,7 @@ s32  HostThreadNativeId(HostWaitable* thread);      // the kernel's id, 0 when i
 bool HostIsInterrupted();                             // whether the event of HostInterrupt was ever set (HostThread)
 
 void HostFaultPrepareThread();         // gives the calling thread its signal stack; it goes with the thread (HostFault)
+extern std::atomic<bool> HostFaultIsReported;         // the process ends with its report, and nobody else may end it
 
 std::string    HostTextToUtf8(const char16_t* text);  // U+DC80 to U+DCFF become the bytes that they stand for (HostFile)
 std::u16string HostTextFromUtf8(const char* text);

@@ -787,6 +787,7 @@ void HostVideoStop() {
         s.owner = {};
     }
     HostInputEnd();
+    HostDesktopNow().End();
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
     SDL_TLSCleanup();                                         // its last error text on this thread
 }

@@ -1,13 +1,19 @@
 #include "Host/HostDesktop.h"
+#include "Host/HostError.h"
+#include "Host/HostFd.h"
+#include "Host/HostInternal.h"
+#include "Host/HostProcess.h"
 
 #include <SDL_syswm.h>
-#include <wayland-client-protocol.h>
+#include <wayland-client.h>
 
 #include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstring>
 #include <dlfcn.h>
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <thread>
 
 namespace {
@@ -69,6 +75,55 @@ private:
     std::thread       m_thread;
 };
 
+// Desktops end the connection of a program that leaves some 400 messages unread, and a moving mouse sends so many while
+// a map loads. This thread reads them all; in memory they wait for SDL.
+class Reader {
+public:
+    explicit Reader(wl_display* display) : m_thread([this, display] { Run(display); }) {}
+    ~Reader() {
+        eventfd_write(m_stop, 1);
+        m_thread.join();
+    }
+    Reader(const Reader&) = delete;
+    Reader& operator=(const Reader&) = delete;
+
+private:
+    void Run(wl_display* display) const {
+        constexpr char library[] = "libwayland-client.so.0";
+        const auto getFile = Find<decltype(wl_display_get_fd)>(library, "wl_display_get_fd");
+        const auto createQueue = Find<decltype(wl_display_create_queue)>(library, "wl_display_create_queue");
+        const auto destroyQueue = Find<decltype(wl_event_queue_destroy)>(library, "wl_event_queue_destroy");
+        const auto prepare = Find<decltype(wl_display_prepare_read_queue)>(library, "wl_display_prepare_read_queue");
+        const auto read = Find<decltype(wl_display_read_events)>(library, "wl_display_read_events");
+        const auto cancel = Find<decltype(wl_display_cancel_read)>(library, "wl_display_cancel_read");
+        const auto dispatch =
+            Find<decltype(wl_display_dispatch_queue_pending)>(library, "wl_display_dispatch_queue_pending");
+
+        wl_event_queue* none = createQueue(display);      // SDL's own can't be used: it has to be empty for reading
+        pollfd files[] = {{getFile(display), POLLIN, 0}, {m_stop, POLLIN, 0}};
+        while (!files[1].revents) {
+            poll(files, 2, -1);
+            // Who has prepared holds up all others until it reads, so this thread waits before.
+            prepare(display, none);
+            if (poll(files, 1, 0) > 0)
+                read(display);
+            else
+                cancel(display);
+            if (dispatch(display, none) >= 0)
+                continue;
+            if (!HostFaultIsReported) {                   // a crash makes this thread stand still, too
+                HostDebugText("The connection to the Wayland desktop has ended.");
+                HostProcessExit(1);                       // SDL would wait for answers without an end
+            }
+            files[0].fd = -1;
+        }
+        destroyQueue(none);
+    }
+
+    const HostFd m_stop = eventfd(0, EFD_CLOEXEC);
+    std::thread m_thread;
+};
+
 // Tells SDL that a window has left a monitor, and that it is there again.
 void Leave(HostWindow* window, s32 monitor, bool comesBack) {
     SDL_SysWMinfo info = {};
@@ -105,6 +160,8 @@ class Wayland : public HostDesktop {
         SDL_SetHint(SDL_HINT_RENDER_BATCHING, "1");
     }
 
+    void End() override { m_reader.reset(); }
+
     // SDL tells a scaled monitor's own size only as the largest of its modes.
     f64 MonitorScale(s32 index) override {
         SDL_DisplayMode desktop = {}, largest = {};
@@ -132,6 +189,7 @@ class Wayland : public HostDesktop {
 
     // Only a change makes SDL tell the desktop that the size is fixed. Else a tiling one stretches a dialog.
     void Show(HostWindow* window) override {
+        Read(window);
         if (window->fullScreen)
             m_unplaced = window;
         SDL_DelEventWatch(OnEvent, window);
@@ -189,6 +247,15 @@ class Wayland : public HostDesktop {
         return true;
     }
 
+    // SDL tells the connection only with a window. Before one is shown, nothing comes that could be too much.
+    void Read(HostWindow* window) {
+        SDL_SysWMinfo info = {};
+        SDL_VERSION(&info.version);
+        if (!m_reader && SDL_GetWindowWMInfo(window->sdl, &info) && info.subsystem == SDL_SYSWM_WAYLAND)
+            m_reader = std::make_unique<Reader>(info.info.wl.display);
+    }
+
+    std::unique_ptr<Reader> m_reader;
     HostWindow* m_unplaced = nullptr;     // came up in full screen, and hasn't left it yet
 };
 

@@ -1,4 +1,5 @@
 #include "Host/HostDesktop.h"
+#include "Host/HostFault.h"
 #include "Tests/Host/HostTestDesktop.h"
 #include "Tests/Host/TestDesk.h"
 
@@ -22,11 +23,27 @@ s32 FindColumnsOfAScaledDesktop() {
     return monitor.bounds.Width();
 }
 
+[[noreturn]] void CrashWhileTheDesktopEnds() {
+    static std::optional<HostTestDesktop> desktop;
+    desktop.emplace(HostTestSystem::Wayland);
+    TestDesk desk("wayland");
+    desk.Open();
+    HostContext here;
+    HostContextCapture(here);
+    HostDumpForget(here, [] { return desktop.reset(), std::span<const HostSecret>(); });
+    HostSleep(500);
+    _exit(0);                                       // with the report
+}
+
 }  // namespace
 
 // In a process of its own, which can still choose its window system.
 TEST(HostDesktopDeathTest, AScaledDesktopIsUsedWithAllItsPixels) {
     EXPECT_EXIT(_exit(FindColumnsOfAScaledDesktop() == 2048 ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
+TEST(HostDesktopDeathTest, ACrashIsReportedAlsoWithoutADesktop) {
+    EXPECT_EXIT(CrashWhileTheDesktopEnds(), testing::ExitedWithCode(0), "");
 }
 
 TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
@@ -76,4 +93,19 @@ TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
     draw();
     EXPECT_GT(countWhite(), 320 * 240 * 9 / 10) << "a click beside it";
     SDL_GL_DeleteContext(context);
+}
+
+TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
+    const HostTestDesktop desktop(HostTestSystem::Wayland);
+    TestDesk desk("wayland");
+    HostWindow* window = desk.Open();
+    HostWindowSetFullScreen(window, 1024, 768);
+    HostWindowPaint(window, std::vector<u8>(1024 * 768 * 3).data(), 1024, 768);
+    desk.ReadFor(300);
+    // As fast as a good mouse: the desktop sends each move by itself.
+    desktop.Ask("(for x in $(seq 1000); do echo mousemove $x 300 sleep 0.001; done; echo click 1) | xdotool -");
+    bool isPressed = false;
+    for (u32 tries = 0; tries < 100 && !isPressed; ++tries)
+        isPressed = std::ranges::any_of(desk.ReadFor(50), [](auto& line) { return line.starts_with("press"); });
+    EXPECT_TRUE(isPressed) << "the desktop has ended the connection";
 }

@@ -75,7 +75,8 @@ TEST(ClientWindow, IsSeenUnderWayland) {
     Game game(HostTestSystem::Wayland);
     game.LogsIn();
     game.desktop.reset();
-    EXPECT_NE(game.client->Wait(), -1) << "the player has logged out, and it runs on";
+    EXPECT_EQ(game.client->Wait(), 1) << "the player has logged out";
+    EXPECT_THAT(game.client->folder.Read("output"), testing::EndsWith("desktop has ended.\n"));
 }
 
 TEST(ClientWindow, LogsInWithoutAnyContentAtFirst) {
