@@ -112,6 +112,25 @@ TEST_F(Sizes, ALargeInterfaceOnASmallScreenShowsEveryWeaponSet) {
         EXPECT_TRUE(IsWithin(place, {0, 0, size.width, size.height})) << set;
 }
 
+TEST_F(Sizes, TheInventoryLeavesHealthAndSkillsInSight) {
+    EntersWorld(SERVER_MEADOW);
+    net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+    const std::pair<EvtScreenSize, s32> screens[] = {
+        {{1024, 768}, 0}, {{1280, 720}, 0}, {{1280, 720}, 1}, {{1366, 768}, 1}, {{1920, 1080}, 0}};
+    for (const auto& [screen, textSize] : screens) {
+        Shows(screen, textSize);
+        const Places places = ChildrenOf(g_view.frame);
+        const FrameRect inventory = places.at(IdOf(GM_WINDOW_INVENTORY));
+        for (u32 child : {GM_CHILD_HEALTH, GM_CHILD_SKILL_BAR}) {
+            const FrameRect bar = places.at(child);
+            EXPECT_TRUE(inventory.left >= bar.right || inventory.bottom >= bar.top) << child << " at " << screen.width;
+        }
+        // There a second click on its cross would end the game.
+        const FrameSize size = Ask(FrameGetScreenSize);
+        EXPECT_TRUE(inventory.right <= size.width - 66 || inventory.top <= size.height - 40) << screen.width;
+    }
+}
+
 TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
     constexpr u32 compass = 6, icon = u32(GM_CHILD_MENU_ICON) + GM_MENU_QUESTS;
     EntersWorld(SERVER_MEADOW);
