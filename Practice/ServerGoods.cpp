@@ -26,8 +26,7 @@ constexpr u32 Word(u32 modifier, u32 first, u32 second = 0) { return modifier <<
 constexpr u32 BLADE_WORK = 20, RAIN_MAKING = 11;        // attributes
 constexpr u32 KEEN = Word(SERVER_MORE_DAMAGE, 6), HEAVY = Word(SERVER_MORE_DAMAGE, 4);      // an edge, a pommel
 constexpr struct { u32 name, word; } MODIFIERS[] = {
-    {SWORD, Word(SERVER_DAMAGE, 24, 32)},
-    {SWORD, Word(MODIFIER_REQUIREMENT, BLADE_WORK, 3)},
+    {SWORD, Word(SERVER_DAMAGE, 12, 16)},
     {SERVER_TARNISHED_BLADE, Word(SERVER_DAMAGE, 20, 28)},
     {SERVER_TARNISHED_BLADE, Word(MODIFIER_REQUIREMENT, BLADE_WORK, 3)},
     {SERVER_MOONLIT_BLADE, Word(SERVER_DAMAGE, 30, 38)},

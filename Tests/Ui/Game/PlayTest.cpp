@@ -83,10 +83,10 @@ TEST(Play, WhoFallsComesBack) {
 }
 
 TEST(Play, ThingsDoInAFightWhatTheySay) {
-    enum : u32 { SWORD = 3, STAFF = 8, SHIELD, BLADE_WORK = 20 };
+    enum : u32 { SWORD = 3, STAFF = 8, SHIELD, RAIN_MAKING = 11 };
     const struct { u32 weapon, rank, upgrade; s32 least, most; } cases[] = {
-        {SWORD, 2, 0, 12, 16}, {SWORD, 3, 0, 24, 32}, {SWORD, 3, ITEM_PREFIX, 30, 38},
-        {SWORD, 3, ITEM_SUFFIX, 34, 42}, {STAFF, 3, 0, 7, 11}};
+        {SWORD, 0, 0, 12, 16}, {SWORD, 0, ITEM_PREFIX, 18, 22}, {SWORD, 0, ITEM_SUFFIX, 22, 26},
+        {STAFF, 3, 0, 14, 22}, {STAFF, 2, 0, 7, 11}};
     Player player;
     player.EntersWorld();
     player.AtGameServer([&](ServerLink& link) {
@@ -94,7 +94,7 @@ TEST(Play, ThingsDoInAFightWhatTheySay) {
         for (const auto& [weapon, rank, upgrade, least, most] : cases) {
             clerk.Equip(weapon);
             clerk.Find(weapon)->info.flags |= upgrade;
-            link.world.Build().ranks[BLADE_WORK] = rank;
+            link.world.Build().ranks[RAIN_MAKING] = rank;
             std::set<s32> damages;
             for (u32 i = 0; i < 200; ++i)
                 damages.insert(ServerRollDamage(link, SERVER_OWN_AGENT));
