@@ -89,7 +89,7 @@ TArray<u8> WriteProps(const WorldPlace& place) {
 TArray<u8> WriteZones(const WorldPlace& place) {
     constexpr u32 leans = 0x4, leansALittle = 0x20, floatsAnywhere = 0x40 | 0x200, inWater = 0x80 | 0x200;
     struct Layer {
-        f32 radius, density, spread;
+        f32 radius, density, spread;                // from a radius of 19.2 on, what hides the player fades
         u8 noise;    // 0 none to 3 heavy
         std::vector<std::pair<f32, u32>> models;    // up to which chance, and flags
     };
@@ -113,7 +113,7 @@ TArray<u8> WriteZones(const WorldPlace& place) {
     };
     const struct { std::vector<Layer> layers; std::vector<std::vector<Vec2>> areas; } kinds[] = {
         {{{8, 1, 0, 1, {{0.8f, 0}, {1, 0}}}}, {round(10, 1500)}},
-        {{{18, 0.25f, 0.4f, 2, {{0.6f, 0}, {1, leans}}}}, {round(4, 4200)}},
+        {{{18, 0.15f, 0.4f, 2, {{1, 0}}}, {20, 0.4f, 0.4f, 2, {{1, leans}}}}, {round(4, 4200)}},
         {{{110, 0.5f, 0.3f, 0, {{1, 0}}}, {70, 0.9f, 0.35f, 1, {{1, 0}}}, {37, 0.2f, 0.4f, 2, {{1, leansALittle}}}},
          {half(1), half(-1)}},
         {{{12, 0.5f, 0.4f, 3, {{1, floatsAnywhere}}}, {8, 0.8f, 0, 2, {{1, inWater}}}}, {round(4, 4200)}}};

@@ -752,6 +752,18 @@ TEST_F(MapScene, ATreeThatComesLateFadesToo) {
     EXPECT_LT(alphaAfterAWhile(), 0.5f);
 }
 
+// Plants of the finer grids stay as they are: on the practice map only those that nobody stands behind.
+TEST_F(MapScene, NothingThatHidesThePlayerStaysInTheWay) {
+    constexpr f32 kneeHigh = 40;
+    MapLoad(FileIdToName(WORLD_MAP));
+    DrawFrame({0, 0, -500}, {0, 100, -500}, 0.1f);
+    Zones& zones = *MapGetCurrent()->zones;
+    EXPECT_FALSE(zones.levels[1].cells.empty());
+    for (const auto& [place, cell] : zones.levels[1].cells)
+        for (const ZnPlant& plant : cell.plants)
+            EXPECT_LT(zones.GetSingle(plant.layer->models[plant.model].name).radius * plant.scale, kneeHigh);
+}
+
 TEST_F(MapScene, SurfIsAsWideAsItsPictureAlsoWhenThatComesLate) {
     constexpr u32 FOAM = 940'038;
     MapLoad(FileIdToName(LANDING_MAP));
