@@ -99,6 +99,11 @@ void Staff(Pen& p) {
     p.Ring(GOLD, {38, 14}, 9, 2.5f);
     p.Dot(0x70C8F0, {38, 14}, 4.5f);
 }
+void Bow(Pen& p) {
+    p.Line(PALE, {11, 12}, {39, 54}, 0.8f);
+    p.Path(WOOD, {{10, 11}, {27, 12}, {40, 25}, {44, 40}, {40, 55}}, 3);
+    p.Line(LEATHER, {32, 17}, {39, 25}, 4.5f);
+}
 void Shield(Pen& p) {
     p.Dot(STEEL, {26, 32}, 21);
     p.Dot(0xA03830, {26, 32}, 18);
@@ -474,6 +479,7 @@ void AddItems(std::vector<ContentFile>& files) {
     AddIcon(files, 175623, Staff, {});
     for (u32 sword : {ITEM_MODEL_SWORD, ITEM_MODEL_MOONLIT})
         AddIcon(files, sword, Sword, [](Pen& p) { p.Line(PALE, {18, 44}, {11, 54}, 4.5f); });
+    AddIcon(files, ITEM_MODEL_BOW, Bow, [](Pen& p) { p.Line(PALE, {32, 17}, {39, 25}, 4.5f); });
     AddIcon(files, ITEM_MODEL_STAFF, Staff, [](Pen& p) { p.Line(PALE, {18, 48}, {23, 39}, 5); });
     AddIcon(files, ITEM_MODEL_SHIELD, Shield, [](Pen& p) { p.Ring(PALE, {26, 32}, 12, 12); });
     struct Item { u32 file, color; Painter icon, mask; };

@@ -16,10 +16,10 @@ namespace {
 // Their names
 enum Good : u32 {
     GOLD = 765, SWORD = 100'942, STAFF, SHIELD, BACKPACK, POUCH, TONIC, FEATHER = 100'949, GEM, COAT, TROUSERS, BOOTS,
-    GLOVES, IRON, EDGE = 100'958, FIRST_DYE = 100'960, HELM = 100'978, POMMEL = 101'031, TIMBER = 2527,
+    GLOVES, IRON, EDGE = 100'958, FIRST_DYE = 100'960, HELM = 100'978, POMMEL = 101'031, BOW, TIMBER = 2527,
     CLOTH = 2554,
 };
-enum : u32 { TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_SWORD = 27, TYPE_TROPHY = 30 };
+enum : u32 { TYPE_BOW = 5, TYPE_SHIELD = 24, TYPE_STAFF = 26, TYPE_SWORD = 27, TYPE_TROPHY = 30 };
 constexpr u32 SOME_RECIPE = 1;                          // can be made into materials
 
 constexpr u32 Word(u32 modifier, u32 first, u32 second = 0) { return modifier << 20 | first << 8 | second; }
@@ -27,6 +27,7 @@ constexpr u32 BLADE_WORK = 20, RAIN_MAKING = 11;        // attributes
 constexpr u32 KEEN = Word(SERVER_MORE_DAMAGE, 6), HEAVY = Word(SERVER_MORE_DAMAGE, 4);      // an edge, a pommel
 constexpr struct { u32 name, word; } MODIFIERS[] = {
     {SWORD, Word(SERVER_DAMAGE, 12, 16)},
+    {BOW, Word(SERVER_DAMAGE, 12, 16)},
     {SERVER_TARNISHED_BLADE, Word(SERVER_DAMAGE, 20, 28)},
     {SERVER_TARNISHED_BLADE, Word(MODIFIER_REQUIREMENT, BLADE_WORK, 3)},
     {SERVER_MOONLIT_BLADE, Word(SERVER_DAMAGE, 30, 38)},
@@ -72,6 +73,8 @@ ServerItem Feathers(u32 quantity) {
 const ServerItem A_GEM = {.name = GEM, .info = {ITEM_MODEL_GEM, TYPE_TROPHY, 0, 0, 400, ITEM_UNIQUE}, .key = 27};
 const ServerItem A_SWORD = {
     SWORD, {ITEM_MODEL_SWORD, TYPE_SWORD, 0, 0, 60, ITEM_CUSTOMIZABLE | ITEM_IS_DYED}, 1, 0, SOME_RECIPE};
+const ServerItem A_BOW = {
+    BOW, {ITEM_MODEL_BOW, TYPE_BOW, 0, 0, 60, ITEM_CUSTOMIZABLE | ITEM_IS_DYED}, 1, 0, SOME_RECIPE};
 const ServerItem A_SHIELD = {
     SHIELD, {ITEM_MODEL_SHIELD, TYPE_SHIELD, 0, 0, 45, ITEM_UNCOMMON | ITEM_IS_DYED}, 1, 0, SOME_RECIPE};
 const ServerItem A_POMMEL = {POMMEL, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE, 0, 0, 40, ITEM_USABLE | ITEM_SUFFIX}, 1,
@@ -141,8 +144,9 @@ ServerInventory ServerGetFirstItems(const CharSummary& owner) {
     };
     add({BACKPACK, {ITEM_MODEL_BACKPACK, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}});
     add({POUCH, {ITEM_MODEL_POUCH, ITEM_TYPE_CONTAINER, 0, 0, 0, ITEM_BOUND}});
-    own.weapons[0].mainHand = add(A_SWORD, SERVER_WORN, EQUIP_MAIN_HAND);
+    constexpr u32 archer = 2;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, owner.appearance);
+    own.weapons[0].mainHand = add(profession == archer ? A_BOW : A_SWORD, SERVER_WORN, EQUIP_MAIN_HAND);
     const auto wear = [&](u32 name, u8 type, FigurePart part) {
         for (const auto& [model, color, dye] : owner.items)
             if (model == FigureGetArmor(profession, part))

@@ -27,5 +27,5 @@ enum ServerGood : u32 {
 };
 ServerItem ServerGetEdge();                             // improves swords
 ServerItem ServerGetIron(u32 quantity);
-ServerItem ServerGetSword();                            // with which everybody begins
+ServerItem ServerGetSword();                            // which companions carry
 std::optional<ServerItem> ServerGetOfPage(u32 page);    // what fills it in the album

@@ -1,4 +1,8 @@
+#include "Game/Client/CharData.h"
+#include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstSkill.h"
 #include "Practice/Server.h"
+#include "Practice/ServerGoods.h"
 #include "Practice/ServerMemory.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Host/TestFolder.h"
@@ -112,4 +116,18 @@ TEST(PracticeServer, WhatIsStoredGoesToWhoeverPlays) {
     EXPECT_EQ(one.gold, 5);
     EXPECT_EQ(one.storedGold, 0);
     EXPECT_EQ(other.storedGold, 32);
+}
+
+TEST(PracticeServer, EverybodyBeginsWithAWeaponForHisOwnSkill) {
+    for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession) {
+        u32 skill = 1;                              // he knows the first one
+        while (ConstSkillGet(skill).profession != profession || !ConstSkillGet(skill).isInTemplates)
+            ++skill;
+        const ServerInventory own =
+            ServerGetFirstItems({.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession)});
+        const u8 weapon = own.items.at(own.weapons[0].mainHand).info.type;
+        const u32 fits = weapon == 5 ? 0x2 : 0x80;  // for bows, for swords
+        const u32 needed = ConstSkillGet(skill).typeValues[4];
+        EXPECT_TRUE(!needed || needed & fits) << profession;
+    }
 }
