@@ -227,7 +227,7 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
         {page, 190, 60, {301114, 276806}},            // a shot on its way
         // Blows that are heard as a thud, as a clang, or as something else
         {click, 35, 100, {79815, 87269, 78310, 79085}},
-        {bell, 230, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
+        {bell, 200, 45, {107738, 107742, 107746, 111858, 111859, 111860, 111861}},
         {page, 45, 90, {78952, 78953, 175227, 205545, 35027}},
         {page, 30, 100, {SOUND_LID}},
         {bell, 200, 60, {SOUND_LEVEL}},
