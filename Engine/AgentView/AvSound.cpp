@@ -18,7 +18,11 @@ constexpr struct { u32 kind, material, file; } HITS[] = {
 };
 // By the kind of weapon
 constexpr u32 CROWD_HITS[15] = {0, 0, 78952, 78953, 175227, 205545, 0, 35027};
-constexpr u32 PLAIN_HITS[15] = {0, 0, 0, 0, 0, 0, 0, 0, 111858, 107746, 111859, 107738, 111861, 107742, 111860};
+constexpr u32 ARROW = 79815, AXE = 78310, SWORD = 79085;
+// For any other material: from 1 on bow, axe, hammer, daggers, scythe, spear and sword, then rods and staffs. A kind
+// without any sound takes the nearest one's.
+constexpr u32 PLAIN_HITS[15] = {0,      ARROW,  AXE,    AXE,    SWORD,  SWORD,  ARROW, SWORD,
+                                111858, 107746, 111859, 107738, 111861, 107742, 111860};
 constexpr u32 HIT_BLUNT = 3;
 // What a model may list for its blows, by the material
 constexpr u32 OWN_HITS[10][2] = {

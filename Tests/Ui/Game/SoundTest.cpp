@@ -1,6 +1,7 @@
 #include "Engine/Sound/Snd.h"
 #include "Base/rtl/File.h"
 #include "Engine/Agent/AgApi.h"
+#include "Engine/AgentView/AvSound.h"
 #include "Engine/Sound/SndDev.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/SoundFiles.h"
@@ -38,6 +39,10 @@ protected:
                 SndSetChannelVolume(channel, channel == only);
         });
     }
+    static Vec3 Here() {                            // inside the context
+        const Vec2 own = AgGetPosition2d(SERVER_OWN_AGENT);
+        return {own.x, own.y, WORLD_GROUND};
+    }
     // The loudest sample of each tenth of a second.
     std::vector<s32> Hears(u32 tenths) {
         constexpr u32 stepMs = 20, frames = 44'100 * stepMs / 1000;
@@ -59,10 +64,7 @@ TEST_F(Hearing, ABlowEchoesInTheHallAndNotOnTheMeadow) {
         constexpr u32 thud = 79815;
         ListensTo(SND_EFFECT);
         Hears(20);                                  // the journey's last sounds
-        net.Do([] {
-            const Vec2 own = AgGetPosition2d(SERVER_OWN_AGENT);
-            SndPlayAt(FileIdToName(thud), SND_EFFECT | SND_NO_HANDLE, {own.x, own.y, WORLD_GROUND}, 0);
-        });
+        net.Do([] { SndPlayAt(FileIdToName(thud), SND_EFFECT | SND_NO_HANDLE, Here(), 0); });
         return Hears(12);
     };
     const std::vector<s32> meadow = hearsABlow();
@@ -71,6 +73,23 @@ TEST_F(Hearing, ABlowEchoesInTheHallAndNotOnTheMeadow) {
     EXPECT_GT(meadow[1], 1000);
     EXPECT_LT(meadow[8], meadow[1] / 50);
     EXPECT_GT(hall[8], hall[1] / 50);
+}
+
+TEST_F(Hearing, NoBlowIsSilent) {
+    using namespace IAgentView;
+    constexpr u32 weapons = 15, materials = 10;
+    for (u32 weapon = 0; weapon < weapons; ++weapon) {
+        net.Do([=] {
+            SndStopAll(0);
+            for (u32 material = 0; material < materials; ++material) {
+                AvSoundReset();                     // many at once add a sound of their own
+                AvSoundPlayHit({.kind = weapon, .materials = 1u << material, .position = Here()});
+            }
+            AvSoundPlayScripted(weapon, 1, 0, Here(), false);           // one that does no harm
+        });
+        Hears(2);
+        net.Do([=] { EXPECT_EQ(SndGetStat(SND_STAT_SOUNDS), materials + 1) << "weapon " << weapon; });
+    }
 }
 
 TEST_F(Hearing, AFightHasMusicOfItsOwn) {
