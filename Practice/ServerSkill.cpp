@@ -190,9 +190,12 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         return refuse();
     }
     link.visit.busySkills.insert(skill);
+    constexpr u32 attack = 14;
     const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
     link.Send(MSG_SKILL_BEGINS, OWN, skill, copy);
     link.Send(MSG_ACTS_ON, activationMs ? PROPERTY_SKILL : PROPERTY_SKILL_USED, OWN, target, skill);
+    if (activationMs && rules.type != attack)
+        link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, OWN, EFFECT_GATHERING);
     if (rules.adrenaline)
         link.Send(MSG_ADRENALINE_SPENT, OWN, skill, copy);
     link.Later(activationMs, [=, &link] {

@@ -240,6 +240,6 @@ void ContentAddSounds(std::vector<ContentFile>& files, const std::string& folder
     add(ofWindows, "window", false);
     add(ofThePlace, "place", false);
     add(inSpace, "effect", true);
-    files.push_back({{SOUND_GATHERING}, WriteVariant("effect", wind, 200, 60, true, true)});
+    files.push_back({{SOUND_GATHERING}, WriteVariant("effect", wind, 200, 30, true, true)});
     files.push_back({{SOUND_FIRE}, WriteVariant("effect", wind, 60, 100, true, true)});
 }

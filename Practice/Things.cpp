@@ -326,10 +326,11 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(AV_FILE_DRAINED, Rising(0xC02060, 0.4f, -30, 36));
     add(AV_FILE_LEVEL_UP, Rising(0xFFD050, 1.5f, 130, -34).Sounds(SOUND_LEVEL));
     add(THING_FLAMES, Rising(0xFF7020, 0.8f, 70, 6).Sounds(SOUND_FIRE, true));
-    constexpr u32 beam = 0x200;
+    constexpr u32 beam = 0x200, crack = 107746;             // as when a staff strikes
     files.push_back({{THING_LIGHTNING},
                      ModelWritePacked({.materials = {{.texture = BEAM_FILE, .isOfParticles = true}}, .bolts = {{}},
-                                       .bones = {{}}, .sequences = {{0, 0.5f, {{{}}, {{}}}, {}}},
+                                       .sounds = {{crack, 0}}, .bones = {{}},
+                                       .sequences = {{0, 0.5f, {{{}}, {{}}}, {}}},
                                        .locations = {{LINK_ANYWHERE, {}, 0}}, .classFlags = beam,
                                        .attachLocation = LINK_ANYWHERE})});
     add(AV_FILE_ITEM_GLINT, Particles(1, {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14}, UP * 6));

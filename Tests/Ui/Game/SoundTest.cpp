@@ -92,6 +92,15 @@ TEST_F(Hearing, NoBlowIsSilent) {
     }
 }
 
+TEST_F(Hearing, ASpellIsHeard) {
+    constexpr u32 spark = 5;
+    ListensTo(SND_EFFECT);
+    Hears(20);
+    Presses(EvtKeyTab);
+    Presses(EvtKey0 + spark);
+    EXPECT_GT(std::ranges::max(Hears(15)), 1000);
+}
+
 TEST_F(Hearing, AFightHasMusicOfItsOwn) {
     const u32 state = SndNameId("eventid");
     ListensTo(SND_MUSIC);
