@@ -186,7 +186,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
     if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode))))) {
-        ServerWrite(link, CHAT_NOTICE, ServerCoded(TOO_LITTLE_ENERGY));
+        ServerWrite(link, CHAT_ERROR, ServerCoded(TOO_LITTLE_ENERGY));
         return refuse();
     }
     link.visit.busySkills.insert(skill);
