@@ -85,7 +85,7 @@ void StrikeBack(ServerLink& link) {
                 return;
             link.Send(MSG_PROPERTY, PROPERTY_HIT, FOE, 0);
             if (std::uniform_int_distribution(1u, 100u)(link.visit.dice) <= ServerGetEffect(link, SERVER_BLOCKS))
-                return;
+                return link.Send(MSG_ACTS_ON, PROPERTY_HIT_KIND, OWN, FOE, 0);      // blocked
             const u32 spared = ServerClerk(link).SumWorn(SERVER_ARMOR) + ServerGetEffect(link, SERVER_IS_SPARED);
             if (const u32 energy = ServerGetEffect(link, SERVER_WINS_ENERGY))
                 ServerGainEnergy(link, energy);
