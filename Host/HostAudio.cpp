@@ -21,6 +21,7 @@ namespace {
 constexpr u32 MIX_RATE = 44100;
 constexpr u32 SOURCES = 512;
 constexpr u32 PIECES_AHEAD = 3;           // of 20 ms each
+constexpr u32 RING_PIECES_AHEAD = 15;     // so that music goes on when a busy machine lets the feeder wait
 constexpr u32 PIECES_PER_SECOND = 50;
 constexpr auto FEED_EVERY = std::chrono::milliseconds(8);
 constexpr s32 SILENCE = -10000;
@@ -370,9 +371,10 @@ void HostAudio::Feed() {
             Order& order = orders.emplace_back(Order{sound, wish, {}, false});
             if (starts)
                 sound->levels[0] = -1;
-            if (wish.play && sound->data->isFed && (starts || !sound->ended))
-                CutPieces(order,
-                          starts ? PIECES_AHEAD : PIECES_AHEAD - std::min(u32(sound->queued.size()), PIECES_AHEAD));
+            if (wish.play && sound->data->isFed && (starts || !sound->ended)) {
+                const u32 ahead = sound->flags & HostSoundRing ? RING_PIECES_AHEAD : PIECES_AHEAD;
+                CutPieces(order, starts ? ahead : ahead - std::min(u32(sound->queued.size()), ahead));
+            }
         }
         scene = committed;
         setListener = std::exchange(newListener, false);

@@ -26,7 +26,8 @@ struct HostReverb { s32 room, roomHf, roomLf, reflections, reverb;
 };
 void HostAudioSetReverb(HostAudio* audio, const HostReverb& reverb);
 
-// A ring is memory that the caller keeps filled while it plays; Pan and Space say what will be set.
+// A ring is memory that the caller keeps filled while it plays, and is read 0.3 s ahead of what is heard; Pan and Space
+// say what will be set.
 enum : u32 { HostSoundRing = 1, HostSoundPan = 2, HostSoundSpace = 4 };
 HostSound* HostSoundCreate(HostAudio* audio, u32 flags, u32 channels, u32 rate, u32 bytes, const void* data);    // 16-bit PCM; null data: silence
 HostSound* HostSoundVoice(HostSound* sound);          // an independent voice on the same data

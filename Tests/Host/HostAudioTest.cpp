@@ -88,6 +88,10 @@ TEST(HostAudio, APanLowersTheFarSide) {
         Level level = Measure(audio.Render(8820), 1000);
         EXPECT_NEAR(level.left, c.left, 100) << c.pan;
         EXPECT_NEAR(level.right, c.right, 100) << c.pan;
+
+        HostSoundSetPan(sound, -c.pan);
+        audio.Render(4410);
+        EXPECT_NEAR(Measure(audio.Render(4410), 1000).left, c.right, 100) << "within a tenth of a second";
         HostSoundRelease(sound);
     }
 }
@@ -147,7 +151,8 @@ TEST(HostAudio, AStreamNeitherClicksNorStarves) {
     };
     fill(kRing);
     HostSoundPlay(ring, true);
-    std::vector<s16> heard;
+    std::vector<s16> heard = audio.Render(1);
+    EXPECT_GE(HostSoundGetPosition(ring), RATE / 4 * 2) << "a busy machine may bring nothing for that long";
     while (heard.size() / 2 < frames) {
         for (s16 sample : audio.Render(7320))             // 166 ms
             heard.push_back(sample);
@@ -177,7 +182,7 @@ TEST(HostAudio, VoicesEndByThemselves) {
         EXPECT_FALSE(HostSoundIsPlaying(sound)) << flags;
         EXPECT_TRUE(HostSoundIsPlaying(other)) << flags;
         HostSoundPlayOut(other);
-        audio.Render(8820);
+        audio.Render(flags & HostSoundRing ? 22050 : 8820);         // a ring has been read further ahead
         EXPECT_FALSE(HostSoundIsPlaying(other)) << flags;
         HostSoundPlay(sound, false);
         EXPECT_GT(Measure(audio.Render(4410), 1000).left, 1000) << "again";
