@@ -7,6 +7,7 @@
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewInt.h"
+#include "Ui/Game/Item/Inv.h"
 
 namespace {
 
@@ -128,6 +129,11 @@ TEST_F(Sizes, TheInventoryLeavesHealthAndSkillsInSight) {
         // There a second click on its cross would end the game.
         const FrameSize size = Ask(FrameGetScreenSize);
         EXPECT_TRUE(inventory.right <= size.width - 66 || inventory.top <= size.height - 40) << screen.width;
+        for (u32 bag : {1, 0}) {
+            net.Do([=] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_SHOW_BAG, bag); });
+            Pass(100);
+            EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, inventory.left) << "it flees from the pointer";
+        }
     }
 }
 
