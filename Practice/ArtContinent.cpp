@@ -128,6 +128,8 @@ void ContentAddContinent(std::vector<ContentFile>& files) {
     }
     files.push_back({{UI_FILE_ANY_MAP, ConstMissionGet(SERVER_MEADOW).pictureFile},
                      Draw(Home() - Vec2{24, 24}, 48, 128, 7, Explored)});
+    files.push_back({{ConstMissionGet(SERVER_LANDING).pictureFile},
+                     Draw(Home(SERVER_LANDING) - Vec2{24, 24}, 48, 128, 7, Explored)});
     // What observers see of it
     files.push_back({{ConstMissionGet(SERVER_MEADOW).localPicture}, Draw(Home() - Vec2{32, 32}, 64, 64, 7, Explored)});
 }
