@@ -85,6 +85,7 @@ struct HostDialog {
     Control*             pressed = nullptr;
     Control*             over = nullptr;
     bool                 ended = false, dirty = true, shift = false, ctrl = false, isError = false, hasSign = false;
+    bool                 hadKeyboard = false;
     s32                  result = 0;
 
     Control* Find(u32 id) {
@@ -521,6 +522,7 @@ struct HostDialog {
             break;
         case HostMsgFocusOut:
             shift = ctrl = false;
+            hadKeyboard = true;
             break;
         case HostMsgKeyDown:
         case HostMsgKeyUp: {
@@ -573,9 +575,12 @@ struct HostDialog {
                 HostMessageQuit();                    // for the loop behind this one
                 return -1;
             }
-            // The other windows of the thread live on, but take no orders.
-            bool isOrder = (message.kind >= HostMsgKeyDown && message.kind <= HostMsgSysChar) ||
-                           message.kind == HostMsgClose ||
+            // The other windows of the thread live on, but take no orders. A click on them, or only the pointer, may have
+            // given them the keyboard.
+            bool isKey = message.kind >= HostMsgKeyDown && message.kind <= HostMsgSysChar;
+            if (isKey && hadKeyboard)
+                message.window = window;
+            bool isOrder = isKey || message.kind == HostMsgClose ||
                            (message.kind >= HostMsgMouseMove && message.kind <= HostMsgWheel);
             if (message.window == window || !isOrder)
                 HostMessageDispatch(message);

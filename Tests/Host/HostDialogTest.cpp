@@ -222,6 +222,18 @@ TEST(HostDialog, KeysAndClicks) {
                                                   "command 2", "close", "posted 5 6", "destroy"));
 }
 
+TEST(HostDialog, KeysOfTheGameAreItsOwnOnceItHasHadTheKeyboard) {
+    TestDesk desk("dummy");
+    HostWindow* game = desk.Open("Game");
+    const auto press = [game](HostDialog*) { HostTestKey(game, HostVkEscape, true); };
+    Play play;
+    play.steps = {press,                                    // in haste, for the game
+                  [](HostDialog* dialog) { HostTestWindow(HostTestDialogWindow(dialog), HostTestEvent::FocusIn); },
+                  [game](HostDialog*) { HostTestWindow(game, HostTestEvent::FocusIn); }, press};
+    play.Run({{Kind::DefaultButton, 1, 4, 4, 40, 14, u"OK", false}}, 200, 110);
+    EXPECT_THAT(play.events, testing::ElementsAre("open", "command 2", "destroy"));
+}
+
 TEST(HostDialog, TheCaretStaysOnTheWrappedLineItWentTo) {
     TestDesk desk("dummy");
     Play play;
