@@ -179,6 +179,16 @@ class X11 : public HostDesktop {
         SDL_SetWindowPosition(window->sdl, x, y);
     }
 
+    // Without a window manager nobody gives the keyboard back to the game.
+    void Forget(HostWindow* window) override {
+        static auto set = Find<decltype(XSetInputFocus)>("XSetInputFocus");
+        HostWindow* game = HostWindowDrawn();
+        Window id = None;
+        Display* display = game && game != window ? DisplayOf(game, id) : nullptr;
+        if (display && set && !HasManager(game))
+            set(display, id, RevertToNone, CurrentTime);
+    }
+
     // Without a window manager nobody gives a window the size of the screen when it asks for that.
     bool FillScreen(HostWindow* window, const HostRect& monitor) override {
         if (!HasManager(window)) {

@@ -68,6 +68,19 @@ TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
     }
 }
 
+TEST(HostDesktop, WithoutAWindowManagerADialogGivesTheKeyboardBack) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    desk.Open("First", HostStyleGpu);
+    HostWindow* dialog = desk.Open("Second", HostStyleFrame);
+    desk.ReadFor(200);
+    HostWindowDestroy(dialog);
+    desk.windows.pop_back();
+    desk.ReadFor(200);
+    desktop.Ask("xdotool key a");
+    EXPECT_THAT(desk.ReadFor(200), testing::Contains("First down 41"));
+}
+
 TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
     const HostTestDesktop desktop(HostTestSystem::Wayland);
     TestDesk desk("wayland");
