@@ -1,5 +1,6 @@
 #include "Host/HostDialog.h"
 
+#include "Host/Direct3D/HostD3d.h"
 #include "Host/HostDialogAnswers.h"
 #include "Host/HostDialogLook.h"
 #include "Host/HostError.h"
@@ -586,6 +587,8 @@ struct HostDialog {
                 HostMessageDispatch(message);
             else if (message.kind == HostMsgButtonDown)
                 Raise();
+            if (message.window != window && message.kind == HostMsgPaint)
+                HostD3dPresentAgain(message.window);  // the game waits, and draws nothing
         }
         return result;
     }

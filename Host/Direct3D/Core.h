@@ -318,6 +318,7 @@ public:
     void    Use() { if (s_current != this) MakeCurrent(); }
     static void WindowGone(HWND window);
     static HostRect PresentRect(HWND window);
+    static void PresentAgain(HWND window);
 
     void    Present();
     void    SetGamma(const D3DGAMMARAMP& ramp);

@@ -10,6 +10,7 @@
 void HostD3dWindowAttributes();
 void HostD3dWindowGone(HostWindow* window);          // before the window is destroyed
 HostRect HostD3dPresentRect(HostWindow* window);     // the window's pixels that the picture covers; empty without one
+void HostD3dPresentAgain(HostWindow* window);        // the last picture, where the desktop has forgotten it
 
 bool HostD3dIsSoftware();                            // there is no card: the processor draws
 

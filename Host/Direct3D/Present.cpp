@@ -26,6 +26,10 @@ HostRect HostD3dPresentRect(HostWindow* window) {
     return Core::PresentRect(window);
 }
 
+void HostD3dPresentAgain(HostWindow* window) {
+    Core::PresentAgain(window);
+}
+
 void Core::WindowGone(HWND window) {
     for (Core* core : s_all) {
         if (!window || core->m_setup.window != window)
@@ -46,6 +50,13 @@ HostRect Core::PresentRect(HWND window) {
             return core->PictureRect();
     }
     return {};
+}
+
+void Core::PresentAgain(HWND window) {
+    for (Core* core : s_all) {
+        if (window && core->m_setup.window == window)
+            core->Present();
+    }
 }
 
 // A window shows the picture over its whole area, full screen keeps the picture's proportions.

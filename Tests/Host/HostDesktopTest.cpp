@@ -1,5 +1,6 @@
 #include "Host/HostDesktop.h"
 #include "Host/HostFault.h"
+#include "Tests/Host/Direct3D/Scene.h"
 #include "Tests/Host/HostTestDesktop.h"
 #include "Tests/Host/TestDesk.h"
 
@@ -79,6 +80,36 @@ TEST(HostDesktop, WithoutAWindowManagerADialogGivesTheKeyboardBack) {
     desk.ReadFor(200);
     desktop.Ask("xdotool key a");
     EXPECT_THAT(desk.ReadFor(200), testing::Contains("First down 41"));
+}
+
+TEST(HostDesktop, WhereADialogWasTheGameShowsAgain) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    Scene game;
+    constexpr HostRect place = {480, 350, 544, 414};         // under the middle of the dialog
+    HostWindowSetClient(game.window, place);
+    HostWindowShow(game.window, HostShow::Show);
+    game.Clear(0xFFFFFFFF);
+    EXPECT_OK(game.device->Present(nullptr, nullptr, nullptr, nullptr));
+    static constexpr u32 drawnMs = 50;
+    HostTestOnDialog([](HostDialog* dialog) { HostDialogSetTimer(dialog, drawnMs); });
+    struct Watch { const HostTestDesktop& desktop; s32 looks = 0, white = 0; bool wasCovered = false; };
+    Watch watch = {desktop};
+    const HostDialogProc look = [](HostDialog* dialog, HostDialogEvent event, u32, u32, void* user) {
+        if (event != HostDialogEvent::Timer)
+            return;
+        auto& [desktop, looks, white, wasCovered] = *static_cast<Watch*>(user);
+        white = std::stoi("0" + desktop.Ask("import -window root -crop 64x64+480+350 png:- | convert - -fill black "
+                                            "+opaque white -format '%[fx:w*h*mean]' info:"));
+        if (!white && !std::exchange(wasCovered, true))
+            HostWindowSetClient(HostTestDialogWindow(dialog), {0, 0, 300, 162});
+        else if ((white && wasCovered) || ++looks == 20)
+            HostDialogEnd(dialog, 0);
+        HostDialogSetTimer(dialog, drawnMs);
+    };
+    HostDialogRun({u"Dialog", 200, 100, 8, false, nullptr, 0, look, &watch});
+    HostTestOnDialog(nullptr);
+    EXPECT_TRUE(watch.wasCovered);
+    EXPECT_EQ(watch.white, 64 * 64);
 }
 
 TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
