@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <cstring>
 #include <deque>
 #include <thread>
 
@@ -731,6 +732,9 @@ bool StartSdl() {
         const char* display = std::getenv("DISPLAY");
         if (!display || !*display || !s_triesLeft)
             return false;
+        // Some have chosen Wayland for all their sessions, also for those that are X11's.
+        if (const char* chosen = std::getenv("SDL_VIDEODRIVER"); chosen && std::strcmp(chosen, "wayland") == 0)
+            SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
         --s_triesLeft;
         std::this_thread::sleep_for(std::chrono::milliseconds(pauseMs));
     }

@@ -36,6 +36,12 @@ s32 FindColumnsOfAScaledDesktop() {
     _exit(0);                                       // with the report
 }
 
+bool HasADisplayWhereWaylandIsMissing() {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    setenv("SDL_VIDEODRIVER", "wayland", 1);
+    return HostDisplayPresent();
+}
+
 }  // namespace
 
 // In a process of its own, which can still choose its window system.
@@ -45,6 +51,10 @@ TEST(HostDesktopDeathTest, AScaledDesktopIsUsedWithAllItsPixels) {
 
 TEST(HostDesktopDeathTest, ACrashIsReportedAlsoWithoutADesktop) {
     EXPECT_EXIT(CrashWhileTheDesktopEnds(), testing::ExitedWithCode(0), "");
+}
+
+TEST(HostDesktopDeathTest, AChoiceOfWaylandLeavesX11) {
+    EXPECT_EXIT(_exit(HasADisplayWhereWaylandIsMissing() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
