@@ -587,6 +587,8 @@ u32 SdlFlags(u32 style) {
         flags |= SDL_WINDOW_ALWAYS_ON_TOP;
     if (style & HostStyleGpu)
         flags |= SDL_WINDOW_OPENGL | SDL_WINDOW_ALLOW_HIGHDPI;
+    else if (HostOnWayland())        // SDL paints with it, and would make the window anew, without parent and fixed size
+        flags |= SDL_WINDOW_OPENGL;
     return flags;
 }
 
