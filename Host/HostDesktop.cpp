@@ -23,7 +23,7 @@ bool HostDesktop::FindMonitor(HostWindow* windowOrNull, HostMonitor& out) {
     const auto toPixels = [&](const SDL_Rect& rect) -> HostRect {
         return {rect.x, rect.y, rect.x + s32(std::lround(rect.w * scale)), rect.y + s32(std::lround(rect.h * scale))};
     };
-    out = {toPixels(bounds), toPixels(work), u32(index) + 1, u32(mode.refresh_rate)};
+    out = {toPixels(bounds), toPixels(work), u32(index) + 1, u32(mode.refresh_rate), scale};
     return true;
 }
 

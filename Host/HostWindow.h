@@ -84,6 +84,6 @@ void HostMessageDispatch(const HostMessage& message); // window procedure, then 
 void HostMessagePost(const HostMessage& message);
 void HostMessageQuit();
 
-struct HostMonitor { HostRect bounds, work; u32 id, refresh; };
+struct HostMonitor { HostRect bounds, work; u32 id, refresh; f64 scale; };     // scale: as other programs are enlarged
 bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out);  // null: the primary one
 bool HostDisplayPresent();

@@ -103,6 +103,14 @@ bool HasManager(HostWindow* window) {
     return !own.empty() && ReadProperty(display, Window(own[0]), mark) == own;
 }
 
+// Desktops tell their programs by the resolution of texts, of which 96 dots to the inch is the usual one.
+f64 ReadScale(Display* display) {
+    constexpr f64 usual = 96, most = 4;
+    static auto get = Find<decltype(XGetDefault)>("XGetDefault");
+    const char* dots = display && get ? get(display, "Xft", "dpi") : nullptr;
+    return dots ? std::clamp(std::strtod(dots, nullptr) / usual, 1.0, most) : 1;
+}
+
 class X11 : public HostDesktop {
     void Begin() override {
         HostDesktop::Begin();
@@ -119,6 +127,7 @@ class X11 : public HostDesktop {
             return false;
         if (!display)
             return true;
+        out.scale = ReadScale(display);
         int x = 0, y = 0, width = 0, height = 0, count = 0;
         if (window) {
             SDL_GetWindowPosition(window->sdl, &x, &y);
@@ -152,14 +161,9 @@ class X11 : public HostDesktop {
         return true;
     }
 
-    // Desktops tell their programs by the resolution of texts, of which 96 dots to the inch is the usual one.
     f64 Enlargement(HostWindow* window) override {
-        constexpr f64 usual = 96, most = 4;
-        static auto get = Find<decltype(XGetDefault)>("XGetDefault");
         Window id = None;
-        Display* display = DisplayOf(window, id);
-        const char* dots = display && get ? get(display, "Xft", "dpi") : nullptr;
-        return dots ? std::clamp(std::strtod(dots, nullptr) / usual, 1.0, most) : 1;
+        return ReadScale(DisplayOf(window, id));
     }
 
     void Show(HostWindow* window) override {

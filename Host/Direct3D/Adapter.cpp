@@ -28,11 +28,11 @@ void HostVideoMemorySet(u32 bytes) {
     s_videoMemory = bytes;
 }
 
-AdapterSize AdapterFirstSize(AdapterSize desktop, bool isSoftware) {
+AdapterSize AdapterFirstSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
     constexpr u32 tinyTexts = 2160;                  // at so many rows even large ones are hard to read
     constexpr f64 fluent = 1280 * 720;               // pixels that a usual processor draws 60 times a second
     constexpr f64 leastWidth = 800, leastHeight = 600;
-    if (desktop.height >= tinyTexts)
+    if (desktop.height >= tinyTexts || (desktopScale >= 2 && desktop.height >= 2 * leastHeight))
         desktop = {desktop.width / 2, desktop.height / 2};
     const f64 width = desktop.width, height = desktop.height;
     const f64 least = std::max(leastWidth / width, leastHeight / height);
@@ -59,7 +59,8 @@ static void ReadModes(Adapter& adapter) {
         if (!isThere && width <= adapter.desktop.Width && height <= adapter.desktop.Height)
             adapter.modes.push_back({width, height, refresh, D3DFMT_X8R8G8B8});
     };
-    adapter.first = AdapterFirstSize({adapter.desktop.Width, adapter.desktop.Height}, adapter.isSoftware);
+    adapter.first =
+        AdapterFirstSize({adapter.desktop.Width, adapter.desktop.Height}, monitor.scale, adapter.isSoftware);
     add(adapter.desktop.Width, adapter.desktop.Height);
     add(adapter.first.width, adapter.first.height);
     for (const auto& [width, height] : sizes)
@@ -139,7 +140,7 @@ AdapterSize HostD3dFirstSize(HostWindow* windowOrNull) {
     if (!windowOrNull || !HostMonitorGet(windowOrNull, monitor))
         return adapter.first;
     const HostRect& whole = monitor.bounds;
-    return AdapterFirstSize({u32(whole.Width()), u32(whole.Height())}, adapter.isSoftware);
+    return AdapterFirstSize({u32(whole.Width()), u32(whole.Height())}, monitor.scale, adapter.isSoftware);
 }
 
 const Adapter& AdapterGet() {

@@ -75,6 +75,9 @@ TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
         int width = 0;
         SDL_GetWindowSizeInPixels(window->sdl, &width, nullptr);
         EXPECT_EQ(width, style == HostStyleGpu ? 320 : 640);
+        HostMonitor monitor = {};
+        HostMonitorGet(window, monitor);
+        EXPECT_EQ(monitor.scale, 2);
         HostWindowDestroy(window);
     }
 }

@@ -54,15 +54,17 @@ TEST(Direct3D, TheAdapterAnswersAsTheEngineExpects) {
 TEST(Direct3D, TheFirstPictureFitsTheScreen) {
     const struct {
         AdapterSize desktop, card, processor;
+        f64 scale = 1;
     } cases[] = {
         {{1024, 768}, {1024, 768}, {1024, 768}},   {{1366, 768}, {1366, 768}, {1280, 720}},
         {{1920, 1080}, {1920, 1080}, {1280, 720}}, {{1920, 1200}, {1920, 1200}, {1216, 760}},
         {{3840, 2160}, {1920, 1080}, {1280, 720}}, {{5120, 1440}, {5120, 1440}, {2136, 601}},
-        {{640, 480}, {640, 480}, {640, 480}},
+        {{640, 480}, {640, 480}, {640, 480}},      {{2880, 1800}, {2880, 1800}, {1216, 760}},
+        {{2880, 1800}, {1440, 900}, {1216, 760}, 2}, {{1920, 1080}, {1920, 1080}, {1280, 720}, 2},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(AdapterFirstSize(c.desktop, false), c.card) << c.desktop.width;
-        EXPECT_EQ(AdapterFirstSize(c.desktop, true), c.processor) << c.desktop.width;
+        EXPECT_EQ(AdapterFirstSize(c.desktop, c.scale, false), c.card) << c.desktop.width;
+        EXPECT_EQ(AdapterFirstSize(c.desktop, c.scale, true), c.processor) << c.desktop.width;
     }
 }
 
