@@ -761,6 +761,8 @@ bool HostVideoStart() {
             return true;
         }
     }
+    // Where SDL 2 is a layer over SDL 3, that would count in pixels on a scaled Wayland desktop, and dialogs be tiny.
+    SDL_SetHintWithPriority("SDL_VIDEO_WAYLAND_SCALE_TO_DISPLAY", "0", SDL_HINT_OVERRIDE);
     // Each is a wish that the environment can override. Without one of these two there is no display: SDL's other
     // drivers would draw into nothing or take over the console. Only X11 windows can be placed.
     SDL_SetHint(SDL_HINT_VIDEODRIVER, HostWaylandIsSharper() ? "wayland,x11" : "x11,wayland");

@@ -15,13 +15,13 @@
 namespace {
 
 // On a desktop that shows each of its units as two pixels, and X11 programs with half as many.
-s32 FindColumnsOfAScaledDesktop() {
+bool SeesTheScaledDesktop() {
     const HostTestDesktop desktop(HostTestSystem::Wayland, 2);
     setenv("DISPLAY", desktop.Screen().c_str(), 1);
     unsetenv("SDL_VIDEODRIVER");
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
-    return monitor.bounds.Width();
+    return monitor.bounds.Width() == 2048 && monitor.scale == 2;
 }
 
 [[noreturn]] void CrashWhileTheDesktopEnds() {
@@ -46,7 +46,7 @@ bool HasADisplayWhereWaylandIsMissing() {
 
 // In a process of its own, which can still choose its window system.
 TEST(HostDesktopDeathTest, AScaledDesktopIsUsedWithAllItsPixels) {
-    EXPECT_EXIT(_exit(FindColumnsOfAScaledDesktop() == 2048 ? 0 : 1), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(_exit(SeesTheScaledDesktop() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(HostDesktopDeathTest, ACrashIsReportedAlsoWithoutADesktop) {
