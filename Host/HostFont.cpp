@@ -107,7 +107,7 @@ struct HostFont {
             return glyph;
         s32 candidate = FindCandidate(c);
         FT_Face face = Open(candidate);
-        if (!face || FT_Load_Char(face, c, FT_LOAD_FORCE_AUTOHINT))
+        if (!face || FT_Load_Char(face, c, FT_LOAD_FORCE_AUTOHINT | FT_LOAD_NO_BITMAP))
             return glyph;
         FT_GlyphSlot slot = face->glyph;
         if (faces[size_t(candidate)].embolden)
