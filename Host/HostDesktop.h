@@ -13,6 +13,7 @@ public:
     virtual bool FindMonitor(HostWindow* windowOrNull, HostMonitor& out);    // null: the primary one
     virtual bool HasPlaces() { return true; }               // programs can read and set where a window is
     virtual bool HoldsPointer() { return true; }            // in the part of a window that is asked for
+    virtual bool PointsAtPlaces() { return false; }         // the pointer is told where to be, not how far to go
     virtual std::string ClipboardText();                    // also of a program that needs a while for it
 
     // A shown window's client area lies where the window was put. Some time later it has settled, and belongs here.

@@ -226,6 +226,7 @@ struct State {
     bool           altGrSeen = false;                 // the right Alt key has typed something
     HostWindow*    over = nullptr;                    // the pointer is in it
     int            heldX = 0, heldY = 0;              // where it was when it became relative
+    bool isFollowed = false;    // relative, by the places where it goes
     HostWindow*    clip = nullptr;
     std::u16string clipboard;                         // what the program put there last
     std::vector<HostCursor*> cursors;
@@ -472,13 +473,21 @@ bool HostPointerBeginRelative() {
     State& s = S();
     if (!s.video)
         return false;
+    s.isFollowed = s.isFollowed || HostDesktopNow().PointsAtPlaces();
+    if (s.isFollowed)
+        return true;
     if (!SDL_GetRelativeMouseMode())
         SDL_GetMouseState(&s.heldX, &s.heldY);
     return SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
 }
 
+bool HostPointerIsRelative() {
+    return S().isFollowed || SDL_GetRelativeMouseMode();
+}
+
 void HostPointerEndRelative() {
     State& s = S();
+    s.isFollowed = false;
     if (!s.video || !SDL_GetRelativeMouseMode())
         return;
     SDL_SetRelativeMouseMode(SDL_FALSE);

@@ -502,7 +502,7 @@ void Translate(const SDL_Event& event) {
         break;
     case SDL_MOUSEMOTION:
         if (HostWindow* window = WindowOf(event.motion.windowID)) {
-            if (SDL_GetRelativeMouseMode()) {
+            if (HostPointerIsRelative()) {
                 QueueMove(window, event.motion.xrel, event.motion.yrel, HostMouseRelative);
             } else if (window == S().pointerIn || window == S().capture) {
                 s32 x = event.motion.x, y = event.motion.y;

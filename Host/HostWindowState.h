@@ -60,6 +60,7 @@ void HostKeyTyped(const char* text, HostWindow* window);          // text that t
 SDL_Scancode HostKeyScancode(u32 virtualKey);
 void HostKeysReset();                                       // another layout, or video has ended
 void HostCursorEnter(HostWindow* window);                   // the pointer is over this window, or over none
+bool HostPointerIsRelative();
 void HostPointerUpdate();                                   // the geometry of the window that holds the pointer changed
 void HostPointerForget(HostWindow* window);                 // it is destroyed
 void HostInputBegin();                                      // video has started

@@ -4,6 +4,7 @@
 #include <SDL_syswm.h>
 #include <X11/Xatom.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/XInput2.h>
 #include <X11/extensions/Xrandr.h>
 #include <xkbcommon/xkbcommon.h>
 
@@ -159,6 +160,35 @@ class X11 : public HostDesktop {
                 out.work = work;
         }
         return true;
+    }
+
+    // As in virtual machines, from afar and with pens. SDL would take the places themselves for motions.
+    bool PointsAtPlaces() override {
+        static auto query = Find<decltype(XIQueryDevice)>("XIQueryDevice", "libXi.so.6");
+        static auto release = Find<decltype(XIFreeDeviceInfo)>("XIFreeDeviceInfo", "libXi.so.6");
+        Window id = None;
+        Display* display = HostWindowFocus() ? DisplayOf(HostWindowFocus(), id) : nullptr;
+        int count = 0;
+        XIDeviceInfo* devices = display && query && release ? query(display, XIAllDevices, &count) : nullptr;
+        if (!devices)
+            return false;
+        bool isPlaced = false;
+        int source = 0;    // of the last motion: the screen's pointer, which is the first device, tells it
+        for (const XIDeviceInfo& device : std::span(devices, size_t(count))) {
+            for (const XIAnyClassInfo* part : std::span(device.classes, size_t(device.num_classes))) {
+                const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(part);
+                if (part->type != XIValuatorClass || axis->number != 0)
+                    continue;
+                if (device.use == XIMasterPointer)
+                    source = axis->sourceid;
+                // Wayland's X server tells motions through a device of their own, and VNC's calls its places motions.
+                if (device.deviceid == source)
+                    isPlaced = axis->mode == XIModeAbsolute ? !std::strstr(device.name, "xwayland")
+                                                            : std::strstr(device.name, "VNC") != nullptr;
+            }
+        }
+        release(devices);
+        return isPlaced;
     }
 
     f64 Enlargement(HostWindow* window) override {
