@@ -502,7 +502,10 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     State& s = S();
     static constexpr Key other = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
     const Key* known = FindScancode(event.keysym.scancode);
-    const Key& key = known ? *known : other;
+    Key key = known ? *known : other;
+    // Layouts may have Escape, Tab, Enter or Backspace on another key. Their virtual keys are their characters.
+    if (const SDL_Keycode meaning = event.keysym.sym; meaning > 0 && meaning < ' ')
+        key.virtualKey = u32(meaning);
     bool down = event.type == SDL_KEYDOWN;
     if (known)
         s_held[known - KEYS] = down;

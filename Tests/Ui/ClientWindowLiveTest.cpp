@@ -99,6 +99,8 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     };
     EXPECT_EQ(typed("94"), "char 3c");              // beside the left Shift
     EXPECT_EQ(typed("66 key 11"), "char c9");       // the 2 with Caps Lock
+    desktop.Ask("setxkbmap us colemak");
+    EXPECT_EQ(typed("66"), "char 8");               // Backspace instead
 }
 
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
