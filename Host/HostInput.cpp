@@ -117,19 +117,15 @@ public:
         return Open();
     }
 
-    // The character that the key types; dead keys and the compose key join with what follows.
-    std::string Type(u8 serverKey, u32 sdlModifiers) {
+    // The character that the key types with the server's modifiers and layout; dead keys and the compose key join with
+    // what follows.
+    std::string Type(u8 serverKey, u32 serverState) {
         std::lock_guard guard(m_lock);
-        XkbStateRec state = {};
-        if (!Open() || m_getState(m_display, XkbUseCoreKbd, &state) != Success)
-            return {};
-        u32 modifiers = (sdlModifiers & KMOD_SHIFT ? ShiftMask : 0) | (sdlModifiers & KMOD_CAPS ? LockMask : 0) |
-                        (sdlModifiers & KMOD_NUM ? Mod2Mask : 0) | (sdlModifiers & KMOD_RALT ? Mod5Mask : 0);
         unsigned used = 0;
         KeySym symbol = NoSymbol;
-        if (!m_lookup(m_display, serverKey, XkbBuildCoreState(modifiers, state.group), &used, &symbol))
+        if (!Open() || !m_lookup(m_display, serverKey, serverState, &used, &symbol))
             return {};
-        if (modifiers & ~used & LockMask)             // Caps Lock doesn't choose among the key's characters
+        if (serverState & ~used & LockMask)           // Caps Lock doesn't choose among the key's characters
             symbol = xkb_keysym_to_upper(u32(symbol));
         if (m_compose && xkb_compose_state_feed(m_compose, u32(symbol)) == XKB_COMPOSE_FEED_ACCEPTED) {
             xkb_compose_status status = xkb_compose_state_get_status(m_compose);
@@ -221,6 +217,7 @@ private:
 struct State {
     bool           video = false;
     u32            modifiers = 0;                     // SDL's, as of the last key event
+    u32            serverState = 0;                   // the X server's: also of keys that were pressed before, or never
     bool           typing = false;                    // the last event was a key that may type a character
     bool           repeated = false;
     bool           altGrSeen = false;                 // the right Alt key has typed something
@@ -321,7 +318,7 @@ void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
     if (SDL_GetEventState(SDL_TEXTINPUT) == SDL_ENABLE)
         return;
     if (HostOnX11() && Server().IsThere())
-        QueueTyped(window, HostTextFromUtf8(Server().Type(key.serverKey, modifiers).c_str()), repeated);
+        QueueTyped(window, HostTextFromUtf8(Server().Type(key.serverKey, S().serverState).c_str()), repeated);
     else
         QueueTyped(window, TypeAlone(key, modifiers), repeated);
 }
@@ -518,6 +515,10 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     HostMessageQueue(window, down ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
     if (down)
         TypeKey(key, window, s.modifiers, flags);
+}
+
+void HostKeyServerState(u32 state) {
+    S().serverState = state;
 }
 
 void HostKeyUnplaced(const std::string& text, HostWindow* window) {

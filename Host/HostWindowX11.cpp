@@ -265,6 +265,12 @@ std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
     return xkb_keysym_to_utf8(u32(symbol), text, sizeof text) > 0 && u8(text[0]) >= ' ' && text[0] != 127 ? text : "";
 }
 
+// The modifiers and the layout that hold for it.
+u32 HostWindowKeyState(const SDL_SysWMmsg& message) {
+    const bool isPress = message.subsystem == SDL_SYSWM_X11 && message.msg.x11.event.type == KeyPress;
+    return isPress ? message.msg.x11.event.xkey.state : 0;
+}
+
 // In milliseconds. On this machine the server's clock is the program's, too; of another one's this tells nothing.
 u32 HostWindowPressAge(const SDL_SysWMmsg& message) {
     if (message.subsystem != SDL_SYSWM_X11 || message.msg.x11.event.type != ButtonPress)

@@ -101,6 +101,8 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     EXPECT_EQ(typed("66 key 11"), "char c9");       // the 2 with Caps Lock
     desktop.Ask("setxkbmap us colemak");
     EXPECT_EQ(typed("66"), "char 8");               // Backspace instead
+    desktop.Ask("setxkbmap de neo");
+    EXPECT_EQ(typed("bracketleft"), "char 5b");           // and here the key for third characters
 }
 
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
