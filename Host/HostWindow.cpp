@@ -1010,8 +1010,7 @@ void HostWindowCapture(HostWindow* windowOrNull) {
         HostMessageQueue(windowOrNull, HostMsgCaptureLost);
         return;
     }
-    s.capture = windowOrNull;
-    SDL_CaptureMouse(SDL_bool(windowOrNull != nullptr));
+    s.capture = windowOrNull;    // SDL holds the mouse by itself. Asked to, it would never hear of a tap's end
     if (before && before != s.pointerIn)
         HostMessageQueue(before, HostMsgMouseLeave);              // it went out while it was held
     if (before && windowOrNull)
