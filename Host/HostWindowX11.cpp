@@ -112,10 +112,20 @@ f64 ReadScale(Display* display) {
     return dots ? std::clamp(std::strtod(dots, nullptr) / usual, 1.0, most) : 1;
 }
 
+// SDL keeps 65,535 events and loses what comes then. A quick mouse moves 8,000 times a second, also while a map loads, so
+// that no move may count three times.
+int IsWanted(void*, SDL_Event* event) {
+    if (event->type != SDL_SYSWMEVENT || event->syswm.msg->subsystem != SDL_SYSWM_X11)
+        return true;
+    const int type = event->syswm.msg->msg.x11.event.type;
+    return type == KeyPress || type == ButtonPress;
+}
+
 class X11 : public HostDesktop {
     void Begin() override {
         HostDesktop::Begin();
-        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);           // for the two functions below
+        SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);           // for the functions below
+        SDL_SetEventFilter(IsWanted, nullptr);
     }
 
     // SDL reads the monitors once. Later one is switched off, and others get its place or another size.

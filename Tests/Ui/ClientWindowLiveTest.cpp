@@ -102,7 +102,7 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     desktop.Ask("setxkbmap us colemak");
     EXPECT_EQ(typed("66"), "char 8");               // Backspace instead
     desktop.Ask("setxkbmap de neo");
-    EXPECT_EQ(typed("bracketleft"), "char 5b");           // and here the key for third characters
+    EXPECT_EQ(typed("bracketleft"), "char 5b");     // and here the key for third characters
 }
 
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
@@ -125,4 +125,13 @@ TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
     HostPointerEndRelative();
     desk.ReadFor(100);
     EXPECT_THAT(desktop.Ask("xdotool getmouselocation"), testing::HasSubstr("x:300 y:200"));
+}
+
+TEST(ClientWindow, AKeyIsHeardBehindManyMovesOfTheMouse) {
+    HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    desk.Open();
+    desk.ReadFor(300);
+    desktop.Ask("(yes 'mousemove 100 100\nmousemove 110 100' | head -40000; echo key a) | xdotool -");
+    EXPECT_THAT(desk.ReadFor(500), testing::Contains("char 61"));
 }
