@@ -231,7 +231,9 @@ HostWaitable* HostProcessSpawn(const char* file, const char* const* arguments,
     sigfillset(&all);
     posix_spawnattr_setsigmask(&attributes, &none);
     posix_spawnattr_setsigdefault(&attributes, &all);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    // A browser, or a newer program, goes on when Ctrl+C ends this one.
+    const short session = files.size() ? 0 : POSIX_SPAWN_SETSID;
+    posix_spawnattr_setflags(&attributes, short(POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | session));
     std::vector<char*> environment;
     for (char** setting = environ; *setting; ++setting) {
         const std::string_view text = *setting;

@@ -15,7 +15,9 @@ const HostTask TASKS[] = {{"LookForOther", LookForOther}, {}};
 
 TEST(HostShell, OnlyPagesAndTheOwnLogAreOpened) {
     TestFolder folder;
-    folder.Write("xdg-open", "#!/bin/sh\nprintf '%s|' \"$@\" >>\"$HOME/opened\"\n");
+    // In a session of its own, so that Ctrl+C in the game's terminal doesn't end the browser.
+    folder.Write("xdg-open", "#!/bin/sh\nread pid _ _ _ _ session _ </proc/$$/stat\n"
+                             "[ $session = $pid ] && printf '%s|' \"$@\" >>\"$HOME/opened\"\n");
     std::filesystem::permissions(folder.native + "/xdg-open", std::filesystem::perms::owner_all);
     const std::string path = std::getenv("PATH");
     setenv("PATH", (folder.native + ":" + path).c_str(), 1);
