@@ -123,7 +123,8 @@ TEST_F(Camera, ShowsDeathWhileTheOneWhoIsFollowedIsDead) {
         Hears(MSG_AGENT_GOES, OWN);
         Hears(MSG_FIGHT_STATE, OWN, state);
         AtGameServer([](ServerLink& link) {
-            ServerAddAgent(link, OWN, AG_CHARACTER, CHAR_DEFINITION_PLAYER + SERVER_PLAYER, {}, SERVER_OWN_GROUP);
+            ServerAddAgent(link, SERVER_OWN_AGENT, AG_CHARACTER, CHAR_DEFINITION_PLAYER + SERVER_PLAYER, {},
+                           SERVER_OWN_GROUP);
         });
     };
     const struct {
