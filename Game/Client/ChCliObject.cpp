@@ -150,6 +150,7 @@ void CharacterObject::OnEvent(u32 value) {
 void CharacterObject::ForgetWay() {
     std::ranges::fill(m_way, MapPoint());
     m_order = 0;
+    m_lastFacing = {};                          // the server may turn him before he goes on
 }
 
 void CharacterObject::OnArrived(u32 order) {

@@ -122,6 +122,23 @@ TEST_F(Characters, TurnToTheirTargetIfTheyCan) {
     }
 }
 
+// Who comes too late for the server is sent back by it, and goes on again.
+TEST_F(Characters, LookWhereTheyGoAlsoAfterTheServerHasTurnedThem) {
+    constexpr Vec2 north{0, 1};
+    Enter();
+    for (u32 i = 0; i < 2; ++i) {
+        CharCliMoveDirection(north, 1, 500, 0, true);
+        AgTick(100);
+        EXPECT_EQ(AgGetDirection(OWN), north) << i;
+        CharCliReportPosition();
+        Wire().Send(MSG_AGENT_PLACE, OWN, 1000.0f, 3000.0f, 0u);
+        Wire().Send(MSG_AGENT_SPEED, OWN, 1.0f, u32(AG_FACING_FORWARD));
+        Send(MSG_AGENT_WALKS, OWN, 1000.0f, 1000.0f, 0u, 0u);
+        AgTick(100);
+        EXPECT_NE(AgGetDirection(OWN), north);
+    }
+}
+
 TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
     constexpr u32 hero = 3, title = 4, track = 7;
     Enter();
