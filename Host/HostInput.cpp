@@ -222,8 +222,8 @@ struct State {
     bool           repeated = false;
     bool           altGrSeen = false;                 // the right Alt key has typed something
     HostWindow*    over = nullptr;                    // the pointer is in it
-    int            heldX = 0, heldY = 0;              // where it was when it became relative
-    bool isFollowed = false;    // relative, by the places where it goes
+    bool           isFollowed = false;                // relative, by the places where it goes
+    s32            pressX = 0, pressY = 0;            // where a button last went down
     HostWindow*    clip = nullptr;
     std::u16string clipboard;                         // what the program put there last
     std::vector<HostCursor*> cursors;
@@ -466,6 +466,11 @@ void HostPointerForget(HostWindow* window) {
         HostCursorEnter(nullptr);
 }
 
+void HostPointerPressed(s32 x, s32 y) {
+    S().pressX = x;
+    S().pressY = y;
+}
+
 bool HostPointerBeginRelative() {
     State& s = S();
     if (!s.video)
@@ -473,8 +478,6 @@ bool HostPointerBeginRelative() {
     s.isFollowed = s.isFollowed || HostDesktopNow().PointsAtPlaces();
     if (s.isFollowed)
         return true;
-    if (!SDL_GetRelativeMouseMode())
-        SDL_GetMouseState(&s.heldX, &s.heldY);
     return SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
 }
 
@@ -491,7 +494,7 @@ void HostPointerEndRelative() {
     // The motion has carried it on, and SDL doesn't move a pointer that a rectangle holds.
     if (s.clip)
         SDL_SetWindowMouseRect(s.clip->sdl, nullptr);
-    SDL_WarpMouseInWindow(nullptr, s.heldX, s.heldY);
+    SDL_WarpMouseInWindow(nullptr, s.pressX, s.pressY);
     HostPointerUpdate();
 }
 

@@ -398,8 +398,10 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
     if (!window || button == std::end(buttons))
         return;
     s32 x = event.x, y = event.y;
-    ToClient(window, x, y);
     bool down = event.type == SDL_MOUSEBUTTONDOWN;
+    if (down && !SDL_GetRelativeMouseMode())
+        HostPointerPressed(x, y);
+    ToClient(window, x, y);
     window->pressed |= down;
     u32 value = u32(button - buttons);
     const u32 follows = event.clicks % 2 ? HostPressAgain : HostPressTwice;

@@ -62,6 +62,7 @@ SDL_Scancode HostKeyScancode(u32 virtualKey);
 void HostKeysReset();                                       // another layout, or video has ended
 void HostCursorEnter(HostWindow* window);                   // the pointer is over this window, or over none
 bool HostPointerIsRelative();
+void HostPointerPressed(s32 x, s32 y);                      // where the pointer comes back to, in SDL's units
 void HostPointerUpdate();                                   // the geometry of the window that holds the pointer changed
 void HostPointerForget(HostWindow* window);                 // it is destroyed
 void HostInputBegin();                                      // video has started

@@ -115,7 +115,8 @@ TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
     desk.ReadFor(300);
     EXPECT_THAT(desktop.Ask("xdotool search --name '^Test$' getwindowgeometry"), testing::HasSubstr("1024x768"));
 
-    desktop.Ask("xdotool mousemove 300 200");
+    // A slow program sees the press late, and the pointer has gone on.
+    desktop.Ask("xdotool mousemove 300 200 mousedown 3 mousemove 360 210");
     desk.ReadFor(100);
     ASSERT_TRUE(HostPointerBeginRelative());
     for (u32 i = 0; i < 10; ++i) {
