@@ -165,10 +165,17 @@ class Wayland : public HostDesktop {
     // SDL tells a scaled monitor's own size only as the largest of its modes.
     f64 MonitorScale(s32 index) override {
         SDL_DisplayMode desktop = {}, largest = {};
-        if (SDL_GetDesktopDisplayMode(index, &desktop) != 0 || SDL_GetDisplayMode(index, 0, &largest) != 0 ||
-            desktop.w <= 0)
+        if (SDL_GetDesktopDisplayMode(index, &desktop) != 0 || desktop.w <= 0)
             return 1;
-        return f64(largest.w) / desktop.w;
+        if (SDL_GetDisplayMode(index, 0, &largest) == 0)
+            return f64(largest.w) / desktop.w;
+        // It has forgotten them when KDE tells of a monitor once more, as after another one was unplugged.
+        int units = 0, pixels = 0;
+        if (HostWindow* game = HostWindowDrawn()) {
+            SDL_GetWindowSize(game->sdl, &units, nullptr);
+            SDL_GetWindowSizeInPixels(game->sdl, &pixels, nullptr);
+        }
+        return units > 0 ? f64(pixels) / units : 1;
     }
 
     std::string ClipboardText() override {
