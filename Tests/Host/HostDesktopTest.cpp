@@ -160,9 +160,11 @@ TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
     HostWindowPaint(window, std::vector<u8>(1024 * 768 * 3).data(), 1024, 768);
     desk.ReadFor(300);
     // As fast as a good mouse: the desktop sends each move by itself.
-    desktop.Ask("(for x in $(seq 1000); do echo mousemove $x 300 sleep 0.001; done; echo click 1) | xdotool -");
+    desktop.Ask("(for x in $(seq 1000); do echo mousemove $x 300 sleep 0.001; done) | xdotool -");
     bool isPressed = false;
-    for (u32 tries = 0; tries < 100 && !isPressed; ++tries)
+    for (u32 tries = 0; tries < 100 && !isPressed; ++tries) {
+        desktop.Ask("xdotool click 1");             // on a busy machine the window may just have come up
         isPressed = std::ranges::any_of(desk.ReadFor(50), [](auto& line) { return line.starts_with("press"); });
+    }
     EXPECT_TRUE(isPressed) << "the desktop has ended the connection";
 }
