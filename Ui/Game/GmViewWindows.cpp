@@ -661,9 +661,6 @@ void GmViewArrangeBags() {
         HFrame frame;
         f32 x, top;
     };
-    // Between these heights the inventory with its largest bag fits the screen, but lies over health and skills. So it
-    // stands at the edge, whichever bag is open, below the buttons of the game's own window.
-    constexpr f32 fitsScreen = 676, leavesSkills = 762, buttons = 40;
     std::vector<Place> places;
     std::array windows = std::to_array(BESIDE_BAGS);
     std::ranges::stable_partition(windows, IsPlaced);
@@ -676,9 +673,7 @@ void GmViewArrangeBags() {
         const FrameAnchors now = FrameGetAnchors(frame);
         const bool stays = IsPlaced(window) || (AreBags(window) && isArranged && !(now.flags & FRAME_PLACE_BY_FORM));
         const auto [at, size, screen, edges] = FrameFindGeometry(frame, stays ? now : FrameAnchors{});
-        f32 x = at.x, top = at.y + size.height;
-        if (!stays && window == GM_WINDOW_INVENTORY && screen.height > fitsScreen && screen.height < leavesSkills)
-            x = screen.width - size.width, top = screen.height - buttons;
+        f32 x = at.x;
         if (!stays && x < right && x + size.width > left) {
             const bool fitsRight = left < size.width && right + size.width <= screen.width;
             const f32 way =
@@ -694,7 +689,7 @@ void GmViewArrangeBags() {
             right = std::max(right, x + size.width);
         }
         if (!stays)
-            places.push_back({frame, x, top});
+            places.push_back({frame, x, at.y + size.height});
     }
     if (!right)                                     // no bags are open
         return;

@@ -113,7 +113,7 @@ TEST_F(Sizes, ALargeInterfaceOnASmallScreenShowsEveryWeaponSet) {
         EXPECT_TRUE(IsWithin(place, {0, 0, size.width, size.height})) << set;
 }
 
-TEST_F(Sizes, TheInventoryLeavesHealthAndSkillsInSight) {
+TEST_F(Sizes, TheInventoryLeavesHealthSkillsAndPartyInSight) {
     EntersWorld(SERVER_MEADOW);
     net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
     const std::pair<EvtScreenSize, s32> screens[] = {
@@ -122,9 +122,11 @@ TEST_F(Sizes, TheInventoryLeavesHealthAndSkillsInSight) {
         Shows(screen, textSize);
         const Places places = ChildrenOf(g_view.frame);
         const FrameRect inventory = places.at(IdOf(GM_WINDOW_INVENTORY));
-        for (u32 child : {GM_CHILD_HEALTH, GM_CHILD_SKILL_BAR}) {
-            const FrameRect bar = places.at(child);
-            EXPECT_TRUE(inventory.left >= bar.right || inventory.bottom >= bar.top) << child << " at " << screen.width;
+        constexpr f32 border = 6;                   // of the party's window
+        for (u32 child : {GM_CHILD_HEALTH, GM_CHILD_SKILL_BAR, GM_CHILD_PARTY}) {
+            const FrameRect part = places.at(child);
+            const bool isBeside = inventory.left >= part.right || inventory.right <= part.left + border;
+            EXPECT_TRUE(isBeside || inventory.bottom >= part.top) << child << " at " << screen.width;
         }
         // There a second click on its cross would end the game.
         const FrameSize size = Ask(FrameGetScreenSize);

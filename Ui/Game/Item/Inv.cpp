@@ -94,17 +94,17 @@ private:
         placer.left.right = right;
         if (m_bag == BAG_INDEX_NONE)
             return;
-        constexpr f32 gap = 8, pixel = 1, backpack = 206;
+        constexpr f32 gap = 8, pixel = 1, backpack = 206, healthAndSkills = 86;
         const FrameSize bag = FrameGetDesiredSize(Child(m_bag), placer.left.Size());
-        const f32 needed = placer.measures ? std::max(bag.height, backpack) : bag.height;
+        const f32 needed = placer.measures ? std::max(bag.height, backpack) + healthAndSkills : bag.height;
         if (needed + gap > placer.left.Height() + pixel)
             return PlaceBeside(placer, {column + gap, top - bag.height}, bag);
         placer.Gap(MARGINS_TOP, gap);
         placer.Place(Child(m_bag), UiPlacer::STACK_CENTRED);
     }
 
-    // On a low screen the backpack has no room below the rest. The other bags stand where it does: who drags something
-    // from one into another finds them in their place.
+    // On a low screen the backpack has no room between the rest and one's own health and skills. The other bags stand
+    // where it does: who drags something from one into another finds them in their place.
     void PlaceBeside(UiPlacer& placer, FramePoint corner, FrameSize bag) {
         if (placer.measures)
             placer.total = {std::max(placer.total.width, corner.x + bag.width),
