@@ -448,7 +448,8 @@ void TranslateKeyOfComposition(const SDL_KeyboardEvent& key) {
 }
 
 // Screen keyboards and password managers type what the layout lacks with a key code that has no place on a keyboard. Of
-// such a press SDL only hands on the X server's event; behind that of any other key comes a key event.
+// such a press SDL only hands on the X server's event, or one of a key without a place, too; behind that of any other key
+// comes a key event.
 void SettleTyped(bool isKey) {
     const std::string text = std::exchange(S().typed, {});
     if (!isKey && !text.empty() && S().focus && SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE)
@@ -456,7 +457,7 @@ void SettleTyped(bool isKey) {
 }
 
 void Translate(const SDL_Event& event) {
-    SettleTyped(event.type == SDL_KEYDOWN);
+    SettleTyped(event.type == SDL_KEYDOWN && event.key.keysym.scancode != SDL_SCANCODE_UNKNOWN);
     if (event.type != SDL_WINDOWEVENT)
         SettleFocus();
     switch (event.type) {
