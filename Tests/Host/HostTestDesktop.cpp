@@ -61,6 +61,7 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale) {
     Set("WAYLAND_DISPLAY", nullptr);
     Set("HOST_BATCH", nullptr);
     Set("SDL_VIDEODRIVER", system == HostTestSystem::X11 ? "x11" : "wayland");
+    Set("SDL_VIDEO_DRIVER", nullptr);    // SDL 3's name, under which a layer over it keeps what the other was
     if (system == HostTestSystem::X11)
         return;
 

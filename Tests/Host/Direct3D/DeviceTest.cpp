@@ -342,8 +342,10 @@ TEST(Direct3D, MakesNoMorePicturesThanTheScreenShows) {
     constexpr f64 time = (pictures - 2) / 60.0;      // one comes at once, and one may be made up for
     const auto seconds = [&] {
         const auto start = std::chrono::steady_clock::now();
-        for (u32 i = 0; i < pictures; ++i)
+        for (u32 i = 0; i < pictures; ++i) {
+            HostMessagePeek();                           // only so does SDL learn that the window is seen
             EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
+        }
         return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     };
     f64 quickest = time;
