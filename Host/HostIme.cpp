@@ -3,6 +3,8 @@
 #include "Host/HostDesktop.h"
 #include "Host/HostInternal.h"
 
+#include <dlfcn.h>
+
 #include <limits>
 
 namespace {
@@ -16,7 +18,7 @@ struct State {
     std::string    ended;                 // a composition that the program ended
     u64            endedUntil = 0;
     SDL_Rect       caret = {};
-    bool           on = false;
+    HostTyping typing = HostTyping::Nothing;
 };
 
 State& Ime() {
@@ -24,18 +26,41 @@ State& Ime() {
     return state;
 }
 
-void SetTextInput(bool on) {
-    if (on) {
+HostTyping TypingIn(HostWindow* windowOrNull) {
+    return windowOrNull ? windowOrNull->typing : HostTyping::Nothing;
+}
+
+// Input methods keep away from a hidden password.
+void TakePassword(void* sdl3, SDL_Window* window) {
+    constexpr s64 hiddenPassword = 4;
+    const auto create = reinterpret_cast<u32 (*)()>(dlsym(sdl3, "SDL_CreateProperties"));
+    const auto set = reinterpret_cast<bool (*)(u32, const char*, s64)>(dlsym(sdl3, "SDL_SetNumberProperty"));
+    const auto start = reinterpret_cast<bool (*)(SDL_Window*, u32)>(dlsym(sdl3, "SDL_StartTextInputWithProperties"));
+    const auto destroy = reinterpret_cast<void (*)(u32)>(dlsym(sdl3, "SDL_DestroyProperties"));
+    const u32 properties = create();
+    set(properties, "SDL.textinput.type", hiddenPassword);
+    start(window, properties);
+    destroy(properties);
+}
+
+void SetTextInput(HostWindow* windowOrNull) {
+    Ime().typing = TypingIn(windowOrNull);
+    if (Ime().typing == HostTyping::Text) {
         SDL_StartTextInput();
         SDL_SetTextInputRect(&Ime().caret);
-    } else {
-        SDL_StopTextInput();
-        // There the system's own translation of keys stays available without an input method; elsewhere HostInput
-        // makes the characters.
-        if (HostOnWayland())
-            SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
+        return;
     }
-    Ime().on = on;
+    SDL_StopTextInput();
+    if (!HostOnWayland())
+        return;                                 // HostInput makes the characters
+    // The system's own translation of keys goes on without an input method. But where SDL 2 is a layer over SDL 3, it
+    // does so only while the window takes some text.
+    static void* const sdl3 = dlopen("libSDL3.so.0", RTLD_NOW | RTLD_NOLOAD);
+    if (sdl3 && Ime().typing == HostTyping::Nothing)
+        return;
+    if (sdl3)
+        TakePassword(sdl3, windowOrNull->sdl);
+    SDL_EventState(SDL_TEXTINPUT, SDL_ENABLE);
 }
 
 // Whoever ended it
@@ -60,8 +85,8 @@ void EndComposition(bool commit) {
     CompositionEnded(window);
     if (commit)
         QueueText(window, Ime().ended.c_str());
-    SetTextInput(false);                        // makes the input method forget the composition
-    SetTextInput(window->ime);
+    SetTextInput(nullptr);                      // makes the input method forget the composition
+    SetTextInput(window);
 }
 
 // The number of UTF-16 units in the first characters of a text.
@@ -80,16 +105,15 @@ s32 UnitsOf(const char* text, s32 characters) {
 }  // namespace
 
 void HostImeBegin() {
-    SetTextInput(false);                        // SDL starts with text input on
+    SetTextInput(nullptr);                      // SDL starts with text input on
 }
 
 void HostImeFocus(HostWindow* window) {
-    bool on = window && window->ime;
     if (Ime().composing && Ime().composing != window)
         EndComposition(false);
     // There SDL starts text input with each focus: an input method would take the keys that one plays with.
-    if (on != Ime().on || HostOnWayland())
-        SetTextInput(on);
+    if (TypingIn(window) != Ime().typing || HostOnWayland())
+        SetTextInput(window);
 }
 
 void HostImeForget(HostWindow* window) {
@@ -130,14 +154,13 @@ bool HostImeCommit(HostWindow* window, const char* text) {
     return true;
 }
 
-void HostImeEnable(HostWindow* window, bool on) {
-    window->ime = on;
-    if (window != HostWindowFocus() || on == Ime().on)
+void HostImeEnable(HostWindow* window, bool on, bool isPlain) {
+    window->typing = !on ? HostTyping::Nothing : isPlain ? HostTyping::Plain : HostTyping::Text;
+    if (window != HostWindowFocus() || window->typing == Ime().typing)
         return;
-    if (!on)
-        EndComposition(false);
-    if (on != Ime().on)
-        SetTextInput(on);
+    EndComposition(false);
+    if (window->typing != Ime().typing)
+        SetTextInput(window);
 }
 
 void HostImeSetRect(const HostRect& caret) {
@@ -145,7 +168,7 @@ void HostImeSetRect(const HostRect& caret) {
     if (!window)
         return;
     Ime().caret = HostWindowToDesktop(window, caret);
-    if (Ime().on)
+    if (Ime().typing == HostTyping::Text)
         SDL_SetTextInputRect(&Ime().caret);
 }
 

@@ -9,6 +9,8 @@
 
 // What HostWindow, HostInput and HostIme share. Everything here belongs to the thread that owns the windows.
 
+enum class HostTyping { Nothing, Plain, Text };    // only the last with an input method
+
 struct HostWindow {
     SDL_Window*    sdl = nullptr;
     std::string    className;
@@ -37,7 +39,7 @@ struct HostWindow {
     u64 timerDue = 0;
 
     HostCursor* cursor = nullptr;
-    bool        ime = false;
+    HostTyping typing = HostTyping::Nothing;
 };
 
 u64 HostNowMs();

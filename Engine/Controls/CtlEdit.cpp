@@ -743,8 +743,8 @@ void CtlEdit::UpdateCapsTip() {
 }
 
 void CtlEdit::EnableInputMethod(bool on) const {
-    if (Has(CTL_EDIT_INPUT_METHODS) && !Has(CTL_EDIT_MASKED))
-        GrDevInputMethod(nullptr, on, 0, 0);
+    const bool isPlain = !Has(CTL_EDIT_INPUT_METHODS) || Has(CTL_EDIT_MASKED);
+    GrDevInputMethod(nullptr, on, isPlain, 0);
 }
 
 // Where the desktop puts its candidates: in pixels from the window's top.

@@ -47,8 +47,8 @@ void ImeInputSetFullScreen(u32 fullScreen) {
     s_state.fullScreen = fullScreen;
 }
 
-void ImeInputEnable(HostWindow* window) {
-    HostImeEnable(window, true);
+void ImeInputEnable(HostWindow* window, bool isPlain) {
+    HostImeEnable(window, true, isPlain);
 }
 
 void ImeInputDisable(HostWindow* window) {

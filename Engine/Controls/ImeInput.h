@@ -8,7 +8,7 @@ void ImeInputInit();
 void ImeInputAttachWindow(HostWindow* window);
 void ImeInputDetachWindow(HostWindow* window);
 void ImeInputSetFullScreen(u32 fullScreen);
-void ImeInputEnable(HostWindow* window);
+void ImeInputEnable(HostWindow* window, bool isPlain);            // a plain text isn't composed
 void ImeInputDisable(HostWindow* window);
 // The desktop's candidate list can't be steered: these do nothing.
 void ImeInputCloseCandidates(u32 index);

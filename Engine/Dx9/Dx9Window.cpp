@@ -307,7 +307,7 @@ void Dx9DevInputMethod(const DdiDeviceContext& context, const DdiInputMethod& pa
         return;
     switch (packet.operation) {
         case 0: return ImeInputDisable(context.window.handle);
-        case 1: return ImeInputEnable(context.window.handle);
+        case 1: return ImeInputEnable(context.window.handle, packet.a);
         case 2: return ImeInputCloseCandidates(packet.a);
         case 3: return ImeInputSelectCandidate(packet.a, packet.b);
         case 4: return ImeInputSelectCandidatePage(packet.a, packet.b);

@@ -142,9 +142,13 @@ void GrTransTranslate(u32 stack, const Vec3& v) {
     if (stack == GR_TRANS_VIEW)
         s_state.view += Vec2{v.x, v.y};
 }
-static bool s_isInputMethodOn = false;
+static bool s_isInputMethodOn = false, s_isPlainTextTyped = false;
 bool IsInputMethodOn() { return s_isInputMethodOn; }
-void GrDevInputMethod(HGrDevice, u32 operation, u32, u32) { s_isInputMethodOn = operation != 0; }
+bool IsPlainTextTyped() { return s_isPlainTextTyped; }
+void GrDevInputMethod(HGrDevice, u32 operation, u32 isPlain, u32) {
+    s_isInputMethodOn = operation && !isPlain;
+    s_isPlainTextTyped = operation && isPlain;
+}
 
 HGrGeoset GrGeosetCreateKept(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount, const u16* indices) {
     return GrGeosetCreate(vertexCount, word, vertices, indexCount, indices, 0);

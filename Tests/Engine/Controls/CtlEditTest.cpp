@@ -81,6 +81,14 @@ TEST_F(CtlEditTest, InputMethodsWorkOnlyInABoxWithTheFocus) {
     EXPECT_TRUE(IsInputMethodOn());
     stage.Do([&] { FrameDestroy(edit); });
     EXPECT_FALSE(IsInputMethodOn()) << "the box is gone";
+    EXPECT_FALSE(IsPlainTextTyped());
+    for (const u32 style : {0u, CTL_EDIT_INPUT_METHODS | CTL_EDIT_MASKED}) {
+        const HFrame plain = Open(style);
+        EXPECT_TRUE(IsPlainTextTyped()) << "else newer desktops give it no characters";
+        EXPECT_FALSE(IsInputMethodOn());
+        stage.Do([&] { FrameDestroy(plain); });
+        EXPECT_FALSE(IsPlainTextTyped());
+    }
 }
 
 TEST_F(CtlEditTest, ThePointerPlacesAndSelects) {
