@@ -98,6 +98,7 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
         return std::string("nothing");
     };
     EXPECT_EQ(typed("94"), "char 3c");              // beside the left Shift
+    EXPECT_EQ(typed("108+19"), "char 40");          // the 0 with AltGr: every account has an @
     EXPECT_EQ(typed("66 key 11"), "char c9");       // the 2 with Caps Lock
     desktop.Ask("setxkbmap us colemak");
     EXPECT_EQ(typed("66"), "char 8");               // Backspace instead
