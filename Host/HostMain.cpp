@@ -17,6 +17,9 @@ static void SetEnvironment() {
 
 // How many the usual output has; 0 where nobody can tell.
 static u32 CountLoudspeakers() {
+    const char* drivers = std::getenv("ALSOFT_DRIVERS");
+    if (drivers && std::string(drivers) == "null")
+        return 0;                                     // there is no device, and SDL would write what it misses
     SDL_AudioSpec output = {};
     if (SDL_AudioInit(nullptr) == 0) {
         SDL_GetDefaultAudioInfo(nullptr, &output, false);
