@@ -110,7 +110,7 @@ TEST(Spectacle, ThingsMoveGlowAndChange) {
         f32 change, lessBlue = 0;
     } places[] = {
         {"the wall that comes and goes", 530, 360, 20, 40, 30}, {"its light, which turns red", 565, 395, 30, 10, 5, 2},
-        {"the rocks' colour", 850, 500, 20, 20, 150},           {"the box", 545, 290, 8, 8, 30},
+        {"the rocks' colour", 850, 500, 20, 20, 150},           {"the box", 550, 300, 8, 8, 30},
         {"sparks", 543, 328, 10, 12, 30},                       {"bolts", 500, 325, 30, 20, 10},
     };
     std::vector<f32> seen[std::size(places)];
