@@ -106,6 +106,16 @@ public:
         return Open() && m_getState(m_display, XkbUseCoreKbd, &state) == Success && state.locked_mods & LockMask;
     }
 
+    // The modifiers and the layout for a press that came without them: a dead key, or what follows one.
+    u32 State(u32 sdlModifiers) {
+        std::lock_guard guard(m_lock);
+        XkbStateRec state = {};
+        if (!Open() || m_getState(m_display, XkbUseCoreKbd, &state) != Success)
+            return 0;
+        const u32 held = (sdlModifiers & KMOD_SHIFT ? ShiftMask : 0) | (sdlModifiers & KMOD_RALT ? Mod5Mask : 0);
+        return XkbBuildCoreState(held | state.locked_mods, state.group);
+    }
+
     // Whether the right Alt key gives the third character of each key instead.
     bool IsRightAltGr() {
         std::lock_guard guard(m_lock);
@@ -217,7 +227,7 @@ private:
 struct State {
     bool           video = false;
     u32            modifiers = 0;                     // SDL's, as of the last key event
-    u32            serverState = 0;                   // the X server's: also of keys that were pressed before, or never
+    std::optional<u32> serverState;                   // the X server's, at the key press that comes next
     bool           typing = false;                    // the last event was a key that may type a character
     bool           repeated = false;
     bool           altGrSeen = false;                 // the right Alt key has typed something
@@ -317,10 +327,13 @@ void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
     }
     if (SDL_GetEventState(SDL_TEXTINPUT) == SDL_ENABLE)
         return;
-    if (HostOnX11() && Server().IsThere())
-        QueueTyped(window, HostTextFromUtf8(Server().Type(key.serverKey, S().serverState).c_str()), repeated);
-    else
+    if (HostOnX11() && Server().IsThere()) {
+        const std::optional<u32> state = S().serverState;
+        const std::string typed = Server().Type(key.serverKey, state ? *state : Server().State(modifiers));
+        QueueTyped(window, HostTextFromUtf8(typed.c_str()), repeated);
+    } else {
         QueueTyped(window, TypeAlone(key, modifiers), repeated);
+    }
 }
 
 void OnReportSignal(int) {
@@ -518,9 +531,10 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     HostMessageQueue(window, down ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
     if (down)
         TypeKey(key, window, s.modifiers, flags);
+    s.serverState.reset();
 }
 
-void HostKeyServerState(u32 state) {
+void HostKeyServerState(std::optional<u32> state) {
     S().serverState = state;
 }
 

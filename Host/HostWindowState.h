@@ -5,6 +5,7 @@
 
 #include <SDL.h>
 
+#include <optional>
 #include <string>
 
 // What HostWindow, HostInput and HostIme share. Everything here belongs to the thread that owns the windows.
@@ -57,7 +58,7 @@ void HostWindowSetSize(HostWindow* window, const HostRect& client);        // in
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
-void HostKeyServerState(u32 state);                         // the X server's modifiers and layout at the next key event
+void HostKeyServerState(std::optional<u32> state);    // the X server's modifiers and layout at the next key press
 void HostKeyUnplaced(const std::string& text, HostWindow* window);    // typed by a key that SDL has no event for
 void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
 SDL_Scancode HostKeyScancode(u32 virtualKey);

@@ -276,9 +276,10 @@ std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
 }
 
 // The modifiers and the layout that hold for it.
-u32 HostWindowKeyState(const SDL_SysWMmsg& message) {
-    const bool isPress = message.subsystem == SDL_SYSWM_X11 && message.msg.x11.event.type == KeyPress;
-    return isPress ? message.msg.x11.event.xkey.state : 0;
+std::optional<u32> HostWindowKeyState(const SDL_SysWMmsg& message) {
+    const XKeyEvent& key = message.msg.x11.event.xkey;
+    const bool isOfAKey = message.subsystem == SDL_SYSWM_X11 && key.type == KeyPress && key.keycode;
+    return isOfAKey ? std::optional(key.state) : std::nullopt;
 }
 
 // In milliseconds. On this machine the server's clock is the program's, too; of another one's this tells nothing.

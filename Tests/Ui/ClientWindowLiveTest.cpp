@@ -100,6 +100,8 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     EXPECT_EQ(typed("94"), "char 3c");              // beside the left Shift
     EXPECT_EQ(typed("108+19"), "char 40");          // the 0 with AltGr: every account has an @
     EXPECT_EQ(typed("66 key 11"), "char c9");       // the 2 with Caps Lock
+    desktop.Ask("xdotool key 66; setxkbmap es");
+    EXPECT_EQ(typed("shift+34 key 65"), "char 5e"); // a dead key with Shift, then the space bar
     desktop.Ask("setxkbmap us colemak");
     EXPECT_EQ(typed("66"), "char 8");               // Backspace instead
     desktop.Ask("setxkbmap de neo");
