@@ -1,4 +1,5 @@
 #include "Host/HostAudio.h"
+#include "Host/HostError.h"
 #include "Host/HostInternal.h"
 
 #define AL_ALEXT_PROTOTYPES
@@ -7,9 +8,13 @@
 #include <AL/alext.h>
 #include <AL/efx.h>
 
+#include <SDL.h>
+
 #include <cfloat>
 #include <condition_variable>
 #include <thread>
+
+#include <sys/mman.h>
 
 // OpenAL is spoken to by one thread, the feeder (or by HostAudioRender). The calls of the program only note what they
 // want under a lock that is held for moments, so that they never wait for the mixer.
@@ -458,6 +463,40 @@ void HostAudio::Run() {
     alcSetThreadContext(nullptr);
 }
 
+// The file with OpenAL's settings, which it reads when the first device is opened.
+static int s_settings = -1;
+
+void HostAudioSetEnvironment() {
+    s_settings = memfd_create("alsoft.conf", MFD_CLOEXEC);
+    if (s_settings >= 0)
+        HostProcessSetOwn("ALSOFT_CONF", ("/proc/self/fd/" + std::to_string(s_settings)).c_str());
+}
+
+// How many the usual output has; 0 where nobody can tell. A sound server that hangs takes half a minute.
+static u32 CountLoudspeakers() {
+    const char* drivers = std::getenv("ALSOFT_DRIVERS");
+    if (drivers && std::string(drivers) == "null")
+        return 0;                                     // there is no device, and SDL would write what it misses
+    SDL_AudioSpec output = {};
+    if (SDL_AudioInit(nullptr) == 0) {
+        SDL_GetDefaultAudioInfo(nullptr, &output, false);
+        SDL_AudioQuit();
+    }
+    return output.channels;
+}
+
+static void WriteSettings(int file) {
+    // Debian's forbids the desktop to move its sound to headphones.
+    std::string settings = "[pulse]\nallow-moves = true\n";
+    // With a single loudspeaker, such as a headset's during a call, it would drop what is mixed for two. The sound
+    // server makes one of both, and two again after the call.
+    const u32 loudspeakers = CountLoudspeakers();
+    if (loudspeakers == 1 || loudspeakers == 2)
+        settings = "channels = stereo\n" + settings;
+    if (write(file, settings.data(), settings.size()) < 0)
+        HostDebugText("The settings for sound can't be written.");
+}
+
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
     info = {};
     if (HostAudioIsGone)
@@ -475,6 +514,8 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
                                              ALC_SHORT_SOFT, ALC_FREQUENCY, ALCint(MIX_RATE), ALC_HRTF_SOFT, ALC_FALSE,
                                              ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
     } else {
+        if (const int file = std::exchange(s_settings, -1); file >= 0)
+            WriteSettings(file);
         audio->device = alcOpenDevice(nullptr);
     }
     attributes.push_back(0);

@@ -50,6 +50,7 @@ std::string HostHomeFolder(const char* variable, const char* standard);    // an
 extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write finds no room
 extern std::atomic<u64> HostFileMostFree;             // and no disk has more free bytes
 
+void HostAudioSetEnvironment();                       // for OpenAL, before there are other threads (HostAudio)
 extern std::atomic<bool> HostAudioIsGone;             // set by tests: outputs have failed, and none can be opened
 
 using HostResolver = u32 (*)(const char* host, u32* ips, u32 room);

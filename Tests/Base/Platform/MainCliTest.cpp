@@ -5,6 +5,10 @@
 
 #include <gtest/gtest.h>
 
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+
 TEST(MainCli, TheOptionExitEndsAtOnceWhateverStandsBehindIt) {
     struct { std::vector<std::string> arguments; const char* message; } cases[] = {
         {{"-exit"}, ""},
@@ -21,6 +25,22 @@ TEST(MainCli, TheOptionExitEndsAtOnceWhateverStandsBehindIt) {
         EXPECT_EQ(output.empty(), !*c.message) << output;
         EXPECT_FALSE(client.folder.Has("Tolvane"));
     }
+}
+
+TEST(MainCli, ItStartsWhileTheSoundServerHangs) {
+    const int server = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const TestFolder folder;
+    sockaddr_un address = {AF_UNIX, {}};
+    (folder.native + "/pulse").copy(address.sun_path, sizeof address.sun_path - 1);
+    ASSERT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    listen(server, 4);
+    setenv("PULSE_SERVER", (std::string("unix:") + address.sun_path).c_str(), 1);
+    ClientProcess client({"-exit"}, {ClientProcess::Nothing});
+    EXPECT_EQ(client.Wait(), 0);
+    unsetenv("PULSE_SERVER");
+    pollfd asked = {server, POLLIN, 0};
+    EXPECT_EQ(poll(&asked, 1, 0), 0) << "it would have waited half a minute";
+    close(server);
 }
 
 TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
