@@ -8,6 +8,8 @@
 #include "Item/ItCliRequest.h"
 #include "Item/ItCliServer.h"
 #include "Practice/ArtItems.h"
+#include "Practice/ServerClerk.h"
+#include "Practice/ServerQuest.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/Book/BkTurn.h"
 #include "Ui/Game/GmView.h"
@@ -136,6 +138,20 @@ TEST(Book, TheNotebookInTheBackpackCanBeLeafedThrough) {
     player.Picture("BookTurning");
     stage.Release();
     EXPECT_TRUE(player.Until([] { return Draws("It turns as you turn") && !Draws("The South Road"); }));
+}
+
+TEST(Book, ADoubleClickPutsAnItemIntoTheAlbumOnce) {
+    Player player(0, {.lagMs = 300});
+    player.EntersWorld();
+    player.AtGameServer([](ServerLink& link) { ServerClerk(link).Carry(ServerGetAlbum()); });
+    player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_ALBUM, 0)); });
+    const Vec2 title = player.Finds("A Stone");
+    player.net.Forget();
+    player.net.Window().Click(title.x - 35, title.y, 2);      // the plus before it
+    EXPECT_TRUE(player.HasSent("< 107"));
+    player.net.Pass(500);
+    const std::string log = player.net.Log();
+    EXPECT_EQ(log.find("< 107"), log.rfind("< 107")) << log;
 }
 
 TEST(Credits, RollByAndEnd) {

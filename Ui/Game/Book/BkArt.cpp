@@ -34,7 +34,8 @@ intptr_t PictureButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSiz
         FrameSetUserData(msg.frame, a.Ref<FrameArg>());
         *msg.instance = UiMaterialFromFile(file ? file : a.Ref<FrameArg>().U32()).release();
         FrameDefaultProc(msg, a, b);
-        FrameSetPresses(msg.frame, FRAME_PRESSES_EACH);         // they turn pages
+        if (!file)
+            FrameSetPresses(msg.frame, FRAME_PRESSES_EACH);     // tabs turn pages
         return 0;
     case FRAME_MSG_DESTROY: HandleClose(static_cast<HGrMaterial>(*msg.instance)); break;
     case FRAME_MSG_DRAW_PART:
