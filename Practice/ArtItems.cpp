@@ -487,7 +487,7 @@ void AddItems(std::vector<ContentFile>& files) {
         {ITEM_MODEL_BACKPACK, LEATHER, Backpack},
         {ITEM_MODEL_POUCH, LEATHER, Pouch},
         {ITEM_MODEL_TONIC, 0xD8A030, [](Pen& p) { Flask(p, 0xD8A030); }},
-        {ITEM_MODEL_DYE, RED, [](Pen& p) { Flask(p, RED); }, [](Pen& p) { p.Dot(PALE, {26, 41}, 12.5f); }},
+        {ITEM_MODEL_DYE, PALE, [](Pen& p) { Flask(p, RED); }, [](Pen& p) { p.Dot(PALE, {26, 41}, 12.5f); }},
         {ITEM_MODEL_KIT, STEEL, Kit},
         {ITEM_MODEL_TIMBER, WOOD, Timber},
         {ITEM_MODEL_CLOTH, PALE, Cloth},
