@@ -26,7 +26,7 @@ constexpr u32 NAME_EVENTS[] = {
 void Keep(u32 event, const ChatMsg& line) {
     ChatLogAddLine(line.channel, ChatFormatLine(event, line));
     const char16_t* name = event == UI_MSG_CHAT_NAMED ? line.name : CharCliGetPlayerPlainName(line.player);
-    if (line.channel == CHAT_WHISPER && name && CharCliFindPlayerByName(name) != MsCliGetPlayerNumber())
+    if (line.channel == CHAT_WHISPER && name && !CharCliIsOwnName(name))
         ChatEditNoteWhisper(name);
 }
 

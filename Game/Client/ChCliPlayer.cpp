@@ -307,6 +307,11 @@ u32 CharCliFindPlayerByName(const char16_t* name) {
     return found;
 }
 
+bool CharCliIsOwnName(const char16_t* name) {
+    const u32 player = CharCliFindPlayerByName(name);
+    return player && player == CharCliGetOwnPlayer();
+}
+
 u32 CharCliGetPlayerGroupValue(u32 player) {
     const PlayerRecord* record = CharCliFindPlayer(player);
     const u32 title = record ? record->title : 0;

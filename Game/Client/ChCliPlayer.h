@@ -56,6 +56,7 @@ const CharDefinition& CharCliGetPlayerDefinition(u32 player);
 const char16_t* CharCliGetPlayerName(u32 player);                   // coded
 const char16_t* CharCliGetPlayerPlainName(u32 player);
 u32  CharCliFindPlayerByName(const char16_t* name);                 // 0: nobody
+bool CharCliIsOwnName(const char16_t* name);                        // of the player's character in this map
 u32  CharCliGetPlayerGroupValue(u32 player);                        // the title track that it shows
 bool CharCliIsOwnFlag800();                                         // the own character is for PvP only
 

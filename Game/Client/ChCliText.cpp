@@ -31,8 +31,7 @@ static bool TakeText(std::u16string& pending, std::u16string& out) {
 // its sender.
 static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool withGender = false) {
     std::u16string text;
-    const bool isWhisperToHim =
-        line.channel == CHAT_WHISPER && CharCliFindPlayerByName(sender) != CharCliGetOwnPlayer();
+    const bool isWhisperToHim = line.channel == CHAT_WHISPER && !CharCliIsOwnName(sender);
     if (!TakeText(CharCliContext::Get().serverText, text) ||
         (sender && *sender && (isWhisperToHim ? !FriendMayWhisper(sender) : FriendIsIgnored(sender))))
         return;

@@ -372,6 +372,19 @@ TEST_F(SocialWindows, WhoWantsToHearOnlyHisFriendsHearsNoOtherWhisper) {
     player.net.Do([] { PrSetFlag(PrFlagIgnoreStrangers, 0); });
 }
 
+TEST_F(SocialWindows, AnObserverIsWhisperedTo) {
+    player.EntersWorld();
+    player.AtGameServer([](ServerLink& link) {
+        link.ForgetLater();
+        link.Send(MSG_INSTANCE, 0, SERVER_MEADOW, MS_COMBAT, 1, 0, true);       // he plays nobody there
+        link.Send(MSG_LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    });
+    ASSERT_TRUE(player.Sees("Guided camera"));
+    player.Hears(MSG_TEXT, ServerLiteral(u"Who wins?").c_str());
+    player.Hears(MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), u"Hob Tanner", u"");
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Hob Tanner")) << "whom he answers"; });
+}
+
 // The auth server answers no wish for a friend, unless the test does.
 TEST(Friends, TheNextNameNeedntWaitForAnAnswer) {
     std::vector<u32> asked;                             // the server's
