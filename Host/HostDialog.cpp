@@ -88,6 +88,7 @@ struct HostDialog {
     bool                 ended = false, dirty = true, shift = false, ctrl = false, isError = false, hasSign = false;
     bool                 hadKeyboard = false;
     s32                  result = 0;
+    s32                  wheelRest = 0;                // a touchpad turns it by parts of a row
 
     Control* Find(u32 id) {
         for (Control& control : controls)
@@ -309,7 +310,9 @@ struct HostDialog {
 
     void Wheel(const HostMessage& message) {
         Control* control = over ? over : focus;
-        s32 rows = -s32(message.value) * 3 / HostWheelNotch;
+        const s32 turned = wheelRest - s32(message.value) * 3;
+        const s32 rows = turned / HostWheelNotch;
+        wheelRest = turned % HostWheelNotch;
         if (control && control->box && control->HasLines())
             control->box->Scroll(rows);
         else if (control && control->kind == HostControlKind::Tree)

@@ -268,6 +268,21 @@ TEST(HostDialog, AClosedFolderIsChosenInsteadOfOneInside) {
                                                   "select 104 1", "destroy"));
 }
 
+TEST(HostDialog, ATouchpadScrolls) {
+    TestDesk desk("dummy");
+    Play play;
+    play.steps = {[](HostDialog* dialog) {
+                      for (u32 i = 0; i < 20; ++i)
+                          HostTreeAdd(dialog, 104, 0, u"Folder", nullptr, false);
+                      for (u32 i = 0; i < 10; ++i)
+                          HostTestWheel(HostTestDialogWindow(dialog), -0.1f);
+                  },
+                  [](HostDialog* dialog) { HostTestButton(HostTestDialogWindow(dialog), 60, 14, 0, true); },
+                  [](HostDialog*) {}};
+    play.Run({{Kind::Tree, 104, 4, 4, 100, 60, u"", false}}, 200, 110);
+    EXPECT_THAT(play.events, testing::Contains("select 104 4")) << "three rows for each notch of a wheel";
+}
+
 TEST(HostDialog, NobodyThere) {
     TestDesk desk("none");
     EXPECT_EQ(HostDialogRun({u"", 10, 10, 8, false, nullptr, 0, nullptr, nullptr}), -1);
