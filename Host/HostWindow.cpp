@@ -292,6 +292,8 @@ void SettleFocus() {
         HostMessageQueue(to, HostMsgFocusIn);
     }
     HostImeFocus(to);
+    // Whoever only watches has a screen that stays on. One who left the game for something else has it locked as usual.
+    to ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
 }
 
 // The window's pixels that show the client area.

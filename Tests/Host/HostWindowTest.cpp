@@ -207,8 +207,10 @@ TEST(HostWindow, FocusMovesBetweenWindowsOfTheProgram) {
     HostTestWindow(second, HostTestEvent::FocusIn);
     EXPECT_THAT(desk.Read(), ElementsAre("First active 0", "First focus out", "Second active 1", "Second focus in"));
     EXPECT_EQ(HostWindowActive(), second);
+    EXPECT_FALSE(SDL_IsScreenSaverEnabled());
     HostTestWindow(second, HostTestEvent::FocusOut);
     EXPECT_THAT(desk.Read(), ElementsAre("Second active 0", "Second app 0", "Second focus out"));
+    EXPECT_TRUE(SDL_IsScreenSaverEnabled());
     EXPECT_EQ(HostWindowFind("Second"), second);
     EXPECT_EQ(HostWindowFind("Third"), nullptr);
 }
