@@ -77,6 +77,8 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale) {
             m_weston = 0;
     }
     EXPECT_TRUE(std::filesystem::exists(socket)) << Ask("cat " + log);
+    // It adds up moves, and may miss the first one. In the corner its pointer and the server's are in the same place.
+    Ask("xdotool mousemove 1023 767 mousemove 0 0 mousemove 512 384");
     Set("DISPLAY", nullptr);
     Set("WAYLAND_DISPLAY", socket.c_str());
     // SDL loses its list of monitors each time that it leaves Wayland.
