@@ -18,7 +18,7 @@ struct State {
     std::string    ended;                 // a composition that the program ended
     u64            endedUntil = 0;
     SDL_Rect       caret = {};
-    HostTyping typing = HostTyping::Nothing;
+    HostTyping     typing = HostTyping::Nothing;
 };
 
 State& Ime() {

@@ -40,7 +40,7 @@ struct HostWindow {
     u64 timerDue = 0;
 
     HostCursor* cursor = nullptr;
-    HostTyping typing = HostTyping::Nothing;
+    HostTyping  typing = HostTyping::Nothing;
 };
 
 u64 HostNowMs();

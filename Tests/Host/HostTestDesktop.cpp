@@ -38,7 +38,13 @@ void End(pid_t process) {
     waitpid(process, nullptr, 0);
 }
 
+bool s_wasWayland = false;
+
 }  // namespace
+
+// The leak sanitizer asks. SDL loses its list of monitors each time that it leaves Wayland.
+extern "C" int __lsan_is_turned_off();
+extern "C" int __lsan_is_turned_off() { return s_wasWayland; }
 
 HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale) {
     char folder[] = "/tmp/tv-desktop-XXXXXX";
@@ -81,8 +87,8 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale) {
     Ask("xdotool mousemove 1023 767 mousemove 0 0 mousemove 512 384");
     Set("DISPLAY", nullptr);
     Set("WAYLAND_DISPLAY", socket.c_str());
-    // SDL loses its list of monitors each time that it leaves Wayland.
-    const char* sanitizer = std::getenv("ASAN_OPTIONS");
+    s_wasWayland = true;
+    const char* sanitizer = std::getenv("ASAN_OPTIONS");            // of the programs that the test starts
     Set("ASAN_OPTIONS", (std::string(sanitizer ? sanitizer : "") + ":detect_leaks=0").c_str());
 }
 
