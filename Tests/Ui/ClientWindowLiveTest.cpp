@@ -41,9 +41,9 @@ public:
                                                    << ". Pixels that differ: " << answer << "\n"
                                                    << client->folder.Read("output");
             HostSleep(200);
-            answer = desktop->Ask("import -window root '" + seen + "'; compare -metric AE -fuzz 8% '" + seen + "[" +
-                                  part + "]' '" + build.parent_path().string() + "/Tests/Ui/" + name +
-                                  ".png' null:");
+            answer = desktop->Ask("import -window root \"" + seen + "\"; compare -metric AE -fuzz 8% \"" + seen + "[" +
+                                  part + "]\" \"" + build.parent_path().string() + "/Tests/Ui/" + name +
+                                  ".png\" null:");
         }
         return testing::AssertionSuccess();
     }
