@@ -2,7 +2,7 @@
 #include "Base/rtl/Math.h"
 
 // Cinematics: while one runs the world is shown without the player's windows, through a camera of its own.
-// Their scripts are not played yet: a cinematic that has one ends with the next tick.
+// Their scripts are not played: a cinematic that has one ends with the next tick.
 
 bool CiCliIsCinematicRunning();
 void CiCliRequestSkip();                            // this player's vote for it
