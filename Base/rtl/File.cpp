@@ -3,6 +3,7 @@
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/FileWait.h"
+#include "Base/rtl/Str.h"
 
 #include <atomic>
 
@@ -119,6 +120,11 @@ u32 FileNameToIdEx(const char16_t* name, u8* streamOrNull) {
     if (streamOrNull && name[2])
         *streamOrNull = u8(name[2] - NAME_BASE);
     return (name[1] - NAME_BASE) * NAME_DIGITS + (name[0] - NAME_BASE) + 1;
+}
+
+std::u16string FileNameForLog(const char16_t* name) {
+    const u32 id = FileNameToId(name);
+    return id ? StrFormatW(u"%#08x", id) : name;
 }
 
 HFile FileOpen(const char16_t* name, u32 flags, u32* error) {

@@ -2,6 +2,8 @@
 #include "Base/Archive/ExeFile.h"
 #include "Base/rtl/Handle.h"
 
+#include <string>
+
 // Files on disk and in the content archive, by name. An ordinary path is a file on disk. A name of two or three
 // characters from U+0100 up is a numbered file of the default archive, the third character a stream of it; no path
 // begins like that. Opening flags and error numbers are those of ExeFile.h.
@@ -17,6 +19,7 @@ FileStreamName FileIdToName(u32 id);                             // it must be o
 FileStreamName FileIdToNameEx(u32 id, u8 stream);
 u32 FileNameToId(const char16_t* name);                         // 0 for a path
 u32 FileNameToIdEx(const char16_t* name, u8* streamOrNull);
+std::u16string FileNameForLog(const char16_t* name);            // the number of a numbered one
 
 using HFile = THandle<class CFile>*;
 using HArchive = THandle<class CArchive>*;

@@ -234,13 +234,7 @@ void GrTextureCache::OnArrival(u32 fileId) {
 }
 
 void GrTextureCache::Fail(GrTextureFile& file, const char* message) {
-    if (u32 id = FileNameToId(file.name.c_str())) {
-        char text[12];
-        StrPrintf(text, sizeof(text), "%#08x", id);
-        LogPrintf(LOG_ERROR, message, text);
-    } else {
-        LogPrintf(LOG_ERROR, message, file.name);
-    }
+    LogPrintf(LOG_ERROR, message, FileNameForLog(file.name.c_str()));
     file.data->MarkUnusable();
     file.data->SetPlaceholder();
 }

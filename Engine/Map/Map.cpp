@@ -80,7 +80,7 @@ std::unique_ptr<MapRecord> MapLoadFile(const char16_t* name, MsProgress& progres
             map = MapDataLoad(name, {out.Data(), out.Count()}, progress);
     }
     if (!map)
-        LogPrintf(LOG_ERROR, "Map '%s' failed to load", MdlShowName(name).c_str());
+        LogPrintf(LOG_ERROR, "Map '%s' failed to load", FileNameForLog(name).c_str());
     return map;
 }
 

@@ -172,14 +172,14 @@ const MapChunkDesc CHUNKS[] = {
 
 void MapDataReportChunk(const char16_t* mapName, const char* problem, const MapChunkDesc& chunk, u32 variant,
                         const char* part) {
-    LogPrintf(LOG_ERROR, "Map '%s' %s chunk '%s %s %s'", MdlShowName(mapName).c_str(), problem, chunk.name,
+    LogPrintf(LOG_ERROR, "Map '%s' %s chunk '%s %s %s'", FileNameForLog(mapName).c_str(), problem, chunk.name,
               VARIANTS[variant], part);
 }
 
 bool MapDataCheckType(const char16_t* mapName, u32 version) {
     const bool isGood = version == CONTAINER_VERSION || version == OLD_CONTAINER_VERSION;
     if (!isGood)
-        LogPrintf(LOG_ERROR, "Map '%s' is not a valid riff type", MdlShowName(mapName).c_str());
+        LogPrintf(LOG_ERROR, "Map '%s' is not a valid riff type", FileNameForLog(mapName).c_str());
     return isGood;
 }
 

@@ -71,7 +71,7 @@ private:
 MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u32 effect, bool untilDone) {
     if (model.effectDepth == MAX_EFFECT_DEPTH) {
         LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Model: the effects of '%S' create each other",
-                      MdlShowName(definition.name.c_str()));
+                      FileNameForLog(definition.name.c_str()));
         return nullptr;
     }
     const std::u16string name = MdlResolveName(definition.name, definition.file->effectNames[effect].c_str());

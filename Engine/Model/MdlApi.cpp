@@ -145,7 +145,7 @@ HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 
 
 void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classFlags) {
     if (!(definition->flags & MDL_DEF_FOR_PARTS) && definition->HasSequences()) {
-        LogPrintf(LOG_ERROR, "Model: '%S' is no skeleton for parts", MdlShowName(definition->name.c_str()));
+        LogPrintf(LOG_ERROR, "Model: '%S' is no skeleton for parts", FileNameForLog(definition->name.c_str()));
         return;
     }
     DropRenderObjects();
@@ -354,10 +354,10 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     }
     const auto& known = definition->skeleton.locations;
     const auto at = std::find_if(known.begin(), known.end(), [&](const MdlLocation& l) { return l.key == key; });
-    const std::u16string childName = MdlShowName(child->definition->name.c_str());
+    const std::u16string childName = FileNameForLog(child->definition->name.c_str());
     if (at == known.end()) {
         LogPrintfOnce(LOG_PERF, __FILE_NAME__, __LINE__, "Model %S missing link location %#x for model %S",
-                      MdlShowName(definition->name.c_str()), key, childName);
+                      FileNameForLog(definition->name.c_str()), key, childName);
         return;
     }
     u32 sequenceFlags = MODEL_SEQ_NO_BLEND;

@@ -163,7 +163,7 @@ private:
             PutChunk(riff, to, out);
             return;
         }
-        LogPrintf(LOG_ERROR, "Model Decomp failed on '%S' chunk %u size %u flags %x", MdlShowName(m_name.c_str()),
+        LogPrintf(LOG_ERROR, "Model Decomp failed on '%S' chunk %u size %u flags %x", FileNameForLog(m_name.c_str()),
                   u32(from), u32(packed.Bytes().size()), flags);
         LogPrintf(LOG_ERROR, "checksum %x", Checksum(packed.Bytes()));
         m_isGood = false;

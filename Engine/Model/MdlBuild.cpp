@@ -176,7 +176,7 @@ void CModel::Build() {
     const bool isEmpty = g.IsEmpty() || !d.HasSequences();
     if (isEmpty || !Fits(g, d)) {
         if (!isEmpty)
-            LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton", MdlShowName(d.name.c_str()));
+            LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton", FileNameForLog(d.name.c_str()));
         flags &= ~u32(MDL_INST_LOADED);
         const bool isUnseen = (g.name.empty() && g.IsEmpty()) || g.isComing || d.IsComing();
         model.reset(isUnseen ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : MakePlaceholder());

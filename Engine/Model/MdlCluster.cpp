@@ -22,10 +22,10 @@ bool IsCluster(const ModelGeometry& geometry) {
                    geometry.stages[0].op == BLENDED_BY_ALPHA;
         if (isSimple && !(material.flags & BOTH_SIDES))
             LogPrintf(LOG_PERF, "ClusterModel '%S' doesn't use GR_MATERIAL_DISABLE_CULLING",
-                      MdlShowName(geometry.name.c_str()));
+                      FileNameForLog(geometry.name.c_str()));
     }
     if (!isSimple)
-        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' %s", MdlShowName(geometry.name.c_str()),
+        LogPrintf(LOG_ERROR, "Model: GetClusterInfo failed on '%S' %s", FileNameForLog(geometry.name.c_str()),
                   "(undefined)");
     return isSimple;
 }

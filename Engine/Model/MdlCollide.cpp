@@ -64,7 +64,7 @@ HFile ModelOpenCollision(const char16_t* name, u32* error) {
     u32 reason = 0;
     HFile file = MdlOpenStream(name, MDL_STREAM_COLLISION, &reason);
     if (!file)
-        LogPrintf(LOG_ERROR, "Model: collision data for model file '%S' could not be opened (%u)", MdlShowName(name),
+        LogPrintf(LOG_ERROR, "Model: collision data for model file '%S' could not be opened (%u)", FileNameForLog(name),
                   reason);
     if (error)
         *error = reason;

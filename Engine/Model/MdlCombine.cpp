@@ -90,7 +90,7 @@ public:
         if (part.signature != file.signature || part.visSignature != file.visSignature)
             return 0;
         if (!CanMerge(part)) {
-            LogPrintf(LOG_ERROR, "Model: part '%S' can't be combined", MdlShowName(part.name.c_str()));
+            LogPrintf(LOG_ERROR, "Model: part '%S' can't be combined", FileNameForLog(part.name.c_str()));
             return 0;
         }
         m_out.classFlags |= part.classFlags;
@@ -285,7 +285,7 @@ private:
             }
         }
         if (vertices.size() > MAX_VERTICES) {
-            LogPrintf(LOG_ERROR, "Model: too many vertices for '%S'", MdlShowName(m_definition.name.c_str()));
+            LogPrintf(LOG_ERROR, "Model: too many vertices for '%S'", FileNameForLog(m_definition.name.c_str()));
             output.geosets.clear();
             return;
         }
@@ -498,7 +498,7 @@ private:
             std::memcpy(bytes + GROUP_OFFSET, &at->second, sizeof(u32));
         }
         if (numbers.size() > MAX_GROUPS)
-            LogPrintf(LOG_ERROR, "Too many groups for '%S'", MdlShowName(m_definition.name.c_str()));
+            LogPrintf(LOG_ERROR, "Too many groups for '%S'", FileNameForLog(m_definition.name.c_str()));
 
         const auto put = [&](u32 level, std::vector<u16>& indices) {
             for (u32 i = 0; i < output.geosets.size(); ++i)
@@ -570,7 +570,7 @@ void MdlCombineModel(ModelGeometry& out, std::span<const MdlRef<ModelGeometry>> 
             classFlags[i] = flags;
     }
     if (!combiner.Finish()) {
-        LogPrintf(LOG_ERROR, "Model: the skeleton of '%S' has no order", MdlShowName(definition.name.c_str()));
+        LogPrintf(LOG_ERROR, "Model: the skeleton of '%S' has no order", FileNameForLog(definition.name.c_str()));
         out.Empty();
     }
 }

@@ -22,7 +22,7 @@ HGrTexture MakeLevelTexture(const std::u16string& name) {
     ImgSize size;
     u32 levels;
     if (!GrImageLoadFile(name.c_str(), &image, nullptr, &format, &size, &levels)) {
-        LogPrintf(LOG_ERROR, "MdlTex: can't load texture '%S'", MdlShowName(name.c_str()));
+        LogPrintf(LOG_ERROR, "MdlTex: can't load texture '%S'", FileNameForLog(name.c_str()));
         return GrTextureCreateSolidDefault(white);
     }
     const u32 count = GrImageMaxLevels(size);

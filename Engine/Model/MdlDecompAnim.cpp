@@ -249,7 +249,7 @@ private:
         for (MdlSequence s : MdlJoinSequences(lists)) {
             const auto from = files[s.animation].events.begin() + s.firstEvent;
             if (events.size() + s.eventCount > MAX_EVENTS) {
-                LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x", MdlShowName(m_name.c_str()),
+                LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x", FileNameForLog(m_name.c_str()),
                           s.id);
                 s.eventCount = 0;
             }
@@ -277,7 +277,7 @@ private:
             problem = MdlFindMismatch(file, m_name, m_head.signature, m_head.bones, m_head.visSignature);
         if (problem) {
             LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
-            LogPrintf(LOG_ERROR, "failed to combine skeleton %S", MdlShowName(name.c_str()));
+            LogPrintf(LOG_ERROR, "failed to combine skeleton %S", FileNameForLog(name.c_str()));
             return;
         }
 
@@ -329,7 +329,7 @@ private:
                 PutSound(m_lateSounds, e);
                 continue;
             } else {
-                LogPrintf(LOG_ERROR, "Model (%S): Sound effect missing sequence %u:%u", MdlShowName(m_name.c_str()),
+                LogPrintf(LOG_ERROR, "Model (%S): Sound effect missing sequence %u:%u", FileNameForLog(m_name.c_str()),
                           id, variant);
                 continue;
             }

@@ -229,7 +229,7 @@ void Load(const char16_t* name, std::shared_ptr<const MdlEffectFile>& out) {
     if (isGood)
         out = std::move(effects);
     else
-        LogPrintf(LOG_ERROR, "ModelEffectsInitialize() failed on file '%S'", MdlShowName(name));
+        LogPrintf(LOG_ERROR, "ModelEffectsInitialize() failed on file '%S'", FileNameForLog(name));
 }
 
 u32 IndexOf(const MdlEffectFile& file, u32 key) {
@@ -241,7 +241,7 @@ std::u16string PathKey(const std::u16string& modelName, const char16_t* programN
     char16_t path[OsPathMax], key[OsPathMax];
     OsPathGetFull(path, MdlResolveName(modelName, programName).c_str(), OsPathMax);
     if (!OsPathMakeRelative(key, OsPathFromIsFolder, ArtFolder().c_str(), 0, path, OsPathMax) || StrLenW(key) < 2) {
-        LogPrintf(LOG_PERF, "unable to create effect key for model %s", MdlShowName(modelName.c_str()));
+        LogPrintf(LOG_PERF, "unable to create effect key for model %s", FileNameForLog(modelName.c_str()));
         return {};
     }
     StrLowerW(key, OsPathMax);
@@ -300,7 +300,7 @@ const MdlEffectMaterial* MdlEffectFindMaterial(const MdlEffectFile* file, u32 ke
     if (material < entries.size() && !entries[material].program.empty())
         return &entries[material];
     LogPrintfOnce(LOG_PERF, __FILE_NAME__, __LINE__, "binary material '%S' lacks effect entry for 0x%x",
-                  MdlShowName(programName), key);
+                  FileNameForLog(programName), key);
     return nullptr;
 }
 

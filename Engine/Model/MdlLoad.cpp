@@ -126,11 +126,6 @@ std::u16string MdlNameOf(u32 fileId) {
     return FileIsId(fileId) ? std::u16string(FileIdToName(fileId)) : std::u16string();
 }
 
-std::u16string MdlShowName(const char16_t* name) {
-    const u32 id = FileNameToId(name);
-    return id ? StrFormatW(u"%#08x", id) : name;
-}
-
 std::u16string MdlResolveName(const std::u16string& from, const char16_t* name) {
     if (FileNameToId(name) || FileNameToId(from.c_str()) || !OsPathIsRelative(name))
         return name;
@@ -162,7 +157,7 @@ FileWaits& Missing() {
 }
 
 void LogFailure(const std::u16string& name, u32 result) {
-    LogPrintf(LOG_ERROR, "Model: load failed on '%S' (%u)", MdlShowName(name.c_str()), result);
+    LogPrintf(LOG_ERROR, "Model: load failed on '%S' (%u)", FileNameForLog(name.c_str()), result);
 }
 
 MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
@@ -195,7 +190,7 @@ public:
         u32 error = 0;
         m_file.reset(MdlOpenStream(name, MDL_STREAM_BLOATED_MODEL, &error));
         if (!m_file) {
-            LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", MdlShowName(name), error);
+            LogPrintf(LOG_ERROR, "Model: file '%S' could not be opened (%u)", FileNameForLog(name), error);
             return;
         }
         m_isMissing = false;
@@ -204,7 +199,7 @@ public:
         if (version == 2 || version == 5)
             m_riff.reset(RiffOpen(RiffInPlace, m_data->size, m_data->data));
         else
-            LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", MdlShowName(name));
+            LogPrintf(LOG_ERROR, "Model: invalid model file '%S'", FileNameForLog(name));
     }
     HRiff Riff() const { return m_riff.get(); }
     bool IsMissing() const { return m_isMissing; }              // from the archive: it may still come
@@ -320,8 +315,8 @@ void AddLenders(const ModelDefinition& borrower, const ModelDefinition& from, u3
         const char* mismatch =
             MdlFindMismatch(file, borrower.name, own.signature, own.boneKeys.size(), own.visSignature);
         if (mismatch && !lender->awaited) {
-            LogPrintf(LOG_ERROR, "Model: '%S' can't play what '%S' has: %s", MdlShowName(borrower.name.c_str()),
-                      MdlShowName(name.c_str()), mismatch);
+            LogPrintf(LOG_ERROR, "Model: '%S' can't play what '%S' has: %s", FileNameForLog(borrower.name.c_str()),
+                      FileNameForLog(name.c_str()), mismatch);
             continue;
         }
         out.lenders.push_back(lender);
@@ -381,7 +376,7 @@ MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
     MdlFileContent content;
     if (!ReadExpanded(name, wanted, content)) {
         // It is damaged, or an older version of the program has expanded it.
-        LogPrintf(LOG_PERF, "Model: rebloating '%S'", MdlShowName(name));
+        LogPrintf(LOG_PERF, "Model: rebloating '%S'", FileNameForLog(name));
         if (Expand(FileNameToId(name)))
             ReadExpanded(name, wanted, content);
     }

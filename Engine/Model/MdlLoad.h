@@ -124,7 +124,5 @@ HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags);
 
 // A file by a number that came from a server or a file; empty when no file can have it.
 std::u16string MdlNameOf(u32 fileId);
-// How the log names a model: a path, or the file's number.
-std::u16string MdlShowName(const char16_t* name);
 // A name that a file gives, seen from that file.
 std::u16string MdlResolveName(const std::u16string& from, const char16_t* name);

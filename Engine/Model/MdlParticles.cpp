@@ -42,7 +42,7 @@ const MdlNamedTrack<Color32>* ColorsOf(const CModel& model, u32 material) {
 }
 
 void Complain(const CModel& model, const char* what) {
-    LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "%S: %s", MdlShowName(model.definition->name.c_str()), what);
+    LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "%S: %s", FileNameForLog(model.definition->name.c_str()), what);
 }
 
 }  // namespace

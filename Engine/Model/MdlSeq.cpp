@@ -113,7 +113,7 @@ ModelSequenceInfo ModelGetSequenceInfo(HModel handle, u32 number) {
     const std::vector<MdlSequence>& sequences = SequencesOf(*model);
     if (number >= sequences.size()) {
         LogPrintf(LOG_ERROR, "Attempt to query invalid sequence %d on model %S", number,
-                  MdlShowName(model->definition->name.c_str()));
+                  FileNameForLog(model->definition->name.c_str()));
         number = 0;
     }
     if (sequences.empty())
@@ -184,7 +184,7 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
     const auto at = std::lower_bound(deformers.begin(), deformers.end(), sequence.id,
                                      [](const MdlDeformer& d, u32 id) { return d.sequenceId < id; });
     if (at == deformers.end() || at->sequenceId != sequence.id) {
-        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x:%d", MdlShowName(definition->name.c_str()),
+        LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x:%d", FileNameForLog(definition->name.c_str()),
                   sequence.id, 0);
         return;
     }
@@ -205,7 +205,7 @@ void ModelLayerSequence(HModel handle, u32 id, f32 weight, u32 flags) {
         model->AddLayer(*sequence, weight, flags);
     else
         LogPrintf(LOG_DEBUG, "model %s has no deformers for sequence 0x%x",
-                  MdlShowName(model->definition->name.c_str()), id);
+                  FileNameForLog(model->definition->name.c_str()), id);
 }
 
 void ModelUnlayerSequence(HModel handle, u32 id) {

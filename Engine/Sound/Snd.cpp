@@ -194,11 +194,6 @@ s32 SndGetGain(const SndPlayRecord& record, const CSndCategory& category) {
     return s32(std::clamp<s64>(gain, silence, 0));
 }
 
-std::u16string SndNameForLog(const char16_t* name) {
-    const u32 id = FileNameToId(name);
-    return id ? StrFormatW(u"%#08x", id) : name;
-}
-
 s32 SndLinearToMb(f32 volume) {
     ASSERT(volume >= 0 && volume <= 1);
     constexpr f32 least = 0.01f;

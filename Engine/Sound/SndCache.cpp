@@ -39,7 +39,7 @@ SndData SndReadFile(HFile file) {
 
 void SndReportFault(const std::u16string& name, const char* fault) {
     if (s_cache.faulty.insert(name).second)
-        LogPrintf(LOG_ERROR, "Sound '%s' %s", SndNameForLog(name.c_str()), fault);
+        LogPrintf(LOG_ERROR, "Sound '%s' %s", FileNameForLog(name.c_str()), fault);
 }
 
 CSndCacheImp::CSndCacheImp(const char16_t* name, u32 flags) : m_name(name), m_flags(flags) { Open(); }

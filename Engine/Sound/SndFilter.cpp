@@ -1,4 +1,5 @@
 #include "Engine/Sound/SndFilter.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Profile.h"
 #include "Base/rtl/Random.h"
@@ -59,7 +60,7 @@ HProfile ReadProfile(const char16_t* name, const char* what) {
     HandlePtr<HProfile> profile(ProfileCreate());
     if (ProfileAddFile(profile.get(), name))
         return profile.release();
-    LogPrintf(LOG_ERROR, "Sound: Failed to load %s init file %s", what, SndNameForLog(name));
+    LogPrintf(LOG_ERROR, "Sound: Failed to load %s init file %s", what, FileNameForLog(name));
     return nullptr;
 }
 

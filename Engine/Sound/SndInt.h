@@ -27,4 +27,3 @@ struct CSndCategory;
 s32  SndGetGain(const SndPlayRecord& record, const CSndCategory& category);
 
 bool SndIsFinite(const Vec3& position);
-std::u16string SndNameForLog(const char16_t* name);

@@ -71,7 +71,7 @@ State Open(CMusicTrack& track) {
     track.file.reset(FileOpen(track.name.c_str(), ExeFileLoad, &error));
     if (track.file)
         return State::Loading;
-    LogPrintf(LOG_ERROR, "Music '%s' failed to open (%u)", SndNameForLog(track.name.c_str()), error);
+    LogPrintf(LOG_ERROR, "Music '%s' failed to open (%u)", FileNameForLog(track.name.c_str()), error);
     const u32 fileId = FileNameToId(track.name.c_str());
     s_late.Add(fileId, FILE_HEARD);
     return fileId ? State::Missing : State::Over;

@@ -169,7 +169,7 @@ bool TakeVoice(CSoundImp& sound) {
 bool DropSpaceInStereo(CSoundImp& sound) {
     if (!(sound.record.flags & (SND_SPACE | SND_MOVES)) || sound.format.channels <= 1)
         return false;
-    LogPrintf(LOG_ERROR, "CSoundImp: 3d sound not mono (%s)", SndNameForLog(sound.entry->Name().c_str()));
+    LogPrintf(LOG_ERROR, "CSoundImp: 3d sound not mono (%s)", FileNameForLog(sound.entry->Name().c_str()));
     sound.record.flags &= ~(SND_SPACE | SND_MOVES);
     return true;
 }

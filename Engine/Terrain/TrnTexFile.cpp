@@ -146,7 +146,7 @@ bool TrnTextureBloat(u32 size, const void* data, TArray<u8>& out) {
 TrnLayer TrnLayerLoad(const char16_t* name) {
     std::vector<u8> file = ReadFile(name);
     if (Trailer trailer; !file.empty() && !FindTrailer(file, trailer)) {
-        LogPrintf(LOG_PERF, "Bloating terrain texture: '%s'", MdlShowName(name).c_str());
+        LogPrintf(LOG_PERF, "Bloating terrain texture: '%s'", FileNameForLog(name).c_str());
         if (TArray<u8> bloated; TrnTextureBloat(u32(file.size()), file.data(), bloated)) {
             file.assign(bloated.begin(), bloated.end());
             // A path comes from the map, and could name any picture of the player's.
@@ -156,7 +156,8 @@ TrnLayer TrnLayerLoad(const char16_t* name) {
     }
     if (TrnLayer layer; ReadBloated(file, layer))
         return layer;
-    LogPrintf(LOG_ERROR, "Terrain texture '%s' failed to load.Solid texture substituted.", MdlShowName(name).c_str());
+    LogPrintf(LOG_ERROR, "Terrain texture '%s' failed to load.Solid texture substituted.",
+              FileNameForLog(name).c_str());
     TrnLayer white = TrnLayerCreateWhite();
     const u32 id = FileNameToId(name);
     white.isMissing = id && !FileArchiveHasStream(nullptr, id, 0);
