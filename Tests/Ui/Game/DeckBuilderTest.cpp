@@ -56,13 +56,13 @@ TEST(DeckBuilder, PointsComeBackOnAMissionOnceTheServerAllowsIt) {
     EXPECT_EQ(player.Build().ranks[illWishing], 0u);
 }
 
-TEST(DeckBuilder, ByCostEnergyComesBeforeAdrenaline) {
+TEST(DeckBuilder, ByCostAdrenalineComesBeforeEnergy) {
     SkillPlayer player(SERVER_TOWN);
     player.net.Do([] {
         const auto group = [](u32 skill) { return SkListGetGroup(SKLIST_GROUP_COST, skill, OWN); };
         ASSERT_TRUE(ConstSkillGet(CUT).adrenaline && !ConstSkillGet(CHILL).adrenaline);
-        EXPECT_LT(group(CHILL).order, group(CUT).order);
-        EXPECT_GT(group(CHILL).order, 0u);
+        EXPECT_LT(group(CUT).order, group(CHILL).order);
+        EXPECT_GT(group(CUT).order, 0u);
     });
 }
 

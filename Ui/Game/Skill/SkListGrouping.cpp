@@ -14,7 +14,7 @@ namespace {
 enum : u32 {
     TEXT_NO_ATTRIBUTE = 886, TEXT_ALL_CAMPAIGNS = 888, TEXT_NO_COST = 892,
     TEXT_NO_PROFESSION = 57818, TEXT_OTHER_PROFESSION, TEXT_PRIMARY, TEXT_OF_PROFESSION, TEXT_SECONDARY,
-    TEXT_ENERGY = 58915, TEXT_ADRENALINE, TEXT_NO_RECHARGE, TEXT_NEVER_RECHARGES, TEXT_RECHARGE, TEXT_INSTANT,
+    TEXT_ADRENALINE = 58915, TEXT_ENERGY, TEXT_NO_RECHARGE, TEXT_NEVER_RECHARGES, TEXT_RECHARGE, TEXT_INSTANT,
     TEXT_ACTIVATION,
     TEXT_ELITE = 59869, TEXT_COMMON,
 };
@@ -31,7 +31,7 @@ SkListGroup ByAttribute(u32 skill) {
 }
 
 SkListGroup ByCost(u32 skill) {
-    constexpr u32 energyKeys = 0x10000, adrenalineKeys = 0x20000;
+    constexpr u32 adrenalineKeys = 0x10000, energyKeys = 0x20000;
     if (const s32 energy = ConstSkillGetEnergy(ConstSkillGet(skill).energyCode); energy > 0)
         return Numbered(energyKeys + u32(energy), TEXT_ENERGY, u32(energy));
     const u32 strikes = SkStatGetStrikes(skill);
