@@ -25,21 +25,25 @@ enum : u32 {
 };
 enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
 
-// What a result means after one request only. Some texts take the name that it was about.
-constexpr struct OwnText { u32 event, result, text; bool hasName; } OWN_TEXTS[] = {
+// What a result means after one request only. Some texts take the name that it was about. For some the game has none.
+constexpr char16_t NO_ACCOUNT[] = u"This login has no account for this game yet.",
+                   NO_CREATION[] = u"Accounts are made on the web.";
+constexpr struct OwnText { u32 event, result, text; bool hasName; const char16_t* words; } OWN_TEXTS[] = {
     {GcEventLogin, 18, 1280}, {GcEventLogin, 21, 1277, true}, {GcEventLogin, 32, 1261}, {GcEventLogin, 224, 81871},
-    {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055}, {GcEventLogin, GcResultPortalNoAccount, 101330},
-    {GcEventLogin, GcResultPortalNoAccountStatus, 101330},
+    {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055},
+    {GcEventLogin, GcResultPortalNoAccount, 0, false, NO_ACCOUNT},
+    {GcEventLogin, GcResultPortalNoAccountStatus, 0, false, NO_ACCOUNT},
     {GcEventAccountName, 22, 1270, true}, {GcEventAccountName, 70, 1252},
     {GcEventAccountText, 21, 1277, true}, {GcEventAccountText, 67, 1278, true}, {GcEventAccountText, 68, 1269},
-    {GcEventAccountCreated, GcResultNotPossible, 101331},
+    {GcEventAccountCreated, GcResultNotPossible, 0, false, NO_CREATION},
     {GcEventEnterMap, 33, 1291},
     {GcEventCharacterRenamed, 25, 1273, true}, {GcEventCharacterRenamed, 29, 1274, true},
     {GcEventCharacterRenamed, 31, 1275, true},
     {GcEventPaidRename, 25, 1273, true}, {GcEventPaidRename, 29, 1274, true}, {GcEventPaidRename, 31, 1275, true},
     {GcEventPaidRename, 232, 88054, true}, {GcEventPaidRename, 235, 87738, true},
-    {GcEventStorePaid, GcResultLinkLost, 100478}, {GcEventStorePaid, GcResultNoConnection, 100478},
-    {GcEventStorePaid, GcResultNoAddress, 100478},
+    {GcEventStorePaid, GcResultLinkLost, 0, false, UI_ERROR_ORDER_IS_OPEN},
+    {GcEventStorePaid, GcResultNoConnection, 0, false, UI_ERROR_ORDER_IS_OPEN},
+    {GcEventStorePaid, GcResultNoAddress, 0, false, UI_ERROR_ORDER_IS_OPEN},
 };
 
 struct Run { u32 first, last, text; };            // consecutive texts
@@ -90,7 +94,9 @@ const char16_t* GenericText(u32 result) {
 const char16_t* ResultText(u32 event, u32 result, const char16_t* name) {
     for (const OwnText& own : OWN_TEXTS)
         if (own.event == event && own.result == result)
-            return own.hasName ? TextEncodeIdArgs(own.text, {{TextStr1, name}}) : TextEncodeId(own.text);
+            return own.words     ? TextEncodePlain(own.words)
+                   : own.hasName ? TextEncodeIdArgs(own.text, {{TextStr1, name}})
+                                 : TextEncodeId(own.text);
     return GenericText(result);
 }
 

@@ -26,6 +26,9 @@ struct UiErrorText {
     u32 code;                                     // as the player reports it
 };
 UiErrorText UiErrorGetText(u32 event, const void* record);
+constexpr char16_t UI_ERROR_ORDER_IS_OPEN[] =
+    u"The store has not answered. Your order may have been carried out all the same: "
+    u"see what your account has before you buy again.";
 
 // Asks for the password again, in place of a message.
 intptr_t UiReauthPageProc(const FrameMsg& msg, FrameArg a, FrameArg b);

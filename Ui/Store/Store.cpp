@@ -343,10 +343,11 @@ private:
         Ask(CHILD_LEAVE_QUESTION, TextEncodeId(reallyLeave));
     }
     void TellIdle() {
-        constexpr u32 tooLong = 41252, orderIsOpen = 100478;
+        constexpr u32 tooLong = 41252;
         FrameShow(Child(CHILD_CHECKOUT), false);
         Send(CHILD_CHECKOUT, STORE_PAGE_FORGET);
-        UiMessageBoxCreate(frame, CHILD_IDLE, TextEncodeId(Child(CHILD_WAIT) ? orderIsOpen : tooLong));
+        UiMessageBoxCreate(frame, CHILD_IDLE,
+                           Child(CHILD_WAIT) ? TextEncodePlain(UI_ERROR_ORDER_IS_OPEN) : TextEncodeId(tooLong));
         Close(CHILD_WAIT);
     }
     void OnAnswer(u32 child, u32 code) {
