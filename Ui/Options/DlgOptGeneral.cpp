@@ -84,7 +84,7 @@ public:
         FrameEnable(filter, region != 5 && region != 6);
 
         for (const Check& check : CHECKS) {
-            if (&check == CHECKS && region != KOREA)
+            if (check.flag == PrFlagKoreanRating && region != KOREA)
                 continue;
             HFrame box = FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text),
                                      check.name);
