@@ -180,6 +180,15 @@ bool IsPlaced(u32 window) {                         // by the player, and open
     PrGetWindowPlacement(KINDS[window].placement, &stored);
     return GmViewGetWindow(window) && !(stored.flags & PrPlacementDefault);
 }
+bool HasWindowLeftOf(f32 x) {                       // other than the inventory
+    bool has = false;
+    CtlForEachChild(g_view.frame, [&](HFrame child) {
+        const u32 id = FrameGetChildId(child), window = id - GM_CHILD_WINDOW;
+        if (id == GM_CHILD_PARTY || id == GM_CHILD_BOOK || (window < GM_WINDOW_COUNT && window != GM_WINDOW_INVENTORY))
+            has |= FrameFindGeometry(child, FrameGetAnchors(child)).position.x < x;
+    });
+    return has;
+}
 
 // The party
 
@@ -674,6 +683,10 @@ void GmViewArrangeBags() {
         const bool stays = IsPlaced(window) || (AreBags(window) && isArranged && !(now.flags & FRAME_PLACE_BY_FORM));
         const auto [at, size, screen, edges] = FrameFindGeometry(frame, stays ? now : FrameAnchors{});
         f32 x = at.x;
+        // On a low screen, with its bag beside it, the inventory would hide the player and his foe.
+        if (window == GM_WINDOW_INVENTORY && !stays && MsCliGetInstanceType() == MS_COMBAT &&
+            size.width > size.height && 2 * size.width < screen.width && !HasWindowLeftOf(size.width / 2))
+            x = 0;
         if (!stays && x < right && x + size.width > left) {
             const bool fitsRight = left < size.width && right + size.width <= screen.width;
             const f32 way =

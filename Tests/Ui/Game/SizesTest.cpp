@@ -139,6 +139,19 @@ TEST_F(Sizes, TheInventoryLeavesHealthSkillsAndPartyInSight) {
     }
 }
 
+TEST_F(Sizes, OnALowScreenTheInventoryHidesNeitherTheFightNorOtherWindows) {
+    EntersWorld(SERVER_MEADOW);
+    Shows({1280, 720}, 0);
+    net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+    Pass(100);
+    const FrameGeometry alone = Where(IdOf(GM_WINDOW_INVENTORY));
+    EXPECT_LT(alone.position.x + alone.size.width, 600) << "the player stands in the middle";
+    net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); });
+    Pass(100);
+    const FrameGeometry skills = Where(IdOf(GM_WINDOW_DECK_BUILDER));
+    EXPECT_GE(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, skills.position.x + skills.size.width);
+}
+
 TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
     constexpr u32 compass = 6, icon = u32(GM_CHILD_MENU_ICON) + GM_MENU_QUESTS;
     EntersWorld(SERVER_MEADOW);
