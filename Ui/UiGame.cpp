@@ -487,6 +487,9 @@ private:
             const auto& made = notify.a.Ref<const CharCreateRecord>();
             m_isCreating = false;
             Play(made.key, made.name, FRIEND_ONLINE, UiJourneyCheck({made.map}));
+            PrSetFlag(PrFlagWeaponSet2Shown, m_createsPvp);
+            PrSetFlag(PrFlagWeaponSet3Shown, false);
+            PrSetFlag(PrFlagWeaponSet4Shown, false);
         }
     }
 
@@ -539,6 +542,7 @@ private:
             GmContextReset();
         m_isCreating = false;
         MsCliSetCharacter(MsCliKeyOf(key), name);
+        PrLoadCharacterRecord(0, nullptr);                  // who never changed anything has none on the server
         FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, true);
         FriendSetStatus(status < FRIEND_UNSEEN ? status : u32(FRIEND_ONLINE));
         Travel(destination, false);

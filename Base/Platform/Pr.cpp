@@ -484,10 +484,7 @@ void PrLoadCharacterRecord(u32 size, const void* data) {
     if (saving.dirty && !saving.character.empty() && saving.character == MsCliGetCharacterName())
         return;                                       // it is older than what he has set, and still to be sent
     CancelSave(PrStore::Character);
-    PrWindowPlacement placement;
-    PrGetWindowPlacement(PrWindowOfCharacter, &placement);
-    placement.flags &= ~u32(PrPlacementShown);
-    PrStoreWindow(PrWindowOfCharacter, placement);
+    PrStoreWindow(PrWindowOfCharacter, PrGetDefaultPlacement(PrWindowOfCharacter));
     SetFlagDefaults(PrStore::Character);              // a new character has no record, and must not get the last one's
     PrReadRecord(PrStore::Character, size, static_cast<const u8*>(data));
 }

@@ -1,5 +1,4 @@
 #include "Ui/Pregame/CrContext.h"
-#include "Base/Platform/Pr.h"
 #include "Base/rtl/Random.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Sound/Snd.h"
@@ -23,10 +22,6 @@ bool HasPassed(u32 since, u32 ms) { return TimeGetMs() - since >= ms; }
 CrContext::CrContext(HFrame pregame, bool isPvp)
     : pregame(pregame), isPvp(isPvp), m_sex(RandomU32() & 1), m_professionMs(TimeGetMs() - PROFESSION_PAUSE_MS),
       m_colorMs(TimeGetMs() - COLOR_PAUSE_MS) {
-    PrSetFlag(PrFlagWeaponSet1Shown, true);
-    PrSetFlag(PrFlagWeaponSet2Shown, isPvp);
-    PrSetFlag(PrFlagWeaponSet3Shown, false);
-    PrSetFlag(PrFlagWeaponSet4Shown, false);
     TextSetGender(m_sex);
     for (u32 campaign = 0; campaign < CR_CAMPAIGNS; ++campaign)
         for (u32 sex = 0; sex < 2; ++sex)

@@ -1,0 +1,106 @@
+#include "Base/Platform/Pr.h"
+#include "Engine/Agent/AgApi.h"
+#include "Engine/Frame/FrContent.h"
+#include "Tests/Ui/Game/InWorld.h"
+#include "Ui/UiApi.h"
+
+// Whose settings are in force, and with whom they are kept.
+
+namespace {
+
+class OwnSettings : public InWorld {
+protected:
+    void Plays(const std::string& name) {
+        for (u32 i = 0; i < 8 && !Draws('"' + name + '"'); ++i) {
+            Presses(EvtKeyRight);
+            Pass(300);
+        }
+        Clicks("\"Play\"");
+        Arrives();
+    }
+    void Arrives() {
+        ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+        net.Do(FrameEndAnimations);
+        net.Window().Run();
+    }
+    void ReturnsToCharacters() {
+        Presses(EvtKeyF1 + 11);
+        Clicks("\"Other character\"");
+        ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    }
+    void LogsOut() {
+        net.Do([] { PrSetString(PrStringEmail, u""); });    // the next one types his own
+        Clicks("\"Log out\"");
+        ASSERT_TRUE(Sees("\"Account\""));
+    }
+    // The first is "1", the second "2" and so on.
+    std::string WeaponSets() {
+        return Ask([] {
+            std::string shown;
+            for (u32 set = 0; set < 4; ++set)
+                if (PrGetFlag(PrFlagWeaponSet1Shown + set))
+                    shown += char('1' + set);
+            return shown;
+        });
+    }
+};
+
+TEST_F(OwnSettings, EachCharacterHasHisOwn) {
+    constexpr u32 minions = 92;
+    const auto minionsAreMoved = [] { return !PrIsWindowPlacementDefault(minions); };
+    LogsIn(u"crowd@practice");
+    Plays("Ada Practice");
+    net.Do([] {
+        PrSetFlag(PrFlagWeaponSet3Shown, false);
+        PrSetFlag(PrFlagLevelGained, true);
+        PrSetWindowPlacement(minions, {PrPlacementShown | PrPlacementLeft | PrPlacementTop, 10, 200, 110, 20});
+    });
+    ReturnsToCharacters();
+    Plays("Ysolde Marsh");                          // who has never played
+    EXPECT_EQ(WeaponSets(), "1234");
+    EXPECT_FALSE(Ask([] { return PrGetFlag(PrFlagLevelGained); }));
+    EXPECT_FALSE(Ask(minionsAreMoved));
+    net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown, false); });
+    ReturnsToCharacters();
+    Plays("Ada Practice");
+    EXPECT_EQ(WeaponSets(), "124");
+    EXPECT_TRUE(Ask([] { return PrGetFlag(PrFlagLevelGained); }));
+    EXPECT_TRUE(Ask(minionsAreMoved));
+    ReturnsToCharacters();
+    Plays("Ysolde Marsh");
+    EXPECT_EQ(WeaponSets(), "234");
+}
+
+TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) {
+    LogsIn();
+    Plays("Ada Practice");
+    ReturnsToCharacters();
+    Clicks("\"Create\"");
+    Clicks("\"Next\"");
+    for (const char* title : {"where to begin", "What kind", "\"Ada Practice\""}) {
+        ASSERT_TRUE(Sees(title));
+        if (*title != '"')
+            Clicks("\"Back\"");
+    }
+    Plays("Ada Practice");
+    EXPECT_EQ(WeaponSets(), "1234");
+
+    ReturnsToCharacters();
+    Clicks("\"Create\"");
+    for (const char* title :
+         {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        Clicks("\"Next\"");
+        ASSERT_TRUE(Sees(title));
+    }
+    Types(u"Wren Ashby");
+    Presses(EvtKeyEnter);
+    Arrives();
+    EXPECT_EQ(WeaponSets(), "1");
+    for (const char* name : {"Ada Practice", "Wren Ashby"}) {
+        ReturnsToCharacters();
+        Plays(name);
+        EXPECT_EQ(WeaponSets(), *name == 'A' ? "1234" : "1");
+    }
+}
+
+}  // namespace
