@@ -499,10 +499,6 @@ private:
             DistrictCountsClear();
             UiContextGet() = {};
         }
-        PrResetAccountState();
-        std::vector<u8> preferences;
-        GcGetStoredPreferences(preferences);
-        PrLoadAccountRecord(u32(preferences.size()), preferences.data());
         MsCliSetAccount(login.accountName);
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);

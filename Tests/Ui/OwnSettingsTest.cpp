@@ -103,4 +103,22 @@ TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) 
     }
 }
 
+// The options can be opened at any time.
+TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsAcceptedIsAddedToTheAccounts) {
+    for (const u32 flag : {PrFlagInvertMouse, PrFlagKeepOnEscape}) {
+        TypesLogin(u"licence@practice");
+        ASSERT_TRUE(Sees("\"Accept\""));
+        net.Do([=] { PrSetFlag(flag, true); });
+        Pass(4000);                                 // it is stored by now
+        Clicks("\"Accept\"");
+        ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+        EXPECT_TRUE(Ask([] { return PrGetFlag(PrFlagInvertMouse); })) << "that was chosen first";
+        Pass(1000);
+        LogsOut();
+        LogsIn(u"ann@practice");
+        EXPECT_FALSE(Ask([=] { return PrGetFlag(flag); }));
+        LogsOut();
+    }
+}
+
 }  // namespace
