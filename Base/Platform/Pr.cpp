@@ -479,6 +479,11 @@ void PrLoadAccountRecord(u32 size, const void* data) {
     ApplyKeyMap();
 }
 
+void PrSaveAccountRecord() {
+    Loaded();
+    Save(PrStore::Account);
+}
+
 void PrLoadCharacterRecord(u32 size, const void* data) {
     const Saving& saving = s_saving[u32(PrStore::Character)];
     if (saving.dirty && !saving.character.empty() && saving.character == MsCliGetCharacterName())

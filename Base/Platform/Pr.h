@@ -227,7 +227,8 @@ const MainCliStartRecord* PrGetStartRecord();       // without the password
 void PrSetStartRecord(const MainCliStartRecord* record);
 
 void PrLoad();                                              // once, at start-up: what this machine keeps
-void PrResetAccountState();                                 // at entry into the game, before the account's record
+void PrResetAccountState();                                 // after a login, before the account's record
 void PrLoadAccountRecord(u32 size, const void* data);
+void PrSaveAccountRecord();                                 // what was changed while nobody was logged in
 void PrLoadCharacterRecord(u32 size, const void* data);
 void PrFlushOnShutdown();                                   // saves what waits: before the network stops, and a journey

@@ -1,3 +1,4 @@
+#include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/MsCli.h"
 #include "Tests/Net/Conn/Relay.h"
@@ -81,6 +82,7 @@ protected:
 };
 
 class BrokenAt : public testing::TestWithParam<Break>, protected BrokenLine {};
+class BrokenLogin : public testing::Test, protected BrokenLine {};
 class BrokenAfter : public testing::TestWithParam<u32>, protected BrokenLine {};
 
 TEST_P(BrokenAt, IsToldAndGetsBack) {
@@ -105,6 +107,20 @@ TEST_P(BrokenAfter, GetsBack) {
     GoesOn();
     Mend();
     EXPECT_TRUE(GetsBack()) << m_way;
+}
+
+TEST_F(BrokenLogin, LosesNoOption) {
+    LogsIn();
+    Cut(Relay::AUTH);
+    net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
+    Pass(4000);
+    Mend();
+    ASSERT_TRUE(GetsBack()) << m_way;
+    ASSERT_NE(m_way.find("Please log in again"), m_way.npos) << m_way;
+    Presses(EvtKeyF1 + 11);
+    Clicks("\"Yes\"");
+    LogsIn();
+    net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
 }
 
 constexpr u32 SHORT = 1000, LONG = 10'000;
