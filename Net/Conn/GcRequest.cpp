@@ -107,12 +107,18 @@ void GcPumpRequests() {
     while (endOne()) {}
 }
 
+// What the player has set, where his character is now and whom he has listed: kept, whatever he does next.
+static void SendWhatLasts(GcRequest& request) {
+    constexpr u16 lasting[] = {GcTypePreferences, GcTypeCreate, GcTypeFriend};
+    if (std::ranges::count(lasting, u16(request.id)))
+        request.SendAtOnce();
+}
+
 void GcCancelRequestsMatching(u32 mask) {
     constexpr u32 bits = 0xFFFF0000;
     for (GcRequest& request : s_queue)
         if (mask & bits & request.id || u16(mask) == u16(request.id)) {
-            if (u16(request.id) == GcTypePreferences)
-                request.SendAtOnce();           // what the player has set is kept, whatever he does next
+            SendWhatLasts(request);
             request.Cancel();
         }
     if (mask & GcRequestLeaveGame)
@@ -140,9 +146,7 @@ void GcRequestStart() {
 }
 
 void GcRequestStop() {
-    for (GcRequest& request : s_queue)
-        if (u16(request.id) == GcTypePreferences)
-            request.SendAtOnce();
+    std::ranges::for_each(s_queue, SendWhatLasts);
     s_queue.DeleteAll();
     s_late.DeleteAll();
     s_context = nullptr;

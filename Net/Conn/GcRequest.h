@@ -75,7 +75,7 @@ private:
 };
 
 void GcRequestStart();                                  // results go to the calling event context
-void GcRequestStop();                                   // deletes the requests without an answer; settings still go out
+void GcRequestStop();                                   // deletes them; what is to last still goes out
 void GcPumpRequests();                                  // as far as they go now
 void GcCancelRequestsMatching(u32 mask);                // by their bits or their type; they end at the next pump
 void GcCancelRequest(u16 type);

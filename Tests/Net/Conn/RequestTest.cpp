@@ -254,21 +254,40 @@ TEST_F(Request, PreferencesAreSentWhenTheyDiffer) {
 }
 
 // Whatever they stand behind, and however much was sent just before.
-TEST_F(Request, TheLastPreferencesGoOutWhenTheProgramEnds) {
+TEST_F(Request, WhatThePlayerHasLeftBehindGoesOutWhenHeLogsOutOrEnds) {
     constexpr u32 details = 34, flushes = 13;
+    static constexpr u8 key[16] = {};
     net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
-    net.Do([] {
-        for (u32 i = 0; i < flushes; ++i) {
-            GcSetOnlineStatus(1);
-            GcFlushOutput();
-        }
-        GcGetAccountDetails();
-        EXPECT_TRUE(GcUploadPreferences(3, "new"));
-    });
+    const auto leavesBehind = [&](const char* settings) {
+        net.Forget();
+        net.Do([=] {
+            for (u32 i = 0; i < flushes; ++i) {
+                GcSetOnlineStatus(1);
+                GcFlushOutput();
+            }
+            GcGetAccountDetails();
+            EXPECT_TRUE(GcUploadPreferences(3, settings));
+            GcCreateCharacter(u"Ada Practice", key, {key, 5});
+            GcFriendRequest(u"Dan", 2);
+            GcDeleteCharacter(u"Bram Willow");
+        });
+    };
+    const auto expectSent = [&] {
+        const std::string log = net.Log();
+        for (const char* sent : {"preferences size", "<3 bytes>", "\"Ada Practice\", <5 bytes>", "\"Dan\""})
+            EXPECT_NE(log.find(sent), std::string::npos) << sent << "\n" << log;
+        EXPECT_EQ(log.find("delete character"), std::string::npos) << "nobody has seen an answer";
+    };
+    leavesBehind("new");
+    net.Do([] { GcResetAccount(); });
+    EXPECT_TRUE(net.Until([&] { return net.Log().find("log out") != std::string::npos; }));
+    expectSent();
+    net.LogIn();
+    net.Await(GcEventLogin);
+    leavesBehind("old");
     net.Window().End();
     AwaitRest();
-    EXPECT_NE(net.Log().find("preferences size"), std::string::npos);
-    EXPECT_NE(net.Log().find("<3 bytes>"), std::string::npos) << net.Log();
+    expectSent();
 }
 
 TEST_F(Request, OneThatIsGivenUpEndsAlsoBehindOneThatWaits) {
