@@ -25,6 +25,7 @@ public:
     }
 
     GcLoginResult record = {};
+    std::vector<GcCharacterRecord> characters;          // the account's only once it is logged in
 
 private:
     bool Start() override {
@@ -76,6 +77,7 @@ private:
         g_account.SetAccess({record.contentMask, record.featureMask}, products);
         StrCopyW(g_account.accountName, record.accountName, GcAccountNameSize);
         StrCopyW(g_account.characterName, record.characterName, GcNameSize);
+        g_account.characters = std::move(characters);
         if (!*g_account.characterName && !g_account.characters.empty())
             StrCopyW(g_account.characterName, g_account.characters[0].name, GcNameSize);
         if (ticket.hasNoCharacter)
@@ -88,14 +90,16 @@ private:
 
 void OnCharacter(u32 serial, const u8 (&key)[16], u32 refusal, const char16_t* name, std::span<const u8> data) {
     constexpr size_t most = 1000;                   // more than any account has
-    if (!GcFindWaiting<LoginRequest>(serial) || g_account.characters.size() >= most)
+    auto* request = GcFindWaiting<LoginRequest>(serial);
+    if (!request || request->characters.size() >= most)
         return;
-    GcCharacterRecord& character = *GcFindCharacter(name, true);
-    character.state = 0;
+    std::erase_if(request->characters, [=](const auto& told) { return StrCompareNW(told.name, name) == 0; });
+    GcCharacterRecord& character = request->characters.emplace_back();
     character.size = u32(data.size());
+    character.refusal = refusal;
+    StrCopyW(character.name, name, GcNameSize);
     std::ranges::copy(key, character.key);
     std::ranges::copy(data, character.data);
-    character.refusal = refusal;
 }
 
 void OnAccountNameState(u32 serial, u32 state) {

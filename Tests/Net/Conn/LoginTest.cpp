@@ -119,3 +119,37 @@ TEST(Login, AnotherLoginKeepsTheOnlineStatus) {
     net.LogIn();
     EXPECT_TRUE(net.Until([&] { return tells("online status       1"); }));
 }
+
+TEST(Login, OneThatBreaksOffLeavesNoCharactersToTheNext) {
+    constexpr u32 login = 56, character = 7;
+    constexpr u8 key[16] = {};
+    std::atomic<bool> breaksOff = true;
+    NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
+                      if (record[0] != login || !breaksOff)
+                          return false;
+                      link.Send(character, record[1], key, 0, u"Somebody Else", 0, nullptr);
+                      link.Close();
+                      return true;
+                  }}});
+    const auto count = [&] {
+        u32 characters = 0;
+        net.Do([&] {
+            for (GcCharacterRecord record; GcGetCharacter(characters, &record);)
+                ++characters;
+        });
+        return characters;
+    };
+    net.LogIn(u"eve@practice");
+    EXPECT_NE(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
+    breaksOff = false;
+    net.Forget();
+    net.LogIn();
+    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
+    EXPECT_EQ(count(), 1u);
+
+    breaksOff = true;                               // who is asked again while he plays keeps his own
+    net.Forget();
+    net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
+    EXPECT_NE(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
+    EXPECT_EQ(count(), 1u);
+}
