@@ -86,7 +86,6 @@ void Choose(ServerLink& link, const char16_t* name) {
         link.world.player = characters.front();
 }
 
-// The client forgets them whenever it sends for the account.
 void SendFriends(ServerLink& link) {
     for (u32 id = 0; const auto& [name, list] : AccountOf(link).friends)
         link.Send(32, ++id, 0, list, u32(FRIEND_OFFLINE), name.c_str());
@@ -286,8 +285,7 @@ void ServerAuthAnswer(ServerLink& link, const u32* record) {
     case AuthPlayCharacter.MsgCode:
         Choose(link, std::get<1>(AuthPlayCharacter.Take(record)));
         SendAccount(link, record[1]);
-        Finish(link, record[1]);
-        return SendFriends(link);
+        return Finish(link, record[1]);
     case AuthCreateCharacter.MsgCode:
         return OnCreate(link, record);
     case AuthDeleteCharacter.MsgCode:

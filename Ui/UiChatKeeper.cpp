@@ -8,6 +8,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuth.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiError.h"
 
@@ -65,9 +66,9 @@ void OnPosted(const FrameAppEventMsg& event) {
     }
     case GcEventServerNotice: OnServerNotice(*static_cast<const GcServerNotice*>(event.data)); break;
     case GcEventMessage:
-    case GcEventMessages: NoteMessages(); break;
+    case GcEventMessages: break;
     case GcEventLoggedIn:
-        if (!*static_cast<const u32*>(event.data))      // what is meant for one account isn't for the next
+        if (!GcIsAuthLoggedIn())                        // what is meant for one account isn't for the next
             std::erase_if(s_notices, [](const Notice& notice) { return !notice.sender.empty(); });
         return;
     default: return;
@@ -79,6 +80,7 @@ void OnPosted(const FrameAppEventMsg& event) {
 }  // namespace
 
 void UiChatTellNotices() {
+    NoteMessages();
     for (const Notice& notice : std::exchange(s_notices, {})) {
         const ChatMsg line = {CHAT_WHISPER, notice.text.c_str(), notice.sender.c_str()};
         if (notice.sender.empty())

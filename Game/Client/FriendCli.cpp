@@ -112,8 +112,8 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     case GcEventFriendRenamed: return OnRenamed(*static_cast<const GcNameNotice*>(event.Data()));
     case GcEventChatFilter: return CtFilterForget();
     case GcEventLoggedIn:
-        if (*static_cast<const u32*>(event.Data()))
-            return;
+        if (GcIsAuthLoggedIn())
+            return;                                         // another character of the account has the same
         std::erase_if(s_records, [](const auto& record) { return record->type == FRIEND_FRIEND; });
         for (const auto& record : s_records)                // who is ignored stays so; he may get another id
             if (record->type == FRIEND_IGNORED)

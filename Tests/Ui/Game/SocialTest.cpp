@@ -51,6 +51,17 @@ protected:
         });
         player.net.Window().Run();
     }
+    // One of the account's characters: the cards take the arrow keys.
+    void Plays(const std::string& name) {
+        for (u32 i = 0; i < 8 && !Draws('"' + name + '"'); ++i) {
+            player.Presses(EvtKeyRight);
+            player.net.Pass(300);
+        }
+        player.Clicks("\"Play\"");
+        ASSERT_TRUE(player.Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+        player.net.Do(FrameEndAnimations);
+        player.net.Do([&] { EXPECT_EQ(StrToUtf8(MsCliGetCharacterName()), name); });
+    }
     void Says(std::u16string_view line) {
         player.Presses(EvtKeyEnter);
         player.Types(line);
@@ -859,6 +870,30 @@ TEST_F(SocialWindows, WhatTheAccountsServerSaysIsInTheChat) {
     for (const char* text : {"Here too", "A letter", "Down now"})
         EXPECT_TRUE(player.Sees(text)) << text << "\n" << Drawn();
     player.Picture("Notices");
+}
+
+// They are the account's, whoever plays, and whether he has logged out before he read them.
+TEST_F(SocialWindows, AnotherCharacterHasTheFriendsAndLettersToo) {
+    constexpr u8 letter[16] = {1};
+    const auto logsIn = [&] {
+        player.LogsIn(u"crowd@practice");
+        player.net.server.Do([&] {
+            player.net.server.ForEachLink([&](ServerLink& link) {
+                if (link.Kind() == ServerKind::Auth) {
+                    link.Send(16, 0, 0, letter, u"Ida Corrin", u"", u"Come by");
+                    link.Send(19, 0);
+                }
+            });
+        });
+    };
+    logsIn();
+    player.net.Do([] { FriendAdd(u"Hob Tanner", u"", FRIEND_FRIEND); });
+    ASSERT_TRUE(player.Until([] { return FriendCount(FRIEND_FRIEND) == 1; }));
+    player.Clicks("\"Log out\"");
+    logsIn();
+    Plays("Bram Willow");
+    EXPECT_TRUE(player.Sees("Come by")) << Drawn();
+    player.net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
 }
 
 TEST_F(SocialWindows, AnObserverChoosesATeam) {
