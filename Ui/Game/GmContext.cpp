@@ -1,4 +1,5 @@
 #include "Ui/Game/GmContext.h"
+#include "Game/Client/CommCli.h"
 #include "Ui/Game/Chat/GmPerson.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Help/GmHelpGuide.h"
@@ -12,6 +13,7 @@ GmContext& GmContextGet() {
 
 void GmContextReset() {
     AtnContextReset();
+    ChatClearAll();
     GuildContextReset();
     GmHelpGuideClearRecent();
     GmPersonClear();

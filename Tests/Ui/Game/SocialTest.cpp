@@ -33,6 +33,7 @@
 #include "Ui/Game/GmViewInt.h"
 #include "Ui/Game/Guild/Guild.h"
 #include "Ui/Game/Vendor/VnFrame.h"
+#include "Ui/UiApi.h"
 #include "Ui/UiGame.h"
 
 namespace {
@@ -894,6 +895,30 @@ TEST_F(SocialWindows, AnotherCharacterHasTheFriendsAndLettersToo) {
     Plays("Bram Willow");
     EXPECT_TRUE(player.Sees("Come by")) << Drawn();
     player.net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
+}
+
+TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
+    const auto plays = [&](const char* name, const char* leaves) {
+        Plays(name);
+        player.net.Do([] {
+            EXPECT_EQ(ChatEditGetText().text, u"");
+            EXPECT_EQ(std::u16string(ChatEditGetLastWhisper()), u"");
+            EXPECT_EQ(std::u16string(ChatEditStepHistory(ChatHistoryStep::Older, u"")), u"");
+            ChatEditResetHistory();
+            ChatEditNoteWhisper(u"Ida Corrin");
+        });
+        Says(u"It is me");
+        player.Presses(EvtKeyEnter);
+        player.Types(u"Half a li");
+        player.Presses(EvtKeyF1 + 11);
+        player.Clicks(leaves);
+        ASSERT_TRUE(player.Until([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
+    };
+    player.LogsIn(u"crowd@practice");
+    plays("Bram Willow", "\"Other character\"");
+    plays("Ada Practice", "\"Yes\"");
+    player.LogsIn(u"ann@practice");                 // where she has the same name
+    plays("Ada Practice", "\"Yes\"");
 }
 
 TEST_F(SocialWindows, AnObserverChoosesATeam) {
