@@ -179,7 +179,8 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
     const HandlePtr<HGrTexture> bumps = LoadTexture(AV_FILE_FOOTPRINT_BUMPS), flat = LoadTexture(AV_FILE_FOOTPRINTS);
     const HGrTexture textures[] = {bumps.get(), flat.get()};
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr,
-                                                           GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED));
+                                                           GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE |
+                                                               GR_MATERIAL_TWO_SIDED));
 }
 
 // What the ground makes of a print: how deep it looks, and which row of the texture it is from.
