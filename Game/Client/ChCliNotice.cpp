@@ -288,7 +288,7 @@ void CharCliOnMsg169(MapPoint point, u32 file) {
 }
 void CharCliOnMsg170(u32 agent, u32 file) {
     if (FileIsId(file))
-        AgentViewCharPlaySound(agent, FileIdToName(file), 0);
+        AgentViewCharPlaySound(agent, FileIdToName(file), SND_DIALOG | SND_LOUDNESS);
 }
 
 void CharCliOnMsg172() {

@@ -9,6 +9,7 @@
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Rest.h"
 #include "Tests/Ui/Player.h"
+#include "Ui/UiContentFiles.h"
 
 // Whole screens with a sound output whose samples are measured. All others are silent.
 class Hearing : public testing::Test, protected Player {
@@ -99,6 +100,14 @@ TEST_F(Hearing, ASpellIsHeard) {
     Presses(EvtKeyTab);
     Presses(EvtKey0 + spark);
     EXPECT_GT(std::ranges::max(Hears(15)), 1000);
+}
+
+TEST_F(Hearing, WhatTheServerLetsSomebodySayIsDialogue) {
+    constexpr u32 voice = 170, spoken = UI_FILE_SCENE_SOUND;
+    ListensTo(SND_DIALOG);
+    Hears(20);
+    Player::Hears(voice, SERVER_WARDEN, spoken);
+    EXPECT_GT(std::ranges::max(Hears(10)), 1000);
 }
 
 TEST_F(Hearing, AFightHasMusicOfItsOwn) {
