@@ -231,6 +231,7 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
     constexpr u32 cloth = 1;
     constexpr u32 dyes[PROFESSION_COUNT] = {0, 9, 3, 2, 7, 4, 5, 9, 8, 6, 3};
     summary.map = MAP;
+    summary.stateBit = true;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, summary.appearance);
     if (summary.items.empty() && profession && profession < PROFESSION_COUNT)
         for (FigurePart part :

@@ -9,6 +9,7 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Game/Client/ChCliAttrib.h"
+#include "Game/Client/ChCliCounter.h"
 #include "Game/Client/ChCliLook.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ChCliPlayer.h"
@@ -133,12 +134,12 @@ void UiJourneyStoreSummary(u32 map) {
     if (ItCliHasInventory())
         now.items.clear();
     for (u32 slot = EQUIP_CHEST; slot <= EQUIP_GLOVES; ++slot) {
-        bool isShown = true;
-        const ItemInfo* item = ItCliFindItemInfo(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isShown));
+        constexpr u32 helmInTowns = 3;
+        const ItemInfo* item = ItCliFindItemInfo(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
         if (item && item->flags & ITEM_COMPOSITE)
             now.items.push_back({item->model, item->color, item->look});
         if (item && slot == EQUIP_HEAD)
-            now.stateBit = isShown;
+            now.stateBit = CharCliIsEquipVisible(helmInTowns);
     }
     now.map = isHere ? MsCliGetMapId() : map;
     now.marker = MsCliGetMarker();

@@ -1,7 +1,11 @@
 #include "Base/Platform/OsClipboard.h"
 #include "Base/Platform/Pr.h"
+#include "Game/Client/ChCliRequest.h"
+#include "Game/Client/CharProperty.h"
+#include "Game/Client/MsCli.h"
 #include "Game/Const/ConstStore.h"
 #include "Net/Conn/GcAuthMsg.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
@@ -9,6 +13,7 @@
 #include "Ui/Pregame/UiChOrder.h"
 #include "Ui/Pregame/UiChSummary.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiJourney.h"
 
 namespace {
 
@@ -72,6 +77,24 @@ TEST(CharacterSummary, IsOnlyStoredAgainWhenItHasChanged) {
     EXPECT_FALSE(UiChSummaryUpdate(stored, {.level = 3, .map = 1}, false));
     EXPECT_TRUE(UiChSummaryUpdate(stored, {.level = 4, .isPvp = true, .map = 0}, true));  // nobody returns to map 0
     EXPECT_EQ(stored, (CharSummary{.campaign = 0, .level = 4, .isPvp = true, .map = 796}));
+}
+
+// Those who choose a character see it as it is in a town, wherever it was left.
+TEST(CharacterSummary, HasTheHelmThatIsShownInTowns) {
+    constexpr u32 inCombat = 0x4, inTowns = 0x8;
+    Player player;
+    player.EntersWorld(SERVER_MEADOW);
+    for (const auto& [shown, level] : {std::pair{inTowns, 18u}, {inCombat, 19u}}) {
+        player.net.Do([=] { CharCliSendEquipVisibility(shown, inCombat | inTowns); });
+        player.Hears(MSG_PROPERTY, PROPERTY_LEVEL, SERVER_OWN_AGENT, level);    // something worth a request
+        player.net.Do([] { UiJourneyStoreSummary(MAP_NONE); });
+        EXPECT_TRUE(player.Until([=] {
+            GcCharacterRecord character;
+            GcGetCharacterByName(MsCliGetCharacterName(), &character);
+            const auto summary = UiChSummaryDecode(character);
+            return summary->level == level && summary->stateBit == (shown == inTowns);
+        })) << shown;
+    }
 }
 
 TEST(CharacterOrder, MendsWhatDoesNotFit) {
