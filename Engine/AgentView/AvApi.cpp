@@ -619,7 +619,30 @@ void AgentViewLinkItem(u32 itemAgent, u32 dropper) {
     ItemLink(itemAgent, willDrop ? dropper : 0);
 }
 
-void AgentViewCreateItem(u32 agent, u32 item) { Create<CItem>(agent, item); }
+// No message tells who drops an item. It is the one who is about to fall, or to open, where it comes to lie: the server has
+// told it, and the figure has yet to show it.
+static u32 FindDropper(u32 itemAgent) {
+    u32 dropper = 0;
+    f32 reach = 100;
+    for (const auto& [agent, view] : AllViews()) {
+        const CChar* character = Find<CChar>(agent);
+        CGadget* gadget = Find<CGadget>(agent);
+        const bool willDrop =
+            character ? CCharDataGet(agent).IsDead() && !character->shown.IsDead() : gadget && gadget->IsOpening();
+        if (const f32 distance = Vec2Length(Flat(view->Position()) - AgGetPosition2d(itemAgent));
+            willDrop && distance < reach) {
+            dropper = agent;
+            reach = distance;
+        }
+    }
+    return dropper;
+}
+
+void AgentViewCreateItem(u32 agent, u32 item) {
+    if (const u32 dropper = FindDropper(agent))
+        ItemLink(agent, dropper);
+    Create<CItem>(agent, item);
+}
 
 void AgentViewDestroyItem(u32 agent) {
     ItemLink(agent, 0);

@@ -20,7 +20,8 @@ public:
     void OnTrigger(CTrigger& trigger) override;
 
     // What falls out of it later isn't held back.
-    bool IsOpen() { return m_isOpen && !m_triggers.Find(TriggerKind::Opened); }
+    bool IsOpen() { return m_isOpen && !IsOpening(); }
+    bool IsOpening() { return m_triggers.Find(TriggerKind::Opened); }
     void Activate(u32 flags);
     void Deactivate(u32 flags);
     void Launch();

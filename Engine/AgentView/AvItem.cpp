@@ -171,8 +171,9 @@ bool CItem::HitTest(const Vec3& origin, const Vec3& direction, f32& distance) co
                            distance);
 }
 
+// Who is quick can pick it up before he sees it.
 std::optional<f32> CItem::CategoryTest(u32 mask) const {
-    if (!(mask & KIND) || !m_isShown || m_holder || (mask & AV_NO_RESERVED_ITEMS && IsReserved()))
+    if (!(mask & KIND) || !ItCliItemExists(item) || m_holder || (mask & AV_NO_RESERVED_ITEMS && IsReserved()))
         return {};
     return 0;
 }

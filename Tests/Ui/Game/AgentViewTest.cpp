@@ -517,7 +517,7 @@ TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
         AgentViewGadgetActivate(CHEST, AV_GADGET_SHOW_OPENING);
     });
     Pass(0.4f);
-    EXPECT_EQ(All(AV_KIND_ITEM | AV_KIND_GADGET), Agents{CHEST});
+    EXPECT_EQ(ModelsOf(LOOT), 0u);
     Pass(0.2f);
     Do([] { AgentViewItemRefresh(LOOT); });             // as when its pictures come meanwhile
     EXPECT_EQ(ModelsOf(LOOT), 2u) << "also what throws it up";
@@ -534,6 +534,22 @@ TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
     Pass(0.2f);
     EXPECT_EQ(AgentViewGetKind(LOOT), 0u);
     EXPECT_EQ(Heard(), "picked 9004");
+}
+
+TEST_F(Figures, LootComesFromWhoFallsThere) {
+    AddFoe(NEAR_FOE, {75, 30});
+    Do([] {
+        AgentViewCharAttack(OWN, NEAR_FOE, 0);
+        AgentViewCharHitTimed(OWN);
+        AgentViewCharDamage(NEAR_FOE, OWN, -1, 0, 0);
+        AgentViewCharStateFlagsQueued(NEAR_FOE, AV_STATE_DEAD);
+    });
+    AddLoot({115, 30});
+    Pass(0.9f);
+    EXPECT_EQ(ModelsOf(LOOT), 0u) << "he still stands";
+    EXPECT_EQ(All(AV_KIND_ITEM), Agents{LOOT}) << "it can be picked up";
+    Pass(0.2f);
+    EXPECT_GT(ModelsOf(LOOT), 0u);
 }
 
 TEST_F(Figures, LootHasItsNameInWhateverOrderItIsTold) {
