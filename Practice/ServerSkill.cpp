@@ -27,6 +27,7 @@ constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
 };
+constexpr u32 ATTACK = 14;                              // the type of a skill that is a blow with the weapon
 constexpr f32 ENERGY_PER_SECOND = 4 / 3.f;              // four arrows
 constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
 
@@ -135,7 +136,7 @@ void TakeEffect(ServerLink& link, u32 skill) {
     if (rules.targetKind == foe && skill != SERVER_HARMS_WALKER) {
         if (skill == SERVER_SPARKS)
             link.Send(MSG_ACTS_ON, PROPERTY_GHOST, OWN, SERVER_FOE, EFFECT_LIGHTNING);
-        ServerHurtFoe(link, s32(amount), OWN, skill);
+        ServerHurtFoe(link, s32(amount) + (rules.type == ATTACK ? ServerRollDamage(link, OWN) : 0), OWN, skill);
         link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
     } else if (seconds == forEver) {
         EndEffect(link, skill);
@@ -190,17 +191,24 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         return refuse();
     }
     link.visit.busySkills.insert(skill);
-    constexpr u32 attack = 14;
-    const u32 activationMs = u32(rules.activationSeconds * 1000), recharge = rules.rechargeSeconds;
+    const bool isAttack = rules.type == ATTACK;
+    const u32 recharge = rules.rechargeSeconds;
+    u32 activationMs = u32(rules.activationSeconds * 1000);
+    if (isAttack)                                       // a blow lands in the middle
+        activationMs = (activationMs ? activationMs : SERVER_SWING_MS) / 2;
     link.Send(MSG_SKILL_BEGINS, OWN, skill, copy);
-    link.Send(MSG_ACTS_ON, activationMs ? PROPERTY_SKILL : PROPERTY_SKILL_USED, OWN, target, skill);
-    if (activationMs && rules.type != attack)
+    link.Send(MSG_ACTS_ON,
+              isAttack       ? PROPERTY_SKILL_ACTIVATE
+              : activationMs ? PROPERTY_SKILL
+                             : PROPERTY_SKILL_USED,
+              OWN, target, skill);
+    if (activationMs && !isAttack)
         link.Send(MSG_PROPERTY, PROPERTY_OWN_GHOST, OWN, EFFECT_GATHERING);
     if (rules.adrenaline)
         link.Send(MSG_ADRENALINE_SPENT, OWN, skill, copy);
     link.Later(activationMs, [=, &link] {
         if (activationMs)
-            link.Send(MSG_PROPERTY, PROPERTY_SKILL_HIT_22, OWN, 0);
+            link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, OWN, 0);
         link.Send(MSG_SKILL_ENDS, OWN);
         link.Send(MSG_SKILL_TAKEN, OWN, skill, copy);
         link.Send(MSG_SKILL_RECHARGES, OWN, skill, copy, recharge);
