@@ -67,9 +67,9 @@ void ServerArenaEnter(ServerLink& link) {
 }
 
 bool ServerArenaAnswer(ServerLink& link, const u32* record) {
-    if (record[0] == ItMsgSendArenaItem.MsgCode)
+    if (record[0] == ASK_ARENA_ORDER)
         Make(link, record);
-    else if (record[0] != ItMsgSendArenaEquipment.MsgCode)
+    else if (record[0] != ASK_ARENA_EQUIPMENT)
         return false;
     TellEquipment(link, record[1]);
     return true;

@@ -95,11 +95,11 @@ void ServerCreationAnswer(ServerLink& link, const u32* record) {
         const auto [campaign, profession] = CharMsgSend101.Take(record);
         return Dress(link, campaign, profession);
     }
-    case ItMsgSendCreationDye.MsgCode: {
+    case ASK_DYE_NEW_OUTFIT: {
         const auto [slot, color] = ItMsgSendCreationDye.Take(record);
         return Dye(link, slot, color);
     }
-    case MsMsgSendCreated.MsgCode: {
+    case ASK_CREATE_CHARACTER: {
         const auto [name, appearance] = MsMsgSendCreated.Take(record);
         return Create(link, name, appearance[0]);
     }

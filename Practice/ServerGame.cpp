@@ -8,7 +8,6 @@
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/CommMsg.h"
-#include "Net/Conn/MsMsg.h"
 #include "Net/Conn/PyMsg.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerHero.h"
@@ -24,8 +23,6 @@ namespace {
 
 constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_OWN_AGENT, GROUP = SERVER_OWN_GROUP;
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
-
-constexpr u32 LEAVE = 9;
 
 void Tick(ServerLink& link) {
     static constexpr u32 ms = 250;
@@ -138,14 +135,14 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
         ServerSocialAnswer(link, record))
         return;
     switch (record[0]) {
-    case LEAVE: return link.Close();
-    case MsMsgSendMapLoads.MsgCode: return EnterWorld(link);
-    case CommMsgSendChat.MsgCode: return OnChat(link, record);
-    case PyMsgSendTravelToGuild.MsgCode: return ServerEnterMap(link, SERVER_HALL);
-    case PyMsgSendTravel.MsgCode:                       // some places are only on the world map
+    case ASK_LEAVE: return link.Close();
+    case ASK_MAP_LOADED: return EnterWorld(link);
+    case ASK_CHAT: return OnChat(link, record);
+    case ASK_GO_HALL: return ServerEnterMap(link, SERVER_HALL);
+    case ASK_TRAVEL:                                    // some places are only on the world map
         return ConstMissionGet(record[1]).file ? ServerEnterMap(link, record[1])
                                                : ServerWrite(link, CHAT_ERROR, ServerCoded(NO_WAY));
     case PyMsgSendEnterBattle.MsgCode: return ServerWrite(link, CHAT_ERROR, ServerCoded(NO_MATCH));
-    case PyMsgSendTravelBack.MsgCode: return ServerEnterMap(link, SERVER_TOWN);
+    case ASK_TRAVEL_BACK: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

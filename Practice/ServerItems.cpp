@@ -203,11 +203,11 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     static constexpr u32 storage = 0, withMaterials = 0x1;
     const u32* field = record + 1;
     switch (record[0]) {
-    case ItMsgSendDestroy.MsgCode: ServerClerk(link).Consume(field[0], ~0u); break;
-    case ItMsgSendDye.MsgCode: ServerClerk(link).ApplyDyes(field[0], std::get<1>(ItMsgSendDye.Take(record))); break;
-    case ItMsgSendMove.MsgCode: ServerClerk(link).Move(field[0], field[1], field[2]); break;
-    case ItMsgSendSplit.MsgCode: ServerClerk(link).Split(field[0], field[1], field[2], field[3]); break;
-    case ItMsgSendStoreGold.MsgCode: ServerClerk(link).ShareGold(field[0], field[1]); break;
+    case ASK_DESTROY_ITEM: ServerClerk(link).Consume(field[0], ~0u); break;
+    case ASK_DYE_ITEM: ServerClerk(link).ApplyDyes(field[0], std::get<1>(ItMsgSendDye.Take(record))); break;
+    case ASK_MOVE_ITEM: ServerClerk(link).Move(field[0], field[1], field[2]); break;
+    case ASK_SPLIT_STACK: ServerClerk(link).Split(field[0], field[1], field[2], field[3]); break;
+    case ASK_SHARE_GOLD: ServerClerk(link).ShareGold(field[0], field[1]); break;
     case ASK_DROP_ITEM: Drop(link, field[0], field[1]); break;
     case ASK_DROP_GOLD:
         if (field[0] && ServerPayGold(link, field[0]))
@@ -229,12 +229,12 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
             ServerApproach(link, SERVER_KEEPER,
                            [&link] { link.Send(MSG_SERVICE_OPENS, SERVER_KEEPER, storage, withMaterials); });
         return field[0] == SERVER_MERCHANT || field[0] == SERVER_KEEPER;
-    case CharMsgTrade.MsgCode:
-    case CharMsgTradeStacks.MsgCode: {
+    case ASK_DEAL:
+    case ASK_DEAL_SOME: {
         if (field[0] != VENDOR_BUY && field[0] != VENDOR_SELL)
             return false;
         const bool buys = field[0] == VENDOR_BUY;
-        if (record[0] == CharMsgTrade.MsgCode) {
+        if (record[0] == ASK_DEAL) {
             const auto [kind, paid, given, wanted, asked] = CharMsgTrade.Take(record);
             Deal(link, kind, buys ? asked : given, {});
         } else {

@@ -2,7 +2,6 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCliContext.h"
-#include "Net/Conn/ItMsg.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
@@ -154,23 +153,23 @@ bool ServerKitsAnswer(ServerLink& link, const u32* record) {
     const u32* field = record + 1;
     ServerWork& work = ServerClerk(link).Own().salvage;
     switch (record[0]) {
-    case ItMsgSendUse.MsgCode: Use(link, field[0]); break;
-    case ItMsgSendUseKit.MsgCode: Identify(link, field[0], field[1]); break;
-    case ItMsgSendUseTome.MsgCode:
+    case ASK_USE_ITEM: Use(link, field[0]); break;
+    case ASK_USE_KIT: Identify(link, field[0], field[1]); break;
+    case ASK_LEARN_FROM_TOME:
         if (ServerClerk(link).Find(field[0]) && ServerLearnSkill(link, field[1]))
             ServerClerk(link).Consume(field[0], 1);
         break;
-    case ItMsgSendSalvage.MsgCode: OfferSalvage(link, field[1], field[2]); break;
-    case ItMsgSendSalvageCancel.MsgCode: work = {}, link.Send(MSG_SALVAGE_STOPPED); break;
-    case ItMsgSendSalvageConfirm.MsgCode: EndSalvage(link); break;
-    case ItMsgSendSalvageMaterials.MsgCode: link.Send(MSG_MATERIALS_ARE_WON); break;
-    case ItMsgSendSalvageComponent.MsgCode: work.takesPart = true, link.Send(MSG_PART_WON, 0); break;
-    case ItMsgSendUpgrade.MsgCode: OfferUpgrade(link, field[1]); break;
-    case ItMsgSendUpgradeChoose.MsgCode: ChooseUpgrade(link, field[0], field[1]); break;
-    case ItMsgSendUpgradeCancel.MsgCode: EndUpgrade(link, false); break;
-    case ItMsgSendUpgradeConfirm.MsgCode: EndUpgrade(link, true); break;
-    case ItMsgSendBookAdd.MsgCode: FillPage(link, field[0], field[1], field[2]); break;
-    case ItMsgSendBookRemove.MsgCode: EmptyPage(link, field[0], field[1]); break;
+    case ASK_SALVAGE: OfferSalvage(link, field[1], field[2]); break;
+    case ASK_STOP_SALVAGE: work = {}, link.Send(MSG_SALVAGE_STOPPED); break;
+    case ASK_SALVAGE_ANYWAY: EndSalvage(link); break;
+    case ASK_TAKE_MATERIALS: link.Send(MSG_MATERIALS_ARE_WON); break;
+    case ASK_TAKE_PART: work.takesPart = true, link.Send(MSG_PART_WON, 0); break;
+    case ASK_IMPROVE_ITEM: OfferUpgrade(link, field[1]); break;
+    case ASK_TAKE_UPGRADE: ChooseUpgrade(link, field[0], field[1]); break;
+    case ASK_STOP_IMPROVING: EndUpgrade(link, false); break;
+    case ASK_IMPROVE: EndUpgrade(link, true); break;
+    case ASK_FILL_BOOK: FillPage(link, field[0], field[1], field[2]); break;
+    case ASK_TAKE_FROM_BOOK: EmptyPage(link, field[0], field[1]); break;
     default: return false;
     }
     return true;

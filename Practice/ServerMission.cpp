@@ -1,6 +1,5 @@
 #include "Practice/ServerMission.h"
 #include "Game/Client/ChCliMap.h"
-#include "Net/Conn/PyMsg.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerItems.h"
 #include "Practice/ServerLink.h"
@@ -54,7 +53,7 @@ void ServerMissionFoeFell(ServerLink& link) {
 bool ServerMissionAnswer(ServerLink& link, const u32* record) {
     constexpr u32 seconds = 5, canCancel = 1;
     switch (record[0]) {
-    case PyMsgSendEnterMap.MsgCode:
+    case ASK_BEGIN_MISSION:
         link.Send(MSG_PARTY_WAITS, 0);
         link.Send(MSG_PARTY_WAITS_FOR, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
         link.visit.setsOut = true;
@@ -63,7 +62,7 @@ bool ServerMissionAnswer(ServerLink& link, const u32* record) {
                 ServerEnterMap(link, SERVER_CAMP, true);
         });
         return true;
-    case PyMsgSendCancelEnter.MsgCode:
+    case ASK_STAY:
         link.visit.setsOut = false;
         return link.Send(MSG_NOBODY_WAITS), true;
     default: return false;

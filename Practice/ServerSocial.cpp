@@ -218,7 +218,7 @@ void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name) {
 bool ServerSocialAnswer(ServerLink& link, const u32* record) {
     constexpr u32 done = 0, notAvailable = 11, invitationPrice = 100;
     switch (record[0]) {
-    case PyMsgSendAddHenchman.MsgCode:
+    case ASK_HIRE:
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             Hire(link);
         return true;
@@ -232,36 +232,36 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             Hire(link);
         return link.Send(MSG_SPEAKER, SERVER_HIRELING), true;    // without a text: the talk is over
-    case PyMsgSendLeave.MsgCode:
+    case ASK_LEAVE_PARTY:
         for (const Seeker& who : SEEKERS)
             PartFrom(link, who);
         [[fallthrough]];
-    case PyMsgSendRemoveHenchman.MsgCode:
+    case ASK_DISMISS_HIRELING:
         if (std::exchange(link.company.hasHireling, false))
             link.Send(MSG_HIRELING_LEAVES, SERVER_PARTY, SERVER_HIRELING);
         return true;
-    case PyMsgSendRemovePlayer.MsgCode:
+    case ASK_DISMISS_PLAYER:
         if (const Seeker* who = FindSeeker(record[1]))
             PartFrom(link, *who);
         return true;
     case PyMsgSendReady.MsgCode:
         return link.Send(MSG_PLAYER_IS_READY, SERVER_PARTY, SERVER_PLAYER, record[1]), true;
-    case PyMsgSendMode.MsgCode: return link.Send(MSG_PARTY_MODE, link.company.isHarsh = record[1]), true;
-    case PyMsgSendSearch.MsgCode: return Advertise(link, record), true;
-    case PyMsgSendSearchEnd.MsgCode:
+    case ASK_MODE: return link.Send(MSG_PARTY_MODE, link.company.isHarsh = record[1]), true;
+    case ASK_SEARCH: return Advertise(link, record), true;
+    case ASK_SEARCH_END:
         link.Send(MSG_LISTING_ENDS, OWN_LISTING);
         return link.Send(MSG_OWN_LISTING, 0), true;
-    case PyMsgSendSearchAccept.MsgCode: return Ask(link, record[1]), true;
-    case PyMsgSendSearchDecline.MsgCode:
+    case ASK_SEARCH_ASK: return Ask(link, record[1]), true;
+    case ASK_SEARCH_TAKE_BACK:
         link.visit.asked.erase(record[1]);
         link.Send(MSG_ASKS_NO_LONGER, record[1], OWN_LISTING);
         return link.Send(MSG_ASKS_NO_LONGER, OWN_LISTING, record[1]), true;
-    case PyMsgSendSearchChange.MsgCode: return link.Send(MSG_LISTING_WANTS, OWN_LISTING, record[1], 0), true;
+    case ASK_SEARCH_OTHER: return link.Send(MSG_LISTING_WANTS, OWN_LISTING, record[1], 0), true;
     case ASK_BEGIN_TRADE:
         if (const Seeker* who = FindSeeker(record[1]))
             ServerWrite(link, CHAT_NOTICE, ServerLiteral(who->name, NO_TRADE));
         return true;
-    case GuMsgSendInvite.MsgCode: {
+    case ASK_INVITE_GUILD: {
         const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
         if (kind == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, invitationPrice))
             return link.Send(MSG_GUILD_ANSWER, serial, notAvailable), true;
@@ -269,13 +269,13 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         SendInvited(link, name);
         return link.Send(MSG_GUILD_ANSWER, serial, done), true;
     }
-    case GuMsgSendRemoveMember.MsgCode: {
+    case ASK_DISMISS_MEMBER: {
         const auto [serial, name] = GuMsgSendRemoveMember.Take(record);
         link.company.invited.erase(name);
         link.Send(MSG_MEMBER_LEAVES, name);
         return link.Send(MSG_GUILD_ANSWER, serial, done), true;
     }
-    case GuMsgSendAnnouncement.MsgCode:
+    case ASK_GUILD_MESSAGE:
         return link.Send(MSG_GUILD_MESSAGE, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name),
                true;
     default:
