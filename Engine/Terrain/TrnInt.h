@@ -92,6 +92,7 @@ struct TrnUpdateState {
     Vec2i eyeHalfChunk;
     bool hasMoved = false;                        // since the chunks were last asked what they are to be
     bool isEnabled = true;
+    bool isLate = false;                          // all textures have come, but aren't seen everywhere yet
     u32  frameBudget = LEAST_BUDGET, modeBudget = LEAST_BUDGET;
 };
 

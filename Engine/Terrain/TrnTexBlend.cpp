@@ -75,6 +75,10 @@ void TrnAtlas::Load(u32 fileId) {
     m_hasChanged = true;
 }
 
+bool TrnAtlas::IsComplete() const {
+    return std::ranges::none_of(m_layers, [](const auto& layer) { return layer->isMissing; });
+}
+
 GrPointU TrnAtlas::TileCorner(u32 tile) const {
     const u32 across = m_size.width / TrnLayer::SIDE;
     return {tile % across * TrnLayer::SIDE, tile / across * TrnLayer::SIDE};
@@ -98,7 +102,7 @@ HGrTexture TrnAtlas::Texture() {
                             blocks + ((corner.y >> shift) + row) * pitch + (corner.x >> shift));
         }
     }
-    if (std::ranges::none_of(m_layers, [](const auto& layer) { return layer->isMissing; }))
+    if (IsComplete())
         for (const auto& layer : m_layers)        // it will not be made again
             layer->high.reset();
     m_texture.reset(GrTextureCreate(image.get(), IMG_DXT3, m_size, levels,

@@ -26,6 +26,7 @@ public:
 
     HGrTexture Texture();
     bool TakeChange() { return std::exchange(m_hasChanged, false); }    // a missing layer has come since
+    bool IsComplete() const;                      // no layer is missing any more
     const TrnLayer& Layer(u32 index) const { return *m_layers[index]; }
     std::span<const u16> Colors() const { return m_colors; }
     // For each set of texture coordinates: top left, top right, bottom left, bottom right

@@ -261,7 +261,7 @@ bool HasNearWork(const TrnTerrain& terrain) {
 
 void TrnUpdateView(TrnTerrain& terrain, const Vec3& eye) {
     constexpr f32 HALF_CHUNK = TRN_CHUNK / 2, farthest = 1e8f;
-    constexpr u32 nearBudget = 10;
+    constexpr u32 nearBudget = 10, lateBudget = 30;
     TrnUpdateState& update = terrain.update;
     if (!(Vec3Length(eye) < farthest))
         return;
@@ -275,9 +275,17 @@ void TrnUpdateView(TrnTerrain& terrain, const Vec3& eye) {
     const bool hasJumped = !before || Vec2Length({eye.x - before->x, eye.y - before->y}) > HALF_CHUNK;
     update.frameBudget = std::max(update.frameBudget, hasJumped              ? TrnUpdateState::JUMP_BUDGET
                                                       : HasNearWork(terrain) ? nearBudget : 0);
-    // What has come of the textures is shown once all else is: one round for all that came meanwhile.
-    if (terrain.texturing.atlas && !update.tasks.Next() && terrain.texturing.atlas->TakeChange())
+    // What has come of the textures is shown once all else is: one round for all that came meanwhile. With the last one
+    // a round begins at once, and is over soon: the player has waited long enough.
+    const bool isIdle = !update.tasks.Next();
+    if (isIdle)
+        update.isLate = false;
+    if (auto& atlas = terrain.texturing.atlas; atlas && (isIdle || atlas->IsComplete()) && atlas->TakeChange()) {
         QueueRefresh(terrain, {TRN_TASK_TEXTURE});
+        update.isLate = atlas->IsComplete();
+    }
+    if (update.isLate)
+        update.frameBudget = std::max(update.frameBudget, lateBudget);
     if (update.isEnabled)
         Run(terrain, std::max(std::exchange(update.frameBudget, TrnUpdateState::LEAST_BUDGET), update.modeBudget));
 }

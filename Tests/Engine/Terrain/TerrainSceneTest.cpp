@@ -6,6 +6,7 @@
 #include "Engine/Terrain/TrnInt.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/Ground.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -116,6 +117,20 @@ TEST_F(TerrainScene, TexturesAndShadowsLieWhereTheMapSays) {
     MapTogglePathDisplay();
     Look("NoPaths");
     EXPECT_LT(Seen(-500, 500).r, 60);
+}
+
+TEST_F(TerrainScene, TheLastTextureIsSoonSeen) {
+    ground.rect = {-6144, -6144, 6144, 6144};
+    const LateFile red(RED_FILE), green(GREEN_FILE);
+    Load();
+    Look("White");
+    red.Arrives();
+    Look("First");
+    green.Arrives();
+    for (u32 frame = 0; frame < 10; ++frame)
+        Look("Last");
+    EXPECT_GT(Seen(-500, -120).r, Seen(-500, -120).g + 80);
+    EXPECT_GT(Seen(-500, 10).g, Seen(-500, 10).r + 80);
 }
 
 TEST_F(TerrainScene, LowGroundIsWet) {
