@@ -183,18 +183,25 @@ class X11 : public HostDesktop {
         if (!devices)
             return false;
         bool isPlaced = false;
-        int source = 0;    // of the last motion: the screen's pointer, which is the first device, tells it
+        int source = 0;    // of the last event: the screen's pointer, which is the first device, tells it
+        f64 place = 0;     // and what the last motion told
         for (const XIDeviceInfo& device : std::span(devices, size_t(count))) {
+            const auto isNamed = [&](const char* part) { return std::strstr(device.name, part) != nullptr; };
             for (const XIAnyClassInfo* part : std::span(device.classes, size_t(device.num_classes))) {
                 const auto* axis = reinterpret_cast<const XIValuatorClassInfo*>(part);
                 if (part->type != XIValuatorClass || axis->number != 0)
                     continue;
-                if (device.use == XIMasterPointer)
+                if (device.use == XIMasterPointer) {
                     source = axis->sourceid;
-                // Wayland's X server tells motions through a device of their own, and VNC's calls its places motions.
-                if (device.deviceid == source)
-                    isPlaced = axis->mode == XIModeAbsolute ? !std::strstr(device.name, "xwayland")
-                                                            : std::strstr(device.name, "VNC") != nullptr;
+                    place = axis->value;
+                }
+                // Wayland's X server has one device for places and another one for motions and all buttons. The former
+                // never moves where the mouse tells motions.
+                if (isNamed("xwayland-pointer:"))
+                    isPlaced = axis->value != 0 && axis->value == place;
+                // VNC and RDP call their places motions.
+                else if (device.deviceid == source && !isNamed("xwayland"))
+                    isPlaced = axis->mode == XIModeAbsolute || isNamed("VNC") || isNamed("xrdp");
             }
         }
         release(devices);
