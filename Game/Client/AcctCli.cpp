@@ -217,6 +217,13 @@ UpgradeTexts AcctCliDescribeUpgrade(u32 upgrade, u32 flags) {
     return texts;
 }
 
+void AcctCliForgetUnlocked() {
+    AcctContext& context = AcctContext::Get();
+    context.skills.Clear();
+    context.unlocked = {};
+    context.isUpgradeListReceived = false;
+}
+
 void AcctCliGameEnter() {}
 void AcctCliGameLeave() {
     AcctContext& context = AcctContext::Get();

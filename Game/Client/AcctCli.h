@@ -56,3 +56,4 @@ UpgradeTexts AcctCliDescribeUpgrade(u32 upgrade, u32 flags);
 
 void AcctCliGameEnter();                            // a map's data begins
 void AcctCliGameLeave();                            // and has ended: only what is unlocked stays
+void AcctCliForgetUnlocked();                       // another account

@@ -23,6 +23,8 @@ CharCliContext::~CharCliContext() {
 
 CharCliContext& CharCliContext::Get() { return ClientContext<CharCliContext, PropCharacterClient>::Get(); }
 
+void CharCliForgetCharacter() { static_cast<CharCliCharacterState&>(CharCliContext::Get()) = {}; }
+
 void CharCliReset() {
     constexpr u32 fadeMs = 500;
     CharCliContext& context = CharCliContext::Get();

@@ -216,13 +216,8 @@ struct CharCliMapState {
     std::vector<u32> scoreValues;                   // of the samples to come
 };
 
-struct CharCliContext : CharCliMapState {
-    CharCliContext();
-    ~CharCliContext();
-    static CharCliContext& Get();
-    HeroWishes& WishesFor(u32 agent) { return heroWishes.try_emplace(agent, agent).first->second; }
-
-    // These stay.
+// What the server may have told on an earlier map.
+struct CharCliCharacterState {
     TBitArray questFlags;
     TBitArray idSets[5], flagSet;
     TArray<u32> cellMap;
@@ -233,6 +228,14 @@ struct CharCliContext : CharCliMapState {
     struct ScoreSample { u32 values[3]; };
     std::map<u32, std::vector<ScoreSample>> scores;
     u32 nextScoreSample = 0;
+};
+
+struct CharCliContext : CharCliMapState, CharCliCharacterState {
+    CharCliContext();
+    ~CharCliContext();
+    static CharCliContext& Get();
+    HeroWishes& WishesFor(u32 agent) { return heroWishes.try_emplace(agent, agent).first->second; }
+
     std::vector<HSound> sounds;                     // that the server has started
 
     CharacterObjects objects;

@@ -82,5 +82,6 @@ constexpr bool CharCliIsFriendlyRelation(u32 relation) { return relation != CHAR
 // Whether the agent is what a skill with this kind of target wants, 0 to 19 without 17.
 bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent);
 
-// Before another map: forgets everything that the character client keeps. The windows aren't told.
+// Before another map: forgets what was there. The windows aren't told.
 void CharCliReset();
+void CharCliForgetCharacter();                      // before another character: the rest

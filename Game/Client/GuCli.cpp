@@ -131,6 +131,8 @@ void AnswerInvitation(const Message& send, u32 index, u32 transaction) {
 
 }  // namespace
 
+void GuCliReset() { Context() = {}; }
+
 // Queries
 
 bool GuCliIsDataReady() { return Context().isReady; }

@@ -105,6 +105,8 @@ struct GuildRecordMsg { u32 guild; const GuildRecord* record; };
 struct GuildMemberMsg { const GuildMember* member; u32 previousMs, previousStatus; };
 struct GuildResultMsg { u32 transaction, result; };                 // result 0: done
 
+void GuCliReset();                                  // before another character; the windows aren't told
+
 bool GuCliIsDataReady();
 u32  GuCliGetOwnGuildIndex();                       // 0: none
 u32  GuCliGetOwnRank();

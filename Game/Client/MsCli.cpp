@@ -9,6 +9,7 @@
 #include "Game/Client/CiCli.h"
 #include "Game/Client/ClientPlace.h"
 #include "Game/Client/GdCli.h"
+#include "Game/Client/GuCli.h"
 #include "Game/Client/MsCliContext.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Client/TrdCli.h"
@@ -58,6 +59,13 @@ void AskForInstance(u32 kind, u32 map, u32 district, s32 region, const MsCliKey&
         std::ranges::copy(place, value);
         GcEnterMapWith(kind, map, district, region, Context().name.c_str(), token, value, u32(language));
     });
+}
+
+// The next one may have no guild, no explored land and the like, of which his server says nothing.
+void ForgetCharacter() {
+    CharCliForgetCharacter();
+    GuCliReset();
+    Context().lists.entryRounds.clear();
 }
 
 // A new journey cancels the one before, whose end is heard only then.
@@ -171,14 +179,19 @@ void MsCliResetInstance() {
     MsCliClearDistrict();
 }
 
-void MsCliSetAccount(const char16_t* address) { Context().account = std::u16string(address); }
+void MsCliSetAccount(const char16_t* address) {
+    if (std::exchange(Context().account, address) == address)
+        return;
+    AcctCliForgetUnlocked();
+    ForgetCharacter();
+}
 const char16_t* MsCliGetCharacterName() { return Context().name.c_str(); }
 bool MsCliIsJoinedCharacter(const MsCliKey* key) { return Context().joinedKey == (key ? *key : Context().key); }
 void MsCliClearDistrict() { Context().joinedKey.reset(); }
 
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name) {
     if (std::exchange(Context().key, key) != key)
-        Context().lists.entryRounds.clear();                // they were the other character's
+        ForgetCharacter();
     Context().name = std::u16string(name);
 }
 

@@ -1,4 +1,7 @@
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/ChCliMap.h"
 #include "Game/Client/CiCli.h"
+#include "Game/Client/GuCli.h"
 #include "Game/Client/MsCliMatch.h"
 #include "Game/Client/MsCliMission.h"
 #include "Net/Conn/CiMsg.h"
@@ -95,12 +98,29 @@ TEST_F(Mission, TheNextRoundsEntryOutlivesTheLastOnes) {
     EXPECT_EQ(MsCliGetTournamentEntryRound(5), 0u);
 }
 
-TEST_F(Mission, AnotherCharacterHasOtherEntries) {
-    for (const auto& [character, round] : {std::pair(MsCliKey{}, 2u), {MsCliKey{1}, 0u}}) {
-        MsCliSetCharacter({}, u"First");
+// Of what he lacks his server says nothing.
+TEST_F(Mission, AnotherCharacterHasNothingOfTheLastOne) {
+    constexpr u8 guildKey[16] = {1};
+    constexpr u32 skill = 100, map = 799;
+    const MsCliKey first = {}, second = {1};
+    const struct { const char16_t* account; MsCliKey character; bool isSame, hasSameAccount; } cases[] = {
+        {u"ann", first, true, true},                // who was renamed
+        {u"ann", second, false, true},
+        {u"bob", first, false, false},
+    };
+    for (const auto& [account, character, isSame, hasSameAccount] : cases) {
+        MsCliSetAccount(u"ann");
+        MsCliSetCharacter(first, u"First");
         Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u"");
+        Send(MSG_OWN_GUILD, 1, guildKey, GUILD_RANK_MEMBER);
+        Send(MSG_MAP_GOALS, map, 1);
+        Send(MSG_UNLOCKED_SKILL, skill, 1);
+        MsCliSetAccount(account);
         MsCliSetCharacter(character, u"Second");
-        EXPECT_EQ(MsCliGetTournamentEntryRound(5), round);
+        EXPECT_EQ(MsCliGetTournamentEntryRound(5) != 0, isSame);
+        EXPECT_EQ(GuCliGetOwnGuildIndex() != 0, isSame);
+        EXPECT_EQ(CharCliGetIdStateA(map) != 0, isSame);
+        EXPECT_EQ(AcctCliGetUnlockedSkills().Get(skill), hasSameAccount);
     }
 }
 
