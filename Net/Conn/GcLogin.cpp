@@ -73,6 +73,7 @@ private:
         std::ranges::copy(record.valueA, g_account.valueA);
         std::ranges::copy(record.gameToken, g_account.gameToken);
         g_account.kind = record.accountKind;
+        g_account.accountNameState = record.accountNameState;
         g_account.renamesUsed = record.renamesUsed;
         g_account.SetAccess({record.contentMask, record.featureMask}, products);
         StrCopyW(g_account.accountName, record.accountName, GcAccountNameSize);
@@ -104,7 +105,7 @@ void OnCharacter(u32 serial, const u8 (&key)[16], u32 refusal, const char16_t* n
 
 void OnAccountNameState(u32 serial, u32 state) {
     if (auto* request = GcFindWaiting<LoginRequest>(serial)) {
-        request->record.accountNameState = g_account.accountNameState = state;
+        request->record.accountNameState = state;
         GcPost(GcEventAccountNameState, state);
     }
 }

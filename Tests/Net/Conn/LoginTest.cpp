@@ -100,6 +100,24 @@ TEST(Login, APortalThatAnswersTwiceLogsInOnce) {
     EXPECT_EQ(log.find(login), log.rfind(login)) << log;
 }
 
+// One that was never confirmed is replaced at once, whoever logged in before.
+TEST(Login, AConfirmedAddressStaysUntilTheNextOneIsConfirmed) {
+    NetStage net;
+    for (const std::u16string account : {u"mail@practice", u"ann@practice"}) {
+        net.Forget();
+        net.LogIn(account.c_str());
+        net.Await(GcEventLogin);
+        net.Do([] { GcChangeAccountName(u"new@practice", u"secret77"); });
+        net.Await(GcEventAccountName);
+        char16_t name[GcAccountNameSize];
+        net.Do([&] {
+            GcGetAccountName(name, GcAccountNameSize);
+            GcResetAccount();
+        });
+        EXPECT_EQ(name == account, account.starts_with(u"ann"));
+    }
+}
+
 // Who had hidden from his friends isn't shown to them by a connection that was lost.
 TEST(Login, AnotherLoginKeepsTheOnlineStatus) {
     constexpr u32 offline = 0;
