@@ -29,6 +29,7 @@
 #include "Ui/UiGame.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiPage.h"
+#include "Ui/UiPregame.h"
 #include "Ui/UiReminder.h"
 #include "Ui/UiScreen.h"
 #include "Ui/UiSkin.h"
@@ -218,7 +219,8 @@ void SetUp(HFrame root) {
     FrameAddProc(root, UiChatKeeperProc);
     FrameApplyForm(root, u"UiRoot");
 
-    for (u32 message : {u32(FRAME_MSG_PRE_DRAW), u32(FRAME_MSG_SCREEN_SIZE), u32(UI_EVENT_OPEN_URL)})
+    for (u32 message : {u32(FRAME_MSG_PRE_DRAW), u32(FRAME_MSG_SCREEN_SIZE), u32(UI_EVENT_OPEN_URL),
+                        UI_EVENT_LOGIN_SHOWN, UI_EVENT_CHARACTERS_SHOWN})
         FrameRegisterMessage(root, message);
 }
 
@@ -238,6 +240,16 @@ void OnPreDraw(HFrame root, f32 seconds) {
     TextTrimTempBuffers();
     GcFlushOutput();
     SndUpdate();
+}
+
+// The next account has other options, and wasn't asked what the last one was.
+void CloseWindows(HFrame root) {
+    std::vector<HFrame> windows;
+    CtlForEachChild(root, [&](HFrame child) {
+        if (FrameTestStyle(child, FRAME_STYLE_WINDOW))
+            windows.push_back(child);
+    });
+    std::ranges::for_each(windows, FrameDestroy);
 }
 
 void OnNotify(const FrameNotify& notify) {
@@ -282,6 +294,8 @@ intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_PRE_DRAW: OnPreDraw(msg.frame, a.Ref<const FramePreDrawMsg>().smoothed); return 0;
     case FRAME_MSG_SCREEN_SIZE: UpdateScale(); return 0;
     case UI_EVENT_OPEN_URL: OnUrlRequest(msg.frame, a.Ptr<const char>()); return 0;
+    case UI_EVENT_LOGIN_SHOWN:
+    case UI_EVENT_CHARACTERS_SHOWN: CloseWindows(msg.frame); return 0;
     default: return FrameDefaultProc(msg, a, b);
     }
 }

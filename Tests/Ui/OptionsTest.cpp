@@ -5,6 +5,7 @@
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Options/UiOptions.h"
+#include "Ui/UiApi.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiStart.h"
 
@@ -42,6 +43,24 @@ TEST(Options, GiveTheKeyboardBack) {
     player.Presses(EvtKeyF1 + 10);
     ASSERT_TRUE(player.Sees("\"Sound\""));
     player.net.Do([] { EXPECT_EQ(FrameGetFocus(), 0u) << "he can walk meanwhile"; });
+}
+
+TEST(Options, AreThoseOfWhoHasLoggedIn) {
+    Player player;
+    player.Clicks("\"Options\"");
+    ASSERT_TRUE(player.Sees("Language of the texts"));
+    player.net.Window().Click(860, 537);            // the account's field, beside them
+    player.LogsIn();
+    EXPECT_FALSE(Draws("Language of the texts")) << "they were nobody's";
+
+    player.Presses(EvtKeyF1 + 10);
+    player.net.Do([] { FrameBroadcastMessage(UI_EVENT_OPEN_URL, "https://practice.localhost"); });
+    ASSERT_TRUE(player.Sees("Language of the texts"));
+    ASSERT_TRUE(player.Sees("Open this page"));
+    player.Clicks("\"Log out\"");
+    ASSERT_TRUE(player.Sees("\"Password\""));
+    EXPECT_FALSE(Draws("Language of the texts"));
+    EXPECT_FALSE(Draws("Open this page"));
 }
 
 TEST(Options, TheirWindowKeepsItsSizeAndCannotBeTooSmall) {
