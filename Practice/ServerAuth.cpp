@@ -42,7 +42,10 @@ ServerAccount& AccountOf(ServerLink& link) {
         const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) |
                                CharCliPackAppearance(CHAR_SEX, sex) | CharCliPackAppearance(CHAR_HAIR_STYLE, hair % 2) |
                                CharCliPackAppearance(CHAR_HAIR_COLOR, hair / 2);
-        account.Add(name, {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
+        std::u16string ownName = name;              // what a character owns is kept by it
+        for (char16_t letter = u'B'; link.world.IsNameTaken(ownName.c_str()); ++letter)
+            ownName = std::u16string(name) + u' ' + letter;
+        account.Add(ownName.c_str(), {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
     };
     add(u"Ada Practice", 20, 1, 1, 1);
     if (Begins(link, u"crowd")) {

@@ -7,6 +7,8 @@
 #include "Net/Conn/GdMsg.h"
 #include "Tests/Net/Conn/NetStage.h"
 
+#include <set>
+
 // The whole road, over real sockets.
 TEST(Login, FromTheNameLookUpToTheGameServer) {
     NetStage net;
@@ -87,6 +89,23 @@ TEST(Login, ThePortalMaySayNo) {
     EXPECT_EQ(net.AwaitResult<u32>(GcEventSecondaryAuth), 4u);
     net.Do([] { GcPortalSecondaryAuth(u"123456", 0); });
     EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+}
+
+// The practice servers keep by it what a character owns.
+TEST(Login, NobodyHasTheNameOfAnothersCharacter) {
+    NetStage net;
+    std::set<std::u16string> names;
+    for (const char16_t* account : {u"ann@practice", u"bob@practice", u"crowd@practice"}) {
+        net.LogIn(account);
+        net.Await(GcEventLogin);
+        net.Do([&] {
+            GcCharacterRecord character;
+            ASSERT_TRUE(GcGetCharacter(0, &character));
+            for (u32 i = 0; GcGetCharacter(i, &character); ++i)
+                EXPECT_TRUE(names.insert(character.name).second) << StrToUtf8(character.name);
+            GcResetAccount();
+        });
+    }
 }
 
 TEST(Login, APortalThatAnswersTwiceLogsInOnce) {
