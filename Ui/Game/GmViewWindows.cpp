@@ -683,8 +683,10 @@ void GmViewArrangeBags() {
         const bool stays = IsPlaced(window) || (AreBags(window) && isArranged && !(now.flags & FRAME_PLACE_BY_FORM));
         const auto [at, size, screen, edges] = FrameFindGeometry(frame, stays ? now : FrameAnchors{});
         f32 x = at.x;
-        // On a low screen, with its bag beside it, the inventory would hide the player and his foe.
-        if (window == GM_WINDOW_INVENTORY && !stays && MsCliGetInstanceType() == MS_COMBAT &&
+        // On a low screen, with its bag beside it, the inventory would hide the player and his foe. Once it has made way for
+        // another window it stays there: it would come back under the pointer that has closed that one.
+        const bool hasMadeWay = !(now.flags & FRAME_PLACE_BY_FORM) && FrameFindGeometry(frame, now).position.x > 0;
+        if (window == GM_WINDOW_INVENTORY && !stays && !hasMadeWay && MsCliGetInstanceType() == MS_COMBAT &&
             size.width > size.height && 2 * size.width < screen.width && !HasWindowLeftOf(size.width / 2))
             x = 0;
         if (!stays && x < right && x + size.width > left) {

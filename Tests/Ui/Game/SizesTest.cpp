@@ -149,7 +149,11 @@ TEST_F(Sizes, OnALowScreenTheInventoryHidesNeitherTheFightNorOtherWindows) {
     net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); });
     Pass(100);
     const FrameGeometry skills = Where(IdOf(GM_WINDOW_DECK_BUILDER));
-    EXPECT_GE(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, skills.position.x + skills.size.width);
+    const f32 beside = Where(IdOf(GM_WINDOW_INVENTORY)).position.x;
+    EXPECT_GE(beside, skills.position.x + skills.size.width);
+    net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
+    Pass(100);
+    EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, beside) << "a second click on that cross would meet an item";
 }
 
 TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
