@@ -180,11 +180,12 @@ bool IsPlaced(u32 window) {                         // by the player, and open
     PrGetWindowPlacement(KINDS[window].placement, &stored);
     return GmViewGetWindow(window) && !(stored.flags & PrPlacementDefault);
 }
-bool HasWindowLeftOf(f32 x) {                       // other than the inventory
+bool HasWindowLeftOf(f32 x) {                       // other than those that find their place beside the bags
     bool has = false;
     CtlForEachChild(g_view.frame, [&](HFrame child) {
         const u32 id = FrameGetChildId(child), window = id - GM_CHILD_WINDOW;
-        if (id == GM_CHILD_PARTY || id == GM_CHILD_BOOK || (window < GM_WINDOW_COUNT && window != GM_WINDOW_INVENTORY))
+        if (id == GM_CHILD_PARTY || id == GM_CHILD_BOOK ||
+            (window < GM_WINDOW_COUNT && !std::ranges::count(BESIDE_BAGS, window)))
             has |= FrameFindGeometry(child, FrameGetAnchors(child)).position.x < x;
     });
     return has;
