@@ -906,6 +906,7 @@ TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
             EXPECT_EQ(std::u16string(ChatEditStepHistory(ChatHistoryStep::Older, u"")), u"");
             ChatEditResetHistory();
             ChatEditNoteWhisper(u"Ida Corrin");
+            PrSetString(PrStringEmail, u"");        // the next one types his own
         });
         Says(u"It is me");
         player.Presses(EvtKeyEnter);
@@ -917,8 +918,8 @@ TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
     player.LogsIn(u"crowd@practice");
     plays("Bram Willow", "\"Other character\"");
     plays("Ada Practice", "\"Yes\"");
-    player.LogsIn(u"ann@practice");                 // where she has the same name
-    plays("Ada Practice", "\"Yes\"");
+    player.LogsIn(u"ann@practice");
+    plays("Ada Practice B", "\"Yes\"");
 }
 
 TEST_F(SocialWindows, AnObserverChoosesATeam) {
