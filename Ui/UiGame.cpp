@@ -498,6 +498,7 @@ private:
         if (std::exchange(m_lastLogin, MsCliKeyOf(login.valueA)) != m_lastLogin) {       // somebody else plays now
             DistrictCountsClear();
             UiContextGet() = {};
+            MsCliSetAccount(u"");                           // an address can have several accounts
         }
         MsCliSetAccount(login.accountName);
         EdErrorSetReplyAddress(login.accountName);

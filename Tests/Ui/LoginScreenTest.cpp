@@ -1,4 +1,6 @@
 #include "Base/Platform/Param.h"
+#include "Game/Client/AcctCli.h"
+#include "Game/Client/AcctCliServer.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
 #include "Tests/Ui/Player.h"
@@ -180,6 +182,30 @@ TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
         player.Types(u"secret77");
         player.Presses(EvtKeyEnter);
         EXPECT_TRUE(player.Until(GmViewGetFrame)) << hasManyAccounts << player.net.Log() << Drawn();
+    }
+}
+
+TEST(LoginScreen, AnotherAccountOfTheSameAddressHasOtherSkills) {
+    constexpr u32 skill = 100;
+    u8 account = 0;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+        if (link.Kind() != ServerKind::Auth || record[0] != AuthLogin.MsgCode)
+            return false;
+        constexpr u64 campaigns = 0x3F, features = 0;
+        constexpr u32 region = 0, kind = 0, licence = 17, renamesUsed = 0;
+        const u8 id[16] = {account}, nobody[16] = {};
+        link.Send(17, record[1], region, 0, &campaigns, &features, id, nobody, kind, 0, nullptr, licence, renamesUsed);
+        link.Send(3, record[1], 0);
+        return true;
+    }});
+    for (account = 1; account <= 2; ++account) {
+        player.TypesLogin(u"ann@practice");
+        player.Clicks("\"Back\"");                  // where the first character would be made
+        player.net.Do([] {
+            EXPECT_FALSE(AcctCliGetUnlockedSkills().Get(skill));
+            AcctCliOnSkillUnlocked(skill, true);
+        });
+        player.Clicks("\"Log out\"");
     }
 }
 
