@@ -78,7 +78,8 @@ private:
         g_account.SetAccess({record.contentMask, record.featureMask}, products);
         StrCopyW(g_account.accountName, record.accountName, GcAccountNameSize);
         StrCopyW(g_account.characterName, record.characterName, GcNameSize);
-        g_account.characters = std::move(characters);
+        for (const GcCharacterRecord& character : characters)       // a renewed login may leave some out
+            *GcFindCharacter(character.name, true) = character;
         if (!*g_account.characterName && !g_account.characters.empty())
             StrCopyW(g_account.characterName, g_account.characters[0].name, GcNameSize);
         if (ticket.hasNoCharacter)
@@ -94,7 +95,6 @@ void OnCharacter(u32 serial, const u8 (&key)[16], u32 refusal, const char16_t* n
     auto* request = GcFindWaiting<LoginRequest>(serial);
     if (!request || request->characters.size() >= most)
         return;
-    std::erase_if(request->characters, [=](const auto& told) { return StrCompareNW(told.name, name) == 0; });
     GcCharacterRecord& character = request->characters.emplace_back();
     character.size = u32(data.size());
     character.refusal = refusal;

@@ -158,12 +158,15 @@ TEST(Login, AnotherLoginKeepsTheOnlineStatus) {
 }
 
 TEST(Login, OneThatBreaksOffLeavesNoCharactersToTheNext) {
-    constexpr u32 login = 56, character = 7;
+    constexpr u32 login = 56, character = 7, result = 3;
     constexpr u8 key[16] = {};
-    std::atomic<bool> breaksOff = true;
+    enum { BREAKS_OFF, TELLS_ALL, TELLS_NO_CHARACTERS };
+    std::atomic<u32> server = BREAKS_OFF;
     NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
-                      if (record[0] != login || !breaksOff)
+                      if (record[0] != login || server == TELLS_ALL)
                           return false;
+                      if (server == TELLS_NO_CHARACTERS)
+                          return link.Send(result, record[1], u32(GcResultOk)), true;
                       link.Send(character, record[1], key, 0, u"Somebody Else", 0, nullptr);
                       link.Close();
                       return true;
@@ -178,15 +181,18 @@ TEST(Login, OneThatBreaksOffLeavesNoCharactersToTheNext) {
     };
     net.LogIn(u"eve@practice");
     EXPECT_NE(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
-    breaksOff = false;
+    server = TELLS_ALL;
     net.Forget();
     net.LogIn();
     EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
     EXPECT_EQ(count(), 1u);
 
-    breaksOff = true;                               // who is asked again while he plays keeps his own
-    net.Forget();
-    net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
-    EXPECT_NE(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
-    EXPECT_EQ(count(), 1u);
+    // Who has to log in again while he plays keeps his own, also where the server doesn't name them once more.
+    for (const u32 again : {BREAKS_OFF, TELLS_NO_CHARACTERS}) {
+        server = again;
+        net.Forget();
+        net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
+        EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result == GcResultOk, again == TELLS_NO_CHARACTERS);
+        EXPECT_EQ(count(), 1u);
+    }
 }
