@@ -19,7 +19,6 @@ namespace {
 constexpr u32 MAP = 796;                        // the one that there is
 constexpr u32 ACCEPTED_LICENCE = 17;            // any other version makes the client ask
 constexpr u64 CAMPAIGNS = 0x3F;
-constexpr u8 NO_VALUE[16] = {};
 constexpr u8 GAME_TOKEN[16] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
 
 // Account names that begin with one of these words make the login take another way:
@@ -65,10 +64,12 @@ void SendAccount(ServerLink& link, u32 serial) {
     constexpr u32 region = 0, kind = 0, noLicence = 0;
     const ServerAccount& account = AccountOf(link);
     const u64 features = 0;
+    u8 key[16] = {};                                // no two accounts have the same
+    std::ranges::copy(StrToUtf8(link.account.c_str()).substr(0, sizeof key), key);
     std::vector<u16> products;
     for (const auto& [product, count] : account.products)
         products.insert(products.end(), {product, count});
-    link.Send(17, serial, region, 0, &CAMPAIGNS, &features, NO_VALUE, GAME_TOKEN, kind, 2 * products.size(),
+    link.Send(17, serial, region, 0, &CAMPAIGNS, &features, key, GAME_TOKEN, kind, 2 * products.size(),
               products.data(), Begins(link, u"licence") ? noLicence : ACCEPTED_LICENCE, account.renamesUsed);
 }
 

@@ -11,7 +11,6 @@
 #include "Net/Conn/GcAuth.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiError.h"
-#include "Ui/UiPregame.h"
 
 #include <algorithm>
 #include <set>
@@ -103,7 +102,7 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             FrameRegisterMessage(msg.frame, event);
         for (u32 event : NAME_EVENTS)
             FrameRegisterMessage(msg.frame, event);
-        for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_EVENT_CHARACTER_PLAYS, UI_EVENT_LOGIN_SHOWN})
+        for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_EVENT_CHARACTER_PLAYS})
             FrameRegisterMessage(msg.frame, message);
         break;
     case FRAME_MSG_APP_EVENT: OnPosted(a.Ref<const FrameAppEventMsg>()); break;
@@ -111,7 +110,6 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (a)
             ChatLogStart();
         break;
-    case UI_EVENT_LOGIN_SHOWN: ChatClearAll(); break;       // the chat window has closed, and stored its line
     case FRAME_MSG_DESTROY:
         ChatLogClose();
         ChatClearAll();

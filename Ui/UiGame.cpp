@@ -497,6 +497,7 @@ private:
         constexpr u32 stillInGame = 47344;
         if (std::exchange(m_lastLogin, MsCliKeyOf(login.valueA)) != m_lastLogin) {       // somebody else plays now
             DistrictCountsClear();
+            GmContextReset();                               // also where his character has the same name
             UiContextGet() = {};
             MsCliSetAccount(u"");                           // an address can have several accounts
         }

@@ -5,6 +5,7 @@
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Sound/Snd.h"
+#include "Game/Client/CommCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Game/DnStat.h"
 #include "Ui/Pregame/ActFrLogin.h"
@@ -262,6 +263,7 @@ private:
         for (u32 page : {CHILD_CREATION, CHILD_SELECT, CHILD_LOGIN})
             Close(page);
         ClearCast();
+        ChatClearAll();
         PrFlushOnShutdown();                      // what he has just set belongs to this account
         GcResetAccount();
         OpenLogin();

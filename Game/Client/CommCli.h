@@ -72,4 +72,4 @@ void ChatEditAddHistory(const char16_t* line);
 const char16_t* ChatEditStepHistory(ChatHistoryStep step, const char16_t* typed);   // the newest step is what he types
 void ChatEditResetHistory();
 
-void ChatClearAll();                                            // for another account
+void ChatClearAll();                                            // for another player

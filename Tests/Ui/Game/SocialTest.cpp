@@ -920,6 +920,9 @@ TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
     plays("Ada Practice", "\"Yes\"");
     player.LogsIn(u"ann@practice");
     plays("Ada Practice B", "\"Yes\"");
+    player.LogsIn(u"ann@practice");                 // as after a line that was broken for long
+    Plays("Ada Practice B");
+    player.net.Do([] { EXPECT_EQ(ChatEditGetText().text, u"Half a li"); });
 }
 
 TEST_F(SocialWindows, AnObserverChoosesATeam) {
