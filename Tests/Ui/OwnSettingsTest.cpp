@@ -121,4 +121,16 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsAcceptedIsAddedToTheAccounts) 
     }
 }
 
+TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsDeclinedIsKept) {
+    TypesLogin(u"licence@practice");
+    ASSERT_TRUE(Sees("\"Decline\""));
+    net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
+    Clicks("\"Decline\"");
+    ASSERT_TRUE(Sees("\"Account\""));
+    Types(u"secret77");
+    Presses(EvtKeyEnter);
+    ASSERT_TRUE(Sees("\"Accept\""));
+    EXPECT_TRUE(Ask([] { return PrGetFlag(PrFlagInvertMouse); }));
+}
+
 }  // namespace

@@ -200,6 +200,7 @@ private:
             FrameApplyForm(frame, u"ActFrLogin-Alone");
     }
     void Abandon() {
+        PrFlushOnShutdown();                      // what he has just set belongs to this account
         GcResetAccount();
         ShowLogin();
     }
@@ -299,14 +300,13 @@ private:
         const GcAccountNameResult changed = code == ACT_EMAIL_NOTIFY_CHANGED ? value.Ref<const GcAccountNameResult>()
                                                                              : GcAccountNameResult{};
         Close(DIALOG_CHANGE_EMAIL);
-        GcResetAccount();
-        if (code == ACT_EMAIL_NOTIFY_CHANGED)
-            FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_CLEAR);
-        ShowLogin();
-        if (code == ACT_EMAIL_NOTIFY_CHANGED)
-            UiMessageBoxCreate(frame, CHILD_NAME_CHANGED,
-                               TextEncodeIdArgs(isChanged, {{TextStr1, changed.oldName}, {TextStr2, changed.newName}}),
-                               true);
+        Abandon();
+        if (code != ACT_EMAIL_NOTIFY_CHANGED)
+            return;
+        FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_CLEAR);
+        UiMessageBoxCreate(frame, CHILD_NAME_CHANGED,
+                           TextEncodeIdArgs(isChanged, {{TextStr1, changed.oldName}, {TextStr2, changed.newName}}),
+                           true);
     }
 
     void Continue() {
