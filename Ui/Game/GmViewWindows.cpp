@@ -180,13 +180,15 @@ bool IsPlaced(u32 window) {                         // by the player, and open
     PrGetWindowPlacement(KINDS[window].placement, &stored);
     return GmViewGetWindow(window) && !(stored.flags & PrPlacementDefault);
 }
-bool HasWindowLeftOf(f32 x) {                       // other than those that find their place beside the bags
+bool HasWindowLeftOf(f32 x) {                       // its middle; none of those that find their place beside the bags
     bool has = false;
     CtlForEachChild(g_view.frame, [&](HFrame child) {
         const u32 id = FrameGetChildId(child), window = id - GM_CHILD_WINDOW;
         if (id == GM_CHILD_PARTY || id == GM_CHILD_BOOK ||
-            (window < GM_WINDOW_COUNT && !std::ranges::count(BESIDE_BAGS, window)))
-            has |= FrameFindGeometry(child, FrameGetAnchors(child)).position.x < x;
+            (window < GM_WINDOW_COUNT && !std::ranges::count(BESIDE_BAGS, window))) {
+            const FrameGeometry at = FrameFindGeometry(child, FrameGetAnchors(child));
+            has |= at.position.x + at.size.width / 2 < x;
+        }
     });
     return has;
 }
@@ -684,11 +686,13 @@ void GmViewArrangeBags() {
         const bool stays = IsPlaced(window) || (AreBags(window) && isArranged && !(now.flags & FRAME_PLACE_BY_FORM));
         const auto [at, size, screen, edges] = FrameFindGeometry(frame, stays ? now : FrameAnchors{});
         f32 x = at.x;
-        // On a low screen, with its bag beside it, the inventory would hide the player and his foe. Once it has made way for
-        // another window it stays there: it would come back under the pointer that has closed that one.
-        const bool hasMadeWay = !(now.flags & FRAME_PLACE_BY_FORM) && FrameFindGeometry(frame, now).position.x > 0;
-        if (window == GM_WINDOW_INVENTORY && !stays && !hasMadeWay && MsCliGetInstanceType() == MS_COMBAT &&
-            size.width > size.height && 2 * size.width < screen.width && !HasWindowLeftOf(size.width / 2))
+        // On a low screen, with its bag beside it, the inventory would hide the player and his foe: it opens at the left
+        // edge. There it stays, whatever bag is open, until it has to make way for another window, such as a talk. It
+        // doesn't come back from that: it would be under the pointer that has closed the other one.
+        const bool isWide = size.width > size.height && 2 * size.width < screen.width;
+        const bool mayBeLeft = now.flags & FRAME_PLACE_BY_FORM ? isWide : FrameFindGeometry(frame, now).position.x <= 0;
+        if (window == GM_WINDOW_INVENTORY && !stays && mayBeLeft && MsCliGetInstanceType() == MS_COMBAT &&
+            !HasWindowLeftOf(size.width))
             x = 0;
         if (!stays && x < right && x + size.width > left) {
             const bool fitsRight = left < size.width && right + size.width <= screen.width;

@@ -1,6 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Game/Client/ChCliHero.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/InWorld.h"
@@ -146,6 +147,10 @@ TEST_F(Sizes, OnALowScreenTheInventoryHidesNeitherTheFightNorOtherWindows) {
     Pass(100);
     const FrameGeometry alone = Where(IdOf(GM_WINDOW_INVENTORY));
     EXPECT_LT(alone.position.x + alone.size.width, 600) << "the player stands in the middle";
+    net.Do([] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_TOGGLE_BAG, 0); });
+    Pass(100);
+    EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, alone.position.x) << "without a bag, too";
+    net.Do([] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_TOGGLE_BAG, 0); });
     net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); });
     Pass(100);
     const FrameGeometry skills = Where(IdOf(GM_WINDOW_DECK_BUILDER));
@@ -154,6 +159,19 @@ TEST_F(Sizes, OnALowScreenTheInventoryHidesNeitherTheFightNorOtherWindows) {
     net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
     Pass(100);
     EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, beside) << "a second click on that cross would meet an item";
+    for (const bool isFirst : {true, false}) {
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_INVENTORY); });
+        if (isFirst)
+            net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+        Pass(100);
+        Hears(MSG_SPEECH, u"\x108\x107" u"Three feathers, please.\x1");
+        Hears(MSG_SPEAKER, SERVER_WARDEN);
+        net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+        Pass(100);
+        EXPECT_GT(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, MiddleOf(IdOf(GM_WINDOW_NPC)).x)
+            << "one hides the other";
+        Hears(MSG_SPEAKER, SERVER_WARDEN);
+    }
 }
 
 TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
