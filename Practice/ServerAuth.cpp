@@ -64,8 +64,9 @@ void SendAccount(ServerLink& link, u32 serial) {
     constexpr u32 region = 0, kind = 0, noLicence = 0;
     const ServerAccount& account = AccountOf(link);
     const u64 features = 0;
-    u8 key[16] = {};                                // no two accounts have the same
-    std::ranges::copy(StrToUtf8(link.account.c_str()).substr(0, sizeof key), key);
+    u8 key[16] = {};                                // the client tells accounts apart by it
+    const u64 hash = std::hash<std::u16string>()(link.account);
+    std::memcpy(key, &hash, sizeof hash);
     std::vector<u16> products;
     for (const auto& [product, count] : account.products)
         products.insert(products.end(), {product, count});
