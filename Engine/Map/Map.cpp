@@ -9,7 +9,6 @@
 #include "Engine/Map/MapInt.h"
 #include "Engine/Map/MapVis.h"
 #include "Engine/Model/MdlDraw.h"
-#include "Engine/Model/MdlLoad.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "Engine/Map/MapData.h"
+#include "Base/rtl/File.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Map/MapPath.h"
-#include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
 
 // The id of a chunk is its type, with the variant in the highest four bits. Bit 24 marks the list of the files that the

@@ -249,8 +249,8 @@ private:
         for (MdlSequence s : MdlJoinSequences(lists)) {
             const auto from = files[s.animation].events.begin() + s.firstEvent;
             if (events.size() + s.eventCount > MAX_EVENTS) {
-                LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x", FileNameForLog(m_name.c_str()),
-                          s.id);
+                LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x",
+                          FileNameForLog(m_name.c_str()), s.id);
                 s.eventCount = 0;
             }
             s.firstEvent = u32(events.size());

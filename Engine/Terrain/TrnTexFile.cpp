@@ -3,7 +3,6 @@
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Image/ImgDxt.h"
-#include "Engine/Model/MdlLoad.h"
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Terrain/TrnApi.h"
 

@@ -10,19 +10,6 @@ namespace {
 
 class OwnSettings : public InWorld {
 protected:
-    void Plays(const std::string& name) {
-        for (u32 i = 0; i < 8 && !Draws('"' + name + '"'); ++i) {
-            Presses(EvtKeyRight);
-            Pass(300);
-        }
-        Clicks("\"Play\"");
-        Arrives();
-    }
-    void Arrives() {
-        ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
-        net.Do(FrameEndAnimations);
-        net.Window().Run();
-    }
     void ReturnsToCharacters() {
         Presses(EvtKeyF1 + 11);
         Clicks("\"Other character\"");
@@ -94,7 +81,9 @@ TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) 
     }
     Types(u"Wren Ashby");
     Presses(EvtKeyEnter);
-    Arrives();
+    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+    net.Do(FrameEndAnimations);
+    net.Window().Run();
     EXPECT_EQ(WeaponSets(), "1");
     for (const char* name : {"Ada Practice", "Wren Ashby"}) {
         ReturnsToCharacters();

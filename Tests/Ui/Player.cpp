@@ -3,6 +3,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/MsCli.h"
 #include "Practice/ContentArchive.h"
 #include "Tests/Rest.h"
 #include "Tests/Stage/Watcher.h"
@@ -167,6 +168,19 @@ void Player::TypesLogin(std::u16string_view account) {
     Presses(EvtKeyTab);
     Types(u"secret77");
     Presses(EvtKeyEnter);
+}
+
+void Player::Plays(const std::string& character) {
+    const std::string name = '"' + character + '"';
+    for (u32 i = 0; i < 8 && !Draws(name); ++i) {       // the cards take the arrow keys
+        Presses(EvtKeyRight);
+        net.Pass(300);
+    }
+    Clicks("\"Play\"");
+    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+    net.Do(FrameEndAnimations);
+    net.Window().Run();
+    net.Do([&] { EXPECT_EQ(StrToUtf8(MsCliGetCharacterName()), character); });
 }
 
 void Player::LogsIn(const char16_t* account) {

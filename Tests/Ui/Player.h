@@ -33,6 +33,7 @@ public:
     void Presses(u32 key);
     void TypesLogin(std::u16string_view account);
     void LogsIn(const char16_t* account = u"ann@practice");       // as far as the screen of characters
+    void Plays(const std::string& character);       // from there until he stands in the world
     void Picture(const std::string& name);          // "pictures/NAME.png" in the build folder, two seconds later
     u32  Screen();                                  // UiScreenKind
     std::string Reads(const char16_t* coded);       // inside the context

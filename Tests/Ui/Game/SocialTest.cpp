@@ -52,17 +52,6 @@ protected:
         });
         player.net.Window().Run();
     }
-    // One of the account's characters: the cards take the arrow keys.
-    void Plays(const std::string& name) {
-        for (u32 i = 0; i < 8 && !Draws('"' + name + '"'); ++i) {
-            player.Presses(EvtKeyRight);
-            player.net.Pass(300);
-        }
-        player.Clicks("\"Play\"");
-        ASSERT_TRUE(player.Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
-        player.net.Do(FrameEndAnimations);
-        player.net.Do([&] { EXPECT_EQ(StrToUtf8(MsCliGetCharacterName()), name); });
-    }
     void Says(std::u16string_view line) {
         player.Presses(EvtKeyEnter);
         player.Types(line);
@@ -892,14 +881,14 @@ TEST_F(SocialWindows, AnotherCharacterHasTheFriendsAndLettersToo) {
     ASSERT_TRUE(player.Until([] { return FriendCount(FRIEND_FRIEND) == 1; }));
     player.Clicks("\"Log out\"");
     logsIn();
-    Plays("Bram Willow");
+    player.Plays("Bram Willow");
     EXPECT_TRUE(player.Sees("Come by")) << Drawn();
     player.net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
 }
 
 TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
     const auto plays = [&](const char* name, const char* leaves) {
-        Plays(name);
+        player.Plays(name);
         player.net.Do([] {
             EXPECT_EQ(ChatEditGetText().text, u"");
             EXPECT_EQ(std::u16string(ChatEditGetLastWhisper()), u"");
@@ -921,7 +910,7 @@ TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
     player.LogsIn(u"ann@practice");
     plays("Ada Practice B", "\"Yes\"");
     player.LogsIn(u"ann@practice");                 // as after a line that was broken for long
-    Plays("Ada Practice B");
+    player.Plays("Ada Practice B");
     player.net.Do([] { EXPECT_EQ(ChatEditGetText().text, u"Half a li"); });
 }
 
