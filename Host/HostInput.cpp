@@ -108,18 +108,16 @@ public:
 
     // The modifiers and the layout for a press that came without them: a dead key, or what follows one.
     u32 State(u32 sdlModifiers) {
+        constexpr u8 rightAlt = 108;
         std::lock_guard guard(m_lock);
         XkbStateRec state = {};
         if (!Open() || m_getState(m_display, XkbUseCoreKbd, &state) != Success)
-            return 0;
-        const u32 held = (sdlModifiers & KMOD_SHIFT ? ShiftMask : 0) | (sdlModifiers & KMOD_RALT ? Mod5Mask : 0);
+            state = {};
+        const bool isAlt = Look({rightAlt, u32(XkbBuildCoreState(0, state.group))}) == XK_Alt_R;    // not AltGr
+        const u32 held = (sdlModifiers & KMOD_SHIFT ? ShiftMask : 0) | (sdlModifiers & KMOD_CTRL ? ControlMask : 0) |
+                         (sdlModifiers & KMOD_LALT ? Mod1Mask : 0) |
+                         (sdlModifiers & KMOD_RALT ? isAlt ? Mod1Mask : Mod5Mask : 0);
         return XkbBuildCoreState(held | state.locked_mods, state.group);
-    }
-
-    // Whether the right Alt key gives the third character of each key instead.
-    bool IsRightAltGr() {
-        std::lock_guard guard(m_lock);
-        return Open() && m_keyToSymbol(m_display, 108, 0, 0) == XK_ISO_Level3_Shift;
     }
 
     bool IsThere() {
@@ -127,15 +125,12 @@ public:
         return Open();
     }
 
-    // The character that the key types with the server's modifiers and layout; dead keys and the compose key join with
-    // what follows.
-    std::string Type(u8 serverKey, u32 serverState) {
+    // The character that the key types; dead keys and the compose key join with what follows.
+    std::string Type(const HostServerKey& press) {
         std::lock_guard guard(m_lock);
-        unsigned used = 0;
-        KeySym symbol = NoSymbol;
-        if (!Open() || !m_lookup(m_display, serverKey, serverState, &used, &symbol))
-            return {};
-        if (serverState & ~used & LockMask)           // Caps Lock doesn't choose among the key's characters
+        u32 used = 0;
+        KeySym symbol = Look(press, &used);
+        if (press.state & ~used & LockMask)           // Caps Lock doesn't choose among the key's characters
             symbol = xkb_keysym_to_upper(u32(symbol));
         if (m_compose && xkb_compose_state_feed(m_compose, u32(symbol)) == XKB_COMPOSE_FEED_ACCEPTED) {
             xkb_compose_status status = xkb_compose_state_get_status(m_compose);
@@ -176,6 +171,14 @@ private:
         return m_display != nullptr;
     }
 
+    // What the key means with its modifiers, of which it may use some.
+    KeySym Look(const HostServerKey& press, u32* used = nullptr) {
+        u32 ignored = 0;
+        KeySym symbol = NoSymbol;
+        return Open() && m_lookup(m_display, press.key, press.state, used ? used : &ignored, &symbol) ? symbol
+                                                                                                      : NoSymbol;
+    }
+
     bool Load() {
         if (m_openDisplay)
             return true;
@@ -186,9 +189,8 @@ private:
         m_queryKeymap = reinterpret_cast<decltype(&XQueryKeymap)>(dlsym(library, "XQueryKeymap"));
         m_getState = reinterpret_cast<decltype(&XkbGetState)>(dlsym(library, "XkbGetState"));
         m_lookup = reinterpret_cast<decltype(&XkbLookupKeySym)>(dlsym(library, "XkbLookupKeySym"));
-        m_keyToSymbol = reinterpret_cast<decltype(&XkbKeycodeToKeysym)>(dlsym(library, "XkbKeycodeToKeysym"));
         auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
-        if (!m_closeDisplay || !m_queryKeymap || !m_getState || !m_lookup || !m_keyToSymbol)
+        if (!m_closeDisplay || !m_queryKeymap || !m_getState || !m_lookup)
             return false;
         LoadCompose();
         m_openDisplay = open;
@@ -220,14 +222,13 @@ private:
     decltype(&XQueryKeymap)       m_queryKeymap = nullptr;
     decltype(&XkbGetState)        m_getState = nullptr;
     decltype(&XkbLookupKeySym)    m_lookup = nullptr;
-    decltype(&XkbKeycodeToKeysym) m_keyToSymbol = nullptr;
 };
 
 // The owner's own.
 struct State {
     bool           video = false;
     u32            modifiers = 0;                     // SDL's, as of the last key event
-    std::optional<u32> serverState;                   // the X server's, at the key press that comes next
+    std::optional<HostServerKey> serverKey;           // of the key press that comes next
     bool           typing = false;                    // the last event was a key that may type a character
     bool           repeated = false;
     bool           altGrSeen = false;                 // the right Alt key has typed something
@@ -249,8 +250,9 @@ KeyServer& Server() {
     return server;
 }
 
+// Under X11 the server has already told.
 bool IsAltGr(u32 modifiers) {
-    return modifiers & KMOD_RALT && (HostOnX11() ? Server().IsRightAltGr() : S().altGrSeen);
+    return modifiers & KMOD_RALT && S().altGrSeen;
 }
 
 // Alt, without Ctrl and not as the key for third characters.
@@ -305,7 +307,8 @@ void QueueTyped(HostWindow* window, std::u16string_view text, u32 flags) {
 }
 
 // The characters that belong to a key press, except those that the window system sends by itself.
-void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
+void TypeKey(const Key& key, const std::optional<HostServerKey>& serverKey, HostWindow* window, u32 modifiers,
+             u32 flags) {
     constexpr u32 keypadEnter = 0x8000000D;
     u32 repeated = flags & HostKeyRepeated;
     if (modifiers & (KMOD_CTRL | KMOD_GUI))
@@ -327,13 +330,8 @@ void TypeKey(const Key& key, HostWindow* window, u32 modifiers, u32 flags) {
     }
     if (SDL_GetEventState(SDL_TEXTINPUT) == SDL_ENABLE)
         return;
-    if (HostOnX11() && Server().IsThere()) {
-        const std::optional<u32> state = S().serverState;
-        const std::string typed = Server().Type(key.serverKey, state ? *state : Server().State(modifiers));
-        QueueTyped(window, HostTextFromUtf8(typed.c_str()), repeated);
-    } else {
-        QueueTyped(window, TypeAlone(key, modifiers), repeated);
-    }
+    QueueTyped(window, serverKey ? HostTextFromUtf8(Server().Type(*serverKey).c_str()) : TypeAlone(key, modifiers),
+               repeated);
 }
 
 void OnReportSignal(int) {
@@ -523,19 +521,25 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     if (known)
         s_held[known - KEYS] = down;
     s.modifiers = event.keysym.mod;
+    std::optional<HostServerKey> serverKey = std::exchange(s.serverKey, {});
+    if (down && HostOnX11() && Server().IsThere()) {
+        if (!serverKey)
+            serverKey = {key.serverKey, Server().State(s.modifiers)};
+        // What the right Alt key is depends on the layout.
+        s.modifiers = (s.modifiers & ~KMOD_RALT) | (serverKey->state & Mod1Mask ? KMOD_LALT : 0);
+    }
     s.typing = down;
     s.repeated = event.repeat;
     if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))    // one picture
         return;
-    u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (IsAlt(s.modifiers) ? u32(HostKeyAlt) : 0);
+    u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (down && IsAlt(s.modifiers) ? u32(HostKeyAlt) : 0);
     HostMessageQueue(window, down ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
     if (down)
-        TypeKey(key, window, s.modifiers, flags);
-    s.serverState.reset();
+        TypeKey(key, serverKey, window, s.modifiers, flags);
 }
 
-void HostKeyServerState(std::optional<u32> state) {
-    S().serverState = state;
+void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone) {
+    S().serverKey = pressOrNone;
 }
 
 void HostKeyUnplaced(const std::string& text, HostWindow* window) {
@@ -558,7 +562,7 @@ void HostKeyTyped(const char* text, HostWindow* window) {
         bool own = false;
         for (u32 i = 0; i < KEY_COUNT; ++i)
             own = own || (s_held[i] && typed.size() == 1 && ToUpper(PlainChar(KEYS[i])) == ToUpper(typed[0]));
-        if (own || HostOnX11())
+        if (own)
             return;
         s.altGrSeen = true;
     }

@@ -481,7 +481,7 @@ void Translate(const SDL_Event& event) {
         break;
     case SDL_SYSWMEVENT:
         S().typed = HostWindowTypedText(*event.syswm.msg);
-        HostKeyServerState(HostWindowKeyState(*event.syswm.msg));
+        HostKeyOfServer(HostWindowKey(*event.syswm.msg));
         S().pressAge = std::min({HostWindowPressAge(*event.syswm.msg), S().collectedAfter, 0xFFFFu});
         break;
     case SDL_KEYDOWN:

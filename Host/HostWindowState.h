@@ -43,6 +43,9 @@ struct HostWindow {
     HostTyping  typing = HostTyping::Nothing;
 };
 
+// A key press as the X server tells it: its code for the key, and the modifiers and the layout at that moment.
+struct HostServerKey { u8 key = 0; u32 state = 0; };
+
 u64 HostNowMs();
 
 // Puts a message of the window system behind those that wait. The text, if any, is copied.
@@ -58,7 +61,7 @@ void HostWindowSetSize(HostWindow* window, const HostRect& client);        // in
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
-void HostKeyServerState(std::optional<u32> state);    // the X server's modifiers and layout at the next key press
+void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone);    // belongs to the next key event
 void HostKeyUnplaced(const std::string& text, HostWindow* window);    // typed by a key that SDL has no event for
 void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
 SDL_Scancode HostKeyScancode(u32 virtualKey);

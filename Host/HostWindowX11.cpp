@@ -282,11 +282,10 @@ std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
     return xkb_keysym_to_utf8(u32(symbol), text, sizeof text) > 0 && u8(text[0]) >= ' ' && text[0] != 127 ? text : "";
 }
 
-// The modifiers and the layout that hold for it.
-std::optional<u32> HostWindowKeyState(const SDL_SysWMmsg& message) {
+std::optional<HostServerKey> HostWindowKey(const SDL_SysWMmsg& message) {
     const XKeyEvent& key = message.msg.x11.event.xkey;
     const bool isOfAKey = message.subsystem == SDL_SYSWM_X11 && key.type == KeyPress && key.keycode;
-    return isOfAKey ? std::optional(key.state) : std::nullopt;
+    return isOfAKey ? std::optional(HostServerKey{u8(key.keycode), key.state}) : std::nullopt;
 }
 
 // In milliseconds. On this machine the server's clock is the program's, too; of another one's this tells nothing.

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <X11/XKBlib.h>
+
 #include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/prctl.h>
@@ -110,6 +113,24 @@ std::string HostTestDesktop::Ask(const std::string& command) const {
         pclose(pipe);
     }
     return answer;
+}
+
+void HostTestDesktop::Press(std::initializer_list<unsigned> keys, unsigned layout) const {
+    void* library = dlopen("libX11.so.6", RTLD_NOW);
+    void* tester = dlopen("libXtst.so.6", RTLD_NOW);            // xdotool has it
+    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+    const auto lock = reinterpret_cast<decltype(&XkbLockGroup)>(dlsym(library, "XkbLockGroup"));
+    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
+    const auto press =
+        reinterpret_cast<int (*)(Display*, unsigned, Bool, unsigned long)>(dlsym(tester, "XTestFakeKeyEvent"));
+    Display* display = open(m_screen.c_str());
+    ASSERT_TRUE(display && press);
+    lock(display, XkbUseCoreKbd, layout);
+    for (const unsigned key : keys)
+        press(display, key, True, CurrentTime);
+    for (const unsigned key : keys)
+        press(display, key, False, CurrentTime);
+    close(display);
 }
 
 void HostTestDesktop::Set(const char* variable, const char* valueOrNull) {

@@ -1,4 +1,5 @@
 #pragma once
+#include <initializer_list>
 #include <map>
 #include <optional>
 #include <string>
@@ -17,6 +18,8 @@ public:
     // Runs a command that looks at the screen or plays the user, and returns what it prints. For it, either kind of
     // desktop is a screen of an X server.
     std::string Ask(const std::string& command) const;
+    // Presses keys of the X server together, in one of the keyboard's layouts; xdotool always takes the first one.
+    void Press(std::initializer_list<unsigned> keys, unsigned layout) const;
     const std::string& Screen() const { return m_screen; }
 
 private:

@@ -1,3 +1,4 @@
+#include "Host/HostIme.h"
 #include "Host/HostInput.h"
 #include "Tests/ClientProcess.h"
 #include "Tests/Host/HostTestDesktop.h"
@@ -106,6 +107,22 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     EXPECT_EQ(typed("66"), "char 8");               // Backspace instead
     desktop.Ask("setxkbmap de neo");
     EXPECT_EQ(typed("bracketleft"), "char 5b");     // and here the key for third characters
+}
+
+TEST(ClientWindow, EachOfTheKeyboardsLayoutsTypesAllItsCharacters) {
+    HostTestDesktop desktop(HostTestSystem::X11);
+    desktop.Ask("setxkbmap us,de");
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open();
+    constexpr u32 rightAlt = 108, q = 24;
+    for (const bool hasInputMethod : {false, true}) {
+        HostImeEnable(window, hasInputMethod);
+        desk.ReadFor(300);
+        desktop.Press({rightAlt, q}, 1);
+        EXPECT_THAT(desk.ReadFor(300), testing::Contains("char 40"));
+        desktop.Press({rightAlt, q}, 0);
+        EXPECT_THAT(desk.ReadFor(300), testing::Contains("syschar 71"));
+    }
 }
 
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
