@@ -64,6 +64,10 @@ constexpr Key KEYS[] = {
 };
 constexpr u32 KEY_COUNT = u32(std::size(KEYS));
 
+struct Modifier { u32 server, sdl, virtualKey; };
+constexpr Modifier MODIFIERS[] = {
+    {ShiftMask, KMOD_SHIFT, HostVkShift}, {ControlMask, KMOD_CTRL, HostVkCtrl}, {Mod1Mask, KMOD_ALT, HostVkAlt}};
+
 // What Shift makes of the keys of a US keyboard, for when no system tells.
 constexpr char US_PLAIN[] = "1234567890-=[]\\;'`,./";
 constexpr char US_SHIFT[] = "!@#$%^&*()_+{}|:\"~<>?";
@@ -522,20 +526,30 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
         s_held[known - KEYS] = down;
     s.modifiers = event.keysym.mod;
     std::optional<HostServerKey> serverKey = std::exchange(s.serverKey, {});
+    u32 sticking = 0;                                 // modifiers whose keys aren't held
     if (down && HostOnX11() && Server().IsThere()) {
         if (!serverKey)
             serverKey = {key.serverKey, Server().State(s.modifiers)};
+        for (const Modifier& modifier : MODIFIERS)
+            if (serverKey->state & modifier.server && !(s.modifiers & modifier.sdl))
+                sticking |= modifier.sdl;
         // What the right Alt key is depends on the layout.
-        s.modifiers = (s.modifiers & ~KMOD_RALT) | (serverKey->state & Mod1Mask ? KMOD_LALT : 0);
+        s.modifiers = (s.modifiers & ~KMOD_RALT) | (serverKey->state & Mod1Mask ? KMOD_LALT : 0) | sticking;
     }
     s.typing = down;
     s.repeated = event.repeat;
     if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))    // one picture
         return;
     u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (down && IsAlt(s.modifiers) ? u32(HostKeyAlt) : 0);
+    for (const Modifier& modifier : MODIFIERS)
+        if (sticking & modifier.sdl)
+            HostMessageQueue(window, HostMsgKeyDown, 0, 0, modifier.virtualKey);
     HostMessageQueue(window, down ? HostMsgKeyDown : HostMsgKeyUp, 0, 0, key.virtualKey, flags);
     if (down)
         TypeKey(key, serverKey, window, s.modifiers, flags);
+    for (const Modifier& modifier : MODIFIERS)
+        if (sticking & modifier.sdl)
+            HostMessageQueue(window, HostMsgKeyUp, 0, 0, modifier.virtualKey);
 }
 
 void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone) {

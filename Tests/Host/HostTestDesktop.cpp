@@ -115,17 +115,20 @@ std::string HostTestDesktop::Ask(const std::string& command) const {
     return answer;
 }
 
-void HostTestDesktop::Press(std::initializer_list<unsigned> keys, unsigned layout) const {
+void HostTestDesktop::Press(std::initializer_list<unsigned> keys, unsigned layout, bool isSticky) const {
     void* library = dlopen("libX11.so.6", RTLD_NOW);
     void* tester = dlopen("libXtst.so.6", RTLD_NOW);            // xdotool has it
     const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
     const auto lock = reinterpret_cast<decltype(&XkbLockGroup)>(dlsym(library, "XkbLockGroup"));
+    const auto control =
+        reinterpret_cast<decltype(&XkbChangeEnabledControls)>(dlsym(library, "XkbChangeEnabledControls"));
     const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
     const auto press =
         reinterpret_cast<int (*)(Display*, unsigned, Bool, unsigned long)>(dlsym(tester, "XTestFakeKeyEvent"));
     Display* display = open(m_screen.c_str());
     ASSERT_TRUE(display && press);
     lock(display, XkbUseCoreKbd, layout);
+    control(display, XkbUseCoreKbd, XkbStickyKeysMask, isSticky ? XkbStickyKeysMask : 0);
     for (const unsigned key : keys)
         press(display, key, True, CurrentTime);
     for (const unsigned key : keys)

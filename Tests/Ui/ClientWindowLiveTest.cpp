@@ -125,6 +125,20 @@ TEST(ClientWindow, EachOfTheKeyboardsLayoutsTypesAllItsCharacters) {
     }
 }
 
+TEST(ClientWindow, AModifierThatSticksHoldsForTheNextKey) {
+    HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    desk.Open();
+    desk.ReadFor(300);
+    constexpr u32 ctrl = 37, v = 55;
+    desktop.Press({ctrl}, 0, true);
+    desk.ReadFor(300);
+    desktop.Press({v}, 0, true);
+    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 11", "down 56", "up 11", "up 56"));
+    desktop.Press({v}, 0, true);
+    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 56", "char 76", "up 56"));
+}
+
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
     HostTestDesktop desktop(HostTestSystem::X11);
     TestDesk desk("x11");
