@@ -209,8 +209,10 @@ private:
         xkb_context* context = xkb_context_new(XKB_CONTEXT_NO_FLAGS);
         if (!context)
             return;
-        xkb_compose_table* table =
-            xkb_compose_table_new_from_locale(context, locale && *locale ? locale : "C", XKB_COMPOSE_COMPILE_NO_FLAGS);
+        xkb_compose_table* table = nullptr;
+        for (const char* name : {locale && *locale ? locale : "C", "en_US.UTF-8"})    // which most locales share
+            if (!table)
+                table = xkb_compose_table_new_from_locale(context, name, XKB_COMPOSE_COMPILE_NO_FLAGS);
         if (table)
             m_compose = xkb_compose_state_new(table, XKB_COMPOSE_STATE_NO_FLAGS);
         xkb_compose_table_unref(table);
