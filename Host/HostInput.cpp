@@ -106,17 +106,14 @@ public:
 
     bool IsCapsLocked() {
         std::lock_guard guard(m_lock);
-        XkbStateRec state = {};
-        return Open() && m_getState(m_display, XkbUseCoreKbd, &state) == Success && state.locked_mods & LockMask;
+        return Now().locked_mods & LockMask;
     }
 
     // The modifiers and the layout for a press that came without them: a dead key, or what follows one.
     u32 State(u32 sdlModifiers) {
         constexpr u8 rightAlt = 108;
         std::lock_guard guard(m_lock);
-        XkbStateRec state = {};
-        if (!Open() || m_getState(m_display, XkbUseCoreKbd, &state) != Success)
-            state = {};
+        const XkbStateRec state = Now();
         const bool isAlt = Look({rightAlt, u32(XkbBuildCoreState(0, state.group))}) == XK_Alt_R;    // not AltGr
         const u32 held = (sdlModifiers & KMOD_SHIFT ? ShiftMask : 0) | (sdlModifiers & KMOD_CTRL ? ControlMask : 0) |
                          (sdlModifiers & KMOD_LALT ? Mod1Mask : 0) |
@@ -127,6 +124,16 @@ public:
     bool IsThere() {
         std::lock_guard guard(m_lock);
         return Open();
+    }
+
+    // What the present layout has on the key alone, or what a press means; 0 when that is no character.
+    u32 CharOf(u8 serverKey) {
+        std::lock_guard guard(m_lock);
+        return xkb_keysym_to_utf32(u32(Look({serverKey, u32(XkbBuildCoreState(0, Now().group))})));
+    }
+    u32 CharOf(const HostServerKey& press) {
+        std::lock_guard guard(m_lock);
+        return xkb_keysym_to_utf32(u32(Look(press)));
     }
 
     // The character that the key types; dead keys and the compose key join with what follows.
@@ -173,6 +180,13 @@ private:
             return false;
         m_refused = !Load() || !(m_display = m_openDisplay(nullptr));
         return m_display != nullptr;
+    }
+
+    XkbStateRec Now() {
+        XkbStateRec state = {};
+        if (!Open() || m_getState(m_display, XkbUseCoreKbd, &state) != Success)
+            state = {};
+        return state;
     }
 
     // What the key means with its modifiers, of which it may use some.
@@ -275,6 +289,12 @@ char16_t ToLower(char16_t c) {
     return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c;
 }
 
+// What the present layout has on the key alone. Under X11 SDL doesn't hear when another of the keyboard's layouts is taken.
+SDL_Keycode CodeOf(const Key& key) {
+    return HostOnX11() && Server().IsThere() ? SDL_Keycode(Server().CharOf(key.serverKey))
+                                             : SDL_GetKeyFromScancode(key.scancode);
+}
+
 // The key's character without Shift; 0 when it types none.
 char16_t PlainChar(const Key& key) {
     static constexpr struct { u32 virtualKey; char16_t c; } marks[] = {
@@ -282,7 +302,7 @@ char16_t PlainChar(const Key& key) {
         {0xDC, '\\'}, {0xBA, ';'}, {0xDE, '\''}, {0xBC, ','}, {0xBE, '.'},
         {0xBF, '/'},  {0x6A, '*'}, {0x6B, '+'},  {0x6D, '-'}, {0x6F, '/'}};
     if (S().video) {
-        SDL_Keycode code = SDL_GetKeyFromScancode(key.scancode);
+        const SDL_Keycode code = CodeOf(key);
         if (code >= ' ' && code < 0x10000 && code != SDLK_DELETE)
             return char16_t(code);
     } else if ((key.virtualKey >= 'A' && key.virtualKey <= 'Z') || (key.virtualKey >= '0' && key.virtualKey <= '9')) {
@@ -521,8 +541,8 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     const Key* known = FindScancode(event.keysym.scancode);
     Key key = known ? *known : other;
     // Layouts may have Escape, Tab, Enter or Backspace on another key. Their virtual keys are their characters.
-    if (const SDL_Keycode meaning = event.keysym.sym; meaning > 0 && meaning < ' ')
-        key.virtualKey = u32(meaning);
+    if (const SDL_Keycode code = CodeOf(key); code > 0 && code < ' ' && u32(code) != (key.virtualKey & 0xFF))
+        key.virtualKey = u32(code);
     bool down = event.type == SDL_KEYDOWN;
     if (known)
         s_held[known - KEYS] = down;

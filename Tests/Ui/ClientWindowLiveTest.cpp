@@ -120,6 +120,7 @@ TEST(ClientWindow, EachOfTheKeyboardsLayoutsTypesAllItsCharacters) {
         desk.ReadFor(300);
         desktop.Press({rightAlt, q}, 1);
         EXPECT_THAT(desk.ReadFor(300), testing::Contains("char 40"));
+        EXPECT_EQ(HostKeyToChar('Y'), 'Z') << "as shortcuts and the names of keys have it";
         desktop.Press({rightAlt, q}, 0);
         EXPECT_THAT(desk.ReadFor(300), testing::Contains("syschar 71"));
     }
