@@ -84,6 +84,13 @@ const Key* FindScancode(SDL_Scancode scancode) {
     return nullptr;
 }
 
+// The key that the layout has made of it: Caps Lock may be another Ctrl.
+const Key* FindKey(const SDL_Keysym& key) {
+    const bool isPlace = key.sym & SDLK_SCANCODE_MASK;
+    const Key* meant = isPlace ? FindScancode(SDL_Scancode(key.sym & ~SDLK_SCANCODE_MASK)) : nullptr;
+    return meant ? meant : FindScancode(key.scancode);
+}
+
 const Key* FindVirtualKey(u32 virtualKey) {
     for (const Key& key : KEYS)
         if (key.virtualKey == virtualKey && virtualKey != HostVkUnknown)
@@ -126,14 +133,10 @@ public:
         return Open();
     }
 
-    // What the present layout has on the key alone, or what a press means; 0 when that is no character.
+    // The character that the present layout has on the key alone, or 0.
     u32 CharOf(u8 serverKey) {
         std::lock_guard guard(m_lock);
         return xkb_keysym_to_utf32(u32(Look({serverKey, u32(XkbBuildCoreState(0, Now().group))})));
-    }
-    u32 CharOf(const HostServerKey& press) {
-        std::lock_guard guard(m_lock);
-        return xkb_keysym_to_utf32(u32(Look(press)));
     }
 
     // The character that the key types; dead keys and the compose key join with what follows.
@@ -538,7 +541,7 @@ void HostPointerEndRelative() {
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     State& s = S();
     static constexpr Key other = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
-    const Key* known = FindScancode(event.keysym.scancode);
+    const Key* known = FindKey(event.keysym);
     Key key = known ? *known : other;
     // Layouts may have Escape, Tab, Enter or Backspace on another key. Their virtual keys are their characters.
     if (const SDL_Keycode code = CodeOf(key); code > 0 && code < ' ' && u32(code) != (key.virtualKey & 0xFF))

@@ -126,6 +126,17 @@ TEST(ClientWindow, EachOfTheKeyboardsLayoutsTypesAllItsCharacters) {
     }
 }
 
+TEST(ClientWindow, AKeyIsWhatTheKeyboardsOptionsMakeOfIt) {
+    HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    desk.Open();
+    desktop.Ask("setxkbmap -option ctrl:nocaps us");
+    desk.ReadFor(300);
+    constexpr u32 capsLock = 66, c = 54;
+    desktop.Press({capsLock, c});
+    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 11", "down 43", "up 11", "up 43"));
+}
+
 TEST(ClientWindow, AModifierThatSticksHoldsForTheNextKey) {
     HostTestDesktop desktop(HostTestSystem::X11);
     TestDesk desk("x11");
