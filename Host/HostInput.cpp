@@ -565,6 +565,8 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     s.repeated = event.repeat;
     if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))    // one picture
         return;
+    if (down && key.virtualKey == HostVkSpace && s.modifiers & KMOD_GUI)     // takes another of the keyboard's layouts
+        return;
     u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (down && IsAlt(s.modifiers) ? u32(HostKeyAlt) : 0);
     for (const Modifier& modifier : MODIFIERS)
         if (sticking & modifier.sdl)

@@ -130,11 +130,13 @@ TEST(ClientWindow, AKeyIsWhatTheKeyboardsOptionsMakeOfIt) {
     HostTestDesktop desktop(HostTestSystem::X11);
     TestDesk desk("x11");
     desk.Open();
-    desktop.Ask("setxkbmap -option ctrl:nocaps us");
+    desktop.Ask("setxkbmap -option ctrl:nocaps -option grp:win_space_toggle us,ru");
     desk.ReadFor(300);
-    constexpr u32 capsLock = 66, c = 54;
+    constexpr u32 capsLock = 66, c = 54, super = 133, space = 65;
     desktop.Press({capsLock, c});
     EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 11", "down 43", "up 11", "up 43"));
+    desktop.Press({super, space});
+    EXPECT_THAT(desk.ReadFor(300), testing::Not(testing::Contains("down 20"))) << "it takes the other layout";
 }
 
 TEST(ClientWindow, AModifierThatSticksHoldsForTheNextKey) {
