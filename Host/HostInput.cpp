@@ -317,6 +317,14 @@ char16_t PlainChar(const Key& key) {
     return key.virtualKey == HostVkSpace ? u' ' : u'\0';
 }
 
+// The letter or digit that shortcuts go by, upper case; 0 none. Where the layout has another script, or signs instead of
+// digits, it is an English keyboard's.
+char16_t ShortcutOf(const Key& key) {
+    const auto isOne = [](u32 c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
+    const char16_t c = ToUpper(PlainChar(key));
+    return isOne(c) ? c : isOne(key.virtualKey) ? char16_t(key.virtualKey) : u'\0';
+}
+
 // The character of a key with Shift and Caps Lock, where neither the window system nor the X server tells it.
 std::u16string TypeAlone(const Key& key, u32 modifiers) {
     char16_t c = ToLower(PlainChar(key));
@@ -343,9 +351,8 @@ void TypeKey(const Key& key, const std::optional<HostServerKey>& serverKey, Host
     if (modifiers & (KMOD_CTRL | KMOD_GUI))
         return;
     if (flags & HostKeyAlt) {
-        char16_t c = ToLower(PlainChar(key));
-        if ((c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'))
-            HostMessageQueue(window, HostMsgSysChar, 0, 0, c, repeated);
+        if (const char16_t c = ShortcutOf(key))
+            HostMessageQueue(window, HostMsgSysChar, 0, 0, ToLower(c), repeated);
         return;
     }
     switch (key.virtualKey) {
@@ -653,6 +660,11 @@ bool HostKeyIsToggled(u32 virtualKey) {
 char16_t HostKeyToChar(u32 virtualKey) {
     const Key* key = FindVirtualKey(virtualKey);
     return key ? ToUpper(PlainChar(*key)) : u'\0';
+}
+
+char16_t HostKeyToShortcut(u32 virtualKey) {
+    const Key* key = FindVirtualKey(virtualKey);
+    return key ? ShortcutOf(*key) : u'\0';
 }
 
 void HostKeyPress(u32 virtualKey) {

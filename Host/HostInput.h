@@ -33,4 +33,5 @@ enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift 
 bool HostKeyIsDown(u32 virtualKey);
 bool HostKeyIsToggled(u32 virtualKey);                // Caps Lock
 char16_t HostKeyToChar(u32 virtualKey);               // the user's layout, upper case; 0 none
+char16_t HostKeyToShortcut(u32 virtualKey);           // its letter or digit, in Russian that of an English keyboard
 void HostKeyPress(u32 virtualKey);                    // a KeyDown message (Page Up and Page Down of the candidate list)

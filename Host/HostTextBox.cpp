@@ -162,7 +162,7 @@ void HostTextBox::Copy() const {
 
 void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
     if (ctrl) {
-        switch (HostKeyToChar(virtualKey)) {
+        switch (HostKeyToShortcut(virtualKey)) {
         case 'A':
             SelectAll();
             return;

@@ -111,16 +111,18 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
 
 TEST(ClientWindow, EachOfTheKeyboardsLayoutsTypesAllItsCharacters) {
     HostTestDesktop desktop(HostTestSystem::X11);
-    desktop.Ask("setxkbmap us,de");
+    desktop.Ask("setxkbmap us,de,ru");
     TestDesk desk("x11");
     HostWindow* window = desk.Open();
-    constexpr u32 rightAlt = 108, q = 24;
+    constexpr u32 rightAlt = 108, leftAlt = 64, q = 24;
     for (const bool hasInputMethod : {false, true}) {
         HostImeEnable(window, hasInputMethod);
         desk.ReadFor(300);
         desktop.Press({rightAlt, q}, 1);
         EXPECT_THAT(desk.ReadFor(300), testing::Contains("char 40"));
         EXPECT_EQ(HostKeyToChar('Y'), 'Z') << "as shortcuts and the names of keys have it";
+        desktop.Press({leftAlt, q}, 2);
+        EXPECT_THAT(desk.ReadFor(300), testing::Contains("syschar 71")) << "dialogs have Latin letters underlined";
         desktop.Press({rightAlt, q}, 0);
         EXPECT_THAT(desk.ReadFor(300), testing::Contains("syschar 71"));
     }
