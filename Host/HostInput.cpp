@@ -86,9 +86,8 @@ const Key* FindScancode(SDL_Scancode scancode) {
 
 // The key that the layout has made of it: Caps Lock may be another Ctrl.
 const Key* FindKey(const SDL_Keysym& key) {
-    const bool isPlace = key.sym & SDLK_SCANCODE_MASK;
-    const Key* meant = isPlace ? FindScancode(SDL_Scancode(key.sym & ~SDLK_SCANCODE_MASK)) : nullptr;
-    return meant ? meant : FindScancode(key.scancode);
+    const auto meant = SDL_Scancode(key.sym & SDLK_SCANCODE_MASK ? key.sym & ~SDLK_SCANCODE_MASK : 0);
+    return FindScancode(meant ? meant : key.scancode);
 }
 
 const Key* FindVirtualKey(u32 virtualKey) {
