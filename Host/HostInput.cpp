@@ -253,7 +253,7 @@ struct State {
     std::optional<HostServerKey> serverKey;           // of the key press that comes next
     bool           typing = false;                    // the last event was a key that may type a character
     bool           repeated = false;
-    bool           altGrSeen = false;                 // the right Alt key has typed something
+    std::optional<u32> serverModifiers;               // that hold now, of a Wayland desktop
     HostWindow*    over = nullptr;                    // the pointer is in it
     bool           isFollowed = false;                // relative, by the places where it goes
     s32            pressX = 0, pressY = 0;            // where a button last went down
@@ -270,16 +270,6 @@ State& S() {
 KeyServer& Server() {
     static KeyServer& server = *new KeyServer;
     return server;
-}
-
-// Under X11 the server has already told.
-bool IsAltGr(u32 modifiers) {
-    return modifiers & KMOD_RALT && S().altGrSeen;
-}
-
-// Alt, without Ctrl and not as the key for third characters.
-bool IsAlt(u32 modifiers) {
-    return !(modifiers & KMOD_CTRL) && (modifiers & KMOD_LALT || (modifiers & KMOD_RALT && !IsAltGr(modifiers)));
 }
 
 char16_t ToUpper(char16_t c) {
@@ -557,15 +547,15 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
         s_held[known - KEYS] = down;
     s.modifiers = event.keysym.mod;
     std::optional<HostServerKey> serverKey = std::exchange(s.serverKey, {});
+    if (down && !serverKey && HostOnX11() && Server().IsThere())
+        serverKey = {key.serverKey, Server().State(s.modifiers)};
     u32 sticking = 0;                                 // modifiers whose keys aren't held
-    if (down && HostOnX11() && Server().IsThere()) {
-        if (!serverKey)
-            serverKey = {key.serverKey, Server().State(s.modifiers)};
+    if (const std::optional<u32> state = serverKey ? serverKey->state : s.serverModifiers; down && state) {
         for (const Modifier& modifier : MODIFIERS)
-            if (serverKey->state & modifier.server && !(s.modifiers & modifier.sdl))
+            if (*state & modifier.server && !(s.modifiers & modifier.sdl))
                 sticking |= modifier.sdl;
-        // What the right Alt key is depends on the layout.
-        s.modifiers = (s.modifiers & ~KMOD_RALT) | (serverKey->state & Mod1Mask ? KMOD_LALT : 0) | sticking;
+        // Whether the right Alt key is AltGr depends on the layout.
+        s.modifiers = (s.modifiers & ~KMOD_RALT) | (*state & Mod1Mask ? KMOD_LALT : 0) | sticking;
     }
     s.typing = down;
     s.repeated = event.repeat;
@@ -573,7 +563,8 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
         return;
     if (down && key.virtualKey == HostVkSpace && s.modifiers & KMOD_GUI)     // takes another of the keyboard's layouts
         return;
-    u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (down && IsAlt(s.modifiers) ? u32(HostKeyAlt) : 0);
+    const bool isAlt = s.modifiers & KMOD_ALT && !(s.modifiers & KMOD_CTRL);
+    u32 flags = (event.repeat ? u32(HostKeyRepeated) : 0) | (down && isAlt ? u32(HostKeyAlt) : 0);
     for (const Modifier& modifier : MODIFIERS)
         if (sticking & modifier.sdl)
             HostMessageQueue(window, HostMsgKeyDown, 0, 0, modifier.virtualKey);
@@ -587,6 +578,10 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
 
 void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone) {
     S().serverKey = pressOrNone;
+}
+
+void HostKeyModifiers(u32 serverModifiers) {
+    S().serverModifiers = serverModifiers;
 }
 
 void HostKeyUnplaced(const std::string& text, HostWindow* window) {
@@ -604,24 +599,16 @@ void HostKeyTyped(const char* text, HostWindow* window) {
     }
     if (s.modifiers & (KMOD_CTRL | KMOD_GUI | KMOD_LALT))
         return;
-    if (s.modifiers & KMOD_RALT && !IsAltGr(s.modifiers)) {
-        // With a plain Alt key this is the key's own character, which went out as a SysChar.
-        bool own = false;
-        for (u32 i = 0; i < KEY_COUNT; ++i)
-            own = own || (s_held[i] && typed.size() == 1 && ToUpper(PlainChar(KEYS[i])) == ToUpper(typed[0]));
-        if (own)
-            return;
-        s.altGrSeen = true;
-    }
     QueueTyped(window, typed, s.repeated ? u32(HostKeyRepeated) : 0);
 }
 
 void HostKeysReset() {
     Server().Close();
-    S().altGrSeen = false;
-    if (!S().video)
-        for (std::atomic<bool>& held : s_held)
-            held = false;
+    if (S().video)
+        return;
+    S().serverModifiers.reset();
+    for (std::atomic<bool>& held : s_held)
+        held = false;
 }
 
 SDL_Scancode HostKeyScancode(u32 virtualKey) {

@@ -479,6 +479,9 @@ void Translate(const SDL_Event& event) {
         if (S().focus)
             HostMessageQueue(S().focus, HostMsgLanguage);
         break;
+    case SDL_USEREVENT:
+        HostKeyModifiers(u32(event.user.code));               // (HostWindowWayland)
+        break;
     case SDL_SYSWMEVENT:
         S().typed = HostWindowTypedText(*event.syswm.msg);
         HostKeyOfServer(HostWindowKey(*event.syswm.msg));

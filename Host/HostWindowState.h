@@ -62,6 +62,7 @@ void HostWindowSetSize(HostWindow* window, const HostRect& client);        // in
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
 void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone);    // belongs to the next key event
+void HostKeyModifiers(u32 serverModifiers);                 // that hold from now on, where no press tells them
 void HostKeyUnplaced(const std::string& text, HostWindow* window);    // typed by a key that SDL has no event for
 void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
 SDL_Scancode HostKeyScancode(u32 virtualKey);

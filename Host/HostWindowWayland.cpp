@@ -15,6 +15,8 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <thread>
+#include <unistd.h>
+#include <vector>
 
 namespace {
 
@@ -124,6 +126,64 @@ private:
     std::thread m_thread;
 };
 
+// Puts the desktop's own modifiers into SDL's queue, as events of the user. SDL tells which keys are held, but neither what
+// sticks until the next key nor whether the right Alt key is AltGr.
+class Modifiers {
+public:
+    explicit Modifiers(wl_display* display) {
+        static constexpr wl_registry_listener listener = {OnGlobal, [](void*, wl_registry*, u32) {}};
+        Make(display, WL_DISPLAY_GET_REGISTRY, "wl_registry_interface", listener, nullptr);
+    }
+    ~Modifiers() {
+        for (wl_proxy* made : m_made)
+            Find<decltype(wl_proxy_destroy)>(LIBRARY, "wl_proxy_destroy")(made);
+    }
+    Modifiers(const Modifiers&) = delete;
+    Modifiers& operator=(const Modifiers&) = delete;
+
+private:
+    static constexpr char LIBRARY[] = "libwayland-client.so.0";
+
+    template <typename Listener, typename... Arguments>
+    void Make(void* by, u32 request, const char* kind, const Listener& listener, Arguments... arguments) {
+        const auto make =
+            Find<decltype(wl_proxy_marshal_constructor_versioned)>(LIBRARY, "wl_proxy_marshal_constructor_versioned");
+        const auto listen = Find<decltype(wl_proxy_add_listener)>(LIBRARY, "wl_proxy_add_listener");
+        const auto* interface = Find<const wl_interface>(LIBRARY, kind);
+        if (!make || !listen || !interface)
+            return;
+        m_made.push_back(make(static_cast<wl_proxy*>(by), request, interface, 1, arguments...));
+        listen(m_made.back(), reinterpret_cast<void (**)()>(const_cast<Listener*>(&listener)), this);
+    }
+
+    static void OnGlobal(void* self, wl_registry* registry, u32 name, const char* interface, u32) {
+        static constexpr wl_seat_listener listener = {OnSeat, nullptr};
+        if (std::strcmp(interface, "wl_seat") == 0)
+            static_cast<Modifiers*>(self)->Make(registry, WL_REGISTRY_BIND, "wl_seat_interface", listener, name,
+                                                interface, 1u, nullptr);
+    }
+
+    // Also when a keyboard is plugged in.
+    static void OnSeat(void* self, wl_seat* seat, u32 devices) {
+        static constexpr wl_keyboard_listener listener = {
+            [](void*, wl_keyboard*, u32, s32 keymap, u32) { close(keymap); },
+            [](void*, wl_keyboard*, u32, wl_surface*, wl_array*) {},
+            [](void*, wl_keyboard*, u32, wl_surface*) {},
+            [](void*, wl_keyboard*, u32, u32, u32, u32) {},
+            [](void*, wl_keyboard*, u32, u32 held, u32 sticking, u32 locked, u32) {
+                SDL_Event event = {};
+                event.type = SDL_USEREVENT;
+                event.user.code = s32(held | sticking | locked);
+                SDL_PushEvent(&event);
+            },
+            nullptr};
+        if (devices & WL_SEAT_CAPABILITY_KEYBOARD)
+            static_cast<Modifiers*>(self)->Make(seat, WL_SEAT_GET_KEYBOARD, "wl_keyboard_interface", listener, nullptr);
+    }
+
+    std::vector<wl_proxy*> m_made;
+};
+
 // Tells SDL that a window has left a monitor, and that it is there again.
 void Leave(HostWindow* window, s32 monitor, bool comesBack) {
     SDL_SysWMinfo info = {};
@@ -160,7 +220,10 @@ class Wayland : public HostDesktop {
         SDL_SetHint(SDL_HINT_RENDER_BATCHING, "1");
     }
 
-    void End() override { m_reader.reset(); }
+    void End() override {
+        m_reader.reset();
+        m_modifiers.reset();
+    }
 
     // SDL tells a scaled monitor's own size only as the largest of its modes.
     f64 MonitorScale(s32 index) override {
@@ -258,10 +321,13 @@ class Wayland : public HostDesktop {
     void Read(HostWindow* window) {
         SDL_SysWMinfo info = {};
         SDL_VERSION(&info.version);
-        if (!m_reader && SDL_GetWindowWMInfo(window->sdl, &info) && info.subsystem == SDL_SYSWM_WAYLAND)
-            m_reader = std::make_unique<Reader>(info.info.wl.display);
+        if (m_reader || !SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND)
+            return;
+        m_modifiers = std::make_unique<Modifiers>(info.info.wl.display);
+        m_reader = std::make_unique<Reader>(info.info.wl.display);
     }
 
+    std::unique_ptr<Modifiers> m_modifiers;
     std::unique_ptr<Reader> m_reader;
     HostWindow* m_unplaced = nullptr;     // came up in full screen, and hasn't left it yet
 };

@@ -142,17 +142,21 @@ TEST(ClientWindow, AKeyIsWhatTheKeyboardsOptionsMakeOfIt) {
 }
 
 TEST(ClientWindow, AModifierThatSticksHoldsForTheNextKey) {
-    HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    desk.Open();
-    desk.ReadFor(300);
-    constexpr u32 ctrl = 37, v = 55;
-    desktop.Press({ctrl}, 0, true);
-    desk.ReadFor(300);
-    desktop.Press({v}, 0, true);
-    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 11", "down 56", "up 11", "up 56"));
-    desktop.Press({v}, 0, true);
-    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 56", "char 76", "up 56"));
+    for (const HostTestSystem system : {HostTestSystem::X11, HostTestSystem::Wayland}) {
+        HostTestDesktop desktop(system);
+        TestDesk desk(system == HostTestSystem::X11 ? "x11" : "wayland");
+        HostWindow* window = desk.Open();
+        const std::vector<u8> black(320 * 240 * 3);
+        HostWindowPaint(window, black.data(), 320, 240);        // Wayland shows no window without a picture
+        desk.ReadFor(500);
+        constexpr u32 ctrl = 37, v = 55;
+        desktop.Press({ctrl}, 0, true);
+        desk.ReadFor(300);
+        desktop.Press({v}, 0, true);
+        EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 11", "down 56", "up 11", "up 56"));
+        desktop.Press({v}, 0, true);
+        EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 56", "char 76", "up 56"));
+    }
 }
 
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
