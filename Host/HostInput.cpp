@@ -61,6 +61,8 @@ constexpr Key KEYS[] = {
     // keypad. They only type.
     {SDL_SCANCODE_NONUSBACKSLASH, HostVkUnknown, 94}, {SDL_SCANCODE_INTERNATIONAL1, HostVkUnknown, 97},
     {SDL_SCANCODE_INTERNATIONAL3, HostVkUnknown, 132}, {SDL_SCANCODE_KP_EQUALS, HostVkUnknown, 125},
+    // The desktop's own.
+    {SDL_SCANCODE_LGUI, HostVkUnknown, 133}, {SDL_SCANCODE_RGUI, HostVkUnknown, 134},
 };
 constexpr u32 KEY_COUNT = u32(std::size(KEYS));
 
@@ -86,8 +88,9 @@ const Key* FindScancode(SDL_Scancode scancode) {
 
 // The key that the layout has made of it: Caps Lock may be another Ctrl.
 const Key* FindKey(const SDL_Keysym& key) {
-    const auto meant = SDL_Scancode(key.sym & SDLK_SCANCODE_MASK ? key.sym & ~SDLK_SCANCODE_MASK : 0);
-    return FindScancode(meant ? meant : key.scancode);
+    const bool isPlace = key.sym & SDLK_SCANCODE_MASK;
+    const Key* meant = isPlace ? FindScancode(SDL_Scancode(key.sym & ~SDLK_SCANCODE_MASK)) : nullptr;
+    return meant ? meant : FindScancode(key.scancode);
 }
 
 const Key* FindVirtualKey(u32 virtualKey) {
@@ -265,6 +268,14 @@ struct State {
 State& S() {
     static State& state = *new State;                 // lives until the process ends
     return state;
+}
+
+// Either key of its kind, by the events.
+bool IsHeld(u32 modifier) {
+    for (u32 i = 0; i < KEY_COUNT; ++i)
+        if (s_held[i] && (KEYS[i].virtualKey & 0xFF) == modifier)
+            return true;
+    return false;
 }
 
 KeyServer& Server() {
@@ -552,7 +563,7 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     u32 sticking = 0;                                 // modifiers whose keys aren't held
     if (const std::optional<u32> state = serverKey ? serverKey->state : s.serverModifiers; down && state) {
         for (const Modifier& modifier : MODIFIERS)
-            if (*state & modifier.server && !(s.modifiers & modifier.sdl))
+            if (*state & modifier.server && !IsHeld(modifier.virtualKey))
                 sticking |= modifier.sdl;
         // Whether the right Alt key is AltGr depends on the layout.
         s.modifiers = (s.modifiers & ~KMOD_RALT) | (*state & Mod1Mask ? KMOD_LALT : 0) | sticking;
