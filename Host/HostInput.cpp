@@ -627,6 +627,13 @@ SDL_Scancode HostKeyScancode(u32 virtualKey) {
     return key ? key->scancode : SDL_SCANCODE_UNKNOWN;
 }
 
+SDL_Scancode HostKeyOfPlace(u32 serverKey) {
+    for (const Key& key : KEYS)
+        if (key.serverKey == serverKey)
+            return key.scancode;
+    return SDL_SCANCODE_UNKNOWN;
+}
+
 bool HostKeyIsDown(u32 virtualKey) {
     static const bool listening = [] {
         struct sigaction action = {};

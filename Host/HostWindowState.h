@@ -66,6 +66,7 @@ void HostKeyModifiers(u32 serverModifiers);                 // that hold from no
 void HostKeyUnplaced(const std::string& text, HostWindow* window);    // typed by a key that SDL has no event for
 void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
 SDL_Scancode HostKeyScancode(u32 virtualKey);
+SDL_Scancode HostKeyOfPlace(u32 serverKey);                 // by the X server's and Wayland's code
 void HostKeysReset();                                       // another layout, or video has ended
 void HostCursorEnter(HostWindow* window);                   // the pointer is over this window, or over none
 bool HostPointerIsRelative();

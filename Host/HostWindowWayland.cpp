@@ -6,6 +6,7 @@
 
 #include <SDL_syswm.h>
 #include <wayland-client.h>
+#include <xkbcommon/xkbcommon.h>
 
 #include <atomic>
 #include <chrono>
@@ -13,7 +14,9 @@
 #include <cstring>
 #include <dlfcn.h>
 #include <poll.h>
+#include <set>
 #include <sys/eventfd.h>
+#include <sys/mman.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
@@ -126,20 +129,21 @@ private:
     std::thread m_thread;
 };
 
-// Puts the desktop's own modifiers into SDL's queue, as events of the user. SDL tells which keys are held, but neither what
-// sticks until the next key nor whether the right Alt key is AltGr.
-class Modifiers {
+// Puts into SDL's queue what SDL keeps to itself: the modifiers, as events of the user, for it tells neither what sticks until
+// the next key nor whether the right Alt key is AltGr; and dead keys, which do commands as others do.
+class Keyboard {
 public:
-    explicit Modifiers(wl_display* display) {
+    explicit Keyboard(wl_display* display) {
         static constexpr wl_registry_listener listener = {OnGlobal, [](void*, wl_registry*, u32) {}};
         Make(display, WL_DISPLAY_GET_REGISTRY, "wl_registry_interface", listener, nullptr);
     }
-    ~Modifiers() {
+    ~Keyboard() {
         for (wl_proxy* made : m_made)
             Find<decltype(wl_proxy_destroy)>(LIBRARY, "wl_proxy_destroy")(made);
+        xkb_state_unref(m_state);
     }
-    Modifiers(const Modifiers&) = delete;
-    Modifiers& operator=(const Modifiers&) = delete;
+    Keyboard(const Keyboard&) = delete;
+    Keyboard& operator=(const Keyboard&) = delete;
 
 private:
     static constexpr char LIBRARY[] = "libwayland-client.so.0";
@@ -159,18 +163,25 @@ private:
     static void OnGlobal(void* self, wl_registry* registry, u32 name, const char* interface, u32) {
         static constexpr wl_seat_listener listener = {OnSeat, nullptr};
         if (std::strcmp(interface, "wl_seat") == 0)
-            static_cast<Modifiers*>(self)->Make(registry, WL_REGISTRY_BIND, "wl_seat_interface", listener, name,
+            static_cast<Keyboard*>(self)->Make(registry, WL_REGISTRY_BIND, "wl_seat_interface", listener, name,
                                                 interface, 1u, nullptr);
     }
 
     // Also when a keyboard is plugged in.
     static void OnSeat(void* self, wl_seat* seat, u32 devices) {
         static constexpr wl_keyboard_listener listener = {
-            [](void*, wl_keyboard*, u32, s32 keymap, u32) { close(keymap); },
+            [](void* self, wl_keyboard*, u32, s32 file, u32 size) {
+                static_cast<Keyboard*>(self)->TakeLayouts(file, size);
+            },
             [](void*, wl_keyboard*, u32, wl_surface*, wl_array*) {},
             [](void*, wl_keyboard*, u32, wl_surface*) {},
-            [](void*, wl_keyboard*, u32, u32, u32, u32) {},
-            [](void*, wl_keyboard*, u32, u32 held, u32 sticking, u32 locked, u32) {
+            [](void* self, wl_keyboard*, u32, u32, u32 key, u32 isDown) {
+                constexpr u32 firstServerKey = 8;
+                static_cast<Keyboard*>(self)->TellDeadKey(key + firstServerKey, isDown);
+            },
+            [](void* self, wl_keyboard*, u32, u32 held, u32 sticking, u32 locked, u32 layout) {
+                if (xkb_state* state = static_cast<Keyboard*>(self)->m_state)
+                    xkb_state_update_mask(state, held, sticking, locked, 0, 0, layout);
                 SDL_Event event = {};
                 event.type = SDL_USEREVENT;
                 event.user.code = s32(held | sticking | locked);
@@ -178,10 +189,41 @@ private:
             },
             nullptr};
         if (devices & WL_SEAT_CAPABILITY_KEYBOARD)
-            static_cast<Modifiers*>(self)->Make(seat, WL_SEAT_GET_KEYBOARD, "wl_keyboard_interface", listener, nullptr);
+            static_cast<Keyboard*>(self)->Make(seat, WL_SEAT_GET_KEYBOARD, "wl_keyboard_interface", listener, nullptr);
+    }
+
+    void TakeLayouts(s32 file, u32 size) {
+        xkb_state_unref(std::exchange(m_state, nullptr));
+        void* text = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
+        close(file);
+        if (text == MAP_FAILED)
+            return;
+        xkb_context* context = xkb_context_new(XKB_CONTEXT_NO_DEFAULT_INCLUDES);
+        xkb_keymap* layouts = xkb_keymap_new_from_string(context, static_cast<const char*>(text),
+                                                         XKB_KEYMAP_FORMAT_TEXT_V1, XKB_KEYMAP_COMPILE_NO_FLAGS);
+        m_state = layouts ? xkb_state_new(layouts) : nullptr;
+        xkb_keymap_unref(layouts);
+        xkb_context_unref(context);
+        munmap(text, size);
+    }
+
+    // Some versions of SDL tell them, too. What is down already can't go down again.
+    void TellDeadKey(u32 serverKey, bool isDown) {
+        const u32 symbol = m_state && isDown ? xkb_state_key_get_one_sym(m_state, serverKey) : 0;
+        if (symbol >= XKB_KEY_dead_grave && symbol <= XKB_KEY_dead_greek)
+            m_deadKeys.insert(serverKey);
+        else if (isDown || !m_deadKeys.erase(serverKey))
+            return;
+        SDL_Event event = {};
+        event.type = isDown ? SDL_KEYDOWN : SDL_KEYUP;
+        event.key.windowID = SDL_GetWindowID(SDL_GetKeyboardFocus());
+        event.key.keysym = {HostKeyOfPlace(serverKey), SDLK_UNKNOWN, u16(SDL_GetModState()), 0};
+        SDL_PushEvent(&event);
     }
 
     std::vector<wl_proxy*> m_made;
+    xkb_state* m_state = nullptr;
+    std::set<u32> m_deadKeys;    // that are held
 };
 
 // Tells SDL that a window has left a monitor, and that it is there again.
@@ -222,7 +264,7 @@ class Wayland : public HostDesktop {
 
     void End() override {
         m_reader.reset();
-        m_modifiers.reset();
+        m_keyboard.reset();
     }
 
     // SDL tells a scaled monitor's own size only as the largest of its modes.
@@ -323,11 +365,11 @@ class Wayland : public HostDesktop {
         SDL_VERSION(&info.version);
         if (m_reader || !SDL_GetWindowWMInfo(window->sdl, &info) || info.subsystem != SDL_SYSWM_WAYLAND)
             return;
-        m_modifiers = std::make_unique<Modifiers>(info.info.wl.display);
+        m_keyboard = std::make_unique<Keyboard>(info.info.wl.display);
         m_reader = std::make_unique<Reader>(info.info.wl.display);
     }
 
-    std::unique_ptr<Modifiers> m_modifiers;
+    std::unique_ptr<Keyboard> m_keyboard;
     std::unique_ptr<Reader> m_reader;
     HostWindow* m_unplaced = nullptr;     // came up in full screen, and hasn't left it yet
 };

@@ -49,7 +49,7 @@ bool s_wasWayland = false;
 extern "C" int __lsan_is_turned_off();
 extern "C" int __lsan_is_turned_off() { return s_wasWayland; }
 
-HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale) {
+HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale, const std::string& keyboard) {
     char folder[] = "/tmp/tv-desktop-XXXXXX";
     m_folder = mkdtemp(folder);
     // The server takes a number that is free and tells it when it is ready.
@@ -66,6 +66,8 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale) {
         m_screen += c;
     close(ends[0]);
     EXPECT_GT(m_screen.size(), 1u) << Ask("cat " + log);
+    if (keyboard != "us")
+        Ask("setxkbmap " + keyboard);
     Set("DISPLAY", m_screen.c_str());
     Set("WAYLAND_DISPLAY", nullptr);
     Set("HOST_BATCH", nullptr);

@@ -10,7 +10,7 @@ enum class HostTestSystem { X11, Wayland };
 class HostTestDesktop {
 public:
     // 1024 x 768. With another scale, Wayland shows so many pixels for each, in both directions.
-    explicit HostTestDesktop(HostTestSystem system, int scale = 1);
+    explicit HostTestDesktop(HostTestSystem system, int scale = 1, const std::string& keyboard = "us");
     ~HostTestDesktop();
     HostTestDesktop(const HostTestDesktop&) = delete;
     HostTestDesktop& operator=(const HostTestDesktop&) = delete;

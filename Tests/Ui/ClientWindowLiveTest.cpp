@@ -159,6 +159,22 @@ TEST(ClientWindow, AModifierThatSticksHoldsForTheNextKey) {
     }
 }
 
+TEST(ClientWindow, ADeadKeyIsAKeyUnderWaylandToo) {
+    HostTestDesktop desktop(HostTestSystem::Wayland, 1, "de");
+    TestDesk desk("wayland");
+    HostWindow* window = desk.Open();
+    const std::vector<u8> black(320 * 240 * 3);
+    HostWindowPaint(window, black.data(), 320, 240);
+    desk.ReadFor(500);
+    constexpr u32 circumflex = 49, e = 26;
+    desktop.Press({circumflex});
+    const std::vector<std::string> lines = desk.ReadFor(300);
+    EXPECT_THAT(lines, testing::Contains("down c0"));
+    EXPECT_THAT(lines, testing::Contains("up c0"));
+    desktop.Press({e});
+    EXPECT_THAT(desk.ReadFor(300), testing::Contains("char ea"));
+}
+
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
     HostTestDesktop desktop(HostTestSystem::X11);
     TestDesk desk("x11");
