@@ -456,6 +456,8 @@ void SettleTyped(bool isKey) {
     const std::string text = std::exchange(S().typed, {});
     if (!isKey && !text.empty() && S().focus && SDL_GetEventState(SDL_TEXTINPUT) != SDL_ENABLE)
         HostKeyUnplaced(text, S().focus);
+    if (!isKey)
+        HostKeyOfServer({});    // what comes later is another key
 }
 
 void Translate(const SDL_Event& event) {

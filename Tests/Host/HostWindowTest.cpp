@@ -283,7 +283,8 @@ TEST(HostWindow, WorksWithAnXServer) {
     EXPECT_THAT(desk.Read(), ElementsAre("down ff", "char 61", "up ff")) << "a key without a place types, too";
     HostTestServerKey(window, keyOfA);
     HostTestKey(window, HostVkUnknown, true);
-    EXPECT_THAT(desk.Read(), Contains("char 61")) << "also with newer versions of SDL, which have an event for it";
+    EXPECT_THAT(desk.Read(), Contains("char 61").Times(1))
+        << "also with newer versions of SDL, which have an event for it";
     HostTestServerKey(window, keyOfA);
     HostTestKey(window, 'A', true);
     EXPECT_THAT(desk.Read(), ElementsAre("down 41", "char 61")) << "any other key types once";
