@@ -292,7 +292,7 @@ char16_t ToLower(char16_t c) {
     return c >= 'A' && c <= 'Z' ? char16_t(c + 32) : c;
 }
 
-// What the present layout has on the key alone. Under X11 SDL doesn't hear when another of the keyboard's layouts is taken.
+// What the present layout has on the key alone. Under X11 SDL doesn't hear of a change between the keyboard's layouts.
 SDL_Keycode CodeOf(const Key& key) {
     return HostOnX11() && Server().IsThere() ? SDL_Keycode(Server().CharOf(key.serverKey))
                                              : SDL_GetKeyFromScancode(key.scancode);
@@ -317,8 +317,8 @@ char16_t PlainChar(const Key& key) {
     return key.virtualKey == HostVkSpace ? u' ' : u'\0';
 }
 
-// The letter or digit that shortcuts go by, upper case; 0 none. Where the layout has another script, or signs instead of
-// digits, it is an English keyboard's.
+// The letter or digit that shortcuts go by, upper case; 0 none. Where the layout has another script, or signs in place
+// of digits, it is an English keyboard's.
 char16_t ShortcutOf(const Key& key) {
     const auto isOne = [](u32 c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
     const char16_t c = ToUpper(PlainChar(key));
