@@ -129,8 +129,8 @@ private:
     std::thread m_thread;
 };
 
-// Puts into SDL's queue what SDL keeps to itself: dead keys, which do commands as others do, and all modifiers, as events
-// of the user. Of these SDL tells neither what sticks until the next key nor whether the right Alt key is AltGr.
+// Puts into SDL's queue what SDL keeps to itself: dead keys, which do commands as others do, and all modifiers, as
+// events of the user. Of these SDL tells neither what sticks until the next key nor whether the right Alt key is AltGr.
 class Keyboard {
 public:
     explicit Keyboard(wl_display* display) {

@@ -103,6 +103,8 @@ TEST(ClientWindow, PasswordsTakeTheKeysOfEveryKeyboard) {
     EXPECT_EQ(typed("66 key 11"), "char c9");       // the 2 with Caps Lock
     desktop.Ask("xdotool key 66; setxkbmap es");
     EXPECT_EQ(typed("shift+34 key 65"), "char 5e"); // a dead key with Shift, then the space bar
+    desktop.Ask("setxkbmap br");
+    EXPECT_EQ(typed("129"), "char 2e");             // the point of Brazilian number blocks, which have a comma, too
     desktop.Ask("setxkbmap us colemak");
     EXPECT_EQ(typed("66"), "char 8");               // Backspace instead
     desktop.Ask("setxkbmap de neo");
