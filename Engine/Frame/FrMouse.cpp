@@ -310,6 +310,13 @@ void TakeOverPresses(CFrame& world) {
 bool IsExtraButton(u32 button) { return button == 3 || button == 4; }
 EvtKey ExtraButtonKey(const EvtMouse& event) { return {event.button + EvtKeyExtraButton, 0, event.modifiers}; }
 
+// Who runs or turns with a thumb button points and clicks meanwhile, as with any other key.
+EvtMouse WithoutExtraButtons(EvtMouse event) {
+    constexpr u32 extra = 1 << 3 | 1 << 4;
+    event.held &= ~extra;
+    return event;
+}
+
 // What a press outside of it closes.
 void ClosePopup(const CFrame* found) {
     CFrame* popup = State().popup;
@@ -319,8 +326,9 @@ void ClosePopup(const CFrame* found) {
 
 }  // namespace
 
-void FrMouseOnMove(const EvtMouse& event) {
+void FrMouseOnMove(const EvtMouse& moved) {
     Mouse& mouse = State();
+    const EvtMouse event = WithoutExtraButtons(moved);
     mouse.outside = false;
     FrCursorMoved({event.x, event.y});
     Move(event, true);
@@ -329,7 +337,7 @@ void FrMouseOnMove(const EvtMouse& event) {
 
 void FrMouseOnDown(const EvtMouse& down) {
     Mouse& mouse = State();
-    EvtMouse event = down;
+    EvtMouse event = WithoutExtraButtons(down);
     if (IsExtraButton(event.button)) {
         FrKeyOnDown(ExtraButtonKey(event));
         return;
@@ -366,8 +374,9 @@ void FrMouseOnDown(const EvtMouse& down) {
         FrNonclientDown(event, code);
 }
 
-void FrMouseOnUp(const EvtMouse& event) {
+void FrMouseOnUp(const EvtMouse& up) {
     Mouse& mouse = State();
+    const EvtMouse event = WithoutExtraButtons(up);
     mouse.answer = 0;
     mouse.last.held = event.held;
     if (IsExtraButton(event.button)) {

@@ -318,6 +318,15 @@ TEST_F(FrInput, AHeldButtonKeepsTheHover) {
     EXPECT_EQ(After([&] { stage.Release(); stage.Move(551, 50); }), "yup0 y-");
 }
 
+// Many run or turn with one, and use skills meanwhile.
+TEST_F(FrInput, AHeldThumbButtonIsAKey) {
+    constexpr u32 thumb = 3;
+    stage.Do([&] { FrameSetFocus(a); });
+    EXPECT_EQ(After([&] { stage.Move(50, 50); stage.Press(thumb); }), "afocus a+ akey110");
+    EXPECT_EQ(After([&] { stage.Move(120, 50); stage.Press(); stage.Release(); }), "a- b+ bdown0 bup0");
+    EXPECT_EQ(After([&] { stage.Release(thumb); }), "akeyup110");
+}
+
 TEST_F(FrInput, ModalAndPopupFrames) {
     HFrame modal = 0;
     stage.Do([&] {
