@@ -1,6 +1,8 @@
 #pragma once
 #include "Host/HostWindowState.h"
 
+enum class HostMotion { Ways, Places, Either };    // what a mouse tells: how far to go, or where to be
+
 // What a window system does in its own way; the class itself does what serves most of them. What a single desktop needs
 // belongs into the file of its window system, HostWindowX11.cpp or HostWindowWayland.cpp.
 class HostDesktop {
@@ -13,7 +15,7 @@ public:
     virtual bool FindMonitor(HostWindow* windowOrNull, HostMonitor& out);    // null: the primary one
     virtual bool HasPlaces() { return true; }               // programs can read and set where a window is
     virtual bool HoldsPointer() { return true; }            // in the part of a window that is asked for
-    virtual bool PointsAtPlaces() { return false; }         // the pointer is told where to be, not how far to go
+    virtual HostMotion MouseTells() { return HostMotion::Ways; }
     virtual std::string ClipboardText();                    // also of a program that needs a while for it
 
     // A shown window's client area lies where the window was put. Some time later it has settled, and belongs here.

@@ -11,6 +11,7 @@
 #include <xkbcommon/xkbcommon.h>
 
 #include <clocale>
+#include <cmath>
 #include <csignal>
 #include <cwctype>
 #include <dlfcn.h>
@@ -259,6 +260,8 @@ struct State {
     std::optional<u32> serverModifiers;               // that hold now, of a Wayland desktop
     HostWindow*    over = nullptr;                    // the pointer is in it
     bool           isFollowed = false;                // relative, by the places where it goes
+    HostMotion tells = HostMotion::Ways;    // relative, by what the mouse tells
+    SDL_Point told = {};    // the last place, on the desktop
     s32            pressX = 0, pressY = 0;            // where a button last went down
     HostWindow*    clip = nullptr;
     std::u16string clipboard;                         // what the program put there last
@@ -522,10 +525,27 @@ bool HostPointerBeginRelative() {
     State& s = S();
     if (!s.video)
         return false;
-    s.isFollowed = s.isFollowed || HostDesktopNow().PointsAtPlaces();
+    if (HostPointerIsRelative())
+        return true;
+    s.tells = HostDesktopNow().MouseTells();
+    s.isFollowed = s.tells == HostMotion::Places;
     if (s.isFollowed)
         return true;
+    SDL_GetGlobalMouseState(&s.told.x, &s.told.y);
     return SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
+}
+
+// The way that the pointer went, where SDL may have taken a place for it. The first one shows that: it lies nearer to the
+// pointer than to the desktop's corner.
+SDL_Point HostPointerMotion(s32 x, s32 y) {
+    State& s = S();
+    const SDL_Point way = {x - s.told.x, y - s.told.y};
+    if (s.tells == HostMotion::Either)
+        s.tells = std::hypot(way.x, way.y) < std::hypot(x, y) ? HostMotion::Places : HostMotion::Ways;
+    if (s.isFollowed || s.tells == HostMotion::Ways)
+        return {x, y};
+    s.told = {x, y};
+    return way;
 }
 
 bool HostPointerIsRelative() {

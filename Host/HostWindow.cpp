@@ -514,7 +514,8 @@ void Translate(const SDL_Event& event) {
     case SDL_MOUSEMOTION:
         if (HostWindow* window = WindowOf(event.motion.windowID)) {
             if (HostPointerIsRelative()) {
-                QueueMove(window, event.motion.xrel, event.motion.yrel, HostMouseRelative);
+                const SDL_Point way = HostPointerMotion(event.motion.xrel, event.motion.yrel);
+                QueueMove(window, way.x, way.y, HostMouseRelative);
             } else if (window == S().pointerIn || window == S().capture) {
                 s32 x = event.motion.x, y = event.motion.y;
                 ToClient(window, x, y);

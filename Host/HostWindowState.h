@@ -70,6 +70,7 @@ SDL_Scancode HostKeyOfPlace(u32 serverKey);                 // by the X server's
 void HostKeysReset();                                       // another layout, or video has ended
 void HostCursorEnter(HostWindow* window);                   // the pointer is over this window, or over none
 bool HostPointerIsRelative();
+SDL_Point HostPointerMotion(s32 x, s32 y);                  // of what SDL tells while it is
 void HostPointerPressed(s32 x, s32 y);                      // where the pointer comes back to, in SDL's units
 void HostPointerUpdate();                                   // the geometry of the window that holds the pointer changed
 void HostPointerForget(HostWindow* window);                 // it is destroyed

@@ -172,8 +172,8 @@ class X11 : public HostDesktop {
         return true;
     }
 
-    // As in virtual machines, from afar and with pens. SDL would take the places themselves for motions.
-    bool PointsAtPlaces() override {
+    // Places in virtual machines, from afar and with pens. SDL would take them for ways.
+    HostMotion MouseTells() override {
         static auto query = Find<decltype(XIQueryDevice)>("XIQueryDevice", "libXi.so.6");
         static auto release = Find<decltype(XIFreeDeviceInfo)>("XIFreeDeviceInfo", "libXi.so.6");
         Window id = None;
@@ -181,8 +181,8 @@ class X11 : public HostDesktop {
         int count = 0;
         XIDeviceInfo* devices = display && query && release ? query(display, XIAllDevices, &count) : nullptr;
         if (!devices)
-            return false;
-        bool isPlaced = false;
+            return HostMotion::Ways;
+        bool isPlaced = false, isEither = false;
         int source = 0;    // of the last event: the screen's pointer, which is the first device, tells it
         f64 place = 0;     // and what the last motion told
         for (const XIDeviceInfo& device : std::span(devices, size_t(count))) {
@@ -202,10 +202,12 @@ class X11 : public HostDesktop {
                 // VNC and RDP call their places motions.
                 else if (device.deviceid == source && !isNamed("xwayland"))
                     isPlaced = axis->mode == XIModeAbsolute || isNamed("VNC") || isNamed("xrdp");
+                // Programs that move the pointer go through this one: x11vnc, and those that share a mouse.
+                isEither |= device.deviceid == source && isNamed("XTEST");
             }
         }
         release(devices);
-        return isPlaced;
+        return isPlaced ? HostMotion::Places : isEither ? HostMotion::Either : HostMotion::Ways;
     }
 
     f64 Enlargement(HostWindow* window) override {

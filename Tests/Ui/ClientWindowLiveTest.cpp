@@ -198,6 +198,12 @@ TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
     HostPointerEndRelative();
     desk.ReadFor(100);
     EXPECT_THAT(desktop.Ask("xdotool getmouselocation"), testing::HasSubstr("x:300 y:200"));
+
+    // Who plays from another machine may have a mouse that tells places. SDL takes them for ways, as here.
+    ASSERT_TRUE(HostPointerBeginRelative());
+    desktop.Ask("xdotool mousemove_relative 310 200 mousemove_relative 330 195");
+    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("mouse 30,-5 /8"));
+    HostPointerEndRelative();
 }
 
 TEST(ClientWindow, AKeyIsHeardBehindManyMovesOfTheMouse) {
