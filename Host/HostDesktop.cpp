@@ -28,12 +28,9 @@ bool HostDesktop::FindMonitor(HostWindow* windowOrNull, HostMonitor& out) {
 }
 
 std::string HostDesktop::ClipboardText() {
-    std::string text;
-    for (u32 tries = 0; tries < 20 && text.empty() && SDL_HasClipboardText(); ++tries) {
-        char* utf8 = SDL_GetClipboardText();
-        text = utf8 ? utf8 : "";
-        SDL_free(utf8);
-    }
+    char* utf8 = SDL_GetClipboardText();
+    const std::string text = utf8 ? utf8 : "";
+    SDL_free(utf8);
     return text;
 }
 

@@ -176,9 +176,9 @@ void HostTextBox::Key(u32 virtualKey, bool shift, bool ctrl) {
             return;
         case 'V':
             if (!m_readOnly) {
-                std::u16string text(HostClipboardGet(nullptr, 0) + 1, u'\0');
-                HostClipboardGet(text.data(), u32(text.size()));
-                text.pop_back();
+                constexpr u32 longest = 64 * 1024;
+                std::u16string text(longest, u'\0');
+                text.resize(std::min(HostClipboardGet(text.data(), longest), longest - 1));
                 Replace(text);
             }
             return;

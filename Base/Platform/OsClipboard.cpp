@@ -5,10 +5,8 @@
 
 std::u16string OsClipboardGetText(u32 limit) {
     ASSERT(limit);
-    std::u16string text(std::min(HostClipboardGet(nullptr, 0), limit - 1), u'\0');
-    if (text.empty())
-        return text;
-    text.resize(std::min<size_t>(HostClipboardGet(text.data(), u32(text.size()) + 1), text.size()));
+    std::u16string text(limit, u'\0');
+    text.resize(std::min(HostClipboardGet(text.data(), limit), limit - 1));
     return text;
 }
 
