@@ -690,7 +690,8 @@ void GmViewArrangeBags() {
         // edge. There it stays, whatever bag is open, until it has to make way for another window, such as a talk. It
         // doesn't come back from that: it would be under the pointer that has closed the other one.
         const bool isWide = size.width > size.height && 2 * size.width < screen.width;
-        const bool mayBeLeft = now.flags & FRAME_PLACE_BY_FORM ? isWide : FrameFindGeometry(frame, now).position.x <= 0;
+        const bool isNew = now.flags & FRAME_PLACE_BY_FORM || screen != g_view.size;    // here, or on this screen
+        const bool mayBeLeft = isNew ? isWide : FrameFindGeometry(frame, now).position.x <= 0;
         if (window == GM_WINDOW_INVENTORY && !stays && mayBeLeft && MsCliGetInstanceType() == MS_COMBAT &&
             !HasWindowLeftOf(size.width))
             x = 0;

@@ -137,6 +137,10 @@ TEST_F(Sizes, TheInventoryLeavesHealthSkillsAndPartyInSight) {
             Pass(100);
             EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, inventory.left) << "it flees from the pointer";
         }
+        net.Do([] { GmViewCloseWindow(GM_WINDOW_INVENTORY); });
+        net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
+        Pass(100);
+        EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, inventory.left) << "as on the screen before";
     }
 }
 
