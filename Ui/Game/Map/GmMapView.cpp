@@ -269,7 +269,7 @@ void MapView::DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, U
     if (strength <= 0)
         return;
     const Rect& seen = viewport.visible;
-    const f32 drift = std::fmod(m_time * speed, 1.f);
+    const f32 drift = f32(std::fmod(m_time * speed, 1));
     const u32 value = u32(strength * 255);
     UiMesh mesh;
     AddArea(mesh, seen, Rect::FromPosSize(Vec2{seen.left / length - drift, seen.top / length + drift},
@@ -300,7 +300,7 @@ void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 det
     const std::optional<Vec2> place = showsExit ? m_exit : m_goal;
     if (!place)
         return;
-    f32 angle = -m_time * PI / 8;
+    f32 angle = -f32(std::fmod(m_time, 16)) * PI / 8;
     if (showsExit) {
         const Vec2 outward = *place - MapRectMiddle(MapRectToFloat(mission)), ahead = *place - player.value_or(*place);
         const Vec2 way = Vec2Dot(ahead, outward) < 0 ? ahead : outward;

@@ -53,7 +53,8 @@ private:
         Rect rect;
         UiMaterial material;
         std::optional<UiMesh> mesh;               // made when it is drawn
-        f32 lastUse = 0, opacity = 1;
+        f64 lastUse = 0;
+        f32 opacity = 1;
     };
     void DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet, f32 opacity,
                    std::span<const f32> ramp = {}) const;
@@ -64,7 +65,7 @@ private:
 
     const u32 m_world;
     const bool m_hasClouds;
-    f32 m_time = 0;
+    f64 m_time = 0;
     UiMaterialSet m_materials;
     std::map<std::pair<u32, u32>, Sheet> m_tiles; // by column and row
     std::vector<Sheet> m_overview;
