@@ -436,18 +436,14 @@ void HostInputBegin() {
     State& s = S();
     s.video = true;
     // The system forgot the text with the program's last window.
-    if (!s.clipboard.empty() && !SDL_HasClipboardText())
+    if (!s.clipboard.empty() && HostDesktopNow().ClipboardText().empty())
         SDL_SetClipboardText(HostTextToUtf8(s.clipboard.c_str()).c_str());
 }
 
 void HostInputEnd() {
     State& s = S();
-    if (!s.clipboard.empty()) {
-        char* now = SDL_GetClipboardText();
-        if (HostTextFromUtf8(now ? now : "") != s.clipboard)
-            s.clipboard.clear();                      // another program's text has replaced it
-        SDL_free(now);
-    }
+    if (!s.clipboard.empty() && HostTextFromUtf8(HostDesktopNow().ClipboardText().c_str()) != s.clipboard)
+        s.clipboard.clear();                          // another program's text has replaced it
     for (HostCursor* cursor : s.cursors) {
         if (cursor->made)
             SDL_FreeCursor(cursor->made);

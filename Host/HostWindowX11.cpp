@@ -33,6 +33,13 @@ int OnError(Display*, XErrorEvent* error) {
     return 0;
 }
 
+// Beside SDL's, for what that would do otherwise. Null without a server.
+Display* OwnConnection() {
+    static auto open = Find<decltype(XOpenDisplay)>("XOpenDisplay");
+    static Display* display = open ? open(nullptr) : nullptr;
+    return display;
+}
+
 // Null when the window isn't one of the X server's.
 Display* DisplayOf(HostWindow* window, Window& id) {
     SDL_SysWMinfo info = {};
@@ -130,13 +137,12 @@ class X11 : public HostDesktop {
 
     // SDL reads the monitors once. Later one is switched off, and others get its place or another size.
     bool FindMonitor(HostWindow* window, HostMonitor& out) override {
-        static auto open = Find<decltype(XOpenDisplay)>("XOpenDisplay");
         static auto list = Find<decltype(XRRGetMonitors)>("XRRGetMonitors", "libXrandr.so.2");
         static auto release = Find<decltype(XRRFreeMonitors)>("XRRFreeMonitors", "libXrandr.so.2");
-        static Display* display = open && list && release ? open(nullptr) : nullptr;
         if (!HostDesktop::FindMonitor(window, out))
             return false;
-        if (!display)
+        Display* display = OwnConnection();
+        if (!display || !list || !release)
             return true;
         out.scale = ReadScale(display);
         int x = 0, y = 0, width = 0, height = 0, count = 0;
@@ -208,6 +214,44 @@ class X11 : public HostDesktop {
         }
         release(devices);
         return isPlaced ? HostMotion::Places : isEither ? HostMotion::Either : HostMotion::Ways;
+    }
+
+    // SDL repeats the text before where a program has none, as after a screenshot: the chat would show what was pasted as
+    // a password. And from one that needs more than a second it takes the clipboard away.
+    std::string ClipboardText() override {
+        static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
+        static auto create = Find<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");
+        static auto destroy = Find<decltype(XDestroyWindow)>("XDestroyWindow");
+        static auto convert = Find<decltype(XConvertSelection)>("XConvertSelection");
+        static auto check = Find<decltype(XCheckTypedWindowEvent)>("XCheckTypedWindowEvent");
+        static auto get = Find<decltype(XGetWindowProperty)>("XGetWindowProperty");
+        static auto release = Find<decltype(XFree)>("XFree");
+        Display* display = OwnConnection();
+        if (!display || !atom || !create || !destroy || !convert || !check || !get || !release)
+            return HostDesktop::ClipboardText();
+        constexpr u64 mostMs = 1000;
+        SDL_PumpEvents();                         // the text may be the program's own: now the server knows,
+        const Atom utf8 = atom(display, "UTF8_STRING", False);
+        const Window to = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+        convert(display, atom(display, "CLIPBOARD", False), utf8, utf8, to, CurrentTime);
+        XEvent answer = {};
+        const u64 end = HostNowMs() + mostMs;
+        while (!check(display, to, SelectionNotify, &answer) && HostNowMs() < end) {
+            SDL_PumpEvents();                     // and here it is given
+            SDL_Delay(1);
+        }
+        Atom type = None;
+        int format = 0;
+        unsigned long count = 0, left = 0;
+        unsigned char* data = nullptr;
+        if (answer.xselection.property)
+            get(display, to, utf8, 0, std::numeric_limits<int>::max() / 4, False, utf8, &type, &format, &count, &left,
+                &data);
+        const std::string text(reinterpret_cast<const char*>(data), data ? count : 0);
+        if (data)
+            release(data);
+        destroy(display, to);
+        return text;
     }
 
     f64 Enlargement(HostWindow* window) override {

@@ -57,6 +57,30 @@ TEST(HostDesktopDeathTest, AChoiceOfWaylandLeavesX11) {
     EXPECT_EXIT(_exit(HasADisplayWhereWaylandIsMissing() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
+TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    void* library = dlopen("libX11.so.6", RTLD_NOW);
+    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+    const auto atom = reinterpret_cast<decltype(&XInternAtom)>(dlsym(library, "XInternAtom"));
+    const auto create = reinterpret_cast<decltype(&XCreateSimpleWindow)>(dlsym(library, "XCreateSimpleWindow"));
+    const auto take = reinterpret_cast<decltype(&XSetSelectionOwner)>(dlsym(library, "XSetSelectionOwner"));
+    const auto find = reinterpret_cast<decltype(&XGetSelectionOwner)>(dlsym(library, "XGetSelectionOwner"));
+    HostWindow* window = HostWindowCreate({"Test", u"Test", {10, 20, 330, 260}, 0, nullptr, nullptr});
+    char16_t text[8] = {};
+    ASSERT_TRUE(HostClipboardSet(u"secret"));
+    EXPECT_EQ(HostClipboardGet(text, 8), 6u);
+
+    Display* display = open(nullptr);
+    ASSERT_TRUE(display);
+    const Atom clipboard = atom(display, "CLIPBOARD", False);
+    const Window owner = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    take(display, clipboard, owner, CurrentTime);
+    EXPECT_EQ(find(display, clipboard), owner);
+    EXPECT_EQ(HostClipboardGet(text, 8), 0u);
+    EXPECT_EQ(find(display, clipboard), owner);
+    HostWindowDestroy(window);
+}
+
 TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     void* library = dlopen("libX11.so.6", RTLD_NOW);
