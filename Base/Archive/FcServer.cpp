@@ -33,8 +33,6 @@ constexpr u32 SOCKET_BUFFER = 65'535;
 constexpr u32 LONGEST_IN_PLACE = 1'460;         // longer messages are gathered first
 constexpr u32 FIRST_WINDOW = 16'384;            // what a server begins with
 
-constexpr u32 TRIES_ON_EACH_PORT = std::size(PORTS);
-
 // One server, whatever names lead to it.
 struct Node {
     HostAddress address;
@@ -126,9 +124,11 @@ void SendWindow(Node& node) {
 
 // Connections
 
-// The one where a server was found last is tried again, too, even if it isn't a usual one.
+// The one where a server was found last is tried, too, even if it isn't a usual one.
+bool HasOtherPort() { return std::ranges::find(PORTS, s.port) == std::end(PORTS); }
+
 u16 NextPort(u16 port) {
-    if (port == PORTS[0] && std::ranges::find(PORTS, s.port) == std::end(PORTS))
+    if (port == PORTS[0] && HasOtherPort())
         return s.port;
     return port == PORTS[1] ? PORTS[0] : PORTS[1];
 }
@@ -505,7 +505,7 @@ FcState FcSrvGetState() {
         return FcState::Connected;
     // A line that breaks later may come back, and nobody gives up a long download for that.
     const auto isHopeless = [](const auto& node) {
-        return !s.hasFound && IsIdle(*node) && node->failures >= TRIES_ON_EACH_PORT;
+        return !s.hasFound && IsIdle(*node) && node->failures >= std::size(PORTS) + HasOtherPort();
     };
     if (!s.lookups && std::ranges::all_of(s.nodes, isHopeless))
         return FcState::Failed;
