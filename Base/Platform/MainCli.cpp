@@ -1,5 +1,4 @@
 #include "Base/Platform/MainCli.h"
-#include "Base/Archive/FcPort.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/EdCrashDialog.h"
 #include "Base/Platform/ExeIo.h"
@@ -187,7 +186,7 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     }
     constexpr u32 soundCategoryFile = 175192, soundEnvironmentFile = 175191;
     CompositeInitialize(compositeFile);
-    GcNetStart(FcGetClientPort());
+    GcNetStart();
     const bool hasUi = UiStart(record);
     WipePassword(record);
     if (!hasUi) {

@@ -1,5 +1,6 @@
 #include "Net/Conn/GcConn.h"
 
+#include "Base/Archive/FcPort.h"
 #include "Base/Platform/EdError.h"
 #include "Base/Platform/ExeAddr.h"
 #include "Base/Platform/ExeIo.h"
@@ -16,7 +17,6 @@
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
 
-#include <cstring>
 #include <mutex>
 #include <unordered_map>
 
@@ -43,8 +43,6 @@ struct ConnectedRecord {
     HostAddress address;
     u8  secret[20];
 };
-
-bool IsSame(const HostAddress& a, const HostAddress& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
 
 std::atomic<u32> s_liveObjects;         // links, and look-ups that are under way
 
@@ -77,13 +75,12 @@ void OnAddresses(void* user, const char16_t* host, u32 count, const HostAddress*
 // Shared by the event context, the socket thread and the look-up thread.
 class Links {
 public:
-    void Start(u32 port) {
+    void Start() {
         const std::lock_guard guard(m_lock);
         m_context = EvtGetContext();
         m_isReplay = EvtIsPlayback();
         m_replayedStatus = -1;
-        m_port = u16(port);
-        m_random.Seed(port ^ GcRandomWord());
+        m_random.Seed(GcRandomWord());
         m_selection = GcSelectionCurrent;
     }
 
@@ -136,7 +133,6 @@ public:
         const std::lock_guard guard(m_lock);
         if (!m_context || m_isReplay)
             return;
-        ExeAddrSetPort(m_port, address);
         Connect(*Add(server, GAME_RETRIES, address, header, size));
     }
 
@@ -259,7 +255,10 @@ private:
         return found ? std::move(found.mapped()) : nullptr;
     }
 
+    // At the port where the file servers are now: another network may block the one before.
     void Connect(Link& link) {
+        if (link.server != GcServer::Auth || !m_isGiven)
+            ExeAddrSetPort(u16(FcGetClientPort()), link.address);
         ExeSocketConnect(link.socketId, link.address, OnSocket, &link, link.header.data(), u32(link.header.size()),
                          {SOCKET_BUFFER, SOCKET_BUFFER});
     }
@@ -287,12 +286,12 @@ private:
         DnsNameFormat(0, u"auth", 1, 1, name, std::size(name), ParamGetFlag(ParamFqdn) ? DnsNameQualified : 0);
         ++s_liveObjects;
         u32 id;
-        ExeAddrLookup(id, OnAddresses, name, m_port, reinterpret_cast<void*>(uintptr_t(m_selection)));
+        ExeAddrLookup(id, OnAddresses, name, DEFAULT_PORT, reinterpret_cast<void*>(uintptr_t(m_selection)));
     }
 
     // Another auth server, if there are several.
     const HostAddress& NextAddress(const HostAddress& failed) const {
-        auto next = std::ranges::find_if(m_addresses, [&](const HostAddress& a) { return IsSame(a, failed); });
+        auto next = std::ranges::find_if(m_addresses, [&](const HostAddress& a) { return ExeAddrSameHost(a, failed); });
         if (next == m_addresses.end() || ++next == m_addresses.end())
             next = m_addresses.begin();
         return next == m_addresses.end() ? failed : *next;
@@ -307,7 +306,8 @@ private:
             u32 build, one, four;
         } header = {0, 4, 12, ProductGetBuildId(), 1, 4};
         static_assert(sizeof header == 16);
-        auto address = std::ranges::find_if(m_addresses, [&](const HostAddress& a) { return IsSame(a, m_preferred); });
+        auto address =
+            std::ranges::find_if(m_addresses, [&](const HostAddress& a) { return ExeAddrSameHost(a, m_preferred); });
         if (address == m_addresses.end())
             address = m_addresses.begin() + m_random.NextU32() % m_addresses.size();
         const LinkHolder link = Add(GcServer::Auth, AUTH_RETRIES, *address, &header, sizeof header);
@@ -319,7 +319,6 @@ private:
     EvtContext* m_context = nullptr;                // none while the network is stopped
     bool m_isReplay = false;                        // no links are made: what happened to them is replayed
     s32  m_replayedStatus = -1;
-    u16 m_port = DEFAULT_PORT;
     u32 m_selection = 0;
     u32 m_lookups = 0;                              // a bit for each selection that is being looked up
     std::vector<HostAddress> m_addresses;           // of the auth servers
@@ -454,7 +453,7 @@ void GcConnConnectTo(GcServer server, const HostAddress& address, const void* he
 void GcConnCloseKind(GcServer server) { TheLinks().CloseKind(server); }
 s32  GcConnGetStatus() { return TheLinks().GetStatus(); }
 
-void GcNetStart(u32 port) {
+void GcNetStart() {
     ASSERT(!s_isStarted);
     s_isStarted = true;
     EdErrorAddWipe([] { EdErrorForget(g_account.gameToken, sizeof g_account.gameToken); });
@@ -463,7 +462,7 @@ void GcNetStart(u32 port) {
     ParamSetFlag(ParamFqdn, !ParamGetFlag(ParamNoFqdn));
     GcAuthStart();
     GcGameStart();
-    TheLinks().Start(port);
+    TheLinks().Start();
     EvtSetHandler(EvtTypePosted, GcSrvOnLinkEvent, 0);
     constexpr u32 onlyGroup = 0;                    // of all territories
     GcConnSelectServer(onlyGroup, GcGetRememberedAuthAddress());

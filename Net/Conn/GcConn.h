@@ -13,7 +13,7 @@ enum class GcServer : u32;
 // Here are the network's start and end, and the links to both servers. They are made on the socket and look-up threads;
 // whatever happens to them is told in the event context that started the network. Times are milliseconds.
 
-void GcNetStart(u32 port);
+void GcNetStart();
 void GcNetStop();
 void GcSetAuthServer(const char16_t* address);          // the only one from now on; a text that is none changes nothing
 

@@ -1,7 +1,8 @@
-#include "Tests/Host/HostTestSystem.h"
+#include "Base/Archive/FcPort.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
+#include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestServer.h"
 #include "Tests/Net/Bytes.h"
 #include "Tests/Net/Conn/NetStage.h"
@@ -66,6 +67,19 @@ TEST(BadLine, AServerThatHasMovedIsFound) {
     HostTestHost(nullptr, 0);
     NameServer();
     EXPECT_EQ(Login(net), 0u);
+}
+
+// The player goes to a network that blocks the port, and the file servers are found at another one.
+TEST(BadLine, ALoginGoesWhereTheFileServersAre) {
+    NetStage net;
+    ASSERT_EQ(Login(net), 0u);
+    net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
+    ASSERT_TRUE(net.Until([] { return GcAuthIsReady() > 0; }));
+    const Server elsewhere({});
+    FcStoreClientPort(elsewhere.Port());
+    net.Forget();
+    EXPECT_EQ(Login(net), 0u);
+    EXPECT_EQ(net.Log(), "");
 }
 
 TEST(BadLine, AServerThatFailsBeforeItsHelloIsNone) {

@@ -131,12 +131,12 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port, Serve
         EvtSetHandler(EvtTypePosted, Hear, 0);
         EvtSetHandler(EvtTypeTick, [](const EvtDispatchInfo&, const void*) { GcFlushOutput(); }, 0);
         EvtSetHandler(EvtTypeShutdown, options.hasScreens ? StopScreens : StopNet, 0);
+        FcStoreClientPort(port);
         if (options.isFresh) {
-            FcStoreClientPort(port);
             DnEnable(true);
             ASSERT_TRUE(DnRun({}));
         }
-        GcNetStart(port);
+        GcNetStart();
         if (options.hasScreens)
             StartScreens(options.width, options.height);
     };
