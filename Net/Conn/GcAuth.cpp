@@ -77,6 +77,8 @@ void StopConnecting(AuthConn& connection) {
 void GcAuthCmdDetach(AuthConn& connection, bool reports) {
     if (s_current == &connection)
         GcAuthForget();
+    if (connection.isConnecting)
+        GcConnDoubtAddresses();         // a hotel's network may answer for everybody until one has paid
     StopConnecting(connection);
     if (std::exchange(connection.isLoggedIn, false) && reports) {
         LogPrintf(LOG_DEBUG, "Login server connection lost");

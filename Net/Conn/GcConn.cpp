@@ -149,6 +149,12 @@ public:
         Close(link);
     }
 
+    // The servers may have moved since their names were looked up.
+    void DoubtAddresses() {
+        const std::lock_guard guard(m_lock);
+        m_isStale = !m_isGiven;
+    }
+
     s32 GetStatus() {
         const std::lock_guard guard(m_lock);
         if (m_isReplay)
@@ -194,7 +200,7 @@ public:
         }
         if (link.id == m_authLink) {
             m_authLink = 0;
-            m_isStale = !m_isGiven;                 // the servers may have moved since their names were looked up
+            m_isStale = !m_isGiven;
         }
         if (m_context)
             Post(0, POST_FAILED, &link.server, sizeof link.server);
@@ -451,6 +457,7 @@ void GcConnConnectTo(GcServer server, const HostAddress& address, const void* he
 }
 
 void GcConnCloseKind(GcServer server) { TheLinks().CloseKind(server); }
+void GcConnDoubtAddresses() { TheLinks().DoubtAddresses(); }
 s32  GcConnGetStatus() { return TheLinks().GetStatus(); }
 
 void GcNetStart() {

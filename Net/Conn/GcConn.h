@@ -23,6 +23,7 @@ bool GcConnSelectServer(u32 selection, const HostAddress& preferred);
 // header is what the server gets to read first.
 void GcConnConnectTo(GcServer server, const HostAddress& address, const void* header, u32 size);
 void GcConnCloseKind(GcServer server);
+void GcConnDoubtAddresses();                            // the auth servers are looked up anew before the next request
 s32  GcConnGetStatus();                                 // -1 under way, else why there is no auth server
 
 // What happens to a link: either ConnectFailed, or Connected and in the end Closed and Freed.

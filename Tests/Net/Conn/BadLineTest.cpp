@@ -82,6 +82,27 @@ TEST(BadLine, ALoginGoesWhereTheFileServersAre) {
     EXPECT_EQ(net.Log(), "");
 }
 
+// A hotel's network answers for every server, until one has paid.
+TEST(BadLine, AServerThatNeverSaidHelloIsLookedUpAgain) {
+    NetStage net({.knowsServer = false});
+    const sockaddr_in address = {AF_INET, htons(net.server.Port()), {htonl(INADDR_LOOPBACK + 8)}, {}};
+    const int hotel = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ASSERT_EQ(bind(hotel, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(hotel, 1), 0);
+    HostTestHost("auth1.practice.test.", address.sin_addr.s_addr);
+    net.LogIn();
+    net.Pass(1000);
+    net.Do([] { GcCancelRequest(GcTypeLogin); });
+    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
+    ASSERT_TRUE(net.Until([] { return GcAuthIsReady() > 0; }));
+    net.Pass(1000);
+    HostTestHost(nullptr, 0);
+    NameServer();
+    net.Forget();
+    EXPECT_EQ(Login(net), 0u);
+    close(hotel);
+}
+
 TEST(BadLine, AServerThatFailsBeforeItsHelloIsNone) {
     const std::string refusal = Bytes("0206 2A000000"), key = Bytes("0116") + std::string(20, 'k');
     const struct { const char* name; std::function<void(TestPeer& peer)> behaviour; } cases[] = {
