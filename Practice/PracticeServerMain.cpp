@@ -12,6 +12,9 @@
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
 
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -35,6 +38,17 @@ static bool TellClient(const char* archivePath, u16 port) {
     }
     ExeIoShutdown();                                    // returns when the file is closed
     return true;
+}
+
+// Some containers have no loopback interface that is up, and some firewalls guard it.
+static bool IsReached(const Server& server) {
+    const sockaddr_in address = {AF_INET, server.Address().port, {server.Address().ip}, {}};
+    const timeval patience = {5, 0};
+    const int probe = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    setsockopt(probe, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
+    const bool isReached = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    close(probe);
+    return isReached;
 }
 
 int main(int argc, char** argv) {
@@ -64,6 +78,11 @@ int main(int argc, char** argv) {
     const Server server(std::move(options));
     if (!server.Port()) {
         std::fprintf(stderr, "The port is in use\n");
+        return 1;
+    }
+    if (!IsReached(server)) {
+        std::fprintf(stderr, "Programs of this machine don't reach each other at 127.0.0.1, port %u: the loopback "
+                             "interface is down, or a firewall stops them\n", unsigned(server.Port()));
         return 1;
     }
     if (argc > 2 && !TellClient(argv[2], server.Port())) {
