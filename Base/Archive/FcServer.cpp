@@ -439,8 +439,11 @@ s32 OnTick(void*) {
         for (const auto& node : s.nodes)
             if (node->socket && !node->hasAnswered && nowMs - node->heardMs >= SILENCE_FIRST_MS)
                 ExeSocketShutdown(node->socket);        // it takes the place of one that may answer
-        if (nowMs - s.resolvedMs >= LOOKUP_PAUSE_MS)
+        if (nowMs - s.resolvedMs >= LOOKUP_PAUSE_MS) {
+            if (s.hasFound)
+                s.found = 0;                            // they may have moved since
             Resolve();
+        }
         ConnectMore();
         Choose();
     } else if (nowMs - s.current->heardMs >= (s.isBusy ? SILENCE_BUSY_MS : SILENCE_IDLE_MS)) {

@@ -1,4 +1,5 @@
 #include "Base/Archive/FcPort.h"
+#include "Host/HostThread.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
@@ -10,6 +11,7 @@
 #include <filesystem>
 #include <malloc.h>
 #include <netinet/in.h>
+#include <poll.h>
 #include <thread>
 
 namespace {
@@ -82,25 +84,58 @@ TEST(BadLine, ALoginGoesWhereTheFileServersAre) {
     EXPECT_EQ(net.Log(), "");
 }
 
+// Takes connections at another address of this machine.
+class OtherAddress {
+public:
+    explicit OtherAddress(u16 port) : ip(htonl(INADDR_LOOPBACK + 8)), m_socket(socket(AF_INET, SOCK_STREAM, 0)) {
+        const sockaddr_in address = {AF_INET, htons(port), {ip}, {}};
+        bind(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+        EXPECT_EQ(listen(m_socket, 9), 0);
+    }
+    ~OtherAddress() { close(m_socket); }
+    bool WasCalled() const {
+        pollfd wait = {m_socket, POLLIN, 0};
+        return poll(&wait, 1, 0) == 1;
+    }
+
+    const u32 ip;
+
+private:
+    const int m_socket;
+};
+
 // A hotel's network answers for every server, until one has paid.
 TEST(BadLine, AServerThatNeverSaidHelloIsLookedUpAgain) {
     NetStage net({.knowsServer = false});
-    const sockaddr_in address = {AF_INET, htons(net.server.Port()), {htonl(INADDR_LOOPBACK + 8)}, {}};
-    const int hotel = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    ASSERT_EQ(bind(hotel, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-    ASSERT_EQ(listen(hotel, 1), 0);
-    HostTestHost("auth1.practice.test.", address.sin_addr.s_addr);
+    const OtherAddress hotel(net.server.Port());
+    HostTestHost("auth1.practice.test.", hotel.ip);
     net.LogIn();
+    ASSERT_TRUE(net.Until([&] { return hotel.WasCalled(); }));
     net.Pass(1000);
     net.Do([] { GcCancelRequest(GcTypeLogin); });
     EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
-    ASSERT_TRUE(net.Until([] { return GcAuthIsReady() > 0; }));
     net.Pass(1000);
     HostTestHost(nullptr, 0);
     NameServer();
     net.Forget();
     EXPECT_EQ(Login(net), 0u);
-    close(hotel);
+}
+
+TEST(BadLine, FileServersThatHaveMovedAreFound) {
+    std::atomic<bool> hasMoved = false;
+    NetStage net({.server = {.answerFile = [&](ServerLink& link, const FcHeader*) {
+        if (hasMoved)
+            link.Close();
+        return hasMoved.load();
+    }}, .isFresh = true});
+    const OtherAddress newPlace(net.server.Port());
+    hasMoved = true;
+    net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
+    HostTestHost(nullptr, 0);
+    HostTestHost("File1.practice.test", newPlace.ip);
+    for (u32 ms = 0; ms < 60'000 && !newPlace.WasCalled(); ms += 100)   // the file cache has the machine's clock
+        HostSleep(100);
+    EXPECT_TRUE(newPlace.WasCalled());
 }
 
 TEST(BadLine, AServerThatFailsBeforeItsHelloIsNone) {
