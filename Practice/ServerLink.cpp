@@ -224,8 +224,9 @@ void ServerLink::Later(u32 ms, std::function<void()> what) {
 }
 
 int ServerLink::MsUntil(ServerTime time) {
-    const auto left = time - ServerNow();
-    return std::max(0, int(std::chrono::ceil<std::chrono::milliseconds>(left).count()));
+    // A quiet line waits until the machine's start: weeks ago that is more than an int holds.
+    const s64 left = std::chrono::ceil<std::chrono::milliseconds>(time - ServerNow()).count();
+    return int(std::max<s64>(left, 0));
 }
 
 int ServerLink::MsToNext() const {

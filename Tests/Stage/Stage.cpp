@@ -87,7 +87,7 @@ void OsInputEndRelativeMouse() {}
 Stage::Stage() : Stage(Options{}) {}
 
 Stage::Stage(const Options& options) : m_size{options.width, options.height} {
-    constexpr u32 start = 1000;
+    constexpr u32 start = 2'160'000'000;            // the machine has been up for 25 days: more than an s32 holds
     s_world = {};
     s_now = start;
     s_world.options = options;
