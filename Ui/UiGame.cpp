@@ -527,7 +527,7 @@ private:
         const u32 language = UiLanguageGetChosen(UI_LANGUAGE_TEXT);
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT, &reason))
             return;
-        const std::u16string name = TextEncodeId(LangGetNameTextId(language));
+        const std::u16string name = LangGetName(language);
         UiLanguageResetDefaults();
         if (reason == UiLanguageReason::NotHere)
             UiMessageBoxCreate(frame, CHILD_ERROR, TextEncodeIdArgs(notHere, {{TextCoded1, name.c_str()}}));

@@ -14,8 +14,22 @@ s32 LangGetValid(s32 language) {
     return TextEnglish;
 }
 
-u32 LangGetNameTextId(u32 language) { return language < LANG_COUNT ? 100'300 + language : u32(TextIdNone); }
-u32 LangGetAbbrevTextId(u32 language) { return language < LANG_COUNT ? 100'320 + language : u32(TextIdNone); }
+// As they call themselves, for the game's texts have no names for them. The fonts may lack East Asian letters, or have them
+// in one size only.
+static constexpr struct {
+    const char16_t *name, *abbreviation;
+} NAMES[LANG_COUNT] = {
+    {u"English", u"EN"},          {u"Korean 한국어", u"KO"},    {u"Français", u"FR"},
+    {u"Deutsch", u"DE"},          {u"Italiano", u"IT"},         {u"Español", u"ES"},
+    {u"Chinese 繁體中文", u"ZH"}, {u"Chinese 简体中文", u"ZH"}, {u"Japanese 日本語", u"JA"},
+    {u"Polski", u"PL"},           {u"Русский", u"RU"},
+};
+const char16_t* LangGetName(u32 language) {
+    return language < LANG_COUNT ? TextEncodePlain(NAMES[language].name) : TextEncodeId(TextIdNone);
+}
+const char16_t* LangGetAbbrev(u32 language) {
+    return language < LANG_COUNT ? TextEncodePlain(NAMES[language].abbreviation) : TextEncodeId(TextIdNone);
+}
 
 std::span<const u32> DistrictRegionLanguages(s32 region) {
     static constexpr u32 european[] = {TextEnglish, TextFrench, TextGerman, TextItalian,

@@ -9,8 +9,8 @@ constexpr s32 REGION_INTERNATIONAL = -2, REGION_EUROPE = 2, REGION_COUNT = 7;
 
 bool LangIsValid(s32 language);                   // for the spoken texts
 s32 LangGetValid(s32 language);                   // itself, else the user's own, else English
-u32 LangGetNameTextId(u32 language);              // TextIdNone for an unknown one
-u32 LangGetAbbrevTextId(u32 language);
+const char16_t* LangGetName(u32 language);        // coded, as it calls itself; no text for an unknown one
+const char16_t* LangGetAbbrev(u32 language);
 
 // Only Europe has districts for several languages; all others are English.
 u32  LangGetDistrictLanguage(s32 region, u32 language);

@@ -206,6 +206,9 @@ TEST(Options, TheirTitleFollowsTheLanguageAndTheKeys) {
     EXPECT_TRUE(player.Sees("\"Options  [F11]\""));
     Changes(TextGerman);
     EXPECT_TRUE(player.Sees("\"Optionen  [F10]\"")) << Drawn();
+    player.Clicks("\"Deutsch\"");
+    player.Clicks("\"English\"");
+    EXPECT_TRUE(player.Sees("\"Options  [F10]\"")) << Drawn();
     Changes(TextEnglish);
 }
 

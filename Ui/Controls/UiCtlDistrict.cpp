@@ -57,7 +57,7 @@ const char16_t* NameNumber(u32 district) {
 }
 const char16_t* NameLanguage(const UiLocation& place) {
     const s32 fixed = RegionOf(place.region).language;
-    return TextEncodeId(LangGetNameTextId(u32(fixed < 0 ? place.language : fixed)));
+    return LangGetName(u32(fixed < 0 ? place.language : fixed));
 }
 const char16_t* NamePlace(const UiLocation& place) {
     const char16_t* area = TextEncodeId(RegionOf(place.region).areaText);

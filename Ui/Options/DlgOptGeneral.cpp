@@ -72,9 +72,9 @@ public:
         constexpr u32 headerFont = 8, levels = 3;
         FrameSetFont(AddText(0, TextEncodeId(HEADER), 0, u"HeaderText"), headerFont);
         AddText(1, TextEncodeId(TEXTS), CTL_TEXT_MIDDLE, u"LanguagesText");
-        FrameCreate(frame, FRAME_STYLE_DISABLED, CHILD_TEXTS, UiDropListProc, {}, u"LanguagesDropList");
+        FrameCreate(frame, 0, CHILD_TEXTS, UiDropListProc, {}, u"LanguagesDropList");
         AddText(3, TextEncodeId(VOICES), CTL_TEXT_MIDDLE, u"LanguagesAudioText");
-        FrameCreate(frame, FRAME_STYLE_DISABLED, CHILD_VOICES, UiDropListProc, {}, u"LanguagesAudioDropList");
+        FrameCreate(frame, 0, CHILD_VOICES, UiDropListProc, {}, u"LanguagesAudioDropList");
         AddText(5, TextEncodeId(FILTER), CTL_TEXT_MIDDLE, u"FilterText");
         HFrame filter = FrameCreate(frame, 0, CHILD_FILTER, UiDropListProc, {}, u"FilterDropList");
         for (u32 level = 0; level < levels; ++level)
@@ -96,22 +96,10 @@ public:
             FrameSendMessage(bar, CTL_SLIDER_SET_RANGE, &slider.range);
             FrameSendMessage(bar, CTL_SLIDER_SET_POS, PrGetInt(slider.preference));
         }
-        AskForNames();
         FillLists();
         FrameApplyForm(frame, u"Options-General");
     }
-    void OnLanguageChanged(const FrameLanguageMsg&) override { FillLists(); }
-
-    void OnTextReady(const FrameTextMsg& text) override {
-        if (text.key - KEY >= LANG_COUNT)
-            return;
-        m_names[text.key - KEY] = text.text;
-        if (std::ranges::find(m_names, u"") != std::end(m_names))
-            return;
-        Enable(CHILD_TEXTS, true);
-        Enable(CHILD_VOICES, true);
-        FillLists();
-    }
+    void OnLanguageChanged(const FrameLanguageMsg&) override { Select(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
@@ -138,35 +126,16 @@ public:
 
 private:
     enum : u32 { CHILD_TEXTS = 2, CHILD_VOICES = 4, CHILD_FILTER = 6, CHILD_REFUSED = 33 };
-    static constexpr uintptr_t KEY = 0x4C616E00;
-
-    // Each language's name, as it calls itself
-    void AskForNames() {
-        const u32 current = TextGetLanguage();
-        for (u32 language = LANG_COUNT; language-- > 0;) {
-            TextSetLanguage(language);
-            FrameTextSetKeyed(frame, TextEncodeId(LangGetNameTextId(language)), KEY + language);
-        }
-        TextSetLanguage(current);
-    }
 
     void FillLists() {
-        enum : u32 { BOTH_NAMES = 71289, SAME_AS_TEXT = 56291, CHINESE = 2573 };
+        constexpr u32 sameAsText = 56291;
         for (u32 kind : {UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO}) {
             HFrame list = Child(kind == UI_LANGUAGE_TEXT ? CHILD_TEXTS : CHILD_VOICES);
-            FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
             if (kind == UI_LANGUAGE_AUDIO)
-                CtlDropListAddItem(list, TextEncodeId(SAME_AS_TEXT), AS_TEXT);
-            for (u32 language = 0; language < LANG_COUNT; ++language) {
-                if (!UiLanguageIsAllowed(language, kind))
-                    continue;
-                const char16_t* name = TextEncodeId(LangGetNameTextId(language));
-                if (language == TextChineseSimplified)
-                    name = TextEncodeIdArgs(CHINESE, {{TextCoded1, name}});
-                if (language != UiLanguageGetChosen(UI_LANGUAGE_TEXT) && !m_names[language].empty())
-                    name = TextEncodeIdArgs(BOTH_NAMES, {{TextCoded1, name}, {TextStr2, m_names[language].c_str()}});
-                CtlDropListAddItem(list, name, language);
-            }
+                CtlDropListAddItem(list, TextEncodeId(sameAsText), AS_TEXT);
+            for (u32 language = 0; language < LANG_COUNT; ++language)
+                if (UiLanguageIsAllowed(language, kind))
+                    CtlDropListAddItem(list, LangGetName(language), language);
         }
         Select();
     }
@@ -200,14 +169,11 @@ private:
         UiLanguageReason reason;
         UiLanguageIsAllowed(language, kind, &reason);
         Select();
-        const char16_t* name = TextEncodeId(LangGetNameTextId(language));
         if (reason == UiLanguageReason::NotHere || reason == UiLanguageReason::NotInStore)
-            UiMessageBoxCreate(
-                frame, CHILD_REFUSED,
-                TextEncodeIdArgs(reason == UiLanguageReason::NotHere ? NOT_HERE : NOT_IN_STORE, {{TextCoded1, name}}));
+            UiMessageBoxCreate(frame, CHILD_REFUSED,
+                               TextEncodeIdArgs(reason == UiLanguageReason::NotHere ? NOT_HERE : NOT_IN_STORE,
+                                                {{TextCoded1, LangGetName(language)}}));
     }
-
-    std::u16string m_names[LANG_COUNT];
 };
 
 }  // namespace

@@ -334,7 +334,7 @@ private:
         UiLanguageOverride(UiLanguageDefault(), TextEnglish, UI_LANGUAGE_TEXT);
         if (reason == UiLanguageReason::NotInStore)
             UiMessageBoxCreate(frame, CHILD_NOTICE,
-                               TextEncodeIdArgs(notInStore, {{TextCoded1, TextEncodeId(LangGetNameTextId(language))}}));
+                               TextEncodeIdArgs(notInStore, {{TextCoded1, LangGetName(language)}}));
     }
     void AskToLeave() {
         constexpr u32 reallyLeave = 38537;

@@ -433,8 +433,8 @@ TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
     Clicks("\"America\"");
     Clicks("\"Europe\"");
     Clicks("\"English\"");
-    EXPECT_TRUE(Sees("\"Russian\""));
-    Clicks("\"Polish\"");
+    EXPECT_TRUE(Sees("\"Italiano\""));
+    Clicks("\"Polski\"");
     Clicks("\"Europe\"");
     Clicks("\"International\"");
     Picture("Districts");

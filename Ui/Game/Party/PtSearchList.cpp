@@ -99,9 +99,8 @@ struct ListingTexts {
         const bool isHere = !IsOwn() && listing.district == MsCliGetDistrictNumber() &&
                             listing.language == MsCliGetDistrictLanguage();
         const u32 text = PtUtilIsRegion2() ? (isHere ? 57762 : 57761) : (isHere ? 52270 : 52269);
-        const u32 language = (isFull ? LangGetNameTextId : LangGetAbbrevTextId)(listing.language);
-        return Labelled(57776,
-                        TextEncodeIdArgs(text, {{TextCoded1, TextEncodeId(language)}, {TextNum1, listing.district}}));
+        const char16_t* language = (isFull ? LangGetName : LangGetAbbrev)(listing.language);
+        return Labelled(57776, TextEncodeIdArgs(text, {{TextCoded1, language}, {TextNum1, listing.district}}));
     }
 
     const char16_t* Description() const {
