@@ -41,10 +41,8 @@ ServerAccount& AccountOf(ServerLink& link) {
         const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) |
                                CharCliPackAppearance(CHAR_SEX, sex) | CharCliPackAppearance(CHAR_HAIR_STYLE, hair % 2) |
                                CharCliPackAppearance(CHAR_HAIR_COLOR, hair / 2);
-        std::u16string ownName = name;              // what a character owns is kept by it
-        for (char16_t letter = u'B'; link.world.IsNameTaken(ownName.c_str()); ++letter)
-            ownName = std::u16string(name) + u' ' + letter;
-        account.Add(ownName.c_str(), {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
+        account.Add(link.world.FreeName(name).c_str(),
+                    {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
     };
     add(u"Ada Practice", 20, 1, 1, 1);
     if (Begins(link, u"crowd")) {
@@ -253,6 +251,18 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
 
 bool ServerWorld::IsNameTaken(const char16_t* name) {
     return std::ranges::any_of(accounts, [=](auto& account) { return Find(account.second, name) != nullptr; });
+}
+
+std::u16string ServerWorld::FreeName(std::u16string_view name) {
+    constexpr u32 letters = 26;
+    std::u16string free(name);
+    for (u32 count = 1; IsNameTaken(free.c_str()); ++count) {
+        std::u16string end = u" ";
+        for (u32 rest = count; rest; rest /= letters)
+            end += char16_t(u'A' + rest % letters);
+        free = std::u16string(name.substr(0, GcNameSize - 1 - end.size())) + end;
+    }
+    return free;
 }
 
 CharSummary ServerWorld::Player() const {
