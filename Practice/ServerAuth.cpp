@@ -94,9 +94,34 @@ void SendFriends(ServerLink& link) {
         link.Send(32, ++id, 0, list, u32(FRIEND_OFFLINE), name.c_str());
 }
 
+// What is kept by the name of a character or an account
+void Rename(auto& kept, const std::u16string& from, const std::u16string& to) {
+    if (auto entry = kept.extract(from)) {
+        entry.key() = to;
+        kept.insert(std::move(entry));
+    }
+}
+
+// The portal gives the first 16 letters of the name, and marks the token's end where they don't say everything.
+std::u16string NameAccount(ServerWorld& world, const u8* userId, const u8* token) {
+    constexpr size_t size = 16;
+    constexpr u32 unmarked = 0x76593C1F;
+    const std::u16string name = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), size).c_str());
+    u32 end;
+    std::memcpy(&end, token + size - sizeof end, sizeof end);
+    if (end == unmarked)
+        return name;
+    const std::u16string whole = name + StrFormatW(u" %08x", end ^ unmarked);
+    if (name.size() == size && !world.accounts.contains(whole)) {       // older servers knew only these letters
+        Rename(world.accounts, name, whole);
+        Rename(world.inventories, name, whole);
+    }
+    return whole;
+}
+
 void OnLogin(ServerLink& link, const u32* record) {
     const auto [serial, userId, token, characterName, text] = AuthLogin.Take(record);
-    link.account = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), 16).c_str());
+    link.account = NameAccount(link.world, userId, token);
     link.world.account = link.account;
     const ServerAccount& account = AccountOf(link);
     SendAccount(link, serial);
@@ -149,14 +174,6 @@ void OnDelete(ServerLink& link, const u32* record) {
         link.world.errands.erase(name);
     }
     Finish(link, serial);
-}
-
-// What is kept by a character's name
-void Rename(auto& kept, const std::u16string& from, const std::u16string& to) {
-    if (auto entry = kept.extract(from)) {
-        entry.key() = to;
-        kept.insert(std::move(entry));
-    }
 }
 
 void OnRename(ServerLink& link, const u32* record) {

@@ -80,11 +80,19 @@ void PortalListGameAccounts(const char16_t*) {
     Notify(PortalNote::Accounts, record);
 }
 
-u32 PortalRequestGameToken(const char16_t*, const char16_t*) {
+u32 PortalRequestGameToken(const char16_t*, const char16_t* gameAccount) {
     static volatile u8 first = 0xC3;                // computed anew: a test looks for it in memory
     PortalRecord record = {};
     for (u32 i = 0; i < sizeof record.token; ++i)
         record.token[i] = u8(first + 29 * i);
+    // The end of the token tells accounts apart whose names begin alike, and an address's second one from its first.
+    const std::u16string other = gameAccount && gameAccount == std::u16string_view(ACCOUNTS[1]) ? gameAccount : u"";
+    u32 rest = 0;
+    if (s_account.size() >= sizeof s_userId || !other.empty())
+        for (char16_t letter : s_account + other)
+            rest = rest * 31 + letter;
+    for (u32 i = 0; i < sizeof rest; ++i)
+        record.token[sizeof record.token - sizeof rest + i] ^= u8(rest >> 8 * i);
     Notify(PortalNote::Token, record);
     explicit_bzero(&record, sizeof record);
     return 0;

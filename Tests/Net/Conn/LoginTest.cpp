@@ -5,6 +5,7 @@
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Net/Conn/GdMsg.h"
+#include "Practice/ServerWorld.h"
 #include "Tests/Net/Conn/NetStage.h"
 
 #include <set>
@@ -93,11 +94,23 @@ TEST(Login, ThePortalMaySayNo) {
 
 // The practice servers keep by it what a character owns.
 TEST(Login, NobodyHasTheNameOfAnothersCharacter) {
-    NetStage net;
+    bool isStored = false;
+    NetStage net({.server = {.answer = [&](ServerLink& link, const u32*) {
+        if (!std::exchange(isStored, true))         // by an older server, which knew accounts by these letters only
+            link.world.accounts[u"christopher.one@"].Add(u"Old Timer", {.level = 20});
+        return false;
+    }}});
     std::set<std::u16string> names;
-    for (const char16_t* account : {u"ann@practice", u"bob@practice", u"crowd@practice"}) {
-        net.LogIn(account);
+    const struct { const char16_t *address, *account; } logins[] = {
+        {u"ann@practice"}, {u"bob@practice"}, {u"crowd@practice"}, {u"christopher.one@practice"},
+        {u"christopher.one@home.practice"}, {u"many@practice", u"Practice"}, {u"many@practice", u"Practice 2"}};
+    for (const auto& [address, account] : logins) {
+        net.LogIn(address);
         net.Await(GcEventLogin);
+        if (account) {
+            net.Do([&] { GcPortalRequestToken(account); });
+            net.Await(GcEventLogin);
+        }
         net.Do([&] {
             GcCharacterRecord character;
             ASSERT_TRUE(GcGetCharacter(0, &character));
@@ -106,6 +119,7 @@ TEST(Login, NobodyHasTheNameOfAnothersCharacter) {
             GcResetAccount();
         });
     }
+    EXPECT_TRUE(names.contains(u"Old Timer"));
 }
 
 TEST(Login, APortalThatAnswersTwiceLogsInOnce) {
