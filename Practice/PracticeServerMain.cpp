@@ -69,6 +69,10 @@ int main(int argc, char** argv) {
     };
     if (argc > 3) {
         options.files = ContentReadFiles(FullPath(argv[3]).c_str());
+        if (options.files.empty()) {
+            std::fprintf(stderr, "Cannot read the practice content in %s\n", argv[3]);
+            return 1;
+        }
         options.news = ContentReadNews(FullPath(argv[3]).c_str());
         options.maps = ContentReadMaps(FullPath(argv[3]).c_str());
         options.listVersion = ServerFileVersion(ServerFileList(options.files));

@@ -8,6 +8,7 @@
 #include <fstream>
 #include <iterator>
 #include <set>
+#include <sstream>
 
 namespace {
 
@@ -133,11 +134,13 @@ bool ServerSaveWorld(ServerWorld& world, const std::string& path) {
 }
 
 bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    if (!file)
+    std::error_code ignored;
+    if (!std::filesystem::exists(path, ignored))
         return true;                                    // the first start
+    std::ostringstream bytes;
+    bytes << std::ifstream(path, std::ios::binary).rdbuf();         // nothing when it belongs to somebody else
     Pass<true> pass;
-    pass.bytes.assign(std::istreambuf_iterator<char>(file), {});
+    pass.bytes = bytes.str();
     ServerWorld loaded;
     pass.World(loaded);
     if (pass.isGood && pass.at == pass.bytes.size()) {
@@ -146,7 +149,9 @@ bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
         TellApart(world);
         return true;
     }
-    std::error_code ignored;
-    std::filesystem::rename(path, path + ".old", ignored);
+    std::string oldPath = path + ".old";
+    for (u32 count = 2; std::filesystem::exists(oldPath, ignored); ++count)
+        oldPath = path + ".old" + std::to_string(count);
+    std::filesystem::rename(path, oldPath, ignored);
     return false;
 }

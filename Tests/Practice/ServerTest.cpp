@@ -98,6 +98,7 @@ TEST(PracticeServer, AccountsOutliveIt) {
         EXPECT_FALSE(ServerLoadWorld(after, path)) << size;
         EXPECT_FALSE(std::ifstream(path)) << "it would be written over";
     }
+    EXPECT_EQ(std::filesystem::file_size(path + ".old2"), 7) << "nor is an earlier one";
     EXPECT_TRUE(after.IsNameTaken(u"Ada Practice"));
 }
 
