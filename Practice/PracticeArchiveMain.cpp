@@ -20,7 +20,7 @@
 static std::atomic<bool> s_failed{false};
 
 static std::u16string FullPath(const std::filesystem::path& path) {
-    std::u16string text = std::filesystem::absolute(path).u16string();
+    std::u16string text = std::filesystem::absolute(path).lexically_normal().u16string();
     std::ranges::replace(text, u'/', u'\\');
     return text;
 }

@@ -23,7 +23,7 @@
 #include <filesystem>
 
 static std::u16string FullPath(const char* name) {
-    std::u16string path = std::filesystem::absolute(name).u16string();
+    std::u16string path = std::filesystem::absolute(name).lexically_normal().u16string();
     std::ranges::replace(path, u'/', u'\\');
     return path;
 }
