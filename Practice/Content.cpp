@@ -153,8 +153,11 @@ void AddArt(std::vector<ContentFile>& out) {
 
 std::vector<std::string> ContentListFolder(const std::string& folder) {
     std::vector<std::string> paths;
-    for (const auto& entry : std::filesystem::directory_iterator(folder))
-        paths.push_back(entry.path());
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) {
+        const std::string name = entry.path().filename();
+        if (name[0] != '.' && (name.ends_with(".txt") || name.ends_with(".ini")))
+            paths.push_back(entry.path());
+    }
     std::ranges::sort(paths);
     return paths;
 }

@@ -13,4 +13,4 @@ struct ContentFile {
 };
 std::vector<ContentFile> ContentListFiles(const std::string& dataFolder);
 ContentFile ContentLoginLibrary(const std::string& path);
-std::vector<std::string> ContentListFolder(const std::string& folder);       // paths, sorted
+std::vector<std::string> ContentListFolder(const std::string& folder);       // of texts, sorted; none of an editor
