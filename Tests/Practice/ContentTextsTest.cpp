@@ -64,6 +64,14 @@ TEST(ContentTexts, ComeOutOfTheArchiveInEveryLanguage) {
     PropTableDestroy(table);
 }
 
+TEST(ContentTexts, WhatEditorsKeepBesideThemIsNone) {
+    const TestFolder folder;
+    for (const char* name : {"A.txt", "A.txt~", ".A.txt.swp", ".#A.txt", "#A.txt#", "B.ini"})
+        folder.Write(name, "");
+    EXPECT_EQ(ContentListFolder(folder.native),
+              (std::vector<std::string>{folder.native + "/A.txt", folder.native + "/B.ini"}));
+}
+
 TEST(ContentFonts, EveryFontHasAllEuropeanCharacters) {
     std::map<std::u16string, std::vector<u8>> content;
     for (const ContentFile& file : ContentListFiles(PRACTICE_DATA)) {
