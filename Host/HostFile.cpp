@@ -485,7 +485,11 @@ u64 HostPathFreeSpace(const char16_t* path) {
         }
         native.resize(std::max<size_t>(slash, 1));
     }
-    return native.empty() ? 0 : std::min<u64>(u64(status.f_bavail) * status.f_frsize, HostFileMostFree);
+    if (native.empty())
+        return 0;
+    // Some file systems have no size of their own, such as one in memory, and tell nothing.
+    const u64 free = status.f_blocks ? u64(status.f_bavail) * status.f_frsize : ~0ull;
+    return std::min<u64>(free, HostFileMostFree);
 }
 
 u32 HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n) {

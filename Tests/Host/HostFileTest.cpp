@@ -159,6 +159,7 @@ TEST(HostFile, FoldersAreMadeOneLevelAtATime) {
     EXPECT_FALSE(HostPathMakeFolder(folder.Path(u"x").c_str()));
     EXPECT_EQ(HostErrorGet(), HostErrorAlreadyExists);
     EXPECT_GT(HostPathFreeSpace(folder.Path(u"not\\yet").c_str()), 0u);
+    EXPECT_EQ(HostPathFreeSpace(u"\\proc"), ~0ull);         // has no size of its own
     folder.Write("x/y", "");
     EXPECT_FALSE(HostPathRemoveFolder(folder.Path(u"x").c_str()));
     EXPECT_EQ(HostErrorGet(), HostErrorNotEmpty);
