@@ -15,7 +15,6 @@
 #include <sys/procfs.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
-#include <sys/uio.h>
 #include <ucontext.h>
 #include <unistd.h>
 
@@ -656,8 +655,7 @@ void ForgetIn(u64 page, std::span<const HostSecret> secrets) {
             if (same < secret.size)
                 continue;
             std::memset(bytes + at, 0, secret.size);
-            const iovec zeros = {bytes + at, secret.size}, there = {reinterpret_cast<void*>(page + at), secret.size};
-            process_vm_writev(getpid(), &zeros, 1, &there, 1, 0);
+            HostMemoryRead(reinterpret_cast<void*>(page + at), bytes + at, u32(secret.size));
         }
     }
     explicit_bzero(bytes, sizeof bytes);

@@ -27,8 +27,8 @@ void HostPagesFree(void* pages, size_t bytes) {
         munmap(pages, bytes);
 }
 
-// The kernel copies the bytes into a pipe and refuses what it can't read, where a load would fault. The plain system
-// call: the sanitizers stand in front of write(), and they look at the bytes first.
+// The kernel copies the bytes into a pipe and refuses what it can't read, where a load would fault; and so it does on
+// the way out. The plain system calls: the sanitizers stand in front of the others, and they look at the bytes first.
 namespace {
 
 class Pipe {
@@ -45,7 +45,7 @@ public:
 
     bool Copy(void* out, uintptr_t from, size_t bytes) const {
         return m_isOpen && syscall(SYS_write, m_ends[1], from, bytes) == ssize_t(bytes) &&
-               read(m_ends[0], out, bytes) == ssize_t(bytes);
+               syscall(SYS_read, m_ends[0], out, bytes) == ssize_t(bytes);
     }
 
 private:
