@@ -51,7 +51,7 @@ u32 ClockFormat() {
 }
 
 HostLocale ReadLocale() {
-    HostLocale locale = {"en", "US", 1252, ClockFormat()};
+    HostLocale locale = {"en", "US", 1252, ClockFormat(), false};
     std::string_view name;
     for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
         const char* value = std::getenv(variable);
@@ -71,7 +71,14 @@ HostLocale ReadLocale() {
     if (split < name.size())
         name.substr(split + 1).copy(locale.territory, sizeof locale.territory - 1);
     const std::string_view territory = locale.territory;
-    locale.codePage = CodePageOf(language, territory == "TW" || territory == "HK" || territory == "MO");
+    locale.isTraditional = territory == "TW" || territory == "HK" || territory == "MO";
+    locale.codePage = CodePageOf(language, locale.isTraditional);
+    // Small systems lack the tables of most code pages: there English says more than question marks.
+    const iconv_t converter = iconv_open("UTF-16LE", ("CP" + std::to_string(locale.codePage)).c_str());
+    if (converter == iconv_t(-1))
+        locale.codePage = 1252;
+    else
+        iconv_close(converter);
     return locale;
 }
 

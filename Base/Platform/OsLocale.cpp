@@ -13,7 +13,7 @@ u32 OsGetUserLanguage() {
     constexpr u32 traditionalChinese = 6, simplifiedChinese = 7;
     const HostLocale& locale = HostLocaleGet();
     if (string_view(locale.language) == "zh")
-        return locale.codePage == 950 ? traditionalChinese : simplifiedChinese;
+        return locale.isTraditional ? traditionalChinese : simplifiedChinese;
     for (const auto& row : table) {
         if (row.language == locale.language)
             return row.id;
