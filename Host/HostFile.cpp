@@ -20,7 +20,7 @@
 #include <wctype.h>
 
 std::atomic<bool> HostFileDiskIsFull{false};
-std::atomic<u64> HostFileMostFree{~0ull};
+std::atomic<u64> HostFileFreeSpace{0};
 
 struct HostFile {
     HostFd fd;
@@ -487,9 +487,10 @@ u64 HostPathFreeSpace(const char16_t* path) {
     }
     if (native.empty())
         return 0;
+    if (HostFileFreeSpace)
+        return HostFileFreeSpace;
     // Some file systems have no size of their own, such as one in memory, and tell nothing.
-    const u64 free = status.f_blocks ? u64(status.f_bavail) * status.f_frsize : ~0ull;
-    return std::min<u64>(free, HostFileMostFree);
+    return status.f_blocks ? u64(status.f_bavail) * status.f_frsize : ~0ull;
 }
 
 u32 HostPathGetFull(const char16_t* path, const char16_t* baseOrNull, char16_t* out, u32 n) {

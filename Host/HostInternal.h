@@ -48,7 +48,7 @@ u64  HostFileTimeFromUnix(const timespec& time);      // (HostClock)
 timespec HostFileTimeToUnix(u64 fileTime);
 std::string HostHomeFolder(const char* variable, const char* standard);    // an XDG folder, or standard below the home (HostFile)
 extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write finds no room
-extern std::atomic<u64> HostFileMostFree;             // and no disk has more free bytes
+extern std::atomic<u64> HostFileFreeSpace;            // and so many bytes are free on every disk, unless it is 0
 
 void HostAudioSetEnvironment();                       // for OpenAL, before there are other threads (HostAudio)
 extern std::atomic<bool> HostAudioIsGone;             // set by tests: outputs have failed, and none can be opened

@@ -158,8 +158,11 @@ TEST(HostFile, FoldersAreMadeOneLevelAtATime) {
     EXPECT_TRUE(HostPathMakeFolder(folder.Path(u"x").c_str()));
     EXPECT_FALSE(HostPathMakeFolder(folder.Path(u"x").c_str()));
     EXPECT_EQ(HostErrorGet(), HostErrorAlreadyExists);
-    EXPECT_GT(HostPathFreeSpace(folder.Path(u"not\\yet").c_str()), 0u);
+    HostTestFreeSpace(0);
+    const u64 free = HostPathFreeSpace(folder.Path(u"not\\yet").c_str());
+    EXPECT_TRUE(free > 0 && free < ~0ull) << free;
     EXPECT_EQ(HostPathFreeSpace(u"\\proc"), ~0ull);         // has no size of its own
+    HostTestFreeSpace(~0ull);
     folder.Write("x/y", "");
     EXPECT_FALSE(HostPathRemoveFolder(folder.Path(u"x").c_str()));
     EXPECT_EQ(HostErrorGet(), HostErrorNotEmpty);

@@ -23,6 +23,7 @@ std::string s_box;
 // In a process of its own, as a program named for setting up: the default folder.
 u32 ProposeFolder(const void*, u32) {
     GiveTexts();
+    HostTestMachineHive("/proc/none/settings");         // the game may be installed on this machine
     char16_t path[OsPathMax];
     InGetDefaultInstallFolder(OsPathMax, path);
     std::ofstream(std::getenv("HOME") + std::string("/proposal")) << std::filesystem::path(path).string();
