@@ -139,10 +139,14 @@ class X11 : public HostDesktop {
     bool FindMonitor(HostWindow* window, HostMonitor& out) override {
         static auto list = Find<decltype(XRRGetMonitors)>("XRRGetMonitors", "libXrandr.so.2");
         static auto release = Find<decltype(XRRFreeMonitors)>("XRRFreeMonitors", "libXrandr.so.2");
+        static auto query = Find<decltype(XRRQueryExtension)>("XRRQueryExtension", "libXrandr.so.2");
+        Display* display = OwnConnection();
+        int base = 0;
+        static const bool tellsMonitors =
+            display && list && release && query && query(display, &base, &base);
         if (!HostDesktop::FindMonitor(window, out))
             return false;
-        Display* display = OwnConnection();
-        if (!display || !list || !release)
+        if (!display)
             return true;
         out.scale = ReadScale(display);
         int x = 0, y = 0, width = 0, height = 0, count = 0;
@@ -151,7 +155,8 @@ class X11 : public HostDesktop {
             SDL_GetWindowSize(window->sdl, &width, &height);
         }
         const s64 middleX = x + width / 2, middleY = y + height / 2;
-        XRRMonitorInfo* monitors = list(display, DefaultRootWindow(display), True, &count);
+        XRRMonitorInfo* monitors =
+            tellsMonitors ? list(display, DefaultRootWindow(display), True, &count) : nullptr;
         s64 least = std::numeric_limits<s64>::max();
         for (const XRRMonitorInfo& monitor : std::span(monitors, size_t(std::max(count, 0)))) {
             const HostRect bounds = {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
