@@ -143,31 +143,45 @@ AdapterSize HostD3dFirstSize(HostWindow* windowOrNull) {
     return AdapterFirstSize({u32(whole.Width()), u32(whole.Height())}, monitor.scale, adapter.isSoftware);
 }
 
-const Adapter& AdapterGet() {
-    static std::mutex s_lock;
-    static bool s_asked = false;
-    std::lock_guard guard(s_lock);
-    if (s_asked || !HostVideoStart())
-        return s_adapter;
-    s_asked = true;
+// What keeps the program from drawing, or nothing.
+static std::string Ask(Adapter& adapter) {
     SDL_Window* formerWindow = SDL_GL_GetCurrentWindow();
     SDL_GLContext formerContext = SDL_GL_GetCurrentContext();
     HostD3dWindowAttributes();
     SDL_Window* window = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
     SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
+    std::string fault;
     if (context && gl.Load()) {
-        s_adapter.usable = true;
+        adapter.usable = true;
         FillDriverCache();
-        ReadDriver(s_adapter);
-        ReadModes(s_adapter);
+        ReadDriver(adapter);
+        ReadModes(adapter);
     } else {
-        GlLog("No OpenGL 3.3 with separate shader objects: %s", SDL_GetError());
+        fault = std::string("No OpenGL 3.3 with separate shader objects: ") + SDL_GetError();
     }
     SDL_GL_MakeCurrent(formerWindow, formerContext);
     if (context)
         SDL_GL_DeleteContext(context);
     if (window)
         SDL_DestroyWindow(window);
+    return fault;
+}
+
+const Adapter& AdapterGet() {
+    static std::mutex s_lock;
+    static bool s_asked = false, s_toldFault = false;
+    std::lock_guard guard(s_lock);
+    if (s_asked)
+        return s_adapter;
+    if (!HostVideoStart()) {
+        if (!std::exchange(s_toldFault, true))
+            GlLog("There is no display to draw on: %s", SDL_GetError());
+        return s_adapter;
+    }
+    s_asked = true;
+    std::string fault = Ask(s_adapter);
+    if (!fault.empty())
+        GlLog("%s", fault.c_str());
     HostVideoStop();
     return s_adapter;
 }
