@@ -1,6 +1,7 @@
 #include "Host/Direct3D/Adapter.h"
 #include "Host/Direct3D/GlApi.h"
 #include "Host/Direct3D/HostD3d.h"
+#include "Host/HostDesktop.h"
 #include "Host/HostInternal.h"
 #include "Host/HostWindow.h"
 
@@ -180,6 +181,15 @@ const Adapter& AdapterGet() {
     }
     s_asked = true;
     std::string fault = Ask(s_adapter);
+    // X servers that are reached from afar may know no OpenGL, or only an old one of their own. They do show pictures
+    // that were drawn here. SDL chooses the way when video starts.
+    if (!fault.empty() && HostOnX11()) {
+        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+        HostVideoStop();
+        if (!HostVideoStart())
+            return s_adapter;
+        fault = Ask(s_adapter);
+    }
     if (!fault.empty())
         GlLog("%s", fault.c_str());
     HostVideoStop();

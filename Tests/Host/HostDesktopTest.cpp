@@ -1,3 +1,4 @@
+#include "Host/Direct3D/Adapter.h"
 #include "Host/HostDesktop.h"
 #include "Host/HostFault.h"
 #include "Tests/Host/Direct3D/Scene.h"
@@ -42,6 +43,13 @@ bool HasADisplayWhereWaylandIsMissing() {
     return HostDisplayPresent();
 }
 
+// As from afar, where the server's own OpenGL is an old one.
+bool DrawsWithoutTheServersOpenGl() {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    setenv("LIBGL_ALWAYS_INDIRECT", "1", 1);
+    return AdapterGet().usable;
+}
+
 }  // namespace
 
 // In a process of its own, which can still choose its window system.
@@ -55,6 +63,10 @@ TEST(HostDesktopDeathTest, ACrashIsReportedAlsoWithoutADesktop) {
 
 TEST(HostDesktopDeathTest, AChoiceOfWaylandLeavesX11) {
     EXPECT_EXIT(_exit(HasADisplayWhereWaylandIsMissing() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
+TEST(HostDesktopDeathTest, AnXServerNeedsNoOpenGl) {
+    EXPECT_EXIT(_exit(DrawsWithoutTheServersOpenGl() ? 0 : 1), testing::ExitedWithCode(0), "");
 }
 
 TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
