@@ -154,6 +154,11 @@ class X11 : public HostDesktop {
             SDL_GetWindowPosition(window->sdl, &x, &y);
             SDL_GetWindowSize(window->sdl, &width, &height);
         }
+        // For a window that fills the screen SDL tells where its monitor was at first.
+        if (window && window->fullScreen) {
+            x = window->seen.left;
+            y = window->seen.top;
+        }
         const s64 middleX = x + width / 2, middleY = y + height / 2;
         XRRMonitorInfo* monitors =
             tellsMonitors ? list(display, DefaultRootWindow(display), True, &count) : nullptr;

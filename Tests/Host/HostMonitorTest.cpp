@@ -1,0 +1,36 @@
+#include "Tests/Host/HostTestDesktop.h"
+#include "Tests/Host/TestDesk.h"
+
+#include <gtest/gtest.h>
+
+#include <X11/Xatom.h>
+#include <X11/extensions/Xrandr.h>
+
+#include <dlfcn.h>
+
+template <typename Function>
+static Function* Find(const char* name, const char* file = "libX11.so.6") {
+    return reinterpret_cast<Function*>(dlsym(dlopen(file, RTLD_NOW), name));
+}
+
+TEST(HostMonitor, FullScreenKnowsOneThatCameLater) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open();
+    Display* display = Find<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    ASSERT_TRUE(display);
+    const Atom names[] = {XA_PRIMARY, XA_SECONDARY};
+    for (const s32 i : {0, 1}) {
+        XRRMonitorInfo half = {names[i], False, False, 0, i * 512, 0, 512, 768, 0, 0, nullptr};
+        Find<decltype(XRRSetMonitor)>("XRRSetMonitor", "libXrandr.so.2")(display, DefaultRootWindow(display), &half);
+    }
+    Find<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+
+    HostWindowSetClient(window, {600, 100, 900, 400});
+    desk.ReadFor(300);
+    ASSERT_TRUE(HostWindowSetFullScreen(window, 512, 768));
+    desk.ReadFor(300);
+    HostMonitor monitor = {};
+    HostMonitorGet(window, monitor);
+    EXPECT_EQ(monitor.bounds.left, 512);
+}
