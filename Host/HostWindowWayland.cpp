@@ -283,6 +283,20 @@ class Wayland : public HostDesktop {
         return units > 0 ? f64(pixels) / units : 1;
     }
 
+    // SDL keeps the size that a monitor had at first. When it is turned, a window that fills it has the new one.
+    bool FindMonitor(HostWindow* window, HostMonitor& out) override {
+        if (!HostDesktop::FindMonitor(window, out))
+            return false;
+        if (window && window->fullScreen) {
+            int width = 0, height = 0;
+            SDL_GetWindowSize(window->sdl, &width, &height);
+            out.bounds.right = out.bounds.left + s32(std::lround(width * out.scale));
+            out.bounds.bottom = out.bounds.top + s32(std::lround(height * out.scale));
+            out.work = out.bounds;
+        }
+        return true;
+    }
+
     std::string ClipboardText() override {
         if (!SDL_HasClipboardText())
             return {};
