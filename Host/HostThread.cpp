@@ -238,8 +238,9 @@ HostWaitable* HostInterrupt() {
         HostEventSet(interrupt);
         errno = error;
     };
-    action.sa_flags = SA_RESTART | int(SA_RESETHAND);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+        // The second one ends the program at once. But who closes a terminal sends it twice: its shell and the system do.
+        action.sa_flags = SA_RESTART | (signal == SIGHUP ? 0 : int(SA_RESETHAND));
         struct sigaction before;
         sigaction(signal, nullptr, &before);
         if (before.sa_handler != SIG_IGN)           // a program in the background leaves Ctrl+C alone

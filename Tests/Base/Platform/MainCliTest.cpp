@@ -44,13 +44,17 @@ TEST(MainCli, ItStartsWhileTheSoundServerHangs) {
 }
 
 TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
-    for (const int signal : {SIGINT, SIGTERM}) {
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
         ClientProcess client({"-noui", "-nosound"});
         for (u32 ms = 0; ms < 5000 && !client.IsAsleep(); ++ms)
             HostSleep(1);
         if (signal == SIGTERM)
             HostSleep(50);
         client.Signal(signal);
+        if (signal == SIGHUP) {                     // a terminal that is closed sends it twice
+            HostSleep(10);
+            client.Signal(signal);
+        }
         EXPECT_EQ(client.Wait(), 0) << client.folder.Read("output");
         EXPECT_EQ(client.folder.Read("output"), "");
     }
