@@ -239,8 +239,8 @@ HostWaitable* HostInterrupt() {
         errno = error;
     };
     for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
-        // The second one ends the program at once. But who closes a terminal sends it twice: its shell and the system do.
-        action.sa_flags = SA_RESTART | (signal == SIGHUP ? 0 : int(SA_RESETHAND));
+        // A second Ctrl+C ends the program at once. The others also come twice when a terminal or a session is closed.
+        action.sa_flags = SA_RESTART | (signal == SIGINT ? int(SA_RESETHAND) : 0);
         struct sigaction before;
         sigaction(signal, nullptr, &before);
         if (before.sa_handler != SIG_IGN)           // a program in the background leaves Ctrl+C alone

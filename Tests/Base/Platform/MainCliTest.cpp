@@ -51,7 +51,7 @@ TEST(MainCli, ASignalEndsItInOrderAlsoDuringTheStart) {
         if (signal == SIGTERM)
             HostSleep(50);
         client.Signal(signal);
-        if (signal == SIGHUP) {                     // a terminal that is closed sends it twice
+        if (signal != SIGINT) {                     // a terminal that is closed sends them twice
             HostSleep(10);
             client.Signal(signal);
         }
