@@ -80,8 +80,10 @@ private:
         StrCopyW(g_account.characterName, record.characterName, GcNameSize);
         for (const GcCharacterRecord& character : characters)       // a renewed login may leave some out
             *GcFindCharacter(character.name, true) = character;
-        if (!*g_account.characterName && !g_account.characters.empty())
-            StrCopyW(g_account.characterName, g_account.characters[0].name, GcNameSize);
+        // The server names first who plays unless another one is chosen.
+        const auto& known = characters.empty() ? g_account.characters : characters;
+        if (!*g_account.characterName && !known.empty())
+            StrCopyW(g_account.characterName, known[0].name, GcNameSize);
         if (ticket.hasNoCharacter)
             GcSetOnlineStatus(g_account.onlineStatus);
     }

@@ -210,3 +210,18 @@ TEST(Login, OneThatBreaksOffLeavesNoCharactersToTheNext) {
         EXPECT_EQ(count(), 1u);
     }
 }
+
+// The client's own list keeps its order, and whom it takes for the current one isn't chosen at the server any more.
+TEST(Login, AnotherOneLeavesTheCharacterWhoPlayedLast) {
+    NetStage net;
+    net.LogIn(u"crowd@practice");
+    net.Await(GcEventLogin);
+    net.Do([] { GcPlayCharacter(u"Bram Willow"); });
+    net.Await(GcEventCharacterPlayed);
+    net.Forget();
+    net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
+    net.Await(GcEventLogin);
+    GcCharacterRecord character;
+    net.Do([&] { GcGetCharacterByName(nullptr, &character); });
+    EXPECT_EQ(std::u16string(character.name), u"Bram Willow");
+}
