@@ -122,4 +122,51 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsDeclinedIsKept) {
     EXPECT_TRUE(Ask([] { return PrGetFlag(PrFlagInvertMouse); }));
 }
 
+// He is known by the address that stands there, or by the first one.
+TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
+    const auto replaces = [&](const std::string& address) {
+        if (address.empty())
+            return;
+        Clicks('"' + address + '"');
+        net.Window().KeyDown(EvtKeyControl);
+        net.Window().Key(EvtKeyA);
+        net.Window().KeyUp(EvtKeyControl);
+    };
+    enum : u32 { OFF, NORMAL, HIGH };
+    const struct { std::string before, refused, account; u32 filter, kept; } cases[] = {
+        {"", "", "licence@practice", HIGH, HIGH},
+        {"", "fail@practice", "ann@practice", HIGH, NORMAL},
+        {"bea@practice", "", "cid@practice", HIGH, NORMAL},
+        {"", "dan", "dan@practice", HIGH, HIGH},
+        {"", "", "licence@practice", OFF, OFF},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.account);
+        ASSERT_TRUE(Sees("\"Account\""));
+        Types(StrFromUtf8(c.before.c_str()));
+        net.Do([&] {
+            PrSetChatFilterLevel(c.filter);
+            for (const bool inverts : {false, true})
+                PrSetFlag(PrFlagInvertMouse, inverts);
+        });
+        replaces(c.before);
+        if (!c.refused.empty()) {
+            TypesLogin(StrFromUtf8(c.refused.c_str()));
+            Clicks("\"OK\"");
+            replaces(c.refused);
+        }
+        TypesLogin(StrFromUtf8(c.account.c_str()));
+        if (c.account.starts_with("licence"))
+            Clicks("\"Accept\"");
+        ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+        EXPECT_EQ(Ask(PrGetChatFilterLevel), c.kept);
+        EXPECT_EQ(Ask([] { return PrGetFlag(PrFlagInvertMouse) != 0; }), c.kept != NORMAL);
+        Pass(1000);                                 // the screens fade
+        LogsOut();
+        LogsIn(u"eve@practice");
+        EXPECT_EQ(Ask(PrGetChatFilterLevel), u32(NORMAL)) << "as for everybody after him";
+        LogsOut();
+    }
+}
+
 }  // namespace

@@ -14,6 +14,7 @@
 #include "Game/Client/GmName.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/Diag.h"
+#include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
@@ -24,6 +25,8 @@
 #include "Ui/UiCtl.h"
 #include "Ui/UiError.h"
 #include "Ui/UiPage.h"
+
+#include <map>
 
 namespace {
 
@@ -99,6 +102,17 @@ public:
             FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CODE, *static_cast<const u32*>(event.data));
     }
 
+    void OnFlagChanged(FrameArg a) {
+        LoginCredentials typed;
+        SendToFields(ACT_LOGIN_GET, &typed);
+        KeepChoicesOf(typed.account);
+        const auto& change = a.Ref<const PrChange>();
+        m_choices[change.index] = u32(change.value);
+        if (change.index == PrFlagChatFilterHigh || change.index == PrFlagChatFilterOff)
+            for (const u32 flag : {PrFlagChatFilterHigh, PrFlagChatFilterOff})      // one choice of three
+                m_choices[flag] = PrGetFlag(flag);
+    }
+
     void Submit(FrameArg a) {
         LoginCredentials credentials;
         SendToFields(ACT_LOGIN_GET, &credentials);
@@ -111,6 +125,7 @@ public:
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
     static constexpr UiMessage<CDlgLogin> MESSAGES[] = {{FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},
+                                                        {PrMessageFlag, &CDlgLogin::OnFlagChanged},
                                                         {ACT_DLG_LOGIN_SUBMIT, &CDlgLogin::Submit},
                                                         {ACT_DLG_LOGIN_CLEAR, &CDlgLogin::Clear},
                                                         {ACT_DLG_LOGIN_WAIT, &CDlgLogin::Wait}};
@@ -120,6 +135,10 @@ private:
         CHILD_FIELDS = 1, CHILD_LOG_IN, CHILD_CREATE, CHILD_OPERATOR, CHILD_OPERATOR_LABEL, CHILD_FORGOT, CHILD_SUPPORT
         = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
     };
+
+    // What was chosen in the options before the login is for whoever then logs in, and for nobody after him.
+    std::map<u32, u32> m_choices;                 // flags
+    std::u16string m_chooser;                     // his address up to the @; empty: there was none yet
 
     intptr_t SendToFields(u32 message, FrameArg a = {}) { return Send(CHILD_FIELDS, message, a); }
 
@@ -177,6 +196,25 @@ private:
         DiagRunDialog(log);
     }
 
+    void KeepChoicesOf(std::u16string_view address) {
+        const std::u16string_view name = address.substr(0, address.find(u'@'));
+        if (!m_chooser.empty() && m_chooser != name)
+            m_choices.clear();
+        m_chooser = name;
+    }
+
+    // Before anything is asked: what the player changes meanwhile is stored with the account.
+    void LoadSettings() {
+        const auto choices = m_choices;           // loading changes flags, too
+        std::vector<u8> preferences;
+        GcGetStoredPreferences(preferences);
+        PrResetAccountState();
+        PrLoadAccountRecord(u32(preferences.size()), preferences.data());
+        for (const auto& [flag, value] : choices)
+            PrSetFlag(flag, value);
+        m_choices.clear();
+    }
+
     void LogIn(const LoginCredentials& credentials) {
         FrameEnable(frame, false);
         char16_t marked[GcAccountNameSize];
@@ -187,6 +225,7 @@ private:
             return;
         }
         Wait();
+        KeepChoicesOf(credentials.account);
         FriendCliClear();
         GcLoginPortal(credentials.account, credentials.password, ParamGetString(ParamCharacter), credentials.character);
     }
@@ -201,6 +240,7 @@ private:
             PrSetString(PrStringEmail, remember ? login.accountName : u"");
             PrSetString(PrStringSecurityCharacterName, remember ? login.extraText : u"");
             MsCliInvalidateCache();
+            LoadSettings();
             FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_DONE, &login);
             return;
         }

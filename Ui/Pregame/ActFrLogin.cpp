@@ -247,7 +247,6 @@ private:
         switch (code) {
         case ACT_DLG_LOGIN_NOTIFY_DONE:
             m_login = value.Ref<const GcLoginResult>();
-            LoadSettings();
             Close(DIALOG_CODE);
             if (m_login.accountNameState == ACCOUNT_NOT_CONFIRMED ||
                 m_login.accountNameState == ACCOUNT_NOT_CONFIRMED_2)
@@ -269,14 +268,6 @@ private:
             ShowDialog(DIALOG_CODE, value);
             break;
         }
-    }
-
-    // Before anything is asked: what the player changes meanwhile is stored with the account.
-    static void LoadSettings() {
-        std::vector<u8> preferences;
-        GcGetStoredPreferences(preferences);
-        PrResetAccountState();
-        PrLoadAccountRecord(u32(preferences.size()), preferences.data());
     }
 
     void OnValidation(u32 code) {
