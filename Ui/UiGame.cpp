@@ -56,6 +56,7 @@ public:
         SkImageIconCacheAddRef();
         for (const auto& event : MESSAGES)
             FrameRegisterMessage(frame, event.message);
+        Hears({FRAME_MSG_APP_EVENT});
         ShowPregame(true);
         LogInAtOnce();
     }
@@ -126,6 +127,13 @@ public:
             }
             return;
         }
+    }
+
+    // Who is logged in again after a broken line may have changed his options meanwhile.
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code == GcEventLogin && static_cast<const GcLoginResult*>(event.data)->result == GcResultOk &&
+            UiApiGetScreenKind() != UI_SCREEN_LOGIN)
+            PrSaveAccountRecord();
     }
 
     void GetScreenKind(FrameArg a) {

@@ -1,10 +1,12 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Game/Client/MsCli.h"
+#include "Net/Conn/GcAccount.h"
 #include "Tests/Net/Conn/Relay.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiDistrictCounts.h"
 
 // The line to the servers breaks, wherever the player is. He is told, and is in the game again once it is back.
 
@@ -117,6 +119,22 @@ TEST_F(BrokenLogin, LosesNoOption) {
     Mend();
     ASSERT_TRUE(GetsBack()) << m_way;
     ASSERT_NE(m_way.find("Please log in again"), m_way.npos) << m_way;
+    Presses(EvtKeyF1 + 11);
+    Clicks("\"Yes\"");
+    LogsIn();
+    net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
+}
+
+// The list of districts logs in by itself.
+TEST_F(BrokenLogin, LosesNoOptionWhereNobodyIsAsked) {
+    EntersWorld();
+    Cut(Relay::AUTH);
+    net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
+    Pass(4000);
+    Mend();
+    net.Do([] { DistrictCountsRequest({SERVER_TOWN, 0}); });
+    ASSERT_TRUE(Until([] { return GcIsLoggedIn(); }));
+    Pass(1000);
     Presses(EvtKeyF1 + 11);
     Clicks("\"Yes\"");
     LogsIn();

@@ -85,7 +85,6 @@ private:
         FrameUnregisterMessage(frame, FRAME_MSG_APP_EVENT);
         if (login.result == GcResultOk) {
             MsCliResetInstance();
-            PrSaveAccountRecord();
             FrameNotifyParent(frame, ACT_RELOGIN_NOTIFY_DONE);
             return;
         }
