@@ -284,6 +284,8 @@ public:
     void OnLeftGame(FrameArg a) {
         constexpr u32 connectionLost = 47342;
         const u32 reason = a.U32();
+        if (reason == GcResultLinkLost)
+            PrRepeatCharacterRecord();
         const u32 creationEnded = Has(CHILD_PREGAME) ? u32(MS_CONNECT_CREATED) : 0;         // none ends in the world
         const bool goesOn = MsCliGetConnectFlags() & (MS_CONNECT_TRANSFER | MS_CONNECT_JOINING | creationEnded);
         LeaveMap();

@@ -37,7 +37,7 @@ struct Saving {
     bool dirty = false;
     u32  firstChangeMs = 0;
     u32  delayMs = ~0u;    // from the first change to the save
-    std::u16string character = {};
+    std::u16string character = {};    // who plays; it stays after the save
 };
 Saving s_saving[PrStoreCount];
 
@@ -107,9 +107,10 @@ void Save(PrStore store) {
     PrWriteRecord(store, record);
     if (store == PrStore::Account)
         GcUploadPreferences(record.Count(), record.Data());
-    else if (saving.character == MsCliGetCharacterName() &&
-             !CharCliSendServerPrefs({record.Data(), record.Count()}))
+    else if (saving.character == MsCliGetCharacterName()) {
         s_saving[u32(store)] = saving;
+        s_saving[u32(store)].dirty = !CharCliSendServerPrefs({record.Data(), record.Count()});
+    }
 }
 
 void OnSaveTimer(const EvtDispatchInfo&, const void* data) {
@@ -492,6 +493,11 @@ void PrLoadCharacterRecord(u32 size, const void* data) {
     PrStoreWindow(PrWindowOfCharacter, PrGetDefaultPlacement(PrWindowOfCharacter));
     SetFlagDefaults(PrStore::Character);              // a new character has no record, and must not get the last one's
     PrReadRecord(PrStore::Character, size, static_cast<const u8*>(data));
+}
+
+void PrRepeatCharacterRecord() {
+    if (!s_saving[u32(PrStore::Character)].character.empty())
+        ScheduleSave(PrStore::Character, SAVE_SOON_MS);
 }
 
 void PrFlushOnShutdown() {

@@ -141,6 +141,29 @@ TEST_F(BrokenLogin, LosesNoOptionWhereNobodyIsAsked) {
     net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
 }
 
+// Nobody tells the client whether what it said last has arrived.
+TEST_F(BrokenLogin, LosesNoSettingOfTheCharacter) {
+    const auto showsSet = [] { return PrGetFlag(PrFlagWeaponSet3Shown) != 0; };
+    EntersWorld();
+    for (const bool shown : {false, true}) {
+        Hold(Relay::GAME);
+        net.Do([=] { PrSetFlag(PrFlagWeaponSet3Shown, shown); });
+        Pass(4000);                                 // it is sent by now
+        Cut(Relay::GAME);
+        Pass(1000);
+        Mend();
+        ASSERT_TRUE(GetsBack()) << m_way;
+        net.Do([&] { EXPECT_EQ(showsSet(), shown); });
+        Pass(4000);
+        Presses(EvtKeyF1 + 11);
+        Clicks("\"Other character\"");
+        ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+        Pass(1000);                                 // the screens fade
+        Plays("Ada Practice");
+        net.Do([&] { EXPECT_EQ(showsSet(), shown) << "that is what the server has"; });
+    }
+}
+
 constexpr u32 SHORT = 1000, LONG = 10'000;
 const char* const LOST = "The connection to the game was lost";
 const char* const NO_SERVER = "There is no connection to the server";
