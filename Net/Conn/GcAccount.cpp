@@ -1,6 +1,7 @@
 #include "Net/Conn/GcAccountState.h"
 
 #include "Base/Platform/OsTime.h"
+#include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
@@ -177,6 +178,8 @@ static void OnFriendRenamed(u32 value, const char16_t* name, const char16_t* sec
 }
 
 static void OnWhisper(u32 value, const char16_t* name, const char16_t* text) {
+    if (!GcIsAuthLoggedIn())
+        return;                                     // it was under way to who has logged out, not to who comes next
     struct {
         u32 value;
         char16_t name[GcNameSize], text[257];

@@ -886,6 +886,22 @@ TEST_F(SocialWindows, AnotherCharacterHasTheFriendsAndLettersToo) {
     player.net.Do([] { EXPECT_EQ(FriendCount(FRIEND_FRIEND), 1u); });
 }
 
+TEST_F(SocialWindows, AWhisperThatComesAfterTheLogOutIsForNobody) {
+    player.LogsIn(u"bea@practice");
+    player.net.Do([] { PrSetString(PrStringEmail, u""); });
+    player.Clicks("\"Log out\"");
+    player.net.server.Do([&] {
+        player.net.server.ForEachLink([](ServerLink& link) {
+            if (link.Kind() == ServerKind::Auth)
+                link.Send(12, 0, u"Hob Tanner", u"Only for Bea");
+        });
+    });
+    player.EntersWorld();
+    player.Hears(14, 0, 0, u"Down now", u"");
+    EXPECT_TRUE(player.Sees("Down now"));
+    EXPECT_FALSE(Draws("Only for Bea"));
+}
+
 TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
     const auto plays = [&](const char* name, const char* leaves) {
         player.Plays(name);
