@@ -72,6 +72,9 @@ struct Server::State {
             if (waits[1].revents)
                 Accept();
         }
+        for (ServerLink& link : links)                  // what a client has said last, such as its settings
+            while (!link.IsOver())
+                link.OnReadable();
         links.clear();
         Save();
     }
