@@ -3,6 +3,7 @@
 #include "Base/Platform/OsTime.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcAuthMsg.h"
+#include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 
@@ -92,6 +93,7 @@ void GcGetCharacterByName(const char16_t* nameOrNull, GcCharacterRecord* out) {
 u32 GcIsLoggedIn() { return *g_account.characterName && GcIsAuthLoggedIn(); }
 
 void GcResetAccount() {
+    GcPortalCancel();
     GcCancelRequestsMatching(GcRequestAll);
     GcPumpRequests();
     GcLogout();

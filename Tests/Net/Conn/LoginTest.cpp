@@ -225,3 +225,19 @@ TEST(Login, AnotherOneLeavesTheCharacterWhoPlayedLast) {
     net.Do([&] { GcGetCharacterByName(nullptr, &character); });
     EXPECT_EQ(std::u16string(character.name), u"Bram Willow");
 }
+
+// The list of districts may have begun one, of which nobody has heard.
+TEST(Login, OneThatIsUnderWayEndsWithTheLogOut) {
+    NetStage net;
+    net.LogIn();
+    net.Await(GcEventLogin);
+    net.Forget();
+    net.Do([] {
+        GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
+        GcResetAccount();
+    });
+    for (u32 i = 0; i < 20; ++i)
+        net.Pass(100);
+    EXPECT_EQ(net.Log().find("log in"), std::string::npos) << net.Log();
+    net.Do([] { EXPECT_FALSE(GcIsAuthLoggedIn()); });
+}
