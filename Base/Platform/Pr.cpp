@@ -19,6 +19,7 @@
 #include "Host/Direct3D/HostD3d.h"
 #include "Host/HostWindow.h"
 #include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcRequests.h"
 
 namespace {
@@ -125,6 +126,9 @@ void OnSaveTimer(const EvtDispatchInfo&, const void* data) {
 // A store is saved at most one delay after its first change; later changes never put it off.
 void ScheduleSave(PrStore store, u32 delayMs) {
     if (EvtIsPlayback())
+        return;
+    // It would be stored with whoever logs in meanwhile. A renewed login stores everything.
+    if (store == PrStore::Account && !GcIsAuthLoggedIn())
         return;
     Saving& saving = s_saving[u32(store)];
     u32 now = TimeGetMs();

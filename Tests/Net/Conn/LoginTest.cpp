@@ -1,3 +1,4 @@
+#include "Base/Platform/Pr.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcGame.h"
@@ -240,4 +241,18 @@ TEST(Login, OneThatIsUnderWayEndsWithTheLogOut) {
         net.Pass(100);
     EXPECT_EQ(net.Log().find("log in"), std::string::npos) << net.Log();
     net.Do([] { EXPECT_FALSE(GcIsAuthLoggedIn()); });
+}
+
+// The screens take what the account has only after the answer.
+TEST(Login, StoresNothingThatWasSetBefore) {
+    NetStage net;
+    net.Do([] {
+        PrLoad();
+        PrSetFlag(PrFlagInvertMouse, true);
+    });
+    net.LogIn();
+    net.Await(GcEventLogin);
+    for (u32 i = 0; i < 40; ++i)
+        net.Pass(100);
+    EXPECT_EQ(net.Log().find("preferences size"), std::string::npos);
 }
