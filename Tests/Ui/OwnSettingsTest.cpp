@@ -122,7 +122,7 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsDeclinedIsKept) {
     EXPECT_TRUE(Ask([] { return PrGetFlag(PrFlagInvertMouse); }));
 }
 
-// He is known by the address that stands there, or by the first one.
+// Another one is known by his address.
 TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
     const auto replaces = [&](const std::string& address) {
         if (address.empty())
@@ -133,23 +133,27 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
         net.Window().KeyUp(EvtKeyControl);
     };
     enum : u32 { OFF, NORMAL, HIGH };
-    const struct { std::string before, refused, account; u32 filter, kept; } cases[] = {
+    const struct { std::string remembered, refused, account; u32 filter, kept; } cases[] = {
         {"", "", "licence@practice", HIGH, HIGH},
         {"", "fail@practice", "ann@practice", HIGH, NORMAL},
         {"bea@practice", "", "cid@practice", HIGH, NORMAL},
-        {"", "dan", "dan@practice", HIGH, HIGH},
+        {"dan@practice", "", "dan@practice", HIGH, HIGH},
         {"", "", "licence@practice", OFF, OFF},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.account);
+        LogsIn(u"eve@practice");
+        EXPECT_EQ(Ask(PrGetChatFilterLevel), u32(NORMAL)) << "whoever was there before";
+        net.Do([&] { PrSetString(PrStringEmail, StrFromUtf8(c.remembered.c_str()).c_str()); });
+        Clicks("\"Log out\"");
         ASSERT_TRUE(Sees("\"Account\""));
-        Types(StrFromUtf8(c.before.c_str()));
         net.Do([&] {
             PrSetChatFilterLevel(c.filter);
-            for (const bool inverts : {false, true})
-                PrSetFlag(PrFlagInvertMouse, inverts);
+            PrSetFlag(PrFlagInvertMouse, true);
+            for (const bool keeps : {true, false})  // he thinks better of it
+                PrSetFlag(PrFlagKeepOnEscape, keeps);
         });
-        replaces(c.before);
+        replaces(c.remembered);
         if (!c.refused.empty()) {
             TypesLogin(StrFromUtf8(c.refused.c_str()));
             Clicks("\"OK\"");
@@ -161,10 +165,9 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
         ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
         EXPECT_EQ(Ask(PrGetChatFilterLevel), c.kept);
         EXPECT_EQ(Ask([] { return PrGetFlag(PrFlagInvertMouse) != 0; }), c.kept != NORMAL);
+        EXPECT_EQ(Ask([] { return PrGetFlag(PrFlagKeepOnEscape) != 0; }), c.filter == OFF) << "as his account has it";
+        net.Do([] { PrSetFlag(PrFlagKeepOnEscape, true); });
         Pass(1000);                                 // the screens fade
-        LogsOut();
-        LogsIn(u"eve@practice");
-        EXPECT_EQ(Ask(PrGetChatFilterLevel), u32(NORMAL)) << "as for everybody after him";
         LogsOut();
     }
 }

@@ -26,7 +26,7 @@
 #include "Ui/UiError.h"
 #include "Ui/UiPage.h"
 
-#include <map>
+#include <array>
 
 namespace {
 
@@ -36,9 +36,9 @@ class CDlgLogin : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { LOG_IN = 173, CREATE = 174, FORGOT = 177, TERRITORY = 47364, NETWORK_CHECK = 82770 };
-        const std::u16string account = Remembered(PrStringEmail, ParamEmail);
+        m_account = Remembered(PrStringEmail, ParamEmail);
         const std::u16string character = Remembered(PrStringSecurityCharacterName, ParamCharacter);
-        const ActLoginPrefill prefill = {account.c_str(), character.c_str()};
+        const ActLoginPrefill prefill = {m_account.c_str(), character.c_str()};
         FrameSetPriority(FrameCreate(frame, 0, CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin"), -1);
 
         HFrame logIn = AddButton(CHILD_LOG_IN, LOG_IN, u32(CTL_BTN_DEFAULT) | FRAME_STYLE_DISABLED, u"BtnLogin");
@@ -102,17 +102,6 @@ public:
             FrameNotifyParent(frame, ACT_DLG_LOGIN_NOTIFY_CODE, *static_cast<const u32*>(event.data));
     }
 
-    void OnFlagChanged(FrameArg a) {
-        LoginCredentials typed;
-        SendToFields(ACT_LOGIN_GET, &typed);
-        KeepChoicesOf(typed.account);
-        const auto& change = a.Ref<const PrChange>();
-        m_choices[change.index] = u32(change.value);
-        if (change.index == PrFlagChatFilterHigh || change.index == PrFlagChatFilterOff)
-            for (const u32 flag : {PrFlagChatFilterHigh, PrFlagChatFilterOff})      // one choice of three
-                m_choices[flag] = PrGetFlag(flag);
-    }
-
     void Submit(FrameArg a) {
         LoginCredentials credentials;
         SendToFields(ACT_LOGIN_GET, &credentials);
@@ -125,7 +114,6 @@ public:
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
     static constexpr UiMessage<CDlgLogin> MESSAGES[] = {{FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},
-                                                        {PrMessageFlag, &CDlgLogin::OnFlagChanged},
                                                         {ACT_DLG_LOGIN_SUBMIT, &CDlgLogin::Submit},
                                                         {ACT_DLG_LOGIN_CLEAR, &CDlgLogin::Clear},
                                                         {ACT_DLG_LOGIN_WAIT, &CDlgLogin::Wait}};
@@ -136,9 +124,10 @@ private:
         = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
     };
 
-    // What was chosen in the options before the login is for whoever then logs in, and for nobody after him.
-    std::map<u32, u32> m_choices;                 // flags
-    std::u16string m_chooser;                     // his address up to the @; empty: there was none yet
+    // What is chosen in the options before the login is for whoever then logs in, but not for who comes in another's place.
+    using Flags = std::array<u32, PrFlagCount>;
+    Flags m_flagsBefore = GetFlags();
+    std::u16string m_account;                     // that stood there, or was tried last
 
     intptr_t SendToFields(u32 message, FrameArg a = {}) { return Send(CHILD_FIELDS, message, a); }
 
@@ -196,23 +185,27 @@ private:
         DiagRunDialog(log);
     }
 
-    void KeepChoicesOf(std::u16string_view address) {
-        const std::u16string_view name = address.substr(0, address.find(u'@'));
-        if (!m_chooser.empty() && m_chooser != name)
-            m_choices.clear();
-        m_chooser = name;
+    static Flags GetFlags() {
+        Flags flags;
+        for (u32 flag = 0; flag < PrFlagCount; ++flag)
+            flags[flag] = PrGetFlag(flag);
+        return flags;
     }
 
     // Before anything is asked: what the player changes meanwhile is stored with the account.
     void LoadSettings() {
-        const auto choices = m_choices;           // loading changes flags, too
+        const Flags chosen = GetFlags();
         std::vector<u8> preferences;
         GcGetStoredPreferences(preferences);
         PrResetAccountState();
         PrLoadAccountRecord(u32(preferences.size()), preferences.data());
-        for (const auto& [flag, value] : choices)
-            PrSetFlag(flag, value);
-        m_choices.clear();
+        const auto isChosen = [&](u32 flag) { return chosen[flag] != m_flagsBefore[flag]; };
+        const bool hasFilter =
+            isChosen(PrFlagChatFilterHigh) || isChosen(PrFlagChatFilterOff);    // one choice of three
+        for (u32 flag = 0; flag < PrFlagCount; ++flag)
+            if (isChosen(flag) || (hasFilter && (flag == PrFlagChatFilterHigh || flag == PrFlagChatFilterOff)))
+                PrSetFlag(flag, chosen[flag]);
+        m_flagsBefore = GetFlags();
     }
 
     void LogIn(const LoginCredentials& credentials) {
@@ -225,7 +218,9 @@ private:
             return;
         }
         Wait();
-        KeepChoicesOf(credentials.account);
+        if (!m_account.empty() && m_account != credentials.account)
+            m_flagsBefore = GetFlags();
+        m_account = credentials.account;
         FriendCliClear();
         GcLoginPortal(credentials.account, credentials.password, ParamGetString(ParamCharacter), credentials.character);
     }
