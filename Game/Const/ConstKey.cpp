@@ -73,6 +73,9 @@ char16_t GetKeyChar(u32 key) {
     constexpr char16_t deleteChar = 127;
     if (key >= firstKeypadKey && key <= lastKeypadKey)
         return 0;
+    // French keyboards and others have the digits with Shift. Everybody calls the keys by them all the same.
+    if (key >= '0' && key <= '9' && OsInputKeyToChar('1') != u'1')
+        return char16_t(key);
     const char16_t c = OsInputKeyToChar(key);
     return c > u' ' && c != deleteChar ? c : u'\0';
 }

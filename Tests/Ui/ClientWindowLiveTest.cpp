@@ -1,3 +1,5 @@
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstKey.h"
 #include "Host/HostIme.h"
 #include "Host/HostInput.h"
 #include "Tests/ClientProcess.h"
@@ -141,6 +143,14 @@ TEST(ClientWindow, AKeyIsWhatTheKeyboardsOptionsMakeOfIt) {
     EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 11", "down 43", "up 11", "up 43"));
     desktop.Press({super, space});
     EXPECT_THAT(desk.ReadFor(300), testing::Not(testing::Contains("down 20"))) << "it takes the other layout";
+}
+
+TEST(ClientWindow, NumberKeysAreCalledByTheirDigits) {
+    HostTestDesktop desktop(HostTestSystem::X11, 1, "fr");
+    TestDesk desk("x11");
+    desk.Open();
+    EXPECT_EQ(HostKeyToChar('1'), '&');
+    EXPECT_EQ(ConstKeyGetName('1'), std::u16string(TextEncodePlain(u"1")));
 }
 
 TEST(ClientWindow, AModifierThatSticksHoldsForTheNextKey) {
