@@ -567,7 +567,9 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     const Key* known = FindKey(event.keysym);
     Key key = known ? *known : other;
     // Layouts may have Escape, Tab, Enter or Backspace on another key. Their virtual keys are their characters.
-    if (const SDL_Keycode code = CodeOf(key); code > 0 && code < ' ' && u32(code) != (key.virtualKey & 0xFF))
+    const Key* place = FindScancode(event.keysym.scancode);
+    const SDL_Keycode code = place ? CodeOf(*place) : 0;
+    if (code > 0 && code < ' ' && u32(code) != (key.virtualKey & 0xFF))
         key.virtualKey = u32(code);
     bool down = event.type == SDL_KEYDOWN;
     if (known)

@@ -143,6 +143,13 @@ TEST(ClientWindow, AKeyIsWhatTheKeyboardsOptionsMakeOfIt) {
     EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 11", "down 43", "up 11", "up 43"));
     desktop.Press({super, space});
     EXPECT_THAT(desk.ReadFor(300), testing::Not(testing::Contains("down 20"))) << "it takes the other layout";
+    desktop.Ask("setxkbmap -option -option caps:swapescape us");
+    desk.ReadFor(300);
+    constexpr u32 escape = 9;
+    desktop.Press({escape});
+    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 14", "up 14"));
+    desktop.Press({capsLock});
+    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 1b", "char 1b", "up 1b"));
 }
 
 TEST(ClientWindow, NumberKeysAreCalledByTheirDigits) {
