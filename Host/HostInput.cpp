@@ -622,6 +622,8 @@ void HostKeyUnplaced(const std::string& text, HostWindow* window) {
 void HostKeyTyped(const char* text, HostWindow* window) {
     State& s = S();
     std::u16string typed = HostTextFromUtf8(text);
+    if (typed.size() == 1 && typed[0] >= 0xD800 && typed[0] < 0xE000)
+        return;                                       // Wayland: SDL repeats a held dead key as bytes that are no text
     if (!s.typing) {
         QueueTyped(window, typed, HostCharComposed);  // no key belongs to it
         return;

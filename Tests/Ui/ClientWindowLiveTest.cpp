@@ -192,6 +192,9 @@ TEST(ClientWindow, ADeadKeyIsAKeyUnderWaylandToo) {
     EXPECT_THAT(lines, testing::Contains("up c0"));
     desktop.Press({e});
     EXPECT_THAT(desk.ReadFor(300), testing::Contains("char ea"));
+    desktop.Ask("xdotool keydown 49 sleep 1 keyup 49");
+    EXPECT_THAT(desk.ReadFor(300), testing::Not(testing::Contains(testing::StartsWith("char"))))
+        << "held, it types nothing";
 }
 
 TEST(ClientWindow, FullScreenHoldsThePointerAndGivesItBack) {
