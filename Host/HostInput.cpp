@@ -87,11 +87,9 @@ const Key* FindScancode(SDL_Scancode scancode) {
     return nullptr;
 }
 
-// The key that the layout has made of it: Caps Lock may be another Ctrl.
-const Key* FindKey(const SDL_Keysym& key) {
-    const bool isPlace = key.sym & SDLK_SCANCODE_MASK;
-    const Key* meant = isPlace ? FindScancode(SDL_Scancode(key.sym & ~SDLK_SCANCODE_MASK)) : nullptr;
-    return meant ? meant : FindScancode(key.scancode);
+// The key that the layout has made of another one: Caps Lock may be a second Ctrl.
+const Key* FindMeant(SDL_Keycode code) {
+    return code & SDLK_SCANCODE_MASK ? FindScancode(SDL_Scancode(code & ~SDLK_SCANCODE_MASK)) : nullptr;
 }
 
 const Key* FindVirtualKey(u32 virtualKey) {
@@ -564,10 +562,11 @@ void HostPointerEndRelative() {
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     State& s = S();
     static constexpr Key other = {SDL_SCANCODE_UNKNOWN, HostVkUnknown, 0};
-    const Key* known = FindKey(event.keysym);
+    const Key* place = FindScancode(event.keysym.scancode);
+    const Key* meant = FindMeant(event.keysym.sym);
+    const Key* known = meant ? meant : place;
     Key key = known ? *known : other;
     // Layouts may have Escape, Tab, Enter or Backspace on another key. Their virtual keys are their characters.
-    const Key* place = FindScancode(event.keysym.scancode);
     const SDL_Keycode code = place ? CodeOf(*place) : 0;
     if (code > 0 && code < ' ' && u32(code) != (key.virtualKey & 0xFF))
         key.virtualKey = u32(code);
