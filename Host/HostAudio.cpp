@@ -16,6 +16,7 @@
 #include <thread>
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 // OpenAL is spoken to by one thread, the feeder (or by HostAudioRender). The calls of the program only note what they
 // want under a lock that is held for moments, so that they never wait for the mixer.
@@ -595,6 +596,31 @@ void HostAudioClose(HostAudio* audio) {
 
 bool HostAudioFailed(HostAudio* audio) {
     return audio->failed || HostAudioIsGone;
+}
+
+// In a thread of its own, which nobody waits for: a sound server that hangs takes half a minute to be given up.
+bool HostAudioIsBack() {
+    enum { Unknown, Asked, Back };
+    static std::atomic<u32> s_answer = Unknown;
+    // The libraries would abort when they are taken down while the thread is still in them.
+    [[maybe_unused]] static const int s_atEnd = on_exit(
+        [](int code, void*) {
+            if (s_answer == Asked)
+                _exit(code);
+        },
+        nullptr);
+    const u32 answer = s_answer;
+    if (answer == Asked || HostAudioIsGone)
+        return false;
+    s_answer = answer == Back ? Unknown : Asked;
+    if (answer == Unknown)
+        std::thread([] {
+            ALCdevice* device = alcOpenDevice(nullptr);
+            if (device)
+                alcCloseDevice(device);
+            s_answer = device ? Back : Unknown;
+        }).detach();
+    return answer == Back;
 }
 
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]) {

@@ -15,6 +15,7 @@ struct HostAudioInfo { char name[48], vendor[48]; u32 voices2d, voices3d, effect
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info);       // null without an output
 void HostAudioClose(HostAudio* audio);                // sounds fall silent; each still has to be released
 bool HostAudioFailed(HostAudio* audio);               // the output device is gone
+bool HostAudioIsBack();                               // one can be opened again; what one call asks, a later one knows
 
 // Listener, rolloff and reverb, and the space and environment of playing sounds, change together with the next commit.
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]);

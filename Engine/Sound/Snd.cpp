@@ -28,9 +28,6 @@ enum class Space { Hardware, Scarce, Software };
 // How often a lost output is looked for. Most of them belong to a sound server that starts anew.
 constexpr u32 RETURN_MS = 3000;
 
-// A sound server that hangs holds up the game for half a minute each time it is asked. Once is enough.
-constexpr u32 PATIENCE_MS = 10'000;
-
 struct Channel {
     s32     level = 0;
     SndFade fade;
@@ -129,14 +126,13 @@ void FollowDevice() {
     if (!fails && (!engine.isLost || engine.now - engine.lostMs < RETURN_MS))
         return;
     engine.lostMs = engine.now;
+    if (!fails && !HostAudioIsBack())
+        return;
     CSndDevice& next = fails ? SndDevMute() : ChooseDevice();
     if (fails)
         LogPrintf(LOG_ERROR, "A serious sound error occurred, turning off sound.");
-    const u32 start = TimeGetRealMs();
-    if (!next.Open(engine.isStereo)) {
-        engine.isLost = TimeGetRealMs() - start < PATIENCE_MS;
+    if (!next.Open(engine.isStereo))
         return;
-    }
     CloseDevice();
     engine.device = &next;
     engine.isLost = fails;

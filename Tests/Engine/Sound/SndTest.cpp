@@ -570,8 +570,11 @@ TEST_F(Snd, ARestartedSoundServerIsHeardAgain) {
         SndSetForceStereo(passed > 5'000);      // an option that opens the output anew
     }
     HostTestAudioGone(false);
-    TimeAdvanceSimulated(3000);
-    SndUpdate();
+    for (u32 i = 0; i < 2; ++i) {               // it is asked for, then opened
+        TimeAdvanceSimulated(3000);
+        SndUpdate();
+        AwaitRest();
+    }
     Decode();
     EXPECT_GT(Listen(200).left, LEVEL / 2);
     HandleClose(loop);
