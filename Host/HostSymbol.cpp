@@ -401,11 +401,14 @@ void HostSymbolFind(const u64* addresses, u32 count, HostSymbol* out) {
     count = std::min(count, MAX_WANTED);
     for (u32 i = 0; i < count; ++i)
         out[i] = {};
-    char done[1024] = "";
+    char done[1024] = "", program[sizeof done];
+    // Leads to the program's own file also when that has been replaced since, and names it as its mappings do.
+    constexpr char self[] = "/proc/self/exe";
+    program[std::max<ssize_t>(readlink(self, program, sizeof program - 1), 0)] = 0;
     // A module has several mappings; all its addresses are gathered first and looked up at the last of them.
     Module module = {};
     const auto finish = [&] {
-        const HostFd fd = module.count ? open(done, O_RDONLY | O_CLOEXEC) : -1;
+        const HostFd fd = module.count ? open(std::strcmp(done, program) ? done : self, O_RDONLY | O_CLOEXEC) : -1;
         struct stat info;
         if (fd >= 0 && fstat(fd, &info) == 0 && info.st_size > 0) {
             void* file = mmap(nullptr, size_t(info.st_size), PROT_READ, MAP_PRIVATE, fd, 0);
