@@ -1,6 +1,5 @@
 #include "Base/Platform/OsInstance.h"
 #include "Base/rtl/Log.h"
-#include "Host/HostError.h"
 #include "Host/HostProcess.h"
 #include "Host/HostShell.h"
 
@@ -15,7 +14,8 @@ OsInstance OsSingleInstanceCheck(const char16_t* product) {
     HostLockState state;
     HostNamedLock* lock = HostNamedLockOpen(name.c_str(), state);
     if (!lock) {
-        LogPrintf(LOG_ERROR, "The lock that tells a running copy can't be made (%u)", HostErrorGet());
+        LogPrintf(LOG_ERROR,
+                  "No lock can be made that tells a running copy: neither XDG_RUNTIME_DIR nor ~/.cache is usable");
         return OsInstance::OtherWithoutWindow;
     }
     constexpr u32 patienceMs = 60'000, stepMs = 250;
