@@ -260,7 +260,8 @@ class X11 : public HostDesktop {
         const std::string text(reinterpret_cast<const char*>(data), data ? count : 0);
         if (data)
             release(data);
-        destroy(display, to);
+        if (answer.type)                          // else it may still come: its program could end without the window
+            destroy(display, to);
         return text;
     }
 

@@ -77,6 +77,7 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
     const auto create = reinterpret_cast<decltype(&XCreateSimpleWindow)>(dlsym(library, "XCreateSimpleWindow"));
     const auto take = reinterpret_cast<decltype(&XSetSelectionOwner)>(dlsym(library, "XSetSelectionOwner"));
     const auto find = reinterpret_cast<decltype(&XGetSelectionOwner)>(dlsym(library, "XGetSelectionOwner"));
+    const auto next = reinterpret_cast<decltype(&XNextEvent)>(dlsym(library, "XNextEvent"));
     HostWindow* window = HostWindowCreate({"Test", u"Test", {10, 20, 330, 260}, 0, nullptr, nullptr});
     char16_t text[8] = {};
     ASSERT_TRUE(HostClipboardSet(u"secret"));
@@ -90,6 +91,16 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
     EXPECT_EQ(find(display, clipboard), owner);
     EXPECT_EQ(HostClipboardGet(text, 8), 0u);
     EXPECT_EQ(find(display, clipboard), owner);
+
+    // It answers later. Xlib would end it if nobody were there any more.
+    HostMonitor monitor = {};
+    HostMonitorGet(nullptr, monitor);                   // what waits to be sent goes out
+    XEvent request = {};
+    do
+        next(display, &request);
+    while (request.type != SelectionRequest);
+    const std::string asking = std::to_string(request.xselectionrequest.requestor);
+    EXPECT_THAT(desktop.Ask("xdotool getwindowgeometry " + asking), testing::HasSubstr("Geometry: 1x1"));
     HostWindowDestroy(window);
 }
 
