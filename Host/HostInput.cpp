@@ -258,8 +258,8 @@ struct State {
     std::optional<u32> serverModifiers;               // that hold now, of a Wayland desktop
     HostWindow*    over = nullptr;                    // the pointer is in it
     bool           isFollowed = false;                // relative, by the places where it goes
-    HostMotion tells = HostMotion::Ways;    // relative, by what the mouse tells
-    SDL_Point told = {};    // the last place, on the desktop
+    HostMotion     tells = HostMotion::Ways;          // while it is relative
+    SDL_Point      told = {};                         // the last place, on the desktop
     s32            pressX = 0, pressY = 0;            // where a button last went down
     HostWindow*    clip = nullptr;
     std::u16string clipboard;                         // what the program put there last

@@ -5,8 +5,9 @@
 
 struct HostCursor;
 
-u32 HostClipboardGet(char16_t* out,
-                     u32 n);    // units of the text, 0 without one; writes what fits. Each call asks the owner
+// Units of the text, 0 when there is none; writes what fits. Each call asks the program that has it, which may take a
+// second.
+u32 HostClipboardGet(char16_t* out, u32 n);
 bool HostClipboardSet(const char16_t* text);
 
 // Pixels are opaque from alpha 128 on, else clear. A window shows its cursor while the pointer is over it; without one
