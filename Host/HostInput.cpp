@@ -263,6 +263,7 @@ struct State {
     s32            pressX = 0, pressY = 0;            // where a button last went down
     HostWindow*    clip = nullptr;
     std::u16string clipboard;                         // what the program put there last
+    u64            clipboardPause = 0;                // until then no other program is asked for its text
     std::vector<HostCursor*> cursors;
 };
 
@@ -418,8 +419,17 @@ void ShowCursor() {
 }  // namespace
 
 u32 HostClipboardGet(char16_t* out, u32 n) {
-    const std::u16string text =
-        S().video ? HostTextFromUtf8(HostDesktopNow().ClipboardText().c_str()) : S().clipboard;
+    constexpr u32 longMs = 500, pauseMs = 1000;
+    State& s = S();
+    std::u16string text;
+    if (!s.video) {
+        text = s.clipboard;
+    } else if (const u64 begin = HostNowMs(); begin >= s.clipboardPause) {
+        text = HostTextFromUtf8(HostDesktopNow().ClipboardText().c_str());
+        // A program that hangs would hold up each repetition of a held key anew.
+        if (const u64 now = HostNowMs(); text.empty() && now - begin >= longMs)
+            s.clipboardPause = now + pauseMs;
+    }
     if (n)
         HostTextCopy(out, n, text);
     return u32(text.size());
@@ -427,6 +437,7 @@ u32 HostClipboardGet(char16_t* out, u32 n) {
 
 bool HostClipboardSet(const char16_t* text) {
     S().clipboard = text;
+    S().clipboardPause = 0;
     return !S().video || SDL_SetClipboardText(HostTextToUtf8(text).c_str()) == 0;
 }
 

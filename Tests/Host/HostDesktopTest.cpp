@@ -89,7 +89,10 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
     const Window owner = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
     take(display, clipboard, owner, CurrentTime);
     EXPECT_EQ(find(display, clipboard), owner);
-    EXPECT_EQ(HostClipboardGet(text, 8), 0u);
+    const u64 begin = HostNowMs();
+    for (u32 repetition = 0; repetition < 20; ++repetition)     // of a held key
+        EXPECT_EQ(HostClipboardGet(text, 8), 0u);
+    EXPECT_LT(HostNowMs() - begin, 10'000u);
     EXPECT_EQ(find(display, clipboard), owner);
 
     // It answers later. Xlib would end it if nobody were there any more.
