@@ -70,7 +70,8 @@ void ExeSleep(u32 ms) {
     if (table && table == s_world.table)            // who waits within a frame waits for the others
         StageMoveClock(ms);
 }
-ServerTime ServerNow() { return ServerTime(std::chrono::milliseconds(s_now)); }
+// The servers' machine has been up for weeks: that many milliseconds are more than an int holds.
+ServerTime ServerNow() { return ServerTime(std::chrono::days(25) + std::chrono::milliseconds(s_now)); }
 u32 TimeGetRealMs() { return s_now + (s_timePasses ? HostClockMs() - s_world.beganMs : 0); }
 
 bool OsInputPumpMessage(bool&) { return false; }
@@ -87,7 +88,7 @@ void OsInputEndRelativeMouse() {}
 Stage::Stage() : Stage(Options{}) {}
 
 Stage::Stage(const Options& options) : m_size{options.width, options.height} {
-    constexpr u32 start = 2'160'000'000;            // the machine has been up for 25 days: more than an s32 holds
+    constexpr u32 start = 1000;
     s_world = {};
     s_now = start;
     s_world.options = options;
