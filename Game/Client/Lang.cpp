@@ -14,18 +14,28 @@ s32 LangGetValid(s32 language) {
     return TextEnglish;
 }
 
-// As they call themselves, for the game's texts have no names for them. The fonts may lack East Asian letters, or have them
-// in one size only.
+// As they call themselves, for the game's texts have no names for them. Fonts may lack East Asian letters, or have them in
+// one size only.
 static constexpr struct {
-    const char16_t *name, *abbreviation;
+    const char16_t *name, *abbreviation, *letters = u"";
 } NAMES[LANG_COUNT] = {
-    {u"English", u"EN"},          {u"Korean 한국어", u"KO"},    {u"Français", u"FR"},
-    {u"Deutsch", u"DE"},          {u"Italiano", u"IT"},         {u"Español", u"ES"},
-    {u"Chinese 繁體中文", u"ZH"}, {u"Chinese 简体中文", u"ZH"}, {u"Japanese 日本語", u"JA"},
-    {u"Polski", u"PL"},           {u"Русский", u"RU"},
+    {u"English", u"EN"},
+    {u"Korean", u"KO", u" 한국어"},
+    {u"Français", u"FR"},
+    {u"Deutsch", u"DE"},
+    {u"Italiano", u"IT"},
+    {u"Español", u"ES"},
+    {u"Chinese", u"ZH", u" 繁體中文"},
+    {u"Chinese", u"ZH", u" 简体中文"},
+    {u"Japanese", u"JA", u" 日本語"},
+    {u"Polski", u"PL"},
+    {u"Русский", u"RU"},
 };
 const char16_t* LangGetName(u32 language) {
     return language < LANG_COUNT ? TextEncodePlain(NAMES[language].name) : TextEncodeId(TextIdNone);
+}
+const char16_t* LangGetNameToChoose(u32 language) {
+    return TextEncodePlain((std::u16string(NAMES[language].name) + NAMES[language].letters).c_str());
 }
 const char16_t* LangGetAbbrev(u32 language) {
     return language < LANG_COUNT ? TextEncodePlain(NAMES[language].abbreviation) : TextEncodeId(TextIdNone);

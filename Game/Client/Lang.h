@@ -10,6 +10,7 @@ constexpr s32 REGION_INTERNATIONAL = -2, REGION_EUROPE = 2, REGION_COUNT = 7;
 bool LangIsValid(s32 language);                   // for the spoken texts
 s32 LangGetValid(s32 language);                   // itself, else the user's own, else English
 const char16_t* LangGetName(u32 language);        // coded, as it calls itself; no text for an unknown one
+const char16_t* LangGetNameToChoose(u32 language);        // with its own letters, for those who read no others
 const char16_t* LangGetAbbrev(u32 language);
 
 // Only Europe has districts for several languages; all others are English.

@@ -135,7 +135,7 @@ private:
                 CtlDropListAddItem(list, TextEncodeId(sameAsText), AS_TEXT);
             for (u32 language = 0; language < LANG_COUNT; ++language)
                 if (UiLanguageIsAllowed(language, kind))
-                    CtlDropListAddItem(list, LangGetName(language), language);
+                    CtlDropListAddItem(list, LangGetNameToChoose(language), language);
         }
         Select();
     }

@@ -431,6 +431,9 @@ TEST_F(GameView, AnotherDistrictIsEnteredOnlyAfterAQuestion) {
     Clicks("district 1");
     Clicks("Other districts");
     Clicks("\"America\"");
+    Clicks("\"Asia\"");
+    EXPECT_TRUE(Sees("\"Korean\"")) << "the fonts may lack its letters, which would leave a hole";
+    Clicks("\"Asia\"");
     Clicks("\"Europe\"");
     Clicks("\"English\"");
     EXPECT_TRUE(Sees("\"Italiano\""));
