@@ -30,6 +30,19 @@ constexpr u8 GAME_TOKEN[16] = {'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'};
 //   crowd      there are many, one of whom needs another name
 bool Begins(const ServerLink& link, std::u16string_view word) { return link.account.starts_with(word); }
 
+// Itself, or with letters behind it.
+std::u16string FreeName(ServerWorld& world, std::u16string_view name) {
+    constexpr u32 letters = 26;
+    std::u16string free(name);
+    for (u32 count = 1; world.IsNameTaken(free.c_str()); ++count) {
+        std::u16string end = u" ";
+        for (u32 rest = count; rest; rest /= letters)
+            end += char16_t(u'A' + rest % letters);
+        free = std::u16string(name.substr(0, GcNameSize - 1 - end.size())) + end;
+    }
+    return free;
+}
+
 ServerAccount& AccountOf(ServerLink& link) {
     const auto [found, isNew] = link.world.accounts.try_emplace(link.account);
     ServerAccount& account = found->second;
@@ -41,7 +54,7 @@ ServerAccount& AccountOf(ServerLink& link) {
         const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, profession) |
                                CharCliPackAppearance(CHAR_SEX, sex) | CharCliPackAppearance(CHAR_HAIR_STYLE, hair % 2) |
                                CharCliPackAppearance(CHAR_HAIR_COLOR, hair / 2);
-        account.Add(link.world.FreeName(name).c_str(),
+        account.Add(FreeName(link.world, name).c_str(),
                     {.appearance = appearance, .campaign = !isPvp, .level = level, .isPvp = isPvp});
     };
     add(u"Ada Practice", 20, 1, 1, 1);
@@ -95,11 +108,33 @@ void SendFriends(ServerLink& link) {
 }
 
 // What is kept by the name of a character or an account
-void Rename(auto& kept, const std::u16string& from, const std::u16string& to) {
-    if (auto entry = kept.extract(from)) {
-        entry.key() = to;
-        kept.insert(std::move(entry));
-    }
+void Copy(auto& kept, const std::u16string& from, const std::u16string& to) {
+    if (const auto entry = kept.find(from); entry != kept.end())
+        kept[to] = entry->second;
+}
+void CopyThings(ServerWorld& world, const std::u16string& from, const std::u16string& to) {
+    Copy(world.inventories, from, to);
+    Copy(world.builds, from, to);
+    Copy(world.builds, from + SERVER_HEROS, to + SERVER_HEROS);
+    Copy(world.errands, from, to);
+}
+void EraseThings(ServerWorld& world, const std::u16string& name) {
+    world.inventories.erase(name);
+    world.builds.erase(name);
+    world.builds.erase(name + SERVER_HEROS);
+    world.errands.erase(name);
+}
+
+// Once each account began with an Ada Practice, and all of them shared her things. Who logs in first keeps both; each of
+// the others gets a name of her own, and copies.
+void TellApart(ServerLink& link) {
+    for (const GcCharacterRecord& character : AccountOf(link).characters)
+        for (auto& [name, account] : link.world.accounts)
+            if (GcCharacterRecord* other = Find(account, character.name); other && name != link.account) {
+                const std::u16string own = FreeName(link.world, character.name);
+                CopyThings(link.world, character.name, own);
+                StrCopyW(other->name, own.c_str(), GcNameSize);
+            }
 }
 
 // The portal gives the first 16 letters of the name, and marks the token's end where they don't say everything.
@@ -113,8 +148,10 @@ std::u16string NameAccount(ServerWorld& world, const u8* userId, const u8* token
         return name;
     const std::u16string whole = name + StrFormatW(u" %08x", end ^ unmarked);
     if (name.size() == size && !world.accounts.contains(whole)) {       // older servers knew only these letters
-        Rename(world.accounts, name, whole);
-        Rename(world.inventories, name, whole);
+        Copy(world.accounts, name, whole);
+        Copy(world.inventories, name, whole);
+        world.accounts.erase(name);
+        world.inventories.erase(name);
     }
     return whole;
 }
@@ -124,6 +161,7 @@ void OnLogin(ServerLink& link, const u32* record) {
     link.account = NameAccount(link.world, userId, token);
     link.world.account = link.account;
     const ServerAccount& account = AccountOf(link);
+    TellApart(link);
     SendAccount(link, serial);
     if (Begins(link, u"mail")) {
         constexpr u32 notConfirmed = 2;
@@ -168,10 +206,7 @@ void OnDelete(ServerLink& link, const u32* record) {
     if (const GcCharacterRecord* character = Find(account, name)) {
         account.characters.erase(account.characters.begin() + (character - account.characters.data()));
         ServerMoveStorage(link.world.inventories[name], link.world.inventories[link.account]);
-        link.world.inventories.erase(name);
-        link.world.builds.erase(name);
-        link.world.builds.erase(name + std::u16string(SERVER_HEROS));
-        link.world.errands.erase(name);
+        EraseThings(link.world, name);
     }
     Finish(link, serial);
 }
@@ -184,11 +219,8 @@ void OnRename(ServerLink& link, const u32* record) {
     if (GcCharacterRecord* character = Find(account, oldName)) {
         StrCopyW(character->name, newName, GcNameSize);
         character->refusal = 0;
-        const std::u16string from = oldName, to = newName;
-        Rename(link.world.inventories, from, to);
-        Rename(link.world.builds, from, to);
-        Rename(link.world.builds, from + SERVER_HEROS, to + SERVER_HEROS);
-        Rename(link.world.errands, from, to);
+        CopyThings(link.world, oldName, newName);
+        EraseThings(link.world, oldName);
         account.renamesUsed += record[0] == AuthPaidRename.MsgCode;
     }
     Finish(link, serial);
@@ -268,18 +300,6 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
 
 bool ServerWorld::IsNameTaken(const char16_t* name) {
     return std::ranges::any_of(accounts, [=](auto& account) { return Find(account.second, name) != nullptr; });
-}
-
-std::u16string ServerWorld::FreeName(std::u16string_view name) {
-    constexpr u32 letters = 26;
-    std::u16string free(name);
-    for (u32 count = 1; IsNameTaken(free.c_str()); ++count) {
-        std::u16string end = u" ";
-        for (u32 rest = count; rest; rest /= letters)
-            end += char16_t(u'A' + rest % letters);
-        free = std::u16string(name.substr(0, GcNameSize - 1 - end.size())) + end;
-    }
-    return free;
 }
 
 CharSummary ServerWorld::Player() const {

@@ -1,13 +1,10 @@
 #include "Practice/ServerMemory.h"
-
-#include "Base/rtl/Str.h"
 #include "Practice/ServerWorld.h"
 
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <set>
 #include <sstream>
 
 namespace {
@@ -91,29 +88,6 @@ private:
     u32 m_version = 0;
 };
 
-// Once each account began with an Ada Practice, and all of them shared what is kept by her name. Now each has her own.
-void TellApart(ServerWorld& world) {
-    std::set<std::u16string> names;
-    for (auto& [_, account] : world.accounts) {
-        for (GcCharacterRecord& character : account.characters) {
-            const std::u16string name = character.name;
-            if (names.insert(name).second)
-                continue;
-            const std::u16string own = world.FreeName(name);
-            const auto copy = [&](auto& kept, const std::u16string& end = {}) {
-                if (const auto found = kept.find(name + end); found != kept.end())
-                    kept[own + end] = found->second;
-            };
-            copy(world.inventories);
-            copy(world.builds);
-            copy(world.builds, SERVER_HEROS);
-            copy(world.errands);
-            StrCopyW(character.name, own.c_str(), GcNameSize);
-            names.insert(own);
-        }
-    }
-}
-
 }  // namespace
 
 bool ServerSaveWorld(ServerWorld& world, const std::string& path) {
@@ -146,7 +120,6 @@ bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
     if (pass.isGood && pass.at == pass.bytes.size()) {
         world = std::move(loaded);
         world.saved = std::move(pass.bytes);
-        TellApart(world);
         return true;
     }
     std::string oldPath = path + ".old";

@@ -35,7 +35,6 @@ struct ServerAccount {
 
 struct ServerWorld {
     bool IsNameTaken(const char16_t* name);
-    std::u16string FreeName(std::u16string_view name);  // itself, or with letters behind it
     CharSummary Player() const;                         // of the character that was chosen last
     ServerBuild& Build() { return builds[player.name]; }
 

@@ -13,7 +13,6 @@
 
 #include <fstream>
 #include <iterator>
-#include <set>
 
 static TestPeer Connect(const Server& server) {
     const int line = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
@@ -100,30 +99,6 @@ TEST(PracticeServer, AccountsOutliveIt) {
     }
     EXPECT_EQ(std::filesystem::file_size(path + ".old2"), 7) << "nor is an earlier one";
     EXPECT_TRUE(after.IsNameTaken(u"Ada Practice"));
-}
-
-// Older servers gave every account a character of the same name.
-TEST(PracticeServer, WhoSharedANameGetsHerOwnWithACopyOfHerThings) {
-    constexpr u32 accounts = 60;
-    const TestFolder folder;
-    const std::string path = folder.native + "/accounts";
-    ServerWorld before, after;
-    for (u32 i = 0; i < accounts; ++i)
-        before.accounts[std::u16string(1, char16_t(u'0' + i))].Add(u"Ada Practice", {.level = 20});
-    before.inventories[u"Ada Practice"].gold = 77;
-    before.builds[u"Ada Practice"].skillPoints = 5;
-    ASSERT_TRUE(ServerSaveWorld(before, path));
-    ASSERT_TRUE(ServerLoadWorld(after, path));
-    std::set<std::u16string> names;
-    for (const auto& [_, account] : after.accounts) {
-        const std::u16string name = account.characters.at(0).name;
-        EXPECT_EQ(name.find_first_not_of(u"ABCDEFGHIJKLMNOPQRSTUVWXYZ acdeirt"), name.npos);
-        EXPECT_EQ(after.inventories[name].gold, 77);
-        EXPECT_EQ(after.builds[name].skillPoints, 5);
-        names.insert(name);
-    }
-    EXPECT_EQ(names.size(), accounts);
-    EXPECT_TRUE(names.contains(u"Ada Practice"));
 }
 
 TEST(PracticeServer, WhatIsStoredGoesToWhoeverPlays) {

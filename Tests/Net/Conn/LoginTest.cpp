@@ -123,6 +123,36 @@ TEST(Login, NobodyHasTheNameOfAnothersCharacter) {
     EXPECT_TRUE(names.contains(u"Old Timer"));
 }
 
+// Older servers gave every account a character of the same name.
+TEST(Login, WhoSharedANameFirstKeepsItAndTheOthersHaveACopyOfHerThings) {
+    constexpr char16_t shared[] = u"Ada Practice";
+    ServerWorld* world = nullptr;
+    NetStage net({.server = {.answer = [&](ServerLink& link, const u32*) {
+                      if (std::exchange(world, &link.world))
+                          return false;
+                      for (char16_t letter = u'0'; letter < u'l'; ++letter)
+                          world->accounts[std::u16string(1, letter)].Add(shared, {.level = 20});
+                      world->accounts[u"player@practice"].Add(shared, {.level = 20});
+                      world->inventories[shared].gold = 77;
+                      world->builds[shared].skillPoints = 5;
+                      return false;
+                  }}});
+    net.LogIn(u"player@practice");
+    net.Await(GcEventLogin);
+    net.server.Do([&] {
+        std::set<std::u16string> names;
+        for (const auto& [_, account] : world->accounts) {
+            const std::u16string name = account.characters.at(0).name;
+            EXPECT_EQ(name.find_first_not_of(u"ABCDEFGHIJKLMNOPQRSTUVWXYZ acdeirt"), name.npos);
+            EXPECT_EQ(world->inventories[name].gold, 77);
+            EXPECT_EQ(world->builds[name].skillPoints, 5);
+            names.insert(name);
+        }
+        EXPECT_EQ(names.size(), world->accounts.size());
+        EXPECT_EQ(std::u16string(world->accounts[u"player@practice"].characters[0].name), shared);
+    });
+}
+
 TEST(Login, APortalThatAnswersTwiceLogsInOnce) {
     NetStage net;
     net.LogIn(u"twice@practice");
