@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
-#include <sstream>
 
 namespace {
 
@@ -108,13 +107,12 @@ bool ServerSaveWorld(ServerWorld& world, const std::string& path) {
 }
 
 bool ServerLoadWorld(ServerWorld& world, const std::string& path) {
+    std::ifstream file(path, std::ios::binary);         // nothing can be read when it belongs to somebody else
     std::error_code ignored;
     if (!std::filesystem::exists(path, ignored))
         return true;                                    // the first start
-    std::ostringstream bytes;
-    bytes << std::ifstream(path, std::ios::binary).rdbuf();         // nothing when it belongs to somebody else
     Pass<true> pass;
-    pass.bytes = bytes.str();
+    pass.bytes.assign(std::istreambuf_iterator<char>(file), {});
     ServerWorld loaded;
     pass.World(loaded);
     if (pass.isGood && pass.at == pass.bytes.size()) {
