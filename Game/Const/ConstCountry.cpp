@@ -20,6 +20,22 @@ static constexpr const char16_t* COUNTRIES[] = {
     u"SD", u"SR", u"PF", u"TJ", u"TZ", u"AU", u"TG", u"TO", u"TT", u"TN", u"TM", u"TV", u"UG", u"UY", u"UZ", u"VU",
     u"VN", u"YE", u"ZM", u"ZW",
 };
+// Of those that were added in the second round, for which the game's texts have no names.
+static constexpr const char16_t* SECOND_NAMES[] = {
+    u"Angola", u"Antigua and Barbuda", u"Armenia", u"Aruba", u"Azerbaijan", u"Bahamas", u"Bahrain", u"Bangladesh",
+    u"Barbados", u"Belize", u"Benin", u"Bermuda", u"Bolivia", u"Botswana", u"Brunei", u"Burkina Faso", u"Burundi",
+    u"Cambodia", u"Cameroon", u"Cabo Verde", u"Cayman Islands", u"Chad", u"Congo", u"Cuba", u"Djibouti", u"Dominica",
+    u"Dominican Republic", u"Ethiopia", u"Falkland Islands", u"Fiji", u"French Guiana", u"French Polynesia", u"Gabon",
+    u"Gambia", u"Ghana", u"Grenada", u"Guadeloupe", u"Guatemala", u"Guinea", u"Guyana", u"Haiti",
+    u"Netherlands Antilles", u"Honduras", u"Iran", u"Iraq", u"Côte d'Ivoire", u"Jamaica", u"Kazakhstan", u"Kenya",
+    u"Kuwait", u"Kyrgyzstan", u"Laos", u"Lesotho", u"Libya", u"Macao", u"Madagascar", u"Malawi", u"Maldives",
+    u"Martinique", u"Mauritania", u"Mauritius", u"Mayotte", u"Mongolia", u"Mozambique", u"Myanmar", u"Namibia",
+    u"Nepal", u"Caribbean Netherlands", u"New Caledonia", u"Nicaragua", u"Niger", u"Nigeria", u"Oman", u"Panama",
+    u"Papua New Guinea", u"Paraguay", u"Qatar", u"Rwanda", u"Saint Lucia", u"Salvador", u"Senegal", u"Seychelles",
+    u"Slovak Republic", u"Somalia", u"Sri Lanka", u"Saint Kitts and Nevis", u"St Lucia", u"Saint Vincent", u"Sudan",
+    u"Suriname", u"Tahiti", u"Tajikistan", u"Tanzania", u"Tasmania", u"Togo", u"Tonga", u"Trinidad and Tobago",
+    u"Tunisia", u"Turkmenistan", u"Tuvalu", u"Uganda", u"Uruguay", u"Uzbekistan",
+};
 static constexpr const char16_t* REGIONS[] = {
     u"AL", u"AK", u"AS", u"AZ", u"AR", u"CA", u"CZ", u"CO", u"CT", u"DE", u"DC", u"FL", u"GA", u"GU", u"HI", u"ID",
     u"IL", u"IN", u"IA", u"KS", u"KY", u"LA", u"ME", u"MP", u"MD", u"MA", u"MI", u"MN", u"MS", u"MO", u"MT", u"NE",
@@ -33,12 +49,12 @@ const char16_t* ConstCountryGetCode(u32 index) {
 
 const char16_t* ConstCountryGetName(u32 index) {
     // They were added in three rounds.
-    constexpr u32 second = 88, third = 191;
+    constexpr u32 second = 88, third = second + std::size(SECOND_NAMES);
     if (index >= std::size(COUNTRIES))
         return nullptr;
-    return TextEncodeId(index < second  ? 203 + index
-                        : index < third ? 100'340 + index - second
-                                        : 40202 + index - third);
+    if (index >= second && index < third)
+        return TextEncodePlain(SECOND_NAMES[index - second]);
+    return TextEncodeId(index < second ? 203 + index : 40202 + index - third);
 }
 
 const char16_t* ConstRegionGetCode(u32 index) { return index < std::size(REGIONS) ? REGIONS[index] : nullptr; }

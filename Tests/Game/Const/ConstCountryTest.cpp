@@ -1,0 +1,16 @@
+#include "Game/Const/ConstCountry.h"
+#include "Engine/Text/Text.h"
+#include "Game/Const/ConstText.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+#include <string>
+
+TEST(ConstCountry, NamesNeedNoTextsOfThePracticeWorld) {
+    std::set<std::u16string> practice;
+    for (u32 id = ConstTextStringCount; id < ConstTextFileCount * ConstTextStringsPerFile; ++id)
+        practice.insert(TextEncodeId(id));
+    for (u32 i = 0; ConstCountryGetCode(i); ++i)
+        EXPECT_FALSE(practice.contains(ConstCountryGetName(i))) << i;
+}
