@@ -54,10 +54,9 @@ bool HostDesktop::LeaveScreen(HostWindow* window, const HostRect& client) {
     if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
         return false;
     // Most window managers have brought it back by now. Some put a window into the middle that asks for more.
-    SDL_Rect now;
-    SDL_GetWindowPosition(window->sdl, &now.x, &now.y);
-    SDL_GetWindowSize(window->sdl, &now.w, &now.h);
-    if (now.x == client.left && now.y == client.top && now.x + now.w == client.right && now.y + now.h == client.bottom)
+    int x = 0, y = 0;
+    SDL_GetWindowPosition(window->sdl, &x, &y);
+    if (x == client.left && y == client.top && HostWindowHasSize(window, client))
         return true;
     HostWindowSetSize(window, client);
     SDL_SetWindowPosition(window->sdl, client.left, client.top);

@@ -310,8 +310,8 @@ HostRect PictureOf(HostWindow* window) {
 
 void ToClient(HostWindow* window, s32& x, s32& y) {
     const Scale scale = ReadScale(window);
-    x = s32(std::lround(x * scale.x));
-    y = s32(std::lround(y * scale.y));
+    x = s32(std::floor((x + 0.5) * scale.x));             // the middle of what is pointed at
+    y = s32(std::floor((y + 0.5) * scale.y));
     if (!window->fullScreen)
         return;
     const HostRect picture = PictureOf(window);
@@ -338,6 +338,7 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         break;
     case SDL_WINDOWEVENT_RESIZED:
     case SDL_WINDOWEVENT_SIZE_CHANGED:
+        window->enlarged = HostDesktopNow().Enlargement(window);    // another monitor's
         window->seen =
             MakeRect(window->seen.left, window->seen.top, s32(std::lround(event.data1 * ReadScale(window).x)),
                      s32(std::lround(event.data2 * ReadScale(window).y)));
@@ -831,6 +832,11 @@ HostWindow* HostWindowDrawn() {
     return found == S().windows.end() ? nullptr : *found;
 }
 
+bool HostWindowHasSize(HostWindow* window, const HostRect& client) {
+    const HostRect now = ReadGeometry(window);
+    return now.Width() == client.Width() && now.Height() == client.Height();
+}
+
 void HostWindowSetSize(HostWindow* window, const HostRect& client) {
     const SDL_Point size = ToUnits(window, client);
     SDL_SetWindowSize(window->sdl, size.x, size.y);
@@ -872,13 +878,16 @@ HostWindow* HostWindowCreate(const HostWindowDesc& desc) {
         return nullptr;
     }
     SetIcon(window->sdl);
-    if (!(desc.style & HostStyleGpu))
+    const bool isDrawn = desc.style & HostStyleGpu;       // and begins with so many pixels
+    if (!isDrawn)
         window->enlarged = HostDesktopNow().Enlargement(window.get());
     HostWindowSetSize(window.get(), desc.client);         // now that it has a scale
     if (window->enlarged != 1)
         SDL_SetWindowPosition(window->sdl,                // with the same middle
                               desc.client.left - s32(desc.client.Width() * (window->enlarged - 1) / 2),
                               desc.client.top - s32(desc.client.Height() * (window->enlarged - 1) / 2));
+    if (isDrawn)
+        window->enlarged = HostDesktopNow().Enlargement(window.get());
     if (desc.style & HostStyleResize) {
         const SDL_Point least = ToUnits(window.get(), LEAST);
         SDL_SetWindowMinimumSize(window->sdl, least.x, least.y);
@@ -965,11 +974,19 @@ void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets)
         SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
 }
 
+// Its picture has a size of its own then.
+static void SetFills(HostWindow* window, bool fillsScreen) {
+    window->fullScreen = fillsScreen;
+    window->enlarged = HostDesktopNow().Enlargement(window);
+}
+
 static bool LeaveFullScreen(HostWindow* window) {
     const HostRect back = window->windowed;
-    if (!HostDesktopNow().LeaveScreen(window, back))
+    SetFills(window, false);
+    if (!HostDesktopNow().LeaveScreen(window, back)) {
+        SetFills(window, true);
         return false;
-    window->fullScreen = false;
+    }
     window->seen = ReadGeometry(window);
     window->moved = true;
     SetGeometry(window, back);
@@ -984,10 +1001,12 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
     HostMonitorGet(window, monitor);
     if (!window->fullScreen) {
         const HostRect before = window->client;
-        if (!HostDesktopNow().FillScreen(window, monitor.bounds))
+        SetFills(window, true);
+        if (!HostDesktopNow().FillScreen(window, monitor.bounds)) {
+            SetFills(window, false);
             return false;
+        }
         window->windowed = before;
-        window->fullScreen = true;
     }
     SetGeometry(window, MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height)));
     HostPointerUpdate();
@@ -1028,8 +1047,19 @@ void HostWindowCapture(HostWindow* windowOrNull) {
         Send(before, HostMsgCaptureLost);
 }
 
+f64 HostWindowPixels(HostWindow* window) {
+    int units = 0, pixels = 0;
+    SDL_GetWindowSize(window->sdl, &units, nullptr);
+    SDL_GetWindowSizeInPixels(window->sdl, &pixels, nullptr);
+    return units > 0 && pixels > 0 ? f64(pixels) / units : 1;
+}
+
 f64 HostWindowGetScale(HostWindow* window) {
-    return window->enlarged;
+    if (window->enlarged == 1 || !(window->style & HostStyleGpu))
+        return window->enlarged;
+    // A desktop may shrink what is drawn to the monitor's pixels.
+    const s32 monitor = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
+    return window->enlarged * HostDesktopNow().MonitorScale(monitor) / HostWindowPixels(window);
 }
 
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height) {

@@ -33,7 +33,7 @@ struct HostWindow {
     bool     sized = false;     // the first showing has told the size
     u64      scaleDue = 0;
     u64 titleDue = 0;    // it has none until then
-    f64      enlarged = 1;      // SDL's units for each of the client area's
+    f64 enlarged = 1;    // pixels for each of the client area's, in both directions
     bool     pressed = false;   // a button went down since the window last lost the keyboard: it may have the mouse
 
     u32 timer = 0;
@@ -57,7 +57,9 @@ HostWindow* HostWindowFullScreen();                         // fills the screen,
 HostWindow* HostWindowDrawn();                              // shown, and drawn by the GPU; or null
 void HostWindowsForgetCursor(HostCursor* cursor);
 SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units
-void HostWindowSetSize(HostWindow* window, const HostRect& client);        // in pixels, which SDL's units may not be
+f64 HostWindowPixels(HostWindow* window);    // that are drawn for each of SDL's units
+bool HostWindowHasSize(HostWindow* window, const HostRect& client);
+void HostWindowSetSize(HostWindow* window, const HostRect& client);        // the client area's, which SDL's may not be
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);

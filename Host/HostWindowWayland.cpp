@@ -1,3 +1,4 @@
+#include "Host/Direct3D/HostD3d.h"
 #include "Host/HostDesktop.h"
 #include "Host/HostError.h"
 #include "Host/HostFd.h"
@@ -309,6 +310,14 @@ class Wayland : public HostDesktop {
     // A single monitor holds the pointer by itself, and there are desktops that fall when a window asks for more.
     bool HoldsPointer() override { return SDL_GetNumVideoDisplays() > 1; }
 
+    // The desktop enlarges dialogs by itself. A game has two pixels for each unit already where the scale is 1.25.
+    f64 Enlargement(HostWindow* window) override {
+        const f64 drawn = HostWindowPixels(window);
+        SDL_Rect bounds = {};
+        SDL_GetDisplayBounds(std::max(SDL_GetWindowDisplayIndex(window->sdl), 0), &bounds);
+        return !window->fullScreen && HostD3dHalves(drawn, s32(std::lround(bounds.h * drawn))) ? 2 : 1;
+    }
+
     // SDL takes over a monitor's scale only when a window enters it. So it hears that the window has left and come
     // back.
     void FollowScale(HostWindow* window) override { Leave(window, SDL_GetWindowDisplayIndex(window->sdl), true); }
@@ -366,10 +375,7 @@ class Wayland : public HostDesktop {
             SDL_ShowWindow(window->sdl);
         if (!isAnswered)
             HostWindowSetSize(window, client);
-        int width = 0, height = 0;
-        SDL_GetWindowSizeInPixels(window->sdl, &width, &height);
-        window->isTiled =
-            isAnswered && (width != client.Width() || height != client.Height());
+        window->isTiled = isAnswered && !HostWindowHasSize(window, client);
         return true;
     }
 

@@ -1,3 +1,4 @@
+#include "Host/Direct3D/HostD3d.h"
 #include "Host/HostDesktop.h"
 #include "Host/HostError.h"
 
@@ -267,7 +268,15 @@ class X11 : public HostDesktop {
 
     f64 Enlargement(HostWindow* window) override {
         Window id = None;
-        return ReadScale(DisplayOf(window, id));
+        const f64 scale = ReadScale(DisplayOf(window, id));
+        if (!(window->style & HostStyleGpu))
+            return scale;
+        // All monitors have the same scale, also a small one that the window may come to.
+        bool isHalved = !window->fullScreen;
+        SDL_Rect bounds = {};
+        for (s32 i = 0; i < SDL_GetNumVideoDisplays(); ++i)
+            isHalved = isHalved && SDL_GetDisplayBounds(i, &bounds) == 0 && HostD3dHalves(scale, bounds.h);
+        return isHalved ? 2 : 1;
     }
 
     void Show(HostWindow* window) override {

@@ -194,12 +194,13 @@ void SetMachineDefaults() {
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
     const HostRect& work = monitor.work;
+    const s32 scale = HostD3dHalves(monitor.scale, monitor.bounds.Height()) ? 2 : 1;
     const struct { u32 index; s32 value; } ints[] = {
         {PrIntLanguage, language},
         {PrIntLanguageAudio, language},
         {PrIntScreenSizeX, s32(screen.width)}, {PrIntScreenSizeY, s32(screen.height)},
-        {PrIntWindowPosX, std::max(work.left + (work.Width() - width) / 2, 0)},
-        {PrIntWindowPosY, std::max(work.top + (work.Height() - height) / 2, 0)},
+        {PrIntWindowPosX, std::max(work.left + (work.Width() - width * scale) / 2, 0)},
+        {PrIntWindowPosY, std::max(work.top + (work.Height() - height * scale) / 2, 0)},
         {PrIntWindowSizeX, width}, {PrIntWindowSizeY, height},
         {PrIntVolBackground, 75}, {PrIntVolDialog, 75}, {PrIntVolEffect, 75}, {PrIntVolMusic, 75}, {PrIntVolUi, 75},
         {PrIntCameraFov, 75},

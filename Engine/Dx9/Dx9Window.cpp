@@ -194,14 +194,17 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
 // A window opens on the monitor on which it was closed, and so does full screen, which keeps no place of its own.
 static void MoveToMonitor(DdiDeviceContext& context) {
     GrDevSetProfileById(context.deviceId, GR_PROFILE_WINDOWED, false);
-    const s32 middleX = s32(Dx9DevGetSetting(context, GR_SETTING_X) + Dx9DevGetSetting(context, GR_SETTING_WIDTH) / 2);
-    const s32 middleY = s32(Dx9DevGetSetting(context, GR_SETTING_Y) + Dx9DevGetSetting(context, GR_SETTING_HEIGHT) / 2);
+    const f64 half = HostWindowGetScale(context.window.handle) / 2;
+    const s32 middleX =
+        s32(Dx9DevGetSetting(context, GR_SETTING_X)) + s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH) * half);
+    const s32 middleY =
+        s32(Dx9DevGetSetting(context, GR_SETTING_Y)) + s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT) * half);
     GrDevSetProfileById(context.deviceId, context.profile, false);
     // It keeps its size: under Wayland full screen begins with the size of the first picture.
     HostRect client, insets;
     HostWindowGetClient(context.window.handle, client, insets);
     const s32 width = client.Width(), height = client.Height();
-    const s32 left = middleX - width / 2, top = middleY - height / 2;
+    const s32 left = middleX - s32(width * half), top = middleY - s32(height * half);
     HostWindowSetClient(context.window.handle, {left, top, left + width, top + height});
 }
 
@@ -228,6 +231,10 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     }
     width = s32(Dx9DevGetSetting(context, GR_SETTING_WIDTH, u32(width)));
     height = s32(Dx9DevGetSetting(context, GR_SETTING_HEIGHT, u32(height)));
+    // The place and the monitors are in pixels.
+    const f64 scale = context.profile == GR_PROFILE_WINDOWED ? HostWindowGetScale(window.handle) : 1;
+    width = s32(std::lround(width * scale));
+    height = s32(std::lround(height * scale));
 
     if (context.profile == GR_PROFILE_FULL_SCREEN) {
         // Who hasn't chosen a size has each monitor's first one.
@@ -271,6 +278,8 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
             y = std::min(std::max(y, work.top + insets.top), work.bottom);
         }
     }
+    width = s32(std::lround(width / scale));
+    height = s32(std::lround(height / scale));
     window.client = {x, y, x + width, y + height};
     Dx9DevWriteSetting(context, GR_SETTING_X, u32(x));
     Dx9DevWriteSetting(context, GR_SETTING_Y, u32(y));

@@ -33,7 +33,7 @@ AdapterSize AdapterFirstSize(AdapterSize desktop, f64 desktopScale, bool isSoftw
     constexpr u32 tinyTexts = 2160;                  // at so many rows even large ones are hard to read
     constexpr f64 fluent = 1280 * 720;               // pixels that a usual processor draws 60 times a second
     constexpr f64 leastWidth = 800, leastHeight = 600;
-    if (desktop.height >= tinyTexts || (desktopScale >= 2 && desktop.height >= 2 * leastHeight))
+    if (desktop.height >= tinyTexts || HostD3dHalves(desktopScale, s32(desktop.height)))
         desktop = {desktop.width / 2, desktop.height / 2};
     const f64 width = desktop.width, height = desktop.height;
     const f64 least = std::max(leastWidth / width, leastHeight / height);

@@ -21,6 +21,12 @@ struct AdapterSize {
 };
 AdapterSize HostD3dFirstSize(HostWindow* windowOrNull);
 
+// Whether each pixel of a picture becomes four: the desktop enlarges its programs, and the monitor has the rows for it.
+constexpr bool HostD3dHalves(f64 desktopScale, s32 rows) {
+    constexpr s32 leastRows = 600;
+    return desktopScale >= 2 && rows >= 2 * leastRows;
+}
+
 u32  HostVideoMemoryBytes();
 void HostVideoMemorySet(u32 bytes);                  // for tests
 

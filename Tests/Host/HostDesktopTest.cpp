@@ -50,6 +50,20 @@ bool DrawsWithoutTheServersOpenGl() {
     return AdapterGet().usable;
 }
 
+// Tells the desktop's programs to be twice as large, as a user's settings do.
+void EnlargePrograms() {
+    void* library = dlopen("libX11.so.6", RTLD_NOW);
+    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+    const auto set = reinterpret_cast<decltype(&XChangeProperty)>(dlsym(library, "XChangeProperty"));
+    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
+    Display* display = open(nullptr);
+    ASSERT_TRUE(display);
+    constexpr char wish[] = "Xft.dpi:\t192\n";
+    set(display, DefaultRootWindow(display), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,
+        reinterpret_cast<const u8*>(wish), sizeof wish - 1);
+    close(display);
+}
+
 }  // namespace
 
 // In a process of its own, which can still choose its window system.
@@ -109,18 +123,10 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
 
 TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    void* library = dlopen("libX11.so.6", RTLD_NOW);
-    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
-    const auto set = reinterpret_cast<decltype(&XChangeProperty)>(dlsym(library, "XChangeProperty"));
-    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
-    Display* display = open(nullptr);
-    ASSERT_TRUE(display);
-    constexpr char wish[] = "Xft.dpi:\t192\n";
-    set(display, DefaultRootWindow(display), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,
-        reinterpret_cast<const u8*>(wish), sizeof wish - 1);
-    close(display);
+    EnlargePrograms();
     for (const u32 style : {u32(HostStyleFrame), u32(HostStyleGpu)}) {
         HostWindow* window = HostWindowCreate({"Test", u"Test", {10, 20, 330, 260}, style, nullptr, nullptr});
+        // There are too few rows for a game of twice the size.
         EXPECT_EQ(HostWindowGetScale(window), style == HostStyleGpu ? 1 : 2);
         int width = 0;
         SDL_GetWindowSizeInPixels(window->sdl, &width, nullptr);
@@ -129,6 +135,35 @@ TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
         HostMonitorGet(window, monitor);
         EXPECT_EQ(monitor.scale, 2);
         HostWindowDestroy(window);
+    }
+}
+
+TEST(HostDesktop, AGameIsAsLargeAsOtherPrograms) {
+    for (const HostTestSystem system : {HostTestSystem::X11, HostTestSystem::Wayland}) {
+        const HostTestDesktop desktop(system, 2);
+        if (system == HostTestSystem::X11)
+            EnlargePrograms();
+        TestDesk desk(system == HostTestSystem::X11 ? "x11" : "wayland");
+        HostWindow* window = desk.Open("Test", HostStyleGpu | HostStyleResize);
+        const auto expectSize = [&](s32 pixels) {
+            int width = 0;
+            HostRect client, insets;
+            SDL_GetWindowSizeInPixels(window->sdl, &width, nullptr);
+            HostWindowGetClient(window, client, insets);
+            EXPECT_EQ(width, pixels);
+            EXPECT_EQ(client.Width(), 500);
+        };
+        HostWindowSetClient(window, {10, 20, 510, 420});
+        desk.ReadFor(300);
+        expectSize(1000);
+        ASSERT_TRUE(HostWindowSetFullScreen(window, 500, 400));
+        desk.ReadFor(300);
+        expectSize(2048);
+        if (system == HostTestSystem::Wayland)
+            return;                                 // there it comes back with its next picture
+        ASSERT_TRUE(HostWindowSetFullScreen(window, 0, 0));
+        desk.ReadFor(300);
+        expectSize(1000);
     }
 }
 

@@ -58,7 +58,7 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale, const std::st
         return;
     const std::string log = m_folder + "/log";
     m_server = Start({"Xvfb", "-displayfd", std::to_string(ends[1]), "-noreset", "-nolisten", "tcp", "-screen", "0",
-                      "1024x768x24"},
+                      system == HostTestSystem::X11 && scale == 2 ? "2048x1536x24" : "1024x768x24"},
                      log);
     close(ends[1]);
     m_screen = ":";
