@@ -1007,6 +1007,7 @@ bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
             return false;
         }
         window->windowed = before;
+        window->seen = monitor.bounds;    // the window system tells it later
     }
     SetGeometry(window, MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height)));
     HostPointerUpdate();

@@ -155,10 +155,11 @@ class X11 : public HostDesktop {
             SDL_GetWindowPosition(window->sdl, &x, &y);
             SDL_GetWindowSize(window->sdl, &width, &height);
         }
-        // For a window that fills the screen SDL tells where its monitor was at first.
+        // For a window that fills the screen SDL tells where its monitor was at first, and how large.
         if (window && window->fullScreen) {
             x = window->seen.left;
             y = window->seen.top;
+            width = height = 0;
         }
         const s64 middleX = x + width / 2, middleY = y + height / 2;
         XRRMonitorInfo* monitors =

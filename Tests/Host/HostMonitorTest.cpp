@@ -13,10 +13,8 @@ static Function* Find(const char* name, const char* file = "libX11.so.6") {
     return reinterpret_cast<Function*>(dlsym(dlopen(file, RTLD_NOW), name));
 }
 
-TEST(HostMonitor, FullScreenKnowsOneThatCameLater) {
-    const HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    HostWindow* window = desk.Open();
+// Two monitors side by side, of which SDL knows nothing.
+static void Halve() {
     Display* display = Find<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
     ASSERT_TRUE(display);
     const Atom names[] = {XA_PRIMARY, XA_SECONDARY};
@@ -25,12 +23,23 @@ TEST(HostMonitor, FullScreenKnowsOneThatCameLater) {
         Find<decltype(XRRSetMonitor)>("XRRSetMonitor", "libXrandr.so.2")(display, DefaultRootWindow(display), &half);
     }
     Find<decltype(XCloseDisplay)>("XCloseDisplay")(display);
+}
 
-    HostWindowSetClient(window, {600, 100, 900, 400});
-    desk.ReadFor(300);
-    ASSERT_TRUE(HostWindowSetFullScreen(window, 512, 768));
-    desk.ReadFor(300);
-    HostMonitor monitor = {};
-    HostMonitorGet(window, monitor);
-    EXPECT_EQ(monitor.bounds.left, 512);
+TEST(HostMonitor, FullScreenKnowsOneThatCameLater) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open();
+    Halve();
+    for (const HostRect& place : {HostRect{300, 100, 500, 400}, HostRect{600, 100, 900, 400}}) {
+        HostWindowSetClient(window, place);
+        desk.ReadFor(300);
+        ASSERT_TRUE(HostWindowSetFullScreen(window, 512, 768));
+        for (const u32 ms : {0, 300}) {               // at once, and when the window system has answered
+            desk.ReadFor(ms);
+            HostMonitor monitor = {};
+            HostMonitorGet(window, monitor);
+            EXPECT_EQ(monitor.bounds.left, place.left < 512 ? 0 : 512) << ms;
+        }
+        ASSERT_TRUE(HostWindowSetFullScreen(window, 0, 0));
+    }
 }
