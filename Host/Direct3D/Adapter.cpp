@@ -188,7 +188,8 @@ const Adapter& AdapterGet() {
         HostVideoStop();
         if (!HostVideoStart())
             return s_adapter;
-        fault = Ask(s_adapter);
+        if (Ask(s_adapter).empty())
+            fault.clear();                           // else the first one tells what the machine lacks
     }
     if (!fault.empty())
         GlLog("%s", fault.c_str());
