@@ -31,7 +31,7 @@ struct World {
     HGrDevice device = nullptr;
 };
 World s_world;
-std::atomic<u32> s_now;
+std::atomic<u32> s_now, s_machineAhead;
 bool s_timePasses = false;
 
 void OnShutdown(const EvtDispatchInfo&, const void*) {
@@ -72,6 +72,7 @@ void ExeSleep(u32 ms) {
 }
 // The servers' machine has been up for weeks: that many milliseconds are more than an int holds.
 ServerTime ServerNow() { return ServerTime(std::chrono::days(25) + std::chrono::milliseconds(s_now)); }
+u32 HostClockMs() { return u32(HostClockCounter() / 1'000'000) + s_machineAhead; }
 u32 TimeGetRealMs() { return s_now + (s_timePasses ? HostClockMs() - s_world.beganMs : 0); }
 
 bool OsInputPumpMessage(bool&) { return false; }
@@ -130,6 +131,8 @@ void StageMoveClock(u32 ms) {
     }
     s_world.beganMs = HostClockMs();
 }
+
+void StageMoveMachineClock(u32 ms) { s_machineAhead += ms; }
 
 void StageLetTimePass() {
     s_timePasses = true;

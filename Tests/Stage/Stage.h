@@ -70,5 +70,6 @@ extern std::string g_stageLateTexture;              // for the recorder, this fi
 // Time passes before the next frame, as a frame lets it pass by itself: nothing that was said is still on its way when it
 // goes on, and whatever the practice servers do by themselves happens at its own time.
 void StageMoveClock(u32 ms);
+void StageMoveMachineClock(u32 ms);                 // which the file cache goes by, and all that has threads of its own
 void StageLetTimePass();                            // while a frame is made, too: for measurements
 void StageEndDrawing();                             // the recorder or the watcher lets go of what it keeps

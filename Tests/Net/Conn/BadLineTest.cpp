@@ -133,8 +133,9 @@ TEST(BadLine, FileServersThatHaveMovedAreFound) {
     net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
     HostTestHost(nullptr, 0);
     HostTestHost("File1.practice.test", newPlace.ip);
-    for (u32 ms = 0; ms < 60'000 && !newPlace.WasCalled(); ms += 100)   // the file cache has the machine's clock
-        HostSleep(100);
+    // They are looked up no sooner than half a minute after the last time.
+    for (u32 ms = 0; ms < 60'000 && !newPlace.WasCalled(); ms += 100, HostSleep(100))
+        StageMoveMachineClock(3'000);
     EXPECT_TRUE(newPlace.WasCalled());
 }
 
