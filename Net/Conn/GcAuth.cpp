@@ -77,8 +77,10 @@ void StopConnecting(AuthConn& connection) {
 void GcAuthCmdDetach(AuthConn& connection, bool reports) {
     if (s_current == &connection)
         GcAuthForget();
-    if (connection.isConnecting)
+    if (connection.isConnecting) {
         GcConnDoubtAddresses();         // a hotel's network may answer for everybody until one has paid
+        GcRememberAuthAddress({});      // one that hangs is not the first to be asked again
+    }
     StopConnecting(connection);
     if (std::exchange(connection.isLoggedIn, false) && reports) {
         LogPrintf(LOG_DEBUG, "Login server connection lost");

@@ -90,7 +90,7 @@ public:
     explicit OtherAddress(u16 port) : ip(htonl(INADDR_LOOPBACK + 8)), m_socket(socket(AF_INET, SOCK_STREAM, 0)) {
         const sockaddr_in address = {AF_INET, htons(port), {ip}, {}};
         bind(m_socket, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-        EXPECT_EQ(listen(m_socket, 9), 0);
+        EXPECT_EQ(listen(m_socket, 99), 0);
     }
     ~OtherAddress() { close(m_socket); }
     bool WasCalled() const {
@@ -119,6 +119,28 @@ TEST(BadLine, AServerThatNeverSaidHelloIsLookedUpAgain) {
     NameServer();
     net.Forget();
     EXPECT_EQ(Login(net), 0u);
+}
+
+// The client begins with the one that it knows. That one hangs, and the others don't.
+TEST(BadLine, AServerThatHangsIsNotKept) {
+    NetStage net({.knowsServer = false});
+    const OtherAddress hung(net.server.Port());
+    HostTestHost("auth1.practice.test.", hung.ip);
+    bool isReady = false;
+    constexpr u32 enough = 20;                          // one of the two is chosen at random
+    for (u32 i = 0; i < enough && !isReady; ++i) {
+        net.LogIn();
+        for (u32 frame = 0; frame < 100 && !isReady; ++frame) {
+            net.Pass(50);
+            isReady = GcAuthIsReady() == 0;
+        }
+        net.Do([] { GcCancelRequest(GcTypeLogin); });
+        net.Pass(1000);
+        if (i == 0)
+            NameServer();
+    }
+    EXPECT_TRUE(hung.WasCalled());
+    EXPECT_TRUE(isReady);
 }
 
 TEST(BadLine, FileServersThatHaveMovedAreFound) {
