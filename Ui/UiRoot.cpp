@@ -20,6 +20,7 @@
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Msg/MsgPerf.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Options/UiOptions.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiChatKeeper.h"
@@ -39,7 +40,6 @@
 namespace {
 
 constexpr u32 NOTIFY_CLICK = FRAME_NOTIFY_USER;
-constexpr u32 COMMAND_SCREENSHOT = 174, COMMAND_LANGUAGE_PEEK = 187;
 constexpr u32 KEY_HIDE_UI = EvtKeyA + 'H' - 'A', KEY_PERFORMANCE = EvtKeyF1 + 9;      // Ctrl+Shift+H, Shift+F10
 constexpr f32 GRAPH_SECONDS = 1;
 
@@ -147,7 +147,7 @@ void HideUi(bool hide) {
 }
 
 void OnKeyDown(HFrame root, const FrameKeyMsg& key) {
-    if (key.code == COMMAND_SCREENSHOT) {
+    if (key.code == GM_KEY_SCREENSHOT) {
         UiScreenArm(!(key.modifiers & EvtModShift));
         FrameRegisterMessage(root, FRAME_MSG_DRAW_END);
     } else if (key.code == KEY_PERFORMANCE && key.modifiers == EvtModShift)
@@ -156,7 +156,7 @@ void OnKeyDown(HFrame root, const FrameKeyMsg& key) {
         HideUi(!s_root.uiHidden);
     else if (key.code == EvtKeyEscape && s_root.uiHidden)
         HideUi(false);
-    else if (key.code == COMMAND_LANGUAGE_PEEK)
+    else if (key.code == GM_KEY_LANGUAGE_PEEK)
         UiLanguageOverride(TextEnglish, UiLanguageDefault(), UI_LANGUAGE_TEXT);
 }
 
@@ -204,8 +204,8 @@ void SetUp(HFrame root) {
     for (u32 slot = 0; slot < std::size(hotspots); ++slot)
         FrameSetCursorImage(slot, FileIdToName(UI_FILE_CURSOR_0 + slot), hotspots[slot]);
 
-    FrameRegisterHotkey(root, COMMAND_SCREENSHOT, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
-    FrameRegisterHotkey(root, COMMAND_LANGUAGE_PEEK, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
+    FrameRegisterHotkey(root, GM_KEY_SCREENSHOT, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
+    FrameRegisterHotkey(root, GM_KEY_LANGUAGE_PEEK, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_ANY);
     FrameRegisterHotkey(root, KEY_HIDE_UI, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
     FrameRegisterHotkey(root, KEY_PERFORMANCE, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_SHIFT);
 
@@ -286,7 +286,7 @@ intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameUnregisterMessage(msg.frame, FRAME_MSG_DRAW_END);
         return 0;
     case FRAME_MSG_KEY_UP:
-        if (a.Ref<const FrameKeyMsg>().code == COMMAND_LANGUAGE_PEEK)
+        if (a.Ref<const FrameKeyMsg>().code == GM_KEY_LANGUAGE_PEEK)
             UiLanguageClearOverrides();
         return 0;
     case FRAME_MSG_CHILD_NOTIFY: OnNotify(a.Ref<const FrameNotify>()); return 0;

@@ -13,6 +13,7 @@
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstKey.h"
 #include "Ui/Controls/UiCtlPlace.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiPage.h"
@@ -22,7 +23,6 @@
 
 namespace {
 
-enum : u32 { COMMAND_EXIT = 135, COMMAND_OPTIONS = 141, COMMAND_CUSTOMISE = 193 };
 enum : u32 { CHILD_OPTIONS, CHILD_LEAVE };        // of the root
 enum : u32 { OPTIONS_OUTSIDE = 0x400, OPTIONS_CUSTOMISE = 0x800 };            // styles: no game; the last page
 
@@ -114,7 +114,7 @@ private:
     // That opens and closes the window.
     void ShowKey() const {
         u32 iterator = 0, key;
-        const bool hasKey = FrameKeyMapFind(COMMAND_OPTIONS, &iterator, &key);
+        const bool hasKey = FrameKeyMapFind(GM_KEY_OPTIONS, &iterator, &key);
         FrameSetHotkeyText(frame, hasKey ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
     }
 
@@ -178,9 +178,9 @@ void OnLeaveAnswer(HFrame root, u32 code) {
 
 void OnCommand(HFrame root, u32 command) {
     switch (command) {
-    case COMMAND_EXIT: return AskToLeave(root);
-    case COMMAND_OPTIONS: return ToggleOptions(root, false);
-    case COMMAND_CUSTOMISE: return ToggleOptions(root, true);
+    case GM_KEY_LOG_OUT: return AskToLeave(root);
+    case GM_KEY_OPTIONS: return ToggleOptions(root, false);
+    case GM_KEY_CUSTOMISE: return ToggleOptions(root, true);
     }
 }
 
@@ -189,7 +189,7 @@ void OnCommand(HFrame root, u32 command) {
 intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
-        for (u32 command : {COMMAND_CUSTOMISE, COMMAND_OPTIONS, COMMAND_EXIT})
+        for (u32 command : {GM_KEY_CUSTOMISE, GM_KEY_OPTIONS, GM_KEY_LOG_OUT})
             FrameRegisterHotkey(msg.frame, command, FRAME_HOTKEY_ANY);
         for (u32 event : {u32(UI_MSG_MAP_ENTERING), u32(UI_MSG_LEFT_GAME), UI_EVENT_EXIT_DIALOG, UI_EVENT_OPTIONS})
             FrameRegisterMessage(msg.frame, event);
@@ -204,8 +204,8 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         Close(msg.frame, CHILD_LEAVE);
         Close(msg.frame, CHILD_OPTIONS);
         break;
-    case UI_EVENT_EXIT_DIALOG: OnCommand(msg.frame, COMMAND_EXIT); break;
-    case UI_EVENT_OPTIONS: OnCommand(msg.frame, COMMAND_OPTIONS); break;
+    case UI_EVENT_EXIT_DIALOG: OnCommand(msg.frame, GM_KEY_LOG_OUT); break;
+    case UI_EVENT_OPTIONS: OnCommand(msg.frame, GM_KEY_OPTIONS); break;
     }
     return FrameDefaultProc(msg, a, b);
 }

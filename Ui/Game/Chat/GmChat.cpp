@@ -15,6 +15,7 @@
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
 #include "Ui/Game/Chat/GmChatLog.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
@@ -27,7 +28,6 @@ using std::u16string_view;
 
 namespace {
 
-constexpr u32 COMMAND_ANNOUNCE = 148, COMMAND_TYPE_COMMAND = 192;
 constexpr u32 LONGEST_LINE = 122;                   // with its channel and the name in front
 
 enum Tab : u32 { TAB_ALL, TAB_ALLIANCE, TAB_GUILD, TAB_TEAM, TAB_TRADE, TAB_WHISPER, TAB_COUNT };
@@ -179,7 +179,7 @@ public:
 
         for (Tab one : TAB_ORDER)
             FrameRegisterHotkey(frame, CHAT_TABS[one].key, FRAME_HOTKEY_SHIFT);
-        FrameRegisterHotkey(frame, COMMAND_TYPE_COMMAND, FRAME_HOTKEY_ANY);
+        FrameRegisterHotkey(frame, GM_KEY_CHAT_COMMAND, FRAME_HOTKEY_ANY);
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
@@ -201,7 +201,7 @@ public:
     void OnKeyDown(const FrameKeyMsg& key) override {
         if (const std::optional<Tab> tab = TabOfKey(key.code))
             return SelectTab(*tab);
-        if (key.code != COMMAND_TYPE_COMMAND)
+        if (key.code != GM_KEY_CHAT_COMMAND)
             return;
         SetState(OpenState(), m_tab);
         FrameSetFocus(Child(MESSAGE));
@@ -541,7 +541,7 @@ private:
 intptr_t GmChatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CChat>(msg, a, b); }
 
 bool IsActionKeyHeld() {
-    for (u32 cursor = 0, key = 0; !MsCliIsObserving() && FrameKeyMapFind(COMMAND_ANNOUNCE, &cursor, &key);)
+    for (u32 cursor = 0, key = 0; !MsCliIsObserving() && FrameKeyMapFind(GM_KEY_SHOW_TARGETS, &cursor, &key);)
         if (EvtIsKeyDown(key))
             return true;
     return false;

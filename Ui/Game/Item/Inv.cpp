@@ -4,6 +4,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
 #include "Ui/Game/Agent/GmPosseRoster.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Item/InvBag.h"
 #include "Ui/Game/Item/InvEquipment.h"
@@ -26,11 +27,11 @@ public:
             ShowRemembered();
         ShowCharacter(u32(Send(CHILD_ROSTER, GM_POSSE_GET_SELECTED)));
         for (u32 bag = 0; bag < INV_KEY_BAGS; ++bag)
-            FrameRegisterHotkey(frame, INV_KEY_FIRST_BAG + bag, FRAME_HOTKEY_ANY);
+            FrameRegisterHotkey(frame, GM_KEY_BAG + bag, FRAME_HOTKEY_ANY);
     }
 
     void OnKeyDown(const FrameKeyMsg& key) override {
-        if (const u32 bag = key.code - INV_KEY_FIRST_BAG; bag < INV_KEY_BAGS && ItCliGetBagItemId(bag))
+        if (const u32 bag = key.code - GM_KEY_BAG; bag < INV_KEY_BAGS && ItCliGetBagItemId(bag))
             Choose(bag);
     }
 

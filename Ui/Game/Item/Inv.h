@@ -16,7 +16,7 @@ enum : u32 {
     INV_NOTIFY_TOGGLE_WEAPON_SETS = 9,
     INV_NOTIFY_OPEN_PVP_ITEMS = 10,
 };
-constexpr u32 INV_KEY_FIRST_BAG = 178, INV_KEY_BAGS = 4;    // key commands
+constexpr u32 INV_KEY_BAGS = 4;                     // bags with a key
 
 // One bag. Create parameter: its index.
 intptr_t InvBagProc(const FrameMsg& msg, FrameArg a, FrameArg b);

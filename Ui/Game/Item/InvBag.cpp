@@ -10,6 +10,7 @@
 #include "Game/Const/ConstKey.h"
 #include "Item/ItCliRequest.h"
 #include "Ui/Game/Book/Book.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/InvSlot.h"
@@ -99,7 +100,7 @@ public:
             return;
         FrameSetTitle(frame, ItCliBuildItemName(ItCliGetBagItemId(m_bag), ITEM_NAME_QUANTITY));
         u32 iterator = 0, key;
-        const bool hasKey = m_bag < INV_KEY_BAGS && FrameKeyMapFind(INV_KEY_FIRST_BAG + m_bag, &iterator, &key);
+        const bool hasKey = m_bag < INV_KEY_BAGS && FrameKeyMapFind(GM_KEY_BAG + m_bag, &iterator, &key);
         FrameSetHotkeyText(frame, hasKey ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
     }
     void OnContentBuilt(const FrameContentMsg& content) override { InvBagDrawBorder(frame, content); }

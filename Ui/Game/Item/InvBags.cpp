@@ -1,4 +1,5 @@
 #include "Item/ItCliRequest.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/InvBag.h"
@@ -92,7 +93,7 @@ public:
     void OnKeyMapChanged() override {
         for (u32 bag = 0; bag < INV_KEY_BAGS; ++bag) {
             u32 iterator = 0, key;
-            Send(bag, ITEM_IMAGE_SET_KEY, FrameKeyMapFind(INV_KEY_FIRST_BAG + bag, &iterator, &key) ? key : 0);
+            Send(bag, ITEM_IMAGE_SET_KEY, FrameKeyMapFind(GM_KEY_BAG + bag, &iterator, &key) ? key : 0);
         }
     }
     void OnChildNotify(const FrameNotify& notify) override {

@@ -9,6 +9,7 @@
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Const/ConstWorld.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapCtlLocationTag.h"
 #include "Ui/Game/Map/GmMapInfo.h"
@@ -24,7 +25,7 @@
 
 namespace {
 
-constexpr u32 KEY_JUMP = EvtKeyA + 'T' - 'A', COMMAND_MISSION_MAP = 182;
+constexpr u32 KEY_JUMP = EvtKeyA + 'T' - 'A';
 constexpr f32 ZOOM_SECONDS = 0.4f;
 constexpr f32 HOLD_SECONDS = 0.5f;               // a hand that is about to drag may rest that long
 constexpr f32 ICON_GAP = 28;                      // between an icon and what tells of it
@@ -77,7 +78,7 @@ public:
         if (MsCliHasMapFlag8())
             FrameRegisterHotkey(frame, KEY_JUMP, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
         if (Child(CHILD_MISSION_BUTTON)) {
-            FrameRegisterHotkey(frame, COMMAND_MISSION_MAP, FRAME_HOTKEY_ANY);
+            FrameRegisterHotkey(frame, GM_KEY_MISSION_MAP, FRAME_HOTKEY_ANY);
             if (PrGetFlag(PrFlagShowsMissionMap))
                 ToggleMissionMap();
         }
@@ -148,7 +149,7 @@ public:
             Enter(State::ZoomingOut);
     }
     void OnKeyDown(const FrameKeyMsg& key) override {
-        if (key.code == COMMAND_MISSION_MAP && m_state == State::Detail && Child(CHILD_MISSION_BUTTON)) {
+        if (key.code == GM_KEY_MISSION_MAP && m_state == State::Detail && Child(CHILD_MISSION_BUTTON)) {
             ToggleMissionMap();
         } else if (key.code == KEY_JUMP && MsCliHasMapFlag8() && !MsCliIsObserving() && HasRoom()) {
             const Vec2 place = MapContinentToWorld(m_view->mission, Viewport().FromFrame(m_pointer));

@@ -20,6 +20,7 @@
 #include "Ui/Game/Agent/GmAgentStatus.h"
 #include "Ui/Game/Agent/GmCommander.h"
 #include "Ui/Game/Agent/GmHeroCommander.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Party/PtRoster.h"
 #include "Ui/Game/Party/PtUtil.h"
@@ -30,7 +31,6 @@
 namespace {
 
 constexpr f32 HERO_INDENT = 22;
-constexpr u32 COMMAND_ASSIST = 159;
 
 bool IsOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
 
@@ -65,7 +65,7 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE: FrameRegisterMessage(msg.frame, FRAME_MSG_KEY_MAP); [[fallthrough]];
     case FRAME_MSG_KEY_MAP: {
         u32 cursor = 0, key = 0;
-        const bool isBound = FrameKeyMapFind(COMMAND_ASSIST, &cursor, &key);
+        const bool isBound = FrameKeyMapFind(GM_KEY_CALLED_TARGET, &cursor, &key);
         CtlBtnSetText(msg.frame, isBound ? ConstKeyGetName(key) : TextEncodeId(UI_TEXT_EMPTY));
         break;
     }

@@ -14,6 +14,7 @@
 #include "Game/Const/ConstSealedDeck.h"
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Skill/GmCtlSkImageEffect.h"
@@ -26,7 +27,7 @@
 
 namespace {
 
-constexpr u32 FIRST_SLOT_COMMAND = 164, FIRST_SLOT_FLASH = 6;
+constexpr u32 FIRST_SLOT_FLASH = 6;
 constexpr u32 SLOT_SET_AGENT = 64;
 
 bool IsInOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
@@ -133,7 +134,7 @@ public:
     }
     void OnKeyMapChanged() override {
         const bool hasKey = HasStyle(SK_BAR_USABLE) && IsOwn();
-        Send(IMAGE, SK_IMAGE_SET_KEY, hasKey ? SkFindKey(FIRST_SLOT_COMMAND + m_slot) : EvtKeyCount);
+        Send(IMAGE, SK_IMAGE_SET_KEY, hasKey ? SkFindKey(GM_KEY_SKILL + m_slot) : EvtKeyCount);
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         constexpr u32 announceBuild = 9;

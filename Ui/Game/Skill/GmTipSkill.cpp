@@ -6,6 +6,7 @@
 #include "Game/Const/ConstKey.h"
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Controls/UiTip.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/Skill/GmCtlSkImageEffect.h"
 #include "Ui/Game/Skill/GmCtlSkStat.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
@@ -74,16 +75,16 @@ private:
     }
 
     void Describe() {
-        constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680, suppressCommand = 208;
+        constexpr u32 textParagraph = 7, textHowToSuppress = 54515, textHowToAllow = 56680;
         const char16_t* text = m_tip.mode == SKILL_TIP_AT_RANK
                                    ? GmSkGetDescriptionAt(m_tip.skill, m_tip.rank)
                                    : GmSkGetDescriptionFor(m_tip.skill,
                                                            m_tip.mode == SKILL_TIP_OF_AGENT ? m_tip.agent : 0);
         if (m_tip.hint != SKILL_TIP_NO_HINT) {
-            const u32 key = SkFindKey(suppressCommand);
+            const u32 key = SkFindKey(GM_KEY_SUPPRESS);
             text = TextAppendIdArgs(TextAppendId(text, textParagraph),
                                     m_tip.hint == SKILL_TIP_HOW_TO_SUPPRESS ? textHowToSuppress : textHowToAllow,
-                                    {{TextCoded1, ConstKeyGetName(key < EvtKeyCount ? key : suppressCommand)}});
+                                    {{TextCoded1, ConstKeyGetName(key < EvtKeyCount ? key : GM_KEY_SUPPRESS)}});
         }
         CtlTextMlSetText(Child(DESCRIPTION), text);
     }

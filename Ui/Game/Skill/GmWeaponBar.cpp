@@ -9,6 +9,7 @@
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Ui/Game/Chat/GmChat.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Game/GmViewEvent.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Item/GmTipItem.h"
@@ -19,7 +20,6 @@
 
 namespace {
 
-constexpr u32 FIRST_SET_COMMAND = 129;
 constexpr u32 SLOT_SET_SELECTED = 64, SLOT_DRAG_OVER = 65, SLOT_DROP = 66, SLOT_NOTIFY_CHOSEN = 6;
 constexpr u32 SLOT_NOTIFY_WEAPON = 64;              // a: the item that was dropped on it
 constexpr f32 SMALL = 0.75f;                        // of the sets that aren't held; so far they also overlap
@@ -107,7 +107,7 @@ public:
                 FrameAddImageQuad(frame, {square.left + margin, square.bottom, square.right - margin, square.top},
                                   UiMaterialFromTexture(icon.get()).get(), {iconWidth, 1}, {}, WEAPONS);
         SkDrawKey(frame, {square.right - side * keySize, square.bottom, square.right, square.bottom + side * keySize},
-                  SkFindKey(FIRST_SET_COMMAND + FrameGetChildId(frame)), KEY);
+                  SkFindKey(GM_KEY_WEAPON_SET + FrameGetChildId(frame)), KEY);
     }
 
 private:
