@@ -265,8 +265,7 @@ intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 static void DrawEditPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
     auto fill = [&](GrColor color) {
-        constexpr u32 flat = 992;
-        HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, flat, 0));
+        HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, GR_MATERIAL_FLAT, 0));
         FrameAddImageQuad(msg.frame, part.rect, material.get(), {1, 1}, {0, 0}, part.layer);
     };
     switch (part.part) {

@@ -18,7 +18,6 @@ namespace {
 
 enum : u32 { LAYER_GROUND, LAYER_BORDER, LAYER_CLOSE, LAYER_TITLE };
 constexpr u32 Bit(u32 layer) { return 1u << layer; }
-constexpr u32 SOLID_MATERIAL = 992;               // without depth, both sides, not lit
 constexpr f32 CLOSE_SIZE = 16;
 
 // The three cells of a close button, shared by all windows of one procedure.
@@ -107,7 +106,7 @@ void DrawDialog(const FrameMsg& msg, const FrameContentMsg& content) {
     if (flags & UI_DIALOG_TITLE) {
         const bool highlit = IsHighlit(msg);
         if (content.layers & Bit(LAYER_GROUND) && highlit) {
-            HandlePtr<HGrMaterial> glow(GrMaterialCreateSolid(GrColor(uintptr_t(*msg.instance)), SOLID_MATERIAL, 0));
+            HandlePtr<HGrMaterial> glow(GrMaterialCreateSolid(GrColor(uintptr_t(*msg.instance)), GR_MATERIAL_FLAT, 0));
             FrameAddImageQuad(msg.frame, {around.left + 10, around.bottom + 14, around.right - 10, around.top - 32},
                               glow.get(), {1, 1}, {0, 0}, LAYER_GROUND);
         }
@@ -226,7 +225,7 @@ static intptr_t TipProc(const TipLook& look, const FrameMsg& msg, FrameArg a, Fr
         const GrColor ground = GrColor(uintptr_t(*msg.instance));
         if (content.layers & Bit(LAYER_GROUND) && ground >> 24) {
             constexpr f32 inset = 2;
-            HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(ground, SOLID_MATERIAL, 0));
+            HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(ground, GR_MATERIAL_FLAT, 0));
             FrameAddImageQuad(msg.frame, {around.left + inset, around.bottom + inset, around.right - inset,
                                           around.top - inset}, material.get(), {1, 1}, {0, 0}, LAYER_GROUND);
         }

@@ -4,7 +4,6 @@
 #include "Engine/Graphics/GrMat.h"
 
 static HandlePtr<HGrMaterial> s_frameArt;
-static constexpr u32 MATERIAL_FLAGS = 992;      // without depth, both sides, not lit
 
 void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color) {
     constexpr GrColor grey = 0xFFA0A0A0;
@@ -31,7 +30,7 @@ f32 CtlTextWidth(HFrame frame, std::u16string_view text, s32 style, u32 effects)
 }
 
 void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer) {
-    HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, MATERIAL_FLAGS, 0));
+    HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(color, GR_MATERIAL_FLAT, 0));
     FrameAddImageQuad(frame, rect, material.get(), {1, 1}, {0, 0}, layer);
 }
 
@@ -56,8 +55,10 @@ void CtlContentChanged(HFrame frame) {
 
 void CtlSetFrameArt(HGrTexture texture) {
     constexpr u32 blend = GR_BLEND_BY_ALPHA, textureFlags = 0x192;
-    s_frameArt.reset(texture ? GrMaterialCreate(1, &texture, &blend, &textureFlags, nullptr, nullptr, MATERIAL_FLAGS, 0)
-                             : nullptr);
+    s_frameArt.reset();
+    if (texture)
+        s_frameArt.reset(
+            GrMaterialCreate(1, &texture, &blend, &textureFlags, nullptr, nullptr, GR_MATERIAL_FLAT, 0));
 }
 
 void CtlClearFrameArt() { s_frameArt.reset(); }

@@ -39,11 +39,11 @@ HGrMaterial GetTeamMaterial(u32 team) {
     static HandlePtr<HGrMaterial> materials[NO_TEAM];
     HandlePtr<HGrMaterial>& material = materials[team];
     if (!material) {
-        constexpr u32 op = UI_ART_BLEND, stage = UI_ART_TEXTURE, flat = 992, ownCopy = 0x70;
+        constexpr u32 op = UI_ART_BLEND, stage = UI_ART_TEXTURE, ownCopy = 0x70;
         const HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(FileIdToName(UI_FILE_BAR_TEAM), ownCopy));
         const ColorTransform tint = ConstColorGetTeamTint(team ? team : NO_TEAM - 1);
         GrTextureAdjust(texture.get(), tint.brightness, tint.contrast, tint.hue, tint.saturation, tint.lightness);
-        material = GrPlainMaterial(texture.get(), op, stage, flat);
+        material = GrPlainMaterial(texture.get(), op, stage, GR_MATERIAL_FLAT);
     }
     return material.get();
 }
