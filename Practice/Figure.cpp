@@ -1,4 +1,5 @@
 #include "Practice/Figure.h"
+#include "Engine/Model/MdlApi.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/FigureMotion.h"
 #include "Practice/Shape.h"
@@ -322,13 +323,13 @@ void FigureAddSkeleton(ModelFile& model) {
     for (const auto& bone : SKELETON)
         model.bones.push_back({bone.pivot, bone.parent});
     model.locations = {
-        {36543, {0, 0, -57}, CHEST},
-        {39456, {0, 0, -66}, HEAD},
-        {0x5F19EA9B, {11.3f, 1, -33}, FOREARM_2},
-        {0x0932B878, {-11.3f, 1, -33}, FOREARM_1},
-        {0x002AE38F, {-13.5f, 0.5f, -39}, FOREARM_1},
-        {0x0932A411, {-4.8f, 1.6f, 0}, SHIN_1},
-        {0x5F19F6F2, {4.8f, 1.6f, 0}, SHIN_2},
+        {MODEL_AT_MIDDLE, {0, 0, -57}, CHEST},
+        {MODEL_AT_HEAD, {0, 0, -66}, HEAD},
+        {MODEL_AT_RIGHT_HAND, {11.3f, 1, -33}, FOREARM_2},
+        {MODEL_AT_LEFT_HAND, {-11.3f, 1, -33}, FOREARM_1},
+        {MODEL_AT_SHIELD, {-13.5f, 0.5f, -39}, FOREARM_1},
+        {MODEL_AT_LEFT_FOOT, {-4.8f, 1.6f, 0}, SHIN_1},
+        {MODEL_AT_RIGHT_FOOT, {4.8f, 1.6f, 0}, SHIN_2},
     };
     for (ModelLocation& location : model.locations)               // files have them from their bone's pivot
         location.position = location.position - SKELETON[location.bone].pivot;

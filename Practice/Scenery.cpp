@@ -1,5 +1,6 @@
 #include "Practice/Scenery.h"
 #include "Base/rtl/Random.h"
+#include "Engine/Model/MdlApi.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/Shape.h"
 #include "Ui/Store/StoreFiles.h"
@@ -10,7 +11,6 @@ constexpr u32 GROUND = 301007, SKY = 301069, TREES = 300851, TREES_WITH_SHADERS 
               LANTERNS = 301026, VEIL = 229360;
 constexpr u32 GRASS_PICTURE = 940'021, STONE_PICTURE = 940'022, TREE_PICTURE = 940'023, SKY_PICTURE = 940'024,
               LIGHT_PICTURE = 940'025, STORE_TREE_PICTURE = 940'060;
-constexpr u32 STAGE_LOCATION = 36543;
 constexpr f32 STAGE = 70, CLEARING = 260, EDGE = 2400;
 
 // A model that stands still
@@ -197,7 +197,7 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     ModelFile ground = Still(EDGE, 100);
     ground.meshes = {MakeGround(), MakeStones()};
     ground.materials = {{GRASS_PICTURE}, {STONE_PICTURE}};
-    ground.locations = {{STAGE_LOCATION, {0, 0, -0.4f}, 0}};
+    ground.locations = {{MODEL_AT_MIDDLE, {0, 0, -0.4f}, 0}};
     files.push_back({{GROUND}, ModelWritePacked(ground)});
     ModelFile trees = Still(EDGE, 200);
     trees.meshes = {MakeTrees()};

@@ -313,7 +313,7 @@ void ContentAddThings(std::vector<ContentFile>& files) {
     add(MARKER_FILE, Gem(GOLD, -56, 7).Moves(0, 3, {turning(0, 0), turning(-2, 0.25f), turning(0, 0.5f),
                                                     turning(-2, 0.75f), turning(0, 1)}));
     Thing drop = Thing(10, 10).Box(WOOD, {0, 0, 50}, {0.1f, 0.1f, 50.1f});       // a model without parts is none
-    drop.file.locations = {{LINK_ANYWHERE, {}, 0}};
+    drop.file.locations = {{MODEL_AT_MIDDLE, {}, 0}};
     add(AV_FILE_ITEM_DROP, drop.Moves(0, 0.5f, {turning(-20, 0), turning(-42, 0.25f), turning(-45, 0.5f),
                                                 turning(-30, 0.75f), turning(0, 1)}));
 
@@ -331,8 +331,8 @@ void ContentAddThings(std::vector<ContentFile>& files) {
                      ModelWritePacked({.materials = {{.texture = BEAM_FILE, .isOfParticles = true}}, .bolts = {{}},
                                        .sounds = {{crack, 0}}, .bones = {{}},
                                        .sequences = {{0, 0.5f, {{{}}, {{}}}, {}}},
-                                       .locations = {{LINK_ANYWHERE, {}, 0}}, .classFlags = beam,
-                                       .attachLocation = LINK_ANYWHERE})});
+                                       .locations = {{MODEL_AT_MIDDLE, {}, 0}}, .classFlags = beam,
+                                       .attachLocation = MODEL_AT_MIDDLE})});
     add(AV_FILE_ITEM_GLINT, Particles(1, {.interval = 0.3f, .size = 7, .radius = 10, .velocity = UP * 14}, UP * 6));
     add(THING_FIREBALL,
         Particles(1, {.interval = 0.006f, .lifetime = 0.3f, .size = 20, .scatter = 25, .color = 0xFF7828})

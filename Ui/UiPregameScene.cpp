@@ -20,7 +20,6 @@ namespace {
 constexpr GrColor GROUND = 0xFF111523;            // of fog and of what no model covers
 constexpr GrColor SUN = 0xFF504946;
 constexpr f32 FAR_DISTANCE = 48'000, FOG_START = 1190, FOG_END = 13'503, HAZE_START = 4999, HAZE_END = 5000;
-constexpr u32 STAGE_LOCATION = 36543;
 constexpr Vec3 UP = {0, 0, -1};
 
 constexpr f32 LOWEST = -0.24504423f, HIGHEST = 0.9424779f;        // pitch
@@ -64,7 +63,7 @@ UiPregameScene::UiPregameScene(HFrame frame)
     GrLightSetDirection(m_figureLights[1].get(), SunDirection(), false);
 
     std::vector<Vec3> stages, directions;
-    ModelFindLocations(m_landscape.get(), STAGE_LOCATION, stages, &directions);
+    ModelFindLocations(m_landscape.get(), MODEL_AT_MIDDLE, stages, &directions);
     if (!stages.empty()) {
         m_stage = stages[0];
         m_stageDirection = directions[0];
@@ -248,7 +247,7 @@ void UiPregameScene::Frame() {
     if (m_figure) {
         ModelSetScale(m_ring.get(), m_figure->GetScale());
         const auto head =
-            m_figure->FindLocation(UiChModel::HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
+            m_figure->FindLocation(MODEL_AT_HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
         ModelSetPositionForward(m_marker.get(), head.position, head.direction);
     }
     if (m_mode == AROUND) {

@@ -429,7 +429,7 @@ void CChar::ReleaseEffects(ActionChar& action) {
 void CChar::LaunchProjectile(const ActionChar& action) {
     constexpr u32 linkMuzzle = 0xAFF10225, effectOwnSpear = 143;
     constexpr f32 probe = 5, chest = 24, audibleFlight = 0.25f;
-    Vec3 start = GetAttachPoint(m_anim->HasLinkPoint(linkMuzzle) ? linkMuzzle : LINK_RIGHT_HAND);
+    Vec3 start = GetAttachPoint(m_anim->HasLinkPoint(linkMuzzle) ? linkMuzzle : MODEL_AT_RIGHT_HAND);
     if (f32 ground; MapQueryAltitude({start.x, start.y, Point().plane}, probe, ground))
         start.z = std::min(start.z, ground - 1);
     const Vec3 end = {action.point.x, action.point.y, MapQueryAltitudeValue(action.point, probe) - chest};

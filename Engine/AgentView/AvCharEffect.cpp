@@ -324,7 +324,7 @@ void CChar::Resurrect() {
 // ---- Steps ----
 
 void CChar::Footstep(u32 foot) {
-    constexpr u32 feet[] = {0x0932A411, 0x5F19F6F2}, torso = 2, legs = 3, dryWaterMap = 677;
+    constexpr u32 feet[] = {MODEL_AT_LEFT_FOOT, MODEL_AT_RIGHT_FOOT}, torso = 2, legs = 3, dryWaterMap = 677;
     constexpr f32 deep = 24, aheadSeconds = 0.06f;
     constexpr u32 unknown = 0, soil = 4, stone = 12, mud = 24, water = 32, deepWater = 36, sand = 44, snow = 48;
     constexpr struct { u32 ground, file; } DUST[] = {{soil, 9167}, {sand, 51367}, {mud, 74041}, {snow, 153614}};

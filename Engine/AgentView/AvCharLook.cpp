@@ -284,8 +284,8 @@ void CChar::HangLasting() {
 
 bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
     constexpr u32 links[LINK_KINDS][2] = {              // 0: where the model wants to hang
-        {LINK_RIGHT_HAND}, {0}, {0x9A20}, {LINK_ANYWHERE}, {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {0},
-        {LINK_LEFT_HAND, LINK_RIGHT_HAND}, {LINK_LEFT_HAND}, {LINK_RIGHT_HAND}, {0x2AE38F},
+        {MODEL_AT_RIGHT_HAND}, {0}, {MODEL_AT_HEAD}, {MODEL_AT_MIDDLE}, {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND}, {0},
+        {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND}, {MODEL_AT_LEFT_HAND}, {MODEL_AT_RIGHT_HAND}, {MODEL_AT_SHIELD},
     };
     const auto isSame = [&](const LinkObject& link) { return link.kind == kind && link.key == key && !link.isFading; };
     if (m_isDead || std::ranges::any_of(m_links, isSame))
@@ -308,7 +308,7 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
         }
         u32 link = links[kind][i] ? links[kind][i] : ModelGetAttachLocation(model.get());
         if (!m_anim->HasLinkPoint(link))
-            link = LINK_ANYWHERE;
+            link = MODEL_AT_MIDDLE;
         if (scale > 0)
             ModelSetScale(model.get(), scale);
         ModelSetLayer(model.get(), GR_LAYER_EFFECTS);

@@ -104,9 +104,9 @@ void Complete(const PendingGhost& pending) {
             ModelSetLayer(child, GR_LAYER_EFFECTS);
             ModelAttach(owner->Model(), at, child, MODEL_LINK_UNTIL_DONE | MODEL_LINK_OWN_ALPHA);
         };
-        hang(model.get(), link == linkBothHands ? LINK_LEFT_HAND : link);
+        hang(model.get(), link == linkBothHands ? MODEL_AT_LEFT_HAND : link);
         if (link == linkBothHands)
-            hang(create().get(), LINK_RIGHT_HAND);
+            hang(create().get(), MODEL_AT_RIGHT_HAND);
         return;
     }
 

@@ -75,10 +75,10 @@ void CItem::BuildModel() {
     ModelPlaySequenceById(model.get(), sequenceLying, MODEL_SEQ_AT_END | MODEL_SEQ_NO_BLEND);
     const bool flies = m_throw && m_isShown;
     if (flies)
-        ModelDetach(m_throw.get(), LINK_ANYWHERE, Model());
+        ModelDetach(m_throw.get(), MODEL_AT_MIDDLE, Model());
     SetModel(std::move(model));
     if (flies)
-        ModelAttach(m_throw.get(), LINK_ANYWHERE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
+        ModelAttach(m_throw.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
 }
 
 void CItem::Appear(bool isThrown) {
@@ -96,13 +96,13 @@ void CItem::Appear(bool isThrown) {
         return Land();
     }
     ModelPlaySequence(m_throw.get(), 0, MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD);
-    ModelAttach(m_throw.get(), LINK_ANYWHERE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
+    ModelAttach(m_throw.get(), MODEL_AT_MIDDLE, Model(), MODEL_LINK_OWN_ALPHA | MODEL_LINK_OWN_SEQUENCES);
     m_triggers.Schedule(TriggerKind::Landed, SeqDuration(m_throw.get(), 0));
 }
 
 void CItem::EndThrow() {
     if (m_throw)
-        ModelDetach(m_throw.get(), LINK_ANYWHERE, Model());
+        ModelDetach(m_throw.get(), MODEL_AT_MIDDLE, Model());
     m_throw.reset();
 }
 

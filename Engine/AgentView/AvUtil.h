@@ -28,8 +28,6 @@ constexpr u32 SeqAppendLetter(u32 name, char c) {
     return name * 23 + u32(digit) - 0x20000000;
 }
 
-// Places on models
-constexpr u32 LINK_RIGHT_HAND = 0x5F19EA9B, LINK_LEFT_HAND = 0x0932B878, LINK_ANYWHERE = 0x8EBF;
 std::optional<Vec3> LinkPointFind(HModel model, u32 link);
 bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points);      // false: it has fewer
 

@@ -18,7 +18,7 @@
 
 namespace {
 
-constexpr u32 LINK_KEYS[COMPOSITE_LINKS] = {0x0932B878, 0x5F19EA9B, 0x00009A20, 0x002AE38F};
+constexpr u32 LINK_KEYS[COMPOSITE_LINKS] = {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND, MODEL_AT_HEAD, MODEL_AT_SHIELD};
 constexpr u32 AGENT_PIECES = 8;
 
 // Where things of a type hang, a bit for each place.

@@ -68,6 +68,12 @@ enum ModelLinkFlags : u32 {
     MODEL_LINK_BY_POSITION = 0x8,     // placed like any model, without the parent's scale
     MODEL_LINK_OWN_SEQUENCES = 0x10,
 };
+// Places on models. The middle is the chest of a figure and the stage of a landscape; most things have no other.
+enum ModelPlace : u32 {
+    MODEL_AT_MIDDLE = 0x8EBF, MODEL_AT_HEAD = 0x9A20, MODEL_AT_GROUND = 0x2483CC, MODEL_AT_SHIELD = 0x2AE38F,
+    MODEL_AT_LEFT_HAND = 0x0932B878, MODEL_AT_RIGHT_HAND = 0x5F19EA9B, MODEL_AT_LEFT_FOOT = 0x0932A411,
+    MODEL_AT_RIGHT_FOOT = 0x5F19F6F2,
+};
 void ModelAttach(HModel parent, u32 key, HModel child, u32 linkFlags);
 void ModelDetach(HModel parent, u32 key, HModel child);
 u32  ModelGetAttachLocation(HModel model);        // where this one wants to hang; 0: nowhere

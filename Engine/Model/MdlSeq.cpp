@@ -8,7 +8,6 @@
 namespace {
 
 constexpr MdlTicks TRANSITION = 20'000;
-constexpr u32 FOLLOWS_CLOSELY = 36543;            // a location whose child keeps its place in a sequence
 
 std::unordered_map<u32, u32> s_fallbacks;
 
@@ -95,7 +94,7 @@ void CModel::PropagateSequence(u32 id) {
             child->wanted = {id};
             return;                               // it goes on, whatever its bearer does
         }
-        const bool keeps = definition->skeleton.locations[location].key == FOLLOWS_CLOSELY ||
+        const bool keeps = definition->skeleton.locations[location].key == MODEL_AT_MIDDLE ||
                            child->flags & MDL_INST_UNTIL_DONE;
         child->Play({&id, 1}, child->wantedFlags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
     });

@@ -255,7 +255,7 @@ public:
         for (u32 sex = 0; sex < 2; ++sex) {
             Sitter& sitter = m_sitters[sex];
             sitter.model.Tick(seconds);
-            const auto chest = sitter.model.FindLocation(UiChModel::CHEST);
+            const auto chest = sitter.model.FindLocation(MODEL_AT_MIDDLE);
             const auto parts = chest ? std::span(sitter.model.Rendered()) : std::span<const HGrModel>();
             UiCharModelBindLights(parts.data(), u32(parts.size()));
             const Vec3 at = chest ? chest->position : Vec3{};

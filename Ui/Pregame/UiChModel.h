@@ -7,7 +7,6 @@
 class UiChModel {
 public:
     static constexpr u32 ROWS = 7, ROW_IDLE = 1;  // lists of sequences, one of which is taken by chance
-    static constexpr u32 HEAD = 39456, CHEST = 36543;             // locations
 
     UiChModel();
     ~UiChModel();

@@ -55,7 +55,7 @@ public:
             if (!entry.model || !Send(CHILD_CARDS, UI_CARDS_IS_IN_VIEW, i))
                 continue;
             const Vec3 head =
-                entry.model->FindLocation(UiChModel::HEAD).value_or(UiChModel::Location{{0, 0, -60}, {}}).position;
+                entry.model->FindLocation(MODEL_AT_HEAD).value_or(UiChModel::Location{{0, 0, -60}, {}}).position;
             const UiPortrait::Camera camera = {head + Vec3{0, 77.07708f, 27.727728f}, head, 0.21055f};
             if (HGrMaterial picture =
                     m_portraits[i % CARDS_IN_VIEW].Draw(entry.model->Rendered(), camera, entry.backdrop.get()))

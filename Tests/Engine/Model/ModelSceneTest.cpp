@@ -765,7 +765,7 @@ TEST_F(ModelScene, DebugDisplays) {
 TEST_F(ModelScene, WhatHangsFromAModelKeepsItsOwnLoop) {
     const HandlePtr<HModel> bearer(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
     const HandlePtr<HModel> mark(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
-    ModelAttach(bearer.get(), 36543, mark.get(), 0);
+    ModelAttach(bearer.get(), MODEL_AT_MIDDLE, mark.get(), 0);
     MdlGet(mark.get())->primary.time = 7;
     for (u32 sequence : {FIGURE_RUN, FIGURE_IDLE}) {
         ModelPlaySequenceById(bearer.get(), sequence, 0);

@@ -24,7 +24,7 @@ TEST_F(GrScene, AClearingUnderASky) {
     for (u32 file : {301007u, 300851u, 301069u})
         models.emplace_back(ModelCreate(FileIdToName(file), {0, 0, 0}, 2));
     std::vector<Vec3> stage;
-    ModelFindLocations(models[0].get(), 36543, stage);
+    ModelFindLocations(models[0].get(), MODEL_AT_MIDDLE, stage);
     ASSERT_EQ(stage.size(), 1u);
     for (const Vec3& eye : {Vec3{0, 100, -50}, Vec3{-90, -60, -50}, Vec3{300, 1100, -900}}) {
         GrTransIdentity(GR_TRANS_VIEW);

@@ -30,14 +30,14 @@ struct Preset {
     f32  cameraHeight = 0;
     bool facesIt = false;
 };
-constexpr u32 AT_CHEST = 0x8EBF, AT_HEAD = 0x9A20, AT_GROUND = 0x2483CC, AT_RIGHT_HAND = 0x5F19EA9B,
-              AT_LEFT_HAND = 0x932B878, AT_FOOT = 0x932A411;
 constexpr Preset PRESETS[] = {
-    {AT_CHEST, 8.7f, 0.22f},      {AT_CHEST, -13.5f, 0.51f, 0, true}, {AT_HEAD, -9.5f, 0.53f},
-    {AT_HEAD, 0.1f, FIT},         {AT_HEAD, 0, 0.09f},                {AT_HEAD, 0.1f, 0.18f, -27.7f},
-    {AT_GROUND, MIDDLE, WIDE_VIEW}, {AT_RIGHT_HAND, 3.7f, 0.42f},     {AT_LEFT_HAND, 3.7f, 0.42f},
-    {AT_CHEST, 0, 0.33f},         {AT_CHEST, -20, 0.5f},              {AT_HEAD, 0, 0.22f},
-    {AT_FOOT, 12, 0.4f},          {AT_LEFT_HAND, 0, 0.25f},
+    {MODEL_AT_MIDDLE, 8.7f, 0.22f},       {MODEL_AT_MIDDLE, -13.5f, 0.51f, 0, true},
+    {MODEL_AT_HEAD, -9.5f, 0.53f},        {MODEL_AT_HEAD, 0.1f, FIT},
+    {MODEL_AT_HEAD, 0, 0.09f},            {MODEL_AT_HEAD, 0.1f, 0.18f, -27.7f},
+    {MODEL_AT_GROUND, MIDDLE, WIDE_VIEW}, {MODEL_AT_RIGHT_HAND, 3.7f, 0.42f},
+    {MODEL_AT_LEFT_HAND, 3.7f, 0.42f},    {MODEL_AT_MIDDLE, 0, 0.33f},
+    {MODEL_AT_MIDDLE, -20, 0.5f},         {MODEL_AT_HEAD, 0, 0.22f},
+    {MODEL_AT_LEFT_FOOT, 12, 0.4f},       {MODEL_AT_LEFT_HAND, 0, 0.25f},
 };
 static_assert(std::size(PRESETS) == DOLL_VIEW_NONE, "each has a row");
 
