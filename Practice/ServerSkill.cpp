@@ -27,7 +27,6 @@ constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
 };
-constexpr u32 ATTACK = 14;                              // the type of a skill that is a blow with the weapon
 constexpr f32 ENERGY_PER_SECOND = 4 / 3.f;              // four arrows
 constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
 
@@ -126,17 +125,18 @@ void EndEffect(ServerLink& link, u32 skill) {
     }
 }
 void TakeEffect(ServerLink& link, u32 skill) {
-    constexpr u32 foe = 5, strike = 25, forEver = 0x20000, restsForEnergy = 3206;
+    constexpr u32 strike = 25, forEver = 0x20000, restsForEnergy = 3206;
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 rank = Build(link).ranks[rules.attribute];
     const auto value = [&](const SkillScale& scale) {
         return u32(ConstSkillScaleValue(s32(rank), scale.atRank0, scale.atRank15));
     };
     const u32 seconds = value(rules.scales[0]), amount = value(rules.scales[1]);
-    if (rules.targetKind == foe && skill != SERVER_HARMS_WALKER) {
+    if (rules.targetKind == SKILL_ON_FOE && skill != SERVER_HARMS_WALKER) {
         if (skill == SERVER_SPARKS)
             link.Send(MSG_ACTS_ON, PROPERTY_GHOST, OWN, SERVER_FOE, EFFECT_LIGHTNING);
-        ServerHurtFoe(link, s32(amount) + (rules.type == ATTACK ? ServerRollDamage(link, OWN) : 0), OWN, skill);
+        ServerHurtFoe(link, s32(amount) + (rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, OWN) : 0), OWN,
+                      skill);
         link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
     } else if (seconds == forEver) {
         EndEffect(link, skill);
@@ -146,7 +146,7 @@ void TakeEffect(ServerLink& link, u32 skill) {
         link.Send(MSG_LASTING_EFFECT, OWN, OWN, skill, rank, skill);
     } else if (seconds) {
         const u32 effect = SKILL_COUNT + ++link.visit.timedEffects;
-        const u32 whom = rules.targetKind == foe ? SERVER_FOE : OWN;
+        const u32 whom = rules.targetKind == SKILL_ON_FOE ? SERVER_FOE : OWN;
         link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
         link.Send(MSG_TIMED_EFFECT, whom, skill, rank, effect, f32(seconds));
         ServerTellRunSpeed(link);
@@ -191,7 +191,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         return refuse();
     }
     link.visit.busySkills.insert(skill);
-    const bool isAttack = rules.type == ATTACK;
+    const bool isAttack = rules.type == SKILL_TYPE_ATTACK;
     const u32 recharge = rules.rechargeSeconds;
     u32 activationMs = u32(rules.activationSeconds * 1000);
     if (isAttack)                                       // a blow lands in the middle

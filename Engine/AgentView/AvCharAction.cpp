@@ -28,7 +28,6 @@ enum SequenceFlag : u32 {
 };
 constexpr u32 PROFESSION_EMOTE = 0x43394F1D, PLAIN_EMOTE = 0x31939CBB;
 
-enum SkillType : u32 { SKILL_ATTACK = 14, SKILL_RITUAL = 22, SKILL_CHANT = 27 };
 constexpr u32 SKILL_IS_PERFORMED = 0x100;               // of its flags
 constexpr u32 USUAL_TRAIL = 1, USUAL_PROJECTILE_TRAIL = 2;
 constexpr f32 SECOND_ATTACK_FACTOR = 1.25f;
@@ -302,7 +301,7 @@ const SkillRecord& CChar::BeginSkill(u32 skill) {
     m_skill = skill;
     for (u32 effect : std::span(record.effects).subspan(1))
         ModelFileIsReady(EffectFile(effect));
-    if (record.type == SKILL_CHANT && (player || Definition().flags & (CHAR_HIREABLE | CHAR_ALLIED)))
+    if (record.type == SKILL_TYPE_CHANT && (player || Definition().flags & (CHAR_HIREABLE | CHAR_ALLIED)))
         QueueGhostOn(EffectFile(record.activationSeconds >= 1.5f ? effectLongChant : effectChant));
     if (record.effects[0])
         QueueGhostOn(EffectFile(record.effects[0]));
@@ -319,7 +318,7 @@ void CChar::ActivateSkill(const ActionChar& action) {
     const SkillRecord& skill = BeginSkill(action.id);
     AttackTimes times = {skill.activationSeconds, skill.activationSeconds};
     const f32 interval = skill.activationSeconds ? skill.activationSeconds : m_attackInterval;
-    if (skill.type == SKILL_ATTACK && interval > 0 && !m_isDead) {
+    if (skill.type == SKILL_TYPE_ATTACK && interval > 0 && !m_isDead) {
         QueueGhostOn(EffectFile(effectAttack));
         const Sequence usual = SequenceOf(action.isSecond ? SLOT_ATTACK_SECOND : SLOT_ATTACK);
         times = PlayAttack(SLOT_SKILL_ATTACK, SequenceOfSkill(skill).value_or(usual), action.isSecond,
@@ -345,8 +344,8 @@ void CChar::UseSkill(const ActionChar& action) {
                         : seconds > LONG ? (isOnOther ? SLOT_CAST_LONG_OTHER : SLOT_CAST_LONG_SELF)
                                          : (isOnOther ? SLOT_CAST_OTHER : SLOT_CAST_SELF);
         if (skill.flags & SKILL_IS_PERFORMED) {
-            wait = skill.type == SKILL_RITUAL ? SLOT_RITUAL_WAIT : SLOT_CHANT_WAIT;
-            cast = skill.type == SKILL_RITUAL ? SLOT_RITUAL : SLOT_CHANT;
+            wait = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL_WAIT : SLOT_CHANT_WAIT;
+            cast = skill.type == SKILL_TYPE_RITUAL ? SLOT_RITUAL : SLOT_CHANT;
         }
         const Sequence sequence = SequenceOfSkill(skill).value_or(SequenceOf(cast));
         const f32 ownHit = SeqTriggerTime(Model(), NumberOf(sequence), SEQ_HIT).value_or(0);

@@ -9,6 +9,7 @@
 #include "Game/Client/MsCliMission.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Const/ConstHero.h"
+#include "Game/Const/ConstSkill.h"
 
 namespace {
 
@@ -355,28 +356,29 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     const u32 flags = CharCliGetDefinition(object->character).flags;
     const auto isFriendly = [agent] { return CharCliIsFriendlyRelation(CharCliGetAgentRelation(agent)); };
     switch (targetKind) {
-    case 0: return isAlive && isSelf;
-    case 1: return isAlive;
-    case 2: return isAlive && !isSelf;
-    case 3: return isAlive && isFriendly();
-    case 4: return isAlive && isFriendly() && !isSelf;
-    case 5: return isAlive && !isFriendly();
-    case 6: return !isAlive && !isSelf && PyCliHasMember(agent, object->IsPlayer() ? object->Number() : 0);
-    case 7: {
+    case SKILL_ON_SELF: return isAlive && isSelf;
+    case SKILL_ON_ANYBODY: return isAlive;
+    case SKILL_ON_OTHERS: return isAlive && !isSelf;
+    case SKILL_ON_FRIEND: return isAlive && isFriendly();
+    case SKILL_ON_OTHER_FRIEND: return isAlive && isFriendly() && !isSelf;
+    case SKILL_ON_FOE:
+    case SKILL_ON_FOE_TOO: return isAlive && !isFriendly();
+    case SKILL_ON_DEAD_MEMBER:
+        return !isAlive && !isSelf && PyCliHasMember(agent, object->IsPlayer() ? object->Number() : 0);
+    case SKILL_ON_DEAD_PET: {
         PetData pet;
         return !isAlive && CharCliFindPet(agent, pet) && pet.owner == own->agent;
     }
-    case 8: return false;
-    case 9: return isAlive && flags & CHAR_RESIDENT;
-    case 10: return false;
-    case 11: return !isAlive && !(object->CombatFlags() & COMBAT_ACTIVE) && flags & CHAR_IS_PLAYER;
-    case 12: return isAlive && object->IsPlayer();
-    case 13: return isAlive && object->IsPlayer() && !isSelf;
-    case 14: return isAlive && isFriendly() && flags & CHAR_MINION;
-    case 15: return !isAlive && isFriendly() && !isSelf;
-    case 16: return isAlive && !isFriendly();
-    case 18: return isAlive && isFriendly() && flags & CHAR_SPIRIT;
-    case 19: return isAlive && flags & CHAR_SPIRIT;
+    case SKILL_ON_RESIDENT: return isAlive && flags & CHAR_RESIDENT;
+    case SKILL_ON_NOBODY:
+    case SKILL_ON_NOBODY_EITHER: return false;
+    case SKILL_ON_DEAD_PLAYER: return !isAlive && !(object->CombatFlags() & COMBAT_ACTIVE) && flags & CHAR_IS_PLAYER;
+    case SKILL_ON_PLAYER: return isAlive && object->IsPlayer();
+    case SKILL_ON_OTHER_PLAYER: return isAlive && object->IsPlayer() && !isSelf;
+    case SKILL_ON_MINION: return isAlive && isFriendly() && flags & CHAR_MINION;
+    case SKILL_ON_DEAD_FRIEND: return !isAlive && isFriendly() && !isSelf;
+    case SKILL_ON_FRIENDLY_SPIRIT: return isAlive && isFriendly() && flags & CHAR_SPIRIT;
+    case SKILL_ON_SPIRIT: return isAlive && flags & CHAR_SPIRIT;
     }
     FATAL("Unknown kind of target");
 }

@@ -501,7 +501,6 @@ static bool IsSkillAllowed(u32 skill) {
 }
 
 void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce) {
-    enum : u32 { NONE = 0, ATTACK = 14, PASSIVE = 17 };
     const SkillSlot& used = SlotOf(agent, slot);
     CharacterObject* own = CharacterObject::Own();
     if (MsCliGetInstanceType() != MS_COMBAT || !own || !used.skill || CharCliSkillbarGetRecharge(agent, slot) ||
@@ -509,12 +508,12 @@ void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce) {
         return;
     const auto [skill, copy] = CharCliGetSkillbarSlot(agent, slot);
     const SkillRecord& record = ConstSkillGet(skill);
-    if (record.type == NONE || record.type == PASSIVE)
+    if (record.type == SKILL_TYPE_NONE || record.type == SKILL_TYPE_PASSIVE)
         return;
     if (!ConstSkillIsTypeGroup(record.type) && !(record.flags & SKILL_KEEPS_WALKING))
         own->CancelMovement();
     CharCliSkillbarPendingAdd(agent, skill, copy);
-    if (record.type == ATTACK)
+    if (record.type == SKILL_TYPE_ATTACK)
         CharMsgSend45(target, skill, copy, announce);
     else
         CharMsgSend76(skill, copy, target, announce);

@@ -20,7 +20,10 @@ s32 ConstSkillScaleValue(s32 rank, s32 atRank0, s32 atRank15) {
     return std::max(0, atRank0 + MathRoundI(f32((atRank15 - atRank0) * rank) / 15));
 }
 
-bool ConstSkillIsTypeGroup(u32 type) { return type == 3 || type == 15 || type == 16 || type == 20; }
+bool ConstSkillIsTypeGroup(u32 type) {
+    return type == SKILL_TYPE_POSTURE || type == SKILL_TYPE_CALL || type == SKILL_TYPE_ALSO_PLAIN ||
+           type == SKILL_TYPE_PET_ATTACK;
+}
 
 u32 ConstSkillBarConflicts(u32 skill, u32 targetSlot, std::span<const u32, 8> bar) {
     constexpr u32 maxLimited = 3, titleA = 5, titleB = 6;           // nobody has skills of both titles on his bar

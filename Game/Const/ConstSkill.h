@@ -11,6 +11,12 @@ constexpr u32 SKILL_NO_EFFECT = 2077;
 constexpr u32 ATTRIBUTE_NONE = 51;
 constexpr u32 TITLE_NONE = 48;
 
+enum SkillType : u32 {                              // those that anything goes by
+    SKILL_TYPE_NONE = 0, SKILL_TYPE_POSTURE = 3, SKILL_TYPE_CURSE, SKILL_TYPE_SPELL, SKILL_TYPE_BLESSING,
+    SKILL_TYPE_AILMENT = 8, SKILL_TYPE_PLAIN = 10, SKILL_TYPE_RUNE = 12, SKILL_TYPE_ATTACK = 14, SKILL_TYPE_CALL,
+    SKILL_TYPE_ALSO_PLAIN, SKILL_TYPE_PASSIVE, SKILL_TYPE_READYING = 19, SKILL_TYPE_PET_ATTACK, SKILL_TYPE_RITUAL = 22,
+    SKILL_TYPE_WEAPON_SPELL = 25, SKILL_TYPE_CHANT = 27, SKILL_TYPE_LAST = 29,
+};
 enum SkillFlag : u32 {
     SKILL_SHOWS_STAT_9 = 0x1,
     SKILL_ELITE = 0x4,                              // one on a bar
@@ -20,18 +26,25 @@ enum SkillFlag : u32 {
     SKILL_KEEPS_WALKING = 0x800000,
 };
 
+enum SkillTarget : u8 {                             // whom a skill can be used on
+    SKILL_ON_SELF, SKILL_ON_ANYBODY, SKILL_ON_OTHERS, SKILL_ON_FRIEND, SKILL_ON_OTHER_FRIEND, SKILL_ON_FOE,
+    SKILL_ON_DEAD_MEMBER, SKILL_ON_DEAD_PET, SKILL_ON_NOBODY, SKILL_ON_RESIDENT, SKILL_ON_NOBODY_EITHER,
+    SKILL_ON_DEAD_PLAYER, SKILL_ON_PLAYER, SKILL_ON_OTHER_PLAYER, SKILL_ON_MINION, SKILL_ON_DEAD_FRIEND,
+    SKILL_ON_FOE_TOO, SKILL_ON_FRIENDLY_SPIRIT = 18, SKILL_ON_SPIRIT,
+};
+
 struct SkillScale { s32 atRank0 = 0, atRank15 = 0; };
 struct SkillRecord {
     u8  chapter = 0;                                // 0: all campaigns have it
-    u32 type = 0;
-    u32 flags = 0;                                 // SkillFlag
+    u32 type = 0;                                   // SkillType
+    u32 flags = 0;                                  // SkillFlag
     u32 typeValues[5] = {};                        // tell kinds of one type apart; the last is the weapons of an attack
     u8  profession = 0;
     u8  attribute = ATTRIBUTE_NONE;
     u8  title = TITLE_NONE;
     u32 baseSkill = SKILL_NONE;                     // the skill that this one stands for
     u8  comboState = 0;
-    u8  targetKind = 0;                             // for CharCliAgentMatchesTarget
+    u8  targetKind = SKILL_ON_SELF;                 // SkillTarget, for CharCliAgentMatchesTarget
     bool isInTemplates = false;
     u8  stat9 = 99;                                 // 99: none
     u8  energyCode = 0;                             // for ConstSkillGetEnergy

@@ -5,6 +5,7 @@
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Const/ConstAttrib.h"
+#include "Game/Const/ConstSkill.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
@@ -86,12 +87,11 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
     EXPECT_EQ(CharCliGetAgentRelation(OTHER), CHAR_RELATION_ENEMY);
     EXPECT_EQ(CharCliGetAgentRelation(6), CHAR_RELATION_FRIEND);
     EXPECT_EQ(CharCliGetAgentLevel(OTHER), 3u);
-    constexpr u32 enemy = 5, ally = 3;
-    EXPECT_TRUE(CharCliAgentMatchesTarget(enemy, OTHER));
-    EXPECT_FALSE(CharCliAgentMatchesTarget(ally, OTHER));
+    EXPECT_TRUE(CharCliAgentMatchesTarget(SKILL_ON_FOE, OTHER));
+    EXPECT_FALSE(CharCliAgentMatchesTarget(SKILL_ON_FRIEND, OTHER));
     constexpr u32 dead = 0x10;
     Send(MSG_STATE_AGENT, OTHER, dead);
-    EXPECT_FALSE(CharCliAgentMatchesTarget(enemy, OTHER));
+    EXPECT_FALSE(CharCliAgentMatchesTarget(SKILL_ON_FOE, OTHER));
 
     // Who left and came back has another number.
     Wire().Send(MSG_AGENT_GOES, 2u);

@@ -18,8 +18,9 @@ constexpr u32 FIRST_SKILL_GROUP = FIRST_SKILL;
 
 // What harms comes first.
 u32 GroupOfSkill(u32 skill) {
-    constexpr u32 types[] = {SKILL_TYPE_AILMENT, SKILL_TYPE_CURSE, SKILL_TYPE_RITUAL, SKILL_TYPE_SPELL, 10, 3, 19, 12,
-                             SKILL_TYPE_BLESSING};
+    constexpr u32 types[] = {SKILL_TYPE_AILMENT,  SKILL_TYPE_CURSE, SKILL_TYPE_RITUAL,
+                             SKILL_TYPE_SPELL,    SKILL_TYPE_PLAIN, SKILL_TYPE_POSTURE,
+                             SKILL_TYPE_READYING, SKILL_TYPE_RUNE,  SKILL_TYPE_BLESSING};
     const u32 type = ConstSkillGet(skill).type;
     const bool isUnknown = !type || type > SKILL_TYPE_LAST;
     if (isUnknown)

@@ -3,11 +3,6 @@
 
 // What the windows ask about skills. Texts are coded.
 
-enum SkillType : u32 {                              // those that the windows tell apart
-    SKILL_TYPE_CURSE = 4, SKILL_TYPE_SPELL = 5, SKILL_TYPE_BLESSING = 6, SKILL_TYPE_AILMENT = 8, SKILL_TYPE_ATTACK = 14,
-    SKILL_TYPE_RITUAL = 22, SKILL_TYPE_WEAPON_SPELL = 25, SKILL_TYPE_LAST = 29,
-};
-
 u32  GmSkGetSkillRank(u32 skill, u32 agent);        // of its attribute or title
 bool GmSkIsSkillAvailable(u32 skill);               // on this map, for this account
 bool GmSkIsInSealedDeck(u32 skill, u32 seed);
