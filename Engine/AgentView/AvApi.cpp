@@ -640,7 +640,7 @@ static u32 FindDropper(u32 itemAgent) {
 
 void AgentViewCreateItem(u32 agent, u32 item) {
     if (const u32 dropper = FindDropper(agent))
-        ItemLink(agent, dropper);
+        AgentViewLinkItem(agent, dropper);
     Create<CItem>(agent, item);
 }
 
