@@ -142,7 +142,7 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
     case ASK_TRAVEL:                                    // some places are only on the world map
         return ConstMissionGet(record[1]).file ? ServerEnterMap(link, record[1])
                                                : ServerWrite(link, CHAT_ERROR, ServerCoded(NO_WAY));
-    case PyMsgSendEnterBattle.MsgCode: return ServerWrite(link, CHAT_ERROR, ServerCoded(NO_MATCH));
+    case ASK_BATTLE: return ServerWrite(link, CHAT_ERROR, ServerCoded(NO_MATCH));
     case ASK_TRAVEL_BACK: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

@@ -244,7 +244,7 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         if (const Seeker* who = FindSeeker(record[1]))
             PartFrom(link, *who);
         return true;
-    case PyMsgSendReady.MsgCode:
+    case ASK_READY:
         return link.Send(MSG_PLAYER_IS_READY, SERVER_PARTY, SERVER_PLAYER, record[1]), true;
     case ASK_MODE: return link.Send(MSG_PARTY_MODE, link.company.isHarsh = record[1]), true;
     case ASK_SEARCH: return Advertise(link, record), true;

@@ -86,7 +86,7 @@ TEST_F(Journey, EverybodyIsThereWhenTheWorldComesIntoSight) {
         FileWrite(file.get(), bytes.data(), u32(bytes.size()));
     });
     Clicks("\"Play\"");
-    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+    ASSERT_TRUE(StandsInWorld());
     net.Do(FrameEndAnimations);
     const std::vector<u32> first = StageSnapshot(net.Window(), "Arrival");
     EXPECT_GT(std::ranges::count_if(first, [](u32 pixel) {
@@ -160,7 +160,7 @@ TEST_F(Journey, ASecondMapTakesThePlaceOfTheFirst) {
     net.Forget();
     Hears(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     EXPECT_TRUE(HasSent("game < 141"));
-    EXPECT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+    EXPECT_TRUE(StandsInWorld()) << Drawn();
 }
 
 TEST_F(Journey, ACinematicThatNeverComesHoldsNobodyUp) {
@@ -168,7 +168,7 @@ TEST_F(Journey, ACinematicThatNeverComesHoldsNobodyUp) {
     net.Forget();
     Hears(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, u32(MAP_LOAD_ARRIVAL_CINEMATIC));
     ASSERT_TRUE(HasSent("game < 141"));
-    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+    ASSERT_TRUE(StandsInWorld()) << Drawn();
     const auto isLoading = [] { return FrameGetChild(FrameGetParent(GmViewGetFrame()), 0) != 0; };
     const auto hasCompass = [] { return FrameIsVisible(FrameGetChild(GmViewGetFrame(), GM_CHILD_COMPASS)); };
     Pass(25'000);

@@ -88,7 +88,7 @@ protected:
 
 TEST_F(LateMap, IsWaitedFor) {
     ChoosesACharacter(false);
-    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+    ASSERT_TRUE(StandsInWorld()) << Drawn();
     EXPECT_EQ(s_requests, 1u);
     net.Do([] { EXPECT_GT(PropsGetCount(*MapGetCurrent()->props), 0u) << "an empty plain"; });
 }
@@ -244,7 +244,7 @@ TEST(LateContent, LooksAsIfItHadBeenThere) {
                     late.emplace_back(file.fileId);
             });
         player.Clicks("\"Play\"");
-        ASSERT_TRUE(player.Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+        ASSERT_TRUE(player.StandsInWorld());
         player.net.Do(FrameEndAnimations);
         for (u32 i = 0; i < steps; ++i) {
             player.net.Do([&] {

@@ -81,7 +81,7 @@ TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) 
     }
     Types(u"Wren Ashby");
     Presses(EvtKeyEnter);
-    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+    ASSERT_TRUE(StandsInWorld()) << Drawn();
     net.Do(FrameEndAnimations);
     net.Window().Run();
     EXPECT_EQ(WeaponSets(), "1");

@@ -170,6 +170,10 @@ void Player::TypesLogin(std::u16string_view account) {
     Presses(EvtKeyEnter);
 }
 
+bool Player::StandsInWorld() {
+    return Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); });
+}
+
 void Player::Plays(const std::string& character) {
     const std::string name = '"' + character + '"';
     for (u32 i = 0; i < 8 && !Draws(name); ++i) {       // the cards take the arrow keys
@@ -177,7 +181,7 @@ void Player::Plays(const std::string& character) {
         net.Pass(300);
     }
     Clicks("\"Play\"");
-    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << Drawn();
+    ASSERT_TRUE(StandsInWorld()) << Drawn();
     net.Do(FrameEndAnimations);
     net.Window().Run();
     net.Do([&] { EXPECT_EQ(StrToUtf8(MsCliGetCharacterName()), character); });

@@ -23,6 +23,7 @@ public:
     }
     void AtGameServer(const std::function<void(ServerLink& link)>& what);
     bool Until(const std::function<bool()>& test);  // which runs inside the context; see NetStage
+    bool StandsInWorld();                           // waits for it
     bool HasSent(const std::string& text);          // a line of the servers' log has it
 
     bool Sees(const std::string& text);             // waits for it, as the two above

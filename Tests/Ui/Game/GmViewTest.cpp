@@ -274,7 +274,7 @@ TEST_F(GameView, AnObserverHasNoCharacterToMove) {
     Hears(MSG_INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
     Picture("Loading");
     Hears(MSG_LOAD_MAP, mapFile, 0.0f, 0.0f, 0, 0, 0);
-    ASSERT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+    ASSERT_TRUE(StandsInWorld());
     Holds('S', 1000);
     Presses('H');
     EXPECT_EQ(Place(), Vec2());
@@ -527,7 +527,7 @@ TEST_F(GameView, ThePlayerLeavesAndComesBack) {
     ASSERT_TRUE(Until([] { return !GmViewGetFrame(); }));
     Pass(1000);
     Clicks("\"Play\"");
-    EXPECT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+    EXPECT_TRUE(StandsInWorld());
 }
 
 TEST_F(GameView, ALostConnectionCanBeMadeAgain) {
@@ -542,7 +542,7 @@ TEST_F(GameView, ALostConnectionCanBeMadeAgain) {
     EXPECT_TRUE(Sees("was lost"));
     Pass(6000);
     Clicks("\"Yes\"");
-    EXPECT_TRUE(Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << net.Log() << Drawn();
+    EXPECT_TRUE(StandsInWorld()) << net.Log() << Drawn();
 }
 
 TEST_F(GameView, NoMessageEndsTheProgramWhileWindowsAreOpen) {

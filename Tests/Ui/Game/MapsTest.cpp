@@ -166,7 +166,7 @@ TEST(Compass, ShowsTheMapsOwnPictureOnceItHasCome) {
     std::optional<LateFile> picture;
     player.net.Do([&] { picture.emplace(ConstMissionGet(SERVER_MEADOW).localPicture); });
     player.Clicks("\"Play\"");
-    ASSERT_TRUE(player.Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); }));
+    ASSERT_TRUE(player.StandsInWorld());
     player.net.Do(FrameEndAnimations);
     player.net.Pass(500);
     const auto countPictures = [] {                 // those that no file's number names

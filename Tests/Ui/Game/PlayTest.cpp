@@ -32,7 +32,7 @@ TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
     }
     player.Types(u"Wren Ashby");
     player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); })) << player.net.Log();
+    ASSERT_TRUE(player.StandsInWorld()) << player.net.Log();
     player.Picture("PlayBegin");
 
     const auto talks = [&] { player.net.Do([] { CharCliSendAgentAction2(SERVER_WARDEN, false); }); };
