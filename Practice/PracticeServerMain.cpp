@@ -52,7 +52,6 @@ static bool IsReached(const Server& server) {
 }
 
 int main(int argc, char** argv) {
-    constexpr u16 usualPort = 6112;
     sigset_t ends;
     sigemptyset(&ends);
     sigaddset(&ends, SIGINT);
@@ -60,7 +59,7 @@ int main(int argc, char** argv) {
     sigprocmask(SIG_BLOCK, &ends, nullptr);             // the server's thread inherits it
 
     ServerOptions options;
-    options.port = argc > 1 ? u16(std::atoi(argv[1])) : usualPort;
+    options.port = argc > 1 ? u16(std::atoi(argv[1])) : FcUsualPort;
     if (argc > 2)
         options.accounts = std::filesystem::path(argv[2]).replace_extension("accounts");
     options.log = [](const std::string& line) {

@@ -79,14 +79,14 @@ void UiApiGetDistrict(u32 map, s32* region, s32* language) {
 
 u32 UiApiGetRegionTextId(s32 region) {
     switch (region) {
-    case -2: return 2575;
-    case 0: return 2576;
-    case 1: return 2580;
-    case 2: return 2578;
-    case 3: return 2581;
-    case 4: return 2579;
-    case 5:
-    case 6: return 2577;
+    case REGION_INTERNATIONAL: return 2575;
+    case REGION_AMERICA: return 2576;
+    case REGION_KOREA: return 2580;
+    case REGION_EUROPE: return 2578;
+    case REGION_TAIWAN: return 2581;
+    case REGION_JAPAN: return 2579;
+    case REGION_CHINA_ONE:
+    case REGION_CHINA_TWO: return 2577;
     default: return TextIdNone;
     }
 }

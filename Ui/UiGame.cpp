@@ -434,7 +434,7 @@ private:
         switch (notify.code) {
         case UI_PREGAME_NOTIFY_CREATE_ACCOUNT: {
             const u32 territory = notify.a.U32();
-            if ((territory == 5 || territory == 6) && TextGetLanguage() == TextChineseSimplified)
+            if (RegionIsChina(s32(territory)) && TextGetLanguage() == TextChineseSimplified)
                 UiApiOpenUrl(createInChina);
             else
                 OpenAccountScreen(CHILD_ACCOUNT_CREATION, ActCreateProc, territory);

@@ -20,8 +20,6 @@ struct Choice {
 constinit Choice s_choices[UI_LANGUAGE_KINDS];
 
 bool HasVoices(u32 language) { return language <= TextSpanish || language == TextChineseSimplified; }
-// Two territories have a program of their own.
-bool IsOwnTerritory(s32 territory) { return territory == 5 || territory == 6; }
 
 void SwitchText(u32 language, u32 frameFlags) {
     TextSetLanguage(language);
@@ -41,7 +39,7 @@ bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull)
     }
     const UiScreenKind screen = UiApiGetScreenKind();
     if (screen == UI_SCREEN_LOGIN || screen == UI_SCREEN_NONE) {
-        const bool allowed = !IsOwnTerritory(InGetTerritory()) || language == TextChineseSimplified ||
+        const bool allowed = !RegionIsChina(InGetTerritory()) || language == TextChineseSimplified ||
                              (!isText && language == TextEnglish);
         reason = allowed ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
         return allowed;
@@ -50,7 +48,7 @@ bool UiLanguageIsAllowed(u32 language, u32 kind, UiLanguageReason* reasonOrNull)
         reason = UiLanguageReason::Allowed;
     else if (screen == UI_SCREEN_STORE && (language > TextRussian || language == TextChineseTraditional))
         reason = UiLanguageReason::NotInStore;
-    else if (IsOwnTerritory(GcGetLoginRegion()))
+    else if (RegionIsChina(GcGetLoginRegion()))
         reason = language == TextChineseSimplified || (!isText && language == TextEnglish)
                      ? UiLanguageReason::Allowed : UiLanguageReason::NotInRegion;
     else

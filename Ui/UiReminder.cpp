@@ -3,6 +3,7 @@
 #include "Base/rtl/Time.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/CommCli.h"
+#include "Game/Client/Lang.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstTime.h"
 #include "Net/Conn/GcAccount.h"
@@ -74,9 +75,8 @@ private:
     static constexpr f32 PLAY_CHECK_SECONDS = 300;
 
     void ShowRating() {
-        constexpr s32 korea = 1;
         FrameSetTimer(frame, TIMER_RATING, 3600);
-        if (GcGetLoginRegion() != korea || !PrGetFlag(PrFlagKoreanRating) || Child(UI_ROOT_RATING))
+        if (GcGetLoginRegion() != REGION_KOREA || !PrGetFlag(PrFlagKoreanRating) || Child(UI_ROOT_RATING))
             return;
         HFrame notice =
             FrameCreate(frame, FRAME_STYLE_WINDOW, UI_ROOT_RATING, UiCtlInstance<CRatingNotice>, {}, u"RatingKorea");

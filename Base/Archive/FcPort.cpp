@@ -7,12 +7,12 @@ static constexpr u32 PROFILE_FILE = 1;
 static constexpr char16_t SECTION[] = u"File", KEY[] = u"ClientPort";
 
 u32 FcLoadClientPort() {
-    constexpr u32 usualPort = 6112, highestPort = 65535;
+    constexpr u32 highestPort = 65535;
     const HandlePtr<HProfile> profile(ProfileCreate());
     if (FileHasDefaultArchive())
         ProfileAddFile(profile.get(), FileIdToName(PROFILE_FILE));
-    const u32 port = ProfileGetInt(profile.get(), SECTION, KEY, usualPort);
-    return port && port <= highestPort ? port : usualPort;
+    const u32 port = ProfileGetInt(profile.get(), SECTION, KEY, FcUsualPort);
+    return port && port <= highestPort ? port : FcUsualPort;
 }
 
 void FcStoreClientPort(u32 port) {

@@ -20,7 +20,7 @@ namespace {
 
 constexpr u8 GROUPS[] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};      // of the servers 1 to 12
 constexpr u32 SERVERS = std::size(GROUPS);
-constexpr u16 PORTS[] = {6112, 80};             // tried in turns
+constexpr u16 PORTS[] = {FcUsualPort, 80};      // tried in turns
 
 constexpr u32 MAX_ATTEMPTS = 5, MAX_CONNECTIONS_PER_GROUP = 2;
 constexpr u32 GROUP_PAUSE_MS = 5'000, SERVER_PAUSE_MS = 10'000;    // between attempts

@@ -168,7 +168,7 @@ void SetAccountDefaults() {
     for (u32 index : {PrIntAutoTournPartySort, PrIntSkillListFilterRarity, PrIntSkillListSortMethod,
                       PrIntSkillListViewMode})
         PrStoreInt(index, PR_INTS[index].map.front().internal);
-    constexpr s32 noLanguage = 18, noRegion = 7;
+    constexpr s32 noLanguage = 18, noRegion = REGION_COUNT;
     for (u32 index : {PrIntDistrictLanguage, PrIntHomeDistrictLanguage})
         PrStoreInt(index, noLanguage);
     for (u32 index : {PrIntDistrictRegion, PrIntHomeDistrictRegion})
@@ -410,8 +410,7 @@ void PrSetKeyMap(u32 count, const u32* codes) {
 }
 
 u32 PrGetChatFilterLevel() {
-    s32 region = GcGetLoginRegion();
-    if (region == 5 || region == 6)
+    if (RegionIsChina(GcGetLoginRegion()))
         return 3;
     return PrGetFlag(PrFlagChatFilterHigh) ? 2 : PrGetFlag(PrFlagChatFilterOff) ? 0 : 1;
 }
@@ -450,7 +449,7 @@ void PrComputeDeviceDefaults(bool useRunningDevice, PrDeviceDefaults* out) {
     out->textureLod = megabytes <= 8 ? 2 : megabytes <= 16 ? 1 : 0;
 }
 
-bool PrIsDistrictRegionValid(s32 region) { return region < 7; }
+bool PrIsDistrictRegionValid(s32 region) { return region < REGION_COUNT; }
 
 bool PrIsDistrictLanguageValid(s32 language, s32 region) {
     return language <= 10 && language >= 0 && LangGetDistrictLanguage(region, u32(language)) == u32(language);

@@ -1,12 +1,11 @@
 #include "Game/Client/GmName.h"
 #include "Base/rtl/Str.h"
+#include "Game/Client/Lang.h"
 
 #include <algorithm>
 #include <string>
 
 namespace {
-
-constexpr u32 REGIONS = 7;
 
 bool IsIn(char16_t c, char16_t first, char16_t last) { return c >= first && c <= last; }
 bool IsBlank(char16_t c) { return c == u' ' || IsIn(c, u'\t', u'\r') || c == 0xA0 || c == 0x3000; }
@@ -59,12 +58,12 @@ bool IsChatCharacter(char16_t c, u32 region) {
     if ((IsIn(c, 0x20, 0x24F) && !IsControl(c)) || IsIn(c, 0x2010, 0x2027) || c == u'€')      // with dashes and quotes
         return true;
     switch (region) {
-    case 1: return IsHangul(c);
-    case 2: return IsCyrillic(c);
-    case 3:
-    case 5:
-    case 6: return IsHan(c) || IsIn(c, 0x3000, 0x303F) || IsIn(c, 0xFF00, 0xFFEF);
-    case 4: return IsKana(c) || IsHan(c) || IsIn(c, 0x3000, 0x303F) || IsIn(c, 0xFF00, 0xFFEF);
+    case REGION_KOREA: return IsHangul(c);
+    case REGION_EUROPE: return IsCyrillic(c);
+    case REGION_TAIWAN:
+    case REGION_CHINA_ONE:
+    case REGION_CHINA_TWO: return IsHan(c) || IsIn(c, 0x3000, 0x303F) || IsIn(c, 0xFF00, 0xFFEF);
+    case REGION_JAPAN: return IsKana(c) || IsHan(c) || IsIn(c, 0x3000, 0x303F) || IsIn(c, 0xFF00, 0xFFEF);
     default: return false;
     }
 }
@@ -127,8 +126,9 @@ std::span<const GmNameScript> NameGetScripts(u32, s32 loginRegion) {
     static constexpr GmNameScript west[] = {GM_SCRIPT_LATIN}, korea[] = {GM_SCRIPT_KOREAN, GM_SCRIPT_LATIN_IN_ASIA},
                                   japan[] = {GM_SCRIPT_JAPANESE, GM_SCRIPT_LATIN_IN_ASIA},
                                   china[] = {GM_SCRIPT_CHINESE, GM_SCRIPT_LATIN_IN_ASIA};
-    static constexpr std::span<const GmNameScript> scripts[REGIONS] = {west, korea, west, china, japan, china, china};
-    return scripts[u32(loginRegion) < REGIONS ? loginRegion : 0];
+    static constexpr std::span<const GmNameScript> scripts[REGION_COUNT] = {west,  korea, west, china,
+                                                                            japan, china, china};
+    return scripts[u32(loginRegion) < REGION_COUNT ? loginRegion : 0];
 }
 
 GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32 capacity, u32 script) {
@@ -177,7 +177,7 @@ void ChatNormalizeName(char16_t* out, const char16_t* name, u32 capacity) {
 
 u32 ChatTextCheck(char16_t* out, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags) {
     ASSERT(flags);
-    if (region > REGIONS)
+    if (region > REGION_COUNT)
         region = 0;
     *flags = 0;
     Mark(out, text, capacity, [=](char16_t c) {

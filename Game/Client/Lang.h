@@ -3,9 +3,12 @@
 
 #include <span>
 
-// The languages, by their numbers in Text.h, and the regions of the servers: 0 to 6, or one of these.
+// The languages, by their numbers in Text.h, and the regions of the servers, which logins and the installer call
+// territories. China has two, with accounts of their own.
 constexpr u32 LANG_COUNT = 11;
-constexpr s32 REGION_INTERNATIONAL = -2, REGION_EUROPE = 2, REGION_COUNT = 7;
+constexpr s32 REGION_INTERNATIONAL = -2, REGION_AMERICA = 0, REGION_KOREA = 1, REGION_EUROPE = 2, REGION_TAIWAN = 3,
+              REGION_JAPAN = 4, REGION_CHINA_ONE = 5, REGION_CHINA_TWO = 6, REGION_COUNT = 7;
+constexpr bool RegionIsChina(s32 region) { return region == REGION_CHINA_ONE || region == REGION_CHINA_TWO; }
 
 bool LangIsValid(s32 language);                   // for the spoken texts
 s32 LangGetValid(s32 language);                   // itself, else the user's own, else English

@@ -1,5 +1,6 @@
 #include "Game/Const/ConstStore.h"
 
+#include "Game/Client/Lang.h"
 #include "Game/Const/ConstTable.h"
 
 #include <algorithm>
@@ -31,9 +32,8 @@ std::span<const u32> ConstStoreGetCategoryRun(u32 run) {
 }
 
 u32 ConstStoreMapItemType(u32 region, u32 language) {
-    constexpr u32 europe = 2;
     static constexpr u32 codes[] = {2, 2, 3, 5, 4, 6};
-    if (region != europe)
+    if (region != REGION_EUROPE)
         return 1;
     return language < std::size(codes) ? codes[language] : 2;
 }

@@ -1,5 +1,6 @@
 #include "Net/Conn/Diag.h"
 
+#include "Base/Archive/FcPort.h"
 #include "Base/Platform/ExeAddr.h"
 #include "Base/Platform/ExeSocket.h"
 #include "Base/Platform/ExeThread.h"
@@ -22,7 +23,7 @@
 namespace {
 
 constexpr u32 ANSWER_MS = 10'000;
-constexpr u16 WEB_PORT = 80, GAME_PORT = 6112;
+constexpr u16 WEB_PORT = 80;
 constexpr size_t LONGEST_PAGE = 64 * 1024;
 
 struct CloseWaitable {
@@ -199,7 +200,7 @@ void ReachServers(const DiagTargets& targets, std::string& out, HostWaitable* ca
     for (const std::u16string& host : targets.servers) {
         if (Wait(cancel, 0))
             return;
-        const auto addresses = LookUp(host, GAME_PORT, out, cancel);
+        const auto addresses = LookUp(host, FcUsualPort, out, cancel);
         if (addresses.empty())
             continue;
         out += StrToUtf8(host.c_str()) + "\n";
@@ -354,7 +355,7 @@ DiagTargets DiagGetTargets() {
         DnsNameFormat(0, prefix, 1, 1, name, std::size(name), 0);
         return std::u16string(name);
     };
-    return {Name(u"address"), {Name(u"diag"), Name(u"File"), Name(u"auth"), Name(u"portal")}, {GAME_PORT, WEB_PORT},
+    return {Name(u"address"), {Name(u"diag"), Name(u"File"), Name(u"auth"), Name(u"portal")}, {FcUsualPort, WEB_PORT},
             Name(u"diag")};
 }
 

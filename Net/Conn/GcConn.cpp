@@ -22,7 +22,6 @@
 
 namespace {
 
-constexpr u32 DEFAULT_PORT = 6112;
 constexpr u32 SOCKET_BUFFER = 65535;
 constexpr u32 AUTH_RETRIES = 1, GAME_RETRIES = 2;
 // What may wait for the event context. A map that takes long to load needs some of it, an honest server never all.
@@ -292,7 +291,7 @@ private:
         DnsNameFormat(0, u"auth", 1, 1, name, std::size(name), ParamGetFlag(ParamFqdn) ? DnsNameQualified : 0);
         ++s_liveObjects;
         u32 id;
-        ExeAddrLookup(id, OnAddresses, name, DEFAULT_PORT, reinterpret_cast<void*>(uintptr_t(m_selection)));
+        ExeAddrLookup(id, OnAddresses, name, FcUsualPort, reinterpret_cast<void*>(uintptr_t(m_selection)));
     }
 
     // Another auth server, if there are several.
@@ -446,7 +445,7 @@ void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
 
 void GcSetAuthServer(const char16_t* address) {
     HostAddress parsed;
-    if (ExeAddrParse(parsed, address, DEFAULT_PORT))
+    if (ExeAddrParse(parsed, address, FcUsualPort))
         TheLinks().SetOnlyServer(parsed);
 }
 

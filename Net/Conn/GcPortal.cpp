@@ -1,5 +1,6 @@
 #include "Net/Conn/GcPortal.h"
 
+#include "Base/Archive/FcPort.h"
 #include "Base/Crypt/Signature.h"
 #include "Base/Platform/Deploy.h"
 #include "Base/Platform/EdError.h"
@@ -203,9 +204,9 @@ bool FindExports() {
 }
 
 void Initialize(const char16_t* portalAddress) {
-    constexpr u32 givenPort = 6600, usualPort = 6112;
+    constexpr u32 givenPort = 6600;
     if (!*portalAddress)
-        return s_portal.PortalInitialize(usualPort);
+        return s_portal.PortalInitialize(FcUsualPort);
     LogPrintfW(LOG_PERF, u"Using Portal DLL %s with %u, %u, %s", InLoginLibrary, 1u, 0u, portalAddress);
     HostAddress server = {};
     ExeAddrParse(server, portalAddress, givenPort);

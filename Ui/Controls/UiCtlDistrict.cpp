@@ -27,8 +27,14 @@ struct Region {
     s32 language;                               // -1: that of the district
 };
 constexpr Region REGIONS[] = {
-    {0, 0, 68161, -1}, {REGION_EUROPE, 4, 68163, -1}, {1, 3, 68162, 1}, {3, 3, 68162, 6}, {4, 3, 68162, 8},
-    {6, 1, 68162, 7},  {5, 2, 68162, 7},              {REGION_INTERNATIONAL, 5, 68164, -1},
+    {REGION_AMERICA, 0, 68161, -1},
+    {REGION_EUROPE, 4, 68163, -1},
+    {REGION_KOREA, 3, 68162, TextKorean},
+    {REGION_TAIWAN, 3, 68162, TextChineseTraditional},
+    {REGION_JAPAN, 3, 68162, TextJapanese},
+    {REGION_CHINA_TWO, 1, 68162, TextChineseSimplified},
+    {REGION_CHINA_ONE, 2, 68162, TextChineseSimplified},
+    {REGION_INTERNATIONAL, 5, 68164, -1},
 };
 const Region& RegionOf(s32 id) {
     const auto found = std::ranges::find(REGIONS, id, &Region::id);

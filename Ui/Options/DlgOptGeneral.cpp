@@ -19,7 +19,6 @@
 
 namespace {
 
-constexpr s32 KOREA = 1;                          // login region
 constexpr u32 AS_TEXT = 0xFFFF;                   // the voices speak the language of the texts
 
 struct Check {
@@ -81,10 +80,10 @@ public:
             CtlDropListAddItem(filter, TextEncodeId(FILTER_OFF + level), level);
         FrameSendMessage(filter, CTL_DROP_LIST_SELECT, std::min(PrGetChatFilterLevel(), levels - 1));
         const s32 region = GcGetLoginRegion();
-        FrameEnable(filter, region != 5 && region != 6);
+        FrameEnable(filter, !RegionIsChina(region));
 
         for (const Check& check : CHECKS) {
-            if (check.flag == PrFlagKoreanRating && region != KOREA)
+            if (check.flag == PrFlagKoreanRating && region != REGION_KOREA)
                 continue;
             HFrame box = FrameCreate(frame, CTL_BTN_CHECK, check.id, UiCtlBtnProc, TextEncodeId(check.text),
                                      check.name);

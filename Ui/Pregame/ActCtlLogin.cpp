@@ -7,6 +7,7 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/GmName.h"
+#include "Game/Client/Lang.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
 #include "Ui/UiApi.h"
@@ -94,7 +95,10 @@ private:
         }
         s32 territory;
         GcGetAuthHello(&territory);
-        return territory == 1 ? korea : territory == 3 ? taiwan : territory == 4 ? japan : nullptr;
+        return territory == REGION_KOREA    ? korea
+               : territory == REGION_TAIWAN ? taiwan
+               : territory == REGION_JAPAN  ? japan
+                                            : nullptr;
     }
 
     void MarkCharacters() {

@@ -12,6 +12,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GmName.h"
+#include "Game/Client/Lang.h"
 #include "Game/Client/MsCli.h"
 #include "Net/Conn/Diag.h"
 #include "Net/Conn/GcAccount.h"
@@ -30,7 +31,6 @@
 
 namespace {
 
-constexpr s32 CHINA_ONE = 5, CHINA_TWO = 6;       // territories
 
 class CDlgLogin : public CUiPage {
 public:
@@ -147,12 +147,12 @@ private:
         s32 territory;
         GcGetAuthHello(&territory);
         const bool isSimplified = language == TextChineseSimplified;
-        const ActOperator current = isSimplified || territory == CHINA_ONE ? ACT_OPERATOR_ONE
-                                  : territory == CHINA_TWO ? ACT_OPERATOR_TWO : ACT_OPERATOR_NONE;
+        const ActOperator current = isSimplified || territory == REGION_CHINA_ONE ? ACT_OPERATOR_ONE
+                                  : territory == REGION_CHINA_TWO ? ACT_OPERATOR_TWO : ACT_OPERATOR_NONE;
         CtlDropListSelectValue(Child(CHILD_OPERATOR), current);
         SendToFields(ACT_LOGIN_SET_OPERATOR, current);
         const s32 installed = InGetTerritory();
-        const bool hasChoice = isSimplified || installed == CHINA_ONE || installed == CHINA_TWO;
+        const bool hasChoice = isSimplified || RegionIsChina(installed);
         FrameShow(Child(CHILD_OPERATOR), hasChoice);
         FrameShow(Child(CHILD_OPERATOR_LABEL), hasChoice);
     }

@@ -10,6 +10,7 @@
 #include "Engine/Graphics/FntColor.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/Lang.h"
 #include "Game/Const/ConstEula.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuth.h"
@@ -35,7 +36,6 @@
 
 namespace {
 
-constexpr s32 KOREA = 1;                          // territory
 constexpr u32 TEXT_NOTHING = 1;
 
 // The frame around the reason of the rating.
@@ -337,11 +337,15 @@ private:
 
     // Territory
 
-    s32 EffectiveTerritory() const { return m_territory != -1 ? m_territory : OsGetUserRegion() == KOREA ? KOREA : 0; }
+    s32 EffectiveTerritory() const {
+        return m_territory != -1                   ? m_territory
+               : OsGetUserRegion() == REGION_KOREA ? REGION_KOREA
+                                                   : REGION_AMERICA;
+    }
 
     // The law of Korea wants the game's rating on the first screen.
     void UpdateRating() {
-        const bool isKorea = EffectiveTerritory() == KOREA;
+        const bool isKorea = EffectiveTerritory() == REGION_KOREA;
         if (isKorea == (Child(CHILD_RATING) != 0))
             return;
         if (!isKorea) {

@@ -1,6 +1,7 @@
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
+#include "Game/Client/Lang.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstSkill.h"
 #include "Net/Conn/GcAccount.h"
@@ -151,11 +152,10 @@ u32 ExplainStatus(StoreStatus status) {
 }
 
 std::optional<u32> PageOfLink(u32 entry, u32 link) {
-    constexpr s32 europe = 2;
     constexpr u32 firstService = 58, servicePages[][2] = {{41, 46}, {42, 46}, {43, 45}, {40, 0}, {44, 47}};
     u32 page = 0;
     if (link == 1)
-        page = GcGetRegion() == europe ? 49 : 48;
+        page = GcGetRegion() == REGION_EUROPE ? 49 : 48;
     else if (StoreIsIn(link, 2, 3) && StoreIsIn(entry, firstService, 62))
         page = servicePages[entry - firstService][link - 2];
     else if (link == 2 && entry >= 68)
