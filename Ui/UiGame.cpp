@@ -509,7 +509,7 @@ private:
             DistrictCountsClear();
             GmContextReset();                               // also where his character has the same name
             UiContextGet() = {};
-            MsCliSetAccount(u"");                           // an address can have several accounts
+            MsCliForgetAccount();
         }
         MsCliSetAccount(login.accountName);
         EdErrorSetReplyAddress(login.accountName);

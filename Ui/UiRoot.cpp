@@ -242,7 +242,7 @@ void OnPreDraw(HFrame root, f32 seconds) {
     SndUpdate();
 }
 
-// The next account has other options, and wasn't asked what the last one was.
+// Whoever plays next, another account or another character, wasn't asked what the last one was.
 void CloseWindows(HFrame root) {
     std::vector<HFrame> windows;
     CtlForEachChild(root, [&](HFrame child) {

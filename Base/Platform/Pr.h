@@ -232,4 +232,4 @@ void PrLoadAccountRecord(u32 size, const void* data);
 void PrSaveAccountRecord();                                 // what was changed while nobody was logged in
 void PrLoadCharacterRecord(u32 size, const void* data);
 void PrRepeatCharacterRecord();                             // after a broken line, which may have lost the last one
-void PrFlushOnShutdown();                                   // saves what waits: before the network stops, and a journey
+void PrFlushOnShutdown();                                   // saves what waits: before a journey, a log-out and the end

@@ -96,8 +96,8 @@ void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);  // adds a
 void CharCliOnMsg189(u32 objective);                            // an objective is reached
 void CharCliOnMsg190(u32 objective, const char16_t* text);      // an objective reads otherwise now
 void CharCliOnMsg112(u32 word);                                 // not 0: the party's mode can be chosen
-void CharCliOnMsg124(u32 word);                                 // kept for the windows, of no known use
-void CharCliOnMsg125(u32 word);                                 // kept for the windows, of no known use
+void CharCliOnMsg124(u32 word);                                 // kept; no window shows it
+void CharCliOnMsg125(u32 word);                                 // kept; no window shows it
 void CharCliDialogOpen(const char16_t* text, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
 void CharCliDialogSetText(const char16_t* text);
 void CharCliDialogSetValues(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);

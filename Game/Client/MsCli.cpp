@@ -179,9 +179,8 @@ void MsCliResetInstance() {
     MsCliClearDistrict();
 }
 
-void MsCliSetAccount(const char16_t* address) {
-    if (std::exchange(Context().account, address) == address)
-        return;
+void MsCliSetAccount(const char16_t* address) { Context().account = address; }
+void MsCliForgetAccount() {
     AcctCliForgetUnlocked();
     ForgetCharacter();
 }

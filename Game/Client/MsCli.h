@@ -32,13 +32,14 @@ u32  MsCliGetPvpCampaignMask();                 // whose professions and items P
 bool MsCliCanCreatePvm();
 bool MsCliCanCreatePvp();
 void MsCliInvalidateCache();                    // the account has bought something
-void MsCliResetInstance();                      // another account
+void MsCliResetInstance();                      // an account has logged in, maybe the same one
 constexpr bool AccountHasAlternateArt() { return false; }
 
 // Who plays
 using MsCliKey = std::array<u8, 16>;            // of a character, or of a place such as a guild's hall
 inline MsCliKey MsCliKeyOf(const u8 (&bytes)[16]) { return std::to_array(bytes); }
 void MsCliSetAccount(const char16_t* address);
+void MsCliForgetAccount();                      // what it has unlocked, and who played last
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name);
 const char16_t* MsCliGetCharacterName();        // empty: none
 bool MsCliIsJoinedCharacter(const MsCliKey* key = nullptr);     // it made the last connection; null: the one who plays

@@ -103,19 +103,19 @@ TEST_F(Mission, AnotherCharacterHasNothingOfTheLastOne) {
     constexpr u8 guildKey[16] = {1};
     constexpr u32 skill = 100, map = 799;
     const MsCliKey first = {}, second = {1};
-    const struct { const char16_t* account; MsCliKey character; bool isSame, hasSameAccount; } cases[] = {
-        {u"ann", first, true, true},                // who was renamed
-        {u"ann", second, false, true},
-        {u"bob", first, false, false},
+    const struct { MsCliKey character; bool isSame, hasSameAccount; } cases[] = {
+        {first, true, true},                        // who was renamed
+        {second, false, true},
+        {first, false, false},
     };
-    for (const auto& [account, character, isSame, hasSameAccount] : cases) {
-        MsCliSetAccount(u"ann");
+    for (const auto& [character, isSame, hasSameAccount] : cases) {
         MsCliSetCharacter(first, u"First");
         Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u"");
         Send(MSG_OWN_GUILD, 1, guildKey, GUILD_RANK_MEMBER);
         Send(MSG_MAP_GOALS, map, 1);
         Send(MSG_UNLOCKED_SKILL, skill, 1);
-        MsCliSetAccount(account);
+        if (!hasSameAccount)
+            MsCliForgetAccount();
         MsCliSetCharacter(character, u"Second");
         EXPECT_EQ(MsCliGetTournamentEntryRound(5) != 0, isSame);
         EXPECT_EQ(GuCliGetOwnGuildIndex() != 0, isSame);
