@@ -63,6 +63,11 @@ bool UiApiIsWikiUrl(const char* address) {
     return !host.empty() && HostOf(address) == host;
 }
 
+void UiApiLogOut() {
+    PrFlushOnShutdown();
+    GcResetAccount();
+}
+
 void UiApiGetDistrict(u32 map, s32* region, s32* language) {
     constexpr u32 international = 19;             // kind of map
     auto isRegion = [](s32 r) { return r == REGION_INTERNATIONAL || (r >= 0 && r < REGION_COUNT); };

@@ -22,6 +22,7 @@ enum UiScreenKind : u32 {
     UI_SCREEN_NONE,
 };
 UiScreenKind UiApiGetScreenKind();
+void UiApiLogOut();                               // what the player has just set goes to the account first
 
 // Web pages. The player is asked first, unless that was switched off.
 void UiApiOpenUrl(u32 urlId);                     // 1 to 51

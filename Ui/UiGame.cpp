@@ -424,8 +424,7 @@ private:
     }
     void ReturnToLogin() {
         StopPlaying();
-        PrFlushOnShutdown();
-        GcResetAccount();
+        UiApiLogOut();
         ShowPregame(true);
     }
 

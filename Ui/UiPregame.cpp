@@ -1,12 +1,10 @@
 #include "Ui/UiPregame.h"
 #include "Base/Patcher/DnRequest.h"
-#include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Sound/Snd.h"
 #include "Game/Client/CommCli.h"
-#include "Net/Conn/GcAccount.h"
 #include "Ui/Game/DnStat.h"
 #include "Ui/Pregame/ActFrLogin.h"
 #include "Ui/Pregame/CharCreate.h"
@@ -264,8 +262,7 @@ private:
             Close(page);
         ClearCast();
         ChatClearAll();
-        PrFlushOnShutdown();                      // what he has just set belongs to this account
-        GcResetAccount();
+        UiApiLogOut();
         OpenLogin();
         FrameBroadcastMessage(UI_EVENT_LOGIN_SHOWN);
     }

@@ -26,6 +26,7 @@
 #include "Ui/Pregame/ActDlgValidationError.h"
 #include "Ui/Pregame/ActMatrixCard.h"
 #include "Ui/Pregame/ActMotd.h"
+#include "Ui/UiApi.h"
 #include "Ui/UiArt.h"
 #include "Ui/UiContentFiles.h"
 #include "Ui/UiCtl.h"
@@ -200,8 +201,7 @@ private:
             FrameApplyForm(frame, u"ActFrLogin-Alone");
     }
     void Abandon() {
-        PrFlushOnShutdown();                      // what he has just set belongs to this account
-        GcResetAccount();
+        UiApiLogOut();
         ShowLogin();
     }
 
