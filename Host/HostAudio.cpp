@@ -487,12 +487,7 @@ static u32 CountLoudspeakers() {
     return output.channels;
 }
 
-// False when the sound server hangs: OpenAL would wait for it twice more, and there would be no sound either.
-static bool WriteSettings(int file) {
-    constexpr u32 patienceMs = 10'000;
-    const u32 askedMs = HostClockMs();
-    const u32 loudspeakers = CountLoudspeakers();
-    const bool hangs = !loudspeakers && HostClockMs() - askedMs > patienceMs;
+static void WriteSettings(int file, u32 loudspeakers) {
     // Debian's forbids the desktop to move its sound to headphones.
     std::string settings = "[pulse]\nallow-moves = true\n";
     // With a single loudspeaker, such as a headset's during a call, it would drop what is mixed for two. The sound
@@ -501,7 +496,6 @@ static bool WriteSettings(int file) {
         settings = "channels = stereo\n" + settings;
     if (write(file, settings.data(), settings.size()) < 0)
         HostDebugText("The settings for sound can't be written.");
-    return !hangs;
 }
 
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
@@ -521,8 +515,15 @@ HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info) {
                                              ALC_SHORT_SOFT, ALC_FREQUENCY, ALCint(MIX_RATE), ALC_HRTF_SOFT, ALC_FALSE,
                                              ALC_OUTPUT_LIMITER_SOFT, ALC_FALSE});
     } else {
-        if (const int file = std::exchange(s_settings, -1); file >= 0 && !WriteSettings(file))
-            return nullptr;
+        if (const int file = std::exchange(s_settings, -1); file >= 0) {
+            constexpr u32 patienceMs = 10'000;
+            const u32 askedMs = HostClockMs();
+            const u32 loudspeakers = CountLoudspeakers();
+            // When the sound server hangs, OpenAL would wait for it twice more, and there would be no sound either.
+            if (!loudspeakers && HostClockMs() - askedMs > patienceMs)
+                return nullptr;
+            WriteSettings(file, loudspeakers);
+        }
         audio->device = alcOpenDevice(nullptr);
     }
     attributes.push_back(0);
