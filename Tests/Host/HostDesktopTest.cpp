@@ -95,6 +95,8 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
     HostWindow* window = HostWindowCreate({"Test", u"Test", {10, 20, 330, 260}, 0, nullptr, nullptr});
     char16_t text[8] = {};
     ASSERT_TRUE(HostClipboardSet(u"secret"));
+    for (u32 ms = 0; ms < 5000 && !HostClipboardGet(text, 8); ++ms)     // a busy server learns of it a moment later
+        HostSleep(1);
     EXPECT_EQ(HostClipboardGet(text, 8), 6u);
 
     Display* display = open(nullptr);
