@@ -251,6 +251,16 @@ void SettleGeometry(HostWindow* window) {
         window->settled = HostNowMs() + SETTLE_MS;
         return;
     }
+    // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops take
+    // that for the window's new size, as far as it fits.
+    const bool isDoubled = now.Width() == 2 * before.Width() || now.Height() == 2 * before.Height();
+    if (isDoubled && HostNowMs() < std::exchange(window->doublesUntil, 0)) {
+        HostWindowSetSize(window, before);
+        window->seen = ReadGeometry(window);
+        window->moved = true;
+        window->settled = HostNowMs() + SETTLE_MS;
+        return;
+    }
     window->client = now;
     HostRect client, insets;
     HostWindowGetClient(window, client, insets);
@@ -338,7 +348,10 @@ void TranslateWindow(const SDL_WindowEvent& event) {
         break;
     case SDL_WINDOWEVENT_RESIZED:
     case SDL_WINDOWEVENT_SIZE_CHANGED:
-        window->enlarged = HostDesktopNow().Enlargement(window);    // another monitor's
+        if (const f64 enlarged = HostDesktopNow().Enlargement(window); enlarged != window->enlarged) {
+            window->enlarged = enlarged;                            // another monitor's
+            window->doublesUntil = HostNowMs() + SCALE_LOOKS_MS;
+        }
         window->seen =
             MakeRect(window->seen.left, window->seen.top, s32(std::lround(event.data1 * ReadScale(window).x)),
                      s32(std::lround(event.data2 * ReadScale(window).y)));

@@ -34,6 +34,7 @@ struct HostWindow {
     u64      scaleDue = 0;
     u64 titleDue = 0;    // it has none until then
     f64 enlarged = 1;    // pixels for each of the client area's, in both directions
+    u64 doublesUntil = 0;    // it has just come to a monitor of another scale
     bool     pressed = false;   // a button went down since the window last lost the keyboard: it may have the mouse
 
     u32 timer = 0;
