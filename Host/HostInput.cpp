@@ -255,6 +255,7 @@ struct State {
     std::optional<HostServerKey> serverKey;           // of the key press that comes next
     bool           typing = false;                    // the last event was a key that may type a character
     bool           repeated = false;
+    bool           hasTyped = false;                  // the held key, since it went down
     std::optional<u32> serverModifiers;               // that hold now, of a Wayland desktop
     HostWindow*    over = nullptr;                    // the pointer is in it
     bool           isFollowed = false;                // relative, by the places where it goes
@@ -598,6 +599,7 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     }
     s.typing = down;
     s.repeated = event.repeat;
+    s.hasTyped = s.hasTyped && event.repeat;
     if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))    // one picture
         return;
     if (down && key.virtualKey == HostVkSpace && s.modifiers & KMOD_GUI)     // takes another of the keyboard's layouts
@@ -632,14 +634,15 @@ void HostKeyUnplaced(const std::string& text, HostWindow* window) {
 void HostKeyTyped(const char* text, HostWindow* window) {
     State& s = S();
     std::u16string typed = HostTextFromUtf8(text);
-    if (typed.size() == 1 && typed[0] >= 0xD800 && typed[0] < 0xE000)
-        return;                                       // Wayland: SDL repeats a held dead key as bytes that are no text
     if (!s.typing) {
         QueueTyped(window, typed, HostCharComposed);  // no key belongs to it
         return;
     }
     if (s.modifiers & (KMOD_CTRL | KMOD_GUI | KMOD_LALT))
         return;
+    if (s.repeated && !s.hasTyped)
+        return;                                       // Wayland: SDL repeats a held dead key as bytes that are no text
+    s.hasTyped = true;
     QueueTyped(window, typed, s.repeated ? u32(HostKeyRepeated) : 0);
 }
 

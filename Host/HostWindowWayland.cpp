@@ -312,9 +312,11 @@ class Wayland : public HostDesktop {
 
     // The desktop enlarges dialogs by itself. A game has two pixels for each unit already where the scale is 1.25.
     f64 Enlargement(HostWindow* window) override {
-        const f64 drawn = HostWindowPixels(window);
+        const s32 monitor = std::max(SDL_GetWindowDisplayIndex(window->sdl), 0);
+        // For a hidden window some versions of SDL tell the pixels that it had before.
+        const f64 drawn = std::min(HostWindowPixels(window), std::ceil(MonitorScale(monitor)));
         SDL_Rect bounds = {};
-        SDL_GetDisplayBounds(std::max(SDL_GetWindowDisplayIndex(window->sdl), 0), &bounds);
+        SDL_GetDisplayBounds(monitor, &bounds);
         return !window->fullScreen && HostD3dHalves(drawn, s32(std::lround(bounds.h * drawn))) ? 2 : 1;
     }
 
