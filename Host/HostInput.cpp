@@ -255,7 +255,6 @@ struct State {
     std::optional<HostServerKey> serverKey;           // of the key press that comes next
     bool           typing = false;                    // the last event was a key that may type a character
     bool           repeated = false;
-    bool           hasTyped = false;                  // the held key, since it went down
     std::optional<u32> serverModifiers;               // that hold now, of a Wayland desktop
     HostWindow*    over = nullptr;                    // the pointer is in it
     bool           isFollowed = false;                // relative, by the places where it goes
@@ -371,6 +370,15 @@ void TypeKey(const Key& key, const std::optional<HostServerKey>& serverKey, Host
         return;
     QueueTyped(window, serverKey ? HostTextFromUtf8(Server().Type(*serverKey).c_str()) : TypeAlone(key, modifiers),
                repeated);
+}
+
+// They stand as the second half of a pair, without a first one.
+bool HasBytesOfNoText(std::u16string_view text) {
+    const auto isHalf = [](char16_t c, u32 which) { return (c & 0xFC00) == which; };
+    for (size_t i = 0; i < text.size(); ++i)
+        if (isHalf(text[i], 0xDC00) && !(i && isHalf(text[i - 1], 0xD800)))
+            return true;
+    return false;
 }
 
 void OnReportSignal(int) {
@@ -599,7 +607,6 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     }
     s.typing = down;
     s.repeated = event.repeat;
-    s.hasTyped = s.hasTyped && event.repeat;
     if (!window || (event.repeat && key.virtualKey == HostVkPrintScreen))    // one picture
         return;
     if (down && key.virtualKey == HostVkSpace && s.modifiers & KMOD_GUI)     // takes another of the keyboard's layouts
@@ -634,15 +641,14 @@ void HostKeyUnplaced(const std::string& text, HostWindow* window) {
 void HostKeyTyped(const char* text, HostWindow* window) {
     State& s = S();
     std::u16string typed = HostTextFromUtf8(text);
+    if (HasBytesOfNoText(typed))
+        return;                                       // Wayland: SDL repeats a held dead key as whatever lay in its memory
     if (!s.typing) {
         QueueTyped(window, typed, HostCharComposed);  // no key belongs to it
         return;
     }
     if (s.modifiers & (KMOD_CTRL | KMOD_GUI | KMOD_LALT))
         return;
-    if (s.repeated && !s.hasTyped)
-        return;                                       // Wayland: SDL repeats a held dead key as bytes that are no text
-    s.hasTyped = true;
     QueueTyped(window, typed, s.repeated ? u32(HostKeyRepeated) : 0);
 }
 
