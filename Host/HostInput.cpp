@@ -549,8 +549,8 @@ bool HostPointerBeginRelative() {
     return SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
 }
 
-// The way that the pointer went, where SDL may have taken a place for it. The first one shows that: it lies nearer to the
-// pointer than to the desktop's corner.
+// The way that the pointer went, where SDL may have taken a place for it. The first one shows that: it lies nearer to
+// the pointer than to the desktop's corner.
 SDL_Point HostPointerMotion(s32 x, s32 y) {
     State& s = S();
     const SDL_Point way = {x - s.told.x, y - s.told.y};
@@ -642,7 +642,7 @@ void HostKeyTyped(const char* text, HostWindow* window) {
     State& s = S();
     std::u16string typed = HostTextFromUtf8(text);
     if (HasBytesOfNoText(typed))
-        return;                                       // Wayland: SDL repeats a held dead key as whatever lay in its memory
+        return;                                       // Wayland: SDL repeats a held dead key as some of its memory
     if (!s.typing) {
         QueueTyped(window, typed, HostCharComposed);  // no key belongs to it
         return;

@@ -251,8 +251,8 @@ void SettleGeometry(HostWindow* window) {
         window->settled = HostNowMs() + SETTLE_MS;
         return;
     }
-    // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops take
-    // that for the window's new size, as far as it fits.
+    // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops
+    // take that for the window's new size, as far as it fits.
     const bool isDoubled = now.Width() == 2 * before.Width() || now.Height() == 2 * before.Height();
     if (isDoubled && HostNowMs() < std::exchange(window->doublesUntil, 0)) {
         HostWindowSetSize(window, before);

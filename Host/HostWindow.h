@@ -73,8 +73,9 @@ enum : u32 { HostStateVisible = 1, HostStateMinimised = 2, HostStateActive = 4, 
 u32  HostWindowGetState(HostWindow* window);
 void HostWindowSetTimer(HostWindow* window, u32 ms);  // 0 stops it
 void HostWindowCapture(HostWindow* windowOrNull);     // mouse capture
-// Desktops may enlarge what programs show. A window's size counts in units of so many pixels, its place and the monitors
-// in pixels. So many are painted for each unit. With HostStyleGpu the picture is stretched, and only to twice its size.
+// Desktops may enlarge what programs show. A window's size counts in units of so many pixels, its place and the
+// monitors in pixels. So many are painted for each unit. With HostStyleGpu the picture is stretched, and only to twice
+// its size.
 f64  HostWindowGetScale(HostWindow* window);
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height);    // 24 bits: blue, green, red; top row first
 

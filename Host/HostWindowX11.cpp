@@ -228,8 +228,8 @@ class X11 : public HostDesktop {
         return isPlaced ? HostMotion::Places : isEither ? HostMotion::Either : HostMotion::Ways;
     }
 
-    // SDL repeats the text before where a program has none, as after a screenshot: the chat would show what was pasted as
-    // a password. And from one that needs more than a second it takes the clipboard away.
+    // SDL repeats the text before where a program has none, as after a screenshot: the chat would show what was pasted
+    // as a password. And from one that needs more than a second it takes the clipboard away.
     std::string ClipboardText() override {
         static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
         static auto create = Find<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow");

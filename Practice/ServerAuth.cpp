@@ -125,8 +125,8 @@ void EraseThings(ServerWorld& world, const std::u16string& name) {
     world.errands.erase(name);
 }
 
-// Once each account began with an Ada Practice, and all of them shared her things. Who logs in first keeps both; each of
-// the others gets a name of her own, and copies.
+// Once each account began with an Ada Practice, and all of them shared her things. Who logs in first keeps both; each
+// of the others gets a name of her own, and copies.
 void TellApart(ServerLink& link) {
     for (const GcCharacterRecord& character : AccountOf(link).characters)
         for (auto& [name, account] : link.world.accounts)

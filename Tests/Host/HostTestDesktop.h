@@ -9,7 +9,8 @@ enum class HostTestSystem { X11, Wayland };
 // A desktop of the test's own, which goes with it. What is started meanwhile shows its windows and dialogs there.
 class HostTestDesktop {
 public:
-    // 1024 x 768, or with a scale so many pixels for each, in both directions. Under X11 the programs aren't told of it.
+    // 1024 x 768, or with a scale so many pixels for each, in both directions. Under X11 the programs aren't told of
+    // it.
     explicit HostTestDesktop(HostTestSystem system, int scale = 1, const std::string& keyboard = "us");
     ~HostTestDesktop();
     HostTestDesktop(const HostTestDesktop&) = delete;

@@ -124,7 +124,8 @@ private:
         = 8, CHILD_NETWORK_CHECK, CHILD_WAIT = 11, CHILD_ERROR,
     };
 
-    // What is chosen in the options before the login is for whoever then logs in, but not for who comes in another's place.
+    // What is chosen in the options before the login is for whoever then logs in, but not for who comes in another's
+    // place.
     using Flags = std::array<u32, PrFlagCount>;
     Flags m_flagsBefore = GetFlags();
     std::u16string m_account;                     // that stood there, or was tried last
