@@ -136,15 +136,19 @@ TEST(ClientWindow, AKeyIsWhatTheKeyboardsOptionsMakeOfIt) {
     HostTestDesktop desktop(HostTestSystem::X11);
     TestDesk desk("x11");
     desk.Open();
-    desktop.Ask("setxkbmap -option ctrl:nocaps -option grp:win_space_toggle us,ru");
-    desk.ReadFor(300);
-    constexpr u32 capsLock = 66, c = 54, super = 133, space = 65;
+    constexpr u32 shift = 50, capsLock = 66, c = 54, super = 133, space = 65;
+    const auto takes = [&](const std::string& layout) {
+        desktop.Ask("setxkbmap -option " + layout);
+        desk.ReadFor(300);
+        desktop.Press({shift});                     // some versions of SDL tell the change with the next key
+        desk.ReadFor(300);
+    };
+    takes("-option ctrl:nocaps -option grp:win_space_toggle us,ru");
     desktop.Press({capsLock, c});
     EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 11", "down 43", "up 11", "up 43"));
     desktop.Press({super, space});
     EXPECT_THAT(desk.ReadFor(300), testing::Not(testing::Contains("down 20"))) << "it takes the other layout";
-    desktop.Ask("setxkbmap -option -option caps:swapescape us");
-    desk.ReadFor(300);
+    takes("-option caps:swapescape us");
     constexpr u32 escape = 9;
     desktop.Press({escape});
     EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 14", "up 14"));
@@ -184,6 +188,7 @@ TEST(ClientWindow, ADeadKeyIsAKeyUnderWaylandToo) {
     HostWindow* window = desk.Open();
     const std::vector<u8> black(320 * 240 * 3);
     HostWindowPaint(window, black.data(), 320, 240);
+    HostImeEnable(window, true);
     desk.ReadFor(500);
     constexpr u32 circumflex = 49, e = 26;
     desktop.Press({circumflex});
