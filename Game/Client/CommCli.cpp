@@ -34,7 +34,8 @@ struct {
 struct EditStore {
     ChatDraft draft;
     std::u16string name;
-    std::deque<std::u16string> partners;                // the newest first, as the history
+    std::deque<std::u16string> whisperers;              // to him; the newest first, as the next two
+    std::deque<std::u16string> addressees;              // of his own whispers
     std::deque<std::u16string> history;
     size_t stepsBack = 0;
     std::u16string typed;                               // before the first step
@@ -98,6 +99,21 @@ void CancelDump() {
 }
 
 bool IsSameName(const std::u16string& a, const char16_t* b) { return StrCompareNIW(a.c_str(), b) == 0; }
+bool HasName(const auto& names, const char16_t* name) {
+    return std::ranges::any_of(names, [=](const std::u16string& known) { return IsSameName(known, name); });
+}
+
+void NoteName(std::deque<std::u16string>& names, const char16_t* name) {
+    constexpr size_t mostNames = 16;
+    char16_t plain[GcNameSize];
+    ChatNormalizeName(plain, name, GcNameSize);
+    if (!*plain)
+        return;
+    std::erase_if(names, [&](const std::u16string& known) { return IsSameName(known, plain); });
+    names.push_front(plain);
+    names.resize(std::min(names.size(), mostNames));
+    ChatEditRefresh();
+}
 
 }  // namespace
 
@@ -107,7 +123,11 @@ void CommCliPostText(u32 channel, const char16_t* coded) {
     ClientTell(UI_MSG_CHAT_LINE, ChatMsg{channel, TextMapArgs(coded, TextPlayer1, TextPlayer3, CharCliGetPlayerName)});
 }
 
-void CommCliSendChat(const char16_t* line, u32 targetAgent) { CommMsgSendChat(line, targetAgent); }
+void CommCliSendChat(const char16_t* line, u32 targetAgent) {
+    if (const std::u16string_view typed = line; typed.starts_with(u'"'))
+        NoteName(s_edit.addressees, std::u16string(typed.substr(1, typed.find(u',') - 1)).c_str());
+    CommMsgSendChat(line, targetAgent);
+}
 
 const char16_t* ChatFormatLine(u32 event, const ChatMsg& line) {
     enum : u32 { SAYS = 1643, OBSERVER_SAYS = 1644, NAME_WITH_TAG = 2067, ALLY_SAYS = 36304 };
@@ -180,25 +200,14 @@ void ChatEditSetText(const ChatDraft& draft) { s_edit.draft = draft; }
 const ChatDraft& ChatEditGetText() { return s_edit.draft; }
 void ChatEditSetName(const char16_t* name) { s_edit.name = name; }
 const char16_t* ChatEditGetName() { return s_edit.name.c_str(); }
-const char16_t* ChatEditGetLastWhisper() { return s_edit.partners.empty() ? u"" : s_edit.partners.front().c_str(); }
-
-void ChatEditNoteWhisper(const char16_t* name) {
-    constexpr size_t mostPartners = 16;
-    char16_t plain[GcNameSize];
-    ChatNormalizeName(plain, name, GcNameSize);
-    if (!*plain)
-        return;
-    std::erase_if(s_edit.partners, [&](const std::u16string& partner) { return IsSameName(partner, plain); });
-    s_edit.partners.push_front(plain);
-    s_edit.partners.resize(std::min(s_edit.partners.size(), mostPartners));
-    ChatEditRefresh();
-}
+void ChatEditNoteWhisper(const char16_t* name) { NoteName(s_edit.whisperers, name); }
+const char16_t* ChatEditGetLastWhisper() { return s_edit.whisperers.empty() ? u"" : s_edit.whisperers.front().c_str(); }
 
 void ChatEditRefresh() {
     std::vector<std::u16string>& names = s_edit.whisperNames;
     names.clear();
     const auto add = [&](const char16_t* name) {
-        if (name && *name && std::ranges::none_of(names, [=](const auto& known) { return IsSameName(known, name); }))
+        if (name && *name && !HasName(names, name))
             names.push_back(name);
     };
     for (u32 cursor = 0; const FriendRecord* person = FriendEnum(cursor);)
@@ -209,8 +218,9 @@ void ChatEditRefresh() {
             add(member->displayName);
     for (const PartyPlayer& member : PyCliGetPlayers(PARTY_OWN))
         add(CharCliGetPlayerPlainName(member.player));
-    for (const std::u16string& partner : s_edit.partners)
-        add(partner.c_str());
+    for (const std::u16string& name : s_edit.whisperers)
+        if (HasName(s_edit.addressees, name.c_str()))
+            add(name.c_str());
     ClientTell(UI_MSG_CHAT_NAMES_CHANGED);
 }
 

@@ -62,7 +62,8 @@ const char16_t* ChatEditGetName();
 void ChatEditNoteWhisper(const char16_t* name);                 // somebody has whispered to him
 const char16_t* ChatEditGetLastWhisper();                       // empty: nobody yet
 
-// Friends, guild members who are online, the party and those who have whispered.
+// They complete what he types: friends, guild members who are online, the party, and those with whom he has exchanged
+// whispers. Whoever has only whispered to him doesn't get what is meant for somebody of a similar name.
 void ChatEditRefresh();
 const std::vector<std::u16string>& ChatEditGetWhisperNames();
 

@@ -465,6 +465,34 @@ TEST_F(SocialWindows, AnAnswerGoesToWhomeverWhisperedLast) {
     EXPECT_TRUE(player.HasSent("Hob Tanner,Coming")) << player.net.Log();
 }
 
+TEST_F(SocialWindows, OnlyWhoHasAnAnswerCompletesTheNameThatIsTyped) {
+    player.EntersWorld();
+    const auto hears = [&](const char16_t* name) {
+        player.Hears(MSG_TEXT, ServerLiteral(name).c_str());
+        player.Hears(MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), name, u"");
+        player.net.Do([=] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(name)); });
+    };
+    const auto answers = [&](const char16_t* typedName, const std::string& name) {
+        player.net.Do([] { GmViewOnKeyDown({GM_KEY_REPLY}); });
+        if (*typedName) {
+            player.Presses(EvtKeyTab);
+            player.Types(typedName);
+            player.Presses(EvtKeyEnter);
+        }
+        player.Types(u"Hello");
+        player.Presses(EvtKeyEnter);
+        EXPECT_TRUE(player.HasSent('"' + name + ",Hello")) << StrToUtf8(typedName);
+        player.net.Forget();
+    };
+    hears(u"Ida Corrina");
+    answers(u"Ida Corrin", "Ida Corrin");
+    answers(u"", "Ida Corrina");
+    answers(u"Pell Harrow", "Pell Harrow");
+    hears(u"Pell Harrow");
+    answers(u"Ida", "Ida Corrina");
+    answers(u"Pe", "Pell Harrow");
+}
+
 TEST_F(SocialWindows, ANameInSmallLettersIsWhisperedToAsWell) {
     player.EntersWorld(SERVER_TOWN);
     Says(u"\"sorrel finch,Will you come along?");
