@@ -24,10 +24,13 @@ constexpr u32 NAME_EVENTS[] = {
     UI_MSG_FRIEND_ADDED, UI_MSG_FRIEND_REMOVED, UI_MSG_FRIEND_CHANGED,
 };
 
+// Of words whose sender the server doesn't name. Nobody can answer him.
+constexpr std::u16string_view UNKNOWN_SENDER = u"?";
+
 void Keep(u32 event, const ChatMsg& line) {
     ChatLogAddLine(line.channel, ChatFormatLine(event, line));
     const char16_t* name = event == UI_MSG_CHAT_NAMED ? line.name : CharCliGetPlayerPlainName(line.player);
-    if (line.channel == CHAT_WHISPER && name && !CharCliIsOwnName(name))
+    if (line.channel == CHAT_WHISPER && name && name != UNKNOWN_SENDER && !CharCliIsOwnName(name))
         ChatEditNoteWhisper(name);
 }
 
@@ -42,10 +45,14 @@ std::u16string Quoted(const char16_t* words) {
     return TextConcat(quote.c_str(), TextEncodePlain(words));
 }
 
+void NoteWords(std::u16string_view sender, const char16_t* words) {
+    s_notices.push_back({std::u16string(sender.empty() ? UNKNOWN_SENDER : sender), TextEncodePlain(words)});
+}
+
 void NoteMessages() {
     for (const GcMessage& message : GcGetMessages())
         if (s_read.insert(MsCliKeyOf(message.key)).second)
-            s_notices.push_back({*message.name ? message.name : message.secondName, TextEncodePlain(message.text)});
+            NoteWords(*message.name ? message.name : message.secondName, message.text);
 }
 
 void OnServerNotice(const GcServerNotice& notice) {
@@ -61,7 +68,7 @@ void OnPosted(const FrameAppEventMsg& event) {
     switch (event.code) {
     case GcEventWhisper: {
         const auto* name = reinterpret_cast<const char16_t*>(static_cast<const u32*>(event.data) + 1);
-        s_notices.push_back({name, TextEncodePlain(name + GcNameSize)});
+        NoteWords(name, name + GcNameSize);
         break;
     }
     case GcEventServerNotice: OnServerNotice(*static_cast<const GcServerNotice*>(event.data)); break;

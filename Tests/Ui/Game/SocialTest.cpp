@@ -870,7 +870,7 @@ TEST_F(SocialWindows, WhatTheAccountsServerSaysIsInTheChat) {
             });
         });
     };
-    constexpr u8 letters[][16] = {{1}, {2}};
+    constexpr u8 letters[][16] = {{1}, {2}, {3}};
     player.LogsIn();
     atAuthServer([&](ServerLink& link) {
         link.Send(MSG_LATENCY, 0, 0, u"Down at <b>nine</b>", u"Back at ten");
@@ -883,10 +883,12 @@ TEST_F(SocialWindows, WhatTheAccountsServerSaysIsInTheChat) {
     atAuthServer([&](ServerLink& link) {
         link.Send(MSG_ASK_FRAME_TIME, 0, u"Hob Tanner", u"Here too");
         link.Send(18, 0, 0, letters[1], u"Tam Birchley", u"", u"A letter");
+        link.Send(18, 0, 0, letters[2], u"", u"", u"<c=#ff0000>From nobody");
     });
     player.Hears(14, 0, 0, u"Down now", u"");
-    for (const char* text : {"Here too", "A letter", "Down now"})
+    for (const char* text : {"Here too", "A letter", "\"?\"", "<c=#ff0000>From nobody", "Down now"})
         EXPECT_TRUE(player.Sees(text)) << text << "\n" << Drawn();
+    player.net.Do([] { EXPECT_EQ(ChatEditGetLastWhisper(), std::u16string(u"Tam Birchley")) << "whom he answers"; });
     player.Picture("Notices");
 }
 
