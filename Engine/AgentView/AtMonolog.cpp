@@ -125,6 +125,8 @@ std::u16string AtMonologClean(std::u16string text, u32 filterLevel, bool isShort
     }
     for (size_t at = text.find(u'<'); at != NONE && text.compare(at, 3, u"<p>") == 0; at = text.find(u'<', at))
         text.erase(at, 3);
+    if (isShortened)                                    // a player's words: his line breaks would fill the screen
+        std::ranges::replace_if(text, [](char16_t c) { return c < u' '; }, u' ');
     CtFilterText(text.data(), filterLevel);
     if (isShortened && text.size() > longest)
         text.replace(longest - 3, NONE, u"...");

@@ -182,5 +182,7 @@ TEST(AttachedText, LabelsStackUpwardsAndBalloonsShowPlainText) {
     EXPECT_EQ(std::tuple(low.bottom, middle.bottom, high.bottom, apart.bottom), std::tuple(0, 10, 20, 2));
 
     EXPECT_TRUE(AtMonologClean(u"<p>Try [mine;OQASE5] or [this]", 0, false) == u"Try [mine] or [this]");
+    EXPECT_TRUE(AtMonologClean(u"My\nlines", 0, false) == u"My\nlines") << "one of the game's characters";
+    EXPECT_TRUE(AtMonologClean(u"My\nlines", 0, true) == u"My lines") << "a player";
     EXPECT_TRUE(AtMonologClean(std::u16string(40, u'a'), 0, true) == std::u16string(28, u'a') + u"...");
 }
