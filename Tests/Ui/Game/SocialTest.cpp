@@ -489,6 +489,7 @@ TEST_F(SocialWindows, OnlyWhoHasAnAnswerCompletesTheNameThatIsTyped) {
     answers(u"", "Ida Corrina");
     answers(u"Pell Harrow", "Pell Harrow");
     hears(u"Pell Harrow");
+    hears(u"Ida");
     answers(u"Ida", "Ida Corrina");
     answers(u"Pe", "Pell Harrow");
 }
