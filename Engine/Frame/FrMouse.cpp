@@ -330,9 +330,9 @@ void FrMouseOnMove(const EvtMouse& moved) {
     Mouse& mouse = State();
     const EvtMouse event = WithoutExtraButtons(moved);
     mouse.outside = false;
+    mouse.last = event;                     // where a drag that this move begins looks for its first target
     FrCursorMoved({event.x, event.y});
     Move(event, true);
-    mouse.last = event;
 }
 
 void FrMouseOnDown(const EvtMouse& down) {

@@ -16,7 +16,7 @@ void Log(const FrameMsg& msg, const std::string& what) {
     s_log += (s_log.empty() ? "" : " ") + std::string(1, char(FrameGetChildId(msg.frame))) + what;
 }
 
-bool s_accept, s_letThrough;
+bool s_accept, s_letThrough, s_isPulled;
 std::function<void(const FrameMsg&)> s_onDrag;
 
 // Logs with its child id, which is a letter.
@@ -29,6 +29,10 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MOUSE_OVER: Log(msg, a ? "+" : "-"); break;
     case FRAME_MSG_MOUSE_DOWN: Log(msg, "down" + mouse() + (a.Ref<FrameMouseMsg>().doubleClick ? "twice" : "")); break;
     case FRAME_MSG_MOUSE_UP: Log(msg, "up" + mouse()); break;
+    case FRAME_MSG_MOUSE_MOVE:
+        if (a.Ref<FrameMouseMsg>().held && std::exchange(s_isPulled, false))
+            FrameDragBegin(msg.frame, EvtButtonLeft, 0, 1, "sword", 6);
+        break;
     case FRAME_MSG_MOUSE_WHEEL: Log(msg, "wheel"); break;
     case FRAME_MSG_MOUSE_RELATIVE: Log(msg, "turn" + std::to_string(s32(a.Ref<FrameMouseMsg>().x))); break;
     case FRAME_MSG_HIT_CLIENT:
@@ -56,7 +60,7 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // Two squares side by side: a from 0 to 100, b from 100 to 200; c covers half of b.
 struct FrInput : testing::Test {
     FrInput() {
-        s_accept = s_letThrough = false;
+        s_accept = s_letThrough = s_isPulled = false;
         s_onDrag = nullptr;
         stage.Do([&] {
             a = Make('a', 0, 0);
@@ -391,6 +395,15 @@ TEST_F(FrInput, DragsEndOnceAndDropWhereTheyAreWelcome) {
     stage.Do([&] { FrameDestroy(a); });
     EXPECT_EQ(Logged(), "bnotarget");
     EXPECT_EQ(After([&] { stage.Key(EvtKeyEscape); }), "b+");
+}
+
+TEST_F(FrInput, ADragMayBeginAndEndWithinOnePicture) {
+    s_accept = s_isPulled = true;
+    stage.Do([&] { FrameSetMouseFlags(b, FRAME_MOUSE_DROP, 0); });
+    stage.Move(50, 50);
+    After([] {});
+    EXPECT_EQ(After([&] { stage.Press(); stage.Move(120, 50); stage.Release(); }),
+              "adown0 btarget bdrop:sword adragged1 bnotarget aup0out a- b+");
 }
 
 // Another window takes the keyboard, and with it the mouse.
