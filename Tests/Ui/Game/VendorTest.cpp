@@ -132,6 +132,21 @@ TEST_F(SlowVendor, WhoSellsOnAndOnSellsOneThingWithEachPress) {
     EXPECT_TRUE(Has(1250 + 125 * 4 + 32 + 21));
 }
 
+TEST_F(SlowVendor, WhatIsChosenAfterASaleIsInSight) {
+    for (u32 i = 0; i < 6; ++i)
+        Give(FIRST_OFFERED + i, {100'942, {ITEM_MODEL_SWORD, 27, 0, 0, 60}, 1, 0, 1, FIRST_BAG_ID, 10 + i});
+    player.Clicks("Timber");
+    const Vec2 list = player.Finds("Red Buckler");
+    player.net.Window().Move(list.x, list.y);
+    player.net.Window().Wheel(-120 * 20);
+    Settle();
+    EXPECT_FALSE(Draws("\"Linen\""));
+    player.Clicks("\"Sell\"");
+    Settle();
+    const auto isLinen = [](const std::string& line) { return line.ends_with("\"Linen\""); };
+    EXPECT_EQ(std::ranges::count_if(DrawnLines(), isLinen), 2) << "in the list, and below it";
+}
+
 TEST_F(SlowVendor, ADoubleClickBuysOnce) {
     player.Clicks("\"Buy\"");
     player.Clicks("Wayfarer's Blade");

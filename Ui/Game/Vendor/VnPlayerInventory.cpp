@@ -275,6 +275,7 @@ private:
             });
         }
         Select(after ? after : before);
+        CtlViewFollow(Row(m_selected));
     }
 
     VnInventorySetUp m_setUp = {};
