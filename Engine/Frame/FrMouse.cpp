@@ -29,6 +29,7 @@ struct Mouse {
     EvtMouse last = {EvtButtonNone, 0, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
     bool outside = true;                    // the pointer has left the window
     bool findAgain = true;                  // what lies under the pointer may have changed
+    u32 captured = 0;                       // bit n: button n is to tell motions until its release
     CFrame* pointed = nullptr;              // under the pointer with whatever part
     CFrame* over = nullptr;                 // under the pointer with its client area
     CFrame* dropTarget = nullptr;
@@ -330,9 +331,16 @@ void FrMouseOnMove(const EvtMouse& moved) {
     Mouse& mouse = State();
     const EvtMouse event = WithoutExtraButtons(moved);
     mouse.outside = false;
-    mouse.last = event;                     // where a drag that this move begins looks for its first target
+    const EvtMouse before = std::exchange(mouse.last, event);   // a drag that begins with this move looks there
     FrCursorMoved({event.x, event.y});
     Move(event, true);
+    // The pointer is held only once the press has been heard. What it went until then, with slow pictures, counts too.
+    if (event.held & mouse.captured) {
+        EvtMouse motion = event;
+        motion.x -= before.x;
+        motion.y -= before.y;
+        FrMouseOnRelative(motion);
+    }
 }
 
 void FrMouseOnDown(const EvtMouse& down) {
@@ -379,6 +387,7 @@ void FrMouseOnUp(const EvtMouse& up) {
     const EvtMouse event = WithoutExtraButtons(up);
     mouse.answer = 0;
     mouse.last.held = event.held;
+    mouse.captured &= event.held;
     if (IsExtraButton(event.button)) {
         FrKeyOnUp(ExtraButtonKey(event));
         return;
@@ -502,7 +511,10 @@ HFrame FrameGetUnderPointer() {
 }
 HFrame FrameGetMouseOver() { return State().over ? State().over->id : 0; }
 
-void FrameCaptureMouseButton(u32 button) { EvtCaptureMouseButton(button); }
+void FrameCaptureMouseButton(u32 button) {
+    State().captured |= 1u << button;
+    EvtCaptureMouseButton(button);
+}
 
 void FrameDragBegin(HFrame id, u32 button, u32 flags, u32 kind, const void* payload, size_t size) {
     CFrame& frame = FrGet(id);

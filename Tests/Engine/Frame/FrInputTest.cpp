@@ -16,7 +16,7 @@ void Log(const FrameMsg& msg, const std::string& what) {
     s_log += (s_log.empty() ? "" : " ") + std::string(1, char(FrameGetChildId(msg.frame))) + what;
 }
 
-bool s_accept, s_letThrough, s_isPulled;
+bool s_accept, s_letThrough, s_isPulled, s_turns;
 std::function<void(const FrameMsg&)> s_onDrag;
 
 // Logs with its child id, which is a letter.
@@ -27,7 +27,11 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
     };
     switch (msg.message) {
     case FRAME_MSG_MOUSE_OVER: Log(msg, a ? "+" : "-"); break;
-    case FRAME_MSG_MOUSE_DOWN: Log(msg, "down" + mouse() + (a.Ref<FrameMouseMsg>().doubleClick ? "twice" : "")); break;
+    case FRAME_MSG_MOUSE_DOWN:
+        Log(msg, "down" + mouse() + (a.Ref<FrameMouseMsg>().doubleClick ? "twice" : ""));
+        if (s_turns)
+            FrameCaptureMouseButton(a.Ref<FrameMouseMsg>().button);
+        break;
     case FRAME_MSG_MOUSE_UP: Log(msg, "up" + mouse()); break;
     case FRAME_MSG_MOUSE_MOVE:
         if (a.Ref<FrameMouseMsg>().held && std::exchange(s_isPulled, false))
@@ -60,7 +64,7 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
 // Two squares side by side: a from 0 to 100, b from 100 to 200; c covers half of b.
 struct FrInput : testing::Test {
     FrInput() {
-        s_accept = s_letThrough = s_isPulled = false;
+        s_accept = s_letThrough = s_isPulled = s_turns = false;
         s_onDrag = nullptr;
         stage.Do([&] {
             a = Make('a', 0, 0);
@@ -424,11 +428,17 @@ TEST_F(FrInput, WhatIsHeldThenIsNeitherPressedNorDropped) {
 }
 
 TEST_F(FrInput, MouseLookTurnsInsteadOfPointing) {
+    s_turns = true;
     stage.Move(50, 50);
-    stage.Press();
     After([] {});
-    stage.Do([] { FrameCaptureMouseButton(EvtButtonLeft); });
-    EXPECT_EQ(After([&] { stage.Input(OsInputMouseMove, 30, 0); stage.Release(); }), "aturn30 aup0");
+    const auto turn = [&] { stage.Input(OsInputMouseMove, 30, 0); };
+    EXPECT_EQ(After([&] { stage.Press(); }), "adown0");
+    EXPECT_EQ(After([&] { turn(); stage.Release(); }), "aturn30 aup0");
+    // Where a picture takes long, the pointer moves on before the press is heard.
+    EXPECT_EQ(After([&] { stage.Press(); stage.Move(70, 50); stage.Move(75, 50); }), "adown0 aturn20 aturn5");
+    EXPECT_EQ(After([&] { turn(); stage.Release(); stage.Move(50, 50); }), "aturn30 aup0") << "its pointer comes back";
+    EXPECT_EQ(After([&] { stage.Press(); stage.Move(70, 50); stage.Release(); stage.Move(90, 50); }),
+              "adown0 aturn20 aup0");
 }
 
 // A press on a name in the world, then the second button, which only the world takes.
