@@ -241,9 +241,11 @@ void EvtOsTrackDelivered(u32 type, const void* data) {
 
 void EvtOsBeginCapture(u32 button, EvtQueue& input) {
     ASSERT(s_delivered.held);
-    if (!(s_input.held & 1 << button) || !OsInputBeginRelativeMouse())
+    const u32 bit = 1 << button;
+    // Of two presses within one picture the first has captured it already.
+    if (!(s_input.held & bit) || s_input.captured & bit || !OsInputBeginRelativeMouse())
         return;
-    s_input.captured |= 1 << button;
+    s_input.captured |= bit;
     Append(input, EvtTypeCursor, u32(0));
 }
 

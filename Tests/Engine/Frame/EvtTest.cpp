@@ -230,6 +230,7 @@ TEST(Evt, WindowInputBecomesEvents) {
         stage.Do([] {
             EvtCaptureMouseButton(0);
             EvtCaptureMouseButton(2);
+            EvtCaptureMouseButton(2);                       // for a second press within one picture
         });
         s_events.clear();
     };
