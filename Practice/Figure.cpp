@@ -216,7 +216,7 @@ void Draw(Patch& p, FigurePart part, FigureLayer layer, const FigureStyle& style
             DrawFace(p, style);
         return;
     }
-    p.Ground(part == FigurePart::Hair ? style.hair : part == FigurePart::Feet ? style.trim : style.cloth);
+    p.Ground(part == FigurePart::Hair ? style.hair : part == FigurePart::Feet ? style.boots : style.cloth);
     switch (part) {
         case FigurePart::Hair: p.Lines(ArtRgb(0x000000, 0.22f), 28, 0.16f); break;
         case FigurePart::Torso:
@@ -240,7 +240,7 @@ void Draw(Patch& p, FigurePart part, FigureLayer layer, const FigureStyle& style
             p.Fill(dark, [](f32 u, f32) { return std::fabs(u - 0.5f) - 0.01f; });
             break;
         case FigurePart::Feet:
-            p.Band(ArtRgb(style.cloth), 0, 0.10f);
+            p.Band(trim, 0, 0.24f);               // the rim
             p.Band(dark, 0.34f, 0.37f);
             p.Band(ArtRgb(0x000000, 0.45f), 0.93f, 1);
             break;
@@ -307,16 +307,19 @@ std::vector<u8> FigureDrawPart(FigurePart part, FigureLayer layer, const FigureS
     return canvas.ToTga();
 }
 
+// Dyes colour cloth and boots, in whatever shade: all that differs when these are drawn in black and in white.
 std::vector<u8> FigureDrawMask(FigurePart part, u32 size) {
-    ArtCanvas canvas(size, size);
-    const bool isTrimmed = part == FigurePart::Torso;
-    for (u32 y = 0; y < size; ++y)
-        for (u32 x = 0; x < size; ++x) {
-            const f32 v = f32(y) / f32(size);
-            const bool isTrim = isTrimmed && (v < 0.13f || (v > 0.63f && v < 0.77f) || v > 0.96f);
-            canvas.pixels[y * size + x] = {1, 1, 1, isTrim ? 0.0f : 1.0f};
-        }
-    return canvas.ToTga();
+    const auto draw = [&](u32 color) {
+        ArtCanvas canvas(size, size);
+        Patch patch(canvas, 0, 0, f32(size));
+        Draw(patch, part, FIGURE_CLOTH, {.cloth = color, .boots = color});
+        return canvas;
+    };
+    const ArtCanvas black = draw(0x000000);
+    ArtCanvas mask = draw(0xFFFFFF);
+    for (u32 i = 0; i < size * size; ++i)
+        mask.pixels[i] = {1, 1, 1, mask.pixels[i].g - black.pixels[i].g > 0.25f ? 1.0f : 0.0f};
+    return mask.ToTga();
 }
 
 void FigureAddSkeleton(ModelFile& model) {

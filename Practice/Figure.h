@@ -14,6 +14,7 @@ struct FigureStyle {
     u32 sex = 0;
     u32 variant = 0;                              // of faces and hair: 0 to 3
     u32 cloth = 0x8C8070, trim = 0x5A4030;        // 0xRRGGBB
+    u32 boots = trim;
     u32 skin = 0xDDB090, hair = 0x6A4528;
 };
 

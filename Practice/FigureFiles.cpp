@@ -131,14 +131,15 @@ std::vector<Piece> MakePieces(Factory& factory) {
         for (u32 sex = 0; sex < SEXES; ++sex)
             factory.Fill(piece, BODY_PARTS[i], {.sex = sex}, false);
     }
+    constexpr u32 boots = 0x703222;               // the cloth's colour, but darker
     for (u32 profession = 1; profession < PROFESSIONS; ++profession)
         for (u32 i = 0; i < std::size(BODY_PARTS); ++i) {
             Piece& piece = pieces.emplace_back();
             piece.type = ARMOR_TYPES[i];
             piece.profession = profession;
             for (u32 sex = 0; sex < SEXES; ++sex)
-                factory.Fill(piece, BODY_PARTS[i], {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]},
-                             true);
+                factory.Fill(piece, BODY_PARTS[i],
+                             {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1], .boots = boots}, true);
         }
     addHeads({2, 3});
     constexpr u32 capeType = 9;

@@ -128,6 +128,42 @@ TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
     EXPECT_NE(pixels, plain);
 }
 
+// Two professions with trims of their own, each as its clothes are and dyed
+TEST_F(CompositeScene, DyesColourBootsLikeTheRestAndNoTrim) {
+    constexpr u32 green = 3, cloth = 1;
+    constexpr f32 distance = 150, height = 45;
+    std::vector<HandlePtr<HComposite>> characters;
+    std::vector<HandlePtr<HModel>> owned;
+    std::vector<HModel> models;
+    f32 scales[4], sides[4] = {-39, -13, 13, 39};
+    for (u32 i = 0; i < 4; ++i) {
+        const u32 profession = i < 2 ? 3 : 9;
+        HModel model;
+        characters.emplace_back(CompositePlayerCreate(0, COMPOSITE_FULL, Look(1, 0, 0, 0, 0) + ((profession - 1) << 20),
+                                                      {sides[i], 0, 0}, &model, &scales[i]));
+        owned.emplace_back(model);
+        models.push_back(model);
+        for (FigurePart part : {FigurePart::Arms, FigurePart::Feet})
+            CompositePlayerSetItem(characters[i].get(), FigureGetArmor(profession, part), i % 2 ? green : 0, cloth);
+    }
+    Show(models, "Trims", {0, distance, -height}, {0, 0, -height});
+    const auto colorsAt = [&](const Vec3& place) {
+        std::vector<u32> colors;
+        for (u32 i = 0; i < 4; ++i) {
+            const Vec3 at = place * scales[i];
+            const f32 half = std::tan(0.5f) * (distance - at.y);
+            colors.push_back(At(-(sides[i] + at.x) / half, (-at.z - height) / half));
+        }
+        return colors;
+    };
+    const std::vector<u32> boots = colorsAt({4.7f, 2, -6}), cuffs = colorsAt({9.3f, 2.5f, -36});
+    EXPECT_FALSE(Near(boots[0], boots[1]));
+    EXPECT_TRUE(Near(boots[1], boots[3]));
+    EXPECT_TRUE(Near(cuffs[0], cuffs[1]));
+    EXPECT_TRUE(Near(cuffs[2], cuffs[3]));
+    EXPECT_FALSE(Near(cuffs[0], cuffs[2]));
+}
+
 // What is taken off before it comes holds up nothing.
 TEST_F(CompositeScene, OnlyWhatIsWornIsWaitedFor) {
     std::vector<u32> ids;
