@@ -112,26 +112,26 @@ bool ModelHasSlots(const ModelFile& model) {
 }
 
 void ModelWriteMaterials(ModelChunkWriter& out, const ModelFile& model) {
-    constexpr u16 modulatedByLight = 0x2 | 0x8, alphaTested = 0x20, vertexAlpha = 0x1000;
-    constexpr u8 bothSides = 0x1, keepsDepth = 0x8, added = 1, addedByAlpha = 2, blendedByAlpha = 4;
-    constexpr u8 afterSolids = 8;                 // where no glow lies on it, which would fill its holes
+    constexpr u16 modulatedByLight = 0x2 | 0x8, alphaTested = 0x20, vertexAlpha = 0x1000, clamped = 0x80 | 0x100;
+    constexpr u8 bothSides = 0x1, keepsDepth = 0x8, added = 1, addedByAlpha = 2, blendedByAlpha = 4, cutOutByAlpha = 8;
     const u32 count = u32(model.materials.size());
     for (u32 i = 0; i < count; ++i) {
         const ModelMaterial& material = model.materials[i];
         const u8 flags = material.isOfParticles ? bothSides | keepsDepth : material.isGroundCover ? bothSides : 0;
-        const u8 order = material.isCutOut ? afterSolids : 0;
-        out.Put(std::array<u8, 8>{flags, order, u8(material.isOfParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
+        out.Put(std::array<u8, 8>{flags, 0, u8(material.isOfParticles ? i + 1 : 0), 0, 0, 0, 0, 1});
     }
     for (const ModelMaterial& material : model.materials)
         out.Put(u16(!material.isLit          ? 0
                     : material.isOfParticles ? modulatedByLight | vertexAlpha
                     : material.isGroundCover ? alphaTested
+                    : material.isCutOut      ? modulatedByLight | clamped
                                              : modulatedByLight));
     out.Zeros(count * 5);                         // coordinates and animation
     for (const ModelMaterial& material : model.materials)
-        out.Put(material.isOfParticles                        ? material.isLit ? addedByAlpha : added
-                : material.isGroundCover || material.isCutOut ? blendedByAlpha
-                                                              : u8(0));
+        out.Put(material.isOfParticles   ? material.isLit ? addedByAlpha : added
+                : material.isGroundCover ? blendedByAlpha
+                : material.isCutOut      ? cutOutByAlpha
+                                         : u8(0));
     u8 texture = 0;
     for (const ModelMaterial& material : model.materials) {
         out.Put(texture);

@@ -1,10 +1,14 @@
 #include "Base/rtl/File.h"
+#include "Engine/Graphics/GrPlain.h"
 #include "Engine/Model/CpsApi.h"
 #include "Engine/Model/CpsData.h"
 #include "Engine/Model/MdlDraw.h"
+#include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlSeq.h"
 #include "Game/Client/CharData.h"
+#include "Practice/ArtSocial.h"
 #include "Practice/ContentArchive.h"
+#include "Practice/EffectsFile.h"
 #include "Practice/FigureFiles.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
@@ -15,7 +19,7 @@
 
 namespace {
 
-constexpr u32 COMPOSITE_DATA = 13290;
+constexpr u32 COMPOSITE_DATA = 13290, EFFECTS = 206255, EFFECT_HIT = 8;
 
 u32 Look(u32 sex, u32 face, u32 hair, u32 skinColor, u32 hairColor) {
     return sex | face << 15 | hair << 24 | skinColor << 5 | hairColor << 10 | 1 << 20;
@@ -27,6 +31,8 @@ protected:
         GrScene::SetUp();
         std::vector<ContentFile> files;
         ContentAddFigures(files);
+        ContentAddSocialArt(files);
+        files.push_back({{EFFECTS}, EffectsWrite({{EFFECT_HIT, 0x200808}})});
         const std::u16string path = folder.Path(u"Figures.dat");
         ASSERT_TRUE(ContentWriteArchive(path.c_str(), files, nullptr));
         archive.reset(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
@@ -38,6 +44,7 @@ protected:
         GrLightEnable(sun.get());
     }
     void TearDown() override {
+        water.reset();
         sun.reset();
         CompositeShutdown();
         ModelFlushCaches();
@@ -55,6 +62,8 @@ protected:
             std::vector<HGrModel> list;
             for (HModel model : models)
                 ModelRender(model, &list, 0, 0);
+            if (water)
+                list.push_back(water.get());
             Begin(0xFF607080);
             GrModelsCaptureView(u32(list.size()), list.data());
             GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
@@ -66,6 +75,7 @@ protected:
     TestFolder folder;
     HandlePtr<HArchive> archive;
     HandlePtr<HGrLight> sun;
+    HandlePtr<HGrModel> water;
 };
 
 }  // namespace
@@ -126,6 +136,34 @@ TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
     EXPECT_TRUE(CompositePlayerSetAppearance(character.get(), Look(0, 0, 0, 3, 0), &scale));
     Show({model}, "Other-Skin");
     EXPECT_NE(pixels, plain);
+}
+
+// Also when its wearer lights up, and under water
+TEST_F(CompositeScene, ACapeIsOnlyWhereItsPictureIs) {
+    constexpr u32 background = 0x607080;
+    ModelEffectsLoadDefault(EFFECTS, nullptr);
+    HModel model;
+    const HandlePtr<HComposite> character(
+        CompositePlayerCreate(0, COMPOSITE_FULL, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
+    const HandlePtr<HModel> owned(model);
+    const CompositeEmblemDesign notched = {.background = 2};
+    CompositePlayerSetEmblem(character.get(), &notched, 0);
+    for (const char* name : {"Cape", "Cape-Hit"}) {
+        Show({model}, name, {0, -18, -25}, {0, 0, -25});
+        EXPECT_NE(At(0.9f, 0.9f), background);
+        for (f32 y = -0.9f; y < 0.5f; y += 0.005f)
+            EXPECT_EQ(At(0, y), background) << name << " between the legs, at " << y;
+        ModelAddEffect(model, EFFECT_HIT);
+    }
+
+    // Water that swallows all light
+    constexpr u32 orderOfWater = 5;
+    const HandlePtr<HGrTexture> black(GrTextureCreateSolidDefault(0xFF000000));
+    water.reset(GrModelCreateQuad(
+        {-500, -500, 500, 500}, 0, -90,
+        GrPlainMaterial(black.get(), GR_BLEND_MODULATE, 0, GR_MATERIAL_TWO_SIDED, orderOfWater).get()));
+    Show({model}, "Cape-Sunk", {0, -50, -140}, {0, 0, -25});
+    EXPECT_EQ(std::ranges::count(pixels, 0xFF000000), SIZE * SIZE);
 }
 
 // Two professions with trims of their own, each as its clothes are and dyed
