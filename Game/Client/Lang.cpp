@@ -20,14 +20,14 @@ static constexpr struct {
     const char16_t *name, *abbreviation, *letters = u"";
 } NAMES[LANG_COUNT] = {
     {u"English", u"EN"},
-    {u"Korean", u"KO", u" 한국어"},
+    {u"Korean", u"KO", u"한국어"},
     {u"Français", u"FR"},
     {u"Deutsch", u"DE"},
     {u"Italiano", u"IT"},
     {u"Español", u"ES"},
-    {u"Chinese", u"ZH", u" 繁體中文"},
-    {u"Chinese", u"ZH", u" 简体中文"},
-    {u"Japanese", u"JA", u" 日本語"},
+    {u"Chinese", u"ZH", u"繁體中文"},
+    {u"Chinese", u"ZH", u"简体中文"},
+    {u"Japanese", u"JA", u"日本語"},
     {u"Polski", u"PL"},
     {u"Русский", u"RU"},
 };
@@ -35,7 +35,12 @@ const char16_t* LangGetName(u32 language) {
     return language < LANG_COUNT ? TextEncodePlain(NAMES[language].name) : TextEncodeId(TextIdNone);
 }
 const char16_t* LangGetNameToChoose(u32 language) {
-    return TextEncodePlain((std::u16string(NAMES[language].name) + NAMES[language].letters).c_str());
+    enum : u32 { SIMPLIFIED = 2573, BOTH_NAMES = 71289 };
+    const char16_t* name = LangGetName(language);
+    if (language == TextChineseSimplified)
+        name = TextEncodeIdArgs(SIMPLIFIED, {{TextCoded1, name}});
+    const char16_t* own = NAMES[language].letters;
+    return *own ? TextEncodeIdArgs(BOTH_NAMES, {{TextCoded1, name}, {TextStr2, own}}) : name;
 }
 const char16_t* LangGetAbbrev(u32 language) {
     return language < LANG_COUNT ? TextEncodePlain(NAMES[language].abbreviation) : TextEncodeId(TextIdNone);

@@ -212,6 +212,15 @@ TEST(Options, TheirTitleFollowsTheLanguageAndTheKeys) {
     Changes(TextEnglish);
 }
 
+// In what is read from the picture, ? stands for each letter beyond ASCII.
+TEST(Options, LanguagesHaveBothOfTheirNames) {
+    Player player;
+    player.Clicks("\"Options\"");
+    player.Clicks("\"As the texts\"");
+    EXPECT_TRUE(player.Sees("\"Korean ???\"")) << Drawn();
+    EXPECT_TRUE(player.Sees("\"Simplified Chinese ????\"")) << Drawn();
+}
+
 TEST(Options, AWindowHasItsSizeAgainAfterItFilledTheScreen) {
     Player player(0, {}, {900, 700});
     const auto Size = [] {
