@@ -26,6 +26,7 @@ constexpr u32 LAST_LEVEL = 20, ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
 constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
+    NEEDS_FOE,
 };
 constexpr f32 ENERGY_PER_SECOND = 4 / 3.f;              // four arrows
 constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
@@ -182,14 +183,18 @@ bool SpendEnergy(ServerLink& link, u32 points) {
 }
 
 void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
-    const auto refuse = [&] { link.Send(MSG_SKILL_TAKEN, OWN, skill, copy); };
+    const auto refuse = [&](u32 reason = 0) {
+        if (reason)
+            ServerWrite(link, CHAT_ERROR, ServerCoded(reason));
+        link.Send(MSG_SKILL_TAKEN, OWN, skill, copy);
+    };
     if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill))
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
-    if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode))))) {
-        ServerWrite(link, CHAT_ERROR, ServerCoded(TOO_LITTLE_ENERGY));
-        return refuse();
-    }
+    if (rules.targetKind == SKILL_ON_FOE && (target != SERVER_FOE || link.visit.foeHealth <= 0))
+        return refuse(NEEDS_FOE);
+    if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode)))))
+        return refuse(TOO_LITTLE_ENERGY);
     link.visit.busySkills.insert(skill);
     const bool isAttack = rules.type == SKILL_TYPE_ATTACK;
     const u32 recharge = rules.rechargeSeconds;

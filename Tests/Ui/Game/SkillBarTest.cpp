@@ -1,9 +1,11 @@
+#include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/ClientTell.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerFight.h"
 #include "Tests/Stage/Drawn.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
@@ -44,6 +46,26 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     for (const char* text : {"\"-15%\"", "\"Catch Your Breath\"", "\"Spark\""})
         EXPECT_TRUE(player.Sees(text)) << text;
     player.Picture("SkillBar");
+}
+
+TEST(SkillBar, ASpellForAFoeCostsNothingWithoutOne) {
+    SkillPlayer player(SERVER_MEADOW, {.lagMs = 300});
+    constexpr u32 slot = 4, fallen = SERVER_FOE;
+    player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_NPC_HEALTH); });
+    for (u32 target : {0u, SERVER_WARDEN, fallen}) {
+        player.net.Do([=] { AgentViewSelect(target); });
+        player.net.Forget();
+        player.Presses(EvtKey0 + 1 + slot);
+        EXPECT_TRUE(player.HasSent("<  76")) << target;
+        player.Settles();
+        player.AtGameServer([=](ServerLink& link) { EXPECT_TRUE(link.visit.busySkills.empty()) << target; });
+        player.net.Do([=] {
+            EXPECT_FALSE(CharCliSkillbarIsSlotPending(OWN, slot)) << target;
+            EXPECT_EQ(CharCliSkillbarGetRecharge(OWN, slot), 0u) << target;
+            EXPECT_EQ(AgentViewGetEnergyBar(OWN).fraction, 1) << target;
+        });
+    }
+    EXPECT_TRUE(player.Sees("\"Choose a foe first.\""));
 }
 
 TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedForOnce) {
