@@ -214,9 +214,10 @@ void OnDelete(ServerLink& link, const u32* record) {
 void OnRename(ServerLink& link, const u32* record) {
     const auto [serial, oldName, newName] = AuthRenameCharacter.Take(record);
     ServerAccount& account = AccountOf(link);
-    if (link.world.IsNameTaken(newName))
+    GcCharacterRecord* character = Find(account, oldName);
+    if (link.world.IsNameTaken(newName, character))
         return Finish(link, serial, RESULT_NAME_TAKEN);
-    if (GcCharacterRecord* character = Find(account, oldName)) {
+    if (character) {
         StrCopyW(character->name, newName, GcNameSize);
         character->refusal = 0;
         CopyThings(link.world, oldName, newName);
@@ -298,8 +299,12 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
     return character;
 }
 
-bool ServerWorld::IsNameTaken(const char16_t* name) {
-    return std::ranges::any_of(accounts, [=](auto& account) { return Find(account.second, name) != nullptr; });
+bool ServerWorld::IsNameTaken(const char16_t* name, const GcCharacterRecord* self) const {
+    return std::ranges::any_of(accounts, [=](const auto& account) {
+        return std::ranges::any_of(account.second.characters, [=](const GcCharacterRecord& other) {
+            return (&other == self ? StrCompareNW : StrCompareNIW)(other.name, name, STR_ALL) == 0;
+        });
+    });
 }
 
 CharSummary ServerWorld::Player() const {

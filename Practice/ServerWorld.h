@@ -34,7 +34,8 @@ struct ServerAccount {
 };
 
 struct ServerWorld {
-    bool IsNameTaken(const char16_t* name);
+    // Names count without case, but a character may change that of its own.
+    bool IsNameTaken(const char16_t* name, const GcCharacterRecord* self = nullptr) const;
     CharSummary Player() const;                         // of the character that was chosen last
     ServerBuild& Build() { return builds[player.name]; }
 

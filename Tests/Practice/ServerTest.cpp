@@ -101,6 +101,14 @@ TEST(PracticeServer, AccountsOutliveIt) {
     EXPECT_TRUE(after.IsNameTaken(u"Ada Practice"));
 }
 
+TEST(PracticeServer, ANameIsTakenInAnyCaseButByItself) {
+    ServerWorld world;
+    const GcCharacterRecord* self = &world.accounts[u"ann"].Add(u"Mia Storm", {});
+    EXPECT_TRUE(world.IsNameTaken(u"mia storm"));
+    EXPECT_FALSE(world.IsNameTaken(u"mia storm", self));
+    EXPECT_TRUE(world.IsNameTaken(u"Mia Storm", self));
+}
+
 TEST(PracticeServer, WhatIsStoredGoesToWhoeverPlays) {
     constexpr u32 bag = 1, storage = BAG_STORAGE + 1, worn = BAG_INDEX_NONE + 1;
     const auto item = [](u32 name, u32 where, u32 slot) {

@@ -163,7 +163,7 @@ TEST(CharacterCreation, ARefusedNameLeavesNoTraceAndBackLeadsToTheCharacters) {
     player.Clicks("\"Create\"");
     for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
         Next(player, title);
-    player.Types(u"Ada Practice");
+    player.Types(u"ada practice");                // names count without case
     player.Presses(EvtKeyEnter);
     ASSERT_TRUE(player.Sees("is taken")) << player.net.Log();
     player.Clicks("\"OK\"");
