@@ -40,6 +40,12 @@ static bool TellClient(const char* archivePath, u16 port) {
     return true;
 }
 
+static bool HasClients(Server& server) {
+    bool has = false;
+    server.Do([&] { server.ForEachLink([&](ServerLink&) { has = true; }); });
+    return has;
+}
+
 // Some containers have no loopback interface that is up, and some firewalls guard it.
 static bool IsReached(const Server& server) {
     const sockaddr_in address = {AF_INET, server.Address().port, {server.Address().ip}, {}};
@@ -78,7 +84,7 @@ int main(int argc, char** argv) {
         options.kilobytesPerSecond = argc > 4 ? u32(std::atoi(argv[4])) : 0;
         options.lagMs = argc > 5 ? u32(std::atoi(argv[5])) : 0;
     }
-    const Server server(std::move(options));
+    Server server(std::move(options));
     if (!server.Port()) {
         std::fprintf(stderr, "The port is in use\n");
         return 1;
@@ -99,4 +105,9 @@ int main(int argc, char** argv) {
     std::fflush(stdout);
     int signal;
     sigwait(&ends, &signal);
+    // The end of a desktop session reaches the clients at the same time, and they have yet to tell their last settings.
+    // A second signal ends the servers at once.
+    constexpr timespec step = {0, 10'000'000};
+    for (u32 steps = 500; steps && HasClients(server) && sigtimedwait(&ends, nullptr, &step) < 0; --steps) {
+    }
 }

@@ -1,6 +1,7 @@
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstSkill.h"
+#include "Host/HostThread.h"
 #include "Practice/Server.h"
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerMemory.h"
@@ -8,18 +9,20 @@
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Host/TestServer.h"
 #include "Tests/Net/Bytes.h"
+#include "Tests/Practice/ServerProcess.h"
 
 #include <gtest/gtest.h>
 
 #include <fstream>
 #include <iterator>
 
-static TestPeer Connect(const Server& server) {
+static TestPeer Connect(u16 port) {
     const int line = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    const sockaddr_in address = {AF_INET, server.Address().port, {server.Address().ip}, {}};
+    const sockaddr_in address = {AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}, {}};
     EXPECT_EQ(connect(line, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
     return TestPeer(line);
 }
+static TestPeer Connect(const Server& server) { return Connect(server.Port()); }
 
 TEST(PracticeServer, TheFileServerHasNothingNewer) {
     const Server server;
@@ -58,6 +61,17 @@ TEST(PracticeServer, EachRunHasAPortOfItsOwn) {
     const TestPeer line = Connect(other);
     line.Send("GET / HTTP/1.1\r\n\r\n");
     EXPECT_EQ(line.Receive(1), "");                         // nobody speaks that here
+}
+
+TEST(PracticeServer, HearsItsClientsOutBeforeItEnds) {
+    const ServerProcess server;
+    const TestPeer line = Connect(server.Port());
+    line.Send(Bytes("01 00000000  F1 00 1000 01000000 00000000 00000000"));
+    EXPECT_EQ(line.Receive(32).size(), 32u);
+    server.End();
+    HostSleep(100);
+    line.Send(Bytes("F3 0F 0400"));
+    EXPECT_EQ(Hex(line.Receive(8)), "F30F080000000000");
 }
 
 TEST(PracticeServer, AccountsOutliveIt) {

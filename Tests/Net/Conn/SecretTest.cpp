@@ -5,54 +5,17 @@
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequests.h"
 #include "Tests/Net/Conn/NetStage.h"
+#include "Tests/Practice/ServerProcess.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiCtl.h"
 
-#include <csignal>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <fstream>
-#include <sys/prctl.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 namespace {
-
-// The practice servers in a process of their own, whose memory is not looked at.
-class OtherProcess {
-public:
-    OtherProcess() {
-        int pipes[2];
-        EXPECT_EQ(pipe(pipes), 0);
-        const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        m_process = fork();
-        if (m_process == 0) {
-            prctl(PR_SET_PDEATHSIG, SIGTERM);
-            dup2(pipes[1], 1);
-            dup2(pipes[1], 2);
-            execl((folder / "PracticeServer").c_str(), "PracticeServer", "0", nullptr);
-            _exit(1);
-        }
-        close(pipes[1]);
-        m_output = fdopen(pipes[0], "r");
-        unsigned port = 0;
-        EXPECT_EQ(fscanf(m_output, "listening on port %u", &port), 1);
-        m_port = u16(port);
-    }
-    ~OtherProcess() {
-        kill(m_process, SIGTERM);
-        waitpid(m_process, nullptr, 0);
-        fclose(m_output);
-    }
-    u16 Port() const { return m_port; }
-
-private:
-    pid_t m_process;
-    FILE* m_output;
-    u16 m_port;
-};
 
 // A secret that lies nowhere in memory while nobody uses it: each byte is kept with all bits turned round.
 class Secret {
@@ -133,7 +96,7 @@ TEST(Secrets, NothingOfThemStaysInMemory) {
     const Secret token(turned);                         // the practice portal's
     const u32 tokensOfServers = token.CountInMemory();  // which earlier tests ran in this process
 
-    const OtherProcess servers;
+    const ServerProcess servers;
     NetStage net({.otherPort = servers.Port()});
     password.Use([&](const char16_t* text) {
         EXPECT_GE(password.CountInMemory(), 1u);
@@ -198,7 +161,7 @@ TEST(Secrets, APasswordThatWasTypedIsGoneAfterTheLogin) {
     GTEST_SKIP() << "a sanitizer's own memory is too large to search";
 #endif
     const Secret password = Text("\x88\x96\x93\x93\x90\x88\xCC\xCD\xCE");           // "willow321"
-    const OtherProcess servers;
+    const ServerProcess servers;
     Player player(servers.Port());
     ASSERT_TRUE(player.Sees("\"Account\""));
     player.Types(u"ann@practice");
