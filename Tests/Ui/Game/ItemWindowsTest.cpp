@@ -438,6 +438,19 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     EXPECT_EQ(Sent(ASK_ARENA_ORDER), "1, 2, [2, 3], 9, 0, 0") << "what he has chosen meanwhile";
 }
 
+TEST(PvpEquipment, HasArmorForEveryProfession) {
+    constexpr u32 coat = 5;
+    Player player;
+    player.LogsIn(u"crowd@practice");
+    player.Plays("Ysolde Marsh");                   // a mage
+    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PVP_EQUIPMENT); });
+    player.Clicks("\"Chest\"");
+    player.Clicks("\"Create\"");
+    player.Clicks("\"Create\"");                     // in place of what she found
+    const auto wears = [] { return ItCliGetPvpItemId(ItCliGetEquippedItem(SERVER_INVENTORY, EQUIP_CHEST)); };
+    EXPECT_TRUE(player.Until([&] { return wears() == coat; }));
+}
+
 // Whatever a server says about items, bags and trade, every item lies in the one place that it names.
 TEST_F(ItemWindows, OutliveAConfusedServer) {
     std::mt19937 random(1);
