@@ -77,10 +77,8 @@ void StopConnecting(AuthConn& connection) {
 void GcAuthCmdDetach(AuthConn& connection, bool reports) {
     if (s_current == &connection)
         GcAuthForget();
-    if (connection.isConnecting) {
-        GcConnDoubtAddresses();         // a hotel's network may answer for everybody until one has paid
-        GcRememberAuthAddress({});      // one that hangs is not the first to be asked again
-    }
+    if (connection.isConnecting)
+        GcAuthDoubt();                  // a hotel's network may answer for everybody until one has paid
     StopConnecting(connection);
     if (std::exchange(connection.isLoggedIn, false) && reports) {
         LogPrintf(LOG_DEBUG, "Login server connection lost");
@@ -201,6 +199,11 @@ void GcAuthForget() {
     if (s_current)
         EvtKillTimer(OnHeartbeat, s_current->linkId);
     s_current = nullptr;
+}
+
+void GcAuthDoubt() {
+    GcConnDoubtAddresses();
+    GcRememberAuthAddress({});
 }
 
 s32 GcGetAuthStatus(u32* linkId) {

@@ -10,6 +10,7 @@ bool AuthSrvDispatch(const GcLinkEvent& event, void*& connection);
 
 MsgConn* GcAuthConnection();                            // or null
 void GcAuthForget();                                    // what is asked from now on waits for the next connection
+void GcAuthDoubt();                                     // all servers are looked up anew, and any may be asked next
 u32  GcAuthNonce();                                     // the server's random number, for password proofs
 
 s32  GcGetAuthStatus(u32* linkId);                      // 0 ready, -1 under way, else why there is none

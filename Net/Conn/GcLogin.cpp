@@ -63,6 +63,10 @@ private:
         record.result = result;
         if (result == GcResultCancelled)
             GcConnCloseKind(GcServer::Auth);
+        if (Waits()) {                                  // it got no answer: the server may let nobody in
+            GcAuthDoubt();
+            GcConnSelectServer(GcSelectionCurrent, {}); // the next login doesn't wait for the look-up
+        }
         if (result == GcResultOk)
             TakeAccount();
         GcPost(GcEventLogin, record);

@@ -121,6 +121,34 @@ TEST(BadLine, AServerThatNeverSaidHelloIsLookedUpAgain) {
     EXPECT_EQ(Login(net), 0u);
 }
 
+// Its name leads elsewhere by now. Whose login was dropped gets there; the others come back without a look-up.
+TEST(BadLine, AServerThatDropsALoginIsLookedUpAgain) {
+    constexpr u32 refused = 45;
+    enum { BREAKS_BEFORE, BREAKS_AFTER, BREAKS_AFTER_A_REFUSAL, IS_DROPPED, COUNT };
+    for (u32 login = 0; login < COUNT; ++login) {
+        bool isFirst = true;
+        NetStage net({.server = {.answer = [&](ServerLink& link, const u32* record) {
+                          if (record[0] != AuthLogin.MsgCode || login <= BREAKS_AFTER || !std::exchange(isFirst, false))
+                              return false;
+                          if (login == BREAKS_AFTER_A_REFUSAL)
+                              link.Send(3, record[1], refused);
+                          link.Close();
+                          return true;
+                      }}});
+        ASSERT_TRUE(net.Until([] { return GcAuthIsReady() == 0; }));
+        const OtherAddress elsewhere(net.server.Port());
+        HostTestHost(nullptr, 0);
+        HostTestHost("auth1.practice.test.", elsewhere.ip);
+        if (login != BREAKS_BEFORE)
+            Login(net);
+        net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
+        ASSERT_TRUE(net.Until([] { return GcAuthIsReady() != 0; }));
+        net.LogIn();
+        EXPECT_TRUE(net.Until([&] { return elsewhere.WasCalled() || GcAuthIsReady() == 0; })) << login;
+        EXPECT_EQ(elsewhere.WasCalled(), login == IS_DROPPED) << login;
+    }
+}
+
 // The client begins with the one that it knows. That one hangs, and the others don't.
 TEST(BadLine, AServerThatHangsIsNotKept) {
     NetStage net({.knowsServer = false});
