@@ -170,6 +170,39 @@ TEST(CharacterSelect, DeletesOnlyWhomThePlayerNames) {
     EXPECT_EQ(Arrangement(player), u"A-NY---");
 }
 
+// "Please log in again" names who played last, in a field that nobody can change.
+TEST(CharacterSelect, WhoHasToLogInAgainNamesOnlyACharacterOfHisOwn) {
+    bool isForgotten = false;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      constexpr u32 logInAgain = 14;
+                      if (!isForgotten || link.Kind() != ServerKind::Auth || record[0] != AuthDeleteCharacter.MsgCode)
+                          return false;
+                      link.Send(3, record[1], logInAgain);
+                      return true;
+                  }});
+    player.LogsIn(u"crowd@practice");
+    const auto deletes = [&](const char16_t* name) {
+        Choose(player, StrToUtf8(name));
+        player.Clicks("\"Delete\"");
+        player.Types(name);
+        player.Presses(EvtKeyEnter);
+    };
+    deletes(u"Bram Willow");
+    ASSERT_TRUE(player.Sees("\"3 of 7 slots used\""));
+    isForgotten = true;
+    const struct { const char16_t* lastPlayed; const char* named; } cases[] = {
+        {u"Another Accounts", "\"\""}, {u"Bram Willow", "\"\""}, {u"Ada Practice", "\"Ada Practice\""}};
+    for (const auto& [lastPlayed, named] : cases) {
+        player.net.Do([=] { MsCliSetCharacter({}, lastPlayed); });
+        deletes(u"Ysolde Marsh");
+        ASSERT_TRUE(player.Sees("\"Password\""));
+        player.net.Forget();
+        player.Types(u"secret77");
+        player.Presses(EvtKeyEnter);
+        EXPECT_TRUE(player.HasSent(std::string("bytes>, \"Ada Practice\", ") + named)) << player.net.Log();
+    }
+}
+
 TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     Player player;
     player.LogsIn(u"crowd@practice");

@@ -1,6 +1,5 @@
 #include "Ui/Pregame/ActDlgAuth.h"
 #include "Base/Platform/Pr.h"
-#include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlText.h"
@@ -23,13 +22,14 @@ public:
         constexpr u32 titleFont = 1;
         FrameSetFont(AddText(CHILD_TITLE, TextEncodeId(TITLE), 0, u"TxtTitle"), titleFont);
 
-        char16_t account[GcAccountNameSize], character[GcNameSize];
+        char16_t account[GcAccountNameSize];
         GcGetAccountName(account, std::size(account));
-        StrCopyW(character, MsCliGetCharacterName(), std::size(character));
-        const bool isPlaying = *character;
-        const ActLoginPrefill prefill = {account, isPlaying ? character : PrGetString(PrStringSecurityCharacterName)};
+        GcCharacterRecord played;
+        GcGetCharacterByName(MsCliGetCharacterName(), &played);
+        const bool isOwn = *played.name && !played.state;       // neither another account's nor deleted
+        const ActLoginPrefill prefill = {account, isOwn ? played.name : PrGetString(PrStringSecurityCharacterName)};
         FrameCreate(frame,
-                    ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | (isPlaying ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0),
+                    ACT_LOGIN_NO_REMEMBER | ACT_LOGIN_FIXED_ACCOUNT | (isOwn ? u32(ACT_LOGIN_FIXED_CHARACTER) : 0),
                     CHILD_FIELDS, ActCtlLoginProc, &prefill, u"CtlLogin");
         AddButton(CHILD_LOG_IN, LOG_IN, CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED, u"BtnLogin");
         AddButton(CHILD_CANCEL, CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
