@@ -441,7 +441,6 @@ private:
         }
         case UI_PREGAME_NOTIFY_ACCOUNT: OpenAccountScreen(CHILD_ACCOUNT, ActEditProc); break;
         case UI_PREGAME_NOTIFY_LOGIN: OnLogin(notify.a.Ref<const GcLoginResult>()); break;
-        case UI_PREGAME_NOTIFY_ADDRESS: MsCliSetAccount(notify.a.Ptr<const char16_t>()); break;
         case UI_PREGAME_NOTIFY_STORE:
             SetDownloadMode(DnMode::Creation);
             Send(CHILD_PREGAME, UI_PREGAME_SHOW_PAGE, false);
@@ -510,7 +509,6 @@ private:
             UiContextGet() = {};
             MsCliForgetAccount();
         }
-        MsCliSetAccount(login.accountName);
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);
         const MsCliKey inGame = MsCliKeyOf(login.gameToken);            // who the server still has in the game

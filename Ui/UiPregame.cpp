@@ -292,7 +292,6 @@ private:
         case UI_SELECT_NOTIFY_LOG_OUT: LogOut(); break;
         case UI_SELECT_NOTIFY_STORE: FrameNotifyParent(frame, UI_PREGAME_NOTIFY_STORE, notify.a); break;
         case UI_SELECT_NOTIFY_PLAY: FrameNotifyParent(frame, UI_PREGAME_NOTIFY_PLAY, notify.a); break;
-        case UI_SELECT_NOTIFY_ADDRESS: FrameNotifyParent(frame, UI_PREGAME_NOTIFY_ADDRESS, notify.a); break;
         }
     }
 };

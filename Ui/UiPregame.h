@@ -28,7 +28,6 @@ enum : u32 {
     UI_PREGAME_NOTIFY_STORE = 10,                 // a: StoreOpening
     UI_PREGAME_NOTIFY_LOGIN = 11,                 // a: GcLoginResult
     UI_PREGAME_NOTIFY_PLAY = 12,                  // a: UiPlayRecord
-    UI_PREGAME_NOTIFY_ADDRESS = 13,
     UI_PREGAME_NOTIFY_CREATE_CHARACTER = 14,      // a: its kind
 };
 

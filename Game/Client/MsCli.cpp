@@ -179,7 +179,6 @@ void MsCliResetInstance() {
     MsCliClearDistrict();
 }
 
-void MsCliSetAccount(const char16_t* address) { Context().account = address; }
 void MsCliForgetAccount() {
     AcctCliForgetUnlocked();
     ForgetCharacter();

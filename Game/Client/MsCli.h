@@ -38,7 +38,6 @@ constexpr bool AccountHasAlternateArt() { return false; }
 // Who plays
 using MsCliKey = std::array<u8, 16>;            // of a character, or of a place such as a guild's hall
 inline MsCliKey MsCliKeyOf(const u8 (&bytes)[16]) { return std::to_array(bytes); }
-void MsCliSetAccount(const char16_t* address);
 void MsCliForgetAccount();                      // what it has unlocked, and who played last
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name);
 const char16_t* MsCliGetCharacterName();        // empty: none

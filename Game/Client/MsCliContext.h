@@ -94,7 +94,7 @@ struct MsCliContext {
     u32 marker = 0x6E657762;
     std::optional<MsCampaigns> campaigns;
 
-    std::u16string account, name;
+    std::u16string name;
     MsCliKey key = {};
     std::optional<MsCliKey> joinedKey;
     u32 connectFlags = 0;

@@ -29,7 +29,6 @@ enum : u32 {
     UI_SELECT_NOTIFY_STORE = 12,                  // a: StoreOpening
     UI_SELECT_NOTIFY_PLAY = 14,                   // a: UiPlayRecord
     UI_SELECT_NOTIFY_SELECTED = 15,               // a: name, empty for none
-    UI_SELECT_NOTIFY_ADDRESS = 16,
 };
 constexpr u32 UI_EVENT_GET_STORE_OPENING = 0x1000017D;            // a: StoreOpening, which the screen fills in
 
