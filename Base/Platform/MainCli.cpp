@@ -26,6 +26,7 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Sound/Snd.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/Lang.h"
 #include "Game/Const/ConstText.h"
 #include "Game/Const/ConstTxtEmb.h"
 #include "Host/HostError.h"
@@ -169,8 +170,7 @@ static void MainCliStartProc(const EvtDispatchInfo&, const void* data) {
     if (EvtIsPlayback())
         ModelSuppressImpostors(true);
 
-    constexpr s32 lastTerritory = 6;
-    if (InGetTerritory() < 0 || InGetTerritory() > lastTerritory)
+    if (InGetTerritory() < 0 || InGetTerritory() >= REGION_COUNT)
         InSetTerritory(u32(PrGetInt(PrIntTerritory)));
 
     DnRunOptions patcher;

@@ -1,7 +1,7 @@
 #include "Engine/Controls/CtlMsg.h"
 
 #include "Base/rtl/Array.h"
-#include "Engine/Graphics/GrMat.h"
+#include "Engine/Graphics/GrPlain.h"
 
 static HandlePtr<HGrMaterial> s_frameArt;
 
@@ -54,11 +54,8 @@ void CtlContentChanged(HFrame frame) {
 }
 
 void CtlSetFrameArt(HGrTexture texture) {
-    constexpr u32 blend = GR_BLEND_BY_ALPHA, textureFlags = 0x192;
-    s_frameArt.reset();
-    if (texture)
-        s_frameArt.reset(
-            GrMaterialCreate(1, &texture, &blend, &textureFlags, nullptr, nullptr, GR_MATERIAL_FLAT, 0));
+    constexpr u32 textureFlags = 0x192;
+    s_frameArt = texture ? GrPlainMaterial(texture, GR_BLEND_BY_ALPHA, textureFlags, GR_MATERIAL_FLAT) : nullptr;
 }
 
 void CtlClearFrameArt() { s_frameArt.reset(); }

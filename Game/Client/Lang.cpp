@@ -57,12 +57,11 @@ u32 LangGetDistrictLanguage(s32 region, u32 language) {
 }
 
 bool DistrictRegionAllowed(s32 loginRegion, s32 region) {
-    constexpr s32 firstClosed = 5;                // these have nobody's company
     if (loginRegion < 0 || loginRegion >= REGION_COUNT)
         return false;
-    if (loginRegion >= firstClosed)
+    if (RegionIsChina(loginRegion))               // these have nobody's company
         return region == loginRegion;
-    return region == REGION_INTERNATIONAL || (region >= 0 && region < firstClosed);
+    return region == REGION_INTERNATIONAL || (region >= 0 && region < REGION_COUNT && !RegionIsChina(region));
 }
 
 u32 LangGetDistrictKind(u32 map) {

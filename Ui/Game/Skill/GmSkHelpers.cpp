@@ -196,7 +196,7 @@ const char16_t* GmSkGetTypeText(u32 skill) { return TextEncodeId(GmSkGetTypeText
 
 u32 GmSkGetTypeTextId(u32 skill, bool generic) {
     const SkillRecord& record = ConstSkillGet(skill);
-    if (record.type == SKILL_TYPE_LAST && GmSkMapHasFixedBar())
+    if (record.type == SKILL_TYPE_DISGUISE && GmSkMapHasFixedBar())
         return TEXT_NOTHING;
     u32 flags = record.flags;
     if (generic || !PrGetFlag(PrFlagConciseSkillText))
