@@ -137,16 +137,15 @@ void TellApart(ServerLink& link) {
             }
 }
 
-// The portal gives the first 16 letters of the name, and marks the token's end where they don't say everything.
+// The portal gives the first 16 letters of the name, and at the token's end a number where they don't say everything.
 std::u16string NameAccount(ServerWorld& world, const u8* userId, const u8* token) {
     constexpr size_t size = 16;
-    constexpr u32 unmarked = 0x76593C1F;
     const std::u16string name = StrFromUtf8(std::string(reinterpret_cast<const char*>(userId), size).c_str());
-    u32 end;
-    std::memcpy(&end, token + size - sizeof end, sizeof end);
-    if (end == unmarked)
+    u32 rest;
+    std::memcpy(&rest, token + size - sizeof rest, sizeof rest);
+    if (!rest)
         return name;
-    const std::u16string whole = name + StrFormatW(u" %08x", end ^ unmarked);
+    const std::u16string whole = name + StrFormatW(u" %08x", rest);
     if (name.size() == size && !world.accounts.contains(whole)) {       // older servers knew only these letters
         Copy(world.accounts, name, whole);
         Copy(world.inventories, name, whole);

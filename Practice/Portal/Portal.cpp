@@ -91,8 +91,7 @@ u32 PortalRequestGameToken(const char16_t*, const char16_t* gameAccount) {
     if (s_account.size() >= sizeof s_userId || !other.empty())
         for (char16_t letter : s_account + other)
             rest = rest * 31 + letter;
-    for (u32 i = 0; i < sizeof rest; ++i)
-        record.token[sizeof record.token - sizeof rest + i] ^= u8(rest >> 8 * i);
+    std::memcpy(std::end(record.token) - sizeof rest, &rest, sizeof rest);
     Notify(PortalNote::Token, record);
     explicit_bzero(&record, sizeof record);
     return 0;

@@ -91,9 +91,9 @@ TEST(Secrets, NothingOfThemStaysInMemory) {
     const Secret password = Text("\x8F\x9E\x8C\x8C\x88\x90\x8D\x9B\xCE\xCD\xCC");       // "password123"
     const Secret card = Text("\xCB\xCE\xCE\xCE\xCD\xCD\xCD\xCD\xCC\xCC\xCC\xCC");       // "411122223333"
     std::string turned;
-    for (u32 i = 0; i < 16; ++i)
+    for (u32 i = 0; i < 12; ++i)
         turned += char(~(0xC3 + 29 * i));
-    const Secret token(turned);                         // the practice portal's
+    const Secret token(turned);                         // the practice portal's, without the account's number
     const u32 tokensOfServers = token.CountInMemory();  // which earlier tests ran in this process
 
     const ServerProcess servers;
