@@ -12,7 +12,7 @@ constexpr bool RegionIsChina(s32 region) { return region == REGION_CHINA_ONE || 
 
 bool LangIsValid(s32 language);                   // for the spoken texts
 s32 LangGetValid(s32 language);                   // itself, else the user's own, else English
-const char16_t* LangGetName(u32 language);        // coded, as it calls itself; no text for an unknown one
+const char16_t* LangGetName(u32 language);        // coded, without East Asian letters; no text for an unknown one
 const char16_t* LangGetNameToChoose(u32 language);        // with its own letters, for those who read no others
 const char16_t* LangGetAbbrev(u32 language);
 
