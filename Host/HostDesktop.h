@@ -39,6 +39,7 @@ HostDesktop& HostDesktopWayland();
 
 bool HostWaylandIsSharper();                                // than the same desktop's X11 (HostWindowWayland)
 void HostWindowsOutliveErrors();                    // what the X server refuses doesn't end the program (HostWindowX11)
+void HostWindowsCompareKeys();                      // SDL lets go of what is up by the X server (HostWindowX11)
 std::string HostWindowTypedText(const SDL_SysWMmsg& message);    // empty but for key presses (HostWindowX11)
 std::optional<HostServerKey> HostWindowKey(const SDL_SysWMmsg& message);    // only of key presses (HostWindowX11)
 u32  HostWindowPressAge(const SDL_SysWMmsg& message);             // 0 but for button presses (HostWindowX11)

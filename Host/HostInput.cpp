@@ -255,6 +255,9 @@ struct State {
     std::optional<HostServerKey> serverKey;           // of the key press that comes next
     bool           typing = false;                    // the last event was a key that may type a character
     bool           repeated = false;
+    u8             heldOnServer[KEY_COUNT] = {};      // the X server's codes; 0 for what only a program calls held
+    u64            heldDue = 0;                       // ms: when the server is asked for them again,
+    u32            heldMissed = 0;                    // and how often in a row one was up
     std::optional<u32> serverModifiers;               // that hold now, of a Wayland desktop
     HostWindow*    over = nullptr;                    // the pointer is in it
     bool           isFollowed = false;                // relative, by the places where it goes
@@ -597,6 +600,8 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     std::optional<HostServerKey> serverKey = std::exchange(s.serverKey, {});
     if (down && !serverKey && HostOnX11() && Server().IsThere())
         serverKey = {key.serverKey, Server().State(s.modifiers)};
+    if (known && !event.repeat)
+        s.heldOnServer[known - KEYS] = serverKey && Server().IsDown(serverKey->key) ? serverKey->key : 0;
     u32 sticking = 0;                                 // modifiers whose keys aren't held
     if (const std::optional<u32> state = serverKey ? serverKey->state : s.serverModifiers; down && state) {
         for (const Modifier& modifier : MODIFIERS)
@@ -622,6 +627,21 @@ void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {
     for (const Modifier& modifier : MODIFIERS)
         if (sticking & modifier.sdl)
             HostMessageQueue(window, HostMsgKeyUp, 0, 0, modifier.virtualKey);
+}
+
+// Desktops take the keyboard for their menus and overviews. Of a key that is let go there no event comes: only the
+// server's answer changes. With Alt+Tab it does so for a moment, too, though the key is held all the time.
+void HostKeysFollow() {
+    constexpr u64 pauseMs = 100;
+    constexpr u32 enough = 3;
+    State& s = S();
+    if (HostNowMs() < s.heldDue)
+        return;
+    s.heldDue = HostNowMs() + pauseMs;
+    const auto isUp = [](u8 serverKey) { return serverKey && !Server().IsDown(serverKey); };
+    s.heldMissed = std::ranges::any_of(s.heldOnServer, isUp) ? s.heldMissed + 1 : 0;
+    if (s.heldMissed >= enough)
+        HostWindowsCompareKeys();
 }
 
 void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone) {
@@ -657,6 +677,7 @@ void HostKeysReset() {
     if (S().video)
         return;
     S().serverModifiers.reset();
+    std::ranges::fill(S().heldOnServer, 0);
     for (std::atomic<bool>& held : s_held)
         held = false;
 }

@@ -566,6 +566,7 @@ void Collect() {
         Translate(event);
     SettleTyped(false);
     SettleFocus();
+    HostKeysFollow();
     u64 now = HostNowMs();
     for (HostWindow* window : s.windows) {
         if (now >= window->scaleDue && window->shown && !window->fullScreen) {

@@ -64,6 +64,7 @@ void HostWindowSetSize(HostWindow* window, const HostRect& client);        // th
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
+void HostKeysFollow();                                      // with each look at the window system's events
 void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone);    // belongs to the next key event
 void HostKeyModifiers(u32 serverModifiers);                 // that hold from now on, where no press tells them
 void HostKeyUnplaced(const std::string& text, HostWindow* window);    // typed by a key that SDL has no event for

@@ -337,6 +337,16 @@ void HostWindowsOutliveErrors() {
         set(OnError);
 }
 
+// SDL does so when the server tells it of all keys, as it does when the pointer comes into a window.
+void HostWindowsCompareKeys() {
+    static auto put = Find<decltype(XPutBackEvent)>("XPutBackEvent");
+    Window id = None;
+    Display* display = HostWindowFocus() ? DisplayOf(HostWindowFocus(), id) : nullptr;
+    XEvent event = {.xkeymap = {.type = KeymapNotify, .display = display}};
+    if (display && put)
+        put(display, &event);
+}
+
 // What a key press types by the server's present layout.
 std::string HostWindowTypedText(const SDL_SysWMmsg& message) {
     static auto look = Find<decltype(XLookupString)>("XLookupString");

@@ -1,0 +1,65 @@
+#include "Tests/Host/HostTestDesktop.h"
+#include "Tests/Host/TestDesk.h"
+
+#include <gmock/gmock.h>
+
+#include <X11/Xlib.h>
+#undef FocusIn
+#undef FocusOut
+
+#include <dlfcn.h>
+
+namespace {
+
+// Another program of the desktop, which has the X server's own means.
+class Neighbour {
+public:
+    Neighbour() : m_display(Find<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr)) {}
+    ~Neighbour() { Find<decltype(XCloseDisplay)>("XCloseDisplay")(m_display); }
+
+    // From all programs, as desktops do for their menus.
+    void TakeKeyboard() {
+        const auto take = Find<decltype(XGrabKeyboard)>("XGrabKeyboard");
+        EXPECT_EQ(take(m_display, DefaultRootWindow(m_display), False, GrabModeAsync, GrabModeAsync, CurrentTime),
+                  GrabSuccess);
+    }
+
+    // Tells the focused window of a press that the server doesn't know.
+    void SendPress(u32 serverKey) {
+        XEvent event = {};
+        int ignored = 0;
+        event.xkey = {.type = KeyPress, .root = DefaultRootWindow(m_display), .keycode = serverKey, .same_screen = True};
+        Find<decltype(XGetInputFocus)>("XGetInputFocus")(m_display, &event.xkey.window, &ignored);
+        Find<decltype(XSendEvent)>("XSendEvent")(m_display, event.xkey.window, True, KeyPressMask, &event);
+        Find<decltype(XSync)>("XSync")(m_display, False);
+    }
+
+private:
+    template <typename Function>
+    static Function* Find(const char* name) {
+        return reinterpret_cast<Function*>(dlsym(dlopen("libX11.so.6", RTLD_NOW), name));
+    }
+
+    Display* m_display;
+};
+
+}  // namespace
+
+TEST(HostInput, AKeyIsUpThatWasLetGoInADesktopsMenu) {
+    HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    desk.Open();
+    desk.ReadFor(300);
+    desktop.Ask("xdotool keydown w keydown d");
+    EXPECT_THAT(desk.ReadFor(500), testing::IsSupersetOf({"down 57", "down 44"}));
+    Neighbour menu;
+    menu.TakeKeyboard();
+    desktop.Ask("xdotool keyup d");
+    EXPECT_THAT(desk.ReadFor(1000), testing::ElementsAre("up 44")) << "the other one is held";
+    desktop.Ask("yes 'keyup w sleep 0.06 keydown w sleep 0.06' | head | xdotool - >/dev/null 2>&1 &");
+    EXPECT_THAT(desk.ReadFor(1500), testing::IsEmpty()) << "it is up for moments";
+
+    constexpr u32 e = 26;
+    menu.SendPress(e);
+    EXPECT_THAT(desk.ReadFor(1000), testing::ElementsAre("down 45", "char 65")) << "a program holds it";
+}
