@@ -715,6 +715,10 @@ bool HostKeyIsDown(u32 virtualKey) {
     return false;
 }
 
+bool HostShiftIsHeld() {
+    return IsHeld(HostVkShift);
+}
+
 bool HostKeyIsToggled(u32 virtualKey) {
     if (virtualKey != HostVkCapsLock)
         return false;

@@ -33,6 +33,7 @@ enum : u32 { HostVkBackspace = 8, HostVkTab = 9, HostVkEnter = 0xD, HostVkShift 
 // Whether the key is held at this moment; Shift, Ctrl and Alt stand for both of their kind. After SIGUSR1 the keys that
 // ask for a deadlock report (D, L, Alt, Shift, Ctrl) read as held until each was asked for once.
 bool HostKeyIsDown(u32 virtualKey);
+bool HostShiftIsHeld();                               // either one, by the messages: input methods keep some presses
 bool HostKeyIsToggled(u32 virtualKey);                // Caps Lock
 char16_t HostKeyToChar(u32 virtualKey);               // the user's layout, upper case; 0 none
 char16_t HostKeyToShortcut(u32 virtualKey);           // its letter or digit, in Russian that of an English keyboard

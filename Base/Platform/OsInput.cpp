@@ -271,7 +271,7 @@ bool OsInputIsKeyDown(u32 keyIndex) {
 
 bool OsInputIsShiftDown(u32 keyIndex) {
     ASSERT(keyIndex == KEY_SHIFT);
-    return HostKeyIsDown(HostVkShift);
+    return HostShiftIsHeld();
 }
 
 bool OsInputIsCapsLockOn(u32 keyIndex) {

@@ -72,7 +72,7 @@ void OsInputCompactQueue(HostWindow* window);
 bool OsInputPumpMessage(bool& quit);            // dispatches one message; false: none waits
 
 bool OsInputIsKeyDown(u32 keyIndex);            // at this moment: Alt, Ctrl, Shift, Space and the right arrow only
-bool OsInputIsShiftDown(u32 keyIndex);          // 2 only
+bool OsInputIsShiftDown(u32 keyIndex);          // by the records: 2 only
 bool OsInputIsCapsLockOn(u32 keyIndex);         // 5 only
 char16_t OsInputKeyToChar(u32 keyIndex);        // what the user's layout has on that key, upper case; 0 none
 

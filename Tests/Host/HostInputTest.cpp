@@ -1,3 +1,4 @@
+#include "Base/Platform/OsInput.h"
 #include "Tests/Host/HostTestDesktop.h"
 #include "Tests/Host/TestDesk.h"
 
@@ -25,10 +26,11 @@ public:
     }
 
     // Tells the focused window of a press that the server doesn't know.
-    void SendPress(u32 serverKey) {
+    void SendPress(u32 serverKey, u32 modifiers = 0) {
         XEvent event = {};
         int ignored = 0;
-        event.xkey = {.type = KeyPress, .root = DefaultRootWindow(m_display), .keycode = serverKey, .same_screen = True};
+        event.xkey = {.type = KeyPress, .root = DefaultRootWindow(m_display), .state = modifiers, .keycode = serverKey,
+                      .same_screen = True};
         Find<decltype(XGetInputFocus)>("XGetInputFocus")(m_display, &event.xkey.window, &ignored);
         Find<decltype(XSendEvent)>("XSendEvent")(m_display, event.xkey.window, True, KeyPressMask, &event);
         Find<decltype(XSync)>("XSync")(m_display, False);
@@ -62,4 +64,18 @@ TEST(HostInput, AKeyIsUpThatWasLetGoInADesktopsMenu) {
     constexpr u32 e = 26;
     menu.SendPress(e);
     EXPECT_THAT(desk.ReadFor(1000), testing::ElementsAre("down 45", "char 65")) << "a program holds it";
+}
+
+TEST(HostInput, ShiftIsUpAgainThoughAnInputMethodKeptItsPress) {
+    HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    desk.Open();
+    desk.ReadFor(300);
+    Neighbour method;
+    method.TakeKeyboard();
+    desktop.Ask("xdotool keydown shift");
+    constexpr u32 end = 115, shift = 2;
+    method.SendPress(end, ShiftMask);
+    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 10", "down 80000023", "up 10"));
+    EXPECT_FALSE(OsInputIsShiftDown(shift)) << "so that the last message counts";
 }
