@@ -92,6 +92,7 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
     const auto take = reinterpret_cast<decltype(&XSetSelectionOwner)>(dlsym(library, "XSetSelectionOwner"));
     const auto find = reinterpret_cast<decltype(&XGetSelectionOwner)>(dlsym(library, "XGetSelectionOwner"));
     const auto next = reinterpret_cast<decltype(&XNextEvent)>(dlsym(library, "XNextEvent"));
+    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
     HostWindow* window = HostWindowCreate({"Test", u"Test", {10, 20, 330, 260}, 0, nullptr, nullptr});
     char16_t text[8] = {};
     ASSERT_TRUE(HostClipboardSet(u"secret"));
@@ -120,6 +121,7 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
     while (request.type != SelectionRequest);
     const std::string asking = std::to_string(request.xselectionrequest.requestor);
     EXPECT_THAT(desktop.Ask("xdotool getwindowgeometry " + asking), testing::HasSubstr("Geometry: 1x1"));
+    close(display);
     HostWindowDestroy(window);
 }
 
