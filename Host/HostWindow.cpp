@@ -211,22 +211,28 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
     HostRect before = window->client;
     window->client = client;
     window->settled = HostNowMs() + SETTLE_MS;
-    window->placed = true;
-    if (client.left != before.left || client.top != before.top)
+    const bool isMoved = client.left != before.left || client.top != before.top;
+    const bool isSized = client.Width() != before.Width() || client.Height() != before.Height();
+    window->placed |= isMoved || isSized;
+    if (isMoved)
         Send(window, HostMsgMove, client.left, client.top);
     if (!IsWindow(window))
         return;
-    if (client.Width() != before.Width() || client.Height() != before.Height())
+    if (isSized)
         Send(window, HostMsgSize, client.Width(), client.Height(), HostSizeNormal);
 }
 
 // A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's
-// corner, or the frame was reckoned with twice.
+// corner, the frame was reckoned with twice, or the window's size taken for the frame's. At the end of the screen there
+// is less room than that.
 bool IsOffByFrame(HostWindow* window) {
     HostRect insets = {};
     SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
-    const s32 x = window->seen.left - window->client.left, y = window->seen.top - window->client.top;
-    return (x || y) && ((x == insets.left && y == insets.top) || (x == -insets.left && y == -insets.top));
+    const HostRect &now = window->seen, &set = window->client;
+    const s32 x = std::abs(now.left - set.left), width = std::abs(now.Width() - set.Width());
+    const s32 y = std::abs(now.top - set.top), height = std::abs(now.Height() - set.Height());
+    return (x || y || width || height) && x <= insets.left && width <= insets.left + insets.right && y <= insets.top &&
+           height <= insets.top + insets.bottom;
 }
 
 void SettleGeometry(HostWindow* window) {
@@ -241,6 +247,8 @@ void SettleGeometry(HostWindow* window) {
     const bool wasPlaced = std::exchange(window->placed, false);
     const bool isOff = wasPlaced && IsOffByFrame(window);
     const HostRect& place = isOff ? before : now;
+    if (isOff)
+        HostWindowSetSize(window, before);
     if (std::exchange(window->appeared, false))
         HostDesktopNow().Settle(window, place.left, place.top);
     else if (isOff)

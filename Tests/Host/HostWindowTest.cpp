@@ -25,7 +25,14 @@ using testing::IsEmpty;
 using testing::Not;
 using testing::StartsWith;
 
+HostRect s_frame;         // of all windows: no driver that tests use draws one
+
 }  // namespace
+
+int SDL_GetWindowBordersSize(SDL_Window*, int* top, int* left, int* bottom, int* right) {
+    *top = s_frame.top, *left = s_frame.left, *bottom = s_frame.bottom, *right = s_frame.right;
+    return 0;
+}
 
 TEST(HostWindow, KeysBecomeVirtualKeysAndCharacters) {
     TestDesk desk("dummy");
@@ -178,6 +185,43 @@ TEST(HostWindow, GeometrySetByTheProgramIsToldOnceAndAtOnce) {
     HostTestWindow(window, HostTestEvent::FocusOut);
     HostTestWindow(window, HostTestEvent::Maximise);
     EXPECT_THAT(desk.Read(), Not(Contains("command f030,0"))) << "a new window's tile";
+}
+
+TEST(HostWindow, AWindowManagerMayReckonWithTheFrameTwice) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    SDL_Window* sdl = HostWindowSdl(window);
+    const auto answer = [&](const HostRect& client) {
+        SDL_SetWindowSize(sdl, client.Width(), client.Height());
+        SDL_SetWindowPosition(sdl, client.left, client.top);
+        HostTestWindow(window, HostTestEvent::Move, client.left, client.top);       // which the dummy doesn't tell
+        return desk.ReadFor(500);
+    };
+    s_frame = {1, 28, 1, 1};
+    constexpr HostRect place = {100, 50, 740, 530};
+    struct { HostRect answer; bool isMeant; } cases[] = {
+        {{101, 78, 741, 558}, false},
+        {{101, 78, 739, 529}, false},         // and took the size for the frame's
+        {{101, 61, 741, 541}, false},         // at the end of the screen
+        {{100, 90, 740, 570}, true},
+    };
+    for (const auto& c : cases) {
+        HostWindowSetClient(window, {0, 0, 320, 240});
+        desk.ReadFor(300);
+        HostWindowSetClient(window, place);
+        desk.Sent();
+        EXPECT_EQ(answer(c.answer).empty(), !c.isMeant) << c.answer.top << ' ' << c.answer.Height();
+        const HostRect& expected = c.isMeant ? c.answer : place;
+        int y = 0, height = 0;
+        SDL_GetWindowPosition(sdl, nullptr, &y);
+        SDL_GetWindowSize(sdl, nullptr, &height);
+        EXPECT_EQ(y, expected.top);
+        EXPECT_EQ(height, expected.Height());
+    }
+    // Who drags a window goes on while the program still takes over where it was.
+    HostWindowSetClient(window, {100, 90, 740, 570});
+    EXPECT_THAT(answer({100, 100, 740, 580}), ElementsAre("move 100,100"));
+    s_frame = {};
 }
 
 TEST(HostWindow, FullScreenReadsAsTheSizeAskedFor) {
