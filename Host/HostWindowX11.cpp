@@ -165,8 +165,10 @@ class X11 : public HostDesktop {
         XRRMonitorInfo* monitors =
             tellsMonitors ? list(display, DefaultRootWindow(display), True, &count) : nullptr;
         s64 least = std::numeric_limits<s64>::max();
+        s32 columns = 0;                          // of all monitors together
         for (const XRRMonitorInfo& monitor : std::span(monitors, size_t(std::max(count, 0)))) {
             const HostRect bounds = {monitor.x, monitor.y, monitor.x + monitor.width, monitor.y + monitor.height};
+            columns = std::max(columns, bounds.right);
             const s64 awayX = middleX - std::clamp<s64>(middleX, bounds.left, bounds.right - 1);
             const s64 awayY = middleY - std::clamp<s64>(middleY, bounds.top, bounds.bottom - 1);
             const s64 away = window ? awayX * awayX + awayY * awayY : !monitor.primary;
@@ -178,7 +180,15 @@ class X11 : public HostDesktop {
         }
         if (monitors)
             release(monitors);
-        const std::vector<long> area = ReadProperty(display, DefaultRootWindow(display), "_NET_WORKAREA");
+        std::vector<long> area = ReadProperty(display, DefaultRootWindow(display), "_NET_WORKAREA");
+        const std::vector<long> desktop = ReadProperty(display, DefaultRootWindow(display), "_NET_DESKTOP_GEOMETRY");
+        // KDE tells the desktop's size in units of its own and, once its scale was changed, this area, too, until the
+        // session ends.
+        const bool isInUnits = area.size() == 4 && desktop.size() == 2 && area[0] + area[2] <= desktop[0];
+        if (isInUnits && desktop[0] > 0 && desktop[0] < columns) {
+            for (long& number : area)
+                number = number * columns / desktop[0];
+        }
         if (area.size() == 4) {
             const HostRect& all = out.bounds;
             const HostRect work = {std::max(all.left, s32(area[0])), std::max(all.top, s32(area[1])),

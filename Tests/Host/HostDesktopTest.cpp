@@ -50,18 +50,24 @@ bool DrawsWithoutTheServersOpenGl() {
     return AdapterGet().usable;
 }
 
-// Tells the desktop's programs to be twice as large, as a user's settings do.
-void EnlargePrograms() {
+// Tells all programs of the desktop.
+void Tell(const char* name, Atom type, int bits, const void* data, int count) {
     void* library = dlopen("libX11.so.6", RTLD_NOW);
     const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+    const auto atom = reinterpret_cast<decltype(&XInternAtom)>(dlsym(library, "XInternAtom"));
     const auto set = reinterpret_cast<decltype(&XChangeProperty)>(dlsym(library, "XChangeProperty"));
     const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
     Display* display = open(nullptr);
     ASSERT_TRUE(display);
-    constexpr char wish[] = "Xft.dpi:\t192\n";
-    set(display, DefaultRootWindow(display), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,
-        reinterpret_cast<const u8*>(wish), sizeof wish - 1);
+    set(display, DefaultRootWindow(display), atom(display, name, False), type, bits, PropModeReplace,
+        static_cast<const u8*>(data), count);
     close(display);
+}
+
+// To be twice as large, as a user's settings do.
+void EnlargePrograms() {
+    constexpr char wish[] = "Xft.dpi:\t192\n";
+    Tell("RESOURCE_MANAGER", XA_STRING, 8, wish, sizeof wish - 1);
 }
 
 }  // namespace
@@ -123,6 +129,21 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
     EXPECT_THAT(desktop.Ask("xdotool getwindowgeometry " + asking), testing::HasSubstr("Geometry: 1x1"));
     close(display);
     HostWindowDestroy(window);
+}
+
+TEST(HostDesktop, KdeMayTellWhereThereIsRoomInItsOwnUnits) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    desk.Open();
+    constexpr long size[] = {512, 384}, areas[][4] = {{0, 0, 512, 364}, {0, 0, 1024, 728}};
+    Tell("_NET_DESKTOP_GEOMETRY", XA_CARDINAL, 32, size, 2);
+    for (const auto& area : areas) {
+        Tell("_NET_WORKAREA", XA_CARDINAL, 32, area, 4);
+        HostMonitor monitor = {};
+        ASSERT_TRUE(HostMonitorGet(nullptr, monitor));
+        EXPECT_EQ(monitor.work.right, 1024);
+        EXPECT_EQ(monitor.work.bottom, 728);
+    }
 }
 
 TEST(HostDesktop, DialogsAreAsLargeAsOtherProgramsUnderX11) {
