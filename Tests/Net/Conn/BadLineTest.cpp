@@ -77,7 +77,7 @@ TEST(BadLine, ALoginGoesWhereTheFileServersAre) {
     ASSERT_EQ(Login(net), 0u);
     net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
     ASSERT_TRUE(net.Until([] { return GcAuthIsReady() > 0; }));
-    const Server elsewhere({});
+    const Server elsewhere;
     FcStoreClientPort(elsewhere.Port());
     net.Forget();
     EXPECT_EQ(Login(net), 0u);
