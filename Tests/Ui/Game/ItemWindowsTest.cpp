@@ -6,7 +6,9 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/TrdCli.h"
 #include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstItemPvp.h"
 #include "Practice/ArtItems.h"
+#include "Practice/FigureFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
@@ -438,17 +440,31 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     EXPECT_EQ(Sent(ASK_ARENA_ORDER), "1, 2, [2, 3], 9, 0, 0") << "what he has chosen meanwhile";
 }
 
+// A figure shows none of another profession's.
 TEST(PvpEquipment, HasArmorForEveryProfession) {
-    constexpr u32 coat = 5;
+    for (u32 profession = 1; profession < PROFESSION_COUNT; ++profession)
+        for (FigurePart part :
+             {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet, FigurePart::Helm}) {
+            u32 count = 0;
+            for (u32 id = 1; id < PVP_ITEMS; ++id) {
+                const PvpItem& item = ConstItemPvpGetItem(id);
+                count += item.profession == profession && item.modelFile == FigureGetArmor(profession, part);
+            }
+            EXPECT_EQ(count, 1u) << profession << ", " << u32(part);
+        }
+
+    constexpr u32 mage = 6;
     Player player;
     player.LogsIn(u"crowd@practice");
-    player.Plays("Ysolde Marsh");                   // a mage
+    player.Plays("Ysolde Marsh");
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PVP_EQUIPMENT); });
     player.Clicks("\"Chest\"");
     player.Clicks("\"Create\"");
     player.Clicks("\"Create\"");                     // in place of what she found
-    const auto wears = [] { return ItCliGetPvpItemId(ItCliGetEquippedItem(SERVER_INVENTORY, EQUIP_CHEST)); };
-    EXPECT_TRUE(player.Until([&] { return wears() == coat; }));
+    EXPECT_TRUE(player.Until([] {
+        const u32 coat = ItCliGetEquippedItem(SERVER_INVENTORY, EQUIP_CHEST);
+        return ItCliGetPvpItemId(coat) && ItCliGetItemInfo(coat).model == FigureGetArmor(mage, FigurePart::Torso);
+    }));
 }
 
 // Whatever a server says about items, bags and trade, every item lies in the one place that it names.
