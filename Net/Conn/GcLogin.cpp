@@ -84,9 +84,9 @@ private:
         StrCopyW(g_account.characterName, record.characterName, GcNameSize);
         for (const GcCharacterRecord& character : characters)       // a renewed login may leave some out
             *GcFindCharacter(character.name, true) = character;
-        // The server names first who plays unless another one of this account is chosen.
+        // The server names first who plays unless another one is chosen.
         const auto& known = characters.empty() ? g_account.characters : characters;
-        if (!GcFindCharacter(g_account.characterName, false) && !known.empty())
+        if (!*g_account.characterName && !known.empty())
             StrCopyW(g_account.characterName, known[0].name, GcNameSize);
         if (ticket.hasNoCharacter)
             GcSetOnlineStatus(g_account.onlineStatus);

@@ -1,4 +1,5 @@
 #include "Base/Platform/OsClipboard.h"
+#include "Base/Platform/Param.h"
 #include "Base/Platform/Pr.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
@@ -168,6 +169,22 @@ TEST(CharacterSelect, DeletesOnlyWhomThePlayerNames) {
     player.Presses(EvtKeyEnter);
     ASSERT_TRUE(player.Sees("\"3 of 7 slots used\""));
     EXPECT_EQ(Arrangement(player), u"A-NY---");
+}
+
+// The server is told who plays: whom it takes in place of a name that it doesn't find, nobody knows.
+TEST(CharacterSelect, ACharacterOfAnotherAccountOnTheCommandLineLeavesSomebodyToPlay) {
+    ParamParse(u"-character \"Bram Willow\"");
+    for (const auto& [account, named, isTold] :
+         {std::tuple{u"ann@practice", "Ada Practice", true}, {u"crowd@practice", "Bram Willow", false}}) {
+        Player player;
+        player.LogsIn(account);
+        ASSERT_TRUE(player.Sees('"' + std::string(named) + '"')) << Drawn();
+        player.net.Forget();
+        player.Clicks("\"Play\"");
+        EXPECT_TRUE(player.StandsInWorld());
+        EXPECT_EQ(player.net.Log().find("auth <  10") != std::string::npos, isTold) << player.net.Log();
+    }
+    ParamParse(u"");
 }
 
 // "Please log in again" names who played last, in a field that nobody can change.

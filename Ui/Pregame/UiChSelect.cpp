@@ -252,6 +252,8 @@ private:
         StoreOrder(order);
         GcCharacterRecord current;
         GcGetCharacterByName(nullptr, &current);
+        if (!*current.name && GcIsLoggedIn())     // -character named one of another account
+            GcGetCharacter(0, &current);
         Select(m_selected.empty() ? current.name : m_selected);
     }
 

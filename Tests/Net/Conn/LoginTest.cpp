@@ -257,22 +257,6 @@ TEST(Login, AnotherOneLeavesTheCharacterWhoPlayedLast) {
     EXPECT_EQ(std::u16string(character.name), u"Bram Willow");
 }
 
-// The command line names one for every account that logs in.
-TEST(Login, WhoIsNamedPlaysWhereTheAccountHasHim) {
-    NetStage net;
-    for (const auto& [account, player] :
-         {std::pair{u"ann@practice", u"Ada Practice"}, {u"crowd@practice", u"Bram Willow"}}) {
-        net.Do([=] { GcLoginPortal(account, u"secret password", u"Bram Willow", u""); });
-        net.Await(GcEventLogin);
-        GcCharacterRecord character;
-        net.Do([&] {
-            GcGetCharacterByName(nullptr, &character);
-            GcResetAccount();
-        });
-        EXPECT_EQ(std::u16string(character.name), player);
-    }
-}
-
 // The list of districts may have begun one, of which nobody has heard.
 TEST(Login, OneThatIsUnderWayEndsWithTheLogOut) {
     NetStage net;
