@@ -121,7 +121,8 @@ TEST(BadLine, AServerThatNeverSaidHelloIsLookedUpAgain) {
     EXPECT_EQ(Login(net), 0u);
 }
 
-// Its name leads elsewhere by now. Whose login was dropped gets there; the others come back without a look-up.
+// Its name leads elsewhere by now. Whose login was dropped gets there, and the next one needn't wait for the look-up. The
+// others come back without any.
 TEST(BadLine, AServerThatDropsALoginIsLookedUpAgain) {
     constexpr u32 refused = 45;
     enum { BREAKS_BEFORE, BREAKS_AFTER, BREAKS_AFTER_A_REFUSAL, IS_DROPPED, COUNT };
@@ -143,7 +144,8 @@ TEST(BadLine, AServerThatDropsALoginIsLookedUpAgain) {
             Login(net);
         net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
         ASSERT_TRUE(net.Until([] { return GcAuthIsReady() != 0; }));
-        net.LogIn();
+        if (login != IS_DROPPED)
+            net.LogIn();
         EXPECT_TRUE(net.Until([&] { return elsewhere.WasCalled() || GcAuthIsReady() == 0; })) << login;
         EXPECT_EQ(elsewhere.WasCalled(), login == IS_DROPPED) << login;
     }
