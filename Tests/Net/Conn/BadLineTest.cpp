@@ -121,8 +121,8 @@ TEST(BadLine, AServerThatNeverSaidHelloIsLookedUpAgain) {
     EXPECT_EQ(Login(net), 0u);
 }
 
-// Its name leads elsewhere by now. Whose login was dropped gets there, and the next one needn't wait for the look-up. The
-// others come back without any.
+// Its name leads elsewhere by now. Whose login was dropped gets there, and the next one needn't wait for the look-up.
+// The others come back without any.
 TEST(BadLine, AServerThatDropsALoginIsLookedUpAgain) {
     constexpr u32 refused = 45;
     enum { BREAKS_BEFORE, BREAKS_AFTER, BREAKS_AFTER_A_REFUSAL, IS_DROPPED, COUNT };
