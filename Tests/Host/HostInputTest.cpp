@@ -74,6 +74,7 @@ TEST(HostInput, ShiftIsUpAgainThoughAnInputMethodKeptItsPress) {
     Neighbour method;
     method.TakeKeyboard();
     desktop.Ask("xdotool keydown shift");
+    desk.ReadFor(300);                                  // some versions of SDL tell the layout with the first key
     constexpr u32 end = 115, shift = 2;
     method.SendPress(end, ShiftMask);
     EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 10", "down 80000023", "up 10"));
