@@ -225,14 +225,11 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
 // A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's
 // corner, the frame was reckoned with twice, or the window's size taken for the frame's. At the end of the screen there
 // is less room than that.
-bool IsOffByFrame(HostWindow* window) {
-    HostRect insets = {};
-    SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
-    const HostRect &now = window->seen, &set = window->client;
+bool IsOffByFrame(const HostRect& set, const HostRect& now, const HostRect& frame) {
     const s32 x = std::abs(now.left - set.left), width = std::abs(now.Width() - set.Width());
     const s32 y = std::abs(now.top - set.top), height = std::abs(now.Height() - set.Height());
-    return (x || y || width || height) && x <= insets.left && width <= insets.left + insets.right && y <= insets.top &&
-           height <= insets.top + insets.bottom;
+    return (x || y || width || height) && x <= frame.left && width <= frame.left + frame.right && y <= frame.top &&
+           height <= frame.top + frame.bottom;
 }
 
 void SettleGeometry(HostWindow* window) {
@@ -243,38 +240,33 @@ void SettleGeometry(HostWindow* window) {
         HostMessageQueue(window, HostMsgDisplayChange);       // it may fill another monitor now
         return;
     }
-    HostRect before = window->client, now = window->seen;
+    const HostRect now = window->seen;
+    HostRect before, frame;
+    HostWindowGetClient(window, before, frame);
     const bool wasPlaced = std::exchange(window->placed, false);
-    const bool isOff = wasPlaced && IsOffByFrame(window);
-    const HostRect& place = isOff ? before : now;
-    if (isOff)
+    // On a busy machine it comes when the window has settled without it.
+    const bool hasNewFrame = std::exchange(window->frameTop, frame.top) != frame.top;
+    const bool isOff = (wasPlaced || hasNewFrame) && IsOffByFrame(before, now, frame);
+    // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops
+    // take that for the window's new size, as far as it fits.
+    const bool isDoubled = (now.Width() == 2 * before.Width() || now.Height() == 2 * before.Height()) &&
+                           HostNowMs() < std::exchange(window->doublesUntil, 0);
+    if (isOff || isDoubled)
         HostWindowSetSize(window, before);
+    const HostRect& place = isOff ? before : now;
     if (std::exchange(window->appeared, false))
         HostDesktopNow().Settle(window, place.left, place.top);
     else if (isOff)
         SDL_SetWindowPosition(window->sdl, place.left, place.top);
-    if (isOff) {
-        window->seen = ReadGeometry(window);
-        window->moved = true;
-        window->settled = HostNowMs() + SETTLE_MS;
-        return;
-    }
-    // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops
-    // take that for the window's new size, as far as it fits.
-    const bool isDoubled = now.Width() == 2 * before.Width() || now.Height() == 2 * before.Height();
-    if (isDoubled && HostNowMs() < std::exchange(window->doublesUntil, 0)) {
-        HostWindowSetSize(window, before);
+    if (place.left != before.left || place.top != before.top || hasNewFrame)
+        HostMessageQueue(window, HostMsgMove, place.left, place.top);
+    if (isOff || isDoubled) {
         window->seen = ReadGeometry(window);
         window->moved = true;
         window->settled = HostNowMs() + SETTLE_MS;
         return;
     }
     window->client = now;
-    HostRect client, insets;
-    HostWindowGetClient(window, client, insets);
-    const bool hasNewFrame = std::exchange(window->frameTop, insets.top) != insets.top;
-    if (now.left != before.left || now.top != before.top || hasNewFrame)
-        HostMessageQueue(window, HostMsgMove, now.left, now.top);
     if (now.Width() != before.Width() || now.Height() != before.Height()) {
         window->isTiled |= !wasPlaced && !HostDesktopNow().HasPlaces();
         HostMessageQueue(window, HostMsgSize, now.Width(), now.Height(), HostSizeNormal);

@@ -197,8 +197,11 @@ TEST(HostWindow, AWindowManagerMayReckonWithTheFrameTwice) {
         HostTestWindow(window, HostTestEvent::Move, client.left, client.top);       // which the dummy doesn't tell
         return desk.ReadFor(500);
     };
-    s_frame = {1, 28, 1, 1};
     constexpr HostRect place = {100, 50, 740, 530};
+    HostWindowSetClient(window, place);
+    desk.ReadFor(300);
+    s_frame = {1, 28, 1, 1};
+    EXPECT_THAT(answer({101, 78, 739, 529}), ElementsAre("move 100,50")) << "a busy machine's frame comes late";
     struct { HostRect answer; bool isMeant; } cases[] = {
         {{101, 78, 741, 558}, false},
         {{101, 78, 739, 529}, false},         // and took the size for the frame's
