@@ -184,7 +184,8 @@ class X11 : public HostDesktop {
         const std::vector<long> desktop = ReadProperty(display, DefaultRootWindow(display), "_NET_DESKTOP_GEOMETRY");
         // KDE tells the desktop's size in units of its own and, once its scale was changed, this area, too, until the
         // session ends.
-        const bool isInUnits = area.size() == 4 && desktop.size() == 2 && area[0] + area[2] <= desktop[0];
+        const bool isInUnits = area.size() == 4 && desktop.size() == 2 && area[0] + area[2] <= desktop[0] &&
+                               area[1] + area[3] <= desktop[1];
         if (isInUnits && desktop[0] > 0 && desktop[0] < columns) {
             for (long& number : area)
                 number = number * columns / desktop[0];

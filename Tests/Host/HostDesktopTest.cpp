@@ -135,14 +135,19 @@ TEST(HostDesktop, KdeMayTellWhereThereIsRoomInItsOwnUnits) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     TestDesk desk("x11");
     desk.Open();
-    constexpr long size[] = {512, 384}, areas[][4] = {{0, 0, 512, 364}, {0, 0, 1024, 728}};
+    constexpr long size[] = {512, 384};
     Tell("_NET_DESKTOP_GEOMETRY", XA_CARDINAL, 32, size, 2);
-    for (const auto& area : areas) {
-        Tell("_NET_WORKAREA", XA_CARDINAL, 32, area, 4);
+    constexpr struct { long area[4]; s32 right, bottom; } cases[] = {
+        {{0, 0, 512, 364}, 1024, 728},
+        {{0, 0, 1024, 728}, 1024, 728},
+        {{0, 0, 500, 768}, 500, 768},         // beside a wide panel
+    };
+    for (const auto& c : cases) {
+        Tell("_NET_WORKAREA", XA_CARDINAL, 32, c.area, 4);
         HostMonitor monitor = {};
         ASSERT_TRUE(HostMonitorGet(nullptr, monitor));
-        EXPECT_EQ(monitor.work.right, 1024);
-        EXPECT_EQ(monitor.work.bottom, 728);
+        EXPECT_EQ(monitor.work.right, c.right);
+        EXPECT_EQ(monitor.work.bottom, c.bottom);
     }
 }
 
