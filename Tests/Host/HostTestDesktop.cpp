@@ -92,6 +92,8 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale, const std::st
     Ask("xdotool mousemove 1023 767 mousemove 0 0 mousemove 512 384");
     Set("DISPLAY", nullptr);
     Set("WAYLAND_DISPLAY", socket.c_str());
+    // No window has a frame: newer versions of this desktop move one that had a frame by half of it on the full screen.
+    Set("LIBDECOR_PLUGIN_DIR", m_folder.c_str());
     s_wasWayland = true;
     const char* sanitizer = std::getenv("ASAN_OPTIONS");            // of the programs that the test starts
     Set("ASAN_OPTIONS", (std::string(sanitizer ? sanitizer : "") + ":detect_leaks=0").c_str());
