@@ -183,9 +183,7 @@ private:
             [](void* self, wl_keyboard*, u32, u32 held, u32 sticking, u32 locked, u32 layout) {
                 if (xkb_state* state = static_cast<Keyboard*>(self)->m_state)
                     xkb_state_update_mask(state, held, sticking, locked, 0, 0, layout);
-                SDL_Event event = {};
-                event.type = SDL_USEREVENT;
-                event.user.code = s32(held | sticking | locked);
+                SDL_Event event = {.user = {.type = SDL_USEREVENT, .code = s32(held | sticking | locked)}};
                 SDL_PushEvent(&event);
             },
             nullptr};
@@ -215,10 +213,9 @@ private:
             m_deadKeys.insert(serverKey);
         else if (isDown || !m_deadKeys.erase(serverKey))
             return;
-        SDL_Event event = {};
-        event.type = isDown ? SDL_KEYDOWN : SDL_KEYUP;
-        event.key.windowID = SDL_GetWindowID(SDL_GetKeyboardFocus());
-        event.key.keysym = {HostKeyOfPlace(serverKey), SDLK_UNKNOWN, u16(SDL_GetModState()), 0};
+        SDL_Event event = {.key = {.type = isDown ? SDL_KEYDOWN : SDL_KEYUP,
+                                   .windowID = SDL_GetWindowID(SDL_GetKeyboardFocus()),
+                                   .keysym = {HostKeyOfPlace(serverKey), SDLK_UNKNOWN, u16(SDL_GetModState()), 0}}};
         SDL_PushEvent(&event);
     }
 

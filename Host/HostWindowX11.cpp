@@ -257,7 +257,7 @@ class X11 : public HostDesktop {
         const Atom utf8 = atom(display, "UTF8_STRING", False);
         const Window to = create(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
         convert(display, atom(display, "CLIPBOARD", False), utf8, utf8, to, CurrentTime);
-        XEvent answer = {};
+        XEvent answer = {.xselection = {}};
         const u64 end = HostNowMs() + mostMs;
         while (!check(display, to, SelectionNotify, &answer) && HostNowMs() < end) {
             SDL_PumpEvents();                     // and here it is given

@@ -15,7 +15,7 @@ namespace {
 u32 s_modifiers;
 
 SDL_Event MakeEvent(u32 type, HostWindow* window) {
-    SDL_Event event = {};
+    SDL_Event event = {.padding = {}};    // as long as any other member
     event.type = type;
     event.window.windowID = SDL_GetWindowID(HostWindowSdl(window));
     return event;
