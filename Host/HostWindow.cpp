@@ -224,12 +224,12 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
 
 // A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's
 // corner, the frame was reckoned with twice, or the window's size taken for the frame's. At the end of the screen there
-// is less room than that.
+// is less room than that, and Window Maker is off by up to two frames.
 bool IsOffByFrame(const HostRect& set, const HostRect& now, const HostRect& frame) {
     const s32 x = std::abs(now.left - set.left), width = std::abs(now.Width() - set.Width());
     const s32 y = std::abs(now.top - set.top), height = std::abs(now.Height() - set.Height());
-    return (x || y || width || height) && x <= frame.left && width <= frame.left + frame.right && y <= frame.top &&
-           height <= frame.top + frame.bottom;
+    return (x || y || width || height) && x <= 2 * frame.left && width <= 2 * (frame.left + frame.right) &&
+           y <= 2 * frame.top && height <= 2 * (frame.top + frame.bottom);
 }
 
 void SettleGeometry(HostWindow* window) {

@@ -206,7 +206,8 @@ TEST(HostWindow, AWindowManagerMayReckonWithTheFrameTwice) {
         {{101, 78, 741, 558}, false},
         {{101, 78, 739, 529}, false},         // and took the size for the frame's
         {{101, 61, 741, 541}, false},         // at the end of the screen
-        {{100, 90, 740, 570}, true},
+        {{102, 79, 742, 501}, false},         // Window Maker
+        {{100, 110, 740, 590}, true},
     };
     for (const auto& c : cases) {
         HostWindowSetClient(window, {0, 0, 320, 240});
@@ -222,8 +223,8 @@ TEST(HostWindow, AWindowManagerMayReckonWithTheFrameTwice) {
         EXPECT_EQ(height, expected.Height());
     }
     // Who drags a window goes on while the program still takes over where it was.
-    HostWindowSetClient(window, {100, 90, 740, 570});
-    EXPECT_THAT(answer({100, 100, 740, 580}), ElementsAre("move 100,100"));
+    HostWindowSetClient(window, {100, 110, 740, 590});
+    EXPECT_THAT(answer({100, 120, 740, 600}), ElementsAre("move 100,120"));
     s_frame = {};
 }
 
