@@ -243,10 +243,11 @@ void SettleGeometry(HostWindow* window) {
     const HostRect now = window->seen;
     HostRect before, frame;
     HostWindowGetClient(window, before, frame);
-    const bool wasPlaced = std::exchange(window->placed, false);
-    // On a busy machine it comes when the window has settled without it.
+    const bool wasPlaced = window->placed;
+    // On a busy machine the frame comes when the window has settled without it.
+    window->placed &= !frame.top && HostDesktopNow().HasPlaces();
     const bool hasNewFrame = std::exchange(window->frameTop, frame.top) != frame.top;
-    const bool isOff = (wasPlaced || hasNewFrame) && IsOffByFrame(before, now, frame);
+    const bool isOff = wasPlaced && IsOffByFrame(before, now, frame);
     // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops
     // take that for the window's new size, as far as it fits.
     const bool isDoubled = (now.Width() == 2 * before.Width() || now.Height() == 2 * before.Height()) &&

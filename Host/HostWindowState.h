@@ -24,7 +24,7 @@ struct HostWindow {
     HostRect seen = {};               // as the window system last told
     HostRect windowed = {};           // client before full screen
     bool     moved = false;           // seen is new
-    bool placed = false;    // the program moved or sized it, and nothing else has happened since
+    bool placed = false;    // the program moved or sized it, and it hasn't settled with its frame since
     bool     appeared = false;        // it was shown, and hasn't settled yet
     u64      settled = 0;             // until then changes may be the echo of what the program set
     bool     shown = false, minimised = false, fullScreen = false;

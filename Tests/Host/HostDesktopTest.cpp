@@ -267,6 +267,19 @@ TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
     SDL_GL_DeleteContext(context);
 }
 
+TEST(HostDesktop, UnderWaylandTheDesktopsSizeIsNewerThanTheProgramsWish) {
+    const HostTestDesktop desktop(HostTestSystem::Wayland);
+    TestDesk desk("wayland");
+    HostWindow* window = desk.Open();
+    constexpr HostRect size = {0, 0, 640, 480};
+    HostWindowSetClient(window, size);
+    desk.ReadFor(300);
+    HostTestWindow(window, HostTestEvent::Size, 700, 500);        // of its tile
+    desk.ReadFor(50);
+    HostWindowSetClient(window, {0, 0, 660, 480});
+    EXPECT_TRUE(HostWindowHasSize(window, size)) << "it asks for no other";
+}
+
 TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
     const HostTestDesktop desktop(HostTestSystem::Wayland);
     TestDesk desk("wayland");

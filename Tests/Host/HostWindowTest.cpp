@@ -226,6 +226,10 @@ TEST(HostWindow, AWindowManagerMayReckonWithTheFrameTwice) {
     HostWindowSetClient(window, {100, 110, 740, 590});
     EXPECT_THAT(answer({100, 120, 740, 600}), ElementsAre("move 100,120"));
     s_frame = {};
+    answer({100, 92, 740, 572});
+    s_frame = {1, 28, 1, 1};
+    EXPECT_THAT(answer({101, 120, 741, 600}), ElementsAre("move 101,120")) << "the user gives the title bar back";
+    s_frame = {};
 }
 
 TEST(HostWindow, FullScreenReadsAsTheSizeAskedFor) {
