@@ -29,6 +29,7 @@ public:
     virtual void Unmaximise(HostWindow* window);            // it will fill the screen instead
     virtual bool FillScreen(HostWindow* window, const HostRect& monitor);
     virtual bool LeaveScreen(HostWindow* window, const HostRect& client);    // for this size and place
+    virtual void Unfill(HostWindow* window) {}              // the desktop may fill the screen with it unasked
 };
 
 HostDesktop& HostDesktopNow();                              // the one that video has started with

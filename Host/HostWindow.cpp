@@ -960,6 +960,8 @@ void HostWindowSetStyle(HostWindow* window, u32 style) {
         SDL_SetWindowResizable(window->sdl, SDL_bool((style & HostStyleResize) != 0));
     if (changed & HostStyleTop)
         SDL_SetWindowAlwaysOnTop(window->sdl, SDL_bool((style & HostStyleTop) != 0));
+    if (changed & style & HostStyleFrame)
+        HostDesktopNow().Unfill(window);
 }
 
 void HostWindowSetClient(HostWindow* window, const HostRect& client) {
@@ -1002,6 +1004,7 @@ static bool LeaveFullScreen(HostWindow* window) {
         SetFills(window, true);
         return false;
     }
+    HostDesktopNow().Unfill(window);
     window->seen = ReadGeometry(window);
     window->moved = true;
     SetGeometry(window, back);

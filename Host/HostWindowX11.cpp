@@ -326,6 +326,23 @@ class X11 : public HostDesktop {
         }
         return HostDesktop::FillScreen(window, monitor);
     }
+
+    // Metacity and its kin fill the screen with a window that asks for exactly its place, and then leave it there. SDL asks
+    // for that when one comes back that has had no other place yet, or when one that covers the screen gets its frame.
+    void Unfill(HostWindow* window) override {
+        static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
+        static auto send = Find<decltype(XSendEvent)>("XSendEvent");
+        Window id = None;
+        Display* display = DisplayOf(window, id);
+        if (!display || !atom || !send)
+            return;
+        constexpr long remove = 0;
+        XEvent event = {.xclient = {.type = ClientMessage, .window = id, .format = 32}};
+        event.xclient.message_type = atom(display, "_NET_WM_STATE", False);
+        event.xclient.data.l[0] = remove;
+        event.xclient.data.l[1] = long(atom(display, "_NET_WM_STATE_FULLSCREEN", False));
+        send(display, DefaultRootWindow(display), False, SubstructureNotifyMask | SubstructureRedirectMask, &event);
+    }
 };
 
 }  // namespace

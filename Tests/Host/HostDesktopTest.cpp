@@ -197,6 +197,39 @@ TEST(HostDesktop, AGameIsAsLargeAsOtherPrograms) {
     }
 }
 
+TEST(HostDesktop, AWindowManagerHearsLastThatAWindowIsNoFullScreen) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    void* library = dlopen("libX11.so.6", RTLD_NOW);
+    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+    const auto atom = reinterpret_cast<decltype(&XInternAtom)>(dlsym(library, "XInternAtom"));
+    const auto select = reinterpret_cast<decltype(&XSelectInput)>(dlsym(library, "XSelectInput"));
+    const auto wait = reinterpret_cast<decltype(&XSync)>(dlsym(library, "XSync"));
+    const auto count = reinterpret_cast<decltype(&XPending)>(dlsym(library, "XPending"));
+    const auto next = reinterpret_cast<decltype(&XNextEvent)>(dlsym(library, "XNextEvent"));
+    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
+    Display* display = open(nullptr);
+    ASSERT_TRUE(display);
+    select(display, DefaultRootWindow(display), SubstructureNotifyMask);
+    const long full = long(atom(display, "_NET_WM_STATE_FULLSCREEN", False));
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open("Test", 0);
+    const auto hearsItLast = [&] {
+        desk.Read();                                // what waits to be sent goes out
+        XEvent event = {};
+        for (wait(display, False); count(display);)
+            next(display, &event);
+        constexpr long remove = 0;
+        return event.type == ClientMessage && event.xclient.data.l[0] == remove && event.xclient.data.l[1] == full;
+    };
+    ASSERT_TRUE(HostWindowSetFullScreen(window, 1024, 768));
+    EXPECT_FALSE(hearsItLast());
+    ASSERT_TRUE(HostWindowSetFullScreen(window, 0, 0));
+    EXPECT_TRUE(hearsItLast());
+    HostWindowSetStyle(window, HostStyleFrame | HostStyleResize);
+    EXPECT_TRUE(hearsItLast());
+    close(display);
+}
+
 TEST(HostDesktop, WithoutAWindowManagerADialogGivesTheKeyboardBack) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     TestDesk desk("x11");
