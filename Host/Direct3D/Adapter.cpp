@@ -191,6 +191,17 @@ const Adapter& AdapterGet() {
         if (Ask(s_adapter).empty())
             fault.clear();                           // else the first one tells what the machine lacks
     }
+    // An old card's driver offers less. It is the same library that draws on the processor, when it is told to, and by
+    // the first way it needs less time to show a picture.
+    if (!fault.empty()) {
+        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "0");
+        HostProcessSetOwn("LIBGL_ALWAYS_SOFTWARE", "true");
+        HostVideoStop();
+        if (!HostVideoStart())
+            return s_adapter;
+        if (Ask(s_adapter).empty())
+            fault += ". The processor draws instead";
+    }
     if (!fault.empty())
         GlLog("%s", fault.c_str());
     HostVideoStop();

@@ -47,6 +47,14 @@ bool HasADisplayWhereWaylandIsMissing() {
 bool DrawsWithoutTheServersOpenGl() {
     const HostTestDesktop desktop(HostTestSystem::X11);
     setenv("LIBGL_ALWAYS_INDIRECT", "1", 1);
+    return AdapterGet().usable && !std::getenv("LIBGL_ALWAYS_SOFTWARE");      // a card may still help
+}
+
+bool s_isCardUseless = false;
+
+bool DrawsWhereTheCardCant(HostTestSystem system) {
+    const HostTestDesktop desktop(system);
+    s_isCardUseless = true;
     return AdapterGet().usable;
 }
 
@@ -72,6 +80,14 @@ void EnlargePrograms() {
 
 }  // namespace
 
+// The graphics drivers ask it, too: here there is none for the card, only the one that draws on the processor.
+extern "C" char* getenv(const char* name) noexcept {
+    static char none[] = "none";
+    const bool isCard =
+        s_isCardUseless && !std::strcmp(name, "GALLIUM_DRIVER") && !secure_getenv("LIBGL_ALWAYS_SOFTWARE");
+    return isCard ? none : secure_getenv(name);
+}
+
 // In a process of its own, which can still choose its window system.
 TEST(HostDesktopDeathTest, AScaledDesktopIsUsedWithAllItsPixels) {
     EXPECT_EXIT(_exit(SeesTheScaledDesktop() ? 0 : 1), testing::ExitedWithCode(0), "");
@@ -87,6 +103,11 @@ TEST(HostDesktopDeathTest, AChoiceOfWaylandLeavesX11) {
 
 TEST(HostDesktopDeathTest, AnXServerNeedsNoOpenGl) {
     EXPECT_EXIT(_exit(DrawsWithoutTheServersOpenGl() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
+TEST(HostDesktopDeathTest, WhereTheCardCantDrawTheProcessorDoes) {
+    for (const HostTestSystem system : {HostTestSystem::X11, HostTestSystem::Wayland})
+        EXPECT_EXIT(_exit(DrawsWhereTheCardCant(system) ? 0 : 1), testing::ExitedWithCode(0), "The processor draws");
 }
 
 TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
