@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 
 static std::atomic<bool> s_failed{false};
@@ -34,6 +35,7 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "usage: PracticeArchive DATA-FOLDER LOGIN-LIBRARY FILE\n");
         return 2;
     }
+    setenv("HOST_BATCH", "1", 1);                       // a build waits for no answer to a dialog
     LogAddHandler([](LogLevel level, const char16_t* text) {
         std::fprintf(stderr, "%s\n", StrToUtf8(text).c_str());
         s_failed = s_failed || level >= LOG_ERROR;

@@ -9,6 +9,7 @@
 #include "Base/Archive/FcPort.h"
 #include "Base/Platform/ExeIo.h"
 #include "Base/rtl/File.h"
+#include "Host/HostMain.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
 
@@ -58,6 +59,7 @@ static bool IsReached(const Server& server) {
 }
 
 int main(int argc, char** argv) {
+    HostMainRunTask(argc, argv);
     sigset_t ends;
     sigemptyset(&ends);
     sigaddset(&ends, SIGINT);

@@ -6,6 +6,7 @@
 #include "Practice/ServerGoods.h"
 #include "Practice/ServerMemory.h"
 #include "Practice/ServerWorld.h"
+#include "Tests/Host/HostTestDesktop.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Host/TestServer.h"
 #include "Tests/Net/Bytes.h"
@@ -72,6 +73,19 @@ TEST(PracticeServer, HearsItsClientsOutBeforeItEnds) {
     HostSleep(100);
     line.Send(Bytes("F3 0F 0400"));
     EXPECT_EQ(Hex(line.Receive(8)), "F30F080000000000");
+}
+
+// The system lets no file grow there, as on a full disk.
+TEST(PracticeServer, ShowsThatTheDiskIsFull) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    const TestFolder folder;
+    const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    std::filesystem::copy_file(built / "Practice.dat", folder.native + "/Tv.dat");
+    const std::string server = "'" + (built / "PracticeServer").string() + "' 0 '" + folder.native + "/Tv.dat'";
+    EXPECT_EQ(desktop.Ask("(trap '' XFSZ; ulimit -f 2; exec timeout -s KILL 60 " + server + ") & " +
+                          "timeout 50 xdotool search --sync --onlyvisible --name '^Error$' >/dev/null && echo shown; "
+                          "kill $!"),
+              "shown\n");
 }
 
 TEST(PracticeServer, AccountsOutliveIt) {
