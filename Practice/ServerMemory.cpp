@@ -1,4 +1,6 @@
 #include "Practice/ServerMemory.h"
+#include "Base/Platform/OsPath.h"
+#include "Base/rtl/Str.h"
 #include "Practice/ServerWorld.h"
 
 #include <cstring>
@@ -94,13 +96,7 @@ bool ServerSaveWorld(ServerWorld& world, const std::string& path) {
     pass.World(world);
     if (pass.bytes == world.saved)
         return true;
-    const std::string newPath = path + ".new";
-    std::ofstream file(newPath, std::ios::binary);
-    file << pass.bytes << std::flush;
-    std::error_code error;
-    if (file)
-        std::filesystem::rename(newPath, path, error);
-    if (!file || error)
+    if (!OsWriteFile(StrFromUtf8(path.c_str()).c_str(), pass.bytes.data(), u32(pass.bytes.size())))
         return false;
     world.saved = std::move(pass.bytes);
     return true;
