@@ -467,7 +467,6 @@ void AddItems(std::vector<ContentFile>& files) {
         p.Dot(0xB0A490, {26, 52}, 3.4f);
     })});
     files.push_back({{noMask}, Picture(4, 4, [](Pen&) {})});
-    AddIcon(files, 418, Boots, {});               // of the arenas
     AddIcon(files, 19872, Kit, {});
     AddIcon(files, 281705, Feather, {});          // on the album's pages, which show 240 x 330 of the others
     const std::pair<u32, Painter> finds[] = {{281702, Gem}, {281699, Pouch}, {281696, Coins}};

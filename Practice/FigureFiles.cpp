@@ -40,7 +40,7 @@ ModelFile MakeMoves() {
 }
 
 struct Piece {
-    u32 type = 0, profession = 1;
+    u32 type = TYPES, profession = 1;             // TYPES: a number without a piece
     std::array<u32, 11> fields{};                 // CpsData.h tells what they are
 };
 
@@ -155,6 +155,9 @@ std::vector<Piece> MakePieces(Factory& factory) {
             factory.Fill(piece, FigurePart::Helm, {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]},
                          true);
     }
+    constexpr u32 trickster = 5, duellistsBoots = 418;      // which look like his others
+    pieces.resize(duellistsBoots + 1);
+    pieces.back() = pieces[FigureGetArmor(trickster, FigurePart::Feet)];
     return pieces;
 }
 

@@ -1,6 +1,8 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlView.h"
+#include "Engine/Model/CpsApi.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CharData.h"
 #include "Game/Client/MsCli.h"
@@ -457,7 +459,15 @@ TEST(PvpEquipment, HasArmorForEveryProfession) {
     Player player;
     player.LogsIn(u"crowd@practice");
     player.Plays("Ysolde Marsh");
-    player.net.Do([] { GmViewOpenWindow(GM_WINDOW_PVP_EQUIPMENT); });
+    player.net.Do([] {
+        for (u32 id = 1; id < PVP_ITEMS; ++id) {
+            const PvpItem& item = ConstItemPvpGetItem(id);
+            const u32 file = item.flags & ITEM_COMPOSITE ? CompositeGetGeometry(item.modelFile) : item.modelFile;
+            const bool hasIcon = file && FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE);
+            EXPECT_EQ(hasIcon, item.modelFile != 0) << id;
+        }
+        GmViewOpenWindow(GM_WINDOW_PVP_EQUIPMENT);
+    });
     player.Clicks("\"Chest\"");
     player.Clicks("\"Create\"");
     player.Clicks("\"Create\"");                     // in place of what she found
