@@ -138,6 +138,7 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
     case ASK_LEAVE: return link.Close();
     case ASK_MAP_LOADED: return EnterWorld(link);
     case ASK_CHAT: return OnChat(link, record);
+    case ASK_TALK: return ServerApproach(link, record[1], [] {});      // who has nothing to say
     case ASK_GO_HALL: return ServerEnterMap(link, SERVER_HALL);
     case ASK_TRAVEL:                                    // some places are only on the world map
         return ConstMissionGet(record[1]).file ? ServerEnterMap(link, record[1])

@@ -185,6 +185,14 @@ TEST_F(GameView, TheWardenTalksUntilThePlayerWalksOn) {
     EXPECT_FALSE(IsOpen(GM_WINDOW_NPC));
 }
 
+TEST_F(GameView, WhoHasNothingToSayIsWalkedUpTo) {
+    constexpr u32 watchman = 70;
+    EntersWorld(SERVER_LANDING);
+    net.Do([] { AgentViewSelect(watchman); });
+    Presses(EvtKeySpace);
+    EXPECT_TRUE(Until([] { return AgGetVelocity(SERVER_OWN_AGENT) != Vec2(); }));
+}
+
 TEST_F(GameView, AGadgetHasTheNameOfItsDefinitionUntilItIsRenamed) {
     constexpr u32 chest = 7, chestFile = 912'100, market = 100'903, wisp = 100'901;
     EntersWorld(SERVER_TOWN);
