@@ -152,7 +152,8 @@ TEST_F(CompositeScene, ACapeIsOnlyWhereItsPictureIs) {
         Show({model}, name, {0, -18, -25}, {0, 0, -25});
         EXPECT_NE(At(0.9f, 0.9f), background);
         for (f32 y = -0.9f; y < 0.5f; y += 0.005f)
-            EXPECT_EQ(At(0, y), background) << name << " between the legs, at " << y;
+            for (f32 x = -0.1f; x < 0.1f; x += 0.005f)
+                EXPECT_EQ(At(x, y), background) << name << " between the legs, at " << x << ", " << y;
         ModelAddEffect(model, EFFECT_HIT);
     }
 
