@@ -223,6 +223,7 @@ TEST(CharacterSelect, WhoHasToLogInAgainNamesOnlyACharacterOfHisOwn) {
 TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     Player player;
     player.LogsIn(u"crowd@practice");
+    player.net.Do([] { PrSetString(PrStringSecurityCharacterName, u"Nameless"); });
     Choose(player, "Nameless");
     player.Clicks("\"Play\"");
     ASSERT_TRUE(player.Sees("can no longer be used"));
@@ -251,6 +252,7 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABAY---" && !Draws("\"Rename\""); }))
         << player.net.Log() << Drawn();
     atServer([](ServerWorld& world) { EXPECT_EQ(world.inventories[u"Aaron Oak"].gold, 77) << "what he owned"; });
+    player.net.Do([] { EXPECT_EQ(PrGetString(PrStringSecurityCharacterName), std::u16string(u"Aaron Oak")); });
 }
 
 // The server does what it was told all the same, only later.

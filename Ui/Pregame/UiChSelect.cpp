@@ -377,6 +377,8 @@ private:
         std::u16string order = PrGetString(PrStringSlotOrder);
         UiChOrderInsert(others, names.newName, UiChOrderRemove(others, names.oldName, order), order);
         StoreOrder(order);
+        if (StrCompareNW(names.oldName, PrGetString(PrStringSecurityCharacterName)) == 0)
+            PrSetString(PrStringSecurityCharacterName, names.newName);      // which the login offers
         m_selected = names.newName;
         Rebuild();
     }
