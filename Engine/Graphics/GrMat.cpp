@@ -489,9 +489,9 @@ bool GrMaterialIsReady(HGrMaterial material) {
     return GrMaterialIsReadyObject(object);
 }
 
-bool GrMaterialHasFailed(HGrMaterial material) {
+bool GrMaterialIsAwaited(HGrMaterial material) {
     CIGrMaterial* object = HandleGet(material, HandleKey("grmt"));
-    return object->definition->IsLoaded() && !GrMaterialIsValid(object);
+    return !GrMaterialIsReadyObject(object) && (!object->definition->IsLoaded() || GrMaterialIsValid(object));
 }
 
 void GrMaterialCompleteRecords(u32 count, GrStageRecord* records, const GrLayerSources& layers) {

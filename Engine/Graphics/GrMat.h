@@ -61,7 +61,7 @@ HGrMaterial GrMaterialCreateFromFile(const char16_t* name, u32 textureCount, con
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags);
 HGrMaterial GrMaterialCreateSolidDefault(GrColor color);
 bool GrMaterialIsReady(HGrMaterial material);
-bool GrMaterialHasFailed(HGrMaterial material);    // its file is no use: nobody need wait for it
+bool GrMaterialIsAwaited(HGrMaterial material);    // it isn't ready yet, and its file has not proved useless
 
 enum GrProgramKind : u32 { GR_PROGRAM_PIXEL, GR_PROGRAM_VERTEX };
 HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 size, const void* tokens, u32 constantCount,

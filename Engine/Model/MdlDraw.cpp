@@ -34,9 +34,7 @@ bool IsReady(const MdlMaterialSet& set) {
         finish(set.geometry->textures);
         finish(set.textures);
     }
-    return std::all_of(set.materials.begin(), set.materials.end(), [](const auto& material) {
-        return GrMaterialIsReady(material.get()) || GrMaterialHasFailed(material.get());
-    });
+    return std::ranges::none_of(set.materials, GrMaterialIsAwaited, &HandlePtr<HGrMaterial>::get);
 }
 
 }  // namespace

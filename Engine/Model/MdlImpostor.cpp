@@ -33,6 +33,7 @@ constexpr Vec2 SIDE_DIRECTIONS[SIDES] = {
 struct Side {
     HandlePtr<HGrTexture>  cell;                  // null: no picture
     HandlePtr<HGrMaterial> material;
+    HandlePtr<HGrMaterial> awaited;               // that it had to be drawn without
     GrRectU  rect{};
     u32 daylight = 0;                        // s_daylights when it was drawn
     MdlTicks requestedAt = -1;
@@ -53,7 +54,7 @@ struct Daylight {                                 // all that shines everywhere
 };
 Daylight s_daylight;
 u32 s_daylights;                             // how often it has changed
-bool s_hasRelit;                              // a picture, in this frame
+bool s_hasRedrawn;                            // a picture, in this frame
 
 Daylight CurrentDaylight() {
     Daylight sum;
@@ -131,7 +132,7 @@ public:
         s.requestedAt = MdlClock();
     }
     bool Draw(u32 side);
-    void Relight(u32 side);
+    void Redraw(u32 side);
     void Release(u32 side);
 
     std::vector<MdlImpostor*> users;
@@ -188,9 +189,11 @@ bool ImpostorPictures::Draw(u32 number) {
 }
 
 // One in a frame, and each in its turn, however fast the light changes.
-void ImpostorPictures::Relight(u32 number) {
-    if (m_sides[number].daylight != s_daylights && !std::exchange(s_hasRelit, true))
-        DrawInto(m_sides[number], SIDE_DIRECTIONS[number]);
+void ImpostorPictures::Redraw(u32 number) {
+    Side& side = m_sides[number];
+    const bool hasCome = side.awaited && !GrMaterialIsAwaited(side.awaited.get());
+    if ((hasCome || side.daylight != s_daylights) && !std::exchange(s_hasRedrawn, true))
+        DrawInto(side, SIDE_DIRECTIONS[number]);
 }
 
 // Where a picture has no alpha its colours are a glow, which is added.
@@ -248,6 +251,9 @@ void ImpostorPictures::DrawInto(Side& side, const Vec2& direction) {
     if (!isOnlyPrograms || hasShaders) {
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);         // what stands behind glass is drawn again, too
         ModelAddEffect(handle.get(), PICTURE_EFFECT);
+        const auto& looks = model->CurrentSet()->materials;
+        const auto late = std::ranges::find_if(looks, GrMaterialIsAwaited, &HandlePtr<HGrMaterial>::get);
+        side.awaited.reset(late == looks.end() ? nullptr : HandleDuplicate(late->get()));
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     }
     GrDevSetRenderTarget(nullptr, nullptr, true);
@@ -355,7 +361,7 @@ void MdlImpostor::MakeQuad(const CModel& model) {
 bool MdlImpostor::Show(const CModel& model, u32 number) {
     if (!m_pictures->At(number).cell && !m_pictures->Draw(number))
         return false;
-    m_pictures->Relight(number);
+    m_pictures->Redraw(number);
     if (!m_quad)
         MakeQuad(model);
     if (std::exchange(m_shownSide, s32(number)) == s32(number))
@@ -462,7 +468,7 @@ void ImpostorTick() {
         else
             ImpostorSystemShutdown();
     }
-    if (!std::exchange(s_hasRelit, false)) {      // all pictures that are seen have the last one
+    if (!std::exchange(s_hasRedrawn, false)) {    // all pictures that are seen have the last one
         const Daylight now = CurrentDaylight();
         s_daylights += now != std::exchange(s_daylight, now);
     }

@@ -3,6 +3,7 @@
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrModelInt.h"
+#include "Engine/Graphics/GrPerf.h"
 #include "Engine/Model/MdlDebug.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlEffects.h"
@@ -665,6 +666,12 @@ TEST_F(ModelScene, GlassIsAsClearFromAfarWhenItsMaterialIsAFile) {
     EXPECT_TRUE(Near(look("Glass"), 0x905820));
     const std::vector<u32> whole = pixels;
     ModelSuppressImpostors(false);
+    const LateFile late(OF_PICTURE);
+    EXPECT_FALSE(Near(look("Glass-Far-Late"), 0x905820));
+    EXPECT_EQ(GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME), 1u) << "only the picture, which stays as it is";
+    late.Arrives();
+    DrawFrame(model.get(), 0);
+    AwaitRest();                                  // until it is read
     EXPECT_TRUE(Near(look("Glass-Far"), 0x905820));
     EXPECT_NE(pixels, whole);
     ImpostorSystemShutdown();
