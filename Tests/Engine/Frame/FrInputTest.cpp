@@ -38,7 +38,11 @@ intptr_t Ear(const FrameMsg& msg, FrameArg a, FrameArg b) {
             FrameDragBegin(msg.frame, EvtButtonLeft, 0, 1, "sword", 6);
         break;
     case FRAME_MSG_MOUSE_WHEEL: Log(msg, "wheel"); break;
-    case FRAME_MSG_MOUSE_RELATIVE: Log(msg, "turn" + std::to_string(s32(a.Ref<FrameMouseMsg>().x))); break;
+    case FRAME_MSG_MOUSE_RELATIVE: {
+        const auto& way = a.Ref<FrameMouseMsg>();
+        Log(msg, "turn" + std::to_string(std::lround(way.x)) + "," + std::to_string(std::lround(way.y)));
+        break;
+    }
     case FRAME_MSG_HIT_CLIENT:
         if (s_letThrough)
             *a.Ref<FrameHitTestMsg>().result = FRAME_HIT_NOTHING;
@@ -433,12 +437,14 @@ TEST_F(FrInput, MouseLookTurnsInsteadOfPointing) {
     After([] {});
     const auto turn = [&] { stage.Input(OsInputMouseMove, 30, 0); };
     EXPECT_EQ(After([&] { stage.Press(); }), "adown0");
-    EXPECT_EQ(After([&] { turn(); stage.Release(); }), "aturn30 aup0");
+    EXPECT_EQ(After([&] { turn(); stage.Release(); }), "aturn30,0 aup0");
     // Where a picture takes long, the pointer moves on before the press is heard.
-    EXPECT_EQ(After([&] { stage.Press(); stage.Move(70, 50); stage.Move(75, 50); }), "adown0 aturn20 aturn5");
-    EXPECT_EQ(After([&] { turn(); stage.Release(); stage.Move(50, 50); }), "aturn30 aup0") << "its pointer comes back";
+    EXPECT_EQ(After([&] { stage.Press(); stage.Move(70, 50); stage.Move(75, 54); }), "adown0 aturn20,0 aturn5,4");
+    EXPECT_EQ(After([&] { turn(); stage.Release(); stage.Move(50, 50); }), "aturn30,0 aup0") << "its pointer comes back";
     EXPECT_EQ(After([&] { stage.Press(); stage.Move(70, 50); stage.Release(); stage.Move(90, 50); }),
-              "adown0 aturn20 aup0");
+              "adown0 aturn20,0 aup0");
+    s_turns = false;
+    EXPECT_EQ(After([&] { stage.Press(); stage.Move(70, 50); stage.Release(); }), "adown0 aup0");
 }
 
 // A press on a name in the world, then the second button, which only the world takes.
