@@ -103,13 +103,16 @@ const Key* FindVirtualKey(u32 virtualKey) {
 // the thread of the windows hangs. Also makes characters of keys when no input method may see them.
 class KeyServer {
 public:
-    bool IsDown(u8 serverKey) {
+    bool IsDown(u8 serverKey) { return AreDown({&serverKey, 1}); }
+
+    // One question for all of them: a distant server takes as long to answer as a picture.
+    bool AreDown(std::span<const u8> serverKeys) {
         std::lock_guard guard(m_lock);
         char keys[32] = {};
         if (!Open())
             return false;
         m_queryKeymap(m_display, keys);
-        return keys[serverKey / 8] >> (serverKey % 8) & 1;
+        return std::ranges::all_of(serverKeys, [&](u8 key) { return keys[key / 8] >> (key % 8) & 1; });
     }
 
     bool IsCapsLocked() {
@@ -638,8 +641,9 @@ void HostKeysFollow() {
     if (HostNowMs() < s.heldDue)
         return;
     s.heldDue = HostNowMs() + pauseMs;
-    const auto isUp = [](u8 serverKey) { return serverKey && !Server().IsDown(serverKey); };
-    s.heldMissed = std::ranges::any_of(s.heldOnServer, isUp) ? s.heldMissed + 1 : 0;
+    std::vector<u8> held;
+    std::ranges::copy_if(s.heldOnServer, std::back_inserter(held), [](u8 serverKey) { return serverKey != 0; });
+    s.heldMissed = held.empty() || Server().AreDown(held) ? 0 : s.heldMissed + 1;
     if (s.heldMissed >= enough)
         HostWindowsCompareKeys();
 }
