@@ -265,7 +265,8 @@ struct State {
     HostWindow*    over = nullptr;                    // the pointer is in it
     bool           isFollowed = false;                // relative, by the places where it goes
     HostMotion     tells = HostMotion::Ways;          // while it is relative
-    SDL_Point      told = {};                         // the last place, on the desktop
+    SDL_Point      told = {};                         // the last place in the window
+    SDL_Point      corner = {};                       // the window's, on the desktop
     s32            pressX = 0, pressY = 0;            // where a button last went down
     HostWindow*    clip = nullptr;
     std::u16string clipboard;                         // what the program put there last
@@ -551,21 +552,29 @@ bool HostPointerBeginRelative() {
     s.isFollowed = s.tells == HostMotion::Places;
     if (s.isFollowed)
         return true;
-    SDL_GetGlobalMouseState(&s.told.x, &s.told.y);
-    return SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
+    SDL_GetMouseState(&s.told.x, &s.told.y);
+    SDL_GetWindowPosition(SDL_GetMouseFocus(), &s.corner.x, &s.corner.y);
+    const bool isRelative = SDL_SetRelativeMouseMode(SDL_TRUE) == 0;
+    SDL_PumpEvents();                                 // Wayland hears of it now, before the pointer has gone on
+    return isRelative;
 }
 
 // The way that the pointer went, where SDL may have taken a place for it. The first one shows that: it lies nearer to
 // the pointer than to the desktop's corner.
 SDL_Point HostPointerMotion(s32 x, s32 y) {
     State& s = S();
-    const SDL_Point way = {x - s.told.x, y - s.told.y};
+    const SDL_Point place = {x - s.corner.x, y - s.corner.y}, way = {place.x - s.told.x, place.y - s.told.y};
     if (s.tells == HostMotion::Either)
         s.tells = std::hypot(way.x, way.y) < std::hypot(x, y) ? HostMotion::Places : HostMotion::Ways;
     if (s.isFollowed || s.tells == HostMotion::Ways)
         return {x, y};
-    s.told = {x, y};
+    s.told = place;
     return way;
+}
+
+SDL_Point HostPointerReturn() {
+    const State& s = S();
+    return s.tells == HostMotion::Ways ? SDL_Point{s.pressX, s.pressY} : s.told;    // a hand from afar is there
 }
 
 bool HostPointerIsRelative() {
@@ -577,12 +586,16 @@ void HostPointerEndRelative() {
     s.isFollowed = false;
     if (!s.video || !SDL_GetRelativeMouseMode())
         return;
+    // The motion has carried it on for SDL, which would tell the next press there. Wayland's has stayed where it was.
+    SDL_WarpMouseInWindow(nullptr, s.told.x, s.told.y);
     SDL_SetRelativeMouseMode(SDL_FALSE);
-    // The motion has carried it on, and SDL doesn't move a pointer that a rectangle holds.
+    // SDL doesn't move a pointer that a rectangle holds.
     if (s.clip)
         SDL_SetWindowMouseRect(s.clip->sdl, nullptr);
-    SDL_WarpMouseInWindow(nullptr, s.pressX, s.pressY);
+    const SDL_Point back = HostPointerReturn();
+    SDL_WarpMouseInWindow(nullptr, back.x, back.y);
     HostPointerUpdate();
+    SDL_PumpEvents();                                 // and now, before the next turn begins
 }
 
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window) {

@@ -414,16 +414,18 @@ void TranslateButton(const SDL_MouseButtonEvent& event) {
     const u8* button = std::find(std::begin(buttons), std::end(buttons), event.button);
     if (!window || button == std::end(buttons))
         return;
-    s32 x = event.x, y = event.y;
+    SDL_Point at = {event.x, event.y};
     bool down = event.type == SDL_MOUSEBUTTONDOWN;
-    if (down && !SDL_GetRelativeMouseMode())
-        HostPointerPressed(x, y);
-    ToClient(window, x, y);
+    if (SDL_GetRelativeMouseMode())
+        at = HostPointerReturn();                     // the turn may have ended since the last picture
+    else if (down)
+        HostPointerPressed(at.x, at.y);
+    ToClient(window, at.x, at.y);
     window->pressed |= down;
     u32 value = u32(button - buttons);
     const u32 follows = event.clicks % 2 ? HostPressAgain : HostPressTwice;
     const u32 age = std::exchange(S().pressAge, 0) << HostPressAgeShift;
-    HostMessageQueue(window, down ? HostMsgButtonDown : HostMsgButtonUp, x, y, value,
+    HostMessageQueue(window, down ? HostMsgButtonDown : HostMsgButtonUp, at.x, at.y, value,
                      down ? age | (event.clicks > 1 ? follows : 0) : 0);
 }
 

@@ -78,6 +78,20 @@ void EnlargePrograms() {
     Tell("RESOURCE_MANAGER", XA_STRING, 8, wish, sizeof wish - 1);
 }
 
+// Moves the pointer as somebody does who plays from afar: by telling its place.
+void Point(const HostTestDesktop& desktop, int x, int y) {
+    void* library = dlopen("libX11.so.6", RTLD_NOW);
+    void* tester = dlopen("libXtst.so.6", RTLD_NOW);            // xdotool has it
+    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
+    const auto move =
+        reinterpret_cast<int (*)(Display*, int, int, int, unsigned long)>(dlsym(tester, "XTestFakeMotionEvent"));
+    Display* display = open(desktop.Screen().c_str());
+    ASSERT_TRUE(display && move);
+    move(display, 0, x, y, CurrentTime);
+    close(display);
+}
+
 }  // namespace
 
 // The graphics drivers ask it, too: here there is none for the card, only the one that draws on the processor.
@@ -349,4 +363,42 @@ TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
         isPressed = std::ranges::any_of(desk.ReadFor(50), [](auto& line) { return line.starts_with("press"); });
     }
     EXPECT_TRUE(isPressed) << "the desktop has ended the connection";
+}
+
+// Else the next turn would begin with a jump, and the next click would go astray.
+TEST(HostDesktop, AfterATurnThePointerPressesWhereItIs) {
+    for (const HostTestSystem system : {HostTestSystem::X11, HostTestSystem::Wayland}) {
+        const HostTestDesktop desktop(system);
+        TestDesk desk(system == HostTestSystem::X11 ? "x11" : "wayland");
+        HostWindow* window = desk.Open();
+        HostWindowSetFullScreen(window, 1024, 768);
+        HostWindowPaint(window, std::vector<u8>(1024 * 768 * 3).data(), 1024, 768);
+        const auto readColumn = [&](const char* form) {
+            int x = -1;
+            for (const std::string& line : desk.ReadFor(100))
+                std::sscanf(line.c_str(), form, &x);
+            return x;
+        };
+        const auto press = [&] {
+            desktop.Ask("xdotool click 1");
+            return readColumn("press 0 %d");
+        };
+        for (int x = -1, tries = 0; x < 0 && tries < 100; ++tries) {
+            Point(desktop, 0, 0);                   // where Wayland's pointer and the server's meet
+            Point(desktop, 500, 300);
+            x = readColumn("mouse %d");             // the window is there: some desktops crash at a click beside one
+        }
+        press();                                    // it is held only for the window in front
+        ASSERT_TRUE(HostPointerBeginRelative());
+        desk.ReadFor(100);
+        Point(desktop, 700, 300);
+        Point(desktop, 800, 300);
+        desk.ReadFor(100);
+        const int inTheSamePicture = press();
+        HostPointerEndRelative();
+        const int pressed = press();
+        EXPECT_EQ(inTheSamePicture, pressed);
+        Point(desktop, 810, 300);
+        EXPECT_EQ(readColumn("mouse %d"), pressed + 10);
+    }
 }
