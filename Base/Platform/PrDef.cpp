@@ -39,6 +39,16 @@ constexpr s32 UP_TO_3[] = {0, 1, 2, 3};
 constexpr s32 UP_TO_4[] = {0, 1, 2, 3, 4};
 constexpr s32 SCALES[] = {-1, 0, 1, 2};
 
+// What has another one's number in the stored record would be lost.
+template <typename Get>
+constexpr bool AreDifferent(u32 count, Get id) {
+    for (u32 i = 0; i < count; ++i)
+        for (u32 k = 0; k < i; ++k)
+            if (id(i) == id(k))
+                return false;
+    return true;
+}
+
 constexpr u8 WINDOW_IDS[] = {
     49, 50, 55, 44, 3, 58, 0, 77, 78, 7, 82, 5, 48, 56, 76, 54, 53, 57, 59, 10, 6, 60, 4, 45, 61, 29, 62, 11, 13,
     12, 8, 63, 9, 1, 14, 15, 28, 18, 19, 20, 90, 21, 22, 23, 47, 24, 25, 80, 26, 27, 68, 69, 70, 31, 17, 39, 81, 32,
@@ -46,6 +56,7 @@ constexpr u8 WINDOW_IDS[] = {
     73, 74, 75, 40, 67, 43, 94, 95, 96, 97, 98, 99, 100, 101, 102,
 };
 static_assert(std::size(WINDOW_IDS) == PrWindowCount, "each window has a row");
+static_assert(AreDifferent(PrWindowCount, [](u32 i) { return WINDOW_IDS[i]; }), "a window's number is taken");
 constexpr u32 WINDOWS_SHOWN = 50;    // the first ones are, the others wait to be opened
 
 template <typename Get>
@@ -158,6 +169,7 @@ static_assert([] {
             return false;
     return true;
 }(), "The table has the order of PrFlag");
+static_assert(AreDifferent(PrFlagCount, [](u32 i) { return PR_FLAGS[i].id; }), "a preference's number is taken");
 
 const PrIntDef PR_INTS[PrIntCount] = {
     {27, Account, u"AutoTournPartySort", false, Any, SORT_MAP},
