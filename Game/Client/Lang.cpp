@@ -14,8 +14,8 @@ s32 LangGetValid(s32 language) {
     return TextEnglish;
 }
 
-// The numbers of the game's own texts for them are unknown. Fonts may lack East Asian letters, or have them in one size
-// only: these languages have English names, and their letters apart.
+// Fonts may lack East Asian letters, or have them in one size only: these languages have English names, and their letters
+// apart.
 static constexpr struct {
     const char16_t *name, *abbreviation, *letters = u"";
 } NAMES[LANG_COUNT] = {

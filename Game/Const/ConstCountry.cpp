@@ -20,7 +20,7 @@ static constexpr const char16_t* COUNTRIES[] = {
     u"SD", u"SR", u"PF", u"TJ", u"TZ", u"AU", u"TG", u"TO", u"TT", u"TN", u"TM", u"TV", u"UG", u"UY", u"UZ", u"VU",
     u"VN", u"YE", u"ZM", u"ZW",
 };
-// Of those that were added in the second round: the numbers of their texts are unknown.
+// Of those that were added in the second round, which have no texts of their own.
 static constexpr const char16_t* SECOND_NAMES[] = {
     u"Angola", u"Antigua and Barbuda", u"Armenia", u"Aruba", u"Azerbaijan", u"Bahamas", u"Bahrain", u"Bangladesh",
     u"Barbados", u"Belize", u"Benin", u"Bermuda", u"Bolivia", u"Botswana", u"Brunei", u"Burkina Faso", u"Burundi",

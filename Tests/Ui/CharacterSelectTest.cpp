@@ -171,7 +171,7 @@ TEST(CharacterSelect, DeletesOnlyWhomThePlayerNames) {
     EXPECT_EQ(Arrangement(player), u"A-NY---");
 }
 
-// The server is told who plays: whom it takes in place of a name that it doesn't find, nobody knows.
+// The login named somebody whom the server doesn't find, so it is told who plays instead.
 TEST(CharacterSelect, ACharacterOfAnotherAccountOnTheCommandLineLeavesSomebodyToPlay) {
     ParamParse(u"-character \"Bram Willow\"");
     for (const auto& [account, named, isTold] :
