@@ -8,6 +8,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/TrdCli.h"
 #include "Game/Const/ConstChar.h"
+#include "Game/Const/ConstColor.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Practice/ArtItems.h"
 #include "Practice/FigureFiles.h"
@@ -460,11 +461,13 @@ TEST(PvpEquipment, HasArmorForEveryProfession) {
     player.LogsIn(u"crowd@practice");
     player.Plays("Ysolde Marsh");
     player.net.Do([] {
+        constexpr u32 blue = 2;
         for (u32 id = 1; id < PVP_ITEMS; ++id) {
             const PvpItem& item = ConstItemPvpGetItem(id);
             const u32 file = item.flags & ITEM_COMPOSITE ? CompositeGetGeometry(item.modelFile) : item.modelFile;
             const bool hasIcon = file && FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE);
             EXPECT_EQ(hasIcon, item.modelFile != 0) << id;
+            EXPECT_NE(ConstItemColorDyeTransform(blue, item.material), ColorTransform()) << id;
         }
         GmViewOpenWindow(GM_WINDOW_PVP_EQUIPMENT);
     });
