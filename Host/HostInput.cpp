@@ -268,6 +268,7 @@ struct State {
     SDL_Point      told = {};                         // the last place in the window
     SDL_Point      corner = {};                       // the window's, on the desktop
     s32            pressX = 0, pressY = 0;            // where a button last went down
+    bool           isBack = false;                    // after a turn, and hasn't moved since
     HostWindow*    clip = nullptr;
     std::u16string clipboard;                         // what the program put there last
     u64            clipboardPause = 0;                // until then no other program is asked for its text
@@ -577,6 +578,17 @@ SDL_Point HostPointerReturn() {
     return s.tells == HostMotion::Ways ? SDL_Point{s.pressX, s.pressY} : s.told;    // a hand from afar is there
 }
 
+// At a scale of 150 or 200 % GNOME leaves it where it is when a program for X11 puts it back. Only its next motion tells.
+bool HostPointerWasAstray(s32 x, s32 y) {
+    constexpr f64 most = 50;                          // that a hand moves it at once, from rest
+    State& s = S();
+    const f64 way = std::hypot(x - s.pressX, y - s.pressY);
+    const bool isOwnMove = !way || (x == s.told.x && y == s.told.y);
+    HostMonitor monitor = {};
+    return !isOwnMove && std::exchange(s.isBack, false) && way > most && HostOnX11() &&
+           HostMonitorGet(HostWindowFocus(), monitor) && monitor.scale > 1;
+}
+
 bool HostPointerIsRelative() {
     return S().isFollowed || SDL_GetRelativeMouseMode();
 }
@@ -594,6 +606,7 @@ void HostPointerEndRelative() {
         SDL_SetWindowMouseRect(s.clip->sdl, nullptr);
     const SDL_Point back = HostPointerReturn();
     SDL_WarpMouseInWindow(nullptr, back.x, back.y);
+    s.isBack = s.tells == HostMotion::Ways;
     HostPointerUpdate();
     SDL_PumpEvents();                                 // and now, before the next turn begins
 }

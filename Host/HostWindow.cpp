@@ -177,6 +177,16 @@ void QueueMove(HostWindow* window, s32 x, s32 y, u32 flags) {
     HostMessageQueue(window, HostMsgMouseMove, x, y, 0, flags);
 }
 
+// Nobody has read it yet.
+void CorrectPress(HostWindow* window, s32 x, s32 y) {
+    std::lock_guard guard(S().lock);
+    HostMessage* last = S().queue.empty() ? nullptr : &S().queue.back().message;
+    if (last && last->window == window && last->kind == HostMsgButtonDown) {
+        last->x = x;
+        last->y = y;
+    }
+}
+
 HostRect MakeRect(s32 x, s32 y, s32 width, s32 height) {
     return {x, y, x + width, y + height};
 }
@@ -535,7 +545,10 @@ void Translate(const SDL_Event& event) {
                 QueueMove(window, way.x, way.y, HostMouseRelative);
             } else if (window == S().pointerIn || window == S().capture) {
                 s32 x = event.motion.x, y = event.motion.y;
+                const bool wasAstray = HostPointerWasAstray(x, y);
                 ToClient(window, x, y);
+                if (wasAstray)
+                    CorrectPress(window, x, y);
                 QueueMove(window, x, y, 0);
             }
         }

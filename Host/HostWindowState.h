@@ -77,6 +77,7 @@ bool HostPointerIsRelative();
 SDL_Point HostPointerMotion(s32 x, s32 y);                  // of what SDL tells while it is
 void HostPointerPressed(s32 x, s32 y);                      // where the pointer comes back to, in SDL's units
 SDL_Point HostPointerReturn();                              // after it was relative
+bool HostPointerWasAstray(s32 x, s32 y);                    // until this motion: it had not come back
 void HostPointerUpdate();                                   // the geometry of the window that holds the pointer changed
 void HostPointerForget(HostWindow* window);                 // it is destroyed
 void HostInputBegin();                                      // video has started

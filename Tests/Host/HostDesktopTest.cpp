@@ -92,6 +92,26 @@ void Point(const HostTestDesktop& desktop, int x, int y) {
     close(display);
 }
 
+// Twice, and both times the first motion is a long one.
+std::vector<std::string> PressAfterATurn(const HostTestDesktop& desktop) {
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open("Test", HostStyleGpu);
+    desktop.Ask("xdotool mousemove 100 100");
+    desk.ReadFor(300);
+    EXPECT_TRUE(HostPointerBeginRelative());
+    desktop.Ask("xdotool mousemove_relative 1 0");
+    desk.ReadFor(100);
+    HostPointerEndRelative();
+    desk.ReadFor(100);
+    std::vector<std::string> presses;
+    for (int i = 0; i < 2; ++i) {
+        HostTestButton(window, 100, 100, 0, true, 1);
+        HostTestMouse(window, 300, 100);
+        presses.push_back(desk.Read().front());
+    }
+    return presses;
+}
+
 }  // namespace
 
 // The graphics drivers ask it, too: here there is none for the card, only the one that draws on the processor.
@@ -401,4 +421,15 @@ TEST(HostDesktop, AfterATurnThePointerPressesWhereItIs) {
         Point(desktop, 810, 300);
         EXPECT_EQ(readColumn("mouse %d"), pressed + 10);
     }
+}
+
+TEST(HostDesktop, AQuickHandDrawsFromWhereItPresses) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    EXPECT_THAT(PressAfterATurn(desktop), testing::Each("press 0 100,100"));
+}
+
+TEST(HostDesktop, OnAnEnlargedDesktopTheFirstMotionAfterATurnTellsWhereThePressWas) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    EnlargePrograms();
+    EXPECT_THAT(PressAfterATurn(desktop), testing::ElementsAre("press 0 300,100", "press 0 100,100"));
 }
