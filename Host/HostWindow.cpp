@@ -265,10 +265,12 @@ void SettleGeometry(HostWindow* window) {
     if (isOff || isDoubled)
         HostWindowSetSize(window, before);
     const HostRect& place = isOff ? before : now;
+    // SDL takes off the frame that it last heard of, also when the window has none any more.
+    const HostRect taken = window->style & HostStyleFrame ? HostRect{} : frame;
     if (std::exchange(window->appeared, false))
         HostDesktopNow().Settle(window, place.left, place.top);
     else if (isOff)
-        SDL_SetWindowPosition(window->sdl, place.left, place.top);
+        SDL_SetWindowPosition(window->sdl, place.left + taken.left, place.top + taken.top);
     if (place.left != before.left || place.top != before.top || hasNewFrame)
         HostMessageQueue(window, HostMsgMove, place.left, place.top);
     if (isOff || isDoubled) {

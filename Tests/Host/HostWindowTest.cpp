@@ -229,6 +229,9 @@ TEST(HostWindow, AWindowManagerMayReckonWithTheFrameTwice) {
     answer({100, 92, 740, 572});
     s_frame = {1, 28, 1, 1};
     EXPECT_THAT(answer({101, 120, 741, 600}), ElementsAre("move 101,120")) << "the user gives the title bar back";
+    HostWindowSetStyle(window, 0);
+    HostWindowSetClient(window, {0, 0, 1024, 768});
+    EXPECT_THAT(answer({-1, -28, 1023, 740}), Contains("move 1,28")) << "SDL takes off the frame that has gone";
     s_frame = {};
 }
 
