@@ -349,7 +349,7 @@ TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
     };
     draw();
     EXPECT_GT(countWhite(), 320 * 240 * 9 / 10);
-    desktop.Ask("xdotool mousemove 1000 750 click 1");
+    desktop.Ask("xdotool mousemove 0 0 mousemove 500 300 mousemove 1000 750 click 1");
     draw();
     EXPECT_GT(countWhite(), 320 * 240 * 9 / 10) << "a click beside it";
     SDL_GL_DeleteContext(context);
