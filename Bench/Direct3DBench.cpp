@@ -54,7 +54,7 @@ void Check(HRESULT result) {
 class Device {
 public:
     Device(u32 width, u32 height, const HostRect& client) {
-        m_window = HostWindowCreate({"Bench", u"Bench", client, HostStyleGpu, nullptr, nullptr});
+        m_window = HostWindowCreate({"Bench", u"Bench", client, HostStyleFrame | HostStyleGpu, nullptr, nullptr});
         D3DPRESENT_PARAMETERS setup = {width, height, D3DFMT_X8R8G8B8, 0, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1,
                                        D3DFMT_D24S8, 0, 0, D3DPRESENT_INTERVAL_IMMEDIATE};
         m_direct3d = Direct3DCreate9(D3D_SDK_VERSION);

@@ -46,19 +46,10 @@ void HostDesktop::Unmaximise(HostWindow* window) {
     SDL_RestoreWindow(window->sdl);
 }
 
-bool HostDesktop::FillScreen(HostWindow* window, const HostRect& monitor) {
-    return SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP) == 0;
+void HostDesktop::FillScreen(HostWindow* window) {
+    SDL_SetWindowFullscreen(window->sdl, SDL_WINDOW_FULLSCREEN_DESKTOP);
 }
 
-bool HostDesktop::LeaveScreen(HostWindow* window, const HostRect& client) {
-    if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
-        return false;
-    // Most window managers have brought it back by now. Some put a window into the middle that asks for more.
-    int x = 0, y = 0;
-    SDL_GetWindowPosition(window->sdl, &x, &y);
-    if (x == client.left && y == client.top && HostWindowHasSize(window, client))
-        return true;
-    HostWindowSetSize(window, client);
-    SDL_SetWindowPosition(window->sdl, client.left, client.top);
-    return true;
+void HostDesktop::LeaveScreen(HostWindow* window) {
+    SDL_SetWindowFullscreen(window->sdl, 0);
 }

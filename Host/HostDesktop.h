@@ -27,9 +27,8 @@ public:
     virtual void FollowScale(HostWindow* window) {}               // of its monitor, which may have changed
 
     virtual void Unmaximise(HostWindow* window);            // it will fill the screen instead
-    virtual bool FillScreen(HostWindow* window, const HostRect& monitor);
-    virtual bool LeaveScreen(HostWindow* window, const HostRect& client);    // for this size and place
-    virtual void Unfill(HostWindow* window) {}              // the desktop may fill the screen with it unasked
+    virtual void FillScreen(HostWindow* window);
+    virtual void LeaveScreen(HostWindow* window);           // it gets its place when it has settled
 };
 
 HostDesktop& HostDesktopNow();                              // the one that video has started with

@@ -8,6 +8,7 @@ struct HostRect {
     s32 left, top, right, bottom;
     constexpr s32 Width() const { return right - left; }
     constexpr s32 Height() const { return bottom - top; }
+    bool operator==(const HostRect&) const = default;
 };
 
 using HWND = HostWindow*;

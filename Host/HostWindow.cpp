@@ -257,7 +257,9 @@ void SettleGeometry(HostWindow* window) {
     // On a busy machine the frame comes when the window has settled without it.
     window->placed &= !frame.top && HostDesktopNow().HasPlaces();
     const bool hasNewFrame = std::exchange(window->frameTop, frame.top) != frame.top;
-    const bool isOff = wasPlaced && IsOffByFrame(before, now, frame);
+    // Most window managers bring a window back from the screen as it was. Some put one into the middle that asks for more.
+    const bool isOff =
+        wasPlaced && (std::exchange(window->returns, false) ? now != before : IsOffByFrame(before, now, frame));
     // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops
     // take that for the window's new size, as far as it fits.
     const bool isDoubled = (now.Width() == 2 * before.Width() || now.Height() == 2 * before.Height()) &&
@@ -265,12 +267,8 @@ void SettleGeometry(HostWindow* window) {
     if (isOff || isDoubled)
         HostWindowSetSize(window, before);
     const HostRect& place = isOff ? before : now;
-    // SDL takes off the frame that it last heard of, also when the window has none any more.
-    const HostRect taken = window->style & HostStyleFrame ? HostRect{} : frame;
-    if (std::exchange(window->appeared, false))
+    if (std::exchange(window->appeared, false) || isOff)
         HostDesktopNow().Settle(window, place.left, place.top);
-    else if (isOff)
-        SDL_SetWindowPosition(window->sdl, place.left + taken.left, place.top + taken.top);
     if (place.left != before.left || place.top != before.top || hasNewFrame)
         HostMessageQueue(window, HostMsgMove, place.left, place.top);
     if (isOff || isDoubled) {
@@ -285,6 +283,26 @@ void SettleGeometry(HostWindow* window) {
         HostMessageQueue(window, HostMsgSize, now.Width(), now.Height(), HostSizeNormal);
         QueuePaint(window);
     }
+    HostPointerUpdate();
+}
+
+bool IsToFill(const HostWindow* window) {
+    return window->fullScreen || !(window->style & HostStyleFrame);
+}
+
+// For the desktop a window without a frame fills the screen, too: of one that is only as large, each window manager makes
+// something else. It hears of a change when the program has said all about the window. Who is asked for several places
+// while the frame comes back gets that wrong.
+void TellDesktop(HostWindow* window) {
+    const bool fills = IsToFill(window);
+    if (!window->shown || fills == window->fills)
+        return;
+    fills ? HostDesktopNow().FillScreen(window) : HostDesktopNow().LeaveScreen(window);
+    window->fills = fills;
+    window->returns = !fills && HostDesktopNow().HasPlaces();
+    window->seen = fills ? window->client : ReadGeometry(window);    // how large the screen is, comes later
+    window->moved = true;
+    window->settled = HostNowMs() + SETTLE_MS;
     HostPointerUpdate();
 }
 
@@ -587,6 +605,7 @@ void Collect() {
     HostKeysFollow();
     u64 now = HostNowMs();
     for (HostWindow* window : s.windows) {
+        TellDesktop(window);
         if (now >= window->scaleDue && window->shown && !window->fullScreen) {
             window->scaleDue = now + SCALE_LOOKS_MS;
             HostDesktopNow().FollowScale(window);
@@ -624,8 +643,6 @@ void Wait() {
 
 u32 SdlFlags(u32 style) {
     u32 flags = 0;
-    if (!(style & HostStyleFrame))
-        flags |= SDL_WINDOW_BORDERLESS;
     if (style & HostStyleResize)
         flags |= SDL_WINDOW_RESIZABLE;
     if (style & HostStyleTop)
@@ -751,6 +768,7 @@ void ShowNow(HostWindow* window, HostShow how) {
     case HostShow::Show:
         if (!window->shown) {
             window->shown = true;
+            TellDesktop(window);
             window->settled = HostNowMs() + SETTLE_MS;
             HostDesktopNow().Show(window);
             window->appeared = window->moved = true;
@@ -853,8 +871,8 @@ HostWindow* HostWindowFocus() {
     return S().focus;
 }
 
-HostWindow* HostWindowFullScreen() {
-    const auto found = std::ranges::find_if(S().windows, [](HostWindow* w) { return w->shown && w->fullScreen; });
+HostWindow* HostWindowThatFills() {
+    const auto found = std::ranges::find_if(S().windows, [](HostWindow* w) { return w->shown && w->fills; });
     return found == S().windows.end() ? nullptr : *found;
 }
 
@@ -862,11 +880,6 @@ HostWindow* HostWindowDrawn() {
     const auto found =
         std::ranges::find_if(S().windows, [](HostWindow* w) { return w->shown && w->style & HostStyleGpu; });
     return found == S().windows.end() ? nullptr : *found;
-}
-
-bool HostWindowHasSize(HostWindow* window, const HostRect& client) {
-    const HostRect now = ReadGeometry(window);
-    return now.Width() == client.Width() && now.Height() == client.Height();
 }
 
 void HostWindowSetSize(HostWindow* window, const HostRect& client) {
@@ -968,17 +981,7 @@ void HostWindowSetTitle(HostWindow* window, const char16_t* title) {
 }
 
 void HostWindowSetStyle(HostWindow* window, u32 style) {
-    u32 changed = window->style ^ style;
     window->style = (style & ~HostStyleGpu) | (window->style & HostStyleGpu);
-    window->settled = HostNowMs() + SETTLE_MS;
-    if (changed & HostStyleFrame)
-        SDL_SetWindowBordered(window->sdl, SDL_bool((style & HostStyleFrame) != 0));
-    if (changed & HostStyleResize)
-        SDL_SetWindowResizable(window->sdl, SDL_bool((style & HostStyleResize) != 0));
-    if (changed & HostStyleTop)
-        SDL_SetWindowAlwaysOnTop(window->sdl, SDL_bool((style & HostStyleTop) != 0));
-    if (changed & style & HostStyleFrame)
-        HostDesktopNow().Unfill(window);
 }
 
 void HostWindowSetClient(HostWindow* window, const HostRect& client) {
@@ -990,10 +993,11 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
         return;
     }
     window->settled = HostNowMs() + SETTLE_MS;
+    const bool isPlaced = !window->shown || !(window->fills || IsToFill(window));    // else when it leaves the screen
     const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
-    if (!std::exchange(window->isTiled, false) && hasOtherSize)
+    if (!std::exchange(window->isTiled, false) && hasOtherSize && isPlaced)
         HostWindowSetSize(window, to);
-    if (to.left != window->client.left || to.top != window->client.top)
+    if (isPlaced && (to.left != window->client.left || to.top != window->client.top))
         SDL_SetWindowPosition(window->sdl, to.left, to.top);
     // The window manager may have decided otherwise; then the program hears of it when things have settled.
     window->seen = ReadGeometry(window);
@@ -1004,49 +1008,23 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
 void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets) {
     client = window->client;
     insets = {};
-    if (!window->fullScreen)
+    if (!window->fills)
         SDL_GetWindowBordersSize(window->sdl, &insets.top, &insets.left, &insets.bottom, &insets.right);
 }
 
-// Its picture has a size of its own then.
-static void SetFills(HostWindow* window, bool fillsScreen) {
-    window->fullScreen = fillsScreen;
-    window->enlarged = HostDesktopNow().Enlargement(window);
-}
-
-static bool LeaveFullScreen(HostWindow* window) {
-    const HostRect back = window->windowed;
-    SetFills(window, false);
-    if (!HostDesktopNow().LeaveScreen(window, back)) {
-        SetFills(window, true);
-        return false;
-    }
-    HostDesktopNow().Unfill(window);
-    window->seen = ReadGeometry(window);
-    window->moved = true;
-    SetGeometry(window, back);
-    HostPointerUpdate();
-    return true;
-}
-
-bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
-    if (!width || !height)
-        return !window->fullScreen || LeaveFullScreen(window);
+void HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
+    const bool isFull = width && height;
+    if (!isFull && !window->fullScreen)
+        return;
     HostMonitor monitor = {};
     HostMonitorGet(window, monitor);
-    if (!window->fullScreen) {
-        const HostRect before = window->client;
-        SetFills(window, true);
-        if (!HostDesktopNow().FillScreen(window, monitor.bounds)) {
-            SetFills(window, false);
-            return false;
-        }
-        window->windowed = before;
-        window->seen = monitor.bounds;    // the window system tells it later
-    }
-    SetGeometry(window, MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height)));
+    if (!window->fullScreen)
+        window->windowed = window->client;
+    window->fullScreen = isFull;
+    window->enlarged = HostDesktopNow().Enlargement(window);
+    SetGeometry(window, isFull ? MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height))
+                               : window->windowed);
     HostPointerUpdate();
-    return true;
 }
 
 u32 HostWindowGetState(HostWindow* window) {

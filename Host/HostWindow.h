@@ -56,6 +56,8 @@ void HostWindowDestroy(HostWindow* window);
 HostWindow* HostWindowFind(const char* className);    // among this process's windows
 HostWindow* HostWindowActive();
 void HostWindowSetTitle(HostWindow* window, const char16_t* title);
+
+// For its frame, its close box and its arrow. Without a frame it covers its monitor, panels and all.
 void HostWindowSetStyle(HostWindow* window, u32 style);
 
 // What the program sets is reported at once, from inside the call. On Wayland windows can't be placed: the origin reads
@@ -65,7 +67,7 @@ void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets)
 
 // Covers the monitor without switching its mode. The client area reads as the size given here, and pointer positions
 // are converted to it. 0, 0 leaves full screen.
-bool HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height);
+void HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height);
 
 enum class HostShow { Hide, Show, Minimise, Restore, Raise };
 void HostWindowShow(HostWindow* window, HostShow how);

@@ -27,7 +27,10 @@ struct HostWindow {
     bool placed = false;    // the program moved or sized it, and it hasn't settled with its frame since
     bool     appeared = false;        // it was shown, and hasn't settled yet
     u64      settled = 0;             // until then changes may be the echo of what the program set
-    bool     shown = false, minimised = false, fullScreen = false;
+    bool     shown = false, minimised = false;
+    bool fullScreen = false;    // its picture has a size of its own
+    bool fills = false;         // the desktop was told that it fills the screen
+    bool returns = false;       // from there, and hasn't settled yet
     bool isTiled = false;    // the desktop has just given it its size: the program's next wish is older
     s32      frameTop = 0;      // the title bar's height as of the last message of a move
     bool     sized = false;     // the first showing has told the size
@@ -54,12 +57,11 @@ void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 va
                       const char16_t* text = nullptr);
 
 HostWindow* HostWindowFocus();                              // has the keyboard
-HostWindow* HostWindowFullScreen();                         // fills the screen, or null
+HostWindow* HostWindowThatFills();                          // the screen, or null
 HostWindow* HostWindowDrawn();                              // shown, and drawn by the GPU; or null
 void HostWindowsForgetCursor(HostCursor* cursor);
 SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units
 f64 HostWindowPixels(HostWindow* window);    // that are drawn for each of SDL's units
-bool HostWindowHasSize(HostWindow* window, const HostRect& client);
 void HostWindowSetSize(HostWindow* window, const HostRect& client);        // the client area's, which SDL's may not be
 
 // HostInput

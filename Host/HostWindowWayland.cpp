@@ -285,7 +285,7 @@ class Wayland : public HostDesktop {
     bool FindMonitor(HostWindow* window, HostMonitor& out) override {
         if (!HostDesktop::FindMonitor(window, out))
             return false;
-        if (window && window->fullScreen) {
+        if (window && window->fills) {
             int width = 0, height = 0;
             SDL_GetWindowSize(window->sdl, &width, &height);
             out.bounds.right = out.bounds.left + s32(std::lround(width * out.scale));
@@ -324,7 +324,7 @@ class Wayland : public HostDesktop {
     // Only a change makes SDL tell the desktop that the size is fixed. Else a tiling one stretches a dialog.
     void Show(HostWindow* window) override {
         Read(window);
-        if (window->fullScreen)
+        if (window->fills)
             m_unplaced = window;
         SDL_DelEventWatch(OnEvent, window);
         SDL_AddEventWatch(OnEvent, window);
@@ -358,24 +358,21 @@ class Wayland : public HostDesktop {
 
     // A tiling desktop answers with the size that it has room for, which a later wish would undo. Where a library draws
     // the frame, SDL takes a wrong size from it and needs the wish again.
-    bool LeaveScreen(HostWindow* window, const HostRect& client) override {
+    void LeaveScreen(HostWindow* window) override {
         const bool isAnswered = !FrameOf(window);
         // GNOME finds a place for a window only when it comes up. Without one its title bar lies behind the panel.
         const bool comesUp = std::exchange(m_unplaced, nullptr) == window && IsGnome();
         if (isAnswered)
-            HostWindowSetSize(window, client);
+            HostWindowSetSize(window, window->client);
         if (comesUp)
             SDL_HideWindow(window->sdl);
-        if (SDL_SetWindowFullscreen(window->sdl, 0) != 0)
-            return false;
+        SDL_SetWindowFullscreen(window->sdl, 0);
         if (IsGnome() && SDL_GetWindowFlags(window->sdl) & SDL_WINDOW_MAXIMIZED)
             SDL_RestoreWindow(window->sdl);
         if (comesUp)
             SDL_ShowWindow(window->sdl);
         if (!isAnswered)
-            HostWindowSetSize(window, client);
-        window->isTiled = isAnswered && !HostWindowHasSize(window, client);
-        return true;
+            HostWindowSetSize(window, window->client);
     }
 
     // SDL tells the connection only with a window. Before one is shown, nothing comes that could be too much.

@@ -156,7 +156,7 @@ class X11 : public HostDesktop {
             SDL_GetWindowSize(window->sdl, &width, &height);
         }
         // For a window that fills the screen SDL tells where its monitor was at first, and how large.
-        if (window && window->fullScreen) {
+        if (window && window->fills) {
             x = window->seen.left;
             y = window->seen.top;
             width = height = 0;
@@ -293,7 +293,7 @@ class X11 : public HostDesktop {
 
     void Show(HostWindow* window) override {
         // Some window managers show nothing over a full screen but what belongs to it, and SDL waits until they do.
-        if (HostWindow* full = HostWindowFullScreen(); full && full != window) {
+        if (HostWindow* full = HostWindowThatFills(); full && full != window) {
             SDL_SetWindowModalFor(window->sdl, full->sdl);
             CallDialog(window);
         }
@@ -306,6 +306,8 @@ class X11 : public HostDesktop {
     void Settle(HostWindow* window, s32 x, s32 y) override {
         PlaceClient(window, !HasManager(window));
         SDL_SetWindowPosition(window->sdl, x, y);
+        if (!window->fills)
+            Unfill(window);
     }
 
     // Without a window manager nobody gives the keyboard back to the game.
@@ -319,17 +321,23 @@ class X11 : public HostDesktop {
     }
 
     // Without a window manager nobody gives a window the size of the screen when it asks for that.
-    bool FillScreen(HostWindow* window, const HostRect& monitor) override {
-        if (!HasManager(window)) {
-            SDL_SetWindowPosition(window->sdl, monitor.left, monitor.top);
-            HostWindowSetSize(window, monitor);
+    void FillScreen(HostWindow* window) override {
+        HostMonitor monitor = {};
+        if (!HasManager(window) && FindMonitor(window, monitor)) {
+            SDL_SetWindowPosition(window->sdl, monitor.bounds.left, monitor.bounds.top);
+            HostWindowSetSize(window, monitor.bounds);
         }
-        return HostDesktop::FillScreen(window, monitor);
+        HostDesktop::FillScreen(window);
     }
 
-    // Metacity and its kin fill the screen with a window that asks for exactly its place, and then leave it there. SDL asks
-    // for that when one comes back that has had no other place yet, or when one that covers the screen gets its frame.
-    void Unfill(HostWindow* window) override {
+    void LeaveScreen(HostWindow* window) override {
+        HostDesktop::LeaveScreen(window);
+        Unfill(window);
+    }
+
+    // Metacity and its kin fill the screen with a window that asks for exactly its place, and then leave it there. On a small
+    // screen, or after a start on the full one, a window has no other place yet.
+    static void Unfill(HostWindow* window) {
         static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
         static auto send = Find<decltype(XSendEvent)>("XSendEvent");
         Window id = None;

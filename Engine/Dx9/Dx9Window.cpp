@@ -186,9 +186,9 @@ void Dx9DevSetWindowStyle(DdiDeviceContext& context) {
         return;
     HostPointerClip(nullptr);
     HostWindowSetFullScreen(window, 0, 0);
-    bool isBorderless = Dx9DevGetSetting(context, GR_SETTING_BORDERLESS);
-    HostWindowSetStyle(window,
-                       isBorderless ? 0 : HostStyleFrame | HostStyleClose | HostStyleMinimise | HostStyleResize);
+    constexpr u32 style = HostStyleClose | HostStyleMinimise | HostStyleResize;
+    const bool isBorderless = Dx9DevGetSetting(context, GR_SETTING_BORDERLESS);
+    HostWindowSetStyle(window, isBorderless ? style : style | HostStyleFrame);
 }
 
 // A window opens on the monitor on which it was closed, and so does full screen, which keeps no place of its own.

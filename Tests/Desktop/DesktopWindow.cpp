@@ -110,11 +110,9 @@ void DesktopWindow::Log(const HostMessage& message) {
 }
 
 void DesktopWindow::SetFullScreen(u32 width, u32 height) {
-    bool on = width != 0;
-    if (HostWindowSetFullScreen(m_window, width, height)) {
-        m_fullScreen = on;
-        ResetDevice();
-    }
+    HostWindowSetFullScreen(m_window, width, height);
+    m_fullScreen = width != 0;
+    ResetDevice();
 }
 
 void DesktopWindow::ChangeCursor(s32 x, s32 y) {

@@ -95,7 +95,7 @@ void Point(const HostTestDesktop& desktop, int x, int y) {
 // Twice, and both times the first motion is a long one.
 std::vector<std::string> PressAfterATurn(const HostTestDesktop& desktop) {
     TestDesk desk("x11");
-    HostWindow* window = desk.Open("Test", HostStyleGpu);
+    HostWindow* window = desk.Open("Test", HostStyleFrame | HostStyleGpu);
     desktop.Ask("xdotool mousemove 100 100");
     desk.ReadFor(300);
     EXPECT_TRUE(HostPointerBeginRelative());
@@ -229,7 +229,7 @@ TEST(HostDesktop, AGameIsAsLargeAsOtherPrograms) {
         if (system == HostTestSystem::X11)
             EnlargePrograms();
         TestDesk desk(system == HostTestSystem::X11 ? "x11" : "wayland");
-        HostWindow* window = desk.Open("Test", HostStyleGpu | HostStyleResize);
+        HostWindow* window = desk.Open("Test", HostStyleFrame | HostStyleGpu | HostStyleResize);
         const auto expectSize = [&](s32 pixels) {
             int width = 0;
             HostRect client, insets;
@@ -241,13 +241,13 @@ TEST(HostDesktop, AGameIsAsLargeAsOtherPrograms) {
         HostWindowSetClient(window, {10, 20, 510, 420});
         desk.ReadFor(300);
         expectSize(1000);
-        ASSERT_TRUE(HostWindowSetFullScreen(window, 500, 400));
+        HostWindowSetFullScreen(window, 500, 400);
         desk.ReadFor(300);
         expectSize(2048);
         if (system == HostTestSystem::Wayland)
             return;                                 // there it comes back with its next picture
-        ASSERT_TRUE(HostWindowSetFullScreen(window, 0, 0));
-        desk.ReadFor(300);
+        HostWindowSetFullScreen(window, 0, 0);
+        desk.ReadFor(600);
         expectSize(1000);
     }
 }
@@ -267,7 +267,7 @@ TEST(HostDesktop, AWindowManagerHearsLastThatAWindowIsNoFullScreen) {
     select(display, DefaultRootWindow(display), SubstructureNotifyMask);
     const long full = long(atom(display, "_NET_WM_STATE_FULLSCREEN", False));
     TestDesk desk("x11");
-    HostWindow* window = desk.Open("Test", 0);
+    HostWindow* window = desk.Open();
     const auto hearsItLast = [&] {
         desk.Read();                                // what waits to be sent goes out
         XEvent event = {};
@@ -276,11 +276,9 @@ TEST(HostDesktop, AWindowManagerHearsLastThatAWindowIsNoFullScreen) {
         constexpr long remove = 0;
         return event.type == ClientMessage && event.xclient.data.l[0] == remove && event.xclient.data.l[1] == full;
     };
-    ASSERT_TRUE(HostWindowSetFullScreen(window, 1024, 768));
+    HostWindowSetFullScreen(window, 1024, 768);
     EXPECT_FALSE(hearsItLast());
-    ASSERT_TRUE(HostWindowSetFullScreen(window, 0, 0));
-    EXPECT_TRUE(hearsItLast());
-    HostWindowSetStyle(window, HostStyleFrame | HostStyleResize);
+    HostWindowSetFullScreen(window, 0, 0);
     EXPECT_TRUE(hearsItLast());
     close(display);
 }
@@ -288,7 +286,7 @@ TEST(HostDesktop, AWindowManagerHearsLastThatAWindowIsNoFullScreen) {
 TEST(HostDesktop, WithoutAWindowManagerADialogGivesTheKeyboardBack) {
     const HostTestDesktop desktop(HostTestSystem::X11);
     TestDesk desk("x11");
-    desk.Open("First", HostStyleGpu);
+    desk.Open("First", HostStyleFrame | HostStyleGpu);
     HostWindow* dialog = desk.Open("Second", HostStyleFrame);
     desk.ReadFor(200);
     HostWindowDestroy(dialog);
@@ -331,7 +329,7 @@ TEST(HostDesktop, WhereADialogWasTheGameShowsAgain) {
 TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
     const HostTestDesktop desktop(HostTestSystem::Wayland);
     TestDesk desk("wayland");
-    HostWindow* game = desk.Open("Game", HostStyleGpu);
+    HostWindow* game = desk.Open("Game", HostStyleFrame | HostStyleGpu);
     const SDL_GLContext context = SDL_GL_CreateContext(game->sdl);
     ASSERT_TRUE(context) << SDL_GetError();
     HostWindowSetFullScreen(game, 1024, 768);
@@ -365,7 +363,9 @@ TEST(HostDesktop, UnderWaylandTheDesktopsSizeIsNewerThanTheProgramsWish) {
     HostTestWindow(window, HostTestEvent::Size, 700, 500);        // of its tile
     desk.ReadFor(50);
     HostWindowSetClient(window, {0, 0, 660, 480});
-    EXPECT_TRUE(HostWindowHasSize(window, size)) << "it asks for no other";
+    int width = 0;
+    SDL_GetWindowSize(window->sdl, &width, nullptr);
+    EXPECT_EQ(width, size.Width()) << "it asks for no other";
 }
 
 TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
@@ -373,6 +373,7 @@ TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
     TestDesk desk("wayland");
     HostWindow* window = desk.Open();
     HostWindowSetFullScreen(window, 1024, 768);
+    desk.Read();
     HostWindowPaint(window, std::vector<u8>(1024 * 768 * 3).data(), 1024, 768);
     desk.ReadFor(300);
     // As fast as a good mouse: the desktop sends each move by itself.
@@ -392,6 +393,7 @@ TEST(HostDesktop, AfterATurnThePointerPressesWhereItIs) {
         TestDesk desk(system == HostTestSystem::X11 ? "x11" : "wayland");
         HostWindow* window = desk.Open();
         HostWindowSetFullScreen(window, 1024, 768);
+        desk.Read();
         HostWindowPaint(window, std::vector<u8>(1024 * 768 * 3).data(), 1024, 768);
         const auto readColumn = [&](const char* form) {
             int x = -1;

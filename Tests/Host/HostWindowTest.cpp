@@ -229,9 +229,6 @@ TEST(HostWindow, AWindowManagerMayReckonWithTheFrameTwice) {
     answer({100, 92, 740, 572});
     s_frame = {1, 28, 1, 1};
     EXPECT_THAT(answer({101, 120, 741, 600}), ElementsAre("move 101,120")) << "the user gives the title bar back";
-    HostWindowSetStyle(window, 0);
-    HostWindowSetClient(window, {0, 0, 1024, 768});
-    EXPECT_THAT(answer({-1, -28, 1023, 740}), Contains("move 1,28")) << "SDL takes off the frame that has gone";
     s_frame = {};
 }
 
@@ -240,14 +237,37 @@ TEST(HostWindow, FullScreenReadsAsTheSizeAskedFor) {
     HostWindow* window = desk.Open();
     HostWindowSetClient(window, {100, 50, 740, 530});
     desk.Sent();
-    ASSERT_TRUE(HostWindowSetFullScreen(window, 512, 384));       // half the dummy's monitor of 1024 x 768
+    HostWindowSetFullScreen(window, 512, 384);       // half the dummy's monitor of 1024 x 768
     EXPECT_THAT(desk.Sent(), ElementsAre("move 0,0", "size 512,384 0"));
     desk.ReadFor(250);
     HostTestMouse(window, 1000, 300);
     EXPECT_THAT(desk.Read(), ElementsAre("mouse 500,150"));
-    ASSERT_TRUE(HostWindowSetFullScreen(window, 0, 0));
+    HostWindowSetFullScreen(window, 0, 0);
     EXPECT_THAT(desk.Sent(), ElementsAre("move 100,50", "size 640,480 0"));
     EXPECT_THAT(desk.ReadFor(250), Each(StartsWith("mouse"))) << "SDL may put the pointer elsewhere";
+}
+
+TEST(HostWindow, WithoutAFrameItFillsTheScreenUntilItHasItsPlaceAgain) {
+    TestDesk desk("dummy");
+    HostWindow* window = desk.Open();
+    SDL_Window* sdl = HostWindowSdl(window);
+    const auto fills = [&] { return bool(SDL_GetWindowFlags(sdl) & SDL_WINDOW_FULLSCREEN); };
+    HostWindowSetStyle(window, HostStyleResize);
+    HostWindowSetClient(window, {0, 0, 1024, 768});
+    desk.ReadFor(250);
+    EXPECT_TRUE(fills());
+    HostWindowSetStyle(window, HostStyleFrame | HostStyleResize);
+    HostWindowSetClient(window, {0, 28, 640, 508});
+    HostWindowSetClient(window, {100, 50, 740, 530});
+    EXPECT_TRUE(fills()) << "the desktop would still be busy with the first place";
+    desk.Read();
+    EXPECT_FALSE(fills());
+    desk.ReadFor(300);
+    int x = 0, width = 0;
+    SDL_GetWindowPosition(sdl, &x, nullptr);
+    SDL_GetWindowSize(sdl, &width, nullptr);
+    EXPECT_EQ(x, 100);
+    EXPECT_EQ(width, 640);
 }
 
 TEST(HostWindow, FocusMovesBetweenWindowsOfTheProgram) {
@@ -409,7 +429,7 @@ TEST(HostWindow, PaintsAndHasAClipboard) {
 // Where SDL paints through an OpenGL context of its own
 TEST(HostWindow, PaintingLeavesTheGamesPictureAlone) {
     TestDesk desk(std::getenv("SDL_VIDEODRIVER"));
-    SDL_Window* game = HostWindowSdl(desk.Open("Game", HostStyleGpu));
+    SDL_Window* game = HostWindowSdl(desk.Open("Game", HostStyleFrame | HostStyleGpu));
     const SDL_GLContext context = SDL_GL_CreateContext(game);
     ASSERT_TRUE(context) << SDL_GetError();
     SDL_GL_SetSwapInterval(1);

@@ -1,4 +1,5 @@
 #include "Host/Direct3D/Adapter.h"
+#include "Host/HostThread.h"
 #include "Tests/Host/Direct3D/Scene.h"
 #include "Tests/Host/Direct3D/TestCache.h"
 
@@ -297,12 +298,16 @@ TEST(Direct3D, FollowsWhatHappensToItsWindow) {
     shows("back on the screen");
 
     HostWindowSetFullScreen(scene.window, 32, 32);
+    HostMessagePeek();                                  // the desktop hears of it
     scene.setup.Windowed = 0;
     EXPECT_OK(scene.device->Reset(&scene.setup));
     EXPECT_OK(scene.device->Present(nullptr, nullptr, nullptr, nullptr));
     HostRect rect = HostD3dPresentRect(scene.window);
     EXPECT_EQ(rect.Width(), rect.Height()) << "full screen keeps the proportions";
     HostWindowSetFullScreen(scene.window, 0, 0);
+    HostMessagePeek();
+    HostSleep(250);                                      // until it has settled, and gets its size
+    HostMessagePeek();
     scene.setup.Windowed = 1;
     EXPECT_OK(scene.device->Reset(&scene.setup));
     shows("a window again");

@@ -26,7 +26,7 @@ public:
     Scene8() {
         UseCacheOfTheBuild();
         m_errors = GlErrorCount();
-        m_window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleGpu, nullptr, nullptr});
+        m_window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleFrame | HostStyleGpu, nullptr, nullptr});
         D3DPRESENT_PARAMETERS8 setup = {16, 16, D3DFMT_A8R8G8B8, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1,
                                        D3DFMT_D24S8, 0, 0, 0};
         direct3d = Direct3DCreate8(D3D8_SDK_VERSION);

@@ -30,7 +30,7 @@ public:
     explicit Scene(u32 width = 16, u32 height = 16, u32 samples = 0) {
         UseCacheOfTheBuild();
         m_errors = GlErrorCount();
-        window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleGpu, nullptr, nullptr});
+        window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleFrame | HostStyleGpu, nullptr, nullptr});
         setup = {width,
                  height,
                  D3DFMT_A8R8G8B8,
