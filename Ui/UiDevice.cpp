@@ -157,8 +157,6 @@ void UiSetBorderless(bool isBorderless) {
         return;
     Set(GR_SETTING_WIDTH, PrGetInt(PrIntWindowSizeX));
     Set(GR_SETTING_HEIGHT, PrGetInt(PrIntWindowSizeY));
-    if (GrDevGetProfile(nullptr) != GR_PROFILE_WINDOWED)
-        return;
     GrDevValidate(nullptr);                       // with its frame it comes into the corner first
     Set(GR_SETTING_X, x);
     Set(GR_SETTING_Y, y);

@@ -238,6 +238,24 @@ TEST(Options, AWindowHasItsSizeAgainAfterItFilledTheScreen) {
     EXPECT_EQ(Size().height, 700u);
 }
 
+TEST(Options, AWindowHasItsPlaceAgainAlsoFromTheFullScreen) {
+    Player player(0, {}, {900, 700});
+    const auto Column = [] { return GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_X); };
+    constexpr u32 before = 60;
+    player.net.Do([] { PrSetInt(PrIntWindowPosX, before); });
+    player.Clicks("\"Options\"");
+    player.Clicks("\"Graphics\"");
+    player.Clicks("\"Window\"");
+    player.Clicks("\"Window as large as the screen\"");
+    player.net.Pass(100);
+    player.net.Do([] { GrDevSetProfile(nullptr, GR_PROFILE_FULL_SCREEN); });
+    player.net.Pass(100);
+    player.Clicks("\"Window as large as the screen\"");
+    player.Clicks("\"Window\"");
+    player.net.Pass(100);
+    EXPECT_EQ(Column(), before);
+}
+
 TEST(Options, AKeyDoesWhatThePlayerSays) {
     constexpr u32 weapons = 134, capture = 8, f5 = EvtKeyF1 + 4;
     Player player;

@@ -249,15 +249,16 @@ private:
             isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT, mode.height);
             isRisky |= set(GR_PROFILE_FULL_SCREEN, GR_SETTING_REFRESH_RATE, rate);
             PrSetInt(PrIntRefresh, s32(rate));
-        } else if (bool(GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_BORDERLESS)) !=
-                   mode.isBorderless) {
-            UiSetBorderless(mode.isBorderless);
-            PrSetFlag(PrFlagWindowedFullscreen, mode.isBorderless);
         }
         if (mode.profile != GrDevGetProfile(nullptr)) {
             GrDevSetProfile(nullptr, mode.profile);
             PrSetFlag(PrFlagWindowed, mode.profile == GR_PROFILE_WINDOWED);
             isRisky |= mode.profile == GR_PROFILE_FULL_SCREEN;
+        }
+        if (mode.profile == GR_PROFILE_WINDOWED &&
+            bool(GrDevGetSetting(nullptr, GR_SETTING_BORDERLESS)) != mode.isBorderless) {
+            UiSetBorderless(mode.isBorderless);
+            PrSetFlag(PrFlagWindowedFullscreen, mode.isBorderless);
         }
         const u32 samples = u32(CtlDropListGetValue(Child(CHILD_SAMPLES), choice.samples));
         if (GrDevGetSetting(nullptr, GR_SETTING_ANTIALIAS) != samples) {
