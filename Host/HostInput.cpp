@@ -599,7 +599,12 @@ void HostPointerEndRelative() {
     if (!s.video || !SDL_GetRelativeMouseMode())
         return;
     // The motion has carried it on for SDL, which would tell the next press there. Wayland's has stayed where it was.
-    SDL_WarpMouseInWindow(nullptr, s.told.x, s.told.y);
+    // SDL goes there before it holds the mouse for a button that is still down: beside the window its release would be
+    // lost.
+    SDL_Rect window = {};
+    SDL_GetWindowSize(SDL_GetMouseFocus(), &window.w, &window.h);
+    if (SDL_PointInRect(&s.told, &window))
+        SDL_WarpMouseInWindow(nullptr, s.told.x, s.told.y);
     SDL_SetRelativeMouseMode(SDL_FALSE);
     // SDL doesn't move a pointer that a rectangle holds.
     if (s.clip)
