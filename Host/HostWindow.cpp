@@ -999,8 +999,10 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
         HostWindowSetSize(window, to);
     if (isPlaced && (to.left != window->client.left || to.top != window->client.top))
         SDL_SetWindowPosition(window->sdl, to.left, to.top);
-    // The window manager may have decided otherwise; then the program hears of it when things have settled.
-    window->seen = ReadGeometry(window);
+    // The window manager may have decided otherwise; then the program hears of it when things have settled. Of one that
+    // fills the screen SDL may tell another monitor.
+    if (!window->fills)
+        window->seen = ReadGeometry(window);
     window->moved = true;
     SetGeometry(window, to);
 }

@@ -43,3 +43,21 @@ TEST(HostMonitor, FullScreenKnowsOneThatCameLater) {
         HostWindowSetFullScreen(window, 0, 0);
     }
 }
+
+// The program says more than once what it wants, and looks for the monitor each time.
+TEST(HostMonitor, AWindowLeavesTheScreenOnTheMonitorThatItFilled) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open();
+    Halve();
+    HostWindowSetClient(window, {600, 100, 900, 400});
+    desk.ReadFor(300);
+    HostWindowSetStyle(window, HostStyleResize);
+    HostWindowSetClient(window, {512, 0, 1024, 768});
+    desk.ReadFor(300);
+    HostWindowSetStyle(window, HostStyleFrame | HostStyleResize);
+    HostWindowSetClient(window, {512, 20, 812, 320});
+    HostMonitor monitor = {};
+    HostMonitorGet(window, monitor);
+    EXPECT_EQ(monitor.bounds.left, 512);
+}
