@@ -325,7 +325,7 @@ class X11 : public HostDesktop {
         HostMonitor monitor = {};
         if (!HasManager(window) && FindMonitor(window, monitor)) {
             SDL_SetWindowPosition(window->sdl, monitor.bounds.left, monitor.bounds.top);
-            HostWindowSetSize(window, monitor.bounds);
+            SDL_SetWindowSize(window->sdl, monitor.bounds.Width(), monitor.bounds.Height());
         }
         HostDesktop::FillScreen(window);
     }

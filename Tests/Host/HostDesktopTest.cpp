@@ -249,6 +249,11 @@ TEST(HostDesktop, AGameIsAsLargeAsOtherPrograms) {
         HostWindowSetFullScreen(window, 0, 0);
         desk.ReadFor(600);
         expectSize(1000);
+        HostWindowSetStyle(window, HostStyleResize);
+        desk.ReadFor(300);
+        int width = 0;
+        SDL_GetWindowSizeInPixels(window->sdl, &width, nullptr);
+        EXPECT_EQ(width, 2048) << "without a frame it fills the screen, too";
     }
 }
 
