@@ -53,3 +53,8 @@ void HostDesktop::FillScreen(HostWindow* window) {
 void HostDesktop::LeaveScreen(HostWindow* window) {
     SDL_SetWindowFullscreen(window->sdl, 0);
 }
+
+void HostDesktop::Place(HostWindow* window) {
+    HostWindowSetSize(window, window->client);
+    SDL_SetWindowPosition(window->sdl, window->client.left, window->client.top);
+}

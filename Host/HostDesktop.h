@@ -29,6 +29,7 @@ public:
     virtual void Unmaximise(HostWindow* window);            // it will fill the screen instead
     virtual void FillScreen(HostWindow* window);
     virtual void LeaveScreen(HostWindow* window);           // it gets its place when it has settled
+    virtual void Place(HostWindow* window);                 // asks once more for what the program wants
 };
 
 HostDesktop& HostDesktopNow();                              // the one that video has started with

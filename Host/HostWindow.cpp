@@ -264,11 +264,13 @@ void SettleGeometry(HostWindow* window) {
     // take that for the window's new size, as far as it fits.
     const bool isDoubled = (now.Width() == 2 * before.Width() || now.Height() == 2 * before.Height()) &&
                            HostNowMs() < std::exchange(window->doublesUntil, 0);
-    if (isOff || isDoubled)
-        HostWindowSetSize(window, before);
     const HostRect& place = isOff ? before : now;
-    if (std::exchange(window->appeared, false) || isOff)
+    if (std::exchange(window->appeared, false))
         HostDesktopNow().Settle(window, place.left, place.top);
+    if (isOff)
+        HostDesktopNow().Place(window);
+    else if (isDoubled)
+        HostWindowSetSize(window, before);
     if (place.left != before.left || place.top != before.top || hasNewFrame)
         HostMessageQueue(window, HostMsgMove, place.left, place.top);
     if (isOff || isDoubled) {

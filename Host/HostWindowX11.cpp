@@ -310,6 +310,22 @@ class X11 : public HostDesktop {
             Unfill(window);
     }
 
+    // SDL takes a wish for the window's size until it hears of another one, which a tiling window manager doesn't tell that
+    // leaves it as it is.
+    void Place(HostWindow* window) override {
+        static auto place = Find<decltype(XMoveResizeWindow)>("XMoveResizeWindow");
+        Window id = None;
+        Display* display = DisplayOf(window, id);
+        if (!display || !place)
+            return;
+        HostRect client, frame;
+        HostWindowGetClient(window, client, frame);
+        place(display, id, client.left - frame.left, client.top - frame.top,
+              unsigned(std::lround(client.Width() * window->enlarged)),
+              unsigned(std::lround(client.Height() * window->enlarged)));
+        Unfill(window);
+    }
+
     // Without a window manager nobody gives the keyboard back to the game.
     void Forget(HostWindow* window) override {
         static auto set = Find<decltype(XSetInputFocus)>("XSetInputFocus");

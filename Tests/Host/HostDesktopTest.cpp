@@ -281,6 +281,8 @@ TEST(HostDesktop, AWindowManagerHearsLastThatAWindowIsNoFullScreen) {
         constexpr long remove = 0;
         return event.type == ClientMessage && event.xclient.data.l[0] == remove && event.xclient.data.l[1] == full;
     };
+    desk.ReadFor(300);
+    EXPECT_TRUE(hearsItLast()) << "it may be as large as the screen";
     HostWindowSetFullScreen(window, 1024, 768);
     EXPECT_FALSE(hearsItLast());
     HostWindowSetFullScreen(window, 0, 0);
@@ -371,6 +373,28 @@ TEST(HostDesktop, UnderWaylandTheDesktopsSizeIsNewerThanTheProgramsWish) {
     int width = 0;
     SDL_GetWindowSize(window->sdl, &width, nullptr);
     EXPECT_EQ(width, size.Width()) << "it asks for no other";
+}
+
+TEST(HostDesktop, ATilingWindowManagerKeepsAWindowsSize) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open();
+    HostWindowSetFullScreen(window, 800, 600);
+    desk.ReadFor(300);
+    void* library = dlopen("libX11.so.6", RTLD_NOW);
+    const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
+    const auto select = reinterpret_cast<decltype(&XSelectInput)>(dlsym(library, "XSelectInput"));
+    const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
+    Display* manager = open(nullptr);
+    ASSERT_TRUE(manager);
+    select(manager, DefaultRootWindow(manager), SubstructureRedirectMask);        // and grants nothing
+    reinterpret_cast<decltype(&XSync)>(dlsym(library, "XSync"))(manager, False);
+    HostWindowSetFullScreen(window, 0, 0);
+    desk.ReadFor(800);
+    HostRect client, insets;
+    HostWindowGetClient(window, client, insets);
+    EXPECT_EQ(client.Width(), 1024) << "as it was told on the way back";
+    close(manager);
 }
 
 TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
