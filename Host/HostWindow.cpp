@@ -232,9 +232,8 @@ void SetGeometry(HostWindow* window, const HostRect& client) {
         Send(window, HostMsgSize, client.Width(), client.Height(), HostSizeNormal);
 }
 
-// A window that gets its frame back (after full screen, or a change of style) may have been placed by the frame's
-// corner, the frame was reckoned with twice, or the window's size taken for the frame's. At the end of the screen there
-// is less room than that, and Window Maker is off by up to two frames.
+// A window may have been placed by its frame's corner, the frame was reckoned with twice, or the window's size taken
+// for the frame's. At the end of the screen there is less room than that, and Window Maker is off by up to two frames.
 bool IsOffByFrame(const HostRect& set, const HostRect& now, const HostRect& frame) {
     const s32 x = std::abs(now.left - set.left), width = std::abs(now.Width() - set.Width());
     const s32 y = std::abs(now.top - set.top), height = std::abs(now.Height() - set.Height());
@@ -257,7 +256,8 @@ void SettleGeometry(HostWindow* window) {
     // On a busy machine the frame comes when the window has settled without it.
     window->placed &= !frame.top && HostDesktopNow().HasPlaces();
     const bool hasNewFrame = std::exchange(window->frameTop, frame.top) != frame.top;
-    // Most window managers bring a window back from the screen as it was. Some put one into the middle that asks for more.
+    // Most window managers bring a window back from the screen as it was. Some put one into the middle that asks for
+    // more.
     const bool isOff =
         wasPlaced && (std::exchange(window->returns, false) ? now != before : IsOffByFrame(before, now, frame));
     // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops
@@ -292,9 +292,9 @@ bool IsToFill(const HostWindow* window) {
     return window->fullScreen || !(window->style & HostStyleFrame);
 }
 
-// For the desktop a window without a frame fills the screen, too: of one that is only as large, each window manager makes
-// something else. It hears of a change when the program has said all about the window. Who is asked for several places
-// while the frame comes back gets that wrong.
+// For the desktop a window without a frame fills the screen, too: of one that is only as large, each window manager
+// makes something else. The desktop hears of a change when the program has said all about the window. A window manager
+// that is asked for several places while the frame comes back gets that wrong.
 void TellDesktop(HostWindow* window) {
     const bool fills = IsToFill(window);
     if (!window->shown || fills == window->fills)

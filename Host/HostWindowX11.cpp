@@ -351,8 +351,8 @@ class X11 : public HostDesktop {
         Unfill(window);
     }
 
-    // Metacity and its kin fill the screen with a window that asks for exactly its place, and then leave it there. On a small
-    // screen, or after a start on the full one, a window has no other place yet.
+    // Metacity and its kin fill the screen with a window that asks for exactly its place, and then leave it there. On a
+    // small screen, or after a start on the full one, a window has no other place yet.
     static void Unfill(HostWindow* window) {
         static auto atom = Find<decltype(XInternAtom)>("XInternAtom");
         static auto send = Find<decltype(XSendEvent)>("XSendEvent");
