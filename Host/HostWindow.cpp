@@ -995,11 +995,12 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
         return;
     }
     window->settled = HostNowMs() + SETTLE_MS;
-    const bool isPlaced = !window->shown || !(window->fills || IsToFill(window));    // else when it leaves the screen
+    const bool isPlaced = !window->fills && !IsToFill(window);    // else when it leaves the screen
     const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
     if (!std::exchange(window->isTiled, false) && hasOtherSize && isPlaced)
         HostWindowSetSize(window, to);
-    if (isPlaced && (to.left != window->client.left || to.top != window->client.top))
+    // One that opens there says on which monitor. If it had the size already, Fluxbox would show it lower by a title bar.
+    if ((isPlaced || !window->shown) && (to.left != window->client.left || to.top != window->client.top))
         SDL_SetWindowPosition(window->sdl, to.left, to.top);
     // The window manager may have decided otherwise; then the program hears of it when things have settled. Of one that
     // fills the screen SDL may tell another monitor.
