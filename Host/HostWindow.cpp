@@ -299,7 +299,11 @@ void TellDesktop(HostWindow* window) {
     const bool fills = IsToFill(window);
     if (!window->shown || fills == window->fills)
         return;
+    int x = 0, y = 0;
+    SDL_GetGlobalMouseState(&x, &y);
     fills ? HostDesktopNow().FillScreen(window) : HostDesktopNow().LeaveScreen(window);
+    if (HostDesktopNow().HasPlaces())
+        SDL_WarpMouseGlobal(x, y);                // SDL has taken the pointer along with the window's corner
     window->fills = fills;
     window->returns = !fills && HostDesktopNow().HasPlaces();
     window->seen = fills ? window->client : ReadGeometry(window);    // how large the screen is, comes later

@@ -454,6 +454,24 @@ TEST(HostDesktop, AfterATurnThePointerPressesWhereItIs) {
     }
 }
 
+TEST(HostDesktop, ThePointerStaysWhileTheWindowFillsTheScreenAndComesBack) {
+    const HostTestDesktop desktop(HostTestSystem::X11);
+    TestDesk desk("x11");
+    HostWindow* window = desk.Open();
+    HostWindowSetClient(window, {200, 100, 840, 580});
+    desk.ReadFor(300);
+    Point(desktop, 500, 300);
+    desk.ReadFor(100);
+    for (const u32 style : {0u, u32(HostStyleFrame)}) {
+        HostWindowSetStyle(window, style);
+        desk.ReadFor(300);
+        int x = 0, y = 0;
+        SDL_GetGlobalMouseState(&x, &y);
+        EXPECT_EQ(x, 500);
+        EXPECT_EQ(y, 300);
+    }
+}
+
 // Else a character that runs while both buttons are held would run on.
 TEST(HostDesktop, AfterATurnAButtonMayBeLetGoBesideTheWindow) {
     const HostTestDesktop desktop(HostTestSystem::X11);
