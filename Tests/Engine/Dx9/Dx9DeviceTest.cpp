@@ -188,6 +188,10 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     pump();
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_WINDOWED));
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
+    for (u32 ms = 0; ms < 5000 && HostD3dPresentRect(window).Width() != 400; ms += 10) {    // it comes back
+        HostSleep(10);
+        pump();
+    }
 
     // Of a hidden window only late news can come.
     GrDevSetProfile(nullptr, GR_PROFILE_HIDDEN);

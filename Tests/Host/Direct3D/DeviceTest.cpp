@@ -305,9 +305,10 @@ TEST(Direct3D, FollowsWhatHappensToItsWindow) {
     HostRect rect = HostD3dPresentRect(scene.window);
     EXPECT_EQ(rect.Width(), rect.Height()) << "full screen keeps the proportions";
     HostWindowSetFullScreen(scene.window, 0, 0);
-    HostMessagePeek();
-    HostSleep(250);                                      // until it has settled, and gets its size
-    HostMessagePeek();
+    for (u32 ms = 0; ms < 5000 && HostD3dPresentRect(scene.window).right != 48; ms += 10) {
+        HostMessagePeek();
+        HostSleep(10);
+    }
     scene.setup.Windowed = 1;
     EXPECT_OK(scene.device->Reset(&scene.setup));
     shows("a window again");
