@@ -256,8 +256,7 @@ void SettleGeometry(HostWindow* window) {
     // On a busy machine the frame comes when the window has settled without it.
     window->placed &= !frame.top && HostDesktopNow().HasPlaces();
     const bool hasNewFrame = std::exchange(window->frameTop, frame.top) != frame.top;
-    // Most window managers bring a window back from the screen as it was. Some put one into the middle that asks for
-    // more.
+    // Most window managers bring a window back from the screen as it was. Some put a large one into the middle.
     const bool isOff =
         wasPlaced && (std::exchange(window->returns, false) ? now != before : IsOffByFrame(before, now, frame));
     // A picture that was drawn for another monitor's scale can be twice as large on this one, and some Wayland desktops
@@ -1003,7 +1002,8 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client) {
     const bool hasOtherSize = width != window->client.Width() || height != window->client.Height();
     if (!std::exchange(window->isTiled, false) && hasOtherSize && isPlaced)
         HostWindowSetSize(window, to);
-    // One that opens there says on which monitor. If it had the size already, Fluxbox would show it lower by a title bar.
+    // One that opens on the whole screen says by its place on which. With the screen's size, Fluxbox would show it
+    // lower by a title bar.
     if ((isPlaced || !window->shown) && (to.left != window->client.left || to.top != window->client.top))
         SDL_SetWindowPosition(window->sdl, to.left, to.top);
     // The window manager may have decided otherwise; then the program hears of it when things have settled. Of one that

@@ -310,8 +310,8 @@ class X11 : public HostDesktop {
             Unfill(window);
     }
 
-    // SDL takes a wish for the window's size until it hears of another one, which a tiling window manager doesn't tell that
-    // leaves it as it is.
+    // SDL would take the wished size for the window's own until it hears of another one, and a tiling window manager
+    // that leaves the window as it is tells none.
     void Place(HostWindow* window) override {
         static auto place = Find<decltype(XMoveResizeWindow)>("XMoveResizeWindow");
         Window id = None;
