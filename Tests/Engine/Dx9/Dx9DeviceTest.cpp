@@ -191,6 +191,7 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     for (u32 ms = 0; ms < 5000 && HostD3dPresentRect(window).Width() != 400; ms += 10) {    // it comes back
         HostSleep(10);
         pump();
+        DrawFrame(400, 300);
     }
 
     // Of a hidden window only late news can come.
