@@ -188,18 +188,15 @@ TEST_P(Dx9Device, FollowsItsWindow) {
     pump();
     EXPECT_EQ(GrDevGetProfile(nullptr), u32(GR_PROFILE_WINDOWED));
     EXPECT_EQ(DrawFrame(400, 300).size(), 400u * 300);
-    for (u32 ms = 0; ms < 5000 && HostD3dPresentRect(window).Width() != 400; ms += 10) {    // it comes back
-        HostSleep(10);
-        pump();
-        DrawFrame(400, 300);
-    }
 
     // Of a hidden window only late news can come.
     GrDevSetProfile(nullptr, GR_PROFILE_HIDDEN);
     GrDevValidate(nullptr);
     const u32 width = GrDevGetSetting(nullptr, GR_SETTING_WIDTH);
-    HostSleep(250);
-    pump();
+    for (u32 i = 0; i < 3; ++i) {                     // it was just coming back from the full screen
+        HostSleep(250);
+        pump();
+    }
     HostTestWindow(window, HostTestEvent::Size, 310, 230);
     pump();
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_WIDTH), width);
