@@ -1025,14 +1025,17 @@ void HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height) {
     const bool isFull = width && height;
     if (!isFull && !window->fullScreen)
         return;
-    HostMonitor monitor = {};
-    HostMonitorGet(window, monitor);
+    HostRect client = window->windowed;
+    if (isFull) {
+        HostMonitor monitor = {};
+        HostMonitorGet(window, monitor);
+        client = MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height));
+    }
     if (!window->fullScreen)
         window->windowed = window->client;
     window->fullScreen = isFull;
     window->enlarged = HostDesktopNow().Enlargement(window);
-    SetGeometry(window, isFull ? MakeRect(monitor.bounds.left, monitor.bounds.top, s32(width), s32(height))
-                               : window->windowed);
+    SetGeometry(window, client);
     HostPointerUpdate();
 }
 

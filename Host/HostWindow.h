@@ -57,7 +57,8 @@ HostWindow* HostWindowFind(const char* className);    // among this process's wi
 HostWindow* HostWindowActive();
 void HostWindowSetTitle(HostWindow* window, const char16_t* title);
 
-// For its frame, its close box and its arrow. Without a frame it covers its monitor, panels and all.
+// For its frame, its close box and its arrow. Without a frame it covers its monitor, panels and all, from the next look
+// at messages on.
 void HostWindowSetStyle(HostWindow* window, u32 style);
 
 // What the program sets is reported at once, from inside the call. On Wayland windows can't be placed: the origin reads
@@ -66,7 +67,7 @@ void HostWindowSetClient(HostWindow* window, const HostRect& client);        // 
 void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets);    // insets: the frame's width on each side
 
 // Covers the monitor without switching its mode. The client area reads as the size given here, and pointer positions
-// are converted to it. 0, 0 leaves full screen.
+// are converted to it. 0, 0 leaves full screen. The desktop hears of both with the next look at messages.
 void HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height);
 
 enum class HostShow { Hide, Show, Minimise, Restore, Raise };
