@@ -280,6 +280,10 @@ void SndUpdate() {
 void SndStopAll(u32 fadeMs) {
     SndSoundsStop(fadeMs);
     SndMusicStop(fadeMs);
+    // What a script has lowered nobody else would raise again.
+    for (u32 channel = 0; channel < SndChannelCount; ++channel)
+        SndFadeChannelVolume(channel, 0, 1);
+    SndEnvironmentFade(0, 1);
 }
 
 void SndSetChannelVolume(u32 channel, f32 volume) {

@@ -593,6 +593,30 @@ TEST_F(Snd, EchoesThatFadeLowerNoSoundWithoutThem) {
     HandleClose(sound);
 }
 
+// It ends with its map, and can't raise it again.
+TEST_F(Snd, WhatAScriptHasLoweredIsHeardOnTheNextMap) {
+    SndShutdown();
+    SndSetDeviceChoice(SND_OUTPUT_HARDWARE);
+    SndSetHardwareAccel(true);
+    SndSetEaxEnabled(true);
+    SndInit(1);
+    // fades the effects and the echo to 0 percent in 0 ms, and waits for 300,000 ms
+    folder.Write("hush.snd", Script({}, {2, 0, 0, 0, 0, 2, 0, 0, 0, 0,  2, 1,    0,    0, 0, 41, 2,
+                                         0, 0, 0, 0, 2, 0, 0, 0, 0, 42, 2, 0xE0, 0x93, 4, 0, 11}));
+    const HSound hush = SndPlay(Name(u"hush.snd").c_str(), SND_EFFECT);
+    const auto hears = [&] {
+        Decode();
+        Listen(50);
+        SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT | SND_NO_HANDLE, {0, 100, 0}, 0);
+        Decode();
+        return Listen(200).left;
+    };
+    EXPECT_LE(hears(), NOISE);
+    SndStopAll(0);
+    EXPECT_GT(hears(), LEVEL / 2);
+    HandleClose(hush);
+}
+
 // What plays behind the screens before the game, and what their buttons play
 TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
     std::vector<ContentFile> files;
