@@ -21,16 +21,8 @@ void CSndLoudness::Analyse(std::span<const s16> samples, u32 channels, u32 rate)
     }
 }
 
-f32 CSndLoudness::Read(u32 ms) {
+f32 CSndLoudness::At(u32 ms) {
+    constexpr size_t lead = 200;                // the mouth opens a little before the sound
     const std::lock_guard guard(m_lock);
-    if (m_read >= m_levels.size())
-        return 0;
-    const f32 level = m_levels[m_read];
-    m_read = std::min(m_read + ms, m_levels.size());
-    return level;
-}
-
-void CSndLoudness::Rewind() {
-    const std::lock_guard guard(m_lock);
-    m_read = m_levels.empty() ? LEAD_MS : LEAD_MS % m_levels.size();
+    return ms + lead < m_levels.size() ? m_levels[ms + lead] : 0;
 }

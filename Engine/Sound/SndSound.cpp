@@ -40,7 +40,7 @@ public:
     std::unique_ptr<CSndScript> script;
     std::vector<std::pair<u32, u32>> variables;         // of the script, set before its file was there
     u32                         scriptDue = 0;
-    u32                         startMs = 0, stepMs = 0, loudnessMs = 0;
+    u32 startMs = 0, stepMs = 0;
     s32                         gain = 0;
     f32                         loudness = 0;
     f32                         distanceSquared = 0;
@@ -175,7 +175,7 @@ bool DropSpaceInStereo(CSoundImp& sound) {
 }
 
 void Start(CSoundImp& sound) {
-    sound.startMs = sound.stepMs = sound.loudnessMs = SndGetNow();
+    sound.startMs = sound.stepMs = SndGetNow();
     const bool isStream = sound.entry->GetState() == CSndCacheImp::State::Streaming;
     sound.format = sound.entry->Format();
     DropSpaceInStereo(sound);
@@ -194,8 +194,6 @@ void Start(CSoundImp& sound) {
         return End(sound);
     ++sound.category->count;
     sound.hasPlace = true;
-    if (sound.entry->Loudness())
-        sound.entry->Loudness()->Rewind();
     PlayVoice(sound);
 }
 
@@ -295,10 +293,8 @@ void Step(CSoundImp& sound) {
     if (sound.state != State::Playing)
         return;
     StepEnvelopes(sound);
-    if (sound.record.flags & SND_LOUDNESS && sound.entry->Loudness()) {
-        const u32 passed = SndGetNow() - std::exchange(sound.loudnessMs, SndGetNow());
-        sound.loudness = sound.entry->Loudness()->Read(std::max(passed, 1u));
-    }
+    if (sound.record.flags & SND_LOUDNESS && sound.entry->Loudness())
+        sound.loudness = sound.entry->Loudness()->At(SndGetNow() - sound.startMs);
     if (sound.record.flags & SND_SPACE) {
         const SndVoiceEnvironment now = SndOcclude(sound.occlusion, sound.record.position, *sound.category);
         if (std::exchange(sound.environment, now) != now)
