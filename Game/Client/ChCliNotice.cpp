@@ -275,14 +275,15 @@ void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary) {
 }
 
 void CharCliOnMsg169(MapPoint point, u32 file) {
-    constexpr size_t most = 32;
     if (!FileIsId(file) || !ClientIsPlace(point))
         return GameMsgRefuse(__func__, file, "No file or no place");
     std::vector<HSound>& sounds = Context().sounds;
-    if (sounds.size() >= most) {
-        HandleCloseSafe(sounds.front());                // it plays to its end
-        sounds.erase(sounds.begin());
-    }
+    std::erase_if(sounds, [](HSound sound) {
+        const bool isOver = !SndIsPlaying(sound);
+        if (isOver)
+            HandleCloseSafe(sound);
+        return isOver;
+    });
     const Vec3 position = {point.x, point.y, MapQueryAltitudeValue(point, 1)};
     sounds.push_back(SndPlayAt(FileIdToName(file), 1, position, 0));
 }
