@@ -201,7 +201,7 @@ GrColor MapDraw(std::vector<HGrModel>& models, std::vector<HGrModel>* refracted,
         map.shore->CollectModels(map.params.rect, models);
     if (map.pathModel)
         models.push_back(map.pathModel.get());
-    map.occluders->Apply(map.eye);
+    map.occluders->Apply(map.eye, PropsGetFaded(*map.props));
     GrModelsCaptureView(u32(models.size()), models.data());
     if (refracted)
         GrModelsCaptureView(u32(refracted->size()), refracted->data());
@@ -250,7 +250,7 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
     }
     if (shows(ENV_REFLECT_TERRAIN, TERRAIN))
         TrnCollectModels(*map.terrain, TRN_MODELS_REFLECTION, models);
-    map.occluders->Apply(mirrored(map.eye));
+    map.occluders->Apply(mirrored(map.eye), PropsGetFaded(*map.props));
     GrModelsCaptureView(u32(models.size()), models.data());
 
     MapSetViewTransform(MAP_VIEW_AT_EYE | MAP_VIEW_MIRRORED, map.eye, map.target, up, height);

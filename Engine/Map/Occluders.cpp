@@ -31,11 +31,17 @@ bool Occluders::Import(std::span<const u8> data) {
     return MsChunkExpectTag(MAP_STRIPPED, reader, tagEnd);
 }
 
-void Occluders::Apply(const Vec3& eye) const {
+void Occluders::Apply(const Vec3& eye, std::span<const Vec3> seenThrough) const {
     constexpr f32 reach = 20000;
+    const auto isInside = [](const Quad& quad, const Vec3& circle) {
+        return std::ranges::all_of(quad, [&](const Vec3& corner) {
+            return Vec2Length({corner.x - circle.x, corner.y - circle.y}) <= circle.z;
+        });
+    };
     std::vector<Quad> near;
     for (const Quad& quad : m_quads)
-        if (Vec3LengthSq((quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f - eye) <= reach * reach)
+        if (Vec3LengthSq((quad[0] + quad[1] + quad[2] + quad[3]) * 0.25f - eye) <= reach * reach &&
+            std::ranges::none_of(seenThrough, [&](const Vec3& circle) { return isInside(quad, circle); }))
             near.push_back(quad);
     GrSetOccluders(u32(near.size()), reinterpret_cast<const Vec3 (*)[4]>(near.data()));
 }

@@ -9,7 +9,8 @@
 class Occluders {
 public:
     bool Import(std::span<const u8> data);
-    void Apply(const Vec3& eye) const;            // those near the eye, until the frame ends
+    // Those near the eye, until the frame ends; but not those inside what is seen through, given as x, y and radius.
+    void Apply(const Vec3& eye, std::span<const Vec3> seenThrough) const;
 
 private:
     using Quad = std::array<Vec3, 4>;

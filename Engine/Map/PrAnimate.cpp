@@ -69,6 +69,14 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
     }
 }
 
+std::vector<Vec3> PropsGetFaded(const Props& props) {
+    std::vector<Vec3> circles;
+    for (const Prop* prop : props.toDraw)
+        if (prop->alpha < 1 && prop->pass == props.pass)
+            circles.push_back({prop->position.x, prop->position.y, prop->file->size.radius * prop->scale});
+    return circles;
+}
+
 void PropsRenderReflection(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& models) {
     for (Prop* prop : props.toReflect) {
         props.PrepareModel(*prop);

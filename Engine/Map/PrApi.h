@@ -47,6 +47,7 @@ void PropsRender(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& mo
 void PropsRenderReflection(Props& props, f32 seconds, u32 frame, std::vector<HGrModel>& models);
 void PropsCycleDisplayMode(Props& props);
 void PropsSetFadeEnabled(Props& props, bool on);                // of what stands between the eye and the target
+std::vector<Vec3> PropsGetFaded(const Props& props);            // their x, y and radius, as they were last drawn
 void PropsSetDetailLevel(u32 level);                            // 1 or 2, for maps loaded from then on
 
 u32 PropsGetCount(const Props& props);

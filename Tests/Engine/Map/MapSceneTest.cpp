@@ -390,6 +390,22 @@ TEST_F(MapScene, TheGreatHallHidesWhatLiesBehindIt) {
     EXPECT_EQ(pixels, seen);
 }
 
+// Who is watched from the other side of it is seen, and so are all around him.
+TEST_F(MapScene, AHouseThatIsSeenThroughHidesNothing) {
+    constexpr Vec3 eye = {-110, 350, -190}, behind = {-110, 1500, -190};
+    const auto countDraws = [&] {
+        for (u32 frame = 0; frame < 30; ++frame)
+            DrawFrame(eye, behind, 0.1f);
+        Take("Map-HallSeenThrough");
+        return GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME);
+    };
+    MapLoad(FileIdToName(HALL_MAP));
+    Show(eye, behind, "HallSeenThrough");
+    const u32 seen = countDraws();
+    MapGetCurrent()->occluders = std::make_unique<Occluders>();
+    EXPECT_EQ(countDraws(), seen);
+}
+
 // Some stand beside the cell that they belong to, which may lie beside the picture.
 TEST_F(MapScene, NoTreeVanishesBeforeOnesEyes) {
     constexpr u32 level = 4, sides = 8;
