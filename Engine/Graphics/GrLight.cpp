@@ -140,16 +140,15 @@ void CGrLightZone::SetPartition(const Rect& area, u32 factor) {
     if (partition) {
         const std::vector<CGrLight*>& lamps = FindLamps(bounds);
         all.insert(all.end(), lamps.begin(), lamps.end());
+    } else {
+        partition = std::make_unique<IPartition::CPartition>();
     }
-    partition = std::make_unique<IPartition::CPartition>();
-    partition->Init(area, factor);
+    partition->Init(area, factor);                // the lamps leave it
     bounds = area;
     cellFactor = factor;
-    for (CGrLight* light : all) {
-        light->range = {};                        // that in the former partition
+    for (CGrLight* light : all)
         if (light->kind == GR_LIGHT_POINT)
             light->UpdateInZone();
-    }
 }
 
 const std::vector<CGrLight*>& CGrLightZone::FindLamps(const Rect& square) {

@@ -28,8 +28,9 @@ TEST_F(GrScene, APartitionFindsEveryLamp) {
         put(lamp);
     }
     for (u32 round = 0; round < 4; ++round) {
-        if (round > 0)
-            GrLightZoneSetPartition(nullptr, {0, 0, edge, edge}, round == 3 ? 16 : 32);
+        for (u32 factor : {32, 16, 32})             // a map may follow at once
+            if (round > 0)
+                GrLightZoneSetPartition(nullptr, {0, 0, edge, edge}, factor);
         for (u32 i = 0; i < 500; ++i) {
             GrBounds bounds{};
             const Vec3 centre = {any(-500, edge + 500), any(-500, edge + 500), 0}, half = {50, 50, 50};
