@@ -373,15 +373,18 @@ private:
         f32 color[4], time[4] = {m_time, m_time, m_time, m_time};
         ToFloats(draw.color, color);
 
+        // A program of the material's own may read more lights than there are.
+        const u32 least = m_pass->vertexProgram ? DX9_LIGHTS_OF_A_KIND : 0;
         Set(DX9_LIGHT_AMBIENT, m_lights.ambient, 1);
-        for (u32 i = 0; i < std::max(m_lights.directionalCount, 1u); ++i) {
+        for (u32 i = 0; i < std::max({m_lights.directionalCount, least, 1u}); ++i) {
             const Dx9Light* light = i < m_lights.directionalCount ? m_lights.directional[i] : nullptr;
             Set(DX9_LIGHT_DIR_DIR + i, light ? light->vector : NOTHING, 1);
             Set(DX9_LIGHT_DIR_DIFFUSE + i, light ? light->diffuse : NOTHING, 1);
         }
-        for (u32 i = 0; i < m_lights.pointCount; ++i) {
-            Set(DX9_LIGHT_PT_POS + i, m_lights.point[i]->vector, 1);
-            Set(DX9_LIGHT_PT_DIFFUSE + i, m_lights.point[i]->diffuse, 1);
+        for (u32 i = 0; i < std::max(m_lights.pointCount, least); ++i) {
+            const Dx9Light* light = i < m_lights.pointCount ? m_lights.point[i] : nullptr;
+            Set(DX9_LIGHT_PT_POS + i, light ? light->vector : NOTHING, 1);
+            Set(DX9_LIGHT_PT_DIFFUSE + i, light ? light->diffuse : NOTHING, 1);
         }
         Set(DX9_MODEL_COLOR, color, 1);
         Set(DX9_TIME, time, 1);
