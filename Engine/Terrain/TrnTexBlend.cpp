@@ -63,12 +63,10 @@ TrnAtlas::TrnAtlas(const MapNames& names) : m_names(names) {
 }
 
 void TrnAtlas::Load(u32 fileId) {
-    const std::u16string name(FileIdToName(fileId));
-    bool isLoaded = false;
     for (size_t i = 0; i < m_names.size(); ++i)
-        if (m_names[i] == name) {                 // layers with one name share their content
-            if (!std::exchange(isLoaded, true))
-                *m_layers[i] = TrnLayerLoad(name.c_str());
+        if (FileNameToId(m_names[i].c_str()) == fileId) {
+            if (m_layers[i]->isMissing)           // layers with one name share their content
+                *m_layers[i] = TrnLayerLoad(m_names[i].c_str());
             m_colors[i] = m_layers[i]->color;
         }
     m_texture.reset();
