@@ -1,4 +1,5 @@
 #include "Engine/Map/ZnInt.h"
+#include "Engine/Model/MdlApi.h"
 #include "Engine/Model/MdlCollide.h"
 
 namespace {
@@ -65,4 +66,14 @@ void Zones::OnSingleArrival(u32 fileId) {
     for (auto& [name, single] : singles)
         if (FileNameToId(name.c_str()) == fileId)
             ReadSingle(name, single);
+    for (const ZnLevel& level : levels)
+        for (const auto& [place, cell] : level.cells)
+            for (const ZnPlant& plant : cell.plants)
+                if (plant.handle && FileNameToId(plant.layer->models[plant.model].name.c_str()) == fileId)
+                    SetImpostorDistance(plant);
+}
+
+void Zones::SetImpostorDistance(const ZnPlant& plant) {
+    const ZnSingle& single = GetSingle(plant.layer->models[plant.model].name);
+    ModelSetImpostorDistance(plant.handle.get(), std::min(single.impostorDistance, plant.layer->fadeDistance));
 }

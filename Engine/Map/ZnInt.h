@@ -145,6 +145,7 @@ struct Zones {
     void FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool withModels);
     ZnSingle& GetSingle(const std::u16string& name);
     void OnSingleArrival(u32 fileId);
+    void SetImpostorDistance(const ZnPlant& plant);
     // ZnMap
     void Recentre(TrnTerrain& terrain, u32 level, s32 column, s32 row);
     void SetWindow(TrnTerrain& terrain, u32 level, const ZnCellRange& window, bool withModels);

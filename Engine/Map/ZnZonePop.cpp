@@ -191,7 +191,7 @@ void Zones::FillCell(TrnTerrain& terrain, u32 level, s32 column, s32 row, bool w
                 ModelSetPosition(handle, plant.position, plant.forward, plant.up);
                 if (plant.scale != 1)
                     ModelSetScale(handle, plant.scale);
-                ModelSetImpostorDistance(handle, std::min(GetSingle(model.name).impostorDistance, layer.fadeDistance));
+                SetImpostorDistance(plant);
                 plant.alpha = AlphaAt(layer, Vec2Length(p - Vec2{eye.x, eye.y}));
                 ModelSetAlpha(handle, MathRoundU(plant.alpha * 255));
             }
