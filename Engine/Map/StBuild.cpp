@@ -15,7 +15,7 @@ constexpr u32 SIGNATURE = 0x53474854, VERSION = 2;
 constexpr u8  TAG_END = 255;
 constexpr size_t CROWDED = 5;                     // things in a node that make it split
 constexpr f32 SMALLEST_SIDE = 16;                 // of a node that may split
-constexpr u32 MOST_PLANES = 64;                   // of a solid: its corners are found by trying all triples
+constexpr u32 MOST_PLANES = 256;                  // of a solid: the work grows with their cube
 
 struct Solid {
     u32 flags;
@@ -34,31 +34,32 @@ struct Item {
     u32    index = u32(-1);
 };
 
-// Where three planes meet, unless they are nearly parallel
-bool Meet(const Plane& a, const Plane& b, const Plane& c, Vec3& point) {
-    constexpr f32 parallel = 0.01f;
-    const Vec3 bc = Vec3Cross(b.normal, c.normal);
-    const f32 determinant = Vec3Dot(a.normal, bc);
-    if (!(std::fabs(determinant) >= parallel))
-        return false;
-    const Vec3 ca = Vec3Cross(c.normal, a.normal), ab = Vec3Cross(a.normal, b.normal);
-    point = (bc * a.distance + ca * b.distance + ab * c.distance) * (-1 / determinant);
-    return true;
-}
-
+// The ends of each line in which two planes meet, if they lie on the solid
 bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& out) {
-    constexpr f32 outside = 0.01f;
+    constexpr f32 parallel = 0.01f, outside = 0.01f, infinite = std::numeric_limits<f32>::infinity();
     if (planes.size() > MOST_PLANES)
         return false;
+    const auto height = [](const Plane& plane, const Vec3& point) {
+        return Vec3Dot(plane.normal, point) + plane.distance;
+    };
     const size_t before = out.size();
-    for (size_t i = 0; i < planes.size(); ++i)
-        for (size_t j = i + 1; j < planes.size(); ++j)
-            for (size_t k = j + 1; k < planes.size(); ++k)
-                if (Vec3 point; Meet(planes[i], planes[j], planes[k], point) &&
-                                std::none_of(planes.begin(), planes.end(), [&](const Plane& plane) {
-                                    return Vec3Dot(plane.normal, point) + plane.distance > outside;
-                                }))
-                    out.push_back(point);
+    for (const Plane& a : planes)
+        for (const Plane& b : std::span(&a + 1, &planes.back() + 1)) {
+            const Vec3 way = Vec3Cross(a.normal, b.normal);
+            const Vec3 start = Vec3Cross(a.normal * b.distance - b.normal * a.distance, way) * (1 / Vec3LengthSq(way));
+            f32 first = -infinite, last = infinite;
+            for (const Plane& plane : planes)
+                if (const f32 slope = Vec3Dot(plane.normal, way); slope >= parallel)
+                    last = std::min(last, -height(plane, start) / slope);
+                else if (slope <= -parallel)
+                    first = std::max(first, -height(plane, start) / slope);
+            for (const f32 end : {first, last}) {
+                const Vec3 corner = start + way * end;
+                if (std::isfinite(end) &&
+                    std::ranges::all_of(planes, [&](const Plane& plane) { return height(plane, corner) <= outside; }))
+                    out.push_back(corner);
+            }
+        }
     return out.size() > before;
 }
 
