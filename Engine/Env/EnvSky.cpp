@@ -175,7 +175,7 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
             handles.push_back(textures.back().get());
         }
     constexpr u32 needed = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
-    m_hasPrograms = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) != 0 &&
+    m_hasPrograms = m_shaderLevel != 0 &&
                     (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & needed) == needed;
     HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(MAIN_DOME, handles) : nullptr;
     m_hasPrograms = material && GrDevValidateMaterial(nullptr, material.get());
@@ -222,7 +222,9 @@ void EnvSky::Update(EnvManager& env, f32 seconds) {
     const EnvSkyPart& sky = env.blended.sky;
     if (sky.sunSize != m_sunSize || sky.sunTexture != m_sunTexture || env.lights.sunDirection != m_sunDirection)
         BuildSun(sky, env.lights.sunDirection);
-    if (mix.Settle())
+    const u32 level = GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL);
+    const bool hasChanged = std::exchange(m_shaderLevel, level) != level;
+    if (mix.Settle() || hasChanged)
         BuildMaterial(env);
     if (mix.Get().size() == 2 && !m_hasPrograms)
         GrModelSetColor(m_dome.get(), Color32::Fill(u8(255 - u8(255 * mix.Get()[0].weight))).Argb());
