@@ -214,7 +214,8 @@ void EnvUpdate(EnvManager& env, f32 seconds, const Vec3& position, const Vec3& v
                 best = {record, weight};
         };
         consider(clouds, ENV_SETS_CLOUDS);
-        consider(sky, ENV_SETS_SKY);
+        if (!record->settings.sky.sunTexture.empty())           // towards a sky without one the sun grows smaller
+            consider(sky, ENV_SETS_SKY);
         consider(water, ENV_SETS_WATER);
         const s32 index = s32(std::find_if(env.local.begin(), env.local.end(),
                                            [&](const auto& each) { return each.get() == record; }) - env.local.begin());

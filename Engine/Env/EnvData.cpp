@@ -80,7 +80,7 @@ void Decode(EnvSkyPart& part, MsReader& row, const MapNames& names) {
     part.hazeHeight = Fraction(row);
     part.scrollSpeed = f32(row.Get<u16>()) / 32768 - 1;
     part.upperScrollSpeed = f32(row.Get<u16>()) / 32768 - 1;
-    part.sunSize = Fraction(row);
+    part.sunSize = Fraction(row) * f32(!part.sunTexture.empty());
     part.hazeBias = row.Left() ? Fraction(row) : 0;             // only in the longer rows
 }
 
@@ -184,17 +184,23 @@ bool ReadOutlines(EnvRecords& env, MsReader& reader, u32& strays) {
     const u32 count = reader.Get<u16>();
     for (u32 i = 0; i < count && !reader.HasFailed(); ++i) {
         const u32 corners = reader.Get<u8>(), index = reader.Get<u16>();
-        std::vector<Vec2> outline = reader.GetMany<Vec2>(corners);
-        const bool isFinite = std::all_of(outline.begin(), outline.end(), [](const Vec2& corner) {
+        const std::vector<Vec2> piece = reader.GetMany<Vec2>(corners);
+        const bool isFinite = std::all_of(piece.begin(), piece.end(), [](const Vec2& corner) {
             return std::isfinite(corner.x) && std::isfinite(corner.y);
         });
-        if (outline.size() < fewestCorners || !isFinite || index >= env.local.size()) {
+        if (!isFinite || index >= env.local.size())
             ++strays;
-            continue;
+        else                                      // a long one comes in several pieces
+            env.local[index]->outline.insert(env.local[index]->outline.end(), piece.begin(), piece.end());
+    }
+    for (const auto& record : env.local) {
+        std::vector<Vec2>& outline = record->outline;
+        if (outline.size() >= fewestCorners) {
+            PolygonBoundingCircle(outline, record->centre, record->outerSquared);
+        } else if (!outline.empty()) {
+            ++strays;
+            outline.clear();
         }
-        EnvRecord& record = *env.local[index];
-        record.outline = std::move(outline);
-        PolygonBoundingCircle(record.outline, record.centre, record.outerSquared);
     }
     return !reader.HasFailed();
 }
