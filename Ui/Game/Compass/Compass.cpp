@@ -37,7 +37,7 @@ class Compass : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Hears({FRAME_MSG_DRAW});
+        Hears({FRAME_MSG_DRAW, FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const f32 side = std::min(measure.width, measure.height / ASPECT);
@@ -46,6 +46,12 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         const f32 side = std::min(size.width, size.height / ASPECT);
         m_view.square = {0, size.height - side, side, size.height};
+    }
+    // The flags in the world: a hero who leaves takes his along, and the numbers of those behind him change.
+    void OnTimeTick(const FrameTickMsg&) override {
+        for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag)
+            if (const MapPoint point = MapGetFlag(flag); std::exchange(m_flags[flag], point) != point)
+                MapPlace(point) ? AgentViewPlaceFlag(flag, point) : AgentViewRemoveFlag(flag);
     }
     void OnRender(f32 seconds) override {
         if (std::exchange(m_beginsDrag, false) && m_placing != COMPASS_NO_FLAG) {
@@ -184,11 +190,11 @@ public:
         if (const u32 target = a.Ref<const PartyTargetCall>().target)
             m_canvas.Ping({}, CompassCanvas::PING_COLOR, target);
     }
-    void OnPartyFlag(FrameArg a) { AnnounceFlag(0, a.Ref<const MapPoint>()); }
+    void OnPartyFlag(FrameArg a) { AnnounceFlag(a.Ref<const MapPoint>()); }
     void OnHeroFlag(FrameArg a) {
         for (u32 flag = 1; flag < COMPASS_FLAGS; ++flag)
             if (CompassHeroAgentId(flag) == a.Ref<const AgentPointMsg>().agent)
-                return AnnounceFlag(flag, a.Ref<const AgentPointMsg>().point);
+                return AnnounceFlag(a.Ref<const AgentPointMsg>().point);
     }
     void OnQuest() {
         if (!m_quest.Update())
@@ -216,11 +222,9 @@ public:
     };
 
 private:
-    static void AnnounceFlag(u32 flag, const MapPoint& point) {
-        if (!MapPlace(point))
-            return AgentViewRemoveFlag(flag);
-        UiPlaySound(FileIdToName(COMPASS_SOUND_FLAG), false);
-        AgentViewPlaceFlag(flag, point);
+    static void AnnounceFlag(const MapPoint& point) {
+        if (MapPlace(point))
+            UiPlaySound(FileIdToName(COMPASS_SOUND_FLAG), false);
     }
 
     // Drawing
@@ -373,6 +377,7 @@ private:
     MapQuestMark m_quest;
     f32 m_spin = 0;                               // of the quest's marker
 
+    MapPoint m_flags[COMPASS_FLAGS];              // as they stand in the world
     bool m_hasButtons = false;                    // once there, they stay
     u32  m_hoveredButton = COMPASS_NO_BUTTON, m_pressedButton = COMPASS_NO_BUTTON;
     u32  m_hoveredMarker = 0;
