@@ -14,6 +14,7 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Sound/Snd.h"
 #include "Game/Client/ChCliPlayer.h"
+#include "Game/Client/GuCli.h"
 #include "Game/Const/ConstMission.h"
 #include "Ui/Game/Agent/GmAgentNameLabel.h"
 #include "Ui/Game/Chat/GmPerson.h"
@@ -185,7 +186,7 @@ void OnCreate(HFrame frame, u32 loadFlags) {
     g_view = {frame};
     const MapRecord& map = ConstMissionGet(MsCliGetMapId());
     g_view.awaitsCinematic = g_view.titleAwaitsCinematic = loadFlags & MAP_LOAD_ARRIVAL_CINEMATIC;
-    g_view.titleAwaitsGuild = map.kind == MAP_KIND_GUILD_HALL || map.hallLevel;
+    g_view.titleAwaitsGuild = (map.kind == MAP_KIND_GUILD_HALL || map.hallLevel) && !GuCliIsDataReady();
     FrameSetHideWithUi(frame, false);
     FrameSetMouseFlags(frame, FRAME_MOUSE_DEFAULT | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_RIGHT | FRAME_MOUSE_DROP |
                                   FRAME_MOUSE_WHEEL | FRAME_MOUSE_WORLD, 0);
