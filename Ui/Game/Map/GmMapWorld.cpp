@@ -86,8 +86,10 @@ public:
 
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
-        if (std::exchange(m_size, client.Size()) != m_size)
+        if (std::exchange(m_size, client.Size()) != m_size) {
             m_centre.Set(Nearest(m_aim));
+            Close(CHILD_INFO);                    // its place is elsewhere now
+        }
         CUiPage::OnLayoutChildren(client);
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -356,7 +358,7 @@ private:
 
     void SetQuestMarker() {
         std::optional<Vec2> here;
-        if (m_quest.place)
+        if (m_quest.place && !MsCliIsObserving())               // whose map isn't on the picture
             here = MapWorldToContinent(m_view->mission, *m_quest.place);
         if (m_quest.map == MAP_NONE || m_quest.map == MsCliGetMapId())
             m_view->SetQuestMarker({}, here);
