@@ -46,8 +46,8 @@ private:
     void SetSide(u32 side, u32 team, const char16_t* text) {
         HFrame name = SetText(CHILD_SIDE + side, side ? CTL_TEXT_RIGHT : CTL_TEXT_LEFT, text);
         m_font = 0;
-        UiStyleText(name, FONTS[0], team ? std::optional(ConstColorGetTeamColorAlt(team).Argb()) : std::nullopt,
-                    FONT_OUTLINE);
+        constexpr GrColor ofTheFont = 0;
+        UiStyleText(name, FONTS[0], team ? ConstColorGetTeamColorAlt(team).Argb() : ofTheFont, FONT_OUTLINE);
         if (!text || m_texts[side].empty() || m_texts[side] == text)
             return;
         constexpr f32 inside = 12;                // of the name's outer end
