@@ -356,7 +356,7 @@ void SndSetListener(const Vec3& position, const Vec3& facing) {
     engine.isListenerSet = true;
     const Vec3 way = position - engine.position;
     const SndQualityRow& row = SndGetQuality();
-    if (Dot(way, way) <= row.moveSquared && std::abs(Dot(facing, engine.facing)) >= row.turnCosine)
+    if (Dot(way, way) <= row.moveSquared && Dot(facing, engine.facing) >= row.turnCosine)
         return;
     engine.position = position;
     engine.facing = facing;

@@ -202,6 +202,18 @@ TEST_F(Snd, LoopsInSpaceAreHeardFromNearby) {
     }
 }
 
+TEST_F(Snd, WhoLooksBehindHearsItOnTheOtherSide) {
+    const HSound loop = SndPlayAt(Name(u"mono.mp3").c_str(), SND_EFFECT | SND_LOOP, {100, 0, 0}, 0);
+    Decode();
+    for (f32 ahead : {1.f, -1.f}) {
+        SndSetListener({0, 0, 0}, {0, ahead, 0});
+        Listen(200);
+        const Heard heard = Listen(100);
+        EXPECT_GT(ahead > 0 ? heard.right : heard.left, LEVEL / 2) << ahead;
+    }
+    HandleClose(loop);
+}
+
 TEST_F(Snd, AStereoSoundPlaysWithoutItsPlace) {
     for (u32 loops : {0u, u32(SND_LOOP)}) {
         const HSound sound = SndPlayAt(Name(u"stereo.mp3").c_str(), SND_EFFECT | loops, {300, 0, 0}, 0);
