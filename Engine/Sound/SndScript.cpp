@@ -400,6 +400,7 @@ void CSndScript::Restart() {
     Reset();
     if (m_hasEnded && m_baseFlags & SND_UNOWNED)
         return;
+    std::ranges::fill(m_locals, 0);
     m_at = 0;
     m_hasEnded = false;
 }

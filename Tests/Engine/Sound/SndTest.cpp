@@ -552,8 +552,12 @@ TEST_F(Snd, WhatLastsBeginsAgainOnANewOutput) {
     // a loop, then a long wait
     folder.Write("bed.snd", Script(std::u16string_view(u"mono.mp3\0", 9),
                                    {2, 0, 0, 0, 0, 19, 2, 0, 0, 0, 0, 13, 2, 0xE0, 0x93, 4, 0, 11, 10}));
+    // the same, but the loop only if the first local is 0, which is 1 from then on
+    folder.Write("once.snd", Script(std::u16string_view(u"mono.mp3\0", 9),
+                                    {0, 0, 8, 25, 0, 2, 1, 0, 0, 0, 1, 0, 3, 2, 0, 0, 0, 0, 19, 2, 0, 0, 0, 0, 13, 2, 0xE0,
+                                     0x93, 4, 0, 11, 10}));
     const struct { const char16_t* file; u32 flags; } cases[] = {
-        {u"bed.snd", SND_BACKGROUND}, {u"mono.mp3", SND_BACKGROUND | SND_LOOP},
+        {u"bed.snd", SND_BACKGROUND}, {u"once.snd", SND_BACKGROUND}, {u"mono.mp3", SND_BACKGROUND | SND_LOOP},
         {u"mono.mp3", SND_EFFECT | SND_LOOP | SND_SPACE}};
     for (const auto& c : cases) {
         SndPlayRecord record;
