@@ -111,11 +111,10 @@ void EnvClouds::BuildMasks(const EnvManager& env, const TrnTerrain& terrain) {
 }
 
 void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
-    if (mix.Settle())
-        for (u32 i = 0; i < std::size(m_layers); ++i) {
-            m_layers[i] = {};
-            if (i >= mix.Get().size())
-                continue;
+    if (mix.Settle()) {
+        const auto before = std::move(m_layers);  // keep their textures for those that stay
+        m_layers = {};
+        for (u32 i = 0; i < std::min(m_layers.size(), mix.Get().size()); ++i) {
             const EnvCloudPart& clouds = env.SettingsOf(mix.Get()[i].index).clouds;
             if (clouds.texture.empty())
                 continue;
@@ -131,6 +130,7 @@ void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
                 continue;                         // the device can't draw it
             m_layers[i].model = GrPlainModel(m_disc.get(), material.get(), GR_LAYER_SKY);
         }
+    }
     f32 speed = 0;
     for (const EnvWeight& entry : mix.Get())
         speed += entry.weight * env.SettingsOf(entry.index).clouds.scrollSpeed;
@@ -139,6 +139,7 @@ void EnvClouds::Update(const EnvManager& env, f32 seconds, const Vec3& wind) {
 }
 
 void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vector<HGrModel>& models) {
+    const size_t first = models.size();
     for (u32 i = 0; i < std::min(std::size(m_layers), mix.Get().size()); ++i) {
         const Layer& layer = m_layers[i];
         const EnvWeight& entry = mix.Get()[i];
@@ -168,4 +169,7 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
         GrModelSetTransform(model, 0);
         models.push_back(model);
     }
+    // The same one stays in front when the other comes to weigh more.
+    if (models.size() - first == 2 && mix.Get()[0].index > mix.Get()[1].index)
+        std::swap(models[first], models[first + 1]);
 }

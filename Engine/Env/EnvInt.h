@@ -99,7 +99,7 @@ private:
 
     std::vector<Mask> m_masks;
     HandlePtr<HGrGeoset> m_disc;
-    Layer m_layers[2];
+    std::array<Layer, 2> m_layers;
     f64   m_scrollX = 0, m_scrollY = 0;
 };
 

@@ -195,7 +195,7 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
 }
 
 void EnvSky::BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection) {
-    m_sun.reset();
+    const HandlePtr<HGrModel> before = std::move(m_sun);        // keeps the texture while the sun grows or shrinks
     m_sunSize = sky.sunSize;
     m_sunTexture = sky.sunTexture;
     m_sunDirection = sunDirection;

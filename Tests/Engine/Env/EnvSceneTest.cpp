@@ -2,6 +2,7 @@
 #include "Engine/Env/EnvInt.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/ContentArchive.h"
+#include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Rest.h"
@@ -32,8 +33,8 @@ protected:
         local->settings.sky = env->everywhere.settings.sky;
     }
     // From as far from the middle of the local environment, high up in the sky; or towards the sun
-    Color32 Look(f32 x, bool atSun = false) {
-        for (u32 i = 0; i < 40; ++i) {            // until the textures have come from the disk
+    Color32 Look(f32 x, bool atSun = false, u32 frames = 40) {
+        for (u32 i = 0; i < frames; ++i) {        // until the textures have come from the disk
             EnvUpdate(*env, 0.1f, {x, 0, 0}, {0, 1, 0});
             GrTransIdentity(GR_TRANS_VIEW);
             GrTransLookAt(GR_TRANS_VIEW, {0, 0, -10},
@@ -112,6 +113,29 @@ TEST_P(SkyScene, UpperCloudsDriftBeforeTheSun) {
     const Color32 veiled = Look(INSIDE, true);
     EXPECT_GT(veiled.r, 80);
     EXPECT_GT(veiled.b, veiled.r + 40);
+}
+
+// Nothing comes or goes at one step, and what is shown isn't read again.
+TEST_P(SkyScene, ABorderIsCrossedSmoothly) {
+    constexpr f32 border = 999, most = 12;        // of 255, on average
+    env->everywhere.settings.sky.sunTexture = FileIdToName(BLUE).text;
+    env->everywhere.settings.sky.sunSize = 0.5f;
+    env->everywhere.settings.clouds.texture = FileIdToName(VEIL).text;
+    local->settings.clouds.texture = FileIdToName(BLUE).text;
+    env->Apply({-3072, -3072, 3072, 3072}, nullptr);
+    Look(OUTSIDE, true);
+    std::vector<u32> before = pixels;
+    Look(border, true);
+    const LateFile sun(BLUE), clouds(VEIL);
+    for (f32 x = border; x > 0; x -= 15) {
+        Look(x, true, 1);
+        f32 change = 0;
+        for (size_t i = 0; i < pixels.size(); ++i)
+            for (u32 shift : {0, 8, 16})
+                change += std::fabs(f32(pixels[i] >> shift & 0xFF) - f32(before[i] >> shift & 0xFF));
+        EXPECT_LT(change / f32(3 * pixels.size()), most) << x;
+        before = pixels;
+    }
 }
 
 TEST_P(SkyScene, ASteadyWindBlowsFromTheStart) {
