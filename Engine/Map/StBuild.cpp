@@ -48,11 +48,14 @@ bool AddCorners(const std::vector<Plane>& planes, std::vector<Vec3>& out) {
             const Vec3 way = Vec3Cross(a.normal, b.normal);
             const Vec3 start = Vec3Cross(a.normal * b.distance - b.normal * a.distance, way) * (1 / Vec3LengthSq(way));
             f32 first = -infinite, last = infinite;
-            for (const Plane& plane : planes)
+            for (const Plane& plane : planes) {
                 if (const f32 slope = Vec3Dot(plane.normal, way); slope >= parallel)
                     last = std::min(last, -height(plane, start) / slope);
                 else if (slope <= -parallel)
                     first = std::max(first, -height(plane, start) / slope);
+                if (first - last > outside / parallel)
+                    break;                        // both lie outside: most lines pass by the solid
+            }
             for (const f32 end : {first, last}) {
                 const Vec3 corner = start + way * end;
                 if (std::isfinite(end) &&
