@@ -121,7 +121,7 @@ TEST_P(SkyScene, ABorderIsCrossedSmoothly) {
     env->everywhere.settings.sky.sunTexture = FileIdToName(BLUE).text;
     env->everywhere.settings.sky.sunSize = 0.5f;
     env->everywhere.settings.clouds.texture = FileIdToName(VEIL).text;
-    local->settings.clouds.texture = FileIdToName(BLUE).text;
+    local->settings.clouds.texture = FileIdToName(RED).text;
     env->Apply({-3072, -3072, 3072, 3072}, nullptr);
     Look(OUTSIDE, true);
     std::vector<u32> before = pixels;
