@@ -79,13 +79,13 @@ CSndCacheImp::State CSndCacheImp::Load() {
     }
     if (!MayDecode())
         return State::Gone;
-    if (m_flags & SND_LOUDNESS)
-        m_loudness = std::make_shared<CSndLoudness>();
     if (SndShouldStream(*data, m_flags)) {
         m_data = data;
         m_bytes = u32(data->size());
         return State::Streaming;
     }
+    if (m_flags & SND_LOUDNESS)
+        m_loudness = std::make_shared<CSndLoudness>();
     m_decode = SndDecodeStart(data, m_flags, m_loudness);
     return State::Decoding;
 }

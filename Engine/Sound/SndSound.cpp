@@ -36,6 +36,7 @@ public:
     bool                        hasPlace = false;       // in its category
     SndVoicePtr                 voice;
     SndDecodedPtr               stream;
+    std::shared_ptr<CSndLoudness> speech;
     SndFormat                   format;
     std::unique_ptr<CSndScript> script;
     std::vector<std::pair<u32, u32>> variables;         // of the script, set before its file was there
@@ -152,11 +153,14 @@ void PlayVoice(CSoundImp& sound) {
 bool TakeVoice(CSoundImp& sound) {
     if (sound.entry->GetState() != CSndCacheImp::State::Streaming) {
         sound.voice = sound.entry->MakeVoice();
+        sound.speech = sound.entry->Loudness();
         sound.format = sound.entry->Format();
         return true;
     }
-    if (!sound.stream)
-        sound.stream = SndDecodeStart(sound.entry->Data(), sound.record.flags | SND_STREAMED, sound.entry->Loudness());
+    if (!sound.stream) {
+        sound.speech = sound.record.flags & SND_LOUDNESS ? std::make_shared<CSndLoudness>() : nullptr;
+        sound.stream = SndDecodeStart(sound.entry->Data(), sound.record.flags | SND_STREAMED, sound.speech);
+    }
     if (!sound.stream->isDone)
         return false;
     sound.voice = sound.stream->voice;
@@ -293,8 +297,8 @@ void Step(CSoundImp& sound) {
     if (sound.state != State::Playing)
         return;
     StepEnvelopes(sound);
-    if (sound.record.flags & SND_LOUDNESS && sound.entry->Loudness())
-        sound.loudness = sound.entry->Loudness()->At(SndGetNow() - sound.startMs);
+    if (sound.record.flags & SND_LOUDNESS && sound.speech)
+        sound.loudness = sound.speech->At(SndGetNow() - sound.startMs);
     if (sound.record.flags & SND_SPACE) {
         const SndVoiceEnvironment now = SndOcclude(sound.occlusion, sound.record.position, *sound.category);
         if (std::exchange(sound.environment, now) != now)
