@@ -198,6 +198,8 @@ void CIComposite::ItemChanged(u32 item) {
             m_slots[slot].model = m_overrides[slot];
             m_slots[slot].flags |= COMPOSITE_ITEM_OF_COSTUME;
             auto pass = [&](u32 below) {
+                if (!m_overrides[below])
+                    return;                       // that one isn't the costume's
                 TakeCostumeColor(below);
                 if (m_slots[below].model)
                     RefreshSlot(below);
@@ -220,7 +222,7 @@ void CIComposite::ItemChanged(u32 item) {
 void CIComposite::Assign(u32 slot, bool on) {
     const u32 places = LinksOf(m_slots[slot].type);
     for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
-        if (places >> place & 1) {
+        if (places >> place & 1 && (on || m_links[place].slot == slot)) {       // another may have taken it
             m_links[place].slot = on ? slot : COMPOSITE_SLOTS;
             m_links[place].isDirty = true;
             QueueUpdate();

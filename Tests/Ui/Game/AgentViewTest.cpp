@@ -658,6 +658,32 @@ TEST_F(Figures, GainsStandBesideEachOther) {
         << testing::PrintToString(first) << testing::PrintToString(second);
 }
 
+// Whichever hand the server tells first, and though a bow or two daggers take the other hand's place
+TEST_F(Figures, EachWeaponIsSeenAfterAnyOther) {
+    constexpr u32 ROD = 9011, FOCUS = 9012, DAGGERS = 9013;
+    constexpr struct { u32 hands[2], models; } sets[] = {
+        {{SWORD, SHIELD}, 2}, {{ROD, FOCUS}, 2}, {{BOW, 0}, 1}, {{DAGGERS, 0}, 2}, {{0, FOCUS}, 1}};
+    Do([&] {
+        constexpr struct { u32 item, type; } items[] = {{ROD, WEAPON_ROD}, {FOCUS, 12}, {DAGGERS, WEAPON_DAGGERS}};
+        for (const auto& row : items)
+            ItCliOnItem(row.item, THING_STAFF, row.type, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
+        for (const auto& from : sets)
+            for (const auto& to : sets)
+                for (const u32 first : {0, 1}) {
+                    HModel model;
+                    const HandlePtr<HComposite> figure(CompositeCreate(FIGURE_VILLAGER_FILE, 0, {}, &model, nullptr));
+                    const HandlePtr<HModel> owned(model);
+                    for (const auto& set : {from, to}) {
+                        for (const u32 slot : {first, 1 - first})
+                            CompositeSetSlotItem(figure.get(), slot, set.hands[slot], 0);
+                        CompositePollPending();
+                    }
+                    EXPECT_EQ(MdlGet(model)->childCount, to.models)
+                        << &from - sets << " to " << &to - sets << ", hand " << first;
+                }
+    });
+}
+
 // A model that is dyed in part has the texture for it, and a mask.
 TEST_F(Figures, WeaponsTakeDyes) {
     Do([] {
