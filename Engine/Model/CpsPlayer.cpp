@@ -326,14 +326,6 @@ void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 d
     if (!ConstColorIsDefault(color, itemFlags))
         worn.dye = ConstItemColorTransform(color, itemFlags, dye);
     worn.skin = worn.dye;
-
-    if (m_profession) {
-        const u32 column = m_profession - 1;
-        if (ConstCostumeFindA(compositeId, column) == BODY_ROW_HIDES_HEAD)
-            SetVisibility(0, HEAD_PARTS, 0, HEAD_PARTS);
-        if (Contains(HEAD_ROWS_HIDE_FACE, ConstCostumeFindRow(compositeId, column)))
-            SetVisibility(0, FACE, 0, FACE);
-    }
     Mark(1u << part, false);
 }
 
@@ -351,22 +343,22 @@ void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems,
     Mark(changed & 0xFF);
 }
 
-void CICompositePlayer::ShowCostumes() {
-    const bool hidesHead = m_slots[COMPOSITE_SLOT_BODY_COSTUME].model == HIDES_HEAD;
-    const bool hidesFace = Contains(HIDE_FACE, m_slots[COMPOSITE_SLOT_HEAD_COSTUME].model);
-    const u32 hidden = hidesHead ? HEAD_PARTS : hidesFace ? FACE : 0;
-    SetVisibility(HEAD_PARTS & ~hidden, hidden, HEAD_PARTS & ~hidden, hidden);
+// Costumes may be worn as items, or only their pieces.
+u32 CICompositePlayer::HiddenByCostumes() const {
+    const u32 column = m_profession - 1;
+    bool hidesHead = m_slots[COMPOSITE_SLOT_BODY_COSTUME].model == HIDES_HEAD;
+    bool hidesFace = Contains(HIDE_FACE, m_slots[COMPOSITE_SLOT_HEAD_COSTUME].model);
+    for (const CompositeComponent& worn : m_worn) {
+        hidesHead |= ConstCostumeFindA(worn.id, column) == BODY_ROW_HIDES_HEAD;
+        hidesFace |= Contains(HEAD_ROWS_HIDE_FACE, ConstCostumeFindRow(worn.id, column));
+    }
+    return hidesHead ? HEAD_PARTS : hidesFace ? FACE : 0;
 }
 
 void CICompositePlayer::ApplySlot(u32 slot) {
     const ItemInfo& info = m_slots[slot];
     if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME) {
-        if (slot == COMPOSITE_SLOT_HEAD_COSTUME) {
-            m_worn[PART_OVER_HEAD] = {};
-            m_worn[PART_HAIR] = {};
-            Mark(1u << PART_OVER_HEAD | 1u << PART_HAIR);
-        }
-        ShowCostumes();
+        QueueUpdate();                            // for what it hides: the slots below show it
     } else if (info.flags & COMPOSITE_ITEM_PIECE) {
         SetItem(info.model, info.color, info.flags, info.look);
     } else {
@@ -385,13 +377,9 @@ void CICompositePlayer::RefreshSlot(u32 slot) {
 }
 
 void CICompositePlayer::RemoveItem(u32 slot) {
-    const ItemInfo info = m_slots[slot];
-    if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME) {
-        m_slots[slot].model = 0;
-        ShowCostumes();
-        m_slots[slot] = info;
-        return;
-    }
+    const ItemInfo& info = m_slots[slot];
+    if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME)
+        return QueueUpdate();
     if (!(info.flags & COMPOSITE_ITEM_PIECE)) {
         CIComposite::RemoveItem(slot);
         return;
@@ -457,6 +445,9 @@ void CICompositePlayer::Update() {
             if (hasPictures() != hadPictures)
                 m_geometryDirty |= 1u << part;
         }
+    const u32 hidden = HiddenByCostumes(), changed = hidden ^ std::exchange(m_hidden, hidden);
+    m_geometryDirty |= changed;
+    m_textureDirty |= changed;
     if (m_textureDirty & HEAD_PARTS)
         m_textureDirty |= HEAD_PARTS;             // they share places in the textures
     if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
@@ -475,8 +466,8 @@ void CICompositePlayer::Update() {
         std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
         for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
             const CompositeComponent &base = m_base[part], &worn = m_worn[part];
-            const bool showsBase = m_showsBase >> part & 1 && base.id;
-            const bool showsWorn = m_showsWorn >> part & 1 && worn.id && worn.HasPictures();
+            const bool showsBase = (m_showsBase & ~m_hidden) >> part & 1 && base.id;
+            const bool showsWorn = (m_showsWorn & ~m_hidden) >> part & 1 && worn.id && worn.HasPictures();
             const CompositePlace place{m_profession, m_sex, part, m_resolution};
             const bool isCovered =
                 showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);

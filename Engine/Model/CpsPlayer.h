@@ -59,7 +59,7 @@ private:
     ColorTransform HairColor(u32 appearance) const;
     ColorTransform SkinColor(u32 appearance) const;
     void Mark(u32 parts, bool geometryToo = true);
-    void ShowCostumes();
+    u32 HiddenByCostumes() const;
     void UpdateScale(u32 appearance);
     bool ArePartsRead();
     bool DrawEmblem();                            // false: a part of it is still on its way
@@ -81,6 +81,7 @@ private:
     std::vector<MdlRef<ModelGeometry>> m_held;    // while some of them are still being read
     // A bit for each part
     u32 m_geometryDirty = 0xFF, m_textureDirty = 0xFF, m_pending = 0, m_showsBase = 0xFF, m_showsWorn = 0xFF;
+    u32 m_hidden = 0;                             // by costumes, whatever is to be shown
 };
 
 // The model of a composite character; null textures become empty ones to be painted on.
