@@ -1,12 +1,11 @@
 #include "Engine/Model/MdlCollide.h"
+#include "Base/rtl/Crc.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrTrans.h"
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Services/MsReader.h"
-
-#include <bit>
 
 // The collision stream: a chunk container of version 2. Chunk 4012 is {1, class flags, kind flags}; the others are a
 // version, a count and that many records of 16 bytes: 4004 (version 2) outlines, 4007 (version 1) sizes, 4011 (version
@@ -130,9 +129,7 @@ bool ModelBuildSurfaceGeoset(HModel handle, const Vec3& point, u32 mesh, f32 rad
     corners.resize(std::min<size_t>(corners.size(), 65'535));   // a whole number of triangles
     GrTransTransformPoints(GR_TRANS_WORLD, false, u32(corners.size()), corners.data());
 
-    u32 fresh = u32(corners.size());
-    for (const Vec3& p : corners)
-        fresh = std::bit_cast<u32>(p.z) ^ fresh << 4 ^ std::bit_cast<u32>(p.x) ^ std::bit_cast<u32>(p.y);
+    const u32 fresh = Crc32(0, corners.data(), corners.size() * sizeof(Vec3));
     if (!corners.empty() && geoset && fresh == hash)
         return false;
     HandleCloseSafe(std::exchange(geoset, nullptr));

@@ -1,9 +1,11 @@
 #include "Base/rtl/File.h"
 #include "Engine/AgentView/AvUtil.h"
+#include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Engine/Graphics/GrMatWrite.h"
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Graphics/GrPerf.h"
+#include "Engine/Model/MdlCollide.h"
 #include "Engine/Model/MdlDebug.h"
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Model/MdlEffects.h"
@@ -840,6 +842,34 @@ TEST_F(ModelScene, WhatHasSeveralLayersFadesToo) {
         EXPECT_TRUE(Near(At(0, -0.2f), expected)) << "operation " << c.op << ", lit " << c.isLit;
         MdlMaterialCacheFlush();
     }
+}
+
+// A ring on a bridge of many small stones has all that lie under it, wherever it goes.
+TEST_F(ModelScene, ARingLiesOnAllTrianglesUnderIt) {
+    constexpr u32 side = 40;
+    constexpr f32 radius = 12;
+    const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(FileIdToName(STONE), MDL_WANT_BOTH).geometry;
+    MdlCollisionMesh& mesh = geometry->collisionMeshes.emplace_back();
+    for (u32 i = 0; i < side * side; ++i) {
+        mesh.positions.push_back({f32(i % side) * 4, f32(i / side) * 4, 0});
+        if (i % side + 1 < side && i / side + 1 < side)
+            for (u32 corner : {0u, 1u, side, side, 1u, side + 1})
+                mesh.indices.push_back(u16(i + corner));
+    }
+    const HandlePtr<HModel> bridge(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
+    HGrGeoset under = nullptr;
+    u32 key = 0;
+    for (Vec3 at = {20, 20, 0}; at.x < 120; at = at + Vec3{1, 0.5f, 0}) {
+        ModelBuildSurfaceGeoset(bridge.get(), at, 1, radius, under, key);
+        const GrTransOwn world(GR_TRANS_WORLD);
+        for (f32 angle = 0; angle < 2 * PI; angle += 0.3f) {
+            const Vec3 edge = at + Vec3{std::cos(angle), std::sin(angle), 0} * (0.9f * radius);
+            f32 distance = 1000;
+            EXPECT_TRUE(GrGeosetRayHeight(under, edge - Vec3{0, 0, 100}, {0, 0, 1}, 0, distance))
+                << at.x << " " << angle;
+        }
+    }
+    HandleClose(under);
 }
 
 TEST_F(ModelScene, ASwordAppearsWithItsBearer) {
