@@ -75,7 +75,7 @@ MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u3
         return nullptr;
     }
     const std::u16string name = MdlResolveName(definition.name, definition.file->effectNames[effect].c_str());
-    const HandlePtr<HModel> handle(MdlCreateEffect(name.c_str(), model.effectDepth + 1));
+    const HandlePtr<HModel> handle(MdlCreateEffect(name.c_str(), model));
     const MdlRef<CModel> child = MdlGet(handle.get());
     if (const u32 key = child->definition->file->attachLocation)
         model.Link(key, child.Get(), untilDone ? u32(MODEL_LINK_UNTIL_DONE) : 0);

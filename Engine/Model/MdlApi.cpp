@@ -130,8 +130,9 @@ HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const 
     return Create(MdlLoadModelFile(name, MDL_WANT_BOTH | SoonIf(flags)), position, flags, textures);
 }
 HModel ModelCreateSimple(const char16_t* name, const Vec3& position) { return ModelCreate(name, position, 0); }
-HModel MdlCreateEffect(const char16_t* name, u32 depth) {
-    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), {0, 0, 0}, 0, nullptr, depth);
+HModel MdlCreateEffect(const char16_t* name, const CModel& creator) {
+    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), creator.position, creator.flags & MODEL_SILENT, nullptr,
+                  creator.effectDepth + 1);
 }
 
 HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 flags, const ModelTextures* textures) {

@@ -246,7 +246,7 @@ public:
 
 CModel* MdlGet(HModel model);
 HModel MdlWrap(CModel* model);
-HModel MdlCreateEffect(const char16_t* name, u32 depth);
+HModel MdlCreateEffect(const char16_t* name, const CModel& creator);
 MdlTicks MdlClock();
 struct MdlView {
     Vec3 camera;

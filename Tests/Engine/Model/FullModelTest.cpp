@@ -124,12 +124,14 @@ TEST_F(FullModel, ItIsHeardWhereItStands) {
     SndInit(1);
     ASSERT_FALSE(SndIsOff());
     const std::vector<u8> geometry = FullModelGeometry(false), definition = FullModelDefinition(false);
+    Write("Spark.mdl", FullModelFile(geometry, definition, Names(u"")));
     const struct { u32 flags; bool isApart, isHeard; } cases[] = {
         {0, false, true}, {MODEL_SILENT, false, false}, {0, true, false}};
     for (const auto& [flags, isApart, isHeard] : cases) {
-        const HandlePtr<HModel> model = Create(geometry, definition, flags | MODEL_NO_IMPOSTOR);
+        const HandlePtr<HModel> model = Create(geometry, definition, flags | MODEL_NO_IMPOSTOR, u"Spark.mdl");
         if (isApart)
             ModelKeepApart(model.get());
+        EXPECT_EQ(MdlGet(model.get())->lastingEffect->sounds.size(), isHeard ? 1u : 0u) << "of its effect";
         ModelSetPositionForward(model.get(), {20, 0, 0}, {1, 0, 0});
         const auto& sounds = MdlGet(model.get())->sounds;
         DrawFor(model.get(), 0.05f);
