@@ -161,6 +161,7 @@ void CGrCloth::SetLevel(u32 wanted) {
     normals.resize(to.particleCount);
     previousNormals.resize(to.particleCount);
     level = wanted;
+    UpdateNormals();                              // it may be drawn before the next step
 }
 
 void CGrCloth::ScaleConstraints(f32 factor) {

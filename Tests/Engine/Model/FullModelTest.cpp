@@ -107,6 +107,31 @@ TEST_F(FullModel, ItIsLitFromTheFirstFrameOn) {
     EXPECT_NEAR(first / drawFlag(0.05f, "Frame-2"), 1, 0.1f);
 }
 
+// A few steps behind somebody's back
+TEST_F(FullModel, AFlagHangsAsBeforeWhereNobodySawItGo) {
+    constexpr f32 frame = 1 / 60.f, speed = 288;
+    const HandlePtr<HModel> model =
+        Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
+    DrawFor(model.get(), 1);
+    const auto top = [&] {
+        const GrBounds& flag = GrModelGet(MdlGet(model.get())->model.get())->GetPartBounds(FLAG);
+        return flag.half.z - flag.centre.z;
+    };
+    const f32 before = top();
+    f32 x = 0;
+    while (x < 36) {
+        ModelAdvanceTime(frame);
+        ModelSetPositionForward(model.get(), {x += speed * frame, 0, 0}, {0, 1, 0});
+        ModelRender(model.get(), nullptr, frame, 0);
+    }
+    f32 highest = 0;
+    for (u32 i = 0; i < 30; ++i) {
+        DrawFor(model.get(), frame);
+        highest = std::max(highest, top());
+    }
+    EXPECT_LT(highest, before + 6);
+}
+
 // Its particles die out. Its groups go on meanwhile, and show parts when the sequence begins again.
 TEST_F(FullModel, AStoppedModelStaysHidden) {
     const HandlePtr<HModel> model =
