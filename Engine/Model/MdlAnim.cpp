@@ -410,9 +410,10 @@ void CModel::AnimateVisibility() {
 
 void CModel::Switch(const MdlTarget& target, bool on) {
     auto part = [&](u32 number) {
-        GrModelSetPartVisible(model.get(), number, on);
+        const bool isShown = on && !IsHidden(number);
+        GrModelSetPartVisible(model.get(), number, isShown);
         if (overlay && flags & MDL_INST_OVERLAY_FOLLOWS)
-            GrModelSetPartVisible(overlay.get(), number, on);
+            GrModelSetPartVisible(overlay.get(), number, isShown);
     };
     switch (target.kind) {
         case MDL_TARGET_GEOSET:

@@ -99,6 +99,7 @@ void CModel::ShowWhole() {
 void CModel::SelectDetail(u32 drawFlags) {
     if (!IsLoaded())
         return;
+    const u32 before = state;
     if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL)) {
         const ModelFileVector& size = definition->file->vectors[0];
         const f32 metric = Vec3LengthSq(MdlCurrentView().camera - position) * USUAL_SIZE /
@@ -108,30 +109,25 @@ void CModel::SelectDetail(u32 drawFlags) {
             level = 1;
         if (!(state & level)) {
             state = (state & ~u32(MDL_STATE_LEVELS)) | level;
-            for (u32 i = 0; i < geometry->geosets.size(); ++i) {
+            for (u32 i = 0; i < geometry->geosets.size(); ++i)
                 GrModelSetPartGeoset(model.get(), i, geometry->levels[level / 2][i].get());
-                if (geometry->geosets[i].isDetail)
-                    GrModelSetPartVisible(model.get(), i, level != 4);
-            }
-            KeepGroupsHidden();
         }
     }
+    const auto hide = [&](u32 stateBit, bool isHidden) { state = isHidden ? state | stateBit : state & ~stateBit; };
+    hide(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS && !geometry->emitters.empty());
+    hide(MDL_STATE_PARTS_HIDDEN, drawFlags & MODEL_DRAW_NO_PARTS || flags & MDL_INST_STOPPED);
+    if (state == before)
+        return;
+    for (u32 part = 0; part < FirstClothPart(); ++part)
+        GrModelSetPartVisible(model.get(), part, !IsHidden(part));
+    KeepGroupsHidden();
+}
 
-    // What stays hidden is hidden again each time: another level of detail or a visibility group may have shown it.
-    auto hide = [&](u32 stateBit, bool isHidden, u32 first, u32 end) {
-        const bool isNew = isHidden != bool(state & stateBit);
-        if (first == end || !(isHidden || isNew))
-            return;
-        for (u32 part = first; part < end; ++part)
-            GrModelSetPartVisible(model.get(), part, !isHidden);
-        if (isNew) {
-            state ^= stateBit;
-            KeepGroupsHidden();
-        }
-    };
-    const u32 surfaces = u32(geometry->geosets.size());
-    hide(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS, surfaces, FirstClothPart());
-    hide(MDL_STATE_PARTS_HIDDEN, drawFlags & MODEL_DRAW_NO_PARTS || flags & MDL_INST_STOPPED, 0, surfaces);
+// Whatever the file's visibility groups show
+bool CModel::IsHidden(u32 part) const {
+    if (part < geometry->geosets.size())
+        return state & MDL_STATE_PARTS_HIDDEN || (geometry->geosets[part].isDetail && state & MDL_STATE_FAR);
+    return part < FirstClothPart() && state & MDL_STATE_EFFECTS_HIDDEN;
 }
 
 // After parts were shown: hides those again that the file's visibility groups hide.

@@ -43,6 +43,7 @@ enum MdlInstanceFlags : u32 {
 
 enum MdlInstanceState : u32 {
     MDL_STATE_LEVELS = 0x7,                       // the level of detail in use: 1, 2 or 4
+    MDL_STATE_FAR = 0x4,                          // which leaves details out
     MDL_STATE_CLOTH_REDUCED = 0x8,
     MDL_STATE_FADE_PENDING = 0x10,
     MDL_STATE_READY = 0x20,
@@ -176,6 +177,7 @@ public:
     bool StandsAsPicture(std::vector<HGrModel>* list, u32 drawFlags);         // and needs no more for this frame
     void ShowWhole();                             // undoes what a picture took of its alpha
     void SelectDetail(u32 drawFlags);
+    bool IsHidden(u32 part) const;
     u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
     void EndUnseen(MdlTicks ticks);

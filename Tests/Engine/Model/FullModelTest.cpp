@@ -138,9 +138,11 @@ TEST_F(FullModel, AStoppedModelStaysHidden) {
         Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
     DrawFor(model.get(), 0.7f);
     ModelGetEffectTimeLeft(model.get(), true);
-    DrawFor(model.get(), 0.5f);
-    for (u32 part : {WALL, DETAIL_WALL})
-        EXPECT_FALSE(PartOf(model.get(), part).enabled) << part;
+    for (u32 frame = 0; frame < 30; ++frame) {
+        DrawFor(model.get(), 1 / 60.f);
+        for (u32 part : {WALL, DETAIL_WALL})
+            EXPECT_FALSE(PartOf(model.get(), part).enabled) << part << " in frame " << frame;
+    }
     EXPECT_TRUE(PartOf(model.get(), FLAG).enabled);
 }
 
