@@ -9,24 +9,28 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/MsCli.h"
 
-#include <unordered_map>
+#include <map>
 
 namespace {
 
 constexpr u32 QUIET_IN_OUTPOSTS = 0x8000;         // of a definition's flags
 constexpr u32 QUIET_SOUND_VARIABLE = 0xD0997AE3;
 
-// All of one definition share the skin that was coloured for the first of them.
-std::unordered_map<u32, HandlePtr<HGrTexture>> s_skins;
+// All that look the same share the skin that was coloured for the first of them.
+struct Look {
+    u32 model, skin, colors;
+    std::vector<u32> pieces;
+    auto operator<=>(const Look&) const = default;
+};
+std::map<Look, HandlePtr<HGrTexture>> s_skins;
 
-HandlePtr<HModel> MakeAgentModel(u32 agent, u32 definitionId, const Vec3& position, HGrTexture skin) {
+HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& pieces, const Vec3& position,
+                                 HGrTexture skin) {
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
     const bool isQuiet = definition.flags & QUIET_IN_OUTPOSTS;
     const u32 flags = MODEL_MAY_COME | (isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0);
     const std::u16string name = MdlNameOf(definition.modelFile);
     const ModelTextures textures = {skin};
-    const std::vector<u32> pieces =
-        definition.flags & CHAR_COMPOSITE ? CompositeAgentPieces(agent, definitionId) : std::vector<u32>();
     HandlePtr<HModel> model;
     if (pieces.empty()) {
         model.reset(ModelCreate(name.c_str(), position, flags, &textures));
@@ -52,10 +56,13 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
     const u32 shape = CharCliGetAgentModelWord(agent, definitionId);
     const u32 percent = shape >> 24 ? shape >> 24 : 100;
-    const bool isShifted = shape & 0xFFFFFF;
+    const u32 colors = shape & 0xFFFFFF;
+    const std::vector<u32> pieces =
+        definition.flags & CHAR_COMPOSITE ? CompositeAgentPieces(agent, definitionId) : std::vector<u32>();
 
     HandlePtr<HGrTexture> skin;
-    const auto known = s_skins.find(definitionId);
+    const Look look = {definition.modelFile, definition.skinFile, colors, pieces};
+    const auto known = s_skins.find(look);
     if (known != s_skins.end())
         skin.reset(HandleDuplicate(known->second.get()));
     else if (definition.skinFile)
@@ -63,18 +70,20 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
 
     auto* monster = new CIComposite;
     monster->definition = definitionId;
-    monster->model = MakeAgentModel(agent, definitionId, position, skin.get());
-    if (known == s_skins.end() && (isShifted || definition.skinFile)) {
+    monster->model = MakeAgentModel(definitionId, pieces, position, skin.get());
+    if (known == s_skins.end() && (colors || definition.skinFile)) {
         HandlePtr<HGrTexture> texture(ModelGetTexture(monster->model.get(), COMPOSITE_BLIT_SKIN, nullptr));
-        if (texture && isShifted)
+        if (texture && colors)
             CompositeTextureAdjust(texture.get(), ShiftOf(shape));
-        else if (isShifted && ModelIsLoaded(monster->model.get()))
+        else if (colors && ModelIsLoaded(monster->model.get()))
             LogPrintf(LOG_ERROR,
                       "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
                       "FileId=%x.",
                       definitionId, definition.modelFile);
+        // Nobody wears most of those that were made before.
+        std::erase_if(s_skins, [](const auto& made) { return made.second->object->RefCount() == 1; });
         if (texture)
-            s_skins[definitionId] = std::move(texture);
+            s_skins[look] = std::move(texture);
     }
     scale = f32(percent) * 0.01f;
     if (percent != 100)

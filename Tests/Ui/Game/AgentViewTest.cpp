@@ -696,6 +696,30 @@ TEST_F(Figures, WeaponsTakeDyes) {
     });
 }
 
+// A number means another creature on the next map, and one can have a colour of its own.
+TEST_F(Figures, CreaturesWearTheirOwnSkin) {
+    constexpr u32 number = 950, fullSize = 100 << 24, blue = 50, plain = 1, colored = 2;
+    constexpr struct { u32 agent, skin, colors, like; } cases[] = {
+        {plain, COMPOSITE_ARMOR, 0, 0},    {colored, COMPOSITE_ARMOR, 0, 1},     {plain, COMPOSITE_ARMOR, 0, 0},
+        {plain, COMPOSITE_DYE_MASK, 0, 3}, {plain, COMPOSITE_DYE_MASK, blue, 4}, {plain, COMPOSITE_ARMOR, blue, 1}};
+    Do([&] {
+        CharCliSetAgentModelWord(colored, fullSize | blue);
+        std::vector<HandlePtr<HGrTexture>> skins;
+        std::vector<HandlePtr<HComposite>> creatures;
+        for (const auto& c : cases) {
+            const u32 skinFile = CompositeDataFind(FigureGetArmor(1, FigurePart::Torso))->fields[c.skin];
+            CharCliStoreNpcDefinition(number, FIGURE_VILLAGER_FILE, skinFile, fullSize | c.colors, 0, 0, 0, 1, u"");
+            HModel model;
+            creatures.emplace_back(CompositeMonsterCreate(c.agent, CHAR_DEFINITION_NPC + number, {}, &model, nullptr));
+            skins.emplace_back(ModelGetTexture(HandlePtr<HModel>(model).get(), COMPOSITE_BLIT_SKIN, nullptr));
+            ASSERT_TRUE(skins.back());
+            for (size_t other = 0; other < skins.size(); ++other)
+                EXPECT_EQ(skins[other]->object == skins.back()->object, cases[other].like == c.like)
+                    << &c - cases << " and " << other;
+        }
+    });
+}
+
 // Who comes before the file of his figure stands as a block, and turns into a person.
 TEST_F(Figures, MayComeBeforeTheirFiles) {
     constexpr u32 marker = 0, figure = 940'999;         // that nobody else has
