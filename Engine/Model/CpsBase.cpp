@@ -10,6 +10,7 @@
 #include "Engine/Model/CpsData.h"
 #include "Engine/Model/CpsTex.h"
 #include "Engine/Model/MdlAhead.h"
+#include "Engine/Model/MdlLoad.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstCostume.h"
@@ -253,7 +254,24 @@ HModel CIComposite::GetSlotModel(u32 slot) const {
     return nullptr;
 }
 
+// It is asked again in the next frame, if need be: no file comes that would tell.
+bool CIComposite::AreRead(std::span<const u32> files) {
+    std::vector<MdlRef<ModelGeometry>> parts;
+    for (u32 file : files)
+        parts.push_back(MdlLoadModelFile(MdlNameOf(file).c_str(), MDL_WANT_GEOMETRY | MDL_WANT_SOON).geometry);
+    const bool areRead =
+        !ModelIsComing(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isComing; });
+    m_held = areRead ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);
+    if (!areRead)
+        QueueUpdate();
+    return areRead;
+}
+
 void CIComposite::Update() {
+    if (!m_pieces.empty() && AreRead(m_pieces)) {
+        const std::vector<u32> pieces = std::exchange(m_pieces, {});
+        ModelSetPartFileIds(model.get(), u32(pieces.size()), pieces.data());
+    }
     m_missing.Clear();                            // it may not wear that any more
     for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
         if (m_links[place].isDirty)
@@ -308,9 +326,8 @@ void CIComposite::TintLinked(HModel linked, const ItemInfo& slot) const {
 void CIComposite::SetAgentGeometry(u32 agent) {
     if (!definition || !(CharCliGetDefinition(definition).flags & CHAR_COMPOSITE))
         return;
-    const std::vector<u32> pieces = CompositeAgentPieces(agent, definition);
-    if (!pieces.empty())
-        ModelSetPartFileIds(model.get(), u32(pieces.size()), pieces.data());
+    m_pieces = CompositeAgentPieces(agent, definition);
+    QueueUpdate();
 }
 
 std::vector<u32> CompositeAgentPieces(u32 agent, u32 definition) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "Engine/Model/CpsApi.h"
 #include "Base/rtl/List.h"
+#include "Engine/Model/MdlData.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCli.h"
 
@@ -42,6 +43,7 @@ public:
     TLink allLink, pendingLink;
 
 protected:
+    bool AreRead(std::span<const u32> files);     // models that it can be put together from at once
     FileWaits m_missing{[this](u32) { QueueUpdate(); }};        // what an update lacks
     ItemInfo m_slots[COMPOSITE_SLOTS] = {};       // what each slot shows
     u32      m_items[COMPOSITE_SLOTS] = {};       // what was put there
@@ -61,6 +63,8 @@ private:
         bool isDirty = false;
     } m_links[COMPOSITE_LINKS];
     bool m_isNew = true;                          // no frame has passed since it was made
+    std::vector<u32> m_pieces;                    // that it is to be made of, while some of them are still being read
+    std::vector<MdlRef<ModelGeometry>> m_held;
 };
 
 CIComposite* CompositeGet(HComposite composite);

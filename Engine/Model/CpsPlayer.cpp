@@ -417,15 +417,12 @@ bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
 
 // All at once: it takes long to put them together.
 bool CICompositePlayer::ArePartsRead() {
-    std::vector<MdlRef<ModelGeometry>> parts;
+    std::vector<u32> files;
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         for (u32 file : {m_base[part].geometry, m_worn[part].geometry})
             if (file && CompositeDataHasModel(file))
-                parts.push_back(MdlLoadModelFile(FileIdToName(file), MDL_WANT_GEOMETRY | MDL_WANT_SOON).geometry);
-    const bool areRead =
-        !ModelIsComing(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isComing; });
-    m_held = areRead ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);
-    return areRead;
+                files.push_back(file);
+    return AreRead(files);
 }
 
 void CICompositePlayer::Update() {
@@ -453,8 +450,6 @@ void CICompositePlayer::Update() {
     if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
         m_geometryDirty = 0xFF;
     const bool areRead = !m_geometryDirty || ArePartsRead();
-    if (!areRead)
-        QueueUpdate();                            // no file comes that would do it
     if (areRead && m_geometryDirty | m_textureDirty) {
         std::vector<u32> files;
         m_lateFiles.clear();

@@ -1,7 +1,6 @@
 #pragma once
 #include "Engine/Model/CpsBase.h"
 #include "Engine/Model/CpsTex.h"
-#include "Engine/Model/MdlData.h"
 
 #include <optional>
 
@@ -78,7 +77,6 @@ private:
     u32 m_partFlags[2 * COMPOSITE_PARTS] = {};    // class flags of the files that the model is made of
     u8  m_fileOf[COMPOSITE_PARTS];                // which of them is the worn piece; 255 none
     std::vector<u32> m_lateFiles;                 // that the archive doesn't have yet
-    std::vector<MdlRef<ModelGeometry>> m_held;    // while some of them are still being read
     // A bit for each part
     u32 m_geometryDirty = 0xFF, m_textureDirty = 0xFF, m_pending = 0, m_showsBase = 0xFF, m_showsWorn = 0xFF;
     u32 m_hidden = 0;                             // by costumes, whatever is to be shown
