@@ -278,6 +278,7 @@ void CModel::Pose(f32 weight) {
     GrTransPop(GR_TRANS_WORLD, levels);
     AnimateTextures(weight);
     flags |= MDL_INST_POSED;
+    posedAt = position;
 }
 
 // ---- Everything else that a file animates ----

@@ -1,5 +1,6 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Graphics/GrInternal.h"
+#include "Engine/Graphics/GrLightInt.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -174,7 +175,7 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
         MarkDirty();
     }
     if (!list) {
-        EndUnseen(ticks);
+        PassUnseen(ticks);
         return flags;
     }
 
@@ -264,14 +265,23 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
     return changes;
 }
 
-// What hangs from it until it has been played goes on and ends where nobody sees it, too. All of it would be seen at
-// once later.
-void CModel::EndUnseen(MdlTicks ticks) {
+// Nobody poses what is unseen, but all that is known of it goes along. What hangs from it until it has been played goes
+// on and ends there, too: all of it would be seen at once later.
+void CModel::PassUnseen(MdlTicks ticks) {
+    const Vec3 way = position - std::exchange(posedAt, position);
+    if (way != Vec3{}) {
+        for (MdlLocationState& location : locations)
+            location.position += way;
+        for (const auto& light : lights)
+            if (const CGrLight* lamp = HandleGet(light.get(), HandleKey("grlt")); lamp->kind == GR_LIGHT_POINT)
+                GrLightSetPosition(light.get(), lamp->vector + way, false);
+    }
     ForEachChild([&](u32 location, CModel* child) {
-        if (!(child->flags & MDL_INST_UNTIL_DONE) || !child->IsLoaded())
-            return;
         child->position = position;
         child->MoveSounds();
+        child->PassUnseen(ticks);
+        if (!(child->flags & MDL_INST_UNTIL_DONE) || !child->IsLoaded())
+            return;
         child->flags &= ~u32(MDL_INST_DIRTY);
         child->AdvanceBlend(ticks);
         if (!(child->flags & MDL_INST_DIRTY))
@@ -326,7 +336,7 @@ f32 ModelGetEffectTimeLeft(HModel model, bool stop) { return MdlGet(model)->Time
 u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags) {
     CModel* model = MdlGet(handle);
     if (model->StandsAsPicture(list, drawFlags)) {
-        model->EndUnseen(MdlTicksOf(seconds));
+        model->PassUnseen(MdlTicksOf(seconds));
         return model->flags;
     }
     model->SelectDetail(drawFlags);

@@ -180,7 +180,7 @@ public:
     bool IsHidden(u32 part) const;
     u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
-    void EndUnseen(MdlTicks ticks);
+    void PassUnseen(MdlTicks ticks);
     void Append(std::vector<HGrModel>& list) const;
     void AppendStill(std::vector<HGrModel>& list);
     void ShowWhenReady();
@@ -193,7 +193,7 @@ public:
     MdlRef<ModelDefinition> definition;
     std::shared_ptr<const MdlDefinitionFile> file;              // whose places it has
     std::shared_ptr<const MdlRepertoire> repertoire;            // what it plays stands in it
-    Vec3 position;
+    Vec3 position, posedAt;
     Vec3 forward{0, 1, 0}, up{0, 0, -1};
     f32  scale = 1;
     HandlePtr<HGrModel> model, overlay;

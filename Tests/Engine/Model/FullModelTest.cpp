@@ -107,6 +107,32 @@ TEST_F(FullModel, ItIsLitFromTheFirstFrameOn) {
     EXPECT_NEAR(first / drawFlag(0.05f, "Frame-2"), 1, 0.1f);
 }
 
+// Arrows begin at its hand, and its lamp lights the ground around it.
+TEST_F(FullModel, WhatIsUnseenHasItsPlacesWhereItStands) {
+    const std::vector<u8> geometry = FullModelGeometry(false), definition = FullModelDefinition(false);
+    Write("Spark.mdl", FullModelFile(geometry, definition, Names(u"")));
+    const HandlePtr<HModel> handle = Create(geometry, definition, MODEL_NO_IMPOSTOR, u"Spark.mdl");
+    CModel& model = *MdlGet(handle.get());
+    const auto find = [&] {
+        std::vector<Vec3> places;
+        ModelFindLocations(handle.get(), FULL_MODEL_PLACE, places);
+        for (const CModel* lit : {&model, model.lastingEffect.Get()})
+            places.push_back(HandleGet(lit->lights[0].get(), HandleKey("grlt"))->vector);
+        places.push_back(model.lastingEffect->position);
+        return places;
+    };
+    DrawFor(handle.get(), 0.1f);
+    const std::vector<Vec3> before = find();
+    const Vec3 way{300, 200, -20};
+    for (u32 step = 1; step <= 4; ++step) {
+        ModelSetPositionForward(handle.get(), way * (f32(step) / 4), {0, 1, 0});
+        ModelRender(handle.get(), nullptr, 1e-5f, 0);
+    }
+    const std::vector<Vec3> after = find();
+    for (size_t i = 0; i < before.size(); ++i)
+        EXPECT_LT(Vec3Length(after[i] - before[i] - way), 0.01f) << i;
+}
+
 // A few steps behind somebody's back
 TEST_F(FullModel, AFlagHangsAsBeforeWhereNobodySawItGo) {
     constexpr f32 frame = 1 / 60.f, speed = 288;
