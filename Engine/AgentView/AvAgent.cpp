@@ -117,6 +117,7 @@ void CAgent::PlaceModel() {
     }
     const Vec3 forward = {-m_direction.x * up.z, -m_direction.y * up.z, Vec2Dot(m_direction, Flat(up))};
     ModelSetPositionFacing(m_model.get(), m_position, Vec3Normalize(forward), up);
+    ModelSetImpostorDistance(m_model.get(), m_isLying ? NEVER : 0);             // its picture stands
 }
 
 void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {

@@ -228,6 +228,22 @@ TEST_F(Figures, ItFallsDiesAndRises) {
     EXPECT_EQ(All(AV_ALLIES | AV_NO_DEAD), Agents{OWN});
 }
 
+// The pictures that far creatures are drawn as stand.
+TEST_F(Figures, TheDeadLieFromAfarToo) {
+    AddFoe(FAR_FOE, {0, 2900});
+    const auto isPicture = [&] {
+        std::vector<HGrModel> models;
+        Do([&] { FindAgent(FAR_FOE)->Render(false, 0.1f, models); });
+        constexpr u32 ofPictures = 0xC;
+        return !models.empty() && GrModelGet(models[0])->debugId >> 28 == ofPictures;
+    };
+    for (const u32 state : {0u, u32(AV_STATE_DEAD), 0u}) {
+        Do([&] { AgentViewCharStateFlagsQueued(FAR_FOE, state); });
+        Pass(1);
+        EXPECT_EQ(isPicture(), !state);
+    }
+}
+
 TEST_F(Figures, TheSameSecondsReachTheSameAtAnyFrameRate) {
     const std::vector<u32> rates[] = {{4}, {17}, {33}, {143}, {5, 300}, {7, 41, 16, 90, 12}};     // ms of the frames
     for (const std::vector<u32>& frames : rates) {
