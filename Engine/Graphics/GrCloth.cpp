@@ -10,7 +10,7 @@ namespace {
 
 constexpr f32 STEP = 1.0f / 30;
 constexpr f32 TINY = 1e-8f;
-constexpr f32 JUMP = 40, TURN_COSINE = 0.5f;       // more in one step is a new place, not a movement
+constexpr f32 JUMP = 20, TURN_COSINE = 0.5f;      // more in one step is a new place: nobody runs 600 units a second
 constexpr f32 SHORTEST = 1e-6f;                   // a rest length of 0 would be divided by
 
 bool s_enabled = true;

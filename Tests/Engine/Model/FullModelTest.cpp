@@ -133,7 +133,7 @@ TEST_F(FullModel, WhatIsUnseenHasItsPlacesWhereItStands) {
         EXPECT_LT(Vec3Length(after[i] - before[i] - way), 0.01f) << i;
 }
 
-// A few steps behind somebody's back
+// A few steps behind somebody's back, and when the server sets somebody back
 TEST_F(FullModel, AFlagHangsAsBeforeWhereNobodySawItGo) {
     constexpr f32 frame = 1 / 60.f, speed = 288;
     const HandlePtr<HModel> model =
@@ -145,17 +145,22 @@ TEST_F(FullModel, AFlagHangsAsBeforeWhereNobodySawItGo) {
     };
     const f32 before = top();
     f32 x = 0;
-    while (x < 36) {
-        ModelAdvanceTime(frame);
-        ModelSetPositionForward(model.get(), {x += speed * frame, 0, 0}, {0, 1, 0});
-        ModelRender(model.get(), nullptr, frame, 0);
+    const auto go = [&](f32 way) { ModelSetPositionForward(model.get(), {x += way, 0, 0}, {0, 1, 0}); };
+    for (const bool isSetBack : {false, true}) {
+        while (!isSetBack && x < 36) {
+            ModelAdvanceTime(frame);
+            go(speed * frame);
+            ModelRender(model.get(), nullptr, frame, 0);
+        }
+        if (isSetBack)
+            go(-30);
+        f32 highest = 0;
+        for (u32 i = 0; i < 30; ++i) {
+            DrawFor(model.get(), frame);
+            highest = std::max(highest, top());
+        }
+        EXPECT_LT(highest, before + 6) << isSetBack;
     }
-    f32 highest = 0;
-    for (u32 i = 0; i < 30; ++i) {
-        DrawFor(model.get(), frame);
-        highest = std::max(highest, top());
-    }
-    EXPECT_LT(highest, before + 6);
 }
 
 // Its particles die out. Its groups go on meanwhile, and show parts when the sequence begins again.
