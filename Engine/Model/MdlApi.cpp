@@ -131,8 +131,7 @@ HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const 
 }
 HModel ModelCreateSimple(const char16_t* name, const Vec3& position) { return ModelCreate(name, position, 0); }
 HModel MdlCreateEffect(const char16_t* name, const CModel& creator) {
-    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), creator.position, creator.flags & MODEL_SILENT, nullptr,
-                  creator.effectDepth + 1);
+    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), creator.position, 0, nullptr, creator.effectDepth + 1);
 }
 
 HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 flags, const ModelTextures* textures) {

@@ -19,6 +19,7 @@ struct Entry {
             return;
         file.reset();
         model.reset(ModelCreate(FileIdToName(id), {0, 0, 0}, MODEL_SILENT | MODEL_MAY_COME));
+        ModelKeepApart(model.get());              // nor are the effects that it creates heard
     }
     bool IsThere() const { return model && !ModelIsComing(model.get()); }
 };

@@ -189,7 +189,7 @@ TEST_F(FullModel, ItIsHeardWhereItStands) {
         const HandlePtr<HModel> model = Create(geometry, definition, flags | MODEL_NO_IMPOSTOR, u"Spark.mdl");
         if (isApart)
             ModelKeepApart(model.get());
-        EXPECT_EQ(MdlGet(model.get())->lastingEffect->sounds.size(), isHeard ? 1u : 0u) << "of its effect";
+        EXPECT_EQ(MdlGet(model.get())->lastingEffect->sounds.size(), isApart ? 0u : 1u) << "of its effect";
         ModelSetPositionForward(model.get(), {20, 0, 0}, {1, 0, 0});
         const auto& sounds = MdlGet(model.get())->sounds;
         DrawFor(model.get(), 0.05f);

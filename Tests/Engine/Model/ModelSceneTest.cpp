@@ -11,7 +11,10 @@
 #include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlImpostor.h"
 #include "Engine/Model/MdlInstance.h"
+#include "Engine/Model/MdlPreload.h"
 #include "Engine/Model/MdlSeq.h"
+#include "Engine/Sound/SndDev.h"
+#include "Engine/Sound/SndSound.h"
 #include "Host/Direct3D/Direct3D9.h"
 #include "Host/Direct3D/HostD3d.h"
 #include "Practice/ContentArchive.h"
@@ -21,6 +24,7 @@
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Engine/Model/FullModel.h"
+#include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Rest.h"
 
@@ -369,6 +373,32 @@ TEST_F(ModelScene, WhatAModelCarriesMayComeAfterIt) {
         file->Arrives();
     }
     EXPECT_EQ(MdlGet(bearer.get())->childCount, 1u);
+}
+
+// In a town a quiet creature that burns still crackles. What is only loaded ahead stands nowhere.
+TEST_F(ModelScene, EffectsAreHeardOnlyWhereTheyAreSeen) {
+    constexpr u32 BURNING = 1052, FIRE = 1053;
+    const TestFolder folder;
+    folder.Write("Crackle.mp3", {std::begin(kMp3Tone22), std::end(kMp3Tone22)});
+    for (const auto& [file, effect] : {std::pair{BURNING, FIRE}, {FIRE, 0u}}) {
+        const std::vector<u8> bytes =
+            FullModelFile(FullModelGeometry(false), FullModelDefinition(false),
+                          {u"", folder.Path(u"Crackle.mp3"), effect ? FileIdToName(effect) : u""});
+        const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
+        FileWrite(out.get(), bytes.data(), u32(bytes.size()));
+    }
+    SndDevSetLoopback(true);
+    SndInit(1);
+    for (u32 tries = 0; tries < 100 && !ModelPreload(FileIdToName(BURNING)); ++tries)
+        AwaitRest();
+    EXPECT_TRUE(MdlIsCached(FileIdToName(BURNING), MDL_WANT_GEOMETRY));
+    EXPECT_EQ(SndSoundsCount().waiting, 0u);
+    {
+        const HandlePtr<HModel> creature(ModelCreate(FileIdToName(BURNING), {0, 0, 0}, MODEL_SILENT));
+        EXPECT_EQ(SndSoundsCount().waiting, 1u);
+    }
+    SndShutdown();
+    SndDevSetLoopback(false);
 }
 
 // Some materials are files of their own.
