@@ -1,3 +1,5 @@
+#include "Base/rtl/Str.h"
+#include "Engine/Controls/CtlPage.h"
 #include "Game/Client/ChCliCounter.h"
 #include "Item/ItCli.h"
 #include "Practice/FigureFiles.h"
@@ -82,6 +84,30 @@ TEST_F(Unlocks, AnUpgradeIsReplacedByItsUnlockedFormAndKeepsItsPlace) {
     player.Settles();
     EXPECT_TRUE(Draws("\"30003") && Draws("\"Unlocked\""));
     EXPECT_FALSE(Draws("\"30001") || Draws("\"Cost:"));
+}
+
+TEST_F(Unlocks, ADoubleClickOnTheLastUpgradeInViewBuysIt) {
+    constexpr u32 first = 30'001, count = 16, armor = 0;
+    std::vector<u32> items;
+    for (u32 item = first; item < first + count; ++item) {
+        SendUpgrade(item, armor, 1, 200);
+        items.push_back(item);
+    }
+    Offer(VENDOR_UNLOCK_ITEM);
+    player.Hears(LIST, count, items.data());
+    player.Hears(ITEMS, VENDOR_UNLOCK_ITEM);
+    player.Settles();
+    f32 bottom = 0;
+    player.net.Do([&] {
+        constexpr u32 pages = 0, list = 5;
+        const HFrame tabs = FrameGetChild(GmViewGetWindow(GM_WINDOW_VENDOR), pages);
+        bottom = FrameMapPoint(FrameGetChild(HFrame(CtlGetMsg(tabs, CTL_PAGE_GET)), list), {0, 0}, 0).y;
+    });
+    Vec2 last;
+    for (u32 item = first; player.Finds(StrFormat("\"%u", item)).y > bottom + 10; ++item)
+        last = player.Finds(StrFormat("\"%u", item));
+    player.DoubleClicks(last);
+    EXPECT_TRUE(player.HasSent("<  83")) << "the pane that describes it has opened elsewhere";
 }
 
 TEST_F(Unlocks, ATraderOfRunesDealsInThoseThatThePlayerSees) {

@@ -23,6 +23,8 @@ public:
     void OnCreate(FrameArg item) override {
         UiIgnoreMouse(AddText(CHILD_TAG, TextEncodeId(VN_TEXT_UNLOCKED), CTL_TEXT_RIGHT, u"TxtTag"));
         CVnItem::OnCreate(item);
+        if (!item)
+            ApplyForm();                            // which has its size
     }
 
 private:
@@ -34,15 +36,17 @@ private:
             flags &= ~ITEM_NAME_COLOR;
     }
     void Refresh(bool isNewItem) override {
+        if (isNewItem)
+            ApplyForm();
+        CVnItem::Refresh(isNewItem);
+    }
+    void ApplyForm() {
         constexpr const char16_t* forms[2][2] = {
             {u"VnUnlockItem-Item", u"VnUnlockItem-Item-Detail"},
             {u"VnUnlockItem-Item-Unlocked", u"VnUnlockItem-Item-Unlocked-Detail"},
         };
-        if (isNewItem) {
-            FrameShow(Child(CHILD_TAG), IsUnlocked());
-            FrameApplyForm(frame, forms[IsUnlocked()][IsDetail()]);
-        }
-        CVnItem::Refresh(isNewItem);
+        FrameShow(Child(CHILD_TAG), IsUnlocked());
+        FrameApplyForm(frame, forms[IsUnlocked()][IsDetail()]);
     }
     void SetTooltip() override {
         constexpr u32 nameFlags = 0x5F;
@@ -136,6 +140,7 @@ public:
         static constexpr u32 tags[] = {TAG_ARMOR, 27, 2, 15, 5, 26, 32, 35, 36, 12, 22, 40};
         static constexpr Look look = {VENDOR_UNLOCK_ITEM, textUnlock, textHelp, UnlockTagButtonProc, tags, 4, 60};
         AddList(LIST, CtlFrameListSelectProc);
+        FrameCreate(frame, VN_ITEM_DETAIL | FRAME_STYLE_HIDDEN, DETAIL, VnEntry<Entry>);
         Start(look, TAG_ARMOR);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -146,9 +151,7 @@ public:
             Send(ACCEPT, CTL_BTN_CLICK);
         if (code != Group::NOTIFY_CHANGED)
             return;
-        Close(DETAIL);
-        if (const u32 item = Selected())
-            FrameCreate(frame, VN_ITEM_DETAIL, DETAIL, VnEntry<Entry>, item);
+        Send(DETAIL, Selected() ? VN_ITEM_SET : VN_ITEM_FORGET, Selected());
         ShowSelection();
     }
     void OnItems(FrameArg a) {
@@ -173,7 +176,7 @@ private:
     }
     void Clear() {
         Send(LIST, CTL_FRAME_LIST_CLEAR);
-        Close(DETAIL);
+        Send(DETAIL, VN_ITEM_FORGET);
     }
     // Only the upgrades of armour are sorted by profession.
     void Add(u32 item) {

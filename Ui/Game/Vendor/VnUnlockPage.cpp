@@ -2,6 +2,7 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Game/Client/AcctCli.h"
 #include "Ui/Game/Vendor/VnFilterButton.h"
+#include "Ui/Game/Vendor/VnItem.h"
 #include "Ui/UiCtlHelpers.h"
 #include "Ui/UiSkin.h"
 
@@ -69,8 +70,9 @@ void CVnUnlockPage::Arrange(UiPlacer& placer) {
     }
     placer.Gap(MARGINS_TOP, rowHeight + m_look->gapBelowFilters);
     placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
-    placer.Place(Child(COST), fromBottom | MARGINS_RIGHT);
-    placer.Gap(MARGINS_BOTTOM, 5);
+    // What a click fills has its room from the start, or the second of two would miss the row.
+    UiPlacer(placer).Place(Child(COST), fromBottom | MARGINS_RIGHT);
+    placer.Gap(MARGINS_BOTTOM, FontHeight() + 5);
     if (placer.measures)
         return;
 
@@ -78,17 +80,16 @@ void CVnUnlockPage::Arrange(UiPlacer& placer) {
     const auto heightOf = [&](u32 id, f32 gap) {
         return Child(id) ? FrameGetDesiredSize(Child(id), {placer.left.Width(), placer.left.Height()}).height + gap : 0;
     };
-    constexpr f32 summaryGap = 2, detailGap = 8;
-    const f32 spare = placer.left.Height() - m_look->leastListHeight, detail = heightOf(DETAIL, detailGap);
-    const struct { u32 id; f32 gap; bool fits; } panes[] = {
-        {SUMMARY, summaryGap, VnHasFreeUnlocks() && heightOf(SUMMARY, summaryGap) + detail <= spare},
-        {DETAIL, detailGap, detail <= spare},
+    const f32 spare = placer.left.Height() - m_look->leastListHeight;
+    const f32 summary = VnHasFreeUnlocks() ? heightOf(SUMMARY, 2) : 0, detail = heightOf(DETAIL, 8);
+    const struct { u32 id; f32 height; bool fits, isFilled; } panes[] = {
+        {SUMMARY, summary, summary + detail <= spare, summary > 0},
+        {DETAIL, detail, detail <= spare, Send(DETAIL, VN_ITEM_GET) != 0},
     };
-    for (const auto& [id, gap, fits] : panes) {
-        if (Child(id))
-            FrameShow(Child(id), fits);
-        if (placer.Place(Child(id), fromBottom | MARGINS_FULL_WIDTH).height > 0)
-            placer.Gap(MARGINS_BOTTOM, gap);
+    for (const auto& [id, height, fits, isFilled] : panes) {
+        Show(id, fits && isFilled);
+        UiPlacer(placer).Place(Child(id), fromBottom | MARGINS_FULL_WIDTH);
+        placer.Gap(MARGINS_BOTTOM, fits ? height : 0);
     }
     placer.Place(Child(LIST), UI_PLACE_FILL);
 }
