@@ -1,3 +1,4 @@
+#include "Base/Platform/Pr.h"
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstSkill.h"
@@ -5,6 +6,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
+#include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
 
 namespace {
@@ -118,6 +120,22 @@ TEST(DeckBuilder, TheSkillsStandWhereTheyWereScrolledTo) {
     player.Opens(GM_WINDOW_DECK_BUILDER);
     player.net.Pass(300);
     EXPECT_EQ(player.Finds(skill).y, scrolled);
+}
+
+TEST(DeckBuilder, AnotherGroupingBeginsAtTheTop) {
+    SkillPlayer player(SERVER_TOWN);
+    player.Opens(GM_WINDOW_DECK_BUILDER);
+    player.Settles();
+    for (u32 grouping = SKLIST_GROUPINGS; grouping-- > 0;) {
+        player.net.Do([=] { PrSetInt(PrIntSkillListSortMethod, s32(grouping)); });
+        player.Settles();
+        player.net.Do([=] {
+            constexpr u32 deck = 7, list = 3;
+            const HFrame window = GmViewGetWindow(GM_WINDOW_DECK_BUILDER);
+            EXPECT_EQ(FrameSendMessage(FrameGetChild(FrameGetChild(window, deck), list), SK_LIST_GET_PLACE), 0)
+                << grouping;
+        });
+    }
 }
 
 TEST(DeckBuilder, AGroupStaysUnderThePointerThatOpensIt) {

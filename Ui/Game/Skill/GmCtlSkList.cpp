@@ -245,7 +245,7 @@ private:
         entry.frame = CtlFrameListAddItem(SkListGroupGetEntries(group.frame), 0, ++m_lastId, GmCtlSkListEntryProc,
                                           &entry);
         if (&entry == m_selected)
-            CtlViewFollow(entry.frame);
+            Follow(entry.frame);
         ++group.count;
         return group.frame;
     }
@@ -304,6 +304,10 @@ private:
             Expand(key, GmCtlSkListContextIsExpanded(m_shared.agent, {m_kind, m_grouping, key}));
     }
 
+    void Follow(HFrame entry) const {
+        if (!HasStyle(SK_LIST_NO_SELECTION))
+            CtlViewFollow(entry);
+    }
     void Highlight(bool on) {
         if (!m_selected)
             return;
@@ -320,7 +324,7 @@ private:
     // Without a look at the entry that was selected, which may be gone.
     void Replace(SkListEntryState* entry) {
         m_selected = entry;
-        CtlViewFollow(entry ? entry->frame : 0);
+        Follow(entry ? entry->frame : 0);
         Highlight(true);
         const SkListEntryRecord record = Selected();
         if (Child(CARD)) {
