@@ -94,6 +94,10 @@ TEST(Observe, TheListFollowsTheServerAndTheChosenMatchIsAskedFor) {
     player.Hears(MATCHES_END);
     EXPECT_TRUE(player.Sees("\"Larks\"")) << "the youngest match of the first group is on the card";
     player.Picture("Observe");
+    player.net.Do([] { GmViewCloseWindow(GM_WINDOW_OBSERVE); });
+    Opens(player, GM_WINDOW_OBSERVE);
+    player.net.Window().Run();
+    EXPECT_FALSE(Draws("Nobody is playing")) << "the list is recent, so that the server isn't asked again";
 
     HearsMatch(player, 13, 3, 8, u"Foxes", u"Hares");
     HearsMatch(player, 14, 2, 1, u"Wrens", u"Voles");

@@ -85,6 +85,7 @@ public:
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_WATCH, WATCH);
         Select(UI_NO_ROW);
+        Hears({UI_MSG_OBSERVABLES_ARRIVED});        // a recent list comes before the request is back
         OnTimer({});
     }
     void OnTimer(const FrameTimerMsg& timer) override {
@@ -101,7 +102,7 @@ public:
             FrameClose(frame);
         else if (is(CHILD_WATCH, CTL_BTN_NOTIFY_CLICK))
             Watch(m_selected);
-        else if (is(CHILD_AUTO, AUTO_NOTIFY_DUE) && !Watch(s_picker.Pick(GamesOfGroups(false))))
+        else if (is(CHILD_AUTO, AUTO_NOTIFY_DUE) && (m_isWaiting || !Watch(s_picker.Pick(GamesOfGroups(false)))))
             Send(CHILD_AUTO, AUTO_RESTART);
     }
 
