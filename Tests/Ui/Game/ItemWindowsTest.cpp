@@ -12,9 +12,11 @@
 #include "Game/Const/ConstItemPvp.h"
 #include "Practice/ArtItems.h"
 #include "Practice/FigureFiles.h"
+#include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Ui/Game/ItemStage.h"
 #include "Ui/Game/Item/GmCtlItemImage.h"
+#include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Item/GmStylistParts.h"
 #include "Ui/Game/Template/TemplatesHelpers.h"
 
@@ -400,6 +402,47 @@ TEST_F(ItemWindows, AnotherSexAndBackLeavesTheHairAsItIs) {
     EXPECT_TRUE(IsEnabled(In(GM_WINDOW_HAIR_STYLE, {APPLY})));
     Click(In(GM_WINDOW_HAIR_STYLE, {SEX}));
     EXPECT_FALSE(IsEnabled(In(GM_WINDOW_HAIR_STYLE, {APPLY})));
+}
+
+// What a doll is told to wear, by slot.
+std::map<u32, u32> s_dressed;
+intptr_t DressedProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    if (msg.message == DOLL_SET_SLOT)
+        s_dressed[a.Ref<DollSlot>().slot] = a.Ref<DollSlot>().item;
+    return FrameDefaultProc(msg, a, b);
+}
+
+TEST_F(ItemWindows, NothingCoversWhatAPreviewIsAbout) {
+    enum : u32 { HAT = 100, COSTUME, HAMMER, HAIR_PREVIEW = 4, HELM = 13, DYE_PREVIEW = 6 };
+    const auto wears = [&](u32 id, ItemInfo info, u32 slot) {
+        Give(id, {.name = 100'948, .info = info, .bag = SERVER_WORN, .slot = slot});
+    };
+    const auto watches = [&](u32 window, u32 preview) {
+        player.net.Do([=] { FrameAddProc(FrameGetChild(GmViewGetWindow(window), preview), DressedProc); });
+    };
+    player.Hears(MSG_SHOWN_EQUIPMENT, 0xFF, 0xFF);
+    wears(HAT, {ITEM_MODEL_SHIELD, ITEM_TYPE_COSTUME_HEAD}, EQUIP_COSTUME_HEAD);
+    wears(COSTUME, {ITEM_MODEL_SHIELD, ITEM_TYPE_COSTUME}, EQUIP_COSTUME);
+    player.Hears(MSG_ITEM_GONE, SWORD);
+    wears(HAMMER, {ITEM_MODEL_SHIELD, 15, 0, 0, 0, ITEM_TWO_HANDED}, EQUIP_MAIN_HAND);
+
+    Open(GM_WINDOW_HAIR_STYLE);
+    watches(GM_WINDOW_HAIR_STYLE, HAIR_PREVIEW);
+    for (u32 shown : {u32(HAT), 0u}) {
+        player.net.Pass(1000);
+        Click(In(GM_WINDOW_HAIR_STYLE, {HELM}));
+        EXPECT_EQ(s_dressed[EQUIP_COSTUME_HEAD], shown);
+    }
+    constexpr struct { u32 dyed, slot, cover; } cases[] = {{COAT, EQUIP_CHEST, EQUIP_COSTUME},
+                                                           {SHIELD, EQUIP_OFF_HAND, EQUIP_MAIN_HAND}};
+    for (const auto& [dyed, slot, cover] : cases) {
+        const DyeRequest request = {DYE, dyed};
+        Open(GM_WINDOW_DYE, &request);
+        watches(GM_WINDOW_DYE, DYE_PREVIEW);
+        player.Hears(MSG_ITEM_GONE, dyed == COAT ? GEM : LINEN);            // it is dressed anew
+        EXPECT_EQ(s_dressed[slot], dyed);
+        EXPECT_EQ(s_dressed[cover], 0u) << cover;
+    }
 }
 
 TEST_F(ItemWindows, AMercenaryIsDismissedByHisName) {

@@ -195,7 +195,7 @@ private:
         const DollSlot dyed = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), Mix()};
         const DollGlow glow = {LookOf(Mix())};
         Send(CHILD_PREVIEW, DOLL_SET_GLOW, &glow);
-        StylistDress(Child(CHILD_PREVIEW), ~0u, STYLIST_TOWN);
+        StylistDress(Child(CHILD_PREVIEW), ~0u, STYLIST_TOWN, dyed.slot);
         if (dyed.slot >= std::size(presets))
             return;
         const DollMouse mouse = {true, true, presets[dyed.slot]};

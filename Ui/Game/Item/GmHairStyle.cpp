@@ -209,8 +209,9 @@ private:
         m_word = word;
         for (u32 i = 0; i < std::size(PICKERS); ++i)
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_MARK, Get(word, PICKERS[i].field));
-        StylistDress(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~(1u << EQUIP_HEAD),
-                     STYLIST_TOWN);
+        const bool isCovered = Send(CHILD_HELM, CTL_BTN_IS_CHECKED);
+        StylistDress(Child(CHILD_PREVIEW), isCovered ? ~0u : ~(1u << EQUIP_HEAD), STYLIST_TOWN,
+                     isCovered ? EQUIP_NONE : EQUIP_HEAD);
         Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, word);
         if (fades)
             StylistFadeIn(Child(CHILD_PREVIEW));
