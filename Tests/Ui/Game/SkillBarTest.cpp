@@ -147,12 +147,17 @@ TEST(SkillBar, AnIconShowsThePartThatIsLeftOfItsLongestEffect) {
     player.Hears(MSG_TIMED_EFFECT, OWN, CHILL, cursed, first + 1, 20.f);
     for (u32 i = 0; i < 10; ++i)
         player.Settles();
+    const auto shows = [&](s32 expected) {
+        player.net.Do([=] {
+            const HFrame icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST),
+                         bar = FrameGetChild(FrameGetChild(FrameGetChild(icon, image), duration), 0);
+            EXPECT_NEAR(CtlGetMsg(bar, CTL_PROGRESS_GET_VALUE), expected, 100);
+        });
+    };
     player.Hears(MSG_EFFECT_ENDS, OWN, first);
-    player.net.Do([] {
-        const HFrame icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST),
-                     bar = FrameGetChild(FrameGetChild(FrameGetChild(icon, image), duration), 0);
-        EXPECT_NEAR(CtlGetMsg(bar, CTL_PROGRESS_GET_VALUE), 5000, 100) << "ten of its twenty seconds";
-    });
+    shows(5000);                                    // ten of its twenty seconds
+    player.Hears(MSG_EFFECT_RENEWED, OWN, cursed, first + 1, 5.f);
+    shows(10000);                                   // all of what is fewer than before
 }
 
 TEST(SkillBar, AdrenalineThatHasFadedIsSeenAgainWhenItChanges) {

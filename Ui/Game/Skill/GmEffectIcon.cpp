@@ -153,16 +153,22 @@ private:
             UpdateTooltip();
         if (std::exchange(m_count, effects.size()) > effects.size())
             CountAnew(effects);
-        if (message != EFFECT_ICON_ADD && message != UI_MSG_BUFF_RENEWED)
-            return;
-        const u32 id = message == EFFECT_ICON_ADD ? a.Ref<TargetBuff>().id : a.Ref<BuffRenewedMsg>().buff;
-        if (const auto effect = std::ranges::find(effects, id, &TargetBuff::id); effect != effects.end()) {
-            if (effect->seconds > 0)
-                LastAtLeast(SecondsLeft(*effect));
+        if (message == EFFECT_ICON_ADD) {
+            if (const auto& effect = a.Ref<TargetBuff>(); effect.seconds > 0)
+                LastAtLeast(SecondsLeft(effect));
+            Tell(true);
+        } else if (message == UI_MSG_BUFF_RENEWED && IsRenewed(effects, a.Ref<BuffRenewedMsg>().buff)) {
+            CountAnew(effects);
             Tell(true);
         }
     }
-    // The one that has ended may have been the longest.
+    // Each agent's effects have numbers of their own, and the event doesn't say whose it is.
+    static bool IsRenewed(const std::vector<TargetBuff>& effects, u32 id) {
+        constexpr u32 justNowMs = 100;
+        const auto effect = std::ranges::find(effects, id, &TargetBuff::id);
+        return effect != effects.end() && TimeGetMs() - effect->startMs < justNowMs;
+    }
+    // The one that has ended, or has less time now, may have been the longest.
     void CountAnew(const std::vector<TargetBuff>& effects) {
         m_secondsLeft = m_longest = 0;
         for (const TargetBuff& effect : effects)
