@@ -56,8 +56,10 @@ public:
         Send(ICON, UI_CELL_SET, SERVICES[service].icon);
         CtlTextSetText(Child(TITLE), NameOf(service));
         Send(PRICE, GOLD_SET, ConstGuildGetServiceCost(service));
-        if (HasStyle(DETAIL))
+        if (HasStyle(DETAIL) && std::exchange(m_service, service) != service) {
             CtlTextSetText(CtlViewGetContent(Child(DESCRIPTION)), TextEncodeId(SERVICES[service].name + 1));
+            CtlViewSetVertScrollPos(Child(DESCRIPTION), 0);
+        }
         Show(ICON, true);
         Show(OWNED, bool(isOwned));
         Show(PRICE, !isOwned);
@@ -83,6 +85,8 @@ private:
         line.Place(Child(PRICE), ROW_RIGHT, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
         line.Place(Child(TITLE), FILL);
     }
+
+    u32 m_service = NO_SERVICE;
 };
 intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiCtlInstanceOn<CEntry>(UiCtlRowProc, msg, a, b);

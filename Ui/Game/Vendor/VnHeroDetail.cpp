@@ -45,6 +45,7 @@ public:
         CtlTextSetText(Child(CHILD_NAME), TextEncodeId(hero.name));
         CtlTextSetText(Child(CHILD_PROFESSION), TextEncodeId(ConstCharGetProfessionName(shown.profession)));
         CtlTextSetText(Child(CHILD_DESCRIPTION), TextEncodeId(hero.description));
+        CtlViewSetVertScrollPos(Child(CHILD_DESCRIPTION), 0);
         ShowAll(true);
         FrameShow(Child(CHILD_DOLL), hasFigure);
         return 0;

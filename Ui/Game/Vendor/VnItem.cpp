@@ -37,6 +37,8 @@ void CVnItem::SetItem(u32 item) {
     ItemImageSetItem(Child(CHILD_IMAGE), item);
     if (!IsDetail())
         SetTooltip();
+    else
+        CtlViewSetVertScrollPos(Child(CHILD_DESCRIPTION), 0);
     Refresh(true);
 }
 
