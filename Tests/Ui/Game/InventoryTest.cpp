@@ -323,6 +323,10 @@ TEST_F(Inventory, StoresItemsAndGold) {
     Click(In(GM_WINDOW_STORAGE, {TABS, 0}));
     player.Hears(MSG_BAG_GONE, OWN, Ask([] { return ItCliGetBagId(BAG_STORAGE); }));
     EXPECT_FALSE(In(GM_WINDOW_STORAGE, {TABS, 0}));
+    constexpr u32 storageType = 4, pane = 60;
+    player.Hears(MSG_BAG, OWN, storageType, BAG_STORAGE, pane, 0, 0);
+    player.Hears(MSG_BAG_SIZE, OWN, pane, 25);
+    EXPECT_TRUE(In(GM_WINDOW_STORAGE, {TABS, 0})) << "it has got its slots";
     Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     Click(In(GM_WINDOW_STORAGE, {TABS, 1}));
     EXPECT_TRUE(player.Sees("Deposit gold"));

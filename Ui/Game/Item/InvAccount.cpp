@@ -178,14 +178,15 @@ public:
         Enable(CHILD_DEPOSIT, GmGoldMaxDeposit());
         Enable(CHILD_WITHDRAW, GmGoldMaxWithdraw());
     }
-    // A pane goes with its bag, and comes with another.
+    // A pane goes with its bag, and comes with another or when it gets its slots.
     void OnBagsChanged(u32 message, FrameArg a, FrameArg) {
         const auto& [inventory, bag, other] = a.Ref<BagMsg>();
         const bool isPane =
             bag - BAG_STORAGE < PANES || (message == UI_MSG_BAGS_EXCHANGED && other - BAG_STORAGE < PANES);
-        if (inventory != ItCliGetInventoryAgent() || !isPane)
-            return;
-        RemakeTabs();
+        const bool isInPlace =
+            message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
+        if (inventory == ItCliGetInventoryAgent() && isPane && !isInPlace)
+            RemakeTabs();
     }
     void RemakeTabs() {
         Close(CHILD_TABS);
@@ -195,6 +196,7 @@ public:
     static constexpr UiMessage<CStorage> MESSAGES[] = {{UI_MSG_BAG_ADDED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_BAG_REMOVED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_BAGS_EXCHANGED, &CStorage::OnBagsChanged},
+                                                       {UI_MSG_BAG_RESIZED, &CStorage::OnBagsChanged},
                                                        {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CStorage::RemakeTabs},
                                                        {UI_MSG_ACCOUNT_CAMPAIGNS, &CStorage::RemakeTabs},
                                                        {FRAME_MSG_DRAG_OVER, &CStorage::OnDragOver},
