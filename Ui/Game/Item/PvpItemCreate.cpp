@@ -65,8 +65,8 @@ public:
         if (notify.code != FRAME_NOTIFY_USER || notify.childId == CHILD_TITLE)
             return;
         m_isChosen |= notify.childId != CHILD_DYES && notify.b;
-        if (const u32 item = notify.a.U32(); notify.childId == CHILD_ITEMS && item && item != PVP_LIST_NOTHING)
-            OfferUpgrades(ConstItemPvpGetItem(item).itemType, {});
+        if (const u32 item = notify.a.U32(); notify.childId == CHILD_ITEMS && item != PVP_LIST_NOTHING)
+            item ? OfferUpgrades(ConstItemPvpGetItem(item).itemType, {}) : OfferUpgradesOfWorn();
         FrameNotifyParent(frame, notify.childId == CHILD_DYES ? PAGE_NOTIFY_DYE : PAGE_NOTIFY_CHOICE, notify.a);
     }
 
@@ -86,17 +86,12 @@ public:
             return 0;
         const PvpListFilter filter = FilterFor(ITEM_TYPE_NONE);
         Send(CHILD_ITEMS, PVP_LIST_SET_FILTER, &filter);
-        EquipmentTemplate equipment;
-        ItCliGetEquipmentTemplate(GmItemGetAgentItems(m_agent), &equipment);
-        const u32 worn = WornBy(m_agent, Slot());
-        for (const EquipmentTemplate::Item& entry : std::span(equipment.items, equipment.itemCount)) {
-            const u32 type = entry.item ? ConstItemPvpGetItem(entry.item).itemType : KINDS[Kind()].itemType;
-            if (entry.slot == Slot() && (!entry.item || PvpItemKindAccepts(Kind(), type))) {
-                OfferUpgrades(type, {entry.upgrades, entry.upgradeCount});
-                return Send(CHILD_ITEMS, PVP_LIST_SELECT, PvpItemIsIrreplaceable(worn) ? 0 : entry.item);
-            }
-        }
-        return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
+        const auto entry = Worn();
+        const u32 type = entry.item ? ConstItemPvpGetItem(entry.item).itemType : KINDS[Kind()].itemType;
+        if (entry.slot != Slot() || (entry.item && !PvpItemKindAccepts(Kind(), type)))
+            return Send(CHILD_ITEMS, PVP_LIST_SELECT, 0);
+        OfferUpgrades(type, {entry.upgrades, entry.upgradeCount});
+        return Send(CHILD_ITEMS, PVP_LIST_SELECT, PvpItemIsIrreplaceable(WornBy(m_agent, Slot())) ? 0 : entry.item);
     }
     void OnOrdered() { m_isChosen = false; }
     void GetChoice(FrameArg a) {
@@ -123,6 +118,18 @@ private:
         return id == PVP_LIST_NOTHING ? 0 : id;
     }
 
+    // As the server has told of it. Its slot is EQUIP_NONE when it hasn't.
+    EquipmentTemplate::Item Worn() const {
+        EquipmentTemplate equipment;
+        ItCliGetEquipmentTemplate(GmItemGetAgentItems(m_agent), &equipment);
+        const std::span items(equipment.items, equipment.itemCount);
+        const auto found = std::ranges::find(items, Slot(), &EquipmentTemplate::Item::slot);
+        return found != items.end() ? *found : EquipmentTemplate::Item{EQUIP_NONE};
+    }
+    void OfferUpgradesOfWorn() {
+        const auto entry = Worn();
+        OfferUpgrades(ItCliGetItemInfo(WornBy(m_agent, Slot())).type, {entry.upgrades, entry.upgradeCount});
+    }
     void OfferUpgrades(u32 itemType, std::span<const u32> present) {
         const PvpListFilter filter = FilterFor(itemType);
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
