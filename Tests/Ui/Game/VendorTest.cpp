@@ -314,11 +314,14 @@ TEST_F(Vendor, ACollectorCountsAllStacks) {
     ServerItem more = feathers;
     more.bag = FIRST_BAG_ID;
     more.slot = 10;
+    ServerItem tonics = sword;
+    tonics.quantity = 3;
     player.Hears(MSG_SELLER, SERVER_MERCHANT);
-    Lists({}, {feathers, sword});
+    Lists({}, {feathers, sword, tonics});
     player.Hears(MSG_SHOP_OPENS, VENDOR_COLLECT, u"\x108\x107" u"Bring me feathers, and the blade is yours.\x1");
     ASSERT_TRUE(player.Sees("You need 2 more"));
     player.Picture("Collector");
+    EXPECT_TRUE(Draws("\"3 "));
     player.Clicks("\"Exchange\"");
     Give(100, more);
     player.Clicks("\"Exchange\"");

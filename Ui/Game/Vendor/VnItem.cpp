@@ -77,7 +77,8 @@ void CVnItem::UpdateImage() {
 void CVnItem::Refresh(bool) {
     constexpr u32 usualFlags = 0x4D;
     UpdateImage();
-    const u32 flags = usualFlags | (m_batch ? u32(ITEM_NAME_QUANTITY) : 0);
+    // Pages with quantities to choose from tell them beside the name.
+    const u32 flags = usualFlags | (m_batch || HasStyle(VN_ITEM_PLAIN_FORM) ? u32(ITEM_NAME_QUANTITY) : 0);
     u32 nameFlags = flags;
     AdjustNameFlags(nameFlags);
     CtlTextMlSetText(Child(CHILD_NAME), ItCliBuildItemName(m_item, nameFlags, m_batch));
