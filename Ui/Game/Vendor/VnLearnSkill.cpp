@@ -57,7 +57,9 @@ public:
             FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
     }
     void OnResult(FrameArg a) {
-        m_request.OnResult(a.Ref<VendorMsg>());
+        const auto& answer = a.Ref<VendorMsg>();
+        if (!m_request.OnResult(answer) && answer.kind == VENDOR_LEARN_SKILL)       // from an earlier visit
+            VnShowNotice(frame, NOTICE, VnResultTextId(answer.kind, answer.result));
         Update();
     }
     void OnLearnt(FrameArg a) {
