@@ -101,9 +101,9 @@ private:
         placer.Gap(MARGINS_BOTTOM, gap);
         const bool hasRoom = placer.left.Height() - paneHeight - gap >= leastListHeight;
         FrameShow(Child(CHILD_DETAIL), hasRoom && Chosen());
-        if (placer.Place(Child(CHILD_DETAIL), MARGINS_FULL_WIDTH | atBottom, {MARGINS_HEIGHT_EXACT, 0, paneHeight})
-                .height)
-            placer.Gap(MARGINS_BOTTOM, gap);
+        UiPlacer(placer).Place(Child(CHILD_DETAIL), MARGINS_FULL_WIDTH | atBottom,
+                               {MARGINS_HEIGHT_EXACT, 0, paneHeight});
+        placer.Gap(MARGINS_BOTTOM, hasRoom ? paneHeight + gap : 0);        // also while it is hidden
         placer.Place(Child(CHILD_GOODS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 
