@@ -9,6 +9,7 @@
 #include "Game/Const/ConstChapter.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstItemPvp.h"
+#include "Game/Const/ConstSkill.h"
 #include "Item/ItCliRequest.h"
 #include "Ui/Game/Item/GmItem.h"
 #include "Ui/Game/Skill/GmSkHelpers.h"
@@ -100,8 +101,10 @@ SkillTemplate TemplatesCaptureSkills(u32 agent) {
         out.attributes[out.attributeCount] = entry->attribute;
         out.ranks[out.attributeCount++] = std::min(u32(entry->rank), CHAR_MAX_RANK);
     }
-    for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot)
-        out.skills[slot] = GmSkGetStored(CharCliGetSkillbarSlot(agent, slot).skill);
+    for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
+        const u32 skill = GmSkGetStored(CharCliGetSkillbarSlot(agent, slot).skill);
+        out.skills[slot] = ConstSkillGet(skill).isInTemplates ? skill : 0;  // or the code couldn't be read
+    }
     AcctTemplateDropSecondaryIfIdle(out);
     return out;
 }
