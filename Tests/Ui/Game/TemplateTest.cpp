@@ -35,6 +35,7 @@ TEST_F(Templates, ABuildIsSavedLoadedRenamedAndDeleted) {
     Open(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{TEMPLATE_SKILLS, OWN});
     player.Chooses("\"First\"");
     player.Picture("TemplateLoad");
+    player.Chooses("\"Refresh\"");                  // it stays chosen
     player.Chooses("\"Load\"");
     EXPECT_EQ(player.Build().bar, saved);
     EXPECT_EQ(player.Build().ranks[brawn], 1u);

@@ -110,7 +110,10 @@ public:
         m_agent = agent;
         Refill();
     }
-    void OnRemoved(u32 id) { Send(ENTRIES, CTL_FRAME_LIST_REMOVE, ToChildId({id})); }
+    void OnRemoved(u32 id) {
+        if (AcctCliTemplateIsListed(m_kind))        // and not only read again
+            Send(ENTRIES, CTL_FRAME_LIST_REMOVE, ToChildId({id}));
+    }
 
 private:
     enum : u32 { ENTRIES, PATH };
@@ -126,10 +129,9 @@ private:
         u32 id;
         return CtlFrameListGetSelection(Child(ENTRIES), &id) ? ToItem(id) : TemplateListItem{};
     }
-    bool Select(const TemplateListItem& item) {
+    void Select(const TemplateListItem& item) {
         const bool isListed = CtlFrameListGetItem(Child(ENTRIES), ToChildId(item));
         isListed ? CtlFrameListSelectItem(Child(ENTRIES), ToChildId(item)) : CtlFrameListClearSelection(Child(ENTRIES));
-        return isListed;
     }
     void Open() {
         const TemplateListItem folder = Selected();
@@ -149,13 +151,18 @@ private:
         AcctCliTemplateList(m_kind);
     }
 
-    // The parent only hears of it when the selected entry is gone.
+    // What was read again has another id. The parent only hears of that, and when the selected entry is gone.
     void Refill() {
         const TemplateListItem selected = Selected();
+        const HFrame row = CtlFrameListGetItem(Child(ENTRIES), ToChildId(selected));
+        const std::u16string name = row ? FrameGetUserData(row).Ref<EntryRecord>().name : u"";
+        TemplateListItem now;
         m_isRefilling = true;
         Send(ENTRIES, CTL_FRAME_LIST_CLEAR);
         const auto add = [&](const TemplateListItem& item, const EntryRecord& record) {
             CtlFrameListAddItem(Child(ENTRIES), 0, ToChildId(item), EntryProc, &record);
+            if (item.isTemplate == selected.isTemplate && (item.id == selected.id || record.name == name))
+                now = item;
         };
         if (m_path.size() > 1)
             add({0, false}, {EntryRecord::UP, u".."});
@@ -166,13 +173,13 @@ private:
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);)
             add({id},
                 {IsUsable(id) ? EntryRecord::USABLE : EntryRecord::UNUSABLE, AcctCliTemplateGetName(id), m_agent});
-        const bool isKept = Select(selected);
+        Select(now);
         m_isRefilling = false;
 
         char16_t root[TEMPLATE_PATH_SIZE];
         AcctCliTemplateGetFolderPath(m_kind, root);
         CtlTextSetLiteral(Child(PATH), OsPathToShow((root + m_path).c_str()).c_str());
-        if (!isKept && (selected.id || !selected.isTemplate))
+        if (ToChildId(now) != ToChildId(selected))
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
     }
     bool IsUsable(u32 id) const {

@@ -18,7 +18,7 @@ enum : u32 {
     TEMPLATE_LIST_SET_AGENT = 69,                   // a: agent, or 0
 };
 enum : u32 {
-    TEMPLATE_LIST_NOTIFY_DESELECTED = 6,
+    TEMPLATE_LIST_NOTIFY_DESELECTED = 6,            // or the selected one has another id
     TEMPLATE_LIST_NOTIFY_DOUBLE_CLICK = 7,          // on a template
     TEMPLATE_LIST_NOTIFY_SELECTED = 8,
     TEMPLATE_LIST_NOTIFY_OPENED = 9,                // another folder
