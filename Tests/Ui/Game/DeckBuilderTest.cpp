@@ -189,4 +189,7 @@ TEST(CharacterSheet, ATitleIsWornAndFeatsAreListed) {
     player.Hears(featsEnd, set, today);
     for (const char* text : {"\"1,200\"", "\"30001\"", "\"4.\""})
         EXPECT_TRUE(player.Sees(text)) << text;
+    player.Hears(service, SERVER_WARDEN, feats, set + 1);
+    player.Settles();
+    EXPECT_FALSE(Draws("\"1,200\""));
 }

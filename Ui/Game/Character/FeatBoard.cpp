@@ -204,12 +204,13 @@ public:
         if (AgentViewIsChar(agent))
             FrameSetTitle(frame, CharCliGetAgentName(agent));
         CtlTextMlSetText(Child(DESCRIPTION), TextEncodeId(ConstFeatGet(set).name));
+        for (u32 category = 0; category < FEAT_LIST_CATEGORIES; ++category)
+            Fill(category);
         Refresh();
     }
-    intptr_t OnArrived(FrameArg a, FrameArg) {
-        const auto [set, category] = a.Ref<FeatListMsg>();
-        const HFrame page = set == m_set ? HFrame(Send(TABS, CTL_PAGE_GET, category)) : 0;
-        return page ? FrameSendMessage(page, PAGE_FILL, set) : 0;
+    void OnArrived(FrameArg a) {
+        if (const auto [set, category] = a.Ref<FeatListMsg>(); set == m_set)
+            Fill(category);
     }
     static constexpr UiMessage<Board> MESSAGES[] = {{UI_MSG_SERVICE_FEATS, &Board::Show},
                                                     {UI_MSG_FEATS_ARRIVED, &Board::OnArrived}};
@@ -217,6 +218,10 @@ public:
 private:
     enum : u32 { DESCRIPTION, TABS };
 
+    void Fill(u32 category) {
+        if (const HFrame page = HFrame(Send(TABS, CTL_PAGE_GET, category)))
+            FrameSendMessage(page, PAGE_FILL, m_set);
+    }
     void Refresh() {
         constexpr f32 refreshSeconds = 30;
         if (m_set == FEAT_COUNT)
