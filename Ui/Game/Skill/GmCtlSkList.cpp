@@ -286,6 +286,7 @@ private:
             Replace(nullptr);
     }
     void Regroup() {
+        m_place.reset();                            // which was one among other groups
         ClearGroups();
         for (SkListEntryState& entry : m_entries)
             entry.frame = 0;
