@@ -210,7 +210,14 @@ public:
             FrameSendMessage(Page(kind), PAGE_LOAD);
         UpdateButtons();
     }
-    static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {{UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::Load},
+    // What he was asked about is no longer worn.
+    void OnEquipped() {
+        if (Child(CHILD_QUESTION) && WornBy(m_agent, KINDS[CurrentKind()].slot) != m_askedAbout)
+            Close(CHILD_QUESTION);
+    }
+    static constexpr UiMessage<CPvpItemCreate> MESSAGES[] = {UI_MSG_ITEM_EQUIPPED,
+                                                             {UI_MSG_ITEM_UNEQUIPPED, &CPvpItemCreate::OnEquipped},
+                                                             {UI_MSG_UPGRADES_CHANGED, &CPvpItemCreate::Load},
                                                              {UI_MSG_EQUIPMENT_TEMPLATE_READY, &CPvpItemCreate::Load}};
 
 private:
@@ -276,6 +283,7 @@ private:
         const bool equips = !FrameIsShown(Child(CHILD_EQUIP)) || Send(CHILD_EQUIP, CTL_BTN_IS_CHECKED);
         const u32 slot = equips ? KINDS[CurrentKind()].slot : EQUIP_NONE, worn = WornBy(m_agent, slot);
         if (worn && !isConfirmed && !(ItCliGetItemInfo(worn).flags & ITEM_PVP)) {
+            m_askedAbout = worn;
             Ask(CHILD_QUESTION, TextEncodeId(replacesOwnItem));
             Send(CHILD_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_CREATE));
         } else if (PvpItemIsIrreplaceable(worn) && choice.item) {
@@ -289,6 +297,7 @@ private:
     }
 
     u32 m_agent = 0;
+    u32 m_askedAbout = 0;                           // the item that would be replaced
 };
 
 }  // namespace
