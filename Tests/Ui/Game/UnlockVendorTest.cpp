@@ -80,7 +80,10 @@ TEST_F(Unlocks, AnUpgradeIsReplacedByItsUnlockedFormAndKeepsItsPlace) {
     player.Chooses("\"Unlock\"");
     EXPECT_TRUE(player.HasSent("<  83"));
     player.Hears(DONE, VENDOR_UNLOCK_ITEM);
+    player.net.Forget();
+    player.Chooses("\"Unlock\"");                   // the other half of a double click
     player.Hears(REPLACED, own, unlocked);
+    EXPECT_EQ(player.net.Log().find("<  83"), std::string::npos);
     player.Settles();
     EXPECT_TRUE(Draws("\"30003") && Draws("\"Unlocked\""));
     EXPECT_FALSE(Draws("\"30001") || Draws("\"Cost:"));

@@ -168,7 +168,7 @@ public:
         {UI_MSG_COUNTER_CHANGED, &ItemPage::ShowSelection}};
 
 private:
-    u32 Selected() const {
+    u32 Selected() const override {
         u32 group = 0;
         if (!CtlFrameListGetSelection(Child(LIST), &group))
             return 0;

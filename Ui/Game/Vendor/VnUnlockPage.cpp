@@ -30,7 +30,8 @@ void CVnUnlockPage::OnResult(FrameArg a) {
 }
 
 void CVnUnlockPage::OnDone(FrameArg a) {
-    m_request.OnDone(a.Ref<VendorMsg>());
+    if (m_request.OnDone(a.Ref<VendorMsg>()))
+        m_bought = m_askedFor;
     ShowSelection();
 }
 
@@ -39,6 +40,7 @@ void CVnUnlockPage::OnChildNotify(const FrameNotify& notify) {
         Filter(u32(Send(notify.childId, VN_FILTER_GET)));
         ShowSelection();
     } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
+        m_askedFor = Selected();
         m_request.Sent(Unlock());
         ShowSelection();
     } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -51,7 +53,7 @@ void CVnUnlockPage::ShowSelection() {
     Send(SUMMARY, VN_REWARD_SET_PRICE, &price);
     Send(COST, VN_REWARD_SET_PRICE, &price);
     FrameShow(Child(COST), price.type != VN_UNLOCK_NONE);
-    FrameEnable(Child(ACCEPT), !m_request.IsPending() && VnUnlockCanPay(price));
+    FrameEnable(Child(ACCEPT), !m_request.IsPending() && Selected() != m_bought && VnUnlockCanPay(price));
     FrameInvalidateLayout(frame);
 }
 

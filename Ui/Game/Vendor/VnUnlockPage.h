@@ -32,6 +32,7 @@ protected:
     ~CVnUnlockPage() = default;
     void Start(const Look& look, u32 filter);       // once the list is there
 
+    virtual u32 Selected() const = 0;               // a number that no other entry has; 0: none
     virtual VnUnlockPrice SelectedPrice() const = 0;
     virtual void Filter(u32 value) = 0;             // empties the list and asks for another
     virtual bool Unlock() = 0;                      // whether the request was sent
@@ -41,4 +42,5 @@ private:
 
     const Look* m_look = nullptr;
     VnRequest m_request;
+    u32 m_askedFor = 0, m_bought = 0;               // the list may show it as unlocked some time after the purchase
 };

@@ -62,6 +62,7 @@ private:
         constexpr u32 textSkillsOf = 58902;
         Send(LIST, SK_LIST_SET_TITLE, ItemTextWith(textSkillsOf, GmSkProfessionText(profession)));
     }
+    u32 Selected() const override { return SkListGetSelected(Child(LIST)).skill; }
     VnUnlockPrice SelectedPrice() const override {
         constexpr VnUnlockPrice usual = {VN_UNLOCK_SKILL, 1000}, elite = {VN_UNLOCK_ELITE, 3000};
         const auto [skill, flags] = SkListGetSelected(Child(LIST));
@@ -75,7 +76,7 @@ private:
         CharCliSendDialogAnswer(VN_ANSWER_SKILLS | profession << 16);
     }
     bool Unlock() override {
-        return CharCliSendDialogAnswer(VN_ANSWER_SKILLS | GmSkGetBase(SkListGetSelected(Child(LIST)).skill));
+        return CharCliSendDialogAnswer(VN_ANSWER_SKILLS | GmSkGetBase(Selected()));
     }
 };
 
