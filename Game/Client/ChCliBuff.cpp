@@ -56,7 +56,7 @@ void BuffTargetExtendTimed(u32 agent, u32 value, u32 id, f32 seconds) {
     buff->value = value;
     buff->seconds = seconds;
     buff->startMs = TimeGetMs();
-    ClientTell(UI_MSG_BUFF_RENEWED, BuffRenewedMsg{id, value, seconds});
+    ClientTell(UI_MSG_BUFF_RENEWED, BuffRenewedMsg{agent, id, value, seconds});
 }
 
 void BuffTargetRemove(u32 agent, u32 id) {

@@ -259,7 +259,7 @@ struct AttributeMsg { u32 agent; const AttributeEntry* entry; };
 struct ProfessionMsg { u32 agent, primary, secondary; };
 struct TargetBuffMsg { u32 agent; const TargetBuff* buff; };
 struct SourceBuffMsg { u32 agent; const SourceBuff* buff; };
-struct BuffRenewedMsg { u32 buff, value; f32 seconds; };
+struct BuffRenewedMsg { u32 agent, buff, value; f32 seconds; };
 struct EquipVisibilityMsg { u32 mask, visibility; };
 
 struct QuestMsg { u32 quest; MapPoint point; u32 map; u32 flags; };

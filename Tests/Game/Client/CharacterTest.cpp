@@ -320,7 +320,7 @@ TEST_F(Characters, LongTextsComeInPieces) {
 TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
     Enter();
     Watch(UI_MSG_BUFF_ADDED, "buff", "u");
-    Watch(UI_MSG_BUFF_RENEWED, "renewed", "uuf");
+    Watch(UI_MSG_BUFF_RENEWED, "renewed", "uuuf");
     Watch(UI_MSG_BUFF_REMOVED, "removed", "=");
     Watch(UI_MSG_UPKEEP_ADDED, "upkeep", "u");
     Watch(UI_MSG_HERO_ADDED, "hero", "u");
@@ -334,7 +334,7 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
         {Send(MSG_TIMED_EFFECT, OTHER, 100u, 3u, 41u, 10.0f), ""},            // it is there already
         {Send(MSG_LASTING_EFFECT, OTHER, OWN, 1u, 3u, 40u), "buff 5"},
         {Send(MSG_EFFECT_KEPT_UP, OTHER, OWN, 1u, 3u, 40u), "upkeep 1"},
-        {Send(MSG_EFFECT_RENEWED, OTHER, 4u, 41u, 8.0f), "renewed 41 4 8"},
+        {Send(MSG_EFFECT_RENEWED, OTHER, 4u, 41u, 8.0f), "renewed 5 41 4 8"},
         {Send(MSG_EFFECT_RENEWED, OTHER, 3u, 40u, 8.0f), ""},                   // it doesn't end by itself
         {Send(MSG_EFFECT_ENDS, OTHER, 42u), ""},
         {Send(MSG_EFFECT_ENDS, OTHER, 40u), "removed 40"},

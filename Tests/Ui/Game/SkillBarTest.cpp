@@ -141,23 +141,29 @@ TEST(SkillBar, ManyEffectsStayInTheirPlace) {
 }
 
 TEST(SkillBar, AnIconShowsThePartThatIsLeftOfItsLongestEffect) {
-    constexpr u32 cursed = 8, first = 8, image = 0, duration = 2;
+    constexpr u32 cursed = 8, first = 8, image = 0, duration = 2, pop = 3;
     SkillPlayer player(SERVER_MEADOW);
     player.Hears(MSG_TIMED_EFFECT, OWN, CHILL, cursed, first, 40.f);
     player.Hears(MSG_TIMED_EFFECT, OWN, CHILL, cursed, first + 1, 20.f);
+    HFrame icon = 0;
+    player.net.Do([&] { icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST); });
+    player.Hears(MSG_TIMED_EFFECT, OWN, SPARK, cursed, first + 2, 40.f);    // one that is renewed passes it, and swells
     for (u32 i = 0; i < 10; ++i)
         player.Settles();
-    const auto shows = [&](s32 expected) {
+    const auto shows = [&](s32 expected, bool swells) {
         player.net.Do([=] {
-            const HFrame icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST),
-                         bar = FrameGetChild(FrameGetChild(FrameGetChild(icon, image), duration), 0);
+            const HFrame bar = FrameGetChild(FrameGetChild(FrameGetChild(icon, image), duration), 0);
             EXPECT_NEAR(CtlGetMsg(bar, CTL_PROGRESS_GET_VALUE), expected, 100);
+            EXPECT_EQ(FrameGetChild(icon, pop) != 0, swells);
         });
     };
     player.Hears(MSG_EFFECT_ENDS, OWN, first);
-    shows(5000);                                    // ten of its twenty seconds
+    shows(5000, false);                             // ten of its twenty seconds
+    player.Hears(MSG_TIMED_EFFECT, SERVER_WARDEN, CHILL, cursed, first + 1, 20.f);
+    player.Hears(MSG_EFFECT_RENEWED, SERVER_WARDEN, cursed, first + 1, 5.f);
+    shows(5000, false);                             // another's effects have the same numbers
     player.Hears(MSG_EFFECT_RENEWED, OWN, cursed, first + 1, 5.f);
-    shows(10000);                                   // all of what is fewer than before
+    shows(10000, true);                             // all of what is fewer than before
 }
 
 TEST(SkillBar, AdrenalineThatHasFadedIsSeenAgainWhenItChanges) {

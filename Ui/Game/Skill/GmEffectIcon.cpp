@@ -157,16 +157,11 @@ private:
             if (const auto& effect = a.Ref<TargetBuff>(); effect.seconds > 0)
                 LastAtLeast(SecondsLeft(effect));
             Tell(true);
-        } else if (message == UI_MSG_BUFF_RENEWED && IsRenewed(effects, a.Ref<BuffRenewedMsg>().buff)) {
+        } else if (message == UI_MSG_BUFF_RENEWED && a.Ref<BuffRenewedMsg>().agent == m_params.agent &&
+                   std::ranges::count(effects, a.Ref<BuffRenewedMsg>().buff, &TargetBuff::id)) {
             CountAnew(effects);
             Tell(true);
         }
-    }
-    // Each agent's effects have numbers of their own, and the event doesn't say whose it is.
-    static bool IsRenewed(const std::vector<TargetBuff>& effects, u32 id) {
-        constexpr u32 justNowMs = 100;
-        const auto effect = std::ranges::find(effects, id, &TargetBuff::id);
-        return effect != effects.end() && TimeGetMs() - effect->startMs < justNowMs;
     }
     // The one that has ended, or has less time now, may have been the longest.
     void CountAnew(const std::vector<TargetBuff>& effects) {
