@@ -87,6 +87,14 @@ TEST_F(Unlocks, AnUpgradeIsReplacedByItsUnlockedFormAndKeepsItsPlace) {
     player.Settles();
     EXPECT_TRUE(Draws("\"30003") && Draws("\"Unlocked\""));
     EXPECT_FALSE(Draws("\"30001") || Draws("\"Cost:"));
+
+    // Others have got the numbers.
+    SendUpgrade(own, armor, 1, 200);
+    player.Hears(LIST, std::size(items), items);
+    player.Hears(ITEMS, VENDOR_UNLOCK_ITEM);
+    player.Chooses("\"30001");
+    player.Chooses("\"Unlock\"");
+    EXPECT_TRUE(player.HasSent("<  83"));
 }
 
 TEST_F(Unlocks, ADoubleClickOnTheLastUpgradeInViewBuysIt) {

@@ -160,7 +160,7 @@ public:
         Clear();
         for (u32 item : a.Ref<VendorListMsg>().first)
             Add(item);
-        ShowSelection();
+        OnListed();
     }
     static constexpr UiMessage<ItemPage> MESSAGES[] = {
         {UI_MSG_VENDOR_ITEMS, &ItemPage::OnItems}, {UI_MSG_VENDOR_RESULT, &ItemPage::OnResult},

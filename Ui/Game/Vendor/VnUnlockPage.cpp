@@ -24,14 +24,19 @@ void CVnUnlockPage::Start(const Look& look, u32 filter) {
     ShowSelection();
 }
 
+void CVnUnlockPage::OnListed() {
+    m_askedFor = 0;                                 // another one may have got its number
+    ShowSelection();
+}
+
 void CVnUnlockPage::OnResult(FrameArg a) {
-    m_request.OnResult(a.Ref<VendorMsg>());
+    if (m_request.OnResult(a.Ref<VendorMsg>()))
+        m_askedFor = 0;
     ShowSelection();
 }
 
 void CVnUnlockPage::OnDone(FrameArg a) {
-    if (m_request.OnDone(a.Ref<VendorMsg>()))
-        m_bought = m_askedFor;
+    m_request.OnDone(a.Ref<VendorMsg>());
     ShowSelection();
 }
 
@@ -40,8 +45,9 @@ void CVnUnlockPage::OnChildNotify(const FrameNotify& notify) {
         Filter(u32(Send(notify.childId, VN_FILTER_GET)));
         ShowSelection();
     } else if (notify.childId == ACCEPT && notify.code == CTL_BTN_NOTIFY_CLICK) {
-        m_askedFor = Selected();
-        m_request.Sent(Unlock());
+        const bool wasSent = Unlock();
+        m_askedFor = wasSent ? Selected() : 0;
+        m_request.Sent(wasSent);
         ShowSelection();
     } else if (notify.childId == CANCEL && notify.code == CTL_BTN_NOTIFY_CLICK) {
         FrameNotifyParent(frame, VENDOR_PAGE_NOTIFY_EXIT);
@@ -53,7 +59,7 @@ void CVnUnlockPage::ShowSelection() {
     Send(SUMMARY, VN_REWARD_SET_PRICE, &price);
     Send(COST, VN_REWARD_SET_PRICE, &price);
     FrameShow(Child(COST), price.type != VN_UNLOCK_NONE);
-    FrameEnable(Child(ACCEPT), !m_request.IsPending() && Selected() != m_bought && VnUnlockCanPay(price));
+    FrameEnable(Child(ACCEPT), !m_request.IsPending() && Selected() != m_askedFor && VnUnlockCanPay(price));
     FrameInvalidateLayout(frame);
 }
 

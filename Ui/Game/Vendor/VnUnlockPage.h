@@ -31,6 +31,7 @@ protected:
 
     ~CVnUnlockPage() = default;
     void Start(const Look& look, u32 filter);       // once the list is there
+    void OnListed();                                // by the server, anew
 
     virtual u32 Selected() const = 0;               // a number that no other entry has; 0: none
     virtual VnUnlockPrice SelectedPrice() const = 0;
@@ -42,5 +43,5 @@ private:
 
     const Look* m_look = nullptr;
     VnRequest m_request;
-    u32 m_askedFor = 0, m_bought = 0;               // the list may show it as unlocked some time after the purchase
+    u32 m_askedFor = 0;                             // the list shows it as unlocked some time after the purchase
 };

@@ -33,12 +33,12 @@ public:
     }
 
     void OnSkills(FrameArg a) {
-        if (a.Ref<VendorListMsg>().kind == VENDOR_UNLOCK_SKILL) {
-            Send(LIST, SK_LIST_CLEAR);
-            Add(a.Ref<VendorListMsg>().first, UNLOCKED);
-            Add(a.Ref<VendorListMsg>().second, 0);
-        }
-        ShowSelection();
+        if (a.Ref<VendorListMsg>().kind != VENDOR_UNLOCK_SKILL)
+            return;
+        Send(LIST, SK_LIST_CLEAR);
+        Add(a.Ref<VendorListMsg>().first, UNLOCKED);
+        Add(a.Ref<VendorListMsg>().second, 0);
+        OnListed();
     }
     void OnUnlocked(u32 skill) {
         if (skill < SKILL_COUNT)
