@@ -432,6 +432,7 @@ TEST_F(ItemWindows, NothingCoversWhatAPreviewIsAbout) {
         player.net.Pass(1000);
         Click(In(GM_WINDOW_HAIR_STYLE, {HELM}));
         EXPECT_EQ(s_dressed[EQUIP_COSTUME_HEAD], shown);
+        EXPECT_EQ(s_dressed[EQUIP_COSTUME], u32(COSTUME)) << "the hair is chosen to go with it";
     }
     constexpr struct { u32 dyed, slot, cover; } cases[] = {{COAT, EQUIP_CHEST, EQUIP_COSTUME},
                                                            {SHIELD, EQUIP_OFF_HAND, EQUIP_MAIN_HAND}};
