@@ -37,6 +37,20 @@ GrColor LookOf(u32 mix) {
     return Color32{mixed.blue, mixed.green, mixed.red, 255}.Argb();
 }
 
+// The slots whose items the player wears over that one.
+u32 SlotsOver(u32 slot) {
+    const u32 weapon = ItCliGetEquippedItem(ItCliGetInventoryAgent(), EQUIP_MAIN_HAND);
+    switch (slot) {
+    case EQUIP_OFF_HAND: return ItCliGetItemInfo(weapon).flags & ITEM_TWO_HANDED ? 1u << EQUIP_MAIN_HAND : 0;
+    case EQUIP_HEAD: return 1u << EQUIP_COSTUME_HEAD;
+    case EQUIP_CHEST:
+    case EQUIP_LEGS:
+    case EQUIP_BOOTS:
+    case EQUIP_GLOVES: return 1u << EQUIP_COSTUME;
+    }
+    return 0;
+}
+
 class CDyeSlot : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
@@ -195,7 +209,7 @@ private:
         const DollSlot dyed = {m_target, ItCliGetEquipSlotOfType(ItCliGetItemInfo(m_target).type), Mix()};
         const DollGlow glow = {LookOf(Mix())};
         Send(CHILD_PREVIEW, DOLL_SET_GLOW, &glow);
-        StylistDress(Child(CHILD_PREVIEW), ~0u, STYLIST_TOWN, dyed.slot);
+        StylistDress(Child(CHILD_PREVIEW), ~SlotsOver(dyed.slot), STYLIST_TOWN);
         if (dyed.slot >= std::size(presets))
             return;
         const DollMouse mouse = {true, true, presets[dyed.slot]};

@@ -209,9 +209,8 @@ private:
         m_word = word;
         for (u32 i = 0; i < std::size(PICKERS); ++i)
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_MARK, Get(word, PICKERS[i].field));
-        const bool isCovered = Send(CHILD_HELM, CTL_BTN_IS_CHECKED);
-        StylistDress(Child(CHILD_PREVIEW), isCovered ? ~0u : ~(1u << EQUIP_HEAD), STYLIST_TOWN,
-                     isCovered ? EQUIP_NONE : EQUIP_HEAD);
+        constexpr u32 onHead = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD;
+        StylistDress(Child(CHILD_PREVIEW), Send(CHILD_HELM, CTL_BTN_IS_CHECKED) ? ~0u : ~onHead, STYLIST_TOWN);
         Send(CHILD_PREVIEW, DOLL_SET_APPEARANCE, word);
         if (fades)
             StylistFadeIn(Child(CHILD_PREVIEW));

@@ -125,15 +125,8 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset) {
 
 void StylistFadeIn(HFrame previewOrTile) { FrameSendMessage(previewOrTile, PORTRAIT_FADE_IN); }
 
-void StylistDress(HFrame doll, u32 slotMask, StylistPlace place, u32 seenSlot) {
+void StylistDress(HFrame doll, u32 slotMask, StylistPlace place) {
     constexpr u32 costumeBits = 4, costumeHeadBits = 6;
-    const u32 weapon = ItCliGetEquippedItem(ItCliGetInventoryAgent(), EQUIP_MAIN_HAND);
-    if (seenSlot == EQUIP_HEAD)
-        slotMask &= ~(1u << EQUIP_COSTUME_HEAD);
-    else if (seenSlot >= EQUIP_CHEST && seenSlot < EQUIP_COSTUME)
-        slotMask &= ~(1u << EQUIP_COSTUME);
-    else if (seenSlot == EQUIP_OFF_HAND && ItCliGetItemInfo(weapon).flags & ITEM_TWO_HANDED)
-        slotMask &= ~(1u << EQUIP_MAIN_HAND);
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot) {
         bool isShown;
         const u32 item = ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot, &isShown);

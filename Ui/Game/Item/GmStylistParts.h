@@ -1,6 +1,5 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
-#include "Item/ItCli.h"
 
 // What the windows of GmStylist.h are made of.
 
@@ -11,9 +10,9 @@ HFrame StylistCreatePreview(HFrame parent, u32 childId, u32 preset);
 void StylistFadeIn(HFrame previewOrTile);
 
 // Dresses it in what the player wears in those slots, and leaves the others bare. Costumes are worn as the player has
-// chosen for towns, or for the field, but nothing covers the slot that is to be seen.
+// chosen for towns, or for the field.
 enum StylistPlace { STYLIST_FIELD, STYLIST_TOWN };
-void StylistDress(HFrame doll, u32 slotMask, StylistPlace place, u32 seenSlot = EQUIP_NONE);
+void StylistDress(HFrame doll, u32 slotMask, StylistPlace place);
 
 // A row of small dolls, of which one is marked. Create parameter: their zoom preset.
 intptr_t GmStylistOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b);
