@@ -80,13 +80,13 @@ public:
         }
         if (event == UI_MSG_GUILD_INVITATION_REMOVED)
             m_pending.erase(a.U32());               // the next invitation may get its index
-        if (event == UI_MSG_ALLIANCE_CLEARED)
+        if (event == UI_MSG_ALLIANCE_ADDED && a.Ref<GuildAllianceEntry>().guild == GuCliGetOwnGuildIndex())
             m_accepting = 0;                        // what was accepted has shown, or is left again
         Fill();
     }
     static constexpr UiMessage<CInvitationList> MESSAGES[] = {
         UI_MSG_GUILD_RANK_CHANGED, UI_MSG_GUILD_INVITATION_ADDED, UI_MSG_GUILD_INVITATION_REMOVED,
-        UI_MSG_ALLIANCE_CLEARED, {UI_MSG_GUILD_RESULT, &CInvitationList::OnMessage},
+        UI_MSG_ALLIANCE_ADDED, {UI_MSG_GUILD_RESULT, &CInvitationList::OnMessage},
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
