@@ -167,8 +167,8 @@ private:
         if (m_path.size() > 1)
             add({0, false}, {EntryRecord::UP, u".."});
         for (u32 id = 0; AcctCliTemplateNextFolder(m_kind, m_path.c_str(), id);) {
-            const std::u16string name = AcctCliTemplateGetFolderName(id);
-            add({id, false}, {EntryRecord::FOLDER, name.substr(name.rfind(u'\\') + 1)});
+            const std::u16string path = AcctCliTemplateGetFolderName(id);
+            add({id, false}, {EntryRecord::FOLDER, path.substr(path.rfind(u'\\') + 1)});
         }
         for (u32 id = 0; AcctCliTemplateNextTemplate(m_kind, m_path.c_str(), id);)
             add({id},
