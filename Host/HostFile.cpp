@@ -413,6 +413,12 @@ bool HostPathGetInfo(const char16_t* path, HostFileInfo& out) {
     return !native.empty() && GetInfo(native, out);
 }
 
+bool HostPathIsSame(const char16_t* a, const char16_t* b) {
+    struct stat one, other;
+    return stat(HostPathNative(a).c_str(), &one) == 0 && stat(HostPathNative(b).c_str(), &other) == 0 &&
+           one.st_ino == other.st_ino && one.st_dev == other.st_dev;
+}
+
 bool HostPathDelete(const char16_t* path) {
     const std::string native = HostPathNative(path);
     struct stat status;

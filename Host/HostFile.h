@@ -19,6 +19,7 @@ bool HostFileSetSize(HostFile* file, u64 size);
 bool HostFileFlush(HostFile* file);
 bool HostFileSetTime(HostFile* file, u64 writeTime);
 bool HostPathGetInfo(const char16_t* path, HostFileInfo& out);
+bool HostPathIsSame(const char16_t* a, const char16_t* b);      // one file, also behind links
 bool HostPathDelete(const char16_t* path);            // a file
 bool HostPathMove(const char16_t* from, const char16_t* to, bool replace);   // without replace an existing target fails
 bool HostPathMakeFolder(const char16_t* path);        // one level

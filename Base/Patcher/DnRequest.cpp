@@ -105,7 +105,7 @@ void RequestRest() {
     constexpr u32 enough = 64;
     constexpr u64 leftFree = 1 << 30;           // bytes, also for what the game needs at once
     FcProgress progress;
-    if (!s.rest || s.mode == DnMode::Start || s.mode == DnMode::Loading || s.forbidsLow)
+    if (!s.rest || s.isSuspended || s.mode == DnMode::Start || s.mode == DnMode::Loading || s.forbidsLow)
         return;
     FcGetProgress(progress);
     if (progress.created - progress.finished > enough || OsGetDiskFreeSpace(DnGetArchivePath().c_str()) < leftFree)

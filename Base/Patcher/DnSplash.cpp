@@ -24,6 +24,7 @@
 #include "Game/Const/ConstManifest.h"
 #include "Host/HostDialog.h"
 #include "Host/HostError.h"
+#include "Host/HostFile.h"
 
 #include <memory>
 
@@ -320,10 +321,11 @@ bool Install(DnProgress& display, u32 build) {
     if (s_splash && !s_splash->Welcome())
         return false;
     char16_t path[OsPathMax];
-    const bool isInstalled = InGetInstallPath(path, OsPathMax);
+    const bool isInstalled = InGetInstallPath(path, OsPathMax), runsInstalled = InRunsInstalled();
     InGetDefaultInstallFolder(OsPathMax, path);
-    const bool isChosen = isInstalled || !s_splash ? InCheckInstallFolder(OsPathMax, path)
-                                                   : s_splash->AskFolder(path, OsPathMax);
+    bool isChosen = (isInstalled || !s_splash) && InCheckInstallFolder(OsPathMax, path);
+    if (!isChosen && s_splash)
+        isChosen = s_splash->AskFolder(path, OsPathMax);
     if (!isChosen)
         return false;
     if (s_splash)
@@ -337,11 +339,10 @@ bool Install(DnProgress& display, u32 build) {
     if (!InInstallAndLaunch(newest.image.data(), u32(newest.image.size()), path, false))
         return Fail(TEXT_NOT_INSTALLED);
     InSetRelease(InSigned::Program, newest.release);
-    // An archive beside a program makes it an installed one, and the next start from here isn't that.
+    // The next start from here isn't that of an installed program, unless there was one here before.
     char16_t archive[OsPathMax];
     PathSetExt(archive, path, u".dat", OsPathMax);
-    if (DnGetArchivePath() != archive)
-        DnArchiveRemoveAtEnd();
+    DnArchiveRemoveAtEnd(!runsInstalled && !HostPathIsSame(archive, DnGetArchivePath().c_str()));
     return false;
 }
 
@@ -414,6 +415,8 @@ bool DnRun(const DnRunOptions& options) {
     FcInit(DnGetArchive(), options.fullNames);
     s_isRunning = true;
     DnSetMode(DnMode::Start);
+    // An archive beside a program makes it an installed one, which this isn't until all has succeeded.
+    DnArchiveRemoveAtEnd(options.installs && DnArchiveIsNew());
     ShowSplash(options.installs);
     const bool goesOn = BringUpToDate(options);
     if (!goesOn)

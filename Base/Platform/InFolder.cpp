@@ -15,8 +15,8 @@ namespace {
 // All content, in millions of bytes.
 constexpr u32 NEEDED_SPACE = 3'600;
 
-// A program of these names installs the game; any other lies where it belongs.
-constexpr const char16_t* SETUP_NAMES[] = {u"TvSetup", u"TvSetupFull"};
+// A program whose name begins like this installs the game; any other lies where it belongs. Browsers number a second one.
+constexpr std::u16string_view SETUP_NAME = u"TvSetup";
 
 enum Text : u32 { pathText = 1, foldersText = 2, titleText = 3, badNameText = 4, notMadeText = 5, okText = 6, cancelText = 7,
                   noSpaceText = 13 };
@@ -121,7 +121,7 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out) {
     if (!isInstalled)
         OsGetExePath(program, OsPathMax);
     PathGetName(name, program, OsPathMax);
-    if (isInstalled || std::ranges::none_of(SETUP_NAMES, [&](auto setup) { return StrCompareNW(name, setup) == 0; })) {
+    if (isInstalled || !std::u16string_view(name).starts_with(SETUP_NAME)) {
         PathGetDir(out, program, n);
         return;
     }

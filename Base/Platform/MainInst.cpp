@@ -5,7 +5,6 @@
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Param.h"
-#include "Base/rtl/Str.h"
 
 static bool s_isInstalledCopy = false;
 
@@ -14,16 +13,17 @@ bool MainInstIsInstalledCopy() {
 }
 
 bool MainInstCheckLocation(const char16_t* arguments) {
-    char16_t installed[OsPathMax], running[OsPathMax];
+    char16_t installed[OsPathMax];
     if (!InGetInstallPath(installed, OsPathMax))
         return true;
 
     const bool uninstall = ParamGetFlag(ParamUninstall);
-    OsGetExePath(running, OsPathMax);
-    const bool isThere = StrCompareNIW(running, installed) == 0;
-    if (!uninstall && (isThere || OsPathIsFile(DnFindArchive().c_str()))) {
-        if (!isThere && !OsPathIsFile(installed))
-            InSetInstallPath(running);                  // the folder was moved
+    if (!uninstall && (InRunsInstalled() || OsPathIsFile(DnFindArchive().c_str()))) {
+        if (!OsPathIsFile(installed)) {                 // the folder was moved
+            char16_t running[OsPathMax];
+            OsGetExePath(running, OsPathMax);
+            InSetInstallPath(running);
+        }
         s_isInstalledCopy = true;
         return true;
     }

@@ -4,12 +4,14 @@
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/InInstall.h"
 #include "Base/Platform/OsPath.h"
+#include "Base/Platform/OsWindow.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/Path.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/ClientProcess.h"
 #include "Tests/Host/HostTestSystem.h"
+#include "Tests/Host/HostTestWindow.h"
 #include "Tests/Practice/TestFileServer.h"
 
 #include <gtest/gtest.h>
@@ -37,16 +39,46 @@ static std::string AwaitStart(const TestFolder& folder, const std::string& place
     return folder.Read(place + "started");
 }
 
+// Whoever sits there presses "Change...", chooses the folder "other", and takes it. A window of their own has the timer
+// that lets them look up.
+static void ChooseOther() {
+    static bool hasChosen = false;
+    HostTestOnBox([](const char16_t*, const char16_t*) -> u32 { return 1; });
+    HostTestOnDialog([](HostDialog* dialog) {
+        constexpr u32 pathEdit = 103, ok = 1;
+        char16_t folder[OsPathMax];
+        GetPersonalDir(folder, OsPathMax);
+        PathJoin(folder, folder, u"other", OsPathMax);
+        HostDialogSetText(dialog, pathEdit, folder);
+        HostTestCommand(dialog, ok);
+        hasChosen = true;
+    });
+    HostWindow* const person = HostWindowCreate(
+        {"Person", u"", {0, 0, 64, 64}, 0, [](const HostMessage& message, void*) {
+            constexpr u32 tab = 9, enter = 13;
+            if (message.kind == HostMsgTimer && OsWindowGetCurrent()) {
+                if (hasChosen)
+                    HostMessagePost({.window = OsWindowGetCurrent(), .kind = HostMsgKeyDown, .value = tab});
+                for (const u32 kind : {u32(HostMsgKeyDown), u32(HostMsgKeyUp)})
+                    HostMessagePost({.window = OsWindowGetCurrent(), .kind = kind, .value = enter});
+            }
+            return false;
+        }, nullptr});
+    HostWindowSetTimer(person, 50);
+}
+
 // The program itself, as one that replaces an installed one. Where it keeps the machine's settings is the test's
 // choice.
 static u32 RunInstaller(const void* port, u32) {
     HostTestMachineHive("/proc/none/settings");
+    if (std::getenv("INSTALLER_ASKS"))
+        ChooseOther();
     static const char* texts[InStringCount];
     std::ranges::fill(texts, "Tolvane");
     InInstallInit(texts);
     char16_t archive[OsPathMax];
     GetPersonalDir(archive, OsPathMax);
-    PathJoin(archive, archive, u"Installer.dat", OsPathMax);
+    PathJoin(archive, archive, u"games\\Tv.dat", OsPathMax);
     if (!DnArchiveOpen(archive))
         return 1;
     FcStoreClientPort(*static_cast<const u32*>(port));
@@ -139,23 +171,38 @@ TEST(DnPatcher, SaysWhetherAllContentIsThere) {
 static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
 [[maybe_unused]] static const bool s_added = (HostTestTasks(TASKS), true);
 
-// One that was released before the installer is an old program with a good signature.
+// One that was released before the installer is an old program with a good signature. An archive beside a program makes
+// it an installed one: only that of a game stays.
 TEST(DnPatcher, InstallsTheNewestProgram) {
     constexpr u32 build = 379'662;
-    for (const u32 release : {0, 1}) {
-        const Server server({.files = {{0x1006, build, MakeProgram(build, release)}}, .build = build});
+    struct { std::string installed, place; bool hadArchive; u32 release; bool keepsArchive; } cases[] = {
+        {"other/Tv", "other/", false, 1, false},
+        {"other/Tv", "other/", false, 0, false},
+        {"other/Tv", "other/", true, 0, true},
+        {"linked/Tv", "games/", false, 1, true},
+        {"/proc/self/exe", "other/", true, 1, true},        // the game itself, where nothing can be written
+    };
+    for (const auto& c : cases) {
+        const Server server({.files = {{0x1006, build, MakeProgram(build, c.release)}}, .build = build});
         const TestFolder folder;
-        folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" + folder.native +
-                                             "/games/Tv\"\nUpdateKey=\"" + PracticePublicKey() + "\"\n");
+        folder.Write("games/readme", "");
+        std::filesystem::create_symlink("games", folder.native + "/linked");
+        if (c.hadArchive)
+            ASSERT_TRUE(ContentWriteArchive(folder.Path(u"games\\Tv.dat").c_str(), {}, nullptr));
+        const bool asks = c.installed[0] == '/';
+        folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" +
+                                             (asks ? "" : folder.native + "/") + c.installed + "\"\nUpdateKey=\"" +
+                                             PracticePublicKey() + "\"\n");
+        if (asks)
+            setenv("INSTALLER_ASKS", "1", 1);
         const u32 port = server.Port();
         EXPECT_EQ(HostTaskRun("Installer", &port, sizeof port), 0u);
-        EXPECT_EQ(folder.Has("Installer.dat"), release == 0) << "a program with an archive counts as installed";
-        if (release == 0) {
-            EXPECT_FALSE(folder.Has("games/Tv"));
+        unsetenv("INSTALLER_ASKS");
+        EXPECT_EQ(folder.Has("games/Tv.dat"), c.keepsArchive) << c.installed << c.release;
+        EXPECT_EQ(folder.Read(c.place + "Tv"), c.release ? SCRIPT : "") << c.installed;
+        if (!c.release)
             continue;
-        }
-        EXPECT_NE(AwaitStart(folder, "games/"), "");
-        EXPECT_EQ(folder.Read("games/Tv"), SCRIPT);
+        EXPECT_NE(AwaitStart(folder, c.place), "");
         EXPECT_NE(folder.Read("Tolvane/settings").find("UninstallString"), std::string::npos);
     }
 }

@@ -219,8 +219,11 @@ TEST_F(DnRequest, TheRestComesDuringTheGame) {
 }
 
 TEST_F(DnRequest, TheRestDoesNotFillTheDisk) {
-    HostTestFreeSpace(100 << 20);
+    DnSetSuspended(true);                                   // a film, during which nothing is gathered either
     DnSetMode(DnMode::World);
+    DnPoll();
+    HostTestFreeSpace(100 << 20);
+    DnSetSuspended(false);
     for (u32 i = 0; i < 20; ++i, HostSleep(5))
         DnPoll();
     EXPECT_EQ(server.Requests(), "");
