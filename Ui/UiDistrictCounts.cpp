@@ -15,11 +15,11 @@ namespace {
 
 struct Entry {
     u32 counts[LANG_COUNT] = {};
-    bool isPending = false;
-    std::optional<u32> answered;                // TimeGetMs
-
-    bool IsYoungerThan(u32 seconds) const { return answered && (TimeGetMs() - *answered) / 1000 <= seconds; }
+    std::optional<u32> asked, answered;         // TimeGetMs; asked until the answer comes
 };
+bool IsWithin(u32 seconds, std::optional<u32> since) { return since && (TimeGetMs() - *since) / 1000 <= seconds; }
+
+constexpr u32 PAUSE_SECONDS = 30;               // between two questions
 std::map<DistrictCountsKey, Entry> s_entries;
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {
@@ -30,12 +30,13 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     const auto& answer = *static_cast<const GcDistrictCountsResult*>(posted.Data());
     const DistrictCountsKey key = {answer.map, s32(answer.key)};
     Entry& entry = s_entries[key];
-    entry.isPending = false;
-    entry.answered = TimeGetMs();
-    if (answer.result == GcResultOk)
+    entry.asked.reset();
+    if (answer.result == GcResultOk) {
+        entry.answered = TimeGetMs();
         std::ranges::transform(answer.counts, entry.counts, [=](u32 count) { return std::min(count, most); });
-    else
+    } else {
         LogPrintf(LOG_DEBUG, "Query outpost instances failed (Err = %d)", answer.result);
+    }
     FrameBroadcastMessage(UI_EVENT_DISTRICT_COUNTS, &key);
 }
 
@@ -50,17 +51,18 @@ void DistrictCountsDestroy() {
 }
 
 void DistrictCountsExpire() {
-    std::erase_if(s_entries, [](const auto& entry) { return !entry.second.IsYoungerThan(300); });
+    std::erase_if(s_entries, [](const auto& entry) { return !IsWithin(300, entry.second.answered); });
 }
 
 bool DistrictCountsAreFresh(const DistrictCountsKey& key) {
     const auto found = s_entries.find(key);
-    return found != s_entries.end() && found->second.IsYoungerThan(30);
+    return found != s_entries.end() && IsWithin(PAUSE_SECONDS, found->second.answered);
 }
 
 void DistrictCountsRequest(const DistrictCountsKey& key) {
-    if (DistrictCountsAreFresh(key) || std::exchange(s_entries[key].isPending, true))
+    if (DistrictCountsAreFresh(key) || IsWithin(PAUSE_SECONDS, s_entries[key].asked))
         return;
+    s_entries[key].asked = TimeGetMs();
     if (!GcIsLoggedIn())
         GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
     GcGetDistrictCounts(LangGetDistrictKind(key.map), key.map, u32(key.region));

@@ -32,7 +32,7 @@ bool GcRequest::Start() {
 static void OnOverdue(const EvtDispatchInfo&, const void* data) {
     GcRequest* request = GcFindRequest(u32(static_cast<const EvtTimerMsg*>(data)->parameter));
     constexpr u32 keepsOrder = GcRequestLogsIn | GcRequestMap;      // what follows depends on its answer
-    if (!request || request->id & keepsOrder)
+    if (!request || (request->id & keepsOrder && u16(request->id) != GcTypeDistrictCounts))
         return;
     request->isOverdue = true;
     GcPumpRequests();

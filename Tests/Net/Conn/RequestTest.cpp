@@ -298,14 +298,19 @@ TEST_F(Request, OneThatIsGivenUpEndsAlsoBehindOneThatWaits) {
 }
 
 TEST_F(Request, OneWithoutAnAnswerHoldsOthersUpForAWhileOnly) {
-    constexpr u32 details = 34;
+    static constexpr u32 details = 34, districtCounts = 11;
     const auto isSent = [&] { return net.Log().find("another mail") != std::string::npos; };
-    net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
-    net.Do([] { GcGetAccountDetails(), GcValidationRequest(); });
-    net.Pass(9000);
-    EXPECT_FALSE(isSent());
-    net.Pass(2000);
-    EXPECT_TRUE(net.Until(isSent));
+    net.server.Do([&] {
+        answer = [](ServerLink&, const u32* record) { return record[0] == details || record[0] == districtCounts; };
+    });
+    for (void (*const ask)() : {+[] { GcGetAccountDetails(); }, +[] { GcGetDistrictCounts(1, 2, 3); }}) {
+        net.Forget();
+        net.Do([=] { ask(), GcValidationRequest(); });
+        net.Pass(9000);
+        EXPECT_FALSE(isSent());
+        net.Pass(2000);
+        EXPECT_TRUE(net.Until(isSent));
+    }
 }
 
 TEST_F(Request, TheServerMaySpeakUnasked) {
