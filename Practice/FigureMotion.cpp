@@ -126,7 +126,6 @@ std::vector<ModelSequence> FigureMakeSequences() {
                           {{2, 1.5f, 0.15f}, {2, 1.5f, 0.15f}}};
     const Body lying = {
         {0, -14, 35}, -1.55f, 0, 0, 0, {{0, 0.1f, 0.7f}, {0, 0.2f, 1}}, {{0.3f, 0.6f, 0.15f}, {0, 0, 0.2f}}};
-    const auto waving = [&](f32 outward) { return Body{.arms = {stand.arms[0], {0.3f, 0.5f, outward}}}; };
 
     std::vector<ModelSequence> all = {
         Breathing(0, 3, stand),  // the first one plays for whatever is missing
@@ -160,12 +159,11 @@ std::vector<ModelSequence> FigureMakeSequences() {
                         {{0.4f * std::max(side, 0.f), 0.8f * std::max(side, 0.f), 0.1f},
                          {0.4f * std::max(-side, 0.f), 0.8f * std::max(-side, 0.f), 0.1f}}};
         }));
-    // A cheer, for the gestures of all professions
+    // The gestures of all professions are spells of those who hold a weapon, too: the arms go up.
     const Body cheering = {{0, 0, -3}, -0.1f, -0.15f, 0, 0.2f, {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}}};
     for (u32 name : {0x3730E023u, 0x3730E013u, 0x51A96BA6u, 0x4EF90442u, 0x352AB742u, 0x4FA342D5u, 0x51A96BB6u,
                      0x3730E015u, 0xD18C4B3Au, 0xD18C4B39u, 0xD559E6F2u})
-        all.push_back(
-            Through(name, {{0, stand}, {0.3f, cheering}, {0.6f, waving(2.4f)}, {0.9f, cheering}, {1.5f, stand}}));
+        all.push_back(Through(name, {{0, gathering}, {0.3f, cheering}, {0.6f, cheering}, {1, guard}}, 0.3f));
     std::ranges::sort(all, {}, &ModelSequence::id);
     return all;
 }

@@ -77,6 +77,7 @@ u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
     visit.speed = RunSpeed(link) * factor;
     visit.setOut = ServerNow();
     ++visit.order;
+    ServerTellTime(link);
     link.Send(MSG_AGENT_SPEED, OWN, factor, gait.facing);
     link.Send(MSG_AGENT_WALKS, OWN, to.x, to.y, to.plane, visit.from.plane);
     return u32(std::ceil(Vec2Length(to.Flat() - visit.from.Flat()) / visit.speed * 1000));
@@ -132,6 +133,14 @@ Way FindWay(ServerLink& link, const MapPoint& to) {
 }
 
 }  // namespace
+
+void ServerTellTime(ServerLink& link) {
+    const auto passed = std::chrono::floor<std::chrono::milliseconds>(ServerNow() - link.visit.told);
+    if (!passed.count())
+        return;
+    link.visit.told += passed;
+    link.Send(MSG_TIME_PASSES, u32(passed.count()));
+}
 
 void ServerTellRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, OWN, RunSpeed(link)); }
 
@@ -191,6 +200,7 @@ u32 ServerWalk(ServerLink& link, u32 agent, Vec2 to) {
     const Vec2 from = PlaceOf(link.visit, agent);
     link.visit.starts[agent] = {from, ServerNow()};
     link.visit.places[agent] = to;
+    ServerTellTime(link);
     link.Send(MSG_AGENT_WALKS, agent, to.x, to.y, 0, 0);
     return u32(Vec2Length(to - from) / RUN_SPEED * 1000);
 }
@@ -198,6 +208,7 @@ u32 ServerWalk(ServerLink& link, u32 agent, Vec2 to) {
 void ServerStop(ServerLink& link, u32 agent) {
     link.visit.places[agent] = PlaceOf(link.visit, agent);
     link.visit.starts.erase(agent);
+    ServerTellTime(link);
     link.Send(MSG_AGENT_STOPS, agent);
 }
 
@@ -243,6 +254,7 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     }
     case ASK_TURN: {
         const auto [angle, rate] = CharMsgSend70.Take(record);
+        ServerTellTime(link);
         link.Send(MSG_AGENT_TURNS, OWN, angle, rate * TURN_SPEED);
         return true;
     }

@@ -37,6 +37,7 @@ struct ServerVisit {
     MapPoint from = {0, 0}, to = {0, 0};                    // the player's last way
     f32  speed = 1;
     ServerTime setOut;
+    ServerTime told;                                        // the client's clock of the server
     u32  order = 0;                                         // counts the player's: a new one ends the last
     s32  health = SERVER_HEALTH, foeHealth = SERVER_NPC_HEALTH;
     u32  mostEnergy = SERVER_ENERGY;                        // the player's, with what he wears
@@ -78,6 +79,7 @@ struct ServerCharacter {
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
 // Any agent that is already defined, such as a player. It looks at the place where the player comes in.
 void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 place, u32 group);
+void ServerTellTime(ServerLink& link);                      // that has passed; what is sent next happens now
 u32  ServerWalk(ServerLink& link, u32 agent, Vec2 to);      // anybody but the player; the milliseconds that it takes
 void ServerStop(ServerLink& link, u32 agent);               // where it has got to
 Vec2 ServerFindPlace(ServerLink& link, Vec2 whom, Vec2 beside);     // on his other side if this one is taken

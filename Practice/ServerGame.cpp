@@ -25,9 +25,9 @@ constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_OWN_AGENT, GROUP = SERVER_O
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
 void Tick(ServerLink& link) {
-    static constexpr u32 ms = 250;
+    constexpr u32 ms = 250;
     link.Later(ms, [&link] {
-        link.Send(MSG_TIME_PASSES, ms);
+        ServerTellTime(link);
         Tick(link);
     });
 }
@@ -42,6 +42,7 @@ void EnterWorld(ServerLink& link) {
 
     link.Send(MSG_LATENCY, std::max(1u, link.Options().lagMs));
     link.Send(MSG_TIME, start);
+    link.visit.told = ServerNow();
     link.Send(MSG_OWN_GROUP, GROUP);
     link.Send(MSG_OWN_NAME, ServerLiteral(name).c_str());
     link.Send(MSG_PLAYER_NAME, PLAYER, name);

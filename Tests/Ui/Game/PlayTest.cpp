@@ -257,6 +257,23 @@ TEST_F(OnTheGround, TheBridgeBearsWhoeverRunsOverIt) {
     EXPECT_LT(Apart(), 3);
 }
 
+// The server answers between two of its ticks, too.
+TEST_F(OnTheGround, WhoRunsAndClicksOnSomebodyGoesThereFromWhereHeIs) {
+    constexpr f32 longest = 30;                     // of the steps from one picture to the next; 12 is usual
+    player.EntersWorld();
+    for (u32 i = 0; i < 8; ++i) {
+        Put({0, -400});                             // nothing is in his way
+        player.net.Do([] { CharCliWalkTo({300, -400, 0}); });
+        Pass(0.5f + 0.04f * f32(i));
+        player.net.Do([] { CharCliSendAgentFollow(SERVER_WARDEN); });
+        Vec3 before = Seen();
+        Pass(0.6f, [&] {
+            const Vec3 now = Seen();
+            EXPECT_LT(Vec3Length(now - std::exchange(before, now)), longest) << i;
+        });
+    }
+}
+
 TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
     player.EntersWorld();
     player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
