@@ -260,12 +260,12 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     }
     case ASK_CANCEL: return ++link.visit.order, true;
     case ASK_FOLLOW:                       // what a click on a foe does without a weapon, too
-        if (record[1] == SERVER_FOE && !ServerClerk(link).At(SERVER_WORN, EQUIP_MAIN_HAND))
+        if (link.visit.foes.contains(record[1]) && !ServerClerk(link).At(SERVER_WORN, EQUIP_MAIN_HAND))
             ServerWrite(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
         return ServerApproach(link, record[1], [] {}), true;
     case ASK_ATTACK:
-        if (record[1] == SERVER_FOE)
-            ServerApproach(link, SERVER_FOE, [&link] { ServerFightFoe(link); });
+        if (const u32 foe = record[1]; link.visit.foes.contains(foe))
+            ServerApproach(link, foe, [&link, foe] { ServerFightFoe(link, foe); });
         return true;
     default: return false;
     }

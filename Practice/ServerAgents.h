@@ -18,7 +18,7 @@ class ServerLink;
 // All on the same ground: a combat instance, an outpost, one from which a mission begins, and one on another continent.
 constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_HALL = 800, SERVER_LANDING = 194;
 constexpr u32 SERVER_PLAYER = 1;                            // the client's own player number
-constexpr u32 SERVER_OWN_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;      // the foe only on the meadow
+constexpr u32 SERVER_OWN_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;      // the foe not in outposts
 constexpr u32 SERVER_OWN_GROUP = 1, SERVER_FOE_GROUP = 2;
 constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // the most that the player and the others have
 constexpr u32 SERVER_ENERGY = 25;                           // the same, by himself
@@ -39,11 +39,12 @@ struct ServerVisit {
     ServerTime setOut;
     ServerTime told;                                        // the client's clock of the server
     u32  order = 0;                                         // counts the player's: a new one ends the last
-    s32  health = SERVER_HEALTH, foeHealth = SERVER_NPC_HEALTH;
+    s32  health = SERVER_HEALTH;
+    struct Foe { Vec2 home; s32 health = SERVER_NPC_HEALTH; bool isAngry = false; };
+    std::map<u32, Foe> foes;                                // by their agents
     u32  mostEnergy = SERVER_ENERGY;                        // the player's, with what he wears
     f32  energy = 0;                                        // as it was at that time
     ServerTime energyTime;
-    bool isFoeAngry = false;
     std::minstd_rand dice{std::random_device()()};
     struct { u32 mode = 0, target = 0; std::optional<Vec2> flag = {}; } hero;     // what he has been told
     std::optional<Vec2> flag;                               // where the others of the party have been sent

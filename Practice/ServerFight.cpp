@@ -14,9 +14,12 @@
 
 namespace {
 
-constexpr u32 OWN = SERVER_OWN_AGENT, FOE = SERVER_FOE;
+constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 12, FOE_EXPERIENCE = 140;
 constexpr Vec2 FOE_HOME = {150, 520};
+constexpr struct { u32 agent; Vec2 home; } COMPANIONS[] = {         // on the mission
+    {80, {60, 560}}, {81, {240, 560}}, {82, {90, 640}}, {83, {210, 640}},
+};
 constexpr f32 REACH = 120, FURTHEST_FROM_HOME = 900;
 constexpr u32 FORM = 4, FORM_SIZE = 150 << 24;              // what it is seen as; in per cent
 constexpr s32 BADLY_HURT = SERVER_NPC_HEALTH / 2;
@@ -27,10 +30,11 @@ constexpr u32 SWING_MS = SERVER_SWING_MS, LYING_MS = 8000;
 void Raise(ServerLink& link, u32 agent) {
     constexpr u32 risesMs = 500;
     link.Send(MSG_FIGHT_STATE, agent, 0);
-    if (agent == FOE)
-        link.Send(MSG_SHOWN_CHARACTER, FOE, 0);
+    if (agent != OWN)
+        link.Send(MSG_SHOWN_CHARACTER, agent, 0);
     link.Later(risesMs, [&link, agent] {
-        (agent == OWN ? link.visit.health : link.visit.foeHealth) = agent == OWN ? SERVER_HEALTH : SERVER_NPC_HEALTH;
+        (agent == OWN ? link.visit.health : link.visit.foes[agent].health) =
+            agent == OWN ? SERVER_HEALTH : SERVER_NPC_HEALTH;
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, agent, 0);
         if (agent == OWN)
             ServerRestoreEnergy(link);
@@ -38,8 +42,8 @@ void Raise(ServerLink& link, u32 agent) {
 }
 
 // Who is killed comes to himself where he entered the map.
-void HurtPlayer(ServerLink& link, s32 points) {
-    link.Send(MSG_HARM, PROPERTY_DAMAGE, OWN, FOE, -f32(points) / SERVER_HEALTH);
+void HurtPlayer(ServerLink& link, u32 foe, s32 points) {
+    link.Send(MSG_HARM, PROPERTY_DAMAGE, OWN, foe, -f32(points) / SERVER_HEALTH);
     if ((link.visit.health -= points) > 0)
         return;
     ++link.visit.order;
@@ -51,56 +55,57 @@ void HurtPlayer(ServerLink& link, s32 points) {
     });
 }
 
-void Calm(ServerLink& link) {
+void Calm(ServerLink& link, u32 foe) {
     constexpr u32 restMs = 4000;
-    link.visit.isFoeAngry = false;
+    link.visit.foes[foe].isAngry = false;
     link.Later(restMs, [&link] {
-        if (!link.visit.isFoeAngry)
+        if (std::ranges::none_of(link.visit.foes, [](const auto& each) { return each.second.isAngry; }))
             ServerHealPlayer(link, SERVER_HEALTH);
     });
 }
 
-void StrikeBack(ServerLink& link) {
+void StrikeBack(ServerLink& link, u32 foe) {
     constexpr u32 everyMs = 2000;
     constexpr f32 beside = 70;
     constexpr s32 unarmored = 70;
     ServerVisit& visit = link.visit;
-    if (visit.foeHealth <= 0)
-        return Calm(link);
+    if (!ServerIsFoe(visit, foe))
+        return Calm(link, foe);
     const Vec2 player = ServerGetPlayerPlace(visit);
-    const Vec2 place = visit.places[FOE];
+    const Vec2 place = visit.places[foe];
     const bool givesUp = !ServerCanFight(visit);
     u32 nextMs = everyMs;
     if (givesUp || Vec2Length(player - place) > REACH) {
-        const Vec2 goal = givesUp ? FOE_HOME : player + Vec2Normalize(place - player) * beside;
-        nextMs = std::max(nextMs, ServerWalk(link, FOE, goal));
-        if (const u32 harm = ServerGetEffect(link, SERVER_HARMS_WALKER))
-            ServerHurtFoe(link, s32(harm));
+        const Vec2 goal = givesUp ? visit.foes[foe].home : player + Vec2Normalize(place - player) * beside;
+        nextMs = std::max(nextMs, ServerWalk(link, foe, goal));
+        if (const u32 harm = goal == place ? 0 : ServerGetEffect(link, SERVER_HARMS_WALKER))
+            ServerHurtFoe(link, foe, s32(harm));
         if (givesUp)
-            return Calm(link);
+            return Calm(link, foe);
     } else {
-        link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, FOE, OWN, 0);
-        link.Later(SWING_MS / 2, [&link] {
-            if (link.visit.foeHealth <= 0 || link.visit.health <= 0)
+        link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, foe, OWN, 0);
+        link.Later(SWING_MS / 2, [&link, foe] {
+            if (!ServerIsFoe(link.visit, foe) || link.visit.health <= 0)
                 return;
-            link.Send(MSG_PROPERTY, PROPERTY_HIT, FOE, 0);
+            link.Send(MSG_PROPERTY, PROPERTY_HIT, foe, 0);
             if (std::uniform_int_distribution(1u, 100u)(link.visit.dice) <= ServerGetEffect(link, SERVER_BLOCKS))
-                return link.Send(MSG_ACTS_ON, PROPERTY_HIT_KIND, OWN, FOE, 0);      // blocked
+                return link.Send(MSG_ACTS_ON, PROPERTY_HIT_KIND, OWN, foe, 0);      // blocked
             const u32 spared = ServerClerk(link).SumWorn(SERVER_ARMOR) + ServerGetEffect(link, SERVER_IS_SPARED);
             if (const u32 energy = ServerGetEffect(link, SERVER_WINS_ENERGY))
                 ServerGainEnergy(link, energy);
-            HurtPlayer(link, std::max(unarmored - s32(spared), 1));
+            const s32 weakness = foe == SERVER_FOE ? 1 : s32(std::size(COMPANIONS));     // together they are like it
+            HurtPlayer(link, foe, std::max((unarmored - s32(spared)) / weakness, 1));
         });
     }
-    link.Later(nextMs, [&link] { StrikeBack(link); });
+    link.Later(nextMs, [&link, foe] { StrikeBack(link, foe); });
 }
 
 // Somebody else may have been faster.
-void Land(ServerLink& link, u32 agent) {
-    const bool isInTime = link.visit.foeHealth > 0;
+void Land(ServerLink& link, u32 agent, u32 foe) {
+    const bool isInTime = ServerIsFoe(link.visit, foe);
     link.Send(MSG_PROPERTY, isInTime ? PROPERTY_HIT : PROPERTY_CANCEL_ATTACK, agent, 0);
     if (isInTime)
-        ServerHurtFoe(link, ServerRollDamage(link, agent), agent);
+        ServerHurtFoe(link, foe, ServerRollDamage(link, agent), agent);
 }
 
 }  // namespace
@@ -108,22 +113,42 @@ void Land(ServerLink& link, u32 agent) {
 void ServerFightEnter(ServerLink& link) {
     if (link.visit.IsOutpost())
         return;
-    ServerAddCharacter(link, {FOE, FOE_NAME, FIGURE_SPIRIT_FILE, FOE_HOME, 0, SERVER_FOE_GROUP, FOE_LEVEL});
-    link.Send(MSG_AGENT_FLAGS, FOE, SERVER_IS_NO_OBSTACLE);         // a spirit
+    const auto add = [&link](u32 foe, Vec2 home) {
+        ServerAddCharacter(link, {foe, FOE_NAME, FIGURE_SPIRIT_FILE, home, 0, SERVER_FOE_GROUP, FOE_LEVEL});
+        link.Send(MSG_AGENT_FLAGS, foe, SERVER_IS_NO_OBSTACLE);     // a spirit
+        link.visit.foes[foe] = {home};
+    };
+    add(SERVER_FOE, FOE_HOME);
+    if (link.visit.isMission)
+        for (const auto& [foe, home] : COMPANIONS)
+            add(foe, home);
     link.Send(MSG_CHARACTER, FORM, FIGURE_SPIRIT_FILE, 0, FORM_SIZE, 0, 0, 0, FOE_LEVEL, ServerCoded(FOE_NAME).c_str());
 }
 
-bool ServerCanFight(const ServerVisit& visit) {
-    return visit.foeHealth > 0 && visit.health > 0 && !visit.IsOutpost() &&
-           Vec2Length(ServerGetPlayerPlace(visit) - FOE_HOME) <= FURTHEST_FROM_HOME;
+bool ServerIsFoe(const ServerVisit& visit, u32 agent) {
+    const auto foe = visit.foes.find(agent);
+    return foe != visit.foes.end() && foe->second.health > 0;
 }
 
-void ServerFightFoe(ServerLink& link) {
-    if (link.visit.foeHealth <= 0)
+u32 ServerFindFoe(const ServerVisit& visit, u32 wanted) {
+    if (ServerIsFoe(visit, wanted))
+        return wanted;
+    for (const auto& [agent, foe] : visit.foes)
+        if (foe.isAngry && foe.health > 0)
+            return agent;
+    return 0;
+}
+
+bool ServerCanFight(const ServerVisit& visit) {
+    return visit.health > 0 && Vec2Length(ServerGetPlayerPlace(visit) - FOE_HOME) <= FURTHEST_FROM_HOME;
+}
+
+void ServerFightFoe(ServerLink& link, u32 foe) {
+    if (!ServerIsFoe(link.visit, foe))
         return;
-    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, FOE, 0);
-    ServerThen(link, SWING_MS / 2, [&link] { Land(link, OWN); });
-    ServerThen(link, SWING_MS, [&link] { ServerFightFoe(link); });
+    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, foe, 0);
+    ServerThen(link, SWING_MS / 2, [&link, foe] { Land(link, OWN, foe); });
+    ServerThen(link, SWING_MS, [&link, foe] { ServerFightFoe(link, foe); });
 }
 
 void ServerArm(ServerLink& link, u32 agent) {
@@ -131,11 +156,11 @@ void ServerArm(ServerLink& link, u32 agent) {
     link.Send(MSG_EQUIPMENT_PIECE, agent, EQUIP_MAIN_HAND, ServerClerk(link).Show(ServerGetSword()));
 }
 
-void ServerStrikeFoe(ServerLink& link, u32 agent) {
-    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, agent, FOE, 0);
-    link.Later(SWING_MS / 2, [&link, agent] {
+void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe) {
+    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, agent, foe, 0);
+    link.Later(SWING_MS / 2, [&link, agent, foe] {
         if (link.visit.places.contains(agent))
-            Land(link, agent);
+            Land(link, agent, foe);
     });
 }
 
@@ -171,29 +196,33 @@ s32 ServerRollDamage(ServerLink& link, u32 agent) {
     return s32(isSkilled ? damage : damage / 2);
 }
 
-void ServerHurtFoe(ServerLink& link, s32 points, u32 by, u32 skill) {
+void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
     constexpr u32 surpriseMs = 700;
     ServerVisit& visit = link.visit;
-    if (visit.foeHealth <= 0 || visit.IsOutpost())
+    if (!ServerIsFoe(visit, foe))
         return;
     if (skill)
-        link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, FOE, skill);
-    link.Send(MSG_HARM, PROPERTY_DAMAGE, FOE, by, -f32(points) / SERVER_NPC_HEALTH);
-    if (!std::exchange(visit.isFoeAngry, true))
-        link.Later(surpriseMs, [&link] { StrikeBack(link); });
-    const bool wasWell = visit.foeHealth > BADLY_HURT;
-    if ((visit.foeHealth -= points) > 0) {
-        if (wasWell && visit.foeHealth <= BADLY_HURT)
-            link.Send(MSG_SHOWN_CHARACTER, FOE, FORM);
+        link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
+    link.Send(MSG_HARM, PROPERTY_DAMAGE, foe, by, -f32(points) / SERVER_NPC_HEALTH);
+    for (auto& [each, state] : visit.foes)
+        if (!std::exchange(state.isAngry, true))
+            link.Later(surpriseMs, [&link, each] { StrikeBack(link, each); });
+    s32& health = visit.foes[foe].health;
+    const bool wasWell = health > BADLY_HURT;
+    if ((health -= points) > 0) {
+        if (wasWell && health <= BADLY_HURT)
+            link.Send(MSG_SHOWN_CHARACTER, foe, FORM);
         return;
     }
-    ServerStop(link, FOE);
-    link.Send(MSG_FIGHT_STATE, FOE, COMBAT_DEAD);
+    ServerStop(link, foe);
+    link.Send(MSG_FIGHT_STATE, foe, COMBAT_DEAD);
     ServerGainExperience(link, FOE_EXPERIENCE);
-    ServerDropLoot(link, visit.places[FOE]);
-    ServerQuestFoeFell(link);
-    ServerMissionFoeFell(link);
-    if (std::exchange(visit.hero.target, 0))
-        link.Send(MSG_HERO_TARGET, SERVER_HERO, 0);
-    link.Later(LYING_MS, [&link] { Raise(link, FOE); });
+    ServerDropLoot(link, visit.places[foe]);
+    if (foe == SERVER_FOE) {
+        ServerQuestFoeFell(link);
+        ServerMissionFoeFell(link);
+    }
+    if (visit.hero.target == foe)
+        link.Send(MSG_HERO_TARGET, SERVER_HERO, visit.hero.target = 0);
+    link.Later(LYING_MS, [&link, foe] { Raise(link, foe); });
 }

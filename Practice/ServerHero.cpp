@@ -50,10 +50,11 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
     if (found == visit.places.end())
         return;
     const bool isHero = agent == AGENT;
-    const bool fights = ServerCanFight(visit) && !(isHero && visit.hero.mode == HERO_AVOID) &&
-                        (visit.isFoeAngry || (isHero && visit.hero.target == SERVER_FOE));
+    const u32 enemy =
+        isHero && visit.hero.mode == HERO_AVOID ? 0 : ServerFindFoe(visit, isHero ? visit.hero.target : 0);
+    const bool fights = enemy && ServerCanFight(visit);
     const std::optional<Vec2>& flag = isHero && visit.hero.flag ? visit.hero.flag : visit.flag;
-    const Vec2 place = found->second, foe = fights ? visit.places[SERVER_FOE] : Vec2();
+    const Vec2 place = found->second, foe = fights ? visit.places[enemy] : Vec2();
     const Vec2 whom = flag ? *flag : fights ? foe : ServerGetPlayerPlace(visit);
     const Vec2 goal = isHero && flag ? whom : ServerFindPlace(link, whom, beside);
     u32 nextMs = SERVER_SWING_MS;
@@ -61,7 +62,7 @@ void ServerFollow(ServerLink& link, u32 agent, Vec2 beside) {
         const u32 wayMs = ServerWalk(link, agent, goal);
         nextMs = fights ? std::max(nextMs, wayMs) : nextMs;
     } else if (fights && Vec2Length(foe - place) <= tooFar) {
-        ServerStrikeFoe(link, agent);
+        ServerStrikeFoe(link, agent, enemy);
     }
     link.Later(nextMs, [=, &link] { ServerFollow(link, agent, beside); });
 }

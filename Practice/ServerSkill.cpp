@@ -125,7 +125,7 @@ void EndEffect(ServerLink& link, u32 skill) {
         link.Send(MSG_EFFECT_ENDS, OWN, skill);
     }
 }
-void TakeEffect(ServerLink& link, u32 skill) {
+void TakeEffect(ServerLink& link, u32 skill, u32 target) {
     constexpr u32 strike = 25, forEver = 0x20000, restsForEnergy = 3206;
     const SkillRecord& rules = ConstSkillGet(skill);
     const u32 rank = Build(link).ranks[rules.attribute];
@@ -135,9 +135,9 @@ void TakeEffect(ServerLink& link, u32 skill) {
     const u32 seconds = value(rules.scales[0]), amount = value(rules.scales[1]);
     if (rules.targetKind == SKILL_ON_FOE && skill != SERVER_HARMS_WALKER) {
         if (skill == SERVER_SPARKS)
-            link.Send(MSG_ACTS_ON, PROPERTY_GHOST, OWN, SERVER_FOE, EFFECT_LIGHTNING);
-        ServerHurtFoe(link, s32(amount) + (rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, OWN) : 0), OWN,
-                      skill);
+            link.Send(MSG_ACTS_ON, PROPERTY_GHOST, OWN, target, EFFECT_LIGHTNING);
+        ServerHurtFoe(link, target, s32(amount) + (rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, OWN) : 0),
+                      OWN, skill);
         link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
     } else if (seconds == forEver) {
         EndEffect(link, skill);
@@ -147,7 +147,7 @@ void TakeEffect(ServerLink& link, u32 skill) {
         link.Send(MSG_LASTING_EFFECT, OWN, OWN, skill, rank, skill);
     } else if (seconds) {
         const u32 effect = SKILL_COUNT + ++link.visit.timedEffects;
-        const u32 whom = rules.targetKind == SKILL_ON_FOE ? SERVER_FOE : OWN;
+        const u32 whom = rules.targetKind == SKILL_ON_FOE ? target : OWN;
         link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
         link.Send(MSG_TIMED_EFFECT, whom, skill, rank, effect, f32(seconds));
         ServerTellRunSpeed(link);
@@ -191,7 +191,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill))
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
-    if (rules.targetKind == SKILL_ON_FOE && (target != SERVER_FOE || link.visit.foeHealth <= 0))
+    if (rules.targetKind == SKILL_ON_FOE && !ServerIsFoe(link.visit, target))
         return refuse(NEEDS_FOE);
     if (!SpendEnergy(link, u32(std::max(0, ConstSkillGetEnergy(rules.energyCode)))))
         return refuse(TOO_LITTLE_ENERGY);
@@ -217,7 +217,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         link.Send(MSG_SKILL_ENDS, OWN);
         link.Send(MSG_SKILL_TAKEN, OWN, skill, copy);
         link.Send(MSG_SKILL_RECHARGES, OWN, skill, copy, recharge);
-        TakeEffect(link, skill);
+        TakeEffect(link, skill, target);
     });
     link.Later(activationMs + recharge * 1000, [=, &link] {
         link.visit.busySkills.erase(skill);

@@ -74,7 +74,7 @@ TEST(Play, WhoFallsComesBack) {
     player.EntersWorld();
     player.AtGameServer([](ServerLink& link) {
         link.visit.health = 20;
-        ServerHurtFoe(link, 10);
+        ServerHurtFoe(link, SERVER_FOE, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
     EXPECT_TRUE(player.Until([] { return !CharacterObject::Own(); })) << "it has killed the player";
@@ -101,7 +101,7 @@ TEST(Play, ThingsDoInAFightWhatTheySay) {
             EXPECT_EQ(std::pair(*damages.begin(), *damages.rbegin()), std::pair(least, most));
         }
         clerk.Equip(SHIELD);
-        ServerHurtFoe(link, 10);
+        ServerHurtFoe(link, SERVER_FOE, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
     EXPECT_TRUE(player.Until([] { return AgentViewGetEnergyBar(SERVER_OWN_AGENT).maximum == 25 + 10; }));
@@ -132,7 +132,7 @@ TEST(Play, CompanionsFightUntilTheFoeFalls) {                  // which changes 
     };
     f32 usual = 0;
     player.net.Do([&] { usual = AgentViewGetHeight(SERVER_FOE); });
-    player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, 1); });
+    player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, 1); });
     EXPECT_TRUE(player.Until(allStrike));
     EXPECT_TRUE(player.Until([&] { return AgentViewGetHeight(SERVER_FOE) > usual * 1.2f; }));
     EXPECT_TRUE(player.Until([] { return AgentViewGetHealthBar(SERVER_FOE).fraction == 0; }));
@@ -169,6 +169,14 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
     player.Clicks("Goals of the mission");
     EXPECT_TRUE(player.Sees("Quiet the wisp, too"));
     player.Picture("PlayMission");
+    EXPECT_TRUE(player.Until([] {
+        constexpr f32 near = 130;
+        return std::ranges::count_if(std::array{SERVER_FOE, 80u, 81u, 82u, 83u}, [](u32 foe) {
+                   return Vec2Length(AgGetPosition2d(foe) - AgGetPosition2d(SERVER_OWN_AGENT)) < near;
+               }) >= 4;
+    })) << "the wisps fight together";
+    player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
+    player.Picture("PlayWisps");
     player.AtGameServer([](ServerLink& link) { link.visit.from = link.visit.to = {-200, -2000}; });
     ASSERT_TRUE(player.Sees("You receive 800 experience"));
     EXPECT_TRUE(player.Sees("skill point."));
@@ -280,7 +288,7 @@ TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
     Pass(3);
     u32 loot = 0;
     player.AtGameServer([&](ServerLink& link) {
-        ServerHurtFoe(link, SERVER_NPC_HEALTH);
+        ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH);
         loot = link.visit.ground.begin()->first;
     });
     player.net.Do([&] { CharCliSendAgentAction3(loot, false); });

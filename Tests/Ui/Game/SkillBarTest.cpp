@@ -51,7 +51,7 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
 TEST(SkillBar, ASpellForAFoeCostsNothingWithoutOne) {
     SkillPlayer player(SERVER_MEADOW, {.lagMs = 300});
     constexpr u32 slot = 4, fallen = SERVER_FOE;
-    player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_NPC_HEALTH); });
+    player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH); });
     for (u32 target : {0u, SERVER_WARDEN, fallen}) {
         player.net.Do([=] { AgentViewSelect(target); });
         player.net.Forget();
