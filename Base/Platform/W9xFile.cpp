@@ -61,7 +61,6 @@ public:
     }
 
     void Notify(ExeIoRequest request, const ExeIoNotification& note) { m_notify(this, request, note, m_user); }
-    void SetTime(u64 writeTime) { HostFileSetTime(m_file, writeTime); }
     u32  FirstError() const { return m_firstError; }
 
 private:

@@ -151,10 +151,6 @@ void AgSetMapBounds(const Rect& map) {
     const AgCells grid{cell(bounds.left), cell(bounds.top), cell(bounds.right) + 1, cell(bounds.bottom) + 1};
     context.server.map.SetGrid(grid);
     context.client.map.SetGrid(grid);
-    for (auto& [id, slot] : context.agents) {
-        slot.server->EnterMap();
-        slot.client->EnterMap();
-    }
 }
 
 void AgTick(s32 elapsedMs) {

@@ -274,11 +274,6 @@ void CAgent::CopyFrom(const CAgent& source, bool withFacing) {
         TurnTo(source.m_turnTarget, source.m_turnRate);
 }
 
-void CAgent::EnterMap() {
-    m_bodyCells = m_reachCells = {};
-    Changed(Now(), !IsWalking());
-}
-
 void CAgent::Arrive() {
     if (m_flags & AG_ON_DETOUR)
         return StartSegment(MapPoint(m_finalDestination), false, false);

@@ -80,7 +80,6 @@ public:
     void SetTurnValue(u32 value) { m_turnValue = value; }
     void Remove();
     void CopyFrom(const CAgent& source, bool withFacing);
-    void EnterMap();                                        // after the grid has changed
     bool IsClear(u32 time, const MapPoint& from, const MapPoint& to) const;
 
     void Update(u32 now) override;

@@ -124,7 +124,7 @@ bool MapBloatFile(u32 fileId, u32 size, const void* data) {
     return MapBloatAndStore(fileId, {static_cast<const u8*>(data), size}, progress, out);
 }
 
-bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3& up, Vec3& direction) {
+void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3& up, Vec3& direction) {
     MapRecord& map = *MapGetCurrent();
     ++map.frame;
     if (target != eye)
@@ -161,7 +161,6 @@ bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3&
     map.target = target;
     map.up = up;
     map.hasView = true;
-    return true;
 }
 
 void MapGetView(Vec3& eye, Vec3& target) {

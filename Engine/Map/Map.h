@@ -29,8 +29,8 @@ bool MapIsPathDataInSync();                       // one can walk just where the
 // Makes the client's own form of a map as soon as the file server has sent it, and keeps it beside the sent one.
 bool MapBloatFile(u32 fileId, u32 size, const void* data);
 
-// False when a display for developers could not be made. The direction is where the camera looks, of length 1.
-bool MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3& up, Vec3& direction);
+// The direction is where the camera looks, of length 1.
+void MapUpdateView(const Vec3& eye, const Vec3& target, f32 seconds, const Vec3& up, Vec3& direction);
 void MapGetView(Vec3& eye, Vec3& target);                       // as last given
 void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds);
 // `refracted` also gets what is drawn again over the picture of the frame. The result is the fog's colour, which

@@ -48,7 +48,6 @@ struct MapRecord {
     u32 pictureFile = 0;                            // a small view of it
     u32 localPicture = 0;                           // the file of a map of its own, in place of the continent's
     u32 loadingPicture = 0;                         // 0 to 26; else the one for all others
-    u32 value = 0;
     u32 name = TextIdNone;
     u32 description = TextIdNone;
 };

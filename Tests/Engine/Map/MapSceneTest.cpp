@@ -662,16 +662,20 @@ TEST_F(MapScene, AMissingOrDamagedMapIsAnEmptyPlain) {
     }
     std::vector<ContentFile> files;
     ContentAddWorld(files);
-    const std::vector<u8> good = files.back().bytes;
-    for (size_t i = 0; i < 150; ++i) {
-        std::vector<u8> map = good;
-        if (i % 2)
-            map.resize(map.size() * i / 150);
-        else
-            map[i * 7919 % map.size()] ^= u8(0x80 + i);
-        Store(1, map);
-        EXPECT_TRUE(MapLoad(FileIdToName(WORLD_MAP)));
-        DrawFrame({0, -620, -290}, {0, 180, -140}, 0.1f);
+    for (const ContentFile& good : files) {         // as it is shipped, and as the client has prepared it
+        if (good.ids[0] != WORLD_MAP)
+            continue;
+        for (size_t i = 0; i < 50; ++i) {
+            std::vector<u8> map = good.bytes;
+            if (i % 2)
+                map.resize(map.size() * i / 50);
+            else
+                map[i * 7919 % map.size()] ^= u8(0x80 + i);
+            Store(1, {});
+            Store(good.stream, map);
+            EXPECT_TRUE(MapLoad(FileIdToName(WORLD_MAP)));
+            DrawFrame({0, -620, -290}, {0, 180, -140}, 0.1f);
+        }
     }
 }
 

@@ -540,9 +540,4 @@ private:
 
 intptr_t GmChatProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CChat>(msg, a, b); }
 
-bool IsActionKeyHeld() {
-    for (u32 cursor = 0, key = 0; !MsCliIsObserving() && FrameKeyMapFind(GM_KEY_SHOW_TARGETS, &cursor, &key);)
-        if (EvtIsKeyDown(key))
-            return true;
-    return false;
-}
+bool IsActionKeyHeld() { return !MsCliIsObserving() && GmCommandIsHeld(GM_KEY_SHOW_TARGETS); }
