@@ -188,7 +188,8 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
             ServerWrite(link, CHAT_ERROR, ServerCoded(reason));
         link.Send(MSG_SKILL_TAKEN, OWN, skill, copy);
     };
-    if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill))
+    if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill) ||
+        link.visit.health <= 0)
         return refuse();
     const SkillRecord& rules = ConstSkillGet(skill);
     if (rules.targetKind == SKILL_ON_FOE && !ServerIsFoe(link.visit, target))
@@ -217,7 +218,8 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
         link.Send(MSG_SKILL_ENDS, OWN);
         link.Send(MSG_SKILL_TAKEN, OWN, skill, copy);
         link.Send(MSG_SKILL_RECHARGES, OWN, skill, copy, recharge);
-        TakeEffect(link, skill, target);
+        if (link.visit.health > 0)
+            TakeEffect(link, skill, target);
     });
     link.Later(activationMs + recharge * 1000, [=, &link] {
         link.visit.busySkills.erase(skill);

@@ -132,7 +132,10 @@ void Advertise(ServerLink& link, const u32* record) {
     link.Send(MSG_OWN_LISTING, OWN_LISTING);
     if (answered)
         return Ask(link, answered);
-    link.Later(noticedMs, [&link] { link.Send(MSG_ASKS_JOIN, SEEKERS[0].player, OWN_LISTING); });
+    link.Later(noticedMs, [&link] {
+        if (!link.company.players.contains(SEEKERS[0].player))
+            link.Send(MSG_ASKS_JOIN, SEEKERS[0].player, OWN_LISTING);
+    });
 }
 
 void SendParty(ServerLink& link) {
