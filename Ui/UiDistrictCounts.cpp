@@ -5,6 +5,7 @@
 #include "Engine/Frame/Frame.h"
 #include "Game/Client/Lang.h"
 #include "Net/Conn/GcAccount.h"
+#include "Net/Conn/GcAuth.h"
 #include "Net/Conn/GcPortal.h"
 #include "Net/Conn/GcRequests.h"
 
@@ -16,15 +17,22 @@ namespace {
 struct Entry {
     u32 counts[LANG_COUNT] = {};
     std::optional<u32> asked, answered;         // TimeGetMs; asked until the answer comes
+    bool waitsForLogin = false;                 // or else it would be refused
 };
 bool IsWithin(u32 seconds, std::optional<u32> since) { return since && (TimeGetMs() - *since) / 1000 <= seconds; }
 
 constexpr u32 PAUSE_SECONDS = 30;               // between two questions
 std::map<DistrictCountsKey, Entry> s_entries;
 
+void Ask(const DistrictCountsKey& key) { GcGetDistrictCounts(LangGetDistrictKind(key.map), key.map, u32(key.region)); }
+
 void OnPosted(const EvtDispatchInfo&, const void* data) {
     constexpr u32 most = 999;
     const auto& posted = *static_cast<const EvtPosted*>(data);
+    if (posted.code == GcEventLoggedIn && GcIsAuthLoggedIn())
+        for (auto& [key, entry] : s_entries)
+            if (std::exchange(entry.waitsForLogin, false))
+                Ask(key);
     if (posted.code != GcEventDistrictCounts)
         return;
     const auto& answer = *static_cast<const GcDistrictCountsResult*>(posted.Data());
@@ -62,10 +70,15 @@ bool DistrictCountsAreFresh(const DistrictCountsKey& key) {
 void DistrictCountsRequest(const DistrictCountsKey& key) {
     if (DistrictCountsAreFresh(key) || IsWithin(PAUSE_SECONDS, s_entries[key].asked))
         return;
+    const bool logsIn = std::ranges::any_of(s_entries, [](const auto& entry) {
+        return entry.second.waitsForLogin && IsWithin(PAUSE_SECONDS, entry.second.asked);
+    });
     s_entries[key].asked = TimeGetMs();
-    if (!GcIsLoggedIn())
+    if (GcIsLoggedIn())
+        return Ask(key);
+    s_entries[key].waitsForLogin = true;
+    if (!logsIn)
         GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
-    GcGetDistrictCounts(LangGetDistrictKind(key.map), key.map, u32(key.region));
 }
 
 u32 DistrictCountsGet(const DistrictCountsKey& key, u32 language) {

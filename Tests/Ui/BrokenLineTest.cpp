@@ -132,8 +132,9 @@ TEST_F(BrokenLogin, LosesNoOptionWhereNobodyIsAsked) {
     net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
     Pass(4000);
     Mend();
-    net.Do([] { DistrictCountsRequest({SERVER_TOWN, 0}); });
-    ASSERT_TRUE(Until([] { return GcIsLoggedIn(); }));
+    static constexpr DistrictCountsKey one = {SERVER_TOWN, 0}, other = {SERVER_TOWN, 2};
+    net.Do([] { DistrictCountsRequest(one), DistrictCountsRequest(other); });
+    ASSERT_TRUE(Until([] { return DistrictCountsAreFresh(one) && DistrictCountsAreFresh(other); }));
     Pass(1000);
     Presses(EvtKeyF1 + 11);
     Clicks("\"Yes\"");
