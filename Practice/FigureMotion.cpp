@@ -160,7 +160,7 @@ std::vector<ModelSequence> FigureMakeSequences() {
                          {0.4f * std::max(-side, 0.f), 0.8f * std::max(-side, 0.f), 0.1f}}};
         }));
     // The gestures of all professions are spells of those who hold a weapon, too: the arms go up.
-    const Body cheering = {{0, 0, -3}, -0.1f, -0.15f, 0, 0.2f, {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}}};
+    const Body cheering = {{}, -0.1f, -0.15f, 0, 0.2f, {{2.8f, 0.2f, 0.4f}, {2.8f, 0.2f, 0.4f}}};
     for (u32 name : {0x3730E023u, 0x3730E013u, 0x51A96BA6u, 0x4EF90442u, 0x352AB742u, 0x4FA342D5u, 0x51A96BB6u,
                      0x3730E015u, 0xD18C4B3Au, 0xD18C4B39u, 0xD559E6F2u})
         all.push_back(Through(name, {{0, gathering}, {0.3f, cheering}, {0.6f, cheering}, {1, guard}}, 0.3f));
