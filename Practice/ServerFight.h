@@ -3,8 +3,8 @@
 
 class ServerLink;
 
-// The wisp on the meadow, which isn't alone on the mission: once one is hurt all follow the player for a while, strike back
-// and can kill. Badly hurt it takes another form until it gets up again. It leaves something where it falls.
+// The wisp on the meadow, which isn't alone on the mission: once one is hurt all follow the player for a while, strike
+// back and can kill. Badly hurt it takes another form until it gets up again. It leaves something where it falls.
 
 void ServerFightEnter(ServerLink& link);
 bool ServerIsFoe(const ServerVisit& visit, u32 agent);    // that lives

@@ -62,8 +62,8 @@ void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
 u32  ExeFileGetTableSize(ArchiveFile* file);                        // what a commit writes
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out);
 
-// Copies the files of which the destination lacks a stream, unless it has a newer version; streams is the source's list.
-// The progress procedure returns false to stop.
+// Copies the files of which the destination lacks a stream, unless it has a newer version; streams is the source's
+// list. The progress procedure returns false to stop.
 using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,
                         ExeFileCopyProc progress, void* user, bool* cancelled);

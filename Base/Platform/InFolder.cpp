@@ -15,7 +15,8 @@ namespace {
 // All content, in millions of bytes.
 constexpr u32 NEEDED_SPACE = 3'600;
 
-// A program whose name begins like this installs the game; any other lies where it belongs. Browsers number a second one.
+// A program whose name begins like this installs the game; any other lies where it belongs. Browsers number a second
+// one.
 constexpr std::u16string_view SETUP_NAME = u"TvSetup";
 
 enum Text : u32 { pathText = 1, foldersText = 2, titleText = 3, badNameText = 4, notMadeText = 5, okText = 6, cancelText = 7,
