@@ -21,7 +21,7 @@ enum : u32 { TEXT_REPAIRING = 7, TEXT_NO_ARCHIVE = 10, TEXT_ALREADY_RUNNING = 11
 
 HArchive s_archive = nullptr;
 std::u16string s_archivePath;
-bool s_isNewArchive = false, s_removesArchive = false;
+bool s_removesArchive = false;
 
 // The archive is being checked and repaired, which can take minutes.
 class RepairDialog final : public DnDialog {
@@ -95,7 +95,6 @@ void DnShutdown() {
 }
 
 const std::u16string& DnGetArchivePath() { return s_archivePath; }
-bool DnArchiveIsNew() { return s_isNewArchive; }
 void DnArchiveRemoveAtEnd(bool on) { s_removesArchive = on; }
 
 std::u16string DnFindArchive() {
@@ -109,7 +108,6 @@ std::u16string DnFindArchive() {
 bool DnArchiveOpen(const char16_t* path) {
     ASSERT(!s_archive);
     s_archivePath = path;
-    s_isNewArchive = !OsPathIsFile(path);
     const u32 verify = ParamGetFlag(ParamRepair) ? u32(ExeFileVerify) : 0;
     s_archive = FileOpenArchive(path, ExeFileLoad | ExeFileWrite | verify, nullptr, OnProgress);
     s_repair.reset();

@@ -30,7 +30,6 @@ bool DnIsEnabled();                         // downloads are possible: the file 
 std::u16string DnFindArchive();             // where it lies: beside the program
 bool DnArchiveOpen(const char16_t* path);
 const std::u16string& DnGetArchivePath();   // as it was opened
-bool DnArchiveIsNew();                      // this run has made it
 void DnArchiveRemoveAtEnd(bool on);
 HArchive DnGetArchive();
 void DnArchiveSetAutoFlush(bool on);

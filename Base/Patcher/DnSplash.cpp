@@ -321,7 +321,7 @@ bool Install(DnProgress& display, u32 build) {
     if (s_splash && !s_splash->Welcome())
         return false;
     char16_t path[OsPathMax];
-    const bool isInstalled = InGetInstallPath(path, OsPathMax), runsInstalled = InRunsInstalled();
+    const bool isInstalled = InGetInstallPath(path, OsPathMax);
     InGetDefaultInstallFolder(OsPathMax, path);
     bool isChosen = (isInstalled || !s_splash) && InCheckInstallFolder(OsPathMax, path);
     if (!isChosen && s_splash)
@@ -339,10 +339,10 @@ bool Install(DnProgress& display, u32 build) {
     if (!InInstallAndLaunch(newest.image.data(), u32(newest.image.size()), path, false))
         return Fail(TEXT_NOT_INSTALLED);
     InSetRelease(InSigned::Program, newest.release);
-    // The next start from here isn't that of an installed program, unless there was one here before.
     char16_t archive[OsPathMax];
     PathSetExt(archive, path, u".dat", OsPathMax);
-    DnArchiveRemoveAtEnd(!runsInstalled && !HostPathIsSame(archive, DnGetArchivePath().c_str()));
+    if (HostPathIsSame(archive, DnGetArchivePath().c_str()))
+        DnArchiveRemoveAtEnd(false);
     return false;
 }
 
@@ -415,8 +415,9 @@ bool DnRun(const DnRunOptions& options) {
     FcInit(DnGetArchive(), options.fullNames);
     s_isRunning = true;
     DnSetMode(DnMode::Start);
-    // An archive beside a program makes it an installed one, which this isn't until all has succeeded.
-    DnArchiveRemoveAtEnd(options.installs && DnArchiveIsNew());
+    // An archive beside a program makes it an installed one, which this isn't until all has succeeded. One that holds
+    // what the game can't begin without has been played with, and stays.
+    DnArchiveRemoveAtEnd(options.installs && !FileArchiveHasStream(nullptr, options.neededFile, 0));
     ShowSplash(options.installs);
     const bool goesOn = BringUpToDate(options);
     if (!goesOn)

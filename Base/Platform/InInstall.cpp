@@ -288,12 +288,6 @@ bool InGetInstallPath(char16_t* out, u32 n) {
     return hive && OsPathGetFull(out, ReadPath(*hive).c_str(), n);
 }
 
-bool InRunsInstalled() {
-    char16_t installed[OsPathMax], running[OsPathMax];
-    OsGetExePath(running, OsPathMax);
-    return InGetInstallPath(installed, OsPathMax) && HostPathIsSame(running, installed);
-}
-
 void InSetInstallPath(const char16_t* program) {
     const std::optional<HostHive> hive = FindRecord();
     const Plan plan = MakePlan(program, nullptr, 0);

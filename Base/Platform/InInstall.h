@@ -9,7 +9,6 @@ constexpr u32 InStringCount = 15;
 void InInstallInit(const char* const (&texts)[InStringCount]);
 
 bool InGetInstallPath(char16_t* out, u32 n);            // the installed program file; empty when there is none
-bool InRunsInstalled();                                 // this process runs that file, whichever way leads there
 void InSetInstallPath(const char16_t* program);         // of an installation that was moved
 s32  InGetTerritory();                                  // -1: none
 void InSetTerritory(u32 territory);

@@ -5,6 +5,7 @@
 #include "Base/Platform/OsPatch.h"
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Param.h"
+#include "Host/HostFile.h"
 
 static bool s_isInstalledCopy = false;
 
@@ -13,17 +14,16 @@ bool MainInstIsInstalledCopy() {
 }
 
 bool MainInstCheckLocation(const char16_t* arguments) {
-    char16_t installed[OsPathMax];
+    char16_t installed[OsPathMax], running[OsPathMax];
     if (!InGetInstallPath(installed, OsPathMax))
         return true;
 
     const bool uninstall = ParamGetFlag(ParamUninstall);
-    if (!uninstall && (InRunsInstalled() || OsPathIsFile(DnFindArchive().c_str()))) {
-        if (!OsPathIsFile(installed)) {                 // the folder was moved
-            char16_t running[OsPathMax];
-            OsGetExePath(running, OsPathMax);
-            InSetInstallPath(running);
-        }
+    OsGetExePath(running, OsPathMax);
+    const bool isThere = HostPathIsSame(running, installed);
+    if (!uninstall && (isThere || OsPathIsFile(DnFindArchive().c_str()))) {
+        if (!isThere && !OsPathIsFile(installed))
+            InSetInstallPath(running);                  // the folder was moved
         s_isInstalledCopy = true;
         return true;
     }

@@ -67,6 +67,8 @@ static void ChooseOther() {
     HostWindowSetTimer(person, 50);
 }
 
+constexpr u32 NEEDED_FILE = 20'001;
+
 // The program itself, as one that replaces an installed one. Where it keeps the machine's settings is the test's
 // choice.
 static u32 RunInstaller(const void* port, u32) {
@@ -86,6 +88,7 @@ static u32 RunInstaller(const void* port, u32) {
     DnEnable(true);
     DnRunOptions options;
     options.installs = true;
+    options.neededFile = NEEDED_FILE;
     const bool goesOn = DnRun(options);
     PropTableDestroy(PropGetThreadTable());
     DnShutdown();
@@ -172,23 +175,27 @@ static const HostTask TASKS[] = {{"Installer", RunInstaller}, {}};
 [[maybe_unused]] static const bool s_added = (HostTestTasks(TASKS), true);
 
 // One that was released before the installer is an old program with a good signature. An archive beside a program makes
-// it an installed one: only that of a game stays.
+// it an installed one: only that of a game stays, and none that an earlier installation has left when it crashed.
 TEST(DnPatcher, InstallsTheNewestProgram) {
     constexpr u32 build = 379'662;
-    struct { std::string installed, place; bool hadArchive; u32 release; bool keepsArchive; } cases[] = {
-        {"other/Tv", "other/", false, 1, false},
-        {"other/Tv", "other/", false, 0, false},
-        {"other/Tv", "other/", true, 0, true},
-        {"linked/Tv", "games/", false, 1, true},
-        {"/proc/self/exe", "other/", true, 1, true},        // the game itself, where nothing can be written
+    enum Archive { NONE, EMPTY, PLAYED };
+    struct { std::string installed, place; Archive had; u32 release; bool keepsArchive; } cases[] = {
+        {"other/Tv", "other/", NONE, 1, false},
+        {"other/Tv", "other/", NONE, 0, false},
+        {"other/Tv", "other/", EMPTY, 1, false},
+        {"other/Tv", "other/", PLAYED, 0, true},
+        {"other/Tv", "other/", PLAYED, 1, true},            // a copy of the game
+        {"linked/Tv", "games/", NONE, 1, true},
+        {"/proc/self/exe", "other/", PLAYED, 1, true},      // the game itself, where nothing can be written
     };
     for (const auto& c : cases) {
         const Server server({.files = {{0x1006, build, MakeProgram(build, c.release)}}, .build = build});
         const TestFolder folder;
         folder.Write("games/readme", "");
         std::filesystem::create_symlink("games", folder.native + "/linked");
-        if (c.hadArchive)
-            ASSERT_TRUE(ContentWriteArchive(folder.Path(u"games\\Tv.dat").c_str(), {}, nullptr));
+        if (c.had)
+            ASSERT_TRUE(ContentWriteArchive(folder.Path(u"games\\Tv.dat").c_str(),
+                                            {{{c.had == PLAYED ? NEEDED_FILE : NEEDED_FILE + 1}, {1}}}, nullptr));
         const bool asks = c.installed[0] == '/';
         folder.Write("Tolvane/settings", "[Software\\Quillmark\\Tolvane]\nPath=\"" +
                                              (asks ? "" : folder.native + "/") + c.installed + "\"\nUpdateKey=\"" +
