@@ -23,16 +23,24 @@ bool IsWithin(u32 seconds, std::optional<u32> since) { return since && (TimeGetM
 
 constexpr u32 PAUSE_SECONDS = 30;               // between two questions
 std::map<DistrictCountsKey, Entry> s_entries;
+std::optional<u32> s_loginAsked;                // TimeGetMs, until it has ended
 
 void Ask(const DistrictCountsKey& key) { GcGetDistrictCounts(LangGetDistrictKind(key.map), key.map, u32(key.region)); }
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {
     constexpr u32 most = 999;
     const auto& posted = *static_cast<const EvtPosted*>(data);
-    if (posted.code == GcEventLoggedIn && GcIsAuthLoggedIn())
-        for (auto& [key, entry] : s_entries)
-            if (std::exchange(entry.waitsForLogin, false))
+    if (posted.code == GcEventLogin) {
+        s_loginAsked.reset();
+        for (auto& [key, entry] : s_entries) {
+            if (!std::exchange(entry.waitsForLogin, false))
+                continue;
+            if (GcIsAuthLoggedIn())
                 Ask(key);
+            else
+                entry.asked.reset();
+        }
+    }
     if (posted.code != GcEventDistrictCounts)
         return;
     const auto& answer = *static_cast<const GcDistrictCountsResult*>(posted.Data());
@@ -70,15 +78,14 @@ bool DistrictCountsAreFresh(const DistrictCountsKey& key) {
 void DistrictCountsRequest(const DistrictCountsKey& key) {
     if (DistrictCountsAreFresh(key) || IsWithin(PAUSE_SECONDS, s_entries[key].asked))
         return;
-    const bool logsIn = std::ranges::any_of(s_entries, [](const auto& entry) {
-        return entry.second.waitsForLogin && IsWithin(PAUSE_SECONDS, entry.second.asked);
-    });
     s_entries[key].asked = TimeGetMs();
     if (GcIsLoggedIn())
         return Ask(key);
     s_entries[key].waitsForLogin = true;
-    if (!logsIn)
+    if (!IsWithin(PAUSE_SECONDS, s_loginAsked)) {
+        s_loginAsked = TimeGetMs();
         GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
+    }
 }
 
 u32 DistrictCountsGet(const DistrictCountsKey& key, u32 language) {

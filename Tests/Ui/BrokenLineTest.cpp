@@ -129,10 +129,13 @@ TEST_F(BrokenLogin, LosesNoOption) {
 TEST_F(BrokenLogin, LosesNoOptionWhereNobodyIsAsked) {
     EntersWorld();
     Cut(Relay::AUTH);
+    static constexpr DistrictCountsKey one = {SERVER_TOWN, 0}, other = {SERVER_TOWN, 2};
     net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
     Pass(4000);
+    net.Forget();
+    net.Do([] { DistrictCountsRequest(one); });     // too early
+    net.Await(GcEventLogin);
     Mend();
-    static constexpr DistrictCountsKey one = {SERVER_TOWN, 0}, other = {SERVER_TOWN, 2};
     net.Do([] { DistrictCountsRequest(one), DistrictCountsRequest(other); });
     ASSERT_TRUE(Until([] { return DistrictCountsAreFresh(one) && DistrictCountsAreFresh(other); }));
     Pass(1000);
