@@ -37,7 +37,7 @@ struct ServerVisit {
     MapPoint from = {0, 0}, to = {0, 0};                    // the player's last way
     f32  speed = 1;
     ServerTime setOut;
-    ServerTime told;                                        // the client's clock of the server
+    ServerTime told = ServerNow();                          // the client's clock of the server
     u32  order = 0;                                         // counts the player's: a new one ends the last
     s32  health = SERVER_HEALTH;
     struct Foe { Vec2 home; s32 health = SERVER_NPC_HEALTH; bool isAngry = false; };

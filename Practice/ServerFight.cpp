@@ -218,10 +218,8 @@ void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
     link.Send(MSG_FIGHT_STATE, foe, COMBAT_DEAD);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[foe]);
-    if (foe == SERVER_FOE) {
-        ServerQuestFoeFell(link);
-        ServerMissionFoeFell(link);
-    }
+    ServerQuestFoeFell(link);
+    ServerMissionFoeFell(link);
     if (visit.hero.target == foe)
         link.Send(MSG_HERO_TARGET, SERVER_HERO, visit.hero.target = 0);
     link.Later(LYING_MS, [&link, foe] { Raise(link, foe); });

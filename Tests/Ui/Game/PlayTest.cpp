@@ -167,7 +167,7 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
         CharCliSendAgentAction(SERVER_FOE, false);
     });
     player.Clicks("Goals of the mission");
-    EXPECT_TRUE(player.Sees("Quiet the wisp, too"));
+    EXPECT_TRUE(player.Sees("Quiet a wisp, too"));
     player.Picture("PlayMission");
     EXPECT_TRUE(player.Until([] {
         constexpr f32 near = 130;
@@ -177,7 +177,11 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
     })) << "the wisps fight together";
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
     player.Picture("PlayWisps");
-    player.AtGameServer([](ServerLink& link) { link.visit.from = link.visit.to = {-200, -2000}; });
+    player.AtGameServer([](ServerLink& link) {
+        ServerHurtFoe(link, 80, SERVER_NPC_HEALTH);
+        EXPECT_TRUE(link.visit.hasBonus) << "it is a wisp like the others";
+        link.visit.from = link.visit.to = {-200, -2000};
+    });
     ASSERT_TRUE(player.Sees("You receive 800 experience"));
     EXPECT_TRUE(player.Sees("skill point."));
     player.Picture("PlayWon");
