@@ -144,7 +144,7 @@ bool ServerCanFight(const ServerVisit& visit) {
 }
 
 void ServerFightFoe(ServerLink& link, u32 foe) {
-    if (!ServerIsFoe(link.visit, foe))
+    if (!ServerIsFoe(link.visit, foe) || link.visit.health <= 0)
         return;
     link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, foe, 0);
     ServerThen(link, SWING_MS / 2, [&link, foe] { Land(link, OWN, foe); });
@@ -197,7 +197,7 @@ s32 ServerRollDamage(ServerLink& link, u32 agent) {
 }
 
 void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
-    constexpr u32 surpriseMs = 700;
+    constexpr u32 surpriseMs = 700, lyingAmongOthersMs = 60'000;        // or nobody would ever be done with them
     ServerVisit& visit = link.visit;
     if (!ServerIsFoe(visit, foe))
         return;
@@ -222,5 +222,5 @@ void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
     ServerMissionFoeFell(link);
     if (visit.hero.target == foe)
         link.Send(MSG_HERO_TARGET, SERVER_HERO, visit.hero.target = 0);
-    link.Later(LYING_MS, [&link, foe] { Raise(link, foe); });
+    link.Later(visit.isMission ? lyingAmongOthersMs : LYING_MS, [&link, foe] { Raise(link, foe); });
 }
