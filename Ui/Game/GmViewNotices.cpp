@@ -13,6 +13,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PyCliSearch.h"
+#include "Game/Const/ConstAccount.h"
 #include "Game/Const/ConstKey.h"
 #include "Game/Const/ConstMission.h"
 #include "Item/ItCli.h"
@@ -65,13 +66,15 @@ template <u32 event>
 void ShowPromotion(FrameArg a, FrameArg) {
     constexpr bool hasEnded = event == UI_MSG_PROMOTION_ENDED;
     constexpr u32 style = FRAME_STYLE_WINDOW | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
-    const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
     const GmPromotion promotion = {event, a.Ptr<const PromotionMsg>()};
+    if (promotion.data->promotion >= PROMOTIONS)
+        return;                                     // one that this program doesn't know
+    const bool isFirst = !GmViewChildFrame(GM_CHILD_PROMOTION);
     const HFrame hint = GmViewReplaceChild(GM_CHILD_PROMOTION, style | (hasEnded ? u32(FRAME_STYLE_MODAL) : 0),
                                            GmPromotionProc, &promotion);
     if (!FrameIsValid(hint))
         return;
-    FrameAddProc(hint, UiCtlHintProc, hasEnded ? 4 : 5);
+    FrameAddProc(hint, UiCtlHintProc, 4 | UI_TIP_CLOSABLE);
     const FrameSize screen = g_view.size, size = FrameGetDesiredSize(hint, screen);
     if (hasEnded)
         FrameSetAnchoredRect(hint, {(screen.width - size.width) / 2, (screen.height - size.height) / 2}, size, 0);

@@ -112,6 +112,23 @@ TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {
     player.Picture("Promotion");
     player.Clicks("To the store");
     EXPECT_TRUE(player.Sees("The store opens where"));
+
+    const auto find = [&] {
+        FrameGeometry at = {};
+        player.net.Do([&] {
+            if (const HFrame offer = GmViewChildFrame(GM_CHILD_PROMOTION))
+                at = FrameGetGeometry(offer);
+        });
+        return at;
+    };
+    player.Hears(promotion, 200, 7200, 9000);
+    player.Hears(20, 1);                                // it is over, and the other one is no news to anybody
+    Pass(1);
+    player.Picture("PromotionEnded");
+    ASSERT_GT(find().size.height, 0);
+    const Vec2 corner = find().position + Vec2{find().size.width, find().size.height};
+    player.net.Window().Click(corner.x - 10, corner.y - 18);
+    EXPECT_EQ(find().size.height, 0) << "by its cross";
 }
 
 TEST_F(Notices, OnlyTheOwnBundleCanBeDropped) {

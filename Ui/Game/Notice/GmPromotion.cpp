@@ -42,11 +42,10 @@ public:
         m_event = promotion.event;
         m_data = *promotion.data;
         m_seconds = f32(m_data.secondsLeft);
-        if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast && AcctCliGetPromotion() != PROMOTION_NONE)
+        if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast && AcctCliGetPromotion() < PROMOTIONS)
             m_data.promotion = AcctCliGetPromotion();
         FrameCreate(frame, FRAME_STYLE_FILL | SIZES, TEXT, CtlTextMlProc);
-        if (m_data.promotion < PROMOTIONS)
-            OnTimer({});
+        OnTimer({});
     }
 
     void OnTimer(const FrameTimerMsg& timer) override {
