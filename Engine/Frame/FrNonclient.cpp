@@ -187,9 +187,10 @@ void FrNonclientDown(const EvtMouse& event, s32 hit) {
     const FrameRect& around = frame.parent->clientRect;
     t.corner = {frame.frameRect.left - around.left, around.top - frame.frameRect.top};
     t.size = frame.frameRect.Size();
-    if ((hit == FRAME_HIT_TOP || hit == FRAME_HIT_BOTTOM) && frame.anchors.xNear == frame.anchors.xFar)
+    const FrameSize anchored = FrAnchoredRect(frame.anchors, around.Size()).Size();
+    if ((hit == FRAME_HIT_TOP || hit == FRAME_HIT_BOTTOM) && !anchored.width)
         t.size.width = 0;
-    if ((hit == FRAME_HIT_LEFT || hit == FRAME_HIT_RIGHT) && frame.anchors.yNear == frame.anchors.yFar)
+    if ((hit == FRAME_HIT_LEFT || hit == FRAME_HIT_RIGHT) && !anchored.height)
         t.size.height = 0;
     ChooseCursor(hit);
     SetState(u32(hit), u32(hit), event.modifiers);

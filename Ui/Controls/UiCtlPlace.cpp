@@ -35,7 +35,12 @@ public:
             return;
         FrameSize size = FrameGetGeometry(Target()).size;
         if (m_grip != FRAME_HIT_CAPTION) {
-            const FrameSize wanted = FrameGetDesiredSize(Target(), {at.width, at.height});
+            FrameSize room = {at.width, at.height};
+            const bool isHeight = m_grip == FRAME_HIT_TOP || m_grip == FRAME_HIT_BOTTOM;
+            const auto widthAt = [this](f32 height) { return FrameGetDesiredSize(Target(), {0, height}).width; };
+            if (isHeight && widthAt(at.height) != widthAt(at.height / 2))       // a row of squares grows as a whole
+                room.width = std::min(room.width * at.height / m_heightBefore, at.parentWidth);
+            const FrameSize wanted = FrameGetDesiredSize(Target(), room);
             size = {wanted.width ? wanted.width : at.width, wanted.height ? wanted.height : at.height};
         }
         const bool holdsLeft =
@@ -93,7 +98,10 @@ public:
         }
         return Redraw({}, {});
     }
-    intptr_t BeginDrag(FrameArg, FrameArg) { return m_isDragged = true, 0; }
+    intptr_t BeginDrag(FrameArg, FrameArg) {
+        m_heightBefore = FrameGetGeometry(frame).size.height;
+        return m_isDragged = true, 0;
+    }
     intptr_t Save(FrameArg, FrameArg) {
         m_isDragged = false;
         if (!Target())
@@ -142,6 +150,7 @@ private:
     PrWindowPlacement m_original = {};
     s32  m_grip = FRAME_HIT_NOTHING;
     bool m_isDragged = false;
+    f32 m_heightBefore = 0;    // at the beginning of the drag
 };
 
 }  // namespace
