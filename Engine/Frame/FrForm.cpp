@@ -111,14 +111,14 @@ void LoadForm(HProfile profile, const char16_t* section) {
     state.forms.insert(FindPlace(hash), form);
 }
 
-void Bind(CFrame& frame, const FormEntry& form) {
+void Bind(CFrame& frame, const FormEntry& form, HFrame onlyChild = 0) {
     const Forms& state = State();
     frame.form = form.hash;
     for (u32 i = form.firstControl; i < form.firstControl + form.controlCount; ++i) {
         const FormControl& control = state.controls[i];
         bool byId = control.flags & BY_CHILD_ID;
         CFrame* child = byId ? FrChildById(frame, control.key) : FrChildByName(frame, control.key);
-        if (!child)
+        if (!child || (onlyChild && child->id != onlyChild))
             continue;
         child->control = s32(i);
         FrQueueLayout(*child);
@@ -153,11 +153,11 @@ void FrameLoadForms(const char16_t* fileName) {
         LoadForm(profile.get(), section);
 }
 
-void FrameApplyForm(HFrame frame, const char16_t* formName) {
+void FrameApplyForm(HFrame frame, const char16_t* formName, HFrame onlyChild) {
     static std::vector<u32> missing;
     const u32 hash = StrHashIW(formName);
     if (const FormEntry* form = FindForm(hash)) {
-        Bind(FrGetOrRoot(frame), *form);
+        Bind(FrGetOrRoot(frame), *form, onlyChild);
     } else if (std::ranges::find(missing, hash) == missing.end()) {
         missing.push_back(hash);                    // a window asks for it again and again
         LogPrintf(LOG_ERROR, "Frame: There is no form '%s'", formName);

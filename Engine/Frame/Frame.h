@@ -386,8 +386,8 @@ enum FrameFormEdge : u32 {
 void FrameLoadForms(const char16_t* fileName);
 // Places the children that the frame has by now, each by the form's line with its name, and goes on doing so when the
 // frame's size changes. Those that come later need another call. Frame 0 is the root; a form that isn't there places
-// nothing, and the log tells.
-void FrameApplyForm(HFrame frame, const char16_t* formName);
+// nothing, and the log tells. With a child only that one is placed, and the others stay with the forms they have.
+void FrameApplyForm(HFrame frame, const char16_t* formName, HFrame onlyChild = 0);
 bool FrameHasForm(const char16_t* formName);      // whether there is one of this name
 void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 height, u32 count,
                      const FrameControl* controls);

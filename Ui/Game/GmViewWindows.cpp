@@ -624,7 +624,7 @@ HFrame GmViewOpenWindow(u32 window, FrameArg param) {
     if (kind.title != NONE)
         FrameSetTitle(frame, TextEncodeId(kind.title));
     Label(window);
-    FrameApplyForm(g_view.frame, u"GmView-Dialog");
+    FrameApplyForm(g_view.frame, u"GmView-Dialog", frame);
     if (kind.placement != NONE)
         GmViewApplyPlacement(frame, kind.placement, kind.dialog);
     for (u32 bags : {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS})          // they make room for each other
