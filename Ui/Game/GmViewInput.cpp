@@ -49,7 +49,7 @@ void Select(u32 kind, u32 agent, u32 player) {
             CharCliSendRequest72(agent);
     }
     if (kind & SELECT_REQUEST_CLICK) {
-        const u32 first = std::exchange(g_view.clickedAgent, agent);
+        const u32 first = std::exchange(g_view.clickedAgent, kind & SELECT_REQUEST_ONLY ? 0 : agent);
         if (kind == SELECT_REQUEST_DOUBLE_CLICK && first && first != agent)
             kind = SELECT_REQUEST_CLICK;        // one ran in front of the other
         GmCamMarkInteract();
