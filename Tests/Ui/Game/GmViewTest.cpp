@@ -146,6 +146,8 @@ TEST_F(GameView, AClickOnABarOnlySelects) {
     Pass(500);
     EXPECT_EQ(Ask(AgentViewGetSelection), SERVER_FOE);
     EXPECT_EQ(net.Log().find("<  44"), std::string::npos) << net.Log();
+    net.Window().Click(bar.x, bar.y, 2);
+    EXPECT_TRUE(HasSent("<  44")) << "two of them attack";
 }
 
 TEST_F(GameView, ANameThatGoesAwayUnderThePointerLetsTheNextOneBeLit) {
@@ -346,6 +348,24 @@ TEST_F(GameView, AWindowComesBackInTheNextMapWhereItWas) {
     EXPECT_LT(Vec2Length(Where(IdOf(GM_WINDOW_ATTRIBUTES)).position - before.position - way), 2);
 }
 
+TEST_F(GameView, AWindowStaysWhereItIsWhenAnotherOpens) {
+    constexpr u32 bob = 7, isRequest = 1;
+    EntersWorld(SERVER_TOWN);
+    Hears(MSG_SELLER, SERVER_WARDEN);
+    Hears(MSG_SHOP_PRICE, VENDOR_GUILD_CAPE, 0);
+    Hears(MSG_PLAYER_NAME, bob, u"Bob Barter");
+    Hears(MSG_TRADE_BEGINS, isRequest, bob);
+    for (u32 window : {GM_WINDOW_VENDOR, GM_WINDOW_TRADE}) {
+        Pass(200);
+        const FrameGeometry before = Where(IdOf(window));
+        net.Do([] { GmViewToggleWindow(GM_WINDOW_FRIENDS); });
+        Pass(200);
+        EXPECT_EQ(Where(IdOf(window)).position, before.position) << window;
+        EXPECT_EQ(Where(IdOf(window)).size, before.size) << window;
+        net.Do([] { GmViewToggleWindow(GM_WINDOW_FRIENDS); });
+    }
+}
+
 TEST_F(GameView, TheMenuOpensWindowsAndGivesIconsAway) {
     EntersWorld();
     Clicks("\"Menu\"");
@@ -399,6 +419,15 @@ TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
     const Vec2 corner = health.position + Vec2{health.size.width, health.size.height};
     Drags(corner, corner + Vec2{-200, 200});
     EXPECT_GT(Where(GM_CHILD_HEALTH).size.height, 10 * Where(GM_CHILD_HEALTH).size.width) << "upright";
+
+    const auto PullsDown = [&](u32 part) {          // one in the middle, by its lower mark
+        const FrameGeometry before = Where(part);
+        const Vec2 mark = before.position + Vec2{before.size.width / 2, 0};
+        Drags(mark, mark - Vec2{0, 5});
+        return Where(part).size.width - before.size.width;
+    };
+    EXPECT_EQ(PullsDown(GM_CHILD_TARGET), 0);
+    EXPECT_GT(PullsDown(GM_CHILD_SKILL_BAR), 20) << "its skills stay square";
 
     const Vec2 box = MiddleOf("\"Skill bar\""), chat = MiddleOf(GM_CHILD_CHAT);
     Drags(chat, box);                               // partly behind the options
