@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <bitset>
-#include <ranges>
 
 namespace {
 
@@ -46,7 +45,7 @@ struct Shake {
 struct Camera {
     std::bitset<GM_CAM_REQUESTS> requests;
     u32 mode = GM_CAM_REQUESTS;                 // the request that has won
-    bool looksBehind = false;
+    bool looksBehind = false, hasCannon = false;
     Shake shake;
     CameraView last = {{1, 1, 1}, {}};          // that didn't look straight down
     u32 fadedAgent = 0, fadedAlpha = 255;
@@ -123,7 +122,6 @@ void GmCamReset() {
     s_camera = {};
     s_shared.agent = s_shared.marker = s_shared.freeKeys = 0;
     s_shared.isFreeLook = false;
-    s_shared.buffs.clear();
     s_shared.rig.Reset(s_shared.fieldOfView);
 }
 
@@ -146,13 +144,15 @@ bool GmCamGetRequest(u32 request) {
 bool GmCamUpdate(CameraView& view, f32 seconds) {
     using Step = CCamController::Step;
     s_camera.shake.Advance(seconds);
+    if (const bool has = CamHasBuff(IsCannon); std::exchange(s_camera.hasCannon, has) != has)
+        GmCamSetRequest(GM_CAM_CANNON, has);
     const Step step = s_controller ? s_controller->Update(seconds) : Step::NoSubject;
     if (step == Step::Ended)
         GmCamSetRequest(GM_CAM_CINEMATIC, false);
     if (step == Step::NoSubject || !s_shared.rig.eye.isSet)
         return false;
     view = GetView(true);
-    FadeFocus(s_shared.HasBuff(CAM_SKILL_MOUNTED) ? CAM_NEVER : Vec3Length(view.target - view.eye));
+    FadeFocus(CamHasBuff(CAM_SKILL_MOUNTED) ? CAM_NEVER : Vec3Length(view.target - view.eye));
     return true;
 }
 
@@ -185,6 +185,8 @@ void GmCamSetFocusMarker(u32 marker) {
 }
 
 void GmCamOnAgentRemoved(u32 agent) {
+    if (agent == s_camera.fadedAgent)
+        s_camera.fadedAgent = 0;                // the next figure with its number is whole
     if (agent != s_shared.agent)
         return;
     s_shared.agent = 0;
@@ -195,17 +197,6 @@ void GmCamOnAgentRemoved(u32 agent) {
 void GmCamOnAgentAppeared(u32 agent) {
     if (!s_shared.agent && !s_shared.marker && agent == AgentViewGetFocusAgent())
         GmCamSetFocusAgent(agent);
-}
-
-void GmCamOnBuffAdded(u32 buff, u32 skill) {
-    s_shared.buffs[buff] = skill;
-    if (IsCannon(skill))
-        GmCamSetRequest(GM_CAM_CANNON, true);
-}
-
-void GmCamOnBuffRemoved(u32 buff) {
-    if (s_shared.buffs.erase(buff))
-        GmCamSetRequest(GM_CAM_CANNON, std::ranges::any_of(s_shared.buffs | std::views::values, IsCannon));
 }
 
 void GmCamDrag(Vec2 motion, bool zooms) {

@@ -33,8 +33,6 @@ void GmCamSetFocusAgent(u32 agent);
 void GmCamSetFocusMarker(u32 marker);
 void GmCamOnAgentRemoved(u32 agent);
 void GmCamOnAgentAppeared(u32 agent);           // perhaps the one that was removed
-void GmCamOnBuffAdded(u32 buff, u32 skill);     // of the player's character
-void GmCamOnBuffRemoved(u32 buff);
 
 // The player's hand
 void GmCamDrag(Vec2 motion, bool zooms);

@@ -5,15 +5,22 @@
 #include "Engine/Map/Map.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Text/Text.h"
+#include "Game/Client/ChCliBuff.h"
 #include "Game/Client/ChCliMap.h"
 #include "Game/Client/ChCliMove.h"
+#include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
 #include "Ui/Game/GmCam.h"
 
 #include <algorithm>
 
-bool CamShared::HasBuff(u32 skill) const {
-    return std::ranges::any_of(buffs, [skill](const auto& buff) { return buff.second == skill; });
+bool CamHasBuff(const std::function<bool(u32 skill)>& isMeant) {
+    const u32 own = CharCliGetOwnAgentId();
+    u32 cursor = 0;
+    while (const TargetBuff* buff = CharCliBuffNextTarget(own, cursor))
+        if (isMeant(buff->skill))
+            return true;
+    return false;
 }
 
 void CCamController::OnDrag(Vec2 motion, bool zooms) {
@@ -111,8 +118,8 @@ protected:
         const u32 agent = m_shared.agent;
         const Vec3 feet = AgentViewGetPosition(agent);
         const Vec2 ahead = AgentViewGetDirection(agent) * 150;
-        const Vec3 subject = m_shared.HasBuff(CAM_SKILL_MOUNTED) ? feet + Vec3{ahead.x, ahead.y, -180}
-                             : m_shared.HasBuff(CAM_SKILL_LOW)   ? Raised(feet, 80)
+        const Vec3 subject = CamHasBuff(CAM_SKILL_MOUNTED) ? feet + Vec3{ahead.x, ahead.y, -180}
+                             : CamHasBuff(CAM_SKILL_LOW)   ? Raised(feet, 80)
                                                                  : Raised(feet, eyeLevel * AgentViewGetHeight(agent));
         SetLimits(m_shared.isFirstPerson);
         m_rig.Update(seconds, rate, subject, facing, m_shared.fieldOfView);
@@ -121,12 +128,14 @@ protected:
 
 private:
     void SetLimits(bool isFirstPerson) {
+        constexpr f32 riding = 400;
         if (isFirstPerson)
-            m_rig.SetLimits(1, 2);
-        else if (m_shared.HasBuff(CAM_SKILL_MOUNTED))
-            m_rig.SetLimits(400, 550);
-        else
-            m_rig.SetLimits(CCamRig::NEAREST, CCamRig::FURTHEST);
+            return m_rig.SetLimits(1, 2);
+        if (CamHasBuff(CAM_SKILL_MOUNTED))
+            return m_rig.SetLimits(riding, 550);
+        if (m_rig.minDistance == riding)
+            m_rig.RestoreView();                // the distance that only the ride has changed
+        m_rig.SetLimits(CCamRig::NEAREST, CCamRig::FURTHEST);
     }
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "Ui/Game/GmCamRig.h"
 
-#include <map>
+#include <functional>
 #include <memory>
 
 // The modes of the camera: each decides what the rig orbits, and what the player's hand does to it.
@@ -12,12 +12,13 @@ enum CamFreeKey : u32 {
     CAM_KEY_TILT_DOWN = 0x200, CAM_KEY_TILT_UP = 0x400,
 };
 enum CamSkill : u32 { CAM_SKILL_MOUNTED = 2504, CAM_SKILL_LOW = 3401 };       // whose buffs change the point of view
+bool CamHasBuff(const std::function<bool(u32 skill)>& isMeant);               // the player's character, one of these
+inline bool CamHasBuff(CamSkill which) { return CamHasBuff([which](u32 skill) { return skill == which; }); }
 
 // What lasts from one mode to the next.
 struct CamShared {
     CCamRig rig;
     u32 agent = 0, marker = 0;                  // what is followed: at most one of them
-    std::map<u32, u32> buffs;                   // the skills on the player's character, by their buffs
     f32 fieldOfView = 75 * CAM_DEGREE;
     f32 sensitivity = 1;
     bool isFreeLook = false;
@@ -25,8 +26,6 @@ struct CamShared {
     f32 outwardClicks = 0;                      // of the wheel, in first person
     u32 freeKeys = 0;                           // CamFreeKey
     f32 freeSpeed = 1;
-
-    bool HasBuff(u32 skill) const;
 };
 
 class CCamController {

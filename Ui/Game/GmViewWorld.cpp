@@ -3,7 +3,6 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/PostProc.h"
-#include "Game/Client/ChCliBuff.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/GuCli.h"
@@ -214,16 +213,6 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_GET_CAMERA_VIEW, [](FrameArg a, FrameArg) { a.Ref<CameraView>() = g_view.camera; }},
     {UI_MSG_FOCUS_DIED, [](FrameArg, FrameArg) { OnDeath(true); }},
     {UI_MSG_FOCUS_REVIVED, [](FrameArg, FrameArg) { OnDeath(false); }},
-    {UI_MSG_BUFF_ADDED,
-     [](FrameArg a, FrameArg) {
-         if (const auto& added = a.Ref<const TargetBuffMsg>(); added.agent == CharCliGetOwnAgentId())
-             GmCamOnBuffAdded(added.buff->id, added.buff->skill);
-     }},
-    {UI_MSG_BUFF_REMOVED,
-     [](FrameArg a, FrameArg) {  // it may have been another agent's with the same number
-         if (!CharCliHasBuff(CharCliGetOwnAgentId(), a.U32()))
-             GmCamOnBuffRemoved(a.U32());
-     }},
     {UI_MSG_CAMERA_SHAKE,
      [](FrameArg a, FrameArg) { GmCamShake(a.Ref<const ShakeMsg>().strength, a.Ref<const ShakeMsg>().seconds); }},
     {UI_MSG_CAMERA_SHAKE_SMOOTH,

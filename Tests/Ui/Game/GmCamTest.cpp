@@ -96,6 +96,29 @@ TEST_F(Camera, StaysBehindTheMountWhenAnotherAgentsEffectOfThatNumberEnds) {
     EXPECT_GT(View().target.z, riding);
 }
 
+TEST_F(Camera, LooksFromTheMountOnTheNextMapAndFromBeforeAfterTheRide) {
+    constexpr u32 effectBegins = 66, effectEnds = 68, number = 77;
+    EntersWorld();
+    const f32 before = Distance();
+    net.Do([] { GmCamZoom(2); });
+    Pass(1500);
+    const f32 near = Distance();
+    EXPECT_LT(near, before - 100);
+    Hears(effectBegins, SERVER_OWN_AGENT, MOUNTED, 0, number, 600.0f);
+    Pass(3000);
+    const Vec3 riding = View().target;
+    EXPECT_GT(Distance(), near + 100);
+    net.Do([] {                                 // a new view finds it there
+        GmCamReset();
+        GmCamSetFocusAgent(SERVER_OWN_AGENT);
+    });
+    Pass(3000);
+    EXPECT_NEAR(View().target.z, riding.z, 5);
+    Hears(effectEnds, SERVER_OWN_AGENT, number);
+    Pass(3000);
+    EXPECT_NEAR(Distance(), near, 25);
+}
+
 TEST_F(Camera, FindsHimAgainWhenHeIsTakenAwayAndPutBack) {
     constexpr f32 elsewhere = 300;
     EntersWorld();
