@@ -16,7 +16,8 @@ struct Broadcast {                          // the frames that hear one message
 };
 
 struct Messages {
-    TIdMgr<CFrame> frames;
+    TIdMgr<CFrame> frames;                  // by the lower bits of their ids
+    u32 created = 0;
     std::vector<CFrame*> dead;              // until the next tick
     u32 live = 0;
     std::set<FrameProc, std::less<>> procs; // those that have heard message 5
@@ -28,6 +29,8 @@ Messages& State() {
     static Messages messages;
     return messages;
 }
+
+constexpr u32 PLACE_BITS = 20;
 
 void SendToProc(FrameProc proc, u32 message, FrameArg a) {
     void* noInstance = nullptr;
@@ -72,14 +75,18 @@ void ApplyStyle(CFrame& frame) {
 
 }  // namespace
 
+// A place is taken again at once. The upper bits keep whoever remembers its last frame from taking the new one for it.
 void FrMsgConstruct(CFrame& frame) {
-    frame.id = State().frames.Add(&frame);
-    ++State().live;
+    Messages& state = State();
+    const u32 place = state.frames.Add(&frame);
+    ASSERT(place < 1 << PLACE_BITS);
+    frame.id = place | state.created++ << PLACE_BITS;
+    ++state.live;
 }
 
 CFrame* FrFind(HFrame id) {
-    CFrame* frame = State().frames.Find(id);
-    return frame && FrAlive(*frame) ? frame : nullptr;
+    CFrame* frame = State().frames.Find(id & ((1 << PLACE_BITS) - 1));
+    return frame && frame->id == id && FrAlive(*frame) ? frame : nullptr;
 }
 
 // Each procedure names its base; the base hears message 9 first, with its own parameter.
@@ -133,7 +140,7 @@ void FrMsgDestroyed(CFrame& frame) {
 void FrMsgReleaseDead() {
     Messages& state = State();
     for (CFrame* frame : std::exchange(state.dead, {})) {
-        state.frames.Remove(frame->id);
+        state.frames.Remove(frame->id & ((1 << PLACE_BITS) - 1));
         for (FrameProcEntry* entry : frame->chain)
             state.entries.Free(entry);
         delete frame;
@@ -148,6 +155,7 @@ void FrMsgShutdown() {
     FrMsgReleaseDead();
     State().broadcasts.DeleteAll();
     State().frames = {};
+    State().created = 0;
 }
 
 intptr_t FrSend(CFrame& frame, u32 message, FrameArg a, FrameArg b) {

@@ -276,6 +276,8 @@ TEST_F(FrInput, AButtonIsSeenBeforeItIsPressed) {
 TEST_F(FrInput, ASecondEnterDoesNotReachWhatLiesBehindAClosedBox) {
     for (const auto& [pauseMs, heard] : {std::pair{100u, ""}, {350u, "akey20 akeyup20"}}) {
         ClosesBox();
+        stage.Run();
+        stage.Do([&] { Make('n', 0, 500); });       // which doesn't count as the box
         stage.Key(EvtKeyEnter);
         stage.Run(pauseMs);
         EXPECT_EQ(Logged(), heard) << pauseMs;
