@@ -42,6 +42,14 @@ HFrame NextWaiting(HFrame queue, HFrame after) {
     return child;
 }
 
+// One that has had its turn no longer counts, though it may still fade.
+HFrame FindWaiting(HFrame queue, u32 id) {
+    HFrame child = NextWaiting(queue, 0);
+    while (child && FrameGetChildId(child) != id)
+        child = NextWaiting(queue, child);
+    return child;
+}
+
 void ShowNext() {
     HFrame best = 0;
     u32 bestPriority = 0;
@@ -101,8 +109,6 @@ HFrame Add(HFrame queue, UiContainerChild record) {
 void Remove(HFrame child) {
     if (!FrameIsShown(child))
         return FrameDestroy(child);
-    if (!IsWaiting(child))
-        return;
     u32 hide = 1;
     FrameSendMessage(child, UI_QUEUE_CHILD_QUERY_HIDE, {}, &hide);
     if (FrameIsValid(child))
@@ -187,11 +193,11 @@ intptr_t UiFrameQueueProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameDestroyChildren(msg.frame);
         return 0;
     case UI_QUEUE_REMOVE:
-        if (HFrame child = FrameGetChild(msg.frame, a.U32()))
+        if (HFrame child = FindWaiting(msg.frame, a.U32()))
             Remove(child);
         return 0;
     case UI_QUEUE_ADD: return AnswerFrame(b, Add(msg.frame, a.Ref<const UiContainerChild>()));
-    case UI_QUEUE_GET: return AnswerFrame(b, FrameGetChild(msg.frame, a.U32()));
+    case UI_QUEUE_GET: return AnswerFrame(b, FindWaiting(msg.frame, a.U32()));
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -24,7 +24,7 @@ intptr_t UiFrameQueueProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { UI_QUEUE_ENDS_EMPTY = 0x400 };       // style: goes with its last child
 enum : u32 {
     UI_QUEUE_CLEAR = 67,
-    UI_QUEUE_REMOVE = 68,                         // a: child id
+    UI_QUEUE_REMOVE = 68,                         // a: child id, of one that is shown or waits; so for the last
     UI_QUEUE_ADD = 69,                            // as UI_CONTAINER_ADD
     UI_QUEUE_GET = 71,                            // as UI_CONTAINER_GET
 };
