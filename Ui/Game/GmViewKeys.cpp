@@ -123,7 +123,7 @@ void ToggleTemplates(Press press) {
         FrameBroadcastMessage(UI_MSG_TEMPLATE_MANAGE_OPEN, &manage);
     else if (window < TEMPLATE_WINDOW_MANAGE)
         FrameBroadcastMessage(UI_MSG_TEMPLATE_LOAD_OPEN, &load);
-    else
+    else if (!MsCliIsObserving())               // whose empty bar would take the place of a build
         FrameBroadcastMessage(UI_MSG_TEMPLATE_SAVE_OPEN, &save);
 }
 
