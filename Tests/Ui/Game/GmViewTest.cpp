@@ -350,20 +350,21 @@ TEST_F(GameView, AWindowComesBackInTheNextMapWhereItWas) {
 
 TEST_F(GameView, AWindowStaysWhereItIsWhenAnotherOpens) {
     constexpr u32 bob = 7, isRequest = 1;
+    const auto rect = [&](u32 window) {
+        Pass(200);
+        const FrameGeometry at = Where(IdOf(window));
+        return std::array{at.position.x, at.position.y, at.size.width, at.size.height};
+    };
     EntersWorld(SERVER_TOWN);
     Hears(MSG_SELLER, SERVER_WARDEN);
     Hears(MSG_SHOP_PRICE, VENDOR_GUILD_CAPE, 0);
+    const auto designer = rect(GM_WINDOW_VENDOR);
     Hears(MSG_PLAYER_NAME, bob, u"Bob Barter");
     Hears(MSG_TRADE_BEGINS, isRequest, bob);
-    for (u32 window : {GM_WINDOW_VENDOR, GM_WINDOW_TRADE}) {
-        Pass(200);
-        const FrameGeometry before = Where(IdOf(window));
-        net.Do([] { GmViewToggleWindow(GM_WINDOW_FRIENDS); });
-        Pass(200);
-        EXPECT_EQ(Where(IdOf(window)).position, before.position) << window;
-        EXPECT_EQ(Where(IdOf(window)).size, before.size) << window;
-        net.Do([] { GmViewToggleWindow(GM_WINDOW_FRIENDS); });
-    }
+    const auto question = rect(GM_WINDOW_TRADE);
+    net.Do([] { GmViewOpenWindow(GM_WINDOW_FRIENDS); });
+    EXPECT_EQ(rect(GM_WINDOW_VENDOR), designer);
+    EXPECT_EQ(rect(GM_WINDOW_TRADE), question);
 }
 
 TEST_F(GameView, TheMenuOpensWindowsAndGivesIconsAway) {

@@ -105,14 +105,6 @@ TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {
     EXPECT_TRUE(player.Sees("\"30002\""));
     EXPECT_FALSE(Draws("\"30001\""));
 
-    player.Hears(promotion, 200, 7200, 9000);           // no such edition
-    player.Hears(20, 200);
-    player.Hears(promotion, 1, 7200, 9000);
-    EXPECT_TRUE(player.Sees("You can try"));
-    player.Picture("Promotion");
-    player.Clicks("To the store");
-    EXPECT_TRUE(player.Sees("The store opens where"));
-
     const auto find = [&] {
         FrameGeometry at = {};
         player.net.Do([&] {
@@ -121,13 +113,21 @@ TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {
         });
         return at;
     };
-    player.Hears(promotion, 200, 7200, 9000);
-    player.Hears(20, 1);                                // it is over, and the other one is no news to anybody
+    player.Hears(promotion, 200, 7200, 9000);           // no such edition
+    player.Hears(20, 200);
+    EXPECT_EQ(find().size.height, 0);
+    player.Hears(promotion, 1, 7200, 9000);
+    EXPECT_TRUE(player.Sees("You can try"));
+    player.Picture("Promotion");
+    player.Clicks("To the store");
+    EXPECT_TRUE(player.Sees("The store opens where"));
+
+    player.Hears(20, 1);                                // it is over
     Pass(1);
     player.Picture("PromotionEnded");
     ASSERT_GT(find().size.height, 0);
     const Vec2 corner = find().position + Vec2{find().size.width, find().size.height};
-    player.net.Window().Click(corner.x - 10, corner.y - 18);
+    player.net.Window().Click(corner.x - 5, corner.y - 18);
     EXPECT_EQ(find().size.height, 0) << "by its cross";
 }
 
