@@ -156,12 +156,16 @@ public:
         if (m_asked == name && CtlEditGetText(Child(EDIT)).empty() && !FrameHasFocus(Child(EDIT)))
             CtlEditSetText(Child(EDIT), name);
     }
-    void OnTimer(const FrameTimerMsg&) override {
+    void OnTimer(const FrameTimerMsg&) override { OnRefused(m_asked.c_str()); }
+    // From then on it is answered, though he may be removed again.
+    void StopWaiting() {
         const FriendRecord* listed = FriendFindByName(m_asked.c_str());
-        if (!listed || listed->type != m_type)
-            OnRefused(m_asked.c_str());
+        if (listed && listed->type == m_type)
+            FrameKillTimer(frame, 0);
     }
-    static constexpr UiMessage<CNameEntry> MESSAGES[] = {{UI_MSG_FRIEND_REFUSED, &CNameEntry::OnRefused}};
+    static constexpr UiMessage<CNameEntry> MESSAGES[] = {{UI_MSG_FRIEND_REFUSED, &CNameEntry::OnRefused},
+                                                         UI_MSG_FRIEND_ADDED,
+                                                         {UI_MSG_FRIEND_CHANGED, &CNameEntry::StopWaiting}};
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == CTL_EDIT_NOTIFY_ESCAPE)
@@ -178,6 +182,7 @@ public:
             FriendAdd(name, name, m_type);
         m_asked = name;
         FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
+        StopWaiting();
         CtlEditSetText(Child(EDIT), u"");
     }
 
