@@ -45,6 +45,8 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
         faces.Draw(msg.frame, part.rect, u32(FrameSendMessage(msg.frame, CTL_BTN_IS_CHECKED)), part.layer);
+        if (FrameIsMouseOver(msg.frame))
+            UiDrawButtonHover(msg.frame, part.rect, part.layer + 1);
         return 0;
     }
     case CTL_BTN_LABEL:
