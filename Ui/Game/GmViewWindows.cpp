@@ -146,10 +146,18 @@ void Remember(u32 window, bool isOpen) {
         PrSetWindowVisible(KINDS[window].placement, isOpen);
 }
 
+// The keys go by the heroes' numbers in the party. A hero keeps his window, though others before him leave.
+u32 CommandOf(u32 window) {
+    const u32 first = window < GM_HERO_SLOTS ? u32(GM_WINDOW_HERO_COMMANDER) : GM_WINDOW_PET_COMMANDER + 1;
+    const GmHeroSlot* slot = GmHeroSlotAt(window - first);
+    const s32 number = slot ? HeroSlotIndex(slot->hero) : -1;
+    return KINDS[number < 0 ? window : first + u32(number)].command;
+}
+
 void Label(u32 window) {
     const HFrame frame = GmViewGetWindow(window);
     if (frame && KINDS[window].command != NONE) {
-        const char16_t* key = GmCommandGetKeyName(KINDS[window].command);
+        const char16_t* key = GmCommandGetKeyName(CommandOf(window));
         FrameSetHotkeyText(frame, key ? key : TextEncodeId(1));
     }
 }
@@ -283,7 +291,7 @@ void ShowHeroCommander(u32 hero, bool show) {
         return;
     const u32 window = GM_WINDOW_HERO_COMMANDER + slot->slot;
     if (show && !(data && data->agent))
-        return;                                 // he is in the party, but not in the map yet: see below
+        return Remember(window, true);          // he is in the party, but not in the map yet: see below
     GmViewCloseWindow(window);
     if (show && GmViewOpenWindow(window))
         TellWindow(window, GM_COMMANDER_SET_AGENT, data->agent);
@@ -528,6 +536,7 @@ constexpr GmViewHandler HANDLERS[] = {
              return;
          ShowHeroCommander(hero.hero, false);
          GmHeroSlotRemove(hero.hero);
+         GmViewLabelWindows();
      }},
     {UI_MSG_PARTY_BATTLE,
      [](FrameArg a, FrameArg) {
