@@ -73,7 +73,6 @@ public:
         case FRAME_MSG_DRAW: ShowFollowed(); break;
         case CTL_VIEW_FOLLOW:
             m_followed = a.U32();
-            m_followedChild = FrameGetChildId(m_followed);
             FrameRegisterMessage(m_frame, FRAME_MSG_DRAW);
             return 0;
         case CTL_VIEW_SET_VERT_POS:
@@ -238,8 +237,7 @@ private:
     // By then it has its place. The view scrolls as little as it takes.
     void ShowFollowed() {
         FrameUnregisterMessage(m_frame, FRAME_MSG_DRAW);
-        if (!FrameIsValid(m_followed) || !FrameContains(m_clip, m_followed) ||
-            FrameGetChildId(m_followed) != m_followedChild)         // a new frame may have got the id of one that went
+        if (!FrameIsValid(m_followed) || !FrameContains(m_clip, m_followed))
             return;
         for (HFrame at = m_followed; at != m_clip; at = FrameGetParent(at))
             if (!FrameIsShown(at))
@@ -291,7 +289,6 @@ private:
 
     HFrame m_frame;
     HFrame m_clip = 0, m_content = 0, m_extra = 0, m_followed = 0;
-    u32 m_followedChild = 0;
     Axis   m_axes[2];
     bool   m_isChat;
     bool   m_isActive = true;
