@@ -195,8 +195,11 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_PARTY_ENTRY_QUESTION,
      [](FrameArg a, FrameArg) {
          constexpr u32 aboutBattle = 8;
-         if (const auto& question = a.Ref<const PartyQuestionMsg>(); question.reason == aboutBattle && PyCliIsLeader())
+         if (const auto& question = a.Ref<const PartyQuestionMsg>();
+             question.reason == aboutBattle && PyCliIsLeader()) {
+             GmViewDestroyChildren(GM_CHILD_PARTY_QUESTION);
              UiMessageBoxCreate(g_view.frame, GM_CHILD_PARTY_QUESTION, question.text);
+         }
      }},
     {UI_MSG_AGENT_SAYS, [](FrameArg a, FrameArg) { ShowDialogue(a.Ref<const AgentSaysMsg>()); }},
     {UI_MSG_HINT,

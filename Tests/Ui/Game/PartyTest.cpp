@@ -105,6 +105,16 @@ TEST_F(PartyWindow, TheServersQuestionGoesWhenTheMissionIsUnderWay) {
     EXPECT_FALSE(Draws("\"Yes\"")) << "it would take the mission back";
 }
 
+TEST_F(PartyWindow, OneAnswerEndsWhatTheServerSaysTwiceAboutTheBattle) {
+    constexpr u32 question = 444, aboutBattle = 8;
+    player.EntersWorld(SERVER_CAMP);
+    for (int i = 0; i < 2; ++i)
+        player.Hears(question, 1, aboutBattle, ServerCoded(100'920).c_str());
+    player.Clicks("\"OK\"");
+    Waits(500);
+    EXPECT_FALSE(Draws("\"OK\""));
+}
+
 TEST_F(PartyWindow, WhoeverLeavesPutsNoButtonUnderThePress) {
     player.EntersWorld(SERVER_TOWN);
     for (u32 agent = 50; agent < 53; ++agent)
