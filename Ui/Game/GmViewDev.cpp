@@ -63,10 +63,10 @@ void NextScreenEffect() {
 void OpenDialog(u32 child, FrameProc procedure, const char16_t* name) {
     if (GmViewChildFrame(child))
         return;
-    FrameAddProc(GmViewCreateChild(child, FRAME_STYLE_WINDOW, procedure, {}, name), UiCtlDlgProc,
-                 UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
+    const HFrame dialog = GmViewCreateChild(child, FRAME_STYLE_WINDOW, procedure, {}, name);
+    FrameAddProc(dialog, UiCtlDlgProc, UI_DIALOG_CLOSABLE | UI_DIALOG_TITLE);
     if (name)
-        FrameApplyForm(g_view.frame, u"GmView-Dialog");
+        FrameApplyForm(g_view.frame, u"GmView-Dialog", dialog);
 }
 
 void TellPropAtPointer() {
