@@ -38,7 +38,8 @@ public:
             FrameSize room = {at.width, at.height};
             const bool isHeight = m_grip == FRAME_HIT_TOP || m_grip == FRAME_HIT_BOTTOM;
             const auto widthAt = [this](f32 height) { return FrameGetDesiredSize(Target(), {0, height}).width; };
-            if (isHeight && widthAt(at.height) != widthAt(at.height / 2))       // a row of squares grows as a whole
+            // A row of squares grows as a whole.
+            if (isHeight && widthAt(at.height) - widthAt(at.height / 2) > at.height)
                 room.width = std::min(room.width * at.height / m_heightBefore, at.parentWidth);
             const FrameSize wanted = FrameGetDesiredSize(Target(), room);
             size = {wanted.width ? wanted.width : at.width, wanted.height ? wanted.height : at.height};
