@@ -129,6 +129,10 @@ TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {
     const Vec2 corner = find().position + Vec2{find().size.width, find().size.height};
     player.net.Window().Click(corner.x - 5, corner.y - 18);
     EXPECT_EQ(find().size.height, 0) << "by its cross";
+    player.Hears(promotion, 1, 7200, 9000);
+    player.Hears(20, 1);
+    player.Presses(EvtKeyEscape);
+    EXPECT_EQ(find().size.height, 0);
 }
 
 TEST_F(Notices, OnlyTheOwnBundleCanBeDropped) {

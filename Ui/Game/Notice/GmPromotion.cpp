@@ -44,9 +44,12 @@ public:
         m_seconds = f32(m_data.secondsLeft);
         if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast && AcctCliGetPromotion() < PROMOTIONS)
             m_data.promotion = AcctCliGetPromotion();
+        if (m_event == UI_MSG_PROMOTION_ENDED)          // which no other window gets a key beside
+            FrameRegisterHotkey(frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
         FrameCreate(frame, FRAME_STYLE_FILL | SIZES, TEXT, CtlTextMlProc);
         OnTimer({});
     }
+    void OnKeyDown(const FrameKeyMsg&) override { FrameClose(frame); }
 
     void OnTimer(const FrameTimerMsg& timer) override {
         m_seconds = std::max(m_seconds - timer.seconds, 0.0f);
