@@ -22,19 +22,6 @@ Vec2 DirectionOf(u32 agent) {
     return direction == Vec2{} ? Vec2{1, 0} : direction;
 }
 
-struct LabelState {
-    bool isShown, isNearOnly;
-    s32  priority;
-    bool operator==(const LabelState&) const = default;
-};
-LabelState LabelStateOf(u32 flags) {
-    const bool isAskedFor = flags & (VIEW_LABELLED | VIEW_MARKED | VIEW_HOVERED);
-    const bool isNear = (flags & (VIEW_NO_NEAR_LABEL | VIEW_LABELLED_NEAR | VIEW_NEAR)) ==
-                        (VIEW_LABELLED_NEAR | VIEW_NEAR);
-    return {!(flags & VIEW_HIDDEN) && (isAskedFor || isNear), !isAskedFor,
-            flags & VIEW_HIGHLIGHTED ? -4 : flags & VIEW_SELECTED ? -5 : -6};
-}
-
 }  // namespace
 
 CAgent::CAgent(u32 agent, u32 kind) : agent(agent), kind(kind), m_flags(IsShown() ? 0u : VIEW_HIDDEN) {
@@ -45,7 +32,7 @@ CAgent::CAgent(u32 agent, u32 kind) : agent(agent), kind(kind), m_flags(IsShown(
 }
 
 CAgent::~CAgent() {
-    if (m_hasLabel)
+    if (m_label)
         ClientTell(UI_MSG_LABEL_HIDDEN, agent);
 }
 
@@ -65,6 +52,7 @@ void CAgent::Update(f32 seconds) {
             MapOverlaySetPosition(m_ring.get(), m_point, m_direction);
     }
     SetFlag(VIEW_NEAR, Vec3LengthSq(m_position - GetReferencePoint()) < NEAR_DISTANCE * NEAR_DISTANCE);
+    TellLabel();
 }
 
 // The agent turns at once; its figure follows, the faster the further it has to.
@@ -177,9 +165,8 @@ bool CAgent::HitCylinder(const Vec3& origin, const Vec3& direction, f32 length, 
 // ---- Label and ring ----
 
 void CAgent::SetFlag(u32 flags, bool on) {
-    const u32 old = std::exchange(m_flags, on ? m_flags | flags : m_flags & ~flags);
-    if (old != m_flags)
-        TellLabel(old, false);
+    if (const u32 old = std::exchange(m_flags, on ? m_flags | flags : m_flags & ~flags); old != m_flags)
+        TellLabel();
 }
 
 void CAgent::RefreshLabelMasks() {
@@ -189,25 +176,30 @@ void CAgent::RefreshLabelMasks() {
     SetFlag(VIEW_LABELLED_NEAR, GetNearLabelMask() && CategoryTest(GetNearLabelMask()));
 }
 
-void CAgent::TellLabel(u32 oldFlags, bool isForced) {
+void CAgent::TellLabel() {
     constexpr u32 glowing = 0x100;                      // font effect
-    const LabelState state = LabelStateOf(m_flags);
-    if (!state.isShown) {
-        if (std::exchange(m_hasLabel, false))
+    const bool isAskedFor = Has(VIEW_LABELLED | VIEW_MARKED | VIEW_HOVERED);
+    const bool isNear = Has(VIEW_LABELLED_NEAR) && Has(VIEW_NEAR) && !Has(VIEW_NO_NEAR_LABEL);
+    if (Has(VIEW_HIDDEN) || !(isAskedFor || isNear)) {
+        if (std::exchange(m_label, {}))
             ClientTell(UI_MSG_LABEL_HIDDEN, agent);
         return;
     }
-    if (!isForced && state == LabelStateOf(oldFlags))
-        return;
     const Label label = GetLabel(Has(VIEW_HIGHLIGHTED));
     if (!label.name)
         return;
-    const bool isStrong = label.isAlwaysStrong || !state.isNearOnly;
-    ClientTell(std::exchange(m_hasLabel, true) ? UI_MSG_LABEL_CHANGED : UI_MSG_LABEL_SHOWN,
-               AtNameRecord{.agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name,
-                            .priority = state.priority, .nameColor = state.isNearOnly ? label.nearColor : label.color,
-                            .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowing : 0, .description = label.description,
-                            .descriptionColor = label.descriptionColor});
+    const bool isStrong = label.isAlwaysStrong || isAskedFor;
+    const AtNameRecord record = {
+        .agent = agent, .hasBackground = isStrong, .isInteractive = isStrong, .name = label.name,
+        .priority = Has(VIEW_HIGHLIGHTED) ? -4 : Has(VIEW_SELECTED) ? -5 : -6,
+        .nameColor = isAskedFor ? label.color : label.nearColor, .nameEffects = Has(VIEW_HIGHLIGHTED) ? glowing : 0,
+        .description = label.description, .descriptionColor = label.descriptionColor};
+    ToldLabel told = {label.name, label.description ? label.description : u"",
+                      {record.nameColor, record.descriptionColor}, record.priority, isStrong};
+    if (m_label == told)
+        return;
+    const bool isNew = !std::exchange(m_label, std::move(told));
+    ClientTell(isNew ? UI_MSG_LABEL_SHOWN : UI_MSG_LABEL_CHANGED, record);
 }
 
 void CAgent::SetSelectHighlight(bool on) {

@@ -59,7 +59,6 @@ public:
     void SetAlphaTarget(u32 alpha) { m_targetAlpha = alpha; }
     bool Has(u32 flags) const { return m_flags & flags; }   // any of them
     void SetFlag(u32 flags, bool on);                       // the windows hear what becomes of its label
-    void RefreshLabel() { TellLabel(m_flags, true); }
     void RefreshLabelMasks();
     void SetSelectHighlight(bool on);
     void SetTargetHighlight(bool on);
@@ -78,6 +77,7 @@ protected:
         const char16_t* description = nullptr;
         GrColor descriptionColor = 0;
     };
+    // What it says comes from everywhere, so it is asked for in each frame; the windows hear of changes.
     virtual Label GetLabel(bool withDescription) = 0;
     struct Ring { GrColor color; bool isHostile; };
     virtual void OnModelComplete();                         // its files came after it
@@ -99,7 +99,7 @@ private:
     void QueryGround();
     void PlaceModel();
     void RefreshRing();
-    void TellLabel(u32 oldFlags, bool isForced);
+    void TellLabel();
 
     HandlePtr<HModel> m_model;
     bool m_isModelWaiting = false;
@@ -111,7 +111,15 @@ private:
     Vec2 m_direction = {1, 0}, m_velocity;
     u32  m_alpha = 255, m_targetAlpha = 255;
     u32  m_flags = 0;                                       // ViewFlag
-    bool m_hasLabel = false, m_glows = false;
+    bool m_glows = false;
+    struct ToldLabel {
+        std::u16string name, description;
+        std::array<GrColor, 2> colors;
+        s32 priority;
+        bool isStrong;
+        bool operator==(const ToldLabel&) const = default;
+    };
+    std::optional<ToldLabel> m_label;                       // none: it isn't shown
     HandlePtr<HMapOverlay> m_ring;
 };
 

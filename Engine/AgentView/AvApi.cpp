@@ -378,10 +378,7 @@ void AgentViewCharUnequip(u32 agent, u32 slot) { AgentViewCharEquip(agent, slot,
 
 void AgentViewCharSetTeamColor(u32 agent, u32 team) {
     SetAtOnce(agent, [&](CCharData& data) { data.teamColor = team <= TEAM_COLORS ? team : 0; });
-    if (CChar* view = Find<CChar>(agent)) {
-        view->RefreshEmblem();
-        view->RefreshLabel();
-    }
+    Command(agent, &CChar::RefreshEmblem);
 }
 
 void AgentViewCharSetPose(u32 agent, u32 pose) { SetAtOnce(agent, [&](CCharData& data) { data.pose = pose; }); }
@@ -396,10 +393,8 @@ void AgentViewCharSetGuildIndex(u32 agent, u32 guild) {
     CChar* view = Find<CChar>(agent);
     const bool isNew = view && view->shown.guild != guild;
     SetAtOnce(agent, [&](CCharData& data) { data.guild = guild; });
-    if (isNew) {
+    if (isNew)
         view->RefreshEmblem();
-        view->RefreshLabel();
-    }
 }
 
 // Also when its guild has another cape.

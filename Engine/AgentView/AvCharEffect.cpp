@@ -117,7 +117,6 @@ void CChar::PlayEffect(const EffectChar& effect) {
     case EffectType::Allegiance:
         m_allegiance = effect.id;
         RefreshLabelMasks();
-        RefreshLabel();
         return SelectAgentChanged(agent);
     case EffectType::Ghost: return QueueGhostOn(EffectFile(effect.id), effect.other);
     case EffectType::PoolChange: return ChangePool(effect);
@@ -291,7 +290,6 @@ void CChar::FinishDeath() {
     LeaveCombatStance();
     PlaySlot(SLOT_DIE);
     RefreshLabelMasks();
-    RefreshLabel();
     SelectAgentChanged(agent);
 }
 
@@ -317,7 +315,6 @@ void CChar::Resurrect() {
     if (IsFocus())
         ClientTell(UI_MSG_FOCUS_REVIVED);
     RefreshLabelMasks();
-    RefreshLabel();
     SelectAgentChanged(agent);
 }
 

@@ -138,7 +138,6 @@ bool CItem::IsReserved() const { return m_owner != AgentViewGetFocusAgent() && A
 
 void CItem::OnFocusChanged() {
     SetFlag(VIEW_NO_NEAR_LABEL, InfoOf(item).flags & HAS_NO_NEAR_LABEL || IsReserved());
-    RefreshLabel();
 }
 
 void CItem::Update(f32 seconds) {

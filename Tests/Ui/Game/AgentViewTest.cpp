@@ -627,6 +627,18 @@ TEST_F(Figures, ArmourOnTheGroundHasItsColours) {
     EXPECT_GT(seen[1], seen[0] + 30'000);
 }
 
+TEST_F(Figures, NamesAreAlwaysThoseOfNow) {
+    AddChest({60, 180});
+    Do([] { AgentViewSetLabelMask(AV_KIND_CHARACTER | AV_KIND_GADGET); });
+    ASSERT_TRUE(player.Sees("\"Chest\""));
+    Do([] {
+        GdCliOnName(CHEST, TextEncodePlain(u"Coffer"));
+        CharCliSetAgentName(WARDEN, TextEncodePlain(u"Master Orrin"));
+    });
+    EXPECT_TRUE(player.Sees("Coffer"));
+    EXPECT_TRUE(player.Sees("Master Orrin"));
+}
+
 TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
     const auto shows = [](const char* text) { return Draws(text); };
     Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
