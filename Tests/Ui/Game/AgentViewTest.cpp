@@ -519,6 +519,21 @@ TEST_F(Figures, ThePointerFindsWhoIsUnderIt) {
     });
 }
 
+TEST_F(Figures, EachOfTwoShotsHurtsWhenItArrives) {
+    AddChest({60, 80});
+    Do([] {
+        AgentViewGadgetFire(CHEST, AgGetPosition(FOE), 2, EFFECT_ARROW, 1);
+        AgentViewGadgetFire(CHEST, AgGetPosition(FOE), 0.5f, EFFECT_ARROW, 2);
+    });
+    Pass(0.7f);
+    Do([] {
+        AgentViewGadgetProjectileHit(CHEST, 2, 0);
+        AgentViewCharDamage(FOE, OWN, -0.1f, 0, 0);
+    });
+    Pass(0.1f);
+    EXPECT_EQ(Heard(), "number -10");
+}
+
 TEST_F(Figures, LootComesOutOfAChestAndGoesIntoAHand) {
     AddChest({60, 80});
     Do([] {
