@@ -32,10 +32,16 @@ std::optional<f32> Score(u32 agent) {
     return score <= worst ? std::optional(score) : std::nullopt;
 }
 
-u32 StepRound(u32 mask, bool isBackward) {
+// From whom the player has selected, if the round is about such; else from the last one.
+u32 StepRound(u32 mask, bool isBackward, u32 from) {
     if (mask != s_round.mask)
         s_round = {mask};
     std::vector<u32>& visited = s_round.visited;
+    if (Score(from)) {
+        s_round.current = from;
+        if (!std::ranges::count(visited, from))
+            visited.push_back(from);
+    }
     std::erase_if(visited, [](u32 agent) { return agent != s_round.current && !Score(agent); });
     if (isBackward)
         std::ranges::reverse(visited);
@@ -87,10 +93,10 @@ using namespace IAgentView;
 
 u32 AgentViewTargetNearest(u32 mask) {
     PickReset();
-    return StepRound(mask, false);
+    return StepRound(mask, false, 0);
 }
-u32 AgentViewTargetNext(u32 mask) { return StepRound(mask, false); }
-u32 AgentViewTargetPrev(u32 mask) { return StepRound(mask, true); }
+u32 AgentViewTargetNext(u32 mask) { return StepRound(mask, false, AgentViewGetSelection()); }
+u32 AgentViewTargetPrev(u32 mask) { return StepRound(mask, true, AgentViewGetSelection()); }
 
 // A body that the ray passes counts before whatever is drawn of a figure beyond its body. Who stands between the camera
 // and its subject is only found by what is drawn.

@@ -505,6 +505,19 @@ TEST_F(Figures, TargetsAreFoundInTurnAndKept) {
     });
 }
 
+TEST_F(Figures, TheRoundGoesOnFromWhomThePlayerHasSelected) {
+    AddFoe(NEAR_FOE, {0, 200});
+    AddFoe(FAR_FOE, {0, -800});
+    Do([] {
+        AgentViewSelect(NEAR_FOE);
+        EXPECT_EQ(AgentViewTargetNext(AV_ENEMIES), FOE);
+        AgentViewSelect(NEAR_FOE);
+        EXPECT_EQ(AgentViewTargetNext(AV_ENEMIES), FOE);
+        AgentViewSelect(WARDEN);
+        EXPECT_EQ(AgentViewTargetNext(AV_ENEMIES), FAR_FOE) << "who is no foe is no part of it";
+    });
+}
+
 TEST_F(Figures, ThePointerFindsWhoIsUnderIt) {
     Do([] {
         for (u32 stack : {GR_TRANS_VIEW, GR_TRANS_PROJECTION})
