@@ -230,7 +230,7 @@ void GmViewUpdateHover() {
     const u32 agent = CiCliIsCinematicRunning()         ? 0
                       : g_view.isDraggedOver            ? Pick(AV_KIND_GADGET)
                       : FrameIsMouseOver(g_view.frame) ? PickAnything()
-                                                        : 0;
+                                                       : Pick(0);    // whose name was shown loses it
     const bool isHeld =
         EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
     const bool takesLight = !g_view.labelUnderPointer && (!isHeld || g_view.isDraggedOver);
