@@ -466,10 +466,13 @@ void AgentViewCharDamage(u32 agent, u32 source, f32 fraction, u32 extra, u32 fla
 
 static void SetStateFlags(u32 agent, u32 flags, EffectType type) {
     CCharData& data = CCharDataGet(agent);
-    data.state = flags;
+    const u32 old = std::exchange(data.state, flags);
     if (data.IsDead())
         data.EmptyPools();
-    Affect(agent, {.type = type, .flags = flags});
+    if (Find<CChar>(agent))
+        Affect(agent, {.type = type, .flags = flags});
+    else
+        CCharDataTellState(agent, old, flags);
 }
 void AgentViewCharStateFlags(u32 agent, u32 flags) {
     Command(agent, &CChar::SetDeadAtOnce, (flags & AV_STATE_DEAD) != 0);

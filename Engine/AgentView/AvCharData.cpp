@@ -1,6 +1,8 @@
 #include "Engine/AgentView/AvCharData.h"
 
+#include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvUtil.h"
+#include "Game/Client/ClientTell.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -64,6 +66,11 @@ void CCharDataAdvance(f32 seconds) {
     for (auto& [agent, record] : s_records)
         for (PoolDisplay& pool : record.pools)
             pool.Advance(seconds);
+}
+
+void CCharDataTellState(u32 agent, u32 old, u32 state) {
+    if (const u32 changed = (old ^ state) & AV_STATE_REPORTED)
+        ClientTell(UI_MSG_AGENT_STATE, AgentStateMsg{agent, state & AV_STATE_REPORTED, changed});
 }
 
 void CCharDataClear() { s_records.clear(); }

@@ -36,6 +36,7 @@ CCharData& CCharDataGet(u32 agent);
 const CCharData* CCharDataFind(u32 agent);
 void CCharDataReset(u32 agent);
 void CCharDataAdvance(f32 seconds);
+void CCharDataTellState(u32 agent, u32 old, u32 state);     // to the windows
 void CCharDataClear();
 
 }  // namespace IAgentView

@@ -260,8 +260,7 @@ void CChar::ChangeState(u32 state) {
     if (changed & AV_STATE_PROP)
         state & AV_STATE_PROP ? void(AddLinkObject(LINK_STATE_PROP, 0, AV_FILE_STATE_PROP))
                               : RemoveLinkObjects(LINK_STATE_PROP);
-    if (changed & AV_STATE_REPORTED)
-        ClientTell(UI_MSG_AGENT_STATE, AgentStateMsg{agent, state & AV_STATE_REPORTED, changed & AV_STATE_REPORTED});
+    CCharDataTellState(agent, state ^ changed, state);
 }
 
 void CChar::Die() {
