@@ -351,6 +351,7 @@ void CChar::UseSkill(const ActionChar& action) {
         }
         const Sequence sequence = SequenceOfSkill(skill).value_or(SequenceOf(cast));
         const f32 ownHit = SeqTriggerTime(Model(), NumberOf(sequence), SEQ_HIT).value_or(0);
+        m_triggers.Cancel(TriggerKind::Strike);
         m_triggers.Cancel(TriggerKind::Cast);
         if (seconds - ownHit > moment) {
             PlaySlot(wait);

@@ -218,6 +218,7 @@ CChar::AttackTimes CChar::PlayAttack(AnimSlot slot, Sequence sequence, bool isSe
     const f32 whole = played(SeqDuration(Model(), number));
 
     m_triggers.Cancel(Strike);
+    m_triggers.Cancel(Cast);
     if (waits) {
         PlaySlot(SLOT_ATTACK_WAIT);
         m_prepared = {slot, sequence, trail};
