@@ -108,24 +108,23 @@ void CChar::UpdateWater() {
     const u32 water = MapGetWaterKind() % std::size(wakes);
     QueueGhostOn(splashes[water]);
     GhostQueue({.file = wakes[water], .owner = agent, .flags = GHOST_ON_WATER | GHOST_OWN,
-                .sequence = SlotIs(SLOT_IS_MOVING) ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
+                .sequence = m_moves ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
 }
 
 void CChar::UpdateMovement() {
     const AnimSlot slot = ChooseMoveSlot();
+    if (const bool moves = slot != SLOT_NONE; std::exchange(m_moves, moves) != moves)
+        GhostPlayOnWater(agent, moves ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
     if (slot == SLOT_NONE) {
         if (!SlotIs(SLOT_IS_MOVING))
             return;
         if (player)
             ScheduleIdleVariation();
         PlaySlot(ChooseIdleSlot());
-        GhostPlayOnWater(agent, SEQUENCE_RIPPLES);
         return;
     }
-    if (slot != m_slot && MayPlay(slot)) {
+    if (slot != m_slot && MayPlay(slot))
         PlaySlot(slot);
-        GhostPlayOnWater(agent, SEQUENCE_WAKE);
-    }
     if (m_isOwn && !MsCliIsObserving() && !IsObserving())
         AvFootprintRecordTrail(Flat(Position()));
 }

@@ -230,7 +230,7 @@ private:
     u32  m_allegiance;
     u32  m_status = 0;
     bool m_isDead = false, m_isDying = false;           // the second until the next update
-    bool m_isInParty = false, m_isInCombat = false, m_isInWater = false;
+    bool m_isInParty = false, m_isInCombat = false, m_isInWater = false, m_moves = false;
     f32  m_awaitsModel = 0;                             // seconds
     f32  m_fade = 1, m_fadeTarget = 1, m_fadeRate = 0;
     CCharBar m_bar;
