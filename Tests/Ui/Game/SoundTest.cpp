@@ -3,6 +3,7 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/AgentView/AvSound.h"
 #include "Engine/Sound/SndDev.h"
+#include "Practice/ServerCodes.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/SoundFiles.h"
 #include "Practice/World.h"
@@ -108,6 +109,18 @@ TEST_F(Hearing, WhatTheServerLetsSomebodySayIsDialogue) {
     Hears(20);
     Player::Hears(voice, SERVER_WARDEN, spoken);
     EXPECT_GT(std::ranges::max(Hears(10)), 1000);
+}
+
+TEST_F(Hearing, AVoiceGoesWithItsSpeaker) {
+    constexpr u32 voice = 170, spoken = UI_FILE_SCENE_SOUND;
+    ListensTo(SND_DIALOG);
+    Hears(20);
+    Player::Hears(voice, SERVER_WARDEN, spoken);
+    const s32 near = std::ranges::max(Hears(5));
+    Player::Hears(MSG_AGENT_PLACE, SERVER_WARDEN, 0.0f, -2500.0f, 0);
+    Hears(2);
+    const s32 far = std::ranges::max(Hears(3));
+    EXPECT_LT(far, near / 5);
 }
 
 TEST_F(Hearing, AFightHasMusicOfItsOwn) {
