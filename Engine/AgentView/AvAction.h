@@ -36,8 +36,8 @@ struct EffectChar {
 
 enum class ActionType {
     Hit, Release, SkillHit, SkillRelease, SkillEffect, Projectile, ProjectileHit,       // effects wait for these
-    Attack, CancelAttack, Sequence, Gesture, Graded7, Graded8, Equip, PickUp, CompositeChanged,
-    SkillActivate, SkillUse, SkillInterrupted, SkillFinished, ActivationOverride, Callback,
+    CancelAttack, SkillInterrupted, SkillFinished, PickUp, Equip, CompositeChanged,     // who lies does these, too
+    Attack, Sequence, Gesture, Graded7, Graded8, SkillActivate, SkillUse, ActivationOverride, Callback,
 };
 struct ActionChar {
     ActionType type;

@@ -189,6 +189,7 @@ private:
 
     // AvCharAction.cpp
     void PlayDueActions();
+    bool GoesOnWhileDown();
     void Dispatch();
     bool JoinTrigger(ActionChar& action);
     void PlayAction(const ActionChar& action);

@@ -63,6 +63,8 @@ void CChar::PlayDueActions() {
     if (m_isDying)
         return FinishDeath();
     const auto age = [this] { return m_actions.IsEmpty() ? -1 : ClockNow() - m_actions.Head()->time; };
+    if (m_holdsQueue && GoesOnWhileDown())
+        return Dispatch();
     if (m_holdsQueue) {
         if (age() <= congested)
             return;
@@ -75,6 +77,17 @@ void CChar::PlayDueActions() {
         m_triggers.FireAll();
         Dispatch();
     }
+}
+
+// Who falls or lies begins nothing until he stands. What he has struck or sent still lands at its time, what he had begun
+// ends, and his looks change.
+bool CChar::GoesOnWhileDown() {
+    const auto waitsFor = [this](TriggerKind kind) {
+        const CTrigger* blow = m_triggers.Find(kind);
+        return blow && !blow->actions.IsEmpty();
+    };
+    return SlotIs(SLOT_HOLDS_QUEUE) && !m_actions.IsEmpty() && m_actions.Head()->type < ActionType::Attack &&
+           !waitsFor(TriggerKind::BeforeHit) && !waitsFor(TriggerKind::Hit);
 }
 
 // Plays at least one action, and goes on until one has to wait for the animation.

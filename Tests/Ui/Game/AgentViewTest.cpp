@@ -244,6 +244,70 @@ TEST_F(Figures, TheDeadLieFromAfarToo) {
     }
 }
 
+// He is struck down or killed himself, before the server tells that it has hit.
+TEST_F(Figures, WhatHeHasStruckOrSentLandsInTimeAfterHisFall) {
+    constexpr void (*falls[])() = {[] { AgentViewCharKnockDown(OWN, 3); },
+                                   [] { AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD); }};
+    for (const bool isShot : {false, true})
+        for (const auto fall : falls) {
+            Do([=] {
+                AgentViewCharStateFlagsQueued(OWN, 0);
+                AgentViewCharPoolValue(FOE, AG_POOL_HEALTH, 1);
+                AgentViewCharEquip(OWN, MAIN_HAND, isShot ? BOW : SWORD);
+            });
+            Pass(3);
+            Heard();
+            Do([=] {
+                AgentViewCharAttack(OWN, FOE, 0);
+                if (isShot)
+                    AgentViewCharProjectile(OWN, AgGetPosition(FOE), 0.5f, EFFECT_ARROW, 7);
+            });
+            Pass(isShot ? 1.2f : 0.9f);
+            Do(fall);
+            Pass(isShot ? 0.3f : 0.1f);
+            Do([=] {
+                AgentViewCharCancelAttack(OWN);
+                isShot ? AgentViewCharProjectileHit(OWN, 7, 0) : AgentViewCharHitTimed(OWN);
+                AgentViewCharDamage(FOE, OWN, -0.1f, 0, 0);
+            });
+            Pass(0.15f);
+            EXPECT_EQ(Heard(), "number -10") << isShot;
+            EXPECT_FLOAT_EQ(Health(FOE), 0.9f) << isShot;
+            Pass(4);
+            EXPECT_EQ(Heard().find("number"), std::string::npos) << "it came once";
+        }
+}
+
+TEST_F(Figures, ItsLooksChangeWhileItFalls) {
+    for (const bool isDisguised : {false, true}) {
+        Do([=] {
+            AgentViewCharSetComposite(OWN, isDisguised ? CHAR_DEFINITION_NPC + FOE : 0);
+            AgentViewCharEquip(OWN, MAIN_HAND, SWORD);
+            AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD);
+        });
+        Pass(0.3f);
+        Do([] {
+            AgentViewCharClearComposite(OWN);
+            AgentViewCharEquip(OWN, MAIN_HAND, BOW);
+        });
+        Pass(0.3f);
+        EXPECT_EQ(SlotOf(OWN), SLOT_DIE);
+        Pass(1.2f);
+        EXPECT_EQ(Heard(), "died");
+        Do([] {
+            HModel model;
+            HComposite composite;
+            AgentViewCharGetModels(OWN, &model, &composite);
+            EXPECT_EQ(CompositeGetSlotItem(composite, MAIN_HAND), BOW);
+            HandleClose(model);
+            HandleClose(composite);
+            AgentViewCharStateFlagsQueued(OWN, 0);
+        });
+        Pass(2);
+        Heard();
+    }
+}
+
 TEST_F(Figures, TheSameSecondsReachTheSameAtAnyFrameRate) {
     const std::vector<u32> rates[] = {{4}, {17}, {33}, {143}, {5, 300}, {7, 41, 16, 90, 12}};     // ms of the frames
     for (const std::vector<u32>& frames : rates) {
