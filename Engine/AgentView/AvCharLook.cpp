@@ -70,7 +70,10 @@ void CChar::ShowComposite() {
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    PlaySlot(ChooseIdleSlot());
+    if (const CTrigger* end = SlotIs(SLOT_HOLDS_QUEUE) ? m_triggers.Find(TriggerKind::AnimationEnd) : nullptr)
+        PlaySlot(m_slot, SequenceOf(m_slot), end->Remaining());         // it falls on in its new form
+    else
+        PlaySlot(ChooseIdleSlot());
 
     if (shown.state & AV_STATE_USED)
         ModelAddEffect(Model(), EFFECT_USED);
@@ -165,6 +168,8 @@ void CChar::Equip(u32 slot, u32 item) {
         return LogPrintf(LOG_ERROR, "(AgentId=%d) equipped unreported item #%d", agent, item);
     if (slot >= HANDS)
         return SetSlotItem(slot, item);
+    if (m_isDead && !player)
+        return;                                         // creatures drop theirs, and get them back when they rise
     m_held[slot] = info ? Held{item, info->type} : Held{};
     RefreshHands();
 }
