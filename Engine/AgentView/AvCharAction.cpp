@@ -79,8 +79,8 @@ void CChar::PlayDueActions() {
     }
 }
 
-// Who falls or lies begins nothing until he stands. What he has struck or sent still lands at its time, what he had begun
-// ends, and his looks change.
+// Who falls or lies begins nothing until he stands. What he has struck or sent still lands at its time, what he had
+// begun ends, and his looks change.
 bool CChar::GoesOnWhileDown() {
     const auto waitsFor = [this](TriggerKind kind) {
         const CTrigger* blow = m_triggers.Find(kind);
