@@ -21,7 +21,6 @@ namespace IAgentView {
 namespace {
 
 constexpr u32 SEQUENCE_TALKING = 0x339EC012;
-constexpr u32 SEQUENCE_WAKE = 0x58EF8DB8, SEQUENCE_RIPPLES = 0xC45A93E0;       // on the water around it
 
 GrColor Dimmed(GrColor color) { return color - (color >> 2 & 0x3F3F3F); }
 
@@ -108,13 +107,11 @@ void CChar::UpdateWater() {
     const u32 water = MapGetWaterKind() % std::size(wakes);
     QueueGhostOn(splashes[water]);
     GhostQueue({.file = wakes[water], .owner = agent, .flags = GHOST_ON_WATER | GHOST_OWN,
-                .sequence = m_moves ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
+                .sequence = SlotIs(SLOT_IS_MOVING) ? SEQUENCE_WAKE : SEQUENCE_RIPPLES, .seconds = NEVER});
 }
 
 void CChar::UpdateMovement() {
     const AnimSlot slot = ChooseMoveSlot();
-    if (const bool moves = slot != SLOT_NONE; std::exchange(m_moves, moves) != moves)
-        GhostPlayOnWater(agent, moves ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
     if (slot == SLOT_NONE) {
         if (!SlotIs(SLOT_IS_MOVING))
             return;

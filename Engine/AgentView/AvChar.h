@@ -128,6 +128,8 @@ private:
         u32 trail = 0;
     };
 
+    static constexpr u32 SEQUENCE_WAKE = 0x58EF8DB8, SEQUENCE_RIPPLES = 0xC45A93E0;     // on the water around it
+
     // AvChar.cpp
     Label GetLabel(bool withDescription) override;
     Ring  GetRing(bool isStrong) const override;
@@ -231,7 +233,7 @@ private:
     u32  m_allegiance;
     u32  m_status = 0;
     bool m_isDead = false, m_isDying = false;           // the second until the next update
-    bool m_isInParty = false, m_isInCombat = false, m_isInWater = false, m_moves = false;
+    bool m_isInParty = false, m_isInCombat = false, m_isInWater = false;
     f32  m_awaitsModel = 0;                             // seconds
     f32  m_fade = 1, m_fadeTarget = 1, m_fadeRate = 0;
     CCharBar m_bar;

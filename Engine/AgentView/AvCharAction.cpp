@@ -239,9 +239,9 @@ void CChar::PlayNamedSequence(const ActionChar& action) {
     const bool loops = action.flags & SEQUENCE_LOOPS, goesOn = action.flags & SEQUENCE_GOES_ON;
     if (!MayPlay(SLOT_NAMED) || (loops && goesOn && action.id == m_sequence.name))
         return;
-    if (action.id != m_emote.id)
-        EndProfessionEmote();
     if (!goesOn) {
+        if (action.id != m_emote.id)
+            EndProfessionEmote();
         GhostRetire(std::exchange(m_emoteGhost, 0));
         m_restarts |= loops;
     }

@@ -54,7 +54,7 @@ void CChar::PutOnOverride() {
 
 // Makes the costume or else its own body the figure's model, with all that its state shows on it.
 void CChar::ShowComposite() {
-    constexpr f32 smallest = 0.05f, largest = 20;
+    constexpr f32 smallest = 0.05f, largest = 20, atOnce = 0.1f;
     const f32 scale = m_costume ? m_costumeScale : m_compositeScale;
     if (!(scale > smallest && scale < largest))
         LogPrintf(LOG_ERROR, "Agent %u: no figure has the scale %g", agent, scale);
@@ -70,10 +70,14 @@ void CChar::ShowComposite() {
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    if (const CTrigger* end = SlotIs(SLOT_HOLDS_QUEUE) ? m_triggers.Find(TriggerKind::AnimationEnd) : nullptr)
-        PlaySlot(m_slot, SequenceOf(m_slot), end->Remaining());         // it falls on in its new form
-    else
+    if (!SlotIs(SLOT_HOLDS_QUEUE)) {
         PlaySlot(ChooseIdleSlot());
+    } else if (m_isNew) {
+        PlaySlot(m_slot);
+    } else {                                            // it falls on in its new form, or lies again at once
+        const CTrigger* end = m_triggers.Find(TriggerKind::AnimationEnd);
+        PlaySlot(m_slot, SequenceOf(m_slot), std::max(end ? end->Remaining() : 0, atOnce));
+    }
 
     if (shown.state & AV_STATE_USED)
         ModelAddEffect(Model(), EFFECT_USED);
@@ -130,7 +134,9 @@ void CChar::SetCostume(u32 definition) {
 }
 
 void CChar::PlayTransformation() {
-    if (const auto change = m_costume && !m_isDead ? m_anim->FindSlot(m_stance, SLOT_TRANSFORM) : std::nullopt)
+    if (!m_costume || !MayPlay(SLOT_TRANSFORM))
+        return;
+    if (const auto change = m_anim->FindSlot(m_stance, SLOT_TRANSFORM))
         PlaySlot(SLOT_TRANSFORM, *change);
 }
 

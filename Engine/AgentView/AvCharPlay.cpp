@@ -33,6 +33,8 @@ void CChar::PlaySlot(AnimSlot slot, Sequence sequence, std::optional<f32> second
     const u32 flags = SlotGet(slot).flags;
     m_holdsQueue = flags & SLOT_HOLDS_QUEUE || (m_holdsQueue && !SlotIs(SLOT_HOLDS_QUEUE));
     m_isArmed = flags & SLOT_ARMS || (m_isArmed && flags & SLOT_STAYS_ARMED);
+    if (const bool moves = flags & SLOT_IS_MOVING; moves != SlotIs(SLOT_IS_MOVING))
+        GhostPlayOnWater(agent, moves ? SEQUENCE_WAKE : SEQUENCE_RIPPLES);
     if (m_late && SlotGet(slot).priority >= SlotGet(m_late->slot).priority)
         m_late.reset();
     m_slot = slot;

@@ -306,6 +306,13 @@ TEST_F(Figures, ItsLooksChangeWhileItFalls) {
         Pass(2);
         Heard();
     }
+    Do([] { AgentViewCharKnockDown(OWN, 3); });
+    for (const u32 form : {CHAR_DEFINITION_NPC + FOE, 0u}) {        // while it falls, and when it lies
+        Pass(0.7f);
+        Do([=] { AgentViewCharSetComposite(OWN, form); });
+    }
+    Pass(0.4f);
+    EXPECT_EQ(SlotOf(OWN), SLOT_FALL);
 }
 
 TEST_F(Figures, TheSameSecondsReachTheSameAtAnyFrameRate) {
