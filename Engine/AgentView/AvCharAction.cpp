@@ -63,8 +63,8 @@ void CChar::PlayDueActions() {
     if (m_isDying)
         return FinishDeath();
     const auto age = [this] { return m_actions.IsEmpty() ? -1 : ClockNow() - m_actions.Head()->time; };
-    if (m_holdsQueue && GoesOnWhileDown())
-        return Dispatch();
+    while (m_holdsQueue && GoesOnWhileDown())
+        Dispatch();
     if (m_holdsQueue) {
         if (age() <= congested)
             return;
