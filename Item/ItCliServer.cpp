@@ -425,7 +425,7 @@ void ItCliOnEquipmentTemplate(u32 id, MsgRowList<u8, u16, u8, u16, u16, u16, u16
     for (auto [slot, item, count, first, second, third, color] : rows) {
         EquipmentTemplate::Item& entry = equipment.items[equipment.itemCount++];
         entry = {slot, item, count, {first, second, third}, color};
-        if (slot >= EquipmentTemplate::MAX_ITEMS || item >= PVP_ITEMS || count > EquipmentTemplate::MAX_UPGRADES)
+        if (slot >= EQUIP_NONE || item >= PVP_ITEMS || count > EquipmentTemplate::MAX_UPGRADES)
             return Refuse(item, "No such slot or item");
         std::fill(entry.upgrades + count, std::end(entry.upgrades), 0);
         if (std::ranges::max(entry.upgrades) >= PVP_UPGRADES || color >= DYE_COLORS)

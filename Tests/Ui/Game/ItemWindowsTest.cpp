@@ -473,7 +473,7 @@ TEST_F(ItemWindows, PvpEquipmentIsMadeToOrder) {
     })) << "he keeps the sword, which was found";
     Open(GM_WINDOW_PVP_EQUIPMENT);
     EXPECT_EQ(Sent(ASK_ARENA_EQUIPMENT), "1");
-    player.Hears(MSG_ARENA_EQUIPMENT, OWN, 1, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
+    player.Hears(MSG_ARENA_EQUIPMENT, OWN, 2, EQUIP_COSTUME, 0, 0, 0, 0, 0, 0, EQUIP_MAIN_HAND, 2, 1, 2, 0, 0, 0);
     player.Picture("PvpEquipment");
     Click(In(GM_WINDOW_PVP_EQUIPMENT, {CREATE}));
     BeforeTheAnswer([&] {
