@@ -72,8 +72,11 @@ void CharCliQuestAddUnplaced(u32 id, u32 flags, const char16_t* category, const 
 
 void CharCliQuestRemove(u32 id) {
     CharCliContext::Get().quests.Remove(id);
-    if (Current() == id)
+    if (Current() == id) {
         Current() = 0;
+        for (Quest& other : CharCliContext::Get().quests)
+            other.leftMs.reset();                   // the server may name any of them as the next
+    }
     ClientTell(UI_MSG_QUEST_REMOVED, id);
 }
 
