@@ -23,11 +23,6 @@ const AgentLook& LookOf(u32 agent) {
     return found == looks.end() ? plain : found->second;
 }
 
-bool IsBundle(u32 item) {
-    const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
-    return info && info->type == BUNDLE;
-}
-
 // The glow that belongs to a costume.
 u32 FindAura(u32 slot, u32 item) {
     const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
@@ -78,13 +73,14 @@ void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
     if (!object || slot >= CHAR_EQUIP_SLOTS)
         return GameMsgRefuse(__func__, agent, "No such slot of a character");
     const u32 oldItem = object->equipment[slot];
+    const bool hadBundle = object->weaponType == BUNDLE;            // the item itself may be gone
     object->SetEquipment(slot, item);
     if (slot == HANDS && object == CharCliContext::Get().own)
         CharCliContext::Get().bundle.Answered();
     if (slot == HANDS && item != oldItem) {
-        if (IsBundle(item))
+        if (object->weaponType == BUNDLE)
             ClientTell(UI_MSG_BUNDLE_TAKEN, AgentValueMsg{agent, item});
-        else if (IsBundle(oldItem))
+        else if (hadBundle)
             ClientTell(UI_MSG_BUNDLE_DROPPED, agent);
     }
     if (slot == BODY_COSTUME || slot == HEAD_COSTUME) {

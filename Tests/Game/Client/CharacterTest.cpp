@@ -6,6 +6,8 @@
 #include "Game/Client/CharProperty.h"
 #include "Game/Const/ConstAttrib.h"
 #include "Game/Const/ConstSkill.h"
+#include "Item/ItCli.h"
+#include "Item/ItCliServer.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Game/Client/ClientStage.h"
 #include "Tests/Seed.h"
@@ -297,6 +299,33 @@ TEST_F(Characters, QuestsComeAndGo) {
     EXPECT_TRUE(CharCliGetQuestFlags().Get(7));
     EXPECT_FALSE(CharCliGetCurrentQuest().quest);
     EXPECT_EQ(Send(MSG_QUEST_TEXTS, 7u, u"\x104", u"\x105"), "");            // it is gone
+}
+
+TEST_F(Characters, TheQuestAfterTheChosenOneIsFollowed) {
+    const auto follows = [this](u32 quest) {
+        Wire().Send(MSG_QUEST_FOLLOW, quest, 1.0f, 2.0f, 0u, 5u);
+        return CharCliGetCurrentQuest().quest == quest;
+    };
+    for (u32 quest : {7u, 12u})
+        Wire().Send(MSG_QUEST, quest, 10.0f, 20.0f, 0u, 796u, 0u, u"\x101", u"\x102", u"\x103", 0u);
+    CharCliSetCurrentQuest(7);
+    EXPECT_FALSE(follows(12)) << "the answer to an earlier choice";
+    Wire().Send(MSG_QUEST_GIVEN_UP, 7u);
+    EXPECT_TRUE(follows(12));
+}
+
+TEST_F(Characters, WhatIsTakenAwayIsNoLongerInHisHands) {
+    constexpr u32 burden = 70;
+    Enter();
+    Watch(UI_MSG_BUNDLE_TAKEN, "takes", "uu");
+    Watch(UI_MSG_BUNDLE_DROPPED, "drops", "=");
+    for (const bool isGoneFirst : {false, true}) {
+        ItCliOnItem(burden, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1);
+        EXPECT_EQ(Send(MSG_EQUIPMENT_PIECE, OWN, 0u, burden), "takes 1 70");
+        if (isGoneFirst)
+            Wire().Send(MSG_ITEM_GONE, burden);
+        EXPECT_EQ(Send(MSG_EQUIPMENT_PIECE, OWN, 0u, 0u), "drops 1");
+    }
 }
 
 TEST_F(Characters, LongTextsComeInPieces) {
