@@ -254,12 +254,12 @@ void PyCliPartyAddAgent(u32 party, u32 agent) {
     Party* record = FindParty(party);
     if (record && !Find(record->agents, agent, std::identity()) &&
         Add(__func__, record->agents, agent, std::identity()))
-        ClientTell(UI_MSG_PARTY_AGENT_ADDED, PartyMemberMsg{About(party), agent});
+        TellMembership(UI_MSG_PARTY_AGENT_ADDED, PartyMemberMsg{About(party), agent});
 }
 
 void PyCliPartyRemoveAgent(u32 party, u32 agent) {
     if (Party* record = FindParty(party); record && std::erase(record->agents, agent))
-        ClientTell(UI_MSG_PARTY_AGENT_REMOVED, PartyMemberMsg{About(party), agent});
+        TellMembership(UI_MSG_PARTY_AGENT_REMOVED, PartyMemberMsg{About(party), agent});
 }
 
 void PyCliSetPartyValue(u32 player, u32 target) {

@@ -22,6 +22,7 @@
 #include "Practice/FigureFiles.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerCodes.h"
+#include "Practice/ServerSocial.h"
 #include "Practice/Things.h"
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Stage/Watcher.h"
@@ -375,6 +376,18 @@ TEST_F(Figures, WhatNobodySeesGoesOnAndEnds) {
         EXPECT_EQ(hanging(fighter), before) << isMinimised;
         EXPECT_FLOAT_EQ(Health(WARDEN), 0.9f) << isMinimised;
     }
+}
+
+TEST_F(Figures, APetOutOfSightKeepsItsHealth) {
+    AddFoe(NEAR_FOE, {0, 300});
+    player.Hears(MSG_TEAMS, 1, SERVER_PARTY, SERVER_OWN_GROUP);
+    for (const u32 agent : {OWN, NEAR_FOE})         // it is charmed
+        player.Hears(MSG_KNOWN_CHARACTER, agent, SERVER_OWN_GROUP, CHAR_DEFINITION_NPC + NEAR_FOE);
+    Do([] { AgentViewCharPoolValue(NEAR_FOE, AG_POOL_HEALTH, 0.5f); });
+    Pass(0.1f);
+    ASSERT_FLOAT_EQ(Ask([] { return Health(NEAR_FOE); }), 0.5f);
+    player.Hears(MSG_AGENT_GOES, NEAR_FOE);
+    EXPECT_FLOAT_EQ(Ask([] { return Health(NEAR_FOE); }), 0.5f);
 }
 
 TEST_F(Figures, ItRunsWhileItsAgentMoves) {
