@@ -184,7 +184,12 @@ void CharCliSetShownDefinition(u32 agent, u32 number) {
 }
 
 void CharCliOnMsg176(const char16_t* name) { CharCliContext::Get().ownName = name; }
-void CharCliOnMsg243(u32 group) { CharCliContext::Get().ownGroup = group; }
+void CharCliOnMsg243(u32 group) {
+    CharCliContext& context = CharCliContext::Get();
+    context.ownGroup = group;
+    for (const CharacterObject& other : context.objects)
+        AgentViewCharSetAllegiance(other.agent, CharCliGetAgentRelation(other.agent));
+}
 
 // What the windows ask
 

@@ -356,8 +356,8 @@ void GuCliOnMsg293(u32 guild, u32 faction, u32 amount) {
         return;
     record->faction = KnownFaction(faction);
     record->factionAmount = amount;
-    if (IsOwn(guild))
-        ClientTell(UI_MSG_GUILD_FACTION_CHANGED, GuCliGetGuildFaction(guild));
+    if (IsOwn(guild) || FindAlly(guild))
+        ClientTell(UI_MSG_GUILD_FACTION_CHANGED, GuCliGetGuildFaction(0));
 }
 
 void GuCliOnMsg297(u32 guild, u32 level) {
