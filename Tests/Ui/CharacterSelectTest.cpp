@@ -257,22 +257,43 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
 
 // The server does what it was told all the same, only later.
 TEST(CharacterSelect, ADeletionThatWasGivenUpTooLateIsShown) {
-    constexpr u32 deleteCharacter = 7;
-    u32 serial = 0;
-    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-        return link.Kind() == ServerKind::Auth && record[0] == deleteCharacter && (serial = record[1]);
-    }});
-    player.LogsIn(u"crowd@practice");
-    Choose(player, "Bram Willow");
-    player.Clicks("\"Delete\"");
-    player.Types(u"Bram Willow");
-    player.Presses(EvtKeyEnter);
-    player.Clicks("\"Cancel\"");
-    ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABNY---"; }));
-    player.net.server.Do([&] {
-        player.net.server.ForEachLink([&](ServerLink& link) { link.Send(3, serial, 0); });
-    });
-    EXPECT_TRUE(player.net.Until([&] { return Arrangement(player) == u"A-NY---"; })) << player.net.Log();
+    for (const bool makesAnother : {false, true}) {
+        constexpr u32 deleteCharacter = 7;
+        u32 serial = 0;
+        Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+            return link.Kind() == ServerKind::Auth && record[0] == deleteCharacter && (serial = record[1]);
+        }});
+        const auto goes = [&](const char* button, std::initializer_list<const char*> titles) {
+            for (const char* title : titles) {
+                player.Clicks(button);
+                ASSERT_TRUE(player.Sees(title)) << Drawn();
+            }
+        };
+        player.LogsIn(u"crowd@practice");
+        Choose(player, "Bram Willow");
+        player.Clicks("\"Delete\"");
+        player.Types(u"Bram Willow");
+        player.Presses(EvtKeyEnter);
+        player.Clicks("\"Cancel\"");
+        ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABNY---"; }));
+        if (makesAnother) {
+            player.Clicks("\"Create\"");
+            goes("\"Next\"", {"where to begin", "a profession", "a sex", "your looks"});
+        }
+        player.net.server.Do([&] {
+            player.net.server.ForEachLink([&](ServerLink& link) {
+                if (link.Kind() == ServerKind::Auth)
+                    link.Send(3, serial, 0);
+            });
+        });
+        EXPECT_TRUE(player.net.Until([&] { return Arrangement(player) == u"A-NY---"; })) << player.net.Log();
+        if (makesAnother) {
+            goes("\"Next\"", {"height and colours"});
+            goes("\"Back\"", {"your looks", "a sex", "a profession", "where to begin", "What kind"});
+            player.Clicks("\"Back\"");
+        }
+        EXPECT_TRUE(player.Sees("\"3 of 7 slots used\"")) << Drawn();
+    }
 }
 
 TEST(CharacterSelect, ARenameWithoutAnAnswerCanBeGivenUp) {

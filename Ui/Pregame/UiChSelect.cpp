@@ -111,7 +111,11 @@ public:
     }
 
     void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
-    void OnShow(bool shown) override { FrameShow(Child(CHILD_SELECTOR), shown); }
+    void OnShow(bool shown) override {
+        FrameShow(Child(CHILD_SELECTOR), shown);
+        if (shown && !m_cards)
+            Rebuild();
+    }
     void OnEnable(bool) override { UpdateButtons(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -144,10 +148,7 @@ public:
             MsCliInvalidateCache();
             Reload();
             break;
-        case GcEventCharacterCreated:
-            if (FrameIsShown(frame))              // not under a character that is being made
-                Rebuild();
-            break;
+        case GcEventCharacterCreated: Rebuild(); break;
         case GcEventCharacterDeleted: {
             const auto& deleted = *static_cast<const GcCharacterResult*>(event.data);
             if (EndWait(GcTypeDelete, event) || deleted.result == GcResultOk)       // perhaps after it was cancelled
@@ -238,11 +239,14 @@ private:
         ++m_cards;
     }
 
+    // While it is hidden somebody else may stand on the stage; then it is built when it is shown again.
     void Rebuild() {
+        m_cards = 0;
+        if (!FrameIsShown(frame))
+            return;
         const std::vector<GcCharacterRecord> characters = UiChListCharacters();
         m_characters = u32(characters.size());
         m_slots = UiChCountSlots();
-        m_cards = 0;
         FrameNotifyParent(frame, UI_SELECT_NOTIFY_CLEAR);
         Send(CHILD_SELECTOR, UI_SELECTOR_CLEAR);
         std::u16string order = PrGetString(PrStringSlotOrder);
