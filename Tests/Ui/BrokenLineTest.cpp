@@ -145,6 +145,23 @@ TEST_F(BrokenLogin, LosesNoOptionWhereNobodyIsAsked) {
     net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
 }
 
+TEST_F(BrokenLogin, LosesNoCharacterThatIsBeingMade) {
+    LogsIn(u"new@practice");
+    for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
+        Clicks("\"Next\"", 2);
+        ASSERT_TRUE(Sees(title)) << Drawn();
+    }
+    Cut(Relay::AUTH);
+    Pass(1000);
+    Mend();
+    Types(u"Wren Ashby");
+    Presses(EvtKeyEnter);
+    ASSERT_TRUE(Sees("Please log in again")) << Drawn();
+    Types(u"secret77");
+    Presses(EvtKeyEnter);
+    EXPECT_TRUE(Until([&] { return UiApiGetScreenKind() == UI_SCREEN_GAME; })) << Screen() << Drawn() << net.Log();
+}
+
 // Nobody tells the client whether what it said last has arrived.
 TEST_F(BrokenLogin, LosesNoSettingOfTheCharacter) {
     const auto showsSet = [] { return PrGetFlag(PrFlagWeaponSet3Shown) != 0; };

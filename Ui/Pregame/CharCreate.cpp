@@ -136,6 +136,8 @@ public:
             Create();
         } else if (notify.childId == CHILD_NAME_ERROR && isAnswer) {
             FrameSetFocus(Child(CHILD_NAME));
+        } else if (notify.childId == CHILD_ERROR && notify.code == UI_ERROR_NOTIFY_AGREED) {
+            AskToPlay();                          // he has logged in again
         } else if (notify.childId == CHILD_ERROR && isAnswer) {
             FrameNotifyParent(frame, CHAR_CREATE_NOTIFY_FAILED);
         } else if (notify.childId < CHILD_TITLE && notify.code == CTL_BTN_NOTIFY_CLICK) {
@@ -204,9 +206,7 @@ public:
 
         SetAsking(true);
         m_context->SetBusy();
-        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc, GcTypePlay);
-        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
-        GcPlayCharacter(record.name);
+        AskToPlay();
     }
     void OnRefused(FrameArg a) {
         if (m_created || !Child(CHILD_NAME))
@@ -245,6 +245,12 @@ private:
         m_isAsking = isAsking;
         EnableChildren(!isAsking);
         OnReady();
+    }
+
+    void AskToPlay() {
+        FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc, GcTypePlay);
+        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
+        GcPlayCharacter(m_created->name);
     }
 
     void OnClick(u32 id) {
