@@ -181,9 +181,9 @@ public:
     void OnJourneyEnded(FrameArg a) {
         constexpr u32 serverFull = 187, interrupted = 47343, needsKey[] = {106, 116}, addKey = 1260;
         const auto& journey = a.Ref<const JourneyMsg>();
-        Close(CHILD_TRAVELLING);
         if (journey.result == GcResultOk)
-            return;
+            return;                                         // the server is still to name the map
+        Close(CHILD_TRAVELLING);
         Close(CHILD_CONNECTING);
         if ((journey.result == GcResultNoGameServer || journey.result == serverFull) &&
             AskReconnect(CHILD_LOST, interrupted))
@@ -304,8 +304,8 @@ public:
             SetDownloadMode(DnMode::Pregame);
             return;
         }
-        if (reason == GcResultCancelled && Has(CHILD_PREGAME) && !m_isCreating)
-            return;                                         // the player has logged out meanwhile
+        if (reason == GcResultCancelled && Has(CHILD_PREGAME) && (!m_isCreating || Has(CHILD_CONNECTING)))
+            return;                                         // the player has gone on meanwhile
         const Leaving leaving = m_leaving;
         if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating &&
             AskReconnect(CHILD_LOST, connectionLost))
@@ -326,6 +326,7 @@ public:
 
     void OnCreationReady() {
         Close(CHILD_CONNECTING);
+        Close(CHILD_TRAVELLING);                            // at the second attempt
         if (!m_isCreating || !Has(CHILD_PREGAME) || Has(CHILD_CHARACTER_CREATION))
             return;
         DnCancelPending();
@@ -603,9 +604,15 @@ private:
             return EnableScreens(true);
         if (notify.code != DLG_MSG_NOTIFY_CANCEL)
             return;
+        constexpr HostAddress nowhere = {};
+        const bool isTaken = !GcHasRequest(GcTypeEnterMap) && !GcHasRequest(GcTypeGameServer);
         GcCancelRequestsMatching(GcRequestMap | GcRequestLeaveGame);
         GcPumpRequests();
         Close(notify.childId);
+        if (isTaken) {                                      // by a server that hasn't named the map: no request ends
+            const JourneyMsg cancelled = {GcResultCancelled, &nowhere};
+            OnJourneyEnded(&cancelled);
+        }
         if (notify.childId == CHILD_TRAVELLING)
             FrameBroadcastMessage(UI_EVENT_CANCELLED);
     }
@@ -615,6 +622,7 @@ private:
             return false;
         const UiReconnectQuestion question = {true, TextEncodeId(text)};
         Close(CHILD_STUCK);                                 // he has a way back now
+        Close(CHILD_TRAVELLING);
         Close(id);
         FrameCreate(frame, FRAME_STYLE_WINDOW, id, UiReconnectProc, &question, u"DlgReconnect");
         return true;

@@ -154,7 +154,7 @@ TEST_F(BrokenLogin, LosesNoCharacterThatIsBeingMade) {
     Cut(Relay::AUTH);
     Pass(1000);
     Mend();
-    Types(u"Wren Ashby");
+    Types(u"Nell Harrow");
     Presses(EvtKeyEnter);
     ASSERT_TRUE(Sees("Please log in again")) << Drawn();
     Types(u"secret77");

@@ -7,6 +7,7 @@
 #include "Game/Client/PyCli.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
+#include "Net/Msg/MsgCipher.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
@@ -48,19 +49,82 @@ TEST_F(Journey, AnAnnouncedTransferThatNeverComesEndsWithAQuestion) {
     EXPECT_TRUE(Sees("was lost")) << Drawn();
 }
 
+// A game server at another address of this machine. It says nothing, or takes the player but never names the map.
+class SilentServer {
+public:
+    static constexpr u32 ADDRESS = INADDR_LOOPBACK + 1;
+
+    explicit SilentServer(u16 port) {
+        const sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(ADDRESS)}};
+        EXPECT_EQ(bind(m_listener, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        EXPECT_EQ(listen(m_listener, 8), 0);
+    }
+    ~SilentServer() {
+        for (int line : m_lines)
+            close(line);
+        close(m_listener);
+    }
+    void Takes(Player& player) {
+        constexpr u8 key[2 + MsgKeySize] = {u8(MsgKeyRecord::Server), sizeof key};
+        int line = -1;
+        ASSERT_TRUE(player.net.Until([&] { return (line = accept(m_listener, nullptr, nullptr)) >= 0; }));
+        m_lines.push_back(line);
+        ASSERT_EQ(send(line, key, sizeof key, 0), ssize_t(sizeof key));
+        ASSERT_TRUE(player.Until(MsCliHasConnection));
+    }
+
+private:
+    const int m_listener = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+    std::vector<int> m_lines;
+};
+
 TEST_F(Journey, TheWayToASilentServerCanBeGivenUp) {
-    constexpr u32 elsewhere = INADDR_LOOPBACK + 1;
-    const int silent = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = {.sin_family = AF_INET, .sin_port = htons(net.server.Port()), .sin_addr = {htonl(elsewhere)}};
-    ASSERT_EQ(bind(silent, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    ASSERT_EQ(listen(silent, 8), 0);
+    SilentServer silent(net.server.Port());
     EntersWorld();
-    TransfersTo(elsewhere);
-    ASSERT_TRUE(Until([] { return !GmViewGetFrame(); }));
-    Pass(3000);
-    Clicks("\"Cancel\"");
-    EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Screen() << Drawn();
-    close(silent);
+    for (const bool takesHim : {true, false}) {
+        TransfersTo(silent.ADDRESS);
+        ASSERT_TRUE(Until([] { return !GmViewGetFrame(); }));
+        if (takesHim)
+            silent.Takes(*this);
+        Pass(3000);
+        Clicks("\"Cancel\"");
+        EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Screen() << Drawn();
+        Clicks("\"Play\"");
+        EXPECT_TRUE(StandsInWorld()) << Drawn();
+    }
+}
+
+TEST(SilentServer, LeavesThePlayerAmongHisCharacters) {
+    bool isSilent = false;
+    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+                      const HostAddress elsewhere = {AF_INET, 0, htonl(SilentServer::ADDRESS), {}};
+                      if (!isSilent || link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode)
+                          return false;
+                      link.Send(9, record[1], 1, 0, &elsewhere, 0);
+                      return true;
+                  }});
+    SilentServer silent(player.net.server.Port());
+    player.LogsIn();
+    player.Clicks("\"Create\"");
+    for (const auto& [begin, end] : {std::pair{"\"Next\"", "where to begin"}, {"\"Play\"", ""}}) {
+        isSilent = true;
+        player.Clicks(begin);
+        silent.Takes(player);
+        for (u32 i = 0; i < 35; ++i)
+            player.net.Pass(100);
+        player.Clicks("\"Cancel\"");
+        isSilent = false;
+        player.Clicks(begin);                       // the old line is still closing
+        if (!*end) {
+            EXPECT_TRUE(player.StandsInWorld()) << Drawn();
+            break;
+        }
+        EXPECT_TRUE(player.Sees(end)) << Drawn();
+        for (const char* title : {"What kind", "Ada Practice"}) {
+            player.Clicks("\"Back\"");
+            EXPECT_TRUE(player.Sees(title)) << Drawn();
+        }
+    }
 }
 
 TEST_F(Journey, ACharacterThatWasMadeInTheWorldHidesNoBrokenLine) {
