@@ -189,9 +189,17 @@ UiErrorText StoreText(u32 event, const void* record) {
     }
 }
 
-void Close(HFrame page, u32 code) {
-    FrameNotifyParent(page, code);
-    FrameDestroy(page);
+void RememberKeys(const FrameMsg& page) { *page.instance = FrameArg(FrameGetFocus()).Ptr(); }
+
+// The keys go back to who had them, unless the box took none or the parent has given them to somebody.
+void Close(const FrameMsg& page, u32 code) {
+    const HFrame hadKeys = FrameArg(*page.instance).U32();
+    FrameNotifyParent(page.frame, code);
+    if (!FrameIsValid(page.frame))
+        return;
+    if (FrameGetFocus() && FrameContains(page.frame, FrameGetFocus()) && FrameIsValid(hadKeys))
+        FrameSetFocus(hadKeys);
+    FrameDestroy(page.frame);
 }
 
 void OpenLink(u32 link) {
@@ -205,6 +213,7 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE: {
         const u32 icon = msg.style & PAGE_PLAIN ? 0 : u32(DLG_MSG_ICON_2);
         const u32 alignment = msg.style & PAGE_ALIGN_LEFT ? u32(DLG_MSG_ALIGN_LEFT) : 0;
+        RememberKeys(msg);
         UiAsk(msg.frame, 0, a.Ref<FrameArg>().Ptr<const char16_t>(),
               DLG_MSG_HAS_OK | DLG_MSG_STAYS | icon | alignment);
         break;
@@ -215,7 +224,7 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         break;
     case FRAME_MSG_CHILD_NOTIFY:
         switch (a.Ref<FrameNotify>().code) {
-        case DLG_MSG_NOTIFY_OK: Close(msg.frame, UI_ERROR_NOTIFY_CLOSED); break;
+        case DLG_MSG_NOTIFY_OK: Close(msg, UI_ERROR_NOTIFY_CLOSED); break;
         case DLG_MSG_NOTIFY_LINK: OpenLink(a.Ref<FrameNotify>().a.U32()); break;
         }
         return 0;
@@ -226,13 +235,14 @@ intptr_t PageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 intptr_t QuestionProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
+        RememberKeys(msg);
         UiAsk(msg.frame, 0, a.Ref<FrameArg>().Ptr<const char16_t>(),
               DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_1);
         break;
     case FRAME_MSG_CHILD_NOTIFY:
         switch (a.Ref<FrameNotify>().code) {
-        case DLG_MSG_NOTIFY_OK: Close(msg.frame, UI_ERROR_NOTIFY_AGREED); break;
-        case DLG_MSG_NOTIFY_CANCEL: Close(msg.frame, UI_ERROR_NOTIFY_CLOSED); break;
+        case DLG_MSG_NOTIFY_OK: Close(msg, UI_ERROR_NOTIFY_AGREED); break;
+        case DLG_MSG_NOTIFY_CANCEL: Close(msg, UI_ERROR_NOTIFY_CLOSED); break;
         }
         return 0;
     }
@@ -317,12 +327,13 @@ HFrame UiMessageBoxCreate(HFrame parent, u32 childId, const char16_t* text, bool
 intptr_t UiReauthPageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE:
+        RememberKeys(msg);
         FrameAddProc(FrameCreate(msg.frame, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW, 0, ActFrReloginProc), UiCtlDlgProc);
         break;
     case FRAME_MSG_CHILD_NOTIFY: {
         const u32 code = a.Ref<FrameNotify>().code;
         if (code == ACT_RELOGIN_NOTIFY_DONE || code == ACT_RELOGIN_NOTIFY_CANCELLED)
-            Close(msg.frame, code == ACT_RELOGIN_NOTIFY_DONE ? UI_ERROR_NOTIFY_AGREED : UI_ERROR_NOTIFY_CLOSED);
+            Close(msg, code == ACT_RELOGIN_NOTIFY_DONE ? UI_ERROR_NOTIFY_AGREED : UI_ERROR_NOTIFY_CLOSED);
         return 0;
     }
     }
