@@ -224,13 +224,14 @@ public:
         ASSERT(m_selected >= -1 && m_selected < s32(m_cards.size()));
         if (m_selected < 0)
             return;
-        // To where the second card from the end that it is near stands.
-        const f32 at = Parameter(u32(m_selected)), slots = f32(m_layout.slots);
+        // To where the second card from the end that it is near stands, once the cards have come to rest.
+        const f32 way = m_scroll.target - m_scroll.current, slots = f32(m_layout.slots);
+        const f32 at = Parameter(u32(m_selected)) + way;
         u32 first = 0;
-        while (first + 1 < m_cards.size() && !IsOnPath(first))
+        while (first + 1 < m_cards.size() && Parameter(first) + way < 0)
             ++first;
         if (at < 0.1f || at > 0.9f)
-            m_scroll.target = m_scroll.current + Parameter(first) + (at < 0.5f ? 1 : slots - 3) / (slots - 1) - at;
+            m_scroll.target += Parameter(first) + way + (at < 0.5f ? 1 : slots - 3) / (slots - 1) - at;
     }
     void SetMaterial(FrameArg a, FrameArg b) {
         GrModelSetMaterial(At(a).face.get(), b.Ptr<std::remove_pointer_t<HGrMaterial>>());
