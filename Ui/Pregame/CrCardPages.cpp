@@ -155,13 +155,23 @@ public:
         FrameApplyForm(frame, u"CharCreate-Chapter");
     }
 
+    void OnEvent(const FrameAppEventMsg& event) override {
+        if (event.code != GcEventAccess)
+            return;
+        MsCliInvalidateCache();
+        Refill();
+    }
+
     void Refill() { Fill(m_context->GetCampaign() - 1); }
     static constexpr UiMessage<CChapter> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CChapter::Refill}};
 
 private:
     static constexpr u32 CHILD_ADVERTISEMENT = 1, NONE = ~0u;
 
-    void Build() override { Fill(NONE); }
+    void Build() override {
+        Fill(NONE);
+        Hears({FRAME_MSG_APP_EVENT});
+    }
     void Pick(u32 index) override { m_context->SetCampaign(index + 1); }
 
     // The newest campaign that he has, unless he has chosen one.
@@ -249,6 +259,11 @@ public:
     CSex() { UiCharModelAcquireLights(); }
     ~CSex() { UiCharModelReleaseLights(); }
 
+    void OnShow(bool shown) override {
+        if (shown)
+            Dress();                              // as they were left on a later step
+        CCardPage::OnShow(shown);
+    }
     void OnRender(f32 seconds) override {
         if (!FrameIsVisible(frame))
             return;
