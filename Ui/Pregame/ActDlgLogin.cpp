@@ -82,8 +82,10 @@ public:
                 Enable(CHILD_LOG_IN, bool(notify.a));
             break;
         case CHILD_OPERATOR:
-            if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
+            if (notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
+                m_hasChosenOperator = true;
                 SendToFields(ACT_LOGIN_SET_OPERATOR, CtlDropListGetValue(Child(CHILD_OPERATOR)));
+            }
             break;
         case CHILD_ERROR:
             if (notify.code == UI_ERROR_NOTIFY_CLOSED || notify.code == UI_ERROR_NOTIFY_AGREED)
@@ -109,6 +111,10 @@ public:
         LogIn(credentials);
     }
     intptr_t Clear(FrameArg, FrameArg) { return SendToFields(ACT_LOGIN_CLEAR); }
+    void OnGreeted() {
+        if (!m_hasChosenOperator)
+            ShowOperator(TextGetLanguage());
+    }
     void Wait() {
         Await(CHILD_WAIT, GcTypeLogin);
     }
@@ -116,7 +122,8 @@ public:
     static constexpr UiMessage<CDlgLogin> MESSAGES[] = {{FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},
                                                         {ACT_DLG_LOGIN_SUBMIT, &CDlgLogin::Submit},
                                                         {ACT_DLG_LOGIN_CLEAR, &CDlgLogin::Clear},
-                                                        {ACT_DLG_LOGIN_WAIT, &CDlgLogin::Wait}};
+                                                        {ACT_DLG_LOGIN_WAIT, &CDlgLogin::Wait},
+                                                        {ACT_DLG_LOGIN_GREETED, &CDlgLogin::OnGreeted}};
 
 private:
     enum : u32 {
@@ -129,6 +136,7 @@ private:
     using Flags = std::array<u32, PrFlagCount>;
     Flags m_flagsBefore = GetFlags();
     std::u16string m_account;                     // that stood there, or was tried last
+    bool m_hasChosenOperator = false;
 
     intptr_t SendToFields(u32 message, FrameArg a = {}) { return Send(CHILD_FIELDS, message, a); }
 

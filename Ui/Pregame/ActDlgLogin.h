@@ -8,6 +8,7 @@ enum : u32 {
     ACT_DLG_LOGIN_SUBMIT = 64,                    // a: the password, for the name that stands there
     ACT_DLG_LOGIN_CLEAR = 65,
     ACT_DLG_LOGIN_WAIT = 66,                      // the login goes on with the account that was chosen
+    ACT_DLG_LOGIN_GREETED = 67,                   // the auth server has told its territory
 };
 enum : u32 {
     ACT_DLG_LOGIN_NOTIFY_DONE = 6,                // a: GcLoginResult

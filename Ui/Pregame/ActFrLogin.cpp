@@ -104,6 +104,7 @@ public:
         case GcEventHello:
             m_territory = *static_cast<const s32*>(event.data);
             UpdateRating();
+            FrameSendMessage(Dialog(DIALOG_LOGIN), ACT_DLG_LOGIN_GREETED);
             break;
         case GcEventChatFilter: Send(CHILD_NEWS, ACT_MOTD_RELOAD); break;
         case GcEventMatrixAnswer: OnMatrixAnswer(*static_cast<const u32*>(event.data)); break;

@@ -1,4 +1,3 @@
-#include "Base/rtl/Log.h"
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlTextMl.h"
 #include "Game/Client/GmName.h"
@@ -74,11 +73,11 @@ public:
         if (event.code != (isPaid ? GcEventPaidRename : GcEventCharacterRenamed))
             return;
         const auto& answer = *static_cast<const GcRenameResult*>(event.data);
+        if (m_name != answer.oldName)
+            return;                               // to an earlier question, about another character
         Close(CHILD_WAIT);
         FrameEnable(frame, true);
-        if (m_name != answer.oldName) {
-            LogPrintf(LOG_ERROR, "The answer to a rename is about another character");
-        } else if (answer.result == GcResultOk) {
+        if (answer.result == GcResultOk) {
             if (isPaid)
                 GcCountLoginValueE();
             Finish(UI_CH_DIALOG_NOTIFY_DONE, &answer);

@@ -158,7 +158,8 @@ public:
         case GcEventPaidRename:
         case GcEventCharacterRenamed: {
             const auto& names = *static_cast<const GcRenameResult*>(event.data);
-            if (names.result != GcResultOk || Child(CHILD_RENAME_DIALOG) || m_selected == names.newName)
+            const bool isAsked = Child(CHILD_RENAME_DIALOG) && m_selected == names.oldName;
+            if (names.result != GcResultOk || isAsked || m_selected == names.newName)
                 break;                            // the dialog tells of it, or has told
             if (event.code == GcEventPaidRename)
                 GcCountLoginValueE();
@@ -383,7 +384,8 @@ private:
         StoreOrder(order);
         if (StrCompareNW(names.oldName, PrGetString(PrStringSecurityCharacterName)) == 0)
             PrSetString(PrStringSecurityCharacterName, names.newName);      // which the login offers
-        m_selected = names.newName;
+        if (m_selected == names.oldName)
+            m_selected = names.newName;
         Rebuild();
     }
 
