@@ -509,6 +509,10 @@ private:
             GmContextReset();                               // also where his character has the same name
             UiContextGet() = {};
             MsCliForgetAccount();
+        } else {
+            UiContext& context = UiContextGet();
+            for (u32* time : {&context.playStart, &context.lastNotice})
+                *time += TimeGetMs() - context.loginShown;
         }
         EdErrorSetReplyAddress(login.accountName);
         Send(CHILD_PREGAME, UI_PREGAME_LOGGED_IN);

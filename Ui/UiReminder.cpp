@@ -56,7 +56,10 @@ public:
     }
 
     void OnCharactersShown() { FrameSetTimer(frame, TIMER_RATING, 1); }
-    void OnLoginShown() { FrameKillTimer(frame, TIMER_RATING); }
+    void OnLoginShown() {
+        FrameKillTimer(frame, TIMER_RATING);
+        UiContextGet().loginShown = TimeGetMs();
+    }
     void OnCharacterPlays(FrameArg plays) {
         FrameKillTimer(frame, TIMER_PLAY);
         if (plays)

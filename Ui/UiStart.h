@@ -10,5 +10,6 @@ void UiStop();                                    // undoes what the start did, 
 // When the player was last told how long this session is: ticks, which go on evenly when the clock is set.
 struct UiContext {
     u32 playStart = TimeGetMs(), lastNotice = playStart;
+    u32 loginShown = playStart;                     // since then nobody has played
 };
 UiContext& UiContextGet();

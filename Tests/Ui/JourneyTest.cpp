@@ -318,3 +318,17 @@ TEST_F(Journey, EachHourTellsOfTheTimePlayed) {
     net.Pass(301'000);
     EXPECT_TRUE(Sees("You have been playing for 1 hour")) << Drawn();
 }
+
+TEST(TimePlayed, DoesNotGoOnAtTheLogin) {
+    constexpr u32 minuteMs = 60'000;
+    Player player;
+    player.LogsIn();
+    player.Clicks("\"Log out\"");
+    ASSERT_TRUE(player.Sees("\"Account\""));
+    for (u32 minutes = 0; minutes < 60; minutes += 5)
+        player.net.Pass(5 * minuteMs);
+    player.LogsIn();
+    player.Plays("Ada Practice");
+    player.net.Pass(5 * minuteMs + 1000);
+    EXPECT_FALSE(player.Sees("You have been playing"));
+}
