@@ -47,8 +47,9 @@ const MsCampaigns& Campaigns() {
     return *known;
 }
 
-void Request(std::function<void()> ask) {
+void Request(std::function<void()> ask, bool isForCreation = false) {
     Context().lastRequest = std::move(ask);
+    Context().isForCreation = isForCreation;
     MsCliRetry();
 }
 
@@ -133,7 +134,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
             context.connectFlags &= ~MS_CONNECT_JOINING;
         if (answer.result == GcResultOk) {
             context.address = answer.address;
-            context.joinedKey = context.key;
+            context.joinedKey = context.isForCreation ? std::nullopt : std::optional(context.key);
         }
         return EndJourney(answer.result, answer.address);
     }
@@ -210,7 +211,7 @@ void MsCliConnectDistrict(const MsCliKey& place) {
 
 void MsCliPlayCharacter(s32 card) {
     if (card >= 0)
-        Request(GcEnterMap);
+        Request(GcEnterMap, true);
 }
 
 void MsCliRetry() {

@@ -204,6 +204,21 @@ TEST_F(Journey, WhoLogsInWhileTheCharacterIsStillInTheGameMayGoBack) {
     EXPECT_TRUE(Until([] { return GmViewGetFrame() != 0; })) << Screen() << Drawn();
 }
 
+TEST_F(Journey, NobodyGoesBackToWhereCharactersAreMade) {
+    EntersWorld();
+    net.Do([] { MsCliSetCharacter({'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'}, MsCliGetCharacterName()); });
+    Presses(EvtKeyF1 + 11);
+    Clicks("\"Other character\"");
+    Clicks("\"Create\"");
+    Clicks("\"Next\"");
+    ASSERT_TRUE(Sees("where to begin")) << Drawn();
+    Presses(EvtKeyF1 + 11);
+    Clicks("\"Yes\"");
+    LogsIn();
+    Clicks("\"Play\"");                             // no question is in the way
+    EXPECT_TRUE(StandsInWorld()) << Screen() << Drawn();
+}
+
 TEST_F(Journey, TheLoadScreenKeepsThePointerFromWhatNobodySeesYet) {
     LogsIn();
     Clicks("\"Play\"");                             // where the skills come
