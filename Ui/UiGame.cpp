@@ -278,7 +278,8 @@ public:
         if (!Has(CHILD_PREGAME))
             return Leave(request.toCharacters ? Leaving::ToCharacters : Leaving::ToLogin);
         m_isCreating = false;                               // the pregame logs out by itself
-        Close(CHILD_CHARACTER_CREATION);
+        for (u32 child : {CHILD_CHARACTER_CREATION, CHILD_CONNECTING, CHILD_TRAVELLING})
+            Close(child);
     }
 
     void OnLeftGame(FrameArg a) {

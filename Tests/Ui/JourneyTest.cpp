@@ -94,37 +94,55 @@ TEST_F(Journey, TheWayToASilentServerCanBeGivenUp) {
     }
 }
 
-TEST(SilentServer, LeavesThePlayerAmongHisCharacters) {
-    bool isSilent = false;
-    Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
+// The auth server names it while isNamed.
+class ToSilentServer : public testing::Test {
+protected:
+    bool isNamed = false;
+    Player player{0, {.answer = [this](ServerLink& link, const u32* record) {
                       const HostAddress elsewhere = {AF_INET, 0, htonl(SilentServer::ADDRESS), {}};
-                      if (!isSilent || link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode)
+                      if (!isNamed || link.Kind() != ServerKind::Auth || record[0] != AuthEnterMap.MsgCode)
                           return false;
                       link.Send(9, record[1], 1, 0, &elsewhere, 0);
                       return true;
-                  }});
-    SilentServer silent(player.net.server.Port());
-    player.LogsIn();
-    player.Clicks("\"Create\"");
-    for (const auto& [begin, end] : {std::pair{"\"Next\"", "where to begin"}, {"\"Play\"", ""}}) {
-        isSilent = true;
+                  }}};
+    SilentServer silent{player.net.server.Port()};
+
+    void Waits(const char* begin) {
+        isNamed = true;
         player.Clicks(begin);
         silent.Takes(player);
         for (u32 i = 0; i < 35; ++i)
             player.net.Pass(100);
-        player.Clicks("\"Cancel\"");
-        isSilent = false;
-        player.Clicks(begin);                       // the old line is still closing
-        if (!*end) {
-            EXPECT_TRUE(player.StandsInWorld()) << Drawn();
-            break;
-        }
-        EXPECT_TRUE(player.Sees(end)) << Drawn();
-        for (const char* title : {"What kind", "Ada Practice"}) {
-            player.Clicks("\"Back\"");
-            EXPECT_TRUE(player.Sees(title)) << Drawn();
-        }
+        isNamed = false;
+        EXPECT_TRUE(player.Sees("\"Connecting\"")) << Drawn();
     }
+};
+
+TEST_F(ToSilentServer, WhoCancelsIsAmongHisCharacters) {
+    player.LogsIn();
+    player.Clicks("\"Create\"");
+    Waits("\"Next\"");
+    player.Clicks("\"Cancel\"");
+    player.Clicks("\"Next\"");                      // the old line is still closing
+    EXPECT_TRUE(player.Sees("where to begin")) << Drawn();
+    for (const char* title : {"What kind", "Ada Practice"}) {
+        player.Clicks("\"Back\"");
+        EXPECT_TRUE(player.Sees(title)) << Drawn();
+    }
+    Waits("\"Play\"");
+    player.Clicks("\"Cancel\"");
+    player.Clicks("\"Play\"");
+    EXPECT_TRUE(player.StandsInWorld()) << Drawn();
+}
+
+TEST_F(ToSilentServer, WhoLogsOutCanLogInAgain) {
+    player.LogsIn();
+    Waits("\"Play\"");
+    player.Presses(EvtKeyF1 + 11);
+    player.Clicks("\"Yes\"");
+    player.LogsIn();
+    player.Clicks("\"Play\"");
+    EXPECT_TRUE(player.StandsInWorld()) << Drawn();
 }
 
 TEST_F(Journey, ACharacterThatWasMadeInTheWorldHidesNoBrokenLine) {
