@@ -99,7 +99,7 @@ struct MsCliContext {
     std::optional<MsCliKey> joinedKey;
     u32 connectFlags = 0;
     std::function<void()> lastRequest;
-    bool isForCreation = false;    // it leads to where characters are made, and no way leads back there
+    bool isForCreation = false;                     // to where characters are made: nobody is asked back there
     HostAddress address = {};
 
     MsMission mission;
