@@ -264,7 +264,10 @@ void MsCliOnCampaigns(u32 campaigns, u32 pvpCampaigns, u32 canCreatePvm, u32 can
 }
 
 void MsCliOnOwnName(const char16_t* name) { Context().name = name; }
-void MsCliOnCreationReady() { ClientTell(UI_MSG_CREATION_READY); }
+void MsCliOnCreationReady() {
+    if (!IsLeaving())
+        ClientTell(UI_MSG_CREATION_READY);
+}
 void MsCliOnCreationRefused(u32 result) { ClientTell(UI_MSG_CREATION_REFUSED, CreationRefusedMsg{result}); }
 void MsCliOnCreationEnded() { Context().connectFlags |= MS_CONNECT_CREATED; }
 void MsCliOnSummaryWanted(u32 map, u32 a, u32 b) { ClientTell(UI_MSG_SUMMARY_WANTED, SummaryWantedMsg{map, a, b}); }

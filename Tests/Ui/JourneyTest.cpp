@@ -124,6 +124,8 @@ TEST_F(ToSilentServer, WhoCancelsIsAmongHisCharacters) {
     Waits("\"Next\"");
     player.Clicks("\"Cancel\"");
     player.Clicks("\"Next\"");                      // the old line is still closing
+    player.net.Do([] { GameWire(GameWire::Beside{}).Send(MSG_CREATION_BEGINS); });      // over that one
+    EXPECT_EQ(player.Screen(), UI_SCREEN_CHARACTER_KIND);
     EXPECT_TRUE(player.Sees("where to begin")) << Drawn();
     for (const char* title : {"What kind", "Ada Practice"}) {
         player.Clicks("\"Back\"");
