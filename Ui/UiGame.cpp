@@ -305,7 +305,7 @@ public:
             SetDownloadMode(DnMode::Pregame);
             return;
         }
-        if (reason == GcResultCancelled && Has(CHILD_PREGAME) && (!m_isCreating || Has(CHILD_CONNECTING)))
+        if (reason == GcResultCancelled && Has(CHILD_PREGAME) && !(m_isCreating && Has(CHILD_CHARACTER_CREATION)))
             return;                                         // the player has gone on meanwhile
         const Leaving leaving = m_leaving;
         if (reason == GcResultLinkLost && leaving == Leaving::No && !m_isCreating &&
