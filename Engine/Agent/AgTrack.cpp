@@ -65,6 +65,11 @@ bool AgTrack::IsHeld(u32 agent) const {
     return agent == m_lastCommanded || (slot && slot->history.isUnconfirmed);
 }
 
+bool AgTrack::IsLed(const CAgent& agent) const {
+    const AgSlot* slot = AgContext::Get().Find(agent.id);
+    return !agent.IsServer() && slot && !slot->history.isUnconfirmed;
+}
+
 void AgTrack::Forget(u32 agent) {
     if (agent == m_lastCommanded)
         m_lastCommanded = 0;
@@ -89,8 +94,9 @@ void AgTrack::Observe(const CAgent& agent) {
     const MapPoint position = agent.Position();
     const MapPoint target = agent.IsWalking() ? agent.m_destination : position;
     std::vector<AgHistoryNode>& nodes = history.nodes;
+    const bool hasStopped = !agent.IsWalking() && !nodes.empty() && !nodes.back().IsStanding();
     const AgHistoryNode node{now, position, agent.m_velocity, agent.m_baseSpeed, agent.m_speedFactor,
-                             agent.m_facingMode};
+                             agent.m_facingMode, agent.m_followed, agent.Facing()};
     const auto isSameMotion = [&](const AgHistoryNode& last) {
         return last.velocity == node.velocity && last.baseSpeed == node.baseSpeed &&
                last.speedFactor == node.speedFactor && last.facingMode == node.facingMode;
@@ -102,9 +108,10 @@ void AgTrack::Observe(const CAgent& agent) {
     } else if (agent.IsWalking()) {
         return;
     }
-    history.isSettled = false;
     history.target = target;
     history.stamp = agent.IsWalking() ? agent.m_walkEnd : now;
+    if (hasStopped)
+        Face(*slot);
 }
 
 // Whether what the server reports is what the player has ordered, or leads to the same.
@@ -152,6 +159,14 @@ void AgTrack::ResyncAll() {
             slot.history = {};
         slot.client->CopyFrom(*slot.server, slot.client->id != m_lastCommanded);
     }
+}
+
+void AgTrack::OnArrived(const CAgent& agent) {
+    AgSlot* slot = AgContext::Get().Find(agent.id);
+    if (!slot || !IsLed(agent) || slot->history.nodes.empty())
+        return;
+    Correct(*slot, agent.Now());                // the next piece of its way begins without a pause
+    Face(*slot);
 }
 
 void AgTrack::Reconcile() {
@@ -206,9 +221,11 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
                 MapPoint match = node.position;
                 bool isOnWay = true;
                 if (!node.IsStanding()) {
-                    const u32 time = clampTime(NearestTime(node, next, nextTime, position.Flat()),
-                                               now - TOLERANCE, now + TOLERANCE);
-                    isOnWay = !TimeBefore(time, node.time) && !TimeBefore(nextTime, time);
+                    // Who is just past a corner, or stands a little behind his place, is where this way begins.
+                    const u32 earliest = TimeBefore(now - TOLERANCE, node.time) ? node.time : now - TOLERANCE;
+                    const u32 time =
+                        clampTime(NearestTime(node, next, nextTime, position.Flat()), earliest, now + TOLERANCE);
+                    isOnWay = !TimeBefore(nextTime, time);
                     match = MotionAt(node, time);
                 }
                 const f32 distance = Vec2LengthSq(position.Flat() - match.Flat());
@@ -219,8 +236,11 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
                 }
                 isPast = (hasMatch && !agent.IsWalking()) || IsLater(now, node.time, TOLERANCE);
             }
-            next = node.position;
-            nextTime = node.time;
+            // A way that was written down again in its middle goes on to its end.
+            if (i == 0 || nodes[i - 1].velocity != node.velocity || nodes[i - 1].facingMode != node.facingMode) {
+                next = node.position;
+                nextTime = node.time;
+            }
         }
     }
     if (!right.IsSet())
@@ -231,19 +251,38 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
         way = *chosen;
         nodes.erase(nodes.begin(), nodes.begin() + (chosen - nodes.data()));
     }
+    constexpr f32 halfStep = 10;                // else the player would see his own legs step back
     const bool isFar = MapGetWalkDistance(right, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
     if (isFar)
         agent.SetPosition(right);
     const MapPoint& from = isFar ? right : position;
-    if (destination.IsSet() && destination != from && (isFar || destination != agent.FinalDestination())) {
+    const f32 near = agent.id == m_lastCommanded ? halfStep : 1;
+    const bool isOnWay = !isFar && destination == agent.FinalDestination() && way.speedFactor == agent.m_speedFactor &&
+                         way.facingMode == agent.m_facingMode;
+    if (destination.IsSet() && destination != from && !isOnWay) {
         agent.SetSpeedFactor(way.speedFactor, way.facingMode);
-        agent.WalkTo(destination, 0);
-    } else if (hasStopped && !isFar && !agent.IsWalking() && !slot.history.isSettled &&
-               Vec2LengthSq(right.Flat() - position.Flat()) > 1 && agent.IsClear(now, position, right)) {
+        agent.WalkTo(destination, way.followed);
+        if (way.facingMode != AG_FACING_KEPT)
+            agent.SetFacing(way.facing, AG_FACING_FORWARD);
+    } else if (!destination.IsSet() && !isFar && agent.FinalDestination() != right &&
+               Vec2LengthSq(right.Flat() - position.Flat()) > near * near && agent.IsClear(now, position, right)) {
         // Whoever stands where he stopped, and not quite where he should, would stay there. A slow step hardly shows.
         constexpr f32 slowly = 0.3f;
-        slot.history.isSettled = true;
         agent.SetSpeedFactor(slowly, AG_FACING_KEPT);
         agent.WalkTo(right, 0);
     }
+}
+
+// Whoever stands looks where the server's does, which may have turned before he was there.
+void AgTrack::Face(AgSlot& slot) {
+    constexpr f32 usual = 2.0943952f, slightly = 0.01f;             // radians a second, radians
+    CAgent& agent = *slot.client;
+    const CAgent& server = *slot.server;
+    if (agent.IsWalking() || server.IsWalking() || IsHeld(agent.id))
+        return;
+    const f32 angle = server.AngleAt(server.Now());
+    if (server.IsTurning())
+        agent.TurnTo(server.m_turnTarget, server.m_turnRate);
+    else if (std::fabs(std::remainder(angle - agent.AngleAt(agent.Now()), TURN)) > slightly)
+        agent.TurnTo(angle, usual);
 }

@@ -18,6 +18,8 @@ struct AgHistoryNode {
     Vec2 velocity;
     f32 baseSpeed, speedFactor;
     u32 facingMode;
+    u32 followed;
+    Vec2 facing;
     bool IsStanding() const { return velocity == Vec2(); }
 };
 struct AgHistory {
@@ -25,7 +27,6 @@ struct AgHistory {
     std::vector<AgHistoryNode> nodes;               // the oldest first
     MapPoint target;                                // where the last one leads, and when it is there
     u32 stamp = 0;
-    bool isSettled = false;                         // the player's view went there from beside it
 };
 
 class AgTrack {
@@ -35,17 +36,20 @@ public:
     u32  Follow(u32 elapsedMs);
 
     void Observe(const CAgent& agent);              // whenever its way changes
+    void OnArrived(const CAgent& agent);
     void Reconcile();
     void ResyncAll();
 
     void MarkUnconfirmed(u32 agent);
     void ClearUnconfirmed(u32 agent);
     bool IsHeld(u32 agent) const;                   // the player's orders count, not the server's
+    bool IsLed(const CAgent& agent) const;          // it is the player's view of one that goes where the server's went
     void Forget(u32 agent);
 
 private:
     bool IsConfirmed(AgSlot& slot, const CAgent& agent) const;
     void Correct(AgSlot& slot, u32 now);
+    void Face(AgSlot& slot);
 
     u32 m_lastCommanded = 0;
     u32 m_remainder = 0;                            // 32nds of a millisecond

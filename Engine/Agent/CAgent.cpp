@@ -279,6 +279,7 @@ void CAgent::Arrive() {
         return StartSegment(MapPoint(m_finalDestination), false, false);
     StopAt(MapPoint(m_finalDestination));
     Notify(AG_NOTICE_ARRIVED, m_stopValue);
+    AgContext::Get().track.OnArrived(*this);
 }
 
 void CAgent::EndTurn() {

@@ -106,6 +106,7 @@ private:
     bool CheckContacts(u32 now, const MapPoint& position, bool all, bool isForced);
     void TellOthers(u32 now, const MapPoint& position, bool all, bool isForced);
 
+    bool LooksOutFor(const CAgent& other) const;
     f32  ContactDistanceSq(const CAgent& other) const;
     std::optional<MapPoint> FindDetour(u32 now, const MapPoint& position, Vec2 centre, f32 reachSq) const;
     void StopShort(const MapPoint& position, u32 notice);

@@ -103,12 +103,18 @@ f32 CAgent::ContactDistanceSq(const CAgent& other) const {
     return distance * distance;
 }
 
+// In the player's view whoever the server leads is a little early or late on his way, and would meet others where the
+// server's doesn't. Only whom he walks up to ends the way on both sides.
+bool CAgent::LooksOutFor(const CAgent& other) const {
+    return other.id == m_followed || !AgContext::Get().track.IsLed(*this);
+}
+
 // Whether nothing stands in the way to a point near by.
 bool CAgent::IsClear(u32 time, const MapPoint& from, const MapPoint& to) const {
     const Vec2 way = to.Flat() - from.Flat();
     for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_bodyCells)) {
         const CAgent* other = otherId == id ? nullptr : FindIn(m_set, otherId);
-        if (!other || !(other->m_flags & AG_COLLIDES))
+        if (!other || !(other->m_flags & AG_COLLIDES) || !LooksOutFor(*other))
             continue;
         const Vec2 distance = other->PositionAt(time).Flat() - from.Flat();
         if (Vec2LengthSq(distance) <= ContactDistanceSq(*other) && LiesAhead(way, distance))
@@ -154,7 +160,7 @@ bool CAgent::CheckContacts(u32 now, const MapPoint& position, bool all, bool isF
         next = changed ? AG_NEVER : known;
         for (u32 otherId : m_set.map.Find(AgMap::Bodies, m_reachCells)) {
             const CAgent* other = otherId == id ? nullptr : FindIn(m_set, otherId);
-            if (!other || !IsWalking() || !(m_flags & other->m_flags & AG_COLLIDES))
+            if (!other || !IsWalking() || !(m_flags & other->m_flags & AG_COLLIDES) || !LooksOutFor(*other))
                 continue;
             const Vec2 distance = other->PositionAt(now).Flat() - position.Flat();
             const Vec2 velocity = other->m_velocity - m_velocity;
@@ -193,7 +199,7 @@ void CAgent::TellOthers(u32 now, const MapPoint& position, bool all, bool isForc
         return;
     for (u32 otherId : m_set.map.Find(AgMap::Reaches, m_bodyCells)) {
         CAgent* other = otherId == id ? nullptr : FindIn(m_set, otherId);
-        if (!other || !other->IsWalking() || !(m_flags & other->m_flags & AG_COLLIDES))
+        if (!other || !other->IsWalking() || !(m_flags & other->m_flags & AG_COLLIDES) || !other->LooksOutFor(*this))
             continue;
         const Vec2 distance = position.Flat() - other->PositionAt(now).Flat();
         const Vec2 velocity = m_velocity - other->m_velocity;

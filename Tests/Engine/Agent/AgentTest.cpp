@@ -1,5 +1,5 @@
 #include "Engine/Agent/AgApi.h"
-#include "Engine/Agent/AgNotify.h"
+#include "Engine/Agent/AgContext.h"
 #include "Tests/Game/GameWire.h"
 #include "Tests/Seed.h"
 
@@ -92,6 +92,17 @@ TEST_F(Agents, WalkAsTheyDidAfterTheyWereTurned) {
     wire.Send(38, 1u, 1.0f, 0.0f, u32(AG_FACING_FORWARD));
     Walk(1, 1000, 1500);
     Pass(500);
+    EXPECT_EQ(AgGetDirection(1), (Vec2{1, 0}));
+}
+
+TEST_F(Agents, LookElsewhereOnTheSameWay) {
+    Place(1, 1000, 1000);
+    Walk(1, 1000, 2000);
+    Pass(1000);
+    wire.Send(44, 1u, 1.0f, u32(AG_FACING_RIGHT));
+    Walk(1, 1000, 2000);
+    Pass(500);
+    ExpectAt(1, 1000, 1150);
     EXPECT_EQ(AgGetDirection(1), (Vec2{1, 0}));
 }
 
@@ -197,6 +208,63 @@ TEST_F(Agents, FollowThePlayersOrders) {
     ExpectAt(1, 3000, 3500);
 }
 
+// Over a line with delay and jitter each is seen a little early or late. Several who run after somebody who keeps
+// changing his way go as evenly as the server's do, and end where those stand, looking where those look.
+TEST_F(Agents, ThatFightOrFollowTogetherWalkEvenly) {
+    constexpr u32 all = 8, frame = 16, tick = 50, delay = 60, jitter = 20, endsAt = 50'000;
+    constexpr f32 speed = 288, near = 130;
+    CRandom random(1, 1);
+    const auto below = [&](u32 n) { return random.NextU32() % n; };
+    const auto isOff = [](Vec2 a, Vec2 b) { return Vec2LengthSq(a - b) > 0.01f; };
+    for (const u32 group : {0u, 1u}) {
+        for (u32 id = 1; id <= all; ++id)
+            Place(id, f32(2000 + below(1500)), f32(2000 + below(1500)),
+                  {.flags = 1 + id % 2 * 4, .speed = speed, .radius = 24, .group = group, .groupRadius = 12});
+        const auto server = [](u32 id) -> const CAgent& { return *AgContext::Get().Find(id)->server; };
+        const auto order = [&](u32 id, u32 time) {
+            const Vec2 way = server(1).Position().Flat() - server(id).Position().Flat();
+            if (id == 1 ? below(40) == 0 : Vec2Length(way) > near && time % 250 == 0)
+                id == 1 ? Walk(1, f32(1500 + below(2500)), f32(1500 + below(2500)))
+                        : Walk(id, server(1).Position().x, server(1).Position().y, 1);
+            else if (id > 1 && !server(id).IsWalking() && isOff(Vec2Normalize(way), server(id).Facing()))
+                wire.Send(47, id, std::atan2(way.y, way.x), 2.0f);
+        };
+
+        u32 jumps = 0, begun = 0, trulyBegun = 0, told = 0, arrives = delay;
+        bool walked[all + 1] = {}, trulyWalked[all + 1] = {};
+        for (u32 time = 0; time < endsAt + 3000; time += frame) {
+            for (; arrives <= time; arrives = std::max(arrives, told + delay + below(jitter))) {
+                wire.Send(31, tick);
+                told += tick;
+                for (u32 id = 1; id <= all; ++id) {
+                    if (told < endsAt)
+                        order(id, told);
+                    trulyBegun += server(id).IsWalking() && !trulyWalked[id];
+                    trulyWalked[id] = server(id).IsWalking();
+                }
+            }
+            Vec2 before[all + 1];
+            for (u32 id = 1; id <= all; ++id)
+                before[id] = AgGetPosition2d(id);
+            AgTick(frame);
+            for (u32 id = 1; id <= all; ++id) {
+                const bool walks = AgGetVelocity(id) != Vec2();
+                jumps += Vec2Length(AgGetPosition2d(id) - before[id]) > speed * frame * 0.002f;
+                begun += walks && !walked[id];
+                walked[id] = walks;
+            }
+        }
+        EXPECT_LE(jumps, 10u) << group;
+        EXPECT_LE(begun, 3 * trulyBegun) << group;
+        for (u32 id = 1; id <= all; ++id) {
+            EXPECT_LT(Vec2Length(AgGetPosition2d(id) - server(id).Position().Flat()), 3) << id;
+            EXPECT_FALSE(isOff(AgGetDirection(id), server(id).Facing())) << id;
+        }
+        wire.Send(35, 0u, 0u);
+        Pass(50);
+    }
+}
+
 // The stop finds the player's view of an agent short of where the server's stands.
 TEST_F(Agents, ThatStopBesideTheirPlaceStepToIt) {
     Place(1, 1000, 1000);
@@ -210,6 +278,23 @@ TEST_F(Agents, ThatStopBesideTheirPlaceStepToIt) {
     ExpectAt(1, 1115, 1000);
     EXPECT_EQ(AgGetDirection(1), facing);
     EXPECT_EQ(AgGetVelocity(1), Vec2());
+}
+
+// Nobody wants to see his own legs step back by a few inches.
+TEST_F(Agents, ThatThePlayerHasMovedStayWhereTheyStop) {
+    for (u32 id : {1u, 2u})
+        Place(id, 1000, 1000 * f32(id));
+    AgMoveTo(2, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
+    AgClearPending(2);
+    for (u32 id : {1u, 2u})
+        Walk(id, 1500, 1000 * f32(id));
+    Pass(1000);
+    AgTick(50);                                 // the player's view is early
+    for (u32 id : {1u, 2u})
+        wire.Send(41, id);
+    Pass(1000);
+    ExpectAt(1, 1100, 1000);
+    ExpectAt(2, 1105, 2000);
 }
 
 TEST_F(Agents, SlowDownWhenTheServerIsSilent) {
