@@ -89,6 +89,8 @@ void CharCliReportPosition() {
         position.plane == reported.plane)
         return;
     reported = position;
+    AgSetFacing(own->agent, AgGetDirection(own->agent),
+                AG_FACING_KEPT);    // his word counts, also where the server led
     AgStop(own->agent, 0);
     CharMsgSend77(position);
 }

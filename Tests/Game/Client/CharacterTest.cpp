@@ -141,6 +141,21 @@ TEST_F(Characters, LookWhereTheyGoAlsoAfterTheServerHasTurnedThem) {
     }
 }
 
+// Such as on his way to a foe, which the server finds.
+TEST_F(Characters, StopAtOnceAlsoWhenTheServerLeadsThem) {
+    Enter();
+    Send(MSG_AGENT_WALKS, OWN, 1000.0f, 9000.0f, 0u, 0u);
+    AgTick(200);
+    EXPECT_NE(AgGetVelocity(OWN), Vec2());
+    const MapPoint place = AgGetPosition(OWN);
+    CharCliReportPosition();
+    for (u32 ms = 0; ms < 300; ms += 50) {
+        Send(MSG_TIME_PASSES, 50u);
+        AgTick(50);
+    }
+    EXPECT_EQ(AgGetPosition(OWN), place);
+}
+
 TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
     constexpr u32 hero = 3, title = 4, track = 7;
     Enter();
