@@ -89,8 +89,7 @@ void CharCliReportPosition() {
         position.plane == reported.plane)
         return;
     reported = position;
-    AgSetFacing(own->agent, AgGetDirection(own->agent),
-                AG_FACING_KEPT);    // his word counts, also where the server led
+    AgSetFacing(own->agent, AgGetDirection(own->agent), AG_FACING_KEPT);    // he leads now, not the server
     AgStop(own->agent, 0);
     CharMsgSend77(position);
 }

@@ -206,6 +206,8 @@ void GmWalkSetSubject(u32 player) {
 }
 
 void GmWalkReset() {
+    if (s_walk.turn != 0.0f)
+        CharCliTurn(0);                         // else nobody would know of it when the key goes up
     s_walk = {static_cast<const Held&>(s_walk)};
     GmCamSetRequest(GM_CAM_WALK_BY_KEYS, false);
     GmCamSetRequest(GM_CAM_WALK_BY_MOUSE, false);

@@ -145,6 +145,23 @@ TEST_F(Walker, StopsTurningWhenHeFalls) {
     }
 }
 
+TEST_F(Walker, StopsTurningWithTheKeyThatHeHeldWhileHeWasRevived) {
+    const auto looks = [&] { return Ask([] { return AgGetDirection(SERVER_OWN_AGENT); }); };
+    for (u32 ms : {0, 100}) {
+        Flags(COMBAT_DEAD);
+        Pass(500);
+        net.Window().KeyDown(TURN_LEFT);
+        Pass(200);
+        Flags(0);
+        Pass(ms);
+        net.Window().KeyUp(TURN_LEFT);
+        Pass(1000);
+        const Vec2 before = looks();
+        Pass(300);
+        EXPECT_EQ(looks(), before) << ms;
+    }
+}
+
 TEST_F(Walker, GoesOnWhileOneOfTwoKeysForItIsHeld) {
     net.Window().KeyDown(FORWARD);
     net.Window().KeyDown(EvtKeyUp);
