@@ -155,8 +155,10 @@ bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) 
 
 bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fraction) {
     const auto [highest, lowest] = std::minmax(from.z, to.z);
+    // On the very line between two cells, as one arrives, a walk along it would end at once.
+    constexpr Vec2 beside = {0.0137f, 0.0171f};
     GridWalker chunks(map.rect, map.Chunks().c1, map.Chunks().r1);
-    for (bool on = chunks.StartSegment(Flat(from), Flat(to)); on; on = chunks.Step()) {
+    for (bool on = chunks.StartSegment(Flat(from) + beside, Flat(to) + beside); on; on = chunks.Step()) {
         const TrnHeightRange& range = map.heightRanges.At(chunks.column, chunks.row);
         if (lowest < range.highest || highest > range.lowest)
             continue;
@@ -165,7 +167,7 @@ bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fractio
         const f32 above = range.highest - 1 - from.z;
         const Vec3 start = above > 0 ? from + (to - from) * (above / (to.z - from.z)) : from;
         GridWalker cells(chunks.CellRect(), TRN_CHUNK_CELLS, TRN_CHUNK_CELLS);
-        for (bool in = cells.StartSegment(Flat(start), Flat(to)); in; in = cells.Step())
+        for (bool in = cells.StartSegment(Flat(start) + beside, Flat(to) + beside); in; in = cells.Step())
             for (u32 which = 0; which < 2; ++which)
                 if (HitFace(CellFace(map, origin.c0 + cells.column, origin.r0 + cells.row, which), from, to, fraction))
                     return true;
