@@ -84,7 +84,6 @@ void AgTrack::Observe(const CAgent& agent) {
         if (IsConfirmed(*slot, agent))
             return;
         history = {};
-        ResyncAll();
     } else if (history.isUnconfirmed == agent.IsServer()) {
         return;
     }
@@ -183,6 +182,14 @@ void AgTrack::Reconcile() {
     }
 }
 
+// The player's own character isn't thrown about where it can run straight to its place.
+bool AgTrack::CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& goal) const {
+    constexpr f32 furthest = 500;
+    MapPoint corners[2];
+    return agent.id == m_lastCommanded && Vec2Length(goal.Flat() - position.Flat()) < furthest &&
+           MapFindPath(position, goal, furthest, corners) == 1;
+}
+
 // Compares the player's view of an agent with the ways that the server has reported, each of which may be a little
 // early or late, and sends it where it should go.
 void AgTrack::Correct(AgSlot& slot, u32 now) {
@@ -252,23 +259,24 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
         nodes.erase(nodes.begin(), nodes.begin() + (chosen - nodes.data()));
     }
     constexpr f32 halfStep = 10;                // else the player would see his own legs step back
-    const bool isFar = MapGetWalkDistance(right, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
-    if (isFar)
-        agent.SetPosition(right);
-    const MapPoint& from = isFar ? right : position;
     const f32 near = agent.id == m_lastCommanded ? halfStep : 1;
-    const bool isOnWay = !isFar && destination == agent.FinalDestination() && way.speedFactor == agent.m_speedFactor &&
+    const bool isOff = MapGetWalkDistance(right, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
+    const bool isSet = isOff && !CanCatchUp(agent, position, destination.IsSet() ? destination : right);
+    if (isSet)
+        agent.SetPosition(right);
+    const MapPoint& from = isSet ? right : position;
+    const bool isOnWay = !isSet && destination == agent.FinalDestination() && way.speedFactor == agent.m_speedFactor &&
                          way.facingMode == agent.m_facingMode;
     if (destination.IsSet() && destination != from && !isOnWay) {
         agent.SetSpeedFactor(way.speedFactor, way.facingMode);
         agent.WalkTo(destination, way.followed);
-        if (way.facingMode != AG_FACING_KEPT)
+        if (way.facingMode != AG_FACING_KEPT && isOff == isSet)
             agent.SetFacing(way.facing, AG_FACING_FORWARD);
-    } else if (!destination.IsSet() && !isFar && agent.FinalDestination() != right &&
+    } else if (!destination.IsSet() && !isSet && agent.FinalDestination() != right &&
                Vec2LengthSq(right.Flat() - position.Flat()) > near * near && agent.IsClear(now, position, right)) {
         // Whoever stands where he stopped, and not quite where he should, would stay there. A slow step hardly shows.
         constexpr f32 slowly = 0.3f;
-        agent.SetSpeedFactor(slowly, AG_FACING_KEPT);
+        agent.SetSpeedFactor(isOff ? 1 : slowly, isOff ? AG_FACING_FORWARD : AG_FACING_KEPT);
         agent.WalkTo(right, 0);
     }
 }

@@ -49,6 +49,7 @@ public:
 private:
     bool IsConfirmed(AgSlot& slot, const CAgent& agent) const;
     void Correct(AgSlot& slot, u32 now);
+    bool CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& goal) const;
     void Face(AgSlot& slot);
 
     u32 m_lastCommanded = 0;

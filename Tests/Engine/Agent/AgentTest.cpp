@@ -297,6 +297,40 @@ TEST_F(Agents, ThatThePlayerHasMovedStayWhereTheyStop) {
     ExpectAt(2, 1105, 2000);
 }
 
+// He has run ahead on his own when a click on somebody lets the server lead; later it says that he went elsewhere.
+TEST_F(Agents, ThatThePlayerHasMovedRunToTheirPlaceAndLeaveTheOthersAlone) {
+    Vec2 last[] = {{}, {1000, 1000}, {1000, 5000}};
+    f32 furthest[3] = {};
+    const auto pass = [&](u32 ms) {
+        for (u32 i = 0; i < ms; i += 50) {
+            Pass(50);
+            for (u32 id : {1, 2}) {
+                const Vec2 before = std::exchange(last[id], AgGetPosition2d(id));
+                furthest[id] = std::max(furthest[id], Vec2Length(last[id] - before));
+            }
+        }
+    };
+    for (u32 id : {1, 2})
+        Place(id, last[id].x, last[id].y);
+    AgTick(100);                                // the player's clock is ahead, so that he sees others set out late
+    Walk(2, 8000, 5000);
+    AgMoveTo(1, {1500, 1000, 0}, 1, AG_FACING_FORWARD, 0);
+    pass(1000);
+    AgClearPending(1);
+    Walk(1, 1300, 1000);
+    pass(4000);
+    ExpectAt(1, 1300, 1000);
+    EXPECT_LT(furthest[1], 6);
+
+    AgMoveTo(1, {1300, 3000, 0}, 1, AG_FACING_FORWARD, 0);
+    Walk(1, 1300, 100);
+    pass(4000);
+    Walk(1, 1300, 200);
+    pass(500);
+    EXPECT_LT(AgGetPosition(1).y, 1000);
+    EXPECT_LT(furthest[2], 6);
+}
+
 TEST_F(Agents, SlowDownWhenTheServerIsSilent) {
     struct { u32 silentMs, elapsed, moved; } cases[] = {{0, 32, 32}, {2000, 100, 59}, {3200, 100, 0}, {9000, 100, 0}};
     for (const auto& c : cases) {
