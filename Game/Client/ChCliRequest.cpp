@@ -89,7 +89,6 @@ void CharCliReportPosition() {
         position.plane == reported.plane)
         return;
     reported = position;
-    AgSetFacing(own->agent, AgGetDirection(own->agent), AG_FACING_KEPT);    // he leads now, not the server
     AgStop(own->agent, 0);
     CharMsgSend77(position);
 }
@@ -142,8 +141,13 @@ void CharCliSendDropBundle() {
 void CharCliSendRequest72(u32 agent) { CharMsgSend72(agent); }
 void CharCliObservePlayer(u32 player) { CharMsgSend74(player); }
 void CharCliSendRequest46() {
-    if (IsAlive())
-        CharMsgSend46();
+    const CharacterObject* own = CharacterObject::Own();
+    if (!own)
+        return;
+    CharMsgSend46();
+    // Now he leads, and not the server, which may also be about to lead him away from where he has stopped last.
+    AgSetFacing(own->agent, AgGetDirection(own->agent), AG_FACING_KEPT);
+    CharCliContext::Get().reportedPosition = {};
 }
 
 // Conversations

@@ -141,19 +141,30 @@ TEST_F(Characters, LookWhereTheyGoAlsoAfterTheServerHasTurnedThem) {
     }
 }
 
-// Such as on his way to a foe, which the server finds.
-TEST_F(Characters, StopAtOnceAlsoWhenTheServerLeadsThem) {
+// On the way to a foe, which the server finds, and also before it has answered
+TEST_F(Characters, StopAtOnceWithEscape) {
     Enter();
-    Send(MSG_AGENT_WALKS, OWN, 1000.0f, 9000.0f, 0u, 0u);
-    AgTick(200);
-    EXPECT_NE(AgGetVelocity(OWN), Vec2());
-    const MapPoint place = AgGetPosition(OWN);
-    CharCliReportPosition();
-    for (u32 ms = 0; ms < 300; ms += 50) {
-        Send(MSG_TIME_PASSES, 50u);
-        AgTick(50);
+    PlaceCreature(OTHER, 77);
+    for (u32 ms : {200, 0}) {
+        CharCliReportPosition();
+        CharCliSendAgentAction2(OTHER, false);
+        if (ms) {
+            Send(MSG_AGENT_WALKS, OWN, 1000.0f, 9000.0f, 0u, 0u);
+            AgTick(s32(ms));
+            EXPECT_NE(AgGetVelocity(OWN), Vec2());
+        }
+        const MapPoint place = AgGetPosition(OWN);
+        CharCliSendRequest46();
+        CharCliReportPosition();
+        if (!ms)
+            Send(MSG_AGENT_WALKS, OWN, 1000.0f, 9000.0f, 0u, 0u);
+        for (u32 passed = 0; passed < 300; passed += 50) {
+            Send(MSG_TIME_PASSES, 50u);
+            AgTick(50);
+        }
+        EXPECT_EQ(AgGetPosition(OWN), place) << ms;
+        Send(MSG_AGENT_PLACE, OWN, place.x, place.y, 0u);
     }
-    EXPECT_EQ(AgGetPosition(OWN), place);
 }
 
 TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
