@@ -182,11 +182,14 @@ void AgTrack::Reconcile() {
     }
 }
 
-// The player's own character isn't thrown about where it can run straight to its place.
-bool AgTrack::CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& goal) const {
+// The player's own character isn't thrown about where it can run straight to its place, unless it lies or is held.
+bool AgTrack::CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& right,
+                         const MapPoint& destination) const {
     constexpr f32 furthest = 500;
+    const MapPoint& goal = destination.IsSet() ? destination : right;
     MapPoint corners[2];
-    return agent.id == m_lastCommanded && Vec2Length(goal.Flat() - position.Flat()) < furthest &&
+    return agent.id == m_lastCommanded && (destination.IsSet() || agent.IsWalking()) &&
+           Vec2Length(goal.Flat() - position.Flat()) < furthest &&
            MapFindPath(position, goal, furthest, corners) == 1;
 }
 
@@ -261,7 +264,7 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
     constexpr f32 halfStep = 10;                // else the player would see his own legs step back
     const f32 near = agent.id == m_lastCommanded ? halfStep : 1;
     const bool isOff = MapGetWalkDistance(right, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
-    const bool isSet = isOff && !CanCatchUp(agent, position, destination.IsSet() ? destination : right);
+    const bool isSet = isOff && !CanCatchUp(agent, position, right, destination);
     if (isSet)
         agent.SetPosition(right);
     const MapPoint& from = isSet ? right : position;

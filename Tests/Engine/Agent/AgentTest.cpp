@@ -329,6 +329,15 @@ TEST_F(Agents, ThatThePlayerHasMovedRunToTheirPlaceAndLeaveTheOthersAlone) {
     pass(500);
     EXPECT_LT(AgGetPosition(1).y, 1000);
     EXPECT_LT(furthest[2], 6);
+
+    Pass(5000);
+    Walk(1, 1300, 3000);
+    Pass(1000);
+    AgTick(600);
+    AgStop(1, 0);                               // he falls, and doesn't slide there
+    wire.Send(41, 1u);
+    Pass(50);
+    ExpectAt(1, 1300, 300);
 }
 
 TEST_F(Agents, SlowDownWhenTheServerIsSilent) {
