@@ -231,7 +231,7 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
                 MapPoint match = node.position;
                 bool isOnWay = true;
                 if (!node.IsStanding()) {
-                    // Who is just past a corner, or stands a little behind his place, is where this way begins.
+                    // Who stands a little behind the beginning of a way, or has just passed a corner, is there.
                     const u32 earliest = TimeBefore(now - TOLERANCE, node.time) ? node.time : now - TOLERANCE;
                     const u32 time =
                         clampTime(NearestTime(node, next, nextTime, position.Flat()), earliest, now + TOLERANCE);
@@ -246,11 +246,8 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
                 }
                 isPast = (hasMatch && !agent.IsWalking()) || IsLater(now, node.time, TOLERANCE);
             }
-            // A way that was written down again in its middle goes on to its end.
-            if (i == 0 || nodes[i - 1].velocity != node.velocity || nodes[i - 1].facingMode != node.facingMode) {
-                next = node.position;
-                nextTime = node.time;
-            }
+            next = node.position;
+            nextTime = node.time;
         }
     }
     if (!right.IsSet())

@@ -185,6 +185,39 @@ TEST_F(Agents, GoAroundWhatStandsInTheirWay) {
     ExpectAt(1, 2000, 1000);
 }
 
+// The player's view of them is early, and knows whom they go to.
+TEST_F(Agents, DontRunIntoWhomTheyWalkUpTo) {
+    Place(1, 1000, 1000);
+    Place(2, 1500, 1000);
+    Walk(1, 1500, 1000, 2);
+    AgTick(200);
+    for (u32 i = 0; i < 100; ++i) {
+        Pass(50);
+        EXPECT_GT(AgGetPosition(2).x - AgGetPosition(1).x, 67);
+    }
+}
+
+TEST_F(Agents, SetOutAtOnceFromBesideTheirPlace) {
+    Place(1, 1000, 1000);
+    Walk(1, 1500, 1000);
+    Pass(1000);
+    AgTick(5);
+    wire.Send(41, 1u);
+    Pass(500);
+    Walk(1, 500, 1000);
+    Pass(200);
+    ExpectAt(1, 1080, 1000, 6);
+}
+
+TEST_F(Agents, LookAtWhomTheyCantGetPast) {
+    Place(1, 1000, 1000);
+    Place(2, 1050, 1000);
+    Walk(1, 1060, 1000);
+    Pass(1000);
+    ExpectAt(1, 1000, 1000);
+    EXPECT_NEAR(AgGetDirection(1).x, 1, 1e-3);
+}
+
 // The player sees at once what he orders; the server confirms or corrects it.
 TEST_F(Agents, FollowThePlayersOrders) {
     Place(1, 1000, 1000);
@@ -230,7 +263,9 @@ TEST_F(Agents, ThatFightOrFollowTogetherWalkEvenly) {
                 wire.Send(47, id, std::atan2(way.y, way.x), 2.0f);
         };
 
-        u32 jumps = 0, begun = 0, trulyBegun = 0, told = 0, arrives = delay;
+        u32 jumps = 0, begun = 0, trulyBegun = 0, flips = 0, trueFlips = 0, told = 0, arrives = delay;
+        const auto isFlip = [](Vec2 a, Vec2 b) { return Vec2Dot(a, b) < 0.88f; };       // half a radian at once
+        Vec2 looked[all + 1], trulyLooked[all + 1];
         bool walked[all + 1] = {}, trulyWalked[all + 1] = {};
         for (u32 time = 0; time < endsAt + 3000; time += frame) {
             for (; arrives <= time; arrives = std::max(arrives, told + delay + below(jitter))) {
@@ -241,6 +276,7 @@ TEST_F(Agents, ThatFightOrFollowTogetherWalkEvenly) {
                         order(id, told);
                     trulyBegun += server(id).IsWalking() && !trulyWalked[id];
                     trulyWalked[id] = server(id).IsWalking();
+                    trueFlips += isFlip(std::exchange(trulyLooked[id], server(id).Facing()), trulyLooked[id]);
                 }
             }
             Vec2 before[all + 1];
@@ -252,10 +288,12 @@ TEST_F(Agents, ThatFightOrFollowTogetherWalkEvenly) {
                 jumps += Vec2Length(AgGetPosition2d(id) - before[id]) > speed * frame * 0.002f;
                 begun += walks && !walked[id];
                 walked[id] = walks;
+                flips += isFlip(std::exchange(looked[id], AgGetDirection(id)), looked[id]);
             }
         }
         EXPECT_LE(jumps, 10u) << group;
         EXPECT_LE(begun, 3 * trulyBegun) << group;
+        EXPECT_LE(flips, 2 * trueFlips) << group;
         for (u32 id = 1; id <= all; ++id) {
             EXPECT_LT(Vec2Length(AgGetPosition2d(id) - server(id).Position().Flat()), 3) << id;
             EXPECT_FALSE(isOff(AgGetDirection(id), server(id).Facing())) << id;
