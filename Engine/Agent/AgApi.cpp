@@ -127,9 +127,13 @@ void AgSetFacing(u32 agent, Vec2 direction, u32 facing) {
 void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecond) {
     constexpr f32 slowest = 0.03141593f, fastest = 62.831856f, half = 3.1415930f;
     ASSERT(radiansPerSecond > 0 && (std::isinf(angle) || std::fabs(angle) <= half));
+    const f32 rate = std::clamp(radiansPerSecond, slowest, fastest);
     CAgent& client = Client(agent);
     client.SetTurnValue(notificationValue);
-    client.TurnTo(angle, std::clamp(radiansPerSecond, slowest, fastest));
+    client.TurnTo(angle, rate);
+    // Whoever turns to his target does so on the server, too, which doesn't say it.
+    if (CAgent& server = *AgContext::Get().Find(agent)->server; !std::isinf(angle) && !server.IsWalking())
+        server.TurnTo(angle, rate);
 }
 
 void AgStopRotation(u32 agent, u32 notificationValue) {

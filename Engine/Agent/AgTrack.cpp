@@ -84,6 +84,7 @@ void AgTrack::Observe(const CAgent& agent) {
         if (IsConfirmed(*slot, agent))
             return;
         history = {};
+        slot->client->Notify(AG_NOTICE_STOPPED, slot->client->m_stopValue);         // the rest of his way is void
     } else if (history.isUnconfirmed == agent.IsServer()) {
         return;
     }
@@ -182,14 +183,14 @@ void AgTrack::Reconcile() {
     }
 }
 
-// The player's own character isn't thrown about where it can run straight to its place, unless it lies or is held.
+// The player's own character isn't thrown about where it can soon run straight to its place, unless it lies or is held.
 bool AgTrack::CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& right,
                          const MapPoint& destination) const {
-    constexpr f32 furthest = 500;
+    constexpr f32 furthest = 500, seconds = 1;
     const MapPoint& goal = destination.IsSet() ? destination : right;
     MapPoint corners[2];
     return agent.id == m_lastCommanded && (destination.IsSet() || agent.IsWalking()) &&
-           Vec2Length(goal.Flat() - position.Flat()) < furthest &&
+           Vec2Length(right.Flat() - position.Flat()) < seconds * agent.m_baseSpeed &&
            MapFindPath(position, goal, furthest, corners) == 1;
 }
 
@@ -265,10 +266,13 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
     if (isSet)
         agent.SetPosition(right);
     const MapPoint& from = isSet ? right : position;
-    const bool isOnWay = !isSet && destination == agent.FinalDestination() && way.speedFactor == agent.m_speedFactor &&
+    constexpr f32 hurry = 1.5f;                 // else he would stay ahead or behind as long as the server's runs on
+    const auto left = [&](const MapPoint& point) { return Vec2LengthSq(destination.Flat() - point.Flat()); };
+    const f32 speedFactor = way.speedFactor * (!isOff || isSet ? 1 : left(position) < left(right) ? 1 / hurry : hurry);
+    const bool isOnWay = !isSet && destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
                          way.facingMode == agent.m_facingMode;
     if (destination.IsSet() && destination != from && !isOnWay) {
-        agent.SetSpeedFactor(way.speedFactor, way.facingMode);
+        agent.SetSpeedFactor(speedFactor, way.facingMode);
         agent.WalkTo(destination, way.followed);
         if (way.facingMode != AG_FACING_KEPT && isOff == isSet)
             agent.SetFacing(way.facing, AG_FACING_FORWARD);
@@ -276,7 +280,7 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
                Vec2LengthSq(right.Flat() - position.Flat()) > near * near && agent.IsClear(now, position, right)) {
         // Whoever stands where he stopped, and not quite where he should, would stay there. A slow step hardly shows.
         constexpr f32 slowly = 0.3f;
-        agent.SetSpeedFactor(isOff ? 1 : slowly, isOff ? AG_FACING_FORWARD : AG_FACING_KEPT);
+        agent.SetSpeedFactor(isOff ? hurry : slowly, isOff ? AG_FACING_FORWARD : AG_FACING_KEPT);
         agent.WalkTo(right, 0);
     }
 }

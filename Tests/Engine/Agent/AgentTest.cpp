@@ -218,6 +218,20 @@ TEST_F(Agents, LookAtWhomTheyCantGetPast) {
     EXPECT_NEAR(AgGetDirection(1).x, 1, 1e-3);
 }
 
+// Only the player's view is told of it, and may still be on the last steps.
+TEST_F(Agents, LookAtTheirTargetAlsoWhenTheyAreSeenLate) {
+    for (const u32 flags : {1u, 5u}) {
+        Place(1, 1000, 1000, {.flags = flags});
+        wire.Send(31, 200u);
+        Walk(1, 1100, 1000);
+        Pass(1000);
+        AgRotateTo(1, 0, PI / 2, 2);
+        Pass(2000);
+        EXPECT_NEAR(AgGetDirection(1).y, 1, 1e-3) << flags;
+        wire.Send(34, 1u);
+    }
+}
+
 // The player sees at once what he orders; the server confirms or corrects it.
 TEST_F(Agents, FollowThePlayersOrders) {
     Place(1, 1000, 1000);
@@ -360,11 +374,13 @@ TEST_F(Agents, ThatThePlayerHasMovedRunToTheirPlaceAndLeaveTheOthersAlone) {
     ExpectAt(1, 1300, 1000);
     EXPECT_LT(furthest[1], 6);
 
-    AgMoveTo(1, {1300, 3000, 0}, 1, AG_FACING_FORWARD, 0);
+    AgMoveTo(1, {1300, 3000, 0}, 1, AG_FACING_FORWARD, 7);
     Walk(1, 1300, 100);
     pass(4000);
+    Notices();
     Walk(1, 1300, 200);
     pass(500);
+    EXPECT_EQ(Notices(), "1 stopped 7; ");      // the rest of the way that he was ordered is none
     EXPECT_LT(AgGetPosition(1).y, 1000);
     EXPECT_LT(furthest[2], 6);
 
@@ -376,6 +392,21 @@ TEST_F(Agents, ThatThePlayerHasMovedRunToTheirPlaceAndLeaveTheOthersAlone) {
     wire.Send(41, 1u);
     Pass(50);
     ExpectAt(1, 1300, 300);
+}
+
+// Where the server has them their foes strike them, also while they run on, are slowed or can't walk.
+TEST_F(Agents, ThatThePlayerHasMovedAreSoonInTheirPlace) {
+    for (const f32 speed : {100.0f, 10.0f, 0.0f}) {
+        Place(1, 1000, 1000);
+        AgMoveTo(1, {2000, 1000, 0}, 1, AG_FACING_FORWARD, 0);
+        Pass(700);
+        AgClearPending(1);
+        Walk(1, 2000, 1000);
+        wire.Send(40, 1u, speed);
+        Pass(2000);
+        ExpectAt(1, 1000 + 2 * speed, 1000, 55);
+        wire.Send(34, 1u);
+    }
 }
 
 TEST_F(Agents, SlowDownWhenTheServerIsSilent) {
