@@ -183,13 +183,14 @@ void AgTrack::Reconcile() {
     }
 }
 
-// The player's own character isn't thrown about where it can soon run straight to its place, unless it lies or is held.
+// The player's own character isn't thrown about while it walks and can soon be straight in its place. One that stands
+// may lie or be held.
 bool AgTrack::CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& right,
                          const MapPoint& destination) const {
     constexpr f32 furthest = 500, seconds = 1;
     const MapPoint& goal = destination.IsSet() ? destination : right;
     MapPoint corners[2];
-    return agent.id == m_lastCommanded && (destination.IsSet() || agent.IsWalking()) &&
+    return agent.id == m_lastCommanded && agent.IsWalking() &&
            Vec2Length(right.Flat() - position.Flat()) < seconds * agent.m_baseSpeed &&
            MapFindPath(position, goal, furthest, corners) == 1;
 }

@@ -407,6 +407,17 @@ TEST_F(Agents, ThatThePlayerHasMovedAreSoonInTheirPlace) {
         ExpectAt(1, 1000 + 2 * speed, 1000, 55);
         wire.Send(34, 1u);
     }
+
+    Place(1, 1000, 1000);
+    AgMoveTo(1, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
+    Pass(700);
+    AgClearPending(1);
+    Walk(1, 2000, 1000);
+    wire.Send(31, 100u);
+    AgStop(1, 0);                               // he falls on his way there
+    wire.Send(41, 1u);
+    Pass(50);
+    ExpectAt(1, 1005, 1000, 6);
 }
 
 TEST_F(Agents, SlowDownWhenTheServerIsSilent) {
