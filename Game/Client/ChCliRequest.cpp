@@ -40,6 +40,13 @@ void WearTitle(u32 track) {
     ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{CharCliGetOwnPlayer(), track});
 }
 
+// Whether the server has been told that he has stopped there.
+bool IsReported(const MapPoint& position) {
+    const MapPoint& reported = CharCliContext::Get().reportedPosition;
+    return std::fabs(position.x - reported.x) < 1 && std::fabs(position.y - reported.y) < 1 &&
+           position.plane == reported.plane;
+}
+
 // The way that it has begun here was none.
 void GiveUpWalk(CharacterObject& own) {
     own.GiveUpWalk();
@@ -83,12 +90,10 @@ void CharCliReportPosition() {
     CharacterObject* own = CharacterObject::Own();
     if (!own)
         return;
-    MapPoint& reported = CharCliContext::Get().reportedPosition;
     const MapPoint position = AgGetPosition(own->agent);
-    if (std::fabs(position.x - reported.x) < 1 && std::fabs(position.y - reported.y) < 1 &&
-        position.plane == reported.plane)
+    if (IsReported(position))
         return;
-    reported = position;
+    CharCliContext::Get().reportedPosition = position;
     AgStop(own->agent, 0);
     CharMsgSend77(position);
 }
@@ -147,7 +152,8 @@ void CharCliSendRequest46() {
     CharMsgSend46();
     // Now he leads, and not the server, which may also be about to lead him away from where he has stopped last.
     AgSetFacing(own->agent, AgGetDirection(own->agent), AG_FACING_KEPT);
-    CharCliContext::Get().reportedPosition = {};
+    if (const MapPoint position = AgGetPosition(own->agent); IsReported(position))
+        CharMsgSend77(position);
 }
 
 // Conversations

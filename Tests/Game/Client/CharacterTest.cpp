@@ -33,6 +33,12 @@ protected:
         Wire().Send(MSG_CHARACTER, agent, 0xA000u, 0u, 0x64000000u, 0u, flags, 0u, 3u, u"\x103");
         Place(agent, CREATURE + agent, group);
     }
+    void AgentsMove(u32 ms) {
+        for (u32 passed = 0; passed < ms; passed += 50) {
+            Send(MSG_TIME_PASSES, 50u);
+            AgTick(50);
+        }
+    }
     // What the server tells of the player when the map is loaded.
     std::string Enter() {
         const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, 1) | CharCliPackAppearance(CHAR_SEX, 1);
@@ -158,13 +164,28 @@ TEST_F(Characters, StopAtOnceWithEscape) {
         CharCliReportPosition();
         if (!ms)
             Send(MSG_AGENT_WALKS, OWN, 1000.0f, 9000.0f, 0u, 0u);
-        for (u32 passed = 0; passed < 300; passed += 50) {
-            Send(MSG_TIME_PASSES, 50u);
-            AgTick(50);
-        }
+        AgentsMove(300);
         EXPECT_EQ(AgGetPosition(OWN), place) << ms;
         Send(MSG_AGENT_PLACE, OWN, place.x, place.y, 0u);
     }
+}
+
+TEST_F(Characters, LookAtTheirFoeAlsoAfterEscape) {
+    constexpr Vec2 away{0, 1};
+    Enter();
+    CharCliSetAutoFacing(true);
+    PlaceCreature(OTHER, 77);
+    CharCliSetWantedDirection(away);
+    CharCliMoveDirection(away, 1, 500, 0, true);
+    AgentsMove(200);
+    CharCliReportPosition();
+    AgentsMove(1000);
+    Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, OTHER, 0u);
+    AgentsMove(2000);
+    CharCliSendRequest46();
+    CharCliReportPosition();
+    AgentsMove(2000);
+    EXPECT_NEAR(AgGetDirection(OWN).y, -1, 1e-3);
 }
 
 TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
