@@ -155,8 +155,10 @@ bool HitFace(const Face& face, const Vec3& from, const Vec3& to, f32& fraction) 
 
 bool HitGround(const TrnMap& map, const Vec3& from, const Vec3& to, f32& fraction) {
     const auto [highest, lowest] = std::minmax(from.z, to.z);
-    // On the very line between two cells, as one arrives, a walk along it would end at once.
-    constexpr Vec2 beside = {0.0137f, 0.0171f};
+    // On the very line between two cells, as one arrives, a walk along it would end at once. It goes beside it, to the
+    // side on which the map goes on.
+    const Vec2 fromMiddle = Flat(from) - Vec2{map.rect.left + map.rect.right, map.rect.top + map.rect.bottom} * 0.5f;
+    const Vec2 beside = {std::copysign(0.0137f, -fromMiddle.x), std::copysign(0.0171f, -fromMiddle.y)};
     GridWalker chunks(map.rect, map.Chunks().c1, map.Chunks().r1);
     for (bool on = chunks.StartSegment(Flat(from) + beside, Flat(to) + beside); on; on = chunks.Step()) {
         const TrnHeightRange& range = map.heightRanges.At(chunks.column, chunks.row);

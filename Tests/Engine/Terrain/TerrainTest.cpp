@@ -212,7 +212,8 @@ TEST(TrnQuery, RaysHitTheGroundFromAbove) {
         {ramp, {-5000, -500, -200}, {1, 0, 0}, 5800},  {ramp, {400, -500, 300}, {0, 0, -1}, 0},
         {ramp, {-400, -500, -300}, {0, 0, 1}, 400},    {floored, {-400, -500, -300}, {0, 0, 1}, 300},
         {floored, {-400, 500, -300}, {0, 0, 1}, 0},    {ramp, {400, -500, -50'000}, {0, 0, 1}, 0},
-        {ramp, {-1e-5f, -1500, -300}, {0, 0.6f, 0.8f}, 375}};       // along the line between two cells
+        {ramp, {-1e-5f, -1500, -300}, {0, 0.6f, 0.8f}, 375},        // along the line between two cells
+        {ramp, {3071.99f, -0.01f, -1000}, {0, 0, 1}, 256}};         // beside the map's edge
     for (const auto& c : cases) {
         f32 distance = 1e6f;
         EXPECT_NEAR(TrnIntersectRay(*c.terrain, c.from, c.direction, distance) ? distance : 0, c.distance, 0.1f)
