@@ -32,6 +32,7 @@ struct HeldMouse {
 };
 struct Held : HeldMouse {
     s32 forwardKeys = 0, rightKeys = 0, turnKeys = 0;
+    Input last;                                 // what he does by them, which ends with them
 };
 
 struct Walk : Held {
@@ -42,7 +43,6 @@ struct Walk : Held {
     bool turnsAround = false;
     std::optional<u32> turnedAround;
 
-    Input last;
     std::optional<f32> turn = 0;                // that the server knows
     std::optional<Vec2> goal;                   // that the server knows
     u32 sent = 0, corrected = 0;

@@ -145,20 +145,24 @@ TEST_F(Walker, StopsTurningWhenHeFalls) {
     }
 }
 
-TEST_F(Walker, StopsTurningWithTheKeyThatHeHeldWhileHeWasRevived) {
-    const auto looks = [&] { return Ask([] { return AgGetDirection(SERVER_OWN_AGENT); }); };
-    for (u32 ms : {0, 100}) {
-        Flags(COMBAT_DEAD);
-        Pass(500);
-        net.Window().KeyDown(TURN_LEFT);
-        Pass(200);
-        Flags(0);
-        Pass(ms);
-        net.Window().KeyUp(TURN_LEFT);
-        Pass(1000);
-        const Vec2 before = looks();
-        Pass(300);
-        EXPECT_EQ(looks(), before) << ms;
+TEST_F(Walker, StopsWithTheKeyThatHeHeldWhileHeWasRevived) {
+    const auto stands = [&] {
+        return Ask([] { return std::pair(AgGetPosition2d(SERVER_OWN_AGENT), AgGetDirection(SERVER_OWN_AGENT)); });
+    };
+    for (u32 key : {TURN_LEFT, FORWARD}) {
+        for (u32 ms : {0, 100}) {
+            Flags(COMBAT_DEAD);
+            Pass(500);
+            net.Window().KeyDown(key);
+            Pass(200);
+            Flags(0);
+            Pass(ms);
+            net.Window().KeyUp(key);
+            Pass(1000);
+            const auto before = stands();
+            Pass(300);
+            EXPECT_EQ(stands(), before) << key << ", " << ms;
+        }
     }
 }
 
