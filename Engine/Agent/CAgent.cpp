@@ -98,7 +98,8 @@ void CAgent::BringToNow() {
 
 void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool face) {
     BringToNow();
-    if (!(m_flags & AG_TURNS_WALKING)) {
+    // Who sets out looks where he goes, whatever turn has brought him there.
+    if (!(m_flags & AG_TURNS_WALKING) || (face && m_facingMode != AG_FACING_KEPT)) {
         m_turnEnd = 0;
         m_turnRate = m_turnTarget = 0;
     }

@@ -95,6 +95,15 @@ TEST_F(Agents, WalkAsTheyDidAfterTheyWereTurned) {
     EXPECT_EQ(AgGetDirection(1), (Vec2{1, 0}));
 }
 
+TEST_F(Agents, LookWhereTheyGoAlsoWhenTheySetOutInATurn) {
+    Place(1, 1000, 1000, {.flags = 1 | 4});
+    wire.Send(47, 1u, -PI / 2, 2.0f);
+    Pass(500);
+    Walk(1, 1000, 2000);
+    Pass(1500);
+    EXPECT_EQ(AgGetDirection(1), (Vec2{0, 1}));
+}
+
 TEST_F(Agents, LookElsewhereOnTheSameWay) {
     Place(1, 1000, 1000);
     Walk(1, 1000, 2000);
