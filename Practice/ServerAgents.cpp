@@ -86,6 +86,8 @@ u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
 // From corner to corner, as the client goes
 using Way = std::vector<MapPoint>;
 void WalkAlong(ServerLink& link, Way way, Gait gait, std::function<void()> onArrival) {
+    if (link.visit.health <= 0)
+        return;                                   // he said so before he heard of his death
     const u32 ms = Walk(link, way.front(), gait);
     way.erase(way.begin());
     ServerThen(link, ms, [=, &link] {
@@ -206,8 +208,14 @@ u32 ServerWalk(ServerLink& link, u32 agent, Vec2 to) {
 }
 
 void ServerStop(ServerLink& link, u32 agent) {
-    link.visit.places[agent] = PlaceOf(link.visit, agent);
-    link.visit.starts.erase(agent);
+    ServerVisit& visit = link.visit;
+    if (agent == OWN) {
+        visit.from = visit.to = PlaceOf(visit);
+        ++visit.order;
+    } else {
+        visit.places[agent] = PlaceOf(visit, agent);
+        visit.starts.erase(agent);
+    }
     ServerTellTime(link);
     link.Send(MSG_AGENT_STOPS, agent);
 }
@@ -243,8 +251,9 @@ void ServerAgentsEnter(ServerLink& link) {
 bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     switch (record[0]) {
     case ASK_WALK:                         // to a place
-    case ASK_STOP:                         // it has stopped there
-        WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))), {}, {});
+    case ASK_STOP:                         // it has stopped there, and may have to step back
+        WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))),
+                  {record[0] == ASK_STOP ? AG_FACING_KEPT : AG_FACING_FORWARD}, {});
         return true;
     case ASK_WALK_ALONG: {                       // along a way, which the keys give
         const auto [from, way] = CharMsgSend67.Take(record);

@@ -32,9 +32,11 @@ void Raise(ServerLink& link, u32 agent) {
     link.Send(MSG_FIGHT_STATE, agent, 0);
     if (agent != OWN)
         link.Send(MSG_SHOWN_CHARACTER, agent, 0);
+    else
+        link.visit.health = SERVER_HEALTH;              // he may run at once
     link.Later(risesMs, [&link, agent] {
-        (agent == OWN ? link.visit.health : link.visit.foes[agent].health) =
-            agent == OWN ? SERVER_HEALTH : SERVER_NPC_HEALTH;
+        if (agent != OWN)
+            link.visit.foes[agent].health = SERVER_NPC_HEALTH;
         link.Send(MSG_PROPERTY, PROPERTY_REVIVED, agent, 0);
         if (agent == OWN)
             ServerRestoreEnergy(link);
@@ -46,7 +48,7 @@ void HurtPlayer(ServerLink& link, u32 foe, s32 points) {
     link.Send(MSG_HARM, PROPERTY_DAMAGE, OWN, foe, -f32(points) / SERVER_HEALTH);
     if ((link.visit.health -= points) > 0)
         return;
-    ++link.visit.order;
+    ServerStop(link, OWN);
     link.Send(MSG_FIGHT_STATE, OWN, COMBAT_DEAD);
     link.Later(LYING_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};

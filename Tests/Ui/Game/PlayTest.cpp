@@ -286,6 +286,21 @@ TEST_F(OnTheGround, WhoRunsAndClicksOnSomebodyGoesThereFromWhereHeIs) {
     }
 }
 
+TEST_F(OnTheGround, WhoIsKilledInARunLiesWhereHeFell) {
+    player.EntersWorld();
+    Put({120, 440});
+    player.AtGameServer([](ServerLink& link) {
+        link.visit.health = 1;
+        ServerHurtFoe(link, SERVER_FOE, 1);
+    });
+    Pass(1);                                        // it has drawn back
+    player.net.Do([] { CharCliWalkTo({120, -300, 0}); });
+    ASSERT_TRUE(player.Until([] { return !CharacterObject::Own(); }));
+    const Vec3 fallen = Seen();
+    Pass(4);
+    EXPECT_LT(Vec3Length(Seen() - fallen), 10);
+}
+
 TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
     player.EntersWorld();
     player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
