@@ -187,7 +187,7 @@ void AgTrack::Reconcile() {
 // may lie or be held.
 bool AgTrack::CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& right,
                          const MapPoint& destination) const {
-    constexpr f32 furthest = 500, seconds = 1;
+    constexpr f32 seconds = 1, furthest = 10'000;
     const MapPoint& goal = destination.IsSet() ? destination : right;
     MapPoint corners[2];
     return agent.id == m_lastCommanded && agent.IsWalking() &&

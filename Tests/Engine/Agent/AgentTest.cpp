@@ -378,29 +378,29 @@ TEST_F(Agents, ThatThePlayerHasMovedRunToTheirPlaceAndLeaveTheOthersAlone) {
     AgMoveTo(1, {1500, 1000, 0}, 1, AG_FACING_FORWARD, 0);
     pass(1000);
     AgClearPending(1);
-    Walk(1, 1300, 1000);
-    pass(4000);
-    ExpectAt(1, 1300, 1000);
+    Walk(1, 1700, 1000);
+    pass(8000);
+    ExpectAt(1, 1700, 1000);
     EXPECT_LT(furthest[1], 6);
 
-    AgMoveTo(1, {1300, 3000, 0}, 1, AG_FACING_FORWARD, 7);
-    Walk(1, 1300, 100);
+    AgMoveTo(1, {1700, 3000, 0}, 1, AG_FACING_FORWARD, 7);
+    Walk(1, 1700, 100);
     pass(4000);
     Notices();
-    Walk(1, 1300, 200);
+    Walk(1, 1700, 200);
     pass(500);
     EXPECT_EQ(Notices(), "1 stopped 7; ");      // the rest of the way that he was ordered is none
     EXPECT_LT(AgGetPosition(1).y, 1000);
     EXPECT_LT(furthest[2], 6);
 
     Pass(5000);
-    Walk(1, 1300, 3000);
+    Walk(1, 1700, 3000);
     Pass(1000);
     AgTick(600);
     AgStop(1, 0);                               // he falls, and doesn't slide there
     wire.Send(41, 1u);
     Pass(50);
-    ExpectAt(1, 1300, 300);
+    ExpectAt(1, 1700, 300);
 }
 
 // Where the server has them their foes strike them, also while they run on, are slowed or can't walk.
