@@ -75,7 +75,7 @@ private:
     void BuildSun(const EnvSkyPart& sky, const Vec3& sunDirection);
 
     HandlePtr<HGrModel> m_dome, m_upperDome, m_sun;
-    u32 m_shaderLevel = 0;    // for which the material was made
+    u32 m_shaderLevel = 0;                        // for which the material was made
     bool m_hasPrograms = false, m_hasUpperLayer = false;
     f64 m_scroll[2] = {0, 1.5707963f};            // single ones would stand still after a day
     f32 m_scrollSpeeds[2] = {};

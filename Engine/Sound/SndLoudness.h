@@ -10,7 +10,7 @@
 class CSndLoudness {
 public:
     void Analyse(std::span<const s16> samples, u32 channels, u32 rate);
-    f32 At(u32 ms);                    // of the speech; 0 to 0.4
+    f32  At(u32 ms);                    // of the speech; 0 to 0.4
 
 private:
     std::mutex       m_lock;

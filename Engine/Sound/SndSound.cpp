@@ -41,7 +41,7 @@ public:
     std::unique_ptr<CSndScript> script;
     std::vector<std::pair<u32, u32>> variables;         // of the script, set before its file was there
     u32                         scriptDue = 0;
-    u32 startMs = 0, stepMs = 0;
+    u32                         startMs = 0, stepMs = 0;
     s32                         gain = 0;
     f32                         loudness = 0;
     f32                         distanceSquared = 0;

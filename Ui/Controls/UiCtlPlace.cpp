@@ -151,7 +151,7 @@ private:
     PrWindowPlacement m_original = {};
     s32  m_grip = FRAME_HIT_NOTHING;
     bool m_isDragged = false;
-    f32 m_heightBefore = 0;    // at the beginning of the drag
+    f32  m_heightBefore = 0;                    // at the beginning of the drag
 };
 
 }  // namespace

@@ -227,10 +227,10 @@ void GmViewUpdateHover() {
     constexpr u32 everyFrames = 4;
     if (++g_view.framesDrawn % everyFrames)
         return;
-    const u32 agent = CiCliIsCinematicRunning()         ? 0
-                      : g_view.isDraggedOver            ? Pick(AV_KIND_GADGET)
+    const u32 agent = CiCliIsCinematicRunning()        ? 0
+                      : g_view.isDraggedOver           ? Pick(AV_KIND_GADGET)
                       : FrameIsMouseOver(g_view.frame) ? PickAnything()
-                                                       : Pick(0);    // whose name was shown loses it
+                                                       : Pick(0);       // whose name was shown loses it
     const bool isHeld =
         EvtIsButtonDown(EvtButtonLeft) || EvtIsButtonDown(EvtButtonMiddle) || EvtIsButtonDown(EvtButtonRight);
     const bool takesLight = !g_view.labelUnderPointer && (!isHeld || g_view.isDraggedOver);

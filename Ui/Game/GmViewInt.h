@@ -35,7 +35,7 @@ struct GmViewState {
     Vec2 pointer;                               // -1 to 1
     bool hasPointerMoved = false, isDraggedOver = false;    // the first: since the light last followed it
     u32  labelUnderPointer = 0;                 // its agent
-    u32 clickedAgent = 0;    // the last click's; 0: on the ground, or one that only selects
+    u32  clickedAgent = 0;                      // the last click's; 0: on the ground, or one that only selects
     u32  pointerFile = 0;                       // of its image; 0: the usual one
     u32  framesDrawn = 0;
     bool suppressesActions = false;             // these three while their keys are held
