@@ -74,10 +74,6 @@ const TargetBuff* CharCliBuffNextTarget(u32 agent, u32& cursor) {
     AgentBuffs* buffs = FindBuffs(agent);
     return buffs ? buffs->on.Next(cursor) : nullptr;
 }
-bool CharCliHasBuff(u32 agent, u32 id) {
-    AgentBuffs* buffs = FindBuffs(agent);
-    return buffs && buffs->on.Find(id);
-}
 const SourceBuff* CharCliBuffNextSource(u32 agent, u32& cursor) {
     AgentBuffs* buffs = FindBuffs(agent);
     return buffs ? buffs->maintained.Next(cursor) : nullptr;

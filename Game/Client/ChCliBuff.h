@@ -20,4 +20,3 @@ struct SourceBuff {
 };
 const TargetBuff* CharCliBuffNextTarget(u32 agent, u32& cursor);    // null behind the last
 const SourceBuff* CharCliBuffNextSource(u32 agent, u32& cursor);
-bool CharCliHasBuff(u32 agent, u32 id);
