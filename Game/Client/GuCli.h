@@ -87,7 +87,7 @@ enum GuildClientEvent : u32 {
     UI_MSG_GUILD_RECORD_CHANGED = 0x100000CE,       // GuildRecordMsg
     UI_MSG_GUILD_TOURNAMENT_POINTS = 0x100000CF,    // u32, of the own guild
     UI_MSG_GUILD_HISTORY_ADDED = 0x100000D0,        // GuildHistoryEntry
-    UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1,      // GuildFaction, of the own guild; also for an ally
+    UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1,      // GuildFaction, of the own guild; also after an ally's
     UI_MSG_GUILD_INVITATION_ADDED = 0x100000D2,     // GuildInvitation
     UI_MSG_GUILD_INVITATION_REMOVED = 0x100000D3,   // u32: its index
     UI_MSG_GUILD_LEVEL_CHANGED = 0x100000D4,        // GuildRecordMsg

@@ -24,9 +24,9 @@ intptr_t UiFrameQueueProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { UI_QUEUE_ENDS_EMPTY = 0x400 };       // style: goes with its last child
 enum : u32 {
     UI_QUEUE_CLEAR = 67,
-    UI_QUEUE_REMOVE = 68,                         // a: child id, of one that is shown or waits; so for the last
+    UI_QUEUE_REMOVE = 68,                         // a: child id, but of none that already fades
     UI_QUEUE_ADD = 69,                            // as UI_CONTAINER_ADD
-    UI_QUEUE_GET = 71,                            // as UI_CONTAINER_GET
+    UI_QUEUE_GET = 71,                            // as UI_CONTAINER_GET, with the same exception
 };
 // To a child. Its user data is the queue's; one that sets this value while it is made does not wait yet.
 constexpr u32 UI_QUEUE_NOT_WAITING = ~0u;

@@ -131,7 +131,7 @@ public:
             if (a.U32() != m_agent)
                 return;
             m_isInSight = message == UI_MSG_AGENT_APPEARED;
-            m_isDead = AgentViewGetStateFlags(m_agent) & AV_STATE_DEAD;       // most are forgotten with their figure
+            m_isDead = AgentViewGetStateFlags(m_agent) & AV_STATE_DEAD;       // most agents' flags go with their figure
             Send(DOT, GM_STATUS_SET_AGENT, m_agent);
             FrameInvalidateLayout(frame);
             return UpdateLook();

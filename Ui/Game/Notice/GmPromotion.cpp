@@ -44,7 +44,7 @@ public:
         m_seconds = f32(m_data.secondsLeft);
         if (m_event == UI_MSG_PROMOTION_REMINDER && m_data.isLast && AcctCliGetPromotion() < PROMOTIONS)
             m_data.promotion = AcctCliGetPromotion();
-        if (m_event == UI_MSG_PROMOTION_ENDED)          // which no other window gets a key beside
+        if (m_event == UI_MSG_PROMOTION_ENDED)          // the game waits behind it, with all its keys
             FrameRegisterHotkey(frame, EvtKeyEscape, FRAME_HOTKEY_ANY);
         FrameCreate(frame, FRAME_STYLE_FILL | SIZES, TEXT, CtlTextMlProc);
         OnTimer({});
