@@ -150,8 +150,8 @@ void Remember(u32 window, bool isOpen) {
 u32 CommandOf(u32 window) {
     const u32 first = window < GM_HERO_SLOTS ? u32(GM_WINDOW_HERO_COMMANDER) : GM_WINDOW_PET_COMMANDER + 1;
     const GmHeroSlot* slot = GmHeroSlotAt(window - first);
-    const s32 number = slot ? HeroSlotIndex(slot->hero) : -1;
-    return KINDS[number < 0 ? window : first + u32(number)].command;
+    const u32 number = slot ? u32(HeroSlotIndex(slot->hero)) : NONE;
+    return KINDS[number < GM_HERO_SLOTS ? first + number : window].command;     // the server may name more heroes
 }
 
 void Label(u32 window) {
