@@ -175,8 +175,7 @@ void EnvSky::BuildMaterial(const EnvManager& env) {
             handles.push_back(textures.back().get());
         }
     constexpr u32 needed = DX_CAP_PIXEL_SHADERS | DX_CAP_VERTEX_SHADERS;
-    m_hasPrograms = m_shaderLevel != 0 &&
-                    (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & needed) == needed;
+    m_hasPrograms = m_shaderLevel != 0 && (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & needed) == needed;
     HandlePtr<HGrMaterial> material = m_hasPrograms ? MakeProgramMaterial(MAIN_DOME, handles) : nullptr;
     m_hasPrograms = material && GrDevValidateMaterial(nullptr, material.get());
     if (!m_hasPrograms)

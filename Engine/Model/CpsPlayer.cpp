@@ -5,7 +5,6 @@
 #include "Engine/Image/ImgBlt.h"
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Model/CpsData.h"
-#include "Engine/Model/MdlLoad.h"
 #include "Game/Client/CharData.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstCostume.h"

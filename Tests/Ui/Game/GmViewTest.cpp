@@ -421,15 +421,15 @@ TEST_F(GameView, ThePartsOfTheScreenAreMovedHiddenAndPutBack) {
     Drags(corner, corner + Vec2{-200, 200});
     EXPECT_GT(Where(GM_CHILD_HEALTH).size.height, 10 * Where(GM_CHILD_HEALTH).size.width) << "upright";
 
-    const auto PullsDown = [&](u32 part) {          // by its lower mark
+    const auto pullsDown = [&](u32 part) {          // by its lower mark
         const FrameGeometry before = Where(part);
         const Vec2 mark = before.position + Vec2{before.size.width / 2, 0};
         Drags(mark, mark - Vec2{0, 40});
         return Where(part).size.width - before.size.width;
     };
-    EXPECT_EQ(PullsDown(GM_CHILD_TARGET), 0);
-    EXPECT_EQ(PullsDown(GM_CHILD_COMPASS), 0);
-    EXPECT_GT(PullsDown(GM_CHILD_SKILL_BAR), 20) << "its skills stay square";
+    EXPECT_EQ(pullsDown(GM_CHILD_TARGET), 0);
+    EXPECT_EQ(pullsDown(GM_CHILD_COMPASS), 0);
+    EXPECT_GT(pullsDown(GM_CHILD_SKILL_BAR), 20) << "its skills stay square";
 
     const Vec2 box = MiddleOf("\"Skill bar\""), chat = MiddleOf(GM_CHILD_CHAT);
     Drags(chat, box);                               // partly behind the options

@@ -183,8 +183,7 @@ public:
         const auto& [inventory, bag, other] = a.Ref<BagMsg>();
         const bool isPane =
             bag - BAG_STORAGE < PANES || (message == UI_MSG_BAGS_EXCHANGED && other - BAG_STORAGE < PANES);
-        const bool isInPlace =
-            message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
+        const bool isInPlace = message == UI_MSG_BAG_RESIZED && FrameGetChild(Child(CHILD_TABS), bag - BAG_STORAGE);
         if (inventory == ItCliGetInventoryAgent() && isPane && !isInPlace)
             RemakeTabs();
     }
