@@ -998,6 +998,7 @@ TEST_F(Figures, Look) {
             AgentViewDestroyChar(agent);
     });
     const std::vector<u32> empty = StageSnapshot(player.net.Window(), "FiguresGone");
+    Do([] { GmCamZoom(-2); });                          // which the next player would begin with
     size_t changed = 0;    // pixels whose green is another; a quarter is the fight going on
     for (size_t i = 0; i < fight.size(); ++i)
         changed += std::abs(s32(fight[i] >> 8 & 0xFF) - s32(empty[i] >> 8 & 0xFF)) > 24;

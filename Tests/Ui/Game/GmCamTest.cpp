@@ -117,6 +117,7 @@ TEST_F(Camera, LooksFromTheMountOnTheNextMapAndFromBeforeAfterTheRide) {
     Hears(effectEnds, SERVER_OWN_AGENT, number);
     Pass(3000);
     EXPECT_NEAR(Distance(), near, 25);
+    net.Do([] { GmCamZoom(-2); });
 }
 
 TEST_F(Camera, FindsHimAgainWhenHeIsTakenAwayAndPutBack) {
