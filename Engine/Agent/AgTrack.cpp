@@ -268,8 +268,9 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
         agent.SetPosition(right);
     const MapPoint& from = isSet ? right : position;
     constexpr f32 hurry = 1.5f;                 // else he would stay ahead or behind as long as the server's runs on
-    const auto left = [&](const MapPoint& point) { return Vec2LengthSq(destination.Flat() - point.Flat()); };
-    const f32 speedFactor = way.speedFactor * (!isOff || isSet ? 1 : left(position) < left(right) ? 1 / hurry : hurry);
+    const auto left = [&](const MapPoint& point) { return Vec2Length(destination.Flat() - point.Flat()); };
+    const f32 behind = !isOff || isSet ? 0 : left(position) - left(right);
+    const f32 speedFactor = way.speedFactor * (std::fabs(behind) < halfStep ? 1 : behind < 0 ? 1 / hurry : hurry);
     const bool isOnWay = !isSet && destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
                          way.facingMode == agent.m_facingMode;
     if (destination.IsSet() && destination != from && !isOnWay) {

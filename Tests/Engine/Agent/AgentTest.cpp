@@ -421,6 +421,21 @@ TEST_F(Agents, ThatThePlayerHasMovedAreSoonInTheirPlace) {
     AgMoveTo(1, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
     Pass(700);
     AgClearPending(1);
+    Walk(1, 3000, 1000);
+    u32 paces = 0;                              // he runs beside his way, and evenly
+    f32 pace = 0;
+    for (u32 ms = 0; ms < 3000; ms += 20) {
+        Pass(20);
+        const f32 before = std::exchange(pace, Vec2Length(AgGetVelocity(1)));
+        paces += std::fabs(pace - before) > 1;
+    }
+    EXPECT_LE(paces, 3u);
+    wire.Send(34, 1u);
+
+    Place(1, 1000, 1000);
+    AgMoveTo(1, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
+    Pass(700);
+    AgClearPending(1);
     Walk(1, 2000, 1000);
     wire.Send(31, 100u);
     AgStop(1, 0);                               // he falls on his way there
