@@ -184,13 +184,14 @@ void AgTrack::Reconcile() {
 }
 
 // The player's own character isn't thrown about while it walks and can soon be straight in its place. One that stands
-// may lie or be held.
-bool AgTrack::CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& right,
+// on both sides may lie or be held.
+bool AgTrack::CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& right,
                          const MapPoint& destination) const {
     constexpr f32 seconds = 1, furthest = 10'000;
+    const CAgent& agent = *slot.client;
     const MapPoint& goal = destination.IsSet() ? destination : right;
     MapPoint corners[2];
-    return agent.id == m_lastCommanded && agent.IsWalking() &&
+    return agent.id == m_lastCommanded && (agent.IsWalking() || slot.server->IsWalking()) &&
            Vec2Length(right.Flat() - position.Flat()) < seconds * agent.m_baseSpeed &&
            MapFindPath(position, goal, furthest, corners) == 1;
 }
@@ -263,7 +264,7 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
     constexpr f32 halfStep = 10;                // else the player would see his own legs step back
     const f32 near = agent.id == m_lastCommanded ? halfStep : 1;
     const bool isOff = MapGetWalkDistance(right, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
-    const bool isSet = isOff && !CanCatchUp(agent, position, right, destination);
+    const bool isSet = isOff && !CanCatchUp(slot, position, right, destination);
     if (isSet)
         agent.SetPosition(right);
     const MapPoint& from = isSet ? right : position;

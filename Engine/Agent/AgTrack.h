@@ -49,7 +49,7 @@ public:
 private:
     bool IsConfirmed(AgSlot& slot, const CAgent& agent) const;
     void Correct(AgSlot& slot, u32 now);
-    bool CanCatchUp(const CAgent& agent, const MapPoint& position, const MapPoint& right,
+    bool CanCatchUp(const AgSlot& slot, const MapPoint& position, const MapPoint& right,
                     const MapPoint& destination) const;
     void Face(AgSlot& slot);
 

@@ -433,6 +433,15 @@ TEST_F(Agents, ThatThePlayerHasMovedAreSoonInTheirPlace) {
     wire.Send(34, 1u);
 
     Place(1, 1000, 1000);
+    AgMoveTo(1, {1080, 1000, 0}, 1, AG_FACING_FORWARD, 0);
+    Pass(1000);
+    AgClearPending(1);
+    Walk(1, 1000, 2000);
+    Pass(50);
+    ExpectAt(1, 1080, 1000, 10);                // he sets out from where he stands
+    wire.Send(34, 1u);
+
+    Place(1, 1000, 1000);
     AgMoveTo(1, {1000, 2000, 0}, 1, AG_FACING_FORWARD, 0);
     Pass(700);
     AgClearPending(1);
