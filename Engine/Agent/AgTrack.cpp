@@ -234,10 +234,9 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
                 MapPoint match = node.position;
                 bool isOnWay = true;
                 if (!node.IsStanding()) {
-                    // Who stands a little behind the beginning of a way, or has just passed a corner, is there.
-                    const u32 earliest = TimeBefore(now - TOLERANCE, node.time) ? node.time : now - TOLERANCE;
+                    // Also who is a little before its beginning, or just past a corner, is on this way.
                     const u32 time =
-                        clampTime(NearestTime(node, next, nextTime, position.Flat()), earliest, now + TOLERANCE);
+                        clampTime(NearestTime(node, next, nextTime, position.Flat()), now - TOLERANCE, now + TOLERANCE);
                     isOnWay = !TimeBefore(nextTime, time);
                     match = MotionAt(node, time);
                 }
@@ -277,7 +276,7 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
     if (destination.IsSet() && destination != from && !isOnWay) {
         agent.SetSpeedFactor(speedFactor, way.facingMode);
         agent.WalkTo(destination, way.followed);
-        if (way.facingMode != AG_FACING_KEPT && isOff == isSet)
+        if (way.facingMode != AG_FACING_KEPT)
             agent.SetFacing(way.facing, AG_FACING_FORWARD);
     } else if (!destination.IsSet() && !isSet && agent.FinalDestination() != right &&
                Vec2LengthSq(right.Flat() - position.Flat()) > near * near && agent.IsClear(now, position, right)) {
