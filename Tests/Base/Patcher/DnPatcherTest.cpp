@@ -81,8 +81,11 @@ static u32 RunInstaller(const void* port, u32) {
     char16_t archive[OsPathMax];
     GetPersonalDir(archive, OsPathMax);
     PathJoin(archive, archive, u"games\\Tv.dat", OsPathMax);
-    if (!DnArchiveOpen(archive))
-        return 1;
+    for (u32 ms = 0; !DnArchiveOpen(archive); ++ms) {       // whoever has written it may still be closing it
+        if (ms == 10'000)
+            return 1;
+        HostSleep(1);
+    }
     FcStoreClientPort(*static_cast<const u32*>(port));
     PropSetThreadTable(PropTableCreate(PropInteractive));
     DnEnable(true);
