@@ -24,7 +24,6 @@
 #include "Tests/Base/rtl/LateFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Engine/Model/FullModel.h"
-#include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
 #include "Tests/Rest.h"
 
@@ -378,12 +377,11 @@ TEST_F(ModelScene, WhatAModelCarriesMayComeAfterIt) {
 // In a town a quiet creature that burns still crackles. What is only loaded ahead stands nowhere.
 TEST_F(ModelScene, EffectsAreHeardOnlyWhereTheyAreSeen) {
     constexpr u32 BURNING = 1052, FIRE = 1053;
-    const TestFolder folder;
-    folder.Write("Crackle.mp3", {std::begin(kMp3Tone22), std::end(kMp3Tone22)});
+    constexpr u32 CRACKLE = 1054;               // isn't there yet, so that the sound can't be over before one looks
     for (const auto& [file, effect] : {std::pair{BURNING, FIRE}, {FIRE, 0u}}) {
         const std::vector<u8> bytes =
             FullModelFile(FullModelGeometry(false), FullModelDefinition(false),
-                          {u"", folder.Path(u"Crackle.mp3"), effect ? FileIdToName(effect) : u""});
+                          {u"", std::u16string(FileIdToName(CRACKLE)), effect ? FileIdToName(effect) : u""});
         const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
         FileWrite(out.get(), bytes.data(), u32(bytes.size()));
     }
