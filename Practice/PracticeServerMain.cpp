@@ -92,8 +92,8 @@ int main(int argc, char** argv) {
         return 1;
     }
     if (!IsReached(server)) {
-        std::fprintf(stderr, "Programs of this machine don't reach each other at 127.0.0.1, port %u: the loopback "
-                             "interface is down, or a firewall stops them\n", unsigned(server.Port()));
+        std::fprintf(stderr, "Programs on this machine can't reach each other at 127.0.0.1, port %u: the loopback "
+                             "interface is down, or a firewall blocks them\n", unsigned(server.Port()));
         return 1;
     }
     if (argc > 2 && !TellClient(argv[2], server.Port())) {

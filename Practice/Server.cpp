@@ -81,7 +81,7 @@ struct Server::State {
 
     void Save() {
         if (!options.accounts.empty() && !ServerSaveWorld(world, options.accounts) && options.log)
-            options.log("The accounts can't be kept in " + options.accounts);
+            options.log("The accounts can't be saved in " + options.accounts);
     }
 
     void Accept() {
@@ -131,7 +131,7 @@ Server::Server(ServerOptions options) : m_state(std::make_unique<State>(std::mov
     ASSERT(pipe2(m_state->wake, O_CLOEXEC) == 0);
     const ServerOptions& given = m_state->options;
     if (!given.accounts.empty() && !ServerLoadWorld(m_state->world, given.accounts) && given.log)
-        given.log("The accounts begin anew: nobody can read " + given.accounts);
+        given.log("The accounts start afresh, since this can't be read: " + given.accounts);
     if (m_state->Listen())
         m_state->thread = std::thread([this] { m_state->Run(); });
 }
