@@ -61,7 +61,7 @@ struct ServerCompany {
     bool hasHireling = false;
     std::set<u32> players;                                  // by their numbers
     std::map<std::u16string, u32> invited;                  // to the guild, each with his rank
-    bool isHarsh = false;                                   // the party's mode
+    bool isHardMode = false;                                // of the party
 };
 
 std::u16string ServerCoded(u32 text);                       // as messages name it

@@ -13,14 +13,14 @@ enum Goal : u32 { MAIN = 1, BONUS = 2 };
 constexpr Vec2 ROAD_END = {-200, -2100};
 
 void Win(ServerLink& link) {
-    constexpr u32 experience = 800, gold = 250, skillPoints = 1, shownMs = 9000, harsh = 4;
+    constexpr u32 experience = 800, gold = 250, skillPoints = 1, shownMs = 9000, hardMode = 4;
     const u32 goals = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
     link.Send(MSG_GOAL_REACHED, u32(MAIN));
     link.Send(MSG_TEXT_NOTICE, ServerCoded(RETURNS).c_str());
     link.Send(MSG_NOTICE);
-    u32& reached = link.world.Build().missionGoals[link.company.isHarsh];
+    u32& reached = link.world.Build().missionGoals[link.company.isHardMode];
     link.Send(MSG_MISSION_REWARDS, goals, reached, experience, skillPoints, gold);
-    link.Send(MSG_MAP_GOALS, SERVER_CAMP, (reached |= goals) | (link.company.isHarsh ? harsh : 0));
+    link.Send(MSG_MAP_GOALS, SERVER_CAMP, (reached |= goals) | (link.company.isHardMode ? hardMode : 0));
     ServerGainExperience(link, experience);
     ServerGainSkillPoint(link);
     ServerGainGold(link, gold);

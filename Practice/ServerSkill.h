@@ -24,7 +24,7 @@ struct ServerBuild {
     u32 experience = 0;
     bool hasHero = false;                                 // along
     u32 titleTrack = 0;                                   // that it wears
-    std::array<u32, 2> missionGoals = {};                 // bits of those reached, in the usual mode and in the harsher
+    std::array<u32, 2> missionGoals = {};                 // bits of those reached, in normal and in hard mode
     std::vector<u8> preferences;                          // what the client keeps with the character
 };
 

@@ -143,7 +143,7 @@ void SendParty(ServerLink& link) {
     link.Send(MSG_PARTY, SERVER_PARTY);
     link.Send(MSG_PLAYER_JOINS, SERVER_PARTY, SERVER_PLAYER, isPresent);
     link.Send(MSG_OWN_PARTY, SERVER_PARTY, isLeader);
-    link.Send(MSG_PARTY_MODE, link.company.isHarsh);
+    link.Send(MSG_PARTY_MODE, link.company.isHardMode);
     if (link.visit.IsOutpost())
         link.Send(MSG_PARTY_MODES, hasModes);
     if (link.visit.IsOutpost() || link.company.hasHireling)
@@ -249,7 +249,7 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
         return true;
     case ASK_READY:
         return link.Send(MSG_PLAYER_IS_READY, SERVER_PARTY, SERVER_PLAYER, record[1]), true;
-    case ASK_MODE: return link.Send(MSG_PARTY_MODE, link.company.isHarsh = record[1]), true;
+    case ASK_MODE: return link.Send(MSG_PARTY_MODE, link.company.isHardMode = record[1]), true;
     case ASK_SEARCH: return Advertise(link, record), true;
     case ASK_SEARCH_END:
         link.Send(MSG_LISTING_ENDS, OWN_LISTING);

@@ -190,14 +190,14 @@ TEST_F(SocialWindows, HisCompanyAndItsModeComeAlongOnJourneys) {
 
 TEST_F(SocialWindows, InvitationsAndListingsAreAnswered) {
     player.EntersWorld(SERVER_TOWN);
-    constexpr u32 harsh = 1;
+    constexpr u32 hardMode = 1;
     Arrives(2, u"Tam Birchley");
     player.Hears(MSG_INVITED_BY_PARTY, 2);
-    player.Hears(MSG_LISTING, 7, 1, 2, harsh, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
+    player.Hears(MSG_LISTING, 7, 1, 2, hardMode, 0, 3, 1, u"A <b>wolf", u"Ida Corrin", 3, 0, 12, 1);
     player.Hears(MSG_LISTING, 8, 2, 0, 0, 0, 1, 0, u"", u"Hob Tanner", 2, 5, 20, 2);
     Open(GM_WINDOW_PARTY_SEARCH);
     EXPECT_TRUE(player.Sees("A <b>wolf"));
-    EXPECT_TRUE(player.Sees("(harsh)")) << Drawn();
+    EXPECT_TRUE(player.Sees("(hard)")) << Drawn();
     EXPECT_FALSE(Draws("<c=#")) << Drawn();
     player.Picture("PartySearch");
     const Vec2 row = player.Finds("A <b>wolf");
@@ -559,7 +559,7 @@ TEST_F(SocialWindows, HeroesAndPetsHaveCommanders) {
         fight = FrameMapPoint(mode, {10, 10}, 0);
     });
     player.net.Window().Move(fight.x, fight.y);
-    EXPECT_TRUE(player.Sees("Make Rex keep to"));
+    EXPECT_TRUE(player.Sees("Make Rex concentrate on"));
     player.Hears(MSG_PARTY_MAY_GO);
     player.Hears(MSG_TEXT_NOTICE, ServerCoded(100'911).c_str());
     player.Hears(MSG_NOTICE);
@@ -792,7 +792,7 @@ TEST_F(SocialWindows, AGiftIsSignedWithTheExactName) {
     player.Hears(MSG_COUNTER_GROWS, COUNTER_FACTION_1, 4999);
     player.Hears(MSG_SELLER, SERVER_WARDEN);
     player.Hears(MSG_OFFER_ONE, VENDOR_GUILD_FACTION, 0);
-    EXPECT_TRUE(player.Sees("Not much is missing"));
+    EXPECT_TRUE(player.Sees("You are nearly there"));
     player.Hears(MSG_COUNTER_GROWS, COUNTER_FACTION_1, 1);
     player.Clicks("Your name");
     player.Types(u"Ada practice");
