@@ -103,7 +103,7 @@ TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
     player.Hears(MSG_HERO_LEAVES, SERVER_PARTY, SERVER_PLAYER, agent);
     player.Hears(MSG_HERO_NOT_ALONG, agent);
     player.Hears(MSG_AGENT_LEAVES, agent);
-    EXPECT_TRUE(player.Sees("\"Skills of Ada"));
+    EXPECT_TRUE(player.Sees("Practice's skills\""));
 }
 
 TEST(DeckBuilder, TheSkillsStandWhereTheyWereScrolledTo) {

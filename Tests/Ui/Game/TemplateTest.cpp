@@ -166,7 +166,7 @@ TEST_F(Templates, TabLeadsFromTheNameToTheCode) {
 
 TEST_F(Templates, ADoubleClickPutsTheCodeIntoTheChatOnce) {
     Open(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{0, TEMPLATE_SKILLS, u"OQQAQBAkBByCyDyEyFyAAA", u"Mine"});
-    player.Clicks("\"To chat\"", 2);
+    player.Clicks("\"Send to chat\"", 2);
     player.Settles();
     for (u32 i = 0; i < 2; ++i)                     // into the line, and off it goes
         player.Presses(EvtKeyEnter);
