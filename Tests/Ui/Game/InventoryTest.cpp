@@ -358,7 +358,7 @@ TEST_F(Inventory, SalvagesWithAKit) {
     Click(Slot(10), true);                          // before the answer comes
     Click(Slot(4));
     player.Hears(MSG_SALVAGE_OPENS, OWN, axe, 1, &part);
-    ASSERT_TRUE(player.Sees("chance of 50"));
+    ASSERT_TRUE(player.Sees("will break is 50%"));
     player.Picture("Salvage");
     player.Clicks("Crafting materials");
     player.Clicks("\"Salvage\"");
@@ -517,7 +517,7 @@ TEST_F(Inventory, AnUpgradeMakesAFindAsGoodAsWasShown) {
     const auto isBetter = [&] { return player.Sees("Damage: 4 more with each blow"); };
     Click(Slot(EDGE), true);
     Click(Slot(FIND));
-    EXPECT_TRUE(player.Sees("such a part already"));
+    EXPECT_TRUE(player.Sees("already has a part like this"));
     EXPECT_TRUE(Holds(0, EDGE, bag[EDGE]));
     Click(Slot(POMMEL), true);
     Click(Slot(FIND));

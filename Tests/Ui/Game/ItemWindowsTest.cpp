@@ -382,10 +382,10 @@ TEST_F(ItemWindows, WhatIsBoughtForTheAccountIsThereAtOnce) {
     constexpr u32 message = 16, newLook = 101, mercenaries = 119;
     Open(GM_WINDOW_HAIR_STYLE);
     player.Hears(message, newLook, 3, 0);
-    EXPECT_TRUE(player.Sees("You have 3 changes"));
+    EXPECT_TRUE(player.Sees("You have 3 makeovers"));
     Open(GM_WINDOW_MERCENARIES);
     player.Hears(message, mercenaries, 3, 0);
-    EXPECT_TRUE(player.Sees("This place is free"));
+    EXPECT_TRUE(player.Sees("This slot is free"));
     player.Hears(116, ConstCharGetMercenaryHero(0), 20, 1, 0, 0, 0, 0, 0, Ask(StylistOwnAppearance), 0, 0, 0, 0, 0, 0,
                  0, 0, 0, 0, u"Old Friend");
     EXPECT_TRUE(player.Sees("Old Friend"));
