@@ -126,7 +126,7 @@ TEST_F(MissionWindows, ItsGoalsStandInTheirOrder) {
     EntersWorld();
     Hears(MSG_GOAL, 5, 0, CHOOSE.c_str());
     net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
-    Clicks("Goals of the mission");
+    Clicks("Mission goals");
     Hears(MSG_GOAL, 2, 0, ANY.c_str());
     EXPECT_GT(MiddleOf("Any mission").y, MiddleOf("Choose a mission").y);
 }

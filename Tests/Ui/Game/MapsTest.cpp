@@ -281,7 +281,7 @@ TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
     player.Clicks("Where the Road Ends");
     player.Picture("QuestAndMap");
 
-    player.Clicks("Goals of the mission");
+    player.Clicks("Mission goals");
     EXPECT_TRUE(player.Sees("Hold the well"));
     player.net.Do([] { EXPECT_EQ(CharCliGetCurrentQuest().quest, 0u) << "the compass leads to none"; });
     player.Clicks("\"Errands\"");
@@ -423,7 +423,7 @@ TEST(QuestLog, OnlyThePlayerChangesWhatHeFollows) {
     EXPECT_EQ(Current(player), road) << "another one with a new text";
     EXPECT_TRUE(Draws(questMark));
 
-    player.Clicks("Goals of the mission");
+    player.Clicks("Mission goals");
     player.Hears(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(Current(player), 0u) << "the answer to an earlier click";
     player.Hears(marker, road, 0.f, 900.f, 0, SERVER_MEADOW);

@@ -119,8 +119,8 @@ TEST_F(Notices, AnAnnouncementReplacesTheLastAndAnOfferCountsDown) {
     player.Hears(promotion, 1, 7200, 9000);
     EXPECT_TRUE(player.Sees("You can try"));
     player.Picture("Promotion");
-    player.Clicks("To the store");
-    EXPECT_TRUE(player.Sees("The store opens where"));
+    player.Clicks("Visit the store");
+    EXPECT_TRUE(player.Sees("The store is on the character screen"));
 
     player.Hears(20, 1);                                // it is over
     Pass(1);

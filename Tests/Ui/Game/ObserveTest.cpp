@@ -225,12 +225,12 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     HearsTournament(player, id, AUTUMN_CUP);
     player.Hears(TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
     Opens(player, GM_WINDOW_TOURNAMENTS);
-    player.Clicks("You take part");
+    player.Clicks("You are taking part");
     EXPECT_TRUE(player.Sees("The Threshing Floor, The Sheepfold and The Goose Green"));
     player.Picture("Tournaments");
     player.Clicks("\"Standings\"");
     EXPECT_TRUE(player.Sees("Round 2 (yours)"));
-    EXPECT_TRUE(player.Sees("Asking for the results"));
+    EXPECT_TRUE(player.Sees("Loading the results"));
 
     const char16_t* names[] = {u"Otters", u"Herons", u"Larks", u"Moles", u"Wrens"};
     for (u32 i = 0; i < std::size(names); ++i)
@@ -242,7 +242,7 @@ TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     player.Picture("TournamentParties");
     player.Hears(TOURNAMENT_ROUNDS_DROPPED, id);
     player.Clicks("After the first rounds");
-    EXPECT_TRUE(player.Sees("Asking for the results"));
+    EXPECT_TRUE(player.Sees("Loading the results"));
 
     player.Hears(TOURNAMENT_REMOVED, id);
     EXPECT_TRUE(player.Sees("Choose a tournament"));

@@ -166,7 +166,7 @@ TEST(Play, AMissionIsWonWithAHeroAlong) {
         GmViewOpenWindow(GM_WINDOW_QUESTS);
         CharCliSendAgentAction(SERVER_FOE, false);
     });
-    player.Clicks("Goals of the mission");
+    player.Clicks("Mission goals");
     EXPECT_TRUE(player.Sees("Quiet a wisp, too"));
     player.Picture("PlayMission");
     EXPECT_TRUE(player.Until([] {
