@@ -31,7 +31,7 @@ TEST(AccountWindows, ANewOneNeedsEveryPageComplete) {
     player.Clicks("Canada");
     player.Picture("AccountAddress");
     player.Clicks("\"Next\"");
-    ASSERT_TRUE(player.Sees("is the name of your account"));
+    ASSERT_TRUE(player.Sees("is your account name"));
     for (const char16_t* text : {u" ann@example.org ", u"ann@example.org", u"seven77", u"seven77"}) {
         player.Types(text);
         player.Presses(EvtKeyTab);
@@ -60,7 +60,7 @@ TEST(AccountWindows, WhatAnAccountHoldsIsListed) {
     player.net.Do([] {
         FrameSetRect(FrameCreate(0, FRAME_STYLE_WINDOW, 9, ActEdContentProc), {192, 140}, {640, 480});
     });
-    EXPECT_TRUE(player.Sees("Further character slots: 2"));
+    EXPECT_TRUE(player.Sees("Extra character slots: 2"));
     player.Picture("AccountContent");
 }
 

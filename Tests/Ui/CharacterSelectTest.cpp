@@ -247,7 +247,7 @@ TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     player.Presses(EvtKeyEnter);
     ASSERT_TRUE(player.Sees("renames now?"));
     EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
-    player.Clicks("Several blanks");               // beside the question
+    player.Clicks("Several spaces");               // beside the question
     player.Clicks("\"Yes\"");
     ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABAY---" && !Draws("\"Rename\""); }))
         << player.net.Log() << Drawn();
