@@ -177,7 +177,7 @@ TEST_F(BrokenLogin, LosesNoSettingOfTheCharacter) {
         net.Do([&] { EXPECT_EQ(showsSet(), shown); });
         Pass(4000);
         Presses(EvtKeyF1 + 11);
-        Clicks("\"Other character\"");
+        Clicks("\"Change character\"");
         ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
         Pass(1000);                                 // the screens fade
         Plays("Ada Practice");

@@ -203,7 +203,7 @@ TEST_F(Journey, FriendsHearThatThePlayerIsBackAmongTheCharacters) {
     EntersWorld();
     net.Forget();
     Presses(EvtKeyF1 + 11);
-    Clicks("\"Other character\"");
+    Clicks("\"Change character\"");
     EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
     EXPECT_TRUE(HasSent("online status       0")) << net.Log();
 }
@@ -228,7 +228,7 @@ TEST_F(Journey, NobodyGoesBackToWhereCharactersAreMade) {
     EntersWorld();
     net.Do([] { MsCliSetCharacter({'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'}, MsCliGetCharacterName()); });
     Presses(EvtKeyF1 + 11);
-    Clicks("\"Other character\"");
+    Clicks("\"Change character\"");
     Clicks("\"Create\"");
     Clicks("\"Next\"");
     ASSERT_TRUE(Sees("where to begin")) << Drawn();

@@ -31,7 +31,7 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
         {u"card@practice", u"", {"\"4\"", "\"2\"", "\"Send\""}, UI_SCREEN_CHARACTERS, "card answer"},
         {u"card@practice", u"", {"\"Cancel\""}, UI_SCREEN_LOGIN, "log out"},
         {u"mail@practice", u"", {"\"Continue"}, UI_SCREEN_CHARACTERS, "online status"},
-        {u"mail@practice", u"", {"\"Send the mail", "\"OK\""}, UI_SCREEN_CHARACTERS, "another mail"},
+        {u"mail@practice", u"", {"\"Send the e-mail", "\"OK\""}, UI_SCREEN_CHARACTERS, "another mail"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(StrToUtf8(c.account));

@@ -48,18 +48,18 @@ TEST(Options, GiveTheKeyboardBack) {
 TEST(Options, AreThoseOfWhoHasLoggedIn) {
     Player player;
     player.Clicks("\"Options\"");
-    ASSERT_TRUE(player.Sees("Language of the texts"));
+    ASSERT_TRUE(player.Sees("Text language"));
     player.net.Window().Click(860, 537);            // the account's field, beside them
     player.LogsIn();
-    EXPECT_FALSE(Draws("Language of the texts")) << "they were nobody's";
+    EXPECT_FALSE(Draws("Text language")) << "they were nobody's";
 
     player.Presses(EvtKeyF1 + 10);
     player.net.Do([] { FrameBroadcastMessage(UI_EVENT_OPEN_URL, "https://practice.localhost"); });
-    ASSERT_TRUE(player.Sees("Language of the texts"));
+    ASSERT_TRUE(player.Sees("Text language"));
     ASSERT_TRUE(player.Sees("Open this page"));
     player.Clicks("\"Log out\"");
     ASSERT_TRUE(player.Sees("\"Password\""));
-    EXPECT_FALSE(Draws("Language of the texts"));
+    EXPECT_FALSE(Draws("Text language"));
     EXPECT_FALSE(Draws("Open this page"));
 }
 
@@ -110,10 +110,10 @@ TEST(Options, EachPageChangesWhatItSays) {
     Player player;
     player.Clicks("\"Options\"");
     player.Clicks("\"General\"");
-    EXPECT_TRUE(player.Sees("\"Language of the texts\""));
+    EXPECT_TRUE(player.Sees("\"Text language\""));
     player.Picture("Options");
     player.net.Do([] { PrSetFlag(PrFlagAutoTargetFoes, 1); });
-    player.Clicks("\"Choose the next target in a fight\"");
+    player.Clicks("\"Target foes automatically\"");
     player.net.Do([] { EXPECT_FALSE(PrGetFlag(PrFlagAutoTargetFoes)); });
 
     player.Clicks("\"Sound\"");
@@ -127,7 +127,7 @@ TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
     static constexpr char closes[] = "the options are closed";
     const struct { bool works; const char* answer; u32 seconds, profile; } cases[] = {
         {true, "\"Keep\"", 0, GR_PROFILE_FULL_SCREEN},
-        {true, "\"Take back\"", 0, GR_PROFILE_WINDOWED},
+        {true, "\"Revert\"", 0, GR_PROFILE_WINDOWED},
         {true, nullptr, 15, GR_PROFILE_WINDOWED},
         {false, "\"OK\"", 0, GR_PROFILE_WINDOWED},
         {true, closes, 0, GR_PROFILE_WINDOWED},
@@ -166,14 +166,14 @@ TEST(Options, WhatIsChangedBeforeTheAnswerBelongsToTheQuestion) {
     player.Clicks("\"Graphics\"");
     Chooses("\"Window\"", "\"1024x768\"");
     Chooses("\"Off\"", "\"4 samples\"");
-    player.Clicks("\"Take back\"");
+    player.Clicks("\"Revert\"");
     EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
     EXPECT_TRUE(player.Sees("\"Off\""));
 
     Chooses("\"Window\"", "\"1024x768\"");
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE), 0u) << "the monitor's usual one";
     Chooses("\"1024x768\"", "\"Window\"");
-    EXPECT_FALSE(Draws("\"Take back\""));
+    EXPECT_FALSE(Draws("\"Revert\""));
 }
 
 TEST(Options, AModeThatTheWindowsButtonChoseStays) {
@@ -216,7 +216,7 @@ TEST(Options, TheirTitleFollowsTheLanguageAndTheKeys) {
 TEST(Options, LanguagesHaveBothOfTheirNames) {
     Player player;
     player.Clicks("\"Options\"");
-    player.Clicks("\"As the texts\"");
+    player.Clicks("\"Same as text\"");
     EXPECT_TRUE(player.Sees("\"Korean ???\"")) << Drawn();
     EXPECT_TRUE(player.Sees("\"Simplified Chinese ????\"")) << Drawn();
 }
@@ -229,9 +229,9 @@ TEST(Options, AWindowHasItsSizeAgainAfterItFilledTheScreen) {
     player.Clicks("\"Options\"");
     player.Clicks("\"Graphics\"");
     player.Clicks("\"Window\"");
-    player.Clicks("\"Window as large as the screen\"");
+    player.Clicks("\"Borderless window\"");
     player.net.Pass(100);
-    player.Clicks("\"Window as large as the screen\"");
+    player.Clicks("\"Borderless window\"");
     player.Clicks("\"Window\"");
     player.net.Pass(100);
     EXPECT_EQ(Size().width, 900u);
@@ -246,11 +246,11 @@ TEST(Options, AWindowHasItsPlaceAgainAlsoFromTheFullScreen) {
     player.Clicks("\"Options\"");
     player.Clicks("\"Graphics\"");
     player.Clicks("\"Window\"");
-    player.Clicks("\"Window as large as the screen\"");
+    player.Clicks("\"Borderless window\"");
     player.net.Pass(100);
     player.net.Do([] { GrDevSetProfile(nullptr, GR_PROFILE_FULL_SCREEN); });
     player.net.Pass(100);
-    player.Clicks("\"Window as large as the screen\"");
+    player.Clicks("\"Borderless window\"");
     player.Clicks("\"Window\"");
     player.net.Pass(100);
     EXPECT_EQ(Column(), before);

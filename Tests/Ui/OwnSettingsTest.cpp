@@ -12,7 +12,7 @@ class OwnSettings : public InWorld {
 protected:
     void ReturnsToCharacters() {
         Presses(EvtKeyF1 + 11);
-        Clicks("\"Other character\"");
+        Clicks("\"Change character\"");
         ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
     }
     void LogsOut() {

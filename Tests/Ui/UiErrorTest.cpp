@@ -31,10 +31,10 @@ TEST(UiError, SaysWhatTheServerMeant) {
         bool hasAddress;
         const char* text;
     } logins[] = {
-        {6, 0, 0, false, "The server does not know this account or password."},
-        {6, 0, 0, true, "The server does not know this account or password. 127.0.0.1:6029"},
+        {6, 0, 0, false, "The account name or the password is wrong."},
+        {6, 0, 0, true, "The account name or the password is wrong. 127.0.0.1:6029"},
         {8, 0, 0, false, "This account belongs to the region Europe. Please ask support."},
-        {8, 0, 0, true, "This account belongs to the region Europe, and the server 127.0.0.1:6029 does not take it. "
+        {8, 0, 0, true, "This account belongs to the region Europe, and the server 127.0.0.1:6029 does not accept it. "
                         "Please ask support."},
         {21, 0, 0, false, "There is no account called ann@practice."},
         {45, 0, 4, false, "This account is suspended."},
@@ -56,7 +56,7 @@ TEST(UiError, SaysWhatTheServerMeant) {
     }
     login = {.result = 6, .portalStatus = {5, 7, 9, 0xFFFF}};
     EXPECT_EQ(Show(player, GcEventLogin, login).text,
-              "The server does not know this account or password.\n\n[5:7:9:-1]");
+              "The account name or the password is wrong.\n\n[5:7:9:-1]");
 
     // The store's reasons: 1050 is none.
     EXPECT_EQ(Show(player, GcEventStorePaid, GcNumberResult{175, 1050}).text, "Something went wrong.");

@@ -562,7 +562,7 @@ TEST_F(GameView, WhoClosesTheWorldMapCanClickAtOnce) {
 TEST_F(GameView, ThePlayerLeavesAndComesBack) {
     EntersWorld();
     Presses(F(12));
-    Clicks("\"Other character\"");
+    Clicks("\"Change character\"");
     ASSERT_TRUE(Until([] { return !GmViewGetFrame(); }));
     Pass(1000);
     Clicks("\"Play\"");

@@ -952,7 +952,7 @@ TEST_F(SocialWindows, WhoComesNextBeginsWithAChatOfHisOwn) {
         ASSERT_TRUE(player.Until([] { return UiApiGetScreenKind() != UI_SCREEN_GAME; }));
     };
     player.LogsIn(u"crowd@practice");
-    plays("Bram Willow", "\"Other character\"");
+    plays("Bram Willow", "\"Change character\"");
     plays("Ada Practice", "\"Yes\"");
     player.LogsIn(u"ann@practice");
     plays("Ada Practice B", "\"Yes\"");
