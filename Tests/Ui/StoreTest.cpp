@@ -199,7 +199,7 @@ TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     player.Picture("StoreCheckout");
     player.Clicks("\"Credit card\"");
     player.Clicks("\"Bank card\"");
-    EXPECT_TRUE(player.Sees("no such date"));
+    EXPECT_TRUE(player.Sees("no start date"));
     player.Picture("StoreDatedCard");
     player.Clicks("\"Bank card\"");
     player.Clicks("\"Credit card\"");
@@ -253,7 +253,7 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
     Clicks(player, "I have one");
     Fills(player, {u"ann", u"wrong"});
     player.Clicks("\"Next\"");
-    ASSERT_TRUE(player.Sees("no such account of the store")) << player.net.Log();
+    ASSERT_TRUE(player.Sees("no such store account")) << player.net.Log();
     player.Picture("StoreWrongLogin");
     player.Clicks("\"OK\"");
     player.Clicks("\"*****\"");
@@ -265,7 +265,7 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
     FillsInCheckout(player);
     player.Clicks("\"Buy\"");
     ASSERT_TRUE(player.HasSent("auth <  54"));
-    ASSERT_TRUE(player.Sees("card was refused")) << player.net.Log();
+    ASSERT_TRUE(player.Sees("card was declined")) << player.net.Log();
     player.Picture("StoreRefused");
     player.Clicks("\"OK\"");
     EXPECT_TRUE(player.Sees("$5.49"));
@@ -473,7 +473,7 @@ TEST(Store, MakesAnAccountAndAsksBeforeAFullCartIsLeft) {
     player.Clicks("Canada");
     player.Picture("StoreDetails");
     player.Clicks("\"Next\"");
-    ASSERT_TRUE(player.Sees("A question"));
+    ASSERT_TRUE(player.Sees("Security question"));
     player.Picture("Store");
     Fills(player, {u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
     player.Picture("StoreLogin");
