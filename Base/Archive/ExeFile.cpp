@@ -433,8 +433,7 @@ bool ExeFileDeleteLocal(const char16_t* path, u32* error) {
 static bool StartAnew(ArchiveFile* file, u32 flags, u32* error) {
     if (file->size) {
         const std::u16string oldName = file->name.substr(0, OsPathMax - 5) + u".old";
-        LogPrintf(LOG_ERROR, "No archive could be opened in '%S'; it is kept as '%S'", file->name.c_str(),
-                  oldName.c_str());
+        LogPrintf(LOG_ERROR, "'%S' is not a readable archive; keeping it as '%S'", file->name.c_str(), oldName.c_str());
         if (!HostPathMove(file->name.c_str(), oldName.c_str(), true)) {
             *error = ExeIoDenied;
             return false;

@@ -474,7 +474,7 @@ void FcReportCorrupt(u32 versionId) {
     file.baseId = 0;
     const bool isList = versionId == s.versions.list;
     if (++file.failures == MAX_FAILURES) {
-        LogPrintf(LOG_ERROR, "File %#x:%#x comes damaged from every server", versionId, file.id.fileId);
+        LogPrintf(LOG_ERROR, "File %#x:%#x arrives damaged from every server", versionId, file.id.fileId);
         if (isList)
             s.list.state = List::Failed;
         Done(file);

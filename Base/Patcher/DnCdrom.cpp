@@ -118,7 +118,7 @@ bool DnCdromInstall() {
     if (!*folder)
         return true;
     if (!HostDialogMayShow()) {
-        LogPrintf(LOG_ERROR, "Nobody is there to change the installation discs");
+        LogPrintf(LOG_ERROR, "Without a display, nobody can be asked to change the installation discs");
         return false;
     }
     InstallDialog dialog;

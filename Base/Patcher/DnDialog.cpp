@@ -349,7 +349,7 @@ DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const cha
         if (uninstall)
             return DnChoice::Uninstall;
         LogPrintfW(LOG_ERROR,
-                   u"The program is installed as %s, and nobody is there to say what shall be done with this copy",
+                   u"The program is installed as %s; without a display, nobody can be asked what to do with this copy",
                    OsPathToShow(installedPath).c_str());
         return DnChoice::Closed;
     }

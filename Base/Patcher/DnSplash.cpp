@@ -282,7 +282,7 @@ bool FetchProgram(DnProgress& display, u32 build, Program& program) {
         program = LoadProgram(build);
         if (!program.image.empty())
             return true;
-        LogPrintf(LOG_ERROR, "The new program %u has no good signature", build);
+        LogPrintf(LOG_ERROR, "The new program %u has no valid signature", build);
         FileArchiveDelete(nullptr, build);
         FileArchiveDelete(nullptr, FcUpdateFile);
     } while (std::exchange(wasThere, false));
@@ -304,7 +304,7 @@ bool ReplaceProgram(DnProgress& display, u32 build) {
     if (!FetchProgram(display, build, newest))
         return false;
     if (newest.IsOutdated()) {
-        LogPrintf(LOG_ERROR, "Build %u belongs to release %u, and a later one was installed: it is not taken", build,
+        LogPrintf(LOG_ERROR, "Build %u belongs to release %u, which is older than the installed one: ignored", build,
                   newest.release);
         return true;
     }

@@ -60,7 +60,7 @@ public:
         const std::u16string report = StrFromUtf8(m_report.c_str());
         if (!m_canMail) {
             m_texts[EXPLAIN] =
-                StrFormatW(u"Tolvane had to end because of an error. What happened is written in\n%s", m_data.log);
+                StrFormatW(u"Tolvane had to close because of an error. There is a report in\n%s", m_data.log);
             m_texts[CANCEL] = u"OK";
         }
         const s32 end = m_canMail ? 121 : 69;           // what belongs to the mail is left out

@@ -15,7 +15,7 @@ OsInstance OsSingleInstanceCheck(const char16_t* product) {
     HostNamedLock* lock = HostNamedLockOpen(name.c_str(), state);
     if (!lock) {
         LogPrintf(LOG_ERROR,
-                  "No lock can be made that tells a running copy: neither XDG_RUNTIME_DIR nor ~/.cache is usable");
+                  "Cannot tell whether another copy is running: neither XDG_RUNTIME_DIR nor ~/.cache is usable");
         return OsInstance::OtherWithoutWindow;
     }
     constexpr u32 patienceMs = 60'000, stepMs = 250;

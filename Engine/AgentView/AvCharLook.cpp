@@ -57,7 +57,7 @@ void CChar::ShowComposite() {
     constexpr f32 smallest = 0.05f, largest = 20, atOnce = 0.1f;
     const f32 scale = m_costume ? m_costumeScale : m_compositeScale;
     if (!(scale > smallest && scale < largest))
-        LogPrintf(LOG_ERROR, "Agent %u: no figure has the scale %g", agent, scale);
+        LogPrintf(LOG_ERROR, "Agent %u: the scale %g is out of range", agent, scale);
     if (Model()) {
         EraseLinkObjects(LINK_KINDS, {}, false);
         for (u32 effect : {EFFECT_USED, EFFECT_HIT, EFFECT_GLOW})

@@ -230,6 +230,7 @@ bool EnvDataRead(EnvRecords& env, std::span<const u8> data, const MapNames& name
         tag = reader.Get<u8>();
     }
     if (strays)
-        LogPrintf(LOG_ERROR, "Environment: %u entries name environments that aren't there, or are no outlines", strays);
+        LogPrintf(LOG_ERROR, "Environment: %u entries name environments that aren't there, or have no valid outline",
+                  strays);
     return tag == TAG_END && !reader.HasFailed();
 }

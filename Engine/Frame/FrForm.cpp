@@ -236,5 +236,6 @@ void FrReportUnplaced(const CFrame& frame) {
     static std::set<std::u16string> reported;       // a frame is placed again and again
     const FormEntry* form = FindForm(frame.parent->form);
     if (form && reported.insert(form->name + u'/' + frame.name).second)
-        LogPrintf(LOG_ERROR, "Frame: Form '%s' has no line for '%s', which is not to be seen", form->name, frame.name);
+        LogPrintf(LOG_ERROR, "Frame: Form '%s' has no line for '%s', which therefore stays hidden", form->name,
+                  frame.name);
 }

@@ -157,7 +157,7 @@ void CGrFont::Add(char16_t first, u32 end, std::span<const u8> data, const char1
         FntRle stream;
         bool good = !data.empty() && stream.Open(data) && stream.Skip(0xFFFFFFFF);
         if (!good) {
-            LogPrintf(LOG_ERROR, "Font '%S' has no good glyphs from character %u on", file, code);
+            LogPrintf(LOG_ERROR, "Font '%S' has no usable glyphs from character %u onwards", file, code);
             return;
         }
         FntGlyphRecord record{data.subspan(0, stream.End()), {}};

@@ -145,7 +145,7 @@ HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 
 
 void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classFlags) {
     if (!(definition->flags & MDL_DEF_FOR_PARTS) && definition->HasSequences()) {
-        LogPrintf(LOG_ERROR, "Model: '%S' is no skeleton for parts", FileNameForLog(definition->name.c_str()));
+        LogPrintf(LOG_ERROR, "Model: '%S' is not a skeleton for parts", FileNameForLog(definition->name.c_str()));
         return;
     }
     DropRenderObjects();

@@ -97,7 +97,7 @@ private:
         if (m_written > MAX_WRITTEN)
             return {};
         if (!TextUnpack(*m_context.files.Find(m_language, id), key, out)) {
-            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, id, "Text: Text %u holds characters that no text may have", id);
+            LogPrintfOnce(LOG_ERROR, __FILE_NAME__, id, "Text: Text %u contains characters that are not allowed", id);
             out.Clear();
         }
         m_written += out.Count();
@@ -173,7 +173,7 @@ static void Decode(TextContext& context, const TextRequest& request, const char1
     if (Resolver(context, request.language).Run(coded)) {
         TextFixupRender(context.resolved.Data(), text, request.language, request.gender);
     } else {
-        LogPrintf(LOG_ERROR, "Text: A coded string makes a text without end");
+        LogPrintf(LOG_ERROR, "Text: A coded string expands without end");
         text.Add(0);
     }
     if (!std::all_of(text.begin(), text.end() - 1, IsShowable)) {

@@ -230,7 +230,7 @@ public:
     bool Received(Link& link, const void* data, u32 size) {
         const std::lock_guard guard(m_lock);
         if (link.unread > MAX_UNREAD) {
-            LogPrintf(LOG_ERROR, "A server sends more than the client can take; the connection ends");
+            LogPrintf(LOG_ERROR, "A server sent more than the client can take; closing the connection");
             return false;
         }
         link.unread += size;

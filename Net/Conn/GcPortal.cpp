@@ -170,11 +170,11 @@ std::vector<u8> LoadImage() {
     FileFreeLoaded(file.get(), data);
     u32 release;
     if (!CptVerifyImage(image.data(), size, nullptr, DeployGet(Deploy::UpdateKey), release)) {
-        LogPrintf(LOG_ERROR, "The login library has no good signature");
+        LogPrintf(LOG_ERROR, "The login library has no valid signature");
         return {};
     }
     if (release < InGetRelease(InSigned::LoginLibrary)) {
-        LogPrintf(LOG_ERROR, "The login library belongs to release %u, and a later one was used: it is not taken",
+        LogPrintf(LOG_ERROR, "The login library belongs to release %u, which is older than the last one used: ignored",
                   release);
         return {};
     }

@@ -308,7 +308,7 @@ bool MsgDecoder::Decode(std::span<const u8> bytes, void* user) {
         const u32 code = reader.ReadCode(m_codeMark);
         const MsgRecvEntry* entry = MsgProtocolGetRecvEntry(*m_protocol, code);
         if (!entry) {
-            LogPrintf(LOG_ERROR, "Message %u is unknown; the connection ends", code);
+            LogPrintf(LOG_ERROR, "Message %u is unknown; closing the connection", code);
             return Fail();
         }
         const auto result = reader.ReadFields(entry->format.Fields());
@@ -317,7 +317,7 @@ bool MsgDecoder::Decode(std::span<const u8> bytes, void* user) {
             break;
         }
         if (result == MessageReader::Broken) {
-            LogPrintf(LOG_ERROR, "Message %u holds more than it may; the connection ends", code);
+            LogPrintf(LOG_ERROR, "Message %u is longer than allowed; closing the connection", code);
             return Fail();
         }
         if (!entry->handler(m_record.data(), user))

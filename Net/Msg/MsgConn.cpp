@@ -92,7 +92,7 @@ struct MsgSendBatch {
 MsgConn* MsgConnCreate(W9xSocketRecord* socket, u32 protocolId, MsgConnReady ready, const u8 (&secret)[MsgKeySize]) {
     const MsgExchange* exchange = MsgGetKeyExchangeParams();
     if (!exchange) {
-        LogPrintf(LOG_ERROR, "The setting ExchangeBlock holds no key exchange: nothing is sent without a cipher");
+        LogPrintf(LOG_ERROR, "The setting ExchangeBlock holds no valid key exchange: nothing is sent unencrypted");
         return nullptr;
     }
     u32 largestRecord;

@@ -88,7 +88,7 @@ private:
         const u32 kind = ItCliGetBookKind(item);
         if (kind < BOOK_KINDS && ConstItemGetBook(kind).layout < BOOK_LAYOUTS)
             return true;
-        LogPrintf(LOG_ERROR, "Item %u is no book that can be opened (kind %u)", item, kind);
+        LogPrintf(LOG_ERROR, "Item %u is not a book that can be opened (kind %u)", item, kind);
         return false;
     }
     intptr_t Load(u32 item, u32 message) {
