@@ -30,21 +30,18 @@ const MapRecord& CurrentMap() {
     return Instance().map < MAP_COUNT ? ConstMissionGet(Instance().map) : none;
 }
 
-// What the account's masks say, until a game server knows better. Campaigns have their numbers as bits; bit 0 is what
-// all of them share, which alone has no place to begin in.
-const MsCampaigns& Campaigns() {
+// What the game server allows or, if it hasn't said, what the account has. Campaigns have their numbers as bits; bit 0
+// is the content that all of them share. A new character can't begin there.
+MsCampaigns GetCampaigns() {
     constexpr u32 core = 0x1, beginnings = 0xE;
-    std::optional<MsCampaigns>& known = Context().campaigns;
-    if (!known) {
-        const u64 content = GcGetContentMask(1), features = GcGetFeatureMask(1);
-        const u32 played =
-            u32((content & GcCampaigns) << 1) | bool(features & GcExpansion) << 4 | bool(features & GcMissions) << 5;
-        const u32 fought =
-            played | u32((content / GcFirstForPvp & GcCampaigns) << 1) | bool(features & GcExpansionForPvp) << 4;
-        known = {played ? played | core : 0, fought ? fought | core : 0, bool(played & beginnings),
-                 bool(fought & beginnings)};
-    }
-    return *known;
+    if (Context().campaigns)
+        return *Context().campaigns;
+    const u64 content = GcGetContentMask(1), features = GcGetFeatureMask(1);
+    const u32 playable =
+        u32((content & GcCampaigns) << 1) | bool(features & GcExpansion) << 4 | bool(features & GcMissions) << 5;
+    const u32 pvp =
+        playable | u32((content / GcFirstForPvp & GcCampaigns) << 1) | bool(features & GcExpansionForPvp) << 4;
+    return {playable ? playable | core : 0, pvp ? pvp | core : 0, bool(playable & beginnings), bool(pvp & beginnings)};
 }
 
 void Request(std::function<void()> ask, bool isForCreation = false) {
@@ -119,6 +116,10 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     const auto& posted = *static_cast<const EvtPosted*>(data);
     MsCliContext& context = Context();
     switch (posted.code) {
+    case GcEventAccess:
+        if (!MsCliHasConnection())              // a connected game server may allow more than the account has
+            MsCliInvalidateCache();
+        return ClientTell(UI_MSG_ACCOUNT_CAMPAIGNS);
     case GcEventEnterMap: {
         const auto& answer = *static_cast<const GcEnterMapResult*>(posted.Data());
         if (!GcHasRequest(GcTypeEnterMap))
@@ -169,10 +170,10 @@ bool MsCliIsObserving() { return Instance().isObserving; }
 u32  MsCliGetMarker() { return Context().marker; }
 void MsCliGetServerAddress(HostAddress* out) { *out = Context().address; }
 
-u32  MsCliGetChapterMask() { return Campaigns().playable; }
-u32  MsCliGetPvpCampaignMask() { return Campaigns().pvp; }
-bool MsCliCanCreatePvm() { return Campaigns().canCreatePvm; }
-bool MsCliCanCreatePvp() { return Campaigns().canCreatePvp; }
+u32  MsCliGetChapterMask() { return GetCampaigns().playable; }
+u32  MsCliGetPvpCampaignMask() { return GetCampaigns().pvp; }
+bool MsCliCanCreatePvm() { return GetCampaigns().canCreatePvm; }
+bool MsCliCanCreatePvp() { return GetCampaigns().canCreatePvp; }
 void MsCliInvalidateCache() { Context().campaigns.reset(); }
 
 void MsCliResetInstance() {

@@ -31,7 +31,7 @@ u32  MsCliGetChapterMask();
 u32  MsCliGetPvpCampaignMask();                 // whose professions and items PvP characters may use
 bool MsCliCanCreatePvm();
 bool MsCliCanCreatePvp();
-void MsCliInvalidateCache();                    // the account has bought something
+void MsCliInvalidateCache();                    // discards what a game server has said about it
 void MsCliResetInstance();                      // an account has logged in, maybe the same one
 constexpr bool AccountHasAlternateArt() { return false; }
 

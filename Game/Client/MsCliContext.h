@@ -92,7 +92,7 @@ struct MsCliContext {
     MsInstance instance;
     u32 lastPlayedMap = MAP_NONE;
     u32 marker = 0x6E657762;
-    std::optional<MsCampaigns> campaigns;
+    std::optional<MsCampaigns> campaigns;           // what a game server has sent; not set: the account's count
 
     std::u16string name;
     MsCliKey key = {};

@@ -1,4 +1,5 @@
 #include "Base/Platform/Pr.h"
+#include "Game/Client/MsCli.h"
 #include "Net/Conn/GcAccount.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcGame.h"
@@ -22,6 +23,17 @@ size_t Count(const std::string& log, const std::string& part) {
 void Next(Player& player, const std::string& title) {
     player.Clicks("\"Next\"", 2);
     ASSERT_TRUE(player.Sees(title)) << player.net.Log();
+}
+
+void SetAccountCampaigns(Player& player, u64 campaigns) {
+    constexpr u64 features = 0;
+    player.net.server.Do([&] {
+        player.net.server.ForEachLink([&](ServerLink& link) {
+            if (link.Kind() == ServerKind::Auth)
+                link.Send(24, 0, &campaigns, &features, 0, nullptr);
+        });
+    });
+    ASSERT_TRUE(player.Until([=] { return GcGetContentMask(0) == campaigns; }));
 }
 
 }  // namespace
@@ -87,14 +99,7 @@ TEST(CharacterCreation, OffersWhatTheAccountHasNow) {
     Player player;
     player.LogsIn(u"new@practice");
     for (const u64 campaigns : {0, 1}) {
-        constexpr u64 features = 0;
-        player.net.server.Do([&] {
-            player.net.server.ForEachLink([&](ServerLink& link) {
-                if (link.Kind() == ServerKind::Auth)
-                    link.Send(24, 0, &campaigns, &features, 0, nullptr);
-            });
-        });
-        ASSERT_TRUE(player.Until([=] { return GcGetContentMask(0) == campaigns; }));
+        SetAccountCampaigns(player, campaigns);
         for (u32 i = 0; i < 20; ++i) {            // the cards turn in
             player.net.Window().Move(260, 384.f + f32(i));
             player.net.Pass(100);
@@ -103,6 +108,26 @@ TEST(CharacterCreation, OffersWhatTheAccountHasNow) {
     }
     player.Clicks("\"Next\"");
     EXPECT_TRUE(player.Sees("where to begin"));
+}
+
+TEST(CharacterCreation, GameServerDecidesWhichCampaignsAreAllowed) {
+    constexpr u32 allCampaigns = 0xF;
+    constexpr u64 onlyTheFirst = 0x9;
+    Player player;
+    player.LogsIn(u"new@practice");
+    Next(player, "where to begin");               // the third campaign is chosen
+    Next(player, "a profession");
+    for (const bool isAllowedByServer : {true, false}) {
+        if (isAllowedByServer)
+            player.Hears(MSG_CAMPAIGNS, allCampaigns, allCampaigns, 1, 1);
+        else
+            player.net.Do(MsCliInvalidateCache);
+        player.net.Forget();
+        SetAccountCampaigns(player, onlyTheFirst);
+        for (u32 i = 0; i < 10; ++i)              // the client's request would have arrived by then
+            player.net.Pass(100);
+        EXPECT_EQ(Count(player.net.Log(), "new profession"), isAllowedByServer ? 0u : 1u) << player.net.Log();
+    }
 }
 
 // The character is made, but no game server takes it: that must not be the end of the screens.

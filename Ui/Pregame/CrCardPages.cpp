@@ -2,7 +2,6 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstChapter.h"
-#include "Net/Conn/GcEvent.h"
 #include "Ui/Controls/UiCardSelect.h"
 #include "Ui/Controls/UiCtlUrl.h"
 #include "Ui/Pregame/CharCreate.h"
@@ -39,13 +38,6 @@ public:
         FrameCreate(frame, CENTRED, CHILD_TITLE, UiTitleTextProc, TextEncodeId(title), u"Title");
         Fill();
         TakeDialogKeys();
-        Hears({FRAME_MSG_APP_EVENT});
-    }
-    void OnEvent(const FrameAppEventMsg& event) override {
-        if (event.code != GcEventAccess)
-            return;
-        MsCliInvalidateCache();
-        Fill();
     }
     void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
@@ -96,6 +88,9 @@ private:
         Send(CHILD_CARDS, UI_CARDS_SELECT, isKept ? chosen : kinds[0].isAllowed ? 0 : kinds[1].isAllowed ? 1 : -1);
         FrameApplyForm(frame, u"CharCreate-PvpPvm");
     }
+
+public:
+    static constexpr UiMessage<CKind> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CKind::Fill}};
 };
 
 class CCardPage : public CCrPage {
@@ -155,23 +150,13 @@ public:
         FrameApplyForm(frame, u"CharCreate-Chapter");
     }
 
-    void OnEvent(const FrameAppEventMsg& event) override {
-        if (event.code != GcEventAccess)
-            return;
-        MsCliInvalidateCache();
-        Refill();
-    }
-
     void Refill() { Fill(m_context->GetCampaign() - 1); }
     static constexpr UiMessage<CChapter> MESSAGES[] = {{UI_MSG_ACCOUNT_CAMPAIGNS, &CChapter::Refill}};
 
 private:
     static constexpr u32 CHILD_ADVERTISEMENT = 1, NONE = ~0u;
 
-    void Build() override {
-        Fill(NONE);
-        Hears({FRAME_MSG_APP_EVENT});
-    }
+    void Build() override { Fill(NONE); }
     void Pick(u32 index) override { m_context->SetCampaign(index + 1); }
 
     // The newest campaign that he has, unless he has chosen one.

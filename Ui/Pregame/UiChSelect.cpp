@@ -141,13 +141,7 @@ public:
     }
 
     void OnEvent(const FrameAppEventMsg& event) override {
-        constexpr u32 accountChanged = 20;
         switch (event.code) {
-        case accountChanged:
-        case GcEventAccess:
-            MsCliInvalidateCache();
-            Reload();
-            break;
         case GcEventCharacterCreated: Rebuild(); break;
         case GcEventCharacterDeleted: {
             const auto& deleted = *static_cast<const GcCharacterResult*>(event.data);

@@ -197,7 +197,7 @@ public:
     void OnEvent(const FrameAppEventMsg& event) override {
         switch (event.code) {
         case GcEventLogin:                        // once more, after the line was lost
-        case GcEventAccess: return FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
+            return FrameBroadcastMessage(STORE_MSG_TERMS_CHANGED);
         case GcEventStore: return OnAccount(*static_cast<const GcNumberResult*>(event.data));
         case GcEventStorePrices: return OnPrices(*static_cast<const GcStorePricesResult*>(event.data));
         case GcEventStorePaid:

@@ -3,6 +3,7 @@
 #include "Engine/Controls/CtlEdit.h"
 #include "Engine/Controls/CtlFrameList.h"
 #include "Engine/Controls/CtlTextMl.h"
+#include "Game/Client/MsCliEvent.h"
 #include "Ui/Store/StoreControls.h"
 #include "Ui/Store/StorePages.h"
 #include "Ui/UiCtlHelpers.h"
@@ -70,7 +71,7 @@ public:
     static constexpr UiMessage<CRow> MESSAGES[] = {
         {STORE_MSG_CART_ADDED, &CRow::Update},    {STORE_MSG_CART_REMOVED, &CRow::Update},
         {STORE_MSG_CART_QUANTITY, &CRow::Update}, {STORE_MSG_ENTRY_REPLACED, &CRow::OnReplaced},
-        {STORE_MSG_TERMS_CHANGED, &CRow::Update},
+        {STORE_MSG_TERMS_CHANGED, &CRow::Update}, {UI_MSG_ACCOUNT_CAMPAIGNS, &CRow::Update},
     };
 
 private:
