@@ -10,17 +10,19 @@
 
 namespace {
 
-constexpr u32 DIFFERENT_BUFFERS = SND_PAN | SND_PITCH | SND_SPACE;
+// Sounds of the same file share an entry unless they differ in one of these flags.
+constexpr u32 KEY_FLAGS = SND_PAN | SND_PITCH | SND_SPACE | SND_LOUDNESS;
+using Key = std::pair<std::u16string, u32>;
 
 struct CacheState {
-    std::map<std::u16string, SndCachePtr> entries;
+    std::map<Key, SndCachePtr> entries;
     std::set<std::u16string> faulty;       // said so already
-    u64                                   budget = 0;
+    u64                      budget = 0;
 };
 CacheState s_cache;
 
 FileWaits s_late([](u32 fileId) {
-    for (auto& [name, entry] : s_cache.entries)
+    for (auto& [key, entry] : s_cache.entries)
         if (entry->GetState() == CSndCacheImp::State::Missing && FileNameToId(entry->Name().c_str()) == fileId)
             entry->Open();
 });
@@ -127,10 +129,9 @@ void SndCacheStart() {
 }
 
 SndCachePtr SndCacheFind(const char16_t* name, u32 flags) {
-    std::u16string key = name;
+    Key key = {name, flags & KEY_FLAGS};
     if (!FileNameToId(name))
-        StrLowerW(key.data(), key.size() + 1);
-    key += char16_t(1 + (flags & DIFFERENT_BUFFERS));
+        StrLowerW(key.first.data(), key.first.size() + 1);
     SndCachePtr& entry = s_cache.entries[key];
     // One that gave up may have better luck now: the file may be there, the burst over.
     if (!entry || entry->GetState() == CSndCacheImp::State::Gone)
@@ -141,7 +142,7 @@ SndCachePtr SndCacheFind(const char16_t* name, u32 flags) {
 
 void SndCacheUpdate(u64 streamBytes) {
     u64 total = streamBytes;
-    std::vector<std::map<std::u16string, SndCachePtr>::iterator> idle;
+    std::vector<std::map<Key, SndCachePtr>::iterator> idle;
     for (auto at = s_cache.entries.begin(); at != s_cache.entries.end();) {
         CSndCacheImp& entry = *at->second;
         const bool isUsed = at->second.use_count() > 1;

@@ -258,6 +258,18 @@ TEST_F(Snd, ALongFileIsStreamedToItsEnd) {
     }
 }
 
+// The same file is played without the loudness first.
+TEST_F(Snd, SpeechMovesTheMouthEvenIfItsFileWasPlayedBefore) {
+    folder.Write("speech.mp3", Repeat(Bytes(kMp3Tone22), 4));
+    for (const u32 flags : {0u, u32(SND_LOUDNESS)}) {
+        const HSound sound = SndPlayAt(Name(u"speech.mp3").c_str(), SND_DIALOG | flags, {}, 0);
+        Decode();
+        Listen(300);
+        EXPECT_EQ(SndGetLoudness(sound) > 0, flags != 0);
+        HandleClose(sound);
+    }
+}
+
 TEST_F(Snd, AFileThatIsNoSoundEndsAtOnce) {
     folder.Write("noise.mp3", std::string(5000, '\x11'));
     folder.Write("longnoise.mp3", std::string(0x50000, '\x11'));
