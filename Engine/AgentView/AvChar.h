@@ -201,6 +201,7 @@ private:
     u32 StartEmote(u32 id, u32 flags);
     bool StartProfessionEmote(u32 flags);
     void EndProfessionEmote();
+    void PlayGestureSequence(u32 name);
     void PlayGesture(u32 strength);
     const SkillRecord& BeginSkill(u32 skill);
     std::optional<Sequence> SequenceOfSkill(const SkillRecord& skill) const;

@@ -156,8 +156,7 @@ void CChar::PlayAction(const ActionChar& action) {
     case ActionType::Gesture: return PlayGesture(action.variant);
     case ActionType::Graded7:
     case ActionType::Graded8:
-        if (!m_isDead)
-            PlayNamed(SLOT_NAMED, action.id, 0);
+        PlayGestureSequence(action.id);
         return QueueGhostOn(action.type == ActionType::Graded8
                                 ? ByGrade(graded8, action.variant)
                                 : ByGrade(graded7, std::max(action.variant / 3, 1u) - 1));
@@ -295,6 +294,12 @@ void CChar::EndProfessionEmote() {
         GhostRetire(std::exchange(m_emoteGhost, 0));
 }
 
+// The props and the companion of an emote before it go.
+void CChar::PlayGestureSequence(u32 name) {
+    if (!m_isDead && PlayNamed(SLOT_NAMED, name, 0))
+        EndProfessionEmote();
+}
+
 void CChar::PlayGesture(u32 strength) {
     constexpr u32 NAMES[][2] = {                        // by profession and sex
         {0x3730E023, 0x3730E023}, {0x3730E023, 0x3730E013}, {0x3730E013, 0x3730E013}, {0x51A96BA6, 0x4EF90442},
@@ -302,8 +307,7 @@ void CChar::PlayGesture(u32 strength) {
         {0x3730E015, 0x3730E015}, {0xD18C4B3A, 0xD18C4B39}, {0xD559E6F2, 0xD559E6F2},
     };
     const u32 profession = Definition().profession < std::size(NAMES) ? Definition().profession : 0;
-    if (!m_isDead)
-        PlayNamed(SLOT_NAMED, NAMES[profession][IsFemale()], 0);
+    PlayGestureSequence(NAMES[profession][IsFemale()]);
     QueueGhostOn(ByGrade({0, 352171, 352174}, strength));
 }
 

@@ -230,6 +230,19 @@ TEST_F(Figures, ItFallsDiesAndRises) {
 }
 
 // The pictures that far creatures are drawn as stand.
+TEST_F(Figures, GesturesPutAwayThePropsOfTheLastOne) {
+    constexpr u32 juggling = 0x3730E023, cheering = 0x3730E013, withProps = 0x1;
+    const size_t withoutProps = ModelsOf(OWN);
+    for (const auto gesture : {AgentViewCharGesture, AgentViewCharGradedSequence7, AgentViewCharGradedSequence8}) {
+        Do([] { AgentViewCharNamedSequence(OWN, juggling, withProps, 0); });
+        Pass(0.1f);
+        EXPECT_GT(ModelsOf(OWN), withoutProps);
+        Do([=] { gesture(OWN, cheering, 1); });
+        Pass(0.1f);
+        EXPECT_EQ(ModelsOf(OWN), withoutProps);
+    }
+}
+
 TEST_F(Figures, TheDeadLieFromAfarToo) {
     AddFoe(FAR_FOE, {0, 2900});
     const auto isPicture = [&] {
