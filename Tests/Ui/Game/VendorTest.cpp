@@ -344,6 +344,9 @@ TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     player.Clicks("\"OK\"");
     player.Clicks("\"Customise\"");
     EXPECT_EQ(Sent(ASK_DEAL), "4, 10, [3], 0, []");
+    player.Hears(MSG_DEAL_DONE, VENDOR_CUSTOMIZE);
+    player.Clicks("\"Customise\"");
+    EXPECT_EQ(Sent(ASK_DEAL), "") << "it is paid for, although the item hasn't changed yet";
     Give(100, {100'943, {ITEM_MODEL_STAFF, 26, 0, 0, 0, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, 10});
     player.Hears(MSG_ITEM_CUSTOMIZED, SWORD, u"Ada");
     EXPECT_TRUE(player.Sees("\"Customised\""));

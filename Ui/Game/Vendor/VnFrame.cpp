@@ -130,8 +130,10 @@ bool VnRequest::OnResult(const VendorMsg& answer, const char16_t* name) {
 }
 
 bool VnRequest::OnDone(const VendorMsg& answer) {
+    const u32 about = m_orders.empty() ? 0 : m_orders.front().about;
     if (!IsAnswered(answer))
         return false;
+    m_lastGranted = about;
     if (m_sound)
         ItemPlaySound(m_sound);
     return true;

@@ -27,6 +27,7 @@ protected:
     virtual void OnDeal() = 0;
     virtual void OnChosen(u32 item);                // 0: none. Shows it in the pane
     virtual void OnDoubleClick();                   // on a row: closes the deal
+    virtual bool MayOrder(u32 item) const { return !m_request.IsPending(item); }
 
     void AddHelp(u32 text, u32 style = CTL_TEXT_BOTTOM);
     void AddButtons(u32 dealText, const char16_t* dealName);
@@ -44,7 +45,7 @@ protected:
 
 private:
     void Deal();
-    void UpdateDeal() const { Enable(CHILD_DEAL, m_isPossible && !m_request.IsPending(Chosen())); }
+    void UpdateDeal() const { Enable(CHILD_DEAL, m_isPossible && MayOrder(Chosen())); }
 
     bool m_isPossible = false;
 };
