@@ -398,6 +398,20 @@ TEST_F(PartyWindow, WhatIsNeverAnsweredCanBeAskedAgain) {
     EXPECT_TRUE(HasSent(PyMsgSendEnterBattle, 2));
 }
 
+TEST_F(PartyWindow, ShowsTheKeyOfTheLastCalledTarget) {
+    constexpr u32 companion = 2, isPresent = 1, calls = 53;
+    player.EntersWorld();
+    player.Hears(MSG_PLAYER_JOINS, SERVER_PARTY, companion, isPresent);
+    player.Hears(calls, SERVER_PLAYER, SERVER_FOE);
+    const Vec2 own = player.Finds("\"T\"");
+    player.Hears(calls, companion, SERVER_WARDEN);
+    Waits(200);
+    EXPECT_LT(player.Finds("\"T\"").y, own.y);
+    player.Hears(MSG_PLAYER_LEAVES, SERVER_PARTY, companion);
+    Waits(200);
+    EXPECT_TRUE(Draws("\"T\"")) << Drawn();
+}
+
 TEST_F(PartyWindow, NamesWhoIsStillOnHisWay) {
     constexpr u32 number = 7, agent = 70, isPresent = 0;
     player.EntersWorld(SERVER_TOWN);

@@ -259,7 +259,8 @@ private:
 public:
     static constexpr UiMessage<CPlayer> MESSAGES[] = {
         {PT_ENTRY_SET_SELECTION, &CPlayer::SetSelection}, {UI_MSG_PARTY_PLAYER_LIVE, &CPlayer::OnLive},
-        UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_NOT_LIVE, {UI_MSG_PARTY_PLAYER_READY, &CPlayer::Update},
+        UI_MSG_PARTY_MEMBER_TARGET, UI_MSG_PARTY_PLAYER_REMOVED, UI_MSG_PARTY_PLAYER_NOT_LIVE,
+        {UI_MSG_PARTY_PLAYER_READY, &CPlayer::Update},
         UI_MSG_AGENT_LEVEL, {UI_MSG_AGENT_PROFESSIONS, &CPlayer::OnDescribed}};
 };
 
