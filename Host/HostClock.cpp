@@ -145,12 +145,8 @@ u64 HostFileTimeFromUnix(const timespec& time) {
     return seconds < 0 ? 0 : u64(seconds) * TICKS_PER_SECOND + u64(time.tv_nsec) / 100;
 }
 
-timespec HostFileTimeToUnix(u64 fileTime) {
-    return {time_t(s64(fileTime / TICKS_PER_SECOND) - SECONDS_TO1970), long(fileTime % TICKS_PER_SECOND * 100)};
-}
-
 u64 HostClockToLocal(u64 fileTime) {
-    const time_t seconds = HostFileTimeToUnix(fileTime).tv_sec;
+    const time_t seconds = s64(fileTime / TICKS_PER_SECOND) - SECONDS_TO1970;
     tm local;
     tzset();                                            // localtime_r alone keeps the zone of its first call
     if (!localtime_r(&seconds, &local))

@@ -403,11 +403,6 @@ bool HostFileFlush(HostFile* file) {
     return fdatasync(file->fd) == 0 || errno == EINVAL || FailErrno(errno);
 }
 
-bool HostFileSetTime(HostFile* file, u64 writeTime) {
-    const timespec times[2] = {{0, UTIME_OMIT}, HostFileTimeToUnix(writeTime)};
-    return futimens(file->fd, times) == 0 || FailErrno(errno);
-}
-
 bool HostPathGetInfo(const char16_t* path, HostFileInfo& out) {
     const std::string native = HostPathNative(path);
     return !native.empty() && GetInfo(native, out);

@@ -17,7 +17,6 @@ bool HostFileReadCached(HostFile* file, u64 offset, void* data, u32 size);    //
 u32  HostFileWriteAt(HostFile* file, u64 offset, const void* data, u32 size); // short on failure
 bool HostFileSetSize(HostFile* file, u64 size);
 bool HostFileFlush(HostFile* file);
-bool HostFileSetTime(HostFile* file, u64 writeTime);
 bool HostPathGetInfo(const char16_t* path, HostFileInfo& out);
 bool HostPathIsSame(const char16_t* a, const char16_t* b);      // one file, also behind links
 bool HostPathDelete(const char16_t* path);            // a file

@@ -45,7 +45,6 @@ SDL_Window* HostWindowSdl(HostWindow* window);
 u32  HostErrorFromErrno(int error);                   // (HostError)
 bool HostErrorFail(u32 code);                         // sets the error and returns false
 u64  HostFileTimeFromUnix(const timespec& time);      // (HostClock)
-timespec HostFileTimeToUnix(u64 fileTime);
 std::string HostHomeFolder(const char* variable, const char* standard);    // an XDG folder, or standard below the home (HostFile)
 extern std::atomic<bool> HostFileDiskIsFull;          // set by tests: every write finds no room
 extern std::atomic<u64> HostFileFreeSpace;            // and so many bytes are free on every disk, unless it is 0

@@ -2,6 +2,7 @@
 #include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -101,11 +102,12 @@ TEST(HostFile, ReadsAndWritesAtAPosition) {
         EXPECT_EQ(HostErrorGet(), HostErrorNone);
         EXPECT_EQ(std::string(data, 5), std::string("\0abcx", 5));
         EXPECT_TRUE(HostFileSetSize(file, 5) && HostFileFlush(file));
-        const u64 time = 130'000'000'000'000'000;
+        const timespec times[2] = {{}, {1'355'526'400, 0}};
+        EXPECT_EQ(utimensat(AT_FDCWD, (folder.native + "/new").c_str(), times, 0), 0);
         HostFileInfo info;
-        EXPECT_TRUE(HostFileSetTime(file, time) && HostFileGetInfo(file, info));
+        EXPECT_TRUE(HostFileGetInfo(file, info));
         EXPECT_EQ(info.size, 5u);
-        EXPECT_EQ(info.writeTime, time);
+        EXPECT_EQ(info.writeTime, 130'000'000'000'000'000u);
 
         HostTestDiskFull(true);
         EXPECT_EQ(HostFileWriteAt(file, 0, "xyz", 3), 0u);
