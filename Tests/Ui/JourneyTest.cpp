@@ -2,6 +2,7 @@
 #include "Base/rtl/File.h"
 #include "Base/rtl/Time.h"
 #include "Engine/Agent/AgApi.h"
+#include "Game/Client/FriendCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Client/PyCli.h"
@@ -133,6 +134,7 @@ TEST_F(ToSilentServer, WhoCancelsIsAmongHisCharacters) {
     }
     Waits("\"Play\"");
     player.Clicks("\"Cancel\"");
+    player.net.Do([] { EXPECT_EQ(FriendGetOwnStatus(), FRIEND_OFFLINE); });
     player.Clicks("\"Play\"");
     EXPECT_TRUE(player.StandsInWorld()) << Drawn();
 }
