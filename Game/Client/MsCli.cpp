@@ -30,18 +30,30 @@ const MapRecord& CurrentMap() {
     return Instance().map < MAP_COUNT ? ConstMissionGet(Instance().map) : none;
 }
 
-// What the game server allows or, if it hasn't said, what the account has. Campaigns have their numbers as bits; bit 0
-// is the content that all of them share. A new character can't begin there.
-MsCampaigns GetCampaigns() {
+// Campaigns have their numbers as bits. Bit 0 is the content that all of them share, where no character can begin.
+MsCampaigns GetAccountCampaigns() {
     constexpr u32 core = 0x1, beginnings = 0xE;
-    if (Context().campaigns)
-        return *Context().campaigns;
     const u64 content = GcGetContentMask(1), features = GcGetFeatureMask(1);
     const u32 playable =
         u32((content & GcCampaigns) << 1) | bool(features & GcExpansion) << 4 | bool(features & GcMissions) << 5;
     const u32 pvp =
         playable | u32((content / GcFirstForPvp & GcCampaigns) << 1) | bool(features & GcExpansionForPvp) << 4;
     return {playable ? playable | core : 0, pvp ? pvp | core : 0, bool(playable & beginnings), bool(pvp & beginnings)};
+}
+MsCampaigns GetCampaigns() { return Context().campaigns.value_or(GetAccountCampaigns()); }
+
+// A game server can allow more than the account has. While the player is connected to it, that stays allowed, and what
+// the player has just bought is added.
+void OnAccountAccess() {
+    std::optional<MsCampaigns>& allowed = Context().campaigns;
+    if (allowed && MsCliHasConnection()) {
+        const MsCampaigns own = GetAccountCampaigns();
+        allowed = {allowed->playable | own.playable, allowed->pvp | own.pvp, allowed->canCreatePvm || own.canCreatePvm,
+                   allowed->canCreatePvp || own.canCreatePvp};
+    } else {
+        allowed.reset();
+    }
+    ClientTell(UI_MSG_ACCOUNT_CAMPAIGNS);
 }
 
 void Request(std::function<void()> ask, bool isForCreation = false) {
@@ -116,10 +128,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     const auto& posted = *static_cast<const EvtPosted*>(data);
     MsCliContext& context = Context();
     switch (posted.code) {
-    case GcEventAccess:
-        if (!MsCliHasConnection())              // a connected game server may allow more than the account has
-            MsCliInvalidateCache();
-        return ClientTell(UI_MSG_ACCOUNT_CAMPAIGNS);
+    case GcEventAccess: return OnAccountAccess();
     case GcEventEnterMap: {
         const auto& answer = *static_cast<const GcEnterMapResult*>(posted.Data());
         if (!GcHasRequest(GcTypeEnterMap))

@@ -110,22 +110,23 @@ TEST(CharacterCreation, OffersWhatTheAccountHasNow) {
     EXPECT_TRUE(player.Sees("where to begin"));
 }
 
-TEST(CharacterCreation, GameServerDecidesWhichCampaignsAreAllowed) {
-    constexpr u32 allCampaigns = 0xF;
-    constexpr u64 onlyTheFirst = 0x9;
+TEST(CharacterCreation, KeepsACampaignThatOnlyTheGameServerAllows) {
+    constexpr u64 firstOfAccount = 0x9;
+    constexpr u32 first = 0x3, third = 0x9;       // with what all campaigns share
     Player player;
     player.LogsIn(u"new@practice");
-    Next(player, "where to begin");               // the third campaign is chosen
+    Next(player, "where to begin");               // the third is chosen
     Next(player, "a profession");
     for (const bool isAllowedByServer : {true, false}) {
         if (isAllowedByServer)
-            player.Hears(MSG_CAMPAIGNS, allCampaigns, allCampaigns, 1, 1);
+            player.Hears(MSG_CAMPAIGNS, third, third, 1, 1);
         else
             player.net.Do(MsCliInvalidateCache);
         player.net.Forget();
-        SetAccountCampaigns(player, onlyTheFirst);
+        SetAccountCampaigns(player, firstOfAccount);
         for (u32 i = 0; i < 10; ++i)              // the client's request would have arrived by then
             player.net.Pass(100);
+        player.net.Do([=] { EXPECT_EQ(MsCliGetChapterMask(), isAllowedByServer ? first | third : first); });
         EXPECT_EQ(Count(player.net.Log(), "new profession"), isAllowedByServer ? 0u : 1u) << player.net.Log();
     }
 }
