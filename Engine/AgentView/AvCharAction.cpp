@@ -294,7 +294,7 @@ void CChar::EndProfessionEmote() {
         GhostRetire(std::exchange(m_emoteGhost, 0));
 }
 
-// The props and the companion of an emote before it go.
+// Plays a gesture once, and removes the props and the companion of the emote before it.
 void CChar::PlayGestureSequence(u32 name) {
     if (!m_isDead && PlayNamed(SLOT_NAMED, name, 0))
         EndProfessionEmote();

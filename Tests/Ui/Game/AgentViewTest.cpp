@@ -229,7 +229,6 @@ TEST_F(Figures, ItFallsDiesAndRises) {
     EXPECT_EQ(All(AV_ALLIES | AV_NO_DEAD), Agents{OWN});
 }
 
-// The pictures that far creatures are drawn as stand.
 TEST_F(Figures, GesturesPutAwayThePropsOfTheLastOne) {
     constexpr u32 juggling = 0x3730E023, cheering = 0x3730E013, withProps = 0x1;
     const size_t withoutProps = ModelsOf(OWN);
@@ -243,6 +242,7 @@ TEST_F(Figures, GesturesPutAwayThePropsOfTheLastOne) {
     }
 }
 
+// The pictures that far creatures are drawn as stand.
 TEST_F(Figures, TheDeadLieFromAfarToo) {
     AddFoe(FAR_FOE, {0, 2900});
     const auto isPicture = [&] {
