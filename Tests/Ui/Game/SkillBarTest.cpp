@@ -1,4 +1,5 @@
 #include "Engine/AgentView/AvApi.h"
+#include "Engine/AgentView/AvEvent.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
 #include "Game/Client/ClientTell.h"
@@ -46,6 +47,21 @@ TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     for (const char* text : {"\"-15%\"", "\"Catch Your Breath\"", "\"Spark\""})
         EXPECT_TRUE(player.Sees(text)) << text;
     player.Picture("SkillBar");
+}
+
+TEST(SkillBar, ANewSkillHidesTheNameOfTheLastOne) {
+    SkillPlayer player(SERVER_MEADOW);
+    player.net.Do([] { AgentViewSelect(SERVER_FOE); });
+    for (u32 agent : {OWN, u32(SERVER_FOE)}) {      // in the casting bar, and below the target
+        const auto starts = [&](u32 skill) {
+            player.net.Do([=] { ClientTell(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, skill, 2, 2}); });
+        };
+        starts(REST);
+        EXPECT_TRUE(player.Sees("\"Catch Your Breath\"")) << agent;
+        starts(CHILL);
+        EXPECT_TRUE(player.Sees("\"Creeping Chill\"")) << agent;
+        EXPECT_FALSE(Draws("\"Catch Your Breath\"")) << agent;
+    }
 }
 
 TEST(SkillBar, ASpellForAFoeCostsNothingWithoutOne) {

@@ -61,6 +61,7 @@ public:
             return void(Send(BAR, UI_WIDE_BAR_PULSE_0));
         case SK_PROGRESS_GET_SKILL: return void(CtlAnswer(b, m_skill));
         case SK_PROGRESS_SET_SKILL: SetSkill(a.U32()); return;
+        case SK_PROGRESS_HIDE_NAME: return void(Send(BAR, CTL_PROGRESS_SET_CAPTION));
         case SK_PROGRESS_START: {
             constexpr f32 msPerSecond = 1000, longest = 3600;
             const f32 seconds = a.Ref<f32>() > 0 ? std::min(a.Ref<f32>(), longest) : 0;
@@ -71,7 +72,7 @@ public:
     }
     static constexpr UiMessage<SkProgress> MESSAGES[] = {
         SK_PROGRESS_INSTANT, SK_PROGRESS_SUCCEED, SK_PROGRESS_INTERRUPT, SK_PROGRESS_GET_SKILL, SK_PROGRESS_SET_SKILL,
-        {SK_PROGRESS_START, &SkProgress::OnMessage},
+        SK_PROGRESS_HIDE_NAME, {SK_PROGRESS_START, &SkProgress::OnMessage},
     };
 
     void OnCreate(FrameArg) override {

@@ -12,6 +12,7 @@ enum : u32 {
     SK_PROGRESS_GET_SKILL = 67,                     // answers
     SK_PROGRESS_SET_SKILL = 68,                     // a: skill
     SK_PROGRESS_START = 69,                         // a: f32, the seconds that it takes
+    SK_PROGRESS_HIDE_NAME = 70,
 };
 enum : u32 {
     SK_PROGRESS_NOTIFY_FULL = 6,

@@ -23,8 +23,14 @@ void FadeAway(HFrame frame, f32 seconds) {
 // Bars that lie over each other, the newest on top. Each is known by its number, which is its child id.
 class BarStack : public CUiPage {
 protected:
-    HFrame AddBar(u32 style, u32 skill) {
+    // Bars that are aside cover only each other.
+    HFrame AddBar(u32 style, u32 skill, bool isAside = false) {
+        CtlForEachChild(frame, [=](HFrame covered) {
+            if (bool(FrameGetUserData(covered)) == isAside)
+                FrameSendMessage(covered, SK_PROGRESS_HIDE_NAME);           // it would show through the new bar
+        });
         const HFrame bar = FrameCreate(frame, style, ++m_count, GmCtlSkProgressProc);
+        FrameSetUserData(bar, isAside);
         FrameSetPriority(bar, s32(m_count));
         FrameSendMessage(bar, SK_PROGRESS_SET_SKILL, skill);
         return bar;
@@ -90,9 +96,7 @@ public:
             return;
         }
         case UI_MSG_AGENT_SKILL_USED: {
-            const HFrame bar = AddBar(FRAME_STYLE_SIZE_PARENT, a.Ref<AgentValueMsg>().value);
-            FrameSetUserData(bar, IS_INSTANT);
-            FrameSendMessage(bar, SK_PROGRESS_INSTANT);
+            FrameSendMessage(AddBar(FRAME_STYLE_SIZE_PARENT, a.Ref<AgentValueMsg>().value, true), SK_PROGRESS_INSTANT);
             ShowNewBar(0);
             return;
         }
@@ -117,8 +121,6 @@ public:
     }
 
 private:
-    static constexpr bool IS_INSTANT = true;
-
     void ShowNewBar(f32 seconds) {
         constexpr f32 lingering = 5, longest = 3600;
         FadeIn(Child(m_count), SWITCH_SECONDS);
