@@ -11,6 +11,7 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Frame/FrText.h"
+#include "Engine/Graphics/FntColor.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliPlayer.h"
 
@@ -19,7 +20,6 @@
 
 namespace {
 
-constexpr u32 OUTLINED = 0x10;                          // font effect
 constexpr u32 FOLLOWS_SIZE = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
 constexpr f32 GAP = 3;                                  // around a label
 constexpr FrameSize ANY_SIZE = {1e6f, 1e6f};
@@ -68,7 +68,7 @@ void AtName::Apply(const AtNameRecord& record) {
     };
     ASSERT(record.name);
     set(m_name, record.name, record.nameColor ? record.nameColor : 0xFFFFFFFF, record.nameFont);
-    FrameSendMessage(m_name, CTL_TEXT_ML_SET_EFFECTS, record.nameEffects | OUTLINED);
+    FrameSendMessage(m_name, CTL_TEXT_ML_SET_EFFECTS, record.nameEffects | FONT_OUTLINE);
     FrameShow(m_description, record.description && *record.description);
     if (FrameIsShown(m_description))
         set(m_description, record.description, record.descriptionColor, record.descriptionFont);
@@ -163,7 +163,7 @@ private:
 AtParty::AtParty(const FrameMsg& msg, const AtPartyRecord& record)
     : AtAvoid(msg.frame, CharCliGetPlayerAgentId(record.player)) {
     if (record.count < 2) {
-        m_text = AtGetParts().createPlayerLabel(m_frame, FOLLOWS_SIZE, 5, record.player, record.color, OUTLINED);
+        m_text = AtGetParts().createPlayerLabel(m_frame, FOLLOWS_SIZE, 5, record.player, record.color, FONT_OUTLINE);
         return;
     }
     if (!s_partyIcon)
@@ -174,7 +174,7 @@ AtParty::AtParty(const FrameMsg& msg, const AtPartyRecord& record)
     m_text = FrameCreate(m_frame, FOLLOWS_SIZE | CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | CTL_TEXT_CENTRE, 4,
                          CtlTextProc, TextEncodeNumber(record.count));
     FrameSendMessage(m_text, CTL_TEXT_SET_COLOR, &record.color);
-    FrameSendMessage(m_text, CTL_TEXT_SET_EFFECTS, OUTLINED);
+    FrameSendMessage(m_text, CTL_TEXT_SET_EFFECTS, FONT_OUTLINE);
 }
 
 FrameSize AtParty::Measure() {
