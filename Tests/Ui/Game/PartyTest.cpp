@@ -214,6 +214,7 @@ TEST_F(PartyWindowOnASlowLine, TheLastWishCounts) {
 
 TEST_F(PartyWindow, EverybodyWhoIsNamedIsInvitedOnce) {
     player.EntersWorld(SERVER_TOWN);
+    EXPECT_TRUE(player.Sees("\"Type a name to invite\""));
     player.net.Do([] { AgentViewSelect(SERVER_HIRELING); });
     const Vec2 plus = player.Finds("\"Dismiss\"") + Vec2{-80, 30}, box = plus + Vec2{60, 0};
     const auto invite = [&](std::u16string_view name) {

@@ -114,6 +114,7 @@ private:
     }
 
     void Update() {
+        constexpr u32 nameHint = 101244;
         const MapRecord& map = PtUtilGetMap();
         const bool hasRoom =
             PtUtilGetPartySize(PARTY_OWN) < map.maxParty && PyCliGetPlayers(PARTY_OWN).size() < map.maxPlayers;
@@ -122,7 +123,7 @@ private:
         Show(INVITE, canInvite);
         Show(NAME, canInvite);
         Enable(INVITE, hasGuest);
-        Send(NAME, CTL_EDIT_SET_HINT, Target() ? CharCliGetAgentName(Target()) : nullptr);
+        Send(NAME, CTL_EDIT_SET_HINT, Target() ? CharCliGetAgentName(Target()) : TextEncodeId(nameHint));
     }
 
     // One invitation goes out in a second, and nobody gets two in that time.
@@ -186,6 +187,8 @@ intptr_t InvitationBarProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class CJoinPanel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
+        constexpr u32 title = 534;
+        UiStyleText(AddLine(TITLE, TextEncodeId(title)), UI_FONT_BODY, UI_COLOR_LABEL);
         Slim(AddButton(ACCEPT, 1219, SIZES));
         Slim(AddButton(DECLINE, 1220, SIZES));
         const CtlContent roster = {PT_ROSTER_INVITATIONS, PtRosterProc, PARTY_OWN};
@@ -196,7 +199,8 @@ public:
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == VIEW && notify.code == PT_ROSTER_NOTIFY_SELECTION)
             Update();
-        if (notify.childId == VIEW || notify.code != CTL_BTN_NOTIFY_CLICK)
+        const bool isButton = notify.childId == ACCEPT || notify.childId == DECLINE;
+        if (!isButton || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
         (notify.childId == ACCEPT ? PyCliAcceptInvite : PyCliDeclineInvite)(SelectionOf(Child(VIEW)).id);
         Enable(ACCEPT, false);
@@ -206,7 +210,7 @@ public:
     void OnTimer(const FrameTimerMsg&) override { Update(); }
 
 private:
-    enum : u32 { VIEW, ACCEPT, DECLINE };
+    enum : u32 { VIEW, ACCEPT, DECLINE, TITLE };
 
     void Update() {
         const u32 party = SelectionOf(Child(VIEW)).id;          // the next one once this is answered
@@ -219,6 +223,8 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 fiveParties = 110;                // the view scrolls to the others
         PlacePair(placer, Child(ACCEPT), Child(DECLINE));
+        placer.Place(Child(TITLE), UiPlacer::STACK_WIDE);
+        placer.Gap(MARGINS_TOP, 2);
         placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_MOST, 0, fiveParties});
     }
 
