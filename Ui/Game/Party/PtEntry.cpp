@@ -30,9 +30,11 @@
 
 namespace {
 
-constexpr f32 HERO_INDENT = 22;
+constexpr f32 BAR_INDENT = 24;                      // leaves room for a button before a member's bar
 
 bool IsOutpost() { return MsCliGetInstanceType() == MS_OUTPOST; }
+// Whether the player's own bar has a button that tells the party whether they are ready.
+bool HasReadyButton() { return IsOutpost() && !MsCliIsObserving(); }
 
 // A numbered switch that is on while that commander's window is open.
 intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
@@ -151,7 +153,8 @@ protected:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 largeTextExtra = 4;
         const f32 button = placer.Place(Child(BUTTON), UiPlacer::ROW).width;
-        placer.Gap(MARGINS_LEFT, button > 0 ? 2 : m_is.kind == PtSelection::HERO ? HERO_INDENT : 0);
+        const bool isIndented = button > 0 || m_is.kind == PtSelection::HERO || HasReadyButton();
+        placer.Gap(MARGINS_LEFT, isIndented ? BAR_INDENT - button : 0);
         placer.Place(Child(STATUS), FILL);
         placer.total.height = FrameSnapToPixel(placer.total.height + (FrameGetPixelSize() > 1 ? largeTextExtra : 0));
     }
@@ -169,7 +172,7 @@ public:
     void OnCreate(FrameArg player) override {
         CreateStatus({PtSelection::PLAYER, player.U32()}, 0);
         Send(STATUS, GM_STATUS_SET_PLAYER, player);
-        if (m_is.id == MsCliGetPlayerNumber() && IsOutpost() && !MsCliIsObserving()) {
+        if (m_is.id == MsCliGetPlayerNumber() && HasReadyButton()) {
             const UiDropMenuButton button = {ReadyButtonProc};
             Add(BUTTON, UiCtlDropMenuProc, 0, &button);
         }
@@ -365,7 +368,7 @@ public:
             CharCliRequestHeroAdd(hero->hero);
         Send(LIST, CTL_DROP_LIST_SELECT, 0);
     }
-    void OnGetInsets(FrameRect& insets) override { insets = {HERO_INDENT, 1, 0, 1}; }
+    void OnGetInsets(FrameRect& insets) override { insets = {BAR_INDENT, 1, 0, 1}; }
     // He comes in above this row, and moves it.
     void OnLayout(const FramePlacedMsg&) override {
         if (const HFrame open = FrameGetChild(Child(LIST), 0))
