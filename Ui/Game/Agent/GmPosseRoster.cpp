@@ -51,6 +51,8 @@ private:
         FrameSendMessage(doll, GM_AGENT_DOLL_SET_POSE, &portrait);
         FrameSendMessage(doll, GM_AGENT_DOLL_SET_BACKDROP, &glow);
         FrameSendMessage(doll, GM_AGENT_DOLL_SET_SELECTED, agent && agent == m_selected);
+        if (!agent)
+            FrameSetAlpha(doll, 0.3f);
         return doll;
     }
 
