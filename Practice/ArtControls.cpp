@@ -28,6 +28,14 @@ ArtFile Bullets() {
     return canvas.ToTga();
 }
 
+// An arrow to the left and one to the right, in cells of 10 x 16
+ArtFile BarMarks() {
+    ArtCanvas canvas(32, 16);
+    canvas.Polygon(ArtRgb(0xE8D3A6), {{1, 6.5f}, {8, 1}, {8, 12}});
+    canvas.Polygon(ArtRgb(0xE8D3A6), {{12, 1}, {19, 6.5f}, {12, 12}});
+    return canvas.ToTga();
+}
+
 // Two sparks with tails above, a steady glow below; both fade inwards, to black, since they are added to what they lie
 // on.
 ArtFile RunningLight() {
@@ -75,6 +83,7 @@ void ContentAddControlArt(std::vector<ContentFile>& files) {
     files.push_back({{UI_FILE_SEPARATOR_BAR}, SeparatorBar()});
     files.push_back({{UI_FILE_BULLETS}, Bullets()});
     files.push_back({{UI_FILE_BAR_BORDER_OPEN}, BarBorder()});
+    files.push_back({{UI_FILE_BAR_MARKS}, BarMarks()});
     files.push_back({{UI_FILE_DROP_EDIT}, ArtDrawBox(32, 32, ArtBox::Raised)});
     constexpr u32 gold = 0xE8D3A6, brass = 0x8E7350, grey = 0x5A5248, dark = 0x3A332C;
     files.push_back({{UI_FILE_SLIDER_TRACK}, SliderTrack(brass)});

@@ -282,7 +282,7 @@ void AddWeather(std::vector<ContentFile>& files) {
     })});
     files.push_back({{MAP_FILE_BEYOND}, Paint(64, 64, [](f32 u, f32 v) {
         const f32 light = .7f + .6f * ArtNoise(u * 16, v * 16, 2, 16);
-        return ArtColor{.13f * light, .2f * light, .11f * light, 1};
+        return ArtColor{.24f * light, .38f * light, .175f * light, 1};
     })});
 }
 

@@ -60,7 +60,8 @@ ArtFile DrawMenuButton() {
     for (u32 state = 0; state < 4; ++state) {
         const f32 top = f32(27 * state + 3);
         PaintPlate(canvas, 0, top, 84, top + 21, ButtonGround(state), state & 1);
-        canvas.Fill(ArtRgb(state & 1 ? 0xF4DFA8 : GOLD, 0.9f), RoundedBox(8, top + 8, 13, top + 13, 2.5f));
+        for (f32 y : {6.5f, 10.5f, 14.5f})
+            canvas.Line(ArtRgb(state & 1 ? 0xF4DFA8 : GOLD), {8, top + y}, {17, top + y}, 1.5f);
     }
     return canvas.ToTga();
 }

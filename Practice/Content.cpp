@@ -145,7 +145,6 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back(
         {{UI_FILE_BAR_LIT_0, UI_FILE_BAR_LIT_1, UI_FILE_BAR_LIT_BOTH}, ArtDrawBox(16, 16, ArtBox::Highlight)});
     out.push_back({{UI_FILE_WIDE_BAR_PULSE_0, UI_FILE_WIDE_BAR_PULSE_1}, ArtDrawBox(32, 32, ArtBox::Highlight)});
-    out.push_back({{UI_FILE_BAR_MARKS}, ArtDrawSheet(32, 16, 10, {{S::Left}, {S::Right}})});
     out.push_back({{UI_FILE_INPUT_MODES}, ArtDrawSheet(128, 128, 17, std::vector<ArtCell>(24, {S::Dot}))});
 }
 
