@@ -333,7 +333,7 @@ TEST_F(Vendor, ACollectorCountsAllStacks) {
 TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     player.Hears(MSG_SELLER, SERVER_MERCHANT);
     player.Hears(MSG_SHOP_PRICE, VENDOR_CUSTOMIZE, 10);
-    ASSERT_TRUE(player.Sees("serves you better"));
+    ASSERT_TRUE(player.Sees("only you can use it"));
     player.Picture("Customiser");
     player.Clicks("Wayfarer's Blade", 2);
     EXPECT_EQ(Sent(ASK_DEAL), "") << "it can't be undone";

@@ -171,10 +171,10 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 120, detailHeight = 150, gap = 8;
+        constexpr f32 detailHeight = 150, gap = 8;
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, gap);
-        placer.Buttons({Child(CANCEL), Child(BUY)}, buttonWidth);
+        placer.Buttons({Child(CANCEL), Child(BUY)}, VENDOR_BUTTON_WIDTH);
         FrameShow(Child(DETAIL), placer.left.Height() >= 2 * detailHeight);
         placer.Place(Child(DETAIL), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                      {MARGINS_HEIGHT_EXACT, 0, detailHeight});

@@ -141,13 +141,13 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 120, measuredWidth = 272;
+        constexpr f32 measuredWidth = 272;
         if (placer.measures)
             placer.left.right = placer.left.left + measuredWidth;
         for (u32 id : {STATUS, REQUIREMENT, DEED})
             if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height > 0)
                 placer.Gap(MARGINS_TOP, FontHeight());
-        placer.Buttons({Child(CANCEL), Child(GIVE)}, buttonWidth);
+        placer.Buttons({Child(CANCEL), Child(GIVE)}, VENDOR_BUTTON_WIDTH);
     }
 
     u32 m_faction = 0;

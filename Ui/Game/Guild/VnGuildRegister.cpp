@@ -103,9 +103,8 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 buttonWidth = 100;
         placer.Place(Child(HAS_GUILD), UiPlacer::STACK_WIDE);
-        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, buttonWidth);
+        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
         placer.Gap(MARGINS_BOTTOM, 4);
         placer.Place(Child(PRICE), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(FORM), FILL);

@@ -163,7 +163,7 @@ private:
         const f32 line = FontHeight();
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, line);
-        placer.Buttons({Child(CHILD_EXIT), Child(CHILD_SET)}, 100);
+        placer.Buttons({Child(CHILD_EXIT), Child(CHILD_SET)}, VENDOR_BUTTON_WIDTH);
         placer.Gap(MARGINS_BOTTOM, line / 2);
         placer.Place(Child(CHILD_LIST), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }

@@ -83,7 +83,7 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 8, buttonWidth = 100, paneHeight = 104, leastListHeight = 90;
+        constexpr f32 gap = 8, paneHeight = 104, leastListHeight = 90;
         constexpr u32 beside = MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH;
         constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
         UiPlacer head = placer;
@@ -96,7 +96,7 @@ private:
         }
         const f32 text = head.Place(Child(CHILD_HELP), UiPlacer::STACK_WIDE).height;
         placer.Gap(MARGINS_TOP, std::max(text, m_sample ? ITEM_SLOT_SIZE.height : 0) + gap);
-        placer.Buttons({Child(CHILD_EXIT), Child(CHILD_DEAL)}, buttonWidth);
+        placer.Buttons({Child(CHILD_EXIT), Child(CHILD_DEAL)}, VENDOR_BUTTON_WIDTH);
         placer.Place(Child(CHILD_SHORTFALL), MARGINS_RIGHT | atBottom);
         placer.Gap(MARGINS_BOTTOM, gap);
         const bool hasRoom = placer.left.Height() - paneHeight - gap >= leastListHeight;

@@ -145,7 +145,7 @@ private:
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
         placer.Gap(MARGINS_TOP, line);
         placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
-        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
+        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
         placer.Gap(MARGINS_BOTTOM, line / 2);
         placer.Place(Child(COST), fromBottom | MARGINS_RIGHT);
         placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, line);

@@ -77,7 +77,7 @@ void CVnUnlockPage::Arrange(UiPlacer& placer) {
         row.Gap(MARGINS_LEFT, 4);
     }
     placer.Gap(MARGINS_TOP, rowHeight + m_look->gapBelowFilters);
-    placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
+    placer.Buttons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
     // What a click fills has its room from the start, or the second of two would miss the row.
     UiPlacer(placer).Place(Child(COST), fromBottom | MARGINS_RIGHT);
     placer.Gap(MARGINS_BOTTOM, FontHeight() + 5);
