@@ -147,14 +147,16 @@ public:
         Hears({FRAME_MSG_TICK});
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
-        constexpr f32 listWidth = 300, margin = 16, widestPanel = 760, gone = 0.01f;
+        constexpr f32 listWidth = 300, margin = 16, widestPanel = 676, gone = 0.01f;
         if (!FrameIsVisible(frame))
             return;
         const auto [width, height] = FrameGetGeometry(frame).size;
         m_listSlide.Step(tick.smoothed);
-        FrameSetRect(Child(CHILD_LIST), {std::round(std::lerp(-listWidth, margin, m_listSlide.current)), 0},
+        // The list and the panel beside it are in the middle of a wide screen.
+        const f32 room = width - listWidth - 3 * margin, panelWidth = std::clamp(room, 1.f, widestPanel);
+        const f32 side = margin + std::max(room - panelWidth, 0.f) / 2, left = side + listWidth + margin;
+        FrameSetRect(Child(CHILD_LIST), {std::round(std::lerp(-listWidth, side, m_listSlide.current)), 0},
                      {listWidth, height});
-        const f32 left = listWidth + 2 * margin, panelWidth = std::clamp(width - left - margin, 1.f, widestPanel);
         for (u32 panel : {0, 1}) {
             SmoothedValue<f32>& slide = m_panelSlides[panel];
             slide.Step(tick.smoothed);
