@@ -203,10 +203,17 @@ void ContentAddScenery(std::vector<ContentFile>& files) {
     trees.meshes = {MakeTrees()};
     trees.materials = {{TREE_PICTURE}};
     files.push_back({{TREES, TREES_WITH_SHADERS}, ModelWritePacked(trees)});
-    constexpr u32 leaves[] = {0x6AA056, 0xC89040, 0xB05038, 0xD8E0E8, 0x5870A8};       // of the woods behind the store
+    // The woods behind the store. The camera there is at height 0, so they are lower by the height of its eye.
+    constexpr f32 eyeHeight = 45;
+    constexpr u32 leaves[] = {0x6AA056, 0xC89040, 0xB05038, 0xD8E0E8, 0x5870A8};
+    trees.meshes.push_back(MakeGround());
+    trees.meshes.back().material = 1;
+    for (ModelMesh& mesh : trees.meshes)
+        for (ModelVertex& vertex : mesh.vertices)
+            vertex.position.z += eyeHeight;
     for (u32 scene = 0; scene < std::size(leaves); ++scene) {
         files.push_back({{STORE_TREE_PICTURE + scene}, DrawTrees(leaves[scene])});
-        trees.materials = {{STORE_TREE_PICTURE + scene}};
+        trees.materials = {{STORE_TREE_PICTURE + scene}, {GRASS_PICTURE}};
         files.push_back({{STORE_FILE_FIRST_MODEL + scene}, ModelWritePacked(trees)});
     }
     ModelFile tower = Still(EDGE, 500);
