@@ -360,9 +360,10 @@ void ContentAddThings(std::vector<ContentFile>& files) {
         add(u32(file), Sword(length));
     add(369356, Thing(14, 12).Round(GOLD, {{{0, 0, -2}, 4, 4}, {{0, 0, -0.5f}, 8, 8}}, Thing::ACROSS, 16));
 
-    // Under the character that is shown before the game, and at its head
+    // Under the character that is shown before the game, and at its head. The second one is so small that the head
+    // hides it: above the hair it would cover titles and portraits.
     add(UI_FILE_STAGE_RING, Hoop(GOLD, 26, 3));
-    add(UI_FILE_STAGE_MARKER, Gem(GOLD, -16, 4));          // above the hair
+    add(UI_FILE_STAGE_MARKER, Gem(GOLD, 0, 0.1f));
 
     // Quests, missions, three chapters' goals, and the harder mode
     constexpr std::pair<u32, Paint> celebrations[] = {{301094, GREEN}, {301107, BLUE},   {9179, RED},
