@@ -27,11 +27,12 @@ void DrawSign(Canvas& canvas, ArtSign sign, Point at, f32 size, const Color& col
         line(p(.2f, .2f), p(.8f, .2f)), line(p(.8f, .2f), p(.8f, .8f));
         line(p(.8f, .8f), p(.2f, .8f)), line(p(.2f, .8f), p(.2f, .2f));
     };
-    auto ring = [&] {
+    auto circle = [&](f32 radius, f32 thickness) {
         canvas.Fill(color, [&, centre = p(.5f, .5f)](f32 x, f32 y) {
-            return std::abs(std::hypot(x - centre.x, y - centre.y) - size * .36f) - pen / 3;
+            return std::abs(std::hypot(x - centre.x, y - centre.y) - size * radius) - thickness / 2;
         });
     };
+    auto ring = [&] { circle(.36f, pen / 1.5f); };
     auto dot = [&](Point a) { canvas.Line(color, a, a, pen * 1.2f); };
     switch (sign) {
     case ArtSign::None: break;
@@ -50,6 +51,8 @@ void DrawSign(Canvas& canvas, ArtSign sign, Point at, f32 size, const Color& col
     case ArtSign::TickedBox: frame(); [[fallthrough]];
     case ArtSign::Tick: line(p(.3f, .5f), p(.45f, .66f)), line(p(.45f, .66f), p(.72f, .32f)); break;
     case ArtSign::Box: frame(); break;
+    case ArtSign::ChosenCircle: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .36f); [[fallthrough]];
+    case ArtSign::Circle: circle(.33f, pen); break;
     case ArtSign::Dot: canvas.Line(color, p(.5f, .5f), p(.5f, .5f), size * .4f); break;
     case ArtSign::Minimise: line(p(.28f, .7f), p(.72f, .7f)); break;
     case ArtSign::Restore: line(p(.3f, .4f), p(.7f, .4f)); frame(); break;

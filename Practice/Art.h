@@ -12,6 +12,7 @@ using ArtFile = std::vector<u8>;
 
 enum class ArtSign {
     None, Cross, Up, Down, Left, Right, Tick, Box, TickedBox, Dot, Minimise, Restore, Info, Question, Warning,
+    Circle, ChosenCircle,
     Close,                                        // a cross in line with a window's title, whose cell lies lower
 };
 // A veil is a panel for a coloured ground, a field one that is being typed in, a mark a highlight that is laid two

@@ -125,6 +125,9 @@ void AddArt(std::vector<ContentFile>& out) {
 
     out.push_back({{UI_FILE_CHECK_MARKS}, ArtDrawSheet(128, 32, 21, {{S::Box}, {S::Box, true}, {S::TickedBox},
                                                                     {S::TickedBox, true}, {S::TickedBox}, {S::Box}})});
+    out.push_back({{UI_FILE_RADIO_MARKS},
+                   ArtDrawSheet(128, 32, 21, {{S::Circle}, {S::Circle, true}, {S::ChosenCircle},
+                                              {S::ChosenCircle, true}, {S::ChosenCircle}, {S::Circle}})});
     out.push_back({{UI_FILE_EXPAND_ARROWS},
                    ArtDrawSheet(32, 32, 16, {{S::Right}, {S::Right, true}, {S::Down}, {S::Down, true}})});
     out.push_back({{UI_FILE_SMALL_BUTTON}, ArtDrawSheet(64, 32, 16, {{S::Dot}, {S::None}, {S::Dot, true}, {S::None}})});

@@ -96,4 +96,5 @@ enum UiContentFile : u32 {
     UI_FILE_TAB_AREA,                             // 32 x 32
     UI_FILE_TAB,
     UI_FILE_TAB_CURRENT,
+    UI_FILE_RADIO_MARKS,                          // laid out as UI_FILE_CHECK_MARKS
 };

@@ -72,6 +72,7 @@ private:
     HFrameImageList m_list = nullptr;
 };
 constinit Cells s_checkMarks(UI_FILE_CHECK_MARKS, {128, 32}, {21, 21}, 6);
+constinit Cells s_radioMarks(UI_FILE_RADIO_MARKS, {128, 32}, {21, 21}, 6);
 constinit Cells s_expandArrows(UI_FILE_EXPAND_ARROWS, {32, 32}, {16, 16}, 4);
 constinit Cells s_skinButtons(UI_FILE_SMALL_BUTTON, {64, 32}, {32, 16}, 3);
 constinit Cells s_captionButtons(UI_FILE_CAPTION_BUTTONS, {128, 32}, {21, 21}, 6);
@@ -106,7 +107,8 @@ void DrawButtonPart(const FrameMsg& msg, const FrameDrawPartMsg& part) {
         const u32 cell = !FrameIsEnabledInTree(msg.frame) ? (checked ? 4 : 5)
                          : lit                            ? (checked ? 3 : 1)
                                                           : (checked ? 2 : 0);
-        s_checkMarks.Draw(msg.frame, part.rect, cell, part.layer);
+        const bool isRound = msg.style & CTL_BTN_RADIO || msg.procFlags & UI_BUTTON_ROUND_MARK;
+        (isRound ? s_radioMarks : s_checkMarks).Draw(msg.frame, part.rect, cell, part.layer);
     }
 }
 
@@ -133,7 +135,10 @@ intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_QUERY_BASE: NameBase(a, CtlBtnProc); return 0;
     case FRAME_MSG_PROC_FIRST_USE:
-    case FRAME_MSG_PROC_RELEASE: s_checkMarks.Hear(msg.message); return 0;
+    case FRAME_MSG_PROC_RELEASE:
+        s_checkMarks.Hear(msg.message);
+        s_radioMarks.Hear(msg.message);
+        return 0;
     case FRAME_MSG_DRAW_PART: DrawButtonPart(msg, a.Ref<FrameDrawPartMsg>()); return 0;
     case FRAME_MSG_GET_INSETS:
         if (!(msg.style & CTL_BTN_BACKGROUND))

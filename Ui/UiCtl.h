@@ -4,7 +4,10 @@
 // The controls as the interface shows them: each is the control of the engine with this look.
 
 intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum UiButtonFlags : u32 { UI_BUTTON_SLIM = 0x1, UI_BUTTON_WIDE_100 = 0x2, UI_BUTTON_WIDE_120 = 0x4 };     // of the procedure
+enum UiButtonFlags : u32 {                        // of the procedure
+    UI_BUTTON_SLIM = 0x1, UI_BUTTON_WIDE_100 = 0x2, UI_BUTTON_WIDE_120 = 0x4,
+    UI_BUTTON_ROUND_MARK = 0x8,                   // a check button that excludes others; radio buttons have it anyway
+};
 intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // an arrow that opens what is below it
 intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -1,3 +1,4 @@
+#include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Ui/Player.h"
@@ -5,9 +6,12 @@
 #include "Ui/Controls/UiFrameQueue.h"
 #include "Ui/Controls/UiTip.h"
 #include "Ui/UiApi.h"
+#include "Ui/UiContentFiles.h"
+#include "Ui/UiCtl.h"
 #include "Ui/UiInterfaceState.h"
 
-// Tooltips, notices that wait for their turn, the question before a web page, and the order of pages.
+// Tooltips, the marks of buttons, notices that wait for their turn, the question before a web page, and the order
+// of pages.
 
 namespace {
 
@@ -66,6 +70,18 @@ TEST(UiCtlHideUi, TheClickThatEndsItHitsWhatItPointsAt) {
     player.net.Window().Run();
     player.net.Do([] { EXPECT_TRUE(FrameIsUiShown()); });
     EXPECT_EQ(s_presses, 1u);
+}
+
+TEST(UiCtlBtn, OnlyRadioButtonsHaveRoundMarks) {
+    Player player;
+    player.net.Do([] {
+        const HFrame screen = CreateScreen();
+        FrameSetRect(FrameCreate(screen, CTL_BTN_CHECK, 0, UiCtlBtnProc), {200, 300}, {100, 20});
+        FrameSetRect(FrameCreate(screen, CTL_BTN_RADIO, 1, UiCtlBtnProc), {400, 300}, {100, 20});
+    });
+    player.net.Window().Run();
+    EXPECT_TRUE(Draws(StrFormat("200 301 218 319 @%u", UI_FILE_CHECK_MARKS))) << Drawn();
+    EXPECT_TRUE(Draws(StrFormat("400 301 418 319 @%u", UI_FILE_RADIO_MARKS))) << Drawn();
 }
 
 TEST(UiFrameQueue, ShowsOneNoticeOfAllQueuesAtATime) {

@@ -8,6 +8,7 @@
 #include "Tests/Ui/Game/SkillPlayer.h"
 #include "Ui/Game/Skill/GmCtlSkList.h"
 #include "Ui/Game/Skill/SkListGrouping.h"
+#include "Ui/UiContentFiles.h"
 
 namespace {
 
@@ -177,6 +178,7 @@ TEST(CharacterSheet, ATitleIsWornAndFeatsAreListed) {
     player.Opens(GM_WINDOW_ATTRIBUTES);
     EXPECT_TRUE(player.Sees("\"4,000 / 10,000\""));
     player.Chooses("\"Titles");
+    EXPECT_TRUE(Draws(StrFormat("@%u", UI_FILE_RADIO_MARKS))) << "only one title can be worn";
     player.DoubleClicks(player.Finds("\"Stroller"));
     EXPECT_TRUE(player.HasSent("<  93"));
     EXPECT_EQ(player.net.Log().find("<  94"), std::string::npos) << "taken off again";

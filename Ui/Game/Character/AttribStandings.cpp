@@ -234,6 +234,7 @@ public:
         Start(UiTipMake<TitleTip>);
         for (HFrame clicked : {frame, FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc)})
             FrameSetPresses(clicked, FRAME_PRESSES_ONCE);           // the second one would take it off again
+        FrameSetProcFlags(Child(MARK), UiCtlBtnProc, UI_BUTTON_ROUND_MARK, 0);          // one title is worn at a time
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {
         if (mouse.button == EvtButtonLeft && mouse.inside)
