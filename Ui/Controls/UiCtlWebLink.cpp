@@ -2,6 +2,7 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Controls/CtlBtn.h"
+#include "Engine/Controls/CtlText.h"
 #include "Engine/Controls/Margins.h"
 #include "Game/Const/ConstMission.h"
 #include "Ui/Controls/UiTip.h"
@@ -19,7 +20,7 @@ class CWebLink : public CUiCtl {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 unknown = 3;
-        FrameCreate(frame, FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS, 0, CtlTextBtnProc,
+        FrameCreate(frame, u32(FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS) | CTL_TEXT_MIDDLE, 0, CtlTextBtnProc,
                     TextEncodeId(unknown));
         UpdateTip();
     }
