@@ -370,12 +370,13 @@ void OpenNpcWindow(u32 window, u32 agent, FrameArg param) {
 }
 
 void OpenCredits() {
-    constexpr u32 lastCampaign = 5;
+    constexpr u32 lastCampaign = 5, title = 100837;
     if (GmViewChildFrame(GM_CHILD_CREDITS))
         return;
     const HFrame credits =
         GmViewCreateChild(GM_CHILD_CREDITS, u32(FRAME_STYLE_WINDOW) | CREDITS_CHOOSER, CreditsProc);
     FrameAddProc(credits, UiCtlDlgProc, SIZABLE);
+    FrameSetTitle(credits, TextEncodeId(title));
     FrameSetRect(credits, {362, 234}, {300, 300});
     FrameSendMessage(credits, CREDITS_SHOW, lastCampaign);
 }
