@@ -66,9 +66,27 @@ void Calm(ServerLink& link, u32 foe) {
     });
 }
 
+// Returns a point beside the player: the nearest to this foe, or the next one around the player that no other foe occupies.
+Vec2 FindPlaceToStrike(const ServerVisit& visit, u32 foe) {
+    constexpr f32 fromPlayer = 70, apart = 45, step = 0.7f;         // the last one in radians
+    const Vec2 player = ServerGetPlayerPlace(visit), toFoe = visit.places.at(foe) - player;
+    const f32 nearest = std::atan2(toFoe.y, toFoe.x);
+    const auto isOccupied = [&](Vec2 point) {
+        return std::ranges::any_of(visit.foes, [&](const auto& other) {
+            return other.first != foe && Vec2Length(visit.places.at(other.first) - point) < apart;
+        });
+    };
+    Vec2 point;
+    for (f32 angle = nearest; angle < nearest + TURN; angle += step) {
+        point = player + Vec2{std::cos(angle), std::sin(angle)} * fromPlayer;
+        if (!isOccupied(point))
+            break;
+    }
+    return point;
+}
+
 void StrikeBack(ServerLink& link, u32 foe) {
     constexpr u32 everyMs = 2000;
-    constexpr f32 beside = 70;
     constexpr s32 unarmored = 70;
     ServerVisit& visit = link.visit;
     if (!ServerIsFoe(visit, foe))
@@ -78,7 +96,7 @@ void StrikeBack(ServerLink& link, u32 foe) {
     const bool givesUp = !ServerCanFight(visit);
     u32 nextMs = everyMs;
     if (givesUp || Vec2Length(player - place) > REACH) {
-        const Vec2 goal = givesUp ? visit.foes[foe].home : player + Vec2Normalize(place - player) * beside;
+        const Vec2 goal = givesUp ? visit.foes[foe].home : FindPlaceToStrike(visit, foe);
         nextMs = std::max(nextMs, ServerWalk(link, foe, goal));
         if (const u32 harm = goal == place ? 0 : ServerGetEffect(link, SERVER_HARMS_WALKER))
             ServerHurtFoe(link, foe, s32(harm));

@@ -14,6 +14,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerHero.h"
+#include "Practice/ServerMission.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Player.h"
@@ -313,6 +314,28 @@ TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
     player.net.Do([&] { CharCliSendAgentAction3(loot, false); });
     Pass(1.5f);
     EXPECT_LT(Apart(), 3);
+}
+
+TEST_F(OnTheGround, WispsKeepApartWhenThePlayerBacksAway) {
+    constexpr f32 least = 40;                       // so that each can be clicked
+    player.EntersWorld(SERVER_CAMP);
+    player.AtGameServer([](ServerLink& link) { ServerEnterMap(link, SERVER_CAMP, true); });
+    ASSERT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_FOE); }));
+    player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
+    Pass(4);
+    for (u32 i = 0; i < 2; ++i) {
+        player.net.Window().KeyDown('S');
+        Pass(1);
+        player.net.Window().KeyUp('S');
+        Pass(4);
+    }
+    player.AtGameServer([&](ServerLink& link) {
+        ASSERT_EQ(link.visit.foes.size(), 5u);
+        for (const auto& [foe, state] : link.visit.foes)
+            for (const auto& [other, otherState] : link.visit.foes)
+                if (other != foe)
+                    EXPECT_GT(Vec2Length(link.visit.places[foe] - link.visit.places[other]), least);
+    });
 }
 
 }  // namespace
