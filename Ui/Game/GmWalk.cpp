@@ -46,6 +46,7 @@ struct Walk : Held {
     std::optional<f32> turn = 0;                // that the server knows
     std::optional<Vec2> goal;                   // that the server knows
     u32 sent = 0, corrected = 0;
+    Vec2 direction;                             // of the last move, reported or not
     f32 turningSeconds = 0;
     bool isFast = false;                        // he is dead, knocked down or held
 };
@@ -73,6 +74,7 @@ void Move(Vec2 direction, f32 distance, const Input& input, bool reports) {
         s_walk.sent = TimeGetMs();
     }
     s_walk.corrected = TimeGetMs();
+    s_walk.direction = direction;
     if (!CharCliMoveDirection(direction, input.forward, distance, input.right, reports))
         s_walk.goal.reset();                    // tries again with each step
 }
@@ -177,7 +179,9 @@ void StepKeys(f32 seconds) {
     const bool isDue = input.forward != last.forward || input.right != last.right || turnsAnew ||
                        Vec2Length(toGoal) < nearGoal || (off >= sharply && Since(s_walk.sent) >= 250) ||
                        (off >= slightly && Since(s_walk.sent) >= 500) || (stands && Since(s_walk.sent) >= standingMs);
-    if (isDue || (off >= slightly && Since(s_walk.corrected) >= 50))
+    // A correction would end a detour around another character, so it needs a new direction, not just a new position.
+    const bool hasTurned = Vec2LengthSq(direction - s_walk.direction) >= slightly;
+    if (isDue || (hasTurned && Since(s_walk.corrected) >= 50))
         Move(direction, STRIDE, input, isDue);
 }
 

@@ -3,6 +3,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/CharProperty.h"
+#include "Practice/FigureFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
 #include "Tests/Ui/Game/InWorld.h"
@@ -178,6 +179,29 @@ TEST_F(Walker, GoesOnWhileOneOfTwoKeysForItIsHeld) {
     net.Window().KeyUp(FORWARD);
     Pass(300);
     EXPECT_TRUE(Ask(IsStanding));
+}
+
+TEST_F(Walker, RunsAroundAStandingFoeInOneDetour) {
+    constexpr u32 foe = 950, name = 100'901, frameMs = 16;
+    constexpr Vec2 start = {0, -800}, inTheWay = {10, -400};
+    AtGameServer([=](ServerLink& link) {
+        ServerAddCharacter(link, {foe, name, FIGURE_VILLAGER_FILE, inTheWay, 0, SERVER_FOE_GROUP});
+        link.visit.from = link.visit.to = {start.x, start.y};
+        link.Send(MSG_AGENT_PLACE, SERVER_OWN_AGENT, start.x, start.y, 0);
+    });
+    Pass(1000);
+    net.Window().KeyDown(FORWARD);
+    ASSERT_TRUE(Until(IsRunning));
+    u32 bends = 0;
+    Vec2 lastCourse = {0, 1};
+    for (u32 ms = 0; ms < 3000; ms += frameMs) {
+        net.Pass(frameMs);
+        const Vec2 course = Ask([] { return Vec2Normalize(AgGetVelocity(SERVER_OWN_AGENT)); });
+        bends += Vec2Dot(course, std::exchange(lastCourse, course)) < 0.7f;
+    }
+    net.Window().KeyUp(FORWARD);
+    EXPECT_GT(Ask([] { return AgGetPosition2d(SERVER_OWN_AGENT).y; }), inTheWay.y + 100);
+    EXPECT_LE(bends, 4u);
 }
 
 TEST_F(Walker, WhoRanIntoACornerStaysThereUntilHeTurns) {
