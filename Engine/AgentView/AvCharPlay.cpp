@@ -158,7 +158,9 @@ void CChar::OnAnimationEnd() {
     } else if (isIn(SLOT_REST_2_BEGIN, SLOT_RISE) || m_slot == SLOT_STAGGER) {
         PlayMoveOrIdle();
     } else if (m_slot == SLOT_DIE) {
-        m_actions.Clear();
+        for (ActionChar& action : m_actions)            // the dead begin nothing, but their looks still change
+            if (action.type >= ActionType::Attack)
+                ActionDestroy(action);
         m_holdsQueue = false;
         if (m_shadow)
             m_shadow->SetFade(shadowFade);

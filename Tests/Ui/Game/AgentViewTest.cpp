@@ -306,13 +306,19 @@ TEST_F(Figures, ItsLooksChangeWhileItFalls) {
         });
         Pass(0.3f);
         EXPECT_EQ(SlotOf(OWN), SLOT_DIE);
-        Pass(1.2f);
+        u32 weapon = BOW;
+        while (SlotOf(OWN) == SLOT_DIE) {               // up to the last frame
+            weapon = weapon == BOW ? SWORD : BOW;
+            Do([=] { AgentViewCharEquip(OWN, MAIN_HAND, weapon); });
+            player.net.Pass(20);
+        }
+        Pass(0.1f);
         EXPECT_EQ(Heard(), "died");
-        Do([] {
+        Do([=] {
             HModel model;
             HComposite composite;
             AgentViewCharGetModels(OWN, &model, &composite);
-            EXPECT_EQ(CompositeGetSlotItem(composite, MAIN_HAND), BOW);
+            EXPECT_EQ(CompositeGetSlotItem(composite, MAIN_HAND), weapon);
             HandleClose(model);
             HandleClose(composite);
             AgentViewCharStateFlagsQueued(OWN, 0);
