@@ -54,11 +54,15 @@ void CChar::PutOnOverride() {
 
 // Makes the costume or else its own body the figure's model, with all that its state shows on it.
 void CChar::ShowComposite() {
-    constexpr f32 smallest = 0.05f, largest = 20, atOnce = 0.1f;
+    constexpr f32 smallest = 0.05f, largest = 20;
     const f32 scale = m_costume ? m_costumeScale : m_compositeScale;
     if (!(scale > smallest && scale < largest))
         LogPrintf(LOG_ERROR, "Agent %u: the scale %g is out of range", agent, scale);
+    f32 seconds = 0, left = 0;                          // of the sequence that plays
     if (Model()) {
+        seconds = SeqDuration(Model(), NumberOf(m_sequence)) / m_speed;
+        const CTrigger* end = m_triggers.Find(TriggerKind::AnimationEnd);
+        left = m_isNew ? seconds : end ? end->Remaining() : 0;
         EraseLinkObjects(LINK_KINDS, {}, false);
         for (u32 effect : {EFFECT_USED, EFFECT_HIT, EFFECT_GLOW})
             ModelRemoveEffect(Model(), effect);
@@ -70,13 +74,14 @@ void CChar::ShowComposite() {
     m_anim = CCharAnim::Acquire(Model());
     m_sequence = {};
     m_wasDrawn = false;
-    if (!SlotIs(SLOT_HOLDS_QUEUE)) {
+    if (SlotIs(SLOT_HOLDS_QUEUE)) {                     // the new form continues the fall from the same moment
+        PlaySlot(m_slot, SequenceOf(m_slot), seconds);
+        StartSequence();
+        ModelSetSequenceTime(Model(), (seconds - left) * m_speed);
+        m_triggers.Cancel(TriggerKind::AnimationEnd);
+        m_triggers.Schedule(TriggerKind::AnimationEnd, left);
+    } else {
         PlaySlot(ChooseIdleSlot());
-    } else if (m_isNew) {
-        PlaySlot(m_slot);
-    } else {                                            // it falls on in its new form, or lies again at once
-        const CTrigger* end = m_triggers.Find(TriggerKind::AnimationEnd);
-        PlaySlot(m_slot, SequenceOf(m_slot), std::max(end ? end->Remaining() : 0, atOnce));
     }
 
     if (shown.state & AV_STATE_USED)

@@ -146,6 +146,15 @@ void ModelPlaySequence(HModel handle, u32 number, u32 flags) {
 void ModelPlaySequenceById(HModel model, u32 id, u32 flags) { MdlGet(model)->Play({&id, 1}, flags); }
 void ModelPlayFirstSequence(HModel model, std::span<const u32> ids, u32 flags) { MdlGet(model)->Play(ids, flags); }
 
+void ModelSetSequenceTime(HModel handle, f32 seconds) {
+    CModel* model = MdlGet(handle);
+    MdlSequenceState& playing = model->primary;
+    if (!playing.sequence)
+        return;
+    playing.time = std::min<MdlTicks>(playing.sequence->start + MdlTicksOf(seconds), playing.sequence->end);
+    model->MarkDirty();
+}
+
 void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight) {
     ASSERT(weight > 0 && weight <= 1 && length >= fadeIn + fadeOut);
     CModel* model = MdlGet(handle);

@@ -27,6 +27,8 @@ void ModelPlaySequence(HModel model, u32 number, u32 flags);
 void ModelPlaySequenceById(HModel model, u32 id, u32 flags);
 // The first of them that the model has. One that comes late begins then, here as above.
 void ModelPlayFirstSequence(HModel model, std::span<const u32> ids, u32 flags);
+// Moves the playing sequence to this time, without the sounds and effects up to there.
+void ModelSetSequenceTime(HModel model, f32 seconds);
 // Blends a stretch of a sequence over what plays. Times in seconds; the weight is above 0 and at most 1.
 void ModelPlaySequenceSegment(HModel model, u32 number, f32 start, f32 length, f32 fadeIn, f32 fadeOut, f32 weight);
 

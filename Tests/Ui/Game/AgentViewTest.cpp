@@ -335,6 +335,32 @@ TEST_F(Figures, ItsLooksChangeWhileItFalls) {
     EXPECT_EQ(SlotOf(OWN), SLOT_FALL);
 }
 
+TEST_F(Figures, ANewFormGoesOnWithTheFall) {
+    const auto headHeight = [&] {
+        return Ask([] { return AgentViewGetPosition(OWN).z - Find<CChar>(OWN)->GetAttachPoint(MODEL_AT_HEAD).z; });
+    };
+    const auto setForms = [&](std::initializer_list<u32> forms) {       // within one frame
+        Do([&] {
+            for (u32 form : forms)
+                AgentViewCharSetComposite(OWN, form);
+        });
+    };
+    constexpr u32 disguise = CHAR_DEFINITION_NPC + FOE;
+    for (const auto& forms : {std::initializer_list<u32>{0}, {0, disguise, 0}}) {
+        setForms({disguise});
+        Do([] { AgentViewCharStateFlagsQueued(OWN, AV_STATE_DEAD); });
+        Pass(0.8f);
+        const f32 before = headHeight();
+        setForms(forms);
+        player.net.Pass(20);
+        EXPECT_NEAR(headHeight(), before, 3) << forms.size();
+        Pass(0.6f);
+        EXPECT_EQ(SlotOf(OWN), SLOT_DEAD) << forms.size();
+        Do([] { AgentViewCharStateFlagsQueued(OWN, 0); });
+        Pass(3);
+    }
+}
+
 TEST_F(Figures, TheSameSecondsReachTheSameAtAnyFrameRate) {
     const std::vector<u32> rates[] = {{4}, {17}, {33}, {143}, {5, 300}, {7, 41, 16, 90, 12}};     // ms of the frames
     for (const std::vector<u32>& frames : rates) {
