@@ -3,10 +3,10 @@
 
 #include <concepts>
 
-// The user interface is a tree of frames. Outside the frame engine a frame is a number, which no later one gets, and
-// everything it does is done by its chain of procedures, which hear numbered messages. A dead or zero frame given to an
-// operation ends the program, unless the operation says otherwise. Only the main event context's thread calls any of
-// this.
+// The user interface is a tree of frames. Outside the frame engine a frame is a number, which none of the next 4,095
+// frames gets, and everything it does is done by its chain of procedures, which hear numbered messages. A dead or zero
+// frame given to an operation ends the program, unless the operation says otherwise. Only the main event context's
+// thread calls any of this.
 //
 // Evt.h brings everything that happens, input included, one event at a time; FrInput.h leads it to the frame under the
 // pointer or with the focus. What a frame asks for is done once for each picture, in this order: timers, places and
