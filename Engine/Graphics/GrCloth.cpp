@@ -47,6 +47,16 @@ f32 TurnCosine(const GrMatrix34& a, const GrMatrix34& b) {
     return (3 * sum / std::sqrt(lengthsA * lengthsB) - 1) / 2;
 }
 
+// Returns a placement between two others; a share of 0 is the first one.
+GrMatrix34 Between(const GrMatrix34& from, const GrMatrix34& to, f32 share) {
+    GrMatrix34 between = from;
+    for (u32 row = 0; row < 3; ++row)
+        for (u32 column = 0; column < 4; ++column)
+            between.m[row][column] += (to.m[row][column] - from.m[row][column]) * share;
+    between.flags |= to.flags;
+    return between;
+}
+
 Vec3 UnitApproximately(const Vec3& v) {
     f32 squared = Vec3LengthSq(v);
     f32 y = std::bit_cast<f32>((0xBE800000 - std::bit_cast<u32>(squared)) >> 1);
@@ -192,25 +202,21 @@ void CGrCloth::Step(u32 iterations, CGrModel* model, u32 part, Vec3 acceleration
             now.current[i] = now.previous[i] = place.TransformPoint(now.previous[i]);
     }
 
-    // One step is simulated, however long the frame took. Over the rest of its way the cloth is carried along.
-    const f32 passed = std::max(std::exchange(sinceStep, 0), STEP);
+    // One step is simulated, however long the frame took. For the rest of its way and turn the cloth is carried along.
+    const f32 simulated = STEP / std::max(std::exchange(sinceStep, 0), STEP);
     auto origin = [](const GrMatrix34& m) { return Vec3{m.m[0][3], m.m[1][3], m.m[2][3]}; };
-    const Vec3 carried = (origin(place) - origin(matrix)) * (1 - STEP / passed);
-    const GrMatrix34 before = matrix;
-    GrMatrixPreTranslate(matrix, carried, before);
+    const Vec3 way = (origin(place) - origin(matrix)) * simulated;
+    moved |= Vec3Length(way) > JUMP || TurnCosine(place, matrix) < TURN_COSINE;
+    const GrMatrix34 start = moved ? place : Between(matrix, place, 1 - simulated);
+    GrMatrix34 back = matrix, carry;
+    GrMatrixInvert(back);
+    GrMatrixMultiply(carry, start, back);
     for (std::vector<Vec3>* state : {&now.current, &now.previous})
         for (Vec3& p : *state)
-            p += carried;
-    const Vec3 way = origin(place) - origin(matrix);
-    if (Vec3Length(way) > JUMP || TurnCosine(place, matrix) < TURN_COSINE) {
-        moved = true;
-        GrMatrix34 back = matrix, carry;
-        GrMatrixInvert(back);
-        GrMatrixMultiply(carry, place, back);
-        for (u32 i = 0; i < now.particleCount; ++i)
-            now.current[i] = now.previous[i] = carry.TransformPoint(now.current[i]);
-    }
-    previousMatrix = moved ? place : matrix;
+            p = origin(start) + carry.TransformVector(p - origin(matrix));
+    if (moved)
+        now.previous = now.current;
+    previousMatrix = start;
     matrix = place;
 
     const f32 newScale = GrMatrixGetMaxScale(place);
@@ -339,12 +345,7 @@ void CGrCloth::OutputVertices(u32 vertexCount, void* vertices, FvfWord outWord, 
     // Drawing goes from the last state but one to the last while the next step comes nearer.
     const f32 t = 1 - untilStep / STEP;
     auto between = [t](const Vec3& from, const Vec3& to) { return from + (to - from) * t; };
-    GrMatrix34 shown = matrix, toDrawn;
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 4; ++column)
-            shown.m[row][column] = previousMatrix.m[row][column] +
-                                   (matrix.m[row][column] - previousMatrix.m[row][column]) * t;
-    shown.flags |= previousMatrix.flags;
+    GrMatrix34 shown = Between(previousMatrix, matrix, t), toDrawn;
     GrMatrixInvert(shown);
     GrMatrixMultiply(toDrawn, matrices[particleMatrices.empty() ? 0 : particleMatrices[0]], shown);
 

@@ -43,8 +43,8 @@ protected:
         return HandlePtr<HModel>(ModelCreate(folder.Path(u"Model.mdl").c_str(), {0, 0, 0}, flags));
     }
 
-    void DrawFor(HModel model, f32 seconds, const char* name = nullptr) {
-        const f32 frame = std::min(seconds, 1 / 60.f);
+    void DrawFor(HModel model, f32 seconds, const char* name = nullptr, f32 longestFrame = 1 / 60.f) {
+        const f32 frame = std::min(seconds, longestFrame);
         for (f32 passed = 0; passed < seconds; passed += frame) {
             ModelAdvanceTime(frame);
             std::vector<HGrModel> list;
@@ -160,6 +160,28 @@ TEST_F(FullModel, AFlagHangsAsBeforeWhereNobodySawItGo) {
             highest = std::max(highest, top());
         }
         EXPECT_LT(highest, before + 6) << isSetBack;
+    }
+}
+
+// As a cape does when its wearer gets up
+TEST_F(FullModel, AFlagStaysDownWhenItsModelRisesInSlowFrames) {
+    constexpr f32 frame = 0.12f;
+    constexpr s32 frames = 6;
+    const HandlePtr<HModel> model =
+        Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
+    DrawFor(model.get(), 1);
+    const auto top = [&] {
+        const GrBounds& flag = GrModelGet(MdlGet(model.get())->model.get())->GetPartBounds(FLAG);
+        return flag.half.z - flag.centre.z;
+    };
+    const f32 before = top();
+    for (s32 left = frames; left > -frames; --left) {
+        const f32 tilt = PI / 2 * f32(std::max(left, 0)) / frames;
+        ModelSetPositionFacing(model.get(), {}, {0, std::cos(tilt), std::sin(tilt)},
+                               {0, std::sin(tilt), -std::cos(tilt)});
+        DrawFor(model.get(), left == frames ? 2 : frame, nullptr, frame);
+        if (left <= 0)
+            EXPECT_LT(top(), before + 12) << left;
     }
 }
 
