@@ -19,7 +19,6 @@ namespace {
 
 constexpr u32 OWN = SERVER_OWN_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
-constexpr f32 TURN_SPEED = 2.0943952f;              // radians a second
 constexpr u32 WARDEN_NAME = 100'900, NEEDS_WEAPON = 100'932;
 // At the landing each side glows in its colour.
 constexpr u32 OF_REEDS = 100'936, OF_SALT = 100'937, GREEN = 3, RED = 2;
@@ -264,7 +263,7 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     case ASK_TURN: {
         const auto [angle, rate] = CharMsgSend70.Take(record);
         ServerTellTime(link);
-        link.Send(MSG_AGENT_TURNS, OWN, angle, rate * TURN_SPEED);
+        link.Send(MSG_AGENT_TURNS, OWN, angle, rate * AG_TURN_SPEED);
         return true;
     }
     case ASK_CANCEL: return ++link.visit.order, true;

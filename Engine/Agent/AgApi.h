@@ -32,6 +32,7 @@ enum AgFacing : u32 {
 void AgMoveTo(u32 agent, const MapPoint& destination, f32 speedFactor, u32 facing, u32 notificationValue);  // 0.01 to 1
 void AgStop(u32 agent, u32 notificationValue);
 void AgSetFacing(u32 agent, Vec2 direction, u32 facing);
+constexpr f32 AG_TURN_SPEED = 2.0943952f;           // of characters, in radians a second
 void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecond);     // infinite: without end
 void AgStopRotation(u32 agent, u32 notificationValue);
 void AgClearPending(u32 agent);                     // the server's word counts again

@@ -26,6 +26,66 @@ u32 NearestTime(const AgHistoryNode& node, const MapPoint& target, u32 targetTim
     return node.time + u32(s32(std::lround(std::clamp(share, -1.0f, 2.0f) * f32(s32(targetTime - node.time)))));
 }
 
+// Where the server's reports have an agent at a certain time.
+struct Expected {
+    MapPoint position;
+    MapPoint destination;                       // where it walks from there, unset if it stands
+    const AgHistoryNode* node = nullptr;        // the report that says so, null once the last reported way is over
+};
+
+// Each report may be a little early or late. Of the positions that the reports allow, this returns the nearest to where
+// the player sees the agent.
+Expected FindExpected(const AgHistory& history, const MapPoint& seen, bool isWalking, u32 now) {
+    const std::vector<AgHistoryNode>& nodes = history.nodes;
+    MapPoint next = history.target;             // the end of the way that begins at the node, and the time there
+    u32 nextTime = history.stamp;
+    if (IsLater(now, nextTime, TOLERANCE))
+        return {next.IsSet() ? next : nodes.back().position};
+
+    const auto clampTime = [](u32 time, u32 from, u32 to) {
+        return TimeBefore(time, from) ? from : TimeBefore(to, time) ? to : time;
+    };
+    size_t i = nodes.size();
+    for (; i > 0 && IsLater(nodes[i - 1].time, now, TOLERANCE); --i) {
+        next = nodes[i - 1].position;
+        nextTime = nodes[i - 1].time;
+    }
+    if (i == 0)
+        return {nodes[0].position, {}, &nodes[0]};
+
+    Expected expected;
+    f32 best = TOLERATED_DISTANCE * TOLERATED_DISTANCE;
+    bool hasMatch = false;
+    while (i-- > 0) {
+        const AgHistoryNode& node = nodes[i];
+        const MapPoint destination = node.IsStanding() ? MapPoint() : next;
+        // Without a match the agent should be where the server's was at this time.
+        if (!hasMatch && (!expected.node || IsLater(expected.node->time, now, 0)))
+            expected = {next.IsSet() ? MotionAt(node, clampTime(now, node.time, nextTime)) : node.position, destination,
+                        &node};
+        MapPoint match = node.position;
+        bool isOnWay = true;
+        if (!node.IsStanding()) {
+            // An agent that is a little before the way's beginning, or just past a corner, is on this way, too.
+            const u32 time =
+                clampTime(NearestTime(node, next, nextTime, seen.Flat()), now - TOLERANCE, now + TOLERANCE);
+            isOnWay = !TimeBefore(nextTime, time);
+            match = MotionAt(node, time);
+        }
+        const f32 distance = Vec2LengthSq(seen.Flat() - match.Flat());
+        if (isOnWay && distance <= best) {
+            best = distance;
+            hasMatch = true;
+            expected = {match, destination, &node};
+        }
+        if ((hasMatch && !isWalking) || IsLater(now, node.time, TOLERANCE))
+            break;
+        next = node.position;
+        nextTime = node.time;
+    }
+    return expected;
+}
+
 }  // namespace
 
 u32 AgTrack::Follow(u32 elapsedMs) {
@@ -196,89 +256,38 @@ bool AgTrack::CanCatchUp(const AgSlot& slot, const MapPoint& position, const Map
            MapFindPath(position, goal, furthest, corners) == 1;
 }
 
-// Compares the player's view of an agent with the ways that the server has reported, each of which may be a little
-// early or late, and sends it where it should go.
+// Brings the player's view of an agent to where the server's reports have it.
 void AgTrack::Correct(AgSlot& slot, u32 now) {
     CAgent& agent = *slot.client;
-    std::vector<AgHistoryNode>& nodes = slot.history.nodes;
     const MapPoint position = agent.PositionAt(now);
-
-    MapPoint right, next = slot.history.target;         // where it should be, and where it should go from there
-    u32 nextTime = slot.history.stamp;
-    const AgHistoryNode* chosen = nullptr;
-    MapPoint destination;
-    const bool hasStopped = IsLater(now, nextTime, TOLERANCE);
-    if (hasStopped) {
-        right = next.IsSet() ? next : nodes.back().position;
-    } else {
-        f32 best = TOLERATED_DISTANCE * TOLERATED_DISTANCE;
-        bool hasMatch = false, isPast = false;
-        for (size_t i = nodes.size(); i-- > 0 && !isPast;) {
-            const AgHistoryNode& node = nodes[i];
-            const auto choose = [&](const MapPoint& point, bool goesOn) {
-                right = point;
-                destination = goesOn ? next : MapPoint();
-                chosen = &node;
-            };
-            if (IsLater(node.time, now, TOLERANCE)) {
-                if (i == 0)
-                    choose(node.position, false);
-            } else {
-                // Without a match it should be where the server's agent was at this time.
-                const auto clampTime = [](u32 time, u32 from, u32 to) {
-                    return TimeBefore(time, from) ? from : TimeBefore(to, time) ? to : time;
-                };
-                if (!hasMatch && (!chosen || IsLater(chosen->time, now, 0)))
-                    choose(next.IsSet() ? MotionAt(node, clampTime(now, node.time, nextTime)) : node.position,
-                           !node.IsStanding());
-                MapPoint match = node.position;
-                bool isOnWay = true;
-                if (!node.IsStanding()) {
-                    // Also who is a little before its beginning, or just past a corner, is on this way.
-                    const u32 time =
-                        clampTime(NearestTime(node, next, nextTime, position.Flat()), now - TOLERANCE, now + TOLERANCE);
-                    isOnWay = !TimeBefore(nextTime, time);
-                    match = MotionAt(node, time);
-                }
-                const f32 distance = Vec2LengthSq(position.Flat() - match.Flat());
-                if (isOnWay && distance <= best) {
-                    best = distance;
-                    hasMatch = true;
-                    choose(match, !node.IsStanding());
-                }
-                isPast = (hasMatch && !agent.IsWalking()) || IsLater(now, node.time, TOLERANCE);
-            }
-            next = node.position;
-            nextTime = node.time;
-        }
-    }
-    if (!right.IsSet())
-        return;
-
+    const Expected expected = FindExpected(slot.history, position, agent.IsWalking(), now);
+    const MapPoint &right = expected.position, &destination = expected.destination;
     AgHistoryNode way{};
-    if (chosen) {
-        way = *chosen;
-        nodes.erase(nodes.begin(), nodes.begin() + (chosen - nodes.data()));
+    if (expected.node) {
+        std::vector<AgHistoryNode>& nodes = slot.history.nodes;
+        way = *expected.node;
+        nodes.erase(nodes.begin(), nodes.begin() + (expected.node - nodes.data()));
     }
+
     constexpr f32 halfStep = 10;                // else the player would see his own legs step back
     const f32 near = agent.id == m_lastCommanded ? halfStep : 1;
     const bool isOff = MapGetWalkDistance(right, position, TOLERATED_DISTANCE) > TOLERATED_DISTANCE;
-    const bool isSet = isOff && !CanCatchUp(slot, position, right, destination);
-    if (isSet)
+    const bool jumps = isOff && !CanCatchUp(slot, position, right, destination);
+    if (jumps)
         agent.SetPosition(right);
-    const MapPoint& from = isSet ? right : position;
+    const MapPoint& from = jumps ? right : position;
     constexpr f32 hurry = 1.5f;                 // else he would stay ahead or behind as long as the server's runs on
     const auto left = [&](const MapPoint& point) { return Vec2Length(destination.Flat() - point.Flat()); };
-    const f32 behind = !isOff || isSet ? 0 : left(position) - left(right);
+    const f32 behind = !isOff || jumps ? 0 : left(position) - left(right);
     const f32 speedFactor = way.speedFactor * (std::fabs(behind) < halfStep ? 1 : behind < 0 ? 1 / hurry : hurry);
-    const bool isOnWay = !isSet && destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
+    const bool isOnWay = !jumps && destination == agent.FinalDestination() && speedFactor == agent.m_speedFactor &&
                          way.facingMode == agent.m_facingMode;
     if (destination.IsSet() && destination != from && !isOnWay) {
         agent.SetSpeedFactor(speedFactor, way.facingMode);
         agent.WalkTo(destination, way.followed);
         if (way.facingMode != AG_FACING_KEPT)
             agent.SetFacing(way.facing, AG_FACING_FORWARD);
-    } else if (!destination.IsSet() && !isSet && agent.FinalDestination() != right &&
+    } else if (!destination.IsSet() && !jumps && agent.FinalDestination() != right &&
                Vec2LengthSq(right.Flat() - position.Flat()) > near * near && agent.IsClear(now, position, right)) {
         // Whoever stands where he stopped, and not quite where he should, would stay there. A slow step hardly shows.
         constexpr f32 slowly = 0.3f;
@@ -289,7 +298,7 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
 
 // Whoever stands looks where the server's does, which may have turned before he was there.
 void AgTrack::Face(AgSlot& slot) {
-    constexpr f32 usual = 2.0943952f, slightly = 0.01f;             // radians a second, radians
+    constexpr f32 slightly = 0.01f;             // radians
     CAgent& agent = *slot.client;
     const CAgent& server = *slot.server;
     if (agent.IsWalking() || server.IsWalking() || IsHeld(agent.id))
@@ -298,5 +307,5 @@ void AgTrack::Face(AgSlot& slot) {
     if (server.IsTurning())
         agent.TurnTo(server.m_turnTarget, server.m_turnRate);
     else if (std::fabs(std::remainder(angle - agent.AngleAt(agent.Now()), TURN)) > slightly)
-        agent.TurnTo(angle, usual);
+        agent.TurnTo(angle, AG_TURN_SPEED);
 }

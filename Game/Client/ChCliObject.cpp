@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr f32 TURN_SPEED = 2.0943952f;              // radians a second
 constexpr f32 SLOWEST = 0.33f;                      // around corners and against the direction it looks to
 constexpr u32 MAX_POINTS = 9;
 constexpr u32 NO_WEAPON = 46;
@@ -243,7 +242,7 @@ void CharacterObject::Turn(f32 rate) {
         return SendTurn(AngleOf(AgGetDirection(agent)), 1);
     }
     const f32 endless = std::copysign(std::numeric_limits<f32>::infinity(), rate);
-    AgRotateTo(agent, 0, endless, std::fabs(rate) * TURN_SPEED);
+    AgRotateTo(agent, 0, endless, std::fabs(rate) * AG_TURN_SPEED);
     SendTurn(endless, std::fabs(rate));
 }
 
@@ -266,7 +265,7 @@ void CharacterObject::TurnTowards(u32 other) {
         return;
     const Vec2 way = AgGetPosition2d(other) - AgGetPosition2d(agent);
     if (way != Vec2())
-        AgRotateTo(agent, 0, AngleOf(way), TURN_SPEED);
+        AgRotateTo(agent, 0, AngleOf(way), AG_TURN_SPEED);
 }
 
 void CharacterObject::SetWantedDirection(Vec2 direction) {
@@ -374,7 +373,7 @@ void CharacterObject::StepFacing() {
     const f32 rate = std::min(1.0f, distance * 0.95492964f);
     if (rate < 0.1f)
         return;
-    AgRotateTo(agent, 0, angle, rate * TURN_SPEED);
+    AgRotateTo(agent, 0, angle, rate * AG_TURN_SPEED);
     m_sentTurn = {angle, rate};
     CharMsgSend70(angle, rate);
 }
