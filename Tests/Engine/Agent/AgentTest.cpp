@@ -202,7 +202,7 @@ TEST_F(Agents, DontRunIntoWhomTheyWalkUpTo) {
     AgTick(200);
     for (u32 i = 0; i < 100; ++i) {
         Pass(50);
-        EXPECT_GT(AgGetPosition(2).x - AgGetPosition(1).x, 67);
+        EXPECT_GT(AgGetPosition(2).x - AgGetPosition(1).x, 74);
     }
 }
 
