@@ -107,9 +107,9 @@ CTrigger* CTriggers::Find(TriggerKind kind, u32 key) {
             return &trigger;
     return nullptr;
 }
-CTrigger& CTriggers::Need(TriggerKind kind) {
-    CTrigger* found = Find(kind);
-    return found ? *found : Schedule(kind, 0);
+CTrigger& CTriggers::Need(TriggerKind kind, u32 key) {
+    CTrigger* found = Find(kind, key);
+    return found ? *found : Schedule(kind, 0, 0, key);
 }
 
 void CTriggers::Cancel(TriggerKind kind) {

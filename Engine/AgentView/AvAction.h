@@ -102,7 +102,7 @@ public:
     CTrigger& Schedule(TriggerKind kind, f32 delay, u32 value = 0, u32 key = 0);
     CTrigger* Find(TriggerKind kind);                   // the first
     CTrigger* Find(TriggerKind kind, u32 key);
-    CTrigger& Need(TriggerKind kind);                   // if there is none, one for the next tick
+    CTrigger& Need(TriggerKind kind, u32 key = 0);      // if there is none, one for the next tick
     void Cancel(TriggerKind kind);                      // these two leave those that hold actions
     void CancelFirst(TriggerKind kind);
     // Of those that are there now, in the order of their times: fires all, or only those that others depend on.

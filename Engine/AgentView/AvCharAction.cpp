@@ -117,12 +117,10 @@ bool CChar::JoinTrigger(ActionChar& action) {
     case ActionType::Projectile: kind = TriggerKind::Hit; break;
     case ActionType::Release:
     case ActionType::SkillRelease: kind = TriggerKind::Release; break;
-    case ActionType::ProjectileHit: {
-        CTrigger* arrival = m_triggers.Find(TriggerKind::Arrival, action.key);
-        (arrival ? *arrival : m_triggers.Schedule(TriggerKind::Arrival, 0, 0, action.key)).actions.AddTail(&action);
+    case ActionType::ProjectileHit:
+        m_triggers.Need(TriggerKind::Arrival, action.key).actions.AddTail(&action);
         ActionUnlist(action);
         return true;
-    }
     default: return false;
     }
     m_triggers.Need(kind).actions.AddTail(&action);

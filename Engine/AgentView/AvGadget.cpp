@@ -116,9 +116,7 @@ void CGadget::QueueFire(const ActionChar& projectile) {
 }
 
 void CGadget::QueueProjectileHit(const ActionChar& hit) {
-    CTrigger* arrival = m_triggers.Find(TriggerKind::Arrival, hit.key);
-    ActionChar& action =
-        (arrival ? *arrival : m_triggers.Schedule(TriggerKind::Arrival, 0, 0, hit.key)).actions.Add(agent, hit);
+    ActionChar& action = m_triggers.Need(TriggerKind::Arrival, hit.key).actions.Add(agent, hit);
     ActionUnlist(action);
     ActionSetLast(&action);
 }
