@@ -33,7 +33,9 @@ void AgMoveTo(u32 agent, const MapPoint& destination, f32 speedFactor, u32 facin
 void AgStop(u32 agent, u32 notificationValue);
 void AgSetFacing(u32 agent, Vec2 direction, u32 facing);
 constexpr f32 AG_TURN_SPEED = 2.0943952f;           // of characters, in radians a second
-void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecond);     // infinite: without end
+// An infinite angle turns without end. Any other one also turns the server's copy of an agent that stands, because the
+// server doesn't report turns towards a target.
+void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecond);
 void AgStopRotation(u32 agent, u32 notificationValue);
 void AgClearPending(u32 agent);                     // the server's word counts again
 void AgResyncAll();                                 // the player sees what the server reports
