@@ -142,6 +142,10 @@ void AgStopRotation(u32 agent, u32 notificationValue) {
     client.StopTurn();
 }
 
+void AgMarkPending(u32 agent) {
+    ASSERT(AgExists(agent));
+    AgContext::Get().track.MarkUnconfirmed(agent);
+}
 void AgClearPending(u32 agent) { AgContext::Get().track.ClearUnconfirmed(agent); }
 void AgResyncAll() { AgContext::Get().track.ResyncAll(); }
 void AgSuppressSyncCheck() { AgContext::Get().isSyncChecked = false; }

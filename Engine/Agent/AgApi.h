@@ -37,6 +37,7 @@ constexpr f32 AG_TURN_SPEED = 2.0943952f;           // of characters, in radians
 // server doesn't report turns towards a target.
 void AgRotateTo(u32 agent, u32 notificationValue, f32 angle, f32 radiansPerSecond);
 void AgStopRotation(u32 agent, u32 notificationValue);
+void AgMarkPending(u32 agent);                      // the player's orders count from now on
 void AgClearPending(u32 agent);                     // the server's word counts again
 void AgResyncAll();                                 // the player sees what the server reports
 

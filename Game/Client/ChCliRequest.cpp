@@ -150,8 +150,7 @@ void CharCliSendRequest46() {
     if (!own)
         return;
     CharMsgSend46();
-    // Now he leads, and not the server, which may also be about to lead him away from where he has stopped last.
-    AgSetFacing(own->agent, AgGetDirection(own->agent), AG_FACING_KEPT);
+    AgMarkPending(own->agent);                  // an earlier order may still lead the character away from here
     if (const MapPoint position = AgGetPosition(own->agent); IsReported(position))
         CharMsgSend77(position);
 }
