@@ -66,7 +66,7 @@ void Calm(ServerLink& link, u32 foe) {
     });
 }
 
-// Returns a point beside the player: the nearest to this foe, or the next one around the player that no other foe occupies.
+// Returns a point beside the player: the nearest to this foe, or the next one around the player that is free of others.
 Vec2 FindPlaceToStrike(const ServerVisit& visit, u32 foe) {
     constexpr f32 fromPlayer = 70, apart = 45, step = 0.7f;         // the last one in radians
     const Vec2 player = ServerGetPlayerPlace(visit), toFoe = visit.places.at(foe) - player;
