@@ -257,7 +257,7 @@ TEST(Options, AWindowHasItsPlaceAgainAlsoFromTheFullScreen) {
 }
 
 TEST(Options, AKeyDoesWhatThePlayerSays) {
-    constexpr u32 weapons = 134, capture = 8, f5 = EvtKeyF1 + 4;
+    constexpr u32 follow = 204, capture = 8, f5 = EvtKeyF1 + 4;
     Player player;
     HFrame page = 0;
     const auto Focus = [&] { player.net.Do([&] { FrameSetFocus(FrameGetChild(page, capture)); }); };
@@ -268,12 +268,12 @@ TEST(Options, AKeyDoesWhatThePlayerSays) {
     };
     player.net.Do([&] { page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, DlgOptKeysProc); });
     const u32 before = Does(f5);
-    player.Clicks("\"Next weapon set\"");
+    player.Clicks("\"Go to the target\"");
     Focus();
     player.Presses(f5);
     EXPECT_TRUE(player.Sees("\"Now: Backpack\""));
     player.Clicks("\"Assign\"");
-    EXPECT_EQ(Does(f5), weapons);
+    EXPECT_EQ(Does(f5), follow);
     player.Clicks("\"F5\"");
     player.Clicks("\"Remove\"");
     EXPECT_EQ(Does(f5), f5);

@@ -10,6 +10,7 @@
 #include "Engine/Frame/FrText.h"
 #include "Engine/Text/Text.h"
 #include "Game/Const/ConstKey.h"
+#include "Ui/Game/GmCommand.h"
 #include "Ui/Options/UiOptions.h"
 #include "Ui/UiCtl.h"
 #include "Ui/UiPage.h"
@@ -22,6 +23,40 @@
 // once.
 
 namespace {
+
+// The commands in the order of the list, grouped by what players look for.
+constexpr struct { u32 first, count = 1; } COMMANDS[] = {
+    // Using and walking
+    {GM_KEY_ACT}, {GM_KEY_FORWARD}, {GM_KEY_BACKWARD}, {GM_KEY_TURN_LEFT}, {GM_KEY_TURN_RIGHT}, {GM_KEY_STRAFE_LEFT},
+    {GM_KEY_STRAFE_RIGHT}, {GM_KEY_TURN_AROUND}, {GM_KEY_AUTORUN}, {GM_KEY_FOLLOW}, {GM_KEY_DROP_BUNDLE},
+    {GM_KEY_CANCEL}, {GM_KEY_LOOK_BEHIND}, {GM_KEY_FREE_LOOK}, {GM_KEY_ZOOM_IN}, {GM_KEY_ZOOM_OUT},
+    // Targets
+    {GM_KEY_NEAREST_FOE}, {GM_KEY_NEXT_FOE}, {GM_KEY_PREVIOUS_FOE}, {GM_KEY_CALLED_TARGET}, {GM_KEY_NEAREST_ALLY},
+    {GM_KEY_NEAREST_ITEM}, {GM_KEY_NEXT_ITEM}, {GM_KEY_PREVIOUS_ITEM}, {GM_KEY_SELF}, {GM_KEY_MEMBER, 8},
+    {GM_KEY_MEMBER_9, 4}, {GM_KEY_NEXT_MEMBER}, {GM_KEY_PREVIOUS_MEMBER}, {GM_KEY_CLEAR_TARGET}, {GM_KEY_SUPPRESS},
+    {GM_KEY_SHOW_OTHERS}, {GM_KEY_SHOW_TARGETS},
+    // Skills and weapons
+    {GM_KEY_SKILL, 8}, {GM_KEY_WEAPON_SET, 4}, {GM_KEY_NEXT_WEAPON_SET},
+    // Windows
+    {GM_KEY_HERO}, {GM_KEY_INVENTORY}, {GM_KEY_ALL_BAGS}, {GM_KEY_BAG, 4}, {GM_KEY_SKILLS}, {GM_KEY_QUESTS},
+    {GM_KEY_WORLD_MAP}, {GM_KEY_MISSION_MAP}, {GM_KEY_PARTY}, {GM_KEY_FRIENDS}, {GM_KEY_GUILD}, {GM_KEY_TEMPLATES, 5},
+    {GM_KEY_PVP_EQUIPMENT}, {GM_KEY_MINIONS}, {GM_KEY_SCORES}, {GM_KEY_OBSERVE}, {GM_KEY_HELP}, {GM_KEY_OPTIONS},
+    {GM_KEY_CUSTOMISE}, {GM_KEY_CLOSE_WINDOWS},
+    // Chat
+    {GM_KEY_CHAT}, {GM_KEY_CHAT_COMMAND}, {GM_KEY_REPLY}, {GM_KEY_TOGGLE_CHAT},
+    // The game itself
+    {GM_KEY_SCREENSHOT}, {GM_KEY_LANGUAGE_PEEK}, {GM_KEY_LOG_OUT},
+    // Heroes and pets
+    {GM_KEY_FLAG, 4}, {GM_KEY_FLAG_4, 4}, {GM_KEY_CLEAR_FLAGS}, {GM_KEY_COMMAND_HERO, 3}, {GM_KEY_COMMAND_HERO_4, 4},
+    {GM_KEY_COMMAND_PET, 4}, {GM_KEY_COMMAND_PET_4, 4}, {GM_KEY_HERO_SKILL, 3 * 8}, {GM_KEY_HERO_SKILL_4, 4 * 8},
+};
+static_assert([] {
+    std::array<u32, ConstKeyLastCommand - ConstKeyFirstCommand + 1> counts = {};
+    for (const auto& range : COMMANDS)
+        for (u32 i = 0; i < range.count; ++i)
+            ++counts.at(range.first + i - ConstKeyFirstCommand);
+    return std::ranges::count(counts, 1u) == std::ssize(counts);
+}(), "each command is in the list once");
 
 constexpr s32 NO_KEY = -1;
 enum : u32 { CAPTURE_NOTIFY_KEY = 12 };           // a: the key, or NO_KEY
@@ -71,8 +106,9 @@ public:
         FrameSetFont(AddText(CHILD_HEADER, TextEncodeId(HEADER)), headerFont);
         AddText(CHILD_COMMANDS_LABEL, TextEncodeId(COMMAND));
         const HFrame commands = AddList(CHILD_COMMANDS, CtlFrameListSelectProc);
-        for (u32 command = ConstKeyFirstCommand; command <= ConstKeyLastCommand; ++command)
-            CtlFrameListAddItem(commands, 0, command, UiSelectableTextProc, ConstKeyGetCommandName(command));
+        for (const auto& range : COMMANDS)
+            for (u32 command = range.first; command < range.first + range.count; ++command)
+                CtlFrameListAddItem(commands, 0, command, UiSelectableTextProc, ConstKeyGetCommandName(command));
         AddText(CHILD_COMMAND, nullptr, CTL_TEXT_TOP);
         FrameCreate(frame, 0, CHILD_CAPTURE, KeyCaptureProc);
         AddText(CHILD_CAPTURE_LABEL, TextEncodeId(PRESS));
@@ -212,7 +248,7 @@ private:
     }
 
     std::array<u32, ConstKeyCount> m_keys, m_before;              // what each key does
-    u32 m_command = ConstKeyFirstCommand;
+    u32 m_command = COMMANDS[0].first;
     s32 m_captured = NO_KEY;
 };
 
