@@ -14,7 +14,7 @@ namespace {
 constexpr u32 ALERT_WIDTH = 600, ALERT_HEIGHT = 200;
 enum : u32 { TEXT_TITLE = 52, TEXT_YES = 53, TEXT_NO = 54, TEXT_OK = 55 };
 enum : u32 { LINK = 1, FIRST_BUTTON = 2, NO_BUTTON = 3 };
-constexpr DnColor GROUND = {236, 233, 216}, LINK_COLOR = {0, 51, 153}, LINK_HOVER = {255, 51, 0};
+constexpr DnColor GROUND = {216, 233, 236}, LINK_COLOR = {153, 51, 0}, LINK_HOVER = {0, 51, 255};
 
 class Alert final : public DnDialog {
 public:

@@ -25,10 +25,9 @@ bool Contains(const HostRect& r, s32 x, s32 y) { return x >= r.left && x < r.rig
 class ErrorDialog final : public DnDialog {
 public:
     explicit ErrorDialog(const char16_t* text) : DnDialog(DnGetText(TITLE).c_str()) {
-        constexpr DnColor night = {128, 64, 64, 240};
         std::vector<DnControl> list;
         DnAddGround(list);
-        list.push_back({DnControl::Fill, {28, 154, 484, 290}, night});
+        list.push_back({DnControl::Fill, {28, 154, 484, 290}, DN_ERROR});
         list.push_back({DnControl::Frame, {28, 154, 484, 290}});
         list.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, text, DN_TEXT_WRAP | DN_TEXT_BOLD});
         list.push_back({DnControl::Button, {388, 300, 468, 324}, DN_FACE, DnGetText(OK), 0, 1});
@@ -289,6 +288,7 @@ void DnDialog::Draw(const DnControl& control) {
         break;
     }
     case DnControl::FractionBar:
+        Blend(rect, DN_WOOD);
         Blend(LeftPart(rect, u32(rect.Width()) * std::min(control.value, DnProgress::FULL) / DnProgress::FULL),
               control.color);
         break;
@@ -296,6 +296,7 @@ void DnDialog::Draw(const DnControl& control) {
         const HostRect inner = Inset(rect, 2);
         const u32 percent = std::min(control.value, 100u);
         BlendFrame(rect, control.color, 2);
+        Blend(inner, DN_WOOD);
         Blend(LeftPart(inner, (u32(inner.Width()) * percent + 50) / 100), control.color);
         DrawLines(rect, control.second, DN_TEXT_CENTRE | DN_TEXT_MIDDLE | DN_TEXT_BOLD,
                   StrFormatW(u"%u%%", percent).c_str());
@@ -321,11 +322,10 @@ std::u16string DnGetText(u32 id) {
 
 void DnAddGround(std::vector<DnControl>& out) {
     out.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
-    constexpr DnColor wood = {18, 23, 34};
     constexpr s32 line = 44;
     const auto [left, top, right, bottom] = DN_LOGO;
     const s32 middle = (top + bottom) / 2;
-    out.push_back({DnControl::Fill, {left, top, right, bottom}, wood});
+    out.push_back({DnControl::Fill, {left, top, right, bottom}, DN_WOOD});
     for (const s32 x : {left + 20, right - 20 - line})
         out.push_back({DnControl::Fill, {x, middle, x + line, middle + 1}, DN_GOLD});
     std::u16string name;

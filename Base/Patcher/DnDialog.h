@@ -8,9 +8,10 @@
 // Small windows drawn in software, for what talks to the player before or without the game: splash, repair, questions
 // and alerts. What they show is a list of controls; later ones lie on top.
 
-struct DnColor { u8 b, g, r, a = 255; };
-constexpr DnColor DN_BLACK = {0, 0, 0}, DN_WHITE = {255, 255, 255}, DN_FACE = {212, 208, 200}, DN_GREY = {70, 70, 70},
-                  DN_GOLD = {120, 190, 226}, DN_BRONZE = {52, 96, 140};
+struct DnColor { u8 b, g, r, a = 255; };         // blue first, as in the pixels
+constexpr DnColor DN_BLACK = {0, 0, 0}, DN_WHITE = {255, 255, 255}, DN_FACE = {200, 208, 212},
+                  DN_GOLD = {120, 190, 226}, DN_BRONZE = {52, 96, 140}, DN_WOOD = {18, 23, 34},
+                  DN_ERROR = {64, 64, 128, 240};
 
 enum DnTextFlags : u32 {
     DN_TEXT_CENTRE = 0x1, DN_TEXT_RIGHT = 0x2, DN_TEXT_MIDDLE = 0x4, DN_TEXT_BOTTOM = 0x8, DN_TEXT_WRAP = 0x10,

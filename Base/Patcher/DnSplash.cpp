@@ -140,11 +140,10 @@ public:
 
     // Until the player has read it.
     void RunFailure(u32 textId) {
-        constexpr DnColor night = {128, 64, 64, 240};
         ClearControls();
         std::vector<DnControl> list;
         DnAddGround(list);
-        list.push_back({DnControl::Fill, {28, 154, 484, 312}, night});
+        list.push_back({DnControl::Fill, {28, 154, 484, 312}, DN_ERROR});
         list.push_back({DnControl::Frame, {28, 154, 484, 312}});
         list.push_back(
             {DnControl::Text, {36, 162, 476, 312}, DN_WHITE, DnGetText(textId), DN_TEXT_WRAP | DN_TEXT_BOLD});

@@ -39,7 +39,7 @@ private:
 
     // Its button is there.
     static bool IsAsking() {
-        constexpr u32 x = 360, y = 320, face = 0xFFC8D0D4;
+        constexpr u32 x = 360, y = 320, face = 0xFFD4D0C8;
         const HostTestPicture picture = HostTestPixels(OsWindowGetCurrent());
         return picture.width > x && picture.height > y && picture.pixels[y * picture.width + x] == face;
     }
