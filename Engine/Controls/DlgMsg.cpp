@@ -210,8 +210,10 @@ private:
         wanted = {std::min(wanted.width, WIDEST_TEXT), std::min(wanted.height, HIGHEST_TEXT)};
         if (icon)
             Place(icon, {0, room.top - ICON}, {ICON, ICON});
+        // A short text is level with the icon's middle.
+        const f32 above = icon ? std::max(ICON - wanted.height, 0.0f) / 2 : 0;
         if (text)
-            Place(text, {left, bottom}, {std::max(room.right - left, 0.0f), std::max(room.top - bottom, 0.0f)});
+            Place(text, {left, bottom}, {std::max(room.right - left, 0.0f), std::max(room.top - bottom - above, 0.0f)});
         total = {std::max({left + wanted.width, room.right - right - GAP, checkWidth}),
                  bottom + std::max(wanted.height, icon ? ICON : 0)};
     }
