@@ -304,6 +304,13 @@ intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_ENABLE:
     case FRAME_MSG_FOCUS: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {6, 3, 6, 3}; return 0;
+    case FRAME_MSG_MEASURE: {
+        constexpr f32 leastHeight = 16;
+        const intptr_t result = FrameDefaultProc(msg, a, b);
+        f32& height = a.Ref<FrameMeasureMsg>().size->height;
+        height = std::max(height, leastHeight);
+        return result;
+    }
     case CTL_EDIT_LABEL:
         DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : IsSelectedLabel(a) ? DARK : UI_COLOR_TEXT);
         return 0;
