@@ -65,11 +65,12 @@ static Canvas DrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
     Canvas canvas(width, height);
     const f32 w = f32(width), h = f32(height);
     const f32 radius = std::min(w, h) / 8;
-    if (look == ArtBox::Highlight || look == ArtBox::Mark) {
-        const f32 rim = look == ArtBox::Mark ? 2 : 1;
+    if (look == ArtBox::Highlight || look == ArtBox::Mark || look == ArtBox::Hover) {
+        const f32 rim = look == ArtBox::Highlight ? 1 : 2;
         canvas.Fill(Rgb(GLOW, .16f), RoundBox(w, h, rim, radius));
-        canvas.Fill(Rgb(GLOW, .8f),
-                    [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, rim + .5f, radius)(x, y)) - .5f; });
+        if (look != ArtBox::Hover)
+            canvas.Fill(Rgb(GLOW, .8f),
+                        [&](f32 x, f32 y) { return std::abs(RoundBox(w, h, rim + .5f, radius)(x, y)) - .5f; });
         return canvas;
     }
     if (look == ArtBox::Edge) {

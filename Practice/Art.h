@@ -16,8 +16,9 @@ enum class ArtSign {
     Close,                                        // a cross in line with a window's title, whose cell lies lower
 };
 // A veil is a panel for a coloured ground, a field one that is being typed in, a mark a highlight that is laid two
-// pixels around its row. A glow lightens what it is laid over: middle grey leaves it as it is.
-enum class ArtBox { Panel, Veil, Field, Raised, Pressed, Highlight, Mark, Glow, Edge };
+// pixels around its row, and Hover a mark without its outline. A glow lightens what it is laid over: middle grey leaves
+// it as it is.
+enum class ArtBox { Panel, Veil, Field, Raised, Pressed, Highlight, Mark, Hover, Glow, Edge };
 // To be drawn in nine parts. The sign stands at the right end; so many rows above the box are empty.
 ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign = ArtSign::None, u32 above = 0);
 

@@ -97,7 +97,7 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back({{UI_FILE_DIALOG_TITLE}, ArtDrawBox(128, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_TIP}, ArtDrawBox(32, 32, ArtBox::Panel)});
     out.push_back({{UI_FILE_HIGHLIGHT_SELECTED, UI_FILE_HIGHLIGHT_BOTH}, ArtDrawBox(32, 32, ArtBox::Mark)});
-    out.push_back({{UI_FILE_HIGHLIGHT_HOVER}, ArtDrawBox(32, 32, ArtBox::Edge)});
+    out.push_back({{UI_FILE_HIGHLIGHT_HOVER}, ArtDrawBox(32, 32, ArtBox::Hover)});
     out.push_back({{UI_FILE_GLOW}, ArtDrawBox(32, 32, ArtBox::Glow)});
 
     out.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_SLIM, UI_FILE_BUTTON_DEFAULT},
