@@ -93,7 +93,7 @@ static Canvas DrawBox(u32 width, u32 height, ArtBox look, ArtSign sign) {
         for (u32 y = 4; y < height - 4; ++y)
             for (u32 x = 4; x < width - 4; ++x) {
                 f32& alpha = canvas.pixels[y * width + x].a;
-                alpha = std::min(alpha, look == ArtBox::Veil ? .6f : .94f);
+                alpha = std::min(alpha, look == ArtBox::Veil ? .6f : .98f);
             }
     else
         canvas.Fill(Rgb(0xFFFFFF, .08f), [&](f32 x, f32 y) {

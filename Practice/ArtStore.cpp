@@ -121,7 +121,7 @@ void AddGrounds(std::vector<ContentFile>& files) {
     Box(border, ArtRgb(WOOD), centre, {59, 50}, 11);
     for (u32 y = 23; y < 115; ++y)
         for (u32 x = 10; x < 120; ++x)
-            border.pixels[y * border.width + x].a = 0.94f;
+            border.pixels[y * border.width + x].a = 0.98f;
     files.push_back({{STORE_FILE_BORDER, STORE_FILE_CART_BORDER}, border.ToTga()});
 }
 

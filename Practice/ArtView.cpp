@@ -85,7 +85,7 @@ ArtFile DrawMenuIcons() {
 
 // The menu's lower 15 lines lie over its button.
 ArtFile DrawMenuGround() {
-    constexpr f32 opacity = 0.95f, width = 128, height = width - 15;
+    constexpr f32 opacity = 0.98f, width = 128, height = width - 15;
     ArtCanvas canvas(128, 128);
     canvas.Fill(ArtRgb(DARK, opacity), RoundedBox(0, 0, width, height, 4));
     canvas.Fill(ArtRgb(GOLD, opacity * 0.8f), [&](f32 x, f32 y) {
