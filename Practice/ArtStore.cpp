@@ -109,9 +109,7 @@ void AddGrounds(std::vector<ContentFile>& files) {
         return ArtColor{light, 0.8f * light, 0.45f * light, light};
     }).ToTga()});
     add(STORE_FILE_PROMOTION_GROUND, 64, [](f32, f32 v) { return ArtRgb(0x1A2240, 0.6f * (1 - v)); });
-    add(STORE_FILE_HIGHLIGHT, 32, [](f32 u, f32 v) {
-        return ArtRgb(GOLD, std::max(std::abs(u - 0.5f), std::abs(v - 0.5f)) > 0.47f ? 0.7f : 0.07f);
-    });
+    files.push_back({{STORE_FILE_HIGHLIGHT}, ArtDrawBox(32, 32, ArtBox::Highlight)});
 
     // A border reaches further beyond its frame than it seems to: most at the top, least at the right.
     ArtCanvas border(128, 128);
