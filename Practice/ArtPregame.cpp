@@ -163,7 +163,7 @@ void AddOrnaments(std::vector<ContentFile>& files) {
 
 void AddAccountArt(std::vector<ContentFile>& files) {
     files.push_back({{ACT_FILE_BANNER, ACT_FILE_BANNER_SECOND}, ArtCompute(64, 64, [](f32 u, f32 v) {
-        return ArtRgb(0xB06A30, 0.4f * Soft(1 - 3 * v) * Soft(u * 8) * Soft(8 - u * 8) * Soft(v * 20));
+        return ArtRgb(0xB06A30, 0.4f * Soft(1 - 3 * v) * Soft(3 * u) * Soft(3 - 3 * u) * Soft(8 * v));
     }).ToTga()});
     ArtCanvas welcome(512, 64);
     for (f32 side : {-1.f, 1.f})
