@@ -112,6 +112,13 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     shade(UI_FILE_SIZE_BAND, 32, 32,
           [](f32 u, f32 v) { return 0.5f * std::sin(PI * u) * Soft(v * 4) * Soft(4 - v * 4); });
 
+    // Titles: a band and a line below it, which fade out at both ends
+    files.push_back({{UI_FILE_TITLE_BANNER}, ArtCompute(512, 32, [](f32 u, f32 v) {
+        const f32 fade = Soft(3 * u) * Soft(3 - 3 * u);
+        const bool isLine = std::abs(v - 0.95f) < 0.02f;
+        return isLine ? ArtRgb(BRASS, fade) : ArtRgb(INK, 0.7f * fade * Soft(3 * v));
+    }).ToTga()});
+
     ArtCanvas signs(64, 64);
     for (const auto& [y, color] : {std::pair{16.f, 0x3E8A3Cu}, {48.f, 0xA43C30u}}) {
         signs.Line(ArtRgb(INK), {48, y}, {48, y}, 29);

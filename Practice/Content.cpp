@@ -114,7 +114,6 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back({{UI_FILE_HINT_2}, ArtDrawBox(32, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_HINT_3}, ArtDrawBox(32, 32, ArtBox::Pressed)});
     out.push_back({{UI_FILE_WINDOW_FRAME_OVER}, ArtDrawBox(32, 32, ArtBox::Highlight)});
-    out.push_back({{UI_FILE_TITLE_BANNER}, ArtDrawBox(512, 32, ArtBox::Raised)});
     out.push_back({{UI_FILE_EDIT}, ArtDrawBox(32, 16, ArtBox::Panel)});
     out.push_back({{UI_FILE_EDIT_FOCUS}, ArtDrawBox(32, 16, ArtBox::Field)});
     out.push_back({{UI_FILE_DROP_LIST}, ArtDrawBox(128, 32, ArtBox::Raised, S::Down)});
