@@ -111,6 +111,15 @@ ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign, u32 above) 
     return canvas.ToTga();
 }
 
+ArtFile ArtDrawButton(ArtBox look) {
+    constexpr u32 side = 32, rim = 2, edge = 3;
+    Canvas canvas = DrawBox(side, side, look, ArtSign::None);
+    canvas.Fill(Rgb(INK, .5f), [](f32 x, f32 y) {
+        return std::max(RoundBox(side, side, rim, side / 8 - 1)(x, y), f32(side - rim - edge) - y);
+    });
+    return canvas.ToTga();
+}
+
 ArtFile ArtDrawSheet(u32 width, u32 height, u32 cell, const std::vector<ArtCell>& cells) {
     Canvas canvas(width, height);
     const u32 columns = width / cell;

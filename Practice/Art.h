@@ -21,6 +21,8 @@ enum class ArtSign {
 enum class ArtBox { Panel, Veil, Field, Raised, Pressed, Highlight, Mark, Hover, Glow, Edge };
 // To be drawn in nine parts. The sign stands at the right end; so many rows above the box are empty.
 ArtFile ArtDrawBox(u32 width, u32 height, ArtBox look, ArtSign sign = ArtSign::None, u32 above = 0);
+// A box with a dark lower edge. Labels of buttons are in the middle of the part above it.
+ArtFile ArtDrawButton(ArtBox look);
 
 struct ArtCell {
     ArtSign sign;

@@ -100,19 +100,17 @@ void AddArt(std::vector<ContentFile>& out) {
     out.push_back({{UI_FILE_HIGHLIGHT_HOVER}, ArtDrawBox(32, 32, ArtBox::Hover)});
     out.push_back({{UI_FILE_GLOW}, ArtDrawBox(32, 32, ArtBox::Glow)});
 
-    out.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_SLIM, UI_FILE_BUTTON_DEFAULT},
-                   ArtDrawBox(32, 32, ArtBox::Raised)});
+    out.push_back({{UI_FILE_BUTTON, UI_FILE_BUTTON_DEFAULT}, ArtDrawButton(ArtBox::Raised)});
+    out.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN}, ArtDrawButton(ArtBox::Pressed)});
+    out.push_back({{UI_FILE_BUTTON_DISABLED}, ArtDrawButton(ArtBox::Panel)});
     // Labels of tabs lie low, and lower yet when another tab is chosen.
     out.push_back({{UI_FILE_TAB_CURRENT}, ArtDrawBox(32, 32, ArtBox::Raised, S::None, 6)});
     out.push_back({{UI_FILE_TAB}, ArtDrawBox(32, 32, ArtBox::Panel, S::None, 9)});
-    out.push_back({{UI_FILE_BUTTON_DOWN, UI_FILE_BUTTON_SLIM_DOWN, UI_FILE_BUTTON_DEFAULT_DOWN},
-                   ArtDrawBox(32, 32, ArtBox::Pressed)});
-    out.push_back({{UI_FILE_BUTTON_DISABLED, UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_WINDOW_FRAME,
-                    UI_FILE_WINDOW_FRAME_1, UI_FILE_WINDOW_FRAME_2, UI_FILE_WINDOW_FRAME_4,
-                    UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB_AREA},
+    out.push_back({{UI_FILE_BUTTON_SLIM_DISABLED, UI_FILE_HINT_1, UI_FILE_WINDOW_FRAME, UI_FILE_WINDOW_FRAME_1,
+                    UI_FILE_WINDOW_FRAME_2, UI_FILE_WINDOW_FRAME_4, UI_FILE_WINDOW_FRAME_PLAIN, UI_FILE_TAB_AREA},
                    ArtDrawBox(32, 32, ArtBox::Panel)});
-    out.push_back({{UI_FILE_HINT_2}, ArtDrawBox(32, 32, ArtBox::Raised)});
-    out.push_back({{UI_FILE_HINT_3}, ArtDrawBox(32, 32, ArtBox::Pressed)});
+    out.push_back({{UI_FILE_BUTTON_SLIM, UI_FILE_HINT_2}, ArtDrawBox(32, 32, ArtBox::Raised)});
+    out.push_back({{UI_FILE_BUTTON_SLIM_DOWN, UI_FILE_HINT_3}, ArtDrawBox(32, 32, ArtBox::Pressed)});
     out.push_back({{UI_FILE_WINDOW_FRAME_OVER}, ArtDrawBox(32, 32, ArtBox::Highlight)});
     out.push_back({{UI_FILE_EDIT}, ArtDrawBox(32, 16, ArtBox::Panel)});
     out.push_back({{UI_FILE_EDIT_FOCUS}, ArtDrawBox(32, 16, ArtBox::Field)});
