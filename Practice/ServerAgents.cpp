@@ -219,10 +219,13 @@ void ServerStop(ServerLink& link, u32 agent) {
     link.Send(MSG_AGENT_STOPS, agent);
 }
 
-Vec2 ServerFindPlace(ServerLink& link, Vec2 whom, Vec2 beside) {
+bool ServerIsWalkable(ServerLink& link, Vec2 place) {
     PathContext* ground = GroundOf(link);
-    const Vec2 place = whom + beside;
-    return !ground || PathLocate(*ground, {place.x, place.y}) ? place : whom - beside;
+    return !ground || PathLocate(*ground, {place.x, place.y});
+}
+
+Vec2 ServerFindPlace(ServerLink& link, Vec2 whom, Vec2 beside) {
+    return ServerIsWalkable(link, whom + beside) ? whom + beside : whom - beside;
 }
 
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {

@@ -83,6 +83,7 @@ void ServerAddAgent(ServerLink& link, u32 agent, u32 kind, u32 kindWord, Vec2 pl
 void ServerTellTime(ServerLink& link);                      // that has passed; what is sent next happens now
 u32  ServerWalk(ServerLink& link, u32 agent, Vec2 to);      // anybody but the player; the milliseconds that it takes
 void ServerStop(ServerLink& link, u32 agent);               // where it has got to
+bool ServerIsWalkable(ServerLink& link, Vec2 place);        // not in a house, for example
 Vec2 ServerFindPlace(ServerLink& link, Vec2 whom, Vec2 beside);     // on his other side if this one is taken
 // Whoever collides goes round houses, and round the others who do, unless they give way. It turns while it walks, too.
 constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 0x2, SERVER_IS_NO_OBSTACLE = 0x4;

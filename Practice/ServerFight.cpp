@@ -66,23 +66,25 @@ void Calm(ServerLink& link, u32 foe) {
     });
 }
 
-// Returns a point beside the player: the nearest to this foe, or the next one around the player that is free of others.
-Vec2 FindPlaceToStrike(const ServerVisit& visit, u32 foe) {
-    constexpr f32 fromPlayer = 70, apart = 45, step = 0.7f;         // the last one in radians
+// Returns the point beside the player that is nearest to this foe, outside of houses and away from the other foes.
+Vec2 FindPlaceToStrike(ServerLink& link, u32 foe) {
+    constexpr f32 distances[] = {70, 110}, apart = 45, step = 0.35f;    // the last one in radians
+    const ServerVisit& visit = link.visit;
     const Vec2 player = ServerGetPlayerPlace(visit), toFoe = visit.places.at(foe) - player;
-    const f32 nearest = std::atan2(toFoe.y, toFoe.x);
-    const auto isOccupied = [&](Vec2 point) {
-        return std::ranges::any_of(visit.foes, [&](const auto& other) {
+    const auto isFree = [&](Vec2 point) {
+        return ServerIsWalkable(link, point) && std::ranges::none_of(visit.foes, [&](const auto& other) {
             return other.first != foe && Vec2Length(visit.places.at(other.first) - point) < apart;
         });
     };
-    Vec2 point;
-    for (f32 angle = nearest; angle < nearest + TURN; angle += step) {
-        point = player + Vec2{std::cos(angle), std::sin(angle)} * fromPlayer;
-        if (!isOccupied(point))
-            break;
-    }
-    return point;
+    const f32 nearest = std::atan2(toFoe.y, toFoe.x);
+    for (f32 distance : distances)
+        for (f32 turn = 0; turn < TURN / 2; turn += step)
+            for (f32 angle : {nearest + turn, nearest - turn}) {
+                const Vec2 point = player + Vec2{std::cos(angle), std::sin(angle)} * distance;
+                if (isFree(point))
+                    return point;
+            }
+    return player + Vec2Normalize(toFoe) * distances[0];
 }
 
 void StrikeBack(ServerLink& link, u32 foe) {
@@ -96,7 +98,7 @@ void StrikeBack(ServerLink& link, u32 foe) {
     const bool givesUp = !ServerCanFight(visit);
     u32 nextMs = everyMs;
     if (givesUp || Vec2Length(player - place) > REACH) {
-        const Vec2 goal = givesUp ? visit.foes[foe].home : FindPlaceToStrike(visit, foe);
+        const Vec2 goal = givesUp ? visit.foes[foe].home : FindPlaceToStrike(link, foe);
         nextMs = std::max(nextMs, ServerWalk(link, foe, goal));
         if (const u32 harm = goal == place ? 0 : ServerGetEffect(link, SERVER_HARMS_WALKER))
             ServerHurtFoe(link, foe, s32(harm));

@@ -208,6 +208,11 @@ protected:
         });
         Pass(0.1f);
     }
+    void BeginsMission() {
+        player.EntersWorld(SERVER_CAMP);
+        player.AtGameServer([](ServerLink& link) { ServerEnterMap(link, SERVER_CAMP, true); });
+        ASSERT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_FOE); }));
+    }
     Vec2 Place() {                                  // as the server has it
         Vec2 at;
         player.AtGameServer([&](ServerLink& link) { at = ServerGetPlayerPlace(link.visit); });
@@ -318,9 +323,7 @@ TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
 
 TEST_F(OnTheGround, WispsKeepApartWhenThePlayerBacksAway) {
     constexpr f32 least = 40;                       // so that each can be clicked
-    player.EntersWorld(SERVER_CAMP);
-    player.AtGameServer([](ServerLink& link) { ServerEnterMap(link, SERVER_CAMP, true); });
-    ASSERT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_FOE); }));
+    BeginsMission();
     player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
     Pass(4);
     for (u32 i = 0; i < 2; ++i) {
@@ -336,6 +339,22 @@ TEST_F(OnTheGround, WispsKeepApartWhenThePlayerBacksAway) {
                 if (other != foe)
                     EXPECT_GT(Vec2Length(link.visit.places[foe] - link.visit.places[other]), least);
     });
+}
+
+TEST_F(OnTheGround, WispsStayOutOfTheHouseBesideThePlayer) {
+    BeginsMission();
+    for (const Vec2& hut : WORLD_HUTS) {
+        Put(hut + Vec2{0, -170});
+        player.AtGameServer([](ServerLink& link) {
+            link.visit.health = SERVER_HEALTH;
+            ServerHurtFoe(link, SERVER_FOE, 1);
+        });
+        Pass(5);
+        player.AtGameServer([&](ServerLink& link) {
+            for (const auto& [foe, state] : link.visit.foes)
+                EXPECT_TRUE(ServerIsWalkable(link, link.visit.places[foe])) << foe;
+        });
+    }
 }
 
 }  // namespace
