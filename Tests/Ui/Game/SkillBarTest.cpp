@@ -64,6 +64,20 @@ TEST(SkillBar, ANewSkillHidesTheNameOfTheLastOne) {
     }
 }
 
+TEST(SkillBar, BelowTheTargetNoOldSkillOutlastsTheNewOne) {
+    SkillPlayer player(SERVER_MEADOW);
+    for (const auto& [skill, seconds] : {std::pair(REST, 4.f), {CHILL, 0.5f}})
+        player.net.Do([=] {
+            ClientTell(UI_MSG_SKILL_STARTED, SkillStartedMsg{SERVER_FOE, skill, seconds, seconds});
+        });
+    for (u32 second = 0; second < 7; ++second)
+        player.net.Pass(1000);
+    player.net.Do([] {
+        const HFrame monitor = FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_MONITOR);
+        EXPECT_EQ(FrameGetRelative(FrameGetChild(monitor, SERVER_FOE), FRAME_FIRST), HFrame());
+    });
+}
+
 TEST(SkillBar, ASpellForAFoeCostsNothingWithoutOne) {
     SkillPlayer player(SERVER_MEADOW, {.lagMs = 300});
     constexpr u32 slot = 4, fallen = SERVER_FOE;

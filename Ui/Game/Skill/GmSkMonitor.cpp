@@ -123,7 +123,14 @@ public:
 private:
     void ShowNewBar(f32 seconds) {
         constexpr f32 lingering = 5, longest = 3600;
-        FadeIn(Child(m_count), SWITCH_SECONDS);
+        const HFrame bar = Child(m_count);
+        CtlForEachChild(frame, [=, this](HFrame covered) {
+            if (covered == bar || bool(FrameGetUserData(covered)) != bool(FrameGetUserData(bar)))
+                return;
+            FrameKillTimer(frame, FrameGetChildId(covered));        // it could outlast the new bar
+            FrameAnimateAlpha(covered, FRAME_FADE_DESTROY, 1, 0, SWITCH_SECONDS);
+        });
+        FadeIn(bar, SWITCH_SECONDS);
         FrameSetTimer(frame, m_count, (seconds > 0 ? std::min(seconds, longest) : 0) + lingering);
     }
 };
