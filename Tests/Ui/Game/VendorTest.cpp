@@ -358,6 +358,26 @@ TEST_F(Vendor, ACustomiserMayBeAskedAgain) {
     EXPECT_EQ(Sent(ASK_DEAL), "") << "nor is another one in its place";
 }
 
+TEST_F(Vendor, TwoItemsAreCustomisedOnceEach) {
+    constexpr u32 staff = 100;
+    Give(staff, {100'943, {ITEM_MODEL_STAFF, 26, 0, 0, 0, ITEM_CUSTOMIZABLE}, 1, 0, 1, FIRST_BAG_ID, 10});
+    player.Hears(MSG_SELLER, SERVER_MERCHANT);
+    player.Hears(MSG_SHOP_PRICE, VENDOR_CUSTOMIZE, 10);
+    const auto customizesBoth = [&] {
+        std::string sent;
+        for (const char* item : {"Wayfarer's Blade", "Staff of Still Water"}) {
+            player.Clicks(item);
+            player.Clicks("\"Customise\"");
+            sent += Sent(ASK_DEAL);
+        }
+        return sent;
+    };
+    EXPECT_EQ(customizesBoth(), "4, 10, [3], 0, []4, 10, [100], 0, []");
+    for (u32 i = 0; i < 2; ++i)
+        player.Hears(MSG_DEAL_DONE, VENDOR_CUSTOMIZE);
+    EXPECT_EQ(customizesBoth(), "") << "they are paid for, although they haven't changed yet";
+}
+
 TEST_F(Vendor, AProtectedItemIsAskedAbout) {
     constexpr u32 protection = 316;
     player.Hears(protection, SWORD, 1);

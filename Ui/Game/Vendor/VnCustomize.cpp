@@ -63,9 +63,7 @@ private:
     void OnDoubleClick() override {}                // it can't be undone: only the button does it
 
     // The customised item may come some time after the answer. It must not be paid for again until then.
-    bool MayOrder(u32 item) const override {
-        return item != m_request.GetLastGranted() && CVnItemPage::MayOrder(item);
-    }
+    bool MayOrder(u32 item) const override { return !m_request.WasGranted(item) && CVnItemPage::MayOrder(item); }
 
     void OnDeal() override {
         const MarpRemovalRecord question = {Chosen(), 0};

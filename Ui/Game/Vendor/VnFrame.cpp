@@ -133,7 +133,7 @@ bool VnRequest::OnDone(const VendorMsg& answer) {
     const u32 about = m_orders.empty() ? 0 : m_orders.front().about;
     if (!IsAnswered(answer))
         return false;
-    m_lastGranted = about;
+    m_granted.insert(about);
     if (m_sound)
         ItemPlaySound(m_sound);
     return true;

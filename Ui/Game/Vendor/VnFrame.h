@@ -2,6 +2,7 @@
 #include "Engine/Frame/Frame.h"
 #include "Game/Client/ChCliEvent.h"
 
+#include <set>
 #include <span>
 #include <vector>
 
@@ -51,7 +52,7 @@ public:
     void Sent(bool wasSent, u32 about = 0, std::span<const VnShare> given = {});
     bool IsPending() const { return !m_orders.empty(); }
     bool IsPending(u32 about) const;
-    u32  GetLastGranted() const { return m_lastGranted; }   // what the last successful order was about
+    bool WasGranted(u32 about) const { return m_granted.contains(about); }      // a successful order was about it
 
     // True when it was the answer to one of them. The notice is shown then, or the sound played.
     bool OnResult(const VendorMsg& answer, const char16_t* name = nullptr);     // for a notice that names something
@@ -68,5 +69,5 @@ private:
     HFrame m_page = 0;
     u32  m_kind = 0, m_notice = 0, m_sound = 0;
     std::vector<Order> m_orders;                    // the oldest first
-    u32  m_lastGranted = 0;
+    std::set<u32> m_granted;
 };
