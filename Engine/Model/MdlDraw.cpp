@@ -298,6 +298,8 @@ void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
         for (const auto& cloth : cloths)
             GrClothSetLevel(cloth.get(), isReduced);
     }
+    if (ticks > 0)                                // where nobody saw it, time has passed as well
+        ticks = std::max(ticks, s_clock - std::exchange(clothsMoved, s_clock));
     constexpr f32 gravity = 980;
     for (u32 i = 0; i < cloths.size(); ++i) {
         const MdlCloth& record = geometry->cloths[i];

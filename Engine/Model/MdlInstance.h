@@ -209,6 +209,7 @@ public:
 
     std::vector<MdlLocationState> locations;
     std::vector<HandlePtr<HGrCloth>> cloths;
+    MdlTicks clothsMoved = 0;                     // when they did so last, by the clock
     std::unique_ptr<MdlParticles> particles;      // null for most
     std::vector<HandlePtr<HGrLight>> lights;
     u32 childCount = 0;

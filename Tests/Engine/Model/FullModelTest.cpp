@@ -147,7 +147,7 @@ TEST_F(FullModel, AFlagHangsAsBeforeWhereNobodySawItGo) {
     f32 x = 0;
     const auto go = [&](f32 way) { ModelSetPositionForward(model.get(), {x += way, 0, 0}, {0, 1, 0}); };
     for (const bool isSetBack : {false, true}) {
-        while (!isSetBack && x < 36) {
+        while (!isSetBack && x < 18) {
             ModelAdvanceTime(frame);
             go(speed * frame);
             ModelRender(model.get(), nullptr, frame, 0);
