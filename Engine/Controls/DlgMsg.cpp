@@ -17,10 +17,10 @@ namespace {
 
 // The buttons from left to right.
 constexpr struct { u32 child, style, notification; } BUTTONS[] = {
-    {DLG_MSG_CANCEL, DLG_MSG_HAS_CANCEL, DLG_MSG_NOTIFY_CANCEL},
-    {DLG_MSG_NO, DLG_MSG_HAS_NO, DLG_MSG_NOTIFY_NO},
-    {DLG_MSG_OK, DLG_MSG_HAS_OK, DLG_MSG_NOTIFY_OK},
     {DLG_MSG_YES, DLG_MSG_HAS_YES, DLG_MSG_NOTIFY_YES},
+    {DLG_MSG_OK, DLG_MSG_HAS_OK, DLG_MSG_NOTIFY_OK},
+    {DLG_MSG_NO, DLG_MSG_HAS_NO, DLG_MSG_NOTIFY_NO},
+    {DLG_MSG_CANCEL, DLG_MSG_HAS_CANCEL, DLG_MSG_NOTIFY_CANCEL},
 };
 
 class DlgMsg {

@@ -74,7 +74,7 @@ TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
     stage.KeyDown(EvtKeyEnter, true);
     stage.Run();
     EXPECT_EQ(Heard(), "") << "a held key doesn't answer";
-    stage.Click(250, 5);
+    stage.Click(150, 5);
     EXPECT_EQ(Heard(), "1:11 ");
     stage.Do([&] { EXPECT_FALSE(FrameIsValid(box)); });
 
