@@ -108,6 +108,30 @@ TEST_F(SocialWindows, ANarrowChatBreaksNoWord) {
         EXPECT_TRUE(player.Sees(name)) << Drawn();
 }
 
+TEST_F(SocialWindows, ChatCutsNoLineInHalf) {
+    player.EntersWorld();
+    OpenChat();
+    for (u32 i = 0; i < 30; ++i) {
+        player.Hears(MSG_TEXT, ServerLiteral(u"A line").c_str());
+        player.Hears(MSG_TEXT_TO_CHAT, 0, u32(CHAT_NOTICE));
+    }
+    constexpr u32 log = 4, view = 0;
+    for (s32 textSize : {0, 1, 2}) {
+        player.net.Do([=] { FrameSetTextSize(textSize); });
+        player.net.Pass(100);
+        f32 edge = 0;
+        player.net.Do([&] {
+            const HFrame lines = FrameGetChild(FrameGetChild(GmViewChildFrame(GM_CHILD_CHAT), log), view);
+            edge = FrameMapPoint(lines, {0, FrameGetGeometry(lines).size.height}, 0).y;
+        });
+        for (const std::string& line : DrawnLines()) {
+            f32 bottom = 0, top = 0;
+            if (line.find("\"A line\"") != line.npos && std::sscanf(line.c_str(), "%*f %f %*f %f", &bottom, &top) == 2)
+                EXPECT_TRUE(top <= edge + 1 || bottom >= edge) << line << " at " << edge << ", size " << textSize;
+        }
+    }
+}
+
 TEST_F(SocialWindows, AHirelingJoinsAndIsDismissed) {
     player.EntersWorld(SERVER_TOWN);
     player.Clicks("\"Search\"");

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <deque>
 
 using std::u16string;
@@ -56,6 +57,13 @@ enum : u32 {
     LINE_COMPOSE = 65,                              // what goes into its text has changed
 };
 
+// The space below each line.
+f32 LineGap() {
+    const u32 language = TextGetLanguage();
+    const bool isAsian = language == TextKorean || (language >= TextChineseTraditional && language <= TextJapanese);
+    return isAsian ? 6 : 2;
+}
+
 class CLine : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
@@ -80,11 +88,7 @@ public:
             FrameSetTimer(frame, 0, SHOWN_SECONDS);
     }
 
-    void OnGetInsets(FrameRect& insets) override {
-        const u32 language = TextGetLanguage();
-        const bool isAsian = language == TextKorean || (language >= TextChineseTraditional && language <= TextJapanese);
-        insets = {0, isAsian ? 6.f : 2.f, 0, 0};
-    }
+    void OnGetInsets(FrameRect& insets) override { insets = {0, LineGap(), 0, 0}; }
     // Hundreds of lines are measured whenever one more comes.
     void OnMeasure(const FrameMeasureMsg& measure) override {
         if (m_measured.width != measure.width)
@@ -320,7 +324,12 @@ public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
         const CtlContent lines = {0, LinesProc};
-        FrameCreate(frame, u32(FRAME_STYLE_FILL) | CTL_VIEW_CHAT | CTL_VIEW_BAR_AT_LEFT, VIEW, UiViewProc, &lines);
+        FrameCreate(frame, CTL_VIEW_CHAT | CTL_VIEW_BAR_AT_LEFT, VIEW, UiViewProc, &lines);
+    }
+    // No line is cut off at the top.
+    void OnLayoutChildren(const FrameClientSizeMsg& client) override {
+        const f32 line = FontHeight() + LineGap();
+        FrameSetRect(Child(VIEW), {0, 0}, {client.width, std::max(std::floor(client.height / line), 1.0f) * line});
     }
 
     void SetExpanded(FrameArg a) {
