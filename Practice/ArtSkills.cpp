@@ -285,11 +285,11 @@ void AddWindowSigns(std::vector<ContentFile>& files) {
                                                        {0x2E6034, 0x3E8046, 0x224626, 0x38322C}};
                          const auto shape = [&](u32 color, f32 grow) {
                              const f32 way = i / 4 ? -1 : 1, side = way * (11 + grow);
-                             cell.Polygon(ArtRgb(color), {{16 - side, 16 - way * (9 + grow)},
-                                                          {16 + side, 16 - way * (9 + grow)},
-                                                          {16 + side, 16 + way * (5 + grow)},
-                                                          {16, 16 + way * (12 + grow)},
-                                                          {16 - side, 16 + way * (5 + grow)}});
+                             cell.Polygon(ArtRgb(color), {{16 - side, 16 - way * (8 + grow)},
+                                                          {16 + side, 16 - way * (8 + grow)},
+                                                          {16 + side, 16 + way * (3 + grow)},
+                                                          {16, 16 + way * (9 + grow)},
+                                                          {16 - side, 16 + way * (3 + grow)}});
                          };
                          shape(BRONZE, 1);
                          shape(colors[i / 4][i % 4], 0);
