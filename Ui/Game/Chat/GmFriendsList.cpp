@@ -130,6 +130,7 @@ private:
         placer.Place(Child(MENU), UiPlacer::ROW);
         placer.Gap(MARGINS_LEFT, 4);
         placer.Place(Child(STATUS), ROW_RIGHT);
+        placer.Gap(MARGINS_RIGHT, 6);
         placer.Place(Child(NAME), ROW_REST);
     }
 
