@@ -10,6 +10,7 @@ protected:
 };
 
 TEST_F(Guild, TabLeadsFromOneNameToTheNext) {
+    player.net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 150}, {440, 500}); });  // to see both
     const Vec2 plus = player.Finds("\"+\"");
     player.net.Window().Click(plus.x - 60, plus.y);
     player.Types(u"Ida");

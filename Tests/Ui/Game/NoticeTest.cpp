@@ -151,6 +151,7 @@ TEST_F(Notices, OnlyTheOwnBundleCanBeDropped) {
 TEST_F(Notices, TheHelpGuideFollowsWhatWasSeenAndSearchesTheWiki) {
     player.net.Do([] {
         GmViewToggleWindow(GM_WINDOW_HELP);
+        FrameSetRect(GmViewGetWindow(GM_WINDOW_HELP), {60, 150}, {400, 520});   // to see all of it
         GmHelpGuideNoteSkill(1);                        // it is on the bar
     });
     ASSERT_TRUE(player.Sees("\"Places you have been to\""));
