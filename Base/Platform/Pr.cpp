@@ -212,7 +212,9 @@ void SetMachineDefaults() {
     for (const auto& entry : ints)
         PrStoreInt(entry.index, entry.value);
     PrStoreSelection(PrEnumShaderQuality, 3);
-    PrStoreSelection(PrEnumUiScale, 1);    // 0, as drawn
+    // On a screen with many rows, text of the usual size is too small.
+    constexpr u32 manyRows = 1080, usualSize = 1, largerSize = 2;
+    PrStoreSelection(PrEnumUiScale, screen.height >= manyRows ? largerSize : usualSize);
 }
 
 void SetWindowDefaults() {
