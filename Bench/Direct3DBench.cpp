@@ -16,7 +16,7 @@
 
 namespace {
 
-constexpr u32 Width = 1024, Height = 768, Draws = 5000, Textures = 16, TextureEdge = 64;
+constexpr u32 Width = 1024, Height = 768, IsDrawn = 5000, Textures = 16, TextureEdge = 64;
 
 struct Vertex { f32 x, y, z, u, v; };
 constexpr Vertex VERTICES[] = {{-1, 1, 0, 0, 0}, {1, 1, 0, 1, 0}, {1, -1, 0, 1, 1}, {-1, -1, 0, 0, 1}};
@@ -27,7 +27,8 @@ struct Constants { f32 matrix[4][4]; f32 colour[4]; };
 
 // Quads of 8 x 8 pixels all over the target. Every frame moves them, so nothing stays the same.
 Constants ConstantsOf(u32 draw, u32 frame) {
-    f32 x = f32(draw * 971 % Draws) / Draws * 2 - 1, y = f32((draw * 3037 / 50 + frame) % Draws) / Draws * 2 - 1;
+    f32 x = f32(draw * 971 % IsDrawn) / IsDrawn * 2 - 1,
+        y = f32((draw * 3037 / 50 + frame) % IsDrawn) / IsDrawn * 2 - 1;
     return {{{8.0f / Width, 0, 0, x}, {0, 8.0f / Height, 0, y}, {0, 0, 1, f32(draw % 100) / 100}, {0, 0, 0, 1}},
             {f32(draw % 7) / 7, f32(draw % 5) / 5, 1, 0.75f}};
 }
@@ -120,7 +121,7 @@ public:
         m_device->SetStreamSource(0, m_vertices, 0, sizeof(Vertex));
         m_device->SetIndices(m_indices);
         const Material* last = nullptr;
-        for (u32 i = 0; i < Draws; ++i) {
+        for (u32 i = 0; i < IsDrawn; ++i) {
             const Material& material = MaterialOf(i);
             if (&material != last) {
                 m_device->SetRenderState(D3DRS_ALPHABLENDENABLE, material.blends);
@@ -184,7 +185,7 @@ public:
         gl.Clear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         const Material* last = nullptr;
         const Program* program = nullptr;
-        for (u32 i = 0; i < Draws; ++i) {
+        for (u32 i = 0; i < IsDrawn; ++i) {
             const Material& material = MaterialOf(i);
             if (&material != last) {
                 if (material.blends)

@@ -833,7 +833,7 @@ u32 HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bo
     return ShowBox(text, caption, error, withCancel);
 }
 
-void HostMessageBoxLast(const char16_t* text, const char16_t* caption) {
+void HostMessageBoxFatal(const char16_t* text, const char16_t* caption) {
     if (HostDialogMayShow()) {
         const std::u16string all = std::u16string(caption) + u'\0' + text + u'\0';
         HostTaskReplace(BOX_TASK, all.data(), u32(all.size()) * 2);

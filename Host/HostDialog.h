@@ -44,4 +44,4 @@ void* HostTreeUser(HostDialog* dialog, u32 id, u32 item);
 // On the thread of the windows. Without a display the text goes to standard error and the answer is 1.
 u32  HostMessageBox(const char16_t* text, const char16_t* caption, bool error, bool withCancel);    // 1 OK, 2 Cancel
 // Ends the program with an error, from any thread: its windows go first, as nobody may be left to draw them.
-[[noreturn]] void HostMessageBoxLast(const char16_t* text, const char16_t* caption);
+[[noreturn]] void HostMessageBoxFatal(const char16_t* text, const char16_t* caption);

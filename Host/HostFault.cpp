@@ -696,7 +696,7 @@ bool HostDumpWrite(const char16_t* path, const HostFault* fault, HostSecrets sec
     return written;
 }
 
-void HostDumpForget(const HostContext& from, HostSecrets secrets) {
+void HostDumpWipe(const HostContext& from, HostSecrets secrets) {
     HostFaultIsReported = true;
     Dump* dump = NewDump();
     if (dump)

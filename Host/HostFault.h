@@ -37,7 +37,7 @@ u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);       // 
 // system calls.
 struct HostSecret { u32 size; u8 turned[508]; };
 using HostSecrets = std::span<const HostSecret> (*)();
-void HostDumpForget(const HostContext& from, HostSecrets secrets);
+void HostDumpWipe(const HostContext& from, HostSecrets secrets);
 // An ELF core that gdb reads, with the stacks of all threads; readable by its owner only. Only system calls.
 bool HostDumpWrite(const char16_t* path, const HostFault* faultOrNull, HostSecrets secretsOrNull = nullptr);
 bool HostReportAppend(const char16_t* path, const void* data, size_t size);   // to a text file; only system calls too

@@ -349,7 +349,7 @@ void HostLookupCancel(u32 lookup) {
     TakeLookup(lookup);
 }
 
-u32 HostNetOwnAddresses(u32* ips, u32 room) {
+u32 HostNetLocalAddresses(u32* ips, u32 room) {
     // The old request, because crash reports ask too: unlike getifaddrs it needs no heap.
     const HostFd fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     ifreq interfaces[64];

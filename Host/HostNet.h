@@ -33,4 +33,4 @@ void HostSocketClose(HostSocket* socket);
 u32  HostLookupStart(HostNetQueue* queue, const char* host, u32 tag);          // look-up id, 0 refused; one Lookup message: value 0 found, 1 failed
 void HostLookupCancel(u32 lookup);                    // its message will not come
 u32  HostLookupNow(const char* host, u32* ips, u32 room);                      // blocks; count
-u32  HostNetOwnAddresses(u32* ips, u32 room);         // of the interfaces that are up, loopback left out
+u32  HostNetLocalAddresses(u32* ips, u32 room);       // of the interfaces that are up, loopback left out

@@ -185,7 +185,7 @@ void HostCommandLineHide() {
         explicit_bzero(begin, size_t(end - begin));
 }
 
-void HostCommandLineForget() {
+void HostCommandLineWipe() {
     std::u16string& line = CommandLine();
     const size_t end = line.find(u'"', 1) + 1;
     explicit_bzero(&line[end], (line.size() - end) * sizeof line[0]);

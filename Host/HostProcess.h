@@ -11,7 +11,7 @@ struct HostLibrary;
 // separator. HostProcessStart splits by the same rule.
 const char16_t* HostCommandLine();
 void HostCommandLineHide();                           // the arguments (a password) leave the process list
-void HostCommandLineForget();                         // HostCommandLine keeps the program's path only
+void HostCommandLineWipe();                           // HostCommandLine keeps the program's path only
 
 // The first word is a program's path, or one of the console programs that the network diagnostic runs. No input;
 // output goes to the two pipes, or where this process's goes. Null with error 2 or 5 when it cannot be run.

@@ -314,7 +314,7 @@ class Wayland : public HostDesktop {
         const f64 drawn = std::min(HostWindowPixels(window), std::ceil(MonitorScale(monitor)));
         SDL_Rect bounds = {};
         SDL_GetDisplayBounds(monitor, &bounds);
-        return !window->fullScreen && HostD3dHalves(drawn, s32(std::lround(bounds.h * drawn))) ? 2 : 1;
+        return !window->fullScreen && HostD3dUsesHalfResolution(drawn, s32(std::lround(bounds.h * drawn))) ? 2 : 1;
     }
 
     // SDL takes over a monitor's scale only when a window enters it. So it hears that the window has left and come

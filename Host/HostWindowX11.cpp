@@ -287,7 +287,7 @@ class X11 : public HostDesktop {
         bool isHalved = !window->fullScreen;
         SDL_Rect bounds = {};
         for (s32 i = 0; i < SDL_GetNumVideoDisplays(); ++i)
-            isHalved = isHalved && SDL_GetDisplayBounds(i, &bounds) == 0 && HostD3dHalves(scale, bounds.h);
+            isHalved = isHalved && SDL_GetDisplayBounds(i, &bounds) == 0 && HostD3dUsesHalfResolution(scale, bounds.h);
         return isHalved ? 2 : 1;
     }
 

@@ -265,7 +265,7 @@ std::vector<u32> ItCliGetBagItems(u32 index) {
     std::map<u32, Bag> bags = OwnInventory()->bags;
     std::erase_if(bags, [](const auto& entry) { return entry.second.type == BAG_TYPE_EQUIPMENT; });
     for (const auto& [item, to] : ItCliContext::Get().moves) {
-        const ItemPlace place = to.Or({});
+        const ItemSlot place = to.ValueOr({});
         Bag* target = ClientFind(bags, place.bagId);
         for (auto& [id, bag] : bags) {
             const auto from = std::ranges::find(bag.slots, item);

@@ -1,6 +1,6 @@
 #pragma once
 #include "Game/Client/AcctTemplate.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Item/ItCliSalvage.h"
@@ -27,11 +27,11 @@ enum Modifier : u32 {
 };
 enum BagType : u32 { BAG_TYPE_EQUIPMENT = 2, BAG_TYPE_STORAGE = 4 };
 
-struct ItemPlace {
+struct ItemSlot {
     u32 inventory = 0;                              // 0: it lies nowhere, as what a merchant offers
     u32 bagId = 0;
     u32 slot = 0;
-    bool operator==(const ItemPlace&) const = default;
+    bool operator==(const ItemSlot&) const = default;
 };
 struct CItem {
     ItemInfo info = {};
@@ -45,7 +45,7 @@ struct CItem {
     std::u16string name;                            // coded
     std::vector<u32> modifiers;
     std::u16string customizedFor;                   // plain
-    ItemPlace place;
+    ItemSlot place;
     bool isShown = true;                            // when it is worn
 };
 
@@ -71,7 +71,7 @@ struct Inventory {
 // The player has put it there, and the server hasn't answered.
 struct Move {
     u32 item;
-    TWish<ItemPlace> to{UI_MSG_ITEMS_ARRANGED};
+    TPendingChange<ItemSlot> to{UI_MSG_ITEMS_ARRANGED};
 };
 
 struct Salvage {
@@ -81,7 +81,7 @@ struct Salvage {
     Step step = Over;
     SalvageOrder current;                           // the last that was sent
     std::deque<SalvageOrder> waiting;
-    TWish<Step> answer{GiveUp};
+    TPendingChange<Step> answer{GiveUp};
 };
 
 }  // namespace ItemClient
@@ -95,7 +95,7 @@ struct ItCliContext {
     std::map<std::pair<u32, u32>, std::array<std::u16string, 4>> bookPages;     // by kind and page
     std::map<u32, u32> groundItems;                 // by their agents
     ItemClient::Salvage salvage;
-    TWish<u32> storedGold{[] {}};                   // how much the player wants to have stored
+    TPendingChange<u32> storedGold{[] {}};          // how much the player wants to have stored
     std::list<ItemClient::Move> moves;              // the oldest first
 };
 

@@ -16,15 +16,15 @@ enum ItemClientEvent : u32 {
     UI_MSG_WEAPON_SET_CHANGED = 0x100000E8,         // InventoryMsg: the set
     UI_MSG_GOLD_CHANGED = 0x100000E9,               // InventoryMsg: what is carried now
     UI_MSG_STORED_GOLD_CHANGED = 0x100000EA,        // InventoryMsg: what is stored now
-    UI_MSG_ITEM_ADDED = 0x100000EB,                 // ItemPlaceMsg
+    UI_MSG_ITEM_ADDED = 0x100000EB,                 // ItemSlotMsg
     UI_MSG_ITEM_EQUIPPED = 0x100000EC,              // ItemEquipMsg; also when it is shown or hidden
-    UI_MSG_ITEM_REMOVED = 0x100000EE,               // ItemPlaceMsg
+    UI_MSG_ITEM_REMOVED = 0x100000EE,               // ItemSlotMsg
     UI_MSG_ITEM_UNEQUIPPED = 0x100000EF,            // ItemEquipMsg
     UI_MSG_BOOK_CLOSE = 0x100000F0,                 // BookMsg, without a book
     UI_MSG_BOOK_OPEN = 0x100000F1,                  // BookMsg
     UI_MSG_ITEM_COLOR = 0x100000F4,                 // u32 item, as the next three
     UI_MSG_ITEM_APPEARED = 0x100000F5,
-    UI_MSG_ITEM_WENT = 0x100000F6,
+    UI_MSG_ITEM_DISAPPEARED = 0x100000F6,
     UI_MSG_ITEM_REPLACED = 0x100000F8,              // the new one
     UI_MSG_EQUIPMENT_TEMPLATE_READY = 0x100000F7,   // u32 inventory
     UI_MSG_SALVAGE_OFFER = 0x100000FA,              // ItemSessionMsg
@@ -48,7 +48,7 @@ enum ItemClientEvent : u32 {
 struct ItemMsg { u32 item; };
 struct InventoryMsg { u32 inventory, value; };
 struct BagMsg { u32 inventory, bag, value; };
-struct ItemPlaceMsg { u32 inventory, item, bag, slot; };
+struct ItemSlotMsg { u32 inventory, item, bag, slot; };
 struct ItemEquipMsg { u32 inventory, item, slot; bool isShown; };
 struct WeaponSetRefusedMsg { u32 reason, value; };
 struct BookMsg { u32 book, soundFile; };

@@ -30,9 +30,9 @@ void Arrange(u32 item, u32 bag, u32 slot) {
     if (ItCliGetItemInfo(item).flags & ItCliGetItemInfo(ItemAt(bag, slot)).flags & ITEM_STACKS)
         return;
     auto& moves = ItCliContext::Get().moves;
-    std::erase_if(moves, [](const Move& move) { return !move.to.IsOpen(); });
-    moves.emplace_back(item).to.Ask({ItCliGetInventoryAgent(), ItCliGetBagId(bag), slot});
-    ClientTell(UI_MSG_ITEMS_ARRANGED);
+    std::erase_if(moves, [](const Move& move) { return !move.to.IsPending(); });
+    moves.emplace_back(item).to.Request({ItCliGetInventoryAgent(), ItCliGetBagId(bag), slot});
+    NotifyWindows(UI_MSG_ITEMS_ARRANGED);
 }
 
 template <typename... Items>
@@ -74,9 +74,9 @@ void ItCliAcceptAuxBag(u32 bag) { ItMsgSendTakeFound(ItCliGetBagId(bag)); }
 // The difference is to what the server has told last; what was asked for before that counts, too.
 void ItCliSetGold(u32 carried, u32 stored) {
     const u32 told = ItCliGetGoldStorage(), all = carried + stored;
-    TWish<u32>& wish = ItCliContext::Get().storedGold;
-    const u32 wanted = u32(std::clamp<s64>(s64(wish.Or(told)) + stored - told, 0, all));
-    wish.Ask(wanted);
+    TPendingChange<u32>& wish = ItCliContext::Get().storedGold;
+    const u32 wanted = u32(std::clamp<s64>(s64(wish.ValueOr(told)) + stored - told, 0, all));
+    wish.Request(wanted);
     ItMsgSendStoreGold(all - wanted, wanted);
 }
 

@@ -13,7 +13,7 @@ Salvage& Get() { return ItCliContext::Get().salvage; }
 
 // The next request stands open until the server has said something.
 void Await(Salvage::Step step) {
-    Get().answer.Ask(Get().step = step);
+    Get().answer.Request(Get().step = step);
 }
 
 // One answer to each offer.
@@ -37,9 +37,9 @@ void GoOn() {
 }
 
 void End(u32 event) {
-    Get().answer.Forget();
+    Get().answer.Reset();
     Get().step = Salvage::Over;                     // so that a window that goes now cancels nothing
-    ClientTell(event);
+    NotifyWindows(event);
     GoOn();
 }
 
@@ -89,13 +89,13 @@ void ItCliOnSalvageOffer(u32, u32 item, std::span<const u32> components) {
     // Some servers offer a copy, which lies nowhere.
     if (!ItCliItemExists(item) || (item != salvage.current.item && ItCliGetItemOwner(item)))
         return GameMsgRefuse(__func__, item, "Something else is being taken apart");
-    salvage.answer.Forget();
+    salvage.answer.Reset();
     salvage.step = Salvage::Offered;
     ItemSessionMsg offer = {item, {}};
     std::ranges::copy(components, offer.components);
-    ClientTell(UI_MSG_SALVAGE_OFFER, offer);
+    NotifyWindows(UI_MSG_SALVAGE_OFFER, offer);
 }
 void ItCliOnSalvageCancelled() { End(UI_MSG_SALVAGE_CANCELLED); }
 void ItCliOnSalvageEnded() { End(UI_MSG_SALVAGE_ENDED); }
-void ItCliOnSalvagedMaterials() { ClientTell(UI_MSG_SALVAGED_MATERIALS); }
-void ItCliOnSalvagedComponent(u32 result) { ClientTell(UI_MSG_SALVAGED_COMPONENT, result); }
+void ItCliOnSalvagedMaterials() { NotifyWindows(UI_MSG_SALVAGED_MATERIALS); }
+void ItCliOnSalvagedComponent(u32 result) { NotifyWindows(UI_MSG_SALVAGED_COMPONENT, result); }

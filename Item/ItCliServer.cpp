@@ -4,7 +4,7 @@
 #include "Engine/Agent/AgNotify.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstItem.h"
 #include "Game/Const/ConstItemPvp.h"
@@ -61,7 +61,7 @@ void RefreshOnGround(u32 item) {
     }
 }
 void TellChanged(u32 item) {
-    ClientTell(UI_MSG_ITEM_CHANGED, ItemMsg{item});
+    NotifyWindows(UI_MSG_ITEM_CHANGED, ItemMsg{item});
     RefreshOnGround(item);
 }
 
@@ -82,7 +82,7 @@ void AnswerMove(u32 first, u32 second) {
 }
 
 // Gives where it lay.
-ItemPlace Lift(u32 id) {
+ItemSlot Lift(u32 id) {
     CItem* item = FindItem(id);
     Bag* bag = item ? FindBagOf(*item) : nullptr;
     if (!bag)
@@ -91,7 +91,7 @@ ItemPlace Lift(u32 id) {
     return std::exchange(item->place, {});
 }
 // Into an empty slot that exists.
-void Lay(u32 id, const ItemPlace& place) {
+void Lay(u32 id, const ItemSlot& place) {
     CItem& item = *FindItem(id);
     item.place = place;
     item.isShown = true;
@@ -99,30 +99,30 @@ void Lay(u32 id, const ItemPlace& place) {
 }
 
 // The player carries or wears what lies there.
-bool IsAtHand(const ItemPlace& place) {
+bool IsAtHand(const ItemSlot& place) {
     Inventory* own = FindInventory(ItCliGetInventoryAgent());
     const Bag* bag = own && place.inventory == ItCliGetInventoryAgent() ? own->FindBag(place.bagId) : nullptr;
     return bag && (bag->type == BAG_TYPE_EQUIPMENT || bag->index < BAG_CARRIED);
 }
 
-void TellLeft(u32 id, const ItemPlace& place) {
+void TellLeft(u32 id, const ItemSlot& place) {
     if (!place.inventory)
         return;
     const Bag& bag = *FindInventory(place.inventory)->FindBag(place.bagId);
     if (bag.type == BAG_TYPE_EQUIPMENT)
-        ClientTell(UI_MSG_ITEM_UNEQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, false});
+        NotifyWindows(UI_MSG_ITEM_UNEQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, false});
     else
-        ClientTell(UI_MSG_ITEM_REMOVED, ItemPlaceMsg{place.inventory, id, bag.index, place.slot});
-    if (const ItemPlace& now = FindItem(id)->place; !now.inventory || (IsAtHand(place) && !IsAtHand(now)))
-        ClientTell(UI_MSG_ITEM_LOST, ItemMsg{id});
+        NotifyWindows(UI_MSG_ITEM_REMOVED, ItemSlotMsg{place.inventory, id, bag.index, place.slot});
+    if (const ItemSlot& now = FindItem(id)->place; !now.inventory || (IsAtHand(place) && !IsAtHand(now)))
+        NotifyWindows(UI_MSG_ITEM_LOST, ItemMsg{id});
 }
 void TellCame(u32 id) {
-    const ItemPlace& place = FindItem(id)->place;
+    const ItemSlot& place = FindItem(id)->place;
     const Bag& bag = *FindBagOf(*FindItem(id));
     if (bag.type == BAG_TYPE_EQUIPMENT)
-        ClientTell(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, true});
+        NotifyWindows(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{place.inventory, id, place.slot, true});
     else
-        ClientTell(UI_MSG_ITEM_ADDED, ItemPlaceMsg{place.inventory, id, bag.index, place.slot});
+        NotifyWindows(UI_MSG_ITEM_ADDED, ItemSlotMsg{place.inventory, id, bag.index, place.slot});
 }
 
 void TakeOut(u32 id) { TellLeft(id, Lift(id)); }
@@ -147,13 +147,13 @@ void SetShown(u32 inventory, u32 id, bool isShown) {
     if (slot == EQUIP_NONE || ItCliGetItemOwner(id) != inventory)
         return Refuse(id, "It isn't worn there");
     FindItem(id)->isShown = isShown;
-    ClientTell(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{inventory, id, slot, isShown});
+    NotifyWindows(UI_MSG_ITEM_EQUIPPED, ItemEquipMsg{inventory, id, slot, isShown});
 }
 
 void ChangeGold(u32 id, u32 Inventory::*purse, s64 change, u32 event) {
     if (Inventory* inventory = NeedInventory(id)) {
         inventory->*purse = u32(std::clamp<s64>(inventory->*purse + change, 0, UINT32_MAX));
-        ClientTell(event, InventoryMsg{id, inventory->*purse});
+        NotifyWindows(event, InventoryMsg{id, inventory->*purse});
     }
 }
 
@@ -244,14 +244,14 @@ void ItCliOnItemWeaponSets(u32 item, u32 sets) { ChangeItem(item, [=](CItem& rec
 void ItCliOnItemColor(u32 item, u32 color) {
     if (CItem* record = NeedItem(item)) {
         record->info.color = u16(color);
-        ClientTell(UI_MSG_ITEM_COLOR, item);
+        NotifyWindows(UI_MSG_ITEM_COLOR, item);
     }
 }
 void ItCliOnItemReplaced(u32 oldItem, u32 newItem) {
     if (newItem)
-        ClientTell(oldItem ? UI_MSG_ITEM_REPLACED : UI_MSG_ITEM_APPEARED, newItem);
+        NotifyWindows(oldItem ? UI_MSG_ITEM_REPLACED : UI_MSG_ITEM_APPEARED, newItem);
     else if (oldItem)
-        ClientTell(UI_MSG_ITEM_WENT, oldItem);
+        NotifyWindows(UI_MSG_ITEM_DISAPPEARED, oldItem);
 }
 void ItCliOnGroundItemOwner(u32 agent, u32, u32 owner) {
     if (!ItCliContext::Get().groundItems.contains(agent))
@@ -266,7 +266,7 @@ void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot) {
     if (slot >= bag->slots.size() || (bag->slots[slot] && bag->slots[slot] != item))
         return Refuse(slot, "The slot isn't free");
     AnswerMove(item, item);
-    const ItemPlace old = Lift(item);
+    const ItemSlot old = Lift(item);
     Lay(item, {inventory, bagId, slot});
     TellLeft(item, old);
     TellCame(item);
@@ -282,7 +282,7 @@ void ItCliOnItemsExchanged(u32, u32 first, u32 second) {
     if (a == b || !a->place.inventory || !b->place.inventory)
         return Refuse(first, "They haven't two places");
     AnswerMove(first, second);
-    const ItemPlace placeA = Lift(first), placeB = Lift(second);
+    const ItemSlot placeA = Lift(first), placeB = Lift(second);
     Lay(first, placeB);
     Lay(second, placeA);
     TellLeft(first, placeA);
@@ -299,7 +299,7 @@ void ItCliOnOwnInventory(u32 inventory) {
     if (!MakeInventory(inventory))
         return;
     ItCliContext::Get().ownInventory = inventory;
-    ClientTell(UI_MSG_INVENTORY_KNOWN, InventoryMsg{inventory, 0});
+    NotifyWindows(UI_MSG_INVENTORY_KNOWN, InventoryMsg{inventory, 0});
 }
 void ItCliOnInventoryGone(u32 id) {
     Inventory* inventory = NeedInventory(id);
@@ -323,7 +323,7 @@ void ItCliOnBag(u32 id, u32 type, u32 index, u32 bagId, u32 size, u32 container)
         return Refuse(bagId, "Its number or place isn't free");
     Bag& bag = inventory->bags[bagId] = {bagId, type, isEquipment ? BAG_INDEX_NONE : index, container, {}};
     Resize(bag, size);
-    ClientTell(UI_MSG_BAG_ADDED, BagMsg{id, bag.index, container});
+    NotifyWindows(UI_MSG_BAG_ADDED, BagMsg{id, bag.index, container});
 }
 void ItCliOnBagGone(u32 inventory, u32 bagId) {
     Bag* bag = NeedBag(inventory, bagId);
@@ -332,7 +332,7 @@ void ItCliOnBagGone(u32 inventory, u32 bagId) {
     const u32 index = bag->index;
     Resize(*bag, 0);
     FindInventory(inventory)->bags.erase(bagId);
-    ClientTell(UI_MSG_BAG_REMOVED, BagMsg{inventory, index, 0});
+    NotifyWindows(UI_MSG_BAG_REMOVED, BagMsg{inventory, index, 0});
 }
 void ItCliOnBagMoved(u32 inventory, u32 index, u32 bagId, u32 size, u32 container) {
     Bag* bag = NeedBag(inventory, bagId);
@@ -342,15 +342,15 @@ void ItCliOnBagMoved(u32 inventory, u32 index, u32 bagId, u32 size, u32 containe
     if (index >= BAG_INDEX_NONE || bag->type == BAG_TYPE_EQUIPMENT || (other && other != bag))
         return Refuse(index, "The place isn't free");
     Resize(*bag, size);
-    ClientTell(UI_MSG_BAG_REMOVED, BagMsg{inventory, std::exchange(bag->index, BAG_INDEX_NONE), 0});
+    NotifyWindows(UI_MSG_BAG_REMOVED, BagMsg{inventory, std::exchange(bag->index, BAG_INDEX_NONE), 0});
     bag->index = index;
     bag->container = container;
-    ClientTell(UI_MSG_BAG_ADDED, BagMsg{inventory, index, container});
+    NotifyWindows(UI_MSG_BAG_ADDED, BagMsg{inventory, index, container});
 }
 void ItCliOnBagSize(u32 inventory, u32 bagId, u32 size) {
     if (Bag* bag = NeedBag(inventory, bagId)) {
         Resize(*bag, size);
-        ClientTell(UI_MSG_BAG_RESIZED, BagMsg{inventory, bag->index, u32(bag->slots.size())});
+        NotifyWindows(UI_MSG_BAG_RESIZED, BagMsg{inventory, bag->index, u32(bag->slots.size())});
     }
 }
 void ItCliOnBagEmptied(u32 inventory, u32 bagId) {
@@ -358,7 +358,7 @@ void ItCliOnBagEmptied(u32 inventory, u32 bagId) {
         const u32 size = u32(bag->slots.size());
         Resize(*bag, 0);
         Resize(*bag, size);
-        ClientTell(UI_MSG_BAG_REPLACED, BagMsg{inventory, bag->index, 0});
+        NotifyWindows(UI_MSG_BAG_REPLACED, BagMsg{inventory, bag->index, 0});
     }
 }
 void ItCliOnBagsExchanged(u32 id, u32 first, u32 second) {
@@ -372,7 +372,7 @@ void ItCliOnBagsExchanged(u32 id, u32 first, u32 second) {
         a->index = second;
     if (b)
         b->index = first;
-    ClientTell(UI_MSG_BAGS_EXCHANGED, BagMsg{id, first, second});
+    NotifyWindows(UI_MSG_BAGS_EXCHANGED, BagMsg{id, first, second});
 }
 
 void ItCliOnGoldGained(u32 inventory, u32 amount) {
@@ -382,11 +382,11 @@ void ItCliOnGoldLost(u32 inventory, u32 amount) {
     ChangeGold(inventory, &Inventory::carriedGold, -s64(amount), UI_MSG_GOLD_CHANGED);
 }
 void ItCliOnStoredGoldGained(u32 inventory, u32 amount) {
-    ItCliContext::Get().storedGold.Answered();
+    ItCliContext::Get().storedGold.OnAnswer();
     ChangeGold(inventory, &Inventory::storedGold, amount, UI_MSG_STORED_GOLD_CHANGED);
 }
 void ItCliOnStoredGoldLost(u32 inventory, u32 amount) {
-    ItCliContext::Get().storedGold.Answered();
+    ItCliContext::Get().storedGold.OnAnswer();
     ChangeGold(inventory, &Inventory::storedGold, -s64(amount), UI_MSG_STORED_GOLD_CHANGED);
 }
 
@@ -403,18 +403,18 @@ void ItCliOnWeaponSet(u32 id, u32 set, u32 mainHand, u32 offHand) {
         if (item && belongs != bool(item->weaponSets >> set & 1))
             ItCliOnItemWeaponSets(member, item->weaponSets ^ 1u << set);
     }
-    ClientTell(UI_MSG_WEAPON_SET_CHANGED, InventoryMsg{id, set});
+    NotifyWindows(UI_MSG_WEAPON_SET_CHANGED, InventoryMsg{id, set});
 }
 void ItCliOnWeaponSetChosen(u32 id, u32 set) {
     if (set >= WEAPON_SETS)
         return Refuse(set, "No such set");
     if (Inventory* inventory = NeedInventory(id)) {
         inventory->currentSet = set;
-        ClientTell(UI_MSG_WEAPON_SET_CHOSEN, InventoryMsg{id, set});
+        NotifyWindows(UI_MSG_WEAPON_SET_CHOSEN, InventoryMsg{id, set});
     }
 }
 void ItCliOnWeaponSetRefused(u32 reason, u32 value) {
-    ClientTell(UI_MSG_WEAPON_SET_REFUSED, WeaponSetRefusedMsg{reason, value});
+    NotifyWindows(UI_MSG_WEAPON_SET_REFUSED, WeaponSetRefusedMsg{reason, value});
 }
 
 void ItCliOnEquipmentTemplate(u32 id, MsgRowList<u8, u16, u8, u16, u16, u16, u16> rows) {
@@ -432,13 +432,13 @@ void ItCliOnEquipmentTemplate(u32 id, MsgRowList<u8, u16, u8, u16, u16, u16, u16
             return Refuse(item, "No such upgrade or colour");
     }
     inventory->equipment = equipment;
-    ClientTell(UI_MSG_EQUIPMENT_TEMPLATE_READY, id);
+    NotifyWindows(UI_MSG_EQUIPMENT_TEMPLATE_READY, id);
 }
 
-void ItCliOnBookClose(u32 soundFile) { ClientTell(UI_MSG_BOOK_CLOSE, BookMsg{0, soundFile}); }
+void ItCliOnBookClose(u32 soundFile) { NotifyWindows(UI_MSG_BOOK_CLOSE, BookMsg{0, soundFile}); }
 void ItCliOnBookOpen(u32 book, u32 soundFile) {
     if (NeedItem(book))
-        ClientTell(UI_MSG_BOOK_OPEN, BookMsg{book, soundFile});
+        NotifyWindows(UI_MSG_BOOK_OPEN, BookMsg{book, soundFile});
 }
 void ItCliOnBookPage(u32 kind, u32 page, const char16_t* title, const char16_t* emptyTitle, const char16_t* body,
                      const char16_t* extra) {
@@ -450,7 +450,7 @@ void ItCliOnTome(u32 tome, u32 profession, u32 isElite) {
     if (profession >= PROFESSION_COUNT)
         return Refuse(profession, "No such profession");
     if (NeedItem(tome))
-        ClientTell(UI_MSG_TOME_OFFER, TomeMsg{tome, profession, isElite != 0});
+        NotifyWindows(UI_MSG_TOME_OFFER, TomeMsg{tome, profession, isElite != 0});
 }
 
 void ItCliOnUpgradeOpened(u32, u32 item, std::span<const u32> components) {
@@ -458,11 +458,11 @@ void ItCliOnUpgradeOpened(u32, u32 item, std::span<const u32> components) {
         return;
     ItemSessionMsg upgrade = {item, {}};
     std::ranges::copy(components, upgrade.components);
-    ClientTell(UI_MSG_UPGRADE_OPENED, upgrade);
+    NotifyWindows(UI_MSG_UPGRADE_OPENED, upgrade);
 }
 void ItCliOnUpgradeApplied(u32 grade, u32 component) {
-    ClientTell(UI_MSG_UPGRADE_APPLIED, UpgradeAppliedMsg{grade, component});
+    NotifyWindows(UI_MSG_UPGRADE_APPLIED, UpgradeAppliedMsg{grade, component});
 }
-void ItCliOnUpgradeClosed() { ClientTell(UI_MSG_UPGRADE_CLOSED); }
-void ItCliOnUpgradeAccepted() { ClientTell(UI_MSG_UPGRADE_ACCEPTED); }
-void ItCliOnUpgradeRefused(u32 result) { ClientTell(UI_MSG_UPGRADE_REFUSED, result); }
+void ItCliOnUpgradeClosed() { NotifyWindows(UI_MSG_UPGRADE_CLOSED); }
+void ItCliOnUpgradeAccepted() { NotifyWindows(UI_MSG_UPGRADE_ACCEPTED); }
+void ItCliOnUpgradeRefused(u32 result) { NotifyWindows(UI_MSG_UPGRADE_REFUSED, result); }

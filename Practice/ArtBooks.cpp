@@ -58,7 +58,7 @@ ArtFile Slot(u32 ground) {
 }  // namespace
 
 void ContentAddBookArt(std::vector<ContentFile>& files) {
-    files.push_back({{BOOK_FILE_LEFT_PAGE, BOOK_FILE_LEFT_PICTURE_PAGE, BOOK_FILE_RIGHT_PAGE, BOOK_FILE_MODEL_PAGE},
+    files.push_back({{BOOK_FILE_LEFT_PAGE, BOOK_FILE_LEFT_IMAGE_PAGE, BOOK_FILE_RIGHT_PAGE, BOOK_FILE_MODEL_PAGE},
                      Paper(256, BOOK_PAGE_SIZE)});
     files.push_back({{BOOK_FILE_MODEL_BAND}, Paper(128, {128, BOOK_PAGE_SIZE.height})});
     files.push_back({{BOOK_FILE_LETTER}, Paper(512, {400, 500})});

@@ -6,7 +6,7 @@
 #include "Practice/Meadow.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/World.h"
-#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiMapImage.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 
 // The pictures of the continents, for every piece that the constant tables name. Places are pixels of the first one,
@@ -126,10 +126,10 @@ void ContentAddContinent(std::vector<ContentFile>& files) {
                                               level.octaves, level.shade)});
         }
     }
-    files.push_back({{UI_FILE_ANY_MAP, ConstMissionGet(SERVER_MEADOW).pictureFile},
+    files.push_back({{UI_FILE_ANY_MAP, ConstMissionGet(SERVER_MEADOW).imageFile},
                      Draw(Home() - Vec2{24, 24}, 48, 128, 7, Explored)});
-    files.push_back({{ConstMissionGet(SERVER_LANDING).pictureFile},
+    files.push_back({{ConstMissionGet(SERVER_LANDING).imageFile},
                      Draw(Home(SERVER_LANDING) - Vec2{24, 24}, 48, 128, 7, Explored)});
     // What observers see of it
-    files.push_back({{ConstMissionGet(SERVER_MEADOW).localPicture}, Draw(Home() - Vec2{32, 32}, 64, 64, 7, Explored)});
+    files.push_back({{ConstMissionGet(SERVER_MEADOW).localImage}, Draw(Home() - Vec2{32, 32}, 64, 64, 7, Explored)});
 }

@@ -235,22 +235,22 @@ void Hint(Pen& p, const Painter& thing) {
 
 void SlotPicture(Pen& p, u32 picture) {
     switch (picture) {
-    case INV_PICTURE_HEAD: return Hint(p, Helm);
-    case INV_PICTURE_CHEST: return Hint(p, Chest);
-    case INV_PICTURE_GLOVES: return Hint(p, Gloves);
-    case INV_PICTURE_LEGS: return Hint(p, Legs);
-    case INV_PICTURE_BOOTS: return Hint(p, Boots);
-    case INV_PICTURE_MAIN_HAND: return Hint(p, Sword);
-    case INV_PICTURE_OFF_HAND: return Hint(p, Shield);
-    case INV_PICTURE_COSTUME_HEAD: return Hint(p, Hat);
-    case INV_PICTURE_COSTUME: return Hint(p, Chest);
-    case INV_PICTURE_BACKPACK: return Hint(p, Backpack);
-    case INV_PICTURE_BAG:
-    case INV_PICTURE_POUCH: return Hint(p, Pouch);
-    case INV_PICTURE_NO_CAPE: return Hint(p, Cloak);
-    case INV_PICTURE_CAPE: return Ground(p, 0x383028), Cloak(p);
-    case INV_PICTURE_OPEN: return Ground(p, 0x6C5830);
-    case INV_PICTURE_WORN: return Ground(p, 0x383028);
+    case INV_IMAGE_HEAD: return Hint(p, Helm);
+    case INV_IMAGE_CHEST: return Hint(p, Chest);
+    case INV_IMAGE_GLOVES: return Hint(p, Gloves);
+    case INV_IMAGE_LEGS: return Hint(p, Legs);
+    case INV_IMAGE_BOOTS: return Hint(p, Boots);
+    case INV_IMAGE_MAIN_HAND: return Hint(p, Sword);
+    case INV_IMAGE_OFF_HAND: return Hint(p, Shield);
+    case INV_IMAGE_COSTUME_HEAD: return Hint(p, Hat);
+    case INV_IMAGE_COSTUME: return Hint(p, Chest);
+    case INV_IMAGE_BACKPACK: return Hint(p, Backpack);
+    case INV_IMAGE_BAG:
+    case INV_IMAGE_POUCH: return Hint(p, Pouch);
+    case INV_IMAGE_NO_CAPE: return Hint(p, Cloak);
+    case INV_IMAGE_CAPE: return Ground(p, 0x383028), Cloak(p);
+    case INV_IMAGE_OPEN: return Ground(p, 0x6C5830);
+    case INV_IMAGE_WORN: return Ground(p, 0x383028);
     }
 }
 
@@ -376,7 +376,7 @@ void AddCells(std::vector<ContentFile>& files) {
         constexpr void (*things[])(Pen&) = {Timber, Cloth, Ingot, Feather, Gem};
         things[material % std::size(things)](p);
     })});
-    files.push_back({{ITEM_FILE_MATERIAL_GROUND}, Picture(16, 32, [](Pen& p) { Plate(p, 0x383028, 0x6C5E48); })});
+    files.push_back({{ITEM_FILE_MATERIAL_BACKGROUND}, Picture(16, 32, [](Pen& p) { Plate(p, 0x383028, 0x6C5E48); })});
 }
 
 void AddControls(std::vector<ContentFile>& files) {
@@ -515,11 +515,11 @@ void ContentAddItemArt(std::vector<ContentFile>& files) {
     AddItems(files);
 }
 
-void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, FigurePart part) {
-    const Painter icon = part == FigurePart::Torso  ? Chest
-                         : part == FigurePart::Legs ? Legs
-                         : part == FigurePart::Feet ? Boots
-                         : part == FigurePart::Helm ? Helm
-                                                    : Gloves;
+void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, CharacterPart part) {
+    const Painter icon = part == CharacterPart::Torso  ? Chest
+                         : part == CharacterPart::Legs ? Legs
+                         : part == CharacterPart::Feet ? Boots
+                         : part == CharacterPart::Helm ? Helm
+                                                       : Gloves;
     AddIcon(files, modelFile, icon, icon);
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "Practice/Figure.h"
+#include "Practice/Character.h"
 #include "Practice/Things.h"
 
 // The pictures of the item windows, and the practice world's items: each a model file with its icon.
@@ -16,4 +16,4 @@ constexpr u32 ARMOR_CLOTH = 0xA04830;               // red, which is what the dy
 void ContentAddItemArt(std::vector<ContentFile>& files);
 
 // Gives the model file of a piece of armour its icon.
-void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, FigurePart part);
+void ContentAddArmorIcon(std::vector<ContentFile>& files, u32 modelFile, CharacterPart part);

@@ -61,7 +61,7 @@ void ContentAddMatchArt(std::vector<ContentFile>& files) {
         else
             Cup(canvas, cell == 3 ? GOLD : STEEL, middle, 11);
     }));
-    files.push_back(FileOf(OB_BATTLE_PICTURES, 4, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
+    files.push_back(FileOf(OB_BATTLE_IMAGES, 4, [](ArtCanvas& canvas, u32 cell, ArtPoint middle) {
         constexpr u32 grounds[] = {0x30402C, 0x283850, 0x483048, 0x582820};
         Plate(canvas, grounds[cell]);
         if (cell == 1)
@@ -71,7 +71,7 @@ void ContentAddMatchArt(std::vector<ContentFile>& files) {
         if (cell >= 2)
             Cup(canvas, GOLD, middle, cell == 2 ? 26 : 18);
     }));
-    files.push_back(FileOf(OB_SORT_SIGNS, 4, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
+    files.push_back(FileOf(OB_SORT_ICONS, 4, [](ArtCanvas& canvas, u32 cell, ArtPoint) {
         constexpr f32 rows[2][4] = {{6, 10, 14, 18}, {6, 9, 15, 18}};
         for (f32 y : rows[cell / 2])
             canvas.Line(ArtRgb(cell % 2 ? WHITE : LIGHT), {7, y}, {17, y}, 2);

@@ -104,10 +104,10 @@ void AddOrnaments(std::vector<ContentFile>& files) {
             {{file}, ArtCompute(width, height, [&](f32 u, f32 v) { return ArtRgb(INK, opacity(u, v)); }).ToTga()});
     };
     shade(UI_FILE_SELECTOR_BAND, 512, 256, [](f32, f32 v) { return 0.8f * Soft((1 - v) * 1.5f); });
-    shade(UI_FILE_FOOT, 64, 64, [](f32, f32 v) { return 0.85f * Soft(v * 1.2f); });
+    shade(UI_FILE_BOTTOM_SHADOW, 64, 64, [](f32, f32 v) { return 0.85f * Soft(v * 1.2f); });
     shade(UI_FILE_INFO_SHADOW, 128, 128,
           [](f32 u, f32 v) { return 0.7f * Soft((1 - u) * 1.8f) * Soft(v * 5) * Soft((1 - v) * 8); });
-    shade(UI_FILE_LABEL_GROUND, 256, 64,
+    shade(UI_FILE_LABEL_BACKGROUND, 256, 64,
           [](f32 u, f32 v) { return 0.7f * Soft((1 - u) * 1.5f) * Soft(u * 30) * Soft(v * 3) * Soft((1 - v) * 4); });
     shade(UI_FILE_SIZE_BAND, 32, 32,
           [](f32 u, f32 v) { return 0.5f * std::sin(PI * u) * Soft(v * 4) * Soft(4 - v * 4); });
@@ -127,7 +127,7 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     for (const auto& [from, to] : {std::pair<ArtPoint, ArtPoint>{{41, 16}, {46, 22}}, {{46, 22}, {55, 11}},
                                    {{43, 43}, {53, 53}}, {{53, 43}, {43, 53}}})
         signs.Line(ArtRgb(0xFFFFFF), from, to, 3.4f);
-    files.push_back({{UI_FILE_CONDITION_SIGNS}, signs.ToTga()});
+    files.push_back({{UI_FILE_CONDITION_ICONS}, signs.ToTga()});
 
     // The second cell marks a step that is done, the third is any step.
     ArtCanvas dots(64, 64);
@@ -143,7 +143,7 @@ void AddOrnaments(std::vector<ContentFile>& files) {
     ArtCanvas border(64, 64);
     ArtPaintBorder(border, 0, 0, 64, 64);
     files.push_back({{UI_FILE_OPTION_FRAME}, border.ToTga()});
-    files.push_back({{UI_FILE_OPTION_GROUND}, ArtDrawBox(128, 128, ArtBox::Panel)});
+    files.push_back({{UI_FILE_OPTION_BACKGROUND}, ArtDrawBox(128, 128, ArtBox::Panel)});
 
     // A line that fades in towards the figure's head, and a knob at its other end.
     ArtCanvas track =

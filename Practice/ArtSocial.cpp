@@ -107,7 +107,7 @@ void AddWindowArt(std::vector<ContentFile>& files) {
     add(GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}, 26, [](Cell& cell, u32 index) {
         cell.Emblem(E(index / 2), index % 2 ? 0xFFFFFF : GOLD);
     });
-    add(GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}, 22,
+    add(GM_FILE_ANSWER_MARKS, {128, 64}, {16, 16}, 22,
         [](Cell& cell, u32 index) { cell.Arrow(index % 2 ? 0xFFFFFF : GOLD, 1); });
 
     add(PT_FILE_REQUESTS, {128, 16}, {32, 16}, 3, [](Cell& cell, u32 index) {
@@ -122,12 +122,12 @@ void AddWindowArt(std::vector<ContentFile>& files) {
         cell.Plate(state == CHOSEN ? GOLD : BRONZE, state == CHOSEN ? 0x4A3826 : DARK);
         cell.Emblem(index / 3 ? E::Lightning : E::Leaf, state == CHOSEN ? GOLD : state == DISABLED ? GREY : BRONZE);
     });
-    add(PT_FILE_SIGNS, PT_SIGNS.size, PT_SIGNS.cell, PT_SIGN_NOT_READY + 1, [](Cell& cell, u32 sign) {
-        cell.Plate(sign == PT_SIGN_INVITE_DOWN ? GOLD : BRONZE, sign == PT_SIGN_INVITE_DOWN ? 0x4A3826 : DARK);
-        if (sign >= PT_SIGN_READY)
-            cell.Stroke(sign == PT_SIGN_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
+    add(PT_FILE_ICONS, PT_ICONS.size, PT_ICONS.cell, PT_ICON_NOT_READY + 1, [](Cell& cell, u32 sign) {
+        cell.Plate(sign == PT_ICON_INVITE_DOWN ? GOLD : BRONZE, sign == PT_ICON_INVITE_DOWN ? 0x4A3826 : DARK);
+        if (sign >= PT_ICON_READY)
+            cell.Stroke(sign == PT_ICON_READY ? GREEN : GREY, {{-5, 0}, {-1, 4}, {5, -5}});
         else
-            cell.Emblem(E::Plus, sign == PT_SIGN_INVITE_DISABLED ? GREY : GOLD);
+            cell.Emblem(E::Plus, sign == PT_ICON_INVITE_DISABLED ? GREY : GOLD);
     });
     add(PT_FILE_ASSIST, {64, 32}, {32, 16}, 4, [](Cell& cell, u32 index) {
         cell.Plate(BRONZE);

@@ -108,7 +108,7 @@ void AddGrounds(std::vector<ContentFile>& files) {
         const f32 light = 0.6f * std::min(u, 6 * (1 - u));
         return ArtColor{light, 0.8f * light, 0.45f * light, light};
     }).ToTga()});
-    add(STORE_FILE_PROMOTION_GROUND, 64, [](f32, f32 v) { return ArtRgb(0x1A2240, 0.6f * (1 - v)); });
+    add(STORE_FILE_PROMOTION_BACKGROUND, 64, [](f32, f32 v) { return ArtRgb(0x1A2240, 0.6f * (1 - v)); });
     files.push_back({{STORE_FILE_HIGHLIGHT}, ArtDrawBox(32, 32, ArtBox::Highlight)});
 
     // A border reaches further beyond its frame than it seems to: most at the top, least at the right.

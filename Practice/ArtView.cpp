@@ -24,7 +24,7 @@ ArtColor ButtonGround(u32 state) { return ArtRgb(state & 2 ? 0x201A14 : state & 
 
 // The practice maps have the last one. The others are smaller, and numbered.
 ArtFile DrawLoading(u32 picture) {
-    const bool isOwn = picture == GM_LOADING_PICTURES;
+    const bool isOwn = picture == GM_LOADING_IMAGES;
     const u32 width = isOwn ? 1024 : 256, height = width / 2;
     constexpr u32 columns = 2, rows = 3;            // of a pixel, for smooth edges; it is stretched to four by three
     ArtCanvas shown(width * columns, height * rows), canvas(width, height);
@@ -98,7 +98,7 @@ ArtFile DrawMenuGround() {
 
 void ContentAddViewArt(std::vector<ContentFile>& files) {
     using S = ArtSign;
-    for (u32 picture = 0; picture <= GM_LOADING_PICTURES; ++picture)
+    for (u32 picture = 0; picture <= GM_LOADING_IMAGES; ++picture)
         files.push_back({{GM_FILE_LOADING + picture}, DrawLoading(picture)});
     files.push_back({{GM_FILE_LOADING_BAND},
                      ArtCompute(32, 32, [](f32, f32 y) { return ArtRgb(0, 0.7f * y); }).ToTga()});
@@ -107,7 +107,7 @@ void ContentAddViewArt(std::vector<ContentFile>& files) {
     files.push_back({{GM_FILE_CLEAR_TARGET}, ArtDrawSheet(64, 16, 16, {{S::Cross}, {S::Cross, true}, {S::Cross}})});
     files.push_back({{GM_FILE_MENU_BUTTON}, DrawMenuButton()});
     files.push_back({{GM_FILE_MENU_ICONS}, DrawMenuIcons()});
-    files.push_back({{GM_FILE_MENU_GROUND}, DrawMenuGround()});
+    files.push_back({{GM_FILE_MENU_BACKGROUND}, DrawMenuGround()});
     files.push_back({{UI_FILE_DUAL_BAR_TINTED}, ArtDrawBar(16, 16, 0xFFFFFF, 6)});
     files.push_back({{UI_FILE_DUAL_BAR_OVERLAY},
                      ArtCompute(16, 16, [](f32, f32 y) { return ArtRgb(0xFFFFFF, 0.15f * (1 - y)); }).ToTga()});

@@ -11,7 +11,7 @@
 #include "Practice/ArtSkills.h"
 #include "Practice/ArtSocial.h"
 #include "Practice/EffectsFile.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/Key.h"
 #include "Practice/Scenery.h"
 #include "Practice/SoundFiles.h"
@@ -166,7 +166,7 @@ std::vector<ContentFile> ContentListFiles(const std::string& dataFolder) {
     // Painting takes seconds, so everybody paints at once. The files keep their order: the same content makes the same
     // archive.
     constexpr void (*painters[])(std::vector<ContentFile>&) = {
-        ContentAddFigures, ContentAddItemArt, ContentAddScenery, ContentAddAgentArt,
+        ContentAddCharacters, ContentAddItemArt, ContentAddScenery, ContentAddAgentArt,
         ContentAddThings, ContentAddPregameArt, ContentAddStoreArt, ContentAddWorld,
         ContentAddMapArt, ContentAddContinent, ContentAddBookArt, ContentAddMatchArt,
         ContentAddControlArt, ContentAddSocialArt, ContentAddViewArt, ContentAddSkillArt};

@@ -157,7 +157,7 @@ TArray<u8> GroundWritePaths(const std::vector<Vec2>& seeds, u32 checksum) {
 u32 GroundPathChecksum(std::span<const u8> bloated) {
     MsReader reader(bloated.subspan(3 * sizeof(u32)));
     u32 checksum = 0, length;
-    for (u8 tag; reader.Left() && MsChunkReadTag(MAP_BLOATED, reader, tag, &length);)
+    for (u8 tag; reader.BytesLeft() && MsChunkReadTag(MAP_BLOATED, reader, tag, &length);)
         if (const std::span<const u8> part = reader.Take(length); tag == IPath::TAG_MAPS || tag == IPath::TAG_OBSTACLES)
             checksum ^= Crc32(0, part.data(), part.size());
     return checksum;

@@ -67,7 +67,7 @@ int main(int argc, char** argv) {
     sigprocmask(SIG_BLOCK, &ends, nullptr);             // the server's thread inherits it
 
     ServerOptions options;
-    options.port = argc > 1 ? u16(std::atoi(argv[1])) : FcUsualPort;
+    options.port = argc > 1 ? u16(std::atoi(argv[1])) : FcDefaultPort;
     if (argc > 2)
         options.accounts = std::filesystem::path(argv[2]).replace_extension("accounts");
     options.log = [](const std::string& line) {

@@ -7,7 +7,7 @@
 #include "Game/Client/CommCli.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/CharMsg.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr u32 OWN = SERVER_OWN_AGENT;
+constexpr u32 OWN = SERVER_PLAYER_AGENT;
 constexpr f32 RUN_SPEED = 288, REACH = 90;
 constexpr u32 WARDEN_NAME = 100'900, NEEDS_WEAPON = 100'932;
 // At the landing each side glows in its colour.
@@ -78,7 +78,7 @@ u32 Walk(ServerLink& link, MapPoint to, const Gait& gait) {
     ++visit.order;
     ServerTellTime(link);
     link.Send(MSG_AGENT_SPEED, OWN, factor, gait.facing);
-    link.Send(MSG_AGENT_WALKS, OWN, to.x, to.y, to.plane, visit.from.plane);
+    link.Send(MSG_AGENT_WALK, OWN, to.x, to.y, to.plane, visit.from.plane);
     return u32(std::ceil(Vec2Length(to.Flat() - visit.from.Flat()) / visit.speed * 1000));
 }
 
@@ -140,7 +140,7 @@ void ServerTellTime(ServerLink& link) {
     if (!passed.count())
         return;
     link.visit.told += passed;
-    link.Send(MSG_TIME_PASSES, u32(passed.count()));
+    link.Send(MSG_TICK, u32(passed.count()));
 }
 
 void ServerTellRunSpeed(ServerLink& link) { link.Send(MSG_RUN_SPEED, OWN, RunSpeed(link)); }
@@ -154,7 +154,7 @@ std::u16string ServerCoded(u32 text) {
 
 void ServerWrite(ServerLink& link, u32 channel, const std::u16string& text) {
     link.Send(MSG_TEXT, text.c_str());
-    link.Send(MSG_TEXT_TO_CHAT, 0, channel);
+    link.Send(MSG_TEXT_IS_CHAT_LINE, 0, channel);
 }
 
 std::u16string ServerLiteral(const char16_t* text, u32 in) {
@@ -178,7 +178,7 @@ void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival
     const auto found = link.visit.places.find(agent);
     if (found == link.visit.places.end())
         return;
-    const Vec2 here = ServerGetPlayerPlace(link.visit), way = found->second - here;
+    const Vec2 here = ServerGetPlayerPosition(link.visit), way = found->second - here;
     const Vec2 goal = here + Vec2Normalize(way) * std::max(Vec2Length(way) - REACH, 0.0f);
     WalkAlong(link, FindWay(link, {goal.x, goal.y}), {}, std::move(onArrival));
 }
@@ -202,7 +202,7 @@ u32 ServerWalk(ServerLink& link, u32 agent, Vec2 to) {
     link.visit.starts[agent] = {from, ServerNow()};
     link.visit.places[agent] = to;
     ServerTellTime(link);
-    link.Send(MSG_AGENT_WALKS, agent, to.x, to.y, 0, 0);
+    link.Send(MSG_AGENT_WALK, agent, to.x, to.y, 0, 0);
     return u32(Vec2Length(to - from) / RUN_SPEED * 1000);
 }
 
@@ -216,7 +216,7 @@ void ServerStop(ServerLink& link, u32 agent) {
         visit.starts.erase(agent);
     }
     ServerTellTime(link);
-    link.Send(MSG_AGENT_STOPS, agent);
+    link.Send(MSG_AGENT_STOPPED, agent);
 }
 
 bool ServerIsWalkable(ServerLink& link, Vec2 place) {
@@ -237,14 +237,14 @@ void ServerAddCharacter(ServerLink& link, const ServerCharacter& who) {
     link.Send(MSG_PROPERTY, PROPERTY_HEALTH_MAXIMUM, who.agent, SERVER_NPC_HEALTH);
 }
 
-Vec2 ServerGetPlayerPlace(const ServerVisit& visit) { return PlaceOf(visit).Flat(); }
+Vec2 ServerGetPlayerPosition(const ServerVisit& visit) { return PlaceOf(visit).Flat(); }
 
 void ServerAgentsEnter(ServerLink& link) {
-    ServerAddCharacter(link, {SERVER_WARDEN, WARDEN_NAME, FIGURE_GUARD_FILE, {-170, 330}, CHAR_RESIDENT});
+    ServerAddCharacter(link, {SERVER_WARDEN, WARDEN_NAME, CHARACTER_GUARD_FILE, {-170, 330}, CHAR_RESIDENT});
     ServerFightEnter(link);
     if (link.visit.map == SERVER_LANDING) {
         for (const auto& [agent, name, glow, place] : WATCHES) {
-            ServerAddCharacter(link, {agent, name, FIGURE_VILLAGER_FILE, place, CHAR_RESIDENT});
+            ServerAddCharacter(link, {agent, name, CHARACTER_VILLAGER_FILE, place, CHAR_RESIDENT});
             link.Send(MSG_PROPERTY, PROPERTY_GLOW, agent, glow);
         }
     }
@@ -252,29 +252,29 @@ void ServerAgentsEnter(ServerLink& link) {
 
 bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     switch (record[0]) {
-    case ASK_WALK:                         // to a place
-    case ASK_STOP:                         // it has stopped there, and may have to step back
+    case REQUEST_WALK:                     // to a place
+    case REQUEST_STOP:                     // it has stopped there, and may have to step back
         WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))),
-                  {record[0] == ASK_STOP ? AG_FACING_KEPT : AG_FACING_FORWARD}, {});
+                  {record[0] == REQUEST_STOP ? AG_FACING_KEPT : AG_FACING_FORWARD}, {});
         return true;
-    case ASK_WALK_ALONG: {                       // along a way, which the keys give
+    case REQUEST_WALK_DIRECTION: {               // along a way, which the keys give
         const auto [from, way] = CharMsgSend67.Take(record);
         WalkAlong(link, Slide(link, from, way.Flat()),
                   {std::clamp<u32>(way.plane, 1, AG_FACING_LEFT), Vec2Normalize(way.Flat())}, {});
         return true;
     }
-    case ASK_TURN: {
+    case REQUEST_TURN: {
         const auto [angle, rate] = CharMsgSend70.Take(record);
         ServerTellTime(link);
-        link.Send(MSG_AGENT_TURNS, OWN, angle, rate * AG_TURN_SPEED);
+        link.Send(MSG_AGENT_TURN, OWN, angle, rate * AG_TURN_SPEED);
         return true;
     }
-    case ASK_CANCEL: return ++link.visit.order, true;
-    case ASK_FOLLOW:                       // what a click on a foe does without a weapon, too
+    case REQUEST_CANCEL: return ++link.visit.order, true;
+    case REQUEST_FOLLOW:                   // what a click on a foe does without a weapon, too
         if (link.visit.foes.contains(record[1]) && !ServerClerk(link).At(SERVER_WORN, EQUIP_MAIN_HAND))
             ServerWrite(link, CHAT_ERROR, ServerCoded(NEEDS_WEAPON));
         return ServerApproach(link, record[1], [] {}), true;
-    case ASK_ATTACK:
+    case REQUEST_ATTACK:
         if (const u32 foe = record[1]; link.visit.foes.contains(foe))
             ServerApproach(link, foe, [&link, foe] { ServerFightFoe(link, foe); });
         return true;

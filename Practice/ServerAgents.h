@@ -18,8 +18,8 @@ class ServerLink;
 // All on the same ground: a combat instance, an outpost, one from which a mission begins, and one on another continent.
 constexpr u32 SERVER_MEADOW = 796, SERVER_TOWN = 799, SERVER_CAMP = 798, SERVER_HALL = 800, SERVER_LANDING = 194;
 constexpr u32 SERVER_PLAYER = 1;                            // the client's own player number
-constexpr u32 SERVER_OWN_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;      // the foe not in outposts
-constexpr u32 SERVER_OWN_GROUP = 1, SERVER_FOE_GROUP = 2;
+constexpr u32 SERVER_PLAYER_AGENT = 1, SERVER_WARDEN = 2, SERVER_FOE = 3;    // the foe not in outposts
+constexpr u32 SERVER_PLAYER_GROUP = 1, SERVER_FOE_GROUP = 2;
 constexpr s32 SERVER_HEALTH = 480, SERVER_NPC_HEALTH = 100;         // the most that the player and the others have
 constexpr u32 SERVER_ENERGY = 25;                           // the same, by himself
 constexpr u32 SERVER_SWING_MS = 1300;                       // from blow to blow, which lands in the middle
@@ -74,7 +74,7 @@ struct ServerCharacter {
     u32  modelFile;
     Vec2 place;
     u32  flags;                                             // CharDefinitionFlag
-    u32  group = SERVER_OWN_GROUP;
+    u32  group = SERVER_PLAYER_GROUP;
     u32  level = 20;
 };
 void ServerAddCharacter(ServerLink& link, const ServerCharacter& character);
@@ -90,7 +90,7 @@ constexpr u32 SERVER_COLLIDES = 0x1 | 0x4, SERVER_GIVES_WAY = SERVER_COLLIDES | 
 // The player walks up to the agent, unless he gives another order on the way.
 void ServerApproach(ServerLink& link, u32 agent, std::function<void()> onArrival);
 void ServerThen(ServerLink& link, u32 ms, std::function<void()> what);      // then, unless he gives an order
-Vec2 ServerGetPlayerPlace(const ServerVisit& visit);
+Vec2 ServerGetPlayerPosition(const ServerVisit& visit);
 void ServerTellRunSpeed(ServerLink& link);                  // the player's
 
 void ServerAgentsEnter(ServerLink& link);

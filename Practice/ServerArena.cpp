@@ -67,9 +67,9 @@ void ServerArenaEnter(ServerLink& link) {
 }
 
 bool ServerArenaAnswer(ServerLink& link, const u32* record) {
-    if (record[0] == ASK_ARENA_ORDER)
+    if (record[0] == REQUEST_SET_PVP_EQUIPMENT)
         Make(link, record);
-    else if (record[0] != ASK_ARENA_EQUIPMENT)
+    else if (record[0] != REQUEST_GET_PVP_EQUIPMENT)
         return false;
     TellEquipment(link, record[1]);
     return true;

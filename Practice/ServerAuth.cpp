@@ -4,7 +4,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Const/ConstChar.h"
 #include "Net/Conn/GcAuthMsg.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
 
@@ -286,9 +286,9 @@ GcCharacterRecord& ServerAccount::Add(const char16_t* name, CharSummary summary)
     summary.stateBit = true;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, summary.appearance);
     if (summary.items.empty() && profession && profession < PROFESSION_COUNT)
-        for (FigurePart part :
-             {FigurePart::Torso, FigurePart::Legs, FigurePart::Helm, FigurePart::Feet, FigurePart::Arms})
-            summary.items.push_back({FigureGetArmor(profession, part), dyes[profession], cloth});
+        for (CharacterPart part :
+             {CharacterPart::Torso, CharacterPart::Legs, CharacterPart::Helm, CharacterPart::Feet, CharacterPart::Arms})
+            summary.items.push_back({CharacterGetArmor(profession, part), dyes[profession], cloth});
     const std::vector<u8> bytes = CharSummaryEncode(summary);
     GcCharacterRecord& character = characters.emplace_back();
     character.size = u32(bytes.size());

@@ -68,7 +68,7 @@ void ServerClerk::ShowWorn() {
     const u32 helm = At(SERVER_WORN, EQUIP_HEAD), helmBit = m_link.visit.IsOutpost() ? 0x8 : 0x4;
     const bool showsHelm = m_own.visibility & helmBit;
     for (u32 slot = 0; slot < EQUIP_NONE; ++slot)
-        m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_OWN_AGENT, slot,
+        m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_PLAYER_AGENT, slot,
                     slot == EQUIP_HEAD && !showsHelm ? 0 : At(SERVER_WORN, slot));
     if (helm)
         showsHelm ? m_link.Send(MSG_HELM_SHOWN, SERVER_INVENTORY, helm)
@@ -91,10 +91,10 @@ void ServerClerk::Put(u32 id, u32 bag, u32 slot) {
         return Consume(id, moved);
     }
     if (other) {
-        m_link.Send(MSG_ITEMS_CHANGE_PLACES, SERVER_INVENTORY, id, At(bag, slot));
+        m_link.Send(MSG_ITEMS_SWAPPED, SERVER_INVENTORY, id, At(bag, slot));
         std::tie(other->bag, other->slot) = std::pair(item.bag, item.slot);
     } else {
-        m_link.Send(MSG_ITEM_NEW_PLACE, SERVER_INVENTORY, id, bag, slot);
+        m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, id, bag, slot);
     }
     if (item.bag == SERVER_HERO_WORN)
         m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, item.slot, 0);
@@ -126,7 +126,7 @@ void ServerClerk::EquipHero(u32 id) {
         return;
     const u32 old = At(SERVER_HERO_WORN, slot), bag = std::exchange(item->bag, SERVER_HERO_WORN),
               place = std::exchange(item->slot, slot);
-    m_link.Send(MSG_ITEM_TAKEN_AWAY, SERVER_INVENTORY, id);
+    m_link.Send(MSG_ITEM_TAKEN, SERVER_INVENTORY, id);
     for (u32 set = 0; set < WEAPON_SETS; ++set) {
         auto& [mainHand, offHand] = m_own.weapons[set];
         if (mainHand != id && offHand != id)
@@ -135,10 +135,10 @@ void ServerClerk::EquipHero(u32 id) {
         m_link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, mainHand, offHand);
     }
     if (old) {
-        m_link.Send(MSG_ITEM_NEW_PLACE, SERVER_INVENTORY, old, bag, place);
+        m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_INVENTORY, old, bag, place);
         std::tie(Find(old)->bag, Find(old)->slot) = std::pair(bag, place);
     }
-    m_link.Send(MSG_ITEM_NEW_PLACE, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, slot);
+    m_link.Send(MSG_ITEM_NEW_SLOT, SERVER_HERO_INVENTORY, id, SERVER_HERO_WORN, slot);
     m_link.Send(MSG_EQUIPMENT_PIECE, SERVER_HERO, slot, id);
 }
 
@@ -147,7 +147,7 @@ void ServerClerk::ChooseWeapons(u32 set) {
     if (set >= WEAPON_SETS)
         return;
     const auto [mainHand, offHand] = m_own.weapons[m_own.weaponSet = set];
-    m_link.Send(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, set);
+    m_link.Send(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, set);
     if (Find(mainHand) && !Find(offHand))
         Move(At(SERVER_WORN, EQUIP_OFF_HAND), SERVER_FIRST_BAG, BAG_ANY_SLOT);
     for (u32 id : {mainHand, offHand}) {
@@ -173,7 +173,7 @@ bool ServerClerk::Give(ServerItem item, u32 quantity, u32 bag, u32 wanted) {
     }
     std::tie(item.quantity, item.bag, item.slot) = std::tuple(quantity, bag, *slot);
     const u32 id = Show(item);
-    m_link.Send(MSG_ITEM_PLACE, SERVER_INVENTORY, id, bag, *slot);
+    m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
     m_own.items[id] = item;
     return true;
 }
@@ -196,7 +196,7 @@ bool ServerClerk::PickUp(u32 id, ServerItem item) {
     for (u32 bag : {SERVER_FIRST_BAG, SERVER_FIRST_BAG + 1}) {
         if (const auto slot = SlotIn(bag, BAG_ANY_SLOT)) {
             std::tie(item.bag, item.slot) = std::pair(bag, *slot);
-            m_link.Send(MSG_ITEM_PLACE, SERVER_INVENTORY, id, bag, *slot);
+            m_link.Send(MSG_ITEM_SLOT, SERVER_INVENTORY, id, bag, *slot);
             return m_own.items[id] = item, true;
         }
     }
@@ -213,7 +213,7 @@ void ServerClerk::Consume(u32 id, u32 quantity) {
     if (wasWorn)
         ShowWorn();
     m_own.items.erase(id);
-    m_link.Send(MSG_ITEM_GONE, id);
+    m_link.Send(MSG_ITEM_REMOVED, id);
 }
 
 void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {

@@ -5,7 +5,7 @@
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/ItMsg.h"
 #include "Net/Conn/MsMsg.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerLink.h"
 #include "Practice/ServerWorld.h"
@@ -18,10 +18,10 @@ constexpr u32 PLAYER = 1, AGENT = 1, INVENTORY = 1, EQUIPMENT = 1;
 constexpr u32 CLOTH = 1;                        // what the pieces are made of, for their dyes
 constexpr u32 ITEMS_PER_PROFESSION = 10;        // an item's number tells profession and slot
 
-constexpr struct { u32 slot, type; FigurePart part; } PIECES[] = {
-    {EQUIP_CHEST, ITEM_TYPE_CHEST, FigurePart::Torso},  {EQUIP_LEGS, ITEM_TYPE_LEGS, FigurePart::Legs},
-    {EQUIP_HEAD, ITEM_TYPE_HEAD, FigurePart::Helm},     {EQUIP_BOOTS, ITEM_TYPE_BOOTS, FigurePart::Feet},
-    {EQUIP_GLOVES, ITEM_TYPE_GLOVES, FigurePart::Arms},
+constexpr struct { u32 slot, type; CharacterPart part; } PIECES[] = {
+    {EQUIP_CHEST, ITEM_TYPE_CHEST, CharacterPart::Torso},  {EQUIP_LEGS, ITEM_TYPE_LEGS, CharacterPart::Legs},
+    {EQUIP_HEAD, ITEM_TYPE_HEAD, CharacterPart::Helm},     {EQUIP_BOOTS, ITEM_TYPE_BOOTS, CharacterPart::Feet},
+    {EQUIP_GLOVES, ITEM_TYPE_GLOVES, CharacterPart::Arms},
 };
 
 u32 Profession(const CharSummary& draft) { return CharCliUnpackAppearance(CHAR_PROFESSION, draft.appearance); }
@@ -37,15 +37,15 @@ void Dress(ServerLink& link, u32 campaign, u32 profession) {
         draft.appearance = CharCliPackAppearance(CHAR_PROFESSION, profession);
         draft.items.clear();
         for (const auto& piece : PIECES) {
-            const u32 item = Item(profession, piece.slot), model = FigureGetArmor(profession, piece.part);
+            const u32 item = Item(profession, piece.slot), model = CharacterGetArmor(profession, piece.part);
             if (before) {
-                link.Send(MSG_ITEM_SUCCESSOR, Item(before, piece.slot), 0);
-                link.Send(MSG_ITEM_TAKEN_AWAY, INVENTORY, Item(before, piece.slot));
-                link.Send(MSG_ITEM_GONE, Item(before, piece.slot));
+                link.Send(MSG_ITEM_REPLACED, Item(before, piece.slot), 0);
+                link.Send(MSG_ITEM_TAKEN, INVENTORY, Item(before, piece.slot));
+                link.Send(MSG_ITEM_REMOVED, Item(before, piece.slot));
             }
-            link.Send(MSG_ITEM_BRIEFLY, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession,
+            link.Send(MSG_ITEM_WITHOUT_DETAILS, item, model, piece.type, CLOTH, 0, ITEM_NO_RECIPE, profession,
                       ITEM_COMPOSITE | ITEM_IS_DYED, 0);
-            link.Send(MSG_ITEM_PLACE, INVENTORY, item, EQUIPMENT, piece.slot);
+            link.Send(MSG_ITEM_SLOT, INVENTORY, item, EQUIPMENT, piece.slot);
             draft.items.push_back({model, 0, CLOTH});
         }
     }
@@ -69,8 +69,8 @@ void Create(ServerLink& link, const char16_t* name, u32 appearance) {
         return link.Send(MSG_NAME_REFUSED, RESULT_NAME_TAKEN);
     world.draft.appearance = appearance;
     const GcCharacterRecord& character = world.accounts[world.account].Add(name, world.draft);
-    link.Send(MSG_NEW_CHARACTER, character.key, character.name, 0, character.size, character.data);
-    link.Send(MSG_CREATION_ENDS);
+    link.Send(MSG_CHARACTER_CREATED, character.key, character.name, 0, character.size, character.data);
+    link.Send(MSG_CREATION_ENDED);
     link.Close();
 }
 
@@ -84,22 +84,22 @@ void ServerCreationGreet(ServerLink& link) {
     link.Send(MSG_PLAYER, PLAYER, AGENT, 0, 0, 0, 0, u"");
     link.Send(MSG_OWN_INVENTORY, INVENTORY);
     link.Send(MSG_BAG, INVENTORY, forEquipment, BAG_INDEX_NONE, EQUIPMENT, EQUIP_NONE, 0);
-    link.Send(MSG_CREATION_BEGINS);
+    link.Send(MSG_CREATION_READY);
 }
 
 void ServerCreationAnswer(ServerLink& link, const u32* record) {
     constexpr u32 leave = 9;
     switch (record[0]) {
     case leave: return link.Close();
-    case ASK_NEW_PROFESSION: {
+    case REQUEST_NEW_PROFESSION: {
         const auto [campaign, profession] = CharMsgSend101.Take(record);
         return Dress(link, campaign, profession);
     }
-    case ASK_DYE_NEW_OUTFIT: {
+    case REQUEST_DYE_CREATION_ITEM: {
         const auto [slot, color] = ItMsgSendCreationDye.Take(record);
         return Dye(link, slot, color);
     }
-    case ASK_CREATE_CHARACTER: {
+    case REQUEST_CREATE_CHARACTER: {
         const auto [name, appearance] = MsMsgSendCreated.Take(record);
         return Create(link, name, appearance[0]);
     }

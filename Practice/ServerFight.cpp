@@ -2,7 +2,7 @@
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/CharProperty.h"
 #include "Item/ItCliContext.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerGoods.h"
@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr u32 OWN = SERVER_OWN_AGENT;
+constexpr u32 OWN = SERVER_PLAYER_AGENT;
 constexpr u32 FOE_NAME = 100'901, FOE_LEVEL = 12, FOE_EXPERIENCE = 140;
 constexpr Vec2 FOE_HOME = {150, 520};
 constexpr struct { u32 agent; Vec2 home; } COMPANIONS[] = {         // on the mission
@@ -29,7 +29,7 @@ constexpr u32 SWING_MS = SERVER_SWING_MS, LYING_MS = 8000;
 // Death has emptied both bars.
 void Raise(ServerLink& link, u32 agent) {
     constexpr u32 risesMs = 500;
-    link.Send(MSG_FIGHT_STATE, agent, 0);
+    link.Send(MSG_COMBAT_STATE, agent, 0);
     if (agent != OWN)
         link.Send(MSG_SHOWN_CHARACTER, agent, 0);
     else
@@ -45,14 +45,14 @@ void Raise(ServerLink& link, u32 agent) {
 
 // Who is killed comes to himself where he entered the map.
 void HurtPlayer(ServerLink& link, u32 foe, s32 points) {
-    link.Send(MSG_HARM, PROPERTY_DAMAGE, OWN, foe, -f32(points) / SERVER_HEALTH);
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, OWN, foe, -f32(points) / SERVER_HEALTH);
     if ((link.visit.health -= points) > 0)
         return;
     ServerStop(link, OWN);
-    link.Send(MSG_FIGHT_STATE, OWN, COMBAT_DEAD);
+    link.Send(MSG_COMBAT_STATE, OWN, COMBAT_DEAD);
     link.Later(LYING_MS, [&link] {
         link.visit.from = link.visit.to = {0, 0};
-        link.Send(MSG_AGENT_PLACE, OWN, 0, 0, 0);
+        link.Send(MSG_AGENT_POSITION, OWN, 0, 0, 0);
         Raise(link, OWN);
     });
 }
@@ -70,7 +70,7 @@ void Calm(ServerLink& link, u32 foe) {
 Vec2 FindPlaceToStrike(ServerLink& link, u32 foe) {
     constexpr f32 distances[] = {70, 110}, apart = 45, step = 0.35f;    // the last one in radians
     const ServerVisit& visit = link.visit;
-    const Vec2 player = ServerGetPlayerPlace(visit), toFoe = visit.places.at(foe) - player;
+    const Vec2 player = ServerGetPlayerPosition(visit), toFoe = visit.places.at(foe) - player;
     const auto isFree = [&](Vec2 point) {
         return ServerIsWalkable(link, point) && std::ranges::none_of(visit.foes, [&](const auto& other) {
             return other.first != foe && Vec2Length(visit.places.at(other.first) - point) < apart;
@@ -93,7 +93,7 @@ void StrikeBack(ServerLink& link, u32 foe) {
     ServerVisit& visit = link.visit;
     if (!ServerIsFoe(visit, foe))
         return Calm(link, foe);
-    const Vec2 player = ServerGetPlayerPlace(visit);
+    const Vec2 player = ServerGetPlayerPosition(visit);
     const Vec2 place = visit.places[foe];
     const bool givesUp = !ServerCanFight(visit);
     u32 nextMs = everyMs;
@@ -105,13 +105,13 @@ void StrikeBack(ServerLink& link, u32 foe) {
         if (givesUp)
             return Calm(link, foe);
     } else {
-        link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, foe, OWN, 0);
+        link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, foe, OWN, 0);
         link.Later(SWING_MS / 2, [&link, foe] {
             if (!ServerIsFoe(link.visit, foe) || link.visit.health <= 0)
                 return;
             link.Send(MSG_PROPERTY, PROPERTY_HIT, foe, 0);
             if (std::uniform_int_distribution(1u, 100u)(link.visit.dice) <= ServerGetEffect(link, SERVER_BLOCKS))
-                return link.Send(MSG_ACTS_ON, PROPERTY_HIT_KIND, OWN, foe, 0);      // blocked
+                return link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_HIT_KIND, OWN, foe, 0);    // blocked
             const u32 spared = ServerClerk(link).SumWorn(SERVER_ARMOR) + ServerGetEffect(link, SERVER_IS_SPARED);
             if (const u32 energy = ServerGetEffect(link, SERVER_WINS_ENERGY))
                 ServerGainEnergy(link, energy);
@@ -136,7 +136,7 @@ void ServerFightEnter(ServerLink& link) {
     if (link.visit.IsOutpost())
         return;
     const auto add = [&link](u32 foe, Vec2 home) {
-        ServerAddCharacter(link, {foe, FOE_NAME, FIGURE_SPIRIT_FILE, home, 0, SERVER_FOE_GROUP, FOE_LEVEL});
+        ServerAddCharacter(link, {foe, FOE_NAME, CHARACTER_SPIRIT_FILE, home, 0, SERVER_FOE_GROUP, FOE_LEVEL});
         link.Send(MSG_AGENT_FLAGS, foe, SERVER_IS_NO_OBSTACLE);     // a spirit
         link.visit.foes[foe] = {home};
     };
@@ -144,7 +144,8 @@ void ServerFightEnter(ServerLink& link) {
     if (link.visit.isMission)
         for (const auto& [foe, home] : COMPANIONS)
             add(foe, home);
-    link.Send(MSG_CHARACTER, FORM, FIGURE_SPIRIT_FILE, 0, FORM_SIZE, 0, 0, 0, FOE_LEVEL, ServerCoded(FOE_NAME).c_str());
+    link.Send(MSG_CHARACTER, FORM, CHARACTER_SPIRIT_FILE, 0, FORM_SIZE, 0, 0, 0, FOE_LEVEL,
+              ServerCoded(FOE_NAME).c_str());
 }
 
 bool ServerIsFoe(const ServerVisit& visit, u32 agent) {
@@ -162,13 +163,13 @@ u32 ServerFindFoe(const ServerVisit& visit, u32 wanted) {
 }
 
 bool ServerCanFight(const ServerVisit& visit) {
-    return visit.health > 0 && Vec2Length(ServerGetPlayerPlace(visit) - FOE_HOME) <= FURTHEST_FROM_HOME;
+    return visit.health > 0 && Vec2Length(ServerGetPlayerPosition(visit) - FOE_HOME) <= FURTHEST_FROM_HOME;
 }
 
 void ServerFightFoe(ServerLink& link, u32 foe) {
     if (!ServerIsFoe(link.visit, foe) || link.visit.health <= 0)
         return;
-    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, foe, 0);
+    link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, OWN, foe, 0);
     ServerThen(link, SWING_MS / 2, [&link, foe] { Land(link, OWN, foe); });
     ServerThen(link, SWING_MS, [&link, foe] { ServerFightFoe(link, foe); });
 }
@@ -179,7 +180,7 @@ void ServerArm(ServerLink& link, u32 agent) {
 }
 
 void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe) {
-    link.Send(MSG_ACTS_ON, PROPERTY_ATTACK, agent, foe, 0);
+    link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, agent, foe, 0);
     link.Later(SWING_MS / 2, [&link, agent, foe] {
         if (link.visit.places.contains(agent))
             Land(link, agent, foe);
@@ -192,7 +193,7 @@ void ServerHealPlayer(ServerLink& link, s32 points) {
     if (health <= 0 || !points)
         return;
     health += points;
-    link.Send(MSG_HARM, PROPERTY_HEALTH_CHANGE, OWN, OWN, f32(points) / SERVER_HEALTH);
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_HEALTH_CHANGE, OWN, OWN, f32(points) / SERVER_HEALTH);
 }
 
 // Who can't handle his weapon does half its damage.
@@ -225,7 +226,7 @@ void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
         return;
     if (skill)
         link.Send(MSG_PROPERTY, PROPERTY_PREPARED_VALUE, foe, skill);
-    link.Send(MSG_HARM, PROPERTY_DAMAGE, foe, by, -f32(points) / SERVER_NPC_HEALTH);
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_DAMAGE, foe, by, -f32(points) / SERVER_NPC_HEALTH);
     for (auto& [each, state] : visit.foes)
         if (!std::exchange(state.isAngry, true))
             link.Later(surpriseMs, [&link, each] { StrikeBack(link, each); });
@@ -237,7 +238,7 @@ void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by, u32 skill) {
         return;
     }
     ServerStop(link, foe);
-    link.Send(MSG_FIGHT_STATE, foe, COMBAT_DEAD);
+    link.Send(MSG_COMBAT_STATE, foe, COMBAT_DEAD);
     ServerGainExperience(link, FOE_EXPERIENCE);
     ServerDropLoot(link, visit.places[foe]);
     ServerQuestFoeFell(link);

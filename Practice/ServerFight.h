@@ -14,6 +14,6 @@ void ServerFightFoe(ServerLink& link, u32 foe);             // the player stands
 void ServerArm(ServerLink& link, u32 agent);                // all who come along but the hero: with a sword
 void ServerStrikeFoe(ServerLink& link, u32 agent, u32 foe); // once; somebody else does
 // It gets up again after a while. The skill, if any, is shown with the number.
-void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by = SERVER_OWN_AGENT, u32 skill = 0);
+void ServerHurtFoe(ServerLink& link, u32 foe, s32 points, u32 by = SERVER_PLAYER_AGENT, u32 skill = 0);
 s32  ServerRollDamage(ServerLink& link, u32 agent);         // of a blow with what is in the hand
 void ServerHealPlayer(ServerLink& link, s32 points);

@@ -143,7 +143,7 @@ void ServerFileSend(ServerLink& link, u8 sequence, u32 versionId, std::span<cons
     u32 size;
     CmpCompress(packed.data(), &size, bytes.data(), u32(bytes.size()), base.data(), u32(base.size()), 0);
     Send(link, FcFileMessage{{sequence, FC_FILE, sizeof(FcFileMessage)}, versionId, u32(bytes.size()), size, checksum});
-    constexpr u32 most = FcLongestMessage - sizeof(FcHeader);
+    constexpr u32 most = FcMaxMessageSize - sizeof(FcHeader);
     for (u32 at = 0, end = std::min(size, sentBytes); at < end;) {
         const u32 count = std::min(most, end - at);
         const FcHeader header = {sequence, FC_DATA, u16(sizeof header + count)};

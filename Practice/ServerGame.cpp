@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_OWN_AGENT, GROUP = SERVER_OWN_GROUP;
+constexpr u32 PLAYER = SERVER_PLAYER, AGENT = SERVER_PLAYER_AGENT, GROUP = SERVER_PLAYER_GROUP;
 constexpr f32 ENTRY_X = 0, ENTRY_Y = 0;
 
 void Tick(ServerLink& link) {
@@ -85,7 +85,7 @@ bool Gesture(ServerLink& link, std::u16string_view command) {
     link.Send(MSG_PROPERTY, found->property, AGENT, found->value * (isRanked ? command[end + 1] - u32('0') : 1));
     link.Send(MSG_PROPERTY, PROPERTY_ANIMATION, AGENT, found->movement);
     link.Send(MSG_TEXT, ServerLiteral(link.world.player.name, found->text).c_str());
-    link.Send(MSG_TEXT_TO_CHAT, PLAYER, u32(CHAT_EMOTE));
+    link.Send(MSG_TEXT_IS_CHAT_LINE, PLAYER, u32(CHAT_EMOTE));
     return true;
 }
 
@@ -111,7 +111,7 @@ void OnChat(ServerLink& link, const u32* record) {
     const std::u16string coded = ServerLiteral(said.data());
     for (size_t i = 0; i < coded.size(); i += longest)
         link.Send(MSG_TEXT, coded.substr(i, longest).c_str());
-    link.Send(MSG_TEXT_OF_PLAYER, PLAYER, channel->channel);
+    link.Send(MSG_TEXT_FROM_PLAYER, PLAYER, channel->channel);
 }
 
 }  // namespace
@@ -136,15 +136,15 @@ void ServerGameAnswer(ServerLink& link, const u32* record) {
         ServerSocialAnswer(link, record))
         return;
     switch (record[0]) {
-    case ASK_LEAVE: return link.Close();
-    case ASK_MAP_LOADED: return EnterWorld(link);
-    case ASK_CHAT: return OnChat(link, record);
-    case ASK_TALK: return ServerApproach(link, record[1], [] {});      // who has nothing to say
-    case ASK_GO_HALL: return ServerEnterMap(link, SERVER_HALL);
-    case ASK_TRAVEL:                                    // some places are only on the world map
+    case REQUEST_LEAVE_GAME: return link.Close();
+    case REQUEST_MAP_LOADED: return EnterWorld(link);
+    case REQUEST_CHAT: return OnChat(link, record);
+    case REQUEST_TALK: return ServerApproach(link, record[1], [] {});    // who has nothing to say
+    case REQUEST_TRAVEL_TO_HALL: return ServerEnterMap(link, SERVER_HALL);
+    case REQUEST_TRAVEL:                                // some places are only on the world map
         return ConstMissionGet(record[1]).file ? ServerEnterMap(link, record[1])
                                                : ServerWrite(link, CHAT_ERROR, ServerCoded(NO_WAY));
-    case ASK_BATTLE: return ServerWrite(link, CHAT_ERROR, ServerCoded(NO_MATCH));
-    case ASK_TRAVEL_BACK: return ServerEnterMap(link, SERVER_TOWN);
+    case REQUEST_ENTER_BATTLE: return ServerWrite(link, CHAT_ERROR, ServerCoded(NO_MATCH));
+    case REQUEST_TRAVEL_BACK: return ServerEnterMap(link, SERVER_TOWN);
     }
 }

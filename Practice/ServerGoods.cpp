@@ -4,7 +4,7 @@
 #include "Game/Const/ConstItemPvp.h"
 #include "Item/ItCliContext.h"
 #include "Practice/ArtItems.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerQuest.h"
 #include "Ui/Game/Item/InvSlot.h"
@@ -147,16 +147,16 @@ ServerInventory ServerGetFirstItems(const CharSummary& owner) {
     constexpr u32 archer = 2;
     const u32 profession = CharCliUnpackAppearance(CHAR_PROFESSION, owner.appearance);
     own.weapons[0].mainHand = add(profession == archer ? A_BOW : A_SWORD, SERVER_WORN, EQUIP_MAIN_HAND);
-    const auto wear = [&](u32 name, u8 type, FigurePart part) {
+    const auto wear = [&](u32 name, u8 type, CharacterPart part) {
         for (const auto& [model, color, dye] : owner.items)
-            if (model == FigureGetArmor(profession, part))
+            if (model == CharacterGetArmor(profession, part))
                 add({name, {model, type, u8(dye), u16(color), 0, ITEM_COMPOSITE | ITEM_BOUND | ITEM_IS_DYED}},
                     SERVER_WORN, ItCliGetEquipSlotOfType(type));
     };
-    wear(COAT, ITEM_TYPE_CHEST, FigurePart::Torso);
-    wear(TROUSERS, ITEM_TYPE_LEGS, FigurePart::Legs);
-    wear(BOOTS, ITEM_TYPE_BOOTS, FigurePart::Feet);
-    wear(GLOVES, ITEM_TYPE_GLOVES, FigurePart::Arms);
+    wear(COAT, ITEM_TYPE_CHEST, CharacterPart::Torso);
+    wear(TROUSERS, ITEM_TYPE_LEGS, CharacterPart::Legs);
+    wear(BOOTS, ITEM_TYPE_BOOTS, CharacterPart::Feet);
+    wear(GLOVES, ITEM_TYPE_GLOVES, CharacterPart::Arms);
     const ServerItem carried[] = {
         {STAFF, {ITEM_MODEL_STAFF, TYPE_STAFF, 0, 0, 140, ITEM_RARE | ITEM_IS_DYED | ITEM_CUSTOMIZABLE}},
         A_SHIELD,
@@ -173,6 +173,6 @@ ServerInventory ServerGetFirstItems(const CharSummary& owner) {
     }
     add(A_GEM, SERVER_FIRST_BAG + 1, 0);
     add(ServerGetNotebook(), SERVER_FIRST_BAG, ServerGetBags()[0].size - 1);
-    wear(HELM, ITEM_TYPE_HEAD, FigurePart::Helm);
+    wear(HELM, ITEM_TYPE_HEAD, CharacterPart::Helm);
     return own;
 }

@@ -7,7 +7,7 @@
 #include "Item/ItCliContext.h"
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/ItMsg.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerArena.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
@@ -69,7 +69,7 @@ void Deal(ServerLink& link, u32 kind, std::span<const u32> items, std::span<cons
 void LayDown(ServerLink& link, const ServerItem& item, Vec2 place) {
     auto& ground = link.visit.ground;
     if (ground.size() == MOST_ON_GROUND) {          // what has lain longest makes room
-        link.Send(MSG_AGENT_GOES, ground.begin()->first);
+        link.Send(MSG_AGENT_REMOVED, ground.begin()->first);
         ground.erase(ground.begin());
     }
     const u32 id = ServerClerk(link).Show(item);
@@ -99,20 +99,20 @@ void PickUp(ServerLink& link, u32 agent) {
     if (isGold)
         ServerGainGold(link, item.quantity);
     link.visit.ground.erase(found);
-    link.Send(MSG_PROPERTY, PROPERTY_REACTION, SERVER_OWN_AGENT, agent);
-    link.Send(MSG_AGENT_GOES, agent);
+    link.Send(MSG_PROPERTY, PROPERTY_REACTION, SERVER_PLAYER_AGENT, agent);
+    link.Send(MSG_AGENT_REMOVED, agent);
     if (joinsStack)
-        link.Send(MSG_ITEM_GONE, agent - FIRST_ON_GROUND);
+        link.Send(MSG_ITEM_REMOVED, agent - FIRST_ON_GROUND);
 }
 
 void OpenShop(ServerLink& link) {
     std::vector<u32> list = {0};                    // begins with a collector's sample
     for (const ServerItem& item : ServerGetOffered())
         ServerSendItem(link, list.emplace_back(FIRST_OFFERED + list.size() - 1), item);
-    link.Send(MSG_SELLER, SERVER_MERCHANT);
-    link.Send(MSG_OFFERED, list.size(), list.data());
-    link.Send(MSG_SHOP_OPENS, VENDOR_BUY, u"");
-    link.Send(MSG_SHOP_PRICE, VENDOR_SELL, 0);
+    link.Send(MSG_OFFER_VENDOR, SERVER_MERCHANT);
+    link.Send(MSG_FIRST_LIST, list.size(), list.data());
+    link.Send(MSG_OFFER_ITEMS, VENDOR_BUY, u"");
+    link.Send(MSG_OFFER_PRICE, VENDOR_SELL, 0);
 }
 
 }  // namespace
@@ -162,19 +162,19 @@ void ServerItemsEnter(ServerLink& link) {
     link.Send(MSG_BAG, SERVER_HERO_INVENTORY, BAG_TYPE_EQUIPMENT, BAG_INDEX_NONE, SERVER_HERO_WORN, EQUIP_NONE, 0);
     for (const auto& [id, item] : own.items) {
         if (item.bag)
-            link.Send(MSG_ITEM_PLACE, item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, id,
+            link.Send(MSG_ITEM_SLOT, item.bag == SERVER_HERO_WORN ? SERVER_HERO_INVENTORY : SERVER_INVENTORY, id,
                       item.bag, item.slot);
     }
-    link.Send(MSG_GOLD_GROWS, SERVER_INVENTORY, own.gold);
-    link.Send(MSG_STORED_GOLD_GROWS, SERVER_INVENTORY, own.storedGold);
+    link.Send(MSG_GOLD_GAINED, SERVER_INVENTORY, own.gold);
+    link.Send(MSG_STORED_GOLD_GAINED, SERVER_INVENTORY, own.storedGold);
     link.Send(MSG_SHOWN_EQUIPMENT, own.visibility, 0xFF);
     for (u32 set = 0; set < WEAPON_SETS; ++set)
         link.Send(MSG_WEAPON_SET, SERVER_INVENTORY, set, own.weapons[set].mainHand, own.weapons[set].offHand);
-    link.Send(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, own.weaponSet);
+    link.Send(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, own.weaponSet);
     ServerClerk(link).ShowWorn();
     ServerArenaEnter(link);
-    ServerAddCharacter(link, {SERVER_MERCHANT, MERCHANT, FIGURE_VILLAGER_FILE, {-320, 200}, CHAR_RESIDENT});
-    ServerAddCharacter(link, {SERVER_KEEPER, KEEPER, FIGURE_VILLAGER_FILE, {-340, 110}, CHAR_RESIDENT});
+    ServerAddCharacter(link, {SERVER_MERCHANT, MERCHANT, CHARACTER_VILLAGER_FILE, {-320, 200}, CHAR_RESIDENT});
+    ServerAddCharacter(link, {SERVER_KEEPER, KEEPER, CHARACTER_VILLAGER_FILE, {-340, 110}, CHAR_RESIDENT});
 }
 
 void ServerGainGold(ServerLink& link, u32 amount) {
@@ -190,7 +190,7 @@ bool ServerPayGold(ServerLink& link, u32 amount) {
 }
 
 void ServerLayDown(ServerLink& link, const ServerItem& item) {
-    LayDown(link, item, ServerGetPlayerPlace(link.visit) + Vec2{0, SCATTER});
+    LayDown(link, item, ServerGetPlayerPosition(link.visit) + Vec2{0, SCATTER});
 }
 
 void ServerDropLoot(ServerLink& link, Vec2 place) {
@@ -203,38 +203,38 @@ bool ServerItemsAnswer(ServerLink& link, const u32* record) {
     static constexpr u32 storage = 0, withMaterials = 0x1;
     const u32* field = record + 1;
     switch (record[0]) {
-    case ASK_DESTROY_ITEM: ServerClerk(link).Consume(field[0], ~0u); break;
-    case ASK_DYE_ITEM: ServerClerk(link).ApplyDyes(field[0], std::get<1>(ItMsgSendDye.Take(record))); break;
-    case ASK_MOVE_ITEM: ServerClerk(link).Move(field[0], field[1], field[2]); break;
-    case ASK_SPLIT_STACK: ServerClerk(link).Split(field[0], field[1], field[2], field[3]); break;
-    case ASK_SHARE_GOLD: ServerClerk(link).ShareGold(field[0], field[1]); break;
-    case ASK_DROP_ITEM: Drop(link, field[0], field[1]); break;
-    case ASK_DROP_GOLD:
+    case REQUEST_DESTROY_ITEM: ServerClerk(link).Consume(field[0], ~0u); break;
+    case REQUEST_DYE_ITEM: ServerClerk(link).ApplyDyes(field[0], std::get<1>(ItMsgSendDye.Take(record))); break;
+    case REQUEST_MOVE_ITEM: ServerClerk(link).Move(field[0], field[1], field[2]); break;
+    case REQUEST_SPLIT_STACK: ServerClerk(link).Split(field[0], field[1], field[2], field[3]); break;
+    case REQUEST_STORE_GOLD: ServerClerk(link).ShareGold(field[0], field[1]); break;
+    case REQUEST_DROP_ITEM: Drop(link, field[0], field[1]); break;
+    case REQUEST_DROP_GOLD:
         if (field[0] && ServerPayGold(link, field[0]))
             ServerLayDown(link, ServerGetGold(field[0]));
         break;
-    case ASK_PICK_UP:
+    case REQUEST_PICK_UP:
         ServerApproach(link, field[0], [&link, agent = field[0]] { PickUp(link, agent); });
         break;
-    case ASK_EQUIP: ServerClerk(link).Equip(field[0]); break;
-    case ASK_WEAPON_SET: ServerClerk(link).ChooseWeapons(field[0]); break;
-    case ASK_UNEQUIP:
+    case REQUEST_EQUIP: ServerClerk(link).Equip(field[0]); break;
+    case REQUEST_WEAPON_SET: ServerClerk(link).ChooseWeapons(field[0]); break;
+    case REQUEST_UNEQUIP:
         ServerClerk(link).Move(ServerClerk(link).At(SERVER_WORN, field[0]), field[1], field[2]);
         break;
-    case ASK_SHOWN_EQUIPMENT: ServerClerk(link).SetVisibility(field[0], field[1]); break;
-    case ASK_TALK:
+    case REQUEST_SET_EQUIPMENT_VISIBILITY: ServerClerk(link).SetVisibility(field[0], field[1]); break;
+    case REQUEST_TALK:
         if (field[0] == SERVER_MERCHANT)
             ServerApproach(link, SERVER_MERCHANT, [&link] { OpenShop(link); });
         else if (field[0] == SERVER_KEEPER)
             ServerApproach(link, SERVER_KEEPER,
-                           [&link] { link.Send(MSG_SERVICE_OPENS, SERVER_KEEPER, storage, withMaterials); });
+                           [&link] { link.Send(MSG_SERVICE_OPENED, SERVER_KEEPER, storage, withMaterials); });
         return field[0] == SERVER_MERCHANT || field[0] == SERVER_KEEPER;
-    case ASK_DEAL:
-    case ASK_DEAL_SOME: {
+    case REQUEST_VENDOR_DEAL:
+    case REQUEST_VENDOR_DEAL_QUANTITIES: {
         if (field[0] != VENDOR_BUY && field[0] != VENDOR_SELL)
             return false;
         const bool buys = field[0] == VENDOR_BUY;
-        if (record[0] == ASK_DEAL) {
+        if (record[0] == REQUEST_VENDOR_DEAL) {
             const auto [kind, paid, given, wanted, asked] = CharMsgTrade.Take(record);
             Deal(link, kind, buys ? asked : given, {});
         } else {

@@ -19,7 +19,7 @@ void Use(ServerLink& link, u32 id) {
     if (item->info.type == ITEM_TYPE_BOOK)
         return ServerOpenBook(link, id, *item);
     if (item->name == SERVER_PRIMER)
-        return link.Send(MSG_TOME_OPENS, id, link.world.Build().secondary, isElite);
+        return link.Send(MSG_TOME_OPENED, id, link.world.Build().secondary, isElite);
     for (u32 word : ServerGetModifiers(*item)) {
         if (const auto [modifier, points, _] = ItemClient::ModifierWord(word); modifier == SERVER_HEALS) {
             ServerHealPlayer(link, s32(points));
@@ -51,11 +51,11 @@ void OfferSalvage(ServerLink& link, u32 kit, u32 target) {
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(target);
     if (!clerk.Find(kit) || !item)
-        return link.Send(MSG_SALVAGE_STOPPED);
+        return link.Send(MSG_SALVAGE_CANCELLED);
     ServerWork& work = clerk.Own().salvage = {kit, target};
     if (item->info.flags & ITEM_PREFIX)
         work.extra = clerk.Show(ServerGetEdge());
-    link.Send(MSG_SALVAGE_OPENS, SERVER_INVENTORY, target, work.extra != 0, &work.extra);
+    link.Send(MSG_SALVAGE_OFFER, SERVER_INVENTORY, target, work.extra != 0, &work.extra);
 }
 // What the bags have no room for falls to the ground.
 void EndSalvage(ServerLink& link) {
@@ -64,7 +64,7 @@ void EndSalvage(ServerLink& link) {
     const ServerWork work = std::exchange(clerk.Own().salvage, {});
     ServerItem* item = clerk.Find(work.target);
     if (!item || !clerk.Find(work.tool))
-        return link.Send(MSG_SALVAGE_STOPPED);
+        return link.Send(MSG_SALVAGE_CANCELLED);
     if (work.takesPart) {
         item->info.flags &= ~ITEM_PREFIX;
         clerk.Tell(work.target);
@@ -78,7 +78,7 @@ void EndSalvage(ServerLink& link) {
             ServerLayDown(link, iron);
     }
     clerk.Consume(work.tool, 1);
-    link.Send(MSG_SALVAGE_ENDS);
+    link.Send(MSG_SALVAGE_ENDED);
 }
 
 // With the part on it; nothing if that makes it no better.
@@ -96,9 +96,9 @@ void OfferUpgrade(ServerLink& link, u32 target) {
     ServerClerk clerk(link);
     const ServerItem* item = clerk.Find(target);
     if (!item)
-        return link.Send(MSG_IMPROVING_ENDS);
+        return link.Send(MSG_UPGRADE_CLOSED);
     clerk.Own().upgrade = {0, target, clerk.Show(*item)};
-    link.Send(MSG_IMPROVING_OPENS, SERVER_INVENTORY, clerk.Own().upgrade.extra, 0, nullptr);
+    link.Send(MSG_UPGRADE_OPENED, SERVER_INVENTORY, clerk.Own().upgrade.extra, 0, nullptr);
 }
 void EndUpgrade(ServerLink& link, bool isAccepted) {
     ServerClerk clerk(link);
@@ -107,11 +107,11 @@ void EndUpgrade(ServerLink& link, bool isAccepted) {
         *clerk.Find(work.target) = *better;
         clerk.Tell(work.target);
         clerk.Consume(work.tool, 1);
-        link.Send(MSG_IMPROVING_AGREED);
+        link.Send(MSG_UPGRADE_ACCEPTED);
     }
-    link.Send(MSG_IMPROVING_ENDS);
+    link.Send(MSG_UPGRADE_CLOSED);
     if (work.extra)
-        link.Send(MSG_ITEM_GONE, work.extra);
+        link.Send(MSG_ITEM_REMOVED, work.extra);
 }
 void ChooseUpgrade(ServerLink& link, u32 grade, u32 part) {
     constexpr u32 isNoBetter = 101'030;
@@ -124,7 +124,7 @@ void ChooseUpgrade(ServerLink& link, u32 grade, u32 part) {
         return EndUpgrade(link, false);
     }
     ServerSendItem(link, work.extra, *better);
-    link.Send(MSG_ITEM_IMPROVED, grade, part);
+    link.Send(MSG_UPGRADE_APPLIED, grade, part);
 }
 
 void FillPage(ServerLink& link, u32 id, u32 filler, u32 page) {
@@ -153,23 +153,23 @@ bool ServerKitsAnswer(ServerLink& link, const u32* record) {
     const u32* field = record + 1;
     ServerWork& work = ServerClerk(link).Own().salvage;
     switch (record[0]) {
-    case ASK_USE_ITEM: Use(link, field[0]); break;
-    case ASK_USE_KIT: Identify(link, field[0], field[1]); break;
-    case ASK_LEARN_FROM_TOME:
+    case REQUEST_USE_ITEM: Use(link, field[0]); break;
+    case REQUEST_USE_KIT: Identify(link, field[0], field[1]); break;
+    case REQUEST_LEARN_FROM_TOME:
         if (ServerClerk(link).Find(field[0]) && ServerLearnSkill(link, field[1]))
             ServerClerk(link).Consume(field[0], 1);
         break;
-    case ASK_SALVAGE: OfferSalvage(link, field[1], field[2]); break;
-    case ASK_STOP_SALVAGE: work = {}, link.Send(MSG_SALVAGE_STOPPED); break;
-    case ASK_SALVAGE_ANYWAY: EndSalvage(link); break;
-    case ASK_TAKE_MATERIALS: link.Send(MSG_MATERIALS_ARE_WON); break;
-    case ASK_TAKE_PART: work.takesPart = true, link.Send(MSG_PART_WON, 0); break;
-    case ASK_IMPROVE_ITEM: OfferUpgrade(link, field[1]); break;
-    case ASK_TAKE_UPGRADE: ChooseUpgrade(link, field[0], field[1]); break;
-    case ASK_STOP_IMPROVING: EndUpgrade(link, false); break;
-    case ASK_IMPROVE: EndUpgrade(link, true); break;
-    case ASK_FILL_BOOK: FillPage(link, field[0], field[1], field[2]); break;
-    case ASK_TAKE_FROM_BOOK: EmptyPage(link, field[0], field[1]); break;
+    case REQUEST_SALVAGE: OfferSalvage(link, field[1], field[2]); break;
+    case REQUEST_CANCEL_SALVAGE: work = {}, link.Send(MSG_SALVAGE_CANCELLED); break;
+    case REQUEST_CONFIRM_SALVAGE: EndSalvage(link); break;
+    case REQUEST_SALVAGE_MATERIALS: link.Send(MSG_SALVAGED_MATERIALS); break;
+    case REQUEST_SALVAGE_COMPONENT: work.takesPart = true, link.Send(MSG_SALVAGED_COMPONENT, 0); break;
+    case REQUEST_START_UPGRADE: OfferUpgrade(link, field[1]); break;
+    case REQUEST_CHOOSE_UPGRADE: ChooseUpgrade(link, field[0], field[1]); break;
+    case REQUEST_CANCEL_UPGRADE: EndUpgrade(link, false); break;
+    case REQUEST_CONFIRM_UPGRADE: EndUpgrade(link, true); break;
+    case REQUEST_ADD_TO_BOOK: FillPage(link, field[0], field[1], field[2]); break;
+    case REQUEST_TAKE_FROM_BOOK: EmptyPage(link, field[0], field[1]); break;
     default: return false;
     }
     return true;

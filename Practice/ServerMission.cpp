@@ -15,12 +15,12 @@ constexpr Vec2 ROAD_END = {-200, -2100};
 void Win(ServerLink& link) {
     constexpr u32 experience = 800, gold = 250, skillPoints = 1, shownMs = 9000, hardMode = 4;
     const u32 goals = MAIN | (link.visit.hasBonus ? u32(BONUS) : 0);
-    link.Send(MSG_GOAL_REACHED, u32(MAIN));
+    link.Send(MSG_OBJECTIVE_DONE, u32(MAIN));
     link.Send(MSG_TEXT_NOTICE, ServerCoded(RETURNS).c_str());
     link.Send(MSG_NOTICE);
     u32& reached = link.world.Build().missionGoals[link.company.isHardMode];
     link.Send(MSG_MISSION_REWARDS, goals, reached, experience, skillPoints, gold);
-    link.Send(MSG_MAP_GOALS, SERVER_CAMP, (reached |= goals) | (link.company.isHardMode ? hardMode : 0));
+    link.Send(MSG_MAP_COMPLETION, SERVER_CAMP, (reached |= goals) | (link.company.isHardMode ? hardMode : 0));
     ServerGainExperience(link, experience);
     ServerGainSkillPoint(link);
     ServerGainGold(link, gold);
@@ -30,7 +30,7 @@ void Win(ServerLink& link) {
 void Watch(ServerLink& link) {
     constexpr u32 everyMs = 500;
     constexpr f32 near = 250;
-    if (Vec2Length(ServerGetPlayerPlace(link.visit) - ROAD_END) < near)
+    if (Vec2Length(ServerGetPlayerPosition(link.visit) - ROAD_END) < near)
         return Win(link);
     link.Later(everyMs, [&link] { Watch(link); });
 }
@@ -40,31 +40,31 @@ void Watch(ServerLink& link) {
 void ServerMissionEnter(ServerLink& link) {
     if (!link.visit.isMission)
         return;
-    link.Send(MSG_GOAL, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_GOAL).c_str());
-    link.Send(MSG_GOAL, u32(BONUS), u32(OBJECTIVE_BULLET), ServerCoded(BONUS_GOAL).c_str());
+    link.Send(MSG_OBJECTIVE, u32(MAIN), u32(OBJECTIVE_BULLET), ServerCoded(MAIN_GOAL).c_str());
+    link.Send(MSG_OBJECTIVE, u32(BONUS), u32(OBJECTIVE_BULLET), ServerCoded(BONUS_GOAL).c_str());
     Watch(link);
 }
 
 void ServerMissionFoeFell(ServerLink& link) {
     if (link.visit.isMission && !std::exchange(link.visit.hasBonus, true))
-        link.Send(MSG_GOAL_REACHED, u32(BONUS));
+        link.Send(MSG_OBJECTIVE_DONE, u32(BONUS));
 }
 
 bool ServerMissionAnswer(ServerLink& link, const u32* record) {
     constexpr u32 seconds = 5, canCancel = 1;
     switch (record[0]) {
-    case ASK_BEGIN_MISSION:
-        link.Send(MSG_PARTY_WAITS, 0);
-        link.Send(MSG_PARTY_WAITS_FOR, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
+    case REQUEST_ENTER_MISSION:
+        link.Send(MSG_ENTRY_PENDING, 0);
+        link.Send(MSG_PARTY_STATUS, canCancel, seconds, ServerCoded(BEGINS_SOON).c_str());
         link.visit.setsOut = true;
         link.Later(seconds * 1000, [&link] {
             if (link.visit.setsOut)
                 ServerEnterMap(link, SERVER_CAMP, true);
         });
         return true;
-    case ASK_STAY:
+    case REQUEST_CANCEL_ENTRY:
         link.visit.setsOut = false;
-        return link.Send(MSG_NOBODY_WAITS), true;
+        return link.Send(MSG_ENTRY_CANCELLED), true;
     default: return false;
     }
 }

@@ -122,7 +122,7 @@ void SendDetails(ServerLink& link, const Quest& quest) {
 }
 void Finish(ServerLink& link, const Quest& quest) {
     Note(link, quest, ServerErrand::Done);
-    link.Send(MSG_QUEST_TASK, quest.id, ServerCoded(quest.name + Quest::TASKS_DONE).c_str());
+    link.Send(MSG_QUEST_OBJECTIVE, quest.id, ServerCoded(quest.name + Quest::TASKS_DONE).c_str());
 }
 void Reward(ServerLink& link, const Quest& quest) {
     constexpr u32 skillPoints = 0;
@@ -138,7 +138,7 @@ void WatchRoad(ServerLink& link) {
     constexpr f32 near = 250;
     if (!Is(link, ROAD, ServerErrand::Taken))
         return;
-    if (Vec2Length(ServerGetPlayerPlace(link.visit) - ROAD.goal) > near)
+    if (Vec2Length(ServerGetPlayerPosition(link.visit) - ROAD.goal) > near)
         return link.Later(everyMs, [&link] { WatchRoad(link); });
     Finish(link, ROAD);
     Reward(link, ROAD);                                 // at once: whoever runs on would be past it
@@ -152,7 +152,7 @@ void Say(ServerLink& link, const std::u16string& text, std::initializer_list<Ans
     link.Send(MSG_SPEECH, text.c_str());
     link.Send(MSG_SPEAKER, SERVER_WARDEN);
     for (const Answer& answer : answers)
-        link.Send(MSG_ANSWER_TO_CHOOSE, answer.icon, ServerCoded(answer.text).c_str(), answer.answer, ~0u);
+        link.Send(MSG_DIALOG_ANSWER, answer.icon, ServerCoded(answer.text).c_str(), answer.answer, ~0u);
 }
 void EndTalk(ServerLink& link) { link.Send(MSG_SPEAKER, SERVER_WARDEN); }           // without a text
 void Greet(ServerLink& link) {
@@ -207,25 +207,25 @@ void ServerQuestFoeFell(ServerLink& link) {
 bool ServerQuestAnswer(ServerLink& link, const u32* record) {
     const Quest* quest = Find(record[1]);
     switch (record[0]) {
-    case ASK_ABANDON_QUEST:
+    case REQUEST_ABANDON_QUEST:
         if (quest && Errands(link).erase(quest->id)) {
-            link.Send(MSG_QUEST_GIVEN_UP, quest->id);
+            link.Send(MSG_QUEST_REMOVED, quest->id);
             TellSign(link);
         }
         return true;
-    case ASK_QUEST_TEXTS:
+    case REQUEST_QUEST_TEXTS:
         if (quest)
             SendDetails(link, *quest);
         return true;
-    case ASK_FOLLOW_QUEST:
+    case REQUEST_SET_CURRENT_QUEST:
         if (quest)
-            link.Send(MSG_QUEST_FOLLOW, quest->id, quest->goal.x, quest->goal.y, 0, MAP);
+            link.Send(MSG_QUEST_CURRENT, quest->id, quest->goal.x, quest->goal.y, 0, MAP);
         return true;
-    case ASK_TALK:
+    case REQUEST_TALK:
         if (record[1] == SERVER_WARDEN)
             ServerApproach(link, SERVER_WARDEN, [&link] { Greet(link); });
         return record[1] == SERVER_WARDEN;
-    case ASK_ANSWER: return Answered(link, record[1]);
+    case REQUEST_ANSWER: return Answered(link, record[1]);
     default: return false;
     }
 }
@@ -249,5 +249,5 @@ void ServerOpenBook(ServerLink& link, u32 id, const ServerItem& book) {
         link.Send(MSG_BOOK_PAGE, kind, page, ServerCoded(title).c_str(), u"",
                   isWritten ? ServerCoded(title + 1).c_str() : u"", u"");
     }
-    link.Send(MSG_BOOK_OPENS, id, 0);
+    link.Send(MSG_BOOK_OPENED, id, 0);
 }

@@ -9,7 +9,7 @@
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstSkill.h"
 #include "Net/Conn/CharMsg.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerClerk.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr u32 OWN = SERVER_OWN_AGENT;
+constexpr u32 OWN = SERVER_PLAYER_AGENT;
 constexpr u32 LAST_LEVEL = 20, ATTRIBUTE_POINTS = 60, SECONDARY_BITS = 0x7E;
 constexpr u32 TITLE = 0, TITLE_TRACK = 1;
 enum Text : u32 {
@@ -121,8 +121,8 @@ void SendBuild(ServerLink& link, u32 agent) {
 void EndEffect(ServerLink& link, u32 skill) {
     if (link.visit.maintained.erase(skill)) {
         link.visit.effects.erase(skill);
-        link.Send(MSG_EFFECT_LET_GO, OWN, skill);
-        link.Send(MSG_EFFECT_ENDS, OWN, skill);
+        link.Send(MSG_UPKEEP_REMOVED, OWN, skill);
+        link.Send(MSG_BUFF_REMOVED, OWN, skill);
     }
 }
 void TakeEffect(ServerLink& link, u32 skill, u32 target) {
@@ -135,24 +135,24 @@ void TakeEffect(ServerLink& link, u32 skill, u32 target) {
     const u32 seconds = value(rules.scales[0]), amount = value(rules.scales[1]);
     if (rules.targetKind == SKILL_ON_FOE && skill != SERVER_HARMS_WALKER) {
         if (skill == SERVER_SPARKS)
-            link.Send(MSG_ACTS_ON, PROPERTY_GHOST, OWN, target, EFFECT_LIGHTNING);
+            link.Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_GHOST, OWN, target, EFFECT_LIGHTNING);
         ServerHurtFoe(link, target, s32(amount) + (rules.type == SKILL_TYPE_ATTACK ? ServerRollDamage(link, OWN) : 0),
                       OWN, skill);
-        link.Send(MSG_ADRENALINE_GROWS, OWN, strike);
+        link.Send(MSG_ADRENALINE_GAINED, OWN, strike);
     } else if (seconds == forEver) {
         EndEffect(link, skill);
         link.visit.maintained.insert(skill);
         link.visit.effects[skill] = {amount, ServerTime::max()};
-        link.Send(MSG_EFFECT_KEPT_UP, OWN, OWN, skill, rank, skill);
-        link.Send(MSG_LASTING_EFFECT, OWN, OWN, skill, rank, skill);
+        link.Send(MSG_UPKEEP_ADDED, OWN, OWN, skill, rank, skill);
+        link.Send(MSG_BUFF_ADDED, OWN, OWN, skill, rank, skill);
     } else if (seconds) {
         const u32 effect = SKILL_COUNT + ++link.visit.timedEffects;
         const u32 whom = rules.targetKind == SKILL_ON_FOE ? target : OWN;
         link.visit.effects[skill] = {amount, ServerNow() + std::chrono::seconds(seconds)};
-        link.Send(MSG_TIMED_EFFECT, whom, skill, rank, effect, f32(seconds));
+        link.Send(MSG_TIMED_BUFF_ADDED, whom, skill, rank, effect, f32(seconds));
         ServerTellRunSpeed(link);
         link.Later(seconds * 1000, [=, &link] {
-            link.Send(MSG_EFFECT_ENDS, whom, effect);
+            link.Send(MSG_BUFF_REMOVED, whom, effect);
             ServerTellRunSpeed(link);
         });
         for (u32 second = 1; skill == SERVER_GLOWS && second <= seconds; ++second)
@@ -178,7 +178,7 @@ bool SpendEnergy(ServerLink& link, u32 points) {
         return false;
     visit.energy -= f32(points);
     if (points)
-        link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / f32(visit.mostEnergy));
+        link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_SPENT, OWN, -f32(points) / f32(visit.mostEnergy));
     return true;
 }
 
@@ -186,7 +186,7 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     const auto refuse = [&](u32 reason = 0) {
         if (reason)
             ServerWrite(link, CHAT_ERROR, ServerCoded(reason));
-        link.Send(MSG_SKILL_TAKEN, OWN, skill, copy);
+        link.Send(MSG_SKILL_PENDING_ENDED, OWN, skill, copy);
     };
     if (!Build(link).learnt.contains(skill) || link.visit.IsOutpost() || link.visit.busySkills.contains(skill) ||
         link.visit.health <= 0)
@@ -202,8 +202,8 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     u32 activationMs = u32(rules.activationSeconds * 1000);
     if (isAttack)                                       // a blow lands in the middle
         activationMs = (activationMs ? activationMs : SERVER_SWING_MS) / 2;
-    link.Send(MSG_SKILL_BEGINS, OWN, skill, copy);
-    link.Send(MSG_ACTS_ON,
+    link.Send(MSG_SKILL_ACTIVATED, OWN, skill, copy);
+    link.Send(MSG_PROPERTY_WITH_TARGET,
               isAttack       ? PROPERTY_SKILL_ACTIVATE
               : activationMs ? PROPERTY_SKILL
                              : PROPERTY_SKILL_USED,
@@ -215,9 +215,9 @@ void UseSkill(ServerLink& link, u32 skill, u32 copy, u32 target) {
     link.Later(activationMs, [=, &link] {
         if (activationMs)
             link.Send(MSG_PROPERTY, isAttack ? PROPERTY_SKILL_HIT_17 : PROPERTY_SKILL_HIT_22, OWN, 0);
-        link.Send(MSG_SKILL_ENDS, OWN);
-        link.Send(MSG_SKILL_TAKEN, OWN, skill, copy);
-        link.Send(MSG_SKILL_RECHARGES, OWN, skill, copy, recharge);
+        link.Send(MSG_SKILL_ACTIVATION_ENDED, OWN);
+        link.Send(MSG_SKILL_PENDING_ENDED, OWN, skill, copy);
+        link.Send(MSG_SKILL_RECHARGE, OWN, skill, copy, recharge);
         if (link.visit.health > 0)
             TakeEffect(link, skill, target);
     });
@@ -238,7 +238,7 @@ void ListLocked(ServerLink& link, u32 profession) {
         });
         link.Send(MSG_TRAINER_SKILLS, list, skills.size(), skills.data());
     }
-    link.Send(MSG_UNLOCKING_OPENS, VENDOR_UNLOCK_SKILL);
+    link.Send(MSG_OFFER_UNLOCKS, VENDOR_UNLOCK_SKILL);
 }
 bool Teach(ServerLink& link, u32 answer) {
     constexpr u32 refused = 1;
@@ -252,11 +252,11 @@ bool Teach(ServerLink& link, u32 answer) {
     } else if (kind == VENDOR_LEARN_SKILL && build.skillPoints && !build.learnt.contains(skill) &&
                ServerPayGold(link, CharCliGetSkillPrice(build.earnedSkillPoints - build.skillPoints))) {
         --build.skillPoints;
-        link.Send(MSG_COUNTER_GROWS, COUNTER_SKILL_POINTS, -1);
+        link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS, -1);
         ServerLearnSkill(link, skill);
     } else if (kind == VENDOR_UNLOCK_SKILL && build.rewardPoints >= price && build.unlocked.insert(skill).second) {
         build.rewardPoints -= price;
-        link.Send(MSG_COUNTER_GROWS, COUNTER_REWARD, -price);
+        link.Send(MSG_COUNTER_CHANGED, COUNTER_REWARD, -price);
         link.Send(MSG_DEAL_DONE, VENDOR_UNLOCK_SKILL);
         link.Send(MSG_UNLOCKED_SKILL, skill, 0);
     } else {
@@ -326,14 +326,14 @@ void ServerGainEnergy(ServerLink& link, u32 points) {
     GainEnergy(visit);
     const f32 won = std::min(f32(points), f32(visit.mostEnergy) - visit.energy);
     visit.energy += won;
-    link.Send(MSG_HARM, PROPERTY_ENERGY_CHANGE, OWN, OWN, won / f32(visit.mostEnergy));
+    link.Send(MSG_FLOAT_PROPERTY_WITH_TARGET, PROPERTY_ENERGY_CHANGE, OWN, OWN, won / f32(visit.mostEnergy));
 }
 
 void ServerRestoreEnergy(ServerLink& link) {
     ServerVisit& visit = link.visit;
     visit.energy = f32(visit.mostEnergy);
-    link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY, OWN, 1.0f);
-    link.Send(MSG_BAR_SHARE, PROPERTY_ENERGY_RATE, OWN, ENERGY_PER_SECOND / f32(visit.mostEnergy));
+    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY, OWN, 1.0f);
+    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_RATE, OWN, ENERGY_PER_SECOND / f32(visit.mostEnergy));
 }
 
 // The bar grows or shrinks by as many points as there can be.
@@ -352,10 +352,10 @@ void ServerTutorOffers(ServerLink& link) {
         const u32 profession = ConstSkillGet(skill).profession;
         return !profession || profession == build.primary || profession == build.secondary;
     });
-    link.Send(MSG_SELLER, SERVER_TUTOR);
-    link.Send(MSG_OFFERED, skills.size(), skills.data());
-    link.Send(MSG_TRAINER_OPENS, VENDOR_LEARN_SKILL);
-    link.Send(MSG_SHOP_PRICE, VENDOR_UNLOCK_SKILL, 0);
+    link.Send(MSG_OFFER_VENDOR, SERVER_TUTOR);
+    link.Send(MSG_FIRST_LIST, skills.size(), skills.data());
+    link.Send(MSG_OFFER_SKILLS, VENDOR_LEARN_SKILL);
+    link.Send(MSG_OFFER_PRICE, VENDOR_UNLOCK_SKILL, 0);
     ListLocked(link, build.primary);
 }
 
@@ -368,23 +368,23 @@ bool ServerLearnSkill(ServerLink& link, u32 skill) {
 void ServerGainSkillPoint(ServerLink& link) {
     ++Build(link).skillPoints;
     ++Build(link).earnedSkillPoints;
-    link.Send(MSG_COUNTER_GROWS, COUNTER_SKILL_POINTS, 1);
-    link.Send(MSG_COUNTER_GROWS, COUNTER_SKILL_POINTS_TOTAL, 1);
+    link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS, 1);
+    link.Send(MSG_COUNTER_CHANGED, COUNTER_SKILL_POINTS_TOTAL, 1);
 }
 
 // With a new level comes a skill point; beyond the last one only that.
 void ServerGainExperience(ServerLink& link, u32 amount) {
     ServerBuild& build = Build(link);
     const u32 level = CharDataGetLevel(build.experience);
-    link.Send(MSG_COUNTER_GROWS, COUNTER_EXPERIENCE, amount);
+    link.Send(MSG_COUNTER_CHANGED, COUNTER_EXPERIENCE, amount);
     if (CharDataGetLevel(build.experience += amount) == level)
         return;
     ServerGainSkillPoint(link);
     if (level >= LAST_LEVEL)
         return;
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL_UP, OWN, level + 1);
-    link.Send(MSG_COUNTER_GROWS, COUNTER_LEVEL, 1);
-    link.Send(MSG_WANTS_SUMMARY, MAP_NONE, 0, 0);                 // the auth server shall know, too
+    link.Send(MSG_COUNTER_CHANGED, COUNTER_LEVEL, 1);
+    link.Send(MSG_REQUEST_SUMMARY, MAP_NONE, 0, 0);               // the auth server shall know, too
 }
 
 void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
@@ -399,7 +399,7 @@ void ServerSkillEnter(ServerLink& link, u32 profession, u32 level) {
     if (!build.preferences.empty())
         link.Send(MSG_PREFERENCES, build.preferences.size(), build.preferences.data());
     if (link.visit.IsOutpost())
-        ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, FIGURE_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
+        ServerAddCharacter(link, {SERVER_TUTOR, TUTOR_NAME, CHARACTER_GUARD_FILE, {330, 120}, CHAR_RESIDENT});
 }
 
 void ServerSkillEnterHero(ServerLink& link, u32 agent, u32 profession) {
@@ -423,14 +423,14 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
             std::swap(build.bar[a], build.bar[b]);
     };
     switch (record[0]) {
-    case ASK_PREFERENCES: {
+    case REQUEST_PREFERENCES: {
         const auto [preferences] = CharMsgSend75.Take(record);
         build.preferences.assign(preferences.begin(), preferences.end());
         break;
     }
-    case ASK_RANK_DOWN: StepRank(link, record, -1); break;
-    case ASK_RANK_UP: StepRank(link, record, 1); break;
-    case ASK_ALL_RANKS: {
+    case REQUEST_LOWER_RANK: StepRank(link, record, -1); break;
+    case REQUEST_RAISE_RANK: StepRank(link, record, 1); break;
+    case REQUEST_SET_ALL_RANKS: {
         const auto [_, attributes, ranks] = CharMsgSend16.Take(record);
         build.ranks.clear();
         for (size_t i = 0; i < std::min(attributes.size(), ranks.size()); ++i)
@@ -438,7 +438,7 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
         SendRanks(link, agent);
         break;
     }
-    case ASK_SECOND_PROFESSION:
+    case REQUEST_SET_SECONDARY_PROFESSION:
         build.secondary = std::get<1>(CharMsgSend71.Take(record));
         if (const u32 skill = LearnFirst(build, build.secondary); skill && agent == OWN)
             link.Send(MSG_LEARNT_SKILL, skill, 1);
@@ -446,33 +446,33 @@ bool ServerSkillAnswer(ServerLink& link, const u32* record) {
         SendRanks(link, agent);
         SendBar(link, agent, false);
         break;
-    case ASK_ATTACK_WITH_SKILL: UseSkill(link, record[2], record[3], record[1]); break;
-    case ASK_USE_SKILL: UseSkill(link, record[1], record[2], record[3]); break;
-    case ASK_END_EFFECT: EndEffect(link, record[1]); break;
-    case ASK_SKILL_TO_SLOT:
+    case REQUEST_ATTACK_WITH_SKILL: UseSkill(link, record[2], record[3], record[1]); break;
+    case REQUEST_USE_SKILL: UseSkill(link, record[1], record[2], record[3]); break;
+    case REQUEST_END_EFFECT: EndEffect(link, record[1]); break;
+    case REQUEST_SKILL_TO_SLOT:
         if (const auto [_, slot, skill, copy] = CharMsgSend97.Take(record); slot < build.bar.size())
             build.bar[slot] = skill;
         if (const u32 skill = std::get<2>(CharMsgSend97.Take(record)); skill && !CanUse(build, skill))
             SendBar(link, agent, false);                // without it
         break;
-    case ASK_SKILL_BAR:
+    case REQUEST_SKILL_BAR:
         build.bar = {};
         std::ranges::copy(std::get<1>(CharMsgSend98.Take(record)), build.bar.begin());
         SendBar(link, agent, false);
         break;
-    case ASK_SWAP_SKILLS: swapSlots(slotOf(record[2]), slotOf(record[4])); break;
-    case ASK_MOVE_SKILL: swapSlots(slotOf(record[2]), record[4]); break;
-    case ASK_WEAR_TITLE:
-    case ASK_WEAR_NO_TITLE:
-        build.titleTrack = record[0] == ASK_WEAR_TITLE ? TITLE_TRACK : 0;
+    case REQUEST_SWAP_SKILLS: swapSlots(slotOf(record[2]), slotOf(record[4])); break;
+    case REQUEST_MOVE_SKILL: swapSlots(slotOf(record[2]), record[4]); break;
+    case REQUEST_WEAR_TITLE:
+    case REQUEST_REMOVE_TITLE:
+        build.titleTrack = record[0] == REQUEST_WEAR_TITLE ? TITLE_TRACK : 0;
         link.Send(MSG_WORN_TITLE, SERVER_PLAYER, build.titleTrack);
         break;
-    case ASK_TALK:
+    case REQUEST_TALK:
         if (record[1] != SERVER_TUTOR)
             return false;
         ServerApproach(link, SERVER_TUTOR, [&link] { ServerTutorOffers(link); });
         break;
-    case ASK_ANSWER: return Teach(link, record[1]);
+    case REQUEST_ANSWER: return Teach(link, record[1]);
     default: return false;
     }
     return true;

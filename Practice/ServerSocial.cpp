@@ -11,7 +11,7 @@
 #include "Net/Conn/CharMsg.h"
 #include "Net/Conn/GuMsg.h"
 #include "Net/Conn/PyMsg.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerFight.h"
 #include "Practice/ServerHero.h"
@@ -33,17 +33,17 @@ constexpr u32 FOUNDING_DAY = 45'000;                // since 1900
 void ShowHireling(ServerLink& link) {
     constexpr Vec2 inTown = {260, 300}, beside = {80, 0};
     const bool waits = link.visit.IsOutpost();
-    ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, FIGURE_GUARD_FILE, waits ? inTown : beside,
-                              CHAR_RESIDENT | CHAR_HIREABLE, SERVER_OWN_GROUP, HIRELING_LEVEL});
+    ServerAddCharacter(link, {SERVER_HIRELING, HIRELING_NAME, CHARACTER_GUARD_FILE, waits ? inTown : beside,
+                              CHAR_RESIDENT | CHAR_HIREABLE, SERVER_PLAYER_GROUP, HIRELING_LEVEL});
     ServerArm(link, SERVER_HIRELING);
     if (waits)
-        link.Send(MSG_HIRELING_TO_CHOOSE, SERVER_HIRELING);
+        link.Send(MSG_HIRELING_AVAILABLE, SERVER_HIRELING);
     else
         ServerFollow(link, SERVER_HIRELING, beside);
 }
 void Hire(ServerLink& link) {
     link.company.hasHireling = true;
-    link.Send(MSG_HIRELING_JOINS, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(),
+    link.Send(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_HIRELING, ServerCoded(HIRELING_NAME).c_str(),
               HIRELING_PROFESSION, HIRELING_LEVEL);
 }
 // What he says when he is spoken to in town. The answer is the number of its text.
@@ -53,8 +53,8 @@ void GreetFromHireling(ServerLink& link) {
     link.Send(MSG_SPEECH, ServerCoded(isHired ? HIRELING_IS_HIRED : canHire ? HIRELING_OFFER : HIRELING_NO_ROOM).c_str());
     link.Send(MSG_SPEAKER, SERVER_HIRELING);
     if (canHire)
-        link.Send(MSG_ANSWER_TO_CHOOSE, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), ~0u);
-    link.Send(MSG_ANSWER_TO_CHOOSE, no, ServerCoded(FAREWELL).c_str(), endsTalk, ~0u);
+        link.Send(MSG_DIALOG_ANSWER, yes, ServerCoded(HIRELING_HIRE).c_str(), u32(HIRELING_HIRE), ~0u);
+    link.Send(MSG_DIALOG_ANSWER, no, ServerCoded(FAREWELL).c_str(), endsTalk, ~0u);
 }
 
 // Finding a party: two others look for company here, and whoever is asked agrees after a moment.
@@ -90,10 +90,10 @@ void JoinParty(ServerLink& link, const Seeker& who) {
     link.Send(MSG_PLAYER_NAME, who.player, who.name);
     link.Send(MSG_PLAYER, who.player, agent, appearance, 0, 0, 0, who.name);
     ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + who.player,
-                   link.visit.IsOutpost() ? who.place : beside, SERVER_OWN_GROUP);
+                   link.visit.IsOutpost() ? who.place : beside, SERVER_PLAYER_GROUP);
     ServerArm(link, agent);
     link.Send(MSG_PROPERTY, PROPERTY_LEVEL, agent, who.level);
-    link.Send(MSG_PLAYER_JOINS, SERVER_PARTY, who.player, isPresent);
+    link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, who.player, isPresent);
     if (!link.visit.IsOutpost())
         ServerFollow(link, agent, beside);
 }
@@ -102,8 +102,8 @@ void PartFrom(ServerLink& link, const Seeker& who) {
     if (!link.company.players.erase(who.player))
         return;
     link.visit.places.erase(AgentOf(who));
-    link.Send(MSG_PLAYER_LEAVES, SERVER_PARTY, who.player);
-    link.Send(MSG_AGENT_GOES, AgentOf(who));
+    link.Send(MSG_PLAYER_LEFT, SERVER_PARTY, who.player);
+    link.Send(MSG_AGENT_REMOVED, AgentOf(who));
 }
 
 void Ask(ServerLink& link, u32 listing) {
@@ -111,13 +111,13 @@ void Ask(ServerLink& link, u32 listing) {
     const Seeker* who = FindSeeker(listing);
     if (!who || link.visit.places.contains(AgentOf(*who)) || !link.visit.asked.insert(listing).second)
         return;
-    link.Send(MSG_ASKS_JOIN, OWN_LISTING, listing);
+    link.Send(MSG_SEARCH_REQUEST, OWN_LISTING, listing);
     link.Later(thinksMs, [&link, who] {
         if (!link.visit.asked.erase(who->player))       // the question was taken back
             return;
         if (ServerIsPartyFull(link))
-            return link.Send(MSG_ASKS_NO_LONGER, OWN_LISTING, who->player);
-        link.Send(MSG_LISTING_ENDS, who->player);
+            return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, who->player);
+        link.Send(MSG_LISTING_REMOVED, who->player);
         JoinParty(link, *who);
         link.Send(MSG_LISTING_SIZE, OWN_LISTING, CountParty(link), 0);
     });
@@ -134,14 +134,14 @@ void Advertise(ServerLink& link, const u32* record) {
         return Ask(link, answered);
     link.Later(noticedMs, [&link] {
         if (!link.company.players.contains(SEEKERS[0].player))
-            link.Send(MSG_ASKS_JOIN, SEEKERS[0].player, OWN_LISTING);
+            link.Send(MSG_SEARCH_REQUEST, SEEKERS[0].player, OWN_LISTING);
     });
 }
 
 void SendParty(ServerLink& link) {
     constexpr u32 isPresent = 1, isLeader = 1, hasModes = 1;
     link.Send(MSG_PARTY, SERVER_PARTY);
-    link.Send(MSG_PLAYER_JOINS, SERVER_PARTY, SERVER_PLAYER, isPresent);
+    link.Send(MSG_PLAYER_JOINED, SERVER_PARTY, SERVER_PLAYER, isPresent);
     link.Send(MSG_OWN_PARTY, SERVER_PARTY, isLeader);
     link.Send(MSG_PARTY_MODE, link.company.isHardMode);
     if (link.visit.IsOutpost())
@@ -171,12 +171,12 @@ void SendGuild(ServerLink& link, const char16_t* player) {
         {player, GUILD_RANK_OFFICER, FRIEND_ONLINE, 0},
         {u"Pell Harrow", GUILD_RANK_MEMBER, FRIEND_OFFLINE, 4400},
     };
-    link.Send(MSG_GUILDS_BEGIN);
+    link.Send(MSG_GUILD_DATA_BEGIN);
     link.Send(MSG_GUILD, SERVER_GUILD, GUILD_KEY, u"Lantern Keepers", u"Lamp", GUILD_LEVEL_HALL, region,
               cape.backgroundColor, cape.patternColor, cape.symbolColor, cape.background, cape.pattern, cape.symbol,
               cape.trim, GUILD_NO_FACTION, none, rating, none, none, none);
     constexpr u32 heldMap = 806, firstFaction = 0, points = 1250, banner = 9;
-    link.Send(MSG_GUILD_PLACE, heldMap, none, firstFaction, points, u"Marsh Wardens", u"Reed", cape.symbolColor,
+    link.Send(MSG_GUILD_TOWN, heldMap, none, firstFaction, points, u"Marsh Wardens", u"Reed", cape.symbolColor,
               cape.patternColor, cape.backgroundColor, cape.background, cape.pattern, banner, cape.trim);
     link.Send(MSG_GUILD_HALL, SERVER_HALL);
     link.Send(MSG_OWN_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_RANK_OFFICER);
@@ -188,8 +188,8 @@ void SendGuild(ServerLink& link, const char16_t* player) {
     link.Send(MSG_ALLIED_GUILD, SERVER_GUILD, GUILD_KEY, GUILD_ALLY_LEADING, FOUNDING_DAY);
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY, ServerCoded(FOUNDED).c_str());
     link.Send(MSG_GUILD_HISTORY, FOUNDING_DAY + 12, ServerCoded(JOINED).c_str());
-    link.Send(MSG_GUILD_MESSAGE, u"We meet at the well when the lamps are lit.", members[0].name);
-    link.Send(MSG_GUILDS_END);
+    link.Send(MSG_GUILD_MOTD, u"We meet at the well when the lamps are lit.", members[0].name);
+    link.Send(MSG_GUILD_DATA_END);
 }
 
 }  // namespace
@@ -199,7 +199,7 @@ bool ServerIsPartyFull(ServerLink& link) { return CountParty(link) >= ConstMissi
 void ServerSocialEnter(ServerLink& link, const char16_t* playerName) {
     SendParty(link);
     SendGuild(link, playerName);
-    link.Send(MSG_PROPERTY, PROPERTY_GUILD, SERVER_OWN_AGENT, SERVER_GUILD);
+    link.Send(MSG_PROPERTY, PROPERTY_GUILD, SERVER_PLAYER_AGENT, SERVER_GUILD);
 }
 
 void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name) {
@@ -214,76 +214,76 @@ void ServerSocialHearWhisper(ServerLink& link, const std::u16string& name) {
         const bool isAlong = link.company.players.contains(who->player);
         const char16_t* answer = isAlong ? u"Right beside you." : u"Gladly! Ask me through the party search.";
         link.Send(MSG_TEXT, ServerLiteral(answer).c_str());
-        link.Send(MSG_TEXT_FROM_AFAR, u32(CHAT_WHISPER), who->name, u"");
+        link.Send(MSG_TEXT_FROM_NAME, u32(CHAT_WHISPER), who->name, u"");
     });
 }
 
 bool ServerSocialAnswer(ServerLink& link, const u32* record) {
     constexpr u32 done = 0, notAvailable = 11, invitationPrice = 100;
     switch (record[0]) {
-    case ASK_HIRE:
+    case REQUEST_ADD_HIRELING:
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             Hire(link);
         return true;
-    case ASK_TALK:
+    case REQUEST_TALK:
         if (record[1] != SERVER_HIRELING || !link.visit.IsOutpost())
             return false;
         return ServerApproach(link, SERVER_HIRELING, [&link] { GreetFromHireling(link); }), true;
-    case ASK_ANSWER:
+    case REQUEST_ANSWER:
         if (record[1] != HIRELING_HIRE)
             return false;
         if (!link.company.hasHireling && !ServerIsPartyFull(link))
             Hire(link);
         return link.Send(MSG_SPEAKER, SERVER_HIRELING), true;    // without a text: the talk is over
-    case ASK_LEAVE_PARTY:
+    case REQUEST_LEAVE_PARTY:
         for (const Seeker& who : SEEKERS)
             PartFrom(link, who);
         [[fallthrough]];
-    case ASK_DISMISS_HIRELING:
+    case REQUEST_REMOVE_HIRELING:
         if (std::exchange(link.company.hasHireling, false))
-            link.Send(MSG_HIRELING_LEAVES, SERVER_PARTY, SERVER_HIRELING);
+            link.Send(MSG_HIRELING_LEFT, SERVER_PARTY, SERVER_HIRELING);
         return true;
-    case ASK_DISMISS_PLAYER:
+    case REQUEST_REMOVE_PLAYER:
         if (const Seeker* who = FindSeeker(record[1]))
             PartFrom(link, *who);
         return true;
-    case ASK_READY:
-        return link.Send(MSG_PLAYER_IS_READY, SERVER_PARTY, SERVER_PLAYER, record[1]), true;
-    case ASK_MODE: return link.Send(MSG_PARTY_MODE, link.company.isHardMode = record[1]), true;
-    case ASK_SEARCH: return Advertise(link, record), true;
-    case ASK_SEARCH_END:
-        link.Send(MSG_LISTING_ENDS, OWN_LISTING);
+    case REQUEST_SET_READY:
+        return link.Send(MSG_PLAYER_READY, SERVER_PARTY, SERVER_PLAYER, record[1]), true;
+    case REQUEST_SET_PARTY_MODE: return link.Send(MSG_PARTY_MODE, link.company.isHardMode = record[1]), true;
+    case REQUEST_SEARCH_ADVERTISE: return Advertise(link, record), true;
+    case REQUEST_SEARCH_REMOVE:
+        link.Send(MSG_LISTING_REMOVED, OWN_LISTING);
         return link.Send(MSG_OWN_LISTING, 0), true;
-    case ASK_SEARCH_ASK: return Ask(link, record[1]), true;
-    case ASK_SEARCH_TAKE_BACK:
+    case REQUEST_SEARCH_ACCEPT: return Ask(link, record[1]), true;
+    case REQUEST_SEARCH_DECLINE:
         link.visit.asked.erase(record[1]);
-        link.Send(MSG_ASKS_NO_LONGER, record[1], OWN_LISTING);
-        return link.Send(MSG_ASKS_NO_LONGER, OWN_LISTING, record[1]), true;
-    case ASK_SEARCH_OTHER: return link.Send(MSG_LISTING_WANTS, OWN_LISTING, record[1], 0), true;
-    case ASK_BEGIN_TRADE:
+        link.Send(MSG_SEARCH_REQUEST_ENDED, record[1], OWN_LISTING);
+        return link.Send(MSG_SEARCH_REQUEST_ENDED, OWN_LISTING, record[1]), true;
+    case REQUEST_SEARCH_SET_TYPE: return link.Send(MSG_LISTING_CATEGORY, OWN_LISTING, record[1], 0), true;
+    case REQUEST_START_TRADE:
         if (const Seeker* who = FindSeeker(record[1]))
             ServerWrite(link, CHAT_NOTICE, ServerLiteral(who->name, NO_TRADE));
         return true;
-    case ASK_INVITE_GUILD: {
+    case REQUEST_INVITE_GUILD: {
         const auto [serial, name, kind] = GuMsgSendInvite.Take(record);
         if (kind == GUILD_INVITE_ALLIANCE || !ServerPayGold(link, invitationPrice))
-            return link.Send(MSG_GUILD_ANSWER, serial, notAvailable), true;
+            return link.Send(MSG_GUILD_RESULT, serial, notAvailable), true;
         link.company.invited[name] = kind == GUILD_INVITE_GUEST ? GUILD_RANK_GUEST : GUILD_RANK_INVITED;
         SendInvited(link, name);
-        return link.Send(MSG_GUILD_ANSWER, serial, done), true;
+        return link.Send(MSG_GUILD_RESULT, serial, done), true;
     }
-    case ASK_DISMISS_MEMBER: {
+    case REQUEST_REMOVE_GUILD_MEMBER: {
         const auto [serial, name] = GuMsgSendRemoveMember.Take(record);
         link.company.invited.erase(name);
-        link.Send(MSG_MEMBER_LEAVES, name);
-        return link.Send(MSG_GUILD_ANSWER, serial, done), true;
+        link.Send(MSG_GUILD_MEMBER_LEFT, name);
+        return link.Send(MSG_GUILD_RESULT, serial, done), true;
     }
-    case ASK_GUILD_MESSAGE:
-        return link.Send(MSG_GUILD_MESSAGE, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name),
+    case REQUEST_SET_GUILD_MOTD:
+        return link.Send(MSG_GUILD_MOTD, std::get<1>(GuMsgSendAnnouncement.Take(record)), link.world.player.name),
                true;
     default:
         if (record[0] < GuMsgSendDemote.MsgCode || record[0] > GuMsgSendCancelInvitation.MsgCode)
             return false;
-        return link.Send(MSG_GUILD_ANSWER, record[1], notAvailable), true;
+        return link.Send(MSG_GUILD_RESULT, record[1], notAvailable), true;
     }
 }

@@ -304,7 +304,7 @@ std::vector<u8> WriteMap(u32 variant, const WorldPlace& place) {
         addFiles(WATER, FIRST_WAVE, FIRST_WAVE + WAVES);
     add(PATH, land.paths[variant]);
     add(environment, WriteEnvironment(place));
-    MapNames pictures = WorldNameFiles(SKY_PICTURE, PROP_PICTURE);
+    MapNames pictures = WorldNameFiles(SKY_PICTURE, PROP_IMAGE);
     pictures[0] = FileIdToName(place.sky.file).text;
     pictures.push_back(FileIdToName(WATER_PICTURE).text);
     addNames(environment, pictures);

@@ -45,7 +45,7 @@ void AddModel(std::vector<ContentFile>& files, u32 id, ModelMesh mesh, f32 radiu
         model.trunk = BODIES[id - FIR].radius;
     model.surfaces = std::move(surfaces);
     model.meshes.push_back(std::move(mesh));
-    model.materials = {{PROP_PICTURE}};
+    model.materials = {{PROP_IMAGE}};
     files.push_back(ContentModel({id}, model));
 }
 
@@ -165,8 +165,8 @@ void AddModels(std::vector<ContentFile>& files) {
     AddModel(files, WELL, std::move(well), 55, 135);
 
     ModelFile lamp = Still(LAMP_GLOW, LAMP_HEIGHT + LAMP_GLOW);
-    lamp.materials = {{PROP_PICTURE},
-                      {.texture = PROP_PICTURE, .isLit = false},
+    lamp.materials = {{PROP_IMAGE},
+                      {.texture = PROP_IMAGE, .isLit = false},
                       {.texture = GLOW, .isLit = false, .isOfParticles = true}};
     lamp.pictureFrom = 1500;
     lamp.meshes.resize(3);

@@ -86,7 +86,7 @@ void WorldAddPictures(std::vector<ContentFile>& files) {
     constexpr u32 colors[u32(WORLD_COLUMNS)] = {0x35562E, 0x5F7F34, 0x5C4532, 0x8C8A84, 0xD8CDB0,
                                           0x9A5238, 0x4A3A2C, 0x3C6478, 0xFFD890};
     CRandomLcg random(5);
-    files.push_back({{PROP_PICTURE}, Draw(512, 64, [&](f32 u, f32 v) {
+    files.push_back({{PROP_IMAGE}, Draw(512, 64, [&](f32 u, f32 v) {
         const ArtColor c = ArtRgb(colors[u32(u * WORLD_COLUMNS)]);
         const f32 light = 1.1f - 0.3f * v + 0.25f * (random.NextFloat() - 0.5f);
         return ArtColor{std::min(c.r * light, 1.f), std::min(c.g * light, 1.f), std::min(c.b * light, 1.f), 1};

@@ -4,7 +4,7 @@
 // The pictures of the practice maps: sky and water, what grows, and the one that all props are painted from.
 
 // In the order in which the maps' chunks name them
-enum WorldPicture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_PICTURE, GRASS_PICTURE, FLOWER_PICTURE,
+enum WorldPicture : u32 { SKY_PICTURE = 940'031, HIGH_CLOUDS, SUN, CLOUDS, PROP_IMAGE, GRASS_PICTURE, FLOWER_PICTURE,
                           FOAM_PICTURE, WATER_PICTURE };
 constexpr u32 FIRST_WAVE = 940'061, WAVES = 32;   // painted water, for still ponds
 constexpr u32 RIPPLES = 940'098;                  // the slopes of wet sand

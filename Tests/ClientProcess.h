@@ -59,7 +59,7 @@ public:
             FcStoreClientPort(setup.server->Port());
         } else if (setup.world != Nothing) {
             m_server = Start({built.string() + "/PracticeServer", "0", program + ".dat"}, STDOUT_FILENO, "server");
-            ServersSay("listening");
+            WaitForServerLog("listening");
             if (setup.world == Alone)
                 End(m_server);
         }
@@ -83,7 +83,7 @@ public:
     void Signal(int signal) { kill(m_pid, signal); }
 
     // Waits until the servers have written this, a minute at most.
-    bool ServersSay(const std::string& text) const {
+    bool WaitForServerLog(const std::string& text) const {
         for (u32 ms = 0; ms < 60'000; ++ms, HostSleep(1))
             if (folder.Read(m_log).find(text) != std::string::npos)
                 return true;

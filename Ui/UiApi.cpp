@@ -36,7 +36,7 @@ std::string HostOf(std::string_view address) {
 
 UiScreenKind UiApiGetScreenKind() {
     u32 kind = UI_SCREEN_NONE;
-    FrameBroadcastMessage(UI_EVENT_GET_SCREEN_KIND, &kind);
+    FrameBroadcastMessage(UI_MSG_GET_SCREEN_KIND, &kind);
     return UiScreenKind(kind);
 }
 
@@ -49,7 +49,7 @@ void UiApiOpenUrl(u32 urlId) {
 
 void UiApiOpenUrlText(const char* address) {
     ASSERT(address && *address);
-    FrameBroadcastMessage(UI_EVENT_OPEN_URL, address);
+    FrameBroadcastMessage(UI_MSG_OPEN_URL, address);
 }
 
 void UiApiOpenUrlTextW(const char16_t* address) {

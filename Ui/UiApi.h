@@ -5,12 +5,12 @@
 
 // Game events of the shell
 enum : u32 {
-    UI_EVENT_GET_SCREEN_KIND = 0x1000016E,        // a: UiScreenKind, written by the one that shows a screen
-    UI_EVENT_OPEN_URL = 0x10000179,               // a: const char*, the address
-    UI_EVENT_URL_DECLINED = 0x1000017A,
-    UI_EVENT_URL_OPENED = 0x1000017B,
-    UI_EVENT_ASK_OFFER = 0x1000017C,              // a: 1 asks whether to leave the game for the store, 0 forgets it
-    UI_EVENT_IS_OFFER_ASKED = 0x1000017E,         // b: u32
+    UI_MSG_GET_SCREEN_KIND = 0x1000016E,          // a: UiScreenKind, written by the one that shows a screen
+    UI_MSG_OPEN_URL = 0x10000179,                 // a: const char*, the address
+    UI_MSG_URL_DECLINED = 0x1000017A,
+    UI_MSG_URL_OPENED = 0x1000017B,
+    UI_MSG_ASK_OFFER = 0x1000017C,                // a: 1 asks whether to leave the game for the store, 0 forgets it
+    UI_MSG_IS_OFFER_ASKED = 0x1000017E,           // b: u32
 };
 
 enum UiScreenKind : u32 {

@@ -81,12 +81,12 @@ void OnPosted(const FrameAppEventMsg& event) {
     default: return;
     }
     if (UiApiGetScreenKind() == UI_SCREEN_GAME)
-        UiChatTellNotices();
+        UiChatPostNotices();
 }
 
 }  // namespace
 
-void UiChatTellNotices() {
+void UiChatPostNotices() {
     NoteMessages();
     for (const Notice& notice : std::exchange(s_notices, {})) {
         const ChatMsg line = {CHAT_WHISPER, notice.text.c_str(), notice.sender.c_str()};
@@ -109,11 +109,11 @@ intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             FrameRegisterMessage(msg.frame, event);
         for (u32 event : NAME_EVENTS)
             FrameRegisterMessage(msg.frame, event);
-        for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_EVENT_CHARACTER_PLAYS})
+        for (u32 message : {u32(FRAME_MSG_APP_EVENT), UI_MSG_CHARACTER_PLAYS})
             FrameRegisterMessage(msg.frame, message);
         break;
     case FRAME_MSG_APP_EVENT: OnPosted(a.Ref<const FrameAppEventMsg>()); break;
-    case UI_EVENT_CHARACTER_PLAYS:
+    case UI_MSG_CHARACTER_PLAYS:
         if (a)
             ChatLogStart();
         break;

@@ -6,8 +6,8 @@
 intptr_t UiChatKeeperProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // a: bool. A character begins to play, with an empty chat; or none plays any more.
-constexpr u32 UI_EVENT_CHARACTER_PLAYS = 0x10000050;
+constexpr u32 UI_MSG_CHARACTER_PLAYS = 0x10000050;
 
 // Into the chat window, which is there now: what the account's server had to say before (notices, and what others have
 // left for the player).
-void UiChatTellNotices();
+void UiChatPostNotices();

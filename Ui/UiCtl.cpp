@@ -359,8 +359,8 @@ intptr_t UiSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             DrawBox(msg.frame, part.rect, isEnabled ? UI_FILE_SLIDER_TRACK : UI_FILE_SLIDER_TRACK_DISABLED, part.layer,
                     {32, 16});
         else if (part.part == CTL_SLIDER_PART_THUMB)
-            UiDrawPicture(msg.frame, part.rect, isEnabled ? UI_FILE_SLIDER_THUMB : UI_FILE_SLIDER_THUMB_DISABLED,
-                          {32, 32}, u32(part.layer));
+            UiDrawImage(msg.frame, part.rect, isEnabled ? UI_FILE_SLIDER_THUMB : UI_FILE_SLIDER_THUMB_DISABLED,
+                        {32, 32}, u32(part.layer));
         return 0;
     }
     }
@@ -396,8 +396,8 @@ intptr_t UiDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MOUSE_OVER: FrameInvalidate(msg.frame); break;
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>() = {14, 9, 36, 11}; return 0;
     case CTL_DROP_LIST_QUERY_METRICS: {
-        constexpr u32 mostRows = 12;
-        a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, mostRows, UiCtlTipProc};
+        constexpr u32 maxRows = 12;
+        a.Ref<CtlDropListMetrics>() = {20, 20, UiListEntryProc, UiViewProc, maxRows, UiCtlTipProc};
         return 0;
     }
     case CTL_DROP_LIST_LABEL: DrawLabel(msg, a, IsGreyLabel(msg, a) ? UI_COLOR_GREY : UI_WHITE); return 0;

@@ -6,7 +6,7 @@
 // Styles: of a child whose parent is as large as it needs, and of one line in the middle of its frame.
 constexpr u32 UI_STYLE_SIZES = FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
 constexpr u32 UI_STYLE_CENTRED_LINE = CTL_TEXT_SINGLE_LINE | CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE;
-constexpr u32 UI_PLACE_FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;           // all that is left
+constexpr u32 UI_LAYOUT_FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;          // all that is left
 
 // Answers FRAME_MSG_QUERY_BASE, adding to the frame's style; false for any other message.
 bool UiCtlAnswerBase(const FrameMsg& msg, FrameArg a, FrameProc base, u32 style = 0);

@@ -1,6 +1,6 @@
 #include "Ui/UiCtlInstance.h"
 
-void CUiCtl::Hear(const FrameMsg& msg, FrameArg a, FrameArg b) {
+void CUiCtl::HandleMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_PRE_DRAW: return OnFrameUpdate(a.Ref<FramePreDrawMsg>());
     case FRAME_MSG_TICK: return OnTimeTick(a.Ref<FrameTickMsg>());

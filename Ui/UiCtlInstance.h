@@ -98,7 +98,8 @@ public:
     virtual void OnRender(f32 seconds) {}                         // FRAME_MSG_DRAW
     virtual void OnEvent(const FrameAppEventMsg&) {}              // FRAME_MSG_APP_EVENT, what servers answer
 
-    void Hear(const FrameMsg& msg, FrameArg a, FrameArg b);       // calls the operation of a message, if it has one
+    void HandleMessage(const FrameMsg& msg, FrameArg a,
+                       FrameArg b);    // calls the operation of a message, if it has one
 
 protected:
     ~CUiCtl() = default;
@@ -127,8 +128,8 @@ intptr_t UiCtlInstance(const FrameMsg& msg, FrameArg a, FrameArg b) {
             }
         }
         if (!isOwn)
-            state.object.Hear(msg, a, b);
-        if (state.isGone && msg.message != FRAME_MSG_DESTROY)
+            state.object.HandleMessage(msg, a, b);
+        if (state.isDestroyed && msg.message != FRAME_MSG_DESTROY)
             return 0;
         if (msg.message == FRAME_MSG_CREATE) {
             if constexpr (!std::is_same_v<decltype(&T::OnKeyMapChanged), decltype(&CUiCtl::OnKeyMapChanged)>)

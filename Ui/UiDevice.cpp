@@ -49,7 +49,7 @@ void ApplySettings(HGrDevice device, bool safeMode) {
         mode = SAFE_MODE;
         refresh = 0;
     } else if (found == modes.end()) {
-        const AdapterSize first = HostD3dFirstSize(nullptr);
+        const AdapterSize first = HostD3dDefaultSize(nullptr);
         mode = {first.width, first.height, mode.depth};
         s_replacement = mode;
         refresh = 0;
@@ -130,7 +130,7 @@ bool NeedsWarning(u32 vendor, u32 card) {
 AdapterSize UiGetScreenMode() {
     const AdapterSize size = {GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_WIDTH),
                               GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_HEIGHT)};
-    return size == HostD3dFirstSize(GrDevGetWindow(nullptr)) ? HostD3dFirstSize(nullptr) : size;
+    return size == HostD3dDefaultSize(GrDevGetWindow(nullptr)) ? HostD3dDefaultSize(nullptr) : size;
 }
 
 bool UiIsReplacedSize(const AdapterSize& size) { return s_replacement == Mode{size.width, size.height, 24}; }

@@ -53,7 +53,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     } else {
         LogPrintf(LOG_DEBUG, "Query outpost instances failed (Err = %d)", answer.result);
     }
-    FrameBroadcastMessage(UI_EVENT_DISTRICT_COUNTS, &key);
+    FrameBroadcastMessage(UI_MSG_DISTRICT_COUNTS, &key);
 }
 
 }  // namespace

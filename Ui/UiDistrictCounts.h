@@ -8,7 +8,7 @@ void DistrictCountsDestroy();
 void DistrictCountsClear();
 void DistrictCountsExpire();                    // forgets what nobody has asked for in five minutes
 
-constexpr u32 UI_EVENT_DISTRICT_COUNTS = 0x1000016C;        // a: DistrictCountsKey; the server has answered, or failed
+constexpr u32 UI_MSG_DISTRICT_COUNTS = 0x1000016C;          // a: DistrictCountsKey; the server has answered, or failed
 struct DistrictCountsKey {
     u32 map;
     s32 region;

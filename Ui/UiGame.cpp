@@ -11,7 +11,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/Lang.h"
 #include "Game/Client/PyCli.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Net/Conn/GcGame.h"
 #include "Net/Conn/GcRequest.h"
 #include "Ui/DlgNetCancel.h"
@@ -29,7 +29,7 @@
 #include "Ui/UiDistrictCounts.h"
 #include "Ui/UiError.h"
 #include "Ui/UiIcon.h"
-#include "Ui/UiJourney.h"
+#include "Ui/UiTravel.h"
 #include "Ui/UiLanguage.h"
 #include "Ui/UiPage.h"
 #include "Ui/UiPregame.h"
@@ -56,7 +56,7 @@ public:
         SkImageIconCacheAddRef();
         for (const auto& event : MESSAGES)
             FrameRegisterMessage(frame, event.message);
-        Hears({FRAME_MSG_APP_EVENT});
+        RegisterMessages({FRAME_MSG_APP_EVENT});
         ShowPregame(true);
         LogInAtOnce();
     }
@@ -115,12 +115,12 @@ public:
             if (notify.code == DLG_MSG_NOTIFY_YES)
                 Travel(m_destination, false);
             else if (notify.code == DLG_MSG_NOTIFY_NO)
-                FrameBroadcastMessage(UI_EVENT_CANCELLED);
+                FrameBroadcastMessage(UI_MSG_CANCELLED);
             return;
         case CHILD_TRAVEL_ERROR:
             if (notify.code == UI_ERROR_NOTIFY_CLOSED) {
                 ReturnToLogin();
-                FrameBroadcastMessage(UI_EVENT_CANCELLED);
+                FrameBroadcastMessage(UI_MSG_CANCELLED);
             } else if (notify.code == UI_ERROR_NOTIFY_AGREED) {
                 Wait(CHILD_TRAVELLING);
                 MsCliRetry();
@@ -147,14 +147,14 @@ public:
     }
     void Resume() { MsCliResume(); }
 
-    void OnRefused() { m_journey.Forget(); }
+    void OnRefused() { m_journey.Reset(); }
     void ShowText(FrameArg a) {
-        m_journey.Forget();                                 // this may be why the player can't travel
+        m_journey.Reset();                                  // this may be why the player can't travel
         if (a)
-            UiAsk(frame, CHILD_TEXT, a.Ptr<const char16_t>(), UI_TELL);
+            UiAsk(frame, CHILD_TEXT, a.Ptr<const char16_t>(), UI_ASK_OK);
     }
     void AskRetry(FrameArg a) {
-        m_journey.Forget();
+        m_journey.Reset();
         if (a)
             UiAsk(frame, CHILD_RETRY, a.Ptr<const char16_t>(), DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_2);
     }
@@ -164,7 +164,7 @@ public:
     void PlayCurrent() {
         GcCharacterRecord character;
         GcGetCharacterByName(nullptr, &character);
-        Play(character.key, character.name, FRIEND_ONLINE, UiJourneyGetHome(character));
+        Play(character.key, character.name, FRIEND_ONLINE, UiTravelGetHome(character));
     }
     void TravelToLobby() {
         constexpr u32 lobby = 549;
@@ -180,7 +180,7 @@ public:
 
     void OnJourneyEnded(FrameArg a) {
         constexpr u32 serverFull = 187, interrupted = 47343, needsKey[] = {106, 116}, addKey = 1260;
-        const auto& journey = a.Ref<const JourneyMsg>();
+        const auto& journey = a.Ref<const JoinResultMsg>();
         if (journey.result == GcResultOk)
             return;                                         // the server is still to name the map
         Close(CHILD_TRAVELLING);
@@ -213,7 +213,7 @@ public:
     }
 
     void OnMapEntering(FrameArg a) {
-        m_journey.Forget();
+        m_journey.Reset();
         if (m_isCreating)
             return;
         LeaveMap();
@@ -229,7 +229,7 @@ public:
         FrameUnregisterMessage(frame, FRAME_MSG_TICK);
         DnSetMode(DnMode::World);
         m_loadFlags = load.flags;
-        *load.isLoaded = m_hasMap = UiJourneyLoadMap(load);
+        *load.isLoaded = m_hasMap = UiTravelLoadMap(load);
         if (!m_hasMap)
             Leave(Leaving::MapMissing);
     }
@@ -253,7 +253,7 @@ public:
         else
             CloseLoadScreen();
         IndicatorSetDownloadAllowed(true);
-        UiJourneyRememberDistrict();
+        UiTravelRememberDistrict();
     }
 
     intptr_t CloseLoadScreen() {
@@ -265,7 +265,7 @@ public:
     }
     void PreloadIcons(FrameArg a) { SkImagePreloadIcons(a.Ref<const IdListMsg>().ids); }
     void StoreSummary(FrameArg a) {
-        UiJourneyStoreSummary(a.Ref<const SummaryWantedMsg>().map);
+        UiTravelStoreSummary(a.Ref<const SummaryRequestedMsg>().map);
     }
 
     // And out of it
@@ -292,14 +292,14 @@ public:
         LeaveMap();
         UiIconReleaseItemIcons();
         DistrictCountsExpire();
-        if ((goesOn && m_leaving == Leaving::No) || AskScreens(UI_EVENT_IS_CREATION_ENDING)) {
+        if ((goesOn && m_leaving == Leaving::No) || AskScreens(UI_MSG_IS_CREATION_ENDING)) {
             // The next server may keep silent, and nothing else is on the screen.
             if (MsCliGetConnectFlags() & MS_CONNECT_JOINING && !Has(CHILD_PREGAME) && !Has(CHILD_TRAVELLING))
                 Wait(CHILD_TRAVELLING);
             return;
         }
 
-        if (AskScreens(UI_EVENT_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME)) {
+        if (AskScreens(UI_MSG_IS_CREATION_CANCELLED) && Has(CHILD_PREGAME)) {
             Close(CHILD_CHARACTER_CREATION);
             Send(CHILD_PREGAME, UI_PREGAME_CANCEL_CREATION);
             SetDownloadMode(DnMode::Pregame);
@@ -338,17 +338,17 @@ public:
     }
 
     static constexpr UiMessage<CGame> MESSAGES[] = {
-        {UI_EVENT_GET_SCREEN_KIND, &CGame::GetScreenKind},   {UI_EVENT_RESUME, &CGame::Resume},
-        {UI_EVENT_SHOW_TEXT, &CGame::ShowText},              {UI_EVENT_ASK_RETRY, &CGame::AskRetry},
+        {UI_MSG_GET_SCREEN_KIND, &CGame::GetScreenKind},     {UI_MSG_RESUME, &CGame::Resume},
+        {UI_MSG_SHOW_TEXT, &CGame::ShowText},                {UI_MSG_ASK_RETRY, &CGame::AskRetry},
         {UI_MSG_PARTY_REFUSED, &CGame::OnRefused},
-        {UI_EVENT_PLAY_CURRENT, &CGame::PlayCurrent},        {UI_MSG_TRAVEL_LOBBY, &CGame::TravelToLobby},
+        {UI_MSG_PLAY_CURRENT, &CGame::PlayCurrent},          {UI_MSG_TRAVEL_LOBBY, &CGame::TravelToLobby},
         {UI_MSG_TRAVEL_GUILD_HALL, &CGame::TravelToHall},    {UI_MSG_TRAVEL_RETURN, &CGame::TravelToReturnMap},
         {UI_MSG_TRAVEL_OTHER, &CGame::TravelBack},           {UI_MSG_TRAVEL_MAP, &CGame::TravelToMap},
-        {UI_MSG_JOURNEY_ENDED, &CGame::OnJourneyEnded},      {UI_MSG_MAP_ENTERING, &CGame::OnMapEntering},
+        {UI_MSG_JOIN_ENDED, &CGame::OnJourneyEnded},         {UI_MSG_MAP_ENTERING, &CGame::OnMapEntering},
         {UI_MSG_MAP_LOAD, &CGame::OnMapLoad},                {UI_MSG_MAP_SKILL_ICONS, &CGame::PreloadIcons},
         {UI_MSG_AGENT_INIT_REPORTING, &CGame::OnWorldReady}, {UI_MSG_FOCUS_POINT_CHANGED, &CGame::OnWorldReady},
-        {UI_MSG_CINEMATIC_BEGAN, &CGame::OnCinematicBegan},  {UI_MSG_SUMMARY_WANTED, &CGame::StoreSummary},
-        {UI_EVENT_LEAVE_TO_LOGIN, &CGame::OnLeaveRequest},   {UI_MSG_LEFT_GAME, &CGame::OnLeftGame},
+        {UI_MSG_CINEMATIC_BEGAN, &CGame::OnCinematicBegan},  {UI_MSG_SUMMARY_REQUESTED, &CGame::StoreSummary},
+        {UI_MSG_LEAVE_TO_LOGIN, &CGame::OnLeaveRequest},     {UI_MSG_LEFT_GAME, &CGame::OnLeftGame},
         {UI_MSG_CREATION_READY, &CGame::OnCreationReady},
     };
 
@@ -365,7 +365,7 @@ private:
     bool m_hasMap = false;
     u32  m_loadFlags = 0;
     UiDestination m_destination;                       // the last one
-    TWish<UiDestination> m_journey{[] {}};             // what the game server was asked for
+    TPendingChange<UiDestination> m_journey{[] {}};    // what the game server was asked for
     std::array<u8, 16> m_lastLogin = {};
     DnMode m_downloadMode = DnMode::Pregame;
     bool m_isScreenNew = false;
@@ -418,11 +418,11 @@ private:
         IndicatorSetDownloadAllowed(true);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_PREGAME, UiPregameProc, withLogin ? u"" : nullptr);
         if (withLogin)
-            FrameBroadcastMessage(UI_EVENT_LOGIN_SHOWN);
+            FrameBroadcastMessage(UI_MSG_LOGIN_SHOWN);
     }
     void StopPlaying() {
         FriendSetStatus(FRIEND_OFFLINE);
-        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
+        FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, false);
     }
     void ReturnToLogin() {
         StopPlaying();
@@ -453,7 +453,7 @@ private:
             const auto& play = notify.a.Ref<const UiPlayRecord>();
             GcCharacterRecord character;
             GcGetCharacterByName(play.name, &character);
-            Play(play.key, play.name, play.status, UiJourneyGetHome(character));
+            Play(play.key, play.name, play.status, UiTravelGetHome(character));
             break;
         }
         case UI_PREGAME_NOTIFY_CREATE_CHARACTER:
@@ -496,7 +496,7 @@ private:
         } else if (notify.code == CHAR_CREATE_NOTIFY_CREATED) {
             const auto& made = notify.a.Ref<const CharCreateRecord>();
             m_isCreating = false;
-            Play(made.key, made.name, FRIEND_ONLINE, UiJourneyCheck({made.map}));
+            Play(made.key, made.name, FRIEND_ONLINE, UiTravelCheckLocation({made.map}));
             PrSetFlag(PrFlagWeaponSet2Shown, m_createsPvp);
             PrSetFlag(PrFlagWeaponSet3Shown, false);
             PrSetFlag(PrFlagWeaponSet4Shown, false);
@@ -509,7 +509,7 @@ private:
             DistrictCountsClear();
             GmContextReset();                               // also where his character has the same name
             UiContextGet() = {};
-            MsCliForgetAccount();
+            MsCliClearAccount();
         } else {
             UiContext& context = UiContextGet();
             for (u32* time : {&context.playStart, &context.lastNotice})
@@ -554,7 +554,7 @@ private:
         m_isCreating = false;
         MsCliSetCharacter(MsCliKeyOf(key), name);
         PrLoadCharacterRecord(0, nullptr);                  // who never changed anything has none on the server
-        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, true);
+        FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, true);
         FriendSetStatus(status < FRIEND_UNSEEN ? status : u32(FRIEND_ONLINE));
         Travel(destination, false);
     }
@@ -567,14 +567,14 @@ private:
         m_destination = destination;
         if (!Has(CHILD_PREGAME) && MsCliHasConnection() &&
             !(MsCliGetConnectFlags() & (MS_CONNECT_ASKING | MS_CONNECT_JOINING))) {
-            if (m_journey.IsOpen() && m_journey.Or({}) == destination)
+            if (m_journey.IsPending() && m_journey.ValueOr({}) == destination)
                 return;                                     // who clicks again since nothing happens yet travels once
-            m_journey.Ask(destination);
+            m_journey.Request(destination);
             PrFlushOnShutdown();                            // the next map's server tells what this one was told
-            return UiJourneyTravel(m_destination, mayAsk);
+            return UiTravelTo(m_destination, mayAsk);
         }
         Wait(CHILD_TRAVELLING);
-        UiJourneyConnect(m_destination);
+        UiTravelConnect(m_destination);
     }
 
     void Leave(Leaving leaving) {
@@ -593,8 +593,8 @@ private:
             return;
         Close(CHILD_VIEW);
         SkImageTrimIconCache();
-        UiJourneyStoreSummary(MAP_NONE);
-        UiJourneyUnloadMap();
+        UiTravelStoreSummary(MAP_NONE);
+        UiTravelUnloadMap();
     }
 
     // Waiting for a server
@@ -615,11 +615,11 @@ private:
         GcPumpRequests();
         Close(notify.childId);
         if (isTaken) {                                      // by a server that hasn't named the map: no request ends
-            const JourneyMsg cancelled = {GcResultCancelled, &nowhere};
+            const JoinResultMsg cancelled = {GcResultCancelled, &nowhere};
             OnJourneyEnded(&cancelled);
         }
         if (notify.childId == CHILD_TRAVELLING)
-            FrameBroadcastMessage(UI_EVENT_CANCELLED);
+            FrameBroadcastMessage(UI_MSG_CANCELLED);
     }
 
     bool AskReconnect(u32 id, u32 text) {
@@ -639,7 +639,7 @@ private:
             return;
         Close(notify.childId);
         if (returns && !wasLost) {
-            FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, true);
+            FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, true);
             FriendSetStatus(FRIEND_ONLINE);
         }
         if (returns && MsCliRejoin())

@@ -7,8 +7,8 @@ intptr_t UiGameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // Told by clients and by windows.
 enum : u32 {
-    UI_EVENT_RESUME = 0x1000008C,
-    UI_EVENT_PLAY_CURRENT = 0x1000016D,           // the character that the auth server has chosen
+    UI_MSG_RESUME = 0x1000008C,
+    UI_MSG_PLAY_CURRENT = 0x1000016D,             // the character that the auth server has chosen
 
     UI_MSG_TRAVEL_LOBBY = 0x10000174,             // to where PvP characters meet
     UI_MSG_TRAVEL_GUILD_HALL = 0x10000175,        // a: MsCliKey

@@ -34,7 +34,7 @@ public:
             std::rotate(entry, entry + 1, m_entries.end());
         } else {
             HandlePtr<HGrTexture> texture(make());
-            if (CompositeIsUiTextureLate(texture.get()))
+            if (CompositeIsUiTexturePending(texture.get()))
                 return texture;
             if (m_entries.size() == m_capacity)
                 m_entries.erase(m_entries.begin());

@@ -100,7 +100,7 @@ HGrMaterial UiMaterialSet::Tinted(u32 fileId, u32 team) {
     return material.get();
 }
 
-GrColor UiFaded(GrColor color, f32 opacity) {
+GrColor UiApplyOpacity(GrColor color, f32 opacity) {
     return (color & 0xFFFFFF) | u32(f32(color >> 24) * (opacity > 0 ? std::min(opacity, 1.f) : 0)) << 24;
 }
 
@@ -142,14 +142,14 @@ void UiMesh::AddLine(Vec2 from, Vec2 to, f32 width, const Rect& uv) {
     AddSprite((from + to) * 0.5f, {Vec2Length(along) / 2, width / 2}, std::atan2(along.y, along.x), uv);
 }
 
-void UiMesh::Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color, const UiMeshPlace& place) const {
+void UiMesh::Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color, const UiMeshTransform& place) const {
     for (const Part& part : m_parts)
-        DrawPart(part, frame, material, layer, UiFaded(color, OpacityOf(frame)), place);
+        DrawPart(part, frame, material, layer, UiApplyOpacity(color, OpacityOf(frame)), place);
 }
 
 // The colour goes both to the vertices and to the model: a material reads only one of them.
 void UiMesh::DrawPart(const Part& part, HFrame frame, HGrMaterial material, u32 layer, GrColor color,
-                      const UiMeshPlace& place) {
+                      const UiMeshTransform& place) {
     const HandlePtr<HGrDynaset> owned(GrDynasetCreate(GrColoredVertex::FORMAT, 0));
     const HGrGeometry geometry = owned.get();
     auto* out = static_cast<GrColoredVertex*>(GrDynasetLockVertices(geometry, u32(part.vertices.size())));

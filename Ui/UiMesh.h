@@ -35,14 +35,14 @@ private:
     std::map<std::tuple<u32, u32, UiBlend, UiWrap>, UiMaterial> m_materials;
 };
 
-GrColor UiFaded(GrColor color, f32 opacity);      // its alpha times that, which counts from 0 to 1
+GrColor UiApplyOpacity(GrColor color, f32 opacity);    // its alpha times that, which counts from 0 to 1
 
 struct UiVertex {
     Vec2 at, uv;
     GrColor color = UI_WHITE;
 };
 // Where a mesh is drawn: each point is scaled, then moved.
-struct UiMeshPlace {
+struct UiMeshTransform {
     Vec2 scale = {1, 1}, offset;
     Vec2 Apply(Vec2 point) const { return point * scale + offset; }
 };
@@ -67,7 +67,7 @@ public:
     bool IsEmpty() const { return m_parts.empty(); }
     // While the frame builds that layer; meshes of one layer lie in the order in which they were drawn.
     void Draw(HFrame frame, HGrMaterial material, u32 layer, GrColor color = UI_WHITE,
-              const UiMeshPlace& place = {}) const;
+              const UiMeshTransform& place = {}) const;
 
 private:
     struct Part {                                 // what one model takes
@@ -75,7 +75,7 @@ private:
         std::vector<u16> indices;
     };
     static void DrawPart(const Part& part, HFrame frame, HGrMaterial material, u32 layer, GrColor color,
-                         const UiMeshPlace& place);
+                         const UiMeshTransform& place);
 
     std::vector<Part> m_parts;
     std::vector<Vec2> m_outline;

@@ -12,26 +12,26 @@
 FrameSize UiPlacer::Place(HFrame frame, u32 flags, MarginsSize size) {
     if (!frame || !FrameIsShown(frame))
         return {};
-    if (measures)
-        MarginsMeasureFrame(frame, flags, left, &size, total);
+    if (isMeasuring)
+        MarginsMeasureFrame(frame, flags, remaining, &size, totalSize);
     else
-        MarginsPlaceFrame(frame, flags, left, &size);
+        MarginsPlaceFrame(frame, flags, remaining, &size);
     return {size.width, size.height};
 }
 
-void UiPlacer::Buttons(std::initializer_list<HFrame> fromTheRight, f32 leastWidth) {
+void UiPlacer::PlaceButtons(std::initializer_list<HFrame> fromTheRight, f32 minWidth) {
     constexpr f32 between = 8;
-    UiPlacer row({}, measures);
-    row.left = left;
+    UiPlacer row({}, isMeasuring);
+    row.remaining = remaining;
     f32 height = 0;
     for (HFrame button : fromTheRight) {
         const FrameSize size = row.Place(button, MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
-                                         {MARGINS_WIDTH_AT_LEAST, leastWidth});
+                                         {MARGINS_WIDTH_AT_LEAST, minWidth});
         height = std::max(height, size.height);
-        row.Gap(MARGINS_RIGHT, between);
+        row.AddGap(MARGINS_RIGHT, between);
     }
-    total.width = std::max(total.width, row.total.width);
-    Gap(MARGINS_BOTTOM, height);
+    totalSize.width = std::max(totalSize.width, row.totalSize.width);
+    AddGap(MARGINS_BOTTOM, height);
 }
 
 void CUiPage::OnLayoutChildren(const FrameClientSizeMsg& size) {
@@ -46,10 +46,10 @@ void CUiPage::OnMeasure(const FrameMeasureMsg& measure) {
         return;
     UiPlacer placer({std::max(measure.width, 0.f), std::max(measure.height, 0.f)}, true);
     Arrange(placer);
-    *measure.size = placer.total;
+    *measure.size = placer.totalSize;
 }
 
-void CUiPage::TakeForm(const char16_t* name) {
+void CUiPage::ApplyForm(const char16_t* name) {
     m_hasForm = FrameHasForm(name);
     if (m_hasForm)
         FrameApplyForm(frame, name);
@@ -87,12 +87,12 @@ void CUiPage::Enable(u32 id, bool enabled) const {
         FrameEnable(child, enabled);
 }
 
-void CUiPage::Hears(std::initializer_list<u32> messages) const {
+void CUiPage::RegisterMessages(std::initializer_list<u32> messages) const {
     for (u32 message : messages)
         FrameRegisterMessage(frame, message);
 }
 
-void CUiPage::TakeDialogKeys() const {
+void CUiPage::HandleDialogKeys() const {
     for (u32 key : {EvtKeyEnter, EvtKeyKeypadEnter, EvtKeyEscape})
         FrameRegisterHotkey(frame, key, key == EvtKeyEscape ? u32(FRAME_HOTKEY_ANY) : 0);
 }
@@ -142,21 +142,21 @@ HFrame CUiPage::AddIcon(u32 id, const UiSheetCell& cell, u32 style) { return Add
 HFrame CUiPage::AddList(u32 id, FrameProc list, u32 listStyle, const char16_t* name) {
     const CtlContent content = {listStyle, list};
     FrameAddProc(FrameCreate(frame, CTL_VIEW_VERTICAL, id, UiViewProc, &content, name), UiWindowFrameProc);
-    return ListIn(id);
+    return GetList(id);
 }
 
-HFrame CUiPage::ListIn(u32 viewId) const { return CtlViewGetContent(Child(viewId)); }
+HFrame CUiPage::GetList(u32 viewId) const { return CtlViewGetContent(Child(viewId)); }
 
 HFrame CUiPage::Ask(u32 id, const char16_t* question) const { return UiAsk(frame, id, question); }
 
-void CUiPage::Await(u32 id, u32 requestType) {
+void CUiPage::WaitForServer(u32 id, u32 requestType) {
     FrameEnable(frame, false);
     if (!Child(id))
         FrameCreate(frame, 0, id, DlgNetCancelProc, requestType);
-    Hears({FRAME_MSG_APP_EVENT});
+    RegisterMessages({FRAME_MSG_APP_EVENT});
 }
 
-void UiLabelAnswers(HFrame box) {
+void UiLabelButtons(HFrame box) {
     constexpr struct { u32 style, message, label; } answers[] = {
         {DLG_MSG_HAS_YES, DLG_MSG_LABEL_YES, UI_TEXT_YES}, {DLG_MSG_HAS_NO, DLG_MSG_LABEL_NO, UI_TEXT_NO},
         {DLG_MSG_HAS_OK, DLG_MSG_LABEL_OK, UI_TEXT_OK},    {DLG_MSG_HAS_CANCEL, DLG_MSG_LABEL_CANCEL, UI_TEXT_CANCEL},
@@ -170,7 +170,7 @@ void UiLabelAnswers(HFrame box) {
 HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style) {
     FrameDestroy(FrameGetChild(parent, id));
     const HFrame box = FrameCreate(parent, style, id, UiDlgFrameProc, question);
-    UiLabelAnswers(box);
+    UiLabelButtons(box);
     return box;
 }
 
@@ -182,18 +182,18 @@ void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color, u32 effect
         FrameSendMessage(text, CTL_TEXT_SET_EFFECTS, effects);
 }
 
-void UiDrawPicture(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer) {
+void UiDrawImage(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer) {
     FrameAddTextureQuad(frame, rect, FileIdToName(file), size, {0, 0}, {f32(size.width), f32(size.height)},
                         UI_ART_BLEND, UI_ART_TEXTURE, layer);
 }
 
-void UiDrawFoot(HFrame screen, const FrameContentMsg& content) {
+void UiDrawBottomShadow(HFrame screen, const FrameContentMsg& content) {
     constexpr f32 height = 128;
     if (UiIsBuilding(content, 0))
-        UiDrawPicture(screen, {0, 0, content.width, height}, UI_FILE_FOOT, {64, 64}, 0);
+        UiDrawImage(screen, {0, 0, content.width, height}, UI_FILE_BOTTOM_SHADOW, {64, 64}, 0);
 }
 
-bool UiIsFileThere(u32 file) {
+bool UiIsFileAvailable(u32 file) {
     u32 smallest, largest;
     return FileIsId(file) && FileArchiveGetInfo(nullptr, file, &smallest, &largest);
 }

@@ -19,15 +19,15 @@ public:
     static constexpr u32 STACK_CENTRED = MARGINS_CENTRE | MARGINS_TOP | MARGINS_TAKE_HEIGHT;
     static constexpr u32 ROW = MARGINS_LEFT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;        // right of the last one
 
-    UiPlacer(FrameSize room, bool onlyMeasures) : left{0, 0, room.width, room.height}, measures(onlyMeasures) {}
+    UiPlacer(FrameSize room, bool onlyMeasures) : remaining{0, 0, room.width, room.height}, isMeasuring(onlyMeasures) {}
 
     FrameSize Place(HFrame frame, u32 flags, MarginsSize size = {});      // a hidden frame or none takes no room
-    void Gap(u32 sides, f32 amount) { MarginsShrinkMeasure(sides, left, amount, total); }
-    void Buttons(std::initializer_list<HFrame> fromTheRight, f32 leastWidth);         // a row at the bottom
+    void AddGap(u32 sides, f32 amount) { MarginsShrinkMeasure(sides, remaining, amount, totalSize); }
+    void PlaceButtons(std::initializer_list<HFrame> fromTheRight, f32 minWidth);      // a row at the bottom
 
-    FrameRect left;
-    FrameSize total;                              // of what was measured
-    const bool measures;
+    FrameRect remaining;
+    FrameSize totalSize;                          // of what was measured
+    const bool isMeasuring;
 };
 
 // What every window and page is written on: see UiCtlInstance.h for what it hears.
@@ -42,7 +42,7 @@ protected:
     static constexpr u32 FILL = MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT;
     static constexpr u32 ROW_REST = MARGINS_FULL_WIDTH | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
     static constexpr u32 ROW_RIGHT = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
-    static MarginsSize Exactly(f32 width, f32 height) {
+    static MarginsSize ExactSize(f32 width, f32 height) {
         return {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, std::max(width, 0.f), std::max(height, 0.f)};
     }
 
@@ -50,7 +50,7 @@ protected:
     virtual void Arrange(UiPlacer& placer) {}     // for pages without a form
     // For pages that have both: the form places the children by their names where there is one of this name, and sizes
     // the page if the content gives it a size.
-    void TakeForm(const char16_t* name);
+    void ApplyForm(const char16_t* name);
     bool HasForm() const { return m_hasForm; }
     void Rearrange() const;                       // what it needs has changed
 
@@ -67,9 +67,9 @@ protected:
     bool IsShown(u32 id) const { return Child(id) && FrameIsShown(Child(id)); }
 
     // For the operations that say so. The list of messages registers by itself.
-    void Hears(std::initializer_list<u32> messages) const;
-    void TakeDialogKeys() const;                  // Enter and Escape reach a UiDialog even without the focus
-    void TakeMouse(bool takes) const { FrameSetMouseFlags(frame, takes ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u); }
+    void RegisterMessages(std::initializer_list<u32> messages) const;
+    void HandleDialogKeys() const;                // Enter and Escape reach a UiDialog even without the focus
+    void EnableMouse(bool takes) const { FrameSetMouseFlags(frame, takes ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u); }
     void EnableChildren(bool enable) const;
     // Tells the parent, and goes unless the parent has seen to that.
     void Finish(u32 code, FrameArg a = {});
@@ -82,13 +82,13 @@ protected:
     HFrame AddEdit(u32 id, u32 capacity, u32 style = 0, const char16_t* name = nullptr);
     HFrame AddIcon(u32 id, const UiSheetCell& cell, u32 style = 0);
     HFrame AddList(u32 id, FrameProc list, u32 listStyle = 0, const char16_t* name = nullptr);    // in a framed view
-    HFrame ListIn(u32 viewId) const;
+    HFrame GetList(u32 viewId) const;
 
     HFrame Ask(u32 id, const char16_t* question) const;           // UiAsk in this page
 
     // After a question to a server: the page is disabled and hears the answer in OnEvent, which closes this child. It
     // is a box that shows itself when the answer takes long, and cancels requests of this type if there is one.
-    void Await(u32 id, u32 requestType = 0);
+    void WaitForServer(u32 id, u32 requestType = 0);
 
 private:
     bool m_hasForm = false;
@@ -102,9 +102,9 @@ intptr_t UiDialog(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlIns
 // usual labels. The parent hears DLG_MSG_NOTIFY_YES and so on.
 constexpr u32 UI_ASK_YES_NO = DLG_MSG_HAS_YES | DLG_MSG_HAS_NO | DLG_MSG_ICON_1;
 constexpr u32 UI_ASK_OK_CANCEL = DLG_MSG_HAS_OK | DLG_MSG_HAS_CANCEL | DLG_MSG_ICON_2;
-constexpr u32 UI_TELL = DLG_MSG_HAS_OK | DLG_MSG_ICON_2;
+constexpr u32 UI_ASK_OK = DLG_MSG_HAS_OK | DLG_MSG_ICON_2;
 HFrame UiAsk(HFrame parent, u32 id, const char16_t* question, u32 style = UI_ASK_YES_NO | FRAME_STYLE_MODAL);
-void UiLabelAnswers(HFrame box);                  // the usual labels, for a UiDlgFrameProc that was made otherwise
+void UiLabelButtons(HFrame box);                  // the usual labels, for a UiDlgFrameProc that was made otherwise
 
 // Of a frame that only shows something: the mouse goes through it.
 inline HFrame UiIgnoreMouse(HFrame frame) {
@@ -122,13 +122,13 @@ enum UiFont : u32 { UI_FONT_BODY, UI_FONT_EMPHASIS, UI_FONT_FAINT, UI_FONT_LABEL
 void UiStyleText(HFrame text, u32 font, std::optional<GrColor> color = {}, u32 effects = 0);
 
 // A whole picture of the archive over a rectangle.
-void UiDrawPicture(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer);
+void UiDrawImage(HFrame frame, const FrameRect& rect, u32 file, const ImgSize& size, u32 layer);
 inline bool UiIsBuilding(const FrameContentMsg& content, u32 layer) { return content.layers & 1u << layer; }
 
 // A shadow along the bottom of a whole screen, for its buttons.
-void UiDrawFoot(HFrame screen, const FrameContentMsg& content);
+void UiDrawBottomShadow(HFrame screen, const FrameContentMsg& content);
 
-bool UiIsFileThere(u32 file);                     // it need not be fetched
+bool UiIsFileAvailable(u32 file);                 // it need not be fetched
 
 // From wherever its opacity is now.
 void UiFadeTo(HFrame frameOrNone, f32 alpha, f32 seconds);

@@ -157,9 +157,9 @@ public:
         ShowPage(CHILD_CREATION, true);
         m_scene->SetMode(UiPregameScene::AROUND);
     }
-    void GetHeight(FrameArg a) { a.Ref<f32>() = m_scene->GetFigureHeight(); }
+    void GetHeight(FrameArg a) { a.Ref<f32>() = m_scene->GetCharacterHeight(); }
     void GetExtent(FrameArg a) {
-        a.Ref<Vec2>() = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetFigureExtent();
+        a.Ref<Vec2>() = m_creationSlot == NO_SLOT ? Vec2{} : m_scene->GetCharacterExtent();
     }
     void SetAppearance(FrameArg a) {
         Newcomer().SetAppearance(a.U32());
@@ -174,7 +174,7 @@ public:
 
     void OnCancelled() {
         constexpr UiLeaveRequest stay = {};
-        FrameBroadcastMessage(UI_EVENT_LEAVE_TO_LOGIN, &stay);
+        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &stay);
     }
     void OnLeave(FrameArg a) {
         if (a.Ref<const UiLeaveRequest>().leave)
@@ -189,7 +189,7 @@ public:
         {UI_PREGAME_GET_HEIGHT, &CPregame::GetHeight},   {UI_PREGAME_GET_EXTENT, &CPregame::GetExtent},
         {UI_PREGAME_SET_ITEM, &CPregame::SetItem},       {UI_PREGAME_SET_APPEARANCE, &CPregame::SetAppearance},
         {UI_PREGAME_SHOW_CREATION, &CPregame::ShowCreation}, {UI_PREGAME_GET_CREATION_SLOT, &CPregame::GetCreationSlot},
-        {UI_EVENT_CANCELLED, &CPregame::OnCancelled},    {UI_EVENT_LEAVE_TO_LOGIN, &CPregame::OnLeave},
+        {UI_MSG_CANCELLED, &CPregame::OnCancelled},      {UI_MSG_LEAVE_TO_LOGIN, &CPregame::OnLeave},
     };
 
 private:
@@ -209,7 +209,7 @@ private:
         return *m_cast.Model(m_creationSlot);
     }
     void ShowSlot(s32 slot) {
-        m_scene->SetFigure(m_cast.Model(slot == NO_SLOT ? m_creationSlot : slot), slot != NO_SLOT);
+        m_scene->SetCharacter(m_cast.Model(slot == NO_SLOT ? m_creationSlot : slot), slot != NO_SLOT);
     }
     void ShowPage(u32 id, bool show) {
         if (!Child(id))
@@ -231,7 +231,7 @@ private:
     }
     void OpenSelect() {
         m_scene->SetMode(UiPregameScene::STAGE);
-        FrameBroadcastMessage(UI_EVENT_CHARACTERS_SHOWN);
+        FrameBroadcastMessage(UI_MSG_CHARACTERS_SHOWN);
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_SELECT, UiChSelectProc);
     }
     void OpenCreation(s32 slot) {
@@ -264,7 +264,7 @@ private:
         ChatClearAll();
         UiApiLogOut();
         OpenLogin();
-        FrameBroadcastMessage(UI_EVENT_LOGIN_SHOWN);
+        FrameBroadcastMessage(UI_MSG_LOGIN_SHOWN);
     }
 
     void OnLogin(const FrameNotify& notify) {

@@ -40,7 +40,7 @@ struct UiPlayRecord {
 };
 
 // Told to everybody.
-constexpr u32 UI_EVENT_LEAVE_TO_LOGIN = 0x1000009A;       // a: UiLeaveRequest
+constexpr u32 UI_MSG_LEAVE_TO_LOGIN = 0x1000009A;         // a: UiLeaveRequest
 struct UiLeaveRequest { u32 leave, toCharacters; };
-constexpr u32 UI_EVENT_CHARACTERS_SHOWN = 0x10000140, UI_EVENT_LOGIN_SHOWN = 0x10000141;
-constexpr u32 UI_EVENT_CANCELLED = 0x1000016F;
+constexpr u32 UI_MSG_CHARACTERS_SHOWN = 0x10000140, UI_MSG_LOGIN_SHOWN = 0x10000141;
+constexpr u32 UI_MSG_CANCELLED = 0x1000016F;

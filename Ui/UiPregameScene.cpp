@@ -26,7 +26,7 @@ constexpr f32 LOWEST = -0.24504423f, HIGHEST = 0.9424779f;        // pitch
 constexpr f32 NEAREST = 85, FURTHEST = 250;
 constexpr f32 WIDE = 75 * PI / 180, NARROW = 50 * PI / 180;       // fields of view
 constexpr f32 LEVEL = 0.0190058f;                 // looks down a little
-constexpr f32 FIGURE_HEIGHT = 70;                 // without a character
+constexpr f32 CHARACTER_HEIGHT = 70;              // without a character
 
 enum : u32 { MAY_TILT = 0x1, MAY_TURN = 0x2, MAY_ZOOM = 0x4 };
 constexpr u32 FREEDOM[] = {0, MAY_TURN, MAY_TILT | MAY_TURN | MAY_ZOOM, MAY_TILT | MAY_TURN | MAY_ZOOM};
@@ -55,12 +55,12 @@ UiPregameScene::UiPregameScene(HFrame frame)
     PostProcManagerSetEnvMode(1, 0.5f);
 
     constexpr u32 ONLY_OWN_LIGHTS = 1;
-    m_figureZone.reset(GrLightZoneCreate(ONLY_OWN_LIGHTS));
-    m_figureLights[0].reset(GrLightCreateInZone(m_figureZone.get(), GR_LIGHT_DIRECTIONAL, 0xFFB79257, 0.553554f));
-    GrLightSetAmbient(m_figureLights[0].get(), 0xFF2B558B, 0.503504f);
-    GrLightSetDirection(m_figureLights[0].get(), {-0.263263f, -0.801802f, -0.177177f}, false);
-    m_figureLights[1].reset(GrLightCreateInZone(m_figureZone.get(), GR_LIGHT_DIRECTIONAL, SUN, 0.6182184f));
-    GrLightSetDirection(m_figureLights[1].get(), SunDirection(), false);
+    m_characterZone.reset(GrLightZoneCreate(ONLY_OWN_LIGHTS));
+    m_characterLights[0].reset(GrLightCreateInZone(m_characterZone.get(), GR_LIGHT_DIRECTIONAL, 0xFFB79257, 0.553554f));
+    GrLightSetAmbient(m_characterLights[0].get(), 0xFF2B558B, 0.503504f);
+    GrLightSetDirection(m_characterLights[0].get(), {-0.263263f, -0.801802f, -0.177177f}, false);
+    m_characterLights[1].reset(GrLightCreateInZone(m_characterZone.get(), GR_LIGHT_DIRECTIONAL, SUN, 0.6182184f));
+    GrLightSetDirection(m_characterLights[1].get(), SunDirection(), false);
 
     std::vector<Vec3> stages, directions;
     ModelFindLocations(m_landscape.get(), MODEL_AT_MIDDLE, stages, &directions);
@@ -113,17 +113,17 @@ void UiPregameScene::Enter(UiChModel& figure) const {
 
 void UiPregameScene::Light(const UiChModel& figure) const {
     if (const auto& parts = figure.Rendered(); !parts.empty())
-        GrModelsSetLightZone(u32(parts.size()), parts.data(), m_figureZone.get());
+        GrModelsSetLightZone(u32(parts.size()), parts.data(), m_characterZone.get());
 }
 
-void UiPregameScene::SetFigure(std::shared_ptr<UiChModel> figure, bool isShown) {
-    m_figure = std::move(figure);
-    m_isFigureShown = m_figure && isShown;
+void UiPregameScene::SetCharacter(std::shared_ptr<UiChModel> figure, bool isShown) {
+    m_character = std::move(figure);
+    m_isCharacterShown = m_character && isShown;
     Frame();
 }
 
 void UiPregameScene::Update(f32 seconds) {
-    if (m_figure && std::abs(m_figure->GetHeight() - m_height) > 1)
+    if (m_character && std::abs(m_character->GetHeight() - m_height) > 1)
         Frame();
     constexpr f32 turnPerSecond = 0.01f;
     if (m_mode == AROUND)
@@ -173,10 +173,10 @@ void UiPregameScene::Draw(f32 seconds) {
     const bool isSimple = !(GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_PIXEL_SHADERS_14) ||
                           GrDevGetSetting(nullptr, GR_SETTING_SHADER_LEVEL) < goodShaders;
     render(isSimple ? m_trees : m_treesWithShaders);
-    if (m_isFigureShown) {
+    if (m_isCharacterShown) {
         render(m_ring);
         render(m_marker);
-        models.insert(models.end(), m_figure->Rendered().begin(), m_figure->Rendered().end());
+        models.insert(models.end(), m_character->Rendered().begin(), m_character->Rendered().end());
     }
     const u32 count = u32(models.size());
     GrModelsCaptureView(count, models.data());
@@ -209,7 +209,7 @@ void UiPregameScene::SetRestingView(const Camera& camera) const {
     SetView(camera);
 }
 
-Vec2 UiPregameScene::GetFigureExtent() const {
+Vec2 UiPregameScene::GetCharacterExtent() const {
     if (m_range == Vec2{})
         return {};
     const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
@@ -226,7 +226,7 @@ Vec2 UiPregameScene::GetFigureExtent() const {
 
 // How much of the stage's height the window shows, when the camera has come to rest.
 f32 UiPregameScene::GetVisibleHeight() const {
-    constexpr Vec2 lookAt = {0, FIGURE_HEIGHT / 2};
+    constexpr Vec2 lookAt = {0, CHARACTER_HEIGHT / 2};
     const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
     const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     SetRestingView(camera);
@@ -242,12 +242,12 @@ f32 UiPregameScene::GetVisibleHeight() const {
 }
 
 void UiPregameScene::Frame() {
-    m_height = m_figure ? m_figure->GetHeight() : 0;
-    m_range = m_figure ? m_figure->MeasureRange() : Vec2{};
-    if (m_figure) {
-        ModelSetScale(m_ring.get(), m_figure->GetScale());
+    m_height = m_character ? m_character->GetHeight() : 0;
+    m_range = m_character ? m_character->MeasureRange() : Vec2{};
+    if (m_character) {
+        ModelSetScale(m_ring.get(), m_character->GetScale());
         const auto head =
-            m_figure->FindLocation(MODEL_AT_HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
+            m_character->FindLocation(MODEL_AT_HEAD).value_or(UiChModel::Location{m_stage + UP * 60, m_stageDirection});
         ModelSetPositionForward(m_marker.get(), head.position, head.direction);
     }
     if (m_mode == AROUND) {
@@ -257,6 +257,6 @@ void UiPregameScene::Frame() {
     const f32 visible = GetVisibleHeight();
     const f32 top = m_mode == STAGE_WIDE ? 0.4f * visible : 0.5f * visible;
     // While its size is chosen the camera stands still, with room for the tallest.
-    const f32 height = !m_height ? FIGURE_HEIGHT : m_mode == STAGE_WIDE ? m_range.y : m_height;
+    const f32 height = !m_height ? CHARACTER_HEIGHT : m_mode == STAGE_WIDE ? m_range.y : m_height;
     m_lookAt.target = {0, height > 2 * top ? height - top : height / 2};
 }

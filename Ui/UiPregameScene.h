@@ -31,9 +31,9 @@ public:
     void Enter(UiChModel& figure) const;          // puts it on the stage, in its idle pose
     void Light(const UiChModel& figure) const;    // after each of its ticks
     // The one that the camera is set for, or null.
-    void SetFigure(std::shared_ptr<UiChModel> figure, bool isShown);
-    f32  GetFigureHeight() const { return m_range == Vec2{} ? 0 : m_height; }
-    Vec2 GetFigureExtent() const;                 // on the screen, -1 to 1: its top when smallest and when tallest
+    void SetCharacter(std::shared_ptr<UiChModel> figure, bool isShown);
+    f32  GetCharacterHeight() const { return m_range == Vec2{} ? 0 : m_height; }
+    Vec2 GetCharacterExtent() const;                 // on the screen, -1 to 1: its top when smallest and when tallest
 
 private:
     struct Camera { Vec3 eye, target; };
@@ -55,11 +55,11 @@ private:
     HandlePtr<HModel> m_landscape, m_sky, m_trees, m_treesWithShaders, m_overlay, m_extras[2];
     HGrTexture m_overlaid = nullptr;              // the picture that the overlay shows; only compared
     HandlePtr<HModel> m_ring, m_marker;
-    HandlePtr<HGrLightZone> m_figureZone;
-    HandlePtr<HGrLight> m_figureLights[2];
+    HandlePtr<HGrLightZone> m_characterZone;
+    HandlePtr<HGrLight> m_characterLights[2];
     Vec3 m_stage, m_stageDirection = {0, 1, 0};
-    std::shared_ptr<UiChModel> m_figure;
-    bool m_isFigureShown = false;
+    std::shared_ptr<UiChModel> m_character;
+    bool m_isCharacterShown = false;
     f32  m_height = 0;                            // of the figure when it was last measured
     Vec2 m_range;                                 // at its smallest and its largest size; zeros: not known
     f64  m_windClock = 0;

@@ -29,7 +29,7 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, LAYER))
-            UiDrawPicture(frame, content.client, UI_FILE_RATING, {256, 128}, LAYER);
+            UiDrawImage(frame, content.client, UI_FILE_RATING, {256, 128}, LAYER);
     }
     void OnTimer(const FrameTimerMsg&) override { FrameAnimateAlpha(frame, FRAME_FADE_DESTROY, 1, 0, FADE_SECONDS); }
 
@@ -52,7 +52,7 @@ public:
         m_isOfferAsked = true;
         MsCliClearDistrict();
         const UiLeaveRequest toCharacters = {1, 1};
-        FrameBroadcastMessage(UI_EVENT_LEAVE_TO_LOGIN, &toCharacters);
+        FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &toCharacters);
     }
 
     void OnCharactersShown() { FrameSetTimer(frame, TIMER_RATING, 1); }
@@ -68,9 +68,9 @@ public:
     void OnAskOffer(FrameArg ask) { AskOffer(bool(ask)); }
     intptr_t IsOfferAsked(FrameArg, FrameArg out) { return out.Ref<u32>() = m_isOfferAsked; }
     static constexpr UiMessage<CReminder> MESSAGES[] = {
-        {UI_EVENT_CHARACTERS_SHOWN, &CReminder::OnCharactersShown}, {UI_EVENT_LOGIN_SHOWN, &CReminder::OnLoginShown},
-        {UI_EVENT_CHARACTER_PLAYS, &CReminder::OnCharacterPlays},   {UI_EVENT_ASK_OFFER, &CReminder::OnAskOffer},
-        {UI_EVENT_IS_OFFER_ASKED, &CReminder::IsOfferAsked},
+        {UI_MSG_CHARACTERS_SHOWN, &CReminder::OnCharactersShown},   {UI_MSG_LOGIN_SHOWN, &CReminder::OnLoginShown},
+        {UI_MSG_CHARACTER_PLAYS, &CReminder::OnCharacterPlays},     {UI_MSG_ASK_OFFER, &CReminder::OnAskOffer},
+        {UI_MSG_IS_OFFER_ASKED, &CReminder::IsOfferAsked},
     };
 
 private:

@@ -4,7 +4,7 @@
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Str.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Controls/CtlTextMl.h"
@@ -166,7 +166,7 @@ void OpenUrl(const char* address) {
     if (GrDevGetProfile(nullptr) == GR_PROFILE_FULL_SCREEN)
         HostWindowShow(GrDevGetWindow(nullptr), HostShow::Minimise);
     OsShellOpen(address);
-    FrameBroadcastMessage(UI_EVENT_URL_OPENED, address);
+    FrameBroadcastMessage(UI_MSG_URL_OPENED, address);
 }
 
 PrFlag UrlWarning(const char* address) {
@@ -188,7 +188,7 @@ void OnUrlRequest(HFrame root, const char* address) {
 void OnUrlAnswer(const FrameNotify& notify) {
     const std::string address = s_root.askedUrl;
     if (notify.code == DLG_MSG_NOTIFY_CANCEL)
-        FrameBroadcastMessage(UI_EVENT_URL_DECLINED, address.c_str());
+        FrameBroadcastMessage(UI_MSG_URL_DECLINED, address.c_str());
     if (notify.code != DLG_MSG_NOTIFY_OK)
         return;
     if (CtlGetMsg(notify.frame, DLG_MSG_IS_CHECKED))
@@ -219,8 +219,8 @@ void SetUp(HFrame root) {
     FrameAddProc(root, UiChatKeeperProc);
     FrameApplyForm(root, u"UiRoot");
 
-    for (u32 message : {u32(FRAME_MSG_PRE_DRAW), u32(FRAME_MSG_SCREEN_SIZE), u32(UI_EVENT_OPEN_URL),
-                        UI_EVENT_LOGIN_SHOWN, UI_EVENT_CHARACTERS_SHOWN})
+    for (u32 message : {u32(FRAME_MSG_PRE_DRAW), u32(FRAME_MSG_SCREEN_SIZE), u32(UI_MSG_OPEN_URL), UI_MSG_LOGIN_SHOWN,
+                        UI_MSG_CHARACTERS_SHOWN})
         FrameRegisterMessage(root, message);
 }
 
@@ -235,7 +235,7 @@ void OnPreDraw(HFrame root, f32 seconds) {
     if (s_root.showsCaptionButtons != NeedsCaptionButtons())
         UpdateCaptionButtons(root);                 // full screen can have the size that the window had
     DnUpdate();
-    FileTellArrivals();
+    FileNotifyArrivals();
     TextTick(u32(std::lround(seconds * 1000)));
     TextTrimTempBuffers();
     GcFlushOutput();
@@ -293,9 +293,9 @@ intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CLIENT_SIZE: UpdateCaptionButtons(msg.frame); return 0;
     case FRAME_MSG_PRE_DRAW: OnPreDraw(msg.frame, a.Ref<const FramePreDrawMsg>().smoothed); return 0;
     case FRAME_MSG_SCREEN_SIZE: UpdateScale(); return 0;
-    case UI_EVENT_OPEN_URL: OnUrlRequest(msg.frame, a.Ptr<const char>()); return 0;
-    case UI_EVENT_LOGIN_SHOWN:
-    case UI_EVENT_CHARACTERS_SHOWN: CloseWindows(msg.frame); return 0;
+    case UI_MSG_OPEN_URL: OnUrlRequest(msg.frame, a.Ptr<const char>()); return 0;
+    case UI_MSG_LOGIN_SHOWN:
+    case UI_MSG_CHARACTERS_SHOWN: CloseWindows(msg.frame); return 0;
     default: return FrameDefaultProc(msg, a, b);
     }
 }

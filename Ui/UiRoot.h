@@ -17,4 +17,4 @@ enum UiRootChild : u32 {
 
 void UiRootShowUi();                              // if the player has hidden it: something waits for his answer
 
-constexpr u32 UI_EVENT_EXIT_DIALOG = 0x1000016A, UI_EVENT_OPTIONS = 0x1000016B;      // open or close them
+constexpr u32 UI_MSG_EXIT_DIALOG = 0x1000016A, UI_MSG_OPTIONS = 0x1000016B;          // open or close them

@@ -28,7 +28,7 @@ public:
     void OnCreate(FrameArg cell) override {
         m_cell = cell.Ref<const UiSheetCell>();
         if (HasStyle(UI_CELL_BUTTON))
-            FrameSetPresses(frame, FRAME_PRESSES_ONCE);
+            FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         else
             UiIgnoreMouse(frame);
     }

@@ -195,9 +195,9 @@ intptr_t UiCtlDlgProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_MOVE_END:
     case FRAME_MSG_SIZE_END:
         if (!(msg.procFlags & UI_DIALOG_SILENT))
-            FrameBroadcastMessage(UI_EVENT_WINDOW_MOVED, msg.frame);
+            FrameBroadcastMessage(UI_MSG_WINDOW_MOVED, msg.frame);
         break;
-    case UI_MSG_SET_GROUND:
+    case UI_MSG_SET_BACKGROUND:
         if (SetGround(msg, a))
             FrameInvalidate(msg.frame);
         return 0;
@@ -252,7 +252,7 @@ static intptr_t TipProc(const TipLook& look, const FrameMsg& msg, FrameArg a, Fr
         if (CloseButtonChanged(a))
             FrameInvalidateLayers(msg.frame, Bit(LAYER_CLOSE));
         break;
-    case UI_MSG_SET_GROUND:
+    case UI_MSG_SET_BACKGROUND:
         if (SetGround(msg, a))
             FrameInvalidate(msg.frame);
         return 0;

@@ -19,8 +19,8 @@ constexpr u32 UI_TIP_CLOSABLE = 0x1;
 intptr_t UiCtlTipProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 // To a dialog: its highlight; to a tooltip: the colour of its ground. a: the value
-constexpr u32 UI_MSG_SET_GROUND = 0x7FFFFFFF;
-constexpr u32 UI_EVENT_WINDOW_MOVED = 0x10000083;             // a: the frame
+constexpr u32 UI_MSG_SET_BACKGROUND = 0x7FFFFFFF;
+constexpr u32 UI_MSG_WINDOW_MOVED = 0x10000083;               // a: the frame
 
 // Windows and panels: their frames by the procedure's flags.
 enum UiWindowFrameStyle : u32 {

@@ -50,7 +50,7 @@ static void Commit(Archive* archive) {
     archive->header.tableSize = self.size;
 
     // What is freed from now on is still in use by the tables that are being written.
-    table.Space().CommitBegins();
+    table.Space().BeginCommit();
     archive->commit = CommitState::Tables;
     archive->io.QueueFlush();
 }
@@ -66,7 +66,7 @@ void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success) 
         archive->io.QueueFlush();
         archive->io.QueueBarrier();
     } else if (request == ArchiveRequest::Barrier && archive->commit == CommitState::Header) {
-        archive->table.Space().CommitEnds();
+        archive->table.Space().EndCommit();
         archive->commit = CommitState::Idle;
         if (!archive->modified) {
             archive->header.flags &= ~ARCHIVE_FLAG_OPEN;
@@ -108,10 +108,10 @@ u32 ArchiveFindStream(const Archive* archive, u32 id, u8 stream) {
     return head ? archive->table.FindStream(head, stream) : 0;
 }
 
-bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamPlace* out) {
+bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamLocation* out) {
     u32 index = ArchiveFindStream(archive, id, stream);
     const MftEntry& entry = archive->table[index];
-    *out = index ? ArchiveStreamPlace{index, entry.size, entry.trailerSize} : ArchiveStreamPlace{};
+    *out = index ? ArchiveStreamLocation{index, entry.size, entry.trailerSize} : ArchiveStreamLocation{};
     return index != 0;
 }
 

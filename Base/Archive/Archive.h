@@ -38,8 +38,8 @@ void ArchiveRequestDone(Archive* archive, ArchiveRequest request, bool success);
 
 // Streams are named by an index that is good until the stream or its file is deleted; 0: there is none.
 u32  ArchiveFindStream(const Archive* archive, u32 id, u8 stream);
-struct ArchiveStreamPlace { u32 index, size, trailerSize; };
-bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamPlace* out);
+struct ArchiveStreamLocation { u32 index, size, trailerSize; };
+bool ArchiveGetStreamInfo(const Archive* archive, u32 id, u8 stream, ArchiveStreamLocation* out);
 void ArchiveReadStream(const Archive* archive, u32 index, void* data, u32* crc);     // crc: what they must have
 u32  ArchiveWriteStream(Archive* archive, u32 id, u8 stream, const void* data, u32 size, u32 trailerSize);
 

@@ -52,12 +52,12 @@ u64 ArchiveSpace::Allocate(u32 size) {
     return best.offset;
 }
 
-void ArchiveSpace::CommitBegins() {
+void ArchiveSpace::BeginCommit() {
     ASSERT(m_retired.empty());
     m_retired.swap(m_freed);
 }
 
-void ArchiveSpace::CommitEnds() {
+void ArchiveSpace::EndCommit() {
     Merge(m_retired);
     m_retired.clear();
 }

@@ -20,8 +20,8 @@ public:
     void Free(u64 offset, u32 size) { m_freed.push_back({offset, RoundUp(size)}); }
 
     // A commit begins: what was freed before it can be used again when it ends.
-    void CommitBegins();
-    void CommitEnds();
+    void BeginCommit();
+    void EndCommit();
 
     u64 End() const { return m_end; }       // of the last sector in use
     u64 RoundUp(u64 size) const { return (size + m_sectorSize - 1) & ~u64(m_sectorSize - 1); }

@@ -521,7 +521,7 @@ bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveS
 
     Locked lock(Lock);
     WaitForRoom(lock);
-    ArchiveStreamPlace place;
+    ArchiveStreamLocation place;
     if (!ArchiveGetStreamInfo(file->archive, id, stream, &place))
         return write;
     if (ArchiveStream* open = file->streams.Find(place.index)) {

@@ -5,7 +5,7 @@
 #include "Base/Platform/Prop.h"
 #include "Base/compress/CmpApi.h"
 #include "Base/rtl/Crc.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Log.h"
 
 #include <algorithm>
@@ -173,7 +173,7 @@ bool Load(File& file) {
     const u32 room = kept.Size() - u32(sizeof(Trailer));
     std::memcpy(&file.trailer, kept.Data() + room, sizeof(Trailer));
     const u32 size = file.trailer.storedSize ? file.trailer.storedSize : file.trailer.size;
-    if (!size || size > room || file.trailer.size > FcLargestFile)
+    if (!size || size > room || file.trailer.size > FcMaxFileSize)
         return false;
     file.data.assign(kept.Data(), kept.Data() + size);
     return true;
@@ -252,7 +252,7 @@ void Publish(const File& file) {
     for (u32 smallest, largest; GetRange(fileId | RETIRED, smallest, largest) && largest > versionId;)
         ExeFileDeleteId(s.archive, largest);
     ExeFileLinkId(s.archive, fileId, versionId);
-    FileHasArrived(fileId);
+    FileMarkArrived(fileId);
 }
 
 enum class Step { Kept, Waits, Corrupt, Finished };

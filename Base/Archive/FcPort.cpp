@@ -11,8 +11,8 @@ u32 FcLoadClientPort() {
     const HandlePtr<HProfile> profile(ProfileCreate());
     if (FileHasDefaultArchive())
         ProfileAddFile(profile.get(), FileIdToName(PROFILE_FILE));
-    const u32 port = ProfileGetInt(profile.get(), SECTION, KEY, FcUsualPort);
-    return port && port <= highestPort ? port : FcUsualPort;
+    const u32 port = ProfileGetInt(profile.get(), SECTION, KEY, FcDefaultPort);
+    return port && port <= highestPort ? port : FcDefaultPort;
 }
 
 void FcStoreClientPort(u32 port) {

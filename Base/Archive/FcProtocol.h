@@ -28,8 +28,8 @@ static_assert(sizeof(FcHeader) == 4);
 
 constexpr u8  FcPreamble[5] = {1, 0, 0, 0, 0};      // before the first message; it tells the server whom it has there
 constexpr u8  FcFirstSequence = 241;
-constexpr u32 FcLongestMessage = 32'772;
-constexpr u32 FcLargestFile = 63 << 20;
+constexpr u32 FcMaxMessageSize = 32'772;
+constexpr u32 FcMaxFileSize = 63 << 20;
 constexpr u32 FcFilesPerRequest = 16;
 
 struct FcVersionsMessage {

@@ -20,7 +20,7 @@ namespace {
 
 constexpr u8 GROUPS[] = {0, 1, 2, 0, 0, 0, 2, 2, 2, 1, 1, 1};      // of the servers 1 to 12
 constexpr u32 SERVERS = std::size(GROUPS);
-constexpr u16 PORTS[] = {FcUsualPort, 80};      // tried in turns
+constexpr u16 PORTS[] = {FcDefaultPort, 80};    // tried in turns
 
 constexpr u32 MAX_ATTEMPTS = 5, MAX_CONNECTIONS_PER_GROUP = 2;
 constexpr u32 GROUP_PAUSE_MS = 5'000, SERVER_PAUSE_MS = 10'000;    // between attempts
@@ -259,7 +259,7 @@ bool OnVersions(Node& node, const u8* message, u32 size) {
 
 bool OnFile(const u8* message, u32 size) {
     FcFileMessage file;
-    const auto isPossible = [](u32 bytes) { return bytes && bytes <= FcLargestFile; };
+    const auto isPossible = [](u32 bytes) { return bytes && bytes <= FcMaxFileSize; };
     if (!Read(file, message, size) || s.transfer.versionId || !file.version || !isPossible(file.size) ||
         !isPossible(file.storedSize))
         return false;
@@ -325,7 +325,7 @@ bool OnBytes(Node& node, ExeSocketEvent& event) {
         if (gathered.empty() && left < sizeof header)
             return true;
         std::memcpy(&header, gathered.empty() ? bytes : gathered.data(), sizeof header);
-        if (header.size < sizeof header || header.size > FcLongestMessage)
+        if (header.size < sizeof header || header.size > FcMaxMessageSize)
             return false;
         if (header.size <= LONGEST_IN_PLACE) {
             if (left < header.size)
@@ -335,7 +335,7 @@ bool OnBytes(Node& node, ExeSocketEvent& event) {
                 return false;
             continue;
         }
-        gathered.reserve(FcLongestMessage);
+        gathered.reserve(FcMaxMessageSize);
         const u32 count = std::min(left, header.size - u32(gathered.size()));
         gathered.insert(gathered.end(), bytes, bytes + count);
         event.consumed += count;

@@ -54,7 +54,7 @@ public:
     bool AskFor(u32 disc) {
         ClearControls();
         std::vector<DnControl> list;
-        DnAddGround(list);
+        DnAddBackground(list);
         list.push_back({DnControl::Text, {28, 250, 484, 300}, DN_WHITE, StrFormatW(DnGetText(TEXT_INSERT_DISC).c_str(), disc),
                         DN_TEXT_22 | DN_TEXT_WRAP});
         list.push_back({DnControl::Button, {350, 308, 484, 332}, DN_FACE, DnGetText(TEXT_OK), 0, OK});
@@ -87,7 +87,7 @@ private:
     void ShowProgress() {
         ClearControls();
         std::vector<DnControl> list;
-        DnAddGround(list);
+        DnAddBackground(list);
         list.push_back({DnControl::Text, {28, 234, 484, 254}, DN_WHITE, DnGetText(TEXT_INSTALLING), DN_TEXT_BOLD});
         list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BRONZE, u"", 0, BAR, DN_WHITE});
         list.push_back({DnControl::Text, {56, 310, 484, 350}, DN_WHITE, DnGetText(TEXT_VIRUS_SCANNER),

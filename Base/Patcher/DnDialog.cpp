@@ -26,7 +26,7 @@ class ErrorDialog final : public DnDialog {
 public:
     explicit ErrorDialog(const char16_t* text) : DnDialog(DnGetText(TITLE).c_str()) {
         std::vector<DnControl> list;
-        DnAddGround(list);
+        DnAddBackground(list);
         list.push_back({DnControl::Fill, {28, 154, 484, 290}, DN_ERROR});
         list.push_back({DnControl::Frame, {28, 154, 484, 290}});
         list.push_back({DnControl::Text, {36, 162, 476, 290}, DN_WHITE, text, DN_TEXT_WRAP | DN_TEXT_BOLD});
@@ -43,7 +43,7 @@ public:
         enum : u32 { INSTALLED_AT = 0, WHAT_NOW = 1, RUN = 3, REINSTALL = 4, UNINSTALL = 5 };
         constexpr DnColor linkColor = {255, 255, 255}, focusColor = {128, 220, 255};
         std::vector<DnControl> list;
-        DnAddGround(list);
+        DnAddBackground(list);
         list.push_back({DnControl::Text, {54, 180, 502, 204}, DN_WHITE, DnGetText(INSTALLED_AT)});
         list.push_back({DnControl::Fill, {54, 204, 466, 228}, DN_FACE});
         list.push_back({DnControl::Frame, {54, 204, 466, 228}});
@@ -320,7 +320,7 @@ std::u16string DnGetText(u32 id) {
     return DnToWide(ConstTxtEmbGetText(id));
 }
 
-void DnAddGround(std::vector<DnControl>& out) {
+void DnAddBackground(std::vector<DnControl>& out) {
     out.push_back({DnControl::Stripes, {0, 0, DnDialog::WIDTH, DnDialog::HEIGHT}});
     constexpr s32 line = 44;
     const auto [left, top, right, bottom] = DN_LOGO;

@@ -86,7 +86,7 @@ std::u16string DnToWide(const char* text);
 
 // The ground that all of these windows have, with the game's name at the top.
 constexpr HostRect DN_LOGO = {28, 46, 484, 138};
-void DnAddGround(std::vector<DnControl>& out);
+void DnAddBackground(std::vector<DnControl>& out);
 
 void DnErrorDialog(const char16_t* text);
 

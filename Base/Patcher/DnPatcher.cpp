@@ -28,7 +28,7 @@ class RepairDialog final : public DnDialog {
 public:
     RepairDialog() : DnDialog(DnGetText(TEXT_TITLE).c_str(), WIDTH, HEIGHT, false) {
         std::vector<DnControl> list;
-        DnAddGround(list);
+        DnAddBackground(list);
         list.push_back({DnControl::Text, {80, 298, 504, 326}, DN_WHITE, DnGetText(TEXT_REPAIRING), DN_TEXT_22});
         list.push_back({DnControl::FractionBar, {80, 330, 404, 334}, DN_WHITE, u"", 0, BAR});
         AddControls(std::move(list));

@@ -3,7 +3,7 @@
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/ExeTime.h"
 #include "Base/Platform/OsSystemInfo.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Game/Const/ConstManifest.h"
 
 #include <algorithm>
@@ -54,7 +54,7 @@ u32 Request(const std::vector<u32>& fileIds, u32 flags) {
     if (s.isSuspended && flags & KEPT)
         return 0;
     s.isActive = true;
-    const u32 priority = flags & DN_HIGH ? FileGetUrgencyOf(FILE_ASKED_FOR) : flags & DN_LOW ? 0 : 1;
+    const u32 priority = flags & DN_HIGH ? FileGetPriorityFor(FILE_USE_REQUESTED) : flags & DN_LOW ? 0 : 1;
     return FcRequestFiles(fileIds, priority, (flags & DN_ONLY_NAMED ? u32(FcOnlyNamed) : 0) |
                                              (flags & DN_EVERYTHING ? u32(FcEverything) : 0));
 }
@@ -85,14 +85,14 @@ bool FetchesAll() { return ConstManifestGet(1).empty() && ConstManifestGet(2).em
 void RequestMissed() {
     struct Change { u32 fileId, urgency; };
     std::vector<Change> changes;
-    for (const u32 fileId : FileTakeChanged())
-        changes.push_back({fileId, FileGetUrgency(fileId)});
+    for (const u32 fileId : FileTakeChangedPriorities())
+        changes.push_back({fileId, FileGetPriority(fileId)});
     std::ranges::stable_sort(changes, std::greater(), &Change::urgency);
     for (const auto& [fileId, urgency] : changes) {
         Missed& file = s.missed[fileId];
         if (file.urgency == urgency || (file.urgency && FcGetRequestState(file.request) == FcState::Done))
             continue;                           // it has come, or nobody has it
-        const u32 options = urgency < FILE_ASKED_FOR ? u32(FcUncounted) : 0;    // the game goes on without it
+        const u32 options = urgency < FILE_USE_REQUESTED ? u32(FcUncounted) : 0;    // the game goes on without it
         const u32 request = urgency ? FcRequestFiles({&fileId, 1}, urgency, options) : 0;
         FcCancelRequest(file.request);          // only now, for what both ask for is on its way
         file = {urgency, request};
@@ -175,7 +175,7 @@ void DnFlushBatch() {
 
 void DnUpdate() {
     if (!DnIsEnabled())
-        return void(FileTakeChanged());
+        return void(FileTakeChangedPriorities());
     DnFlushBatch();
     RequestMissed();
     RequestRest();
@@ -246,7 +246,7 @@ void DnForgetWhenLoaded(DnLoadedProc function) {
 }
 
 bool DnIsActive() { return s.isActive; }
-void DnForgetRequests() { s = {}; }
+void DnClearRequests() { s = {}; }
 
 void DnTrackStart(bool isOpen, bool forbidLow) {
     s.isTracking = true;

@@ -24,7 +24,7 @@ void DnCancelPending();
 void DnSetSuspended(bool on);               // while a film plays: the kept requests wait and are made again afterwards
 void DnRequestManifest1();
 void DnRequestManifests1And2();
-void DnForgetRequests();                    // the downloads are over
+void DnClearRequests();                     // the downloads are over
 
 // Called when everything that was requested or is missed is there, which may be at once; each function is called once
 // however often it was given. isIdle: only when nothing is left to do for the file cache.

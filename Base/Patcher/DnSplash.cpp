@@ -77,7 +77,7 @@ public:
     void ShowInstaller(u32 textId) {
         ClearControls();
         std::vector<DnControl> list;
-        DnAddGround(list);
+        DnAddBackground(list);
         list.push_back({DnControl::Text, {28, 226, 484, 254}, DN_WHITE, DnGetText(textId), DN_TEXT_22});
         list.push_back({DnControl::FractionBar, {28, 258, 484, 262}, DN_WHITE, u"", 0, BAR});
         list.push_back({DnControl::Fill, {0, 0, 0, 0}, {255, 255, 255, 48}, u"", 0, LIGHT});
@@ -115,7 +115,7 @@ public:
     void ShowProgress() {
         ClearControls();
         std::vector<DnControl> list;
-        DnAddGround(list);
+        DnAddBackground(list);
         list.push_back({DnControl::Text, {28, 226, 484, 250}, DN_WHITE, DnGetText(TEXT_CONNECTING), 0, STATUS});
         list.push_back({DnControl::PercentBar, {28, 254, 484, 278}, DN_BRONZE, u"", 0, BAR, DN_WHITE});
         list.push_back({DnControl::Text, {28, 282, 484, 306}, DN_WHITE, u"", 0, FILES_LEFT});
@@ -142,7 +142,7 @@ public:
     void RunFailure(u32 textId) {
         ClearControls();
         std::vector<DnControl> list;
-        DnAddGround(list);
+        DnAddBackground(list);
         list.push_back({DnControl::Fill, {28, 154, 484, 312}, DN_ERROR});
         list.push_back({DnControl::Frame, {28, 154, 484, 312}});
         list.push_back(
@@ -157,7 +157,7 @@ public:
         for (;;) {
             ClearControls();
             std::vector<DnControl> list;
-            DnAddGround(list);
+            DnAddBackground(list);
             list.push_back({DnControl::Fill, {28, 226, 484, 250}, DN_FACE});
             list.push_back({DnControl::Frame, {28, 226, 484, 250}, DN_BRONZE});
             list.push_back({DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathToShow(folder), DN_TEXT_MIDDLE});
@@ -400,7 +400,7 @@ void DnEnable(bool on) {
     s_isEnabled = on;
     if (!on) {
         s_isRunning = false;
-        DnForgetRequests();
+        DnClearRequests();
     }
 }
 

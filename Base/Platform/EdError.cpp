@@ -53,7 +53,7 @@ void BeginReport(const HostContext& context) {
     t_reporting = true;
     HostPagesFree(s_reserve.exchange(nullptr), RESERVE);
     t_secrets = static_cast<Secrets*>(HostPagesAlloc(sizeof(Secrets)));
-    HostDumpForget(context, WipeSecrets);
+    HostDumpWipe(context, WipeSecrets);
 }
 
 // For whoever started the program from a terminal.
@@ -106,7 +106,7 @@ void EdErrorAddWipe(void (*wipe)()) {
     FATAL("Too many secrets to wipe");
 }
 
-void EdErrorForget(void* secret, size_t size) {
+void EdErrorWipe(void* secret, size_t size) {
     const u8* bytes = static_cast<const u8*>(secret);
     size_t length = std::min(size, sizeof(HostSecret::turned));
     while (length && !bytes[length - 1])

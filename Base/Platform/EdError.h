@@ -11,7 +11,7 @@ void EdErrorAddNote(const char* title, const char* text);       // carried at th
 // tokens. May neither lock nor allocate.
 void EdErrorAddWipe(void (*wipe)());
 // Overwrites one; from inside a wipe also its copies on the stacks and wherever these point.
-void EdErrorForget(void* secret, size_t size);
+void EdErrorWipe(void* secret, size_t size);
 void EdLowerTopmostWindow();                                    // so that message boxes can be seen
 
 void EdInstallExceptionFilter();

@@ -148,7 +148,7 @@ void EdReportAppendSystem(EdReport& report) {
     HostComputerName(name, sizeof name);
     u32 ips[16];
     char addresses[256] = "";
-    for (u32 i = 0, count = HostNetOwnAddresses(ips, u32(std::size(ips))); i < count; ++i) {
+    for (u32 i = 0, count = HostNetLocalAddresses(ips, u32(std::size(ips))); i < count; ++i) {
         char address[20];
         StrPrintf(address, sizeof address, i ? " %u.%u.%u.%u" : "%u.%u.%u.%u", ips[i] & 0xFF, ips[i] >> 8 & 0xFF,
                   ips[i] >> 16 & 0xFF, ips[i] >> 24);

@@ -26,7 +26,7 @@ struct ExeSocketEvent {
 // user is a word of the socket's own, null at first.
 using ExeSocketNotifyProc = bool (*)(W9xSocketRecord* socket, ExeSocketCode code, ExeSocketEvent& event, void*& user);
 
-constexpr u32 ExeSocketReceiveRoom = 2920;      // a message that never fits is a protocol error: the socket is closed
+constexpr u32 ExeSocketReceiveCapacity = 2920;    // a message that never fits is a protocol error: the socket is closed
 
 struct ExeSocketOptions { u32 sendBuffer = 0, receiveBuffer = 0; };     // 0: the system's own sizes
 // Every connect ends in exactly one Connected or Failed, also one that fails at once. id is set before that and is

@@ -102,6 +102,6 @@ u32 ParamGetInt(u32 index) {
 }
 
 void ParamWipePassword() {
-    EdErrorForget(s_strings[ParamPassword - ParamStringFirst], sizeof s_strings[0]);
-    HostCommandLineForget();
+    EdErrorWipe(s_strings[ParamPassword - ParamStringFirst], sizeof s_strings[0]);
+    HostCommandLineWipe();
 }

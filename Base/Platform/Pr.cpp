@@ -188,13 +188,13 @@ void SetMachineDefaults() {
     PrStoreInt(PrIntTextureLod, device.textureLod);
 
     const s32 language = s32(OsGetUserLanguage());
-    const AdapterSize screen = HostD3dFirstSize(nullptr);
+    const AdapterSize screen = HostD3dDefaultSize(nullptr);
     // In the middle of the primary monitor, beside which others may lie on any side.
     constexpr s32 width = 1024, height = 768;
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
     const HostRect& work = monitor.work;
-    const s32 scale = HostD3dHalves(monitor.scale, monitor.bounds.Height()) ? 2 : 1;
+    const s32 scale = HostD3dUsesHalfResolution(monitor.scale, monitor.bounds.Height()) ? 2 : 1;
     const struct { u32 index; s32 value; } ints[] = {
         {PrIntLanguage, language},
         {PrIntLanguageAudio, language},

@@ -45,7 +45,7 @@ public:
             return ExeIoOk;
         if (HostErrorGet() == HostErrorDiskFull) {
             MemDisableLeakReport();
-            HostMessageBoxLast(u"Disk full!", u"Error");
+            HostMessageBoxFatal(u"Disk full!", u"Error");
         }
         return Keep(ExeIoLastError());
     }

@@ -29,7 +29,7 @@ struct W9xSocketRecord {
     std::vector<u8> unsent;             // from unsentStart on; what the system didn't take yet
     size_t unsentStart = 0;
 
-    u8  received[ExeSocketReceiveRoom]; // the socket thread's own
+    u8  received[ExeSocketReceiveCapacity]; // the socket thread's own
     u32 receivedCount = 0;
 };
 
@@ -144,7 +144,7 @@ private:
 
     void Read(Record& record) {
         while (record.state == Record::State::Connected) {
-            const u32 room = ExeSocketReceiveRoom - record.receivedCount;
+            const u32 room = ExeSocketReceiveCapacity - record.receivedCount;
             const s32 count = room && !record.shutDown
                                   ? HostSocketReceive(record.socket, record.received + record.receivedCount, room)
                                   : s32(HostNetFailed);

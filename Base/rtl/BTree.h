@@ -9,14 +9,14 @@
 // Compare(key, element) is negative when the key comes first, 0 when both are equal and positive otherwise.
 template <typename T, int (*Compare)(const T&, const T&)>
 class TBTree {
-    static constexpr u32 MOST = 16;
-    static constexpr u32 LEAST = 8;    // in every node but the root
+    static constexpr u32 MAX_ELEMENTS = 16;
+    static constexpr u32 MIN_ELEMENTS = 8;    // in every node but the root
 
     // children[i] holds what lies between elements[i - 1] and elements[i]; a leaf has none.
     struct Node {
         u32   count = 0;
-        Node* children[MOST + 1] = {};
-        T*    elements[MOST];
+        Node* children[MAX_ELEMENTS + 1] = {};
+        T*    elements[MAX_ELEMENTS];
     };
 
 public:
@@ -171,19 +171,19 @@ private:
         Risen risen = child ? InsertBelow(child, element) : Risen{element, nullptr};
         if (!risen.element)
             return risen;
-        if (node->count < MOST) {
+        if (node->count < MAX_ELEMENTS) {
             InsertAt(*node, position, risen);
             return {};
         }
 
         // Both halves end with 8 elements; the one between them rises.
-        u32 median = position > LEAST ? LEAST + 1 : LEAST;
+        u32 median = position > MIN_ELEMENTS ? MIN_ELEMENTS + 1 : MIN_ELEMENTS;
         Node* right = new Node;
-        right->count = MOST - median;
-        std::copy(node->elements + median, node->elements + MOST, right->elements);
-        std::copy(node->children + median + 1, node->children + MOST + 1, right->children + 1);
+        right->count = MAX_ELEMENTS - median;
+        std::copy(node->elements + median, node->elements + MAX_ELEMENTS, right->elements);
+        std::copy(node->children + median + 1, node->children + MAX_ELEMENTS + 1, right->children + 1);
         node->count = median;
-        if (position > LEAST)
+        if (position > MIN_ELEMENTS)
             InsertAt(*right, position - median, risen);
         else
             InsertAt(*node, position, risen);
@@ -218,11 +218,11 @@ private:
 
     // A child that has become too small takes an element from a sibling or is joined with one.
     static void Refill(Node& node, u32 position) {
-        if (node.children[position]->count >= LEAST)
+        if (node.children[position]->count >= MIN_ELEMENTS)
             return;
-        if (position > 0 && node.children[position - 1]->count > LEAST)
+        if (position > 0 && node.children[position - 1]->count > MIN_ELEMENTS)
             MoveRight(node, position - 1);
-        else if (position < node.count && node.children[position + 1]->count > LEAST)
+        else if (position < node.count && node.children[position + 1]->count > MIN_ELEMENTS)
             MoveLeft(node, position);
         else
             Combine(node, position > 0 ? position - 1 : 0);

@@ -2,7 +2,7 @@
 
 #include "Base/Platform/OsPath.h"
 #include "Base/Platform/Prop.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Str.h"
 
 #include <atomic>
@@ -85,7 +85,7 @@ public:
         if (m_local)
             return ExeFileLocalWrite(m_local, data, size);
         ExeFileStreamWrite(m_archive, m_id, m_stream, data, size, 0, &m_held);
-        FileHasArrived(m_id);
+        FileMarkArrived(m_id);
     }
     u64 Time() const { return m_local ? ExeFileGetTime(m_local) : ExeFileGetTime(m_archive); }
 

@@ -8,7 +8,7 @@
 #include "Host/HostThread.h"
 #include "Item/ItCli.h"
 #include "Practice/ArtPainting.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ModelFile.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerCodes.h"
@@ -54,10 +54,10 @@ private:
 
 void Settles(Player& player) {
     for (u32 i = 0; i < 40; ++i)
-        player.net.Pass(50);
+        player.net.AdvanceTime(50);
 }
 
-// While no frame passes: AtGameServer waits until the client has heard it.
+// While no frame passes: RunOnServer waits until the client has heard it.
 template <typename F>
 void Tell(Player& player, F&& what) {
     player.net.server.Do([&] {
@@ -74,14 +74,14 @@ void Write(u32 file, u8 stream, const std::vector<u8>& bytes) {
 }
 
 void Dress(ServerLink& link, u32 agent, u32 profession) {
-    constexpr struct { u32 slot, type; FigurePart part; } pieces[] = {
-        {EQUIP_CHEST, ITEM_TYPE_CHEST, FigurePart::Torso}, {EQUIP_LEGS, ITEM_TYPE_LEGS, FigurePart::Legs},
-        {EQUIP_BOOTS, ITEM_TYPE_BOOTS, FigurePart::Feet},  {EQUIP_GLOVES, ITEM_TYPE_GLOVES, FigurePart::Arms},
+    constexpr struct { u32 slot, type; CharacterPart part; } pieces[] = {
+        {EQUIP_CHEST, ITEM_TYPE_CHEST, CharacterPart::Torso}, {EQUIP_LEGS, ITEM_TYPE_LEGS, CharacterPart::Legs},
+        {EQUIP_BOOTS, ITEM_TYPE_BOOTS, CharacterPart::Feet},  {EQUIP_GLOVES, ITEM_TYPE_GLOVES, CharacterPart::Arms},
     };
     for (const auto& [slot, type, part] : pieces) {
         const u32 item = agent * 16 + slot, dyes = (2 + (agent + slot) % 8) | (2 + agent / 8 % 8) << 4;
-        link.Send(MSG_ITEM_BRIEFLY, item, FigureGetArmor(profession, part), type, 1, dyes, ITEM_NO_RECIPE, profession,
-                  ITEM_COMPOSITE | ITEM_IS_DYED, 0);
+        link.Send(MSG_ITEM_WITHOUT_DETAILS, item, CharacterGetArmor(profession, part), type, 1, dyes, ITEM_NO_RECIPE,
+                  profession, ITEM_COMPOSITE | ITEM_IS_DYED, 0);
         link.Send(MSG_EQUIPMENT_PIECE, agent, slot, item);
     }
 }
@@ -89,7 +89,7 @@ void Dress(ServerLink& link, u32 agent, u32 profession) {
 void PlayersArrive(benchmark::State& state) {
     const u32 count = u32(state.range(0));
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     Settles(player);
     Longest longest(player);
     for (auto _ : state) {
@@ -105,13 +105,13 @@ void PlayersArrive(benchmark::State& state) {
                 link.Send(88, number, name.c_str());
                 link.Send(89, number, agent, look, 0, 0, 0, name.c_str());
                 ServerAddAgent(link, agent, AG_CHARACTER, CHAR_DEFINITION_PLAYER + number,
-                               {f32(i % 16) * 60 - 450, f32(i / 16) * 60 + 100}, SERVER_OWN_GROUP);
+                               {f32(i % 16) * 60 - 450, f32(i / 16) * 60 + 100}, SERVER_PLAYER_GROUP);
                 Dress(link, agent, 1 + i % 6);
             }
         });
         longest.Watch(300);
     }
-    StageSnapshot(player.net.Window(), "Bench-players");
+    StageSaveNextFrame(player.net.Window(), "Bench-players");
     state.counters["ms"] = longest.ms;
 }
 BENCHMARK(PlayersArrive)->Arg(64)->Arg(200)->Iterations(1)->Unit(benchmark::kMillisecond);
@@ -155,7 +155,7 @@ void NewKindOfFigure(benchmark::State& state) {
     const ModelFile giant = MakeGiant();
     const std::vector<u8> bytes = isPacked ? ModelWritePacked(giant) : ModelWrite(giant);
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     player.net.Do([&] { Write(FILE, isPacked ? 0 : 2, bytes); });
     Settles(player);
     Longest longest(player);
@@ -163,7 +163,7 @@ void NewKindOfFigure(benchmark::State& state) {
         Tell(player, [&](ServerLink& link) { ServerAddCharacter(link, {500, name, FILE, {0, 200}, 0}); });
         longest.Watch(400);
     }
-    StageSnapshot(player.net.Window(), isPacked ? "Bench-figure-packed" : "Bench-figure");
+    StageSaveNextFrame(player.net.Window(), isPacked ? "Bench-figure-packed" : "Bench-figure");
     state.counters["ms"] = longest.ms;
     state.counters["MB"] = f64(bytes.size()) / 1e6;
 }
@@ -171,7 +171,7 @@ BENCHMARK(NewKindOfFigure)->Arg(0)->Arg(1)->ArgName("packed")->Iterations(1)->Un
 
 void SkillWindowOpens(benchmark::State& state) {
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     player.net.Do([] {
         for (u32 i = 0; i < SKILLS; ++i) {
             ArtCanvas icon(64, 64);
@@ -180,7 +180,7 @@ void SkillWindowOpens(benchmark::State& state) {
             Write(FIRST_ICON + i, 0, ArtCompressIcon(icon));
         }
     });
-    player.AtGameServer([&](ServerLink& link) {
+    player.RunOnServer([&](ServerLink& link) {
         std::vector<u32> known((FIRST_SKILL + SKILLS) / 32 + 1);
         for (u32 skill = FIRST_SKILL; skill < FIRST_SKILL + SKILLS; ++skill)
             known[skill / 32] |= 1u << skill % 32;
@@ -191,7 +191,7 @@ void SkillWindowOpens(benchmark::State& state) {
     Longest longest(player);
     for (auto _ : state)
         longest.Watch(300, [&] { player.net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); }); });
-    StageSnapshot(player.net.Window(), "Bench-skills");
+    StageSaveNextFrame(player.net.Window(), "Bench-skills");
     state.counters["ms"] = longest.ms;
 }
 BENCHMARK(SkillWindowOpens)->Iterations(1)->Unit(benchmark::kMillisecond);
@@ -199,8 +199,8 @@ BENCHMARK(SkillWindowOpens)->Iterations(1)->Unit(benchmark::kMillisecond);
 void QuestLogOpens(benchmark::State& state) {
     constexpr u32 quests = 300, first = 1000, name = 9130;
     Player player;
-    player.EntersWorld(SERVER_TOWN);
-    player.AtGameServer([&](ServerLink& link) {
+    player.EnterWorld(SERVER_TOWN);
+    player.RunOnServer([&](ServerLink& link) {
         for (u32 i = 0; i < quests; ++i)
             link.Send(73, first + i, 0.0f, 0.0f, 0, SERVER_MEADOW, 0, ServerCoded(name + i % 20).c_str(),
                       ServerCoded(name + i).c_str(), ServerCoded(name).c_str(), SERVER_MEADOW);
@@ -209,7 +209,7 @@ void QuestLogOpens(benchmark::State& state) {
     Longest longest(player);
     for (auto _ : state)
         longest.Watch(120, [&] { player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); }); });
-    StageSnapshot(player.net.Window(), "Bench-quests");
+    StageSaveNextFrame(player.net.Window(), "Bench-quests");
     state.counters["ms"] = longest.ms;
 }
 BENCHMARK(QuestLogOpens)->Iterations(1)->Unit(benchmark::kMillisecond);

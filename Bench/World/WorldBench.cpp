@@ -30,10 +30,10 @@ double Median(std::vector<double>& values) {
 
 void WorldWalk(benchmark::State& state) {
     Player player;
-    player.EntersWorld();
-    player.Picture("World-start");                // when all has loaded
+    player.EnterWorld();
+    player.SaveScreenshot("World-start");                // when all has loaded
     RecordDrawing(false);
-    StageMakesPixels(true);
+    StageEnableRendering(true);
     Stage& window = player.net.Window();
 
     // Forward and to the left at once: in circles around the houses
@@ -60,7 +60,7 @@ void WorldWalk(benchmark::State& state) {
             }
         }
     }
-    StageSnapshot(window, "World-end");
+    StageSaveNextFrame(window, "World-end");
     window.KeyUp(forward);
     window.KeyUp(LEFT);
     const double median = Median(times), work = Median(all);

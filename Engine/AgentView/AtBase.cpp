@@ -7,7 +7,7 @@
 #include "Engine/Frame/FrInput.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTrans.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 
 #include <algorithm>
 
@@ -85,11 +85,11 @@ void AtAvoid::OnMouseMessage(const FrameMsg& msg, FrameArg a) const {
     if (!AgentViewIsLive(m_agent))
         return;
     if (msg.message == FRAME_MSG_MOUSE_OVER) {
-        ClientTell(UI_MSG_LABEL_HOVERED, a ? m_agent : 0);
+        NotifyWindows(UI_MSG_LABEL_HOVERED, a ? m_agent : 0);
     } else if (msg.message == FRAME_MSG_MOUSE_DOWN && a.Ref<FrameMouseMsg>().button == 0) {
         const bool isDouble = a.Ref<FrameMouseMsg>().doubleClick & 1;
-        ClientTell(UI_MSG_SELECT_REQUEST,
-                   SelectRequestMsg{isDouble ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK, m_agent});
+        NotifyWindows(UI_MSG_SELECT_REQUEST,
+                      SelectRequestMsg{isDouble ? SELECT_REQUEST_DOUBLE_CLICK : SELECT_REQUEST_CLICK, m_agent});
     }
 }
 

@@ -7,7 +7,7 @@
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/AgentView/AvSelect.h"
 #include "Engine/Map/MapQuery.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstSkill.h"
 
 namespace IAgentView {
@@ -33,7 +33,7 @@ CAgent::CAgent(u32 agent, u32 kind) : agent(agent), kind(kind), m_flags(IsShown(
 
 CAgent::~CAgent() {
     if (m_label)
-        ClientTell(UI_MSG_LABEL_HIDDEN, agent);
+        NotifyWindows(UI_MSG_LABEL_HIDDEN, agent);
 }
 
 bool CAgent::IsFocus() const { return agent == AgentViewGetFocusAgent(); }
@@ -41,7 +41,7 @@ bool CAgent::IsFocus() const { return agent == AgentViewGetFocusAgent(); }
 // ---- Where it stands ----
 
 void CAgent::Update(f32 seconds) {
-    if (m_isModelWaiting && !ModelIsWaiting(m_model.get()))
+    if (m_isModelWaiting && !ModelIsFileMissing(m_model.get()))
         OnModelComplete();
     if (!AgExists(agent))
         return;
@@ -112,7 +112,7 @@ void CAgent::SetModel(HandlePtr<HModel> model, f32 scale) {
     if (m_model && m_glows)
         ModelRemoveEffect(m_model.get(), EFFECT_HIGHLIGHT);
     m_model = std::move(model);
-    m_isModelWaiting = ModelIsWaiting(m_model.get());
+    m_isModelWaiting = ModelIsFileMissing(m_model.get());
     m_size = ModelGetFileVector(m_model.get(), 1);
     m_scale = scale > 0 ? scale : 1;
     ModelSetScale(m_model.get(), m_scale);
@@ -182,7 +182,7 @@ void CAgent::TellLabel() {
     const bool isNear = Has(VIEW_LABELLED_NEAR) && Has(VIEW_NEAR) && !Has(VIEW_NO_NEAR_LABEL);
     if (Has(VIEW_HIDDEN) || !(isAskedFor || isNear)) {
         if (std::exchange(m_label, {}))
-            ClientTell(UI_MSG_LABEL_HIDDEN, agent);
+            NotifyWindows(UI_MSG_LABEL_HIDDEN, agent);
         return;
     }
     const Label label = GetLabel(Has(VIEW_HIGHLIGHTED));
@@ -199,7 +199,7 @@ void CAgent::TellLabel() {
     if (m_label == told)
         return;
     const bool isNew = !std::exchange(m_label, std::move(told));
-    ClientTell(isNew ? UI_MSG_LABEL_SHOWN : UI_MSG_LABEL_CHANGED, record);
+    NotifyWindows(isNew ? UI_MSG_LABEL_SHOWN : UI_MSG_LABEL_CHANGED, record);
 }
 
 void CAgent::SetSelectHighlight(bool on) {
@@ -237,7 +237,7 @@ bool CAgent::ShowsFloats() const {
 
 void CAgent::FloatText(u32 floatKind, const char16_t* text, GrColor color, u32 font) const {
     if (ShowsFloats())
-        ClientTell(UI_MSG_FLOAT_TEXT, AtFloatRecord{agent, floatKind, text, color, font, false});
+        NotifyWindows(UI_MSG_FLOAT_TEXT, AtFloatRecord{agent, floatKind, text, color, font, false});
 }
 
 void CAgent::FloatNumber(u32 floatKind, s32 value, u32 source, u32 skill) const {
@@ -250,12 +250,12 @@ void CAgent::FloatNumber(u32 floatKind, s32 value, u32 source, u32 skill) const 
         record.iconMode = NumbersNameSkills() ? AT_ICON_CAPTION : AT_ICON_BESIDE;
     }
     if (ShowsFloats())
-        ClientTell(UI_MSG_FLOAT_NUMBER, record);
+        NotifyWindows(UI_MSG_FLOAT_NUMBER, record);
 }
 
 void CAgent::FloatWord(u32 floatKind, const char16_t* text, GrColor color, u32 font) const {
     if (ShowsFloats())
-        ClientTell(UI_MSG_FLOAT_WORD, AtModelTextRecord{agent, floatKind, text, color, font});
+        NotifyWindows(UI_MSG_FLOAT_WORD, AtModelTextRecord{agent, floatKind, text, color, font});
 }
 
 }  // namespace IAgentView

@@ -20,7 +20,7 @@
 #include "Engine/Map/MapQuery.h"
 #include "Engine/Model/MdlSeq.h"
 #include "Game/Client/ChCliLook.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstChar.h"
 #include "Game/Const/ConstEffect.h"
 #include "Game/Const/ConstSkill.h"
@@ -323,13 +323,13 @@ void AgentViewCreatePlayerChar(u32 agent, u32 definition, u32 player) {
     if (!Create<CChar>(agent, definition, player))
         return;
     SelectAgentAppeared(agent);
-    ClientTell(UI_MSG_AGENT_APPEARED, agent);
+    NotifyWindows(UI_MSG_AGENT_APPEARED, agent);
 }
 
 void AgentViewDestroyChar(u32 agent) {
     if (Find<CChar>(agent))
         DestroyAgent(agent);
-    ClientTell(UI_MSG_AGENT_GONE, agent);
+    NotifyWindows(UI_MSG_AGENT_GONE, agent);
 }
 
 void AgentViewResetCharData(u32 agent) { CCharDataReset(agent); }
@@ -343,14 +343,14 @@ void AgentViewCharSetProfessions(u32 agent, u32 primary, u32 secondary) {
     if (!Check(primary < PROFESSION_COUNT && secondary < PROFESSION_COUNT, agent))
         return;
     SetAtOnce(agent, [&](CCharData& data) { data.professions = {primary, secondary}; });
-    ClientTell(UI_MSG_AGENT_PROFESSIONS, ProfessionMsg{agent, primary, secondary});
+    NotifyWindows(UI_MSG_AGENT_PROFESSIONS, ProfessionMsg{agent, primary, secondary});
 }
 
 void AgentViewCharSetLevel(u32 agent, u32 level) {
     if (!Check(level <= AV_LEVEL_UNKNOWN, agent))
         return;
     SetAtOnce(agent, [&](CCharData& data) { data.level = level; });
-    ClientTell(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, level});
+    NotifyWindows(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, level});
 }
 
 void AgentViewCharLevelUp(u32 agent, u32 level) {

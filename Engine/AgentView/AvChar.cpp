@@ -79,7 +79,7 @@ void CChar::Update(f32 seconds) {
     constexpr f32 patienceSeconds = 3;                  // others wait for what it does
     CAgent::Update(seconds);
     TakeAnimations();
-    m_awaitsModel = ModelIsComing(Model()) ? m_awaitsModel + seconds : 0;
+    m_awaitsModel = ModelIsLoading(Model()) ? m_awaitsModel + seconds : 0;
     if (m_awaitsModel > 0 && m_awaitsModel < patienceSeconds)
         return;                                         // what it does and meets shows on its model, in a few frames
     UpdateWater();

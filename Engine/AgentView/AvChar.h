@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/AgentView/AvAgent.h"
 #include "Engine/AgentView/AvCharAnim.h"
 #include "Engine/AgentView/AvCharBar.h"
@@ -113,10 +113,10 @@ private:
         };
         std::vector<Part> parts;
     };
-    struct LateLink {                                   // its file is still to come
+    struct PendingLink {                                // its file is still to come
         LinkKind kind;
         u32 key;
-        std::unique_ptr<FileWaits> file;
+        std::unique_ptr<MissingFiles> file;
     };
     struct Held {
         u32 item = 0, type = WEAPON_NONE;
@@ -249,7 +249,7 @@ private:
     Held m_held[HANDS];
     u32  m_soundClass = 0;
     std::list<LinkObject> m_links;
-    std::vector<LateLink> m_lateLinks;
+    std::vector<PendingLink> m_lateLinks;
     std::optional<GrColor> m_glow;
     std::optional<u32> m_marker;
     std::set<u32> m_auras;

@@ -8,7 +8,7 @@
 #include "Engine/AgentView/AvProj.h"
 #include "Engine/AgentView/AvSound.h"
 #include "Engine/Map/MapQuery.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstEffect.h"
 #include "Game/Const/ConstSkill.h"
 #include "Item/ItCli.h"
@@ -172,7 +172,7 @@ void CChar::PlayAction(const ActionChar& action) {
     case ActionType::SkillActivate: return ActivateSkill(action);
     case ActionType::SkillUse: return UseSkill(action);
     case ActionType::SkillInterrupted:
-        ClientTell(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, m_skill});
+        NotifyWindows(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, m_skill});
         CancelAttack(true);
         return QueueGhostOn(AV_FILE_FIZZLE);
     case ActionType::SkillFinished:
@@ -184,7 +184,7 @@ void CChar::PlayAction(const ActionChar& action) {
         QueueGhostOn(AV_FILE_FIZZLE);
         AvSoundPlayFizzle(Position(), IsFocus());
         m_projectileTrail = 0;
-        return ClientTell(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, std::exchange(m_skill, 0)});
+        return NotifyWindows(UI_MSG_SKILL_CANCELLED, AgentValueMsg{agent, std::exchange(m_skill, 0)});
     case ActionType::ActivationOverride: m_activationOverride = action.seconds; return;
     default: FATAL("No action of a character");
     }
@@ -347,7 +347,7 @@ void CChar::ActivateSkill(const ActionChar& action) {
         if (CChar* target = Find<CChar>(action.target))
             target->EnterCombatStance();
     }
-    ClientTell(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, times.hit, times.whole});
+    NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, times.hit, times.whole});
 }
 
 void CChar::UseSkill(const ActionChar& action) {
@@ -378,7 +378,7 @@ void CChar::UseSkill(const ActionChar& action) {
         }
     }
     m_triggers.Schedule(TriggerKind::Hit, seconds);
-    ClientTell(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, seconds, seconds});
+    NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, action.id, seconds, seconds});
 }
 
 // ---- The moments of an animation ----
@@ -430,7 +430,7 @@ void CChar::ReleaseHeld(CTrigger& trigger) {
         else if (action->type == ActionType::Projectile)
             LaunchProjectile(*action);
         else if (action->type == ActionType::SkillHit || action->type == ActionType::SkillEffect)
-            ClientTell(UI_MSG_SKILL_HIT, AgentValueMsg{agent, m_skill});
+            NotifyWindows(UI_MSG_SKILL_HIT, AgentValueMsg{agent, m_skill});
         ReleaseEffects(*action);
         ActionDestroy(*action);
     }

@@ -2,7 +2,7 @@
 
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvUtil.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 
 #include <algorithm>
 #include <unordered_map>
@@ -70,7 +70,7 @@ void CCharDataAdvance(f32 seconds) {
 
 void CCharDataTellState(u32 agent, u32 old, u32 state) {
     if (const u32 changed = (old ^ state) & AV_STATE_REPORTED)
-        ClientTell(UI_MSG_AGENT_STATE, AgentStateMsg{agent, state & AV_STATE_REPORTED, changed});
+        NotifyWindows(UI_MSG_AGENT_STATE, AgentStateMsg{agent, state & AV_STATE_REPORTED, changed});
 }
 
 void CCharDataClear() { s_records.clear(); }

@@ -14,7 +14,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliLook.h"
 #include "Game/Client/ChCliObject.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstEffect.h"
 
@@ -98,11 +98,11 @@ void CChar::PlayEffect(const EffectChar& effect) {
         }
         m_auras.erase(effect.id);
         return RemoveLinkObjects(LINK_AURA, effect.id);
-    case EffectType::Shake: return ClientTell(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{16, 0.25f, agent});
+    case EffectType::Shake: return NotifyWindows(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{16, 0.25f, agent});
     case EffectType::Damage: return TakeDamage(effect);
     case EffectType::Status:
         m_status = effect.id;
-        return ClientTell(UI_MSG_AGENT_STATUS, AgentValueMsg{agent, m_status});
+        return NotifyWindows(UI_MSG_AGENT_STATUS, AgentValueMsg{agent, m_status});
     case EffectType::Experience:
         return FloatText(AT_FLOAT_OTHER, TextEncodeIdArgs(textExperience, {{TextNum1, u32(effect.number)}}),
                          0xFF00FF00, FONT_GAIN);
@@ -112,7 +112,7 @@ void CChar::PlayEffect(const EffectChar& effect) {
     case EffectType::Level:
         shown.level = effect.id;
         GhostQueue({.file = AV_FILE_LEVEL_UP, .owner = agent, .flags = GHOST_AT_CENTRE | (IsFocus() ? GHOST_OWN : 0u)});
-        return ClientTell(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, shown.level});
+        return NotifyWindows(UI_MSG_AGENT_LEVEL, AgentValueMsg{agent, shown.level});
     case EffectType::HitKind: return ShowHitKind(effect);
     case EffectType::Allegiance:
         m_allegiance = effect.id;
@@ -171,7 +171,7 @@ void CChar::ShowHealthChange(const EffectChar& effect) {
     const s32 points = s32(std::lrint(std::clamp(f64(health.maximum) * effect.value, -1e9, 1e9)));
     const bool isOursHurt = effect.value <= 0 && (isObserving || m_allegiance != CHAR_RELATION_ENEMY);
     if (isOursHurt)
-        ClientTell(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{u32(-points), effect.id});
+        NotifyWindows(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{u32(-points), effect.id});
     if (Alpha())
         FloatNumber(AT_FLOAT_HEALTH, points, effect.other, effect.id);
     else if (isOursHurt && !isObserving)
@@ -312,7 +312,7 @@ void CChar::Resurrect() {
         m_shadow->SetFade(0);
     PlaySlot(SLOT_RISE);
     if (IsFocus())
-        ClientTell(UI_MSG_FOCUS_REVIVED);
+        NotifyWindows(UI_MSG_FOCUS_REVIVED);
     RefreshLabelMasks();
     SelectAgentChanged(agent);
 }

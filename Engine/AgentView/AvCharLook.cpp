@@ -317,7 +317,7 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
                     ForgetLateLinks(kind, key);
                     AddLinkObject(kind, key, come);
                 };
-                m_lateLinks.push_back({kind, key, std::make_unique<FileWaits>(add)});
+                m_lateLinks.push_back({kind, key, std::make_unique<MissingFiles>(add)});
                 m_lateLinks.back().file->Add(file);
             }
             return false;
@@ -336,7 +336,8 @@ bool CChar::AddLinkObject(LinkKind kind, u32 key, u32 file) {
 }
 
 void CChar::ForgetLateLinks(LinkKind kind, std::optional<u32> key) {
-    std::erase_if(m_lateLinks, [&](const LateLink& late) { return late.kind == kind && (!key || late.key == *key); });
+    std::erase_if(m_lateLinks,
+                  [&](const PendingLink& late) { return late.kind == kind && (!key || late.key == *key); });
 }
 
 void CChar::RemoveLinkObjects(LinkKind kind, std::optional<u32> key) {

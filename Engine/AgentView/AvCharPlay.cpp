@@ -4,7 +4,7 @@
 #include "Engine/AgentView/AvEvent.h"
 #include "Engine/AgentView/AvStreak.h"
 #include "Engine/Model/MdlSeq.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 
 namespace IAgentView {
 
@@ -166,7 +166,7 @@ void CChar::OnAnimationEnd() {
             m_shadow->SetFade(shadowFade);
         m_slot = SLOT_DEAD;
         if (IsFocus())
-            ClientTell(UI_MSG_FOCUS_DIED);
+            NotifyWindows(UI_MSG_FOCUS_DIED);
     }
 }
 

@@ -25,7 +25,7 @@ namespace IAgentView {
 namespace {
 
 constexpr f32 CELL = 3072, TERRAIN_SQUARE = 96;
-constexpr u32 MOST_VERTICES = 512, MOST_CELLS = 256;
+constexpr u32 MAX_VERTICES = 512, MOST_CELLS = 256;
 constexpr f32 TRAIL_STEPS = 63;
 constexpr u32 HARD_GROUNDS[] = {8, 12, 28, 40}, SOFT_GROUNDS[] = {24, 44, 48};          // surface kinds
 
@@ -119,7 +119,7 @@ void Rebuild(Cell& cell) {
         size_t count = vertices.size();
         for (const Polygon& piece : print->pieces)
             count += piece.size();
-        if (count > MOST_VERTICES)
+        if (count > MAX_VERTICES)
             break;
         for (const Polygon& piece : print->pieces) {
             const size_t first = vertices.size();
@@ -143,7 +143,7 @@ HandlePtr<HGrTexture> LoadTexture(u32 file) {
 HandlePtr<HGrMaterial> MakeFlatMaterial() {
     constexpr u32 onTheGround = 4;                      // sort order
     return GrPlainMaterial(LoadTexture(AV_FILE_FOOTPRINTS).get(), GR_BLEND_MODULATE_2X, GR_LAYER_CLAMPED,
-                      GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, onTheGround);
+                      GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED, onTheGround);
 }
 
 // The ground gets brighter where the print slopes towards the sun, and darker where it slopes away. Without shaders it
@@ -179,7 +179,7 @@ HandlePtr<HGrMaterial> MakeReliefMaterial() {
     const HandlePtr<HGrTexture> bumps = LoadTexture(AV_FILE_FOOTPRINT_BUMPS), flat = LoadTexture(AV_FILE_FOOTPRINTS);
     const HGrTexture textures[] = {bumps.get(), flat.get()};
     return HandlePtr<HGrMaterial>(GrMaterialCreateFromData(u32(data.size()), data.data(), 2, textures, 0, nullptr,
-                                                           GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE |
+                                                           GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE |
                                                                GR_MATERIAL_TWO_SIDED));
 }
 

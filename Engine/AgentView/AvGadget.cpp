@@ -31,7 +31,7 @@ u32 PlayFlags(u32 flags, u32 shows) {
 
 CGadget::CGadget(u32 agent, const AvGadgetLook& look) : CAgent(agent, KIND), typeFlags(look.typeFlags) {
     constexpr u32 largestPercent = 255;
-    SetModel(FigureModelOfFile(look.modelFile, Position()), f32(std::min(look.scalePercent, largestPercent)) / 100);
+    SetModel(CharacterModelOfFile(look.modelFile, Position()), f32(std::min(look.scalePercent, largestPercent)) / 100);
     ModelSetLayer(Model(), GR_LAYER_PROPS);
     Deactivate(0);
 }
@@ -67,7 +67,7 @@ CAgent::Label CGadget::GetLabel(bool) {
 }
 
 bool CGadget::Postpones(std::function<void()> order) {
-    if (!ModelIsComing(Model()))
+    if (!ModelIsLoading(Model()))
         return false;
     m_order = std::move(order);
     return true;

@@ -1,7 +1,7 @@
 #include "Engine/AgentView/AvGhost.h"
 
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/AgentView/AvFiles.h"
 #include "Engine/AgentView/AvManager.h"
@@ -39,7 +39,7 @@ GhostId s_lastId;
 struct Waiting {
     PendingGhost ghost;
     f64 since;
-    FileWaits file{[](u32) {}};         // so that it comes soon
+    MissingFiles file{[](u32) {}};      // so that it comes soon
 };
 std::list<Waiting> s_waiting;
 
@@ -128,7 +128,7 @@ void Complete(const PendingGhost& pending) {
 bool IsReady(const PendingGhost& ghost) {
     const CAgent* owner = FindAgent(ghost.owner);
     return ModelFileIsReady(ghost.file) && FileArchiveHasStream(nullptr, ghost.file, 0) &&
-           !(owner && ModelIsComing(owner->Model()));
+           !(owner && ModelIsLoading(owner->Model()));
 }
 
 GhostId PlaceOnGround(u32 file, f32 seconds, const MapPoint& point) {

@@ -10,7 +10,7 @@
 #include "Engine/Model/MdlSeq.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliName.h"
@@ -65,7 +65,7 @@ void CItem::BuildModel() {
     const ItemInfo info = InfoOf(item);
     HandlePtr<HModel> model(info.flags & IS_PIECE ? CompositeCreateItemModel(item, Position(), m_missing) : nullptr);
     if (!model) {
-        model = FigureModelOfFile(info.model, Position());
+        model = CharacterModelOfFile(info.model, Position());
         const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), slotDyed, nullptr));
         if (texture && !ConstColorIsDefault(info.color, info.flags)) {
             const ColorTransform dye = ConstItemColorTransform(info.color, info.flags, info.look);
@@ -217,7 +217,7 @@ void ItemsReleaseHeld(u32 holder) {
     for (const CItem* view : held) {
         if (holder == AgentViewGetFocusAgent()) {
             view->PlayPickUpSound();
-            ClientTell(UI_MSG_ITEM_PICKED_UP, ItemPickedUpMsg{view->item, holder});
+            NotifyWindows(UI_MSG_ITEM_PICKED_UP, ItemPickedUpMsg{view->item, holder});
         }
         DestroyAgent(view->agent);
     }

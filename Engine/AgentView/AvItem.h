@@ -38,7 +38,7 @@ private:
     u32  m_owner = 0, m_holder = 0;
     bool m_isShown = false;
     HandlePtr<HModel> m_throw, m_glint;
-    FileWaits m_missing{[this](u32) { BuildModel(); }};
+    MissingFiles m_missing{[this](u32) { BuildModel(); }};
 };
 
 void ItemLink(u32 itemAgent, u32 dropper);              // 0: it waits for nobody

@@ -8,7 +8,7 @@
 #include "Engine/Map/Map.h"
 #include "Game/Client/ChCliMap.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 
 namespace IAgentView {
@@ -112,7 +112,7 @@ CAgent* FindAgent(u32 agent) {
 }
 
 void ManagerUpdate(f32 seconds) {
-    ModelShowRead();                                    // first, or figures would be put together twice
+    ModelFinishLoading();                               // first, or figures would be put together twice
     // What one figure does may end another, but never itself.
     if (ActionsAreStuck()) {
         LogPrintf(LOG_ERROR, "Sequence queue congestion");
@@ -181,7 +181,7 @@ void AgentViewCollectInRect(const Rect& rect, u32 mask, std::vector<u32>& agents
 
 void AgentViewSetFocusAgent(u32 agent) {
     SetFocus(agent, 0);
-    ClientTell(UI_MSG_FOCUS_AGENT_CHANGED, agent);
+    NotifyWindows(UI_MSG_FOCUS_AGENT_CHANGED, agent);
 }
 
 void AgentViewSetFocusPoint(u32 marker) {
@@ -190,7 +190,7 @@ void AgentViewSetFocusPoint(u32 marker) {
         return;
     s.referencePoint = {found.point.x, found.point.y, MapQueryAltitudeValue(found.point)};
     SetFocus(0, marker);
-    ClientTell(UI_MSG_FOCUS_POINT_CHANGED, FocusPointMsg{marker, found.point});
+    NotifyWindows(UI_MSG_FOCUS_POINT_CHANGED, FocusPointMsg{marker, found.point});
 }
 
 u32  AgentViewGetFocusAgent() { return FindAgent(s.focusAgent) ? s.focusAgent : 0; }

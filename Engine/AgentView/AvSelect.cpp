@@ -7,7 +7,7 @@
 #include "Engine/AgentView/AvManager.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTexInt.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 
 namespace IAgentView {
 
@@ -53,8 +53,8 @@ void SelectSet(u32 target, u32 secondary) {
     const CAgent* marked = FindAgent(oldSecondary);
     MoveMark(marked && marked->Has(VIEW_SECONDARY) ? oldSecondary : 0, ShownSecondary(target, secondary),
              [](CAgent& view, bool on) { view.SetFlag(VIEW_SECONDARY, on); });
-    ClientTell(UI_MSG_SELECTION_CHANGED, SelectionMsg{effective, effective != oldEffective, secondary,
-                                                      secondary != oldSecondary, target, target != oldTarget});
+    NotifyWindows(UI_MSG_SELECTION_CHANGED, SelectionMsg{effective, effective != oldEffective, secondary,
+                                                         secondary != oldSecondary, target, target != oldTarget});
 }
 
 // An enemy counts for standing close, or for standing where the camera looks. The one that was chosen last is kept

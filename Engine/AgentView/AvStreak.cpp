@@ -54,7 +54,7 @@ CStreak::CStreak(const Streak& kind, HModel source, const Ends& start, f32 secon
     GrTextureAdjust(texture.get(), 0, 1, f32(kind.hue) * TURN / 100, std::max(1 + f32(kind.saturation) / 100, 0.0f),
                     std::max(1 + f32(kind.brightness) / 100, 0.0f));
     const auto material = GrPlainMaterial(texture.get(), GR_BLEND_BY_ALPHA, GR_LAYER_MODULATE_COLOR | GR_LAYER_VERTEX_ALPHA,
-                                     GR_MATERIAL_WAITS | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);
+                                     GR_MATERIAL_NEEDS_TEXTURES | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_TWO_SIDED);
     m_model = GrPlainModel(m_geometry.get(), material.get(), GR_LAYER_EFFECTS);
 }
 

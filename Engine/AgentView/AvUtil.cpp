@@ -98,9 +98,9 @@ HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags) {
     return model;
 }
 
-HandlePtr<HModel> FigureModelOfFile(u32 file, const Vec3& position) {
+HandlePtr<HModel> CharacterModelOfFile(u32 file, const Vec3& position) {
     return HandlePtr<HModel>(ModelCreate(FileIsId(file) ? FileIdToName(file).text : u"", position,
-                                         MODEL_NO_IMPOSTOR | MODEL_MAY_COME));
+                                         MODEL_NO_IMPOSTOR | MODEL_LOAD_ASYNC));
 }
 
 void ModelTintTeam(HModel model, u32 textureSlot, u32 teamColor) {

@@ -35,7 +35,7 @@ bool LinkPointFindAll(HModel model, u32 link, std::span<Vec3> points);      // f
 u32  EffectFile(u32 effect);
 bool ModelFileIsReady(u32 file);                                // asks for it if not
 HandlePtr<HModel> ModelOfFile(u32 file, const Vec3& position, u32 flags = MODEL_NO_IMPOSTOR);
-HandlePtr<HModel> FigureModelOfFile(u32 file, const Vec3& position);       // if need be, one that stands in
+HandlePtr<HModel> CharacterModelOfFile(u32 file, const Vec3& position);    // if need be, one that stands in
 void ModelTintTeam(HModel model, u32 textureSlot, u32 teamColor);
 
 const Vec3& CameraPosition();

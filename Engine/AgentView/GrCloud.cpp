@@ -140,7 +140,7 @@ void CGrCloud::Emit(Emitter& e, f32 seconds) {
     const Vec3 way = now - e.lastPosition, bend = e.lastVelocity * span - way;
     for (u32 births = u32(e.waited / interval); births; --births) {
         e.waited = std::max(e.waited - interval, 0.0f);
-        if (particles.size() >= MOST_VERTICES / 4)
+        if (particles.size() >= MAX_VERTICES / 4)
             continue;
         const f32 s = std::max(1 - e.waited / span, 0.0f);
         Vec3 position = e.lastPosition + way * s + bend * (s * (1 - s) * (1 - s));

@@ -40,7 +40,7 @@ class CGrEffect : public CGrDynamicGeometry {
 public:
     using CGrDynamicGeometry::CGrDynamicGeometry;
     using Vertex = GrColoredVertex;
-    static constexpr u32 MOST_VERTICES = 0xFFFF;
+    static constexpr u32 MAX_VERTICES = 0xFFFF;
 
     FvfWord GetVertexFormat() const final { return Vertex::FORMAT; }
     void OutputVertices(u32 vertexCount, void* vertices, FvfWord word, u32 indexCount, u16* indices,

@@ -67,7 +67,7 @@ void CGrLightning::Shape(Bolt& bolt) const {
 
 void CGrLightning::Spawn(u32 source, u32 targetMask) {
     u32 candidates = targetMask & sources[source].targets;
-    if (!candidates || (bolts.size() + 1) * (desc.segments + 1) * 2 > MOST_VERTICES)
+    if (!candidates || (bolts.size() + 1) * (desc.segments + 1) * 2 > MAX_VERTICES)
         return;
     for (u32 skipped = RandomU32() % u32(std::popcount(candidates)); skipped; --skipped)
         candidates &= candidates - 1;
@@ -113,7 +113,7 @@ void CGrLightning::Output(Vertex* vertex, u16* index, const GrMatrix34& world, c
 
 HGrLightning GrLightningCreate(const GrLightningDesc& desc) {
     if (!desc.lifetime.IsSensible() || desc.lifetime.max <= 0 || desc.segments == 0 ||
-        desc.segments >= CGrEffect::MOST_VERTICES / 2 || desc.repeatLength == 0 ||
+        desc.segments >= CGrEffect::MAX_VERTICES / 2 || desc.repeatLength == 0 ||
         !std::isfinite(desc.reshapeRate + desc.scrollRate + desc.repeatLength + desc.halfWidth + desc.jaggedness))
         return nullptr;
     return HandleCreate<CGrGeometry>(new CGrLightning(desc), "HGrLightning", HandleKey("grgm"));

@@ -81,7 +81,7 @@ HGrStreak GrStreakCreate(u32 transformSlot) {
 s32 GrStreakAddRibbon(HGrStreak handle, u32 flags, f32 lifetime, f32 spacing, f32 textureScale) {
     CGrStreak& streak = Get(handle);
     const f32 vertices = 2 * (std::ceil(lifetime / spacing) + 4);
-    if (!(lifetime > 0 && spacing > 0 && streak.mostVertices + vertices <= CGrEffect::MOST_VERTICES) ||
+    if (!(lifetime > 0 && spacing > 0 && streak.mostVertices + vertices <= CGrEffect::MAX_VERTICES) ||
         !std::isfinite(spacing + textureScale))
         return -1;
     streak.mostVertices += vertices;

@@ -30,7 +30,7 @@ public:
         switch (msg.message) {
         case FRAME_MSG_CREATE:
             if (!(m_style & (CTL_BTN_CHECK | CTL_BTN_RADIO)))
-                FrameSetPresses(m_frame, FRAME_PRESSES_ONCE);
+                FrameSetDoubleClicks(m_frame, FRAME_DOUBLE_CLICKS_IGNORE);
             m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>());
             break;
         case FRAME_MSG_ENABLE:
@@ -49,7 +49,7 @@ public:
             return 0;
         case CTL_BTN_SET_CHECKED: SetChecked(bool(a)); return 0;
         case CTL_BTN_IS_CHECKED: return CtlAnswer(b, m_isChecked);
-        case CTL_BTN_IS_LIT: return CtlAnswer(b, m_press.IsIn() || m_isLit);
+        case CTL_BTN_IS_LIT: return CtlAnswer(b, m_press.IsPressed() || m_isLit);
         case CTL_BTN_SET_TEXT:
             m_caption.Set(m_frame, a.Ptr<char16_t>());
             LabelChanged();
@@ -181,7 +181,7 @@ public:
             FrameNotifyParent(m_frame, CTL_TEXT_BTN_NOTIFY_CLICK);
         switch (msg.message) {
         case FRAME_MSG_CREATE:
-            FrameSetPresses(m_frame, FRAME_PRESSES_ONCE);
+            FrameSetDoubleClicks(m_frame, FRAME_DOUBLE_CLICKS_IGNORE);
             m_caption.Set(m_frame, a.Ref<FrameArg>().Ptr<char16_t>());
             break;
         case FRAME_MSG_ENABLE:

@@ -2,7 +2,7 @@
 #include "Engine/Controls/CtlMsg.h"
 
 // Push buttons, check boxes and radio buttons. Create parameter: the coded label, or none. A push button counts quick
-// presses once (FrameSetPresses), the others each of them.
+// presses once (FrameSetDoubleClicks), the others each of them.
 intptr_t CtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style

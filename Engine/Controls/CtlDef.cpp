@@ -28,7 +28,7 @@ bool ClickButton(HFrame dialog, u32 style) {
             return FrameHasProc(frame, CtlBtnProc) && FrameTestStyle(frame, style);
         });
         if (button) {
-            if (FrameWasRead(button))
+            if (FrameWasShownLongEnough(button))
                 FrameSendMessage(button, CTL_BTN_CLICK);
             return true;
         }

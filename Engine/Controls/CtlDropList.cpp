@@ -18,7 +18,7 @@ public:
 
     intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b) {
         switch (msg.message) {
-        case FRAME_MSG_CREATE: FrameSetPresses(m_frame, FRAME_PRESSES_ONCE); break;
+        case FRAME_MSG_CREATE: FrameSetDoubleClicks(m_frame, FRAME_DOUBLE_CLICKS_IGNORE); break;
         case FRAME_MSG_LANGUAGE:
             for (Item& item : std::vector(m_items))             // a text that comes at once moves them
                 item.text.Refresh(m_frame);
@@ -201,8 +201,8 @@ private:
     void PlacePopup(const CtlDropListMetrics& metrics) {
         const FrameRect inner = FrameGetInsets(m_popup), outer = FrameGetInsets(m_frame);
         const FrameSize control = FrameGetGeometry(m_frame).size;
-        const f32 rows = f32(std::min<size_t>(m_items.size(), metrics.mostRows));
-        const f32 bar = m_items.size() > metrics.mostRows ? metrics.arrowWidth : 0;
+        const f32 rows = f32(std::min<size_t>(m_items.size(), metrics.maxRows));
+        const f32 bar = m_items.size() > metrics.maxRows ? metrics.arrowWidth : 0;
         const f32 needed = FrameGetDesiredSize(m_popup, {}).width + bar;
         const FrameSize size{std::max(m_width > 0 ? m_width : control.width, needed),
                              rows * metrics.entryHeight + inner.bottom + inner.top};

@@ -20,7 +20,7 @@ struct CtlDropListValue {
 struct CtlDropListMetrics {
     f32       arrowWidth, entryHeight;
     FrameProc list, view;                       // of the pop-up
-    u32       mostRows;
+    u32       maxRows;
     FrameProc border = nullptr;                 // goes on top of the view
 };
 // True when a belongs behind b.

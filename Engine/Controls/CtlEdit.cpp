@@ -63,7 +63,7 @@ public:
         s_secrets.AddTail(this);
         EdErrorAddWipe([] {
             for (CtlEdit& edit : s_secrets)
-                EdErrorForget(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
+                EdErrorWipe(edit.m_text.data(), edit.m_text.size() * sizeof(char16_t));
         });
     }
     ~CtlEdit() { Forget(m_text); }

@@ -8,7 +8,7 @@ template <typename T>
 struct CtlObject {
     T    object;
     u32  calls = 0;
-    bool isGone = false;
+    bool isDestroyed = false;
 
     template <typename... Args>
     static void Make(const FrameMsg& msg, const Args&... args) {
@@ -26,10 +26,10 @@ struct CtlObject {
         ++state.calls;
         const intptr_t result = handle(state);
         if (msg.message == FRAME_MSG_DESTROY) {
-            state.isGone = true;
+            state.isDestroyed = true;
             *msg.instance = nullptr;
         }
-        if (--state.calls == 0 && state.isGone)
+        if (--state.calls == 0 && state.isDestroyed)
             delete &state;
         return result;
     }

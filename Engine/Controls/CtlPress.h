@@ -7,7 +7,7 @@ public:
     enum Change { NONE, CHANGED, CLICKED };             // CHANGED: the frame looks pressed now, or no longer
 
     Change OnMessage(const FrameMsg& msg, FrameArg a) {
-        const bool before = IsIn();
+        const bool before = IsPressed();
         bool isClick = false;
         switch (msg.message) {
         case FRAME_MSG_MOUSE_DOWN: m_isHeld |= a.Ref<FrameMouseMsg>().button == EvtButtonLeft; break;
@@ -21,10 +21,10 @@ public:
         default: return NONE;
         }
         m_isInside = a.Ref<FrameMouseMsg>().inside;
-        return isClick ? CLICKED : IsIn() != before ? CHANGED : NONE;
+        return isClick ? CLICKED : IsPressed() != before ? CHANGED : NONE;
     }
     bool IsHeld() const { return m_isHeld; }
-    bool IsIn() const { return m_isHeld && m_isInside; }
+    bool IsPressed() const { return m_isHeld && m_isInside; }
 
 private:
     bool m_isHeld = false;

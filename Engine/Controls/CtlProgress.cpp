@@ -76,7 +76,7 @@ private:
     void Draw(const FrameContentMsg& content) const {
         const std::u16string& caption = m_caption.Text();
         const bool isUpright = content.height > content.width;
-        FrameTurnContent(m_frame, isUpright);
+        FrameRotateContent(m_frame, isUpright);
         const auto Lying = [&](const FrameRect& r) {
             return isUpright ? FrameRect{r.bottom, content.width - r.right, r.top, content.width - r.left} : r;
         };

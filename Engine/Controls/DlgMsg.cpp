@@ -164,7 +164,7 @@ private:
 
     bool OnKey(u32 key) {
         const auto Click = [this](std::initializer_list<u32> children) {
-            if (!FrameWasRead(m_frame))
+            if (!FrameWasShownLongEnough(m_frame))
                 return true;
             for (u32 child : children) {
                 if (!Child(child))

@@ -57,7 +57,7 @@ void OnActivate(DdiDeviceContext& context, const HostMessage& message) {
 
 void OnDisplayChange(DdiDeviceContext& context) {
     const bool isFilled = context.profile == GR_PROFILE_FULL_SCREEN &&
-                          context.window.firstSize == HostD3dFirstSize(context.window.handle);
+                          context.window.firstSize == HostD3dDefaultSize(context.window.handle);
     if (context.profile == GR_PROFILE_HIDDEN || isFilled)
         return;
     if (Dx9DevIsApplying())
@@ -239,8 +239,8 @@ void Dx9DevPlaceWindow(DdiDeviceContext& context, u32 changes) {
     if (context.profile == GR_PROFILE_FULL_SCREEN) {
         // Who hasn't chosen a size has each monitor's first one.
         AdapterSize size = {u32(width), u32(height)};
-        const AdapterSize before = std::exchange(window.firstSize, HostD3dFirstSize(window.handle));
-        if (size == before || size == HostD3dFirstSize(nullptr))
+        const AdapterSize before = std::exchange(window.firstSize, HostD3dDefaultSize(window.handle));
+        if (size == before || size == HostD3dDefaultSize(nullptr))
             size = window.firstSize;
         width = s32(size.width);
         height = s32(size.height);

@@ -81,7 +81,7 @@ void Decode(EnvSkyPart& part, MsReader& row, const MapNames& names) {
     part.scrollSpeed = f32(row.Get<u16>()) / 32768 - 1;
     part.upperScrollSpeed = f32(row.Get<u16>()) / 32768 - 1;
     part.sunSize = Fraction(row) * f32(!part.sunTexture.empty());
-    part.hazeBias = row.Left() ? Fraction(row) : 0;             // only in the longer rows
+    part.hazeBias = row.BytesLeft() ? Fraction(row) : 0;        // only in the longer rows
 }
 
 bool Decode(EnvWaterPart& part, MsReader& row, const MapNames& names) {

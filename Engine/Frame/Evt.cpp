@@ -63,11 +63,11 @@ u32 NextDue(const EvtContext& context) {
     if (context.flags & EvtContextReplayWaits)
         return context.runTime + context.waitLimit;
     if (SignalIsMissing(context))
-        return context.runTime + EvtLongestWait;
+        return context.runTime + EvtMaxWaitMs;
     if (!EvtQueueIsEmpty(context.replay))
         return context.runTime;
     if (context.player)
-        return context.runTime + EvtLongestWait;
+        return context.runTime + EvtMaxWaitMs;
     if (!EvtQueueIsEmpty(context.input))
         return context.runTime;
     if (EvtTimersNextDue(context.timers, due)) {
@@ -126,7 +126,7 @@ bool Run(EvtContext& context, u32 now) {
         context.minuteStart = now;
     }
     u64 began = HostClockCounter();
-    u32 elapsed = u32(std::clamp(s32(now - context.runTime), 0, s32(EvtLongestWait)));
+    u32 elapsed = u32(std::clamp(s32(now - context.runTime), 0, s32(EvtMaxWaitMs)));
     context.runTime = now;
     PropSetThreadTable(context.table);
     if (context.flags & EvtContextMain)
@@ -264,7 +264,7 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
         EvtOsReset();
     context.table = table;
     context.flags = setup.flags;
-    context.waitLimit = EvtLongestWait;
+    context.waitLimit = EvtMaxWaitMs;
     context.runTime = context.startTime = context.minuteStart = now;
     context.mapId = setup.mapId;
     EvtQueueSetLive(context.input, !(setup.flags & EvtContextReplay));
@@ -339,7 +339,7 @@ void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool 
         break;
     case EvtTypeDraw:
         EvtTimersRun(context.timers, context.clock);
-        context.waitLimit = EvtLongestWait;
+        context.waitLimit = EvtMaxWaitMs;
         context.drawCheck = {};
         extra = &context.drawCheck;
         break;

@@ -70,7 +70,7 @@ struct EvtContext {
     char16_t recordPath[260] = {};
 };
 
-constexpr u32 EvtLongestWait = 600000;
+constexpr u32 EvtMaxWaitMs = 600000;
 
 EvtContext& EvtCurrent();                   // the calling thread must be inside a context
 void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool fromRecording, bool live);

@@ -431,7 +431,7 @@ void FrameAddNineSlice(HFrame frame, const FrameRect& rect, const char16_t* name
 
 void FrameFreeTextureCache() { FrModelFreeTextures(); }
 
-void FrameTurnContent(HFrame frame, bool on) { FrSetFlag(FrGet(frame), FR_TURNED, on); }
+void FrameRotateContent(HFrame frame, bool on) { FrSetFlag(FrGet(frame), FR_TURNED, on); }
 
 void FrameDrawPart(HFrame frame, s32 part, s32 state, const FrameRect& rect, s32 layer, s32 flag) {
     FrameDrawPartMsg msg{part, state, rect, layer, flag};

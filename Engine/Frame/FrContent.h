@@ -31,7 +31,7 @@ void FrameAddNineSliceEx(HFrame frame, const FrameRect& rect, const FrameRect& b
                          HGrModel* model = nullptr);
 void FrameFreeTextureCache();
 // The content lies on its side: its left end at the bottom, its lower edge at the right. From the next build on.
-void FrameTurnContent(HFrame frame, bool on);
+void FrameRotateContent(HFrame frame, bool on);
 
 void FrameDrawPart(HFrame frame, s32 part, s32 state, const FrameRect& rect, s32 layer, s32 flag);
 struct FrameDrawMsg {

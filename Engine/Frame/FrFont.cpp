@@ -1,7 +1,7 @@
 #include "Engine/Frame/FrInternal.h"
 
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Graphics/GrFont.h"
@@ -60,8 +60,8 @@ void ShowArrivals(const EvtDispatchInfo&, const void*) {
     s_hasArrivals = false;
     FrameSetTextSize(FrameIsTextSizeAuto() ? FrameTextSizeAuto : FrameGetTextSize());
 }
-FileWaits& Missing() {
-    static auto* missing = new FileWaits([](u32) {
+MissingFiles& Missing() {
+    static auto* missing = new MissingFiles([](u32) {
         constexpr f32 patience = 0.25f;         // seconds
         if (!std::exchange(s_hasArrivals, true))
             EvtSetTimer(ShowArrivals, 0, patience);
@@ -79,7 +79,7 @@ void Build(Cached& cached, const Definition& definition) {
     cached.font.reset(GrFontCreate(0, {definition.sizes.a, definition.sizes.b}));
     for (const auto& [range, name] : definition.faces)
         if (!name.empty() && !GrFontAddRange(cached.font.get(), range.first, range.end, name.c_str()))
-            Missing().Add(FileNameToId(name.c_str()), FILE_ASKED_FOR);
+            Missing().Add(FileNameToId(name.c_str()), FILE_USE_REQUESTED);
     GrFontMetrics metrics;
     GrFontGetMetrics(metrics, cached.font.get());
     cached.height = metrics.height;

@@ -32,12 +32,12 @@ enum : u32 {                                // which hit tests find the frame
 u32    FrameSetMouseFlags(HFrame frame, u32 set, u32 clear);    // the new flags
 
 // Many people double-click everything. The second press reaches nothing but what the first one has met.
-enum FramePresses : u32 {
-    FRAME_PRESSES_EACH,                     // hears both; what frames begin with
-    FRAME_PRESSES_ONCE,                     // a button: hears one, and none before the player can have seen it
+enum FrameDoubleClicks : u32 {
+    FRAME_DOUBLE_CLICKS_ACCEPT,             // hears both; what frames begin with
+    FRAME_DOUBLE_CLICKS_IGNORE,             // a button: hears one, and none before the player can have seen it
 };
 // subject: what a press would be about now. With another one it is another frame to them.
-void   FrameSetPresses(HFrame frame, FramePresses rule, u64 subject = 0);
+void   FrameSetDoubleClicks(HFrame frame, FrameDoubleClicks rule, u64 subject = 0);
 HFrame FrameGetMouseOver();
 bool   FrameIsMouseOver(HFrame frame);
 HFrame FrameGetUnderPointer();                  // also while something is held or dragged
@@ -75,7 +75,7 @@ struct FrameImeCompositionMsg {
 bool   FrameSetFocus(HFrame frameOrNone);   // false: refused, since the frame isn't visible
 HFrame FrameGetFocus();
 bool   FrameHasFocus(HFrame frame);
-bool FrameWasRead(HFrame frame);    // else it has just come up, and Enter or Escape is no answer to it
+bool FrameWasShownLongEnough(HFrame frame);    // else it has just come up, and Enter or Escape is no answer to it
 
 enum : u32 {
     FRAME_HOTKEY_FIRST = 0x01,              // wins over the focus and over registrations without it

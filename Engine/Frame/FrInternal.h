@@ -225,7 +225,7 @@ struct CFrame {
     // Input
     u32 heldButtons = 0;
     u32 mouseFlags = FRAME_MOUSE_DEFAULT;
-    FramePresses pressRule = FRAME_PRESSES_EACH;
+    FrameDoubleClicks pressRule = FRAME_DOUBLE_CLICKS_ACCEPT;
     u64 pressSubject = 0;
     u32 shownMs = 0;                        // when it came up, or began to mean something else
     TList<FrameMousePress, &FrameMousePress::frameLink> presses;

@@ -279,7 +279,7 @@ bool FrIsShownFor(u32 ms, const CFrame* frame) {
         frame = frame->parent;
     return !frame;
 }
-bool FrameWasRead(HFrame frame) { return FrIsShownFor(FrDoubleMs, &FrGet(frame)); }
+bool FrameWasShownLongEnough(HFrame frame) { return FrIsShownFor(FrDoubleMs, &FrGet(frame)); }
 
 void FrKeyCreated(CFrame& frame) {
     frame.shownMs = TimeGetMs();

@@ -1,7 +1,7 @@
 #include "Engine/Frame/FrInternal.h"
 
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/Graphics/GrFvf.h"
 #include "Engine/Graphics/GrGeo.h"
 #include "Engine/Graphics/GrMat.h"
@@ -26,7 +26,7 @@ NamedTextures& Named() {
 }
 
 HGrModel MakeModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, const u16* indices, HGrMaterial material) {
-    HandlePtr<HGrGeoset> geoset(GrGeosetCreateKept(vertexCount, FORMAT, vertices, indexCount, indices));
+    HandlePtr<HGrGeoset> geoset(GrGeosetCreateCached(vertexCount, FORMAT, vertices, indexCount, indices));
     HGrGeometry geometry = geoset.get();
     HGrModel model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
     ASSERT(model);
@@ -42,7 +42,7 @@ HandlePtr<HGrTexture> FindTexture(const char16_t* name) {
         return HandlePtr<HGrTexture>(HandleDuplicate(known->texture.get()));
     constexpr u32 loadFlags = 48;
     HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, loadFlags));
-    if (!FileGetUrgency(FileNameToId(name)))
+    if (!FileGetPriority(FileNameToId(name)))
         Named().Add(new NamedTexture{key, HandlePtr<HGrTexture>(HandleDuplicate(texture.get()))});
     return texture;
 }

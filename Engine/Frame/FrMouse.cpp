@@ -243,7 +243,7 @@ void Press(CFrame& frame, const EvtMouse& event) {
         FrNotifyParent(frame, FRAME_NOTIFY_MOUSE_DOWN, &msg);
 }
 
-bool IsButton(const CFrame* frame) { return frame && frame->pressRule == FRAME_PRESSES_ONCE; }
+bool IsButton(const CFrame* frame) { return frame && frame->pressRule == FRAME_DOUBLE_CLICKS_IGNORE; }
 
 void Move(const EvtMouse& event, bool isMove) {
     Mouse& mouse = State();
@@ -497,7 +497,7 @@ u32 FrameSetMouseFlags(HFrame id, u32 set, u32 clear) {
     return frame.mouseFlags = set | (frame.mouseFlags & ~clear);
 }
 
-void FrameSetPresses(HFrame id, FramePresses rule, u64 subject) {
+void FrameSetDoubleClicks(HFrame id, FrameDoubleClicks rule, u64 subject) {
     CFrame& frame = FrGet(id);
     frame.pressRule = rule;
     if (std::exchange(frame.pressSubject, subject) != subject)

@@ -318,12 +318,12 @@ void FrUpdateSize(CFrame& frame) {
 }
 
 void FrSetScreenPixels(u32 width, u32 height) {
-    constexpr f32 leastWidth = 792, leastHeight = 536, fullDiagonal = 1280;
+    constexpr f32 minWidth = 792, leastHeight = 536, fullDiagonal = 1280;
     Screen& screen = State();
     f32 w = f32(width), h = f32(height), scale = FontGetScale();
     screen.size = {w, h};
-    if (w < leastWidth || h < leastHeight) {
-        if (f32 k = std::min(w / leastWidth, h / leastHeight); k > 0)
+    if (w < minWidth || h < leastHeight) {
+        if (f32 k = std::min(w / minWidth, h / leastHeight); k > 0)
             screen.size = {w / k, h / k};
     } else if (w * w + h * h < fullDiagonal * fullDiagonal) {
         scale *= 0.9f;

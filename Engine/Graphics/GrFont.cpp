@@ -1,7 +1,7 @@
 #include "Engine/Graphics/GrFont.h"
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/Kept.h"
+#include "Base/rtl/HandleCache.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/FntBand.h"
 #include "Engine/Graphics/FntColor.h"
@@ -24,7 +24,7 @@ public:
     FntThresholds thresholds;
     FntGlyphTable glyphs;
     std::vector<std::vector<u8>> files;
-    TKept<HGrMaterial> pictures;                  // of lines of text, one for each page
+    THandleCache<HGrMaterial> pictures;           // of lines of text, one for each page
 };
 
 namespace {
@@ -124,8 +124,8 @@ HandlePtr<HGrMaterial> PageMaterial(const TextPage& page) {
     return GrPlainMaterial(texture.get(), op, layerFlags, materialFlags);
 }
 
-TKept<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band, const std::vector<Line::Placed>& placed,
-                                       GrColor color, u32 effects) {
+THandleCache<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band,
+                                             const std::vector<Line::Placed>& placed, GrColor color, u32 effects) {
     const FntBand::Pages layout = band.GetPages();
     std::vector<TextPage> pages;
     for (u32 i = 0; i < layout.count; ++i) {
@@ -144,7 +144,7 @@ TKept<HGrMaterial>::Objects DrawPages(const CGrFont& font, FntBand& band, const 
         FontConvert(page.levels, at, page.size.width, band.Levels(), band.ImageSize(i),
                     std::min(page.levelCount, band.LevelCount()), effects, colors, PIXEL_BYTES);
     }
-    TKept<HGrMaterial>::Objects materials;
+    THandleCache<HGrMaterial>::Objects materials;
     for (const TextPage& page : pages)
         materials.push_back(PageMaterial(page));
     return materials;
@@ -238,9 +238,9 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 s
     if (band.Count() == 0)
         return GrModelCreate(0, nullptr, nullptr, nullptr, nullptr);
     key.assign(reinterpret_cast<const char*>(text), count * sizeof(*text));
-    AddToKey(key, band.Visible());
-    AddToKey(key, color);
-    AddToKey(key, effects);
+    AppendToKey(key, band.Visible());
+    AppendToKey(key, color);
+    AppendToKey(key, effects);
     auto& pages = font.pictures.Get(key);
     if (pages.empty())
         pages = DrawPages(font, band, placed, color, effects);
@@ -251,8 +251,8 @@ HGrModel GrFontBuildModel(HGrFont handle, const char16_t* text, u32 count, f32 s
     const u16* index = indices.data();
     for (u32 i = 0; i < pages.size(); ++i) {
         u32 vertexCount = starts[i + 1] - starts[i], indexCount = vertexCount / 4 * 6;
-        geosets.push_back(GrGeosetCreateKept(vertexCount, GR_FVF_POSITION | GR_FVF_TEX0, &vertices[starts[i]],
-                                             indexCount, index));
+        geosets.push_back(
+            GrGeosetCreateCached(vertexCount, GR_FVF_POSITION | GR_FVF_TEX0, &vertices[starts[i]], indexCount, index));
         materials.push_back(pages[i].get());
         index += indexCount;
     }

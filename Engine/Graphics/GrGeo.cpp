@@ -1,6 +1,6 @@
 #include "Engine/Graphics/GrGeoInt.h"
 #include "Base/Platform/Prop.h"
-#include "Base/rtl/Kept.h"
+#include "Base/rtl/HandleCache.h"
 #include "Base/rtl/Mem.h"
 #include "Engine/Graphics/GrServices.h"
 #include "Engine/Graphics/GrTrans.h"
@@ -178,13 +178,14 @@ HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord word, const void* vertices, 
     return Wrap(geoset);
 }
 
-HGrGeoset GrGeosetCreateKept(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount, const u16* indices) {
-    static auto& kept = *new TKept<HGrGeoset>;    // never destroyed, as the tables of ids
+HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount,
+                               const u16* indices) {
+    static auto& kept = *new THandleCache<HGrGeoset>;    // never destroyed, as the tables of ids
     static std::string key;
     key.assign(static_cast<const char*>(vertices), size_t(vertexCount) * GrFvfGetVertexSize(word));
     key.append(reinterpret_cast<const char*>(indices), indexCount * sizeof(*indices));
-    AddToKey(key, vertexCount);
-    AddToKey(key, word);
+    AppendToKey(key, vertexCount);
+    AppendToKey(key, word);
     auto& geosets = kept.Get(key);
     if (geosets.empty())
         geosets.emplace_back(GrGeosetCreate(vertexCount, word, vertices, indexCount, indices, 0));

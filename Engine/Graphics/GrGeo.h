@@ -13,7 +13,7 @@ HGrGeoset GrGeosetCreateEx(u32 vertexCount, FvfWord word, const void* vertices, 
                            u32 groupCount, const u32* groupMatrixCounts, u32 matrixIndexCount,
                            const u32* matrixIndices, u32 flags);
 // For small shapes that are made again and again, as those of the interface are: equal ones are one object.
-HGrGeoset GrGeosetCreateKept(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount, const u16* indices);
+HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount, const u16* indices);
 // Another index list over the same vertices, for a detail level.
 HGrGeoset GrGeosetCreateShared(HGrGeoset geoset, u32 indexCount, const u16* indices, u32 flags);
 u32  GrGeosetGetVertexCount(HGrGeoset geoset);

@@ -489,7 +489,7 @@ bool GrMaterialIsReady(HGrMaterial material) {
     return GrMaterialIsReadyObject(object);
 }
 
-bool GrMaterialIsAwaited(HGrMaterial material) {
+bool GrMaterialIsLoading(HGrMaterial material) {
     CIGrMaterial* object = HandleGet(material, HandleKey("grmt"));
     return !GrMaterialIsReadyObject(object) && (!object->definition->IsLoaded() || GrMaterialIsValid(object));
 }

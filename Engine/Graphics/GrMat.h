@@ -15,7 +15,7 @@ enum GrBlend : u32 {
 constexpr u32 GR_LAYER_CLAMPED = 0x180;          // a layer's flag beside those of GrStage.h: the texture doesn't repeat
 
 enum GrMaterialFlag : u32 {
-    GR_MATERIAL_WAITS = 0x2,                      // not ready before its textures are
+    GR_MATERIAL_NEEDS_TEXTURES = 0x2,             // not ready before its textures are
     GR_MATERIAL_NO_DEPTH_WRITE = 0x40,
     GR_MATERIAL_TWO_SIDED = 0x80,
     GR_MATERIAL_FLAT = 0x3E0,                     // for the interface: no depth, both sides, no fog, no smoothing
@@ -61,7 +61,7 @@ HGrMaterial GrMaterialCreateFromFile(const char16_t* name, u32 textureCount, con
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags);
 HGrMaterial GrMaterialCreateSolidDefault(GrColor color);
 bool GrMaterialIsReady(HGrMaterial material);
-bool GrMaterialIsAwaited(HGrMaterial material);    // it isn't ready yet, and its file has not proved useless
+bool GrMaterialIsLoading(HGrMaterial material);    // it isn't ready yet, and its file has not proved useless
 
 enum GrProgramKind : u32 { GR_PROGRAM_PIXEL, GR_PROGRAM_VERTEX };
 HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 size, const void* tokens, u32 constantCount,

@@ -1,6 +1,6 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrMatInt.h"
 
@@ -83,7 +83,7 @@ private:
     }
 
     static inline auto& s_pending = *new std::list<CIGrMaterialBlock*>;
-    static inline FileWaits s_missing{OnArrival};
+    static inline MissingFiles s_missing{OnArrival};
     HandlePtr<HFile> m_file;
     bool m_isLoaded = false;                      // also when that failed
     bool m_isMissing = false;                     // from the archive: it may still come

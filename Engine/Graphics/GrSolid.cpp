@@ -1,4 +1,4 @@
-#include "Base/rtl/Kept.h"
+#include "Base/rtl/HandleCache.h"
 #include "Engine/Graphics/GrMat.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Image/ImgDxt.h"
@@ -49,10 +49,10 @@ HGrTextureCube GrTextureCubeCreateSolid(GrColor color, u32 flags) {
 
 HGrMaterial GrMaterialCreateSolid(GrColor color, u32 materialFlags, u32 textureFlags) {
     constexpr u32 REPLACE = GR_BLEND_REPLACE, blend = GR_BLEND_BY_ALPHA;
-    static auto& kept = *new TKept<HGrMaterial>;  // never destroyed, as the tables of ids
+    static auto& kept = *new THandleCache<HGrMaterial>;  // never destroyed, as the tables of ids
     std::string key;
     for (u32 word : {color, materialFlags, textureFlags})
-        AddToKey(key, word);
+        AppendToKey(key, word);
     auto& materials = kept.Get(key);
     if (!materials.empty())
         return HandleDuplicate(materials[0].get());

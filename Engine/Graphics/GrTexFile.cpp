@@ -196,7 +196,7 @@ bool GrTextureCache::Load(GrTextureFile& file, bool wait, u32* bytesRead) {
             Erase(m_waiting, &file);
             if (id) {                             // it may still come
                 m_missing.emplace(id, &file);
-                m_late.Add(id, file.mips ? FILE_SEEN : FILE_ASKED_FOR);     // windows show theirs in one size
+                m_late.Add(id, file.mips ? FILE_USE_WORLD : FILE_USE_REQUESTED);    // windows show theirs in one size
                 return true;
             }
             Fail(file, m_notFound);

@@ -1,6 +1,6 @@
 #pragma once
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/Graphics/GrId.h"
 #include "Engine/Graphics/GrRef.h"
 #include "Engine/Graphics/GrServices.h"
@@ -128,7 +128,7 @@ private:
     std::unordered_map<std::u16string, GrTextureFile*> m_entries;
     std::vector<GrTextureFile*> m_waiting;        // in the order of the last attempt
     std::unordered_multimap<u32, GrTextureFile*> m_missing;     // from the archive; by file id
-    FileWaits m_late{[this](u32 fileId) { OnArrival(fileId); }};
+    MissingFiles m_late{[this](u32 fileId) { OnArrival(fileId); }};
     u32 m_frame = 0;
 };
 

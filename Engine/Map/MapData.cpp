@@ -220,7 +220,7 @@ std::unique_ptr<MapRecord> MapDataCreateDefault(const Vec2& extent, MsProgress& 
     auto map = std::make_unique<MapRecord>();
     map->params = MapParamsFromExtent(extent);
     for (const MapChunkDesc& desc : CHUNKS) {
-        MsProgress::Share share(progress, 1.0f / std::size(CHUNKS));
+        MsProgress::Step share(progress, 1.0f / std::size(CHUNKS));
         if (desc.create)
             desc.create(*map);
     }
@@ -234,7 +234,7 @@ std::unique_ptr<MapRecord> MapDataLoad(const char16_t* name, std::span<const u8>
     auto map = std::make_unique<MapRecord>();
     map->params = MapParamsFromExtent(MAP_DEFAULT_EXTENT);
     for (const MapChunkDesc& desc : CHUNKS) {
-        MsProgress::Share share(progress, 1.0f / std::size(CHUNKS));
+        MsProgress::Step share(progress, 1.0f / std::size(CHUNKS));
         MapNames files;
         const Found found = ReadFiles(riff.get(), name, desc, MAP_BLOATED, files);
         if (found == Found::Corrupt)
@@ -264,7 +264,7 @@ MapBloat MapDataBloat(const char16_t* name, std::span<const u8> file, MsProgress
     context.params = MapParamsFromExtent(MAP_DEFAULT_EXTENT);
     MapBloat result = MapBloat::Done;
     for (const MapChunkDesc& desc : CHUNKS) {
-        MsProgress::Share share(progress, 1.0f / std::size(CHUNKS));
+        MsProgress::Step share(progress, 1.0f / std::size(CHUNKS));
         MapNames files;
         const Found found = ReadFiles(from.get(), name, desc, MAP_STRIPPED, files);
         if (found == Found::Corrupt)

@@ -13,7 +13,7 @@ bool MapLightSet::Import(std::span<const u8> data) {
     if (reader.Get<u32>() != signature || reader.Get<u8>() != 2)
         return false;
     const u32 count = reader.Get<u16>();
-    if (reader.HasFailed() || u64(count) * recordSize > reader.Left())
+    if (reader.HasFailed() || u64(count) * recordSize > reader.BytesLeft())
         return false;
     for (u32 i = 0; i < count; ++i) {
         const Vec3 position = {f32(reader.Get<s32>()), f32(reader.Get<s32>()), f32(reader.Get<s32>())};

@@ -131,7 +131,7 @@ void MapSound::Mixer::Update() {
             entry.sound.reset(SndPlay(entry.name.c_str(), m_flags));
             entry.hasFailed = !entry.sound;
             if (const u32 id = FileNameToId(entry.name.c_str()); id && !FileArchiveHasStream(nullptr, id, 0))
-                m_missing.Add(id, FILE_HEARD);
+                m_missing.Add(id, FILE_USE_SOUND);
         }
         if (entry.sound)
             SndSetVolume(entry.sound.get(), entry.weight / std::max(total, 1.0f));

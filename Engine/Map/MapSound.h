@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/Services/MapTypes.h"
 #include "Engine/Sound/Snd.h"
 
@@ -38,7 +38,7 @@ private:
         const u32 m_flags;
         bool m_isEnabled = true;
         std::vector<Entry> m_entries;
-        FileWaits m_missing{[this](u32 fileId) { PlayAgain(fileId); }};
+        MissingFiles m_missing{[this](u32 fileId) { PlayAgain(fileId); }};
     };
 
     Source m_everywhere;                          // only its names count

@@ -74,7 +74,7 @@ void Props::CreateModel(Prop& prop) {
     if (prop.flags & PROP_REFRACTS)
         textures[SLOT_SCENE] = PostProcGetTarget(POST_PROC_SCENE);
     prop.model.reset(ModelCreate(prop.file->name.c_str(), prop.position,
-                                 MODEL_MAY_COME | (prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0),
+                                 MODEL_LOAD_ASYNC | (prop.flags & PROP_PLAIN_LIGHT ? u32(MODEL_PLAIN_LIGHT) : 0),
                                  &textures));
     const HModel model = prop.model.get();
     ModelPlaySequenceById(model, prop.sequence, prop.sequenceFlags);
@@ -89,7 +89,7 @@ void Props::CreateModel(Prop& prop) {
 
 void Props::FitModel(Prop& prop) {
     const HModel model = prop.model.get();
-    prop.isWaiting = ModelIsWaiting(model);
+    prop.isWaiting = ModelIsFileMissing(model);
     if (prop.paint || IsAdjusted(prop))
         PropApplyTexture(prop);
     if (prop.file->size.radius == 0 && (!prop.isWaiting || ModelIsLoaded(model))) {
@@ -106,7 +106,7 @@ void Props::FitModel(Prop& prop) {
 void Props::PrepareModel(Prop& prop) {
     if (!prop.model)
         CreateModel(prop);
-    else if (prop.isWaiting && !ModelIsWaiting(prop.model.get()))
+    else if (prop.isWaiting && !ModelIsFileMissing(prop.model.get()))
         FitModel(prop);
 }
 

@@ -153,7 +153,7 @@ bool PrCollisionBuild(std::vector<PropPlacement>& props, const MapNames& names, 
     std::unordered_map<std::u16string, Outline> outlines;
     Builder builder(out);
     for (u32 i = 0; i < props.size(); ++i) {
-        MsProgress::Share share(progress, 1 / f32(props.size()));
+        MsProgress::Step share(progress, 1 / f32(props.size()));
         const std::u16string& model = names[props[i].name];
         if (!builder.Add(i, props[i], PrCollisionGetModelData(outlines, model, readOutlines, isComplete)))
             return false;

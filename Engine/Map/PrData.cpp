@@ -40,7 +40,7 @@ bool ImportProps(Props& props, MsReader& reader, const MapNames& names) {
     MsChunkExpectTag(MAP_BLOATED, reader, TAG_PROPS);
     const u32 count = reader.Get<u16>();
     constexpr u32 recordSize = 48;
-    if (u64(count) * recordSize > reader.Left())
+    if (u64(count) * recordSize > reader.BytesLeft())
         return false;
     props.list = std::vector<Prop>(count);
     for (Prop& prop : props.list) {

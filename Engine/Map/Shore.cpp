@@ -17,7 +17,7 @@
 namespace {
 
 constexpr s32 REACH = 5;                          // blocks
-constexpr size_t MOST_VERTICES = 0xFFFF;
+constexpr size_t MAX_VERTICES = 0xFFFF;
 constexpr f32 SECOND_WAVE_SHIFT = -0.65f;         // of its texture along the shore
 
 // How far a wave has come over the strip, and how much of it is there, by its phase
@@ -98,7 +98,7 @@ HandlePtr<HGrGeoset> Shore::BuildStrip(const Chain& chain, const Rect& rect) con
         const Vec2& p = chain.points[i];
         const f32 next = u + Vec2Length(segment(i)) * 7 / 6 / chain.textureWidth;
         if (p.x >= rect.left && p.x < rect.right && p.y >= rect.top && p.y < rect.bottom) {
-            if (vertices.size() + 4 > MOST_VERTICES)
+            if (vertices.size() + 4 > MAX_VERTICES)
                 return nullptr;
             const u16 first = u16(vertices.size());
             for (size_t end : {i, i + 1}) {

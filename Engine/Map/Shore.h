@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/Env/EnvApi.h"
 
 #include <map>
@@ -32,7 +32,7 @@ private:
     HandlePtr<HGrGeoset> BuildStrip(const Chain& chain, const Rect& rect) const;
 
     std::vector<Chain> m_chains;
-    std::map<std::pair<s32, s32>, Block> m_blocks;              // by column and row from the smaller x and y
-    FileWaits m_missing{[this](u32 fileId) { OnArrival(fileId); }};
+    std::map<std::pair<s32, s32>, Block> m_blocks;                 // by column and row from the smaller x and y
+    MissingFiles m_missing{[this](u32 fileId) { OnArrival(fileId); }};
     f64 m_time = 0;
 };

@@ -100,7 +100,7 @@ bool Sight::ReadBlockers(std::span<const u8> blob, std::span<const u8> shapes) {
     if (blob.size() % recordSize)
         return false;
     MsReader reader(blob);
-    while (reader.Left()) {
+    while (reader.BytesLeft()) {
         Blocker& blocker = m_blockers.emplace_back();
         const u32 offset = reader.Get<u32>();
         const auto [shape, isNew] = m_shapeAt.try_emplace(offset, u32(m_shapes.size()));

@@ -28,7 +28,7 @@ constexpr size_t MOST_MODELS = 256;               // of a layer that a plant can
 
 bool ReadDefinition(MsReader& reader, const MapNames& names, size_t& nextName, u32 detail, ZnDefinition& out) {
     const u32 layers = reader.Get<u32>(), models = reader.Get<u32>();
-    if (reader.HasFailed() || u64(layers) * LAYER_SIZE + u64(models) * MODEL_SIZE > reader.Left() ||
+    if (reader.HasFailed() || u64(layers) * LAYER_SIZE + u64(models) * MODEL_SIZE > reader.BytesLeft() ||
         models > names.size() - nextName)
         return false;
     const auto bands = reader.GetMany<u32>(layers);

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Map/ZnApi.h"
 #include "Engine/Services/Partition.h"
@@ -163,8 +163,8 @@ struct Zones {
     const u32  detail;
     std::map<u32, ZnDefinition> definitions;
     std::map<std::u16string, ZnSingle> singles;
-    FileWaits missingSingles{[this](u32 fileId) { OnSingleArrival(fileId); }};
-    bool isComplete = true;                       // no file was missing
+    MissingFiles missingSingles{[this](u32 fileId) { OnSingleArrival(fileId); }};
+    bool isComplete = true;                          // no file was missing
     std::vector<std::unique_ptr<Zone>> list;
     IPartition::CPartition partition;
 
@@ -173,7 +173,7 @@ struct Zones {
     struct ClusterModel { HandlePtr<HGrGeoset> geoset; u32 texture; bool sways; };
     std::vector<std::u16string> clusterNames;
     std::vector<ClusterModel> clusterModels;
-    FileWaits missingClusters{[this](u32 fileId) { OnClusterArrival(fileId); }};
+    MissingFiles missingClusters{[this](u32 fileId) { OnClusterArrival(fileId); }};
     std::vector<std::pair<s32, s32>> outdatedClusters;          // which show cards for what has come since
     std::vector<HandlePtr<HGrTexture>> clusterTextures;
     bool canLightClusters = true;

@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr u32 MOST_VERTICES = 0xFFFF;             // of one model
+constexpr u32 MAX_VERTICES = 0xFFFF;              // of one model
 constexpr u32 MERGED_WITH_SWAY = 288;
 
 // What grows under water is seen through it, and what stands before it comes last.
@@ -193,7 +193,7 @@ void Zones::LightClusters(const TrnTerrain& terrain) {
         cluster.isLit = true;
         for (const ZnCluster::Part& part : cluster.parts) {
             const HandlePtr<HGrMaterial> material = MakeMaterial(clusterTextures[part.texture].get(), light.get(),
-                                                                 part.isUnderWater, TrnTakesLightTwice(terrain));
+                                                                 part.isUnderWater, TrnHasDoubleLight(terrain));
             if (!GrDevValidateMaterial(nullptr, material.get())) {
                 canLightClusters = false;
                 return;
@@ -239,7 +239,7 @@ void Zones::BuildCluster(s32 column, s32 row) {
             u32 vertices = 0;
             for (; first < parts.size(); ++first) {
                 const u32 more = GrGeosetGetVertexCount(parts[first].geoset);
-                if (vertices + more > MOST_VERTICES)
+                if (vertices + more > MAX_VERTICES)
                     break;
                 vertices += more;
                 geosets.push_back(parts[first].geoset);

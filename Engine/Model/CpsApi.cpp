@@ -1,6 +1,6 @@
 #include "Engine/Model/CpsApi.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
@@ -24,7 +24,7 @@ struct LatePicture {
 
     HandlePtr<HGrTexture> shown;
     u32 id, flags, color, dye;
-    FileWaits missing{[this](u32) { Load(); }};
+    MissingFiles missing{[this](u32) { Load(); }};
 };
 std::list<LatePicture> s_late;
 
@@ -179,7 +179,7 @@ u32 CompositeGetGeometry(u32 compositeId) {
     return file;
 }
 
-HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, FileWaits& missing) {
+HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& missing) {
     const ItemInfo* info = ItCliFindItemInfo(itemId);
     if (!info || !(info->flags & COMPOSITE_ITEM_PIECE))
         return nullptr;
@@ -251,7 +251,7 @@ void LatePicture::Load() {
     GrTextureBltFull(std::exchange(shown, nullptr).get(), {0, 0}, picture.get(), 0);
 }
 
-bool CompositeIsUiTextureLate(HGrTexture texture) {
+bool CompositeIsUiTexturePending(HGrTexture texture) {
     return std::ranges::any_of(s_late,
                                [=](const LatePicture& l) { return l.shown && l.shown->object == texture->object; });
 }
@@ -282,7 +282,7 @@ static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     };
     if (!CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE)) {
         LatePicture& late = s_late.emplace_back(HandlePtr<HGrTexture>(copyImage()), id, flags, color, dye);
-        late.missing.Add(file, FILE_ASKED_FOR);
+        late.missing.Add(file, FILE_USE_REQUESTED);
         return HandleDuplicate(late.shown.get());
     }
     if (!mask || ConstColorIsDefault(color, flags))

@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/Model/MdlApi.h"
 #include "Game/Const/ConstComposite.h"
 
@@ -76,7 +76,7 @@ u32  CompositeGetType(u32 compositeId);           // COMPOSITE_TYPES: no such pi
 bool CompositeIsItem(u32 compositeId);
 bool CompositeMatches(u32 compositeId, u32 profession, u32 type);
 u32  CompositeGetGeometry(u32 compositeId);       // the model file, or 0
-HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, FileWaits& missing);    // pictures still to come
+HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& missing);    // pictures still to come
 // Files that these pieces need.
 void CompositeAddToManifest(std::span<const u32> compositeIds, std::vector<u32>& fileIds);
 void CompositeAddAllToManifest(std::vector<u32>& fileIds);
@@ -87,4 +87,4 @@ void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmbl
 HGrTexture CompositeLoadUiTexture(u32 modelFileId);
 HGrTexture CompositeLoadItemUiTexture(u32 itemId);
 HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color = 0, u32 dye = 0);
-bool CompositeIsUiTextureLate(HGrTexture texture);          // of these, a sign until the file has come
+bool CompositeIsUiTexturePending(HGrTexture texture);       // of these, a sign until the file has come

@@ -1,6 +1,6 @@
 #include "Engine/Model/CpsBase.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/List.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Time.h"
@@ -260,7 +260,7 @@ bool CIComposite::AreRead(std::span<const u32> files) {
     for (u32 file : files)
         parts.push_back(MdlLoadModelFile(MdlNameOf(file).c_str(), MDL_WANT_GEOMETRY | MDL_WANT_SOON).geometry);
     const bool areRead =
-        !ModelIsComing(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isComing; });
+        !ModelIsLoading(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isComing; });
     m_held = areRead ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);
     if (!areRead)
         QueueUpdate();

@@ -44,7 +44,7 @@ public:
 
 protected:
     bool AreRead(std::span<const u32> files);     // models that it can be put together from at once
-    FileWaits m_missing{[this](u32) { QueueUpdate(); }};        // what an update lacks
+    MissingFiles m_missing{[this](u32) { QueueUpdate(); }};     // what an update lacks
     ItemInfo m_slots[COMPOSITE_SLOTS] = {};       // what each slot shows
     u32      m_items[COMPOSITE_SLOTS] = {};       // what was put there
     u32      m_overrides[COMPOSITE_SLOTS] = {};   // the pieces of costumes that are shown instead

@@ -39,7 +39,7 @@ bool CompositeDataParse(std::span<const u8> file) {
     tables.races = in.Get<u8>();
     for (u32 i = 0; i < tables.races * PROFESSION_COUNT * COMPOSITE_TYPES && !in.HasFailed(); ++i)
         tables.lists.push_back(in.GetMany<u16>(in.Get<u16>()));
-    while (in.Left() >= sizeof(u32) && !in.HasFailed()) {
+    while (in.BytesLeft() >= sizeof(u32) && !in.HasFailed()) {
         CompositeRecord& record = tables.records.emplace_back();
         record.header = in.Get<u32>();
         for (u32 field = 0; field < COMPOSITE_FIELDS; ++field)

@@ -28,7 +28,7 @@ HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& piece
                                  HGrTexture skin) {
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
     const bool isQuiet = definition.flags & QUIET_IN_OUTPOSTS;
-    const u32 flags = MODEL_MAY_COME | (isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0);
+    const u32 flags = MODEL_LOAD_ASYNC | (isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0);
     const std::u16string name = MdlNameOf(definition.modelFile);
     const ModelTextures textures = {skin};
     HandlePtr<HModel> model;

@@ -123,7 +123,7 @@ bool CompositeComponent::HasPictures() const {
     return std::ranges::none_of(textures, [](const Texture& t) { return t.file && !t.texture; });
 }
 
-bool CompositeComponent::Refresh(u32 resolution, FileWaits& missing) {
+bool CompositeComponent::Refresh(u32 resolution, MissingFiles& missing) {
     bool isThere = true;
     for (Texture& texture : textures) {
         if (!texture.isLate)
@@ -160,7 +160,7 @@ CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appear
     const u32 type = createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
     // Windows ask for the size as soon as they have made one.
     const u32 modelFlags = MODEL_COMPOSITE | (createFlags & COMPOSITE_FULL_DETAIL ? u32(MODEL_FULL_DETAIL) : 0) |
-                           (createFlags & COMPOSITE_LOADED_ITEMS_ONLY ? 0 : u32(MODEL_MAY_COME));
+                           (createFlags & COMPOSITE_LOADED_ITEMS_ONLY ? 0 : u32(MODEL_LOAD_ASYNC));
     model = CompositeCreatePlayerModel(CompositeFindSkeleton(type, m_race, m_profession, m_sex), resolution, position,
                                        modelFlags);
     UpdateScale(appearance);

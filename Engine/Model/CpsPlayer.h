@@ -21,7 +21,7 @@ struct CompositeComponent {
 
     // False when some of it is late: pictures take long to open, so that is left to Refresh.
     bool Set(u32 compositeId, u32 sex);
-    bool Refresh(u32 resolution, FileWaits& missing);         // these get what is still to come
+    bool Refresh(u32 resolution, MissingFiles& missing);      // these get what is still to come
     bool HasPictures() const;                     // if only substitutes
     void Paint(HModel model, const CompositePlace& place) const;
 };

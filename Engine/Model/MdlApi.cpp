@@ -30,7 +30,7 @@ void ReleaseAllData() {
     MdlMaterialCacheFlush();
 }
 
-u32 SoonIf(u32 createFlags) { return createFlags & MODEL_MAY_COME ? u32(MDL_WANT_SOON) : 0; }
+u32 SoonIf(u32 createFlags) { return createFlags & MODEL_LOAD_ASYNC ? u32(MDL_WANT_SOON) : 0; }
 
 bool IsUnit(const Vec3& v) { return std::fabs(Vec3LengthSq(v) - 1) < UNIT_TOLERANCE; }
 
@@ -251,7 +251,7 @@ void CModel::Complete() {
         FireCreationEvent();
     Await();
     if (!repertoire->sequences.empty())
-        for (const LateLink& late : std::exchange(lateLinks, {}))
+        for (const PendingLink& late : std::exchange(lateLinks, {}))
             Link(late.key, late.child.Get(), late.flags);
 }
 
@@ -395,7 +395,7 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
 }
 
 void CModel::Unlink(u32 key, CModel* child) {
-    std::erase_if(lateLinks, [&](const LateLink& late) { return late.key == key && late.child.Get() == child; });
+    std::erase_if(lateLinks, [&](const PendingLink& late) { return late.key == key && late.child.Get() == child; });
     for (u32 i = 0; i < locations.size(); ++i) {
         auto& children = locations[i].children;
         const auto at = std::find(children.begin(), children.end(), child);
@@ -422,7 +422,7 @@ void CModel::KeepApart() {
         GrLightDisable(light.get());
     ForEachChild([](u32, CModel* child) { child->KeepApart(); });
 }
-void ModelKeepApart(HModel model) { MdlGet(model)->KeepApart(); }
+void ModelIsolate(HModel model) { MdlGet(model)->KeepApart(); }
 
 void ModelAttach(HModel parent, u32 key, HModel child, u32 linkFlags) {
     MdlGet(parent)->Link(key, MdlGet(child), linkFlags);
@@ -633,8 +633,8 @@ void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
 // ---- Queries ----
 
 bool ModelIsLoaded(HModel model) { return MdlGet(model)->IsLoaded(); }
-bool ModelIsComing(HModel model) { return MdlGet(model)->isComing; }
-bool ModelIsWaiting(HModel model) { return MdlGet(model)->awaited != 0; }
+bool ModelIsLoading(HModel model) { return MdlGet(model)->isComing; }
+bool ModelIsFileMissing(HModel model) { return MdlGet(model)->awaited != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
 
 ModelFileVector ModelGetFileVector(HModel model, u32 index) {

@@ -32,7 +32,7 @@ enum ModelCreateFlags : u32 {
     MODEL_PLAIN_LIGHT = 0x40,
     MODEL_BLIT_TEXTURES = 0x80,       // its own textures can be painted on
     MODEL_COMPOSITE = 0x100,
-    MODEL_MAY_COME = 0x200,           // a little later (ModelSetReadAhead), as whatever is asked of it
+    MODEL_LOAD_ASYNC = 0x200,         // a little later (ModelEnableAsyncLoading), as whatever is asked of it
 };
 
 // Texture slots that a model's owner can fill; slot 0 is the skin.
@@ -82,7 +82,7 @@ void ModelFindLocations(HModel model, u32 key, std::vector<Vec3>& positions, std
 bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value);         // only kind 2 exists
 
 // For one that is seen in a window: the world doesn't hear it, nor is it lit by it or by what hangs from it.
-void ModelKeepApart(HModel model);
+void ModelIsolate(HModel model);
 
 // Looks
 void ModelSetAlpha(HModel model, u32 alpha);      // 0 to 255; models that hang from it follow
@@ -104,8 +104,8 @@ void ModelSetEffectParam(HModel model, u32 param, const f32 (&value)[4]);       
 
 // Queries
 bool ModelIsLoaded(HModel model);
-bool ModelIsComing(HModel model);                 // its file is there, and being read
-bool ModelIsWaiting(HModel model);                // for a file that is missing and may still come
+bool ModelIsLoading(HModel model);                // its file is there, and being read
+bool ModelIsFileMissing(HModel model);            // for a file that is missing and may still come
 bool ModelIsPosed(HModel model);                  // drawn at least once
 struct ModelFileVector { f32 radius, top, bottom; };
 ModelFileVector ModelGetFileVector(HModel model, u32 index);                          // 0 to 2; 0 is the size
@@ -116,8 +116,8 @@ void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& ou
 void ModelSetSoundVariable(HModel model, u32 key, s32 value);
 
 // Whether files are read on the side for models that may come later, so that no frame waits for them.
-void ModelSetReadAhead(bool on);
-void ModelShowRead();                             // once a frame, drawn or not: their models are complete
+void ModelEnableAsyncLoading(bool on);
+void ModelFinishLoading();                        // once a frame, drawn or not: their models are complete
 // Loaded files stay for a moment after their last model. They go at once when no model is left, unless they are kept.
 void ModelSetKeepCache(bool on);
 void ModelFlushCaches();

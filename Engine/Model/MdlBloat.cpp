@@ -60,7 +60,7 @@ bool CopyAll(std::span<const u8> packed, MdlWriter& out) {
 bool CopyNames(std::span<const u8> packed, MdlWriter& out) {
     MsReader in(packed);
     const bool isKnown = in.Get<u32>() == 1;
-    out.PutBytes(in.Take(in.Left()));
+    out.PutBytes(in.Take(in.BytesLeft()));
     return isKnown;
 }
 bool CopyOutlines(std::span<const u8> packed, MdlWriter& out) {
@@ -80,7 +80,7 @@ bool CopyShapes(std::span<const u8> packed, MdlWriter& out) {
         in.Skip(4);
         in.Skip(u64(in.Get<u32>()) * RECORD);
     }
-    out.PutBytes(packed.first(packed.size() - in.Left()));
+    out.PutBytes(packed.first(packed.size() - in.BytesLeft()));
     return !in.HasFailed() && version == 1 && count;
 }
 

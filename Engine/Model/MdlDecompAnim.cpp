@@ -90,7 +90,7 @@ private:
         for (const auto& section : order)
             if (!section.flag || m_head.flags & section.flag)
                 (this->*section.read)();
-        return !m_in.HasFailed() && m_in.Left() == 0;
+        return !m_in.HasFailed() && m_in.BytesLeft() == 0;
     }
 
     void Copy(Section section, u64 size) { m_sections[section].PutBytes(m_in.Take(size)); }

@@ -290,5 +290,5 @@ bool MdlExpandCloths(MsReader& in, u32 count, MdlWriter& out) {
     for (u32 i = 0; i < count; ++i)
         if (!Cloth(in).Expand(out))
             return false;
-    return count > 0 && in.Left() == 0;
+    return count > 0 && in.BytesLeft() == 0;
 }

@@ -92,7 +92,7 @@ public:
                 if (!(this->*section.expand)() || m_in.HasFailed())
                     return false;
         m_out.Replace(start, m_head);
-        return m_in.Left() == 0;
+        return m_in.BytesLeft() == 0;
     }
 
 private:

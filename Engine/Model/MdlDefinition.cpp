@@ -43,10 +43,10 @@ public:
     Loader(std::span<const u8> chunk, MdlDefinitionFile& out) : m_in(chunk), m_out(out) {}
 
     MdlResult Run() {
-        if (m_in.Left() == 0)
+        if (m_in.BytesLeft() == 0)
             return MDL_OK;
-        if (m_in.Left() < sizeof(MdlDefinitionHeader))
-            return m_in.Left() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
+        if (m_in.BytesLeft() < sizeof(MdlDefinitionHeader))
+            return m_in.BytesLeft() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
         m_head = m_in.Get<MdlDefinitionHeader>();
         if (m_head.version != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
@@ -232,7 +232,7 @@ MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out) {
 }
 
 void MdlReadLateSounds(std::span<const u8> chunk, MdlDefinitionFile& out) {
-    for (MsReader in(chunk); in.Left();) {
+    for (MsReader in(chunk); in.BytesLeft();) {
         const u32 sequence = in.Get<u32>(), variant = in.Get<u32>();
         const MdlSoundEvent e = ReadSoundEvent(in, sequence, variant);
         if (!in.HasFailed() && e.sound < out.soundNames.size())

@@ -35,7 +35,7 @@ bool IsReady(const MdlMaterialSet& set) {
         finish(set.geometry->textures);
         finish(set.textures);
     }
-    return std::ranges::none_of(set.materials, GrMaterialIsAwaited, &HandlePtr<HGrMaterial>::get);
+    return std::ranges::none_of(set.materials, GrMaterialIsLoading, &HandlePtr<HGrMaterial>::get);
 }
 
 }  // namespace

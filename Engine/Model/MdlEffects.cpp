@@ -1,6 +1,6 @@
 #include "Base/Platform/OsPath.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Engine/Graphics/GrStage.h"
@@ -251,7 +251,7 @@ std::u16string PathKey(const std::u16string& modelName, const char16_t* programN
 }  // namespace
 
 void ModelEffectsLoadDefault(u32 fileId, const char16_t* path) {
-    static FileWaits missing([](u32 arrived) { Load(FileIdToName(arrived), s_archiveFile); });
+    static MissingFiles missing([](u32 arrived) { Load(FileIdToName(arrived), s_archiveFile); });
     MdlEffectsRelease();
     missing.Clear();
     if (fileId && FileArchiveHasStream(nullptr, fileId, 0))

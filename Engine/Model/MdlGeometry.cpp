@@ -37,10 +37,10 @@ public:
     Loader(std::span<const u8> chunk, MdlGeometryContent& out) : m_in(chunk), m_out(out) {}
 
     MdlResult Run() {
-        if (m_in.Left() == 0)
+        if (m_in.BytesLeft() == 0)
             return MDL_OK;
-        if (m_in.Left() < sizeof(MdlGeometryHeader))
-            return m_in.Left() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
+        if (m_in.BytesLeft() < sizeof(MdlGeometryHeader))
+            return m_in.BytesLeft() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
         m_head = m_in.Get<MdlGeometryHeader>();
         if (m_head.version != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
@@ -60,7 +60,7 @@ public:
         for (const auto& section : sections)
             if (!(this->*section.read)() || m_in.HasFailed())
                 return section.failure;
-        if (m_in.Left())
+        if (m_in.BytesLeft())
             return MDL_BAD_END;
 
         if (!m_out.emitters.empty() || !m_out.cloths.empty() || !m_out.lightning.empty())
@@ -425,8 +425,8 @@ private:
         const auto planes = m_in.GetMany<Plane>(m_head.planes);
         const auto responses = m_in.GetMany<u32>(m_head.planes);
         // Some files have them behind the responses.
-        const auto dampings = m_in.GetMany<f32>(m_in.Left() ? m_head.planes : 0);
-        if (m_in.HasFailed() || m_in.Left() || m_out.emitters.empty() || sources.empty())
+        const auto dampings = m_in.GetMany<f32>(m_in.BytesLeft() ? m_head.planes : 0);
+        if (m_in.HasFailed() || m_in.BytesLeft() || m_out.emitters.empty() || sources.empty())
             return false;
         for (u32 i = 0; i < planes.size(); ++i)
             m_out.planes.push_back({planes[i].normal, planes[i].distance, responses[i] <= 3 ? responses[i] : 0,

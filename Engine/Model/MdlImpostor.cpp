@@ -191,7 +191,7 @@ bool ImpostorPictures::Draw(u32 number) {
 // One in a frame, and each in its turn, however fast the light changes.
 void ImpostorPictures::Redraw(u32 number) {
     Side& side = m_sides[number];
-    const bool hasCome = side.awaited && !GrMaterialIsAwaited(side.awaited.get());
+    const bool hasCome = side.awaited && !GrMaterialIsLoading(side.awaited.get());
     if ((hasCome || side.daylight != s_daylights) && !std::exchange(s_hasRedrawn, true))
         DrawInto(side, SIDE_DIRECTIONS[number]);
 }
@@ -252,7 +252,7 @@ void ImpostorPictures::DrawInto(Side& side, const Vec2& direction) {
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);         // what stands behind glass is drawn again, too
         ModelAddEffect(handle.get(), PICTURE_EFFECT);
         const auto& looks = model->CurrentSet()->materials;
-        const auto late = std::ranges::find_if(looks, GrMaterialIsAwaited, &HandlePtr<HGrMaterial>::get);
+        const auto late = std::ranges::find_if(looks, GrMaterialIsLoading, &HandlePtr<HGrMaterial>::get);
         side.awaited.reset(late == looks.end() ? nullptr : HandleDuplicate(late->get()));
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     }

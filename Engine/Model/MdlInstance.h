@@ -229,8 +229,8 @@ public:
     TLink awaitedLink;
     std::vector<u32> wanted;                      // what it plays, or would: ids, the best first
     u32 wantedFlags = 0;
-    struct LateLink { u32 key; MdlRef<CModel> child; u32 flags; };
-    std::vector<LateLink> lateLinks;              // until it has places and plays something
+    struct PendingLink { u32 key; MdlRef<CModel> child; u32 flags; };
+    std::vector<PendingLink> lateLinks;           // until it has places and plays something
     u32   layer = 0;                              // GrLayer
 
     u32 visBits = ~0u;

@@ -1,6 +1,6 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Base/Platform/OsPath.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Path.h"
 #include "Base/rtl/Time.h"
@@ -27,7 +27,7 @@ using Cache = THash<MdlShared, &MdlShared::name, &MdlShared::cacheLink>;
 Cache s_geometries, s_definitions;
 TList<MdlShared, &MdlShared::expiryLink> s_unused;              // the longest unused first
 constexpr u32 KEPT_MS = 1000;
-FileWaits& Missing();
+MissingFiles& Missing();
 
 template <typename T>
 T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
@@ -151,8 +151,8 @@ std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk) {
 namespace {
 
 void OnArrival(u32 fileId);
-FileWaits& Missing() {
-    static auto* missing = new FileWaits(OnArrival);
+MissingFiles& Missing() {
+    static auto* missing = new MissingFiles(OnArrival);
     return *missing;
 }
 
@@ -383,7 +383,7 @@ MdlFileContent MdlReadFile(const char16_t* name, u32 wanted) {
     return content;
 }
 
-void ModelShowRead() {
+void ModelFinishLoading() {
     constexpr u32 mostMs = 4;                     // of a frame
     const u32 start = TimeGetRealMs();
     u32 fileId;
@@ -394,10 +394,10 @@ void ModelShowRead() {
     }
 }
 
-void ModelSetReadAhead(bool on) {
+void ModelEnableAsyncLoading(bool on) {
     for (u32 fileId : MdlAheadSwitch(on)) {       // it is read in the next frames
         Missing().Add(fileId);
-        FileHasArrived(fileId);
+        FileMarkArrived(fileId);
     }
 }
 

@@ -18,10 +18,10 @@ struct Entry {
         if (!file || !FileIsReady(file.get()))
             return;
         file.reset();
-        model.reset(ModelCreate(FileIdToName(id), {0, 0, 0}, MODEL_SILENT | MODEL_MAY_COME));
-        ModelKeepApart(model.get());              // nor are the effects that it creates heard
+        model.reset(ModelCreate(FileIdToName(id), {0, 0, 0}, MODEL_SILENT | MODEL_LOAD_ASYNC));
+        ModelIsolate(model.get());                // nor are the effects that it creates heard
     }
-    bool IsThere() const { return model && !ModelIsComing(model.get()); }
+    bool IsThere() const { return model && !ModelIsLoading(model.get()); }
 };
 std::list<Entry> s_entries;                       // the last asked for at the end
 

@@ -136,10 +136,10 @@ bool PathBloat(const MapRecord& map, std::span<const u8> stripped, MsProgress& p
     TArray<u8> maps, obstacles;
     std::vector<PathPlaneOutline> planes;
     {
-        const MsProgress::Share share(progress, 0.2f);
+        const MsProgress::Step share(progress, 0.2f);
         planes = PathDataGather(map, seeds, outlines);
     }
-    const MsProgress::Share share(progress, 0.8f);
+    const MsProgress::Step share(progress, 0.8f);
     if (planes.empty())
         LogPrintf(LOG_ERROR, "Failed to build path map for map index %d", 0);
     if (planes.empty() || !PathDataBuildMaps(std::move(planes), maps))

@@ -200,7 +200,7 @@ private:
 } // namespace
 
 PathPtr PathImport(const MapGuid& guid, std::span<const u8> data, MsProgress& progress) {
-    const MsProgress::Share share(progress, 1);
+    const MsProgress::Step share(progress, 1);
     PathPtr context = PathCreate(guid);
     Importer importer(*context);
     MsReader reader(data);

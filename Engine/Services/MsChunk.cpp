@@ -11,7 +11,7 @@ bool MsChunkReadTag(u32 variant, MsReader& reader, u8& tag, u32* length) {
     const u32 size = reader.Get<u32>();
     if (length)
         *length = size;
-    if (size > reader.Left())
+    if (size > reader.BytesLeft())
         reader.Fail();
     return !reader.HasFailed();
 }

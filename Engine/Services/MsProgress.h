@@ -11,12 +11,12 @@ public:
     explicit MsProgress(Callback callback = nullptr, void* user = nullptr) : m_callback(callback), m_user(user) {}
 
     // For the time of one step.
-    class Share {
+    class Step {
     public:
-        Share(MsProgress& progress, f32 share) : m_progress(progress) { progress.Push(share); }
-        ~Share() { m_progress.Pop(); }
-        Share(const Share&) = delete;
-        Share& operator=(const Share&) = delete;
+        Step(MsProgress& progress, f32 share) : m_progress(progress) { progress.Push(share); }
+        ~Step() { m_progress.Pop(); }
+        Step(const Step&) = delete;
+        Step& operator=(const Step&) = delete;
 
     private:
         MsProgress& m_progress;

@@ -14,7 +14,7 @@ public:
     MsReader() = default;
     explicit MsReader(std::span<const u8> data) : m_at(data.data()), m_end(data.data() + data.size()) {}
 
-    size_t Left() const { return size_t(m_end - m_at); }
+    size_t BytesLeft() const { return size_t(m_end - m_at); }
     bool HasFailed() const { return m_failed; }
     void Fail() {
         m_failed = true;
@@ -22,7 +22,7 @@ public:
     }
 
     std::span<const u8> Take(u64 size) {
-        if (size > Left()) {
+        if (size > BytesLeft()) {
             Fail();
             return {};
         }
@@ -46,7 +46,7 @@ public:
     std::vector<T> GetMany(u64 count) {
         static_assert(std::is_trivially_copyable_v<T>);
         std::vector<T> values;
-        if (count > Left() / sizeof(T)) {
+        if (count > BytesLeft() / sizeof(T)) {
             Fail();
             return values;
         }

@@ -1,5 +1,5 @@
 #include "Engine/Sound/SndCache.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Mem.h"
 #include "Base/rtl/Riff.h"
@@ -21,7 +21,7 @@ struct CacheState {
 };
 CacheState s_cache;
 
-FileWaits s_late([](u32 fileId) {
+MissingFiles s_late([](u32 fileId) {
     for (auto& [key, entry] : s_cache.entries)
         if (entry->GetState() == CSndCacheImp::State::Missing && FileNameToId(entry->Name().c_str()) == fileId)
             entry->Open();
@@ -52,7 +52,7 @@ void CSndCacheImp::Open() {
     m_state = m_file ? State::Loading : fileId ? State::Missing : State::Gone;
     if (m_file)
         return;
-    s_late.Add(fileId, FILE_HEARD);
+    s_late.Add(fileId, FILE_USE_SOUND);
     SndReportFault(m_name, "not found");
 }
 

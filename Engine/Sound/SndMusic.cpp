@@ -1,5 +1,5 @@
 #include "Engine/Sound/SndMusic.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Log.h"
 #include "Base/rtl/Riff.h"
 #include "Engine/Sound/SndCache.h"
@@ -37,7 +37,7 @@ using State = CMusicTrack::State;
 constexpr u32 HANDLE_KEY = HandleKey("amus");
 std::list<CMusicTrack> s_tracks;        // the first one plays
 
-FileWaits s_late([](u32 fileId) {
+MissingFiles s_late([](u32 fileId) {
     for (CMusicTrack& track : s_tracks)
         if (track.state == State::Missing && FileNameToId(track.name.c_str()) == fileId)
             track.state = State::Waiting;
@@ -73,7 +73,7 @@ State Open(CMusicTrack& track) {
         return State::Loading;
     LogPrintf(LOG_ERROR, "Music '%s' failed to open (%u)", FileNameForLog(track.name.c_str()), error);
     const u32 fileId = FileNameToId(track.name.c_str());
-    s_late.Add(fileId, FILE_HEARD);
+    s_late.Add(fileId, FILE_USE_SOUND);
     return fileId ? State::Missing : State::Over;
 }
 

@@ -64,7 +64,7 @@ bool TrnQueryLineProfile(TrnTerrain& terrain, const Vec2& from, const Vec2& to, 
 bool TrnQueryGeoDisc(TrnTerrain& terrain, const Vec2& centre, f32 radius, HandlePtr<HGrGeoset>& geoset, u32& key);
 bool TrnQueryGeoQuad(TrnTerrain& terrain, const Vec2 (&corners)[4], HandlePtr<HGrGeoset>& geoset, u32& key);
 bool TrnQueryLightOpaque(const TrnTerrain& terrain, const Vec2& point);               // no sun reaches it
-bool TrnTakesLightTwice(const TrnTerrain& terrain);                                   // so does what it lights
+bool TrnHasDoubleLight(const TrnTerrain& terrain);                                    // so does what it lights
 // A new handle of the light texture around a vertex, or null. Its side is 256 >> level.
 HGrTexture TrnGetChunkTexture(const TrnTerrain& terrain, const TrnVertex& vertex, u32& level);
 

@@ -111,20 +111,20 @@ TrnPtr TrnDataImport(const Rect& rect, u32 flags, MsReader reader, const MapName
     const f32 distance = header.Get<f32>(), angle = header.Get<f32>();
     header.Skip(sizeof(u16) + 2 * sizeof(f32));   // the light comes from the environment
     if (header.HasFailed() || !Fits(cells, rect) || !(distance >= 0 && angle >= 0 && angle <= QUARTER_TURN) ||
-        reader.Left() < u64(cells.columns) * cells.rows * sizeof(f32))
+        reader.BytesLeft() < u64(cells.columns) * cells.rows * sizeof(f32))
         return nullptr;
     TrnPtr terrain(new TrnTerrain(rect, cells, flags));
     TrnMap& map = terrain->map;
     terrain->update.viewRadius = MathRoundU(std::clamp(distance / TRN_CHUNK, leastRadius, mostRadius));
     terrain->texturing.sunAngle = angle;
     {
-        const MsProgress::Share share(progress, 0.5f);
+        const MsProgress::Step share(progress, 0.5f);
         if (!ReadVertices(Part(reader, HEIGHTS), map, map.heights) ||
             !std::ranges::all_of(map.heights, [](f32 height) { return std::fabs(height) <= highest; }))
             return nullptr;
         map.ComputeHeightRanges();
     }
-    const MsProgress::Share share(progress, 0.5f);
+    const MsProgress::Step share(progress, 0.5f);
     const auto readList = [&](u8 tag, std::vector<u8>& list) {
         MsReader part = Part(reader, tag);
         list = part.GetMany<u8>(part.Get<u8>());
@@ -157,12 +157,12 @@ public:
         TrnMap map({rect.left, rect.bottom}, m_cells);
         const u32 count = m_cells.columns * m_cells.rows;
         {
-            const MsProgress::Share share(progress, 0.3f);
+            const MsProgress::Step share(progress, 0.3f);
             if (!Heights(map) || !Copy(TEXTURES, count) || !List(PRIORITIES) || !List(SURFACES) ||
                 !Copy(VARIATIONS, count / 4))
                 return false;
         }
-        const MsProgress::Share share(progress, 0.62f);
+        const MsProgress::Step share(progress, 0.62f);
         map.ComputeIntensities(map.Vertices(), m_angle);
         Write(INTENSITIES, [&] { ForEachRun(map, map.intensities, N, [&](u8* run) { m_out.AddMany(run, N); }); });
         return Shadows(map) && (!ComesNext(m_reader, SHINE) || Copy(SHINE, SHINE_BYTES)) && Copy(END, 0);
@@ -172,7 +172,7 @@ private:
     template <typename Content>
     void Write(u8 tag, Content content) { MsChunkWrite(MAP_BLOATED, tag, m_out, content); }
     bool Expect(u8 tag) { return MsChunkExpectTag(MAP_STRIPPED, m_reader, tag); }
-    TrnBitStore Bits() const { return TrnBitStore(MsReader(m_reader).Take(m_reader.Left())); }
+    TrnBitStore Bits() const { return TrnBitStore(MsReader(m_reader).Take(m_reader.BytesLeft())); }
 
     bool Copy(u8 tag, u32 size) {
         Expect(tag);
@@ -199,7 +199,7 @@ private:
                 MsWrite(m_out, f32(m_reader.Get<u8>()) * lightStep);
         });
         return (word >> 6 & 3) == format && f32(word >> 8 & 0xFF) == TRN_CELL && Fits(m_cells, rect) &&
-               m_reader.Left() >= u64(m_cells.columns) * m_cells.rows;
+               m_reader.BytesLeft() >= u64(m_cells.columns) * m_cells.rows;
     }
 
     bool Heights(TrnMap& map) {

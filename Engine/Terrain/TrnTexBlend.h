@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Random.h"
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Services/MapTypes.h"
@@ -38,7 +38,7 @@ private:
     GrPointU TileCorner(u32 tile) const;          // tile 0 is transparent, the layers follow
 
     const MapNames m_names;
-    FileWaits m_missing{[this](u32 fileId) { Load(fileId); }};
+    MissingFiles m_missing{[this](u32 fileId) { Load(fileId); }};
     bool m_hasChanged = false;
     std::vector<std::shared_ptr<TrnLayer>> m_layers;
     std::vector<u16> m_colors;

@@ -234,7 +234,7 @@ HandlePtr<HGrMaterial> TrnCreateMaterial(TrnTerrain& terrain, const TrnVertex& c
                                                            textures.data(), 0, nullptr, 0));
 }
 
-bool TrnTakesLightTwice(const TrnTerrain& terrain) { return terrain.takesLightTwice; }
+bool TrnHasDoubleLight(const TrnTerrain& terrain) { return terrain.takesLightTwice; }
 
 void TrnSetLightConstants(GrColor sun, f32 sunIntensity, GrColor ambient, f32 ambientIntensity,
                           const Vec3& sunDirection) {

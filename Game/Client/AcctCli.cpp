@@ -4,7 +4,7 @@
 #include "Game/Client/AcctCliServer.h"
 #include "Game/Client/AcctTemplateStore.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Const/ConstItemPvp.h"
 #include "Item/ItCliName.h"
@@ -76,7 +76,7 @@ AcctTemplateStore& AcctTemplateStore::Get() { return AcctContext::Get().template
 // What the server says
 
 void AcctCliOnFeature(u32 feature, u32 total, u32 used) {
-    ClientTell(UI_MSG_ACCOUNT_FEATURE_CHANGED, AcctContext::Get().features[feature] = {feature, total, used});
+    NotifyWindows(UI_MSG_ACCOUNT_FEATURE_CHANGED, AcctContext::Get().features[feature] = {feature, total, used});
 }
 
 void AcctCliOnPromotion(u32 id, u32 seconds, u32 finalSeconds) {
@@ -90,7 +90,7 @@ void AcctCliOnPromotion(u32 id, u32 seconds, u32 finalSeconds) {
     for (u32 i = 0; i < std::size(REMINDERS); ++i)
         promotion->announced |= u32(left < REMINDERS[i]) << i;
     if (promotion == promotions.data())
-        ClientTell(UI_MSG_PROMOTION_STARTED, PromotionMsg{id, left, finalSeconds, promotion->finalEnd});
+        NotifyWindows(UI_MSG_PROMOTION_STARTED, PromotionMsg{id, left, finalSeconds, promotion->finalEnd});
 }
 
 void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
@@ -108,7 +108,7 @@ void AcctCliOnPromotionShortened(u32 id, u32 seconds) {
         due |= u32(left < REMINDERS[i]) << i;
     due &= ~std::exchange(promotion->announced, promotion->announced | due);
     for (; due; due &= due - 1)
-        ClientTell(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, left});
+        NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{id, left});
 }
 
 void AcctCliOnPromotionRemoved(u32 id) {
@@ -118,25 +118,25 @@ void AcctCliOnPromotionRemoved(u32 id) {
         return;
     const bool wasRunning = promotion == promotions.data();
     promotions.erase(promotions.begin() + (promotion - promotions.data()));
-    ClientTell(UI_MSG_PROMOTION_ENDED, PromotionMsg{id});
+    NotifyWindows(UI_MSG_PROMOTION_ENDED, PromotionMsg{id});
     if (!wasRunning || promotions.empty())
         return;
     Promotion& next = promotions.front();
     const u32 now = TimeGetSeconds();
     next.end = now + next.seconds;
-    ClientTell(UI_MSG_PROMOTION_STARTED,
-               PromotionMsg{next.id, next.seconds, Left(next.finalEnd, now), next.finalEnd});
+    NotifyWindows(UI_MSG_PROMOTION_STARTED,
+                  PromotionMsg{next.id, next.seconds, Left(next.finalEnd, now), next.finalEnd});
 }
 
-void AcctCliOnText(const char16_t* text) { ClientTell(UI_MSG_ACCOUNT_TEXT, text); }
+void AcctCliOnText(const char16_t* text) { NotifyWindows(UI_MSG_ACCOUNT_TEXT, text); }
 
 // Which heroes are unlocked only the windows' notices tell.
 void AcctCliOnHeroUnlocked(u32 hero, u32 value, u32 lookA, u32 lookB, u32 isQuiet) {
     if (!isQuiet)
-        ClientTell(UI_MSG_HERO_UNLOCKED, HeroUnlockedMsg{hero, value, {lookA, lookB}});
+        NotifyWindows(UI_MSG_HERO_UNLOCKED, HeroUnlockedMsg{hero, value, {lookA, lookB}});
 }
-void AcctCliOnHeroLocked(u32 hero) { ClientTell(UI_MSG_HERO_LOCKED, hero); }
-void AcctCliOnHeroes(std::span<const u32>) { ClientTell(UI_MSG_HEROES_CHANGED); }
+void AcctCliOnHeroLocked(u32 hero) { NotifyWindows(UI_MSG_HERO_LOCKED, hero); }
+void AcctCliOnHeroes(std::span<const u32>) { NotifyWindows(UI_MSG_HEROES_CHANGED); }
 
 void AcctCliOnUpgradeUnlocked(u32 upgrade, u32 isQuiet, MsgRowList<u32> modifiers) {
     if (!IsUpgrade(__func__, upgrade))
@@ -146,8 +146,8 @@ void AcctCliOnUpgradeUnlocked(u32 upgrade, u32 isQuiet, MsgRowList<u32> modifier
         return;
     constexpr u32 asNotice = 1;
     const auto [name, description] = AcctCliDescribeUpgrade(upgrade, asNotice);
-    ClientTell(UI_MSG_UPGRADE_UNLOCKED,
-               UpgradeUnlockedMsg{upgrade, name, description, ConstItemPvpGetMod(upgrade).modelFile});
+    NotifyWindows(UI_MSG_UPGRADE_UNLOCKED,
+                  UpgradeUnlockedMsg{upgrade, name, description, ConstItemPvpGetMod(upgrade).modelFile});
 }
 
 void AcctCliOnUpgradeLocked(u32 upgrade) {
@@ -155,7 +155,7 @@ void AcctCliOnUpgradeLocked(u32 upgrade) {
     if (!unlocked.modifiers.erase(upgrade))
         return;
     unlocked.upgrades.Set(upgrade, false);
-    ClientTell(UI_MSG_UPGRADE_LOCKED, upgrade);
+    NotifyWindows(UI_MSG_UPGRADE_LOCKED, upgrade);
 }
 
 void AcctCliOnUpgradeOfList(u32 upgrade, MsgRowList<u32> modifiers) {
@@ -168,21 +168,21 @@ void AcctCliOnUpgradeListEnd() {
     std::swap(context.unlocked, context.coming);
     context.coming = {};
     context.isUpgradeListReceived = true;
-    ClientTell(UI_MSG_UPGRADES_CHANGED);
+    NotifyWindows(UI_MSG_UPGRADES_CHANGED);
 }
 
 void AcctCliOnSkillUnlocked(u32 skill, u32 isQuiet) {
     AcctContext::Get().skills.Set(skill);
     if (!isQuiet)
-        ClientTell(UI_MSG_SKILL_UNLOCKED, skill);
+        NotifyWindows(UI_MSG_SKILL_UNLOCKED, skill);
 }
 void AcctCliOnSkillLocked(u32 skill) {
     AcctContext::Get().skills.Set(skill, false);
-    ClientTell(UI_MSG_SKILL_LOCKED, skill);
+    NotifyWindows(UI_MSG_SKILL_LOCKED, skill);
 }
 void AcctCliOnSkills(std::span<const u32> words) {
     AcctContext::Get().skills.SetBytes(words.data(), words.size_bytes());
-    ClientTell(UI_MSG_SKILLS_CHANGED);
+    NotifyWindows(UI_MSG_SKILLS_CHANGED);
 }
 
 // What the windows ask
@@ -217,7 +217,7 @@ UpgradeTexts AcctCliDescribeUpgrade(u32 upgrade, u32 flags) {
     return texts;
 }
 
-void AcctCliForgetUnlocked() {
+void AcctCliClearUnlocked() {
     AcctContext& context = AcctContext::Get();
     context.skills.Clear();
     context.unlocked = {};

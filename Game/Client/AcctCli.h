@@ -30,7 +30,7 @@ struct UpgradeUnlockedMsg {
     u32 upgrade;
     const char16_t* name;
     const char16_t* description;                    // or null
-    u32 pictureFile;
+    u32 imageFile;
 };
 struct PromotionMsg {
     u32 promotion = 0;
@@ -56,4 +56,4 @@ UpgradeTexts AcctCliDescribeUpgrade(u32 upgrade, u32 flags);
 
 void AcctCliGameEnter();                            // a map's data begins
 void AcctCliGameLeave();                            // and has ended: only what is unlocked stays
-void AcctCliForgetUnlocked();                       // another account
+void AcctCliClearUnlocked();                        // another account

@@ -5,7 +5,7 @@
 #include "Base/rtl/Str.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/AcctTemplateStore.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Host/HostFile.h"
 
 #include <algorithm>
@@ -139,7 +139,7 @@ u32 Save(Template entry, const char16_t* name, bool replace) {
         AddFolder(entry.kind, entry.name.substr(0, end));
     const u32 id = known ? known : ++store.lastId;
     store.templates[id] = std::move(entry);
-    ClientTell(known ? UI_MSG_TEMPLATE_CHANGED : UI_MSG_TEMPLATE_ADDED, id);
+    NotifyWindows(known ? UI_MSG_TEMPLATE_CHANGED : UI_MSG_TEMPLATE_ADDED, id);
     return TEMPLATE_OK;
 }
 
@@ -174,7 +174,7 @@ void AcctCliTemplateList(u32 kind) {
         if (known.insert(name).second)
             store.templates[++store.lastId] = {{kind, std::move(name)}, std::move(file), false, {}, {}};
     });
-    ClientTell(UI_MSG_TEMPLATE_KIND_LOADED, kind);
+    NotifyWindows(UI_MSG_TEMPLATE_KIND_LOADED, kind);
 }
 
 bool AcctCliTemplateIsListed(u32 kind) {
@@ -194,7 +194,7 @@ void AcctCliTemplateForget(u32 kind) {
     }
     for (u32 id : gone) {
         store.templates.erase(id);
-        ClientTell(UI_MSG_TEMPLATE_REMOVED, id);
+        NotifyWindows(UI_MSG_TEMPLATE_REMOVED, id);
     }
 }
 
@@ -248,7 +248,7 @@ u32 AcctCliTemplateRename(u32 id, const char16_t* name) {
             return TEMPLATE_FILE_FAILED;
         entry.name = clean;
         entry.file = file;
-        ClientTell(UI_MSG_TEMPLATE_CHANGED, id);
+        NotifyWindows(UI_MSG_TEMPLATE_CHANGED, id);
         return TEMPLATE_OK;
     }
     u32 result = Load(id);
@@ -261,6 +261,6 @@ u32 AcctCliTemplateDelete(u32 id) {
     if (!OsDeleteFile(FileOf(Get(Store().templates, id)).c_str()))
         return TEMPLATE_FILE_FAILED;
     Store().templates.erase(id);
-    ClientTell(UI_MSG_TEMPLATE_REMOVED, id);
+    NotifyWindows(UI_MSG_TEMPLATE_REMOVED, id);
     return TEMPLATE_OK;
 }

@@ -29,10 +29,10 @@ Professions ProfessionsOf(u32 agent) {
 }
 
 void TellFreePoints(const AgentAttributes& of) {
-    ClientTell(UI_MSG_ATTRIBUTE_FREE_POINTS, AgentValueMsg{of.agent, u32(of.freePoints)});
+    NotifyWindows(UI_MSG_ATTRIBUTE_FREE_POINTS, AgentValueMsg{of.agent, u32(of.freePoints)});
 }
 void TellEntry(const AgentAttributes& of, const AttributeEntry& entry) {
-    ClientTell(UI_MSG_ATTRIBUTE_CHANGED, AttributeMsg{of.agent, &entry});
+    NotifyWindows(UI_MSG_ATTRIBUTE_CHANGED, AttributeMsg{of.agent, &entry});
 }
 
 void UpdateCosts(u32 agent, AttributeEntry& entry) {
@@ -108,7 +108,7 @@ void RefreshList(u32 agent) {
         if (belongs(attribute) || entry.rank || entry.effectiveRank)
             continue;
         of->listed.erase(of->listed.begin() + ptrdiff_t(i));
-        ClientTell(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{agent, attribute});
+        NotifyWindows(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{agent, attribute});
     }
     for (u32 attribute = 0; attribute < ATTRIBUTE_COUNT; ++attribute) {
         if (!belongs(attribute) || std::ranges::binary_search(of->listed, attribute))
@@ -174,14 +174,14 @@ void CharCliAttribSetFreePoints(u32 agent, u32 points) {
         of->freePoints = s32(points);
         for (AttributeChange& change : of->pending)
             AddPoints(*of, change);
-        ClientTell(UI_MSG_ATTRIBUTE_FREE_POINTS, AgentValueMsg{agent, points});
+        NotifyWindows(UI_MSG_ATTRIBUTE_FREE_POINTS, AgentValueMsg{agent, points});
     }
 }
 
 void CharCliAttribSetTotalPoints(u32 agent, u32 points) {
     if (AgentAttributes* of = Reported(__func__, agent)) {
         of->totalPoints = points;
-        ClientTell(UI_MSG_ATTRIBUTE_TOTAL_POINTS, AgentValueMsg{agent, points});
+        NotifyWindows(UI_MSG_ATTRIBUTE_TOTAL_POINTS, AgentValueMsg{agent, points});
     }
 }
 
@@ -205,7 +205,7 @@ void CharCliAttribSetAll(u32 agent, std::span<const u32> columns) {
     RefreshList(agent);
     for (u32 attribute : before)
         if (!std::ranges::binary_search(of->listed, attribute))
-            ClientTell(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{agent, attribute});
+            NotifyWindows(UI_MSG_ATTRIBUTE_REMOVED, AgentValueMsg{agent, attribute});
 }
 
 void CharCliAttribSet(u32 agent, u32 attribute, u32 rank, u32 effectiveRank) {
@@ -224,7 +224,7 @@ void CharCliProfessionSet(u32 agent, u32 primary, u32 secondary, u32 isPvp) {
     of.primary = primary;
     of.secondary = secondary;
     of.isPvp = isPvp;
-    ClientTell(UI_MSG_AGENT_PROFESSION_RECORD, ProfessionMsg{agent, primary, secondary});
+    NotifyWindows(UI_MSG_AGENT_PROFESSION_RECORD, ProfessionMsg{agent, primary, secondary});
     RefreshList(agent);
 }
 
@@ -236,7 +236,7 @@ void CharCliProfessionSetSecondaryBits(u32 agent, u32 bits) {
                          "OnProfessionSecondaryBits (agent %d, secondaryBits %d): Agent not found in sort array", agent,
                          bits);
     found->second.secondaryBits = bits;
-    ClientTell(UI_MSG_PROFESSIONS_CHANGED, AgentValueMsg{agent, bits});
+    NotifyWindows(UI_MSG_PROFESSIONS_CHANGED, AgentValueMsg{agent, bits});
 }
 
 void CharCliAttribRemove(u32 agent) { CharCliContext::Get().attributes.Remove(agent); }

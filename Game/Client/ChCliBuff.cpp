@@ -15,7 +15,7 @@ void BuffSourceAdd(u32 target, u32 agent, u32 skill, u32 value, u32 id) {
     auto& maintained = CharCliContext::Get().buffs[agent].maintained;
     if (maintained.Find(id))
         return LogPrintf(LOG_ERROR, "BuffSourceAdd (agent %d, skill %d): BuffId exists on agent already", agent, skill);
-    ClientTell(UI_MSG_UPKEEP_ADDED, SourceBuffMsg{agent, &maintained.Insert({skill, value, id, target})});
+    NotifyWindows(UI_MSG_UPKEEP_ADDED, SourceBuffMsg{agent, &maintained.Insert({skill, value, id, target})});
 }
 
 void BuffSourceRemove(u32 agent, u32 id) {
@@ -24,7 +24,7 @@ void BuffSourceRemove(u32 agent, u32 id) {
         return LogPrintf(LOG_ERROR, "BuffSourceRemove (agent %d, buffId %d): No BuffState exists for agent", agent, id);
     if (!buffs->maintained.Remove(id))
         return LogPrintf(LOG_ERROR, "BuffSourceRemove (agent %d, buffId %d): BuffId is not on agent", agent, id);
-    ClientTell(UI_MSG_UPKEEP_REMOVED, AgentValueMsg{agent, id});
+    NotifyWindows(UI_MSG_UPKEEP_REMOVED, AgentValueMsg{agent, id});
 }
 
 static void AddTarget(u32 agent, const TargetBuff& buff) {
@@ -32,7 +32,7 @@ static void AddTarget(u32 agent, const TargetBuff& buff) {
     if (on.Find(buff.id))
         return LogPrintf(LOG_ERROR, "BuffTargetAdd (agent %d, skill %d, buffId %d): BuffId exists on agent already",
                          agent, buff.skill, buff.id);
-    ClientTell(UI_MSG_BUFF_ADDED, TargetBuffMsg{agent, &on.Insert(buff)});
+    NotifyWindows(UI_MSG_BUFF_ADDED, TargetBuffMsg{agent, &on.Insert(buff)});
 }
 
 void BuffTargetAdd(u32 agent, u32 source, u32 skill, u32 value, u32 id) {
@@ -56,7 +56,7 @@ void BuffTargetExtendTimed(u32 agent, u32 value, u32 id, f32 seconds) {
     buff->value = value;
     buff->seconds = seconds;
     buff->startMs = TimeGetMs();
-    ClientTell(UI_MSG_BUFF_RENEWED, BuffRenewedMsg{agent, id, value, seconds});
+    NotifyWindows(UI_MSG_BUFF_RENEWED, BuffRenewedMsg{agent, id, value, seconds});
 }
 
 void BuffTargetRemove(u32 agent, u32 id) {
@@ -65,7 +65,7 @@ void BuffTargetRemove(u32 agent, u32 id) {
         return LogPrintf(LOG_ERROR, "BuffTargetRemove (agent %d, buffId %d): No BuffState exists for agent", agent, id);
     if (!buffs->on.Remove(id))
         return LogPrintf(LOG_ERROR, "BuffTargetRemove (agent %d, buffId %d): BuffId is not on agent", agent, id);
-    ClientTell(UI_MSG_BUFF_REMOVED, id);
+    NotifyWindows(UI_MSG_BUFF_REMOVED, id);
 }
 
 void CharCliBuffRemoveAgent(u32 agent) { CharCliContext::Get().buffs.erase(agent); }

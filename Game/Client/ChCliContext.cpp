@@ -4,14 +4,14 @@
 #include "Game/Client/ClientContext.h"
 
 CharCliMapState::CharCliMapState()
-    : titleWish([] {
+    : pendingTitle([] {
           const u32 own = CharCliGetOwnPlayer();
-          ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{own, CharCliGetPlayerGroupValue(own)});
+          NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{own, CharCliGetPlayerGroupValue(own)});
       }),
-      equipVisibilityWish([] {
-          ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{~0u, CharCliGetEquipVisibility()});
+      pendingEquipVisibility([] {
+          NotifyWindows(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{~0u, CharCliGetEquipVisibility()});
       }),
-      partyFlagWish([] { ClientTell(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition()); }) {}
+      pendingPartyFlag([] { NotifyWindows(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition()); }) {}
 
 CharCliContext::CharCliContext() : observer(std::make_unique<ChCliObserver>()) {}
 
@@ -23,7 +23,7 @@ CharCliContext::~CharCliContext() {
 
 CharCliContext& CharCliContext::Get() { return ClientContext<CharCliContext, PropCharacterClient>::Get(); }
 
-void CharCliForgetCharacter() { static_cast<CharCliCharacterState&>(CharCliContext::Get()) = {}; }
+void CharCliResetCharacter() { static_cast<CharCliCharacterState&>(CharCliContext::Get()) = {}; }
 
 void CharCliReset() {
     constexpr u32 fadeMs = 500;

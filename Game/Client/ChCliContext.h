@@ -12,10 +12,10 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliQuest.h"
 #include "Game/Client/ChCliSkill.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/SortedList.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Net/Conn/GameMsg.h"
 
 #include <array>
@@ -126,10 +126,10 @@ struct AgentBuffs {
     SortedList<TargetBuff, &TargetBuff::id> on;
     SortedList<SourceBuff, &SourceBuff::id> maintained;
 };
-struct HeroWishes {
-    explicit HeroWishes(u32 agent);
-    TWish<MapPoint> flag;
-    TWish<u32> mode, target;
+struct PendingHeroChanges {
+    explicit PendingHeroChanges(u32 agent);
+    TPendingChange<MapPoint> flag;
+    TPendingChange<u32> mode, target;
 };
 struct Pet {
     u32 agent;
@@ -153,8 +153,8 @@ struct CharCliMapState {
     std::map<u32, PlayerRecord> players;
     std::map<u32, KnownCharacter> known;
     u32 ownPlayer = 0;
-    TWish<u32> titleWish;                           // the title track that it shall show
-    TWish<u32> equipVisibilityWish;
+    TPendingChange<u32> pendingTitle;               // the title track that it shall show
+    TPendingChange<u32> pendingEquipVisibility;
     CharacterObject* own = nullptr;                 // the player's character
     u32 ownGroup = 0;
     std::optional<std::u16string> ownName;
@@ -174,13 +174,13 @@ struct CharCliMapState {
     std::map<u32, AgentVitals> vitals;
     std::map<u32, s32> morale;
     u32 modeFlags = 0;
-    TWish<u32> bundle{UI_MSG_BUNDLE_DROPPED};       // what the player wants to carry: nothing
-    std::array<u32, 5> animation = {};              // for the next one
+    TPendingChange<u32> bundle{UI_MSG_BUNDLE_DROPPED};    // what the player wants to carry: nothing
+    std::array<u32, 5> animation = {};                    // for the next one
     u32 animationValue = 0;
     u32 kind64Agent = 0;
 
     MapPoint partyFlag;
-    TWish<MapPoint> partyFlagWish;
+    TPendingChange<MapPoint> pendingPartyFlag;
     std::map<u32, MarkerEntry> markers;
     SortedList<ObjectiveEntry, &ObjectiveEntry::id> objectives;
     std::vector<BlurbEntry> blurb;
@@ -202,7 +202,7 @@ struct CharCliMapState {
     std::map<u32, Professions> professions;
     std::map<u32, AgentBuffs> buffs;
     SortedList<ActiveHero, &ActiveHero::agent> heroes;
-    std::map<u32, HeroWishes> heroWishes;           // by agent
+    std::map<u32, PendingHeroChanges> pendingHeroChanges;    // by agent
     SortedList<HeroData, &HeroData::hero> heroPool;
     SortedList<Pet, &Pet::agent> pets;
 
@@ -234,7 +234,9 @@ struct CharCliContext : CharCliMapState, CharCliCharacterState {
     CharCliContext();
     ~CharCliContext();
     static CharCliContext& Get();
-    HeroWishes& WishesFor(u32 agent) { return heroWishes.try_emplace(agent, agent).first->second; }
+    PendingHeroChanges& GetPendingHeroChanges(u32 agent) {
+        return pendingHeroChanges.try_emplace(agent, agent).first->second;
+    }
 
     std::vector<HSound> sounds;                     // that the server has started
 

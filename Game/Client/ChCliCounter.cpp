@@ -22,7 +22,7 @@ void FlushCounters() {
             changed.push_back(i);
     }
     for (u32 counter : changed) {
-        ClientTell(UI_MSG_COUNTER_CHANGED, counter);
+        NotifyWindows(UI_MSG_COUNTER_CHANGED, counter);
         if (counter == COUNTER_LEVEL) {
             const s32 value = context.counters[counter];
             const u32 bracket = value >= 16 ? 15 : value <= 10 ? 5 : 10;
@@ -59,7 +59,7 @@ void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, 
         context.newCounters[counter] = s32(value);
         const s32 old = std::exchange(context.counters[counter], s32(value));
         if (!areFirst && old != s32(value))
-            ClientTell(UI_MSG_COUNTER_CHANGED, counter);
+            NotifyWindows(UI_MSG_COUNTER_CHANGED, counter);
         ++counter;
     }
 }
@@ -79,7 +79,7 @@ void CharCliAddCounter(u32 counter, u32 change) {
 template <u32 Number>
 void CharCliSetServerTotal(u32 value) {
     CharCliContext::Get().totals[Number - 1] = value;
-    ClientTell(UI_MSG_FACTION_MAXIMUM_1 + Number - 1);
+    NotifyWindows(UI_MSG_FACTION_MAXIMUM_1 + Number - 1);
 }
 template void CharCliSetServerTotal<1>(u32);
 template void CharCliSetServerTotal<2>(u32);
@@ -89,8 +89,8 @@ template void CharCliSetServerTotal<4>(u32);
 void CharCliSetEquipVisibility(u32 value, u32 mask) {
     CharCliContext& context = CharCliContext::Get();
     context.equipVisibility = (context.equipVisibility & ~mask) | value;
-    context.equipVisibilityWish.Answered();
-    ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{mask, CharCliGetEquipVisibility()});
+    context.pendingEquipVisibility.OnAnswer();
+    NotifyWindows(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{mask, CharCliGetEquipVisibility()});
 }
 
 void CharCliSetTitleEntry(u32 title, u32 flags, u32 points, u32 track, u32 trackStart, u32 nextTrack, u32 nextStart,
@@ -99,7 +99,7 @@ void CharCliSetTitleEntry(u32 title, u32 flags, u32 points, u32 track, u32 track
         return GameMsgRefuse(__func__, title, "No title has this number");
     CharCliContext::Get().titles[title] = {
         {flags, points, track, trackStart, nextTrack, nextStart, value, firstShownTrack}, label, tooltip};
-    ClientTell(UI_MSG_TITLE_CHANGED, title);
+    NotifyWindows(UI_MSG_TITLE_CHANGED, title);
 }
 
 void CharCliSetTitleEntryValue(u32 title, u32 points) {
@@ -107,7 +107,7 @@ void CharCliSetTitleEntryValue(u32 title, u32 points) {
     if (!record || record->tooltip.empty())
         return;
     record->entry.points = points;
-    ClientTell(UI_MSG_TITLE_CHANGED, title);
+    NotifyWindows(UI_MSG_TITLE_CHANGED, title);
 }
 
 void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name) {
@@ -116,7 +116,7 @@ void CharCliSetTitleTrack(u32 track, u32 flags, u32 rank, const char16_t* name) 
     CharCliContext::Get().tracks[track] = {flags, rank, name};
     for (const auto& [title, record] : CharCliContext::Get().titles)
         if (record.entry.track == track || record.entry.nextTrack == track)
-            ClientTell(UI_MSG_TITLE_CHANGED, title);
+            NotifyWindows(UI_MSG_TITLE_CHANGED, title);
 }
 
 u32 CharCliGetCounter(u32 counter) {
@@ -141,7 +141,7 @@ LevelBounds CharCliGetLevelXpBounds(u32 experience) {
 
 u32 CharCliGetEquipVisibility() {
     const CharCliContext& context = CharCliContext::Get();
-    return context.equipVisibilityWish.Or(context.equipVisibility);
+    return context.pendingEquipVisibility.ValueOr(context.equipVisibility);
 }
 bool CharCliIsEquipVisible(u32 bit) {
     ASSERT(bit < 8);

@@ -33,7 +33,7 @@ enum CharClientEvent : u32 {
     UI_MSG_OBSERVED_TEAMS = 0x1000010B,             // IdListMsg: the groups in view, the nearest first
 
     // What is said
-    UI_MSG_AGENT_SAYS = 0x1000000C,                 // AgentSaysMsg
+    UI_MSG_AGENT_SPEECH = 0x1000000C,               // AgentSpeechMsg
     UI_MSG_AGENT_BUBBLE = 0x10000017,               // AgentTextMsg
     UI_MSG_ANNOUNCEMENT = 0x10000028,               // const char16_t: the text
     UI_MSG_CAPTION = 0x10000029,                    // CaptionMsg
@@ -176,7 +176,7 @@ struct PlayerValueMsg { u32 player, value; };
 struct PairMsg { u32 first, second; };
 struct IdListMsg { std::span<const u32> ids; };
 
-struct AgentSaysMsg {
+struct AgentSpeechMsg {
     u32 agent;
     const char16_t* name;
     const char16_t* text;
@@ -204,7 +204,7 @@ struct BlurbMsg { const char16_t* text; u32 flags; };
 struct HintMsg {
     u32 key;
     const char16_t* text;
-    u32 pictureFile;
+    u32 imageFile;
     u32 durationMs;                     // 0: as long as it takes to read
     u32 kind;
 };

@@ -3,7 +3,7 @@
 #include "Base/rtl/Log.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
-#include "Game/Client/ClientPlace.h"
+#include "Game/Client/ClientPoint.h"
 #include "Game/Const/ConstCostume.h"
 #include "Item/ItCli.h"
 
@@ -15,7 +15,7 @@ HeroData* FindData(u32 hero) { return Context().heroPool.Find(hero); }
 void AddData(HeroData data) {
     if (FindData(data.hero))
         return LogPrintf(LOG_ERROR, "HeroDataAdd (hero %d, level %d): Hero already added", data.hero, data.level);
-    ClientTell(UI_MSG_HERO_ADDED, Context().heroPool.Insert(std::move(data)));
+    NotifyWindows(UI_MSG_HERO_ADDED, Context().heroPool.Insert(std::move(data)));
 }
 
 void Deactivate(ActiveHero& active) {
@@ -23,15 +23,15 @@ void Deactivate(ActiveHero& active) {
     if (HeroData* data = FindData(hero.hero))
         data->agent = 0;
     Context().heroes.Remove(hero.agent);
-    Context().heroWishes.erase(hero.agent);
-    ClientTell(UI_MSG_HERO_DEACTIVATED, hero);
+    Context().pendingHeroChanges.erase(hero.agent);
+    NotifyWindows(UI_MSG_HERO_DEACTIVATED, hero);
 }
 
-void TellFlag(u32 agent) { ClientTell(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, CharCliGetHeroFlag(agent)}); }
+void TellFlag(u32 agent) { NotifyWindows(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, CharCliGetHeroFlag(agent)}); }
 // Of the mode, too: what a hero says to a new one is for the server's answer.
 void TellOrders(u32 agent) {
     if (const ActiveHero* hero = CharCliFindHeroByAgent(agent))
-        ClientTell(UI_MSG_HERO_TARGET, *hero);
+        NotifyWindows(UI_MSG_HERO_TARGET, *hero);
 }
 
 // A piece of a composite figure that shows an item.
@@ -39,7 +39,7 @@ u32 PieceOf(u32 model, const ItemInfo& item) { return model | u32(item.look) << 
 
 }  // namespace
 
-HeroWishes::HeroWishes(u32 agent)
+PendingHeroChanges::PendingHeroChanges(u32 agent)
     : flag([=] { TellFlag(agent); }), mode([=] { TellOrders(agent); }), target([=] { TellOrders(agent); }) {}
 
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode) {
@@ -53,7 +53,7 @@ void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode) {
     if (!agent)
         return GameMsgRefuse(__func__, hero, "No agent");
     data->agent = agent;
-    ClientTell(UI_MSG_HERO_ACTIVATED, Context().heroes.Insert({hero, agent, inventory, mode, {}, 0}));
+    NotifyWindows(UI_MSG_HERO_ACTIVATED, Context().heroes.Insert({hero, agent, inventory, mode, {}, 0}));
 }
 
 void HeroDataAdd(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
@@ -86,7 +86,7 @@ void HeroDisable(u32 hero) {
     if (!data)
         return LogPrintf(LOG_ERROR, "HeroDisable (hero %d): Hero not in hero pool", hero);
     data->isDisabled = true;
-    ClientTell(UI_MSG_HERO_DISABLED, *data);
+    NotifyWindows(UI_MSG_HERO_DISABLED, *data);
 }
 
 void HeroEnable(u32 hero) {
@@ -94,7 +94,7 @@ void HeroEnable(u32 hero) {
     if (!data)
         return LogPrintf(LOG_ERROR, "HeroEnable (hero %d): Hero not in hero pool", hero);
     data->isDisabled = false;
-    ClientTell(UI_MSG_HERO_ENABLED, *data);
+    NotifyWindows(UI_MSG_HERO_ENABLED, *data);
 }
 
 void CharCliHeroSetAppearance2(u32 hero, u32 value) {
@@ -102,7 +102,7 @@ void CharCliHeroSetAppearance2(u32 hero, u32 value) {
     if (!data)
         return GameMsgRefuse(__func__, hero, "Hero not in hero pool");
     data->appearance[1] = value;
-    ClientTell(UI_MSG_HERO_LOOK, *data);
+    NotifyWindows(UI_MSG_HERO_LOOK, *data);
 }
 
 void CharCliHeroSetLevel(u32 agent, u32 level) {
@@ -117,8 +117,8 @@ void CommandMoveToPoint(u32 agent, MapPoint point) {
         return LogPrintf(LOG_ERROR, "CommandMoveToPoint (agent %d, point %f, %f): Hero not activated", agent, point.x,
                          point.y);
     const MapPoint shown = CharCliGetHeroFlag(agent);
-    active->flag = ClientPlaceOrNone(point);
-    Context().WishesFor(agent).flag.Answered();
+    active->flag = ClientValidPointOrNone(point);
+    Context().GetPendingHeroChanges(agent).flag.OnAnswer();
     if (CharCliGetHeroFlag(agent) != shown)
         TellFlag(agent);
 }
@@ -126,26 +126,26 @@ void CommandMoveToPoint(u32 agent, MapPoint point) {
 void CharCliCompanionSetAiMode(u32 agent, u32 mode) {
     if (ActiveHero* active = Context().heroes.Find(agent)) {
         active->mode = mode;
-        Context().WishesFor(agent).mode.Answered();
-        ClientTell(UI_MSG_HERO_MODE, *active);
+        Context().GetPendingHeroChanges(agent).mode.OnAnswer();
+        NotifyWindows(UI_MSG_HERO_MODE, *active);
     }
     if (Pet* pet = Context().pets.Find(agent)) {
         pet->data.mode = mode;
         if (!pet->data.target)
             pet->data.freeMode = mode;
-        ClientTell(UI_MSG_PET_MODE, AgentValueMsg{agent, mode});
+        NotifyWindows(UI_MSG_PET_MODE, AgentValueMsg{agent, mode});
     }
 }
 
 void CharCliCompanionSetTarget(u32 agent, u32 target) {
     if (ActiveHero* active = Context().heroes.Find(agent)) {
         active->target = target;
-        Context().WishesFor(agent).target.Answered();
+        Context().GetPendingHeroChanges(agent).target.OnAnswer();
         TellOrders(agent);
     }
     if (Pet* pet = Context().pets.Find(agent)) {
         pet->data.target = target;
-        ClientTell(UI_MSG_PET_TARGET, AgentValueMsg{agent, target});
+        NotifyWindows(UI_MSG_PET_TARGET, AgentValueMsg{agent, target});
     }
 }
 
@@ -153,13 +153,13 @@ void PetAdd(u32 agent, u32 owner, const char16_t* name, u32 composites, u32 comp
     if (Context().pets.Find(agent))
         return LogPrintf(LOG_ERROR, "PetAdd (agent %d, aiMode %d): Pet already added", agent, mode);
     Context().pets.Insert({agent, {agent, owner, nullptr, composites, compositeName, mode, 0, mode}, name});
-    ClientTell(UI_MSG_PET_ADDED, AgentValueMsg{agent, mode});
+    NotifyWindows(UI_MSG_PET_ADDED, AgentValueMsg{agent, mode});
 }
 
 void PetRemove(u32 agent) {
     if (!Context().pets.Remove(agent))
         return LogPrintf(LOG_ERROR, "PetRemove (agent %d): Pet not added", agent);
-    ClientTell(UI_MSG_PET_REMOVED, agent);
+    NotifyWindows(UI_MSG_PET_REMOVED, agent);
 }
 
 void PetRename(u32 agent, const char16_t* name) {
@@ -167,7 +167,7 @@ void PetRename(u32 agent, const char16_t* name) {
     if (!pet)
         return LogPrintf(LOG_ERROR, "PetRename (agent %d): Pet data not reported", agent);
     pet->name = name;
-    ClientTell(UI_MSG_PET_RENAMED, agent);
+    NotifyWindows(UI_MSG_PET_RENAMED, agent);
 }
 
 void CharCliHeroRemoveAgent(u32 agent) {
@@ -228,22 +228,22 @@ void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom) {
     if (!data)
         return GameMsgRefuse(__func__, hero, "Hero not in hero pool");
     CopyOwn(*data, custom);
-    ClientTell(UI_MSG_HERO_LOOK, *data);
+    NotifyWindows(UI_MSG_HERO_LOOK, *data);
 }
 
 const ActiveHero* CharCliNextHero(u32& cursor) { return Context().heroes.Next(cursor); }
 const ActiveHero* CharCliFindHeroByAgent(u32 agent) { return Context().heroes.Find(agent); }
 MapPoint CharCliGetHeroFlag(u32 agent) {
     const ActiveHero* hero = CharCliFindHeroByAgent(agent);
-    return hero ? Context().WishesFor(agent).flag.Or(hero->flag) : MapPoint();
+    return hero ? Context().GetPendingHeroChanges(agent).flag.ValueOr(hero->flag) : MapPoint();
 }
 u32 CharCliGetHeroMode(u32 agent) {
     const ActiveHero* hero = CharCliFindHeroByAgent(agent);
-    return hero ? Context().WishesFor(agent).mode.Or(hero->mode) : u32(HERO_MODES);
+    return hero ? Context().GetPendingHeroChanges(agent).mode.ValueOr(hero->mode) : u32(HERO_MODES);
 }
 u32 CharCliGetHeroTarget(u32 agent) {
     const ActiveHero* hero = CharCliFindHeroByAgent(agent);
-    return hero ? Context().WishesFor(agent).target.Or(hero->target) : 0;
+    return hero ? Context().GetPendingHeroChanges(agent).target.ValueOr(hero->target) : 0;
 }
 u32 CharCliGetHeroCount() { return Context().heroes.Count(); }
 const HeroData* CharCliNextHeroData(u32& cursor) { return Context().heroPool.Next(cursor); }

@@ -76,12 +76,12 @@ void CharCliEquipSlot(u32 agent, u32 slot, u32 item) {
     const bool hadBundle = object->weaponType == BUNDLE;            // the item itself may be gone
     object->SetEquipment(slot, item);
     if (slot == HANDS && object == CharCliContext::Get().own)
-        CharCliContext::Get().bundle.Answered();
+        CharCliContext::Get().bundle.OnAnswer();
     if (slot == HANDS && item != oldItem) {
         if (object->weaponType == BUNDLE)
-            ClientTell(UI_MSG_BUNDLE_TAKEN, AgentValueMsg{agent, item});
+            NotifyWindows(UI_MSG_BUNDLE_TAKEN, AgentValueMsg{agent, item});
         else if (hadBundle)
-            ClientTell(UI_MSG_BUNDLE_DROPPED, agent);
+            NotifyWindows(UI_MSG_BUNDLE_DROPPED, agent);
     }
     if (slot == BODY_COSTUME || slot == HEAD_COSTUME) {
         ShowAura(agent, FindAura(slot, oldItem), false);
@@ -111,7 +111,7 @@ void CharCliSetAgentName(u32 agent, const char16_t* name) {
     const bool isNew = !old || old->empty() || *old != name;
     old = name;
     if (isNew && CharCliIsKnownCharacter(agent))
-        ClientTell(UI_MSG_AGENT_RENAMED, AgentTextMsg{agent, name});
+        NotifyWindows(UI_MSG_AGENT_RENAMED, AgentTextMsg{agent, name});
 }
 
 // What happened to an agent: to its record here, and to its figure. `other` is another agent that has to do with it.
@@ -175,7 +175,7 @@ void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value) {
     case PROPERTY_KNOCKED_DOWN: return AgentViewCharKnockDown(agent, 0.4f);
     case PROPERTY_SKILL_ACTIVATE: return AgentViewCharSkillActivate(agent, other, value);
     case PROPERTY_SKILL: return AgentViewCharSkillUse(agent, other, value);
-    case PROPERTY_SKILL_USED: return ClientTell(UI_MSG_AGENT_SKILL_USED, AgentValueMsg{agent, value});
+    case PROPERTY_SKILL_USED: return NotifyWindows(UI_MSG_AGENT_SKILL_USED, AgentValueMsg{agent, value});
     case PROPERTY_SKILL_HIT_17: return AgentViewCharSkillHit17(agent);
     case PROPERTY_SKILL_HIT_18: return AgentViewCharSkillHit18(agent);
     case PROPERTY_SKILL_HIT_22: return AgentViewCharSkillHit22(agent);
@@ -263,7 +263,7 @@ u32 CharCliGetAgentBundle(u32 agent) {
     const CharacterObject* object = CharacterObject::Find(agent);
     const u32 bundle = object && object->weaponType == BUNDLE ? object->equipment[HANDS] : 0;
     const CharCliContext& context = CharCliContext::Get();
-    return object && object == context.own ? context.bundle.Or(bundle) : bundle;
+    return object && object == context.own ? context.bundle.ValueOr(bundle) : bundle;
 }
 
 u32 CharCliGetKind64Agent() { return CharCliContext::Get().kind64Agent; }

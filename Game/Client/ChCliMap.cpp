@@ -3,7 +3,7 @@
 #include "Base/rtl/File.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
-#include "Game/Client/ClientPlace.h"
+#include "Game/Client/ClientPoint.h"
 
 namespace {
 
@@ -37,7 +37,7 @@ void DecodeCellMap(CharCliContext& context) {
         }
         at = end;
     }
-    ClientTell(UI_MSG_EXPLORED_CHANGED);
+    NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
 
 MarkerEntry* FindMarker(u32 number) {
@@ -102,7 +102,7 @@ void CharCliCellMapMark(u32 x, u32 y) {
             context.cellMap[bit / 32] |= 1u << bit % 32;
         }
     }
-    ClientTell(UI_MSG_EXPLORED_CHANGED);
+    NotifyWindows(UI_MSG_EXPLORED_CHANGED);
 }
 
 void CharCliOnMsg149(std::span<const u32> a, std::span<const u32> b, std::span<const u32> c, std::span<const u32> d,
@@ -110,7 +110,7 @@ void CharCliOnMsg149(std::span<const u32> a, std::span<const u32> b, std::span<c
     u32 set = 0;
     for (std::span<const u32> words : {a, b, c, d, e})
         SetWords(CharCliContext::Get().idSets[set++], words);
-    ClientTell(UI_MSG_MAP_SETS_CHANGED);
+    NotifyWindows(UI_MSG_MAP_SETS_CHANGED);
 }
 
 void CharCliOnMsg150(u32 map, u32 flags) {
@@ -118,12 +118,12 @@ void CharCliOnMsg150(u32 map, u32 flags) {
     TBitArray* sets = &CharCliContext::Get().idSets[flags & hardMode ? 2 : 0];
     sets[0].Set(map, flags & first);
     sets[1].Set(map, flags & second);
-    ClientTell(UI_MSG_MAP_SETS_CHANGED);
+    NotifyWindows(UI_MSG_MAP_SETS_CHANGED);
 }
 
 void CharCliOnMsg154(u32 map, u32 isNews) {
     CharCliContext::Get().idSets[4].Set(map);
-    ClientTell(UI_MSG_MAP_UNLOCKED, MapUnlockedMsg{map, isNews != 0});
+    NotifyWindows(UI_MSG_MAP_UNLOCKED, MapUnlockedMsg{map, isNews != 0});
 }
 
 void CharCliOnMsg251(std::span<const u32> words) { SetWords(CharCliContext::Get().flagSet, words); }
@@ -131,49 +131,49 @@ void CharCliOnMsg251(std::span<const u32> words) { SetWords(CharCliContext::Get(
 void CharCliOnMsg252(u32 map, u32 a, u32 c) {
     CharCliContext::Get().flagSet.Set(map);
     const Reward reward{4, a, 0, c};
-    ClientTell(UI_MSG_VANQUISH_COMPLETE, CompletionMsg{.rewards = {&reward, 1}});
+    NotifyWindows(UI_MSG_VANQUISH_COMPLETE, CompletionMsg{.rewards = {&reward, 1}});
 }
 
 void CharCliOnMsg253(u32 first, u32 second) {
     CharCliContext::Get().pair = {first, second};
-    ClientTell(UI_MSG_PROGRESS, PairMsg{first, second});
+    NotifyWindows(UI_MSG_PROGRESS, PairMsg{first, second});
 }
 
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text) {
     if (number == 0 || number >= CHAR_MAX_NUMBER)
         return GameMsgRefuse(__func__, number, "No marker has this number");
-    if (!ClientIsPlace(point))
+    if (!ClientIsValidPoint(point))
         return GameMsgRefuse(__func__, number, "No place");
     CharCliContext::Get().markers[number] = {{number, point, tint, flags, FileIsId(iconFile) ? iconFile : 0}, text};
-    ClientTell(UI_MSG_MAP_MARKER_CHANGED, number);
+    NotifyWindows(UI_MSG_MAP_MARKER_CHANGED, number);
 }
 
 void CharCliOnMsg143(u32 number) {
     if (CharCliContext::Get().markers.erase(number))
-        ClientTell(UI_MSG_MAP_MARKER_CHANGED, number);
+        NotifyWindows(UI_MSG_MAP_MARKER_CHANGED, number);
 }
 
 void CharCliOnMsg144(u32 number, u32 tint) {
     if (MarkerEntry* entry = FindMarker(number)) {
         entry->marker.tint = tint;
-        ClientTell(UI_MSG_MAP_MARKER_CHANGED, number);
+        NotifyWindows(UI_MSG_MAP_MARKER_CHANGED, number);
     }
 }
 
 void CharCliOnMsg145(u32 number, u32 iconFile) {
     if (MarkerEntry* entry = FindMarker(number)) {
         entry->marker.iconFile = FileIsId(iconFile) ? iconFile : 0;
-        ClientTell(UI_MSG_MAP_MARKER_CHANGED, number);
+        NotifyWindows(UI_MSG_MAP_MARKER_CHANGED, number);
     }
 }
 
 void CharCliOnMsg103(MapPoint flag) {
     CharCliContext& context = CharCliContext::Get();
     const MapPoint shown = CharCliGetMapPosition();
-    context.partyFlag = ClientPlaceOrNone(flag);
-    context.partyFlagWish.Answered();
+    context.partyFlag = ClientValidPointOrNone(flag);
+    context.pendingPartyFlag.OnAnswer();
     if (CharCliGetMapPosition() != shown)
-        ClientTell(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition());
+        NotifyWindows(UI_MSG_PARTY_FLAG_SET, CharCliGetMapPosition());
 }
 
 void CharCliOnMsg113(u32 agent) {
@@ -182,12 +182,12 @@ void CharCliOnMsg113(u32 agent) {
     if (place != watched.end() && *place == agent)
         return;
     watched.insert(place, agent);
-    ClientTell(UI_MSG_AGENT_WATCHED, agent);
+    NotifyWindows(UI_MSG_AGENT_WATCHED, agent);
 }
 
 void CharCliOnMsg148(u32 agent, u32 value) {
     CharCliContext::Get().keyedValues[agent] = value;
-    ClientTell(UI_MSG_AGENT_VALUE, AgentValueMsg{agent, value});
+    NotifyWindows(UI_MSG_AGENT_VALUE, AgentValueMsg{agent, value});
 }
 
 void CharCliOnMsg186(const char16_t* text, u32 flags) {
@@ -198,12 +198,12 @@ void CharCliOnMsg186(const char16_t* text, u32 flags) {
     if (blurb.size() >= mostLines)
         return GameMsgRefuse(__func__, flags, "Too many lines");
     blurb.push_back({text, flags});
-    ClientTell(UI_MSG_BLURB_LINE, BlurbMsg{text, flags});
+    NotifyWindows(UI_MSG_BLURB_LINE, BlurbMsg{text, flags});
 }
 
 void CharCliOnMsg187() {
     CharCliContext::Get().blurb.clear();
-    ClientTell(UI_MSG_BLURB_CLEARED);
+    NotifyWindows(UI_MSG_BLURB_CLEARED);
 }
 
 void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text) {
@@ -211,26 +211,26 @@ void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text) {
     if (objectives.Find(objective))
         return;
     objectives.Insert({objective, text, flags});
-    ClientTell(UI_MSG_OBJECTIVE_ADDED, ObjectiveMsg{objective, text, flags});
+    NotifyWindows(UI_MSG_OBJECTIVE_ADDED, ObjectiveMsg{objective, text, flags});
 }
 
 void CharCliOnMsg189(u32 objective) {
     if (ObjectiveEntry* entry = CharCliContext::Get().objectives.Find(objective)) {
         entry->flags |= OBJECTIVE_DONE;
-        ClientTell(UI_MSG_OBJECTIVE_DONE, objective);
+        NotifyWindows(UI_MSG_OBJECTIVE_DONE, objective);
     }
 }
 
 void CharCliOnMsg190(u32 objective, const char16_t* text) {
     if (ObjectiveEntry* entry = CharCliContext::Get().objectives.Find(objective)) {
         entry->text = text;
-        ClientTell(UI_MSG_OBJECTIVE_TEXT, objective);
+        NotifyWindows(UI_MSG_OBJECTIVE_TEXT, objective);
     }
 }
 
 void CharCliOnMsg112(u32 word) {
     CharCliContext::Get().words[0] = word;
-    ClientTell(UI_MSG_PARTY_MODES, word);
+    NotifyWindows(UI_MSG_PARTY_MODES, word);
 }
 void CharCliOnMsg124(u32 word) { CharCliContext::Get().words[1] = word; }
 void CharCliOnMsg125(u32 word) { CharCliContext::Get().words[2] = word; }
@@ -241,7 +241,7 @@ void CharCliDialogOpen(const char16_t* text, u32 a, u32 b, u32 c, u32 d, u32 e, 
         return GameMsgRefuse(__func__, a, "It is open already");
     context.dialogText = text;
     context.dialog = {context.dialogText.c_str(), {a, b, c, d, e, f}};
-    ClientTell(UI_MSG_DIALOG_OPENED, *context.dialog);
+    NotifyWindows(UI_MSG_DIALOG_OPENED, *context.dialog);
 }
 
 void CharCliDialogSetText(const char16_t* text) {
@@ -250,7 +250,7 @@ void CharCliDialogSetText(const char16_t* text) {
         return GameMsgRefuse(__func__, 0, "It is not open");
     context.dialogText = text;
     context.dialog->text = context.dialogText.c_str();
-    ClientTell(UI_MSG_DIALOG_TEXT, *context.dialog);
+    NotifyWindows(UI_MSG_DIALOG_TEXT, *context.dialog);
 }
 
 void CharCliDialogSetValues(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f) {
@@ -258,7 +258,7 @@ void CharCliDialogSetValues(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f) {
     if (!context.dialog)
         return GameMsgRefuse(__func__, a, "It is not open");
     context.dialog = {context.dialog->text, {a, b, c, d, e, f}};
-    ClientTell(UI_MSG_DIALOG_VALUES, *context.dialog);
+    NotifyWindows(UI_MSG_DIALOG_VALUES, *context.dialog);
 }
 
 CellMapSize CharCliGetCellMapSize() { return CharCliContext::Get().cellMapSize; }
@@ -290,7 +290,7 @@ bool CharCliGetMarker(u32 number, MapMarker& out) {
 
 MapPoint CharCliGetMapPosition() {
     const CharCliContext& context = CharCliContext::Get();
-    return context.partyFlagWish.Or(context.partyFlag);
+    return context.pendingPartyFlag.ValueOr(context.partyFlag);
 }
 
 u32 CharCliNextTitledEntry(u32& cursor) {

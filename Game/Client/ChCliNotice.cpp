@@ -8,7 +8,7 @@
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliObserver.h"
 #include "Game/Client/ChCliServer.h"
-#include "Game/Client/ClientPlace.h"
+#include "Game/Client/ClientPoint.h"
 #include "Game/Client/PyCli.h"
 
 #include <array>
@@ -37,14 +37,14 @@ VendorOffer Offer(u32 kind) {
 void TellComplete(u32 event, const Reward& reward, CompletionMsg message = {}) {
     if (reward.a || reward.b || reward.c)
         message.rewards = {&reward, 1};
-    ClientTell(event, message);
+    NotifyWindows(event, message);
 }
 
 constexpr CompassDot Unpack(u32 word) { return {s16(word), s16(word >> 16)}; }
 
 }  // namespace
 
-void CharCliOnMsg52(const char16_t* text) { ClientTell(UI_MSG_ANNOUNCEMENT, text); }
+void CharCliOnMsg52(const char16_t* text) { NotifyWindows(UI_MSG_ANNOUNCEMENT, text); }
 void CharCliOnMsg53(u32 player, u32 target) { PyCliSetPartyValue(player, target); }
 
 void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor) {
@@ -55,19 +55,19 @@ void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor) {
 
 void CharCliOnMsg61(const char16_t* title, const char16_t* subtitle, u32 isBig, u32 color) {
     constexpr f32 asUsual = -1;
-    ClientTell(UI_MSG_CAPTION,
-               CaptionMsg{*title ? title : nullptr, *subtitle ? subtitle : nullptr, isBig != 0, asUsual, color});
+    NotifyWindows(UI_MSG_CAPTION,
+                  CaptionMsg{*title ? title : nullptr, *subtitle ? subtitle : nullptr, isBig != 0, asUsual, color});
 }
 
-void CharCliOnMsg69(f32 strength, f32 seconds) { ClientTell(UI_MSG_CAMERA_SHAKE, ShakeMsg{strength, seconds}); }
+void CharCliOnMsg69(f32 strength, f32 seconds) { NotifyWindows(UI_MSG_CAMERA_SHAKE, ShakeMsg{strength, seconds}); }
 void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent) {
-    ClientTell(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{strength, seconds, agent});
+    NotifyWindows(UI_MSG_CAMERA_SHAKE_AGENT, ShakeMsg{strength, seconds, agent});
 }
 void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point) {
-    ClientTell(UI_MSG_CAMERA_SHAKE_POINT, ShakeMsg{strength, seconds, 0, point});
+    NotifyWindows(UI_MSG_CAMERA_SHAKE_POINT, ShakeMsg{strength, seconds, 0, point});
 }
 void CharCliOnMsg107(u32 fifths, u32 preset) {
-    ClientTell(UI_MSG_SCREEN_EFFECT, ScreenEffectMsg{preset, f32(fifths) * 0.2f});
+    NotifyWindows(UI_MSG_SCREEN_EFFECT, ScreenEffectMsg{preset, f32(fifths) * 0.2f});
 }
 
 void CharCliOnMsg78(u32 a, u32 c, u32 b) { TellComplete(UI_MSG_QUEST_COMPLETE, {4, a, b, c}); }
@@ -84,7 +84,7 @@ void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c) {
 }
 void CharCliOnMsg152(u32 rank, const char16_t* title) {
     const std::vector<Reward> rewards = std::exchange(Context().rewards, {});
-    ClientTell(UI_MSG_MAP_STATUS_LIST, CompletionMsg{title, rewards, rank});
+    NotifyWindows(UI_MSG_MAP_STATUS_LIST, CompletionMsg{title, rewards, rank});
 }
 
 void CharCliOnMsg106(u32 file) {
@@ -98,25 +98,25 @@ void CharCliOnMsg106(u32 file) {
     DnRequestFiles(1, &file, DN_HIGH | DN_ONLY_NAMED);
 }
 
-void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile, u32 kind) {
+void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 imageFile, u32 kind) {
     constexpr u32 ownHints = 0x10000000, spareMs = 500;
     if (key & ownHints)
         return GameMsgRefuse(__func__, key, "A key of the windows");
-    ClientTell(UI_MSG_HINT,
-               HintMsg{key, text, FileIsId(pictureFile) ? pictureFile : 0, seconds * 1000 + spareMs, kind});
+    NotifyWindows(UI_MSG_HINT,
+                  HintMsg{key, text, FileIsId(imageFile) ? imageFile : 0, seconds * 1000 + spareMs, kind});
 }
-void CharCliOnMsg123(u32 key) { ClientTell(UI_MSG_HINT_REMOVED, key); }
+void CharCliOnMsg123(u32 key) { NotifyWindows(UI_MSG_HINT_REMOVED, key); }
 
 void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage) {
-    ClientTell(UI_MSG_NPC_ANSWER, NpcAnswerMsg{icon, text, answer, skillOrPage});
+    NotifyWindows(UI_MSG_NPC_ANSWER, NpcAnswerMsg{icon, text, answer, skillOrPage});
 }
 void CharCliOnMsg130(u32 agent, u32 skill) {
-    ClientTell(UI_MSG_NPC_SKILL, NpcSkillMsg{skill, agent, Context().skills.Get(skill)});
+    NotifyWindows(UI_MSG_NPC_SKILL, NpcSkillMsg{skill, agent, Context().skills.Get(skill)});
 }
 void CharCliOnMsg131(u32 agent, u32 kind, u32 value) {
     constexpr u32 services = 6;
     if (kind < services)
-        ClientTell(UI_MSG_SERVICE_STORAGE + kind, ServiceMsg{agent, value});
+        NotifyWindows(UI_MSG_SERVICE_STORAGE + kind, ServiceMsg{agent, value});
 }
 
 void CharCliOnMsg132(std::span<const u32> values) { Collect(Context().listA, values); }
@@ -127,9 +127,9 @@ void CharCliOnMsg225(u32 list, std::span<const u32> values) {
 
 void CharCliOnMsg213() {
     const auto skills = Take(Context().listA), agents = Take(Context().listB);
-    ClientTell(UI_MSG_SKILL_CAPTURE, SkillCaptureMsg{agents, skills});
+    NotifyWindows(UI_MSG_SKILL_CAPTURE, SkillCaptureMsg{agents, skills});
 }
-void CharCliOnMsg214() { ClientTell(UI_MSG_SKILL_CAPTURE_END); }
+void CharCliOnMsg214() { NotifyWindows(UI_MSG_SKILL_CAPTURE_END); }
 
 // Vendors
 void CharCliOnMsg197(u32 agent) {
@@ -141,7 +141,7 @@ void CharCliOnMsg197(u32 agent) {
 void CharCliOnMsg196(u32 kind, u32 price) {
     VendorOffer offer = Offer(kind);
     offer.price = price;
-    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+    NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg198(u32 kind, const char16_t* text) {
     const std::vector<u32> items = Take(Context().listA);
@@ -151,19 +151,19 @@ void CharCliOnMsg198(u32 kind, const char16_t* text) {
     offer.sample = items[0];
     offer.list = std::span(items).subspan(1);
     offer.text = text;
-    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+    NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values) {
     VendorOffer offer = Offer(kind);
     offer.price = price;
     offer.list = values;
-    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+    NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg201(u32 kind, u32 first, u32 second) {
     VendorOffer offer = Offer(kind);
     offer.values[0] = first;
     offer.values[1] = second;
-    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+    NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg202(u32 kind, u32 value) { CharCliOnMsg201(kind, value, 0); }
 void CharCliOnMsg203(u32 kind, u32 value) {
@@ -171,7 +171,7 @@ void CharCliOnMsg203(u32 kind, u32 value) {
     VendorOffer offer = Offer(kind);
     offer.values[0] = value;
     offer.list = values;
-    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+    NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg204(u32 kind) {
     constexpr u32 known = 0x80000000;
@@ -182,7 +182,7 @@ void CharCliOnMsg204(u32 kind) {
         return;
     VendorOffer offer = Offer(kind);
     offer.skills = skills;
-    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+    NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third) {
     if (kind != VENDOR_TRADER_BUY && kind != VENDOR_TRADER_SELL)
@@ -191,36 +191,36 @@ void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third) {
     offer.values[0] = first;
     offer.values[1] = second;
     offer.values[2] = kind == VENDOR_TRADER_BUY ? third : 0;
-    ClientTell(UI_MSG_VENDOR_OPEN, offer);
+    NotifyWindows(UI_MSG_VENDOR_OPEN, offer);
 }
 void CharCliOnMsg133(u32 kind) {
     const std::vector<u32> items = Take(Context().listA);
-    ClientTell(UI_MSG_VENDOR_ITEMS, VendorListMsg{kind, items, {}});
+    NotifyWindows(UI_MSG_VENDOR_ITEMS, VendorListMsg{kind, items, {}});
 }
 void CharCliOnMsg134(u32 kind) {
     const std::vector<u32> items = Take(Context().listA), prices = Take(Context().listB);
     if (items.size() != prices.size())
         return GameMsgRefuse(__func__, kind, "Not a price for each item");
     Context().isVendorNew = false;
-    ClientTell(UI_MSG_VENDOR_PRICES, VendorListMsg{kind, items, prices});
+    NotifyWindows(UI_MSG_VENDOR_PRICES, VendorListMsg{kind, items, prices});
 }
 void CharCliOnMsg226(u32 kind) {
     const std::vector<u32> unlocked = Take(Context().listA), locked = Take(Context().listB);
-    ClientTell(UI_MSG_VENDOR_SKILLS, VendorListMsg{kind, unlocked, locked});
+    NotifyWindows(UI_MSG_VENDOR_SKILLS, VendorListMsg{kind, unlocked, locked});
 }
 void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows) {
     constexpr u32 level = 20;
     std::vector<VendorHero> heroes;
     for (auto [hero, profession, lookA, lookB, isUnlocked] : rows)
         heroes.push_back({hero, level, profession, {lookA, lookB}, isUnlocked != 0});
-    ClientTell(UI_MSG_VENDOR_HEROES, VendorHeroesMsg{kind, heroes});
+    NotifyWindows(UI_MSG_VENDOR_HEROES, VendorHeroesMsg{kind, heroes});
 }
-void CharCliOnMsg199(u32 kind, u32 result) { ClientTell(UI_MSG_VENDOR_RESULT, VendorMsg{kind, result}); }
-void CharCliOnMsg205(u32 kind) { ClientTell(UI_MSG_VENDOR_DONE, VendorMsg{kind}); }
+void CharCliOnMsg199(u32 kind, u32 result) { NotifyWindows(UI_MSG_VENDOR_RESULT, VendorMsg{kind, result}); }
+void CharCliOnMsg205(u32 kind) { NotifyWindows(UI_MSG_VENDOR_DONE, VendorMsg{kind}); }
 void CharCliOnMsg207(u32 oldItem, u32 newItem) {
-    ClientTell(UI_MSG_VENDOR_ITEM_REPLACED, VendorItemMsg{VENDOR_UNLOCK_ITEM, oldItem, newItem});
+    NotifyWindows(UI_MSG_VENDOR_ITEM_REPLACED, VendorItemMsg{VENDOR_UNLOCK_ITEM, oldItem, newItem});
 }
-void CharCliOnMsg248(u32 item, u32 price) { ClientTell(UI_MSG_VENDOR_QUOTE, QuoteMsg{item, price}); }
+void CharCliOnMsg248(u32 item, u32 price) { NotifyWindows(UI_MSG_VENDOR_QUOTE, QuoteMsg{item, price}); }
 
 // Figures that stand in the world
 void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
@@ -242,15 +242,15 @@ void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing) {
 void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points) {
     std::vector<CompassDot> dots;
     std::ranges::transform(points, std::back_inserter(dots), Unpack);
-    ClientTell(UI_MSG_COMPASS_DRAWING, CompassDrawingMsg{player, stroke, dots});
+    NotifyWindows(UI_MSG_COMPASS_DRAWING, CompassDrawingMsg{player, stroke, dots});
 }
-void CharCliOnMsg147(u32 point, u32 color) { ClientTell(UI_MSG_COMPASS_PING, CompassPingMsg{Unpack(point), color}); }
+void CharCliOnMsg147(u32 point, u32 color) { NotifyWindows(UI_MSG_COMPASS_PING, CompassPingMsg{Unpack(point), color}); }
 
 void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text) {
     if (*text)
-        ClientTell(UI_MSG_AGENT_SAYS, AgentSaysMsg{agent, name, text, 0, isImportant != 0});
+        NotifyWindows(UI_MSG_AGENT_SPEECH, AgentSpeechMsg{agent, name, text, 0, isImportant != 0});
 }
-void CharCliOnMsg166(u32 agent, const char16_t* text) { ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{agent, text}); }
+void CharCliOnMsg166(u32 agent, const char16_t* text) { NotifyWindows(UI_MSG_AGENT_BUBBLE, AgentTextMsg{agent, text}); }
 
 void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint) {
     AgentViewPlayFloatingEffect(point, effect, f32(scale), tint, agent);
@@ -275,7 +275,7 @@ void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary) {
 }
 
 void CharCliOnMsg169(MapPoint point, u32 file) {
-    if (!FileIsId(file) || !ClientIsPlace(point))
+    if (!FileIsId(file) || !ClientIsValidPoint(point))
         return GameMsgRefuse(__func__, file, "No file or no place");
     std::vector<HSound>& sounds = Context().sounds;
     std::erase_if(sounds, [](HSound sound) {
@@ -296,7 +296,7 @@ void CharCliOnMsg172() {
     Context().blurb.clear();
     Context().objectives.Clear();
     Context().reportedPosition = {};
-    ClientTell(UI_MSG_AGENT_INIT_REPORTING);
+    NotifyWindows(UI_MSG_AGENT_INIT_REPORTING);
 }
 
 void CharCliOnMsg173(u32 agent, u32 select) {
@@ -311,16 +311,16 @@ void CharCliOnMsg174(u32 marker, u32) {
 
 void CharCliOnMsg182(std::span<const u8> record) { PrLoadCharacterRecord(u32(record.size()), record.data()); }
 
-void CharCliOnMsg185() { ClientTell(UI_MSG_PROMOTION_REMINDER, PromotionMsg{.isLast = true}); }
+void CharCliOnMsg185() { NotifyWindows(UI_MSG_PROMOTION_REMINDER, PromotionMsg{.isLast = true}); }
 
 void CharCliOnMsg191(u32 agent) {
     AgentViewCharRedress(agent);
     if (agent == CharCliGetOwnAgentId())
-        ClientTell(UI_MSG_AGENT_APPEARED, agent);
+        NotifyWindows(UI_MSG_AGENT_APPEARED, agent);
 }
 
 void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, const char16_t* textB) {
-    ClientTell(UI_MSG_SCORE_SUMMARY, ScoreSummaryMsg{colorA, textA, colorB, textB, value});
+    NotifyWindows(UI_MSG_SCORE_SUMMARY, ScoreSummaryMsg{colorA, textA, colorB, textB, value});
 }
 
 void CharCliOnMsg224(u32 agent, u32 seed) {
@@ -329,8 +329,8 @@ void CharCliOnMsg224(u32 agent, u32 seed) {
     PrSetInt(PrIntSealedCount, deckSize);
     for (u32 flag = PrFlagSealedC0; flag <= PrFlagSealedC4; ++flag)
         PrSetFlag(flag, 1);
-    ClientTell(UI_MSG_SEALED_SEED, seed);
-    ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
+    NotifyWindows(UI_MSG_SEALED_SEED, seed);
+    NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
 void CharCliOnMsg249(u32 agent) {
@@ -342,4 +342,6 @@ void CharCliOnMsg249(u32 agent) {
     Context().keyedValues.erase(agent);
 }
 
-void CharCliOnMsg254(const char16_t* name, u32 flag) { ClientTell(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{flag, name}); }
+void CharCliOnMsg254(const char16_t* name, u32 flag) {
+    NotifyWindows(UI_MSG_REPORT_PLAYER, ReportPlayerMsg{flag, name});
+}

@@ -139,10 +139,10 @@ void CharacterObject::OnEvent(u32 value) {
         context.reportedPosition = {};
         const u32 appearance = IsPlayer() ? CharCliGetPlayerDefinition(Number()).appearance : 0;
         TextSetGender(CharCliUnpackAppearance(CHAR_SEX, appearance));
-        ClientTell(UI_MSG_AGENT_INIT_REPORTING);
+        NotifyWindows(UI_MSG_AGENT_INIT_REPORTING);
     }
     if (value & isYou)
-        ClientTell(UI_MSG_OWN_PLAYER, Number());
+        NotifyWindows(UI_MSG_OWN_PLAYER, Number());
     AgentViewSetFocusAgent(agent);
 }
 
@@ -229,7 +229,7 @@ void CharacterObject::GiveUpWalk() {
 void CharacterObject::CancelMovement() {
     GiveUpWalk();
     if (IsOwn())
-        ClientTell(UI_MSG_MOVEMENT_CANCELLED);
+        NotifyWindows(UI_MSG_MOVEMENT_CANCELLED);
 }
 
 void CharacterObject::Turn(f32 rate) {

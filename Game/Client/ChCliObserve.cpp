@@ -11,7 +11,7 @@
 
 void CharCliMoraleSet(u32 agent, u32 morale) {
     CharCliContext::Get().morale[agent] = s32(morale);
-    ClientTell(UI_MSG_MORALE, AgentValueMsg{agent, morale});
+    NotifyWindows(UI_MSG_MORALE, AgentValueMsg{agent, morale});
 }
 
 s32 CharCliGetMorale(u32 agent) {
@@ -159,7 +159,7 @@ void ChCliObserver::Refresh() {
     std::ranges::stable_sort(teams, std::greater(), &Team::score);
     std::vector<u32> groups;
     std::ranges::transform(teams, std::back_inserter(groups), &Team::group);
-    ClientTell(UI_MSG_OBSERVED_TEAMS, IdListMsg{groups});
+    NotifyWindows(UI_MSG_OBSERVED_TEAMS, IdListMsg{groups});
     AgTimerSchedule(*this, AgGetTime() + everyMs);
 }
 
@@ -192,7 +192,7 @@ void CharCliScoreLoad(u32 samples, u32 seriesMask) {
             series.push_back({next[0], next[1], next[2]});
     }
     context.nextScoreSample = samples;
-    ClientTell(UI_MSG_SCORES_LOADED);
+    NotifyWindows(UI_MSG_SCORES_LOADED);
 }
 
 void CharCliScoreAddSample(u32 sample, u32 seriesMask) {
@@ -208,7 +208,7 @@ void CharCliScoreAddSample(u32 sample, u32 seriesMask) {
         series.push_back({next[0], next[1], next[2]});
     }
     context.nextScoreSample = sample + 1;
-    ClientTell(UI_MSG_SCORE_ADDED, context.nextScoreSample);
+    NotifyWindows(UI_MSG_SCORE_ADDED, context.nextScoreSample);
 }
 
 u32 CharCliNextScoreEntry(u32& cursor) {

@@ -127,7 +127,7 @@ void CharCliSetPlayerLink(u32 player, u32 value) {
     record->linkNumber = player;
     record->linkValue = value;
     for (u32 member : std::vector(record->members))
-        ClientTell(UI_MSG_PLAYER_GROUP, member);
+        NotifyWindows(UI_MSG_PLAYER_GROUP, member);
 }
 
 void CharCliSetPlayerLeader(u32 player, u32 leader) {
@@ -144,15 +144,15 @@ void CharCliSetPlayerLeader(u32 player, u32 leader) {
     }
     record->leader = leader;
     newLeader->members.push_back(player);
-    ClientTell(UI_MSG_PLAYER_GROUP, player);
+    NotifyWindows(UI_MSG_PLAYER_GROUP, player);
 }
 
 void CharCliSetPlayerGroupValue(u32 player, u32 value) {
     if (PlayerRecord* record = Reported(__func__, player)) {
         record->title = value;
         if (player == CharCliGetOwnPlayer())
-            CharCliContext::Get().titleWish.Answered();
-        ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, value});
+            CharCliContext::Get().pendingTitle.OnAnswer();
+        NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{player, value});
     }
 }
 
@@ -169,7 +169,7 @@ void CharCliOnMsg62(u32 agent) {
     AgentViewResetCharData(agent);
     context.looks.erase(agent);
     if (std::erase(context.watched, agent))
-        ClientTell(UI_MSG_AGENT_UNWATCHED, agent);
+        NotifyWindows(UI_MSG_AGENT_UNWATCHED, agent);
 }
 
 void CharCliSetShownDefinition(u32 agent, u32 number) {
@@ -321,7 +321,7 @@ bool CharCliIsOwnName(const char16_t* name) {
 u32 CharCliGetPlayerGroupValue(u32 player) {
     const PlayerRecord* record = CharCliFindPlayer(player);
     const u32 title = record ? record->title : 0;
-    return player == CharCliGetOwnPlayer() ? CharCliContext::Get().titleWish.Or(title) : title;
+    return player == CharCliGetOwnPlayer() ? CharCliContext::Get().pendingTitle.ValueOr(title) : title;
 }
 
 bool CharCliIsOwnFlag800() {

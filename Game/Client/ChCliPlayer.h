@@ -84,4 +84,4 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent);
 
 // Before another map: forgets what was there. The windows aren't told.
 void CharCliReset();
-void CharCliForgetCharacter();                      // before another character: the rest
+void CharCliResetCharacter();                       // before another character: the rest

@@ -3,7 +3,7 @@
 #include "Base/rtl/Time.h"
 #include "Game/Client/ChCliContext.h"
 #include "Game/Client/ChCliServer.h"
-#include "Game/Client/ClientPlace.h"
+#include "Game/Client/ClientPoint.h"
 #include "Net/Conn/CharMsg.h"
 
 namespace {
@@ -24,7 +24,9 @@ Quest* Reported(const char* operation, u32 id) {
     return quest;
 }
 
-void Tell(u32 event, const Quest& quest) { ClientTell(event, QuestMsg{quest.id, quest.point, quest.map, quest.flags}); }
+void Tell(u32 event, const Quest& quest) {
+    NotifyWindows(event, QuestMsg{quest.id, quest.point, quest.map, quest.flags});
+}
 
 Quest& FindOrAdd(u32 id, u32 flags) {
     Quest* quest = Find(id);
@@ -48,11 +50,11 @@ void CharCliQuestAdd(u32 id, MapPoint point, u32 map, u32 flags, const char16_t*
     quest.category = category;
     quest.name = name;
     quest.place = place;
-    quest.point = ClientPlaceOrNone(point);
+    quest.point = ClientValidPointOrNone(point);
     quest.map = map;
     quest.value = value;
     Current() = id;
-    ClientTell(UI_MSG_QUEST_ADDED, QuestMsg{id, quest.point, map, flags});
+    NotifyWindows(UI_MSG_QUEST_ADDED, QuestMsg{id, quest.point, map, flags});
 }
 
 void CharCliQuestAddUnplaced(u32 id, u32 flags, const char16_t* category, const char16_t* name, const char16_t* place,
@@ -77,7 +79,7 @@ void CharCliQuestRemove(u32 id) {
         for (Quest& other : CharCliContext::Get().quests)
             other.leftMs.reset();                   // the server may name any of them as the next
     }
-    ClientTell(UI_MSG_QUEST_REMOVED, id);
+    NotifyWindows(UI_MSG_QUEST_REMOVED, id);
 }
 
 void CharCliQuestComplete(u32 id) {
@@ -111,7 +113,7 @@ void CharCliQuestSetObjective(u32 id, const char16_t* objective) {
 void CharCliQuestSetMarker(u32 id, MapPoint point, u32 map) {
     if (Quest* quest = Reported(__func__, id)) {
         quest->flags |= QUEST_HAS_MARKER;
-        quest->point = ClientPlaceOrNone(point);
+        quest->point = ClientValidPointOrNone(point);
         quest->map = map;
         Tell(UI_MSG_QUEST_MARKER_MOVED, *quest);
     }
@@ -119,7 +121,7 @@ void CharCliQuestSetMarker(u32 id, MapPoint point, u32 map) {
 
 void CharCliQuestMove(u32 id, MapPoint point, u32 map) {
     if (Quest* quest = Reported(__func__, id)) {
-        quest->point = ClientPlaceOrNone(point);
+        quest->point = ClientValidPointOrNone(point);
         quest->map = map;
         if (id == Current())
             Tell(UI_MSG_QUEST_ACTIVE, *quest);
@@ -128,9 +130,9 @@ void CharCliQuestMove(u32 id, MapPoint point, u32 map) {
 
 void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map) {
     if (Quest* quest = Reported(__func__, id)) {
-        quest->point = ClientPlaceOrNone(point);
+        quest->point = ClientValidPointOrNone(point);
         quest->map = map;
-        if (quest->leftMs && TimeGetMs() - *quest->leftMs < u32(1000 * LONGEST_ANSWER_SECONDS))
+        if (quest->leftMs && TimeGetMs() - *quest->leftMs < u32(1000 * ANSWER_TIMEOUT_SECONDS))
             return;
         Current() = id;
         Tell(UI_MSG_QUEST_UPDATED, *quest);
@@ -172,7 +174,7 @@ void CharCliSetCurrentQuest(u32 id) {
 
 void CharCliClearCurrentQuest() {
     Choose(QUEST_NONE);
-    ClientTell(UI_MSG_QUEST_CLEARED);
+    NotifyWindows(UI_MSG_QUEST_CLEARED);
     CharMsgSend20();
 }
 

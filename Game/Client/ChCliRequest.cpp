@@ -36,8 +36,8 @@ bool IsWhereOneWalks(const MapPoint& point) {
 
 // What others see of him stands at once in his own windows.
 void WearTitle(u32 track) {
-    CharCliContext::Get().titleWish.Ask(track);
-    ClientTell(UI_MSG_PLAYER_TITLE, PlayerValueMsg{CharCliGetOwnPlayer(), track});
+    CharCliContext::Get().pendingTitle.Request(track);
+    NotifyWindows(UI_MSG_PLAYER_TITLE, PlayerValueMsg{CharCliGetOwnPlayer(), track});
 }
 
 // Whether the server has been told that he has stopped there.
@@ -140,7 +140,7 @@ void CharCliSendDropBundle() {
     const CharacterObject* own = CharCliContext::Get().own;
     if (!own || !CharCliGetAgentBundle(own->agent))
         return;
-    CharCliContext::Get().bundle.Ask(0);
+    CharCliContext::Get().bundle.Request(0);
     CharMsgSend52();
 }
 void CharCliSendRequest72(u32 agent) { CharMsgSend72(agent); }
@@ -259,15 +259,15 @@ void CharCliSendCommandMode(u32 agent, u32 mode) {
     ASSERT(mode < HERO_MODES);
     CharMsgSend23(agent, mode);
     if (const ActiveHero* hero = CharCliFindHeroByAgent(agent)) {
-        CharCliContext::Get().WishesFor(agent).mode.Ask(mode);
-        ClientTell(UI_MSG_HERO_TARGET, *hero);
+        CharCliContext::Get().GetPendingHeroChanges(agent).mode.Request(mode);
+        NotifyWindows(UI_MSG_HERO_TARGET, *hero);
     }
 }
 void CharCliSendCommandTarget(u32 agent, u32 target) {
     CharMsgSend24(agent, target);
     if (const ActiveHero* hero = CharCliFindHeroByAgent(agent)) {
-        CharCliContext::Get().WishesFor(agent).target.Ask(target);
-        ClientTell(UI_MSG_HERO_TARGET, *hero);
+        CharCliContext::Get().GetPendingHeroChanges(agent).target.Request(target);
+        NotifyWindows(UI_MSG_HERO_TARGET, *hero);
     }
 }
 void CharCliSendCommandClear(u32 agent) { CharMsgSend25(agent); }
@@ -279,15 +279,15 @@ void CharCliSendCompassMarker(u32 agent, const MapPoint& flag) {
     if (!IsInCombat() || !CharCliFindHeroByAgent(agent))
         return;
     CharMsgSend30(agent, flag);
-    CharCliContext::Get().WishesFor(agent).flag.Ask(flag);
-    ClientTell(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, flag});
+    CharCliContext::Get().GetPendingHeroChanges(agent).flag.Request(flag);
+    NotifyWindows(UI_MSG_HERO_FLAG_SET, AgentPointMsg{agent, flag});
 }
 void CharCliSendCompassPing(const MapPoint& flag) {
     if (!IsInCombat())
         return;
     CharMsgSend31(flag);
-    CharCliContext::Get().partyFlagWish.Ask(flag);
-    ClientTell(UI_MSG_PARTY_FLAG_SET, flag);
+    CharCliContext::Get().pendingPartyFlag.Request(flag);
+    NotifyWindows(UI_MSG_PARTY_FLAG_SET, flag);
 }
 
 // Telling others
@@ -336,8 +336,8 @@ void CharCliSendRequest94() {
 void CharCliSendEquipVisibility(u32 value, u32 mask) {
     CharMsgSend92(value, mask);
     const u32 visibility = (CharCliGetEquipVisibility() & ~mask) | value;
-    CharCliContext::Get().equipVisibilityWish.Ask(visibility);
-    ClientTell(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{mask, visibility});
+    CharCliContext::Get().pendingEquipVisibility.Request(visibility);
+    NotifyWindows(UI_MSG_EQUIP_VISIBILITY, EquipVisibilityMsg{mask, visibility});
 }
 
 // The map and the server

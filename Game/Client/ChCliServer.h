@@ -202,7 +202,7 @@ void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b);  // what is n
 void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c);            // a reward for the next message 152
 void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission is done, with these rewards
 void CharCliOnMsg106(u32 file);                                 // a file that will be needed
-void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 pictureFile, u32 kind);  // shows a hint
+void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 imageFile, u32 kind);    // shows a hint
 void CharCliOnMsg123(u32 key);                                  // removes a hint
 // An answer that the player can choose
 void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage);

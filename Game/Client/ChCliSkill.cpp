@@ -49,7 +49,7 @@ SkillBar::Skills SkillsOf(const SkillBar& bar) {
 // left some out, or what was there before.
 bool IsChangedSince(SkillBar& bar, std::span<const u32> told) {
     const auto isOld = [now = TimeGetMs()](const SkillBar::Change& change) {
-        return now - change.ms > u32(1000 * LONGEST_ANSWER_SECONDS);
+        return now - change.ms > u32(1000 * ANSWER_TIMEOUT_SECONDS);
     };
     const auto fits = [told](const SkillBar::Change& change) {
         return std::equal(told.begin(), told.end(), change.skills.begin(), [](u32 a, u32 b) { return !a || a == b; });
@@ -74,7 +74,8 @@ void PreloadEffects(u32 skill) {
 
 void TellActive(const SkillBar& bar, u32 slot, bool on) {
     if (slot < SKILLBAR_SLOTS)
-        ClientTell(UI_MSG_SKILL_ACTIVE, SkillbarSkillMsg{bar.agent, bar.slots[slot].skill, bar.slots[slot].copy, on});
+        NotifyWindows(UI_MSG_SKILL_ACTIVE,
+                      SkillbarSkillMsg{bar.agent, bar.slots[slot].skill, bar.slots[slot].copy, on});
 }
 
 void SetActive(SkillBar& bar, u32 slot) {
@@ -87,7 +88,7 @@ void SetActive(SkillBar& bar, u32 slot) {
 
 void SetRecharge(SkillBar& bar, SkillSlot& slot, u32 end, f32 remaining, f32 total) {
     slot.rechargeEnd = end;
-    ClientTell(UI_MSG_SKILL_RECHARGE, SkillRechargeMsg{bar.agent, slot.skill, slot.copy, remaining, total});
+    NotifyWindows(UI_MSG_SKILL_RECHARGE, SkillRechargeMsg{bar.agent, slot.skill, slot.copy, remaining, total});
 }
 
 u32 EndAfter(f64 seconds) {
@@ -102,7 +103,7 @@ u32 EndAfter(f64 seconds) {
 void ClearAdrenaline(SkillBar& bar, SkillSlot& slot) {
     slot.adrenaline = 0;
     if (std::exchange(slot.shownAdrenaline, 0))
-        ClientTell(UI_MSG_ADRENALINE_CHANGED, bar.agent);
+        NotifyWindows(UI_MSG_ADRENALINE_CHANGED, bar.agent);
 }
 
 void ShowAdrenaline() {
@@ -114,7 +115,7 @@ void ShowAdrenaline() {
     if (SkillBar* bar = FindBar(agent)) {
         for (SkillSlot& slot : bar->slots)
             slot.shownAdrenaline = slot.adrenaline;
-        ClientTell(UI_MSG_ADRENALINE_CHANGED, agent);
+        NotifyWindows(UI_MSG_ADRENALINE_CHANGED, agent);
     }
 }
 
@@ -159,7 +160,7 @@ void CharCliSkillbarLoad(u32 agent, std::span<const u32> skills, std::span<const
         if (MsCliGetInstanceType() == MS_COMBAT)
             PreloadEffects(skills[i]);
     }
-    ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
+    NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
 void CharCliSkillbarSetSlot(u32 agent, u32 slot, u32 skill, u32 copy) {
@@ -169,7 +170,7 @@ void CharCliSkillbarSetSlot(u32 agent, u32 slot, u32 skill, u32 copy) {
     bar->slots[slot] = {.skill = skill, .copy = copy};
     if (MsCliGetInstanceType() == MS_COMBAT)
         PreloadEffects(skill);
-    ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
+    NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
 void CharCliSkillbarSetSlotFlag(u32 agent, u32 slot, u32 value) {
@@ -177,7 +178,7 @@ void CharCliSkillbarSetSlotFlag(u32 agent, u32 slot, u32 value) {
     if (!bar || slot >= SKILLBAR_SLOTS)
         return;
     bar->flags = value ? bar->flags | 1u << slot : bar->flags & ~(1u << slot);
-    ClientTell(UI_MSG_SKILLBAR_FLAG, SkillbarFlagMsg{agent, slot, value});
+    NotifyWindows(UI_MSG_SKILLBAR_FLAG, SkillbarFlagMsg{agent, slot, value});
 }
 
 void CharCliSkillbarSetSlotFlags(u32 agent, u32 flags) {
@@ -187,7 +188,7 @@ void CharCliSkillbarSetSlotFlags(u32 agent, u32 flags) {
     const u32 changed = std::exchange(bar->flags, flags) ^ flags;
     for (u32 slot = 0; slot < SKILLBAR_SLOTS; ++slot) {
         if (changed >> slot & 1)
-            ClientTell(UI_MSG_SKILLBAR_FLAG, SkillbarFlagMsg{agent, slot, flags >> slot & 1});
+            NotifyWindows(UI_MSG_SKILLBAR_FLAG, SkillbarFlagMsg{agent, slot, flags >> slot & 1});
     }
 }
 
@@ -216,7 +217,7 @@ void CharCliSkillbarAddAdrenaline(u32 agent, u32 amount) {
     }
     if (!hasGrown)
         return;
-    ClientTell(UI_MSG_ADRENALINE_GAINED, AgentFloatMsg{agent, f32(STRIKE)});
+    NotifyWindows(UI_MSG_ADRENALINE_GAINED, AgentFloatMsg{agent, f32(STRIKE)});
     CharCliContext::Get().adrenalineShown.push_back(agent);
     AgentViewRunAfterActions(ShowAdrenaline);
 }
@@ -225,14 +226,14 @@ void CharCliSkillbarClearAdrenaline(u32 agent) {
     if (SkillBar* bar = FindBar(agent)) {
         for (SkillSlot& slot : bar->slots)
             slot.adrenaline = slot.shownAdrenaline = 0;
-        ClientTell(UI_MSG_ADRENALINE_CHANGED, agent);
+        NotifyWindows(UI_MSG_ADRENALINE_CHANGED, agent);
     }
 }
 
 void CharCliSkillbarSetAdrenaline(u32 agent, u32 skill, u32 copy, u32 value) {
     if (SkillSlot* slot = FindSlot(FindBar(agent), skill, copy)) {
         slot->adrenaline = slot->shownAdrenaline = value;
-        ClientTell(UI_MSG_ADRENALINE_CHANGED, agent);
+        NotifyWindows(UI_MSG_ADRENALINE_CHANGED, agent);
     }
 }
 
@@ -246,13 +247,13 @@ void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy) {
         for (u32* value : {&slot.adrenaline, &slot.shownAdrenaline})
             *value = &slot == used ? 0 : *value - std::min(*value, STRIKE);
     }
-    ClientTell(UI_MSG_ADRENALINE_CHANGED, agent);
+    NotifyWindows(UI_MSG_ADRENALINE_CHANGED, agent);
 }
 
 void CharCliSkillbarPendingAdd(u32 agent, u32 skill, u32 copy) {
     SkillBar* bar = FindBar(agent);
     if (bar && ++bar->pending[Key(skill, copy)] == 1)
-        ClientTell(UI_MSG_SKILL_PENDING, SkillbarSkillMsg{agent, skill, copy, true});
+        NotifyWindows(UI_MSG_SKILL_PENDING, SkillbarSkillMsg{agent, skill, copy, true});
 }
 
 // The own character's uses are known since the player ordered them.
@@ -270,7 +271,7 @@ void CharCliSkillbarPendingRemove(u32 agent, u32 skill, u32 copy) {
         return LogPrintf(LOG_ERROR, "Pending skill %u copy %d not found", skill, copy);
     if (--pending->second == 0) {
         bar->pending.erase(pending);
-        ClientTell(UI_MSG_SKILL_PENDING, SkillbarSkillMsg{agent, skill, copy, false});
+        NotifyWindows(UI_MSG_SKILL_PENDING, SkillbarSkillMsg{agent, skill, copy, false});
     }
 }
 
@@ -310,7 +311,7 @@ void CharCliSkillSetFirstSet(std::span<const u32> words) {
 
 void CharCliUnlockedSkillsSet(std::span<const u32> words) {
     CharCliContext::Get().skills.SetBytes(words.data(), words.size_bytes());
-    ClientTell(UI_MSG_SKILLS_REPLACED);
+    NotifyWindows(UI_MSG_SKILLS_REPLACED);
 }
 
 void CharCliUnlockedSkillAdd(u32 skill, u32 count) {
@@ -318,7 +319,7 @@ void CharCliUnlockedSkillAdd(u32 skill, u32 count) {
         return;
     CharCliContext::Get().skills.Set(skill);
     CharCliContext::Get().skillCopies[skill] = count;
-    ClientTell(UI_MSG_SKILL_LEARNT, SkillCopyMsg{skill, count - 1});
+    NotifyWindows(UI_MSG_SKILL_LEARNT, SkillCopyMsg{skill, count - 1});
 }
 
 static void SetCopies(u32 skill, u32 count) {
@@ -332,7 +333,7 @@ void CharCliUnlockedSkillUpdate(u32 skill, u32 count) {
     if (!skill || !IsSkill(__func__, skill))
         return;
     SetCopies(skill, count);
-    ClientTell(UI_MSG_SKILLS_REPLACED);
+    NotifyWindows(UI_MSG_SKILLS_REPLACED);
 }
 
 void CharCliUnlockedSkillRemove(u32 skill) {
@@ -341,7 +342,7 @@ void CharCliUnlockedSkillRemove(u32 skill) {
     CharCliContext::Get().skills.Set(skill, false);
     CharCliContext::Get().skillCopies.erase(skill);
     for (u32 copy = copies; copy-- > 0;)
-        ClientTell(UI_MSG_SKILL_LOST, SkillCopyMsg{skill, copy});
+        NotifyWindows(UI_MSG_SKILL_LOST, SkillCopyMsg{skill, copy});
 }
 
 // A skill becomes another one, also on the own bar.
@@ -352,9 +353,9 @@ void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy) {
         return GameMsgRefuse(__func__, newSkill, "Nothing to replace");
     context.skills.Set(newSkill);
     context.skillCopies.erase(newSkill);
-    ClientTell(UI_MSG_SKILL_LEARNT, SkillCopyMsg{newSkill, 0});
+    NotifyWindows(UI_MSG_SKILL_LEARNT, SkillCopyMsg{newSkill, 0});
     SetCopies(oldSkill, copies - 1);
-    ClientTell(UI_MSG_SKILL_LOST, SkillCopyMsg{oldSkill, copy});
+    NotifyWindows(UI_MSG_SKILL_LOST, SkillCopyMsg{oldSkill, copy});
 
     const u32 own = CharCliGetOwnAgentId();
     if (SkillBar* bar = FindBar(own)) {
@@ -365,9 +366,9 @@ void CharCliUnlockedSkillReplace(u32 newSkill, u32 oldSkill, u32 copy) {
                 --slot.copy;
         }
         PreloadEffects(newSkill);
-        ClientTell(UI_MSG_SKILLBAR_CHANGED, own);
+        NotifyWindows(UI_MSG_SKILLBAR_CHANGED, own);
     }
-    ClientTell(UI_MSG_SKILL_REPLACED, newSkill);
+    NotifyWindows(UI_MSG_SKILL_REPLACED, newSkill);
 }
 
 // What the windows ask
@@ -437,7 +438,7 @@ void CharCliSkillbarChangeSlot(u32 agent, u32 slot, u32 skill, u32 copy) {
     bar->slots[slot] = {.skill = skill, .copy = copy};
     bar->flags &= ~(1u << slot);
     CharCliSkillbarAwait(agent);
-    ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
+    NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
 void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills) {
@@ -450,7 +451,7 @@ void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills) {
     for (u32 i = 0; i < std::min<size_t>(skills.size(), SKILLBAR_SLOTS); ++i)
         bar->slots[i] = {.skill = skills[i], .copy = u32(std::ranges::count(skills.first(i), skills[i]))};
     CharCliSkillbarAwait(agent);
-    ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
+    NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
 void CharCliSkillbarAwait(u32 agent) {
@@ -476,7 +477,7 @@ void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to) {
     if (bar->activeSlot == from || bar->activeSlot == to)
         bar->activeSlot = from + to - bar->activeSlot;
     CharCliSkillbarAwait(agent);
-    ClientTell(UI_MSG_SKILLBAR_CHANGED, agent);
+    NotifyWindows(UI_MSG_SKILLBAR_CHANGED, agent);
 }
 
 void CharCliSkillbarUseHeroSkill(u32 agent, u32 slot, u32 target) {

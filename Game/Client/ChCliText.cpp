@@ -43,7 +43,7 @@ static void PostLine(u32 event, ChatMsg line, const char16_t* sender, bool withG
             line.text =
                 TextAppendId(line.text, CharCliUnpackAppearance(CHAR_SEX, player->data.appearance) ? female : male);
     }
-    ClientTell(event, line);
+    NotifyWindows(event, line);
 }
 
 void CharCliPostChatLine(u32 player, u32 channel) {
@@ -70,5 +70,5 @@ void CharCliPostAgentNotice(u32 agent) {
     std::u16string text;
     const bool isOver = context.noticeText.empty();
     if (isOver || TakeText(context.noticeText, text))
-        ClientTell(UI_MSG_NPC_TALK, NpcTalkMsg{true, agent, isOver ? nullptr : text.c_str()});
+        NotifyWindows(UI_MSG_NPC_TALK, NpcTalkMsg{true, agent, isOver ? nullptr : text.c_str()});
 }

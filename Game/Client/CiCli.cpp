@@ -6,7 +6,7 @@
 #include "Engine/AgentView/AvApi.h"
 #include "Engine/Map/Map.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Net/Conn/CiMsg.h"
 
 namespace {
@@ -25,14 +25,14 @@ const bool s_isRegistered = [] {
 void Begin(bool hasScript) {
     CiCliOnEnd();
     Cinematic& cinematic = Context();
-    ClientTell(UI_MSG_GET_CAMERA_VIEW, cinematic.view);
+    NotifyWindows(UI_MSG_GET_CAMERA_VIEW, cinematic.view);
     cinematic.isRunning = true;
     cinematic.hasScript = hasScript;
     DnSetSuspended(true);
     if (MapContextExists())
         MapEnterCinematicMode();
     AgentViewBeginCinematic();
-    ClientTell(UI_MSG_CINEMATIC_BEGAN, u32(hasScript));
+    NotifyWindows(UI_MSG_CINEMATIC_BEGAN, u32(hasScript));
 }
 
 bool Stop() {
@@ -69,22 +69,22 @@ CinematicCamera CiCliGetCinematicCamera() {
     return {view.eye, view.target, view.fieldOfView, true, false};
 }
 
-void CiCliOnNoVotes() { ClientTell(UI_MSG_CINEMATIC_VOTES, CinematicVotesMsg{0, 0}); }
+void CiCliOnNoVotes() { NotifyWindows(UI_MSG_CINEMATIC_VOTES, CinematicVotesMsg{0, 0}); }
 void CiCliOnShowVotes(u32 on) { Context().showsVotes = on; }
 void CiCliOnScriptComplete() { Begin(true); }
 
 void CiCliOnVotes(u32 votes, u32 players) {
     if (Context().isRunning && Context().showsVotes)
-        ClientTell(UI_MSG_CINEMATIC_VOTES, CinematicVotesMsg{votes, players});
+        NotifyWindows(UI_MSG_CINEMATIC_VOTES, CinematicVotesMsg{votes, players});
 }
 
 void CiCliOnBegin(u32 cannotSkip) {
     Begin(false);
     if (cannotSkip)
-        ClientTell(UI_MSG_CINEMATIC_NO_SKIP);
+        NotifyWindows(UI_MSG_CINEMATIC_NO_SKIP);
 }
 
 void CiCliOnEnd() {
     if (Stop())
-        ClientTell(UI_MSG_CINEMATIC_ENDED);
+        NotifyWindows(UI_MSG_CINEMATIC_ENDED);
 }

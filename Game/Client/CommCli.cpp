@@ -13,7 +13,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GmName.h"
 #include "Game/Client/GuCli.h"
@@ -120,7 +120,8 @@ void NoteName(std::deque<std::u16string>& names, const char16_t* name) {
 void CommCliPostText(u32 channel, const char16_t* coded) {
     if (!coded || !*coded || !TextIsValidCoded(coded))
         return LogPrintf(LOG_ERROR, "Invalid coded string posted to chat channel %u", channel);
-    ClientTell(UI_MSG_CHAT_LINE, ChatMsg{channel, TextMapArgs(coded, TextPlayer1, TextPlayer3, CharCliGetPlayerName)});
+    NotifyWindows(UI_MSG_CHAT_LINE,
+                  ChatMsg{channel, TextMapArgs(coded, TextPlayer1, TextPlayer3, CharCliGetPlayerName)});
 }
 
 void CommCliSendChat(const char16_t* line, u32 targetAgent) {
@@ -221,7 +222,7 @@ void ChatEditRefresh() {
     for (const std::u16string& name : s_edit.whisperers)
         if (HasName(s_edit.addressees, name.c_str()))
             add(name.c_str());
-    ClientTell(UI_MSG_CHAT_NAMES_CHANGED);
+    NotifyWindows(UI_MSG_CHAT_NAMES_CHANGED);
 }
 
 const std::vector<std::u16string>& ChatEditGetWhisperNames() { return s_edit.whisperNames; }

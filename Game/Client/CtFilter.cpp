@@ -82,4 +82,4 @@ void CtFilterText(char16_t* text, u32 level) {
     }
 }
 
-void CtFilterForget() { s_words.reset(); }
+void CtFilterReset() { s_words.reset(); }

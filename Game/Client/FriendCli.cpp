@@ -3,7 +3,7 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Frame/Evt.h"
 #include "Engine/Text/Text.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/CommCli.h"
 #include "Game/Client/CtFilter.h"
 #include "Game/Const/ConstMission.h"
@@ -39,7 +39,7 @@ FriendRecord* Find(const char16_t* name) {
 
 void Remove(u32 id) {
     if (std::erase_if(s_records, [=](const auto& record) { return record->id == id; }))
-        ClientTell(UI_MSG_FRIEND_REMOVED, id);
+        NotifyWindows(UI_MSG_FRIEND_REMOVED, id);
 }
 
 void Insert(FriendRecord record, const char16_t* name, const char16_t* characterName) {
@@ -50,7 +50,7 @@ void Insert(FriendRecord record, const char16_t* name, const char16_t* character
     }
     StrCopyW(record.name, name, GcNameSize);
     StrCopyW(record.characterName, characterName, GcNameSize);
-    ClientTell(UI_MSG_FRIEND_ADDED, *s_records.emplace_back(std::make_unique<FriendRecord>(record)));
+    NotifyWindows(UI_MSG_FRIEND_ADDED, *s_records.emplace_back(std::make_unique<FriendRecord>(record)));
 }
 
 void OnStatus(const GcFriendNotice& notice, bool mayRemove) {
@@ -62,7 +62,7 @@ void OnStatus(const GcFriendNotice& notice, bool mayRemove) {
     if (FriendRecord* record = Find(id)) {
         record->type = type;
         record->map = map;
-        return ClientTell(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, std::exchange(record->status, status)});
+        return NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, std::exchange(record->status, status)});
     }
     std::u16string characterName;                           // which the server tells only later
     if (const FriendRecord* earlier = FindListedAs(notice.name)) {      // under an id of this client's making
@@ -77,7 +77,7 @@ void OnRenamed(const GcNameNotice& notice) {
     if (!record)
         return GameMsgRefuse(__func__, notice.value, "No such friend");
     StrCopyW(record->characterName, notice.secondName, GcNameSize);
-    ClientTell(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
+    NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
 }
 
 void OnAnswer(const GcFriendResult& answer) {
@@ -94,12 +94,12 @@ void OnAnswer(const GcFriendResult& answer) {
         if (!record)
             return Insert({.type = type, .id = s_nextOwnId--}, name, *answer.name ? answer.secondName : u"");
         record->type = type;
-        return ClientTell(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
+        return NotifyWindows(UI_MSG_FRIEND_CHANGED, FriendChangedMsg{record, record->status});
     }
     if (answer.result != GcResultOk && answer.result != GcResultCancelled)
         CommCliPostText(CHAT_ERROR, TextEncodeId(failedText));
     if (answer.result != GcResultOk)
-        ClientTell(UI_MSG_FRIEND_REFUSED, name);
+        NotifyWindows(UI_MSG_FRIEND_REFUSED, name);
 }
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {
@@ -110,7 +110,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
     case GcEventFriendStatus2:
         return OnStatus(*static_cast<const GcFriendNotice*>(event.Data()), event.code == GcEventFriendStatus2);
     case GcEventFriendRenamed: return OnRenamed(*static_cast<const GcNameNotice*>(event.Data()));
-    case GcEventChatFilter: return CtFilterForget();
+    case GcEventChatFilter: return CtFilterReset();
     case GcEventLoggedIn:
         if (GcIsAuthLoggedIn())
             return;                                         // another character of the account has the same
@@ -118,7 +118,7 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
         for (const auto& record : s_records)                // who is ignored stays so; he may get another id
             if (record->type == FRIEND_IGNORED)
                 record->id = s_nextOwnId--;
-        return ClientTell(UI_MSG_FRIENDS_REPLACED);
+        return NotifyWindows(UI_MSG_FRIENDS_REPLACED);
     }
 }
 

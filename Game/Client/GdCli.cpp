@@ -7,7 +7,7 @@
 #include "Engine/Map/MapQuery.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Const/ConstColor.h"
@@ -71,11 +71,13 @@ void GdCliOnDefinition(u32 number, u32 modelFile, u32 typeFlags, u32 scalePercen
 }
 
 void GdCliOnDefinitionRemoved(u32 number) { Context().definitions.erase(number); }
-void GdCliOnNotice(u32 value, const char16_t* text) { ClientTell(UI_MSG_GADGET_NOTICE, GadgetNoticeMsg{value, text}); }
+void GdCliOnNotice(u32 value, const char16_t* text) {
+    NotifyWindows(UI_MSG_GADGET_NOTICE, GadgetNoticeMsg{value, text});
+}
 
 void GdCliOnTalk(u32 agent) {
     const std::u16string text = GdMsgTakeText();
-    ClientTell(UI_MSG_NPC_TALK, NpcTalkMsg{false, agent, text.empty() ? nullptr : text.c_str()});
+    NotifyWindows(UI_MSG_NPC_TALK, NpcTalkMsg{false, agent, text.empty() ? nullptr : text.c_str()});
 }
 
 void GdCliOnName(u32 agent, const char16_t* name) {

@@ -3,11 +3,11 @@
 #include "Base/rtl/Time.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GuCliServer.h"
 #include "Game/Client/MsCli.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GuMsg.h"
 
@@ -29,7 +29,7 @@ struct OwnGuild {
     std::vector<GuildAllianceEntry> alliance;
     std::deque<GuildHistoryEntry> history;
     MessageOfTheDay motd;
-    TWish<MessageOfTheDay> ownMotd{UI_MSG_GUILD_MOTD};
+    TPendingChange<MessageOfTheDay> ownMotd{UI_MSG_GUILD_MOTD};
     u32 motdTransaction = 0;
 };
 
@@ -100,7 +100,7 @@ void SetNumber(const char* operation, u32 guild, u32 GuildRecord::*field, u32 va
         return;
     record->*field = value;
     if (IsOwn(guild))
-        ClientTell(event, value);
+        NotifyWindows(event, value);
 }
 
 void StoreGuild(u32 event, u32 guild, GuildRecord record, GuildWireKey key, const char16_t* name, const char16_t* tag) {
@@ -109,13 +109,13 @@ void StoreGuild(u32 event, u32 guild, GuildRecord record, GuildWireKey key, cons
     record.key = std::to_array(key);
     Copy(record.name, name);
     Copy(record.tag, tag);
-    ClientTell(event, GuildRecordMsg{guild, &(Context().guilds[guild] = record)});
+    NotifyWindows(event, GuildRecordMsg{guild, &(Context().guilds[guild] = record)});
 }
 
 bool HasRank(u32 rank, u32 transaction) {
     if (Own().rank >= rank)
         return true;
-    ClientTell(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, GUILD_RANK_TOO_LOW});
+    NotifyWindows(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, GUILD_RANK_TOO_LOW});
     return false;
 }
 
@@ -123,7 +123,7 @@ template <typename Message>
 void AnswerInvitation(const Message& send, u32 index, u32 transaction) {
     const GuildInvitation* invitation = GuCliGetInvitation(index);
     if (!invitation)
-        return ClientTell(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, GUILD_NO_INVITATION});
+        return NotifyWindows(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, GUILD_NO_INVITATION});
     u8 key[16];
     std::ranges::copy(invitation->key, key);
     send(transaction, key, invitation->kind);
@@ -214,9 +214,9 @@ u32 GuCliGetInvitationCount(u32 kind) {
 const GuildHistoryEntry* GuCliGetHistoryEntry(u32 index) {
     return index < Own().history.size() ? &Own().history[index] : nullptr;
 }
-std::u16string GuCliGetMotd() { return Own().ownMotd.Or(Own().motd).text; }
+std::u16string GuCliGetMotd() { return Own().ownMotd.ValueOr(Own().motd).text; }
 std::u16string GuCliGetMotdAuthor() {
-    const MessageOfTheDay motd = Own().ownMotd.Or(Own().motd);
+    const MessageOfTheDay motd = Own().ownMotd.ValueOr(Own().motd);
     return motd.text.empty() ? u"" : motd.author;
 }
 
@@ -272,7 +272,7 @@ void GuCliRequestSetMotd(const char16_t* text, u32 transaction) {
         return;
     GuMsgSendAnnouncement(transaction, text);
     Own().motdTransaction = transaction;
-    Own().ownMotd.Ask({text, Context().playerName});
+    Own().ownMotd.Request({text, Context().playerName});
 }
 void GuCliRequestCancelGuildInvite(const char16_t* name, u32 transaction) {
     if (HasRank(GUILD_RANK_OFFICER, transaction))
@@ -292,12 +292,12 @@ void GuCliOnMsg283(u32 guild, GuildWireKey key, u32 rank) {
     Own().key = std::to_array(key);
     Own().rank = rank;
     LearnPlayerName();
-    ClientTell(UI_MSG_GUILD_JOINED, RecordOf(guild));
+    NotifyWindows(UI_MSG_GUILD_JOINED, RecordOf(guild));
 }
 
 void GuCliOnMsg284() {
     Own() = {};
-    ClientTell(UI_MSG_GUILD_LEFT);
+    NotifyWindows(UI_MSG_GUILD_LEFT);
 }
 
 void GuCliOnMsg308() {
@@ -310,13 +310,13 @@ void GuCliOnMsg308() {
 void GuCliOnMsg287() {
     Context().isReady = true;
     LearnPlayerName();
-    ClientTell(UI_MSG_GUILD_READY);
+    NotifyWindows(UI_MSG_GUILD_READY);
 }
 
 void GuCliOnMsg288(u32 rank) {
     if (rank > GUILD_RANK_LEADER)
         return GameMsgRefuse(__func__, rank, "No such rank");
-    ClientTell(UI_MSG_GUILD_RANK_CHANGED, Own().rank = rank);
+    NotifyWindows(UI_MSG_GUILD_RANK_CHANGED, Own().rank = rank);
 }
 
 void GuCliOnMsg291(u32 guild, GuildWireKey key, const char16_t* name, const char16_t* tag, u32 level, u32 t0, u32 t1,
@@ -357,13 +357,13 @@ void GuCliOnMsg293(u32 guild, u32 faction, u32 amount) {
     record->faction = KnownFaction(faction);
     record->factionAmount = amount;
     if (IsOwn(guild) || FindAlly(guild))
-        ClientTell(UI_MSG_GUILD_FACTION_CHANGED, GuCliGetGuildFaction(0));
+        NotifyWindows(UI_MSG_GUILD_FACTION_CHANGED, GuCliGetGuildFaction(0));
 }
 
 void GuCliOnMsg297(u32 guild, u32 level) {
     if (GuildRecord* record = Named(__func__, guild)) {
         record->featureLevel = level;
-        ClientTell(UI_MSG_GUILD_LEVEL_CHANGED, GuildRecordMsg{guild, record});
+        NotifyWindows(UI_MSG_GUILD_LEVEL_CHANGED, GuildRecordMsg{guild, record});
     }
 }
 
@@ -378,7 +378,7 @@ void GuCliOnMsg285(u32 map, u32, u32 faction, u32 number, const char16_t* name, 
         Copy(hall.tag, tag);
     } else
         Context().halls.erase(map);
-    ClientTell(UI_MSG_FRONTIER_CHANGED);
+    NotifyWindows(UI_MSG_FRONTIER_CHANGED);
 }
 
 void GuCliOnMsg286(u32 amount, u32 kind) {
@@ -394,26 +394,26 @@ void GuCliOnMsg290(u32 date, const char16_t* text) {
     if (history.size() == MOST_HISTORY)
         history.pop_front();
     Copy(history.emplace_back(GuildHistoryEntry{date}).text, text);
-    ClientTell(UI_MSG_GUILD_HISTORY_ADDED, history.back());
+    NotifyWindows(UI_MSG_GUILD_HISTORY_ADDED, history.back());
 }
 
-void GuCliOnMsg305(u32 guild) { ClientTell(UI_MSG_GUILD_OF_MAP, Context().mapGuild = guild); }
+void GuCliOnMsg305(u32 guild) { NotifyWindows(UI_MSG_GUILD_OF_MAP, Context().mapGuild = guild); }
 
 void GuCliOnMsg306(const char16_t* text, const char16_t* author) {
     Own().motd = {text, author};
-    Own().ownMotd.Answered();
-    ClientTell(UI_MSG_GUILD_MOTD);
+    Own().ownMotd.OnAnswer();
+    NotifyWindows(UI_MSG_GUILD_MOTD);
 }
 
 void GuCliOnMsg309(u32 transaction, u32 result) {
-    ClientTell(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, result});
-    if (result == GUILD_DONE || transaction != Own().motdTransaction || !Own().ownMotd.IsOpen())
+    NotifyWindows(UI_MSG_GUILD_RESULT, GuildResultMsg{transaction, result});
+    if (result == GUILD_DONE || transaction != Own().motdTransaction || !Own().ownMotd.IsPending())
         return;                                     // a new message is told to all members
-    Own().ownMotd.Answered();
-    ClientTell(UI_MSG_GUILD_MOTD);
+    Own().ownMotd.OnAnswer();
+    NotifyWindows(UI_MSG_GUILD_MOTD);
 }
 void GuCliOnMsg310(u32 map) { Own().hallMap = std::min(map, MAP_NONE); }
-void GuCliOnMsg311() { ClientTell(UI_MSG_GUILD_REFRESH); }
+void GuCliOnMsg311() { NotifyWindows(UI_MSG_GUILD_REFRESH); }
 
 // The server: the alliance and invitations
 
@@ -425,7 +425,7 @@ void GuCliOnMsg281(u32 guild, GuildWireKey key, u32 kind, u32 date) {
         return GameMsgRefuse(__func__, guild, "No place in the alliance");
     if (entry == alliance.end())
         entry = alliance.emplace(entry);
-    ClientTell(UI_MSG_ALLIANCE_ADDED, *entry = {guild, date, kind, std::to_array(key)});
+    NotifyWindows(UI_MSG_ALLIANCE_ADDED, *entry = {guild, date, kind, std::to_array(key)});
 }
 
 void GuCliOnMsg282(GuildWireKey key) {
@@ -435,9 +435,9 @@ void GuCliOnMsg282(GuildWireKey key) {
         return GameMsgRefuse(__func__, 0, "Not in the alliance");
     const u32 guild = entry->guild;
     alliance.erase(entry);
-    ClientTell(UI_MSG_ALLIANCE_REMOVED, guild);
+    NotifyWindows(UI_MSG_ALLIANCE_REMOVED, guild);
     if (alliance.empty())
-        ClientTell(UI_MSG_ALLIANCE_CLEARED);
+        NotifyWindows(UI_MSG_ALLIANCE_CLEARED);
 }
 
 void GuCliOnMsg294(GuildWireKey key, const char16_t* guildName, const char16_t* tag, const char16_t* inviter,
@@ -456,7 +456,7 @@ void GuCliOnMsg294(GuildWireKey key, const char16_t* guildName, const char16_t* 
     Copy(invitation.guildName, guildName);
     Copy(invitation.tag, tag);
     Copy(invitation.inviter, inviter);
-    ClientTell(UI_MSG_GUILD_INVITATION_ADDED, invitation);
+    NotifyWindows(UI_MSG_GUILD_INVITATION_ADDED, invitation);
 }
 
 void GuCliOnMsg295(GuildWireKey key, u32 kind) {
@@ -466,7 +466,7 @@ void GuCliOnMsg295(GuildWireKey key, u32 kind) {
     });
     if (found == invitations.end())
         return GameMsgRefuse(__func__, kind, "No such invitation");
-    ClientTell(UI_MSG_GUILD_INVITATION_REMOVED, invitations.extract(found).key());
+    NotifyWindows(UI_MSG_GUILD_INVITATION_REMOVED, invitations.extract(found).key());
 }
 
 // The server: members
@@ -490,16 +490,16 @@ void GuCliOnMsg298(const char16_t* name, const char16_t* displayName, const char
     Copy(member->inviter, inviter);
     Copy(member->title, ValidOrEmpty(title));
     if (before.id)
-        ClientTell(UI_MSG_GUILD_MEMBER_CHANGED, GuildMemberMsg{member, before.receivedMs, before.status});
+        NotifyWindows(UI_MSG_GUILD_MEMBER_CHANGED, GuildMemberMsg{member, before.receivedMs, before.status});
     else
-        ClientTell(UI_MSG_GUILD_MEMBER_ADDED, *member);
+        NotifyWindows(UI_MSG_GUILD_MEMBER_ADDED, *member);
 }
 
 void GuCliOnMsg299(const char16_t* name) {
     const GuildMember* member = FindMember(name);
     if (!member)
         return GameMsgRefuse(__func__, 0, "No such member");
-    ClientTell(UI_MSG_GUILD_MEMBER_REMOVED, Own().members.extract(u32(member->id)).key());
+    NotifyWindows(UI_MSG_GUILD_MEMBER_REMOVED, Own().members.extract(u32(member->id)).key());
 }
 
 void GuCliOnMsg300(const char16_t* name) {
@@ -534,5 +534,5 @@ void GuCliOnMsg301(const char16_t*) {
     const GuildMember* member = Changing(__func__);
     const auto before = std::exchange(Own().changing, {});
     if (member)
-        ClientTell(UI_MSG_GUILD_MEMBER_CHANGED, GuildMemberMsg{member, before.receivedMs, before.status});
+        NotifyWindows(UI_MSG_GUILD_MEMBER_CHANGED, GuildMemberMsg{member, before.receivedMs, before.status});
 }

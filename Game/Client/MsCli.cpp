@@ -1,13 +1,13 @@
 #include "Base/Patcher/DnRequest.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Log.h"
 #include "Engine/Frame/Evt.h"
 #include "Game/Client/AcctCli.h"
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/CiCli.h"
-#include "Game/Client/ClientPlace.h"
+#include "Game/Client/ClientPoint.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCliContext.h"
@@ -53,7 +53,7 @@ void OnAccountAccess() {
     } else {
         allowed.reset();
     }
-    ClientTell(UI_MSG_ACCOUNT_CAMPAIGNS);
+    NotifyWindows(UI_MSG_ACCOUNT_CAMPAIGNS);
 }
 
 void Request(std::function<void()> ask, bool isForCreation = false) {
@@ -73,7 +73,7 @@ void AskForInstance(u32 kind, u32 map, u32 district, s32 region, const MsCliKey&
 
 // The next one may have no guild, no explored land and the like, of which his server says nothing.
 void ForgetCharacter() {
-    CharCliForgetCharacter();
+    CharCliResetCharacter();
     GuCliReset();
     Context().lists.entryRounds.clear();
 }
@@ -86,14 +86,14 @@ bool IsReplaced(u32 result) {
 void EndJourney(u32 result, const HostAddress& address) {
     if (IsReplaced(result))
         return;
-    ClientTell(UI_MSG_JOURNEY_ENDED, JourneyMsg{result, &address});
-    ClientTell(UI_MSG_WATCH_ENDED);
+    NotifyWindows(UI_MSG_JOIN_ENDED, JoinResultMsg{result, &address});
+    NotifyWindows(UI_MSG_WATCH_ENDED);
     Context().connectFlags &= ~(MS_CONNECT_TRANSFER | MS_CONNECT_CREATED);
 }
 
 // The windows hear it while the state is still there: they take their leave of it, and the character's summary is made.
 void LeaveInstance(u32 reason) {
-    ClientTell(UI_MSG_LEFT_GAME, reason);
+    NotifyWindows(UI_MSG_LEFT_GAME, reason);
     MsCliResetGame();
 }
 
@@ -102,8 +102,8 @@ bool IsLeaving() { return GcGetGameConnection() && GcGetGameStatus(); }
 
 void LoadMap(const MsMapToLoad& map) {
     bool isLoaded = false;
-    ClientTell(UI_MSG_MAP_LOAD,
-               MapLoadMsg{FileIdToName(map.file), Instance().map, map.flags, &isLoaded, map.start, map.facing});
+    NotifyWindows(UI_MSG_MAP_LOAD,
+                  MapLoadMsg{FileIdToName(map.file), Instance().map, map.flags, &isLoaded, map.start, map.facing});
     Instance().hasMap = isLoaded;
     if (isLoaded)
         MsMsgSendMapLoads();
@@ -115,12 +115,12 @@ void LoadAwaitedMap() {
         LoadMap(*map);
 }
 
-FileWaits s_missingMap([](u32) { LoadAwaitedMap(); });
+MissingFiles s_missingMap([](u32) { LoadAwaitedMap(); });
 
 void AwaitMap(const MsMapToLoad& map) {
     Instance().awaitedMap = map;
     s_missingMap.Clear();
-    s_missingMap.Add(map.file, FILE_NEEDED);           // before the loading screen's picture
+    s_missingMap.Add(map.file, FILE_USE_REQUIRED);     // before the loading screen's picture
     DnWhenLoaded(LoadAwaitedMap, true);
 }
 
@@ -190,8 +190,8 @@ void MsCliResetInstance() {
     MsCliClearDistrict();
 }
 
-void MsCliForgetAccount() {
-    AcctCliForgetUnlocked();
+void MsCliClearAccount() {
+    AcctCliClearUnlocked();
     ForgetCharacter();
 }
 const char16_t* MsCliGetCharacterName() { return Context().name.c_str(); }
@@ -270,20 +270,22 @@ void MsCliResetGame() {
 
 void MsCliOnCampaigns(u32 campaigns, u32 pvpCampaigns, u32 canCreatePvm, u32 canCreatePvp) {
     Context().campaigns = {campaigns, pvpCampaigns, canCreatePvm != 0, canCreatePvp != 0};
-    ClientTell(UI_MSG_ACCOUNT_CAMPAIGNS);
+    NotifyWindows(UI_MSG_ACCOUNT_CAMPAIGNS);
 }
 
 void MsCliOnOwnName(const char16_t* name) { Context().name = name; }
 void MsCliOnCreationReady() {
     if (!IsLeaving())
-        ClientTell(UI_MSG_CREATION_READY);
+        NotifyWindows(UI_MSG_CREATION_READY);
 }
-void MsCliOnCreationRefused(u32 result) { ClientTell(UI_MSG_CREATION_REFUSED, CreationRefusedMsg{result}); }
+void MsCliOnCreationRefused(u32 result) { NotifyWindows(UI_MSG_CREATION_REFUSED, CreationRefusedMsg{result}); }
 void MsCliOnCreationEnded() { Context().connectFlags |= MS_CONNECT_CREATED; }
-void MsCliOnSummaryWanted(u32 map, u32 a, u32 b) { ClientTell(UI_MSG_SUMMARY_WANTED, SummaryWantedMsg{map, a, b}); }
+void MsCliOnSummaryRequested(u32 map, u32 a, u32 b) {
+    NotifyWindows(UI_MSG_SUMMARY_REQUESTED, SummaryRequestedMsg{map, a, b});
+}
 
 void MsCliOnCreated(const u8 (&key)[16], const char16_t* name, u32 map, std::span<const u8> summary) {
-    ClientTell(UI_MSG_CREATION_DONE, CreationDoneMsg{key, name, map, summary});
+    NotifyWindows(UI_MSG_CREATION_DONE, CreationDoneMsg{key, name, map, summary});
 }
 
 void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving) {
@@ -303,11 +305,11 @@ void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, 
     if (!isObserving)
         context.lastPlayedMap = map;
     AcctCliGameEnter();
-    ClientTell(UI_MSG_MAP_ENTERING, MapEnteringMsg{map});
+    NotifyWindows(UI_MSG_MAP_ENTERING, MapEnteringMsg{map});
 }
 
 void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
-    if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !ClientIsPlace(start))
+    if (Instance().type == MS_NO_INSTANCE || !FileIsId(file) || !ClientIsValidPoint(start))
         return GameMsgRefuse(__func__, file, "No map to load");
     if (IsLeaving())
         return;
@@ -316,7 +318,7 @@ void MsCliOnLoadMap(u32 file, MapPoint start, u32 facing, u32 flags) {
     const bool isThere = !FileHasDefaultArchive() || FileArchiveHasStream(nullptr, file, asItCame) ||
                          FileArchiveHasStream(nullptr, file, expanded);
     if (std::exchange(Instance().hasMap, false))        // another one in the same instance
-        ClientTell(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
+        NotifyWindows(UI_MSG_MAP_ENTERING, MapEnteringMsg{Instance().map});
     isThere ? LoadMap(map) : AwaitMap(map);
 }
 
@@ -329,12 +331,12 @@ void MsCliOnInstanceAndMap(u32 player, u32 map, u32 type, u32 district, u32 lang
 
 void MsCliOnInstanceFlags(u32 flags) {
     Instance().flags = flags;
-    ClientTell(UI_MSG_INSTANCE_FLAGS);
+    NotifyWindows(UI_MSG_INSTANCE_FLAGS);
 }
 
 void MsCliOnDistrictNumber(u32 district) {
     Instance().district = district;
-    ClientTell(UI_MSG_DISTRICT_NUMBER, district);
+    NotifyWindows(UI_MSG_DISTRICT_NUMBER, district);
 }
 
 void MsCliOnMarker(u32 marker) { Context().marker = marker; }
@@ -345,7 +347,7 @@ void MsCliOnSkillIcons(std::span<const u8> bytes) {
     std::vector<u32> files(bytes.size() / sizeof(u32));
     std::copy_n(bytes.begin(), files.size() * sizeof(u32), reinterpret_cast<u8*>(files.data()));
     std::erase_if(files, [](u32 file) { return !FileIsId(file); });
-    ClientTell(UI_MSG_MAP_SKILL_ICONS, IdListMsg{files});
+    NotifyWindows(UI_MSG_MAP_SKILL_ICONS, IdListMsg{files});
 }
 
 void MsCliOnTransfer(const HostAddress& address, u32 a, u32, u32 map, u32, u32 b) {
@@ -356,5 +358,5 @@ void MsCliOnTransfer(const HostAddress& address, u32 a, u32, u32 map, u32, u32 b
 void MsCliOnRedirectFailed(u32) {
     LogPrintf(LOG_ERROR, "OnErrorRedirect: ms%d mp%d", Instance().type, Instance().map);
     Context().connectFlags &= ~MS_CONNECT_TRANSFER;
-    ClientTell(UI_MSG_WATCH_ENDED);
+    NotifyWindows(UI_MSG_WATCH_ENDED);
 }

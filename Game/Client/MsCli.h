@@ -38,13 +38,13 @@ constexpr bool AccountHasAlternateArt() { return false; }
 // Who plays
 using MsCliKey = std::array<u8, 16>;            // of a character, or of a place such as a guild's hall
 inline MsCliKey MsCliKeyOf(const u8 (&bytes)[16]) { return std::to_array(bytes); }
-void MsCliForgetAccount();                      // what it has unlocked, and who played last
+void MsCliClearAccount();                       // what it has unlocked, and who played last
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name);
 const char16_t* MsCliGetCharacterName();        // empty: none
 bool MsCliIsJoinedCharacter(const MsCliKey* key = nullptr);     // it made the last connection; null: the one who plays
 void MsCliClearDistrict();                      // nobody did: there is nothing to rejoin
 
-// The connection. Each attempt ends with UI_MSG_JOURNEY_ENDED. Over a standing one the party travels.
+// The connection. Each attempt ends with UI_MSG_JOIN_ENDED. Over a standing one the party travels.
 void MsCliStart();
 void MsCliStop();
 void MsCliTick(f32 seconds);

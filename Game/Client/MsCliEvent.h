@@ -9,7 +9,7 @@ struct HostAddress;
 
 enum MissionClientEvent : u32 {
     // The way into a map and out of it
-    UI_MSG_JOURNEY_ENDED = 0x1000010F,              // JourneyMsg: a game server has taken the player, or none has
+    UI_MSG_JOIN_ENDED = 0x1000010F,                 // JoinResultMsg: a game server has taken the player, or none has
     UI_MSG_WATCH_ENDED = 0x1000010A,                // with it: a match that was to be observed is waited for no more
     UI_MSG_MAP_ENTERING = 0x1000010E,               // MapEnteringMsg
     UI_MSG_MAP_LOAD = 0x10000095,                   // MapLoadMsg
@@ -17,7 +17,7 @@ enum MissionClientEvent : u32 {
     UI_MSG_LEFT_GAME = 0x1000010D,                  // u32: why, a GcResult
     UI_MSG_INSTANCE_FLAGS = 0x10000089,
     UI_MSG_DISTRICT_NUMBER = 0x100000C2,            // u32
-    UI_MSG_SUMMARY_WANTED = 0x10000098,             // SummaryWantedMsg
+    UI_MSG_SUMMARY_REQUESTED = 0x10000098,          // SummaryRequestedMsg
     UI_MSG_ACCOUNT_CAMPAIGNS = 0x10000006,          // what the account may play has changed
 
     // A new character
@@ -46,7 +46,7 @@ enum MissionClientEvent : u32 {
     UI_MSG_TOURNAMENT_ROUND = 0x1000015A,           // TournamentRoundMsg: its parties have arrived
 };
 
-struct JourneyMsg {
+struct JoinResultMsg {
     u32 result;                                     // a GcResult
     const HostAddress* address;
 };
@@ -60,7 +60,7 @@ struct MapLoadMsg {
     MapPoint start;                                 // where the camera begins
     f32 facing;
 };
-struct SummaryWantedMsg { u32 map, a, b; };
+struct SummaryRequestedMsg { u32 map, a, b; };
 
 struct CreationDoneMsg {
     const u8 (&key)[16];

@@ -24,7 +24,7 @@ void MsCliFeatRequest(u32 set, u32 category) {
     constexpr u32 keptMs = 60'000;
     const MsFeatList* list = FindFeats(set, category);
     if (list && IsRecent(list->arrived, keptMs))
-        ClientTell(UI_MSG_FEATS_ARRIVED, FeatListMsg{set, category});
+        NotifyWindows(UI_MSG_FEATS_ARRIVED, FeatListMsg{set, category});
     else if (list)
         MsMsgSendFeats(set, category);
 }
@@ -54,7 +54,7 @@ void MsCliOnFeatsEnd(u32 set, u32 category) {
         return GameMsgRefuse(__func__, set, "No such list");
     list->records = std::exchange(Arriving().feats[{set, category}], {});
     list->arrived = TimeGetMs();
-    ClientTell(UI_MSG_FEATS_ARRIVED, FeatListMsg{set, category});
+    NotifyWindows(UI_MSG_FEATS_ARRIVED, FeatListMsg{set, category});
 }
 
 // Matches
@@ -62,7 +62,7 @@ void MsCliOnFeatsEnd(u32 set, u32 category) {
 void MsCliRequestObservableList() {
     constexpr u32 keptMs = 15'000;
     if (IsRecent(Lists().matchesAsked, keptMs))
-        return ClientTell(UI_MSG_OBSERVABLES_ARRIVED);
+        return NotifyWindows(UI_MSG_OBSERVABLES_ARRIVED);
     Lists().matchesAsked = TimeGetMs();
     MsMsgSendListObservable();
 }
@@ -93,7 +93,7 @@ void MsCliOnObservable(u32 game, u32 map, u32 minutes, u32 type, u32 event, u32 
 
 void MsCliOnObservablesEnd() {
     Lists().matches = std::exchange(Arriving().matches, {});
-    ClientTell(UI_MSG_OBSERVABLES_ARRIVED);
+    NotifyWindows(UI_MSG_OBSERVABLES_ARRIVED);
 }
 
 // Tournaments
@@ -140,17 +140,17 @@ const MsCliTournamentParty* MsCliGetTournamentParty(u32 id, u32 round, u32 index
 
 template <bool isListed>
 void MsCliOnTournament(u32 id, u32 kind, u32 name, u32 schedule, u32 start, u32 end, u32 thirdTime, u32,
-                       u32 roundsPlanned, u32 roundTextKind, u32 currentRound, u32 roundCount, u32, u32 kindFigure1,
-                       u32 kindFigure2, u32 extraFigure, u32, u32, u32 namedFigure, u32 nameIndex, u32, u32,
+                       u32 roundsPlanned, u32 roundTextKind, u32 currentRound, u32 roundCount, u32, u32 kindNumber1,
+                       u32 kindNumber2, u32 extraNumber, u32, u32, u32 namedNumber, u32 nameIndex, u32, u32,
                        u32 state) {
     constexpr u32 kinds = 2, states = 6;
     auto& table = isListed ? Arriving().tournaments : Lists().tournaments;
     if (kind >= kinds || state >= states || name > TextIdNone || schedule > TextIdNone || table.size() >= LONGEST_LIST)
         return GameMsgRefuse(__func__, id, "No such kind, state or text");
     table[id] = {id, kind, name, schedule, start, end, thirdTime, roundsPlanned, roundTextKind, currentRound,
-                 roundCount, {kindFigure1, kindFigure2}, extraFigure, namedFigure, nameIndex, state};
+                 roundCount, {kindNumber1, kindNumber2}, extraNumber, namedNumber, nameIndex, state};
     if (!isListed)
-        ClientTell(UI_MSG_TOURNAMENTS_CHANGED);
+        NotifyWindows(UI_MSG_TOURNAMENTS_CHANGED);
 }
 template MsCliTournamentHandler MsCliOnTournament<true>;
 template MsCliTournamentHandler MsCliOnTournament<false>;
@@ -161,28 +161,28 @@ void MsCliOnTournamentRoundsDropped(u32 id) { Lists().rounds.erase(id); }
 void MsCliOnTournamentsEnd() {
     Lists().tournaments = std::exchange(Arriving().tournaments, {});
     std::erase_if(Lists().rounds, [](const auto& rounds) { return !MsCliGetTournament(rounds.first); });
-    ClientTell(UI_MSG_TOURNAMENTS_CHANGED);
-    ClientTell(UI_MSG_TOURNAMENT_ENTRIES);
+    NotifyWindows(UI_MSG_TOURNAMENTS_CHANGED);
+    NotifyWindows(UI_MSG_TOURNAMENT_ENTRIES);
 }
 
 void MsCliOnTournamentRemoved(u32 id) {
     Lists().tournaments.erase(id);
     Lists().rounds.erase(id);
-    ClientTell(UI_MSG_TOURNAMENTS_CHANGED);
+    NotifyWindows(UI_MSG_TOURNAMENTS_CHANGED);
 }
 
 void MsCliOnTournamentEntry(u32 id, u32 round, u32, const char16_t*) {
     if (Lists().entryRounds.size() >= LONGEST_LIST)
         return GameMsgRefuse(__func__, id, "Too many entries");
     Lists().entryRounds[id] = round;
-    ClientTell(UI_MSG_TOURNAMENT_ENTRIES);
+    NotifyWindows(UI_MSG_TOURNAMENT_ENTRIES);
 }
 
 void MsCliOnTournamentEntryRemoved(u32 id, u32 round) {
     if (MsCliGetTournamentEntryRound(id) != round)          // it has made way for the next round's
         return;
     Lists().entryRounds.erase(id);
-    ClientTell(UI_MSG_TOURNAMENT_ENTRIES);
+    NotifyWindows(UI_MSG_TOURNAMENT_ENTRIES);
 }
 
 void MsCliOnTournamentParty(u32, const char16_t* name, const char16_t* tag, u32 opponent, u32 a1, u32 a2, u32 a3,
@@ -206,5 +206,5 @@ void MsCliOnTournamentRound(u32 id, u32 round, u32 version) {
     if (!parties.empty() || !known.parties || known.version != version)
         known.parties = std::move(parties);
     known.version = version;
-    ClientTell(UI_MSG_TOURNAMENT_ROUND, TournamentRoundMsg{id, round});
+    NotifyWindows(UI_MSG_TOURNAMENT_ROUND, TournamentRoundMsg{id, round});
 }

@@ -47,9 +47,9 @@ struct MsCliTournamentRecord {
     u32 nameText, scheduleText;                             // ids; the second may be TextIdNone
     u32 start, end, thirdTime;                              // seconds since 2001
     u32 roundsPlanned, roundTextKind, currentRound, roundCount;
-    u32 kindFigures[2];
-    u32 extraFigure;                                        // shown unless it is 0
-    u32 namedFigure, nameIndex;                             // shown together
+    u32 kindNumbers[2];
+    u32 extraNumber;                                        // shown unless it is 0
+    u32 namedNumber, nameIndex;                             // shown together
     u32 state;                                              // 0 to 5
 };
 constexpr u32 TOURNAMENT_NO_OPPONENT = ~0u;

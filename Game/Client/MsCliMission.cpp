@@ -121,13 +121,13 @@ bool MsCliGetClockMs(u32* ms) {
 void MsCliOnClockShown(const char16_t* text, u32 flags) {
     if (!Mission().clock)
         MsCliOnClockRuns(0);
-    ClientTell(UI_MSG_CLOCK_SHOWN, ClockMsg{bool(flags & 0x1), bool(flags & 0x2), text});
+    NotifyWindows(UI_MSG_CLOCK_SHOWN, ClockMsg{bool(flags & 0x1), bool(flags & 0x2), text});
 }
 
 void MsCliOnClockRemoved() {
     Mission().clock.reset();
     Mission().clockLimitMs = 0;
-    ClientTell(UI_MSG_CLOCK_REMOVED);
+    NotifyWindows(UI_MSG_CLOCK_REMOVED);
 }
 
 void MsCliOnClockRuns(u32 ms) { Mission().clock = {TimeGetMs(), ms}; }
@@ -160,20 +160,20 @@ void MsCliOnProgressAdded(u32 index, const char16_t* label, const char16_t* tool
         return GameMsgRefuse(__func__, index, "No free counter");
     MsProgressEntry& entry = Mission().progress[index] = {{}, label, tooltip};
     SetProgress(entry.values, style, speed, fraction, color1, color2);
-    ClientTell(UI_MSG_PROGRESS_ADDED, ProgressMsg{index});
+    NotifyWindows(UI_MSG_PROGRESS_ADDED, ProgressMsg{index});
 }
 
 void MsCliOnProgressRemoved(u32 index) {
     if (!Mission().progress.erase(index))
         return GameMsgRefuse(__func__, index, "No such counter");
-    ClientTell(UI_MSG_PROGRESS_REMOVED, ProgressMsg{index});
+    NotifyWindows(UI_MSG_PROGRESS_REMOVED, ProgressMsg{index});
 }
 
 void MsCliOnProgressValue(u32 index, u32 style, f32 speed, f32 fraction, u32 color1, u32 color2) {
     if (!Mission().progress.contains(index))
         return GameMsgRefuse(__func__, index, "No such counter");
     SetProgress(Mission().progress[index].values, style, speed, fraction, color1, color2);
-    ClientTell(UI_MSG_PROGRESS_CHANGED, ProgressMsg{index});
+    NotifyWindows(UI_MSG_PROGRESS_CHANGED, ProgressMsg{index});
 }
 
 void MsCliOnProgressTexts(u32 index, const char16_t* label, const char16_t* tooltip) {
@@ -181,7 +181,7 @@ void MsCliOnProgressTexts(u32 index, const char16_t* label, const char16_t* tool
         return GameMsgRefuse(__func__, index, "No such counter");
     Mission().progress[index].label = label;
     Mission().progress[index].tooltip = tooltip;
-    ClientTell(UI_MSG_PROGRESS_CHANGED, ProgressMsg{index});
+    NotifyWindows(UI_MSG_PROGRESS_CHANGED, ProgressMsg{index});
 }
 
 // What is only passed on
@@ -190,7 +190,7 @@ void MsCliOnMapTitle(u32) {
     constexpr u32 white = 0xFFFFFFFF;
     const u32 map = MsCliGetMapId();
     if (map < MAP_COUNT && ConstMissionGet(map).name != TextIdNone)
-        ClientTell(UI_MSG_CAPTION, CaptionMsg{TextEncodeId(ConstMissionGet(map).name), nullptr, false, 0, white});
+        NotifyWindows(UI_MSG_CAPTION, CaptionMsg{TextEncodeId(ConstMissionGet(map).name), nullptr, false, 0, white});
 }
 
 void MsCliOnNoticeText(const char16_t* piece) {
@@ -201,20 +201,20 @@ void MsCliOnNoticeText(const char16_t* piece) {
 
 void MsCliOnNotice() {
     if (const std::u16string text = std::exchange(Mission().notice, {}); !text.empty())
-        ClientTell(UI_MSG_NOTICE, NoticeMsg{text.c_str()});
+        NotifyWindows(UI_MSG_NOTICE, NoticeMsg{text.c_str()});
 }
 
 void MsCliOnMusic(u32 cue) { AgentViewSetMusicPreset(cue); }
-void MsCliOnCredits(u32 campaign) { ClientTell(UI_MSG_CREDITS, campaign); }
-void MsCliOnMissionValue(u32 value) { ClientTell(UI_MSG_MISSION_VALUE, value); }
-void MsCliOnScoreBoxRemoved(u32 id) { ClientTell(UI_MSG_SCORE_BOX_REMOVED, ScoreBoxMsg{id, nullptr}); }
+void MsCliOnCredits(u32 campaign) { NotifyWindows(UI_MSG_CREDITS, campaign); }
+void MsCliOnMissionValue(u32 value) { NotifyWindows(UI_MSG_MISSION_VALUE, value); }
+void MsCliOnScoreBoxRemoved(u32 id) { NotifyWindows(UI_MSG_SCORE_BOX_REMOVED, ScoreBoxMsg{id, nullptr}); }
 
 void MsCliOnMissionEvent(const char16_t* text, u32 flags, u32 event, u32 seconds) {
-    ClientTell(UI_MSG_MISSION_EVENT, MissionEventMsg{text, flags, event, seconds});
+    NotifyWindows(UI_MSG_MISSION_EVENT, MissionEventMsg{text, flags, event, seconds});
 }
 
 void MsCliOnScoreBox(u32 id, u32 flags, u32 value, const char16_t* caption, u32 captionColor, const char16_t* name,
                      u32 nameColor, u32 iconKind, u32 teamIndex) {
     const ScoreBoxRecord box = {flags, value, caption, captionColor, name, nameColor, iconKind, teamIndex};
-    ClientTell(UI_MSG_SCORE_BOX_ADDED, ScoreBoxMsg{id, &box});
+    NotifyWindows(UI_MSG_SCORE_BOX_ADDED, ScoreBoxMsg{id, &box});
 }

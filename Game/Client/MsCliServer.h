@@ -11,7 +11,7 @@ void MsCliOnCreationReady();
 void MsCliOnCreationRefused(u32 result);
 void MsCliOnCreated(const u8 (&key)[16], const char16_t* name, u32 map, std::span<const u8> summary);
 void MsCliOnCreationEnded();
-void MsCliOnSummaryWanted(u32 map, u32 a, u32 b);
+void MsCliOnSummaryRequested(u32 map, u32 a, u32 b);
 
 // The instance
 void MsCliOnInstance(u32 player, u32 map, u32 type, u32 district, u32 language, u32 isObserving);
@@ -67,7 +67,7 @@ void MsCliOnObservablesEnd();
 
 using MsCliTournamentHandler = void(u32 id, u32 kind, u32 name, u32 schedule, u32 start, u32 end, u32 thirdTime, u32,
                                     u32 roundsPlanned, u32 roundTextKind, u32 currentRound, u32 roundCount, u32,
-                                    u32 kindFigure1, u32 kindFigure2, u32 extraFigure, u32, u32, u32 namedFigure,
+                                    u32 kindNumber1, u32 kindNumber2, u32 extraNumber, u32, u32, u32 namedNumber,
                                     u32 nameIndex, u32, u32, u32 state);
 template <bool isListed>                        // in the table that is on its way; else in the one that stands
 MsCliTournamentHandler MsCliOnTournament;

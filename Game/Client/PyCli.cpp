@@ -2,7 +2,7 @@
 
 #include "Engine/AgentView/AvApi.h"
 #include "Game/Client/ChCliPlayer.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCliContext.h"
 #include "Game/Client/PyCliServer.h"
@@ -63,7 +63,7 @@ template <typename Msg>
 void TellMembership(u32 event, const Msg& msg) {
     if (msg.party == PARTY_OWN)
         AgentViewRefreshAllPartyFlags();
-    ClientTell(event, msg);
+    NotifyWindows(event, msg);
 }
 
 void SetPlayerFlag(const char* operation, u32 party, u32 player, u32 flag, bool on, u32 event) {
@@ -72,7 +72,7 @@ void SetPlayerFlag(const char* operation, u32 party, u32 player, u32 flag, bool 
     if (!member)
         return GameMsgRefuse(operation, player, "Not in the party");
     member->flags = on ? member->flags | flag : member->flags & ~flag;
-    ClientTell(event, PartyMemberMsg{About(party), player});
+    NotifyWindows(event, PartyMemberMsg{About(party), player});
 }
 
 bool IsText(const char* operation, const char16_t* coded) {
@@ -82,27 +82,27 @@ bool IsText(const char* operation, const char16_t* coded) {
     return false;
 }
 
-void Refuse(u32 code, bool byServer = false) { ClientTell(UI_MSG_PARTY_REFUSED, PartyRefusedMsg{code, byServer}); }
+void Refuse(u32 code, bool byServer = false) { NotifyWindows(UI_MSG_PARTY_REFUSED, PartyRefusedMsg{code, byServer}); }
 
 // True: the request is to be sent, and is the one that is under way.
 bool BeginRequest(bool isPossible) {
     PyCliContext& context = Context();
-    if (!context.asked.IsOpen() && isPossible && context.isLeader) {
-        context.asked.Ask(true);
+    if (!context.asked.IsPending() && isPossible && context.isLeader) {
+        context.asked.Request(true);
         return true;
     }
-    Refuse(context.asked.IsOpen() ? PARTY_BUSY : !isPossible ? PARTY_NOT_NOW : PARTY_NOT_LEADER);
+    Refuse(context.asked.IsPending() ? PARTY_BUSY : !isPossible ? PARTY_NOT_NOW : PARTY_NOT_LEADER);
     return false;
 }
 
 void Answered(bool PyCliContext::*state, bool value, u32 event) {
-    Context().asked.Forget();
-    ClientTell(event, Context().*state = value);
+    Context().asked.Reset();
+    NotifyWindows(event, Context().*state = value);
 }
 
 void TellChoices() {
     const PyCliContext::Choices& choices = *Context().choices;
-    ClientTell(UI_MSG_PARTY_ENTRY_CHOICES, PartyEntryChoices{choices.maps, choices.options});
+    NotifyWindows(UI_MSG_PARTY_ENTRY_CHOICES, PartyEntryChoices{choices.maps, choices.options});
 }
 
 template <typename Message, typename Argument>
@@ -142,7 +142,7 @@ bool PyCliHasMember(u32 agent, u32 player) {
 bool PyCliGetPlayerFlag2(u32 party, u32 player) {
     const PartyPlayer* member = PyCliFindPlayer(party, player);
     const bool isReady = member && member->flags & PARTY_PLAYER_READY;
-    return member && player == MsCliGetPlayerNumber() ? Context().ready.Or(isReady) : isReady;
+    return member && player == MsCliGetPlayerNumber() ? Context().ready.ValueOr(isReady) : isReady;
 }
 
 std::span<const PartyTargetCall> PyCliGetTargetCalls() { return Context().calls; }
@@ -154,7 +154,7 @@ bool PyCliIsPlayerInInvitedParty(u32 player) {
 }
 
 bool PyCliIsLeader() { return Context().isLeader; }
-bool PyCliGetPartyMode() { return Context().wantedMode.Or(Context().mode); }
+bool PyCliGetPartyMode() { return Context().pendingMode.ValueOr(Context().mode); }
 bool PyCliIsBattleEntered() { return Context().isBattleEntered; }
 bool PyCliStateHasFlag100() { return Context().hasObservedParties; }
 bool PyCliIsEntryPending() { return Context().isEntryPending; }
@@ -173,10 +173,10 @@ void PyCliInvitePlayer(u32 player) { SendAsLeader(PyMsgSendInvite, player); }
 void PyCliInviteByName(const char16_t* name) { SendAsLeader(PyMsgSendInviteByName, name); }
 void PyCliKickHenchman(u32 agent) { SendAsLeader(PyMsgSendRemoveHenchman, agent); }
 void PyCliKickPlayer(u32 player) { SendAsLeader(PyMsgSendRemovePlayer, player); }
-void PyCliTellReady() { ClientTell(UI_MSG_PARTY_PLAYER_READY, PartyMemberMsg{{PARTY_OWN}, MsCliGetPlayerNumber()}); }
+void PyCliTellReady() { NotifyWindows(UI_MSG_PARTY_PLAYER_READY, PartyMemberMsg{{PARTY_OWN}, MsCliGetPlayerNumber()}); }
 void PyCliRequestPlayerFlag2(bool on) {
     PyMsgSendReady(on);
-    Context().ready.Ask(on);
+    Context().ready.Request(on);
     PyCliTellReady();
 }
 
@@ -188,8 +188,8 @@ void PyCliLeaveParty() {
 
 void PyCliSetPartyMode(bool on) {
     PyMsgSendMode(on);
-    Context().wantedMode.Ask(on);
-    ClientTell(UI_MSG_PARTY_MODE, Context().mode = on);         // which needs no answer
+    Context().pendingMode.Request(on);
+    NotifyWindows(UI_MSG_PARTY_MODE, Context().mode = on);      // which needs no answer
 }
 
 void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
@@ -199,9 +199,9 @@ void PyCliRequestMapEntry(u32 map, u32 value, u32 mode) {
 void PyCliRequestCurrentMapEntry(u32 mode) { PyCliRequestMapEntry(MAP_NONE, 0, mode); }
 
 void PyCliCancelEntry() {
-    if (Context().asked.IsOpen())
+    if (Context().asked.IsPending())
         return Refuse(PARTY_NOT_NOW);
-    Context().asked.Ask(true);
+    Context().asked.Request(true);
     PyMsgSendCancelEnter();
 }
 
@@ -209,10 +209,10 @@ void PyCliRequestEntryChoices() { Context().choices ? TellChoices() : PyMsgSendL
 
 void PyCliRequestRedirect() {
     PyCliContext& context = Context();
-    if (!context.isLeader || !context.canRedirect || context.choices || context.asked.IsOpen() ||
+    if (!context.isLeader || !context.canRedirect || context.choices || context.asked.IsPending() ||
         context.isEntryPending)
         return;
-    context.asked.Ask(true);
+    context.asked.Request(true);
     PyMsgSendGoToDistrict();
 }
 
@@ -272,7 +272,7 @@ void PyCliSetPartyValue(u32 player, u32 target) {
     std::erase_if(calls, [=](const PartyTargetCall& call) { return call.player == player || call.target == target; });
     if (target)
         calls.insert(calls.begin(), {player, target});
-    ClientTell(UI_MSG_PARTY_MEMBER_TARGET, PartyTargetCall{player, target});
+    NotifyWindows(UI_MSG_PARTY_MEMBER_TARGET, PartyTargetCall{player, target});
 }
 
 void PyCliReset() { Context() = {}; }
@@ -306,14 +306,14 @@ void PyCliOnMsg435(u32 party, u32 isLeader) {
     context.calls.clear();
     const bool wasLeader = std::exchange(context.isLeader, isLeader != 0);
     AgentViewRefreshAllPartyFlags();
-    ClientTell(UI_MSG_PARTY_SET);
+    NotifyWindows(UI_MSG_PARTY_SET);
     if (wasLeader != context.isLeader)
-        ClientTell(UI_MSG_PARTY_LEADER);
+        NotifyWindows(UI_MSG_PARTY_LEADER);
 }
 
 void PyCliOnMsg447(u32 isLeader) {
     Context().isLeader = isLeader;
-    ClientTell(UI_MSG_PARTY_LEADER);
+    NotifyWindows(UI_MSG_PARTY_LEADER);
 }
 
 void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level) {
@@ -384,54 +384,54 @@ void PyCliOnMsg463(u32 party, u32 player) {
 }
 void PyCliOnMsg466(u32 party, u32 player, u32 isReady) {
     if (player == MsCliGetPlayerNumber())
-        Context().ready.Answered();
+        Context().ready.OnAnswer();
     SetPlayerFlag(__func__, party, player, PARTY_PLAYER_READY, isReady, UI_MSG_PARTY_PLAYER_READY);
 }
 
 void PyCliOnMsg475(u32 party, u32 count) {
     if (Party* record = Named(__func__, party)) {
         record->extraMembers = count;
-        ClientTell(UI_MSG_PARTY_EXTRA_MEMBERS, About(party));
+        NotifyWindows(UI_MSG_PARTY_EXTRA_MEMBERS, About(party));
     }
 }
 
 void PyCliOnMsg459(u32 mode) {
     const bool before = PyCliGetPartyMode();
     Context().mode = mode != 0;
-    Context().wantedMode.Answered();
+    Context().pendingMode.OnAnswer();
     if (PyCliGetPartyMode() != before)
-        ClientTell(UI_MSG_PARTY_MODE, !before);
+        NotifyWindows(UI_MSG_PARTY_MODE, !before);
 }
 
 void PyCliOnMsg471(u32 change) {
     const bool wasLocked = PyCliIsPartyLocked();
     Context().locks = u32(std::clamp<s64>(s64(Context().locks) + s8(change), 0, ~0u));
     if (wasLocked != PyCliIsPartyLocked())
-        ClientTell(UI_MSG_PARTY_LOCK_CHANGED, !wasLocked);
+        NotifyWindows(UI_MSG_PARTY_LOCK_CHANGED, !wasLocked);
 }
 
 void PyCliOnMsg473() {
     Context().hasObservedParties = true;
-    ClientTell(UI_MSG_PARTY_OBSERVED);
+    NotifyWindows(UI_MSG_PARTY_OBSERVED);
 }
 
 // The server: invitations
 
 void PyCliOnInvitedBy(u32 party) {
     if (Add(__func__, Context().inviting, party, std::identity()))
-        ClientTell(UI_MSG_PARTY_INVITED_BY, PartyMsg{party});
+        NotifyWindows(UI_MSG_PARTY_INVITED_BY, PartyMsg{party});
 }
 void PyCliOnInvited(u32 party) {
     if (Add(__func__, Context().invited, party, std::identity()))
-        ClientTell(UI_MSG_PARTY_INVITED, PartyMsg{party});
+        NotifyWindows(UI_MSG_PARTY_INVITED, PartyMsg{party});
 }
 void PyCliOnInvitedByEnded(u32 party) {
     if (Remove(__func__, Context().inviting, party, std::identity()))
-        ClientTell(UI_MSG_PARTY_INVITATION_ENDED, PartyInvitationMsg{{party}, true});
+        NotifyWindows(UI_MSG_PARTY_INVITATION_ENDED, PartyInvitationMsg{{party}, true});
 }
 void PyCliOnInvitedEnded(u32 party) {
     if (Remove(__func__, Context().invited, party, std::identity()))
-        ClientTell(UI_MSG_PARTY_INVITATION_ENDED, PartyInvitationMsg{{party}, false});
+        NotifyWindows(UI_MSG_PARTY_INVITATION_ENDED, PartyInvitationMsg{{party}, false});
 }
 
 // The server: battles, entries and travel
@@ -441,7 +441,7 @@ void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u
     party = {id, battleType, {}, number, battleKey, tournament};
     StrCopyW(party.text, text, std::size(party.text));
     if (!Context().isListingMapParties)
-        ClientTell(UI_MSG_MAP_PARTIES_CHANGED);
+        NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
 void PyCliOnMsg437() {
@@ -450,13 +450,13 @@ void PyCliOnMsg437() {
 }
 void PyCliOnMsg439() {
     Context().isListingMapParties = false;
-    ClientTell(UI_MSG_MAP_PARTIES_CHANGED);
+    NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
 void PyCliOnMsg440(u32 id) {
     if (!Context().mapParties.erase(id))
         return GameMsgRefuse(__func__, id, "No such party");
-    ClientTell(UI_MSG_MAP_PARTIES_CHANGED);
+    NotifyWindows(UI_MSG_MAP_PARTIES_CHANGED);
 }
 
 void PyCliOnMsg441(u32) { Answered(&PyCliContext::isBattleEntered, true, UI_MSG_PARTY_BATTLE); }
@@ -465,22 +465,22 @@ void PyCliOnMsg443() { Answered(&PyCliContext::isEntryPending, false, UI_MSG_PAR
 void PyCliOnMsg446(u32) { Answered(&PyCliContext::isEntryPending, true, UI_MSG_PARTY_ENTRY_PENDING); }
 
 void PyCliOnMsg444(u32 word, u32 reason, const char16_t* text) {
-    Context().asked.Forget();
+    Context().asked.Reset();
     if (IsText(__func__, text))
-        ClientTell(UI_MSG_PARTY_ENTRY_QUESTION, PartyQuestionMsg{word, reason, text});
+        NotifyWindows(UI_MSG_PARTY_ENTRY_QUESTION, PartyQuestionMsg{word, reason, text});
     else
         Refuse(PARTY_NOT_NOW, true);
 }
 
 void PyCliOnMsg445(u32 code) {
-    Context().asked.Forget();
+    Context().asked.Reset();
     PyCliSearchOnRefusal(code);
     Refuse(code, true);
 }
 
 void PyCliOnMsg470() {
     Context().canRedirect = true;
-    ClientTell(UI_MSG_PARTY_REDIRECT);
+    NotifyWindows(UI_MSG_PARTY_REDIRECT);
 }
 
 void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& options) {
@@ -499,15 +499,15 @@ void PyCliOnMsg472(std::span<const u16> maps, const MsgRowList<u32, u32, u32>& o
 
 void PyCliOnMsg474(u32 flag, u32 seconds, const char16_t* text) {
     if (!*text || IsText(__func__, text))
-        ClientTell(UI_MSG_PARTY_STATUS, PartyStatusMsg{text, flag != 0, seconds});
+        NotifyWindows(UI_MSG_PARTY_STATUS, PartyStatusMsg{text, flag != 0, seconds});
 }
 
 void PyCliOnMsg413(const char16_t* text) {
     if (IsText(__func__, text))
-        ClientTell(UI_EVENT_SHOW_TEXT, text);
+        NotifyWindows(UI_MSG_SHOW_TEXT, text);
 }
 
 void PyCliOnMsg485(const char16_t* text) {
     if (IsText(__func__, text))
-        ClientTell(UI_EVENT_ASK_RETRY, text);
+        NotifyWindows(UI_MSG_ASK_RETRY, text);
 }

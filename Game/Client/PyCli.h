@@ -39,7 +39,7 @@ struct PartyEntryOption { u32 value, name, description; };          // the last 
 
 // Broadcast on changes, as those in ChCliEvent.h. All records that name a party begin with PartyMsg.
 enum PartyClientEvent : u32 {
-    UI_EVENT_SHOW_TEXT = 0x100000A7,                // const char16_t: the text, for a box with "OK"
+    UI_MSG_SHOW_TEXT = 0x100000A7,                  // const char16_t: the text, for a box with "OK"
     UI_MSG_PARTY_SET = 0x10000111,                  // the own party is another one, or none
     UI_MSG_PARTY_MEMBER_TARGET = 0x10000112,        // PartyTargetCall; target 0: the call has ended
     UI_MSG_MAP_PARTIES_CHANGED = 0x10000113,
@@ -70,7 +70,7 @@ enum PartyClientEvent : u32 {
     UI_MSG_PARTY_ENTRY_QUESTION = 0x10000137,       // PartyQuestionMsg
     UI_MSG_PARTY_AGENT_ADDED = 0x10000138,          // PartyMemberMsg
     UI_MSG_PARTY_AGENT_REMOVED = 0x10000139,        // PartyMemberMsg
-    UI_EVENT_ASK_RETRY = 0x1000013B,                // const char16_t: the text that asks whether to travel anyway
+    UI_MSG_ASK_RETRY = 0x1000013B,                  // const char16_t: the text that asks whether to travel anyway
 };
 struct PartyMsg { u32 party; };
 struct PartyMemberMsg : PartyMsg { u32 member; };                   // a player's number, else an agent

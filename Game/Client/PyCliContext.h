@@ -2,7 +2,7 @@
 #include "Game/Client/ClientContext.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Client/PyCliSearch.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 
 #include <optional>
 #include <set>
@@ -35,13 +35,13 @@ struct PyCliContext {
 
     bool isLeader = false;
     bool mode = false;
-    TWish<bool> wantedMode{[] { ClientTell(UI_MSG_PARTY_MODE, PyCliGetPartyMode()); }};
+    TPendingChange<bool> pendingMode{[] { NotifyWindows(UI_MSG_PARTY_MODE, PyCliGetPartyMode()); }};
     bool isEntryPending = false;
     bool isBattleEntered = false;
     bool canRedirect = false;
     bool hasObservedParties = false;
-    TWish<bool> asked{[] {}};                       // for an entry or a battle, or to take it back
-    TWish<bool> ready{PyCliTellReady};
+    TPendingChange<bool> asked{[] {}};              // for an entry or a battle, or to take it back
+    TPendingChange<bool> ready{PyCliTellReady};
     struct Choices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
     std::optional<Choices> choices;
 
@@ -49,7 +49,7 @@ struct PyCliContext {
         std::map<u32, PartySearchRecord> listings;
         u32 own = 0;
         std::set<u32> sent, received;
-        TWish<std::optional<PartyAdvert>> advert{PyCliTellAdvert};
-        std::map<u32, TWish<bool>> asked;                       // by listing: to ask it, or that nobody asks
+        TPendingChange<std::optional<PartyAdvert>> advert{PyCliTellAdvert};
+        std::map<u32, TPendingChange<bool>> asked;              // by listing: to ask it, or that nobody asks
     } search;
 };

@@ -1,6 +1,6 @@
 #include "Game/Client/PyCliSearch.h"
 
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/PyCliContext.h"
 #include "Game/Client/PyCliServer.h"
 #include "Game/Const/ConstChar.h"
@@ -13,8 +13,8 @@ const PartySearchRecord* PyCliSearchGetRecord(u32 id) { return ClientFind(Search
 const PartySearchRecord* PyCliSearchNextRecord(u32& cursor) { return ClientNext(Search().listings, cursor); }
 // What the leader has asked for counts before what the server has told.
 static bool WantsRequest(u32 id, bool otherwise) {
-    const TWish<bool>* wish = ClientFind(Search().asked, id);
-    return wish ? wish->Or(otherwise) : otherwise;
+    const TPendingChange<bool>* wish = ClientFind(Search().asked, id);
+    return wish ? wish->ValueOr(otherwise) : otherwise;
 }
 bool PyCliSearchHasSent(u32 id) { return WantsRequest(id, Search().sent.contains(id)); }
 bool PyCliSearchHasReceived(u32 id) { return Search().received.contains(id) && WantsRequest(id, true); }
@@ -23,17 +23,17 @@ std::optional<PartyAdvert> PyCliSearchGetAdvert() {
     std::optional<PartyAdvert> told;
     if (const PartySearchRecord* own = PyCliSearchGetRecord(Search().own))
         told = {own->category, own->description};
-    return Search().advert.Or(told);
+    return Search().advert.ValueOr(told);
 }
-void PyCliTellAdvert() { ClientTell(UI_MSG_SEARCH_OWN, Search().own); }
+void PyCliTellAdvert() { NotifyWindows(UI_MSG_SEARCH_OWN, Search().own); }
 
 static void Wish(const std::optional<PartyAdvert>& advert) {
-    Search().advert.Ask(advert);
+    Search().advert.Request(advert);
     PyCliTellAdvert();
 }
 static void WishRequest(u32 id, bool wish) {
-    Search().asked.try_emplace(id, PyCliTellAdvert).first->second.Ask(wish);
-    ClientTell(wish ? UI_MSG_SEARCH_REQUEST_SENT : UI_MSG_SEARCH_REQUEST_ENDED, id);
+    Search().asked.try_emplace(id, PyCliTellAdvert).first->second.Request(wish);
+    NotifyWindows(wish ? UI_MSG_SEARCH_REQUEST_SENT : UI_MSG_SEARCH_REQUEST_ENDED, id);
 }
 
 void PyCliSearchPost(u32 category, const char16_t* description, u32 answeredId) {
@@ -77,15 +77,15 @@ static u32 OtherSide(u32 sender, u32 receiver) {
 }
 
 static void Answered(u32 id) {
-    if (TWish<bool>* wish = ClientFind(Search().asked, id))
-        wish->Answered();
+    if (TPendingChange<bool>* wish = ClientFind(Search().asked, id))
+        wish->OnAnswer();
 }
 
 void PyCliSearchOnRefusal(u32 code) {
     constexpr u32 refusals[] = {62, 72};
     if (!std::ranges::count(refusals, code))
         return;
-    Search().advert.Forget();
+    Search().advert.Reset();
     Search().asked.clear();
     PyCliTellAdvert();
 }
@@ -97,7 +97,7 @@ void PyCliOnMsg476(u32 sender, u32 receiver) {
     (other == sender ? Search().received : Search().sent).insert(other);
     if (other == receiver)
         Answered(other);
-    ClientTell(other == sender ? UI_MSG_SEARCH_REQUEST_RECEIVED : UI_MSG_SEARCH_REQUEST_SENT, other);
+    NotifyWindows(other == sender ? UI_MSG_SEARCH_REQUEST_RECEIVED : UI_MSG_SEARCH_REQUEST_SENT, other);
 }
 
 void PyCliOnMsg477(u32 sender, u32 receiver) {
@@ -105,7 +105,7 @@ void PyCliOnMsg477(u32 sender, u32 receiver) {
     if (!other || !(other == sender ? Search().received : Search().sent).erase(other))
         return;
     Answered(other);
-    ClientTell(UI_MSG_SEARCH_REQUEST_ENDED, other);
+    NotifyWindows(UI_MSG_SEARCH_REQUEST_ENDED, other);
 }
 
 void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, u32 size, u32 heroCount,
@@ -120,7 +120,7 @@ void PyCliOnMsg478(u32 id, u32 district, u32 category, u32 flags, u32 language, 
     record = {id, category, flags, district, language, size, heroCount, {}, {}, primary, secondary, level, orderKey};
     StrCopyW(record.description, description, std::size(record.description));
     StrCopyW(record.leaderName, leaderName, std::size(record.leaderName));
-    ClientTell(UI_MSG_SEARCH_ADDED, id);
+    NotifyWindows(UI_MSG_SEARCH_ADDED, id);
 }
 
 void PyCliOnMsg479(u32 id) {
@@ -129,14 +129,14 @@ void PyCliOnMsg479(u32 id) {
     Search().sent.erase(id);
     Search().received.erase(id);
     Search().asked.erase(id);
-    ClientTell(UI_MSG_SEARCH_REMOVED, id);
+    NotifyWindows(UI_MSG_SEARCH_REMOVED, id);
 }
 
 void PyCliOnMsg480(u32 id) {
     Search().sent.clear();
     Search().received.clear();
-    Search().advert.Answered();
-    ClientTell(UI_MSG_SEARCH_OWN, Search().own = id);
+    Search().advert.OnAnswer();
+    NotifyWindows(UI_MSG_SEARCH_OWN, Search().own = id);
 }
 
 void PyCliOnMsg481(u32 id, u32 size, u32 heroCount) {
@@ -145,7 +145,7 @@ void PyCliOnMsg481(u32 id, u32 size, u32 heroCount) {
         return GameMsgRefuse(__func__, id, "No such listing");
     record->size = size;
     record->heroCount = heroCount;
-    ClientTell(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, SEARCH_CHANGED_SIZE});
+    NotifyWindows(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, SEARCH_CHANGED_SIZE});
 }
 
 void PyCliOnMsg483(u32 id, u32 category, u32 flags) {
@@ -158,6 +158,6 @@ void PyCliOnMsg483(u32 id, u32 category, u32 flags) {
     if (std::exchange(record->flags, flags) != flags)
         changes |= SEARCH_CHANGED_FLAGS;
     if (id == Search().own)
-        Search().advert.Answered();
-    ClientTell(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, changes});
+        Search().advert.OnAnswer();
+    NotifyWindows(UI_MSG_SEARCH_CHANGED, PartySearchChangedMsg{id, changes});
 }

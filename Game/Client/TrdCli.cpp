@@ -2,8 +2,8 @@
 
 #include "Game/Client/ChCliObject.h"
 #include "Game/Client/ClientContext.h"
-#include "Game/Client/ClientTell.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/NotifyWindows.h"
+#include "Game/Client/PendingChange.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Net/Conn/TrdMsg.h"
@@ -21,8 +21,8 @@ struct OwnSide {
 void GiveUp();
 struct Trade {
     OwnSide own;                                    // as the server has granted it
-    TWish<OwnSide> asked{GiveUp};                   // as it is once that is granted, too
-    TWish<OwnSide> takenBack{GiveUp};               // the same, for what doesn't wait for the answer before it
+    TPendingChange<OwnSide> asked{GiveUp};          // as it is once that is granted, too
+    TPendingChange<OwnSide> takenBack{GiveUp};      // the same, for what doesn't wait for the answer before it
     bool isLocked = false;
     u32 askedBy = 0;                                // the player who waits for an answer
     TradeOffer partner;
@@ -41,17 +41,17 @@ bool Holds(const OwnSide& own, u32 item) { return std::ranges::count(own.offer.e
 void TellOffered(const OwnSide& before, const OwnSide& now) {
     for (const TradeEntry& entry : before.offer.entries) {
         if (!Holds(now, entry.item))
-            ClientTell(UI_MSG_ITEM_WITHDRAWN, ItemMsg{entry.item});
+            NotifyWindows(UI_MSG_ITEM_WITHDRAWN, ItemMsg{entry.item});
     }
     for (const TradeEntry& entry : now.offer.entries) {
         if (!Holds(before, entry.item))
-            ClientTell(UI_MSG_ITEM_OFFERED, ItemMsg{entry.item});
+            NotifyWindows(UI_MSG_ITEM_OFFERED, ItemMsg{entry.item});
     }
 }
 
 void EndAndTell() {
     TellOffered(std::exchange(Current(), {}).own, {});
-    ClientTell(UI_MSG_TRADE_ENDED);
+    NotifyWindows(UI_MSG_TRADE_ENDED);
 }
 void GiveUp() {
     TrdMsgSendEnd();
@@ -64,7 +64,7 @@ bool Ask(bool fits, F send) {
         return false;
     OwnSide own = Current().own;
     send(own);
-    Current().asked.Ask(own);
+    Current().asked.Request(own);
     return true;
 }
 
@@ -109,25 +109,25 @@ bool TrdCliAccept() {
 }
 bool TrdCliRetractAccept() {
     Trade& trade = Current();
-    if (!TrdCliHasAccepted() || trade.takenBack.IsOpen())
+    if (!TrdCliHasAccepted() || trade.takenBack.IsPending())
         return false;
-    trade.takenBack.Ask({.isOpen = true, .offer = trade.own.offer});
+    trade.takenBack.Request({.isOpen = true, .offer = trade.own.offer});
     TrdMsgSendDisagree();
     return true;
 }
 void TrdCliCancel() {
     Trade& trade = Current();
-    if (!trade.takenBack.Or(trade.own).isOpen)
+    if (!trade.takenBack.ValueOr(trade.own).isOpen)
         return;
-    trade.takenBack.Ask({});
+    trade.takenBack.Request({});
     TrdMsgSendEnd();
 }
-bool TrdCliIsBusy() { return Current().asked.IsOpen() || Current().takenBack.IsOpen(); }
+bool TrdCliIsBusy() { return Current().asked.IsPending() || Current().takenBack.IsPending(); }
 
 bool TrdCliIsOpen() { return Current().own.isOpen; }
 bool TrdCliIsLocked() { return Current().isLocked; }
 bool TrdCliHasSubmitted() { return Current().own.isSubmitted; }
-bool TrdCliHasAccepted() { return Current().asked.Or(Current().own).isAccepted; }
+bool TrdCliHasAccepted() { return Current().asked.ValueOr(Current().own).isAccepted; }
 const TradeOffer& TrdCliGetOwnOffer() { return Current().own.offer; }
 const TradeOffer& TrdCliGetPartnerOffer() { return Current().partner; }
 
@@ -142,18 +142,18 @@ void TrdCliOnEnded(u32) { EndAndTell(); }
 
 void TrdCliOnAnswer(u32 result) {
     Trade& trade = Current();
-    TWish<OwnSide>& answered = trade.asked.IsOpen() ? trade.asked : trade.takenBack;
-    const OwnSide own = answered.Or({});
-    if (!answered.IsOpen())
+    TPendingChange<OwnSide>& answered = trade.asked.IsPending() ? trade.asked : trade.takenBack;
+    const OwnSide own = answered.ValueOr({});
+    if (!answered.IsPending())
         return;
-    answered.Answered();
-    if (answered.IsOpen())                          // he has cancelled since
+    answered.OnAnswer();
+    if (answered.IsPending())                       // he has cancelled since
         return;
     if (!own.isOpen && !(result && trade.isLocked))         // a server without this trade refuses everything
         return EndAndTell();
     if (!result)
         TellOffered(std::exchange(trade.own, own), own);
-    ClientTell(result ? UI_MSG_TRADE_REFUSED : UI_MSG_TRADE_DONE);
+    NotifyWindows(result ? UI_MSG_TRADE_REFUSED : UI_MSG_TRADE_DONE);
 }
 
 void TrdCliOnBegun(u32 isRequest, u32 partner) {
@@ -161,13 +161,13 @@ void TrdCliOnBegun(u32 isRequest, u32 partner) {
     if (TrdCliIsOpen())
         return GameMsgRefuse(__func__, partner, "A trade is open");
     Current() = {.own = {.isOpen = true}, .askedBy = isRequest ? partner : 0};
-    ClientTell(UI_MSG_TRADE_BEGUN, TradeBegunMsg{isRequest != 0, partner});
+    NotifyWindows(UI_MSG_TRADE_BEGUN, TradeBegunMsg{isRequest != 0, partner});
 }
 
 void TrdCliOnPartnerGold(u32 gold) {
     Current().partner.gold = gold;
     Current().partnerHasOffered = true;
-    ClientTell(UI_MSG_TRADE_PARTNER_OFFER);
+    NotifyWindows(UI_MSG_TRADE_PARTNER_OFFER);
 }
 void TrdCliOnPartnerItem(u32 item, u32 quantity) {
     auto& entries = Current().partner.entries;
@@ -175,23 +175,23 @@ void TrdCliOnPartnerItem(u32 item, u32 quantity) {
         return GameMsgRefuse(__func__, item, "No such item, or no room for it");
     entries.push_back({item, quantity});
     if (Current().partnerHasOffered)                // the items may come before the gold or after it
-        ClientTell(UI_MSG_TRADE_PARTNER_OFFER);
+        NotifyWindows(UI_MSG_TRADE_PARTNER_OFFER);
 }
-void TrdCliOnPartnerStatus(u32 value) { ClientTell(UI_MSG_TRADE_PARTNER_STATUS, TradeStatusMsg{value}); }
+void TrdCliOnPartnerStatus(u32 value) { NotifyWindows(UI_MSG_TRADE_PARTNER_STATUS, TradeStatusMsg{value}); }
 void TrdCliOnPartnerChanges() {
     Trade& trade = Current();
     trade.partner = {};
     trade.partnerHasOffered = false;
     if (!std::exchange(trade.own.isAccepted, false) && TrdCliHasAccepted())
         TrdCliCancel();                             // the agreement on its way would count for his next offer
-    ClientTell(UI_MSG_TRADE_PARTNER_CHANGES);
+    NotifyWindows(UI_MSG_TRADE_PARTNER_CHANGES);
 }
 void TrdCliOnLocked() {
     Current().isLocked = true;
-    ClientTell(UI_MSG_TRADE_LOCKED);
+    NotifyWindows(UI_MSG_TRADE_LOCKED);
 }
-void TrdCliOnNotice() { ClientTell(UI_MSG_TRADE_NOTICE); }
+void TrdCliOnNotice() { NotifyWindows(UI_MSG_TRADE_NOTICE); }
 void TrdCliOnCompleted() {
-    ClientTell(UI_MSG_TRADE_COMPLETED);
+    NotifyWindows(UI_MSG_TRADE_COMPLETED);
     TellOffered(std::exchange(Current(), {}).own, {});
 }

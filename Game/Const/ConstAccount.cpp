@@ -9,7 +9,7 @@ namespace {
 // An offer may be for one feature, which then has texts of its own.
 enum : u32 { FEATURE_FIRST_OFFER = 78, FEATURE_LAST_OFFER = 97 };
 
-struct Promotion { u32 title, pictureFile, body; };
+struct Promotion { u32 title, imageFile, body; };
 const Promotion& GetPromotion(u32 promotion) {
     static constexpr Promotion promotions[PROMOTIONS] = {
         {91, 164429, 73491}, {92, 164431, 73491}, {51763, 205456, 73491}, {91, 164429, 73491}, {91, 164429, 73491},
@@ -59,7 +59,7 @@ u32 ConstAccountGetPromotionTitle(u32 promotion, u32 feature) {
     return feature == 79 ? 82764 : row.title;
 }
 
-u32 ConstAccountGetPromotionPicture(u32 promotion) { return GetPromotion(promotion).pictureFile; }
+u32 ConstAccountGetPromotionPicture(u32 promotion) { return GetPromotion(promotion).imageFile; }
 
 u32 ConstAccountGetPromotionBody(u32 promotion, u32 feature) {
     const Promotion& row = GetPromotion(promotion);

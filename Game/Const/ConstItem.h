@@ -23,12 +23,12 @@ struct CraftEntry {
 const CraftEntry& ConstItemGetCraftEntry(u32 entry);
 
 constexpr u32 BOOK_KINDS = 33;
-enum BookPageFlag : u32 { BOOK_PICTURE_OF_MODEL = 0x1, BOOK_PICTURE_SMALL = 0x2, BOOK_ITEM_TAKES_BACK = 0x4 };
+enum BookPageFlag : u32 { BOOK_IMAGE_OF_MODEL = 0x1, BOOK_IMAGE_SMALL = 0x2, BOOK_ITEM_TAKES_BACK = 0x4 };
 struct BookPage {
     u32 itemModel;                                  // that fills the page; ~0: none
     u32 index;
     u32 flags;
-    u32 pictureFile;
+    u32 imageFile;
 };
 struct BookRecord {
     u32 kind = BOOK_KINDS;                          // BOOK_KINDS: there is no such book

@@ -45,9 +45,9 @@ struct MapRecord {
     u32 redirect = MAP_NONE;
     u32 iconX = 0, iconY = 0;                       // 0, 0: none
     MapRectangle first, second;                     // where it lies
-    u32 pictureFile = 0;                            // a small view of it
-    u32 localPicture = 0;                           // the file of a map of its own, in place of the continent's
-    u32 loadingPicture = 0;                         // 0 to 26; else the one for all others
+    u32 imageFile = 0;                              // a small view of it
+    u32 localImage = 0;                             // the file of a map of its own, in place of the continent's
+    u32 loadingImage = 0;                           // 0 to 26; else the one for all others
     u32 name = TextIdNone;
     u32 description = TextIdNone;
 };

@@ -13,7 +13,7 @@ struct StoreItem {
     u32 shortName = TextIdNone;
     u32 layout = 0;
     u32 description = TextIdNone;
-    u32 pictureFiles[4] = {};
+    u32 imageFiles[4] = {};
 };
 const StoreItem& ConstStoreGetItem(u32 item);
 std::span<const u32> ConstStoreGetCategoryRun(u32 run);                     // the numbers of all of one category

@@ -29,14 +29,14 @@ void HostVideoMemorySet(u32 bytes) {
     s_videoMemory = bytes;
 }
 
-AdapterSize AdapterFirstSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
+AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
     constexpr u32 tinyTexts = 2160;                  // at so many rows even large ones are hard to read
     constexpr f64 fluent = 1280 * 720;               // pixels that a usual processor draws 60 times a second
-    constexpr f64 leastWidth = 800, leastHeight = 600;
-    if (desktop.height >= tinyTexts || HostD3dHalves(desktopScale, s32(desktop.height)))
+    constexpr f64 minWidth = 800, leastHeight = 600;
+    if (desktop.height >= tinyTexts || HostD3dUsesHalfResolution(desktopScale, s32(desktop.height)))
         desktop = {desktop.width / 2, desktop.height / 2};
     const f64 width = desktop.width, height = desktop.height;
-    const f64 least = std::max(leastWidth / width, leastHeight / height);
+    const f64 least = std::max(minWidth / width, leastHeight / height);
     const f64 scale = std::max(std::sqrt(fluent / (width * height)), least);
     if (!isSoftware || scale >= 1)
         return desktop;
@@ -61,7 +61,7 @@ static void ReadModes(Adapter& adapter) {
             adapter.modes.push_back({width, height, refresh, D3DFMT_X8R8G8B8});
     };
     adapter.first =
-        AdapterFirstSize({adapter.desktop.Width, adapter.desktop.Height}, monitor.scale, adapter.isSoftware);
+        AdapterDefaultSize({adapter.desktop.Width, adapter.desktop.Height}, monitor.scale, adapter.isSoftware);
     add(adapter.desktop.Width, adapter.desktop.Height);
     add(adapter.first.width, adapter.first.height);
     for (const auto& [width, height] : sizes)
@@ -135,13 +135,13 @@ bool HostD3dKeepBlocks(bool on) {
 
 bool HostD3dIsSoftware() { return AdapterGet().isSoftware; }
 
-AdapterSize HostD3dFirstSize(HostWindow* windowOrNull) {
+AdapterSize HostD3dDefaultSize(HostWindow* windowOrNull) {
     const Adapter& adapter = AdapterGet();
     HostMonitor monitor = {};
     if (!windowOrNull || !HostMonitorGet(windowOrNull, monitor))
         return adapter.first;
     const HostRect& whole = monitor.bounds;
-    return AdapterFirstSize({u32(whole.Width()), u32(whole.Height())}, monitor.scale, adapter.isSoftware);
+    return AdapterDefaultSize({u32(whole.Width()), u32(whole.Height())}, monitor.scale, adapter.isSoftware);
 }
 
 // What keeps the program from drawing, or nothing.

@@ -20,4 +20,4 @@ struct Adapter {
 const Adapter& AdapterGet();                 // from any thread
 
 // The desktop's own size, so that the picture is sharp and fills the screen, or a smaller one of its proportions.
-AdapterSize AdapterFirstSize(AdapterSize desktop, f64 desktopScale, bool isSoftware);
+AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware);

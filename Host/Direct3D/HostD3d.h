@@ -19,10 +19,10 @@ struct AdapterSize {
     u32 width, height;
     bool operator==(const AdapterSize&) const = default;
 };
-AdapterSize HostD3dFirstSize(HostWindow* windowOrNull);
+AdapterSize HostD3dDefaultSize(HostWindow* windowOrNull);
 
 // Whether each pixel of a picture becomes four: the desktop enlarges its programs, and the monitor has the rows for it.
-constexpr bool HostD3dHalves(f64 desktopScale, s32 rows) {
+constexpr bool HostD3dUsesHalfResolution(f64 desktopScale, s32 rows) {
     constexpr s32 leastRows = 600;
     return desktopScale >= 2 && rows >= 2 * leastRows;
 }

@@ -16,8 +16,8 @@ inline constexpr GameOut<24, MsgWord, MsgWord> CharMsgSend24;       // whom a he
 inline constexpr GameOut<25, MsgWord> CharMsgSend25;                // a hero drops what it carries
 inline constexpr GameOut<27, u32> CharMsgSend27;
 inline constexpr GameOut<28, MsgWord, u32> CharMsgSend28;           // a hero uses a skill by itself, or not
-inline constexpr GameOut<30, MsgWord, MsgPlace32> CharMsgSend30;    // a hero's flag
-inline constexpr GameOut<31, MsgPlace32> CharMsgSend31;             // the party's flag
+inline constexpr GameOut<30, MsgWord, MsgPoint32> CharMsgSend30;    // a hero's flag
+inline constexpr GameOut<31, MsgPoint32> CharMsgSend31;             // the party's flag
 inline constexpr GameOut<32, MsgWord, u32, u32, MsgWord> CharMsgSend32;     // a hero uses a skill at once
 inline constexpr GameOut<33, MsgWord, u32, u32> CharMsgSend33;      // a hero no longer is to use that skill
 inline constexpr GameOut<35, u16> CharMsgSend35;                    // a hero joins
@@ -51,8 +51,8 @@ inline constexpr GameOut<64, u32, MsgList<u32, 4>> CharMsgSend64;
 inline constexpr GameOut<65, u32> CharMsgSend65;                    // the answer to whoever talks
 inline constexpr GameOut<66, u32> CharMsgSend66;                    // where a learnt skill goes
 // Walk with the keys: place, direction and facing
-inline constexpr GameOut<67, MsgPlace32, MsgPlace32> CharMsgSend67;
-inline constexpr GameOut<68, MsgPlace32> CharMsgSend68;             // walk to a place
+inline constexpr GameOut<67, MsgPoint32, MsgPoint32> CharMsgSend67;
+inline constexpr GameOut<68, MsgPoint32> CharMsgSend68;             // walk to a place
 inline constexpr GameOut<69, MsgWord, u8> CharMsgSend69;            // pick up
 inline constexpr GameOut<70, MsgFloatBits, MsgFloatBits> CharMsgSend70;     // turn
 inline constexpr GameOut<71, MsgWord, u8> CharMsgSend71;            // another secondary profession
@@ -61,8 +61,8 @@ inline constexpr GameOut<73, u8> CharMsgSend73;                     // a marker
 inline constexpr GameOut<74, u32> CharMsgSend74;                    // an observer's camera follows a player
 inline constexpr GameOut<75, MsgList<u8, 256>> CharMsgSend75;       // the character's preferences
 inline constexpr GameOut<76, u32, u32, MsgWord, u8> CharMsgSend76;      // use a skill
-inline constexpr GameOut<77, MsgPlace32> CharMsgSend77;             // where the character is
-inline constexpr GameOut<78, MsgPlace32> CharMsgSend78;             // jump to a place, for those who may
+inline constexpr GameOut<77, MsgPoint32> CharMsgSend77;             // where the character is
+inline constexpr GameOut<78, MsgPoint32> CharMsgSend78;             // jump to a place, for those who may
 inline constexpr GameOut<79, MsgWord> CharMsgSend79;
 inline constexpr GameOut<80, u8, u32, MsgList<u32, 16>, u32, MsgList<u32, 16>> CharMsgTrade;    // buy or sell
 inline constexpr GameOut<81, u8> CharMsgSend81;                     // no quote is wanted any more

@@ -200,7 +200,7 @@ void ReachServers(const DiagTargets& targets, std::string& out, HostWaitable* ca
     for (const std::u16string& host : targets.servers) {
         if (Wait(cancel, 0))
             return;
-        const auto addresses = LookUp(host, FcUsualPort, out, cancel);
+        const auto addresses = LookUp(host, FcDefaultPort, out, cancel);
         if (addresses.empty())
             continue;
         out += StrToUtf8(host.c_str()) + "\n";
@@ -355,7 +355,7 @@ DiagTargets DiagGetTargets() {
         DnsNameFormat(0, prefix, 1, 1, name, std::size(name), 0);
         return std::u16string(name);
     };
-    return {Name(u"address"), {Name(u"diag"), Name(u"File"), Name(u"auth"), Name(u"portal")}, {FcUsualPort, WEB_PORT},
+    return {Name(u"address"), {Name(u"diag"), Name(u"File"), Name(u"auth"), Name(u"portal")}, {FcDefaultPort, WEB_PORT},
             Name(u"diag")};
 }
 

@@ -152,7 +152,7 @@ std::span<const MsgTables* const> AuthMsgAllTables() {
 }
 
 void GcAuthStart() {
-    EdErrorAddWipe([] { EdErrorForget(s_gameToken, sizeof s_gameToken); });
+    EdErrorAddWipe([] { EdErrorWipe(s_gameToken, sizeof s_gameToken); });
     for (const MsgTables* tables : AuthMsgAllTables())
         MsgProtocolRegister(MsgProtocolAuth, 0, *tables);
     GcChatFilterOpen();

@@ -291,7 +291,7 @@ private:
         DnsNameFormat(0, u"auth", 1, 1, name, std::size(name), ParamGetFlag(ParamFqdn) ? DnsNameQualified : 0);
         ++s_liveObjects;
         u32 id;
-        ExeAddrLookup(id, OnAddresses, name, FcUsualPort, reinterpret_cast<void*>(uintptr_t(m_selection)));
+        ExeAddrLookup(id, OnAddresses, name, FcDefaultPort, reinterpret_cast<void*>(uintptr_t(m_selection)));
     }
 
     // Another auth server, if there are several.
@@ -445,7 +445,7 @@ void GcSrvOnLinkEvent(const EvtDispatchInfo& info, const void* data) {
 
 void GcSetAuthServer(const char16_t* address) {
     HostAddress parsed;
-    if (ExeAddrParse(parsed, address, FcUsualPort))
+    if (ExeAddrParse(parsed, address, FcDefaultPort))
         TheLinks().SetOnlyServer(parsed);
 }
 
@@ -462,7 +462,7 @@ s32  GcConnGetStatus() { return TheLinks().GetStatus(); }
 void GcNetStart() {
     ASSERT(!s_isStarted);
     s_isStarted = true;
-    EdErrorAddWipe([] { EdErrorForget(g_account.gameToken, sizeof g_account.gameToken); });
+    EdErrorAddWipe([] { EdErrorWipe(g_account.gameToken, sizeof g_account.gameToken); });
     GcRequestStart();
     LogPrintf(LOG_PERF, "Portal initialized = %u", u32(GcPortalLoad(ParamGetString(ParamPortal))));
     ParamSetFlag(ParamFqdn, !ParamGetFlag(ParamNoFqdn));

@@ -151,7 +151,7 @@ constexpr MsgRecvEntry Receive[] = {
 const MsgTables GcLoginTables = {{}, Receive};
 
 void GcLogin(const GcLoginTicket& ticket) {
-    EdErrorAddWipe([] { EdErrorForget(s_token, sizeof s_token); });
+    EdErrorAddWipe([] { EdErrorWipe(s_token, sizeof s_token); });
     new LoginRequest(ticket);
     GcPumpRequests();
 }

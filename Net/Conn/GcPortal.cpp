@@ -206,7 +206,7 @@ bool FindExports() {
 void Initialize(const char16_t* portalAddress) {
     constexpr u32 givenPort = 6600;
     if (!*portalAddress)
-        return s_portal.PortalInitialize(FcUsualPort);
+        return s_portal.PortalInitialize(FcDefaultPort);
     LogPrintfW(LOG_PERF, u"Using Portal DLL %s with %u, %u, %s", InLoginLibrary, 1u, 0u, portalAddress);
     HostAddress server = {};
     ExeAddrParse(server, portalAddress, givenPort);
@@ -237,7 +237,7 @@ static constexpr PortalExports SILENT_PORTAL = {
 bool GcPortalLoad(const char16_t* portalAddress) {
     s_context = EvtGetContext();
     s_attempt = 0;
-    EdErrorAddWipe([] { EdErrorForget(s_token, sizeof s_token); });
+    EdErrorAddWipe([] { EdErrorWipe(s_token, sizeof s_token); });
     EvtSetHandler(EvtTypePosted, OnNote, 0);
     if (EvtIsPlayback()) {
         s_portal = SILENT_PORTAL;

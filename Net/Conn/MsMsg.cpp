@@ -48,7 +48,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<404, u16, u8, u8, u8, u32, MsgText<64>, MsgRows<8, MsgText<20>>>::To<MsCliOnFeat>,
     MsgIn<405, u16, u8>::To<MsCliOnFeatsEnd>,
     MsgIn<406, u8>::To<MsCliOnMissionValue>,
-    MsgIn<407, u32, MsgPlace, u8, u8>::To<MsCliOnLoadMap>,
+    MsgIn<407, u32, MsgPoint, u8, u8>::To<MsCliOnLoadMap>,
     MsgIn<408, MsgList<u8, 1024>>::To<MsCliOnSkillIcons>,
     MsgIn<409, u8, u16, u32>(),
     MsgIn<410, u8>(),
@@ -63,7 +63,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<418, u8>::To<MsCliOnProgressRemoved>,
     MsgIn<419, u8, u8, MsgFloatBits, MsgFloatBits, u32, u32>::To<MsCliOnProgressValue>,
     MsgIn<420, u8, MsgText<122>, MsgText<122>>::To<MsCliOnProgressTexts>,
-    MsgIn<421, MsgWord5, u16, u8, u32, u8, u8, u32, MsgPlace, u8, u8, MsgText<20>>::To<MsCliOnInstanceAndMap>,
+    MsgIn<421, MsgWord5, u16, u8, u32, u8, u8, u32, MsgPoint, u8, u8, MsgText<20>>::To<MsCliOnInstanceAndMap>,
     MsgIn<422, MsgBlobOf<HostAddress>, u32, u8, u16, u8, u32>::To<MsCliOnTransfer>,
     MsgIn<423, u8, u8, u32, MsgText<122>, u32, MsgText<122>, u32, u8, u8>::To<MsCliOnScoreBox>,
     MsgIn<424, u8>::To<MsCliOnScoreBoxRemoved>,
@@ -76,7 +76,7 @@ static constexpr MsgRecvEntry Receive[] = {
     MsgIn<431, u16, u8, u8, u8, u8, u8, u16, u8, u32, u32, MsgText<32>, MsgText<6>>::To<MsCliOnTeamGuild>,
     MsgIn<432, MsgText<122>>::To<MsCliOnNoticeText>,
     MsgIn<433, u32>::To<MsCliOnDistrictNumber>,
-    MsgIn<434, u16, u8, u32>::To<MsCliOnSummaryWanted>,
+    MsgIn<434, u16, u8, u32>::To<MsCliOnSummaryRequested>,
 };
 
 const MsgTables MsMsgTables = {Send, Receive};

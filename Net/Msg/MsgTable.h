@@ -25,7 +25,7 @@
 
 using MsgPair = Vec2;
 using MsgTriple = Vec3;
-using MsgPlace = MapPoint;               // its plane has 2 bytes
+using MsgPoint = MapPoint;               // its plane has 2 bytes
 
 // How a type travels: its field codes, its room in the record in words, and the type of its argument.
 template <typename T>
@@ -70,14 +70,14 @@ template <> struct MsgField<u64> : MsgBlob<8> {
 
 template <typename Plane>
 struct MsgPlaceOn {
-    using Arg = MsgPlace;
+    using Arg = MsgPoint;
     static constexpr std::array Codes{MsgField<MsgPair>::Codes[0], MsgField<Plane>::Codes[0]};
     static constexpr u32 Size = 3;
-    static MsgPlace Take(const u32* at) { return {std::bit_cast<f32>(at[0]), std::bit_cast<f32>(at[1]), at[2]}; }
-    static void Put(u32* at, const MsgPlace& place) { std::memcpy(at, &place, Size * 4); }
+    static MsgPoint Take(const u32* at) { return {std::bit_cast<f32>(at[0]), std::bit_cast<f32>(at[1]), at[2]}; }
+    static void Put(u32* at, const MsgPoint& place) { std::memcpy(at, &place, Size * 4); }
 };
-template <> struct MsgField<MsgPlace> : MsgPlaceOn<u16> {};
-using MsgPlace32 = MsgPlaceOn<u32>;
+template <> struct MsgField<MsgPoint> : MsgPlaceOn<u16> {};
+using MsgPoint32 = MsgPlaceOn<u32>;
 
 template <u32 N>
 struct MsgText {                        // N counts the terminator; a longer text is cut when it is sent

@@ -32,7 +32,7 @@ static void ReadAll(TestDisk& disk) {
     TArray<ArchiveStreamInfo> streams;
     ArchiveListStreams(disk.archive, streams);
     for (const ArchiveStreamInfo& stream : streams) {
-        ArchiveStreamPlace place;
+        ArchiveStreamLocation place;
         ASSERT(ArchiveGetStreamInfo(disk.archive, stream.largestId, stream.stream, &place));
         if (!place.size)
             continue;

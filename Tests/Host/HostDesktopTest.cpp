@@ -3,7 +3,7 @@
 #include "Host/HostFault.h"
 #include "Tests/Host/Direct3D/Scene.h"
 #include "Tests/Host/HostTestDesktop.h"
-#include "Tests/Host/TestDesk.h"
+#include "Tests/Host/WindowRecorder.h"
 
 #include <gtest/gtest.h>
 
@@ -18,7 +18,7 @@ namespace {
 // On a desktop that shows each of its units as two pixels, and X11 programs with half as many.
 bool SeesTheScaledDesktop() {
     const HostTestDesktop desktop(HostTestSystem::Wayland, 2);
-    setenv("DISPLAY", desktop.Screen().c_str(), 1);
+    setenv("DISPLAY", desktop.GetDisplay().c_str(), 1);
     unsetenv("SDL_VIDEODRIVER");
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
@@ -28,11 +28,11 @@ bool SeesTheScaledDesktop() {
 [[noreturn]] void CrashWhileTheDesktopEnds() {
     static std::optional<HostTestDesktop> desktop;
     desktop.emplace(HostTestSystem::Wayland);
-    TestDesk desk("wayland");
-    desk.Open();
+    WindowRecorder recorder("wayland");
+    recorder.Open();
     HostContext here;
     HostContextCapture(here);
-    HostDumpForget(here, [] { return desktop.reset(), std::span<const HostSecret>(); });
+    HostDumpWipe(here, [] { return desktop.reset(), std::span<const HostSecret>(); });
     HostSleep(500);
     _exit(0);                                       // with the report
 }
@@ -86,7 +86,7 @@ void Point(const HostTestDesktop& desktop, int x, int y) {
     const auto close = reinterpret_cast<decltype(&XCloseDisplay)>(dlsym(library, "XCloseDisplay"));
     const auto move =
         reinterpret_cast<int (*)(Display*, int, int, int, unsigned long)>(dlsym(tester, "XTestFakeMotionEvent"));
-    Display* display = open(desktop.Screen().c_str());
+    Display* display = open(desktop.GetDisplay().c_str());
     ASSERT_TRUE(display && move);
     move(display, 0, x, y, CurrentTime);
     close(display);
@@ -94,20 +94,20 @@ void Point(const HostTestDesktop& desktop, int x, int y) {
 
 // Twice, and both times the first motion is a long one.
 std::vector<std::string> PressAfterATurn(const HostTestDesktop& desktop) {
-    TestDesk desk("x11");
-    HostWindow* window = desk.Open("Test", HostStyleFrame | HostStyleGpu);
-    desktop.Ask("xdotool mousemove 100 100");
-    desk.ReadFor(300);
+    WindowRecorder recorder("x11");
+    HostWindow* window = recorder.Open("Test", HostStyleFrame | HostStyleGpu);
+    desktop.RunCommand("xdotool mousemove 100 100");
+    recorder.ReadFor(300);
     EXPECT_TRUE(HostPointerBeginRelative());
-    desktop.Ask("xdotool mousemove_relative 1 0");
-    desk.ReadFor(100);
+    desktop.RunCommand("xdotool mousemove_relative 1 0");
+    recorder.ReadFor(100);
     HostPointerEndRelative();
-    desk.ReadFor(100);
+    recorder.ReadFor(100);
     std::vector<std::string> presses;
     for (int i = 0; i < 2; ++i) {
         HostTestButton(window, 100, 100, 0, true, 1);
         HostTestMouse(window, 300, 100);
-        presses.push_back(desk.Read().front());
+        presses.push_back(recorder.Read().front());
     }
     return presses;
 }
@@ -181,15 +181,15 @@ TEST(HostDesktop, AProgramWithoutTextKeepsTheClipboardUnderX11) {
         next(display, &request);
     while (request.type != SelectionRequest);
     const std::string asking = std::to_string(request.xselectionrequest.requestor);
-    EXPECT_THAT(desktop.Ask("xdotool getwindowgeometry " + asking), testing::HasSubstr("Geometry: 1x1"));
+    EXPECT_THAT(desktop.RunCommand("xdotool getwindowgeometry " + asking), testing::HasSubstr("Geometry: 1x1"));
     close(display);
     HostWindowDestroy(window);
 }
 
 TEST(HostDesktop, KdeMayTellWhereThereIsRoomInItsOwnUnits) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    desk.Open();
+    WindowRecorder recorder("x11");
+    recorder.Open();
     constexpr long size[] = {512, 384};
     Tell("_NET_DESKTOP_GEOMETRY", XA_CARDINAL, 32, size, 2);
     constexpr struct { long area[4]; s32 right, bottom; } cases[] = {
@@ -228,8 +228,8 @@ TEST(HostDesktop, AGameIsAsLargeAsOtherPrograms) {
         const HostTestDesktop desktop(system, 2);
         if (system == HostTestSystem::X11)
             EnlargePrograms();
-        TestDesk desk(system == HostTestSystem::X11 ? "x11" : "wayland");
-        HostWindow* window = desk.Open("Test", HostStyleFrame | HostStyleGpu | HostStyleResize);
+        WindowRecorder recorder(system == HostTestSystem::X11 ? "x11" : "wayland");
+        HostWindow* window = recorder.Open("Test", HostStyleFrame | HostStyleGpu | HostStyleResize);
         const auto expectSize = [&](s32 pixels) {
             int width = 0;
             HostRect client, insets;
@@ -239,18 +239,18 @@ TEST(HostDesktop, AGameIsAsLargeAsOtherPrograms) {
             EXPECT_EQ(client.Width(), 500);
         };
         HostWindowSetClient(window, {10, 20, 510, 420});
-        desk.ReadFor(300);
+        recorder.ReadFor(300);
         expectSize(1000);
         HostWindowSetFullScreen(window, 500, 400);
-        desk.ReadFor(300);
+        recorder.ReadFor(300);
         expectSize(2048);
         if (system == HostTestSystem::Wayland)
             return;                                 // there it comes back with its next picture
         HostWindowSetFullScreen(window, 0, 0);
-        desk.ReadFor(600);
+        recorder.ReadFor(600);
         expectSize(1000);
         HostWindowSetStyle(window, HostStyleResize);
-        desk.ReadFor(300);
+        recorder.ReadFor(300);
         int width = 0;
         SDL_GetWindowSizeInPixels(window->sdl, &width, nullptr);
         EXPECT_EQ(width, 2048) << "without a frame it fills the screen, too";
@@ -271,17 +271,17 @@ TEST(HostDesktop, AWindowManagerHearsLastThatAWindowIsNoFullScreen) {
     ASSERT_TRUE(display);
     select(display, DefaultRootWindow(display), SubstructureNotifyMask);
     const long full = long(atom(display, "_NET_WM_STATE_FULLSCREEN", False));
-    TestDesk desk("x11");
-    HostWindow* window = desk.Open();
+    WindowRecorder recorder("x11");
+    HostWindow* window = recorder.Open();
     const auto hearsItLast = [&] {
-        desk.Read();                                // what waits to be sent goes out
+        recorder.Read();                            // what waits to be sent goes out
         XEvent event = {};
         for (wait(display, False); count(display);)
             next(display, &event);
         constexpr long remove = 0;
         return event.type == ClientMessage && event.xclient.data.l[0] == remove && event.xclient.data.l[1] == full;
     };
-    desk.ReadFor(300);
+    recorder.ReadFor(300);
     EXPECT_TRUE(hearsItLast()) << "it may be as large as the screen";
     HostWindowSetFullScreen(window, 1024, 768);
     EXPECT_FALSE(hearsItLast());
@@ -292,15 +292,15 @@ TEST(HostDesktop, AWindowManagerHearsLastThatAWindowIsNoFullScreen) {
 
 TEST(HostDesktop, WithoutAWindowManagerADialogGivesTheKeyboardBack) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    desk.Open("First", HostStyleFrame | HostStyleGpu);
-    HostWindow* dialog = desk.Open("Second", HostStyleFrame);
-    desk.ReadFor(200);
+    WindowRecorder recorder("x11");
+    recorder.Open("First", HostStyleFrame | HostStyleGpu);
+    HostWindow* dialog = recorder.Open("Second", HostStyleFrame);
+    recorder.ReadFor(200);
     HostWindowDestroy(dialog);
-    desk.windows.pop_back();
-    desk.ReadFor(200);
-    desktop.Ask("xdotool key a");
-    EXPECT_THAT(desk.ReadFor(200), testing::Contains("First down 41"));
+    recorder.windows.pop_back();
+    recorder.ReadFor(200);
+    desktop.RunCommand("xdotool key a");
+    EXPECT_THAT(recorder.ReadFor(200), testing::Contains("First down 41"));
 }
 
 TEST(HostDesktop, WhereADialogWasTheGameShowsAgain) {
@@ -319,8 +319,9 @@ TEST(HostDesktop, WhereADialogWasTheGameShowsAgain) {
         if (event != HostDialogEvent::Timer)
             return;
         auto& [desktop, looks, white, wasCovered] = *static_cast<Watch*>(user);
-        white = std::stoi("0" + desktop.Ask("import -window root -crop 64x64+480+350 png:- | convert - -fill black "
-                                            "+opaque white -format '%[fx:w*h*mean]' info:"));
+        white =
+            std::stoi("0" + desktop.RunCommand("import -window root -crop 64x64+480+350 png:- | convert - -fill black "
+                                               "+opaque white -format '%[fx:w*h*mean]' info:"));
         if (!white && !std::exchange(wasCovered, true))
             HostWindowSetClient(HostTestDialogWindow(dialog), {0, 0, 300, 162});
         else if ((white && wasCovered) || ++looks == 20)
@@ -335,26 +336,26 @@ TEST(HostDesktop, WhereADialogWasTheGameShowsAgain) {
 
 TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
     const HostTestDesktop desktop(HostTestSystem::Wayland);
-    TestDesk desk("wayland");
-    HostWindow* game = desk.Open("Game", HostStyleFrame | HostStyleGpu);
+    WindowRecorder recorder("wayland");
+    HostWindow* game = recorder.Open("Game", HostStyleFrame | HostStyleGpu);
     const SDL_GLContext context = SDL_GL_CreateContext(game->sdl);
     ASSERT_TRUE(context) << SDL_GetError();
     HostWindowSetFullScreen(game, 1024, 768);
     const auto draw = [&] {
         for (u32 i = 0; i < 10; ++i) {
             SDL_GL_SwapWindow(game->sdl);
-            desk.ReadFor(50);
+            recorder.ReadFor(50);
         }
     };
     draw();
-    HostWindowPaint(desk.Open("Dialog", HostStyleFrame), std::vector<u8>(320 * 240 * 3, 255).data(), 320, 240);
+    HostWindowPaint(recorder.Open("Dialog", HostStyleFrame), std::vector<u8>(320 * 240 * 3, 255).data(), 320, 240);
     const auto countWhite = [&] {
-        return std::stoi("0" + desktop.Ask("import -window root png:- | convert - -fill black +opaque white "
-                                           "-format '%[fx:w*h*mean]' info:"));
+        return std::stoi("0" + desktop.RunCommand("import -window root png:- | convert - -fill black +opaque white "
+                                                  "-format '%[fx:w*h*mean]' info:"));
     };
     draw();
     EXPECT_GT(countWhite(), 320 * 240 * 9 / 10);
-    desktop.Ask("xdotool mousemove 0 0 mousemove 500 300 mousemove 1000 750 click 1");
+    desktop.RunCommand("xdotool mousemove 0 0 mousemove 500 300 mousemove 1000 750 click 1");
     draw();
     EXPECT_GT(countWhite(), 320 * 240 * 9 / 10) << "a click beside it";
     SDL_GL_DeleteContext(context);
@@ -362,13 +363,13 @@ TEST(HostDesktop, UnderWaylandADialogStaysAboveTheGameThatWaitsForIt) {
 
 TEST(HostDesktop, UnderWaylandTheDesktopsSizeIsNewerThanTheProgramsWish) {
     const HostTestDesktop desktop(HostTestSystem::Wayland);
-    TestDesk desk("wayland");
-    HostWindow* window = desk.Open();
+    WindowRecorder recorder("wayland");
+    HostWindow* window = recorder.Open();
     constexpr HostRect size = {0, 0, 640, 480};
     HostWindowSetClient(window, size);
-    desk.ReadFor(300);
+    recorder.ReadFor(300);
     HostTestWindow(window, HostTestEvent::Size, 700, 500);        // of its tile
-    desk.ReadFor(50);
+    recorder.ReadFor(50);
     HostWindowSetClient(window, {0, 0, 660, 480});
     int width = 0;
     SDL_GetWindowSize(window->sdl, &width, nullptr);
@@ -377,10 +378,10 @@ TEST(HostDesktop, UnderWaylandTheDesktopsSizeIsNewerThanTheProgramsWish) {
 
 TEST(HostDesktop, ATilingWindowManagerKeepsAWindowsSize) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    HostWindow* window = desk.Open();
+    WindowRecorder recorder("x11");
+    HostWindow* window = recorder.Open();
     HostWindowSetFullScreen(window, 800, 600);
-    desk.ReadFor(300);
+    recorder.ReadFor(300);
     void* library = dlopen("libX11.so.6", RTLD_NOW);
     const auto open = reinterpret_cast<decltype(&XOpenDisplay)>(dlsym(library, "XOpenDisplay"));
     const auto select = reinterpret_cast<decltype(&XSelectInput)>(dlsym(library, "XSelectInput"));
@@ -390,7 +391,7 @@ TEST(HostDesktop, ATilingWindowManagerKeepsAWindowsSize) {
     select(manager, DefaultRootWindow(manager), SubstructureRedirectMask);        // and grants nothing
     reinterpret_cast<decltype(&XSync)>(dlsym(library, "XSync"))(manager, False);
     HostWindowSetFullScreen(window, 0, 0);
-    desk.ReadFor(800);
+    recorder.ReadFor(800);
     HostRect client, insets;
     HostWindowGetClient(window, client, insets);
     EXPECT_EQ(client.Width(), 1024) << "as it was told on the way back";
@@ -399,18 +400,18 @@ TEST(HostDesktop, ATilingWindowManagerKeepsAWindowsSize) {
 
 TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
     const HostTestDesktop desktop(HostTestSystem::Wayland);
-    TestDesk desk("wayland");
-    HostWindow* window = desk.Open();
+    WindowRecorder recorder("wayland");
+    HostWindow* window = recorder.Open();
     HostWindowSetFullScreen(window, 1024, 768);
-    desk.Read();
+    recorder.Read();
     HostWindowPaint(window, std::vector<u8>(1024 * 768 * 3).data(), 1024, 768);
-    desk.ReadFor(300);
+    recorder.ReadFor(300);
     // As fast as a good mouse: the desktop sends each move by itself.
-    desktop.Ask("(for x in $(seq 1000); do echo mousemove $x 300 sleep 0.001; done) | xdotool -");
+    desktop.RunCommand("(for x in $(seq 1000); do echo mousemove $x 300 sleep 0.001; done) | xdotool -");
     bool isPressed = false;
     for (u32 tries = 0; tries < 100 && !isPressed; ++tries) {
-        desktop.Ask("xdotool click 1");             // on a busy machine the window may just have come up
-        isPressed = std::ranges::any_of(desk.ReadFor(50), [](auto& line) { return line.starts_with("press"); });
+        desktop.RunCommand("xdotool click 1");      // on a busy machine the window may just have come up
+        isPressed = std::ranges::any_of(recorder.ReadFor(50), [](auto& line) { return line.starts_with("press"); });
     }
     EXPECT_TRUE(isPressed) << "the desktop has ended the connection";
 }
@@ -419,19 +420,19 @@ TEST(HostDesktop, UnderWaylandTheMouseMayMoveWhileNobodyReads) {
 TEST(HostDesktop, AfterATurnThePointerPressesWhereItIs) {
     for (const HostTestSystem system : {HostTestSystem::X11, HostTestSystem::Wayland}) {
         const HostTestDesktop desktop(system);
-        TestDesk desk(system == HostTestSystem::X11 ? "x11" : "wayland");
-        HostWindow* window = desk.Open();
+        WindowRecorder recorder(system == HostTestSystem::X11 ? "x11" : "wayland");
+        HostWindow* window = recorder.Open();
         HostWindowSetFullScreen(window, 1024, 768);
-        desk.Read();
+        recorder.Read();
         HostWindowPaint(window, std::vector<u8>(1024 * 768 * 3).data(), 1024, 768);
         const auto readColumn = [&](const char* form) {
             int x = -1;
-            for (const std::string& line : desk.ReadFor(100))
+            for (const std::string& line : recorder.ReadFor(100))
                 std::sscanf(line.c_str(), form, &x);
             return x;
         };
         const auto press = [&] {
-            desktop.Ask("xdotool click 1");
+            desktop.RunCommand("xdotool click 1");
             return readColumn("press 0 %d");
         };
         for (int x = -1, tries = 0; x < 0 && tries < 100; ++tries) {
@@ -441,10 +442,10 @@ TEST(HostDesktop, AfterATurnThePointerPressesWhereItIs) {
         }
         press();                                    // it is held only for the window in front
         ASSERT_TRUE(HostPointerBeginRelative());
-        desk.ReadFor(100);
+        recorder.ReadFor(100);
         Point(desktop, 700, 300);
         Point(desktop, 800, 300);
-        desk.ReadFor(100);
+        recorder.ReadFor(100);
         const int inTheSamePicture = press();
         HostPointerEndRelative();
         const int pressed = press();
@@ -456,15 +457,15 @@ TEST(HostDesktop, AfterATurnThePointerPressesWhereItIs) {
 
 TEST(HostDesktop, ThePointerStaysWhileTheWindowFillsTheScreenAndComesBack) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    HostWindow* window = desk.Open();
+    WindowRecorder recorder("x11");
+    HostWindow* window = recorder.Open();
     HostWindowSetClient(window, {200, 100, 840, 580});
-    desk.ReadFor(300);
+    recorder.ReadFor(300);
     Point(desktop, 500, 300);
-    desk.ReadFor(100);
+    recorder.ReadFor(100);
     for (const u32 style : {0u, u32(HostStyleFrame)}) {
         HostWindowSetStyle(window, style);
-        desk.ReadFor(300);
+        recorder.ReadFor(300);
         int x = 0, y = 0;
         SDL_GetGlobalMouseState(&x, &y);
         EXPECT_EQ(x, 500);
@@ -475,18 +476,18 @@ TEST(HostDesktop, ThePointerStaysWhileTheWindowFillsTheScreenAndComesBack) {
 // Else a character that runs while both buttons are held would run on.
 TEST(HostDesktop, AfterATurnAButtonMayBeLetGoBesideTheWindow) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    desk.Open();
+    WindowRecorder recorder("x11");
+    recorder.Open();
     Point(desktop, 100, 100);
-    desktop.Ask("xdotool mousedown 1 mousedown 3");
-    desk.ReadFor(100);
+    desktop.RunCommand("xdotool mousedown 1 mousedown 3");
+    recorder.ReadFor(100);
     ASSERT_TRUE(HostPointerBeginRelative());
     Point(desktop, 600, 100);
-    desktop.Ask("xdotool mouseup 3");
-    desk.ReadFor(100);
+    desktop.RunCommand("xdotool mouseup 3");
+    recorder.ReadFor(100);
     HostPointerEndRelative();
-    desktop.Ask("xdotool mouseup 1");
-    EXPECT_THAT(desk.ReadFor(100), testing::Contains(testing::StartsWith("release 0")));
+    desktop.RunCommand("xdotool mouseup 1");
+    EXPECT_THAT(recorder.ReadFor(100), testing::Contains(testing::StartsWith("release 0")));
 }
 
 TEST(HostDesktop, AQuickHandDrawsFromWhereItPresses) {

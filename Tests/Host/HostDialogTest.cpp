@@ -1,8 +1,8 @@
 #include "Host/HostDialog.h"
 #include "Host/HostIcon.h"
 #include "Host/HostInput.h"
-#include "Tests/Host/TestDesk.h"
-#include "Tests/Picture.h"
+#include "Tests/Host/WindowRecorder.h"
+#include "Tests/SaveImage.h"
 
 #include <gtest/gtest.h>
 
@@ -12,8 +12,8 @@ using Kind = HostControlKind;
 
 void Save(const char* name, HostDialog* dialog) {
     // The dialog draws when nothing waits, so the picture is taken by a message that comes after the first ones.
-    HostTestPicture picture = HostTestPixels(HostTestDialogWindow(dialog));
-    SavePicture(name, picture.width, picture.height, picture.pixels.data());
+    HostTestImage picture = HostTestPixels(HostTestDialogWindow(dialog));
+    SaveImage(name, picture.width, picture.height, picture.pixels.data());
 }
 
 // Runs a dialog whose steps are played one after the other, each when all messages before it were dealt with.
@@ -54,7 +54,7 @@ struct Play {
 }  // namespace
 
 TEST(HostDialog, LooksAsItShould) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     const char16_t* report =
         u"*--> Crash <--*\r\nAssertion: index < m_count\r\nFile: Base/rtl/Array.h(112)\r\n"
         u"Program: Tv, build 4711\r\n\r\n*--> Stack <--*\r\n0000000000412a10 ArrayGet\r\n"
@@ -122,11 +122,11 @@ TEST(HostDialog, LooksAsItShould) {
     Play diagnose;
     diagnose.steps = {[](HostDialog*) {}, [](HostDialog* dialog) { Save("dialog-diagnostic", dialog); }};
     diagnose.Run(tests, 190, 100, 11);
-    SavePicture("icon", HostIconSize, HostIconSize, HostIconPixels());
+    SaveImage("icon", HostIconSize, HostIconSize, HostIconPixels());
 }
 
 TEST(HostDialog, MessageBoxes) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     struct { const char* name; const char16_t* text; bool error, cancel; u32 key, answer; } cases[] = {
         {"box-plain", u"The game has been installed.", false, false, HostVkEscape, 1},
         {"box-error", u"The disk is full. Tolvane needs 3,600 MB of free space to install, and only 1,204 MB are free in\n"
@@ -155,7 +155,7 @@ TEST(HostDialog, MessageBoxes) {
 }
 
 TEST(HostDialog, ANewTextTakesAClickBeforeItIsDrawn) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     Play play;
     char16_t text[64];
     play.steps = {[](HostDialog*) {},                       // the long text is drawn
@@ -171,7 +171,7 @@ TEST(HostDialog, ANewTextTakesAClickBeforeItIsDrawn) {
 }
 
 TEST(HostDialog, KeysAndClicks) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     std::vector<HostControl> controls = {
         {Kind::Text, 10, 4, 4, 100, 8, u"&Name:", false},   {Kind::Edit, 11, 4, 16, 100, 14, u"", false},
         {Kind::EditLines, 12, 4, 32, 100, 40, u"", false},  {Kind::CheckBox, 13, 4, 76, 100, 10, u"&Tick", false},
@@ -223,8 +223,8 @@ TEST(HostDialog, KeysAndClicks) {
 }
 
 TEST(HostDialog, KeysOfTheGameAreItsOwnOnceItHasHadTheKeyboard) {
-    TestDesk desk("dummy");
-    HostWindow* game = desk.Open("Game");
+    WindowRecorder recorder("dummy");
+    HostWindow* game = recorder.Open("Game");
     const auto press = [game](HostDialog*) { HostTestKey(game, HostVkEscape, true); };
     Play play;
     play.steps = {press,                                    // in haste, for the game
@@ -235,7 +235,7 @@ TEST(HostDialog, KeysOfTheGameAreItsOwnOnceItHasHadTheKeyboard) {
 }
 
 TEST(HostDialog, TheCaretStaysOnTheWrappedLineItWentTo) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     Play play;
     char16_t text[64];
     auto press = [](u32 key) {
@@ -251,7 +251,7 @@ TEST(HostDialog, TheCaretStaysOnTheWrappedLineItWentTo) {
 }
 
 TEST(HostDialog, AClosedFolderIsChosenInsteadOfOneInside) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     Play play;
     play.steps = {[](HostDialog* dialog) {
                       HostTreeAdd(dialog, 104, 0, u"Home", nullptr, true);
@@ -269,7 +269,7 @@ TEST(HostDialog, AClosedFolderIsChosenInsteadOfOneInside) {
 }
 
 TEST(HostDialog, ATouchpadScrolls) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     Play play;
     play.steps = {[](HostDialog* dialog) {
                       for (u32 i = 0; i < 20; ++i)
@@ -284,7 +284,7 @@ TEST(HostDialog, ATouchpadScrolls) {
 }
 
 TEST(HostDialog, NobodyThere) {
-    TestDesk desk("none");
+    WindowRecorder recorder("none");
     EXPECT_EQ(HostDialogRun({u"", 10, 10, 8, false, nullptr, 0, nullptr, nullptr}), -1);
     testing::internal::CaptureStderr();
     EXPECT_EQ(HostMessageBox(u"Something happened", u"Tolvane", true, true), 1u);

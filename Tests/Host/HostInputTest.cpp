@@ -1,6 +1,6 @@
 #include "Base/Platform/OsInput.h"
 #include "Tests/Host/HostTestDesktop.h"
-#include "Tests/Host/TestDesk.h"
+#include "Tests/Host/WindowRecorder.h"
 
 #include <gmock/gmock.h>
 
@@ -49,34 +49,34 @@ private:
 
 TEST(HostInput, AKeyIsUpThatWasLetGoInADesktopsMenu) {
     HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    desk.Open();
-    desk.ReadFor(300);
-    desktop.Ask("xdotool keydown w keydown d");
-    EXPECT_THAT(desk.ReadFor(500), testing::IsSupersetOf({"down 57", "down 44"}));
+    WindowRecorder recorder("x11");
+    recorder.Open();
+    recorder.ReadFor(300);
+    desktop.RunCommand("xdotool keydown w keydown d");
+    EXPECT_THAT(recorder.ReadFor(500), testing::IsSupersetOf({"down 57", "down 44"}));
     Neighbour menu;
     menu.TakeKeyboard();
-    desktop.Ask("xdotool keyup d");
-    EXPECT_THAT(desk.ReadFor(1000), testing::ElementsAre("up 44")) << "the other one is held";
-    desktop.Ask("yes 'keyup w sleep 0.06 keydown w sleep 0.06' | head | xdotool - >/dev/null 2>&1 &");
-    EXPECT_THAT(desk.ReadFor(1500), testing::IsEmpty()) << "it is up for moments";
+    desktop.RunCommand("xdotool keyup d");
+    EXPECT_THAT(recorder.ReadFor(1000), testing::ElementsAre("up 44")) << "the other one is held";
+    desktop.RunCommand("yes 'keyup w sleep 0.06 keydown w sleep 0.06' | head | xdotool - >/dev/null 2>&1 &");
+    EXPECT_THAT(recorder.ReadFor(1500), testing::IsEmpty()) << "it is up for moments";
 
     constexpr u32 e = 26;
     menu.SendPress(e);
-    EXPECT_THAT(desk.ReadFor(1000), testing::ElementsAre("down 45", "char 65")) << "a program holds it";
+    EXPECT_THAT(recorder.ReadFor(1000), testing::ElementsAre("down 45", "char 65")) << "a program holds it";
 }
 
 TEST(HostInput, ShiftIsUpAgainThoughAnInputMethodKeptItsPress) {
     HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    desk.Open();
-    desk.ReadFor(300);
+    WindowRecorder recorder("x11");
+    recorder.Open();
+    recorder.ReadFor(300);
     Neighbour method;
     method.TakeKeyboard();
-    desktop.Ask("xdotool keydown shift");
-    desk.ReadFor(300);                                  // some versions of SDL tell the layout with the first key
+    desktop.RunCommand("xdotool keydown shift");
+    recorder.ReadFor(300);                              // some versions of SDL tell the layout with the first key
     constexpr u32 end = 115, shift = 2;
     method.SendPress(end, ShiftMask);
-    EXPECT_THAT(desk.ReadFor(300), testing::ElementsAre("down 10", "down 80000023", "up 10"));
+    EXPECT_THAT(recorder.ReadFor(300), testing::ElementsAre("down 10", "down 80000023", "up 10"));
     EXPECT_FALSE(OsInputIsShiftDown(shift)) << "so that the last message counts";
 }

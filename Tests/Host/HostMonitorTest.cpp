@@ -1,5 +1,5 @@
 #include "Tests/Host/HostTestDesktop.h"
-#include "Tests/Host/TestDesk.h"
+#include "Tests/Host/WindowRecorder.h"
 
 #include <gtest/gtest.h>
 
@@ -27,15 +27,15 @@ static void Halve() {
 
 TEST(HostMonitor, FullScreenKnowsOneThatCameLater) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    HostWindow* window = desk.Open();
+    WindowRecorder recorder("x11");
+    HostWindow* window = recorder.Open();
     Halve();
     for (const HostRect& place : {HostRect{300, 100, 500, 400}, HostRect{600, 100, 900, 400}}) {
         HostWindowSetClient(window, place);
-        desk.ReadFor(600);                            // it comes back from the first monitor
+        recorder.ReadFor(600);                        // it comes back from the first monitor
         HostWindowSetFullScreen(window, 512, 768);
         for (const u32 ms : {0, 300}) {               // at once, and when the window system has answered
-            desk.ReadFor(ms);
+            recorder.ReadFor(ms);
             HostMonitor monitor = {};
             HostMonitorGet(window, monitor);
             EXPECT_EQ(monitor.bounds.left, place.left < 512 ? 0 : 512) << ms;
@@ -47,14 +47,14 @@ TEST(HostMonitor, FullScreenKnowsOneThatCameLater) {
 // The program says more than once what it wants, and looks for the monitor each time.
 TEST(HostMonitor, AWindowLeavesTheScreenOnTheMonitorThatItFilled) {
     const HostTestDesktop desktop(HostTestSystem::X11);
-    TestDesk desk("x11");
-    HostWindow* window = desk.Open();
+    WindowRecorder recorder("x11");
+    HostWindow* window = recorder.Open();
     Halve();
     HostWindowSetClient(window, {600, 100, 900, 400});
-    desk.ReadFor(300);
+    recorder.ReadFor(300);
     HostWindowSetStyle(window, HostStyleResize);
     HostWindowSetClient(window, {512, 0, 1024, 768});
-    desk.ReadFor(300);
+    recorder.ReadFor(300);
     HostWindowSetStyle(window, HostStyleFrame | HostStyleResize);
     HostWindowSetClient(window, {512, 20, 812, 320});
     HostMonitor monitor = {};

@@ -161,7 +161,7 @@ TEST(HostProcess, HiddenArgumentsLeaveTheProcessListOnly) {
     EXPECT_EQ(listed().substr(0, program), before.substr(0, program));
     EXPECT_EQ(HostCommandLine(), line);
     EXPECT_EQ(line[0], u'"');
-    HostCommandLineForget();
+    HostCommandLineWipe();
     EXPECT_EQ(HostCommandLine(), line.substr(0, line.find(u'"', 1) + 1));
 }
 

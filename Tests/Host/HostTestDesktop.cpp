@@ -65,9 +65,9 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale, const std::st
     for (char c; read(ends[0], &c, 1) == 1 && c != '\n';)
         m_screen += c;
     close(ends[0]);
-    EXPECT_GT(m_screen.size(), 1u) << Ask("cat " + log);
+    EXPECT_GT(m_screen.size(), 1u) << RunCommand("cat " + log);
     if (keyboard != "us")
-        Ask("setxkbmap " + keyboard);
+        RunCommand("setxkbmap " + keyboard);
     Set("DISPLAY", m_screen.c_str());
     Set("WAYLAND_DISPLAY", nullptr);
     Set("HOST_BATCH", nullptr);
@@ -87,9 +87,9 @@ HostTestDesktop::HostTestDesktop(HostTestSystem system, int scale, const std::st
         if (waitpid(m_weston, nullptr, WNOHANG) != 0)
             m_weston = 0;
     }
-    EXPECT_TRUE(std::filesystem::exists(socket)) << Ask("cat " + log);
+    EXPECT_TRUE(std::filesystem::exists(socket)) << RunCommand("cat " + log);
     // It adds up moves, and may miss the first one. In the corner its pointer and the server's are in the same place.
-    Ask("xdotool mousemove 1023 767 mousemove 0 0 mousemove 512 384");
+    RunCommand("xdotool mousemove 1023 767 mousemove 0 0 mousemove 512 384");
     Set("DISPLAY", nullptr);
     Set("WAYLAND_DISPLAY", socket.c_str());
     // No window has a frame: newer versions of this desktop move one that had a frame by half of it on the full screen.
@@ -108,7 +108,7 @@ HostTestDesktop::~HostTestDesktop() {
     std::filesystem::remove_all(m_folder, ignored);
 }
 
-std::string HostTestDesktop::Ask(const std::string& command) const {
+std::string HostTestDesktop::RunCommand(const std::string& command) const {
     std::string answer;
     if (FILE* pipe = popen(("export DISPLAY=" + m_screen + "; (" + command + ") 2>&1").c_str(), "r")) {
         char part[256];

@@ -18,11 +18,11 @@ public:
 
     // Runs a command that looks at the screen or plays the user, and returns what it prints. For it, either kind of
     // desktop is a screen of an X server.
-    std::string Ask(const std::string& command) const;
+    std::string RunCommand(const std::string& command) const;
     // Presses keys of the X server together, in one of the keyboard's layouts; xdotool always takes the first one. With
     // sticky keys a modifier that was pressed alone holds for the next key.
     void Press(std::initializer_list<unsigned> keys, unsigned layout = 0, bool isSticky = false) const;
-    const std::string& Screen() const { return m_screen; }
+    const std::string& GetDisplay() const { return m_screen; }
 
 private:
     void Set(const char* variable, const char* valueOrNull);

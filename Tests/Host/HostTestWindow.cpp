@@ -133,8 +133,8 @@ void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x, s32 y) {
     Push(made);
 }
 
-HostTestPicture HostTestPixels(HostWindow* window) {
-    HostTestPicture picture;
+HostTestImage HostTestPixels(HostWindow* window) {
+    HostTestImage picture;
     SDL_Surface* surface = SDL_GetWindowSurface(HostWindowSdl(window));
     if (!surface)
         return picture;

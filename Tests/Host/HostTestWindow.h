@@ -18,8 +18,8 @@ enum class HostTestEvent { FocusIn, FocusOut, Size, Move, Close, Minimise, Maxim
 void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x = 0, s32 y = 0);
 
 // What was painted last: alpha, red, green, blue from the highest byte down, top row first.
-struct HostTestPicture { u32 width = 0, height = 0; std::vector<u32> pixels; };
-HostTestPicture HostTestPixels(HostWindow* window);
+struct HostTestImage { u32 width = 0, height = 0; std::vector<u32> pixels; };
+HostTestImage HostTestPixels(HostWindow* window);
 
 // The callback comes after every dialog's Open and may give commands; dialogs then run even in batch runs.
 void HostTestOnDialog(std::function<void(HostDialog*)> callback);

@@ -19,7 +19,7 @@ TEST(ItemNames, EachModifierThatIsKnownSaysALine) {
             const char16_t *name, *description;
             ItCliDescribePvpUpgrade(2, 0, u32(modifiers.size()), modifiers.data(), &name, &description);
             if (description)
-                read = player.Reads(description);
+                read = player.DecodeText(description);
         });
         EXPECT_EQ(read, said);
     }

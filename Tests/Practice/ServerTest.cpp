@@ -82,10 +82,11 @@ TEST(PracticeServer, ShowsThatTheDiskIsFull) {
     const std::filesystem::path built = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     std::filesystem::copy_file(built / "Practice.dat", folder.native + "/Tv.dat");
     const std::string server = "'" + (built / "PracticeServer").string() + "' 0 '" + folder.native + "/Tv.dat'";
-    EXPECT_EQ(desktop.Ask("(trap '' XFSZ; ulimit -f 2; exec timeout -s KILL 60 " + server + ") & " +
-                          "timeout 50 xdotool search --sync --onlyvisible --name '^Error$' >/dev/null && echo shown; "
-                          "kill $!"),
-              "shown\n");
+    EXPECT_EQ(
+        desktop.RunCommand("(trap '' XFSZ; ulimit -f 2; exec timeout -s KILL 60 " + server + ") & " +
+                           "timeout 50 xdotool search --sync --onlyvisible --name '^Error$' >/dev/null && echo shown; "
+                           "kill $!"),
+        "shown\n");
 }
 
 TEST(PracticeServer, AccountsOutliveIt) {

@@ -9,20 +9,20 @@ DrawnFrame g_drawing;
 static DrawnFrame s_last;
 static bool s_isRecorded = true;
 
-std::string Drawn() { return s_last.lines; }
-std::vector<std::string> DrawnLines() {
+std::string GetDrawing() { return s_last.lines; }
+std::vector<std::string> GetDrawnLines() {
     std::vector<std::string> lines;
     for (size_t at = 0, end; (end = s_last.lines.find('\n', at)) != std::string::npos; at = end + 1)
         lines.push_back(s_last.lines.substr(at, end - at));
     return lines;
 }
-bool Draws(const std::string& part) { return s_last.lines.find(part) != std::string::npos; }
+bool IsDrawn(const std::string& part) { return s_last.lines.find(part) != std::string::npos; }
 void RecordDrawing(bool on) { s_isRecorded = on; }
-u32  DrawnModels() { return s_last.models; }
+u32  CountDrawnModels() { return s_last.models; }
 
 bool IsDrawingRecorded() { return s_isRecorded; }
 void DrawnEndFrame() { s_last = std::exchange(g_drawing, {}); }
-void DrawnForget() { s_last = g_drawing = {}; }
+void ClearDrawing() { s_last = g_drawing = {}; }
 
 static std::string Number(f32 value) {
     char text[32];

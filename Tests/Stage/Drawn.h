@@ -8,11 +8,11 @@
 //     left bottom right top what
 // `what` is the name of its texture ("@" and the number for a file of the archive), the colour of a plain one, or the
 // text in quotes; " a=" follows for an opacity below 255. Models of the world have no line.
-std::string Drawn();
-std::vector<std::string> DrawnLines();
-bool Draws(const std::string& part);                // whether a line contains it
+std::string GetDrawing();
+std::vector<std::string> GetDrawnLines();
+bool IsDrawn(const std::string& part);              // whether a line contains it
 void RecordDrawing(bool on);                        // off for measurements
-u32  DrawnModels();                                 // in the last frame, also without the lines
+u32  CountDrawnModels();                            // in the last frame, also without the lines
 
 // For whoever stands at the renderer's door.
 struct DrawnFrame {
@@ -22,7 +22,7 @@ struct DrawnFrame {
 extern DrawnFrame g_drawing;
 bool IsDrawingRecorded();
 void DrawnEndFrame();
-void DrawnForget();
+void ClearDrawing();
 std::string DrawnNumbers(f32 a, f32 b, f32 c, f32 d);
 std::string DrawnText(const char16_t* text, size_t count);
 std::string DrawnColor(u32 color);

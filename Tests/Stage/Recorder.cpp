@@ -71,13 +71,13 @@ HGrTexture MakeTexture(std::string name) {
 
 }  // namespace
 
-std::string g_stageLateTexture;
+std::string g_stageMissingTexture;
 u32 LiveGraphics() { return s_live; }
 void StageEndDrawing() {}
 
 HGrDevice GrDevCreate(u32, u32, HostWindow*) {
     s_state = {};
-    DrawnForget();
+    ClearDrawing();
     return Make<HGrDevice>(new Device);
 }
 void GrDevSetDefault(HGrDevice) {}
@@ -150,7 +150,8 @@ void GrDevInputMethod(HGrDevice, u32 operation, u32 isPlain, u32) {
     s_isPlainTextTyped = operation && isPlain;
 }
 
-HGrGeoset GrGeosetCreateKept(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount, const u16* indices) {
+HGrGeoset GrGeosetCreateCached(u32 vertexCount, FvfWord word, const void* vertices, u32 indexCount,
+                               const u16* indices) {
     return GrGeosetCreate(vertexCount, word, vertices, indexCount, indices, 0);
 }
 void GrTransMultiply(u32, const GrRow&, const GrRow&, const GrRow&) {}
@@ -166,7 +167,7 @@ HGrTexture GrTextureCreateEmpty(ImgFormat, const ImgSize& size, u32, u32) {
     return MakeTexture("page" + std::to_string(size.width) + "x" + std::to_string(size.height));
 }
 HGrTexture GrTextureCreateFromFile(const char16_t* name, u32) { return MakeTexture(DrawnText(name, STR_ALL)); }
-bool GrTextureIsReady(HGrTexture texture) { return Get<Texture>(texture).name != g_stageLateTexture; }
+bool GrTextureIsReady(HGrTexture texture) { return Get<Texture>(texture).name != g_stageMissingTexture; }
 HGrTexture GrTextureCreateSolidDefault(GrColor color) { return MakeTexture(DrawnColor(color)); }
 HGrTexture GrTextureDuplicateHandle(HGrTexture texture) { return MakeTexture(Get<Texture>(texture).name); }
 void GrTextureBltFull(HGrTexture target, const GrPointU&, HGrTexture source, u32) {

@@ -10,7 +10,7 @@
 #include "Engine/Graphics/GrDev.h"
 #include "Host/HostClock.h"
 #include "Practice/ServerClock.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 #include <algorithm>
 #include <atomic>
@@ -123,11 +123,11 @@ void Stage::End() {
 void StageMoveClock(u32 ms) {
     const auto& wake = s_world.options.wake;
     if (wake && ms)
-        AwaitRest();
+        WaitForThreads();
     for (const u32 end = std::max(s_now + ms, TimeGetRealMs()); s_now != end;) {
         ++s_now;
         if (wake && wake())
-            AwaitRest();
+            WaitForThreads();
     }
     s_world.beganMs = HostClockMs();
 }

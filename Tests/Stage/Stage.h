@@ -66,7 +66,7 @@ inline void PrintTo(const FrameRect& r, std::ostream* out) {
 u32  LiveGraphics();                                // objects of the recorder that still have a handle
 bool IsInputMethodOn();                             // as the recorder was told
 bool IsPlainTextTyped();                            // without an input method
-extern std::string g_stageLateTexture;              // for the recorder, this file is still to come
+extern std::string g_stageMissingTexture;           // for the recorder, this file is still to come
 // Time passes before the next frame, as a frame lets it pass by itself: nothing that was said is still on its way when it
 // goes on, and whatever the practice servers do by themselves happens at its own time.
 void StageMoveClock(u32 ms);

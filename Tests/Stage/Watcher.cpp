@@ -8,7 +8,7 @@
 #include "Engine/Graphics/GrModelInt.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTransInt.h"
-#include "Tests/Picture.h"
+#include "Tests/SaveImage.h"
 
 #include <gtest/gtest.h>
 
@@ -93,23 +93,23 @@ void WriteDown(CGrModel& model) {
 
 }  // namespace
 
-void StageMakesPixels(bool on) { s_makesPixels = on; }
+void StageEnableRendering(bool on) { s_makesPixels = on; }
 
 void StageEndDrawing() {
     s_names.clear();
-    DrawnForget();
+    ClearDrawing();
 }
 
-std::vector<u32> StagePicture(Stage& stage, const std::string& name) {
+std::vector<u32> StageSaveScreenshot(Stage& stage, const std::string& name) {
     // A few textures come in a frame; fades take up to two seconds.
     for (u32 frame = 0; frame < 100; ++frame) {
         s_makesPixels = frame % 32 == 0;
         stage.Run(20);
     }
-    return StageSnapshot(stage, name);
+    return StageSaveNextFrame(stage, name);
 }
 
-std::vector<u32> StageSnapshot(Stage& stage, const std::string& name) {
+std::vector<u32> StageSaveNextFrame(Stage& stage, const std::string& name) {
     EvtScreenSize size;
     stage.Do([&] { size = EvtGetScreenSize(); });
     std::vector<u32> pixels(size_t(size.width) * size.height);
@@ -118,7 +118,7 @@ std::vector<u32> StageSnapshot(Stage& stage, const std::string& name) {
     stage.Run(1);
     s_makesPixels = false;
     EXPECT_FALSE(std::exchange(s_picture, nullptr)) << "no frame was drawn";
-    SavePicture(name, size.width, size.height, pixels.data());
+    SaveImage(name, size.width, size.height, pixels.data());
     return pixels;
 }
 

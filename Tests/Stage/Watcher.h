@@ -8,11 +8,11 @@
 
 // Runs frames until everything has loaded, and writes "pictures/NAME.png" beside the test program. Returns the pixels,
 // 0xAARRGGBB, top row first.
-std::vector<u32> StagePicture(Stage& stage, const std::string& name);
-std::vector<u32> StageSnapshot(Stage& stage, const std::string& name);     // of the next frame, as things are
+std::vector<u32> StageSaveScreenshot(Stage& stage, const std::string& name);
+std::vector<u32> StageSaveNextFrame(Stage& stage, const std::string& name);    // of the next frame, as things are
 
 // From now on each frame is drawn, for measurements.
-void StageMakesPixels(bool on);
+void StageEnableRendering(bool on);
 
 // The stage's screen offers 1024 x 768 and 1280 x 1024 as full screen. Without this such a mode doesn't work.
 extern bool g_stageHasFullScreen;

@@ -1,7 +1,7 @@
 #include "Ui/Alert.h"
 #include "Base/Platform/OsUrl.h"
 #include "Base/Platform/OsWindow.h"
-#include "Tests/Host/TestDesk.h"
+#include "Tests/Host/WindowRecorder.h"
 
 #include <gtest/gtest.h>
 
@@ -24,8 +24,8 @@ struct Hand : COsWindow {
 }  // namespace
 
 TEST(Alert, EnterAnswersAndOpensNoPage) {
-    TestDesk desk("dummy");
-    desk.Read();                                    // what earlier tests have left
+    WindowRecorder recorder("dummy");
+    recorder.Read();                                // what earlier tests have left
     unsetenv("HOST_BATCH");
     OsUrlSetLanguage(0);
     setenv("PATH", "", 1);                          // no browser

@@ -23,54 +23,54 @@ struct Break {
 
 class BrokenLine : protected Relay, protected Player {
 protected:
-    BrokenLine() : Player(Relay::Port()) { LeadTo(net.server.Port()); }
+    BrokenLine() : Player(Relay::Port()) { ConnectTo(net.server.Port()); }
 
     void Pass(u32 ms) {
         for (u32 passed = 0; passed < ms; passed += 100)
-            net.Pass(100);
+            net.AdvanceTime(100);
     }
     bool IsPlaying() {
         bool isPlaying = false;
-        net.Do([&] { isPlaying = GmViewGetFrame() && MsCliHasConnection() && AgExists(SERVER_OWN_AGENT); });
+        net.Do([&] { isPlaying = GmViewGetFrame() && MsCliHasConnection() && AgExists(SERVER_PLAYER_AGENT); });
         return isPlaying;
     }
 
     void Reaches(Moment moment) {
         if (moment == Moment::Plays)
-            return EntersWorld();
+            return EnterWorld();
         if (moment == Moment::LogsIn)
             return GoesOn();
-        LogsIn();
+        LogIn();
         if (moment == Moment::Loads) {
-            Clicks("\"Play\"");
-            ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
+            Click("\"Play\"");
+            ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
         }
     }
 
     // Does what the screen offers, as soon as it offers anything.
     void GoesOn() {
         constexpr u32 countdownMs = 4000;           // before a question can be answered
-        const auto offers = [](const char* text) { return Draws("\"" + std::string(text) + "\""); };
-        net.Until([&] {
+        const auto offers = [](const char* text) { return IsDrawn("\"" + std::string(text) + "\""); };
+        net.WaitUntil([&] {
             return IsPlaying() || (!offers("Connecting") && !offers("Loading")) || offers("Yes") || offers("OK");
         });
         Pass(countdownMs);
-        m_way += "\nscreen " + std::to_string(Screen()) + "\n" + Drawn();
+        m_way += "\nscreen " + std::to_string(GetScreen()) + "\n" + GetDrawing();
         if (IsPlaying())
             return;
         if (offers("Please log in again")) {
-            Types(u"secret77");
-            Presses(EvtKeyEnter);
+            Type(u"secret77");
+            PressKey(EvtKeyEnter);
         } else if (offers("Yes")) {
-            Clicks("\"Yes\"");
+            Click("\"Yes\"");
         } else if (offers("OK")) {
-            Clicks("\"OK\"");
-        } else if (Screen() == UI_SCREEN_LOGIN) {
-            TypesLogin(u"ann@practice");
+            Click("\"OK\"");
+        } else if (GetScreen() == UI_SCREEN_LOGIN) {
+            TypeLogin(u"ann@practice");
             // The system may take longer to refuse a connection than the stage's clock runs.
-            net.Until([&] { return offers("Connecting") || offers("OK") || Screen() != UI_SCREEN_LOGIN; });
-        } else if (Screen() == UI_SCREEN_CHARACTERS) {
-            Clicks("\"Play\"");
+            net.WaitUntil([&] { return offers("Connecting") || offers("OK") || GetScreen() != UI_SCREEN_LOGIN; });
+        } else if (GetScreen() == UI_SCREEN_CHARACTERS) {
+            Click("\"Play\"");
         }
     }
     bool GetsBack() {
@@ -95,7 +95,7 @@ TEST_P(BrokenAt, IsToldAndGetsBack) {
     if (!c.heldMs)                                  // he tries while it is still broken
         for (u32 tries = 0; tries < 2; ++tries)
             GoesOn();
-    Mend();
+    Restore();
     EXPECT_TRUE(GetsBack()) << m_way;
     EXPECT_NE(m_way.find(c.told), m_way.npos) << m_way;
 }
@@ -107,80 +107,81 @@ TEST_P(BrokenAfter, GetsBack) {
         GoesOn();
     EXPECT_TRUE(IsCut()) << "all has been said before";
     GoesOn();
-    Mend();
+    Restore();
     EXPECT_TRUE(GetsBack()) << m_way;
 }
 
 TEST_F(BrokenLogin, LosesNoOption) {
-    LogsIn();
+    LogIn();
     Cut(Relay::AUTH);
     net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
     Pass(4000);
-    Mend();
+    Restore();
     ASSERT_TRUE(GetsBack()) << m_way;
     ASSERT_NE(m_way.find("Please log in again"), m_way.npos) << m_way;
-    Presses(EvtKeyF1 + 11);
-    Clicks("\"Yes\"");
-    LogsIn();
+    PressKey(EvtKeyF1 + 11);
+    Click("\"Yes\"");
+    LogIn();
     net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
 }
 
 // The list of districts logs in by itself.
 TEST_F(BrokenLogin, LosesNoOptionWhereNobodyIsAsked) {
-    EntersWorld();
+    EnterWorld();
     Cut(Relay::AUTH);
     static constexpr DistrictCountsKey one = {SERVER_TOWN, 0}, other = {SERVER_TOWN, 2};
     net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
     Pass(4000);
-    net.Forget();
+    net.ClearLog();
     net.Do([] { DistrictCountsRequest(one); });     // too early
-    net.Await(GcEventLogin);
-    Mend();
+    net.WaitForEvent(GcEventLogin);
+    Restore();
     net.Do([] { DistrictCountsRequest(one), DistrictCountsRequest(other); });
-    ASSERT_TRUE(Until([] { return DistrictCountsAreFresh(one) && DistrictCountsAreFresh(other); }));
+    ASSERT_TRUE(WaitUntil([] { return DistrictCountsAreFresh(one) && DistrictCountsAreFresh(other); }));
     Pass(1000);
-    Presses(EvtKeyF1 + 11);
-    Clicks("\"Yes\"");
-    LogsIn();
+    PressKey(EvtKeyF1 + 11);
+    Click("\"Yes\"");
+    LogIn();
     net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagInvertMouse)); });
 }
 
 TEST_F(BrokenLogin, LosesNoCharacterThatIsBeingMade) {
-    LogsIn(u"new@practice");
+    LogIn(u"new@practice");
     for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        Clicks("\"Next\"", 2);
-        ASSERT_TRUE(Sees(title)) << Drawn();
+        Click("\"Next\"", 2);
+        ASSERT_TRUE(WaitForText(title)) << GetDrawing();
     }
     Cut(Relay::AUTH);
     Pass(1000);
-    Mend();
-    Types(u"Nell Harrow");
-    Presses(EvtKeyEnter);
-    ASSERT_TRUE(Sees("Please log in again")) << Drawn();
-    Types(u"secret77");
-    Presses(EvtKeyEnter);
-    EXPECT_TRUE(Until([&] { return UiApiGetScreenKind() == UI_SCREEN_GAME; })) << Screen() << Drawn() << net.Log();
+    Restore();
+    Type(u"Nell Harrow");
+    PressKey(EvtKeyEnter);
+    ASSERT_TRUE(WaitForText("Please log in again")) << GetDrawing();
+    Type(u"secret77");
+    PressKey(EvtKeyEnter);
+    EXPECT_TRUE(WaitUntil([&] { return UiApiGetScreenKind() == UI_SCREEN_GAME; }))
+        << GetScreen() << GetDrawing() << net.Log();
 }
 
 // Nobody tells the client whether what it said last has arrived.
 TEST_F(BrokenLogin, LosesNoSettingOfTheCharacter) {
     const auto showsSet = [] { return PrGetFlag(PrFlagWeaponSet3Shown) != 0; };
-    EntersWorld();
+    EnterWorld();
     for (const bool shown : {false, true}) {
         Hold(Relay::GAME);
         net.Do([=] { PrSetFlag(PrFlagWeaponSet3Shown, shown); });
         Pass(4000);                                 // it is sent by now
         Cut(Relay::GAME);
         Pass(1000);
-        Mend();
+        Restore();
         ASSERT_TRUE(GetsBack()) << m_way;
         net.Do([&] { EXPECT_EQ(showsSet(), shown); });
         Pass(4000);
-        Presses(EvtKeyF1 + 11);
-        Clicks("\"Change character\"");
-        ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+        PressKey(EvtKeyF1 + 11);
+        Click("\"Change character\"");
+        ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
         Pass(1000);                                 // the screens fade
-        Plays("Ada Practice");
+        PlayCharacter("Ada Practice");
         net.Do([&] { EXPECT_EQ(showsSet(), shown) << "that is what the server has"; });
     }
 }

@@ -21,8 +21,8 @@ size_t Count(const std::string& log, const std::string& part) {
 }
 
 void Next(Player& player, const std::string& title) {
-    player.Clicks("\"Next\"", 2);
-    ASSERT_TRUE(player.Sees(title)) << player.net.Log();
+    player.Click("\"Next\"", 2);
+    ASSERT_TRUE(player.WaitForText(title)) << player.net.Log();
 }
 
 void SetAccountCampaigns(Player& player, u64 campaigns) {
@@ -33,7 +33,7 @@ void SetAccountCampaigns(Player& player, u64 campaigns) {
                 link.Send(24, 0, &campaigns, &features, 0, nullptr);
         });
     });
-    ASSERT_TRUE(player.Until([=] { return GcGetContentMask(0) == campaigns; }));
+    ASSERT_TRUE(player.WaitUntil([=] { return GcGetContentMask(0) == campaigns; }));
 }
 
 }  // namespace
@@ -49,33 +49,33 @@ TEST(CharacterCreation, ArrowKeysStayInTheGrid) {
 
 TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
     Player player;
-    player.LogsIn(u"new@practice");
-    ASSERT_TRUE(player.Sees("What kind"));
-    player.Picture("CreateKind");
+    player.LogIn(u"new@practice");
+    ASSERT_TRUE(player.WaitForText("What kind"));
+    player.SaveScreenshot("CreateKind");
     Next(player, "where to begin");
-    player.Picture("CreateCampaign");
+    player.SaveScreenshot("CreateCampaign");
     Next(player, "a profession");
-    player.Presses(EvtKeyRight);
-    ASSERT_TRUE(player.Sees("The Archer"));
-    player.Picture("CreateProfession");
-    player.Clicks("\"Back\"");
-    player.Presses(EvtKeyRight);                  // the campaign is chosen anew
+    player.PressKey(EvtKeyRight);
+    ASSERT_TRUE(player.WaitForText("The Archer"));
+    player.SaveScreenshot("CreateProfession");
+    player.Click("\"Back\"");
+    player.PressKey(EvtKeyRight);                 // the campaign is chosen anew
     Next(player, "a profession");
-    ASSERT_TRUE(player.Sees("The Archer"));
+    ASSERT_TRUE(player.WaitForText("The Archer"));
     Next(player, "a sex");
-    player.Picture("CreateSex");
+    player.SaveScreenshot("CreateSex");
     Next(player, "your looks");
-    player.Picture("CreateLooks");
+    player.SaveScreenshot("CreateLooks");
     Next(player, "height and colours");
-    player.Picture("CreateBody");
+    player.SaveScreenshot("CreateBody");
     Next(player, "a name");
-    player.Types(u"W");
-    player.Presses(EvtKeyEnter);                  // too short
-    player.Types(u"ren  Ashby");
-    player.Picture("CreateName");
+    player.Type(u"W");
+    player.PressKey(EvtKeyEnter);                 // too short
+    player.Type(u"ren  Ashby");
+    player.SaveScreenshot("CreateName");
     EXPECT_EQ(Count(player.net.Log(), "Ashby"), 0u);
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.net.Until([&] { return player.Screen() == UI_SCREEN_GAME; })) << player.net.Log();
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.net.WaitUntil([&] { return player.GetScreen() == UI_SCREEN_GAME; })) << player.net.Log();
 
     player.net.Do([] {
         const auto characters = UiChListCharacters();
@@ -87,45 +87,45 @@ TEST(CharacterCreation, LeadsFromAnEmptyAccountIntoTheWorld) {
         EXPECT_EQ(std::u16string(PrGetString(PrStringSlotOrder)), u"\1");
     });
 
-    player.Travels(SERVER_TOWN);
-    ASSERT_TRUE(player.Sees("1 Archer"));
+    player.TravelTo(SERVER_TOWN);
+    ASSERT_TRUE(player.WaitForText("1 Archer"));
     constexpr u32 enough = 2500;
-    player.AtGameServer([](ServerLink& link) { ServerGainExperience(link, enough); });
-    player.Travels(SERVER_CAMP);
-    EXPECT_TRUE(player.Sees("2 Archer"));
+    player.RunOnServer([](ServerLink& link) { ServerGainExperience(link, enough); });
+    player.TravelTo(SERVER_CAMP);
+    EXPECT_TRUE(player.WaitForText("2 Archer"));
 }
 
 TEST(CharacterCreation, OffersWhatTheAccountHasNow) {
     Player player;
-    player.LogsIn(u"new@practice");
+    player.LogIn(u"new@practice");
     for (const u64 campaigns : {0, 1}) {
         SetAccountCampaigns(player, campaigns);
         for (u32 i = 0; i < 20; ++i) {            // the cards turn in
             player.net.Window().Move(260, 384.f + f32(i));
-            player.net.Pass(100);
+            player.net.AdvanceTime(100);
         }
-        EXPECT_EQ(Draws("roleplaying"), campaigns == 0) << Drawn();
+        EXPECT_EQ(IsDrawn("roleplaying"), campaigns == 0) << GetDrawing();
     }
-    player.Clicks("\"Next\"");
-    EXPECT_TRUE(player.Sees("where to begin"));
+    player.Click("\"Next\"");
+    EXPECT_TRUE(player.WaitForText("where to begin"));
 }
 
 TEST(CharacterCreation, KeepsACampaignThatOnlyTheGameServerAllows) {
     constexpr u64 firstOfAccount = 0x9;
     constexpr u32 first = 0x3, third = 0x9;       // with what all campaigns share
     Player player;
-    player.LogsIn(u"new@practice");
+    player.LogIn(u"new@practice");
     Next(player, "where to begin");               // the third is chosen
     Next(player, "a profession");
     for (const bool isAllowedByServer : {true, false}) {
         if (isAllowedByServer)
-            player.Hears(MSG_CAMPAIGNS, third, third, 1, 1);
+            player.Receive(MSG_CAMPAIGNS, third, third, 1, 1);
         else
             player.net.Do(MsCliInvalidateCache);
-        player.net.Forget();
+        player.net.ClearLog();
         SetAccountCampaigns(player, firstOfAccount);
         for (u32 i = 0; i < 10; ++i)              // the client's request would have arrived by then
-            player.net.Pass(100);
+            player.net.AdvanceTime(100);
         player.net.Do([=] { EXPECT_EQ(MsCliGetChapterMask(), isAllowedByServer ? first | third : first); });
         EXPECT_EQ(Count(player.net.Log(), "new profession"), isAllowedByServer ? 0u : 1u) << player.net.Log();
     }
@@ -147,58 +147,60 @@ TEST(CharacterCreation, AWorldThatDoesNotOpenLeadsBackToTheCharacters) {
                 link.Send(3, record[1], c.result);
             return true;
         }});
-        player.LogsIn(u"new@practice");
+        player.LogIn(u"new@practice");
         for (const char* title :
              {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
             Next(player, title);
-        player.Types(u"Wren Ashby");
-        player.Presses(EvtKeyEnter);
+        player.Type(u"Wren Ashby");
+        player.PressKey(EvtKeyEnter);
         for (const std::string& text : c.clicks) {
             for (u32 i = 0; i < 35; ++i)          // the box shows itself when the answer takes long
-                player.net.Pass(100);
-            EXPECT_TRUE(player.Sees(text));
+                player.net.AdvanceTime(100);
+            EXPECT_TRUE(player.WaitForText(text));
             for (u32 i = 0; i < 10; ++i)          // nobody clicks in the moment in which it comes
-                player.net.Pass(100);
-            player.Clicks(text);
+                player.net.AdvanceTime(100);
+            player.Click(text);
         }
-        EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << player.Screen();
+        EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }))
+            << player.GetScreen();
         isOpen = true;
-        player.Clicks("\"Play\"");
-        EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_GAME; })) << player.net.Log() << Drawn();
+        player.Click("\"Play\"");
+        EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_GAME; }))
+            << player.net.Log() << GetDrawing();
     }
 }
 
 TEST(CharacterCreation, WhoLeavesMeanwhileIsAtTheLoginAtOnceAndStaysThere) {
     Player player;
-    player.LogsIn(u"new@practice");
+    player.LogIn(u"new@practice");
     for (const char* title : {"where to begin", "a profession"})
         Next(player, title);
-    player.Presses(EvtKeyF1 + 11);
-    player.Clicks("\"Yes\"");
-    EXPECT_EQ(player.Screen(), UI_SCREEN_LOGIN);
-    ASSERT_TRUE(player.Sees("\"Account\""));
-    player.Types(u"secret77");
-    EXPECT_TRUE(player.Until([] { return !GcGamePending(); }));
-    player.net.Pass(100);
-    EXPECT_TRUE(player.Sees("\"********\"")) << Drawn();
+    player.PressKey(EvtKeyF1 + 11);
+    player.Click("\"Yes\"");
+    EXPECT_EQ(player.GetScreen(), UI_SCREEN_LOGIN);
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
+    player.Type(u"secret77");
+    EXPECT_TRUE(player.WaitUntil([] { return !GcGamePending(); }));
+    player.net.AdvanceTime(100);
+    EXPECT_TRUE(player.WaitForText("\"********\"")) << GetDrawing();
 }
 
 TEST(CharacterCreation, ARefusedNameLeavesNoTraceAndBackLeadsToTheCharacters) {
     Player player;
-    player.LogsIn();
-    player.Clicks("\"Create\"");
+    player.LogIn();
+    player.Click("\"Create\"");
     for (const char* title : {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"})
         Next(player, title);
-    player.Types(u"ada practice");                // names count without case
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.Sees("is taken")) << player.net.Log();
-    player.Clicks("\"OK\"");
+    player.Type(u"ada practice");                 // names count without case
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.WaitForText("is taken")) << player.net.Log();
+    player.Click("\"OK\"");
     player.net.Do([] { EXPECT_EQ(std::u16string(PrGetString(PrStringSlotOrder)), u"\1"); });
 
     for (u32 step = 0; step < CR_STEPS; ++step)
-        player.Clicks("\"Back\"");
-    ASSERT_TRUE(player.Sees("What kind")) << player.net.Log();
-    player.Clicks("\"Back\"");
-    EXPECT_TRUE(player.Sees("\"Ada Practice\""));
-    EXPECT_EQ(player.Screen(), UI_SCREEN_CHARACTERS);
+        player.Click("\"Back\"");
+    ASSERT_TRUE(player.WaitForText("What kind")) << player.net.Log();
+    player.Click("\"Back\"");
+    EXPECT_TRUE(player.WaitForText("\"Ada Practice\""));
+    EXPECT_EQ(player.GetScreen(), UI_SCREEN_CHARACTERS);
 }

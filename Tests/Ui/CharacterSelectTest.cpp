@@ -14,7 +14,7 @@
 #include "Ui/Pregame/UiChOrder.h"
 #include "Ui/Pregame/UiChSummary.h"
 #include "Ui/UiApi.h"
-#include "Ui/UiJourney.h"
+#include "Ui/UiTravel.h"
 
 namespace {
 
@@ -34,11 +34,11 @@ std::u16string Initials(const std::vector<GcCharacterRecord>& slots) {
 
 // The cards take the arrow keys.
 void Choose(Player& player, const std::string& name) {
-    for (u32 i = 0; i < 8 && !Draws('"' + name + '"'); ++i) {
-        player.Presses(EvtKeyRight);
-        player.net.Pass(300);
+    for (u32 i = 0; i < 8 && !IsDrawn('"' + name + '"'); ++i) {
+        player.PressKey(EvtKeyRight);
+        player.net.AdvanceTime(300);
     }
-    ASSERT_TRUE(player.Sees('"' + name + '"'));
+    ASSERT_TRUE(player.WaitForText('"' + name + '"'));
 }
 
 std::u16string Arrangement(Player& player) {
@@ -84,12 +84,12 @@ TEST(CharacterSummary, IsOnlyStoredAgainWhenItHasChanged) {
 TEST(CharacterSummary, HasTheHelmThatIsShownInTowns) {
     constexpr u32 inCombat = 0x4, inTowns = 0x8;
     Player player;
-    player.EntersWorld(SERVER_MEADOW);
+    player.EnterWorld(SERVER_MEADOW);
     for (const auto& [shown, level] : {std::pair{inTowns, 18u}, {inCombat, 19u}}) {
         player.net.Do([=] { CharCliSendEquipVisibility(shown, inCombat | inTowns); });
-        player.Hears(MSG_PROPERTY, PROPERTY_LEVEL, SERVER_OWN_AGENT, level);    // something worth a request
-        player.net.Do([] { UiJourneyStoreSummary(MAP_NONE); });
-        EXPECT_TRUE(player.Until([=] {
+        player.Receive(MSG_PROPERTY, PROPERTY_LEVEL, SERVER_PLAYER_AGENT, level);    // something worth a request
+        player.net.Do([] { UiTravelStoreSummary(MAP_NONE); });
+        EXPECT_TRUE(player.WaitUntil([=] {
             GcCharacterRecord character;
             GcGetCharacterByName(MsCliGetCharacterName(), &character);
             const auto summary = UiChSummaryDecode(character);
@@ -149,25 +149,25 @@ TEST(CharacterOffer, IsTheFirstThingThatTheAccountLacks) {
 
 TEST(CharacterSelect, DeletesOnlyWhomThePlayerNames) {
     Player player;
-    player.LogsIn(u"crowd@practice");
-    ASSERT_TRUE(player.Sees("\"4 of 7 slots used\""));
-    player.Picture("CharacterSelect");
+    player.LogIn(u"crowd@practice");
+    ASSERT_TRUE(player.WaitForText("\"4 of 7 slots used\""));
+    player.SaveScreenshot("CharacterSelect");
     Choose(player, "Bram Willow");
-    player.Clicks("\"Delete\"");
+    player.Click("\"Delete\"");
     player.net.Do([] { OsClipboardSetText(std::u16string(1000, u'W').c_str()); });
     player.net.Window().KeyDown(EvtKeyControl);
-    player.Presses(EvtKeyA + 'V' - 'A');
-    player.Presses(EvtKeyA);
+    player.PressKey(EvtKeyA + 'V' - 'A');
+    player.PressKey(EvtKeyA);
     player.net.Window().KeyUp(EvtKeyControl);
-    EXPECT_TRUE(Draws("WWW"));
-    EXPECT_FALSE(Draws(std::string(500, 'W'))) << "this takes long to draw";
-    player.Types(u"Bram");
-    player.Presses(EvtKeyEnter);
-    player.Picture("CharacterDelete");
+    EXPECT_TRUE(IsDrawn("WWW"));
+    EXPECT_FALSE(IsDrawn(std::string(500, 'W'))) << "this takes long to draw";
+    player.Type(u"Bram");
+    player.PressKey(EvtKeyEnter);
+    player.SaveScreenshot("CharacterDelete");
     EXPECT_EQ(Arrangement(player), u"ABNY---");
-    player.Types(u"  Willow ");
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.Sees("\"3 of 7 slots used\""));
+    player.Type(u"  Willow ");
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.WaitForText("\"3 of 7 slots used\""));
     EXPECT_EQ(Arrangement(player), u"A-NY---");
 }
 
@@ -177,11 +177,11 @@ TEST(CharacterSelect, ACharacterOfAnotherAccountOnTheCommandLineLeavesSomebodyTo
     for (const auto& [account, named, isTold] :
          {std::tuple{u"ann@practice", "Ada Practice", true}, {u"crowd@practice", "Bram Willow", false}}) {
         Player player;
-        player.LogsIn(account);
-        ASSERT_TRUE(player.Sees('"' + std::string(named) + '"')) << Drawn();
-        player.net.Forget();
-        player.Clicks("\"Play\"");
-        EXPECT_TRUE(player.StandsInWorld());
+        player.LogIn(account);
+        ASSERT_TRUE(player.WaitForText('"' + std::string(named) + '"')) << GetDrawing();
+        player.net.ClearLog();
+        player.Click("\"Play\"");
+        EXPECT_TRUE(player.WaitForWorld());
         EXPECT_EQ(player.net.Log().find("auth <  10") != std::string::npos, isTold) << player.net.Log();
     }
     ParamParse(u"");
@@ -197,60 +197,60 @@ TEST(CharacterSelect, WhoHasToLogInAgainNamesOnlyACharacterOfHisOwn) {
                       link.Send(3, record[1], logInAgain);
                       return true;
                   }});
-    player.LogsIn(u"crowd@practice");
+    player.LogIn(u"crowd@practice");
     const auto deletes = [&](const char16_t* name) {
         Choose(player, StrToUtf8(name));
-        player.Clicks("\"Delete\"");
-        player.Types(name);
-        player.Presses(EvtKeyEnter);
+        player.Click("\"Delete\"");
+        player.Type(name);
+        player.PressKey(EvtKeyEnter);
     };
     deletes(u"Bram Willow");
-    ASSERT_TRUE(player.Sees("\"3 of 7 slots used\""));
+    ASSERT_TRUE(player.WaitForText("\"3 of 7 slots used\""));
     isForgotten = true;
     const struct { const char16_t* lastPlayed; const char* named; } cases[] = {
         {u"Another Accounts", "\"\""}, {u"Bram Willow", "\"\""}, {u"Ada Practice", "\"Ada Practice\""}};
     for (const auto& [lastPlayed, named] : cases) {
         player.net.Do([=] { MsCliSetCharacter({}, lastPlayed); });
         deletes(u"Ysolde Marsh");
-        ASSERT_TRUE(player.Sees("\"Password\""));
-        player.net.Forget();
-        player.Types(u"secret77");
-        player.Presses(EvtKeyEnter);
-        EXPECT_TRUE(player.HasSent(std::string("bytes>, \"Ada Practice\", ") + named)) << player.net.Log();
+        ASSERT_TRUE(player.WaitForText("\"Password\""));
+        player.net.ClearLog();
+        player.Type(u"secret77");
+        player.PressKey(EvtKeyEnter);
+        EXPECT_TRUE(player.WaitForLog(std::string("bytes>, \"Ada Practice\", ") + named)) << player.net.Log();
     }
 }
 
 TEST(CharacterSelect, ARenamedCharacterKeepsItsPlace) {
     Player player;
-    player.LogsIn(u"crowd@practice");
+    player.LogIn(u"crowd@practice");
     player.net.Do([] { PrSetString(PrStringSecurityCharacterName, u"Nameless"); });
     Choose(player, "Nameless");
-    player.Clicks("\"Play\"");
-    ASSERT_TRUE(player.Sees("can no longer be used"));
-    player.Types(u"Bram Willow");                 // is taken
-    player.Presses(EvtKeyEnter);
-    player.Clicks("\"OK\"");
-    player.Presses(EvtKeyHome);
-    player.Types(u"Zed ");
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABZY---"; }));
+    player.Click("\"Play\"");
+    ASSERT_TRUE(player.WaitForText("can no longer be used"));
+    player.Type(u"Bram Willow");                  // is taken
+    player.PressKey(EvtKeyEnter);
+    player.Click("\"OK\"");
+    player.PressKey(EvtKeyHome);
+    player.Type(u"Zed ");
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"ABZY---"; }));
 
     const auto atServer = [&](const auto& what) {
         player.net.server.Do([&] { player.net.server.ForEachLink([&](ServerLink& link) { what(link.world); }); });
     };
     atServer([](ServerWorld& world) { world.inventories[u"Zed Bram Willow"].gold = 77; });
-    player.Clicks("\"Rename\"");
-    player.Types(u"Zed Bram Willow");
-    player.Presses(EvtKeyTab);
-    player.Types(u"Aaron Oak");
-    player.Picture("CharacterRename");
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.Sees("renames now?"));
+    player.Click("\"Rename\"");
+    player.Type(u"Zed Bram Willow");
+    player.PressKey(EvtKeyTab);
+    player.Type(u"Aaron Oak");
+    player.SaveScreenshot("CharacterRename");
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.WaitForText("renames now?"));
     EXPECT_EQ(player.net.Log().find("Aaron"), std::string::npos);
-    player.Clicks("Several spaces");               // beside the question
-    player.Clicks("\"Yes\"");
-    ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABAY---" && !Draws("\"Rename\""); }))
-        << player.net.Log() << Drawn();
+    player.Click("Several spaces");                // beside the question
+    player.Click("\"Yes\"");
+    ASSERT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"ABAY---" && !IsDrawn("\"Rename\""); }))
+        << player.net.Log() << GetDrawing();
     atServer([](ServerWorld& world) { EXPECT_EQ(world.inventories[u"Aaron Oak"].gold, 77) << "what he owned"; });
     player.net.Do([] { EXPECT_EQ(PrGetString(PrStringSecurityCharacterName), std::u16string(u"Aaron Oak")); });
 }
@@ -265,19 +265,19 @@ TEST(CharacterSelect, ADeletionThatWasGivenUpTooLateIsShown) {
         }});
         const auto goes = [&](const char* button, std::initializer_list<const char*> titles) {
             for (const char* title : titles) {
-                player.Clicks(button);
-                ASSERT_TRUE(player.Sees(title)) << Drawn();
+                player.Click(button);
+                ASSERT_TRUE(player.WaitForText(title)) << GetDrawing();
             }
         };
-        player.LogsIn(u"crowd@practice");
+        player.LogIn(u"crowd@practice");
         Choose(player, "Bram Willow");
-        player.Clicks("\"Delete\"");
-        player.Types(u"Bram Willow");
-        player.Presses(EvtKeyEnter);
-        player.Clicks("\"Cancel\"");
-        ASSERT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABNY---"; }));
+        player.Click("\"Delete\"");
+        player.Type(u"Bram Willow");
+        player.PressKey(EvtKeyEnter);
+        player.Click("\"Cancel\"");
+        ASSERT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"ABNY---"; }));
         if (makesAnother) {
-            player.Clicks("\"Create\"");
+            player.Click("\"Create\"");
             goes("\"Next\"", {"where to begin", "a profession", "a sex", "your looks"});
         }
         player.net.server.Do([&] {
@@ -286,13 +286,13 @@ TEST(CharacterSelect, ADeletionThatWasGivenUpTooLateIsShown) {
                     link.Send(3, serial, 0);
             });
         });
-        EXPECT_TRUE(player.net.Until([&] { return Arrangement(player) == u"A-NY---"; })) << player.net.Log();
+        EXPECT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"A-NY---"; })) << player.net.Log();
         if (makesAnother) {
             goes("\"Next\"", {"height and colours"});
             goes("\"Back\"", {"your looks", "a sex", "a profession", "where to begin", "What kind"});
-            player.Clicks("\"Back\"");
+            player.Click("\"Back\"");
         }
-        EXPECT_TRUE(player.Sees("\"3 of 7 slots used\"")) << Drawn();
+        EXPECT_TRUE(player.WaitForText("\"3 of 7 slots used\"")) << GetDrawing();
     }
 }
 
@@ -302,46 +302,46 @@ TEST(CharacterSelect, ARenameWithoutAnAnswerCanBeGivenUp) {
     Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
         return link.Kind() == ServerKind::Auth && record[0] == rename && (serial = record[1]);
     }});
-    player.LogsIn(u"crowd@practice");
+    player.LogIn(u"crowd@practice");
     Choose(player, "Nameless");
-    player.Clicks("\"Play\"");
-    ASSERT_TRUE(player.Sees("can no longer be used"));
-    player.Types(u"Zed Willow");
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.Sees("\"Connecting"));
-    player.Clicks("\"Cancel\"");
-    ASSERT_TRUE(player.net.Until([&] { return !Draws("\"Connecting"); }));
-    player.Clicks("\"Cancel\"");
-    ASSERT_TRUE(player.net.Until([&] { return !Draws("can no longer be used"); }));
+    player.Click("\"Play\"");
+    ASSERT_TRUE(player.WaitForText("can no longer be used"));
+    player.Type(u"Zed Willow");
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.WaitForText("\"Connecting"));
+    player.Click("\"Cancel\"");
+    ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("\"Connecting"); }));
+    player.Click("\"Cancel\"");
+    ASSERT_TRUE(player.net.WaitUntil([&] { return !IsDrawn("can no longer be used"); }));
     ASSERT_EQ(Arrangement(player), u"ABNY---");
     player.net.server.Do([&] {
         player.net.server.ForEachLink([&](ServerLink& link) { link.Send(3, serial, 0); });
     });
-    EXPECT_TRUE(player.net.Until([&] { return Arrangement(player) == u"ABZY---"; })) << player.net.Log();
+    EXPECT_TRUE(player.net.WaitUntil([&] { return Arrangement(player) == u"ABZY---"; })) << player.net.Log();
 }
 
 TEST(CharacterSelect, AnOfferThatNeverComesHoldsNobodyUp) {
     Player player(0, {.answer = [](ServerLink& link, const u32* record) {
         return link.Kind() == ServerKind::Auth && record[0] == AuthGetOffer.MsgCode;
     }});
-    player.LogsIn();
-    player.Clicks("\"Play\"");
-    EXPECT_TRUE(player.Until(GmViewGetFrame)) << player.net.Log();
+    player.LogIn();
+    player.Click("\"Play\"");
+    EXPECT_TRUE(player.WaitUntil(GmViewGetFrame)) << player.net.Log();
 }
 
 TEST(CharacterSelect, AsksTheServerBeforeAnotherCharacterPlays) {
     Player player;
-    player.LogsIn(u"crowd@practice");
+    player.LogIn(u"crowd@practice");
     Choose(player, "Ysolde Marsh");
-    EXPECT_TRUE(player.Sees("\"PvP character\""));
-    player.net.Forget();
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.net.Until([&] { return player.net.Log().find("\"Ysolde Marsh\"") != std::string::npos; }));
+    EXPECT_TRUE(player.WaitForText("\"PvP character\""));
+    player.net.ClearLog();
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.net.WaitUntil([&] { return player.net.Log().find("\"Ysolde Marsh\"") != std::string::npos; }));
 }
 
 TEST(CharacterSelect, HearsThatACampaignWasBoughtElsewhere) {
     Player player;
-    player.LogsIn();
+    player.LogIn();
     const auto own = [&](u64 campaigns) {
         constexpr u64 features = 0;
         player.net.server.Do([&] {
@@ -353,7 +353,8 @@ TEST(CharacterSelect, HearsThatACampaignWasBoughtElsewhere) {
     };
     constexpr char refusal[] = "needs the campaign Hearthvale";
     own(0x24);
-    EXPECT_TRUE(player.Sees(refusal));
+    EXPECT_TRUE(player.WaitForText(refusal));
     own(0x2D);
-    EXPECT_TRUE(player.net.Until([&] { return !Draws(refusal) && Draws("\"The Salt Isles\""); })) << Drawn();
+    EXPECT_TRUE(player.net.WaitUntil([&] { return !IsDrawn(refusal) && IsDrawn("\"The Salt Isles\""); }))
+        << GetDrawing();
 }

@@ -37,8 +37,8 @@ TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
     const size_t beforeLogin = ListSent(player.net.Log()).size();
     EXPECT_GT(beforeLogin, 50u);
     EXPECT_LT(beforeLogin, 200u);
-    player.EntersWorld();
-    player.Picture("FreshStart-Early");
+    player.EnterWorld();
+    player.SaveScreenshot("FreshStart-Early");
     // Other maps lie there as they came until somebody travels.
     const auto isComplete = [&] {
         HostSleep(20);                              // files are unpacked in real time
@@ -48,8 +48,8 @@ TEST(FreshStart, LeadsIntoAWorldThatBecomesComplete) {
                 FileArchiveHasStream(nullptr, file.versionId, asItCame);
         });
     };
-    EXPECT_TRUE(player.Until(isComplete));
-    player.Picture("FreshStart-Complete");
+    EXPECT_TRUE(player.WaitUntil(isComplete));
+    player.SaveScreenshot("FreshStart-Complete");
     player.net.Do([] {
         ModelCollisionData bridge, tree;
         PropsReadFileOutlines(FileIdToName(BRIDGE), bridge);

@@ -12,10 +12,10 @@
 #include "Practice/ArtCanvas.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/World.h"
-#include "Tests/Base/rtl/LateFile.h"
-#include "Tests/Game/GameWire.h"
+#include "Tests/Base/rtl/DelayedFile.h"
+#include "Tests/Game/TestGameServer.h"
 #include "Tests/Stage/Watcher.h"
-#include "Tests/Ui/Game/InWorld.h"
+#include "Tests/Ui/Game/WorldTest.h"
 #include "Ui/Game/Guild/GuildPages.h"
 #include "Ui/UiApi.h"
 #include "Ui/UiGame.h"
@@ -30,7 +30,7 @@ namespace {
 
 constexpr u32 TRANSFER = 422, INSTANCE_ENDS = 400, LOAD_MAP = 407, INSTANCE = 411;
 
-class Journey : public InWorld {
+class Journey : public WorldTest {
 protected:
     void TransfersTo(u32 address, u32 times = 1) {
         const HostAddress server = {AF_INET, 0, htonl(address), {}};
@@ -44,10 +44,10 @@ protected:
 };
 
 TEST_F(Journey, AnAnnouncedTransferThatNeverComesEndsWithAQuestion) {
-    EntersWorld();
-    Hears(INSTANCE_ENDS);
-    AtGameServer([](ServerLink& link) { link.Close(); });
-    EXPECT_TRUE(Sees("was lost")) << Drawn();
+    EnterWorld();
+    Receive(INSTANCE_ENDS);
+    RunOnServer([](ServerLink& link) { link.Close(); });
+    EXPECT_TRUE(WaitForText("was lost")) << GetDrawing();
 }
 
 // A game server at another address of this machine. It says nothing, or takes the player but never names the map.
@@ -68,10 +68,10 @@ public:
     void Takes(Player& player) {
         constexpr u8 key[2 + MsgKeySize] = {u8(MsgKeyRecord::Server), sizeof key};
         int line = -1;
-        ASSERT_TRUE(player.net.Until([&] { return (line = accept(m_listener, nullptr, nullptr)) >= 0; }));
+        ASSERT_TRUE(player.net.WaitUntil([&] { return (line = accept(m_listener, nullptr, nullptr)) >= 0; }));
         m_lines.push_back(line);
         ASSERT_EQ(send(line, key, sizeof key, 0), ssize_t(sizeof key));
-        ASSERT_TRUE(player.Until(MsCliHasConnection));
+        ASSERT_TRUE(player.WaitUntil(MsCliHasConnection));
     }
 
 private:
@@ -81,17 +81,18 @@ private:
 
 TEST_F(Journey, TheWayToASilentServerCanBeGivenUp) {
     SilentServer silent(net.server.Port());
-    EntersWorld();
+    EnterWorld();
     for (const bool takesHim : {true, false}) {
         TransfersTo(silent.ADDRESS);
-        ASSERT_TRUE(Until([] { return !GmViewGetFrame(); }));
+        ASSERT_TRUE(WaitUntil([] { return !GmViewGetFrame(); }));
         if (takesHim)
             silent.Takes(*this);
-        Pass(3000);
-        Clicks("\"Cancel\"");
-        EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Screen() << Drawn();
-        Clicks("\"Play\"");
-        EXPECT_TRUE(StandsInWorld()) << Drawn();
+        AdvanceTime(3000);
+        Click("\"Cancel\"");
+        EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }))
+            << GetScreen() << GetDrawing();
+        Click("\"Play\"");
+        EXPECT_TRUE(WaitForWorld()) << GetDrawing();
     }
 }
 
@@ -110,58 +111,58 @@ protected:
 
     void Waits(const char* begin) {
         isNamed = true;
-        player.Clicks(begin);
+        player.Click(begin);
         silent.Takes(player);
         for (u32 i = 0; i < 35; ++i)
-            player.net.Pass(100);
+            player.net.AdvanceTime(100);
         isNamed = false;
-        EXPECT_TRUE(player.Sees("\"Connecting\"")) << Drawn();
+        EXPECT_TRUE(player.WaitForText("\"Connecting\"")) << GetDrawing();
     }
 };
 
 TEST_F(ToSilentServer, WhoCancelsIsAmongHisCharacters) {
-    player.LogsIn();
-    player.Clicks("\"Create\"");
+    player.LogIn();
+    player.Click("\"Create\"");
     Waits("\"Next\"");
-    player.Clicks("\"Cancel\"");
-    player.Clicks("\"Next\"");                      // the old line is still closing
-    player.net.Do([] { GameWire(GameWire::Beside{}).Send(MSG_CREATION_BEGINS); });      // over that one
-    EXPECT_EQ(player.Screen(), UI_SCREEN_CHARACTER_KIND);
-    EXPECT_TRUE(player.Sees("where to begin")) << Drawn();
+    player.Click("\"Cancel\"");
+    player.Click("\"Next\"");                       // the old line is still closing
+    player.net.Do([] { TestGameServer(TestGameServer::Beside{}).Send(MSG_CREATION_READY); });     // over that one
+    EXPECT_EQ(player.GetScreen(), UI_SCREEN_CHARACTER_KIND);
+    EXPECT_TRUE(player.WaitForText("where to begin")) << GetDrawing();
     for (const char* title : {"What kind", "Ada Practice"}) {
-        player.Clicks("\"Back\"");
-        EXPECT_TRUE(player.Sees(title)) << Drawn();
+        player.Click("\"Back\"");
+        EXPECT_TRUE(player.WaitForText(title)) << GetDrawing();
     }
     Waits("\"Play\"");
-    player.Clicks("\"Cancel\"");
+    player.Click("\"Cancel\"");
     player.net.Do([] { EXPECT_EQ(FriendGetOwnStatus(), FRIEND_OFFLINE); });
-    player.Clicks("\"Play\"");
-    EXPECT_TRUE(player.StandsInWorld()) << Drawn();
+    player.Click("\"Play\"");
+    EXPECT_TRUE(player.WaitForWorld()) << GetDrawing();
 }
 
 TEST_F(ToSilentServer, WhoLogsOutCanLogInAgain) {
-    player.LogsIn();
+    player.LogIn();
     Waits("\"Play\"");
-    player.Presses(EvtKeyF1 + 11);
-    player.Clicks("\"Yes\"");
-    player.LogsIn();
-    player.Clicks("\"Play\"");
-    EXPECT_TRUE(player.StandsInWorld()) << Drawn();
+    player.PressKey(EvtKeyF1 + 11);
+    player.Click("\"Yes\"");
+    player.LogIn();
+    player.Click("\"Play\"");
+    EXPECT_TRUE(player.WaitForWorld()) << GetDrawing();
 }
 
 TEST_F(Journey, ACharacterThatWasMadeInTheWorldHidesNoBrokenLine) {
     constexpr u32 creationEnded = 395;
-    EntersWorld();
-    Hears(creationEnded);
-    AtGameServer([](ServerLink& link) { link.Close(); });
-    EXPECT_TRUE(Sees("was lost")) << Drawn();
+    EnterWorld();
+    Receive(creationEnded);
+    RunOnServer([](ServerLink& link) { link.Close(); });
+    EXPECT_TRUE(WaitForText("was lost")) << GetDrawing();
 }
 
 TEST_F(Journey, EverybodyIsThereWhenTheWorldComesIntoSight) {
     constexpr u32 pictureOfGuards = 940'012;          // here as large as real ones, which are read on the side
     constexpr u32 pictureOfProps = 940'035;           // still to be downloaded
-    std::optional<LateFile> late;
-    LogsIn();
+    std::optional<DelayedFile> late;
+    LogIn();
     net.Do([&] {
         late.emplace(pictureOfProps);
         ArtCanvas purple(1024, 1024);
@@ -171,10 +172,10 @@ TEST_F(Journey, EverybodyIsThereWhenTheWorldComesIntoSight) {
         const HandlePtr<HFile> file(FileOpenInArchive(nullptr, pictureOfGuards, 0, ExeFileWrite));
         FileWrite(file.get(), bytes.data(), u32(bytes.size()));
     });
-    Clicks("\"Play\"");
-    ASSERT_TRUE(StandsInWorld());
+    Click("\"Play\"");
+    ASSERT_TRUE(WaitForWorld());
     net.Do(FrameEndAnimations);
-    const std::vector<u32> first = StageSnapshot(net.Window(), "Arrival");
+    const std::vector<u32> first = StageSaveNextFrame(net.Window(), "Arrival");
     EXPECT_GT(std::ranges::count_if(first, [](u32 pixel) {
         const Color32 c = Color32::FromArgb(pixel);
         return c.r > 2 * c.g && c.b > 2 * c.g;
@@ -184,67 +185,68 @@ TEST_F(Journey, EverybodyIsThereWhenTheWorldComesIntoSight) {
 
 TEST_F(Journey, WhoAgreesIsTakenWhereTheQuestionWasAbout) {
     constexpr u32 askRetry = 485;
-    EntersWorld();
+    EnterWorld();
     std::u16string question;
     net.Do([&] { question = TextEncodePlain(u"Leave them behind?"); });
-    Hears(askRetry, question.c_str());
-    ASSERT_TRUE(Sees("Leave them behind?"));
+    Receive(askRetry, question.c_str());
+    ASSERT_TRUE(WaitForText("Leave them behind?"));
     const UiLocation town = {SERVER_TOWN};
     Broadcast(UI_MSG_TRAVEL_MAP, town);
     net.Window().Run();
-    EXPECT_FALSE(Draws("Leave them behind?"));
+    EXPECT_FALSE(IsDrawn("Leave them behind?"));
 }
 
 TEST_F(Journey, ASecondTransferTakesThePlaceOfTheFirst) {
-    EntersWorld();
+    EnterWorld();
     TransfersTo(INADDR_LOOPBACK, 2);
-    EXPECT_TRUE(Until([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); })) << Screen() << Drawn();
+    EXPECT_TRUE(WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }))
+        << GetScreen() << GetDrawing();
 }
 
 TEST_F(Journey, FriendsHearThatThePlayerIsBackAmongTheCharacters) {
-    EntersWorld();
-    net.Forget();
-    Presses(EvtKeyF1 + 11);
-    Clicks("\"Change character\"");
-    EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
-    EXPECT_TRUE(HasSent("online status       0")) << net.Log();
+    EnterWorld();
+    net.ClearLog();
+    PressKey(EvtKeyF1 + 11);
+    Click("\"Change character\"");
+    EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+    EXPECT_TRUE(WaitForLog("online status       0")) << net.Log();
 }
 
 TEST_F(Journey, WhoLogsInWhileTheCharacterIsStillInTheGameMayGoBack) {
-    EntersWorld();
+    EnterWorld();
     net.Do([] {                                     // the practice servers call everybody so
         MsCliSetCharacter({'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'}, MsCliGetCharacterName());
     });
     TransfersTo(INADDR_LOOPBACK);
-    ASSERT_TRUE(Until([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }));
-    Presses(EvtKeyF1 + 11);
-    Clicks("\"Yes\"");
-    LogsIn();
-    ASSERT_TRUE(Sees("still in the game")) << Drawn();
-    Pass(4000);
-    Clicks("\"Yes\"");
-    EXPECT_TRUE(Until([] { return GmViewGetFrame() != 0; })) << Screen() << Drawn();
+    ASSERT_TRUE(WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN && GmViewGetFrame(); }));
+    PressKey(EvtKeyF1 + 11);
+    Click("\"Yes\"");
+    LogIn();
+    ASSERT_TRUE(WaitForText("still in the game")) << GetDrawing();
+    AdvanceTime(4000);
+    Click("\"Yes\"");
+    EXPECT_TRUE(WaitUntil([] { return GmViewGetFrame() != 0; })) << GetScreen() << GetDrawing();
 }
 
 TEST_F(Journey, NobodyGoesBackToWhereCharactersAreMade) {
-    EntersWorld();
+    EnterWorld();
     net.Do([] { MsCliSetCharacter({'p', 'r', 'a', 'c', 't', 'i', 'c', 'e'}, MsCliGetCharacterName()); });
-    Presses(EvtKeyF1 + 11);
-    Clicks("\"Change character\"");
-    Clicks("\"Create\"");
-    Clicks("\"Next\"");
-    ASSERT_TRUE(Sees("where to begin")) << Drawn();
-    Presses(EvtKeyF1 + 11);
-    Clicks("\"Yes\"");
-    LogsIn();
-    Clicks("\"Play\"");                             // no question is in the way
-    EXPECT_TRUE(StandsInWorld()) << Screen() << Drawn();
+    PressKey(EvtKeyF1 + 11);
+    Click("\"Change character\"");
+    Click("\"Create\"");
+    Click("\"Next\"");
+    ASSERT_TRUE(WaitForText("where to begin")) << GetDrawing();
+    PressKey(EvtKeyF1 + 11);
+    Click("\"Yes\"");
+    LogIn();
+    Click("\"Play\"");                              // no question is in the way
+    EXPECT_TRUE(WaitForWorld()) << GetScreen() << GetDrawing();
 }
 
 TEST_F(Journey, TheLoadScreenKeepsThePointerFromWhatNobodySeesYet) {
-    LogsIn();
-    Clicks("\"Play\"");                             // where the skills come
-    ASSERT_TRUE(Until([] { return GmViewGetFrame() && FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR); }));
+    LogIn();
+    Click("\"Play\"");                              // where the skills come
+    ASSERT_TRUE(WaitUntil([] { return GmViewGetFrame() && FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_BAR); }));
     const auto isOnView = [&] {
         net.Window().Run();
         bool is = false;
@@ -257,82 +259,82 @@ TEST_F(Journey, TheLoadScreenKeepsThePointerFromWhatNobodySeesYet) {
 }
 
 TEST_F(Journey, ASecondMapTakesThePlaceOfTheFirst) {
-    EntersWorld(SERVER_TOWN);
-    net.Forget();
-    Hears(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
-    EXPECT_TRUE(HasSent("game < 141"));
-    EXPECT_TRUE(StandsInWorld()) << Drawn();
+    EnterWorld(SERVER_TOWN);
+    net.ClearLog();
+    Receive(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
+    EXPECT_TRUE(WaitForLog("game < 141"));
+    EXPECT_TRUE(WaitForWorld()) << GetDrawing();
 }
 
 TEST_F(Journey, ACinematicThatNeverComesHoldsNobodyUp) {
-    EntersWorld(SERVER_TOWN);
-    net.Forget();
-    Hears(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, u32(MAP_LOAD_ARRIVAL_CINEMATIC));
-    ASSERT_TRUE(HasSent("game < 141"));
-    ASSERT_TRUE(StandsInWorld()) << Drawn();
+    EnterWorld(SERVER_TOWN);
+    net.ClearLog();
+    Receive(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, u32(MAP_LOAD_ARRIVAL_CINEMATIC));
+    ASSERT_TRUE(WaitForLog("game < 141"));
+    ASSERT_TRUE(WaitForWorld()) << GetDrawing();
     const auto isLoading = [] { return FrameGetChild(FrameGetParent(GmViewGetFrame()), 0) != 0; };
     const auto hasCompass = [] { return FrameIsVisible(FrameGetChild(GmViewGetFrame(), GM_CHILD_COMPASS)); };
-    Pass(25'000);
-    EXPECT_TRUE(Ask(isLoading));
-    EXPECT_FALSE(Ask(hasCompass));
-    Pass(10'000);
-    EXPECT_FALSE(Ask(isLoading));
-    EXPECT_TRUE(Ask(hasCompass));
-    EXPECT_FALSE(Draws("0 0 1024 768 #FF000000")) << Drawn();
-    Picture("JourneyWithoutCinematic");
+    AdvanceTime(25'000);
+    EXPECT_TRUE(Query(isLoading));
+    EXPECT_FALSE(Query(hasCompass));
+    AdvanceTime(10'000);
+    EXPECT_FALSE(Query(isLoading));
+    EXPECT_TRUE(Query(hasCompass));
+    EXPECT_FALSE(IsDrawn("0 0 1024 768 #FF000000")) << GetDrawing();
+    SaveScreenshot("JourneyWithoutCinematic");
 }
 
 TEST(LateAnswers, TheDistrictsAreOfferedWithoutThem) {
     Player player(0, {.answer = [](ServerLink&, const u32* record) {
         return record[0] == AuthDistrictCounts.MsgCode;
     }});
-    player.EntersWorld(SERVER_TOWN);
-    player.Clicks("district 1");
+    player.EnterWorld(SERVER_TOWN);
+    player.Click("district 1");
     for (u32 second = 0; second < 6; ++second)
-        player.net.Pass(1000);
-    EXPECT_TRUE(player.Sees("Other districts"));
+        player.net.AdvanceTime(1000);
+    EXPECT_TRUE(player.WaitForText("Other districts"));
 }
 
 TEST(LateAnswers, WhoIsNotTakenToADistrictMayAskAgain) {
     for (const bool isRefused : {true, false}) {
         std::atomic<bool> travels = true;
         Player player(0, {.answer = [&](ServerLink& link, const u32* record) {
-                          if (travels || link.Kind() != ServerKind::Game || record[0] != ASK_TRAVEL)
+                          if (travels || link.Kind() != ServerKind::Game || record[0] != REQUEST_TRAVEL)
                               return false;
                           if (isRefused)
                               link.Send(MSG_PARTY_CANNOT_ENTER, u32(PARTY_NOT_NOW));
                           return true;
                       }});
-        player.EntersWorld(SERVER_TOWN);
+        player.EnterWorld(SERVER_TOWN);
         travels = false;
         for (u32 i = 0; i < 2; ++i) {
-            player.net.Forget();
-            player.Clicks("district 1");
-            player.Clicks("any district");
-            player.Clicks("\"Yes\"");
-            EXPECT_TRUE(player.HasSent("< 183 travel")) << isRefused << i << Drawn();
+            player.net.ClearLog();
+            player.Click("district 1");
+            player.Click("any district");
+            player.Click("\"Yes\"");
+            EXPECT_TRUE(player.WaitForLog("< 183 travel")) << isRefused << i << GetDrawing();
             for (u32 second = 0; second < 6 && !isRefused; ++second)
-                player.net.Pass(1000);
+                player.net.AdvanceTime(1000);
         }
     }
 }
 
 TEST(LateAnswers, WhatIsChangedJustBeforeLoggingOutIsKept) {
     Player player;
-    player.LogsIn();
+    player.LogIn();
     const u32 kept = 1 - (PrGetFlag(PrFlagInvertMouse) != 0);
     player.net.Do([=] { PrSetFlag(PrFlagInvertMouse, kept); });
-    player.Clicks("\"Log out\"");
-    ASSERT_TRUE(player.Sees("\"Account\""));
-    player.LogsIn();
+    player.Click("\"Log out\"");
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
+    player.LogIn();
     player.net.Do([=] { EXPECT_EQ(PrGetFlag(PrFlagInvertMouse) != 0, kept != 0); });
 }
 
 TEST_F(Journey, AMapThatBeginsWhileThePlayerLeavesIsNotEntered) {
-    EntersWorld();
+    EnterWorld();
     net.Do([=] {
         GcLeaveGameServer();
-        GameWire(GameWire::Beside{}).Send(INSTANCE, SERVER_PLAYER, SERVER_TOWN, MS_OUTPOST, 1, 0, 0);
+        TestGameServer(TestGameServer::Beside{}).Send(INSTANCE, SERVER_PLAYER, SERVER_TOWN, MS_OUTPOST, 1, 0, 0);
         EXPECT_EQ(MsCliGetMapId(), SERVER_MEADOW);
     });
 }
@@ -340,7 +342,8 @@ TEST_F(Journey, AMapThatBeginsWhileThePlayerLeavesIsNotEntered) {
 TEST_F(Journey, AnObserverMayHavePlayedNowhereYet) {
     constexpr u32 observes = 1;
     net.Do([=] {
-        GameWire(GameWire::Beside{}).Send(INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
+        TestGameServer(TestGameServer::Beside{})
+            .Send(INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 0, 0, observes);
         EXPECT_TRUE(GuildMayTravel());
     });
 }
@@ -349,23 +352,23 @@ TEST_F(Journey, AnObserverMayHavePlayedNowhereYet) {
 
 TEST_F(Journey, EachHourTellsOfTheTimePlayed) {
     constexpr u32 hourMs = 3'600'000;
-    EntersWorld(SERVER_TOWN);
+    EnterWorld(SERVER_TOWN);
     UiContextGet().playStart -= hourMs;
     UiContextGet().lastNotice -= hourMs;
-    net.Pass(301'000);
-    EXPECT_TRUE(Sees("You have been playing for 1 hour")) << Drawn();
+    net.AdvanceTime(301'000);
+    EXPECT_TRUE(WaitForText("You have been playing for 1 hour")) << GetDrawing();
 }
 
 TEST(TimePlayed, DoesNotGoOnAtTheLogin) {
     constexpr u32 minuteMs = 60'000;
     Player player;
-    player.LogsIn();
-    player.Clicks("\"Log out\"");
-    ASSERT_TRUE(player.Sees("\"Account\""));
+    player.LogIn();
+    player.Click("\"Log out\"");
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
     for (u32 minutes = 0; minutes < 60; minutes += 5)
-        player.net.Pass(5 * minuteMs);
-    player.LogsIn();
-    player.Plays("Ada Practice");
-    player.net.Pass(5 * minuteMs + 1000);
-    EXPECT_FALSE(player.Sees("You have been playing"));
+        player.net.AdvanceTime(5 * minuteMs);
+    player.LogIn();
+    player.PlayCharacter("Ada Practice");
+    player.net.AdvanceTime(5 * minuteMs + 1000);
+    EXPECT_FALSE(player.WaitForText("You have been playing"));
 }

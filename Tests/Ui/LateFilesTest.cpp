@@ -15,7 +15,7 @@
 #include "Practice/ContentArchive.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Seed.h"
 #include "Tests/Stage/Watcher.h"
@@ -72,15 +72,15 @@ protected:
         s_requests = 0;
     }
     ~LateMap() {
-        net.Do(DnForgetRequests);
+        net.Do(DnClearRequests);
         net.Window().End();
         DnShutdown();
     }
 
     void ChoosesACharacter(bool mapIsHeldBack) {
         s_isHeldBack = mapIsHeldBack;
-        LogsIn(u"ann@practice");
-        Clicks("\"Play\"");
+        LogIn(u"ann@practice");
+        Click("\"Play\"");
     }
 };
 
@@ -88,71 +88,71 @@ protected:
 
 TEST_F(LateMap, IsWaitedFor) {
     ChoosesACharacter(false);
-    ASSERT_TRUE(StandsInWorld()) << Drawn();
+    ASSERT_TRUE(WaitForWorld()) << GetDrawing();
     EXPECT_EQ(s_requests, 1u);
     net.Do([] { EXPECT_GT(PropsGetCount(*MapGetCurrent()->props), 0u) << "an empty plain"; });
 }
 
 TEST_F(LateMap, CanBeGivenUp) {
     ChoosesACharacter(true);
-    ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
+    ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
     for (u32 i = 0; i < 200; ++i)
-        net.Pass(100);
-    ASSERT_TRUE(Sees("\"Cancel\""));
+        net.AdvanceTime(100);
+    ASSERT_TRUE(WaitForText("\"Cancel\""));
     net.Window().Click(100, 100);                   // beside the box
-    Clicks("\"Cancel\"");
-    EXPECT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    Click("\"Cancel\"");
+    EXPECT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
     net.Do([] { EXPECT_EQ(FcGetRequestState(0), FcState::Done) << "it is still fetched"; });
 }
 
 TEST(LateLicence, CanBeAcceptedOnceItHasCome) {
     Player player;
-    std::optional<LateFile> file;
+    std::optional<DelayedFile> file;
     player.net.Do([&] { file.emplace(ConstEulaGet(0).files[TextEnglish]); });
-    player.TypesLogin(u"licence@practice");
+    player.TypeLogin(u"licence@practice");
     const auto TriesToAccept = [&] {
-        EXPECT_TRUE(player.Sees("\"Accept\""));
+        EXPECT_TRUE(player.WaitForText("\"Accept\""));
         for (u32 i = 0; i < 12; ++i)
-            player.net.Pass(100);                   // the time it takes to see what it is
-        player.Clicks("\"Accept\"");
+            player.net.AdvanceTime(100);            // the time it takes to see what it is
+        player.Click("\"Accept\"");
     };
     TriesToAccept();
-    EXPECT_EQ(player.Screen(), u32(UI_SCREEN_LOGIN)) << "nobody can have read it";
-    player.net.Do([&] { file->Arrives(); });
-    EXPECT_TRUE(player.Sees("They come with"));
+    EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_LOGIN)) << "nobody can have read it";
+    player.net.Do([&] { file->Arrive(); });
+    EXPECT_TRUE(player.WaitForText("They come with"));
     player.net.Do([] { FrameSetTextSize(-1); });
-    player.net.Pass(100);
-    EXPECT_TRUE(player.Sees("They come with")) << "no line is cut";
+    player.net.AdvanceTime(100);
+    EXPECT_TRUE(player.WaitForText("They come with")) << "no line is cut";
     player.net.Do([] { FrameSetTextSize(0); });
     TriesToAccept();
-    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
 }
 
 TEST_F(LateMap, OffersOneWayBackWhenTheLineBreaksToo) {
     const auto LosesPatience = [&] {
         for (u32 i = 0; i < 200; ++i)
-            net.Pass(100);
+            net.AdvanceTime(100);
     };
     ChoosesACharacter(true);
-    ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
+    ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_LOADING; }));
     LosesPatience();
-    ASSERT_TRUE(Sees("still to be downloaded"));
+    ASSERT_TRUE(WaitForText("still to be downloaded"));
     net.Do([] { GcPost(GcEventGameServerClosed, u32(GcResultLinkLost)); });
-    ASSERT_TRUE(Sees("was lost"));
+    ASSERT_TRUE(WaitForText("was lost"));
     LosesPatience();
-    EXPECT_FALSE(Draws("still to be downloaded")) << Drawn();
+    EXPECT_FALSE(IsDrawn("still to be downloaded")) << GetDrawing();
 }
 
 // Words in a font whose glyphs are missing are blanks, until the glyphs have come.
 TEST(LateFonts, BringTheirWords) {
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
     const auto countWords = [&](const std::string& name) {      // their pixels: nothing else is as bright
-        const std::vector<u32> pixels = StagePicture(player.net.Window(), "Fonts-" + name);
+        const std::vector<u32> pixels = StageSaveScreenshot(player.net.Window(), "Fonts-" + name);
         return f64(std::ranges::count_if(pixels, [](u32 pixel) { return (pixel & 0xFF) > 0xC0; }));
     };
     const f64 whole = countWords("Whole");
-    std::vector<LateFile> files;
+    std::vector<DelayedFile> files;
     player.net.Do([&] {
         for (u32 height = 0; height < std::size(ConstFontHeights); ++height)
             for (u32 range = 0; range < ConstFontEuropeanRanges; ++range)
@@ -161,8 +161,8 @@ TEST(LateFonts, BringTheirWords) {
     });
     EXPECT_LT(countWords("Late-Before"), whole / 2);
     player.net.Do([&] {
-        for (const LateFile& file : files)
-            file.Arrives();
+        for (const DelayedFile& file : files)
+            file.Arrive();
     });
     EXPECT_NEAR(countWords("Late"), whole, whole / 50);
 }
@@ -173,8 +173,8 @@ TEST(LateTexts, StandWhereTheyWouldHaveStood) {
         std::vector<std::string> shown[2];
         for (const bool isLate : {false, true}) {
             Player player;
-            ASSERT_TRUE(player.Sees("\"Account\""));
-            std::vector<LateFile> late;
+            ASSERT_TRUE(player.WaitForText("\"Account\""));
+            std::vector<DelayedFile> late;
             player.net.Do([&] {
                 if (isLate)
                     for (const char16_t* name : ConstTextGetLanguageFiles(TextSpanish))
@@ -182,19 +182,19 @@ TEST(LateTexts, StandWhereTheyWouldHaveStood) {
                 UiLanguageSet(TextSpanish, UI_LANGUAGE_TEXT);
             });
             if (*account) {
-                player.Types(account);
-                player.Presses(EvtKeyTab);
-                player.Types(u"secret77");
-                player.Presses(EvtKeyEnter);
+                player.Type(account);
+                player.PressKey(EvtKeyTab);
+                player.Type(u"secret77");
+                player.PressKey(EvtKeyEnter);
             }
-            player.net.Pass(1'000);
+            player.net.AdvanceTime(1'000);
             player.net.Do([&] {
-                for (const LateFile& file : late)
-                    file.Arrives();
+                for (const DelayedFile& file : late)
+                    file.Arrive();
             });
             for (u32 i = 0; i < 10; ++i)
-                player.net.Pass(100);
-            shown[isLate] = DrawnLines();
+                player.net.AdvanceTime(100);
+            shown[isLate] = GetDrawnLines();
             std::erase_if(shown[isLate], [](const std::string& line) { return line.find('"') == line.npos; });
             std::ranges::sort(shown[isLate]);
             player.net.Do([] { UiLanguageSet(TextEnglish, UI_LANGUAGE_TEXT); });
@@ -208,15 +208,15 @@ TEST(LateTexts, StandWhereTheyWouldHaveStood) {
 TEST(LateWindow, HoldsUpNothingOnceItIsClosed) {
     constexpr u32 files[] = {ITEM_FILE_COINS, ITEM_MODEL_BACKPACK};      // a picture of its own, and an item's
     Player player;
-    player.EntersWorld();
-    const std::vector<LateFile> late(std::begin(files), std::end(files));
+    player.EnterWorld();
+    const std::vector<DelayedFile> late(std::begin(files), std::end(files));
     for (const bool isOpen : {true, false}) {
         player.net.Do([] { GmViewToggleWindow(GM_WINDOW_INVENTORY); });
-        player.net.Pass(1'000);
+        player.net.AdvanceTime(1'000);
         player.net.Do(StageEndDrawing);             // it keeps the pictures that it has seen
-        player.net.Pass(20);
+        player.net.AdvanceTime(20);
         for (const u32 file : files)
-            player.net.Do([=] { EXPECT_EQ(FileGetUrgency(file) >= FILE_ASKED_FOR, isOpen) << file; });
+            player.net.Do([=] { EXPECT_EQ(FileGetPriority(file) >= FILE_USE_REQUESTED, isOpen) << file; });
     }
 }
 
@@ -235,27 +235,27 @@ TEST(LateContent, LooksAsIfItHadBeenThere) {
     std::vector<u32> pictures[2];
     for (const bool isLate : {false, true}) {
         Player player;
-        player.LogsIn();
-        std::vector<LateFile> late;
+        player.LogIn();
+        std::vector<DelayedFile> late;
         if (isLate)
             player.net.Do([&] {
                 FileArchiveSetAutoFlush(nullptr, false);
                 for (const ServerFile& file : files)
                     late.emplace_back(file.fileId);
             });
-        player.Clicks("\"Play\"");
-        ASSERT_TRUE(player.StandsInWorld());
+        player.Click("\"Play\"");
+        ASSERT_TRUE(player.WaitForWorld());
         player.net.Do(FrameEndAnimations);
         for (u32 i = 0; i < steps; ++i) {
             player.net.Do([&] {
                 for (size_t file = late.size() * i / steps; file < late.size() * (i + 1) / steps; ++file)
-                    late[file].Arrives();
+                    late[file].Arrive();
             });
-            player.net.Pass(100);
+            player.net.AdvanceTime(100);
         }
         for (u32 i = 0; i < 60; ++i)                // what has come fades in
-            player.net.Pass(100);
-        pictures[isLate] = StagePicture(player.net.Window(), isLate ? "Late-Content" : "Late-ContentBefore");
+            player.net.AdvanceTime(100);
+        pictures[isLate] = StageSaveScreenshot(player.net.Window(), isLate ? "Late-Content" : "Late-ContentBefore");
     }
     u32 different = 0;
     for (size_t i = 0; i < pictures[0].size(); ++i) {

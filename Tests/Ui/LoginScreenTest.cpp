@@ -36,21 +36,21 @@ TEST(LoginScreen, LeadsToTheCharactersByEveryRoad) {
     for (const auto& c : cases) {
         SCOPED_TRACE(StrToUtf8(c.account));
         Player player;
-        player.TypesLogin(c.account);
+        player.TypeLogin(c.account);
         if (*c.code) {
-            EXPECT_TRUE(player.Sees("\"Code\""));
-            player.Types(c.code);
+            EXPECT_TRUE(player.WaitForText("\"Code\""));
+            player.Type(c.code);
         }
         for (const std::string& text : c.clicks) {
-            EXPECT_TRUE(player.Sees(text));
+            EXPECT_TRUE(player.WaitForText(text));
             for (u32 i = 0; i < 12; ++i)
-                player.net.Pass(100);                // the time it takes to see what it is
-            player.Clicks(text);
+                player.net.AdvanceTime(100);         // the time it takes to see what it is
+            player.Click(text);
         }
-        EXPECT_TRUE(player.net.Until([&] {
-            return player.Screen() == c.screen && player.net.Log().find(c.said) != std::string::npos;
-        })) << player.Screen() << "\n" << player.net.Log() << Drawn();
-        EXPECT_TRUE(c.screen != UI_SCREEN_LOGIN || player.Sees("\"Forgotten password\""));
+        EXPECT_TRUE(player.net.WaitUntil([&] {
+            return player.GetScreen() == c.screen && player.net.Log().find(c.said) != std::string::npos;
+        })) << player.GetScreen() << "\n" << player.net.Log() << GetDrawing();
+        EXPECT_TRUE(c.screen != UI_SCREEN_LOGIN || player.WaitForText("\"Forgotten password\""));
     }
 }
 
@@ -60,58 +60,58 @@ TEST(LoginScreen, AnotherEnterAnswersNothingThatNobodyHasRead) {
     for (const auto& [account, question] : cases) {
         SCOPED_TRACE(question);
         Player player;
-        player.TypesLogin(account);
-        ASSERT_TRUE(player.Sees(question));
+        player.TypeLogin(account);
+        ASSERT_TRUE(player.WaitForText(question));
         player.net.Window().Key(EvtKeyEnter);
         for (u32 i = 0; i < 20; ++i)
-            player.net.Pass(100);
-        EXPECT_EQ(player.Screen(), u32(UI_SCREEN_LOGIN));
-        EXPECT_TRUE(Draws(question));
-        player.Presses(EvtKeyEnter);
-        EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+            player.net.AdvanceTime(100);
+        EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_LOGIN));
+        EXPECT_TRUE(IsDrawn(question));
+        player.PressKey(EvtKeyEnter);
+        EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
         player.net.Window().Key(EvtKeyEnter);
         for (u32 i = 0; i < 20; ++i)
-            player.net.Pass(100);
-        EXPECT_EQ(player.Screen(), u32(UI_SCREEN_CHARACTERS)) << "nobody has chosen who plays";
+            player.net.AdvanceTime(100);
+        EXPECT_EQ(player.GetScreen(), u32(UI_SCREEN_CHARACTERS)) << "nobody has chosen who plays";
     }
 }
 
 TEST(LoginScreen, AfterANewAddressTheKeyboardIsInTheLogin) {
     Player player;
-    player.TypesLogin(u"mail@practice");
-    player.Clicks("\"Change the address");
-    ASSERT_TRUE(player.Sees("\"New address again\""));
+    player.TypeLogin(u"mail@practice");
+    player.Click("\"Change the address");
+    ASSERT_TRUE(player.WaitForText("\"New address again\""));
     for (const char16_t* field : {u"ann@practice.org", u"ann@practice.org", u"secret77"}) {
-        player.Types(field);
-        player.Presses(field[0] == u's' ? EvtKeyEnter : EvtKeyTab);
+        player.Type(field);
+        player.PressKey(field[0] == u's' ? EvtKeyEnter : EvtKeyTab);
     }
-    ASSERT_TRUE(player.Sees("is now called"));
-    player.Clicks("\"OK\"");
-    player.Types(u"ann@practice");
-    EXPECT_TRUE(player.Sees("\"ann@practice\"")) << Drawn();
+    ASSERT_TRUE(player.WaitForText("is now called"));
+    player.Click("\"OK\"");
+    player.Type(u"ann@practice");
+    EXPECT_TRUE(player.WaitForText("\"ann@practice\"")) << GetDrawing();
 }
 
 TEST(LoginScreen, EscapeLeavesTheKeyboardInItsField) {
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
-    player.Types(u"ann");
-    player.Presses(EvtKeyEscape);
-    player.Types(u"@practice");
-    EXPECT_TRUE(player.Sees("\"ann@practice\""));
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
+    player.Type(u"ann");
+    player.PressKey(EvtKeyEscape);
+    player.Type(u"@practice");
+    EXPECT_TRUE(player.WaitForText("\"ann@practice\""));
 }
 
 TEST(LoginScreen, ADoubleClickOpensOrClosesTheNewsOnce) {
     Player player;
-    ASSERT_TRUE(player.Sees("Log in with any address"));
-    player.Picture("News");                         // nothing moves any more
-    player.Clicks("\"Welcome to the practice world\"", 2);
-    EXPECT_TRUE(player.net.Until([] { return !Draws("Log in with any address"); }));
+    ASSERT_TRUE(player.WaitForText("Log in with any address"));
+    player.SaveScreenshot("News");                  // nothing moves any more
+    player.Click("\"Welcome to the practice world\"", 2);
+    EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("Log in with any address"); }));
 }
 
 TEST(LoginScreen, TheCommandLineCanLogIn) {
     ParamParse(u"-email ann@practice -password secret77");
     Player player;
-    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
     ParamParse(u"");
 }
 
@@ -126,20 +126,20 @@ TEST(LoginScreen, AnAccountWithoutARegionIsAskedForItsData) {
         link.Send(3, record[1], GcResultOk);
         return true;
     }});
-    player.LogsIn();
-    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_ACCOUNT; })) << player.Screen();
+    player.LogIn();
+    EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_ACCOUNT; })) << player.GetScreen();
 }
 
 TEST(LoginScreen, ThePortalMayAskForACodeTwice) {
     Player player;
-    player.TypesLogin(u"code@practice");
-    ASSERT_TRUE(player.Sees("\"Code\""));
-    player.Picture("LoginCode");
-    player.Types(u"12");
+    player.TypeLogin(u"code@practice");
+    ASSERT_TRUE(player.WaitForText("\"Code\""));
+    player.SaveScreenshot("LoginCode");
+    player.Type(u"12");
     player.net.Do([] { GcPost(GcEventSecondaryAuth, 0u); });
-    player.Types(u"1234");
-    player.Clicks("\"Log in\"");
-    EXPECT_TRUE(player.Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+    player.Type(u"1234");
+    player.Click("\"Log in\"");
+    EXPECT_TRUE(player.WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
 }
 
 TEST(LoginScreen, AServerThatNeverKnowsTheAccountIsNotAskedForEver) {
@@ -152,12 +152,12 @@ TEST(LoginScreen, AServerThatNeverKnowsTheAccountIsNotAskedForEver) {
         link.Send(3, record[1], isEntry ? logInAgain : u32(GcResultPortalManyAccounts));
         return true;
     }});
-    player.LogsIn();
-    player.Clicks("\"Play\"");
-    ASSERT_TRUE(player.Sees("\"Password\""));
-    player.Types(u"secret77");
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.Sees("\"OK\"")) << Drawn();
+    player.LogIn();
+    player.Click("\"Play\"");
+    ASSERT_TRUE(player.WaitForText("\"Password\""));
+    player.Type(u"secret77");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitForText("\"OK\"")) << GetDrawing();
     EXPECT_EQ(logins, 3u);
 }
 
@@ -172,16 +172,16 @@ TEST(LoginScreen, WhoHasToLogInAgainGoesOnFromThere) {
             link.Send(3, record[1], logInAgain);
             return true;
         }});
-        player.TypesLogin(hasManyAccounts ? u"many@practice" : u"ann@practice");
+        player.TypeLogin(hasManyAccounts ? u"many@practice" : u"ann@practice");
         if (hasManyAccounts) {
-            player.Clicks("\"Practice 2\"");
-            player.Clicks("\"Log in\"");
+            player.Click("\"Practice 2\"");
+            player.Click("\"Log in\"");
         }
-        player.Clicks("\"Play\"");
-        ASSERT_TRUE(player.Sees("\"Password\""));
-        player.Types(u"secret77");
-        player.Presses(EvtKeyEnter);
-        EXPECT_TRUE(player.Until(GmViewGetFrame)) << hasManyAccounts << player.net.Log() << Drawn();
+        player.Click("\"Play\"");
+        ASSERT_TRUE(player.WaitForText("\"Password\""));
+        player.Type(u"secret77");
+        player.PressKey(EvtKeyEnter);
+        EXPECT_TRUE(player.WaitUntil(GmViewGetFrame)) << hasManyAccounts << player.net.Log() << GetDrawing();
     }
 }
 
@@ -199,19 +199,19 @@ TEST(LoginScreen, AnotherAccountOfTheSameAddressHasOtherSkills) {
         return true;
     }});
     for (account = 1; account <= 2; ++account) {
-        player.TypesLogin(u"ann@practice");
-        player.Clicks("\"Back\"");                  // where the first character would be made
+        player.TypeLogin(u"ann@practice");
+        player.Click("\"Back\"");                   // where the first character would be made
         player.net.Do([] {
             EXPECT_FALSE(AcctCliGetUnlockedSkills().Get(skill));
             AcctCliOnSkillUnlocked(skill, true);
         });
-        player.Clicks("\"Log out\"");
+        player.Click("\"Log out\"");
     }
 }
 
 TEST(LoginScreen, EscapeOrAQuestionBringsTheHiddenInterfaceBack) {
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
     Stage& window = player.net.Window();
     for (const bool isAsked : {false, true}) {
         window.KeyDown(EvtKeyControl);
@@ -220,12 +220,12 @@ TEST(LoginScreen, EscapeOrAQuestionBringsTheHiddenInterfaceBack) {
         window.KeyUp(EvtKeyShift);
         window.KeyUp(EvtKeyControl);
         window.Run();
-        EXPECT_FALSE(Draws("\"Account\""));
+        EXPECT_FALSE(IsDrawn("\"Account\""));
         if (isAsked)
             player.net.Do([] { UiAsk(0, 99, TextEncodePlain(u"Really?")); });
         else
             window.Key(EvtKeyEscape);
-        EXPECT_TRUE(player.Sees("\"Account\""));
-        EXPECT_EQ(Draws("\"Really?\""), isAsked);
+        EXPECT_TRUE(player.WaitForText("\"Account\""));
+        EXPECT_EQ(IsDrawn("\"Really?\""), isAsked);
     }
 }

@@ -107,8 +107,8 @@ std::vector<u32> Look(bool isFile) {
             Paint(models.back(), SURFACES[i], isFile ? FIRST_FILE + i : 0);
         }
     });
-    player.EntersWorld();
-    std::vector<u32> pixels = StagePicture(player.net.Window(), isFile ? "Materials-Files" : "Materials");
+    player.EnterWorld();
+    std::vector<u32> pixels = StageSaveScreenshot(player.net.Window(), isFile ? "Materials-Files" : "Materials");
     player.net.Do([&] { models.clear(); });
     return pixels;
 }

@@ -11,56 +11,56 @@
 
 TEST(Options, ASmallWindowStartsWithTheSmallestInterface) {
     Player player(0, {}, {800, 600});
-    player.Clicks("\"Options\"");
+    player.Click("\"Options\"");
     player.net.Do([] { EXPECT_EQ(FrameGetTextSize(), -1); });
-    player.Clicks("\"Sound\"");
-    EXPECT_TRUE(player.Sees("\"Defaults\""));
+    player.Click("\"Sound\"");
+    EXPECT_TRUE(player.WaitForText("\"Defaults\""));
 }
 
 TEST(Options, GiveTheKeyboardBack) {
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
-    player.Types(u"ann");
-    player.Clicks("\"Options\"");
-    player.Clicks("\"Sound\"");
-    player.Presses(EvtKeyEscape);
-    player.Types(u"@practice");
-    EXPECT_TRUE(player.Sees("\"ann@practice\""));
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
+    player.Type(u"ann");
+    player.Click("\"Options\"");
+    player.Click("\"Sound\"");
+    player.PressKey(EvtKeyEscape);
+    player.Type(u"@practice");
+    EXPECT_TRUE(player.WaitForText("\"ann@practice\""));
 
-    player.Presses(EvtKeyTab);
-    player.Types(u"secret77");
-    player.Presses(EvtKeyEnter);
-    player.Clicks("\"Play\"");
-    ASSERT_TRUE(player.Sees("\"Menu\""));
-    player.Presses(EvtKeyEnter);
-    player.Types(u"Good ");
-    player.Presses(EvtKeyF1 + 10);
-    player.Presses(EvtKeyF1 + 10);
-    player.Types(u"morning");
-    EXPECT_TRUE(player.Sees("\"Good morning\""));
+    player.PressKey(EvtKeyTab);
+    player.Type(u"secret77");
+    player.PressKey(EvtKeyEnter);
+    player.Click("\"Play\"");
+    ASSERT_TRUE(player.WaitForText("\"Menu\""));
+    player.PressKey(EvtKeyEnter);
+    player.Type(u"Good ");
+    player.PressKey(EvtKeyF1 + 10);
+    player.PressKey(EvtKeyF1 + 10);
+    player.Type(u"morning");
+    EXPECT_TRUE(player.WaitForText("\"Good morning\""));
 
-    player.Presses(EvtKeyEscape);
-    player.Presses(EvtKeyF1 + 10);
-    ASSERT_TRUE(player.Sees("\"Sound\""));
+    player.PressKey(EvtKeyEscape);
+    player.PressKey(EvtKeyF1 + 10);
+    ASSERT_TRUE(player.WaitForText("\"Sound\""));
     player.net.Do([] { EXPECT_EQ(FrameGetFocus(), 0u) << "he can walk meanwhile"; });
 }
 
 TEST(Options, AreThoseOfWhoHasLoggedIn) {
     Player player;
-    player.Clicks("\"Options\"");
-    ASSERT_TRUE(player.Sees("Text language"));
+    player.Click("\"Options\"");
+    ASSERT_TRUE(player.WaitForText("Text language"));
     player.net.Window().Click(860, 537);            // the account's field, beside them
-    player.LogsIn();
-    EXPECT_FALSE(Draws("Text language")) << "they were nobody's";
+    player.LogIn();
+    EXPECT_FALSE(IsDrawn("Text language")) << "they were nobody's";
 
-    player.Presses(EvtKeyF1 + 10);
-    player.net.Do([] { FrameBroadcastMessage(UI_EVENT_OPEN_URL, "https://practice.localhost"); });
-    ASSERT_TRUE(player.Sees("Text language"));
-    ASSERT_TRUE(player.Sees("Open this page"));
-    player.Clicks("\"Log out\"");
-    ASSERT_TRUE(player.Sees("\"Password\""));
-    EXPECT_FALSE(Draws("Text language"));
-    EXPECT_FALSE(Draws("Open this page"));
+    player.PressKey(EvtKeyF1 + 10);
+    player.net.Do([] { FrameBroadcastMessage(UI_MSG_OPEN_URL, "https://practice.localhost"); });
+    ASSERT_TRUE(player.WaitForText("Text language"));
+    ASSERT_TRUE(player.WaitForText("Open this page"));
+    player.Click("\"Log out\"");
+    ASSERT_TRUE(player.WaitForText("\"Password\""));
+    EXPECT_FALSE(IsDrawn("Text language"));
+    EXPECT_FALSE(IsDrawn("Open this page"));
 }
 
 TEST(Options, TheirWindowKeepsItsSizeAndCannotBeTooSmall) {
@@ -74,22 +74,22 @@ TEST(Options, TheirWindowKeepsItsSizeAndCannotBeTooSmall) {
         });
         return place;
     };
-    player.Clicks("\"Options\"");
-    player.Clicks("\"Sound\"");
-    ASSERT_TRUE(player.Sees("\"Defaults\""));
+    player.Click("\"Options\"");
+    player.Click("\"Sound\"");
+    ASSERT_TRUE(player.WaitForText("\"Defaults\""));
     const FrameRect first = Place();
     const Vec2 corner = {first.right - 4, first.bottom + 4};
-    player.Drags(corner, corner + Vec2{-60, 40});
+    player.Drag(corner, corner + Vec2{-60, 40});
     const FrameRect smaller = Place();
     EXPECT_EQ(smaller, (FrameRect{first.left, first.bottom + 40, first.right - 60, first.top}));
-    player.Presses(EvtKeyF1 + 10);
-    player.Presses(EvtKeyF1 + 10);
-    ASSERT_TRUE(player.Sees("\"Defaults\""));
+    player.PressKey(EvtKeyF1 + 10);
+    player.PressKey(EvtKeyF1 + 10);
+    ASSERT_TRUE(player.WaitForText("\"Defaults\""));
     EXPECT_EQ(Place(), smaller);
 
-    player.Drags({smaller.right - 4, smaller.bottom + 4}, {smaller.left, smaller.top});
+    player.Drag({smaller.right - 4, smaller.bottom + 4}, {smaller.left, smaller.top});
     EXPECT_GT(Place().Width(), 300);
-    EXPECT_TRUE(player.Sees("\"Music\""));
+    EXPECT_TRUE(player.WaitForText("\"Music\""));
     constexpr u32 placement = 69;
     player.net.Do([] { PrResetWindowPlacement(placement); });
 }
@@ -108,19 +108,19 @@ TEST(Options, ALanguageThatNobodyCanChooseIsNotKept) {
 
 TEST(Options, EachPageChangesWhatItSays) {
     Player player;
-    player.Clicks("\"Options\"");
-    player.Clicks("\"General\"");
-    EXPECT_TRUE(player.Sees("\"Text language\""));
-    player.Picture("Options");
+    player.Click("\"Options\"");
+    player.Click("\"General\"");
+    EXPECT_TRUE(player.WaitForText("\"Text language\""));
+    player.SaveScreenshot("Options");
     player.net.Do([] { PrSetFlag(PrFlagAutoTargetFoes, 1); });
-    player.Clicks("\"Target foes automatically\"");
+    player.Click("\"Target foes automatically\"");
     player.net.Do([] { EXPECT_FALSE(PrGetFlag(PrFlagAutoTargetFoes)); });
 
-    player.Clicks("\"Sound\"");
+    player.Click("\"Sound\"");
     player.net.Do([] { PrSetInt(PrIntVolMusic, 10); });
-    player.Clicks("\"Defaults\"");
+    player.Click("\"Defaults\"");
     player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntVolMusic), 90); });
-    player.Picture("OptionsSound");
+    player.SaveScreenshot("OptionsSound");
 }
 
 TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
@@ -135,22 +135,22 @@ TEST(Options, AScreenModeStaysOnlyWhenItIsConfirmed) {
     for (const auto& c : cases) {
         g_stageHasFullScreen = true;
         Player player;
-        player.Clicks("\"Options\"");
-        player.Clicks("\"Graphics\"");
-        player.Clicks("\"Window\"");
-        EXPECT_FALSE(Draws("640x480"));
+        player.Click("\"Options\"");
+        player.Click("\"Graphics\"");
+        player.Click("\"Window\"");
+        EXPECT_FALSE(IsDrawn("640x480"));
         g_stageHasFullScreen = c.works;
-        player.Clicks("\"1024x768\"");
+        player.Click("\"1024x768\"");
         if (c.answer == closes)
-            player.Presses(EvtKeyF1 + 10);
+            player.PressKey(EvtKeyF1 + 10);
         else if (c.answer)
-            player.Clicks(c.answer);
+            player.Click(c.answer);
         for (u32 second = 0; second < c.seconds; ++second) {
             EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_FULL_SCREEN) << second;
-            player.net.Pass(1000);
-            player.net.Pass(1);
+            player.net.AdvanceTime(1000);
+            player.net.AdvanceTime(1);
         }
-        EXPECT_EQ(GrDevGetProfile(nullptr), c.profile) << Drawn();
+        EXPECT_EQ(GrDevGetProfile(nullptr), c.profile) << GetDrawing();
     }
     g_stageHasFullScreen = true;
 }
@@ -159,35 +159,35 @@ TEST(Options, WhatIsChangedBeforeTheAnswerBelongsToTheQuestion) {
     g_stageHasFullScreen = true;
     Player player;
     const auto Chooses = [&](const char* from, const char* to) {
-        player.Clicks(from);
-        player.Clicks(to);
+        player.Click(from);
+        player.Click(to);
     };
-    player.Clicks("\"Options\"");
-    player.Clicks("\"Graphics\"");
+    player.Click("\"Options\"");
+    player.Click("\"Graphics\"");
     Chooses("\"Window\"", "\"1024x768\"");
     Chooses("\"Off\"", "\"4 samples\"");
-    player.Clicks("\"Revert\"");
+    player.Click("\"Revert\"");
     EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
-    EXPECT_TRUE(player.Sees("\"Off\""));
+    EXPECT_TRUE(player.WaitForText("\"Off\""));
 
     Chooses("\"Window\"", "\"1024x768\"");
     EXPECT_EQ(GrDevGetSetting(nullptr, GR_SETTING_REFRESH_RATE), 0u) << "the monitor's usual one";
     Chooses("\"1024x768\"", "\"Window\"");
-    EXPECT_FALSE(Draws("\"Revert\""));
+    EXPECT_FALSE(IsDrawn("\"Revert\""));
 }
 
 TEST(Options, AModeThatTheWindowsButtonChoseStays) {
     g_stageHasFullScreen = true;
     Player player;
-    player.Clicks("\"Options\"");
-    player.Clicks("\"Graphics\"");
-    player.Clicks("\"Window\"");
-    player.Clicks("\"1024x768\"");
-    player.Clicks("\"Keep\"");
+    player.Click("\"Options\"");
+    player.Click("\"Graphics\"");
+    player.Click("\"Window\"");
+    player.Click("\"1024x768\"");
+    player.Click("\"Keep\"");
     player.net.Do([] { GrDevSetProfile(nullptr, GR_PROFILE_WINDOWED); });
-    EXPECT_TRUE(player.Sees("\"Window\""));
-    player.Clicks("\"Off\"");
-    player.Clicks("\"4 samples\"");
+    EXPECT_TRUE(player.WaitForText("\"Window\""));
+    player.Click("\"Off\"");
+    player.Click("\"4 samples\"");
     EXPECT_EQ(GrDevGetProfile(nullptr), GR_PROFILE_WINDOWED);
 }
 
@@ -202,23 +202,23 @@ TEST(Options, TheirTitleFollowsTheLanguageAndTheKeys) {
             UiLanguageSet(language, UI_LANGUAGE_TEXT);
         });
     };
-    player.Clicks("\"Options\"");
-    EXPECT_TRUE(player.Sees("\"Options  [F11]\""));
+    player.Click("\"Options\"");
+    EXPECT_TRUE(player.WaitForText("\"Options  [F11]\""));
     Changes(TextGerman);
-    EXPECT_TRUE(player.Sees("\"Optionen  [F10]\"")) << Drawn();
-    player.Clicks("\"Deutsch\"");
-    player.Clicks("\"English\"");
-    EXPECT_TRUE(player.Sees("\"Options  [F10]\"")) << Drawn();
+    EXPECT_TRUE(player.WaitForText("\"Optionen  [F10]\"")) << GetDrawing();
+    player.Click("\"Deutsch\"");
+    player.Click("\"English\"");
+    EXPECT_TRUE(player.WaitForText("\"Options  [F10]\"")) << GetDrawing();
     Changes(TextEnglish);
 }
 
 // In what is read from the picture, ? stands for each letter beyond ASCII.
 TEST(Options, LanguagesHaveBothOfTheirNames) {
     Player player;
-    player.Clicks("\"Options\"");
-    player.Clicks("\"Same as text\"");
-    EXPECT_TRUE(player.Sees("\"Korean ???\"")) << Drawn();
-    EXPECT_TRUE(player.Sees("\"Simplified Chinese ????\"")) << Drawn();
+    player.Click("\"Options\"");
+    player.Click("\"Same as text\"");
+    EXPECT_TRUE(player.WaitForText("\"Korean ???\"")) << GetDrawing();
+    EXPECT_TRUE(player.WaitForText("\"Simplified Chinese ????\"")) << GetDrawing();
 }
 
 TEST(Options, AWindowHasItsSizeAgainAfterItFilledTheScreen) {
@@ -226,14 +226,14 @@ TEST(Options, AWindowHasItsSizeAgainAfterItFilledTheScreen) {
     const auto Size = [] {
         return EvtScreenSize{GrDevGetSetting(nullptr, GR_SETTING_WIDTH), GrDevGetSetting(nullptr, GR_SETTING_HEIGHT)};
     };
-    player.Clicks("\"Options\"");
-    player.Clicks("\"Graphics\"");
-    player.Clicks("\"Window\"");
-    player.Clicks("\"Borderless window\"");
-    player.net.Pass(100);
-    player.Clicks("\"Borderless window\"");
-    player.Clicks("\"Window\"");
-    player.net.Pass(100);
+    player.Click("\"Options\"");
+    player.Click("\"Graphics\"");
+    player.Click("\"Window\"");
+    player.Click("\"Borderless window\"");
+    player.net.AdvanceTime(100);
+    player.Click("\"Borderless window\"");
+    player.Click("\"Window\"");
+    player.net.AdvanceTime(100);
     EXPECT_EQ(Size().width, 900u);
     EXPECT_EQ(Size().height, 700u);
 }
@@ -243,16 +243,16 @@ TEST(Options, AWindowHasItsPlaceAgainAlsoFromTheFullScreen) {
     const auto Column = [] { return GrDevGetProfileSetting(nullptr, GR_PROFILE_WINDOWED, GR_SETTING_X); };
     constexpr u32 before = 60;
     player.net.Do([] { PrSetInt(PrIntWindowPosX, before); });
-    player.Clicks("\"Options\"");
-    player.Clicks("\"Graphics\"");
-    player.Clicks("\"Window\"");
-    player.Clicks("\"Borderless window\"");
-    player.net.Pass(100);
+    player.Click("\"Options\"");
+    player.Click("\"Graphics\"");
+    player.Click("\"Window\"");
+    player.Click("\"Borderless window\"");
+    player.net.AdvanceTime(100);
     player.net.Do([] { GrDevSetProfile(nullptr, GR_PROFILE_FULL_SCREEN); });
-    player.net.Pass(100);
-    player.Clicks("\"Borderless window\"");
-    player.Clicks("\"Window\"");
-    player.net.Pass(100);
+    player.net.AdvanceTime(100);
+    player.Click("\"Borderless window\"");
+    player.Click("\"Window\"");
+    player.net.AdvanceTime(100);
     EXPECT_EQ(Column(), before);
 }
 
@@ -268,21 +268,21 @@ TEST(Options, AKeyDoesWhatThePlayerSays) {
     };
     player.net.Do([&] { page = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_FILL, 9, DlgOptKeysProc); });
     const u32 before = Does(f5);
-    player.Clicks("\"Go to the target\"");
+    player.Click("\"Go to the target\"");
     Focus();
-    player.Presses(f5);
-    EXPECT_TRUE(player.Sees("\"Now: Backpack\""));
-    player.Clicks("\"Assign\"");
+    player.PressKey(f5);
+    EXPECT_TRUE(player.WaitForText("\"Now: Backpack\""));
+    player.Click("\"Assign\"");
     EXPECT_EQ(Does(f5), follow);
-    player.Clicks("\"F5\"");
-    player.Clicks("\"Remove\"");
+    player.Click("\"F5\"");
+    player.Click("\"Remove\"");
     EXPECT_EQ(Does(f5), f5);
-    player.Clicks("\"Undo\"");
+    player.Click("\"Undo\"");
     EXPECT_EQ(Does(f5), before);
 
     Focus();
-    player.Presses(EvtKeyEscape);
-    EXPECT_TRUE(player.Sees("\"Now: Cancel\""));
-    player.Presses(EvtKeyBackspace);
-    EXPECT_TRUE(player.net.Until([] { return !Draws("\"Now: "); }));
+    player.PressKey(EvtKeyEscape);
+    EXPECT_TRUE(player.WaitForText("\"Now: Cancel\""));
+    player.PressKey(EvtKeyBackspace);
+    EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("\"Now: "); }));
 }

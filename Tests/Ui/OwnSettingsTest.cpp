@@ -1,28 +1,28 @@
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Frame/FrContent.h"
-#include "Tests/Ui/Game/InWorld.h"
+#include "Tests/Ui/Game/WorldTest.h"
 #include "Ui/UiApi.h"
 
 // Whose settings are in force, and with whom they are kept.
 
 namespace {
 
-class OwnSettings : public InWorld {
+class OwnSettings : public WorldTest {
 protected:
     void ReturnsToCharacters() {
-        Presses(EvtKeyF1 + 11);
-        Clicks("\"Change character\"");
-        ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
+        PressKey(EvtKeyF1 + 11);
+        Click("\"Change character\"");
+        ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
     }
     void LogsOut() {
         net.Do([] { PrSetString(PrStringEmail, u""); });    // the next one types his own
-        Clicks("\"Log out\"");
-        ASSERT_TRUE(Sees("\"Account\""));
+        Click("\"Log out\"");
+        ASSERT_TRUE(WaitForText("\"Account\""));
     }
     // The first is "1", the second "2" and so on.
     std::string WeaponSets() {
-        return Ask([] {
+        return Query([] {
             std::string shown;
             for (u32 set = 0; set < 4; ++set)
                 if (PrGetFlag(PrFlagWeaponSet1Shown + set))
@@ -35,59 +35,59 @@ protected:
 TEST_F(OwnSettings, EachCharacterHasHisOwn) {
     constexpr u32 minions = 92;
     const auto minionsAreMoved = [] { return !PrIsWindowPlacementDefault(minions); };
-    LogsIn(u"crowd@practice");
-    Plays("Ada Practice");
+    LogIn(u"crowd@practice");
+    PlayCharacter("Ada Practice");
     net.Do([] {
         PrSetFlag(PrFlagWeaponSet3Shown, false);
         PrSetFlag(PrFlagLevelGained, true);
         PrSetWindowPlacement(minions, {PrPlacementShown | PrPlacementLeft | PrPlacementTop, 10, 200, 110, 20});
     });
     ReturnsToCharacters();
-    Plays("Ysolde Marsh");                          // who has never played
+    PlayCharacter("Ysolde Marsh");                  // who has never played
     EXPECT_EQ(WeaponSets(), "1234");
-    EXPECT_FALSE(Ask([] { return PrGetFlag(PrFlagLevelGained); }));
-    EXPECT_FALSE(Ask(minionsAreMoved));
+    EXPECT_FALSE(Query([] { return PrGetFlag(PrFlagLevelGained); }));
+    EXPECT_FALSE(Query(minionsAreMoved));
     net.Do([] { PrSetFlag(PrFlagWeaponSet1Shown, false); });
     ReturnsToCharacters();
-    Plays("Ada Practice");
+    PlayCharacter("Ada Practice");
     EXPECT_EQ(WeaponSets(), "124");
-    EXPECT_TRUE(Ask([] { return PrGetFlag(PrFlagLevelGained); }));
-    EXPECT_TRUE(Ask(minionsAreMoved));
+    EXPECT_TRUE(Query([] { return PrGetFlag(PrFlagLevelGained); }));
+    EXPECT_TRUE(Query(minionsAreMoved));
     ReturnsToCharacters();
-    Plays("Ysolde Marsh");
+    PlayCharacter("Ysolde Marsh");
     EXPECT_EQ(WeaponSets(), "234");
 }
 
 TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) {
-    LogsIn();
-    Plays("Ada Practice");
+    LogIn();
+    PlayCharacter("Ada Practice");
     ReturnsToCharacters();
-    Clicks("\"Create\"");
-    Clicks("\"Next\"");
+    Click("\"Create\"");
+    Click("\"Next\"");
     for (const char* title : {"where to begin", "What kind", "\"Ada Practice\""}) {
-        ASSERT_TRUE(Sees(title));
+        ASSERT_TRUE(WaitForText(title));
         if (*title != '"')
-            Clicks("\"Back\"");
+            Click("\"Back\"");
     }
-    Plays("Ada Practice");
+    PlayCharacter("Ada Practice");
     EXPECT_EQ(WeaponSets(), "1234");
 
     ReturnsToCharacters();
-    Clicks("\"Create\"");
+    Click("\"Create\"");
     for (const char* title :
          {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        Clicks("\"Next\"");
-        ASSERT_TRUE(Sees(title));
+        Click("\"Next\"");
+        ASSERT_TRUE(WaitForText(title));
     }
-    Types(u"Wren Ashby");
-    Presses(EvtKeyEnter);
-    ASSERT_TRUE(StandsInWorld()) << Drawn();
+    Type(u"Wren Ashby");
+    PressKey(EvtKeyEnter);
+    ASSERT_TRUE(WaitForWorld()) << GetDrawing();
     net.Do(FrameEndAnimations);
     net.Window().Run();
     EXPECT_EQ(WeaponSets(), "1");
     for (const char* name : {"Ada Practice", "Wren Ashby"}) {
         ReturnsToCharacters();
-        Plays(name);
+        PlayCharacter(name);
         EXPECT_EQ(WeaponSets(), *name == 'A' ? "1234" : "1");
     }
 }
@@ -95,31 +95,31 @@ TEST_F(OwnSettings, ANewCharacterBeginsWithOneWeaponSetAndTakesNoneFromAnother) 
 // The options can be opened at any time.
 TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsAcceptedIsAddedToTheAccounts) {
     for (const u32 flag : {PrFlagInvertMouse, PrFlagKeepOnEscape}) {
-        TypesLogin(u"licence@practice");
-        ASSERT_TRUE(Sees("\"Accept\""));
+        TypeLogin(u"licence@practice");
+        ASSERT_TRUE(WaitForText("\"Accept\""));
         net.Do([=] { PrSetFlag(flag, true); });
-        Pass(4000);                                 // it is stored by now
-        Clicks("\"Accept\"");
-        ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
-        EXPECT_TRUE(Ask([] { return PrGetFlag(PrFlagInvertMouse); })) << "that was chosen first";
-        Pass(1000);
+        AdvanceTime(4000);                          // it is stored by now
+        Click("\"Accept\"");
+        ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; }));
+        EXPECT_TRUE(Query([] { return PrGetFlag(PrFlagInvertMouse); })) << "that was chosen first";
+        AdvanceTime(1000);
         LogsOut();
-        LogsIn(u"ann@practice");
-        EXPECT_FALSE(Ask([=] { return PrGetFlag(flag); }));
+        LogIn(u"ann@practice");
+        EXPECT_FALSE(Query([=] { return PrGetFlag(flag); }));
         LogsOut();
     }
 }
 
 TEST_F(OwnSettings, WhatIsChosenBeforeTheLicenceIsDeclinedIsKept) {
-    TypesLogin(u"licence@practice");
-    ASSERT_TRUE(Sees("\"Decline\""));
+    TypeLogin(u"licence@practice");
+    ASSERT_TRUE(WaitForText("\"Decline\""));
     net.Do([] { PrSetFlag(PrFlagInvertMouse, true); });
-    Clicks("\"Decline\"");
-    ASSERT_TRUE(Sees("\"Account\""));
-    Types(u"secret77");
-    Presses(EvtKeyEnter);
-    ASSERT_TRUE(Sees("\"Accept\""));
-    EXPECT_TRUE(Ask([] { return PrGetFlag(PrFlagInvertMouse); }));
+    Click("\"Decline\"");
+    ASSERT_TRUE(WaitForText("\"Account\""));
+    Type(u"secret77");
+    PressKey(EvtKeyEnter);
+    ASSERT_TRUE(WaitForText("\"Accept\""));
+    EXPECT_TRUE(Query([] { return PrGetFlag(PrFlagInvertMouse); }));
 }
 
 // Another one is known by his address.
@@ -127,7 +127,7 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
     const auto replaces = [&](const std::string& address) {
         if (address.empty())
             return;
-        Clicks('"' + address + '"');
+        Click('"' + address + '"');
         net.Window().KeyDown(EvtKeyControl);
         net.Window().Key(EvtKeyA);
         net.Window().KeyUp(EvtKeyControl);
@@ -142,11 +142,11 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.account);
-        LogsIn(u"eve@practice");
-        EXPECT_EQ(Ask(PrGetChatFilterLevel), u32(NORMAL)) << "whoever was there before";
+        LogIn(u"eve@practice");
+        EXPECT_EQ(Query(PrGetChatFilterLevel), u32(NORMAL)) << "whoever was there before";
         net.Do([&] { PrSetString(PrStringEmail, StrFromUtf8(c.remembered.c_str()).c_str()); });
-        Clicks("\"Log out\"");
-        ASSERT_TRUE(Sees("\"Account\""));
+        Click("\"Log out\"");
+        ASSERT_TRUE(WaitForText("\"Account\""));
         net.Do([&] {
             PrSetChatFilterLevel(c.filter);
             PrSetFlag(PrFlagInvertMouse, true);
@@ -155,19 +155,19 @@ TEST_F(OwnSettings, WhatIsChosenBeforeTheLoginIsForWhoLogsInThen) {
         });
         replaces(c.remembered);
         if (!c.refused.empty()) {
-            TypesLogin(StrFromUtf8(c.refused.c_str()));
-            Clicks("\"OK\"");
+            TypeLogin(StrFromUtf8(c.refused.c_str()));
+            Click("\"OK\"");
             replaces(c.refused);
         }
-        TypesLogin(StrFromUtf8(c.account.c_str()));
+        TypeLogin(StrFromUtf8(c.account.c_str()));
         if (c.account.starts_with("licence"))
-            Clicks("\"Accept\"");
-        ASSERT_TRUE(Until([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << Drawn();
-        EXPECT_EQ(Ask(PrGetChatFilterLevel), c.kept);
-        EXPECT_EQ(Ask([] { return PrGetFlag(PrFlagInvertMouse) != 0; }), c.kept != NORMAL);
-        EXPECT_EQ(Ask([] { return PrGetFlag(PrFlagKeepOnEscape) != 0; }), c.filter == OFF) << "as his account has it";
+            Click("\"Accept\"");
+        ASSERT_TRUE(WaitUntil([] { return UiApiGetScreenKind() == UI_SCREEN_CHARACTERS; })) << GetDrawing();
+        EXPECT_EQ(Query(PrGetChatFilterLevel), c.kept);
+        EXPECT_EQ(Query([] { return PrGetFlag(PrFlagInvertMouse) != 0; }), c.kept != NORMAL);
+        EXPECT_EQ(Query([] { return PrGetFlag(PrFlagKeepOnEscape) != 0; }), c.filter == OFF) << "as his account has it";
         net.Do([] { PrSetFlag(PrFlagKeepOnEscape, true); });
-        Pass(1000);                                 // the screens fade
+        AdvanceTime(1000);                          // the screens fade
         LogsOut();
     }
 }

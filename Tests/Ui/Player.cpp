@@ -5,7 +5,7 @@
 #include "Engine/Text/Text.h"
 #include "Game/Client/MsCli.h"
 #include "Practice/ContentArchive.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 #include "Tests/Stage/Watcher.h"
 #include "Ui/Game/GmView.h"
 #include "Ui/UiApi.h"
@@ -37,25 +37,25 @@ Player::~Player() {
     LogReaderDestroy(m_log);
 }
 
-void Player::EntersWorld(u32 map) {
-    LogsIn(u"ann@practice");
-    Clicks("\"Play\"");
+void Player::EnterWorld(u32 map) {
+    LogIn(u"ann@practice");
+    Click("\"Play\"");
     ArrivesAt(SERVER_MEADOW);
     if (map != SERVER_MEADOW)
-        Travels(map);
+        TravelTo(map);
 }
 
-void Player::Travels(u32 map) {
+void Player::TravelTo(u32 map) {
     const UiLocation location = {map};
     net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
     ArrivesAt(map);
 }
 
 void Player::ArrivesAt(u32 map) {
-    ASSERT_TRUE(Until([=] {
-        return GmViewGetFrame() && MsCliGetMapId() == map && AgExists(SERVER_OWN_AGENT);
+    ASSERT_TRUE(WaitUntil([=] {
+        return GmViewGetFrame() && MsCliGetMapId() == map && AgExists(SERVER_PLAYER_AGENT);
     })) << net.Log();
-    ASSERT_TRUE(Until([] {                          // the view is laid out when it is first drawn
+    ASSERT_TRUE(WaitUntil([] {                      // the view is laid out when it is first drawn
         const HFrame compass = FrameGetChild(GmViewGetFrame(), GM_CHILD_COMPASS);
         return compass && FrameIsVisible(compass) && FrameGetGeometry(compass).size.width > 0;
     }));
@@ -64,7 +64,7 @@ void Player::ArrivesAt(u32 map) {
 }
 
 // Hardly any time passes meanwhile, so that what they begin is not over when the test goes on.
-void Player::AtGameServer(const std::function<void(ServerLink& link)>& what) {
+void Player::RunOnServer(const std::function<void(ServerLink& link)>& what) {
     net.server.Do([&] {
         net.server.ForEachLink([&](ServerLink& link) {
             if (link.Kind() == ServerKind::Game)
@@ -74,27 +74,27 @@ void Player::AtGameServer(const std::function<void(ServerLink& link)>& what) {
     net.Window().Run(1);
 }
 
-bool Player::Until(const std::function<bool()>& test) {
-    return net.Until([&] {
+bool Player::WaitUntil(const std::function<bool()>& test) {
+    return net.WaitUntil([&] {
         bool isSo = false;
         net.Do([&] { isSo = test(); });
         return isSo;
     });
 }
 
-bool Player::HasSent(const std::string& text) {
-    return net.Until([&] { return net.Log().find(text) != std::string::npos; });
+bool Player::WaitForLog(const std::string& text) {
+    return net.WaitUntil([&] { return net.Log().find(text) != std::string::npos; });
 }
 
-bool Player::Sees(const std::string& text) {
+bool Player::WaitForText(const std::string& text) {
     net.Window().Run();                             // what the test has just done is not drawn yet
-    return net.Until([&] { return Draws(text); });
+    return net.WaitUntil([&] { return IsDrawn(text); });
 }
 
-Vec2 Player::Finds(const std::string& text) {
-    EXPECT_TRUE(Sees(text)) << text << " is not in\n" << Drawn();
+Vec2 Player::FindText(const std::string& text) {
+    EXPECT_TRUE(WaitForText(text)) << text << " is not in\n" << GetDrawing();
     f32 x = 0, y = 0;
-    for (const std::string& line : DrawnLines()) {
+    for (const std::string& line : GetDrawnLines()) {
         f32 left, bottom, right, top;
         if (line.find(text) != line.npos && std::istringstream(line) >> left >> bottom >> right >> top) {
             x = (left + right) / 2;
@@ -105,14 +105,14 @@ Vec2 Player::Finds(const std::string& text) {
 }
 
 // As people do: what has just come up under the resting pointer, or asks for a key, is read before.
-void Player::Clicks(const std::string& text, u32 times) {
+void Player::Click(const std::string& text, u32 times) {
     constexpr u32 readingMs = 500;
-    const Vec2 place = Finds(text);
-    net.Pass(readingMs);
+    const Vec2 place = FindText(text);
+    net.AdvanceTime(readingMs);
     net.Window().Click(place.x, place.y, times);
 }
 
-void Player::Drags(Vec2 from, Vec2 to) {
+void Player::Drag(Vec2 from, Vec2 to) {
     Stage& window = net.Window();
     window.Move(from.x, from.y);
     window.Run();
@@ -126,7 +126,7 @@ void Player::Drags(Vec2 from, Vec2 to) {
     window.Run();
 }
 
-void Player::Types(std::u16string_view text) {
+void Player::Type(std::u16string_view text) {
     for (char16_t c : text) {
         net.Window().KeyDown(EvtKeyA);
         net.Window().Type(c);
@@ -135,61 +135,61 @@ void Player::Types(std::u16string_view text) {
     net.Window().Run();
 }
 
-void Player::Presses(u32 key) {
+void Player::PressKey(u32 key) {
     constexpr u32 readingMs = 700;
     if (key == EvtKeyEnter || key == EvtKeyEscape)
-        net.Pass(readingMs);
+        net.AdvanceTime(readingMs);
     net.Window().Key(key);
     net.Window().Run();
 }
 
-void Player::Picture(const std::string& name) { StagePicture(net.Window(), name); }
+void Player::SaveScreenshot(const std::string& name) { StageSaveScreenshot(net.Window(), name); }
 
-u32 Player::Screen() {
+u32 Player::GetScreen() {
     u32 screen = 0;
     net.Do([&] { screen = UiApiGetScreenKind(); });
     return screen;
 }
 
-std::string Player::Reads(const char16_t* coded) {
+std::string Player::DecodeText(const char16_t* coded) {
     std::string text = "?";
     TextDecodeAsync(
         coded, [](void* out, const char16_t* shown) { *static_cast<std::string*>(out) = StrToUtf8(shown); }, &text);
     for (u32 i = 0; i < 5000 && text == "?"; ++i) {
-        AwaitRest();
+        WaitForThreads();
         TextTick(1);
     }
     return text;
 }
 
-void Player::TypesLogin(std::u16string_view account) {
-    ASSERT_TRUE(Sees("\"Account\""));
-    Types(account);
-    Presses(EvtKeyTab);
-    Types(u"secret77");
-    Presses(EvtKeyEnter);
+void Player::TypeLogin(std::u16string_view account) {
+    ASSERT_TRUE(WaitForText("\"Account\""));
+    Type(account);
+    PressKey(EvtKeyTab);
+    Type(u"secret77");
+    PressKey(EvtKeyEnter);
 }
 
-bool Player::StandsInWorld() {
-    return Until([] { return GmViewGetFrame() && AgExists(SERVER_OWN_AGENT); });
+bool Player::WaitForWorld() {
+    return WaitUntil([] { return GmViewGetFrame() && AgExists(SERVER_PLAYER_AGENT); });
 }
 
-void Player::Plays(const std::string& character) {
+void Player::PlayCharacter(const std::string& character) {
     const std::string name = '"' + character + '"';
-    for (u32 i = 0; i < 8 && !Draws(name); ++i) {       // the cards take the arrow keys
-        Presses(EvtKeyRight);
-        net.Pass(300);
+    for (u32 i = 0; i < 8 && !IsDrawn(name); ++i) {     // the cards take the arrow keys
+        PressKey(EvtKeyRight);
+        net.AdvanceTime(300);
     }
-    Clicks("\"Play\"");
-    ASSERT_TRUE(StandsInWorld()) << Drawn();
+    Click("\"Play\"");
+    ASSERT_TRUE(WaitForWorld()) << GetDrawing();
     net.Do(FrameEndAnimations);
     net.Window().Run();
     net.Do([&] { EXPECT_EQ(StrToUtf8(MsCliGetCharacterName()), character); });
 }
 
-void Player::LogsIn(const char16_t* account) {
-    TypesLogin(account);
-    ASSERT_TRUE(net.Until([&] { return Screen() != UI_SCREEN_LOGIN; }));
+void Player::LogIn(const char16_t* account) {
+    TypeLogin(account);
+    ASSERT_TRUE(net.WaitUntil([&] { return GetScreen() != UI_SCREEN_LOGIN; }));
     for (u32 i = 0; i < 10; ++i)
-        net.Pass(100);                               // the screens fade
+        net.AdvanceTime(100);                        // the screens fade
 }

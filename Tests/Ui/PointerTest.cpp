@@ -25,7 +25,7 @@ TEST(Pointer, HitsThePixelsThatShowTheFrame) {
     for (const EvtScreenSize window : {EvtScreenSize{800, 600}, {1024, 768}}) {
         Player player(0, {}, window);
         Stage& stage = player.net.Window();
-        ASSERT_TRUE(player.Sees("\"Account\""));
+        ASSERT_TRUE(player.WaitForText("\"Account\""));
         for (s32 textSize = -1; textSize <= 2; ++textSize) {
             HFrame plate = 0;
             player.net.Do([&] {
@@ -35,9 +35,9 @@ TEST(Pointer, HitsThePixelsThatShowTheFrame) {
                 FrameSetRect(plate, Vec2{left, f32(window.height) - bottom} * pixel,
                              {(right - left) * pixel, bottom * pixel});
             });
-            StageMakesPixels(true);
+            StageEnableRendering(true);
             stage.Run();
-            const std::vector<u32> pixels = StageSnapshot(stage, "Pointer");
+            const std::vector<u32> pixels = StageSaveNextFrame(stage, "Pointer");
             for (const s32 x : {left - 1, left, right - 1, right})
                 for (const s32 y : {0, bottom - 1, bottom}) {
                     stage.Input(OsInputMouseMove, x, y);

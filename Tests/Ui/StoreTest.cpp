@@ -7,7 +7,7 @@
 #include "Net/Conn/GcAccountState.h"
 #include "Net/Conn/GcAuthMsg.h"
 #include "Net/Conn/GcRequest.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Net/Conn/Relay.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
@@ -36,7 +36,7 @@ StoreCart CartOf(u64 content, std::map<u16, u32> products = {}) {
 
 void Opens(Player& player, StoreOpening opening = {.offersPriced = true}, const char16_t* account = u"ann@practice") {
     constexpr u32 game = 2, pregame = 5;
-    player.LogsIn(account);
+    player.LogIn(account);
     player.net.Do([&] {
         FrameNotifyParent(FrameGetChild(FrameGetChild(FrameGetChild(0, 0), game), pregame), UI_PREGAME_NOTIFY_STORE,
                           &opening);
@@ -45,39 +45,39 @@ void Opens(Player& player, StoreOpening opening = {.offersPriced = true}, const 
 
 // What slides in is clicked when it stands still.
 void Clicks(Player& player, const std::string& text) {
-    ASSERT_TRUE(player.Sees(text)) << text;
-    player.Picture("Store");
-    player.Clicks(text);
+    ASSERT_TRUE(player.WaitForText(text)) << text;
+    player.SaveScreenshot("Store");
+    player.Click(text);
 }
 
 void Fills(Player& player, std::initializer_list<const char16_t*> fields) {
     for (const char16_t* text : fields) {
-        player.Types(text);
-        player.Presses(EvtKeyTab);
+        player.Type(text);
+        player.PressKey(EvtKeyTab);
     }
 }
 
 void ChecksOutASlot(Player& player) {
     Clicks(player, "\"Character slot\"");
     Clicks(player, "Add to cart");
-    player.Clicks("\"Checkout\"");
+    player.Click("\"Checkout\"");
 }
 
 void LogsInToStore(Player& player) {
     Clicks(player, "I have one");
-    player.Types(u"ann");
-    player.Presses(EvtKeyTab);
-    player.Types(u"hunter22");
-    player.Picture("StoreLink");
-    player.Clicks("\"Next\"");
+    player.Type(u"ann");
+    player.PressKey(EvtKeyTab);
+    player.Type(u"hunter22");
+    player.SaveScreenshot("StoreLink");
+    player.Click("\"Next\"");
 }
 
 void FillsInCheckout(Player& player) {
-    ASSERT_TRUE(player.Sees("$5.49")) << player.net.Log();
-    player.Picture("Store");
+    ASSERT_TRUE(player.WaitForText("$5.49")) << player.net.Log();
+    player.SaveScreenshot("Store");
     Fills(player, {u"Ann Smith", u"41111111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
-    player.Clicks("Choose a country");
-    player.Clicks("Canada");
+    player.Click("Choose a country");
+    player.Click("Canada");
 }
 
 struct Break { const char *name, *button, *answer, *told = "no connection"; };
@@ -172,77 +172,77 @@ TEST(StoreRules, OfAccountsBannersAndLinks) {
 TEST(Store, SellsSlotsByCardAndLogsNoSecret) {
     Player player;
     Opens(player);
-    ASSERT_TRUE(player.Sees("Never travel")) << player.net.Log();
-    player.Picture("StoreStart");
+    ASSERT_TRUE(player.WaitForText("Never travel")) << player.net.Log();
+    player.SaveScreenshot("StoreStart");
     Clicks(player, "\"Cart\"");
     Clicks(player, "\"Close\"");
     Clicks(player, "\"Cart\"");
     Clicks(player, "\"Checkout\"");               // with nothing in the cart
     Clicks(player, "\"Common skills\"");
     Clicks(player, "Show the skills");
-    player.Picture("StoreSkills");
+    player.SaveScreenshot("StoreSkills");
     Clicks(player, "\"Back\"");
     Clicks(player, "\"Character slot\"");
     Clicks(player, "Add to cart");
     player.net.Window().Press(EvtButtonLeft, true);               // a double click takes one
     player.net.Window().Release();
-    player.Picture("StoreCatalog");
-    player.Clicks("\"Checkout\"");
+    player.SaveScreenshot("StoreCatalog");
+    player.Click("\"Checkout\"");
     LogsInToStore(player);
 
-    ASSERT_TRUE(player.Sees("$5.49")) << player.net.Log();
-    player.Picture("Store");
+    ASSERT_TRUE(player.WaitForText("$5.49")) << player.net.Log();
+    player.SaveScreenshot("Store");
     Fills(player, {u"Ann <Smith>", u"4111-1111", u"123", u"High Street", u"", u"Leeds", u"LS1"});
-    player.Clicks("\"Buy\"");                     // no country yet
-    player.Clicks("Choose a country");
-    player.Clicks("Canada");
-    player.Picture("StoreCheckout");
-    player.Clicks("\"Credit card\"");
-    player.Clicks("\"Bank card\"");
-    EXPECT_TRUE(player.Sees("no start date"));
-    player.Picture("StoreDatedCard");
-    player.Clicks("\"Bank card\"");
-    player.Clicks("\"Credit card\"");
+    player.Click("\"Buy\"");                      // no country yet
+    player.Click("Choose a country");
+    player.Click("Canada");
+    player.SaveScreenshot("StoreCheckout");
+    player.Click("\"Credit card\"");
+    player.Click("\"Bank card\"");
+    EXPECT_TRUE(player.WaitForText("no start date"));
+    player.SaveScreenshot("StoreDatedCard");
+    player.Click("\"Bank card\"");
+    player.Click("\"Credit card\"");
     // The number's digits are drawn one by one, so that no text of the renderer holds it.
     const auto hasNumber = [&](const char16_t* number) {
-        return player.Until([=] { return CtlEditGetText(FrameGetFocus()) == number; });
+        return player.WaitUntil([=] { return CtlEditGetText(FrameGetFocus()) == number; });
     };
-    EXPECT_TRUE(player.Sees("\"Ann Smith\"") && hasNumber(u"41111111"));
-    player.Picture("Store");
+    EXPECT_TRUE(player.WaitForText("\"Ann Smith\"") && hasNumber(u"41111111"));
+    player.SaveScreenshot("Store");
     player.net.Do([] { OsClipboardSetText(u"4222 2222"); });      // the number is another card's
     player.net.Window().KeyDown(EvtKeyControl);
-    player.Presses(EvtKeyA + 'V' - 'A');
+    player.PressKey(EvtKeyA + 'V' - 'A');
     player.net.Window().KeyUp(EvtKeyControl);
     EXPECT_TRUE(hasNumber(u"42222222"));
-    player.Clicks("\"1\"");
-    player.Types(u"2");                           // the quantity: the total that is shown no longer holds
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.Sees("$10.98"));
+    player.Click("\"1\"");
+    player.Type(u"2");                            // the quantity: the total that is shown no longer holds
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.WaitForText("$10.98"));
     EXPECT_EQ(player.net.Log().find("auth <  54"), std::string::npos);
-    player.Clicks("\"Buy\"");
-    EXPECT_TRUE(player.HasSent("auth <  54"));
-    ASSERT_TRUE(player.Sees("48201")) << player.net.Log();
-    player.Picture("StoreConfirm");
+    player.Click("\"Buy\"");
+    EXPECT_TRUE(player.WaitForLog("auth <  54"));
+    ASSERT_TRUE(player.WaitForText("48201")) << player.net.Log();
+    player.SaveScreenshot("StoreConfirm");
     for (const char* secret : {"hunter22", "41111111", "42222222"})
         EXPECT_EQ(player.net.Log().find(secret), std::string::npos);
-    player.Clicks("Leave the store");
-    EXPECT_TRUE(player.Sees("\"Ada Practice\""));
+    player.Click("Leave the store");
+    EXPECT_TRUE(player.WaitForText("\"Ada Practice\""));
 }
 
 TEST(Store, TheSceneBehindItMayComeLate) {
     Player player;
-    std::optional<LateFile> scene;
+    std::optional<DelayedFile> scene;
     player.net.Do([&] { scene.emplace(STORE_FILE_FIRST_MODEL); });
     Opens(player);
-    ASSERT_TRUE(player.Sees("Never travel"));
+    ASSERT_TRUE(player.WaitForText("Never travel"));
     const auto picture = [&](const char* name) {
         for (u32 i = 0; i < 50; ++i)
-            player.net.Pass(100);
-        return StagePicture(player.net.Window(), name);
+            player.net.AdvanceTime(100);
+        return StageSaveScreenshot(player.net.Window(), name);
     };
     const std::vector<u32> before = picture("StoreLateBefore");
     ASSERT_EQ(picture("StoreLateBefore"), before) << "nothing else moves";
-    player.net.Do([&] { scene->Arrives(); });
+    player.net.Do([&] { scene->Arrive(); });
     EXPECT_NE(picture("StoreLate"), before);
 }
 
@@ -252,24 +252,24 @@ TEST(Store, ARefusalLeavesTheCartAndAnotherTry) {
     ChecksOutASlot(player);
     Clicks(player, "I have one");
     Fills(player, {u"ann", u"wrong"});
-    player.Clicks("\"Next\"");
-    ASSERT_TRUE(player.Sees("no such store account")) << player.net.Log();
-    player.Picture("StoreWrongLogin");
-    player.Clicks("\"OK\"");
-    player.Clicks("\"*****\"");
-    player.Presses(EvtKeyEnd);
+    player.Click("\"Next\"");
+    ASSERT_TRUE(player.WaitForText("no such store account")) << player.net.Log();
+    player.SaveScreenshot("StoreWrongLogin");
+    player.Click("\"OK\"");
+    player.Click("\"*****\"");
+    player.PressKey(EvtKeyEnd);
     for (u32 i = 0; i < 5; ++i)
-        player.Presses(EvtKeyBackspace);
-    player.Types(u"hunter22");
-    player.Clicks("\"Next\"");
+        player.PressKey(EvtKeyBackspace);
+    player.Type(u"hunter22");
+    player.Click("\"Next\"");
     FillsInCheckout(player);
-    player.Clicks("\"Buy\"");
-    ASSERT_TRUE(player.HasSent("auth <  54"));
-    ASSERT_TRUE(player.Sees("card was declined")) << player.net.Log();
-    player.Picture("StoreRefused");
-    player.Clicks("\"OK\"");
-    EXPECT_TRUE(player.Sees("$5.49"));
-    player.Picture("StoreAfterRefusal");
+    player.Click("\"Buy\"");
+    ASSERT_TRUE(player.WaitForLog("auth <  54"));
+    ASSERT_TRUE(player.WaitForText("card was declined")) << player.net.Log();
+    player.SaveScreenshot("StoreRefused");
+    player.Click("\"OK\"");
+    EXPECT_TRUE(player.WaitForText("$5.49"));
+    player.SaveScreenshot("StoreAfterRefusal");
 }
 
 TEST(Store, WhoComesBackToTheCheckoutWasNotIdleThere) {
@@ -278,14 +278,14 @@ TEST(Store, WhoComesBackToTheCheckoutWasNotIdleThere) {
     ChecksOutASlot(player);
     LogsInToStore(player);
     FillsInCheckout(player);
-    player.Clicks("\"Back\"");
+    player.Click("\"Back\"");
     for (u32 i = 0; i < 580; ++i)
-        player.net.Pass(1000);
+        player.net.AdvanceTime(1000);
     Clicks(player, "\"Checkout\"");
     for (u32 i = 0; i < 30; ++i)
-        player.net.Pass(1000);
-    EXPECT_TRUE(player.Sees("$5.49"));
-    EXPECT_FALSE(Draws("Nothing has happened")) << Drawn();
+        player.net.AdvanceTime(1000);
+    EXPECT_TRUE(player.WaitForText("$5.49"));
+    EXPECT_FALSE(IsDrawn("Nothing has happened")) << GetDrawing();
 }
 
 TEST(Store, PricesAndLimitsFollowTheAccount) {
@@ -305,17 +305,17 @@ TEST(Store, PricesAndLimitsFollowTheAccount) {
             g_account.products = {{1, slots}};
             GcPost(GcEventAccess, nullptr, 0);
         });
-        player.Picture("StoreLimit");
-        EXPECT_EQ(Draws("You have this already"), slots == 200);
+        player.SaveScreenshot("StoreLimit");
+        EXPECT_EQ(IsDrawn("You have this already"), slots == 200);
     }
     Clicks(player, "Add to cart");
-    player.Clicks("\"Checkout\"");
+    player.Click("\"Checkout\"");
     LogsInToStore(player);
-    ASSERT_TRUE(player.Sees("$5.49")) << "the total is the server's";
-    player.Clicks("\"Back\"");
+    ASSERT_TRUE(player.WaitForText("$5.49")) << "the total is the server's";
+    player.Click("\"Back\"");
     Clicks(player, "\"Cart\"");
-    EXPECT_TRUE(player.Sees("$8.25"));
-    EXPECT_FALSE(Draws("$4.99"));
+    EXPECT_TRUE(player.WaitForText("$8.25"));
+    EXPECT_FALSE(IsDrawn("$4.99"));
 }
 
 // The first quote is refused, and the second never comes. The player can try again, or leave and play.
@@ -332,14 +332,14 @@ TEST(Store, WithoutAQuoteThereIsAWayOut) {
     LogsInToStore(player);
     Clicks(player, "\"OK\"");
     Clicks(player, "\"Checkout\"");
-    ASSERT_TRUE(player.net.Until([&] { return quotes == 2; }));
-    player.Picture("StoreNoQuote");
-    EXPECT_FALSE(Draws("$0.00"));
-    player.Clicks("\"Back\"");
+    ASSERT_TRUE(player.net.WaitUntil([&] { return quotes == 2; }));
+    player.SaveScreenshot("StoreNoQuote");
+    EXPECT_FALSE(IsDrawn("$0.00"));
+    player.Click("\"Back\"");
     Clicks(player, "\"Leave\"");
     Clicks(player, "\"Yes\"");
-    player.Clicks("\"Play\"");
-    EXPECT_TRUE(player.Until(GmViewGetFrame));
+    player.Click("\"Play\"");
+    EXPECT_TRUE(player.WaitUntil(GmViewGetFrame));
 }
 
 // Whatever the server still owed is told, and can be had once the line is back.
@@ -348,7 +348,7 @@ TEST_P(StoreBrokenAt, GoesOn) {
     const auto is = [&](const Break& other) { return c.name == other.name; };
     Relay relay;
     Player player(relay.Port());
-    relay.LeadTo(player.net.server.Port());
+    relay.ConnectTo(player.net.server.Port());
     Opens(player);
     ChecksOutASlot(player);
     if (is(LOGIN)) {
@@ -359,29 +359,29 @@ TEST_P(StoreBrokenAt, GoesOn) {
         FillsInCheckout(player);
     }
     if (is(QUOTE))
-        player.Clicks("\"Back\"");
+        player.Click("\"Back\"");
 
-    player.Picture("Store");
+    player.SaveScreenshot("Store");
     relay.Hold(Relay::ALL);
-    player.Clicks(c.button);
-    player.Picture("StoreHeld" + std::string(c.name));
+    player.Click(c.button);
+    player.SaveScreenshot("StoreHeld" + std::string(c.name));
     relay.Cut(Relay::ALL);
-    ASSERT_TRUE(player.Sees(c.told));
-    player.Picture("StoreCut" + std::string(c.name));
-    relay.Mend();
-    player.Clicks("\"OK\"");
+    ASSERT_TRUE(player.WaitForText(c.told));
+    player.SaveScreenshot("StoreCut" + std::string(c.name));
+    relay.Restore();
+    player.Click("\"OK\"");
     Clicks(player, c.button);
-    ASSERT_TRUE(player.Sees("Please log in again"));
-    player.Types(u"secret77");
-    player.Presses(EvtKeyEnter);
+    ASSERT_TRUE(player.WaitForText("Please log in again"));
+    player.Type(u"secret77");
+    player.PressKey(EvtKeyEnter);
     if (is(ORDER)) {
         Clicks(player, "Billing address");
         const std::string log = player.net.Log(), order = "auth <  54";
         EXPECT_EQ(log.find(order), log.rfind(order)) << "nobody pays by logging in";
-        player.Clicks(c.button);
+        player.Click(c.button);
     }
-    EXPECT_TRUE(player.Sees(c.answer)) << Drawn() << player.net.Log();
-    player.Picture("StoreAgain" + std::string(c.name));
+    EXPECT_TRUE(player.WaitForText(c.answer)) << GetDrawing() << player.net.Log();
+    player.SaveScreenshot("StoreAgain" + std::string(c.name));
 }
 INSTANTIATE_TEST_SUITE_P(, StoreBrokenAt, testing::Values(LOGIN, QUOTE, ORDER),
                          [](const auto& info) { return info.param.name; });
@@ -397,18 +397,18 @@ TEST_P(StoreSilentAt, LetsGo) {
         Clicks(player, text);
     if (c.way.size() > 1) {
         Fills(player, {u"ann", u"hunter22"});
-        player.Clicks("\"Next\"");
+        player.Click("\"Next\"");
     }
     if (c.request == AuthStorePhoneOption.MsgCode)
         Clicks(player, "Make a call");
-    ASSERT_TRUE(player.HasSent(StrFormat("auth < %3u", c.request)));
-    player.net.Pass(4000);
-    player.Picture("StoreSilent" + std::string(c.name));
-    player.Clicks("\"Cancel\"");
+    ASSERT_TRUE(player.WaitForLog(StrFormat("auth < %3u", c.request)));
+    player.net.AdvanceTime(4000);
+    player.SaveScreenshot("StoreSilent" + std::string(c.name));
+    player.Click("\"Cancel\"");
     for (const char* text : c.wayOut)
         Clicks(player, text);
     Clicks(player, "\"Play\"");
-    EXPECT_TRUE(player.Until(GmViewGetFrame)) << Drawn() << player.net.Log();
+    EXPECT_TRUE(player.WaitUntil(GmViewGetFrame)) << GetDrawing() << player.net.Log();
 }
 INSTANTIATE_TEST_SUITE_P(, StoreSilentAt, testing::Values(
     Silence{"Opening", AuthStoreOpen.MsgCode, {}, {}}, Silence{"FirstPrices", AuthStoreGuestPrices.MsgCode, {}, {}},
@@ -425,14 +425,14 @@ TEST(Store, WhoseOrderIsNeverAnsweredIsToldAndLetGo) {
     ChecksOutASlot(player);
     LogsInToStore(player);
     FillsInCheckout(player);
-    player.Clicks("\"Buy\"");
+    player.Click("\"Buy\"");
     for (u32 i = 0; i < 601; ++i)
-        player.net.Pass(1000);
-    EXPECT_TRUE(player.Sees("may have been carried out"));
-    player.Picture("StoreUnanswered");
-    player.Clicks("\"OK\"");
+        player.net.AdvanceTime(1000);
+    EXPECT_TRUE(player.WaitForText("may have been carried out"));
+    player.SaveScreenshot("StoreUnanswered");
+    player.Click("\"OK\"");
     Clicks(player, "\"Play\"");
-    EXPECT_TRUE(player.Until(GmViewGetFrame));
+    EXPECT_TRUE(player.WaitUntil(GmViewGetFrame));
 }
 
 TEST(Store, SellsByPhone) {
@@ -442,45 +442,45 @@ TEST(Store, SellsByPhone) {
     Clicks(player, "Pay by phone");
     LogsInToStore(player);
     Clicks(player, "Make a call");
-    ASSERT_TRUE(player.Sees("555 0142")) << player.net.Log();
-    player.Picture("StorePhone");
-    player.Types(u"9876");
-    player.Clicks("How does this");
-    player.Picture("StorePhoneHelp");
-    player.Clicks("\"Close\"");
+    ASSERT_TRUE(player.WaitForText("555 0142")) << player.net.Log();
+    player.SaveScreenshot("StorePhone");
+    player.Type(u"9876");
+    player.Click("How does this");
+    player.SaveScreenshot("StorePhoneHelp");
+    player.Click("\"Close\"");
     Clicks(player, "\"Send\"");
-    EXPECT_TRUE(player.Sees("48201")) << player.net.Log();
+    EXPECT_TRUE(player.WaitForText("48201")) << player.net.Log();
 }
 
 TEST(Store, MakesAnAccountAndAsksBeforeAFullCartIsLeft) {
     Player player;
     Opens(player, {.showsPromotion = true, .offersPriced = true});
-    ASSERT_TRUE(player.Sees("lantern fair"));
-    player.Picture("StorePromotion");
+    ASSERT_TRUE(player.WaitForText("lantern fair"));
+    player.SaveScreenshot("StorePromotion");
     Clicks(player, "\"Extras\"");
     Clicks(player, "Add to cart");
     Clicks(player, "\"Checkout\"");
     Clicks(player, "a new one");
-    player.Clicks("\"Next\"");
-    ASSERT_TRUE(player.Sees("Who is buying"));
-    player.Picture("Store");
+    player.Click("\"Next\"");
+    ASSERT_TRUE(player.WaitForText("Who is buying"));
+    player.SaveScreenshot("Store");
     Fills(player, {u"Ann", u"Smith", u"High Street", u"", u"Leeds", u"LS1", u"0113 ab4960000", u"ann@example.org"});
     player.net.Do([] {
         for (u32 dayMonthAndYear : {8, 9, 10})
             FrameSendMessage(FrameGetChild(FrameGetParent(FrameGetFocus()), dayMonthAndYear), CTL_DROP_LIST_SELECT, 5);
     });
-    player.Clicks("Choose a country");
-    player.Clicks("Canada");
-    player.Picture("StoreDetails");
-    player.Clicks("\"Next\"");
-    ASSERT_TRUE(player.Sees("Security question"));
-    player.Picture("Store");
+    player.Click("Choose a country");
+    player.Click("Canada");
+    player.SaveScreenshot("StoreDetails");
+    player.Click("\"Next\"");
+    ASSERT_TRUE(player.WaitForText("Security question"));
+    player.SaveScreenshot("Store");
     Fills(player, {u"annsmith", u"hunter22", u"hunter22", u"Who?", u"Me"});
-    player.Picture("StoreLogin");
-    player.Clicks("\"Next\"");
-    ASSERT_TRUE(player.Sees("Billing address")) << player.net.Log();
-    player.Clicks("\"Back\"");
+    player.SaveScreenshot("StoreLogin");
+    player.Click("\"Next\"");
+    ASSERT_TRUE(player.WaitForText("Billing address")) << player.net.Log();
+    player.Click("\"Back\"");
     Clicks(player, "\"Leave\"");
     Clicks(player, "\"Yes\"");
-    EXPECT_TRUE(player.Sees("\"Ada Practice\""));
+    EXPECT_TRUE(player.WaitForText("\"Ada Practice\""));
 }

@@ -15,7 +15,7 @@ Shown Show(Player& player, u32 event, const Record& record) {
     player.net.Do([&] {
         const UiErrorText error = UiErrorGetText(event, &record);
         shown.code = error.code;
-        shown.text = player.Reads(error.text);
+        shown.text = player.DecodeText(error.text);
     });
     return shown;
 }

@@ -41,11 +41,11 @@ TEST(UiScreen, EachPictureGetsTheNextNumber) {
 
 TEST(UiScreen, TheChatNamesTheFileThatWasWritten) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     for (const char* extension : {"jpg", "bmp"}) {
         player.net.Do([=] { ParamSetFlag(ParamBmp, extension[0] == 'b'); });
-        player.Presses(EvtKeyPrintScreen);
-        EXPECT_TRUE(player.Sees(std::string(".") + extension)) << Drawn();
+        player.PressKey(EvtKeyPrintScreen);
+        EXPECT_TRUE(player.WaitForText(std::string(".") + extension)) << GetDrawing();
     }
     player.net.Do([] { ParamSetFlag(ParamBmp, false); });
 }
@@ -53,9 +53,9 @@ TEST(UiScreen, TheChatNamesTheFileThatWasWritten) {
 TEST(UiScreen, ThePlayerKeepsPicturesWithAndWithoutTheInterface) {
     ParamParse(u"-bmp");
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
     Stage& window = player.net.Window();
-    const std::vector<u32> seen = StagePicture(window, "Screen");
+    const std::vector<u32> seen = StageSaveScreenshot(window, "Screen");
     // Pixels that look as before, where the frame of the login stands.
     const auto countInterface = [&](const std::string& name) {
         constexpr u32 width = 1024, height = 768, header = 56;
@@ -73,11 +73,11 @@ TEST(UiScreen, ThePlayerKeepsPicturesWithAndWithoutTheInterface) {
         return count;
     };
     window.Key(EvtKeyPrintScreen);
-    StageSnapshot(window, "Screen");
+    StageSaveNextFrame(window, "Screen");
     EXPECT_GT(countInterface("tv001.bmp"), 350u * 400 * 9 / 10);
     window.KeyDown(EvtKeyShift);
     window.Key(EvtKeyPrintScreen);
-    StageSnapshot(window, "Screen");
+    StageSaveNextFrame(window, "Screen");
     EXPECT_LT(countInterface("tv002.bmp"), 350u * 400 / 2);
     ParamParse(u"");
 }

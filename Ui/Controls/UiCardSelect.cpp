@@ -91,7 +91,7 @@ public:
         MakePath(1);
         for (u32 key : {EvtKeyDown, EvtKeyLeft, EvtKeyRight, EvtKeyUp})
             FrameRegisterHotkey(frame, key, FRAME_HOTKEY_ANY);
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
     }
 
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {

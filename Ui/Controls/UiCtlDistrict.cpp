@@ -4,7 +4,7 @@
 #include "Engine/Controls/DlgMsg.h"
 #include "Game/Client/Lang.h"
 #include "Game/Client/PyCli.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/UiCtl.h"
@@ -104,7 +104,7 @@ public:
         AddButton(CANCEL, 24, CTL_BTN_CANCEL);
         for (u32 id : {AREAS, LANGUAGES, NUMBERS})
             m_lists[id].frame = FrameCreate(frame, SIZES, id, UiDropListProc);
-        TakeDialogKeys();
+        HandleDialogKeys();
         Fill();
     }
 
@@ -125,7 +125,7 @@ public:
             Send(NUMBERS, CTL_DROP_LIST_CLOSE);
             m_waits = true;
             Fill();
-            FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
+            FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
             DistrictCountsRequest(KeyOf(m_place));
         }
     }
@@ -134,7 +134,7 @@ public:
             OpenNumbers();
     }
     void OnTimer(const FrameTimerMsg&) override { OpenNumbers(); }
-    static constexpr UiMessage<CPicker> MESSAGES[] = {{UI_EVENT_DISTRICT_COUNTS, &CPicker::OnCounts}};
+    static constexpr UiMessage<CPicker> MESSAGES[] = {{UI_MSG_DISTRICT_COUNTS, &CPicker::OnCounts}};
 
 private:
     enum : u32 { AREAS, LANGUAGES, NUMBERS, OK, CANCEL };
@@ -178,11 +178,11 @@ private:
                                                      FrameGetDesiredSize(Child(OK), {}).height};
     }
     void Arrange(UiPlacer& placer) override {
-        placer.Buttons({Child(CANCEL), Child(OK)}, 100);
+        placer.PlaceButtons({Child(CANCEL), Child(OK)}, 100);
         for (const PlaceList& list : m_lists) {
             placer.Place(list.frame, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                          {MARGINS_WIDTH_EXACT, LIST_WIDTH});
-            placer.Gap(MARGINS_LEFT, GAP);
+            placer.AddGap(MARGINS_LEFT, GAP);
         }
     }
 
@@ -241,8 +241,8 @@ public:
             OnNoTravel();
     }
     static constexpr UiMessage<CDistrict> MESSAGES[] = {
-        {UI_DISTRICT_SET_LOCATION, &CDistrict::SetLocation}, {UI_EVENT_DISTRICT_COUNTS, &CDistrict::OnCounts},
-        {UI_MSG_PARTY_REFUSED, &CDistrict::OnNoTravel},      {UI_EVENT_CANCELLED, &CDistrict::OnNoTravel},
+        {UI_DISTRICT_SET_LOCATION, &CDistrict::SetLocation}, {UI_MSG_DISTRICT_COUNTS, &CDistrict::OnCounts},
+        {UI_MSG_PARTY_REFUSED, &CDistrict::OnNoTravel},      {UI_MSG_CANCELLED, &CDistrict::OnNoTravel},
         {UI_MSG_PARTY_ENTRY_PENDING, &CDistrict::OnEntryPending},
     };
 
@@ -274,7 +274,7 @@ private:
             return Show(m_selected);
         Send(LIST, CTL_DROP_LIST_CLOSE);
         Enter(State::Counting);
-        FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
+        FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
         DistrictCountsRequest(KeyOf(m_current));
     }
     void OnChosen(UiLocation place) {
@@ -301,7 +301,7 @@ private:
             place.district = 0;                   // it has closed
         Enter(Travels() ? State::Travelling : State::Ready);
         if (Travels()) {
-            FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
+            FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
             FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &place);
         } else {
             FrameNotifyParent(frame, UI_DISTRICT_NOTIFY_CHOSEN, &place);

@@ -171,7 +171,7 @@ class CDropMenuButton : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         m_state = param.S32();
-        FrameSetPresses(frame, FRAME_PRESSES_ONCE);
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         if (IsPlain())
             FrameSetMouseFlags(frame, 0, ~0u);
     }
@@ -211,7 +211,7 @@ public:
         };
         if (!IsPlain())
             Draw(0, m_isOpen ? UI_MENU_PART_OPEN : UI_MENU_PART_CLOSED, 0);
-        Draw(1, m_isOpen ? UI_MENU_PART_SIGN_OPEN : UI_MENU_PART_SIGN_CLOSED, m_state);
+        Draw(1, m_isOpen ? UI_MENU_PART_ICON_OPEN : UI_MENU_PART_ICON_CLOSED, m_state);
         if (!m_isOpen && (m_isHighlighted || FrameIsMouseOver(frame)))
             Draw(2, UI_MENU_PART_LIT, 0);
     }
@@ -249,7 +249,8 @@ class CDropMenuEntry : public CUiCtl {
 public:
     void OnCreate(FrameArg param) override {
         const auto& item = *param.Ptr<const UiDropMenuItem>();
-        FrameSetPresses(frame, FRAME_PRESSES_ONCE);             // the menu may move, with the row that it belongs to
+        FrameSetDoubleClicks(frame,
+                             FRAME_DOUBLE_CLICKS_IGNORE);    // the menu may move, with the row that it belongs to
         if (item.icon)
             FrameCreate(frame, 0, CHILD_ICON, item.icon, item.iconParam);
         const HFrame text =

@@ -38,8 +38,8 @@ enum : u32 {
     UI_MENU_BUTTON_NOTIFY_PULL = 8, UI_MENU_BUTTON_NOTIFY_RELEASE = 9,        // a: FramePoint; with UI_MENU_PRESS
 };
 enum UiMenuButtonPart : s32 {
-    UI_MENU_PART_OPEN = 1, UI_MENU_PART_CLOSED = 2, UI_MENU_PART_LIT = 3, UI_MENU_PART_SIGN_OPEN = 4,
-    UI_MENU_PART_SIGN_CLOSED = 5,
+    UI_MENU_PART_OPEN = 1, UI_MENU_PART_CLOSED = 2, UI_MENU_PART_LIT = 3, UI_MENU_PART_ICON_OPEN = 4,
+    UI_MENU_PART_ICON_CLOSED = 5,
 };
 
 intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -15,7 +15,8 @@ namespace {
 class CGroupHeader : public CUiCtl {
 public:
     void OnCreate(FrameArg title) override {
-        FrameSetPresses(FrameCreate(frame, 0, CHILD_ARROW, UiCtlBtnExpandProc, {}, u"CheckOpen"), FRAME_PRESSES_ONCE);
+        FrameSetDoubleClicks(FrameCreate(frame, 0, CHILD_ARROW, UiCtlBtnExpandProc, {}, u"CheckOpen"),
+                             FRAME_DOUBLE_CLICKS_IGNORE);
         HFrame name = FrameCreate(frame, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE | UI_STYLE_SIZES, CHILD_NAME,
                                   CtlTextBtnProc, title, u"TxtName");
         FrameSendMessage(name, CTL_TEXT_BTN_SET_COLOR, &UI_COLOR_LABEL);

@@ -9,7 +9,7 @@ public:
     void OnCreate(FrameArg param) override {
         m_target = param.Ref<const UiPlaceTarget>();
         PrGetWindowPlacement(m_target.placement, &m_original);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
         Cover();
     }
     // The target may come later, or be moved by somebody else.
@@ -119,8 +119,8 @@ public:
         {FRAME_MSG_HIT_FRAME, &CPlace::HitTest},     {FRAME_MSG_NONCLIENT_STATE, &CPlace::OnGrip},
         {FRAME_MSG_MOVE_BEGIN, &CPlace::BeginDrag},  {FRAME_MSG_SIZE_BEGIN, &CPlace::BeginDrag},
         {FRAME_MSG_MOVE_END, &CPlace::Save},         {FRAME_MSG_SIZE_END, &CPlace::Save},
-        {FRAME_MSG_FOCUS, &CPlace::Redraw},          {UI_EVENT_ARRANGING_ENDED, &CPlace::End},
-        {UI_EVENT_ARRANGING_SHOWN, &CPlace::Show},
+        {FRAME_MSG_FOCUS, &CPlace::Redraw},          {UI_MSG_ARRANGING_ENDED, &CPlace::End},
+        {UI_MSG_ARRANGING_SHOWN, &CPlace::Show},
     };
 
 private:

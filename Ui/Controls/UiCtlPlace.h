@@ -7,5 +7,5 @@ struct UiPlaceTarget {                          // the create parameter
     u32 child;
     u32 placement;                              // of the preferences
 };
-constexpr u32 UI_EVENT_ARRANGING_ENDED = 0x10000172;        // all of them go
-constexpr u32 UI_EVENT_ARRANGING_SHOWN = 0x10000173;        // a: whether they are to be seen
+constexpr u32 UI_MSG_ARRANGING_ENDED = 0x10000172;          // all of them go
+constexpr u32 UI_MSG_ARRANGING_SHOWN = 0x10000173;          // a: whether they are to be seen

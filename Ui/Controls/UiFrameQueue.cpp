@@ -67,14 +67,14 @@ void ShowNext() {
     FrameShow(best, true);
     FrameUpdateSize(queue);
     FrameInvalidateLayout(queue);
-    FrameBroadcastMessage(UI_EVENT_QUEUED_FRAME_SHOWN, 1);
+    FrameBroadcastMessage(UI_MSG_QUEUED_FRAME_SHOWN, 1);
     if (s_queues.shown == best)
         FrameSendMessage(best, UI_QUEUE_CHILD_SHOWN);
 }
 
 void Hide(HFrame child) {
     FrameShow(child, false);
-    FrameBroadcastMessage(UI_EVENT_QUEUED_FRAME_SHOWN, 0);
+    FrameBroadcastMessage(UI_MSG_QUEUED_FRAME_SHOWN, 0);
 }
 
 void Join(HFrame child) {

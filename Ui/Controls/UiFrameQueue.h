@@ -43,4 +43,4 @@ enum : u32 {                                      // from a child
     UI_QUEUE_NOTIFY_IS_SHOWN = 10,                // answered, as the next
     UI_QUEUE_NOTIFY_IS_FOLLOWED = 11,
 };
-constexpr u32 UI_EVENT_QUEUED_FRAME_SHOWN = 0x10000099;       // a: 1 shown, 0 hidden
+constexpr u32 UI_MSG_QUEUED_FRAME_SHOWN = 0x10000099;         // a: 1 shown, 0 hidden

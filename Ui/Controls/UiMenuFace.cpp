@@ -17,8 +17,8 @@ intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg
     case UI_MENU_PART_OPEN: draw(face.backgrounds, face.open); break;
     case UI_MENU_PART_CLOSED: draw(face.backgrounds, face.closed); break;
     case UI_MENU_PART_LIT: draw(UI_SHEET_BUTTON_GLOW, 0); break;
-    case UI_MENU_PART_SIGN_OPEN: draw(face.signs, 2 * u32(part.state) + 1); break;
-    case UI_MENU_PART_SIGN_CLOSED: draw(face.signs, 2 * u32(part.state)); break;
+    case UI_MENU_PART_ICON_OPEN: draw(face.signs, 2 * u32(part.state) + 1); break;
+    case UI_MENU_PART_ICON_CLOSED: draw(face.signs, 2 * u32(part.state)); break;
     }
     return 0;
 }

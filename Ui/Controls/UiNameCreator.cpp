@@ -21,7 +21,7 @@ public:
         const f32 middle = content.height / 2;
         if (UiIsBuilding(content, 0))
             FrameAddTextureQuad(frame, {0, middle - SIGN / 2, SIGN, middle + SIGN / 2},
-                                FileIdToName(UI_FILE_CONDITION_SIGNS), {64, 64}, {32, m_isMet ? 0.f : 32.f}, {32, 32},
+                                FileIdToName(UI_FILE_CONDITION_ICONS), {64, 64}, {32, m_isMet ? 0.f : 32.f}, {32, 32},
                                 UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
     intptr_t Set(FrameArg a, FrameArg b) {
@@ -37,7 +37,7 @@ private:
     bool m_isMet = false;
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT, SIGN + 6);
+        placer.AddGap(MARGINS_LEFT, SIGN + 6);
         placer.Place(Child(CHILD_TEXT), UiPlacer::ROW, {MARGINS_HEIGHT_AT_LEAST, 0, SIGN});
     }
 };
@@ -63,7 +63,7 @@ public:
         m_type = param.U32();
         ASSERT(m_type <= GM_NAME_GUILD_TAG);
         HFrame list = FrameCreate(frame, SIZES, CHILD_SCRIPT, UiDropListProc);
-        AddEdit(CHILD_EDIT, UI_NAME_ROOM, SIZES | CTL_EDIT_INPUT_METHODS);
+        AddEdit(CHILD_EDIT, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
         AddText(CHILD_NOTE, nullptr, SIZES);
         AddText(CHILD_LABEL, TextEncodeId(scriptLabel), SIZES);
         FrameCreate(frame, SIZES, CHILD_SUMMARY, CtlTextMlProc);
@@ -156,13 +156,13 @@ private:
         const auto after = [&](f32 gap, u32 id) {
             if (!FrameIsShown(Child(id)))
                 return;
-            placer.Gap(MARGINS_TOP, gap);
+            placer.AddGap(MARGINS_TOP, gap);
             placer.Place(Child(id), UiPlacer::STACK);
         };
         if (FrameIsShown(Child(CHILD_LABEL))) {
             placer.Place(Child(CHILD_LABEL), UiPlacer::STACK);
             placer.Place(Child(CHILD_SCRIPT), UiPlacer::STACK);
-            placer.Gap(MARGINS_TOP, line / 4);
+            placer.AddGap(MARGINS_TOP, line / 4);
         }
         placer.Place(Child(CHILD_EDIT), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, editWidth});
         after(line / 2, CHILD_SUMMARY);

@@ -14,9 +14,9 @@ enum : u32 {
 };
 constexpr u32 UI_NAME_NOTIFY_CHANGED = 6;
 std::u16string UiNameCreatorGetText(HFrame entry);
-constexpr u32 UI_NAME_ROOM = 256;                 // of a box for a name, which may hold a wrong one, but no book
+constexpr u32 UI_NAME_CAPACITY = 256;             // of a box for a name, which may hold a wrong one, but no book
 
 // A line of text behind a sign that tells whether a condition is met.
 intptr_t UiConditionProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 void UiConditionSet(HFrame condition, bool isMet, const char16_t* coded);
-constexpr u32 UI_FILE_CONDITION_SIGNS = 157942;   // 64 x 64: four of 32 x 32
+constexpr u32 UI_FILE_CONDITION_ICONS = 157942;   // 64 x 64: four of 32 x 32

@@ -25,7 +25,7 @@ public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_HOVER, FRAME_MOUSE_DROP | FRAME_MOUSE_WHEEL);
         FrameSetTooltipPlacement(frame, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT, FRAME_TIP_TOP | FRAME_TIP_RIGHT, {});
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
         OnTimer({});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {16, 16}; }
@@ -63,7 +63,7 @@ public:
             light.AddRect(content.client, UiTexels({16 * f32(m_level), 0}, {16, 16}, {64, 16}));
         light.Draw(frame, UiMaterialFromFile(GM_FILE_CONNECTION).get(), 0);
         if (m_showsDownload)
-            UiDrawPicture(frame, content.client, GM_FILE_DOWNLOADING, {16, 16}, 1);
+            UiDrawImage(frame, content.client, GM_FILE_DOWNLOADING, {16, 16}, 1);
     }
 
 private:

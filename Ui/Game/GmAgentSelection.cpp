@@ -65,7 +65,7 @@ public:
         if (std::exchange(m_agent, agent) != agent && FrameIsShown(Child(CHILD_STATUS)))
             FrameAnimateAlpha(Child(CHILD_STATUS), FRAME_FADE_FROM_START, 0.65f, 1, 0.25f);
         Send(CHILD_STATUS, GM_STATUS_SET_AGENT, agent);
-        Send(CHILD_PANEL, UI_MSG_SET_GROUND, tint);
+        Send(CHILD_PANEL, UI_MSG_SET_BACKGROUND, tint);
         CtlForEachChild(frame, [](HFrame child) { FrameShow(child, AgentViewGetSelection()); });
         FrameInvalidateLayout(frame);
     }
@@ -75,10 +75,10 @@ private:
     enum : u32 { CHILD_STATUS, CHILD_PANEL, CHILD_CLEAR };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 7);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 9);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 7);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 9);
         placer.Place(Child(CHILD_CLEAR), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-        placer.Gap(MARGINS_RIGHT, 4);
+        placer.AddGap(MARGINS_RIGHT, 4);
         placer.Place(Child(CHILD_STATUS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 

@@ -75,7 +75,7 @@ private:
     enum : u32 { HEADINGS, LIST };
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(HEADINGS), UiPlacer::STACK_WIDE);
-        placer.Place(Child(LIST), UI_PLACE_FILL);
+        placer.Place(Child(LIST), UI_LAYOUT_FILL);
     }
 };
 

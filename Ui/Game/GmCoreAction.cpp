@@ -36,8 +36,8 @@ intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case UI_MENU_PART_OPEN: return Fill(msg.frame, draw, 0xFF404040);
     case UI_MENU_PART_CLOSED: return Fill(msg.frame, draw, 0xFF808080);
     case UI_MENU_PART_LIT: return Fill(msg.frame, draw, 0x80FFFFFF);
-    case UI_MENU_PART_SIGN_OPEN: return Fill(msg.frame, draw, 0x808080FF);
-    case UI_MENU_PART_SIGN_CLOSED: return Fill(msg.frame, draw, 0x8080FF80);
+    case UI_MENU_PART_ICON_OPEN: return Fill(msg.frame, draw, 0x808080FF);
+    case UI_MENU_PART_ICON_CLOSED: return Fill(msg.frame, draw, 0x8080FF80);
     }
     return 0;
 }

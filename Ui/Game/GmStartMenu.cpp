@@ -116,11 +116,11 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 keyWidth = 26, gap = 4;       // short names of keys stand in the middle of one column
-        placer.Place(Child(CHILD_ICON), UiPlacer::ROW, Exactly(21, 21));
-        placer.Gap(MARGINS_LEFT, 7);
-        placer.Gap(MARGINS_RIGHT, FrameGetDesiredSize(Child(CHILD_KEY), {}).width > keyWidth ? gap : 0);
+        placer.Place(Child(CHILD_ICON), UiPlacer::ROW, ExactSize(21, 21));
+        placer.AddGap(MARGINS_LEFT, 7);
+        placer.AddGap(MARGINS_RIGHT, FrameGetDesiredSize(Child(CHILD_KEY), {}).width > keyWidth ? gap : 0);
         placer.Place(Child(CHILD_KEY), ROW_RIGHT, {MARGINS_WIDTH_AT_LEAST, keyWidth});
-        placer.Gap(MARGINS_RIGHT, gap);
+        placer.AddGap(MARGINS_RIGHT, gap);
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
 
@@ -168,8 +168,8 @@ public:
             std::swap(ground.left, ground.right);
         if (isHigh)
             std::swap(ground.bottom, ground.top);
-        FrameAddNineSlice(frame, ground, FileIdToName(GM_FILE_MENU_GROUND), {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE,
-                          0);
+        FrameAddNineSlice(frame, ground, FileIdToName(GM_FILE_MENU_BACKGROUND), {128, 128}, UI_ART_BLEND,
+                          UI_ART_TEXTURE, 0);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code >= FRAME_NOTIFY_USER)
@@ -198,7 +198,7 @@ class CButton : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         constexpr u32 menu = 842;
-        FrameSetPresses(frame, FRAME_PRESSES_ONCE);
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         UiStyleText(AddText(CHILD_LABEL, TextEncodeId(menu), UI_STYLE_CENTRED_LINE), UI_FONT_LABEL, UI_COLOR_TEXT,
                     FONT_SHADOW_SOFT);

@@ -99,7 +99,7 @@ void OnTick(f32 seconds) {
 
 void OnPreDraw(const FramePreDrawMsg& draw) {
     constexpr u32 whileArriving = 8;            // what the first frames show is there from the beginning
-    ModelSetReadAhead(g_view.framesDrawn > whileArriving);
+    ModelEnableAsyncLoading(g_view.framesDrawn > whileArriving);
     GmCamUpdate(g_view.camera, draw.smoothed);
     SetView();
     if (g_view.size.width)
@@ -223,7 +223,7 @@ void OnDestroy() {
     if (g_view.hidesLabels)
         AgentViewShowAll();
     FrameDestroyChildren(g_view.frame);
-    ModelSetReadAhead(false);
+    ModelEnableAsyncLoading(false);
     GmWalkSetSubject(0);
     GmCamReset();
     AtShutdown();
@@ -309,7 +309,7 @@ intptr_t GmViewTell(u32 child, u32 message, FrameArg a, FrameArg b) {
 }
 
 void GmViewAsk(u32 child, const char16_t* question, u32 style) {
-    UiLabelAnswers(GmViewReplaceChild(child, UI_ASK_YES_NO | style, UiDlgFrameProc, question));
+    UiLabelButtons(GmViewReplaceChild(child, UI_ASK_YES_NO | style, UiDlgFrameProc, question));
 }
 
 void GmViewSetHidden(u32 child, GmHideReason reason, bool hide) {

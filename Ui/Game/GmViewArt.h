@@ -9,9 +9,9 @@ enum : u32 {
     GM_FILE_DOWNLOADING = 8976,                 // 16 x 16
     GM_FILE_CLEAR_TARGET = 293019,              // 64 x 16: as it is, lit and pressed
     GM_FILE_MENU_BUTTON = 143780,               // 128 x 128: four of 128 x 27; + 1 lit, + 2 pressed
-    GM_FILE_MENU_GROUND = 143778,               // 128 x 128, in nine parts, for a button at the lower left
+    GM_FILE_MENU_BACKGROUND = 143778,           // 128 x 128, in nine parts, for a button at the lower left
     GM_FILE_MENU_ICONS = 143781,                // 256 x 256: cells of 24 x 24, four to an icon; + 1 lit, + 2 pressed
-    GM_FILE_PROGRESS_GROUND = 143005,           // 32 x 32, in nine parts
+    GM_FILE_PROGRESS_BACKGROUND = 143005,       // 32 x 32, in nine parts
     GM_FILE_POINTER_FOE = 9077, GM_FILE_POINTER_OTHER = 9075,
 };
-constexpr u32 GM_LOADING_PICTURES = 27;
+constexpr u32 GM_LOADING_IMAGES = 27;

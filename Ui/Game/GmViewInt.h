@@ -3,7 +3,7 @@
 #include "Game/Client/ChCliEvent.h"
 #include "Game/Client/CiCli.h"
 #include "Game/Client/MsCli.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Ui/Game/GmView.h"
 
 #include <array>
@@ -48,7 +48,7 @@ struct GmViewState {
     std::optional<u32> tradeEnded;              // TimeGetMs
     UpgradeRequest upgrade = {};                // the last one that was begun
     u32 upgradeResult = 0;
-    TWish<bool> upgradeBegun{[] {}};            // until the server shows what comes of it, or doesn't
+    TPendingChange<bool> upgradeBegun{[] {}};    // until the server shows what comes of it, or doesn't
 
     bool examines = false, logsSkills = false, flipsSkillTexts = false;     // for developers
 };

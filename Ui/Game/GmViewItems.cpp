@@ -205,34 +205,34 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_UPGRADE_WANTED,
      [](FrameArg a, FrameArg) {
          const auto& wanted = a.Ref<const UpgradeRequest>();
-         if (g_view.upgradeBegun.IsOpen() || !ItCliItemExists(wanted.target))
+         if (g_view.upgradeBegun.IsPending() || !ItCliItemExists(wanted.target))
              return;                                // the answers don't say what they are about
          if (const HFrame last = GmViewGetWindow(GM_WINDOW_UPGRADE))
              FrameClose(last);                      // the server would take its answer for this one's
          g_view.upgrade = wanted;
-         g_view.upgradeBegun.Ask(true);
+         g_view.upgradeBegun.Request(true);
          ItCliStartUpgrade(ItCliGetItemOwner(wanted.target), wanted.target);
      }},
     {UI_MSG_UPGRADE_OPENED,
      [](FrameArg a, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          g_view.upgradeResult = a.Ref<const ItemSessionMsg>().item;
-         g_view.upgradeBegun.Ask(true);             // the next answer may take as long again
+         g_view.upgradeBegun.Request(true);         // the next answer may take as long again
          ItCliItemExists(component) ? ItCliApplyUpgrade(grade, component) : ItCliCancelUpgrade();
      }},
     {UI_MSG_UPGRADE_APPLIED,
      [](FrameArg, FrameArg) {
          const auto [grade, target, component] = g_view.upgrade;
          const InvUpgradeRecord upgrade = {target, grade, g_view.upgradeResult, component};
-         g_view.upgradeBegun.Forget();
+         g_view.upgradeBegun.Reset();
          GmViewOpenWindow(GM_WINDOW_UPGRADE, &upgrade);
      }},
     {UI_MSG_UPGRADE_CLOSED,
      [](FrameArg, FrameArg) {
-         g_view.upgradeBegun.Forget();
+         g_view.upgradeBegun.Reset();
          GmViewCloseWindow(GM_WINDOW_UPGRADE);
      }},
-    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.upgradeBegun.Forget(); }},
+    {UI_MSG_UPGRADE_REFUSED, [](FrameArg, FrameArg) { g_view.upgradeBegun.Reset(); }},
 
     {UI_MSG_TOME_OFFER,
      [](FrameArg a, FrameArg) {
@@ -279,7 +279,7 @@ constexpr GmViewHandler HANDLERS[] = {
                  ItCliCancelSalvage();
          }
      }},
-    {UI_MSG_ITEM_WENT, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.U32()); }},
+    {UI_MSG_ITEM_DISAPPEARED, [](FrameArg a, FrameArg) { UiIconReleaseItemIcon(a.U32()); }},
     {UI_MSG_ITEM_CHANGED,
      [](FrameArg a, FrameArg) {
          const u32 item = a.Ref<const ItemMsg>().item;

@@ -104,7 +104,7 @@ void ShowCompletion(FrameArg a, FrameArg) {
 }
 
 // What is said behind a map or a cinematic is only in the chat: afterwards it would be told too late.
-void ShowDialogue(const AgentSaysMsg& words) {
+void ShowDialogue(const AgentSpeechMsg& words) {
     const u32 queue = words.isImportant ? GM_CHILD_DIALOGUE_1 : GM_CHILD_DIALOGUE_2;
     if (GmViewChildFrame(queue) && !g_view.hidden[queue])
         return Queue(queue, {words.isImportant ? 0 : u32(GM_DIALOGUE_PORTRAIT_RIGHT), 0, GmAgentDialogueProc, &words});
@@ -201,7 +201,7 @@ constexpr GmViewHandler HANDLERS[] = {
              UiMessageBoxCreate(g_view.frame, GM_CHILD_PARTY_QUESTION, question.text);
          }
      }},
-    {UI_MSG_AGENT_SAYS, [](FrameArg a, FrameArg) { ShowDialogue(a.Ref<const AgentSaysMsg>()); }},
+    {UI_MSG_AGENT_SPEECH, [](FrameArg a, FrameArg) { ShowDialogue(a.Ref<const AgentSpeechMsg>()); }},
     {UI_MSG_HINT,
      [](FrameArg a, FrameArg) {
          const u32 key = a.Ref<const HintMsg>().key;
@@ -280,7 +280,7 @@ constexpr GmViewHandler HANDLERS[] = {
 const std::span<const GmViewHandler> GmViewNoticeHandlers = HANDLERS;
 
 void GmViewGreet() {
-    UiChatTellNotices();
+    UiChatPostNotices();
     static constexpr struct { u32 kind, text; } invitations[] = {{2, 32923}, {0, 32921}, {1, 32922}};
     const bool isOutpost = MsCliGetInstanceType() == MS_OUTPOST;
     for (const auto [kind, text] : invitations)

@@ -449,7 +449,7 @@ template <u32 window>
 void Toggle(FrameArg a, FrameArg) { GmViewToggleWindow(window, a); }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {UI_EVENT_WINDOW_MOVED,
+    {UI_MSG_WINDOW_MOVED,
      [](FrameArg a, FrameArg) {
          StorePlacement(a.U32());
          FrameInvalidateLayout(g_view.frame);       // it may stand beside the bags
@@ -508,7 +508,7 @@ constexpr GmViewHandler HANDLERS[] = {
      }},
     {UI_MSG_SERVICE_3, OpenPlain<GM_WINDOW_HAIR_STYLE>},
     {UI_MSG_SERVICE_4, OpenPlain<GM_WINDOW_MERCENARIES>},
-    {UI_MSG_SERVICE_5, [](FrameArg, FrameArg) { FrameBroadcastMessage(UI_EVENT_ASK_OFFER, true); }},
+    {UI_MSG_SERVICE_5, [](FrameArg, FrameArg) { FrameBroadcastMessage(UI_MSG_ASK_OFFER, true); }},
 
     // The party
     {UI_MSG_PARTY_SET,
@@ -753,8 +753,8 @@ void GmViewRunMenuCommand(u32 command) {
     if (!GmStartMenuCanActivate(command))
         return;
     switch (command) {
-    case GM_MENU_LOG_OUT: return FrameBroadcastMessage(UI_EVENT_EXIT_DIALOG);
-    case GM_MENU_OPTIONS: return FrameBroadcastMessage(UI_EVENT_OPTIONS);
+    case GM_MENU_LOG_OUT: return FrameBroadcastMessage(UI_MSG_EXIT_DIALOG);
+    case GM_MENU_OPTIONS: return FrameBroadcastMessage(UI_MSG_OPTIONS);
     case GM_MENU_WORLD_MAP: return GmViewToggleWorldMap();
     case GM_MENU_PARTY: return TogglePartyWindow();
     case GM_MENU_STOP_OBSERVING: return GmViewAsk(GM_CHILD_ASK_LEAVE, TextEncodeId(stopObserving));

@@ -35,7 +35,7 @@ public:
     void OnCreate(FrameArg map) override {
         constexpr u32 outlined = 8, calmRate = 60;
         const MapRecord& record = ConstMissionGet(map.U32());
-        m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingPicture, GM_LOADING_PICTURES));
+        m_picture = UiMaterialFromFile(GM_FILE_LOADING + std::min(record.loadingImage, GM_LOADING_IMAGES));
         FrameSetHideWithUi(frame, false);
         for (auto& [profile, limit] : m_frameLimits) {      // what is saved goes to the loading
             limit = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_FRAME_LIMIT);
@@ -57,7 +57,7 @@ public:
             UiStyleText(AddText(line, line == CHILD_STATUS ? TextEncodeId(CONNECTING) : nullptr,
                                 u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_BODY, {}, outlined);
         FrameApplyForm(frame, u"Loading");
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void OnDestroy() override {
         for (const auto [profile, limit] : m_frameLimits)

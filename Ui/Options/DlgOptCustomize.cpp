@@ -36,7 +36,7 @@ public:
     }
     void OnLanguageChanged(const FrameLanguageMsg&) override { FrameSetTimer(frame, 0, 0); }
     void OnTimer(const FrameTimerMsg&) override { Name(); }
-    void OnDestroy() override { FrameBroadcastMessage(UI_EVENT_ARRANGING_ENDED); }
+    void OnDestroy() override { FrameBroadcastMessage(UI_MSG_ARRANGING_ENDED); }
 
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == LIST && notify.code == CTL_FRAME_LIST_NOTIFY_ITEM) {
@@ -92,19 +92,19 @@ private:
         constexpr f32 columnWidth = 210;
         const f32 line = FontHeight();
         placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, line / 2);
-        FrameRect list = placer.left;
-        list.right = placer.left.left = std::max(list.left, list.right - columnWidth);
-        placer.Gap(MARGINS_LEFT, line / 2);
+        placer.AddGap(MARGINS_TOP, line / 2);
+        FrameRect list = placer.remaining;
+        list.right = placer.remaining.left = std::max(list.left, list.right - columnWidth);
+        placer.AddGap(MARGINS_LEFT, line / 2);
         for (u32 text : {HOW_TO_MOVE, HOW_TO_HIDE}) {
             placer.Place(Child(text), UiPlacer::STACK);
-            placer.Gap(MARGINS_TOP, line);
+            placer.AddGap(MARGINS_TOP, line);
         }
         for (u32 button : {RESET, UNDO})
             placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 140});
-        placer.left = list;
-        placer.Gap(MARGINS_RIGHT, line / 2);
-        placer.Place(Child(LIST), UI_PLACE_FILL);
+        placer.remaining = list;
+        placer.AddGap(MARGINS_RIGHT, line / 2);
+        placer.Place(Child(LIST), UI_LAYOUT_FILL);
     }
 
     using Placement = std::pair<u32, PrWindowPlacement>;

@@ -157,11 +157,11 @@ private:
 
     void FillModes() {
         enum : u32 { WINDOW = 1351, SIZE = 1352, WHOLE_SCREEN_WINDOW = 100267 };
-        constexpr u32 leastBits = 24, leastWidth = 800, leastHeight = 600;
+        constexpr u32 leastBits = 24, minWidth = 800, leastHeight = 600;
         std::vector<Mode> sizes;
         u32 width, height, bits, rate;
         for (u32 i = 0; GrDevEnumModes(nullptr, i, &width, &height, &bits, &rate); ++i) {
-            if (bits < leastBits || width < leastWidth || height < leastHeight)
+            if (bits < leastBits || width < minWidth || height < leastHeight)
                 continue;
             auto mode = std::ranges::find_if(sizes,
                                              [&](const Mode& m) { return m.width == width && m.height == height; });
@@ -288,7 +288,7 @@ private:
     void Fail() {
         constexpr u32 cannotShow = 1356;
         if (Revert())
-            UiAsk(frame, CHILD_FAILED, TextEncodeId(cannotShow), UI_TELL);
+            UiAsk(frame, CHILD_FAILED, TextEncodeId(cannotShow), UI_ASK_OK);
     }
     void Ask() {
         enum : u32 { TAKE_BACK = 30, KEEP_IT = 1373, KEEP = 1374 };

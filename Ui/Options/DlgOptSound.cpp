@@ -93,18 +93,18 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 labelWidth = 204, leastWidth = 150;
-        const f32 gap = FontHeight() / 2, left = placer.left.left;
-        const auto indent = [&](f32 width) { MarginsShrink(MARGINS_LEFT, placer.left, width); };
+        constexpr f32 labelWidth = 204, minWidth = 150;
+        const f32 gap = FontHeight() / 2, left = placer.remaining.left;
+        const auto indent = [&](f32 width) { MarginsShrink(MARGINS_LEFT, placer.remaining, width); };
         const auto row = [&](u32 label, u32 slider) {
-            const f32 height = FrameGetDesiredSize(Child(slider), {leastWidth, 0}).height;
-            placer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, Exactly(labelWidth, height));
+            const f32 height = FrameGetDesiredSize(Child(slider), {minWidth, 0}).height;
+            placer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, ExactSize(labelWidth, height));
             indent(labelWidth);
-            placer.Place(Child(slider), UiPlacer::STACK_WIDE, {MARGINS_WIDTH_AT_LEAST, leastWidth});
+            placer.Place(Child(slider), UiPlacer::STACK_WIDE, {MARGINS_WIDTH_AT_LEAST, minWidth});
         };
         const auto next = [&] {
-            placer.left.left = left;
-            placer.Gap(MARGINS_TOP, gap);
+            placer.remaining.left = left;
+            placer.AddGap(MARGINS_TOP, gap);
         };
         placer.Place(Child(HEADER), UiPlacer::STACK_WIDE);
         next();

@@ -76,7 +76,7 @@ public:
             return;
         if (!HasStyle(OPTIONS_CUSTOMISE))
             s_page = notify.a.U32();
-        FrameBroadcastMessage(UI_EVENT_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
+        FrameBroadcastMessage(UI_MSG_ARRANGING_SHOWN, notify.a.U32() == PAGE_CUSTOMISE);
     }
 
     // Who was typing goes on.
@@ -173,7 +173,7 @@ void OnLeaveAnswer(HFrame root, u32 code) {
         return;
     Close(root, CHILD_OPTIONS);
     const UiLeaveRequest request = {1, toCharacters};
-    FrameBroadcastMessage(UI_EVENT_LEAVE_TO_LOGIN, &request);
+    FrameBroadcastMessage(UI_MSG_LEAVE_TO_LOGIN, &request);
 }
 
 void OnCommand(HFrame root, u32 command) {
@@ -191,7 +191,7 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATE:
         for (u32 command : {GM_KEY_CUSTOMISE, GM_KEY_OPTIONS, GM_KEY_LOG_OUT})
             FrameRegisterHotkey(msg.frame, command, FRAME_HOTKEY_ANY);
-        for (u32 event : {u32(UI_MSG_MAP_ENTERING), u32(UI_MSG_LEFT_GAME), UI_EVENT_EXIT_DIALOG, UI_EVENT_OPTIONS})
+        for (u32 event : {u32(UI_MSG_MAP_ENTERING), u32(UI_MSG_LEFT_GAME), UI_MSG_EXIT_DIALOG, UI_MSG_OPTIONS})
             FrameRegisterMessage(msg.frame, event);
         break;
     case FRAME_MSG_KEY_DOWN: OnCommand(msg.frame, a.Ref<const FrameKeyMsg>().code); break;
@@ -204,8 +204,8 @@ intptr_t UiOptionsProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         Close(msg.frame, CHILD_LEAVE);
         Close(msg.frame, CHILD_OPTIONS);
         break;
-    case UI_EVENT_EXIT_DIALOG: OnCommand(msg.frame, GM_KEY_LOG_OUT); break;
-    case UI_EVENT_OPTIONS: OnCommand(msg.frame, GM_KEY_OPTIONS); break;
+    case UI_MSG_EXIT_DIALOG: OnCommand(msg.frame, GM_KEY_LOG_OUT); break;
+    case UI_MSG_OPTIONS: OnCommand(msg.frame, GM_KEY_OPTIONS); break;
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -31,7 +31,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         const f32 left = content.width / 2 - 256, top = content.height - 14;
         if (UiIsBuilding(content, 2))
-            UiDrawPicture(frame, {left, top - 64, left + 512, top}, ACT_FILE_WELCOME, {512, 64}, 2);
+            UiDrawImage(frame, {left, top - 64, left + 512, top}, ACT_FILE_WELCOME, {512, 64}, 2);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_CREATE && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -55,7 +55,7 @@ public:
         AddButton(CHILD_BACK, UI_TEXT_BACK, CTL_BTN_CANCEL, u"BtnPrev");
         Show(PAGE_WELCOME);
         FrameApplyForm(frame, u"ActCreate-Base");
-        TakeDialogKeys();
+        HandleDialogKeys();
     }
     void OnEnable(bool enabled) override {
         EnableChildren(enabled);
@@ -121,7 +121,7 @@ private:
         SetTitle(CHILD_TITLE, titles[page]);
     }
     void Create() {
-        Await(CHILD_WAIT);
+        WaitForServer(CHILD_WAIT);
         LoginCredentials credentials;
         Send(PAGE_EMAIL, ACT_PAGE_GET, &credentials);
         GcCreateAccount(credentials.account, credentials.password);
@@ -133,7 +133,7 @@ class CEdit : public CActWindow {
 public:
     void OnCreate(FrameArg) override {
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, CTL_BTN_CANCEL, u"BtnCancel");
-        TakeDialogKeys();
+        HandleDialogKeys();
         if (FrameTestStyle(frame, ACT_EDIT_PASSWORD_RESET))
             return ShowReset();
         switch (GcGetAccountKind()) {
@@ -231,14 +231,14 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         const f32 line = FontHeight();
-        if (placer.measures)
-            placer.left.right = 400;
+        if (placer.isMeasuring)
+            placer.remaining.right = 400;
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
         for (const auto& [sample, button] :
              {std::pair{CHILD_FULL_SAMPLE, CHILD_FULL}, {CHILD_CONCISE_SAMPLE, CHILD_CONCISE}}) {
-            placer.Gap(MARGINS_TOP, 2 * line);
+            placer.AddGap(MARGINS_TOP, 2 * line);
             placer.Place(Child(sample), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, line);
+            placer.AddGap(MARGINS_TOP, line);
             placer.Place(Child(button), UiPlacer::STACK_CENTRED);
         }
     }

@@ -103,7 +103,7 @@ private:
 
         char16_t password[PASSWORD_SIZE];
         CtlEditGetText(Child(CHILD_PASSWORD), PASSWORD_SIZE, password);
-        Await(CHILD_WAIT, GcTypeAccountName);
+        WaitForServer(CHILD_WAIT, GcTypeAccountName);
         GcChangeAccountName(email, password);
         explicit_bzero(password, sizeof password);
     }

@@ -72,7 +72,7 @@ private:
     void LogIn() {
         LoginCredentials credentials;
         Send(CHILD_FIELDS, ACT_LOGIN_GET, &credentials);
-        Await(CHILD_WAIT, GcTypeLogin);
+        WaitForServer(CHILD_WAIT, GcTypeLogin);
         m_hasNamedAccount = false;
         GcLoginPortal(credentials.account, credentials.password, nullptr, credentials.character);
     }

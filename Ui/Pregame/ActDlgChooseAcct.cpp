@@ -30,7 +30,7 @@ public:
 
 private:
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, 4);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, 4);
         placer.Place(Child(UI_ROW_TEXT), FILL);
     }
 };
@@ -77,15 +77,15 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight();
         placer.Place(Child(CHILD_HINT), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, gap);
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_CHOOSE)}, 100);
-        placer.Gap(MARGINS_BOTTOM, gap / 2);
+        placer.AddGap(MARGINS_TOP, gap);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_CHOOSE)}, 100);
+        placer.AddGap(MARGINS_BOTTOM, gap / 2);
         placer.Place(Child(CHILD_LIST), FILL);
     }
 
     void Choose() {
         u32 index;
-        if (!CtlFrameListGetSelection(ListIn(CHILD_LIST), &index))
+        if (!CtlFrameListGetSelection(GetList(CHILD_LIST), &index))
             return;
         Enable(CHILD_CHOOSE, false);
         FrameNotifyParent(frame, ACT_CHOOSE_NOTIFY_CHOSEN, m_names[index].c_str());

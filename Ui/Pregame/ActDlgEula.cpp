@@ -1,6 +1,6 @@
 #include "Ui/Pregame/ActDlgEula.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlFrameList.h"
@@ -103,7 +103,7 @@ private:
         m_missing.Clear();
         const HandlePtr<HFile> file(id ? FileOpenId(id, ExeFileLoad) : nullptr);
         if (!file) {
-            m_missing.Add(id, FILE_ASKED_FOR);
+            m_missing.Add(id, FILE_USE_REQUESTED);
         } else {
             u32 size;
             if (void* text = FileLoadText(file.get(), &size)) {
@@ -121,7 +121,7 @@ private:
     u32 m_territory = 0;
     std::u16string m_text;
     std::pair<s32, f32> m_room;                   // for which the lines were made
-    FileWaits m_missing{[this](u32) { Load(); }};
+    MissingFiles m_missing{[this](u32) { Load(); }};
 };
 
 }  // namespace

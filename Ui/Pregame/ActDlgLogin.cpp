@@ -116,7 +116,7 @@ public:
             ShowOperator(TextGetLanguage());
     }
     void Wait() {
-        Await(CHILD_WAIT, GcTypeLogin);
+        WaitForServer(CHILD_WAIT, GcTypeLogin);
     }
     intptr_t OnFocus(FrameArg a, FrameArg) { return a && !Child(CHILD_WAIT) ? SendToFields(ACT_LOGIN_FOCUS) : 0; }
     static constexpr UiMessage<CDlgLogin> MESSAGES[] = {{FRAME_MSG_FOCUS, &CDlgLogin::OnFocus},

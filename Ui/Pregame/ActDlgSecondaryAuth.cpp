@@ -68,13 +68,13 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 codeWidth = 100;
         const f32 line = FontHeight();
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_SEND)}, 100);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_SEND)}, 100);
         for (u32 id : {CHILD_MESSAGE, CHILD_LABEL, CHILD_CODE, CHILD_REMEMBER, CHILD_SETTINGS}) {
             if (id == CHILD_CODE)
                 placer.Place(Child(id), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, codeWidth});
             else
                 placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, id == CHILD_LABEL ? line / 2 : line);
+            placer.AddGap(MARGINS_TOP, id == CHILD_LABEL ? line / 2 : line);
         }
     }
 };

@@ -79,13 +79,13 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 child : {CHILD_TITLE, CHILD_CHANGE, CHILD_SEND_AGAIN, CHILD_CONTINUE}) {
             placer.Place(Child(child), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, FontHeight());
+            placer.AddGap(MARGINS_TOP, FontHeight());
         }
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_NEXT)}, 100);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_NEXT)}, 100);
     }
 
     void SendAgain() {
-        Await(CHILD_WAIT, GcTypeValidation);
+        WaitForServer(CHILD_WAIT, GcTypeValidation);
         GcValidationRequest();
     }
 };

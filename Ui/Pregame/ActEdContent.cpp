@@ -70,7 +70,7 @@ public:
             FrameCreate(frame, 0, CHILD_STORE, CtlTextMlProc, TextEncodeId(STORE), u"TextStore");
         FrameApplyForm(frame, u"ActEdContent");
         if (account.content & PLAYS_ON_TIME) {
-            Hears({FRAME_MSG_APP_EVENT});
+            RegisterMessages({FRAME_MSG_APP_EVENT});
             GcGetAccountContent();
         }
     }

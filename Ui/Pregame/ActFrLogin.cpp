@@ -84,7 +84,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
         constexpr f32 loginAndLogo = 660;
-        UiDrawFoot(frame, content);
+        UiDrawBottomShadow(frame, content);
         if (!(content.layers & 1u << layer) || content.height < loginAndLogo)
             return;
         const Logo& logo = GetLogo();
@@ -122,7 +122,7 @@ public:
             return;
         case CHILD_OPTIONS:
             if (notify.code == CTL_BTN_NOTIFY_CLICK)
-                FrameBroadcastMessage(UI_EVENT_OPTIONS);
+                FrameBroadcastMessage(UI_MSG_OPTIONS);
             return;
         case CHILD_MAIL_SENT: return Continue();
         case CHILD_NAME_CHANGED: return ShowLogin();

@@ -44,7 +44,7 @@ public:
                 if (color && content.layers & 1u << ground)
                     CtlFillRect(frame, rect, color, ground);
                 if (content.layers & 1u << border)
-                    UiDrawPicture(frame, rect, ACT_FILE_MATRIX_CELL, {32, 32}, border);
+                    UiDrawImage(frame, rect, ACT_FILE_MATRIX_CELL, {32, 32}, border);
                 if (letter && content.layers & 1u << FrameTextLayer) {
                     FrameTextParams text;
                     text.text = &letter;
@@ -73,8 +73,9 @@ class CKeypad : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         for (u32 digit = 0; digit < DIGITS; ++digit)
-            FrameSetPresses(FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, Plain(char16_t(u'0' + digit))),
-                            FRAME_PRESSES_EACH);
+            FrameSetDoubleClicks(
+                FrameCreate(frame, CTL_BTN_BACKGROUND, digit, UiCtlBtnProc, Plain(char16_t(u'0' + digit))),
+                FRAME_DOUBLE_CLICKS_ACCEPT);
         constexpr u32 clear = 61655;
         AddButton(DIGITS, clear);
     }
@@ -158,14 +159,14 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 card = 256, column = 120;
         const f32 gap = FontHeight() / 2;
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, gap);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, gap);
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, gap);
-        placer.Place(Child(CHILD_CARD), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, Exactly(card, card));
-        placer.Gap(MARGINS_LEFT, gap);
+        placer.AddGap(MARGINS_TOP, gap);
+        placer.Place(Child(CHILD_CARD), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(card, card));
+        placer.AddGap(MARGINS_LEFT, gap);
         for (u32 id : {CHILD_CANCEL, CHILD_SEND, CHILD_KEYPAD, CHILD_CODE, CHILD_HINT}) {
             placer.Place(Child(id), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT, {MARGINS_WIDTH_EXACT, column});
-            placer.Gap(MARGINS_BOTTOM, gap);
+            placer.AddGap(MARGINS_BOTTOM, gap);
         }
     }
 };

@@ -85,7 +85,7 @@ public:
         FrameCreate(frame, FRAME_STYLE_HIDDEN | SIZES, CHILD_TEXT, CtlTextMlProc, entry.text);
         for (u32 child : {CHILD_BUTTON, CHILD_HEADER}) {
             FrameSetCursor(Child(child), pointer);
-            FrameSetPresses(Child(child), FRAME_PRESSES_ONCE);
+            FrameSetDoubleClicks(Child(child), FRAME_DOUBLE_CLICKS_IGNORE);
         }
         if (entry.isOpen)
             Open(true);

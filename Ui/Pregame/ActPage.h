@@ -8,7 +8,7 @@
 // Over the whole screen: a title, and a row of buttons.
 class CActWindow : public CUiPage {
 public:
-    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
+    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawBottomShadow(frame, content); }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
 
 protected:

@@ -53,9 +53,9 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 margin = 16;
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, margin);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, margin);
         placer.Place(Child(CHILD_LABEL), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, margin / 2);
+        placer.AddGap(MARGINS_TOP, margin / 2);
         placer.Place(Child(CHILD_ENTRY), UiPlacer::STACK_WIDE);
     }
 };
@@ -110,8 +110,8 @@ public:
         enum : u32 { CREATE = 447 };
         const auto& options = param.Ref<const CharCreateOptions>();
         m_context.emplace(options.pregame, options.isPvp);
-        Hears({FRAME_MSG_PRE_DRAW, FRAME_MSG_APP_EVENT});
-        TakeDialogKeys();
+        RegisterMessages({FRAME_MSG_PRE_DRAW, FRAME_MSG_APP_EVENT});
+        HandleDialogKeys();
 
         const auto button = [&](u32 id, u32 text, u32 style) {
             FrameSetPriority(AddButton(id, text, style, CHILDREN[id].name), 2);
@@ -127,7 +127,7 @@ public:
         ShowStep();
         OnReady();
     }
-    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
+    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawBottomShadow(frame, content); }
     void OnFrameUpdate(const FramePreDrawMsg&) override { m_context->Tick(); }
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -220,11 +220,11 @@ public:
 
     static constexpr UiMessage<CCreate> MESSAGES[] = {
         {CR_NOTICE_STEP, &CCreate::ShowStep},                    {CR_NOTICE_READY, &CCreate::OnReady},
-        {UI_MSG_AGENT_PROFESSION_RECORD, &CCreate::OnProfession}, {UI_MSG_ITEM_WENT, &CCreate::OnItemRemoved},
+        {UI_MSG_AGENT_PROFESSION_RECORD, &CCreate::OnProfession}, {UI_MSG_ITEM_DISAPPEARED, &CCreate::OnItemRemoved},
         {UI_MSG_ITEM_APPEARED, &CCreate::OnItemAdded},           {UI_MSG_ITEM_COLOR, &CCreate::OnItemAdded},
         {UI_MSG_ITEM_REPLACED, &CCreate::OnItemAdded},           {UI_MSG_CREATION_DONE, &CCreate::OnCreated},
-        {UI_MSG_CREATION_REFUSED, &CCreate::OnRefused},          {UI_EVENT_IS_CREATION_ENDING, &CCreate::IsEnding},
-        {UI_EVENT_IS_CREATION_CANCELLED, &CCreate::IsCancelled},
+        {UI_MSG_CREATION_REFUSED, &CCreate::OnRefused},          {UI_MSG_IS_CREATION_ENDING, &CCreate::IsEnding},
+        {UI_MSG_IS_CREATION_CANCELLED, &CCreate::IsCancelled},
     };
 
 private:
@@ -249,7 +249,7 @@ private:
 
     void AskToPlay() {
         FrameCreate(frame, 0, CHILD_WAIT, DlgNetCancelProc, GcTypePlay);
-        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
+        FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, false);
         GcPlayCharacter(m_created->name);
     }
 

@@ -25,8 +25,8 @@ enum : u32 {
 
 // Asked of everybody; a: u32, preset to 0.
 enum : u32 {
-    UI_EVENT_IS_CREATION_CANCELLED = 0x10000165,
-    UI_EVENT_IS_CREATION_ENDING = 0x10000166,     // the character is made, and the auth server is being told
+    UI_MSG_IS_CREATION_CANCELLED = 0x10000165,
+    UI_MSG_IS_CREATION_ENDING = 0x10000166,       // the character is made, and the auth server is being told
 };
 
 // Before it: role-playing or PvP.

@@ -34,7 +34,7 @@ public:
 
     void OnCreate(FrameArg param) override {
         m_index = param.U32();
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
         if (!FrameIsVisible(FrameGetParent(frame)))
@@ -53,8 +53,8 @@ public:
         constexpr u32 overTheDoll = 9;
         constexpr f32 margin = 2.5f;
         if (UiIsBuilding(content, overTheDoll))
-            UiDrawPicture(frame, {-margin, -margin, content.width + margin, content.height + margin},
-                          UI_FILE_OPTION_FRAME, {64, 64}, overTheDoll);
+            UiDrawImage(frame, {-margin, -margin, content.width + margin, content.height + margin},
+                        UI_FILE_OPTION_FRAME, {64, 64}, overTheDoll);
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
     void OnMouseDown(const FrameMouseMsg&) override { FrameNotifyParent(frame, NOTIFY_CLICK, m_index); }
@@ -91,15 +91,15 @@ intptr_t CellProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
-        FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().client, FileIdToName(UI_FILE_OPTION_GROUND), {128, 128},
-                          UI_ART_BLEND, UI_ART_TEXTURE, 0);
+        FrameAddNineSlice(msg.frame, a.Ref<FrameContentMsg>().client, FileIdToName(UI_FILE_OPTION_BACKGROUND),
+                          {128, 128}, UI_ART_BLEND, UI_ART_TEXTURE, 0);
     return FrameDefaultProc(msg, a, b);
 }
 
 intptr_t LabelGroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0)) {
         const FrameRect& client = a.Ref<FrameContentMsg>().client;
-        UiDrawPicture(msg.frame, {-5, -4, client.right, client.top + 4}, UI_FILE_LABEL_GROUND, {256, 64}, 0);
+        UiDrawImage(msg.frame, {-5, -4, client.right, client.top + 4}, UI_FILE_LABEL_BACKGROUND, {256, 64}, 0);
     }
     return FrameDefaultProc(msg, a, b);
 }

@@ -94,7 +94,7 @@ public:
         if (!UiIsBuilding(content, 0) || m_high <= m_low)
             return;
         const f32 right = content.width;
-        UiDrawPicture(frame, {right - 48, m_low - 40, right + 16, m_high + 40}, UI_FILE_SIZE_BAND, {32, 32}, 0);
+        UiDrawImage(frame, {right - 48, m_low - 40, right + 16, m_high + 40}, UI_FILE_SIZE_BAND, {32, 32}, 0);
         FrameAddNineSlice(frame, {right - 32, m_low, right, m_high}, FileIdToName(UI_FILE_SIZE_MARKER), {32, 32},
                           UI_ART_BLEND, UI_ART_TEXTURE, 0);
     }
@@ -125,7 +125,7 @@ private:
         FrameSetAlpha(FrameCreate(frame, CTL_SLIDER_VERTICAL, CHILD_GAUGE, GaugeProc), 0);
         Send(CHILD_GAUGE, CTL_SLIDER_SET_RANGE, &range);
         ShowSize();
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
     }
 };
 

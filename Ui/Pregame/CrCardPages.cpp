@@ -37,9 +37,9 @@ public:
         AddButton(CHILD_NEXT, UI_TEXT_NEXT, CTL_BTN_DEFAULT, u"Next");
         FrameCreate(frame, CENTRED, CHILD_TITLE, UiTitleTextProc, TextEncodeId(title), u"Title");
         Fill();
-        TakeDialogKeys();
+        HandleDialogKeys();
     }
-    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
+    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawBottomShadow(frame, content); }
     void OnEnable(bool enabled) override { EnableChildren(enabled); }
     void OnShow(bool shown) override {
         if (shown)
@@ -123,7 +123,7 @@ public:
                     UI_WHITE);
         FrameSetFont(FrameCreate(frame, CTL_TEXT_CENTRE, CHILD_URL, UiCtlUrlProc, LINK_SHOP, u"Url"), UI_FONT_HEADING);
         FrameApplyForm(frame, u"CharCreate-AdVarnhold");
-        TakeDialogKeys();
+        HandleDialogKeys();
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
@@ -293,7 +293,7 @@ private:
         }
         Send(CHILD_CARDS, UI_CARDS_SELECT, m_context->GetSex());
         Dress();
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
     }
     void Pick(u32 index) override { m_context->SetSex(index); }
 };

@@ -31,7 +31,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 loading = 684;
         FrameSetAlpha(AddText(CHILD_TEXT, TextEncodeId(loading), u32(CTL_TEXT_MIDDLE) | FRAME_STYLE_FILL), 0);
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
     }
     // An icon takes a second to close the gap before it.
     void OnRender(f32 seconds) override {
@@ -127,13 +127,13 @@ private:
         FrameCreate(frame, 0, CHILD_DOWNLOAD, UiCtlInstance<CDownload>, {}, u"Download");
         OnAppearance();
         FrameApplyForm(frame, u"CharCreate-Doll");
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
     }
 
     // Once the character is made, the server takes its items away; the figure stays as it is.
     void Tell(u32 message, FrameArg a, FrameArg b = {}) const {
         u32 isEnding = 0;
-        FrameBroadcastMessage(UI_EVENT_IS_CREATION_ENDING, &isEnding);
+        FrameBroadcastMessage(UI_MSG_IS_CREATION_ENDING, &isEnding);
         if (!isEnding)
             FrameSendMessage(m_context->pregame, message, a, b);
     }
@@ -148,7 +148,7 @@ private:
         for (u32 file : files)
             if (m_requested.insert(file).second)
                 DnRequestFiles(1, &file, DN_HIGH);
-        return std::ranges::all_of(files, UiIsFileThere);
+        return std::ranges::all_of(files, UiIsFileAvailable);
     }
 };
 

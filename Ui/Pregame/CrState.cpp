@@ -64,7 +64,7 @@ public:
         UiPlacer all(size.Size(), true), row(size.Size(), false);
         for (u32 step = 0; step < CR_STEPS; ++step)
             all.Place(Child(step), UiPlacer::ROW);
-        row.Gap(MARGINS_LEFT, (size.width - all.total.width) / 2);
+        row.AddGap(MARGINS_LEFT, (size.width - all.totalSize.width) / 2);
         for (u32 step = 0; step < CR_STEPS; ++step)
             row.Place(Child(step), UiPlacer::ROW);
     }

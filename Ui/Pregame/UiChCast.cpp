@@ -27,7 +27,7 @@ bool Dress(UiChModel& model, const CharSummary& summary, bool requests) {
     CompositeAddToManifest(pieces, files);
     if (requests && !files.empty())
         DnRequestFiles(u32(files.size()), files.data(), DN_HIGH);
-    if (!std::ranges::all_of(files, UiIsFileThere))
+    if (!std::ranges::all_of(files, UiIsFileAvailable))
         return false;
     model.ClearItems();
     for (const CharSummary::Item& item : summary.items)

@@ -37,7 +37,7 @@ public:
             UiConditionSet(FrameCreate(frame, SIZES, CHILD_LEFT, UiConditionProc), hasRenames,
                            TextEncodeId(NONE_LEFT + hasRenames));
             AddText(CHILD_OLD_LABEL, TextEncodeId(TYPE_OLD), SIZES);
-            AddEdit(CHILD_OLD, UI_NAME_ROOM, SIZES | CTL_EDIT_INPUT_METHODS);
+            AddEdit(CHILD_OLD, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS);
             FrameCreate(frame, SIZES, CHILD_OLD_STATE, UiConditionProc);
             AddText(CHILD_NEW_LABEL, TextEncodeId(TYPE_NEW), SIZES);
         }
@@ -111,21 +111,21 @@ private:
     }
 
     void Request() {
-        Await(CHILD_WAIT, GcTypeRename);
+        WaitForServer(CHILD_WAIT, GcTypeRename);
         (isPaid ? GcPaidRenameCharacter : GcRenameCharacter)(m_name.c_str(), NewName().c_str());
     }
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 widest = 450, editWidth = 250;
         const f32 line = FontHeight();
-        placer.left.right = std::min(placer.left.right, widest);
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_RENAME)}, 100);
+        placer.remaining.right = std::min(placer.remaining.right, widest);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_RENAME)}, 100);
         for (u32 id = CHILD_WHY; id <= CHILD_NEW; ++id) {
             if (!Child(id))
                 continue;
             placer.Place(Child(id), UiPlacer::STACK, {id == CHILD_OLD ? u32(MARGINS_WIDTH_EXACT) : 0, editWidth});
             const bool belongsToNext = id == CHILD_OLD_LABEL || id == CHILD_OLD || id == CHILD_NEW_LABEL;
-            placer.Gap(MARGINS_TOP, belongsToNext ? line / 2 : line);
+            placer.AddGap(MARGINS_TOP, belongsToNext ? line / 2 : line);
         }
     }
 };
@@ -138,7 +138,7 @@ public:
         m_name = param.Ptr<const char16_t>();
         FrameSetFont(AddText(CHILD_TEXT, TextEncodeIdArgs(QUESTION, {{TextStr1, m_name.c_str()}}), SIZES),
                      UI_FONT_LABEL);
-        FrameSetFocus(AddEdit(CHILD_NAME, UI_NAME_ROOM, SIZES | CTL_EDIT_INPUT_METHODS));
+        FrameSetFocus(AddEdit(CHILD_NAME, UI_NAME_CAPACITY, SIZES | CTL_EDIT_INPUT_METHODS));
         AddButton(CHILD_DELETE, DELETE, SIZES | CTL_BTN_DEFAULT | FRAME_STYLE_DISABLED);
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
     }
@@ -158,11 +158,11 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 widest = 340;
-        placer.left.right = std::min(placer.left.right, widest);
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_DELETE)}, 120);
+        placer.remaining.right = std::min(placer.remaining.right, widest);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_DELETE)}, 120);
         for (u32 id : {CHILD_TEXT, CHILD_NAME}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, FontHeight());
+            placer.AddGap(MARGINS_TOP, FontHeight());
         }
     }
 };

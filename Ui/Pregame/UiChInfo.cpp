@@ -30,7 +30,7 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            UiDrawPicture(frame, {0, 0, content.width, content.height + 36}, UI_FILE_INFO_SHADOW, {128, 128}, 0);
+            UiDrawImage(frame, {0, 0, content.width, content.height + 36}, UI_FILE_INFO_SHADOW, {128, 128}, 0);
     }
 
     void Show(FrameArg a) {
@@ -71,14 +71,15 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
-        placer.Gap(MARGINS_LEFT, 15);
-        const f32 margin = std::exchange(placer.total.width, 0);
+        placer.AddGap(MARGINS_LEFT, 15);
+        const f32 margin = std::exchange(placer.totalSize.width, 0);
         for (u32 line = 0; line < LINES; ++line)
             if (FrameIsShown(Child(line))) {
-                placer.Gap(MARGINS_TOP, gap);
+                placer.AddGap(MARGINS_TOP, gap);
                 placer.Place(Child(line), UiPlacer::STACK);
             }
-        placer.total = {std::max(placer.total.width + margin, 256.f), std::max(placer.total.height + gap, 140.f)};
+        placer.totalSize = {std::max(placer.totalSize.width + margin, 256.f),
+                            std::max(placer.totalSize.height + gap, 140.f)};
     }
 };
 

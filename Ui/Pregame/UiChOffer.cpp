@@ -102,11 +102,11 @@ private:
         const bool isAtTop = m_offer.isTall || (!m_offer.isPromotion && m_offer.item <= 56);
         const bool isSubtitleAbove =
             !m_offer.isPromotion && (m_offer.item == 19 || m_offer.item == 56 || m_offer.item == 87);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, margin);
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, m_offer.isTall ? margin : margin / 2);
-        placer.Gap(MARGINS_TOP, m_offer.isTall ? tallPicture : 0);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, margin);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, m_offer.isTall ? margin : margin / 2);
+        placer.AddGap(MARGINS_TOP, m_offer.isTall ? tallPicture : 0);
         placer.Place(Child(CHILD_BUTTON), fromBottom, {MARGINS_WIDTH_AT_LEAST, 100});
-        placer.Gap(MARGINS_BOTTOM, FontHeight() / 2);
+        placer.AddGap(MARGINS_BOTTOM, FontHeight() / 2);
         const bool isTitleFirst = isAtTop != isSubtitleAbove;
         for (u32 id : {isTitleFirst ? CHILD_TITLE : CHILD_SUBTITLE, isTitleFirst ? CHILD_SUBTITLE : CHILD_TITLE})
             placer.Place(Child(id), isAtTop ? UiPlacer::STACK_CENTRED : fromBottom);

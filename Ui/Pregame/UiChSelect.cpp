@@ -64,7 +64,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_LABEL), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, FontHeight() / 2);
+        placer.AddGap(MARGINS_LEFT, FontHeight() / 2);
         placer.Place(Child(CHILD_LIST), UiPlacer::ROW | MARGINS_FULL_WIDTH);
     }
 };
@@ -98,8 +98,8 @@ public:
                     FONT_OUTLINE);
         FrameSetAlpha(FrameCreate(frame, 0, CHILD_INFO, UiChInfoProc, {}, u"Info"), 0);
         FrameApplyForm(frame, u"UiCharSelect");
-        TakeDialogKeys();
-        Hears({FRAME_MSG_APP_EVENT});
+        HandleDialogKeys();
+        RegisterMessages({FRAME_MSG_APP_EVENT});
 
         constexpr s32 lastRegionWithOffers = 3;
         if (GcGetLoginRegion() >= 0 && GcGetLoginRegion() <= lastRegionWithOffers)
@@ -110,7 +110,7 @@ public:
             Create();
     }
 
-    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawFoot(frame, content); }
+    void OnContentBuilt(const FrameContentMsg& content) override { UiDrawBottomShadow(frame, content); }
     void OnShow(bool shown) override {
         FrameShow(Child(CHILD_SELECTOR), shown);
         if (shown && !m_cards)
@@ -186,7 +186,7 @@ public:
     static constexpr UiMessage<CSelect> MESSAGES[] = {
         {UI_SELECT_GET_SLOT, &CSelect::GetSlot},            {UI_SELECT_PLAY, &CSelect::PlayByName},
         {UI_SELECT_SELECT, &CSelect::SelectByName},         {UI_SELECT_RELOAD, &CSelect::Reload},
-        {UI_MSG_ACCOUNT_CAMPAIGNS, &CSelect::Reload},       {UI_EVENT_GET_STORE_OPENING, &CSelect::GetStoreOpening},
+        {UI_MSG_ACCOUNT_CAMPAIGNS, &CSelect::Reload},       {UI_MSG_GET_STORE_OPENING, &CSelect::GetStoreOpening},
     };
 
 private:
@@ -338,7 +338,7 @@ private:
         if (m_selected == current.name)
             return PlayNow();
         Wait(GcTypePlay);
-        FrameBroadcastMessage(UI_EVENT_CHARACTER_PLAYS, false);
+        FrameBroadcastMessage(UI_MSG_CHARACTER_PLAYS, false);
         GcPlayCharacter(m_selected.c_str());
     }
 
@@ -400,7 +400,7 @@ private:
 
     void Wait(u16 request) {
         m_request = request;
-        Await(CHILD_WAIT, request);
+        WaitForServer(CHILD_WAIT, request);
     }
     // True: it was this screen's request, and it has succeeded.
     bool EndWait(u16 request, const FrameAppEventMsg& answer) {

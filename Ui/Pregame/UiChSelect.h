@@ -30,7 +30,7 @@ enum : u32 {
     UI_SELECT_NOTIFY_PLAY = 14,                   // a: UiPlayRecord
     UI_SELECT_NOTIFY_SELECTED = 15,               // a: name, empty for none
 };
-constexpr u32 UI_EVENT_GET_STORE_OPENING = 0x1000017D;            // a: StoreOpening, which the screen fills in
+constexpr u32 UI_MSG_GET_STORE_OPENING = 0x1000017D;              // a: StoreOpening, which the screen fills in
 
 // ---- Its parts ----
 

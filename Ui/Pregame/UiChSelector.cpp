@@ -26,7 +26,7 @@ public:
         FrameCreate(frame, FRAME_STYLE_FILL, CHILD_CARDS, UiCardSelectProc, &layout);
         for (u32 i = 0; i < CARDS_IN_VIEW; ++i)
             m_portraits.emplace_back(128, 128);
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
     }
     void OnShow(bool shown) override {
         if (shown)

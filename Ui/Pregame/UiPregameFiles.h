@@ -23,13 +23,13 @@ enum UiPregameFile : u32 {
     UI_FILE_STEP_DOTS = 144533,                   // 64 x 64: four of 32 x 32
     UI_FILE_STEP_BAR = 164424,                    // 64 x 32
     UI_FILE_OPTION_FRAME = 164435,                // 64 x 64
-    UI_FILE_OPTION_GROUND = 164437,               // 128 x 128
-    UI_FILE_LABEL_GROUND = 164439,                // 256 x 64
+    UI_FILE_OPTION_BACKGROUND = 164437,           // 128 x 128
+    UI_FILE_LABEL_BACKGROUND = 164439,            // 256 x 64
     UI_FILE_SIZE_TRACK = 164459,                  // 256 x 32: a line that ends in a knob
     UI_FILE_SIZE_BAND = 164461,                   // 32 x 32
     UI_FILE_SIZE_MARKER = 164463,                 // 32 x 32
     UI_FILE_CAMERA_HELP = 175120,                 // 64 x 128
-    UI_FILE_FOOT = 914'000,                       // 64 x 64: a shadow under the buttons at the bottom
+    UI_FILE_BOTTOM_SHADOW = 914'000,              // 64 x 64: a shadow under the buttons at the bottom
 };
 
 constexpr u32 UI_FILES_REGION[] = {               // behind portraits, by the region of a map

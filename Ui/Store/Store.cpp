@@ -68,7 +68,7 @@ public:
 
 private:
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT, placer.left.top + STORE_GAP);
+        placer.AddGap(MARGINS_LEFT, placer.remaining.top + STORE_GAP);
         placer.Place(Child(0), UiPlacer::ROW);
     }
 };
@@ -128,9 +128,9 @@ public:
         m_cart.promotions = m_opening.offers;
         m_cart.offersPriced = m_opening.offersPriced;
         m_cart.tell = [](StoreNotice notice, u32 a, u32 b) { FrameBroadcastMessage(notice, a, b); };
-        Hears({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});         // the first already from here
+        RegisterMessages({FRAME_MSG_LANGUAGE, FRAME_MSG_APP_EVENT});    // the first already from here
         for (const auto& own : MESSAGES)
-            Hears({own.message});
+            RegisterMessages({own.message});
         Open();
         CheckLanguage();
     }
@@ -225,7 +225,7 @@ public:
     }
     void Wait() { WaitFor(0); }                   // for an order, which can't be taken back
     static constexpr UiMessage<CStore> MESSAGES[] = {
-        {STORE_MSG_GET_CART, &CStore::GetCart},           {UI_EVENT_LEAVE_TO_LOGIN, &CStore::OnLeaving},
+        {STORE_MSG_GET_CART, &CStore::GetCart},           {UI_MSG_LEAVE_TO_LOGIN, &CStore::OnLeaving},
         {STORE_MSG_CART_ADDED, &CStore::OnCartChanged},   {STORE_MSG_CART_QUANTITY, &CStore::OnCartChanged},
         {STORE_MSG_CART_REMOVED, &CStore::OnCartChanged}, {STORE_MSG_ENTRY_SELECTED, &CStore::OnSelected},
         {STORE_MSG_PHONE_ENTRY, &CStore::OnPhoneEntry},   {STORE_MSG_OPEN_CATEGORY, &CStore::OpenCategory},
@@ -388,7 +388,7 @@ private:
     }
 
     void Open() {
-        Await(CHILD_CONNECTING, GcTypeStoreOpen);
+        WaitForServer(CHILD_CONNECTING, GcTypeStoreOpen);
         GcStoreRequest29(m_opening.source);
     }
     void LinkAccount() {
@@ -423,7 +423,7 @@ private:
     }
 
     void AskPrices() {
-        Await(CHILD_CONNECTING, GcTypeStorePrices);
+        WaitForServer(CHILD_CONNECTING, GcTypeStorePrices);
         m_account == Account::None ? GcStoreListItemsAlt() : GcStoreListItems();
     }
     void OnPrices(const GcStorePricesResult& list) {

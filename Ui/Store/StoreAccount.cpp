@@ -20,7 +20,7 @@ class CLink : public CStoreForm {
 public:
     void OnCreate(FrameArg) override {
         enum : u32 { PASSWORD_LABEL = 172, WHY = 34850, NEW = 34851, EXISTING = 34852 };
-        AddPicture(CHILD_PICTURE, {STORE_FILE_LINK, {256, 128}});
+        AddImage(CHILD_PICTURE, {STORE_FILE_LINK, {256, 128}});
         AddLabel(CHILD_WHY, WHY);
         FrameCreate(frame, SIZES | CTL_BTN_RADIO, CHILD_NEW, UiCtlBtnProc, TextEncodeId(NEW));
         FrameCreate(frame, SIZES | CTL_BTN_RADIO, CHILD_EXISTING, UiCtlBtnProc, TextEncodeId(EXISTING));
@@ -63,12 +63,12 @@ private:
     void Check() { FrameNotifyParent(frame, NOTIFY_COMPLETE, Length(NAME) && Length(PASSWORD)); }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_PICTURE), UiPlacer::STACK_CENTRED);
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
         for (u32 id : {CHILD_WHY, CHILD_NEW, CHILD_EXISTING}) {
-            placer.Gap(MARGINS_TOP, 2 * STORE_GAP);
+            placer.AddGap(MARGINS_TOP, 2 * STORE_GAP);
             placer.Place(Child(id), UiPlacer::STACK);
         }
-        placer.Gap(MARGINS_TOP | MARGINS_LEFT, 2 * STORE_GAP);
+        placer.AddGap(MARGINS_TOP | MARGINS_LEFT, 2 * STORE_GAP);
         ArrangeRows(placer);
     }
 };
@@ -115,15 +115,15 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 rulesWidth = 270;
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, 2 * STORE_GAP);
+        placer.AddGap(MARGINS_TOP, 2 * STORE_GAP);
         UiPlacer side = placer;
-        side.left.left = side.left.right - rulesWidth;
+        side.remaining.left = side.remaining.right - rulesWidth;
         for (u32 first : {FIRST_RULE, FIRST_NOTE})
             for (u32 id = first; Child(id); ++id) {
                 side.Place(Child(id), UiPlacer::STACK_WIDE);
-                side.Gap(MARGINS_TOP, 1.5f * STORE_GAP);
+                side.AddGap(MARGINS_TOP, 1.5f * STORE_GAP);
             }
-        placer.Gap(MARGINS_RIGHT, rulesWidth + 4 * STORE_GAP);
+        placer.AddGap(MARGINS_RIGHT, rulesWidth + 4 * STORE_GAP);
         ArrangeRows(placer);
     }
 };

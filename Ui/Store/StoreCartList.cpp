@@ -20,7 +20,7 @@ public:
     void OnCreate(FrameArg param) override {
         enum : u32 { QUANTITY = 34888, REMOVE = 40824 };
         m_entry = param.U32();
-        AddPicture(CHILD_COVER, {});
+        AddImage(CHILD_COVER, {});
         AddSeparator(CHILD_SEPARATOR);
         AddText(CHILD_NAME, nullptr, SIZES);
         AddLabel(CHILD_QUANTITY_LABEL, QUANTITY, UI_FONT_FAINT);
@@ -83,16 +83,16 @@ private:
 
     u32 Typed() const { return StrParseUintW(CtlEditGetText(Child(CHILD_QUANTITY)).c_str()); }
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_RIGHT, STORE_GAP);
+        placer.AddGap(MARGINS_RIGHT, STORE_GAP);
         placer.Place(Child(CHILD_SEPARATOR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
-        placer.Gap(MARGINS_LEFT, COVER + STORE_GAP - placer.Place(Child(CHILD_COVER), UiPlacer::ROW).width);
+        placer.AddGap(MARGINS_LEFT, COVER + STORE_GAP - placer.Place(Child(CHILD_COVER), UiPlacer::ROW).width);
         UiPlacer upper = placer;
-        upper.Gap(MARGINS_BOTTOM, COVER / 2);
+        upper.AddGap(MARGINS_BOTTOM, COVER / 2);
         upper.Place(Child(CHILD_PRICE), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
         upper.Place(Child(CHILD_NAME), UiPlacer::ROW);
-        placer.Gap(MARGINS_TOP, COVER / 2);
+        placer.AddGap(MARGINS_TOP, COVER / 2);
         placer.Place(Child(CHILD_QUANTITY_LABEL), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, STORE_GAP);
+        placer.AddGap(MARGINS_LEFT, STORE_GAP);
         placer.Place(Child(CHILD_QUANTITY), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, 40});
         placer.Place(Child(CHILD_REMOVE), MARGINS_RIGHT | MARGINS_CENTRE);
     }
@@ -140,10 +140,10 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         if (Child(CHILD_CHECKOUT)) {
-            placer.Buttons({Child(CHILD_CHECKOUT), Child(CHILD_CLOSE)}, 110);
-            placer.Gap(MARGINS_BOTTOM, STORE_GAP);
+            placer.PlaceButtons({Child(CHILD_CHECKOUT), Child(CHILD_CLOSE)}, 110);
+            placer.AddGap(MARGINS_BOTTOM, STORE_GAP);
         }
-        placer.Place(Child(CHILD_VIEW), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
     }
 };
 
@@ -158,7 +158,7 @@ public:
         StoreTabCreate(frame, CHILD_LEAVE, STORE_FILE_TAB_LEAVE, LEAVE);
         FrameAddProc(FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_LIST, StoreCartListProc), StoreBorderProc,
                      STORE_BORDER_OF_CART);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void OnShow(bool) override { m_openness.Set(0); }
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -202,10 +202,10 @@ private:
     SmoothedValue<f32> m_openness = {0.25f};
 
     void Arrange(UiPlacer& placer) override {
-        placer.left.bottom = placer.left.top - BAR_HEIGHT;
+        placer.remaining.bottom = placer.remaining.top - BAR_HEIGHT;
         for (u32 id : {CHILD_LEAVE, CHILD_CART, CHILD_CHECKOUT}) {
             placer.Place(Child(id), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-            placer.Gap(MARGINS_RIGHT, 3 * STORE_GAP);
+            placer.AddGap(MARGINS_RIGHT, 3 * STORE_GAP);
         }
     }
 };

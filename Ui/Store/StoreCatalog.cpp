@@ -29,7 +29,7 @@ public:
         m_entry = param.U32();
         // Upright ones are as large as lets both rows of the first page into 768 lines.
         const f32 height = FrameTestStyle(frame, STORE_TILE_LARGE) ? 168 : IsUpright() ? 120 : 128;
-        HFrame cover = AddPicture(CHILD_COVER, StoreCover(m_entry, height));
+        HFrame cover = AddImage(CHILD_COVER, StoreCover(m_entry, height));
         FrameAddProc(cover, StoreHoverFrameProc);
         FrameSetMouseFlags(cover, FRAME_MOUSE_HOVER, 0);
         AddLabel(CHILD_NAME, ConstStoreGetItem(m_entry).name, UI_FONT_EMPHASIS,
@@ -64,20 +64,20 @@ private:
     bool IsUpright() const { return FrameTestStyle(frame, STORE_TILE_UPRIGHT); }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 coverColumn = 140, uprightWidth = 144;
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, STORE_GAP);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, STORE_GAP);
         if (IsUpright()) {
             placer.Place(Child(CHILD_COVER), UiPlacer::STACK_CENTRED);
-            placer.Gap(MARGINS_TOP, STORE_GAP / 2);
+            placer.AddGap(MARGINS_TOP, STORE_GAP / 2);
             placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
-            placer.total.width = uprightWidth;
+            placer.totalSize.width = uprightWidth;
             return;
         }
         placer.Place(Child(CHILD_SEPARATOR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
-        const f32 around = placer.total.height;
+        const f32 around = placer.totalSize.height;
         const FrameSize cover = placer.Place(Child(CHILD_COVER), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, coverColumn - cover.width);
+        placer.AddGap(MARGINS_LEFT, coverColumn - cover.width);
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
-        placer.total.height = around + cover.height;
+        placer.totalSize.height = around + cover.height;
     }
 };
 
@@ -128,12 +128,12 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         UiPlacer head = placer;
-        placer.Gap(MARGINS_TOP, FrameGetDesiredSize(Child(CHILD_TITLE), placer.left.Size()).height);
-        head.left.bottom = placer.left.top;
+        placer.AddGap(MARGINS_TOP, FrameGetDesiredSize(Child(CHILD_TITLE), placer.remaining.Size()).height);
+        head.remaining.bottom = placer.remaining.top;
         head.Place(Child(CHILD_TITLE), UiPlacer::ROW);
-        head.Gap(MARGINS_LEFT, STORE_GAP);
+        head.AddGap(MARGINS_LEFT, STORE_GAP);
         head.Place(Child(CHILD_SEPARATOR), ROW_REST);
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };
@@ -144,7 +144,7 @@ public:
         FrameAddProc(FrameCreate(frame, 0, CHILD_LIST, UiCtlInstance<CList>), StoreBorderProc);
         for (u32 panel : {0, 1})
             FrameAddProc(FrameCreate(frame, FRAME_STYLE_HIDDEN, panel, StoreDetailsProc), StoreBorderProc);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
         constexpr f32 listWidth = 300, margin = 16, widestPanel = 676, gone = 0.01f;

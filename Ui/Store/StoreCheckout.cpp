@@ -36,7 +36,7 @@ public:
         AddSign(METHOD_SIGN, {STORE_FILE_DATED_CARDS, {48, 29}, {0, 0, 48.f / 64, 29.f / 64}});
         AddField(NUMBER, 34882, cardDigits + 1, STORE_DIGITS, CTL_EDIT_SECRET);
         AddFilteredEdit(CODE, codeDigits + 1, STORE_DIGITS, CTL_EDIT_MASKED);
-        AddPicture(CODE_HINT, {STORE_FILE_CODE_HINT, {128, 32}});
+        AddImage(CODE_HINT, {STORE_FILE_CODE_HINT, {128, 32}});
         AddRow(34884, {CODE, CODE_HINT}, 104);
         AddMonths(EXPIRY_MONTH);
         AddNumbers(EXPIRY_YEAR, year, year + YEARS_AHEAD);
@@ -179,7 +179,7 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
         ArrangeRows(placer);
     }
 };
@@ -221,7 +221,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
         ArrangeRows(placer);
     }
 };
@@ -236,7 +236,7 @@ public:
         FrameCreate(frame, STORE_CART_LIST_ONLY, CHILD_CART, StoreCartListProc);
         FrameAddProc(FrameCreate(frame, SIZES, CHILD_SUMMARY, StoreOrderSummaryProc), StoreBorderProc,
                      STORE_BORDER_OF_CART);
-        Hears({FRAME_MSG_APP_EVENT});
+        RegisterMessages({FRAME_MSG_APP_EVENT});
     }
     void OnTimer(const FrameTimerMsg& timer) override {
         if (timer.id == TIMER_IDLE)
@@ -312,18 +312,19 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 between = 32, leastPaneHeight = 260;
-        const FrameSize room = {std::max(std::floor((placer.left.right - between) / 2), 0.f), placer.left.top};
+        const FrameSize room = {std::max(std::floor((placer.remaining.right - between) / 2), 0.f),
+                                placer.remaining.top};
         const f32 height = std::max({leastPaneHeight, FrameGetDesiredSize(Child(CHILD_PAYMENT), room).height,
                                      FrameGetDesiredSize(Child(CHILD_BILLING), room).height});
         const MarginsSize pane = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, room.width, height};
         placer.Place(Child(CHILD_PAYMENT), MARGINS_LEFT | MARGINS_TOP, pane);
         placer.Place(Child(CHILD_BILLING), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, pane);
-        placer.Gap(MARGINS_TOP, 2 * STORE_GAP);
+        placer.AddGap(MARGINS_TOP, 2 * STORE_GAP);
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_SUMMARY), MARGINS_RIGHT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH);
-        placer.Gap(MARGINS_RIGHT, between);
-        placer.Place(Child(CHILD_CART), UI_PLACE_FILL);
+        placer.AddGap(MARGINS_RIGHT, between);
+        placer.Place(Child(CHILD_CART), UI_LAYOUT_FILL);
     }
 };
 
@@ -355,9 +356,10 @@ private:
     enum : u32 { CHILD_GO_ON, CHILD_LEAVE, CHILD_TEXT, CHILD_SUMMARY };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
-        placer.Buttons({Child(CHILD_LEAVE), Child(CHILD_GO_ON)}, std::floor((placer.left.right - STORE_GAP) / 2));
+        placer.PlaceButtons({Child(CHILD_LEAVE), Child(CHILD_GO_ON)},
+                            std::floor((placer.remaining.right - STORE_GAP) / 2));
         placer.Place(Child(CHILD_SUMMARY), MARGINS_CENTRE);
     }
 };

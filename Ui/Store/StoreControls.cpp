@@ -65,10 +65,10 @@ public:
     void OnCreate(FrameArg param) override {
         const auto& look = param.Ref<const TabLook>();
         m_sign = look.sign;
-        FrameSetPresses(frame, FRAME_PRESSES_ONCE);
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         AddLabel(CHILD_TEXT, look.text, IsCategory() ? UI_FONT_LABEL : UI_FONT_BODY);
-        AddPicture(CHILD_SIGN, {});
-        FrameSetAlpha(AddPicture(CHILD_GLOW, Cell(CELL_GLOW)), 0);
+        AddImage(CHILD_SIGN, {});
+        FrameSetAlpha(AddImage(CHILD_GLOW, Cell(CELL_GLOW)), 0);
         Update();
     }
     void OnEnable(bool) override { Update(); }
@@ -121,10 +121,10 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         const u32 side = IsCategory() ? MARGINS_LEFT : MARGINS_RIGHT;
-        if (!placer.measures)
+        if (!placer.isMeasuring)
             placer.Place(Child(CHILD_GLOW), side | MARGINS_CENTRE);
         placer.Place(Child(CHILD_SIGN), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-        placer.Gap(side, STORE_GAP);
+        placer.AddGap(side, STORE_GAP);
         placer.Place(Child(CHILD_TEXT), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
     }
 };
@@ -162,12 +162,12 @@ private:
         for (u32 row = 0; row < ROWS; ++row) {
             if (!FrameIsShown(Child(row)))
                 continue;
-            if (!placer.measures)
+            if (!placer.isMeasuring)
                 placer.Place(Child(ROWS + row), MARGINS_RIGHT | MARGINS_TOP);
             placer.Place(Child(row), UiPlacer::STACK);
-            placer.Gap(MARGINS_TOP, row == TOTAL ? 0 : STORE_GAP);
+            placer.AddGap(MARGINS_TOP, row == TOTAL ? 0 : STORE_GAP);
         }
-        placer.total.width = width;
+        placer.totalSize.width = width;
     }
 };
 
@@ -281,7 +281,7 @@ StorePicture StoreCover(u32 entry, f32 height) {
     const StoreItem& item = ConstStoreGetItem(entry);
     const bool isBox = entry != 56 && (StoreIsIn(entry, 37, 42) || item.layout % 2);
     const FrameSize used = entry == 54 ? FrameSize{230, 230} : FrameSize{isBox ? 185 : art, art};
-    return {item.pictureFiles[0], {std::round(height * used.width / used.height), height},
+    return {item.imageFiles[0], {std::round(height * used.width / used.height), height},
             {0, 0, used.width / art, used.height / art}};
 }
 
@@ -367,11 +367,11 @@ HFrame CStorePage::AddMarkup(u32 id, const char16_t* coded, u32 font, u32 style)
     return text;
 }
 
-HFrame CStorePage::AddPicture(u32 id, const StorePicture& picture) {
+HFrame CStorePage::AddImage(u32 id, const StorePicture& picture) {
     return FrameCreate(frame, SIZES, id, UiCtlInstance<CPicture>, &picture);
 }
 
-HFrame CStorePage::AddSeparator(u32 id) { return AddPicture(id, {STORE_FILE_LINE, {16, 16}}); }
+HFrame CStorePage::AddSeparator(u32 id) { return AddImage(id, {STORE_FILE_LINE, {16, 16}}); }
 
 HFrame CStorePage::AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32 style) {
     HFrame edit = AddEdit(id, capacity, style);

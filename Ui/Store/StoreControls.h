@@ -54,7 +54,7 @@ protected:
     void FocusWhenSeen(u32 id);                   // what has no place on the screen yet refuses the focus
     HFrame AddLabel(u32 id, u32 text, u32 font = UI_FONT_BODY, u32 style = 0);
     HFrame AddMarkup(u32 id, const char16_t* coded, u32 font = UI_FONT_BODY, u32 style = 0);
-    HFrame AddPicture(u32 id, const StorePicture& picture);
+    HFrame AddImage(u32 id, const StorePicture&   picture);
     HFrame AddSeparator(u32 id);                  // to be placed over the full width
     HFrame AddFilteredEdit(u32 id, u32 capacity, StoreFilter filter, u32 style = 0);
     // "Please wait", over everything. With a button that cancels the requests of this type, if there is one.

@@ -58,7 +58,7 @@ public:
 
 private:
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(0), UiPlacer::STACK);
         placer.Place(Child(1), UiPlacer::STACK_WIDE);
     }
@@ -118,8 +118,8 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, FontHeight() / 2);
-        placer.Place(Child(CHILD_VIEW), UI_PLACE_FILL);
+        placer.AddGap(MARGINS_TOP, FontHeight() / 2);
+        placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
     }
 
     // Once every name is known.
@@ -168,7 +168,7 @@ public:
     void OnCreate(FrameArg) override {
         enum : u32 { ADD = 32948, SKILLS = 54218, BY_PHONE = 71948 };
         AddLabel(CHILD_NAME, TextIdNone, UI_FONT_BANNER);
-        AddPicture(CHILD_COVER, {});
+        AddImage(CHILD_COVER, {});
         const CtlContent description = {SIZES, CtlTextMlProc};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description);
         FrameCreate(frame, FRAME_STYLE_HIDDEN, CHILD_SKILLS, UiCtlInstance<CSkillList>);
@@ -201,7 +201,7 @@ public:
         SkillCounts skills;
         Send(CHILD_SKILLS, CSkillList::FILL, m_entry, &skills);
         const bool hasSkills = item.layout == withSkills;
-        const auto& files = item.pictureFiles;
+        const auto& files = item.imageFiles;
         StoreSetPicture(Child(CHILD_COVER), hasSkills && files[3] ? StorePicture{files[3], {128, 128}}
                                                                   : StoreCover(m_entry, 256));
         CtlTextMlSetText(
@@ -263,21 +263,21 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 rowHeight = 36, buttonWidth = 140;
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, 2 * STORE_GAP);
+        placer.AddGap(MARGINS_TOP, 2 * STORE_GAP);
 
-        UiPlacer row({placer.left.right, rowHeight}, placer.measures);
+        UiPlacer row({placer.remaining.right, rowHeight}, placer.isMeasuring);
         row.Place(Child(CHILD_SHOW_SKILLS), UiPlacer::ROW);
         for (u32 id : {CHILD_ADD, CHILD_PHONE, CHILD_PRICE, CHILD_STATUS}) {
             const MarginsSize button = {MARGINS_WIDTH_AT_LEAST | MARGINS_HEIGHT_EXACT, buttonWidth, rowHeight};
             if (row.Place(Child(id), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
                           id <= CHILD_PHONE ? button : MarginsSize{}).width)
-                row.Gap(MARGINS_RIGHT, 2 * STORE_GAP);
+                row.AddGap(MARGINS_RIGHT, 2 * STORE_GAP);
         }
-        placer.Gap(MARGINS_BOTTOM, rowHeight + STORE_GAP);
+        placer.AddGap(MARGINS_BOTTOM, rowHeight + STORE_GAP);
         placer.Place(Child(CHILD_COVER), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        placer.Gap(MARGINS_LEFT, 3 * STORE_GAP);
+        placer.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
         for (u32 id : {CHILD_DESCRIPTION, CHILD_SKILLS})
-            placer.Place(Child(id), UI_PLACE_FILL);
+            placer.Place(Child(id), UI_LAYOUT_FILL);
     }
 };
 

@@ -15,7 +15,7 @@ std::set<u32> s_requested;
 bool StoreFileLoad(u32 file) {
     if (!FileIsId(file))
         return false;
-    if (UiIsFileThere(file))
+    if (UiIsFileAvailable(file))
         return true;
     if (s_requested.insert(file).second)
         DnRequestFiles(1, &file, DN_HIGH);
@@ -25,7 +25,7 @@ bool StoreFileLoad(u32 file) {
 void StoreFilePrefetch(u32 category) {
     for (u32 entry : ConstStoreGetCategoryRun(category))
         if (const StoreItem& item = ConstStoreGetItem(entry); StoreGetCart().IsListed(entry))
-            for (u32 file : item.pictureFiles)
+            for (u32 file : item.imageFiles)
                 StoreFileLoad(file);
 }
 

@@ -12,7 +12,7 @@ void CStoreForm::AddRow(u32 label, std::initializer_list<u32> ids, f32 width) {
     m_rows.push_back({ids, width});
 }
 
-void CStoreForm::AddSign(u32 id, const StorePicture& picture) { m_rows.back().sign = AddPicture(id, picture); }
+void CStoreForm::AddSign(u32 id, const StorePicture& picture) { m_rows.back().sign = AddImage(id, picture); }
 
 void CStoreForm::AddField(u32 id, u32 label, u32 capacity, StoreFilter filter, u32 style) {
     const bool isText = filter == STORE_ANY && !(style & CTL_EDIT_MASKED);
@@ -52,24 +52,25 @@ void CStoreForm::EnableRow(u32 id, bool enable) {
 
 void CStoreForm::ArrangeRows(UiPlacer& placer) {
     constexpr f32 between = 6, leastHeight = 26;
-    const FrameSize room = {placer.left.right - placer.left.left, placer.left.top - placer.left.bottom};
+    const FrameSize room = {placer.remaining.right - placer.remaining.left,
+                            placer.remaining.top - placer.remaining.bottom};
     f32 labelWidth = 0;
     for (const Row& row : m_rows)
         labelWidth = std::max(labelWidth, FrameGetDesiredSize(Child(FIRST_LABEL + row.ids[0]), room).width);
-    const f32 fieldsLeft = placer.left.left + labelWidth + STORE_GAP;
+    const f32 fieldsLeft = placer.remaining.left + labelWidth + STORE_GAP;
     for (const Row& row : m_rows) {
         if (!IsShown(row.ids[0]))
             continue;
         const f32 height = std::max(FrameGetDesiredSize(Child(row.ids[0]), room).height, leastHeight);
-        const f32 y = placer.left.top - height;
+        const f32 y = placer.remaining.top - height;
         const FrameSize sign = row.sign && FrameIsShown(row.sign) ? FrameGetDesiredSize(row.sign, room) : FrameSize{};
-        const f32 right = placer.left.right - (sign.width ? sign.width + STORE_GAP : 0);
+        const f32 right = placer.remaining.right - (sign.width ? sign.width + STORE_GAP : 0);
         const f32 share = (right - fieldsLeft + STORE_GAP) / f32(row.ids.size()) - STORE_GAP;
         const f32 width = std::max(std::floor(row.width ? std::min(row.width, share) : share), 0.f);
-        placer.Gap(MARGINS_TOP, height + between);
-        if (placer.measures)
+        placer.AddGap(MARGINS_TOP, height + between);
+        if (placer.isMeasuring)
             continue;
-        FrameSetRect(Child(FIRST_LABEL + row.ids[0]), {placer.left.left, y}, {labelWidth, height});
+        FrameSetRect(Child(FIRST_LABEL + row.ids[0]), {placer.remaining.left, y}, {labelWidth, height});
         for (f32 x = fieldsLeft; u32 id : row.ids) {
             FrameSetRect(Child(id), {x, y}, {width, height});
             x += width + STORE_GAP;

@@ -28,7 +28,7 @@ public:
         constexpr u32 captions[STEPS] = {63377, 63426, 63427, 63433, 63434, 63435}, close = 40;
         constexpr f32 width = 83.f / 512;
         for (u32 i = 0; i < STEPS; ++i) {
-            AddPicture(i, {STORE_FILE_PHONE_STEPS, {83, 60}, {f32(i) * width, 0, f32(i + 1) * width, 60.f / 64}});
+            AddImage(i, {STORE_FILE_PHONE_STEPS, {83, 60}, {f32(i) * width, 0, f32(i + 1) * width, 60.f / 64}});
             AddMarkup(STEPS + i, TextEncodeIdArgs(captions[i], {{TextStr1, param.Ptr<const char16_t>()}}), UI_FONT_BODY,
                       CTL_TEXT_ML_CENTRE);
         }
@@ -52,12 +52,12 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 i = 0; i < STEPS; ++i) {
             UiPlacer cell = placer;
-            const f32 left = f32(i % COLUMNS) * CELL.width, top = placer.left.top - f32(i / COLUMNS) * CELL.height;
-            cell.left = {left + STORE_GAP, top - CELL.height, left + CELL.width - STORE_GAP, top};
+            const f32 left = f32(i % COLUMNS) * CELL.width, top = placer.remaining.top - f32(i / COLUMNS) * CELL.height;
+            cell.remaining = {left + STORE_GAP, top - CELL.height, left + CELL.width - STORE_GAP, top};
             cell.Place(Child(i), UiPlacer::STACK_CENTRED);
             cell.Place(Child(STEPS + i), UiPlacer::STACK_WIDE);
         }
-        placer.Buttons({Child(CHILD_CLOSE)}, 100);
+        placer.PlaceButtons({Child(CHILD_CLOSE)}, 100);
     }
 };
 
@@ -70,7 +70,7 @@ public:
     void OnCreate(FrameArg param) override {
         constexpr u32 firstText = 71949;
         m_option = param.U32();
-        AddPicture(0, {m_option == BY_CALL ? STORE_FILE_PHONE_CALL : STORE_FILE_PHONE_MESSAGE, {128, 128}});
+        AddImage(0, {m_option == BY_CALL ? STORE_FILE_PHONE_CALL : STORE_FILE_PHONE_MESSAGE, {128, 128}});
         FrameSetMouseFlags(AddMarkup(CHILD_PRICE, nullptr, UI_FONT_HEADING), 0, ~0u);
         AddLabel(2, firstText + m_option, UI_FONT_BODY, CTL_TEXT_CENTRE);
         FrameAddProc(frame, StoreBorderProc);
@@ -90,7 +90,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id = 0; Child(id); ++id) {
             placer.Place(Child(id), UiPlacer::STACK_CENTRED);
-            placer.Gap(MARGINS_TOP, STORE_GAP);
+            placer.AddGap(MARGINS_TOP, STORE_GAP);
         }
     }
 };
@@ -112,11 +112,11 @@ public:
         AddMarkup(CHILD_HELP, TextEncodeId(HELP));
         AddMarkup(CHILD_TYPE_HERE, TextEncodeId(TYPE_HERE));
         AddMarkup(CHILD_PROVIDER, TextEncodeId(PROVIDER), UI_FONT_FAINT);
-        AddPicture(CHILD_PHONE, {STORE_FILE_PHONE, {128, 128}});
+        AddImage(CHILD_PHONE, {STORE_FILE_PHONE, {128, 128}});
         AddSeparator(CHILD_UPPER_LINE);
         AddSeparator(CHILD_LOWER_LINE);
-        AddPicture(CHILD_SIGN, {STORE_FILE_PHONE_PROVIDER, {128, 44}, {0, 0, 1, 44.f / 64}});
-        AddPicture(CHILD_NETWORKS, {STORE_FILE_PHONE_NETWORKS, {222, 27}, {0, 0, 222.f / 256, 27.f / 32}});
+        AddImage(CHILD_SIGN, {STORE_FILE_PHONE_PROVIDER, {128, 44}, {0, 0, 1, 44.f / 64}});
+        AddImage(CHILD_NETWORKS, {STORE_FILE_PHONE_NETWORKS, {222, 27}, {0, 0, 222.f / 256, 27.f / 32}});
         for (u32 i = 0; i < std::size(LINKS); ++i)
             AddMarkup(FIRST_LINK + i, TextEncodeId(LINKS[i].text));
         FrameAddProc(frame, StoreBorderProc);
@@ -191,27 +191,27 @@ private:
         placer.Place(Child(CHILD_SIGN), MARGINS_RIGHT | MARGINS_TOP);
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK);
         placer.Place(Child(CHILD_PRICE), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
         placer.Place(Child(CHILD_UPPER_LINE), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, STORE_GAP);
+        placer.AddGap(MARGINS_TOP, STORE_GAP);
         UiPlacer links = placer;
         for (u32 i = 0; i < std::size(LINKS); ++i) {
             links.Place(Child(FIRST_LINK + i), lowerLeft | MARGINS_TAKE_WIDTH);
-            links.Gap(MARGINS_LEFT, 2 * STORE_GAP);
+            links.AddGap(MARGINS_LEFT, 2 * STORE_GAP);
         }
         placer.Place(Child(CHILD_NETWORKS), MARGINS_RIGHT | MARGINS_BOTTOM);
-        placer.Gap(MARGINS_BOTTOM, 4 * STORE_GAP);
+        placer.AddGap(MARGINS_BOTTOM, 4 * STORE_GAP);
         placer.Place(Child(CHILD_PROVIDER), lowerLeft | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_LOWER_LINE), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_PHONE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        placer.Gap(MARGINS_LEFT, 3 * STORE_GAP);
+        placer.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
         for (u32 id : {CHILD_WHAT_TO_DO, CHILD_HELP, CHILD_TYPE_HERE}) {
             placer.Place(Child(id), UiPlacer::STACK);
-            placer.Gap(MARGINS_TOP, 1.5f * STORE_GAP);
+            placer.AddGap(MARGINS_TOP, 1.5f * STORE_GAP);
         }
-        placer.left.bottom = placer.left.top - 32;
-        placer.Place(Child(CHILD_NUMBER), UiPlacer::ROW, Exactly(200, 26));
-        placer.Gap(MARGINS_LEFT, STORE_GAP);
+        placer.remaining.bottom = placer.remaining.top - 32;
+        placer.Place(Child(CHILD_NUMBER), UiPlacer::ROW, ExactSize(200, 26));
+        placer.AddGap(MARGINS_LEFT, STORE_GAP);
         placer.Place(Child(CHILD_SEND), UiPlacer::ROW, {MARGINS_WIDTH_AT_LEAST, 100});
     }
 };
@@ -223,7 +223,7 @@ public:
             FrameCreate(frame, 0, option, UiCtlInstance<COption>, option);
             FrameCreate(frame, FRAME_STYLE_HIDDEN, OPTIONS + option, UiCtlInstance<CInstructions>, option);
         }
-        Hears({FRAME_MSG_TICK, FRAME_MSG_APP_EVENT});
+        RegisterMessages({FRAME_MSG_TICK, FRAME_MSG_APP_EVENT});
     }
     // The options stand side by side, and make way when one has its instructions.
     void OnTimeTick(const FrameTickMsg& tick) override {

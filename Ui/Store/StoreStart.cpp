@@ -41,7 +41,7 @@ public:
         const StoreCart& cart = StoreGetCart();
         m_banner = StoreChooseBanner(cart.promotions, cart.account().features);
         const auto& look = BANNERS[m_banner.kind];
-        FrameSetPriority(AddPicture(CHILD_PICTURE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER}), -1);
+        FrameSetPriority(AddImage(CHILD_PICTURE, {STORE_FILE_FIRST_BANNER + m_banner.kind, BANNER}), -1);
         const u32 font = look.style & LARGE ? largest : UI_FONT_BANNER;
         UiStyleText(AddLabel(CHILD_HEADLINE, look.headline, font, CTL_TEXT_CENTRE), font,
                     look.style & ACCENT ? accent : UI_WHITE);
@@ -62,11 +62,11 @@ public:
         const BannerColumn& column = BANNERS[m_banner.kind].column;
         UiPlacer placer({}, false);
         const f32 right = left + BANNER.width * (1 - column.margin), width = BANNER.width * column.width;
-        placer.left = {right - width, 0, right, column.top * BANNER.height};
+        placer.remaining = {right - width, 0, right, column.top * BANNER.height};
         placer.Place(Child(CHILD_HEADLINE), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, std::max(FontHeight() - airOfHeadline, 0.f));
+        placer.AddGap(MARGINS_TOP, std::max(FontHeight() - airOfHeadline, 0.f));
         placer.Place(Child(CHILD_SUBLINE), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FontHeight());
+        placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_BUTTON), UiPlacer::STACK_CENTRED);
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -115,7 +115,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 between = 50;
         const f32 width = placer.Place(Child(0), MARGINS_CENTRE).width;
-        placer.left.left = std::floor((placer.left.right + width) / 2) + between;
+        placer.remaining.left = std::floor((placer.remaining.right + width) / 2) + between;
         placer.Place(Child(1), UiPlacer::ROW);
     }
 };
@@ -146,7 +146,7 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         UiPlacer row(size.Size(), true), placer(size.Size(), false);
         Arrange(row);
-        placer.Gap(MARGINS_LEFT, std::max(std::floor((size.width - row.total.width) / 2), 0.f));
+        placer.AddGap(MARGINS_LEFT, std::max(std::floor((size.width - row.totalSize.width) / 2), 0.f));
         Arrange(placer);
     }
 
@@ -155,7 +155,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         for (u32 id = 0; id < m_count; ++id) {
-            placer.Gap(MARGINS_LEFT, id ? 2 * STORE_GAP : 0);
+            placer.AddGap(MARGINS_LEFT, id ? 2 * STORE_GAP : 0);
             placer.Place(Child(id), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         }
     }
@@ -166,7 +166,7 @@ public:
     void OnCreate(FrameArg) override {
         constexpr u32 title = 73491;
         InWhite(AddLabel(CHILD_TITLE, title, UI_FONT_BANNER, CTL_TEXT_MIDDLE));
-        AddPicture(CHILD_STRIP, {STORE_FILE_RULE, {}, RULE});
+        AddImage(CHILD_STRIP, {STORE_FILE_RULE, {}, RULE});
         FrameCreate(frame, 0, CHILD_BANNER, UiCtlInstance<CBanner>);
         HFrame list = AddList(CHILD_VIEW);
         for (u32 category = 0; category < STORE_CATEGORIES; ++category) {
@@ -181,12 +181,12 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 barHeight = 56;
         UiPlacer bar = placer;
-        bar.Gap(MARGINS_LEFT, 3 * STORE_GAP);
+        bar.AddGap(MARGINS_LEFT, 3 * STORE_GAP);
         bar.Place(Child(CHILD_TITLE), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, barHeight});
-        placer.Gap(MARGINS_TOP, barHeight);
+        placer.AddGap(MARGINS_TOP, barHeight);
         placer.Place(Child(CHILD_STRIP), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
         placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE);
-        placer.Place(Child(CHILD_VIEW), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_VIEW), UI_LAYOUT_FILL);
     }
 };
 
@@ -206,16 +206,16 @@ class CPromotion : public CStorePage {
 public:
     void OnCreate(FrameArg) override {
         const u32 step = std::max(StoreGetCart().Currency(), 1u) - 1;        // two texts name prices
-        FrameSetPriority(AddPicture(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER}), -1);
-        AddPicture(CHILD_PICTURE, {STORE_FILE_PROMOTION, {256, 256}});
+        FrameSetPriority(AddImage(CHILD_BANNER, {STORE_FILE_PROMOTION_BANNER, BANNER}), -1);
+        AddImage(CHILD_PICTURE, {STORE_FILE_PROMOTION, {256, 256}});
         AddButton(CHILD_OFFER, 63737, SIZES);
         InWhite(AddLabel(CHILD_SLOGAN, 75236, UI_FONT_BANNER, CTL_TEXT_CENTRE));
         InWhite(AddLabel(CHILD_PRICE, 75240 + step, UI_FONT_LABEL, CTL_TEXT_CENTRE));
         InWhite(AddLabel(CHILD_INTRODUCTION, 63438, UI_FONT_LABEL));
         FrameAddProc(InWhite(AddLabel(CHILD_TITLE, 63735, UI_FONT_LABEL)), LitFromTheLeftProc);
-        AddPicture(CHILD_RULE, {STORE_FILE_RULE, {}, RULE});
+        AddImage(CHILD_RULE, {STORE_FILE_RULE, {}, RULE});
         for (u32 id = FIRST_POINT; u32 text : {63494, 63611, 63728, 63729}) {
-            AddPicture(id++, {STORE_FILE_PROMOTION_BULLET, {32, 32}});
+            AddImage(id++, {STORE_FILE_PROMOTION_BULLET, {32, 32}});
             InWhite(AddLabel(id++, text, UI_FONT_BODY, CTL_TEXT_MIDDLE));
         }
         InWhite(AddLabel(CHILD_TERMS, 63731 + step));
@@ -224,7 +224,7 @@ public:
     }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 1))
-            StoreDrawPicture(frame, content.client, STORE_FILE_PROMOTION_GROUND, 1);
+            StoreDrawPicture(frame, content.client, STORE_FILE_PROMOTION_BACKGROUND, 1);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_OFFER && notify.code == CTL_BTN_NOTIFY_CLICK)
@@ -238,10 +238,10 @@ private:
     };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 scale = placer.left.right / BANNER.width, top = placer.left.top;
+        const f32 scale = placer.remaining.right / BANNER.width, top = placer.remaining.top;
         const auto onBanner = [&](u32 id, f32 x, f32 y, f32 width, u32 flags) {
             UiPlacer part = placer;
-            part.left = {x * scale, 0, (x + width) * scale, top - y * scale};
+            part.remaining = {x * scale, 0, (x + width) * scale, top - y * scale};
             part.Place(Child(id), flags);
         };
         onBanner(CHILD_SLOGAN, 28, 150, 364, UiPlacer::STACK_WIDE);
@@ -249,18 +249,18 @@ private:
         onBanner(CHILD_OFFER, 720, 179, 220, UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_BANNER), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, BANNER.height * scale});
         placer.Place(Child(CHILD_RULE), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::round(24 * scale)});
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 2 * STORE_GAP);
         placer.Place(Child(CHILD_SMALL_PRINT), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(CHILD_PICTURE), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
         const auto stack = [&](u32 id, u32 flags = UiPlacer::STACK) {
             placer.Place(Child(id), flags);
-            placer.Gap(MARGINS_TOP, STORE_GAP);
+            placer.AddGap(MARGINS_TOP, STORE_GAP);
         };
         stack(CHILD_INTRODUCTION);
         stack(CHILD_TITLE, UiPlacer::STACK_WIDE);
         for (u32 id = FIRST_POINT; Child(id); id += 2) {
             UiPlacer row = placer;
-            row.Gap(MARGINS_LEFT, 4 * STORE_GAP);
+            row.AddGap(MARGINS_LEFT, 4 * STORE_GAP);
             row.Place(Child(id + 1), UiPlacer::STACK, {MARGINS_HEIGHT_EXACT, 0, 32});
             stack(id);
         }
@@ -293,7 +293,7 @@ public:
 private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id = STORE_CATEGORIES; id-- > 0;) {
-            placer.Gap(MARGINS_RIGHT, 50);
+            placer.AddGap(MARGINS_RIGHT, 50);
             placer.Place(Child(id), ROW_RIGHT);
         }
     }

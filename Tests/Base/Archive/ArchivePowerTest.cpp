@@ -19,7 +19,7 @@ Files ReadAll(TestDisk& disk) {
     Files files;
     for (u32 id = 1; id <= Ids; ++id)
         for (u32 stream = 0; stream < 3; ++stream) {
-            ArchiveStreamPlace place;
+            ArchiveStreamLocation place;
             if (!ArchiveGetStreamInfo(disk.archive, id, u8(stream), &place))
                 continue;
             Bytes data(place.size);

@@ -15,7 +15,7 @@ void Write(TestDisk& disk, u32 id, u8 stream, const Bytes& data) {
 }
 
 Bytes Read(TestDisk& disk, u32 id, u8 stream = 0) {
-    ArchiveStreamPlace place;
+    ArchiveStreamLocation place;
     if (!ArchiveGetStreamInfo(disk.archive, id, stream, &place))
         return {'n', 'o', 'n', 'e'};
     Bytes data(place.size);

@@ -9,7 +9,7 @@
 #include "Engine/Model/MdlLoad.h"
 #include "Host/HostClock.h"
 #include "Host/HostThread.h"
-#include "Practice/Figure.h"
+#include "Practice/Character.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Host/HostTest.h"
 #include "Tests/Host/TestFolder.h"
@@ -200,8 +200,8 @@ TEST(FcRequest, WhatIsNotUrgentWaitsAsItCame) {
 TEST(FcRequest, StoresFilesInTheFormInWhichTheyAreRead) {
     ModelFile figure;
     figure.materials = {{1}};
-    FigureAddSkeleton(figure);
-    figure.meshes = FigureMakePart(FIGURE_PARTS[0], {}, true);
+    CharacterAddSkeleton(figure);
+    figure.meshes = CharacterMakePart(CHARACTER_PARTS[0], {}, true);
     const std::vector<u8> model = ModelWritePacked(figure), damaged = {'A', 'T', 'E', 'X', 0},
                           map = {'f', 'f', 'm', 'q', 3};
     Cache cache({.files = {{20'001, 30'001, model}, {20'002, 30'002, damaged}, {20'003, 30'003, map}},

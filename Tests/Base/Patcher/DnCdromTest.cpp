@@ -40,7 +40,7 @@ private:
     // Its button is there.
     static bool IsAsking() {
         constexpr u32 x = 360, y = 320, face = 0xFFD4D0C8;
-        const HostTestPicture picture = HostTestPixels(OsWindowGetCurrent());
+        const HostTestImage picture = HostTestPixels(OsWindowGetCurrent());
         return picture.width > x && picture.height > y && picture.pixels[y * picture.width + x] == face;
     }
 

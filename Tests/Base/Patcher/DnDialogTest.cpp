@@ -1,6 +1,6 @@
 #include "Base/Patcher/DnDialog.h"
 #include "Engine/Frame/EvtOs.h"
-#include "Tests/Picture.h"
+#include "Tests/SaveImage.h"
 
 #include <gtest/gtest.h>
 

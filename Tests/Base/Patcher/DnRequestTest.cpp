@@ -4,7 +4,7 @@
 #include "Base/Archive/FcProtocol.h"
 #include "Base/Patcher/DnPatcher.h"
 #include "Base/Platform/Prop.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Host/HostThread.h"
 #include "Practice/ServerWorld.h"
 #include "Practice/World.h"
@@ -160,7 +160,7 @@ TEST_F(DnRequest, WhatIsKeptWaitsForTheEndOfAFilm) {
 // What a file depends on is there when it is expanded, also when the file is only missed during the game.
 TEST_F(DnRequest, WhatIsMissedComesAfterWhatItNeeds) {
     DnSetMode(DnMode::Loading);
-    FileWaits missing([](u32) {});
+    MissingFiles missing([](u32) {});
     missing.Add(20'002);
     EXPECT_TRUE(Until([] { return Has(20'002); }));
     EXPECT_EQ(server.Requests(), "30005, 0, 30002, 0\n");
@@ -170,16 +170,16 @@ TEST_F(DnRequest, WhatIsMissedComesAfterWhatItNeeds) {
 // what the world waits for already.
 TEST_F(DnRequest, WhatIsAskedForOvertakesTheWorld) {
     DnSetMode(DnMode::Loading);
-    FileWaits missing([](u32) {}), window([](u32) {});
+    MissingFiles missing([](u32) {}), window([](u32) {});
     s_isBusy = true;
-    missing.Add(20'004, FILE_HEARD);
+    missing.Add(20'004, FILE_USE_SOUND);
     missing.Add(20'001);
     missing.Add(20'005);
-    missing.Add(20'003, FILE_ASKED_FOR);
+    missing.Add(20'003, FILE_USE_REQUESTED);
     std::string requests;
     EXPECT_TRUE(Until([&] { return std::ranges::count(requests += server.Requests(), '\n') == 4; }));
     EXPECT_EQ(requests, "30003, 0\n30001, 0\n30005, 0\n30004, 0\n");
-    window.Add(20'005, FILE_ASKED_FOR);
+    window.Add(20'005, FILE_USE_REQUESTED);
     EXPECT_TRUE(Until([] { return Has(20'001) && Has(20'003) && Has(20'004) && Has(20'005); }));
     requests = server.Requests();                           // in one message or in several
     std::ranges::replace(requests, '\n', ' ');
@@ -189,7 +189,7 @@ TEST_F(DnRequest, WhatIsAskedForOvertakesTheWorld) {
 
 TEST_F(DnRequest, WhatNobodyShowsAnyMoreHoldsUpNothing) {
     DnSetMode(DnMode::Loading);
-    FileWaits missing([](u32) {}), others([](u32) {});
+    MissingFiles missing([](u32) {}), others([](u32) {});
     for (const u32 file : {20'001, 20'003, 20'004})
         missing.Add(file);
     others.Add(20'004);
@@ -286,7 +286,7 @@ TEST_F(DnRequest, OnlyWhatIsWaitedForIsStillToGo) {
     Request({20'001, 20'003}, DN_KEEP);
     EXPECT_TRUE(Until([&] { return !server.Requests().empty(); }));
     DnCancelPending();
-    FileWaits world([](u32) {});
+    MissingFiles world([](u32) {});
     world.Add(20'004);
     DnTrackStart(false, true);
     EXPECT_EQ(DnPollEx().filesLeft, 0);
@@ -300,9 +300,9 @@ TEST_F(DnRequest, WhatStillArrivesIsNoneOfTheNewMapsFiles) {
     s_isBusy = true;
     s_begun = 30'001;
     DnTrackStart(false, true);
-    FileWaits world([](u32) {}), map([](u32) {});
+    MissingFiles world([](u32) {}), map([](u32) {});
     world.Add(20'001);
     EXPECT_TRUE(Until([] { return DnPoll() == 15'000; }));
-    map.Add(20'003, FILE_NEEDED);
+    map.Add(20'003, FILE_USE_REQUIRED);
     EXPECT_LT(DnPollEx().percent, 20u);
 }

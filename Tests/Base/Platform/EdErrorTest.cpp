@@ -57,12 +57,12 @@ __attribute__((no_sanitize("address"))) u32 FailWithASecret(const void* path, u3
     other.copy(otherNear, sizeof otherNear);
     s_secret = &secret;
     EdErrorAddWipe([] { *reinterpret_cast<volatile int*>(16) = 1; });        // one that fails keeps none of the others
-    EdErrorAddWipe([] { EdErrorForget(s_secret->data(), s_secret->size()); });
+    EdErrorAddWipe([] { EdErrorWipe(s_secret->data(), s_secret->size()); });
     char pasted[64] = {};
     Reversed(PASTED).copy(pasted, sizeof pasted);
     std::copy(pasted, std::end(pasted), s_typed);
-    EdErrorAddWipe([] { EdErrorForget(s_typed, sizeof s_typed); });
-    EdErrorAddWipe([] { EdErrorForget(s_late, sizeof s_late); s_isReporting = true; });
+    EdErrorAddWipe([] { EdErrorWipe(s_typed, sizeof s_typed); });
+    EdErrorAddWipe([] { EdErrorWipe(s_late, sizeof s_late); s_isReporting = true; });
     HostWaitableClose(ExeThreadCreate(ReceiveLate, nullptr, u"Late"));
     *reinterpret_cast<volatile int*>(16) = 1;
     return u32(secret.size() + other.size() + copy.size() + size_t(near[0] + otherNear[0] + pasted[0]));

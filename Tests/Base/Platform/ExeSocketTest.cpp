@@ -123,7 +123,7 @@ TEST(ExeSocket, AMessageThatNeverFitsClosesTheConnection) {
     u32 id;
     ExeSocketConnect(id, server.Address(), Owner::Notify, &owner);
     TestPeer peer = server.Accept();
-    peer.Send(std::string(ExeSocketReceiveRoom, 'x'));
+    peer.Send(std::string(ExeSocketReceiveCapacity, 'x'));
     ASSERT_TRUE(owner.Await([&] { return owner.told.ends_with("X"); }));
     ExeSocketDestroy(owner.socket);
 }

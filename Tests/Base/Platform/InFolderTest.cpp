@@ -3,9 +3,9 @@
 #include "Base/rtl/Str.h"
 #include "Host/HostError.h"
 #include "Tests/Host/HostTestSystem.h"
-#include "Tests/Host/TestDesk.h"
+#include "Tests/Host/WindowRecorder.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Picture.h"
+#include "Tests/SaveImage.h"
 
 #include <gtest/gtest.h>
 
@@ -71,7 +71,7 @@ TEST(InFolder, ProposesWhereTheProgramLies) {
 TEST(InFolder, ThePlayerChangesTheProposal) {
     const TestFolder folder;
     GiveTexts();
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     HostTestOnDialog([](HostDialog* dialog) {
         constexpr u32 pathEdit = 103, ok = 1;
         char16_t shown[OsPathMax];

@@ -2,7 +2,7 @@
 #include "Base/rtl/Mem.h"
 #include "Engine/Controls/ImeInput.h"
 #include "Host/HostInput.h"
-#include "Tests/Host/TestDesk.h"
+#include "Tests/Host/WindowRecorder.h"
 
 #include <gtest/gtest.h>
 
@@ -10,8 +10,8 @@ namespace {
 
 // A device window whose messages are captured, as the renderer's is.
 struct Device {
-    TestDesk    desk{"dummy"};
-    HostWindow* window = nullptr;
+    WindowRecorder recorder{"dummy"};
+    HostWindow*    window = nullptr;
 
     Device() {
         ImeInputInit();

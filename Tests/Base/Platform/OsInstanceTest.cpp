@@ -1,6 +1,6 @@
 #include "Base/Platform/OsInstance.h"
 #include "Tests/Host/HostTestSystem.h"
-#include "Tests/Host/TestDesk.h"
+#include "Tests/Host/WindowRecorder.h"
 #include "Tests/Host/TestFolder.h"
 
 #include <gtest/gtest.h>
@@ -37,7 +37,7 @@ TEST(OsInstance, ACopyThatEndsWithoutAWindowMakesRoom) {
 TEST(OsInstance, ACopyWithAWindowStays) {
     const TestFolder folder;
     ASSERT_EQ(OsSingleInstanceCheck(u"Tolvane"), OsInstance::Only);
-    TestDesk desk("dummy");
-    HostWindowSetTitle(desk.Open("Quillmark_Window"), u"Tolvane");
+    WindowRecorder recorder("dummy");
+    HostWindowSetTitle(recorder.Open("Quillmark_Window"), u"Tolvane");
     EXPECT_EQ(HostTaskRun("RunSecond", nullptr, 0), u32(OsInstance::Other));
 }

@@ -1,6 +1,6 @@
 #include "Base/Platform/OsWindow.h"
-#include "Tests/Host/TestDesk.h"
-#include "Tests/Picture.h"
+#include "Tests/Host/WindowRecorder.h"
+#include "Tests/SaveImage.h"
 
 #include <gtest/gtest.h>
 
@@ -41,7 +41,7 @@ using testing::ElementsAre;
 }  // namespace
 
 TEST(OsWindow, LivesUntilItIsClosed) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     EXPECT_FALSE(OsWindowPumpMessage(true));
     Page page(u"One line", 0);
     HostWindow* window = OsWindowGetCurrent();
@@ -49,8 +49,8 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     while (!page.idles)
         ASSERT_TRUE(OsWindowPumpMessage(false));
     EXPECT_EQ(page.stride, 304u) << "painted, and rounded up";
-    HostTestPicture picture = HostTestPixels(window);
-    SavePicture("OsWindow", picture.width, picture.height, picture.pixels.data());
+    HostTestImage picture = HostTestPixels(window);
+    SaveImage("OsWindow", picture.width, picture.height, picture.pixels.data());
     EXPECT_EQ(picture.height, 100u);
     EXPECT_EQ(picture.pixels[0], 0xFFD4D0C8u);
     EXPECT_THAT(picture.pixels, Contains(0xFF102030u));
@@ -69,7 +69,7 @@ TEST(OsWindow, LivesUntilItIsClosed) {
 }
 
 TEST(OsWindow, LinesEndBetweenWords) {
-    TestDesk desk("dummy");
+    WindowRecorder recorder("dummy");
     struct { const char16_t* text; u32 flags, width; std::vector<std::ptrdiff_t> starts; } cases[] = {
         {u"several words  here\nand there", OsTextFit, 110, {0, 15, 20}}, {u"several words here", 0, 10, {0}},
         {u"here\n\nthere", OsTextFit, 200, {0, 5, 6}}, {u"ab", OsTextFit, 1, {0, 1}}, {u"unbreakable", OsTextFit, 1000, {0}}};
@@ -85,7 +85,7 @@ TEST(OsWindow, LinesEndBetweenWords) {
 TEST(OsWindowDeathTest, JapaneseLinesEndAnywhere) {
     auto draw = [] {
         setenv("LC_ALL", "ja_JP", 1);
-        TestDesk desk("dummy");
+        WindowRecorder recorder("dummy");
         Page page(u"several words", OsTextFit, 70);
         page.BeginDraw();
         return page.starts.size() == 2 && page.starts[1] > 8 && page.GetCjkFontClass(page.font) == 2;

@@ -1,6 +1,6 @@
 #include "Engine/Agent/AgApi.h"
 #include "Engine/Agent/AgContext.h"
-#include "Tests/Game/GameWire.h"
+#include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
 
 namespace {
@@ -49,7 +49,7 @@ protected:
     }
     std::string Notices() { return std::exchange(s_notices, {}); }
 
-    GameWire wire;
+    TestGameServer wire;
 };
 
 void ExpectAt(u32 agent, f32 x, f32 y, f32 tolerance = 1) {
@@ -475,7 +475,7 @@ TEST_F(Agents, SurviveAnyMessage) {
         if (i % 50 == 0)
             Place(random.NextU32() % 6 + 1, f32(random.NextU32() % 8000), f32(random.NextU32() % 8000),
                   {.flags = i / 50 % 16});
-        wire.SendAnything(AgMsgTables, random);
+        wire.SendRandomMessage(AgMsgTables, random);
         if (i % 3 == 0)
             AgTick(s32(random.NextU32() % 100));
         for (u32 agent = 1; agent <= 6; ++agent) {

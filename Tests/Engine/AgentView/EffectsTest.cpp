@@ -23,7 +23,7 @@ protected:
         LookAt({0, -100, 0}, {});
         Begin(0xFF000000);
         Draw({model.get()});
-        Take("Effect-" + name);
+        Capture("Effect-" + name);
     }
     static u32 Vertices(const Effect& effect) { return GrEffectGet<CGrEffect>(effect.get()).GetVertexCount(); }
 };

@@ -39,7 +39,7 @@ protected:
         Begin();
         std::vector<HGrModel> models = {picture.get()};
         PostProcManagerApply(models, nullptr, 0xFF00FF00);
-        Take("PostProc-" + name);
+        Capture("PostProc-" + name);
     }
     u32 Red() const { return At(-0.6f, 0.6f); }
     u32 Black() const { return At(0.6f, -0.6f); }

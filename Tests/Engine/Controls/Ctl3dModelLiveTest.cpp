@@ -5,9 +5,9 @@
 #include "Engine/Model/MdlDraw.h"
 #include "Engine/Graphics/GrDev.h"
 #include "Practice/ContentArchive.h"
-#include "Practice/Figure.h"
+#include "Practice/Character.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Picture.h"
+#include "Tests/SaveImage.h"
 
 #include <gtest/gtest.h>
 
@@ -71,7 +71,7 @@ void OnStart(const EvtDispatchInfo&, const void*) {
     FrameSetRect(view, {0, 0}, {FrameGetScreenSize().width / 2, FrameGetScreenSize().height});
     const Vec3 camera{30, 120, -40};
     const Ctl3dModelLight light{Vec3Normalize({0.3f, -1, 0.5f}), 0xFFFFFFFF, 1, 0xFF808080, 1};
-    const Ctl3dModelAnimation run{0, FIGURE_RUN};
+    const Ctl3dModelAnimation run{0, CHARACTER_RUN};
     FrameSendMessage(view, CTL_3D_MODEL_SET_CAMERA, &camera);
     FrameSendMessage(view, CTL_3D_MODEL_SET_LIGHT, &light);
     FrameSendMessage(view, CTL_3D_MODEL_LOAD, FILE_ID);
@@ -84,18 +84,18 @@ TEST(Ctl3dModel, ShowsAModelThatMovesInsideItsFrame) {
     const TestFolder folder;
     ModelFile figure;
     figure.materials = {{TEXTURE}};
-    FigureAddSkeleton(figure);
-    figure.meshes = FigureMakePart(FigurePart::Legs, {}, true);
+    CharacterAddSkeleton(figure);
+    figure.meshes = CharacterMakePart(CharacterPart::Legs, {}, true);
     const std::u16string path = folder.Path(u"Models.dat");
-    ASSERT_TRUE(ContentWriteArchive(path.c_str(), {{{TEXTURE}, FigureDrawAll({})},
+    ASSERT_TRUE(ContentWriteArchive(path.c_str(), {{{TEXTURE}, CharacterDrawAll({})},
                                                    {{FILE_ID}, ModelWrite(figure), 2}}, nullptr));
     HandlePtr<HArchive> archive(FileOpenArchive(path.c_str(), ExeFileLoad | ExeFileWrite));
     FileSetDefaultArchive(archive.get());
 
     EvtRunThread(OnStart, 0, nullptr, nullptr);
     ExeRun();
-    SavePicture("Ctl3dModel-1", WIDTH, HEIGHT, s_pictures[0].data());
-    SavePicture("Ctl3dModel-2", WIDTH, HEIGHT, s_pictures[1].data());
+    SaveImage("Ctl3dModel-1", WIDTH, HEIGHT, s_pictures[0].data());
+    SaveImage("Ctl3dModel-2", WIDTH, HEIGHT, s_pictures[1].data());
     EXPECT_GT(DrawnPixels(s_pictures[0], 0, WIDTH / 2), 300u);
     EXPECT_EQ(DrawnPixels(s_pictures[0], WIDTH / 2, WIDTH), 0u);
     EXPECT_NE(s_pictures[0], s_pictures[1]);

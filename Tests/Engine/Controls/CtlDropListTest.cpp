@@ -1,9 +1,9 @@
 #include "Engine/Controls/CtlDropList.h"
 #include "Engine/Controls/CtlList.h"
 #include "Engine/Frame/FrInput.h"
-#include "Tests/Engine/Controls/Desk.h"
+#include "Tests/Engine/Controls/ControlTest.h"
 
-struct CtlDropListTest : Desk {
+struct CtlDropListTest : ControlTest {
     s32 Selected(HFrame list) { return s32(Send(list, CTL_DROP_LIST_GET_SELECTED)); }
 };
 
@@ -17,18 +17,18 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
         EXPECT_EQ(CtlDropListSelectValue(list, 10), 0);
     });
     stage.Run();
-    EXPECT_EQ(Heard(), "");
-    EXPECT_TRUE(Draws("0 103 21 117 \"one\"")) << Drawn();
-    EXPECT_FALSE(Draws("three"));
+    EXPECT_EQ(TakeNotifications(), "");
+    EXPECT_TRUE(IsDrawn("0 103 21 117 \"one\"")) << GetDrawing();
+    EXPECT_FALSE(IsDrawn("three"));
 
     stage.Click(10, 110);
-    EXPECT_EQ(Heard(), "1:8 ");
-    EXPECT_TRUE(Draws("2 53 37 67 \"three\"")) << Drawn();
+    EXPECT_EQ(TakeNotifications(), "1:8 ");
+    EXPECT_TRUE(IsDrawn("2 53 37 67 \"three\"")) << GetDrawing();
     stage.Click(10, 75);
-    EXPECT_EQ(Heard(), "") << "greyed";
+    EXPECT_EQ(TakeNotifications(), "") << "greyed";
     stage.Click(10, 60);
-    EXPECT_EQ(Heard(), "1:6(2) ");
-    EXPECT_FALSE(Draws("\"one\""));
+    EXPECT_EQ(TakeNotifications(), "1:6(2) ");
+    EXPECT_FALSE(IsDrawn("\"one\""));
     stage.Do([&] { EXPECT_EQ(CtlDropListGetValue(list), 30); });
 
     // In one go: press, drag to the first item, release. Then the same one again.
@@ -41,7 +41,7 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
         stage.Run();
         stage.Release();
         stage.Run();
-        EXPECT_EQ(Heard(), "1:8 1:6 ");
+        EXPECT_EQ(TakeNotifications(), "1:8 1:6 ");
         EXPECT_EQ(Selected(list), 0);
     }
     stage.Do([&] { CtlDropListSelectValue(list, 30); });
@@ -53,11 +53,11 @@ TEST_F(CtlDropListTest, ThePlayerChoosesFromItsPopup) {
     stage.Run();
     stage.Release();
     stage.Run();
-    EXPECT_EQ(Heard(), "1:8 ") << "a click that slipped over the edge";
+    EXPECT_EQ(TakeNotifications(), "1:8 ") << "a click that slipped over the edge";
     EXPECT_EQ(Selected(list), 2);
     stage.Click(300, 250);
-    EXPECT_FALSE(Draws("\"one\"")) << "a click outside closes it";
-    Heard();
+    EXPECT_FALSE(IsDrawn("\"one\"")) << "a click outside closes it";
+    TakeNotifications();
 }
 
 TEST_F(CtlDropListTest, AnOpenListHasAllKeys) {
@@ -75,7 +75,7 @@ TEST_F(CtlDropListTest, AnOpenListHasAllKeys) {
         stage.Click(10, 110);
         for (u32 press : {u32(EvtKeyBackspace), key, u32(EvtKeyEnter)})
             Key(press);
-        EXPECT_EQ(Heard(), "1:8 1:6" + (chosen ? "(" + std::to_string(chosen) + ") " : std::string(" ")));
+        EXPECT_EQ(TakeNotifications(), "1:8 1:6" + (chosen ? "(" + std::to_string(chosen) + ") " : std::string(" ")));
         EXPECT_EQ(Selected(list), chosen);
     }
 }
@@ -97,7 +97,7 @@ TEST_F(CtlDropListTest, SortsItsItems) {
     // In another language they stand in another order.
     std::string german;
     for (const char16_t* text : {u"", u"b", u"a", u"", u"", u"", u"", u"", u"%str1%"})
-        german += TextDesk::Entry(text);
+        german += TextFixture::Entry(text);
     folder.Write("german", german);
     stage.Do([&] {
         FrameSendMessage(list, CTL_DROP_LIST_CLEAR);
@@ -109,7 +109,7 @@ TEST_F(CtlDropListTest, SortsItsItems) {
         TextSetLanguageFiles(TextGerman, 1, &name);
         TextSetLanguage(TextGerman);
         FrameSetLanguage(TextGerman, FrameLanguageTextOnly);
-        TextDesk::Decode(TextEncodeId(1));
+        TextFixture::Decode(TextEncodeId(1));
     });
     stage.Run();
     EXPECT_EQ(Selected(list), 1);
@@ -122,9 +122,9 @@ TEST_F(CtlDropListTest, AListThatOpensUpwardsStaysOpen) {
             CtlDropListAddItem(list, Text(u"item"), i);
     });
     stage.Click(10, 10);
-    EXPECT_EQ(Heard(), "1:8 ");
+    EXPECT_EQ(TakeNotifications(), "1:8 ");
     stage.Click(10, 170);
-    EXPECT_EQ(Heard(), "1:6 ");
+    EXPECT_EQ(TakeNotifications(), "1:6 ");
 }
 
 TEST_F(CtlDropListTest, NoItemOfAnOpenListIsCut) {
@@ -158,16 +158,16 @@ TEST_F(CtlDropListTest, ChoosesOnlyWhatIsThere) {
     const HFrame list = Create(1, CtlDropListProc, 0, {0, 100}, {80, 20});
     stage.Do([&] { Fill(list, {u"old"}); });
     stage.Click(10, 110);
-    EXPECT_FALSE(Draws("new one")) << "closed by its owner";
+    EXPECT_FALSE(IsDrawn("new one")) << "closed by its owner";
     s_isReady = true;
     stage.Click(10, 110);
-    EXPECT_TRUE(Draws("new three")) << "filled by its owner";
-    Heard();
+    EXPECT_TRUE(IsDrawn("new three")) << "filled by its owner";
+    TakeNotifications();
     stage.Do([&] { Fill(list, {u"only"}); });
     stage.Run();
-    EXPECT_FALSE(Draws("new three")) << "gone, and not to be chosen any more";
+    EXPECT_FALSE(IsDrawn("new three")) << "gone, and not to be chosen any more";
     stage.Click(10, 60);
-    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(TakeNotifications(), "");
 }
 
 TEST_F(CtlDropListTest, AnOpenListTakesTheKeys) {
@@ -185,13 +185,13 @@ TEST_F(CtlDropListTest, AnOpenListTakesTheKeys) {
         FrameRegisterHotkey(dialog, EvtKeyA, 0);
     });
     stage.Click(10, 110);
-    Heard();
+    TakeNotifications();
     Type(u"c");                                 // with the key A, as the desk types everything
     Key(EvtKeyDown);
-    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(TakeNotifications(), "");
     EXPECT_EQ(Selected(list), -1);
     Key(EvtKeyEnter);
-    EXPECT_EQ(Heard(), "1:6(3) ");
+    EXPECT_EQ(TakeNotifications(), "1:6(3) ");
     EXPECT_EQ(Selected(list), 3);
     EXPECT_EQ(s_commands, "");
     Type(u"c");
@@ -208,13 +208,13 @@ TEST_F(CtlDropListTest, AListFollowsTheKeyboard) {
         FrameSetFocus(list);
     });
     stage.Run();
-    EXPECT_FALSE(Draws("dora"));
+    EXPECT_FALSE(IsDrawn("dora"));
     Key(EvtKeyDown);
     Key(EvtKeyDown);
     Key(EvtKeyEnter);
-    EXPECT_EQ(Heard(), "1:17(97) 1:17(99) 1:18(99) ");
+    EXPECT_EQ(TakeNotifications(), "1:17(97) 1:17(99) 1:18(99) ");
     Type(u"D");
-    EXPECT_TRUE(Draws("\"dora\"")) << "scrolled into sight";
+    EXPECT_TRUE(IsDrawn("\"dora\"")) << "scrolled into sight";
     EXPECT_EQ(Send(list, CTL_LIST_GET_SELECTED), 'd');
     Send(list, CTL_LIST_REMOVE, 'd');
     EXPECT_EQ(Send(list, CTL_LIST_GET_SELECTED), -1);

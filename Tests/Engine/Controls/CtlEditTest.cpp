@@ -2,7 +2,7 @@
 #include "Engine/Controls/CtlBtn.h"
 #include "Engine/Controls/CtlDef.h"
 #include "Engine/Controls/CtlEdit.h"
-#include "Tests/Engine/Controls/Desk.h"
+#include "Tests/Engine/Controls/ControlTest.h"
 #include "Tests/Seed.h"
 #include "Tests/Stage/RecorderDesktop.h"
 
@@ -10,13 +10,13 @@
 
 using std::u16string;
 
-struct CtlEditTest : Desk {
+struct CtlEditTest : ControlTest {
     // A box 10 characters wide at (0, 0) with the focus.
     HFrame Open(u32 style = 0, FrameArg param = {}) {
         const HFrame edit = Create(1, CtlEditProc, style, {0, 0}, {70, 14}, param);
         stage.Do([&] { FrameSetFocus(edit); });
         stage.Run();
-        Heard();
+        TakeNotifications();
         return edit;
     }
     u16string Text(HFrame edit) {
@@ -29,7 +29,7 @@ struct CtlEditTest : Desk {
 TEST_F(CtlEditTest, TypesMovesAndErases) {
     const HFrame edit = Open();
     Type(u"one two");
-    EXPECT_EQ(Heard(), "1:6 1:6 1:6 1:6 1:6 1:6 1:6 ");
+    EXPECT_EQ(TakeNotifications(), "1:6 1:6 1:6 1:6 1:6 1:6 1:6 ");
     struct { u32 key, modifier; const char16_t* typed; const char16_t* text; } steps[] = {
         {EvtKeyLeft, EvtKeyCount, u"x", u"one twxo"},
         {EvtKeyLeft, EvtKeyControl, u"y", u"one ytwxo"},
@@ -52,9 +52,9 @@ TEST_F(CtlEditTest, TypesMovesAndErases) {
         Type(step.typed);
         EXPECT_EQ(Text(edit), step.text);
     }
-    Heard();
+    TakeNotifications();
     Key(EvtKeyBackspace);
-    EXPECT_EQ(Heard(), "") << "nothing changed";
+    EXPECT_EQ(TakeNotifications(), "") << "nothing changed";
 }
 
 TEST_F(CtlEditTest, PairsOfUnitsStayTogether) {
@@ -116,9 +116,9 @@ TEST_F(CtlEditTest, ThePointerPlacesAndSelects) {
 TEST_F(CtlEditTest, KeepsTheCaretInSight) {
     const HFrame edit = Open();
     Type(u"0123456789abcde");
-    EXPECT_TRUE(Draws("-36 0 69 14 \"0123456789abcde\"")) << Drawn();
+    EXPECT_TRUE(IsDrawn("-36 0 69 14 \"0123456789abcde\"")) << GetDrawing();
     Key(EvtKeyHome);
-    EXPECT_TRUE(Draws("0 0 105 14 \"0123456789abcde\"")) << Drawn();
+    EXPECT_TRUE(IsDrawn("0 0 105 14 \"0123456789abcde\"")) << GetDrawing();
     Send(edit, CTL_EDIT_SET_MAX_LENGTH, 4);
     EXPECT_EQ(Text(edit), u"012");
 }
@@ -126,8 +126,8 @@ TEST_F(CtlEditTest, KeepsTheCaretInSight) {
 TEST_F(CtlEditTest, MasksPasswords) {
     const HFrame edit = Open(CTL_EDIT_MASKED);
     Type(u"abc");
-    EXPECT_TRUE(Draws("\"***\""));
-    EXPECT_FALSE(Draws("abc"));
+    EXPECT_TRUE(IsDrawn("\"***\""));
+    EXPECT_FALSE(IsDrawn("abc"));
     Key(EvtKeyA, EvtKeyControl);
     Key(EvtKeyA + 'X' - 'A', EvtKeyControl);
     EXPECT_EQ(Text(edit), u"abc");
@@ -140,8 +140,8 @@ TEST_F(CtlEditTest, WritesSeveralLines) {
     Key(EvtKeyEnter);
     Type(u"two three four");
     EXPECT_EQ(Text(edit), u"one\ntwo three four");
-    EXPECT_TRUE(Draws("0 46 21 60 \"one\""));
-    EXPECT_TRUE(Draws("\"two three \"")) << Drawn();
+    EXPECT_TRUE(IsDrawn("0 46 21 60 \"one\""));
+    EXPECT_TRUE(IsDrawn("\"two three \"")) << GetDrawing();
     Key(EvtKeyUp);
     Key(EvtKeyEnd);
     Type(u"!");
@@ -160,7 +160,7 @@ TEST_F(CtlEditTest, TheCaretKeepsToItsLine) {
     struct Place { s32 line; f32 x; };
     const auto caret = [&] {
         for (u32 blink = 0; blink < 20; ++blink) {
-            for (const std::string& line : DrawnLines())
+            for (const std::string& line : GetDrawnLines())
                 if (f32 left, bottom, right, top; std::istringstream(line) >> left >> bottom >> right >> top)
                     if (right - left <= 1 && line.find('"') == line.npos)
                         return Place{s32((height - top) / row), left};
@@ -170,7 +170,7 @@ TEST_F(CtlEditTest, TheCaretKeepsToItsLine) {
     };
     const auto textOf = [&](s32 wanted) {
         std::string text;
-        for (const std::string& line : DrawnLines())
+        for (const std::string& line : GetDrawnLines())
             if (f32 left, bottom, right, top; std::istringstream(line) >> left >> bottom >> right >> top)
                 if (const size_t quote = line.find('"'); quote != line.npos && s32((height - top) / row) == wanted)
                     text = line.substr(quote + 1, line.rfind('"') - quote - 1);
@@ -271,23 +271,23 @@ TEST_F(CtlEditTest, ShortcutsAreLettersOfTheUsersLayout) {
 
 TEST_F(CtlEditTest, KeysThatTheOwnerLeavesWorkTheDialog) {
     stage.Do([&] { FrameAddProc(dialog, CtlDefProc); });
-    const HFrame first = Create(1, CtlEditProc, CTL_EDIT_SELECT_ON_FOCUS, {0, 0}, {70, 14}, Desk::Text(u"old"));
+    const HFrame first = Create(1, CtlEditProc, CTL_EDIT_SELECT_ON_FOCUS, {0, 0}, {70, 14}, ControlTest::Text(u"old"));
     const HFrame second = Create(2, CtlEditProc, 0, {0, 20}, {70, 14});
     Create(3, CtlBtnProc, CTL_BTN_DEFAULT, {0, 40}, {70, 14});
     Create(4, CtlBtnProc, CTL_BTN_CANCEL, {0, 60}, {70, 14});
     stage.Click(30, 25);
-    Heard();
+    TakeNotifications();
     Key(EvtKeyTab);
-    EXPECT_EQ(Heard(), "2:11 2:8 1:7 ");
+    EXPECT_EQ(TakeNotifications(), "2:11 2:8 1:7 ");
     Type(u"n");
     EXPECT_EQ(Text(first), u"n");
-    Heard();
+    TakeNotifications();
     Key(EvtKeyTab, EvtKeyShift);
     stage.Do([&] { EXPECT_TRUE(FrameHasFocus(second)); });
-    Heard();
+    TakeNotifications();
     Key(EvtKeyEnter);
     Key(EvtKeyEscape);
-    EXPECT_EQ(Heard(), "2:9 3:6 2:10 4:6 ");
+    EXPECT_EQ(TakeNotifications(), "2:9 3:6 2:10 4:6 ");
 }
 
 static u16string s_labels;                      // each with a star where it is selected

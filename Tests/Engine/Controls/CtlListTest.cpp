@@ -3,7 +3,7 @@
 #include "Engine/Controls/CtlTextMl.h"
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Frame/FrInput.h"
-#include "Tests/Engine/Controls/Desk.h"
+#include "Tests/Engine/Controls/ControlTest.h"
 
 namespace {
 
@@ -22,7 +22,7 @@ std::string Items() { return std::exchange(s_items, {}); }
 
 bool IsBehind(HFrame a, HFrame b) { return FrameGetChildId(a) > FrameGetChildId(b); }
 
-struct CtlListTest : Desk {
+struct CtlListTest : ControlTest {
     CtlListTest() { s_items.clear(); }
 
     std::string Order(HFrame list) {
@@ -80,21 +80,21 @@ TEST_F(CtlListTest, SelectsOneItem) {
     const u32 style = CTL_FRAME_LIST_SELECT_FIRST | CTL_FRAME_LIST_SELECT_NEXT;
     const HFrame list = Create(1, CtlFrameListSelectProc, style, {0, 0}, {100, 100});
     Add(list, {5, 6, 7});
-    EXPECT_EQ(Items() + " " + Heard(), "+5 1:8(5) ");
+    EXPECT_EQ(Items() + " " + TakeNotifications(), "+5 1:8(5) ");
     stage.Click(10, 70);
-    EXPECT_EQ(Items() + " " + Heard(), "-5+6 1:7(5) 1:8(6) ");
+    EXPECT_EQ(Items() + " " + TakeNotifications(), "-5+6 1:7(5) 1:8(6) ");
     stage.Click(10, 70);
-    EXPECT_EQ(Items() + Heard(), "");
+    EXPECT_EQ(Items() + TakeNotifications(), "");
     Send(list, CTL_FRAME_LIST_REMOVE, 6);
-    EXPECT_EQ(Items() + " " + Heard(), "+7 1:7(6) 1:8(7) ");
+    EXPECT_EQ(Items() + " " + TakeNotifications(), "+7 1:7(6) 1:8(7) ");
     stage.Do([&] { FrameSetFocus(list); });
     Key(EvtKeyUp);
     u32 selected = 0;
     stage.Do([&] { EXPECT_TRUE(CtlFrameListGetSelection(list, &selected)); });
     EXPECT_EQ(selected, 5u);
-    Heard();
+    TakeNotifications();
     Send(list, CTL_FRAME_LIST_CLEAR);
-    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(TakeNotifications(), "");
     stage.Do([&] { EXPECT_FALSE(CtlFrameListGetSelection(list, nullptr)); });
 }
 

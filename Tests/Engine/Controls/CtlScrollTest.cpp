@@ -2,11 +2,11 @@
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Controls/Margins.h"
 #include "Engine/Frame/FrInput.h"
-#include "Tests/Engine/Controls/Desk.h"
+#include "Tests/Engine/Controls/ControlTest.h"
 
 #include <algorithm>
 
-struct CtlScrollTest : Desk {};
+struct CtlScrollTest : ControlTest {};
 
 // 116 high: two arrows of 16 and a track of 84, on which the thumb of 16 has a way of 68.
 TEST_F(CtlScrollTest, NotifiesStepsAndDragsItsThumb) {
@@ -19,7 +19,7 @@ TEST_F(CtlScrollTest, NotifiesStepsAndDragsItsThumb) {
     stage.Click(8, 108);
     stage.Click(8, 20);
     stage.Click(8, 95);
-    EXPECT_EQ(Heard(), "1:6 1:7 1:8 1:9 ");
+    EXPECT_EQ(TakeNotifications(), "1:6 1:7 1:8 1:9 ");
 
     stage.Move(8, 58);
     stage.Press();
@@ -30,7 +30,7 @@ TEST_F(CtlScrollTest, NotifiesStepsAndDragsItsThumb) {
     stage.Run();
     stage.Release();
     stage.Run();
-    EXPECT_EQ(Heard(), "1:10(44) 1:10(68) ");
+    EXPECT_EQ(TakeNotifications(), "1:10(44) 1:10(68) ");
     EXPECT_EQ(Send(bar, CTL_SCROLL_GET_POS), 68);
     Send(bar, CTL_SCROLL_SET_POS, 1000);
     EXPECT_EQ(Send(bar, CTL_SCROLL_GET_POS), 68);
@@ -42,17 +42,17 @@ TEST_F(CtlScrollTest, AHeldArrowRepeatsWhileThePointerIsOnIt) {
     stage.Press();
     for (u32 i = 0; i < 18; ++i)
         stage.Run(20);
-    EXPECT_EQ(Heard(), "1:6 ");
+    EXPECT_EQ(TakeNotifications(), "1:6 ");
     for (u32 i = 0; i < 6; ++i)
         stage.Run(20);
-    EXPECT_NE(Heard(), "");
+    EXPECT_NE(TakeNotifications(), "");
     for (f32 elsewhere : {74.0f, 20.0f}) {
         stage.Move(8, elsewhere);
         stage.Run(20);
-        Heard();
+        TakeNotifications();
         for (u32 i = 0; i < 6; ++i)
             stage.Run(20);
-        EXPECT_EQ(Heard(), "") << elsewhere;
+        EXPECT_EQ(TakeNotifications(), "") << elsewhere;
     }
 }
 
@@ -65,7 +65,7 @@ TEST_F(CtlScrollTest, AHeldArrowRepeatsAsOftenAtAnyFrameRate) {
             stage.Run(ms);
         stage.Release();
         stage.Run();
-        const std::string heard = Heard();
+        const std::string heard = TakeNotifications();
         EXPECT_NEAR(std::ranges::count(heard, ':'), 1 + (3 - 0.4f) / 0.05f, 2) << ms;
     }
 }
@@ -102,7 +102,7 @@ TEST_F(CtlScrollTest, ASmoothWheelScrollsNoFasterThanAnotherOne) {
         stage.Run();
     }
     stage.Do([&] { EXPECT_EQ(CtlViewGetVertScroll(view).position, 2 * 3 * 16); });
-    EXPECT_EQ(Heard(), "1:2147483647 2:6 2:6 ");
+    EXPECT_EQ(TakeNotifications(), "1:2147483647 2:6 2:6 ");
 }
 
 TEST_F(CtlScrollTest, WhatIsScrolledUnderThePointerIsUnderIt) {
@@ -169,7 +169,7 @@ TEST_F(CtlScrollTest, SlidersFollowThePointer) {
     stage.Run();
     stage.Release();
     stage.Run();
-    EXPECT_EQ(Heard(), "1:7(15) 1:7(20) 1:8(20) ");
+    EXPECT_EQ(TakeNotifications(), "1:7(15) 1:7(20) 1:8(20) ");
 }
 
 // A frame that wants to be 60 wide, and as high as its text is when it is narrower.

@@ -7,11 +7,11 @@
 #include "Engine/Controls/CtlView.h"
 #include "Engine/Controls/DlgMsg.h"
 #include "Engine/Frame/FrInput.h"
-#include "Tests/Engine/Controls/Desk.h"
+#include "Tests/Engine/Controls/ControlTest.h"
 
 using std::u16string;
 
-struct CtlTextMlTest : Desk {
+struct CtlTextMlTest : ControlTest {
     u16string Plain(HFrame text) {
         TArray<char16_t> shown;
         stage.Do([&] { CtlTextMlGetLiteral(text, shown); });
@@ -37,24 +37,25 @@ TEST_F(CtlTextMlTest, UnderstandsItsMarkup) {
         {u"</c></a><c", u"<c"},
     };
     for (const auto& c : cases) {
-        stage.Do([&] { CtlTextMlSetText(text, Desk::Text(c.markup)); });
+        stage.Do([&] { CtlTextMlSetText(text, ControlTest::Text(c.markup)); });
         EXPECT_EQ(Plain(text), c.plain);
     }
 }
 
 // The recorder's characters are 7 wide; lines are 16 apart.
 TEST_F(CtlTextMlTest, LinksAreClickedInTheirLine) {
-    const HFrame text = Create(1, CtlTextMlProc, 0, {0, 0}, {70, 100}, Desk::Text(u"see <a=12>the long way</a> home"));
-    EXPECT_EQ(Heard(), "1:9 ");
-    EXPECT_TRUE(Draws("0 86 28 100 \"see \"")) << Drawn();
-    EXPECT_TRUE(Draws("28 86 49 100 \"the\"")) << Drawn();
-    EXPECT_TRUE(Draws("0 70 56 84 \"long way\"")) << Drawn();
-    EXPECT_TRUE(Draws("\"home\"")) << Drawn();
+    const HFrame text =
+        Create(1, CtlTextMlProc, 0, {0, 0}, {70, 100}, ControlTest::Text(u"see <a=12>the long way</a> home"));
+    EXPECT_EQ(TakeNotifications(), "1:9 ");
+    EXPECT_TRUE(IsDrawn("0 86 28 100 \"see \"")) << GetDrawing();
+    EXPECT_TRUE(IsDrawn("28 86 49 100 \"the\"")) << GetDrawing();
+    EXPECT_TRUE(IsDrawn("0 70 56 84 \"long way\"")) << GetDrawing();
+    EXPECT_TRUE(IsDrawn("\"home\"")) << GetDrawing();
     stage.Click(10, 95);
-    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(TakeNotifications(), "");
     stage.Click(30, 95);
     stage.Click(10, 75);
-    EXPECT_EQ(Heard(), "1:7(12) 1:7(12) ");
+    EXPECT_EQ(TakeNotifications(), "1:7(12) 1:7(12) ");
     stage.Do([&] {
         TArray<char16_t> link;
         CtlTextMlGetLinkText(text, 12, link);
@@ -64,34 +65,35 @@ TEST_F(CtlTextMlTest, LinksAreClickedInTheirLine) {
 }
 
 TEST_F(CtlTextMlTest, AMessageBoxAsksAndGoes) {
-    HFrame box = Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, Desk::Text(u"Leave?"));
+    HFrame box =
+        Create(1, DlgMsgProc, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100}, ControlTest::Text(u"Leave?"));
     stage.Do([&] {
-        FrameSendMessage(box, DLG_MSG_LABEL_NO, Desk::Text(u"No"));
-        FrameSendMessage(box, DLG_MSG_LABEL_YES, Desk::Text(u"Yes"));
+        FrameSendMessage(box, DLG_MSG_LABEL_NO, ControlTest::Text(u"No"));
+        FrameSendMessage(box, DLG_MSG_LABEL_YES, ControlTest::Text(u"Yes"));
     });
     stage.Run();
-    EXPECT_TRUE(Draws("\"Leave?\"") && Draws("\"Yes\"") && Draws("\"No\"")) << Drawn();
+    EXPECT_TRUE(IsDrawn("\"Leave?\"") && IsDrawn("\"Yes\"") && IsDrawn("\"No\"")) << GetDrawing();
     stage.KeyDown(EvtKeyEnter, true);
     stage.Run();
-    EXPECT_EQ(Heard(), "") << "a held key doesn't answer";
+    EXPECT_EQ(TakeNotifications(), "") << "a held key doesn't answer";
     stage.Click(150, 5);
-    EXPECT_EQ(Heard(), "1:11 ");
+    EXPECT_EQ(TakeNotifications(), "1:11 ");
     stage.Do([&] { EXPECT_FALSE(FrameIsValid(box)); });
 
     box = Create(2, DlgMsgProc, DLG_MSG_HAS_OK | DLG_MSG_HAS_CHECK | DLG_MSG_STAYS, {0, 0}, {300, 100});
     Send(box, DLG_MSG_SHOW_CHECK, 1);
     EXPECT_EQ(Send(box, DLG_MSG_IS_CHECKED), 1);
     Key(EvtKeyEscape);
-    EXPECT_EQ(Heard(), "") << "nobody has read it yet";
+    EXPECT_EQ(TakeNotifications(), "") << "nobody has read it yet";
     stage.Run(700);
     Key(EvtKeyEscape);
-    EXPECT_EQ(Heard(), "2:10 ");
+    EXPECT_EQ(TakeNotifications(), "2:10 ");
     stage.Do([&] { EXPECT_TRUE(FrameIsValid(box)); });
 
     Create(3, DlgMsgProc, DLG_MSG_HAS_CANCEL | DLG_MSG_HAS_NO | DLG_MSG_HAS_YES, {0, 0}, {300, 100});
     stage.Run(700);
     Key(EvtKeyEscape);
-    EXPECT_EQ(Heard(), "3:7 ") << "No is an answer, where there is a way to give none";
+    EXPECT_EQ(TakeNotifications(), "3:7 ") << "No is an answer, where there is a way to give none";
 }
 
 TEST_F(CtlTextMlTest, AMessageBoxLeavesTheKeyboardToAGame) {
@@ -109,38 +111,38 @@ TEST_F(CtlTextMlTest, AMessageBoxLeavesTheKeyboardToAGame) {
     const auto ask = [&](u32 style) {
         Create(2, skin, DLG_MSG_HAS_NO | DLG_MSG_HAS_YES | style, {0, 0}, {300, 100});
         stage.Run(700);
-        Heard();
+        TakeNotifications();
         Key(EvtKeyEnter);
-        return Heard();
+        return TakeNotifications();
     };
     EXPECT_EQ(ask(0), "1:9 ") << "the line is sent";
     stage.Do([&] { FrameSetFocus(0); });
-    Heard();
+    TakeNotifications();
     Key(EvtKeyEnter);
-    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(TakeNotifications(), "");
     Key(EvtKeyEscape);
-    EXPECT_EQ(Heard(), "2:9 ");
+    EXPECT_EQ(TakeNotifications(), "2:9 ");
     EXPECT_EQ(ask(FRAME_STYLE_MODAL), "2:11 ") << "nothing else can be done";
 }
 
 TEST_F(CtlTextMlTest, TabsShowOnePageAtATime) {
     const HFrame pages = Create(1, CtlPageProc, 0, {0, 0}, {200, 100});
     stage.Do([&] {
-        CtlPageAdd(pages, Desk::Text(u"One"), 0, 11, CtlTextProc, Desk::Text(u"first page"));
-        CtlPageAdd(pages, Desk::Text(u"Two"), 0, 22, CtlTextProc, Desk::Text(u"second page"));
-        CtlPageAdd(pages, Desk::Text(u"Bare"), 0, 33, nullptr);
+        CtlPageAdd(pages, ControlTest::Text(u"One"), 0, 11, CtlTextProc, ControlTest::Text(u"first page"));
+        CtlPageAdd(pages, ControlTest::Text(u"Two"), 0, 22, CtlTextProc, ControlTest::Text(u"second page"));
+        CtlPageAdd(pages, ControlTest::Text(u"Bare"), 0, 33, nullptr);
     });
     stage.Run();
-    Heard();
-    EXPECT_TRUE(Draws("first page") && !Draws("second page")) << Drawn();
+    TakeNotifications();
+    EXPECT_TRUE(IsDrawn("first page") && !IsDrawn("second page")) << GetDrawing();
     stage.Click(25, 95);
-    EXPECT_EQ(Heard(), "1:6(22) ");
-    EXPECT_TRUE(!Draws("first page") && Draws("second page")) << Drawn();
+    EXPECT_EQ(TakeNotifications(), "1:6(22) ");
+    EXPECT_TRUE(!IsDrawn("first page") && IsDrawn("second page")) << GetDrawing();
     stage.Click(50, 95);
-    EXPECT_EQ(Heard(), "") << "disabled";
+    EXPECT_EQ(TakeNotifications(), "") << "disabled";
     Send(pages, CTL_PAGE_ENABLE, 33);
     Send(pages, CTL_PAGE_SELECT, 33);
-    EXPECT_EQ(Heard(), "1:6(33) ");
+    EXPECT_EQ(TakeNotifications(), "1:6(33) ");
     EXPECT_EQ(Send(pages, CTL_PAGE_GET_CURRENT), 33);
     EXPECT_EQ(Send(pages, CTL_PAGE_GET, 33), 0);
 }
@@ -151,11 +153,11 @@ TEST_F(CtlTextMlTest, ABarFillsByItself) {
     Send(bar, CTL_PROGRESS_SET_PERCENT, 50);
     EXPECT_EQ(Send(bar, CTL_PROGRESS_GET_VALUE), 25);
     stage.Run();
-    EXPECT_TRUE(Draws("0 0 50 10 #FF808080")) << Drawn();
+    EXPECT_TRUE(IsDrawn("0 0 50 10 #FF808080")) << GetDrawing();
     const f32 speed = 100;
     Send(bar, CTL_PROGRESS_SET_SPEED, &speed);
     for (u32 i = 0; i < 20; ++i)
         stage.Run(20);
     EXPECT_EQ(Send(bar, CTL_PROGRESS_GET_VALUE), 50);
-    EXPECT_EQ(Heard(), "1:6 ");
+    EXPECT_EQ(TakeNotifications(), "1:6 ");
 }

@@ -51,10 +51,10 @@ protected:
         return model;
     }
     void Look(const char* name, std::initializer_list<HGrModel> models) {
-        LookFlat();
+        SetFlatView();
         Begin(0);
         Draw(models);
-        Take(name);
+        Capture(name);
     }
 
     HandlePtr<HGrTexture> texture = MakeTexture(2, 1, {0xFFFF8000, 0xFF0080FF});

@@ -40,7 +40,7 @@ protected:
 
     // A textured half, and a half that shows what was drawn into a texture.
     std::vector<u32> DrawFrame(u32 width = SIZE, u32 height = SIZE) {
-        LookFlat();
+        SetFlatView();
         GrDevValidate(nullptr);
         GrDevBeginFrame(nullptr);
         GrDevSetRenderTarget(nullptr, target.get(), true);
@@ -68,7 +68,7 @@ GR_ON_BOTH_DRIVERS(Dx9Device);
 
 TEST_P(Dx9Device, ComesBackAfterItWasLost) {
     const std::vector<u32> whole = DrawFrame();
-    SavePicture("Renderer-Device", SIZE, SIZE, whole.data());
+    SaveImage("Renderer-Device", SIZE, SIZE, whole.data());
     struct { const char* call; HRESULT result; u32 frames; } cases[] = {          // after which it is whole
         {"Present", D3DERR_DEVICELOST, 0},
         {Driver() == GR_DRIVER_DX8 ? "CopyRects" : "GetRenderTargetData", D3DERR_DEVICELOST, 1},
@@ -99,7 +99,7 @@ TEST_P(Dx9Device, ComesBackAfterItWasLost) {
     GrDevSetRenderTarget(nullptr, nullptr, true);
     GrDevBeginFrame(nullptr);
     GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, 0xFF102030);
-    Take("Device-again");
+    Capture("Device-again");
     EXPECT_EQ(At(0, 0), 0x102030u);
 
     // A device that can't be reset at once is tried again with every frame.
@@ -272,7 +272,7 @@ s64 SmallestGrowth(s64 allowed, const std::function<void()>& run) {
 
 // Many thousands of each are made, drawn, so that the device has its copy, and gone again.
 TEST_P(Dx9Device, CopiesLeaveNothingBehind) {
-    LookFlat();
+    SetFlatView();
     Set(GR_SETTING_WIDTH, 8);                     // so that little is drawn
     Set(GR_SETTING_HEIGHT, 8);
     GrDevValidate(nullptr);

@@ -64,7 +64,7 @@ protected:
 GR_ON_BOTH_DRIVERS(Dx9Draw);
 
 TEST_P(Dx9Draw, LightsAddUp) {
-    LookFlat();
+    SetFlatView();
     auto quad = Quad(-1, -1, 1, 1);
     auto material = MakeMaterial(white.get(), 0, LAYER_MODULATE | LAYER_VERTEX_COLOR);
     auto model = Model(quad.get(), material.get());
@@ -75,7 +75,7 @@ TEST_P(Dx9Draw, LightsAddUp) {
     GrLightEnable(sun.get());
     Begin(0);
     Draw({model.get()});
-    Take("Light-1");
+    Capture("Light-1");
     EXPECT_TRUE(Near(At(0, 0), Grey(32 / 255.f + 0.5f * 128 / 255.f)));
 
     // At distance d and angle a a lamp gives cos a / d of its colour, times a 32nd of its range.
@@ -85,7 +85,7 @@ TEST_P(Dx9Draw, LightsAddUp) {
     GrLightEnable(lamp.get());
     Begin(0);
     Draw({model.get()});
-    Take("Light-2");
+    Capture("Light-2");
     EXPECT_TRUE(Near(At(0, 0), Grey((32 + 64 + 2 * 64 / 4.f) / 255)));
 
     // Without a range its brightness has no bounds, but on Direct3D 8 it is that of its colour.
@@ -97,7 +97,7 @@ TEST_P(Dx9Draw, LightsAddUp) {
         GrLightSetPosition(lamp.get(), {0, 0, place.z}, false);
         Begin(0);
         Draw({model.get()});
-        Take("Light-3");
+        Capture("Light-3");
         EXPECT_TRUE(Near(At(0, 0), place.expected)) << place.z;
     }
 }
@@ -105,7 +105,7 @@ TEST_P(Dx9Draw, LightsAddUp) {
 // The draw flags that let light reach around edges, and that leave out the sun
 TEST_P(Dx9Draw, OnlyDirect3D9ChangesTheLightOfADraw) {
     constexpr u32 WRAP = 0x800, noSun = 0x1000;
-    LookFlat();
+    SetFlatView();
     auto quad = Quad(-1, -1, 1, 1);
     HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFF808080, 1));
     GrLightSetAmbient(sun.get(), 0xFF202020, 1);
@@ -115,7 +115,7 @@ TEST_P(Dx9Draw, OnlyDirect3D9ChangesTheLightOfADraw) {
         auto model = Model(quad.get(), material.get());
         Begin(0);
         Draw({model.get()});
-        Take("LightFlags");
+        Capture("LightFlags");
         return At(0, 0);
     };
     EXPECT_TRUE(Near(draw(0), 0xA0A0A0));
@@ -126,7 +126,7 @@ TEST_P(Dx9Draw, OnlyDirect3D9ChangesTheLightOfADraw) {
 }
 
 TEST_P(Dx9Draw, BonesMoveTheirVertices) {
-    LookFlat();
+    SetFlatView();
     auto material = MakeMaterial(white.get());
     struct Skinned {
         Vec3 position;
@@ -157,7 +157,7 @@ TEST_P(Dx9Draw, BonesMoveTheirVertices) {
         }
         Begin(0);
         Draw({model.get()});
-        Take(name);
+        Capture(name);
         for (u32 bone = 0; bone < bones; ++bone) {
             f32 left = -1 + 2 * f32(bone) / f32(bones);
             EXPECT_TRUE(Near(At(left + 0.5f / f32(bones), 0), WHITE)) << bone;
@@ -173,7 +173,7 @@ TEST_P(Dx9Draw, BonesMoveTheirVertices) {
 }
 
 TEST_P(Dx9Draw, DamagedGeometryHidesNoOther) {
-    LookFlat();
+    SetFlatView();
     auto material = MakeMaterial(white.get());
     const std::vector<Vertex> vertices = QuadVertices(-1, -1, 1, 1);
     for (const u16 last : {u16(9), u16(3)}) {
@@ -183,7 +183,7 @@ TEST_P(Dx9Draw, DamagedGeometryHidesNoOther) {
         auto model = Model(geoset.get(), material.get());
         Begin(0);
         Draw({model.get()});
-        Take("Geometry");
+        Capture("Geometry");
         EXPECT_TRUE(Near(At(0, 0), last < 4 ? WHITE : 0)) << last;
     }
 }
@@ -198,20 +198,20 @@ TEST_P(Dx9Draw, FogAndHazeFadeWithDistance) {
     GrDevSetFog(nullptr, 0xFF000000, 10, 90);
     Begin(0);
     Draw({model.get()});
-    Take("Fog");
+    Capture("Fog");
     EXPECT_TRUE(Near(At(0, 0), Grey(0.75f)));
 
     // Half as thick up where the quad is; the ground lies at 0 and up is negative.
     GrDevSetHaze(nullptr, 0, 100);
     Begin(0);
     Draw({model.get()});
-    Take("Haze");
+    Capture("Haze");
     EXPECT_TRUE(Near(At(0, 0), Grey(0.85f)));
 
     GrDevSetFog(nullptr, 0, 0, 0);
     Begin(0);
     Draw({model.get()});
-    Take("Fog-off");
+    Capture("Fog-off");
     EXPECT_TRUE(Near(At(0, 0), WHITE));
 }
 
@@ -226,7 +226,7 @@ TEST_P(Dx9Draw, AClipPlaneCutsWhatLiesBehindIt) {
     GrDevSetClipPlanes(nullptr, 1, &aboveGround);
     Begin(0);
     Draw({nearModel.get(), farModel.get()});
-    Take("Clip");
+    Capture("Clip");
     GrDevSetClipPlanes(nullptr, 0, nullptr);
     Draw({nearModel.get()});
     EXPECT_TRUE(Near(At(0, 0.4f), WHITE));            // over the ground
@@ -236,7 +236,7 @@ TEST_P(Dx9Draw, AClipPlaneCutsWhatLiesBehindIt) {
 }
 
 TEST_P(Dx9Draw, TranslucentTrianglesAreSorted) {
-    LookFlat();
+    SetFlatView();
     // Two layers of a geoset, the near one first in its list: without sorting it would be covered.
     std::vector<Vertex> vertices = QuadVertices(-1, -1, 1, 1, 10), back = QuadVertices(-1, -1, 1, 1, 50);
     for (Vertex& vertex : vertices)
@@ -256,13 +256,13 @@ TEST_P(Dx9Draw, TranslucentTrianglesAreSorted) {
     auto model = Model(geoset.get(), material.get());
     Begin(0);
     Draw({model.get()});
-    Take("Sorted");
+    Capture("Sorted");
     EXPECT_TRUE(Near(At(0, 0), 0x804000));
 }
 
 // Sixteen stripes, each blended onto the background in its own way.
 TEST_P(Dx9Draw, BlendsPassesInSixteenWays) {
-    LookFlat();
+    SetFlatView();
     constexpr f32 source[4] = {0.8f, 0.4f, 0.2f, 0.75f}, back[4] = {0.2f, 0.4f, 0.6f, 1};
     enum Factor { Zero, One, Source, NotSource, Alpha, NotAlpha, Back };
     constexpr Factor factors[16][2] = {
@@ -284,7 +284,7 @@ TEST_P(Dx9Draw, BlendsPassesInSixteenWays) {
     Begin(0xFF336699);
     for (const auto& stripe : stripes)
         Draw({stripe.get()});
-    Take("Blends");
+    Capture("Blends");
     for (u32 blend = 0; blend < 16; ++blend) {
         u32 expected = 0;
         for (u32 i = 0; i < 3; ++i) {
@@ -301,7 +301,7 @@ TEST_P(Dx9Draw, BlendsPassesInSixteenWays) {
 
 // However the layers of a material are spread over stages and passes
 TEST_P(Dx9Draw, LayersLookAsIfDrawnOneByOne) {
-    LookFlat();
+    SetFlatView();
     constexpr u32 faded = GR_LAYER_MODULATE_COLOR | GR_LAYER_CONSTANT_ALPHA,
                   brightened = GR_LAYER_ADD_COLOR | GR_LAYER_CONSTANT_COLOR;
     const HandlePtr<HGrTexture> base = MakeTexture(1, 1, {0xB4CC6633}), overlay = MakeTexture(1, 1, {0xEA406080});
@@ -317,19 +317,19 @@ TEST_P(Dx9Draw, LayersLookAsIfDrawnOneByOne) {
             };
             Begin(0);
             draw(0, 2);
-            Take("Layers");
+            Capture("Layers");
             const u32 together = At(0, 0);
             Begin(0);
             draw(0, 1);
             draw(1, 1);
-            Take("Layers");
+            Capture("Layers");
             EXPECT_TRUE(Near(together, At(0, 0))) << op << " " << flags;
         }
 }
 
 TEST_P(Dx9Draw, Direct3D8TestsAlphaInItsOwnWay) {
     constexpr u32 testAlpha = 0x1;
-    LookFlat();
+    SetFlatView();
     auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0x00404040));
     const struct { u32 blend, flags, on9, on8; } cases[] = {
         {11, 0, 0x404040, 0x404040},
@@ -345,7 +345,7 @@ TEST_P(Dx9Draw, Direct3D8TestsAlphaInItsOwnWay) {
         HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
         Begin(0);
         Draw({quad.get()});
-        Take("AlphaTest");
+        Capture("AlphaTest");
         EXPECT_TRUE(Near(At(0, 0), Driver() == GR_DRIVER_DX8 ? c.on8 : c.on9)) << c.blend << " " << c.flags;
     }
 }
@@ -355,7 +355,7 @@ class Dx9FirstStart : TestCache, public Dx9Draw {};
 GR_ON_BOTH_DRIVERS(Dx9FirstStart);
 
 TEST_P(Dx9FirstStart, AValidatedMaterialIsReadyToDraw) {
-    LookFlat();
+    SetFlatView();
     // Two ways of blending, of which the second tests alpha: a program of its own
     auto make = [&](u32 blend) {
         constexpr u32 one = 1, replace = 0, textureColorAndAlpha = 3;
@@ -368,17 +368,17 @@ TEST_P(Dx9FirstStart, AValidatedMaterialIsReadyToDraw) {
     auto known = Model(quad.get(), first.get()), fresh = Model(quad.get(), second.get());
     Begin(0);
     Draw({known.get()});
-    Take("Validated-before");
+    Capture("Validated-before");
     ASSERT_TRUE(GrDevValidateMaterial(nullptr, second.get()));
     u32 compiled = HostD3dProgramsCompiled();
     Begin(0);
     Draw({fresh.get()});
-    Take("Validated");
+    Capture("Validated");
     EXPECT_EQ(HostD3dProgramsCompiled(), compiled);
 }
 
 TEST_P(Dx9Draw, TextureCoordinatesMoveAndFollowTheView) {
-    LookFlat();
+    SetFlatView();
     std::vector<u32> halves;
     for (u32 i = 0; i < 64; ++i)
         halves.push_back(i % 8 < 4 ? 0xFFFF0000 : 0xFF0000FF);        // left red, right blue
@@ -397,7 +397,7 @@ TEST_P(Dx9Draw, TextureCoordinatesMoveAndFollowTheView) {
         GrModelSetTexTransform(model.get(), 0);
         Begin(0);
         Draw({model.get()});
-        Take(name);
+        Capture(name);
     };
     constexpr u32 transformed = 0x800;
     look(make(0, 0).get(), "Coords");
@@ -414,7 +414,7 @@ TEST_P(Dx9Draw, TextureCoordinatesMoveAndFollowTheView) {
 }
 
 TEST_P(Dx9Draw, BumpsMoveThePictureBehindThem) {
-    LookFlat();
+    SetFlatView();
     // Every bump points to the right by 1; the matrix makes half a picture of it.
     constexpr u32 keepLevels = 0x100;             // bumps have no smaller ones
     const std::vector<u16> right(16, 0x007F);
@@ -437,7 +437,7 @@ TEST_P(Dx9Draw, BumpsMoveThePictureBehindThem) {
     GrModelSetTexTransformAlt(model.get(), 0);
     Begin(0);
     Draw({model.get()});
-    Take("Bumps");
+    Capture("Bumps");
     EXPECT_TRUE(Near(At(-0.5f, 0), 0x0000FF));
     EXPECT_TRUE(Near(At(0.5f, 0), 0xFF0000));
 
@@ -460,13 +460,13 @@ TEST_P(Dx9Draw, BumpsMoveThePictureBehindThem) {
     GrModelSetTexTransformAlt(model.get(), 0);
     Begin(0);
     Draw({model.get()});
-    Take("Bumps-program");
+    Capture("Bumps-program");
     EXPECT_TRUE(Near(At(-0.5f, 0), 0x0000FF));
     EXPECT_TRUE(Near(At(0.5f, 0), 0xFF0000));
 }
 
 TEST_P(Dx9Draw, ACubeShowsItsSides) {
-    LookFlat();
+    SetFlatView();
     // Faces in the order +x, -x, +y, -y, +z, -z, each in a colour of its own.
     constexpr u32 colors[] = {0xFFFF0000, 0xFF00FFFF, 0xFF00FF00, 0xFFFF00FF, 0xFF0000FF, 0xFFFFFF00};
     std::vector<std::vector<u32>> pixels;
@@ -487,7 +487,7 @@ TEST_P(Dx9Draw, ACubeShowsItsSides) {
     auto model = Model(quad.get(), material.get());
     Begin(0);
     Draw({model.get()});
-    Take("Cube");
+    Capture("Cube");
     EXPECT_TRUE(Near(At(0, 0), colors[4]));
     EXPECT_TRUE(Near(At(0.8f, 0), colors[0]));
     EXPECT_TRUE(Near(At(-0.8f, 0), colors[1]));
@@ -496,7 +496,7 @@ TEST_P(Dx9Draw, ACubeShowsItsSides) {
 }
 
 TEST_P(Dx9Draw, ProgramsOfAMaterialAreDrawn) {
-    LookFlat();
+    SetFlatView();
     auto texture = MakeTexture(4, 4, std::vector<u32>(16, 0xFF804020));
     auto quad = Quad(-1, -1, 1, 1);
     auto make = [&](const GrMatWriteDesc& desc, u32 flags = 0) {
@@ -521,7 +521,7 @@ TEST_P(Dx9Draw, ProgramsOfAMaterialAreDrawn) {
     auto look = [&](const char* name) {
         Begin(0);
         Draw({model.get()});
-        Take(name);
+        Capture(name);
         return At(0, 0);
     };
     EXPECT_TRUE(Near(look("Program"), 0x404040));
@@ -548,7 +548,7 @@ TEST_P(Dx9Draw, ProgramsOfAMaterialAreDrawn) {
 }
 
 TEST_P(Dx9Draw, AVertexProgramReplacesTheGeneratedOne) {
-    LookFlat();
+    SetFlatView();
     auto quad = Quad(-1, -1, 1, 1);
     GrMatWriteDesc desc;
     desc.layers = {{}};
@@ -562,13 +562,13 @@ TEST_P(Dx9Draw, AVertexProgramReplacesTheGeneratedOne) {
     auto model = Model(quad.get(), material.get(), 0xFF306090);
     Begin(0);
     Draw({model.get()});
-    Take("VertexProgram");
+    Capture("VertexProgram");
     EXPECT_TRUE(Near(At(0, 0), 0x306090));
 }
 
 // Every word of a chunk in turn, and whole random ones: such a material is drawn somehow, or not at all.
 TEST_P(Dx9Draw, DamagedShaderDataDoesNoHarm) {
-    LookFlat();
+    SetFlatView();
     auto quad = Quad(-1, -1, 1, 1);
     GrMatWriteDesc desc;
     desc.textureCount = 1;
@@ -605,7 +605,7 @@ TEST_P(Dx9Draw, DamagedShaderDataDoesNoHarm) {
     Begin(0);
     auto model = Model(quad.get(), MakeMaterial(white.get()).get());
     Draw({model.get()});
-    Take("Damaged");
+    Capture("Damaged");
     EXPECT_TRUE(Near(At(0, 0), WHITE));
 }
 
@@ -679,7 +679,7 @@ TEST_P(Dx9Draw, PerformanceGraphsLieOverTheFrame) {
     std::vector<u32> frame(640 * 360);
     u8* level = reinterpret_cast<u8*>(frame.data());
     ASSERT_TRUE(GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, {640, 360}, &level));
-    SavePicture("Renderer-Graph", 640, 360, frame.data());
+    SaveImage("Renderer-Graph", 640, 360, frame.data());
     EXPECT_TRUE(Near(frame[(72 + 22) * 640 + 300], 0xFF4040));      // 90 of 100, over three fifths of the height
     EXPECT_GT(std::count(frame.begin(), frame.end(), 0xFF40FF40), 200);
 }

@@ -2,10 +2,10 @@
 #include "Engine/Env/EnvInt.h"
 #include "Practice/ArtCanvas.h"
 #include "Practice/ContentArchive.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 namespace {
 
@@ -46,9 +46,9 @@ protected:
             GrModelsCaptureView(u32(models.size()), models.data());
             Begin();
             GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
-            AwaitRest();
+            WaitForThreads();
         }
-        Take("Env-Skies");
+        Capture("Env-Skies");
         return Color32::FromArgb(At(0, 0));
     }
     static constexpr f32 OUTSIDE = 2000, INSIDE = 0, HALFWAY = 707.1f;
@@ -126,7 +126,7 @@ TEST_P(SkyScene, ABorderIsCrossedSmoothly) {
     Look(OUTSIDE, true);
     std::vector<u32> before = pixels;
     Look(border, true);
-    const LateFile sun(BLUE), clouds(VEIL);
+    const DelayedFile sun(BLUE), clouds(VEIL);
     for (f32 x = border; x > 0; x -= 15) {
         Look(x, true, 1);
         f32 change = 0;

@@ -66,7 +66,7 @@ struct FrContent : testing::Test {
     // Child ids in the order of their drawing, with the opacity where it isn't full.
     std::string Order() {
         std::string order;
-        for (const std::string& line : DrawnLines())
+        for (const std::string& line : GetDrawnLines())
             if (size_t at = line.find('#'); at != std::string::npos)
                 order += (order.empty() ? "" : " ") + std::to_string(std::stoul(line.substr(at + 3, 6), nullptr, 16)) +
                          line.substr(at + 9);
@@ -84,12 +84,12 @@ TEST_F(FrContent, IsMadeWhenItIsMarkedAndSeen) {
     EXPECT_EQ(After([] {}), "");
     EXPECT_EQ(After([&] { FrameInvalidateLayers(frame, 1u << 6); }), "build40 ");
     EXPECT_EQ(After([&] { FrameMoveTo(frame, {50, 0}); }), "");            // moved along
-    EXPECT_TRUE(Draws("50 0 150 100 #FF000006"));
+    EXPECT_TRUE(IsDrawn("50 0 150 100 #FF000006"));
     EXPECT_EQ(After([&] { FrameSetWidth(frame, 0); }), "");
-    EXPECT_FALSE(Draws("#FF000006"));
+    EXPECT_FALSE(IsDrawn("#FF000006"));
     EXPECT_EQ(After([&] { FrameSetWidth(frame, 10); }), "part build3ff ");
     EXPECT_EQ(After([&] { FrameShow(frame, false); }), "");
-    EXPECT_FALSE(Draws("#FF000006"));
+    EXPECT_FALSE(IsDrawn("#FF000006"));
     EXPECT_EQ(After([&] { FrameInvalidate(frame); }), "");
     EXPECT_EQ(After([&] { FrameShow(frame, true); }), "part build3ff ");
 
@@ -134,12 +134,12 @@ TEST_F(FrContent, IsClippedByItsView) {
         view = Make(0, FRAME_STYLE_VIEW, 0, {100, 100, 300, 300});
         child = Make(5, 0, view, {150, 150, 250, 250});
     });
-    EXPECT_EQ(Drawn(), "view 0 0 1280 1024\n100 100 300 300 #FF000000\n"
-                       "view 100 100 300 300\n250 250 350 350 #FF000005\nview 0 0 1280 1024\n");
+    EXPECT_EQ(GetDrawing(), "view 0 0 1280 1024\n100 100 300 300 #FF000000\n"
+                            "view 100 100 300 300\n250 250 350 350 #FF000005\nview 0 0 1280 1024\n");
     After([&] { FrameSetContentOffset(view, {-100, 20}); });
-    EXPECT_TRUE(Draws("150 270 250 370 #FF000005"));
+    EXPECT_TRUE(IsDrawn("150 270 250 370 #FF000005"));
     After([&] { FrameMoveTo(child, {400, 400}); });
-    EXPECT_FALSE(Draws("#FF000005"));
+    EXPECT_FALSE(IsDrawn("#FF000005"));
 }
 
 TEST_F(FrContent, AFrameMayEndWhileItDrawsItself) {
@@ -200,10 +200,10 @@ TEST_F(FrContent, FadesEndWhenTheyShould) {
 
 TEST_F(FrContent, ModalFramesDarkenWhatLiesBelow) {
     After([&] { Make(1); Make(2, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW); });
-    EXPECT_TRUE(Draws("0 0 1280 1024 #FF000000 a="));
+    EXPECT_TRUE(IsDrawn("0 0 1280 1024 #FF000000 a="));
     stage.Run(260);
     stage.Run(20);
-    EXPECT_TRUE(Draws("0 0 1280 1024 #FF000000 a=51"));
+    EXPECT_TRUE(IsDrawn("0 0 1280 1024 #FF000000 a=51"));
     EXPECT_EQ(Order(), "1 0 a=51 2");
 }
 

@@ -127,8 +127,8 @@ TEST_F(FrInput, ADoubleClickMeetsOneThing) {
     struct { const char* name; std::function<void()> between; u32 pauseMs; f32 x; const char* heard; } cases[] = {
         {"nothing changes", [] {}, 100, 160, "cdown0twice cup0"},
         {"the hand slips to a neighbour", [] {}, 100, 148, "c- b+"},
-        {"it means something else", [&] { FrameSetPresses(c, FRAME_PRESSES_EACH, 1); }, 100, 160, ""},
-        {"that was seen", [&] { FrameSetPresses(c, FRAME_PRESSES_EACH, 2); }, 350, 160, "cdown0 cup0"},
+        {"it means something else", [&] { FrameSetDoubleClicks(c, FRAME_DOUBLE_CLICKS_ACCEPT, 1); }, 100, 160, ""},
+        {"that was seen", [&] { FrameSetDoubleClicks(c, FRAME_DOUBLE_CLICKS_ACCEPT, 2); }, 350, 160, "cdown0 cup0"},
         {"it moves away", [&] { FrameMoveTo(c, {300, 0}); }, 100, 160, ""},
         {"something opens above it", [&] { FrameSetPriority(Make('d', 0, 100), 2); }, 100, 160, ""},
         {"it closes", [&] { FrameDestroy(FrameGetChild(0, 'd')); }, 100, 160, ""},
@@ -167,8 +167,8 @@ TEST_F(FrInput, OneOfSeveralQuickPressesIsMeantForAButton) {
         {350, 10, 10},                              // brisk, but one by one
         {200, 10, 3},                               // who goes on and on gets on
     };
-    for (const FramePresses rule : {FRAME_PRESSES_EACH, FRAME_PRESSES_ONCE}) {
-        stage.Do([&] { FrameSetPresses(c, rule); });
+    for (const FrameDoubleClicks rule : {FRAME_DOUBLE_CLICKS_ACCEPT, FRAME_DOUBLE_CLICKS_IGNORE}) {
+        stage.Do([&] { FrameSetDoubleClicks(c, rule); });
         for (const auto& [pauseMs, presses, heard] : cases) {
             stage.Move(160, 50);
             stage.Run(1000);
@@ -180,7 +180,8 @@ TEST_F(FrInput, OneOfSeveralQuickPressesIsMeantForAButton) {
                 stage.Run(pauseMs);
             }
             const std::string log = Logged();
-            EXPECT_EQ(size_t(std::ranges::count(log, 'd')), rule == FRAME_PRESSES_ONCE ? heard : presses) << pauseMs;
+            EXPECT_EQ(size_t(std::ranges::count(log, 'd')), rule == FRAME_DOUBLE_CLICKS_IGNORE ? heard : presses)
+                << pauseMs;
         }
     }
 }
@@ -194,7 +195,7 @@ TEST_F(FrInput, APressCountsAsOfWhenItWasMade) {
     };
     stage.Do([&] {
         for (const HFrame button : {b, c})
-            FrameSetPresses(button, FRAME_PRESSES_ONCE);
+            FrameSetDoubleClicks(button, FRAME_DOUBLE_CLICKS_IGNORE);
     });
     const auto pressLate = [&](u32 waitedMs) {
         stage.Press(EvtButtonLeft, waitedMs << HostPressAgeShift);
@@ -238,8 +239,8 @@ TEST_F(FrInput, AButtonIsSeenBeforeItIsPressed) {
         {"something that covered it goes", 160, [&] { FrameShow(c, false); }, 150, false},
         {"the press before has brought it", 160, [&] { FrameShow(c, false); }, pauseMs - heldMs, true},
         {"it is moved there", 350, [&] { FrameMoveTo(b, {300, 0}); }, 150, false},
-        {"it means something else", 110, [&] { FrameSetPresses(b, FRAME_PRESSES_ONCE, 1); }, 150, false},
-        {"it means the same", 110, [&] { FrameSetPresses(b, FRAME_PRESSES_ONCE, 1); }, 150, true},
+        {"it means something else", 110, [&] { FrameSetDoubleClicks(b, FRAME_DOUBLE_CLICKS_IGNORE, 1); }, 150, false},
+        {"it means the same", 110, [&] { FrameSetDoubleClicks(b, FRAME_DOUBLE_CLICKS_IGNORE, 1); }, 150, true},
         {"the hand goes there", 50,
          [&] {
              FrameShow(c, false);
@@ -256,7 +257,7 @@ TEST_F(FrInput, AButtonIsSeenBeforeItIsPressed) {
     };
     for (const auto& [name, x, comes, afterMs, isHeard] : cases) {
         stage.Do([&] {
-            FrameSetPresses(b, FRAME_PRESSES_ONCE, isHeard && x == 110);
+            FrameSetDoubleClicks(b, FRAME_DOUBLE_CLICKS_IGNORE, isHeard && x == 110);
             FrameMoveTo(b, {100, 0});
             FrameShow(c, true);
         });
@@ -300,7 +301,7 @@ TEST_F(FrInput, AnAnswerNeedsAQuestionThatWasRead) {
     HFrame window = 0, field = 0;
     const auto wasRead = [&] {
         bool answer = false;
-        stage.Do([&] { answer = FrameWasRead(field); });
+        stage.Do([&] { answer = FrameWasShownLongEnough(field); });
         return answer;
     };
     stage.Do([&] { field = Make('f', 0, 0, window = Make('w', FRAME_STYLE_WINDOW, 300)); });
@@ -570,14 +571,14 @@ TEST_F(FrInput, TooltipsStandBesideTheirOwners) {
     for (const auto& c : cases) {
         stage.Do([&] { FrameSetTooltipPlacement(a, c.owner, c.tip, c.offset); });
         stage.Run();
-        EXPECT_TRUE(Draws(c.drawn)) << c.drawn << "in\n" << Drawn();
+        EXPECT_TRUE(IsDrawn(c.drawn)) << c.drawn << "in\n" << GetDrawing();
     }
     Logged();
     stage.Do([&] { FrameSetTooltip(a, 0, tip, "two", 4); });
     EXPECT_EQ(Logged(), "two");
     stage.Input(OsInputMouseLeave);                 // the window itself
     stage.Run();
-    EXPECT_FALSE(Draws("#FF000000"));
+    EXPECT_FALSE(IsDrawn("#FF000000"));
 }
 
 // The image under the pointer: a frame's own, else slot 0; over nothing the slot that was chosen for borders.
@@ -585,7 +586,7 @@ TEST_F(FrInput, PointersBelongToFrames) {
     auto shown = [&](const std::function<void()>& what) {
         stage.Do(what);
         stage.Run();
-        for (const std::string& line : DrawnLines())
+        for (const std::string& line : GetDrawnLines())
             if (line.starts_with("cursor"))
                 return line.substr(7);
         return std::string();
@@ -598,12 +599,12 @@ TEST_F(FrInput, PointersBelongToFrames) {
     EXPECT_EQ(shown([&] { FrameSetCursorByName(b, u"hammer", {}); }), "");             // elsewhere
     EXPECT_EQ(shown([&] { FrameSetCursorName(a, u"sword"); }), "sword");
     // While a picture is being downloaded, the normal pointer stands in.
-    g_stageLateTexture = "glove";
+    g_stageMissingTexture = "glove";
     EXPECT_EQ(shown([&] { FrameSetCursorName(a, u"glove"); }), "arrow");
     EXPECT_EQ(shown([] {}), "");
     EXPECT_EQ(shown([] { FrameShowCursor(false); }), "none");
     EXPECT_EQ(shown([] { FrameShowCursor(true); }), "arrow");
-    g_stageLateTexture = {};
+    g_stageMissingTexture = {};
     EXPECT_EQ(shown([] {}), "glove");
     EXPECT_EQ(shown([&] { FrameClearCursor(a); }), "arrow");
     EXPECT_EQ(shown([] { FrameShowCursor(false); FrameShowCursor(false); }), "none");
@@ -616,5 +617,5 @@ TEST_F(FrInput, PointersBelongToFrames) {
     stage.Move(120, 50);
     stage.Run();
     EXPECT_EQ(Logged(), "a- b+");
-    EXPECT_TRUE(Draws("110 41 130 61 #FF000000"));
+    EXPECT_TRUE(IsDrawn("110 41 130 61 #FF000000"));
 }

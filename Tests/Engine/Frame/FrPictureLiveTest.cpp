@@ -78,7 +78,7 @@ TEST_F(FrPictureLive, FramesAppearWhereTheyLie) {
     EvtRunThread(OnStart, 0, nullptr, nullptr);
     ExeRun();
     ASSERT_EQ(s_pixels.size(), size_t(WIDTH * HEIGHT));
-    SavePicture("Frames", WIDTH, HEIGHT, s_pixels.data());
+    SaveImage("Frames", WIDTH, HEIGHT, s_pixels.data());
     struct { const char* what; f32 x, y; u32 color; } cases[] = {
         {"the upper left quarter, at three quarters of its opacity", 140, 200, 0x962525},
         {"the upper right one", 200, 200, 0x259625},

@@ -163,7 +163,7 @@ Director* s_director;
 
 size_t StateOfAll() {
     std::string state;
-    for (const std::string& line : DrawnLines())
+    for (const std::string& line : GetDrawnLines())
         if (!line.starts_with("cursor"))    // a replay shows none
             state += line;
     for (HFrame frame : s_chaos->frames)

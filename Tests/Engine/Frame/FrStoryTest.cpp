@@ -18,7 +18,7 @@ std::string Heard() { return std::exchange(s_heard, {}); }
 
 // What is on the screen, without the viewports.
 std::vector<std::string> Scene() {
-    std::vector<std::string> lines = DrawnLines();
+    std::vector<std::string> lines = GetDrawnLines();
     std::erase_if(lines, [](const std::string& line) { return line[0] == 'v' || line[0] == 'c'; });    // view, cursor
     return lines;
 }
@@ -190,11 +190,11 @@ TEST(FrStory, APlayerFillsInAWindow) {
     }
     stage.Key(EvtKeyBackspace);
     stage.Run();
-    EXPECT_TRUE(Draws("170 196 184 210 \"AL\""));
-    EXPECT_TRUE(Draws("184 196 185 210 #FFFFFFFF"));
+    EXPECT_TRUE(IsDrawn("170 196 184 210 \"AL\""));
+    EXPECT_TRUE(IsDrawn("184 196 185 210 #FFFFFFFF"));
     stage.Run(510);
     stage.Run();
-    EXPECT_FALSE(Draws("184 196 185 210 #FFFFFFFF"));
+    EXPECT_FALSE(IsDrawn("184 196 185 210 #FFFFFFFF"));
 
     // The keyboard alone: on to the button, and a press of it.
     stage.Key(EvtKeyTab);

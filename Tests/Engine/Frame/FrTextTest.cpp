@@ -1,8 +1,8 @@
 #include "Base/rtl/Str.h"
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrText.h"
-#include "Tests/Engine/Text/TextDesk.h"
-#include "Tests/Rest.h"
+#include "Tests/Engine/Text/TextFixture.h"
+#include "Tests/WaitForThreads.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
@@ -106,9 +106,9 @@ TEST_F(FrText, KeyedTextsArriveUnderTheirKey) {
         FrameSetTitle(frame, TextEncodeId(1));
         EXPECT_EQ(StrToUtf8(FrameGetTitle(frame)), "");
     });
-    folder.Write("texts", TextDesk::Entry(u"one %num1%") + TextDesk::Entry(u"two"));
+    folder.Write("texts", TextFixture::Entry(u"one %num1%") + TextFixture::Entry(u"two"));
     for (u32 i = 0; i < 5000 && s_texts.size() < 12; ++i) {
-        AwaitRest();
+        WaitForThreads();
         stage.Do([] { TextTick(1); });
     }
     EXPECT_EQ(s_texts, "1one 2 2two ");

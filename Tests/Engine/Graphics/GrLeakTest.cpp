@@ -10,7 +10,7 @@
 
 // A hundred thousand of each come, are drawn now and then, and go; memory and ids stay as they are.
 TEST_F(GrScene, ObjectsLeaveNothingBehind) {
-    LookFlat();
+    SetFlatView();
     auto texture = MakeTexture(1, 1, {0xFF808080});
     auto material = MakeMaterial(texture.get());
     HandlePtr<HGrGeoset> quad(GrGeosetCreateQuad({-1, -1, 1, 1}, 1, 1));

@@ -98,7 +98,7 @@ TEST_F(GrLamps, TheBrightestCount) {
         }
         Begin(0xFF000000);
         Draw({model.get()});
-        Take("Lamps");
+        Capture("Lamps");
         EXPECT_GT(At(0, 0) >> 16, 0x80u) << nearOne;
     }
 }
@@ -117,7 +117,7 @@ TEST_F(GrLamps, FlickeringOnesDontTakeTurns) {
     const auto lightOnIt = [&] {
         Begin(0xFF000000);
         Draw({model.get()});
-        Take("Torches");
+        Capture("Torches");
         return s32(At(0, 0) & 0xFF);
     };
     s32 before = 0, largestChange = 0;
@@ -177,7 +177,7 @@ TEST_F(GrScene, TheBrightestLightShapesBumps) {
         }
         Begin(0xFF000000);
         Draw({model.get()});
-        Take("LightOfBumps");
+        Capture("LightOfBumps");
         seen[sunFirst] = At(0, 0);
     }
     EXPECT_NE(seen[0], 0u);

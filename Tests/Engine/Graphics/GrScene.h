@@ -5,7 +5,7 @@
 #include "Engine/Graphics/GrModel.h"
 #include "Engine/Graphics/GrTex.h"
 #include "Engine/Graphics/GrTrans.h"
-#include "Tests/Picture.h"
+#include "Tests/SaveImage.h"
 
 #include <gtest/gtest.h>
 
@@ -29,7 +29,7 @@ protected:
     }
 
     // x to the right, y up, from -1 to 1; z away from the eye up to 100.
-    void LookFlat() {
+    void SetFlatView() {
         GrTransIdentity(GR_TRANS_VIEW);
         GrTransIdentity(GR_TRANS_PROJECTION);
         GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 100);
@@ -51,12 +51,12 @@ protected:
         GrModelsCaptureView(u32(list.size()), list.data());
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
     }
-    void Take(const std::string& name) {
+    void Capture(const std::string& name) {
         pixels.assign(SIZE * SIZE, 0);
         u8* level = reinterpret_cast<u8*>(pixels.data());
         ASSERT_TRUE(GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, {SIZE, SIZE}, &level));
         EXPECT_TRUE(GrDevEndScene(nullptr));
-        SavePicture((Driver() == GR_DRIVER_DX8 ? "Renderer8-" : "Renderer-") + name, SIZE, SIZE, pixels.data());
+        SaveImage((Driver() == GR_DRIVER_DX8 ? "Renderer8-" : "Renderer-") + name, SIZE, SIZE, pixels.data());
     }
 
     // At a point as LookFlat counts, alpha left out

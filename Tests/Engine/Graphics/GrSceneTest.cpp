@@ -10,13 +10,13 @@ constexpr u32 RED = 0xFFC83232, GREEN = 0xFF32C832, BLUE = 0xFF3232C8, WHITE = 0
 }  // namespace
 
 TEST_F(GrScene, ATexturedQuadHasItsCornersInPlace) {
-    LookFlat();
+    SetFlatView();
     auto texture = MakeTexture(2, 2, {RED, GREEN, BLUE, WHITE});
     auto material = MakeMaterial(texture.get());
     HandlePtr<HGrModel> quad(GrModelCreateQuad({-0.5f, -0.5f, 0.5f, 0.5f}, 1, 1, material.get()));
     Begin();
     Draw({quad.get()});
-    Take("Quad");
+    Capture("Quad");
     EXPECT_TRUE(Near(At(-0.25f, 0.25f), RED));
     EXPECT_TRUE(Near(At(0.25f, 0.25f), GREEN));
     EXPECT_TRUE(Near(At(-0.25f, -0.25f), BLUE));
@@ -32,14 +32,14 @@ TEST_F(GrScene, AModelThatWasNeverCapturedStandsInFrontOfTheScreen) {
     const HGrModel model = quad.get();
     Begin();
     GrDevRenderModels(nullptr, 1, &model, 0);
-    Take("Uncaptured");
+    Capture("Uncaptured");
     EXPECT_TRUE(Near(At(0.4f, 0.4f), GREEN));
     EXPECT_TRUE(Near(At(0.6f, 0), 0x203040));
 }
 
 TEST_F(GrScene, DebugViewsTellKindsOfMaterialsApart) {
     constexpr u32 byKind = 5, bothSides = 0x80, blendByAlpha = 7;
-    LookFlat();
+    SetFlatView();
     auto white = MakeTexture(1, 1, {WHITE});
     HandlePtr<HGrLight> sun(GrLightCreate(GR_LIGHT_DIRECTIONAL, WHITE, 0));
     GrLightSetAmbient(sun.get(), WHITE, 1);
@@ -54,14 +54,14 @@ TEST_F(GrScene, DebugViewsTellKindsOfMaterialsApart) {
             GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, MakeMaterial(white.get(), c.op, 0, c.flags).get()));
         Begin();
         Draw({quad.get()});
-        Take("Kinds");
+        Capture("Kinds");
         EXPECT_TRUE(Near(At(0, 0), c.color)) << c.op << " " << c.flags;
     }
     GrDevSetDebugMode(nullptr, 0);
 }
 
 TEST_F(GrScene, ATextureChangesWhileItIsShown) {
-    LookFlat();
+    SetFlatView();
     constexpr u32 dynamic = 0x40;
     auto texture = MakeTexture(1, 1, {RED}, dynamic);
     auto patch = MakeTexture(1, 1, {GREEN}, 0x2);
@@ -69,13 +69,13 @@ TEST_F(GrScene, ATextureChangesWhileItIsShown) {
     HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
     Begin();
     Draw({quad.get()});
-    Take("Change-1");
+    Capture("Change-1");
     EXPECT_TRUE(Near(At(0, 0), RED));
 
     GrTextureBlt(texture.get(), {0, 0}, patch.get(), {0, 0, 4, 2}, 0, 0);
     Begin();
     Draw({quad.get()});
-    Take("Change-2");
+    Capture("Change-2");
     EXPECT_TRUE(Near(At(0, 0.5f), GREEN));
     EXPECT_TRUE(Near(At(0, -0.5f), RED));
 }
@@ -119,7 +119,7 @@ TEST_F(GrScene, AModelIsAsLargeAsItsBonesMakeIt) {
 // However busy the frame is: a figure would have parts without their colour for a moment.
 TEST_F(GrScene, ATextureIsNeverShownHalfDone) {
     constexpr u32 DYNAMIC = 0x40, changesOfAFrame = 60;
-    LookFlat();
+    SetFlatView();
     Begin();
     const auto whole = [](GrColor color) { return MakeTexture(4, 4, std::vector<u32>(16, color), DYNAMIC); };
     const auto busy = whole(RED), shown = whole(RED), layer = whole(WHITE);
@@ -131,12 +131,12 @@ TEST_F(GrScene, ATextureIsNeverShownHalfDone) {
     const auto material = MakeMaterial(shown.get());
     const HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 1, material.get()));
     Draw({quad.get()});
-    Take("Half-done");
+    Capture("Half-done");
     EXPECT_TRUE(Near(At(0, 0), 0));
 }
 
 TEST_F(GrScene, ARenderTargetIsATexture) {
-    LookFlat();
+    SetFlatView();
     HandlePtr<HGrTexture> target(GrTextureCreateRenderTarget({64, 64}, 0));
     auto material = MakeMaterial(target.get());
     HandlePtr<HGrModel> quad(GrModelCreateQuad({-0.5f, -0.5f, 0.5f, 0.5f}, 1, 1, material.get()));
@@ -151,7 +151,7 @@ TEST_F(GrScene, ARenderTargetIsATexture) {
     GrDevSetRenderTarget(nullptr, nullptr, true);
     GrDevSetViewport(nullptr, {0, 0, 1, 1});
     Draw({quad.get()});
-    Take("Target");
+    Capture("Target");
     EXPECT_TRUE(Near(At(0, 0.25f), GREEN));
     EXPECT_TRUE(Near(At(0, -0.25f), RED));
     EXPECT_TRUE(Near(At(0.75f, 0), 0x203040));
@@ -168,7 +168,7 @@ TEST_F(GrScene, ATargetMayBeGivenUpAtAnyTime) {
         GrDevSetRenderTarget(nullptr, nullptr, true);
         target.reset();
         GrDevClear(nullptr, DDI_CLEAR_COLOR, GREEN);
-        Take("Target-gone");
+        Capture("Target-gone");
         EXPECT_TRUE(Near(At(0, 0), GREEN)) << whileSet;
     }
 }
@@ -188,7 +188,7 @@ TEST_F(GrScene, TextIsDrawnWithEachEffect) {
         Draw({line.get()});
         y -= 34;
     }
-    Take("Text");
+    Capture("Text");
     const auto bright = std::count_if(pixels.begin(), pixels.end(), [](u32 pixel) { return (pixel & 0xFF) > 0xE0; });
     EXPECT_GT(bright, 2000);
     EXPECT_LT(bright, 20'000);
@@ -234,7 +234,7 @@ TEST_F(GrScene, ALitBoxFadesIntoTheFog) {
     GrTransIdentity(GR_TRANS_WORLD);
     Begin(0xFF808080);
     Draw({nearBox.get(), farBox.get()});
-    Take("Box");
+    Capture("Box");
     EXPECT_FALSE(Near(At(0, 0), 0x808080));
 }
 
@@ -282,11 +282,11 @@ TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
         Draw({model.get()});
     };
     run(1, {0, 0, 98});
-    Take("Cloth-1");
+    Capture("Cloth-1");
     const std::vector<u32> hanging = pixels;
     EXPECT_FALSE(Near(At(0, 0), 0x203040));
     run(30, {60, 40, 98});
-    Take("Cloth-2");
+    Capture("Cloth-2");
     EXPECT_NE(hanging, pixels);
 
     // Whoever turned round and went elsewhere while nobody looked has it hang as before.
@@ -298,7 +298,7 @@ TEST_F(GrScene, ClothHangsFromItsPinsAndSwings) {
         LookAt(place + Vec3{std::cos(turn) * 3 + std::sin(turn) * 16, std::sin(turn) * 3 - std::cos(turn) * 16, -1},
                place);
         run(steps, {0, 0, 98}, seconds);
-        Take("Cloth-3");
+        Capture("Cloth-3");
         return pixels;
     };
     hangAt({}, 0, 300);

@@ -1,10 +1,10 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Engine/Graphics/GrImage.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 // Textures of files that the archive gets while they are already wanted
 
@@ -19,12 +19,12 @@ protected:
         GrScene::SetUp();
         archive.reset(FileOpenArchive(folder.Path(u"Textures.dat").c_str(), ExeFileLoad | ExeFileWrite));
         FileSetDefaultArchive(archive.get());
-        LookFlat();
+        SetFlatView();
     }
     static void Write(u32 id, const void* data, u32 size) {
         const HandlePtr<HFile> file(FileOpenId(id, ExeFileWrite));
         FileWrite(file.get(), data, size);
-        while (FileTellArrivals()) {}
+        while (FileNotifyArrivals()) {}
     }
     static void Arrives(u32 color, ImgFormat format = IMG_ARGB_8888) {
         const std::vector<u32> texels(64, color);
@@ -44,11 +44,11 @@ protected:
             Begin();
             Draw({quad.get()});
             if (frame % 20 == 19) {
-                Take("File");
+                Capture("File");
                 if (Near(At(0, 0), color))
                     return true;
             }
-            AwaitRest();
+            WaitForThreads();
         }
         return false;
     }
@@ -79,9 +79,9 @@ TEST_F(GrTextureFiles, APictureMayOnlyBeWantedForACopy) {
 TEST_F(GrTextureFiles, WhatIsGoneIsNotAwaited) {
     HandlePtr<HGrMaterial> material(GrMaterialCreateFromFile(FileIdToName(LATE), 0, nullptr, 0, nullptr, 0));
     GrMaterialIsReady(material.get());
-    EXPECT_TRUE(FileGetUrgency(LATE));
+    EXPECT_TRUE(FileGetPriority(LATE));
     material.reset();
-    EXPECT_FALSE(FileGetUrgency(LATE));
+    EXPECT_FALSE(FileGetPriority(LATE));
 }
 
 TEST_F(GrTextureFiles, AnUnreadablePictureSpoilsNoCopy) {

@@ -27,10 +27,10 @@
 #include "Practice/ModelFile.h"
 #include "Practice/World.h"
 #include "Practice/WorldPictures.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 namespace {
 
@@ -78,9 +78,9 @@ protected:
             const u32 now = DrawFrame(eye, target, 0.02f);
             same = now == count ? same + 1 : 0;
             count = now;
-            AwaitRest();
+            WaitForThreads();
         }
-        Take("Map-" + name);
+        Capture("Map-" + name);
     }
 
     // Redder, greener or bluer than the other two channels
@@ -127,7 +127,7 @@ TEST_F(MapScene, IsDrawnFromSomewhereElseToo) {
         MapRenderAlternateView({0, 1, -900}, {0, 0, -100}, {0, 0, -1}, into);
     };
     const auto check = [&](const std::string& name) {
-        Take("Map-Above-" + name);
+        Capture("Map-Above-" + name);
         EXPECT_TRUE(Is(At(0.02f, -0.38f), RED)) << name;
         EXPECT_TRUE(Is(At(-0.8f, 0.8f), GREEN) && Is(At(0.8f, 0.8f), GREEN)) << name;
     };
@@ -136,7 +136,7 @@ TEST_F(MapScene, IsDrawnFromSomewhereElseToo) {
     check("Screen");
     const HandlePtr<HGrTexture> picture(GrTextureCreateRenderTarget({SIZE, SIZE}, 0));
     drawAbove(picture.get());
-    LookFlat();
+    SetFlatView();
     Begin();
     const HandlePtr<HGrMaterial> material = MakeMaterial(picture.get());
     const HandlePtr<HGrModel> quad(GrModelCreateQuad({-1, -1, 1, 1}, 1, 50, material.get()));
@@ -144,7 +144,7 @@ TEST_F(MapScene, IsDrawnFromSomewhereElseToo) {
     check("Texture");
 
     DrawFrame(eye, target, 0);
-    Take("Map-Here-Again");
+    Capture("Map-Here-Again");
     size_t others = 0;
     for (size_t i = 0; i < pixels.size(); ++i)
         others += !Near(pixels[i], here[i]);
@@ -159,7 +159,7 @@ TEST_F(MapScene, GrassSwaysInTheWind) {
         Show(eye, target, name);
         const std::vector<u32> before = pixels;
         DrawFrame(eye, target, 1.5f);
-        Take("Map-" + name + "-Later");
+        Capture("Map-" + name + "-Later");
         size_t changed = 0;
         for (size_t i = pixels.size() / 2; i < pixels.size(); ++i)              // below the horizon
             changed += !Near(pixels[i], before[i]);
@@ -193,14 +193,14 @@ TEST_F(MapScene, WhatComesAfterTheMapIsShown) {
     for (const Kind& kind : kinds) {
         MapRelease();
         ModelFlushCaches();
-        std::vector<LateFile> files;
+        std::vector<DelayedFile> files;
         for (u32 id = kind.first; id < kind.end; ++id)
             files.emplace_back(id);
         MapLoad(FileIdToName(WORLD_MAP));
         Show(eye, target, std::string("Late-") + kind.name + "-Before");
         EXPECT_GT(differences(whole), kind.least) << kind.name;
-        for (const LateFile& file : files)
-            file.Arrives();
+        for (const DelayedFile& file : files)
+            file.Arrive();
         u32 looks = 20;
         do                                        // the ground takes its time
             Show(eye, target, std::string("Late-") + kind.name);
@@ -260,7 +260,7 @@ TEST_F(MapScene, DevelopersSeeWhatItIsMadeOf) {
     MapLoad(FileIdToName(WORLD_MAP));
     const auto look = [&](const std::string& name) {
         DrawFrame({0, -620, -490}, {0, 180, -140}, 0);
-        Take("Map-Developer-" + name);
+        Capture("Map-Developer-" + name);
         return pixels;
     };
     Show({0, -620, -490}, {0, 180, -140}, "Developer");
@@ -378,7 +378,7 @@ TEST_F(MapScene, TheGreatHallHidesWhatLiesBehindIt) {
     const auto countDraws = [&] {
         for (u32 frame = 0; frame < 3; ++frame)
             DrawFrame(eye, target, 0);
-        Take("Map-Hall");
+        Capture("Map-Hall");
         return GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME);
     };
     MapLoad(FileIdToName(HALL_MAP));
@@ -396,7 +396,7 @@ TEST_F(MapScene, AHouseThatIsSeenThroughHidesNothing) {
     const auto countDraws = [&] {
         for (u32 frame = 0; frame < 30; ++frame)
             DrawFrame(eye, behind, 0.1f);
-        Take("Map-HallSeenThrough");
+        Capture("Map-HallSeenThrough");
         return GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME);
     };
     MapLoad(FileIdToName(HALL_MAP));
@@ -494,7 +494,7 @@ TEST_F(MapScene, FireworksBurstInANightSky) {
     const auto brightPixels = [&](const char* name, u32 frames) {
         while (frames--)
             DrawFrame({0, 600, -200}, {0, 0, -600}, 0.1f);
-        Take(std::string("Map-Fireworks-") + name);
+        Capture(std::string("Map-Fireworks-") + name);
         return std::ranges::count_if(pixels,
                                      [](u32 pixel) { return (pixel >> 8 & 0xFF) > 110 || (pixel >> 16 & 0xFF) > 110; });
     };
@@ -575,7 +575,7 @@ TEST_P(MapSceneOnBoth, StillWaterShowsPaintedWaves) {
     u32 changes = 0;
     for (u32 i = 0; i < frames; ++i) {
         DrawFrame(eye, target, 3.0f / frames);
-        Take("Map-Waves-" + std::to_string(i / 8));
+        Capture("Map-Waves-" + std::to_string(i / 8));
         const size_t nearby = pixels.size() * 3 / 4;
         size_t others = 0;
         for (size_t k = nearby; k < pixels.size(); ++k)
@@ -591,7 +591,7 @@ TEST_F(MapScene, OverlaysLieOnTheGround) {
     // Seen from above: larger x lies to the left, larger y below
     const auto look = [&](const char* name) {
         DrawFrame({0, 1, -600}, {0, 0, -100}, 0.1f);
-        Take(std::string("Map-Overlay-") + name);
+        Capture(std::string("Map-Overlay-") + name);
     };
     const HandlePtr<HGrTexture> texture = MakeTexture(2, 1, {0xFFFF0000, 0xFF0000FF});
     const HGrTexture textures[] = {texture.get()};
@@ -628,10 +628,10 @@ TEST_F(MapScene, AFiguresShadowFallsAwayFromTheSun) {
             for (u32 frame = 0; frame < 40; ++frame) {          // until its file has come
                 DrawFrame({0, 1, -400}, {0, 0, -100}, 0.1f);
                 shadow.Update(figure.get(), place, 0, 0.1f, 1, 0);
-                AwaitRest();
+                WaitForThreads();
             }
             DrawFrame({0, 1, -400}, {0, 0, -100}, 0.1f);
-            Take("Map-Shadow-" + std::to_string(int(angle)));
+            Capture("Map-Shadow-" + std::to_string(int(angle)));
         }
         IAgentView::CShadow::Shutdown();
         const auto light = [&](f32 x) { return int(At(x, 0) >> GREEN & 0xFF); };
@@ -714,7 +714,7 @@ TEST_F(MapScene, OneWalksOverABridge) {
     for (f32 x : {-5, 0}) {
         MapOverlaySetPosition(disc.get(), {point.x + x, point.y, plane}, {1, 0});
         DrawFrame(eye, target, 0.02f);
-        Take("Map-Bridge");
+        Capture("Map-Bridge");
         EXPECT_TRUE(Is(At(-0.03f, 0), RED)) << x;
         EXPECT_TRUE(Is(At(0.03f, 0), BLUE)) << x;
     }
@@ -751,7 +751,7 @@ TEST_F(MapScene, GrassStandsBeforeTheLake) {
 // What hides the player becomes see-through.
 TEST_F(MapScene, ATreeThatComesLateFadesToo) {
     constexpr u32 FIR = 940'041;
-    const LateFile late(FIR);
+    const DelayedFile late(FIR);
     MapLoad(FileIdToName(WORLD_MAP));
     DrawFrame({0, 0, -500}, {0, 100, -500}, 0.1f);
     const ZnPlant* tree = nullptr;
@@ -763,12 +763,12 @@ TEST_F(MapScene, ATreeThatComesLateFadesToo) {
     const auto alphaAfterAWhile = [&] {
         for (u32 frame = 0; frame < 25; ++frame) {
             DrawFrame(at - Vec3{0, 300, 0}, at + Vec3{0, 300, 0}, 0.1f);
-            AwaitRest();
+            WaitForThreads();
         }
         return tree->alpha;
     };
     EXPECT_EQ(alphaAfterAWhile(), 1);
-    late.Arrives();
+    late.Arrive();
     EXPECT_LT(alphaAfterAWhile(), 0.5f);
 }
 
@@ -798,10 +798,10 @@ TEST_F(MapScene, SurfIsAsWideAsItsPictureAlsoWhenThatComesLate) {
         return smallest;
     };
     const f32 whole = reach();
-    const LateFile late(FOAM);
+    const DelayedFile late(FOAM);
     MapLoad(FileIdToName(LANDING_MAP));
     EXPECT_GT(reach(), whole + 20);
-    late.Arrives();
+    late.Arrive();
     EXPECT_FLOAT_EQ(reach(), whole);
 }
 

@@ -4,10 +4,10 @@
 #include "Engine/Services/MsChunk.h"
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndSound.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 #include <gtest/gtest.h>
 
@@ -96,7 +96,7 @@ TEST_F(MapSounds, PlaysWhatIsNear) {
             TimeAdvanceSimulated(100);
             do                                // the decoder takes its own time
                 SndUpdate();
-            while (SndSoundsCount().waiting && (AwaitRest(), true));
+            while (SndSoundsCount().waiting && (WaitForThreads(), true));
         }
         EXPECT_EQ(SndSoundsCount().heard, each.sounds) << each.x;
     }
@@ -110,7 +110,7 @@ TEST_F(MapSounds, WaitsForMissingFiles) {
     FileSetDefaultArchive(archive.get());
     PropSetThreadTable(table);
     FileWrite(HandlePtr<HFile>(FileOpenId(SOUND, ExeFileWrite)).get(), seconds.data(), u32(seconds.size()));
-    const LateFile file(SOUND);
+    const DelayedFile file(SOUND);
     const std::u16string name(FileIdToName(SOUND));
     MapSound sound;
     ASSERT_TRUE(sound.Import(Write(0, NONE, {}), {name}));
@@ -120,12 +120,12 @@ TEST_F(MapSounds, WaitsForMissingFiles) {
         sound.Update({0, 0});
         TimeAdvanceSimulated(1);
         SndUpdate();
-        AwaitRest();
+        WaitForThreads();
     };
     for (u32 i = 0; i < 20; ++i)
         update();
     EXPECT_EQ(heard(), 0u);
-    file.Arrives();
+    file.Arrive();
     for (u32 i = 0; i < 2000 && heard() < 2; ++i)
         update();
     EXPECT_EQ(heard(), 2u);

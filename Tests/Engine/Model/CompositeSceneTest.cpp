@@ -9,11 +9,11 @@
 #include "Practice/ArtSocial.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/EffectsFile.h"
-#include "Practice/FigureFiles.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Practice/CharacterFiles.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 #include <set>
 
@@ -30,7 +30,7 @@ protected:
     void SetUp() override {
         GrScene::SetUp();
         std::vector<ContentFile> files;
-        ContentAddFigures(files);
+        ContentAddCharacters(files);
         ContentAddSocialArt(files);
         files.push_back({{EFFECTS}, EffectsWrite({{EFFECT_HIT, 0x200808}})});
         const std::u16string path = folder.Path(u"Figures.dat");
@@ -56,7 +56,7 @@ protected:
         LookAt(eye, target);
         ModelViewChanged(eye, Vec3Normalize(target - eye));
         for (u32 i = 0; i < 60; ++i) {
-            ModelShowRead();
+            ModelFinishLoading();
             CompositePollPending();
             ModelAdvanceTime(0.05f);
             std::vector<HGrModel> list;
@@ -67,9 +67,9 @@ protected:
             Begin(0xFF607080);
             GrModelsCaptureView(u32(list.size()), list.data());
             GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-            AwaitRest();
+            WaitForThreads();
         }
-        Take("Composite-" + name);
+        Capture("Composite-" + name);
     }
 
     TestFolder folder;
@@ -113,17 +113,17 @@ TEST_F(CompositeScene, ClothesCoverTheBodyUntilTheyAreTakenOff) {
     const HandlePtr<HModel> owned(model);
     Show({model}, "Plain");
     const std::vector<u32> plain = pixels;
-    for (FigurePart part : {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet})
-        CompositePlayerSetItem(character.get(), FigureGetArmor(1, part), noColor, 0);
+    for (CharacterPart part : {CharacterPart::Torso, CharacterPart::Arms, CharacterPart::Legs, CharacterPart::Feet})
+        CompositePlayerSetItem(character.get(), CharacterGetArmor(1, part), noColor, 0);
     Show({model}, "Armor");
     EXPECT_NE(pixels, plain);
-    CompositePlayerSetItem(character.get(), FigureGetArmor(2, FigurePart::Torso), noColor, 0);
+    CompositePlayerSetItem(character.get(), CharacterGetArmor(2, CharacterPart::Torso), noColor, 0);
     CompositePlayerSetItem(character.get(), 60'000, noColor, 0);              // not for it, and no piece at all
     const std::vector<u32> armed = pixels;
     Show({model}, "Armor");
     EXPECT_EQ(pixels, armed);
     for (u32 color : {0x1234u, noColor}) {
-        CompositePlayerSetItem(character.get(), FigureGetArmor(1, FigurePart::Torso), color, 0);
+        CompositePlayerSetItem(character.get(), CharacterGetArmor(1, CharacterPart::Torso), color, 0);
         Show({model}, "Dyed");
         EXPECT_EQ(pixels == armed, color == noColor);
     }
@@ -182,8 +182,8 @@ TEST_F(CompositeScene, DyesColourBootsLikeTheRestAndNoTrim) {
                                                       {sides[i], 0, 0}, &model, &scales[i]));
         owned.emplace_back(model);
         models.push_back(model);
-        for (FigurePart part : {FigurePart::Arms, FigurePart::Feet})
-            CompositePlayerSetItem(characters[i].get(), FigureGetArmor(profession, part), i % 2 ? green : 0, cloth);
+        for (CharacterPart part : {CharacterPart::Arms, CharacterPart::Feet})
+            CompositePlayerSetItem(characters[i].get(), CharacterGetArmor(profession, part), i % 2 ? green : 0, cloth);
     }
     Show(models, "Trims", {0, distance, -height}, {0, 0, -height});
     const auto colorsAt = [&](const Vec3& place) {
@@ -206,16 +206,16 @@ TEST_F(CompositeScene, DyesColourBootsLikeTheRestAndNoTrim) {
 // What is taken off before it comes holds up nothing.
 TEST_F(CompositeScene, OnlyWhatIsWornIsWaitedFor) {
     std::vector<u32> ids;
-    const u32 shirt = FigureGetArmor(1, FigurePart::Torso);
+    const u32 shirt = CharacterGetArmor(1, CharacterPart::Torso);
     CompositeAddToManifest({&shirt, 1}, ids);
-    const std::vector<LateFile> files(ids.begin(), ids.end());
+    const std::vector<DelayedFile> files(ids.begin(), ids.end());
     HModel model;
     const HandlePtr<HComposite> character(
         CompositePlayerCreate(0, COMPOSITE_FULL, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
     const HandlePtr<HModel> owned(model);
     const auto waits = [&] {
         CompositePollPending();
-        return std::ranges::count_if(ids, FileGetUrgency);
+        return std::ranges::count_if(ids, FileGetPriority);
     };
     const auto bare = waits();
     CompositePlayerSetItem(character.get(), shirt, 0x1234, 0);
@@ -227,9 +227,9 @@ TEST_F(CompositeScene, OnlyWhatIsWornIsWaitedFor) {
 // A body, clothes and their pictures that come one after the other
 TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
     std::vector<u32> ids;
-    const u32 shirt = FigureGetArmor(1, FigurePart::Torso);
+    const u32 shirt = CharacterGetArmor(1, CharacterPart::Torso);
     CompositeAddToManifest({&shirt, 1}, ids);
-    const auto dress = [&](const std::string& name, const std::vector<LateFile>& files) {
+    const auto dress = [&](const std::string& name, const std::vector<DelayedFile>& files) {
         HModel model;
         const HandlePtr<HComposite> character(
             CompositePlayerCreate(0, COMPOSITE_FULL, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
@@ -237,8 +237,8 @@ TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
         CompositePlayerSetItem(character.get(), shirt, 0x1234, 0);
         Show({model}, name + "Before");
         const std::vector<u32> before = pixels;
-        for (const LateFile& file : files) {
-            file.Arrives();
+        for (const DelayedFile& file : files) {
+            file.Arrive();
             CompositePollPending();
         }
         Show({model}, name + "After");
@@ -266,7 +266,7 @@ TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
     // At half the resolution the large ones do.
     CompositeShutdown();
     ModelFlushCaches();
-    const LateFile small(CompositeDataFind(shirt)->fields[COMPOSITE_ARMOR] + 1);
+    const DelayedFile small(CompositeDataFind(shirt)->fields[COMPOSITE_ARMOR] + 1);
     HModel model;
     const HandlePtr<HComposite> other(
         CompositePlayerCreate(0, COMPOSITE_HALF, Look(0, 0, 0, 0, 0), {0, 0, 0}, &model, nullptr));
@@ -276,17 +276,17 @@ TEST_F(CompositeScene, FilesMayComeAfterTheCharacter) {
     CompositePlayerSetItem(other.get(), shirt, 0x1234, 0);
     Show({model}, "Half-From-Full");
     EXPECT_TRUE(pixels != plain);
-    small.Arrives();
+    small.Arrive();
 
     // The same when they are there, and are read on the side
     CompositeShutdown();
     ModelFlushCaches();
-    ModelSetReadAhead(true);
+    ModelEnableAsyncLoading(true);
     HModel doll;
     const HandlePtr<HComposite> own(CompositePlayerCreate(COMPOSITE_LOADED_ITEMS_ONLY, COMPOSITE_FULL,
                                                           Look(1, 0, 0, 0, 0), {0, 0, 0}, &doll, nullptr));
-    EXPECT_FALSE(ModelIsComing(HandlePtr<HModel>(doll).get())) << "a window asks for its size at once";
+    EXPECT_FALSE(ModelIsLoading(HandlePtr<HModel>(doll).get())) << "a window asks for its size at once";
     dress("Ahead-", {});
     EXPECT_TRUE(pixels == whole);
-    ModelSetReadAhead(false);
+    ModelEnableAsyncLoading(false);
 }

@@ -56,7 +56,7 @@ protected:
                 GrDevEndScene(nullptr);
         }
         if (name)
-            Take(std::string("Model-Full-") + name);
+            Capture(std::string("Model-Full-") + name);
     }
     static CGrModel::Part& PartOf(HModel model, u32 part) { return GrModelGet(MdlGet(model)->model.get())->At(part); }
 
@@ -210,7 +210,7 @@ TEST_F(FullModel, ItIsHeardWhereItStands) {
     for (const auto& [flags, isApart, isHeard] : cases) {
         const HandlePtr<HModel> model = Create(geometry, definition, flags | MODEL_NO_IMPOSTOR, u"Spark.mdl");
         if (isApart)
-            ModelKeepApart(model.get());
+            ModelIsolate(model.get());
         EXPECT_EQ(MdlGet(model.get())->lastingEffect->sounds.size(), isApart ? 0u : 1u) << "of its effect";
         ModelSetPositionForward(model.get(), {20, 0, 0}, {1, 0, 0});
         const auto& sounds = MdlGet(model.get())->sounds;

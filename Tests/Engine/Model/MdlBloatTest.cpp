@@ -5,10 +5,10 @@
 #include "Engine/Model/MdlEffects.h"
 #include "Engine/Model/MdlLoad.h"
 #include "Practice/ContentArchive.h"
-#include "Practice/Figure.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Practice/Character.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -20,9 +20,9 @@ constexpr u32 TEXTURE = 1000, EXPANDED = 1001, PACKED = 1002, ANIMATION = 1003, 
 ModelFile MakeFigure() {
     ModelFile figure;
     figure.materials = {{TEXTURE}};
-    FigureAddSkeleton(figure);
-    for (FigurePart part : FIGURE_PARTS)
-        for (ModelMesh& mesh : FigureMakePart(part, {}, true))
+    CharacterAddSkeleton(figure);
+    for (CharacterPart part : CHARACTER_PARTS)
+        for (ModelMesh& mesh : CharacterMakePart(part, {}, true))
             figure.meshes.push_back(std::move(mesh));
     return figure;
 }
@@ -94,7 +94,7 @@ TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
 // The archive reads a stream with a wrong checksum as empty. Whoever borrows from such a file gets its sequences, too.
 TEST_F(MdlBloatArchive, WhatIsDamagedIsExpandedAgain) {
     ModelFile figure = MakeFigure(), moves;
-    FigureAddSkeleton(moves);
+    CharacterAddSkeleton(moves);
     moves.sequences.resize(1);
     moves.sequences[0].id = 1;
     figure.animations = {ANIMATION};
@@ -187,10 +187,10 @@ TEST_F(MdlBloatArchive, SequencesAreThoseThatTheirFileHasNow) {
         write(PACKED, own, lists);
         const auto load = [] { return MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION); };
         {
-            const LateFile late(ANIMATION);
+            const DelayedFile late(ANIMATION);
             const MdlLoaded first = load();
             EXPECT_EQ(lengths(first), own);
-            late.Arrives();
+            late.Arrive();
             EXPECT_EQ(first.definition->HasSequences(), true) << "who has none waits for the first";
         }
         for (const Found& now : {Found{{9, 3}}, {{9, 5}}, {{9, 5}, {11, 2}}, {{11, 2}}}) {
@@ -238,11 +238,11 @@ TEST_F(MdlBloatArchive, AModelGetsItsAnimationsWhenTheirFileComes) {
             if (isExpandedBefore)
                 MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
             MdlPurgeAll();
-            const std::vector<LateFile> late(order.begin(), order.end());
+            const std::vector<DelayedFile> late(order.begin(), order.end());
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_DEFINITION);
-            for (const LateFile& file : late) {
+            for (const DelayedFile& file : late) {
                 EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u);
-                file.Arrives();
+                file.Arrive();
             }
             EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 3u);
             const auto& sounds = loaded.definition->file->soundEvents;
@@ -256,17 +256,17 @@ TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
     ModelFile model = MakeMover({{7, 1}});
     model.animations = {ANIMATION};
     Open({{{PACKED}, ModelWritePacked(model)}, {{ANIMATION}, ModelWritePacked(MakeMover({{9, 3}}))}});
-    ModelSetReadAhead(true);
+    ModelEnableAsyncLoading(true);
     for (u32 round = 0; round < 2; ++round) {
         {
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH | MDL_WANT_SOON);
-            for (u32 i = 0; i < 5'000 && loaded.definition->IsComing(); ++i, AwaitRest())
-                ModelShowRead();
+            for (u32 i = 0; i < 5'000 && loaded.definition->IsComing(); ++i, WaitForThreads())
+                ModelFinishLoading();
             EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u) << round;
         }
         MdlPurgeAll();
     }
-    ModelSetReadAhead(false);
+    ModelEnableAsyncLoading(false);
 }
 
 // Each wants the animations of the next one.

@@ -1,7 +1,7 @@
 #include "Base/rtl/Random.h"
 #include "Engine/Model/MdlDecomp.h"
 #include "Engine/Model/MdlLoad.h"
-#include "Practice/Figure.h"
+#include "Practice/Character.h"
 
 #include <gtest/gtest.h>
 
@@ -40,8 +40,8 @@ bool ExpandDefinition(std::span<const u8> chunk) {
 TEST(MdlDamage, NoByteOfAFileEndsTheProgram) {
     ModelFile figure;
     figure.materials = {{1000}};
-    FigureAddSkeleton(figure);
-    figure.meshes = FigureMakePart(FigurePart::Feet, {}, true);
+    CharacterAddSkeleton(figure);
+    figure.meshes = CharacterMakePart(CharacterPart::Feet, {}, true);
     const std::vector<u8> expanded = ModelWrite(figure), packed = ModelWritePacked(figure);
     const struct { const char* name; std::vector<u8> chunk; Read read; } cases[] = {
         {"geometry", ChunkOf(expanded, MDL_GEOMETRY), ReadGeometry},

@@ -19,13 +19,13 @@
 #include "Host/Direct3D/HostD3d.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/EffectsFile.h"
-#include "Practice/Figure.h"
+#include "Practice/Character.h"
 #include "Practice/Shape.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Engine/Model/FullModel.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 #include <set>
 
@@ -40,18 +40,18 @@ class ModelScene : public GrScene {
 protected:
     void SetUp() override {
         GrScene::SetUp();
-        const FigureStyle style{.cloth = 0x406890};
+        const CharacterStyle style{.cloth = 0x406890};
         ModelFile figure;
         figure.materials = {{TEXTURE}};
-        FigureAddSkeleton(figure);
+        CharacterAddSkeleton(figure);
         std::vector<ContentFile> files = {
-            {{TEXTURE}, FigureDrawAll(style)},
+            {{TEXTURE}, CharacterDrawAll(style)},
             {{EFFECTS}, EffectsWrite({{GLOWS_RED, 0x800000}, {GLOWS_BLUE, 0x000060}})},
         };
-        for (u32 i = 0; i < std::size(FIGURE_PARTS); ++i) {
+        for (u32 i = 0; i < std::size(CHARACTER_PARTS); ++i) {
             ModelFile piece;
             piece.materials = figure.materials;
-            piece.meshes = FigureMakePart(FIGURE_PARTS[i], style, true);
+            piece.meshes = CharacterMakePart(CHARACTER_PARTS[i], style, true);
             files.push_back({{FIRST_PIECE + i}, ModelWrite(piece), 2});
             figure.meshes.insert(figure.meshes.end(), piece.meshes.begin(), piece.meshes.end());
         }
@@ -113,7 +113,7 @@ protected:
     // Its textures come from the disk when they like; then it fades in.
     void WaitFor(HModel model) {
         for (u32 i = 0; i < 100 && DrawFrame(model, 0) == 0; ++i) {
-            AwaitRest();
+            WaitForThreads();
             ModelAdvanceTime(0.02f);              // at the first moment of its fading in nothing is seen yet
         }
         ModelAdvanceTime(1);
@@ -125,7 +125,7 @@ protected:
         ModelViewChanged(eye, Vec3Normalize(target - eye));
         WaitFor(model);
         DrawFrame(model, seconds);
-        Take("Model-" + name);
+        Capture("Model-" + name);
     }
     void UseMaterialFile(u32 model, u32 material) {
         geometry = MdlLoadModelFile(FileIdToName(model), MDL_WANT_GEOMETRY).geometry;
@@ -147,12 +147,12 @@ protected:
 TEST_F(ModelScene, AFigureStandsAndRuns) {
     HandlePtr<HModel> model(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
     ASSERT_TRUE(ModelIsLoaded(model.get()));
-    ModelPlaySequenceById(model.get(), FIGURE_IDLE, MODEL_SEQ_NO_BLEND);
+    ModelPlaySequenceById(model.get(), CHARACTER_IDLE, MODEL_SEQ_NO_BLEND);
     Show(model.get(), 0.5f, "Idle");
     const std::vector<u32> standing = pixels;
     EXPECT_TRUE(IsDrawnAt(0, 0.2f)) << "its chest";
     EXPECT_FALSE(IsDrawnAt(0, 0.95f)) << "above its head";
-    ModelPlaySequenceById(model.get(), FIGURE_RUN, MODEL_SEQ_NO_BLEND);
+    ModelPlaySequenceById(model.get(), CHARACTER_RUN, MODEL_SEQ_NO_BLEND);
     Show(model.get(), 0.15f, "Run");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
     EXPECT_NE(pixels, standing);
@@ -169,12 +169,12 @@ TEST_F(ModelScene, AFigureThatIsHitMovesOnSmoothly) {
     f32 longest = 0;
     for (f32 hitAt = 0; hitAt < 0.3f; hitAt += step)
         for (f32 changeAt = 0; changeAt < 0.3f; changeAt += step) {
-            ModelPlaySequenceById(model.get(), FIGURE_IDLE, MODEL_SEQ_NO_BLEND);
+            ModelPlaySequenceById(model.get(), CHARACTER_IDLE, MODEL_SEQ_NO_BLEND);
             std::vector<Vec3> hands;
             for (f32 time = 0; time < 0.8f; time += frame) {
                 const auto isNow = [&](f32 moment) { return time <= moment && moment < time + frame; };
                 if (time == 0 || isNow(hitAt + changeAt))
-                    ModelPlaySequenceById(model.get(), time == 0 ? FIGURE_RUN : FIGURE_IDLE, 0);
+                    ModelPlaySequenceById(model.get(), time == 0 ? CHARACTER_RUN : CHARACTER_IDLE, 0);
                 if (isNow(hitAt))
                     ModelPlaySequenceSegment(model.get(), flinch, 0, 0.4f, 0.1f, 0.3f, 0.8f);
                 std::vector<HGrModel> list;
@@ -188,12 +188,12 @@ TEST_F(ModelScene, AFigureThatIsHitMovesOnSmoothly) {
 }
 
 TEST_F(ModelScene, EffectsAndAlphaChangeTheLook) {
-    const LateFile effects(EFFECTS);
+    const DelayedFile effects(EFFECTS);
     ModelEffectsLoadDefault(EFFECTS, nullptr);
     HandlePtr<HModel> model(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, 0));
     ModelAddEffect(model.get(), GLOWS_RED);       // in vain, as nobody knows yet what that is
     ModelRemoveEffect(model.get(), GLOWS_RED);
-    effects.Arrives();
+    effects.Arrive();
     constexpr f32 x = 0, y = 0.2f;
     auto channel = [&](u32 shift) { return int(At(x, y) >> shift & 0xFF); };
     Show(model.get(), 0, "Plain");
@@ -245,7 +245,7 @@ TEST_F(ModelScene, PartsOnASkeletonLookLikeOneFile) {
     ASSERT_TRUE(ModelIsLoaded(dressed.get()));
     std::vector<u32> first;
     for (HModel model : {whole.get(), dressed.get()}) {
-        ModelPlaySequenceById(model, FIGURE_RUN, MODEL_SEQ_NO_BLEND);
+        ModelPlaySequenceById(model, CHARACTER_RUN, MODEL_SEQ_NO_BLEND);
         Show(model, 0.15f, model == whole.get() ? "Whole" : "Dressed");
         if (first.empty())
             first = pixels;
@@ -278,16 +278,16 @@ TEST_F(ModelScene, AModelMayComeBeforeItsFile) {
                                                : ModelCreate(FileIdToName(c.figure), {}, 0));
             if (c.skeleton)
                 ModelSetPartFileIds(model.get(), std::size(parts), parts);
-            ModelPlaySequenceById(model.get(), FIGURE_RUN, MODEL_SEQ_NO_BLEND);
+            ModelPlaySequenceById(model.get(), CHARACTER_RUN, MODEL_SEQ_NO_BLEND);
             ModelSetAlpha(model.get(), 200);
             return model;
         };
-        std::vector<LateFile> files(c.late.begin(), c.late.end());
+        std::vector<DelayedFile> files(c.late.begin(), c.late.end());
         HandlePtr<HModel> late = make();
         Show(late.get(), 0, std::string("Late-") + c.name + "-Before");
         const std::vector<u32> before = pixels;
-        for (const LateFile& file : files)
-            file.Arrives();
+        for (const DelayedFile& file : files)
+            file.Arrive();
         EXPECT_TRUE(ModelIsLoaded(late.get())) << c.name;
         Show(late.get(), 0.15f, std::string("Late-") + c.name);
         const std::vector<u32> shown = pixels;
@@ -300,34 +300,34 @@ TEST_F(ModelScene, AModelMayComeBeforeItsFile) {
 
 // The download of what one has left behind holds up nothing.
 TEST_F(ModelScene, AModelThatIsGoneIsNotAwaited) {
-    const LateFile late(FIGURE);
+    const DelayedFile late(FIGURE);
     HandlePtr<HModel> first(ModelCreate(FileIdToName(FIGURE), {}, 0)), last(ModelCreate(FileIdToName(FIGURE), {}, 0));
     first.reset();
-    EXPECT_TRUE(FileGetUrgency(FIGURE));
+    EXPECT_TRUE(FileGetPriority(FIGURE));
     last.reset();
-    EXPECT_FALSE(FileGetUrgency(FIGURE));
+    EXPECT_FALSE(FileGetPriority(FIGURE));
 }
 
 // Else who has fallen would fall again. What it was to play, and couldn't, begins.
 TEST_F(ModelScene, AModelGoesOnWhenItGetsFurtherAnimations) {
     constexpr f32 passed = 0.7f;
-    const LateFile animations(ANIMATIONS);
+    const DelayedFile animations(ANIMATIONS);
     const auto create = [] { return HandlePtr<HModel>(ModelCreate(FileIdToName(BORROWER), {}, 0)); };
     const HandlePtr<HModel> first = create(), second = create();
     std::vector<u32> own;
     ModelGetSequenceIds(first.get(), own);
     ASSERT_EQ(own.size(), 1u);
     ModelPlaySequenceById(first.get(), own[0], MODEL_SEQ_HOLD);
-    ModelPlayFirstSequence(second.get(), std::array{FIGURE_RUN, own[0]}, 0);
+    ModelPlayFirstSequence(second.get(), std::array{CHARACTER_RUN, own[0]}, 0);
     for (const auto& model : {first.get(), second.get()})
         ModelRender(model, nullptr, passed, 0);
     const u32 before = ModelGetRepertoire(first.get());
-    animations.Arrives();
+    animations.Arrive();
     EXPECT_NE(ModelGetRepertoire(first.get()), before);
     const MdlSequenceState &goesOn = MdlGet(first.get())->primary, &begins = MdlGet(second.get())->primary;
     EXPECT_EQ(goesOn.sequence->id, own[0]);
     EXPECT_EQ(goesOn.time - goesOn.sequence->start, MdlTicksOf(passed));
-    EXPECT_EQ(begins.sequence->id, FIGURE_RUN);
+    EXPECT_EQ(begins.sequence->id, CHARACTER_RUN);
     EXPECT_EQ(begins.time, begins.sequence->start);
 }
 
@@ -336,19 +336,19 @@ TEST_F(ModelScene, AModelGetsWhatAnotherHasOpened) {
     const auto create = [](u32 flags) { return HandlePtr<HModel>(ModelCreate(FileIdToName(BORROWER), {}, flags)); };
     const auto count = [](const HandlePtr<HModel>& model) { return MdlGet(model.get())->repertoire->sequences.size(); };
     {
-        const LateFile animations(ANIMATIONS), other(STONE);
+        const DelayedFile animations(ANIMATIONS), other(STONE);
         const HandlePtr<HModel> first = create(0), stone(ModelCreate(FileIdToName(STONE), {}, 0));
-        other.IsWritten();
-        animations.IsWritten();
+        other.Write();
+        animations.Write();
         const MdlLoaded next = MdlLoadModelFile(FileIdToName(ANIMATIONS), MDL_WANT_DEFINITION);
-        while (FileTellArrivals()) {}
+        while (FileNotifyArrivals()) {}
         EXPECT_GT(count(first), 1u);
     }
     ModelFlushCaches();
-    ModelSetReadAhead(true);
-    const HandlePtr<HModel> first = create(MODEL_MAY_COME), second = create(0);
-    ModelSetReadAhead(false);
-    while (FileTellArrivals()) {}
+    ModelEnableAsyncLoading(true);
+    const HandlePtr<HModel> first = create(MODEL_LOAD_ASYNC), second = create(0);
+    ModelEnableAsyncLoading(false);
+    while (FileNotifyArrivals()) {}
     EXPECT_TRUE(ModelIsLoaded(first.get()));
     EXPECT_EQ(count(first), count(second));
 }
@@ -364,12 +364,12 @@ TEST_F(ModelScene, WhatAModelCarriesMayComeAfterIt) {
     };
     write(BEARER, FileIdToName(RIDER));
     write(RIDER, u"");
-    const LateFile rider(RIDER), other(STONE);
+    const DelayedFile rider(RIDER), other(STONE);
     const HandlePtr<HModel> bearer(ModelCreate(FileIdToName(BEARER), {}, 0));
     ASSERT_TRUE(ModelIsLoaded(bearer.get()));
-    for (const LateFile* file : {&other, &rider}) {
+    for (const DelayedFile* file : {&other, &rider}) {
         EXPECT_EQ(MdlGet(bearer.get())->childCount, 0u);
-        file->Arrives();
+        file->Arrive();
     }
     EXPECT_EQ(MdlGet(bearer.get())->childCount, 1u);
 }
@@ -388,7 +388,7 @@ TEST_F(ModelScene, EffectsAreHeardOnlyWhereTheyAreSeen) {
     SndDevSetLoopback(true);
     SndInit(1);
     for (u32 tries = 0; tries < 100 && !ModelPreload(FileIdToName(BURNING)); ++tries)
-        AwaitRest();
+        WaitForThreads();
     EXPECT_TRUE(MdlIsCached(FileIdToName(BURNING), MDL_WANT_GEOMETRY));
     EXPECT_EQ(SndSoundsCount().waiting, 0u);
     {
@@ -414,11 +414,11 @@ TEST_F(ModelScene, AMaterialMayComeAfterItsModel) {
         const std::vector<u32> whole = draw(create().get(), "Whole");
         EXPECT_FALSE(Near(whole[SIZE * SIZE / 2 + SIZE / 2], 0x203040)) << "it is drawn";
         MdlMaterialCacheFlush();
-        const LateFile file(MATERIAL);
+        const DelayedFile file(MATERIAL);
         const HandlePtr<HModel> first = create(), second = create();
-        EXPECT_FALSE(ModelIsWaiting(first.get())) << "its size and its sequences are known";
+        EXPECT_FALSE(ModelIsFileMissing(first.get())) << "its size and its sequences are known";
         EXPECT_TRUE(draw(first.get(), "Late-Before") != whole);
-        file.Arrives();
+        file.Arrive();
         EXPECT_TRUE(draw(first.get(), "Late") == whole);
         EXPECT_TRUE(draw(second.get(), "Late-Second") == whole);
     }
@@ -429,7 +429,7 @@ TEST_F(ModelScene, ADamagedMaterialHidesOnlyWhatItCovers) {
     FileWrite(HandlePtr<HFile>(FileOpenId(DAMAGED, ExeFileWrite)).get(), "AMAT", 4);
     UseMaterialFile(FIGURE, DAMAGED);
     const HandlePtr<HModel> model(ModelCreate(FileIdToName(FIGURE), {}, 0));
-    ModelPlaySequenceById(model.get(), FIGURE_IDLE, MODEL_SEQ_NO_BLEND);
+    ModelPlaySequenceById(model.get(), CHARACTER_IDLE, MODEL_SEQ_NO_BLEND);
     Show(model.get(), 0.5f, "Damaged-Material");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f)) << "its chest";
 }
@@ -446,7 +446,7 @@ TEST_F(ModelScene, AModelStaysAsItIsWhileItsEffectHasNoMaterialYet) {
     FileWrite(HandlePtr<HFile>(FileOpenId(EFFECTS, ExeFileWrite)).get(), effects.data(), u32(effects.size()));
     ModelEffectsLoadDefault(EFFECTS, nullptr);
     UseMaterialFile(STONE, MATERIAL);
-    const LateFile late(GLOWING);
+    const DelayedFile late(GLOWING);
     const HandlePtr<HModel> model(ModelCreate(FileIdToName(STONE), {}, 0));
     const auto draw = [&](const std::string& name) {
         Show(model.get(), 0, "Material-" + name);
@@ -456,9 +456,9 @@ TEST_F(ModelScene, AModelStaysAsItIsWhileItsEffectHasNoMaterialYet) {
     EXPECT_FALSE(Near(plain[SIZE * SIZE / 2 + SIZE / 2], 0x203040)) << "it is drawn";
     ModelAddEffect(model.get(), GLOWS_RED);
     EXPECT_TRUE(draw("Glowing-Late") == plain);
-    late.Arrives();
+    late.Arrive();
     for (u32 i = 0; i < 5'000 && MdlGet(model.get())->state & MDL_STATE_LOOK_PENDING; ++i) {
-        AwaitRest();                              // until it is read
+        WaitForThreads();                         // until it is read
         DrawFrame(model.get(), 0);
     }
     EXPECT_TRUE(draw("Glowing") != plain);
@@ -527,7 +527,7 @@ TEST_F(ModelScene, FarModelsArePicturesOfThemselves) {
         GrTransPerspective(GR_TRANS_PROJECTION, 0.5f, 1, 2000);
         ModelViewChanged(eye, Vec3Normalize(target - eye));
         WaitFor(model);
-        Take("Far-" + name);
+        Capture("Far-" + name);
         Spot spot{};
         for (u32 i = 0; i < pixels.size(); ++i)
             if (!Near(pixels[i], 0x203040)) {
@@ -588,7 +588,7 @@ TEST_F(ModelScene, WhatGlowsAddsItsLightFromAfarToo) {
             ModelViewChanged(eye, Vec3Normalize(target - eye));
             const auto look = [&](const char* name) {
                 WaitFor(model.get());
-                Take(name);
+                Capture(name);
                 return Color32::FromArgb(At(0, 0.1f));
             };
             const Color32 far = look("Glow-Far");
@@ -626,14 +626,14 @@ TEST_F(ModelScene, FarModelsAreAsDarkAsNearOnes) {
         Begin();
         GrModelsCaptureView(u32(list.size()), list.data());
         GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-        Take("Far-Stones");
+        Capture("Far-Stones");
         std::vector<u32> brightness;
         for (f32 x : {-0.65f, 0.f, 0.65f})
             brightness.push_back(At(x, 0) >> 8 & 0xFF);
         return brightness;
     };
     for (u32 frame = 0; frame < 100; ++frame) {
-        AwaitRest();
+        WaitForThreads();
         look();
     }
     const std::vector<u32> bright = look();
@@ -689,19 +689,19 @@ TEST_F(ModelScene, GlassIsAsClearFromAfarWhenItsMaterialIsAFile) {
         GrTransPerspective(GR_TRANS_PROJECTION, 0.1f, 1, 2000);
         ModelViewChanged(eye, Vec3Normalize(target - eye));
         WaitFor(model.get());
-        Take(name);
+        Capture(name);
         return At(0, 0);
     };
     ModelSuppressImpostors(true);
     EXPECT_TRUE(Near(look("Glass"), 0x905820));
     const std::vector<u32> whole = pixels;
     ModelSuppressImpostors(false);
-    const LateFile late(OF_PICTURE);
+    const DelayedFile late(OF_PICTURE);
     EXPECT_FALSE(Near(look("Glass-Far-Late"), 0x905820));
     EXPECT_EQ(GrPerfGet(GR_PERF_DRAW_CALLS, GR_PERF_LAST_FRAME), 1u) << "only the picture, which stays as it is";
-    late.Arrives();
+    late.Arrive();
     DrawFrame(model.get(), 0);
-    AwaitRest();                                  // until it is read
+    WaitForThreads();                             // until it is read
     EXPECT_TRUE(Near(look("Glass-Far"), 0x905820));
     EXPECT_NE(pixels, whole);
     ImpostorSystemShutdown();
@@ -769,7 +769,7 @@ TEST_F(ModelScene, PicturesOfOtherSidesMakeRoom) {
         EXPECT_EQ(shown.size(), models.size());
         EXPECT_TRUE(std::ranges::none_of(shown, [&](HGrModel model) { return whole.contains(model); })) << angle;
     }
-    Take("Crowd");
+    Capture("Crowd");
     models.clear();
     ImpostorSystemShutdown();
 }
@@ -804,7 +804,7 @@ TEST_F(ModelScene, WhatHangsFromAModelKeepsItsOwnLoop) {
     const HandlePtr<HModel> mark(ModelCreate(FileIdToName(STONE), {0, 0, 0}, 0));
     ModelAttach(bearer.get(), MODEL_AT_MIDDLE, mark.get(), 0);
     MdlGet(mark.get())->primary.time = 7;
-    for (u32 sequence : {FIGURE_RUN, FIGURE_IDLE}) {
+    for (u32 sequence : {CHARACTER_RUN, CHARACTER_IDLE}) {
         ModelPlaySequenceById(bearer.get(), sequence, 0);
         EXPECT_EQ(MdlGet(mark.get())->primary.time, 7);
     }
@@ -924,31 +924,31 @@ TEST_F(ModelScene, ASwordAppearsWithItsBearer) {
 
 // No frame waits for a new file: what is made from it is unseen, and then as it should be.
 TEST_F(ModelScene, WhatIsReadOnTheSideAppearsALittleLater) {
-    ModelSetReadAhead(true);
-    const HandlePtr<HModel> figure(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, MODEL_MAY_COME));
-    ModelPlaySequenceById(figure.get(), FIGURE_RUN, MODEL_SEQ_NO_BLEND);
-    EXPECT_TRUE(ModelIsComing(figure.get()));
+    ModelEnableAsyncLoading(true);
+    const HandlePtr<HModel> figure(ModelCreate(FileIdToName(FIGURE), {0, 0, 0}, MODEL_LOAD_ASYNC));
+    ModelPlaySequenceById(figure.get(), CHARACTER_RUN, MODEL_SEQ_NO_BLEND);
+    EXPECT_TRUE(ModelIsLoading(figure.get()));
     LookAt({35, 75, -50}, {0, 0, -36});
     DrawFrame(figure.get(), 0);
-    Take("Model-Coming");
+    Capture("Model-Coming");
     EXPECT_FALSE(IsDrawnAt(0, 0.2f));
-    for (u32 i = 0; i < 5000 && ModelIsComing(figure.get()); ++i) {
-        AwaitRest();
-        ModelShowRead();
+    for (u32 i = 0; i < 5000 && ModelIsLoading(figure.get()); ++i) {
+        WaitForThreads();
+        ModelFinishLoading();
     }
     EXPECT_TRUE(ModelIsLoaded(figure.get()));
-    EXPECT_EQ(MdlGet(figure.get())->primary.sequence->id, FIGURE_RUN);
+    EXPECT_EQ(MdlGet(figure.get())->primary.sequence->id, CHARACTER_RUN);
     Show(figure.get(), 0, "Ahead");
     EXPECT_TRUE(IsDrawnAt(0, 0.2f));
 
     // An effect has to be there when it is wanted.
     EXPECT_TRUE(ModelIsLoaded(HandlePtr<HModel>(ModelCreate(FileIdToName(FAR_FIGURE), {0, 0, 0}, 0)).get()));
     // A name that is no file of the archive is looked for at once.
-    EXPECT_FALSE(ModelIsComing(HandlePtr<HModel>(ModelCreate(u"nowhere", {0, 0, 0}, MODEL_MAY_COME)).get()));
+    EXPECT_FALSE(ModelIsLoading(HandlePtr<HModel>(ModelCreate(u"nowhere", {0, 0, 0}, MODEL_LOAD_ASYNC)).get()));
 
     // Whoever stops that has the rest in the next frames.
-    const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_MAY_COME));
-    ModelSetReadAhead(false);
-    while (FileTellArrivals()) {}
+    const HandlePtr<HModel> stone(ModelCreate(FileIdToName(STONE), {0, 0, 0}, MODEL_LOAD_ASYNC));
+    ModelEnableAsyncLoading(false);
+    while (FileNotifyArrivals()) {}
     EXPECT_TRUE(ModelIsLoaded(stone.get()));
 }

@@ -4,7 +4,7 @@
 #include "Practice/Scenery.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 // The practice clearing as the screens before a game show it
 TEST_F(GrScene, AClearingUnderASky) {
@@ -40,9 +40,9 @@ TEST_F(GrScene, AClearingUnderASky) {
             Begin(0xFF0000FF);
             GrModelsCaptureView(u32(list.size()), list.data());
             GrDevRenderModels(nullptr, u32(list.size()), list.data(), 0);
-            AwaitRest();
+            WaitForThreads();
         }
-        Take("Scenery-" + std::to_string(int(eye.y)));
+        Capture("Scenery-" + std::to_string(int(eye.y)));
         EXPECT_EQ(std::ranges::count(pixels, 0xFF0000FF), 0) << "places that nothing covers";
         EXPECT_FALSE(Near(At(0, 0.98f), At(0, -0.98f))) << "the sky and the stage";
     }

@@ -10,11 +10,11 @@
 #include "Host/HostThread.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/SoundFiles.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Host/HostTest.h"
 #include "Tests/Host/Mp3Tones.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 #include "Ui/UiContentFiles.h"
 
 #include <gtest/gtest.h>
@@ -84,7 +84,7 @@ protected:
             SndUpdate();
             if (!SndSoundsCount().waiting && !SndMusicIsLoading())
                 return;
-            AwaitRest();
+            WaitForThreads();
         }
         FAIL() << "A sound that waits for ever";
     }
@@ -110,7 +110,7 @@ protected:
         if (passed % 2000 == 0) {
             Decode();
             const SndDecodedPtr nothing = SndDecodeStart(std::make_shared<std::vector<u8>>(), 0);
-            AwaitRest();
+            WaitForThreads();
         }
         return Listen(ms).left;
     }
@@ -306,7 +306,7 @@ TEST_F(Snd, ANewTrackTakesThePlaceOfTheOld) {
     EXPECT_TRUE(SndMusicIsPlaying(third));
     EXPECT_GT(Listen(300).left, LEVEL / 2);
     HandleClose(third);
-    AwaitRest();
+    WaitForThreads();
     Listen(50);
     EXPECT_LE(Listen(100).left, NOISE);
     HandleClose(first);
@@ -601,7 +601,7 @@ TEST_F(Snd, ARestartedSoundServerIsHeardAgain) {
     for (u32 i = 0; i < 2; ++i) {               // it is asked for, then opened
         TimeAdvanceSimulated(3000);
         SndUpdate();
-        AwaitRest();
+        WaitForThreads();
     }
     Decode();
     EXPECT_GT(Listen(200).left, LEVEL / 2);
@@ -670,10 +670,10 @@ TEST_F(Snd, ThePracticeArchiveHasMusicAndClicks) {
         }
         return std::pair(loudest, lastMs);
     };
-    const LateFile evening(900'901);     // its music has yet to come
+    const DelayedFile evening(900'901);    // its music has yet to come
     SndPlay(FileIdToName(UI_FILE_SCENE_MUSIC), SND_MUSIC | SND_NO_HANDLE);
     EXPECT_LE(Listen(500).left, NOISE);
-    evening.Arrives();
+    evening.Arrive();
     Listen(100);
     Decode();
     EXPECT_GT(Listen(2000).left, 5000);

@@ -6,7 +6,7 @@
 #include "Engine/Terrain/TrnInt.h"
 #include "Practice/ContentArchive.h"
 #include "Practice/Ground.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 #include "Tests/Host/TestFolder.h"
 
@@ -61,7 +61,7 @@ protected:
         MapDraw(models, nullptr, 0);
         Begin();
         GrDevRenderModels(nullptr, u32(models.size()), models.data(), 0);
-        Take("Terrain-" + name);
+        Capture("Terrain-" + name);
     }
     Color32 Seen(f32 x, f32 y) const { return Color32::FromArgb(At(-x / 1000, -y / 1000)); }
 
@@ -121,12 +121,12 @@ TEST_F(TerrainScene, TexturesAndShadowsLieWhereTheMapSays) {
 
 TEST_F(TerrainScene, TheLastTextureIsSoonSeen) {
     ground.rect = {-6144, -6144, 6144, 6144};
-    const LateFile red(RED_FILE), green(GREEN_FILE);
+    const DelayedFile red(RED_FILE), green(GREEN_FILE);
     Load();
     Look("White");
-    red.Arrives();
+    red.Arrive();
     Look("First");
-    green.Arrives();
+    green.Arrive();
     for (u32 frame = 0; frame < 10; ++frame)
         Look("Last");
     EXPECT_GT(Seen(-500, -120).r, Seen(-500, -120).g + 80);

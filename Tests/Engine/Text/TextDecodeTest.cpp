@@ -1,4 +1,4 @@
-#include "Tests/Engine/Text/TextDesk.h"
+#include "Tests/Engine/Text/TextFixture.h"
 
 #include "Base/Crypt/Crypt.h"
 #include "Engine/Text/TextFile.h"
@@ -6,10 +6,10 @@
 using std::u16string;
 
 TEST(TextDecode, FillsValuesIntoTexts) {
-    TextDesk desk;
-    desk.WriteTexts(0, {u"?", u"%NUM1% of %num2%", u"%str1%", u"100%% %num3%%numx%|%str2%", u"a%num1", u"",
-                        u"<b>%str1%</b>[s]"});
-    desk.WriteTexts(1, {u"%str1%: %str2%!", u"[the] %str1%"});
+    TextFixture fixture;
+    fixture.WriteTexts(
+        0, {u"?", u"%NUM1% of %num2%", u"%str1%", u"100%% %num3%%numx%|%str2%", u"a%num1", u"", u"<b>%str1%</b>[s]"});
+    fixture.WriteTexts(1, {u"%str1%: %str2%!", u"[the] %str1%"});
     struct { const char16_t* coded; u16string text; } cases[] = {
         {TextEncodeIdArgs(1, {{TextNum1, 1}, {TextNum2, 4'294'967'295}}), u"1 of 4,294,967,295"},
         {TextEncodeIdArgs(2, {{TextStr1, u"[sep]\\ %num1%"}}), u"[sep]\\ %num1%"},
@@ -28,9 +28,9 @@ TEST(TextDecode, FillsValuesIntoTexts) {
         {TextEncodeIdArgs(2, {{TextCoded1, u"\x104\x4"}}), u"?"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(desk.Decode(c.coded), c.text) << testing::PrintToString(u16string(c.coded));
+        EXPECT_EQ(fixture.Decode(c.coded), c.text) << testing::PrintToString(u16string(c.coded));
     TextSetLanguage(12);
-    EXPECT_EQ(desk.Decode(TextEncodeId(0)), u"?");
+    EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"?");
 }
 
 TEST(TextDecode, UnpacksPackedTexts) {
@@ -50,33 +50,33 @@ TEST(TextDecode, UnpacksPackedTexts) {
 }
 
 TEST(TextDecode, OpensEncipheredTextsWithTheirKey) {
-    TextDesk desk;
+    TextFixture fixture;
     const u8 keyBytes[8] = {0x34, 0x12};
     TArray<u8> key, enciphered;
     CptKeyDerive(CptKeyRc4, 8, keyBytes, key);
     const HCryptKey cipher = CptKeyCreate(CptKeyRc4, key.Count(), key.Data());
     CptCrypt(cipher, enciphered, 4, "a\0b");
     HandleClose(cipher);
-    desk.WriteBytes(0, std::string("\012\0\0\0\20\0", 6) + std::string(enciphered.begin(), enciphered.end()));
-    EXPECT_EQ(desk.Decode(u"\x100\x8100\x1334"), u"ab");
-    EXPECT_NE(desk.Decode(u"\x100\x8100\x1335"), u"ab");
+    fixture.WriteBytes(0, std::string("\012\0\0\0\20\0", 6) + std::string(enciphered.begin(), enciphered.end()));
+    EXPECT_EQ(fixture.Decode(u"\x100\x8100\x1334"), u"ab");
+    EXPECT_NE(fixture.Decode(u"\x100\x8100\x1335"), u"ab");
 }
 
 TEST(TextDecode, WaitsForStringFiles) {
-    TextDesk desk;
-    desk.WriteTexts(0, {u"first %str1%"});
-    TextDesk::Answer both, cancelled, plain;
+    TextFixture fixture;
+    fixture.WriteTexts(0, {u"first %str1%"});
+    TextFixture::Answer both, cancelled, plain;
     const u16string coded = TextEncodeIdArgs(0, {{TextCoded1, TextEncodeId(8)}});
-    TextDecodeAsync(coded.c_str(), desk.Take, &both);
-    TextDecodeAsync(TextEncodeId(8), desk.Take, &cancelled);
-    TextDecodeAsync(TextEncodeId(0), desk.Take, &plain);
-    desk.WaitFor(plain);
+    TextDecodeAsync(coded.c_str(), fixture.Take, &both);
+    TextDecodeAsync(TextEncodeId(8), fixture.Take, &cancelled);
+    TextDecodeAsync(TextEncodeId(0), fixture.Take, &plain);
+    fixture.WaitFor(plain);
     EXPECT_EQ(plain.text, u"first ");
     EXPECT_EQ(both.count + cancelled.count, 0u);
 
-    TextCancelDecode(desk.Take, &cancelled);
-    desk.WriteTexts(1, {u"second"});
-    desk.WaitFor(both);
+    TextCancelDecode(fixture.Take, &cancelled);
+    fixture.WriteTexts(1, {u"second"});
+    fixture.WaitFor(both);
     EXPECT_EQ(both.text, u"first second");
     EXPECT_EQ(both.count, 1u);
     EXPECT_EQ(cancelled.count, 0u);
@@ -84,22 +84,22 @@ TEST(TextDecode, WaitsForStringFiles) {
 
 // A callback asks for the next text, whose file has come too, while a third request waits behind them.
 TEST(TextDecode, ServesEachRequestOnceWhateverItsCallbackDoes) {
-    TextDesk desk;
-    static TextDesk::Answer next, last;
+    TextFixture fixture;
+    static TextFixture::Answer next, last;
     next = last = {};
     static u32 calls;
     calls = 0;
     const TextDecodeProc askOn = [](void*, const char16_t* text) {
         ++calls;
         const u16string mine = text;
-        TextDecodeAsync(TextEncodeId(1), TextDesk::Take, &next);
-        TextCancelDecode(TextDesk::Take, &last);
+        TextDecodeAsync(TextEncodeId(1), TextFixture::Take, &next);
+        TextCancelDecode(TextFixture::Take, &last);
         EXPECT_EQ(text, mine);
     };
     TextDecodeAsync(TextEncodeId(0), askOn, nullptr);
-    TextDecodeAsync(TextEncodeId(0), TextDesk::Take, &last);
-    desk.WriteTexts(0, {u"first", u"second"});
-    desk.WaitFor(next);
+    TextDecodeAsync(TextEncodeId(0), TextFixture::Take, &last);
+    fixture.WriteTexts(0, {u"first", u"second"});
+    fixture.WaitFor(next);
     EXPECT_EQ(calls, 1u);
     EXPECT_EQ(next.text, u"second");
     EXPECT_EQ(next.count, 1u);
@@ -107,40 +107,40 @@ TEST(TextDecode, ServesEachRequestOnceWhateverItsCallbackDoes) {
 }
 
 TEST(TextDecode, ServesWhatADamagedFileStillHas) {
-    const std::string good = TextDesk::Entry(u"good");
+    const std::string good = TextFixture::Entry(u"good");
     struct { const char* what; std::string bytes; } cases[] = {
         {"short header", good + "\x07"}, {"size below the header", good + std::string("\5\0\0\0\20\0", 6)},
         {"size behind the end", good + std::string("\310\0\0\0\20\0a\0", 8)},
         {"17 bits", good + std::string("\10\0\0\0\21\0a\0", 8)}, {"0 bits", good + std::string("\10\0\0\0\0\0a\0", 8)},
-        {"a tab", good + TextDesk::Entry(u"a\tb")}, {"a control character", good + TextDesk::Entry(u"a\xC" u"b")},
+        {"a tab", good + TextFixture::Entry(u"a\tb")}, {"a control character", good + TextFixture::Entry(u"a\xC" u"b")},
     };
     for (const auto& c : cases) {
-        TextDesk desk;
-        desk.WriteBytes(0, c.bytes + good);
-        EXPECT_EQ(desk.Decode(TextEncodeId(0)), u"good") << c.what;
-        EXPECT_EQ(desk.Decode(TextEncodeId(1)), u"") << c.what;
+        TextFixture fixture;
+        fixture.WriteBytes(0, c.bytes + good);
+        EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"good") << c.what;
+        EXPECT_EQ(fixture.Decode(TextEncodeId(1)), u"") << c.what;
     }
 }
 
 TEST(TextDecode, EndsTextsThatGrowWithoutEnd) {
-    TextDesk desk;
-    desk.WriteTexts(0, {u"%str1%%str1%%str1%%str1%"});
+    TextFixture fixture;
+    fixture.WriteTexts(0, {u"%str1%%str1%%str1%%str1%"});
     u16string coded = u"\x100\x107" u"a\x1";
     for (u32 i = 0; i < 5; ++i)
         coded = u"\x100\x10A" + coded + u"\x1";
-    EXPECT_EQ(desk.Decode(coded.c_str()), u16string(4096, u'a'));
+    EXPECT_EQ(fixture.Decode(coded.c_str()), u16string(4096, u'a'));
     for (u32 i = 0; i < 50; ++i)
         coded = u"\x100\x10A" + coded + u"\x1";
-    EXPECT_EQ(desk.Decode(coded.c_str()), u"");
+    EXPECT_EQ(fixture.Decode(coded.c_str()), u"");
 }
 
 TEST(TextDecode, ForgetsFilesThatNobodyNeedsForAMinute) {
-    TextDesk desk;
-    desk.WriteTexts(0, {u"old"});
-    EXPECT_EQ(desk.Decode(TextEncodeId(0)), u"old");
-    desk.WriteTexts(0, {u"new"});
+    TextFixture fixture;
+    fixture.WriteTexts(0, {u"old"});
+    EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"old");
+    fixture.WriteTexts(0, {u"new"});
     TextTick(60'000);
-    EXPECT_EQ(desk.Decode(TextEncodeId(0)), u"old");
+    EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"old");
     TextTick(60'001);
-    EXPECT_EQ(desk.Decode(TextEncodeId(0)), u"new");
+    EXPECT_EQ(fixture.Decode(TextEncodeId(0)), u"new");
 }

@@ -1,11 +1,11 @@
-#include "Tests/Engine/Text/TextDesk.h"
+#include "Tests/Engine/Text/TextFixture.h"
 
 #include <limits>
 
 using std::u16string;
 
 TEST(Text, EncodesNumbersInTheWordsThatServersUse) {
-    TextDesk desk;
+    TextFixture fixture;
     struct { u32 id; u16string coded; } cases[] = {
         {0, u"\x100"}, {32'511, u"\x7FFF"}, {32'512, u"\x8101\x0100"}, {40'000, u"\x8101\x1E40"},
         {4'294'967'295, u"\x8104\x8908\x08FF"},
@@ -15,7 +15,7 @@ TEST(Text, EncodesNumbersInTheWordsThatServersUse) {
 }
 
 TEST(Text, EncodesValuesAndJoinsTexts) {
-    TextDesk desk;
+    TextFixture fixture;
     const char16_t* number = TextEncodeIdArgs(TextIdNumber, {{TextNum1, 1}});
     const char16_t* plain = TextEncodeIdArgs(TextIdPlain, {{TextStr1, u"a[b]\\c\t"}});
     EXPECT_EQ(plain, u16string(u"\x108\x107" u"a\\[b\\]\\\\c\x1"));
@@ -33,7 +33,7 @@ TEST(Text, EncodesValuesAndJoinsTexts) {
 }
 
 TEST(Text, KeepsTheKeyWhenValuesChange) {
-    TextDesk desk;
+    TextFixture fixture;
     EXPECT_EQ(TextEncodeCodedArgs(u"\x8101\x109\x8100\x104\x101\x105\x2\x106", {{TextNum1, 9}}),
               u16string(u"\x8101\x109\x8100\x104\x101\x109"));
 }
@@ -57,7 +57,7 @@ TEST(Text, RefusesMalformedStrings) {
 }
 
 TEST(Text, PutsNamesInThePlaceOfPlayerNumbers) {
-    TextDesk desk;
+    TextFixture fixture;
     const auto getName = [](u32 player) {
         return player == 5 ? nullptr : TextEncodeIdArgs(TextIdPlain, {{TextStr1, player == 6 ? u"Ann" : u"Bo"}});
     };
@@ -68,7 +68,7 @@ TEST(Text, PutsNamesInThePlaceOfPlayerNumbers) {
 }
 
 TEST(Text, NeverNamesEncipheredTexts) {
-    TextDesk desk;
+    TextFixture fixture;
     const u32 secured[] = {1u << 9};
     TextSetStringTable(32, secured);
     EXPECT_EQ(TextEncodeIdArgs(9, {{TextNum1, 1}}), u16string(u"\x100\x101\x101"));

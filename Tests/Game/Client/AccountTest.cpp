@@ -25,16 +25,16 @@ TEST_F(Account, FeaturesAndUnlocksFollowTheServer) {
     EXPECT_FALSE(AcctCliGetUnlockedSkills().Get(101));
 
     // A whole list counts once it is there.
-    Wire().Send(27, 12u, 2u, 7u, 8u);
+    GetServer().Send(27, 12u, 2u, 7u, 8u);
     EXPECT_FALSE(AcctCliGetUnlockedUpgrades().Get(12));
-    Wire().Send(28);
+    GetServer().Send(28);
     EXPECT_TRUE(AcctCliGetUnlockedUpgrades().Get(12));
     EXPECT_EQ(Send(18, 12u), "no upgrade 12");
     EXPECT_EQ(Send(18, 12u), "");
 
     CRandom random(TestSeed());
     for (u32 i = 0; i < 10'000; ++i)
-        Wire().SendAnything(AcctMsgTables, random);
+        GetServer().SendRandomMessage(AcctMsgTables, random);
 }
 
 TEST_F(Account, PromotionsRunOneAfterTheOther) {
@@ -117,9 +117,9 @@ TEST_F(Account, TemplatesAreFilesInFolders) {
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"  ..my.build?  ", skills), u32(TEMPLATE_OK));
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"\\PvP\\..\\..\\Healer", skills), u32(TEMPLATE_OK));
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"Old\\PvP\\Other", skills), u32(TEMPLATE_OK));
-    EXPECT_EQ(Heard(), "added 1; added 3; added 6") << "their folders have numbers, too";
+    EXPECT_EQ(TakeEvents(), "added 1; added 3; added 6") << "their folders have numbers, too";
     EXPECT_EQ(AcctCliTemplateSaveSkill(u"My.Build", skills), u32(TEMPLATE_OK));
-    EXPECT_EQ(Heard(), "changed 1");
+    EXPECT_EQ(TakeEvents(), "changed 1");
 
     // The same from the disk
     AcctCliTemplateForget(TEMPLATE_SKILLS);

@@ -25,17 +25,17 @@ protected:
     void Place(u32 agent, u32 kindWord, u32 group, f32 x = 1000, f32 y = 1000) {
         constexpr u32 character = 1, collides = 5;
         constexpr f32 none = 0;
-        Wire().Send(MSG_AGENT, agent, kindWord, character, collides, x, y, 0u, 1.0f, none, 1u, 288.0f, 1.0f, 24.0f,
-                    group, 12.0f, 0u, 0u, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
+        GetServer().Send(MSG_AGENT, agent, kindWord, character, collides, x, y, 0u, 1.0f, none, 1u, 288.0f, 1.0f, 24.0f,
+                         group, 12.0f, 0u, 0u, START, 0u, none, none, x, y, 0u, 0u, x, y, 0u);
     }
     // A creature like the server's first.
     void PlaceCreature(u32 agent, u32 group, u32 flags = 0) {
-        Wire().Send(MSG_CHARACTER, agent, 0xA000u, 0u, 0x64000000u, 0u, flags, 0u, 3u, u"\x103");
+        GetServer().Send(MSG_CHARACTER, agent, 0xA000u, 0u, 0x64000000u, 0u, flags, 0u, 3u, u"\x103");
         Place(agent, CREATURE + agent, group);
     }
     void AgentsMove(u32 ms) {
         for (u32 passed = 0; passed < ms; passed += 50) {
-            Send(MSG_TIME_PASSES, 50u);
+            Send(MSG_TICK, 50u);
             AgTick(50);
         }
     }
@@ -43,18 +43,18 @@ protected:
     std::string Enter() {
         const u32 appearance = CharCliPackAppearance(CHAR_PROFESSION, 1) | CharCliPackAppearance(CHAR_SEX, 1);
         AgSetMapBounds({0, 0, 8192, 8192});
-        Wire().Send(MSG_TIME, START);
-        Wire().Send(MSG_OWN_GROUP, GROUP);
-        Wire().Send(MSG_OWN_NAME, u"\x108\x107" u"Ann\x1");
-        Wire().Send(MSG_PLAYER_NAME, PLAYER, u"Ann");
-        Wire().Send(MSG_PLAYER, PLAYER, OWN, appearance, 0u, 0u, 0u, u"Ann");
+        GetServer().Send(MSG_TIME, START);
+        GetServer().Send(MSG_OWN_GROUP, GROUP);
+        GetServer().Send(MSG_OWN_NAME, u"\x108\x107" u"Ann\x1");
+        GetServer().Send(MSG_PLAYER_NAME, PLAYER, u"Ann");
+        GetServer().Send(MSG_PLAYER, PLAYER, OWN, appearance, 0u, 0u, 0u, u"Ann");
         Place(OWN, PERSON + PLAYER, GROUP);
-        Wire().Send(MSG_PROFESSIONS, OWN, 1u, 0u, 0u);
+        GetServer().Send(MSG_PROFESSIONS, OWN, 1u, 0u, 0u);
         for (const auto& [kind, value] : {std::pair(36u, 1u), {41u, 25u}, {42u, 480u}})
-            Wire().Send(MSG_PROPERTY, kind, OWN, value);
-        Wire().Send(MSG_EQUIPMENT, OWN, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u);
-        Wire().Send(MSG_SKILL_BAR, OWN, List{1, 100, 0, 0, 0, 0, 0, 0}, List(8), 1u);
-        Wire().Send(MSG_LEARNT_SKILLS, List{2, 0, 0, 1 << 4});
+            GetServer().Send(MSG_PROPERTY, kind, OWN, value);
+        GetServer().Send(MSG_EQUIPMENT, OWN, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u, 0u);
+        GetServer().Send(MSG_SKILL_BAR, OWN, List{1, 100, 0, 0, 0, 0, 0, 0}, List(8), 1u);
+        GetServer().Send(MSG_LEARNT_SKILLS, List{2, 0, 0, 1 << 4});
         return Send(MSG_AGENT_EVENT, OWN, 3u);
     }
 };
@@ -86,7 +86,7 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
     EXPECT_EQ(CharCliIsSkillUnlocked(99), 0u);
 
     // Another player, and creatures on either side
-    Wire().Send(MSG_PLAYER, 2u, 2u, 0u, 0u, 0u, 0u, u"Bob");
+    GetServer().Send(MSG_PLAYER, 2u, 2u, 0u, 0u, 0u, 0u, u"Bob");
     Place(2, PERSON + 2, GROUP);
     PlaceCreature(OTHER, 77);
     PlaceCreature(6, GROUP);
@@ -98,13 +98,13 @@ TEST_F(Characters, ThePlayerEntersTheWorld) {
     EXPECT_TRUE(CharCliAgentMatchesTarget(SKILL_ON_FOE, OTHER));
     EXPECT_FALSE(CharCliAgentMatchesTarget(SKILL_ON_FRIEND, OTHER));
     constexpr u32 dead = 0x10;
-    Send(MSG_STATE_AGENT, OTHER, dead);
+    Send(MSG_AGENT_STATE, OTHER, dead);
     EXPECT_FALSE(CharCliAgentMatchesTarget(SKILL_ON_FOE, OTHER));
 
     // Who left and came back has another number.
-    Wire().Send(MSG_AGENT_GOES, 2u);
-    Wire().Send(MSG_PLAYER_NAME, 3u, u"Bob");
-    Wire().Send(MSG_PLAYER, 3u, 7u, 0u, 0u, 0u, 0u, u"Bob");
+    GetServer().Send(MSG_AGENT_REMOVED, 2u);
+    GetServer().Send(MSG_PLAYER_NAME, 3u, u"Bob");
+    GetServer().Send(MSG_PLAYER, 3u, 7u, 0u, 0u, 0u, 0u, u"Bob");
     Place(7, PERSON + 3, GROUP);
     EXPECT_EQ(CharCliFindPlayerByName(u"Bob"), 3u);
 
@@ -122,7 +122,7 @@ TEST_F(Characters, TurnToTheirTargetIfTheyCan) {
         PlaceCreature(OTHER, 77, flags);
         Place(6, PERSON + PLAYER, 77, 1000, 1500);
         const Vec2 before = AgGetDirection(OTHER);
-        Send(MSG_ACTS_ON, PROPERTY_ATTACK, OTHER, 6u, 0u);
+        Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, OTHER, 6u, 0u);
         AgTick(3000);
         EXPECT_EQ(AgGetDirection(OTHER) != before, turned) << flags;
         AgRemoveAll(true);
@@ -139,9 +139,9 @@ TEST_F(Characters, LookWhereTheyGoAlsoAfterTheServerHasTurnedThem) {
         AgTick(100);
         EXPECT_EQ(AgGetDirection(OWN), north) << i;
         CharCliReportPosition();
-        Wire().Send(MSG_AGENT_PLACE, OWN, 1000.0f, 3000.0f, 0u);
-        Wire().Send(MSG_AGENT_SPEED, OWN, 1.0f, u32(AG_FACING_FORWARD));
-        Send(MSG_AGENT_WALKS, OWN, 1000.0f, 1000.0f, 0u, 0u);
+        GetServer().Send(MSG_AGENT_POSITION, OWN, 1000.0f, 3000.0f, 0u);
+        GetServer().Send(MSG_AGENT_SPEED, OWN, 1.0f, u32(AG_FACING_FORWARD));
+        Send(MSG_AGENT_WALK, OWN, 1000.0f, 1000.0f, 0u, 0u);
         AgTick(100);
         EXPECT_NE(AgGetDirection(OWN), north);
     }
@@ -155,7 +155,7 @@ TEST_F(Characters, StopAtOnceWithEscape) {
         CharCliReportPosition();
         CharCliSendAgentAction2(OTHER, false);
         if (ms) {
-            Send(MSG_AGENT_WALKS, OWN, 1000.0f, 9000.0f, 0u, 0u);
+            Send(MSG_AGENT_WALK, OWN, 1000.0f, 9000.0f, 0u, 0u);
             AgTick(s32(ms));
             EXPECT_NE(AgGetVelocity(OWN), Vec2());
         }
@@ -163,10 +163,10 @@ TEST_F(Characters, StopAtOnceWithEscape) {
         CharCliSendRequest46();
         CharCliReportPosition();
         if (!ms)
-            Send(MSG_AGENT_WALKS, OWN, 1000.0f, 9000.0f, 0u, 0u);
+            Send(MSG_AGENT_WALK, OWN, 1000.0f, 9000.0f, 0u, 0u);
         AgentsMove(300);
         EXPECT_EQ(AgGetPosition(OWN), place) << ms;
-        Send(MSG_AGENT_PLACE, OWN, place.x, place.y, 0u);
+        Send(MSG_AGENT_POSITION, OWN, place.x, place.y, 0u);
     }
 }
 
@@ -180,7 +180,7 @@ TEST_F(Characters, LookAtTheirFoeAlsoAfterEscape) {
     AgentsMove(200);
     CharCliReportPosition();
     AgentsMove(1000);
-    Send(MSG_ACTS_ON, PROPERTY_ATTACK, OWN, OTHER, 0u);
+    Send(MSG_PROPERTY_WITH_TARGET, PROPERTY_ATTACK, OWN, OTHER, 0u);
     AgentsMove(2000);
     CharCliSendRequest46();
     CharCliReportPosition();
@@ -192,20 +192,20 @@ TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
     constexpr u32 hero = 3, title = 4, track = 7;
     Enter();
     PlaceCreature(OTHER, GROUP);
-    Wire().Send(MSG_HERO_CHOOSE, hero, 20u, 1u, 2u, 0u, 0u, 0u, 0u);
-    Wire().Send(MSG_HERO_ALONG, hero, OTHER, 9u, 1u);
-    Wire().Send(MSG_TITLE, title, 0u, 5u, track, 0u, 2u, 9u, 0u, 0u, u"\x101", u"\x102");
+    GetServer().Send(MSG_HERO_AVAILABLE, hero, 20u, 1u, 2u, 0u, 0u, 0u, 0u);
+    GetServer().Send(MSG_HERO_ACTIVATED, hero, OTHER, 9u, 1u);
+    GetServer().Send(MSG_TITLE, title, 0u, 5u, track, 0u, 2u, 9u, 0u, 0u, u"\x101", u"\x102");
     Watch(UI_MSG_HERO_FLAG_SET, "flag", "-p");
     Watch(UI_MSG_PLAYER_TITLE, "title", "uu");
 
     CharCliSendCompassMarker(OTHER, {100, 200});
-    EXPECT_EQ(Heard(), "flag (100 200 0)");
+    EXPECT_EQ(TakeEvents(), "flag (100 200 0)");
     CharCliSendCompassMarker(OTHER, {300, 200});
-    EXPECT_EQ(Heard(), "flag (300 200 0)");
+    EXPECT_EQ(TakeEvents(), "flag (300 200 0)");
     EXPECT_EQ(Send(MSG_HERO_FLAG, OTHER, 100.f, 200.f, 0u), "") << "the answer to the first";
     EXPECT_EQ(CharCliGetHeroFlag(OTHER), (MapPoint{300, 200}));
-    Pass(6000);
-    EXPECT_EQ(Heard(), "flag (100 200 0)") << "the second was never answered";
+    AdvanceTime(6000);
+    EXPECT_EQ(TakeEvents(), "flag (100 200 0)") << "the second was never answered";
 
     CharCliSendCommandMode(OTHER, HERO_AVOID);
     EXPECT_EQ(CharCliGetHeroMode(OTHER), u32(HERO_AVOID));
@@ -215,7 +215,7 @@ TEST_F(Characters, WhatHeWantsStandsUntilTheServerAnswers) {
     EXPECT_EQ(CharCliGetHeroTarget(OTHER), 0u) << "refused";
 
     CharCliSendRequest93(title);
-    EXPECT_EQ(Heard(), "title 1 7");
+    EXPECT_EQ(TakeEvents(), "title 1 7");
     EXPECT_EQ(CharCliGetPlayerGroupValue(PLAYER), track);
     EXPECT_EQ(Send(MSG_WORN_TITLE, PLAYER, 0u), "title 1 0");
 
@@ -240,28 +240,28 @@ TEST_F(Characters, TheSkillBarFollowsTheServer) {
     // One use after another, of the same skill
     CharCliUseSkill(OWN, 0, 0, false);
     CharCliUseSkill(OWN, 0, 0, false);
-    EXPECT_EQ(Heard(), "pending 1 0 yes");
-    EXPECT_EQ(Send(MSG_SKILL_BEGINS, OWN, 1u, 0u), "active 1 0 yes");
-    EXPECT_EQ(Send(MSG_SKILL_BEGINS, OWN, 100u, 0u), "active 1 0 no; active 100 0 yes");
+    EXPECT_EQ(TakeEvents(), "pending 1 0 yes");
+    EXPECT_EQ(Send(MSG_SKILL_ACTIVATED, OWN, 1u, 0u), "active 1 0 yes");
+    EXPECT_EQ(Send(MSG_SKILL_ACTIVATED, OWN, 100u, 0u), "active 1 0 no; active 100 0 yes");
     CharCliSkillbarMoveSlot(OWN, 1, 6);
     EXPECT_TRUE(CharCliSkillbarIsSlotActive(OWN, 6));
     CharCliSkillbarMoveSlot(OWN, 6, 1);
-    EXPECT_EQ(Heard(), "bar 1; bar 1");
-    EXPECT_EQ(Send(MSG_SKILL_ENDS, OWN), "active 100 0 no");
-    EXPECT_EQ(Send(MSG_SKILL_TAKEN, OWN, 1u, 0u), "");
+    EXPECT_EQ(TakeEvents(), "bar 1; bar 1");
+    EXPECT_EQ(Send(MSG_SKILL_ACTIVATION_ENDED, OWN), "active 100 0 no");
+    EXPECT_EQ(Send(MSG_SKILL_PENDING_ENDED, OWN, 1u, 0u), "");
     EXPECT_TRUE(CharCliSkillbarIsSlotPending(OWN, 0));
-    EXPECT_EQ(Send(MSG_SKILL_TAKEN, OWN, 1u, 0u), "pending 1 0 no");
-    EXPECT_EQ(Send(MSG_SKILL_TAKEN, OWN, 1u, 0u), "");
+    EXPECT_EQ(Send(MSG_SKILL_PENDING_ENDED, OWN, 1u, 0u), "pending 1 0 no");
+    EXPECT_EQ(Send(MSG_SKILL_PENDING_ENDED, OWN, 1u, 0u), "");
 
-    EXPECT_EQ(Send(MSG_SKILL_RECHARGES, OWN, 1u, 0u, 4u), "recharge 1 0 4 4");
-    Pass(1500);
+    EXPECT_EQ(Send(MSG_SKILL_RECHARGE, OWN, 1u, 0u, 4u), "recharge 1 0 4 4");
+    AdvanceTime(1500);
     EXPECT_NEAR(CharCliSkillbarGetRecharge(OWN, 0), 2500, 20);
     CharCliUseSkill(OWN, 0, 0, false);                          // not yet
-    EXPECT_EQ(Heard(), "");
+    EXPECT_EQ(TakeEvents(), "");
     // It keeps its recharge in another slot.
     EXPECT_EQ(Send(MSG_SKILL_BAR, OWN, List{0, 0, 100, 1}, List(4), 0u), "bar 1");
     EXPECT_NEAR(CharCliSkillbarGetRecharge(OWN, 3), 2500, 20);
-    Pass(5000);                                                 // only the server ends it
+    AdvanceTime(5000);                                          // only the server ends it
     EXPECT_NE(CharCliSkillbarGetRecharge(OWN, 3), 0u);
     Send(MSG_SKILL_READY, OWN, 1u, 0u);
     EXPECT_EQ(CharCliSkillbarGetRecharge(OWN, 3), 0u);
@@ -279,24 +279,24 @@ TEST_F(Characters, TheSkillBarFollowsTheServer) {
     EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN, 9u, 1u, 0u), "");
     EXPECT_EQ(Send(MSG_SKILL_IN_SLOT, OWN, 0u, 60'000u, 0u), "");
     EXPECT_EQ(Send(MSG_SKILL_BAR, OTHER, List{1}, List{0}, 0u), "");
-    EXPECT_EQ(Send(MSG_SKILL_RECHARGES, OTHER, 1u, 0u, 4u), "");
+    EXPECT_EQ(Send(MSG_SKILL_RECHARGE, OTHER, 1u, 0u, 4u), "");
 }
 
 TEST_F(Characters, AttributesChangeAtOnceAndAreConfirmed) {
     constexpr u32 strength = 17, axe = 18;                      // of profession 1
     Enter();
     Watch(UI_MSG_ATTRIBUTE_FREE_POINTS, "free", "-u");
-    Wire().Send(MSG_ATTRIBUTES_BEGIN, OWN, 10u, 200u);
-    Wire().Send(MSG_ALL_RANKS, OWN, List{strength, axe, 2, 1, 3, 1});
+    GetServer().Send(MSG_ATTRIBUTES_BEGIN, OWN, 10u, 200u);
+    GetServer().Send(MSG_ALL_RANKS, OWN, List{strength, axe, 2, 1, 3, 1});
     EXPECT_EQ(CharCliAttribGetEntry(OWN, strength).effectiveRank, 3);
     EXPECT_EQ(CharCliAttribGetEntry(OWN, strength).cost, 3u);
 
     ASSERT_TRUE(CharCliAttribRaise(OWN, strength));
     ASSERT_TRUE(CharCliAttribRaise(OWN, strength));
-    EXPECT_EQ(Heard(), "free 7; free 3");
+    EXPECT_EQ(TakeEvents(), "free 7; free 3");
     EXPECT_FALSE(CharCliAttribRaise(OWN, strength));            // it would take 5
     ASSERT_TRUE(CharCliAttribLower(OWN, axe));
-    EXPECT_EQ(Heard(), "free 4");
+    EXPECT_EQ(TakeEvents(), "free 4");
     EXPECT_EQ(CharCliAttribGetFreePoints(OWN), 4u);
 
     // The server takes the first, says what is so now, and then confirms. What is still open stays on top of it.
@@ -316,7 +316,7 @@ TEST_F(Characters, AttributesChangeAtOnceAndAreConfirmed) {
     EXPECT_EQ(Send(MSG_ALL_RANKS, OWN, List{axe, 0, 0}).find("removed 5"), 0u);
 
     // Another profession has others.
-    Wire().Send(MSG_ALL_RANKS, OWN, List{axe, 0, 0});
+    GetServer().Send(MSG_ALL_RANKS, OWN, List{axe, 0, 0});
     EXPECT_NE(Send(MSG_PROFESSIONS, OWN, 4u, 0u, 0u).find("removed 18"), std::string::npos);
 }
 
@@ -334,9 +334,9 @@ TEST_F(Characters, QuestsComeAndGo) {
     EXPECT_FALSE(CharCliGetQuestDetails(7, details));
     EXPECT_EQ(Send(MSG_QUEST_TEXTS, 7u, u"\x104", u"\x105"), "details 7");
     EXPECT_TRUE(CharCliGetQuestDetails(7, details));
-    EXPECT_EQ(Send(MSG_QUEST_FOLLOW, 7u, 1.0f, 2.0f, 0u, 5u), "now 7 (1 2 0) 5");
-    EXPECT_EQ(Send(MSG_QUEST_MOVES, 12u, 3.0f, 4.0f, 0u, 5u), "");           // not the current one
-    EXPECT_EQ(Send(MSG_QUEST_MOVES, 7u, 3.0f, 4.0f, 0u, 5u), "shows 7 (3 4 0) 5");
+    EXPECT_EQ(Send(MSG_QUEST_CURRENT, 7u, 1.0f, 2.0f, 0u, 5u), "now 7 (1 2 0) 5");
+    EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 12u, 3.0f, 4.0f, 0u, 5u), "");    // not the current one
+    EXPECT_EQ(Send(MSG_QUEST_MARKER_MOVED, 7u, 3.0f, 4.0f, 0u, 5u), "shows 7 (3 4 0) 5");
 
     u32 cursor = 0;
     EXPECT_EQ(CharCliNextQuestId(cursor), 7u);
@@ -350,14 +350,14 @@ TEST_F(Characters, QuestsComeAndGo) {
 
 TEST_F(Characters, TheQuestAfterTheChosenOneIsFollowed) {
     const auto follows = [this](u32 quest) {
-        Wire().Send(MSG_QUEST_FOLLOW, quest, 1.0f, 2.0f, 0u, 5u);
+        GetServer().Send(MSG_QUEST_CURRENT, quest, 1.0f, 2.0f, 0u, 5u);
         return CharCliGetCurrentQuest().quest == quest;
     };
     for (u32 quest : {7u, 12u})
-        Wire().Send(MSG_QUEST, quest, 10.0f, 20.0f, 0u, 796u, 0u, u"\x101", u"\x102", u"\x103", 0u);
+        GetServer().Send(MSG_QUEST, quest, 10.0f, 20.0f, 0u, 796u, 0u, u"\x101", u"\x102", u"\x103", 0u);
     CharCliSetCurrentQuest(7);
     EXPECT_FALSE(follows(12)) << "the answer to an earlier choice";
-    Wire().Send(MSG_QUEST_GIVEN_UP, 7u);
+    GetServer().Send(MSG_QUEST_REMOVED, 7u);
     EXPECT_TRUE(follows(12));
 }
 
@@ -370,7 +370,7 @@ TEST_F(Characters, WhatIsTakenAwayIsNoLongerInHisHands) {
         ItCliOnItem(burden, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1);
         EXPECT_EQ(Send(MSG_EQUIPMENT_PIECE, OWN, 0u, burden), "takes 1 70");
         if (isGoneFirst)
-            Wire().Send(MSG_ITEM_GONE, burden);
+            GetServer().Send(MSG_ITEM_REMOVED, burden);
         EXPECT_EQ(Send(MSG_EQUIPMENT_PIECE, OWN, 0u, 0u), "drops 1");
     }
 }
@@ -380,15 +380,15 @@ TEST_F(Characters, LongTextsComeInPieces) {
     Watch(UI_MSG_CHAT_PLAYER, "said", "ut--u");
     Watch(UI_MSG_CHAT_LINE, "line", "ut");
     Watch(UI_MSG_NPC_TALK, "talk", "-ut");
-    Wire().Send(MSG_TEXT, u"\x108\x107" u"Hello, ");
+    GetServer().Send(MSG_TEXT, u"\x108\x107" u"Hello, ");
     EXPECT_EQ(Send(MSG_TEXT, u"world\x1"), "");
-    EXPECT_EQ(Send(MSG_TEXT_OF_PLAYER, PLAYER, 3u), "said 3 Hello, world 0");
-    EXPECT_EQ(Send(MSG_TEXT_OF_PLAYER, PLAYER, 3u), "");                        // it was said once
-    Wire().Send(MSG_TEXT, u"\x108\x107" u"no end");
-    EXPECT_EQ(Send(MSG_TEXT_OF_PLAYER, PLAYER, 3u), "");
-    Wire().Send(MSG_TEXT, u"\x108\x107" u"News\x1");
-    EXPECT_EQ(Send(MSG_TEXT_TO_CHAT, 0u, 10u), "line 10 News");
-    Wire().Send(MSG_SPEECH, u"\x108\x107" u"Greetings\x1");
+    EXPECT_EQ(Send(MSG_TEXT_FROM_PLAYER, PLAYER, 3u), "said 3 Hello, world 0");
+    EXPECT_EQ(Send(MSG_TEXT_FROM_PLAYER, PLAYER, 3u), "");                      // it was said once
+    GetServer().Send(MSG_TEXT, u"\x108\x107" u"no end");
+    EXPECT_EQ(Send(MSG_TEXT_FROM_PLAYER, PLAYER, 3u), "");
+    GetServer().Send(MSG_TEXT, u"\x108\x107" u"News\x1");
+    EXPECT_EQ(Send(MSG_TEXT_IS_CHAT_LINE, 0u, 10u), "line 10 News");
+    GetServer().Send(MSG_SPEECH, u"\x108\x107" u"Greetings\x1");
     EXPECT_EQ(Send(MSG_SPEAKER, OTHER), "talk 5 Greetings");
     EXPECT_EQ(Send(MSG_SPEAKER, OTHER), "talk 5 none");
 }
@@ -406,21 +406,21 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
     Watch(UI_MSG_PET_MODE, "pet mode", "uu");
     Watch(UI_MSG_PET_REMOVED, "no pet", "=");
     const struct { std::string heard, expected; } cases[] = {
-        {Send(MSG_TIMED_EFFECT, OTHER, 100u, 3u, 41u, 10.0f), "buff 5"},
-        {Send(MSG_TIMED_EFFECT, OTHER, 100u, 3u, 41u, 10.0f), ""},            // it is there already
-        {Send(MSG_LASTING_EFFECT, OTHER, OWN, 1u, 3u, 40u), "buff 5"},
-        {Send(MSG_EFFECT_KEPT_UP, OTHER, OWN, 1u, 3u, 40u), "upkeep 1"},
-        {Send(MSG_EFFECT_RENEWED, OTHER, 4u, 41u, 8.0f), "renewed 5 41 4 8"},
-        {Send(MSG_EFFECT_RENEWED, OTHER, 3u, 40u, 8.0f), ""},                   // it doesn't end by itself
-        {Send(MSG_EFFECT_ENDS, OTHER, 42u), ""},
-        {Send(MSG_EFFECT_ENDS, OTHER, 40u), "removed 40"},
-        {Send(MSG_HERO_ALONG, 3u, OTHER, 9u, 1u), ""},                     // the hero isn't known yet
-        {Send(MSG_HERO_CHOOSE, 3u, 20u, 1u, 2u, 0u, 0u, 0u, 0u), "hero 3"},
-        {Send(MSG_HERO_ALONG, 3u, 0u, 9u, 1u), ""},                        // 0 is nobody's
-        {Send(MSG_HERO_ALONG, 3u, OTHER, 9u, 1u), "joins 3 5"},
+        {Send(MSG_TIMED_BUFF_ADDED, OTHER, 100u, 3u, 41u, 10.0f), "buff 5"},
+        {Send(MSG_TIMED_BUFF_ADDED, OTHER, 100u, 3u, 41u, 10.0f), ""},        // it is there already
+        {Send(MSG_BUFF_ADDED, OTHER, OWN, 1u, 3u, 40u), "buff 5"},
+        {Send(MSG_UPKEEP_ADDED, OTHER, OWN, 1u, 3u, 40u), "upkeep 1"},
+        {Send(MSG_BUFF_RENEWED, OTHER, 4u, 41u, 8.0f), "renewed 5 41 4 8"},
+        {Send(MSG_BUFF_RENEWED, OTHER, 3u, 40u, 8.0f), ""},                     // it doesn't end by itself
+        {Send(MSG_BUFF_REMOVED, OTHER, 42u), ""},
+        {Send(MSG_BUFF_REMOVED, OTHER, 40u), "removed 40"},
+        {Send(MSG_HERO_ACTIVATED, 3u, OTHER, 9u, 1u), ""},                 // the hero isn't known yet
+        {Send(MSG_HERO_AVAILABLE, 3u, 20u, 1u, 2u, 0u, 0u, 0u, 0u), "hero 3"},
+        {Send(MSG_HERO_ACTIVATED, 3u, 0u, 9u, 1u), ""},                    // 0 is nobody's
+        {Send(MSG_HERO_ACTIVATED, 3u, OTHER, 9u, 1u), "joins 3 5"},
         {Send(MSG_HERO_MODE, OTHER, 2u), "mode 3 5"},
         {Send(MSG_HERO_MODE, 6u, 2u), ""},
-        {(Wire().Send(MSG_PET, 6u, OWN, u"\x103", 0u, 0u, 1u), Send(MSG_HERO_MODE, 6u, 2u)), "pet mode 6 2"},
+        {(GetServer().Send(MSG_PET, 6u, OWN, u"\x103", 0u, 0u, 1u), Send(MSG_HERO_MODE, 6u, 2u)), "pet mode 6 2"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.heard, c.expected) << &c - cases;
@@ -432,8 +432,8 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
     EXPECT_EQ(CharCliBuffNextTarget(OTHER, cursor), nullptr);
 
     // An agent leaves the game.
-    EXPECT_EQ(Send(MSG_BUILD_GOES, OTHER), "leaves 3 5");
-    EXPECT_EQ(Send(MSG_BUILD_GOES, 6u), "no pet 6");
+    EXPECT_EQ(Send(MSG_BUILD_REMOVED, OTHER), "leaves 3 5");
+    EXPECT_EQ(Send(MSG_BUILD_REMOVED, 6u), "no pet 6");
     EXPECT_EQ(CharCliFindHeroData(3)->agent, 0u);
     EXPECT_EQ(CharCliBuffNextTarget(OTHER, cursor = 0), nullptr);
 }
@@ -441,22 +441,22 @@ TEST_F(Characters, EffectsHeroesAndPetsAreKeptByTheirAgents) {
 TEST_F(Characters, HealthAndEnergyFollowTheServer) {
     Enter();
     const AgentVitals& vitals = CharCliContext::Get().vitals[OWN];
-    const auto change = [this](u32 kind, f32 value) { Wire().Send(MSG_BAR_SHARE, kind, OWN, value); };
+    const auto change = [this](u32 kind, f32 value) { GetServer().Send(MSG_FLOAT_PROPERTY, kind, OWN, value); };
     enum : u32 { DAMAGE = 16, ENERGY = 33, HEALTH = 34, HEALTH_RATE = 44, ENERGY_SPENT = 62 };
     change(HEALTH, 0.5f);
     change(HEALTH_RATE, 0.1f);
-    Wire().Send(MSG_TIME_PASSES, 1000u);
+    GetServer().Send(MSG_TICK, 1000u);
     AgTick(1000);
     EXPECT_NEAR(vitals.health.ValueAt(AgGetTime()), 288, 0.1);
     change(DAMAGE, -0.25f);
     EXPECT_NEAR(vitals.health.ValueAt(AgGetTime()), 168, 0.1);
     change(ENERGY, 1);
-    Wire().Send(MSG_ENERGY_LIMIT, OWN, 0.8f, 0.0f);                          // no more than this counts
+    GetServer().Send(MSG_ENERGY_LIMIT, OWN, 0.8f, 0.0f);                     // no more than this counts
     change(ENERGY_SPENT, -0.2f);
     EXPECT_NEAR(vitals.energy.ValueAt(AgGetTime()), 15, 0.1);
     constexpr u32 dead = 0x10;
-    Wire().Send(MSG_STATE_AGENT, OWN, dead);
-    Wire().Send(MSG_TIME_PASSES, 1000u);
+    GetServer().Send(MSG_AGENT_STATE, OWN, dead);
+    GetServer().Send(MSG_TICK, 1000u);
     AgTick(1000);
     EXPECT_EQ(vitals.health.ValueAt(AgGetTime()), 0);
 }
@@ -467,8 +467,8 @@ TEST_F(Characters, TheExploredMapIsUnpacked) {
     const u8 bytes[] = {4, 0, 255, 255, 1, 1, 4, 0, 0, 255, 255, 2};
     List words(3);
     std::memcpy(words.data(), bytes, sizeof bytes);
-    Wire().Send(MSG_EXPLORED_SIZE, 32u, 32u, u32(sizeof bytes));
-    Wire().Send(MSG_EXPLORED_CELLS, List{words[0]});
+    GetServer().Send(MSG_EXPLORED_SIZE, 32u, 32u, u32(sizeof bytes));
+    GetServer().Send(MSG_EXPLORED_CELLS, List{words[0]});
     EXPECT_EQ(CharCliGetCellMapSize().width, 0u);
     EXPECT_EQ(Send(MSG_EXPLORED_CELLS, List{words[1], words[2]}), "explored");
     const TArray<u32>& map = CharCliGetCellMap();
@@ -488,21 +488,21 @@ TEST_F(Characters, PointsTitlesAndScoresAreCounted) {
     Watch(UI_MSG_COUNTER_CHANGED, "counter", "=");
     Watch(UI_MSG_TITLE_CHANGED, "title", "=");
     Watch(UI_MSG_SCORE_ADDED, "samples", "=");
-    EXPECT_EQ(Send(MSG_COUNTER_GROWS, 0u, 2500u), "counter 0");
-    EXPECT_EQ(Send(MSG_COUNTER_GROWS, 0u, u32(-500)), "counter 0");
+    EXPECT_EQ(Send(MSG_COUNTER_CHANGED, 0u, 2500u), "counter 0");
+    EXPECT_EQ(Send(MSG_COUNTER_CHANGED, 0u, u32(-500)), "counter 0");
     EXPECT_EQ(CharCliGetCounter(COUNTER_EXPERIENCE), 2000u);
-    EXPECT_EQ(Send(MSG_COUNTER_GROWS, 99u, 1u), "");
+    EXPECT_EQ(Send(MSG_COUNTER_CHANGED, 99u, 1u), "");
     EXPECT_EQ(Send(MSG_TITLE_POINTS, 4u, 10u), "");                          // a title that hasn't been named
     EXPECT_EQ(Send(MSG_TITLE, 4u, 0u, 5u, 1u, 0u, 2u, 9u, 0u, 0u, u"\x101", u"\x102"), "title 4");
     EXPECT_EQ(Send(MSG_TITLE_POINTS, 4u, 10u), "title 4");
     EXPECT_EQ(CharCliGetTitleEntryValue(4), 10u);
 
     // Three numbers for each sample of series 1 and 4
-    Wire().Send(MSG_SCORE_VALUES, List{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
-    Wire().Send(MSG_SCORES, 2u, 0x12u);
-    Wire().Send(MSG_SCORE_VALUES, List{13, 14, 15});
+    GetServer().Send(MSG_SCORE_VALUES, List{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12});
+    GetServer().Send(MSG_SCORES, 2u, 0x12u);
+    GetServer().Send(MSG_SCORE_VALUES, List{13, 14, 15});
     EXPECT_EQ(Send(MSG_SCORE_SAMPLE, 2u, 0x10u), "samples 3");
-    Wire().Send(MSG_SCORE_VALUES, List{13, 14});
+    GetServer().Send(MSG_SCORE_VALUES, List{13, 14});
     EXPECT_EQ(Send(MSG_SCORE_SAMPLE, 3u, 0x10u), "");
     u32 cursor = 0;
     EXPECT_EQ(CharCliNextScoreEntry(cursor), 1u);
@@ -522,7 +522,7 @@ TEST_F(Characters, NoMessageEndsTheClient) {
         for (u32 agent = 2; agent < 6; ++agent)
             PlaceCreature(agent, any(3), random.NextU32());
         for (u32 i = 0; i < 1000; ++i) {
-            Wire().SendAnything(any(4) ? CharMsgTables : AgMsgTables, random);
+            GetServer().SendRandomMessage(any(4) ? CharMsgTables : AgMsgTables, random);
             const u32 agent = any(6);
             if (CharacterObject::Find(agent)) {
                 CharCliGetAgentName(agent);
@@ -541,7 +541,7 @@ TEST_F(Characters, NoMessageEndsTheClient) {
             case 2: CharCliWalkTo({f32(any(8192)), f32(any(8192)), 0}); break;
             case 3: CharCliMoveDirection({1, 0}, s32(any(3)) - 1, 500, s32(any(3)) - 1, true); break;
             case 4: CharCliTurn(f32(any(3)) - 1); break;
-            case 5: Wire().Send(MSG_TIME_PASSES, any(100)), AgTick(s32(any(100))); break;
+            case 5: GetServer().Send(MSG_TICK, any(100)), AgTick(s32(any(100))); break;
             }
         }
         AgRemoveAll(true);

@@ -3,7 +3,7 @@
 #include "Base/rtl/MapPoint.h"
 #include "Game/Client/MsCli.h"
 #include "Practice/ServerCodes.h"
-#include "Tests/Game/GameWire.h"
+#include "Tests/Game/TestGameServer.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
@@ -42,16 +42,16 @@ protected:
     template <typename... T>
     std::string Send(u32 code, const T&... values) {
         m_wire->Send(code, values...);
-        return Heard();
+        return TakeEvents();
     }
-    std::string Heard() { return std::exchange(s_events, {}); }
+    std::string TakeEvents() { return std::exchange(s_events, {}); }
 
-    void Pass(u32 ms) {
+    void AdvanceTime(u32 ms) {
         m_stage.Leave();
         m_stage.Run(ms);
         m_stage.Enter();
     }
-    GameWire& Wire() { return *m_wire; }
+    TestGameServer& GetServer() { return *m_wire; }
 
 private:
     struct Watched { const char* name; const char* format; };
@@ -107,6 +107,6 @@ private:
     static inline std::string s_events;
 
     Stage m_stage;
-    std::optional<GameWire> m_wire;
+    std::optional<TestGameServer> m_wire;
     HFrame m_window = 0;
 };

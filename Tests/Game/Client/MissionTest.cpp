@@ -44,29 +44,29 @@ TEST_F(Mission, TheClockRunsUpOrDownToItsLimit) {
         return std::to_string(ms) + (runs ? "" : " stands");
     };
     EXPECT_EQ(reading(), "0 stands");
-    Send(MSG_CLOCK_RUNS, 5000);
-    Pass(1000);
+    Send(MSG_CLOCK_STARTED, 5000);
+    AdvanceTime(1000);
     EXPECT_EQ(reading(), "6000");
     Send(MSG_CLOCK_LIMIT, 6500);
     EXPECT_EQ(reading(), "500");
-    Pass(1000);
+    AdvanceTime(1000);
     EXPECT_EQ(reading(), "0");
-    Send(MSG_CLOCK_STOPS, 2000);
-    Pass(1000);
+    Send(MSG_CLOCK_STOPPED, 2000);
+    AdvanceTime(1000);
     EXPECT_EQ(reading(), "4500 stands");
     Send(MSG_CLOCK_REMOVED);
     EXPECT_EQ(reading(), "0 stands");
 }
 
 TEST_F(Mission, TimersRunBothWays) {
-    Send(MSG_TIMER_COUNTS_UP, 0, 100);
-    Send(MSG_TIMER_COUNTS_DOWN, 5, 1500);
-    Send(MSG_TIMER_COUNTS_UP, MISSION_TIMERS, 100);
-    Pass(1000);
+    Send(MSG_TIMER_UP, 0, 100);
+    Send(MSG_TIMER_DOWN, 5, 1500);
+    Send(MSG_TIMER_UP, MISSION_TIMERS, 100);
+    AdvanceTime(1000);
     EXPECT_EQ(MsCliGetTimer(0), 1100u);
     EXPECT_EQ(MsCliGetTimer(5), 500u);
-    Send(MSG_TIMER_STOPS, 0);
-    Pass(1000);
+    Send(MSG_TIMER_STOPPED, 0);
+    AdvanceTime(1000);
     for (u32 timer : {0u, 5u, MISSION_TIMERS})
         EXPECT_EQ(MsCliGetTimer(timer), 0u) << timer;
 }
@@ -77,7 +77,7 @@ TEST_F(Mission, OnlyCountersThatExistChange) {
     Watch(UI_MSG_PROGRESS_REMOVED, "removed", "u");
     const auto add = [this](u32 index) { return Send(MSG_PROGRESS_BAR, index, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2); };
     EXPECT_EQ(add(3), "added 3");
-    EXPECT_EQ(add(3) + add(MISSION_PROGRESS_COUNT) + Send(MSG_PROGRESS_BAR_GOES, 4) +
+    EXPECT_EQ(add(3) + add(MISSION_PROGRESS_COUNT) + Send(MSG_PROGRESS_BAR_REMOVED, 4) +
                   Send(MSG_PROGRESS, 4, 0, 0.0f, 0.5f, 1, 2),
               "");
     EXPECT_EQ(Send(MSG_PROGRESS, 3, 0, 0.0f, 0.5f, 1, 2), "changed 3");
@@ -85,7 +85,7 @@ TEST_F(Mission, OnlyCountersThatExistChange) {
     ASSERT_TRUE(MsCliGetProgress(3, &counter));
     EXPECT_EQ(counter.fraction, 0.5f);
     EXPECT_EQ(counter.tooltip, nullptr);
-    EXPECT_EQ(Send(MSG_PROGRESS_BAR_GOES, 3), "removed 3");
+    EXPECT_EQ(Send(MSG_PROGRESS_BAR_REMOVED, 3), "removed 3");
     EXPECT_FALSE(MsCliGetProgress(3, &counter));
 }
 
@@ -112,10 +112,10 @@ TEST_F(Mission, AnotherCharacterHasNothingOfTheLastOne) {
         MsCliSetCharacter(first, u"First");
         Send(MSG_TOURNAMENT_ENTRY, 5, 2, 0, u"");
         Send(MSG_OWN_GUILD, 1, guildKey, GUILD_RANK_MEMBER);
-        Send(MSG_MAP_GOALS, map, 1);
+        Send(MSG_MAP_COMPLETION, map, 1);
         Send(MSG_UNLOCKED_SKILL, skill, 1);
         if (!hasSameAccount)
-            MsCliForgetAccount();
+            MsCliClearAccount();
         MsCliSetCharacter(character, u"Second");
         EXPECT_EQ(MsCliGetTournamentEntryRound(5) != 0, isSame);
         EXPECT_EQ(GuCliGetOwnGuildIndex() != 0, isSame);
@@ -131,7 +131,7 @@ TEST_F(Mission, NothingOfOneMapIsLeftInTheNext) {
     EXPECT_EQ(Send(MSG_NOTICE), "notice Half a notice");
 
     Send(MSG_TEXT_NOTICE, u"Another");
-    Send(MSG_CLOCK_RUNS, 5000);
+    Send(MSG_CLOCK_STARTED, 5000);
     Send(MSG_PROGRESS_BAR, 0, u"\x108", u"", 0, 0.0f, 0.25f, 1, 2);
     Send(MSG_INSTANCE, 0, 799, MS_OUTPOST, 3, 0, 0);
     u32 ms;
@@ -148,15 +148,15 @@ TEST_F(Mission, AListIsWhatCameSinceItsBeginning) {
     const auto listMatch = [this](u32 game) { Send(414, game, 799, 5, 0, 0, 0, 0); };
     listFeat(0);
     listFeat(1);
-    Send(MSG_FEATS_ARE_TOLD, 1, 2);
+    Send(MSG_FEATS_END, 1, 2);
     EXPECT_TRUE(MsCliFeatGet(1, 2, 1));
-    Send(MSG_FEATS_ARE_TOLD, 1, 2);                                        // nobody is in it any more
+    Send(MSG_FEATS_END, 1, 2);                                             // nobody is in it any more
     EXPECT_FALSE(MsCliFeatGet(1, 2, 0));
 
     listMatch(7);
     Send(MSG_INSTANCE, 0, 799, MS_OUTPOST, 3, 0, 0);                 // the player leaves before its end
     listMatch(8);
-    Send(MSG_MATCHES_ARE_TOLD);
+    Send(MSG_MATCHES_END);
     EXPECT_EQ(MsCliGetObservableCount(), 1u);
 }
 
@@ -165,13 +165,13 @@ TEST_F(Mission, CinematicsBeginAndEndInPairs) {
     Watch(UI_MSG_CINEMATIC_ENDED, "ended");
     Watch(UI_MSG_CINEMATIC_NO_SKIP, "no skip");
     Watch(UI_MSG_CINEMATIC_VOTES, "votes", "uu");
-    EXPECT_EQ(Send(MSG_CINEMATIC_ENDS) + Send(MSG_VOTES_SKIP, 1, 2), "");
-    EXPECT_EQ(Send(MSG_CINEMATIC_BEGINS, 1), "began 0; no skip");
-    Send(MSG_VOTES_ARE_SHOWN, 1);
+    EXPECT_EQ(Send(MSG_CINEMATIC_ENDED) + Send(MSG_VOTES_SKIP, 1, 2), "");
+    EXPECT_EQ(Send(MSG_CINEMATIC_STARTED, 1), "began 0; no skip");
+    Send(MSG_VOTES_SHOWN, 1);
     EXPECT_EQ(Send(MSG_VOTES_SKIP, 1, 2), "votes 1 2");
     EXPECT_EQ(Send(MSG_CINEMATIC_SCRIPT), "ended; began 1");
     CiCliTick();
-    EXPECT_EQ(Heard(), "ended");
+    EXPECT_EQ(TakeEvents(), "ended");
 }
 
 TEST_F(Mission, NoMessageEndsTheProgram) {
@@ -180,7 +180,10 @@ TEST_F(Mission, NoMessageEndsTheProgram) {
     std::vector<MsgRecvEntry> missions(MsMsgTables.receive.begin(), MsMsgTables.receive.end());
     std::erase_if(missions, [](const MsgRecvEntry& entry) { return entry.format.words[0] == transfer; });
     for (u32 i = 0; i < 20'000; ++i) {
-        Wire().SendAnything(i % 4 ? MsgTables{.receive = missions} : i % 8 ? GdMsgTables : CiMsgTables, random);
+        GetServer().SendRandomMessage(i % 4   ? MsgTables{.receive = missions}
+                                      : i % 8 ? GdMsgTables
+                                              : CiMsgTables,
+                                      random);
         for (u32 key : MsCliGetTeams())
             MsCliGetTeamName(MsCliFindTeam(key, 0));
         u32 cursor = 0;

@@ -13,9 +13,9 @@ TEST(PracticeWorld, TheCharacterEntersActsAndWalks) {
     const HostAddress here = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
     NetStage net;
     net.LogIn();
-    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
     const auto until = [&net](auto test) {
-        return net.Until([&] {
+        return net.WaitUntil([&] {
             bool isSo = false;
             net.Do([&] { isSo = test(); });
             return isSo;
@@ -25,7 +25,7 @@ TEST(PracticeWorld, TheCharacterEntersActsAndWalks) {
         AgSetMapBounds({-3072, -3072, 3072, 3072});
         GcConnectGameServer(1, 2, here, 3, 4, 5);
     });
-    EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, 0u);
     net.Do([] { MsMsgSendMapLoads(); });
     ASSERT_TRUE(until([] { return CharacterObject::Own() != nullptr; }));
     net.Do([] {

@@ -13,7 +13,7 @@ namespace {
 using Social = ClientStage;
 constexpr u8 OWN_KEY[16] = {1}, OTHER_KEY[16] = {2};
 
-void AddGuild(GameWire& wire, u32 guild, const u8* key, u32 level, u32 faction, u32 points) {
+void AddGuild(TestGameServer& wire, u32 guild, const u8* key, u32 level, u32 faction, u32 points) {
     wire.Send(MSG_GUILD, guild, key, u"Name", u"Tag", level, 0, 1, 2, 3, 4, 5, 6, 0, faction, points, 0, 0, 0, 0);
 }
 
@@ -23,13 +23,13 @@ TEST_F(Social, TheOwnPartyIsZeroInEvents) {
     Watch(UI_MSG_PARTY_PLAYER_ADDED, "player", "uu");
     Watch(UI_MSG_PARTY_HENCHMAN_ADDED, "henchman", "uu");
     Watch(UI_MSG_PARTY_INVITED_BY, "invited by", "u");
-    Wire().Send(MSG_PARTY, 5);
-    Wire().Send(MSG_PARTY, 6);
-    Wire().Send(MSG_OWN_PARTY, 5, 1);
-    EXPECT_EQ(Send(MSG_PLAYER_JOINS, 5, 11, 1), "player 0 11");
-    EXPECT_EQ(Send(MSG_PLAYER_JOINS, 6, 12, 1), "player 6 12");
-    EXPECT_EQ(Send(MSG_HIRELING_JOINS, 5, 30, u"\x101", 1, 8), "henchman 0 30");
-    EXPECT_EQ(Send(MSG_PLAYER_JOINS, 9, 13, 1), "") << "no such party";
+    GetServer().Send(MSG_PARTY, 5);
+    GetServer().Send(MSG_PARTY, 6);
+    GetServer().Send(MSG_OWN_PARTY, 5, 1);
+    EXPECT_EQ(Send(MSG_PLAYER_JOINED, 5, 11, 1), "player 0 11");
+    EXPECT_EQ(Send(MSG_PLAYER_JOINED, 6, 12, 1), "player 6 12");
+    EXPECT_EQ(Send(MSG_HIRELING_JOINED, 5, 30, u"\x101", 1, 8), "henchman 0 30");
+    EXPECT_EQ(Send(MSG_PLAYER_JOINED, 9, 13, 1), "") << "no such party";
     EXPECT_TRUE(PyCliHasMember(30, 0));
     EXPECT_FALSE(PyCliHasMember(0, 12));
 
@@ -48,7 +48,7 @@ TEST_F(Social, ANewFriendKeepsTheNameOfItsCharacter) {
     EXPECT_TRUE(FriendFindByName(u"Hob")) << "the server may refuse";
     post(GcEventFriend, GcFriendResult{0, FRIEND_FRIEND, u"Maud", u"Maud Ferrow"});
     post(GcEventFriendStatus, GcFriendNotice{u"Maud", 7, FRIEND_FRIEND, FRIEND_ONLINE, 0});
-    Pass(100);
+    AdvanceTime(100);
     const FriendRecord* maud = FriendFindById(7);
     ASSERT_TRUE(maud);
     EXPECT_EQ(std::u16string(maud->characterName), u"Maud Ferrow");
@@ -57,19 +57,19 @@ TEST_F(Social, ANewFriendKeepsTheNameOfItsCharacter) {
 
 TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {
     Watch(UI_MSG_GUILD_MEMBER_CHANGED, "changed");
-    AddGuild(Wire(), 3, OWN_KEY, 0, 0, 0);
-    Wire().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_MEMBER);
-    Wire().Send(MSG_GUILD_MEMBER, u"Maud Ferrow", u"", u"", u"", 10, 0, 0, 0, GUILD_RANK_GUEST);
+    AddGuild(GetServer(), 3, OWN_KEY, 0, 0, 0);
+    GetServer().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_MEMBER);
+    GetServer().Send(MSG_GUILD_MEMBER, u"Maud Ferrow", u"", u"", u"", 10, 0, 0, 0, GUILD_RANK_GUEST);
     EXPECT_EQ(GuCliCountFullMembers(), 0u);
-    EXPECT_EQ(Send(MSG_MEMBER_CHANGE, u"Maud Ferrow"), "");
-    EXPECT_EQ(Send(MSG_MEMBER_RANK, GUILD_RANK_OFFICER), "");
-    EXPECT_EQ(Send(MSG_MEMBER_CHANGED, u"Maud Ferrow"), "changed");
+    EXPECT_EQ(Send(MSG_GUILD_MEMBER_CHANGE_BEGIN, u"Maud Ferrow"), "");
+    EXPECT_EQ(Send(MSG_GUILD_MEMBER_RANK, GUILD_RANK_OFFICER), "");
+    EXPECT_EQ(Send(MSG_GUILD_MEMBER_CHANGE_END, u"Maud Ferrow"), "changed");
     EXPECT_EQ(GuCliCountFullMembers(), 1u);
 
     for (u32 status : {FRIEND_ONLINE, FRIEND_OFFLINE}) {
-        Wire().Send(MSG_MEMBER_CHANGE, u"Maud Ferrow");
-        Wire().Send(MSG_MEMBER_ONLINE, 0, status);
-        Wire().Send(MSG_MEMBER_CHANGED, u"Maud Ferrow");
+        GetServer().Send(MSG_GUILD_MEMBER_CHANGE_BEGIN, u"Maud Ferrow");
+        GetServer().Send(MSG_GUILD_MEMBER_ONLINE, 0, status);
+        GetServer().Send(MSG_GUILD_MEMBER_CHANGE_END, u"Maud Ferrow");
     }
     u32 cursor = 0;
     EXPECT_NE(GuCliNextMember(cursor)->minutesOffline, 0u) << "that would stand for a time that isn't known";
@@ -77,21 +77,21 @@ TEST_F(Social, AMemberChangesInSeveralMessagesAndOneEvent) {
 
 TEST_F(Social, WhatTheRankForbidsIsRefusedAtOnce) {
     Watch(UI_MSG_GUILD_RESULT, "result", "uu");
-    Wire().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_OFFICER);
+    GetServer().Send(MSG_OWN_GUILD, 3, OWN_KEY, GUILD_RANK_OFFICER);
     GuCliRequestDemote(u"Maud Ferrow", 7);
     GuCliRequestAcceptInvite(0, 8);
-    EXPECT_EQ(Heard(), "result 7 25; result 8 17");
+    EXPECT_EQ(TakeEvents(), "result 7 25; result 8 17");
 }
 
 TEST_F(Social, AnAllianceCountsThePointsOfItsLeadersSide) {
     constexpr u8 thirdKey[16] = {3};
-    AddGuild(Wire(), 1, OWN_KEY, GUILD_LEVEL_TABARD - 1, 1, 100);
-    AddGuild(Wire(), 2, OTHER_KEY, GUILD_LEVEL_TABARD, 1, 20);
-    AddGuild(Wire(), 3, thirdKey, 0, 0, 3);
-    Wire().Send(MSG_OWN_GUILD, 1, OWN_KEY, GUILD_RANK_LEADER);
-    Wire().Send(MSG_ALLIED_GUILD, 1, OWN_KEY, GUILD_ALLY_MEMBER, 0);
-    Wire().Send(MSG_ALLIED_GUILD, 2, OTHER_KEY, GUILD_ALLY_LEADING, 0);
-    Wire().Send(MSG_ALLIED_GUILD, 3, thirdKey, GUILD_ALLY_MEMBER, 0);
+    AddGuild(GetServer(), 1, OWN_KEY, GUILD_LEVEL_TABARD - 1, 1, 100);
+    AddGuild(GetServer(), 2, OTHER_KEY, GUILD_LEVEL_TABARD, 1, 20);
+    AddGuild(GetServer(), 3, thirdKey, 0, 0, 3);
+    GetServer().Send(MSG_OWN_GUILD, 1, OWN_KEY, GUILD_RANK_LEADER);
+    GetServer().Send(MSG_ALLIED_GUILD, 1, OWN_KEY, GUILD_ALLY_MEMBER, 0);
+    GetServer().Send(MSG_ALLIED_GUILD, 2, OTHER_KEY, GUILD_ALLY_LEADING, 0);
+    GetServer().Send(MSG_ALLIED_GUILD, 3, thirdKey, GUILD_ALLY_MEMBER, 0);
     EXPECT_EQ(GuCliGetAllianceFaction().amount, 120u);
     EXPECT_FALSE(GuCliIsAllianceLeader());
     EXPECT_EQ(GuCliGetGuildTabard(0), nullptr);
@@ -113,5 +113,5 @@ TEST_F(Social, NoMessageEndsTheClient) {
     CRandom random(TestSeed());
     const MsgTables* tables[] = {&PyMsgTables, &GuMsgTables, &CommMsgTables};
     for (u32 i = 0; i < 30'000; ++i)
-        Wire().SendAnything(*tables[i % std::size(tables)], random);
+        GetServer().SendRandomMessage(*tables[i % std::size(tables)], random);
 }

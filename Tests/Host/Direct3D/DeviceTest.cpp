@@ -64,8 +64,8 @@ TEST(Direct3D, TheFirstPictureFitsTheScreen) {
         {{2880, 1800}, {1440, 900}, {1216, 760}, 2}, {{1920, 1080}, {1920, 1080}, {1280, 720}, 2},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(AdapterFirstSize(c.desktop, c.scale, false), c.card) << c.desktop.width;
-        EXPECT_EQ(AdapterFirstSize(c.desktop, c.scale, true), c.processor) << c.desktop.width;
+        EXPECT_EQ(AdapterDefaultSize(c.desktop, c.scale, false), c.card) << c.desktop.width;
+        EXPECT_EQ(AdapterDefaultSize(c.desktop, c.scale, true), c.processor) << c.desktop.width;
     }
 }
 

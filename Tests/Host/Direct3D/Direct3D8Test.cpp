@@ -24,7 +24,7 @@ DWORD Bits(f32 value) { return std::bit_cast<DWORD>(value); }
 class Scene8 {
 public:
     Scene8() {
-        UseCacheOfTheBuild();
+        UseBuildCache();
         m_errors = GlErrorCount();
         m_window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleFrame | HostStyleGpu, nullptr, nullptr});
         D3DPRESENT_PARAMETERS8 setup = {16, 16, D3DFMT_A8R8G8B8, 0, 0, D3DSWAPEFFECT_DISCARD, m_window, 1, 1,

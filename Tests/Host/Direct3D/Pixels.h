@@ -1,6 +1,6 @@
 #pragma once
 #include "Host/Direct3D/D3DTypes.h"
-#include "Tests/Picture.h"
+#include "Tests/SaveImage.h"
 
 #include <gtest/gtest.h>
 
@@ -23,7 +23,7 @@ struct Picture {
         Picture large = {width * scale, height * scale, {}};
         for (u32 i = 0; i < large.width * large.height; ++i)
             large.pixels.push_back(At(i % large.width / scale, i / large.width / scale));
-        SavePicture("Direct3D-" + name, large.width, large.height, large.pixels.data());
+        SaveImage("Direct3D-" + name, large.width, large.height, large.pixels.data());
     }
 };
 
@@ -61,7 +61,7 @@ inline testing::AssertionResult Near(u32 pixel, u32 expected, u32 tolerance = 2)
 }
 
 // Built programs stay in the build folder between runs, unless a test has a place of its own for them.
-inline void UseCacheOfTheBuild() {
+inline void UseBuildCache() {
     static const std::string cache =
         (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "cache").string();
     std::filesystem::create_directories(cache);

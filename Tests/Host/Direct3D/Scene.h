@@ -28,7 +28,7 @@ struct SpaceVertex {
 class Scene {
 public:
     explicit Scene(u32 width = 16, u32 height = 16, u32 samples = 0) {
-        UseCacheOfTheBuild();
+        UseBuildCache();
         m_errors = GlErrorCount();
         window = HostWindowCreate({"Scene", u"Scene", {0, 0, 64, 64}, HostStyleFrame | HostStyleGpu, nullptr, nullptr});
         setup = {width,

@@ -18,7 +18,7 @@ namespace {
 
 u32 Login(NetStage& net) {
     net.LogIn();
-    return net.AwaitResult<GcLoginResult>(GcEventLogin).result;
+    return net.WaitForResult<GcLoginResult>(GcEventLogin).result;
 }
 
 // Takes every connection and does the same to each.
@@ -57,7 +57,7 @@ constexpr size_t HELLO = 16 + 66;                       // what the client says 
 TEST(BadLine, ANameThatDoesNotResolveIsAskedForAgain) {
     NetStage net({.knowsServer = false});
     EXPECT_EQ(Login(net), GcResultNoAddress);
-    NameServer();
+    RegisterServerName();
     EXPECT_EQ(Login(net), 0u);
 }
 
@@ -67,7 +67,7 @@ TEST(BadLine, AServerThatHasMovedIsFound) {
     HostTestHost("auth1.practice.test.", nobodyThere);
     EXPECT_EQ(Login(net), GcResultNoConnection);
     HostTestHost(nullptr, 0);
-    NameServer();
+    RegisterServerName();
     EXPECT_EQ(Login(net), 0u);
 }
 
@@ -76,10 +76,10 @@ TEST(BadLine, ALoginGoesWhereTheFileServersAre) {
     NetStage net;
     ASSERT_EQ(Login(net), 0u);
     net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
-    ASSERT_TRUE(net.Until([] { return GcAuthIsReady() > 0; }));
+    ASSERT_TRUE(net.WaitUntil([] { return GcAuthIsReady() > 0; }));
     const Server elsewhere;
     FcStoreClientPort(elsewhere.Port());
-    net.Forget();
+    net.ClearLog();
     EXPECT_EQ(Login(net), 0u);
     EXPECT_EQ(net.Log(), "");
 }
@@ -110,14 +110,14 @@ TEST(BadLine, AServerThatNeverSaidHelloIsLookedUpAgain) {
     const OtherAddress hotel(net.server.Port());
     HostTestHost("auth1.practice.test.", hotel.ip);
     net.LogIn();
-    ASSERT_TRUE(net.Until([&] { return hotel.WasCalled(); }));
-    net.Pass(1000);
+    ASSERT_TRUE(net.WaitUntil([&] { return hotel.WasCalled(); }));
+    net.AdvanceTime(1000);
     net.Do([] { GcCancelRequest(GcTypeLogin); });
-    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
-    net.Pass(1000);
+    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
+    net.AdvanceTime(1000);
     HostTestHost(nullptr, 0);
-    NameServer();
-    net.Forget();
+    RegisterServerName();
+    net.ClearLog();
     EXPECT_EQ(Login(net), 0u);
 }
 
@@ -136,17 +136,17 @@ TEST(BadLine, AServerThatDropsALoginIsLookedUpAgain) {
                           link.Close();
                           return true;
                       }}});
-        ASSERT_TRUE(net.Until([] { return GcAuthIsReady() == 0; }));
+        ASSERT_TRUE(net.WaitUntil([] { return GcAuthIsReady() == 0; }));
         const OtherAddress elsewhere(net.server.Port());
         HostTestHost(nullptr, 0);
         HostTestHost("auth1.practice.test.", elsewhere.ip);
         if (login != BREAKS_BEFORE)
             Login(net);
         net.server.Do([&] { net.server.ForEachLink([](ServerLink& link) { link.Close(); }); });
-        ASSERT_TRUE(net.Until([] { return GcAuthIsReady() != 0; }));
+        ASSERT_TRUE(net.WaitUntil([] { return GcAuthIsReady() != 0; }));
         if (login != IS_DROPPED)
             net.LogIn();
-        EXPECT_TRUE(net.Until([&] { return elsewhere.WasCalled() || GcAuthIsReady() == 0; })) << login;
+        EXPECT_TRUE(net.WaitUntil([&] { return elsewhere.WasCalled() || GcAuthIsReady() == 0; })) << login;
         EXPECT_EQ(elsewhere.WasCalled(), login == IS_DROPPED) << login;
     }
 }
@@ -161,13 +161,13 @@ TEST(BadLine, AServerThatHangsIsNotKept) {
     for (u32 i = 0; i < enough && !isReady; ++i) {
         net.LogIn();
         for (u32 frame = 0; frame < 100 && !isReady; ++frame) {
-            net.Pass(50);
+            net.AdvanceTime(50);
             isReady = GcAuthIsReady() == 0;
         }
         net.Do([] { GcCancelRequest(GcTypeLogin); });
-        net.Pass(1000);
+        net.AdvanceTime(1000);
         if (i == 0)
-            NameServer();
+            RegisterServerName();
     }
     EXPECT_TRUE(hung.WasCalled());
     EXPECT_TRUE(isReady);
@@ -250,9 +250,9 @@ TEST(BadLine, WhoeverWaitsCanGiveUp) {
         NetStage net({.otherPort = server.Port()});
         net.LogIn();
         for (u32 i = 0; i < frames; ++i)
-            net.Pass(6000);
+            net.AdvanceTime(6000);
         net.Do([] { GcCancelRequest(GcTypeLogin); });
-        EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
+        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, GcResultCancelled);
     }
 }
 
@@ -268,13 +268,13 @@ TEST(BadLine, TheNetworkMayBeGoneForAWhile) {
     }}});
     net.LogIn();
     const std::string line = "auth <  56 log in";
-    ASSERT_TRUE(net.Until([&] { return net.Log().find(line) != std::string::npos; }));
+    ASSERT_TRUE(net.WaitUntil([&] { return net.Log().find(line) != std::string::npos; }));
     for (u32 second = 0; second < 30; ++second)
-        net.Pass(1000);
+        net.AdvanceTime(1000);
     net.server.Do([&] { waiting->Send(3, serial, 0); });
-    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
     for (u32 second = 0; second < 120; ++second)
-        net.Pass(1000);
+        net.AdvanceTime(1000);
     const auto heartbeats = [&] {
         const std::string log = net.Log();
         size_t count = 0;
@@ -282,7 +282,7 @@ TEST(BadLine, TheNetworkMayBeGoneForAWhile) {
             ++count;
         return count;
     };
-    EXPECT_TRUE(net.Until([&] { return heartbeats() == 2; }));
+    EXPECT_TRUE(net.WaitUntil([&] { return heartbeats() == 2; }));
 }
 
 TEST(BadLine, AServerMaySendByteByByte) {
@@ -315,9 +315,9 @@ TEST(BadLine, TenThousandConnectionsLeaveNothing) {
         used = SIZE_MAX;
         for (u32 i = 0; i < times; ++i) {
             net.Do([] { GcValidationRequest(); });
-            ASSERT_EQ(net.AwaitResult<u32>(GcEventValidation), 0u);
-            ASSERT_TRUE(net.Until([] { return GcAuthIsReady() > 0; }));
-            net.Forget();
+            ASSERT_EQ(net.WaitForResult<u32>(GcEventValidation), 0u);
+            ASSERT_TRUE(net.WaitUntil([] { return GcAuthIsReady() > 0; }));
+            net.ClearLog();
             used = std::min(used, mallinfo2().uordblks);
         }
     };

@@ -10,7 +10,7 @@ const HostAddress HERE = {AF_INET, 0, htonl(INADDR_LOOPBACK), {}};
 
 u32 Join(NetStage& net) {
     net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5); });
-    return net.AwaitResult<GcGameServerResult>(GcEventGameServer).result;
+    return net.WaitForResult<GcGameServerResult>(GcEventGameServer).result;
 }
 
 void ToGame(NetStage& net, std::function<void(ServerLink& link)> what) {
@@ -35,7 +35,7 @@ TEST(GameServer, EndsForTheFirstReason) {
     for (const auto& c : cases) {
         ASSERT_EQ(Join(net), 0u);
         ToGame(net, c.end);
-        EXPECT_EQ(net.AwaitResult<u32>(GcEventGameServerClosed), c.status);
+        EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), c.status);
     }
 }
 
@@ -45,11 +45,11 @@ TEST(GameServer, AnotherOneIsJoinedWhenTheOldHasGone) {
     NetStage net({.server = {.answer = [](ServerLink&, const u32* record) { return record[0] == leave; }}});
     ASSERT_EQ(Join(net), 0u);
     net.Do([] { GcConnectGameServer(6, 7, HERE, 8, 9, 10); });
-    EXPECT_TRUE(net.Until([&] { return net.Log().find("leave") != std::string::npos; }));
+    EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("leave") != std::string::npos; }));
     net.Do([] { EXPECT_TRUE(GcGamePending()); });
-    net.Pass(4000);
-    EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).a, 6u);
-    EXPECT_EQ(net.AwaitResult<u32>(GcEventGameServerClosed), GcResultCancelled);
+    net.AdvanceTime(4000);
+    EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).a, 6u);
+    EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), GcResultCancelled);
     ToGame(net, [](ServerLink& link) { EXPECT_EQ(link.game.a * 100 + link.game.d * 10 + link.game.e, 700u); });
 }
 
@@ -62,15 +62,15 @@ TEST(GameServer, NobodyThereIsAResultToo) {
     NetStage net({.otherPort = closedPort});
     EXPECT_EQ(Join(net), GcResultNoGameServer);
     net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5), GcCancelRequest(GcTypeGameServer); });
-    EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
+    EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
 }
 
 TEST(GameServer, AnAttemptGivenUpWhileItConnectsHoldsNobodyUp) {
     NetStage net;
     for (u32 i = 0; i < 20; ++i) {
-        net.Forget();
+        net.ClearLog();
         net.Do([] { GcConnectGameServer(1, 2, HERE, 3, 4, 5), GcConnectGameServer(6, 7, HERE, 8, 9, 10); });
-        EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
-        ASSERT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).a, 6u) << i;
+        EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, GcResultCancelled);
+        ASSERT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).a, 6u) << i;
     }
 }

@@ -15,11 +15,11 @@
 TEST(Login, FromTheNameLookUpToTheGameServer) {
     NetStage net;
     net.LogIn(u"ann@practice");
-    const auto login = net.AwaitResult<GcLoginResult>(GcEventLogin);
+    const auto login = net.WaitForResult<GcLoginResult>(GcEventLogin);
     EXPECT_EQ(login.result, 0u);
     EXPECT_EQ(std::u16string(login.accountName), u"ann@practice");
     EXPECT_EQ(login.licence, 17u);
-    EXPECT_EQ(net.AwaitResult<u32>(GcEventLoggedIn), 1u);
+    EXPECT_EQ(net.WaitForResult<u32>(GcEventLoggedIn), 1u);
     GcCharacterRecord character;
     net.Do([&] {
         EXPECT_TRUE(GcGetCharacter(0, &character));
@@ -31,13 +31,13 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
     EXPECT_EQ(std::u16string(character.name), u"Ada Practice");
     EXPECT_EQ(character.size, 62u);
 
-    const auto played = net.AwaitResult<GcPlayResult>(GcEventCharacterPlayed);
+    const auto played = net.WaitForResult<GcPlayResult>(GcEventCharacterPlayed);
     EXPECT_EQ(played.result, 0u);
     net.Do([&] { GcEnterMapWith(1, 796, 0, GcRegionCurrent, played.name, played.gameToken, {}, 0); });
-    const auto map = net.AwaitResult<GcEnterMapResult>(GcEventEnterMap);
+    const auto map = net.WaitForResult<GcEnterMapResult>(GcEventEnterMap);
     EXPECT_EQ(map.result, 0u);
     net.Do([&] { GcConnectGameServer(map.a, map.b, map.address, map.c, map.d, map.e); });
-    EXPECT_EQ(net.AwaitResult<GcGameServerResult>(GcEventGameServer).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcGameServerResult>(GcEventGameServer).result, 0u);
 
     // The game server speaks, and the modules hear it.
     net.server.Do([&] {
@@ -51,8 +51,8 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
             link.Send(12);
         });
     });
-    net.Await(GcEventLatency);
-    EXPECT_TRUE(net.Until([&] { return net.Log().find("game <  11 frame time") != std::string::npos; }));
+    net.WaitForEvent(GcEventLatency);
+    EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("game <  11 frame time") != std::string::npos; }));
     net.Do([] {
         u32 newest, mean;
         EXPECT_EQ(GcGetLatency(&newest, &mean), 80u);
@@ -60,7 +60,7 @@ TEST(Login, FromTheNameLookUpToTheGameServer) {
         EXPECT_EQ(GdMsgTakeText(), u"");
         GcLeaveGameServer();
     });
-    EXPECT_EQ(net.AwaitResult<u32>(GcEventGameServerClosed), 1u);
+    EXPECT_EQ(net.WaitForResult<u32>(GcEventGameServerClosed), 1u);
     net.Do([] {
         u32 newest, mean;
         EXPECT_EQ(GcGetLatency(&newest, &mean), 0u) << "the line has gone";
@@ -78,19 +78,19 @@ TEST(Login, ThePortalMaySayNo) {
     NetStage net;
     for (const auto& c : cases) {
         net.LogIn(c.account);
-        EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, c.result) << c.result;
+        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, c.result) << c.result;
     }
     net.LogIn(u"many@practice");
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     net.Do([] {                                     // the choice is made, and given up before the answer
         GcPortalRequestToken(u"Practice 1");
         GcCancelRequest(GcTypeLogin);
     });
-    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultCancelled));
+    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, u32(GcResultCancelled));
     net.LogIn(u"code@practice");
-    EXPECT_EQ(net.AwaitResult<u32>(GcEventSecondaryAuth), 4u);
+    EXPECT_EQ(net.WaitForResult<u32>(GcEventSecondaryAuth), 4u);
     net.Do([] { GcPortalSecondaryAuth(u"123456", 0); });
-    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
 }
 
 // The practice servers keep by it what a character owns.
@@ -107,10 +107,10 @@ TEST(Login, NobodyHasTheNameOfAnothersCharacter) {
         {u"christopher.one@home.practice"}, {u"many@practice", u"Practice"}, {u"many@practice", u"Practice 2"}};
     for (const auto& [address, account] : logins) {
         net.LogIn(address);
-        net.Await(GcEventLogin);
+        net.WaitForEvent(GcEventLogin);
         if (account) {
             net.Do([&] { GcPortalRequestToken(account); });
-            net.Await(GcEventLogin);
+            net.WaitForEvent(GcEventLogin);
         }
         net.Do([&] {
             GcCharacterRecord character;
@@ -138,7 +138,7 @@ TEST(Login, WhoSharedANameFirstKeepsItAndTheOthersHaveACopyOfHerThings) {
                       return false;
                   }}});
     net.LogIn(u"player@practice");
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     net.server.Do([&] {
         std::set<std::u16string> names;
         for (const auto& [_, account] : world->accounts) {
@@ -156,9 +156,9 @@ TEST(Login, WhoSharedANameFirstKeepsItAndTheOthersHaveACopyOfHerThings) {
 TEST(Login, APortalThatAnswersTwiceLogsInOnce) {
     NetStage net;
     net.LogIn(u"twice@practice");
-    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
     net.Do([] { GcValidationRequest(); });          // behind whatever else has been asked
-    net.Await(GcEventValidation);
+    net.WaitForEvent(GcEventValidation);
     const std::string log = net.Log(), login = "auth <  56";
     EXPECT_NE(log.find(login), std::string::npos) << log;
     EXPECT_EQ(log.find(login), log.rfind(login)) << log;
@@ -168,11 +168,11 @@ TEST(Login, APortalThatAnswersTwiceLogsInOnce) {
 TEST(Login, AConfirmedAddressStaysUntilTheNextOneIsConfirmed) {
     NetStage net;
     for (const std::u16string account : {u"mail@practice", u"ann@practice"}) {
-        net.Forget();
+        net.ClearLog();
         net.LogIn(account.c_str());
-        net.Await(GcEventLogin);
+        net.WaitForEvent(GcEventLogin);
         net.Do([] { GcChangeAccountName(u"new@practice", u"secret77"); });
-        net.Await(GcEventAccountName);
+        net.WaitForEvent(GcEventAccountName);
         char16_t name[GcAccountNameSize];
         net.Do([&] {
             GcGetAccountName(name, GcAccountNameSize);
@@ -188,18 +188,18 @@ TEST(Login, AnotherLoginKeepsTheOnlineStatus) {
     NetStage net;
     const auto tells = [&](const char* status) { return net.Log().find(status) != std::string::npos; };
     net.LogIn();
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     net.Do([=] { GcSetOnlineStatus(offline); });
-    EXPECT_TRUE(net.Until([&] { return tells("online status       0"); }));
-    net.Forget();
+    EXPECT_TRUE(net.WaitUntil([&] { return tells("online status       0"); }));
+    net.ClearLog();
     net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
-    net.Await(GcEventLogin);
-    EXPECT_TRUE(net.Until([&] { return tells("online status"); }));
+    net.WaitForEvent(GcEventLogin);
+    EXPECT_TRUE(net.WaitUntil([&] { return tells("online status"); }));
     EXPECT_FALSE(tells("online status       1"));
     net.Do([] { GcResetAccount(); });               // the next player begins anew
-    net.Forget();
+    net.ClearLog();
     net.LogIn();
-    EXPECT_TRUE(net.Until([&] { return tells("online status       1"); }));
+    EXPECT_TRUE(net.WaitUntil([&] { return tells("online status       1"); }));
 }
 
 TEST(Login, OneThatBreaksOffLeavesNoCharactersToTheNext) {
@@ -225,19 +225,19 @@ TEST(Login, OneThatBreaksOffLeavesNoCharactersToTheNext) {
         return characters;
     };
     net.LogIn(u"eve@practice");
-    EXPECT_NE(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
+    EXPECT_NE(net.WaitForResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
     server = TELLS_ALL;
-    net.Forget();
+    net.ClearLog();
     net.LogIn();
-    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
+    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, u32(GcResultOk));
     EXPECT_EQ(count(), 1u);
 
     // Who has to log in again while he plays keeps his own, also where the server doesn't name them once more.
     for (const u32 again : {BREAKS_OFF, TELLS_NO_CHARACTERS}) {
         server = again;
-        net.Forget();
+        net.ClearLog();
         net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
-        EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result == GcResultOk, again == TELLS_NO_CHARACTERS);
+        EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result == GcResultOk, again == TELLS_NO_CHARACTERS);
         EXPECT_EQ(count(), 1u);
     }
 }
@@ -246,12 +246,12 @@ TEST(Login, OneThatBreaksOffLeavesNoCharactersToTheNext) {
 TEST(Login, AnotherOneLeavesTheCharacterWhoPlayedLast) {
     NetStage net;
     net.LogIn(u"crowd@practice");
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     net.Do([] { GcPlayCharacter(u"Bram Willow"); });
-    net.Await(GcEventCharacterPlayed);
-    net.Forget();
+    net.WaitForEvent(GcEventCharacterPlayed);
+    net.ClearLog();
     net.Do([] { GcLoginPortal(nullptr, nullptr, nullptr, nullptr); });
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     GcCharacterRecord character;
     net.Do([&] { GcGetCharacterByName(nullptr, &character); });
     EXPECT_EQ(std::u16string(character.name), u"Bram Willow");
@@ -261,14 +261,14 @@ TEST(Login, AnotherOneLeavesTheCharacterWhoPlayedLast) {
 TEST(Login, OneThatIsUnderWayEndsWithTheLogOut) {
     NetStage net;
     net.LogIn();
-    net.Await(GcEventLogin);
-    net.Forget();
+    net.WaitForEvent(GcEventLogin);
+    net.ClearLog();
     net.Do([] {
         GcLoginPortal(nullptr, nullptr, nullptr, nullptr);
         GcResetAccount();
     });
     for (u32 i = 0; i < 20; ++i)
-        net.Pass(100);
+        net.AdvanceTime(100);
     EXPECT_EQ(net.Log().find("log in"), std::string::npos) << net.Log();
     net.Do([] { EXPECT_FALSE(GcIsAuthLoggedIn()); });
 }
@@ -281,8 +281,8 @@ TEST(Login, StoresNothingThatWasSetBefore) {
         PrSetFlag(PrFlagInvertMouse, true);
     });
     net.LogIn();
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     for (u32 i = 0; i < 40; ++i)
-        net.Pass(100);
+        net.AdvanceTime(100);
     EXPECT_EQ(net.Log().find("preferences size"), std::string::npos);
 }

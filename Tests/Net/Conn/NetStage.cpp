@@ -14,7 +14,7 @@
 #include "Practice/Key.h"
 #include "Tests/Host/HostTestSystem.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 #include <filesystem>
 #include <map>
@@ -43,7 +43,7 @@ HArchive OpenArchive(const std::u16string& path) {
 HArchive MakeArchive(const NetStage::Options& options) {
     constexpr u32 libraryFile = 376457;
     const std::u16string path = s_settings->folder->Path(u"Tv.dat");
-    AwaitRest();                                // the one before may still be read on another thread
+    WaitForThreads();                           // the one before may still be read on another thread
     FileDelete(path.c_str());
     const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     if (options.isFresh) {
@@ -83,7 +83,7 @@ static ServerOptions WithLog(ServerOptions options, std::mutex& lock, std::strin
     return options;
 }
 
-void NameServer() {
+void RegisterServerName() {
     constexpr u32 thisMachine = 0x0100007F;
     for (const char* name : {"auth1.practice.test.", "File1.practice.test", "File1.practice.test."})
         HostTestHost(name, thisMachine);
@@ -144,7 +144,7 @@ static Stage::Options StageFor(const NetStage::Options& options, u16 port, Serve
     g_account = {};                             // an earlier test's
     HostTestHost("elsewhere", 1);               // no other name is known
     if (options.knowsServer)
-        NameServer();
+        RegisterServerName();
     return stage;
 }
 
@@ -164,7 +164,7 @@ void NetStage::LogIn(const char16_t* account) {
     Do([=] { GcLoginPortal(account, u"secret password", nullptr, u""); });
 }
 
-bool NetStage::Until(const std::function<bool()>& test) {
+bool NetStage::WaitUntil(const std::function<bool()>& test) {
     constexpr u32 frameMs = 20, patienceMs = 30'000;
     for (u32 ms = 0; !test(); ms += frameMs)
         if (ms > patienceMs || !m_stage.Run(frameMs))
@@ -172,9 +172,9 @@ bool NetStage::Until(const std::function<bool()>& test) {
     return true;
 }
 
-std::string NetStage::Await(GcEvent event) {
+std::string NetStage::WaitForEvent(GcEvent event) {
     std::string data;
-    Until([&] {
+    WaitUntil([&] {
         const auto found = s_heard.extract(event);
         if (found)
             data = found.mapped();
@@ -183,7 +183,7 @@ std::string NetStage::Await(GcEvent event) {
     return data;
 }
 
-void NetStage::Forget() {
+void NetStage::ClearLog() {
     const std::lock_guard guard(m_lock);
     m_log = {};
     s_heard.clear();

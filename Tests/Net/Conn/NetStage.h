@@ -8,7 +8,7 @@
 #include <gtest/gtest.h>
 #include <mutex>
 
-void NameServer();                              // from now on the auth server's name can be looked up
+void RegisterServerName();                      // from now on the auth server's name can be looked up
 std::u16string NetPath(const char16_t* name);   // a file that lasts as long as the tests
 
 // The client's network in an event context of the test, and the practice servers on the other end.
@@ -35,23 +35,23 @@ public:
     ~NetStage();
 
     // Runs frames until the screens have heard this event; its data, or nothing after 30 seconds of the client's clock.
-    std::string Await(GcEvent event);
+    std::string WaitForEvent(GcEvent event);
     template <typename T>
-    T AwaitResult(GcEvent event) {
+    T WaitForResult(GcEvent event) {
         T result = {};
-        const std::string data = Await(event);
+        const std::string data = WaitForEvent(event);
         EXPECT_EQ(data.size(), sizeof result) << "event " << event;
         std::memcpy(static_cast<void*>(&result), data.data(), std::min(data.size(), sizeof result));
         return result;
     }
-    bool Until(const std::function<bool()>& test);          // after each frame, for as long
+    bool WaitUntil(const std::function<bool()>& test);      // after each frame, for as long
     template <typename F>
     void Do(F&& what) { m_stage.Do(what); }
 
     void LogIn(const char16_t* account = u"ann@practice");
-    void Pass(u32 ms) { m_stage.Run(ms); }      // on the client's clock
-    std::string Log();                          // of the server, so far
-    void Forget();                              // the log and what was heard
+    void AdvanceTime(u32 ms) { m_stage.Run(ms); }    // on the client's clock
+    std::string Log();                               // of the server, so far
+    void ClearLog();                                 // the log and what was heard
     Stage& Window() { return m_stage; }
 
     Server server;

@@ -21,7 +21,7 @@ Relay::~Relay() {
     close(m_wake);
 }
 
-void Relay::LeadTo(u16 port) {
+void Relay::ConnectTo(u16 port) {
     Do([=, this] { m_target = port; });
 }
 
@@ -37,7 +37,7 @@ void Relay::CutAfter(u32 bytes) {
     Do([=, this] { m_bytesLeft = bytes; });
 }
 
-void Relay::Mend() {
+void Relay::Restore() {
     Do([this] {
         m_held = m_cut = 0;
         m_bytesLeft = ~0u;

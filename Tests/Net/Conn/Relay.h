@@ -10,17 +10,17 @@
 // Stands between a client and the practice servers. It can hold back what passes, or cut the lines.
 class Relay {
 public:
-    enum Lines : u32 { AUTH = 0x1, GAME = 0x2, FILES = 0x4, ALL = AUTH | GAME | FILES };
+    enum Connections : u32 { AUTH = 0x1, GAME = 0x2, FILES = 0x4, ALL = AUTH | GAME | FILES };
 
     Relay();
     ~Relay();
     u16  Port() const { return m_port; }
-    void LeadTo(u16 port);                          // nothing passes before
+    void ConnectTo(u16 port);                       // nothing passes before
 
     void Hold(u32 lines);                           // nobody is told that nothing passes any more
     void Cut(u32 lines);                            // they end, and no others come about; without any it refuses them
     void CutAfter(u32 bytes);                       // all, when so many have passed from now on, in both directions
-    void Mend();
+    void Restore();
     bool IsCut();
 
 private:

@@ -4,7 +4,7 @@
 #include "Net/Conn/GcRequest.h"
 #include "Net/Conn/GcRequests.h"
 #include "Tests/Net/Conn/NetStage.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 #include <sstream>
 
@@ -17,9 +17,9 @@ protected:
         return answer && answer(link, record);
     }}}) {
         net.LogIn();
-        net.Await(GcEventLogin);
-        EXPECT_TRUE(net.Until([&] { return net.Log().find("online status") != std::string::npos; }));
-        net.Forget();
+        net.WaitForEvent(GcEventLogin);
+        EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("online status") != std::string::npos; }));
+        net.ClearLog();
     }
 
     // Answers every request with these messages and a success behind them.
@@ -105,7 +105,7 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
     };
     for (const auto& c : cases) {
         net.Do(c.call);
-        const std::string result = net.Await(c.event);
+        const std::string result = net.WaitForEvent(c.event);
         EXPECT_EQ(result.size(), c.size) << c.sent;
         EXPECT_EQ(result.substr(0, 4), std::string(4, 0)) << c.sent;
         std::string sent = Log();
@@ -114,7 +114,7 @@ TEST_F(Request, EachIsOneMessageAndOneEvent) {
         if (random != std::string::npos)
             sent.replace(random, sent.find(',', random) - random, "N");
         EXPECT_EQ(sent, c.sent);
-        net.Forget();
+        net.ClearLog();
     }
     net.Do([] {
         GcCharacterRecord eve;
@@ -129,12 +129,12 @@ TEST_F(Request, AnswersFillTheRecords) {
         link.Send(5, serial, u"late", u"", u"", u"", u"", u"", u"");
     });
     net.Do([] { GcGetAccountDetails(); });
-    const auto details = net.AwaitResult<GcDetailsResult>(GcEventDetails).details;
+    const auto details = net.WaitForResult<GcDetailsResult>(GcEventDetails).details;
     EXPECT_EQ(std::u16string(details.firstName) + details.country, u"AnnLand");
 
     AnswerWith([](ServerLink& link, u32 serial) { link.Send(14, serial, 90, 8, "\x0A\0\x02\0\xFF\xFF\x01\0"); });
     net.Do([] { GcGetAccountContent(); });
-    const auto content = net.AwaitResult<GcContentResult>(GcEventContent);
+    const auto content = net.WaitForResult<GcContentResult>(GcEventContent);
     EXPECT_EQ(content.minutes, 90u);
     EXPECT_EQ(content.count, 2u);
     EXPECT_EQ(content.entries[0].hours, 10u);
@@ -142,17 +142,17 @@ TEST_F(Request, AnswersFillTheRecords) {
 
     AnswerWith([](ServerLink& link, u32 serial) { link.Send(26, serial, 3, 0, 5, 10, 6, 200, 7); });
     net.Do([] { GcGetDistrictCounts(1, 2, 3); });
-    const auto counts = net.AwaitResult<GcDistrictCountsResult>(GcEventDistrictCounts);
+    const auto counts = net.WaitForResult<GcDistrictCountsResult>(GcEventDistrictCounts);
     EXPECT_EQ(counts.total, 18u);
     EXPECT_EQ(counts.counts[0] + counts.counts[10], 11u);
 
     AnswerWith([](ServerLink& link, u32 serial) { link.Send(4, serial, u"Dan the Man"); });
     net.Do([] { GcFriendRequest(u"dan the man", 1); });
-    EXPECT_EQ(std::u16string(net.AwaitResult<GcFriendResult>(GcEventFriend).secondName), u"Dan the Man");
+    EXPECT_EQ(std::u16string(net.WaitForResult<GcFriendResult>(GcEventFriend).secondName), u"Dan the Man");
 
     AnswerWith([](ServerLink& link, u32 serial) { link.Send(38, serial, 12); });
     net.Do([] { GcRequest53(); });
-    EXPECT_EQ(net.AwaitResult<GcNumberResult>(GcEventOffer).number, 12u);
+    EXPECT_EQ(net.WaitForResult<GcNumberResult>(GcEventOffer).number, 12u);
 }
 
 TEST_F(Request, TheStoreTakesPricesAndTotals) {
@@ -165,7 +165,7 @@ TEST_F(Request, TheStoreTakesPricesAndTotals) {
     });
     priceCount = 2;
     net.Do([] { GcStoreListItems(); });
-    const auto prices = net.AwaitResult<GcStorePricesResult>(GcEventStorePrices);
+    const auto prices = net.WaitForResult<GcStorePricesResult>(GcEventStorePrices);
     EXPECT_EQ(prices.result, 0u);
     EXPECT_EQ(prices.currency, 3u);
     EXPECT_EQ(prices.count, 2u);
@@ -173,7 +173,7 @@ TEST_F(Request, TheStoreTakesPricesAndTotals) {
     EXPECT_EQ(prices.prices[2][3][1], 12u);
     priceCount = 129;
     net.Do([] { GcStoreListItems(); });
-    EXPECT_EQ(net.AwaitResult<GcStorePricesResult>(GcEventStorePrices).result, GcResultTooMuch);
+    EXPECT_EQ(net.WaitForResult<GcStorePricesResult>(GcEventStorePrices).result, GcResultTooMuch);
 
     AnswerWith([](ServerLink& link, u32 serial) {
         constexpr u32 values[] = {~0u, 5}, methods[] = {1, 9};
@@ -182,7 +182,7 @@ TEST_F(Request, TheStoreTakesPricesAndTotals) {
         link.Send(28, serial, 11);
     });
     net.Do([] { GcStoreCheckout(codes, codes); });
-    const auto quote = net.AwaitResult<GcStoreQuoteResult>(GcEventStoreQuote);
+    const auto quote = net.WaitForResult<GcStoreQuoteResult>(GcEventStoreQuote);
     EXPECT_EQ(quote.number, 10u);
     EXPECT_EQ(quote.currency, 30u);
     EXPECT_EQ(quote.order, 0u);
@@ -191,7 +191,7 @@ TEST_F(Request, TheStoreTakesPricesAndTotals) {
     EXPECT_EQ(quote.methods[1], 9u);
     EXPECT_EQ(quote.methodValues[0], -1);
     net.Do([] { GcStoreRequest51(7, 1, 1, u"0123"); });
-    const auto payment = net.AwaitResult<GcStorePaymentResult>(GcEventStorePhonePaid);
+    const auto payment = net.WaitForResult<GcStorePaymentResult>(GcEventStorePhonePaid);
     EXPECT_EQ(payment.order, 20u);
     EXPECT_EQ(payment.number, 11u);
 }
@@ -216,7 +216,7 @@ TEST_F(Request, ACardIsNotSentInTheClear) {
     StrCopyW(payment.securityCode, u"987", 6);
     StrCopyW(payment.expiryDate, u"3/2031", 8);
     net.Do([&] { GcStorePayByCard({}, {}, payment); });
-    EXPECT_EQ(net.AwaitResult<GcStorePaymentResult>(GcEventStorePaid).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcStorePaymentResult>(GcEventStorePaid).result, 0u);
     ASSERT_EQ(texts.size(), 13u);
     EXPECT_EQ(texts[0], u"4444");
     EXPECT_EQ(texts[7], u"03/2031");
@@ -231,16 +231,16 @@ TEST_F(Request, PreferencesAreSentWhenTheyDiffer) {
         return isTaken;
     };
     EXPECT_TRUE(upload());
-    EXPECT_EQ(net.AwaitResult<u32>(GcEventPreferences), 0u);
+    EXPECT_EQ(net.WaitForResult<u32>(GcEventPreferences), 0u);
     EXPECT_EQ(Log(), "auth <  33 preferences size    #, 1300\n"
                          "auth <  32 preferences         #, <512 bytes>\n"
                          "auth <  32 preferences         #, <512 bytes>\n"
                          "auth <  32 preferences         #, <276 bytes>\n"
                          "auth >   3 result              #, 0\n");
-    net.Forget();
+    net.ClearLog();
     EXPECT_TRUE(upload());
     net.LogIn();                                        // the server gives back what it has got
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     EXPECT_EQ(net.Log().find("auth <  33"), std::string::npos);
     net.Do([&] {
         std::vector<u8> copy;
@@ -259,7 +259,7 @@ TEST_F(Request, WhatThePlayerHasLeftBehindGoesOutWhenHeLogsOutOrEnds) {
     static constexpr u8 key[16] = {};
     net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
     const auto leavesBehind = [&](const char* settings) {
-        net.Forget();
+        net.ClearLog();
         net.Do([=] {
             for (u32 i = 0; i < flushes; ++i) {
                 GcSetOnlineStatus(1);
@@ -280,13 +280,13 @@ TEST_F(Request, WhatThePlayerHasLeftBehindGoesOutWhenHeLogsOutOrEnds) {
     };
     leavesBehind("new");
     net.Do([] { GcResetAccount(); });
-    EXPECT_TRUE(net.Until([&] { return net.Log().find("log out") != std::string::npos; }));
+    EXPECT_TRUE(net.WaitUntil([&] { return net.Log().find("log out") != std::string::npos; }));
     expectSent();
     net.LogIn();
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     leavesBehind("old");
     net.Window().End();
-    AwaitRest();
+    WaitForThreads();
     expectSent();
 }
 
@@ -294,7 +294,7 @@ TEST_F(Request, OneThatIsGivenUpEndsAlsoBehindOneThatWaits) {
     constexpr u32 details = 34;
     net.server.Do([&] { answer = [](ServerLink&, const u32* record) { return record[0] == details; }; });
     net.Do([] { GcGetAccountDetails(), GcStoreListItems(), GcCancelRequest(GcTypeStorePrices); });
-    EXPECT_EQ(net.AwaitResult<GcStorePricesResult>(GcEventStorePrices).result, u32(GcResultCancelled));
+    EXPECT_EQ(net.WaitForResult<GcStorePricesResult>(GcEventStorePrices).result, u32(GcResultCancelled));
 }
 
 TEST_F(Request, OneWithoutAnAnswerHoldsOthersUpForAWhileOnly) {
@@ -304,12 +304,12 @@ TEST_F(Request, OneWithoutAnAnswerHoldsOthersUpForAWhileOnly) {
         answer = [](ServerLink&, const u32* record) { return record[0] == details || record[0] == districtCounts; };
     });
     for (void (*const ask)() : {+[] { GcGetAccountDetails(); }, +[] { GcGetDistrictCounts(1, 2, 3); }}) {
-        net.Forget();
+        net.ClearLog();
         net.Do([=] { ask(), GcValidationRequest(); });
-        net.Pass(9000);
+        net.AdvanceTime(9000);
         EXPECT_FALSE(isSent());
-        net.Pass(2000);
-        EXPECT_TRUE(net.Until(isSent));
+        net.AdvanceTime(2000);
+        EXPECT_TRUE(net.WaitUntil(isSent));
     }
 }
 
@@ -328,7 +328,7 @@ TEST_F(Request, TheServerMaySpeakUnasked) {
         link.Send(18, 5, 0x00010002, key, u"Dan", u"", u"A letter");
         link.Send(19, 0);
     });
-    net.Await(GcEventAccess);
+    net.WaitForEvent(GcEventAccess);
     net.Do([] {
         EXPECT_EQ(GcGetContentMask(0), u64(1) << 62);
         EXPECT_EQ(GcGetContentMask(1), u64(1) << 62 | 0x3F);
@@ -336,15 +336,15 @@ TEST_F(Request, TheServerMaySpeakUnasked) {
         EXPECT_EQ(GcGetAccountCount(2), 5u);
         EXPECT_EQ(GcGetAccountCount(3), 0u);
     });
-    const std::string whisper = net.Await(GcEventWhisper);
+    const std::string whisper = net.WaitForEvent(GcEventWhisper);
     EXPECT_EQ(whisper.size(), 4u + 40 + 12 + 2);
-    const auto notice = net.AwaitResult<GcServerNotice>(GcEventServerNotice);
+    const auto notice = net.WaitForResult<GcServerNotice>(GcEventServerNotice);
     EXPECT_EQ(std::u16string(notice.text) + notice.secondText, u"onetwo");
-    const auto status = net.AwaitResult<GcFriendNotice>(GcEventFriendStatus2);
+    const auto status = net.WaitForResult<GcFriendNotice>(GcEventFriendStatus2);
     EXPECT_EQ(status.w * 1000 + status.x * 100 + status.y * 10 + status.z, 9876u);
-    EXPECT_EQ(std::u16string(net.AwaitResult<GcNameNotice>(GcEventFriendRenamed).secondName), u"Dana");
-    EXPECT_EQ(net.Await(GcEventMessage), std::string(reinterpret_cast<const char*>(key), 16));
-    EXPECT_EQ(net.AwaitResult<u32>(GcEventMessages), 1u);
+    EXPECT_EQ(std::u16string(net.WaitForResult<GcNameNotice>(GcEventFriendRenamed).secondName), u"Dana");
+    EXPECT_EQ(net.WaitForEvent(GcEventMessage), std::string(reinterpret_cast<const char*>(key), 16));
+    EXPECT_EQ(net.WaitForResult<u32>(GcEventMessages), 1u);
     net.Do([] {
         GcMessage message;
         EXPECT_TRUE(GcFindMessage(key, &message));

@@ -102,7 +102,7 @@ TEST(Secrets, NothingOfThemStaysInMemory) {
         EXPECT_GE(password.CountInMemory(), 1u);
         net.Do([&] { GcLoginPortal(u"ann", text, nullptr, u""); });
     });
-    EXPECT_EQ(net.AwaitResult<GcLoginResult>(GcEventLogin).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcLoginResult>(GcEventLogin).result, 0u);
     EXPECT_EQ(password.CountInMemory(), 0u);
     EXPECT_LE(token.CountInMemory(), tokensOfServers);
 
@@ -112,10 +112,10 @@ TEST(Secrets, NothingOfThemStaysInMemory) {
         net.Do([&] { GcStorePayByCard({}, {}, payment); });
         explicit_bzero(&payment, sizeof payment);
     });
-    EXPECT_EQ(net.AwaitResult<GcStorePaymentResult>(GcEventStorePaid).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcStorePaymentResult>(GcEventStorePaid).result, 0u);
     EXPECT_EQ(card.CountInMemory(), 0u);
     password.Use([&](const char16_t* text) { net.Do([&] { GcChangePassword(text, text); }); });
-    EXPECT_EQ(net.AwaitResult<GcTextResult>(GcEventPassword).result, 0u);
+    EXPECT_EQ(net.WaitForResult<GcTextResult>(GcEventPassword).result, 0u);
     EXPECT_EQ(password.CountInMemory(), 0u);
 }
 
@@ -142,17 +142,17 @@ TEST(Secrets, ANumberThatWasShownWhileItWasTypedIsGoneWithItsBox) {
 #endif
     const Secret card = Text("\xCA\xCA\xCA\xCA\xCB\xCB\xCB\xCB\xCC\xCC\xCC\xCC");       // "555544443333"
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
     HFrame box = 0;
     player.net.Do([&] {
         box = FrameCreate(FrameGetChild(0, 0), CTL_EDIT_SECRET, 99, UiEditBoxClass);
         FrameSetRect(box, {10, 10}, {200, 30});
         FrameSetFocus(box);
     });
-    card.Use([&](const char16_t* text) { player.Types(text); });
-    EXPECT_TRUE(player.Sees("\"3\"")) << "the last of its digits";
+    card.Use([&](const char16_t* text) { player.Type(text); });
+    EXPECT_TRUE(player.WaitForText("\"3\"")) << "the last of its digits";
     player.net.Do([&] { FrameDestroy(box); });
-    player.net.Pass(500);
+    player.net.AdvanceTime(500);
     EXPECT_EQ(card.CountInMemory(), 0u);
 }
 
@@ -163,14 +163,14 @@ TEST(Secrets, APasswordThatWasTypedIsGoneAfterTheLogin) {
     const Secret password = Text("\x88\x96\x93\x93\x90\x88\xCC\xCD\xCE");           // "willow321"
     const ServerProcess servers;
     Player player(servers.Port());
-    ASSERT_TRUE(player.Sees("\"Account\""));
-    player.Types(u"ann@practice");
-    player.Presses(EvtKeyTab);
-    password.Use([&](const char16_t* text) { player.Types(text); });
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
+    player.Type(u"ann@practice");
+    player.PressKey(EvtKeyTab);
+    password.Use([&](const char16_t* text) { player.Type(text); });
     EXPECT_EQ(password.CountInMemory(), 1u);
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.net.Until([&] { return player.Screen() == UI_SCREEN_CHARACTERS; }));
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.net.WaitUntil([&] { return player.GetScreen() == UI_SCREEN_CHARACTERS; }));
     for (u32 tick = 0; tick < 4; ++tick)                 // the login screen fades out
-        player.net.Pass(500);
+        player.net.AdvanceTime(500);
     EXPECT_EQ(password.CountInMemory(), 0u);
 }

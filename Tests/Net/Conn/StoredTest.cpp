@@ -67,7 +67,7 @@ TEST(Stored, TheChatFilterIsReplacedOnlyByAWholeOne) {
 TEST(Stored, TheClientKnowsItselfAndItsServerAgain) {
     NetStage net;
     net.LogIn();
-    net.Await(GcEventLogin);
+    net.WaitForEvent(GcEventLogin);
     const std::string identity = Stored(2, 1), address = Stored(2, 2);
     if (identity.empty())
         GTEST_SKIP() << "the id was asked for before, in the same process";

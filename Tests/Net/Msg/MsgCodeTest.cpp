@@ -11,7 +11,7 @@ void Hear(const std::string& line) { s_heard += line + "\n"; }
 std::string Text(const char16_t* text) { return StrToUtf8(text); }
 
 void OnNumbers(u32 a, u32 b, u32 c, f32 d) { Hear(StrFormat("numbers %u %u %u %g", a, b, c, d)); }
-void OnPlaces(const MsgPair& a, const MsgTriple& b, MsgPlace c) {
+void OnPlaces(const MsgPair& a, const MsgTriple& b, MsgPoint c) {
     Hear(StrFormat("places %g %g, %g %g %g, %g %g on %u", a.x, a.y, b.x, b.y, b.z, c.x, c.y, c.plane));
 }
 void OnTexts(const char16_t* a, std::span<const u16> b, u64 c) {
@@ -30,13 +30,13 @@ bool OnOwner(std::string* owner) {
 
 constexpr u32 PROTOCOL = 100;
 constexpr MsgOut<1, u8, u16, u32, f32> Numbers;
-constexpr MsgOut<2, MsgPair, MsgTriple, MsgPlace> Places;
+constexpr MsgOut<2, MsgPair, MsgTriple, MsgPoint> Places;
 constexpr MsgOut<3, MsgText<6>, MsgList<u16, 4>, u64> Texts;
 constexpr MsgOut<4, u32, MsgRows<3, u8, MsgText<4>>> Rows;
 constexpr MsgSendEntry Send[] = {Numbers, Places, Texts, Rows, MsgOut<5>()};
 constexpr MsgRecvEntry Receive[] = {
     MsgIn<1, u8, u16, u32, f32>::To<OnNumbers>,
-    MsgIn<2, MsgPair, MsgTriple, MsgPlace>::To<OnPlaces>,
+    MsgIn<2, MsgPair, MsgTriple, MsgPoint>::To<OnPlaces>,
     MsgIn<3, MsgText<6>, MsgList<u16, 4>, u64>::To<OnTexts>,
     MsgIn<4, u32, MsgRows<3, u8, MsgText<4>>>::To<OnRows>,
     MsgIn<5>::To<OnOwner>,

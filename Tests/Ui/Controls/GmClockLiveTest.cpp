@@ -7,13 +7,13 @@ TEST_F(GmClockTest, DarkensWhatIsLeftOfTheTime) {
     // Points to the upper right, lower right, lower left and upper left of the middle
     constexpr f32 places[][2] = {{0.1f, 0.3f}, {0.3f, -0.1f}, {-0.1f, -0.3f}, {-0.3f, 0.1f}};
     constexpr u32 bright = 0x8090A0;
-    LookFlat();
+    SetFlatView();
     GmClock clock(8);
     const HandlePtr<HGrModel> model(clock.CreateModel({-0.5f, -0.5f, 0.5f, 0.5f}));
     const auto Look = [&] {
         Begin(0xFF000000 | bright);
         Draw({model.get()});
-        Take("Clock");
+        Capture("Clock");
         std::string dark;
         for (const auto& place : places)
             dark += Near(At(place[0], place[1]), bright) ? '-' : '#';

@@ -46,33 +46,33 @@ TEST(DropMenu, OpensClosesAndReportsWhatWasChosen) {
         FrameSetRect(menu, {500, 400}, {24, 24});
     });
     const auto Press = [&] {
-        player.net.Pass(500);                        // it may just have come under the resting pointer
+        player.net.AdvanceTime(500);                 // it may just have come under the resting pointer
         player.net.Window().Click(512, 412);
     };
-    const auto IsOpen = [&] { return Draws("\"Whisper\""); };
+    const auto IsOpen = [&] { return IsDrawn("\"Whisper\""); };
 
     Press();
-    EXPECT_TRUE(player.Sees("\"Whisper\""));
+    EXPECT_TRUE(player.WaitForText("\"Whisper\""));
     player.net.Do([&] {
         constexpr u32 list = 1;
         EXPECT_LT(FrameGetGeometry(FrameGetChild(menu, list)).size.width, 100) << "its line is no wider than its texts";
     });
-    player.Clicks("\"Invite\"");                     // grey
+    player.Click("\"Invite\"");                      // grey
     EXPECT_TRUE(IsOpen());
     Press();
     EXPECT_FALSE(IsOpen());
     Press();
-    EXPECT_TRUE(player.Sees("\"Trade\""));
-    player.Clicks("\"Trade\"");
+    EXPECT_TRUE(player.WaitForText("\"Trade\""));
+    player.Click("\"Trade\"");
     EXPECT_FALSE(IsOpen());
     EXPECT_EQ(s_heard, "fill fill 7 ");
 
     Press();
-    EXPECT_TRUE(player.Sees("\"Whisper\""));
+    EXPECT_TRUE(player.WaitForText("\"Whisper\""));
     player.net.Window().Click(100, 100);
     EXPECT_FALSE(IsOpen());
     Press();
-    EXPECT_TRUE(player.Sees("\"Whisper\""));
+    EXPECT_TRUE(player.WaitForText("\"Whisper\""));
     player.net.Do([&] { FrameEnable(menu, false); });
     player.net.Window().Run();
     EXPECT_FALSE(IsOpen());
@@ -90,10 +90,10 @@ TEST(DropMenu, AnEntryThatHasJustComeUnderThePointerIsNotChosen) {
         menu = FrameCreate(owner, 0, 1, UiCtlDropMenuProc, &button);
         FrameSetRect(menu, {500, 400}, {24, 24});
     });
-    player.net.Pass(500);
+    player.net.AdvanceTime(500);
     window.Click(512, 412);
-    const Vec2 trade = player.Finds("\"Trade\""), whisper = player.Finds("\"Whisper\"");
-    player.net.Pass(500);
+    const Vec2 trade = player.FindText("\"Trade\""), whisper = player.FindText("\"Whisper\"");
+    player.net.AdvanceTime(500);
     window.Move(whisper.x, whisper.y);
     window.Run();
     player.net.Do([&] { FrameMoveTo(menu, Vec2{500, 400} + whisper - trade); });
@@ -102,7 +102,7 @@ TEST(DropMenu, AnEntryThatHasJustComeUnderThePointerIsNotChosen) {
     window.Release();
     window.Run();
     EXPECT_EQ(s_heard, "fill ");
-    player.net.Pass(500);
+    player.net.AdvanceTime(500);
     window.Click(whisper.x, whisper.y);
     EXPECT_EQ(s_heard, "fill 7 ") << "once he has seen it";
 }

@@ -13,8 +13,8 @@ TEST(ProgressBars, StandOnTheirLeftEnd) {
         FrameSendMessage(bar, CTL_PROGRESS_SET_VALUE, 25);
         FrameSendMessage(bar, UI_BAR_SET_STYLE, UI_BAR_RANK);
     });
-    player.net.Pass(1);
-    EXPECT_TRUE(Draws("318 302 302 352 @")) << Drawn();
+    player.net.AdvanceTime(1);
+    EXPECT_TRUE(IsDrawn("318 302 302 352 @")) << GetDrawing();
 }
 
 TEST(ProgressBars, ShowWhatTheyAreTold) {
@@ -22,7 +22,7 @@ TEST(ProgressBars, ShowWhatTheyAreTold) {
     HFrame bar = 0;
     const auto Tell = [&](u32 message, FrameArg a) {
         player.net.Do([&] { FrameSendMessage(bar, message, a); });
-        player.net.Pass(1);
+        player.net.AdvanceTime(1);
     };
     player.net.Do([&] {
         bar = FrameCreate(0, FRAME_STYLE_WINDOW, 9, UiCtlProgressStyleProc);
@@ -31,29 +31,30 @@ TEST(ProgressBars, ShowWhatTheyAreTold) {
         FrameSendMessage(bar, CTL_PROGRESS_SET_VALUE, 50);
         FrameSendMessage(bar, CTL_PROGRESS_SET_CAPTION, TextEncodePlain(u"half"));
     });
-    EXPECT_TRUE(player.Sees("\"half\""));
-    EXPECT_FALSE(Draws("302 302 400 318"));          // no style, no fill
+    EXPECT_TRUE(player.WaitForText("\"half\""));
+    EXPECT_FALSE(IsDrawn("302 302 400 318"));        // no style, no fill
     Tell(UI_BAR_SET_STYLE, UI_BAR_RANK);
-    EXPECT_TRUE(Draws("302 302 400 318 @"));
+    EXPECT_TRUE(IsDrawn("302 302 400 318 @"));
     Tell(CTL_PROGRESS_SET_VALUE, 75);
-    EXPECT_TRUE(Draws("302 302 449 318 @"));
+    EXPECT_TRUE(IsDrawn("302 302 449 318 @"));
     Tell(UI_BAR_SET_STYLE, UI_BAR_EXPERIENCE);
-    EXPECT_TRUE(Draws("302 302 449 318 @205432 a="));     // the old style fades
-    EXPECT_TRUE(player.net.Until([] { return !Draws("302 302 449 318 @205432 a="); }));
+    EXPECT_TRUE(IsDrawn("302 302 449 318 @205432 a="));    // the old style fades
+    EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("302 302 449 318 @205432 a="); }));
     Tell(UI_BAR_SET_SECOND, 25);
-    EXPECT_TRUE(Draws("302 302 351 318 @"));
+    EXPECT_TRUE(IsDrawn("302 302 351 318 @"));
     Tell(UI_BAR_SET_MARKS, -2);
-    EXPECT_EQ(std::ranges::count_if(DrawnLines(), [](const std::string& line) { return line.ends_with("@31522"); }), 2);
+    EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), [](const std::string& line) { return line.ends_with("@31522"); }),
+              2);
 
     // While the bar itself fades, the old style is still the fainter one.
     player.net.Do([&] { FrameAnimateAlpha(bar, FRAME_FADE_FROM_START, 0.5f, 0.4f, 10); });
     Tell(UI_BAR_SET_STYLE, UI_BAR_RANK);
     for (u32 i = 0; i < 7; ++i)
-        player.net.Pass(20);
+        player.net.AdvanceTime(20);
     std::vector<int> alphas;
-    for (const std::string& line : DrawnLines())
+    for (const std::string& line : GetDrawnLines())
         if (const size_t at = line.find(" a="); line.starts_with("302 302 449 318") && at != std::string::npos)
             alphas.push_back(std::stoi(line.substr(at + 3)));
-    ASSERT_EQ(alphas.size(), 2u) << Drawn();
+    ASSERT_EQ(alphas.size(), 2u) << GetDrawing();
     EXPECT_LT(4 * alphas[1], 3 * alphas[0]);
 }

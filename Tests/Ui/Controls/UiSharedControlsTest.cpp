@@ -38,12 +38,12 @@ TEST(UiTip, FollowsTheEventsThatConcernIt) {
     s_count = 1;
     player.net.Do([] { UiTipSetObject(CreateScreen(), {UiTipMake<CountTip>, 111}); });
     player.net.Window().Move(500, 400);
-    EXPECT_TRUE(player.Sees("\"111\""));
+    EXPECT_TRUE(player.WaitForText("\"111\""));
     for (const auto& [concerns, shown] : {std::pair{false, "\"111\""}, {true, "\"333\""}}) {
         ++s_count;
         player.net.Do([&] { FrameBroadcastMessage(EVENT_COUNTED, concerns); });
         player.net.Window().Run();
-        EXPECT_TRUE(player.Sees(shown));
+        EXPECT_TRUE(player.WaitForText(shown));
     }
 }
 
@@ -64,7 +64,7 @@ TEST(UiCtlHideUi, TheClickThatEndsItHitsWhatItPointsAt) {
     });
     player.net.Window().Move(350, 350);
     for (u32 i = 0; i < 150; ++i)                    // it counts ten seconds down
-        player.net.Pass(100);
+        player.net.AdvanceTime(100);
     player.net.Do([] { EXPECT_FALSE(FrameIsUiShown()); });
     player.net.Window().Press();
     player.net.Window().Run();
@@ -80,8 +80,8 @@ TEST(UiCtlBtn, OnlyRadioButtonsHaveRoundMarks) {
         FrameSetRect(FrameCreate(screen, CTL_BTN_RADIO, 1, UiCtlBtnProc), {400, 300}, {100, 20});
     });
     player.net.Window().Run();
-    EXPECT_TRUE(Draws(StrFormat("200 301 218 319 @%u", UI_FILE_CHECK_MARKS))) << Drawn();
-    EXPECT_TRUE(Draws(StrFormat("400 301 418 319 @%u", UI_FILE_RADIO_MARKS))) << Drawn();
+    EXPECT_TRUE(IsDrawn(StrFormat("200 301 218 319 @%u", UI_FILE_CHECK_MARKS))) << GetDrawing();
+    EXPECT_TRUE(IsDrawn(StrFormat("400 301 418 319 @%u", UI_FILE_RADIO_MARKS))) << GetDrawing();
 }
 
 TEST(UiFrameQueue, ShowsOneNoticeOfAllQueuesAtATime) {
@@ -113,11 +113,11 @@ TEST(UiFrameQueue, ShowsOneNoticeOfAllQueuesAtATime) {
 
 TEST(UiRoot, AsksBeforeItOpensAWebPage) {
     Player player;
-    ASSERT_TRUE(player.Sees("\"Account\""));
+    ASSERT_TRUE(player.WaitForText("\"Account\""));
     player.net.Do([] { UiApiOpenUrlText("https://example.org/tolvane<x@evil.test/>"); });
-    EXPECT_TRUE(player.Sees("example.org/tolvane<x@evil.test/>")) << "nothing in it is markup";
-    player.Clicks("\"Cancel\"");
-    EXPECT_TRUE(player.Until([] { return !Draws("example.org"); }));
+    EXPECT_TRUE(player.WaitForText("example.org/tolvane<x@evil.test/>")) << "nothing in it is markup";
+    player.Click("\"Cancel\"");
+    EXPECT_TRUE(player.WaitUntil([] { return !IsDrawn("example.org"); }));
 }
 
 TEST(UiInterfaceState, GoingBackRemembersTheWayForward) {

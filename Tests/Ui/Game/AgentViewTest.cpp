@@ -13,18 +13,18 @@
 #include "Engine/Model/MdlInstance.h"
 #include "Engine/Text/Text.h"
 #include "Game/Client/ChCliServer.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/GdCli.h"
 #include "Game/Const/ConstEffect.h"
 #include "Host/HostThread.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/Things.h"
-#include "Tests/Base/rtl/LateFile.h"
+#include "Tests/Base/rtl/DelayedFile.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmCam.h"
@@ -37,7 +37,7 @@ using namespace IAgentView;
 
 namespace {
 
-constexpr u32 OWN = SERVER_OWN_AGENT, WARDEN = SERVER_WARDEN, FOE = SERVER_FOE;
+constexpr u32 OWN = SERVER_PLAYER_AGENT, WARDEN = SERVER_WARDEN, FOE = SERVER_FOE;
 constexpr u32 NEAR_FOE = 901, FAR_FOE = 902, CHEST = 903, LOOT = 904;
 constexpr u32 SWORD = 9001, SHIELD = 9002, BOW = 9003, BAG = 9004;
 
@@ -61,7 +61,7 @@ intptr_t Listener(const FrameMsg& msg, FrameArg a, FrameArg b) {
 class Figures : public testing::Test {
 protected:
     Figures() {
-        player.EntersWorld();
+        player.EnterWorld();
         Do([] {
             const HFrame listener = FrameCreate(0, FRAME_STYLE_HIDDEN, 0x7777, Listener);
             for (u32 event : {UI_MSG_FLOAT_NUMBER, UI_MSG_DAMAGE_TAKEN, UI_MSG_SKILL_STARTED, UI_MSG_SKILL_HIT,
@@ -91,21 +91,21 @@ protected:
     // In frames of 20 ms, until the figures' own clock has gone on so far.
     void Pass(f32 seconds) {
         for (const f64 end = ClockNow() + seconds; ClockNow() < end - 0.005;)
-            player.net.Pass(20);
+            player.net.AdvanceTime(20);
     }
-    void AddFoe(u32 agent, Vec2 place, u32 figure = FIGURE_VILLAGER_FILE) {
+    void AddFoe(u32 agent, Vec2 place, u32 figure = CHARACTER_VILLAGER_FILE) {
         constexpr u32 name = 100'901;
-        player.AtGameServer([&](ServerLink& link) {
+        player.RunOnServer([&](ServerLink& link) {
             ServerAddCharacter(link, {agent, name, figure, place, CHAR_LEAVES_CORPSE, SERVER_FOE_GROUP, 5});
         });
         Pass(0.1f);
     }
     void AddChest(Vec2 place) {
         Do([] { GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest")); });
-        player.AtGameServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, 77, place, 0); });
+        player.RunOnServer([&](ServerLink& link) { ServerAddAgent(link, CHEST, AG_GADGET, 77, place, 0); });
     }
     void AddLoot(Vec2 place) {
-        player.AtGameServer([&](ServerLink& link) { ServerAddAgent(link, LOOT, AG_ITEM, BAG, place, 0); });
+        player.RunOnServer([&](ServerLink& link) { ServerAddAgent(link, LOOT, AG_ITEM, BAG, place, 0); });
     }
     std::vector<u32> All(u32 mask) {
         std::vector<u32> agents;
@@ -310,7 +310,7 @@ TEST_F(Figures, ItsLooksChangeWhileItFalls) {
         while (SlotOf(OWN) == SLOT_DIE) {               // up to the last frame
             weapon = weapon == BOW ? SWORD : BOW;
             Do([=] { AgentViewCharEquip(OWN, MAIN_HAND, weapon); });
-            player.net.Pass(20);
+            player.net.AdvanceTime(20);
         }
         Pass(0.1f);
         EXPECT_EQ(Heard(), "died");
@@ -352,7 +352,7 @@ TEST_F(Figures, ANewFormGoesOnWithTheFall) {
         Pass(0.8f);
         const f32 before = headHeight();
         setForms(forms);
-        player.net.Pass(20);
+        player.net.AdvanceTime(20);
         EXPECT_NEAR(headHeight(), before, 3) << forms.size();
         Pass(0.6f);
         EXPECT_EQ(SlotOf(OWN), SLOT_DEAD) << forms.size();
@@ -377,7 +377,7 @@ TEST_F(Figures, TheSameSecondsReachTheSameAtAnyFrameRate) {
         const f64 begun = ClockNow();
         f32 passed = 0;
         for (u32 frame = 0; passed < 7; ++frame) {
-            player.net.Pass(frames[frame % frames.size()]);
+            player.net.AdvanceTime(frames[frame % frames.size()]);
             passed = f32(ClockNow() - begun);
             if (passed < blow)
                 EXPECT_EQ(Health(FOE), 1) << longest << " after " << passed;
@@ -410,7 +410,7 @@ TEST_F(Figures, WhatNobodySeesGoesOnAndEnds) {
             AgentViewCharKnockDown(fighter, 1);
             AgentViewCharAttachGhost(fighter, 0, EFFECT_GATHERING);
         });
-        ASSERT_TRUE(player.Until([&] { return hanging(fighter) > before; }));
+        ASSERT_TRUE(player.WaitUntil([&] { return hanging(fighter) > before; }));
         Do([=] {
             AgentViewCharAttack(fighter, WARDEN, 0);
             AgentViewCharHitTimed(fighter);
@@ -425,21 +425,21 @@ TEST_F(Figures, WhatNobodySeesGoesOnAndEnds) {
 
 TEST_F(Figures, APetOutOfSightKeepsItsHealth) {
     AddFoe(NEAR_FOE, {0, 300});
-    player.Hears(MSG_TEAMS, 1, SERVER_PARTY, SERVER_OWN_GROUP);
+    player.Receive(MSG_TEAMS, 1, SERVER_PARTY, SERVER_PLAYER_GROUP);
     for (const u32 agent : {OWN, NEAR_FOE})         // it is charmed
-        player.Hears(MSG_KNOWN_CHARACTER, agent, SERVER_OWN_GROUP, CHAR_DEFINITION_NPC + NEAR_FOE);
+        player.Receive(MSG_KNOWN_CHARACTER, agent, SERVER_PLAYER_GROUP, CHAR_DEFINITION_NPC + NEAR_FOE);
     Do([] { AgentViewCharPoolValue(NEAR_FOE, AG_POOL_HEALTH, 0.5f); });
     Pass(0.1f);
     ASSERT_FLOAT_EQ(Ask([] { return Health(NEAR_FOE); }), 0.5f);
-    player.Hears(MSG_AGENT_GOES, NEAR_FOE);
+    player.Receive(MSG_AGENT_REMOVED, NEAR_FOE);
     EXPECT_FLOAT_EQ(Ask([] { return Health(NEAR_FOE); }), 0.5f);
 }
 
 TEST_F(Figures, ItRunsWhileItsAgentMoves) {
-    player.Hears(MSG_AGENT_WALKS, OWN, 300.0f, 0.0f, 0, 0);          // from the path onto the grass
+    player.Receive(MSG_AGENT_WALK, OWN, 300.0f, 0.0f, 0, 0);         // from the path onto the grass
     const auto comesTo = [&](AnimSlot slot) {
         for (u32 frame = 0; frame < 300 && SlotOf(OWN) != slot; ++frame) {
-            player.Hears(MSG_TIME_PASSES, 20);                       // the server's clock
+            player.Receive(MSG_TICK, 20);                            // the server's clock
             Pass(0.02f);
         }
         return SlotOf(OWN) == slot;
@@ -550,7 +550,7 @@ TEST_F(Figures, ReportsComeInAnyOrder) {
             for (u32 count = below(12); count--;)
                 report(who());
         });
-        player.net.Pass(10 + below(100));
+        player.net.AdvanceTime(10 + below(100));
     }
 
     // Nothing is left stuck.
@@ -561,7 +561,7 @@ TEST_F(Figures, ReportsComeInAnyOrder) {
         AgentViewRunAfterActions([] { hasRun = true; });
     });
     for (u32 round = 0; round < 200 && !hasRun; ++round)
-        player.net.Pass(100);
+        player.net.AdvanceTime(100);
     EXPECT_TRUE(hasRun);
 }
 
@@ -728,18 +728,18 @@ TEST_F(Figures, LootComesFromWhoFallsThere) {
 TEST_F(Figures, LootHasItsNameInWhateverOrderItIsTold) {
     constexpr u32 tonic = 100'947, first = 9101, second = 9102, third = 9103;
     Do([] { AgentViewSetLabelMask(AV_KIND_ITEM); });
-    player.AtGameServer([&](ServerLink& link) {
+    player.RunOnServer([&](ServerLink& link) {
         ServerSendItem(link, first, {.name = tonic, .info = {.model = THING_BAG, .type = 9}, .quantity = 5});
         ServerAddAgent(link, first, AG_ITEM, first, {40, 90}, 0);
         ServerAddAgent(link, second, AG_ITEM, second, {-40, 90}, 0);
         ServerSendItem(link, second, {.name = tonic, .info = {.model = THING_BAG, .type = 9}, .quantity = 3});
         ServerAddAgent(link, third, AG_ITEM, third, {0, 90}, 0);
-        link.Send(MSG_ITEM_BRIEFLY, third, THING_BAG, 9, 0, 0, 0, 0, 0, 0);
+        link.Send(MSG_ITEM_WITHOUT_DETAILS, third, THING_BAG, 9, 0, 0, 0, 0, 0, 0);
     });
-    EXPECT_TRUE(player.Sees("5 Nettle Tonics"));
-    EXPECT_TRUE(player.Sees("3 Nettle Tonics")) << "where it lies was told before what it is";
-    player.Hears(MSG_ITEM_QUANTITY, first, 9);
-    EXPECT_TRUE(player.Sees("9 Nettle Tonics"));
+    EXPECT_TRUE(player.WaitForText("5 Nettle Tonics"));
+    EXPECT_TRUE(player.WaitForText("3 Nettle Tonics")) << "where it lies was told before what it is";
+    player.Receive(MSG_ITEM_QUANTITY, first, 9);
+    EXPECT_TRUE(player.WaitForText("9 Nettle Tonics"));
     Do([] {
         std::vector<u32> lying;
         AgentViewCollectAgents(AV_KIND_ITEM, lying);
@@ -750,8 +750,8 @@ TEST_F(Figures, LootHasItsNameInWhateverOrderItIsTold) {
 // The first one's pictures come only when it lies there.
 TEST_F(Figures, ArmourOnTheGroundHasItsColours) {
     constexpr u32 item = 9101, dyes[] = {2 | 2 << 4, 5 | 5 << 4};               // blue, red
-    const u32 armor = FigureGetArmor(4, FigurePart::Torso);           // nobody wears it
-    std::vector<LateFile> late;
+    const u32 armor = CharacterGetArmor(4, CharacterPart::Torso);     // nobody wears it
+    std::vector<DelayedFile> late;
     Do([&] {
         for (u32 sex : {0, 1})
             for (u32 size : {0, 1})
@@ -759,7 +759,7 @@ TEST_F(Figures, ArmourOnTheGroundHasItsColours) {
     });
     const auto redness = [&](u32 i) {
         Pass(2);
-        const std::vector<u32> pixels = StageSnapshot(player.net.Window(), "FiguresArmour" + std::to_string(i));
+        const std::vector<u32> pixels = StageSaveNextFrame(player.net.Window(), "FiguresArmour" + std::to_string(i));
         s32 sum = 0;
         for (u32 y = 400; y < 435; ++y)
             for (u32 x = 595; x < 625; ++x)
@@ -768,18 +768,18 @@ TEST_F(Figures, ArmourOnTheGroundHasItsColours) {
     };
     s32 seen[2];
     for (u32 i = 0; i < 2; ++i) {
-        player.AtGameServer([&](ServerLink& link) {
-            link.Send(MSG_ITEM_BRIEFLY, item + i, armor, ITEM_TYPE_CHEST, 1, dyes[i], ITEM_NO_RECIPE, 4,
+        player.RunOnServer([&](ServerLink& link) {
+            link.Send(MSG_ITEM_WITHOUT_DETAILS, item + i, armor, ITEM_TYPE_CHEST, 1, dyes[i], ITEM_NO_RECIPE, 4,
                       ITEM_COMPOSITE | ITEM_IS_DYED, 0);
             ServerAddAgent(link, item + i, AG_ITEM, item + i, {60, 0}, 0);
         });
         Pass(1);
         Do([&] {
-            for (const LateFile& file : std::exchange(late, {}))
-                file.Arrives();
+            for (const DelayedFile& file : std::exchange(late, {}))
+                file.Arrive();
         });
         seen[i] = redness(i);
-        player.Hears(MSG_AGENT_GOES, item + i);
+        player.Receive(MSG_AGENT_REMOVED, item + i);
     }
     EXPECT_GT(seen[1], seen[0] + 30'000);
 }
@@ -787,32 +787,32 @@ TEST_F(Figures, ArmourOnTheGroundHasItsColours) {
 TEST_F(Figures, NamesAreAlwaysThoseOfNow) {
     AddChest({60, 180});
     Do([] { AgentViewSetLabelMask(AV_KIND_CHARACTER | AV_KIND_GADGET); });
-    ASSERT_TRUE(player.Sees("\"Chest\""));
+    ASSERT_TRUE(player.WaitForText("\"Chest\""));
     Do([] {
         GdCliOnName(CHEST, TextEncodePlain(u"Coffer"));
         CharCliSetAgentName(WARDEN, TextEncodePlain(u"Master Orrin"));
     });
-    EXPECT_TRUE(player.Sees("Coffer"));
-    EXPECT_TRUE(player.Sees("Master Orrin"));
+    EXPECT_TRUE(player.WaitForText("Coffer"));
+    EXPECT_TRUE(player.WaitForText("Master Orrin"));
 }
 
 TEST_F(Figures, NamesBalloonsAndGainsComeAndGo) {
-    const auto shows = [](const char* text) { return Draws(text); };
+    const auto shows = [](const char* text) { return IsDrawn(text); };
     Do([] { AgentViewSetLabelMask(0), AgentViewSetNearLabelMask(0); });
     AddChest({60, 180});
     Pass(3);                                            // the camera comes to rest
     EXPECT_FALSE(shows("\"Chest\""));
     Do([] { AgentViewSetLabelMask(AV_KIND_GADGET); });
-    player.Clicks("\"Chest\"");
+    player.Click("\"Chest\"");
     EXPECT_EQ(AgentViewGetSelection(), CHEST);
 
     Do([] {
         const AtMonologRecord words = {WARDEN, TextEncodePlain(u"Mind the step")};
-        ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{words.agent, words.text});
+        NotifyWindows(UI_MSG_AGENT_BUBBLE, AgentTextMsg{words.agent, words.text});
         AgentViewCharNumberText4(OWN, 25);
     });
-    EXPECT_TRUE(player.Sees("Mind the step"));
-    EXPECT_TRUE(player.Sees("+25 experience"));
+    EXPECT_TRUE(player.WaitForText("Mind the step"));
+    EXPECT_TRUE(player.WaitForText("+25 experience"));
     Pass(3.5f);
     EXPECT_FALSE(shows("Mind the step"));
     EXPECT_FALSE(shows("+25 experience"));
@@ -823,7 +823,7 @@ TEST_F(Figures, GainsStandBesideEachOther) {
     constexpr u32 slowMs = 100;
     const auto find = [](const char* text) {
         FrameRect box = {};
-        for (const std::string& line : DrawnLines())
+        for (const std::string& line : GetDrawnLines())
             if (line.find(text) != std::string::npos)
                 std::sscanf(line.c_str(), "%f %f %f %f", &box.left, &box.bottom, &box.right, &box.top);
         return box;
@@ -834,7 +834,7 @@ TEST_F(Figures, GainsStandBesideEachOther) {
     for (s32 gain : {25, 30}) {
         Do([=] { AgentViewCharNumberText4(OWN, gain); });
         for (u32 frame = 0; frame < 3; ++frame)
-            player.net.Pass(slowMs);
+            player.net.AdvanceTime(slowMs);
     }
     const FrameRect first = find("+25 experience"), second = find("+30 experience");
     EXPECT_GT(first.Width(), 0);
@@ -856,7 +856,8 @@ TEST_F(Figures, EachWeaponIsSeenAfterAnyOther) {
             for (const auto& to : sets)
                 for (const u32 first : {0, 1}) {
                     HModel model;
-                    const HandlePtr<HComposite> figure(CompositeCreate(FIGURE_VILLAGER_FILE, 0, {}, &model, nullptr));
+                    const HandlePtr<HComposite> figure(
+                        CompositeCreate(CHARACTER_VILLAGER_FILE, 0, {}, &model, nullptr));
                     const HandlePtr<HModel> owned(model);
                     for (const auto& set : {from, to}) {
                         for (const u32 slot : {first, 1 - first})
@@ -892,8 +893,8 @@ TEST_F(Figures, CreaturesWearTheirOwnSkin) {
         std::vector<HandlePtr<HGrTexture>> skins;
         std::vector<HandlePtr<HComposite>> creatures;
         for (const auto& c : cases) {
-            const u32 skinFile = CompositeDataFind(FigureGetArmor(1, FigurePart::Torso))->fields[c.skin];
-            CharCliStoreNpcDefinition(number, FIGURE_VILLAGER_FILE, skinFile, fullSize | c.colors, 0, 0, 0, 1, u"");
+            const u32 skinFile = CompositeDataFind(CharacterGetArmor(1, CharacterPart::Torso))->fields[c.skin];
+            CharCliStoreNpcDefinition(number, CHARACTER_VILLAGER_FILE, skinFile, fullSize | c.colors, 0, 0, 0, 1, u"");
             HModel model;
             creatures.emplace_back(CompositeMonsterCreate(c.agent, CHAR_DEFINITION_NPC + number, {}, &model, nullptr));
             skins.emplace_back(ModelGetTexture(HandlePtr<HModel>(model).get(), COMPOSITE_BLIT_SKIN, nullptr));
@@ -908,8 +909,8 @@ TEST_F(Figures, CreaturesWearTheirOwnSkin) {
 // Who comes before the file of his figure stands as a block, and turns into a person.
 TEST_F(Figures, MayComeBeforeTheirFiles) {
     constexpr u32 marker = 0, figure = 940'999;         // that nobody else has
-    Do([] { ExeFileLinkId(FileGetBacking(nullptr), figure, FIGURE_VILLAGER_FILE); });
-    std::vector<LateFile> files;
+    Do([] { ExeFileLinkId(FileGetBacking(nullptr), figure, CHARACTER_VILLAGER_FILE); });
+    std::vector<DelayedFile> files;
     const auto add = [&] {
         Do([] { ModelFlushCaches(); });
         AddFoe(NEAR_FOE, {75, 30}, figure);
@@ -946,7 +947,7 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
     const std::string whole =
         lookUntil([](const std::string& seen) { return seen[0] == '1' && seen.find("; 0") == std::string::npos; });
     for (u32 agent : {NEAR_FOE, CHEST, LOOT})
-        player.Hears(MSG_AGENT_GOES, agent);                        // it is gone
+        player.Receive(MSG_AGENT_REMOVED, agent);                   // it is gone
     Pass(0.1f);
     Do([&] {
         for (u32 file :
@@ -956,8 +957,8 @@ TEST_F(Figures, MayComeBeforeTheirFiles) {
     add();
     EXPECT_NE(look(), whole);
     Do([&] {
-        for (const LateFile& file : files)
-            file.Arrives();
+        for (const DelayedFile& file : files)
+            file.Arrive();
     });
     EXPECT_EQ(lookUntil([&](const std::string& seen) { return seen == whole; }), whole);
 }
@@ -982,7 +983,7 @@ TEST_F(Figures, AnEffectWaitsForItsFile) {
         GhostCollectModels(models, 0);
         return !models.empty();
     };
-    std::optional<LateFile> file;
+    std::optional<DelayedFile> file;
     Do([&] {
         ModelFlushCaches();
         file.emplace(THING_FLAMES);
@@ -990,8 +991,8 @@ TEST_F(Figures, AnEffectWaitsForItsFile) {
     });
     Pass(5);
     EXPECT_FALSE(Ask(isSeen));
-    Do([&] { file->Arrives(); });
-    EXPECT_TRUE(player.Until(isSeen));
+    Do([&] { file->Arrive(); });
+    EXPECT_TRUE(player.WaitUntil(isSeen));
 }
 
 TEST_F(Figures, Look) {
@@ -1017,10 +1018,10 @@ TEST_F(Figures, Look) {
             AvFootprintAdd({110 + f32(i % 2) * 10, -40 + 20 * f32(i), 0}, {0, 1}, 1, i % 2, false);
         GmCamZoom(2);
     });
-    player.Picture("Figures");
+    player.SaveScreenshot("Figures");
     Do([] {
         const auto words = TextEncodePlain(u"You will regret that, stranger!");
-        ClientTell(UI_MSG_AGENT_BUBBLE, AgentTextMsg{NEAR_FOE, words});
+        NotifyWindows(UI_MSG_AGENT_BUBBLE, AgentTextMsg{NEAR_FOE, words});
         AgentViewCharAttack(WARDEN, FOE, 0);
         AgentViewCharProjectile(WARDEN, {100, 0, 0}, 0.6f, EFFECT_ARROW, 1);
         AgentViewCharAttack(OWN, NEAR_FOE, 0);
@@ -1035,14 +1036,14 @@ TEST_F(Figures, Look) {
     });
     for (u32 i = 0; i < 48; ++i)
         Pass(0.02f);
-    const std::vector<u32> fight = StageSnapshot(player.net.Window(), "FiguresFight");
+    const std::vector<u32> fight = StageSaveNextFrame(player.net.Window(), "FiguresFight");
     for (const char* text : {"+120 experience", "Blocked", "You will regret that, stranger!"})
-        EXPECT_TRUE(Draws(text)) << text;
+        EXPECT_TRUE(IsDrawn(text)) << text;
     Do([] {
         for (u32 agent : {OWN, NEAR_FOE})
             AgentViewDestroyChar(agent);
     });
-    const std::vector<u32> empty = StageSnapshot(player.net.Window(), "FiguresGone");
+    const std::vector<u32> empty = StageSaveNextFrame(player.net.Window(), "FiguresGone");
     Do([] { GmCamZoom(-2); });                          // which the next player would begin with
     size_t changed = 0;    // pixels whose green is another; a quarter is the fight going on
     for (size_t i = 0; i < fight.size(); ++i)

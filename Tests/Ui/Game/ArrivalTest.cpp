@@ -15,13 +15,13 @@
 #include "Game/Const/ConstEffect.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
-#include "Practice/Figure.h"
-#include "Practice/FigureMotion.h"
+#include "Practice/Character.h"
+#include "Practice/CharacterMotion.h"
 #include "Practice/ServerAgents.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/Things.h"
-#include "Tests/Base/rtl/LateFile.h"
-#include "Tests/Rest.h"
+#include "Tests/Base/rtl/DelayedFile.h"
+#include "Tests/WaitForThreads.h"
 #include "Tests/Stage/Watcher.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmViewInt.h"
@@ -42,8 +42,8 @@ constexpr u32 SALUTE = 0x31939CBB, TRANSFORMING = 0x30022D0D, POSED = 0x33BBD495
 
 ModelFile MakeCreature() {
     ModelFile model;
-    FigureAddSkeleton(model);
-    for (ModelMesh& mesh : FigureMakePart(FigurePart::Torso, {}, true))
+    CharacterAddSkeleton(model);
+    for (ModelMesh& mesh : CharacterMakePart(CharacterPart::Torso, {}, true))
         model.meshes.push_back(std::move(mesh));
     model.materials = {{940'011}};
     for (u32 name : {TRANSFORMING, POSED})
@@ -68,7 +68,7 @@ std::string LookOf(const CModel& model) {
 class Arrivals : public testing::Test {
 protected:
     Arrivals() {
-        player.EntersWorld();
+        player.EnterWorld();
         player.net.Do([] {
             const std::vector<u8> creature = ModelWrite(MakeCreature());
             for (u32 file : {CREATURE_FILE, FORM_FILE}) {
@@ -78,7 +78,7 @@ protected:
             ItCliOnItem(SWORD, THING_SWORD, WEAPON_SWORD, 0, 57400, ITEM_NO_RECIPE, 0, 0, 1);
             GdCliOnDefinition(77, THING_CHEST, 0x2, 100, TextEncodePlain(u"Chest"));
         });
-        player.AtGameServer([&](ServerLink& link) {
+        player.RunOnServer([&](ServerLink& link) {
             constexpr u32 otherSex = 0x100001, halfSize = 50 << 24, name = 100'901;
             for (const auto& [agent, file] : {std::pair{CREATURE, CREATURE_FILE}, {FORM, FORM_FILE}})
                 link.Send(MSG_CHARACTER, agent, file, 0, halfSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
@@ -86,7 +86,7 @@ protected:
             link.Send(MSG_PLAYER_NAME, 7, u"Bea");
             link.Send(MSG_PLAYER, 7, PERSON, otherSex, 0, 0, 0, u"Bea");
             ServerAddAgent(link, CREATURE, AG_CHARACTER, CHAR_DEFINITION_NPC + CREATURE, {75, 60}, SERVER_FOE_GROUP);
-            ServerAddAgent(link, PERSON, AG_CHARACTER, PERSON_DEFINITION, {-60, 90}, SERVER_OWN_GROUP);
+            ServerAddAgent(link, PERSON, AG_CHARACTER, PERSON_DEFINITION, {-60, 90}, SERVER_PLAYER_GROUP);
             ServerAddAgent(link, CHEST, AG_GADGET, 77, {-110, 60}, 0);
             ServerAddAgent(link, BAG, AG_GADGET, 77, {-130, 60}, 0);
         });
@@ -97,14 +97,14 @@ protected:
     void Do(bool aside, const std::function<void()>& what) {
         player.net.Do([&] {
             g_view.framesDrawn = aside ? 100 : 0;
-            ModelSetReadAhead(aside);
+            ModelEnableAsyncLoading(aside);
             what();
         });
     }
     void Frames(u32 count, bool aside, const std::function<void()>& look = [] {}) {
         for (u32 i = 0; i < count; ++i) {
             Do(aside, [] {});
-            player.net.Pass(20);
+            player.net.AdvanceTime(20);
             player.net.Do(look);
         }
     }
@@ -147,9 +147,9 @@ TEST_F(Arrivals, ShowWhatTheyWereToldMeanwhile) {
         {"sword", [](u32 agent) { AgentViewCharEquip(agent, MAIN_HAND, SWORD); }},
         {"attack", [](u32 agent) {
              AgentViewCharSetAttackTiming(agent, 4, 1);
-             AgentViewCharAttack(agent, SERVER_OWN_AGENT, 0);
+             AgentViewCharAttack(agent, SERVER_PLAYER_AGENT, 0);
          }},
-        {"pain", [](u32 agent) { AgentViewCharDamage(agent, SERVER_OWN_AGENT, -0.2f, 0, 0); }},
+        {"pain", [](u32 agent) { AgentViewCharDamage(agent, SERVER_PLAYER_AGENT, -0.2f, 0, 0); }},
         {"fall", [](u32 agent) { AgentViewCharKnockDown(agent, 1); }},
         {"open", [](u32 agent) { AgentViewGadgetActivate(agent, AV_GADGET_SHOW_OPENING); }},
         {"loop", [](u32 agent) { AgentViewGadgetActivate(agent, AV_GADGET_SHOW_OPENING | AV_GADGET_LOOPS); }},
@@ -194,11 +194,11 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
     constexpr u32 DANCE = 0x31939CBB, DEAD = SeqAppendLetter(0x30213BC4, 'u'), FIRST = 0, loops = 0x10;
     constexpr u32 SITTING_DOWN = SeqAppendLetter(0x300025FB, 'u'), CHEER = 0x3730E013;
     const auto add = [](u32 file, ModelFile model, bool basic) {
-        std::erase_if(model.sequences, [=](const ModelSequence& s) { return FigureIsBasic(s.id) != basic; });
+        std::erase_if(model.sequences, [=](const ModelSequence& s) { return CharacterIsBasic(s.id) != basic; });
         const std::vector<u8> bytes = ModelWritePacked(model);
         FileWrite(HandlePtr<HFile>(FileOpenId(file, ExeFileWrite)).get(), bytes.data(), u32(bytes.size()));
     };
-    player.AtGameServer([&](ServerLink& link) {
+    player.RunOnServer([&](ServerLink& link) {
         link.Send(MSG_CHARACTER, CREATURE, BORROWER_FILE, 0, fullSize, 0, CHAR_LEAVES_CORPSE, 0, 5,
                   ServerCoded(name).c_str());
     });
@@ -217,16 +217,16 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
         u32 before, after;
         std::function<void()> then;
     } cases[] = {
-        {"stands", nothing, FIGURE_IDLE, FIGURE_IDLE, nothing},
-        {"dances", dance, FIGURE_IDLE, DANCE, nothing},
-        {"cheers after a dance", dance, FIGURE_IDLE, FIGURE_IDLE,
+        {"stands", nothing, CHARACTER_IDLE, CHARACTER_IDLE, nothing},
+        {"dances", dance, CHARACTER_IDLE, DANCE, nothing},
+        {"cheers after a dance", dance, CHARACTER_IDLE, CHARACTER_IDLE,
          [] { AgentViewCharNamedSequence(CREATURE, CHEER, 0, 0); }},
         {"sits down after a dance", dance, FIRST, SITTING_DOWN,
          [] { AgentViewCharStateFlagsQueued(CREATURE, AV_STATE_RESTING); }},
         {"is dead", [] { AgentViewCharStateFlags(CREATURE, AV_STATE_DEAD); }, FIRST, DEAD, nothing},
     };
     for (const auto& c : cases) {
-        std::optional<LateFile> moves;
+        std::optional<DelayedFile> moves;
         const auto expect = [&](u32 sequence, const char* when) {
             player.net.Do([&] {
                 const CModel& model = *MdlGet(FindAgent(CREATURE)->Model());
@@ -246,7 +246,7 @@ TEST_F(Arrivals, DoWhatTheyWereToldOnceTheirAnimationsCome) {
         Do(false, c.then);
         Frames(100, false);
         expect(c.before, "before");
-        Do(false, [&] { moves->Arrives(); });
+        Do(false, [&] { moves->Arrive(); });
         Frames(10, false);
         expect(c.after, "after");
     }
@@ -262,7 +262,7 @@ TEST_F(Arrivals, DanceAsSoonAsTheyAreSeen) {
         bool dances;
     } cases[] = {{{dance}, true}, {{change, dance}, true}, {{dance, change}, false}};
     for (const auto& c : cases) {
-        std::vector<LateFile> files;
+        std::vector<DelayedFile> files;
         Do(false, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
@@ -276,8 +276,8 @@ TEST_F(Arrivals, DanceAsSoonAsTheyAreSeen) {
         }
         Do(false, [&] {
             AgentViewCharRestartState(CREATURE);   // as at a cinematic's end: it ends what that has begun
-            for (const LateFile& file : files)
-                file.Arrives();
+            for (const DelayedFile& file : files)
+                file.Arrive();
         });
         Frames(3, false);
         player.net.Do([&] {
@@ -292,18 +292,18 @@ TEST_F(Arrivals, DanceAsSoonAsTheyAreSeen) {
 TEST_F(Arrivals, NobodyWaitsForWhatIsNotShownAnyMore) {
     Do(false, [] {
         constexpr u32 effect = 940'908, prop = AV_FILE_STATE_PROP;
-        const LateFile late(prop);
+        const DelayedFile late(prop);
         GhostQueue({.file = effect, .position = Vec3{}});
         AgentViewCharStateFlags(CREATURE, AV_STATE_PROP);
         AgentViewTick(0.1f);
         for (u32 file : {effect, prop})
-            EXPECT_TRUE(FileGetUrgency(file)) << file;
+            EXPECT_TRUE(FileGetPriority(file)) << file;
         AgentViewCharStateFlags(CREATURE, 0);
         for (u32 second = 0; second < 11; ++second)
             AgentViewTick(1);
         ModelFlushCaches();
         for (u32 file : {effect, prop})
-            EXPECT_FALSE(FileGetUrgency(file)) << file;
+            EXPECT_FALSE(FileGetPriority(file)) << file;
     });
 }
 
@@ -315,7 +315,7 @@ TEST_F(Arrivals, AFormLeavesNothingBehind) {
         const HandlePtr<HFile> out(FileOpenInArchive(nullptr, file, MDL_STREAM_BLOATED_MODEL, ExeFileWrite));
         FileWrite(out.get(), bytes.data(), u32(bytes.size()));
     };
-    player.AtGameServer([&](ServerLink& link) {
+    player.RunOnServer([&](ServerLink& link) {
         constexpr u32 fullSize = 100 << 24, halfSize = 50 << 24, name = 100'901;
         for (const auto& [agent, size] : {std::pair{CREATURE, halfSize}, {FORM, fullSize}})
             link.Send(MSG_CHARACTER, agent, SKELETON_FILE, 0, size, 0, madeOfPieces, 0, 5, ServerCoded(name).c_str());
@@ -323,11 +323,11 @@ TEST_F(Arrivals, AFormLeavesNothingBehind) {
     Frames(5, false);
     player.net.Do([&] {
         ModelFile skeleton;
-        FigureAddSkeleton(skeleton);
+        CharacterAddSkeleton(skeleton);
         skeleton.isForParts = true;
         add(SKELETON_FILE, skeleton);
-        for (const auto& [file, part] : {std::pair{TORSO_FILE, FigurePart::Torso}, {LEGS_FILE, FigurePart::Legs}})
-            add(file, {.meshes = FigureMakePart(part, {}, true), .materials = {{940'011}}});
+        for (const auto& [file, part] : {std::pair{TORSO_FILE, CharacterPart::Torso}, {LEGS_FILE, CharacterPart::Legs}})
+            add(file, {.meshes = CharacterMakePart(part, {}, true), .materials = {{940'011}}});
         CharCliStoreNpcComposites(CREATURE, std::array{TORSO_FILE});
         CharCliStoreNpcComposites(FORM, std::array{TORSO_FILE, LEGS_FILE});
     });
@@ -338,7 +338,7 @@ TEST_F(Arrivals, AFormLeavesNothingBehind) {
     };
     std::string own, form;
     for (const std::vector<u32>& late : {std::vector<u32>{}, {SKELETON_FILE}, {TORSO_FILE}, {LEGS_FILE, TORSO_FILE}}) {
-        std::vector<LateFile> files;
+        std::vector<DelayedFile> files;
         Do(false, [&] {
             AgentViewDestroyChar(CREATURE);
             ModelFlushCaches();
@@ -347,9 +347,9 @@ TEST_F(Arrivals, AFormLeavesNothingBehind) {
             AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
             CharCliSetShownDefinition(CREATURE, FORM);
         });
-        for (const LateFile& file : files) {
+        for (const DelayedFile& file : files) {
             Frames(3, true);
-            Do(true, [&] { file.Arrives(); });
+            Do(true, [&] { file.Arrive(); });
         }
         Frames(60, true);
         std::string seen[2];
@@ -413,9 +413,9 @@ TEST_F(Arrivals, AreReadWhileNothingIsDrawn) {
         AgentViewDestroyChar(CREATURE);
         ModelFlushCaches();
         AgentViewCreateChar(CREATURE, CHAR_DEFINITION_NPC + CREATURE);
-        EXPECT_TRUE(ModelIsComing(FindAgent(CREATURE)->Model()));
-        for (u32 i = 0; i < 5000 && ModelIsComing(FindAgent(CREATURE)->Model()); ++i) {
-            AwaitRest();
+        EXPECT_TRUE(ModelIsLoading(FindAgent(CREATURE)->Model()));
+        for (u32 i = 0; i < 5000 && ModelIsLoading(FindAgent(CREATURE)->Model()); ++i) {
+            WaitForThreads();
             AgentViewTick(0.02f);
         }
         EXPECT_TRUE(ModelIsLoaded(FindAgent(CREATURE)->Model()));
@@ -448,7 +448,7 @@ TEST_F(Arrivals, ADollIsAlwaysThere) {
     const auto isThere = [&] {
         constexpr u32 width = 1024, height = 768, x = 150, aboveGround = 220;       // its chest
         player.net.Do([] { g_view.framesDrawn = 100; });
-        return StageSnapshot(player.net.Window(), "Doll")[width * (height - aboveGround) + x] != 0xFF000000;
+        return StageSaveNextFrame(player.net.Window(), "Doll")[width * (height - aboveGround) + x] != 0xFF000000;
     };
     Do(true, [&] {
         doll = FrameCreate(g_view.frame, DOLL_SAME_HEIGHT | DOLL_GLOW, 0x7778, GmDollProc);       // before black

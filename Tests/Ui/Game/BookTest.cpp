@@ -1,6 +1,6 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Text/Text.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCliEvent.h"
 #include "Game/Const/ConstItem.h"
 #include "Item/ItCli.h"
@@ -74,42 +74,42 @@ TEST(BookTurn, ALongWayShowsItsLastTurnsAndTheCoversDontTurn) {
 
 TEST(Book, TheContentsLeadToPagesWhichMayBeMissing) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     OpensBook(player, KIND_STORY, 0b101);
-    EXPECT_TRUE(player.Sees("Day M"));
-    player.Picture("BookContents");
-    player.Clicks("Day C");
-    EXPECT_TRUE(player.Sees("Nobody has walked"));
+    EXPECT_TRUE(player.WaitForText("Day M"));
+    player.SaveScreenshot("BookContents");
+    player.Click("Day C");
+    EXPECT_TRUE(player.WaitForText("Nobody has walked"));
     player.net.Do([] { ItCliOnBookOpen(ITEM + KIND_STORY, 0); });
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)) << "opening it again closes it"; });
 
     OpensBook(player, KIND_STORY, 0b101);
-    player.Clicks("Day B");
-    EXPECT_TRUE(player.Sees("This page is missing."));
+    player.Click("Day B");
+    EXPECT_TRUE(player.WaitForText("This page is missing."));
 }
 
 TEST(Book, OneOfAnotherLayoutTakesThePlaceOfTheOpenOne) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     OpensBook(player, KIND_LETTER, 1);
-    EXPECT_TRUE(player.Sees("Nobody has walked"));
+    EXPECT_TRUE(player.WaitForText("Nobody has walked"));
     player.net.Do([] { ItCliOnBookOpen(ItCliFindItemByModel(ITEM_MODEL_SWORD, 0), 0); });
-    EXPECT_TRUE(player.Sees("Nobody has walked")) << "a sword is no book";
-    player.Picture("BookLetter");
+    EXPECT_TRUE(player.WaitForText("Nobody has walked")) << "a sword is no book";
+    player.SaveScreenshot("BookLetter");
     OpensBook(player, KIND_DEVICE, 0);
-    EXPECT_TRUE(player.Sees("Drop something here"));
-    EXPECT_FALSE(Draws("Nobody has walked"));
+    EXPECT_TRUE(player.WaitForText("Drop something here"));
+    EXPECT_FALSE(IsDrawn("Nobody has walked"));
     OpensBook(player, KIND_GRID, 1);
-    EXPECT_TRUE(player.Sees("The Carter's Diary"));
-    player.Presses(EvtKeyEscape);
+    EXPECT_TRUE(player.WaitForText("The Carter's Diary"));
+    player.PressKey(EvtKeyEscape);
     player.net.Do([] { EXPECT_FALSE(FrameGetChild(GmViewGetFrame(), GM_CHILD_BOOK)); });
 }
 
 TEST(Book, ADevicesPageStaysWhenSomethingElseIsPickedUp) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     OpensBook(player, KIND_DEVICE, 1);
-    ASSERT_TRUE(player.Sees("Nobody has walked"));
+    ASSERT_TRUE(player.WaitForText("Nobody has walked"));
     player.net.Do([] {
         constexpr u32 pageOfDevice = 2;
         const auto page = [] {
@@ -118,38 +118,38 @@ TEST(Book, ADevicesPageStaysWhenSomethingElseIsPickedUp) {
         const HFrame before = page();
         ASSERT_TRUE(before);
         const u32 sword = ItCliFindItemByModel(ITEM_MODEL_SWORD, 0);
-        ClientTell(UI_MSG_ITEM_ADDED, ItemPlaceMsg{ItCliGetInventoryAgent(), sword});
+        NotifyWindows(UI_MSG_ITEM_ADDED, ItemSlotMsg{ItCliGetInventoryAgent(), sword});
         EXPECT_EQ(page(), before) << "it may be scrolled, or its button be held";
     });
 }
 
 TEST(Book, TheNotebookInTheBackpackCanBeLeafedThrough) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     for (u32 time = 0; time < 2; ++time)            // he goes on clicking until it opens
         player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0)); });
-    ASSERT_TRUE(player.Sees("The South Road"));
+    ASSERT_TRUE(player.WaitForText("The South Road"));
     player.net.Do([] { ItCliMoveItem(ItCliFindItemByModel(ITEM_MODEL_BOOK, 0), 0, 15); });
-    EXPECT_TRUE(player.Until([] { return ItCliGetBagItems(0)[15]; }));
+    EXPECT_TRUE(player.WaitUntil([] { return ItCliGetBagItems(0)[15]; }));
     Stage& stage = player.net.Window();
     stage.Move(558, 300);
     stage.Press();
     stage.Move(238, 300);
-    player.Picture("BookTurning");
+    player.SaveScreenshot("BookTurning");
     stage.Release();
-    EXPECT_TRUE(player.Until([] { return Draws("It turns as you turn") && !Draws("The South Road"); }));
+    EXPECT_TRUE(player.WaitUntil([] { return IsDrawn("It turns as you turn") && !IsDrawn("The South Road"); }));
 }
 
 TEST(Book, ADoubleClickPutsAnItemIntoTheAlbumOnce) {
     Player player(0, {.lagMs = 300});
-    player.EntersWorld();
-    player.AtGameServer([](ServerLink& link) { ServerClerk(link).Carry(ServerGetAlbum()); });
+    player.EnterWorld();
+    player.RunOnServer([](ServerLink& link) { ServerClerk(link).Carry(ServerGetAlbum()); });
     player.net.Do([] { ItCliUseItem(ItCliFindItemByModel(ITEM_MODEL_ALBUM, 0)); });
-    const Vec2 title = player.Finds("A Stone");
-    player.net.Forget();
+    const Vec2 title = player.FindText("A Stone");
+    player.net.ClearLog();
     player.net.Window().Click(title.x - 35, title.y, 2);      // the plus before it
-    EXPECT_TRUE(player.HasSent("< 107"));
-    player.net.Pass(500);
+    EXPECT_TRUE(player.WaitForLog("< 107"));
+    player.net.AdvanceTime(500);
     const std::string log = player.net.Log();
     EXPECT_EQ(log.find("< 107"), log.rfind("< 107")) << log;
 }
@@ -157,12 +157,12 @@ TEST(Book, ADoubleClickPutsAnItemIntoTheAlbumOnce) {
 TEST(Credits, RollByAndEnd) {
     constexpr u32 credits = 398, chapter = 5;
     Player player;
-    player.EntersWorld();
-    player.Hears(credits, chapter);
+    player.EnterWorld();
+    player.Receive(credits, chapter);
     bool isRolling = true, wasSeen = false;
     for (u32 i = 0; i < 1000 && isRolling; ++i) {
-        player.net.Pass(200);
-        wasSeen |= Draws("One old fox");
+        player.net.AdvanceTime(200);
+        wasSeen |= IsDrawn("One old fox");
         player.net.Do([&] { isRolling = FrameGetChild(GmViewGetFrame(), GM_CHILD_CREDITS_ROLL); });
     }
     EXPECT_TRUE(wasSeen);
@@ -171,11 +171,11 @@ TEST(Credits, RollByAndEnd) {
 
 TEST(Credits, NameEverybodyOfTheChapter) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_OPEN_CREDITS); });
-    EXPECT_TRUE(player.Sees("\"The carter\""));
-    player.Picture("Credits");
+    EXPECT_TRUE(player.WaitForText("\"The carter\""));
+    player.SaveScreenshot("Credits");
     player.net.Window().Move(500, 370);
     player.net.Window().Wheel(-120 * 20);
-    EXPECT_TRUE(player.Sees("\"Hares\""));
+    EXPECT_TRUE(player.WaitForText("\"Hares\""));
 }

@@ -2,7 +2,7 @@
 #include "Game/Client/ChCliAttrib.h"
 #include "Game/Client/ChCliServer.h"
 #include "Game/Const/ConstSkill.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Game/SkillPlayer.h"
@@ -20,13 +20,13 @@ constexpr char16_t SOMEBODY[] = {0x100 + 30'001, 0};        // a text that is it
 
 TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
     SkillPlayer player(SERVER_TOWN);
-    player.Opens(GM_WINDOW_DECK_BUILDER);
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER);
     constexpr u32 illWishing = 7;
-    const Vec2 raise = player.Finds("\"Ill Wishing\"") - Vec2{82, 0}, lower = {raise.x - 28, raise.y};
+    const Vec2 raise = player.FindText("\"Ill Wishing\"") - Vec2{82, 0}, lower = {raise.x - 28, raise.y};
     for (const Vec2 button : {raise, raise, raise, lower})
-        player.ClicksAt(button);
-    EXPECT_TRUE(player.Sees("57 of 60 points"));
-    EXPECT_EQ(player.Build().ranks[illWishing], 2u);
+        player.ClickAt(button);
+    EXPECT_TRUE(player.WaitForText("57 of 60 points"));
+    EXPECT_EQ(player.GetBuild().ranks[illWishing], 2u);
 
     // The answer to an earlier click comes during this one, and takes the points back before it gives them.
     player.net.Window().Move(raise.x, raise.y);
@@ -37,26 +37,26 @@ TEST(DeckBuilder, PointsAreSpentAndASkillGoesFromTheListToTheBar) {
             CharCliAttribSetFreePoints(OWN, points);
     });
     player.net.Window().Release();
-    EXPECT_EQ(player.Build().ranks[illWishing], 3u);
-    player.Picture("DeckBuilder");
+    EXPECT_EQ(player.GetBuild().ranks[illWishing], 3u);
+    player.SaveScreenshot("DeckBuilder");
 
-    player.Chooses("\"Attributes (");           // closes them; the skill's group has opened with its rank
-    player.Drags(player.Finds("\"Creeping Chill"), player.DeckSlot(7));
-    EXPECT_EQ(player.Skills(), (SkillPlayer::Bar{REST, 0, FLEET, GLOW, SPARK, ONWARD, VIGIL, CHILL}));
+    player.Choose("\"Attributes (");            // closes them; the skill's group has opened with its rank
+    player.Drag(player.FindText("\"Creeping Chill"), player.GetDeckSlot(7));
+    EXPECT_EQ(player.GetSkills(), (SkillPlayer::Bar{REST, 0, FLEET, GLOW, SPARK, ONWARD, VIGIL, CHILL}));
 }
 
 TEST(DeckBuilder, PointsComeBackOnAMissionOnceTheServerAllowsIt) {
     SkillPlayer player(SERVER_MEADOW);
-    player.Opens(GM_WINDOW_DECK_BUILDER);
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER);
     constexpr u32 illWishing = 7, canLower = 1;
-    const Vec2 raise = player.Finds("\"Ill Wishing\"") - Vec2{82, 0}, lower = {raise.x - 28, raise.y};
-    player.ClicksAt(raise);
-    player.ClicksAt(lower);
-    EXPECT_EQ(player.Build().ranks[illWishing], 1u);
-    player.Hears(MSG_INSTANCE_FLAGS, canLower);
-    player.Settles();
-    player.ClicksAt(lower);
-    EXPECT_EQ(player.Build().ranks[illWishing], 0u);
+    const Vec2 raise = player.FindText("\"Ill Wishing\"") - Vec2{82, 0}, lower = {raise.x - 28, raise.y};
+    player.ClickAt(raise);
+    player.ClickAt(lower);
+    EXPECT_EQ(player.GetBuild().ranks[illWishing], 1u);
+    player.Receive(MSG_INSTANCE_FLAGS, canLower);
+    player.Settle();
+    player.ClickAt(lower);
+    EXPECT_EQ(player.GetBuild().ranks[illWishing], 0u);
 }
 
 TEST(DeckBuilder, ByCostAdrenalineComesBeforeEnergy) {
@@ -71,69 +71,69 @@ TEST(DeckBuilder, ByCostAdrenalineComesBeforeEnergy) {
 
 TEST(DeckBuilder, AnotherSecondaryProfessionTakesTheSkillsOfTheOldOneOff) {
     SkillPlayer player(SERVER_TOWN);
-    player.Opens(GM_WINDOW_DECK_BUILDER);
-    player.Chooses("\"Fighter / Bone mage");
-    player.Chooses("\"Fighter / Healer");
-    EXPECT_TRUE(player.Until([] { return CharCliGetSkillbarSlot(OWN, 1).skill == 0; }));
-    EXPECT_TRUE(player.Sees("\"Mending\""));
-    EXPECT_FALSE(Draws("\"Grave Lore\""));
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER);
+    player.Choose("\"Fighter / Bone mage");
+    player.Choose("\"Fighter / Healer");
+    EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(OWN, 1).skill == 0; }));
+    EXPECT_TRUE(player.WaitForText("\"Mending\""));
+    EXPECT_FALSE(IsDrawn("\"Grave Lore\""));
 }
 
 TEST(DeckBuilder, AHeroHasTheAccountsSkillsAndTheWindowOutlivesHim) {
     SkillPlayer player(SERVER_TOWN);
     static constexpr u32 agent = 90, hero = 1, level = 12, healer = 3, name = 30'001, points = 20, mend = 3214;
-    player.AtGameServer([](ServerLink& link) {
+    player.RunOnServer([](ServerLink& link) {
         constexpr u32 none[SKILLBAR_SLOTS] = {}, skillsOfAccount = 30;
         u32 unlocked[SKILL_COUNT / 32 + 1] = {};
         unlocked[mend / 32] = 1u << mend % 32;
         link.Send(skillsOfAccount, std::size(unlocked), unlocked);
-        ServerAddCharacter(link, {agent, name, FIGURE_GUARD_FILE, {-90, 20}});
-        link.Send(MSG_HERO_CHOOSE, hero, level, healer, 0, FIGURE_GUARD_FILE, 0, 0, 0);
-        link.Send(MSG_HERO_ALONG, hero, agent, 0, 0);
+        ServerAddCharacter(link, {agent, name, CHARACTER_GUARD_FILE, {-90, 20}});
+        link.Send(MSG_HERO_AVAILABLE, hero, level, healer, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+        link.Send(MSG_HERO_ACTIVATED, hero, agent, 0, 0);
         link.Send(MSG_ATTRIBUTES_BEGIN, agent, points, points);
         link.Send(MSG_PROFESSIONS, agent, healer, 0, 0);
         link.Send(MSG_SKILL_BAR, agent, std::size(none), none, std::size(none), none, 1);
-        link.Send(MSG_HERO_JOINS, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
+        link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, agent, hero, level);
     });
-    player.Opens(GM_WINDOW_DECK_BUILDER, agent);
-    player.Chooses("\"Attributes (20 of 20");
-    player.Chooses("\"Mending (1)");
-    player.Drags(player.Finds("\"Mending (1)") - Vec2{0, 24}, player.DeckSlot(0));
-    EXPECT_TRUE(player.Until([] { return CharCliGetSkillbarSlot(agent, 0).skill == mend; }));
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER, agent);
+    player.Choose("\"Attributes (20 of 20");
+    player.Choose("\"Mending (1)");
+    player.Drag(player.FindText("\"Mending (1)") - Vec2{0, 24}, player.GetDeckSlot(0));
+    EXPECT_TRUE(player.WaitUntil([] { return CharCliGetSkillbarSlot(agent, 0).skill == mend; }));
 
-    player.Hears(MSG_HERO_LEAVES, SERVER_PARTY, SERVER_PLAYER, agent);
-    player.Hears(MSG_HERO_NOT_ALONG, agent);
-    player.Hears(MSG_AGENT_LEAVES, agent);
-    EXPECT_TRUE(player.Sees("Practice's skills\""));
+    player.Receive(MSG_HERO_LEFT, SERVER_PARTY, SERVER_PLAYER, agent);
+    player.Receive(MSG_HERO_DEACTIVATED, agent);
+    player.Receive(MSG_AGENT_LEFT_GAME, agent);
+    EXPECT_TRUE(player.WaitForText("Practice's skills\""));
 }
 
 TEST(DeckBuilder, TheSkillsStandWhereTheyWereScrolledTo) {
     const char* skill = "\"Fleet of Foot\"";
     SkillPlayer player(SERVER_TOWN);
-    player.Opens(GM_WINDOW_DECK_BUILDER);
-    const Vec2 before = player.Finds(skill);
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER);
+    const Vec2 before = player.FindText(skill);
     player.net.Window().Move(before.x, before.y);
     player.net.Window().Wheel(-120);
-    player.net.Pass(300);
-    const f32 scrolled = player.Finds(skill).y;
+    player.net.AdvanceTime(300);
+    const f32 scrolled = player.FindText(skill).y;
     EXPECT_GT(scrolled, before.y + 20);
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
-    player.Opens(GM_WINDOW_DECK_BUILDER);
-    player.net.Pass(300);
-    EXPECT_EQ(player.Finds(skill).y, scrolled);
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER);
+    player.net.AdvanceTime(300);
+    EXPECT_EQ(player.FindText(skill).y, scrolled);
 }
 
 TEST(DeckBuilder, AnotherGroupingBeginsAtTheTop) {
     SkillPlayer player(SERVER_TOWN);
-    player.Opens(GM_WINDOW_DECK_BUILDER);
-    player.Settles();
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER);
+    player.Settle();
     for (u32 grouping = SKLIST_GROUPINGS; grouping-- > 0;) {
         player.net.Do([=] { PrSetInt(PrIntSkillListSortMethod, s32(grouping)); });
-        player.Settles();
+        player.Settle();
         player.net.Do([=] {
             constexpr u32 deck = 7, list = 3;
             const HFrame window = GmViewGetWindow(GM_WINDOW_DECK_BUILDER);
-            EXPECT_EQ(FrameSendMessage(FrameGetChild(FrameGetChild(window, deck), list), SK_LIST_GET_PLACE), 0)
+            EXPECT_EQ(FrameSendMessage(FrameGetChild(FrameGetChild(window, deck), list), SK_LIST_GET_SCROLL), 0)
                 << grouping;
         });
     }
@@ -141,57 +141,57 @@ TEST(DeckBuilder, AnotherGroupingBeginsAtTheTop) {
 
 TEST(DeckBuilder, AGroupStaysUnderThePointerThatOpensIt) {
     SkillPlayer player(SERVER_TOWN);
-    player.Opens(GM_WINDOW_DECK_BUILDER);
-    player.Chooses("\"Fleet of Foot\"");
-    const Vec2 group = player.Finds("\"Field Craft (");
-    player.ClicksAt(group);
-    EXPECT_TRUE(player.Sees("\"Catch Your Breath\""));
-    EXPECT_EQ(player.Finds("\"Field Craft (").y, group.y);
+    player.OpenWindow(GM_WINDOW_DECK_BUILDER);
+    player.Choose("\"Fleet of Foot\"");
+    const Vec2 group = player.FindText("\"Field Craft (");
+    player.ClickAt(group);
+    EXPECT_TRUE(player.WaitForText("\"Catch Your Breath\""));
+    EXPECT_EQ(player.FindText("\"Field Craft (").y, group.y);
 }
 
 TEST(DeckBuilder, ANewSkillTakesTheChosenSlot) {
     SkillPlayer player(SERVER_TOWN);
     constexpr u32 offersSkill = 130;
-    player.Hears(offersSkill, SERVER_WARDEN, CAMP);
-    const Vec2 take = player.Finds("\"Take\"");
-    player.ClicksAt({take.x + 120, take.y + 76});
-    player.Picture("SkillPlace");
-    player.ClicksAt(take);
-    EXPECT_TRUE(player.HasOpen(GM_WINDOW_SKILL_PLACE, false));
-    EXPECT_TRUE(player.HasSent("<  66                     7"));
+    player.Receive(offersSkill, SERVER_WARDEN, CAMP);
+    const Vec2 take = player.FindText("\"Take\"");
+    player.ClickAt({take.x + 120, take.y + 76});
+    player.SaveScreenshot("SkillPlace");
+    player.ClickAt(take);
+    EXPECT_TRUE(player.WaitForWindow(GM_WINDOW_SKILL_PLACE, false));
+    EXPECT_TRUE(player.WaitForLog("<  66                     7"));
 }
 
 TEST(DeckBuilder, OneOfTheFoesSkillsIsCaptured) {
     SkillPlayer player(SERVER_MEADOW);
     const u32 skills[] = {STAND_FIRM, REST}, foes[] = {SERVER_FOE};
-    player.Hears(216, std::size(skills), skills);
-    player.Hears(MSG_SECOND_LIST, std::size(foes), foes);
-    player.Hears(MSG_SKILLS_CAPTURE);
-    player.Chooses("\"Stand Firm");
-    player.Picture("SkillCapture");
-    player.Chooses("\"Capture\"");
-    EXPECT_TRUE(player.HasSent("<  96                     3212"));
+    player.Receive(216, std::size(skills), skills);
+    player.Receive(MSG_SECOND_LIST, std::size(foes), foes);
+    player.Receive(MSG_SKILLS_CAPTURE);
+    player.Choose("\"Stand Firm");
+    player.SaveScreenshot("SkillCapture");
+    player.Choose("\"Capture\"");
+    EXPECT_TRUE(player.WaitForLog("<  96                     3212"));
 }
 
 TEST(CharacterSheet, ATitleIsWornAndFeatsAreListed) {
     SkillPlayer player(SERVER_TOWN);
-    player.Opens(GM_WINDOW_ATTRIBUTES);
-    EXPECT_TRUE(player.Sees("\"4,000 / 10,000\""));
-    player.Chooses("\"Titles");
-    EXPECT_TRUE(Draws(StrFormat("@%u", UI_FILE_RADIO_MARKS))) << "only one title can be worn";
-    player.DoubleClicks(player.Finds("\"Stroller"));
-    EXPECT_TRUE(player.HasSent("<  93"));
+    player.OpenWindow(GM_WINDOW_ATTRIBUTES);
+    EXPECT_TRUE(player.WaitForText("\"4,000 / 10,000\""));
+    player.Choose("\"Titles");
+    EXPECT_TRUE(IsDrawn(StrFormat("@%u", UI_FILE_RADIO_MARKS))) << "only one title can be worn";
+    player.DoubleClick(player.FindText("\"Stroller"));
+    EXPECT_TRUE(player.WaitForLog("<  93"));
     EXPECT_EQ(player.net.Log().find("<  94"), std::string::npos) << "taken off again";
-    player.Picture("CharacterSheet");
+    player.SaveScreenshot("CharacterSheet");
 
     constexpr u32 service = 131, feats = 2, feat = 404, featsEnd = 405, set = 1, today = 0;
-    player.Hears(service, SERVER_WARDEN, feats, set);
+    player.Receive(service, SERVER_WARDEN, feats, set);
     for (u32 place = 0; place < 4; ++place)
-        player.Hears(feat, set, 0, today, place, 1200 - place, SOMEBODY, 0);
-    player.Hears(featsEnd, set, today);
+        player.Receive(feat, set, 0, today, place, 1200 - place, SOMEBODY, 0);
+    player.Receive(featsEnd, set, today);
     for (const char* text : {"\"1,200\"", "\"30001\"", "\"4.\""})
-        EXPECT_TRUE(player.Sees(text)) << text;
-    player.Hears(service, SERVER_WARDEN, feats, set + 1);
-    player.Settles();
-    EXPECT_FALSE(Draws("\"1,200\""));
+        EXPECT_TRUE(player.WaitForText(text)) << text;
+    player.Receive(service, SERVER_WARDEN, feats, set + 1);
+    player.Settle();
+    EXPECT_FALSE(IsDrawn("\"1,200\""));
 }

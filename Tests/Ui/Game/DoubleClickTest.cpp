@@ -1,7 +1,7 @@
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Frame/FrInput.h"
 #include "Tests/Ui/Game/Followers.h"
-#include "Tests/Ui/Game/InWorld.h"
+#include "Tests/Ui/Game/WorldTest.h"
 #include "Ui/Game/GmViewInt.h"
 
 #include <optional>
@@ -10,7 +10,7 @@
 namespace {
 
 // Many people double-click on everything.
-class DoubleClick : public InWorld {
+class DoubleClick : public WorldTest {
 protected:
     using Ids = std::vector<u32>;                   // of a frame and those around it
 
@@ -45,7 +45,7 @@ protected:
         for (const auto& [frame, at] : frames) {
             net.Window().Move(at.x, at.y);
             net.Window().Run();
-            if (Ask(FrameGetMouseOver) == frame)
+            if (Query(FrameGetMouseOver) == frame)
                 all.push_back(frame);
         }
         return all;
@@ -54,7 +54,7 @@ protected:
     // The windows and menus that are open after so many quick clicks.
     std::set<Ids> Opens(HFrame control, u32 clicks) {
         std::set<Ids> open;
-        const Vec2 at = Ask([=] { return Middle(control); });
+        const Vec2 at = Query([=] { return Middle(control); });
         net.Window().Move(at.x, at.y);
         net.Window().Run();
         for (u32 click = 0; click < clicks; ++click) {
@@ -70,8 +70,8 @@ protected:
             });
             GmViewCloseWindows();
         });
-        Presses(EvtKeyEscape);                      // a menu
-        net.Pass(600);                              // the next click is none of these
+        PressKey(EvtKeyEscape);                     // a menu
+        net.AdvanceTime(600);                       // the next click is none of these
         return open;
     }
     // All that is to be seen after so many quick clicks on a control of a window that has just been opened.
@@ -82,7 +82,7 @@ protected:
             GmViewCloseWindows();
             GmViewOpenWindow(window);
         });
-        Pass(1000);
+        AdvanceTime(1000);
         net.Do([&] {
             Visit(GmViewGetWindow(window), [&](HFrame frame) {
                 if (FrameIsVisible(frame) && PathOf(frame) == control)
@@ -92,7 +92,7 @@ protected:
         if (!at)                                    // in a group that is closed
             return {};
         net.Window().Click(at->x, at->y, clicks);
-        Pass(700);
+        AdvanceTime(700);
         net.Do([&] {
             Visit(0, [&](HFrame frame) {
                 if (FrameIsVisible(frame) && !IsTip(PathOf(frame)))
@@ -106,33 +106,33 @@ protected:
 }  // namespace
 
 TEST_F(DoubleClick, OpensWhatAClickOpens) {
-    EntersWorld(SERVER_TOWN);
-    AtGameServer(SendFollowers);
+    EnterWorld(SERVER_TOWN);
+    RunOnServer(SendFollowers);
     u32 opening = 0;
     const auto nothing = Opens(GmViewGetFrame(), 0);
-    for (HFrame control : Controls(Ask(GmViewGetFrame))) {
-        if (!Ask([=] { return FrameIsValid(control) && FrameIsVisible(control); }))
+    for (HFrame control : Controls(Query(GmViewGetFrame))) {
+        if (!Query([=] { return FrameIsValid(control) && FrameIsVisible(control); }))
             continue;
         Opens(control, 1);
         // The list of districts opens once the server has told them. Until then it can't be clicked on.
-        EXPECT_TRUE(Until([=] { return !FrameIsValid(control) || FrameIsEnabled(control); }));
-        Presses(EvtKeyEscape);
+        EXPECT_TRUE(WaitUntil([=] { return !FrameIsValid(control) || FrameIsEnabled(control); }));
+        PressKey(EvtKeyEscape);
         const auto once = Opens(control, 1);
         opening += once.size() > nothing.size();
-        EXPECT_EQ(Opens(control, 2), once) << testing::PrintToString(Ask([=] { return PathOf(control); }));
+        EXPECT_EQ(Opens(control, 2), once) << testing::PrintToString(Query([=] { return PathOf(control); }));
     }
     EXPECT_GT(opening, 12u);
 }
 
 TEST_F(DoubleClick, LeavesAWindowAsAClickDoes) {
-    EntersWorld(SERVER_TOWN);
-    AtGameServer(SendFollowers);
+    EnterWorld(SERVER_TOWN);
+    RunOnServer(SendFollowers);
     for (u32 window : {GM_WINDOW_ATTRIBUTES, GM_WINDOW_DECK_BUILDER, GM_WINDOW_FRIENDS, GM_WINDOW_HELP,
                        GM_WINDOW_INVENTORY, GM_WINDOW_QUESTS}) {
         Shows(window, {}, 0);
         std::vector<Ids> paths;
-        for (HFrame control : Controls(Ask([=] { return GmViewGetWindow(window); })))
-            paths.push_back(Ask([=] { return PathOf(control); }));
+        for (HFrame control : Controls(Query([=] { return GmViewGetWindow(window); })))
+            paths.push_back(Query([=] { return PathOf(control); }));
         EXPECT_GT(paths.size(), 3u) << window;
         for (const Ids& control : paths) {
             Shows(window, control, 1);

@@ -1,6 +1,6 @@
 #pragma once
 #include "Game/Client/ChCliPlayer.h"
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Tests/Ui/Player.h"
@@ -10,12 +10,12 @@ constexpr u32 HERO = 90, PET = 91;                  // agents
 // Hero 1 and the pet Pip join the player.
 inline void SendFollowers(ServerLink& link) {
     constexpr u32 hero = 1, level = 12, profession = 3, name = 100'910;
-    ServerAddCharacter(link, {HERO, name, FIGURE_GUARD_FILE, {-90, 20}, 0, SERVER_OWN_GROUP, level});
-    ServerAddCharacter(link, {PET, name, FIGURE_SPIRIT_FILE, {90, 20}, 0, SERVER_OWN_GROUP, level});
-    link.Send(MSG_HERO_CHOOSE, hero, level, profession, 0, FIGURE_GUARD_FILE, 0, 0, 0);
-    link.Send(MSG_HERO_ALONG, hero, HERO, 0, 0);
-    link.Send(MSG_HERO_JOINS, SERVER_PARTY, SERVER_PLAYER, HERO, hero, level);
-    link.Send(MSG_TEAMS, 1, SERVER_PARTY, SERVER_OWN_GROUP);
-    link.Send(MSG_KNOWN_CHARACTER, PET, SERVER_OWN_GROUP, CHAR_DEFINITION_NPC + PET);
-    link.Send(MSG_PET, PET, SERVER_OWN_AGENT, u"\x108\x107Pip\x1", 0, 0, 0);
+    ServerAddCharacter(link, {HERO, name, CHARACTER_GUARD_FILE, {-90, 20}, 0, SERVER_PLAYER_GROUP, level});
+    ServerAddCharacter(link, {PET, name, CHARACTER_SPIRIT_FILE, {90, 20}, 0, SERVER_PLAYER_GROUP, level});
+    link.Send(MSG_HERO_AVAILABLE, hero, level, profession, 0, CHARACTER_GUARD_FILE, 0, 0, 0);
+    link.Send(MSG_HERO_ACTIVATED, hero, HERO, 0, 0);
+    link.Send(MSG_HERO_JOINED, SERVER_PARTY, SERVER_PLAYER, HERO, hero, level);
+    link.Send(MSG_TEAMS, 1, SERVER_PARTY, SERVER_PLAYER_GROUP);
+    link.Send(MSG_KNOWN_CHARACTER, PET, SERVER_PLAYER_GROUP, CHAR_DEFINITION_NPC + PET);
+    link.Send(MSG_PET, PET, SERVER_PLAYER_AGENT, u"\x108\x107Pip\x1", 0, 0, 0);
 }

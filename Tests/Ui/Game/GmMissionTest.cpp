@@ -5,91 +5,91 @@
 #include "Game/Client/PyCli.h"
 #include "Practice/ServerCodes.h"
 #include "Tests/Stage/Watcher.h"
-#include "Tests/Ui/Game/InWorld.h"
+#include "Tests/Ui/Game/WorldTest.h"
 #include "Ui/Game/GmAnim.h"
 #include "Ui/Game/Mission/GmMission.h"
 #include "Ui/Game/Party/PtFrame.h"
 
 namespace {
 
-using MissionWindows = InWorld;
+using MissionWindows = WorldTest;
 // Texts that the world doesn't show by itself
 const std::u16string CHOOSE = ServerCoded(836), ANY = ServerCoded(841), MARKET = ServerCoded(100'903);
 
 TEST_F(MissionWindows, PanelsCountDownAndDoNotCoverEachOther) {
     constexpr u32 canJoinAndCancel = 3;
-    EntersWorld();
-    Hears(MSG_CLOCK_SHOWN, CHOOSE.c_str(), 1);
-    Hears(MSG_MISSION_EVENT, ANY.c_str(), canJoinAndCancel, 5, 3);
+    EnterWorld();
+    Receive(MSG_CLOCK_SHOWN, CHOOSE.c_str(), 1);
+    Receive(MSG_MISSION_EVENT, ANY.c_str(), canJoinAndCancel, 5, 3);
     Broadcast(UI_MSG_PARTY_STATUS, PartyStatusMsg{MARKET.c_str(), false, 3700});
-    EXPECT_TRUE(Sees("01:01:40"));
-    EXPECT_GT(MiddleOf("Larkfield Market").y, MiddleOf("Choose a mission").y + 40);
-    EXPECT_GT(MiddleOf("Choose a mission").y, MiddleOf("Any mission").y + 40);
+    EXPECT_TRUE(WaitForText("01:01:40"));
+    EXPECT_GT(GetCentre("Larkfield Market").y, GetCentre("Choose a mission").y + 40);
+    EXPECT_GT(GetCentre("Choose a mission").y, GetCentre("Any mission").y + 40);
 
-    Hears(MSG_CLOCK_REMOVED);
-    Pass(5000);
-    EXPECT_TRUE(Sees("\"00:00\"")) << "and stays there";
-    EXPECT_FALSE(Draws("Choose a mission"));
-    Hears(MSG_MISSION_EVENT, u"", 0, 0, 0);
-    Pass(100);
-    EXPECT_FALSE(Draws("\"Join\""));
+    Receive(MSG_CLOCK_REMOVED);
+    AdvanceTime(5000);
+    EXPECT_TRUE(WaitForText("\"00:00\"")) << "and stays there";
+    EXPECT_FALSE(IsDrawn("Choose a mission"));
+    Receive(MSG_MISSION_EVENT, u"", 0, 0, 0);
+    AdvanceTime(100);
+    EXPECT_FALSE(IsDrawn("\"Join\""));
 }
 
 TEST_F(MissionWindows, CountersComeAndGo) {
     constexpr GrColor green = 0xFF40C040, white = 0xFFFFFFFF;
-    EntersWorld();
-    Hears(MSG_PROGRESS_BAR, 31, ANY.c_str(), u"", 0, NAN, 1e30f, green, white);
-    Hears(MSG_PROGRESS_BAR, 0, CHOOSE.c_str(), u"", 2, 0.0f, 0.6f, green, white);
-    const Vec2 first = MiddleOf("Choose a mission");
-    EXPECT_LT(MiddleOf("Any mission").y, first.y - 30);
-    Hears(MSG_PROGRESS_BAR_GOES, 0);
-    Pass(1000);
-    EXPECT_FALSE(Draws("Choose a mission"));
-    EXPECT_EQ(MiddleOf("Any mission").y, first.y);
+    EnterWorld();
+    Receive(MSG_PROGRESS_BAR, 31, ANY.c_str(), u"", 0, NAN, 1e30f, green, white);
+    Receive(MSG_PROGRESS_BAR, 0, CHOOSE.c_str(), u"", 2, 0.0f, 0.6f, green, white);
+    const Vec2 first = GetCentre("Choose a mission");
+    EXPECT_LT(GetCentre("Any mission").y, first.y - 30);
+    Receive(MSG_PROGRESS_BAR_REMOVED, 0);
+    AdvanceTime(1000);
+    EXPECT_FALSE(IsDrawn("Choose a mission"));
+    EXPECT_EQ(GetCentre("Any mission").y, first.y);
 
-    Hears(MSG_PROGRESS_BAR_GOES, 31);                                 // and back while it fades
-    Hears(MSG_PROGRESS_BAR, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
-    Pass(1000);
-    EXPECT_TRUE(Draws("Larkfield Market"));
+    Receive(MSG_PROGRESS_BAR_REMOVED, 31);                            // and back while it fades
+    Receive(MSG_PROGRESS_BAR, 31, MARKET.c_str(), u"", 0, 0.0f, 0.5f, green, white);
+    AdvanceTime(1000);
+    EXPECT_TRUE(IsDrawn("Larkfield Market"));
 }
 
 TEST_F(MissionWindows, ANewLevelLeadsToTheAttributes) {
-    EntersWorld();
-    EXPECT_TRUE(Sees("Level 20"));
-    EXPECT_FALSE(Draws("gained a level"));
+    EnterWorld();
+    EXPECT_TRUE(WaitForText("Level 20"));
+    EXPECT_FALSE(IsDrawn("gained a level"));
     net.Do([] { FrameBroadcastMessage(UI_MSG_COUNTER_CHANGED, COUNTER_LEVEL); });
-    Clicks("gained a level");
-    EXPECT_TRUE(Child(IdOf(GM_WINDOW_DECK_BUILDER)));
-    EXPECT_FALSE(Draws("gained a level"));
+    Click("gained a level");
+    EXPECT_TRUE(GetChild(GetWindowId(GM_WINDOW_DECK_BUILDER)));
+    EXPECT_FALSE(IsDrawn("gained a level"));
 }
 
 TEST_F(MissionWindows, HitsOfOneSkillAddUpAndFade) {
-    EntersWorld();
-    Pass(200);                                      // until the monitor knows how many rows it has
+    EnterWorld();
+    AdvanceTime(200);                               // until the monitor knows how many rows it has
     for (u32 skill : {1, 0, 5000, 1, 1})
         Broadcast(UI_MSG_DAMAGE_TAKEN, DamageTakenMsg{10, skill});
-    EXPECT_TRUE(Sees("\"3x\""));
-    Pass(5500);
-    EXPECT_FALSE(Draws("\"3x\""));
+    EXPECT_TRUE(WaitForText("\"3x\""));
+    AdvanceTime(5500);
+    EXPECT_FALSE(IsDrawn("\"3x\""));
 }
 
 TEST_F(MissionWindows, RewardsAreShownForAWhile) {
     const Reward ranked[] = {{1, 500, 100, 1}, {9, 1, 1, 1}, {2, 1000, 200, 0}}, plain[] = {{4, 50, 0, 77}};
-    EntersWorld();
+    EnterWorld();
     Broadcast(UI_MSG_MAP_STATUS_LIST, CompletionMsg{MARKET.c_str(), ranked, 200});
-    EXPECT_TRUE(Sees("1,000 experience, 200 gold"));
-    Picture("Completion");
+    EXPECT_TRUE(WaitForText("1,000 experience, 200 gold"));
+    SaveScreenshot("Completion");
     Broadcast(UI_MSG_QUEST_COMPLETE, CompletionMsg{nullptr, plain});
-    EXPECT_TRUE(Sees("77 skill")) << Drawn();
-    const std::vector<u32> celebration = StagePicture(net.Window(), "Celebration");
+    EXPECT_TRUE(WaitForText("77 skill")) << GetDrawing();
+    const std::vector<u32> celebration = StageSaveScreenshot(net.Window(), "Celebration");
     const auto isBrightGreen = [](u32 color) {
         const u32 red = color >> 16 & 255, green = color >> 8 & 255, blue = color & 255;
         return green > 90 && green > 2 * red && green > 2 * blue;
     };
     EXPECT_GT(std::ranges::count_if(celebration, isBrightGreen), 0);
-    EXPECT_FALSE(Draws("Your rewards"));
-    Pass(9500);
-    EXPECT_FALSE(Child(GM_CHILD_COMPLETION));
+    EXPECT_FALSE(IsDrawn("Your rewards"));
+    AdvanceTime(9500);
+    EXPECT_FALSE(GetChild(GM_CHILD_COMPLETION));
 }
 
 TEST_F(MissionWindows, AMissionIsChosenOrDrawnByLot) {
@@ -108,38 +108,38 @@ TEST_F(MissionWindows, AMissionIsChosenOrDrawnByLot) {
                          {260, 100}, {500, 560});
         });
     };
-    EntersWorld();
+    EnterWorld();
     open({SERVER_MEADOW, SERVER_TOWN}, {{7, 100'900, 100'902}, {8, 100'901, 100'902}});
-    Clicks("\"Larkfield Market\"");
-    Clicks("\"Any\"");
-    Clicks("\"Meadow Wisp\"");
-    Clicks("\"Enter\"");
+    Click("\"Larkfield Market\"");
+    Click("\"Any\"");
+    Click("\"Meadow Wisp\"");
+    Click("\"Enter\"");
     open({5000, SERVER_MEADOW}, {{7, 100'900, 100'902}});
-    Clicks("\"Enter\"");
+    Click("\"Enter\"");
     open({}, {});
-    Clicks("\"Enter\"");
-    Clicks("\"Cancel\"");
+    Click("\"Enter\"");
+    Click("\"Cancel\"");
     EXPECT_EQ(chosen, (decltype(chosen){{SERVER_TOWN, 8}, {SERVER_MEADOW, 7}}));
 }
 
 TEST_F(MissionWindows, ItsGoalsStandInTheirOrder) {
-    EntersWorld();
-    Hears(MSG_GOAL, 5, 0, CHOOSE.c_str());
+    EnterWorld();
+    Receive(MSG_OBJECTIVE, 5, 0, CHOOSE.c_str());
     net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
-    Clicks("Mission goals");
-    Hears(MSG_GOAL, 2, 0, ANY.c_str());
-    EXPECT_GT(MiddleOf("Any mission").y, MiddleOf("Choose a mission").y);
+    Click("Mission goals");
+    Receive(MSG_OBJECTIVE, 2, 0, ANY.c_str());
+    EXPECT_GT(GetCentre("Any mission").y, GetCentre("Choose a mission").y);
 }
 
 TEST_F(MissionWindows, TheAnimationMonitorHasARowForEachAgent) {
-    EntersWorld();
+    EnterWorld();
     Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, CHOOSE.c_str(), ANY.c_str(), ANY.c_str()});
     Broadcast(UI_MSG_ANIMATION_REPORT, AnimationReport{7, MARKET.c_str(), ANY.c_str(), ANY.c_str()});
-    EXPECT_TRUE(Sees("Larkfield Market"));
-    EXPECT_FALSE(Draws("Choose a mission"));
+    EXPECT_TRUE(WaitForText("Larkfield Market"));
+    EXPECT_FALSE(IsDrawn("Choose a mission"));
     net.Do([] { FrameBroadcastMessage(UI_MSG_ANIMATION_REPORTS_END, 7); });
-    Pass(100);
-    EXPECT_FALSE(Draws("Sequence"));
+    AdvanceTime(100);
+    EXPECT_FALSE(IsDrawn("Sequence"));
 }
 
 }  // namespace

@@ -11,52 +11,52 @@ protected:
 
 TEST_F(Guild, TabLeadsFromOneNameToTheNext) {
     player.net.Do([] { FrameSetRect(GmViewGetWindow(GM_WINDOW_GUILD), {60, 150}, {440, 500}); });  // to see both
-    const Vec2 plus = player.Finds("\"+\"");
+    const Vec2 plus = player.FindText("\"+\"");
     player.net.Window().Click(plus.x - 60, plus.y);
-    player.Types(u"Ida");
-    player.Presses(EvtKeyTab);
-    player.Types(u"Hob");
-    EXPECT_TRUE(Draws("\"Ida\"") && Draws("\"Hob\""));
+    player.Type(u"Ida");
+    player.PressKey(EvtKeyTab);
+    player.Type(u"Hob");
+    EXPECT_TRUE(IsDrawn("\"Ida\"") && IsDrawn("\"Hob\""));
 }
 
 TEST_F(Guild, TheMessageIsEditedAgainBeforeTheAnswer) {
-    player.Clicks("\"News\"");
-    player.Clicks("\"Edit\"");
+    player.Click("\"News\"");
+    player.Click("\"Edit\"");
     line.Hold(Relay::GAME);
-    player.Types(u" Hush!");
-    player.Presses(EvtKeyEnter);
-    player.Clicks("\"Edit\"");
-    player.Types(u" Quiet!");
-    player.Presses(EvtKeyEnter);
-    line.Mend();
-    EXPECT_TRUE(player.HasSent("lit. Hush! Quiet!"));
+    player.Type(u" Hush!");
+    player.PressKey(EvtKeyEnter);
+    player.Click("\"Edit\"");
+    player.Type(u" Quiet!");
+    player.PressKey(EvtKeyEnter);
+    line.Restore();
+    EXPECT_TRUE(player.WaitForLog("lit. Hush! Quiet!"));
 }
 
 TEST_F(Guild, AnInvitationIsAnsweredOnceHoweverSlowTheServerIs) {
     constexpr u8 key[16] = {2};
     constexpr u32 minutes = 0, date = 45'100;
-    player.Hears(MSG_NO_GUILD);
-    player.Hears(MSG_GUILD_INVITATION, key, u"Mill Wardens", u"Mill", u"Ida Corrin", minutes, date,
-                 GUILD_INVITE_MEMBER);
+    player.Receive(MSG_NO_GUILD);
+    player.Receive(MSG_GUILD_INVITATION, key, u"Mill Wardens", u"Mill", u"Ida Corrin", minutes, date,
+                   GUILD_INVITE_MEMBER);
     line.Hold(Relay::GAME);
-    player.Clicks("\"Decline\"");
-    player.net.Pass(6'000);
-    player.Clicks("\"Decline\"");
-    line.Mend();
-    EXPECT_EQ(Sent(GuMsgSendDecline.MsgCode), "1, <16 bytes>, 2");
+    player.Click("\"Decline\"");
+    player.net.AdvanceTime(6'000);
+    player.Click("\"Decline\"");
+    line.Restore();
+    EXPECT_EQ(TakeSent(GuMsgSendDecline.MsgCode), "1, <16 bytes>, 2");
 }
 
 TEST_F(Guild, AnInvitationThatEndsUnderThePressLeavesTheNextOneAlone) {
     constexpr u8 keys[][16] = {{2}, {3}};
-    player.Hears(MSG_NO_GUILD);
+    player.Receive(MSG_NO_GUILD);
     for (const auto& key : keys)
-        player.Hears(MSG_GUILD_INVITATION, key, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100,
-                     GUILD_INVITE_MEMBER);
-    player.net.Pass(1000);
-    player.Hears(MSG_INVITATION_ENDS, keys[0], GUILD_INVITE_MEMBER);
-    player.Clicks("\"Decline\"");
-    player.AtGameServer([](ServerLink&) {});
-    EXPECT_EQ(Sent(GuMsgSendDecline.MsgCode), "");
+        player.Receive(MSG_GUILD_INVITATION, key, u"Mill Wardens", u"Mill", u"Ida Corrin", 0, 45'100,
+                       GUILD_INVITE_MEMBER);
+    player.net.AdvanceTime(1000);
+    player.Receive(MSG_GUILD_INVITATION_ENDED, keys[0], GUILD_INVITE_MEMBER);
+    player.Click("\"Decline\"");
+    player.RunOnServer([](ServerLink&) {});
+    EXPECT_EQ(TakeSent(GuMsgSendDecline.MsgCode), "");
 }
 
 }  // namespace

@@ -25,49 +25,49 @@ protected:
         Open(GM_WINDOW_INVENTORY);
         Click(Bag(0));
     }
-    HFrame Bag(u32 bag) { return In(GM_WINDOW_INVENTORY, {BAGS, bag}); }
-    HFrame Slot(u32 slot, u32 bag = 0) { return In(GM_WINDOW_INVENTORY, {bag, slot}); }
-    HFrame Worn(u32 slot) { return In(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + slot}); }
+    HFrame Bag(u32 bag) { return FindFrame(GM_WINDOW_INVENTORY, {BAGS, bag}); }
+    HFrame Slot(u32 slot, u32 bag = 0) { return FindFrame(GM_WINDOW_INVENTORY, {bag, slot}); }
+    HFrame Worn(u32 slot) { return FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, EQUIPMENT_SLOTS + slot}); }
     bool Holds(u32 bag, u32 slot, u32 item) {
-        return player.Until([=] { return ItCliGetBagItems(bag)[slot] == item; });
+        return player.WaitUntil([=] { return ItCliGetBagItems(bag)[slot] == item; });
     }
-    bool Wears(u32 slot, u32 item) { return player.Until([=] { return ItCliGetEquippedItem(OWN, slot) == item; }); }
+    bool Wears(u32 slot, u32 item) { return player.WaitUntil([=] { return ItCliGetEquippedItem(OWN, slot) == item; }); }
 };
 
 TEST_F(Inventory, MovesSwapsAndEquips) {
-    EXPECT_TRUE(player.Sees("\"Inventory: "));
+    EXPECT_TRUE(player.WaitForText("\"Inventory: "));
     PointAt(Slot(0));
-    EXPECT_TRUE(player.Sees("Staff of Still Water"));
-    player.Picture("Inventory");
+    EXPECT_TRUE(player.WaitForText("Staff of Still Water"));
+    player.SaveScreenshot("Inventory");
 
     Drag(Slot(2), Slot(12));
     EXPECT_TRUE(Holds(0, 12, TONICS));
     Drag(Slot(12), Slot(3));
     EXPECT_TRUE(Holds(0, 12, DYE));
-    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "10, 1, 12; 10, 1, 3");
+    EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "10, 1, 12; 10, 1, 3");
     Drag(Slot(3), Slot(3));
     Drag(Slot(3), Worn(EQUIP_OFF_HAND));
-    EXPECT_EQ(Sent(ASK_MOVE_ITEM) + Sent(ASK_EQUIP), "") << "its own slot, and one that it doesn't fit";
+    EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM) + TakeSent(REQUEST_EQUIP), "") << "its own slot, and one that it doesn't fit";
 
     Drag(Slot(1), Worn(EQUIP_OFF_HAND));
     EXPECT_TRUE(Wears(EQUIP_OFF_HAND, SHIELD));
     Click(Slot(0), true);
     EXPECT_TRUE(Wears(EQUIP_MAIN_HAND, STAFF));
     Drag(Worn(EQUIP_CHEST), Slot(0));
-    EXPECT_EQ(Sent(ASK_UNEQUIP), "") << "what is worn doesn't change places";
+    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP), "") << "what is worn doesn't change places";
     Drag(Worn(EQUIP_CHEST), Bag(1));
     EXPECT_TRUE(Holds(1, 1, COAT));
 }
 
 TEST_F(Inventory, ADragThatRestsOnABagOpensIt) {
-    Lift(Slot(2));
+    PickUp(Slot(2));
     PointAt(Bag(1));
     Settle(40);
     ASSERT_TRUE(Slot(0)) << "the drag's source lives on";
     DropOn(Slot(4, 1));
     EXPECT_TRUE(Holds(1, 4, TONICS));
     EXPECT_FALSE(Slot(0));
-    EXPECT_EQ(Ask([] { return PrGetInt(PrIntInventoryBag); }), 2);
+    EXPECT_EQ(Query([] { return PrGetInt(PrIntInventoryBag); }), 2);
 }
 
 TEST_F(Inventory, ADoubleClickOnABagUsesNothing) {
@@ -77,12 +77,12 @@ TEST_F(Inventory, ADoubleClickOnABagUsesNothing) {
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(ASK_EQUIP), "");
+    EXPECT_EQ(TakeSent(REQUEST_EQUIP), "");
 }
 
 TEST_F(Inventory, TheOpenBagComesBackAfterAllOfThem) {
     Give(100, {100'945, {ITEM_MODEL_SHIELD, ITEM_TYPE_CONTAINER}});
-    player.Hears(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
+    player.Receive(MSG_BAG, OWN, 1, BAG_EQUIPMENT_PACK, 40, 20, 100);
     Settle();
     Open(GM_WINDOW_BAGS);
     EXPECT_FALSE(Slot(0));
@@ -92,39 +92,39 @@ TEST_F(Inventory, TheOpenBagComesBackAfterAllOfThem) {
 }
 
 TEST_F(Inventory, AnItemThatGoesEndsItsDragAndItsQuestion) {
-    Lift(Slot(2));
-    player.Hears(MSG_ITEM_GONE, TONICS);
+    PickUp(Slot(2));
+    player.Receive(MSG_ITEM_REMOVED, TONICS);
     DropOn(Slot(12));
-    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "");
+    EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "");
 
     Drag(Slot(4), Bag(TRASH));
-    EXPECT_TRUE(player.Sees("Destroy 125 Timber"));
-    player.Hears(MSG_ITEM_GONE, TIMBER);
+    EXPECT_TRUE(player.WaitForText("Destroy 125 Timber"));
+    player.Receive(MSG_ITEM_REMOVED, TIMBER);
     Settle();
-    EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
+    EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
 
     Drag(Bag(1), Bag(TRASH));
-    EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "a bag that isn't empty";
+    EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "a bag that isn't empty";
     Drag(Slot(5), Bag(TRASH));
-    player.Hears(MSG_ITEM_QUANTITY, LINEN, 200);
+    player.Receive(MSG_ITEM_QUANTITY, LINEN, 200);
     Settle();
-    EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "he was asked about fewer";
-    player.Hears(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID + 1);
+    EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "he was asked about fewer";
+    player.Receive(MSG_BAG_EMPTIED, OWN, FIRST_BAG_ID + 1);
     Settle();
     Drag(Bag(1), Bag(TRASH));
-    EXPECT_TRUE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
-    player.Hears(MSG_ITEM_PLACE, OWN, FEATHERS, FIRST_BAG_ID + 1, 0);
+    EXPECT_TRUE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0}));
+    player.Receive(MSG_ITEM_SLOT, OWN, FEATHERS, FIRST_BAG_ID + 1, 0);
     Settle();
-    EXPECT_FALSE(In(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "something has come into the empty bag";
+    EXPECT_FALSE(FindFrame(GM_WINDOW_INVENTORY, {BAGS, TRASH, 0})) << "something has come into the empty bag";
     Drag(Slot(5), Bag(TRASH));
-    player.Clicks("\"OK\"");
-    EXPECT_EQ(Sent(ASK_DESTROY_ITEM), "13");
+    player.Click("\"OK\"");
+    EXPECT_EQ(TakeSent(REQUEST_DESTROY_ITEM), "13");
 }
 
 struct InventoryInTheField : Inventory {
     InventoryInTheField() : Inventory(SERVER_MEADOW) {}
     void Drop(HFrame frame) {
-        Lift(frame);
+        PickUp(frame);
         player.net.Window().Move(400, 200);
         Settle(1);
         player.net.Window().Release();
@@ -135,76 +135,76 @@ struct InventoryInTheField : Inventory {
 TEST_F(InventoryInTheField, MovesBagsAndDropsThings) {
     enum : u32 { GOLD = 13 };
     Drag(Bag(1), Bag(2));
-    EXPECT_EQ(Sent(ASK_SWAP_BAGS), "1, 2");
-    player.Hears(MSG_ITEM_GONE, GEM);
+    EXPECT_EQ(TakeSent(REQUEST_SWAP_BAGS), "1, 2");
+    player.Receive(MSG_ITEM_REMOVED, GEM);
     Drag(Bag(1), Slot(15));
-    EXPECT_EQ(Sent(ASK_TAKE_BAG_OFF), "2, 1, 16");
+    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP_BAG), "2, 1, 16");
 
     Open(GM_WINDOW_QUESTS);
     for (u32 child : {GM_CHILD_WINDOW + u32(GM_WINDOW_QUESTS), u32(GM_CHILD_CHAT), u32(GM_CHILD_HEALTH)})
-        Drag(Slot(0), Ask([=] { return FrameGetChild(GmViewGetFrame(), child); }));
-    EXPECT_EQ(Sent(ASK_DROP_ITEM), "");
+        Drag(Slot(0), Query([=] { return FrameGetChild(GmViewGetFrame(), child); }));
+    EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "");
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
     Drop(Slot(0));
-    EXPECT_EQ(Sent(ASK_DROP_ITEM), "8, 1");
-    Drop(In(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
-    player.Clicks("All (1p 250g)");
-    player.Clicks("\"Drop\"");
-    EXPECT_EQ(Sent(ASK_DROP_GOLD), "1250");
+    EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "8, 1");
+    Drop(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, GOLD}));
+    player.Click("All (1p 250g)");
+    player.Click("\"Drop\"");
+    EXPECT_EQ(TakeSent(REQUEST_DROP_GOLD), "1250");
 
     // Beside a set that isn't held, which is drawn smaller than its place
     const FrameGeometry bar =
-        Ask([] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), GM_CHILD_WEAPON_BAR)); });
-    Lift(Slot(1));
+        Query([] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), GM_CHILD_WEAPON_BAR)); });
+    PickUp(Slot(1));
     player.net.Window().Move(bar.position.x + bar.size.width - 2, bar.position.y + bar.size.height - 2);
     Settle(1);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(ASK_DROP_ITEM), "");
-    EXPECT_EQ(Sent(ASK_WEAPON_SET), "3");
+    EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "");
+    EXPECT_EQ(TakeSent(REQUEST_WEAPON_SET), "3");
 }
 
 TEST_F(InventoryInTheField, WhoTradesIsWarnedBeforeHeDropsSomething) {
-    player.Hears(MSG_TRADE_BEGINS, 0, Ask(MsCliGetPlayerNumber));
+    player.Receive(MSG_TRADE_STARTED, 0, Query(MsCliGetPlayerNumber));
     Settle();
     Drop(Slot(4));
-    player.Clicks("Inventory: ");
-    EXPECT_FALSE(Draws("really want to drop")) << "half of it, behind the bags";
+    player.Click("Inventory: ");
+    EXPECT_FALSE(IsDrawn("really want to drop")) << "half of it, behind the bags";
     Drop(Slot(4));
-    EXPECT_FALSE(Draws("All (125)")) << "which looks as if he offered it";
-    player.Clicks("\"Yes\"");
-    player.Clicks("All (125)");
-    player.Clicks("\"Drop\"");
-    EXPECT_EQ(Sent(ASK_DROP_ITEM), "12, 125");
+    EXPECT_FALSE(IsDrawn("All (125)")) << "which looks as if he offered it";
+    player.Click("\"Yes\"");
+    player.Click("All (125)");
+    player.Click("\"Drop\"");
+    EXPECT_EQ(TakeSent(REQUEST_DROP_ITEM), "12, 125");
 }
 
 TEST_F(Inventory, EquipsAHero) {
     enum : u32 { ROSTER = 9 };
     constexpr u32 hero = 3, agent = SERVER_HIRELING, inventory = 2, worn = 50, equipment = 2;
-    player.Hears(MSG_BAG, inventory, equipment, BAG_INDEX_NONE, worn, EQUIP_NONE, 0);
-    player.Hears(MSG_HERO_CHOOSE, hero, 20, 1, 2, 0, 0, 0, 0);
-    player.Hears(MSG_HERO_ALONG, hero, agent, inventory, 0);
-    player.Hears(MSG_HERO_JOINS, SERVER_PARTY, Ask(MsCliGetPlayerNumber), agent, hero, 20);
+    player.Receive(MSG_BAG, inventory, equipment, BAG_INDEX_NONE, worn, EQUIP_NONE, 0);
+    player.Receive(MSG_HERO_AVAILABLE, hero, 20, 1, 2, 0, 0, 0, 0);
+    player.Receive(MSG_HERO_ACTIVATED, hero, agent, inventory, 0);
+    player.Receive(MSG_HERO_JOINED, SERVER_PARTY, Query(MsCliGetPlayerNumber), agent, hero, 20);
     Settle();
-    Click(In(GM_WINDOW_INVENTORY, {ROSTER, agent}));
+    Click(FindFrame(GM_WINDOW_INVENTORY, {ROSTER, agent}));
     Drag(Slot(0), Worn(EQUIP_MAIN_HAND));
-    EXPECT_EQ(Sent(ASK_EQUIP) + Sent(ASK_HERO_EQUIPS), "40, 8");
-    player.Hears(MSG_ITEM_NEW_PLACE, inventory, STAFF, worn, EQUIP_MAIN_HAND);
+    EXPECT_EQ(TakeSent(REQUEST_EQUIP) + TakeSent(REQUEST_EQUIP_HERO), "40, 8");
+    player.Receive(MSG_ITEM_NEW_SLOT, inventory, STAFF, worn, EQUIP_MAIN_HAND);
     Settle();
     Drag(Worn(EQUIP_MAIN_HAND), Slot(0));
-    EXPECT_EQ(Sent(ASK_UNEQUIP) + Sent(ASK_HERO_UNEQUIPS), "40, 0, 1, 0");
+    EXPECT_EQ(TakeSent(REQUEST_UNEQUIP) + TakeSent(REQUEST_UNEQUIP_HERO), "40, 0, 1, 0");
 }
 
 TEST_F(Inventory, WhatIsMovedCanBeMovedOnAtOnce) {
-    BeforeTheAnswer([&] {
+    BeforeAnswer([&] {
         Drag(Slot(2), Slot(12));
         Drag(Slot(12), Slot(13));
         Drag(Slot(0), Slot(1));                     // these change places
         Drag(Slot(0), Slot(14));
     });
-    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "10, 1, 12; 10, 1, 13; 8, 1, 1; 9, 1, 14");
+    EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "10, 1, 12; 10, 1, 13; 8, 1, 1; 9, 1, 14");
     Settle(20);
-    const std::vector<u32> items = Ask([] { return ItCliGetBagItems(0); });
+    const std::vector<u32> items = Query([] { return ItCliGetBagItems(0); });
     EXPECT_EQ(items[13], TONICS);
     EXPECT_EQ(items[1], STAFF);
     EXPECT_EQ(items[14], SHIELD);
@@ -212,20 +212,20 @@ TEST_F(Inventory, WhatIsMovedCanBeMovedOnAtOnce) {
 }
 
 TEST_F(Inventory, WhatCannotBeMovedComesBack) {
-    player.AtGameServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(TONICS); });
+    player.RunOnServer([](ServerLink& link) { ServerClerk(link).Own().items.erase(TONICS); });
     Drag(Slot(2), Slot(12));
-    EXPECT_EQ(Ask([] { return ItCliGetBagItems(0)[12]; }), TONICS);
-    player.net.Pass(5100);
+    EXPECT_EQ(Query([] { return ItCliGetBagItems(0)[12]; }), TONICS);
+    player.net.AdvanceTime(5100);
     Settle();
-    EXPECT_EQ(Ask([] { return ItCliGetBagItems(0)[2]; }), TONICS);
+    EXPECT_EQ(Query([] { return ItCliGetBagItems(0)[2]; }), TONICS);
 }
 
 TEST_F(Inventory, WhereSomethingHasComeMeanwhileEverythingIsStillSeen) {
-    BeforeTheAnswer([&] {
+    BeforeAnswer([&] {
         Drag(Slot(2), Slot(12));
         Drag(Slot(3), Slot(2));
         player.net.Do([] { ItCliOnItemPlaced(OWN, LINEN, FIRST_BAG_ID, 12); });
-        const std::vector<u32> items = Ask([] { return ItCliGetBagItems(0); });
+        const std::vector<u32> items = Query([] { return ItCliGetBagItems(0); });
         for (u32 item : {TONICS, DYE, LINEN})
             EXPECT_EQ(std::ranges::count(items, item), 1) << item;
     });
@@ -233,111 +233,111 @@ TEST_F(Inventory, WhereSomethingHasComeMeanwhileEverythingIsStillSeen) {
 
 TEST_F(Inventory, ADoubleClickUsesWhatItBeganOn) {
     Click(Slot(2));
-    player.Hears(MSG_ITEMS_CHANGE_PLACES, OWN, TONICS, SHIELD);
+    player.Receive(MSG_ITEMS_SWAPPED, OWN, TONICS, SHIELD);
     player.net.Window().Press(EvtButtonLeft, true);
     player.net.Window().Release();
     Settle();
-    EXPECT_EQ(Sent(ASK_EQUIP), "") << "the shield came meanwhile";
+    EXPECT_EQ(TakeSent(REQUEST_EQUIP), "") << "the shield came meanwhile";
 }
 
 TEST_F(Inventory, SplitsAStack) {
     player.net.Window().KeyDown(EvtKeyShift);
     Drag(Slot(2), Slot(10));
     player.net.Window().KeyUp(EvtKeyShift);
-    ASSERT_TRUE(player.Sees("All (12)"));
-    player.Types(u"15");
-    player.Hears(MSG_ITEM_QUANTITY, TONICS, 9);
-    player.Clicks("All (9)");
-    player.Presses(EvtKeyBackspace);
-    player.Types(u"4");
-    player.Presses(EvtKeyEnter);
-    EXPECT_EQ(Sent(ASK_SPLIT_STACK), "10, 4, 1, 10");
+    ASSERT_TRUE(player.WaitForText("All (12)"));
+    player.Type(u"15");
+    player.Receive(MSG_ITEM_QUANTITY, TONICS, 9);
+    player.Click("All (9)");
+    player.PressKey(EvtKeyBackspace);
+    player.Type(u"4");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_EQ(TakeSent(REQUEST_SPLIT_STACK), "10, 4, 1, 10");
 
     player.net.Window().KeyDown(EvtKeyShift);
     Drag(Slot(4), Slot(11));
     player.net.Window().KeyUp(EvtKeyShift);
-    player.Types(u"5");
-    player.Presses(EvtKeyHome);
-    player.Types(u"11");
-    player.Presses(EvtKeyEnter);
-    EXPECT_EQ(Sent(ASK_SPLIT_STACK), "12, 115, 1, 11");
+    player.Type(u"5");
+    player.PressKey(EvtKeyHome);
+    player.Type(u"11");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_EQ(TakeSent(REQUEST_SPLIT_STACK), "12, 115, 1, 11");
 
     player.net.Window().KeyDown(EvtKeyShift);
     Drag(Slot(4), Slot(1));
     player.net.Window().KeyUp(EvtKeyShift);
-    EXPECT_FALSE(Draws("How many")) << "they can't change places with a part of it";
+    EXPECT_FALSE(IsDrawn("How many")) << "they can't change places with a part of it";
 
     player.net.Window().KeyDown(EvtKeyShift);
     Drag(Slot(4), Slot(11));
     player.net.Window().KeyUp(EvtKeyShift);
-    EXPECT_TRUE(player.Sees("How many"));
-    player.Hears(MSG_ITEM_NEW_PLACE, OWN, TIMBER, Ask([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
+    EXPECT_TRUE(player.WaitForText("How many"));
+    player.Receive(MSG_ITEM_NEW_SLOT, OWN, TIMBER, Query([] { return ItCliGetBagId(BAG_STORAGE); }), 0);
     Settle();
-    EXPECT_FALSE(Draws("How many")) << "he no longer has it with him";
+    EXPECT_FALSE(IsDrawn("How many")) << "he no longer has it with him";
 }
 
 TEST_F(Inventory, AHeroGivesHisWeaponAway) {
-    player.AtGameServer([](ServerLink& link) {
+    player.RunOnServer([](ServerLink& link) {
         ServerClerk clerk(link);
         clerk.EquipHero(STAFF);
         clerk.Equip(STAFF);
     });
     EXPECT_TRUE(Wears(EQUIP_MAIN_HAND, STAFF));
-    EXPECT_EQ(Ask([] { return ItCliGetItemBagIndex(SWORD); }), 0u) << "he gets nothing for it";
+    EXPECT_EQ(Query([] { return ItCliGetItemBagIndex(SWORD); }), 0u) << "he gets nothing for it";
 }
 
 TEST_F(Inventory, StoresItemsAndGold) {
     enum : u32 { TABS = 0, MATERIALS = 14, DEPOSIT_PROMPT = 4, GOLD_EDIT = 1 };
-    player.Hears(MSG_SERVICE_OPENS, SERVER_KEEPER, 0, 1);
-    ASSERT_TRUE(player.Sees("Deposit gold"));
-    Drag(Slot(4), In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+    player.Receive(MSG_SERVICE_OPENED, SERVER_KEEPER, 0, 1);
+    ASSERT_TRUE(player.WaitForText("Deposit gold"));
+    Drag(Slot(4), FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
     EXPECT_TRUE(Holds(BAG_MATERIALS, 0, TIMBER));
-    Drag(Slot(2), In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
-    Drag(Slot(2), In(GM_WINDOW_STORAGE, {TABS, 0}));
+    Drag(Slot(2), FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+    Drag(Slot(2), FindFrame(GM_WINDOW_STORAGE, {TABS, 0}));
     EXPECT_TRUE(Holds(BAG_STORAGE, 0, TONICS));
-    player.Picture("Storage");
-    Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
-    EXPECT_EQ(Ask([] { return PrGetInt(PrIntStorageBagPage); }), MATERIALS) << "it opens there again";
+    player.SaveScreenshot("Storage");
+    Click(FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+    EXPECT_EQ(Query([] { return PrGetInt(PrIntStorageBagPage); }), MATERIALS) << "it opens there again";
 
-    Lift(Ask([] {
+    PickUp(Query([] {
         const HFrame page = HFrame(FrameSendMessage(FrameGetChild(GmViewGetWindow(GM_WINDOW_STORAGE), TABS),
                                                     CTL_PAGE_GET, MATERIALS));
         return FrameGetChild(page, ItCliGetMaterialKind(TIMBER));
     }));
-    player.Hears(MSG_ITEM_NEW_PLACE, OWN, TIMBER, FIRST_BAG_ID, 12);
-    Sent(ASK_MOVE_ITEM);
+    player.Receive(MSG_ITEM_NEW_SLOT, OWN, TIMBER, FIRST_BAG_ID, 12);
+    TakeSent(REQUEST_MOVE_ITEM);
     DropOn(Slot(15));
-    EXPECT_EQ(Sent(ASK_MOVE_ITEM), "12, 1, 15") << "it only lay elsewhere by then";
+    EXPECT_EQ(TakeSent(REQUEST_MOVE_ITEM), "12, 1, 15") << "it only lay elsewhere by then";
 
-    player.Clicks("Deposit gold");
-    player.Clicks("All (1p 250g)");
-    player.Hears(MSG_GOLD_SHRINKS, OWN, 1000);
-    player.Clicks("\"Deposit\"");
-    EXPECT_EQ(Sent(ASK_SHARE_GOLD), "0, 4250") << "no more than there is by then";
-    player.Clicks("Withdraw gold");
-    player.Types(u"5");
-    player.Presses(EvtKeyEnter);
-    EXPECT_EQ(Sent(ASK_SHARE_GOLD), "5, 4245") << "the first hasn't been answered";
+    player.Click("Deposit gold");
+    player.Click("All (1p 250g)");
+    player.Receive(MSG_GOLD_LOST, OWN, 1000);
+    player.Click("\"Deposit\"");
+    EXPECT_EQ(TakeSent(REQUEST_STORE_GOLD), "0, 4250") << "no more than there is by then";
+    player.Click("Withdraw gold");
+    player.Type(u"5");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_EQ(TakeSent(REQUEST_STORE_GOLD), "5, 4245") << "the first hasn't been answered";
 
     // A pane goes while another one is open.
-    Click(In(GM_WINDOW_STORAGE, {TABS, 0}));
-    player.Hears(MSG_BAG_GONE, OWN, Ask([] { return ItCliGetBagId(BAG_STORAGE); }));
-    EXPECT_FALSE(In(GM_WINDOW_STORAGE, {TABS, 0}));
+    Click(FindFrame(GM_WINDOW_STORAGE, {TABS, 0}));
+    player.Receive(MSG_BAG_REMOVED, OWN, Query([] { return ItCliGetBagId(BAG_STORAGE); }));
+    EXPECT_FALSE(FindFrame(GM_WINDOW_STORAGE, {TABS, 0}));
     constexpr u32 storageType = 4, pane = 60;
-    player.Hears(MSG_BAG, OWN, storageType, BAG_STORAGE, pane, 0, 0);
-    player.Hears(MSG_BAG_SIZE, OWN, pane, 25);
-    EXPECT_TRUE(In(GM_WINDOW_STORAGE, {TABS, 0})) << "it has got its slots";
-    Click(In(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
-    Click(In(GM_WINDOW_STORAGE, {TABS, 1}));
-    EXPECT_TRUE(player.Sees("Deposit gold"));
+    player.Receive(MSG_BAG, OWN, storageType, BAG_STORAGE, pane, 0, 0);
+    player.Receive(MSG_BAG_SIZE, OWN, pane, 25);
+    EXPECT_TRUE(FindFrame(GM_WINDOW_STORAGE, {TABS, 0})) << "it has got its slots";
+    Click(FindFrame(GM_WINDOW_STORAGE, {TABS, MATERIALS}));
+    Click(FindFrame(GM_WINDOW_STORAGE, {TABS, 1}));
+    EXPECT_TRUE(player.WaitForText("Deposit gold"));
 
     const struct { u32 carried, stored, deposit, withdraw; } limits[] = {
         {100'000, 5, 100'000, 0}, {99'500, 2000, 99'500, 500}, {7, 999'999, 1, 99'993}, {200'000, 2'000'000, 0, 0}};
     for (const auto& c : limits) {
         for (auto [code, amount] : {std::pair{338, ~0u}, {339, ~0u}, {323, c.carried}, {336, c.stored}})
-            player.Hears(code, OWN, amount);
-        EXPECT_EQ(Ask(GmGoldMaxDeposit), c.deposit);
-        EXPECT_EQ(Ask(GmGoldMaxWithdraw), c.withdraw);
+            player.Receive(code, OWN, amount);
+        EXPECT_EQ(Query(GmGoldMaxDeposit), c.deposit);
+        EXPECT_EQ(Query(GmGoldMaxWithdraw), c.withdraw);
     }
 }
 
@@ -350,47 +350,47 @@ TEST_F(Inventory, SalvagesWithAKit) {
     Give(part, {100'958, {ITEM_MODEL_GEM, ITEM_TYPE_UPGRADE}});
     Click(Slot(10), true);
     Click(Slot(2));
-    EXPECT_EQ(Sent(ASK_SALVAGE), "") << "a tonic has nothing to save";
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "") << "a tonic has nothing to save";
     Click(Slot(10), true);
     Click(Slot(11));
-    EXPECT_EQ(Sent(ASK_SALVAGE), "1, 100, 101");
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 101");
 
     Click(Slot(10), true);                          // before the answer comes
     Click(Slot(4));
-    player.Hears(MSG_SALVAGE_OPENS, OWN, axe, 1, &part);
-    ASSERT_TRUE(player.Sees("will break is 50%"));
-    player.Picture("Salvage");
-    player.Clicks("Crafting materials");
-    player.Clicks("\"Salvage\"");
-    player.Clicks("\"No\"");
-    EXPECT_EQ(Sent(ASK_TAKE_MATERIALS), "");
-    player.Clicks("Keen Edge");
-    Click(In(GM_WINDOW_SALVAGE, {2}));
-    EXPECT_EQ(Sent(ASK_TAKE_PART) + Sent(ASK_STOP_SALVAGE), "0");
-    EXPECT_FALSE(In(GM_WINDOW_SALVAGE));
+    player.Receive(MSG_SALVAGE_OFFER, OWN, axe, 1, &part);
+    ASSERT_TRUE(player.WaitForText("will break is 50%"));
+    player.SaveScreenshot("Salvage");
+    player.Click("Crafting materials");
+    player.Click("\"Salvage\"");
+    player.Click("\"No\"");
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE_MATERIALS), "");
+    player.Click("Keen Edge");
+    Click(FindFrame(GM_WINDOW_SALVAGE, {2}));
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE_COMPONENT) + TakeSent(REQUEST_CANCEL_SALVAGE), "0");
+    EXPECT_FALSE(FindFrame(GM_WINDOW_SALVAGE));
 
     constexpr u32 find = 103;
     Give(find, {100'942, {ITEM_MODEL_SWORD, 2, 0, 0, 5, ITEM_PREFIX | ITEM_SALVAGE_ASKS}, 1, 0, 1, FIRST_BAG_ID, 12});
     Click(Slot(10), true);
     Click(Slot(12));
-    EXPECT_EQ(Sent(ASK_SALVAGE), "1, 100, 103");
-    player.Presses(EvtKeyEnter);
-    player.Types(u"on my");
-    player.Hears(MSG_SALVAGE_OPENS, OWN, find, 1, &part);
-    ASSERT_TRUE(player.Sees("\"Yes\""));
-    player.Types(u" way");
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 103");
+    player.PressKey(EvtKeyEnter);
+    player.Type(u"on my");
+    player.Receive(MSG_SALVAGE_OFFER, OWN, find, 1, &part);
+    ASSERT_TRUE(player.WaitForText("\"Yes\""));
+    player.Type(u" way");
     const auto question = [] { return FrameGetChild(GmViewGetFrame(), GM_CHILD_ASK_SALVAGE_RARE); };
-    EXPECT_TRUE(Ask([=] { return FrameTestStyle(question(), FRAME_STYLE_MODAL); }))
+    EXPECT_TRUE(Query([=] { return FrameTestStyle(question(), FRAME_STYLE_MODAL); }))
         << "a click in the inventory would hide it";
-    Sent(ASK_SALVAGE_ANYWAY);
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(Ask(question)) << "the end of a line in the chat is no answer";
-    player.Presses(EvtKeyEscape);
-    EXPECT_FALSE(Ask(question));
-    EXPECT_EQ(Sent(ASK_SALVAGE_ANYWAY) + Sent(ASK_TAKE_MATERIALS), "");
+    TakeSent(REQUEST_CONFIRM_SALVAGE);
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(Query(question)) << "the end of a line in the chat is no answer";
+    player.PressKey(EvtKeyEscape);
+    EXPECT_FALSE(Query(question));
+    EXPECT_EQ(TakeSent(REQUEST_CONFIRM_SALVAGE) + TakeSent(REQUEST_SALVAGE_MATERIALS), "");
     Click(Slot(10), true);
     Click(Slot(12));
-    EXPECT_EQ(Sent(ASK_SALVAGE), "1, 100, 103") << "he has thought better of it";
+    EXPECT_EQ(TakeSent(REQUEST_SALVAGE), "1, 100, 103") << "he has thought better of it";
 }
 
 TEST_F(Inventory, UpgradesAfterAsking) {
@@ -402,33 +402,33 @@ TEST_F(Inventory, UpgradesAfterAsking) {
                              ITEM_NO_RECIPE,
                              FIRST_BAG_ID,
                              10};
-    player.AtGameServer([&](ServerLink& link) { ServerClerk(link).Own().items[edge] = part; });
+    player.RunOnServer([&](ServerLink& link) { ServerClerk(link).Own().items[edge] = part; });
     Give(edge, part);
     Click(Slot(10), true);
     Click(Slot(0));
-    ASSERT_TRUE(player.Sees("This is what"));         // when the server has answered both
-    EXPECT_EQ(Sent(ASK_IMPROVE_ITEM), "1, 8");
-    EXPECT_EQ(Sent(ASK_TAKE_UPGRADE), "1, 100");
-    player.Picture("Upgrade");
-    player.Clicks("\"Cancel\"");
-    EXPECT_EQ(Sent(ASK_STOP_IMPROVING) + Sent(ASK_IMPROVE), "-");
+    ASSERT_TRUE(player.WaitForText("This is what"));    // when the server has answered both
+    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 8");
+    EXPECT_EQ(TakeSent(REQUEST_CHOOSE_UPGRADE), "1, 100");
+    player.SaveScreenshot("Upgrade");
+    player.Click("\"Cancel\"");
+    EXPECT_EQ(TakeSent(REQUEST_CANCEL_UPGRADE) + TakeSent(REQUEST_CONFIRM_UPGRADE), "-");
 
     Click(Slot(10), true);
     Click(Slot(0));
-    ASSERT_TRUE(player.Sees("This is what"));
-    BeforeTheAnswer([&] {
+    ASSERT_TRUE(player.WaitForText("This is what"));
+    BeforeAnswer([&] {
         const UpgradeRequest next = {1, STAFF, edge};
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &next); });
-        EXPECT_FALSE(In(GM_WINDOW_UPGRADE)) << "he would agree to the next one";
+        EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE)) << "he would agree to the next one";
     });
     Settle();
-    ASSERT_TRUE(player.Sees("This is what"));
-    player.Hears(MSG_ITEM_GONE, STAFF);
+    ASSERT_TRUE(player.WaitForText("This is what"));
+    player.Receive(MSG_ITEM_REMOVED, STAFF);
     Settle();
-    EXPECT_FALSE(In(GM_WINDOW_UPGRADE)) << "there is nothing to agree to";
+    EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE)) << "there is nothing to agree to";
 
-    Sent(ASK_TAKE_UPGRADE);
-    BeforeTheAnswer([&] {
+    TakeSent(REQUEST_CHOOSE_UPGRADE);
+    BeforeAnswer([&] {
         player.net.Do([&] {
             const UpgradeRequest wanted[] = {{1, SWORD, edge}, {0, SHIELD, GEM}};
             for (const UpgradeRequest& one : wanted)
@@ -436,35 +436,36 @@ TEST_F(Inventory, UpgradesAfterAsking) {
             ItCliOnUpgradeOpened(OWN, SWORD, {});   // by a server that takes one after the other
         });
     });
-    EXPECT_TRUE(Sent(ASK_TAKE_UPGRADE).starts_with("1, 100")) << "the sword isn't offered what is for the shield";
+    EXPECT_TRUE(TakeSent(REQUEST_CHOOSE_UPGRADE).starts_with("1, 100"))
+        << "the sword isn't offered what is for the shield";
 
     Settle();
-    Sent(ASK_IMPROVE_ITEM);
+    TakeSent(REQUEST_START_UPGRADE);
     const UpgradeRequest late = {1, SWORD, edge};
     const auto begin = [&] { player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &late); }); };
-    BeforeTheAnswer([&] {
+    BeforeAnswer([&] {
         begin();
-        player.net.Pass(6'000);
+        player.net.AdvanceTime(6'000);
         begin();
     });
-    EXPECT_EQ(Sent(ASK_IMPROVE_ITEM), "1, 3; 1, 3") << "no answer may ever come";
+    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 3; 1, 3") << "no answer may ever come";
 
     Settle();
     player.net.Do([] { ItCliOnUpgradeRefused(0); });
-    BeforeTheAnswer([&] {
+    BeforeAnswer([&] {
         begin();
-        player.net.Pass(4'000);
+        player.net.AdvanceTime(4'000);
         player.net.Do([] { ItCliOnUpgradeOpened(OWN, SWORD, {}); });
-        player.net.Pass(4'000);
+        player.net.AdvanceTime(4'000);
         begin();
     });
-    EXPECT_EQ(Sent(ASK_IMPROVE_ITEM), "1, 3") << "the first one is on its way";
+    EXPECT_EQ(TakeSent(REQUEST_START_UPGRADE), "1, 3") << "the first one is on its way";
 }
 
 // All of it with the practice server's answers.
 TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
     enum : u32 { FIND = 7, LOUPE, HAMMER, PRIMER, ALBUM };          // slots
-    player.AtGameServer([](ServerLink& link) {
+    player.RunOnServer([](ServerLink& link) {
         const std::vector<ServerItem> offered = ServerGetOffered();
         ServerClerk clerk(link);
         clerk.Carry(ServerGetLoot(0));
@@ -474,64 +475,64 @@ TEST_F(Inventory, AFindIsIdentifiedTakenApartAndItsPartImprovesASword) {
     Settle();
     Click(Slot(LOUPE), true);
     Click(Slot(0));
-    EXPECT_TRUE(player.Sees("nothing to find out"));
+    EXPECT_TRUE(player.WaitForText("nothing to find out"));
     Click(Slot(LOUPE), true);
     Click(Slot(FIND));
     PointAt(Slot(FIND));
-    EXPECT_TRUE(player.Sees("Moonlit Blade"));
+    EXPECT_TRUE(player.WaitForText("Moonlit Blade"));
 
     Click(Slot(HAMMER), true);
     Click(Slot(FIND));
-    player.Clicks("Keen Edge");
-    player.net.Pass(200);                           // it is read by now
-    BeforeTheAnswer([&] {
-        Click(In(GM_WINDOW_SALVAGE, {2}));
-        player.net.Pass(6'000);
+    player.Click("Keen Edge");
+    player.net.AdvanceTime(200);                    // it is read by now
+    BeforeAnswer([&] {
+        Click(FindFrame(GM_WINDOW_SALVAGE, {2}));
+        player.net.AdvanceTime(6'000);
     });
     const auto edge = [] { return ItCliGetUpgradeKind(ItCliGetBagItems(0)[LOUPE]) != ITEM_TYPE_NONE; };
-    ASSERT_TRUE(player.Until(edge)) << "in the first free slot";
+    ASSERT_TRUE(player.WaitUntil(edge)) << "in the first free slot";
     Settle();
     Click(Slot(LOUPE), true);
     Click(Worn(EQUIP_MAIN_HAND));
-    ASSERT_TRUE(player.Sees("This is what"));
-    player.net.Pass(200);
-    player.Clicks("\"Upgrade\"");
-    EXPECT_TRUE(player.Until([] { return ItCliGetItemInfo(SWORD).flags & ITEM_PREFIX; }));
+    ASSERT_TRUE(player.WaitForText("This is what"));
+    player.net.AdvanceTime(200);
+    player.Click("\"Upgrade\"");
+    EXPECT_TRUE(player.WaitUntil([] { return ItCliGetItemInfo(SWORD).flags & ITEM_PREFIX; }));
 
     Click(Slot(PRIMER), true);
-    player.Picture("Primer");
-    player.Clicks("\"Cancel\"");
+    player.SaveScreenshot("Primer");
+    player.Click("\"Cancel\"");
     Click(Slot(ALBUM), true);
-    EXPECT_TRUE(player.Sees("A Feather"));
-    player.Picture("Album");
+    EXPECT_TRUE(player.WaitForText("A Feather"));
+    player.SaveScreenshot("Album");
 }
 
 TEST_F(Inventory, AnUpgradeMakesAFindAsGoodAsWasShown) {
     enum : u32 { FIND = 7, EDGE, POMMEL };          // slots
-    player.AtGameServer([](ServerLink& link) {
+    player.RunOnServer([](ServerLink& link) {
         for (const ServerItem& item : {ServerGetLoot(0), ServerGetEdge(), ServerGetOffered().back()})
             ServerClerk(link).Carry(item);
     });
     Settle();
-    const std::vector<u32> bag = Ask([] { return ItCliGetBagItems(0); });
-    const auto isBetter = [&] { return player.Sees("Damage: 4 more with each blow"); };
+    const std::vector<u32> bag = Query([] { return ItCliGetBagItems(0); });
+    const auto isBetter = [&] { return player.WaitForText("Damage: 4 more with each blow"); };
     Click(Slot(EDGE), true);
     Click(Slot(FIND));
-    EXPECT_TRUE(player.Sees("already has a part like this"));
+    EXPECT_TRUE(player.WaitForText("already has a part like this"));
     EXPECT_TRUE(Holds(0, EDGE, bag[EDGE]));
     Click(Slot(POMMEL), true);
     Click(Slot(FIND));
-    ASSERT_TRUE(player.Sees("This is what"));
+    ASSERT_TRUE(player.WaitForText("This is what"));
     EXPECT_TRUE(isBetter());
-    player.Clicks("\"Upgrade\"");
-    EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(bag[POMMEL]); }));
+    player.Click("\"Upgrade\"");
+    EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(bag[POMMEL]); }));
     PointAt(Slot(FIND));
     EXPECT_TRUE(isBetter());
 }
 
 TEST_F(Inventory, TakesOneThingApartAfterTheOther) {
     enum : u32 { PLAIN_SWORD = 7, FIND, HAMMERS, PLAIN_SHIELD };    // slots
-    player.AtGameServer([](ServerLink& link) {
+    player.RunOnServer([](ServerLink& link) {
         ServerItem find = ServerGetLoot(0), hammers = ServerGetOffered()[8];
         find.info.flags &= ~ITEM_SALVAGE_ASKS;
         hammers.quantity = 3;
@@ -539,31 +540,31 @@ TEST_F(Inventory, TakesOneThingApartAfterTheOther) {
             ServerClerk(link).Carry(item);
     });
     Settle();
-    const std::vector<u32> bag = Ask([] { return ItCliGetBagItems(0); });
-    BeforeTheAnswer([&] {
+    const std::vector<u32> bag = Query([] { return ItCliGetBagItems(0); });
+    BeforeAnswer([&] {
         for (u32 slot : {PLAIN_SWORD, FIND}) {
             Click(Slot(HAMMERS), true);
             Click(Slot(slot));
         }
     });
-    EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(bag[PLAIN_SWORD]); }));
-    EXPECT_TRUE(player.Until([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); })) << "he is asked what to take";
+    EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(bag[PLAIN_SWORD]); }));
+    EXPECT_TRUE(player.WaitUntil([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); })) << "he is asked what to take";
     Settle();
-    PointAt(In(GM_WINDOW_SALVAGE, {2}));
+    PointAt(FindFrame(GM_WINDOW_SALVAGE, {2}));
     player.net.Window().Press();
     player.net.Window().Release();
     Settle();
-    EXPECT_TRUE(In(GM_WINDOW_SALVAGE)) << "he meant what lies behind it";
+    EXPECT_TRUE(FindFrame(GM_WINDOW_SALVAGE)) << "he meant what lies behind it";
 
     player.net.Do([&] { ItCliStartSalvage(bag[HAMMERS], bag[PLAIN_SHIELD]); });
-    EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(bag[PLAIN_SHIELD]); }));
-    EXPECT_FALSE(In(GM_WINDOW_SALVAGE)) << "the question gives way";
+    EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(bag[PLAIN_SHIELD]); }));
+    EXPECT_FALSE(FindFrame(GM_WINDOW_SALVAGE)) << "the question gives way";
     EXPECT_TRUE(Holds(0, FIND, bag[FIND]));
 }
 
 TEST_F(Inventory, WhatIsSavedFallsFromFullBags) {
     u32 find = 0, hammer = 0;
-    player.AtGameServer([&](ServerLink& link) {
+    player.RunOnServer([&](ServerLink& link) {
         ServerClerk clerk(link);
         ServerItem blade = ServerGetLoot(0);
         blade.info.flags &= ~ITEM_SALVAGE_ASKS;
@@ -574,10 +575,10 @@ TEST_F(Inventory, WhatIsSavedFallsFromFullBags) {
         while (clerk.Carry(ServerGetOffered()[5])) {}
     });
     player.net.Do([&] { ItCliStartSalvage(hammer, find); });
-    ASSERT_TRUE(player.Until([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); }));
+    ASSERT_TRUE(player.WaitUntil([] { return GmViewGetWindow(GM_WINDOW_SALVAGE); }));
     player.net.Do([] { ItCliSalvageComponent(0); });
-    EXPECT_TRUE(player.Until([&] { return !ItCliItemExists(hammer); }));
-    player.AtGameServer([](ServerLink& link) { EXPECT_EQ(link.visit.ground.size(), 1u); });
+    EXPECT_TRUE(player.WaitUntil([&] { return !ItCliItemExists(hammer); }));
+    player.RunOnServer([](ServerLink& link) { EXPECT_EQ(link.visit.ground.size(), 1u); });
 }
 
 TEST_F(Inventory, DyesArmour) {
@@ -592,17 +593,17 @@ TEST_F(Inventory, DyesArmour) {
                 10});
     Click(Slot(3), true);
     Click(Worn(EQUIP_CHEST));
-    ASSERT_TRUE(In(GM_WINDOW_DYE));
-    Drag(Slot(3), In(GM_WINDOW_DYE, {DYES + 1}));
-    Drag(Slot(10), In(GM_WINDOW_DYE, {DYES + 2}));
-    player.Picture("Dye");
-    Drag(Slot(10), In(GM_WINDOW_DYE, {DYES + 1}));
-    EXPECT_TRUE(player.Sees("More of the same dye"));
-    EXPECT_FALSE(IsEnabled(In(GM_WINDOW_DYE, {APPLY})));
-    Drag(Slot(3), In(GM_WINDOW_DYE, {DYES + 3}));
-    Click(In(GM_WINDOW_DYE, {APPLY}));
-    EXPECT_EQ(Sent(ASK_DYE_ITEM), "4, [100, 100, 11]") << "one dye fills one slot only";
-    player.Picture("Dyed");
+    ASSERT_TRUE(FindFrame(GM_WINDOW_DYE));
+    Drag(Slot(3), FindFrame(GM_WINDOW_DYE, {DYES + 1}));
+    Drag(Slot(10), FindFrame(GM_WINDOW_DYE, {DYES + 2}));
+    player.SaveScreenshot("Dye");
+    Drag(Slot(10), FindFrame(GM_WINDOW_DYE, {DYES + 1}));
+    EXPECT_TRUE(player.WaitForText("More of the same dye"));
+    EXPECT_FALSE(IsEnabled(FindFrame(GM_WINDOW_DYE, {APPLY})));
+    Drag(Slot(3), FindFrame(GM_WINDOW_DYE, {DYES + 3}));
+    Click(FindFrame(GM_WINDOW_DYE, {APPLY}));
+    EXPECT_EQ(TakeSent(REQUEST_DYE_ITEM), "4, [100, 100, 11]") << "one dye fills one slot only";
+    player.SaveScreenshot("Dyed");
 }
 
 TEST_F(Inventory, HeadgearIsWornWhereThePlayerWants) {
@@ -612,28 +613,28 @@ TEST_F(Inventory, HeadgearIsWornWhereThePlayerWants) {
         ItCliGetEquippedItem(OWN, EQUIP_HEAD, &shown);
         return shown;
     };
-    EXPECT_TRUE(Ask(isShown));
-    Click(In(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
-    player.Clicks("\"Hidden in towns\"");
-    EXPECT_TRUE(player.Until([=] { return !isShown(); }));
-    Click(In(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
-    player.Clicks("\"Hidden in the field\"");
-    EXPECT_TRUE(player.Until(isShown));
-    EXPECT_EQ(Sent(ASK_SHOWN_EQUIPMENT), "4, 12; 8, 12");
+    EXPECT_TRUE(Query(isShown));
+    Click(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
+    player.Click("\"Hidden in towns\"");
+    EXPECT_TRUE(player.WaitUntil([=] { return !isShown(); }));
+    Click(FindFrame(GM_WINDOW_INVENTORY, {EQUIPMENT, helmMenu}));
+    player.Click("\"Hidden in the field\"");
+    EXPECT_TRUE(player.WaitUntil(isShown));
+    EXPECT_EQ(TakeSent(REQUEST_SET_EQUIPMENT_VISIBILITY), "4, 12; 8, 12");
 }
 
 TEST_F(Inventory, ShowsAllBagsAndWhatWaits) {
     Open(GM_WINDOW_BAGS);
     Open(GM_WINDOW_EQUIP_SETS);
-    player.Hears(MSG_BAG, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
-    player.Hears(MSG_ITEM_NEW_PLACE, OWN, GEM, 40, 0);
+    player.Receive(MSG_BAG, OWN, 3, BAG_AUXILIARY, 40, 8, 0);
+    player.Receive(MSG_ITEM_NEW_SLOT, OWN, GEM, 40, 0);
     Open(GM_WINDOW_UNCLAIMED_ITEMS);
     EXPECT_FALSE(Slot(0)) << "the first bags are in the other window now";
-    player.Picture("Bags");
-    player.Clicks("Take all");
-    EXPECT_EQ(Sent(ASK_TAKE_ALL_FINDS), "40");
-    player.Hears(MSG_ITEM_NEW_PLACE, OWN, GEM, 2, 0);
-    EXPECT_FALSE(In(GM_WINDOW_UNCLAIMED_ITEMS));
+    player.SaveScreenshot("Bags");
+    player.Click("Take all");
+    EXPECT_EQ(TakeSent(REQUEST_ACCEPT_FOUND_ITEMS), "40");
+    player.Receive(MSG_ITEM_NEW_SLOT, OWN, GEM, 2, 0);
+    EXPECT_FALSE(FindFrame(GM_WINDOW_UNCLAIMED_ITEMS));
 }
 
 }  // namespace

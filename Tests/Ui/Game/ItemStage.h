@@ -17,12 +17,12 @@ protected:
     static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
 
     explicit ItemStage(u32 map = SERVER_TOWN) : player(line.Port()) {
-        line.LeadTo(player.net.server.Port());
-        player.EntersWorld(map);
+        line.ConnectTo(player.net.server.Port());
+        player.EnterWorld(map);
     }
 
     template <typename F>
-    auto Ask(F question) {
+    auto Query(F question) {
         decltype(question()) answer;
         player.net.Do([&] { answer = question(); });
         return answer;
@@ -36,19 +36,19 @@ protected:
         Settle();
     }
     // By its child ids; 0 when it isn't there.
-    HFrame In(u32 window, std::initializer_list<u32> path = {}) {
-        return Ask([&] {
+    HFrame FindFrame(u32 window, std::initializer_list<u32> path = {}) {
+        return Query([&] {
             HFrame frame = GmViewGetWindow(window);
             for (u32 id : path)
                 frame = frame ? FrameGetChild(frame, id) : 0;
             return frame;
         });
     }
-    bool IsEnabled(HFrame frame) { return Ask([=] { return FrameIsEnabled(frame); }); }
+    bool IsEnabled(HFrame frame) { return Query([=] { return FrameIsEnabled(frame); }); }
 
     void PointAt(HFrame frame) {
         ASSERT_TRUE(frame);
-        const FramePoint at = Ask([=] {
+        const FramePoint at = Query([=] {
             const FrameSize size = FrameGetGeometry(frame).size;
             return FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
         });
@@ -59,7 +59,7 @@ protected:
         if (twice)
             Click(frame);
         PointAt(frame);
-        player.net.Pass(350);
+        player.net.AdvanceTime(350);
         for (bool isSecond : {false, true}) {
             if (isSecond && !twice)
                 break;
@@ -69,7 +69,7 @@ protected:
             Settle();
         }
     }
-    void Lift(HFrame frame) {
+    void PickUp(HFrame frame) {
         PointAt(frame);
         player.net.Window().Press();
         Settle(1);
@@ -82,35 +82,35 @@ protected:
         Settle();
     }
     void Drag(HFrame from, HFrame to) {
-        Lift(from);
+        PickUp(from);
         DropOn(to);
     }
 
     void Give(u32 id, const ServerItem& item) {
-        player.AtGameServer([&](ServerLink& link) {
+        player.RunOnServer([&](ServerLink& link) {
             ServerSendItem(link, id, item);
             if (item.bag)
-                link.Send(MSG_ITEM_PLACE, OWN, id, item.bag, item.slot);
+                link.Send(MSG_ITEM_SLOT, OWN, id, item.bag, item.slot);
         });
         Settle();
     }
 
     // The fields of each such message that the server got since the last call, one after another.
-    std::string Sent(u32 code) {
+    std::string TakeSent(u32 code) {
         constexpr u32 marker = 136;
         static u32 count = 0;
         player.net.Do([] { ItMsgSend136(++count % 256); });
-        player.net.Until([&] { return Lines(marker).ends_with(std::to_string(count % 256)); });
+        player.net.WaitUntil([&] { return Lines(marker).ends_with(std::to_string(count % 256)); });
         const std::string all = Lines(code), fresh = all.substr(std::exchange(m_read[code], all.size()));
         return fresh.starts_with("; ") ? fresh.substr(2) : fresh;
     }
 
     // Does what the server hears of, and answers, only afterwards.
     template <typename F>
-    void BeforeTheAnswer(F&& what) {
+    void BeforeAnswer(F&& what) {
         line.Hold(Relay::GAME);
         what();
-        line.Mend();
+        line.Restore();
     }
 
     Relay line;

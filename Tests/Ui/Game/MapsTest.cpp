@@ -12,8 +12,8 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerSocial.h"
 #include "Practice/ServerText.h"
-#include "Tests/Base/rtl/LateFile.h"
-#include "Tests/Game/GameWire.h"
+#include "Tests/Base/rtl/DelayedFile.h"
+#include "Tests/Game/TestGameServer.h"
 #include "Tests/Seed.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Controls/UiCtlGroupHeader.h"
@@ -42,13 +42,13 @@ std::u16string Plain(const char16_t* text) { return TextEncodePlain(text); }
 
 void Waits(Player& player, u32 ms) {
     for (u32 passed = 0; passed < ms; passed += 50)
-        player.net.Pass(50);
+        player.net.AdvanceTime(50);
 }
 
 // The fields of the last such message of the client, once there is one.
 std::vector<f32> Sent(Player& player, u32 code) {
     const std::string head = StrFormat("game < %3u %-20s", code, ServerNameMessage("game", '<', code));
-    if (!player.HasSent(head))
+    if (!player.WaitForLog(head))
         return {};
     std::string line = player.net.Log();
     line = line.substr(line.rfind(head) + head.size());
@@ -104,7 +104,7 @@ private:
 TEST(Compass, AStrokeIsSentInTheMapsOwnPlaces) {
     constexpr u32 drawing = 49;
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     Waits(player, 200);
     const CompassOnScreen compass(player);
     Stage& stage = player.net.Window();
@@ -126,7 +126,7 @@ TEST(Compass, AStrokeIsSentInTheMapsOwnPlaces) {
 TEST(Compass, AClickThatShakesIsAPingAndQuickStrokesAreAllSent) {
     constexpr u32 drawing = 49;
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     Waits(player, 200);
     const CompassOnScreen compass(player);
     Stage& stage = player.net.Window();
@@ -135,19 +135,19 @@ TEST(Compass, AClickThatShakesIsAPingAndQuickStrokesAreAllSent) {
         stage.Run();
         stage.Press();
         for (f32 part : {0.3f, 0.6f, 1.f}) {
-            player.net.Pass(30);
+            player.net.AdvanceTime(30);
             const Vec2 at = compass.At(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));
             stage.Move(at.x, at.y);
         }
         stage.Run();
         stage.Release();
-        player.net.Pass(40);
+        player.net.AdvanceTime(40);
     };
     draw({0.1f, 0}, {0.107f, 0});                 // of 161 pixels
     Waits(player, 500);
     EXPECT_EQ(Sent(player, drawing).size(), 2u) << player.net.Log();      // its number, and one point
 
-    player.net.Forget();
+    player.net.ClearLog();
     draw({0.1f, 0.1f}, {-0.1f, -0.1f});
     draw({0.1f, -0.1f}, {-0.1f, 0.1f});
     Waits(player, 500);
@@ -162,25 +162,25 @@ TEST(Compass, AClickThatShakesIsAPingAndQuickStrokesAreAllSent) {
 // Until then the compass shows the pattern that lies around maps.
 TEST(Compass, ShowsTheMapsOwnPictureOnceItHasCome) {
     Player player;
-    player.LogsIn();
-    std::optional<LateFile> picture;
-    player.net.Do([&] { picture.emplace(ConstMissionGet(SERVER_MEADOW).localPicture); });
-    player.Clicks("\"Play\"");
-    ASSERT_TRUE(player.StandsInWorld());
+    player.LogIn();
+    std::optional<DelayedFile> picture;
+    player.net.Do([&] { picture.emplace(ConstMissionGet(SERVER_MEADOW).localImage); });
+    player.Click("\"Play\"");
+    ASSERT_TRUE(player.WaitForWorld());
     player.net.Do(FrameEndAnimations);
-    player.net.Pass(500);
+    player.net.AdvanceTime(500);
     const auto countPictures = [] {                 // those that no file's number names
-        return std::ranges::count_if(DrawnLines(), [](const std::string& line) { return line.ends_with(" image"); });
+        return std::ranges::count_if(GetDrawnLines(), [](const std::string& line) { return line.ends_with(" image"); });
     };
     const auto before = countPictures();
-    player.net.Do([&] { picture->Arrives(); });
-    EXPECT_TRUE(player.net.Until([&] { return countPictures() > before; }));
+    player.net.Do([&] { picture->Arrive(); });
+    EXPECT_TRUE(player.net.WaitUntil([&] { return countPictures() > before; }));
 }
 
 TEST(Compass, AQuestIsAnnouncedOnceAlsoWhenTheServerConfirmsIt) {
     constexpr u32 road = 1, current = 83, burst = 0;
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     Waits(player, 2000);
     const auto bursts = [&] {
         bool does = false;
@@ -188,10 +188,10 @@ TEST(Compass, AQuestIsAnnouncedOnceAlsoWhenTheServerConfirmsIt) {
         return does;
     };
     EXPECT_FALSE(bursts());
-    player.Hears(current, road, 500.f, 0.f, 0, SERVER_MEADOW);
+    player.Receive(current, road, 500.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_TRUE(bursts());
     Waits(player, 900);
-    player.Hears(current, road, 500.f, 0.f, 0, SERVER_MEADOW);
+    player.Receive(current, road, 500.f, 0.f, 0, SERVER_MEADOW);
     Waits(player, 500);
     EXPECT_FALSE(bursts());
 }
@@ -199,7 +199,7 @@ TEST(Compass, AQuestIsAnnouncedOnceAlsoWhenTheServerConfirmsIt) {
 TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     enum : u32 { PLACE_FLAG = 31, FLAG_PLACED = 103, DRAWING = 146, HENCHMAN = 448 };
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do([] { FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 0); });
     Waits(player, 300);
     const CompassOnScreen compass(player);
@@ -210,7 +210,7 @@ TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     };
     EXPECT_FALSE(isPlacing()) << "there is nobody to send";
 
-    player.Hears(HENCHMAN, 1, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
+    player.Receive(HENCHMAN, 1, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
     Waits(player, 100);
     player.net.Window().Click(compass.At(-0.17f, -0.49f).x, compass.At(-0.17f, -0.49f).y);
     Waits(player, 100);
@@ -222,30 +222,30 @@ TEST(Compass, ThePartysFlagIsPlacedWithItsButton) {
     EXPECT_NEAR(flag[1], 0, 100);
     EXPECT_FALSE(isPlacing());
 
-    player.Hears(FLAG_PLACED, flag[0], flag[1], 0);
+    player.Receive(FLAG_PLACED, flag[0], flag[1], 0);
     // The key takes it up at once, and a second press removes it.
     const auto pressKey = [&] {
         player.net.Do([] { FrameSendMessage(GmViewChildFrame(GM_CHILD_COMPASS), COMPASS_MSG_COMMAND_KEY, 0); });
     };
     pressKey();
     EXPECT_TRUE(isPlacing());
-    player.net.Forget();
+    player.net.ClearLog();
     pressKey();
     EXPECT_FALSE(isPlacing());
-    EXPECT_TRUE(player.HasSent("inf"));
-    player.Hears(FLAG_PLACED, flag[0], flag[1], 0);
+    EXPECT_TRUE(player.WaitForLog("inf"));
+    player.Receive(FLAG_PLACED, flag[0], flag[1], 0);
 
     const u32 stroke[] = {0x000A'FFE0, 0x0014'FFEA, 0x0018'FFF8, 0x0016'0008};
-    player.Hears(DRAWING, 2, 1, std::size(stroke), stroke);
-    player.Picture("Compass");
+    player.Receive(DRAWING, 2, 1, std::size(stroke), stroke);
+    player.SaveScreenshot("Compass");
 }
 
 TEST(Compass, AFlagCanBeTakenBackBeforeTheServerHasAnswered) {
     Player player(0, {.answer = [](ServerLink& link, const u32* record) {
-                      return link.Kind() == ServerKind::Game && record[0] == ASK_PARTY_FLAG;
+                      return link.Kind() == ServerKind::Game && record[0] == REQUEST_PARTY_FLAG;
                   }});
-    player.EntersWorld();
-    player.Hears(MSG_HIRELING_JOINS, SERVER_PARTY, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
+    player.EnterWorld();
+    player.Receive(MSG_HIRELING_JOINED, SERVER_PARTY, SERVER_WARDEN, ServerCoded(3).c_str(), 1, 20);
     player.net.Do([] {
         constexpr Vec2 place = {500, 0};
         const HFrame compass = GmViewChildFrame(GM_CHILD_COMPASS);
@@ -254,7 +254,7 @@ TEST(Compass, AFlagCanBeTakenBackBeforeTheServerHasAnswered) {
         EXPECT_TRUE(FrameSendMessage(compass, COMPASS_MSG_IS_FLAG_PLACED, 0));
         FrameSendMessage(compass, COMPASS_MSG_CLEAR_FLAGS);
     });
-    EXPECT_TRUE(player.HasSent("inf")) << player.net.Log();
+    EXPECT_TRUE(player.WaitForLog("inf")) << player.net.Log();
 }
 
 TEST(QuestLog, TasksAreToldApartByTheirMarks) {
@@ -268,26 +268,26 @@ TEST(QuestLog, TasksAreToldApartByTheirMarks) {
 
 TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do([] {
         GmViewOpenWindow(GM_WINDOW_MISSION_MAP);
         FrameMoveTo(GmViewOpenWindow(GM_WINDOW_QUESTS), {400, 180});
     });
-    EXPECT_TRUE(player.Sees("Walk the south road to its end."));
+    EXPECT_TRUE(player.WaitForText("Walk the south road to its end."));
     player.net.Do([] {
         CharCliQuestAddUnplaced(2, 0, Plain(u"Errands").c_str(), Plain(u"Water").c_str(), Plain(u"").c_str(), 0);
         CharCliOnMsg188(1, 0, Plain(u"Hold the well").c_str());
     });
-    player.Clicks("Where the Road Ends");
-    player.Picture("QuestAndMap");
+    player.Click("Where the Road Ends");
+    player.SaveScreenshot("QuestAndMap");
 
-    player.Clicks("Mission goals");
-    EXPECT_TRUE(player.Sees("Hold the well"));
+    player.Click("Mission goals");
+    EXPECT_TRUE(player.WaitForText("Hold the well"));
     player.net.Do([] { EXPECT_EQ(CharCliGetCurrentQuest().quest, 0u) << "the compass leads to none"; });
-    player.Clicks("\"Errands\"");
-    EXPECT_FALSE(Draws("\"Water\""));
-    player.Clicks("\"Errands\"");
-    EXPECT_TRUE(player.Sees("\"Water\""));
+    player.Click("\"Errands\"");
+    EXPECT_FALSE(IsDrawn("\"Water\""));
+    player.Click("\"Errands\"");
+    EXPECT_TRUE(player.WaitForText("\"Water\""));
 }
 
 // Groups by their kind and title, in them the marked quests first, then by name. What a quest's group is called is left
@@ -295,7 +295,7 @@ TEST(QuestLog, ShowsTheChosenQuestOrTheGoalsOfTheMission) {
 TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
     enum : u32 { QUEST_LIST = 3, LISTED_FIRST = 0x4, PRIMARY = 0x20, CHAPTER = 0x40 };
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do([] {
         for (u32 cursor = 0, quest; (quest = CharCliNextQuestId(cursor)) != QUEST_NONE; cursor = 0)
             CharCliQuestRemove(quest);
@@ -366,26 +366,26 @@ TEST(QuestLog, QuestsStandInTheirGroupsInOrder) {
 
 TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_QUESTS); });
-    player.Clicks("\"Abandon\"");
-    player.Clicks("\"Cancel\"");
-    player.Hears(MSG_PING_ON_COMPASS, 0, 0);                     // any answer of the server would have come before this
-    EXPECT_TRUE(player.Sees("Where the Road Ends"));
+    player.Click("\"Abandon\"");
+    player.Click("\"Cancel\"");
+    player.Receive(MSG_COMPASS_PING, 0, 0);                      // any answer of the server would have come before this
+    EXPECT_TRUE(player.WaitForText("Where the Road Ends"));
 
     // While it is asked, nothing else can be chosen: the log would cover the question, which has the keyboard.
     const u32 road = Current(player);
     player.net.Do(
         [] { CharCliQuestAddUnplaced(7, 0, Plain(u"").c_str(), Plain(u"Water").c_str(), Plain(u"").c_str(), 0); });
-    EXPECT_TRUE(player.Sees("\"Water\""));
-    player.Clicks("Where the Road Ends");
-    player.Clicks("\"Abandon\"");
-    player.Clicks("\"Water\"");
+    EXPECT_TRUE(player.WaitForText("\"Water\""));
+    player.Click("Where the Road Ends");
+    player.Click("\"Abandon\"");
+    player.Click("\"Water\"");
     EXPECT_EQ(Current(player), road);
-    player.Clicks("\"Cancel\"");
+    player.Click("\"Cancel\"");
 
     // A row is there a little longer than its quest.
-    const Vec2 water = player.Finds("\"Water\"");
+    const Vec2 water = player.FindText("\"Water\"");
     player.net.Window().Move(water.x, water.y);
     player.net.Window().Run();
     player.net.Do([] { CharCliQuestRemove(7); });
@@ -394,17 +394,17 @@ TEST(QuestLog, AQuestIsGivenUpOnlyAfterAQuestion) {
     player.net.Window().Release();
     EXPECT_EQ(Current(player), road);
 
-    player.Clicks("\"Abandon\"");
-    player.Clicks("\"OK\"");
-    EXPECT_TRUE(player.Until([] { return !Draws("Where the Road Ends"); }));
-    EXPECT_FALSE(Draws("Abandon"));
+    player.Click("\"Abandon\"");
+    player.Click("\"OK\"");
+    EXPECT_TRUE(player.WaitUntil([] { return !IsDrawn("Where the Road Ends"); }));
+    EXPECT_FALSE(IsDrawn("Abandon"));
 }
 
 TEST(QuestLog, OnlyThePlayerChangesWhatHeFollows) {
     constexpr u32 road = 1, water = 9, marker = 77, current = 83;
     const std::string questMark = "@111829";
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     const auto adds = [&](u32 quest, const char16_t* name) {
         player.net.Do(
             [&] { CharCliQuestAddUnplaced(quest, 0, Plain(u"").c_str(), Plain(name).c_str(), Plain(u"").c_str(), 0); });
@@ -415,28 +415,28 @@ TEST(QuestLog, OnlyThePlayerChangesWhatHeFollows) {
         CharCliSetCurrentQuest(water);
         GmViewOpenWindow(GM_WINDOW_QUESTS);
     });
-    EXPECT_TRUE(player.Sees("Hold the well"));
+    EXPECT_TRUE(player.WaitForText("Hold the well"));
     EXPECT_EQ(Current(player), water) << "opening the log leaves it";
-    player.Clicks("Where the Road Ends");
+    player.Click("Where the Road Ends");
     adds(water, u"Waters");
-    EXPECT_TRUE(player.Sees("\"Waters\""));
+    EXPECT_TRUE(player.WaitForText("\"Waters\""));
     EXPECT_EQ(Current(player), road) << "another one with a new text";
-    EXPECT_TRUE(Draws(questMark));
+    EXPECT_TRUE(IsDrawn(questMark));
 
-    player.Clicks("Mission goals");
-    player.Hears(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
+    player.Click("Mission goals");
+    player.Receive(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(Current(player), 0u) << "the answer to an earlier click";
-    player.Hears(marker, road, 0.f, 900.f, 0, SERVER_MEADOW);
+    player.Receive(marker, road, 0.f, 900.f, 0, SERVER_MEADOW);
     Waits(player, 100);
-    EXPECT_FALSE(Draws(questMark)) << "on the compass";
+    EXPECT_FALSE(IsDrawn(questMark)) << "on the compass";
     Waits(player, 6000);
-    player.Hears(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
+    player.Receive(current, road, 0.f, 0.f, 0, SERVER_MEADOW);
     EXPECT_EQ(Current(player), road) << "the server's own choice";
 }
 
 TEST(MissionMap, TheWheelAndTheMiddleButtonZoomWithinItsLimits) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     FramePoint inside;
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_MISSION_MAP); });
     Waits(player, 500);
@@ -459,78 +459,79 @@ TEST(MissionMap, TheWheelAndTheMiddleButtonZoomWithinItsLimits) {
 TEST(MissionMap, KeepsThePlayerInItsMiddle) {
     constexpr u32 frameMs = 4;                    // in which he walks less than two units
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do([] { GmViewOpenWindow(GM_WINDOW_MISSION_MAP); });
     Waits(player, 500);
-    const Vec2 before = player.Finds("@23867");
+    const Vec2 before = player.FindText("@23867");
     player.net.Window().KeyDown(EvtKeyA + 'W' - 'A');
     for (u32 passed = 0; passed < 6000; passed += frameMs)
-        player.net.Pass(frameMs);
-    const Vec2 after = player.Finds("@23867");
+        player.net.AdvanceTime(frameMs);
+    const Vec2 after = player.FindText("@23867");
     EXPECT_LT(Vec2Length(after - before), 8);
 }
 
 TEST(WorldMap, LeadsToATownFromAfar) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do(GmViewToggleWorldMap);
     Waits(player, 1500);
-    EXPECT_TRUE(player.Sees("\"Hollin Wood\""));
+    EXPECT_TRUE(player.WaitForText("\"Hollin Wood\""));
 
     Stage& stage = player.net.Window();
-    const Vec2 wood = player.Finds("\"Hollin Wood\"");
+    const Vec2 wood = player.FindText("\"Hollin Wood\"");
     stage.Move(100, 600);
     stage.Press();
     Waits(player, 300);
     stage.Move(140, 600);
     Waits(player, 1000);
-    EXPECT_EQ(player.Finds("\"Hollin Wood\""), wood + Vec2(40, 0)) << "a drag may begin slowly";
+    EXPECT_EQ(player.FindText("\"Hollin Wood\""), wood + Vec2(40, 0)) << "a drag may begin slowly";
     stage.Release();
     Waits(player, 100);
     stage.Press();
     Waits(player, 1000);
     stage.Release();
-    EXPECT_FALSE(Draws("\"Hollin Wood\"")) << "a button that is held shows the whole continent";
+    EXPECT_FALSE(IsDrawn("\"Hollin Wood\"")) << "a button that is held shows the whole continent";
 
     const FramePoint town = TagAt(player, SERVER_TOWN);
     stage.Click(town.x + 25, town.y - 10);
     Waits(player, 1000);
     stage.Click(TagAt(player, SERVER_TOWN).x, TagAt(player, SERVER_TOWN).y);
-    EXPECT_TRUE(player.Sees("\"Travel\""));
-    player.Picture("WorldMap");
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_TOWN; }));
+    EXPECT_TRUE(player.WaitForText("\"Travel\""));
+    player.SaveScreenshot("WorldMap");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN; }));
 }
 
 TEST(WorldMap, APortLeadsToAnotherContinent) {
     constexpr u32 port = 801, gate = 756, landing = 808;
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do(GmViewToggleWorldMap);
     Waits(player, 1500);
     Stage& stage = player.net.Window();
     stage.Click(TagAt(player, gate).x, TagAt(player, gate).y);
-    EXPECT_TRUE(player.Sees("\"Travel\""));
+    EXPECT_TRUE(player.WaitForText("\"Travel\""));
     stage.Click(TagAt(player, port).x, TagAt(player, port).y);
-    EXPECT_TRUE(player.Sees("\"Destinations\""));
-    player.Picture("Port");
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_LANDING && GmViewChildFrame(GM_CHILD_COMPASS); }));
+    EXPECT_TRUE(player.WaitForText("\"Destinations\""));
+    player.SaveScreenshot("Port");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(
+        player.WaitUntil([] { return MsCliGetMapId() == SERVER_LANDING && GmViewChildFrame(GM_CHILD_COMPASS); }));
     Waits(player, 1500);
     player.net.Do(GmViewToggleWorldMap);
-    EXPECT_TRUE(player.Sees("\"Reedmoor\""));
-    player.Picture("Frontier");
+    EXPECT_TRUE(player.WaitForText("\"Reedmoor\""));
+    player.SaveScreenshot("Frontier");
 
     // And back
     stage.Click(TagAt(player, landing).x, TagAt(player, landing).y);
-    EXPECT_TRUE(player.Sees("\"Destinations\""));
+    EXPECT_TRUE(player.WaitForText("\"Destinations\""));
     player.net.Do([] {
         for (u32 map : MapGetOutpostList(ConstMissionGet(SERVER_LANDING).world))
             EXPECT_NE(ConstMissionGet(map).name, TextIdNone) << "map " << map << " is offered without a name";
     });
-    player.Clicks("\"Larkfield Market\"");
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_TOWN; }));
+    player.Click("\"Larkfield Market\"");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_TOWN; }));
 }
 
 TEST(WorldMap, TheFrontierRunsHalfWayBetweenTwoTowns) {
@@ -567,7 +568,7 @@ TEST(WorldMap, AMissionsIconShowsHowFarThePlayerHasCome) {
 
 TEST(Scores, AreChartedBoxedAndSummedUp) {
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do([] {
         constexpr u32 samples = 600, teams = 0b110;
         for (u32 team : {1, 2})
@@ -582,43 +583,43 @@ TEST(Scores, AreChartedBoxedAndSummedUp) {
                             team, team);
         CharCliOnMsg193(1, 2, 1, Plain(u"Otters").c_str(), Plain(u"Marsh Wardens").c_str());
     });
-    EXPECT_TRUE(player.Sees("\"19:00\"")) << "the newest samples are in view";
+    EXPECT_TRUE(player.WaitForText("\"19:00\"")) << "the newest samples are in view";
     for (const char* text : {"\"17\"", "\"4\"", "Otters", "Marsh Wardens"})
-        EXPECT_TRUE(player.Sees(text)) << text;
-    player.Picture("Scores");
+        EXPECT_TRUE(player.WaitForText(text)) << text;
+    player.SaveScreenshot("Scores");
     for (f32 y : {612.f, 100.f}) {                  // also where the player has put them lower
         player.net.Do([=] { FrameSetRect(GmViewChildFrame(GM_CHILD_MISSION_STATUS), {362, y}, {300, 60}); });
         Waits(player, 100);
-        EXPECT_EQ(player.Finds("\"17\"").y, player.Finds("\"4\"").y) << "side by side";
+        EXPECT_EQ(player.FindText("\"17\"").y, player.FindText("\"4\"").y) << "side by side";
     }
     player.net.Do([] { MsCliOnScoreBoxRemoved(1); });
     Waits(player, 100);
-    EXPECT_FALSE(Draws("\"17\""));
+    EXPECT_FALSE(IsDrawn("\"17\""));
 }
 
 TEST(Scores, ABoxShowsItsTimerInThePlaceOfAName) {
     constexpr u32 box = 1, timed = 2, noIcon = 18;
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     const auto shows = [&](const char16_t* name) {
         player.net.Do([&] { MsCliOnScoreBox(box, timed, 0, Plain(u"Relic").c_str(), ~0u, name, ~0u, noIcon, 0); });
     };
     shows(nullptr);
-    EXPECT_TRUE(player.Sees("\"00:00\""));
+    EXPECT_TRUE(player.WaitForText("\"00:00\""));
     shows(Plain(u"Otters").c_str());
-    EXPECT_TRUE(player.Sees("Otters"));
-    EXPECT_FALSE(Draws("\"00:00\""));
+    EXPECT_TRUE(player.WaitForText("Otters"));
+    EXPECT_FALSE(IsDrawn("\"00:00\""));
 }
 
 TEST(Scores, StayInTheirBoxBelowALongName) {
     constexpr u32 box = 1, framed = 4, icon = 1;
     Player player;
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do([] {
         MsCliOnScoreBox(box, framed, 0, Plain(u"Honourable Brotherhood of Wandering Larks").c_str(), ~0u,
                         Plain(u"17").c_str(), ~0u, icon, 1);
     });
-    EXPECT_TRUE(player.Sees("\"17\""));
+    EXPECT_TRUE(player.WaitForText("\"17\""));
     f32 bottom = 0;
     player.net.Do([&] {
         HFrame frame = GmViewChildFrame(GM_CHILD_MISSION_STATUS);
@@ -627,7 +628,7 @@ TEST(Scores, StayInTheirBoxBelowALongName) {
         bottom = FrameMapPoint(frame, {0, 0}, 0).y;
     });
     FrameRect at = {};
-    for (const std::string& line : DrawnLines())
+    for (const std::string& line : GetDrawnLines())
         if (line.find(StrFormat("@%u", SCORE_FILE_ICONS)) != line.npos)
             std::istringstream(line) >> at.left >> at.bottom >> at.right >> at.top;
     EXPECT_GE(at.bottom, bottom);
@@ -645,7 +646,7 @@ TEST(MapsAndLists, NoMessageEndsThem) {
                 if (entry.format.words[0] >= first && entry.format.words[0] <= last)
                     entries.push_back(entry);
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     CRandom random(TestSeed());
     for (u32 round = 0; round < 120; ++round) {
         player.net.Do([&] {
@@ -656,10 +657,10 @@ TEST(MapsAndLists, NoMessageEndsThem) {
             FrameSendMessage(GmViewOpenWindow(GM_WINDOW_TOURNAMENTS), ATN_MSG_OPEN, &tournament);
             if (round == 80)
                 GmViewToggleWorldMap();
-            GameWire wire(GameWire::Beside{});
+            TestGameServer wire(TestGameServer::Beside{});
             for (u32 i = 0; i < 60; ++i)
-                wire.SendAnything({.receive = entries}, random);
+                wire.SendRandomMessage({.receive = entries}, random);
         });
-        player.net.Pass(50);
+        player.net.AdvanceTime(50);
     }
 }

@@ -5,7 +5,7 @@
 #include "Engine/Sound/SndDev.h"
 #include "Engine/Sound/SndSound.h"
 #include "Game/Client/ChCliRequest.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Game/Client/MsCli.h"
 #include "Host/HostThread.h"
 #include "Practice/ServerItems.h"
@@ -66,18 +66,18 @@ protected:
             AgentViewSelect(SERVER_FOE);
             CharCliSendAgentAction(SERVER_FOE, false);
         });
-        EXPECT_TRUE(player.Until([] {
+        EXPECT_TRUE(player.WaitUntil([] {
             return !AgExists(SERVER_FOE) || AgentViewGetHealthBar(SERVER_FOE).fraction < 1;
         }));
         for (u32 skill = 0; skill < 8; ++skill) {
-            player.Presses(EvtKey0 + 1 + skill);
+            player.PressKey(EvtKey0 + 1 + skill);
             Passes(2'000);
         }
     }
 
     // Each window that needs nothing but a player, and what the people of the place show.
     void LooksAtAll() {
-        player.AtGameServer(SendFollowers);
+        player.RunOnServer(SendFollowers);
         for (u32 command = 0; command < GM_MENU_COUNT; ++command)
             if (command != GM_MENU_LOG_OUT)
                 Opens([=] { GmViewRunMenuCommand(command); });
@@ -86,13 +86,13 @@ protected:
                            GM_WINDOW_PVP_EQUIPMENT})
             Opens([=] { GmViewOpenWindow(window); });
         Opens([] { FrameBroadcastMessage(UI_MSG_OPEN_CREDITS); });
-        Opens([] { ClientTell(UI_MSG_HERO_COMMANDER_OPEN, 1); });
-        Opens([] { ClientTell(UI_MSG_PET_COMMANDER_OPEN, PET); });
+        Opens([] { NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, 1); });
+        Opens([] { NotifyWindows(UI_MSG_PET_COMMANDER_OPEN, PET); });
         for (u32 kind = 0; kind < TEMPLATE_KINDS; ++kind) {
-            Opens([=] { ClientTell(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{kind, SERVER_OWN_AGENT}); });
-            Opens([=] { ClientTell(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{kind, SERVER_OWN_AGENT}); });
-            Opens([=] { ClientTell(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{SERVER_OWN_AGENT, kind}); });
-            Opens([=] { ClientTell(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{kind}); });
+            Opens([=] { NotifyWindows(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{kind, SERVER_PLAYER_AGENT}); });
+            Opens([=] { NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{kind, SERVER_PLAYER_AGENT}); });
+            Opens([=] { NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{SERVER_PLAYER_AGENT, kind}); });
+            Opens([=] { NotifyWindows(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{kind}); });
         }
     }
     void Talks() {
@@ -100,7 +100,7 @@ protected:
             {SERVER_WARDEN, GM_WINDOW_NPC}, {SERVER_MERCHANT, GM_WINDOW_VENDOR}, {SERVER_KEEPER, GM_WINDOW_STORAGE}};
         for (const auto& [somebody, window] : people) {
             player.net.Do([=] { CharCliSendAgentAction2(somebody, false); });
-            EXPECT_TRUE(player.Until([=] { return GmViewGetWindow(window); })) << somebody;
+            EXPECT_TRUE(player.WaitUntil([=] { return GmViewGetWindow(window); })) << somebody;
             Opens([] {});
         }
     }
@@ -114,12 +114,12 @@ protected:
                     seen.insert(window);
             GmViewCloseWindows();
         });
-        player.Presses(EvtKeyEscape);
+        player.PressKey(EvtKeyEscape);
         Passes(100);
     }
 
     void Travels(u32 map) {
-        player.Travels(map);
+        player.TravelTo(map);
         Passes(2'000);
     }
 
@@ -134,8 +134,8 @@ protected:
     }
 
     Counts Count() {
-        player.Picture("Night");                    // when all has loaded
-        player.net.Forget();                        // the servers' log
+        player.SaveScreenshot("Night");             // when all has loaded
+        player.net.ClearLog();                      // the servers' log
         player.net.Do(StageEndDrawing);             // and what the watcher keeps
         Counts counts;
         for (const auto& [type, count] : StageHandles())
@@ -153,7 +153,7 @@ protected:
 
     Vec2 Stands() {
         Vec2 place;
-        player.net.Do([&] { place = AgGetPosition2d(SERVER_OWN_AGENT); });
+        player.net.Do([&] { place = AgGetPosition2d(SERVER_PLAYER_AGENT); });
         return place;
     }
 
@@ -191,7 +191,7 @@ TEST_F(Night, NothingGrows) {
     using std::chrono::steady_clock;
     const char* minutes = std::getenv("TV_MINUTES");
     const auto end = steady_clock::now() + std::chrono::minutes(minutes ? std::atoi(minutes) : 0);
-    player.EntersWorld();
+    player.EnterWorld();
     RecordDrawing(false);
     std::vector<Counts> rounds;
     while (rounds.size() < 3 || steady_clock::now() < end) {

@@ -9,7 +9,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Client/MsCli.h"
 #include "Game/Client/PyCli.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Practice/World.h"
 #include "Practice/ServerText.h"
 #include "Tests/Ui/Player.h"
@@ -34,7 +34,7 @@ enum : u32 { WATCH = 147, JOIN_BATTLE = 170 };
 enum : u32 { SPRING_CUP = 2697, AUTUMN_CUP = 2698 };
 
 bool Sends(Player& player, u32 code, const char* fields) {
-    return player.HasSent(StrFormat("game < %3u %-20s%s", code, ServerNameMessage("game", '<', code), fields));
+    return player.WaitForLog(StrFormat("game < %3u %-20s%s", code, ServerNameMessage("game", '<', code), fields));
 }
 void Opens(Player& player, u32 window) { player.net.Do([=] { GmViewOpenWindow(window); }); }
 bool IsOpen(Player& player, u32 window) {
@@ -49,15 +49,15 @@ void HearsMatch(Player& player, u32 game, u32 type, u32 minutes, const char16_t*
         a = TextEncodePlain(first);
         b = TextEncodePlain(second);
     });
-    player.Hears(MATCH, game, SERVER_MEADOW, minutes, type, type == 3 ? 4 : 0, 0, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0,
-                 a.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, b.c_str());
+    player.Receive(MATCH, game, SERVER_MEADOW, minutes, type, type == 3 ? 4 : 0, 0, 2, 1, 0, 0, 0, 0, 0, 0, 0, 0,
+                   a.c_str(), 2, 0, 0, 0, 0, 0, 0, 0, 0, b.c_str());
 }
 
 // In its second round of four, on three grounds.
 void HearsTournament(Player& player, u32 id, u32 name) {
     constexpr u32 start = 800'000'000, playing = 2, threeNames = 88057;
-    player.Hears(TOURNAMENT, id, 0, name, threeNames, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0, 0,
-                 5, 0, 0, 0, playing);
+    player.Receive(TOURNAMENT, id, 0, name, threeNames, start, start + 3600, start, 0, 4, 0, 2, 2, 0, 900, 1400, 0, 0,
+                   0, 5, 0, 0, 0, playing);
 }
 
 }  // namespace
@@ -85,118 +85,118 @@ TEST(ObPicker, TakesEachMatchOnceAndNeverTheSameTwiceInARow) {
 
 TEST(Observe, TheListFollowsTheServerAndTheChosenMatchIsAskedFor) {
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     Opens(player, GM_WINDOW_OBSERVE);
-    EXPECT_TRUE(player.Sees("Nobody is playing"));
+    EXPECT_TRUE(player.WaitForText("Nobody is playing"));
     HearsMatch(player, 11, 2, 12, u"Otters", u"Herons");
     HearsMatch(player, 12, 2, 5, u"Larks", u"Moles");
     HearsMatch(player, 13, 3, 7, u"Foxes", u"Hares");
-    player.Hears(MATCHES_END);
-    EXPECT_TRUE(player.Sees("\"Larks\"")) << "the youngest match of the first group is on the card";
-    player.Picture("Observe");
+    player.Receive(MATCHES_END);
+    EXPECT_TRUE(player.WaitForText("\"Larks\"")) << "the youngest match of the first group is on the card";
+    player.SaveScreenshot("Observe");
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_OBSERVE); });
     Opens(player, GM_WINDOW_OBSERVE);
     player.net.Window().Run();
-    EXPECT_FALSE(Draws("Nobody is playing")) << "the list is recent, so that the server isn't asked again";
+    EXPECT_FALSE(IsDrawn("Nobody is playing")) << "the list is recent, so that the server isn't asked again";
 
     HearsMatch(player, 13, 3, 8, u"Foxes", u"Hares");
     HearsMatch(player, 14, 2, 1, u"Wrens", u"Voles");
-    player.Hears(MATCHES_END);
-    EXPECT_TRUE(player.Sees("\"Wrens\""));
-    EXPECT_FALSE(Draws("Otters"));
+    player.Receive(MATCHES_END);
+    EXPECT_TRUE(player.WaitForText("\"Wrens\""));
+    EXPECT_FALSE(IsDrawn("Otters"));
 
-    player.Clicks("Foxes against Hares");
-    player.Clicks("\"Observe\"");
+    player.Click("Foxes against Hares");
+    player.Click("\"Observe\"");
     EXPECT_TRUE(Sends(player, WATCH, "13")) << player.net.Log();
     for (u32 i = 0; i < 100; ++i)                  // in which nobody answers
-        player.net.Pass(100);
-    player.Clicks("Wrens against Voles");
-    player.Clicks("\"Observe\"");
+        player.net.AdvanceTime(100);
+    player.Click("Wrens against Voles");
+    player.Click("\"Observe\"");
     EXPECT_TRUE(Sends(player, WATCH, "14")) << player.net.Log();
 }
 
 TEST(Observe, ChoosesByItselfOnlyFromOpenGroups) {
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     Opens(player, GM_WINDOW_OBSERVE);
     HearsMatch(player, 21, 2, 1, u"Otters", u"Herons");
     HearsMatch(player, 22, 1, 1, u"Larks", u"Moles");
-    player.Hears(MATCHES_END);
-    player.Clicks("The Champions' Ring");
+    player.Receive(MATCHES_END);
+    player.Click("The Champions' Ring");
     player.net.Do([] { EXPECT_TRUE(PrGetFlag(PrFlagMatchGroup4Closed)); });
-    player.Clicks("Choose matches for me");
-    EXPECT_TRUE(player.Sees("Next match in 00:1"));
+    player.Click("Choose matches for me");
+    EXPECT_TRUE(player.WaitForText("Next match in 00:1"));
     for (u32 i = 0; i < 170; ++i)
-        player.net.Pass(100);
+        player.net.AdvanceTime(100);
     EXPECT_TRUE(Sends(player, WATCH, "22")) << player.net.Log();
 }
 
 TEST(BattleGuide, ListsWhatItKnowsAndAsksBeforeATournamentMatch) {
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     HearsTournament(player, 7, SPRING_CUP);
-    player.Hears(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
-    player.Hears(BATTLE, 2, 3, u"", 0, 0, 0);
-    player.Hears(BATTLE, 3, 7, u"", 0, 0, 7);
-    player.Hears(BATTLE, 4, 6, u"", 0, 0, 99);     // of no tournament
-    player.Hears(BATTLE, 5, 200, u"", 0, 0, 0);
-    player.Hears(BATTLE, 6, 0, u"", 0, 0, 0);
-    player.Hears(LEADER, 1);
-    player.Hears(BATTLE_ENTERED, 0);
+    player.Receive(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
+    player.Receive(BATTLE, 2, 3, u"", 0, 0, 0);
+    player.Receive(BATTLE, 3, 7, u"", 0, 0, 7);
+    player.Receive(BATTLE, 4, 6, u"", 0, 0, 99);    // of no tournament
+    player.Receive(BATTLE, 5, 200, u"", 0, 0, 0);
+    player.Receive(BATTLE, 6, 0, u"", 0, 0, 0);
+    player.Receive(LEADER, 1);
+    player.Receive(BATTLE_ENTERED, 0);
     Opens(player, GM_WINDOW_PARTY_BATTLE);
-    EXPECT_TRUE(player.Sees("<a=1>Otters"));
+    EXPECT_TRUE(player.WaitForText("<a=1>Otters"));
     HearsTournament(player, 99, AUTUMN_CUP);
-    EXPECT_TRUE(player.Sees("The Autumn Cup"));
+    EXPECT_TRUE(player.WaitForText("The Autumn Cup"));
 
-    player.Clicks("The Spring Cup");
-    player.Clicks("\"Play\"");
-    EXPECT_TRUE(player.Sees("Is your team ready"));
-    player.Hears(BATTLES_BEGIN);                    // the same ones anew
-    player.Hears(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
-    player.Hears(BATTLE, 2, 3, u"", 0, 0, 0);
-    player.Hears(BATTLE, 3, 7, u"", 0, 0, 7);
-    player.Hears(BATTLES_END);
+    player.Click("The Spring Cup");
+    player.Click("\"Play\"");
+    EXPECT_TRUE(player.WaitForText("Is your team ready"));
+    player.Receive(BATTLES_BEGIN);                  // the same ones anew
+    player.Receive(BATTLE, 1, 4, u"<a=1>Otters", 1200, 0, 0);
+    player.Receive(BATTLE, 2, 3, u"", 0, 0, 0);
+    player.Receive(BATTLE, 3, 7, u"", 0, 0, 7);
+    player.Receive(BATTLES_END);
     player.net.Window().Run();
-    EXPECT_TRUE(Draws("Is your team ready"));
-    player.Hears(BATTLE_REMOVED, 3);
+    EXPECT_TRUE(IsDrawn("Is your team ready"));
+    player.Receive(BATTLE_REMOVED, 3);
     player.net.Window().Run();
-    EXPECT_FALSE(Draws("Is your team ready"));
+    EXPECT_FALSE(IsDrawn("Is your team ready"));
 
-    player.Clicks("Challenge a team");
-    player.Clicks("\"Challenge\"");
+    player.Click("Challenge a team");
+    player.Click("\"Challenge\"");
     ASSERT_TRUE(IsOpen(player, GM_WINDOW_PARTY_BATTLE)) << "nobody is named yet";
     player.net.Do([] { FrameSetFocus(FrameGetChild(GmViewGetWindow(GM_WINDOW_PARTY_BATTLE), 4)); });
-    player.Types(u"Bo");
-    player.Picture("BattleGuide");
-    player.Presses(EvtKeyEnter);
+    player.Type(u"Bo");
+    player.SaveScreenshot("BattleGuide");
+    player.PressKey(EvtKeyEnter);
     EXPECT_FALSE(IsOpen(player, GM_WINDOW_PARTY_BATTLE));
     EXPECT_TRUE(Sends(player, JOIN_BATTLE, "2, \"Bo\"")) << player.net.Log();
 
     Opens(player, GM_WINDOW_PARTY_BATTLE);
-    EXPECT_TRUE(player.Sees("\"Bo\"")) << "the kind of battle and the name are remembered";
+    EXPECT_TRUE(player.WaitForText("\"Bo\"")) << "the kind of battle and the name are remembered";
 }
 
 TEST(BattleGuide, WhoEntersHisTeamLaterJoinsNoBattleOfBefore) {
     constexpr u32 party = 1, key = 77;
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     player.net.Do([] { FrameBroadcastMessage(UI_MSG_TRAVEL_GUILD_HALL, &GuCliGetOwnHallLocation()); });
-    ASSERT_TRUE(player.Until([] { return MsCliGetMapId() == SERVER_HALL && GmViewGetFrame(); }));
-    player.Hears(BATTLE, party, 4, u"Otters", 1200, key, 0);
+    ASSERT_TRUE(player.WaitUntil([] { return MsCliGetMapId() == SERVER_HALL && GmViewGetFrame(); }));
+    player.Receive(BATTLE, party, 4, u"Otters", 1200, key, 0);
     const auto joins = [&] {
-        player.Hears(BATTLE_ENTERED, 0);
-        player.AtGameServer([](ServerLink&) {});
+        player.Receive(BATTLE_ENTERED, 0);
+        player.RunOnServer([](ServerLink&) {});
         return player.net.Log().find(StrFormat("game < %u", JOIN_BATTLE)) != std::string::npos;
     };
-    player.Hears(LEADER, 0);
+    player.Receive(LEADER, 0);
     player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
-    player.Hears(LEADER, 1);
+    player.Receive(LEADER, 1);
     EXPECT_FALSE(joins()) << "he wasn't the leader then";
-    player.Hears(BATTLE_LEFT);
+    player.Receive(BATTLE_LEFT);
     player.net.Do([=] { FrameBroadcastMessage(UI_MSG_PARTY_JOIN_BATTLE, key); });
-    for (u32 second = 0; second <= u32(LONGEST_ANSWER_SECONDS); ++second)
-        player.net.Pass(1000);
-    player.Clicks("\"Challenge a guild\"");
+    for (u32 second = 0; second <= u32(ANSWER_TIMEOUT_SECONDS); ++second)
+        player.net.AdvanceTime(1000);
+    player.Click("\"Challenge a guild\"");
     EXPECT_FALSE(joins());
 }
 
@@ -219,60 +219,60 @@ TEST(Tournaments, PairsAreMutualOpponents) {
 TEST(Tournaments, OneOpensAtTheOwnRoundAndIsLeftWhenItGoes) {
     constexpr u32 id = 4'000'000'000;
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     player.net.Do([] { PrSetInt(PrIntAutoTournPartySort, 0); });
     HearsTournament(player, 7, SPRING_CUP);
     HearsTournament(player, id, AUTUMN_CUP);
-    player.Hears(TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
+    player.Receive(TOURNAMENT_ENTRY, id, 2, 0, u"Otters");
     Opens(player, GM_WINDOW_TOURNAMENTS);
-    player.Clicks("You are taking part");
-    EXPECT_TRUE(player.Sees("The Threshing Floor, The Sheepfold and The Goose Green"));
-    player.Picture("Tournaments");
-    player.Clicks("\"Standings\"");
-    EXPECT_TRUE(player.Sees("Round 2 (yours)"));
-    EXPECT_TRUE(player.Sees("Loading the results"));
+    player.Click("You are taking part");
+    EXPECT_TRUE(player.WaitForText("The Threshing Floor, The Sheepfold and The Goose Green"));
+    player.SaveScreenshot("Tournaments");
+    player.Click("\"Standings\"");
+    EXPECT_TRUE(player.WaitForText("Round 2 (yours)"));
+    EXPECT_TRUE(player.WaitForText("Loading the results"));
 
     const char16_t* names[] = {u"Otters", u"Herons", u"Larks", u"Moles", u"Wrens"};
     for (u32 i = 0; i < std::size(names); ++i)
-        player.Hears(TOURNAMENT_PARTY, i, names[i], i ? u"" : u"OTT", i ^ 1, 2, i, 0, 1, i ? 7 : 1234, 6, 1, 1, 0, 0,
-                     500, 3, 10 * i, 1, 0, 3 + i % 2);
-    player.Hears(TOURNAMENT_ROUND, id, 2, 1);
+        player.Receive(TOURNAMENT_PARTY, i, names[i], i ? u"" : u"OTT", i ^ 1, 2, i, 0, 1, i ? 7 : 1234, 6, 1, 1, 0, 0,
+                       500, 3, 10 * i, 1, 0, 3 + i % 2);
+    player.Receive(TOURNAMENT_ROUND, id, 2, 1);
     for (const char* text : {"Otters [OTT]", "Herons (10)", "6.007", "6.123", "3 - 1 - 0", "After the first rounds"})
-        EXPECT_TRUE(player.Sees(text)) << text;
-    player.Picture("TournamentParties");
-    player.Hears(TOURNAMENT_ROUNDS_DROPPED, id);
-    player.Clicks("After the first rounds");
-    EXPECT_TRUE(player.Sees("Loading the results"));
+        EXPECT_TRUE(player.WaitForText(text)) << text;
+    player.SaveScreenshot("TournamentParties");
+    player.Receive(TOURNAMENT_ROUNDS_DROPPED, id);
+    player.Click("After the first rounds");
+    EXPECT_TRUE(player.WaitForText("Loading the results"));
 
-    player.Hears(TOURNAMENT_REMOVED, id);
-    EXPECT_TRUE(player.Sees("Choose a tournament"));
-    EXPECT_FALSE(Draws("The Autumn Cup"));
-    player.Clicks("\"Standings\"");                 // of the one that is left, which is chosen now
-    EXPECT_TRUE(player.net.Until([] { return !Draws("Choose a tournament"); }));
+    player.Receive(TOURNAMENT_REMOVED, id);
+    EXPECT_TRUE(player.WaitForText("Choose a tournament"));
+    EXPECT_FALSE(IsDrawn("The Autumn Cup"));
+    player.Click("\"Standings\"");                  // of the one that is left, which is chosen now
+    EXPECT_TRUE(player.net.WaitUntil([] { return !IsDrawn("Choose a tournament"); }));
 }
 
 TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
     constexpr u32 parties = 60, list = 6;
     Player player;
-    player.EntersWorld(SERVER_TOWN);
+    player.EnterWorld(SERVER_TOWN);
     HearsTournament(player, 7, SPRING_CUP);
     Opens(player, GM_WINDOW_TOURNAMENTS);
-    player.Clicks("\"Standings\"");
-    player.Clicks("\"Round 1\"");
-    player.Clicks("\"Round 2\"");
-    player.Clicks("\"Back\"");
-    player.Clicks("\"Standings\"");
-    EXPECT_TRUE(player.Sees("\"Round 2\""));
-    player.Hears(TOURNAMENT_ENTRY, 7, 2, 0, u"Otters");
-    EXPECT_TRUE(player.Sees("Round 2 (yours)"));
+    player.Click("\"Standings\"");
+    player.Click("\"Round 1\"");
+    player.Click("\"Round 2\"");
+    player.Click("\"Back\"");
+    player.Click("\"Standings\"");
+    EXPECT_TRUE(player.WaitForText("\"Round 2\""));
+    player.Receive(TOURNAMENT_ENTRY, 7, 2, 0, u"Otters");
+    EXPECT_TRUE(player.WaitForText("Round 2 (yours)"));
 
     const auto tells = [&](u32 points) {
         for (u32 i = 0; i < parties; ++i)
-            player.Hears(TOURNAMENT_PARTY, i, u"Otters", u"", ~0u, 2, i, 0, 1, 7, 6, 1, 1, 0, 0, 500, 3, points, 1, 0,
-                         3);
-        player.Hears(TOURNAMENT_ROUND, 7, 2, points);
-        player.net.Pass(100);
-        player.net.Pass(100);
+            player.Receive(TOURNAMENT_PARTY, i, u"Otters", u"", ~0u, 2, i, 0, 1, 7, 6, 1, 1, 0, 0, 500, 3, points, 1, 0,
+                           3);
+        player.Receive(TOURNAMENT_ROUND, 7, 2, points);
+        player.net.AdvanceTime(100);
+        player.net.AdvanceTime(100);
     };
     const auto place = [&] {
         s32 position = 0;
@@ -283,7 +283,7 @@ TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
         return position;
     };
     tells(1);
-    const Vec2 row = player.Finds("Otters");
+    const Vec2 row = player.FindText("Otters");
     player.net.Window().Move(row.x, row.y);
     player.net.Window().Wheel(-1200);
     player.net.Window().Run();
@@ -296,22 +296,22 @@ TEST(Tournaments, TheRoundThatWasLookedAtStaysInView) {
 TEST(Observe, TheTeamsInViewStandSideBySide) {
     enum : u32 { LOAD_MAP = 407, INSTANCE = 411, TEAMS = 416, TEAM = 430, HENCHMAN = 448, PARTY = 467, OBSERVED = 473 };
     Player player;
-    player.EntersWorld();
-    player.AtGameServer([](ServerLink& link) {
+    player.EnterWorld();
+    player.RunOnServer([](ServerLink& link) {
         link.ForgetLater();
         link.Send(INSTANCE, SERVER_PLAYER, SERVER_MEADOW, MS_COMBAT, 1, 0, true);
         link.Send(LOAD_MAP, WORLD_MAP, 0.f, 0.f, 0, 64, 0);
     });
-    ASSERT_TRUE(player.Sees("Guided camera"));
-    player.Hears(TEAMS, 2, 5, 50, 6, 60);
+    ASSERT_TRUE(player.WaitForText("Guided camera"));
+    player.Receive(TEAMS, 2, 5, 50, 6, 60);
     for (u32 team : {5, 6}) {
-        player.Hears(TEAM, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
-        player.Hears(PARTY, team);
-        player.Hears(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerCoded(834).c_str(), 1, 20);
+        player.Receive(TEAM, team, 0, team - 4, 0, 0, team == 5 ? u"Otters" : u"Herons");
+        player.Receive(PARTY, team);
+        player.Receive(HENCHMAN, team, team == 5 ? SERVER_WARDEN : SERVER_FOE, ServerCoded(834).c_str(), 1, 20);
         for (u32 unseen = 500; unseen < 507; ++unseen)
-            player.Hears(HENCHMAN, team, unseen, ServerCoded(834).c_str(), 1, 20);
+            player.Receive(HENCHMAN, team, unseen, ServerCoded(834).c_str(), 1, 20);
     }
-    player.Hears(OBSERVED);
+    player.Receive(OBSERVED);
     const auto tells = [&](std::vector<u32> keys) {
         const IdListMsg inView = {keys};
         player.net.Do([&] { FrameBroadcastMessage(UI_MSG_OBSERVED_TEAMS, &inView); });
@@ -319,31 +319,31 @@ TEST(Observe, TheTeamsInViewStandSideBySide) {
     };
     player.net.Window().Move(500, 500);
     tells({60, 99, 50});
-    EXPECT_TRUE(player.Sees("Otters"));
-    EXPECT_TRUE(player.Sees("Herons"));
-    player.Picture("Observing");
+    EXPECT_TRUE(player.WaitForText("Otters"));
+    EXPECT_TRUE(player.WaitForText("Herons"));
+    player.SaveScreenshot("Observing");
     player.net.Do([] {
         const HFrame panel = FrameGetChild(FrameGetChild(GmViewGetFrame(), GM_CHILD_OBSERVED_PARTIES), 0);
         const FrameSize size = FrameGetGeometry(panel).size;
         EXPECT_EQ(size.height, FrameGetDesiredSize(panel, {size.width, 0}).height) << "all eight of them";
     });
     tells({50});
-    EXPECT_FALSE(Draws("Herons"));
+    EXPECT_FALSE(IsDrawn("Herons"));
 
     Opens(player, GM_WINDOW_MISSION_MAP);
     for (u32 i = 0; i < 20; ++i)
-        player.net.Pass(100);
-    const Vec2 own = player.Finds("@50465"), foe = own + Vec2{4, 4};
+        player.net.AdvanceTime(100);
+    const Vec2 own = player.FindText("@50465"), foe = own + Vec2{4, 4};
     player.net.Window().Click(foe.x, foe.y);
     player.net.Window().Run();
     player.net.Do([] { EXPECT_EQ(AgentViewGetSelection(), SERVER_FOE); });
 
-    player.Clicks("Guided camera");
+    player.Click("Guided camera");
     EXPECT_TRUE(Sends(player, 37, ""));
 
-    player.Presses(EvtKeyEnter);
-    player.Types(u"Well played");
-    player.Presses(EvtKeyEnter);
-    EXPECT_TRUE(player.HasSent("%Well played")) << "nobody is around him";
+    player.PressKey(EvtKeyEnter);
+    player.Type(u"Well played");
+    player.PressKey(EvtKeyEnter);
+    EXPECT_TRUE(player.WaitForLog("%Well played")) << "nobody is around him";
     player.net.Do([] { EXPECT_EQ(PrGetInt(PrIntChatTab), 0) << "nor does he speak to his allies afterwards"; });
 }

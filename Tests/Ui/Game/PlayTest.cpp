@@ -25,62 +25,64 @@ using namespace IAgentView;
 // What a newcomer does first. The pictures are for a person to look at.
 TEST(Play, FromANewCharacterToTheEndOfTheQuest) {
     Player player;
-    player.LogsIn(u"new@practice");
+    player.LogIn(u"new@practice");
     for (const char* title :
          {"where to begin", "a profession", "a sex", "your looks", "height and colours", "a name"}) {
-        player.Clicks("\"Next\"");
-        ASSERT_TRUE(player.Sees(title)) << player.net.Log();
+        player.Click("\"Next\"");
+        ASSERT_TRUE(player.WaitForText(title)) << player.net.Log();
     }
-    player.Types(u"Wren Ashby");
-    player.Presses(EvtKeyEnter);
-    ASSERT_TRUE(player.StandsInWorld()) << player.net.Log();
-    player.Picture("PlayBegin");
+    player.Type(u"Wren Ashby");
+    player.PressKey(EvtKeyEnter);
+    ASSERT_TRUE(player.WaitForWorld()) << player.net.Log();
+    player.SaveScreenshot("PlayBegin");
 
     const auto talks = [&] { player.net.Do([] { CharCliSendAgentAction2(SERVER_WARDEN, false); }); };
     talks();
-    player.Clicks("What about the wisp?");
-    ASSERT_TRUE(player.Sees("I will see to it."));
-    player.Picture("PlayOffer");
-    player.Clicks("I will see to it.");
-    EXPECT_TRUE(player.Sees("New quest: The Restless Wisp"));
+    player.Click("What about the wisp?");
+    ASSERT_TRUE(player.WaitForText("I will see to it."));
+    player.SaveScreenshot("PlayOffer");
+    player.Click("I will see to it.");
+    EXPECT_TRUE(player.WaitForText("New quest: The Restless Wisp"));
 
     const auto has = [&](u32 counter, u32 least) {
-        return player.Until([=] { return CharCliGetCounter(counter) >= least; });
+        return player.WaitUntil([=] { return CharCliGetCounter(counter) >= least; });
     };
     player.net.Do([] {
         AgentViewSelect(SERVER_FOE);
         CharCliSendAgentAction(SERVER_FOE, false);
     });
-    EXPECT_TRUE(player.Until([] { return AgentViewGetHealthBar(SERVER_OWN_AGENT).fraction < 1; })) << "it strikes back";
-    player.Picture("PlayFight");
+    EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetHealthBar(SERVER_PLAYER_AGENT).fraction < 1; }))
+        << "it strikes back";
+    player.SaveScreenshot("PlayFight");
     EXPECT_TRUE(has(COUNTER_EXPERIENCE, 2260)) << "it has fallen";
-    player.Picture("PlayLoot");
+    player.SaveScreenshot("PlayLoot");
     for (u32 found = 0; found < 2; ++found) {
         u32 item = 0;
-        ASSERT_TRUE(player.Until([&] { return item = AgentViewTargetNearest(AV_KIND_ITEM); }));
+        ASSERT_TRUE(player.WaitUntil([&] { return item = AgentViewTargetNearest(AV_KIND_ITEM); }));
         player.net.Do([=] { CharCliSendAgentAction3(item, false); });
-        EXPECT_TRUE(player.Until([=] { return !AgExists(item); }));
+        EXPECT_TRUE(player.WaitUntil([=] { return !AgExists(item); }));
     }
-    EXPECT_TRUE(player.Until([] { return ItCliGetGoldCharacter() == 1270 && ItCliGetBagItems(0)[7]; }));
+    EXPECT_TRUE(player.WaitUntil([] { return ItCliGetGoldCharacter() == 1270 && ItCliGetBagItems(0)[7]; }));
 
     talks();
-    player.Clicks("Take the reward");
-    EXPECT_TRUE(player.Sees("You receive 500 experience and 200 gold"));
-    player.Picture("PlayReward");
+    player.Click("Take the reward");
+    EXPECT_TRUE(player.WaitForText("You receive 500 experience and 200 gold"));
+    player.SaveScreenshot("PlayReward");
     EXPECT_TRUE(has(COUNTER_EXPERIENCE, 2760));
 }
 
 TEST(Play, WhoFallsComesBack) {
     Player player;
-    player.EntersWorld();
-    player.AtGameServer([](ServerLink& link) {
+    player.EnterWorld();
+    player.RunOnServer([](ServerLink& link) {
         link.visit.health = 20;
         ServerHurtFoe(link, SERVER_FOE, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
-    EXPECT_TRUE(player.Until([] { return !CharacterObject::Own(); })) << "it has killed the player";
-    player.Picture("PlayDead");
-    EXPECT_TRUE(player.Until([] { return CharacterObject::Own() && AgGetPosition2d(SERVER_OWN_AGENT) == Vec2(); }));
+    EXPECT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); })) << "it has killed the player";
+    player.SaveScreenshot("PlayDead");
+    EXPECT_TRUE(
+        player.WaitUntil([] { return CharacterObject::Own() && AgGetPosition2d(SERVER_PLAYER_AGENT) == Vec2(); }));
 }
 
 TEST(Play, ThingsDoInAFightWhatTheySay) {
@@ -89,8 +91,8 @@ TEST(Play, ThingsDoInAFightWhatTheySay) {
         {SWORD, 0, 0, 12, 16}, {SWORD, 0, ITEM_PREFIX, 18, 22}, {SWORD, 0, ITEM_SUFFIX, 22, 26},
         {STAFF, 3, 0, 14, 22}, {STAFF, 2, 0, 7, 11}};
     Player player;
-    player.EntersWorld();
-    player.AtGameServer([&](ServerLink& link) {
+    player.EnterWorld();
+    player.RunOnServer([&](ServerLink& link) {
         ServerClerk clerk(link);
         for (const auto& [weapon, rank, upgrade, least, most] : cases) {
             clerk.Equip(weapon);
@@ -98,32 +100,32 @@ TEST(Play, ThingsDoInAFightWhatTheySay) {
             link.world.Build().ranks[RAIN_MAKING] = rank;
             std::set<s32> damages;
             for (u32 i = 0; i < 200; ++i)
-                damages.insert(ServerRollDamage(link, SERVER_OWN_AGENT));
+                damages.insert(ServerRollDamage(link, SERVER_PLAYER_AGENT));
             EXPECT_EQ(std::pair(*damages.begin(), *damages.rbegin()), std::pair(least, most));
         }
         clerk.Equip(SHIELD);
         ServerHurtFoe(link, SERVER_FOE, 10);
         ServerApproach(link, SERVER_FOE, [] {});
     });
-    EXPECT_TRUE(player.Until([] { return AgentViewGetEnergyBar(SERVER_OWN_AGENT).maximum == 25 + 10; }));
+    EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetEnergyBar(SERVER_PLAYER_AGENT).maximum == 25 + 10; }));
     f32 left = 1;
-    EXPECT_TRUE(player.Until([&] { return (left = AgentViewGetHealthBar(SERVER_OWN_AGENT).fraction) < 1; }));
+    EXPECT_TRUE(player.WaitUntil([&] { return (left = AgentViewGetHealthBar(SERVER_PLAYER_AGENT).fraction) < 1; }));
     EXPECT_NEAR((1 - left) * SERVER_HEALTH, 70 - 24 - 12, 0.1) << "without the armour's part and the shield's";
 
-    player.AtGameServer([](ServerLink& link) { link.visit.health = 300; });
-    player.Presses(EvtKey0 + 1);
-    EXPECT_TRUE(player.HasSent("harm or healing     55, 1, 1, 0.125")) << "60 of 480, by catching his breath";
+    player.RunOnServer([](ServerLink& link) { link.visit.health = 300; });
+    player.PressKey(EvtKey0 + 1);
+    EXPECT_TRUE(player.WaitForLog("harm or healing     55, 1, 1, 0.125")) << "60 of 480, by catching his breath";
 }
 
 TEST(Play, CompanionsFightUntilTheFoeFalls) {                  // which changes its form meanwhile
     constexpr u32 seeker = 20, companions[] = {SERVER_HERO, SERVER_HIRELING, 100 + seeker};
     Player player;
-    player.EntersWorld(SERVER_TOWN);
-    player.AtGameServer([](ServerLink& link) {
+    player.EnterWorld(SERVER_TOWN);
+    player.RunOnServer([](ServerLink& link) {
         link.company = {.hasHireling = true, .players = {seeker}};
         link.world.Build().hasHero = true;
     });
-    player.Travels(SERVER_MEADOW);
+    player.TravelTo(SERVER_MEADOW);
     std::set<u32> strike;
     const auto allStrike = [&] {
         for (u32 agent : companions)
@@ -133,11 +135,11 @@ TEST(Play, CompanionsFightUntilTheFoeFalls) {                  // which changes 
     };
     f32 usual = 0;
     player.net.Do([&] { usual = AgentViewGetHeight(SERVER_FOE); });
-    player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, 1); });
-    EXPECT_TRUE(player.Until(allStrike));
-    EXPECT_TRUE(player.Until([&] { return AgentViewGetHeight(SERVER_FOE) > usual * 1.2f; }));
-    EXPECT_TRUE(player.Until([] { return AgentViewGetHealthBar(SERVER_FOE).fraction == 0; }));
-    EXPECT_TRUE(player.Until([&] { return AgentViewGetHeight(SERVER_FOE) == usual; }));
+    player.RunOnServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, 1); });
+    EXPECT_TRUE(player.WaitUntil(allStrike));
+    EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) > usual * 1.2f; }));
+    EXPECT_TRUE(player.WaitUntil([] { return AgentViewGetHealthBar(SERVER_FOE).fraction == 0; }));
+    EXPECT_TRUE(player.WaitUntil([&] { return AgentViewGetHeight(SERVER_FOE) == usual; }));
     strike.clear();
     player.net.Do([&] { allStrike(); });
     EXPECT_TRUE(strike.empty());
@@ -147,46 +149,46 @@ TEST(Play, AHeroStandsBesideTheWellAndNotInIt) {
     constexpr Vec2 well = {0, 180}, beside = {80, 0};
     constexpr f32 wellRadius = 55;
     Player player;
-    player.EntersWorld(SERVER_TOWN);
-    player.AtGameServer([=](ServerLink& link) { link.visit.from = link.visit.to = {well.x + beside.x, well.y}; });
+    player.EnterWorld(SERVER_TOWN);
+    player.RunOnServer([=](ServerLink& link) { link.visit.from = link.visit.to = {well.x + beside.x, well.y}; });
     player.net.Do([] { CharCliRequestHeroAdd(2); });
-    ASSERT_TRUE(player.Until([] { return AgExists(SERVER_HERO); }));
+    ASSERT_TRUE(player.WaitUntil([] { return AgExists(SERVER_HERO); }));
     player.net.Do([=] { EXPECT_GT(Vec2Length(AgGetPosition2d(SERVER_HERO) - well), wellRadius); });
 }
 
 TEST(Play, AMissionIsWonWithAHeroAlong) {
     Player player;
-    player.EntersWorld(SERVER_CAMP);
+    player.EnterWorld(SERVER_CAMP);
     player.net.Do([] { CharCliRequestHeroAdd(2); });
-    ASSERT_TRUE(player.Until([] { return !PyCliGetHeroes(PARTY_OWN).empty(); }));
-    player.Picture("PlayCamp");
-    player.Clicks("\"Begin the mission\"");
-    ASSERT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_HERO); }));
+    ASSERT_TRUE(player.WaitUntil([] { return !PyCliGetHeroes(PARTY_OWN).empty(); }));
+    player.SaveScreenshot("PlayCamp");
+    player.Click("\"Begin the mission\"");
+    ASSERT_TRUE(player.WaitUntil([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_HERO); }));
 
     player.net.Do([] {
         GmViewOpenWindow(GM_WINDOW_QUESTS);
         CharCliSendAgentAction(SERVER_FOE, false);
     });
-    player.Clicks("Mission goals");
-    EXPECT_TRUE(player.Sees("Quiet a wisp, too"));
-    player.Picture("PlayMission");
-    EXPECT_TRUE(player.Until([] {
+    player.Click("Mission goals");
+    EXPECT_TRUE(player.WaitForText("Quiet a wisp, too"));
+    player.SaveScreenshot("PlayMission");
+    EXPECT_TRUE(player.WaitUntil([] {
         constexpr f32 near = 130;
         return std::ranges::count_if(std::array{SERVER_FOE, 80u, 81u, 82u, 83u}, [](u32 foe) {
-                   return Vec2Length(AgGetPosition2d(foe) - AgGetPosition2d(SERVER_OWN_AGENT)) < near;
+                   return Vec2Length(AgGetPosition2d(foe) - AgGetPosition2d(SERVER_PLAYER_AGENT)) < near;
                }) >= 4;
     })) << "the wisps fight together";
     player.net.Do([] { GmViewCloseWindow(GM_WINDOW_QUESTS); });
-    player.Picture("PlayWisps");
-    player.AtGameServer([](ServerLink& link) {
+    player.SaveScreenshot("PlayWisps");
+    player.RunOnServer([](ServerLink& link) {
         ServerHurtFoe(link, 80, SERVER_NPC_HEALTH);
         EXPECT_TRUE(link.visit.hasBonus) << "it is a wisp like the others";
         link.visit.from = link.visit.to = {-200, -2000};
     });
-    ASSERT_TRUE(player.Sees("You receive 800 experience"));
-    EXPECT_TRUE(player.Sees("skill point."));
-    player.Picture("PlayWon");
-    EXPECT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_OUTPOST; }));
+    ASSERT_TRUE(player.WaitForText("You receive 800 experience"));
+    EXPECT_TRUE(player.WaitForText("skill point."));
+    player.SaveScreenshot("PlayWon");
+    EXPECT_TRUE(player.WaitUntil([] { return MsCliGetInstanceType() == MS_OUTPOST; }));
 }
 
 namespace {
@@ -197,30 +199,30 @@ protected:
     void Pass(f32 seconds, const std::function<void()>& look = [] {}) {
         constexpr u32 frameMs = 40;
         for (f32 ms = 0; ms < seconds * 1000; ms += frameMs) {
-            player.net.Pass(frameMs);
+            player.net.AdvanceTime(frameMs);
             look();
         }
     }
     void Put(Vec2 at) {
-        player.AtGameServer([&](ServerLink& link) {
+        player.RunOnServer([&](ServerLink& link) {
             link.visit.from = link.visit.to = {at.x, at.y};
-            link.Send(MSG_AGENT_PLACE, SERVER_OWN_AGENT, at.x, at.y, 0);
+            link.Send(MSG_AGENT_POSITION, SERVER_PLAYER_AGENT, at.x, at.y, 0);
         });
         Pass(0.1f);
     }
     void BeginsMission() {
-        player.EntersWorld(SERVER_CAMP);
-        player.AtGameServer([](ServerLink& link) { ServerEnterMap(link, SERVER_CAMP, true); });
-        ASSERT_TRUE(player.Until([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_FOE); }));
+        player.EnterWorld(SERVER_CAMP);
+        player.RunOnServer([](ServerLink& link) { ServerEnterMap(link, SERVER_CAMP, true); });
+        ASSERT_TRUE(player.WaitUntil([] { return MsCliGetInstanceType() == MS_COMBAT && AgExists(SERVER_FOE); }));
     }
     Vec2 Place() {                                  // as the server has it
         Vec2 at;
-        player.AtGameServer([&](ServerLink& link) { at = ServerGetPlayerPlace(link.visit); });
+        player.RunOnServer([&](ServerLink& link) { at = ServerGetPlayerPosition(link.visit); });
         return at;
     }
     Vec3 Seen() {
         Vec3 at;
-        player.net.Do([&] { at = AgentViewGetPosition(SERVER_OWN_AGENT); });
+        player.net.Do([&] { at = AgentViewGetPosition(SERVER_PLAYER_AGENT); });
         return at;
     }
     f32 Apart() {
@@ -234,7 +236,7 @@ protected:
 // The server walks round houses, too: otherwise whoever runs against one comes out behind it.
 TEST_F(OnTheGround, HousesAreInTheWay) {
     constexpr f32 longest = 100;                    // of the steps from one picture to the next, also of a slow machine
-    player.EntersWorld();
+    player.EnterWorld();
     const auto runsAgainst = [&](const Vec2& hut) {
         Put(hut + Vec2{20, -250});
         bool wasBeside = false;
@@ -248,19 +250,19 @@ TEST_F(OnTheGround, HousesAreInTheWay) {
             EXPECT_LT(Vec3Length(now - std::exchange(before, now)), longest);
         });
         player.net.Window().KeyUp('W');
-        player.net.Pass(100);
+        player.net.AdvanceTime(100);
         EXPECT_TRUE(wasBeside);
         EXPECT_GT(Place().y, hut.y) << "he has come past it";
     };
     for (const Vec2& hut : WORLD_HUTS)
         runsAgainst(hut);
-    player.Travels(SERVER_LANDING);
+    player.TravelTo(SERVER_LANDING);
     runsAgainst(WORLD_HUTS[1]);
 }
 
 TEST_F(OnTheGround, TheBridgeBearsWhoeverRunsOverIt) {
     constexpr f32 deck = WORLD_GROUND - BRIDGE_HEIGHT;
-    player.EntersWorld(SERVER_LANDING);
+    player.EnterWorld(SERVER_LANDING);
     Put(LANDING_BRIDGE + Vec2{300, 10});
     player.net.Do([] { CharCliMoveDirection({-1, 0}, 1, 768, 0, true); });
     bool wasOnIt = false;
@@ -278,7 +280,7 @@ TEST_F(OnTheGround, TheBridgeBearsWhoeverRunsOverIt) {
 // The server answers between two of its ticks, too.
 TEST_F(OnTheGround, WhoRunsAndClicksOnSomebodyGoesThereFromWhereHeIs) {
     constexpr f32 longest = 30;                     // of the steps from one picture to the next; 12 is usual
-    player.EntersWorld();
+    player.EnterWorld();
     for (u32 i = 0; i < 8; ++i) {
         Put({0, -400});                             // nothing is in his way
         player.net.Do([] { CharCliWalkTo({300, -400, 0}); });
@@ -293,26 +295,26 @@ TEST_F(OnTheGround, WhoRunsAndClicksOnSomebodyGoesThereFromWhereHeIs) {
 }
 
 TEST_F(OnTheGround, WhoIsKilledInARunLiesWhereHeFell) {
-    player.EntersWorld();
+    player.EnterWorld();
     Put({120, 440});
-    player.AtGameServer([](ServerLink& link) {
+    player.RunOnServer([](ServerLink& link) {
         link.visit.health = 1;
         ServerHurtFoe(link, SERVER_FOE, 1);
     });
     Pass(1);                                        // it has drawn back
     player.net.Do([] { CharCliWalkTo({120, -300, 0}); });
-    ASSERT_TRUE(player.Until([] { return !CharacterObject::Own(); }));
+    ASSERT_TRUE(player.WaitUntil([] { return !CharacterObject::Own(); }));
     const Vec3 fallen = Seen();
     Pass(4);
     EXPECT_LT(Vec3Length(Seen() - fallen), 10);
 }
 
 TEST_F(OnTheGround, NobodyIsInTheWayOnceHeHasFallen) {
-    player.EntersWorld();
+    player.EnterWorld();
     player.net.Do([] { CharCliSendAgentAction(SERVER_FOE, false); });
     Pass(3);
     u32 loot = 0;
-    player.AtGameServer([&](ServerLink& link) {
+    player.RunOnServer([&](ServerLink& link) {
         ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH);
         loot = link.visit.ground.begin()->first;
     });
@@ -332,7 +334,7 @@ TEST_F(OnTheGround, WispsKeepApartWhenThePlayerBacksAway) {
         player.net.Window().KeyUp('S');
         Pass(4);
     }
-    player.AtGameServer([&](ServerLink& link) {
+    player.RunOnServer([&](ServerLink& link) {
         ASSERT_EQ(link.visit.foes.size(), 5u);
         for (const auto& [foe, state] : link.visit.foes)
             for (const auto& [other, otherState] : link.visit.foes)
@@ -345,12 +347,12 @@ TEST_F(OnTheGround, WispsStayOutOfTheHouseBesideThePlayer) {
     BeginsMission();
     for (const Vec2& hut : WORLD_HUTS) {
         Put(hut + Vec2{0, -170});
-        player.AtGameServer([](ServerLink& link) {
+        player.RunOnServer([](ServerLink& link) {
             link.visit.health = SERVER_HEALTH;
             ServerHurtFoe(link, SERVER_FOE, 1);
         });
         Pass(5);
-        player.AtGameServer([&](ServerLink& link) {
+        player.RunOnServer([&](ServerLink& link) {
             for (const auto& [foe, state] : link.visit.foes)
                 EXPECT_TRUE(ServerIsWalkable(link, link.visit.places[foe])) << foe;
         });

@@ -1,9 +1,9 @@
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Controls/CtlScroll.h"
 #include "Engine/Text/Text.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Net/Conn/GcAuthMsg.h"
-#include "Tests/Game/GameWire.h"
+#include "Tests/Game/TestGameServer.h"
 #include "Tests/Ui/Game/Followers.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/Game/GmStartMenu.h"
@@ -65,38 +65,38 @@ protected:
         return true;
     }
 
-    bool IsInWorld() { return m_player->Screen() == UI_SCREEN_GAME; }
-    bool IsLoggedIn() { return m_player->Screen() != UI_SCREEN_LOGIN; }
+    bool IsInWorld() { return m_player->GetScreen() == UI_SCREEN_GAME; }
+    bool IsLoggedIn() { return m_player->GetScreen() != UI_SCREEN_LOGIN; }
 
     // Each account meets other questions.
     void LogsInAnyhow() {
         const char16_t* accounts[] = {u"ann", u"card", u"code", u"fail", u"licence", u"mail", u"many", u"none"};
         const std::u16string account = accounts[Any(std::size(accounts))];
         Tell("logs in as " + StrToUtf8(account.c_str()));
-        m_player->TypesLogin(account + u"@practice");
+        m_player->TypeLogin(account + u"@practice");
     }
 
     void EntersWorld() {
-        m_player->EntersWorld(Any(2) ? SERVER_MEADOW : SERVER_TOWN);
-        m_player->AtGameServer(SendFollowers);
+        m_player->EnterWorld(Any(2) ? SERVER_MEADOW : SERVER_TOWN);
+        m_player->RunOnServer(SendFollowers);
         for (u32 i = 0; i < 6; ++i)
             TogglesAWindow();
     }
 
     void TogglesAWindow() {
         const u32 command = Any(GM_MENU_COUNT + 8), kind = Any(TEMPLATE_KINDS);
-        const u32 agent = Any(3) ? SERVER_OWN_AGENT : HERO;
+        const u32 agent = Any(3) ? SERVER_PLAYER_AGENT : HERO;
         Tell("menu " + std::to_string(command));
         Window().Do([&] {
             if (!GmViewGetFrame() || command == GM_MENU_LOG_OUT)
                 return;
             switch (command - GM_MENU_COUNT) {      // those that chance would hardly find
-            case 0: return ClientTell(UI_MSG_HERO_COMMANDER_OPEN, 1);
-            case 1: return ClientTell(UI_MSG_PET_COMMANDER_OPEN, PET);
-            case 2: return ClientTell(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{kind, agent});
-            case 3: return ClientTell(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{kind, agent});
-            case 4: return ClientTell(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{agent, kind});
-            case 5: return ClientTell(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{kind});
+            case 0: return NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, 1);
+            case 1: return NotifyWindows(UI_MSG_PET_COMMANDER_OPEN, PET);
+            case 2: return NotifyWindows(UI_MSG_TEMPLATE_LOAD_OPEN, TemplateLoadMsg{kind, agent});
+            case 3: return NotifyWindows(UI_MSG_TEMPLATE_SAVE_OPEN, TemplateSaveMsg{kind, agent});
+            case 4: return NotifyWindows(UI_MSG_TEMPLATE_CODE_OPEN, TemplateCodeMsg{agent, kind});
+            case 5: return NotifyWindows(UI_MSG_TEMPLATE_MANAGE_OPEN, TemplateManageMsg{kind});
             case 6: return GmViewToggleWindow(GM_WINDOW_EQUIP_SETS);
             case 7: return GmViewToggleWindow(GM_WINDOW_PVP_EQUIPMENT);
             default: return GmViewRunMenuCommand(command);
@@ -140,7 +140,7 @@ protected:
 
     bool HearsOneOf(std::span<const MsgRecvEntry> entries) {
         constexpr u32 instance = 411, instanceAndMap = 421, transfer = 422;
-        const std::vector<u8> bytes = GameWire::Anything({{}, entries}, m_random, 2 << Any(6));
+        const std::vector<u8> bytes = TestGameServer::MakeRandomMessage({{}, entries}, m_random, 2 << Any(6));
         const u32 code = bytes[0] | bytes[1] << 8;
         // A transfer would call any address in the world. The other two end the visit before much has happened.
         if (code == transfer || ((code == instance || code == instanceAndMap) && Any(8)))
@@ -149,7 +149,7 @@ protected:
         bool goesOn = false;
         Window().Do([&] {
             if ((goesOn = GcGetGameConnection()))
-                GameWire(GameWire::Beside{}).Decode(bytes);
+                TestGameServer(TestGameServer::Beside{}).Decode(bytes);
         });
         return goesOn;
     }
@@ -158,7 +158,7 @@ protected:
         constexpr u32 address = 8, gameServer = 9;              // would call any address in the world
         const auto all = AuthMsgAllTables();
         const MsgTables& tables = *all[Any(all.size())];
-        const std::vector<u8> bytes = GameWire::Anything(tables, m_random, 2 << Any(6));
+        const std::vector<u8> bytes = TestGameServer::MakeRandomMessage(tables, m_random, 2 << Any(6));
         if (bytes[0] == address || bytes[0] == gameServer)
             return;
         Tell("auth message " + std::to_string(bytes[0]) + " " + Hex(std::span(bytes).subspan(2)));
@@ -232,7 +232,7 @@ private:
 
     // Mostly at something that is drawn, and rather at a text than at a piece of a border.
     void Points() {
-        std::vector<std::string> lines = DrawnLines();
+        std::vector<std::string> lines = GetDrawnLines();
         if (Any(2))
             std::erase_if(lines, [](const std::string& line) { return line.find('"') == line.npos; });
         const std::string line = !lines.empty() && Any(10) ? lines[Any(lines.size())] : "0 0 1024 768";
@@ -312,7 +312,7 @@ TEST_F(AtRandom, AServerSends) {
 }
 
 TEST_F(AtRandom, AnAuthServerSends) {
-    Repeat(300, [&] { m_player->LogsIn(); }, [&] {
+    Repeat(300, [&] { m_player->LogIn(); }, [&] {
         for (u32 i = 0; i < 8; ++i)
             HearsOfTheAccount();
         return (Any(4) ? Runs() : DoesAnything()) && !IsInWorld() && IsLoggedIn();
@@ -332,16 +332,16 @@ TEST_F(AtRandom, APlayerActsAtTheLogin) {
 }
 
 TEST_F(AtRandom, APlayerActsAmongTheCharacters) {
-    Repeat(150, [&] { m_player->LogsIn(); }, [&] {
+    Repeat(150, [&] { m_player->LogIn(); }, [&] {
         return DoesAnything() && !IsInWorld() && IsLoggedIn();
     });
 }
 
 TEST_F(AtRandom, APlayerActsInTheStore) {
     const auto arrive = [&] {
-        m_player->LogsIn();
+        m_player->LogIn();
         OpensStore();
-        ASSERT_TRUE(m_player->Sees("Never travel"));
+        ASSERT_TRUE(m_player->WaitForText("Never travel"));
     };
-    Repeat(150, arrive, [&] { return DoesAnything() && m_player->Screen() == UI_SCREEN_STORE; });
+    Repeat(150, arrive, [&] { return DoesAnything() && m_player->GetScreen() == UI_SCREEN_STORE; });
 }

@@ -4,7 +4,7 @@
 #include "Practice/ServerCodes.h"
 #include "Practice/ServerWorld.h"
 #include "Tests/Ui/Game/Followers.h"
-#include "Tests/Ui/Game/InWorld.h"
+#include "Tests/Ui/Game/WorldTest.h"
 #include "Ui/Game/GmStartMenu.h"
 #include "Ui/Game/GmStartMenuIcon.h"
 #include "Ui/Game/GmViewInt.h"
@@ -13,7 +13,7 @@
 namespace {
 
 // A screen, in pixels, and how large the player has the interface.
-class Sizes : public InWorld {
+class Sizes : public WorldTest {
 protected:
     using Places = std::map<u32, FrameRect>;        // on the screen, by the child's number
 
@@ -21,7 +21,7 @@ protected:
         net.Window().Resize(screen.width, screen.height);
         net.Window().Run();
         net.Do([=] { FrameSetTextSize(textSize); });
-        Pass(300);
+        AdvanceTime(300);
     }
     // As the player does while he arranges the interface.
     void Puts(u32 child, u32 placement, Vec2 corner) {
@@ -33,10 +33,10 @@ protected:
             PrMergeWindowPlacement(placement, FrameGetAnchors(part), &stored);
             PrSetWindowPlacement(placement, stored);
         });
-        Pass(100);
+        AdvanceTime(100);
     }
     Places ChildrenOf(HFrame parent) {
-        return Ask([=] {
+        return Query([=] {
             Places places;
             CtlForEachChild(parent, [&](HFrame child) {
                 const FrameSize size = FrameGetGeometry(child).size;
@@ -64,8 +64,8 @@ protected:
 
 TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
     constexpr EvtScreenSize usual = {1024, 768};
-    EntersWorld(SERVER_TOWN);
-    AtGameServer(SendFollowers);
+    EnterWorld(SERVER_TOWN);
+    RunOnServer(SendFollowers);
     net.Do([] {
         for (u32 command :
              {GM_MENU_HERO, GM_MENU_SKILLS, GM_MENU_FRIENDS, GM_MENU_GUILD, GM_MENU_HELP, GM_MENU_INVENTORY,
@@ -75,16 +75,16 @@ TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
                            GM_WINDOW_MERCENARIES, GM_WINDOW_MINIONS})
             GmViewOpenWindow(window);
     });
-    Pass(300);
-    const HFrame view = Ask(GmViewGetFrame);
-    const HFrame bag = Ask([] { return FrameGetChild(GmViewGetWindow(GM_WINDOW_INVENTORY), 0); });
+    AdvanceTime(300);
+    const HFrame view = Query(GmViewGetFrame);
+    const HFrame bag = Query([] { return FrameGetChild(GmViewGetWindow(GM_WINDOW_INVENTORY), 0); });
     const Places before = ChildrenOf(view);
     EXPECT_GT(before.size(), 30u);
     const std::pair<EvtScreenSize, s32> screens[] = {
         {{800, 600}, -1}, {{1366, 768}, 2}, {{1280, 1024}, 1}, {{2560, 1080}, 0}, {{3840, 2160}, 2}};
     for (const auto& [screen, textSize] : screens) {
         Shows(screen, textSize);
-        const FrameSize size = Ask(FrameGetScreenSize);
+        const FrameSize size = Query(FrameGetScreenSize);
         const FrameRect all = {0, 0, size.width, size.height};
         for (const auto& [child, place] : ChildrenOf(view))
             EXPECT_TRUE(IsWithin(place, all)) << child << " at " << screen.width;
@@ -96,8 +96,8 @@ TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
 
     // A large screen shows the whole continent, a small one the part where the player is.
     net.Do(GmViewToggleWorldMap);
-    Pass(600);
-    const HFrame map = Child(GM_CHILD_WORLD_MAP);
+    AdvanceTime(600);
+    const HFrame map = GetChild(GM_CHILD_WORLD_MAP);
     const Places towns = ChildrenOf(map);
     Shows({3840, 2160}, 0);
     Shows(usual, 0);
@@ -105,24 +105,24 @@ TEST_F(Sizes, WindowsFitEachScreenAndComeBackToTheirPlaces) {
 }
 
 TEST_F(Sizes, ALargeInterfaceOnASmallScreenShowsEveryWeaponSet) {
-    EntersWorld(SERVER_MEADOW);
+    EnterWorld(SERVER_MEADOW);
     Shows({1024, 768}, 2);
-    const FrameSize size = Ask(FrameGetScreenSize);
-    const Places sets = ChildrenOf(Child(GM_CHILD_WEAPON_BAR));
+    const FrameSize size = Query(FrameGetScreenSize);
+    const Places sets = ChildrenOf(GetChild(GM_CHILD_WEAPON_BAR));
     EXPECT_EQ(sets.size(), 4u);
     for (const auto& [set, place] : sets)
         EXPECT_TRUE(IsWithin(place, {0, 0, size.width, size.height})) << set;
 }
 
 TEST_F(Sizes, TheInventoryLeavesHealthSkillsAndPartyInSight) {
-    EntersWorld(SERVER_MEADOW);
+    EnterWorld(SERVER_MEADOW);
     net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
     const std::pair<EvtScreenSize, s32> screens[] = {
         {{1024, 768}, 0}, {{1280, 720}, 0}, {{1280, 720}, 1}, {{1366, 768}, 1}, {{1920, 1080}, 0}};
     for (const auto& [screen, textSize] : screens) {
         Shows(screen, textSize);
         const Places places = ChildrenOf(g_view.frame);
-        const FrameRect inventory = places.at(IdOf(GM_WINDOW_INVENTORY));
+        const FrameRect inventory = places.at(GetWindowId(GM_WINDOW_INVENTORY));
         constexpr f32 border = 6;                   // of the party's window
         for (u32 child : {GM_CHILD_HEALTH, GM_CHILD_SKILL_BAR, GM_CHILD_PARTY}) {
             const FrameRect part = places.at(child);
@@ -130,61 +130,64 @@ TEST_F(Sizes, TheInventoryLeavesHealthSkillsAndPartyInSight) {
             EXPECT_TRUE(isBeside || inventory.bottom >= part.top) << child << " at " << screen.width;
         }
         // There a second click on its cross would end the game.
-        const FrameSize size = Ask(FrameGetScreenSize);
+        const FrameSize size = Query(FrameGetScreenSize);
         EXPECT_TRUE(inventory.right <= size.width - 66 || inventory.top <= size.height - 40) << screen.width;
         for (u32 bag : {1, 0}) {
             net.Do([=] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_SHOW_BAG, bag); });
-            Pass(100);
-            EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, inventory.left) << "it flees from the pointer";
+            AdvanceTime(100);
+            EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, inventory.left)
+                << "it flees from the pointer";
         }
         net.Do([] { GmViewCloseWindow(GM_WINDOW_INVENTORY); });
         net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
-        Pass(100);
-        EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, inventory.left) << "as on the screen before";
+        AdvanceTime(100);
+        EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, inventory.left)
+            << "as on the screen before";
     }
 }
 
 TEST_F(Sizes, OnALowScreenTheInventoryHidesNeitherTheFightNorOtherWindows) {
-    EntersWorld(SERVER_MEADOW);
+    EnterWorld(SERVER_MEADOW);
     Shows({1280, 720}, 0);
     net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
-    Pass(100);
-    const FrameGeometry alone = Where(IdOf(GM_WINDOW_INVENTORY));
+    AdvanceTime(100);
+    const FrameGeometry alone = GetGeometry(GetWindowId(GM_WINDOW_INVENTORY));
     EXPECT_LT(alone.position.x + alone.size.width, 600) << "the player stands in the middle";
     net.Do([] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_TOGGLE_BAG, 0); });
-    Pass(100);
-    EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, alone.position.x) << "without a bag, too";
+    AdvanceTime(100);
+    EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, alone.position.x) << "without a bag, too";
     net.Do([] { FrameSendMessage(GmViewGetWindow(GM_WINDOW_INVENTORY), INV_TOGGLE_BAG, 0); });
     net.Do([] { GmViewOpenWindow(GM_WINDOW_DECK_BUILDER); });
-    Pass(100);
-    const FrameGeometry skills = Where(IdOf(GM_WINDOW_DECK_BUILDER));
-    const f32 beside = Where(IdOf(GM_WINDOW_INVENTORY)).position.x;
+    AdvanceTime(100);
+    const FrameGeometry skills = GetGeometry(GetWindowId(GM_WINDOW_DECK_BUILDER));
+    const f32 beside = GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x;
     EXPECT_GE(beside, skills.position.x + skills.size.width);
     net.Do([] { GmViewCloseWindow(GM_WINDOW_DECK_BUILDER); });
-    Pass(100);
-    EXPECT_EQ(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, beside) << "a second click on that cross would meet an item";
+    AdvanceTime(100);
+    EXPECT_EQ(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, beside)
+        << "a second click on that cross would meet an item";
     for (const bool isFirst : {true, false}) {
         net.Do([] { GmViewCloseWindow(GM_WINDOW_INVENTORY); });
         if (isFirst)
             net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
-        Pass(100);
-        Hears(MSG_SPEECH, u"\x108\x107" u"Three feathers, please.\x1");
-        Hears(MSG_SPEAKER, SERVER_WARDEN);
+        AdvanceTime(100);
+        Receive(MSG_SPEECH, u"\x108\x107" u"Three feathers, please.\x1");
+        Receive(MSG_SPEAKER, SERVER_WARDEN);
         net.Do([] { GmViewOpenWindow(GM_WINDOW_INVENTORY); });
-        Pass(100);
-        EXPECT_GT(Where(IdOf(GM_WINDOW_INVENTORY)).position.x, MiddleOf(IdOf(GM_WINDOW_NPC)).x)
+        AdvanceTime(100);
+        EXPECT_GT(GetGeometry(GetWindowId(GM_WINDOW_INVENTORY)).position.x, GetCentre(GetWindowId(GM_WINDOW_NPC)).x)
             << "one hides the other";
-        Hears(MSG_SPEAKER, SERVER_WARDEN);
+        Receive(MSG_SPEAKER, SERVER_WARDEN);
     }
 }
 
 TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
     constexpr u32 compass = 6, icon = u32(GM_CHILD_MENU_ICON) + GM_MENU_QUESTS;
-    EntersWorld(SERVER_MEADOW);
+    EnterWorld(SERVER_MEADOW);
     Shows({3840, 2160}, 0);
     Puts(GM_CHILD_COMPASS, compass, {2500, 1500});
     net.Do([] { GmStartMenuIconPlace(GM_MENU_QUESTS, g_view.frame, icon, {3000, 1300}); });
-    Pass(100);
+    AdvanceTime(100);
     const auto parts = [=, this] {
         Places places = ChildrenOf(g_view.frame);
         return Places{{GM_CHILD_COMPASS, places.at(GM_CHILD_COMPASS)}, {icon, places.at(icon)}};
@@ -200,7 +203,7 @@ TEST_F(Sizes, WhatStoodOnALargeScreenIsSeenOnASmallOne) {
 
 TEST_F(Sizes, AllBagsAndTheInventoryStandSideBySideOnceOneOfThemWasMoved) {
     constexpr u32 windows[] = {GM_WINDOW_INVENTORY, GM_WINDOW_BAGS}, placements[] = {61, 63};
-    EntersWorld(SERVER_TOWN);
+    EnterWorld(SERVER_TOWN);
     Shows({1366, 768}, 2);
     for (u32 moved : windows) {
         for (u32 last : windows) {
@@ -208,16 +211,17 @@ TEST_F(Sizes, AllBagsAndTheInventoryStandSideBySideOnceOneOfThemWasMoved) {
                 for (u32 window : windows)
                     GmViewOpenWindow(window);
             });
-            Pass(100);
-            const FrameGeometry at = Where(IdOf(moved));
+            AdvanceTime(100);
+            const FrameGeometry at = GetGeometry(GetWindowId(moved));
             const Vec2 caption = at.position + Vec2{40, at.size.height - 10};
-            Drags(caption, caption - Vec2{40, 0});
+            Drag(caption, caption - Vec2{40, 0});
             net.Do([=] { GmViewCloseWindow(last); });
-            Pass(100);
+            AdvanceTime(100);
             net.Do([=] { GmViewOpenWindow(last); });
-            Pass(100);
+            AdvanceTime(100);
             const Places places = ChildrenOf(g_view.frame);
-            const FrameRect inventory = places.at(IdOf(GM_WINDOW_INVENTORY)), bags = places.at(IdOf(GM_WINDOW_BAGS));
+            const FrameRect inventory = places.at(GetWindowId(GM_WINDOW_INVENTORY)),
+                            bags = places.at(GetWindowId(GM_WINDOW_BAGS));
             EXPECT_TRUE(inventory.left >= bags.right || bags.left >= inventory.right) << moved << ", " << last;
             net.Do([=] {
                 std::ranges::for_each(windows, GmViewCloseWindow);
@@ -229,22 +233,24 @@ TEST_F(Sizes, AllBagsAndTheInventoryStandSideBySideOnceOneOfThemWasMoved) {
 
 TEST_F(Sizes, WhatHasNoRoomOpensElsewhere) {
     constexpr u32 menu = 25;
-    EntersWorld(SERVER_MEADOW);
-    AtGameServer(SendFollowers);
+    EnterWorld(SERVER_MEADOW);
+    RunOnServer(SendFollowers);
     Puts(GM_CHILD_START_MENU, menu, {900, 370});
-    Clicks("\"Menu\"");
-    const FrameGeometry button = Where(GM_CHILD_START_MENU);
-    EXPECT_LE(Finds("\"Help\"").x, button.position.x) << "beside the button, which would take the release for a choice";
-    Clicks("\"Menu\"");
+    Click("\"Menu\"");
+    const FrameGeometry button = GetGeometry(GM_CHILD_START_MENU);
+    EXPECT_LE(FindText("\"Help\"").x, button.position.x)
+        << "beside the button, which would take the release for a choice";
+    Click("\"Menu\"");
     net.Do([] { PrResetWindowPlacement(menu); });
 
     constexpr u32 effects = HERO_MODES + 1, window = GM_WINDOW_HERO_COMMANDER;
     net.Do([] { FrameBroadcastMessage(UI_MSG_HERO_COMMANDER_OPEN, 1); });
-    Hears(MSG_LASTING_EFFECT, HERO, SERVER_FOE, 2, 0, 5);
-    const FrameGeometry at = Where(IdOf(window));
+    Receive(MSG_BUFF_ADDED, HERO, SERVER_FOE, 2, 0, 5);
+    const FrameGeometry at = GetGeometry(GetWindowId(window));
     const Vec2 caption = at.position + Vec2{40, at.size.height - 10};
-    Drags(caption, {caption.x, at.size.height - 10});
-    Pass(300);
-    const Places parts = ChildrenOf(Ask([] { return GmViewGetWindow(window); }));
-    EXPECT_GT(parts.at(effects).bottom, Where(IdOf(window)).size.height - 1) << "of a hero at the lower edge";
+    Drag(caption, {caption.x, at.size.height - 10});
+    AdvanceTime(300);
+    const Places parts = ChildrenOf(Query([] { return GmViewGetWindow(window); }));
+    EXPECT_GT(parts.at(effects).bottom, GetGeometry(GetWindowId(window)).size.height - 1)
+        << "of a hero at the lower edge";
 }

@@ -2,7 +2,7 @@
 #include "Engine/AgentView/AvEvent.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/CharProperty.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliServer.h"
 #include "Practice/ServerCodes.h"
@@ -27,26 +27,26 @@ constexpr u32 OWN = SkillPlayer::OWN;
 
 TEST(SkillBar, ASkillIsUsedByItsKeyAndShowsItsEffectUntilThatEnds) {
     SkillPlayer player(SERVER_MEADOW);
-    player.Points(player.Slot(1));
-    EXPECT_TRUE(player.Sees("\"Creeping Chill\""));
+    player.PointAt(player.GetSlot(1));
+    EXPECT_TRUE(player.WaitForText("\"Creeping Chill\""));
 
-    player.Presses(EvtKey0 + 3);
-    EXPECT_TRUE(player.Until([] { return CharCliSkillbarGetRecharge(OWN, 2) > 0; }));
-    player.Points(player.FirstIcon(GM_CHILD_EFFECTS));
-    EXPECT_TRUE(player.Sees("\"Fleet of Foot\""));
-    EXPECT_TRUE(player.Sees("#FF4E9C49")) << "the bar of its time, in the colour of its type";
+    player.PressKey(EvtKey0 + 3);
+    EXPECT_TRUE(player.WaitUntil([] { return CharCliSkillbarGetRecharge(OWN, 2) > 0; }));
+    player.PointAt(player.GetFirstIcon(GM_CHILD_EFFECTS));
+    EXPECT_TRUE(player.WaitForText("\"Fleet of Foot\""));
+    EXPECT_TRUE(player.WaitForText("#FF4E9C49")) << "the bar of its time, in the colour of its type";
 
     constexpr u32 morale = 157, adrenaline = 208;
-    player.Hears(morale, OWN, 85);
-    player.Hears(adrenaline, OWN, 50);
-    player.Hears(MSG_BAR_SHARE, PROPERTY_ACTIVATION, OWN, 8.f);
-    player.Hears(MSG_ACTS_ON, PROPERTY_SKILL, OWN, OWN, REST);
-    player.Presses(EvtKeyTab);
-    player.Hears(MSG_ACTS_ON, PROPERTY_SKILL, SERVER_FOE, OWN, SPARK);
-    player.Points(player.Slot(1));
+    player.Receive(morale, OWN, 85);
+    player.Receive(adrenaline, OWN, 50);
+    player.Receive(MSG_FLOAT_PROPERTY, PROPERTY_ACTIVATION, OWN, 8.f);
+    player.Receive(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, OWN, OWN, REST);
+    player.PressKey(EvtKeyTab);
+    player.Receive(MSG_PROPERTY_WITH_TARGET, PROPERTY_SKILL, SERVER_FOE, OWN, SPARK);
+    player.PointAt(player.GetSlot(1));
     for (const char* text : {"\"-15%\"", "\"Catch Your Breath\"", "\"Spark\""})
-        EXPECT_TRUE(player.Sees(text)) << text;
-    player.Picture("SkillBar");
+        EXPECT_TRUE(player.WaitForText(text)) << text;
+    player.SaveScreenshot("SkillBar");
 }
 
 TEST(SkillBar, ANewSkillHidesTheNameOfTheLastOne) {
@@ -54,13 +54,13 @@ TEST(SkillBar, ANewSkillHidesTheNameOfTheLastOne) {
     player.net.Do([] { AgentViewSelect(SERVER_FOE); });
     for (u32 agent : {OWN, u32(SERVER_FOE)}) {      // in the casting bar, and below the target
         const auto starts = [&](u32 skill) {
-            player.net.Do([=] { ClientTell(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, skill, 2, 2}); });
+            player.net.Do([=] { NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{agent, skill, 2, 2}); });
         };
         starts(REST);
-        EXPECT_TRUE(player.Sees("\"Catch Your Breath\"")) << agent;
+        EXPECT_TRUE(player.WaitForText("\"Catch Your Breath\"")) << agent;
         starts(CHILL);
-        EXPECT_TRUE(player.Sees("\"Creeping Chill\"")) << agent;
-        EXPECT_FALSE(Draws("\"Catch Your Breath\"")) << agent;
+        EXPECT_TRUE(player.WaitForText("\"Creeping Chill\"")) << agent;
+        EXPECT_FALSE(IsDrawn("\"Catch Your Breath\"")) << agent;
     }
 }
 
@@ -68,10 +68,10 @@ TEST(SkillBar, BelowTheTargetNoOldSkillOutlastsTheNewOne) {
     SkillPlayer player(SERVER_MEADOW);
     for (const auto& [skill, seconds] : {std::pair(REST, 4.f), {CHILL, 0.5f}})
         player.net.Do([=] {
-            ClientTell(UI_MSG_SKILL_STARTED, SkillStartedMsg{SERVER_FOE, skill, seconds, seconds});
+            NotifyWindows(UI_MSG_SKILL_STARTED, SkillStartedMsg{SERVER_FOE, skill, seconds, seconds});
         });
     for (u32 second = 0; second < 7; ++second)
-        player.net.Pass(1000);
+        player.net.AdvanceTime(1000);
     player.net.Do([] {
         const HFrame monitor = FrameGetChild(GmViewGetFrame(), GM_CHILD_SKILL_MONITOR);
         EXPECT_EQ(FrameGetRelative(FrameGetChild(monitor, SERVER_FOE), FRAME_FIRST), HFrame());
@@ -81,76 +81,76 @@ TEST(SkillBar, BelowTheTargetNoOldSkillOutlastsTheNewOne) {
 TEST(SkillBar, ASpellForAFoeCostsNothingWithoutOne) {
     SkillPlayer player(SERVER_MEADOW, {.lagMs = 300});
     constexpr u32 slot = 4, fallen = SERVER_FOE;
-    player.AtGameServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH); });
+    player.RunOnServer([](ServerLink& link) { ServerHurtFoe(link, SERVER_FOE, SERVER_NPC_HEALTH); });
     for (u32 target : {0u, SERVER_WARDEN, fallen}) {
         player.net.Do([=] { AgentViewSelect(target); });
-        player.net.Forget();
-        player.Presses(EvtKey0 + 1 + slot);
-        EXPECT_TRUE(player.HasSent("<  76")) << target;
-        player.Settles();
-        player.AtGameServer([=](ServerLink& link) { EXPECT_TRUE(link.visit.busySkills.empty()) << target; });
+        player.net.ClearLog();
+        player.PressKey(EvtKey0 + 1 + slot);
+        EXPECT_TRUE(player.WaitForLog("<  76")) << target;
+        player.Settle();
+        player.RunOnServer([=](ServerLink& link) { EXPECT_TRUE(link.visit.busySkills.empty()) << target; });
         player.net.Do([=] {
             EXPECT_FALSE(CharCliSkillbarIsSlotPending(OWN, slot)) << target;
             EXPECT_EQ(CharCliSkillbarGetRecharge(OWN, slot), 0u) << target;
             EXPECT_EQ(AgentViewGetEnergyBar(OWN).fraction, 1) << target;
         });
     }
-    EXPECT_TRUE(player.Sees("\"Choose a foe first.\""));
+    EXPECT_TRUE(player.WaitForText("\"Choose a foe first.\""));
 }
 
 TEST(SkillBar, AWeaponSetTellsItsWeaponAndAnotherIsAskedForOnce) {
     SkillPlayer player(SERVER_MEADOW);
-    const Vec2 first = player.FirstIcon(GM_CHILD_WEAPON_BAR), third = first + Vec2{84, 0};
-    player.Points(first);
-    EXPECT_TRUE(player.Sees("\"Wayfarer's Blade"));
+    const Vec2 first = player.GetFirstIcon(GM_CHILD_WEAPON_BAR), third = first + Vec2{84, 0};
+    player.PointAt(first);
+    EXPECT_TRUE(player.WaitForText("\"Wayfarer's Blade"));
     constexpr u32 burden = 9005;
     player.net.Do([] { ItCliOnItem(burden, 0, ITEM_TYPE_BUNDLE, 0, 0, ITEM_NO_RECIPE, 0, 0, 1); });
-    player.Hears(MSG_EQUIPMENT_PIECE, OWN, 0, burden);
-    player.DoubleClicks(third);
-    EXPECT_TRUE(player.HasSent("<  56 weapon set          2"));
+    player.Receive(MSG_EQUIPMENT_PIECE, OWN, 0, burden);
+    player.DoubleClick(third);
+    EXPECT_TRUE(player.WaitForLog("<  56 weapon set          2"));
     EXPECT_EQ(player.net.Log().find("<  52"), std::string::npos) << "he only drops a burden with the set that he has";
 }
 
 TEST(SkillBar, TheLastWeaponSetThatWasAskedForCounts) {
     const auto keepsSilent = [](ServerLink& link, const u32* record) {
-        return link.Kind() == ServerKind::Game && record[0] == ASK_WEAPON_SET;
+        return link.Kind() == ServerKind::Game && record[0] == REQUEST_WEAPON_SET;
     };
     SkillPlayer player(SERVER_MEADOW, {.answer = keepsSilent});
     for (u32 set : {1, 2, 0})
-        player.Presses(EvtKeyF1 + set);
-    player.AtGameServer([](ServerLink&) {});
+        player.PressKey(EvtKeyF1 + set);
+    player.RunOnServer([](ServerLink&) {});
     const auto has = [&](const char* set) {
         return player.net.Log().find(std::string("<  56 weapon set          ") + set) != std::string::npos;
     };
     EXPECT_TRUE(has("1") && !has("0")) << "one at a time";
-    player.Hears(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, 1);
-    EXPECT_TRUE(player.HasSent("<  56 weapon set          0"));
+    player.Receive(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, 1);
+    EXPECT_TRUE(player.WaitForLog("<  56 weapon set          0"));
     EXPECT_FALSE(has("2"));
-    player.Hears(MSG_WEAPON_SET_IN_USE, SERVER_INVENTORY, 0);
-    player.Presses(EvtKeyF1 + 1);
-    player.net.Forget();
+    player.Receive(MSG_WEAPON_SET_CHOSEN, SERVER_INVENTORY, 0);
+    player.PressKey(EvtKeyF1 + 1);
+    player.net.ClearLog();
     for (u32 i = 0; i < 6; ++i)
-        player.Settles();
-    player.Presses(EvtKeyF1 + 1);
-    EXPECT_TRUE(player.HasSent("<  56 weapon set          1")) << "none has ever come";
+        player.Settle();
+    player.PressKey(EvtKeyF1 + 1);
+    EXPECT_TRUE(player.WaitForLog("<  56 weapon set          1")) << "none has ever come";
 }
 
 TEST(SkillBar, AWeaponThatIsGoneLeavesItsSet) {
     SkillPlayer player(SERVER_MEADOW);
     u32 weapon = 0;
     player.net.Do([&] { weapon = ItCliGetWeaponSet(0).mainHand; });
-    player.Points(player.FirstIcon(GM_CHILD_WEAPON_BAR));
-    EXPECT_TRUE(player.Sees("\"Wayfarer's Blade\""));
-    const std::string drawn = Drawn();
-    player.Hears(MSG_ITEM_TAKEN_AWAY, SERVER_INVENTORY, weapon);
-    player.Settles();
-    EXPECT_FALSE(Draws("\"Wayfarer's Blade\"")) << drawn << "-----" << Drawn();
+    player.PointAt(player.GetFirstIcon(GM_CHILD_WEAPON_BAR));
+    EXPECT_TRUE(player.WaitForText("\"Wayfarer's Blade\""));
+    const std::string drawn = GetDrawing();
+    player.Receive(MSG_ITEM_TAKEN, SERVER_INVENTORY, weapon);
+    player.Settle();
+    EXPECT_FALSE(IsDrawn("\"Wayfarer's Blade\"")) << drawn << "-----" << GetDrawing();
 }
 
 TEST(SkillBar, ManyEffectsStayInTheirPlace) {
     SkillPlayer player(SERVER_MEADOW);
     for (u32 count = 1; count <= 12; ++count) {
-        player.Hears(MSG_LASTING_EFFECT, OWN, SERVER_FOE, REST + count, 0, count);
+        player.Receive(MSG_BUFF_ADDED, OWN, SERVER_FOE, REST + count, 0, count);
         player.net.Window().Run();
         player.net.Do([&] {
             const HFrame effects = FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS);
@@ -167,19 +167,20 @@ TEST(SkillBar, ManyEffectsStayInTheirPlace) {
             EXPECT_EQ(corners.size(), count);
         });
     }
-    player.Picture("ManyEffects");
+    player.SaveScreenshot("ManyEffects");
 }
 
 TEST(SkillBar, AnIconShowsThePartThatIsLeftOfItsLongestEffect) {
     constexpr u32 cursed = 8, first = 8, image = 0, duration = 2, pop = 3;
     SkillPlayer player(SERVER_MEADOW);
-    player.Hears(MSG_TIMED_EFFECT, OWN, CHILL, cursed, first, 40.f);
-    player.Hears(MSG_TIMED_EFFECT, OWN, CHILL, cursed, first + 1, 20.f);
+    player.Receive(MSG_TIMED_BUFF_ADDED, OWN, CHILL, cursed, first, 40.f);
+    player.Receive(MSG_TIMED_BUFF_ADDED, OWN, CHILL, cursed, first + 1, 20.f);
     HFrame icon = 0;
     player.net.Do([&] { icon = FrameGetRelative(FrameGetChild(GmViewGetFrame(), GM_CHILD_EFFECTS), FRAME_FIRST); });
-    player.Hears(MSG_TIMED_EFFECT, OWN, SPARK, cursed, first + 2, 40.f);    // one that is renewed passes it, and swells
+    player.Receive(MSG_TIMED_BUFF_ADDED, OWN, SPARK, cursed, first + 2,
+                   40.f);    // one that is renewed passes it, and swells
     for (u32 i = 0; i < 10; ++i)
-        player.Settles();
+        player.Settle();
     const auto shows = [&](s32 expected, bool swells) {
         player.net.Do([=] {
             const HFrame bar = FrameGetChild(FrameGetChild(FrameGetChild(icon, image), duration), 0);
@@ -187,71 +188,71 @@ TEST(SkillBar, AnIconShowsThePartThatIsLeftOfItsLongestEffect) {
             EXPECT_EQ(FrameGetChild(icon, pop) != 0, swells);
         });
     };
-    player.Hears(MSG_EFFECT_ENDS, OWN, first);
-    shows(5000, false);                             // ten of its twenty seconds
-    player.Hears(MSG_TIMED_EFFECT, SERVER_WARDEN, CHILL, cursed, first + 1, 20.f);
-    player.Hears(MSG_EFFECT_RENEWED, SERVER_WARDEN, cursed, first + 1, 5.f);
-    shows(5000, false);                             // another's effects have the same numbers
-    player.Hears(MSG_EFFECT_RENEWED, OWN, cursed, first + 1, 5.f);
+    player.Receive(MSG_BUFF_REMOVED, OWN, first);
+    shows(5000, false);                                 // ten of its twenty seconds
+    player.Receive(MSG_TIMED_BUFF_ADDED, SERVER_WARDEN, CHILL, cursed, first + 1, 20.f);
+    player.Receive(MSG_BUFF_RENEWED, SERVER_WARDEN,   cursed, first + 1, 5.f);
+    shows(5000, false);                               // another's effects have the same numbers
+    player.Receive(MSG_BUFF_RENEWED, OWN, cursed,   first + 1, 5.f);
     shows(10000, true);                             // all of what is fewer than before
 }
 
 TEST(SkillBar, AdrenalineThatHasFadedIsSeenAgainWhenItChanges) {
     SkillPlayer player(SERVER_MEADOW);
     const auto isSeen = [&] {                       // as a second part of the flames
-        player.Settles();
-        return std::ranges::count_if(DrawnLines(), [](const std::string& line) { return line.ends_with("@143772"); }) >
-               1;
+        player.Settle();
+        return std::ranges::count_if(GetDrawnLines(),
+                                     [](const std::string& line) { return line.ends_with("@143772"); }) > 1;
     };
-    player.Hears(MSG_ADRENALINE_GROWS, OWN, 50);
+    player.Receive(MSG_ADRENALINE_GAINED, OWN, 50);
     EXPECT_TRUE(isSeen());
     for (u32 i = 0; i < 25; ++i)
-        player.Settles();
+        player.Settle();
     EXPECT_FALSE(isSeen());
-    player.Hears(MSG_ADRENALINE, OWN, ONWARD, 0, 25);
+    player.Receive(MSG_ADRENALINE, OWN, ONWARD, 0, 25);
     EXPECT_TRUE(isSeen());
 }
 
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 maintains = 63, effect = 77;
-    const FrameRect upkeep = player.PlaceOf(GM_CHILD_UPKEEP);         // the first one lies where the screen's edge is near
+    const FrameRect upkeep = player.GetRect(GM_CHILD_UPKEEP);    // the first one lies where the screen's edge is near
     const Vec2 firstUpkeep{upkeep.right - 20, upkeep.top - 20};
-    player.Hears(maintains, OWN, OWN, VIGIL, 0, effect);
-    player.Points(firstUpkeep);
-    EXPECT_TRUE(player.Sees("\"Lantern Vigil\""));
-    player.DoubleClicks(firstUpkeep);
-    EXPECT_TRUE(player.HasSent("<  47"));
+    player.Receive(maintains, OWN, OWN, VIGIL, 0, effect);
+    player.PointAt(firstUpkeep);
+    EXPECT_TRUE(player.WaitForText("\"Lantern Vigil\""));
+    player.DoubleClick(firstUpkeep);
+    EXPECT_TRUE(player.WaitForLog("<  47"));
 }
 
 TEST(SkillBar, EachQuickClickOnAnOwnSkillCounts) {
     SkillPlayer player(SERVER_MEADOW);
-    const Vec2 fleet = player.Slot(2);
-    player.Hears(MSG_SKILL_DISABLED, OWN, FLEET, 0);
+    const Vec2 fleet = player.GetSlot(2);
+    player.Receive(MSG_SKILL_DISABLED, OWN, FLEET, 0);
     player.net.Window().Click(fleet.x, fleet.y);
-    player.Hears(MSG_SKILL_READY, OWN, FLEET, 0);
-    player.net.Forget();
+    player.Receive(MSG_SKILL_READY, OWN, FLEET, 0);
+    player.net.ClearLog();
     player.net.Window().Press(EvtButtonLeft, 1);
     player.net.Window().Release();
-    EXPECT_TRUE(player.HasSent("<  76")) << "it was ready for the second one";
+    EXPECT_TRUE(player.WaitForLog("<  76")) << "it was ready for the second one";
 }
 
 TEST(SkillBar, ADoubleClickOrdersAHerosSkillOnce) {
     SkillPlayer player(SERVER_MEADOW);
     constexpr u32 bar = 219, heroBar = 5;
     const u32 skills[SKILLBAR_SLOTS] = {SPARK}, copies[SKILLBAR_SLOTS] = {};
-    player.AtGameServer(SendFollowers);
-    player.Hears(bar, HERO, std::size(skills), skills, std::size(copies), copies, 1);
-    player.net.Do([] { ClientTell(UI_MSG_HERO_COMMANDER_OPEN, 1); });
-    player.Settles();
+    player.RunOnServer(SendFollowers);
+    player.Receive(bar, HERO, std::size(skills), skills, std::size(copies), copies, 1);
+    player.net.Do([] { NotifyWindows(UI_MSG_HERO_COMMANDER_OPEN, 1); });
+    player.Settle();
     Vec2 slot;
     player.net.Do([&] {
         const HFrame frame = FrameGetChild(FrameGetChild(GmViewGetWindow(GM_WINDOW_HERO_COMMANDER), heroBar), 0);
         const FrameSize size = FrameGetGeometry(frame).size;
         slot = FrameMapPoint(frame, {size.width / 2, size.height / 2}, 0);
     });
-    player.net.Forget();
-    player.DoubleClicks(slot);
+    player.net.ClearLog();
+    player.DoubleClick(slot);
     const std::string log = player.net.Log();
     const size_t order = log.find("game <  32 ");
     EXPECT_NE(order, log.npos) << log;
@@ -261,14 +262,14 @@ TEST(SkillBar, ADoubleClickOrdersAHerosSkillOnce) {
 
 TEST(SkillBar, InATownAClickOpensTheWindowWhereSkillsAreDragged) {
     SkillPlayer player(SERVER_TOWN);
-    player.ClicksAt(player.Slot(0));
-    ASSERT_TRUE(player.HasOpen(GM_WINDOW_DECK_BUILDER));
-    player.Drags(player.DeckSlot(0), player.DeckSlot(2));
-    player.Drags(player.DeckSlot(1), player.DeckSlot(7));
-    player.Drags(player.DeckSlot(4), {700, 400});
+    player.ClickAt(player.GetSlot(0));
+    ASSERT_TRUE(player.WaitForWindow(GM_WINDOW_DECK_BUILDER));
+    player.Drag(player.GetDeckSlot(0), player.GetDeckSlot(2));
+    player.Drag(player.GetDeckSlot(1), player.GetDeckSlot(7));
+    player.Drag(player.GetDeckSlot(4), {700, 400});
     const SkillPlayer::Bar expected = {FLEET, 0, REST, GLOW, 0, ONWARD, VIGIL, CHILL};
-    EXPECT_EQ(player.Skills(), expected);
-    EXPECT_EQ(player.Build().bar, expected);
+    EXPECT_EQ(player.GetSkills(), expected);
+    EXPECT_EQ(player.GetBuild().bar, expected);
 }
 
 TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
@@ -306,25 +307,25 @@ TEST(SkillBar, WhatIsChangedRightAfterLoadingABuildStays) {
             CharCliSkillbarChangeAll(OWN, build);
             change();
         });
-        EXPECT_EQ(player.Build().bar, bar) << name;
-        EXPECT_EQ(player.Skills(), bar) << name;
+        EXPECT_EQ(player.GetBuild().bar, bar) << name;
+        EXPECT_EQ(player.GetSkills(), bar) << name;
     }
 }
 
 TEST(SkillBar, ARefusalIsHeardAfterARequestThatHadNoAnswer) {
     std::atomic<bool> isSilent = false;
     SkillPlayer player(SERVER_TOWN, {.answer = [&](ServerLink& link, const u32* record) {
-                           return isSilent && link.Kind() == ServerKind::Game && record[0] == ASK_SKILL_BAR;
+                           return isSilent && link.Kind() == ServerKind::Game && record[0] == REQUEST_SKILL_BAR;
                        }});
-    const SkillPlayer::Bar bar = player.Skills();
+    const SkillPlayer::Bar bar = player.GetSkills();
     isSilent = true;
     player.net.Do([&] { CharCliSkillbarChangeAll(OWN, bar); });
-    player.Settles();
+    player.Settle();
     isSilent = false;
     constexpr u32 unknown = 700;
     player.net.Do([] { CharCliSkillbarChangeSlot(OWN, 7, unknown, 0); });
-    player.Settles();
-    EXPECT_EQ(player.Skills(), bar);
+    player.Settle();
+    EXPECT_EQ(player.GetSkills(), bar);
 }
 
 // A curse can make it longer than it usually is. It shines once it can be used again, which the server tells.
@@ -340,15 +341,15 @@ TEST(SkillBar, TheClockOfARechargeRunsUntilItsEnd) {
         return isShown;
     };
     EXPECT_TRUE(shows(shine));
-    player.Hears(recharge, OWN, CHILL, 0, 3, 8.f);
+    player.Receive(recharge, OWN, CHILL, 0, 3, 8.f);
     EXPECT_TRUE(shows(clock));
     for (u32 i = 0; i < 5; ++i)
-        player.Settles();
+        player.Settle();
     EXPECT_TRUE(shows(clock)) << "after five seconds";
     for (u32 i = 0; i < 5; ++i)
-        player.Settles();
+        player.Settle();
     EXPECT_FALSE(shows(clock) || shows(shine));
-    player.Hears(MSG_SKILL_READY, OWN, CHILL, 0);
+    player.Receive(MSG_SKILL_READY, OWN, CHILL, 0);
     EXPECT_TRUE(shows(shine));
 }
 
@@ -365,7 +366,7 @@ TEST(SkillBar, DescriptionsFollowTheRank) {
         for (const auto& row : cases)
             kept.push_back(row.coded);
         for (size_t i = 0; i < kept.size(); ++i)
-            EXPECT_PRED_FORMAT2(testing::IsSubstring, cases[i].part, player.Reads(kept[i].c_str()));
+            EXPECT_PRED_FORMAT2(testing::IsSubstring, cases[i].part, player.DecodeText(kept[i].c_str()));
     });
 }
 

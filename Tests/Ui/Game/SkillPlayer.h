@@ -13,53 +13,53 @@ struct SkillPlayer : Player {
         REST = 1, CHILL = 100, FLEET = 3201, GLOW, SPARK, ONWARD, VIGIL, CAMP, CUT = 3211, STAND_FIRM,
     };
     using Bar = std::array<u32, SKILLBAR_SLOTS>;
-    static constexpr u32 OWN = SERVER_OWN_AGENT;
+    static constexpr u32 OWN = SERVER_PLAYER_AGENT;
 
     explicit SkillPlayer(u32 map, ServerOptions server = {}) : Player(0, std::move(server)) {
-        EntersWorld(map);
-        Settles();
+        EnterWorld(map);
+        Settle();
     }
 
-    void Opens(u32 window, FrameArg param = {}) {
+    void OpenWindow(u32 window, FrameArg param = {}) {
         net.Do([&] { GmViewOpenWindow(window, param); });
     }
-    bool HasOpen(u32 window, bool isOpen = true) {
-        return Until([=] { return (GmViewGetWindow(window) != 0) == isOpen; });
+    bool WaitForWindow(u32 window, bool isOpen = true) {
+        return WaitUntil([=] { return (GmViewGetWindow(window) != 0) == isOpen; });
     }
-    void Settles() {                                // until texts are there, and the next click is no double one
+    void Settle() {                                 // until texts are there, and the next click is no double one
         for (u32 i = 0; i < 4; ++i) {
-            AtGameServer([](ServerLink&) {});
+            RunOnServer([](ServerLink&) {});
             net.Do([] { TextTick(1); });
-            net.Pass(250);
+            net.AdvanceTime(250);
         }
     }
-    void Points(Vec2 at) {
+    void PointAt(Vec2 at) {
         net.Window().Move(at.x, at.y);
-        Settles();
+        Settle();
     }
-    void ClicksAt(Vec2 at) {
+    void ClickAt(Vec2 at) {
         net.Window().Click(at.x, at.y);
-        Settles();
+        Settle();
     }
-    void Chooses(const std::string& text) {
-        Settles();
-        ClicksAt(Finds(text));
+    void Choose(const std::string& text) {
+        Settle();
+        ClickAt(FindText(text));
     }
-    void DoubleClicks(Vec2 at) {
+    void DoubleClick(Vec2 at) {
         net.Window().Click(at.x, at.y);
-        net.Pass(100);                              // the first half may already have changed what stands there
+        net.AdvanceTime(100);                       // the first half may already have changed what stands there
         net.Window().Run();
         net.Window().Press(EvtButtonLeft, true);
         net.Window().Release();
-        Settles();
+        Settle();
     }
-    ServerBuild Build() {                           // as the server has it
-        Settles();
+    ServerBuild GetBuild() {                        // as the server has it
+        Settle();
         ServerBuild build;
-        AtGameServer([&](ServerLink& link) { build = link.world.builds[link.world.player.name]; });
+        RunOnServer([&](ServerLink& link) { build = link.world.builds[link.world.player.name]; });
         return build;
     }
-    FrameRect PlaceOf(u32 viewChild) {
+    FrameRect GetRect(u32 viewChild) {
         FrameRect place;
         net.Do([&] {
             const HFrame child = FrameGetChild(GmViewGetFrame(), viewChild);
@@ -69,20 +69,20 @@ struct SkillPlayer : Player {
         });
         return place;
     }
-    Vec2 FirstIcon(u32 viewChild) {
-        const FrameRect place = PlaceOf(viewChild);
+    Vec2 GetFirstIcon(u32 viewChild) {
+        const FrameRect place = GetRect(viewChild);
         return {place.left + 20, place.top - 20};
     }
-    Vec2 Slot(u32 slot, u32 viewChild = GM_CHILD_SKILL_BAR, f32 margin = 0, f32 height = 28) {
-        const FrameRect bar = PlaceOf(viewChild);
+    Vec2 GetSlot(u32 slot, u32 viewChild = GM_CHILD_SKILL_BAR, f32 margin = 0, f32 height = 28) {
+        const FrameRect bar = GetRect(viewChild);
         const f32 width = (bar.Width() - 2 * margin) / SKILLBAR_SLOTS;
         return {bar.left + margin + (f32(slot) + 0.5f) * width, bar.bottom + height};
     }
-    Vec2 DeckSlot(u32 slot) { return Slot(slot, GM_CHILD_WINDOW + u32(GM_WINDOW_DECK_BUILDER), 15, 45); }
-    void SwapsSlots(u32 a, u32 b) {
+    Vec2 GetDeckSlot(u32 slot) { return GetSlot(slot, GM_CHILD_WINDOW + u32(GM_WINDOW_DECK_BUILDER), 15, 45); }
+    void SwapSlots(u32 a, u32 b) {
         net.Do([=] { CharCliSkillbarMoveSlot(OWN, a, b); });
     }
-    Bar Skills() {
+    Bar GetSkills() {
         Bar bar;
         net.Do([&] {
             for (u32 slot = 0; slot < bar.size(); ++slot)

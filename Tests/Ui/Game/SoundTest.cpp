@@ -8,7 +8,7 @@
 #include "Practice/SoundFiles.h"
 #include "Practice/World.h"
 #include "Tests/Host/Mp3Tones.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 #include "Tests/Ui/Player.h"
 #include "Ui/UiContentFiles.h"
 
@@ -25,7 +25,7 @@ protected:
             SndSetHardwareAccel(true);
             SndSetEaxEnabled(true);
         });
-        EntersWorld();
+        EnterWorld();
     }
     ~Hearing() override {
         net.Do([] {
@@ -42,7 +42,7 @@ protected:
         });
     }
     static Vec3 Here() {                            // inside the context
-        const Vec2 own = AgGetPosition2d(SERVER_OWN_AGENT);
+        const Vec2 own = AgGetPosition2d(SERVER_PLAYER_AGENT);
         return {own.x, own.y, WORLD_GROUND};
     }
     // The loudest sample of each tenth of a second.
@@ -50,8 +50,8 @@ protected:
         constexpr u32 stepMs = 20, frames = 44'100 * stepMs / 1000;
         std::vector<s32> loudest(tenths);
         for (u32 ms = 0; ms < tenths * 100; ms += stepMs) {
-            net.Pass(stepMs);
-            AwaitRest();                            // files are decoded on a thread of their own
+            net.AdvanceTime(stepMs);
+            WaitForThreads();                       // files are decoded on a thread of their own
             s16 samples[frames * 2];
             net.Do([&] { SndDevRender(samples, frames); });
             for (s32 sample : samples)
@@ -70,7 +70,7 @@ TEST_F(Hearing, ABlowEchoesInTheHallAndNotOnTheMeadow) {
         return Hears(12);
     };
     const std::vector<s32> meadow = hearsABlow();
-    Travels(SERVER_HALL);
+    TravelTo(SERVER_HALL);
     const std::vector<s32> hall = hearsABlow();
     EXPECT_GT(meadow[1], 1000);
     EXPECT_LT(meadow[8], meadow[1] / 50);
@@ -98,8 +98,8 @@ TEST_F(Hearing, ASpellIsHeard) {
     constexpr u32 spark = 5;
     ListensTo(SND_EFFECT);
     Hears(20);
-    Presses(EvtKeyTab);
-    Presses(EvtKey0 + spark);
+    PressKey(EvtKeyTab);
+    PressKey(EvtKey0 + spark);
     EXPECT_GT(std::ranges::max(Hears(15)), 1000);
 }
 
@@ -107,7 +107,7 @@ TEST_F(Hearing, WhatTheServerLetsSomebodySayIsDialogue) {
     constexpr u32 voice = 170, spoken = UI_FILE_SCENE_SOUND;
     ListensTo(SND_DIALOG);
     Hears(20);
-    Player::Hears(voice, SERVER_WARDEN, spoken);
+    Player::Receive(voice, SERVER_WARDEN, spoken);
     EXPECT_GT(std::ranges::max(Hears(10)), 1000);
 }
 
@@ -115,9 +115,9 @@ TEST_F(Hearing, AVoiceGoesWithItsSpeaker) {
     constexpr u32 voice = 170, spoken = UI_FILE_SCENE_SOUND;
     ListensTo(SND_DIALOG);
     Hears(20);
-    Player::Hears(voice, SERVER_WARDEN, spoken);
+    Player::Receive(voice, SERVER_WARDEN, spoken);
     const s32 near = std::ranges::max(Hears(5));
-    Player::Hears(MSG_AGENT_PLACE, SERVER_WARDEN, 0.0f, -2500.0f, 0);
+    Player::Receive(MSG_AGENT_POSITION, SERVER_WARDEN, 0.0f, -2500.0f, 0);
     Hears(2);
     const s32 far = std::ranges::max(Hears(3));
     EXPECT_LT(far, near / 5);
@@ -128,9 +128,9 @@ TEST_F(Hearing, AFightHasMusicOfItsOwn) {
     ListensTo(SND_MUSIC);
     Hears(10);
     EXPECT_EQ(SndGetParam(state), 0u);
-    Presses(EvtKeyTab);
-    Presses(EvtKeySpace);
-    ASSERT_TRUE(Until([=] { return SndGetParam(state) != 0; }));
+    PressKey(EvtKeyTab);
+    PressKey(EvtKeySpace);
+    ASSERT_TRUE(WaitUntil([=] { return SndGetParam(state) != 0; }));
     Hears(25);                                      // the other tune fades
     for (s32 loudest : Hears(10))
         EXPECT_GT(loudest, 1000);

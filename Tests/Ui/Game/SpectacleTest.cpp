@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr u32 PROP_PICTURE = 940'035, ROCK = 940'043, WELL = 940'045;
+constexpr u32 PROP_IMAGE = 940'035, ROCK = 940'043, WELL = 940'045;
 constexpr u32 HOPPER = 0xE0'0000, HOPS = 0xE0'0001, GLIMMER = 0xE0'0002;
 
 void Write(u32 file, u8 stream, const std::vector<u8>& bytes) {
@@ -40,7 +40,7 @@ void WriteFullModel() {
     ModelMesh box;
     ShapeAddRound(box, 0, {{{0, 0, -12}, 8, 8}, {{0, 0, 0}, 8, 8}}, {0.1f, 0, 0.1f, 1}, 8, 0);
     hopper.meshes = {box};
-    hopper.materials = {{PROP_PICTURE}};
+    hopper.materials = {{PROP_IMAGE}};
     Write(HOPPER, MDL_STREAM_PACKED, ModelWritePacked(hopper));
     Write(HOPS, MDL_STREAM_PACKED, ModelWritePacked(hops));
 
@@ -49,7 +49,7 @@ void WriteFullModel() {
     std::memcpy(&definition[offsetof(MdlDefinitionHeader, impostorDistance)], &neverAPicture, sizeof neverAPicture);
     Write(WELL, MDL_STREAM_BLOATED_MODEL,
           FullModelFile(FullModelGeometry(false), definition,
-                        {FileIdToName(PROP_PICTURE).text, FileIdToName(SOUND_FIRE).text, FileIdToName(HOPPER).text}));
+                        {FileIdToName(PROP_IMAGE).text, FileIdToName(SOUND_FIRE).text, FileIdToName(HOPPER).text}));
 }
 
 void UseMaterialFile(ModelGeometry& geometry, u32 file) {
@@ -102,8 +102,8 @@ TEST(Spectacle, ThingsMoveGlowAndChange) {
         WriteFullModel();
         rock = PaintRocks();
     });
-    player.EntersWorld();
-    StagePicture(player.net.Window(), "Spectacle");
+    player.EnterWorld();
+    StageSaveScreenshot(player.net.Window(), "Spectacle");
     constexpr struct {                            // places that change
         const char* what;
         u32 x, y, width, height;
@@ -115,8 +115,8 @@ TEST(Spectacle, ThingsMoveGlowAndChange) {
     };
     std::vector<f32> seen[std::size(places)];
     for (u32 tenth = 0; tenth < 12; ++tenth) {
-        player.net.Pass(100);
-        const std::vector<u32> pixels = StageSnapshot(player.net.Window(), "Spectacle-" + std::to_string(tenth));
+        player.net.AdvanceTime(100);
+        const std::vector<u32> pixels = StageSaveNextFrame(player.net.Window(), "Spectacle-" + std::to_string(tenth));
         for (u32 i = 0; i < std::size(places); ++i)
             seen[i].push_back(RednessOf(pixels, places[i]));
         EXPECT_NEAR(pixels[510 * WIDTH + 860] >> 8 & 0xFF, 128, 16) << "the rocks' second pass";
@@ -145,11 +145,11 @@ TEST(Spectacle, AChestIsBrighterUnderThePointer) {
         UseMaterialFile(*model.geometry, plain);
         PostProcManagerShutdown();                  // with a graphics card its glow would add light
     });
-    player.EntersWorld();
-    player.Hears(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
-    player.AtGameServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {90, 60}, 0); });
+    player.EnterWorld();
+    player.Receive(MSG_GADGET_DEFINITION, 1, THING_CHEST, 2, 100, ServerCoded(name).c_str());
+    player.RunOnServer([](ServerLink& link) { ServerAddAgent(link, chest, AG_GADGET, 1, {90, 60}, 0); });
     const auto greenOf = [&](const std::string& picture) {
-        return StagePicture(player.net.Window(), "Chest-" + picture)[440 * WIDTH + 660] >> 8 & 0xFF;
+        return StageSaveScreenshot(player.net.Window(), "Chest-" + picture)[440 * WIDTH + 660] >> 8 & 0xFF;
     };
     const u32 before = greenOf("Before");
     player.net.Window().Move(650, 332);             // from below
@@ -162,7 +162,7 @@ TEST(Spectacle, AChestIsBrighterUnderThePointer) {
 TEST(Spectacle, TheSightIsBlurredForAWhile) {
     Player player;
     player.net.Do(PostProcManagerInit);             // an option
-    player.EntersWorld();
+    player.EnterWorld();
     const auto sharpnessOf = [](const std::vector<u32>& pixels) {
         u32 sum = 0;                                // of a rock and flowers
         for (u32 y = 420; y < 560; ++y)
@@ -172,17 +172,17 @@ TEST(Spectacle, TheSightIsBlurredForAWhile) {
             }
         return f32(sum);
     };
-    const std::vector<u32> before = StagePicture(player.net.Window(), "Sight-Before");
-    player.Hears(MSG_SCREEN_EFFECT, 5, 4);
+    const std::vector<u32> before = StageSaveScreenshot(player.net.Window(), "Sight-Before");
+    player.Receive(MSG_SCREEN_EFFECT, 5, 4);
     for (u32 i = 0; i < 60; ++i) {
-        StageMakesPixels(i >= 40);                  // the last picture shines through
-        player.net.Pass(50);
+        StageEnableRendering(i >= 40);              // the last picture shines through
+        player.net.AdvanceTime(50);
     }
-    const std::vector<u32> blurred = StageSnapshot(player.net.Window(), "Sight-Blurred");
-    player.Hears(MSG_SCREEN_EFFECT, 0, 0);
+    const std::vector<u32> blurred = StageSaveNextFrame(player.net.Window(), "Sight-Blurred");
+    player.Receive(MSG_SCREEN_EFFECT, 0, 0);
     for (u32 i = 0; i < 60; ++i)
-        player.net.Pass(50);
-    const std::vector<u32> after = StageSnapshot(player.net.Window(), "Sight-After");
+        player.net.AdvanceTime(50);
+    const std::vector<u32> after = StageSaveNextFrame(player.net.Window(), "Sight-After");
     EXPECT_LT(sharpnessOf(blurred), sharpnessOf(before) * 0.6f);
     constexpr size_t sky = 30 * WIDTH + 450;
     EXPECT_LT(blurred[sky] & 0xFF, (before[sky] & 0xFF) - 30) << "it is yellow";

@@ -17,7 +17,7 @@ namespace {
 class CDialogue : public CGmNotice {
 public:
     void OnCreate(FrameArg param) override {
-        const auto& says = param.Ref<const AgentSaysMsg>();
+        const auto& says = param.Ref<const AgentSpeechMsg>();
         m_agent = says.agent;
         m_name = says.name;
         m_text = says.text;
@@ -85,7 +85,7 @@ private:
         FrameSendMessage(doll, DOLL_FOCUS, &portrait);
         OnTimeTick({});
         FrameUpdateSize(doll);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
 
     void Arrange(UiPlacer& placer) override {
@@ -93,12 +93,12 @@ private:
         const u32 edge = FrameTestStyle(frame, GM_DIALOGUE_PORTRAIT_RIGHT) ? MARGINS_RIGHT : MARGINS_LEFT;
         const FrameSize portrait = UiPlacer(placer).Place(Child(PORTRAIT), edge | MARGINS_TOP,
                                                           {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
-        const f32 width = placer.left.Width();
-        placer.Gap(edge, Child(PORTRAIT) ? side + gap : 0);
+        const f32 width = placer.remaining.Width();
+        placer.AddGap(edge, Child(PORTRAIT) ? side + gap : 0);
         placer.Place(Child(NAME), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FontHeight());
+        placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
-        placer.total = {width, std::max(placer.total.height, portrait.height)};
+        placer.totalSize = {width, std::max(placer.totalSize.height, portrait.height)};
     }
 
     u32 m_agent = 0;

@@ -98,20 +98,20 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 6, lower = 1;           // the letters sit high in their line
-        placer.left.bottom -= lower;
-        placer.left.top -= lower;
+        placer.remaining.bottom -= lower;
+        placer.remaining.top -= lower;
         // Where both have no room, the name is what tells people apart. Of the rest less than two letters are none.
-        const FrameSize room = {placer.left.Width(), placer.left.Height()};
+        const FrameSize room = {placer.remaining.Width(), placer.remaining.Height()};
         const f32 name = Child(NAME) ? gap + FrameGetDesiredSize(Child(NAME), room).width : 0;
         const f32 rest = room.width - name;
         constexpr f32 pixel = 1;
         const f32 least = std::min(FrameGetDesiredSize(Child(PROFESSIONS), room).width - pixel, 2 * FontHeight());
-        const bool hasRoom = placer.measures || rest >= least;
-        if (!placer.measures)
+        const bool hasRoom = placer.isMeasuring || rest >= least;
+        if (!placer.isMeasuring)
             FrameSetAlpha(Child(PROFESSIONS), hasRoom);
-        const MarginsSize size = {placer.measures ? 0u : u32(MARGINS_WIDTH_AT_MOST), rest};
+        const MarginsSize size = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_AT_MOST), rest};
         if (hasRoom && placer.Place(Child(PROFESSIONS), UiPlacer::ROW, size).width > 0 && Child(NAME))
-            placer.Gap(MARGINS_LEFT, gap);
+            placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(NAME), UiPlacer::ROW);
     }
 

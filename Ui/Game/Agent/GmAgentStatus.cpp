@@ -59,9 +59,9 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        const f32 side = std::min(placer.left.Height(), 16.f);
+        const f32 side = std::min(placer.remaining.Height(), 16.f);
         CtlForEachChild(frame, [&](HFrame sign) {
-            placer.Place(sign, ROW_RIGHT, Exactly(side, side));
+            placer.Place(sign, ROW_RIGHT, ExactSize(side, side));
         });
     }
 
@@ -102,7 +102,7 @@ public:
                                                 If(GM_STATUS_MEMBER, GM_NAME_LABEL_CHARACTER));
         }
         Bind(param.U32(), 0);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
 
     void OnTimeTick(const FrameTickMsg&) override { UpdateBars(); }
@@ -250,7 +250,7 @@ private:
             Send(bar, UI_BAR_SET_LIT_1, highlights && m_isSelected);
         }
         Show(DOT, m_isAvailable);
-        TakeMouse(FrameIsEnabled(frame) && (m_isAvailable || IsOutpost()));
+        EnableMouse(FrameIsEnabled(frame) && (m_isAvailable || IsOutpost()));
     }
 
     void UpdateBars() {
@@ -319,19 +319,19 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 markSide = 24;
         if (placer.Place(Child(ACTION), UiPlacer::ROW).width > 0)
-            placer.Gap(MARGINS_LEFT, 3);
+            placer.AddGap(MARGINS_LEFT, 3);
         if (Child(HEALTH))
             placer.Place(Child(ENERGY), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                          {MARGINS_HEIGHT_EXACT, 0, SECOND_BAR});
         placer.Place(Child(Child(HEALTH) ? HEALTH : ENERGY), FILL);
-        placer.Gap(MARGINS_LEFT, 3);
-        placer.Gap(MARGINS_RIGHT, 4);
-        const f32 side = std::min(markSide, placer.left.Height());
-        placer.Place(Child(READY), UiPlacer::ROW, Exactly(side, side));
+        placer.AddGap(MARGINS_LEFT, 3);
+        placer.AddGap(MARGINS_RIGHT, 4);
+        const f32 side = std::min(markSide, placer.remaining.Height());
+        placer.Place(Child(READY), UiPlacer::ROW, ExactSize(side, side));
         if (placer.Place(Child(DOT), ROW_RIGHT).width > 0)
-            placer.Gap(MARGINS_RIGHT, 4);
+            placer.AddGap(MARGINS_RIGHT, 4);
         const bool isAtLeft = HasStyle(GM_STATUS_MEMBER) || AgentViewGetKind(m_agent) == AV_KIND_CHARACTER;
-        placer.Gap(MARGINS_LEFT, isAtLeft ? 2 : 0);
+        placer.AddGap(MARGINS_LEFT, isAtLeft ? 2 : 0);
         placer.Place(Child(NAME), isAtLeft ? UiPlacer::ROW : MARGINS_CENTRE);
     }
 

@@ -136,19 +136,19 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr f32 targetSide = 32;
         UiPlacer placer(client.Size(), false), row = placer;
-        row.Place(Child(TARGET), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, Exactly(targetSide, targetSide));
-        row.Gap(MARGINS_LEFT, 2);
+        row.Place(Child(TARGET), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, ExactSize(targetSide, targetSide));
+        row.AddGap(MARGINS_LEFT, 2);
         const f32 skillSize = row.Place(Child(SKILLS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH).height;
-        placer.Gap(MARGINS_BOTTOM, std::max(skillSize, targetSide) + 3);
-        placer.Gap(MARGINS_LEFT, 3);
-        placer.Place(Child(DOLL), UiPlacer::ROW, Exactly(placer.left.Height(), placer.left.Height()));
-        placer.Gap(MARGINS_BOTTOM | MARGINS_TOP, 2);
-        const f32 side = std::min(placer.left.Height() - 4, targetSide);
+        placer.AddGap(MARGINS_BOTTOM, std::max(skillSize, targetSide) + 3);
+        placer.AddGap(MARGINS_LEFT, 3);
+        placer.Place(Child(DOLL), UiPlacer::ROW, ExactSize(placer.remaining.Height(), placer.remaining.Height()));
+        placer.AddGap(MARGINS_BOTTOM | MARGINS_TOP, 2);
+        const f32 side = std::min(placer.remaining.Height() - 4, targetSide);
         for (u32 mode = HERO_MODES; mode-- > 0;)
-            placer.Place(Child(mode), ROW_RIGHT, Exactly(side, side));
-        placer.Gap(MARGINS_LEFT, 4);
-        placer.Gap(MARGINS_RIGHT, 2);
-        placer.Place(Child(HEALTH), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, placer.left.Height() / 2});
+            placer.Place(Child(mode), ROW_RIGHT, ExactSize(side, side));
+        placer.AddGap(MARGINS_LEFT, 4);
+        placer.AddGap(MARGINS_RIGHT, 2);
+        placer.Place(Child(HEALTH), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, placer.remaining.Height() / 2});
         placer.Place(Child(ENERGY), FILL);
         PlaceEffects(client.Size(), skillSize);
     }
@@ -235,7 +235,7 @@ public:
             m_target = pet.target;
         }
         Update();
-        Hears({UI_MSG_PET_COMMANDER_IS_OPEN});
+        RegisterMessages({UI_MSG_PET_COMMANDER_IS_OPEN});
         FrameBroadcastMessage(UI_MSG_PET_COMMANDER_OPENED, m_agent);
     }
     void OnDestroy() override { FrameBroadcastMessage(UI_MSG_PET_COMMANDER_CLOSED, m_agent); }
@@ -274,14 +274,15 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& client) override {
         constexpr f32 barHeight = 20;
         UiPlacer placer(client.Size(), false);
-        placer.Gap(MARGINS_LEFT, 3);
-        placer.Place(Child(DOLL), UiPlacer::ROW, Exactly(client.height, client.height));
-        placer.Gap(MARGINS_BOTTOM | MARGINS_TOP | MARGINS_LEFT, 2);
+        placer.AddGap(MARGINS_LEFT, 3);
+        placer.Place(Child(DOLL), UiPlacer::ROW, ExactSize(client.height, client.height));
+        placer.AddGap(MARGINS_BOTTOM | MARGINS_TOP | MARGINS_LEFT, 2);
         UiPlacer row = placer;
-        const f32 side = std::min(std::max(row.left.Height() - barHeight, 0.f), row.left.Width() / f32(HERO_MODES));
+        const f32 side =
+            std::min(std::max(row.remaining.Height() - barHeight, 0.f), row.remaining.Width() / f32(HERO_MODES));
         for (u32 mode = 0; mode < HERO_MODES; ++mode)
-            row.Place(Child(mode), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, Exactly(side, side));
-        placer.Gap(MARGINS_TOP, side + 2);
+            row.Place(Child(mode), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(side, side));
+        placer.AddGap(MARGINS_TOP, side + 2);
         placer.Place(Child(HEALTH), FILL);
         PlaceEffects(client.Size(), SMALL_ICON);
     }

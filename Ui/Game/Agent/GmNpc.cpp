@@ -25,7 +25,7 @@ constexpr u32 MOST_ANSWERS = 256;
 
 std::optional<UiSheetCell> IconOf(u32 type) {
     constexpr UiSheet large = {GM_FILE_ANSWER_ICONS, {256, 128}, {32, 32}},
-                      small = {GM_FILE_ANSWER_SIGNS, {128, 64}, {16, 16}};
+                      small = {GM_FILE_ANSWER_MARKS, {128, 64}, {16, 16}};
     static constexpr std::optional<UiSheetCell> icons[] = {
         {{large, 20}}, {{large, 12}}, {{large, 14}}, {{large, 2}}, {{large, 16}}, {{large, 8}}, {{large, 10}},
         {{large, 6}}, {{large, 22}}, {{large, 18}}, {{large, 24}}, {{small, 0}}, {}, {{small, 10}},
@@ -51,7 +51,7 @@ class CAnswer : public CUiPage {
 public:
     void OnCreate(FrameArg param) override {
         m_answer = param.Ref<const NpcAnswerMsg>();
-        FrameSetPresses(frame, FRAME_PRESSES_ONCE);
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);
         AddMarkup(TEXT, std::exchange(m_answer.text, nullptr));
         if (const u32 skill = m_answer.skillOrPage; m_answer.icon == ICON_SKILL && skill && skill < SKILL_COUNT) {
             FrameSetMouseFlags(Add(SKILL, GmCtlSkImageProc), 0, ~0u);
@@ -100,8 +100,8 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(ICON), UiPlacer::ROW);
-        placer.Place(Child(SKILL), UiPlacer::ROW, Exactly(32, 32));
-        placer.Gap(MARGINS_LEFT, 4);
+        placer.Place(Child(SKILL), UiPlacer::ROW, ExactSize(32, 32));
+        placer.AddGap(MARGINS_LEFT, 4);
         placer.Place(Child(TEXT), ROW_REST);
     }
 
@@ -140,12 +140,12 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 widest = 250;
         placer.Place(Child(TEXT), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FontHeight());
+        placer.AddGap(MARGINS_TOP, FontHeight());
         std::vector<HFrame> answers = m_offered;
         answers.insert(answers.begin() + !answers.empty(), m_links.begin(), m_links.end());
         for (HFrame answer : answers) {
             placer.Place(answer, UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_EXACT, widest});
-            placer.Gap(MARGINS_TOP, 4);
+            placer.AddGap(MARGINS_TOP, 4);
         }
     }
 
@@ -169,11 +169,11 @@ public:
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         if (message == UI_MSG_NPC_ANSWER)
             Offer(a.Ref<const NpcAnswerMsg>());
-        else if (m_behindPage && (message == UI_EVENT_URL_DECLINED || message == UI_EVENT_URL_OPENED))
+        else if (m_behindPage && (message == UI_MSG_URL_DECLINED || message == UI_MSG_URL_OPENED))
             Answer(*m_behindPage);
     }
     static constexpr UiMessage<CNpc> MESSAGES[] = {
-        UI_MSG_NPC_ANSWER, UI_EVENT_URL_DECLINED, {UI_EVENT_URL_OPENED, &CNpc::OnMessage},
+        UI_MSG_NPC_ANSWER, UI_MSG_URL_DECLINED, {UI_MSG_URL_OPENED, &CNpc::OnMessage},
     };
 
     void OnChildNotify(const FrameNotify& notify) override {
@@ -193,11 +193,11 @@ public:
     }
 
     void OnMeasure(const FrameMeasureMsg& measure) override {
-        constexpr f32 leastWidth = 272, greatestHeight = 350;
+        constexpr f32 minWidth = 272, greatestHeight = 350;
         f32 buttons = 0;
         for (HFrame button : m_buttons)
             buttons += std::max(FrameGetDesiredSize(button, {}).width, BUTTON_WIDTH);
-        const f32 width = std::max(buttons, leastWidth);
+        const f32 width = std::max(buttons, minWidth);
         CUiPage::OnMeasure({width, measure.height, measure.size});
         *measure.size = {width, std::min(measure.size->height, greatestHeight)};
     }
@@ -223,13 +223,13 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         if (placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height > 0)
-            placer.Gap(MARGINS_TOP, FontHeight());
+            placer.AddGap(MARGINS_TOP, FontHeight());
         UiPlacer row = placer;
         f32 height = 0;
         for (HFrame button : m_buttons)
             height = std::max(height, row.Place(button, MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
                                                 {MARGINS_WIDTH_AT_LEAST, BUTTON_WIDTH}).height);
-        placer.Gap(MARGINS_BOTTOM, height);
+        placer.AddGap(MARGINS_BOTTOM, height);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
 

@@ -96,9 +96,9 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 widest = 45, tallness = 1.5f;
-        const f32 width = std::min(placer.left.Width() / f32(std::max(m_dolls.size(), LEAST_DOLLS)), widest);
+        const f32 width = std::min(placer.remaining.Width() / f32(std::max(m_dolls.size(), LEAST_DOLLS)), widest);
         for (HFrame doll : m_dolls)
-            placer.Place(doll, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, Exactly(width, width * tallness));
+            placer.Place(doll, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(width, width * tallness));
     }
 
     std::vector<HFrame> m_dolls;

@@ -35,7 +35,7 @@ intptr_t PictureButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b, FrameSiz
         *msg.instance = UiMaterialFromFile(file ? file : a.Ref<FrameArg>().U32()).release();
         FrameDefaultProc(msg, a, b);
         if (!file)
-            FrameSetPresses(msg.frame, FRAME_PRESSES_EACH);     // tabs turn pages
+            FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_ACCEPT);    // tabs turn pages
         return 0;
     case FRAME_MSG_DESTROY: HandleClose(static_cast<HGrMaterial>(*msg.instance)); break;
     case FRAME_MSG_DRAW_PART:

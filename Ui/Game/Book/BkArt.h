@@ -8,7 +8,7 @@
 
 enum BookFile : u32 {
     // 256 x 512, of which a page is the upper 450 rows; the band is half as wide
-    BOOK_FILE_LEFT_PICTURE_PAGE = 329742, BOOK_FILE_LEFT_PAGE = 329744, BOOK_FILE_RIGHT_PAGE = 329746,
+    BOOK_FILE_LEFT_IMAGE_PAGE = 329742, BOOK_FILE_LEFT_PAGE = 329744, BOOK_FILE_RIGHT_PAGE = 329746,
     BOOK_FILE_MODEL_PAGE = 332762, BOOK_FILE_MODEL_BAND = 329763,
     BOOK_FILE_LETTER = 329768,                    // 512 x 512, of which 400 x 500
     BOOK_FILE_GRID = 332773,                      // 256 x 512, of which the upper half

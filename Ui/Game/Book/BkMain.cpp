@@ -44,7 +44,7 @@ public:
     intptr_t Open(FrameArg a, FrameArg) {
         const auto [item, sound] = a.Ref<const BookMsg>();
         if (item == s_book.item) {                  // which closes it, unless he used it again because it opened late
-            if (FrameWasRead(Child(0)))
+            if (FrameWasShownLongEnough(Child(0)))
                 FrameDestroy(frame);
             return 0;
         }
@@ -66,7 +66,7 @@ public:
                    : 0;
     }
     intptr_t OnItemAdded(FrameArg a, FrameArg) {
-        return Child(0) && s_book.FindPageOfItem(a.Ref<const ItemPlaceMsg>().item) ? Send(0, BOOK_LAYOUT_REFRESH) : 0;
+        return Child(0) && s_book.FindPageOfItem(a.Ref<const ItemSlotMsg>().item) ? Send(0, BOOK_LAYOUT_REFRESH) : 0;
     }
     void OnItemLost(FrameArg a) {
         if (a.Ref<const ItemMsg>().item == s_book.item)

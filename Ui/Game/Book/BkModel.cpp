@@ -23,7 +23,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = {64, 64}; }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            UiDrawPicture(frame, content.client, BOOK_FILE_MODEL_SLOT, {64, 64}, 0);
+            UiDrawImage(frame, content.client, BOOK_FILE_MODEL_SLOT, {64, 64}, 0);
     }
     void OnMouseDown(const FrameMouseMsg& press) override { m_drag.Press(press); }
     void OnMouseUp(const FrameMouseMsg&) override { m_drag.Release(); }
@@ -80,12 +80,12 @@ private:
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
         placer.Place(Child(CHILD_SLOT), UiPlacer::STACK_CENTRED);
-        placer.Gap(MARGINS_BOTTOM, 32);
-        placer.Gap(MARGINS_LEFT, 20);
-        placer.Gap(MARGINS_RIGHT, 10);
+        placer.AddGap(MARGINS_BOTTOM, 32);
+        placer.AddGap(MARGINS_LEFT, 20);
+        placer.AddGap(MARGINS_RIGHT, 10);
         for (u32 id : {CHILD_TEXT, CHILD_NOTE, CHILD_ROWS}) {
-            placer.Gap(MARGINS_TOP, HalfLine());
-            placer.Place(Child(id), id == CHILD_ROWS ? UI_PLACE_FILL : UiPlacer::STACK_WIDE);
+            placer.AddGap(MARGINS_TOP, HalfLine());
+            placer.Place(Child(id), id == CHILD_ROWS ? UI_LAYOUT_FILL : UiPlacer::STACK_WIDE);
         }
     }
 };
@@ -114,7 +114,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
         placer.Place(Child(CHILD_TAKE_OUT), MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT);
-        placer.Place(Child(CHILD_BODY), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_BODY), UI_LAYOUT_FILL);
     }
 
     u32 m_page = 0;
@@ -137,7 +137,7 @@ public:
         FrameSetPriority(FrameCreate(frame, 0, CHILD_CLOSE, BookTabButtonProc, BOOK_FILE_CLOSE_TAB), 2);     // above the page
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         FrameAnimateAlpha(frame, FRAME_FADE_FROM_START, 0, 1, 0.5f);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = SIZE; }
     void OnChildNotify(const FrameNotify& notify) override {

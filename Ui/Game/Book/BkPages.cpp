@@ -52,14 +52,14 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 line = FontHeight();
         placer.Place(Child(CHILD_ICON), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, 2);
+        placer.AddGap(MARGINS_LEFT, 2);
         placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-        placer.Gap(MARGINS_RIGHT, line / 2);
+        placer.AddGap(MARGINS_RIGHT, line / 2);
         placer.Place(Child(CHILD_TITLE), UiPlacer::ROW, {MARGINS_HEIGHT_AT_MOST, 0, 2 * line});
-        if (placer.measures || !Child(CHILD_DOTS))
+        if (placer.isMeasuring || !Child(CHILD_DOTS))
             return;
-        FrameShow(Child(CHILD_DOTS), placer.left.Width() > 2 * line);
-        placer.Gap(MARGINS_LEFT, line / 2);
+        FrameShow(Child(CHILD_DOTS), placer.remaining.Width() > 2 * line);
+        placer.AddGap(MARGINS_LEFT, line / 2);
         placer.Place(Child(CHILD_DOTS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
     }
 
@@ -80,7 +80,7 @@ public:
             Refresh();
             return;
         }
-        SetPicture(CHILD_COVER, {.file = book.kind.coverFile, .isLarge = true});
+        SetImage(CHILD_COVER, {.file = book.kind.coverFile, .isLarge = true});
         if (book.kind.description != TextIdNone)
             FrameSetFont(
                 AddText(CHILD_DESCRIPTION, TextEncodeId(book.kind.description), CTL_TEXT_CENTRE | CTL_TEXT_MIDDLE),
@@ -108,9 +108,9 @@ private:
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
         placer.Place(Child(CHILD_COVER), UiPlacer::STACK_CENTRED);
-        placer.Place(Child(CHILD_DESCRIPTION), UI_PLACE_FILL);
-        placer.Gap(MARGINS_BOTTOM, FOOT);
-        placer.Place(Child(CHILD_ROWS), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_DESCRIPTION), UI_LAYOUT_FILL);
+        placer.AddGap(MARGINS_BOTTOM, FOOT);
+        placer.Place(Child(CHILD_ROWS), UI_LAYOUT_FILL);
     }
 };
 
@@ -141,9 +141,9 @@ public:
         const bool isFilled = BookStateGet().IsFilled(m_page);
         const BookPage entry = BookStateGet().Entry(m_page);
         BookPicture picture = isFilled ? BookGetPagePicture(m_page) : BookPicture{0};
-        picture.isLarge = !(entry.flags & BOOK_PICTURE_SMALL);
-        SetPicture(CHILD_PICTURE, picture);
-        SetPaper(picture.file ? BOOK_FILE_LEFT_PICTURE_PAGE : BOOK_FILE_LEFT_PAGE);
+        picture.isLarge = !(entry.flags & BOOK_IMAGE_SMALL);
+        SetImage(CHILD_PICTURE, picture);
+        SetPaper(picture.file ? BOOK_FILE_LEFT_IMAGE_PAGE : BOOK_FILE_LEFT_PAGE);
         ShowIf(CHILD_TAKE_OUT, isFilled && entry.flags & BOOK_ITEM_TAKES_BACK);
     }
     static constexpr UiMessage<CLeftPage> MESSAGES[] = {{BOOK_PAGE_REFRESH, &CLeftPage::Refresh}};
@@ -212,20 +212,20 @@ private:
         placer.Place(Child(CHILD_NUMBER), MARGINS_BOTTOM | MARGINS_CENTRE);
         if (!FrameIsShown(Child(CHILD_MISSING))) {
             ArrangeTitle(placer);
-            placer.Gap(MARGINS_BOTTOM, FOOT);
-            placer.Place(Child(CHILD_BODY), UI_PLACE_FILL);
+            placer.AddGap(MARGINS_BOTTOM, FOOT);
+            placer.Place(Child(CHILD_BODY), UI_LAYOUT_FILL);
             return;
         }
-        placer.Gap(MARGINS_TOP, SIGN_TOP + SIGN.height + GAP);
+        placer.AddGap(MARGINS_TOP, SIGN_TOP + SIGN.height + GAP);
         placer.Place(Child(CHILD_MISSING), UiPlacer::STACK_CENTRED);
-        placer.Gap(MARGINS_TOP, GAP);
+        placer.AddGap(MARGINS_TOP, GAP);
         constexpr f32 icon = 32;
         const FrameSize text = FrameGetDesiredSize(Child(CHILD_CARRIED),
-                                                   {placer.left.Width() - icon, placer.left.Height()});
-        placer.left.bottom = placer.left.top - std::max(text.height, icon);
-        placer.Gap(MARGINS_LEFT, (placer.left.Width() - text.width - icon) / 2);
+                                                   {placer.remaining.Width() - icon, placer.remaining.Height()});
+        placer.remaining.bottom = placer.remaining.top - std::max(text.height, icon);
+        placer.AddGap(MARGINS_LEFT, (placer.remaining.Width() - text.width - icon) / 2);
         placer.Place(Child(CHILD_PUT_IN), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, 8);
+        placer.AddGap(MARGINS_LEFT, 8);
         placer.Place(Child(CHILD_CARRIED), UiPlacer::ROW);
     }
 
@@ -275,7 +275,7 @@ void CBookPage::SetTitle(const char16_t* coded) {
 void CBookPage::ArrangeTitle(UiPlacer& placer) {
     placer.Place(Child(CHILD_TITLE), UiPlacer::STACK_WIDE);
     placer.Place(Child(CHILD_DIVIDER), UiPlacer::STACK_WIDE);
-    placer.Gap(MARGINS_TOP, HalfLine());
+    placer.AddGap(MARGINS_TOP, HalfLine());
 }
 
 void CBookPage::ShowIf(u32 id, bool isShown) {
@@ -283,7 +283,7 @@ void CBookPage::ShowIf(u32 id, bool isShown) {
     FrameInvalidateLayout(frame);
 }
 
-void CBookPage::SetPicture(u32 id, const BookPicture& picture) {
+void CBookPage::SetImage(u32 id, const BookPicture& picture) {
     HFrame old = Child(id);                       // keeps the texture loaded until the new one has it
     if (picture.file)
         FrameCreate(frame, 0, id, BookPictureProc, &picture);
@@ -293,7 +293,7 @@ void CBookPage::SetPicture(u32 id, const BookPicture& picture) {
 
 BookPicture BookGetPagePicture(u32 page) {
     const BookPage entry = BookStateGet().Entry(page);
-    return {entry.pictureFile, bool(entry.flags & BOOK_PICTURE_OF_MODEL), false, !BookStateGet().IsFilled(page)};
+    return {entry.imageFile, bool(entry.flags & BOOK_IMAGE_OF_MODEL), false, !BookStateGet().IsFilled(page)};
 }
 
 HFrame BookCreateHolder(HFrame parent, u32 childId, FrameProc page, FrameArg param) {

@@ -36,7 +36,7 @@ protected:
     void SetTitle(const char16_t* codedOrNull);
     void ArrangeTitle(UiPlacer& placer);
     void ShowIf(u32 id, bool isShown);
-    void SetPicture(u32 id, const BookPicture& picture);          // without a file: none
+    void SetImage(u32 id, const BookPicture& picture);            // without a file: none
     f32  HalfLine() const { return FontHeight() / 2; }
 
 private:

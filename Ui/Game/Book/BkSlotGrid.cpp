@@ -17,7 +17,7 @@ class CSlot : public CUiPage {
 public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            UiDrawPicture(frame, content.client, BOOK_FILE_GRID_SLOT, {64, 64}, 0);
+            UiDrawImage(frame, content.client, BOOK_FILE_GRID_SLOT, {64, 64}, 0);
     }
     void OnMouseDown(const FrameMouseMsg& press) override { m_drag.Press(press); }
     void OnMouseUp(const FrameMouseMsg&) override { m_drag.Release(); }

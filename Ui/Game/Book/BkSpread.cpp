@@ -94,7 +94,7 @@ public:
             FrameSetPriority(tab, 1);             // above the sheets
         }
         FrameSetCursorByName(frame, FileIdToName(hand), {7, 14});
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = BookTurn::SIZE; }
     void OnMouseDown(const FrameMouseMsg& press) override {

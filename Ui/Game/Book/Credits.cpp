@@ -54,9 +54,9 @@ private:
         auto centre = [&](HFrame line, f32 above, f32 below) {
             if (!line)
                 return;
-            placer.Gap(MARGINS_TOP, above);
+            placer.AddGap(MARGINS_TOP, above);
             placer.Place(line, UiPlacer::STACK_CENTRED);
-            placer.Gap(MARGINS_TOP, below);
+            placer.AddGap(MARGINS_TOP, below);
         };
         constexpr f32 air = 4;
         centre(Child(CHILD_TITLE), 64, 16);
@@ -66,13 +66,13 @@ private:
         for (HFrame line : isAlone ? paired : m_names[CENTRED])
             centre(line, air, air);
         for (size_t i = 0; i < paired.size() && !isAlone; i += 2) {
-            placer.Gap(MARGINS_TOP, air);
+            placer.AddGap(MARGINS_TOP, air);
             UiPlacer left = placer, right = placer;
-            left.Gap(MARGINS_RIGHT, placer.left.Width() / 2 + 2 * air);
-            right.Gap(MARGINS_LEFT, placer.left.Width() / 2 + 2 * air);
+            left.AddGap(MARGINS_RIGHT, placer.remaining.Width() / 2 + 2 * air);
+            right.AddGap(MARGINS_LEFT, placer.remaining.Width() / 2 + 2 * air);
             const f32 height = left.Place(paired[i], MARGINS_RIGHT | MARGINS_TOP).height;
             right.Place(i + 1 < paired.size() ? paired[i + 1] : 0, MARGINS_LEFT | MARGINS_TOP);
-            placer.Gap(MARGINS_TOP, height + air);
+            placer.AddGap(MARGINS_TOP, height + air);
         }
     }
 
@@ -95,7 +95,7 @@ public:
         }
         for (HFrame passive : {frame, FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, CHILD_LIST, CtlFrameListProc)})
             FrameSetMouseFlags(passive, 0, ~0u);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_CHOICE && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN)
@@ -126,12 +126,12 @@ private:
     void Arrange(UiPlacer& placer) override {
         if (Child(CHILD_CHOICE)) {
             placer.Place(Child(CHILD_CHOICE), UiPlacer::STACK_WIDE);
-            placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
-        } else if (!placer.measures) {            // the roll begins below the frame
+            placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+        } else if (!placer.isMeasuring) {         // the roll begins below the frame
             constexpr f32 endless = 1'000'000;
-            const f32 height = FrameGetDesiredSize(Child(CHILD_LIST), {placer.left.Width(), endless}).height;
-            FrameSetRect(Child(CHILD_LIST), {0, -height}, {placer.left.Width(), height});
-            m_length = height + placer.left.Height();
+            const f32 height = FrameGetDesiredSize(Child(CHILD_LIST), {placer.remaining.Width(), endless}).height;
+            FrameSetRect(Child(CHILD_LIST), {0, -height}, {placer.remaining.Width(), height});
+            m_length = height + placer.remaining.Height();
         }
     }
 

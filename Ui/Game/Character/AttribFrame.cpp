@@ -64,14 +64,14 @@ private:
         UiPlacer head = placer;
         head.Place(Child(DOLL), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH,
                    {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, dollSize, dollSize});
-        head.Gap(MARGINS_LEFT, 10);
+        head.AddGap(MARGINS_LEFT, 10);
         for (u32 line : {NAME, PROFESSIONS}) {
-            head.Gap(MARGINS_TOP, 6);
+            head.AddGap(MARGINS_TOP, 6);
             head.Place(Child(line), UiPlacer::STACK);
         }
-        placer.Gap(MARGINS_TOP, std::max(dollSize, placer.left.top - head.left.top) + 2);
+        placer.AddGap(MARGINS_TOP, std::max(dollSize, placer.remaining.top - head.remaining.top) + 2);
         placer.Place(Child(STATS), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, 4);
+        placer.AddGap(MARGINS_TOP, 4);
         placer.Place(Child(TABS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };

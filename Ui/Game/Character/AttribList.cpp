@@ -63,7 +63,7 @@ public:
                             CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"Name"),
                     UI_FONT_BODY, UI_COLOR_LABEL, FONT_SHADOW_SOFT);
         for (u32 child : {LOWER, RAISE})
-            FrameSetPresses(Child(child), FRAME_PRESSES_EACH);
+            FrameSetDoubleClicks(Child(child), FRAME_DOUBLE_CLICKS_ACCEPT);
         for (u32 child : {LOWER, RAISE, RANK, NAME}) {
             FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, 0);
             FrameSetTooltip(Child(child), tips[child].style, GmTipCharAttribProc, &m_key, sizeof m_key);
@@ -88,9 +88,9 @@ public:
     template <typename Event>
     void OnEventOf(FrameArg a) {
         if (a.Ref<Event>().agent == m_key.agent)
-            Hears({FRAME_MSG_PRE_DRAW});
+            RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
-    void OnInstanceFlags() { Hears({FRAME_MSG_PRE_DRAW}); }
+    void OnInstanceFlags() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
     static constexpr UiMessage<Row> MESSAGES[] = {{UI_MSG_INSTANCE_FLAGS, &Row::OnInstanceFlags},
                                                   {UI_MSG_ATTRIBUTE_FREE_POINTS, &Row::OnEventOf<AgentValueMsg>},
                                                   {UI_MSG_ATTRIBUTE_CHANGED, &Row::OnEventOf<AttributeMsg>}};

@@ -54,14 +54,14 @@ protected:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 air = 6;
         if (placer.Place(Child(LINE), UiPlacer::STACK_WIDE).height)
-            placer.Gap(MARGINS_TOP, air);
+            placer.AddGap(MARGINS_TOP, air);
         UiPlacer mark = placer;
-        mark.left = {0, std::max(placer.left.top - MARK_SIZE, 0.f), MARK_SIZE, placer.left.top};
+        mark.remaining = {0, std::max(placer.remaining.top - MARK_SIZE, 0.f), MARK_SIZE, placer.remaining.top};
         mark.Place(Child(MARK), MARGINS_CENTRE);
-        placer.Gap(MARGINS_LEFT, MARK_SIZE + 4);
+        placer.AddGap(MARGINS_LEFT, MARK_SIZE + 4);
         f32 height = placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height;
         height += placer.Place(Child(BAR), UiPlacer::STACK_WIDE).height;
-        placer.Gap(MARGINS_TOP, std::max(MARK_SIZE - height, 0.f) + air);
+        placer.AddGap(MARGINS_TOP, std::max(MARK_SIZE - height, 0.f) + air);
     }
 };
 
@@ -114,7 +114,7 @@ public:
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
     void OnContentBuilt(const FrameContentMsg& content) override {
         if (UiIsBuilding(content, 0))
-            UiDrawPicture(frame, content.client, m_file, {32, 32}, 0);
+            UiDrawImage(frame, content.client, m_file, {32, 32}, 0);
     }
 
 private:
@@ -233,7 +233,7 @@ public:
     void OnCreate(FrameArg) override {
         Start(UiTipMake<TitleTip>);
         for (HFrame clicked : {frame, FrameCreate(frame, CTL_BTN_CHECK | CTL_BTN_NO_LABEL, MARK, UiCtlBtnProc)})
-            FrameSetPresses(clicked, FRAME_PRESSES_ONCE);           // the second one would take it off again
+            FrameSetDoubleClicks(clicked, FRAME_DOUBLE_CLICKS_IGNORE);    // the second one would take it off again
         FrameSetProcFlags(Child(MARK), UiCtlBtnProc, UI_BUTTON_ROUND_MARK, 0);          // one title is worn at a time
     }
     void OnMouseDown(const FrameMouseMsg& mouse) override {

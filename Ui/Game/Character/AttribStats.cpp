@@ -57,7 +57,7 @@ private:
         UiPlacer row = placer;
         const f32 left = row.Place(Child(LEVEL), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH).height;
         const f32 right = row.Place(Child(SKILL_POINTS), MARGINS_TOP | MARGINS_RIGHT).height;
-        placer.Gap(MARGINS_TOP, std::max(left, right) + 2);
+        placer.AddGap(MARGINS_TOP, std::max(left, right) + 2);
         placer.Place(Child(BAR), UiPlacer::STACK_WIDE);
     }
 };
@@ -97,7 +97,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 text : {NAME, ABOUT})
             if (placer.Place(Child(text), UiPlacer::STACK_WIDE).height)
-                placer.Gap(MARGINS_TOP, FontHeight());
+                placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(HEADING), UiPlacer::STACK);
         placer.Place(Child(POINTS), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 120});
     }

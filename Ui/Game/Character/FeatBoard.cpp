@@ -71,17 +71,17 @@ private:
     static constexpr FrameSize TROPHY = {64, 96};
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 leastWidth = 224, bullet = 7, air = 4;
+        constexpr f32 minWidth = 224, bullet = 7, air = 4;
         if (!Child(MAP))
             return;
-        placer.Gap(MARGINS_LEFT, TROPHY.width + air);
-        const f32 top = placer.left.top, left = placer.left.left;
-        f32 width = std::max(leastWidth, placer.Place(Child(MAP), UiPlacer::STACK).width);
+        placer.AddGap(MARGINS_LEFT, TROPHY.width + air);
+        const f32 top = placer.remaining.top, left = placer.remaining.left;
+        f32 width = std::max(minWidth, placer.Place(Child(MAP), UiPlacer::STACK).width);
         width = std::max(width, placer.Place(Child(RESULT), UiPlacer::STACK).width);
-        placer.Gap(MARGINS_TOP, FontHeight());
+        placer.AddGap(MARGINS_TOP, FontHeight());
 
         // The names flow as words do, with a bullet between two on one line.
-        Vec2 pen = {0, placer.left.top};
+        Vec2 pen = {0, placer.remaining.top};
         f32 bottom = pen.y;
         for (u32 id = FIRST_NAME; Child(id); id += 2) {
             const FrameSize name = FrameGetDesiredSize(Child(id + 1), {});
@@ -89,14 +89,14 @@ private:
                 pen = {0, bottom - air};
             const f32 indent = pen.x > 0 ? bullet + 2 * air : 0;
             bottom = pen.y - name.height;
-            if (!placer.measures) {
+            if (!placer.isMeasuring) {
                 FrameShow(Child(id), indent > 0);
                 FrameSetRect(Child(id), {left + pen.x + air, bottom + (name.height - bullet) / 2}, {bullet, bullet});
                 FrameSetRect(Child(id + 1), {left + pen.x + indent, bottom}, name);
             }
             pen.x += indent + name.width;
         }
-        placer.total = {left + width, std::max(TROPHY.height, top - bottom)};
+        placer.totalSize = {left + width, std::max(TROPHY.height, top - bottom)};
     }
 
     u32 m_trophy = 0;
@@ -146,11 +146,11 @@ private:
     f32 MedalSize() const { return Index() ? 24 : 32; }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(PLACE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, PLACE_WIDTH});
-        placer.Gap(MARGINS_LEFT, 4);
+        placer.AddGap(MARGINS_LEFT, 4);
         placer.Place(Child(SCORE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, 90});
-        placer.Gap(MARGINS_LEFT, 4);
-        placer.Place(Child(NAME), placer.measures ? UiPlacer::ROW : ROW_REST);
-        placer.total.height = std::max(placer.total.height, MedalSize());
+        placer.AddGap(MARGINS_LEFT, 4);
+        placer.Place(Child(NAME), placer.isMeasuring ? UiPlacer::ROW : ROW_REST);
+        placer.totalSize.height = std::max(placer.totalSize.height, MedalSize());
     }
 };
 
@@ -232,7 +232,7 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FontHeight());
+        placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(TABS), UiPlacer::STACK_WIDE | MARGINS_FULL_HEIGHT);
     }
 

@@ -327,7 +327,7 @@ private:
         FrameShow(Child(FILTERS), isFull);
         FrameApplyForm(frame, isWhisper ? u"GmChat-NameAndMessage" : u"GmChat-MessageOnly");
         FrameSetProcFlags(frame, GroundProc, isFull ? u32(UI_FRAME_2) : 0, UI_FRAME_2);
-        TakeMouse(isFull);
+        EnableMouse(isFull);
         FrameSetUserData(Child(BUTTON), isOpen);
         FrameInvalidate(Child(BUTTON));
         FrameInvalidate(frame);

@@ -7,7 +7,7 @@
 #include "Game/Client/FriendCli.h"
 #include "Game/Client/GmName.h"
 #include "Game/Client/MsCli.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GcAccount.h"
 #include "Ui/Controls/UiCtlDropMenu.h"
@@ -128,9 +128,9 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(MENU), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, 4);
+        placer.AddGap(MARGINS_LEFT, 4);
         placer.Place(Child(STATUS), ROW_RIGHT);
-        placer.Gap(MARGINS_RIGHT, 6);
+        placer.AddGap(MARGINS_RIGHT, 6);
         placer.Place(Child(NAME), ROW_REST);
     }
 
@@ -182,7 +182,7 @@ public:
         else
             FriendAdd(name, name, m_type);
         m_asked = name;
-        FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
+        FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
         StopWaiting();
         CtlEditSetText(Child(EDIT), u"");
     }
@@ -225,7 +225,7 @@ class CFriendsList : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         Build(GcIsLoggedIn());
-        Hears({FRAME_MSG_APP_EVENT});
+        RegisterMessages({FRAME_MSG_APP_EVENT});
     }
     void OnEvent(const FrameAppEventMsg& event) override {
         if (event.code == GcEventLoggedIn)
@@ -279,7 +279,7 @@ private:
             for (const FriendRecord* person : people[section])
                 rows.push_back({PersonProc, person->id, !s_isCollapsed[section]});
         }
-        UiListSetRows(ListIn(LIST), rows);
+        UiListSetRows(GetList(LIST), rows);
     }
 
     void Arrange(UiPlacer& placer) override { placer.Place(Child(LIST) ? Child(LIST) : Child(LOG_IN), FILL); }

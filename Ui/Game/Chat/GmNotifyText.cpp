@@ -22,9 +22,9 @@ public:
         *measure.size = {measure.width, FrameGetDesiredSize(Child(TEXT), {measure.width, 0}).height};
     }
     void OnChildNotify(const FrameNotify& notify) override {
-        constexpr f32 leastSeconds = 3;
+        constexpr f32 minSeconds = 3;
         if (notify.code == CTL_TEXT_ML_NOTIFY_SHOWN)
-            TakeReadingTime(notify.frame, leastSeconds);
+            TakeReadingTime(notify.frame, minSeconds);
     }
     static constexpr UiMessage<CNotifyText> MESSAGES[] = {{UI_QUEUE_CHILD_SHOWN, &CNotifyText::OnTurn},
                                                           {UI_QUEUE_CHILD_QUERY_HIDE, &CNotifyText::OnQueryHide}};

@@ -35,7 +35,7 @@ public:
         AddMarkup(DESCRIPTION, nullptr);
         AddButton(CANCEL, UI_TEXT_CANCEL, SIZES | CTL_BTN_CANCEL);
         AddButton(REPORT, TEXT_REPORT, SIZES);
-        TakeDialogKeys();
+        HandleDialogKeys();
 
         const u32 last = u32(std::ranges::find(REASONS, u32(PrGetInt(PrIntVote)), &Reason::value) - REASONS);
         Choose(last < REASON_COUNT && FrameIsEnabled(Child(last)) ? last : 0);
@@ -71,15 +71,15 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, descriptionHeight = 80;
         const f32 line = FontHeight();
-        placer.Buttons({Child(CANCEL), Child(REPORT)}, buttonWidth);
-        placer.Gap(MARGINS_LEFT, UiPlacer(placer).Place(Child(SIGN), MARGINS_LEFT | MARGINS_TOP).width + line);
+        placer.PlaceButtons({Child(CANCEL), Child(REPORT)}, buttonWidth);
+        placer.AddGap(MARGINS_LEFT, UiPlacer(placer).Place(Child(SIGN), MARGINS_LEFT | MARGINS_TOP).width + line);
         placer.Place(Child(HEADING), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, line / 2);
+        placer.AddGap(MARGINS_TOP, line / 2);
         for (u32 id = 0; id < REASON_COUNT; ++id) {
-            placer.Gap(MARGINS_TOP, line / 2);
+            placer.AddGap(MARGINS_TOP, line / 2);
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
         }
-        placer.Gap(MARGINS_TOP, line / 2);
+        placer.AddGap(MARGINS_TOP, line / 2);
         placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_LEAST, 0, descriptionHeight});
     }
 

@@ -37,7 +37,7 @@ class Compass : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
-        Hears({FRAME_MSG_DRAW, FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_DRAW, FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         const f32 side = std::min(measure.width, measure.height / ASPECT);
@@ -59,7 +59,7 @@ public:
             FrameDragBegin(frame, EvtButtonLeft, FRAME_DRAG_STICKY, GM_DRAG_COMPASS_FLAG, nullptr, 0);
             m_placing = flag;
         }
-        m_centre.target = MapGetFocusPlace().value_or(m_centre.target);
+        m_centre.target = MapGetFocusPoint().value_or(m_centre.target);
         if (MsCliIsObserving())
             m_centre.Step(seconds);
         else
@@ -262,7 +262,7 @@ private:
                   f32 opacity = 1) const {
         UiMesh mesh;
         mesh.AddSprite(at, Vec2{size, size} * (m_view.Size() / 2), angle, uv);
-        mesh.Draw(frame, material, COMPASS_LAYER, UiFaded(UI_WHITE, opacity));
+        mesh.Draw(frame, material, COMPASS_LAYER, UiApplyOpacity(UI_WHITE, opacity));
     }
 
     void DrawFlags(std::span<const MapMarker> markers) {

@@ -76,7 +76,7 @@ void CompassDrawButtons(HFrame frame, UiMaterialSet& materials, f32 size, u32 ho
     add(clear, {165, 14}, CLEAR, !IsAnyFlagPlaced() ? 2 : hovered == COMPASS_BUTTON_CLEAR);
     for (u32 button = 0; button < COMPASS_BUTTON_CLEAR; ++button)
         add(buttons, {53 + 32 * f32(button), -1}, RowOf(button, hovered, placing), button);
-    const UiMeshPlace place = {Vec2{size, size} * (1 / artSize), {}};
+    const UiMeshTransform place = {Vec2{size, size} * (1 / artSize), {}};
     const HGrMaterial faces = materials.File(COMPASS_FILE_BUTTONS);
     clear.Draw(frame, faces, COMPASS_LAYER, UI_WHITE, place);
     ring.Draw(frame, materials.File(COMPASS_FILE_BUTTON_RING), COMPASS_LAYER, UI_WHITE, place);

@@ -185,7 +185,7 @@ void CompassCanvas::DrawStrokes(const CompassView& view, UiMaterialSet& material
             const f32 age = AgeOf(point.bornMs), spent = age / POINT_SECONDS;
             curve.push_back(
                 {view.ToFrame(point.place, CompassView::INNER_RADIUS),
-                 UiFaded(stroke.color, age < 0 ? 1 + age / SAMPLE_SECONDS : 1 - spent * spent)});
+                 UiApplyOpacity(stroke.color, age < 0 ? 1 + age / SAMPLE_SECONDS : 1 - spent * spent)});
         }
         UiMesh mesh;
         AddRibbon(mesh, curve, view);
@@ -199,7 +199,7 @@ void CompassCanvas::DrawPings(const CompassView& view, UiMaterialSet& materials)
     UiMesh rings = view.MeshInDisc(), icons;
     for (const PingMark& ping : m_pings) {
         const f32 age = AgeOf(ping.bornMs), phase = std::fmod(age, 1.f);
-        const GrColor fading = UiFaded(ping.color, 1 - phase * phase);
+        const GrColor fading = UiApplyOpacity(ping.color, 1 - phase * phase);
         const f32 radius = CompassView::RADIUS * view.Size() * phase * (age > 1 ? 0.4f : 1) / (ping.agent ? 2 : 1);
         rings.AddSprite(view.ToFrame(ping.place), {radius, radius}, 0, UI_WHOLE_TEXTURE, fading);
         icons.AddSprite(view.ToFrame(ping.place, CompassView::INNER_RADIUS), {iconRadius, iconRadius}, 0,

@@ -29,7 +29,7 @@ Vec2 PictureSize(u32 fileId) {
 }  // namespace
 
 CompassMap::CompassMap()
-    : m_own(MapLoadLocalPicture(MapGetCurrentRecord().localPicture, m_missing)),
+    : m_own(MapLoadLocalImage(MapGetCurrentRecord().localImage, m_missing)),
       m_patternSize(PictureSize(MAP_FILE_BEYOND)) {}
 
 void CompassMap::Draw(HFrame frame, const CompassView& view) {
@@ -45,7 +45,7 @@ void CompassMap::Draw(HFrame frame, const CompassView& view) {
     if (m_own.material)
         DrawPiece(frame, view, m_own.material.get(), Intersect(onMap, Rect::FromPosSize({}, m_own.size)),
                   Rect::FromPosSize({}, m_own.textureSize));
-    else if (!MapGetCurrentRecord().localPicture && onMap.IsNormalized())
+    else if (!MapGetCurrentRecord().localImage && onMap.IsNormalized())
         DrawTiles(frame, view, onMap);
 }
 

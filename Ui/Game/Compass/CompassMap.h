@@ -12,8 +12,8 @@ private:
     void DrawPiece(HFrame frame, const CompassView& view, HGrMaterial material, const Rect& piece, const Rect& texture);
     void DrawTiles(HFrame frame, const CompassView& view, const Rect& near);
 
-    FileWaits m_missing{[this](u32 file) { m_own = MapLoadLocalPicture(file, m_missing); }};
-    MapLocalPicture m_own;
+    MissingFiles m_missing{[this](u32 file) { m_own = MapLoadLocalImage(file, m_missing); }};
+    MapLocalImage m_own;
     Vec2 m_patternSize;
     UiMaterialSet m_materials;
 };

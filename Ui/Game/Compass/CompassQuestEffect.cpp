@@ -34,7 +34,7 @@ public:
         mesh.AddSprite(middle, half, -0.9f * PI * m_age);
         mesh.AddSprite(middle, half * 1.65f, 1.5f * PI * m_age);
         mesh.Draw(frame, m_materials.File(MAP_FILE_BURST, UI_BLEND_ADD), layer,
-                  UiFaded(0xD8FF8019, 10 * std::min(m_age, 1 - m_age)));
+                  UiApplyOpacity(0xD8FF8019, 10 * std::min(m_age, 1 - m_age)));
     }
 
 private:

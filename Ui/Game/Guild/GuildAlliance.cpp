@@ -58,7 +58,7 @@ public:
         const std::vector<UiRow> rows = Fill();
         for (const UiRow& row : rows)
             if (row.procedure == AllyProc && row.isShown)
-                return CtlFrameListSelectItem(ListIn(LIST), row.id);
+                return CtlFrameListSelectItem(GetList(LIST), row.id);
     }
     void OnMeasure(const FrameMeasureMsg&) override {}
     void OnGetInsets(FrameRect& insets) override { insets = {4, 4, 4, 4}; }
@@ -96,7 +96,7 @@ public:
 private:
     enum : u32 { LIST, TABARD, INVITATIONS, REMOVE, LEAVE, LEAVE_HALL, CANCEL, TRAVEL, QUESTION };
 
-    u32 Selected() const { return UiListGetSelected(ListIn(LIST)); }
+    u32 Selected() const { return UiListGetSelected(GetList(LIST)); }
 
     std::vector<UiRow> Fill() {
         constexpr struct { u32 kind, title; } groups[] = {
@@ -122,7 +122,7 @@ private:
             for (const GuildAllianceEntry& entry : byKind[kind])
                 rows.push_back({AllyProc, entry.guild, isOpen(kind)});
         }
-        const HFrame list = ListIn(LIST);
+        const HFrame list = GetList(LIST);
         UiListSetRows(list, rows);
         for (const auto& [kind, entries] : byKind)
             for (const GuildAllianceEntry& entry : entries)
@@ -175,15 +175,15 @@ private:
         constexpr f32 invitationsHeight = 130, buttonWidth = 110, gap = 6;
         if (Child(INVITATIONS)) {
             placer.Place(Child(INVITATIONS), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, invitationsHeight});
-            placer.Gap(MARGINS_TOP, gap);
+            placer.AddGap(MARGINS_TOP, gap);
         }
         auto shown = [&](u32 id) { return IsShown(id) ? Child(id) : 0; };
         std::vector<HFrame> buttons = {shown(CANCEL), shown(REMOVE), shown(LEAVE), shown(LEAVE_HALL), shown(TRAVEL)};
         std::ranges::stable_partition(buttons, [](HFrame button) { return button != 0; });
-        placer.Buttons({buttons[0], buttons[1], buttons[2]}, buttonWidth);
-        placer.Gap(MARGINS_BOTTOM, gap);
+        placer.PlaceButtons({buttons[0], buttons[1], buttons[2]}, buttonWidth);
+        placer.AddGap(MARGINS_BOTTOM, gap);
         if (placer.Place(Child(TABARD), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).width > 0)
-            placer.Gap(MARGINS_RIGHT, gap);
+            placer.AddGap(MARGINS_RIGHT, gap);
         placer.Place(Child(LIST), FILL);
     }
 

@@ -104,7 +104,7 @@ private:
 
     const GuildInvitation* Selected() const {
         u32 index;
-        return CtlFrameListGetSelection(ListIn(LIST), &index) ? GuCliGetInvitation(index) : nullptr;
+        return CtlFrameListGetSelection(GetList(LIST), &index) ? GuCliGetInvitation(index) : nullptr;
     }
 
     void Fill() {
@@ -113,11 +113,11 @@ private:
             if (invitation->kind == m_kind)
                 rows.push_back({InvitationProc, invitation->index});
         u32 before = 0, now = 0;
-        const bool hadSelected = CtlFrameListGetSelection(ListIn(LIST), &before);
-        UiListSetRows(ListIn(LIST), rows);
+        const bool hadSelected = CtlFrameListGetSelection(GetList(LIST), &before);
+        UiListSetRows(GetList(LIST), rows);
         // The list selects the neighbour of one that is gone, and what was meant for that one would answer it.
-        if (hadSelected && CtlFrameListGetSelection(ListIn(LIST), &now) && now != before)
-            CtlFrameListClearSelection(ListIn(LIST));
+        if (hadSelected && CtlFrameListGetSelection(GetList(LIST), &now) && now != before)
+            CtlFrameListClearSelection(GetList(LIST));
         UpdateButtons();
     }
 
@@ -259,7 +259,7 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(HINT), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, Child(EDITOR) ? 4 : 0);
+        placer.AddGap(MARGINS_TOP, Child(EDITOR) ? 4 : 0);
         placer.Place(Child(EDITOR), UiPlacer::STACK_WIDE);
     }
 

@@ -86,7 +86,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id = HEADING; id < LINES; ++id) {
             placer.Place(Child(id), UiPlacer::STACK);
-            placer.Gap(MARGINS_TOP, id == ACCOUNT ? FontHeight() / 2 : IsShown(id) ? 2 : 0);
+            placer.AddGap(MARGINS_TOP, id == ACCOUNT ? FontHeight() / 2 : IsShown(id) ? 2 : 0);
         }
     }
 
@@ -234,9 +234,9 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 statusWidth = 100;
         placer.Place(Child(MENU), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, 4);
+        placer.AddGap(MARGINS_LEFT, 4);
         placer.Place(Child(STATUS), ROW_RIGHT, {MARGINS_WIDTH_EXACT, statusWidth});
-        placer.Gap(MARGINS_RIGHT, 8);
+        placer.AddGap(MARGINS_RIGHT, 8);
         placer.Place(Child(NAME), ROW_REST);
     }
 
@@ -286,7 +286,7 @@ private:
 
     void Fill() {
         constexpr f32 refreshSeconds = 60;          // for the times since members were seen
-        CtlForEachChild(ListIn(LIST), [](HFrame row) {
+        CtlForEachChild(GetList(LIST), [](HFrame row) {
             if (FrameHasProc(row, MemberProc))
                 FrameSendMessage(row, ROW_REFRESH);
         });
@@ -297,7 +297,7 @@ private:
 
     // Of another member only the place concerns the others, and there may be a thousand.
     void OnMemberChanged(FrameArg a) {
-        if (const HFrame row = UiListFindRow(ListIn(LIST), MemberProc, a.Ref<const GuildMemberMsg>().member->id))
+        if (const HFrame row = UiListFindRow(GetList(LIST), MemberProc, a.Ref<const GuildMemberMsg>().member->id))
             FrameSendMessage(row, ROW_REFRESH);
         SetRows();
     }
@@ -321,7 +321,7 @@ private:
             for (const GuildMember* member : members)
                 rows.push_back({MemberProc, member->id, IsOpen(group)});
         }
-        UiListSetRows(ListIn(LIST), rows);
+        UiListSetRows(GetList(LIST), rows);
     }
 
 public:

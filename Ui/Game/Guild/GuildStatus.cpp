@@ -108,9 +108,9 @@ private:
     void PutOnTop(const GuildHistoryEntry& entry) {
         constexpr u32 dated = 31279;
         CtlFrameListAddItem(
-            ListIn(LIST), 0, ++m_rows, EventRowProc,
+            GetList(LIST), 0, ++m_rows, EventRowProc,
             TextEncodeIdArgs(dated, {{TextCoded1, GuildDateText(entry.date)}, {TextCoded2, entry.text}}));
-        CtlFrameListMoveItem(ListIn(LIST), m_rows, 0);
+        CtlFrameListMoveItem(GetList(LIST), m_rows, 0);
     }
 
     u32 m_rows = 0;

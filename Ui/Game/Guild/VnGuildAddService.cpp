@@ -74,13 +74,13 @@ private:
         const f32 icon = HasStyle(DETAIL) ? LARGE_ICON : SMALL_ICON;
         UiPlacer line = placer;
         if (HasStyle(DETAIL)) {
-            line.left.bottom = line.left.top - icon;
-            placer.Gap(MARGINS_TOP, icon + FontHeight() / 2);
+            line.remaining.bottom = line.remaining.top - icon;
+            placer.AddGap(MARGINS_TOP, icon + FontHeight() / 2);
             placer.Place(Child(DESCRIPTION), FILL);
         }
-        line.Gap(MARGINS_LEFT | MARGINS_RIGHT, 4);
-        line.Place(Child(ICON), UiPlacer::ROW, Exactly(icon, icon));
-        line.Gap(MARGINS_LEFT, 6);
+        line.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 4);
+        line.Place(Child(ICON), UiPlacer::ROW, ExactSize(icon, icon));
+        line.AddGap(MARGINS_LEFT, 6);
         line.Place(Child(OWNED), ROW_RIGHT);
         line.Place(Child(PRICE), ROW_RIGHT, {MARGINS_HEIGHT_EXACT, 0, FontHeight()});
         line.Place(Child(TITLE), FILL);
@@ -118,7 +118,7 @@ public:
             m_request.OnResult(a.Ref<const VendorMsg>());
         if (event == UI_MSG_VENDOR_DONE && m_request.OnDone(a.Ref<const VendorMsg>())) {
             m_owned |= 1u << m_ordered;
-            Describe(CtlFrameListGetItem(ListIn(LIST), m_ordered), m_ordered);
+            Describe(CtlFrameListGetItem(GetList(LIST), m_ordered), m_ordered);
             CommCliPostText(CHAT_NOTICE, TextEncodeIdArgs(bought, {{TextCoded1, NameOf(m_ordered)}}));
         }
         Refresh();
@@ -144,7 +144,7 @@ public:
 private:
     enum : u32 { HELP, BUY, CANCEL, LIST, DETAIL, NOTICE };
 
-    u32  Selected() const { return UiListGetSelected(ListIn(LIST)); }
+    u32  Selected() const { return UiListGetSelected(GetList(LIST)); }
     bool IsOwned(u32 service) const { return m_owned >> service & 1; }
     void Describe(HFrame entry, u32 service) const { FrameSendMessage(entry, CEntry::SET, service, IsOwned(service)); }
 
@@ -173,12 +173,12 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 detailHeight = 150, gap = 8;
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, gap);
-        placer.Buttons({Child(CANCEL), Child(BUY)}, VENDOR_BUTTON_WIDTH);
-        FrameShow(Child(DETAIL), placer.left.Height() >= 2 * detailHeight);
+        placer.AddGap(MARGINS_TOP, gap);
+        placer.PlaceButtons({Child(CANCEL), Child(BUY)}, VENDOR_BUTTON_WIDTH);
+        FrameShow(Child(DETAIL), placer.remaining.Height() >= 2 * detailHeight);
         placer.Place(Child(DETAIL), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                      {MARGINS_HEIGHT_EXACT, 0, detailHeight});
-        placer.Gap(MARGINS_BOTTOM, gap);
+        placer.AddGap(MARGINS_BOTTOM, gap);
         placer.Place(Child(LIST), FILL);
     }
 

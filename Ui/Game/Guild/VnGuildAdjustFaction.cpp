@@ -48,7 +48,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id : {TITLE, QUESTION, SIGNATURE}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, id == SIGNATURE ? FontHeight() / 2 : FontHeight());
+            placer.AddGap(MARGINS_TOP, id == SIGNATURE ? FontHeight() / 2 : FontHeight());
         }
     }
 };
@@ -142,12 +142,12 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 measuredWidth = 272;
-        if (placer.measures)
-            placer.left.right = placer.left.left + measuredWidth;
+        if (placer.isMeasuring)
+            placer.remaining.right = placer.remaining.left + measuredWidth;
         for (u32 id : {STATUS, REQUIREMENT, DEED})
             if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height > 0)
-                placer.Gap(MARGINS_TOP, FontHeight());
-        placer.Buttons({Child(CANCEL), Child(GIVE)}, VENDOR_BUTTON_WIDTH);
+                placer.AddGap(MARGINS_TOP, FontHeight());
+        placer.PlaceButtons({Child(CANCEL), Child(GIVE)}, VENDOR_BUTTON_WIDTH);
     }
 
     u32 m_faction = 0;

@@ -33,7 +33,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id : {NAME_LABEL, NAME, TAG_LABEL, TAG}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, id == NAME ? 2 * FontHeight() : FontHeight() / 2);
+            placer.AddGap(MARGINS_TOP, id == NAME ? 2 * FontHeight() : FontHeight() / 2);
         }
     }
 };
@@ -104,8 +104,8 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(HAS_GUILD), UiPlacer::STACK_WIDE);
-        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
-        placer.Gap(MARGINS_BOTTOM, 4);
+        placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
+        placer.AddGap(MARGINS_BOTTOM, 4);
         placer.Place(Child(PRICE), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(FORM), FILL);
     }

@@ -46,7 +46,7 @@ protected:
 HFrame AddIconButton(HFrame parent, u32 id, u32 icon, const char16_t* name) {
     const HFrame button = FrameCreate(parent, CTL_BTN_BACKGROUND, id, UiCtlBtnProc, {}, name);
     FrameAddProc(button, VnElementIconProc, icon);
-    FrameSetPresses(button, FRAME_PRESSES_EACH);
+    FrameSetDoubleClicks(button, FRAME_DOUBLE_CLICKS_ACCEPT);
     return button;
 }
 
@@ -122,13 +122,13 @@ public:
         Send(VIEW, CTL_FRAME_LIST_SET_LAYOUT, CtlFromFunction(PlaceTiles));
         Send(VIEW, CTL_FRAME_LIST_SET_MEASURE, CtlFromFunction(MeasureTiles));
         for (u32 emblem = 0; emblem < ConstGuildGetEmblemCount(); ++emblem)
-            CtlFrameListAddItem(ListIn(VIEW), 0, emblem, TileProc, emblem);
+            CtlFrameListAddItem(GetList(VIEW), 0, emblem, TileProc, emblem);
         FrameApplyForm(frame, u"VnGuildTabardEmblem");
     }
 
     void ShowDesign() {
         if (m_design->symbol < ConstGuildGetEmblemCount())
-            CtlFrameListSelectItem(ListIn(VIEW), m_design->symbol);
+            CtlFrameListSelectItem(GetList(VIEW), m_design->symbol);
         FrameSetTimer(frame, 0, WAIT_SECONDS);
     }
     static constexpr UiMessage<CEmblemPicker> MESSAGES[] = {{REFRESH, &CEmblemPicker::ShowDesign}};
@@ -305,13 +305,13 @@ private:
         FrameSetPriority(FrameCreate(frame, 0, DOLL, GmAgentDollProc, {}, u"Doll"), -1);
         Send(DOLL, GM_AGENT_DOLL_SET_AGENT, CharCliGetOwnAgentId());
         Look(false);
-        FrameSetPresses(AddIconButton(frame, ZOOM, VN_ICON_ZOOM, u"BtnZoom"), FRAME_PRESSES_ONCE);
+        FrameSetDoubleClicks(AddIconButton(frame, ZOOM, VN_ICON_ZOOM, u"BtnZoom"), FRAME_DOUBLE_CLICKS_IGNORE);
         FrameCreate(frame, 0, COLOR, ColorPickerProc, &m_design, u"ColorPicker");
         FrameCreate(frame, 0, PATTERN, PatternPickerProc, &m_design, u"PatternPicker");
         FrameCreate(frame, 0, EMBLEM, EmblemPickerProc, &m_design, u"EmblemPicker");
         FrameSendMessage(FrameCreate(frame, GOLD_PRICE, PRICE, GmGoldProc, {}, u"Gold"), GOLD_SET, m_price);
         AddButton(ACCEPT, TEXT_ACCEPT, 0, u"BtnAccept");
-        FrameSetPresses(AddButton(RANDOM, TEXT_RANDOM, 0, u"BtnRandom"), FRAME_PRESSES_EACH);
+        FrameSetDoubleClicks(AddButton(RANDOM, TEXT_RANDOM, 0, u"BtnRandom"), FRAME_DOUBLE_CLICKS_ACCEPT);
         current ? RefreshAll() : DrawAtRandom();
         FrameApplyForm(frame, u"VnGuildTabard-Full");
     }

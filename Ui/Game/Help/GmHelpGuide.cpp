@@ -205,9 +205,9 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP, 4);
+        placer.AddGap(MARGINS_TOP, 4);
         placer.Place(Child(HEADER), UiPlacer::STACK);
-        placer.Gap(MARGINS_LEFT, 18);
+        placer.AddGap(MARGINS_LEFT, 18);
         placer.Place(Child(LIST), UiPlacer::STACK_WIDE);
     }
 
@@ -231,7 +231,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(FIRST_HEADING), UiPlacer::STACK_WIDE);
         placer.Place(Child(GENERAL), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, 12);
+        placer.AddGap(MARGINS_TOP, 12);
         placer.Place(Child(SECOND_HEADING), UiPlacer::STACK_WIDE);
         for (u32 kind : {QUESTS, OWN_SKILLS, SEEN_SKILLS, PLACES, GUILDS})
             placer.Place(Child(kind), UiPlacer::STACK_WIDE);
@@ -275,10 +275,10 @@ private:
         UiPlacer row = placer;
         const FrameSize button = row.Place(Child(BUTTON), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
                                            {MARGINS_WIDTH_AT_LEAST, 100});
-        row.Gap(MARGINS_RIGHT, 3);
-        row.left.top = row.left.bottom + button.height;
+        row.AddGap(MARGINS_RIGHT, 3);
+        row.remaining.top = row.remaining.bottom + button.height;
         row.Place(Child(WORDS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
-        placer.Gap(MARGINS_BOTTOM, button.height);
+        placer.AddGap(MARGINS_BOTTOM, button.height);
         placer.Place(Child(LINE), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT);
         placer.Place(Child(VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }

@@ -22,7 +22,7 @@ public:
         HFrame mark = FrameCreate(frame, FRAME_STYLE_HIDDEN | FRAME_STYLE_FILL, CHILD_MARK, UiCtlAnimSelectionProc);
         FrameSetPriority(mark, 2);
         FrameSetMouseFlags(mark, 0, ~0u);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
 
     void OnTimeTick(const FrameTickMsg& tick) override {

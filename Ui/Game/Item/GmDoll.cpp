@@ -145,7 +145,7 @@ private:
         m_model.reset(model);
         if (!m_model)
             return m_composite.reset();
-        ModelKeepApart(model);
+        ModelIsolate(model);
         ModelSetScale(model, scale);
         SetAlpha(m_alpha);
         ApplyCape();
@@ -162,7 +162,7 @@ private:
         if (!composite)
             return wasBorrowed ? CreateOwn() : void();
         m_model.reset(CompositeGetModel(composite));
-        ModelKeepApart(m_model.get());
+        ModelIsolate(m_model.get());
         ApplyAllSlots();
     }
 

@@ -296,7 +296,7 @@ public:
         FrameCreate(frame, limit ? limit : GOLD_EDIT_CARRIED, CHILD_EDIT, GmGoldEditProc, {}, u"GoldEdit");
         FrameApplyForm(frame, u"GmGoldSplit");
         FrameSetFocus(Child(CHILD_EDIT));
-        TakeDialogKeys();
+        HandleDialogKeys();
     }
 
     void OnChildNotify(const FrameNotify& notify) override {

@@ -80,7 +80,7 @@ public:
         FrameCreate(frame, CTL_BTN_CHECK, CHILD_HELM, UiCtlBtnProc, TextEncodeId(showHelm), u"CheckboxHelm");
         AddButton(CHILD_APPLY, apply, 0, u"Apply");
         AddButton(CHILD_CANCEL, UI_TEXT_CANCEL, 0, u"Cancel");
-        FrameSetPresses(AddButton(CHILD_RANDOM, random, 0, u"Random"), FRAME_PRESSES_EACH);
+        FrameSetDoubleClicks(AddButton(CHILD_RANDOM, random, 0, u"Random"), FRAME_DOUBLE_CLICKS_ACCEPT);
         StylistCreatePreview(frame, CHILD_PREVIEW, DOLL_VIEW_PORTRAIT);
         FrameCreate(frame, 0, CHILD_INFO, CtlTextMlProc, {}, u"InfoText");
         FrameCreate(frame, 0, CHILD_COST, CtlTextMlProc, {}, u"CostText");
@@ -176,7 +176,7 @@ private:
             return Change(m_word);
         case CHILD_APPLY:
             if (!AcctCliGetFeatureAvailable(PayingFeature()))
-                UiAsk(frame, CHILD_QUESTION, TextEncodeId(noUseLeft), UI_TELL | FRAME_STYLE_MODAL);
+                UiAsk(frame, CHILD_QUESTION, TextEncodeId(noUseLeft), UI_ASK_OK | FRAME_STYLE_MODAL);
             else
                 Ask(CHILD_QUESTION, TextEncodeId(PayingFeature() == FEATURE_NEW_LOOK ? reallyLook : reallyBody));
         }
@@ -187,7 +187,7 @@ private:
             Send(CHILD_PICKERS + i, STYLIST_OPTIONS_SET_COUNT, Options(m_word, PICKERS[i]));
         m_filledFor = m_word;
         m_shownOptions = 0;
-        Hears({FRAME_MSG_PRE_DRAW});
+        RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
 
     // The character as it is now, but for one thing.

@@ -77,10 +77,10 @@ private:
         constexpr MarginsSize text = {MARGINS_WIDTH_AT_MOST, 300};
         constexpr f32 buttonWidth = 120;
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK, text);
-        placer.Gap(MARGINS_TOP, FontHeight());
+        placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_EDIT), UiPlacer::STACK, {MARGINS_WIDTH_EXACT, text.width});
-        placer.Gap(MARGINS_TOP, FontHeight());
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_CONFIRM)}, buttonWidth);
+        placer.AddGap(MARGINS_TOP, FontHeight());
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_CONFIRM)}, buttonWidth);
     }
 
     std::u16string m_name;

@@ -94,7 +94,7 @@ public:
         }
     }
     intptr_t GetTile(FrameArg a, FrameArg b) { return CtlAnswer(b, CtlFrameListGetItem(Child(CHILD_VIEW), a.U32())); }
-    void ScrollToMark() { Hears({FRAME_MSG_DRAW}); }            // by then the tiles have their places
+    void ScrollToMark() { RegisterMessages({FRAME_MSG_DRAW}); }    // by then the tiles have their places
     static constexpr UiMessage<COptions> MESSAGES[] = {
         {STYLIST_OPTIONS_SET_COUNT, &COptions::SetCount}, {STYLIST_OPTIONS_MARK, &COptions::Mark},
         {STYLIST_OPTIONS_GET_TILE, &COptions::GetTile},   {STYLIST_OPTIONS_SCROLL_TO_MARK, &COptions::ScrollToMark},

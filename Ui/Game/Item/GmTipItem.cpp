@@ -51,14 +51,14 @@ protected:
 private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 mostWidth = 400, belowTitle = 5;
-        placer.left.right = std::min(placer.left.right, mostWidth);
+        placer.remaining.right = std::min(placer.remaining.right, mostWidth);
         for (u32 body : {CHILD_BODY, CHILD_SECOND_BODY}) {
             if (!Child(body))
                 break;
             if (body == CHILD_SECOND_BODY)
-                placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / (Child(CHILD_SECOND_TITLE) ? 2 : 1));
+                placer.AddGap(MARGINS_TOP, FrameGetFontHeight(frame) / (Child(CHILD_SECOND_TITLE) ? 2 : 1));
             if (placer.Place(Child(body + 1), UiPlacer::STACK).height && FrameIsShown(Child(body)))
-                placer.Gap(MARGINS_TOP, belowTitle);
+                placer.AddGap(MARGINS_TOP, belowTitle);
             placer.Place(Child(body), UiPlacer::STACK);
         }
     }

@@ -256,7 +256,7 @@ private:
             return 0;
         const bool isEditing = !m_isSubmitted && !TrdCliIsLocked();
         CtlBtnSetText(Child(CHILD_MODIFY), TextEncodeId(isEditing ? submit : change));
-        FrameSetPresses(Child(CHILD_MODIFY), FRAME_PRESSES_ONCE, isEditing);
+        FrameSetDoubleClicks(Child(CHILD_MODIFY), FRAME_DOUBLE_CLICKS_IGNORE, isEditing);
         Enable(CHILD_MODIFY, !TrdCliIsLocked());
         Enable(CHILD_ACCEPT, CanAccept());
         Enable(CHILD_GOLD, isEditing);
@@ -284,8 +284,8 @@ private:
         const f32 gap = FontHeight() / 2;
         if (m_isAsked) {
             placer.Place(Child(CHILD_PROMPT), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, gap);
-            return placer.Buttons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
+            placer.AddGap(MARGINS_TOP, gap);
+            return placer.PlaceButtons({Child(CHILD_DECLINE), Child(CHILD_VIEW)}, buttonWidth);
         }
         const auto placeHeading = [&](u32 label, u32 gold) {
             UiPlacer beside = placer;
@@ -293,19 +293,19 @@ private:
             placer.Place(Child(gold), MARGINS_RIGHT | MARGINS_TOP | MARGINS_TAKE_HEIGHT, row);
         };
         // His part keeps its height while he changes his offer, or something could fall beside the own one.
-        const f32 top = placer.left.top;
+        const f32 top = placer.remaining.top;
         m_partnerHeight = std::max(m_partnerHeight, rowHeight + FrameGetDesiredSize(Child(CHILD_PARTNER_CART),
-                                                                                    placer.left.Size()).height);
+                                                                                    placer.remaining.Size()).height);
         placeHeading(CHILD_PARTNER_LABEL, CHILD_PARTNER_GOLD);
         placer.Place(Child(CHILD_PARTNER_BUSY), UiPlacer::STACK_WIDE);
         UiPlacer over = placer;
         const FrameSize cart = placer.Place(Child(CHILD_PARTNER_CART), UiPlacer::STACK);
         over.Place(Child(CHILD_CHANGED), UiPlacer::STACK,
                    {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, cart.width, cart.height});
-        placer.Gap(MARGINS_TOP, m_partnerHeight - (top - placer.left.top) + gap);
+        placer.AddGap(MARGINS_TOP, m_partnerHeight - (top - placer.remaining.top) + gap);
         placeHeading(CHILD_LABEL, CHILD_GOLD);
         placer.Place(Child(CHILD_CART), UiPlacer::STACK);
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_MODIFY), Child(CHILD_ACCEPT)}, buttonWidth);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_MODIFY), Child(CHILD_ACCEPT)}, buttonWidth);
     }
 
     u32 m_partner = 0;

@@ -116,7 +116,7 @@ public:
         m_entries = a.Ref<std::vector<TradeEntry>>();
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS; ++slot) {
             const TradeEntry entry = slot < m_entries.size() ? m_entries[slot] : TradeEntry{};
-            FrameSetPresses(Child(slot), FRAME_PRESSES_EACH, entry.item);
+            FrameSetDoubleClicks(Child(slot), FRAME_DOUBLE_CLICKS_ACCEPT, entry.item);
             ItemImageSetItem(Child(slot), entry.item);
             Send(slot, ITEM_IMAGE_SET_COUNT, entry.quantity);
         }
@@ -138,7 +138,7 @@ public:
         FrameInvalidate(frame);
     }
     intptr_t OnItemRemoved(FrameArg a, FrameArg) {
-        const u32 item = a.Ref<ItemPlaceMsg>().item;
+        const u32 item = a.Ref<ItemSlotMsg>().item;
         return IsCarried(item) ? 0 : Remove(item);
     }
     static constexpr UiMessage<CCart> MESSAGES[] = {
@@ -152,14 +152,14 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 rowWidth = TRADE_OFFER_SLOTS * ITEM_CELL_SIZE.width;
         const f32 line = FontHeight();
-        placer.total.width = rowWidth;
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, line / 2);
+        placer.totalSize.width = rowWidth;
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, line / 2);
         placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_AT_LEAST, rowWidth, line});
-        placer.Gap(MARGINS_TOP, line / 2);
-        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS && !placer.measures; ++slot)
+        placer.AddGap(MARGINS_TOP, line / 2);
+        for (u32 slot = 0; slot < TRADE_OFFER_SLOTS && !placer.isMeasuring; ++slot)
             placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        placer.Gap(MARGINS_TOP, ITEM_CELL_SIZE.height);
+        placer.AddGap(MARGINS_TOP, ITEM_CELL_SIZE.height);
     }
 
     bool Holds(u32 item) const { return std::ranges::count(m_entries, item, &TradeEntry::item); }

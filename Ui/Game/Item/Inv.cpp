@@ -82,34 +82,34 @@ private:
     enum : u32 { CHILD_BAGS = 6, CHILD_EQUIPMENT, CHILD_DIVIDER, CHILD_ROSTER };
 
     void Arrange(UiPlacer& placer) override {
-        const f32 right = placer.left.right, top = placer.left.top;
+        const f32 right = placer.remaining.right, top = placer.remaining.top;
         const f32 column = std::max(FrameGetDesiredSize(Child(CHILD_BAGS), {}).width,
                                     FrameGetDesiredSize(Child(CHILD_EQUIPMENT), {}).width);
-        placer.left.right = std::min(right, column);
+        placer.remaining.right = std::min(right, column);
         placer.Place(Child(CHILD_ROSTER), UiPlacer::STACK_CENTRED);
-        placer.Gap(MARGINS_TOP, 2);
+        placer.AddGap(MARGINS_TOP, 2);
         placer.Place(Child(CHILD_DIVIDER), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_EQUIPMENT), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, 5);
+        placer.AddGap(MARGINS_TOP, 5);
         placer.Place(Child(CHILD_BAGS), UiPlacer::STACK_WIDE);
-        placer.left.right = right;
+        placer.remaining.right = right;
         if (m_bag == BAG_INDEX_NONE)
             return;
         constexpr f32 gap = 8, pixel = 1, backpack = 206, healthAndSkills = 86;
-        const FrameSize bag = FrameGetDesiredSize(Child(m_bag), placer.left.Size());
-        const f32 needed = placer.measures ? std::max(bag.height, backpack) + healthAndSkills : bag.height;
-        if (needed + gap > placer.left.Height() + pixel)
+        const FrameSize bag = FrameGetDesiredSize(Child(m_bag), placer.remaining.Size());
+        const f32 needed = placer.isMeasuring ? std::max(bag.height, backpack) + healthAndSkills : bag.height;
+        if (needed + gap > placer.remaining.Height() + pixel)
             return PlaceBeside(placer, {column + gap, top - bag.height}, bag);
-        placer.Gap(MARGINS_TOP, gap);
+        placer.AddGap(MARGINS_TOP, gap);
         placer.Place(Child(m_bag), UiPlacer::STACK_CENTRED);
     }
 
     // On a low screen the backpack has no room between the rest and one's own health and skills. The other bags stand
     // where it does: who drags something from one into another finds them in their place.
     void PlaceBeside(UiPlacer& placer, FramePoint corner, FrameSize bag) {
-        if (placer.measures)
-            placer.total = {std::max(placer.total.width, corner.x + bag.width),
-                            std::max(placer.total.height, bag.height)};
+        if (placer.isMeasuring)
+            placer.totalSize = {std::max(placer.totalSize.width, corner.x + bag.width),
+                                std::max(placer.totalSize.height, bag.height)};
         else
             FrameSetRect(Child(m_bag), corner, bag);
     }

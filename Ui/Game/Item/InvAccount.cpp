@@ -51,7 +51,7 @@ public:
     }
     void OnItemRemoved(FrameArg a) {
         Refresh();
-        if (a.Ref<ItemPlaceMsg>().bag == BAG_AUXILIARY && !ItCliGetBagItemCount(BAG_AUXILIARY))
+        if (a.Ref<ItemSlotMsg>().bag == BAG_AUXILIARY && !ItCliGetBagItemCount(BAG_AUXILIARY))
             FrameDestroy(frame);
     }
     static constexpr UiMessage<CAuxiliary> MESSAGES[] = {{UI_MSG_ITEM_ADDED, &CAuxiliary::Refresh},
@@ -210,10 +210,10 @@ private:
         constexpr f32 tabsInARow = 5.5f;
         const f32 line = FontHeight();
         placer.Place(Child(CHILD_GOLD), UiPlacer::STACK_CENTRED, {MARGINS_HEIGHT_EXACT | MARGINS_WIDTH_EXACT, 140, 24});
-        placer.Gap(MARGINS_TOP, line / 2);
+        placer.AddGap(MARGINS_TOP, line / 2);
         for (u32 button : {CHILD_DEPOSIT, CHILD_WITHDRAW})
             placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 120});
-        placer.Gap(MARGINS_TOP, line);
+        placer.AddGap(MARGINS_TOP, line);
         placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_MOST, tabsInARow * TAB_SIZE.width});
     }
 

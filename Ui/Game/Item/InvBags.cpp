@@ -18,7 +18,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 5;
         if (UiIsBuilding(content, layer))
-            UiDrawPicture(frame, content.client, ITEM_FILE_TRASH, {32, 32}, layer);
+            UiDrawImage(frame, content.client, ITEM_FILE_TRASH, {32, 32}, layer);
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.code == DLG_MSG_NOTIFY_OK)
@@ -106,10 +106,10 @@ public:
     }
 
     void SetOpen(FrameArg a) {
-        constexpr u32 pictures[BAG_CARRIED] = {INV_PICTURE_BACKPACK, INV_PICTURE_POUCH, INV_PICTURE_BAG,
-                                               INV_PICTURE_BAG, INV_PICTURE_POUCH};
+        constexpr u32 pictures[BAG_CARRIED] = {INV_IMAGE_BACKPACK, INV_IMAGE_POUCH, INV_IMAGE_BAG, INV_IMAGE_BAG,
+                                               INV_IMAGE_POUCH};
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)
-            Send(bag, INV_SLOT_SET_PICTURE, bag == a.U32() ? INV_PICTURE_OPEN : pictures[bag]);
+            Send(bag, INV_SLOT_SET_PICTURE, bag == a.U32() ? INV_IMAGE_OPEN : pictures[bag]);
     }
     void Refresh() {
         for (u32 bag = 0; bag < BAG_CARRIED; ++bag)

@@ -22,7 +22,8 @@ constexpr u32 ELEMENT_NOTIFY_DRAG_ENDED = 9;
 // The pictures of materials and what lies behind them.
 struct MaterialLook {
     explicit MaterialLook(f32 saturation = 1, f32 value = 1) {
-        for (auto [material, file] : {std::pair{&ground, ITEM_FILE_MATERIAL_GROUND}, {&icons, ITEM_FILE_MATERIALS}}) {
+        for (auto [material, file] :
+             {std::pair{&ground, ITEM_FILE_MATERIAL_BACKGROUND}, {&icons, ITEM_FILE_MATERIALS}}) {
             constexpr u32 ownCopy = 0x70;
             const HandlePtr<HGrTexture> picture(GrTextureCreateFromFile(FileIdToName(file), ownCopy));
             if (saturation != 1 || value != 1)

@@ -21,11 +21,11 @@
 namespace {
 
 constexpr struct { const char16_t* name; u32 picture; } SLOTS[EQUIP_NONE] = {
-    {u"PrimaryHand", INV_PICTURE_MAIN_HAND}, {u"SecondaryHand", INV_PICTURE_OFF_HAND},
-    {u"ChestArmor", INV_PICTURE_CHEST},      {u"LegArmor", INV_PICTURE_LEGS},
-    {u"Helm", INV_PICTURE_HEAD},             {u"Boots", INV_PICTURE_BOOTS},
-    {u"Gloves", INV_PICTURE_GLOVES},         {u"Costume1", INV_PICTURE_COSTUME},
-    {u"Costume2", INV_PICTURE_COSTUME_HEAD},
+    {u"PrimaryHand", INV_IMAGE_MAIN_HAND},   {u"SecondaryHand", INV_IMAGE_OFF_HAND},
+    {u"ChestArmor", INV_IMAGE_CHEST},        {u"LegArmor", INV_IMAGE_LEGS},
+    {u"Helm", INV_IMAGE_HEAD},               {u"Boots", INV_IMAGE_BOOTS},
+    {u"Gloves", INV_IMAGE_GLOVES},           {u"Costume1", INV_IMAGE_COSTUME},
+    {u"Costume2", INV_IMAGE_COSTUME_HEAD},
 };
 
 class CEquipment : public CUiPage {
@@ -98,14 +98,14 @@ public:
                 flags |= INV_SLOT_FIXED;            // a hero keeps its armour
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_ITEM, item);
             Send(CHILD_SLOTS + slot, INV_SLOT_SET_FLAGS, flags);
-            Send(CHILD_SLOTS + slot, INV_SLOT_SET_PICTURE, item ? INV_PICTURE_WORN : SLOTS[slot].picture);
+            Send(CHILD_SLOTS + slot, INV_SLOT_SET_PICTURE, item ? INV_IMAGE_WORN : SLOTS[slot].picture);
         }
     }
     void RefreshCape() {
         constexpr u32 levelForCape = 20, wearsCape = 804, noCape = 805;
         const u32 guild = GuCliGetOwnGuildIndex();
         const bool hasCape = guild && GuCliGetGuildFeatureLevel(guild) >= levelForCape;
-        Send(CHILD_CAPE, INV_SLOT_SET_PICTURE, hasCape ? INV_PICTURE_CAPE : INV_PICTURE_NO_CAPE);
+        Send(CHILD_CAPE, INV_SLOT_SET_PICTURE, hasCape ? INV_IMAGE_CAPE : INV_IMAGE_NO_CAPE);
         UiTipSetText(Child(CHILD_CAPE), TextEncodeId(hasCape ? wearsCape : noCape));
         ItemTipAtLeft(Child(CHILD_CAPE));
         FrameShow(Child(CHILD_VISIBILITY), hasCape && IsOwn());

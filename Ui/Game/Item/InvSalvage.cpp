@@ -37,7 +37,7 @@ private:
 
 intptr_t GroundProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT && UiIsBuilding(a.Ref<FrameContentMsg>(), 0))
-        InvSlotDrawPicture(msg.frame, a.Ref<FrameContentMsg>().client, INV_PICTURE_OPEN);
+        InvSlotDrawPicture(msg.frame, a.Ref<FrameContentMsg>().client, INV_IMAGE_OPEN);
     return FrameDefaultProc(msg, a, b);
 }
 
@@ -82,7 +82,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
-        placer.Gap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
+        placer.AddGap(MARGINS_TOP | MARGINS_LEFT | MARGINS_BOTTOM, gap);
         UiPlacer(placer).Place(Child(CHILD_GROUND), AT_TOP_LEFT, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
         ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_SLOT_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
@@ -170,17 +170,17 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, pictureSide = 32;
         const f32 gap = FontHeight() / 2;
-        if (placer.measures)
-            placer.left.right = std::min(placer.left.right, placer.total.width = TEXT_WIDTH);
+        if (placer.isMeasuring)
+            placer.remaining.right = std::min(placer.remaining.right, placer.totalSize.width = TEXT_WIDTH);
         placer.Place(Child(CHILD_HEADING), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, gap);
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_SALVAGE)}, buttonWidth);
-        placer.Gap(MARGINS_BOTTOM, gap);
+        placer.AddGap(MARGINS_TOP, gap);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_SALVAGE)}, buttonWidth);
+        placer.AddGap(MARGINS_BOTTOM, gap);
         placer.Place(Child(CHILD_ROWS), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, gap);
-        if (!placer.measures &&
+        placer.AddGap(MARGINS_TOP, gap);
+        if (!placer.isMeasuring &&
             placer.Place(Child(CHILD_PICTURE), AT_TOP_LEFT, {EXACT, pictureSide, pictureSide}).width)
-            placer.Gap(MARGINS_LEFT, gap);
+            placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK, {MARGINS_HEIGHT_AT_LEAST, 0, 7 * gap});
     }
 
@@ -256,11 +256,11 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100;
         const f32 gap = FontHeight() / 2;
-        if (placer.measures)
-            placer.left.right = std::min(placer.left.right, placer.total.width = TEXT_WIDTH);
+        if (placer.isMeasuring)
+            placer.remaining.right = std::min(placer.remaining.right, placer.totalSize.width = TEXT_WIDTH);
         placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK);
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_UPGRADE)}, buttonWidth);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 2 * gap);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_UPGRADE)}, buttonWidth);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 2 * gap);
         ItemArrangeBeside(placer, Child(CHILD_IMAGE), ITEM_CELL_SIZE, Child(CHILD_NAME), Child(CHILD_DESCRIPTION), gap);
     }
 

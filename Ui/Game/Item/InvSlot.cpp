@@ -81,7 +81,7 @@ public:
 
     void OnContentBuilt(const FrameContentMsg& content) override {
         const bool isCovered = IsLifted() || m_flags & INV_SLOT_GREY || (m_item && !IsBackdrop());
-        if (UiIsBuilding(content, 0) && m_picture != INV_PICTURE_NONE && !isCovered)
+        if (UiIsBuilding(content, 0) && m_picture != INV_IMAGE_NONE && !isCovered)
             InvSlotDrawPicture(frame, content.client, m_picture);
     }
 
@@ -175,13 +175,13 @@ public:
         if (!ItCliGetItemOwner(m_dragged) && EndDrag())     // else it only lies elsewhere by now
             FrameDragCancel();
         m_isMarked = false;
-        FrameSetPresses(frame, FRAME_PRESSES_EACH, m_item);     // a double click uses what it began on
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_ACCEPT, m_item);    // a double click uses what it began on
         ItemImageSetItem(frame, m_item);
         GmItemShowGrabCursor(frame, m_item);
         UpdateImage();
         return 0;
     }
-    intptr_t SetPicture(FrameArg a, FrameArg) { return Change(m_picture, a.U32()); }
+    intptr_t SetImage(FrameArg a, FrameArg) { return Change(m_picture, a.U32()); }
     intptr_t SetEquipMask(FrameArg a, FrameArg) { return Change(m_equipMask, a.U32()); }
     intptr_t SetFlags(FrameArg a, FrameArg) { return Change(m_flags, a.U32()); }
     intptr_t SetMarked(FrameArg a, FrameArg) { return Change(m_isMarked, bool(a)); }
@@ -190,14 +190,14 @@ public:
         {FRAME_MSG_DRAG_MOVE, &CSlot::OnDragMove},  {FRAME_MSG_DRAG_END, &CSlot::OnDragEnd},
         {FRAME_MSG_DRAG_OVER, &CSlot::OnDragOver},  {FRAME_MSG_DROP_TARGET, &CSlot::OnDropTarget},
         {FRAME_MSG_DROP, &CSlot::OnDrop},           {INV_SLOT_BEGIN_USE, &CSlot::BeginUse},
-        {INV_SLOT_SET_PICTURE, &CSlot::SetPicture}, {INV_SLOT_SET_EQUIP_MASK, &CSlot::SetEquipMask},
+        {INV_SLOT_SET_PICTURE, &CSlot::SetImage},   {INV_SLOT_SET_EQUIP_MASK, &CSlot::SetEquipMask},
         {INV_SLOT_SET_FLAGS, &CSlot::SetFlags},     {INV_SLOT_SET_ITEM, &CSlot::SetItem},
         {INV_SLOT_SET_MARKED, &CSlot::SetMarked},
     };
 
 private:
     bool IsLifted() const { return (m_dragged && m_dragged == m_item) || m_isMarked; }
-    bool IsBackdrop() const { return m_picture == INV_PICTURE_OPEN || m_picture == INV_PICTURE_WORN; }
+    bool IsBackdrop() const { return m_picture == INV_IMAGE_OPEN || m_picture == INV_IMAGE_WORN; }
 
     template <typename T>
     intptr_t Change(T& member, T value) {
@@ -221,7 +221,7 @@ private:
             marks |= ITEM_IMAGE_LIFTED;
         else if (m_flags & INV_SLOT_GREY)
             marks |= ITEM_IMAGE_BARE | ITEM_IMAGE_GREY;
-        else if (IsBackdrop() || (!m_item && m_picture != INV_PICTURE_NONE))
+        else if (IsBackdrop() || (!m_item && m_picture != INV_IMAGE_NONE))
             marks |= ITEM_IMAGE_ON_PICTURE;
         FrameSendMessage(frame, ITEM_IMAGE_SET_FLAGS, marks);
     }
@@ -286,7 +286,7 @@ private:
 
     u32 m_item = 0;
     u32 m_flags = 0, m_equipMask = 0;
-    u32 m_picture = INV_PICTURE_NONE;
+    u32 m_picture = INV_IMAGE_NONE;
     u32 m_dragged = 0;                              // the item that was pulled out
     bool m_isMarked = false, m_isTarget = false;
     u32 m_offered = 0;                              // the item that is dragged over it

@@ -55,8 +55,8 @@ intptr_t SignProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         button.Draw(msg.frame, part.rect, part.part == UI_MENU_PART_OPEN, layer);
     else if (part.part == UI_MENU_PART_LIT)
         UI_SHEET_BUTTON_GLOW.Draw(msg.frame, part.rect, 0, layer);
-    else if (part.part == UI_MENU_PART_SIGN_OPEN || part.part == UI_MENU_PART_SIGN_CLOSED)
-        signs.Draw(msg.frame, part.rect, 2 * u32(part.state) + (part.part == UI_MENU_PART_SIGN_OPEN), layer);
+    else if (part.part == UI_MENU_PART_ICON_OPEN || part.part == UI_MENU_PART_ICON_CLOSED)
+        signs.Draw(msg.frame, part.rect, 2 * u32(part.state) + (part.part == UI_MENU_PART_ICON_OPEN), layer);
     return 0;
 }
 

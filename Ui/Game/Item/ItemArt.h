@@ -27,7 +27,7 @@ enum ItemArtFile : u32 {
     ITEM_FILE_BAG_FRAME = 134698,                   // 32 x 32, drawn in nine parts
     ITEM_FILE_EQUIPMENT_OWN = 134757, ITEM_FILE_EQUIPMENT_HERO = 229440,      // behind the figure
     ITEM_FILE_MATERIALS = 143027,                   // 128 x 128, cells of 16 x 16
-    ITEM_FILE_MATERIAL_GROUND = 199313,             // 16 x 16
+    ITEM_FILE_MATERIAL_BACKGROUND = 199313,         // 16 x 16
     ITEM_FILE_SLOTS_1 = 157726, ITEM_FILE_SLOTS_0 = 157728,     // by sex; see InvSlotPicture
     ITEM_FILE_VISIBILITY = 157730,                  // 128 x 64, cells of 24 x 24: four states, closed and open
     ITEM_FILE_VISIBILITY_BUTTON = 157732,           // 64 x 32: closed, open

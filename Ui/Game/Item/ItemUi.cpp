@@ -15,7 +15,7 @@ namespace {
 FrameSize ArrangeRow(HFrame list, FrameSize room, bool onlyMeasures) {
     UiPlacer placer(room, onlyMeasures);
     CtlForEachChild(list, [&](HFrame item) { placer.Place(item, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH); });
-    return placer.total;
+    return placer.totalSize;
 }
 void LayOutRow(HFrame list, FrameSize size) { ArrangeRow(list, size, false); }
 FrameSize MeasureRow(HFrame list, FrameSize available) { return ArrangeRow(list, available, true); }
@@ -48,13 +48,14 @@ void ItemArrangeBeside(UiPlacer& placer, HFrame image, FrameSize size, HFrame na
     UiPlacer texts = placer;
     texts.Place(image, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                 {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size.width, size.height});
-    texts.Gap(MARGINS_LEFT, gap);
-    texts.total = {};
+    texts.AddGap(MARGINS_LEFT, gap);
+    texts.totalSize = {};
     texts.Place(name, UiPlacer::STACK);
-    texts.Gap(MARGINS_TOP, gap);
+    texts.AddGap(MARGINS_TOP, gap);
     texts.Place(description, UiPlacer::STACK);
-    placer.total.width = std::max(placer.total.width, placer.left.left + size.width + gap + texts.total.width);
-    placer.Gap(MARGINS_TOP, std::max(size.height, texts.total.height));
+    placer.totalSize.width =
+        std::max(placer.totalSize.width, placer.remaining.left + size.width + gap + texts.totalSize.width);
+    placer.AddGap(MARGINS_TOP, std::max(size.height, texts.totalSize.height));
 }
 
 void ItemListMakeRow(HFrame list) {

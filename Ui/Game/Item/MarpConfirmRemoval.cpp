@@ -20,7 +20,7 @@ public:
             FrameSetProcFlags(button, UiCtlBtnProc, UI_BUTTON_WIDE_100, 0);
         FrameCreate(frame, SIZES, CHILD_QUESTION, CtlTextMlProc,
                     ItemTextWith(questions[record.kind], ItCliBuildItemName(m_item, nameFlags)));
-        TakeDialogKeys();
+        HandleDialogKeys();
     }
     void OnQueryClose(u32&) override { FrameNotifyParent(frame, MARP_NOTIFY_DECLINED, m_item); }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -50,10 +50,10 @@ private:
 
     // The question is as wide as the buttons.
     void Arrange(UiPlacer& placer) override {
-        placer.Buttons({Child(CHILD_DECLINE), Child(CHILD_CONFIRM)}, 0);
-        placer.Gap(MARGINS_BOTTOM, FontHeight());
+        placer.PlaceButtons({Child(CHILD_DECLINE), Child(CHILD_CONFIRM)}, 0);
+        placer.AddGap(MARGINS_BOTTOM, FontHeight());
         placer.Place(Child(CHILD_QUESTION), UiPlacer::STACK,
-                     {placer.measures ? u32(MARGINS_WIDTH_EXACT) : 0, placer.total.width});
+                     {placer.isMeasuring ? u32(MARGINS_WIDTH_EXACT) : 0, placer.totalSize.width});
     }
 
     u32 m_item = 0;

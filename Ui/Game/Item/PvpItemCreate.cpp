@@ -147,23 +147,24 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight();
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, gap / 2);
+        placer.AddGap(MARGINS_TOP, gap / 2);
         std::vector<HFrame> columns[2] = {{Child(CHILD_ITEMS)}, {}};
         for (u32 i = 0; i < std::size(UPGRADE_CLASSES); ++i) {
             if (HFrame list = Child(CHILD_UPGRADES + i); FrameIsShown(list))
                 columns[columns[1].size() < 2].push_back(list);
         }
-        const f32 width = std::max(placer.left.Width() - gap, 0.f) / 2;
+        const f32 width = std::max(placer.remaining.Width() - gap, 0.f) / 2;
         for (u32 side : {0, 1}) {
             UiPlacer column = placer;
-            column.Gap(side ? MARGINS_LEFT : MARGINS_RIGHT, width + gap);
+            column.AddGap(side ? MARGINS_LEFT : MARGINS_RIGHT, width + gap);
             if (!side && column.Place(Child(CHILD_DYES), MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT,
                                       {MARGINS_HEIGHT_EXACT, 0, std::min(width / std::size(DYES), 32.f)}).height)
-                column.Gap(MARGINS_BOTTOM, gap / 2);
-            const f32 count = f32(columns[side].size()), height = (column.left.Height() + gap / 2) / count - gap / 2;
+                column.AddGap(MARGINS_BOTTOM, gap / 2);
+            const f32 count = f32(columns[side].size()),
+                      height = (column.remaining.Height() + gap / 2) / count - gap / 2;
             for (HFrame list : columns[side]) {
                 column.Place(list, UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_EXACT, 0, std::max(height, 0.f)});
-                column.Gap(MARGINS_TOP, gap / 2);
+                column.AddGap(MARGINS_TOP, gap / 2);
             }
         }
     }
@@ -239,13 +240,13 @@ private:
         constexpr f32 buttonWidth = 120;
         const f32 gap = FontHeight() / 2;
         placer.Place(Child(CHILD_ROSTER), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, gap);
+        placer.AddGap(MARGINS_TOP, gap);
         UiPlacer bottom = placer;
-        bottom.Gap(MARGINS_LEFT | MARGINS_BOTTOM, gap);
+        bottom.AddGap(MARGINS_LEFT | MARGINS_BOTTOM, gap);
         for (u32 id : {CHILD_EQUIP, CHILD_NOTE})
             bottom.Place(Child(id), MARGINS_LEFT | MARGINS_BOTTOM);
-        placer.Buttons({Child(CHILD_CREATE)}, buttonWidth);
-        placer.Gap(MARGINS_BOTTOM, gap);
+        placer.PlaceButtons({Child(CHILD_CREATE)}, buttonWidth);
+        placer.AddGap(MARGINS_BOTTOM, gap);
         placer.Place(Child(CHILD_TABS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT | MARGINS_TAKE_HEIGHT);
     }
 
@@ -287,7 +288,7 @@ private:
             Ask(CHILD_QUESTION, TextEncodeId(replacesOwnItem));
             Send(CHILD_QUESTION, DLG_MSG_LABEL_YES, TextEncodeId(TEXT_CREATE));
         } else if (PvpItemIsIrreplaceable(worn) && choice.item) {
-            UiAsk(frame, CHILD_NOTICE, TextEncodeId(cannotReplace), UI_TELL | FRAME_STYLE_MODAL);
+            UiAsk(frame, CHILD_NOTICE, TextEncodeId(cannotReplace), UI_ASK_OK | FRAME_STYLE_MODAL);
         } else {
             ItCliSetPvpEquipment(GmItemGetAgentItems(m_agent), choice.item, choice.upgrades, choice.dye, slot,
                                  equips ? 0 : PVP_ITEM_NOT_EQUIPPED);

@@ -92,7 +92,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         if (placer.Place(Child(CHILD_TITLE), UiPlacer::STACK).height)
-            placer.Gap(MARGINS_TOP, FontHeight());
+            placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_VIEW), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 

@@ -76,7 +76,7 @@ public:
         m_map = map.U32();
         if (MapGetLocationState(m_map).canTravel)
             FrameSetCursorByName(frame, FileIdToName(MAP_CURSOR_TRAVEL), {});
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
         Rebuild();
     }
     void OnMouseOver(bool) override { Rebuild(); }
@@ -106,7 +106,7 @@ public:
             mesh.AddSprite(middle - picture.anchor + picture.size * 0.5f, picture.size * 0.5f, picture.angle,
                            picture.uv);
             if (picture.material)
-                mesh.Draw(frame, picture.material.get(), layer, UiFaded(UI_WHITE, picture.pulses ? glow : 1));
+                mesh.Draw(frame, picture.material.get(), layer, UiApplyOpacity(UI_WHITE, picture.pulses ? glow : 1));
         }
     }
 

@@ -122,7 +122,7 @@ UiMesh MapFrontierBuildRibbon(std::span<const MapFrontierLine> lines) {
             const bool isFirst = &point == line.data();
             const f32 length = Vec2Length(point.place + beyond - lastInner.at - lastOuter.at) / 2;
             const f32 u = isFirst ? 0 : lastInner.uv.x + length / textureLength;
-            const GrColor color = UiFaded(UI_WHITE, (point.other - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW));
+            const GrColor color = UiApplyOpacity(UI_WHITE, (point.other - FADED_BELOW) / (FULL_ABOVE - FADED_BELOW));
             const UiVertex inner = {point.place, {u, 0}, color}, outer = {beyond, {u, 1}, color};
             if (!isFirst && (color | lastInner.color) >> 24)
                 mesh.AddQuad(lastInner, lastOuter, outer, inner);

@@ -103,7 +103,7 @@ std::optional<Vec2> MapGetMissionAnchor(const MapRectangle& viewer, u32 map) {
 bool MapIsLocalMapMode() {
     const MapRecord& record = MapGetCurrentRecord();
     return MsCliIsObserving() ||
-           (record.localPicture && record.flags & MAP_PVP && MsCliGetInstanceType() == MS_OUTPOST);
+           (record.localImage && record.flags & MAP_PVP && MsCliGetInstanceType() == MS_OUTPOST);
 }
 
 bool MapShowsTrail() {

@@ -7,7 +7,7 @@
 #include "Game/Client/GuCli.h"
 #include "Game/Const/ConstChar.h"
 #include "Ui/Controls/UiCtlDistrict.h"
-#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiMapImage.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Map/GmMapArt.h"
 #include "Ui/Game/Map/GmMapView.h"
@@ -59,7 +59,7 @@ public:
         AddButton(CHILD_TRAVEL, TRAVEL, CTL_BTN_DEFAULT | SIZES, u"BtnTravel");
         if (record.kind != MAP_KIND_GUILD_HALL)
             FrameCreate(frame, UI_DISTRICT_FULL_WIDTH, CHILD_DISTRICT, UiCtlDistrictProc, {}, u"District");
-        FrameCreate(frame, 0, CHILD_PICTURE, UiMapPictureProc, MAP_NONE, u"ImgThumb");
+        FrameCreate(frame, 0, CHILD_PICTURE, UiMapImageProc, MAP_NONE, u"ImgThumb");
         FrameSetPriority(FrameCreate(frame, 0, CHILD_TABARD, MapInfoTabardProc, {}, u"TabardAlliance"), 2);
         const CtlContent description = {0, CtlTextMlProc, {}};
         FrameCreate(frame, CTL_VIEW_VERTICAL, CHILD_DESCRIPTION, UiViewProc, &description, u"TxtDesc");
@@ -67,9 +67,9 @@ public:
         Choose(place.map);
         if (record.flags & MAP_PORT)
             AddPorts(record.world);
-        TakeForm(record.kind == MAP_KIND_GUILD_HALL ? u"GmMapInfo-GuildHall"
-                 : record.flags & MAP_PORT          ? u"GmMapInfo-UsingPortList"
-                                                    : u"GmMapInfo");
+        ApplyForm(record.kind == MAP_KIND_GUILD_HALL ? u"GmMapInfo-GuildHall"
+                  : record.flags & MAP_PORT          ? u"GmMapInfo-UsingPortList"
+                                                     : u"GmMapInfo");
     }
     void OnContentBuilt(const FrameContentMsg& content) override { MapDrawWedge(frame, content, m_icon); }
 
@@ -103,7 +103,7 @@ public:
             Enable(CHILD_DISTRICT, !(record.flags & MAP_PORT));
         }
         Enable(CHILD_TRAVEL, !(record.flags & MAP_PORT));
-        Send(CHILD_PICTURE, UI_MAP_PICTURE_SET, m_goal.map);
+        Send(CHILD_PICTURE, UI_MAP_IMAGE_SET, m_goal.map);
         CtlTextSetText(Child(CHILD_TITLE), TextEncodeId(record.name));
         CtlTextMlSetText(Child(CHILD_DESCRIPTION), Describe(record, holder));
         FrameShow(Child(CHILD_TABARD), holder);
@@ -141,22 +141,22 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         if (Child(CHILD_PORTS)) {
-            UiPlacer ports({PORTS_WIDTH, placer.left.Height()}, false);
+            UiPlacer ports({PORTS_WIDTH, placer.remaining.Height()}, false);
             ports.Place(Child(CHILD_PORTS_TITLE), UiPlacer::STACK_WIDE);
-            ports.Gap(MARGINS_TOP, GAP);
-            ports.Place(Child(CHILD_PORTS), UI_PLACE_FILL);
-            placer.Gap(MARGINS_LEFT, PORTS_WIDTH + GAP);
+            ports.AddGap(MARGINS_TOP, GAP);
+            ports.Place(Child(CHILD_PORTS), UI_LAYOUT_FILL);
+            placer.AddGap(MARGINS_LEFT, PORTS_WIDTH + GAP);
         }
         placer.Place(Child(CHILD_TITLE), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, GAP);
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_TRAVEL)}, 100);
-        placer.Gap(MARGINS_BOTTOM, GAP / 2);
+        placer.AddGap(MARGINS_TOP, GAP);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_TRAVEL)}, 100);
+        placer.AddGap(MARGINS_BOTTOM, GAP / 2);
         placer.Place(Child(CHILD_DISTRICT), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
-        placer.Gap(MARGINS_BOTTOM, GAP);
-        FrameSetRect(Child(CHILD_TABARD), placer.left.Corner(), {44, 70});
+        placer.AddGap(MARGINS_BOTTOM, GAP);
+        FrameSetRect(Child(CHILD_TABARD), placer.remaining.Corner(), {44, 70});
         placer.Place(Child(CHILD_PICTURE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);
-        placer.Gap(MARGINS_LEFT, GAP);
-        placer.Place(Child(CHILD_DESCRIPTION), UI_PLACE_FILL);
+        placer.AddGap(MARGINS_LEFT, GAP);
+        placer.Place(Child(CHILD_DESCRIPTION), UI_LAYOUT_FILL);
     }
 
     UiLocation m_goal = {MAP_NONE};

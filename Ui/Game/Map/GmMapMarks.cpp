@@ -55,7 +55,7 @@ std::vector<MapMarker> MapGetShownMarkers(u32 neededFlags) {
     return shown;
 }
 
-std::optional<Vec2> MapGetFocusPlace() {
+std::optional<Vec2> MapGetFocusPoint() {
     if (const u32 agent = AgentViewGetFocusAgent(); AgentViewGetKind(agent) == AV_KIND_CHARACTER)
         return PlaceOf(agent);
     MapMarker marker;
@@ -147,10 +147,10 @@ MapPixels MapLoadPixels(u32 fileId) {
     return pixels;
 }
 
-MapLocalPicture MapLoadLocalPicture(u32 fileId, FileWaits& missing) {
+MapLocalImage MapLoadLocalImage(u32 fileId, MissingFiles& missing) {
     constexpr u32 largest = 4096, textureFlags = 0x30;
-    if (FileIsId(fileId) && !UiIsFileThere(fileId))
-        missing.Add(fileId, FILE_ASKED_FOR);
+    if (FileIsId(fileId) && !UiIsFileAvailable(fileId))
+        missing.Add(fileId, FILE_USE_REQUESTED);
     const auto [size, plain] = MapLoadPixels(fileId);
     if (plain.empty() || size.width > largest || size.height > largest)
         return {};

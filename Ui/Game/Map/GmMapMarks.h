@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Game/Client/ChCliMap.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 #include "Ui/UiMesh.h"
@@ -13,7 +13,7 @@ constexpr u32 MARKER_ALWAYS = 0x1, MARKER_ON_COMPASS = 0x2;
 std::vector<MapMarker> MapGetShownMarkers(u32 neededFlags = 0);
 
 // What the camera follows: an agent or a marker.
-std::optional<Vec2> MapGetFocusPlace();
+std::optional<Vec2> MapGetFocusPoint();
 std::optional<Vec2> MapGetCameraDirection(bool canLookBehind = false);      // of length 1; none when it looks down
 
 // The agents as dots in the colours of their sides, the living over the dead, and a ring around one of them.
@@ -46,9 +46,9 @@ struct MapPixels {
 };
 MapPixels MapLoadPixels(u32 fileId);
 // A map's picture of its own, of any size, with a texel for each pixel.
-struct MapLocalPicture {
+struct MapLocalImage {
     UiMaterial material;                          // of a UiMaterialSet's kind; null: there is none
     Vec2 size, textureSize;
 };
 // One that has yet to come is left with those who wait.
-MapLocalPicture MapLoadLocalPicture(u32 fileId, FileWaits& missing);
+MapLocalImage MapLoadLocalImage(u32 fileId, MissingFiles& missing);

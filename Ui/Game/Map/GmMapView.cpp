@@ -60,7 +60,7 @@ void AddRampedCell(UiMesh& mesh, const UiVertex (&corners)[4], const f32 (&share
         const f32 share = mix(shares[0], shares[1], shares[2], shares[3]);
         return UiVertex{mix(corners[0].at, corners[1].at, corners[2].at, corners[3].at),
                         mix(corners[0].uv, corners[1].uv, corners[2].uv, corners[3].uv),
-                        UiFaded(UI_WHITE, ramp[size_t(share * f32(ramp.size() - 1))])};
+                        UiApplyOpacity(UI_WHITE, ramp[size_t(share * f32(ramp.size() - 1))])};
     };
     for (u32 row = 0; row < pieces; ++row)
         for (u32 column = 0; column < pieces; ++column)
@@ -78,7 +78,8 @@ UiMesh BuildExploredMesh(const Rect& rect, bool isAllExplored, std::span<const f
         const u32 explored = MapIsCellExplored(x - 1, y - 1) + MapIsCellExplored(x, y - 1) +
                              MapIsCellExplored(x - 1, y) + MapIsCellExplored(x, y);
         const Vec2 at = Vec2{f32(x), f32(y)} * MAP_CELL;
-        return UiVertex{at, (at - Vec2{rect.left, rect.top}) / rect.GetSize(), UiFaded(UI_WHITE, f32(explored) / 4)};
+        return UiVertex{at, (at - Vec2{rect.left, rect.top}) / rect.GetSize(),
+                        UiApplyOpacity(UI_WHITE, f32(explored) / 4)};
     };
     const s32 end = s32(rect.right / MAP_CELL);
     for (s32 y = s32(rect.top / MAP_CELL); y < s32(rect.bottom / MAP_CELL); ++y) {
@@ -152,7 +153,7 @@ MapView::MapView(u32 world, bool hasClouds)
           RefreshExplored();
       }) {
     if (m_ramp.empty())
-        m_missingRamp.Add(MAP_FILE_EXPLORED_RAMP, FILE_ASKED_FOR);
+        m_missingRamp.Add(MAP_FILE_EXPLORED_RAMP, FILE_USE_REQUESTED);
     RebuildFrontier();
     if (!hasClouds)
         return;                                   // it is never seen from afar
@@ -259,7 +260,7 @@ void MapView::DrawSheet(HFrame frame, const MapViewport& viewport, Sheet& sheet,
                               ConstWorldGet(m_world).tiles.columns * MAP_TILE;
         sheet.mesh = BuildExploredMesh(sheet.rect, !gridFits, ramp);
     }
-    sheet.mesh->Draw(frame, sheet.material.get(), MAP_LAYER, UiFaded(UI_WHITE, opacity * sheet.opacity),
+    sheet.mesh->Draw(frame, sheet.material.get(), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity * sheet.opacity),
                      viewport.Place());
 }
 
@@ -274,7 +275,7 @@ void MapView::DrawPattern(HFrame frame, const MapViewport& viewport, u32 file, U
     UiMesh mesh;
     AddArea(mesh, seen, Rect::FromPosSize(Vec2{seen.left / length - drift, seen.top / length + drift},
                                           seen.GetSize() * (1 / length)),
-            blend == UI_BLEND_DARKEN ? value * 0x01010101 : UiFaded(UI_WHITE, strength));
+            blend == UI_BLEND_DARKEN ? value * 0x01010101 : UiApplyOpacity(UI_WHITE, strength));
     mesh.Draw(frame, m_materials.File(file, blend, UI_REPEAT), MAP_LAYER, UI_WHITE, viewport.Place());
 }
 
@@ -290,7 +291,8 @@ void MapView::DrawTrail(HFrame frame, const MapViewport& viewport, f32 opacity) 
         if (code)
             mesh.AddSprite(MapWorldToContinent(mission, place), {radius, radius}, 0);
     }
-    mesh.Draw(frame, m_materials.File(MAP_FILE_FOOTPRINT), MAP_LAYER, UiFaded(UI_WHITE, opacity), viewport.Place());
+    mesh.Draw(frame, m_materials.File(MAP_FILE_FOOTPRINT), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity),
+              viewport.Place());
 }
 
 // From near an arrow shows the way out of the map, if there is one; else a star turns on the goal.
@@ -311,5 +313,5 @@ void MapView::DrawQuestMarker(HFrame frame, const MapViewport& viewport, f32 det
     const f32 opacity = detail > 0 && detail < 1      ? 1 - detail
                         : detail == 1 && player ? Vec2Length(*place - *player) / fadesWithin
                                                 : 1;
-    mesh.Draw(frame, m_materials.File(MAP_FILE_QUEST), MAP_LAYER, UiFaded(UI_WHITE, opacity));
+    mesh.Draw(frame, m_materials.File(MAP_FILE_QUEST), MAP_LAYER, UiApplyOpacity(UI_WHITE, opacity));
 }

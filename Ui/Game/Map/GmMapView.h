@@ -1,5 +1,5 @@
 #pragma once
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Ui/Game/Map/GmMapHelpers.h"
 #include "Ui/UiMesh.h"
 
@@ -13,7 +13,7 @@ struct MapViewport {
     FrameSize size;
 
     f32 Scale() const { return visible.Width() / size.width; }    // pixels for a unit of the frame
-    UiMeshPlace Place() const {
+    UiMeshTransform Place() const {
         const Vec2 scale = Vec2{size.width, -size.height} / visible.GetSize();
         return {scale, -scale * Vec2{visible.left, visible.bottom}};
     }
@@ -70,7 +70,7 @@ private:
     std::map<std::pair<u32, u32>, Sheet> m_tiles; // by column and row
     std::vector<Sheet> m_overview;
     std::vector<f32> m_ramp;                      // how clear a tile is, from unknown to explored; empty: evenly
-    FileWaits m_missingRamp;
+    MissingFiles m_missingRamp;
     UiMesh m_frontiers[2];
     std::optional<Vec2> m_exit, m_goal;
 };

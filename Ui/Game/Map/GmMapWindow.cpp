@@ -37,7 +37,7 @@ public:
                                    : TextEncodeIdArgs(TITLE_WITH_NAME, {{TextCoded1, TextEncodeId(TITLE)},
                                                                         {TextCoded2, TextEncodeId(map.name)}}));
         if (MapIsLocalMapMode()) {
-            m_picture = MapLoadLocalPicture(map.localPicture, m_missing);
+            m_picture = MapLoadLocalImage(map.localImage, m_missing);
             GmContextGet().mapZoom = LOCAL_ZOOM;
         } else {
             // Caves and the like lie on the picture beside the continent.
@@ -54,7 +54,7 @@ public:
         m_followed = FollowPoint();
         FrameSetContentOffset(frame, {});       // clips the map to the frame
         FrameSetMouseFlags(frame, FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL | FRAME_MOUSE_DROP, 0);
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
     }
     void OnLayoutChildren(const FrameClientSizeMsg& size) override {
         m_size = size.Size();
@@ -177,7 +177,7 @@ private:
     FramePoint ToFrame(Vec2 place) const { return Viewport().ToFrame(ToPixel(place)); }
     Vec2 ToPlace(FramePoint point) const { return MapContinentToWorld(m_mission, Viewport().FromFrame(point)); }
     Vec2 FollowPoint() const {
-        const std::optional<Vec2> focus = MapGetFocusPlace();
+        const std::optional<Vec2> focus = MapGetFocusPoint();
         return focus ? ToPixel(*focus) : m_followed;
     }
 
@@ -322,8 +322,8 @@ private:
     bool m_hasChosenFocus = false;                // by a click on a dot, which is in view then
 
     std::optional<MapView> m_continent;           // or else the picture
-    MapLocalPicture m_picture;
-    FileWaits m_missing{[this](u32 file) { m_picture = MapLoadLocalPicture(file, m_missing); }};
+    MapLocalImage m_picture;
+    MissingFiles m_missing{[this](u32 file) { m_picture = MapLoadLocalImage(file, m_missing); }};
     MapQuestMark m_quest;
     UiMaterialSet m_materials;
 };

@@ -35,7 +35,7 @@ class CPlayerMarker : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
-        Hears({FRAME_MSG_DRAW});
+        RegisterMessages({FRAME_MSG_DRAW});
     }
     void OnRender(f32) override { FrameInvalidate(frame); }
     void OnContentBuilt(const FrameContentMsg& content) override {
@@ -70,10 +70,10 @@ public:
         m_aim = m_view->player.value_or(MapRectMiddle(m_view->limits));
         m_centre.Set(m_aim);
         CreateChildren();
-        TakeDialogKeys();
+        HandleDialogKeys();
         Enter(m_hasOverview && !m_view->player ? State::Overview : State::Detail);
         SetQuestMarker();
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
         FrameSetMouseFlags(frame, MOUSE_FLAGS, 0);
         if (MsCliHasMapFlag8())
             FrameRegisterHotkey(frame, KEY_JUMP, FRAME_HOTKEY_FIRST | FRAME_HOTKEY_CONTROL | FRAME_HOTKEY_SHIFT);
@@ -235,13 +235,13 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 margin = 4, buttonWidth = 120;
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_BOTTOM, margin);
-        const FrameRect whole = placer.left;
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_BOTTOM, margin);
+        const FrameRect whole = placer.remaining;
         placer.Place(Child(CHILD_MISSION_BUTTON), MARGINS_LEFT | MARGINS_BOTTOM, {MARGINS_WIDTH_AT_LEAST, buttonWidth});
-        placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_LEAVE_HALL)}, buttonWidth);
+        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_LEAVE_HALL)}, buttonWidth);
         const f32 buttons = (Child(CHILD_LEAVE_HALL) ? 2 : 1) * (buttonWidth + 2 * margin);
         if (FrameGetDesiredSize(Child(CHILD_TITLE), whole.Size()).width <= whole.Width() - 2 * buttons)
-            placer.left = whole;                  // it fits between them
+            placer.remaining = whole;             // it fits between them
         placer.Place(Child(CHILD_TITLE), MARGINS_BOTTOM | MARGINS_CENTRE);
         PlaceTags();
     }

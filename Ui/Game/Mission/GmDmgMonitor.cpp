@@ -38,13 +38,13 @@ public:
         const bool isRight = FrameMapPoint(frame, {room.width, 0}, 0).x > 0.75f * FrameGetScreenSize().width;
         const u32 side = isRight ? MARGINS_RIGHT : MARGINS_LEFT;
         UiPlacer placer(room.Size(), false);
-        placer.Gap(MARGINS_BOTTOM, line / 2);
+        placer.AddGap(MARGINS_BOTTOM, line / 2);
         placer.Place(Child(ICON), side | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, ICON_SIZE, ICON_SIZE});
-        placer.Gap(side, line / 2);
+        placer.AddGap(side, line / 2);
         placer.Place(Child(COUNT), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, 25});
-        placer.Gap(side, FrameIsShown(Child(COUNT)) ? line : 0);
-        FrameShow(Child(NAME), placer.left.Width() >= leastNameWidth);
+        placer.AddGap(side, FrameIsShown(Child(COUNT)) ? line : 0);
+        FrameShow(Child(NAME), placer.remaining.Width() >= leastNameWidth);
         placer.Place(Child(NAME), side | MARGINS_CENTRE);
         if (Child(ICON))
             FrameSetTooltipPlacement(Child(ICON), FRAME_TIP_TOP | (isRight ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
@@ -87,7 +87,7 @@ class CMonitor : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         UiIgnoreMouse(frame);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override { *measure.size = measure.Available(); }
     void OnLayoutChildren(const FrameClientSizeMsg& room) override {

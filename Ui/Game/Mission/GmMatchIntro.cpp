@@ -39,7 +39,7 @@ public:
         AddDoll(team);
         FrameSetAlpha(frame, 0);
         OnTimeTick({});
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
         FrameSetTimer(frame, TIMER_COME, delay);
     }
     void OnTimeTick(const FrameTickMsg&) override {
@@ -77,11 +77,11 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 4;
-        placer.Gap(MARGINS_LEFT, DOLL_SIZE + gap);
+        placer.AddGap(MARGINS_LEFT, DOLL_SIZE + gap);
         for (u32 line : {NAME, REGION, STANDING}) {
             placer.Place(Child(line), UiPlacer::STACK,
                          {MARGINS_HEIGHT_AT_MOST, 0, 2 * FrameGetFontHeight(Child(line))});
-            placer.Gap(MARGINS_TOP, gap);
+            placer.AddGap(MARGINS_TOP, gap);
         }
     }
 };

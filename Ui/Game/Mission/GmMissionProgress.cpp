@@ -51,7 +51,7 @@ public:
         m_isSmoothed = MsCliGetMapId() == mapOfJumpingCounters;
         m_fraction.smoothTime = 0.5f;
         if (m_isSmoothed)
-            Hears({FRAME_MSG_TICK});
+            RegisterMessages({FRAME_MSG_TICK});
         Update();
     }
     void OnTimeTick(const FrameTickMsg& tick) override {
@@ -61,7 +61,7 @@ public:
     void OnContentBuilt(const FrameContentMsg& content) override {
         constexpr u32 layer = 0, textureFlags = 26;
         if (UiIsBuilding(content, layer))
-            FrameAddNineSlice(frame, content.frame, FileIdToName(GM_FILE_PROGRESS_GROUND), {32, 32}, UI_ART_BLEND,
+            FrameAddNineSlice(frame, content.frame, FileIdToName(GM_FILE_PROGRESS_BACKGROUND), {32, 32}, UI_ART_BLEND,
                               textureFlags, layer);
     }
 

@@ -3,7 +3,7 @@
 #include "Game/Client/MsCli.h"
 #include "Game/Client/MsCliMission.h"
 #include "Game/Client/PyCli.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstTime.h"
 #include "Ui/Game/GmViewEvent.h"
@@ -35,7 +35,7 @@ public:
         if (m_params.hasGround)
             FrameAddProc(frame, UiCtlTipProc);
         if (constexpr GrColor red = 0x40FF0000; m_params.canJoin)
-            FrameSendMessage(frame, UI_MSG_SET_GROUND, red);
+            FrameSendMessage(frame, UI_MSG_SET_BACKGROUND, red);
         if (m_params.text && *m_params.text)
             AddLine(MESSAGE, m_params.text, CTL_TEXT_CENTRE);
         if (m_params.hasStandings) {
@@ -86,7 +86,7 @@ public:
             FrameBroadcastMessage(UI_MSG_OPEN_TOURNAMENT, &event);
         } else if (notify.childId == CANCEL) {
             FrameEnable(notify.frame, false);
-            FrameSetTimer(frame, NO_ANSWER, LONGEST_ANSWER_SECONDS);
+            FrameSetTimer(frame, NO_ANSWER, ANSWER_TIMEOUT_SECONDS);
             PyCliCancelEntry();
         }
     }
@@ -106,7 +106,7 @@ private:
         for (u32 line : {MESSAGE, TIME})
             if (Child(line)) {
                 placer.Place(Child(line), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_MOST, 300});
-                placer.Gap(MARGINS_TOP, 4);
+                placer.AddGap(MARGINS_TOP, 4);
             }
         for (u32 button : {STANDINGS, JOIN, CANCEL})
             placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 100});

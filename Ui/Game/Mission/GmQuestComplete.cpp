@@ -65,8 +65,8 @@ public:
     void OnLayoutChildren(const FrameClientSizeMsg& screen) override {
         const f32 bar = GmCinematicBarHeight(screen.Size());
         UiPlacer placer(screen.Size(), false);
-        placer.Gap(MARGINS_TOP, bar + 70);
-        placer.Gap(MARGINS_BOTTOM, bar + 60);
+        placer.AddGap(MARGINS_TOP, bar + 70);
+        placer.AddGap(MARGINS_BOTTOM, bar + 60);
         placer.Place(Child(TITLE), MARGINS_CENTRE | MARGINS_TOP);
         placer.Place(Child(REWARDS), MARGINS_CENTRE | MARGINS_BOTTOM);
     }
@@ -100,7 +100,7 @@ private:
         constexpr u32 modelFlags = 18, sequenceFlags = 4, onlyOwnLights = 1;
         FrameKillTimer(frame, TIMER_MODEL);
         m_model.reset();
-        if (celebration.file && UiIsFileThere(celebration.file))
+        if (celebration.file && UiIsFileAvailable(celebration.file))
             m_model.reset(ModelCreate(FileIdToName(celebration.file), {0, 0, 0}, modelFlags));
         u32 count = 0, sequence = 0;
         if (m_model)

@@ -5,7 +5,7 @@
 #include "Engine/Controls/CtlView.h"
 #include "Game/Client/PyCli.h"
 #include "Game/Const/ConstMission.h"
-#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiMapImage.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Mission/GmMission.h"
 #include "Ui/Game/Party/PtFrame.h"
@@ -31,7 +31,7 @@ public:
         const u32 map = param.U32();
         UiStyleText(AddText(NAME, NameOf(map), u32(FRAME_STYLE_SIZE_PARENT) | CTL_TEXT_SINGLE_LINE), UI_FONT_HEADING);
         AddDescription(frame, DESCRIPTION, map == ANY_MAP ? 840 : ConstMissionGet(map).description);
-        FrameCreate(frame, 0, PICTURE, UiMapPictureProc, map);
+        FrameCreate(frame, 0, PICTURE, UiMapImageProc, map);
         for (HFrame part : {Child(DESCRIPTION), CtlViewGetContent(Child(DESCRIPTION)), Child(PICTURE)})
             FrameSetMouseFlags(part, 0, ~0u);
     }
@@ -43,12 +43,12 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         const f32 line = FontHeight();
-        placer.Place(Child(PICTURE), UiPlacer::ROW, Exactly(HEIGHT, HEIGHT));
-        placer.Gap(MARGINS_LEFT | MARGINS_TOP, std::ceil(line / 2));
-        placer.Gap(MARGINS_BOTTOM, line);
+        placer.Place(Child(PICTURE), UiPlacer::ROW, ExactSize(HEIGHT, HEIGHT));
+        placer.AddGap(MARGINS_LEFT | MARGINS_TOP, std::ceil(line / 2));
+        placer.AddGap(MARGINS_BOTTOM, line);
         placer.Place(Child(NAME), UiPlacer::STACK);
-        placer.Gap(MARGINS_TOP, line);
-        placer.Place(Child(DESCRIPTION), UI_PLACE_FILL);
+        placer.AddGap(MARGINS_TOP, line);
+        placer.Place(Child(DESCRIPTION), UI_LAYOUT_FILL);
     }
 };
 intptr_t RowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstanceOn<CRow>(UiCtlRowProc, msg, a, b); }
@@ -112,19 +112,19 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 optionsHeight = 160;
         const f32 line = FontHeight(), gap = std::ceil(line / 2);
-        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, 100);
-        const FrameRect all = placer.left;
-        placer.left.bottom = std::min(all.bottom + optionsHeight, all.top);
-        placer.Place(Child(MAPS), UI_PLACE_FILL);
-        placer.left = {all.left + gap, all.bottom + gap, all.right, placer.left.bottom - line};
+        placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, 100);
+        const FrameRect all = placer.remaining;
+        placer.remaining.bottom = std::min(all.bottom + optionsHeight, all.top);
+        placer.Place(Child(MAPS), UI_LAYOUT_FILL);
+        placer.remaining = {all.left + gap, all.bottom + gap, all.right, placer.remaining.bottom - line};
         placer.Place(Child(NAME), UiPlacer::STACK);
-        placer.Gap(MARGINS_LEFT | MARGINS_TOP, gap);
+        placer.AddGap(MARGINS_LEFT | MARGINS_TOP, gap);
         placer.Place(Child(LABEL), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_HEIGHT_EXACT, 0, FrameGetDesiredSize(Child(OPTIONS), {}).height});
-        placer.Gap(MARGINS_LEFT, gap);
+        placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(OPTIONS), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP, gap);
-        placer.Place(Child(DESCRIPTION), UI_PLACE_FILL);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP, gap);
+        placer.Place(Child(DESCRIPTION), UI_LAYOUT_FILL);
     }
 
     std::vector<u32> m_maps;

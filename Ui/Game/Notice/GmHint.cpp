@@ -27,8 +27,8 @@ public:
         FrameSetAlpha(frame, 0);
         if (m_kind >= FIRST_SLOT_KIND && m_kind <= LAST_SLOT_KIND)
             AddSkill(m_kind - FIRST_SLOT_KIND);
-        else if (hint.pictureFile)
-            AddPicture(hint.pictureFile);
+        else if (hint.imageFile)
+            AddImage(hint.imageFile);
         if (hint.text && *hint.text)
             FrameSetMouseFlags(FrameCreate(frame, SIZES, TEXT, CtlTextMlProc, hint.text), 0, ~0u);
         else if (m_seconds == 0)
@@ -62,7 +62,7 @@ private:
         Send(SKILL, SK_IMAGE_SET_SKILL, skill);
     }
 
-    void AddPicture(u32 file) {
+    void AddImage(u32 file) {
         const UiMaterial material = UiMaterialFromFile(file);
         const CtlImage image = {.material = material.get(), .width = PICTURE_SIZE, .height = PICTURE_SIZE};
         FrameCreate(frame, 0, PICTURE, CtlImgProc, &image);
@@ -74,7 +74,7 @@ private:
                 continue;
             placer.Place(Child(id), m_side | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                          {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, size, size});
-            placer.Gap(m_side, 4);
+            placer.AddGap(m_side, 4);
         }
         placer.Place(Child(TEXT), MARGINS_FULL_WIDTH | MARGINS_TOP | MARGINS_TAKE_WIDTH);
     }

@@ -25,11 +25,11 @@ intptr_t CGmNotice::OnQueryHide(FrameArg, FrameArg hide) {
     return 0;
 }
 
-void CGmNotice::TakeReadingTime(HFrame text, f32 leastSeconds) {
+void CGmNotice::TakeReadingTime(HFrame text, f32 minSeconds) {
     if (m_seconds == 0) {
         TArray<char16_t> shown;
         CtlTextMlGetLiteral(text, shown);
-        m_seconds = std::max(GmApiReadingTime(&shown[0]), leastSeconds);
+        m_seconds = std::max(GmApiReadingTime(&shown[0]), minSeconds);
     }
     if (FrameNotifyParent(frame, UI_QUEUE_NOTIFY_IS_SHOWN))
         Show();

@@ -12,7 +12,7 @@ protected:
     ~CGmNotice() = default;
     virtual void OnShown() {}
     // Its markup text is there. Unless a time was set, that of reading it counts.
-    void TakeReadingTime(HFrame text, f32 leastSeconds = 0);
+    void TakeReadingTime(HFrame text, f32 minSeconds = 0);
 
     static constexpr f32 FADE_SECONDS = 1;
     f32 m_seconds = 0;                                      // 0: not known yet, and it waits unseen

@@ -19,7 +19,7 @@ constexpr u32 OFFER_FIRST = 78, OFFER_LAST = 97, OFFER_NONE = ACCOUNT_FEATURES;
 
 // Offers that are bought elsewhere.
 constexpr struct Retailer {
-    u32 offer, pictureFile, text;
+    u32 offer, imageFile, text;
     Deploy site;
     const char* page;
 } RETAILERS[] = {
@@ -68,7 +68,7 @@ public:
                 OsShellOpen((StrToUtf8(site) + retailer->page).c_str());
             return;
         }
-        FrameBroadcastMessage(UI_EVENT_ASK_OFFER, 1);
+        FrameBroadcastMessage(UI_MSG_ASK_OFFER, 1);
         FrameDestroy(frame);
     }
 
@@ -86,7 +86,7 @@ private:
 
     const char16_t* WithRetailer(const char16_t* text) const {
         const Retailer* retailer = FindRetailer();
-        return retailer ? TextAppendIdArgs(text, retailer->text, {{TextNum1, retailer->pictureFile}}) : text;
+        return retailer ? TextAppendIdArgs(text, retailer->text, {{TextNum1, retailer->imageFile}}) : text;
     }
 
     const char16_t* Text() const {

@@ -12,7 +12,7 @@
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstSkill.h"
 #include "Ui/Controls/UiFrameQueue.h"
-#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiMapImage.h"
 #include "Ui/Game/Item/GmDoll.h"
 #include "Ui/Game/Notice/GmNotice.h"
 #include "Ui/Game/Skill/GmCtlSkImage.h"
@@ -84,13 +84,13 @@ private:
         Send(PICTURE, DOLL_SET_MOUSE, &mouse);
         Send(PICTURE, DOLL_FOCUS, &focus);
         OnTimeTick({});
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
 
     void ShowUpgrade(const UpgradeUnlockedMsg& upgrade) {
         SetTexts({1154, 1157}, upgrade.name, upgrade.description);
         m_pictureWidth = 52;
-        const HandlePtr<HGrTexture> texture(CompositeLoadUiTexture(upgrade.pictureFile));
+        const HandlePtr<HGrTexture> texture(CompositeLoadUiTexture(upgrade.imageFile));
         const UiMaterial material = texture ? UiMaterialFromTexture(texture.get()) : nullptr;
         const CtlImage image = {.material = material.get(), .width = m_pictureWidth, .height = PICTURE_HEIGHT};
         FrameCreate(frame, 0, PICTURE, CtlImgProc, &image);
@@ -100,7 +100,7 @@ private:
         id = id < MAP_COUNT ? id : 0;
         const MapRecord& map = ConstMissionGet(id);
         SetTexts({1155, 1158}, TextEncodeId(map.name), TextEncodeId(map.description));
-        FrameCreate(frame, UI_MAP_PICTURE_NO_CAPTION, PICTURE, UiMapPictureProc, id);
+        FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, PICTURE, UiMapImageProc, id);
     }
 
     void ShowSkill(u32 skill) {
@@ -123,16 +123,17 @@ private:
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(PICTURE), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, m_pictureWidth, PICTURE_HEIGHT});
-        placer.Gap(MARGINS_LEFT, 8);
+        placer.AddGap(MARGINS_LEFT, 8);
         UiPlacer texts = placer;
-        texts.total = {};
+        texts.totalSize = {};
         const f32 titleWidth = texts.Place(Child(TITLE), UiPlacer::STACK).width;
-        texts.Gap(MARGINS_TOP, 2);
+        texts.AddGap(MARGINS_TOP, 2);
         const f32 nameWidth = texts.Place(Child(NAME), UiPlacer::STACK).width;
-        texts.Gap(MARGINS_TOP, FontHeight());
+        texts.AddGap(MARGINS_TOP, FontHeight());
         texts.Place(Child(DESCRIPTION), UiPlacer::STACK,
                     {MARGINS_WIDTH_EXACT, std::max({titleWidth, nameWidth, LEAST_TEXT_WIDTH})});
-        placer.total = {placer.total.width + texts.total.width, std::max(placer.total.height, texts.total.height)};
+        placer.totalSize = {placer.totalSize.width + texts.totalSize.width,
+                            std::max(placer.totalSize.height, texts.totalSize.height)};
     }
 
     void OnShown() override { CommCliPostText(SYSTEM_CHANNEL, m_chatLine.c_str()); }

@@ -74,10 +74,10 @@ public:
                 texts[SCHEDULE] = ScheduleText(*known);
             texts[STATE] = TextEncodeIdArgs(TEXT_STATE, {{TextCoded1, StateText(*known)}});
             texts[KIND] = TextEncodeIdArgs(known->kind ? TEXT_MONTHLY : TEXT_DAILY,
-                                           {{TextNum1, known->kindFigures[0]}, {TextNum2, known->kindFigures[1]}});
-            if (known->extraFigure)
-                texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, known->extraFigure}});
-            texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, known->namedFigure},
+                                           {{TextNum1, known->kindNumbers[0]}, {TextNum2, known->kindNumbers[1]}});
+            if (known->extraNumber)
+                texts[EXTRA] = TextEncodeIdArgs(TEXT_EXTRA, {{TextNum1, known->extraNumber}});
+            texts[FEE] = TextEncodeIdArgs(TEXT_FEE, {{TextNum1, known->namedNumber},
                                                      {TextCoded1, AtnGetFeeName(*known)}});
         }
         for (u32 id = 0; id < CHILDREN; ++id) {
@@ -97,7 +97,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id = 0; id < CHILDREN; ++id)
             if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height)
-                placer.Gap(MARGINS_TOP, id == SCHEDULE ? FontHeight() : id == TITLE ? 6 : 2);
+                placer.AddGap(MARGINS_TOP, id == SCHEDULE ? FontHeight() : id == TITLE ? 6 : 2);
     }
 
     u32 m_id = 0;
@@ -128,9 +128,9 @@ public:
 private:
     static constexpr u32 CHILD_ENTERED = 2;
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 6);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 6);
         placer.Place(Child(CHILD_ENTERED), MARGINS_RIGHT | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH);
-        placer.Place(Child(UI_ROW_TEXT), UI_PLACE_FILL);
+        placer.Place(Child(UI_ROW_TEXT), UI_LAYOUT_FILL);
     }
 
     u32 m_id = 0;
@@ -168,7 +168,7 @@ public:
         std::vector<UiRow> rows;
         for (const auto& [start, id] : tournaments)
             rows.push_back({AtnTournamentRowProc, id});
-        UiListSetRows(ListIn(CHILD_LIST), rows);
+        UiListSetRows(GetList(CHILD_LIST), rows);
         ShowSelected();
     }
     static constexpr UiMessage<CListPage> MESSAGES[] = {{UI_MSG_TOURNAMENTS_CHANGED, &CListPage::Refresh}};
@@ -178,7 +178,7 @@ private:
 
     u32 Selected() const {                        // 0: none
         u32 id = 0;
-        CtlFrameListGetSelection(ListIn(CHILD_LIST), &id);
+        CtlFrameListGetSelection(GetList(CHILD_LIST), &id);
         return id;
     }
     void ShowSelected() {
@@ -189,15 +189,15 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 gap = std::ceil(FontHeight() / 2);
         placer.Place(Child(CHILD_INTRODUCTION), UiPlacer::STACK_WIDE);
-        placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_OPEN)}, 120);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, gap);
+        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_OPEN)}, 120);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
         HFrame detail = Child(CHILD_DETAIL);
-        const FrameSize room = {placer.left.Width(), placer.left.Height()};
-        if (!placer.measures)
+        const FrameSize room = {placer.remaining.Width(), placer.remaining.Height()};
+        if (!placer.isMeasuring)
             FrameShow(detail, FrameGetDesiredSize(detail, room).height <= room.height / 2);
         if (placer.Place(detail, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
-            placer.Gap(MARGINS_BOTTOM, gap);
-        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
+            placer.AddGap(MARGINS_BOTTOM, gap);
+        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
     }
 };
 

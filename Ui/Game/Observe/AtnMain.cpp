@@ -23,7 +23,7 @@ public:
         FrameCreate(frame, 0, CHILD_PARTIES, AtnViewPartiesProc);
         const bool hasAgent = agent && AgExists(agent.U32());
         FrameSetTitle(frame, hasAgent ? CharCliGetAgentName(agent.U32()) : TextEncodeId(title));
-        Hears({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENTS_IS_OPEN});
+        RegisterMessages({UI_MSG_TOURNAMENTS_CHANGED, UI_MSG_TOURNAMENTS_IS_OPEN});
         FrameBroadcastMessage(UI_MSG_TOURNAMENTS_SHOWN, 1);
         Open(0, 0);
     }
@@ -80,8 +80,8 @@ private:
         FrameInvalidateLayout(frame);
     }
     void Arrange(UiPlacer& placer) override {
-        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
-        placer.Place(Child(CHILD_PARTIES), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_PARTIES), UI_LAYOUT_FILL);
     }
 
     u32 m_tournament = 0, m_round = 0;            // of the parties; 0: the list is shown

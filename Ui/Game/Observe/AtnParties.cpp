@@ -45,15 +45,15 @@ void PlaceColumns(HFrame frame, UiPlacer& placer) {
     const auto column = [&](u32 id, u32 side, f32 width) {
         if (placer.Place(FrameGetChild(frame, id), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH,
                          {MARGINS_WIDTH_EXACT, width}).width)
-            placer.Gap(side, 2);
+            placer.AddGap(side, 2);
     };
-    placer.Gap(MARGINS_LEFT, BRACKET_INDENT);
-    placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 4);
+    placer.AddGap(MARGINS_LEFT, BRACKET_INDENT);
+    placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 4);
     column(COLUMN_RANK, MARGINS_LEFT, 40);
     column(COLUMN_STATUS, MARGINS_RIGHT, 100);
     column(COLUMN_RESULTS, MARGINS_RIGHT, 80);
     column(COLUMN_SCORE, MARGINS_RIGHT, 80);
-    placer.Place(FrameGetChild(frame, COLUMN_NAME), UI_PLACE_FILL);
+    placer.Place(FrameGetChild(frame, COLUMN_NAME), UI_LAYOUT_FILL);
 }
 constexpr u32 ColumnStyle(u32 column) {
     return column == COLUMN_NAME ? CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE : UI_STYLE_CENTRED_LINE;
@@ -155,7 +155,7 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         if (m_place.kind != AtnPlace::ALONE)
-            placer.Gap(m_place.kind == AtnPlace::FIRST_OF_PAIR ? MARGINS_TOP : MARGINS_BOTTOM, BETWEEN_PAIRS);
+            placer.AddGap(m_place.kind == AtnPlace::FIRST_OF_PAIR ? MARGINS_TOP : MARGINS_BOTTOM, BETWEEN_PAIRS);
         PlaceColumns(frame, placer);
     }
 
@@ -163,7 +163,7 @@ private:
 };
 intptr_t AtnPartyRowProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CPartyRow>(msg, a, b); }
 
-constexpr UiMenuFace ORDER_FACE = {OB_SORT_BUTTONS, 1, 2, OB_SORT_SIGNS};
+constexpr UiMenuFace ORDER_FACE = {OB_SORT_BUTTONS, 1, 2, OB_SORT_ICONS};
 constexpr struct { u32 sign, name, tip; } ORDERS[] = {{1, 64051, 64052}, {0, 64053, 64054}};
 
 class CViewParties : public CUiPage {
@@ -286,7 +286,7 @@ private:
         FrameShow(list, parties);
         FrameShow(Child(CHILD_WAITING), !parties);
         CtlTextSetText(Child(CHILD_WAITING), TextEncodeId(stage == STAGE_ENTRIES ? NO_ENTRIES_YET : NO_RESULTS_YET));
-        UiListSetRows(ListIn(CHILD_LIST), {});    // what the rows say may have changed
+        UiListSetRows(GetList(CHILD_LIST), {});    // what the rows say may have changed
         if (!parties)
             return;
         FrameShow(CtlViewCreateExtra(list, 0, HeaderProc, tournament.kind), stage != STAGE_ENTRIES);
@@ -317,23 +317,23 @@ private:
             add(GROUP_ACTIVE, ACTIVE, order == ORDER_PAIRS);
         if (stage == STAGE_PLAYING)
             add(GROUP_ALL, EARLIER, false);
-        UiListSetRows(ListIn(CHILD_LIST), rows);
+        UiListSetRows(GetList(CHILD_LIST), rows);
     }
 
     void Arrange(UiPlacer& placer) override {
         const f32 gap = std::ceil(FontHeight() / 2);
         placer.Place(Child(CHILD_DETAIL), UiPlacer::STACK_WIDE);
-        placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, 120);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, gap);
+        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_BACK)}, 120);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, gap);
         UiPlacer row = placer;
-        row.left.bottom = std::max(row.left.bottom, row.left.top - 4 * gap);
-        placer.Gap(MARGINS_TOP, row.left.Height() + 2);
+        row.remaining.bottom = std::max(row.remaining.bottom, row.remaining.top - 4 * gap);
+        placer.AddGap(MARGINS_TOP, row.remaining.Height() + 2);
         row.Place(Child(CHILD_ORDER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-        row.Gap(MARGINS_RIGHT, 4);
+        row.AddGap(MARGINS_RIGHT, 4);
         row.Place(Child(CHILD_ROUNDS), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, 170});
-        row.Place(Child(CHILD_TITLE), UI_PLACE_FILL);
-        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
-        placer.Place(Child(CHILD_WAITING), UI_PLACE_FILL);
+        row.Place(Child(CHILD_TITLE), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_WAITING), UI_LAYOUT_FILL);
     }
 
     u32 m_id = 0, m_round = 0;

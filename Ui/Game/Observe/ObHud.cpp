@@ -57,7 +57,7 @@ class CPartiesPanel : public CUiPage {
 public:
     void OnCreate(FrameArg) override {
         FrameShow(frame, false);
-        Hears({UI_MSG_OBSERVED_TEAMS});
+        RegisterMessages({UI_MSG_OBSERVED_TEAMS});
         CharCliObserverRefresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -78,7 +78,7 @@ public:
         for (u32 party : shown) {
             placer.Place(Child(party), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                          {MARGINS_WIDTH_EXACT, std::floor((client.width + gap) / shown.size() - gap)});
-            placer.Gap(MARGINS_LEFT, gap);
+            placer.AddGap(MARGINS_LEFT, gap);
         }
     }
 

@@ -7,7 +7,7 @@
 #include "Game/Const/ConstMission.h"
 #include "Game/Const/ConstObserve.h"
 #include "Game/Const/ConstTime.h"
-#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiMapImage.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Controls/UiTabard.h"
 #include "Ui/Game/Observe/ObArt.h"
@@ -65,7 +65,7 @@ public:
             : TextEncodeIdArgs(TEXT_TEAMS, {{TextCoded1, TeamName(match, 0)}, {TextCoded2, TeamName(match, 1)}});
         UiStyleText(AddText(UI_ROW_TEXT, title, CTL_TEXT_SINGLE_LINE | CTL_TEXT_MIDDLE, u"TxtTitle"), UI_FONT_BODY, {},
                     FONT_SHADOW_SOFT);
-        TakeForm(Child(CHILD_EVENT) ? u"ObGameEntry-SpecialEvent" : u"ObGameEntry");
+        ApplyForm(Child(CHILD_EVENT) ? u"ObGameEntry-SpecialEvent" : u"ObGameEntry");
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
         if (HasForm())
@@ -79,13 +79,13 @@ private:
     static constexpr f32 ICON = 24, AIR = 2, INDENT = 16;
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, AIR);
-        if (Child(CHILD_ICON) && !placer.measures)
-            FrameSetRect(Child(CHILD_ICON), {INDENT, std::floor((placer.left.Height() - ICON) / 2) + AIR},
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, AIR);
+        if (Child(CHILD_ICON) && !placer.isMeasuring)
+            FrameSetRect(Child(CHILD_ICON), {INDENT, std::floor((placer.remaining.Height() - ICON) / 2) + AIR},
                          {ICON, ICON});
-        placer.Gap(MARGINS_LEFT, INDENT + ICON + 6);
+        placer.AddGap(MARGINS_LEFT, INDENT + ICON + 6);
         placer.Place(Child(CHILD_EVENT), UiPlacer::STACK_WIDE);
-        placer.Place(Child(UI_ROW_TEXT), UI_PLACE_FILL);
+        placer.Place(Child(UI_ROW_TEXT), UI_LAYOUT_FILL);
     }
 };
 
@@ -101,8 +101,8 @@ public:
                     FONT_SHADOW_SOFT);
         FrameSetFont(AddText(CHILD_MISSION, nullptr, line, u"TxtMission"), UI_FONT_LABEL);
         AddText(CHILD_TIME, nullptr, line, u"TxtTime");
-        FrameCreate(frame, UI_MAP_PICTURE_NO_CAPTION, CHILD_PICTURE, UiMapPictureProc, MAP_NONE, u"ImgMission");
-        TakeForm(u"ObGameCard");
+        FrameCreate(frame, UI_MAP_IMAGE_NO_CAPTION, CHILD_PICTURE, UiMapImageProc, MAP_NONE, u"ImgMission");
+        ApplyForm(u"ObGameCard");
         Set(0, {});
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -123,7 +123,7 @@ public:
             ShowTeam(*match, side);
         const u32 name = ConstMissionGet(match->map).name;
         CtlTextSetText(Child(CHILD_MISSION), name == TextIdNone ? nullptr : TextEncodeId(name));
-        Send(CHILD_PICTURE, UI_MAP_PICTURE_SET, match->map);
+        Send(CHILD_PICTURE, UI_MAP_IMAGE_SET, match->map);
         m_minutes = match->minutes;
         m_toldAt = TimeGetMs();
         ShowTime();
@@ -161,10 +161,10 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        const f32 height = placer.left.Height();
+        const f32 height = placer.remaining.Height();
         const auto beside = [&](u32 id, u32 side, f32 width) {
             placer.Place(Child(id), side | MARGINS_FULL_HEIGHT | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_EXACT, width});
-            placer.Gap(side, 8);
+            placer.AddGap(side, 8);
         };
         beside(CHILD_PICTURE, MARGINS_LEFT, height);
         beside(CHILD_TABARD, MARGINS_LEFT, height / 2);

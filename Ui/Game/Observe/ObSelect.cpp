@@ -1,7 +1,7 @@
 #include "Base/Platform/Pr.h"
 #include "Base/rtl/Str.h"
 #include "Game/Client/MsCliMatch.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Ui/Controls/UiRowList.h"
 #include "Ui/Game/Observe/ObMatch.h"
 #include "Ui/Game/Observe/ObPicker.h"
@@ -85,7 +85,7 @@ public:
         AddButton(CHILD_CLOSE, CLOSE);
         AddButton(CHILD_WATCH, WATCH);
         Select(UI_NO_ROW);
-        Hears({UI_MSG_OBSERVABLES_ARRIVED});        // a recent list comes before the request is back
+        RegisterMessages({UI_MSG_OBSERVABLES_ARRIVED});    // a recent list comes before the request is back
         OnTimer({});
     }
     void OnTimer(const FrameTimerMsg& timer) override {
@@ -145,7 +145,7 @@ private:
                 matches.push_back({ObMatchGetGroup(*match), match});
         std::ranges::stable_sort(matches, {},
                                  [](const auto& one) { return std::pair(one.first.id, one.second->minutes); });
-        const HFrame list = ListIn(CHILD_LIST);
+        const HFrame list = GetList(CHILD_LIST);
         std::vector<UiRow> rows;
         m_games.clear();
         for (u32 last = UI_NO_ROW; const auto& [group, match] : matches) {
@@ -172,7 +172,7 @@ private:
     }
 
     void Select(u32 game) {
-        UiListSelect(ListIn(CHILD_LIST), m_selected, game);
+        UiListSelect(GetList(CHILD_LIST), m_selected, game);
         Send(CHILD_CARD, OB_CARD_SET, game == UI_NO_ROW ? 0 : game);
         Enable(CHILD_WATCH, game != UI_NO_ROW && !m_isWaiting);
     }
@@ -180,7 +180,7 @@ private:
         if (!game || !MsCliFindObservable(game))
             return false;
         m_isWaiting = true;
-        FrameSetTimer(frame, NO_ANSWER, LONGEST_ANSWER_SECONDS);
+        FrameSetTimer(frame, NO_ANSWER, ANSWER_TIMEOUT_SECONDS);
         Select(game);
         MsCliObserveGame(game);
         return true;
@@ -190,18 +190,18 @@ private:
         const f32 gap = std::ceil(FontHeight() / 2);
         for (u32 id : {CHILD_INTRODUCTION, CHILD_AUTO}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, gap);
+            placer.AddGap(MARGINS_TOP, gap);
         }
-        placer.Buttons({Child(CHILD_CLOSE), Child(CHILD_WATCH)}, 120);
-        placer.Gap(MARGINS_BOTTOM, gap);
+        placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_WATCH)}, 120);
+        placer.AddGap(MARGINS_BOTTOM, gap);
         HFrame card = Child(CHILD_CARD);
-        const FrameSize room = {placer.left.Width(), placer.left.Height()};
-        if (!placer.measures)
+        const FrameSize room = {placer.remaining.Width(), placer.remaining.Height()};
+        if (!placer.isMeasuring)
             FrameShow(card, IsShown(CHILD_LIST) && FrameGetDesiredSize(card, room).height <= room.height / 2);
         if (placer.Place(card, MARGINS_FULL_WIDTH | MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT).height)
-            placer.Gap(MARGINS_BOTTOM, gap);
-        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
-        placer.Place(Child(CHILD_NO_MATCHES), UI_PLACE_FILL);
+            placer.AddGap(MARGINS_BOTTOM, gap);
+        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
+        placer.Place(Child(CHILD_NO_MATCHES), UI_LAYOUT_FILL);
     }
 
     std::vector<Game> m_games;                    // from the top

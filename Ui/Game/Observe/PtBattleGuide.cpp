@@ -70,9 +70,9 @@ public:
         if (NeedsTournament(party)) {
             const MsCliTournamentRecord& tournament = *MsCliGetTournament(party.tournament);
             Add(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextCoded1, TextEncodeId(tournament.nameText)}}));
-            Add(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, tournament.namedFigure},
+            Add(CHILD_DESCRIPTION, TextEncodeIdArgs(description, {{TextNum1, tournament.namedNumber},
                                                                   {TextCoded1, AtnGetFeeName(tournament)},
-                                                                  {TextNum2, tournament.extraFigure}}));
+                                                                  {TextNum2, tournament.extraNumber}}));
         } else {
             const std::u16string text = CtlTextMlQuote(party.text);
             Add(UI_ROW_TEXT, TextEncodeIdArgs(title, {{TextStr1, text.c_str()}}));
@@ -88,7 +88,7 @@ public:
         constexpr u32 layer = 2;
         const f32 top = content.height - Air();
         if (UiIsBuilding(content, layer))
-            OB_BATTLE_PICTURES.Draw(frame, {Air(), top - PICTURE, Air() + PICTURE, top}, m_kind->picture, layer);
+            OB_BATTLE_IMAGES.Draw(frame, {Air(), top - PICTURE, Air() + PICTURE, top}, m_kind->picture, layer);
     }
 
 private:
@@ -100,10 +100,10 @@ private:
         FrameSetMouseFlags(FrameCreate(frame, SIZES, id, CtlTextMlProc, text), 0, ~0u);
     }
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, Air());
-        placer.Gap(MARGINS_LEFT, PICTURE + Air());
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_TOP | MARGINS_BOTTOM, Air());
+        placer.AddGap(MARGINS_LEFT, PICTURE + Air());
         placer.Place(Child(UI_ROW_TEXT), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, Air());
+        placer.AddGap(MARGINS_TOP, Air());
         placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK_WIDE);
     }
 
@@ -131,7 +131,7 @@ public:
         Fill();
         for (u32 cursor = 0; const MapParty* party = PyCliNextMapParty(cursor);)
             if (!Selected() && KindOf(party) && party->battleType == remembered)
-                UiListSelect(ListIn(CHILD_LIST), m_selected, party->id);
+                UiListSelect(GetList(CHILD_LIST), m_selected, party->id);
         Update();
     }
     void OnQueryClose(u32&) override { PyCliPartyBattleCancel(); }
@@ -190,7 +190,7 @@ private:
         std::vector<UiRow> rows;
         for (const MapParty* party : parties)
             rows.push_back({PtBattleGuideEntryProc, party->id, true, 0, party});
-        const HFrame list = ListIn(CHILD_LIST);
+        const HFrame list = GetList(CHILD_LIST);
         UiListSetRows(list, {});                  // what the entries say may have changed
         UiListSetRows(list, rows);
         UiListSelect(list, m_selected, m_selected);
@@ -231,18 +231,18 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 5;
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_JOIN), Child(CHILD_INFORMATION)}, 100);
-        placer.Gap(MARGINS_BOTTOM, gap);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_JOIN), Child(CHILD_INFORMATION)}, 100);
+        placer.AddGap(MARGINS_BOTTOM, gap);
         if (FrameIsShown(Child(CHILD_PASSWORD))) {
             UiPlacer row = placer;
-            const FrameSize room = {row.left.Width(), row.left.Height()};
-            row.left.top = row.left.bottom + FrameGetDesiredSize(Child(CHILD_PASSWORD), room).height;
-            placer.Gap(MARGINS_BOTTOM, row.left.Height() + gap);
+            const FrameSize room = {row.remaining.Width(), row.remaining.Height()};
+            row.remaining.top = row.remaining.bottom + FrameGetDesiredSize(Child(CHILD_PASSWORD), room).height;
+            placer.AddGap(MARGINS_BOTTOM, row.remaining.Height() + gap);
             row.Place(Child(CHILD_PASSWORD_LABEL), UiPlacer::ROW);
-            row.Gap(MARGINS_LEFT, gap);
-            row.Place(Child(CHILD_PASSWORD), UI_PLACE_FILL);
+            row.AddGap(MARGINS_LEFT, gap);
+            row.Place(Child(CHILD_PASSWORD), UI_LAYOUT_FILL);
         }
-        placer.Place(Child(CHILD_LIST), UI_PLACE_FILL);
+        placer.Place(Child(CHILD_LIST), UI_LAYOUT_FILL);
     }
 
     u32 m_town = 0, m_selected = UI_NO_ROW;

@@ -42,7 +42,7 @@ intptr_t CommanderButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, CtlBtnProc, CTL_BTN_CHECK | CTL_BTN_BACKGROUND))
         return 0;
     switch (msg.message) {
-    case FRAME_MSG_CREATE: FrameSetPresses(msg.frame, FRAME_PRESSES_ONCE); break;
+    case FRAME_MSG_CREATE: FrameSetDoubleClicks(msg.frame, FRAME_DOUBLE_CLICKS_IGNORE); break;
     case FRAME_MSG_MEASURE: *a.Ref<FrameMeasureMsg>().size = {20, 20}; return 0;
     case FRAME_MSG_DRAW_PART: {
         const auto& part = a.Ref<FrameDrawPartMsg>();
@@ -94,7 +94,7 @@ intptr_t AssistButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Of the menu in which the player says whether he is ready. Its state is a PtSign.
+// Of the menu in which the player says whether he is ready. Its state is a PtIcon.
 intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (UiCtlAnswerBase(msg, a, UiCtlDropMenuButtonProc))
         return 0;
@@ -103,8 +103,8 @@ intptr_t ReadyButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
-    if (part.part == UI_MENU_PART_SIGN_OPEN || part.part == UI_MENU_PART_SIGN_CLOSED)
-        PT_SIGNS.Draw(msg.frame, part.rect, u32(part.state), part.layer);
+    if (part.part == UI_MENU_PART_ICON_OPEN || part.part == UI_MENU_PART_ICON_CLOSED)
+        PT_ICONS.Draw(msg.frame, part.rect, u32(part.state), part.layer);
     else if (part.part == UI_MENU_PART_LIT)
         UiDrawButtonHover(msg.frame, part.rect, part.layer);
     return 0;
@@ -154,9 +154,10 @@ protected:
         constexpr f32 largeTextExtra = 4;
         const f32 button = placer.Place(Child(BUTTON), UiPlacer::ROW).width;
         const bool isIndented = button > 0 || m_is.kind == PtSelection::HERO || HasReadyButton();
-        placer.Gap(MARGINS_LEFT, isIndented ? BAR_INDENT - button : 0);
+        placer.AddGap(MARGINS_LEFT, isIndented ? BAR_INDENT - button : 0);
         placer.Place(Child(STATUS), FILL);
-        placer.total.height = FrameSnapToPixel(placer.total.height + (FrameGetPixelSize() > 1 ? largeTextExtra : 0));
+        placer.totalSize.height =
+            FrameSnapToPixel(placer.totalSize.height + (FrameGetPixelSize() > 1 ? largeTextExtra : 0));
     }
 
     PtSelection m_is;
@@ -200,7 +201,7 @@ public:
                 AgentViewSelect(player->calledTarget);
         } else if (notify.childId == BUTTON && notify.code == UI_MENU_NOTIFY_FILL) {
             for (bool isReady : {true, false}) {
-                const UiSheetCell icon = {PT_SIGNS, ReadySign(isReady)};
+                const UiSheetCell icon = {PT_ICONS, ReadySign(isReady)};
                 const UiDropMenuItem item = {isReady, ReadyText(isReady), UiSheetCellProc, &icon};
                 Send(BUTTON, UI_MENU_ADD, &item);
             }
@@ -216,7 +217,7 @@ public:
 private:
     enum : u32 { ASSIST = BUTTON + 1 };
 
-    static u32 ReadySign(bool isReady) { return isReady ? PT_SIGN_READY : PT_SIGN_NOT_READY; }
+    static u32 ReadySign(bool isReady) { return isReady ? PT_ICON_READY : PT_ICON_NOT_READY; }
     static const char16_t* ReadyText(bool isReady) { return TextEncodeId(isReady ? 65933 : 68603); }
 
     void Update() {

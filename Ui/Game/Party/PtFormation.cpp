@@ -6,7 +6,7 @@
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
 #include "Game/Client/MsCli.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Game/Const/ConstHero.h"
 #include "Game/Const/ConstMission.h"
 #include "Net/Conn/GcEvent.h"
@@ -41,11 +41,11 @@ void PlacePair(UiPlacer& placer, HFrame left, HFrame right) {
     constexpr f32 gap = 4;
     const bool isPair = left && right && FrameIsShown(left) && FrameIsShown(right);
     const MarginsSize size = {MARGINS_WIDTH_EXACT,
-                              isPair ? std::max((placer.left.Width() - gap) / 2, 0.f) : placer.left.Width()};
+                              isPair ? std::max((placer.remaining.Width() - gap) / 2, 0.f) : placer.remaining.Width()};
     UiPlacer row = placer;
     const f32 height = std::max(row.Place(left, MARGINS_BOTTOM | MARGINS_LEFT, size).height,
                                 row.Place(right, MARGINS_BOTTOM | MARGINS_RIGHT, size).height);
-    placer.Gap(MARGINS_BOTTOM, height > 0 ? height + gap : 0);
+    placer.AddGap(MARGINS_BOTTOM, height > 0 ? height + gap : 0);
 }
 
 HFrame Slim(HFrame button) {
@@ -61,10 +61,10 @@ intptr_t InviteButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message != FRAME_MSG_DRAW_PART)
         return FrameDefaultProc(msg, a, b);
     const auto& part = a.Ref<FrameDrawPartMsg>();
-    PT_SIGNS.Draw(msg.frame, part.rect,
-                  !FrameIsEnabledInTree(msg.frame)             ? PT_SIGN_INVITE_DISABLED
-                  : CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0 ? PT_SIGN_INVITE_DOWN
-                                                              : PT_SIGN_INVITE,
+    PT_ICONS.Draw(msg.frame, part.rect,
+                  !FrameIsEnabledInTree(msg.frame)             ? PT_ICON_INVITE_DISABLED
+                  : CtlGetMsg(msg.frame, CTL_BTN_IS_LIT) != 0 ? PT_ICON_INVITE_DOWN
+                                                              : PT_ICON_INVITE,
                   part.layer);
     UiDrawButtonHover(msg.frame, part.rect, part.layer);
     return 0;
@@ -157,10 +157,10 @@ private:
     void Arrange(UiPlacer& placer) override {
         UiPlacer row = placer;
         const f32 button = row.Place(Child(INVITE), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH).height;
-        row.Gap(MARGINS_LEFT, 2);
+        row.AddGap(MARGINS_LEFT, 2);
         const f32 box =
             row.Place(Child(NAME), MARGINS_BOTTOM | MARGINS_FULL_WIDTH, {MARGINS_HEIGHT_AT_LEAST, 0, button}).height;
-        placer.Gap(MARGINS_BOTTOM, std::max(button, box) + 2);
+        placer.AddGap(MARGINS_BOTTOM, std::max(button, box) + 2);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
 
@@ -205,7 +205,7 @@ public:
         (notify.childId == ACCEPT ? PyCliAcceptInvite : PyCliDeclineInvite)(SelectionOf(Child(VIEW)).id);
         Enable(ACCEPT, false);
         Enable(DECLINE, false);
-        FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
+        FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
     }
     void OnTimer(const FrameTimerMsg&) override { Update(); }
 
@@ -217,14 +217,14 @@ private:
         for (u32 button : {ACCEPT, DECLINE}) {
             Show(button, PyCliIsLeader());
             Enable(button, party);
-            FrameSetPresses(Child(button), FRAME_PRESSES_ONCE, party);
+            FrameSetDoubleClicks(Child(button), FRAME_DOUBLE_CLICKS_IGNORE, party);
         }
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 fiveParties = 110;                // the view scrolls to the others
         PlacePair(placer, Child(ACCEPT), Child(DECLINE));
         placer.Place(Child(TITLE), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, 2);
+        placer.AddGap(MARGINS_TOP, 2);
         placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_MOST, 0, fiveParties});
     }
 
@@ -268,7 +268,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id : {NORMAL, HARD, CAPTION}) {
             placer.Place(Child(id), UiPlacer::ROW);
-            placer.Gap(MARGINS_LEFT, 4);
+            placer.AddGap(MARGINS_LEFT, 4);
         }
     }
 };
@@ -400,7 +400,7 @@ private:
         Enable(START, !m_isChoosing && !m_isWaiting);
         if (Child(START)) {
             CtlBtnSetText(Child(START), TextEncodeId(IsUnderWay() ? u32(UI_TEXT_CANCEL) : StartText()));
-            FrameSetPresses(Child(START), FRAME_PRESSES_ONCE, IsUnderWay());
+            FrameSetDoubleClicks(Child(START), FRAME_DOUBLE_CLICKS_IGNORE, IsUnderWay());
         }
         if (IsUnderWay() || !CanChangeParty())      // "Yes" would take it back now, or do nothing
             for (u32 question : {SERVER_QUESTION, SIZE_QUESTION})
@@ -467,7 +467,7 @@ private:
 
     void Wait() {
         m_isWaiting = true;
-        FrameSetTimer(frame, 0, LONGEST_ANSWER_SECONDS);
+        FrameSetTimer(frame, 0, ANSWER_TIMEOUT_SECONDS);
     }
 
     void Start(u32 mode) {
@@ -486,10 +486,10 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 gap = FontHeight() / 2;
         if (placer.Place(Child(MODE), UiPlacer::STACK).height > 0)
-            placer.Gap(MARGINS_TOP, gap);
+            placer.AddGap(MARGINS_TOP, gap);
         if (placer.Place(Child(INVITATIONS), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT).height > 0) {
             placer.Place(Child(INVITATIONS_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT);
-            placer.Gap(MARGINS_BOTTOM, gap);
+            placer.AddGap(MARGINS_BOTTOM, gap);
         }
         PlacePair(placer, Child(SEARCH), 0);
         PlacePair(placer, Child(START), 0);

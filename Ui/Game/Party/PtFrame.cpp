@@ -137,7 +137,7 @@ public:
 private:
     void Tint(u32 colorIndex) const {
         constexpr u32 alpha = 190;
-        FrameSendMessage(frame, UI_MSG_SET_GROUND, colorIndex ? PtUtilGetTeamColor(colorIndex, alpha) : 0);
+        FrameSendMessage(frame, UI_MSG_SET_BACKGROUND, colorIndex ? PtUtilGetTeamColor(colorIndex, alpha) : 0);
     }
 
     void UpdateTitle() {

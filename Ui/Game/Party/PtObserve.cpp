@@ -129,14 +129,14 @@ private:
         constexpr f32 apart = 8;
         UiPlacer row = placer;
         for (HFrame button : m_row) {
-            row.Gap(MARGINS_LEFT, FrameGetChildId(button) == NEW_WINDOW ? apart : 1);
-            if (row.left.Width() < SIDE) {
-                placer.Gap(MARGINS_TOP, SIDE + 1);
-                row.left = placer.left;
+            row.AddGap(MARGINS_LEFT, FrameGetChildId(button) == NEW_WINDOW ? apart : 1);
+            if (row.remaining.Width() < SIDE) {
+                placer.AddGap(MARGINS_TOP, SIDE + 1);
+                row.remaining = placer.remaining;
             }
-            row.Place(button, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, Exactly(SIDE, SIDE));
+            row.Place(button, MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH, ExactSize(SIDE, SIDE));
         }
-        placer.Gap(MARGINS_TOP, SIDE + apart);
+        placer.AddGap(MARGINS_TOP, SIDE + apart);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
 

@@ -30,7 +30,7 @@ public:
     void GetSelection(FrameArg a) { a.Ref<PtSelection>() = m_selection; }
 
     void OnEnable(bool enabled) override {
-        TakeMouse(enabled);
+        EnableMouse(enabled);
         FrameSetMouseFlags(Child(LIST), enabled ? u32(FRAME_MOUSE_DEFAULT) : 0, ~0u);
         CtlForEachChild(Child(LIST), [=](HFrame row) { FrameEnable(row, enabled); });
     }
@@ -143,11 +143,11 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        const f32 width = placer.left.Width();
+        const f32 width = placer.remaining.Width();
         if (placer.Place(Child(NAME), UiPlacer::STACK_WIDE).height > 0)
-            placer.Gap(MARGINS_TOP, 2);
+            placer.AddGap(MARGINS_TOP, 2);
         placer.Place(Child(LIST), UiPlacer::STACK_WIDE);
-        placer.total.width = width;
+        placer.totalSize.width = width;
     }
 
     u32 m_party = PARTY_OWN;

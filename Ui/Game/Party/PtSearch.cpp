@@ -109,7 +109,8 @@ private:
         for (u32 id = ACCEPT; id <= REPORT; ++id)
             AddButton(id, labels[id], SIZES);
         Add(ALL_LANGUAGES, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ALL_LANGUAGES));
-        FrameSetPresses(Add(ADVERTISE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ADVERTISE)), FRAME_PRESSES_ONCE);
+        FrameSetDoubleClicks(Add(ADVERTISE, UiCtlBtnProc, CTL_BTN_CHECK, TextEncodeId(TEXT_ADVERTISE)),
+                             FRAME_DOUBLE_CLICKS_IGNORE);
         Add(DESCRIPTION, UiCtlEditReleaseFocusProc, CTL_EDIT_INPUT_METHODS);
         Send(DESCRIPTION, CTL_EDIT_SET_MAX_LENGTH, std::size(PartySearchRecord().description));
         Send(DESCRIPTION, CTL_EDIT_SET_HINT, TextEncodeId(TEXT_HINT));
@@ -236,20 +237,20 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 buttonWidth = 100, lineHeight = 28, categoryWidth = 130, gap = 8;
         placer.Place(Child(STATUS), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, gap);
+        placer.AddGap(MARGINS_TOP, gap);
         if (IsShown(ADVERTISE)) {
             UiPlacer line = placer;
-            placer.Gap(MARGINS_TOP, lineHeight);
-            line.left.bottom = placer.left.top;
+            placer.AddGap(MARGINS_TOP, lineHeight);
+            line.remaining.bottom = placer.remaining.top;
             line.Place(Child(ADVERTISE), UiPlacer::ROW);
-            line.Gap(MARGINS_LEFT, gap);
+            line.AddGap(MARGINS_LEFT, gap);
             line.Place(Child(CATEGORY), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, categoryWidth});
-            line.Gap(MARGINS_LEFT, gap);
+            line.AddGap(MARGINS_LEFT, gap);
             line.Place(Child(DESCRIPTION), ROW_REST);
-            placer.Gap(MARGINS_TOP, gap);
+            placer.AddGap(MARGINS_TOP, gap);
         }
         if (placer.Place(Child(ALL_LANGUAGES), UiPlacer::STACK).height > 0)
-            placer.Gap(MARGINS_TOP, gap);
+            placer.AddGap(MARGINS_TOP, gap);
 
         UiPlacer row = placer;
         f32 height = 0;
@@ -258,10 +259,10 @@ private:
             const u32 side = id == WHISPER || id == REPORT ? MARGINS_LEFT : MARGINS_RIGHT;
             const FrameSize size =
                 row.Place(Child(id), side | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, buttonWidth});
-            row.Gap(side, size.width > 0 ? 4 : 0);
+            row.AddGap(side, size.width > 0 ? 4 : 0);
             height = std::max(height, size.height);
         }
-        placer.Gap(MARGINS_BOTTOM, height + gap);
+        placer.AddGap(MARGINS_BOTTOM, height + gap);
         placer.Place(Child(PAGES), FILL);
     }
 };

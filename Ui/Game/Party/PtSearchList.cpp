@@ -142,7 +142,7 @@ private:
         constexpr f32 widest = 400;
         CtlForEachChild(frame, [&](HFrame line) {
             if (placer.Place(line, UiPlacer::STACK, {MARGINS_WIDTH_AT_MOST, widest}).height > 0)
-                placer.Gap(MARGINS_TOP, 4);
+                placer.AddGap(MARGINS_TOP, 4);
         });
     }
 };
@@ -190,9 +190,9 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 2);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 2);
         UiPlacer(placer).Place(Child(SIGN), UiPlacer::ROW);
-        placer.Gap(MARGINS_LEFT, SIGN_COLUMN - 2);
+        placer.AddGap(MARGINS_LEFT, SIGN_COLUMN - 2);
         PlaceColumns(placer, Child(NAME), Child(SIZE), Child(DISTRICT), Child(DESCRIPTION));
     }
 };
@@ -221,7 +221,7 @@ class CCompanionRow : public CRow {
         Show(TAG, isAlong);
     }
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 6);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 6);
         placer.Place(Child(TAG), ROW_RIGHT);
         placer.Place(Child(NAME), ROW_REST);
     }
@@ -245,8 +245,8 @@ public:
     }
     intptr_t GetSelected(FrameArg, FrameArg) {
         u32 id = 0;
-        if (Child(LIST) && ListIn(LIST))
-            CtlFrameListGetSelection(ListIn(LIST), &id);
+        if (Child(LIST) && GetList(LIST))
+            CtlFrameListGetSelection(GetList(LIST), &id);
         return id;
     }
 
@@ -255,7 +255,7 @@ protected:
 
     ~CList() = default;
     void RefreshRows() const {
-        CtlForEachChild(ListIn(LIST), [](HFrame row) {
+        CtlForEachChild(GetList(LIST), [](HFrame row) {
             if (!UiListIsGroupTitle(row))
                 FrameSendMessage(row, CRow::REFRESH);
         });
@@ -278,7 +278,7 @@ public:
         else
             for (u32 cursor = 0; const u32 agent = CharCliNextWatchedAgent(cursor);)
                 rows.push_back({HenchmanRowProc, agent});
-        UiListSetRows(ListIn(LIST), rows);
+        UiListSetRows(GetList(LIST), rows);
         RefreshRows();
     }
     static constexpr UiMessage<CCompanionList> MESSAGES[] = {
@@ -302,12 +302,12 @@ public:
                          titleFont);
         AddList(LIST, CtlFrameListSelectProc);
         if (const u32 first = Fill())
-            CtlFrameListSelectItem(ListIn(LIST), first);
+            CtlFrameListSelectItem(GetList(LIST), first);
     }
 
     void OnListing(u32 event, FrameArg a, FrameArg) {
         const u32 id = event == UI_MSG_SEARCH_CHANGED ? a.Ref<const PartySearchChangedMsg>().id : a.U32();
-        if (const HFrame row = UiListFindRow(ListIn(LIST), ListingRowProc, id))
+        if (const HFrame row = UiListFindRow(GetList(LIST), ListingRowProc, id))
             FrameSendMessage(row, CRow::REFRESH);
         Fill();
     }
@@ -376,16 +376,16 @@ private:
             if (count && isOpen && !first)
                 first = shown[category].front()->id;
         }
-        UiListSetRows(ListIn(LIST), rows);
+        UiListSetRows(GetList(LIST), rows);
         return first;
     }
 
     void Arrange(UiPlacer& placer) override {
         UiPlacer titles = placer;
-        placer.Gap(MARGINS_TOP, FontHeight() + 8);
-        titles.left.bottom = placer.left.top;
+        placer.AddGap(MARGINS_TOP, FontHeight() + 8);
+        titles.remaining.bottom = placer.remaining.top;
         UiPlacer(titles).Place(Child(GROUND), FILL);
-        titles.Gap(MARGINS_LEFT, FrameGetInsets(Child(LIST)).left + SIGN_COLUMN);
+        titles.AddGap(MARGINS_LEFT, FrameGetInsets(Child(LIST)).left + SIGN_COLUMN);
         PlaceColumns(titles, Child(NAME), Child(SIZE), Child(DISTRICT), Child(DESCRIPTION));
         CList::Arrange(placer);
     }

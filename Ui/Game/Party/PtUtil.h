@@ -40,14 +40,14 @@ u32  PtUtilSearchCategoryText(u32 category);        // text id
 
 enum : u32 {
     PT_FILE_REQUESTS = 265'576,                    // 128 x 16: three of 32 x 16, received, sent and both
-    PT_FILE_SIGNS = 917'001,                       // 256 x 64: those of PtSign, 22 x 22
+    PT_FILE_ICONS = 917'001,                       // 256 x 64: those of PtIcon, 22 x 22
     PT_FILE_ASSIST,                                // 64 x 32: four of 32 x 16; to the left and right, then both lit
     PT_FILE_COMMANDER,                             // 64 x 32: two of 20 x 20, closed and open
     PT_FILE_TEAM,                                  // 128 x 64: six of 32 x 32, see PtObserve.cpp
     PT_FILE_MODES,                                 // 128 x 64: for both modes free to choose, chosen, disabled; 22 x 22
 };
-enum PtSign : u32 {
-    PT_SIGN_INVITE = 6, PT_SIGN_INVITE_DOWN, PT_SIGN_INVITE_DISABLED,
-    PT_SIGN_READY = 19, PT_SIGN_NOT_READY,
+enum PtIcon : u32 {
+    PT_ICON_INVITE = 6, PT_ICON_INVITE_DOWN, PT_ICON_INVITE_DISABLED,
+    PT_ICON_READY = 19, PT_ICON_NOT_READY,
 };
-constexpr UiSheet PT_SIGNS = {PT_FILE_SIGNS, {256, 64}, {22, 22}}, PT_MODES = {PT_FILE_MODES, {128, 64}, {22, 22}};
+constexpr UiSheet PT_ICONS = {PT_FILE_ICONS, {256, 64}, {22, 22}}, PT_MODES = {PT_FILE_MODES, {128, 64}, {22, 22}};

@@ -64,7 +64,7 @@ public:
     void OnCreate(FrameArg row) override {
         m_row = row.U32();
         FrameSetMouseFlags(AddMarkup(UI_ROW_TEXT, nullptr, CTL_TEXT_ML_SINGLE_LINE, u"TxtName"), 0, ~0u);
-        TakeForm(u"GmQuestLog-Entry");
+        ApplyForm(u"GmQuestLog-Entry");
         Refresh();
     }
     void OnMeasure(const FrameMeasureMsg& measure) override {
@@ -88,7 +88,7 @@ private:
                                                  ? TextEncodeIdArgs(marked, {{TextCoded1, name}}) : name);
     }
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT, 20);
+        placer.AddGap(MARGINS_LEFT, 20);
         placer.Place(Child(UI_ROW_TEXT), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
     }
 
@@ -207,7 +207,7 @@ private:
     }
 
     // Once before the next picture, for many quests and their texts can come at the same time.
-    void Refill() { Hears({FRAME_MSG_PRE_DRAW}); }
+    void Refill() { RegisterMessages({FRAME_MSG_PRE_DRAW}); }
     void Fill() {
         std::erase_if(m_groups, [this](const auto& group) {
             return std::ranges::none_of(m_rows, [&](const auto& row) { return row.second.group == group.first; });
@@ -229,12 +229,12 @@ private:
                 rows.push_back(UiGroupTitle(group.ListId(), group.title.c_str(), isOpen));
             rows.push_back({QuestEntryProc, row, isOpen});
         }
-        UiListSetRows(ListIn(CHILD_LIST), rows);
-        UiListSelect(ListIn(CHILD_LIST), m_selected, m_shown);
+        UiListSetRows(GetList(CHILD_LIST), rows);
+        UiListSelect(GetList(CHILD_LIST), m_selected, m_shown);
     }
 
     void Select(u32 row) {
-        UiListSelect(ListIn(CHILD_LIST), m_selected, row);
+        UiListSelect(GetList(CHILD_LIST), m_selected, row);
         const bool isNew = std::exchange(m_shown, row) != row;
         UpdateAbandon();
         if (isNew)
@@ -276,17 +276,17 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 gap = 4, row = 26;
         placer.Place(Child(CHILD_LIST_TITLE), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, gap);
+        placer.AddGap(MARGINS_TOP, gap);
         placer.Place(Child(CHILD_LIST), UiPlacer::STACK_WIDE,
-                     {MARGINS_HEIGHT_EXACT, 0, std::max(placer.left.Height() * 0.4f, 80.f)});
-        placer.Gap(MARGINS_TOP, gap);
+                     {MARGINS_HEIGHT_EXACT, 0, std::max(placer.remaining.Height() * 0.4f, 80.f)});
+        placer.AddGap(MARGINS_TOP, gap);
         UiPlacer line = placer;
-        line.left.bottom = std::max(line.left.bottom, line.left.top - row);
+        line.remaining.bottom = std::max(line.remaining.bottom, line.remaining.top - row);
         line.Place(Child(CHILD_ABANDON), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
                    {MARGINS_WIDTH_AT_LEAST, 100});
         line.Place(Child(CHILD_DETAILS_TITLE), UiPlacer::ROW);
-        placer.Gap(MARGINS_TOP, row + gap);
-        placer.Place(Child(CHILD_DETAILS), UI_PLACE_FILL);
+        placer.AddGap(MARGINS_TOP, row + gap);
+        placer.Place(Child(CHILD_DETAILS), UI_LAYOUT_FILL);
     }
 
     struct Entry {

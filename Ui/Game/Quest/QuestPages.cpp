@@ -42,10 +42,10 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 bullet = 10, indent = 14;
         if (Child(CHILD_BULLET)) {
-            if (!placer.measures)                 // beside the first line
-                FrameSetRect(Child(CHILD_BULLET), {0, placer.left.top - (FontHeight() + bullet) / 2},
+            if (!placer.isMeasuring)              // beside the first line
+                FrameSetRect(Child(CHILD_BULLET), {0, placer.remaining.top - (FontHeight() + bullet) / 2},
                              {bullet + 2, bullet});
-            placer.Gap(MARGINS_LEFT, indent);
+            placer.AddGap(MARGINS_LEFT, indent);
         }
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
     }
@@ -112,7 +112,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 id : {CHILD_TASKS, CHILD_LOCATION})
             if (placer.Place(Child(id), UiPlacer::STACK_WIDE).height > 0)
-                placer.Gap(MARGINS_TOP, FontHeight());
+                placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK_WIDE);
     }
 

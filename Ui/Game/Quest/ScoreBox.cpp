@@ -84,15 +84,15 @@ private:
     // The caption above; below it the line in the middle, and the icon behind the line.
     void Arrange(UiPlacer& placer) override {
         if (placer.Place(Child(CHILD_CAPTION), UiPlacer::STACK_WIDE).height > 0)
-            placer.Gap(MARGINS_TOP, 4);
-        const FrameRect room = placer.left;
+            placer.AddGap(MARGINS_TOP, 4);
+        const FrameRect room = placer.remaining;
         const f32 icon = HasIcon(m_icon) ? std::clamp(room.Height(), 0.f, ICON) : 0;     // less below a long caption
         HFrame line = Child(Child(CHILD_NAME) ? CHILD_NAME : CHILD_TIMER);
         const FrameSize text = line ? FrameGetDesiredSize(line, {std::max(room.Width() - icon, 0.f), room.Height()})
                                     : FrameSize{};
         const f32 height = std::max(text.height, icon);
-        placer.Gap(MARGINS_TOP, height);
-        if (placer.measures)
+        placer.AddGap(MARGINS_TOP, height);
+        if (placer.isMeasuring)
             return;
         const FramePoint at = {(room.Width() - text.width - icon) / 2, room.top - (height + text.height) / 2};
         for (HFrame child : {line, Child(CHILD_FLASH)})

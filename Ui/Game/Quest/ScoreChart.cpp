@@ -51,7 +51,7 @@ public:
         CtlDropListSelectValue(choice, s_column);
         UiIgnoreMouse(FrameCreate(frame, 0, CHILD_HISTORY, HistoryProc, {}, u"History"));
         FrameCreate(frame, CTL_SCROLL_HORIZONTAL, CHILD_BAR, UiScrollProc, {}, u"Scrollbar");
-        TakeForm(u"ScoreChart");
+        ApplyForm(u"ScoreChart");
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId == CHILD_KIND && notify.code == CTL_DROP_LIST_NOTIFY_CHOSEN) {
@@ -117,7 +117,7 @@ private:
         placer.Place(Child(CHILD_KIND), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 200});
         placer.Place(Child(CHILD_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                      {MARGINS_HEIGHT_EXACT, 0, 16});
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 4);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 4);
         placer.Place(Child(CHILD_HISTORY), FILL);
     }
 

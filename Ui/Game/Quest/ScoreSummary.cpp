@@ -59,8 +59,8 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        const MarginsSize half = {MARGINS_WIDTH_EXACT, placer.left.Width() / 2};
-        placer.total.width = placer.left.Width();
+        const MarginsSize half = {MARGINS_WIDTH_EXACT, placer.remaining.Width() / 2};
+        placer.totalSize.width = placer.remaining.Width();
         const auto isLong = [&](u32 side) {
             return Child(CHILD_SIDE + side) && FrameGetDesiredSize(Child(CHILD_SIDE + side), {}).width > half.width;
         };

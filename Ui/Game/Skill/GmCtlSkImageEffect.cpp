@@ -68,7 +68,7 @@ private:
 // Sixteen cells a second. It begins anywhere, so that neighbours are out of step.
 class Animation : public CUiPage {
 public:
-    void OnCreate(FrameArg) override { Hears({FRAME_MSG_TICK}); }
+    void OnCreate(FrameArg) override { RegisterMessages({FRAME_MSG_TICK}); }
     void OnTimeTick(const FrameTickMsg& tick) override {
         m_time += tick.smoothed;
         if (m_time < CELL_SECONDS)

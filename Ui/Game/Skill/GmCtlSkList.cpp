@@ -101,7 +101,7 @@ public:
         return CtlAnswer(b, std::ranges::count(m_entries, skill.U32(), SkillOf));
     }
     static constexpr UiMessage<List> MESSAGES[] = {
-        {SK_LIST_GET_PLACE, &List::GetPlace}, {SK_LIST_SET_PLACE, &List::SetPlace},
+        {SK_LIST_GET_SCROLL, &List::GetPlace}, {SK_LIST_SET_SCROLL, &List::SetPlace},
         {SK_LIST_IS_EMPTY, &List::IsEmpty}, {SK_LIST_COUNT, &List::Count},
         SK_LIST_CLEAR, SK_LIST_ADD, SK_LIST_REMOVE, SK_LIST_GET_SELECTED, SK_LIST_SELECT, SK_LIST_SET_AGENT,
         SK_LIST_SET_KIND, SK_LIST_SET_TITLE, SK_LIST_ENTRY_PRESSED,
@@ -148,20 +148,20 @@ private:
     SkListEntryRecord Selected() const { return m_selected ? m_selected->record : SkListEntryRecord{}; }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 cardHeight = 145, cardGap = 3, leastListHeight = 60;
+        constexpr f32 cardHeight = 145, cardGap = 3, minListHeight = 60;
         UiPlacer head = placer;
         f32 headHeight = 0;
         for (u32 menu : {MENU_VIEW, MENU_GROUPING, MENU_DECK})
             headHeight = std::max(headHeight,
                                   head.Place(Child(menu), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH).height);
-        head.left.bottom = head.left.top - headHeight;
+        head.remaining.bottom = head.remaining.top - headHeight;
         head.Place(Child(TITLE), UiPlacer::ROW);
-        placer.Gap(MARGINS_TOP, headHeight + 2);
+        placer.AddGap(MARGINS_TOP, headHeight + 2);
         if (const HFrame card = Child(CARD)) {
-            FrameShow(card, placer.left.Height() >= cardHeight + cardGap + leastListHeight);
+            FrameShow(card, placer.remaining.Height() >= cardHeight + cardGap + minListHeight);
             if (placer.Place(card, MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                              {MARGINS_HEIGHT_EXACT, 0, cardHeight}).height)
-                placer.Gap(MARGINS_BOTTOM, cardGap);
+                placer.AddGap(MARGINS_BOTTOM, cardGap);
         }
         placer.Place(Child(GROUPS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
@@ -219,7 +219,7 @@ private:
             return;
         m_entries.emplace_back(m_shared, record);
         ++m_waiting;
-        Hears({FRAME_MSG_PRE_DRAW});
+        RegisterMessages({FRAME_MSG_PRE_DRAW});
         if (m_entries.size() == 1)
             Select(&m_entries.front());
     }
@@ -291,7 +291,7 @@ private:
         for (SkListEntryState& entry : m_entries)
             entry.frame = 0;
         m_waiting = u32(m_entries.size());
-        Hears({FRAME_MSG_PRE_DRAW});
+        RegisterMessages({FRAME_MSG_PRE_DRAW});
     }
     void Expand(u32 key, bool isExpanded) {
         m_groups.at(key).isExpanded = isExpanded;

@@ -26,8 +26,8 @@ enum : u32 {
     SK_LIST_SET_AGENT = 71,                         // a: whose ranks and professions count
     SK_LIST_SET_KIND = 73,                          // a: SkListKind
     SK_LIST_SET_TITLE = 74,                         // a: coded text
-    SK_LIST_GET_PLACE = 75,                         // answers how far it is scrolled
-    SK_LIST_SET_PLACE = 76,                         // a: that, once it is long enough again
+    SK_LIST_GET_SCROLL = 75,                        // answers how far it is scrolled
+    SK_LIST_SET_SCROLL = 76,                        // a: that, once it is long enough again
 };
 enum : u32 {
     SK_LIST_NOTIFY_DRAG_SIZE = 6,                   // b: FrameSize of the dragged icon, to be changed

@@ -127,22 +127,22 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr u32 fromRight = MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH;
         if (!IsRow()) {
-            placer.Gap(ALL_SIDES, 2);
+            placer.AddGap(ALL_SIDES, 2);
             placer.Place(Child(IMAGE), FILL);
             return;
         }
-        placer.Gap(MARGINS_BOTTOM, 1);
+        placer.AddGap(MARGINS_BOTTOM, 1);
         placer.Place(Child(HIGHLIGHT), FILL);
-        placer.Gap(ALL_SIDES, 1);
-        const f32 side = placer.left.Height();
+        placer.AddGap(ALL_SIDES, 1);
+        const f32 side = placer.remaining.Height();
         placer.Place(Child(IMAGE), UiPlacer::ROW, {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 3);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 3);
         placer.Place(Child(TAG), fromRight);
         for (u32 column = SK_STAT_COLUMNS; column-- > 0 && !Child(TAG);) {
             if (Child(FIRST_STAT + column))
                 placer.Place(Child(FIRST_STAT + column), fromRight, {MARGINS_WIDTH_AT_LEAST, SK_STAT_WIDTH});
             else if (column)
-                placer.Gap(MARGINS_RIGHT, SK_STAT_WIDTH);
+                placer.AddGap(MARGINS_RIGHT, SK_STAT_WIDTH);
         }
         placer.Place(Child(NAME), UiPlacer::ROW);
     }
@@ -229,7 +229,7 @@ public:
 private:
     void Arrange(UiPlacer& placer) override {
         placer.Place(Child(GROUP_HEADER), UiPlacer::STACK_WIDE);
-        MarginsShrink(MARGINS_LEFT, placer.left, 10);
+        MarginsShrink(MARGINS_LEFT, placer.remaining, 10);
         placer.Place(Child(GROUP_ENTRIES), UiPlacer::STACK_WIDE);
     }
 

@@ -60,9 +60,9 @@ public:
 
 private:
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_RIGHT, SIGN_SIZE + 1);
+        placer.AddGap(MARGINS_RIGHT, SIGN_SIZE + 1);
         placer.Place(Child(0), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
-        placer.total.height = std::max(placer.total.height, SIGN_SIZE);
+        placer.totalSize.height = std::max(placer.totalSize.height, SIGN_SIZE);
     }
 
     u32 m_cell = 0;

@@ -93,24 +93,24 @@ private:
     void Arrange(UiPlacer& placer) override {
         if (!GmSkMapHasFixedBar()) {
             placer.Place(Child(ROSTER), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, 3);
+            placer.AddGap(MARGINS_TOP, 3);
             placer.Place(Child(LINE), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, 3);
+            placer.AddGap(MARGINS_TOP, 3);
             f32 height = 0;
             for (u32 child : {TEMPLATES, LABEL, PROFESSIONS})
-                height = std::max(height, FrameGetDesiredSize(Child(child), placer.left.Size()).height);
+                height = std::max(height, FrameGetDesiredSize(Child(child), placer.remaining.Size()).height);
             UiPlacer row = placer;
-            row.left.bottom = std::max(row.left.top - height, row.left.bottom);
+            row.remaining.bottom = std::max(row.remaining.top - height, row.remaining.bottom);
             row.Place(Child(TEMPLATES), UiPlacer::ROW);
-            row.Gap(MARGINS_LEFT, 10);
+            row.AddGap(MARGINS_LEFT, 10);
             row.Place(Child(LABEL), UiPlacer::ROW);
-            row.Gap(MARGINS_LEFT, 5);
+            row.AddGap(MARGINS_LEFT, 5);
             row.Place(Child(PROFESSIONS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
-            placer.Gap(MARGINS_TOP, height + 3);
+            placer.AddGap(MARGINS_TOP, height + 3);
             placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
             placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE,
-                         {MARGINS_HEIGHT_AT_MOST, 0, placer.left.Height() / 3});    // the skills have the rest
-            placer.Gap(MARGINS_TOP, 6);
+                         {MARGINS_HEIGHT_AT_MOST, 0, placer.remaining.Height() / 3});    // the skills have the rest
+            placer.AddGap(MARGINS_TOP, 6);
         }
         placer.Place(Child(DECK), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }

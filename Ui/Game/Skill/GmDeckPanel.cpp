@@ -95,9 +95,9 @@ private:
             UiPlacer row = placer;
             row.Place(Child(slot), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH,
                       {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, side, side});
-            row.Gap(MARGINS_LEFT, line / 2);
+            row.AddGap(MARGINS_LEFT, line / 2);
             const f32 height = row.Place(Child(FIRST_TEXT + slot), MARGINS_TOP | MARGINS_FULL_WIDTH).height;
-            placer.Gap(MARGINS_TOP, std::max(side, height) + line / 2);
+            placer.AddGap(MARGINS_TOP, std::max(side, height) + line / 2);
         }
     }
 
@@ -184,15 +184,16 @@ private:
         constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_CENTRE | MARGINS_TAKE_HEIGHT;
         if (!PrGetFlag(PrFlagDeckEditView)) {
             placer.Place(Child(TOGGLE), UiPlacer::STACK_CENTRED);
-            placer.Gap(MARGINS_TOP, 4);
+            placer.AddGap(MARGINS_TOP, 4);
             placer.Place(Child(DESCRIPTIONS), fill);
             return;
         }
-        const FrameSize bar = FrameGetDesiredSize(Child(BAR), {placer.left.Width(), placer.left.Height() / 2});
+        const FrameSize bar =
+            FrameGetDesiredSize(Child(BAR), {placer.remaining.Width(), placer.remaining.Height() / 2});
         const MarginsSize exactly = {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, bar.width, bar.height};
         placer.Place(Child(NOT_HERE), MARGINS_BOTTOM | MARGINS_CENTRE, exactly);
         placer.Place(Child(BAR), atBottom, exactly);
-        placer.Gap(MARGINS_BOTTOM, 2);
+        placer.AddGap(MARGINS_BOTTOM, 2);
         placer.Place(Child(TOGGLE), atBottom);
         placer.Place(Child(LIST), fill);
         placer.Place(Child(NO_SKILLS), fill);
@@ -222,7 +223,7 @@ private:
     }
     void RememberPlace() const {
         if (u32* place = PlaceOf(m_agent))
-            *place = u32(Send(LIST, SK_LIST_GET_PLACE));
+            *place = u32(Send(LIST, SK_LIST_GET_SCROLL));
     }
 
     void SetAgent(u32 agent) {
@@ -237,7 +238,7 @@ private:
         m_listed.clear();
         Fill();
         if (const u32* place = PlaceOf(agent))
-            Send(LIST, SK_LIST_SET_PLACE, *place);
+            Send(LIST, SK_LIST_SET_SCROLL, *place);
     }
     void SetDeck(const SealedDeck& deck) {
         m_deck = deck;

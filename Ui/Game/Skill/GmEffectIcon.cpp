@@ -190,7 +190,7 @@ private:
         FrameSetAlpha(Child(IMAGE), 1);
         const SkTime time = {seconds, m_longest};
         Send(IMAGE, SK_IMAGE_SET_DURATION, &time);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
 
     void OnPress(bool isDouble) override {

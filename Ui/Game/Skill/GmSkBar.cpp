@@ -214,7 +214,8 @@ private:
         m_agent = agent;
         Send(IMAGE, SK_IMAGE_SET_OWNER, agent);
         // A second press would take back an order, or close the window; an own skill may be ready only now.
-        FrameSetPresses(frame, IsOwn() && !HasStyle(SK_BAR_OPENS_DECK) ? FRAME_PRESSES_EACH : FRAME_PRESSES_ONCE);
+        FrameSetDoubleClicks(
+            frame, IsOwn() && !HasStyle(SK_BAR_OPENS_DECK) ? FRAME_DOUBLE_CLICKS_ACCEPT : FRAME_DOUBLE_CLICKS_IGNORE);
         Refresh();
         OnKeyMapChanged();
         u32 edited = 0;

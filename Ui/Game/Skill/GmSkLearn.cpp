@@ -62,8 +62,8 @@ protected:
         return FrameCreate(frame, FRAME_STYLE_SIZE_PARENT, id, CtlTextMlProc, TextEncodeId(text));
     }
     void PlaceRest(UiPlacer& placer, f32 buttonWidth) {
-        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, buttonWidth);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, FontHeight() / 2);
+        placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, buttonWidth);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, FontHeight() / 2);
         placer.Place(Child(LIST), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };
@@ -172,11 +172,11 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 indent = 20;
         placer.Place(Child(STATUS), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FontHeight());
+        placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CAPTION), UiPlacer::STACK_WIDE);
         UiPlacer indented = placer;
-        indented.Gap(MARGINS_LEFT, indent);
-        placer.Gap(MARGINS_TOP, indented.Place(Child(AGENTS), UiPlacer::STACK_WIDE).height);
+        indented.AddGap(MARGINS_LEFT, indent);
+        placer.AddGap(MARGINS_TOP, indented.Place(Child(AGENTS), UiPlacer::STACK_WIDE).height);
         PlaceRest(placer, 120);
     }
 };

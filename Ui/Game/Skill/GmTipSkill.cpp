@@ -70,7 +70,7 @@ private:
         for (SkStatKind kind : STATS)
             head.Place(Child(kind), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
                        {MARGINS_WIDTH_AT_LEAST, SK_STAT_WIDTH});
-        placer.Gap(MARGINS_TOP, MeasureHead().height);
+        placer.AddGap(MARGINS_TOP, MeasureHead().height);
         placer.Place(Child(DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 

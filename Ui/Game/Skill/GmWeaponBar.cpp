@@ -5,7 +5,7 @@
 #include "Game/Client/ChCliLook.h"
 #include "Game/Client/ChCliPlayer.h"
 #include "Game/Client/ChCliRequest.h"
-#include "Game/Client/Wish.h"
+#include "Game/Client/PendingChange.h"
 #include "Item/ItCli.h"
 #include "Item/ItCliEvent.h"
 #include "Ui/Game/Chat/GmChat.h"
@@ -32,7 +32,7 @@ public:
     void SetSelected(u32 isSelected) {
         m_isSelected = isSelected;
         FrameSetPriority(frame, m_isSelected);
-        Hears({FRAME_MSG_TICK});
+        RegisterMessages({FRAME_MSG_TICK});
     }
     void HitTest(FrameArg a) {
         const auto& hit = a.Ref<FrameHitTestMsg>();
@@ -65,7 +65,7 @@ public:
     void OnCreate(FrameArg isSelected) override {
         m_isSelected = bool(isSelected);
         m_zoom = m_isSelected ? 1 : SMALL;
-        FrameSetPresses(frame, FRAME_PRESSES_ONCE);             // a press on the chosen one drops a burden
+        FrameSetDoubleClicks(frame, FRAME_DOUBLE_CLICKS_IGNORE);    // a press on the chosen one drops a burden
         FrameSetPriority(frame, m_isSelected);
         FrameSetMouseFlags(frame, FRAME_MOUSE_DROP, 0);
         SetTooltip();
@@ -148,7 +148,7 @@ public:
         Switch(set);
     }
     void OnAnswered() {
-        m_asked.Answered();
+        m_asked.OnAnswer();
         if (const auto next = std::exchange(m_next, {}); next && *next != Selected())
             Request(*next);
         UpdateSlots();
@@ -217,7 +217,7 @@ private:
         return nearest;
     }
 
-    u32 Selected() const { return m_next.value_or(m_asked.Or(ItCliGetCurrentWeaponSet() % WEAPON_SETS)); }
+    u32 Selected() const { return m_next.value_or(m_asked.ValueOr(ItCliGetCurrentWeaponSet() % WEAPON_SETS)); }
 
     void UpdateSlots() {
         constexpr const char16_t* names[WEAPON_SETS] = {u"Slot1", u"Slot2", u"Slot3", u"Slot4"};
@@ -236,7 +236,7 @@ private:
         if (!IsSetShown(set))
             return;
         const u32 own = CharCliGetOwnAgentId();
-        if (m_asked.IsOpen())
+        if (m_asked.IsPending())
             m_next = set;
         else if (set != Selected())
             Request(set);
@@ -248,11 +248,11 @@ private:
     }
 
     void Request(u32 set) {
-        m_asked.Ask(set);
+        m_asked.Request(set);
         CharCliSendRequest56(set);
     }
 
-    TWish<u32> m_asked{UI_MSG_WEAPON_SET_REFUSED};
+    TPendingChange<u32> m_asked{UI_MSG_WEAPON_SET_REFUSED};
     std::optional<u32> m_next;                      // what he wants once that is answered
     f32 m_room = std::numeric_limits<f32>::infinity();      // up to the screen's right edge
 

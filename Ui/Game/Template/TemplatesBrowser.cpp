@@ -110,14 +110,14 @@ protected:
 
     void PlaceButtons(UiPlacer& placer, HFrame third = 0) {
         placer.Place(Child(REFRESH), MARGINS_BOTTOM | MARGINS_LEFT);
-        placer.Buttons({Child(CANCEL), FrameIsShown(Child(ACT)) ? Child(ACT) : Child(OPEN), third}, BUTTON_WIDTH);
-        placer.Gap(MARGINS_BOTTOM, 4);
+        placer.PlaceButtons({Child(CANCEL), FrameIsShown(Child(ACT)) ? Child(ACT) : Child(OPEN), third}, BUTTON_WIDTH);
+        placer.AddGap(MARGINS_BOTTOM, 4);
     }
     // The window can't be made so small that the list is gone.
     void PlaceList(UiPlacer& placer) {
         constexpr f32 leastHeight = 120;
-        const f32 taken = FrameGetGeometry(frame).size.height - placer.left.Height();
-        if (!placer.measures && HasStyle(FRAME_STYLE_WINDOW) && placer.left.Height() > 0)
+        const f32 taken = FrameGetGeometry(frame).size.height - placer.remaining.Height();
+        if (!placer.isMeasuring && HasStyle(FRAME_STYLE_WINDOW) && placer.remaining.Height() > 0)
             FrameSetDefSize(frame, {0, u16(taken + leastHeight)});
         for (u32 child : {LIST, AGENT_GONE})
             placer.Place(Child(child), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
@@ -188,7 +188,7 @@ private:
         PlaceButtons(placer);
         placer.Place(Child(SUMMARY), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                      {MARGINS_HEIGHT_AT_LEAST, 0, usual});
-        placer.Gap(MARGINS_BOTTOM, 3);
+        placer.AddGap(MARGINS_BOTTOM, 3);
         PlaceList(placer);
     }
 
@@ -199,10 +199,10 @@ private:
 // A label at the left of an edit box, at the bottom of what is left.
 void PlaceNameRow(UiPlacer& placer, HFrame label, HFrame edit) {
     UiPlacer row = placer;
-    row.left.top = row.left.bottom + FrameGetDesiredSize(edit, row.left.Size()).height;
-    placer.Gap(MARGINS_BOTTOM, row.left.Height());
+    row.remaining.top = row.remaining.bottom + FrameGetDesiredSize(edit, row.remaining.Size()).height;
+    placer.AddGap(MARGINS_BOTTOM, row.remaining.Height());
     row.Place(label, UiPlacer::ROW);
-    row.Gap(MARGINS_LEFT, 5);
+    row.AddGap(MARGINS_LEFT, 5);
     row.Place(edit, MARGINS_FULL_WIDTH | MARGINS_CENTRE);
 }
 
@@ -319,7 +319,7 @@ private:
         PlaceButtons(placer);
         PlaceNameRow(placer, Child(LABEL), Child(NAME));
         placer.Place(Child(SUMMARY), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 4);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 4);
         PlaceList(placer);
     }
 
@@ -356,10 +356,10 @@ private:
     enum : u32 { CANCEL, RENAME, LABEL, NAME };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Buttons({Child(CANCEL), Child(RENAME)}, BUTTON_WIDTH);
-        placer.Gap(MARGINS_BOTTOM | MARGINS_TOP, FontHeight());
+        placer.PlaceButtons({Child(CANCEL), Child(RENAME)}, BUTTON_WIDTH);
+        placer.AddGap(MARGINS_BOTTOM | MARGINS_TOP, FontHeight());
         PlaceNameRow(placer, Child(LABEL), Child(NAME));
-        placer.total.width = std::max(placer.total.width, 320.f);
+        placer.totalSize.width = std::max(placer.totalSize.width, 320.f);
     }
 };
 
@@ -407,7 +407,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         PlaceButtons(placer, Child(RENAME));
         PlaceList(placer);
-        if (const HFrame dialog = placer.measures ? 0 : Child(DIALOG))
+        if (const HFrame dialog = placer.isMeasuring ? 0 : Child(DIALOG))
             placer.Place(dialog, MARGINS_CENTRE);
     }
 };

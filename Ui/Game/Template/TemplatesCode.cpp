@@ -97,16 +97,16 @@ private:
                                         FrameGetDesiredSize(Child(CODE_LABEL), {}).width);
         placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_AT_MOST, labelWidth + air + editWidth});
         for (const auto& [label, edit] : {std::pair{NAME_LABEL, NAME}, {CODE_LABEL, CODE}}) {
-            placer.Gap(MARGINS_TOP, air);
+            placer.AddGap(MARGINS_TOP, air);
             UiPlacer row = placer;
-            placer.Gap(MARGINS_TOP, FrameGetDesiredSize(Child(edit), {editWidth, 0}).height);
-            row.left.bottom = placer.left.top;
+            placer.AddGap(MARGINS_TOP, FrameGetDesiredSize(Child(edit), {editWidth, 0}).height);
+            row.remaining.bottom = placer.remaining.top;
             row.Place(Child(label), UiPlacer::ROW, {MARGINS_WIDTH_EXACT, labelWidth + air});
             row.Place(Child(edit), MARGINS_FULL_WIDTH | MARGINS_CENTRE);
         }
-        placer.Gap(MARGINS_TOP, 2 * air);
-        placer.Buttons({Child(CANCEL), Child(SAVE), Child(LOAD), Child(CHAT)}, buttonWidth);
-        placer.total.width = std::max(placer.total.width, labelWidth + air + editWidth);
+        placer.AddGap(MARGINS_TOP, 2 * air);
+        placer.PlaceButtons({Child(CANCEL), Child(SAVE), Child(LOAD), Child(CHAT)}, buttonWidth);
+        placer.totalSize.width = std::max(placer.totalSize.width, labelWidth + air + editWidth);
     }
 
     void ShowCaptured() {

@@ -63,7 +63,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         constexpr f32 indent = 20;
-        placer.Gap(MARGINS_LEFT, indent);
+        placer.AddGap(MARGINS_LEFT, indent);
         placer.Place(Child(NAME), UiPlacer::ROW, {MARGINS_HEIGHT_AT_LEAST, 0, indent});
     }
 
@@ -87,7 +87,7 @@ public:
         AddList(ENTRIES, CtlFrameListSelectProc);
         CtlFrameListSetSortFunc(Child(ENTRIES), TemplatesListCompare);
         FrameSetFont(AddText(PATH, nullptr, FRAME_STYLE_SIZE_PARENT), pathFont);
-        Hears({UI_MSG_TEMPLATE_KIND_LOADED}); // which comes before Reload is back
+        RegisterMessages({UI_MSG_TEMPLATE_KIND_LOADED}); // which comes before Reload is back
         Reload();
     }
     void OnChildNotify(const FrameNotify& notify) override {
@@ -119,9 +119,9 @@ private:
     enum : u32 { ENTRIES, PATH };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP, FontHeight() / 2);
+        placer.AddGap(MARGINS_TOP, FontHeight() / 2);
         placer.Place(Child(PATH), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FontHeight() / 2);
+        placer.AddGap(MARGINS_TOP, FontHeight() / 2);
         placer.Place(Child(ENTRIES), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 

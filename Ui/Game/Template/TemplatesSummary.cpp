@@ -96,27 +96,28 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 air = 2, tipIcon = 32, largestIcon = 48, leastEquipmentTip = 400;
         const bool isTip = HasStyle(SUMMARY_IN_TOOLTIP), isSkills = m_shown.kind == TEMPLATE_SKILLS;
-        const f32 side = isTip ? tipIcon : std::min(placer.left.Width() / SKILLBAR_SLOTS, largestIcon);
+        const f32 side = isTip ? tipIcon : std::min(placer.remaining.Width() / SKILLBAR_SLOTS, largestIcon);
         const FrameSize icon = isSkills ? FrameSize{side, side} : FrameSize{29.25f, 36};
         if (isTip) {
-            placer.total.width = std::min(placer.left.Width(), isSkills ? SKILLBAR_SLOTS * side : leastEquipmentTip);
-            placer.left.right = placer.total.width;
+            placer.totalSize.width =
+                std::min(placer.remaining.Width(), isSkills ? SKILLBAR_SLOTS * side : leastEquipmentTip);
+            placer.remaining.right = placer.totalSize.width;
         }
         for (u32 line : {TITLE, PROFESSIONS, ATTRIBUTES, NOTICE})
             if (placer.Place(Child(line), UiPlacer::STACK).height)
-                placer.Gap(MARGINS_TOP, air);
+                placer.AddGap(MARGINS_TOP, air);
         FrameSize all;
         for (u32 column = 0; Child(IconId(column, 0)); ++column)
             for (u32 row = 0; row < ROWS && Child(IconId(column, row)); ++row) {
                 all = {f32(column + 1) * icon.width, std::max(all.height, f32(row + 1) * icon.height)};
-                if (!placer.measures)
+                if (!placer.isMeasuring)
                     FrameSetRect(Child(IconId(column, row)),
-                                 {f32(column) * icon.width, placer.left.top - f32(row + 1) * icon.height}, icon);
+                                 {f32(column) * icon.width, placer.remaining.top - f32(row + 1) * icon.height}, icon);
             }
-        placer.total.width = std::max(placer.total.width, all.width);
-        placer.Gap(MARGINS_TOP, all.height);
+        placer.totalSize.width = std::max(placer.totalSize.width, all.width);
+        placer.AddGap(MARGINS_TOP, all.height);
         if (Child(CODE) && FrameIsShown(Child(CODE))) {
-            placer.Gap(MARGINS_TOP, FontHeight() / 2);
+            placer.AddGap(MARGINS_TOP, FontHeight() / 2);
             placer.Place(Child(CODE), UiPlacer::STACK);
         }
     }

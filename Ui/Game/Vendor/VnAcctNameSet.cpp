@@ -47,7 +47,7 @@ private:
     enum : u32 { CHILD_NAME = UI_ROW_TEXT, CHILD_IN_USE };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 8);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 8);
         placer.Place(Child(CHILD_IN_USE), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
@@ -80,11 +80,11 @@ private:
     std::u16string m_name;
 
     void Arrange(UiPlacer& placer) override {
-        placer.left.right = std::min(placer.left.right, 300.f);
-        placer.Buttons({Child(CHILD_CANCEL), Child(CHILD_CONFIRM)}, 120);
+        placer.remaining.right = std::min(placer.remaining.right, 300.f);
+        placer.PlaceButtons({Child(CHILD_CANCEL), Child(CHILD_CONFIRM)}, 120);
         for (u32 id : {CHILD_QUESTION, CHILD_NAME}) {
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
-            placer.Gap(MARGINS_TOP, FontHeight());
+            placer.AddGap(MARGINS_TOP, FontHeight());
         }
     }
 };
@@ -162,9 +162,9 @@ private:
     void Arrange(UiPlacer& placer) override {
         const f32 line = FontHeight();
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, line);
-        placer.Buttons({Child(CHILD_EXIT), Child(CHILD_SET)}, VENDOR_BUTTON_WIDTH);
-        placer.Gap(MARGINS_BOTTOM, line / 2);
+        placer.AddGap(MARGINS_TOP, line);
+        placer.PlaceButtons({Child(CHILD_EXIT), Child(CHILD_SET)}, VENDOR_BUTTON_WIDTH);
+        placer.AddGap(MARGINS_BOTTOM, line / 2);
         placer.Place(Child(CHILD_LIST), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };

@@ -83,27 +83,27 @@ private:
     }
 
     void Arrange(UiPlacer& placer) override {
-        constexpr f32 gap = 8, paneHeight = 104, leastListHeight = 90;
+        constexpr f32 gap = 8, paneHeight = 104, minListHeight = 90;
         constexpr u32 beside = MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH;
         constexpr u32 atBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
         UiPlacer head = placer;
         if (m_sample) {
             head.Place(Child(CHILD_WANTED), beside, {MARGINS_HEIGHT_EXACT, 0, ITEM_SLOT_SIZE.height});
-            head.Gap(MARGINS_LEFT, gap / 2);
+            head.AddGap(MARGINS_LEFT, gap / 2);
             head.Place(Child(CHILD_SAMPLE), beside,
                        {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
-            head.Gap(MARGINS_LEFT, gap);
+            head.AddGap(MARGINS_LEFT, gap);
         }
         const f32 text = head.Place(Child(CHILD_HELP), UiPlacer::STACK_WIDE).height;
-        placer.Gap(MARGINS_TOP, std::max(text, m_sample ? ITEM_SLOT_SIZE.height : 0) + gap);
-        placer.Buttons({Child(CHILD_EXIT), Child(CHILD_DEAL)}, VENDOR_BUTTON_WIDTH);
+        placer.AddGap(MARGINS_TOP, std::max(text, m_sample ? ITEM_SLOT_SIZE.height : 0) + gap);
+        placer.PlaceButtons({Child(CHILD_EXIT), Child(CHILD_DEAL)}, VENDOR_BUTTON_WIDTH);
         placer.Place(Child(CHILD_SHORTFALL), MARGINS_RIGHT | atBottom);
-        placer.Gap(MARGINS_BOTTOM, gap);
-        const bool hasRoom = placer.left.Height() - paneHeight - gap >= leastListHeight;
+        placer.AddGap(MARGINS_BOTTOM, gap);
+        const bool hasRoom = placer.remaining.Height() - paneHeight - gap >= minListHeight;
         FrameShow(Child(CHILD_DETAIL), hasRoom && Chosen());
         UiPlacer(placer).Place(Child(CHILD_DETAIL), MARGINS_FULL_WIDTH | atBottom,
                                {MARGINS_HEIGHT_EXACT, 0, paneHeight});
-        placer.Gap(MARGINS_BOTTOM, hasRoom ? paneHeight + gap : 0);        // also while it is hidden
+        placer.AddGap(MARGINS_BOTTOM, hasRoom ? paneHeight + gap : 0);     // also while it is hidden
         placer.Place(Child(CHILD_GOODS), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 

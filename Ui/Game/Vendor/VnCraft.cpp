@@ -55,7 +55,7 @@ public:
         // The last three of the sheet lie the other way round.
         constexpr u32 firstReversed = 38, last = ITEM_KINDS - 1;
         if (m_material == ITEM_NO_MATERIAL)
-            UiDrawPicture(frame, square, ITEM_FILE_SKILL_POINT, {16, 16}, 1);
+            UiDrawImage(frame, square, ITEM_FILE_SKILL_POINT, {16, 16}, 1);
         else
             ITEM_SHEET_MATERIALS.Draw(frame, square,
                                       m_material < firstReversed ? m_material : firstReversed + last - m_material, 1);
@@ -87,7 +87,7 @@ private:
     static constexpr f32 SIDE = 16;
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_RIGHT, SIDE + 2);
+        placer.AddGap(MARGINS_RIGHT, SIDE + 2);
         placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
                      {MARGINS_HEIGHT_AT_LEAST, 0, SIDE});
     }
@@ -145,18 +145,18 @@ private:
     void ArrangeCosts(UiPlacer& placer, u32 height) {
         for (u32 i = 0; i < COSTS; ++i) {
             if (placer.Place(Child(CHILD_COSTS + i), MARGINS_RIGHT | MARGINS_TAKE_WIDTH | height).width)
-                placer.Gap(MARGINS_RIGHT, 6);
+                placer.AddGap(MARGINS_RIGHT, 6);
         }
     }
 
     // Gives the height of the name.
     f32 ArrangeRow(UiPlacer& placer) {
         const f32 gap = FontHeight() / 2;
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, gap / 2);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, gap / 2);
         placer.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, GOLD_SIZE);
         ArrangeCosts(placer, MARGINS_CENTRE);
         placer.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT, 20, 24});
-        placer.Gap(MARGINS_LEFT, gap);
+        placer.AddGap(MARGINS_LEFT, gap);
         return placer.Place(Child(CHILD_NAME), UiPlacer::ROW).height;
     }
 
@@ -167,16 +167,16 @@ private:
         }
         const f32 gap = FontHeight() / 2;
         UiPlacer head = placer;
-        placer.Gap(MARGINS_TOP, ITEM_SLOT_SIZE.height + gap);
+        placer.AddGap(MARGINS_TOP, ITEM_SLOT_SIZE.height + gap);
         placer.Place(Child(CHILD_DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
-        head.left.bottom = std::max(head.left.bottom, head.left.top - ITEM_SLOT_SIZE.height);
+        head.remaining.bottom = std::max(head.remaining.bottom, head.remaining.top - ITEM_SLOT_SIZE.height);
         head.Place(Child(CHILD_GOLD), MARGINS_RIGHT | MARGINS_TOP, GOLD_SIZE);
-        const f32 besideGold = head.left.right - GOLD_SIZE.width;
+        const f32 besideGold = head.remaining.right - GOLD_SIZE.width;
         ArrangeCosts(head, MARGINS_BOTTOM);
-        head.left.right = std::max(std::min(head.left.right, besideGold) - gap, head.left.left);
+        head.remaining.right = std::max(std::min(head.remaining.right, besideGold) - gap, head.remaining.left);
         head.Place(Child(CHILD_QUANTITY), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {EXACT, 84, 28});
         head.Place(Child(CHILD_IMAGE), UiPlacer::ROW, {EXACT, ITEM_SLOT_SIZE.width, ITEM_SLOT_SIZE.height});
-        head.Gap(MARGINS_LEFT, gap);
+        head.AddGap(MARGINS_LEFT, gap);
         head.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }
 };

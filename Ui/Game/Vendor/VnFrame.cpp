@@ -2,7 +2,7 @@
 
 #include "Base/rtl/Log.h"
 #include "Engine/Controls/CtlPage.h"
-#include "Game/Client/ClientTell.h"
+#include "Game/Client/NotifyWindows.h"
 #include "Ui/Game/Guild/VnGuild.h"
 #include "Ui/Game/Item/ItemUi.h"
 #include "Ui/Game/Vendor/VnUnlock.h"
@@ -57,7 +57,7 @@ private:
 
 void TellLeft(std::span<const VnShare> left) {
     for (const VnShare& kept : left)
-        ClientTell(UI_MSG_VENDOR_LEFT, ItemMsg{kept.item});
+        NotifyWindows(UI_MSG_VENDOR_LEFT, ItemMsg{kept.item});
 }
 
 std::vector<const VnRequest*> s_requests;           // of all open pages

@@ -63,12 +63,12 @@ private:
     }
     void Arrange(UiPlacer& placer) override {
         constexpr f32 dollWidth = 96, above = 64;               // the hero looks out over the pane
-        if (!placer.measures)
-            FrameSetRect(Child(CHILD_DOLL), {0, 0}, {dollWidth, placer.left.Height() + above});
-        placer.Gap(MARGINS_LEFT, dollWidth);
+        if (!placer.isMeasuring)
+            FrameSetRect(Child(CHILD_DOLL), {0, 0}, {dollWidth, placer.remaining.Height() + above});
+        placer.AddGap(MARGINS_LEFT, dollWidth);
         placer.Place(Child(CHILD_NAME), UiPlacer::STACK_WIDE);
         placer.Place(Child(CHILD_PROFESSION), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, FontHeight());
+        placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(CHILD_DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }
 };

@@ -41,7 +41,7 @@ public:
     intptr_t GetQuantity(FrameArg, FrameArg);
     virtual void SetPrice(u32 /*gold*/) {}
     void OnChanged(FrameArg a) { RefreshFor(a.Ref<ItemMsg>().item); }
-    void OnMoved(FrameArg a) { RefreshFor(a.Ref<ItemPlaceMsg>().item); }
+    void OnMoved(FrameArg a) { RefreshFor(a.Ref<ItemSlotMsg>().item); }
     void OnFundsChanged() { RefreshFor(VN_GOLD); }
     void UpdateImage();
     static constexpr UiMessage<CVnItem> MESSAGES[] = {

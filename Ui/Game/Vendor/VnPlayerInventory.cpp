@@ -127,7 +127,7 @@ public:
     intptr_t GetRow(FrameArg a, FrameArg b) { return CtlAnswer(b, Row(a.U32())); }
     void Deselect() { Select(0); }
     void OnItemAdded(FrameArg a) {
-        const auto& event = a.Ref<ItemPlaceMsg>();
+        const auto& event = a.Ref<ItemSlotMsg>();
         if (IsOwn(event.inventory) && event.bag < BAG_CARRIED)
             Add(event.bag, event.item);
     }

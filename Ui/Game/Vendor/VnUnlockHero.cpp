@@ -54,10 +54,10 @@ private:
     enum : u32 { NAME = UI_ROW_TEXT, COST };
 
     void Arrange(UiPlacer& placer) override {
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, 2);
-        placer.Gap(MARGINS_LEFT | MARGINS_RIGHT, 4);
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 2);
+        placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, 4);
         placer.Place(Child(COST), MARGINS_CENTRE | MARGINS_RIGHT | MARGINS_TAKE_WIDTH);
-        placer.Gap(MARGINS_RIGHT, 4);
+        placer.AddGap(MARGINS_RIGHT, 4);
         placer.Place(Child(NAME), FILL);
     }
 
@@ -143,18 +143,18 @@ private:
         constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
         const f32 line = FontHeight();
         placer.Place(Child(HELP), UiPlacer::STACK_WIDE);
-        placer.Gap(MARGINS_TOP, line);
+        placer.AddGap(MARGINS_TOP, line);
         placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
-        placer.Buttons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
-        placer.Gap(MARGINS_BOTTOM, line / 2);
+        placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
+        placer.AddGap(MARGINS_BOTTOM, line / 2);
         placer.Place(Child(COST), fromBottom | MARGINS_RIGHT);
-        placer.Gap(MARGINS_TOP | MARGINS_BOTTOM, line);
-        if (placer.measures)
+        placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, line);
+        if (placer.isMeasuring)
             return;
-        const FrameSize left = {placer.left.Width(), placer.left.Height()};
+        const FrameSize left = {placer.remaining.Width(), placer.remaining.Height()};
         FrameShow(Child(DETAIL), FrameGetDesiredSize(Child(DETAIL), left).height <= left.height / 2);
         placer.Place(Child(DETAIL), fromBottom | MARGINS_FULL_WIDTH);
-        placer.Place(Child(LIST), UI_PLACE_FILL);
+        placer.Place(Child(LIST), UI_LAYOUT_FILL);
     }
 
     std::map<u32, VendorHero> m_offers;

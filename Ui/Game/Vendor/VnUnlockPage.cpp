@@ -66,29 +66,31 @@ void CVnUnlockPage::ShowSelection() {
 void CVnUnlockPage::Arrange(UiPlacer& placer) {
     constexpr u32 fromBottom = MARGINS_BOTTOM | MARGINS_TAKE_HEIGHT;
     placer.Place(Child(HELP), UiPlacer::STACK);
-    placer.Gap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
+    placer.AddGap(MARGINS_TOP, FrameGetFontHeight(frame) / 2);
     placer.Place(Child(BALANCE), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_HEIGHT);
-    placer.Gap(MARGINS_TOP, 4);
+    placer.AddGap(MARGINS_TOP, 4);
 
     UiPlacer row = placer;
     f32 rowHeight = 0;
     for (u32 id = FIRST_FILTER; Child(id); ++id) {
         rowHeight = row.Place(Child(id), MARGINS_TOP | MARGINS_LEFT | MARGINS_TAKE_WIDTH).height;
-        row.Gap(MARGINS_LEFT, 4);
+        row.AddGap(MARGINS_LEFT, 4);
     }
-    placer.Gap(MARGINS_TOP, rowHeight + m_look->gapBelowFilters);
-    placer.Buttons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
+    placer.AddGap(MARGINS_TOP, rowHeight + m_look->gapBelowFilters);
+    placer.PlaceButtons({Child(CANCEL), Child(ACCEPT)}, VENDOR_BUTTON_WIDTH);
     // What a click fills has its room from the start, or the second of two would miss the row.
     UiPlacer(placer).Place(Child(COST), fromBottom | MARGINS_RIGHT);
-    placer.Gap(MARGINS_BOTTOM, FontHeight() + 5);
-    if (placer.measures)
+    placer.AddGap(MARGINS_BOTTOM, FontHeight() + 5);
+    if (placer.isMeasuring)
         return;
 
     // The panes give way to the list, the summary first.
     const auto heightOf = [&](u32 id, f32 gap) {
-        return Child(id) ? FrameGetDesiredSize(Child(id), {placer.left.Width(), placer.left.Height()}).height + gap : 0;
+        return Child(id)
+                   ? FrameGetDesiredSize(Child(id), {placer.remaining.Width(), placer.remaining.Height()}).height + gap
+                   : 0;
     };
-    const f32 spare = placer.left.Height() - m_look->leastListHeight;
+    const f32 spare = placer.remaining.Height() - m_look->minListHeight;
     const f32 summary = VnHasFreeUnlocks() ? heightOf(SUMMARY, 2) : 0, detail = heightOf(DETAIL, 8);
     const struct { u32 id; f32 height; bool fits, isFilled; } panes[] = {
         {SUMMARY, summary, summary + detail <= spare, summary > 0},
@@ -97,7 +99,7 @@ void CVnUnlockPage::Arrange(UiPlacer& placer) {
     for (const auto& [id, height, fits, isFilled] : panes) {
         Show(id, fits && isFilled);
         UiPlacer(placer).Place(Child(id), fromBottom | MARGINS_FULL_WIDTH);
-        placer.Gap(MARGINS_BOTTOM, fits ? height : 0);
+        placer.AddGap(MARGINS_BOTTOM, fits ? height : 0);
     }
-    placer.Place(Child(LIST), UI_PLACE_FILL);
+    placer.Place(Child(LIST), UI_LAYOUT_FILL);
 }

@@ -26,7 +26,7 @@ protected:
         u32 acceptText, helpText;
         FrameProc filterButton;
         std::span<const u32> filters;
-        f32 gapBelowFilters, leastListHeight;
+        f32 gapBelowFilters, minListHeight;
     };
 
     ~CVnUnlockPage() = default;

@@ -2,14 +2,14 @@
 #include "Base/Platform/Prop.h"
 #include "Engine/Text/Text.h"
 #include "Tests/Host/TestFolder.h"
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 // The texts of an event context of their own, with string files on disk that hold eight texts each.
-class TextDesk {
+class TextFixture {
 public:
     static constexpr u32 perFile = 8;
 
-    explicit TextDesk(u32 files = 2) {
+    explicit TextFixture(u32 files = 2) {
         PropSetThreadTable(m_table);
         TextSetLoadCallback([](u32) {}, perFile);
         std::vector<std::u16string> names;
@@ -20,7 +20,7 @@ public:
             pointers.push_back(name.c_str());
         TextSetLanguageFiles(TextEnglish, files, pointers.data());
     }
-    ~TextDesk() { PropTableDestroy(m_table); }
+    ~TextFixture() { PropTableDestroy(m_table); }
 
     static std::string Entry(std::u16string_view text) {
         const size_t size = 6 + text.size() * 2;
@@ -48,7 +48,7 @@ public:
     // Files are read in the background.
     static void WaitFor(const Answer& answer) {
         for (u32 i = 0; i < 5000 && answer.count == 0; ++i) {
-            AwaitRest();
+            WaitForThreads();
             TextTick(1);
         }
     }

@@ -1,14 +1,14 @@
-#include "Practice/Figure.h"
+#include "Practice/Character.h"
 #include "Engine/Model/MdlApi.h"
 #include "Practice/ArtCanvas.h"
-#include "Practice/FigureMotion.h"
+#include "Practice/CharacterMotion.h"
 #include "Practice/Shape.h"
 
 namespace {
 
 constexpr u32 SIDES = 16, ROUNDING = 4;
 
-using enum FigureBones::Bone;
+using enum CharacterBones::Bone;
 // Up is negative.
 constexpr struct { Vec3 pivot; s32 parent; } SKELETON[BONES] = {
     {{0, 0, -39}, -1},        {{0, 0, -44}, HIPS},       {{0, 0, -60}, CHEST},
@@ -23,12 +23,12 @@ public:
     explicit Sculptor(std::vector<ModelMesh>& meshes) : m_meshes(meshes) {}
 
     // The texture goes once around, beginning at the figure's side; its front is at a quarter.
-    void Add(u32 bone, FigureLayer layer, const std::vector<ShapeRing>& rings, const ShapeSquare& square = {}) {
+    void Add(u32 bone, CharacterLayer layer, const std::vector<ShapeRing>& rings, const ShapeSquare& square = {}) {
         ShapeAddRound(MeshOf(layer), bone, rings, square, SIDES, ROUNDING);
     }
 
 private:
-    ModelMesh& MeshOf(FigureLayer layer) {
+    ModelMesh& MeshOf(CharacterLayer layer) {
         for (ModelMesh& mesh : m_meshes)
             if (mesh.material == layer)
                 return mesh;
@@ -39,97 +39,102 @@ private:
     std::vector<ModelMesh>& m_meshes;
 };
 
-void MakeFace(Sculptor& s, const FigureStyle& style) {
+void MakeFace(Sculptor& s, const CharacterStyle& style) {
     const f32 jaw = style.sex ? 3.1f : 3.5f;
-    s.Add(HEAD, FIGURE_SKIN, {{{0, 0, -62.5f}, 2.1f, 2.3f}, {{0, 0, -59.5f}, 2.3f, 2.3f}}, {0.9f, 0.9f, 0.95f, 0.95f});
-    s.Add(HEAD, FIGURE_SKIN,
+    s.Add(HEAD, CHARACTER_SKIN, {{{0, 0, -62.5f}, 2.1f, 2.3f}, {{0, 0, -59.5f}, 2.3f, 2.3f}},
+          {0.9f, 0.9f, 0.95f, 0.95f});
+    s.Add(HEAD, CHARACTER_SKIN,
           {{{0, 0.1f, -68.3f}, 4, 4.5f}, {{0, 0.4f, -66.5f}, 3.9f, 4.5f}, {{0, 0.7f, -64.8f}, jaw, 3.9f}},
           {0, 0, 1, 0.88f});
-    s.Add(HEAD, FIGURE_SKIN, {{{0, 4.7f, -67}, 0.35f, 0.4f}, {{0, 5, -65.9f}, 0.55f, 0.6f}},
+    s.Add(HEAD, CHARACTER_SKIN, {{{0, 4.7f, -67}, 0.35f, 0.4f}, {{0, 5, -65.9f}, 0.55f, 0.6f}},
           {0.9f, 0.9f, 0.95f, 0.95f});
     for (f32 side : {-1.0f, 1.0f})
-        s.Add(HEAD, FIGURE_SKIN, {{{side * 4, 0.2f, -67.2f}, 0.4f, 0.8f}, {{side * 3.9f, 0.2f, -66.2f}, 0.4f, 0.7f}},
+        s.Add(HEAD, CHARACTER_SKIN, {{{side * 4, 0.2f, -67.2f}, 0.4f, 0.8f}, {{side * 3.9f, 0.2f, -66.2f}, 0.4f, 0.7f}},
               {0.9f, 0.9f, 0.95f, 0.95f});
 }
 
-void MakeHair(Sculptor& s, const FigureStyle& style) {
-    s.Add(HEAD, FIGURE_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
-    s.Add(HEAD, FIGURE_CLOTH, {{{0.6f, 2.2f, -70.9f}, 3.3f, 2.5f}, {{0.6f, 2.2f, -70.8f}, 3.3f, 2.5f}});     // a fringe
+void MakeHair(Sculptor& s, const CharacterStyle& style) {
+    s.Add(HEAD, CHARACTER_CLOTH, {{{0, -0.7f, -69}, 4.4f, 4.5f}, {{0, -1.5f, -66.8f}, 4.3f, 3.9f}});
+    s.Add(HEAD, CHARACTER_CLOTH,
+          {{{0.6f, 2.2f, -70.9f}, 3.3f, 2.5f}, {{0.6f, 2.2f, -70.8f}, 3.3f, 2.5f}});    // a fringe
     if (style.variant == 2)                       // down to the chin, or a crest
         for (f32 side : {-1.0f, 1.0f})
-            s.Add(HEAD, FIGURE_CLOTH,
+            s.Add(HEAD, CHARACTER_CLOTH,
                   style.sex ? std::vector<ShapeRing>{{{side * 3.4f, -0.6f, -68.5f}, 1.5f, 3.4f},
                                                      {{side * 3.9f, -0.8f, -63.5f}, 1.3f, 2.8f}}
                             : std::vector<ShapeRing>{{{0, side * 1.6f, -73.2f}, 1, 2.4f},
                                                      {{0, side * 1.6f, -71.5f}, 1.8f, 2.6f}});
     else if (style.variant == 3)                  // two plaits, or a mane
         for (f32 side : {-1.0f, 1.0f})
-            s.Add(HEAD, FIGURE_CLOTH,
+            s.Add(HEAD, CHARACTER_CLOTH,
                   style.sex ? std::vector<ShapeRing>{{{side * 4, -0.8f, -66.5f}, 1.2f, 1.3f},
                                                      {{side * 4.4f, 2, -60.5f}, 1, 1},
                                                      {{side * 4.2f, 4.6f, -55.5f}, 0.7f, 0.7f}}
                             : std::vector<ShapeRing>{{{side * 2.4f, -1.8f, -68}, 2.6f, 3},
                                                      {{side * 2.8f, -2.6f, -62.5f}, 2.2f, 2}});
     else if (style.variant == 1 && style.sex)
-        s.Add(HEAD, FIGURE_CLOTH,
+        s.Add(HEAD, CHARACTER_CLOTH,
               {{{0, -3.6f, -67}, 3.2f, 1.9f}, {{0, -4.4f, -61}, 3.1f, 1.6f}, {{0, -4.6f, -56.5f}, 2, 1}});
     else if (style.variant == 1)
-        s.Add(HEAD, FIGURE_CLOTH,
+        s.Add(HEAD, CHARACTER_CLOTH,
               {{{0, -3.8f, -67.5f}, 1.6f, 1.6f}, {{0, -5.2f, -63}, 1, 1}, {{0, -5, -60}, 0.5f, 0.5f}});
     else if (style.sex)
-        s.Add(HEAD, FIGURE_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
+        s.Add(HEAD, CHARACTER_CLOTH, {{{0, -4.4f, -70.2f}, 1.9f, 1.8f}, {{0, -4.6f, -69.6f}, 1.9f, 1.8f}});
 }
 
 // Flat below, so that it leaves the eyes free. The neck has a guard of its own, which is too wide for hair.
 void MakeHelm(Sculptor& s) {
-    s.Add(HEAD, FIGURE_CLOTH, {{{0, -0.3f, -70.2f}, 4.5f, 4.9f}, {{0, -0.3f, -69.4f}, 4.7f, 5.1f},
-                               {{0, -0.1f, -69.3f}, 5.5f, 6}, {{0, -0.1f, -68.8f}, 5.5f, 6},
-                               {{0, -0.1f, -68.7f}, 0.2f, 0.2f}}, {0, 0, 1, 0.75f});
-    s.Add(HEAD, FIGURE_CLOTH, {{{0, -1.8f, -68.7f}, 4.6f, 3.8f}, {{0, -3, -64.2f}, 6.2f, 4.6f},
-                               {{0, -3, -64.1f}, 0.2f, 0.2f}}, {0, 0.8f, 1, 1});
+    s.Add(HEAD, CHARACTER_CLOTH, {{{0, -0.3f, -70.2f}, 4.5f, 4.9f}, {{0, -0.3f, -69.4f}, 4.7f, 5.1f},
+                                  {{0, -0.1f, -69.3f}, 5.5f, 6}, {{0, -0.1f, -68.8f}, 5.5f, 6},
+                                  {{0, -0.1f, -68.7f}, 0.2f, 0.2f}}, {0, 0, 1, 0.75f});
+    s.Add(HEAD, CHARACTER_CLOTH, {{{0, -1.8f, -68.7f}, 4.6f, 3.8f}, {{0, -3, -64.2f}, 6.2f, 4.6f},
+                                  {{0, -3, -64.1f}, 0.2f, 0.2f}}, {0, 0.8f, 1, 1});
 }
 
-void MakeTorso(Sculptor& s, const FigureStyle& style) {
+void MakeTorso(Sculptor& s, const CharacterStyle& style) {
     const f32 shoulder = style.sex ? 6.9f : 8, waist = style.sex ? 4.6f : 5.6f, bust = style.sex ? 4.9f : 4.4f;
-    s.Add(CHEST, FIGURE_CLOTH, {{{0, 0, -57}, shoulder, 3.6f}, {{0, 0.6f, -53}, shoulder - 0.6f, bust},
-                                {{0, 0, -45}, waist, 3.8f}}, {0, 0, 1, 0.6f});
-    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}},
+    s.Add(CHEST, CHARACTER_CLOTH, {{{0, 0, -57}, shoulder, 3.6f}, {{0, 0.6f, -53}, shoulder - 0.6f, bust},
+                                   {{0, 0, -45}, waist, 3.8f}}, {0, 0, 1, 0.6f});
+    s.Add(HIPS, CHARACTER_CLOTH, {{{0, 0, -43}, waist + 0.3f, 4.1f}, {{0, 0, -41.5f}, waist + 0.6f, 4.2f}},
           {0, 0.65f, 1, 0.75f});
-    s.Add(HIPS, FIGURE_CLOTH, {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 7.6f, 4.7f}, {{0, 0, -33.5f}, 8.1f, 4.9f}},
-          {0, 0.8f, 1, 1});
+    s.Add(HIPS, CHARACTER_CLOTH,
+          {{{0, 0, -41}, waist + 0.3f, 4}, {{0, 0, -37}, 7.6f, 4.7f}, {{0, 0, -33.5f}, 8.1f, 4.9f}}, {0, 0.8f, 1, 1});
 }
 
-void MakeArms(Sculptor& s, const FigureStyle& style) {
+void MakeArms(Sculptor& s, const CharacterStyle& style) {
     const f32 thin = style.sex ? 0.85f : 1;
     for (f32 side : {-1.0f, 1.0f}) {
         const u32 arm = side < 0 ? ARM_1 : ARM_2, forearm = arm + 1;
-        s.Add(arm, FIGURE_CLOTH, {{{side * 8.8f, 0, -56.5f}, 2.7f * thin, 2.7f * thin},
-                                  {{side * 10.4f, 0, -46}, 2 * thin, 2 * thin}}, {0, 0, 1, 0.6f});
-        s.Add(forearm, FIGURE_SKIN, {{{side * 10.5f, 0, -45}, 1.9f * thin, 1.9f * thin},
-                                     {{side * 11.2f, 0.8f, -35.5f}, 1.3f * thin, 1.4f * thin}}, {0, 0, 1, 0.6f});
-        s.Add(forearm, FIGURE_CLOTH, {{{side * 10.9f, 0.4f, -39.5f}, 1.9f * thin, 2 * thin},
-                                      {{side * 11.2f, 0.8f, -36}, 1.6f * thin, 1.7f * thin}}, {0, 0.7f, 1, 1});
-        s.Add(forearm, FIGURE_SKIN, {{{side * 11.2f, 0.9f, -35}, 1.2f, 1.8f}, {{side * 11.3f, 1.1f, -32.3f}, 1, 1.7f}},
+        s.Add(arm, CHARACTER_CLOTH,
+              {{{side * 8.8f, 0, -56.5f}, 2.7f * thin, 2.7f * thin}, {{side * 10.4f, 0, -46}, 2 * thin, 2 * thin}},
+              {0, 0, 1, 0.6f});
+        s.Add(forearm, CHARACTER_SKIN,
+              {{{side * 10.5f, 0, -45}, 1.9f * thin, 1.9f * thin},
+               {{side * 11.2f, 0.8f, -35.5f}, 1.3f * thin, 1.4f * thin}},
+              {0, 0, 1, 0.6f});
+        s.Add(forearm, CHARACTER_CLOTH,
+              {{{side * 10.9f, 0.4f, -39.5f}, 1.9f * thin, 2 * thin},
+               {{side * 11.2f, 0.8f, -36}, 1.6f * thin, 1.7f * thin}},
               {0, 0.7f, 1, 1});
     }
 }
 
-void MakeLegs(Sculptor& s, const FigureStyle&) {
+void MakeLegs(Sculptor& s, const CharacterStyle&) {
     for (f32 side : {-1.0f, 1.0f}) {
         const u32 thigh = side < 0 ? THIGH_1 : THIGH_2;
-        s.Add(thigh, FIGURE_CLOTH, {{{side * 3.6f, 0, -37}, 3.5f, 3.7f}, {{side * 4.4f, 0, -21}, 2.4f, 2.5f}},
+        s.Add(thigh, CHARACTER_CLOTH, {{{side * 3.6f, 0, -37}, 3.5f, 3.7f}, {{side * 4.4f, 0, -21}, 2.4f, 2.5f}},
               {0, 0, 1, 0.6f});
-        s.Add(thigh + 1, FIGURE_CLOTH, {{{side * 4.5f, 0, -20}, 2.4f, 2.5f}, {{side * 4.6f, -0.3f, -9}, 2, 2.2f}},
+        s.Add(thigh + 1, CHARACTER_CLOTH, {{{side * 4.5f, 0, -20}, 2.4f, 2.5f}, {{side * 4.6f, -0.3f, -9}, 2, 2.2f}},
               {0, 0.6f, 1, 1});
     }
 }
 
-void MakeFeet(Sculptor& s, const FigureStyle&) {
+void MakeFeet(Sculptor& s, const CharacterStyle&) {
     for (f32 side : {-1.0f, 1.0f}) {
         const u32 shin = side < 0 ? SHIN_1 : SHIN_2;
-        s.Add(shin, FIGURE_CLOTH, {{{side * 4.6f, -0.3f, -11}, 2.5f, 2.7f}, {{side * 4.7f, -0.4f, -4}, 1.9f, 2.1f}},
+        s.Add(shin, CHARACTER_CLOTH, {{{side * 4.6f, -0.3f, -11}, 2.5f, 2.7f}, {{side * 4.7f, -0.4f, -4}, 1.9f, 2.1f}},
               {0, 0, 1, 0.7f});
-        s.Add(shin, FIGURE_CLOTH, {{{side * 4.8f, 1.6f, -2}, 1.9f, 4}, {{side * 4.8f, 1.6f, -1.9f}, 1.9f, 4}},
+        s.Add(shin, CHARACTER_CLOTH, {{{side * 4.8f, 1.6f, -2}, 1.9f, 4}, {{side * 4.8f, 1.6f, -1.9f}, 1.9f, 4}},
               {0, 0.75f, 1, 1});
     }
 }
@@ -175,7 +180,7 @@ private:
     f32 m_left, m_top, m_size;
 };
 
-void DrawFace(Patch& p, const FigureStyle& style) {
+void DrawFace(Patch& p, const CharacterStyle& style) {
     constexpr f32 front = 0.25f, eyes = 0.47f;
     constexpr u32 irises[] = {0x38587A, 0x4A7038, 0x5A3A20, 0x707880};
     const ArtColor shade = ArtRgb(0x7A3A28, 0.35f);
@@ -208,18 +213,18 @@ void DrawFace(Patch& p, const FigureStyle& style) {
         });
 }
 
-void Draw(Patch& p, FigurePart part, FigureLayer layer, const FigureStyle& style) {
+void Draw(Patch& p, CharacterPart part, CharacterLayer layer, const CharacterStyle& style) {
     const ArtColor trim = ArtRgb(style.trim), dark = ArtRgb(0x000000, 0.18f);
-    if (layer == FIGURE_SKIN) {
+    if (layer == CHARACTER_SKIN) {
         p.Fill(ArtRgb(style.skin), [](f32, f32) { return -1.0f; });
-        if (part == FigurePart::Face)
+        if (part == CharacterPart::Face)
             DrawFace(p, style);
         return;
     }
-    p.Ground(part == FigurePart::Hair ? style.hair : part == FigurePart::Feet ? style.boots : style.cloth);
+    p.Ground(part == CharacterPart::Hair ? style.hair : part == CharacterPart::Feet ? style.boots : style.cloth);
     switch (part) {
-        case FigurePart::Hair: p.Lines(ArtRgb(0x000000, 0.22f), 28, 0.16f); break;
-        case FigurePart::Torso:
+        case CharacterPart::Hair: p.Lines(ArtRgb(0x000000, 0.22f), 28, 0.16f); break;
+        case CharacterPart::Torso:
             p.Lines(ArtRgb(0x000000, 0.05f), 40, 0.2f);
             p.Band(trim, 0, 0.13f);               // collar
             p.Fill(trim, [](f32 u, f32 v) { return std::max(std::fabs(u - 0.25f) - 0.012f, v - 0.6f); });
@@ -229,29 +234,29 @@ void Draw(Patch& p, FigurePart part, FigureLayer layer, const FigureStyle& style
             p.Dot(ArtRgb(0xD8C070), 0.25f, 0.70f, 0.030f, 0.035f);
             p.Band(trim, 0.96f, 1);
             break;
-        case FigurePart::Arms:
+        case CharacterPart::Arms:
             p.Lines(ArtRgb(0x000000, 0.05f), 30, 0.2f);
             p.Band(trim, 0.5f, 0.6f);
             p.Band(trim, 0.68f, 1);
             p.Lines(ArtRgb(0x000000, 0.10f), 6, 0.06f);
             break;
-        case FigurePart::Legs:
+        case CharacterPart::Legs:
             p.Lines(ArtRgb(0x000000, 0.06f), 30, 0.2f);
             p.Fill(dark, [](f32 u, f32) { return std::fabs(u - 0.5f) - 0.01f; });
             break;
-        case FigurePart::Feet:
+        case CharacterPart::Feet:
             p.Band(trim, 0, 0.24f);               // the rim
             p.Band(dark, 0.34f, 0.37f);
             p.Band(ArtRgb(0x000000, 0.45f), 0.93f, 1);
             break;
-        case FigurePart::Helm:
+        case CharacterPart::Helm:
             p.Lines(ArtRgb(0x000000, 0.10f), 6, 0.04f);
             p.Band(trim, 0.62f, 0.77f);           // the brim
             for (f32 joint : {0.82f, 0.87f, 0.92f})             // of the neck's guard
                 p.Band(ArtRgb(0x000000, 0.5f), joint, joint + 0.012f);
             p.Band(trim, 0.96f, 1);
             break;
-        case FigurePart::Face: break;
+        case CharacterPart::Face: break;
     }
 }
 
@@ -260,22 +265,22 @@ constexpr u32 SKIN_ROWS = 2, CLOTH_ROWS = 4;      // the one for skin is half as
 
 }  // namespace
 
-std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style, bool forOneFile) {
+std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyle& style, bool forOneFile) {
     std::vector<ModelMesh> meshes;
     Sculptor sculptor(meshes);
     switch (part) {
-        case FigurePart::Face: MakeFace(sculptor, style); break;
-        case FigurePart::Hair: MakeHair(sculptor, style); break;
-        case FigurePart::Torso: MakeTorso(sculptor, style); break;
-        case FigurePart::Legs: MakeLegs(sculptor, style); break;
-        case FigurePart::Feet: MakeFeet(sculptor, style); break;
-        case FigurePart::Arms: MakeArms(sculptor, style); break;
-        case FigurePart::Helm: MakeHelm(sculptor); break;
+    case CharacterPart::Face: MakeFace(sculptor, style); break;
+    case CharacterPart::Hair: MakeHair(sculptor, style); break;
+    case CharacterPart::Torso: MakeTorso(sculptor, style); break;
+    case CharacterPart::Legs: MakeLegs(sculptor, style); break;
+    case CharacterPart::Feet: MakeFeet(sculptor, style); break;
+    case CharacterPart::Arms: MakeArms(sculptor, style); break;
+    case CharacterPart::Helm: MakeHelm(sculptor); break;
     }
-    const u32 square = u32(part == FigurePart::Helm ? FigurePart::Hair : part);
+    const u32 square = u32(part == CharacterPart::Helm ? CharacterPart::Hair : part);
     const u32 column = square % COLUMNS, row = square / COLUMNS;
     for (ModelMesh& mesh : meshes) {
-        const bool isSkin = mesh.material == FIGURE_SKIN;
+        const bool isSkin = mesh.material == CHARACTER_SKIN;
         const u32 first = isSkin && forOneFile ? SKIN_ROWS : 0, rows = isSkin && !forOneFile ? SKIN_ROWS : CLOTH_ROWS;
         for (ModelVertex& vertex : mesh.vertices) {
             constexpr f32 edge = 0.02f;           // neighbours must not shine through
@@ -288,19 +293,19 @@ std::vector<ModelMesh> FigureMakePart(FigurePart part, const FigureStyle& style,
     return meshes;
 }
 
-std::vector<u8> FigureDrawAll(const FigureStyle& style) {
+std::vector<u8> CharacterDrawAll(const CharacterStyle& style) {
     constexpr u32 size = 256, cell = size / COLUMNS;
     ArtCanvas canvas(size, size);
-    for (FigurePart part : FIGURE_PARTS)
-        for (FigureLayer layer : {FIGURE_SKIN, FIGURE_CLOTH}) {
-            const u32 row = u32(part) / COLUMNS + (layer == FIGURE_SKIN ? SKIN_ROWS : 0);
+    for (CharacterPart part : CHARACTER_PARTS)
+        for (CharacterLayer layer : {CHARACTER_SKIN, CHARACTER_CLOTH}) {
+            const u32 row = u32(part) / COLUMNS + (layer == CHARACTER_SKIN ? SKIN_ROWS : 0);
             Patch patch(canvas, f32(u32(part) % COLUMNS * cell), f32(row * cell), cell);
             Draw(patch, part, layer, style);
         }
     return canvas.ToTga();
 }
 
-std::vector<u8> FigureDrawPart(FigurePart part, FigureLayer layer, const FigureStyle& style, u32 size) {
+std::vector<u8> CharacterDrawPart(CharacterPart part, CharacterLayer layer, const CharacterStyle& style, u32 size) {
     ArtCanvas canvas(size, size);
     Patch patch(canvas, 0, 0, f32(size));
     Draw(patch, part, layer, style);
@@ -308,11 +313,11 @@ std::vector<u8> FigureDrawPart(FigurePart part, FigureLayer layer, const FigureS
 }
 
 // Dyes colour cloth and boots, in whatever shade: all that differs when these are drawn in black and in white.
-std::vector<u8> FigureDrawMask(FigurePart part, u32 size) {
+std::vector<u8> CharacterDrawMask(CharacterPart part, u32 size) {
     const auto draw = [&](u32 color) {
         ArtCanvas canvas(size, size);
         Patch patch(canvas, 0, 0, f32(size));
-        Draw(patch, part, FIGURE_CLOTH, {.cloth = color, .boots = color});
+        Draw(patch, part, CHARACTER_CLOTH, {.cloth = color, .boots = color});
         return canvas;
     };
     const ArtCanvas black = draw(0x000000);
@@ -322,7 +327,7 @@ std::vector<u8> FigureDrawMask(FigurePart part, u32 size) {
     return mask.ToTga();
 }
 
-void FigureAddSkeleton(ModelFile& model) {
+void CharacterAddSkeleton(ModelFile& model) {
     for (const auto& bone : SKELETON)
         model.bones.push_back({bone.pivot, bone.parent});
     model.locations = {
@@ -336,10 +341,10 @@ void FigureAddSkeleton(ModelFile& model) {
     };
     for (ModelLocation& location : model.locations)               // files have them from their bone's pivot
         location.position = location.position - SKELETON[location.bone].pivot;
-    model.sequences = FigureMakeSequences();
+    model.sequences = CharacterMakeSequences();
 }
 
-ModelCloth FigureMakeCape() {
+ModelCloth CharacterMakeCape() {
     constexpr u32 across = 5, DOWN = 7;           // vertices
     ModelCloth cape{.held = across};
     for (u32 row = 0; row < DOWN; ++row)

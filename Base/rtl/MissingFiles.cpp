@@ -1,4 +1,4 @@
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 
 #include "Base/rtl/File.h"
 #include "Base/rtl/Time.h"
@@ -15,13 +15,13 @@ namespace {
 constexpr u32 BUDGET_MS = 4;            // of a frame
 
 struct Wait {
-    FileWaits* who;
+    MissingFiles* who;
     u32 urgency;
 };
 
 struct State {
     std::multimap<u32, Wait> waits;     // by file
-    std::deque<FileWaits*> due;         // of these, who is told next
+    std::deque<MissingFiles*> due;      // of these, who is told next
     std::unordered_map<u32, u32> asked; // the urgency of what is asked for: to draw it anew doesn't change that
     std::vector<u32> changed;
     u32 frame = 0;
@@ -33,7 +33,7 @@ State& s = *new State;                  // those who wait may be static objects
 
 }  // namespace
 
-void FileWaits::Add(u32 fileId, FileTurn turn) {
+void MissingFiles::Add(u32 fileId, FileUse turn) {
     const auto [first, end] = s.waits.equal_range(fileId);
     const auto own = std::find_if(first, end, [this](const auto& wait) { return wait.second.who == this; });
     if (!fileId || (own != end && own->second.urgency >= turn))
@@ -42,10 +42,10 @@ void FileWaits::Add(u32 fileId, FileTurn turn) {
         const std::lock_guard guard(s.lock);
         std::erase(s.arrived, fileId);  // a version that is gone again
     }
-    u32 urgency = FileGetUrgencyOf(turn);
-    if (turn == FILE_ASKED_FOR)
+    u32 urgency = FileGetPriorityFor(turn);
+    if (turn == FILE_USE_REQUESTED)
         urgency = s.asked.try_emplace(fileId, urgency).first->second;
-    if (urgency > FileGetUrgency(fileId))
+    if (urgency > FileGetPriority(fileId))
         s.changed.push_back(fileId);
     if (own != end)
         own->second.urgency = urgency;
@@ -53,10 +53,10 @@ void FileWaits::Add(u32 fileId, FileTurn turn) {
         s.waits.emplace(fileId, Wait{this, urgency});
     // It may have come since it was looked for.
     if (FileHasDefaultArchive() && FileArchiveHasStream(nullptr, fileId, 0))
-        FileHasArrived(fileId);
+        FileMarkArrived(fileId);
 }
 
-void FileWaits::Remove(u32 fileId) {
+void MissingFiles::Remove(u32 fileId) {
     const auto [first, end] = s.waits.equal_range(fileId);
     const auto own = std::find_if(first, end, [this](const auto& wait) { return wait.second.who == this; });
     if (own == end)
@@ -65,7 +65,7 @@ void FileWaits::Remove(u32 fileId) {
     s.changed.push_back(fileId);
 }
 
-void FileWaits::Clear() {
+void MissingFiles::Clear() {
     std::erase_if(s.waits, [this](const auto& wait) {
         if (wait.second.who != this)
             return false;
@@ -75,7 +75,7 @@ void FileWaits::Clear() {
     std::erase(s.due, this);
 }
 
-u32 FileGetUrgency(u32 fileId) {
+u32 FileGetPriority(u32 fileId) {
     u32 urgency = 0;
     const auto [first, end] = s.waits.equal_range(fileId);
     for (auto wait = first; wait != end; ++wait)
@@ -83,23 +83,23 @@ u32 FileGetUrgency(u32 fileId) {
     return urgency;
 }
 
-u32 FileGetUrgencyOf(FileTurn turn) { return turn == FILE_ASKED_FOR ? turn + s.frame : turn; }
+u32 FileGetPriorityFor(FileUse turn) { return turn == FILE_USE_REQUESTED ? turn + s.frame : turn; }
 
-std::vector<u32> FileTakeChanged() {
+std::vector<u32> FileTakeChangedPriorities() {
     ++s.frame;
     for (const u32 fileId : s.changed)
-        if (FileGetUrgency(fileId) < FILE_ASKED_FOR)
+        if (FileGetPriority(fileId) < FILE_USE_REQUESTED)
             s.asked.erase(fileId);
     return std::exchange(s.changed, {});
 }
 
-void FileHasArrived(u32 fileId) {
+void FileMarkArrived(u32 fileId) {
     const std::lock_guard guard(s.lock);
     s.arrived.push_back(fileId);
     s.hasNews = true;
 }
 
-bool FileTellArrivals() {
+bool FileNotifyArrivals() {
     if (!s.hasNews)
         return false;
     const u32 start = TimeGetRealMs();

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Text/Text.h"
-#include "Tests/Engine/Text/TextDesk.h"
+#include "Tests/Engine/Text/TextFixture.h"
 #include "Tests/Stage/Stage.h"
 
 #include <gtest/gtest.h>
@@ -10,9 +10,9 @@
 
 // A dialog on the stage, 400 by 300 in the lower left corner of the screen, that writes down what its controls notify.
 // A character is 7 wide and 14 high.
-class Desk : public testing::Test {
+class ControlTest : public testing::Test {
 protected:
-    Desk() {
+    ControlTest() {
         s_heard.clear();
         stage.Do([&] {
             OpenTexts();
@@ -20,10 +20,10 @@ protected:
             FrameSetRect(dialog, {0, 0}, {400, 300});
         });
     }
-    ~Desk() override { stage.End(); }
+    ~ControlTest() override { stage.End(); }
 
     // "id code a" for each notification since the last call.
-    static std::string Heard() { return std::exchange(s_heard, {}); }
+    static std::string TakeNotifications() { return std::exchange(s_heard, {}); }
     static const char16_t* Text(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
     HFrame Create(u32 id, FrameProc procedure, u32 style, FramePoint at, FrameSize size, FrameArg param = {}) {
@@ -67,13 +67,13 @@ private:
     void OpenTexts() {
         std::string bytes;
         for (u32 id = 0; id <= TextIdPlain; ++id)
-            bytes += TextDesk::Entry(id == TextIdPlain ? u"%str1%" : u"");
+            bytes += TextFixture::Entry(id == TextIdPlain ? u"%str1%" : u"");
         folder.Write("texts", bytes);
         const std::u16string path = folder.Path(u"texts");
         const char16_t* name = path.c_str();
         TextSetLoadCallback([](u32) {}, TextIdPlain + 1);
         TextSetLanguageFiles(TextEnglish, 1, &name);
-        TextDesk::Decode(TextEncodeId(0));
+        TextFixture::Decode(TextEncodeId(0));
     }
     static intptr_t Dialog(const FrameMsg& msg, FrameArg a, FrameArg b) {
         if (msg.message == FRAME_MSG_CHILD_NOTIFY && a.Ref<FrameNotify>().code >= FRAME_NOTIFY_USER) {

@@ -8,7 +8,7 @@
 // Objects that are often wanted again just as they were, by a key that says everything about them. They outlive their
 // last user until there are more of them without a user than with one.
 template <typename H>
-class TKept {
+class THandleCache {
 public:
     using Objects = std::vector<HandlePtr<H>>;
 
@@ -43,7 +43,7 @@ private:
 
 // Appends a number or a record without padding to a key.
 template <typename T>
-void AddToKey(std::string& key, const T& value) {
+void AppendToKey(std::string& key, const T& value) {
     static_assert(std::has_unique_object_representations_v<T>);
     key.append(reinterpret_cast<const char*>(&value), sizeof value);
 }

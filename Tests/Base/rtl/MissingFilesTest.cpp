@@ -1,6 +1,6 @@
 #include "Base/Platform/Prop.h"
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 #include "Base/rtl/Time.h"
 #include "Host/HostThread.h"
 #include "Tests/Host/TestFolder.h"
@@ -12,49 +12,49 @@
 
 TEST(FileWait, EachIsToldOnceWhenItsFileHasCome) {
     std::string told;
-    FileWaits first([&](u32 id) { told += "a" + std::to_string(id); });
-    auto last = std::make_unique<FileWaits>([&](u32 id) { told += "c" + std::to_string(id); });
-    FileWaits other([&](u32 id) {                   // one who is told may end others, and wait again
+    MissingFiles first([&](u32 id) { told += "a" + std::to_string(id); });
+    auto last = std::make_unique<MissingFiles>([&](u32 id) { told += "c" + std::to_string(id); });
+    MissingFiles other([&](u32 id) {                   // one who is told may end others, and wait again
         told += "b" + std::to_string(id);
         last.reset();
         other.Add(id);
     });
-    for (FileWaits* waits : {&first, &first, &other, last.get()})
+    for (MissingFiles* waits : {&first, &first, &other, last.get()})
         waits->Add(5);
     first.Add(6);
     first.Add(0);
-    FileHasArrived(7);
-    FileTellArrivals();
+    FileMarkArrived(7);
+    FileNotifyArrivals();
     EXPECT_EQ(told, "");
-    FileHasArrived(5);
+    FileMarkArrived(5);
     EXPECT_EQ(told, "") << "not before the frame";
-    FileTellArrivals();
+    FileNotifyArrivals();
     EXPECT_EQ(told, "a5b5");
-    FileHasArrived(5);
-    FileHasArrived(6);
-    while (FileTellArrivals()) {}               // a busy machine may need another frame
+    FileMarkArrived(5);
+    FileMarkArrived(6);
+    while (FileNotifyArrivals()) {}             // a busy machine may need another frame
     EXPECT_EQ(told, "a5b5b5a6");
 }
 
 TEST(FileWait, AFileIsAsUrgentAsTheMostUrgentOfThoseWhoWait) {
-    FileWaits world([](u32) {});
-    std::optional<FileWaits> window([](u32) {});
+    MissingFiles world([](u32) {});
+    std::optional<MissingFiles> window([](u32) {});
     world.Add(5);
-    window->Add(5, FILE_ASKED_FOR);
-    FileTakeChanged();
-    window->Add(6, FILE_ASKED_FOR);
-    EXPECT_GT(FileGetUrgency(6), FileGetUrgency(5)) << "the newest is the first";
-    EXPECT_GT(FileGetUrgency(5), u32(FILE_SEEN));
-    FileTakeChanged();
+    window->Add(5, FILE_USE_REQUESTED);
+    FileTakeChangedPriorities();
+    window->Add(6, FILE_USE_REQUESTED);
+    EXPECT_GT(FileGetPriority(6), FileGetPriority(5)) << "the newest is the first";
+    EXPECT_GT(FileGetPriority(5), u32(FILE_USE_WORLD));
+    FileTakeChangedPriorities();
     window->Remove(5);                          // it is drawn anew, which doesn't make it newer
-    window->Add(5, FILE_ASKED_FOR);
-    EXPECT_GT(FileGetUrgency(6), FileGetUrgency(5));
-    window->Add(7, FILE_NEEDED);
-    EXPECT_GT(FileGetUrgency(7), FileGetUrgency(6));
+    window->Add(5, FILE_USE_REQUESTED);
+    EXPECT_GT(FileGetPriority(6), FileGetPriority(5));
+    window->Add(7, FILE_USE_REQUIRED);
+    EXPECT_GT(FileGetPriority(7), FileGetPriority(6));
     window.reset();
-    EXPECT_EQ(FileGetUrgency(5), u32(FILE_SEEN));
-    EXPECT_EQ(FileGetUrgency(6), 0u);
-    EXPECT_EQ(FileTakeChanged(), (std::vector<u32>{5, 5, 7, 5, 6, 7}));
+    EXPECT_EQ(FileGetPriority(5), u32(FILE_USE_WORLD));
+    EXPECT_EQ(FileGetPriority(6), 0u);
+    EXPECT_EQ(FileTakeChangedPriorities(), (std::vector<u32>{5, 5, 7, 5, 6, 7}));
 }
 
 // The clock of an event stands still while it lasts.
@@ -64,17 +64,17 @@ TEST(FileWait, WhatTakesLongLeavesTheRestForTheNextFrame) {
     TimeSetSimulated(1000, TimeSecondsToFileTime(100));
     TimeUseSimulatedClock();
     u32 told = 0;
-    FileWaits waits([&](u32) {
+    MissingFiles waits([&](u32) {
         ++told;
         HostSleep(10);
     });
     for (u32 file : {5, 6}) {
         waits.Add(file);
-        FileHasArrived(file);
+        FileMarkArrived(file);
     }
-    EXPECT_TRUE(FileTellArrivals());
+    EXPECT_TRUE(FileNotifyArrivals());
     EXPECT_EQ(told, 1u);
-    FileTellArrivals();
+    FileNotifyArrivals();
     EXPECT_EQ(told, 2u);
     TimeUseRealClock();
     PropTableDestroy(table);
@@ -86,8 +86,8 @@ TEST(FileWait, AFileThatCameMeanwhileIsNotMissed) {
     FileSetDefaultArchive(archive.get());
     FileWrite(HandlePtr<HFile>(FileOpenId(9, ExeFileWrite)).get(), "late", 4);
     u32 told = 0;
-    FileWaits waits([&](u32 id) { told = id; });
+    MissingFiles waits([&](u32 id) { told = id; });
     waits.Add(9);
-    FileTellArrivals();
+    FileNotifyArrivals();
     EXPECT_EQ(told, 9u);
 }

@@ -1,4 +1,4 @@
-#include "Ui/UiJourney.h"
+#include "Ui/UiTravel.h"
 #include "Base/Platform/Param.h"
 #include "Base/Platform/Pr.h"
 #include "Engine/Agent/AgApi.h"
@@ -44,23 +44,23 @@ void WarmUp(const CameraView& view) {
 
 }  // namespace
 
-UiLocation UiJourneyCheck(const UiLocation& location) {
+UiLocation UiTravelCheckLocation(const UiLocation& location) {
     return location.map < MAP_COUNT && ConstMissionGet(location.map).kind != MAP_KIND_UNREACHABLE ? location
                                                                                               : UiLocation{0};
 }
 
-UiDestination UiJourneyGetHome(const GcCharacterRecord& character) {
+UiDestination UiTravelGetHome(const GcCharacterRecord& character) {
     const std::optional<CharSummary> summary = UiChSummaryDecode(character);
     if (!summary || ParamGetFlag(ParamResetMap))
         return UiLocation{0};
     if (UiChSummaryHasLocation(*summary))
         return std::bit_cast<MsCliKey>(summary->instance);
-    UiLocation home = UiJourneyCheck({summary->map}), district = home;
+    UiLocation home = UiTravelCheckLocation({summary->map}), district = home;
     UiApiGetDistrict(home.map, &district.region, &district.language);
     return DistrictRegionAllowed(GcGetLoginRegion(), district.region) ? district : home;
 }
 
-void UiJourneyConnect(const UiDestination& destination) {
+void UiTravelConnect(const UiDestination& destination) {
     constexpr u32 lastOutpost = 1;
     if (const auto* at = std::get_if<UiLocation>(&destination))
         MsCliConnect(LangGetDistrictKind(at->map), at->map, at->region, at->district, at->language);
@@ -70,7 +70,7 @@ void UiJourneyConnect(const UiDestination& destination) {
         MsCliConnect(lastOutpost, 0, GcRegionCurrent, 0, -1);
 }
 
-void UiJourneyTravel(const UiDestination& destination, bool mayAsk) {
+void UiTravelTo(const UiDestination& destination, bool mayAsk) {
     if (const auto* at = std::get_if<UiLocation>(&destination))
         PyCliTravelMap(at->map, u32(at->region), at->district, u32(at->language), mayAsk);
     else if (const auto* hall = std::get_if<MsCliKey>(&destination))
@@ -79,7 +79,7 @@ void UiJourneyTravel(const UiDestination& destination, bool mayAsk) {
         PyCliTravelBack(mayAsk);
 }
 
-bool UiJourneyLoadMap(const MapLoadMsg& load) {
+bool UiTravelLoadMap(const MapLoadMsg& load) {
     SndStopAll(FADE_MS);
     if (!MapLoad(load.file)) {
         MapRelease();
@@ -95,13 +95,13 @@ bool UiJourneyLoadMap(const MapLoadMsg& load) {
     return true;
 }
 
-void UiJourneyUnloadMap() {
+void UiTravelUnloadMap() {
     AgentViewShutdown();
     SndStopAll(FADE_MS);
     MapRelease();
 }
 
-void UiJourneyRememberDistrict() {
+void UiTravelRememberDistrict() {
     const s32 region = GcGetRegion(), language = s32(MsCliGetDistrictLanguage());
     if (MsCliGetInstanceType() != MS_OUTPOST || MsCliGetMapType() == MAP_KIND_GUILD_HALL ||
         MsCliGetMapType() == MAP_KIND_INTERNATIONAL || !PrIsDistrictRegionValid(region) ||
@@ -115,7 +115,7 @@ void UiJourneyRememberDistrict() {
     PrSetInt(PrIntHomeDistrictLanguage, language);
 }
 
-void UiJourneyStoreSummary(u32 map) {
+void UiTravelStoreSummary(u32 map) {
     const u32 own = CharCliGetOwnAgentId();
     const bool isHere = map == MAP_NONE;
     GcCharacterRecord character;

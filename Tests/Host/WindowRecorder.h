@@ -12,14 +12,14 @@
 #include <vector>
 
 // Opens windows on the named SDL video driver and writes down what arrives, each message as a line.
-class TestDesk {
+class WindowRecorder {
 public:
-    explicit TestDesk(const char* driver) {
+    explicit WindowRecorder(const char* driver) {
         if (const char* before = std::getenv("SDL_VIDEODRIVER"))
             m_driver = before;
         setenv("SDL_VIDEODRIVER", driver, 1);
     }
-    ~TestDesk() {
+    ~WindowRecorder() {
         Close();
         if (m_driver)
             setenv("SDL_VIDEODRIVER", m_driver->c_str(), 1);
@@ -63,17 +63,17 @@ public:
         return lines;
     }
     // What came from inside calls since the last read.
-    std::vector<std::string> Sent() { return std::exchange(m_lines, {}); }
+    std::vector<std::string> TakeSent() { return std::exchange(m_lines, {}); }
 
     std::vector<HostWindow*> windows;
 
 private:
     static bool OnMessage(const HostMessage& message, void* user) {
-        auto* desk = static_cast<TestDesk*>(user);
+        auto* recorder = static_cast<WindowRecorder*>(user);
         std::string line = MessageText(message);
-        if (desk->m_named)
+        if (recorder->m_named)
             line = (HostWindowFind("First") == message.window ? "First " : "Second ") + line;
-        desk->m_lines.push_back(line);
+        recorder->m_lines.push_back(line);
         return false;
     }
 

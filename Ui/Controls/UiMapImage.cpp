@@ -1,4 +1,4 @@
-#include "Ui/Controls/UiMapPicture.h"
+#include "Ui/Controls/UiMapImage.h"
 #include "Base/Patcher/DnRequest.h"
 #include "Engine/Controls/CtlImg.h"
 #include "Engine/Controls/CtlText.h"
@@ -15,7 +15,7 @@ void SetMap(HFrame frame, u32 map) {
     CtlImage image = {.width = 256, .height = 256};
     UiMaterial material;
     if (map < MAP_COUNT) {
-        const u32 file = map ? ConstMissionGet(map).pictureFile : UI_FILE_ANY_MAP;
+        const u32 file = map ? ConstMissionGet(map).imageFile : UI_FILE_ANY_MAP;
         if (file)
             DnRequestFiles(1, &file, DN_HIGH);
         material = file ? UiMaterialFromFile(file) : UiMaterialFromColor(UI_WHITE);
@@ -28,9 +28,9 @@ void SetMap(HFrame frame, u32 map) {
 void Create(const FrameMsg& msg, u32 map) {
     HFrame image = FrameCreate(msg.frame, FRAME_STYLE_FILL, CHILD_IMAGE, CtlImgProc);
     FrameSetPriority(image, 1);
-    if (!(msg.style & UI_MAP_PICTURE_NO_BORDER))
+    if (!(msg.style & UI_MAP_IMAGE_NO_BORDER))
         FrameAddProc(image, UiWindowFrameProc);
-    if (!(msg.style & UI_MAP_PICTURE_NO_CAPTION)) {
+    if (!(msg.style & UI_MAP_IMAGE_NO_CAPTION)) {
         constexpr u32 loading = 691;
         constexpr GrColor color = 0xFFE6E6E6;
         HFrame caption = FrameCreate(msg.frame, FRAME_STYLE_FILL | UI_STYLE_CENTRED_LINE, CHILD_CAPTION, CtlTextProc,
@@ -43,7 +43,7 @@ void Create(const FrameMsg& msg, u32 map) {
 
 }  // namespace
 
-intptr_t UiMapPictureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t UiMapImageProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATE: Create(msg, a.Ref<FrameArg>().U32()); break;
     case FRAME_MSG_MEASURE: {
@@ -52,7 +52,7 @@ intptr_t UiMapPictureProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         *measure.size = {side, side};
         return 0;
     }
-    case UI_MAP_PICTURE_SET: SetMap(msg.frame, a.U32()); return 0;
+    case UI_MAP_IMAGE_SET: SetMap(msg.frame, a.U32()); return 0;
     }
     return FrameDefaultProc(msg, a, b);
 }

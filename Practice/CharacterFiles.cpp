@@ -1,7 +1,7 @@
-#include "Practice/FigureFiles.h"
+#include "Practice/CharacterFiles.h"
 #include "Practice/ArtItems.h"
 #include "Practice/ContentShipped.h"
-#include "Practice/FigureMotion.h"
+#include "Practice/CharacterMotion.h"
 #include "Ui/Game/Book/BkArt.h"
 
 #include <array>
@@ -19,7 +19,8 @@ constexpr u32 IS_HEARD = 0x4000;                  // the material that has a sou
 constexpr u32 SKELETON = 1, ARMOR = 14, HELMS = 63;
 constexpr u32 FIRST_ITEM_TYPE = 14;
 // The types of body pieces are 3 to 6, those of armor 14, 15, 16 and 18.
-constexpr FigurePart BODY_PARTS[] = {FigurePart::Torso, FigurePart::Arms, FigurePart::Legs, FigurePart::Feet};
+constexpr CharacterPart BODY_PARTS[] = {CharacterPart::Torso, CharacterPart::Arms, CharacterPart::Legs,
+                                        CharacterPart::Feet};
 constexpr u32 ARMOR_TYPES[] = {15, 14, 16, 18};
 
 // Each profession has a trim of its own.
@@ -28,14 +29,14 @@ constexpr u32 TRIMS[PROFESSIONS - 1] = {0x5A3A28, 0x4A3420, 0xB8A468, 0x282C28, 
 
 // All people fight, fall and dance alike: that lies in one file for all, which a new player may see come.
 void AddSharedSkeleton(ModelFile& figure) {
-    FigureAddSkeleton(figure);
-    std::erase_if(figure.sequences, [](const ModelSequence& sequence) { return !FigureIsBasic(sequence.id); });
-    figure.animations = {FIGURE_MOVES_FILE};
+    CharacterAddSkeleton(figure);
+    std::erase_if(figure.sequences, [](const ModelSequence& sequence) { return !CharacterIsBasic(sequence.id); });
+    figure.animations = {CHARACTER_MOVES_FILE};
 }
 ModelFile MakeMoves() {
     ModelFile moves;
-    FigureAddSkeleton(moves);
-    std::erase_if(moves.sequences, [](const ModelSequence& sequence) { return FigureIsBasic(sequence.id); });
+    CharacterAddSkeleton(moves);
+    std::erase_if(moves.sequences, [](const ModelSequence& sequence) { return CharacterIsBasic(sequence.id); });
     return moves;
 }
 
@@ -64,20 +65,20 @@ public:
         return file;
     }
 
-    u32 AddModel(FigurePart part, const FigureStyle& style) {
+    u32 AddModel(CharacterPart part, const CharacterStyle& style) {
         constexpr u32 skinSlot = 1, clothSlot = 2;
         ModelFile model;
-        model.meshes = FigureMakePart(part, style, false);
+        model.meshes = CharacterMakePart(part, style, false);
         model.materials = {{m_blank, skinSlot}, {m_blank, clothSlot}};
         model.classFlags = IS_HEARD;
-        if (part != FigurePart::Face && part != FigurePart::Hair)
+        if (part != CharacterPart::Face && part != CharacterPart::Hair)
             ContentAddArmorIcon(m_files, m_next, part);
         return Add(model);
     }
     u32 AddCape() {
         constexpr u32 emblemSlot = 3;
         ModelFile model;
-        model.cloths = {FigureMakeCape()};
+        model.cloths = {CharacterMakeCape()};
         model.materials = {{.texture = m_blank, .slot = emblemSlot, .isCutOut = true}};
         return Add(ModelWritePacked(model));
     }
@@ -89,24 +90,25 @@ public:
     }
 
     // Fills in the fields for one sex.
-    void Fill(Piece& piece, FigurePart part, const FigureStyle& style, bool isDyed) {
+    void Fill(Piece& piece, CharacterPart part, const CharacterStyle& style, bool isDyed) {
         enum : u32 { GEOMETRY, CLOTH, DYE_MASK, SKIN, PER_SEX = 5 };
         u32* fields = &piece.fields[style.sex * PER_SEX];
         auto& model = m_models[std::pair(u32(part), style.sex * VARIANTS + style.variant)];
         fields[GEOMETRY] = model = model ? model : AddModel(part, style);
-        if (part != FigurePart::Face)
-            fields[CLOTH] = AddTexture([&](u32 size) { return FigureDrawPart(part, FIGURE_CLOTH, style, size); });
+        if (part != CharacterPart::Face)
+            fields[CLOTH] = AddTexture([&](u32 size) { return CharacterDrawPart(part, CHARACTER_CLOTH, style, size); });
         if (isDyed)
-            fields[DYE_MASK] = AddTexture([&](u32 size) { return FigureDrawMask(part, size); });
-        if (part == FigurePart::Face || (part == FigurePart::Arms && !isDyed))       // worn arms show the body's skin
-            fields[SKIN] = AddTexture([&](u32 size) { return FigureDrawPart(part, FIGURE_SKIN, style, size); });
+            fields[DYE_MASK] = AddTexture([&](u32 size) { return CharacterDrawMask(part, size); });
+        if (part == CharacterPart::Face ||
+            (part == CharacterPart::Arms && !isDyed))    // worn arms show the body's skin
+            fields[SKIN] = AddTexture([&](u32 size) { return CharacterDrawPart(part, CHARACTER_SKIN, style, size); });
     }
 
 private:
     std::vector<ContentFile>& m_files;
     u32 m_next = FIRST_FILE;
     std::map<std::pair<u32, u32>, u32> m_models;  // each shape is one file
-    const u32 m_blank = Add(FigureDrawMask(FigurePart::Legs, 4));
+    const u32 m_blank = Add(CharacterDrawMask(CharacterPart::Legs, 4));
 };
 
 std::vector<Piece> MakePieces(Factory& factory) {
@@ -116,7 +118,7 @@ std::vector<Piece> MakePieces(Factory& factory) {
     pieces.push_back({skeletonType, 1, {skeleton, 0, 0, 0, 0, skeleton}});
     const auto addHeads = [&](std::initializer_list<u32> variants) {
         for (const auto& [part, types] :
-             {std::pair(FigurePart::Face, faceTypes), std::pair(FigurePart::Hair, hairTypes)})
+             {std::pair(CharacterPart::Face, faceTypes), std::pair(CharacterPart::Hair, hairTypes)})
             for (u32 sex = 0; sex < SEXES; ++sex)
                 for (u32 variant : variants) {
                     Piece& piece = pieces.emplace_back();
@@ -152,12 +154,12 @@ std::vector<Piece> MakePieces(Factory& factory) {
         piece.type = helmType;
         piece.profession = profession;
         for (u32 sex = 0; sex < SEXES; ++sex)
-            factory.Fill(piece, FigurePart::Helm, {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]},
+            factory.Fill(piece, CharacterPart::Helm, {.sex = sex, .cloth = ARMOR_CLOTH, .trim = TRIMS[profession - 1]},
                          true);
     }
     constexpr u32 trickster = 5, duellistsBoots = 418;      // which look like his others
     pieces.resize(duellistsBoots + 1);
-    pieces.back() = pieces[FigureGetArmor(trickster, FigurePart::Feet)];
+    pieces.back() = pieces[CharacterGetArmor(trickster, CharacterPart::Feet)];
     return pieces;
 }
 
@@ -192,34 +194,34 @@ std::vector<u8> WriteList(const std::vector<Piece>& pieces) {
 }
 
 // A figure in one file
-void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 textureId, const FigureStyle& style) {
+void AddPerson(std::vector<ContentFile>& files, std::vector<u32> fileIds, u32 textureId, const CharacterStyle& style) {
     ModelFile model;
     AddSharedSkeleton(model);
-    for (FigurePart part : FIGURE_PARTS)
-        for (ModelMesh& mesh : FigureMakePart(part, style, true))
+    for (CharacterPart part : CHARACTER_PARTS)
+        for (ModelMesh& mesh : CharacterMakePart(part, style, true))
             model.meshes.push_back(std::move(mesh));
     model.materials = {{textureId}};
     model.pictureFrom = 2500;
     model.classFlags = IS_HEARD;
-    files.push_back({{textureId}, FigureDrawAll(style)});
+    files.push_back({{textureId}, CharacterDrawAll(style)});
     files.push_back({std::move(fileIds), ModelWritePacked(model)});
 }
 
 }  // namespace
 
-void ContentAddFigures(std::vector<ContentFile>& files) {
+void ContentAddCharacters(std::vector<ContentFile>& files) {
     Factory factory(files);
     files.push_back({{COMPOSITE_DATA}, WriteList(MakePieces(factory))});
-    files.push_back({{FIGURE_MOVES_FILE}, ModelWritePacked(MakeMoves())});
-    AddPerson(files, {FIGURE_VILLAGER_FILE, BOOK_FILE_MODEL}, 940'011,
+    files.push_back({{CHARACTER_MOVES_FILE}, ModelWritePacked(MakeMoves())});
+    AddPerson(files, {CHARACTER_VILLAGER_FILE, BOOK_FILE_MODEL}, 940'011,
               {.sex = 1, .variant = 1, .cloth = 0x7A8C60, .trim = 0x503828, .hair = 0x8A6030});
-    AddPerson(files, {FIGURE_GUARD_FILE}, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
-    AddPerson(files, {FIGURE_SPIRIT_FILE, 193187, 193192, 193193, 193194}, 940'013,      // also joins in two emotes
+    AddPerson(files, {CHARACTER_GUARD_FILE}, 940'012, {.cloth = 0x70747C, .trim = 0x802820});
+    AddPerson(files, {CHARACTER_SPIRIT_FILE, 193187, 193192, 193193, 193194}, 940'013,    // also joins in two emotes
               {.cloth = 0x6890B0, .trim = 0xA8D0E0, .skin = 0x90B8D0, .hair = 0xC0E0F0});
 }
 
-u32 FigureGetArmor(u32 profession, FigurePart part) {
-    if (part == FigurePart::Helm)
+u32 CharacterGetArmor(u32 profession, CharacterPart part) {
+    if (part == CharacterPart::Helm)
         return HELMS + profession - 1;
     for (u32 i = 0; i < std::size(BODY_PARTS); ++i)
         if (BODY_PARTS[i] == part)

@@ -5,4 +5,4 @@
 
 // Writes "pictures/NAME.png" beside the test program, for a person to look at. Pixels are 0xAARRGGBB, top row first;
 // alpha is left out.
-void SavePicture(const std::string& name, u32 width, u32 height, const u32* pixels);
+void SaveImage(const std::string& name, u32 width, u32 height, const u32* pixels);

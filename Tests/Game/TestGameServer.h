@@ -6,9 +6,9 @@
 
 // The game server's end of the wire, without a network: its messages go through the client's own tables to the modules
 // that keep the state. That begins empty, unless it is the state of an event context.
-class GameWire {
+class TestGameServer {
 public:
-    explicit GameWire(bool hasContext = false) {
+    explicit TestGameServer(bool hasContext = false) {
         if (!hasContext)
             PropSetThreadTable(m_table = PropTableCreate(PropEmpty));
         for (const MsgTables* tables : GameMsgAllTables())
@@ -17,8 +17,10 @@ public:
     }
     // Beside a client that is connected, inside its context.
     struct Beside {};
-    explicit GameWire(Beside) : m_isBeside(true) { m_protocol = MsgProtocolAcquire(MsgProtocolGame, 0, &m_largest); }
-    ~GameWire() {
+    explicit TestGameServer(Beside) : m_isBeside(true) {
+        m_protocol = MsgProtocolAcquire(MsgProtocolGame, 0, &m_largest);
+    }
+    ~TestGameServer() {
         if (m_table)
             PropTableDestroy(m_table);
         MsgProtocolRelease(m_protocol);
@@ -37,9 +39,9 @@ public:
     }
 
     // One of them with any values that fit its fields, most of them such as only a broken server sends.
-    void SendAnything(const MsgTables& tables, CRandom& random) { Decode(Anything(tables, random)); }
+    void SendRandomMessage(const MsgTables& tables, CRandom& random) { Decode(MakeRandomMessage(tables, random)); }
     // `wild` in a hundred fields are of that sort. The others are small, so that they name things that exist.
-    static std::vector<u8> Anything(const MsgTables& tables, CRandom& random, u32 wild = 100) {
+    static std::vector<u8> MakeRandomMessage(const MsgTables& tables, CRandom& random, u32 wild = 100) {
         const MsgFormat& format = tables.receive[random.NextU32() % tables.receive.size()].format;
         std::vector<u8> bytes = {u8(format.words[0]), u8(format.words[0] >> 8)};
         Fill(format.Fields(), random, wild, bytes);

@@ -1,11 +1,11 @@
-#include "Tests/Picture.h"
+#include "Tests/SaveImage.h"
 #include "Host/HostIcon.h"
 
 #include <filesystem>
 #include <fstream>
 #include <vector>
 
-void SavePicture(const std::string& name, u32 width, u32 height, const u32* pixels) {
+void SaveImage(const std::string& name, u32 width, u32 height, const u32* pixels) {
     std::vector<u32> opaque(pixels, pixels + size_t(width) * height);
     for (u32& pixel : opaque)
         pixel |= 0xFF000000;

@@ -1,4 +1,4 @@
-#include "Practice/FigureMotion.h"
+#include "Practice/CharacterMotion.h"
 
 #include "Engine/AgentView/AvUtil.h"
 
@@ -8,7 +8,7 @@ using namespace IAgentView;
 
 namespace {
 
-using enum FigureBones::Bone;
+using enum CharacterBones::Bone;
 using Pose = std::vector<ModelPose>;
 constexpr u32 STEPS = 16;
 
@@ -101,12 +101,12 @@ constexpr u32 Name(u32 name, char stance = 'u') { return SeqAppendLetter(name, s
 
 }  // namespace
 
-bool FigureIsBasic(u32 sequence) {
+bool CharacterIsBasic(u32 sequence) {
     constexpr u32 basic[] = {0, Name(0x33E46F23), Name(0x365BEA51), Name(0x365BE353), Name(0x337428C9)};
     return std::ranges::find(basic, sequence) != std::end(basic);
 }
 
-std::vector<ModelSequence> FigureMakeSequences() {
+std::vector<ModelSequence> CharacterMakeSequences() {
     const Body stand;
     const Body guard = {{0, 0, 2}, 0.1f, 0.05f, 0, -0.1f, {{0.5f, 1.2f, 0.2f}, {0.2f, 0.7f, 0.25f}},
                         {{0.55f, 0.55f, 0.08f}, {-0.05f, 0.4f, 0.1f}}};

@@ -1,23 +1,23 @@
 #pragma once
 #include "Base/rtl/File.h"
-#include "Base/rtl/FileWait.h"
+#include "Base/rtl/MissingFiles.h"
 
 #include <gtest/gtest.h>
 
 // Takes a file out of the default archive, into which it comes back later.
-class LateFile {
+class DelayedFile {
 public:
-    explicit LateFile(u32 fileId) : m_id(fileId) {
+    explicit DelayedFile(u32 fileId) : m_id(fileId) {
         EXPECT_TRUE(ExeFileLinkId(FileGetBacking(nullptr), m_id | HIDDEN, m_id));
         EXPECT_TRUE(ExeFileDeleteId(FileGetBacking(nullptr), m_id));
     }
-    void Arrives() const {
-        IsWritten();
-        while (FileTellArrivals()) {}
+    void Arrive() const {
+        Write();
+        while (FileNotifyArrivals()) {}
     }
-    void IsWritten() const {            // one can open it before those who wait are told
+    void Write() const {                // one can open it before those who wait are told
         EXPECT_TRUE(ExeFileLinkId(FileGetBacking(nullptr), m_id, m_id | HIDDEN));
-        FileHasArrived(m_id);
+        FileMarkArrived(m_id);
     }
 
 private:

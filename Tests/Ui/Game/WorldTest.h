@@ -5,11 +5,11 @@
 #include "Ui/Game/GmView.h"
 
 // A player, with questions to the game view.
-class InWorld : public testing::Test, protected Player {
+class WorldTest : public testing::Test, protected Player {
 protected:
     // The camera keeps its distance and height from one world to the next, which may be that of another test. So it is
     // brought to its limits, and from there to where it begins.
-    ~InWorld() override {
+    ~WorldTest() override {
         net.Do([] {
             for (f32 clicks : {-100.0f, 5.3333f})
                 GmCamZoom(clicks);
@@ -19,7 +19,7 @@ protected:
     }
 
     template <typename F>
-    auto Ask(F question) {
+    auto Query(F question) {
         decltype(question()) answer = {};
         net.Do([&] { answer = question(); });
         return answer;
@@ -28,27 +28,31 @@ protected:
     void Broadcast(u32 event, const T& record) {
         net.Do([&] { FrameBroadcastMessage(event, &record); });
     }
-    static u32 IdOf(u32 window) { return GM_CHILD_WINDOW + window; }
-    HFrame Child(u32 id) { return Ask([=] { return FrameGetChild(GmViewGetFrame(), id); }); }
-    FrameGeometry Where(u32 id) { return Ask([=] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), id)); }); }
-    Vec2 MiddleOf(u32 id) {
-        const FrameGeometry at = Where(id);
+    static u32 GetWindowId(u32 window) { return GM_CHILD_WINDOW + window; }
+    HFrame GetChild(u32 id) {
+        return Query([=] { return FrameGetChild(GmViewGetFrame(), id); });
+    }
+    FrameGeometry GetGeometry(u32 id) {
+        return Query([=] { return FrameGetGeometry(FrameGetChild(GmViewGetFrame(), id)); });
+    }
+    Vec2 GetCentre(u32 id) {
+        const FrameGeometry at = GetGeometry(id);
         return at.position + Vec2{at.size.width, at.size.height} * 0.5f;
     }
-    Vec2 MiddleOf(const std::string& text) {
-        EXPECT_TRUE(Sees(text)) << text;
+    Vec2 GetCentre(const std::string& text) {
+        EXPECT_TRUE(WaitForText(text)) << text;
         FrameRect at = {};
-        for (const std::string& line : DrawnLines())
+        for (const std::string& line : GetDrawnLines())
             if (line.find(text) != line.npos)
                 std::sscanf(line.c_str(), "%f %f %f %f", &at.left, &at.bottom, &at.right, &at.top);
         return {(at.left + at.right) / 2, (at.bottom + at.top) / 2};
     }
 
-    void Pass(u32 ms) {
+    void AdvanceTime(u32 ms) {
         for (u32 passed = 0; passed < ms; passed += 100)
-            net.Pass(100);
+            net.AdvanceTime(100);
     }
-    void Drags(Vec2 from, Vec2 to, u32 button = EvtButtonLeft) {
+    void Drag(Vec2 from, Vec2 to, u32 button = EvtButtonLeft) {
         Stage& window = net.Window();
         for (f32 part : {0.0f, 0.5f, 1.0f}) {
             window.Move(std::lerp(from.x, to.x, part), std::lerp(from.y, to.y, part));

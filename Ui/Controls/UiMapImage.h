@@ -2,9 +2,9 @@
 #include "Engine/Frame/Frame.h"
 
 // The square picture of a map, with a caption where there is none. Create parameter: the map, or MAP_NONE.
-intptr_t UiMapPictureProc(const FrameMsg& msg, FrameArg a, FrameArg b);
+intptr_t UiMapImageProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 { UI_MAP_PICTURE_NO_BORDER = 0x400, UI_MAP_PICTURE_NO_CAPTION = 0x800 };       // style
-constexpr u32 UI_MAP_PICTURE_SET = 64;            // a: map
+enum : u32 { UI_MAP_IMAGE_NO_BORDER = 0x400, UI_MAP_IMAGE_NO_CAPTION = 0x800 };           // style
+constexpr u32 UI_MAP_IMAGE_SET = 64;              // a: map
 
 constexpr u32 UI_FILE_ANY_MAP = 164483;           // 256 x 256, the picture of map 0

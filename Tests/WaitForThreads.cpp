@@ -1,4 +1,4 @@
-#include "Tests/Rest.h"
+#include "Tests/WaitForThreads.h"
 
 #include <dirent.h>
 #include <fcntl.h>
@@ -52,7 +52,7 @@ bool HasSentAll(int file) {
 
 // They are looked at one after another. Whoever was woken by one that was still to be looked at is seen to run, or has
 // stopped again since.
-void AwaitRest() {
+void WaitForThreads() {
     const int own = gettid();
     for (;; std::this_thread::yield()) {
         const long stops = Stops();
