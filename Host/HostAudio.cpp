@@ -600,7 +600,7 @@ bool HostAudioFailed(HostAudio* audio) {
 }
 
 // In a thread of its own, which nobody waits for: a sound server that hangs takes half a minute to be given up.
-bool HostAudioIsBack() {
+bool HostAudioIsAvailable() {
     enum { Unknown, Asked, Back };
     static std::atomic<u32> s_answer = Unknown;
     // The libraries would abort when they are taken down while the thread is still in them.
@@ -768,7 +768,7 @@ void HostSoundPlay(HostSound* sound, bool loop) {
     });
 }
 
-void HostSoundPlayOut(HostSound* sound) {
+void HostSoundStopLooping(HostSound* sound) {
     Change(sound, true, [&](HostAudio&) { sound->wish.loop = false; });
 }
 

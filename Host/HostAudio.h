@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The sound mixer. Calls may come from any thread and never wait for the mixer. The world is left-handed with up
-// (0, 0, -1); a unit is 0.0254 m. Levels are hundredths of a decibel.
+// The sound mixer. Functions can be called from any thread and never wait for the mixer. Coordinates are left-handed
+// with up (0, 0, -1); a unit is 0.0254 m. Levels are in hundredths of a decibel.
 
 struct HostAudio;
 struct HostSound;
@@ -13,11 +13,11 @@ struct HostAudioOptions {
 };
 struct HostAudioInfo { char name[48], vendor[48]; u32 voices2d, voices3d, effects, layout, devices; };
 HostAudio* HostAudioOpen(const HostAudioOptions& options, HostAudioInfo& info);       // null without an output
-void HostAudioClose(HostAudio* audio);                // sounds fall silent; each still has to be released
-bool HostAudioFailed(HostAudio* audio);               // the output device is gone
-bool HostAudioIsBack();                               // one can be opened again; what one call asks, a later one knows
+void HostAudioClose(HostAudio* audio);                // silences all sounds, which must still be released
+bool HostAudioFailed(HostAudio* audio);               // the output device was removed
+bool HostAudioIsAvailable();                          // one can be opened again; the answer may lag one call behind
 
-// Listener, rolloff and reverb, and the space and environment of playing sounds, change together with the next commit.
+// The listener, rolloff, reverb, and the position and environment of playing sounds only change with the next commit.
 void HostAudioSetListener(HostAudio* audio, const f32 position[3], const f32 facing[3]);
 void HostAudioSetRolloff(HostAudio* audio, f32 rolloff);
 void HostAudioCommit(HostAudio* audio);
@@ -27,24 +27,24 @@ struct HostReverb { s32 room, roomHf, roomLf, reflections, reverb;
 };
 void HostAudioSetReverb(HostAudio* audio, const HostReverb& reverb);
 
-// A ring is memory that the caller keeps filled while it plays, and is read 0.3 s ahead of what is heard; Pan and Space
-// say what will be set.
+// A ring is memory that the caller keeps filled while it plays. It is read 0.3 s ahead of the output. HostSoundPan and
+// HostSoundSpace announce what will be set.
 enum : u32 { HostSoundRing = 1, HostSoundPan = 2, HostSoundSpace = 4 };
 HostSound* HostSoundCreate(HostAudio* audio, u32 flags, u32 channels, u32 rate, u32 bytes, const void* data);    // 16-bit PCM; null data: silence
-HostSound* HostSoundVoice(HostSound* sound);          // an independent voice on the same data
+HostSound* HostSoundVoice(HostSound* sound);          // another voice that plays the same data
 u32  HostSoundAddRef(HostSound* sound);
-u32  HostSoundRelease(HostSound* sound);              // references left
+u32  HostSoundRelease(HostSound* sound);              // returns the remaining references
 bool HostSoundLock(HostSound* sound, u32 offset, u32 bytes, void*& data1, u32& bytes1, void*& data2, u32& bytes2);    // rings only
 void HostSoundUnlock(HostSound* sound);
 void HostSoundPlay(HostSound* sound, bool loop);      // from the start
-void HostSoundPlayOut(HostSound* sound);              // stop looping, play to the end of the data
+void HostSoundStopLooping(HostSound* sound);          // stop looping, play to the end of the data
 bool HostSoundIsPlaying(HostSound* sound);
-u32  HostSoundGetPosition(HostSound* sound);          // bytes; of a ring the next one that will be read
+u32  HostSoundGetPosition(HostSound* sound);          // in bytes; for a ring, the next one that will be read
 void HostSoundSetVolume(HostSound* sound, s32 level); // -10000 to 0
 void HostSoundSetPan(HostSound* sound, f32 pan);      // -1 to 1
 void HostSoundSetRate(HostSound* sound, u32 rate);
-// Full volume up to the minimum distance, then minimum / (minimum + rolloff x (distance - minimum)), silence beyond the
-// maximum.
+// Full volume up to the minimum distance, then minimum / (minimum + rolloff x (distance - minimum)), and silence beyond
+// the maximum distance.
 void HostSoundSetSpace(HostSound* sound, const f32 position[3], f32 minimum, f32 maximum);
 void HostSoundSetEnvironment(HostSound* sound, s32 direct, s32 directHf, s32 room, s32 roomHf, s32 occlusion);
 

@@ -5,21 +5,21 @@
 #include <string_view>
 #include <vector>
 
-// A picture that dialogs are drawn into: 24 bits for each pixel, as HostWindowPaint takes it. Colours are 0xRRGGBB.
+// An image for drawing dialogs, with 24 bits per pixel, as HostWindowPaint requires. Colours are 0xRRGGBB.
 class HostCanvas {
 public:
     enum Align { Left, Centre };
 
-    HostCanvas(s32 width, s32 height, u32 rgb, f64 scale = 1);    // so many pixels for each unit of what is drawn
+    HostCanvas(s32 width, s32 height, u32 rgb, f64 scale = 1);    // `scale`: pixels per unit
 
     void Fill(const HostRect& rect, u32 rgb);
-    // A box with round corners and a line of one pixel around it.
+    // A box with rounded corners and a border of one pixel.
     void Box(const HostRect& rect, f32 radius, u32 rgb, u32 line);
-    // One line of text, centred from top to bottom, cut at the rectangle's edges.
+    // One line of text, vertically centred and clipped to the rectangle.
     void Text(const HostRect& rect, HostFont* font, u32 rgb, std::u16string_view text, Align align = Left);
     void TextAt(s32 x, s32 y, HostFont* font, u32 rgb, std::u16string_view text);
 
-    // Nothing is drawn outside of it.
+    // Limits drawing to this rectangle.
     void SetClip(const HostRect& rect);
     void ClearClip() { m_clip = {0, 0, m_width, m_height}; }
 
@@ -39,5 +39,5 @@ private:
     HostRect        m_clip;
 };
 
-// Cuts a text at its line ends, and after the last blank that fits into the width.
+// Breaks text at line ends, and at the last space that fits into the width.
 std::vector<std::u16string_view> HostTextWrap(HostFont* font, std::u16string_view text, s32 width);

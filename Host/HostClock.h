@@ -7,7 +7,7 @@ u32 HostClockMs();                                    // multimedia timer, tick 
 u64 HostClockCounter();                               // performance counter
 u64 HostClockFrequency();                             // 1,000,000,000
 u64 HostClockFileTime();                              // UTC, 100 ns units since 1601-01-01
-u64 HostClockToLocal(u64 fileTime);                   // the same moment on the local calendar
+u64 HostClockToLocal(u64 fileTime);                   // the same time in the local time zone
 struct HostLocale { char language[4], territory[4]; u32 codePage, clockFormat; bool isTraditional; };    // Chinese
 const HostLocale& HostLocaleGet();
 u32 HostAnsiFromWide(char* out, u32 n, const char16_t* text);   // bytes needed; writes at most n, no terminator

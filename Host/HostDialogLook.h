@@ -1,11 +1,11 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The colours and shapes that all controls of a dialog share.
+// The colours and shapes shared by all controls of a dialog.
 enum : u32 {
     HostLookBack = 0xF3F1EC,
-    HostLookField = 0xFFFFFF,             // what can be typed into
-    HostLookQuiet = 0xEAE7E0,             // what can only be read
+    HostLookField = 0xFFFFFF,             // editable text
+    HostLookQuiet = 0xEAE7E0,             // read-only text
     HostLookLine = 0xB9B4A9,
     HostLookBar = 0xC4BFB4,
     HostLookText = 0x26282B,

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The calling thread's last error. The numbers are compared and printed by the callers.
+// The last error of the calling thread. Callers compare and print the numbers.
 
 enum HostError : u32 {
     HostErrorNone = 0,

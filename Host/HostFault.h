@@ -17,28 +17,28 @@ enum : u32 {
 struct HostContext { u64 ax, bx, cx, dx, si, di, ip, sp, bp, r[8]; u32 flags; u16 cs, ss, ds, es, fs, gs; };
 struct HostFault { u32 code; u64 address; bool write; HostContext context; };
 
-// Runs on the faulting thread, on a stack of its own, innermost guard first. Another fault in it, or 30 s without an
-// answer, end the process with code 1. Answers: -1 go on with the context as it now is, 0 not mine, 1 leave: the
-// guarded call ends without destructors, or the process by the signal's default action.
+// Called on the faulting thread with a separate stack, innermost guard first. If it causes another fault or takes 30 s,
+// the process ends with code 1. Returns -1 to continue with the (modified) context, 0 to pass the fault on, or 1 to
+// leave the guarded call without running destructors; outside of one, the process ends by the signal's default action.
 using HostFaultFilter = s32 (*)(HostFault& fault);
-void HostFaultSetFilter(HostFaultFilter filter);      // the process's last filter
-bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter);    // false: a fault ended the body
+void HostFaultSetFilter(HostFaultFilter filter);      // called after all guards
+bool HostGuardedCall(void (*body)(void*), void* argument, HostFaultFilter filter);    // false: a fault ended it
 void HostContextCapture(HostContext& out);            // of the caller
 
-// Between the two calls only copy, into memory taken before: the stopped thread may hold any lock.
-bool HostThreadSuspend(HostWaitable* thread, HostContext& out);   // false without an answer within half a second
+// Between these two calls, only copy data into memory allocated before: the suspended thread may hold any lock.
+bool HostThreadSuspend(HostWaitable* thread, HostContext& out);   // false if it doesn't respond within half a second
 void HostThreadResume(HostWaitable* thread);
 
 struct HostFrame { u64 ip, frame, back; u64 arguments[4]; };
-u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);       // only system calls; innermost frame first
+u32  HostStackWalk(const HostContext& from, HostFrame* out, u32 room);       // only system calls; innermost first
 
-// Overwrites every copy of the secrets in what a dump from here would hold. They are asked for while the other threads
-// stand still, so that none comes in meanwhile, and their bits come turned round: they must not find themselves. Only
-// system calls.
+// Overwrites all copies of the secrets in memory that a dump from here would contain. The callback is called while the
+// other threads are suspended, so that no new copies appear. It returns the bits inverted, so that the search doesn't
+// find its own input. Uses only system calls.
 struct HostSecret { u32 size; u8 turned[508]; };
 using HostSecrets = std::span<const HostSecret> (*)();
 void HostDumpWipe(const HostContext& from, HostSecrets secrets);
-// An ELF core that gdb reads, with the stacks of all threads; readable by its owner only. Only system calls.
+// Writes an ELF core file for gdb, with the stacks of all threads. Only its owner can read it. Uses only system calls.
 bool HostDumpWrite(const char16_t* path, const HostFault* faultOrNull, HostSecrets secretsOrNull = nullptr);
-bool HostReportAppend(const char16_t* path, const void* data, size_t size);   // to a text file; only system calls too
-u32  HostThreadGetId(HostWaitable* thread);           // as debuggers and the dump name it; 0 when it has ended
+bool HostReportAppend(const char16_t* path, const void* data, size_t size);   // to a text file; only system calls
+u32  HostThreadGetId(HostWaitable* thread);           // as shown by debuggers and in the dump; 0 if it has ended

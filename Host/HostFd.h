@@ -1,7 +1,7 @@
 #pragma once
 #include <unistd.h>
 
-// A file descriptor that closes itself. Below 0 there is none.
+// A file descriptor that is closed automatically. Negative numbers mean none.
 struct HostFd {
     HostFd(int number) : number(number) {}
     HostFd(const HostFd&) = delete;

@@ -3,8 +3,8 @@
 
 // Input methods.
 
-// On while a text is typed. Of a plain one, such as a password, input methods see nothing.
+// Call it while text can be typed. Plain text, such as a password, isn't passed to input methods.
 void HostImeEnable(HostWindow* window, bool on, bool isPlain = false);
-void HostImeSetRect(const HostRect& caret);           // client pixels: where the system shows its candidates
+void HostImeSetRect(const HostRect& caret);           // in client pixels; the candidate list is shown there
 void HostImeCancel();
-void HostImeComplete();                               // the composition is committed as it stands
+void HostImeComplete();                               // commits the composition as it is

@@ -1,14 +1,14 @@
 #pragma once
 #include "Host/HostProcess.h"
 
-// Host/ is all that the client knows of its machine, each header for one kind of thing: threads, files, windows, sound.
-// Paths are written with backslashes, texts are UTF-16, times are milliseconds unless a name says otherwise; errors are
-// the numbers of HostError.h.
+// Host/ contains everything that depends on the operating system, with a header for each topic: threads, files,
+// windows, sound and so on. Paths have backslashes, texts are UTF-16, and times are in milliseconds unless a name says
+// otherwise. Errors are the numbers of HostError.h.
 //
-// The process entry lies in HostMain.cpp; what it runs is defined by the program (or by the tests).
+// The process starts in HostMain.cpp. The program or the tests define the functions that it calls.
 
 int HostProgramMain();
-extern const HostTask HostProgramTasks[];      // the program's isolated tasks, ended by an empty entry
+extern const HostTask HostProgramTasks[];      // the program's isolated tasks; ends with an empty entry
 
-// Runs the isolated task that this process was started for, if it was; the first thing main() does.
+// If this process was started for an isolated task, runs it. main() must call this first.
 void HostMainRunTask(int argc, char** argv);

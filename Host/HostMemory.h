@@ -4,11 +4,11 @@
 // Memory of the process and of the machine.
 
 size_t HostHeapSize(const void* block);               // usable size of a malloc block
-void*  HostHeapExpand(void* block, size_t size);      // the block when size fits its usable size, else null
+void*  HostHeapExpand(void* block, size_t size);      // returns the block if `size` fits its usable size, else null
 void*  HostPagesAlloc(size_t bytes);                  // zeroed pages that never touch the heap
 void   HostPagesFree(void* pages, size_t bytes);
-// Both are safe in a fault filter, whatever the address is.
+// Safe in a fault filter, for any address.
 bool   HostMemoryReadable(const void* address, u32 bytes);
-bool   HostMemoryRead(void* out, const void* address, u32 bytes);      // false when not all of them can be read
+bool   HostMemoryRead(void* out, const void* address, u32 bytes);      // false if not all bytes can be read
 struct HostMemoryInfo { u64 physical, physicalFree, page, pageFree, space, spaceFree; u32 load; };
 void   HostMemoryGetInfo(HostMemoryInfo& out);        // bytes; load in percent

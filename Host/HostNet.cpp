@@ -296,7 +296,7 @@ void HostSocketClose(HostSocket* socket) {
     delete socket;
 }
 
-u32 HostLookupNow(const char* host, u32* ips, u32 room) {
+u32 HostLookupSync(const char* host, u32* ips, u32 room) {
     static constexpr std::string_view local = ".localhost";
     std::string_view name = host;
     if (name.ends_with('.'))                    // a whole name, to which no search domain is added
@@ -323,7 +323,7 @@ u32 HostLookupStart(HostNetQueue* queue, const char* host, u32 tag) {
         std::thread([id, tag, name = std::string(host)] {
             HostFaultPrepareThread();
             u32 ips[MAX_IPS];
-            const u32 count = HostLookupNow(name.c_str(), ips, MAX_IPS);
+            const u32 count = HostLookupSync(name.c_str(), ips, MAX_IPS);
             std::shared_ptr<Queue> queue;
             {
                 std::lock_guard guard(AllLookups().lock);

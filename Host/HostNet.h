@@ -1,12 +1,13 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// TCP sockets and host-name look-ups, whose results arrive in a queue.
+// TCP sockets and host-name look-ups. Their results arrive in a queue.
 //
-// Connect comes exactly once for each connect call, however the attempt ended, and Write behind it when it
-// succeeded. After a Read, receive until would-block: only later bytes are told again. Write comes again after a
-// send that was not taken whole. Close comes once, behind the last Read: the peer closed, an error, or a shutdown of
-// this side. A message that was queued before its socket was closed still comes; its tag is then unknown.
+// Every connect call leads to exactly one Connect message, followed by Write if it succeeded. After Read, call receive
+// until it would block: only new bytes cause another message. Write arrives again after a send that was only partly
+// accepted. Close arrives once, after the last Read: the peer closed the connection, or there was an error or a
+// shutdown on this side. Messages that were queued before a socket was closed still arrive; their tags are then
+// unknown.
 
 struct HostNetQueue;
 struct HostSocket;
@@ -15,7 +16,7 @@ struct HostAddress { u16 family, port; u32 ip; u8 zero[16]; };    // 24 bytes; p
 enum : u32 { HostNetConnect = 1, HostNetRead = 2, HostNetWrite = 3, HostNetClose = 4, HostNetLookup = 5 };
 struct HostNetMessage { u32 kind, tag, value, count; const u32* ips; };           // ips: valid until the next wait
 HostNetQueue* HostNetQueueCreate();
-void HostNetQueueDestroy(HostNetQueue* queue);        // sockets and look-ups may outlive it; they fall silent
+void HostNetQueueDestroy(HostNetQueue* queue);        // sockets and look-ups may outlive it, but fall silent
 void HostNetQueueWait(HostNetQueue* queue, HostNetMessage& out);               // blocks
 void HostNetQueuePost(HostNetQueue* queue, u32 kind, u32 tag, u32 value);      // any thread; own kinds from 0x100
 
@@ -31,6 +32,6 @@ void HostSocketShutdown(HostSocket* socket);          // both directions; ends a
 void HostSocketClose(HostSocket* socket);
 
 u32  HostLookupStart(HostNetQueue* queue, const char* host, u32 tag);          // look-up id, 0 refused; one Lookup message: value 0 found, 1 failed
-void HostLookupCancel(u32 lookup);                    // its message will not come
-u32  HostLookupNow(const char* host, u32* ips, u32 room);                      // blocks; count
-u32  HostNetLocalAddresses(u32* ips, u32 room);       // of the interfaces that are up, loopback left out
+void HostLookupCancel(u32 lookup);                    // its message won't arrive
+u32  HostLookupSync(const char* host, u32* ips, u32 room);                     // blocks; the number of addresses
+u32  HostNetLocalAddresses(u32* ips, u32 room);       // of all active interfaces except loopback

@@ -7,33 +7,34 @@ struct HostPipe;
 struct HostNamedLock;
 struct HostLibrary;
 
-// The program path in double quotes, then each argument behind a blank, quoted when it is empty or holds a
-// separator. HostProcessStart splits by the same rule.
+// The program's path in double quotes, followed by the arguments. Each is preceded by a space, and quoted if it is
+// empty or contains a separator. HostProcessStart splits command lines in the same way.
 const char16_t* HostCommandLine();
-void HostCommandLineHide();                           // the arguments (a password) leave the process list
-void HostCommandLineWipe();                           // HostCommandLine keeps the program's path only
+void HostCommandLineHide();                           // hides the arguments, such as a password, from the process list
+void HostCommandLineWipe();                           // HostCommandLine then only returns the program's path
 
-// The first word is a program's path, or one of the console programs that the network diagnostic runs. No input;
-// output goes to the two pipes, or where this process's goes. Null with error 2 or 5 when it cannot be run.
+// The first word is the path of a program, or one of the console programs used by the network diagnostics. There is no
+// input. Output goes to the two pipes, or where this process's output goes. Returns null with error 2 or 5 if it can't
+// be run.
 HostWaitable* HostProcessStart(const char16_t* commandLine, HostPipe** outAndErr);
-bool HostProcessExitCode(HostWaitable* process, u32& code);       // false while it runs; 128 + signal when one ended it
+bool HostProcessExitCode(HostWaitable* process, u32& code);       // false while running; 128 + signal after a signal
 void HostProcessTerminate(HostWaitable* process, u32 code);
 [[noreturn]] void HostProcessExit(u32 code);          // at once: no exit handlers, no destructors
 u32  HostPipeRead(HostPipe* pipe, void* data, u32 room);          // 0 at the end
 void HostPipeClose(HostPipe* pipe);
 
-// Locks between the processes of one user and data folder. The system frees a lock with its process.
+// Locks between the processes of one user and data folder. The system releases a lock when its process ends.
 enum class HostLockState { Owned, Busy, Failed };
-HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state);    // Owned: nobody held it
+HostNamedLock* HostNamedLockOpen(const char* name, HostLockState& state);    // Owned: it was free
 HostLockState HostNamedLockWait(HostNamedLock* lock, u32 ms);
 void HostNamedLockClose(HostNamedLock* lock);
 
-HostLibrary* HostLibraryLoad(const void* image, size_t size);     // from memory: no file that somebody could change
+HostLibrary* HostLibraryLoad(const void* image, size_t size);     // from memory, so that no file can be tampered with
 void* HostLibraryFind(HostLibrary* library, const char* name);
 void HostLibraryClose(HostLibrary* library);
 
-// A task runs in a process of its own: the program starts again, runs its static initialisers and the task.
+// A task runs in a separate process: the program starts again, runs its static initialisers and then the task.
 struct HostTask { const char* name; u32 (*proc)(const void* data, u32 size); };
-constexpr u32 HostTaskFailed = 0xFFFFFFFF;            // the task could not be started, or did not reach its end
+constexpr u32 HostTaskFailed = 0xFFFFFFFF;            // the task couldn't be started, or didn't finish
 u32  HostTaskRun(const char* name, const void* data, u32 size);   // waits for its result
 [[noreturn]] void HostTaskReplace(const char* name, const void* data, u32 size);    // this process becomes the task; safe in a fault filter

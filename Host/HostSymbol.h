@@ -5,11 +5,11 @@
 
 struct HostSymbol {
     char module[64];            // file name of the program or library
-    u64  offset;                // in it; what addr2line takes
-    char function[192];         // empty when not known
+    u64  offset;                // within the module, as addr2line needs it
+    char function[192];         // empty if unknown
     char file[128];
-    u32  line;                  // 0 when not known
+    u32  line;                  // 0 if unknown
 };
 
-// Only system calls and the stack, so a crash report can use it whatever is broken.
+// Uses only system calls and the stack, so that a crash report can use it in any state.
 void HostSymbolFind(const u64* addresses, u32 count, HostSymbol* out);

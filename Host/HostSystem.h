@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What machine this is.
+// Information about this machine.
 
 struct HostSystem { u32 major, minor, build, word; char16_t text[64]; };
 const HostSystem& HostSystemGet();                    // 6, 0, 6002, 0x17720006, kernel name and release

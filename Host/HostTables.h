@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-// Reads the tables that compilers write into programs. It never leaves its range: behind the end everything reads as 0.
+// Reads the tables that compilers write into programs. Reading beyond the end returns 0.
 struct HostTables {
     const u8* at = nullptr;
     const u8* end = nullptr;

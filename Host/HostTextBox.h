@@ -3,7 +3,7 @@
 
 #include <string>
 
-// The text, caret and selection of an edit box. Lines end with '\n' inside and with "\r\n" outside.
+// The text, caret and selection of an edit box. Line ends are '\n' internally and "\r\n" outside.
 class HostTextBox {
 public:
     HostTextBox(bool lines, bool readOnly) : m_manyLines(lines), m_readOnly(readOnly) {}
@@ -16,7 +16,7 @@ public:
 
     void Key(u32 virtualKey, bool shift, bool ctrl);
     void Type(char16_t unit);
-    void Compose(std::u16string_view text);           // shown at the caret until it is empty again
+    void Compose(std::u16string_view text);           // shown at the caret until an empty text is set
     void Press(s32 x, s32 y, bool extend);            // relative to the box
     void Drag(s32 x, s32 y);
     void Release() { m_dragsBar = false; }
@@ -24,19 +24,19 @@ public:
     void Scroll(s32 lines) { m_top = std::clamp(m_top + lines, 0, MaxTop()); }
 
     void Draw(HostCanvas& canvas, const HostRect& rect, bool focus, bool enabled);
-    HostRect CaretRect() const { return m_caretRect; }      // as drawn last
+    HostRect CaretRect() const { return m_caretRect; }      // as last drawn
 
 private:
     struct Line { size_t begin, end; };
 
     void Layout(s32 width);
     size_t LineOf(size_t at) const;
-    size_t LastOf(size_t line) const;                 // where the caret stands at the line's end
+    size_t LastOf(size_t line) const;                 // position of the caret at the end of the line
     size_t Hit(s32 x, s32 y) const;
     size_t Step(size_t at, s32 direction) const;
     size_t Word(size_t at, s32 direction) const;
     void   MoveTo(size_t at, bool extend);
-    void   Replace(std::u16string_view text);         // the selection
+    void   Replace(std::u16string_view text);         // replaces the selection
     void   Copy() const;
     void   ShowCaret();
     s32    RowCount() const;
@@ -49,16 +49,16 @@ private:
     std::u16string    m_text, m_composition;
     std::vector<Line> m_lines = {{0, 0}};
     HostFont*         m_font = nullptr;
-    size_t            m_caret = 0, m_anchor = 0;      // the selection lies between them
+    size_t            m_caret = 0, m_anchor = 0;      // the selection is between them
     u32               m_limit = 30000;
-    s32               m_top = 0;                      // first line shown
+    s32               m_top = 0;                      // first visible line
     s32               m_left = 0;                     // pixels that a single line is scrolled by
-    s32               m_laidOut = -1;                 // width that the lines were made for; -1 before the first drawing
+    s32               m_laidOut = -1;                 // width that the lines were broken for; -1 at first
     s32               m_width = 0, m_height = 0;
     HostRect          m_caretRect = {};
     bool              m_manyLines, m_readOnly, m_dragsBar = false;
 };
 
-// The bar at the right edge of a box with more rows than fit; nothing when all fit.
+// The scroll bar at the right edge of a box; nothing if all rows fit.
 constexpr s32 HostBarWidth = 10;
 void HostBarDraw(HostCanvas& canvas, const HostRect& box, s32 top, s32 shown, s32 count);

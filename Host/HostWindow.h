@@ -1,13 +1,13 @@
 #pragma once
 #include "Host/HostTypes.h"
 
-// Windows, their messages and the monitors they lie on. The thread that makes the first window owns them all: it
-// makes windows and reads messages until the last one is gone. HostMessagePost, HostWindowShow and HostWindowDestroy
-// may be called from any thread.
+// Windows, their messages and the monitors. The thread that creates the first window owns all of them until the last
+// one is destroyed: it creates windows and reads messages. HostMessagePost, HostWindowShow and HostWindowDestroy can be
+// called from any thread.
 
 enum : u32 {                                          // HostMessage::kind        fields
-    HostMsgCreate = 1,                                // from inside HostWindowCreate
-    HostMsgDestroy = 2,                               // from inside HostWindowDestroy
+    HostMsgCreate = 1,                                // sent within HostWindowCreate
+    HostMsgDestroy = 2,                               // sent within HostWindowDestroy
     HostMsgMove = 3,                                  // x, y: origin of the client area on the desktop
     HostMsgSize = 5,                                  // x, y: size of the client area; value: HostSize...
     HostMsgActivate = 6,                              // value 1 or 0
@@ -16,13 +16,13 @@ enum : u32 {                                          // HostMessage::kind      
     HostMsgPaint = 0xF,
     HostMsgClose = 0x10,
     HostMsgActivateApp = 0x1C,                        // value 1 or 0
-    HostMsgLanguage = 0x51,                           // another keyboard layout
+    HostMsgLanguage = 0x51,                           // the keyboard layout has changed
     HostMsgDisplayChange = 0x7E,
     HostMsgKeyDown = 0x100,                           // value: virtual key; flags: HostKeyRepeated, HostKeyAlt
     HostMsgKeyUp = 0x101,
     HostMsgChar = 0x102,                             // value: one UTF-16 unit; flags: HostKeyRepeated, HostCharComposed
     HostMsgSysChar = 0x106,                          // a letter or digit pressed with Alt
-    HostMsgImeEnd = 0x10E,                           // the composition was committed or dropped
+    HostMsgImeEnd = 0x10E,                           // the composition was committed or cancelled
     HostMsgImeText = 0x10F,                          // text: the composition; x: caret; y: length of the selected part
     HostMsgCommand = 0x112,                          // value: HostCommand...
     HostMsgTimer = 0x113,
@@ -32,12 +32,12 @@ enum : u32 {                                          // HostMessage::kind      
     HostMsgWheel = 0x20A,                       // x, y; value: HostWheelNotch for each notch away from the user, signed
     HostMsgCaptureLost = 0x215,
     HostMsgMouseLeave = 0x2A3,
-    HostMsgUser = 0x8000,                             // from here on the program's own
+    HostMsgUser = 0x8000,                             // from here on, defined by the program
 };
 enum : u32 { HostSizeNormal = 0, HostSizeMinimised = 1, HostSizeMaximised = 2 };
 enum : u32 { HostKeyRepeated = 1, HostKeyAlt = 2, HostCharComposed = 4, HostMouseRelative = 8 };
-enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };             // the second of two quick ones, or a later first one
-constexpr u32 HostPressAgeShift = 16;                              // above: how many milliseconds ago it was made
+enum : u32 { HostPressTwice = 1, HostPressAgain = 2 };             // 2nd, 4th... or 3rd, 5th... of quick presses
+constexpr u32 HostPressAgeShift = 16;                              // above: how many ms ago the press was made
 enum : u32 {
     HostCommandMaximise = 0xF030,
     HostCommandKeyMenu = 0xF100,                      // x is the key, 13 for Alt+Enter
@@ -51,23 +51,23 @@ using HostWindowProc = bool (*)(const HostMessage& message, void* user);     // 
 enum : u32 { HostStyleFrame = 1, HostStyleClose = 2, HostStyleMinimise = 4, HostStyleResize = 8, HostStyleTop = 0x10,
              HostStyleGpu = 0x20, HostStyleArrow = 0x40 };
 struct HostWindowDesc { const char* className; const char16_t* title; HostRect client; u32 style; HostWindowProc proc; void* user; };
-HostWindow* HostWindowCreate(const HostWindowDesc& desc);         // hidden; null without a display
+HostWindow* HostWindowCreate(const HostWindowDesc& desc);         // initially hidden; null without a display
 void HostWindowDestroy(HostWindow* window);
 HostWindow* HostWindowFind(const char* className);    // among this process's windows
 HostWindow* HostWindowActive();
 void HostWindowSetTitle(HostWindow* window, const char16_t* title);
 
-// For its frame, its close box and its arrow. Without a frame it covers its monitor, panels and all, from the next look
-// at messages on.
+// The frame, the close button and the arrow cursor. A window without a frame covers its whole monitor, including
+// panels, after messages are next read.
 void HostWindowSetStyle(HostWindow* window, u32 style);
 
-// What the program sets is reported at once, from inside the call. On Wayland windows can't be placed: the origin reads
-// 0.
+// Changes made by the program are reported at once, within the call. On Wayland, windows can't be positioned, and the
+// origin is always 0.
 void HostWindowSetClient(HostWindow* window, const HostRect& client);        // desktop pixels
-void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets);    // insets: the frame's width on each side
+void HostWindowGetClient(HostWindow* window, HostRect& client, HostRect& insets);    // `insets`: the frame's width
 
-// Covers the monitor without switching its mode. The client area reads as the size given here, and pointer positions
-// are converted to it. 0, 0 leaves full screen. The desktop hears of both with the next look at messages.
+// Covers the monitor without changing its mode. The client area is reported with the given size, and pointer positions
+// are converted to it. 0, 0 leaves full screen. Takes effect when messages are next read.
 void HostWindowSetFullScreen(HostWindow* window, u32 width, u32 height);
 
 enum class HostShow { Hide, Show, Minimise, Restore, Raise };
@@ -76,18 +76,18 @@ enum : u32 { HostStateVisible = 1, HostStateMinimised = 2, HostStateActive = 4, 
 u32  HostWindowGetState(HostWindow* window);
 void HostWindowSetTimer(HostWindow* window, u32 ms);  // 0 stops it
 void HostWindowCapture(HostWindow* windowOrNull);     // mouse capture
-// Desktops may enlarge what programs show. A window's size counts in units of so many pixels, its place and the
-// monitors in pixels. So many are painted for each unit. With HostStyleGpu the picture is stretched, and only to twice
-// its size.
+// Desktops may scale up programs. A window's size is in units of this many pixels, but positions and monitors are in
+// pixels. HostWindowPaint expects this many pixels per unit. With HostStyleGpu, the image is stretched instead, at most
+// to twice its size.
 f64  HostWindowGetScale(HostWindow* window);
 void HostWindowPaint(HostWindow* window, const u8* pixels, u32 width, u32 height);    // 24 bits: blue, green, red; top row first
 
 bool HostMessagePeek();                               // whether a message waits
-bool HostMessageGet(HostMessage& out);                // waits; false: quit
+bool HostMessageGet(HostMessage& out);                // waits for one; false: quit
 void HostMessageDispatch(const HostMessage& message); // window procedure, then default handling
 void HostMessagePost(const HostMessage& message);
 void HostMessageQuit();
 
-struct HostMonitor { HostRect bounds, work; u32 id, refresh; f64 scale; };     // scale: as other programs are enlarged
+struct HostMonitor { HostRect bounds, work; u32 id, refresh; f64 scale; };     // `scale`: how other programs are scaled
 bool HostMonitorGet(HostWindow* windowOrNull, HostMonitor& out);  // null: the primary one
 bool HostDisplayPresent();

@@ -8,37 +8,37 @@
 #include <optional>
 #include <string>
 
-// What HostWindow, HostInput and HostIme share. Everything here belongs to the thread that owns the windows.
+// State shared by HostWindow, HostInput and HostIme. It belongs to the thread that owns the windows.
 
-enum class HostTyping { Nothing, Plain, Text };    // only the last with an input method
+enum class HostTyping { Nothing, Plain, Text };    // only Text uses an input method
 
 struct HostWindow {
     SDL_Window*    sdl = nullptr;
     std::string    className;
-    std::u16string title;             // with the class also read by the thread that answers other starts of the program
+    std::u16string title;             // this and the class name are also read by the thread that answers other starts
     u32            style = 0;
     HostWindowProc proc = nullptr;
     void*          user = nullptr;
 
-    HostRect client = {};             // as the program was told
-    HostRect seen = {};               // as the window system last told
-    HostRect windowed = {};           // client before full screen
-    bool     moved = false;           // seen is new
-    bool placed = false;    // the program moved or sized it, and it hasn't settled with its frame since
+    HostRect client = {};             // as reported to the program
+    HostRect seen = {};               // as last reported by the window system
+    HostRect windowed = {};           // the client area before full screen
+    bool     moved = false;           // `seen` has changed
+    bool placed = false;    // the program moved or resized it, and it hasn't settled since
     bool     appeared = false;        // it was shown, and hasn't settled yet
-    u64      settled = 0;             // until then changes may be the echo of what the program set
+    u64      settled = 0;             // until then, changes may be echoes of what the program set
     bool     shown = false, minimised = false;
-    bool fullScreen = false;    // its picture has a size of its own
-    bool fills = false;         // the desktop was told that it fills the screen
-    bool returns = false;       // from there, and hasn't settled yet
-    bool isTiled = false;    // the desktop has just given it its size: the program's next wish is older
+    bool fullScreen = false;    // its image has a different size
+    bool fills = false;         // the desktop knows that it fills the screen
+    bool returns = false;       // it left full screen, and hasn't settled yet
+    bool isTiled = false;    // the desktop has just tiled it: the program's next size is outdated
     s32      frameTop = 0;      // the title bar's height as of the last message of a move
-    bool     sized = false;     // the first showing has told the size
+    bool     sized = false;     // its first size has been reported
     u64      scaleDue = 0;
-    u64 titleDue = 0;    // it has none until then
-    f64 enlarged = 1;    // pixels for each of the client area's, in both directions
-    u64 doublesUntil = 0;    // it has just come to a monitor of another scale
-    bool     pressed = false;   // a button went down since the window last lost the keyboard: it may have the mouse
+    u64 titleDue = 0;    // it has no title until then
+    f64 enlarged = 1;    // pixels for each pixel of the client area, in both directions
+    u64 doublesUntil = 0;    // it has just moved to a monitor with another scale
+    bool     pressed = false;   // a button was pressed since it last lost the keyboard focus
 
     u32 timer = 0;
     u64 timerDue = 0;
@@ -47,47 +47,47 @@ struct HostWindow {
     HostTyping  typing = HostTyping::Nothing;
 };
 
-// A key press as the X server tells it: its code for the key, and the modifiers and the layout at that moment.
+// A key press on the X server: its key code, and the modifiers and layout at that time.
 struct HostServerKey { u8 key = 0; u32 state = 0; };
 
 u64 HostNowMs();
 
-// Puts a message of the window system behind those that wait. The text, if any, is copied.
+// Queues a message of the window system. The text, if any, is copied.
 void HostMessageQueue(HostWindow* window, u32 kind, s32 x = 0, s32 y = 0, u32 value = 0, u32 flags = 0,
                       const char16_t* text = nullptr);
 
-HostWindow* HostWindowFocus();                              // has the keyboard
-HostWindow* HostWindowThatFills();                          // the screen, or null
-HostWindow* HostWindowDrawn();                              // shown, and drawn by the GPU; or null
+HostWindow* HostWindowFocus();                              // the one with the keyboard focus
+HostWindow* HostWindowThatFills();                          // the one that fills the screen, or null
+HostWindow* HostWindowDrawn();                              // the visible one drawn by the GPU, or null
 void HostWindowsForgetCursor(HostCursor* cursor);
 SDL_Rect HostWindowToDesktop(HostWindow* window, const HostRect& area);    // from the client area to SDL's units
-f64 HostWindowPixels(HostWindow* window);    // that are drawn for each of SDL's units
+f64 HostWindowPixels(HostWindow* window);    // pixels per SDL unit
 void HostWindowSetSize(HostWindow* window, const HostRect& client);        // the client area's, which SDL's may not be
 
 // HostInput
 void HostKeyEvent(const SDL_KeyboardEvent& event, HostWindow* window);
-void HostKeysFollow();                                      // with each look at the window system's events
+void HostKeysFollow();                                      // called whenever events are read
 void HostKeyOfServer(const std::optional<HostServerKey>& pressOrNone);    // belongs to the next key event
-void HostKeyModifiers(u32 serverModifiers);                 // that hold from now on, where no press tells them
-void HostKeyUnplaced(const std::string& text, HostWindow* window);    // typed by a key that SDL has no event for
-void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made of a key
+void HostKeyModifiers(u32 serverModifiers);                 // sets the modifiers, where key presses don't report them
+void HostKeyUnplaced(const std::string& text, HostWindow* window);    // text from a key that SDL has no event for
+void HostKeyTyped(const char* text, HostWindow* window);          // text that the window system made from a key
 SDL_Scancode HostKeyScancode(u32 virtualKey);
-SDL_Scancode HostKeyOfPlace(u32 serverKey);                 // by the X server's and Wayland's code
-void HostKeysReset();                                       // another layout, or video has ended
-void HostCursorEnter(HostWindow* window);                   // the pointer is over this window, or over none
+SDL_Scancode HostKeyOfPlace(u32 serverKey);                 // by the key codes of the X server and Wayland
+void HostKeysReset();                                       // after a change of the layout, or when video has ended
+void HostCursorEnter(HostWindow* window);                   // the pointer is over this window, or null
 bool HostPointerIsRelative();
-SDL_Point HostPointerMotion(s32 x, s32 y);                  // of what SDL tells while it is
+SDL_Point HostPointerMotion(s32 x, s32 y);                  // converts SDL's motion in relative mode
 void HostPointerPressed(s32 x, s32 y);                      // where the pointer comes back to, in SDL's units
-SDL_Point HostPointerReturn();                              // after it was relative
+SDL_Point HostPointerReturn();                              // where the pointer returns after relative mode
 bool HostPointerWasAstray(s32 x, s32 y);                    // until this motion: it had not come back
 void HostPointerUpdate();                                   // the geometry of the window that holds the pointer changed
-void HostPointerForget(HostWindow* window);                 // it is destroyed
-void HostInputBegin();                                      // video has started
-void HostInputEnd();                                        // video ends
+void HostPointerForget(HostWindow* window);                 // it is being destroyed
+void HostInputBegin();                                      // after video has started
+void HostInputEnd();                                        // before video ends
 
 // HostIme
-void HostImeBegin();                                              // video has started
-void HostImeFocus(HostWindow* window);                            // the keyboard went to this window, or to none
+void HostImeBegin();                                              // after video has started
+void HostImeFocus(HostWindow* window);                            // the keyboard focus moved to this window, or to none
 void HostImeForget(HostWindow* window);
 bool HostImeIsComposing();
 void HostImeEditing(HostWindow* window, const char* text, s32 start, s32 length);

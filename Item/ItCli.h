@@ -4,9 +4,9 @@
 #include <span>
 #include <vector>
 
-// Every item that the server has named, and the inventories that the player may see: the own one and those of heroes.
-// The server can take an item away while a window still holds its number, so every question about an item that isn't
-// there has the answer of an empty one. Bags without an inventory named are the player's own.
+// All items that the server has sent, and the inventories that the player can see: the player's own and those of
+// heroes. The server can remove an item while a window still uses its number, so queries for unknown items return the
+// values of an empty one. Bags belong to the player unless an inventory is given.
 
 enum ItemType : u32 {
     ITEM_TYPE_CONTAINER = 3, ITEM_TYPE_BOOTS = 4, ITEM_TYPE_BUNDLE = 6, ITEM_TYPE_CHEST = 7, ITEM_TYPE_UPGRADE = 8,
@@ -16,16 +16,16 @@ enum ItemType : u32 {
     ITEM_TYPE_COSTUME = 44, ITEM_TYPE_COSTUME_HEAD = 45, ITEM_TYPE_NONE = 46,
 };
 enum ItemFlag : u32 {
-    ITEM_ALWAYS_ORDERED = 0x2,                      // a crafter takes the order whatever is missing
+    ITEM_ALWAYS_ORDERED = 0x2,                      // can be ordered from a crafter even if something is missing
     ITEM_COMPOSITE = 0x4,                           // its model is a composite's number
     ITEM_UNIQUE = 0x10,
     ITEM_COMMON_MATERIAL = 0x20,
-    ITEM_FLAGGED_KEY = 0x40,                        // the second kind of collectible
-    ITEM_BOUND = 0x100,                             // can't be traded, dropped or made into materials
+    ITEM_FLAGGED_KEY = 0x40,                        // the second type of collector's item
+    ITEM_BOUND = 0x100,                             // can't be traded, dropped or salvaged
     ITEM_NO_DYE = 0x200,
     ITEM_NO_MATERIALS = 0x1000,
     ITEM_NO_MARKER = 0x2000,                        // on the ground
-    ITEM_PREFIX = 0x10000,                          // with ITEM_SUFFIX and ITEM_INSCRIPTION: the classes of upgrades
+    ITEM_PREFIX = 0x10000,                          // this, ITEM_SUFFIX and ITEM_INSCRIPTION are types of upgrades
     ITEM_RARE = 0x20000,
     ITEM_STACKS = 0x80000,
     ITEM_SUFFIX = 0x100000,
@@ -42,14 +42,14 @@ enum ItemFlag : u32 {
 struct ItemInfo {
     u32 model;
     u8  type;
-    u8  look;                                       // goes into bits 16 to 23 of a piece of a composite figure
+    u8  dyeMaterial;                                // determines the colours of dyes; bits 16 to 23 of composite pieces
     u16 color;
-    u32 value;                                      // in gold; a merchant asks twice as much
+    u32 value;                                      // in gold; merchants sell it for twice as much
     u32 flags;
 };
 
 enum ItCliBagIndex : u32 {
-    BAG_CARRIED = 5,                                // so many from 0 on; the last of them only holds equipment
+    BAG_CARRIED = 5,                                // number of bags carried; the last one only holds equipment
     BAG_EQUIPMENT_PACK = 4, BAG_MATERIALS = 5, BAG_AUXILIARY = 6, BAG_STORAGE = 7, BAG_INDEX_NONE = 21,
 };
 constexpr u32 BAG_ANY_SLOT = 255;
@@ -65,33 +65,34 @@ bool ItCliItemExists(u32 item);
 const ItemInfo* ItCliFindItemInfo(u32 item);        // or null
 const ItemInfo& ItCliGetItemInfo(u32 item);
 u32  ItCliGetItemQuantity(u32 item);
-u32  ItCliGetItemDye(u32 item);                     // up to four colours, 4 bits each, the first lowest
+u32  ItCliGetItemDye(u32 item);                     // up to four colours with 4 bits each, the first one lowest
 bool ItCliIsItemCustomized(u32 item);
 bool ItCliCanCustomizeItem(u32 item);
 u32  ItCliGetItemProfession(u32 item);              // 11: not known
-u32  ItCliGetItemExtraFlags(u32 item);              // not 0: ask before it is equipped, stored or dropped
-u32  ItCliGetItemWeaponSets(u32 item);              // a bit for each set that it belongs to
-bool ItCliItemHasBagMark(u32 item);                 // it lies in a bag of the own inventory
+u32  ItCliGetItemExtraFlags(u32 item);              // not 0: ask before equipping, storing or dropping it
+u32  ItCliGetItemWeaponSets(u32 item);              // one bit for each weapon set that contains it
+bool ItCliItemHasBagMark(u32 item);                 // it is in a bag of the player's inventory
 u32  ItCliGetModifierValue(u32 item, u32 modifier, u32 otherwise);
 bool ItCliGetModifierFlag(u32 item, u32 modifier);
 u32  ItCliGetMaterialKind(u32 item);                // or ITEM_NO_MATERIAL
-u32  ItCliGetUpgradeKind(u32 item);                 // an item type or a family of them; ITEM_TYPE_NONE: no upgrade
+u32  ItCliGetUpgradeKind(u32 item);                 // an item type or a group of types; ITEM_TYPE_NONE: not an upgrade
 u32  ItCliGetKitKind(u32 item);                     // or ITEM_NO_KIT
 u32  ItCliGetItemUnlockCost(u32 item);              // 0: unlocked
 u32  ItCliGetItemBaseId(u32 item);                  // its recipe, or ITEM_NO_RECIPE
-u32  ItCliGetItemFormulaCount(u32 item);            // how often the recipe's materials are needed
-u32  ItCliGetPvpItemId(u32 item);                   // 0: it is none
-bool ItCliUpgradeFits(u32 kind, u32 itemType);      // ITEM_TYPE_NONE stands for any item
+u32  ItCliGetItemFormulaCount(u32 item);            // multiplier of the recipe's materials
+u32  ItCliGetPvpItemId(u32 item);                   // 0: not a PvP item
+bool ItCliUpgradeFits(u32 kind, u32 itemType);      // ITEM_TYPE_NONE stands for all items
 bool ItCliCanApplyUpgrade(u32 component, u32 target);
 
-// What collectors and books know an item by. False and 0 for an item of the other kind, or before its details.
+// The key by which collectors and books identify an item. Return false and 0 for items of the other type, and until the
+// details are received.
 bool ItCliGetCollectKey(u32 item, u32* key);
 bool ItCliGetCollectKeyFlagged(u32 item, u32* key);
-u32  ItCliFindItemByModel(u32 key, u32 after);      // the next carried one; begin with 0, ends with 0
+u32  ItCliFindItemByModel(u32 key, u32 after);      // the next carried one; begins and ends with 0
 
 u32  ItCliGetBookKind(u32 item);                    // or ITEM_NO_BOOK
 u32  ItCliGetBookPageMask(u32 item);
-struct BookPageTexts {                              // coded; null where there is none
+struct BookPageTexts {                              // coded; null if there is none
     const char16_t *title = nullptr, *emptyTitle = nullptr, *body = nullptr, *extra = nullptr;
 };
 bool ItCliGetBookPageTexts(u32 item, u32 page, BookPageTexts* out);
@@ -100,7 +101,7 @@ bool ItCliGetBookPageTexts(u32 item, u32 page, BookPageTexts* out);
 u32  ItCliGetEquipSlotOfType(u32 type);
 u32  ItCliGetItemEquipSlotMask(u32 item);
 bool ItCliIsItemEquippable(u32 item);
-u32  ItCliGetItemEquipSlot(u32 item);               // where it is worn now
+u32  ItCliGetItemEquipSlot(u32 item);               // the slot in which it is worn now
 u32  ItCliGetEquippedItem(u32 inventory, u32 slot, bool* isShown = nullptr);
 constexpr u32 WEAPON_SETS = 4;
 struct WeaponSet { u32 mainHand = 0, offHand = 0; };
@@ -113,20 +114,20 @@ bool ItCliGetPvpItemRequirement(u32 pvpItem, u32* attribute, u32* rank);
 
 // Inventories and bags
 bool ItCliHasInventory();
-u32  ItCliGetInventoryAgent();                      // the number of the own inventory, which is no agent's; 0: none yet
-u32  ItCliGetItemOwner(u32 item);                   // the inventory that holds it, or has a bag made of it
+u32  ItCliGetInventoryAgent();                      // number of the player's inventory, not an agent; 0: none yet
+u32  ItCliGetItemOwner(u32 item);                   // the inventory that contains it, or has a bag made from it
 u32  ItCliGetItemBagIndex(u32 item);
-bool ItCliIsItemPlaced(u32 item);                   // in the own inventory
+bool ItCliIsItemPlaced(u32 item);                   // in the player's inventory
 struct ItemAsBag { u32 bag = BAG_INDEX_NONE, itemCount = 0; };
 ItemAsBag ItCliGetItemAsBag(u32 container);
-u32  ItCliGetBagId(u32 bag);                        // the server's number; 0: there is no such bag
-u32  ItCliGetBagItemId(u32 bag);                    // the container that it is made of
+u32  ItCliGetBagId(u32 bag);                        // the server's number; 0: no such bag
+u32  ItCliGetBagItemId(u32 bag);                    // the container that it is made from
 u32  ItCliGetBagSize(u32 bag);
 u32  ItCliGetBagItemCount(u32 bag);
-std::vector<u32> ItCliGetBagItems(u32 bag);         // for each slot, 0 where it is empty; as the player wants them
+std::vector<u32> ItCliGetBagItems(u32 bag);         // for each slot, 0 if empty; includes moves that aren't confirmed
 u32  ItCliGetStoragePaneCount();
-std::vector<u32> ItCliGetAgentItems(u32 inventory, u32 maximum);    // what lies in the carried bags
+std::vector<u32> ItCliGetAgentItems(u32 inventory, u32 maximum);    // the contents of the carried bags
 u32  ItCliGetGoldCharacter();
 u32  ItCliGetGoldStorage();
 
-void ItCliReset();                                  // before another map; the windows aren't told
+void ItCliReset();                                  // before another map; doesn't notify the windows

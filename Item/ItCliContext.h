@@ -13,7 +13,7 @@
 #include <string>
 #include <unordered_map>
 
-// All that the item client keeps, for its own modules.
+// The state of the item client, for its own modules.
 
 namespace ItemClient {
 
@@ -28,7 +28,7 @@ enum Modifier : u32 {
 enum BagType : u32 { BAG_TYPE_EQUIPMENT = 2, BAG_TYPE_STORAGE = 4 };
 
 struct ItemSlot {
-    u32 inventory = 0;                              // 0: it lies nowhere, as what a merchant offers
+    u32 inventory = 0;                              // 0: in no inventory, for example a merchant's offer
     u32 bagId = 0;
     u32 slot = 0;
     bool operator==(const ItemSlot&) const = default;
@@ -40,13 +40,13 @@ struct CItem {
     u32 quantity = 1;
     u32 profession = 11;
     u32 weaponSets = 0;
-    bool hasDetails = false;                        // the next four
+    bool hasDetails = false;                        // whether the next four are set
     u32 collectKey = 0;
     std::u16string name;                            // coded
     std::vector<u32> modifiers;
     std::u16string customizedFor;                   // plain
     ItemSlot place;
-    bool isShown = true;                            // when it is worn
+    bool isShown = true;                            // whether it is displayed when worn
 };
 
 struct Bag {
@@ -57,7 +57,7 @@ struct Bag {
     std::vector<u32> slots;
 };
 struct Inventory {
-    std::map<u32, Bag> bags;                        // by their ids
+    std::map<u32, Bag> bags;                        // by id
     u32 carriedGold = 0, storedGold = 0;
     WeaponSet weaponSets[WEAPON_SETS];
     u32 currentSet = 0;
@@ -68,7 +68,7 @@ struct Inventory {
     Bag* Equipment();
 };
 
-// The player has put it there, and the server hasn't answered.
+// A move that the player has made and the server hasn't confirmed yet.
 struct Move {
     u32 item;
     TPendingChange<ItemSlot> to{UI_MSG_ITEMS_ARRANGED};
@@ -79,7 +79,7 @@ struct Salvage {
     static void GiveUp();
 
     Step step = Over;
-    SalvageOrder current;                           // the last that was sent
+    SalvageOrder current;                           // the last one sent
     std::deque<SalvageOrder> waiting;
     TPendingChange<Step> answer{GiveUp};
 };
@@ -92,16 +92,16 @@ struct ItCliContext {
     std::unordered_map<u32, ItemClient::CItem> items;
     std::map<u32, ItemClient::Inventory> inventories;
     u32 ownInventory = 0;
-    std::map<std::pair<u32, u32>, std::array<std::u16string, 4>> bookPages;     // by kind and page
-    std::map<u32, u32> groundItems;                 // by their agents
+    std::map<std::pair<u32, u32>, std::array<std::u16string, 4>> bookPages;     // by type and page
+    std::map<u32, u32> groundItems;                 // by agent
     ItemClient::Salvage salvage;
-    TPendingChange<u32> storedGold{[] {}};          // how much the player wants to have stored
-    std::list<ItemClient::Move> moves;              // the oldest first
+    TPendingChange<u32> storedGold{[] {}};          // the amount that the player wants to store
+    std::list<ItemClient::Move> moves;              // oldest first
 };
 
 namespace ItemClient {
 
-// Null for what isn't there.
+// Return null if it doesn't exist.
 CItem* FindItem(u32 item);
 Inventory* FindInventory(u32 inventory);
 Bag* FindBagOf(const CItem& item);

@@ -1,28 +1,28 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the item client tells the windows, in the manner of ChCliEvent.h. An item that changes its place lies in
-// the new one when the windows hear that it has left the old one.
+// The events that the item client broadcasts to windows; see ChCliEvent.h. When an item moves, it is already in its new
+// slot when the event about its old slot is sent.
 
 enum ItemClientEvent : u32 {
     UI_MSG_BAG_ADDED = 0x100000E0,                  // BagMsg: its container
-    UI_MSG_BAG_REPLACED = 0x100000E1,               // BagMsg: all that it holds
+    UI_MSG_BAG_REPLACED = 0x100000E1,               // BagMsg: all its slots may have changed
     UI_MSG_BAGS_EXCHANGED = 0x100000E2,             // BagMsg: the other bag
     UI_MSG_BAG_REMOVED = 0x100000E3,                // BagMsg
     UI_MSG_BAG_RESIZED = 0x100000E4,                // BagMsg: its size
-    UI_MSG_INVENTORY_KNOWN = 0x100000E5,            // InventoryMsg
+    UI_MSG_INVENTORY_READY = 0x100000E5,            // InventoryMsg
     UI_MSG_WEAPON_SET_CHOSEN = 0x100000E6,          // InventoryMsg: the set
     UI_MSG_WEAPON_SET_REFUSED = 0x100000E7,         // WeaponSetRefusedMsg
     UI_MSG_WEAPON_SET_CHANGED = 0x100000E8,         // InventoryMsg: the set
-    UI_MSG_GOLD_CHANGED = 0x100000E9,               // InventoryMsg: what is carried now
-    UI_MSG_STORED_GOLD_CHANGED = 0x100000EA,        // InventoryMsg: what is stored now
+    UI_MSG_GOLD_CHANGED = 0x100000E9,               // InventoryMsg: carried gold
+    UI_MSG_STORED_GOLD_CHANGED = 0x100000EA,        // InventoryMsg: stored gold
     UI_MSG_ITEM_ADDED = 0x100000EB,                 // ItemSlotMsg
-    UI_MSG_ITEM_EQUIPPED = 0x100000EC,              // ItemEquipMsg; also when it is shown or hidden
+    UI_MSG_ITEM_EQUIPPED = 0x100000EC,              // ItemEquipMsg; also when it is displayed or hidden
     UI_MSG_ITEM_REMOVED = 0x100000EE,               // ItemSlotMsg
     UI_MSG_ITEM_UNEQUIPPED = 0x100000EF,            // ItemEquipMsg
     UI_MSG_BOOK_CLOSE = 0x100000F0,                 // BookMsg, without a book
     UI_MSG_BOOK_OPEN = 0x100000F1,                  // BookMsg
-    UI_MSG_ITEM_COLOR = 0x100000F4,                 // u32 item, as the next three
+    UI_MSG_ITEM_COLOR = 0x100000F4,                 // u32 item, like the next three
     UI_MSG_ITEM_APPEARED = 0x100000F5,
     UI_MSG_ITEM_DISAPPEARED = 0x100000F6,
     UI_MSG_ITEM_REPLACED = 0x100000F8,              // the new one
@@ -41,8 +41,8 @@ enum ItemClientEvent : u32 {
     UI_MSG_UPGRADE_CLOSED = 0x10000107,
     UI_MSG_UPGRADE_ACCEPTED = 0x10000108,
     UI_MSG_UPGRADE_REFUSED = 0x10000109,            // u32: why
-    UI_MSG_ITEMS_ARRANGED = 0x100001C1,             // by the player, or as they were before; ItCliGetBagItems has it
-    UI_MSG_ITEM_LOST = 0x100001C0,                  // ItemMsg: it is gone, or no longer carried or worn
+    UI_MSG_ITEMS_ARRANGED = 0x100001C1,             // by the player, or restored; see ItCliGetBagItems
+    UI_MSG_ITEM_LOST = 0x100001C0,                  // ItemMsg: removed, or no longer carried or worn
 };
 
 struct ItemMsg { u32 item; };
@@ -53,5 +53,5 @@ struct ItemEquipMsg { u32 inventory, item, slot; bool isShown; };
 struct WeaponSetRefusedMsg { u32 reason, value; };
 struct BookMsg { u32 book, soundFile; };
 struct TomeMsg { u32 tome, profession; bool isElite; };
-struct ItemSessionMsg { u32 item; u32 components[3]; };     // the server's working copy, and its parts; 0: none
+struct ItemSessionMsg { u32 item; u32 components[3]; };     // the server's working copy and its components; 0: none
 struct UpgradeAppliedMsg { u32 grade, component; };

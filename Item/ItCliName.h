@@ -1,20 +1,20 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What items are called. All texts are coded and temporary, as those of Text.h.
+// The names of items. All texts are coded and temporary, like those of Text.h.
 
 enum ItemNameFlag : u32 {
-    ITEM_NAME_COLOR = 0x1,                          // markup for its rarity
-    ITEM_NAME_QUANTITY = 0x2, ITEM_NAME_QUANTITY_TOO = 0x400,       // in front, when there are several
-    ITEM_NAME_CUSTOMIZED = 0x4,                     // for whom it was made
-    ITEM_NAME_MARK = 0x10,                          // of ITEM_MARKED
+    ITEM_NAME_COLOR = 0x1,                          // markup for the colour of its rarity
+    ITEM_NAME_QUANTITY = 0x2, ITEM_NAME_QUANTITY_TOO = 0x400,       // in front of the name if there are several
+    ITEM_NAME_CUSTOMIZED = 0x4,                     // the owner that it was customised for
+    ITEM_NAME_MARK = 0x10,                          // for ITEM_MARKED
     ITEM_NAME_ALL = 0xFF,
 };
 struct ItemTexts {
     const char16_t* name;
     const char16_t* description = nullptr;
 };
-// quantity: the one to name, 0 for the item's own.
+// `quantity` 0: the item's quantity.
 ItemTexts ItCliGetItemNameEx(u32 item, u32 flags, u32 quantity = 0, u32 ownerLevel = 0);
 const char16_t* ItCliBuildItemName(u32 item, u32 flags, u32 quantity = 0);
 const char16_t* ItCliGetItemName(u32 item, u32 flags);              // the lines below its name, or null

@@ -1,15 +1,15 @@
 #pragma once
 #include "Item/ItCli.h"
 
-// What the player asks the server to do with items. Nothing changes here until it answers, and nothing is sent about
-// an item that is gone. Bags are named by their index.
+// Requests of the player to the server about items. The state changes when the server answers. Requests about items
+// that no longer exist aren't sent. Bags are identified by their index.
 
 constexpr u32 BAG_FIRST_FREE = ~0u;
 
-// False: there is no such bag, or nothing would change.
+// Return false if there is no such bag, or if nothing would change.
 bool ItCliMoveItem(u32 item, u32 bag, u32 slot);
 bool ItCliSplitItem(u32 item, u32 quantity, u32 bag, u32 slot);
-void ItCliPlaceBag(u32 container, u32 bag, u32 slot = BAG_ANY_SLOT);    // an empty bag into another
+void ItCliPlaceBag(u32 container, u32 bag, u32 slot = BAG_ANY_SLOT);    // puts an empty bag into another one
 void ItCliEquipBag(u32 container, u32 bag);
 void ItCliMoveBag(u32 from, u32 to);
 void ItCliAcceptAuxBag(u32 bag);
@@ -21,7 +21,7 @@ void ItCliConfirmUse(u32 item);
 void ItCliUseKitOnItem(u32 kit, u32 target);
 void ItCliUseSkillTome(u32 tome, u32 skill);
 void ItCliDyeItem(u32 item, std::span<const u32> dyes);                 // one to four
-void ItCliDyeCreationItem(u32 slot, u32 color);                         // of a character that is being made
+void ItCliDyeCreationItem(u32 slot, u32 color);                         // of a character that is being created
 
 void ItCliStartUpgrade(u32 inventory, u32 target);
 void ItCliApplyUpgrade(u32 grade, u32 component);
@@ -33,6 +33,6 @@ void ItCliBookPutItem(u32 book, u32 item, u32 page);
 void ItCliPlaceBookEntry(u32 book, u32 page, u32 bag, u32 slot);
 
 void ItCliRequestEquipmentTemplate(u32 inventory);
-// With EQUIP_NONE the item is only made; flag is PVP_ITEM_NOT_EQUIPPED then, else 0.
+// With EQUIP_NONE, the item is created, but not equipped; then `flag` must be PVP_ITEM_NOT_EQUIPPED, otherwise 0.
 constexpr u32 PVP_ITEM_NOT_EQUIPPED = 255;
 void ItCliSetPvpEquipment(u32 inventory, u32 pvpItem, std::span<const u32> upgrades, u32 color, u32 slot, u32 flag);

@@ -1,17 +1,17 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Taking items apart. What the player chooses from the server's offer names no item: the server means the one that it
-// heard of last. So each waits until the one before it is done.
+// Salvaging items. The messages that choose from the server's offer don't contain the item: the server applies them to
+// the last item that salvaging was started for. So each salvage waits until the previous one is complete.
 
 void ItCliStartSalvage(u32 kit, u32 item);
 void ItCliCancelSalvage();
 void ItCliSalvageMaterials();
 void ItCliSalvageComponent(u32 component);          // 0 to 2
-void ItCliConfirmSalvage();                         // that what was chosen has been won
+void ItCliConfirmSalvage();                         // that the salvage was successful
 
 struct SalvageOrder {
     u32 kit = 0, item = 0;
     bool operator==(const SalvageOrder&) const = default;
 };
-SalvageOrder ItCliGetSalvage();                     // the one that the server heard of last
+SalvageOrder ItCliGetSalvage();                     // the last one sent to the server

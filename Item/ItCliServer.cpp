@@ -157,14 +157,15 @@ void ChangeGold(u32 id, u32 Inventory::*purse, s64 change, u32 event) {
     }
 }
 
-CItem* StoreItem(u32 id, u32 model, u32 type, u32 look, u32 color, u32 recipe, u32 profession, u32 flags, u32 value) {
+CItem* StoreItem(u32 id, u32 model, u32 type, u32 dyeMaterial, u32 color, u32 recipe, u32 profession, u32 flags,
+                 u32 value) {
     auto& items = ItCliContext::Get().items;
     if (!id || type >= ITEM_TYPE_NONE || (items.size() >= MAX_ITEMS && !items.contains(id))) {
         Refuse(id, "No such number or type, or too many");
         return nullptr;
     }
     CItem& item = items[id];
-    item.info = {model, u8(type), u8(look), u16(color), value, flags};
+    item.info = {model, u8(type), u8(dyeMaterial), u16(color), value, flags};
     item.recipe = std::min(recipe, ITEM_NO_RECIPE);
     item.profession = std::min(profession, PROFESSION_COUNT);
     return &item;
@@ -199,20 +200,22 @@ const bool s_isRegistered = (AgRegisterKind(AG_ITEM, CreateGroundItem), true);
 
 }  // namespace
 
-void ItCliOnItem(u32 item, u32 model, u32 type, u32 look, u32 color, u32 recipe, u32 profession, u32 flags, u32 value) {
+void ItCliOnItem(u32 item, u32 model, u32 type, u32 dyeMaterial, u32 color, u32 recipe, u32 profession, u32 flags,
+                 u32 value) {
     const bool wasKnown = FindItem(item);
-    if (StoreItem(item, model, type, look, color, recipe, profession, flags, value))
+    if (StoreItem(item, model, type, dyeMaterial, color, recipe, profession, flags, value))
         wasKnown ? TellChanged(item) : RefreshOnGround(item);
 }
 void ItCliOnItemDetails(u32 item, u32 collectKey, u32 quantity, const char16_t* name, MsgRowList<u32> modifiers) {
     ChangeItem(item, [&](CItem& record) { StoreDetails(record, collectKey, quantity, name, modifiers); });
 }
-void ItCliOnWholeItem(u32 item, u32 model, u32 type, u32 look, u32 color, u32 recipe, u32 profession, u32 flags,
-                      u32 value, u32 collectKey, u32 quantity, const char16_t* name, MsgRowList<u32> modifiers) {
-    if (StoreItem(item, model, type, look, color, recipe, profession, flags, value))
+void ItCliOnItemAndDetails(u32 item, u32 model, u32 type, u32 dyeMaterial, u32 color, u32 recipe, u32 profession,
+                           u32 flags, u32 value, u32 collectKey, u32 quantity, const char16_t* name,
+                           MsgRowList<u32> modifiers) {
+    if (StoreItem(item, model, type, dyeMaterial, color, recipe, profession, flags, value))
         ItCliOnItemDetails(item, collectKey, quantity, name, modifiers);
 }
-void ItCliOnItemGone(u32 item) {
+void ItCliOnItemRemoved(u32 item) {
     if (!NeedItem(item))
         return;
     TakeOut(item);
@@ -224,10 +227,10 @@ void ItCliOnItemCustomized(u32 item, const char16_t* name) {
     ChangeItem(item, [=](CItem& record) { record.customizedFor = name; });
 }
 void ItCliOnItemCollectKey(u32 item, u32 key) { ChangeItem(item, [=](CItem& record) { record.collectKey = key; }); }
-void ItCliOnItemLook(u32 item, u32 colorAndLook) {
+void ItCliOnItemAppearance(u32 item, u32 colorAndMaterial) {
     ChangeItem(item, [=](CItem& record) {
-        record.info.color = u16(colorAndLook);
-        record.info.look = u8(colorAndLook >> 16);
+        record.info.color = u16(colorAndMaterial);
+        record.info.dyeMaterial = u8(colorAndMaterial >> 16);
     });
 }
 void ItCliOnItemModel(u32 item, u32 model, u32 flags, u32 value) {
@@ -299,9 +302,9 @@ void ItCliOnOwnInventory(u32 inventory) {
     if (!MakeInventory(inventory))
         return;
     ItCliContext::Get().ownInventory = inventory;
-    NotifyWindows(UI_MSG_INVENTORY_KNOWN, InventoryMsg{inventory, 0});
+    NotifyWindows(UI_MSG_INVENTORY_READY, InventoryMsg{inventory, 0});
 }
-void ItCliOnInventoryGone(u32 id) {
+void ItCliOnInventoryRemoved(u32 id) {
     Inventory* inventory = NeedInventory(id);
     if (!inventory)
         return;
@@ -325,7 +328,7 @@ void ItCliOnBag(u32 id, u32 type, u32 index, u32 bagId, u32 size, u32 container)
     Resize(bag, size);
     NotifyWindows(UI_MSG_BAG_ADDED, BagMsg{id, bag.index, container});
 }
-void ItCliOnBagGone(u32 inventory, u32 bagId) {
+void ItCliOnBagRemoved(u32 inventory, u32 bagId) {
     Bag* bag = NeedBag(inventory, bagId);
     if (!bag)
         return;

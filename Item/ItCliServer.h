@@ -1,18 +1,20 @@
 #pragma once
 #include "Net/Msg/MsgTable.h"
 
-// The item client's ends of the messages in Net/Conn/ItMsg.cpp.
+// The item client's handlers for the messages in Net/Conn/ItMsg.cpp.
 
 // Items
-void ItCliOnItem(u32 item, u32 model, u32 type, u32 look, u32 color, u32 recipe, u32 profession, u32 flags, u32 value);
+void ItCliOnItem(u32 item, u32 model, u32 type, u32 dyeMaterial, u32 color, u32 recipe, u32 profession, u32 flags,
+                 u32 value);
 void ItCliOnItemDetails(u32 item, u32 collectKey, u32 quantity, const char16_t* name, MsgRowList<u32> modifiers);
-void ItCliOnWholeItem(u32 item, u32 model, u32 type, u32 look, u32 color, u32 recipe, u32 profession, u32 flags,
-                      u32 value, u32 collectKey, u32 quantity, const char16_t* name, MsgRowList<u32> modifiers);
-void ItCliOnItemGone(u32 item);
+void ItCliOnItemAndDetails(u32 item, u32 model, u32 type, u32 dyeMaterial, u32 color, u32 recipe, u32 profession,
+                           u32 flags, u32 value, u32 collectKey, u32 quantity, const char16_t* name,
+                           MsgRowList<u32> modifiers);
+void ItCliOnItemRemoved(u32 item);
 void ItCliOnItemExtraFlags(u32 item, u32 flags);
 void ItCliOnItemCustomized(u32 item, const char16_t* name);
 void ItCliOnItemCollectKey(u32 item, u32 key);
-void ItCliOnItemLook(u32 item, u32 colorAndLook);
+void ItCliOnItemAppearance(u32 item, u32 colorAndMaterial);
 void ItCliOnItemModel(u32 item, u32 model, u32 flags, u32 value);
 void ItCliOnItemQuantity(u32 item, u32 quantity);
 void ItCliOnItemWeaponSets(u32 item, u32 sets);
@@ -20,8 +22,8 @@ void ItCliOnItemColor(u32 item, u32 color);
 void ItCliOnItemReplaced(u32 oldItem, u32 newItem);
 void ItCliOnGroundItemOwner(u32 agent, u32 holder, u32 owner);
 
-// Places
-void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot);       // from wherever it was
+// Slots
+void ItCliOnItemPlaced(u32 inventory, u32 item, u32 bagId, u32 slot);       // from any other slot
 void ItCliOnItemTaken(u32 inventory, u32 item);
 void ItCliOnItemsExchanged(u32 inventory, u32 first, u32 second);
 void ItCliOnEquipmentHidden(u32 inventory, u32 slot);
@@ -29,9 +31,9 @@ void ItCliOnEquipmentShown(u32 inventory, u32 item);
 
 // Inventories and their bags
 void ItCliOnOwnInventory(u32 inventory);
-void ItCliOnInventoryGone(u32 inventory);
+void ItCliOnInventoryRemoved(u32 inventory);
 void ItCliOnBag(u32 inventory, u32 type, u32 index, u32 bagId, u32 size, u32 container);
-void ItCliOnBagGone(u32 inventory, u32 bagId);
+void ItCliOnBagRemoved(u32 inventory, u32 bagId);
 void ItCliOnBagMoved(u32 inventory, u32 index, u32 bagId, u32 size, u32 container);
 void ItCliOnBagSize(u32 inventory, u32 bagId, u32 size);
 void ItCliOnBagEmptied(u32 inventory, u32 bagId);

@@ -105,17 +105,14 @@ void MakeArms(Sculptor& s, const CharacterStyle& style) {
     const f32 thin = style.sex ? 0.85f : 1;
     for (f32 side : {-1.0f, 1.0f}) {
         const u32 arm = side < 0 ? ARM_1 : ARM_2, forearm = arm + 1;
-        s.Add(arm, CHARACTER_CLOTH,
-              {{{side * 8.8f, 0, -56.5f}, 2.7f * thin, 2.7f * thin}, {{side * 10.4f, 0, -46}, 2 * thin, 2 * thin}},
-              {0, 0, 1, 0.6f});
+        s.Add(arm, CHARACTER_CLOTH, {{{side * 8.8f, 0, -56.5f}, 2.7f * thin, 2.7f * thin},
+                                     {{side * 10.4f, 0, -46}, 2 * thin, 2 * thin}}, {0, 0, 1, 0.6f});
+        s.Add(forearm, CHARACTER_SKIN, {{{side * 10.5f, 0, -45}, 1.9f * thin, 1.9f * thin},
+                                        {{side * 11.2f, 0.8f, -35.5f}, 1.3f * thin, 1.4f * thin}}, {0, 0, 1, 0.6f});
+        s.Add(forearm, CHARACTER_CLOTH, {{{side * 10.9f, 0.4f, -39.5f}, 1.9f * thin, 2 * thin},
+                                         {{side * 11.2f, 0.8f, -36}, 1.6f * thin, 1.7f * thin}}, {0, 0.7f, 1, 1});
         s.Add(forearm, CHARACTER_SKIN,
-              {{{side * 10.5f, 0, -45}, 1.9f * thin, 1.9f * thin},
-               {{side * 11.2f, 0.8f, -35.5f}, 1.3f * thin, 1.4f * thin}},
-              {0, 0, 1, 0.6f});
-        s.Add(forearm, CHARACTER_CLOTH,
-              {{{side * 10.9f, 0.4f, -39.5f}, 1.9f * thin, 2 * thin},
-               {{side * 11.2f, 0.8f, -36}, 1.6f * thin, 1.7f * thin}},
-              {0, 0.7f, 1, 1});
+              {{{side * 11.2f, 0.9f, -35}, 1.2f, 1.8f}, {{side * 11.3f, 1.1f, -32.3f}, 1, 1.7f}}, {0, 0.7f, 1, 1});
     }
 }
 
@@ -269,13 +266,13 @@ std::vector<ModelMesh> CharacterMakePart(CharacterPart part, const CharacterStyl
     std::vector<ModelMesh> meshes;
     Sculptor sculptor(meshes);
     switch (part) {
-    case CharacterPart::Face: MakeFace(sculptor, style); break;
-    case CharacterPart::Hair: MakeHair(sculptor, style); break;
-    case CharacterPart::Torso: MakeTorso(sculptor, style); break;
-    case CharacterPart::Legs: MakeLegs(sculptor, style); break;
-    case CharacterPart::Feet: MakeFeet(sculptor, style); break;
-    case CharacterPart::Arms: MakeArms(sculptor, style); break;
-    case CharacterPart::Helm: MakeHelm(sculptor); break;
+        case CharacterPart::Face: MakeFace(sculptor, style); break;
+        case CharacterPart::Hair: MakeHair(sculptor, style); break;
+        case CharacterPart::Torso: MakeTorso(sculptor, style); break;
+        case CharacterPart::Legs: MakeLegs(sculptor, style); break;
+        case CharacterPart::Feet: MakeFeet(sculptor, style); break;
+        case CharacterPart::Arms: MakeArms(sculptor, style); break;
+        case CharacterPart::Helm: MakeHelm(sculptor); break;
     }
     const u32 square = u32(part == CharacterPart::Helm ? CharacterPart::Hair : part);
     const u32 column = square % COLUMNS, row = square / COLUMNS;

@@ -255,7 +255,7 @@ bool ServerAgentsAnswer(ServerLink& link, const u32* record) {
     case REQUEST_WALK:                     // to a place
     case REQUEST_STOP:                     // it has stopped there, and may have to step back
         WalkAlong(link, FindWay(link, std::get<0>(CharMsgSend68.Take(record))),
-                  {record[0] == REQUEST_STOP ? AG_FACING_KEPT : AG_FACING_FORWARD}, {});
+                  {record[0] == REQUEST_STOP ? AG_FACING_UNCHANGED : AG_FACING_FORWARD}, {});
         return true;
     case REQUEST_WALK_DIRECTION: {               // along a way, which the keys give
         const auto [from, way] = CharMsgSend67.Take(record);

@@ -227,7 +227,7 @@ void ServerClerk::ApplyDyes(u32 id, std::span<const u32> dyes) {
         Consume(dye, 1);
     }
     ItemInfo& info = Find(id)->info;
-    m_link.Send(MSG_ITEM_LOOK, id, u32(info.look) << 16 | (info.color = u16(mix)));
+    m_link.Send(MSG_ITEM_APPEARANCE, id, u32(info.dyeMaterial) << 16 | (info.color = u16(mix)));
     if (Find(id)->bag == SERVER_WORN)
         ShowWorn();
 }

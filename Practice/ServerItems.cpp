@@ -125,7 +125,7 @@ void ServerSendItem(ServerLink& link, u32 id, const ServerItem& item) {
     info.flags |= ServerIsDyeable(item) ? 0u : u32(ITEM_NO_DYE);
     const std::u16string name = ServerCoded(item.name);
     const std::vector<u32> modifiers = ServerGetModifiers(item);
-    std::vector<MsgArg> words = {MSG_ITEM, id, info.model, info.type, info.look, info.color, item.recipe,
+    std::vector<MsgArg> words = {MSG_ITEM, id, info.model, info.type, info.dyeMaterial, info.color, item.recipe,
                                  anyProfession, info.flags, info.value, item.key ? item.key : info.model,
                                  item.quantity, MsgToArg(name.c_str()), modifiers.size()};
     words.insert(words.end(), modifiers.begin(), modifiers.end());

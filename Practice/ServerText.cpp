@@ -233,7 +233,7 @@ constexpr Name GAME_SENDS[] = {
     {MSG_BAGS_SWAPPED, "bags are exchanged"}, {MSG_STORED_GOLD_GAINED, "stored gold grows"},
     {MSG_BAG_EMPTIED, "bag is emptied"}, {MSG_GOLD_LOST, "gold shrinks"},
     {MSG_STORED_GOLD_LOST, "stored gold shrinks"}, {MSG_HELM_SHOWN, "helm is shown"},
-    {MSG_ITEMS_SWAPPED, "items change places"}, {MSG_TOME_OPENED, "tome opens"}, {MSG_ITEM_LOOK, "item's look"},
+    {MSG_ITEMS_SWAPPED, "items change places"}, {MSG_TOME_OPENED, "tome opens"}, {MSG_ITEM_APPEARANCE, "item's look"},
     {MSG_ITEM_REMOVED, "item is gone"}, {MSG_ITEM_QUANTITY, "item's quantity"}, {MSG_ITEM_DYE, "item's dye"},
     {MSG_ARENA_EQUIPMENT, "arena's equipment"}, {MSG_ITEM_REPLACED, "item's successor"},
     {MSG_ITEM_WITHOUT_DETAILS, "item, briefly"}, {MSG_ITEM, "item"}, {MSG_SALVAGE_OFFER, "salvage opens"},

@@ -14,19 +14,19 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The client itself, started from a folder of its own.
+// The client as a separate process, started in its own folder.
 class ClientProcess {
 public:
     enum World {
         Nothing,
-        Alone,                              // installed, but its servers are down
+        Alone,                              // installed, but its servers aren't running
         WithServers,
-        ByScript,                           // by ./play, as on a new machine
+        ByScript,                           // started by ./play, as on a new machine
     };
     struct Setup {
         World world = WithServers;
-        const Server* server = nullptr;     // of the test's own
-        std::string settings = {};          // more lines of the install record
+        const Server* server = nullptr;     // created by the test
+        std::string settings = {};          // additional lines for the install record
     };
 
     explicit ClientProcess(std::vector<std::string> arguments) : ClientProcess(std::move(arguments), Setup()) {}
@@ -36,7 +36,7 @@ public:
             const std::filesystem::path own = folder.native;
             std::filesystem::create_directories(own / "build");
             std::filesystem::create_directories(own / "tools");
-            for (const char* tool : {"setup", "build"})       // it is
+            for (const char* tool : {"setup", "build"})       // these tools have nothing to do
                 std::filesystem::create_symlink("/bin/true", own / "tools" / tool);
             for (const char* file : {"Tv", "PracticeServer", "Practice.dat", "Practice.key"})
                 std::filesystem::copy_file(built / file, own / "build" / file);
@@ -82,7 +82,7 @@ public:
     }
     void Signal(int signal) { kill(m_pid, signal); }
 
-    // Waits until the servers have written this, a minute at most.
+    // Waits for this text in the servers' log, at most a minute.
     bool WaitForServerLog(const std::string& text) const {
         for (u32 ms = 0; ms < 60'000; ++ms, HostSleep(1))
             if (folder.Read(m_log).find(text) != std::string::npos)
@@ -90,7 +90,7 @@ public:
         return false;
     }
 
-    // Its exit code, -1 when a signal or this test ended it.
+    // Returns the exit code, or -1 if a signal or this test ended it.
     int Wait() {
         int status = 0;
         for (u32 ms = 0; waitpid(m_pid, &status, WNOHANG) == 0; ++ms) {
@@ -112,7 +112,7 @@ private:
         waitpid(std::exchange(process, 0), nullptr, 0);
     }
 
-    // As the settings hold a path.
+    // A path as written in the settings.
     static std::string Escaped(const std::string& path) {
         std::string text;
         for (char c : path)
@@ -126,9 +126,9 @@ private:
             setpgid(process, process);
             return process;
         }
-        setpgid(0, 0);                          // what it starts ends with it,
-        prctl(PR_SET_PDEATHSIG, SIGTERM);       // and it ends with the test, also when that is killed
-        signal(SIGINT, SIG_DFL);                // which a shell ignores for tests in the background
+        setpgid(0, 0);                          // child processes end with it,
+        prctl(PR_SET_PDEATHSIG, SIGTERM);       // and it ends with the test, even if that is killed
+        signal(SIGINT, SIG_DFL);                // shells ignore it for background tests
         dup2(open((folder.native + "/" + outputName).c_str(), O_CREAT | O_WRONLY, 0600), stream);
         std::vector<char*> argv;
         for (std::string& argument : arguments)

@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <random>
 
-// For tests that act at random. The seed is printed; TV_SEED repeats a run.
+// Returns a random seed for tests, and prints it. To repeat a run, set TV_SEED.
 inline u32 TestSeed() {
     const char* wanted = std::getenv("TV_SEED");
     const u32 seed = wanted ? u32(std::strtoul(wanted, nullptr, 0)) : std::random_device()();

@@ -6,7 +6,7 @@
 #include <functional>
 #include <string>
 
-// Hands over each line of the client's sources, with the name of its file. Returns how many files there are.
+// Passes each line of the client's sources to the callback, with the name of its file. Returns the number of files.
 inline u32 ForEachSourceLine(const std::filesystem::path& root,
                              const std::function<void(const std::string& file, const std::string& line)>& hear) {
     u32 files = 0;

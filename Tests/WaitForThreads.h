@@ -1,5 +1,5 @@
 #pragma once
 
-// Returns once all other threads of the process sleep, and nothing is on its way between its sockets: whatever the
-// client and the practice servers have been asked is then done, or waits for a clock.
+// Returns when all other threads of the process are asleep and no data is in transit between its sockets. Then the
+// client and the practice servers have handled all requests, or are waiting for a clock.
 void WaitForThreads();

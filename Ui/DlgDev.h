@@ -2,5 +2,5 @@
 #include "Engine/Frame/Frame.h"
 
 // Windows for developers.
-intptr_t DlgDevTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // every text style and named colour
-intptr_t DlgDevSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // how sounds fade with distance
+intptr_t DlgDevTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);         // shows all text styles and named colours
+intptr_t DlgDevSoundProc(const FrameMsg& msg, FrameArg a, FrameArg b);        // shows how sounds fade with the distance

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// "Connecting", with a button to cancel. The answer is mostly there before it shows itself. Its owner hears
-// DLG_MSG_NOTIFY_CANCEL and destroys it in the end. Create parameter: the type of the requests that the button cancels,
-// or none. Pages make it with CUiPage::Await.
+// A "Connecting" box with a cancel button. It only becomes visible if the answer takes a while. The owner gets
+// DLG_MSG_NOTIFY_CANCEL and finally destroys the box. Create parameter: the type of the requests that the button
+// cancels, or none. Pages create it with CUiPage::WaitForServer.
 intptr_t DlgNetCancelProc(const FrameMsg& msg, FrameArg a, FrameArg b);

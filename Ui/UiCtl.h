@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The controls as the interface shows them: each is the control of the engine with this look.
+// The controls of the user interface: the engine's controls with their skins.
 
 intptr_t UiCtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum UiButtonFlags : u32 {                        // of the procedure
@@ -9,13 +9,13 @@ enum UiButtonFlags : u32 {                        // of the procedure
     UI_BUTTON_ROUND_MARK = 0x8,                   // a check button that excludes others; radio buttons have it anyway
 };
 intptr_t UiExpandButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // an arrow that opens what is below it
+intptr_t UiCtlBtnExpandProc(const FrameMsg& msg, FrameArg a, FrameArg b);     // an arrow that expands what is below it
 intptr_t UiSmallImageButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiSkinButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiCaptionButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 intptr_t UiEditBoxClass(const FrameMsg& msg, FrameArg a, FrameArg b);
-intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // the look alone, for any edit control
+intptr_t UiCtlEditBoxProc(const FrameMsg& msg, FrameArg a, FrameArg b);       // only the skin, for any edit control
 intptr_t UiScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiViewProc(const FrameMsg& msg, FrameArg a, FrameArg b);

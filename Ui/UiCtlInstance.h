@@ -3,27 +3,28 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrInput.h"
 
-// Windows and pages are objects behind their frame: made with it, destroyed with it.
+// Windows and pages are objects that exist as long as their frame.
 //
 //     class CDoor : public CUiPage {
 //     public:
-//         void OnCreate(FrameArg) override;                            // what it shows
+//         void OnCreate(FrameArg) override;                            // creates the children
 //         void Paint();
 //         void Open(u32 angle);
-//         static constexpr UiMessage<CDoor> MESSAGES[] = {             // what it hears
+//         static constexpr UiMessage<CDoor> MESSAGES[] = {             // the messages that it handles
 //             {DOOR_MSG_OPEN, &CDoor::Open}, UI_MSG_DAWN, {UI_MSG_DUSK, &CDoor::Paint},
 //         };
 //     };
 //     intptr_t DoorProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return UiCtlInstance<CDoor>(msg, a, b); }
 //
-// Every operation runs before the frame's default handling.
+// All handlers run before the frame's default handling.
 
-// One line of a window's list of messages: its own, and those that are broadcast, such as the game's events, for which
-// the frame registers by itself once OnCreate is back. A message without a handler has that of the next line.
+// An entry in a window's list of messages: its own messages, and broadcast ones such as game events. The frame
+// registers for those automatically after OnCreate. A message without a handler uses that of the next entry.
 //
-// A handler takes what it needs: nothing, `a` as a number or as it is, both arguments, or the message before them, for
-// one that sorts several in a switch. One that answers uses the message up. After one without an answer it goes on to
-// the procedures below, so a window made of another procedure answers the numbers that mean something else there.
+// A handler takes the arguments that it needs: none, `a` as a number or FrameArg, both arguments, or the message number
+// before them, to handle several messages in a switch. If it returns a value, the message is consumed. Otherwise, the
+// message is passed on to the base procedures. A window that is based on another procedure should therefore return a
+// value for message numbers that have a different meaning there.
 template <typename T>
 struct UiMessage {
     constexpr UiMessage(u32 message) : message(message) {}
@@ -70,14 +71,14 @@ public:
     virtual void OnEnable(bool enabled) {}
     virtual void OnQueryClose(u32& refuse) {}
     virtual void OnChildNotify(const FrameNotify&) {}
-    virtual void OnNotifyPreRoute(const FrameNotify&, intptr_t& answer) {}        // other than 0 stops the notification
+    virtual void OnNotifyPreRoute(const FrameNotify&, intptr_t& answer) {}        // non-zero stops the notification
 
     virtual void OnMeasure(const FrameMeasureMsg&) {}
     virtual void OnLayout(const FramePlacedMsg&) {}
     virtual void OnLayoutChildren(const FrameClientSizeMsg&) {}
     virtual void OnGetInsets(FrameRect& insets) {}
     virtual void OnContentBuilt(const FrameContentMsg&) {}
-    virtual void OnDrawPart(const FrameDrawPartMsg&) {}           // of a control in the chain, or by FrameDrawPart
+    virtual void OnDrawPart(const FrameDrawPartMsg&) {}           // for a control in the chain, or by FrameDrawPart
     virtual void OnCustomRender(const FrameSelfDrawMsg&) {}       // with FRAME_STYLE_VIEW
 
     virtual void OnMouseDown(const FrameMouseMsg&) {}             // other buttons than the left: FrameSetMouseFlags
@@ -85,18 +86,19 @@ public:
     virtual void OnMouseMove(const FrameMouseMsg&) {}
     virtual void OnMouseOver(bool over) {}
     virtual void OnKeyDown(const FrameKeyMsg&) {}                 // with the focus, or after FrameRegisterHotkey
-    virtual void OnHotkey(const FrameKeyMsg&) {}                  // a character; likewise, or after FrameCaptureKeys
+    virtual void OnHotkey(const FrameKeyMsg&) {}                  // a character; focus or FrameCaptureKeys
     virtual void OnTimer(const FrameTimerMsg&) {}                 // after FrameSetTimer, once
     virtual void OnTextReady(const FrameTextMsg&) {}              // after FrameTextSetKeyed
 
     virtual void OnKeyMapChanged() {}
     virtual void OnLanguageChanged(const FrameLanguageMsg&) {}
 
-    // Only for a frame that has registered for the message, with CUiPage::Hears or FrameRegisterMessage:
-    virtual void OnFrameUpdate(const FramePreDrawMsg&) {}         // FRAME_MSG_PRE_DRAW, before each picture
+    // These require that the frame is registered for the message, with CUiPage::RegisterMessages or
+    // FrameRegisterMessage:
+    virtual void OnFrameUpdate(const FramePreDrawMsg&) {}         // FRAME_MSG_PRE_DRAW, before each frame is drawn
     virtual void OnTimeTick(const FrameTickMsg&) {}               // FRAME_MSG_TICK
     virtual void OnRender(f32 seconds) {}                         // FRAME_MSG_DRAW
-    virtual void OnEvent(const FrameAppEventMsg&) {}              // FRAME_MSG_APP_EVENT, what servers answer
+    virtual void OnEvent(const FrameAppEventMsg&) {}              // FRAME_MSG_APP_EVENT, answers from servers
 
     void HandleMessage(const FrameMsg& msg, FrameArg a,
                        FrameArg b);    // calls the operation of a message, if it has one

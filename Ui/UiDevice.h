@@ -2,18 +2,20 @@
 #include "Engine/Graphics/GrTypes.h"
 #include "Host/Direct3D/HostD3d.h"
 
-// The graphics device and its window, as the player's settings want them, or in the next best mode that works.
-// `safeMode` ignores a stored full-screen mode. Null when nothing works.
+// Creates the graphics device and its window, with the player's settings or the closest mode that works. `safeMode`
+// ignores a stored full-screen mode. Returns null if no mode works.
 HGrDevice UiCreateDevice(bool safeMode);
 
-// The size of full screen as it is listed and stored: the primary monitor's first one stands for each monitor's.
+// Returns the full-screen size as it is listed and stored. The first size of the primary monitor stands for the size of
+// any monitor.
 AdapterSize UiGetScreenMode();
 
-// Whether full screen has this size only because the stored one is another screen's. That one stays stored for it.
+// Returns true if full screen has this size only because the stored one belongs to another screen. The stored size is
+// kept for that.
 bool UiIsReplacedSize(const AdapterSize& size);
 
-// False when the player does not want to go on with a video card that is known for trouble.
+// Warns about video cards with known problems. Returns false if the player doesn't want to continue.
 bool UiCheckVideoCard(HGrDevice device);
 
-// Of the window: it fills the screen, or has its frame, its place and its size again.
+// Makes the window fill the screen, or restores its frame, position and size.
 void UiSetBorderless(bool isBorderless);

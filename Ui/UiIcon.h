@@ -1,32 +1,33 @@
 #pragma once
 #include "Engine/Frame/FrImgList.h"
 
-// The pictures of items and skills. The last ones that were asked for are kept.
+// The icons of items and skills. The most recently used ones are cached.
 
-// New handles, which stay good when the picture is dropped here.
+// Return new handles, which stay valid when the icon is removed from the cache.
 HGrTexture UiIconGetItemIcon(u32 item);             // null when there is no such item
 HGrTexture UiIconGetPvpItemIcon(u32 index, u32 color);
 HGrTexture UiIconGetPvpUpgradeIcon(u32 index);
 
 void UiIconReleaseItemIcon(u32 item);
-void UiIconReleaseItemIcons();                      // the connection has ended, and the next one counts its items anew
-void UiIconItemChanged(u32 item);                   // releases its icon, and tells those who show it
+void UiIconReleaseItemIcons();                      // after the connection has ended: the next one reuses item numbers
+void UiIconItemChanged(u32 item);                   // releases its icon and notifies windows that show it
 constexpr u32 UI_MSG_ITEM_ICON_CHANGED = 0x10000170;    // a: the item
 
-// Skills can be drawn between these two. The second also drops every picture that is kept.
+// Skills can only be drawn between these two calls. UiIconRelease also clears the cache.
 void UiIconCreateSkillFrameSheet();
 void UiIconRelease();
 
-// Cells of 56 x 56 for the two below. UI_ICON_PLAIN is for windows, where they fade with their frame.
+// Image lists with cells of 56 x 56 for the two functions below. UI_ICON_PLAIN is for windows: the icons fade with
+// their frame.
 constexpr u32 UI_ICON_PLAIN = 0x1;
 HFrameImageList UiIconCreateSkillImage(u32 cellCount, u32 style);
 
 enum : u32 {
     UI_ICON_GREY = 0x1,
-    UI_ICON_NO_SLOT = 0x4,                          // crossed out, whatever the skill
-    UI_ICON_MARK_1 = 0x8, UI_ICON_MARK_2 = 0x10,    // laid over it
+    UI_ICON_NO_SLOT = 0x4,                          // crossed out, for any skill
+    UI_ICON_MARK_1 = 0x8, UI_ICON_MARK_2 = 0x10,    // drawn over the icon
 };
 void UiIconDrawSkill(HFrameImageList list, u32 cell, u32 skill, u32 flags);
 void UiIconDrawImageFile(HFrameImageList list, u32 cell, const char16_t* file);
 
-u32 UiApiGetSkillIconFile(u32 skill);               // 0: it has none
+u32 UiApiGetSkillIconFile(u32 skill);               // 0: it has no icon

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-// The pages of a screen that is gone through step by step, and how they follow each other. -1: no page.
+// The pages of a screen that the player steps through, and their order. -1: no page.
 class UiInterfaceState {
 public:
     explicit UiInterfaceState(u32 pages, s32 start = -1) : m_links(pages), m_current(start) {}
@@ -20,10 +20,10 @@ public:
     void SetForward(s32 page, s32 link);
     void SetBackOfCurrent(s32 link) { SetBack(m_current, link); }
 
-    // Both return the new current page. Going back remembers the way forward again.
+    // Both return the new current page. GoBack stores the way forward again.
     s32  GoForward();
     s32  GoBack();
-    bool SwitchTo(s32 page);                      // in place of the current one; false: it is that one
+    bool SwitchTo(s32 page);                      // replaces the current page; false: it is already current
 
 private:
     struct Links {

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The languages of texts and voices. Which are allowed depends on where the player is and on the territory that the
-// program was sold in. For a moment another language can take the place of the chosen one.
+// The languages of texts and voices. The available ones depend on the player's region and the territory that the
+// program was sold in. An override temporarily replaces the chosen language.
 
 enum UiLanguageKind : u32 { UI_LANGUAGE_TEXT, UI_LANGUAGE_AUDIO, UI_LANGUAGE_KINDS };
 
@@ -19,4 +19,4 @@ void UiLanguageResetDefaults();
 void UiLanguageOverride(u32 language, u32 alternative, u32 kind);
 void UiLanguageClearOverrides();
 
-void UiLanguageStart();                           // the first allowed ones, beginning with the player's
+void UiLanguageStart();                           // selects the first available languages, trying the player's first

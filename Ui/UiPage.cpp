@@ -26,7 +26,7 @@ void UiPlacer::PlaceButtons(std::initializer_list<HFrame> fromTheRight, f32 minW
     f32 height = 0;
     for (HFrame button : fromTheRight) {
         const FrameSize size = row.Place(button, MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
-                                         {MARGINS_WIDTH_AT_LEAST, minWidth});
+                                         {MARGINS_WIDTH_MIN, minWidth});
         height = std::max(height, size.height);
         row.AddGap(MARGINS_RIGHT, between);
     }

@@ -1,9 +1,9 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
 
-// The colours of the interface, by what they are for.
+// The colours of the interface by their purpose.
 
 constexpr GrColor UI_WHITE = 0xFFFFFFFF, UI_BLACK = 0xFF000000;
 constexpr GrColor UI_COLOR_TEXT = 0xFFF0F0F0, UI_COLOR_GREY = 0xFFA0A0A0, UI_COLOR_CHOSEN = 0xFFFFEAB8;
 constexpr GrColor UI_COLOR_LABEL = 0xFFFFEAB8, UI_COLOR_LABEL_LIT = 0xFFFFF5DF;
-constexpr GrColor UI_COLOR_WARNING = 0xFFFC423B;                                        // also of what is lacking
+constexpr GrColor UI_COLOR_WARNING = 0xFFFC423B;                                        // also for missing things

@@ -2,20 +2,20 @@
 #include "Engine/Frame/Frame.h"
 #include "Net/Conn/GcEvent.h"
 
-// The scene behind the screens before the game, and these screens: login, the account's characters, a new character.
-// Create parameter: the account that the last run remembered, or null to begin with the characters.
+// The screens before the game (login, character selection, character creation) and the scene behind them. Create
+// parameter: the account that the last run remembered, or null to start with the character selection.
 intptr_t UiPregameProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
-    UI_PREGAME_CANCEL_CREATION = 64,              // back to the choice of the character's kind
-    UI_PREGAME_BEGIN_CREATION = 65,               // the pages make way for a new figure on the stage
-    UI_PREGAME_GET_HEIGHT = 66,                   // a: f32, of that figure
-    UI_PREGAME_GET_EXTENT = 67,                   // a: Vec2; where on the screen it ends when smallest and tallest
-    UI_PREGAME_SET_APPEARANCE = 68,               // a: its appearance
+    UI_PREGAME_CANCEL_CREATION = 64,              // back to the choice of the character's type
+    UI_PREGAME_BEGIN_CREATION = 65,               // the pages make space for a new character in the scene
+    UI_PREGAME_GET_HEIGHT = 66,                   // a: f32, receives that character's height
+    UI_PREGAME_GET_EXTENT = 67,                   // a: Vec2, receives its ends on the screen at its extreme sizes
+    UI_PREGAME_SET_APPEARANCE = 68,               // a: the character's appearance
     UI_PREGAME_SET_ITEM = 69,                     // a: item, b: slot
-    UI_PREGAME_SHOW_CREATION = 70,                // a: whether it is seen
-    UI_PREGAME_GET_CREATION_SLOT = 71,            // answers its place among the characters, -1: none
-    UI_PREGAME_GET_PAGE = 72,                     // answers a UiScreenKind
+    UI_PREGAME_SHOW_CREATION = 70,                // a: whether the character is visible
+    UI_PREGAME_GET_CREATION_SLOT = 71,            // returns the new character's index in the selection, -1: none
+    UI_PREGAME_GET_PAGE = 72,                     // returns a UiScreenKind
     UI_PREGAME_SUBMIT = 73,                       // a: the password
     UI_PREGAME_LOGGED_IN = 74,
     UI_PREGAME_SET_CAMERA = 75,                   // a: UiPregameScene::Mode
@@ -28,7 +28,7 @@ enum : u32 {
     UI_PREGAME_NOTIFY_STORE = 10,                 // a: StoreOpening
     UI_PREGAME_NOTIFY_LOGIN = 11,                 // a: GcLoginResult
     UI_PREGAME_NOTIFY_PLAY = 12,                  // a: UiPlayRecord
-    UI_PREGAME_NOTIFY_CREATE_CHARACTER = 14,      // a: its kind
+    UI_PREGAME_NOTIFY_CREATE_CHARACTER = 14,      // a: the type of the character
 };
 
 struct UiPlayRecord {
@@ -36,10 +36,10 @@ struct UiPlayRecord {
     char16_t name[GcNameSize];
     u32 size;
     u8  summary[GcCharacterDataSize];
-    u32 status;                                   // that friends are to see, 0 to 3
+    u32 status;                                   // shown to friends, 0 to 3
 };
 
-// Told to everybody.
+// Broadcast.
 constexpr u32 UI_MSG_LEAVE_TO_LOGIN = 0x1000009A;         // a: UiLeaveRequest
 struct UiLeaveRequest { u32 leave, toCharacters; };
 constexpr u32 UI_MSG_CHARACTERS_SHOWN = 0x10000140, UI_MSG_LOGIN_SHOWN = 0x10000141;

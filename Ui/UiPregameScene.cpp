@@ -153,7 +153,7 @@ void UiPregameScene::Draw(f32 seconds) {
     constexpr f32 windSpeed = 5.6f;
     ModelSetWind(Vec3Normalize(wind) * windSpeed);
 
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     FrameSetPerspective(m_frame, ParamGetFlag(ParamOldFov) ? 0 : 2, m_fieldOfView.current, FAR_DISTANCE);
     Camera camera = GetCamera(m_yaw.current, m_pitch.current, m_distance.current, m_lookAt.current);
     SetView(camera);
@@ -212,7 +212,7 @@ void UiPregameScene::SetRestingView(const Camera& camera) const {
 Vec2 UiPregameScene::GetCharacterExtent() const {
     if (m_range == Vec2{})
         return {};
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     SetRestingView(GetCamera(m_yaw.target, m_pitch.target, m_distance.target, m_lookAt.target));
     const auto project = [&](f32 height) {
         Vec3 point = m_stage + UP * height;
@@ -228,7 +228,7 @@ Vec2 UiPregameScene::GetCharacterExtent() const {
 f32 UiPregameScene::GetVisibleHeight() const {
     constexpr Vec2 lookAt = {0, CHARACTER_HEIGHT / 2};
     const Camera camera = GetCamera(m_yaw.target, m_pitch.target, m_distance.target, lookAt);
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     SetRestingView(camera);
     f32 heights[2], away = 0;
     for (u32 i = 0; i < 2; ++i) {

@@ -1,12 +1,12 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Asks whether to go back to the game that the connection was lost to. Create parameter: UiReconnectQuestion. The owner
+// Asks whether to return to the game after the connection was lost. Create parameter: UiReconnectQuestion. The owner
 // destroys it after the answer.
 intptr_t UiReconnectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct UiReconnectQuestion {
-    bool hasCountdown;                            // "Yes" waits three seconds
+    bool hasCountdown;                            // "Yes" is disabled for three seconds
     const char16_t* text;                         // coded
 };
 enum : u32 { UI_RECONNECT_NOTIFY_YES = 6, UI_RECONNECT_NOTIFY_NO = 7 };

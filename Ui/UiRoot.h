@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The frame that holds everything the player sees: the caption buttons of a borderless window, the screens of a run
-// and the questions that any of them can ask.
+// The frame that contains everything the player sees: the caption buttons of a borderless window, the screens, and
+// questions that can appear on any screen.
 intptr_t UiRootProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum UiRootChild : u32 {
@@ -15,6 +15,6 @@ enum UiRootChild : u32 {
     UI_ROOT_DISTRICT_QUESTION = 9,
 };
 
-void UiRootShowUi();                              // if the player has hidden it: something waits for his answer
+void UiRootShowUi();                              // shows a hidden interface, because a question is waiting
 
 constexpr u32 UI_MSG_EXIT_DIALOG = 0x1000016A, UI_MSG_OPTIONS = 0x1000016B;          // open or close them

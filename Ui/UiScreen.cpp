@@ -64,7 +64,7 @@ void UiScreenTake() {
     ASSERT(s_armed.is);
     char16_t path[OsPathMax];
     if (UiScreenMakePath(path) && UiScreenSave(path))
-        CommCliPostText(channel, TextEncodeIdArgs(SAVED, {{TextStr1, OsPathToShow(path).c_str()}}));
+        CommCliPostText(channel, TextEncodeIdArgs(SAVED, {{TextStr1, OsPathForDisplay(path).c_str()}}));
     else
         CommCliPostText(channel, TextEncodeId(NO_ROOM));
 
@@ -86,7 +86,7 @@ bool UiScreenMakePath(char16_t (&path)[OsPathMax]) {
     char16_t documents[OsPathMax], folder[OsPathMax], pattern[OsPathMax];
     InGetDocumentsFolder(documents, OsPathMax);
     PathJoin(folder, documents, u"Screens", OsPathMax);
-    if (const u32 error = OsCreateDirectoryPath(folder, OsPathWhole)) {
+    if (const u32 error = OsCreateDirectoryPath(folder, OsPathWithParents)) {
         LogPrintf(LOG_DEBUG, "PathCreateDirectory() failed: %u", error);
         return false;
     }

@@ -2,14 +2,15 @@
 #include "Base/Platform/MainCli.h"
 #include "Base/rtl/Time.h"
 
-// The user interface as a whole. The start opens the window; false: it failed and the program is ending.
+// The user interface as a whole. UiStart opens the window and returns false if it failed and the program is exiting.
 bool UiStart(const MainCliStartRecord& record);
-void UiCreateRoot();                              // the frame that holds everything the player sees
-void UiStop();                                    // undoes what the start did, if anything
+void UiCreateRoot();                              // the frame that contains everything the player sees
+void UiStop();                                    // undoes UiStart
 
-// When the player was last told how long this session is: ticks, which go on evenly when the clock is set.
+// When the player last got a notice about the length of the session, in ticks, which don't depend on the system's
+// clock.
 struct UiContext {
     u32 playStart = TimeGetMs(), lastNotice = playStart;
-    u32 loginShown = playStart;                     // since then nobody has played
+    u32 loginShown = playStart;                     // nobody has played since then
 };
 UiContext& UiContextGet();

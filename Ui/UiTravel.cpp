@@ -30,7 +30,7 @@ constexpr u32 FADE_MS = 500;
 void WarmUp(const CameraView& view) {
     constexpr Vec3 up = {0, 0, -1};
     constexpr f32 aspect = 4.0f / 3, farDistance = 48'000;
-    const GrTransOwn eye(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope eye(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransLookAt(GR_TRANS_VIEW, view.eye, view.target, up);
     GrTransPerspective(GR_TRANS_PROJECTION, view.fieldOfView, aspect, farDistance);
     Vec3 direction;
@@ -137,7 +137,7 @@ void UiTravelStoreSummary(u32 map) {
         constexpr u32 helmInTowns = 3;
         const ItemInfo* item = ItCliFindItemInfo(ItCliGetEquippedItem(ItCliGetInventoryAgent(), slot));
         if (item && item->flags & ITEM_COMPOSITE)
-            now.items.push_back({item->model, item->color, item->look});
+            now.items.push_back({item->model, item->color, item->dyeMaterial});
         if (item && slot == EQUIP_HEAD)
             now.stateBit = CharCliIsEquipVisible(helmInTowns);
     }

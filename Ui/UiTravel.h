@@ -5,19 +5,19 @@
 
 #include <variant>
 
-// The steps of a character's way from map to map that have nothing to do with the screens.
+// The steps of travelling from map to map that don't depend on the screens.
 
 struct UiLastOutpost {
     bool operator==(const UiLastOutpost&) const = default;
 };
-using UiDestination = std::variant<UiLastOutpost, UiLocation, MsCliKey>;    // the last: a guild's hall
+using UiDestination = std::variant<UiLastOutpost, UiLocation, MsCliKey>;    // MsCliKey: a guild hall
 
-UiDestination UiTravelGetHome(const GcCharacterRecord& character);          // where it comes into the world
-UiLocation UiTravelCheckLocation(const UiLocation& location);               // map 0 for one in which nobody begins
+UiDestination UiTravelGetHome(const GcCharacterRecord& character);          // where the character enters the world
+UiLocation UiTravelCheckLocation(const UiLocation& location);               // map 0 if characters can't start there
 void UiTravelConnect(const UiDestination& destination);                     // through the auth server
 void UiTravelTo(const UiDestination& destination, bool mayAsk);             // through the game server
 
 bool UiTravelLoadMap(const MapLoadMsg& load);
 void UiTravelUnloadMap();
 void UiTravelRememberDistrict();
-void UiTravelStoreSummary(u32 map);             // for the screen of characters; MAP_NONE: the one that it is in
+void UiTravelStoreSummary(u32 map);             // for the character selection; MAP_NONE: the current map

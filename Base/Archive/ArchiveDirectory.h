@@ -3,22 +3,22 @@
 
 #include <vector>
 
-// Which file an id names, as an index into the table of streams. Kept as the records that are stored; a record's links
-// lie beside it under the same index.
+// Maps file ids to files, which are indices into the table of streams. Keeps the records as they are stored; the links
+// of a record have the same index in an array of their own.
 class ArchiveDirectory {
 public:
-    // Takes over stored records; those that lead beyond the table are dropped. False when an id comes twice.
+    // Takes over stored records and drops those whose entry is beyond the table. Returns false if an id occurs twice.
     bool Load(std::vector<DirRecord> records, u32 entryCount);
     const std::vector<DirRecord>& Records() const { return m_records; }
 
     u32  Find(u32 id) const;                    // the file's entry, or 0
     void Insert(u32 id, u32 entry);             // the id must be new
-    bool Remove(u32 id);                        // true when it was the last id of its file
+    bool Remove(u32 id);                        // returns true if it was the last id of its file
     void RemoveAll(u32 entry);
 
     bool HasIds(u32 entry) const { return FirstOf(entry) != None; }
     void GetRange(u32 entry, u32* smallest, u32* largest) const;
-    u32  EntryLimit() const { return u32(m_firstOfEntry.size()); }      // no id leads to an entry from here on
+    u32  EntryLimit() const { return u32(m_firstOfEntry.size()); }      // all entries with ids are below this
 
 private:
     static constexpr u32 None = ~0u;
@@ -28,7 +28,8 @@ private:
         u32 nextOfEntry;
     };
 
-    // The newest record of those whose ids have the same low bits. It is copied here because most look-ups end with it.
+    // The newest record among those whose ids have the same low bits. It is copied here because most look-ups end with
+    // it.
     struct Bucket {
         u32 first = None;
         DirRecord record = {0, 0};

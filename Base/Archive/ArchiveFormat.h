@@ -3,15 +3,15 @@
 
 #include <bit>
 
-// The archive file. Everything lies in extents of whole sectors; all numbers are little-endian.
+// The archive file. Everything is stored in extents of whole sectors; all numbers are little-endian.
 //
 // Sector 0 begins with the header. It points to the table of streams, an array of entries. A file is a chain of
-// entries, one for each of its streams; the first of them is its head. The directory, itself a stream, is an array of
-// records that lead from file ids to heads; several ids may name one file.
+// entries, one for each of its streams; the first one is its head. The directory, itself a stream, is an array of
+// records that map file ids to heads. Several ids may refer to one file.
 //
-// Nothing that the last committed tables use is ever overwritten. A commit writes both tables to new places, waits
-// until they are on the disk and only then changes the second half of the header. If that half is damaged, the newest
-// table that is whole can be found by its signature.
+// Nothing that the last committed tables use is ever overwritten. A commit writes both tables to new positions, waits
+// until they are on the disk, and only then changes the second half of the header. If that half is damaged, the newest
+// intact table can be found by its signature.
 //
 // A stream's bytes may end with a trailer of records {u16 size, u16 type, data}. The file layer reads and writes them.
 
@@ -22,8 +22,8 @@ constexpr u32 ArchiveSectorSize = 512;
 constexpr u32 ArchiveMaxSectorSize = 65536;
 
 enum : u32 {
-    ARCHIVE_FLAG_OPEN = 1,          // there are changes that are not committed
-    ARCHIVE_FLAG_VERIFY = 2,        // a damaged stream was met: the next open checks them all
+    ARCHIVE_FLAG_OPEN = 1,          // some changes are not committed
+    ARCHIVE_FLAG_VERIFY = 2,        // a damaged stream was found: the next open checks all of them
 };
 
 struct ArchiveHeader {
@@ -33,7 +33,7 @@ struct ArchiveHeader {
     u32 headerCrc;                  // of the fields above
     // From here on the header is rewritten in place.
     u64 tableOffset;
-    u32 tableSize;                  // 0: nothing was ever committed
+    u32 tableSize;                  // 0: nothing has been committed yet
     u32 flags;
 };
 static_assert(sizeof(ArchiveHeader) == 32);
@@ -45,11 +45,11 @@ enum : u8 { MFT_ENTRY_IN_USE = 1, MFT_ENTRY_HEAD = 2 };
 
 struct MftEntry {
     u64 offset;                     // 0 when the size is 0
-    u32 size;                       // with the trailer
+    u32 size;                       // including the trailer
     u16 trailerSize;
-    u8  flags;                      // a free entry is all zeros
-    u8  stream;                     // which of its file's streams this is
-    u32 next;                       // of the same file, 0 at the end
+    u8  flags;                      // all fields of a free entry are 0
+    u8  stream;                     // number of the stream within its file
+    u32 next;                       // next entry of the same file, 0 at the end
     u32 crc;                        // of all stored bytes
 };
 static_assert(sizeof(MftEntry) == 24);
@@ -57,14 +57,14 @@ static_assert(sizeof(MftEntry) == 24);
 // Entry 0.
 struct MftHeader {
     u32 signature;
-    u32 generation;                 // counts commits, and goes from its largest value to 1
+    u32 generation;                 // number of the commit; the largest value is followed by 1
     u32 reserved;
     u32 entryCount;
     u64 reserved2;
 };
 static_assert(sizeof(MftHeader) == sizeof(MftEntry));
 
-// Entries 0 to 15 hold no files. The table's own checksum covers all entries but its own.
+// Entries 0 to 15 hold no files. The table's own checksum covers all entries except its own.
 enum : u32 { MFT_HEADER = 1, MFT_DIRECTORY = 2, MFT_TABLE = 3, MFT_FIRST_FILE = 16 };
 
 struct DirRecord {
@@ -73,4 +73,4 @@ struct DirRecord {
 };
 static_assert(sizeof(DirRecord) == 8);
 
-enum : u16 { TRAILER_UNPACKED_SIZE = 0x8001 };      // u32: what the payload unpacks to, or 0 when it isn't packed
+enum : u16 { TRAILER_UNPACKED_SIZE = 0x8001 };      // u32: uncompressed size, or 0 if the payload isn't compressed

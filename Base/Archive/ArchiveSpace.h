@@ -4,7 +4,8 @@
 
 #include <vector>
 
-// Who may use which sectors. What is freed stays untouched until the commit that no longer needs it is complete.
+// Keeps track of the sectors in use. Freed sectors stay untouched until the first commit that no longer needs them is
+// complete.
 class ArchiveSpace {
 public:
     struct Extent {
@@ -13,17 +14,17 @@ public:
         u64 End() const { return offset + size; }
     };
 
-    // Starts over with these extents in use, and everything between them free. False when they overlap.
+    // Starts over with these extents in use and everything between them free. Returns false if they overlap.
     bool Rebuild(u32 sectorSize, std::vector<Extent> used);
 
     u64  Allocate(u32 size);
     void Free(u64 offset, u32 size) { m_freed.push_back({offset, RoundUp(size)}); }
 
-    // A commit begins: what was freed before it can be used again when it ends.
+    // Space that was freed before a commit began can be used again when the commit ends.
     void BeginCommit();
     void EndCommit();
 
-    u64 End() const { return m_end; }       // of the last sector in use
+    u64 End() const { return m_end; }       // end of the last sector in use
     u64 RoundUp(u64 size) const { return (size + m_sectorSize - 1) & ~u64(m_sectorSize - 1); }
 
 private:
@@ -41,5 +42,5 @@ private:
     TBTree<Extent, ByOffset> m_byOffset;
     TBTree<Extent, BySize> m_bySize;
     std::vector<Extent> m_freed;            // since the last commit began
-    std::vector<Extent> m_retired;          // by the commit that is running
+    std::vector<Extent> m_retired;          // freed by the commit in progress
 };

@@ -3,11 +3,11 @@
 
 #include <vector>
 
-// The table of streams, and through it the archive's space.
+// The table of streams, which also manages the space in the archive.
 class ArchiveTable {
 public:
-    void Create();                          // an empty one
-    // Takes over a stored table that lies at this offset. False when anything in it is wrong.
+    void Create();                          // creates an empty table
+    // Takes over a stored table that was read from this offset. Returns false if anything in it is invalid.
     bool Load(std::vector<MftEntry> entries, u64 offset, u32 sectorSize, u64 fileSize);
 
     const std::vector<MftEntry>& Entries() const { return m_entries; }
@@ -15,20 +15,20 @@ public:
         ASSERT(index < m_entries.size());
         return m_entries[index];
     }
-    bool IsHead(u32 index) const;           // of a file
+    bool IsHead(u32 index) const;           // whether this is the first entry of a file
     bool HasFiles() const;
     ArchiveSpace& Space() { return m_space; }
     const ArchiveSpace& Space() const { return m_space; }
 
-    u32  NewFile(u8 stream);                // the index of its head
+    u32  NewFile(u8 stream);                // returns the index of the file's head
     u32  NewStream(u32 head, u8 stream);
     u32  FindStream(u32 head, u8 stream) const;     // 0: none
     void FreeFile(u32 head);
 
-    // Gives the stream room for new data and frees the old. The offset is where to write.
+    // Allocates space for a stream's new data and frees the old space. Returns the offset to write to.
     u64  SetData(u32 index, u32 size, u32 trailerSize, u32 crc);
 
-    // The next generation of the table itself, with its place and checksum.
+    // Updates the table's generation number, its own entry and its checksum before it is written.
     void Seal();
 
 private:
@@ -40,5 +40,5 @@ private:
     ArchiveSpace m_space;
 };
 
-// Whether the first entries of a table that lies here and is this large are those of a whole one.
+// Returns true if these can be the first entries of an intact table with this offset and size.
 bool ArchiveTableIsPlausible(const MftEntry first[4], u64 offset, u32 size);

@@ -1,8 +1,9 @@
 #pragma once
 #include "Base/Archive/Archive.h"
 
-// Files on disk and streams of an archive, loaded whole and kept while somebody holds them. One lock serves the whole
-// layer; any thread may call. Errors are the numbers of ExeIoLastError and 6: not an archive.
+// Files on disk and streams of an archive. They are loaded whole and stay in memory as long as they are in use. One
+// lock protects the whole layer, which may be called from any thread. Errors are the codes of ExeIoLastError and 6: not
+// an archive.
 
 struct LocalFile;
 struct ArchiveFile;
@@ -11,63 +12,64 @@ struct ArchiveStream;
 enum : u32 {
     ExeFileLoad = 1,
     ExeFileWrite = 2,
-    ExeFileShared = 8,          // read only, together with others, without trying to write
-    ExeFileVerify = 16,         // an archive: checks everything in it first
+    ExeFileShared = 8,          // read-only, shared with other processes, without trying to write
+    ExeFileVerify = 16,         // archives: check every stream first
 };
 constexpr u32 ExeFileErrorNoArchive = 6;
 
 using ExeFileProgressProc = ArchiveProgressProc;
 
-// A path that is open already gives the same file again. Opening an archive for writing creates it when it is missing;
-// a file of another kind, or one of which nothing could be saved, is kept beside it with the ending ".old".
+// Opening a path that is already open returns the same file. Opening an archive for writing creates it if it doesn't
+// exist. A file that isn't an archive, or from which nothing could be saved, is kept beside it with ".old" appended to
+// its name.
 LocalFile*   ExeFileOpenLocal(const char16_t* path, u32 flags, u32* error);
 ArchiveFile* ExeFileOpenArchive(const char16_t* path, u32 flags, u32* error, ExeFileProgressProc progress = nullptr);
 void ExeFileRelease(LocalFile* file);
 void ExeFileRelease(ArchiveFile* file);
-u64  ExeFileGetTime(const LocalFile* file);     // the last write, as found when the file was opened
+u64  ExeFileGetTime(const LocalFile* file);     // time of the last write, as of when the file was opened
 u64  ExeFileGetTime(const ArchiveFile* file);
 
 bool ExeFileLocalIsReady(LocalFile* file);
 void* ExeFileLocalGetData(LocalFile* file, u32* length);
-// Replaces the file: what was there stays until the new content is on the disk.
+// Replaces the file. The old content stays until the new one is on the disk.
 void ExeFileLocalWrite(LocalFile* file, const void* data, u32 length);
 bool ExeFileDeleteLocal(const char16_t* path, u32* error);
 
-// Who opens a stream for loading or writes to it holds it until the release. What is held stays readable when the file
-// is deleted or its id gets another meaning.
+// A stream that was opened for loading or written to is held until it is released. It stays readable even if the file
+// is deleted or its id is given to another file.
 bool ExeFileStreamExists(ArchiveFile* file, u32 id, u8 stream);
 bool ExeFileStreamOpen(ArchiveFile* file, u32 id, u8 stream, u32 flags, ArchiveStream** held);
 void ExeFileStreamRelease(ArchiveStream** held);
-bool ExeFileStreamIsReady(ArchiveStream* held);                     // GetData would not wait, nor unpack for long
-void* ExeFileStreamGetData(ArchiveStream* held, u32* length);       // a damaged stream has the length 0
-constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: do not try to compress
+bool ExeFileStreamIsReady(ArchiveStream* held);                     // GetData would neither wait nor take long
+void* ExeFileStreamGetData(ArchiveStream* held, u32* length);       // the length is 0 for a damaged stream
+constexpr u32 ExeFileStoreRaw = 1;              // flag of ExeFileStreamWrite: don't try to compress
 void ExeFileStreamWrite(ArchiveFile* file, u32 id, u8 stream, const void* data, u32 length, u32 flags,
                         ArchiveStream** held);
 
-// The same for data that CmpCompress has packed without a reference.
+// Does the same with data that CmpCompress has compressed without a reference.
 void ExeFileStreamWritePacked(ArchiveFile* file, u32 id, u8 stream, const void* packed, u32 packedLength, u32 length,
                               ArchiveStream** held);
 
-// Data from the two GetData calls and ExeFileTextToWide stays valid until it is released. Two zero bytes follow it.
+// Data from the two GetData functions and ExeFileTextToWide stays valid until it is released. Two zero bytes follow it.
 void ExeFileDataRelease(void* data);
 
-// Text as UTF-16 behind a byte-order mark: it may also be UTF-8 or in the 8-bit code page. Releases data when it
-// returns another block.
+// Converts a text file to UTF-16 with a byte-order mark. The file may be UTF-16, UTF-8 or in the 8-bit code page. If
+// the result is another block than `data`, `data` is released.
 void* ExeFileTextToWide(void* data, u32 length, u32* outLength);
 
 bool ExeFileDeleteId(ArchiveFile* file, u32 id);
 bool ExeFileLinkId(ArchiveFile* file, u32 newId, u32 existingId);
 bool ExeFileGetIdRange(ArchiveFile* file, u32 id, u32* smallest, u32* largest);
 void ExeFileSetAutoCommit(ArchiveFile* file, bool on);
-u32  ExeFileGetTableSize(ArchiveFile* file);                        // what a commit writes
+u32  ExeFileGetTableSize(ArchiveFile* file);                        // bytes that a commit writes
 void ExeFileListStreams(ArchiveFile* file, TArray<ArchiveStreamInfo>& out);
 
-// Copies the files of which the destination lacks a stream, unless it has a newer version; streams is the source's
-// list. The progress procedure returns false to stop.
+// Copies the files of which the destination lacks a stream, unless it has a newer version. `streams` is the list of the
+// source's streams. The progress callback returns false to cancel.
 using ExeFileCopyProc = bool (*)(void* user, u64 done, u64 total);
 void ExeFileCopyStreams(ArchiveFile* source, ArchiveFile* destination, TArray<ArchiveStreamInfo>& streams,
                         ExeFileCopyProc progress, void* user, bool* cancelled);
 
-// Reads and writes wait while this many bytes are under way. 0: no limit.
+// Reads and writes wait while this many bytes are in transit. 0: no limit.
 void ExeFileSetIoLimit(u32 bytes);
-u64  ExeFileGetBytesUnderWay();                          // to and from the disk
+u64  ExeFileGetBytesUnderWay();                          // both directions

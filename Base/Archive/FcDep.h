@@ -3,9 +3,9 @@
 
 template <typename T> class TArray;
 
-// The dependency list: for every content file its current version and the files that must be there before it.
-// As data: a zero word, then for each file its version id, its file id, the file ids it depends on and a zero word.
-// Entries that would replace the client's own files are left out.
+// The dependency list: the current version of every content file, and the files that must be present before it. The
+// stored list begins with a zero word. Each entry is the version id, the file id, the ids of the files it depends on,
+// and a zero word. Entries that would replace the client's own files are ignored.
 
 struct FcVersion {
     u32 versionId;
@@ -21,16 +21,16 @@ enum FcDepError : u32 {
     FcDepUnterminated = 5,
 };
 
-// The one table of the running client; any thread may use it. What was read before an error stays, and of several
-// entries for one file the first one counts.
+// The only table in the running client; any thread may use it. Entries before an error are kept. If a file has several
+// entries, the first one counts.
 FcDepError FcDepParse(u32 size, const void* data);
 void FcDepClear();
 void FcDepListAll(TArray<FcVersion>& out, u32 first = 0, u32 most = ~0u);
 
-// Replaces the wanted files, of which only the ids are read, by everything to fetch, in order: each file once and
-// behind the files it depends on, or without those when they are not wanted. Files that the table does not know are
+// Replaces a list of wanted files, of which only the file ids are read, by all files to download, in order. Each file
+// occurs once, after the files it depends on. Without `withDependencies`, those are left out. Unknown files are
 // dropped.
 void FcDepSort(TArray<FcVersion>& files, bool withDependencies);
 
-// Reads a list without touching the table.
+// Reads a list without changing the table.
 FcDepError FcDepParsePairs(u32 size, const void* data, TArray<FcVersion>& out);

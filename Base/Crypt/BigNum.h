@@ -4,19 +4,19 @@
 #include <cstring>
 #include <vector>
 
-// An unsigned number of any length, for key exchange and public-key encryption.
-// The number a result goes to may be one of the operands, except where it says otherwise.
+// An unsigned integer of any size, for key exchange and public-key cryptography. The result may be one of the operands,
+// unless a comment says otherwise.
 class BigNum {
 public:
     BigNum() = default;
     explicit BigNum(u32 value) { SetU32(value); }
     BigNum(u32 length, const void* bytes) { SetBytes(length, bytes); }
 
-    // Little-endian bytes. What GetBytes returns is 4 bytes for each limb and lives until the next change.
+    // Little-endian bytes. GetBytes returns 4 bytes for each limb; they are valid until the next change.
     void SetBytes(u32 length, const void* bytes);
     const u8* GetBytes(u32* length) const;
     void SetU32(u32 value);
-    void SetBitRange(u32 first, u32 count);     // bits first to first + count - 1 are 1, all others 0
+    void SetBitRange(u32 first, u32 count);     // sets bits first to first + count - 1 to 1 and all others to 0
     void Copy(const BigNum& a);
 
     int Compare(const BigNum& a) const;         // -1, 0 or 1
@@ -29,12 +29,12 @@ public:
     void ModExp(const BigNum& base, const BigNum& exponent, const BigNum& m);
     static void DivMod(BigNum* quotient, const BigNum& a, const BigNum& m, BigNum* remainder);
 
-    // Stretches the seed into a number of at most this many bits, and moves the seed on. Always the same for the
-    // same seed: a secret is only as good as its seed.
+    // Expands the seed into a number with at most this many bits, and changes the seed for the next call. The same seed
+    // always gives the same number, so a secret is only as good as its seed.
     void Random(u32 bits, BigNum& seed);
 
 private:
-    // Keys and what is enciphered with them must not stay behind in memory.
+    // Keys and decrypted data must not stay in memory.
     template <typename T>
     struct Wiping : std::allocator<T> {
         template <typename U> struct rebind { using other = Wiping<U>; };
@@ -47,5 +47,5 @@ private:
 
     void Normalize();
 
-    Limbs m_limbs;                              // least significant first, the last one never 0
+    Limbs m_limbs;                              // least significant first; the last one is never 0
 };

@@ -2,14 +2,14 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/Handle.h"
 
-// SHA-1. The digest is the five state words, least significant byte first: the published digest with
-// every group of four bytes reversed. That is how the servers compare them. flags is 0.
+// SHA-1. The digest is the five state words, least significant byte first: the standard digest with each group of four
+// bytes reversed. This is how the servers compare digests. `flags` is 0.
 constexpr u32 CptDigestSize = 20;
 void CptHash(u32 flags, void* digest, u32 pieces, const u32* sizes, const void* const* data);
 void CptHashBytes(u32 flags, void* digest, u32 size, const void* data);
 
-// Cipher keys, closed with HandleClose. kind is 1, RC4. Enciphering and deciphering are the same call,
-// and each call goes on in the key stream where the last one ended.
+// Cipher keys, to be closed with HandleClose. `kind` is 1, RC4. CptCrypt encrypts and decrypts; each call continues the
+// key stream of the last one.
 using HCryptKey = THandle<class CCryptKey>*;
 constexpr u32 CptKeyRc4 = 1;
 HCryptKey CptKeyCreate(u32 kind, u32 length, const void* key);

@@ -1,14 +1,14 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The RC4 stream cipher. Each call of Apply goes on where the last one ended.
+// The RC4 stream cipher. Each call of Apply continues where the last one ended.
 class Rc4 {
 public:
     Rc4() = default;
     Rc4(const void* key, u32 length) { Start(key, length); }
 
-    void Start(const void* key, u32 length);                // 1 byte and more; the first 256 count
-    void Apply(void* out, const void* input, size_t size);  // out may be input
+    void Start(const void* key, u32 length);                // at least 1 byte; only the first 256 are used
+    void Apply(void* out, const void* input, size_t size);  // `out` may be `input`
 
 private:
     u8 m_i = 0;

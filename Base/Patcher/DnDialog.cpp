@@ -47,7 +47,8 @@ public:
         list.push_back({DnControl::Text, {54, 180, 502, 204}, DN_WHITE, DnGetText(INSTALLED_AT)});
         list.push_back({DnControl::Fill, {54, 204, 466, 228}, DN_FACE});
         list.push_back({DnControl::Frame, {54, 204, 466, 228}});
-        list.push_back({DnControl::Text, {62, 204, 462, 228}, DN_BLACK, OsPathToShow(installedPath), DN_TEXT_MIDDLE});
+        list.push_back(
+            {DnControl::Text, {62, 204, 462, 228}, DN_BLACK, OsPathForDisplay(installedPath), DN_TEXT_MIDDLE});
         list.push_back({DnControl::Text, {54, 236, 502, 258}, DN_WHITE, DnGetText(WHAT_NOW)});
         s32 top = 262;
         for (u32 text : {RUN, REINSTALL, UNINSTALL}) {
@@ -350,7 +351,7 @@ DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const cha
             return DnChoice::Uninstall;
         LogPrintfW(LOG_ERROR,
                    u"The program is installed as %s; without a display, nobody can be asked what to do with this copy",
-                   OsPathToShow(installedPath).c_str());
+                   OsPathForDisplay(installedPath).c_str());
         return DnChoice::Closed;
     }
     ChoiceDialog dialog(installedPath, uninstall);

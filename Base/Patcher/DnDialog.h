@@ -5,8 +5,8 @@
 #include <memory>
 #include <string>
 
-// Small windows drawn in software, for what talks to the player before or without the game: splash, repair, questions
-// and alerts. What they show is a list of controls; later ones lie on top.
+// Small windows drawn in software, for everything shown before or without the game: splash, repair, questions and
+// alerts. They show a list of controls; later ones are drawn on top.
 
 struct DnColor { u8 b, g, r, a = 255; };         // blue first, as in the pixels
 constexpr DnColor DN_BLACK = {0, 0, 0}, DN_WHITE = {255, 255, 255}, DN_FACE = {200, 208, 212},
@@ -15,7 +15,8 @@ constexpr DnColor DN_BLACK = {0, 0, 0}, DN_WHITE = {255, 255, 255}, DN_FACE = {2
 
 enum DnTextFlags : u32 {
     DN_TEXT_CENTRE = 0x1, DN_TEXT_RIGHT = 0x2, DN_TEXT_MIDDLE = 0x4, DN_TEXT_BOTTOM = 0x8, DN_TEXT_WRAP = 0x10,
-    DN_TEXT_BOLD = 0x20, DN_TEXT_UNDERLINE = 0x40, DN_TEXT_18 = 0x80, DN_TEXT_22 = 0x100, DN_TEXT_LOGO = 0x200,     // else 15 pixels high
+    DN_TEXT_BOLD = 0x20, DN_TEXT_UNDERLINE = 0x40,
+    DN_TEXT_18 = 0x80, DN_TEXT_22 = 0x100, DN_TEXT_LOGO = 0x200,    // instead of 15 pixels high
 };
 
 enum DnControlBits : u32 {
@@ -27,11 +28,11 @@ enum DnControlBits : u32 {
 struct DnControl {
     enum Kind { Button, Fill, Frame, Stripes, FractionBar, PercentBar, Text, Link } kind;
     HostRect rect;
-    DnColor  color = DN_BLACK;                    // of a text: the text's
+    DnColor  color = DN_BLACK;                    // colour of the text or shape
     std::u16string text = {};
     u32      textFlags = 0;
-    u32      id = 0;                              // 0: nothing happens when it is pressed
-    DnColor  second = DN_BLACK;                   // of a button: its text; of a link: while it has the focus
+    u32      id = 0;                              // 0: pressing it does nothing
+    DnColor  second = DN_BLACK;                   // a button's text colour, or a link's colour while it has the focus
     u32      value = 0;                           // of bars: 4,096 or 100 is full
     u32      bits = 0;                            // DnControlBits
 };
@@ -41,13 +42,13 @@ public:
     static constexpr u32 WIDTH = 512, HEIGHT = 360;
     DnDialog(const char16_t* title, u32 width = WIDTH, u32 height = HEIGHT, bool canClose = true);
 
-    void AddControls(std::vector<DnControl> controls);            // the first that takes the focus gets it
+    void AddControls(std::vector<DnControl> controls);            // the first one that accepts the focus gets it
     void ClearControls();
-    void SetText(u32 id, std::u16string text);                    // of a control that exists
+    void SetText(u32 id, std::u16string text);                    // of an existing control
     void SetValue(u32 id, u32 value);
     void Redraw() { m_dirty = true; }
 
-    // Until the window is closed or `done` is told true.
+    // Returns when the window is closed or `done` becomes true.
     void RunModal(const bool& done);
 
     void Idle() override;
@@ -62,34 +63,35 @@ protected:
 private:
     DnControl* HitTest(s32 x, s32 y);
     DnControl* Find(u32 bits);
-    void SetBits(DnControl* only, u32 bits);                      // on that control, off all others
+    void SetBits(DnControl* only, u32 bits);                      // sets the bits here, and clears them elsewhere
     void Press(DnControl* control);
     void MoveFocus(bool backwards);
     void Release(DnControl* control);
     void Draw(const DnControl& control);
     void DrawLines(const HostRect& rect, DnColor color, u32 flags, const char16_t* text);
-    // Over the picture by the colour's alpha; the upper left edge lighter and the lower right one darker by `bevel`.
+    // Blends a rectangle over the image, using the alpha of the colour. With `bevel`, the upper left edge is lighter
+    // and the lower right one darker.
     void Blend(const HostRect& rect, DnColor color, s32 bevel = 0, s32 edge = 0);
     void BlendFrame(const HostRect& rect, DnColor color, s32 thickness);
 
-    u8*  m_pixels = nullptr;                      // during a paint, as the next two
+    u8*  m_pixels = nullptr;                      // valid while painting, like the next two
     u32  m_stride = 0;
     f64  m_scale = 1;
     u32  m_width, m_height;
-    std::array<u32, 10> m_fonts;                  // three sizes, each plain, bold and underlined; the logo's
+    std::array<u32, 10> m_fonts;                  // three sizes, each plain, bold and underlined, and the logo's
     bool m_dirty = true;
 };
 
-// A built-in text, from the 8-bit code page that it is kept in.
+// Returns a built-in text, converted from the 8-bit code page that it is stored in.
 std::u16string DnGetText(u32 id);
 std::u16string DnToWide(const char* text);
 
-// The ground that all of these windows have, with the game's name at the top.
+// The background that all of these windows share, with the game's name at the top.
 constexpr HostRect DN_LOGO = {28, 46, 484, 138};
 void DnAddBackground(std::vector<DnControl>& out);
 
 void DnErrorDialog(const char16_t* text);
 
-// The program runs from another place than the one it is installed at.
+// Asks what to do when the program runs from a different location than the one it is installed in.
 enum class DnChoice { Run, Reinstall, Uninstall, Closed };
 DnChoice DnChoiceDialog(const char16_t* installedPath, bool uninstall, const char16_t* arguments);

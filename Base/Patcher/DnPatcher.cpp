@@ -67,7 +67,7 @@ bool OpenOwnArchive() {
             return true;
         ExeSleep(pauseMs);
     }
-    DnErrorDialog(StrFormatW(DnGetText(TEXT_NO_ARCHIVE).c_str(), OsPathToShow(path.c_str()).c_str()).c_str());
+    DnErrorDialog(StrFormatW(DnGetText(TEXT_NO_ARCHIVE).c_str(), OsPathForDisplay(path.c_str()).c_str()).c_str());
     return false;
 }
 

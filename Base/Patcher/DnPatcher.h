@@ -3,22 +3,23 @@
 
 #include <string>
 
-// The program's start until the game takes over: one running copy, its archive, and the newest program and content.
-// Files come through the file cache (Base/Archive/FcRequest.h). DnSplash shows how far that is, DnDialog draws it, and
-// DnRequest and DnTrack do the same for what is fetched while the game runs.
+// The start of the program until the game takes over: makes sure that only one copy runs, opens its archive, and
+// downloads the newest program and content through the file cache (Base/Archive/FcRequest.h). DnSplash shows the
+// progress in a window of DnDialog. DnRequest and DnTrack do the same for files that are downloaded while the game
+// runs.
 
-bool DnStartup();                        // on the main thread, before any event context; false: there is nothing to run
+bool DnStartup();                        // on the main thread, before any event context; false: exit
 void DnShutdown();                       // on the main thread, when no event context is left
 
-// On the first event context: brings program and content up to date while a window tells how far that is. False: the
-// program ends, because a newer one has been started, it was installed, or something failed and the player knows.
-// The window stays until the game has its own.
+// Brings program and content up to date and shows the progress in a window. Runs on the first event context. Returns
+// false if the program has to exit: a newer one was started, this one was installed, or an error was shown. The window
+// stays until the game has opened its own.
 struct DnRunOptions {
-    bool installs = false;                  // this program is not installed yet
-    bool onlyDownloads = false;             // all files that the servers know, then the end
-    bool repairs = false;                   // takes what the installation discs have first
+    bool installs = false;                  // this program isn't installed yet
+    bool onlyDownloads = false;             // download all files that the servers have, then exit
+    bool repairs = false;                   // copy files from the installation discs first
     bool fullNames = false;
-    u32  neededFile = 0;                    // without it the game can't begin
+    u32  neededFile = 0;                    // the game can't start without this file
 };
 bool DnRun(const DnRunOptions& options);
 void DnSplashClose();
@@ -26,13 +27,13 @@ void DnSplashClose();
 void DnEnable(bool on);
 bool DnIsEnabled();                         // downloads are possible: the file cache runs
 
-// The archive of the run, until DnShutdown. A file that must be repaired first has a window that tells how far that is.
-std::u16string DnFindArchive();             // where it lies: beside the program
+// The archive of this run, open until DnShutdown. If it has to be repaired first, a window shows the progress.
+std::u16string DnFindArchive();             // the path beside the program
 bool DnArchiveOpen(const char16_t* path);
 const std::u16string& DnGetArchivePath();   // as it was opened
 void DnArchiveRemoveAtEnd(bool on);
 HArchive DnGetArchive();
 void DnArchiveSetAutoFlush(bool on);
 
-// Fills the archive from the set of discs that the program was installed from. True also when there is none.
+// Fills the archive from the set of discs that the program was installed from. Also returns true if there are none.
 bool DnCdromInstall();

@@ -160,7 +160,7 @@ public:
             DnAddBackground(list);
             list.push_back({DnControl::Fill, {28, 226, 484, 250}, DN_FACE});
             list.push_back({DnControl::Frame, {28, 226, 484, 250}, DN_BRONZE});
-            list.push_back({DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathToShow(folder), DN_TEXT_MIDDLE});
+            list.push_back({DnControl::Text, {36, 226, 476, 250}, DN_BLACK, OsPathForDisplay(folder), DN_TEXT_MIDDLE});
             list.push_back({DnControl::Button, {272, 266, 374, 290}, DN_FACE, DnGetText(TEXT_CHANGE), 0, CHANGE});
             list.push_back({DnControl::Button, {394, 266, 484, 290}, DN_FACE, DnGetText(TEXT_OK), 0, OK, DN_BLACK, 0,
                             DN_DEFAULT});

@@ -1,28 +1,28 @@
 #pragma once
 #include "Base/Archive/FcRequest.h"
 
-// How far a download is, for whoever shows it.
+// The progress of a download, for windows that show it.
 
 enum class DnPhase : u32 { Connecting = 0, Downloading = 2, Decompressing = 3, Loading = 4, Failed = 5 };
 
 struct DnLoad {
     DnPhase phase = DnPhase::Connecting;
     u32 percent = 0;
-    u32 fraction = 0;                       // of 4,096; never goes back
+    u32 fraction = 0;                       // of 4,096; never decreases
     u64 bytes = 0;
     u32 rate = 0;                           // bytes per second
     s32 filesLeft = -1;                     // -1: not known yet
     bool operator==(const DnLoad&) const = default;
 };
 
-// Turns the file cache's counters into that. What happened before `baseline` doesn't count.
+// Works out the progress from the file cache's counters. Earlier downloads, up to `baseline`, don't count.
 class DnProgress {
 public:
     static constexpr u32 FULL = 4'096;
     DnProgress() = default;
     DnProgress(const FcProgress& baseline, u32 nowMs);
 
-    // isOpen: more is going to be requested, so the sum can't be told yet.
+    // `isOpen`: more files will be requested, so the total isn't known yet.
     DnLoad Update(FcState state, const FcProgress& progress, bool isOpen, u32 nowMs);
     u64 Received(const FcProgress& progress) const { return progress.received - m_baseline.received; }
 
@@ -34,10 +34,10 @@ private:
     u32 m_fraction = 0;
     u32 m_updatedMs = 0;
     u32 m_destroyed = 0;                    // at the last update
-    u32 m_credited = 0;                     // files that took no time, since an earlier run had fetched them
-    u64 m_consumed = 0;                     // bytes that stand for the fraction so far
+    u32 m_credited = 0;                     // files that took no time, because an earlier run had downloaded them
+    u64 m_consumed = 0;                     // bytes that the fraction so far stands for
 
     struct Sample { u64 bytes; u32 ms; };
-    Sample m_samples[8] = {};               // the newest one first
+    Sample m_samples[8] = {};               // newest first
     u32 m_sampleCount = 0;
 };

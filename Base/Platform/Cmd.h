@@ -1,11 +1,11 @@
 #pragma once
 #include "Base/rtl/Handle.h"
 
-// A command-line parser that is told its options by a table.
+// A command-line parser. A table defines the options.
 //
-// "-word" and "/word" set a switch, "-word+" and "-word-" set it on and off. "-word=value", "-word:value", "-wordvalue"
-// and "-word value" give a value. Words may run together, and a word may leave out what it shares with the one before
-// ("-nosoundui" is "-nosound -noui"). "@file" stands for the text of that file.
+// "-word" and "/word" set a switch, "-word+" and "-word-" turn it on and off. "-word=value", "-word:value",
+// "-wordvalue" and "-word value" set a value. Several options may follow each other without a space, and may share
+// their first letters ("-nosoundui" is "-nosound -noui"). "@file" is replaced by the contents of that file.
 
 using HCmdParser = THandle<class CCmdParser>*;
 
@@ -40,7 +40,8 @@ struct CmdProcs {
 };
 
 HCmdParser CmdParserCreate(const CmdDefinition* definitions, u32 count);        // closed with HandleClose
-// Stops at the first word that fails; what came before it holds. A null text is the process's own command line.
+// Stops at the first invalid option; those before it take effect. A null text stands for the command line of the
+// process.
 bool CmdParse(HCmdParser parser, const CmdProcs& procs, const char16_t* text);
 bool CmdGetSwitch(HCmdParser parser, u32 id);
 u32  CmdGetUnsigned(HCmdParser parser, u32 id);

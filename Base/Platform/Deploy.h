@@ -1,13 +1,14 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What differs between one set of servers and another. The built-in values are those of the practice servers; the
-// settings store can hold others, the user's before the machine's. None of them is a secret.
+// The settings that differ between one set of servers and another. The built-in values are those of the practice
+// servers. The settings store can override them; the user's values take priority over the machine's. None of them is
+// secret.
 
 enum class Deploy : u32 {
     ServerDomain,      // the last two words of every server's name
     ServerTopLevel,
-    UpdateKey,         // the public key that downloaded programs are signed for; empty: none is run
+    UpdateKey,         // the public key for signatures of downloaded programs; empty: none is accepted
     ExchangeBlock,     // 136 bytes for the key exchange with the auth and game servers
     MixConstants,      // ten numbers
     PaymentKey,
@@ -15,12 +16,12 @@ enum class Deploy : u32 {
     WebHost,
     PhoneHost,         // of the pages about paying by phone; empty: no links to them
     MailRelay,         // for crash reports; empty: none is mailed
-    FirstRetailer,     // web addresses, without a path, of those who sell two of the offers; empty: no link
+    FirstRetailer,     // web addresses, without a path, of shops that sell two of the offers; empty: no link
     SecondRetailer,
     Count,
 };
 
-// Read once.
+// Each value is read once.
 const char16_t* DeployGet(Deploy value);
-bool DeployHas(const char16_t* name);           // one of the values above; they stand beside the install record
-bool DeployGetBytes(Deploy value, void* out, u32 size);     // exactly so many, written in hexadecimal
+bool DeployHas(const char16_t* name);           // whether one of these values has this name in the install record
+bool DeployGetBytes(Deploy value, void* out, u32 size);     // written in hexadecimal, with exactly `size` bytes

@@ -2,20 +2,21 @@
 #include "Base/Platform/ExeThread.h"
 #include "Host/HostFault.h"
 
-// Crash reports. A failed check or a fault appends a report to "Quillmark.log" in the data folder, writes "Crash.dmp"
-// beside it, offers the player to mail the report and ends the process with code 1. EdAssertFailed is declared in
-// Base/rtl/Types.h.
+// Crash reports. A failed assertion or a fault appends a report to "Quillmark.log" in the data folder, writes
+// "Crash.dmp" beside it, offers to send the report by mail, and ends the process with code 1. EdAssertFailed is
+// declared in Base/rtl/Types.h.
 
-void EdErrorAddNote(const char* title, const char* text);       // carried at the end of every later report
-// Called before anything of a crashed process is written down, to overwrite what nobody else may read: passwords,
-// tokens. May neither lock nor allocate.
+void EdErrorAddNote(const char* title, const char* text);       // appended to every later report
+// Adds a callback that overwrites secrets such as passwords and tokens before a crash report or dump is written. It
+// must not lock or allocate.
 void EdErrorAddWipe(void (*wipe)());
-// Overwrites one; from inside a wipe also its copies on the stacks and wherever these point.
+// Overwrites a secret. In a callback of EdErrorAddWipe, also overwrites its copies on the stacks and in memory that
+// these point to.
 void EdErrorWipe(void* secret, size_t size);
-void EdLowerTopmostWindow();                                    // so that message boxes can be seen
+void EdLowerTopmostWindow();                                    // so that message boxes are visible
 
 void EdInstallExceptionFilter();
-s32  EdExceptionReport(HostFault& fault);                       // the filter's answer (HostFaultFilter)
-// Writes the state of every named thread; the program goes on.
+s32  EdExceptionReport(HostFault& fault);                       // returns the filter's result (see HostFaultFilter)
+// Writes the state of every named thread. The program continues.
 void EdDeadlockReport(std::span<ExeThreadRecord* const> threads);
 bool EdWriteMiniDump(const HostFault* faultOrNull);

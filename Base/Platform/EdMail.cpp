@@ -45,7 +45,7 @@ bool EdMailer::Connect(const char* relay) {
     const size_t colon = text.find(':');
     const u32 port = colon == text.npos ? MAIL_PORT : StrParseUint(text.c_str() + colon + 1);
     u32 ips[16];
-    const u32 count = HostLookupNow(text.substr(0, colon).c_str(), ips, u32(std::size(ips)));
+    const u32 count = HostLookupSync(text.substr(0, colon).c_str(), ips, u32(std::size(ips)));
     for (u32 i = 0; i < count; ++i) {
         {
             const std::lock_guard guard(m_lock);

@@ -4,22 +4,22 @@
 #include <mutex>
 #include <string>
 
-// Mails a crash report through the maker's relay.
+// Sends a crash report by mail, through the publisher's relay.
 
 struct EdMail {
     std::string report;
-    std::string sender;             // shown in the text; the envelope always names the program's own address
+    std::string sender;             // only in the text; the envelope always has the program's own address
     std::string subject;
-    std::string notes;              // the player's, in UTF-8; may be empty
+    std::string notes;              // written by the player, in UTF-8; may be empty
 };
 
 extern const char EdMailOwnAddress[];
 
 class EdMailer {
 public:
-    // A relay is a host name with an optional colon and port. Blocks; true when the relay took the mail.
+    // `relay` is a host name, optionally with a colon and a port. Blocks. Returns true if the relay accepted the mail.
     bool Send(const char* relay, const EdMail& mail);
-    void Stop();                    // any thread: ends the conversation
+    void Stop();                    // ends the connection; may be called from any thread
 
 private:
     bool Connect(const char* relay);
@@ -27,7 +27,7 @@ private:
     bool Say(const std::string& text);
     bool Talk(const EdMail& mail);
 
-    std::mutex m_lock;              // of the socket's life
+    std::mutex m_lock;              // guards m_socket
     HostSocket* m_socket = nullptr;
     bool m_stopped = false;
     std::string m_received;

@@ -3,21 +3,21 @@
 #include "Host/HostFault.h"
 #include "Host/HostSymbol.h"
 
-// The text of a crash report. Until its last steps it uses neither the heap nor any lock, so that it can be written
-// whatever has failed.
+// The text of a crash report. Except for its last steps, writing it uses neither the heap nor any lock, so that it
+// works whatever has failed.
 
 constexpr u32 EdReportSize = 0x80000;
 constexpr u32 EdReportFrames = 100;
 
 struct EdReport {
     u32  length;
-    u32  written;                       // of these already stand in the crash log
+    u32  written;                       // bytes that are already in the crash log
     char16_t logPath[260];
     HostSymbol symbols[EdReportFrames];
     char text[EdReportSize];
 };
 
-// A thread's state, copied while it stands still.
+// A copy of a suspended thread's state.
 struct EdThreadState {
     HostContext context;
     u32 frameCount;
@@ -27,19 +27,19 @@ struct EdThreadState {
 };
 void EdThreadStateTake(EdThreadState& out, const HostContext& context);
 
-EdReport* EdReportCreate();             // null when the system has no memory left
+EdReport* EdReportCreate();             // null if the system has no memory left
 void EdReportFree(EdReport* report);
 void EdReportVPrintf(EdReport& report, const char* format, FormatArgs arguments);
-// A line feed alone becomes a blank: only the report itself begins new lines.
+// Line feeds in the arguments become spaces: only the report itself starts new lines.
 template <typename... Args>
 void EdReportPrintf(EdReport& report, const char* format, const Args&... arguments) {
     EdReportVPrintf(report, format, FormatPack<Args...>(arguments...));
 }
 
-void EdReportPrepare();                 // at start: asks the system for what a report can't ask any more
+void EdReportPrepare();                 // at start: collects what can't be asked for after a crash
 void EdReportAppendSystem(EdReport& report);
 void EdReportAppendThread(EdReport& report, const char16_t* name, u32 id, const EdThreadState& state,
                           bool registerAreas);
 void EdReportAppendErrorLogs(EdReport& report);
 void EdReportAppendNotes(EdReport& report);
-void EdReportWrite(EdReport& report);   // what is new goes to the crash log
+void EdReportWrite(EdReport& report);   // appends the new part to the crash log

@@ -72,7 +72,7 @@ static bool TakeDataFolder(const char16_t* path) {
 void ExeSetDataFolder(const char16_t* path) {
     ASSERT(path);
     if (TakeDataFolder(path))
-        OsCreateDirectoryPath(path, OsPathWhole);
+        OsCreateDirectoryPath(path, OsPathWithParents);
 }
 
 void ExeGetDataFolder(char16_t* out, u32 n) {

@@ -1,20 +1,19 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the renderer has done, as numbers that everybody may read: the player's graphs, and the game server, which asks
-// how fast the picture is.
+// The renderer's statistics, for the performance graphs and for the game server, which asks for the frame rate.
 
 enum GrPerfCounter : u32 {
     GR_PERF_DRAW_CALLS = 2,
     GR_PERF_FRAMES = 4,
-    GR_PERF_LIGHTS = 5,               // largest selection of the frame
+    GR_PERF_LIGHTS = 5,               // most lights selected for one model in the frame
     GR_PERF_TEXTURE_SETS_FIRST_PASS = 6,
     GR_PERF_TEXTURE_SETS = 7,
     GR_PERF_TRIANGLES = 12,
     GR_PERF_VERTICES = 14,
     GR_PERF_VERTICES_SKINNED = 15,
     GR_PERF_TEXTURE_BYTES = 16,
-    GR_PERF_VIDEO_BYTES = 17,         // with render targets
+    GR_PERF_VIDEO_BYTES = 17,         // including render targets
     GR_PERF_COUNTERS,
 };
 
@@ -28,4 +27,4 @@ enum GrPerfMode : u32 {
 
 void GrPerfAdd(u32 counter, u32 value);
 u32  GrPerfGet(u32 counter, u32 mode);
-void GrPerfEndFrame();                          // the renderer, once it has drawn a frame
+void GrPerfEndFrame();                          // called by the renderer after each frame

@@ -31,7 +31,7 @@ std::u16string TextW(u32 index) {
 
 class FolderDialog {
 public:
-    explicit FolderDialog(const char16_t* proposal) : m_proposal(OsPathToShow(proposal)) {}
+    explicit FolderDialog(const char16_t* proposal) : m_proposal(OsPathForDisplay(proposal)) {}
 
     bool Run() {
         const std::u16string title = TextW(titleText), path = TextW(pathText), folders = TextW(foldersText),
@@ -66,7 +66,7 @@ private:
         case HostDialogEvent::TreeSelect: {
             char16_t path[OsPathMax];
             PathJoin(path, FolderOf(dialog, b).c_str(), InGetProductTitle(), OsPathMax);
-            HostDialogSetText(dialog, pathEdit, OsPathToShow(path).c_str());
+            HostDialogSetText(dialog, pathEdit, OsPathForDisplay(path).c_str());
             break;
         }
         case HostDialogEvent::Command:
@@ -134,7 +134,7 @@ void InGetDefaultInstallFolder(u32 n, char16_t* out) {
         PathJoin(out, folder, InGetProductTitle(), n);
         u32 created;
         const bool works = InPrepareInstallFolder(n, out, created) == 0;
-        OsRemoveDirectoryPath(out, OsPathWhole, created);
+        OsRemoveDirectoryPath(out, OsPathWithParents, created);
         if (works)
             return;
     }
@@ -162,7 +162,7 @@ bool InCheckInstallFolder(u32 n, char16_t* path) {
     } else if (const u32 space = u32(OsGetDiskFreeSpace(path) / 1'000'000); space < NEEDED_SPACE) {
         message = StrFormatW(TextW(noSpaceText).c_str(), NEEDED_SPACE, space);
     }
-    OsRemoveDirectoryPath(path, OsPathWhole, created);
+    OsRemoveDirectoryPath(path, OsPathWithParents, created);
     if (message.empty())
         return true;
     HostMessageBox(message.c_str(), TextW(badNameText).c_str(), true, false);
@@ -176,7 +176,7 @@ u32 InPrepareInstallFolder(u32 n, char16_t* path, u32& created) {
         return HostErrorPathNotFound;
     if (!OsPathGetFull(path, path, n))
         return HostErrorBadName;
-    if (const u32 error = OsCreateDirectoryPath(path, OsPathWhole | OsPathSystemErrors, &created))
+    if (const u32 error = OsCreateDirectoryPath(path, OsPathWithParents | OsPathSystemErrors, &created))
         return error;
     char16_t probe[OsPathMax];
     PathJoin(probe, path, u"_temp$.dat", OsPathMax);

@@ -1,11 +1,12 @@
 #pragma once
 #include "Base/Platform/OsPath.h"
 
-// The folder that the program is installed into. InInstallInit comes first.
+// The folder that the program is installed in. Call InInstallInit first.
 
-void InGetDefaultInstallFolder(u32 n, char16_t* out);       // the proposal
-bool InChooseInstallFolder(u32 n, char16_t* path);          // a dialog that begins with this path; true: it is the chosen one
-bool InCheckInstallFolder(u32 n, char16_t* path);           // shows what is wrong with it; the path becomes a full one
+void InGetDefaultInstallFolder(u32 n, char16_t* out);       // the suggested folder
+bool InChooseInstallFolder(u32 n, char16_t* path);          // the dialog starts with this path; false: cancelled
+bool InCheckInstallFolder(u32 n, char16_t* path);           // shows an error if unusable; makes the path absolute
 
-// Makes the folder and tries to write there. 0, or the system's error; created counts the folders that were not there.
+// Creates the folder and tries to write there. Returns 0 or the system's error. `created` is the number of folders that
+// didn't exist.
 u32  InPrepareInstallFolder(u32 n, char16_t* path, u32& created);

@@ -113,8 +113,8 @@ public:
 class FolderStep final : public Step {
 public:
     explicit FolderStep(u16string folder) : m_folder(std::move(folder)) {}
-    bool Do() override { return OsCreateDirectoryPath(m_folder.c_str(), OsPathWhole, &m_created) == OsPathOk; }
-    void Undo() override { OsRemoveDirectoryPath(m_folder.c_str(), OsPathWhole, m_created); }
+    bool Do() override { return OsCreateDirectoryPath(m_folder.c_str(), OsPathWithParents, &m_created) == OsPathOk; }
+    void Undo() override { OsRemoveDirectoryPath(m_folder.c_str(), OsPathWithParents, m_created); }
     void Remove() override { OsRemoveDirectoryPath(m_folder.c_str(), 0, 1); }
 
 private:

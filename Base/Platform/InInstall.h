@@ -1,34 +1,34 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Installing and removing the program, and the install record that the rest of the client reads. The record stands in
-// the settings store of the user or, when that one can be written, of the machine.
+// Installs and removes the program, and keeps the install record that the rest of the client reads. The record is in
+// the settings store of the machine if that can be written, else in the user's.
 
 constexpr u32 InStringCount = 15;
-// Once, before anything else here. The texts are in the 8-bit code page; the first is the program's title.
+// Call this once, before all others here. The texts are in the 8-bit code page; the first is the program's title.
 void InInstallInit(const char* const (&texts)[InStringCount]);
 
-bool InGetInstallPath(char16_t* out, u32 n);            // the installed program file; empty when there is none
-void InSetInstallPath(const char16_t* program);         // of an installation that was moved
+bool InGetInstallPath(char16_t* out, u32 n);            // the installed program file; empty if there is none
+void InSetInstallPath(const char16_t* program);         // after an installation was moved
 s32  InGetTerritory();                                  // -1: none
 void InSetTerritory(u32 territory);
-void InSetChapter(u32 chapter);                         // of a set of discs: installed
-u32  InGetTriedBuild();                                 // that was installed last and hasn't proved itself; 0: none
+void InSetChapter(u32 chapter);                         // marks a campaign from a set of discs as installed
+u32  InGetTriedBuild();                                 // installed last, but hasn't proved to work yet; 0: none
 void InSetTriedBuild(u32 build);
 
-// The latest release that is known of what comes signed from the servers. Nothing earlier is taken.
+// The latest known release of signed downloads. Older ones are rejected.
 enum class InSigned { Program, LoginLibrary };
 u32  InGetRelease(InSigned of);
 void InSetRelease(InSigned of, u32 release);
 
 void InGetCdValue(char16_t* out, u32 n);
 void InSetCdValue(const char16_t* product, const char16_t* textOrNull);     // null deletes the product's record
-void InGetDocumentsFolder(char16_t* out, u32 n);        // for what the player keeps: pictures, templates, logs
+void InGetDocumentsFolder(char16_t* out, u32 n);        // for the player's files: screenshots, templates, logs
 
-// The login library's name. Older programs wrote it beside themselves.
+// The login library's name. Older programs wrote it to their own folder.
 constexpr char16_t InLoginLibrary[] = u"DeDuvevUvazuz.dll";
 
-// Writes the image to the target, registers it and starts it. False: it failed, and everything is as it was before.
+// Writes the image to the target, registers it and starts it. Returns false if that failed; then nothing has changed.
 bool InInstallAndLaunch(const void* image, u32 size, const char16_t* target, bool imageOption);
 void InUninstall();
 

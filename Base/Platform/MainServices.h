@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/Platform/MainCli.h"
 
-// What the start asks of the user interface.
+// What the program's start needs from the user interface.
 
 bool UiStart(const MainCliStartRecord& record);
 void UiStop();

@@ -3,5 +3,5 @@
 
 #include <string>
 
-std::u16string OsClipboardGetText(u32 limit);       // at most limit - 1 units, room for the terminator
+std::u16string OsClipboardGetText(u32 limit);       // `limit` includes the terminator
 bool OsClipboardSetText(const char16_t* text);

@@ -4,5 +4,5 @@
 const char16_t* OsCmdGetCommandLine();
 const char16_t* OsCmdGetOptions();          // without the program's path
 
-// What separates the words of a command line. A word in double quotes may hold them.
+// The characters that separate the words of a command line. A word in double quotes may contain them.
 inline constexpr char16_t OsCmdSeparators[] = u" \"\t\r\n\x1A";

@@ -1,8 +1,8 @@
 #pragma once
 #include "Host/HostWindow.h"
 
-// The device window's messages as input records. Each message is kept in a queue as it arrives; the event layer drains
-// the queue on the same thread. Keys have an index that names their place on the keyboard, whatever the user's layout.
+// Converts the window's messages to input records. Messages are queued when they arrive; the event layer empties the
+// queue on the same thread. Keys are identified by their position on the keyboard, regardless of the user's layout.
 
 enum : u32 {                                    // OsInputRecord::type              fields
     OsInputChar = 0,                            // value: UTF-16 unit; flags
@@ -14,7 +14,7 @@ enum : u32 {                                    // OsInputRecord::type          
     OsInputImeReading = 9,                      // extra
     OsInputImeNotice = 10, OsInputImeWords = 11,
     OsInputComposition = 12,                    // extra: the text while it is typed
-    OsInputKeyDown = 13, OsInputKeyUp = 14,     // value: key index; flags
+    OsInputKeyDown = 13, OsInputKeyUp = 14,     // button released; x, y, value
     OsInputFocusOut = 15,
     OsInputButtonDown = 16,                // x, y; value: 0 left, 1 middle, 2 right, 3 and 4 extra; flags: HostPress...
     OsInputMouseLeave = 17,
@@ -38,15 +38,15 @@ struct OsInputRecord {
     void* extra;                                // a block that the reader frees with MemFree, or null
 };
 
-// What the input-method layer posts for itself: HostMessage::kind.
+// Messages that the input-method layer posts to itself (HostMessage::kind).
 enum : u32 {
     OsInputMsgNotice0 = 0x8000, OsInputMsgNotice1 = 0x8001, OsInputMsgImeState = 0x8002, OsInputMsgImeChar = 0x8003,
     OsInputMsgImeFirst = 0x8004, OsInputMsgImeLast = 0x800A,
 };
 
-// The input method, which hands itself over before there is a device window. Until then nothing is composed.
+// The input-method layer. It registers itself before there is a device window. Until then, no text is composed.
 struct OsInputMethod {
-    bool (*filterMessage)(const HostMessage& message);              // true: taken, and posted again in another form
+    bool (*filterMessage)(const HostMessage& message);              // true: handled, and posted again in another form
     bool (*translateMessage)(const HostMessage& message, OsInputRecord* record);
     bool (*translatePosted)(const HostMessage& message, OsInputRecord* record);
     void (*onSetFocus)();
@@ -61,25 +61,26 @@ struct OsInputMethod {
 };
 void OsInputSetMethod(const OsInputMethod& method);
 
-// From the window procedure, for every message. True: the input-method layer took it, there is no default handling.
+// Called by the window procedure for every message. Returns true if the input-method layer handled it; then there is no
+// default handling.
 bool OsInputOnWindowMessage(const HostMessage& message);
 void OsInputPostRecord(const HostMessage& message);
-bool OsInputGetRecord(OsInputRecord* record);   // false: nothing left that is a record
+bool OsInputGetRecord(OsInputRecord* record);   // false: no records left
 bool OsInputTranslate(const HostMessage& message, OsInputRecord* record);
-// Once in each cycle. Drops what was read, and the rest at the second call after it came. A close message that nobody
-// read closes the window then.
+// Call this once in each cycle. Removes the records that were read, and all others at the second call after they
+// arrived. A close message that was not read then closes the window.
 void OsInputCompactQueue(HostWindow* window);
-bool OsInputPumpMessage(bool& quit);            // dispatches one message; false: none waits
+bool OsInputPumpMessage(bool& quit);            // dispatches one message; false: there is none
 
-bool OsInputIsKeyDown(u32 keyIndex);            // at this moment: Alt, Ctrl, Shift, Space and the right arrow only
-bool OsInputIsShiftDown(u32 keyIndex);          // by the records: 2 only
-bool OsInputIsCapsLockOn(u32 keyIndex);         // 5 only
-char16_t OsInputKeyToChar(u32 keyIndex);        // what the user's layout has on that key, upper case; 0 none
+bool OsInputIsKeyDown(u32 keyIndex);            // right now; only Alt, Ctrl, Shift, Space and the right arrow
+bool OsInputIsShiftDown(u32 keyIndex);          // according to the records; only key 2
+bool OsInputIsCapsLockOn(u32 keyIndex);         // only key 5
+char16_t OsInputKeyToChar(u32 keyIndex);        // the character on that key in the user's layout, upper case; 0: none
 
-bool OsInputBeginRelativeMouse();               // the pointer is hidden and held, moves tell the motion
+bool OsInputBeginRelativeMouse();               // hides and locks the pointer; moves then report the motion
 void OsInputEndRelativeMouse();
 
-// For the edit box, on their way to the input method.
+// Called by the edit box; passed on to the input method.
 void OsInputSendPageDown();
 void OsInputSendPageUp();
 void OsInputSetEditText(const char16_t* text, u32 count);

@@ -2,8 +2,8 @@
 #include "Base/rtl/Types.h"
 
 enum class OsInstance {
-    Only,               // and it stays the only one until it ends
-    Other,              // the running one's window was brought forward
-    OtherWithoutWindow, // none appeared within a minute
+    Only,               // this is the only instance, until it exits
+    Other,              // brought another instance's window to the front
+    OtherWithoutWindow, // another instance showed no window within a minute
 };
 OsInstance OsSingleInstanceCheck(const char16_t* product);

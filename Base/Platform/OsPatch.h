@@ -1,12 +1,12 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Replacing the program by a newer build while it runs: the new file takes the old one's place whole
-// (OsPatchWriteFile), and is started. The caller of OsPatchInstall ends its process afterwards; the new one waits for
-// that in OsPatchOnStart, so that it finds the archive free.
+// Replaces the program by a newer build while it runs. OsPatchWriteFile replaces the file, and OsPatchInstall starts
+// it. The caller then ends its own process. The new one waits for that in OsPatchOnStart, so that the archive is free
+// when it starts.
 
 void OsPatchOnStart();          // the first step of every start
-// Starts the target, or the running program's file when that is null or missing. Ends the program when that fails.
+// Starts the target, or if that is null or missing, the file of the running program. Exits if that fails.
 void OsPatchInstall(const char16_t* target, bool imageOption);
-bool OsPatchLaunch(const char16_t* program, bool imageOption);      // with this process's own options
-bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size);    // whole, or the old file stays
+bool OsPatchLaunch(const char16_t* program, bool imageOption);      // with the options of this process
+bool OsPatchWriteFile(const char16_t* path, const void* data, u32 size);    // if it fails, the old file stays

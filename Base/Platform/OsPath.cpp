@@ -104,7 +104,7 @@ bool OsPathGetFullFrom(char16_t* out, const char16_t* path, u32 n, const char16_
     return CopyPath(out, n, length < OsPathMax ? u16string_view(full, length) : u16string_view());
 }
 
-std::u16string OsPathToShow(const char16_t* path) {
+std::u16string OsPathForDisplay(const char16_t* path) {
     std::u16string text = path;
     std::ranges::replace(text, u'\\', u'/');
     return text;
@@ -268,7 +268,7 @@ static u16string FolderOf(const char16_t* path, u32 flags) {
     char16_t full[OsPathMax];
     if (!OsPathGetFull(full, path, OsPathMax))
         return {};
-    if (flags & OsPathIsOfFile)
+    if (flags & OsPathNamesFile)
         *const_cast<char16_t*>(OsPathFindFileName(full)) = 0;
     u16string folder = full;
     while (folder.size() > 1 && IsSeparator(folder.back()))
@@ -287,7 +287,7 @@ u32 OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created) {
 
     bool done = false;
     std::vector<u16string> made;
-    for (size_t end = flags & OsPathWhole ? 0 : folder.size() - 1; end < folder.size();) {
+    for (size_t end = flags & OsPathWithParents ? 0 : folder.size() - 1; end < folder.size();) {
         end = FindSeparator(folder, end + 1);
         done = HostPathMakeFolder(folder.substr(0, end).c_str());
         if (done)
@@ -308,14 +308,14 @@ u32 OsCreateDirectoryPath(const char16_t* path, u32 flags, u32* created) {
     if (flags & OsPathSystemErrors)
         return isFolder && !(flags & OsPathReportExisting) ? u32(HostErrorNone) : error;
     if (isThere)
-        return !isFolder ? OsPathFileInTheWay : flags & OsPathReportExisting ? OsPathExists : OsPathOk;
+        return !isFolder ? OsPathBlockedByFile : flags & OsPathReportExisting ? OsPathExists : OsPathOk;
     return error == HostErrorAccessDenied ? OsPathDenied : OsPathFailed;
 }
 
 void OsRemoveDirectoryPath(const char16_t* path, u32 flags, u32 levels) {
     ASSERT(path);
     u16string folder = FolderOf(path, flags);
-    if (!(flags & OsPathWhole))
+    if (!(flags & OsPathWithParents))
         levels = std::min(levels, 1u);
     for (; levels && folder.size() > 1; --levels) {
         HostFileInfo info;

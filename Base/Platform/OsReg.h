@@ -1,16 +1,16 @@
 #pragma once
 #include "Host/HostSettings.h"
 
-// The settings store. Every operation accepts a null key, which stands for one that could not be opened.
+// The settings store. Every function accepts a null key, which stands for a key that couldn't be opened.
 
 HostKey* OsRegCreateKey(HostHive root, const char16_t* path);   // for reading and writing
 HostKey* OsRegOpenKey(HostHive root, const char16_t* path, bool write = false);
-u32  OsRegDeleteKey(HostHive root, const char16_t* path);       // the system's error, 0 when deleted
+u32  OsRegDeleteKey(HostHive root, const char16_t* path);       // returns the system's error, or 0
 void OsRegCloseKey(HostKey* key);
-void OsRegGetString(HostKey* key, const char16_t* name, u32 n, char16_t* out);    // empty when there is none
+void OsRegGetString(HostKey* key, const char16_t* name, u32 n, char16_t* out);    // empty if there is no such value
 bool OsRegGetInt(HostKey* key, const char16_t* name, u32& out);
 void OsRegSetString(HostKey* key, const char16_t* name, const char16_t* text);
 void OsRegSetInt(HostKey* key, const char16_t* name, u32 value);
 u32  OsRegDeleteValue(HostKey* key, const char16_t* name);
-// A value of another program's software, the machine's before the user's.
+// A value of another program. The machine's settings take priority over the user's.
 void OsRegGetSoftwareString(const char16_t* vendor, const char16_t* name, char16_t* out, u32 n);

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the servers are told about the player's machine. A measurement that fails leaves its field 0.
+// Information about the player's machine for the servers. Values that can't be determined are 0.
 
 constexpr u32 SystemInfoSize = 92, SystemInfoVersion = 3;
 
@@ -12,7 +12,7 @@ enum : u16 {
 };
 enum : u32 { SystemInfoModem = 1, SystemInfoNetUnknown = 2, SystemInfoDvd = 4, SystemInfoDrivesUnknown = 8 };
 
-// Sent as it stands: little-endian, every byte accounted for.
+// Sent as it is in memory: little-endian, without padding.
 struct SystemInfoRecord {
     u8   version, reserved1;
     u16  size;
@@ -29,7 +29,7 @@ struct SystemInfoRecord {
 };
 static_assert(sizeof(SystemInfoRecord) == SystemInfoSize);
 
-void OsGetSystemInfo(SystemInfoRecord& out);            // takes at least 100 ms: ask once
+void OsGetSystemInfo(SystemInfoRecord& out);            // takes at least 100 ms: call it only once
 void OsSetSoundDeviceInfo(const char* name, const char* vendor, u32 voices2d, u32 voices3d, u32 effects);
 void OsGetCpuId(char vendor[12], u16& signature);
-u64  OsGetDiskFreeSpace(const char16_t* folder);        // bytes that the user may use, 0 when unknown
+u64  OsGetDiskFreeSpace(const char16_t* folder);        // bytes available to the user, 0 if unknown

@@ -11,12 +11,12 @@ struct OsCalendarTime {
     u32 hour, minute, second;
 };
 
-u64  OsTimeToFileTime(const OsCalendarTime& time);      // 0 when there is no such date; the day of the week is not read
+u64  OsTimeToFileTime(const OsCalendarTime& time);      // 0 for an invalid date; `dayOfWeek` is ignored
 void OsTimeSplitFileTime(OsCalendarTime& out, u64 fileTime);
-void OsTimeSplitLocalFileTime(OsCalendarTime& out, u64 fileTime);   // of the user's time zone
+void OsTimeSplitLocalFileTime(OsCalendarTime& out, u64 fileTime);   // in the user's time zone
 u64  OsTimeFromPackedDate(u32 packed);                 // low half: days since 1900-01-01, high half: minutes of the day
 
-u64  OsTimeGetCounter();                                // ns, for measuring
+u64  OsTimeGetCounter();                                // ns, for measuring durations
 
 enum : u32 { OsClock24Hours = 1, OsClockHasMarker = 2, OsClockTwoDigits = 4 };
 u32  OsTimeGetClockFormat();

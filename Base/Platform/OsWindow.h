@@ -5,11 +5,11 @@
 #include <string_view>
 #include <vector>
 
-// Windows drawn by software, for what talks to the user before, beside or without the game. They belong to the thread
-// that makes them and pumps their messages.
+// Windows drawn in software, for everything shown before, beside or without the game. They belong to the thread that
+// creates them and handles their messages.
 
-enum : u32 { OsTextCentre = 1, OsTextRight = 2, OsTextMiddle = 4, OsTextBottom = 8,     // else left and top
-             OsTextFit = 0x10 };              // cut at the rectangle's width, between words where the language has them
+enum : u32 { OsTextCentre = 1, OsTextRight = 2, OsTextMiddle = 4, OsTextBottom = 8,     // default: left and top
+             OsTextFit = 0x10 };              // cut at the rectangle's width, between words if the language has spaces
 struct OsText { u32 font, rgb; HostRect rect; u32 flags; const char16_t* text; };
 
 class COsWindow {
@@ -20,24 +20,24 @@ public:
     COsWindow(const COsWindow&) = delete;
     COsWindow& operator=(const COsWindow&) = delete;
 
-    virtual void Idle() {}                            // no message waits
+    virtual void Idle() {}                            // called when no message is waiting
     virtual void Input(const OsInputRecord&) {}
-    // Blue, green, red; top row first; DrawText draws into the same. There are `scale` pixels for each of the client
-    // area's units, in which everything else counts.
+    // Pixels are blue, green, red, with the top row first. DrawText draws into the same image. There are `scale` pixels
+    // for each unit of the client area; all other coordinates are in units.
     virtual void Paint(u8* pixels, u32 width, f64 scale) {}
 
-    void Close();                                     // the object stays, without a window
+    void Close();                                     // the object stays valid, but has no window
     bool IsOpen() const { return m_window != nullptr; }
     void SetTimer(u32 ms);
     void KillTimer() { SetTimer(0); }
-    void BeginDraw();                                 // paints now
+    void BeginDraw();                                 // paints at once
 
-    u32  CreateFont(s32 height, bool bold, bool underline);    // its index
-    // Draws one line, and only during a paint. Returns where the next one begins.
+    u32  CreateFont(s32 height, bool bold, bool underline);    // returns the font's index
+    // Draws one line; only valid while painting. Returns the start of the next line.
     const char16_t* DrawText(const OsText& text);
     u32  GetFontHeight(u32 font) const;
     u32  GetTextWidth(u32 font, std::u16string_view text) const;
-    u32  GetCjkFontClass(u32 font) const;         // 1 small, 2 middle, 3 large; 0 when the system's language is unknown
+    u32  GetCjkFontClass(u32 font) const;         // 1 small, 2 medium, 3 large; 0 if the system's language is unknown
 
 private:
     static bool OnMessage(const HostMessage& message, void* user);
@@ -50,10 +50,10 @@ private:
     bool                   m_painting = false;
 };
 
-// Handles one message, or lets all windows idle when none waits. False: no COsWindow is open any more.
+// Handles one message or, if there is none, calls Idle for all windows. Returns false if no COsWindow is open.
 bool OsWindowPumpMessage(bool wait);
-HostWindow* OsWindowGetCurrent();                     // of the COsWindow made last, null when it was closed
+HostWindow* OsWindowGetCurrent();                     // of the last COsWindow created; null if it is closed
 
-void OsWindowCentre(HostWindow* window);              // on its screen; a larger one shows its upper left part
+void OsWindowCentre(HostWindow* window);              // on its screen; if it is larger, its upper left part is visible
 void OsWindowMinimise(HostWindow* window);
 void OsWindowRestore(HostWindow* window);

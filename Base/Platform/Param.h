@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The program's own options, parsed once at start and read by number everywhere.
+// The program's own command-line options, parsed once at start and then read by number.
 
 enum ParamFlag : u32 {
     ParamBmp = 1, ParamDiag = 3, ParamDsound = 4, ParamImage = 5, ParamDx8 = 6, ParamNoFqdn = 8, ParamFqdn = 9,
@@ -16,10 +16,10 @@ enum ParamString : u32 {
 };
 enum ParamInt : u32 { ParamPort = 49, ParamFps = 51, ParamIntFirst = 49, ParamIntEnd = 53 };
 
-void ParamInit();                               // from the process's command line, once
-void ParamParse(const char16_t* text);          // from another one
+void ParamInit();                               // parses the command line of the process, once
+void ParamParse(const char16_t* text);          // parses another command line
 bool ParamGetFlag(u32 index);
 void ParamSetFlag(u32 index, bool on);
-const char16_t* ParamGetString(u32 index);      // empty when not given
-u32  ParamGetInt(u32 index);                    // 0 when not given
-void ParamWipePassword();                       // also in the command line, once nothing more is started with it
+const char16_t* ParamGetString(u32 index);      // empty if not given
+u32  ParamGetInt(u32 index);                    // 0 if not given
+void ParamWipePassword();                       // also in the command line; call it when no other process needs that

@@ -4,11 +4,11 @@
 struct FrameAnchors;
 struct MainCliStartRecord;
 
-// The player's preferences. Each is an index into the table of its kind. A change is announced to the frames that
-// registered for its message and saved a few seconds later: to the account, to the character or on this machine,
-// as its table says. All calls come from event contexts.
+// The player's preferences. Each is an index into the table of its type. A change is announced to the frames that
+// registered for its message, and saved a few seconds later: to the account, to the character or on this machine, as
+// the table says. Call these functions in event contexts only.
 
-// Broadcast on a change; the argument points to a PrChange.
+// Broadcast after a change. The argument points to a PrChange.
 enum : u32 {
     PrMessageFlag = 0x1000013D,
     PrMessageInt = 0x1000013E,
@@ -16,12 +16,12 @@ enum : u32 {
 };
 struct PrChange {
     u32       index;
-    uintptr_t value;    // of a window: the address of its PrWindowPlacement
+    uintptr_t value;    // for a window, the address of its PrWindowPlacement
 };
 
 // The order is that of the table in PrDef.cpp.
 enum PrFlag : u32 {
-    PrFlagTournamentActiveClosed = 0,             // groups of a tournament's parties are folded up
+    PrFlagTournamentActiveClosed = 0,             // closed groups of the tournament's party lists
     PrFlagTournamentAllClosed,
     PrFlagChatFilterHigh,
     PrFlagChatFilterOff,
@@ -32,8 +32,8 @@ enum PrFlag : u32 {
     PrFlagChatHidesAll,
     PrFlagChatHidesTeam,
     PrFlagChatHidesTrade,
-    PrFlagAttributesShown,                        // above the skill window's list
-    PrFlagDeckEditView,                           // the skill window shows what to choose from, not what the chosen do
+    PrFlagAttributesShown,                        // above the list in the skill window
+    PrFlagDeckEditView,                           // the skill window lists skills to choose from, not effects
     PrFlagWeaponSet1Shown,                        // four in a row
     PrFlagWeaponSet2Shown,
     PrFlagWeaponSet3Shown,
@@ -47,8 +47,8 @@ enum PrFlag : u32 {
     PrFlagClickWalks,
     PrFlagObserverCamera,
     PrFlagObserverHidesUi,
-    PrFlagObserverGoesOn,                         // to the next match
-    PrFlagMatchGroup1Closed,                      // nine in a row: groups of matches to observe are folded up
+    PrFlagObserverNextMatch,                      // continue with the next match
+    PrFlagMatchGroup1Closed,                      // nine in a row: closed groups in the list of matches to observe
     PrFlagMatchGroup2Closed,
     PrFlagMatchGroup3Closed,
     PrFlagMatchGroup4Closed,
@@ -59,7 +59,7 @@ enum PrFlag : u32 {
     PrFlagMatchGroup9Closed,
     PrFlagObserverParty,
     PrFlagOffersConciseSkillText,
-    PrFlagPartySearch5Closed,                     // groups of the party search are folded up
+    PrFlagPartySearch5Closed,                     // closed groups in the party search
     PrFlagPartySearch1Closed,
     PrFlagPartySearch2Closed,
     PrFlagPartySearch3Closed,
@@ -68,9 +68,9 @@ enum PrFlag : u32 {
     PrFlagPostProcess,
     PrFlagEmailAddress,
     PrFlagWindowed,
-    PrFlagFirstChat,                              // the player has never said anything
-    PrFlagFirstItem,                              // the character has never picked anything up
-    PrFlagLevelGained,                            // the character has new attribute points, not yet looked at
+    PrFlagFirstChat,                              // the player hasn't used the chat yet
+    PrFlagFirstItem,                              // the character hasn't picked up an item yet
+    PrFlagLevelGained,                            // the character has attribute points that the player hasn't seen
     PrFlagConciseSkillText,
     PrFlagNoEffectTips,
     PrFlagNoSkillBarTips,
@@ -90,7 +90,7 @@ enum PrFlag : u32 {
     PrFlagDoubleTapWalks,
     PrFlagWarnOnUrlLaunchGeneric,
     PrFlagWarnOnUrlLaunchWiki,
-    PrFlagKeepOnEscape,                           // Escape leaves windows open
+    PrFlagKeepOnEscape,                           // Escape doesn't close windows
     PrFlagShowsMissionMap,
     PrFlagMarketplaceDelistWarning,
     PrFlagMarketplaceOverdraftWarning,
@@ -106,7 +106,7 @@ enum PrFlag : u32 {
     PrFlagPlayerResolution,
     PrFlagWindowedFullscreen,
     PrFlagNoLod,
-    PrFlagIgnoreStrangers,                        // whispers of those who are no friends
+    PrFlagIgnoreStrangers,                        // whispers from players who aren't friends
     PrFlagChatTimeStamps,
     PrFlagJoinBags,
     PrFlagShowRarity,
@@ -124,7 +124,7 @@ enum PrInt : u32 {
     PrIntChatTab,
     PrIntDistrictLanguage,
     PrIntDistrictRegion,
-    PrIntHomeDistrictLanguage,    // the last district that was not international
+    PrIntHomeDistrictLanguage,    // the last district that wasn't international
     PrIntHomeDistrictRegion,
     PrIntFloaterScale,
     PrIntFullscreenGamma,
@@ -172,7 +172,7 @@ enum PrEnum : u32 {
     PrEnumUiScale,
 };
 s32 PrGetEnum(u32 index);
-void PrSetEnum(u32 index, s32 value);    // an unknown value counts as the first
+void PrSetEnum(u32 index, s32 value);    // an unknown value counts as the first one
 
 constexpr u32 PrStringCount = 3;
 constexpr u32 PrStringSize = 256;
@@ -180,7 +180,7 @@ enum PrString : u32 { PrStringEmail = 0, PrStringSlotOrder, PrStringSecurityChar
 const char16_t* PrGetString(u32 index);
 void PrSetString(u32 index, const char16_t* text);
 
-// Where a window stands: anchored to edges of its parent, or centred on an axis without an anchor.
+// The position of a window: anchored to edges of its parent, or centred on an axis without an anchor.
 enum : u32 {
     PrPlacementShown = 1,
     PrPlacementDefault = 2,
@@ -200,21 +200,21 @@ void PrResetWindowPlacement(u32 index);
 bool PrIsWindowPlacementDefault(u32 index);
 void PrSetWindowVisible(u32 index, bool shown);
 bool PrIsWindowVisible(u32 index);
-// The window's placement with those anchors; store it with PrSetWindowPlacement.
+// Returns the window's placement with these anchors. Store it with PrSetWindowPlacement.
 void PrMergeWindowPlacement(u32 index, const FrameAnchors& anchors, PrWindowPlacement* out);
 void PrPlacementToFrameLayout(const PrWindowPlacement& placement, FrameAnchors* out);
-// The edges that a frame of this place and size in its parent is nearest to, as anchor flags.
+// Returns the anchor flags of the edges that a frame with this position and size is nearest to.
 u32 PrComputeAnchorFlags(f32 x, f32 y, f32 width, f32 height, f32 parentWidth, f32 parentHeight);
 
 constexpr u32 PrKeyCount = 117;
 const u32* PrGetKeyMap();
 void PrSetKeyMap(u32 count, const u32* codes);
 
-// 0 off, 1 normal, 2 high, 3 as the player's region demands.
+// 0 off, 1 normal, 2 high, 3 as required in the player's region.
 u32 PrGetChatFilterLevel();
 void PrSetChatFilterLevel(u32 level);
 
-// What suits the graphics device.
+// Defaults that suit the graphics device.
 struct PrDeviceDefaults {
     s32 extraEffects, postProcess, reflections, shadowQuality, terrainQuality, textureLod;
 };
@@ -226,10 +226,10 @@ bool PrIsDistrictLanguageValid(s32 language, s32 region);
 const MainCliStartRecord* PrGetStartRecord();       // without the password
 void PrSetStartRecord(const MainCliStartRecord* record);
 
-void PrLoad();                                              // once, at start-up: what this machine keeps
-void PrResetAccountState();                                 // after a login, before the account's record
+void PrLoad();                                              // once, at start: the preferences of this machine
+void PrResetAccountState();                                 // after a login, before the account's record is loaded
 void PrLoadAccountRecord(u32 size, const void* data);
-void PrSaveAccountRecord();                                 // what was changed while nobody was logged in
+void PrSaveAccountRecord();                                 // the changes made while nobody was logged in
 void PrLoadCharacterRecord(u32 size, const void* data);
-void PrRepeatCharacterRecord();                             // after a broken line, which may have lost the last one
-void PrFlushOnShutdown();                                   // saves what waits: before a journey, a log-out and the end
+void PrRepeatCharacterRecord();                             // after a lost connection: the last record may be lost
+void PrFlushOnShutdown();                                   // saves changes: before travelling, logging out and exiting

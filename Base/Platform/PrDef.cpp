@@ -96,7 +96,7 @@ constexpr PrFlagDef PR_FLAGS[] = {
     {PrFlagClickWalks, 3, Account, 1},
     {PrFlagObserverCamera, 47, Account, 1},
     {PrFlagObserverHidesUi, 38, Account, 0},
-    {PrFlagObserverGoesOn, 37, Account, 0},
+    {PrFlagObserverNextMatch, 37, Account, 0},
     {PrFlagMatchGroup1Closed, 63, Account, 0},
     {PrFlagMatchGroup2Closed, 64, Account, 0},
     {PrFlagMatchGroup3Closed, 65, Account, 0},

@@ -1,8 +1,9 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Numbered context slots of a thread. Modules keep their per-context state in a slot of their own; the event system
-// makes a context's table current while it runs the context, so that everything called from there finds its state.
+// Thread-specific property tables. Each module keeps its state for an event context in a slot of its own. The event
+// system makes a context's table the current one while it runs the context, so all code called from there finds its
+// state.
 
 enum PropSlot : u32 {
     PropRandom = 0,
@@ -37,18 +38,18 @@ extern constinit thread_local PropTable* current;
 inline PropTable* PropGetThreadTable() { return PropInternal::current; }
 inline void PropSetThreadTable(PropTable* table) { PropInternal::current = table; }
 
-// A new table gets each slot from its creator, in slot order; a destroyed one gives them back in reverse.
-// Registration comes before the first table; a creator may read the slots below its own.
+// Creators fill the slots of a new table, in slot order; destroyers free them in reverse. Register both before the
+// first table is created. A creator may read the slots below its own.
 using PropCreator = void* (*)();
 using PropDestroyer = void (*)(void* value);
 void PropRegisterCreator(u32 slot, PropCreator creator);
 void PropRegisterDestroyer(u32 slot, PropDestroyer destroyer);
 
-enum : u32 { PropInteractive = 1, PropEmpty = 2 };      // PropEmpty: no creators run
+enum : u32 { PropInteractive = 1, PropEmpty = 2 };      // PropEmpty: don't run the creators
 PropTable* PropTableCreate(u32 flags);
 void PropTableDestroy(PropTable* table);
 
-// Of the current table, or of one shared default table on a thread that has none.
+// These use the current table. Threads without one share a default table.
 void* PropGet(u32 slot);
 void  PropSet(u32 slot, void* value);
 bool  PropIsInteractive();

@@ -1,14 +1,14 @@
 #pragma once
 #include "Base/rtl/List.h"
 
-// The worker pool's queue. Included only by what queues work.
+// The queue of the worker pool. Only included by code that queues jobs.
 
-// A piece of work. Jobs of one owner are performed one after another, in the order in which they were queued; jobs of
-// different owners side by side.
+// Jobs of one owner run one after another, in the order in which they were queued. Jobs of different owners run in
+// parallel.
 class ExeJob {
 public:
     explicit ExeJob(const void* owner) : m_owner(owner) {}
-    virtual ~ExeJob() = default;        // with the queue locked, before anybody who waits for the job goes on
+    virtual ~ExeJob() = default;        // runs with the queue locked, before threads that wait for the job continue
     virtual void Run() = 0;
     u32 Key() const { return m_key; }
 
@@ -20,8 +20,8 @@ private:
     u32 m_key = 0;
 };
 
-u32  ExeQueueJob(ExeJob* job);                  // the pool deletes it; its key, never 0
-bool ExeWaitJob(u32 key, u32 timeoutMs);        // false when it is still queued or running
+u32  ExeQueueJob(ExeJob* job);                  // the pool deletes the job; returns its key, never 0
+bool ExeWaitJob(u32 key, u32 timeoutMs);        // false if it is still queued or running
 
-void W9xThreadStart();                          // does nothing while the pool runs and after it was stopped
-void W9xThreadStop(u32 timeoutMs);              // for good: performs what is queued, then ends the workers
+void W9xThreadStart();                          // does nothing if the pool is running or was stopped
+void W9xThreadStop(u32 timeoutMs);              // for good: runs all queued jobs, then ends the workers

@@ -3,28 +3,28 @@
 
 #include <bit>
 
-// The packed stream: runs found by looking back (LZ77) and Huffman codes.
+// The compressed stream: repeated strings (LZ77) and Huffman codes.
 //
-// Bits come from 32-bit little-endian words, the most significant first. Behind the last word lie zeros.
+// Bits come from 32-bit little-endian words, most significant bit first. After the last word, all bits are 0.
 //
 //   4   mode: 0 plain, 1 with reference data
-//   4   shortest copy from the output, less 1
-//   4   mode 1 only: shortest copy from the reference, less 1
+//   4   shortest copy from the output, minus 1
+//   4   mode 1 only: shortest copy from the reference, minus 1
 //       blocks, until the output is full:
 //           code table of literals and lengths, code table of distances, mode 1: code table of reference offsets
-//       4   the block's symbols in units of 4,096, less 1; the last block may end early
+//       4   number of the block's symbols in units of 4,096, minus 1; the last block may end early
 //           symbols:
 //               0 to 255     this byte
 //               256 to 284   copy from the output: length bits, distance symbol, distance bits
 //               285 to 313   copy from the reference: length bits, offset symbol, offset bits
 //
-// A code table is the number of symbols in 16 bits, then their code lengths from the last symbol to the first.
-// They are coded as bytes, length + 32 * (repeats - 1), with the fixed code CmpRunLengths. If no symbol has a
-// length, the last one has a code of 0 bits. Codes are dealt out from the largest down, shortest lengths first
-// and then by symbol.
+// A code table is the number of symbols in 16 bits, followed by their code lengths from the last symbol to the first.
+// Each length is coded as a byte, length + 32 * (repeats - 1), with the fixed code CmpRunLengths. If no symbol has a
+// length, the last one has a code of 0 bits. Codes are assigned from the largest down, to shorter lengths first and
+// then by symbol.
 //
-// An offset is the distance from where the reference would go on to where it does. The place where it would go on
-// moves with the output; a copy that lies near the one before it sets it to its own end.
+// An offset is the distance between the current position in the reference and the position to copy from. The current
+// position moves with the output. After a copy from near the previous one, it is the end of that copy.
 
 constexpr u32 CmpLiterals = 256;
 constexpr u32 CmpLengthCodes = 29;
@@ -39,13 +39,13 @@ constexpr u32 CmpBlockUnit = 4096;
 constexpr u32 CmpWindow = 32768;
 constexpr u32 CmpMaxCodeLength = 31;
 
-// Lengths above the shortest copy: the first length of each code and the bits that follow it.
+// Lengths above the shortest copy: the first length of each code, and the number of bits that follow the code.
 constexpr u8 CmpLengthBase[CmpLengthCodes] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 10, 12, 14, 16, 20, 24,
                                               28, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 255};
 constexpr u8 CmpLengthBits[CmpLengthCodes] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
                                               2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
 
-// Distances and offsets: two codes for each power of two.
+// Distances and offsets have two codes for each power of two.
 constexpr u32 CmpMagnitudeBits(u32 code) { return code < 4 ? 0 : code / 2 - 1; }
 constexpr u32 CmpMagnitudeBase(u32 code) { return code < 4 ? code : (2 + code % 2) << (code / 2 - 1); }
 constexpr u32 CmpMagnitudeCode(u32 value) {
@@ -55,7 +55,7 @@ constexpr u32 CmpMagnitudeCode(u32 value) {
     return 2 * top + ((value >> (top - 1)) & 1);
 }
 
-// Code lengths of the bytes that describe a code table.
+// Lengths of the fixed code for the bytes that describe a code table.
 constexpr u8 CmpRunLengths[256] = {
     4, 10, 10, 7, 6, 6, 5, 4, 3, 3, 3, 4, 4, 7, 11, 15,
     15, 15, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16,

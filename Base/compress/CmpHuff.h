@@ -3,13 +3,13 @@
 
 // Huffman codes, for writing.
 
-// Packs bits into words. What doesn't fit is dropped and remembered.
+// Packs bits into words. Bits that don't fit are dropped, and IsFull then returns true.
 class CmpBitWriter {
 public:
     CmpBitWriter(void* out, u32 capacity)
         : m_start(static_cast<u8*>(out)), m_next(m_start), m_end(m_start + (capacity & ~3u)) {}
 
-    // At most 32 bits, and nothing in value above them.
+    // `bits` is at most 32; no higher bits of `value` may be set.
     void Write(u64 value, u32 bits) {
         m_held = m_held << bits | value;
         m_count += bits;
@@ -41,10 +41,10 @@ struct CmpCode {
     u32 length;
 };
 
-// Gives count symbols their codes. False when the lengths want more codes than there are.
+// Assigns codes to `count` symbols. Returns false if there aren't enough codes for the lengths.
 bool CmpAssignCodes(const u8* lengths, u32 count, CmpCode* codes);
 
-// The best code lengths for these frequencies. Returns the number of symbols that the code covers.
+// Finds the best code lengths for these frequencies. Returns the number of symbols that have a code.
 u32 CmpBuildLengths(const u32* frequencies, u32 count, u8* lengths);
 
 // Builds the code of an alphabet and writes its table.

@@ -9,16 +9,16 @@
 #include <type_traits>
 #include <utility>
 
-// Storage for a growing array: the same block when it can take the bytes where it lies, else a new one,
-// and the caller moves the elements and frees the old block. Null for 0 bytes.
+// Returns storage for a growing array: the same block if it can be extended in place, else a new one. Then the caller
+// moves the elements and frees the old block. Returns null for 0 bytes.
 void* ArrayRealloc(void* block, size_t bytes);
 
-// How far an array grows that has room for `alloc` elements and needs `request`: small arrays double, larger
-// ones grow in steps of `chunk`, which doubles when the array has outgrown it sixteenfold.
+// Returns the new capacity of an array with `alloc` elements that needs `request`. Small arrays double. Larger ones
+// grow in steps of `chunk`, which doubles when the array is more than 16 times as large.
 size_t ArrayCalcGrowth(size_t request, size_t alloc, u32& chunk);
 
-// An array whose allocations are always exact. Elements that can be copied byte by byte are, and new ones are
-// left uninitialised; others are moved, and new ones are default-constructed.
+// An array that allocates exactly the requested capacity. Trivially copyable elements are copied byte by byte, and new
+// ones are left uninitialised. Others are moved, and new ones are default-constructed.
 template <typename T>
 class TBaseArray {
 public:
@@ -68,7 +68,7 @@ public:
     T* data() { return m_data; }
     const T* data() const { return m_data; }
 
-    // Room for exactly newAlloc elements, of which newCount are in use.
+    // Sets the capacity to newAlloc elements and the number of elements to newCount.
     void Reallocate(size_t newAlloc, size_t newCount) {
         ASSERT(newCount <= newAlloc);
         if (newCount < m_count)
@@ -92,7 +92,7 @@ public:
         m_alloc = 0;
     }
 
-    // Both ranges must lie inside the array; they may overlap.
+    // Both ranges must be inside the array; they may overlap.
     void MoveElements(size_t target, size_t source, size_t count) {
         ASSERT(count <= m_count && target <= m_count - count && source <= m_count - count);
         if (target <= source)
@@ -113,7 +113,7 @@ protected:
 
     void CopyConstruct(const TBaseArray& source) { Assign(source.m_data, source.m_count); }
 
-    // Never shrinks the block.
+    // Never shrinks the allocation.
     void Assign(const T* source, size_t count) {
         Clear();
         if (count > m_alloc)
@@ -158,7 +158,7 @@ protected:
     u32 m_count = 0;
 };
 
-// The array that grows as it is filled.
+// An array whose capacity grows automatically.
 template <typename T>
 class TArray : public TBaseArray<T> {
     using Base = TBaseArray<T>;
@@ -181,7 +181,7 @@ public:
         return ArrayCalcGrowth(request, alloc, chunk);
     }
 
-    // Room for at least `need` elements, of which newCount are in use.
+    // Makes space for at least `need` elements and sets the number of elements to newCount.
     void Grow(size_t need, size_t newCount) {
         ASSERT(newCount <= need || newCount <= m_alloc);
         if (newCount < m_count)
@@ -193,7 +193,7 @@ public:
     void Reserve(size_t need) { Grow(need, m_count); }
     void SetCount(size_t newCount) { Grow(newCount, newCount); }
 
-    // Only grows. Without `zero`, plain elements stay uninitialised.
+    // Can only increase the count. Without `zero`, trivially copyable elements stay uninitialised.
     void SetCountZeroed(size_t newCount, bool zero = true) {
         if (newCount <= m_count)
             return;
@@ -204,7 +204,7 @@ public:
                 MemZero(static_cast<void*>(m_data + oldCount), (newCount - oldCount) * sizeof(T));
     }
 
-    // The new count. The element may be one of this array's own.
+    // Returns the new count. The element may be in this array.
     u32 Add(const T& element) {
         Emplace(element);
         return m_count;
@@ -228,7 +228,7 @@ public:
         return *place;
     }
 
-    // The elements may not be this array's own.
+    // The elements must not be in this array.
     void AddMany(const T* elements, size_t count) {
         Reserve(m_count + count);
         std::uninitialized_copy_n(elements, count, m_data + m_count);
@@ -247,7 +247,7 @@ private:
     u32 m_chunk = 64;
 };
 
-// A set of bits. No operation leaves zero words at its end, so equal sets have equal words.
+// A set of bits. The last word is never 0, so equal sets have equal words.
 class TBitArray {
 public:
     const TArray<u32>& Words() const { return m_words; }
@@ -260,11 +260,11 @@ public:
     void SetBytes(const void* source, size_t size);
     void OrWith(const TBitArray& other);
 
-    // The first bit from that word on, of which only the bits in firstMask count; -1 without one.
+    // Return the first matching bit at or after `startWord`, or -1. In that word, only the bits in firstMask count.
     s32 FindSet(u32 startWord = 0, u32 firstMask = ~0u) const { return Find(startWord, firstMask, 0); }
     s32 FindClear(u32 startWord = 0, u32 firstMask = ~0u) const { return Find(startWord, firstMask, ~0u); }
 
-    // A field of 1 to 32 bits; the value must fit it.
+    // Bit fields of 1 to 32 bits. The value must fit.
     void SetBits(u32 position, u32 width, u32 value);
     u32 GetBits(u32 position, u32 width) const;
 
@@ -279,7 +279,7 @@ private:
     TArray<u32> m_words;
 };
 
-// A queue in a ring of plain elements.
+// A queue of trivially copyable elements in a ring buffer.
 template <typename T>
 class TFifo {
     static_assert(std::is_trivially_copyable_v<T>);
@@ -295,7 +295,7 @@ public:
     u32 Alloc() const { return m_alloc; }
     bool IsEmpty() const { return m_count == 0; }
 
-    // From the oldest on.
+    // Index 0 is the oldest element.
     T& operator[](size_t index) {
         ASSERT(index < m_count);
         return m_buffer[Wrap(m_front + index)];
@@ -315,7 +315,7 @@ public:
         return element;
     }
 
-    // A smaller count drops the oldest elements; a larger one adds uninitialised ones. The capacity only grows.
+    // A smaller count drops the oldest elements. A larger one adds uninitialised elements. The capacity never shrinks.
     void Resize(size_t newAlloc, size_t newCount) {
         if (newCount < m_count) {
             m_front = Wrap(m_front + (m_count - newCount));
@@ -346,7 +346,7 @@ private:
         size_t oldAlloc = m_alloc;
         m_buffer = static_cast<T*>(MemRealloc(static_cast<void*>(m_buffer), alloc * sizeof(T)));
         m_alloc = u32(alloc);
-        // Elements that wrap: the part before the old end moves to the new end.
+        // If the elements wrap around the old end, move the part before it to the new end.
         if (size_t(m_front) + m_count > oldAlloc) {
             size_t tail = oldAlloc - m_front;
             MemMove(m_buffer + alloc - tail, m_buffer + m_front, tail * sizeof(T));
@@ -358,10 +358,10 @@ private:
     u32 m_alloc = 0;
     u32 m_count = 0;
     u32 m_front = 0;
-    u32 m_chunk = 0;    // 0: 64, from the first step on
+    u32 m_chunk = 0;    // 0: use 64 from the first growth on
 };
 
-// Cells stored in square tiles, tiles and their cells row by row.
+// Cells stored in square tiles. Tiles and the cells in them are in row-major order.
 template <typename T>
 struct MapTileGrid {
     static constexpr u32 TILE_SIZE = 32;
@@ -370,8 +370,8 @@ struct MapTileGrid {
     TArray<T*> tiles;
 };
 
-// Walks the columns startColumn to endColumn of such a grid, row after row, in runs that lie in one tile.
-// Past the last row of tiles it goes on at the grid's origin; the owner stops it at its own last row.
+// Iterates over the columns startColumn to endColumn of such a grid, row by row, in runs that are inside one tile.
+// After the last row of tiles it continues at the origin of the grid, so the caller has to stop at its own last row.
 template <typename T>
 class MapTileIter {
     static constexpr u32 TILE_SIZE = MapTileGrid<T>::TILE_SIZE;

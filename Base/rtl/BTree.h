@@ -3,16 +3,17 @@
 
 #include <utility>
 
-// An ordered set of elements, also of equal ones, in a B-tree whose nodes hold up to 16. The tree keeps copies;
-// they stay where they are until they are removed.
+// A sorted collection in a B-tree with up to 16 elements in a node. It may contain equal elements. The tree stores
+// copies, whose addresses stay the same until they are removed.
 //
-// Compare(key, element) is negative when the key comes first, 0 when both are equal and positive otherwise.
+// Compare(key, element) returns a negative number if the key comes first, 0 if both are equal, and a positive number
+// otherwise.
 template <typename T, int (*Compare)(const T&, const T&)>
 class TBTree {
     static constexpr u32 MAX_ELEMENTS = 16;
-    static constexpr u32 MIN_ELEMENTS = 8;    // in every node but the root
+    static constexpr u32 MIN_ELEMENTS = 8;    // in every node except the root
 
-    // children[i] holds what lies between elements[i - 1] and elements[i]; a leaf has none.
+    // children[i] holds the elements between elements[i - 1] and elements[i]. Leaves have no children.
     struct Node {
         u32   count = 0;
         Node* children[MAX_ELEMENTS + 1] = {};
@@ -20,7 +21,7 @@ class TBTree {
     };
 
 public:
-    // Goes from the greatest element down to the smallest. The tree must not change meanwhile.
+    // Iterates from the largest element to the smallest. The tree must not change meanwhile.
     class Iterator {
     public:
         explicit Iterator(const TBTree& tree) : m_tree(tree) {
@@ -31,7 +32,7 @@ public:
         Iterator& operator=(const Iterator&) = delete;
         ~Iterator() { --m_tree.m_iterators; }
 
-        // Null behind the smallest.
+        // Returns null after the smallest element.
         const T* Next() {
             while (m_depth > 0) {
                 Frame& frame = m_frames[m_depth - 1];
@@ -49,9 +50,9 @@ public:
     private:
         struct Frame {
             const Node* node;
-            u32         position;    // elements of the node that are still to come
+            u32         position;    // elements of the node that are still to be visited
         };
-        // With nine children and more to a node, this is far more than memory holds.
+        // Nodes have at least nine children, so memory runs out long before this depth.
         static constexpr u32 DEPTH = 16;
 
         void PushRightmost(const Node* node) {
@@ -73,7 +74,7 @@ public:
 
     bool IsEmpty() const { return m_root == nullptr; }
 
-    // Behind the equal ones that it meets.
+    // Inserts the element after equal ones.
     void Insert(const T& element) {
         ASSERT(m_iterators == 0);
         Risen risen{m_spare.Alloc(element), nullptr};
@@ -89,7 +90,7 @@ public:
         m_root = root;
     }
 
-    // One of the elements equal to the key; false when there is none.
+    // Removes one of the elements that are equal to the key. Returns false if there is none.
     bool Remove(const T& key) {
         ASSERT(m_iterators == 0);
         T* removed = m_root ? RemoveBelow(m_root, key) : nullptr;
@@ -101,9 +102,9 @@ public:
         return true;
     }
 
-    // Goes down the tree as `order` says, which is given one element after the other and answers as Compare does.
-    // It may remember what it was shown: of each node the first element, then the others from the last one on.
-    // The first element for which it answers 0, or null.
+    // Searches with a callback, which gets one element after another and returns the same as Compare. Returns the first
+    // element for which it returns 0, or null. The callback may keep state: in each node, it gets the first element,
+    // then the others from last to first.
     template <typename Order>
     const T* Find(Order&& order) const {
         for (const Node* node = m_root; node;) {
@@ -122,12 +123,12 @@ public:
     }
 
 private:
-    // The number of elements that come before the key, with the equal one if there is one.
+    // `position` is the number of elements that come before the key, including the equal one if `found`.
     struct Place {
         u32  position;
         bool found;
     };
-    // What a full node hands up to its parent.
+    // What a full node passes up to its parent when it is split.
     struct Risen {
         T*    element;
         Node* right;
@@ -156,7 +157,7 @@ private:
         ++node.count;
     }
 
-    // Takes the element and the child behind it out.
+    // Removes the element and the child after it.
     static T* RemoveAt(Node& node, u32 position) {
         T* element = node.elements[position];
         std::move(node.elements + position + 1, node.elements + node.count, node.elements + position);
@@ -176,7 +177,7 @@ private:
             return {};
         }
 
-        // Both halves end with 8 elements; the one between them rises.
+        // Each half keeps 8 elements, and the one between them moves up.
         u32 median = position > MIN_ELEMENTS ? MIN_ELEMENTS + 1 : MIN_ELEMENTS;
         Node* right = new Node;
         right->count = MAX_ELEMENTS - median;
@@ -200,7 +201,7 @@ private:
         } else if (!child) {
             return RemoveAt(*node, place.position - 1);
         } else {
-            // The next greater element takes its place.
+            // Replace it with the next larger element.
             removed = std::exchange(node->elements[place.position - 1], RemoveSmallest(child));
         }
         if (removed)
@@ -216,7 +217,7 @@ private:
         return removed;
     }
 
-    // A child that has become too small takes an element from a sibling or is joined with one.
+    // If a child has become too small, moves an element from a sibling to it, or merges both.
     static void Refill(Node& node, u32 position) {
         if (node.children[position]->count >= MIN_ELEMENTS)
             return;
@@ -228,7 +229,7 @@ private:
             Combine(node, position > 0 ? position - 1 : 0);
     }
 
-    // Both move one element across the one that separates two children.
+    // These move one element across the separator between two children.
     static void MoveRight(Node& node, u32 separator) {
         Node& left = *node.children[separator];
         Node& right = *node.children[separator + 1];
@@ -254,7 +255,7 @@ private:
         delete right;
     }
 
-    // The elements' memory goes with their pool.
+    // The memory of the elements belongs to the pool.
     static void FreeNodes(Node* node) {
         if (!node)
             return;

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// Values of up to 32 bits packed into bytes, the lowest bit first.
+// Values of up to 32 bits packed into bytes, lowest bit first.
 
 class BitReader {
 public:
@@ -10,7 +10,8 @@ public:
         : m_start(static_cast<const u8*>(data)), m_current(m_start), m_end(m_start + size) {}
     explicit BitReader(const TArray<u8>& data) : BitReader(data.Data(), data.Count()) {}
 
-    // Past the end the missing bits are 0, and Overflow tells of it: one check after a whole record is enough.
+    // Bits beyond the end read as 0, and Overflow returns true from then on. So one check after a whole record is
+    // enough.
     u32 Read(u32 bits);
     bool Overflow() const { return m_overflow; }
     bool AtEnd() const { return m_bits == 0 && m_current == m_end; }
@@ -30,7 +31,7 @@ public:
     explicit BitWriter(TArray<u8>& output) : m_output(output) {}
 
     void Write(u32 bits, u32 value);    // the value must fit
-    void Flush();                       // fills the last byte up with zeros
+    void Flush();                       // fills the last byte with zero bits
 
 private:
     TArray<u8>& m_output;

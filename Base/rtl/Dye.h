@@ -9,7 +9,7 @@ struct DyeColor {
 };
 DyeColor DyeMixColors(std::span<const DyeColor> colors);
 
-// All in 0 to 1.
+// All components are in 0 to 1.
 struct ColorRgb { f32 red, green, blue; };
 struct ColorHsl { f32 hue, saturation, lightness; };
 ColorRgb ColorHslToRgb(const ColorHsl& color);

@@ -4,11 +4,11 @@
 #include <memory>
 #include <type_traits>
 
-// Modules hand their objects out as handles. A handle of the wrong kind or a closed one ends the program with a
-// clear message instead of corrupting memory. The object lives as long as a handle or another owner holds it.
+// Modules give out their objects as handles. Using a handle of the wrong type or a closed one ends the program with a
+// clear message, instead of corrupting memory. An object lives as long as it has a handle or another owner.
 //
-//     using HSound = THandle<class CSound>*;                                    // the header: CSound stays hidden
-//     HSound sound = HandleCreate(new CSound, "HSound", HandleKey("asnd"));     // the module
+//     using HSound = THandle<class CSound>*;                                    // in the header: CSound stays hidden
+//     HSound sound = HandleCreate(new CSound, "HSound", HandleKey("asnd"));     // in the module
 //     CSound* object = HandleGet(sound, HandleKey("asnd"));
 
 class CRefObject {
@@ -18,7 +18,7 @@ public:
     CRefObject& operator=(const CRefObject&) = delete;
     virtual ~CRefObject() { ASSERT(m_refCount == 0); }
 
-    // Whoever creates and closes an object's handles does so on one thread or under a lock of its own.
+    // Not thread-safe: create and close the handles of an object on one thread or under a lock.
     void AddRef() { ++m_refCount; }
     void Release() {
         ASSERT(m_refCount > 0);
@@ -35,7 +35,7 @@ struct HandleRecord {
     using CloseProc = void (*)(HandleRecord* record);
     using DuplicateProc = void (*)(HandleRecord* from, HandleRecord* to);
 
-    CRefObject*   object;    // null once the handle is closed
+    CRefObject*   object;    // null after the handle was closed
     const char*   typeName;
     u32           accessKey;
     CloseProc     onClose;
@@ -46,7 +46,7 @@ struct HandleRecord {
 template <typename Object>
 struct THandle : HandleRecord {};
 
-// Four characters, the first in the highest byte. A handle with the key 0 opens to any.
+// Converts four characters to a key, the first one in the highest byte. A handle with key 0 accepts any key.
 constexpr u32 HandleKey(const char (&text)[5]) {
     return u32(u8(text[0])) << 24 | u32(u8(text[1])) << 16 | u32(u8(text[2])) << 8 | u8(text[3]);
 }
@@ -56,7 +56,7 @@ HandleRecord* HandleCreateRecord(CRefObject* object, const char* typeName, u32 a
 HandleRecord* HandleDuplicateRecord(HandleRecord* handle);
 CRefObject* HandleGetObject(HandleRecord* handle, u32 accessKey);
 void HandleClose(HandleRecord* handle);
-inline void HandleCloseSafe(HandleRecord* handle) {    // null is allowed
+inline void HandleCloseSafe(HandleRecord* handle) {    // accepts null
     if (handle)
         HandleClose(handle);
 }
@@ -68,13 +68,13 @@ THandle<Object>* HandleCreate(Object* object, const char* typeName, u32 accessKe
     return static_cast<THandle<Object>*>(HandleCreateRecord(object, typeName, accessKey, onClose, onDuplicate));
 }
 
-// Null for a null handle.
+// Returns null for a null handle.
 template <typename Object>
 Object* HandleGet(THandle<Object>* handle, u32 accessKey) {
     return static_cast<Object*>(HandleGetObject(handle, accessKey));
 }
 
-// A second handle to the same object.
+// Creates a second handle to the same object.
 template <typename Object>
 THandle<Object>* HandleDuplicate(THandle<Object>* handle) {
     return static_cast<THandle<Object>*>(HandleDuplicateRecord(handle));
@@ -83,6 +83,6 @@ THandle<Object>* HandleDuplicate(THandle<Object>* handle) {
 struct HandleCloser {
     void operator()(HandleRecord* handle) const { HandleClose(handle); }
 };
-// Closes its handle at the end of its life: HandlePtr<HSound>.
+// Closes its handle when it is destroyed: HandlePtr<HSound>.
 template <typename H>
 using HandlePtr = std::unique_ptr<std::remove_pointer_t<H>, HandleCloser>;

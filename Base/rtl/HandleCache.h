@@ -5,14 +5,14 @@
 #include <unordered_map>
 #include <vector>
 
-// Objects that are often wanted again just as they were, by a key that says everything about them. They outlive their
-// last user until there are more of them without a user than with one.
+// A cache of objects that are often needed again unchanged. The key must contain everything that they depend on. Unused
+// objects are freed when there are more of them than of those in use.
 template <typename H>
 class THandleCache {
 public:
     using Objects = std::vector<HandlePtr<H>>;
 
-    // Empty: the caller is to make them. They stay at least until the next call.
+    // If the result is empty, the caller has to create the objects. They stay at least until the next call.
     Objects& Get(std::string_view key) {
         if (const auto found = m_kept.find(key); found != m_kept.end())
             return found->second;

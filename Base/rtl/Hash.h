@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-// The byte hash of the hash tables; the compressor's match finders use the same table.
+// The byte hash of the hash tables. The match finders of the compressor use the same table.
 extern const std::array<u32, 256> HashByteTable;
 
 namespace HashValue {
@@ -15,8 +15,8 @@ namespace HashValue {
 }
 inline u32 HashU32(u32 key) { return HashValue::FromBytes(&key, sizeof key); }
 
-// How keys are hashed and compared: numbers and plain records by their bytes, text without regard to the case
-// of A to Z. A key type of another kind brings a HashKey of its own.
+// Defines how keys are hashed and compared: numbers and records by their bytes, text ignoring the case of A to Z. For
+// other key types, add a specialisation.
 template <typename Key>
 struct HashKey {
     static_assert(std::has_unique_object_representations_v<Key>, "padding bytes would make equal keys differ");
@@ -36,7 +36,7 @@ struct HashKey<std::u16string> {
     }
 };
 
-// The part of an element by which a table holds it.
+// The member through which an element is linked into a table.
 struct THashLink {
     u32   hash = 0;
     TLink nodeLink;
@@ -49,12 +49,8 @@ struct THashLink {
     }
 };
 
-// A hash table whose links lie inside the elements. It never allocates for an element, and a loop over it sees
-// the elements in the order in which they were added. It does not own them.
-//
-//     struct Session { u32 id; THashLink hashLink; ... };
-//     THash<Session, &Session::id, &Session::hashLink> sessions;
-//     Session* session = sessions.Find(7);
+// A hash table with its links inside the elements. It never allocates memory for an element, and iterating over it
+// visits the elements in the order in which they were added. It doesn't own them.
 template <typename T, auto KeyMember, auto Link>
 class THash {
     using Key = std::remove_cvref_t<decltype(std::declval<const T&>().*KeyMember)>;
@@ -87,10 +83,10 @@ class THash {
 
 public:
     constexpr THash() = default;
-    // Past bucketLimit the table no longer grows by itself.
+    // The table doesn't grow beyond bucketLimit by itself.
     constexpr explicit THash(u32 bucketLimit) : m_bucketLimit(bucketLimit) {}
 
-    // A loop may remove or delete the element that it is at.
+    // While iterating, the current element may be removed or deleted.
     Iterator<T> begin() { return Iterator<T>(m_nodes.begin()); }
     Iterator<T> end() { return Iterator<T>(m_nodes.end()); }
     Iterator<const T> begin() const { return Iterator<const T>(const_cast<NodeList&>(m_nodes).begin()); }
@@ -100,7 +96,7 @@ public:
     T* Head() const { return IsEmpty() ? nullptr : ToElement(m_nodes.Head()); }
     u32 BucketCount() const { return m_buckets.Count(); }
 
-    // Only for a table that has not been used. Without it, a table starts with 8 buckets.
+    // Only for a table that hasn't been used yet. By default, it starts with 8 buckets.
     void Initialize(u32 buckets) {
         ASSERT(m_buckets.IsEmpty());
         SetBucketCount(std::max(8u, std::bit_ceil(buckets)));
@@ -118,7 +114,7 @@ public:
 
     void Add(T* element) { Add(element, HashKey<Key>::Hash(element->*KeyMember)); }
 
-    // With the hash of its key, where the caller has it already.
+    // `hash` is the hash of the element's key, if the caller already has it.
     void Add(T* element, u32 hash) {
         ASSERT(element != nullptr);
         if (m_buckets.IsEmpty())
@@ -148,20 +144,20 @@ public:
             node->Unlink();
     }
 
-    // Also gives the buckets back. The elements are not freed.
+    // Also frees the buckets, but not the elements.
     void Destroy() {
         Clear();
         m_buckets.Destroy();
     }
 
-    // For tables whose elements were made with new and belong to nobody else.
+    // For elements that were created with `new` and have no other owner.
     void DeleteAll() {
         while (T* element = Head())
             delete element;
     }
 
 private:
-    // Chains of this length make the table grow.
+    // Length of a chain at which the table grows.
     static constexpr u32 CROWDED = 4;
 
     static T* ToElement(THashLink* node) { return static_cast<T*>(ElementOf(node, Link)); }

@@ -1,16 +1,16 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// A set of nonzero ids in one table, for sets that are filled, asked and cleared again and again.
+// A set of nonzero ids, for sets that are filled, queried and cleared frequently.
 class IdCache {
 public:
     u32 Count() const { return m_count; }
     u32 SlotCount() const { return m_slots.Count(); }
 
-    // Sizes an empty set for that many ids; a set in use stays as it is.
+    // Makes space for this many ids if the set is empty. Otherwise does nothing.
     void Reserve(size_t ids);
     void InsertMany(size_t count, const u32* ids);
-    bool Insert(u32 id);    // whether it is new
+    bool Insert(u32 id);    // returns true if it is new
     bool Contains(u32 id) const;
     void Clear();           // keeps the memory
 
@@ -18,5 +18,5 @@ private:
     u32* Probe(u32 id) const;
 
     u32         m_count = 0;
-    TArray<u32> m_slots;    // a power of two of them; 0 is an empty one
+    TArray<u32> m_slots;    // a power of two; 0 is an empty slot
 };

@@ -1,12 +1,11 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// Gives objects small numbers. The number freed last is the first to be given out again. It does not own the
-// objects.
+// Assigns small numbers to objects. The number freed last is reused first. It doesn't own the objects.
 template <typename T>
 class TIdMgr {
 public:
-    // Numbers below firstId are never given out: with 1, the usual case, 0 can stand for no object.
+    // Numbers below firstId are not used. With 1, the usual value, 0 can stand for no object.
     constexpr TIdMgr() = default;
     constexpr explicit TIdMgr(u32 firstId) : m_firstId(firstId) {}
 
@@ -28,17 +27,17 @@ public:
         m_freeIds.Add(id);
     }
 
-    // Null for 0; any other number must be in use.
+    // Returns null for 0. Any other number must be in use.
     T* Get(u32 id) const {
         T* object = Find(id);
         ASSERT(object != nullptr || id == 0);
         return object;
     }
 
-    // Null for a number that is not in use, for those that come from outside.
+    // Returns null for a number that isn't in use, so it is safe for untrusted input.
     T* Find(u32 id) const { return id < m_objects.Count() ? m_objects[id] : nullptr; }
 
-    u32 Count() const { return m_objects.Count(); }    // one more than the highest number ever in use
+    u32 Count() const { return m_objects.Count(); }    // the highest number ever in use, plus 1
 
 private:
     TArray<T*>  m_objects;

@@ -5,19 +5,14 @@
 #include <iterator>
 #include <utility>
 
-// Lists whose links lie inside the elements: linking allocates nothing, and an element leaves its list without
-// a search, by itself when it is destroyed. A list never owns its elements.
-//
-//     struct Job { TLink link; ... };
-//     TList<Job, &Job::link> jobs;
-//     jobs.AddTail(&job);
-//     for (Job& job : jobs) ...
+// Linked lists with the links inside the elements. Linking allocates no memory, removing an element needs no search,
+// and a destroyed element leaves its list automatically. A list never owns its elements.
 
 class TLink {
 public:
     constexpr TLink() : m_prev(this), m_next(this) {}
     ~TLink() { Unlink(); }
-    // The copy of an element is in no list.
+    // A copied element is in no list.
     constexpr TLink(const TLink&) : TLink() {}
     TLink& operator=(const TLink&) { return *this; }
 
@@ -52,7 +47,8 @@ private:
     TLink* m_next;
 };
 
-// The element that holds this member. Data member pointers are offsets in the ABI of all our compilers.
+// Returns the element that contains this member. Pointers to data members are offsets in the ABI of all supported
+// compilers.
 template <typename T, typename Member>
 T* ElementOf(Member* member, Member T::*where) {
     static_assert(sizeof(where) == sizeof(std::ptrdiff_t));
@@ -64,7 +60,7 @@ enum class ListInsert { After = 1, Before = 2 };
 template <typename T, auto Link>
 class TList {
 public:
-    // A loop may unlink or delete the element that it is at.
+    // While iterating, the current element may be removed or deleted.
     template <typename Element>
     class Iterator {
     public:
@@ -113,7 +109,7 @@ public:
     Iterator<const T> end() const { return Iterator<const T>(const_cast<TLink*>(&m_terminator)); }
 
     bool IsEmpty() const { return !m_terminator.IsLinked(); }
-    T* Head() const { return Element(m_terminator.m_next); }    // null when empty, like the next three at the end
+    T* Head() const { return Element(m_terminator.m_next); }    // null at the end, like the next three
     T* Tail() const { return Element(m_terminator.m_prev); }
     T* Next(const T* element) const {
         ASSERT(element != nullptr);
@@ -125,8 +121,8 @@ public:
     }
     u32 CountElements() const { return u32(std::distance(begin(), end())); }
 
-    // An element that is in another list leaves it. Without a reference: After puts it at the head, Before at
-    // the tail.
+    // An element that is in another list is removed from it. Without a reference, After inserts at the head and Before
+    // at the tail.
     void InsertNode(T* element, ListInsert side, T* reference = nullptr) {
         ASSERT(element != nullptr && element != reference);
         TLink& place = reference ? reference->*Link : m_terminator;
@@ -138,8 +134,8 @@ public:
     void AddHead(T* element) { InsertNode(element, ListInsert::After); }
     void AddTail(T* element) { InsertNode(element, ListInsert::Before); }
 
-    // Moves the elements between `after` and `end`, both excluded, over here in their order. Null stands for
-    // the source's ends, and for this list's as in InsertNode.
+    // Moves the elements between `after` and `end`, both excluded, to this list, in the same order. Null stands for the
+    // ends of the source, and for this list's as in InsertNode.
     void SpliceRange(TList& source, T* after, T* end, ListInsert side, T* reference = nullptr) {
         ASSERT(this != &source);
         TLink* before = after ? &(after->*Link) : &source.m_terminator;
@@ -164,7 +160,7 @@ public:
             m_terminator.m_prev->Unlink();
     }
 
-    // For lists whose elements were made with new and belong to nobody else.
+    // For elements that were created with `new` and have no other owner.
     void DeleteAll() {
         while (T* element = Head())
             delete element;
@@ -177,7 +173,7 @@ private:
     TLink m_terminator;
 };
 
-// A ring of nodes that all know one owner. A node alone is a ring of one.
+// A circular list of nodes that share an owner. A single node is a list of its own.
 template <typename Owner>
 class TRing {
 public:
@@ -190,7 +186,7 @@ public:
     TRing* Prev() const { return m_prev; }
     Owner* GetOwner() const { return m_owner; }
 
-    // Joins the ring of that node, right behind it.
+    // Joins the ring of that node, directly after it.
     void Join(TRing& ring) {
         Leave();
         m_prev = &ring;
@@ -210,7 +206,7 @@ public:
         for (TRing* node = m_next; node != this; node = node->m_next)
             node->m_owner = owner;
     }
-    // Every node becomes a ring of its own, without an owner.
+    // Every node becomes a separate ring without an owner.
     void Dissolve() {
         while (m_next != this)
             m_next->Leave();

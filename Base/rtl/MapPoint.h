@@ -3,8 +3,8 @@
 
 #include <limits>
 
-// A place on the map: in world units, on one of its walkable surfaces. Plane 0 is the ground. Without a place x and y
-// are infinite.
+// A point on the map: its world coordinates, and the walkable surface that it is on. Plane 0 is the ground. In an unset
+// point, x and y are infinite.
 struct MapPoint {
     f32 x = std::numeric_limits<f32>::infinity();
     f32 y = std::numeric_limits<f32>::infinity();

@@ -5,12 +5,12 @@
 #include <cmath>
 #include <numbers>
 
-constexpr f32 PI = std::numbers::pi_v<f32>, TURN = 2 * PI;         // angles are radians
+constexpr f32 PI = std::numbers::pi_v<f32>, TURN = 2 * PI;         // angles are in radians
 
 struct Vec2 {
     f32 x = 0, y = 0;
 
-    bool Normalize();    // false for a zero vector, which stays
+    bool Normalize();    // false for a zero vector, which stays unchanged
 
     constexpr Vec2& operator+=(const Vec2& b) { return x += b.x, y += b.y, *this; }
     constexpr Vec2& operator-=(const Vec2& b) { return x -= b.x, y -= b.y, *this; }
@@ -30,7 +30,7 @@ struct Vec2 {
 struct Vec3 {
     f32 x = 0, y = 0, z = 0;
 
-    bool Normalize();    // false for a zero vector, which stays
+    bool Normalize();    // false for a zero vector, which stays unchanged
 
     constexpr Vec3& operator+=(const Vec3& b) { return x += b.x, y += b.y, z += b.z, *this; }
     constexpr Vec3& operator-=(const Vec3& b) { return x -= b.x, y -= b.y, z -= b.z, *this; }
@@ -77,7 +77,7 @@ struct Rect {
     bool operator==(const Rect&) const = default;
 };
 
-// Four bytes, in memory as in a 32-bit pixel: blue first.
+// Four bytes in the order of a 32-bit pixel in memory: blue first.
 struct Color32 {
     u8 b = 0, g = 0, r = 0, a = 0;
 
@@ -96,16 +96,16 @@ inline f32 Vec3Length(const Vec3& a) { return std::sqrt(Vec3LengthSq(a)); }
 constexpr Vec3 Vec3Cross(const Vec3& a, const Vec3& b) {
     return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
 }
-Vec2 Vec2Normalize(const Vec2& v);      // zero stays zero
+Vec2 Vec2Normalize(const Vec2& v);      // zero vectors stay zero
 Vec3 Vec3Normalize(const Vec3& v);
-Vec3 Vec3NormalizeFast(const Vec3& v);  // to 0.4 percent; not for zero
+Vec3 Vec3NormalizeFast(const Vec3& v);  // accurate to 0.4 percent; not for zero vectors
 
-// Of a value that is not 0.
+// The value must not be 0.
 inline u32 MathHighBit(u32 value) { return 31 - u32(std::countl_zero(value)); }
 inline u32 MathLowBit(u32 value) { return u32(std::countr_zero(value)); }
 
-// To the nearest (halves to the even one), the next higher and the next lower integer. The value must lie within
-// 2,097,151 of 0; for the unsigned forms between 0 (rounding up: -0.5) and 4,194,303.
+// Round to the nearest integer (halves to the even one), up and down. The value must be within 2,097,151 of 0. For the
+// unsigned functions it must be between 0 (-0.5 when rounding up) and 4,194,303.
 s32 MathRoundI(f32 x);
 s32 MathCeilI(f32 x);
 s32 MathFloorI(f32 x);
@@ -116,12 +116,12 @@ u32 MathRoundU(f32 x);
 u32 MathCeilU(f32 x);
 u32 MathFloorU(f32 x);
 
-// Approximations from tables, good to 0.4 percent, that give the same bits on every machine.
+// Table-based approximations, accurate to 0.4 percent. They give the same bits on every machine.
 f32 MathFastReciprocal(f32 x);
 f32 MathFastRsqrt(f32 x);
 f32 MathFastSqrt(f32 x);
 
-// The points p with Dot(normal, p) + distance == 0.
+// All points p with Dot(normal, p) + distance == 0.
 struct Plane {
     Vec3 normal;
     f32  distance = 0;
@@ -129,11 +129,12 @@ struct Plane {
 Plane MathPlaneFromPoints(const Vec3& a, const Vec3& b, const Vec3& c);
 
 Vec3 MathClosestPointOnSegment(const Vec3& p, const Vec3& a, const Vec3& b);
-// The parameter of the nearest point, 0 at a and 1 at b, goes to `t`.
+// `t` receives the position of the closest point on the segment: 0 at a, 1 at b.
 f32 MathDistSqPointSegment2d(const Vec2& p, const Vec2& a, const Vec2& b, f32* t = nullptr);
-// Segments and lines are a point and a direction; s and t are parameters along the directions.
+// Segments and lines are given by a point and a direction; `s` and `t` are positions along the directions.
 bool MathSegmentsIntersect2d(const Vec2& a, const Vec2& da, const Vec2& b, const Vec2& db);
 bool MathLineIntersect2d(const Vec2& a, const Vec2& da, const Vec2& b, const Vec2& db, f32* s, f32* t);
-// The circle's radius is in z. True when the segment touches the disc; the line's form: the circle.
+// `circle.z` is the radius. The segment function returns true if the segment touches the disc, the line function if the
+// line crosses the circle.
 bool MathSegmentCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2);
 bool MathLineCircleIntersect2d(const Vec3& circle, const Vec2& p, const Vec2& d, f32* t1, f32* t2);

@@ -3,29 +3,29 @@
 
 #include <cstring>
 
-// The heap that all of the program uses. An allocation never fails: when memory runs out, the program
-// reports who asked for how much and ends.
+// The heap used by the whole program. Allocations never fail: if memory runs out, the program reports the caller and
+// the size, and exits.
 
 enum : u32 {
-    MEM_FLAG_IN_PLACE = 1,    // a resize may not move the block; it returns null when it would have to
-    MEM_FLAG_ZERO = 2,        // a new block is filled with zeros
+    MEM_FLAG_IN_PLACE = 1,    // don't move the block when resizing it; return null if that is impossible
+    MEM_FLAG_ZERO = 2,        // fill a new block with zeros
 };
 
-// The largest block; a larger request is a mistake of the caller, not a lack of memory.
+// The largest block. A larger request is a bug, not a lack of memory.
 inline constexpr size_t MEM_SIZE_MAX = 0x7FFFFFFE;
 
 void* MemAlloc(size_t size, u32 flags = 0, const char* file = __builtin_FILE(), int line = __builtin_LINE());
-// A null block is allocated anew. The bytes that a block grows by are not cleared.
+// A null block is allocated. When a block grows, the new bytes are not cleared.
 void* MemRealloc(void* block, size_t size, u32 flags = 0, const char* file = __builtin_FILE(),
                  int line = __builtin_LINE());
 void* MemDup(const void* source, size_t size, u32 flags = 0, const char* file = __builtin_FILE(),
              int line = __builtin_LINE());
 void MemFree(void* block);
-size_t MemSize(const void* block);    // what the block can hold, which may be more than was asked for
+size_t MemSize(const void* block);    // usable size, which may be larger than requested
 
 [[noreturn]] void MemOutOfMemory(const char* file = __builtin_FILE(), int line = __builtin_LINE());
 
-// For the paths that end the program abnormally: what is still allocated then is no leak.
+// For abnormal exits: memory that is still allocated then is not a leak.
 void MemDisableLeakReport();
 
 struct MemStatus {
@@ -51,17 +51,17 @@ inline void MemFill(void* target, u8 value, size_t size) {
 }
 inline void MemZero(void* target, size_t size) { MemFill(target, 0, size); }
 
-// -1, 0 or 1; bytes compare unsigned.
+// Returns -1, 0 or 1. Bytes are compared as unsigned.
 inline int MemCompare(const void* a, const void* b, size_t size) {
     int order = size ? std::memcmp(a, b, size) : 0;
     return (order > 0) - (order < 0);
 }
 
-// What the heap is built on. Another layer can take its place, for instance one that records its blocks: then
-// the program lists what is still allocated when it ends ("MemLeak.log") or runs out of memory ("MemErr.log").
+// The layer below the heap functions. It can be replaced, for example by one that records its blocks. Then the program
+// lists all blocks that are still allocated when it exits ("MemLeak.log") or runs out of memory ("MemErr.log").
 class ExeHeap {
 public:
-    // Called with each live block; returns whether the walk's user still wants to be asked about more.
+    // Called for each allocated block. Return false to stop.
     using BlockProc = bool (*)(void* context, const void* block, size_t size, const char* file, int line);
 
     virtual void* ExeHeapAlloc(size_t size, u32 flags, const char* file, int line) = 0;
@@ -73,4 +73,4 @@ public:
 protected:
     ~ExeHeap() = default;
 };
-ExeHeap& MemSetHeap(ExeHeap& heap);    // the one before; it still owns what it has given out
+ExeHeap& MemSetHeap(ExeHeap& heap);    // returns the previous heap, which still owns its blocks

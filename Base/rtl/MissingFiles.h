@@ -4,20 +4,20 @@
 #include <functional>
 #include <vector>
 
-// What is missed comes in this order: what the game can't go on without; what the player has just asked for, the newest
-// first; the world around him; what he hears. A file that several miss has the turn of the most urgent one. Less than 2
-// is what nobody waits for.
+// What a missing file is needed for. Files are downloaded in this order: those that the game can't continue without,
+// those that the player has just asked for (the newest first), the world around the player, and sounds. If a file is
+// missing in several places, the most urgent use counts. Lower values are files that nothing is waiting for.
 enum FileUse : u32 { FILE_USE_SOUND = 2, FILE_USE_WORLD, FILE_USE_REQUESTED, FILE_USE_REQUIRED = 0x8000'0000 };
 
-// Files of the default archive that somebody misses. Whoever shows a stand-in, because a file isn't there, is told when
-// it has come, and shows it:
+// Content files that are missing in the default archive. Code that shows a placeholder for one is notified when the
+// file has arrived, and can then show it:
 //
 //     MissingFiles m_missing{[this](u32 fileId) { Load(fileId); }};
 //     ...
 //     if (!file)
 //         m_missing.Add(fileId);
 //
-// In the event context that has the windows only. Waiting costs nothing while nothing comes.
+// To be used only in the event context that has the windows. Waiting costs no time until a file arrives.
 class MissingFiles {
 public:
     explicit MissingFiles(std::function<void(u32 fileId)> onArrival) : m_onArrival(std::move(onArrival)) {}
@@ -25,9 +25,9 @@ public:
     MissingFiles(const MissingFiles&) = delete;
     MissingFiles& operator=(const MissingFiles&) = delete;
 
-    // One that could not be opened; told once. 0, a path's id, never comes.
+    // Adds a file that couldn't be opened. Its arrival is reported once. 0, the id of a path, is ignored.
     void Add(u32 fileId, FileUse turn = FILE_USE_WORLD);
-    void Remove(u32 fileId);            // it isn't shown any more
+    void Remove(u32 fileId);            // when the file is no longer needed
     void Clear();
 
 private:
@@ -35,11 +35,11 @@ private:
     const std::function<void(u32)> m_onArrival;
 };
 
-// For whoever fetches them. The most urgent file has the highest number; 0: nobody waits for it.
+// For the file cache. Higher priorities are more urgent; 0 means that nothing is waiting for the file.
 u32 FileGetPriority(u32 fileId);
-u32 FileGetPriorityFor(FileUse turn);            // of one that is missed now
-std::vector<u32> FileTakeChangedPriorities();    // whose urgency may be another one than at the last call, once a frame
-void FileMarkArrived(u32 fileId);       // any thread: it can be opened now
-// Once a frame: tells who waits. Showing a file takes time, so that some may have to wait for the next frame: then it
-// is true.
+u32 FileGetPriorityFor(FileUse turn);            // the priority of a file that is reported as missing now
+std::vector<u32> FileTakeChangedPriorities();    // files whose priority may have changed since the last frame
+void FileMarkArrived(u32 fileId);       // any thread: the file can be opened now
+// Calls the callbacks for files that have arrived. Call it once a frame. Loading files takes time, so some callbacks
+// may have to wait for the next frame; then it returns true.
 bool FileNotifyArrivals();

@@ -7,8 +7,8 @@
 #include <typeinfo>
 #include <utility>
 
-// Elements of one size, for objects that come and go often: a freed one is the next to be lent again. The
-// memory goes back to the heap with the pool.
+// Memory for elements of one size, for objects that are created and freed often. The element freed last is reused
+// first. The memory is returned to the heap when the pool is destroyed.
 class Pool {
 public:
     constexpr Pool() = default;
@@ -16,7 +16,7 @@ public:
     Pool& operator=(const Pool&) = delete;
     ~Pool() { Destroy(); }
 
-    // Uninitialised memory. The tag names the element's type in the heap's reports.
+    // Returns uninitialised memory. `tag` names the element's type in the heap's reports.
     void* Alloc(size_t elementSize, const char* tag) {
         if (!m_freeList)
             Grow(elementSize, tag);
@@ -31,12 +31,12 @@ public:
     void Grow(size_t elementSize, const char* tag);
     void Destroy();
 
-    u32 BlockCount() const { return m_blockCount; }    // elements in the newest block
+    u32 BlockCount() const { return m_blockCount; }    // number of elements in the newest block
 
 private:
     struct alignas(16) Block { Block* previous; };
 
-    void*  m_freeList = nullptr;    // a free element begins with the address of the next one, aligned or not
+    void*  m_freeList = nullptr;    // a free element begins with the address of the next one, which may be unaligned
     Block* m_blockList = nullptr;
     u32    m_blockCount = 0;
 };
@@ -46,7 +46,7 @@ class TPool {
     static_assert(alignof(T) <= 16);
 
 public:
-    // Without arguments a plain element is left uninitialised.
+    // Without arguments, trivial elements are left uninitialised.
     template <typename... Args>
     T* Alloc(Args&&... args) {
         void* memory = m_pool.Alloc(ELEMENT_SIZE, typeid(T).name());
@@ -59,7 +59,7 @@ public:
         element->~T();
         m_pool.Free(element);
     }
-    // Takes back all memory at once; elements that are still lent are not destroyed.
+    // Frees all memory at once, without destroying elements that are still in use.
     void Destroy() { m_pool.Destroy(); }
 
     u32 BlockCount() const { return m_pool.BlockCount(); }

@@ -2,12 +2,8 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/List.h"
 
-// Priority queues whose elements know their place, so that any of them can leave without a search. An element
-// leaves by itself when it is destroyed.
-//
-//     struct Timer { CPriQNode queue; u32 due; ... };
-//     bool TimerBefore(const Timer& a, const Timer& b) { return TimeBefore(a.due, b.due); }
-//     TPriQ<Timer, &Timer::queue, TimerBefore> timers;
+// Priority queues whose elements know their position, so that removing one needs no search. A destroyed element leaves
+// its queue automatically.
 
 class CPriQNode;
 
@@ -40,7 +36,7 @@ private:
     u32   m_index = 0;
 };
 
-// Whether one tick of the 32-bit millisecond clock comes before another, also across its wrap.
+// Returns true if tick `a` of the 32-bit millisecond clock is before `b`, even if the clock wrapped between them.
 constexpr bool TimeBefore(u32 a, u32 b) { return s32(a - b) < 0; }
 
 template <typename T, auto Link, bool (*Before)(const T&, const T&)>
@@ -84,7 +80,7 @@ public:
             Place(index, moved);
     }
 
-    // After the key of an element in the queue has changed.
+    // Call this after the key of an element in the queue has changed.
     void Update(T* element) {
         ASSERT((element->*Link).m_queue == this);
         Place((element->*Link).m_index, element);
@@ -112,7 +108,7 @@ private:
         SetAt(index, element);
     }
 
-    // An equal child moves up past the element.
+    // Equal children move up, above the element.
     void SiftDown(size_t index, T* element) {
         for (size_t child = 2 * index + 1; child < m_heap.Count(); child = 2 * index + 1) {
             if (child + 1 < m_heap.Count() && Before(*m_heap[child + 1], *m_heap[child]))

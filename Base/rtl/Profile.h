@@ -1,20 +1,20 @@
 #pragma once
 #include "Base/rtl/Handle.h"
 
-// Text files of [sections] with lines key=value,value... Values are read by their index in the line. Names of
-// sections and keys ignore the case of A to Z. Profiles and enumerations are closed with HandleClose.
+// Text files with [sections] that contain lines key=value,value... Values are read by their index in the line. Names of
+// sections and keys ignore the case of A to Z. Close profiles and enumerations with HandleClose.
 
 using HProfile = THandle<class CProfile>*;
 using HProfSectionEnum = THandle<class CProfSectionEnum>*;
 using HProfKeyEnum = THandle<class CProfKeyEnum>*;
 
 HProfile ProfileCreate();
-// Later files override earlier ones value by value. False when the file cannot be opened.
+// Values in later files override earlier ones. Returns false if the file can't be opened.
 bool ProfileAddFile(HProfile profile, const char16_t* name);
 bool ProfileSave(HProfile profile, const char16_t* name);
 
-// The default when there is no value. Numbers may be decimal, 0x hexadecimal or, after a 0, octal. Text stays valid
-// until its value is replaced or the profile closed.
+// These return the default if there is no such value. Numbers may be decimal, hexadecimal (0x) or octal (0). A returned
+// text is valid until its value is replaced or the profile is closed.
 const char16_t* ProfileGetString(HProfile profile, const char16_t* section, const char16_t* key,
                                  const char16_t* defaultValue, u32 index = 0);
 u32 ProfileGetInt(HProfile profile, const char16_t* section, const char16_t* key, u32 defaultValue, u32 index = 0);
@@ -26,7 +26,7 @@ const char16_t* ProfileSetString(HProfile profile, const char16_t* section, cons
                                  const char16_t* value, u32 index = 0);
 void ProfileSetInt(HProfile profile, const char16_t* section, const char16_t* key, u32 value, u32 index = 0);
 
-// Names in the order in which they were first met; null after the last.
+// Names are returned in the order in which they first occurred, then null.
 HProfSectionEnum ProfileEnumSections(HProfile profile);
 const char16_t* ProfileSectionEnumNext(HProfSectionEnum sections);
 HProfKeyEnum ProfileEnumKeys(HProfile profile, const char16_t* section);

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Two multiply-with-carry generators side by side. A seed of 0 stands for the default.
+// Two multiply-with-carry generators side by side. A seed of 0 stands for the default seed.
 class CRandom {
 public:
     static constexpr u32 DEFAULT_SEED0 = 0x1F123BB5;
@@ -24,7 +24,7 @@ private:
     u32 m_seed0 = 0, m_seed1 = 0, m_state0 = 0, m_state1 = 0;
 };
 
-// For sequences that others must be able to repeat: the same seed gives the same numbers everywhere.
+// For sequences that must be reproducible: the same seed gives the same numbers on every machine.
 class CRandomLcg {
 public:
     static constexpr u32 DEFAULT_SEED = 123459876;
@@ -37,15 +37,15 @@ public:
     constexpr void Reset() { m_state = m_seed; }
     u32 NextU32();                      // 1 to 0x7FFFFFFF
     f32 NextFloat();
-    u32 NextRange(u32 low, u32 high);   // both included
+    u32 NextRange(u32 low, u32 high);   // including both
 
 private:
     u32 m_seed = 0, m_state = 0;
 };
 
-// The calling thread's own generator.
+// The calling thread's generator.
 void RandomSeed(u32 seed0, u32 seed1);
 u32 RandomU32();
-u32 RandomRange(u32 low, u32 high);     // high excluded
+u32 RandomRange(u32 low, u32 high);     // `high` is excluded
 f32 RandomFloat();                      // in [0, 1)
 f32 RandomFloatRange(f32 low, f32 high);

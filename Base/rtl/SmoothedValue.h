@@ -1,14 +1,14 @@
 #pragma once
 #include "Base/rtl/Math.h"
 
-// A value that follows its target like a critically damped spring: without a jolt, and never past it. T is a number or
+// A value that follows its target like a critically damped spring: smoothly, and without overshooting. T is a number or
 // a vector.
 template <typename T>
 struct SmoothedValue {
-    f32 smoothTime = 1;                           // seconds; about as long as it takes
+    f32 smoothTime = 1;                           // seconds; roughly the time until the target is reached
     T   current = {}, target = {}, velocity = {};
 
-    void Set(const T& value) {                    // at once
+    void Set(const T& value) {                    // jumps to the value
         current = target = value;
         velocity = {};
     }

@@ -4,12 +4,12 @@
 #include <type_traits>
 #include <utility>
 
-// Work buffers for the length of one piece of work. Returned blocks of up to 64 KB are kept and lent again, so that
-// a steady stream of requests costs no allocation. A lent block holds whatever its last user left in it.
+// Temporary buffers. Freed blocks of up to 64 KB are kept and reused, so frequent requests cause no allocations. A
+// reused block still contains its old data.
 void* SpaceAlloc(size_t size, bool zero = false);
 void SpaceFree(void* block);
 
-// Such a buffer of plain elements, given back at the end of its life.
+// A temporary buffer of trivial elements, which is freed automatically.
 template <typename T>
 class TSpace {
     static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);

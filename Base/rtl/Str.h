@@ -4,14 +4,14 @@
 
 #include <string>
 
-// Zero-terminated text: 8-bit, and UTF-16 in the functions whose name ends in W. A buffer's size n counts
-// characters with the terminator; what doesn't fit is cut, and the text stays terminated. A reading function's
-// limit n counts characters, and STR_ALL means the whole text. Case is that of A to Z.
+// Zero-terminated text: 8-bit, and UTF-16 in functions whose names end in W. For output buffers, `n` is the size in
+// characters, including the terminator. Longer text is cut, and always terminated. For input text, `n` is the number of
+// characters to read, and STR_ALL means the whole text. Case only matters for A to Z.
 
 inline constexpr size_t STR_ALL = ~size_t(0);
 
-char StrHexDigit(u32 value);                   // upper case, of the low 4 bits
-char16_t StrCharToLowerW(char16_t c);          // also the accented letters up to U+00DD
+char StrHexDigit(u32 value);                   // upper case; only the low 4 bits count
+char16_t StrCharToLowerW(char16_t c);          // including accented letters up to U+00DD
 
 size_t StrLen(const char* text);
 size_t StrLenW(const char16_t* text);
@@ -21,21 +21,21 @@ inline size_t StrUtf8MaxBytes(const char16_t* text) { return 3 * StrLenW(text) +
 
 void StrCopy(char* out, const char* text, size_t n);
 void StrCopyW(char16_t* out, const char16_t* text, size_t n);
-size_t StrCopyCountW(char16_t* out, const char16_t* text, size_t n);    // characters copied
-char* StrAppend(char* out, const char* text, size_t n);                 // the new end
+size_t StrCopyCountW(char16_t* out, const char16_t* text, size_t n);    // returns the number of characters copied
+char* StrAppend(char* out, const char* text, size_t n);                 // returns the new end of the text
 char16_t* StrAppendW(char16_t* out, const char16_t* text, size_t n);
-char* StrDuplicate(const char* text);                                   // freed with MemFree
+char* StrDuplicate(const char* text);                                   // to be freed with MemFree
 char16_t* StrDuplicateW(const char16_t* text);
 void StrLowerW(char16_t* text, size_t n);
 void StrCopyLowerW(char16_t* out, const char16_t* text, size_t n);
 
-// -1, 0 or 1. 8-bit characters compare signed, UTF-16 units unsigned.
+// Return -1, 0 or 1. 8-bit characters are compared as signed, UTF-16 units as unsigned.
 int StrCompareN(const char* a, const char* b, size_t n = STR_ALL);
 int StrCompareNW(const char16_t* a, const char16_t* b, size_t n = STR_ALL);
 int StrCompareNI(const char* a, const char* b, size_t n = STR_ALL);
 int StrCompareNIW(const char16_t* a, const char16_t* b, size_t n = STR_ALL);
 
-// The place inside the text, or null.
+// These return a pointer into the text, or null.
 const char* StrFindCharN(const char* text, char c, size_t n = STR_ALL);
 const char16_t* StrFindCharNW(const char16_t* text, char16_t c, size_t n = STR_ALL);
 const char* StrFindCharRev(const char* text, char c);
@@ -49,23 +49,23 @@ u32 StrHash(const char* text, size_t n = STR_ALL);
 u32 StrHashW(const char16_t* text, size_t n = STR_ALL);
 u32 StrHashIW(const char16_t* text, size_t n = STR_ALL);
 
-// The end of the number goes to `end`. The first two take the base from the number's prefix: 0x or 0.
+// `end` receives the end of the number. The first two functions accept the prefixes 0x and 0 for other bases.
 s32 StrParseInt(const char* text, const char** end = nullptr);
 s32 StrParseIntW(const char16_t* text, const char16_t** end = nullptr);
 u32 StrParseUint(const char* text, const char** end = nullptr, int base = 10);
 u32 StrParseUintW(const char16_t* text, const char16_t** end = nullptr, int base = 10);
 f32 StrParseFloatW(const char16_t* text, const char16_t** end = nullptr);
 
-// The length written. A text that fills all n characters has lost its last one to the terminator.
+// Return the length written. If it is n, the last character was replaced by the terminator.
 u32 StrVPrintf(char* out, size_t n, const char* format, FormatArgs arguments);
 u32 StrVPrintfW(char16_t* out, size_t n, const char16_t* format, FormatArgs arguments);
-// Appends to the text in the array, whose terminator counts as an element.
+// These append to the text in the array, whose terminator counts as an element.
 void StrArrayAppendVPrintf(TArray<char>& out, const char* format, FormatArgs arguments);
 void StrArrayAppendVPrintfW(TArray<char16_t>& out, const char16_t* format, FormatArgs arguments);
 std::string StrVFormat(const char* format, FormatArgs arguments);
 std::u16string StrVFormatW(const char16_t* format, FormatArgs arguments);
 
-// Makes an array of the arguments that lives until the end of the calling expression.
+// Creates an array of the arguments that lives until the end of the calling expression.
 template <typename... Args>
 struct FormatPack {
     FormatArg list[sizeof...(Args) + 1];
@@ -98,21 +98,22 @@ std::u16string StrFormatW(const char16_t* format, const Args&... arguments) {
     return StrVFormatW(format, FormatPack<Args...>(arguments...));
 }
 
-// Takes the next token and leaves the cursor behind it. When the double quote is one of the separators, a token
-// may stand in quotes and hold separators. False at the end of the text.
+// Reads the next token and moves the cursor past it. If the double quote is one of the separators, a token may be in
+// quotes and contain separators. Returns false at the end of the text.
 bool StrTokenW(const char16_t** cursor, char16_t* out, size_t n, const char16_t* separators);
 bool StrTokenArrayW(const char16_t** cursor, TArray<char16_t>& out, const char16_t* separators);
 
-// Each UTF-16 unit for itself, the halves of a surrogate pair too. The result counts no terminator.
+// Convert each UTF-16 unit separately, including the halves of surrogate pairs. The result doesn't count the
+// terminator.
 size_t StrToUtf8(char* out, const char16_t* text, size_t n);
 size_t StrFromUtf8(char16_t* out, const char* text, size_t n);
 std::string StrToUtf8(const char16_t* text);
 std::u16string StrFromUtf8(const char* text);
 
-// One character: appends up to three bytes; takes one character's bytes, 0 at the text's end.
+// One character: StrUtf8Put writes up to three bytes, StrUtf8Take reads a character's bytes and returns 0 at the end.
 size_t StrUtf8Put(char* out, char16_t c);
 char16_t StrUtf8Take(const char** cursor, const char* end = nullptr);
 
 const char16_t* ProductGetName();         // "Tolvane"
 const char16_t* ProductGetShortName();    // "Tv", the name of the program and archive files
-u32 ProductGetBuildId();                  // the build that the servers are told
+u32 ProductGetBuildId();                  // sent to the servers

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// A fixed set of words with a number each, such as chat commands or markup tags. Words ignore the case of A to Z.
+// A fixed set of words with a number for each, such as chat commands or markup tags. The case of A to Z is ignored.
 class TokenTable {
 public:
     struct Token {
@@ -13,7 +13,7 @@ public:
     void Init(std::span<const Token> tokens);
 
     bool Find(const char16_t* word, s32* value) const;
-    // A word at the cursor, which moves past it; what follows may continue the word.
+    // Matches a word at the cursor and moves the cursor past it. The text may continue with other letters.
     bool MatchPrefix(const char16_t** cursor, s32* value) const;
 
 private:
@@ -26,5 +26,5 @@ private:
     const Slot* Probe(const char16_t* text, bool whole) const;
 
     TBaseArray<Slot> m_slots;
-    u32              m_keyLength = 0;    // of the shortest word; only so much is hashed
+    u32              m_keyLength = 0;    // of the shortest word; only this many characters are hashed
 };

@@ -13,11 +13,11 @@ using s64 = std::int64_t;
 using f32 = float;
 using f64 = double;
 
-// The one way out for a broken invariant: writes the crash report and ends the process.
+// Called when an invariant is broken: writes the crash report and ends the process.
 [[noreturn]] void EdAssertFailed(const char* message, const char* file, int line);
 
-// Always on. For the program's own mistakes only; what comes from a file, a server or the player is
-// checked and refused instead.
+// Also active in release builds. Only for bugs in the program itself: invalid input from files, servers or the player
+// must be checked and rejected instead.
 #define ASSERT(condition) \
     ((condition) ? static_cast<void>(0) : EdAssertFailed(#condition, __FILE_NAME__, __LINE__))
 

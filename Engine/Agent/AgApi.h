@@ -24,7 +24,7 @@ u32  AgGetSilence();                                // ms since the server last 
 
 // How an agent faces while it walks: along its way or at an angle to it.
 enum AgFacing : u32 {
-    AG_FACING_KEPT, AG_FACING_FORWARD, AG_FACING_FORWARD_RIGHT, AG_FACING_FORWARD_LEFT, AG_FACING_BACKWARD,
+    AG_FACING_UNCHANGED, AG_FACING_FORWARD, AG_FACING_FORWARD_RIGHT, AG_FACING_FORWARD_LEFT, AG_FACING_BACKWARD,
     AG_FACING_BACKWARD_RIGHT, AG_FACING_BACKWARD_LEFT, AG_FACING_RIGHT, AG_FACING_LEFT, AG_FACINGS = 16,
 };
 

@@ -285,13 +285,13 @@ void AgTrack::Correct(AgSlot& slot, u32 now) {
     if (destination.IsSet() && destination != from && !isOnWay) {
         agent.SetSpeedFactor(speedFactor, way.facingMode);
         agent.WalkTo(destination, way.followed);
-        if (way.facingMode != AG_FACING_KEPT)
+        if (way.facingMode != AG_FACING_UNCHANGED)
             agent.SetFacing(way.facing, AG_FACING_FORWARD);
     } else if (!destination.IsSet() && !jumps && agent.FinalDestination() != right &&
                Vec2LengthSq(right.Flat() - position.Flat()) > near * near && agent.IsClear(now, position, right)) {
         // Whoever stands where he stopped, and not quite where he should, would stay there. A slow step hardly shows.
         constexpr f32 slowly = 0.3f;
-        agent.SetSpeedFactor(isOff ? hurry : slowly, isOff ? AG_FACING_FORWARD : AG_FACING_KEPT);
+        agent.SetSpeedFactor(isOff ? hurry : slowly, isOff ? AG_FACING_FORWARD : AG_FACING_UNCHANGED);
         agent.WalkTo(right, 0);
     }
 }

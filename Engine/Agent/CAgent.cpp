@@ -99,7 +99,7 @@ void CAgent::BringToNow() {
 void CAgent::StartSegment(const MapPoint& point, bool isDetour, bool face) {
     BringToNow();
     // Who sets out looks where he goes, whatever turn has brought him there.
-    if (!(m_flags & AG_TURNS_WALKING) || (face && m_facingMode != AG_FACING_KEPT)) {
+    if (!(m_flags & AG_TURNS_WALKING) || (face && m_facingMode != AG_FACING_UNCHANGED)) {
         m_turnEnd = 0;
         m_turnRate = m_turnTarget = 0;
     }
@@ -199,7 +199,7 @@ void CAgent::SetPosition(const MapPoint& position) {
 // Relative to the direction of the way: forward and to the side.
 void CAgent::SetFacing(Vec2 direction, u32 mode) {
     static constexpr Vec2 modes[] = {{}, {1, 0}, {2, 1}, {2, -1}, {-1, 0}, {-1, 1}, {-1, -1}, {0, 1}, {0, -1}};
-    if (mode == AG_FACING_KEPT || mode >= std::size(modes))
+    if (mode == AG_FACING_UNCHANGED || mode >= std::size(modes))
         return;
     const Vec2 right{direction.y, -direction.x};
     const Vec2 facing = Vec2Normalize(direction * modes[mode].x + right * modes[mode].y);

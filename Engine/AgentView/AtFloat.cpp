@@ -187,7 +187,7 @@ private:
         const f32 scale = m_motion.scale.At(m_time) * m_scale;
         m_offset.y = m_startHeight + m_motion.rise.At(m_time) * m_scale;
         FrameSetAlpha(m_frame, std::clamp(m_motion.alpha.At(m_time), 0.0f, 1.0f));
-        const GrTransOwn world(GR_TRANS_WORLD);
+        const GrTransScope world(GR_TRANS_WORLD);
         GrTransScaleTranslate(GR_TRANS_WORLD, {scale, scale, 1}, {});
         GrTransTranslate(GR_TRANS_WORLD, {m_size.width * (m_scale / scale - 1) / 2, 0, 0});      // around its middle
         GrModelSetTransform(m_model.get(), 0);

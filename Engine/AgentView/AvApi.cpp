@@ -329,7 +329,7 @@ void AgentViewCreatePlayerChar(u32 agent, u32 definition, u32 player) {
 void AgentViewDestroyChar(u32 agent) {
     if (Find<CChar>(agent))
         DestroyAgent(agent);
-    NotifyWindows(UI_MSG_AGENT_GONE, agent);
+    NotifyWindows(UI_MSG_AGENT_REMOVED, agent);
 }
 
 void AgentViewResetCharData(u32 agent) { CCharDataReset(agent); }

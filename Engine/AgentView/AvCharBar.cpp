@@ -21,7 +21,7 @@ f32 s_angle;
 // Its x points to the right on the screen, its y up.
 void FaceCamera(HGrModel model, const Vec3& at, f32 scale) {
     const Vec2 look = CameraLookFlat() * scale;
-    const GrTransOwn world(GR_TRANS_WORLD);
+    const GrTransScope world(GR_TRANS_WORLD);
     GrTransMultiply(GR_TRANS_WORLD, {look.y, 0, look.x, at.x}, {-look.x, 0, look.y, at.y}, {0, -scale, 0, at.z});
     GrModelSetTransform(model, 0);
 }

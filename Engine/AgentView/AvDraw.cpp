@@ -13,7 +13,7 @@ HandlePtr<HGrMaterial> MaterialOfFile(u32 file, u32 layerFlags, u32 flags, u32 s
 }
 
 void ModelSetUniformScale(HGrModel model, f32 scale) {
-    const GrTransOwn world(GR_TRANS_WORLD);
+    const GrTransScope world(GR_TRANS_WORLD);
     if (scale != 1)
         GrTransScale(GR_TRANS_WORLD, scale);
     GrModelSetTransform(model, 0);
@@ -21,7 +21,7 @@ void ModelSetUniformScale(HGrModel model, f32 scale) {
 
 void ModelFillTarget(HGrModel model) {
     ModelSetUniformScale(model, 1);
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransTranslate(GR_TRANS_VIEW, {0, 0, 0.5f});      // between the near and the far plane
     GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, 1, 1}, 1);
     GrModelCaptureView(model);

@@ -5,7 +5,7 @@
 // UI_MSG_CAMERA_SHAKE_AGENT of there come from here too; the records named At... are those of AtApi.h.
 
 enum AgentViewEvent : u32 {
-    UI_MSG_AGENT_GONE = 0x10000008,                 // u32 agent: a character
+    UI_MSG_AGENT_REMOVED = 0x10000008,              // u32 agent: a character
     UI_MSG_AGENT_STATE = 0x10000009,                // AgentStateMsg
     UI_MSG_AGENT_STATUS = 0x1000000A,               // AgentValueMsg: as AgentViewGetMarker tells
     UI_MSG_DAMAGE_TAKEN = 0x1000000B,               // DamageTakenMsg: by whom the player watches

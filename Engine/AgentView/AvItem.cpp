@@ -68,7 +68,7 @@ void CItem::BuildModel() {
         model = CharacterModelOfFile(info.model, Position());
         const HandlePtr<HGrTexture> texture(ModelGetTexture(model.get(), slotDyed, nullptr));
         if (texture && !ConstColorIsDefault(info.color, info.flags)) {
-            const ColorTransform dye = ConstItemColorTransform(info.color, info.flags, info.look);
+            const ColorTransform dye = ConstItemColorTransform(info.color, info.flags, info.dyeMaterial);
             GrTextureAdjust(texture.get(), dye.brightness, dye.contrast, dye.hue, dye.saturation, dye.lightness);
         }
     }

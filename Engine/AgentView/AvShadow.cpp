@@ -220,7 +220,7 @@ void CShadow::Draw(std::span<const HGrModel> parts) {
     const f32 halfWidth = std::fabs(s.sunCosine) * halfHeight + s.sunSine * m_extent.radius;
     const Vec3 target = m_position + UP * halfHeight;
     {
-        const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+        const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrTransOrtho(GR_TRANS_PROJECTION, {-halfWidth, -m_extent.radius, halfWidth, m_extent.radius}, depth);
         GrTransLookAt(GR_TRANS_VIEW, target - Vec3{s.sunCosine, 0, s.sunSine} * (depth / 2), target, {0, 1, 0});
         GrModelsCaptureView(u32(parts.size()), parts.data());

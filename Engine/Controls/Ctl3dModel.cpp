@@ -62,7 +62,7 @@ private:
 }  // namespace
 
 void Ctl3dModelDraw(HFrame frame, HModel model, HGrLightZone lights, const Ctl3dModelCamera& camera, f32 seconds) {
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransLookAt(GR_TRANS_VIEW, camera.eye, {0, 0, 0}, {0, 0, -1});
     FrameSetPerspective(frame, 0, camera.fieldOfView, camera.farDistance);
     ModelPushView();

@@ -2,7 +2,7 @@
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Model/MdlDraw.h"
 
-// One animated model under one light, for frames of FRAME_STYLE_VIEW.
+// Shows an animated model with one light, in frames with FRAME_STYLE_VIEW.
 intptr_t Ctl3dModelProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct Ctl3dModelLight {
@@ -20,7 +20,8 @@ enum : u32 {
     CTL_3D_MODEL_PLAY = 68,                     // a: Ctl3dModelAnimation
 };
 
-// The same for a frame that keeps its own model and lights: over what has been drawn, as seen towards the origin.
+// Does the same for a frame that owns its model and lights. The camera looks at the origin, and the model is drawn over
+// the existing image.
 struct Ctl3dModelCamera {
     Vec3 eye;
     f32  fieldOfView, farDistance;

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// Push buttons, check boxes and radio buttons. Create parameter: the coded label, or none. A push button counts quick
-// presses once (FrameSetDoubleClicks), the others each of them.
+// Push buttons, check boxes and radio buttons. Create parameter: the coded label, or none. A push button counts a
+// double click once (FrameSetDoubleClicks), the others count each press.
 intptr_t CtlBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style
@@ -10,32 +10,32 @@ enum : u32 {                                    // style
     CTL_BTN_DEFAULT = 0x1000,                   // Enter clicks it
     CTL_BTN_CHECK = 0x2000,
     CTL_BTN_NO_LABEL = 0x4000,
-    CTL_BTN_BACKGROUND = 0x8000,                // the skin draws it and gives the insets
-    CTL_BTN_RADIO = 0x10000,                    // one of those with the same parent is checked
+    CTL_BTN_BACKGROUND = 0x8000,                // the skin draws the background and sets the insets
+    CTL_BTN_RADIO = 0x10000,                    // only one of those with the same parent is checked
     CTL_BTN_CHECKED = 0x20000,
     CTL_BTN_ALSO_DEFAULT = 0x100000,
 };
 enum : u32 {
-    CTL_BTN_CLICK = 64,                         // as the player would, unless disabled
+    CTL_BTN_CLICK = 64,                         // as if the player clicked it, unless it is disabled
     CTL_BTN_SET_CHECKED = 65,                   // a: 0 or 1; without a notification
-    CTL_BTN_IS_CHECKED = 66,                    // answers
-    CTL_BTN_IS_LIT = 67,                        // answers whether it is pressed in, or in the lit phase of flashing
+    CTL_BTN_IS_CHECKED = 66,                    // returns whether it is checked
+    CTL_BTN_IS_LIT = 67,                        // returns whether it is pressed, or in the bright phase of flashing
     CTL_BTN_SET_TEXT = 70,                      // a: coded label
     CTL_BTN_FLASH = 71,                         // a: f32, seconds of each phase; null or 0 stops
-    CTL_BTN_LABEL = 73,                         // label
+    CTL_BTN_LABEL = 73,                         // draws the label
     CTL_BTN_QUERY_MARK = 74,                    // a: CtlBtnMark
 };
-struct CtlBtnMark { f32 width, height, gap; };  // of the check mark beside the label
+struct CtlBtnMark { f32 width, height, gap; };  // size of the check mark beside the label
 enum : s32 { CTL_BTN_PART_MARK = 1 };
 enum : u32 { CTL_BTN_NOTIFY_CLICK = 6, CTL_BTN_NOTIFY_CHECKED = 7, CTL_BTN_NOTIFY_UNCHECKED = 8 };  // click comes last
 
 inline void CtlBtnSetText(HFrame button, const char16_t* coded) { FrameSendMessage(button, CTL_BTN_SET_TEXT, coded); }
 
-// Text that can be clicked. Create parameter: coded text. Alignment as for CtlTextProc.
+// Text that can be clicked. Create parameter: coded text. The alignment is set as for CtlTextProc.
 intptr_t CtlTextBtnProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {
-    CTL_TEXT_BTN_GET_TEXT = 66,                 // a: TArray<char16_t>, gets the shown text
+    CTL_TEXT_BTN_GET_TEXT = 66,                 // a: TArray<char16_t>, receives the displayed text
     CTL_TEXT_BTN_SET_COLOR = 69,                // a: GrColor
     CTL_TEXT_BTN_SET_EFFECTS = 70,              // a: font effects
     CTL_TEXT_BTN_SET_HOVER_COLOR = 71,          // a: GrColor, under the mouse

@@ -3,17 +3,19 @@
 
 #include <string>
 
-// A coded text in a control and what it shows: decoded in the background, and again when the language changes.
+// A control's coded text and the text that it displays. It is decoded in the background, and again when the language
+// changes.
 class CtlCaption {
 public:
-    // The key keeps the control's texts apart from each other and from those of other procedures of the frame.
+    // `number` distinguishes the control's texts from each other. The key also differs from those of other procedures
+    // of the frame.
     explicit CtlCaption(u32 number = 0) : m_key(0x43746C00 + number) {}
 
     void Set(HFrame frame, const char16_t* codedOrNull);
     void SetLiteral(const char16_t* text);
     void Refresh(HFrame frame);                         // decodes it again
 
-    // For every message of the control. True when the text has come that is to be shown from now on.
+    // Call this for every message of the control. Returns true if the displayed text has changed.
     bool OnMessage(const FrameMsg& msg, FrameArg a);
 
     const std::u16string& Text() const { return m_text; }       // empty until it is decoded

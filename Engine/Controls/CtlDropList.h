@@ -2,7 +2,7 @@
 #include "Base/rtl/Array.h"
 #include "Engine/Controls/CtlMsg.h"
 
-// Shows the chosen item of a list that a press opens.
+// Shows the selected item of a list that opens when pressed.
 intptr_t CtlDropListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 struct CtlDropListItem {
@@ -21,34 +21,34 @@ struct CtlDropListMetrics {
     f32       arrowWidth, entryHeight;
     FrameProc list, view;                       // of the pop-up
     u32       maxRows;
-    FrameProc border = nullptr;                 // goes on top of the view
+    FrameProc border = nullptr;                 // drawn over the view
 };
-// True when a belongs behind b.
+// Returns true if `a` must come after `b`.
 using CtlDropListCompare = bool (*)(const char16_t* textA, intptr_t a, const char16_t* textB, intptr_t b);
 
 enum : u32 {
-    CTL_DROP_LIST_ADD = 64,                     // a: CtlDropListItem; answers its index
-    CTL_DROP_LIST_ADD_DISABLED = 65,            // CtlDropListItem: greyed, and not to be chosen
+    CTL_DROP_LIST_ADD = 64,                     // a: CtlDropListItem; returns its index
+    CTL_DROP_LIST_ADD_DISABLED = 65,            // a: CtlDropListItem, which is grey and can't be selected
     CTL_DROP_LIST_CLEAR = 66,
     CTL_DROP_LIST_CLOSE = 67,
-    CTL_DROP_LIST_GET_COUNT = 68,               // answers
+    CTL_DROP_LIST_GET_COUNT = 68,               // returns the number of items
     CTL_DROP_LIST_QUERY_METRICS = 69,           // a: CtlDropListMetrics
-    CTL_DROP_LIST_GET_SELECTED = 70,            // answers the index, -1: none
+    CTL_DROP_LIST_GET_SELECTED = 70,            // returns the index, -1: none
     CTL_DROP_LIST_GET_TEXT = 71,                // a: CtlDropListText
-    CTL_DROP_LIST_GET_VALUE = 72,               // a: CtlDropListValue; answers the value, 0: none
+    CTL_DROP_LIST_GET_VALUE = 72,               // a: CtlDropListValue; returns the value, 0: none
     CTL_DROP_LIST_OPEN = 73,
     CTL_DROP_LIST_SET_WIDTH = 74,               // a: f32, of the pop-up
     CTL_DROP_LIST_SELECT = 75,                  // a: index, -1: none; without a notification
     CTL_DROP_LIST_SET_SORT = 76,                // a: CtlDropListCompare or null
     CTL_DROP_LIST_SET_VALUE = 77,               // a: CtlDropListValue
-    CTL_DROP_LIST_LABEL = 78,                   // label
+    CTL_DROP_LIST_LABEL = 78,                   // draws a label
 };
 enum : u32 {
     CTL_DROP_LIST_NOTIFY_CHOSEN = 6,            // a: index
-    CTL_DROP_LIST_NOTIFY_OPENING = 8,           // by the player; the items may still change
+    CTL_DROP_LIST_NOTIFY_OPENING = 8,           // opened by the player; items can still be changed
 };
 s32  CtlDropListAddItem(HFrame list, const char16_t* text, intptr_t value);
 s32  CtlDropListAddDisabledItem(HFrame list, const char16_t* text, intptr_t value);
 void CtlDropListGetItemText(HFrame list, s32 index, TArray<char16_t>& out);
 intptr_t CtlDropListGetValue(HFrame list, s32 index = -1);
-s32  CtlDropListSelectValue(HFrame list, intptr_t value);       // its index, -1: none has it
+s32  CtlDropListSelectValue(HFrame list, intptr_t value);       // returns its index, or -1 if none has the value

@@ -1,24 +1,23 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// A box to type in, which completes what is typed if it has a list for that. Create parameter: the coded text that it
-// begins with, or none.
+// An edit box, with auto-completion if it has a list of completions. Create parameter: the initial coded text, or none.
 intptr_t CtlEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style
     CTL_EDIT_INPUT_METHODS = 0x8000,
     CTL_EDIT_MULTILINE = 0x80000,
-    CTL_EDIT_SELECT_ON_FOCUS = 0x200000,        // when it comes by key or FrameSetFocus
-    CTL_EDIT_MASKED = 0x400000,                 // a secret: shows asterisks and copies nothing
-    CTL_EDIT_SECRET = 0x800000,                 // a secret that can be read while it is typed
+    CTL_EDIT_SELECT_ON_FOCUS = 0x200000,        // when it gets the focus by keyboard or FrameSetFocus
+    CTL_EDIT_MASKED = 0x400000,                 // for passwords: shows asterisks and copies nothing
+    CTL_EDIT_SECRET = 0x800000,                 // for secrets that stay readable while typing
 };
 constexpr s32 CTL_EDIT_END = -1;
-struct CtlEditSelection { s32 start, end; };    // equal: the caret
+struct CtlEditSelection { s32 start, end; };    // if equal, the position of the caret
 struct CtlEditBuffer {
-    u32       capacity;                         // with the terminator
+    u32       capacity;                         // including the terminator
     char16_t* text;
 };
-struct CtlEditMarks {                           // for each character whether it is marked; until the text changes
+struct CtlEditMarks {                           // marks characters until the text changes; one flag for each
     u32        count;
     const u32* marks;
 };
@@ -29,19 +28,19 @@ struct CtlEditCompletions {
 enum : u32 {
     CTL_EDIT_SET_SELECTION = 64,                // a: CtlEditSelection
     CTL_EDIT_GET_TEXT = 65,                     // a: CtlEditBuffer
-    CTL_EDIT_GET_LENGTH = 66,                   // answers, without the terminator
+    CTL_EDIT_GET_LENGTH = 66,                   // returns the length without the terminator
     CTL_EDIT_SET_MARKS = 67,                    // a: CtlEditMarks
-    CTL_EDIT_SET_MAX_LENGTH = 68,               // a: with the terminator; 0: no limit
+    CTL_EDIT_SET_MAX_LENGTH = 68,               // a: including the terminator; 0: no limit
     CTL_EDIT_SET_READ_ONLY = 69,                // a: flag
     CTL_EDIT_SET_HINT = 70,                     // a: coded text or null, shown grey while the box is empty
     CTL_EDIT_SET_COMPLETIONS = 71,              // a: CtlEditCompletions
     CTL_EDIT_SET_TEXT = 72,                     // a: text; without a notification
-    CTL_EDIT_LABEL = 73,                        // label
+    CTL_EDIT_LABEL = 73,                        // draws the label
     CTL_EDIT_QUERY_CAPS_TIP = 74,               // a: CtlEditCapsTip
     CTL_EDIT_QUERY_IME = 75,                    // a: CtlEditImeProcs
     CTL_EDIT_QUERY_POPUP = 77,
 };
-struct CtlEditCapsTip {                         // of a masked box while Caps Lock is on
+struct CtlEditCapsTip {                         // tip of a masked box while Caps Lock is on
     u32       text;
     FrameProc procedure;
 };
@@ -50,7 +49,7 @@ enum : s32 { CTL_EDIT_PART_SELECTION = 1, CTL_EDIT_PART_MODE = 12, CTL_EDIT_PART
 enum : u32 {
     CTL_EDIT_NOTIFY_CHANGED = 6,                // by the player
     CTL_EDIT_NOTIFY_FOCUS = 7, CTL_EDIT_NOTIFY_FOCUS_LOST = 8,
-    CTL_EDIT_NOTIFY_ENTER = 9, CTL_EDIT_NOTIFY_ESCAPE = 10, CTL_EDIT_NOTIFY_TAB = 11,   // answered: the key is used up
+    CTL_EDIT_NOTIFY_ENTER = 9, CTL_EDIT_NOTIFY_ESCAPE = 10, CTL_EDIT_NOTIFY_TAB = 11,   // 1: the key was handled
 };
 
 void CtlEditSetText(HFrame edit, const char16_t* text);

@@ -1,15 +1,15 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// A list of frames, from the top down or as its owner places them. Each has an id; where several share one, the first
-// of them counts.
+// A list of frames, from top to bottom or as its owner arranges them. Each has an id. If several frames share an id, it
+// refers to the first one.
 intptr_t CtlFrameListProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-// With one selected item.
+// The same with a selected item.
 intptr_t CtlFrameListSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 {                                    // style of CtlFrameListSelectProc
-    CTL_FRAME_LIST_SELECT_NEXT = 0x2000,        // when the selected item goes
-    CTL_FRAME_LIST_SELECT_FIRST = 0x4000,       // an item that is added to an empty list
+    CTL_FRAME_LIST_SELECT_NEXT = 0x2000,        // when the selected item is removed
+    CTL_FRAME_LIST_SELECT_FIRST = 0x4000,       // the first item added to an empty list
 };
 enum CtlAdjacent : u32 { CTL_NEXT, CTL_PREVIOUS, CTL_FIRST, CTL_LAST };
 
@@ -22,8 +22,8 @@ struct CtlFrameListItem {
 struct CtlFrameListAdjacent {
     CtlAdjacent mode;
     u32         reference;                      // an id, for next and previous
-    // Outputs, may be null. Among items that share an id, the frame that is still there from the last call is the
-    // reference, so that a loop gets to all of them.
+    // Outputs, may be null. If several items share an id, `frame` from the last call is used as the reference if it
+    // still exists, so that a loop reaches all of them.
     HFrame*     frame;
     u32*        id;
 };
@@ -39,21 +39,21 @@ struct CtlFrameListShow {
     u32  id;
     bool shown;
 };
-// True when a belongs behind b.
+// Returns true if `a` must come after `b`.
 using CtlFrameListCompare = bool (*)(HFrame a, HFrame b);
 using CtlFrameListLayout = void (*)(HFrame list, FrameSize size);
 using CtlFrameListMeasure = FrameSize (*)(HFrame list, FrameSize available);
 
 enum : u32 {
     CTL_FRAME_LIST_CLEAR = 64,
-    CTL_FRAME_LIST_ADD = 65,                    // a: CtlFrameListItem; answers the frame
+    CTL_FRAME_LIST_ADD = 65,                    // a: CtlFrameListItem; returns the frame
     CTL_FRAME_LIST_REMOVE = 66,                 // a: id
-    CTL_FRAME_LIST_GET_ADJACENT = 67,           // a: CtlFrameListAdjacent; answers whether there is one
-    CTL_FRAME_LIST_GET_ADJACENT_SHOWN = 68,     // CtlFrameListAdjacent, among shown items only
-    CTL_FRAME_LIST_GET_ITEM = 69,               // a: id; answers the frame, 0: none
+    CTL_FRAME_LIST_GET_ADJACENT = 67,           // a: CtlFrameListAdjacent; returns whether there is one
+    CTL_FRAME_LIST_GET_ADJACENT_SHOWN = 68,     // the same among visible items only
+    CTL_FRAME_LIST_GET_ITEM = 69,               // a: id; returns the frame, 0: none
     CTL_FRAME_LIST_GET_RECT = 70,               // a: CtlFrameListRect; in the list
-    CTL_FRAME_LIST_IS_EMPTY = 71,               // answers
-    CTL_FRAME_LIST_IS_SHOWN = 72,               // a: id; answers
+    CTL_FRAME_LIST_IS_EMPTY = 71,               // returns whether it is empty
+    CTL_FRAME_LIST_IS_SHOWN = 72,               // a: id; returns whether it is shown
     CTL_FRAME_LIST_MOVE = 73,                   // a: CtlFrameListMove
     CTL_FRAME_LIST_SORT = 74,
     CTL_FRAME_LIST_RESORT = 75,                 // a: id
@@ -62,12 +62,12 @@ enum : u32 {
     CTL_FRAME_LIST_SET_SORT = 78,               // a: CtlFrameListCompare or null
     CTL_FRAME_LIST_SHOW = 79,                   // a: CtlFrameListShow
     CTL_FRAME_LIST_CLEAR_SELECTION = 80,
-    CTL_FRAME_LIST_GET_SELECTION = 81,          // b: u32, the id; answers whether there is one
-    CTL_FRAME_LIST_SELECT = 82,                 // a: id of a shown item
+    CTL_FRAME_LIST_GET_SELECTION = 81,          // b: u32, the id; returns whether an item is selected
+    CTL_FRAME_LIST_SELECT = 82,                 // a: id of a visible item
 };
 enum : u32 {                                    // to an item of a select list
     CTL_ITEM_DESELECTED = 64, CTL_ITEM_SELECTED = 65,
-    CTL_ITEM_NOTIFY_CLICK = 7,                  // from the item: selects it and goes no further
+    CTL_ITEM_NOTIFY_CLICK = 7,                  // selects the item; not passed on
 };
 struct CtlItemNotify {
     HFrame   item;
@@ -76,7 +76,7 @@ struct CtlItemNotify {
     FrameArg a, b;
 };
 enum : u32 {
-    CTL_FRAME_LIST_NOTIFY_ITEM = 6,             // a: CtlItemNotify; the answer goes to the item
+    CTL_FRAME_LIST_NOTIFY_ITEM = 6,             // a: CtlItemNotify; the result is returned to the item
     CTL_FRAME_LIST_NOTIFY_DESELECTED = 7,       // a: id
     CTL_FRAME_LIST_NOTIFY_SELECTED = 8,         // a: id
 };

@@ -49,7 +49,7 @@ private:
         FrameAddImageQuad(m_frame, rect, m_material.get(), m_image.extent, m_image.origin, PICTURE_LAYER, &model);
         const HandlePtr<HGrModel> own(model);
         for (const CtlImageTransform& transform : m_transforms) {
-            const GrTransOwn texture(GR_TRANS_TEXTURE);
+            const GrTransScope texture(GR_TRANS_TEXTURE);
             GrTransMultiply(GR_TRANS_TEXTURE, transform.rows[0], transform.rows[1], transform.rows[2]);
             GrModelSetTexTransform(model, transform.slot);
         }

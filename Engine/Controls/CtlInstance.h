@@ -1,9 +1,9 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The object behind a frame: made with the frame, destroyed with it. It outlives its frame until the last of its calls
-// has returned. So a handler that told somebody else something only has to ask whether the frame is still there before
-// it goes on with it.
+// The object behind a frame: it is created with the frame, and destroyed after it when its last running call has
+// returned. So a handler that has sent messages only needs to check that the frame still exists before it continues to
+// use it.
 template <typename T>
 struct CtlObject {
     T    object;
@@ -19,7 +19,7 @@ struct CtlObject {
         ASSERT(msg.instance && *msg.instance);
         return *msg.Instance<CtlObject>();
     }
-    // What handle(CtlObject&) answers.
+    // Returns the result of handle(CtlObject&).
     template <typename Handle>
     static intptr_t Call(const FrameMsg& msg, Handle handle) {
         CtlObject& state = Get(msg);
@@ -35,17 +35,17 @@ struct CtlObject {
     }
 };
 
-// Controls hear everything in one place. Windows and pages are written with UiCtlInstance.
+// Controls handle all messages in one function. Windows and pages use UiCtlInstance instead.
 //
 //     class Lamp {
 //     public:
-//         explicit Lamp(const FrameMsg& msg);                          // before the frame's message 9
+//         explicit Lamp(const FrameMsg& msg);                          // before the frame gets message 9
 //         intptr_t OnMessage(const FrameMsg& msg, FrameArg a, FrameArg b);
 //     };
 //     intptr_t LampProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return TCtlInstance<Lamp>::Proc(msg, a, b); }
 //
-// OnMessage ends with FrameDefaultProc, unless the message is used up. It hears all messages of the frame; those to the
-// procedure as such (4 to 6) go to a static OnClassMessage, if there is one.
+// OnMessage gets all messages of the frame and ends with FrameDefaultProc, unless it consumes the message. Messages to
+// the procedure itself (4 to 6) go to a static OnClassMessage, if there is one.
 template <typename T>
 class TCtlInstance {
 public:

@@ -5,16 +5,16 @@
 #include <string_view>
 #include <vector>
 
-// The markup of CtlTextMl.h, taken apart.
+// Parses the markup that CtlTextMl.h describes.
 struct CtlMarkupRun {
     size_t  start, length;                      // in the block's text
-    GrColor color = 0;                          // 0: none of its own
+    GrColor color = 0;                          // 0: the default colour
     bool    isLink = false;
     u32     link = 0;
 };
 // Lines in one text style.
 struct CtlMarkupBlock {
-    s32                       style;            // -1: the frame's own
+    s32                       style;            // -1: the frame's style
     std::u16string            text;
     std::vector<CtlMarkupRun> runs;
 };

@@ -2,62 +2,61 @@
 #include "Engine/Frame/FrContent.h"
 #include "Engine/Frame/FrText.h"
 
-// What all controls share.
+// The conventions of all controls.
 //
-// A control is a frame procedure named Ctl...Proc for FrameCreate. It hears messages from 64 up, each with a meaning of
-// its own, and tells its parent with notifications from 6 up. It has no look: a skin names it as its base procedure, so
-// that it sees every message first, and answers three kinds of questions:
-//   - parts: message 1 draws the background (part 0) and the control's other pieces;
-//   - labels: a message with a FrameDrawMsg draws a text; words are the alignment (FRAME_TEXT_...), the effects and the
-//     state (CTL_LABEL_...);
-//   - queries: a record that holds the control's own metrics or procedures, to be overwritten.
+// A control is a frame procedure named Ctl...Proc, to be passed to FrameCreate. It has its own messages from 64 up, and
+// sends its own notifications from 6 up to its parent. It has no look of its own. A skin uses it as its base procedure,
+// so that it gets every message first, and draws it or overrides its properties:
+//   - parts: message 1 draws the background (part 0) and the other parts of the control;
+//   - labels: a message with a FrameDrawMsg draws a text; its words are the alignment (FRAME_TEXT_...), the effects and
+//     the state (CTL_LABEL_...);
+//   - queries: the message passes a record with the control's default metrics or procedures, which can be overwritten.
 //
-// Lengths are UI units, and y goes up, as in all frames (Frame.h). Whole numbers, frames and texts are handed over as
-// they are; colours, fractions and records by their address.
-// A message that answers a value writes it through argument b when that is given, and returns it too. Style bits from
-// 0x400 up are a control's own; those that it doesn't know do nothing.
+// Lengths are in UI units and y points up, as in all frames (Frame.h). Integers, frames and texts are passed directly;
+// colours, fractions and records by address. A message that returns a value also writes it to argument b if that is
+// given. Style bits from 0x400 up belong to the control; bits that it doesn't know have no effect.
 
 constexpr u32 CTL_LABEL_GREY = 0x1, CTL_LABEL_SELECTED = 0x2;
 
-// Draws a label as a control does without a skin, or with the skin's colour.
+// Draws a label with the control's default look, or in this colour.
 void CtlDrawLabel(const FrameMsg& msg, const FrameDrawMsg& label, GrColor color = 0);
-// Asks the frame's own procedures to draw a label with that message.
+// Sends the message to the frame's own procedures, which draw the label.
 void CtlSendLabel(const FrameMsg& msg, u32 message, const std::u16string& text, const FrameRect& rect, u32 alignment,
                   u32 effects = 0, u32 state = 0);
 
-// Of a text in one line.
+// Returns the width of a text in one line.
 f32 CtlTextWidth(HFrame frame, std::u16string_view text, s32 style = FrameOwnStyle, u32 effects = 0);
 
 void CtlFillRect(HFrame frame, const FrameRect& rect, GrColor color, u32 layer);
 
-// Answers a value to a message.
+// Returns a value as the answer to a message, and writes it to `out` if that is given.
 intptr_t CtlAnswer(FrameArg out, intptr_t value);
 
-// Answers a text with its terminator into a TArray<char16_t>.
+// Answers a message with a text: writes it to a TArray<char16_t>, including the terminator.
 void CtlAnswerText(FrameArg out, const std::u16string& text);
 
-// Asks for a new layout, and tells the frames around that the size may be another one; not for a frame on its way out.
+// Requests a new layout and notifies the parents that the frame's size may change, unless the frame is being destroyed.
 void CtlContentChanged(HFrame frame);
 
-// In the order of their creation. None may go meanwhile.
+// Calls `visit` for each child in the order of creation. It must not destroy children.
 template <typename Visit>
 void CtlForEachChild(HFrame frame, const Visit& visit) {
     for (HFrame child = FrameGetRelative(frame, FRAME_FIRST); child; child = FrameGetRelative(frame, FRAME_NEXT, child))
         visit(child);
 }
 
-// Functions as arguments.
+// Pass functions as arguments.
 template <typename F>
 F CtlToFunction(FrameArg argument) { return reinterpret_cast<F>(argument.Word()); }
 template <typename F>
 FrameArg CtlFromFunction(F* function) { return reinterpret_cast<uintptr_t>(function); }
 
-// Art for all controls: a texture of 16 x 16 that marks the button with the keyboard focus.
+// Sets a texture of 16 x 16 for all controls. It marks the button with the keyboard focus.
 void CtlSetFrameArt(HGrTexture texture);
 void CtlClearFrameArt();
 void CtlDrawFocusArt(HFrame frame, const FrameRect& rect, u32 layer);
 
-// What a control answers to a question without arguments.
+// Returns a control's answer to a message without arguments.
 inline intptr_t CtlGetMsg(HFrame frame, u32 message) {
     intptr_t value = 0;
     FrameSendMessage(frame, message, {}, &value);

@@ -1,10 +1,11 @@
 #pragma once
 #include "Engine/Frame/FrInput.h"
 
-// Follows the left button on a frame. A click is a press and a release on it, wherever the pointer went between them.
+// Tracks the left mouse button on a frame. Pressing and releasing it on the frame is a click, even if the pointer left
+// the frame in between.
 class CtlPress {
 public:
-    enum Change { NONE, CHANGED, CLICKED };             // CHANGED: the frame looks pressed now, or no longer
+    enum Change { NONE, CHANGED, CLICKED };             // CHANGED: the frame now looks pressed, or no longer
 
     Change OnMessage(const FrameMsg& msg, FrameArg a) {
         const bool before = IsPressed();

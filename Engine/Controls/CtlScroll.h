@@ -1,14 +1,15 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// Scroll bars, and spinners, which have only the arrows. Arrows and track only notify; the owner sets the position.
+// Scroll bars, and spinners, which only have the arrows. Clicks on the arrows and the track only send notifications;
+// the owner sets the position.
 intptr_t CtlScrollProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { CTL_SCROLL_HORIZONTAL = 0x800, CTL_SCROLL_SPINNER = 0x2000 };
 enum : u32 {
     CTL_SCROLL_QUERY_ARROW = 64,                // a: FrameSize
-    CTL_SCROLL_GET_PRESSED = 65,                // answers a part, 0: none
-    CTL_SCROLL_GET_POS = 67,                    // answers
+    CTL_SCROLL_GET_PRESSED = 65,                // returns a part, 0: none
+    CTL_SCROLL_GET_POS = 67,                    // returns the position
     CTL_SCROLL_GET_RANGE = 68,                  // b: CtlRange
     CTL_SCROLL_SET_POS = 72,                    // a: s32; without a notification
     CTL_SCROLL_SET_RANGE = 73,                  // a: CtlRange
@@ -24,14 +25,14 @@ enum : u32 {
 };
 inline void CtlScrollGetRange(HFrame bar, CtlRange& out) { FrameSendMessage(bar, CTL_SCROLL_GET_RANGE, {}, &out); }
 
-// Sliders hold a whole number.
+// Sliders for integer values.
 intptr_t CtlSliderProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 { CTL_SLIDER_VERTICAL = 0x800 };     // with the minimum at the top
+enum : u32 { CTL_SLIDER_VERTICAL = 0x800 };     // the minimum is at the top
 enum : u32 {
     CTL_SLIDER_SET_RANGE = 64,                  // a: CtlRange
     CTL_SLIDER_SET_POS = 65,                    // a: s32; without a notification
-    CTL_SLIDER_GET_POS = 66,                    // answers
+    CTL_SLIDER_GET_POS = 66,                    // returns the position
     CTL_SLIDER_QUERY_METRICS = 67,              // a: CtlSliderMetrics
 };
 struct CtlSliderMetrics { f32 track, thumbWidth, thumbHeight; };

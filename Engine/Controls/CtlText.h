@@ -2,24 +2,24 @@
 #include "Base/rtl/Array.h"
 #include "Engine/Controls/CtlMsg.h"
 
-// A text that only shows. Create parameter: the coded text, or none. The mouse goes through it.
+// A static text. Create parameter: the coded text, or none. Ignores the mouse.
 intptr_t CtlTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 {                                    // style; left and top unless said otherwise
+enum : u32 {                                    // style; the default alignment is left and top
     CTL_TEXT_LEFT = 0x800, CTL_TEXT_CENTRE = 0x1000, CTL_TEXT_RIGHT = 0x2000,
     CTL_TEXT_TOP = 0x4000, CTL_TEXT_MIDDLE = 0x8000, CTL_TEXT_BOTTOM = 0x10000,
     CTL_TEXT_SINGLE_LINE = 0x20000,
-    CTL_TEXT_MODEL_COLOR = 0x40000,             // CTL_TEXT_SET_MODEL_COLOR may be sent
+    CTL_TEXT_MODEL_COLOR = 0x40000,             // enables CTL_TEXT_SET_MODEL_COLOR
 };
 enum : u32 {
-    CTL_TEXT_GET = 66,                          // a: TArray<char16_t>, gets the shown text
-    CTL_TEXT_SET_MODEL_COLOR = 67,              // a: GrColor, tints what is drawn
-    CTL_TEXT_SET_COLOR = 68,                    // a: GrColor, or null for the style's own
+    CTL_TEXT_GET = 66,                          // a: TArray<char16_t>, receives the displayed text
+    CTL_TEXT_SET_MODEL_COLOR = 67,              // a: GrColor, multiplied with the drawn text
+    CTL_TEXT_SET_COLOR = 68,                    // a: GrColor, or null for the style's colour
     CTL_TEXT_SET_EFFECTS = 69,                  // a: font effects
     CTL_TEXT_SET = 70,                          // a: coded text, or null
-    CTL_TEXT_SET_LITERAL = 71,                  // a: text as it is
+    CTL_TEXT_SET_LITERAL = 71,                  // a: plain text
 };
-enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // a coded text is shown now
+enum : u32 { CTL_TEXT_NOTIFY_DECODED = 6 };     // a coded text is displayed now
 
 inline void CtlTextSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_SET, coded); }
 inline void CtlTextSetLiteral(HFrame text, const char16_t* string) {
@@ -27,5 +27,5 @@ inline void CtlTextSetLiteral(HFrame text, const char16_t* string) {
 }
 inline void CtlTextGetLiteral(HFrame text, TArray<char16_t>& out) { FrameSendMessage(text, CTL_TEXT_GET, &out); }
 
-// Text alignment of FrameAddText for a control's style.
+// Converts the control's style to the text alignment of FrameAddText.
 u32 CtlTextAlignment(u32 style);

@@ -5,25 +5,25 @@
 #include <string>
 #include <string_view>
 
-// Text of several styles and colours, with links. Create parameter: coded text, or none. Its markup:
+// Text with several styles and colours, and with links. Create parameter: coded text, or none. Its markup:
 //
 //     <c=#rrggbb>...</c>    a colour; also a name such as "@Label", or a decimal 0xAARRGGBB. May be nested
 //     <a=12>...</a>         a link with that number
-//     <quote=5>             the next 5 characters are plain text; without a number all the rest
+//     <quote=5>             the next 5 characters are plain text; without a number, all that follow
 //     <p>                   a new paragraph
 //     <Header1>...</Header1>    lines in the text style of that name
 //
-// Unknown tags are dropped, and a "<" that begins none is shown. Style: the vertical places and the right side of
-// CtlText.h, and those below.
+// Unknown tags are ignored. A "<" that doesn't begin a tag is displayed. Style: the vertical alignment and
+// CTL_TEXT_RIGHT of CtlText.h, and the bits below.
 intptr_t CtlTextMlProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// For what somebody else has written: nothing in it is markup.
+// Quotes text that others have written, so that nothing in it is interpreted as markup.
 std::u16string CtlTextMlQuote(std::u16string_view text);
 
 enum : u32 {
     CTL_TEXT_ML_CENTRE = 0x400,
-    CTL_TEXT_ML_SINGLE_LINE = 0x800,            // also CTL_TEXT_SINGLE_LINE
-    CTL_TEXT_ML_REPORT_LINKS = 0x1000,          // they are reported instead of clickable
+    CTL_TEXT_ML_SINGLE_LINE = 0x800,            // the same as CTL_TEXT_SINGLE_LINE
+    CTL_TEXT_ML_REPORT_LINKS = 0x1000,          // notify the owner of the links instead of making them clickable
 };
 struct CtlTextMlLink {
     u32             id;
@@ -40,20 +40,20 @@ struct CtlTextMlLinkText {
 enum : u32 {
     CTL_TEXT_ML_REFRESH = 64,                   // decodes the text again
     CTL_TEXT_ML_GET_LINK_TEXT = 65,             // a: CtlTextMlLinkText
-    CTL_TEXT_ML_GET = 66,                       // a: TArray<char16_t>, gets the text without markup
-    CTL_TEXT_ML_GET_CODED = 67,                 // answers
+    CTL_TEXT_ML_GET = 66,                       // a: TArray<char16_t>, receives the text without markup
+    CTL_TEXT_ML_GET_CODED = 67,                 // returns the coded text
     CTL_TEXT_ML_SET_LINK_COLOR = 68,            // a: GrColor
     CTL_TEXT_ML_SET_LINK_EFFECTS = 69,          // a: font effects
     CTL_TEXT_ML_SET_HOVER_COLOR = 70,           // a: GrColor, of the link under the mouse
     CTL_TEXT_ML_SET_COLOR = 71,                 // a: GrColor
-    CTL_TEXT_ML_SET_REWRITE = 72,               // a: whether the owner may change the text
+    CTL_TEXT_ML_SET_REWRITE = 72,               // a: whether the owner can modify the text
     CTL_TEXT_ML_SET_EFFECTS = 73,               // a: font effects
     CTL_TEXT_ML_SET = 75,                       // a: coded text
 };
 enum : u32 {
     CTL_TEXT_ML_NOTIFY_LINKS = 6,               // a: CtlTextMlLinks
-    CTL_TEXT_ML_NOTIFY_CLICK = 7,               // a: link; b: 1 with a modifier key or a double click
-    CTL_TEXT_ML_NOTIFY_REWRITE = 8,             // a: TArray<char16_t>, the text with its markup, to be changed in place
+    CTL_TEXT_ML_NOTIFY_CLICK = 7,               // a: link; b: 1 if a modifier key was held or for a double click
+    CTL_TEXT_ML_NOTIFY_REWRITE = 8,             // a: TArray<char16_t>, the text with markup, which can be modified
     CTL_TEXT_ML_NOTIFY_SHOWN = 9,
 };
 inline void CtlTextMlSetText(HFrame text, const char16_t* coded) { FrameSendMessage(text, CTL_TEXT_ML_SET, coded); }

@@ -2,12 +2,13 @@
 #include "Engine/Controls/CtlMsg.h"
 #include "Engine/Frame/FrImgList.h"
 
-// A message with up to four buttons, a check box and an icon. Create parameter: the coded text, or none. The owner
-// labels every button that it shows. After a press the box is gone, unless it stays open. Enter and Escape answer it
-// once it can have been read, but beside a game it leaves the keyboard to that, apart from Escape, unless it is modal.
+// A message box with up to four buttons, a check box and an icon. Create parameter: the coded text, or none. The owner
+// sets the labels of all visible buttons. A press closes the box, unless it has DLG_MSG_STAYS. Enter and Escape only
+// work after the player has had time to read the text. While the game is visible and the box isn't modal, the game
+// keeps the keyboard, except for Escape.
 intptr_t DlgMsgProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-enum : u32 {                                    // children, with the style bit of each
+enum : u32 {                                    // children; each has a style bit
     DLG_MSG_ICON = 0, DLG_MSG_TEXT = 1, DLG_MSG_CANCEL = 2, DLG_MSG_CHECK = 3, DLG_MSG_NO = 4, DLG_MSG_OK = 5,
     DLG_MSG_YES = 6,
 };
@@ -21,9 +22,9 @@ enum : u32 {
 struct DlgMsgProcs { FrameProc button, view; bool isBesideGame; };
 enum : u32 {
     DLG_MSG_QUERY_PROCS = 64,                   // a: DlgMsgProcs
-    DLG_MSG_IS_CHECKED = 65,                    // answers
+    DLG_MSG_IS_CHECKED = 65,                    // returns whether it is ticked
     DLG_MSG_SET_TEXT = 66,                      // a: coded text
-    DLG_MSG_LABEL_CANCEL = 67,                  // a: coded text; makes the button when the style did not
+    DLG_MSG_LABEL_CANCEL = 67,                  // a: coded text; creates the button if the style didn't
     DLG_MSG_SHOW_CHECK = 68,                    // a: whether it is ticked
     DLG_MSG_LABEL_CHECK = 69, DLG_MSG_LABEL_NO = 70, DLG_MSG_LABEL_OK = 71, DLG_MSG_LABEL_YES = 72,
 };
@@ -31,5 +32,5 @@ enum : u32 {
     DLG_MSG_NOTIFY_LINK = 6,                    // a: link id
     DLG_MSG_NOTIFY_CANCEL = 7, DLG_MSG_NOTIFY_NO = 9, DLG_MSG_NOTIFY_OK = 10, DLG_MSG_NOTIFY_YES = 11,
 };
-// One list of 64 x 64 cells for the program, which takes a handle of its own; null lets it go.
+// Sets the list of 64 x 64 icons for all message boxes, which keep a handle to it; null releases it.
 void DlgMsgSetIconList(HFrameImageList list);

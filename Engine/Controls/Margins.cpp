@@ -15,25 +15,25 @@ f32 Limit(const Axis& axis, f32 size, f32 wanted) {
         size = axis.room;
     else if (axis.sizeFlags & MARGINS_WIDTH_EXACT)
         size = wanted;
-    if (axis.sizeFlags & MARGINS_WIDTH_AT_MOST)
+    if (axis.sizeFlags & MARGINS_WIDTH_MAX)
         size = std::min(size, wanted);
-    if (axis.sizeFlags & MARGINS_WIDTH_AT_LEAST)
+    if (axis.sizeFlags & MARGINS_WIDTH_MIN)
         size = std::max(size, wanted);
     return std::min(size, axis.room);
 }
 
 // What the child wants with the room that its flags leave it. A width that is fixed is given to it, so that wrapped
 // text has its right height.
-FrameSize Measure(HFrame frame, u32 flags, const FrameRect& left, const MarginsSize* size, bool countsFull) {
+FrameSize Measure(HFrame frame, u32 flags, const FrameRect& remaining, const MarginsSize* size, bool countsFull) {
     constexpr u32 heightShift = 3;
     const MarginsSize wanted = size ? *size : MarginsSize{};
     // Nothing is left where a window is smaller than what it holds.
-    const Axis width{!!(flags & MARGINS_FULL_WIDTH), wanted.flags, std::max(left.Width(), 0.f)};
-    const Axis height{!!(flags & MARGINS_FULL_HEIGHT), wanted.flags >> heightShift, std::max(left.Height(), 0.f)};
+    const Axis width{!!(flags & MARGINS_FULL_WIDTH), wanted.flags, std::max(remaining.Width(), 0.f)};
+    const Axis height{!!(flags & MARGINS_FULL_HEIGHT), wanted.flags >> heightShift, std::max(remaining.Height(), 0.f)};
     const bool isWidthExact = width.sizeFlags & MARGINS_WIDTH_EXACT;
     const FrameSize desired = FrameGetDesiredSize(
         frame,
-        {isWidthExact || width.sizeFlags & MARGINS_WIDTH_AT_MOST ? std::min(wanted.width, width.room) : width.room,
+        {isWidthExact || width.sizeFlags & MARGINS_WIDTH_MAX ? std::min(wanted.width, width.room) : width.room,
          height.room});
     FrameSize result = {Limit(width, desired.width, wanted.width), Limit(height, desired.height, wanted.height)};
     if (countsFull && width.isFull)
@@ -43,11 +43,11 @@ FrameSize Measure(HFrame frame, u32 flags, const FrameRect& left, const MarginsS
     return result;
 }
 
-void Take(u32 flags, FrameRect& left, FrameSize size) {
+void Take(u32 flags, FrameRect& remaining, FrameSize size) {
     if (flags & MARGINS_TAKE_WIDTH)
-        MarginsShrink(flags & MARGINS_RIGHT ? MARGINS_RIGHT : MARGINS_LEFT, left, size.width);
+        MarginsShrink(flags & MARGINS_RIGHT ? MARGINS_RIGHT : MARGINS_LEFT, remaining, size.width);
     if (flags & MARGINS_TAKE_HEIGHT)
-        MarginsShrink(flags & MARGINS_BOTTOM ? MARGINS_BOTTOM : MARGINS_TOP, left, size.height);
+        MarginsShrink(flags & MARGINS_BOTTOM ? MARGINS_BOTTOM : MARGINS_TOP, remaining, size.height);
 }
 
 void Report(MarginsSize* size, FrameSize result) {
@@ -68,42 +68,44 @@ f32 Place(f32 low, f32 high, f32 size, bool isLow, bool isHigh, bool isCentred, 
 
 } // namespace
 
-void MarginsPlaceFrame(HFrame frame, u32 flags, FrameRect& left, MarginsSize* size) {
-    const FrameSize result = Measure(frame, flags, left, size, false);
+void MarginsPlaceFrame(HFrame frame, u32 flags, FrameRect& remaining, MarginsSize* size) {
+    const FrameSize result = Measure(frame, flags, remaining, size, false);
     const bool isCentred = flags & MARGINS_CENTRE;
-    const f32 x =
-        Place(left.left, left.right, result.width, flags & MARGINS_LEFT, flags & MARGINS_RIGHT, isCentred, true);
-    const f32 y =
-        Place(left.bottom, left.top, result.height, flags & MARGINS_BOTTOM, flags & MARGINS_TOP, isCentred, false);
+    const f32 x = Place(remaining.left, remaining.right, result.width, flags & MARGINS_LEFT, flags & MARGINS_RIGHT,
+                        isCentred, true);
+    const f32 y = Place(remaining.bottom, remaining.top, result.height, flags & MARGINS_BOTTOM, flags & MARGINS_TOP,
+                        isCentred, false);
     FrameSetRect(frame, {x, y}, result);
-    Take(flags, left, result);
+    Take(flags, remaining, result);
     Report(size, result);
 }
 
-void MarginsMeasureFrame(HFrame frame, u32 flags, FrameRect& left, MarginsSize* size, FrameSize& total) {
-    const FrameSize result = Measure(frame, flags, left, size, true);
-    total.width = flags & MARGINS_TAKE_WIDTH ? total.width + result.width : std::max(total.width, result.width);
-    total.height = flags & MARGINS_TAKE_HEIGHT ? total.height + result.height : std::max(total.height, result.height);
-    Take(flags, left, result);
+void MarginsMeasureFrame(HFrame frame, u32 flags, FrameRect& remaining, MarginsSize* size, FrameSize& totalSize) {
+    const FrameSize result = Measure(frame, flags, remaining, size, true);
+    totalSize.width =
+        flags & MARGINS_TAKE_WIDTH ? totalSize.width + result.width : std::max(totalSize.width, result.width);
+    totalSize.height =
+        flags & MARGINS_TAKE_HEIGHT ? totalSize.height + result.height : std::max(totalSize.height, result.height);
+    Take(flags, remaining, result);
     Report(size, result);
 }
 
-void MarginsShrink(u32 sides, FrameRect& left, f32 amount) {
+void MarginsShrink(u32 sides, FrameRect& remaining, f32 amount) {
     FrameSize ignored;
-    MarginsShrinkMeasure(sides, left, amount, ignored);
+    MarginsShrinkMeasure(sides, remaining, amount, ignored);
 }
 
-void MarginsShrinkMeasure(u32 sides, FrameRect& left, f32 amount, FrameSize& total) {
+void MarginsShrinkMeasure(u32 sides, FrameRect& remaining, f32 amount, FrameSize& totalSize) {
     ASSERT(sides & (MARGINS_LEFT | MARGINS_RIGHT | MARGINS_BOTTOM | MARGINS_TOP));
-    const FrameSize before = left.Size();
+    const FrameSize before = remaining.Size();
     if (sides & MARGINS_BOTTOM)
-        left.bottom = std::min(left.bottom + amount, left.top);
+        remaining.bottom = std::min(remaining.bottom + amount, remaining.top);
     if (sides & MARGINS_TOP)
-        left.top = std::max(left.top - amount, left.bottom);
+        remaining.top = std::max(remaining.top - amount, remaining.bottom);
     if (sides & MARGINS_LEFT)
-        left.left = std::min(left.left + amount, left.right);
+        remaining.left = std::min(remaining.left + amount, remaining.right);
     if (sides & MARGINS_RIGHT)
-        left.right = std::max(left.right - amount, left.left);
-    total.width += before.width - left.Width();
-    total.height += before.height - left.Height();
+        remaining.right = std::max(remaining.right - amount, remaining.left);
+    totalSize.width += before.width - remaining.Width();
+    totalSize.height += before.height - remaining.Height();
 }

@@ -150,7 +150,7 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
             continue;
         const HGrModel model = layer.model.get();
         const auto setTexture = [&](u32 slot, const Vec2& scale, const Vec2& offset) {
-            const GrTransOwn texture(GR_TRANS_TEXTURE);
+            const GrTransScope texture(GR_TRANS_TEXTURE);
             GrTransScaleTranslate(GR_TRANS_TEXTURE, {scale.x, scale.y, 1}, {offset.x, offset.y, 0});
             GrModelSetTexTransform(model, slot);
         };
@@ -164,7 +164,7 @@ void EnvClouds::CollectModels(const EnvManager& env, const Vec3& eye, std::vecto
                        {(eye.x - map.left) / width, 1 - (eye.y - map.top) / height});
         }
         GrModelSetPartColor(model, 0, 0xFFFFFF | alpha << 24);
-        const GrTransOwn world(GR_TRANS_WORLD);
+        const GrTransScope world(GR_TRANS_WORLD);
         GrTransTranslate(GR_TRANS_WORLD, {0, 0, -clouds.height});
         GrModelSetTransform(model, 0);
         models.push_back(model);

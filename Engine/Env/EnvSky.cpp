@@ -247,14 +247,14 @@ void EnvSky::CollectModels(const EnvSkyPart& sky, std::vector<HGrModel>& models)
         set("skyCloudScroll1", {scroll(0), 0, 0, 0});
         set("skyCloudScroll2", {scroll(1), 0, 0, 0});
     } else {
-        const GrTransOwn texture(GR_TRANS_TEXTURE);
+        const GrTransScope texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {scroll(0), 0, 0});
         GrModelSetTexTransform(m_dome.get(), 0);
     }
     models.push_back(m_dome.get());
     if (m_hasUpperLayer) {
         constexpr f32 largest = 0.95f;            // it stays inside the main one
-        const GrTransOwn world(GR_TRANS_WORLD);
+        const GrTransScope world(GR_TRANS_WORLD);
         GrTransScale(GR_TRANS_WORLD, (std::min(sky.upperDomeScale, largest) + 1) / 2);
         GrModelSetTransform(m_upperDome.get(), 0);
         models.push_back(m_upperDome.get());

@@ -2,19 +2,19 @@
 #include "Base/rtl/Types.h"
 #include <span>
 
-// Event contexts. All of the client's logic runs inside one: it gets a time tick, everything that was posted to it,
-// a draw, and at the end of its life a shutdown. Other threads never call into it, they post.
-// An operation that names no context acts on the one that is running on the calling thread.
+// Event contexts. All of the client's logic runs inside one. It gets a time tick, everything that was posted to it, a
+// draw event, and finally a shutdown event. Other threads never call into a context; they post events to it. Functions
+// without a context parameter act on the context that is running on the calling thread.
 
 struct EvtContext;
 
 enum EvtType : u32 {
-    EvtTypeActivate = 0,            // u32: 1 the application became active, 0 inactive
+    EvtTypeActivate = 0,            // u32: 1 the application was activated, 0 deactivated
     EvtTypeTick = 1,                // u32 milliseconds since the previous run, at most 600,000
-    EvtTypeDraw = 2,                // u32 milliseconds; extra is the draw check pair
+    EvtTypeDraw = 2,                // u32 milliseconds; `extra` is an EvtDrawCheck
     EvtTypeChar = 3,                // EvtChar
     EvtTypeStart = 4,               // EvtStart
-    EvtTypeCursor = 5,              // u32: 1 the pointer is shown again, 0 hidden for a capture
+    EvtTypeCursor = 5,              // u32: 1 the pointer is visible again, 0 hidden because a button is captured
     EvtTypeShutdown = 6,
     EvtTypeReplayMismatch = 7,      // recorded EvtDrawCheck, then the current one
     EvtTypeNotice0 = 8,
@@ -37,7 +37,7 @@ enum EvtType : u32 {
     EvtTypeMouseLeave = 25,
     EvtTypeMouseMove = 26,          // EvtMouse
     EvtTypeMouseUp = 27,            // EvtMouse
-    EvtTypeMouseWheel = 28,         // EvtMouse, button is the wheel's delta
+    EvtTypeMouseWheel = 28,         // EvtMouse; `button` is the wheel's delta
     EvtTypeWindowMove = 29,         // s32 x, s32 y
     EvtTypePosted = 30,             // EvtPosted
     EvtTypeFocusGained = 31,
@@ -48,17 +48,17 @@ enum EvtType : u32 {
     EvtTypeDrawCheck = 36,          // recorded, never dispatched
     EvtTypeCount = 37,
 };
-constexpr u32 EvtHandlerTypes = 34;         // a handler can be registered for the types below
+constexpr u32 EvtHandlerTypes = 34;         // handlers can only be registered for types below this
 
-// What the frame procedures write while a frame is drawn. A replay must write the same.
+// Written by the frame procedures while a frame is drawn. A replay must write the same values.
 struct EvtDrawCheck {
     u32 a, b;
 };
 
 struct EvtStart {
-    u32 fileTime[2];                        // wall clock, low word first
+    u32 fileTime[2];                        // wall-clock time, low word first
     u32 clock;                              // the context's clock at the start
-    u32 size;                               // bytes of the start record that follow
+    u32 size;                               // size of the start record that follows, in bytes
     u64 FileTime() const { return u64(fileTime[1]) << 32 | fileTime[0]; }
     const void* Record() const { return this + 1; }
 };
@@ -78,50 +78,51 @@ struct EvtDispatchInfo {
     u32 size;
     bool* stop;                             // null for timers
     void* extra;                            // EvtDrawCheck* for draws, else null
-    void Stop() const { *stop = true; }     // no later handler gets this event
+    void Stop() const { *stop = true; }     // later handlers don't get this event
 };
 
 using EvtHandler = void (*)(const EvtDispatchInfo& info, const void* data);
 
-// Higher priorities run first, equal ones in the order of their registration.
+// Handlers with a higher priority run first; equal ones run in the order of registration.
 void EvtSetHandler(u32 type, EvtHandler handler, s32 priority);
 void EvtRemoveHandler(u32 type, EvtHandler handler);
 
-// Timers fire once, at the first draw after their time.
+// Timers fire once, at the first draw event after their time.
 struct EvtTimerMsg {
     uintptr_t parameter;
     f32 seconds;                            // since the timer was set
 };
 void EvtSetTimer(EvtHandler procedure, uintptr_t parameter, f32 seconds);
-void EvtKillTimer(EvtHandler procedure, uintptr_t parameter);       // the first that matches
+void EvtKillTimer(EvtHandler procedure, uintptr_t parameter);       // the first one that matches
 
-// Posting, from any thread. The data is copied. False when the context takes no more events.
-// A post with key 0 is part of a recording: during a replay it is dropped, and comes from there.
+// Post events from any thread. The data is copied. Returns false if the context accepts no more events. Posts with key
+// 0 are part of recordings: during a replay they are dropped, because the recording contains them.
 struct EvtPiece {
     const void* data;
     u32 size;
 };
 bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size);
 bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPiece> pieces);
-// Recorded events for the replay queue. size becomes the number of bytes taken.
+// Adds recorded events to the replay queue. `size` receives the number of bytes used.
 bool EvtPostRecords(EvtContext* context, const void* data, u32& size);
-// A replay waits at the same place until the same signal has come.
+// A replay waits at the same point until the same signal has arrived.
 void EvtSignal(EvtContext* context, u32 signal);
 
-// The program's main context: it owns the window and all game state, and its end ends the program. mainProcedure
-// gets the start event with the start record. With a path, the context's events are recorded to that file.
+// Runs the program's main context. It owns the window and all game state; when it ends, the program ends.
+// `mainProcedure` gets the start event with the start record. With a path, all events of the context are recorded to
+// that file.
 void EvtRunThread(EvtHandler mainProcedure, u32 startSize, const void* startRecord, const char16_t* recordPath);
 void EvtRunPlayback(EvtHandler mainProcedure, const char16_t* recordingPath);
 
-// Where a replaying context gets its records from.
+// Provides a replaying context with its records.
 class EvtPlayer {
 public:
     virtual ~EvtPlayer() = default;
     virtual void Attach(EvtContext* context) = 0;
-    virtual bool Refill(u32 waitingBytes) = 0;      // false: there is nothing more
+    virtual bool Refill(u32 waitingBytes) = 0;      // false: there are no more
 };
 
-// Gets a context's record as it grows.
+// Receives a context's recording as it grows.
 class EvtStreamWriter {
 public:
     virtual ~EvtStreamWriter() = default;
@@ -132,7 +133,7 @@ public:
 enum : u32 {
     EvtContextMain = 0x1,
     EvtContextReplay = 0x4,
-    EvtContextLiveOnly = 0x8,               // a replay skips records that were not live
+    EvtContextLiveOnly = 0x8,               // a replay skips events that aren't marked as live
     EvtContextEndWithReplay = 0x10,
     EvtContextRefusePosts = 0x20,
     EvtContextStarted = 0x40,
@@ -152,7 +153,7 @@ struct EvtContextSetup {
     EvtHandler mainProcedure = nullptr;
     u32 startSize = 0;
     const void* startRecord = nullptr;
-    EvtPlayer* player = nullptr;            // both are owned by the context
+    EvtPlayer* player = nullptr;            // this and the next are owned by the context
     EvtStreamWriter* streamWriter = nullptr;
     const char16_t* recordPath = nullptr;
 };
@@ -161,15 +162,15 @@ bool EvtScheduleContext(EvtContext* context);       // false while the program i
 
 EvtContext* EvtGetContext();
 bool EvtIsPlayback();
-void EvtSetMapId(u32 mapId);                        // shown in crash reports
-void EvtCloseContext();                             // ends after the events that are queued
-void EvtRequestQuit();                              // ends every context
-bool EvtIsQuitting();                               // for a procedure that takes long
+void EvtSetMapId(u32 mapId);                        // for crash reports
+void EvtCloseContext();                             // ends the context after the queued events
+void EvtRequestQuit();                              // ends all contexts
+bool EvtIsQuitting();                               // for procedures that take long
 void EvtWakeNow(EvtContext* context);
-void EvtScheduleAt(EvtContext* context, u32 realMs);    // earlier, never later
+void EvtScheduleAt(EvtContext* context, u32 realMs);    // only brings the next run forward
 void EvtRescheduleAll(u32 realMs);
-void EvtSetFrameRate(u32 framesPerSecond);          // of the main context, 0: as fast as it can
+void EvtSetFrameRate(u32 framesPerSecond);          // of the main context; 0: unlimited
 void EvtSetDestroyHook(void (*hook)());             // called once, when the main context is destroyed
 
-// The worker pool's poll callback; milliseconds until it wants to run again.
+// The worker pool's poll callback. Returns the milliseconds until its next run.
 u32 EvtSchedulerRun(u32 pollMs, u32 worker);

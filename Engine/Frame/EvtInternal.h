@@ -9,11 +9,11 @@
 
 #include <atomic>
 
-// What the event modules share of a context.
+// The parts of a context that the event modules share.
 
-// A handler's registration, or the place that a running dispatch has reached.
+// A registered handler, or the position of a running dispatch.
 struct EvtHandlerNode {
-    EvtHandler handler = nullptr;           // null: the cursor of a dispatch
+    EvtHandler handler = nullptr;           // null: the position of a dispatch
     s32 priority = 0;
     TLink link;
 };
@@ -24,7 +24,7 @@ struct EvtTimer {
     uintptr_t parameter;
     u32 set;                                // context clock, ms
     u32 due;
-    u32 order;                              // equal times run in the order in which they were set
+    u32 order;                              // timers for the same time run in the order in which they were set
     CPriQNode node;
 };
 inline bool EvtTimerBefore(const EvtTimer& a, const EvtTimer& b) {
@@ -35,7 +35,7 @@ using EvtTimerQueue = TPriQ<EvtTimer, &EvtTimer::node, EvtTimerBefore>;
 struct EvtContext {
     TLink childLink;
     TList<EvtContext, &EvtContext::childLink> children;
-    std::atomic<u32> flags = 0;             // posting threads look at them
+    std::atomic<u32> flags = 0;             // also read by threads that post
     PropTable* table = nullptr;
     EvtHandlerList handlers[EvtTypeTimer + 1];
     EvtQueue input;
@@ -43,17 +43,17 @@ struct EvtContext {
     EvtTimerQueue timers;
     u32 timerOrder = 0;
 
-    CPriQNode scheduled;                    // these three belong to the scheduler's lock
+    CPriQNode scheduled;                    // these three are protected by the scheduler's lock
     u32 due = 0;                            // real ms
     u32 sequence = 0;
 
     EvtDrawCheck drawCheck = {};
     u32 waitLimit = 0;
-    u32 runTime = 0;                        // real ms at which the last run began
+    u32 runTime = 0;                        // real ms when the last run began
     u32 startTime = 0;
     u32 clock = 0;                          // simulated ms
     u32 startClock = 0;
-    u64 minuteCost = 0;                     // time spent in runs, in units of the performance counter
+    u64 minuteCost = 0;                     // time spent in runs, in ticks of the performance counter
     u64 lastMinuteCost = 0;
     u32 minuteStart = 0;
     u32 mapId = 0;
@@ -62,17 +62,17 @@ struct EvtContext {
     EvtRecorder streamRecorder;
 
     mutable std::mutex signalLock;          // guards the next two
-    TBitArray signals;                      // those that came during the replay
+    TBitArray signals;                      // received during the replay
     u32 awaitedSignal = 0;
 
-    u32 worker = 0;                         // the only one that runs this main context
+    u32 worker = 0;                         // the only worker that may run this main context
     EvtRecorder fileRecorder;
     char16_t recordPath[260] = {};
 };
 
 constexpr u32 EvtMaxWaitMs = 600000;
 
-EvtContext& EvtCurrent();                   // the calling thread must be inside a context
+EvtContext& EvtCurrent();                   // the calling thread must be running a context
 void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool fromRecording, bool live);
 void EvtDeliverQueue(EvtContext& context, bool fromRecording);
 void EvtReplayFrame(EvtContext& context);
@@ -86,7 +86,7 @@ bool EvtTimersNextDue(const EvtTimerQueue& timers, u32& due);
 
 // Window input
 struct OsInputRecord;
-void EvtOsReset();                          // nothing is pressed, and there is no screen yet
+void EvtOsReset();                          // clears all pressed keys and buttons, and the screen size
 void EvtOsPump(EvtQueue& input);
 void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input);
 void EvtOsTrackDelivered(u32 type, const void* data);

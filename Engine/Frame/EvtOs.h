@@ -1,7 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Input as events, and the input's state as the delivered events left it (during a replay: the replayed input).
+// Input as events, and the state of the input devices after the delivered events. During a replay, that is the state of
+// the replayed input.
 
 enum : u32 {
     EvtKeyAlt = 0, EvtKeyControl = 1, EvtKeyShift = 2, EvtKeyCapsLock = 5, EvtKeyEscape = 9, EvtKeyPrintScreen = 16,
@@ -17,7 +18,7 @@ constexpr u32 EvtKeyRepeat = 0x4000;        // in the flags of keys and characte
 struct EvtKey {
     u32 key;
     u32 flags;
-    u32 modifiers;                          // after this key's change
+    u32 modifiers;                          // including this key
 };
 struct EvtChar {
     u32 character;                          // one UTF-16 unit
@@ -26,17 +27,17 @@ struct EvtChar {
 };
 struct EvtMouse {
     u32 button;
-    u16 doubleClick;                        // 1; 2: another quick press after one
-    u16 msAgo;                              // it was made, if it waited for the program and the window system tells
+    u16 doubleClick;                        // 1: double click; 2: another quick press after one
+    u16 msAgo;                              // how long ago the press was made, if the window system reports it
     f32 x, y;                               // 0 to 1 from the left and from the bottom; infinite outside the window
-    u32 held;                               // bit n: button n, after this event
+    u32 held;                               // bit n: button n is pressed, after this event
     u32 modifiers;
 };
 struct EvtScreenSize {
     u32 width, height;                      // pixels
 };
 
-// Events of the input method. Sizes are bytes; the text or data follows the record.
+// Events of input methods. Sizes are in bytes; the text or data follows the record.
 struct EvtImeList {
     u32 words[7];
     u32 size;
@@ -60,7 +61,7 @@ struct EvtImeComposition {
     u32 secondCount;                        // 0: no second text follows the first
     u32 textSize;
     u32 secondSize;
-    u32 size;                               // both together
+    u32 size;                               // of both texts
     const char16_t* Text() const { return reinterpret_cast<const char16_t*>(this + 1); }
 };
 
@@ -72,5 +73,5 @@ u32  EvtGetImeState();
 u32  EvtGetImeMode();
 void EvtSetImeState(u32 state, u32 mode);
 
-// Mouse look: the pointer is hidden and a held button's motion comes as relative events until its release.
+// Mouse look: hides the pointer. While the button is held, motion is reported with relative events.
 void EvtCaptureMouseButton(u32 button);

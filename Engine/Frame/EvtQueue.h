@@ -4,11 +4,11 @@
 #include <mutex>
 #include <vector>
 
-// Events on their way to a context. Any thread appends; the context takes all that is there in one step and reads it
-// without the lock. Blocks are reused, so in the steady state a post allocates nothing.
+// The queue of events for a context. Any thread can append. The context takes all queued events in one step and reads
+// them without the lock. Blocks are reused, so posting normally allocates no memory.
 
-// A stored event; the payload follows and is padded so that the next one is aligned. Payloads start 4 bytes past an
-// aligned address: posted data, which stands behind 12 bytes of its own header, is then aligned for any type.
+// A stored event. The payload follows, padded so that the next event is aligned. Payloads start 4 bytes after an
+// aligned address, so that posted data, which has a header of 12 bytes, is aligned for any type.
 struct EvtRecordHead {
     u32 type;
     u32 live;
@@ -26,26 +26,27 @@ using EvtQueueBlocks = std::vector<std::unique_ptr<EvtQueueBlock>>;
 
 struct EvtQueue {
     mutable std::mutex lock;                // guards everything below
-    bool closed = false;                    // a shutdown was appended, nothing may follow it
-    bool markLive = false;                  // what the plain appends write is live
+    bool closed = false;                    // a shutdown event was appended, so nothing can follow
+    bool markLive = false;                  // marks events as live if they are appended without an explicit flag
     EvtQueueBlocks filled;                  // oldest first
     EvtQueueBlocks free;
 };
 
 void EvtQueueSetLive(EvtQueue& queue, bool on);
-// The payload is data followed by extra. False when the queue is closed.
+// The payload is `data` followed by `extra`. Returns false if the queue is closed.
 bool EvtQueueAppend(EvtQueue& queue, u32 type, u32 size, const void* data, u32 extraSize, const void* extra,
                     bool live);
 bool EvtQueueAppend(EvtQueue& queue, u32 type, u32 size = 0, const void* data = nullptr, u32 extraSize = 0,
                     const void* extra = nullptr);
 bool EvtQueueAppendGather(EvtQueue& queue, u32 key, u32 code, std::span<const EvtPiece> pieces);
-// Records in the format of recordings. size becomes the bytes taken: an incomplete or invalid record ends the parsing.
+// Appends records in the format of recordings. `size` receives the number of bytes used; parsing stops at an incomplete
+// or invalid record.
 bool EvtQueueAppendRecords(EvtQueue& queue, const void* buffer, u32& size);
 u32  EvtQueueBytes(const EvtQueue& queue);
 bool EvtQueueIsEmpty(const EvtQueue& queue);
 
-// Takes the events that are queued now; those appended later wait for the next reader. What was not read goes back to
-// the front of the queue.
+// Takes the events that are queued now. Events appended later are left for the next reader. Unread events are returned
+// to the front of the queue.
 class EvtQueueReader {
 public:
     explicit EvtQueueReader(EvtQueue& queue) { EvtQueueReaderOpen(queue); }
@@ -53,9 +54,9 @@ public:
     EvtQueueReader(const EvtQueueReader&) = delete;
     EvtQueueReader& operator=(const EvtQueueReader&) = delete;
 
-    // The payload, valid until the next call; null at the end.
+    // Returns the payload, which is valid until the next call, or null at the end.
     const void* EvtQueueReaderNext(u32& type, u32& size, bool& live);
-    void EvtQueueReaderUnread();            // the record just read will be the next again
+    void EvtQueueReaderUnread();            // returns the last record again next time
 
 private:
     void EvtQueueReaderOpen(EvtQueue& queue);
@@ -63,6 +64,6 @@ private:
 
     EvtQueue* m_queue = nullptr;
     EvtQueueBlocks m_blocks;
-    size_t m_first = 0;                     // of the blocks, the one being read
-    u32 m_last = 0;                         // where the record just read begins
+    size_t m_first = 0;                     // index of the block being read
+    u32 m_last = 0;                         // start of the last record
 };

@@ -3,12 +3,11 @@
 #include <memory>
 #include <vector>
 
-// Recordings. Everything that reaches a context is an event, so that writing down each event it delivers is enough to
-// run the same session again.
+// Recordings. Everything that affects a context is an event, so replaying all delivered events repeats the session.
 //
-// File: the bytes "rtve", the u32 build number of the client that recorded, then records without padding:
+// File: the bytes "rtve", the u32 build number of the recording client, then records without padding:
 //   u8  type in bits 0 to 6, bit 7 set for a live event
-//   u16 payload size, only for the types whose size varies
+//   u16 payload size, only for types of variable size
 //   payload
 // All numbers are little-endian.
 
@@ -18,19 +17,19 @@ struct EvtRecorder {
     std::vector<u8> bytes;
 };
 
-// False when the recording would pass its limit, or when the event is too long for the format.
+// Returns false if the recording would exceed its limit, or if the event is too long for the format.
 bool EvtRecorderAppend(EvtRecorder& recorder, u32 type, u32 size, const void* data, bool live);
 void EvtRecorderClear(EvtRecorder& recorder);
 bool EvtRecorderWriteFile(const EvtRecorder& recorder, const char16_t* path);
 void EvtRecorderFlush(EvtRecorder& recorder, EvtStreamWriter& writer);
 
-// False unless the header is whole, ours and of this build. build is set whenever the bytes are there.
+// Returns false if the header is incomplete or from another build. `build` is set if the bytes are there.
 bool EvtRecordParseHeader(const u8*& cursor, const u8* end, u32& build);
-// The payload, with the cursor moved past the record. Null at the end, for an incomplete record and for one that
-// cannot be valid, which is logged.
+// Returns the payload and moves the cursor past the record. Returns null at the end, and for an incomplete or invalid
+// record; invalid ones are logged.
 const void* EvtRecordParse(const u8*& cursor, const u8* end, u32& type, u32& size, bool& live);
 
-// Plays a recording file into the context that it is attached to.
+// Plays a recording into the context that it is attached to.
 class EvtFile : public EvtPlayer {
 public:
     explicit EvtFile(const char16_t* path);

@@ -1,17 +1,17 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// What a frame shows: models on ten layers, which its procedures add when they are asked with message 1 or 8, and only
-// then. Layers 4 to 8 are clipped to the frame's own visible area, the others to its parent's.
+// The content of a frame: models on ten layers. A frame's procedures may only add models when they get message 1 or 8.
+// Layers 4 to 8 are clipped to the frame's own visible area, the others to its parent's.
 
 constexpr u32 FrameLayers = 10;
 constexpr u32 FrameTextLayer = 6;
-constexpr u32 FrameCaretLayer = 7;          // shown only in the frame with the focus, blinking
+constexpr u32 FrameCaretLayer = 7;          // blinks, and is only visible in the frame with the focus
 
-void FrameInvalidate(HFrame frame);                         // build everything again before the next draw
+void FrameInvalidate(HFrame frame);                         // rebuild all content before the next draw
 void FrameInvalidateLayers(HFrame frame, u32 mask);         // bit n: layer n
 
-// Where an output for the model is given, the caller gets a handle of its own.
+// If `model` is given, it receives a new handle, which the caller closes.
 void FrameAddModels(HFrame frame, u32 count, const HGrModel* models, u32 layer);
 void FrameAddImageQuad(HFrame frame, const FrameRect& rect, HGrMaterial material, FrameSize textureExtent,
                        Vec2 textureOrigin, u32 layer, HGrModel* model = nullptr);
@@ -20,7 +20,8 @@ void FrameAddImageListQuad(HFrame frame, const FrameRect& rect, THandle<class CF
 constexpr u32 FrameOutlineSolid = 0xFFFFFFFF, FrameOutlineDashed = 0x0F0F0F0F;
 void FrameAddOutline(HFrame frame, const FrameRect& rect, GrColor color, u32 pattern, u32 layer,
                      HGrModel* model = nullptr);
-// The texture's dimensions are powers of two, the width not below the height. Texels count from its top-left corner.
+// The texture's dimensions must be powers of two, the width at least as large as the height. Texels count from the
+// top-left corner.
 void FrameAddTextureQuad(HFrame frame, const FrameRect& rect, const char16_t* textureName, const ImgSize& textureSize,
                          Vec2 texelOrigin, FrameSize texelExtent, u32 stageOp, u32 textureFlags, u32 layer,
                          HGrModel* model = nullptr);
@@ -30,13 +31,14 @@ void FrameAddNineSliceEx(HFrame frame, const FrameRect& rect, const FrameRect& b
                          const ImgSize& textureSize, u32 stageOp, u32 textureFlags, u32 layer,
                          HGrModel* model = nullptr);
 void FrameFreeTextureCache();
-// The content lies on its side: its left end at the bottom, its lower edge at the right. From the next build on.
+// Rotates the content: its left end is at the bottom, and its lower edge at the right. Takes effect when the content is
+// rebuilt.
 void FrameRotateContent(HFrame frame, bool on);
 
 void FrameDrawPart(HFrame frame, s32 part, s32 state, const FrameRect& rect, s32 layer, s32 flag);
 struct FrameDrawMsg {
     const char16_t* text;
-    s32 length;                             // -1: up to the terminator
+    s32 length;                             // -1: until the terminator
     FrameRect rect;
     FrameArg words[3];
     void* data;
@@ -45,17 +47,17 @@ struct FrameDrawMsg {
 intptr_t FrameSendDrawMessage(HFrame frame, u32 message, const char16_t* text, s32 length, const FrameRect& rect,
                               FrameArg word0, FrameArg word1, FrameArg word2, void* data, FrameArg extra);
 
-// Opacity, 0 to 1; a frame's own is multiplied with that of its ancestors up to the top-level window.
+// Opacity, from 0 to 1. It is multiplied with that of the ancestors up to the top-level window.
 void FrameSetAlpha(HFrame frame, f32 alpha);
 f32  FrameGetAlpha(HFrame frame);
 enum : u32 { FRAME_FADE_DESTROY = 0x1, FRAME_FADE_FOCUS = 0x2, FRAME_FADE_FROM_START = 0x4 };
 void FrameAnimateAlpha(HFrame frame, u32 flags, f32 start, f32 end, f32 seconds);
-void FrameEndAnimations();                                  // every fade is at its end now
+void FrameEndAnimations();                                  // completes all fades
 void FrameSetCustomAlpha(HFrame frame, bool on);            // the frame applies its opacity itself (message 27)
-f32  FrameApplyAlpha(HFrame frame);                         // to all its models, and answers it; for such a frame
+f32  FrameApplyAlpha(HFrame frame);                         // to all models of such a frame; returns the opacity
 
-// Hiding the whole interface is counted. Frames taken out of it, such as the world, stay.
+// Calls that hide and show the interface are counted. Frames without this flag, such as the world, stay visible.
 void FrameShowUi(bool show);
 bool FrameIsUiShown();
 void FrameSetHideWithUi(HFrame frame, bool on);
-void FrameSetCacheNotify(HFrame frame, bool on);            // whether the frame hears message 43
+void FrameSetCacheNotify(HFrame frame, bool on);            // whether the frame gets message 43

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Image lists: numbered cells of one size in a few textures. With a second state each cell has a second picture, which
-// the cell's material lays over the first.
+// Image lists: numbered cells of one size in a few textures. With a second state, each cell has a second image, which
+// the cell's material draws over the first.
 
 using HFrameImageList = THandle<class CFrameImageList>*;
 
@@ -23,6 +23,6 @@ void FrameImageListBlitAt(HFrameImageList list, u32 cell, const GrPointU& offset
                           const GrRectU& source, u32 mode, u32 flags);
 void FrameImageListCopyCell(HFrameImageList list, u32 cell, HFrameImageList other, u32 otherCell, u32 flags);
 
-// The caller closes what these return; extent and origin are the cell's texture coordinates.
+// The caller closes the returned handles. `extent` and `origin` are the cell's texture coordinates.
 HGrMaterial FrameImageListGetCell(HFrameImageList list, u32 cell, FrameSize& extent, Vec2& origin);
 HGrTexture FrameImageListMakeCellTexture(HFrameImageList list, u32 cell, FrameSize& extent, Vec2& origin);

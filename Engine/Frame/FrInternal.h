@@ -14,11 +14,11 @@
 #include <string>
 #include <vector>
 
-// The frame record and what the modules of the frame engine ask of each other.
+// The frame record and the internal interfaces of the frame engine.
 //
-// Any message may destroy any frame, the one it went to included. A destroyed frame's record stays in memory until the
-// next time tick, when nothing of the engine is under way: whoever sent a message asks FrAlive before it goes on, and
-// never keeps a frame from one event to the next without taking it back in FrXxxDestroyed.
+// Any message may destroy any frame, including the one that it was sent to. The record of a destroyed frame stays in
+// memory until the next time tick, when no code of the engine is running. After sending a message, check FrAlive before
+// using the frame again. A frame that is stored between events must be removed in FrXxxDestroyed.
 
 enum : u32 {                                // CFrame::flags
     FR_CONTENT_OFFSET = 0x1,
@@ -31,14 +31,14 @@ enum : u32 {                                // CFrame::flags
     FR_DROP_TARGET = 0x80,
     FR_HIDDEN = 0x200,
     FR_CUSTOM_ALPHA = 0x400,
-    FR_PLACED = 0x800,                      // by the layout pass, at least once since the last reset
+    FR_PLACED = 0x800,                      // placed by the layout pass since the last reset
     FR_NO_SELF_DRAW = 0x1000,
-    FR_LAYOUT_DIRTY = 0x2000,               // message 45 is due even if the size stays
+    FR_LAYOUT_DIRTY = 0x2000,               // send message 45 even if the size stays the same
     FR_INTERFACE = 0x4000,                  // not drawn while the interface is hidden
     FR_MOVING = 0x8000,
     FR_SIZING = 0x10000,
     FR_TRANSPARENT = 0x20000,
-    FR_TURNED = 0x40000,                    // the content lies on its side
+    FR_TURNED = 0x40000,                    // the content is rotated
     FR_HIDE_MASK = FR_CLIPPED_OUT | FR_HIDDEN | FR_TRANSPARENT,
     FR_AT_CONSTRUCTION = FR_INTERFACE | 0x100,
 };
@@ -50,9 +50,9 @@ struct FrameProcEntry {
     void* instance;
     u32 flags;
 };
-constexpr u32 FrameProcLive = 0x80000000;   // between its messages 9 and 11
+constexpr u32 FrameProcLive = 0x80000000;   // between messages 9 and 11
 
-struct FrameMsgReg {                        // a frame that hears a broadcast
+struct FrameMsgReg {                        // a frame that is registered for a broadcast
     CFrame* frame;
     u32 message;
     TLink nodeLink;
@@ -80,7 +80,7 @@ struct FrameHotkey {
     TLink codeLink;
 };
 
-struct FrameKeyHolder {                     // a frame that heard a key go down and will hear it come up
+struct FrameKeyHolder {                     // a frame that got a key-down event and will get the key-up event
     u32 code;
     u32 flags;
     CFrame* frame;
@@ -92,22 +92,22 @@ struct FrameTimerNode {
     u32 id;
     f32 period;
     f32 elapsed;
-    u32 started;                            // the tick it was started before
+    u32 started;                            // the time tick before which it was started
     TLink link;
 };
 
 struct FramePlacementRule {
     u32 childId;
     u32 flags;
-    s32 reference;                          // child id, -1: the child of the rule before
+    s32 reference;                          // child id, or -1 for the child of the previous rule
     FrameSize sizeA, sizeB;
 };
 
 struct FrameCursorImage {
     FrameHotspot hotspot;
-    HandlePtr<HGrMaterial> material;        // made when the software pointer needs it
+    HandlePtr<HGrMaterial> material;        // created when the software cursor needs it
     HandlePtr<HGrTexture> texture;
-    bool pending = false;                   // the device doesn't have it yet
+    bool pending = false;                   // not sent to the device yet
 };
 
 struct FrameTipBlock {
@@ -120,7 +120,7 @@ struct FrameTipBlock {
     Vec2 offset;
 };
 
-// A title or hotkey label: coded text and, once it is decoded, its display text.
+// A title or hotkey label: the coded text and, once it is decoded, the displayed one.
 struct FrameCodedText {
     HFrame frame = 0;
     std::u16string coded;
@@ -131,7 +131,7 @@ struct FrameTitles {
     FrameCodedText hotkey;
 };
 
-// The models of a frame's ten layers in one piece, so that drawing touches little memory.
+// The models of a frame's ten layers in one array, so that drawing accesses little memory.
 class FrameLayerModels {
 public:
     u32 Filled() const { return m_filled; } // bit n: layer n has models
@@ -163,10 +163,10 @@ struct CFrame {
     u32 flags = FR_AT_CONSTRUCTION;
     u32 style = 0;
     bool dead = false;
-    bool leavingTree = false;               // destruction is past the point where it can begin again
+    bool leavingTree = false;               // destruction is past the point where it could start again
 
-    // What each drawn frame looks at, also when nothing of this one has changed
-    u32 drawLevel = 0;                      // higher is drawn later
+    // Read for each drawn frame, even if it hasn't changed
+    u32 drawLevel = 0;                      // frames with higher values are drawn later
     CFrame* parent = nullptr;
     FrameRect ownArea;                      // visibleRect in whole pixels
     FrameLayerModels models;
@@ -174,7 +174,7 @@ struct CFrame {
 
     FrameArg userData;
 
-    // Messages. The entries don't move, so that a procedure's instance word has a fixed place.
+    // Messages. The entries don't move, so the address of a procedure's instance word stays valid.
     TArray<FrameProcEntry*> chain{8};
     TList<FrameMsgReg, &FrameMsgReg::frameLink> registrations;
 
@@ -186,33 +186,33 @@ struct CFrame {
     THashLink nameLink;
     TLink createdLink;
     TLink priorityLink;
-    TLink windowLink;                       // top-level windows, the active one last
+    TLink windowLink;                       // of top-level windows; the active one is last
     s32 priority = 0;
-    TList<CFrame, &CFrame::createdLink> children;           // in the order of their creation
-    TList<CFrame, &CFrame::priorityLink> priorityChildren;  // as they are drawn
+    TList<CFrame, &CFrame::createdLink> children;           // in the order of creation
+    TList<CFrame, &CFrame::priorityLink> priorityChildren;  // in drawing order
 
     // Rectangles, in screen coordinates
     TLink layoutLink;
     FrameAnchors anchors;
     FrameRect clientRect;
-    FrameRect visibleRect;                  // where children can be seen
-    FrameRect clipArea;                     // where the frame itself can be seen, at its last layout
+    FrameRect visibleRect;                  // where children are visible
+    FrameRect clipArea;                     // where the frame itself was visible at its last layout
     FrameRect frameRect;
-    u32 layoutPass = 0;                     // in which it was last laid out,
-    u32 layouts = 0;                        // and how often
+    u32 layoutPass = 0;                     // of the last layout
+    u32 layouts = 0;                        // number of layouts in that pass
     FrameSize16 maxSize;
     FrameSize16 defSize;
-    s16 offsetX = 0, offsetY = 0;           // of the children
-    f32 overhang = 0;                       // of a top-level window
-    s32 control = -1;                       // the form control that places the frame
-    u32 form = ~0u;                         // hash of the form applied to it
+    s16 offsetX = 0, offsetY = 0;           // offset of the children
+    f32 overhang = 0;                       // for top-level windows
+    s32 control = -1;                       // index of the form's control that places the frame
+    u32 form = ~0u;                         // hash of the form applied to the frame
     std::vector<FramePlacementRule> rules;
     std::unique_ptr<FrameTitles> titles;
 
     // Content
     u32 dirtyLayers = ~0u;
-    u32 buildTick = 0;                      // the content tick in which it was last built,
-    u32 builds = 0;                         // and how often
+    u32 buildTick = 0;                      // of the last rebuild
+    u32 builds = 0;                         // number of rebuilds in that tick
     TLink buildLink;
     f32 alpha = 1;
     struct {
@@ -220,20 +220,20 @@ struct CFrame {
         f32 start = 0, end = 0;
         u32 flags = 0;
     } fade;
-    TLink fadeLink;                         // fading, or to be destroyed at the next tick
+    TLink fadeLink;                         // linked while fading, or to be destroyed at the next tick
 
     // Input
     u32 heldButtons = 0;
     u32 mouseFlags = FRAME_MOUSE_DEFAULT;
     FrameDoubleClicks pressRule = FRAME_DOUBLE_CLICKS_ACCEPT;
     u64 pressSubject = 0;
-    u32 shownMs = 0;                        // when it came up, or began to mean something else
+    u32 shownMs = 0;                        // when it became visible, or its subject changed
     TList<FrameMousePress, &FrameMousePress::frameLink> presses;
     TList<FrameKeyHolder, &FrameKeyHolder::frameLink> keys;
     TList<FrameHotkey, &FrameHotkey::frameLink> hotkeys;
     std::unique_ptr<FrameCursorImage> cursor;
 
-    // Others
+    // Other modules
     u32 textStyle = 0;
     TLink timerLink;
     TList<FrameTimerNode, &FrameTimerNode::link> timers;
@@ -242,9 +242,9 @@ struct CFrame {
 
 inline bool FrAlive(const CFrame& frame) { return !frame.dead; }
 
-// The record of a live frame; anything else is the caller's mistake.
+// Returns the record of an existing frame. Other ids are a bug in the caller.
 CFrame& FrGet(HFrame frame);
-CFrame* FrFind(HFrame frame);               // null for a dead one
+CFrame* FrFind(HFrame frame);               // null if it was destroyed
 CFrame& FrGetOrRoot(HFrame frame);
 CFrame& FrRoot();
 bool FrSystemIsUp();
@@ -253,10 +253,10 @@ inline void FrSetFlag(CFrame& frame, u32 flag, bool on) { FrFlagsChange(frame, o
 void FrDestroy(CFrame& frame);
 
 // FrMsg
-void FrMsgConstruct(CFrame& frame);         // gives it its id
+void FrMsgConstruct(CFrame& frame);         // assigns its id
 void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param);
 void FrMsgDestroyChain(CFrame& frame);
-void FrMsgDestroyed(CFrame& frame);         // the id is parked until the next tick
+void FrMsgDestroyed(CFrame& frame);         // the id isn't reused until the next tick
 void FrMsgReleaseDead();
 void FrMsgShutdown();
 intptr_t FrSend(CFrame& frame, u32 message, FrameArg a = {}, FrameArg b = {});
@@ -287,7 +287,7 @@ void FrLayoutPass();
 void FrSetScreenPixels(u32 width, u32 height);
 FrameSize FrScreenPixel();                              // the size of one pixel
 FrameRect FrScreenRect();
-FrameRect FrClipArea(const CFrame& frame);  // where the frame itself can be seen, whole pixels
+FrameRect FrClipArea(const CFrame& frame);  // where the frame itself is visible, in whole pixels
 FrameRect FrAnchoredRect(const FrameAnchors& anchors, FrameSize parent);
 FrameSize FrDesiredSize(CFrame& frame, FrameSize maximum);
 void FrPlaceTopLeft(CFrame& frame, Vec2 fromTopLeft);
@@ -299,10 +299,10 @@ void FrDrawingTransform(const CFrame& frame, bool ownArea);
 // FrForm
 struct FrameControlSize { s32 width, height; };
 FrameControlSize FrControlSize(const CFrame& frame, s32 parentWidth, s32 parentHeight);
-Vec2 FrControlPosition(const CFrame& frame, const CFrame& parent, FrameSize own);      // from the top-left, downwards
+Vec2 FrControlPosition(const CFrame& frame, const CFrame& parent, FrameSize own);      // from the top left, downwards
 FrameSize16 FrControlDefSize(const CFrame& frame);
 FrameSize16 FrFormDefSize(const CFrame& frame);
-void FrReportUnplaced(const CFrame& frame);             // its parent has a form, but not for this name
+void FrReportUnplaced(const CFrame& frame);             // the parent has a form, but it has no control with this name
 
 // FrPlace
 void FrRulesApply(CFrame& container);
@@ -324,7 +324,7 @@ void FrContentFlagsChanged(CFrame& frame, u32 changed);
 void FrContentPlaced(CFrame& frame, bool resized);
 void FrContentInvalidate(CFrame& frame, u32 mask);
 void FrContentTick(f32 seconds);
-// Takes the caller's references.
+// Takes ownership of the caller's references.
 void FrContentAdd(CFrame& frame, u32 count, const HGrModel* models, u32 layer);
 
 // FrCache
@@ -343,9 +343,9 @@ void FrMouseShutdown();
 void FrMouseCreated(CFrame& frame);
 void FrMouseFlagsChanged(CFrame& frame, u32 changed);
 void FrMouseDestroyed(CFrame& frame);
-void FrMouseAskHover();                     // find the frame under the pointer again before the next draw
+void FrMouseAskHover();                     // finds the frame under the pointer again before the next draw
 void FrMouseRefresh();
-bool FrMouseEscape();                       // whether the key was used up
+bool FrMouseEscape();                       // returns whether the key was handled
 void FrMouseOnDown(const EvtMouse& event);
 void FrMouseOnLeave();
 void FrMouseOnMove(const EvtMouse& event);
@@ -353,7 +353,7 @@ void FrMouseOnRelative(const EvtMouse& event);
 void FrMouseOnUp(const EvtMouse& event);
 void FrMouseOnWheel(const EvtMouse& event);
 
-constexpr u32 FrDoubleMs = 325;             // the longest pause within a double click, or between two such keys
+constexpr u32 FrDoubleMs = 325;             // the longest time between two clicks or key presses of a double one
 
 // FrKey
 void FrKeyCreated(CFrame& frame);
@@ -366,7 +366,7 @@ void FrKeyOnChar(const EvtChar& event);
 void FrKeyOnImeChar(const EvtChar& event);
 void FrKeyOnIme(u32 type, const void* data);
 u32  FrKeyImeMode();
-bool FrIsShownFor(u32 ms, const CFrame* frame);         // with all around it
+bool FrIsShownFor(u32 ms, const CFrame* frame);         // including all its parents
 
 // FrCursor
 void FrCursorCreated();
@@ -392,7 +392,7 @@ bool FrIsTip(const CFrame& frame);
 // FrFont, FrText
 void FrTextsDestroyed(CFrame& frame);
 
-// FrModel: the small models that content is made of; the caller gets the reference.
+// FrModel: small models for the content of frames. The caller owns the returned reference.
 HGrModel FrModelQuad(const FrameRect& rect, Vec2 topLeft, Vec2 bottomRight, HGrMaterial material);
 HGrModel FrModelTexture(const FrameRect& rect, const char16_t* name, const ImgSize& size, Vec2 origin,
                         FrameSize extent, u32 stageOp, u32 textureFlags);
@@ -401,4 +401,4 @@ HGrModel FrModelNineSlice(const FrameRect& rect, const FrameRect& borders, const
 HGrModel FrModelOutline(const FrameRect& rect, GrColor color, u32 pattern);
 void FrModelFreeTextures();
 
-constexpr u32 FrMaterialFlags = GR_MATERIAL_FLAT;      // every material of the interface
+constexpr u32 FrMaterialFlags = GR_MATERIAL_FLAT;      // used for all materials of the interface

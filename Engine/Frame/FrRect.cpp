@@ -175,7 +175,7 @@ FrameRect VisibleRect(const CFrame& frame) {
 
 void Apply(CFrame& frame, FrameRect rect) {
     ASSERT(rect.left <= rect.right && rect.bottom <= rect.top);
-    if (frame.style & FRAME_STYLE_WINDOW || frame.anchors.flags & FRAME_PLACE_ON_SCREEN)
+    if (frame.style & FRAME_STYLE_WINDOW || frame.anchors.flags & FRAME_KEEP_ON_SCREEN)
         KeepOnScreen(rect, frame.overhang);
     bool moved = !Same(rect, frame.frameRect);
     bool resized = moved && !Same(rect.Size(), frame.frameRect.Size());

@@ -3,30 +3,30 @@
 
 #include <vector>
 
-// Fonts, text styles, and text laid out in frames.
+// Fonts, text styles, and text layout in frames.
 
-// Font definitions: for each font language, size level 0 to 2 and font id. Face i covers range i.
+// Font definitions for each font language, size level (0 to 2) and font id. Face i is used for range i.
 struct FontRange { u32 first, end; };
-struct FontSizes { u32 a, b; };             // widest glyph, height; pixels
+struct FontSizes { u32 a, b; };             // widest glyph and height, in pixels
 void FontRegister(u32 language, u32 level, u32 fontId, u32 effects, FontSizes sizes, u32 faceCount,
                   const char16_t* const* faceNames, const FontRange* ranges);
-// The handle is the caller's to close. The height is in UI units.
+// The caller closes the font. The height is in UI units.
 void FontGet(u32 fontId, HGrFont* font, f32* height, u32* effects);
 void FontSetLanguage(u32 language);
 void FontSetSize(s32 level);
 void FontFlushCache();
-void FontShutdown();                        // forgets the fonts and styles too
+void FontShutdown();                        // also removes all fonts and styles
 f32  FontGetScale();
 
 struct TextStyle {
     u32 fontId = 0;
     u32 effects = 0;
-    Color32 color = {255, 255, 255, 0};     // an alpha of 0: there is no such style
+    Color32 color = {255, 255, 255, 0};     // an alpha of 0: the style doesn't exist
     const char16_t* name = nullptr;
 };
 void TextStyleRegister(u32 style, u32 fontId, u32 effects, Color32 color, const char16_t* name);
 const TextStyle& TextStyleGet(u32 style);
-s32  TextStyleFind(const char16_t* name);   // -1 without one
+s32  TextStyleFind(const char16_t* name);   // -1 if there is none
 
 void FrameSetFont(HFrame frame, u32 style);
 f32  FrameGetFontHeight(HFrame frame);
@@ -39,15 +39,15 @@ enum : u32 {
 struct FrameTextLine {
     const char16_t* text;
     u32 drawn;
-    u32 consumed;                           // with the space or line feed that ended the line
+    u32 consumed;                           // including the space or line feed at the end of the line
     FrameRect rect;
 };
-// What a layout call reports; null members are left out.
+// Results of a layout call. Null members are ignored.
 struct FrameTextOut {
     FrameRect* bounds = nullptr;
     u32* consumed = nullptr;
     std::vector<FrameTextLine>* lines = nullptr;
-    Vec2* pen = nullptr;                    // where the text begins, and then where it ended
+    Vec2* pen = nullptr;                    // input: where the text begins; output: where it ended
 };
 constexpr s32 FrameOwnStyle = -1;
 struct FrameTextParams {
@@ -57,7 +57,7 @@ struct FrameTextParams {
     u32 flags = 0;
     s32 style = FrameOwnStyle;
     u32 effects = 0;
-    GrColor color = 0;                      // alpha 0: the style's
+    GrColor color = 0;                      // alpha 0: the style's colour
     FrameTextOut* out = nullptr;
     std::vector<HGrModel>* models = nullptr;    // one for each line
 };
@@ -67,5 +67,5 @@ FrameSize FrameMeasureText(HFrame frame, const char16_t* text, u32 count, const 
 void FrameAddText(HFrame frame, const FrameTextParams& params, u32 layer);
 void FrameAddTextRecord(HFrame frame, const char16_t* text, u32 count, const FrameRect& rect, u32 flags, u32 effects,
                         FrameTextOut* out = nullptr, std::vector<HGrModel>* models = nullptr);
-// The decoded text comes as message 48 with the key, maybe before this returns.
+// The decoded text arrives as message 48 with the key, possibly before this returns.
 void FrameTextSetKeyed(HFrame frame, const char16_t* coded, uintptr_t key);

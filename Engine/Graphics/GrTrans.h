@@ -21,15 +21,15 @@ void GrTransPushPop(u32 stack, u32 levels);       // pops, then pushes: the next
 const GrMatrix34& GrTransGetMatrix(u32 stack);
 
 // A stack begins anew with the identity, and has its former matrix again at the end of the block.
-class GrTransOwn {
+class GrTransScope {
 public:
-    explicit GrTransOwn(u32 stack) : m_stack(stack) {
+    explicit GrTransScope(u32 stack) : m_stack(stack) {
         GrTransPush(stack);
         GrTransIdentity(stack);
     }
-    ~GrTransOwn() { GrTransPop(m_stack, 1); }
-    GrTransOwn(const GrTransOwn&) = delete;
-    GrTransOwn& operator=(const GrTransOwn&) = delete;
+    ~GrTransScope() { GrTransPop(m_stack, 1); }
+    GrTransScope(const GrTransScope&) = delete;
+    GrTransScope& operator=(const GrTransScope&) = delete;
 
 private:
     const u32 m_stack;

@@ -235,7 +235,7 @@ void MapRenderReflection(const std::vector<HGrModel>& agents, f32 seconds) {
         return s_reflections == EVERYTHING || (s_reflections >= level && settings.water.reflectionFlags & flag);
     };
     std::vector<HGrModel> models, sky;
-    const GrTransOwn view(GR_TRANS_VIEW);
+    const GrTransScope view(GR_TRANS_VIEW);
     MapSetViewTransform(MAP_VIEW_MIRRORED, map.eye, map.target, up, height);
     const auto mirrored = [&](Vec3 point) { return Vec3{point.x, point.y, 2 * height - point.z}; };
     ModelPushView();

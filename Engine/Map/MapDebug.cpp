@@ -79,7 +79,7 @@ void MapVisDrawDisplay(MapRecord& map, std::vector<HGrModel>& models) {
         models.push_back(model);
     };
     add((map.visibilitySquares = BuildSquares(map, eye)).get());
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
     add((map.visibilityChart = BuildChart(map, eye)).get());
 }

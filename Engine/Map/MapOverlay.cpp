@@ -165,7 +165,7 @@ void MapOverlay::Rebuild() {
     const HGrGeoset geoset = m_geoset.get();
     const HGrMaterial material = m_material.get();
     m_model.reset(GrModelCreate(1, &geoset, &material, nullptr, &color));
-    const GrTransOwn world(GR_TRANS_WORLD);
+    const GrTransScope world(GR_TRANS_WORLD);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, -ABOVE_GROUND});
     GrModelSetTransform(m_model.get(), 0);
 }
@@ -192,7 +192,7 @@ void MapOverlay::Animate(f64 time) {
             size *= 2 / (2 - wave(p[MAP_OVERLAY_SWELL_PHASE], p[MAP_OVERLAY_SWELL_RATE]) * p[MAP_OVERLAY_SWELL_DEPTH]);
 
         // From the world to the picture, whose middle lies in the middle of the rectangle: the last step comes first.
-        const GrTransOwn texture(GR_TRANS_TEXTURE);
+        const GrTransScope texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {size.x, size.y, 1});
         GrTransTranslate(GR_TRANS_TEXTURE, {-(rect.left + rect.right) / 2, -(rect.top + rect.bottom) / 2, 0});

@@ -307,7 +307,7 @@ void WaterSurface::ShowNextWave(f32 seconds) {
 }
 
 void WaterSurface::SetTransforms(const EnvWaterPart& water, const Vec3& eye, f32 seconds, const Vec2& wind) {
-    const GrTransOwn world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
+    const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, m_height});
     GrModelSetTransform(m_model.get(), 0);
 

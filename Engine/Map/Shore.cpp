@@ -196,7 +196,7 @@ void Shore::Update(const Rect& mapRect, const Vec3& eye, f32 seconds, f32 waterH
         color |= MathFloorU(std::clamp(ambient + sun, 0.0f, 255.0f)) << shift;
     }
     m_time += seconds;
-    const GrTransOwn world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
+    const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_WORLD, {0, 0, std::min(waterHeight, 0.0f)});
     for (auto& [place, block] : m_blocks)
         for (u32 wave = 0; wave < 2 && !block.frequencies.empty(); ++wave) {

@@ -211,7 +211,7 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
     piece.Set(info->model, sex);
     piece.Refresh(COMPOSITE_HALF, missing);
     if (!ConstColorIsDefault(info->color, info->flags))
-        piece.dye = piece.skin = ConstItemColorTransform(info->color, info->flags, info->look);
+        piece.dye = piece.skin = ConstItemColorTransform(info->color, info->flags, info->dyeMaterial);
     piece.Paint(model.get(), {profession, sex, ConstCompositeGetPartNumber(record->Type()), COMPOSITE_HALF});
     return model.release();
 }
@@ -301,6 +301,6 @@ HGrTexture CompositeLoadModelUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
 HGrTexture CompositeLoadUiTexture(u32 modelFileId) { return CompositeLoadModelUiTexture(modelFileId, 0); }
 HGrTexture CompositeLoadItemUiTexture(u32 itemId) {
     const ItemInfo* info = ItCliFindItemInfo(itemId);
-    return info ? LoadUiTexture(info->model, info->flags, info->color, info->look)
+    return info ? LoadUiTexture(info->model, info->flags, info->color, info->dyeMaterial)
                 : GrTextureCreateSolidDefault(0xFFFFFFFF);
 }

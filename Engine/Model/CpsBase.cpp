@@ -130,7 +130,7 @@ void CIComposite::TakeCostumeColor(u32 slot) {
     const ItemInfo& costume =
         m_slots[slot == COMPOSITE_SLOT_HEAD ? COMPOSITE_SLOT_HEAD_COSTUME : COMPOSITE_SLOT_BODY_COSTUME];
     m_slots[slot].color = costume.color;
-    m_slots[slot].look = costume.look;
+    m_slots[slot].dyeMaterial = costume.dyeMaterial;
 }
 
 void CIComposite::ReapplyBelowCostume(u32 slot) {
@@ -316,7 +316,7 @@ void CIComposite::TintLinked(HModel linked, const ItemInfo& slot) const {
     }
     const HandlePtr<HGrTexture> tinted(mask ? GrTextureDuplicateHandle(texture.get())
                                             : HandleDuplicate(texture.get()));
-    CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(slot.color, slot.flags, slot.look));
+    CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(slot.color, slot.flags, slot.dyeMaterial));
     if (mask) {
         GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
         GrTextureBltFull(texture.get(), {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);

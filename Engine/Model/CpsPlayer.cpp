@@ -359,7 +359,7 @@ void CICompositePlayer::ApplySlot(u32 slot) {
     if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME) {
         QueueUpdate();                            // for what it hides: the slots below show it
     } else if (info.flags & COMPOSITE_ITEM_PIECE) {
-        SetItem(info.model, info.color, info.flags, info.look);
+        SetItem(info.model, info.color, info.flags, info.dyeMaterial);
     } else {
         CIComposite::ApplySlot(slot);
     }
@@ -370,7 +370,7 @@ void CICompositePlayer::RefreshSlot(u32 slot) {
     if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME)
         return;                                   // shown by the slots below them
     if (info.flags & COMPOSITE_ITEM_PIECE)
-        SetItem(info.model, info.color, info.flags, info.look);
+        SetItem(info.model, info.color, info.flags, info.dyeMaterial);
     else
         CIComposite::RefreshSlot(slot);
 }
@@ -541,7 +541,7 @@ void CICompositePlayer::GetData(CompositePlayerData& out) const {
             continue;
         out.ids[out.count] = info.model;
         out.colors[out.count] = info.color;
-        out.dyes[out.count] = !(info.flags & ITEM_IS_DYED) ? 0 : info.look ? info.look : noDye;
+        out.dyes[out.count] = !(info.flags & ITEM_IS_DYED) ? 0 : info.dyeMaterial ? info.dyeMaterial : noDye;
         ++out.count;
     }
 }

@@ -287,7 +287,7 @@ void CModel::AnimateTextures(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
     if (skeleton.texAnims.empty())
         return;
-    const GrTransOwn texture(GR_TRANS_TEXTURE);
+    const GrTransScope texture(GR_TRANS_TEXTURE);
     for (u32 i = 0; i < skeleton.texAnims.size(); ++i) {
         const MdlTexAnim& anim = skeleton.texAnims[i];
         const MdlTexAnimKeys& keys = definition->file->texAnimKeys[anim.keys];

@@ -525,7 +525,7 @@ void CModel::ApplyEffects() {
     if (flags & MDL_INST_TINTED)
         ApplyTint();
     if (flags & MDL_INST_EFFECT_TRANSFORM && !(geometry->flags & MDL_GEO_REMAP_TRANSFORM)) {
-        const GrTransOwn texture(GR_TRANS_TEXTURE);
+        const GrTransScope texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         GrModelSetTexTransform(model.get(), EffectTransform());

@@ -231,7 +231,7 @@ void CModel::Build() {
     GrModelSetDebugId(model.get(), FileNameToId(d.name.c_str()) | (g.name.empty() ? putTogether : ofAFile));
 
     u32 slot = u32(d.skeleton.texAnims.size());
-    const GrTransOwn texture(GR_TRANS_TEXTURE);
+    const GrTransScope texture(GR_TRANS_TEXTURE);
     if (g.flags & MDL_GEO_IDENTITY_TRANSFORM)
         GrModelSetTexTransform(model.get(), slot++);
     if (g.flags & MDL_GEO_REMAP_TRANSFORM) {
@@ -240,7 +240,7 @@ void CModel::Build() {
         GrModelSetTexTransform(model.get(), slot);
     }
     if (g.flags & MDL_GEO_ROOT_SLOT) {
-        const GrTransOwn world(GR_TRANS_WORLD);
+        const GrTransScope world(GR_TRANS_WORLD);
         GrModelSetTransform(model.get(), MdlSkinBones(d.skeleton));
         GrModelSetTransform(model.get(), 0);
     }

@@ -155,7 +155,7 @@ private:
 
 void ImpostorPictures::Measure() {
     const ModelFileVector& size = Size();
-    const GrTransOwn view(GR_TRANS_VIEW);
+    const GrTransScope view(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, {Distance(), 0, -EYE_HEIGHT}, {0, 0, -TARGET_HEIGHT}, {0, 0, -1});
     Vec3 corners[8];
     for (u32 i = 0; i < 8; ++i)
@@ -213,7 +213,7 @@ void ImpostorPictures::DrawInto(Side& side, const Vec2& direction) {
     const f32 distance = definition->file->impostorDistance;
     const Vec3 eye = m_position + Vec3{distance * direction.x, distance * direction.y, -EYE_HEIGHT};
     const Vec3 target = m_position - Vec3{0, 0, TARGET_HEIGHT};
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransFrustum(GR_TRANS_PROJECTION, m_farRect, m_farDepth);
     GrTransLookAt(GR_TRANS_VIEW, eye, target, {0, 0, -1});
     ModelPushView();
@@ -371,7 +371,7 @@ bool MdlImpostor::Show(const CModel& model, u32 number) {
     constexpr f32 size = SHEET_SIZE;
     const f32 x0 = f32(side.rect.left) / size + INSET, x1 = f32(side.rect.right) / size - INSET;
     const f32 y0 = f32(side.rect.top) / size + INSET, y1 = f32(side.rect.bottom) / size - INSET;
-    const GrTransOwn texture(GR_TRANS_TEXTURE);
+    const GrTransScope texture(GR_TRANS_TEXTURE);
     GrTransTranslate(GR_TRANS_TEXTURE, {x0, 1 - y0, 0});
     GrTransScaleVec(GR_TRANS_TEXTURE, {x1 - x0, y0 - y1, 1});
     GrModelSetTexTransform(m_quad.get(), 0);

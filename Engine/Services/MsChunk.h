@@ -2,21 +2,21 @@
 #include "Base/rtl/Array.h"
 #include "Engine/Services/MsReader.h"
 
-// The bodies of a map's chunks are sequences of tagged parts: a tag byte, then the length of what follows it. Maps as
-// they are shipped leave the lengths out: there a part ends where its content does, and none can be passed over.
+// The chunks of a map contain sequences of tagged parts: a tag byte, then the length of the content. Published maps
+// leave out the lengths: a part ends where its content ends, and none can be skipped.
 
 enum MapVariant : u32 {
-    MAP_RAW,                                      // as it was made
-    MAP_STRIPPED,                                 // as it is shipped
-    MAP_BLOATED,                                  // with all that the client works out of it once
+    MAP_RAW,                                      // original format
+    MAP_STRIPPED,                                 // as published
+    MAP_BLOATED,                                  // with all the data that the client precomputes once
 };
 
-// The part that comes next must have this tag. With a length, the reader fails when that much isn't there.
+// MsChunkExpectTag requires this tag. With `length`, the reader fails if fewer bytes follow.
 bool MsChunkExpectTag(u32 variant, MsReader& reader, u8 tag, u32* length = nullptr);
 bool MsChunkReadTag(u32 variant, MsReader& reader, u8& tag, u32* length = nullptr);
-bool MsChunkSkip(u32 variant, MsReader& reader);  // not in shipped maps
+bool MsChunkSkip(u32 variant, MsReader& reader);  // impossible in published maps
 
-// Writing: the tag, the content, then the length at the position that the tag gave.
+// Writing: call MsChunkWriteTag, append the content, then pass the returned position to MsChunkPatchLength.
 u32  MsChunkWriteTag(u32 variant, u8 tag, TArray<u8>& out);
 void MsChunkPatchLength(u32 variant, u32 position, TArray<u8>& out);
 template <typename Content>

@@ -3,14 +3,14 @@
 
 #include <vector>
 
-// How far a long piece of work has come, from 0 to 1. Each step of it gets a share of what its caller got; within that
-// it counts from 0 to 1 again.
+// The progress of a long operation, from 0 to 1. Each step gets a fraction of its caller's range, and reports its own
+// progress from 0 to 1.
 class MsProgress {
 public:
     using Callback = void (*)(void* user, f32 done);
     explicit MsProgress(Callback callback = nullptr, void* user = nullptr) : m_callback(callback), m_user(user) {}
 
-    // For the time of one step.
+    // Exists for the duration of one step.
     class Step {
     public:
         Step(MsProgress& progress, f32 share) : m_progress(progress) { progress.Push(share); }

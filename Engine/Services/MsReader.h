@@ -7,8 +7,8 @@
 #include <type_traits>
 #include <vector>
 
-// Reads little-endian values one after the other from a chunk of a map or a model. What isn't there any more reads as
-// zero or empty, and from then on the reader has failed: a caller asks once, at the end of a section.
+// Reads little-endian values from a chunk of a map or a model. Reading beyond the end returns zero or empty values, and
+// HasFailed returns true from then on. So one check at the end of a section is enough.
 class MsReader {
 public:
     MsReader() = default;
@@ -41,7 +41,7 @@ public:
         return value;
     }
 
-    // T must have no padding: the elements lie in the file as in memory.
+    // T must have no padding, since the elements are copied directly.
     template <typename T>
     std::vector<T> GetMany(u64 count) {
         static_assert(std::is_trivially_copyable_v<T>);

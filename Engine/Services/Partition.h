@@ -3,21 +3,21 @@
 
 #include <vector>
 
-// Finds what lies in an area of the ground without looking at everything: a grid of cells, each of which knows the
-// objects that touch it. It doesn't own them. Columns count from the smaller x, rows from the larger y.
+// Finds objects in an area of the ground quickly: a grid of cells, each of which lists the objects that touch it. It
+// doesn't own them. Columns count from the smallest x, rows from the largest y.
 
 namespace IPartition {
 
-struct CellRange {                                // c1 and r1 are the first ones behind it
+struct CellRange {                                // c1 and r1 are excluded
     u32 c0 = 0, r0 = 0, c1 = 0, r1 = 0;
     bool IsEmpty() const { return c0 >= c1 || r0 >= r1; }
     bool operator==(const CellRange&) const = default;
 };
 
-// What is kept in a partition derives from this. It leaves the partition before it ends.
+// The base class of all objects in a partition. Remove them before they are destroyed.
 struct Member {
     CellRange range;
-    s32       mark = -1, secondMark = -1;         // the last query that met it, for two kinds of queries
+    s32       mark = -1, secondMark = -1;         // the last query that found it, for two types of queries
 };
 
 enum CellFlags : u32 { CELL_IN_VIEW = 0x1, CELL_IN_REFLECTION = 0x2 };
@@ -25,7 +25,7 @@ enum CellFlags : u32 { CELL_IN_VIEW = 0x1, CELL_IN_REFLECTION = 0x2 };
 struct Cell {
     std::vector<Member*> members;
     Rect rect;
-    u32  flags = 0;                               // CellFlags, of the last query by visibility
+    u32  flags = 0;                               // CellFlags, from the last visibility query
 };
 
 class CPartition {
@@ -34,7 +34,7 @@ public:
     CPartition(const CPartition&) = delete;
     CPartition& operator=(const CPartition&) = delete;
 
-    // A cell is `factor` cells of the terrain wide: 2, 4, 8, 16 or 32. There are at most 255 either way.
+    // The width of a cell is `factor` terrain cells: 2, 4, 8, 16 or 32. There are at most 255 columns and rows.
     void Init(const Rect& bounds, u32 factor);
     void Clear();
 
@@ -45,14 +45,14 @@ public:
     void Remove(Member& member);
 
     CellRange GetCellRange(const Rect& rect) const;
-    // The cells in which something is, until the next query.
+    // Returns the cells that contain objects. The list is valid until the next query.
     const std::vector<Cell*>& QueryCells(const CellRange& range);
-    // Those within the radius that can be seen, with their flags. Of the map's visibility this takes the level whose
-    // squares are as large as the cells.
+    // Returns the visible cells within the radius and sets their flags. The visibility bits must be those of
+    // VisibilityLevel, whose squares are as large as the cells.
     const std::vector<Cell*>& MarkVisibleCells(const Vec2& eye, f32 radius, const MapVisibilityBits& direct,
                                                const MapVisibilityBits& byWater);
     u32 VisibilityLevel() const { return MathHighBit(m_factor) - 1; }
-    // Adds what lies in the cells of the last query, each object once.
+    // Appends the objects in the cells of the last query, each once.
     template <typename T>
     void GatherObjects(std::vector<T*>& out) {
         ++m_mark;
@@ -70,7 +70,7 @@ private:
 
     Rect m_bounds;
     u32  m_factor = 0, m_columns = 0, m_rows = 0;
-    f32  m_perUnit = 0;                           // cells in a world unit
+    f32  m_perUnit = 0;                           // cells per world unit
     s32  m_mark = 0;
     std::vector<Cell>  m_cells;
     std::vector<Cell*> m_result;

@@ -126,7 +126,7 @@ void FollowDevice() {
     if (!fails && (!engine.isLost || engine.now - engine.lostMs < RETURN_MS))
         return;
     engine.lostMs = engine.now;
-    if (!fails && !HostAudioIsBack())
+    if (!fails && !HostAudioIsAvailable())
         return;
     CSndDevice& next = fails ? SndDevMute() : ChooseDevice();
     if (fails)

@@ -29,7 +29,7 @@ public:
             SetPosition(record);
         HostSoundPlay(m_sound, (record.flags & (SND_LOOP | SND_TIMED | SND_STREAMED)) != 0);
     }
-    void PlayOut() override { HostSoundPlayOut(m_sound); }
+    void PlayOut() override { HostSoundStopLooping(m_sound); }
     bool IsPlaying() override { return HostSoundIsPlaying(m_sound); }
     u32  GetPosition() override { return HostSoundGetPosition(m_sound); }
     bool Lock(u32 offset, u32 bytes, std::span<u8> (&parts)[2]) override {

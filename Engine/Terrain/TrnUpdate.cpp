@@ -184,7 +184,7 @@ bool Serve(TrnTerrain& terrain, const TrnTask& task, TrnBudget& budget) {
 void PlacePathTexture(const TrnTerrain& terrain, const TrnChunk& chunk) {
     constexpr f32 halfCell = 0.5f / TRN_CHUNK_CELLS;
     const TrnRange all = terrain.map.Chunks();
-    const GrTransOwn texture(GR_TRANS_TEXTURE);
+    const GrTransScope texture(GR_TRANS_TEXTURE);
     GrTransScaleVec(GR_TRANS_TEXTURE, {1 / f32(all.c1), 1 / f32(all.r1), 1});
     GrTransTranslate(GR_TRANS_TEXTURE, {f32(chunk.at.column) - halfCell, f32(chunk.at.row) - halfCell, 0});
     GrModelSetTexTransform(chunk.model.handle.get(), 0);

@@ -4,7 +4,7 @@
 #include <list>
 #include <memory>
 
-// What an event context keeps for its texts.
+// The text state of an event context.
 
 struct TextRequest {
     TextDecodeProc callback;
@@ -16,7 +16,7 @@ struct TextRequest {
 
 struct TextContext {
     using Buffer = std::unique_ptr<TArray<char16_t>>;
-    std::vector<Buffer> usedBuffers;        // hold this frame's results
+    std::vector<Buffer> usedBuffers;        // contain the results of this frame
     std::vector<Buffer> freeBuffers;
 
     u32        language = TextEnglish;
@@ -25,14 +25,14 @@ struct TextContext {
     const u32* securityBitmap = nullptr;
 
     TextFiles files;
-    std::list<TextRequest> waiting;         // for string files
+    std::list<TextRequest> waiting;         // requests that wait for string files
     std::list<TextRequest> ready;           // to be tried again
-    TArray<char16_t> resolved;              // scratch of a decode, like the next two
+    TArray<char16_t> resolved;              // temporary, like the next two
     TArray<char16_t> unpacked;
     TArray<char16_t> display;
 
     static TextContext& Get();
 };
 
-// The string itself when it is well formed, else text 0.
+// Returns the string itself if it is valid, else text 0.
 const char16_t* TextCheckCoded(const char16_t* coded);

@@ -6,34 +6,36 @@
 #include <string>
 #include <vector>
 
-// The string files of the languages. A string file holds the texts of consecutive ids back to back, without a header:
+// String files. A file contains the texts of consecutive ids, without a header:
 //
-//     u16 size, with these 6 bytes; u16 base character; u8 bits for each code; u8 unused; the codes
+//     u16 size, including these 6 bytes; u16 base character; u8 bits per code; u8 unused; the codes
 //
-// Codes are packed from the lowest bit up. Code 0 ends the text, 1 to 31 are the characters of TextFixedChars, and 32
-// and up count from the base character. With the base 0 and 16 bits the text is plain UTF-16. A text whose bit is set
-// in the security bitmap has its codes enciphered with a key that comes with the coded string.
+// Codes are packed starting with the lowest bit. Code 0 ends the text, 1 to 31 are the characters of TextFixedChars,
+// and higher ones are relative to the base character. If the base is 0 and codes have 16 bits, the text is plain
+// UTF-16. If a text's bit is set in the security bitmap, its codes are encrypted with a key that the coded string
+// contains.
 //
-// "%num1%" in a text stands for a value and "[the]" for what the language's rules make of it; see TextFixup.h.
+// "%num1%" is the placeholder for a value. "[the]" is replaced by the rules of the language; see TextFixup.h.
 constexpr u32 TextEntryHeader = 6;
 constexpr char16_t TextFixedChars[] = u"0123456strnum()[]<>%#/:-'\" ,.!\n";
 
-// The entries of a file's texts from firstId on. Those that the file does not have are empty, and so are all from the
-// first damaged one on.
+// Returns the entries of a file's texts, starting with firstId. Entries are empty if the file doesn't have them, and
+// after the first corrupt one.
 std::vector<std::span<const u8>> TextSplitFile(std::span<const u8> data, u32 language, u32 firstId, u32 count);
-// False when the entry holds characters that no text may have.
+// Returns false if the entry contains characters that aren't allowed in texts.
 bool TextUnpack(std::span<const u8> entry, u64 key, TArray<char16_t>& out);
 
-// Keeps the files whose texts were used in the last minute.
+// Keeps the files whose texts were used within the last minute.
 class TextFiles {
 public:
     ~TextFiles();
     void SetLoadCallback(TextLoadProc load, u32 stringsPerFile);
     void SetLanguage(u32 language, std::span<const char16_t* const> names);
 
-    // Null while the text's file is not there yet, which is then on its way. Valid until the next Tick.
+    // Returns null while the text's file is loading; the first call starts that. The result is valid until the next
+    // Tick.
     const std::span<const u8>* Find(u32 language, u32 id);
-    bool Tick(u32 elapsedMs);           // whether a file has arrived
+    bool Tick(u32 elapsedMs);           // whether a file has been loaded
 
 private:
     struct File {
@@ -46,7 +48,7 @@ private:
         HFile file = nullptr;
         u32   lastUse = 0;
         std::vector<u8> data;
-        std::vector<std::span<const u8>> entries;       // empty until the file is loaded
+        std::vector<std::span<const u8>> entries;       // empty until the file has been loaded
     };
     bool Poll(File& file, u32 elapsedMs);
     void Load(File& file);

@@ -1,12 +1,13 @@
 #pragma once
 #include "Base/rtl/Array.h"
 
-// What the game server says about the account: its features, offers and what it has unlocked for all its characters.
+// What the game server has sent about the account: its features, its offers, and what it has unlocked for all
+// characters.
 
-// Broadcast on changes, as those in ChCliEvent.h.
+// Broadcast after changes, like the events in ChCliEvent.h.
 enum AcctClientEvent : u32 {
     UI_MSG_ACCOUNT_FEATURE_CHANGED = 0x10000001,    // AcctFeature
-    UI_MSG_TEMPLATE_ADDED = 0x10000002,             // u32: its id, as in the next four
+    UI_MSG_TEMPLATE_ADDED = 0x10000002,             // u32: its id, like the next four
     UI_MSG_TEMPLATE_REMOVED = 0x10000003,
     UI_MSG_TEMPLATE_KIND_LOADED = 0x10000004,       // u32: the kind
     UI_MSG_TEMPLATE_CHANGED = 0x10000005,
@@ -25,7 +26,7 @@ enum AcctClientEvent : u32 {
     UI_MSG_PROMOTION_REMINDER = 0x10000144,         // PromotionMsg
 };
 struct AcctFeature { u32 feature, total, used; };
-struct HeroUnlockedMsg { u32 hero, value; u32 look[2]; };
+struct HeroUnlockedMsg { u32 hero, value; u32 appearance[2]; };
 struct UpgradeUnlockedMsg {
     u32 upgrade;
     const char16_t* name;
@@ -35,15 +36,15 @@ struct UpgradeUnlockedMsg {
 struct PromotionMsg {
     u32 promotion = 0;
     u32 secondsLeft = 0;
-    u32 finalSecondsLeft = 0;                       // of the offer, which may pause
+    u32 finalSecondsLeft = 0;                       // of the offer, which may be paused
     u32 finalEnd = 0;                               // TimeGetSeconds
     bool isLast = false;
 };
 
-u32  AcctCliGetFeatureAvailable(u32 feature);       // what is left of it
-u32  AcctCliGetFeatureTotal(u32 feature);           // 0: it doesn't have that one
+u32  AcctCliGetFeatureAvailable(u32 feature);       // the remaining uses
+u32  AcctCliGetFeatureTotal(u32 feature);           // 0: the account doesn't have it
 constexpr u32 PROMOTION_NONE = 10;
-u32  AcctCliGetPromotion();                         // the one that runs
+u32  AcctCliGetPromotion();                         // the current one
 
 const TBitArray& AcctCliGetUnlockedUpgrades();      // by their numbers in ConstItemPvp.h
 const TBitArray& AcctCliGetUnlockedSkills();
@@ -54,6 +55,6 @@ struct UpgradeTexts {
 };
 UpgradeTexts AcctCliDescribeUpgrade(u32 upgrade, u32 flags);
 
-void AcctCliGameEnter();                            // a map's data begins
-void AcctCliGameLeave();                            // and has ended: only what is unlocked stays
-void AcctCliClearUnlocked();                        // another account
+void AcctCliGameEnter();                            // before the data of a map
+void AcctCliGameLeave();                            // after leaving a map; keeps only what is unlocked
+void AcctCliClearUnlocked();                        // for another account

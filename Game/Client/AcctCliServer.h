@@ -1,7 +1,7 @@
 #pragma once
 #include "Net/Msg/MsgTable.h"
 
-// What the game server says about the account, by messages 16 to 30.
+// Handlers of the game server's messages 16 to 30, about the account.
 
 void AcctCliOnFeature(u32 feature, u32 total, u32 used);
 void AcctCliOnHeroLocked(u32 hero);

@@ -132,7 +132,7 @@ u32 Save(Template entry, const char16_t* name, bool replace) {
     entry.file = known ? store.templates[known].file : std::u16string(entry.name).append(EXTENSION);
     const std::u16string path = FileOf(entry);
     if (path.size() >= OsPathMax || (!replace && (known || OsPathIsFile(path.c_str()))) ||
-        OsCreateDirectoryPath(path.c_str(), OsPathWhole | OsPathIsOfFile) != OsPathOk ||
+        OsCreateDirectoryPath(path.c_str(), OsPathWithParents | OsPathNamesFile) != OsPathOk ||
         !OsWriteFile(path.c_str(), text.data(), u32(text.size())))
         return TEMPLATE_FILE_FAILED;
     for (size_t end = 0; (end = entry.name.find(u'\\', end + 1)) != entry.name.npos;)

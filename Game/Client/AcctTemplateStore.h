@@ -4,16 +4,16 @@
 #include <map>
 #include <string>
 
-// The saved templates that were found, by their ids. They lie with the account's other state.
+// The saved templates that were found, by id. Part of the account's state.
 struct AcctTemplateStore {
     struct Folder {
         u32 kind;
-        std::u16string name;                        // whole, as AcctCliTemplate.h describes it
+        std::u16string name;                        // the whole name, as described in AcctCliTemplate.h
     };
     struct Template : Folder {
-        std::u16string file;                        // its name on the disk, with the extension
+        std::u16string file;                        // file name with the extension
         bool isLoaded = false;
-        SkillTemplate skills;                       // of the two, the one that the kind has
+        SkillTemplate skills;                       // only one of the two is used, depending on the type
         EquipmentTemplate equipment;
     };
     bool isListed[TEMPLATE_KINDS] = {};

@@ -1,16 +1,16 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Lasting effects of skills: those on an agent, and those that it maintains on others. A buff has an id of its own
-// among those of its agent.
+// Lasting effects of skills: those on an agent, and those that an agent maintains on others. A buff's id is unique for
+// its agent.
 
 struct TargetBuff {
     u32 skill;
     u32 value;
     u32 id;
-    u32 source;                                             // who maintains it; 0: it ends by itself
-    f32 seconds;                                            // it lasts, from its start on
-    u32 startMs;                                            // of TimeGetMs
+    u32 source;                                             // the agent that maintains it; 0: it ends by itself
+    f32 seconds;                                            // total duration
+    u32 startMs;                                            // as of TimeGetMs
 };
 struct SourceBuff {
     u32 skill;
@@ -18,5 +18,5 @@ struct SourceBuff {
     u32 id;
     u32 target;
 };
-const TargetBuff* CharCliBuffNextTarget(u32 agent, u32& cursor);    // null behind the last
+const TargetBuff* CharCliBuffNextTarget(u32 agent, u32& cursor);    // null after the last
 const SourceBuff* CharCliBuffNextSource(u32 agent, u32& cursor);

@@ -25,9 +25,9 @@
 #include <string>
 #include <vector>
 
-// All that the character client keeps, for its own modules. Each of them owns the part that is named after it here.
+// The state of the character client, for its own modules. Each module owns the part that is named after it.
 
-// Agents, players, quests and the like have numbers below these; a server that names others is wrong.
+// Numbers of agents, players, quests and so on are below these limits; others from the server are invalid.
 constexpr u32 CHAR_MAX_PLAYER = 0x10000, CHAR_MAX_NUMBER = 0x100000;
 
 struct NpcDefinition {
@@ -38,11 +38,11 @@ struct NpcDefinition {
 struct PlayerRecord {
     u32 agent = 0;
     CharDefinition data = {};
-    std::u16string name, plainName;                 // coded and plain
+    std::u16string name, plainName;                 // coded and plain text
     u32 leader = 0;
     u32 title = 0;
     u32 linkNumber = 0, linkValue = 0;
-    std::vector<u32> members;                       // whose leader it is
+    std::vector<u32> members;                       // players whose leader this player is
 };
 struct KnownCharacter { u32 team, definition; };
 
@@ -54,7 +54,7 @@ struct Quest {
     MapPoint point;
     u32 map = QUEST_NO_MAP;
     std::u16string description, objective;
-    std::optional<u32> leftMs;                      // when the player chose another one in its place
+    std::optional<u32> leftMs;                      // set when the player has selected another quest instead
 };
 
 struct AgentLook {
@@ -66,7 +66,7 @@ struct AgentLook {
     std::optional<std::u16string> name;
 };
 struct AgentVitals {
-    CharPool health, energyLimit, energy;           // the first stays below the second in some changes
+    CharPool health, energyLimit, energy;           // some changes set `energy` higher than `energyLimit`
     u32 combatFlags = 0;
 };
 
@@ -86,7 +86,7 @@ struct MarkerEntry {
 
 struct SkillSlot {
     u32 adrenaline = 0;
-    u32 shownAdrenaline = 0;                        // follows when the figure has played its action
+    u32 shownAdrenaline = 0;                        // updated when the character has played the animation
     u32 rechargeEnd = 0;                            // TimeGetMs; 0: ready
     u32 skill = 0, copy = 0;
 };
@@ -95,9 +95,9 @@ struct SkillBar {
     u32 agent = 0;
     SkillSlot slots[SKILLBAR_SLOTS];
     struct Change { Skills skills; u32 ms; };
-    std::vector<Change> changes;                    // the player's last ones, and what the bar was after each
+    std::vector<Change> changes;                    // the player's latest changes, and the bar after each
     u32 flags = 0;
-    std::map<u64, u32> pending;                     // how often a skill and its copy are under way
+    std::map<u64, u32> pending;                     // how often each skill and copy is pending
     u32 activeSlot = SKILLBAR_SLOTS;
 };
 
@@ -108,11 +108,11 @@ struct AttributeChange {
 };
 struct AgentAttributes {
     u32 agent = 0;
-    std::map<u32, AttributeEntry> entries;          // that were named at least once
-    std::vector<AttributeChange> pending;           // not confirmed yet, the oldest first
+    std::map<u32, AttributeEntry> entries;          // all that the server has sent
+    std::vector<AttributeChange> pending;           // not confirmed yet, oldest first
     std::vector<u32> freeIds;
     u32 nextId = 0;
-    std::vector<u32> listed;                        // in order
+    std::vector<u32> listed;                        // in display order
     s32 freePoints = 0;
     u32 totalPoints = 0;
 };
@@ -146,22 +146,22 @@ struct TrackRecord {
     std::u16string name;
 };
 
-// What is gone with the map.
+// State that is reset when the map changes.
 struct CharCliMapState {
     CharCliMapState();
     std::map<u32, NpcDefinition> npcs;
     std::map<u32, PlayerRecord> players;
     std::map<u32, KnownCharacter> known;
     u32 ownPlayer = 0;
-    TPendingChange<u32> pendingTitle;               // the title track that it shall show
+    TPendingChange<u32> pendingTitle;               // the title track to display
     TPendingChange<u32> pendingEquipVisibility;
     CharacterObject* own = nullptr;                 // the player's character
     u32 ownGroup = 0;
     std::optional<std::u16string> ownName;
-    MapPoint reportedPosition;                      // that the server was told last
+    MapPoint reportedPosition;                      // last position sent to the server
 
-    std::u16string serverText, noticeText;          // coming in pieces
-    std::vector<u32> listA, listB;                  // for the message that they belong to
+    std::u16string serverText, noticeText;          // received in parts
+    std::vector<u32> listA, listB;                  // for a later message
     std::vector<Reward> rewards;
 
     SortedList<Quest, &Quest::id> quests;
@@ -174,8 +174,8 @@ struct CharCliMapState {
     std::map<u32, AgentVitals> vitals;
     std::map<u32, s32> morale;
     u32 modeFlags = 0;
-    TPendingChange<u32> bundle{UI_MSG_BUNDLE_DROPPED};    // what the player wants to carry: nothing
-    std::array<u32, 5> animation = {};                    // for the next one
+    TPendingChange<u32> bundle{UI_MSG_BUNDLE_DROPPED};    // what the player wants to carry; 0 after dropping it
+    std::array<u32, 5> animation = {};                    // for the next animation
     u32 animationValue = 0;
     u32 kind64Agent = 0;
 
@@ -184,17 +184,17 @@ struct CharCliMapState {
     std::map<u32, MarkerEntry> markers;
     SortedList<ObjectiveEntry, &ObjectiveEntry::id> objectives;
     std::vector<BlurbEntry> blurb;
-    std::vector<u32> watched;                       // in order
+    std::vector<u32> watched;                       // in display order
     std::map<u32, u32> keyedValues;                 // of agents
     PairValue pair = {};
     u32 words[3] = {};
-    std::vector<u8> cellMapBytes;                   // a map that is on its way
+    std::vector<u8> cellMapBytes;                   // a map that is being received
     u32 cellMapReceived = 0;
     CellMapSize cellMapNewSize = {};
-    std::vector<u32> files;                         // that the server wanted to be fetched, in order
+    std::vector<u32> files;                         // files that the server has asked for, in order
 
     SortedList<SkillBar, &SkillBar::agent> bars;
-    std::vector<u32> adrenalineShown;               // agents whose gain waits for its moment
+    std::vector<u32> adrenalineShown;               // agents whose adrenaline gain isn't displayed yet
     TBitArray skills, skillsBefore;
     std::map<u32, u32> skillCopies;
 
@@ -206,17 +206,17 @@ struct CharCliMapState {
     SortedList<HeroData, &HeroData::hero> heroPool;
     SortedList<Pet, &Pet::agent> pets;
 
-    s32 counters[COUNTER_COUNT] = {};               // as the windows know them
+    s32 counters[COUNTER_COUNT] = {};               // as last sent to the windows
     s32 newCounters[COUNTER_COUNT] = {};
     bool isCounterFlushDue = false;
     std::map<u32, TitleRecord> titles;
 
-    u32 vendor = 0;                                 // who was named last
+    u32 vendor = 0;                                 // the last one named by the server
     bool isVendorNew = false;
-    std::vector<u32> scoreValues;                   // of the samples to come
+    std::vector<u32> scoreValues;                   // for the samples that follow
 };
 
-// What the server may have told on an earlier map.
+// State that is kept when the map changes.
 struct CharCliCharacterState {
     TBitArray questFlags;
     TBitArray idSets[5], flagSet;
@@ -238,12 +238,12 @@ struct CharCliContext : CharCliMapState, CharCliCharacterState {
         return pendingHeroChanges.try_emplace(agent, agent).first->second;
     }
 
-    std::vector<HSound> sounds;                     // that the server has started
+    std::vector<HSound> sounds;                     // started by the server
 
     CharacterObjects objects;
     const std::unique_ptr<class ChCliObserver> observer;
 };
 
-// The own player's number and record; 0 and null while they aren't known.
+// The player's number and record; 0 and null until they are known.
 u32 CharCliGetOwnPlayer();
 PlayerRecord* CharCliFindPlayer(u32 player);

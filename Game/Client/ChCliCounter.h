@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The player's points and titles.
+// The player's counters and titles.
 
 enum CharCounter : u32 {
     COUNTER_EXPERIENCE = 0,
@@ -14,38 +14,38 @@ enum CharCounter : u32 {
     COUNTER_COUNT = 15,
 };
 u32 CharCliGetCounter(u32 counter);
-u32 CharCliGetServerTotal(u32 number);                      // 1 to 4: the most that a faction's counter can hold
-u32 CharCliCompareCounters13();                             // the faction that is ahead: 0, 1, or 4 for neither
+u32 CharCliGetServerTotal(u32 number);                      // 1 to 4: the maximum of a faction's counter
+u32 CharCliCompareCounters13();                             // the leading faction: 0, 1, or 4 for neither
 
 struct LevelBounds { u32 start, next; };                    // in experience
 LevelBounds CharCliGetLevelXpBounds(u32 experience);
 
-// A title grows with its points, from one track to the next. A track is the name that it has there.
+// Titles grow with their points through several tracks. A track is a level of the title, with its own name.
 struct TitleEntry {
-    u32 flags;                                              // 0x1 points in tenths, 0x2 compared with the next track's
+    u32 flags;                                              // 0x1: points in tenths, 0x2: compared with the next track
     u32 points;
     u32 track;
     u32 trackStart;
     u32 nextTrack;
     u32 nextStart;                                          // ~0: there is no higher one
     u32 value;
-    u32 firstShownTrack;                                    // from this one on a player may wear it
+    u32 firstShownTrack;                                    // players can display the title from this track on
 };
 struct TitleTrack {
-    u32 flags;                                              // 0x1 rank in tenths
+    u32 flags;                                              // 0x1: the rank is in tenths
     u32 rank;
     const char16_t* name;                                   // coded
 };
 enum class TitleText { Label, Tooltip };
 
-u32  CharCliNextTitleEntry(u32& cursor);                    // those with points; ~0 at the end
-const TitleEntry& CharCliGetTitleEntry(u32 title);          // it must have come, here and below
+u32  CharCliNextTitleEntry(u32& cursor);                    // titles with points; ~0 at the end
+const TitleEntry& CharCliGetTitleEntry(u32 title);          // must have been received, like those below
 const char16_t* CharCliGetTitleEntryText(u32 title, TitleText which);
-u32  CharCliGetTitleEntryValue(u32 title);                  // its points, 0 for any other number
+u32  CharCliGetTitleEntryValue(u32 title);                  // its points; 0 for unknown titles
 TitleTrack CharCliGetTitleTrack(u32 track);
 const char16_t* CharCliGetTitleTrackText(u32 track, bool isFemale, bool withRank);
 const char16_t* CharCliFormatTitleValue(u32 flags, u32 value);
 
-// Which pieces of equipment the own character shows: two bits each for cape, helm, costume and costume head.
+// The visible equipment of the player's character: two bits each for cape, helm, costume and costume head.
 u32  CharCliGetEquipVisibility();
 bool CharCliIsEquipVisible(u32 bit);                        // 0 to 7

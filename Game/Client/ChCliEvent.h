@@ -3,9 +3,9 @@
 
 #include <span>
 
-// What the character client tells the windows, as broadcast messages. `a` is the number itself where one is named
-// below, else the address of the record named, valid only while the message is sent. Texts are coded, names of players
-// plain. The state is already the new one when a message comes.
+// The events that the character client broadcasts to windows. `a` is either a number, as described below, or the
+// address of the named record, which is only valid while the message is sent. Texts are coded; names of players are
+// plain. The state has already been updated when an event is sent.
 
 struct ActiveHero;
 struct AttributeEntry;
@@ -15,24 +15,24 @@ struct SourceBuff;
 struct TargetBuff;
 
 enum CharClientEvent : u32 {
-    // The world and who is in it
-    UI_MSG_AGENT_INIT_REPORTING = 0x10000013,       // the world is ready, or begins anew
-    UI_MSG_OWN_PLAYER = 0x10000021,                 // u32: the own player number
+    // The world and its characters
+    UI_MSG_AGENT_INIT_REPORTING = 0x10000013,       // the world is ready, or has been reset
+    UI_MSG_OWN_PLAYER = 0x10000021,                 // u32: the player's number
     UI_MSG_AGENT_RENAMED = 0x1000001E,              // AgentTextMsg
-    UI_MSG_AGENT_SKILL_USED = 0x10000025,           // AgentValueMsg: a skill that took no time
-    UI_MSG_AGENT_APPEARED = 0x10000007,             // u32 agent: it has a figure, or a new look
-    UI_MSG_MOVEMENT_CANCELLED = 0x1000004F,         // of the own character, for another order
-    UI_MSG_BUNDLE_TAKEN = 0x10000031,               // AgentValueMsg: the item that is now carried in the hands
+    UI_MSG_AGENT_SKILL_USED = 0x10000025,           // AgentValueMsg: a skill without an activation time
+    UI_MSG_AGENT_APPEARED = 0x10000007,             // u32 agent: it has a model, or a new appearance
+    UI_MSG_MOVEMENT_CANCELLED = 0x1000004F,         // of the player's character, because of another order
+    UI_MSG_BUNDLE_TAKEN = 0x10000031,               // AgentValueMsg: the item now carried in the hands
     UI_MSG_BUNDLE_DROPPED = 0x10000032,             // u32 agent
-    UI_MSG_AGENT_WATCHED = 0x10000036,              // u32 agent: one more that can be hired here
+    UI_MSG_AGENT_WATCHED = 0x10000036,              // u32 agent: one more can be hired here
     UI_MSG_AGENT_UNWATCHED = 0x10000037,            // u32 agent
     UI_MSG_AGENT_VALUE = 0x10000046,                // AgentValueMsg
     UI_MSG_MORALE = 0x10000047,                     // AgentValueMsg, s32
-    UI_MSG_PLAYER_GROUP = 0x10000048,               // u32 player: what its leader shows has changed
-    UI_MSG_PLAYER_TITLE = 0x10000064,               // PlayerValueMsg: the title track it shows
-    UI_MSG_OBSERVED_TEAMS = 0x1000010B,             // IdListMsg: the groups in view, the nearest first
+    UI_MSG_PLAYER_GROUP = 0x10000048,               // u32 player: the leader's group has changed
+    UI_MSG_PLAYER_TITLE = 0x10000064,               // PlayerValueMsg: the displayed title track
+    UI_MSG_OBSERVED_TEAMS = 0x1000010B,             // IdListMsg: the visible groups, nearest first
 
-    // What is said
+    // Speech and chat
     UI_MSG_AGENT_SPEECH = 0x1000000C,               // AgentSpeechMsg
     UI_MSG_AGENT_BUBBLE = 0x10000017,               // AgentTextMsg
     UI_MSG_ANNOUNCEMENT = 0x10000028,               // const char16_t: the text
@@ -46,10 +46,10 @@ enum CharClientEvent : u32 {
     UI_MSG_HINT = 0x100000DE,                       // HintMsg
     UI_MSG_HINT_REMOVED = 0x100000DF,               // u32: its key
 
-    // Talking to somebody
-    UI_MSG_NPC_ANSWER = 0x100000A0,                 // NpcAnswerMsg: one more to choose from
-    UI_MSG_NPC_SKILL = 0x100000A2,                  // NpcSkillMsg: a skill to place on the bar
-    UI_MSG_NPC_TALK = 0x100000A3,                   // NpcTalkMsg; without a text the talk is over
+    // Conversations and vendors
+    UI_MSG_NPC_ANSWER = 0x100000A0,                 // NpcAnswerMsg: one more answer to choose from
+    UI_MSG_NPC_SKILL = 0x100000A2,                  // NpcSkillMsg: a skill to put on the bar
+    UI_MSG_NPC_TALK = 0x100000A3,                   // NpcTalkMsg; without a text, the conversation has ended
     UI_MSG_SERVICE_STORAGE = 0x10000040,            // ServiceMsg; flags 0x1 materials, 0x2 more
     UI_MSG_SERVICE_GUILD = 0x10000041,              // ServiceMsg
     UI_MSG_SERVICE_FEATS = 0x10000042,              // ServiceMsg; flags: the list of feats
@@ -60,13 +60,13 @@ enum CharClientEvent : u32 {
     UI_MSG_VENDOR_RESULT = 0x100000B3,              // VendorMsg: why a request failed
     UI_MSG_VENDOR_HEROES = 0x100000B4,              // VendorHeroesMsg
     UI_MSG_VENDOR_ITEMS = 0x100000B5,               // VendorListMsg
-    UI_MSG_VENDOR_PRICES = 0x100000B6,              // VendorListMsg: second holds the items' prices
-    UI_MSG_VENDOR_SKILLS = 0x100000B7,              // VendorListMsg: those already unlocked, then the others
+    UI_MSG_VENDOR_PRICES = 0x100000B6,              // VendorListMsg: `second` contains the items' prices
+    UI_MSG_VENDOR_SKILLS = 0x100000B7,              // VendorListMsg: unlocked skills, then the others
     UI_MSG_VENDOR_DONE = 0x100000B8,                // VendorMsg
     UI_MSG_VENDOR_ITEM_REPLACED = 0x100000B9,       // VendorItemMsg
     UI_MSG_VENDOR_QUOTE = 0x100000BA,               // QuoteMsg
 
-    // The own record on this server: name and six values
+    // The player's record on this server: a name and six values
     UI_MSG_DIALOG_OPENED = 0x1000002A,              // NpcDialog
     UI_MSG_DIALOG_TEXT = 0x1000002B,                // NpcDialog
     UI_MSG_DIALOG_VALUES = 0x1000002C,              // NpcDialog
@@ -77,7 +77,7 @@ enum CharClientEvent : u32 {
     UI_MSG_SKILL_CAPTURE_END = 0x10000053,
     UI_MSG_SKILL_REPLACED = 0x10000054,             // u32: the new skill
     UI_MSG_SKILL_LOST = 0x10000060,                 // SkillCopyMsg
-    UI_MSG_SKILLS_REPLACED = 0x1000005F,            // all that the character has learnt
+    UI_MSG_SKILLS_REPLACED = 0x1000005F,            // all learnt skills
     UI_MSG_ADRENALINE_GAINED = 0x10000058,          // AgentFloatMsg
     UI_MSG_ADRENALINE_CHANGED = 0x10000059,         // u32 agent
     UI_MSG_SKILLBAR_FLAG = 0x1000005A,              // SkillbarFlagMsg
@@ -92,7 +92,7 @@ enum CharClientEvent : u32 {
     UI_MSG_ATTRIBUTE_FREE_POINTS = 0x1000002E,      // AgentValueMsg
     UI_MSG_ATTRIBUTE_TOTAL_POINTS = 0x1000002F,     // AgentValueMsg
     UI_MSG_ATTRIBUTE_CHANGED = 0x10000030,          // AttributeMsg
-    UI_MSG_PROFESSIONS_CHANGED = 0x1000004D,        // AgentValueMsg: those it can take as secondary, a bit for each
+    UI_MSG_PROFESSIONS_CHANGED = 0x1000004D,        // AgentValueMsg: possible secondary professions, one bit for each
     UI_MSG_AGENT_PROFESSION_RECORD = 0x1000004E,    // ProfessionMsg
 
     // Buffs
@@ -106,10 +106,10 @@ enum CharClientEvent : u32 {
     UI_MSG_HERO_ACTIVATED = 0x10000038,             // ActiveHero
     UI_MSG_HERO_ADDED = 0x10000039,                 // HeroData
     UI_MSG_HERO_MODE = 0x1000003A,                  // ActiveHero
-    UI_MSG_HERO_DEACTIVATED = 0x1000003B,           // ActiveHero, as it was
+    UI_MSG_HERO_DEACTIVATED = 0x1000003B,           // ActiveHero, as before
     UI_MSG_HERO_DISABLED = 0x1000003C,              // HeroData
     UI_MSG_HERO_ENABLED = 0x1000003D,               // HeroData
-    UI_MSG_HERO_LOOK = 0x1000003E,                  // HeroData
+    UI_MSG_HERO_APPEARANCE = 0x1000003E,            // HeroData
     UI_MSG_HERO_TARGET = 0x1000003F,                // ActiveHero
     UI_MSG_HERO_FLAG_SET = 0x1000009D,              // AgentPointMsg
     UI_MSG_PARTY_FLAG_SET = 0x1000009E,             // MapPoint
@@ -119,7 +119,7 @@ enum CharClientEvent : u32 {
     UI_MSG_PET_TARGET = 0x1000004C,                 // AgentValueMsg
     UI_MSG_PET_RENAMED = 0x100000AA,                // u32 agent
 
-    // Points, titles and equipment
+    // Counters, titles and equipment
     UI_MSG_TITLE_CHANGED = 0x10000065,              // u32 title
     UI_MSG_COUNTER_CHANGED = 0x10000066,            // u32 counter
     UI_MSG_FACTION_MAXIMUM_1 = 0x10000067,          // of CharCliGetServerTotal(1) to (4)
@@ -139,15 +139,15 @@ enum CharClientEvent : u32 {
     UI_MSG_QUEST_MARKER_MOVED = 0x1000014D,         // QuestMsg
     UI_MSG_QUEST_COMPLETE = 0x1000014E,             // CompletionMsg, like the next four
     UI_MSG_MISSION_COMPLETE = 0x1000014F,
-    UI_MSG_MAP_STATUS_LIST = 0x10000150,            // rank: 1 to 3
-    UI_MSG_MAP_STATUS_FLAGS = 0x10000151,           // flagsA, flagsB
+    UI_MSG_MAP_STATUS_LIST = 0x10000150,            // `rank`: 1 to 3
+    UI_MSG_MAP_STATUS_FLAGS = 0x10000151,           // `flagsA`, `flagsB`
     UI_MSG_VANQUISH_COMPLETE = 0x10000152,
     UI_MSG_OBJECTIVE_ADDED = 0x10000153,            // ObjectiveMsg
     UI_MSG_OBJECTIVE_DONE = 0x10000154,             // u32 objective
     UI_MSG_OBJECTIVE_TEXT = 0x10000155,             // u32 objective
     UI_MSG_SCORE_SUMMARY = 0x10000156,              // ScoreSummaryMsg
     UI_MSG_SCORES_LOADED = 0x10000157,
-    UI_MSG_SCORE_ADDED = 0x10000158,                // u32: samples there are now
+    UI_MSG_SCORE_ADDED = 0x10000158,                // u32: number of samples
 
     // The map
     UI_MSG_EXPLORED_CHANGED = 0x1000008D,
@@ -160,11 +160,11 @@ enum CharClientEvent : u32 {
     // The camera
     UI_MSG_SCREEN_EFFECT = 0x10000034,              // ScreenEffectMsg
     UI_MSG_CAMERA_SHAKE = 0x10000070,               // ShakeMsg
-    UI_MSG_CAMERA_SHAKE_AGENT = 0x10000072,         // ShakeMsg: less with the distance from the agent
-    UI_MSG_CAMERA_SHAKE_POINT = 0x10000073,         // ShakeMsg: the same from the point
+    UI_MSG_CAMERA_SHAKE_AGENT = 0x10000072,         // ShakeMsg: weaker with the distance from the agent
+    UI_MSG_CAMERA_SHAKE_POINT = 0x10000073,         // ShakeMsg: weaker with the distance from the point
 
     // Others
-    UI_MSG_PARTY_MODES = 0x10000035,                // u32: not 0 when the party's mode can be chosen
+    UI_MSG_PARTY_MODES = 0x10000035,                // u32: not 0 if the party's mode can be changed
     UI_MSG_REPORT_PLAYER = 0x1000006D,              // ReportPlayerMsg
 };
 
@@ -180,14 +180,14 @@ struct AgentSpeechMsg {
     u32 agent;
     const char16_t* name;
     const char16_t* text;
-    u32 durationMs;                     // 0: as long as it takes to read
+    u32 durationMs;                     // 0: depends on the length of the text
     bool isImportant;
 };
 struct CaptionMsg {
-    const char16_t* title;              // either may be null
+    const char16_t* title;              // may be null, like the next
     const char16_t* subtitle;
     bool isSubtitleBig;
-    f32 seconds;                        // below 0: as usual
+    f32 seconds;                        // below 0: the default
     u32 color;
 };
 struct ChatMsg {
@@ -197,7 +197,7 @@ struct ChatMsg {
     const char16_t* tag = nullptr;
     u32 agent = 0;
     u32 player = 0;
-    bool isCopy = false;                // it is shown elsewhere too
+    bool isCopy = false;                // it is also shown elsewhere
 };
 enum : u32 { BLURB_TITLE = 0x1, BLURB_FIRST = 0x2 };
 struct BlurbMsg { const char16_t* text; u32 flags; };
@@ -205,7 +205,7 @@ struct HintMsg {
     u32 key;
     const char16_t* text;
     u32 imageFile;
-    u32 durationMs;                     // 0: as long as it takes to read
+    u32 durationMs;                     // 0: depends on the length of the text
     u32 kind;
 };
 
@@ -216,26 +216,26 @@ struct NpcAnswerMsg {
     u32 skillOrPage;
 };
 struct NpcSkillMsg { u32 skill, agent; bool isUnlocked; };
-struct NpcTalkMsg { bool isCharacter; u32 agent; const char16_t* text; };       // text: null at the end
+struct NpcTalkMsg { bool isCharacter; u32 agent; const char16_t* text; };       // `text` is null at the end
 struct ServiceMsg { u32 agent, flags; };
 
-// Of an offer, and of the requests that its page sends.
+// Types of offers, and of the requests that their pages send.
 enum VendorKind : u32 {
     VENDOR_ACCOUNT_NAME, VENDOR_BUY, VENDOR_COLLECT, VENDOR_CRAFT, VENDOR_CUSTOMIZE, VENDOR_GUILD_SERVICE,
     VENDOR_GUILD_FACTION, VENDOR_GUILD_REGISTER = 8, VENDOR_GUILD_CAPE, VENDOR_LEARN_SKILL, VENDOR_SELL,
     VENDOR_TRADER_BUY, VENDOR_TRADER_SELL, VENDOR_UNLOCK_HERO, VENDOR_UNLOCK_ITEM, VENDOR_UNLOCK_SKILL,
 };
-// The offer of somebody who trades: what it holds depends on the kind, which names the page of the vendor window.
+// The offer of a vendor. The type determines the page of the vendor window, and which fields are used.
 struct VendorSkill { u32 skill; bool isKnown; };
 struct VendorOffer {
     u32 kind = 0;
     u32 agent = 0;
-    u32 price = 0;                      // in gold, of a service
-    bool isNew = false;                 // the first offer of a conversation
+    u32 price = 0;                      // in gold, for services
+    bool isNew = false;                 // the first offer of the conversation
     u32 values[3] = {};
-    std::span<const u32> list;          // mostly items
+    std::span<const u32> list;          // usually items
     const char16_t* text = nullptr;
-    u32 sample = 0;                     // an item like those that a collector wants
+    u32 sample = 0;                     // an example of the items that a collector wants
     std::span<const VendorSkill> skills;
 };
 struct VendorMsg { u32 kind, result; };
@@ -243,7 +243,7 @@ struct VendorListMsg { u32 kind; std::span<const u32> first, second; };
 struct VendorItemMsg { u32 kind, oldItem, newItem; };
 struct VendorHero {
     u32 hero, level, profession;
-    u32 look[2];
+    u32 appearance[2];
     bool isUnlocked;
 };
 struct VendorHeroesMsg { u32 kind; std::span<const VendorHero> heroes; };

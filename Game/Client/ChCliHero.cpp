@@ -35,7 +35,7 @@ void TellOrders(u32 agent) {
 }
 
 // A piece of a composite figure that shows an item.
-u32 PieceOf(u32 model, const ItemInfo& item) { return model | u32(item.look) << 16; }
+u32 PieceOf(u32 model, const ItemInfo& item) { return model | u32(item.dyeMaterial) << 16; }
 
 }  // namespace
 
@@ -102,7 +102,7 @@ void CharCliHeroSetAppearance2(u32 hero, u32 value) {
     if (!data)
         return GameMsgRefuse(__func__, hero, "Hero not in hero pool");
     data->appearance[1] = value;
-    NotifyWindows(UI_MSG_HERO_LOOK, *data);
+    NotifyWindows(UI_MSG_HERO_APPEARANCE, *data);
 }
 
 void CharCliHeroSetLevel(u32 agent, u32 level) {
@@ -228,7 +228,7 @@ void CharCliHeroCopyOwnAppearance(u32 hero, u32 custom) {
     if (!data)
         return GameMsgRefuse(__func__, hero, "Hero not in hero pool");
     CopyOwn(*data, custom);
-    NotifyWindows(UI_MSG_HERO_LOOK, *data);
+    NotifyWindows(UI_MSG_HERO_APPEARANCE, *data);
 }
 
 const ActiveHero* CharCliNextHero(u32& cursor) { return Context().heroes.Next(cursor); }

@@ -1,29 +1,29 @@
 #pragma once
 #include "Base/rtl/MapPoint.h"
 
-// The companions of the player: heroes, whom he owns and can take along, and pets.
+// The player's companions: heroes, which the player owns and can add to the party, and pets.
 
 constexpr u32 HERO_PIECES = 5;
 enum HeroMode : u32 { HERO_FIGHT, HERO_GUARD, HERO_AVOID, HERO_MODES };
 
-struct ActiveHero {                                         // one who is along
+struct ActiveHero {                                         // a hero in the party
     u32 hero;
     u32 agent;
     u32 inventory;
-    u32 mode;                                               // as the server told last, like the next two
+    u32 mode;                                               // as last sent by the server, like the next two
     MapPoint flag;
     u32 target;
 };
 struct HeroData {
     u32 hero;
-    u32 agent;                                              // 0: not along
+    u32 agent;                                              // 0: not in the party
     u32 level;
     u32 primary, secondary;
     u32 appearance[2];
     u32 option;
     bool isDisabled;
-    u32 custom;                                             // not 0: it has the name and look below, of a character
-    u32 pieces[HERO_PIECES];                                // model in the low half, flags in the high one
+    u32 custom;                                             // not 0: has the name and look of a character, as below
+    u32 pieces[HERO_PIECES];                                // model in the low half, flags in the high half
     u32 colors[HERO_PIECES];
     char16_t name[20];
 };
@@ -38,12 +38,12 @@ struct PetData {
     u32 freeMode;                                           // the last one without a target
 };
 
-const ActiveHero* CharCliNextHero(u32& cursor);             // null behind the last
+const ActiveHero* CharCliNextHero(u32& cursor);             // null after the last
 const ActiveHero* CharCliFindHeroByAgent(u32 agent);        // or null
-// What the player wants of it
-MapPoint CharCliGetHeroFlag(u32 agent);                     // where it stands
-u32  CharCliGetHeroMode(u32 agent);                         // HERO_MODES: it isn't along
-u32  CharCliGetHeroTarget(u32 agent);                       // whom it attacks, 0: whom it likes
+// The player's orders for a hero
+MapPoint CharCliGetHeroFlag(u32 agent);                     // position of its flag
+u32  CharCliGetHeroMode(u32 agent);                         // HERO_MODES: not in the party
+u32  CharCliGetHeroTarget(u32 agent);                       // the agent to attack, 0: any
 u32  CharCliGetHeroCount();
 const HeroData* CharCliNextHeroData(u32& cursor);
 const HeroData* CharCliFindHeroData(u32 hero);              // or null

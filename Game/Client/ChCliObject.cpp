@@ -188,7 +188,7 @@ bool CharacterObject::WalkDirection(Vec2 direction, Vec2 way, u32 facing) {
             AgSetFacing(agent, direction, facing);
         }
         m_speed = speeds[facing];
-        m_walkFacing = AG_FACING_KEPT;
+        m_walkFacing = AG_FACING_UNCHANGED;
         const f32 ahead = Vec2Dot(DirectionTo(position, left[0]), m_lastFacing) + 0.01f;
         Start(left, std::clamp(ahead, SLOWEST, 1.0f) * m_speed);
     }

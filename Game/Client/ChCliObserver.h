@@ -3,7 +3,7 @@
 
 #include <optional>
 
-// Ranks the teams around what the player watches, and tells the windows every few seconds.
+// Ranks the teams by their distance from what the player observes, and notifies the windows every few seconds.
 class ChCliObserver final : public AgTimerNode {
 public:
     void ObserveAgent(u32 agent);
@@ -14,5 +14,5 @@ public:
     void Update(u32 now) override;
 
 private:
-    u32 m_agent = 0, m_marker = 0;                      // one of them, or neither
+    u32 m_agent = 0, m_marker = 0;                      // at most one of them is set
 };

@@ -362,12 +362,12 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
     const auto isFriendly = [agent] { return CharCliIsFriendlyRelation(CharCliGetAgentRelation(agent)); };
     switch (targetKind) {
     case SKILL_ON_SELF: return isAlive && isSelf;
-    case SKILL_ON_ANYBODY: return isAlive;
+    case SKILL_ON_ANY: return isAlive;
     case SKILL_ON_OTHERS: return isAlive && !isSelf;
     case SKILL_ON_FRIEND: return isAlive && isFriendly();
     case SKILL_ON_OTHER_FRIEND: return isAlive && isFriendly() && !isSelf;
     case SKILL_ON_FOE:
-    case SKILL_ON_FOE_TOO: return isAlive && !isFriendly();
+    case SKILL_ON_FOE_2: return isAlive && !isFriendly();
     case SKILL_ON_DEAD_MEMBER:
         return !isAlive && !isSelf && PyCliHasMember(agent, object->IsPlayer() ? object->Number() : 0);
     case SKILL_ON_DEAD_PET: {
@@ -375,8 +375,8 @@ bool CharCliAgentMatchesTarget(u32 targetKind, u32 agent) {
         return !isAlive && CharCliFindPet(agent, pet) && pet.owner == own->agent;
     }
     case SKILL_ON_RESIDENT: return isAlive && flags & CHAR_RESIDENT;
-    case SKILL_ON_NOBODY:
-    case SKILL_ON_NOBODY_EITHER: return false;
+    case SKILL_ON_NONE:
+    case SKILL_ON_NONE_2: return false;
     case SKILL_ON_DEAD_PLAYER: return !isAlive && !(object->CombatFlags() & COMBAT_ACTIVE) && flags & CHAR_IS_PLAYER;
     case SKILL_ON_PLAYER: return isAlive && object->IsPlayer();
     case SKILL_ON_OTHER_PLAYER: return isAlive && object->IsPlayer() && !isSelf;

@@ -2,14 +2,14 @@
 #include "Base/rtl/Array.h"
 #include "Base/rtl/MapPoint.h"
 
-// The player's quests, and the one that the compass leads to.
+// The player's quests, and the current one, which the compass points to.
 
 constexpr u32 QUEST_NONE = ~0u;
 constexpr u32 QUEST_NO_MAP = 877;
 
 enum QuestFlag : u32 { QUEST_HAS_DETAILS = 0x1, QUEST_HAS_MARKER = 0x2 };
 
-// The server names the texts first and sends the details when somebody wants to read them. No text is null.
+// The server sends the names first, and the details when they are displayed. Texts are never null.
 struct QuestInfo {
     const char16_t* category;
     const char16_t* name;
@@ -23,9 +23,9 @@ struct QuestDetails {
 };
 
 u32  CharCliNextQuestId(u32& cursor);                       // QUEST_NONE at the end
-QuestInfo CharCliGetQuestInfo(u32 quest);                   // it must be in the log, here and below
-bool CharCliGetQuestDetails(u32 quest, QuestDetails& out);  // false: they haven't come yet
-const TBitArray& CharCliGetQuestFlags();                    // quests that were completed
+QuestInfo CharCliGetQuestInfo(u32 quest);                   // the quest must be in the log, here and below
+bool CharCliGetQuestDetails(u32 quest, QuestDetails& out);  // false: they haven't been received yet
+const TBitArray& CharCliGetQuestFlags();                    // completed quests
 
 struct CurrentQuest {
     u32 quest = 0;                                          // 0: none
@@ -36,5 +36,5 @@ CurrentQuest CharCliGetCurrentQuest();
 void CharCliSetCurrentQuest(u32 quest);
 void CharCliClearCurrentQuest();
 
-void CharCliSendQuestLogAction(u32 quest);                  // gives the quest up
-void CharCliSendQuestChallengeAction(u32 quest);            // asks for its details
+void CharCliSendQuestLogAction(u32 quest);                  // abandons the quest
+void CharCliSendQuestChallengeAction(u32 quest);            // requests its details

@@ -1,7 +1,7 @@
 #pragma once
 #include "Net/Msg/MsgTable.h"
 
-// The character client's ends of the messages in Net/Conn/CharMsg.cpp, and what its modules say to each other.
+// The character client's handlers for the messages in Net/Conn/CharMsg.cpp, and functions that its modules share.
 
 // Players and characters
 void CharCliStoreNpcDefinition(u32 number, u32 modelFile, u32 skinFile, u32 shape, u32 value, u32 flags,
@@ -14,12 +14,12 @@ void CharCliSetPlayerLink(u32 player, u32 value);
 void CharCliSetPlayerLeader(u32 player, u32 leader);
 void CharCliSetPlayerGroupValue(u32 player, u32 value);
 void CharCliAddKnownCharacter(u32 agent, u32 team, u32 definition);
-void CharCliOnMsg62(u32 agent);                                 // an agent leaves the game
+void CharCliOnMsg62(u32 agent);                                 // an agent has left the game
 void CharCliSetShownDefinition(u32 agent, u32 number);
 void CharCliOnMsg176(const char16_t* name);                     // the player's name
-void CharCliOnMsg243(u32 group);                                // the player's side
+void CharCliOnMsg243(u32 group);                                // the player's group
 
-// Texts in pieces, and the messages that say what they are
+// Texts are sent in parts, followed by a message that says how to display them.
 void CharCliAppendServerText(const char16_t* piece);
 void CharCliAppendNoticeText(const char16_t* piece);
 void CharCliPostChatLine(u32 player, u32 channel);
@@ -42,22 +42,22 @@ void CharCliQuestSetMarker(u32 id, MapPoint point, u32 map);
 void CharCliQuestMove(u32 id, MapPoint point, u32 map);
 void CharCliQuestSetCurrent(u32 id, MapPoint point, u32 map);
 
-// Looks, equipment and what agents do
+// Looks, equipment and actions of agents
 void CharCliEquipSlot(u32 agent, u32 slot, u32 item);
 void CharCliOnMsg109(u32 agent, u32 first, u32 second);         // what an agent holds
-// All that an agent wears
+// The whole equipment of an agent
 void CharCliOnMsg110(u32 agent, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i);
 void CharCliSetAgentModelWord(u32 agent, u32 shape);
 void CharCliSetAgentName(u32 agent, const char16_t* name);
-// What an agent does, mostly to another one: attacks, skills and what they hit. The kinds stand at its definition.
+// An action of an agent, usually on another one: attacks, skills and hits. CharProperty.h lists the kinds.
 void CharCliAgentProperty(u32 kind, u32 agent, u32 other, u32 value);
-// The same kinds without another agent: model, level, gestures and so on
+// The same kinds without a target: model, level, emotes and so on
 void CharCliOnMsg160(u32 kind, u32 agent, u32 value);
-// Damage, health, energy and their rates: what one agent does to another. The kinds stand at its definition.
+// Damage, health, energy and their rates, as caused by another agent. CharProperty.h lists the kinds.
 void CharCliAgentAnimationProperty(u32 kind, u32 agent, u32 other, f32 value);
 // The same kinds without another agent
 void CharCliOnMsg163(u32 kind, u32 agent, f32 value);
-void CharCliOnMsg91(u32 flags);                                 // what is different here: skill bars, figures
+void CharCliOnMsg91(u32 flags);                                 // what is different on this map: skill bars, models
 
 // Points and titles
 void CharCliSetCounters(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f, u32 g, u32 h, u32 i, u32 j, u32 k, u32 l, u32 m,
@@ -77,27 +77,27 @@ void CharCliCellMapSlice(std::span<const u32> words);
 void CharCliCellMapMark(u32 x, u32 y);
 void CharCliOnMsg149(std::span<const u32> a, std::span<const u32> b, std::span<const u32> c, std::span<const u32> d,
                      std::span<const u32> e);                   // all five sets of maps
-void CharCliOnMsg150(u32 map, u32 flags);                       // how a mission was done
-void CharCliOnMsg154(u32 map, u32 isNews);                      // a map is open now
-void CharCliOnMsg251(std::span<const u32> words);               // all maps that were cleared
-void CharCliOnMsg252(u32 map, u32 a, u32 c);                    // a map was cleared
-void CharCliOnMsg253(u32 first, u32 second);                    // enemies left and defeated
+void CharCliOnMsg150(u32 map, u32 flags);                       // the completion of a mission
+void CharCliOnMsg154(u32 map, u32 isNews);                      // a map is available now
+void CharCliOnMsg251(std::span<const u32> words);               // all maps on which the enemies were defeated
+void CharCliOnMsg252(u32 map, u32 a, u32 c);                    // all enemies on a map were defeated
+void CharCliOnMsg253(u32 first, u32 second);                    // enemies remaining and defeated
 // Sets a marker on the map
 void CharCliOnMsg141(u32 number, MapPoint point, u32 tint, u32 flags, u32 iconFile, const char16_t* text);
 void CharCliOnMsg143(u32 number);                               // removes a marker from the map
 void CharCliOnMsg144(u32 number, u32 tint);                     // changes a marker's colour
 void CharCliOnMsg145(u32 number, u32 iconFile);                 // changes a marker's icon
-void CharCliOnMsg103(MapPoint flag);                            // where the whole party is to go
-void CharCliOnMsg113(u32 agent);                                // an agent that can be hired
+void CharCliOnMsg103(MapPoint flag);                            // the flag of the whole party
+void CharCliOnMsg113(u32 agent);                                // an agent that can be hired here
 void CharCliOnMsg148(u32 agent, u32 value);                     // a value of an agent
 void CharCliOnMsg186(const char16_t* text, u32 flags);          // a line about the mission
 void CharCliOnMsg187();                                         // removes the lines about the mission
 void CharCliOnMsg188(u32 objective, u32 flags, const char16_t* text);  // adds an objective
-void CharCliOnMsg189(u32 objective);                            // an objective is reached
-void CharCliOnMsg190(u32 objective, const char16_t* text);      // an objective reads otherwise now
+void CharCliOnMsg189(u32 objective);                            // an objective was completed
+void CharCliOnMsg190(u32 objective, const char16_t* text);      // the text of an objective has changed
 void CharCliOnMsg112(u32 word);                                 // not 0: the party's mode can be chosen
-void CharCliOnMsg124(u32 word);                                 // kept; no window shows it
-void CharCliOnMsg125(u32 word);                                 // kept; no window shows it
+void CharCliOnMsg124(u32 word);                                 // stored, but not displayed
+void CharCliOnMsg125(u32 word);                                 // stored, but not displayed
 void CharCliDialogOpen(const char16_t* text, u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
 void CharCliDialogSetText(const char16_t* text);
 void CharCliDialogSetValues(u32 a, u32 b, u32 c, u32 d, u32 e, u32 f);
@@ -114,7 +114,7 @@ void CharCliSkillbarClearAdrenaline(u32 agent);
 void CharCliSkillbarSetAdrenaline(u32 agent, u32 skill, u32 copy, u32 value);
 void CharCliSkillbarSpendAdrenaline(u32 agent, u32 skill, u32 copy);
 void CharCliSkillbarPendingAdd(u32 agent, u32 skill, u32 copy);
-void CharCliOnMsg229(u32 agent, u32 skill, u32 copy);           // somebody has begun to use a skill
+void CharCliOnMsg229(u32 agent, u32 skill, u32 copy);           // an agent has started to use a skill
 void CharCliSkillbarPendingRemove(u32 agent, u32 skill, u32 copy);
 void CharCliSkillbarStartRecharge(u32 agent, u32 skill, u32 copy, u32 seconds);
 void CharCliSkillbarEndRecharge(u32 agent, u32 skill, u32 copy);
@@ -144,7 +144,7 @@ void CharCliProfessionRemove(u32 agent);
 void BuffSourceAdd(u32 target, u32 agent, u32 skill, u32 value, u32 id);
 void BuffSourceRemove(u32 agent, u32 id);
 void BuffTargetAdd(u32 agent, u32 source, u32 skill, u32 value, u32 id);
-void CharCliOnMsg66(u32 agent, u32 skill, u32 value, u32 id, f32 seconds);  // a buff that ends by itself
+void CharCliOnMsg66(u32 agent, u32 skill, u32 value, u32 id, f32 seconds);  // an effect that ends by itself
 void BuffTargetExtendTimed(u32 agent, u32 value, u32 id, f32 seconds);
 void BuffTargetRemove(u32 agent, u32 id);
 void CharCliBuffRemoveAgent(u32 agent);
@@ -153,7 +153,7 @@ void CharCliBuffRemoveAgent(u32 agent);
 void HeroActivate(u32 hero, u32 agent, u32 inventory, u32 mode);
 void HeroDataAdd(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                  u32 isDisabled);
-// A hero with a look of his own
+// A hero with the look of a character
 void CharCliOnMsg116(u32 hero, u32 level, u32 primary, u32 secondary, u32 appearanceA, u32 appearanceB, u32 option,
                      u32 isDisabled, u32 custom, u32 pieceA, u32 pieceB, u32 pieceC, u32 pieceD, u32 pieceE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, const char16_t* name);
@@ -177,83 +177,83 @@ void CharCliVitalsOnProperty(u32 kind, u32 agent, u32 value);
 void CharCliVitalsOnChange(u32 kind, u32 agent, f32 change);
 void CharCliVitalsSetPoolB(u32 agent, f32 fraction, f32 rate);
 void CharCliVitalsSetFlags(u32 agent, u32 flags);
-void CharCliOnMsg242(u32 agent, u32 flags);                     // an agent's state, in time with what it does
+void CharCliOnMsg242(u32 agent, u32 flags);                     // an agent's state, in sync with its animations
 void CharCliObserveAgent(u32 agent);
 void CharCliObserveMarker(u32 marker);
 void CharCliOnMsg192(std::span<const u32> values);              // values for the next message 194
 void CharCliScoreLoad(u32 samples, u32 seriesMask);
 void CharCliScoreAddSample(u32 sample, u32 seriesMask);
 
-// What is only passed on
+// Messages that are only passed on
 void CharCliOnMsg52(const char16_t* text);                      // an announcement over the view
-void CharCliOnMsg53(u32 party, u32 value);                      // the target that a player calls
-void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor);   // how fast an agent strikes
+void CharCliOnMsg53(u32 party, u32 value);                      // the target called by a player
+void CharCliOnMsg54(u32 agent, f32 seconds, f32 speedFactor);   // an agent's attack speed
 // A caption over the view
 void CharCliOnMsg61(const char16_t* title, const char16_t* subtitle, u32 isBig, u32 color);
-void CharCliOnMsg69(f32 strength, f32 seconds);                 // the camera shakes
-// The camera shakes, less with the distance from an agent
+void CharCliOnMsg69(f32 strength, f32 seconds);                 // shakes the camera
+// Shakes the camera, weaker with the distance from an agent
 void CharCliOnMsg70(f32 strength, f32 seconds, u32 agent);
-// The camera shakes, less with the distance from a place
+// Shakes the camera, weaker with the distance from a point
 void CharCliOnMsg71(f32 strength, f32 seconds, MapPoint point);
 void CharCliOnMsg107(u32 fifths, u32 preset);                   // an effect over the whole screen
-void CharCliOnMsg78(u32 a, u32 c, u32 b);                       // a quest is done, with its reward
-void CharCliOnMsg108(u32 a, u32 c, u32 b);                      // a mission is done, with its reward
-void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b);  // what is new about a map, with its reward
+void CharCliOnMsg78(u32 a, u32 c, u32 b);                       // a quest was completed, with its reward
+void CharCliOnMsg108(u32 a, u32 c, u32 b);                      // a mission was completed, with its reward
+void CharCliOnMsg151(u32 flagsB, u32 flagsA, u32 a, u32 c, u32 b);  // new completion of a map, with its reward
 void CharCliOnMsg153(u32 kind, u32 a, u32 b, u32 c);            // a reward for the next message 152
-void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission is done, with these rewards
+void CharCliOnMsg152(u32 rank, const char16_t* title);          // a mission was completed; message 153 has its rewards
 void CharCliOnMsg106(u32 file);                                 // a file that will be needed
 void CharCliOnMsg122(u32 key, const char16_t* text, u32 seconds, u32 imageFile, u32 kind);    // shows a hint
 void CharCliOnMsg123(u32 key);                                  // removes a hint
 // An answer that the player can choose
 void CharCliOnMsg126(u32 icon, const char16_t* text, u32 answer, u32 skillOrPage);
-void CharCliOnMsg130(u32 agent, u32 skill);                     // a skill that somebody teaches
+void CharCliOnMsg130(u32 agent, u32 skill);                     // a skill offered by a trainer
 void CharCliOnMsg131(u32 agent, u32 kind, u32 value);           // opens the storage or another service
-void CharCliOnMsg132(std::span<const u32> values);              // a list, in pieces, for a later message
+void CharCliOnMsg132(std::span<const u32> values);              // a list for a later message, in parts
 void CharCliOnMsg217(std::span<const u32> values);              // a second list for a later message
-void CharCliOnMsg225(u32 list, std::span<const u32> values);    // a piece of the first or the second list
+void CharCliOnMsg225(u32 list, std::span<const u32> values);    // a part of the first or second list
 void CharCliOnMsg213();                                         // skills that can be captured
-void CharCliOnMsg214();                                         // no skill can be captured
-void CharCliOnMsg197(u32 agent);                                // whose the next offer is
-void CharCliOnMsg196(u32 kind, u32 price);                      // an offer of a price alone
-void CharCliOnMsg198(u32 kind, const char16_t* text);           // an offer of a sample and a list of items
-void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);  // an offer of a price and a list
+void CharCliOnMsg214();                                         // no skills can be captured
+void CharCliOnMsg197(u32 agent);                                // the vendor of the next offer
+void CharCliOnMsg196(u32 kind, u32 price);                      // an offer with only a price
+void CharCliOnMsg198(u32 kind, const char16_t* text);           // an offer with a sample and a list of items
+void CharCliOnMsg200(u32 kind, u32 price, std::span<const u32> values);  // an offer with a price and a list
 void CharCliOnMsg201(u32 kind, u32 first, u32 second);          // an offer of two values
 void CharCliOnMsg202(u32 kind, u32 value);                      // an offer of one value
 void CharCliOnMsg203(u32 kind, u32 value);                      // an offer of a value and a list
 void CharCliOnMsg204(u32 kind);                                 // an offer of skills to learn
 void CharCliOnMsg206(u32 kind, u32 first, u32 second, u32 third);  // an offer of materials to trade
-void CharCliOnMsg133(u32 kind);                                 // items that the vendor takes
+void CharCliOnMsg133(u32 kind);                                 // items that the vendor buys
 void CharCliOnMsg134(u32 kind);                                 // what the vendor pays for them
 void CharCliOnMsg226(u32 kind);                                 // skills to unlock
 void CharCliOnMsg120(u32 kind, MsgRowList<u16, u8, u32, u32, u8> rows);  // heroes to unlock
-void CharCliOnMsg199(u32 kind, u32 result);                     // a deal was refused
-void CharCliOnMsg205(u32 kind);                                 // a deal is done
-void CharCliOnMsg207(u32 oldItem, u32 newItem);                 // an item in the offer has changed
-void CharCliOnMsg248(u32 item, u32 price);                      // what an item costs
+void CharCliOnMsg199(u32 kind, u32 result);                     // a deal failed
+void CharCliOnMsg205(u32 kind);                                 // a deal was completed
+void CharCliOnMsg207(u32 oldItem, u32 newItem);                 // an item in the offer was replaced
+void CharCliOnMsg248(u32 item, u32 price);                      // the price of an item
 void CharCliOnMsg135(u32 slot, u32 appearance, u32 count, u32 itemA, u32 itemB, u32 itemC, u32 itemD, u32 itemE,
                      u32 colorA, u32 colorB, u32 colorC, u32 colorD, u32 colorE, u32 flagsA, u32 flagsB, u32 flagsC,
-                     u32 flagsD, u32 flagsE);                   // dresses a mannequin
+                     u32 flagsD, u32 flagsE);                   // sets the equipment of a mannequin
 void CharCliOnMsg136(u32 slot);                                 // removes a mannequin
-void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing);  // where a mannequin stands
-void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points);  // somebody draws on the compass
-void CharCliOnMsg147(u32 point, u32 color);                     // somebody points at a place on it
-// An agent speaks, also in the chat
+void CharCliOnMsg137(u32 slot, const Vec3& position, Vec2 facing);  // the position of a mannequin
+void CharCliOnMsg146(u32 player, u32 stroke, std::span<const u32> points);  // a player draws on the compass
+void CharCliOnMsg147(u32 point, u32 color);                     // a player pings a point on the compass
+// An agent speaks; the text also appears in the chat
 void CharCliOnMsg159(u32 agent, const char16_t* name, u32 isImportant, const char16_t* text);
 void CharCliOnMsg166(u32 agent, const char16_t* text);          // an agent speaks
-void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint);  // an effect at a place
-void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32);  // an agent shoots
-void CharCliOnMsg168(u32 agent, u32 key, u32 result);           // what the shot of an agent has done
+void CharCliOnMsg162(MapPoint point, u32 agent, u32 effect, u32 scale, u32 tint);  // an effect at a point
+void CharCliOnMsg165(u32 agent, MapPoint target, f32 seconds, u32 effect, u32 key, u32);  // an agent fires a projectile
+void CharCliOnMsg168(u32 agent, u32 key, u32 result);           // the result of an agent's projectile
 void CharCliOnMsg167(u32 agent, u32 primary, u32 secondary);    // an agent's professions
-void CharCliOnMsg169(MapPoint point, u32 file);                 // a sound at a place
+void CharCliOnMsg169(MapPoint point, u32 file);                 // a sound at a point
 void CharCliOnMsg170(u32 agent, u32 file);                      // an agent makes a sound
-void CharCliOnMsg172();                                         // all agents are there
-void CharCliOnMsg173(u32 agent, u32 select);                    // whom an observer follows
-void CharCliOnMsg174(u32 marker, u32);                          // the place that an observer looks at
+void CharCliOnMsg172();                                         // all agents have been sent
+void CharCliOnMsg173(u32 agent, u32 select);                    // the agent that an observer follows
+void CharCliOnMsg174(u32 marker, u32);                          // the point that an observer watches
 void CharCliOnMsg182(std::span<const u8> record);               // the character's settings
-void CharCliOnMsg185();                                         // reminds of an offer for the last time
-void CharCliOnMsg191(u32 agent);                                // an agent is to be dressed anew
-// How a match stands
+void CharCliOnMsg185();                                         // the last reminder of an offer
+void CharCliOnMsg191(u32 agent);                                // an agent's equipment has changed
+// The score of a match
 void CharCliOnMsg193(u32 colorA, u32 colorB, u32 value, const char16_t* textA, const char16_t* textB);
-void CharCliOnMsg224(u32 agent, u32 seed);                      // a sealed deck is dealt
-void CharCliOnMsg249(u32 agent);                                // an agent's skills, attributes and buffs go
+void CharCliOnMsg224(u32 agent, u32 seed);                      // deals a sealed deck
+void CharCliOnMsg249(u32 agent);                                // removes an agent's skills, attributes and effects
 void CharCliOnMsg254(const char16_t* name, u32 flag);           // a player who can be reported

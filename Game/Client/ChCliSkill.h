@@ -5,8 +5,8 @@
 
 // Skill bars, and the skills that the player's character has learnt.
 //
-// A bar may hold the same skill more than once: its copies are numbered from 0 in the order of their slots, and a skill
-// with its copy names a slot wherever it is moved. Agents without a bar have eight empty slots.
+// A bar may contain the same skill several times. Its copies are numbered from 0, in the order of their slots. A skill
+// and its copy number identify a slot even after the skill was moved. Agents without a bar have eight empty slots.
 
 constexpr u32 SKILLBAR_SLOTS = 8;
 constexpr u32 SKILL_RECHARGE_NEVER = 0x7FFFFFFF;
@@ -16,20 +16,20 @@ struct SkillCopy { u32 skill = 0, copy = 0; };              // skill 0: empty
 SkillCopy CharCliGetSkillbarSlot(u32 agent, u32 slot);
 u32  CharCliSkillbarGetShownAdrenaline(u32 agent, u32 slot);        // 25 for each strike
 u32  CharCliSkillbarGetRecharge(u32 agent, u32 slot);               // ms left; 0: ready
-bool CharCliSkillbarGetSlotFlag(u32 agent, u32 slot);               // the hero doesn't use it by itself
+bool CharCliSkillbarGetSlotFlag(u32 agent, u32 slot);               // the hero doesn't use it automatically
 bool CharCliSkillbarIsSlotPending(u32 agent, u32 slot);
 bool CharCliSkillbarIsSlotActive(u32 agent, u32 slot);
 
-u32  CharCliIsSkillUnlocked(u32 skill);                             // how many copies were learnt
+u32  CharCliIsSkillUnlocked(u32 skill);                             // number of learnt copies
 bool CharCliNextUnlockedSkill(u32& cursor, u32& skill, u32& count);
-// All skills of a campaign and profession that a template may hold; begin with skill 0.
+// Enumerates the skills of a campaign and profession that templates can contain; begin with skill 0.
 bool CharCliNextSkillByKeys(u32 chapter, u32 profession, u32& skill);
 
-// Changes to the bar show at once. They are refused in a combat instance.
+// Changes to the bar are visible at once. They are refused in combat instances.
 void CharCliSkillbarChangeSlot(u32 agent, u32 slot, u32 skill, u32 copy);
 void CharCliSkillbarChangeAll(u32 agent, std::span<const u32> skills);
 void CharCliSkillbarAwait(u32 agent);               // the server may answer the last request with the whole bar
-void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to);          // exchanges the two
+void CharCliSkillbarMoveSlot(u32 agent, u32 from, u32 to);          // swaps them
 
 void CharCliUseSkill(u32 agent, u32 slot, u32 target, bool announce);
 void CharCliSkillbarUseHeroSkill(u32 agent, u32 slot, u32 target);

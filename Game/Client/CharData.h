@@ -1,9 +1,9 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Rules of the game that the client computes itself.
+// Game rules that the client evaluates itself.
 
-// The looks of a character, packed into one word.
+// The appearance of a character, packed into one word.
 enum CharAppearance : u32 {
     CHAR_FACE, CHAR_HAIR_COLOR, CHAR_HAIR_STYLE, CHAR_PROFESSION, CHAR_CAMPAIGN, CHAR_SIZE, CHAR_SEX, CHAR_SKIN_COLOR,
     CHAR_APPEARANCE_FIELDS,
@@ -12,15 +12,15 @@ u32 CharCliPackAppearance(u32 field, u32 value);
 u32 CharCliUnpackAppearance(u32 field, u32 appearance);
 
 u32 CharDataGetLevel(u32 experience);
-u32 CharDataGetLevelStart(u32 level);                   // the experience it needs
+u32 CharDataGetLevelStart(u32 level);                   // the experience required for it
 
 constexpr u32 CHAR_MAX_RANK = 12;                       // of an attribute
 constexpr u32 CHAR_NO_COST = ~0u;
-u32 CharDataGetRankCost(u32 rank);                      // attribute points, from the rank below
-u32 CharDataGetNextRankCost(u32 rank);                  // CHAR_NO_COST behind the last
-u32 CharCliGetSkillPrice(u32 learned);                  // gold, for one who has bought so many
+u32 CharDataGetRankCost(u32 rank);                      // attribute points to raise it from the rank below
+u32 CharDataGetNextRankCost(u32 rank);                  // CHAR_NO_COST after the last
+u32 CharCliGetSkillPrice(u32 learned);                  // in gold, for a character that has bought this many
 
-// Health or energy: a quantity that changes evenly between two words of the server. Times are AgGetTime's.
+// Health or energy, which changes at a constant rate between updates from the server. Times are those of AgGetTime.
 class CharPool {
 public:
     f32  ValueAt(u32 time) const;
@@ -29,7 +29,7 @@ public:
     void SetFraction(u32 time, f32 fraction);
     void SetMaximum(u32 time, u32 maximum, bool adjustValue);
     void SetRate(u32 time, f32 perSecond);
-    void Add(u32 time, f32 base, f32 change);           // to that base, within the same bounds
+    void Add(u32 time, f32 base, f32 change);           // sets the value to base + change, within the limits
 
 private:
     f32 m_value = 1, m_maximum = 1, m_rate = 0;

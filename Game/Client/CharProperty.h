@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What messages 160 to 164 say of an agent: what it does, how it looks, and how its bars change. The last two of them
-// measure something: damage, a bar's share or its change in a second.
+// The properties of agents in messages 160 to 164: actions, looks, and changes of health and energy. The last two
+// messages have a fraction or a rate as their value.
 enum CharProperty : u32 {
     PROPERTY_MODEL = 0, PROPERTY_HIT = 1, PROPERTY_RELEASE = 2, PROPERTY_CANCEL_ATTACK = 3, PROPERTY_ATTACK = 4,
     PROPERTY_AURA_ON = 6, PROPERTY_AURA_OFF = 7, PROPERTY_HALT = 8, PROPERTY_SHAKE = 9, PROPERTY_PREPARED_VALUE = 10,

@@ -5,12 +5,12 @@
 #include <span>
 #include <vector>
 
-// What the auth server keeps for each character, so that it can be shown before a game server is asked.
+// What the auth server stores for each character, so that it can be displayed before connecting to a game server.
 struct CharSummary {
     static constexpr u32 MAX_ITEMS = 5;
     static constexpr u32 FIRST_MARKER = 0x6E657762;
     struct Item {
-        u32 id = 0, color = 0, dye = 0;           // as CompositePlayerSetItem takes them
+        u32 id = 0, color = 0, dye = 0;           // as passed to CompositePlayerSetItem
         bool operator==(const Item&) const = default;
     };
 
@@ -19,10 +19,10 @@ struct CharSummary {
     u32 level = 0;
     u32 secondary = 0;                            // profession
     bool isPvp = false;
-    bool stateBit = false;                        // the helm is shown
+    bool stateBit = false;                        // whether the helm is displayed
     std::vector<Item> items;
 
-    // Where it comes back to
+    // Where the character returns to
     u32 map = 0;
     u32 marker = FIRST_MARKER;
     std::array<u32, 4> instance = {};             // zeros: none
@@ -30,5 +30,5 @@ struct CharSummary {
     bool operator==(const CharSummary&) const = default;
 };
 
-bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& out);      // false leaves it as it was
+bool CharSummaryDecode(std::span<const u8> bytes, CharSummary& out);      // false leaves `out` unchanged
 std::vector<u8> CharSummaryEncode(const CharSummary& summary);            // at most 64 bytes

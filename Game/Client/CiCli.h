@@ -1,24 +1,24 @@
 #pragma once
 #include "Base/rtl/Math.h"
 
-// Cinematics: while one runs the world is shown without the player's windows, through a camera of its own.
-// Their scripts are not played: a cinematic that has one ends with the next tick.
+// Cinematics: while one is playing, the windows are hidden and it controls the camera. Scripts aren't supported: a
+// cinematic that has one ends at the next tick.
 
 bool CiCliIsCinematicRunning();
-void CiCliRequestSkip();                            // this player's vote for it
+void CiCliRequestSkip();                            // votes to skip it
 void CiCliTick();
 void CiCliReset();
 
 struct CinematicCamera {
     Vec3 eye, target;
     f32  fieldOfView;
-    bool hasEnded;                                  // the game's own camera takes over
-    bool blends;                                    // from where the camera was
+    bool hasEnded;                                  // the game's camera takes over
+    bool blends;                                    // starts from the current camera position
 };
 CinematicCamera CiCliGetCinematicCamera();
 
 enum CinematicClientEvent : u32 {
-    UI_MSG_CINEMATIC_BEGAN = 0x10000075,            // u32: 1 with a script
+    UI_MSG_CINEMATIC_BEGAN = 0x10000075,            // u32: 1 if it has a script
     UI_MSG_CINEMATIC_ENDED = 0x10000079,
     UI_MSG_CINEMATIC_VOTES = 0x10000074,            // CinematicVotesMsg
     UI_MSG_CINEMATIC_NO_SKIP = 0x1000007A,
@@ -26,9 +26,9 @@ enum CinematicClientEvent : u32 {
     UI_MSG_CINEMATIC_TITLE = 0x10000077,            // CinematicTitleMsg
     UI_MSG_CINEMATIC_FADE_IN = 0x1000007B,          // CinematicFadeMsg, only its seconds
     UI_MSG_CINEMATIC_FADE = 0x1000007C,             // CinematicFadeMsg
-    UI_MSG_GET_CAMERA_VIEW = 0x1000006E,            // CameraView, which the game view fills in
+    UI_MSG_GET_CAMERA_VIEW = 0x1000006E,            // CameraView, filled in by the game view
 };
-struct CinematicVotesMsg { u32 votes, players; };   // for skipping it; 0 players: not shown
+struct CinematicVotesMsg { u32 votes, players; };   // votes to skip it; 0 players: not displayed
 struct CinematicCaptionMsg { const char16_t* text; u32 ms; };
 struct CinematicTitleMsg { const char16_t* title; const char16_t* subtitle; u32 ms; };
 struct CinematicFadeMsg { f32 seconds; u32 color = 0xFF000000; u32 stageOperation = 7; };
@@ -37,7 +37,7 @@ struct CameraView {
     f32  fieldOfView = 0;                           // radians
 };
 
-// Its ends of the messages in Net/Conn/CiMsg.cpp
+// Handlers for the messages in Net/Conn/CiMsg.cpp
 void CiCliOnNoVotes();
 void CiCliOnVotes(u32 votes, u32 players);
 void CiCliOnShowVotes(u32 on);

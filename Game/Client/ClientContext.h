@@ -3,7 +3,7 @@
 
 #include <map>
 
-// The record that a client keeps in its slot of the current event context: made when it is first asked for, and gone
+// The state that a client keeps in its slot of the current event context. It is created when first used, and destroyed
 // with the context.
 template <typename T, PropSlot slot>
 class ClientContext {
@@ -22,7 +22,7 @@ private:
     }();
 };
 
-// Both give null when there is no such record.
+// These return null if there is no such record.
 template <typename Table>
 auto* ClientFind(Table& table, const typename Table::key_type& key) {
     const auto found = table.find(key);

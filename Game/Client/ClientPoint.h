@@ -3,11 +3,11 @@
 
 #include <cmath>
 
-// Whether a server's point can lie on any map. Cameras, grids and sounds can't compute with the others.
+// Returns true if a point from the server can be on a map. Cameras, grids and sounds can't handle others.
 inline bool ClientIsValidPoint(const MapPoint& point) {
     constexpr f32 furthest = 1e6f;
     return std::fabs(point.x) <= furthest && std::fabs(point.y) <= furthest;
 }
 
-// For flags and marks, which may be nowhere.
+// For flags and markers, which may be unset.
 inline MapPoint ClientValidPointOrNone(const MapPoint& point) { return ClientIsValidPoint(point) ? point : MapPoint(); }

@@ -73,7 +73,7 @@ void WriteDump() {
     char16_t documents[OsPathMax], folder[OsPathMax], path[OsPathMax];
     InGetDocumentsFolder(documents, OsPathMax);
     PathJoin(folder, documents, u"ChatDumps", OsPathMax);
-    OsCreateDirectoryPath(folder, OsPathWhole);
+    OsCreateDirectoryPath(folder, OsPathWithParents);
     for (u32 number = 1; number <= lastNumber; ++number) {
         PathJoin(path, folder, StrFormatW(u"tv%03u.txt", number).c_str(), OsPathMax);
         if (OsPathIsFile(path))

@@ -3,6 +3,6 @@
 
 constexpr u32 UI_MSG_CHAT_FILTER_CHANGED = 0x1000013C;      // u32: the level that the player has chosen
 
-// Puts hyphens in place of bad words, those built in and those of the server's list. The length stays.
-void CtFilterText(char16_t* text, u32 level);       // level: of PrGetChatFilterLevel
-void CtFilterReset();                               // the server's list is read again when it is next needed
+// Replaces offensive words by hyphens, using the built-in list and the server's. The length stays the same.
+void CtFilterText(char16_t* text, u32 level);       // level: as returned by PrGetChatFilterLevel
+void CtFilterReset();                               // reloads the server's list when it is next needed

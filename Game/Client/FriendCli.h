@@ -1,8 +1,8 @@
 #pragma once
 #include "Net/Conn/GcEvent.h"
 
-// Friends and ignored players, whom the auth server keeps, and those whom the player has met since the start. Names
-// compare without the case of A to Z. A record stays where it is until it is removed.
+// Friends and ignored players, which are stored on the auth server, and players met since the start. The case of A to Z
+// in names is ignored. Records stay at the same address until they are removed.
 
 enum FriendType : u32 { FRIEND_ANY, FRIEND_FRIEND, FRIEND_IGNORED, FRIEND_PARTY_MET, FRIEND_TRADE_MET };
 enum FriendStatus : u32 { FRIEND_OFFLINE, FRIEND_ONLINE, FRIEND_BUSY, FRIEND_AWAY, FRIEND_UNSEEN };
@@ -11,8 +11,8 @@ constexpr bool FriendIsOnline(u32 status) { return status != FRIEND_OFFLINE && s
 struct FriendRecord {
     u32 type;
     u32 status;
-    char16_t name[GcNameSize];                      // under which the player has listed him
-    char16_t characterName[GcNameSize];             // that he plays now; may be empty
+    char16_t name[GcNameSize];                      // the name in the player's list
+    char16_t characterName[GcNameSize];             // the character being played; may be empty
     u32 id;                                         // never 0
     u32 map;                                        // 0: none
 };
@@ -22,22 +22,22 @@ enum FriendClientEvent : u32 {
     UI_MSG_FRIENDS_REPLACED = 0x10000086,
     UI_MSG_FRIEND_REMOVED = 0x10000087,             // u32: the id
     UI_MSG_FRIEND_CHANGED = 0x10000088,             // FriendChangedMsg
-    UI_MSG_FRIEND_REFUSED = 0x100001B8,             // the name as it was asked for
+    UI_MSG_FRIEND_REFUSED = 0x100001B8,             // the name as requested
 };
 struct FriendChangedMsg { const FriendRecord* record; u32 previousStatus; };
 
 void FriendListStart();                             // listens to the auth server
 void FriendListStop();
-void FriendCliClear();                              // the windows aren't told
+void FriendCliClear();                              // without notifying the windows
 
-const FriendRecord* FriendEnum(u32& cursor);        // null behind the last
+const FriendRecord* FriendEnum(u32& cursor);        // null after the last
 const FriendRecord* FriendFindById(u32 id);         // or null
 const FriendRecord* FriendFindByName(const char16_t* name);
 u32  FriendCount(u32 type);
 bool FriendIsIgnored(const char16_t* name);
-bool FriendMayWhisper(const char16_t* name);        // to the player, who may want to hear only his friends
+bool FriendMayWhisper(const char16_t* name);        // the player can choose to get whispers only from friends
 
-// Those who were only met change at once, the others when the server has agreed.
+// Players who were only met are changed at once, others after the server has confirmed it.
 void FriendAdd(const char16_t* name, const char16_t* characterName, u32 type);
 void FriendRemove(u32 id);
 void FriendSetType(u32 id, u32 type);

@@ -1,15 +1,15 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Gadgets: the things in the world that can be used, such as chests, doors and levers.
+// Gadgets: objects in the world that can be used, such as chests, doors and levers.
 
-const char16_t* GdCliGetGadgetName(u32 agent);              // coded; null when it is no gadget
+const char16_t* GdCliGetGadgetName(u32 agent);              // coded; null if it isn't a gadget
 void GdCliReset();
 
 constexpr u32 UI_MSG_GADGET_NOTICE = 0x100000A1;            // GadgetNoticeMsg
 struct GadgetNoticeMsg { u32 value; const char16_t* text; };
 
-// Its ends of the messages in Net/Conn/GdMsg.cpp. Props are named by their keys.
+// Handlers for the messages in Net/Conn/GdMsg.cpp. Props are identified by their keys.
 void GdCliOnDefinition(u32 number, u32 modelFile, u32 typeFlags, u32 scalePercent, const char16_t* name);
 void GdCliOnDefinitionRemoved(u32 number);
 void GdCliOnNotice(u32 value, const char16_t* text);

@@ -3,15 +3,15 @@
 
 #include <span>
 
-// Rules for the names that players type and for the characters that a chat line may hold. Capacities and lengths are in
-// UTF-16 units, capacities with the terminator.
+// Rules for the names that players type, and for the characters in chat lines. Capacities and lengths are in UTF-16
+// units; capacities include the terminator.
 
 enum GmNameType : u32 { GM_NAME_CHARACTER, GM_NAME_GUILD, GM_NAME_GUILD_TAG, GM_NAME_ACCOUNT = 4 };
 enum GmNameScript : u32 {                         // the letters that a name is written in
     GM_SCRIPT_CHINESE, GM_SCRIPT_KOREAN, GM_SCRIPT_LATIN, GM_SCRIPT_JAPANESE, GM_SCRIPT_LATIN_IN_ASIA, GM_SCRIPT_COUNT,
 };
 
-u32  GmNameNormalize(char16_t* name);             // trims, joins blanks, makes wide ASCII plain; the new length
+u32  GmNameNormalize(char16_t* name);             // trims, collapses spaces, halves full-width ASCII; new length
 bool GmNameCharAllowed(char16_t c, u32 type);     // in any script
 
 enum GmEmailResult : u32 {
@@ -19,12 +19,12 @@ enum GmEmailResult : u32 {
 };
 enum : u32 {
     GM_EMAIL_ANY_HOST = 0x2,                      // "name@host" is enough, without a dot
-    GM_EMAIL_BACKSLASH = 0x4,                     // may stand for the at sign
+    GM_EMAIL_BACKSLASH = 0x4,                     // may be used instead of the at sign
 };
-// The copy has "#" for each character that is not allowed.
+// `marked` receives a copy with "#" instead of each invalid character.
 GmEmailResult GmNameValidateEmail(char16_t* marked, const char16_t* text, u32 capacity, u32 flags);
 
-// Bits of the rules that a name has to keep.
+// The rules that a name breaks.
 enum : u32 {
     GM_RULE_TOO_LONG = 0x1, GM_RULE_TOO_SHORT = 0x2, GM_RULE_OUTER_BLANKS = 0x4, GM_RULE_BLANKS_IN_A_ROW = 0x8,
     GM_RULE_CHARACTERS = 0x30, GM_RULE_SERVER = 0x40,
@@ -32,14 +32,15 @@ enum : u32 {
 struct GmNameLimits { u32 minimum, maximum; };
 GmNameLimits NameGetLengthLimits(u32 type, u32 script);
 u32  NameGetRuleSet(u32 type, u32 script);
-std::span<const GmNameScript> NameGetScripts(u32 type, s32 loginRegion);      // never none
+std::span<const GmNameScript> NameGetScripts(u32 type, s32 loginRegion);      // never empty
 struct GmNameVerdict { u32 failedRules, count; };
 GmNameVerdict NameValidate(u32 type, char16_t* marked, const char16_t* text, u32 capacity, u32 script);
 
-// The name at the head of a shown one, without its title in brackets; at most 20 units.
+// Extracts the name from a displayed name, without the title in brackets; at most 20 units.
 void ChatNormalizeName(char16_t* out, const char16_t* name, u32 capacity);
 
 enum : u32 { CHAT_TEXT_CUT = 0x1, CHAT_TEXT_ASIAN = 0x2, CHAT_TEXT_OTHER = 0x4, CHAT_TEXT_CONTROL = 0x8 };
 constexpr u32 CHAT_TEXT_REFUSED = 138;
-// 0 or CHAT_TEXT_REFUSED. The copy has "#" for each character that the region does not have.
+// Returns 0 or CHAT_TEXT_REFUSED. `out` receives a copy with "#" instead of each character that the region doesn't
+// allow.
 u32  ChatTextCheck(char16_t* out, const char16_t* text, u32 capacity, u32 region, bool unrestricted, u32* flags);

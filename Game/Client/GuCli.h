@@ -3,19 +3,19 @@
 
 #include <array>
 
-// The player's guild, its members and its alliance, and the other guilds that are seen on this map. All of it outlives
-// a change of map. Guilds are named by their index; 0 is the own one, and without one nobody. Dates are packed, as
-// OsTimeFromPackedDate takes them.
+// The player's guild, its members and alliance, and other guilds on this map. This state is kept when the map changes.
+// Guilds are identified by an index; 0 is the player's guild, or no guild if the player has none. Dates are packed as
+// for OsTimeFromPackedDate.
 
 using GuildTabard = CompositeEmblemDesign;
-using GuildKey = std::array<u8, 16>;                // also the district record of the guild's hall
+using GuildKey = std::array<u8, 16>;                // also identifies the guild's hall as a travel destination
 
 enum GuildRank : u32 {
     GUILD_RANK_NONE, GUILD_RANK_INVITED, GUILD_RANK_GUEST, GUILD_RANK_MEMBER, GUILD_RANK_OFFICER, GUILD_RANK_LEADER,
 };
 enum GuildAllianceKind : u32 { GUILD_ALLY_NONE, GUILD_ALLY_INVITED, GUILD_ALLY_MEMBER, GUILD_ALLY_LEADING };
 enum GuildInviteKind : u32 { GUILD_INVITE_ALLIANCE, GUILD_INVITE_GUEST, GUILD_INVITE_MEMBER, GUILD_INVITE_KINDS };
-constexpr u32 GUILD_LEVEL_TABARD = 20, GUILD_LEVEL_HALL = 40;       // feature levels from which a guild has them
+constexpr u32 GUILD_LEVEL_TABARD = 20, GUILD_LEVEL_HALL = 40;       // required feature levels
 constexpr u32 GUILD_NO_FACTION = 4, GUILD_NO_REGION = 7;
 
 struct GuildRecord {
@@ -31,11 +31,11 @@ struct GuildRecord {
     u32 rating = 0, tournamentPoints = 0, ladderRank = 0;
 };
 struct GuildMember {
-    char16_t name[20];                              // by which requests name him
-    char16_t displayName[20];                       // of the character that he plays
+    char16_t name[20];                              // used in requests
+    char16_t displayName[20];                       // of the character being played
     char16_t inviter[20];
     char16_t title[64];                             // coded; may be empty
-    u32 minutesOffline;                             // at receivedMs; 0: not known
+    u32 minutesOffline;                             // as of receivedMs; 0: not known
     u32 receivedMs;                                 // of TimeGetMs
     u32 joined;
     u32 rank;
@@ -63,7 +63,7 @@ struct GuildHistoryEntry {
     u32 date;
     char16_t text[64];                              // coded
 };
-struct GuildHallRecord {                            // the guild that holds a town
+struct GuildHallRecord {                            // the guild that controls a town
     u32 map;
     u32 faction;
     u32 number;
@@ -73,84 +73,84 @@ struct GuildHallRecord {                            // the guild that holds a to
 };
 struct GuildFaction { u32 faction = GUILD_NO_FACTION, amount = 0; };
 
-// Broadcast on changes, as those in ChCliEvent.h.
+// Broadcast after changes, like the events in ChCliEvent.h.
 enum GuildClientEvent : u32 {
     UI_MSG_ALLIANCE_ADDED = 0x100000C5,             // GuildAllianceEntry, new or changed
     UI_MSG_ALLIANCE_REMOVED = 0x100000C6,           // u32 guild
     UI_MSG_ALLIANCE_CLEARED = 0x100000C7,
-    UI_MSG_GUILD_JOINED = 0x100000C8,               // GuildRecord, of the own guild
+    UI_MSG_GUILD_JOINED = 0x100000C8,               // GuildRecord, of the player's guild
     UI_MSG_GUILD_LEFT = 0x100000C9,
-    UI_MSG_FRONTIER_CHANGED = 0x100000CA,           // the guilds that hold towns
+    UI_MSG_FRONTIER_CHANGED = 0x100000CA,           // the guilds that control towns
     UI_MSG_GUILD_READY = 0x100000CB,
-    UI_MSG_GUILD_RANK_CHANGED = 0x100000CC,         // u32: the own rank
+    UI_MSG_GUILD_RANK_CHANGED = 0x100000CC,         // u32: the player's rank
     UI_MSG_GUILD_RECORD_ADDED = 0x100000CD,         // GuildRecordMsg
     UI_MSG_GUILD_RECORD_CHANGED = 0x100000CE,       // GuildRecordMsg
-    UI_MSG_GUILD_TOURNAMENT_POINTS = 0x100000CF,    // u32, of the own guild
+    UI_MSG_GUILD_TOURNAMENT_POINTS = 0x100000CF,    // u32, of the player's guild
     UI_MSG_GUILD_HISTORY_ADDED = 0x100000D0,        // GuildHistoryEntry
-    UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1,      // GuildFaction, of the own guild; also after an ally's
+    UI_MSG_GUILD_FACTION_CHANGED = 0x100000D1,      // GuildFaction, of the player's guild; also after an ally's change
     UI_MSG_GUILD_INVITATION_ADDED = 0x100000D2,     // GuildInvitation
     UI_MSG_GUILD_INVITATION_REMOVED = 0x100000D3,   // u32: its index
     UI_MSG_GUILD_LEVEL_CHANGED = 0x100000D4,        // GuildRecordMsg
     UI_MSG_GUILD_MEMBER_ADDED = 0x100000D5,         // GuildMember
     UI_MSG_GUILD_MEMBER_REMOVED = 0x100000D6,       // u32: the id
     UI_MSG_GUILD_MEMBER_CHANGED = 0x100000D7,       // GuildMemberMsg
-    UI_MSG_GUILD_OF_MAP = 0x100000D8,               // u32 guild, whose hall this is
+    UI_MSG_GUILD_OF_MAP = 0x100000D8,               // u32 guild that owns this hall
     UI_MSG_GUILD_MOTD = 0x100000D9,
-    UI_MSG_GUILD_LADDER_RANK = 0x100000DA,          // u32, of the own guild
-    UI_MSG_GUILD_RATING = 0x100000DB,               // u32, of the own guild
+    UI_MSG_GUILD_LADDER_RANK = 0x100000DA,          // u32, of the player's guild
+    UI_MSG_GUILD_RATING = 0x100000DB,               // u32, of the player's guild
     UI_MSG_GUILD_RESULT = 0x100000DC,               // GuildResultMsg
-    UI_MSG_GUILD_REFRESH = 0x100000DD,              // anything about the own guild may have changed
+    UI_MSG_GUILD_REFRESH = 0x100000DD,              // anything about the player's guild may have changed
 };
 struct GuildRecordMsg { u32 guild; const GuildRecord* record; };
 struct GuildMemberMsg { const GuildMember* member; u32 previousMs, previousStatus; };
-struct GuildResultMsg { u32 transaction, result; };                 // result 0: done
+struct GuildResultMsg { u32 transaction, result; };                 // result 0: success
 
-void GuCliReset();                                  // before another character; the windows aren't told
+void GuCliReset();                                  // before another character plays; doesn't notify the windows
 
 bool GuCliIsDataReady();
 u32  GuCliGetOwnGuildIndex();                       // 0: none
 u32  GuCliGetOwnRank();
-const char16_t* GuCliGetPlayerName();               // null: not known yet
-u32  GuCliGetAmount(u32 kind);                      // 0 to 2: announced when a map is entered
+const char16_t* GuCliGetPlayerName();               // null until it is known
+u32  GuCliGetAmount(u32 kind);                      // 0 to 2: sent when a map is entered
 
-// An unknown guild has null texts, and the values of an empty GuildRecord.
+// For unknown guilds, texts are null and other values are those of an empty GuildRecord.
 const GuildRecord* GuCliFindGuild(u32 guild);       // or null
-const GuildRecord* GuCliNextNamedRecord(u32& cursor);               // null behind the last
+const GuildRecord* GuCliNextNamedRecord(u32& cursor);               // null after the last
 const char16_t* GuCliGetGuildName(u32 guild);
 const char16_t* GuCliGetGuildTag(u32 guild);
-const GuildTabard* GuCliGetGuildTabard(u32 guild);                  // null: it has none
+const GuildTabard* GuCliGetGuildTabard(u32 guild);                  // null if it has none
 u32  GuCliGetGuildFeatureLevel(u32 guild);
 u32  GuCliGetGuildFlags(u32 guild);
-bool GuCliIsGuildFlag4Set(u32 guild);               // of the own guild: the player is in another's hall
+bool GuCliIsGuildFlag4Set(u32 guild);               // for the player's guild: the player is in another guild's hall
 u32  GuCliGetGuildRegion(u32 guild);
 GuildFaction GuCliGetGuildFaction(u32 guild);
 
 const GuildKey& GuCliGetOwnHallLocation();
-u32  GuCliGetHallMapId();                           // MAP_NONE: the own guild has no hall
-u32  GuCliGetMapGuildIndex();                       // whose hall the player stands in, 0: nobody's
+u32  GuCliGetHallMapId();                           // MAP_NONE: the player's guild has no hall
+u32  GuCliGetMapGuildIndex();                       // owner of the hall that the player is in, 0: none
 const GuildHallRecord* GuCliFindHallRecord(u32 map);                // or null
 
 const GuildMember* GuCliNextMember(u32& cursor);
 const GuildMember* GuCliFindMember(u32 id);         // or null
-u32  GuCliCountFullMembers();                       // without guests and those who are only invited
+u32  GuCliCountFullMembers();                       // without guests and invited players
 
 const GuildAllianceEntry* GuCliNextAllianceEntry(u32& cursor);
 u32  GuCliGetAllianceKind(u32 guild);
 const GuildKey* GuCliGetAllianceEntryLocation(u32 guild);           // or null
 u32  GuCliGetAllianceLeader();                      // 0: none
-bool GuCliIsAllianceLeader();                       // the player leads that guild
-GuildFaction GuCliGetAllianceFaction();             // the leading guild's, and the points of all that share it
+bool GuCliIsAllianceLeader();                       // the player leads the leading guild
+GuildFaction GuCliGetAllianceFaction();             // the leading guild's faction, with the total of its allies
 
 const GuildInvitation* GuCliNextInvitation(u32& cursor);
 const GuildInvitation* GuCliGetInvitation(u32 index);               // or null
 u32  GuCliGetInvitationCount(u32 kind);
 
-const GuildHistoryEntry* GuCliGetHistoryEntry(u32 index);           // oldest first; null behind the last
-// What the player has written himself counts until the server answers.
+const GuildHistoryEntry* GuCliGetHistoryEntry(u32 index);           // oldest first; null after the last
+// If the player has changed it, the new message is used until the server answers.
 std::u16string GuCliGetMotd();
-std::u16string GuCliGetMotdAuthor();                // empty while there is no message
+std::u16string GuCliGetMotdAuthor();                // empty if there is no message
 
-// Each is answered by UI_MSG_GUILD_RESULT with its transaction: at once when the player may not ask for it.
+// Each request is answered by UI_MSG_GUILD_RESULT with its transaction, at once if the player isn't allowed to make it.
 enum GuildResult : u32 { GUILD_DONE = 0, GUILD_NO_INVITATION = 17, GUILD_RANK_TOO_LOW = 25 };
 void GuCliRequestDemote(const char16_t* name, u32 transaction);
 void GuCliRequestPromote(const char16_t* name, u32 transaction);
@@ -166,5 +166,5 @@ void GuCliRequestRemoveGuild(u32 guild, u32 transaction);
 void GuCliRequestAcceptInvite(u32 invitation, u32 transaction);
 void GuCliRequestDeclineInvite(u32 invitation, u32 transaction);
 void GuCliRequestLeave(u32 transaction);
-void GuCliRequestLeaveAlliance(u32 transaction);    // of the leading guild: nothing, and no answer
+void GuCliRequestLeaveAlliance(u32 transaction);    // does nothing for the leading guild; no answer
 void GuCliRequestSetMotd(const char16_t* text, u32 transaction);

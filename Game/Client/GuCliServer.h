@@ -1,7 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// What the game server says about guilds, for the table in Net/Conn/GuMsg.cpp. A tabard comes as its seven numbers.
+// Handlers of the game server's messages about guilds, for the table in Net/Conn/GuMsg.cpp. A tabard is sent as seven
+// numbers.
 
 using GuildWireKey = const u8 (&)[16];
 
@@ -10,9 +11,9 @@ void GuCliOnMsg282(GuildWireKey key);                           // a guild leave
 void GuCliOnMsg283(u32 guild, GuildWireKey key, u32 rank);      // the player's own guild
 void GuCliOnMsg284();                                           // the player has no guild
 void GuCliOnMsg285(u32 map, u32, u32 faction, u32 number, const char16_t* name, const char16_t* tag, u32 t0, u32 t1,
-                   u32 t2, u32 t3, u32 t4, u32 t5, u32 t6);     // who holds the hall of a map
+                   u32 t2, u32 t3, u32 t4, u32 t5, u32 t6);     // the guild that controls a town
 void GuCliOnMsg286(u32 amount, u32 kind);                       // the alliance's faction points, for GuCliGetAmount
-void GuCliOnMsg287();                                           // everything about the guild is there
+void GuCliOnMsg287();                                           // all data about the guild has been sent
 void GuCliOnMsg288(u32 rank);                                   // the player's rank
 void GuCliOnMsg289(u32 guild, u32 tournamentPoints);            // a guild's points in the tournament
 void GuCliOnMsg290(u32 date, const char16_t* text);             // a line of the guild's history
@@ -25,21 +26,21 @@ void GuCliOnMsg292(u32 guild, GuildWireKey key, const char16_t* name, const char
 void GuCliOnMsg293(u32 guild, u32 faction, u32 amount);         // a guild's faction points
 void GuCliOnMsg294(GuildWireKey key, const char16_t* guildName, const char16_t* tag, const char16_t* inviter,
                    u32 minutes, u32 date, u32 kind);            // an invitation
-void GuCliOnMsg295(GuildWireKey key, u32 kind);                 // an invitation has ended
-void GuCliOnMsg296(u32 guild, u32 ladderRank);                  // a guild's place on the ladder
-void GuCliOnMsg297(u32 guild, u32 level);                       // what a guild can do
+void GuCliOnMsg295(GuildWireKey key, u32 kind);                 // an invitation was withdrawn or answered
+void GuCliOnMsg296(u32 guild, u32 ladderRank);                  // a guild's position on the ladder
+void GuCliOnMsg297(u32 guild, u32 level);                       // a guild's feature level
 void GuCliOnMsg298(const char16_t* name, const char16_t* displayName, const char16_t* inviter, const char16_t* title,
                    u32 minutesOffline, u32 joined, u32 status, u32, u32 rank);  // a member
 void GuCliOnMsg299(const char16_t* name);                       // a member leaves
-void GuCliOnMsg300(const char16_t* name);           // the member whom the next three are about, until 301
+void GuCliOnMsg300(const char16_t* name);           // the member for the next three messages, until 301
 void GuCliOnMsg302(u32, const char16_t* title);                 // the member's title
 void GuCliOnMsg303(u32 minutesOffline, u32 status);             // whether the member is online
 void GuCliOnMsg304(u32 rank);                                   // the member's rank
 void GuCliOnMsg301(const char16_t* name);                       // the changes to that member are complete
-void GuCliOnMsg305(u32 guild);                                  // whose hall this map is
+void GuCliOnMsg305(u32 guild);                                  // the owner of this hall
 void GuCliOnMsg306(const char16_t* text, const char16_t* author);  // the message of the day
 void GuCliOnMsg307(u32 guild, u32 rating);                      // a guild's rating
-void GuCliOnMsg308();                                           // forgets all guilds
-void GuCliOnMsg309(u32 transaction, u32 result);                // what has come of a request
-void GuCliOnMsg310(u32 map);                                    // the map of the own hall
-void GuCliOnMsg311();                                           // the lists are out of date
+void GuCliOnMsg308();                                           // removes all guilds
+void GuCliOnMsg309(u32 transaction, u32 result);                // the result of a request
+void GuCliOnMsg310(u32 map);                                    // the map of the guild's own hall
+void GuCliOnMsg311();                                           // the lists must be refreshed

@@ -35,9 +35,9 @@ MsCampaigns GetAccountCampaigns() {
     constexpr u32 core = 0x1, beginnings = 0xE;
     const u64 content = GcGetContentMask(1), features = GcGetFeatureMask(1);
     const u32 playable =
-        u32((content & GcCampaigns) << 1) | bool(features & GcExpansion) << 4 | bool(features & GcMissions) << 5;
+        u32((content & GcAllCampaigns) << 1) | bool(features & GcExpansion) << 4 | bool(features & GcMissions) << 5;
     const u32 pvp =
-        playable | u32((content / GcFirstForPvp & GcCampaigns) << 1) | bool(features & GcExpansionForPvp) << 4;
+        playable | u32((content / GcCampaign1ForPvp & GcAllCampaigns) << 1) | bool(features & GcExpansionForPvp) << 4;
     return {playable ? playable | core : 0, pvp ? pvp | core : 0, bool(playable & beginnings), bool(pvp & beginnings)};
 }
 MsCampaigns GetCampaigns() { return Context().campaigns.value_or(GetAccountCampaigns()); }
@@ -341,7 +341,7 @@ void MsCliOnDistrictNumber(u32 district) {
 
 void MsCliOnMarker(u32 marker) { Context().marker = marker; }
 void MsCliOnReturnMap(u32, u32 map, u32) { Instance().returnMap = std::min(map, MAP_NONE); }
-void MsCliOnInstanceEnds() { Context().connectFlags |= MS_CONNECT_TRANSFER; }
+void MsCliOnInstanceEnded() { Context().connectFlags |= MS_CONNECT_TRANSFER; }
 
 void MsCliOnSkillIcons(std::span<const u8> bytes) {
     std::vector<u32> files(bytes.size() / sizeof(u32));

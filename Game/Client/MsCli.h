@@ -4,62 +4,62 @@
 
 #include <array>
 
-// The mission client: joins and leaves game servers, and knows the instance of a map that the player is in.
-// What goes on in the instance is in MsCliMission.h, the lists of matches and tournaments are in MsCliMatch.h.
+// The mission client: connects to game servers, and keeps information about the instance that the player is in.
+// MsCliMission.h has the state of the mission, MsCliMatch.h the lists of matches and tournaments.
 
 // The instance
 enum MsInstanceType : u32 { MS_OUTPOST, MS_COMBAT, MS_NO_INSTANCE };
 u32  MsCliGetInstanceType();
 u32  MsCliGetMapId();                           // MAP_NONE outside an instance
-u32  MsCliGetMapWorld();                        // these three of the map's record; 0 outside an instance
+u32  MsCliGetMapWorld();                        // this and the next two: from the map's record; 0 outside
 u32  MsCliGetMapType();                         // its kind
 u32  MsCliGetMapFlags();
-u32  MsCliGetLastUnflaggedMapId();              // the last map in which the player did more than observe
-u32  MsCliGetPendingMapId();                    // where the player returns to, or MAP_NONE; known while observing
+u32  MsCliGetLastUnflaggedMapId();              // the last map on which the player wasn't an observer
+u32  MsCliGetPendingMapId();                    // the map that an observer will return to, or MAP_NONE
 u32  MsCliGetPlayerNumber();                    // 0: not known yet
 u32  MsCliGetDistrictNumber();                  // 0 outside districts
 u32  MsCliGetDistrictLanguage();                // TextLanguages outside districts
-bool MsCliGetStateBit0();                       // builds may be changed freely
-bool MsCliHasMapFlag4();                        // these two are for developers
+bool MsCliGetStateBit0();                       // attributes and skills can be changed freely
+bool MsCliHasMapFlag4();                        // this and the next are for developers
 bool MsCliHasMapFlag8();
 bool MsCliIsObserving();
-u32  MsCliGetMarker();                          // names the server's world in a character's summary
-void MsCliGetServerAddress(HostAddress* out);   // zeros for none
+u32  MsCliGetMarker();                          // identifies the server's world in a character's summary
+void MsCliGetServerAddress(HostAddress* out);   // zeros: none
 
-// What the account may play. Campaigns have a bit each.
+// What the account can play. Each campaign has a bit.
 u32  MsCliGetChapterMask();
-u32  MsCliGetPvpCampaignMask();                 // whose professions and items PvP characters may use
+u32  MsCliGetPvpCampaignMask();                 // campaigns whose professions and items PvP characters can use
 bool MsCliCanCreatePvm();
 bool MsCliCanCreatePvp();
-void MsCliInvalidateCache();                    // discards what a game server has said about it
-void MsCliResetInstance();                      // an account has logged in, maybe the same one
+void MsCliInvalidateCache();                    // discards what a game server has allowed
+void MsCliResetInstance();                      // after a login, even to the same account
 constexpr bool AccountHasAlternateArt() { return false; }
 
-// Who plays
-using MsCliKey = std::array<u8, 16>;            // of a character, or of a place such as a guild's hall
+// The character being played
+using MsCliKey = std::array<u8, 16>;            // of a character, or of a place such as a guild hall
 inline MsCliKey MsCliKeyOf(const u8 (&bytes)[16]) { return std::to_array(bytes); }
-void MsCliClearAccount();                       // what it has unlocked, and who played last
+void MsCliClearAccount();                       // its unlocked content, and the last character
 void MsCliSetCharacter(const MsCliKey& key, const char16_t* name);
 const char16_t* MsCliGetCharacterName();        // empty: none
-bool MsCliIsJoinedCharacter(const MsCliKey* key = nullptr);     // it made the last connection; null: the one who plays
-void MsCliClearDistrict();                      // nobody did: there is nothing to rejoin
+bool MsCliIsJoinedCharacter(const MsCliKey* key = nullptr);     // it made the last connection; null: the current one
+void MsCliClearDistrict();                      // after this, MsCliRejoin does nothing
 
-// The connection. Each attempt ends with UI_MSG_JOIN_ENDED. Over a standing one the party travels.
+// The connection. Each attempt ends with UI_MSG_JOIN_ENDED. With an existing connection, the whole party travels.
 void MsCliStart();
 void MsCliStop();
 void MsCliTick(f32 seconds);
 void MsCliConnect(u32 districtKind, u32 map, s32 region, u32 district, s32 language);
 void MsCliConnectDistrict(const MsCliKey& place);
-void MsCliPlayCharacter(s32 card);              // 0 and 1: to the server that creates characters; -1: nothing
+void MsCliPlayCharacter(s32 card);              // 0 and 1: to the server for character creation; -1: does nothing
 void MsCliRetry();
-bool MsCliRejoin();                             // tries again, when the last connection was this character's
+bool MsCliRejoin();                             // repeats the last connection if it was this character's
 void MsCliDropRequest();
-void MsCliResume();                             // the next end of a connection is no change of servers
+void MsCliResume();                             // when the connection ends next, the player isn't changing servers
 bool MsCliHasConnection();
 enum MsConnectFlag : u32 {
-    MS_CONNECT_ASKING = 0x1,                    // the auth server, for a game server
+    MS_CONNECT_ASKING = 0x1,                    // waiting for the auth server to assign a game server
     MS_CONNECT_JOINING = 0x10,
-    MS_CONNECT_TRANSFER = 0x20,                 // with these two the end of the connection is no way out of the game
+    MS_CONNECT_TRANSFER = 0x20,                 // with this and the next, a disconnect doesn't end the game
     MS_CONNECT_CREATED = 0x200,
 };
 u32  MsCliGetConnectFlags();
@@ -68,5 +68,5 @@ void MsCliSendTextLanguage(u32 language);
 void MsCliSendAudioLanguage(u32 language);
 void MsCliCreateCharacter(const char16_t* name, u32 appearance);
 
-// Between two maps: all clients forget what was theirs only there. The windows aren't told.
+// Between two maps: clears the state that all clients keep only for one map. Doesn't notify the windows.
 void MsCliResetGame();

@@ -12,7 +12,7 @@
 #include <map>
 #include <optional>
 
-// All that the mission client keeps, for its own modules. Times are those of TimeGetMs.
+// The state of the mission client, for its own modules. Times are those of TimeGetMs.
 
 struct MsMapToLoad {
     u32 file;
@@ -25,11 +25,11 @@ struct MsInstance {
     u32 map = MAP_NONE;
     u32 player = 0;
     u32 district = 0, language = TextLanguages;
-    u32 flags = 0;                                  // as the server sends them
+    u32 flags = 0;                                  // as sent by the server
     bool isObserving = false;
     u32 returnMap = MAP_NONE;
     bool hasMap = false;
-    std::optional<MsMapToLoad> awaitedMap;          // that the archive lacks
+    std::optional<MsMapToLoad> awaitedMap;          // missing in the archive
 };
 struct MsCampaigns {
     u32 playable, pvp;
@@ -43,7 +43,7 @@ struct MsTeam {
     std::optional<CapeDesign> tabard;
 };
 struct MsStopwatch {
-    std::optional<u32> started;                     // not set: it stands
+    std::optional<u32> started;                     // not set: stopped
     u32 baseMs = 0;
     bool runsDown = false;
     u32 Read() const;
@@ -58,7 +58,7 @@ struct MsMission {
     u32 clockLimitMs = 0;
     MsStopwatch timers[MISSION_TIMERS];
     std::map<u32, MsProgressEntry> progress;
-    std::u16string notice;                          // coming in pieces
+    std::u16string notice;                          // received in parts
 };
 
 struct MsFeatList {
@@ -76,9 +76,9 @@ struct MsLists {
     std::optional<u32> matchesAsked;
     std::map<u32, MsCliTournamentRecord> tournaments;
     std::map<u32, std::map<u32, MsRound>> rounds;   // by tournament and round
-    std::map<u32, u32> entryRounds;                 // the player's, by tournament
+    std::map<u32, u32> entryRounds;                 // the player's entries, by tournament
 };
-// Lists of which the server hasn't sent the end yet. It never will when the player has left its map.
+// Lists that the server hasn't sent completely. The rest never arrives if the player leaves the map.
 struct MsArriving {
     std::map<std::pair<u32, u32>, std::vector<FeatRecord>> feats;      // by set and category
     std::vector<ObservableMatch> matches;
@@ -99,7 +99,7 @@ struct MsCliContext {
     std::optional<MsCliKey> joinedKey;
     u32 connectFlags = 0;
     std::function<void()> lastRequest;
-    bool isForCreation = false;                     // to where characters are made: nobody is asked back there
+    bool isForCreation = false;                     // to create a character: the player isn't asked to return there
     HostAddress address = {};
 
     MsMission mission;

@@ -5,12 +5,12 @@
 
 struct HostAddress;
 
-// What the mission client tells the windows, as broadcast messages, in the manner of ChCliEvent.h.
+// The events that the mission client broadcasts to windows; see ChCliEvent.h.
 
 enum MissionClientEvent : u32 {
-    // The way into a map and out of it
-    UI_MSG_JOIN_ENDED = 0x1000010F,                 // JoinResultMsg: a game server has taken the player, or none has
-    UI_MSG_WATCH_ENDED = 0x1000010A,                // with it: a match that was to be observed is waited for no more
+    // Entering and leaving maps
+    UI_MSG_JOIN_ENDED = 0x1000010F,                 // JoinResultMsg: a game server has accepted the player, or none has
+    UI_MSG_WATCH_ENDED = 0x1000010A,                // sent with it: stop waiting for a match to observe
     UI_MSG_MAP_ENTERING = 0x1000010E,               // MapEnteringMsg
     UI_MSG_MAP_LOAD = 0x10000095,                   // MapLoadMsg
     UI_MSG_MAP_SKILL_ICONS = 0x10000110,            // IdListMsg: their files
@@ -18,7 +18,7 @@ enum MissionClientEvent : u32 {
     UI_MSG_INSTANCE_FLAGS = 0x10000089,
     UI_MSG_DISTRICT_NUMBER = 0x100000C2,            // u32
     UI_MSG_SUMMARY_REQUESTED = 0x10000098,          // SummaryRequestedMsg
-    UI_MSG_ACCOUNT_CAMPAIGNS = 0x10000006,          // what the account may play has changed
+    UI_MSG_ACCOUNT_CAMPAIGNS = 0x10000006,          // the playable campaigns have changed
 
     // A new character
     UI_MSG_CREATION_READY = 0x10000092,
@@ -26,7 +26,7 @@ enum MissionClientEvent : u32 {
     UI_MSG_CREATION_REFUSED = 0x10000094,           // CreationRefusedMsg
 
     // In the instance
-    UI_MSG_CREDITS = 0x10000096,                    // u32: the campaign that has been played to its end
+    UI_MSG_CREDITS = 0x10000096,                    // u32: the completed campaign
     UI_MSG_MISSION_VALUE = 0x10000097,              // u32
     UI_MSG_NOTICE = 0x1000009F,                     // NoticeMsg
     UI_MSG_CLOCK_SHOWN = 0x10000091,                // ClockMsg
@@ -42,7 +42,7 @@ enum MissionClientEvent : u32 {
     UI_MSG_FEATS_ARRIVED = 0x10000084,              // FeatListMsg
     UI_MSG_OBSERVABLES_ARRIVED = 0x1000010C,
     UI_MSG_TOURNAMENTS_CHANGED = 0x10000159,
-    UI_MSG_TOURNAMENT_ENTRIES = 0x10000113,         // the player's own have changed
+    UI_MSG_TOURNAMENT_ENTRIES = 0x10000113,         // the player's entries have changed
     UI_MSG_TOURNAMENT_ROUND = 0x1000015A,           // TournamentRoundMsg: its parties have arrived
 };
 
@@ -56,8 +56,8 @@ struct MapLoadMsg {
     const char16_t* file;
     u32 map;
     u32 flags;                                      // MapLoadFlag
-    bool* isLoaded;                                 // the answer
-    MapPoint start;                                 // where the camera begins
+    bool* isLoaded;                                 // set by the receiver
+    MapPoint start;                                 // where the camera starts
     f32 facing;
 };
 struct SummaryRequestedMsg { u32 map, a, b; };
@@ -65,7 +65,7 @@ struct SummaryRequestedMsg { u32 map, a, b; };
 struct CreationDoneMsg {
     const u8 (&key)[16];
     const char16_t* name;
-    u32 map;                                        // where it begins
+    u32 map;                                        // where the character starts
     std::span<const u8> summary;
 };
 struct CreationRefusedMsg { u32 result; };

@@ -120,7 +120,7 @@ bool MsCliGetClockMs(u32* ms) {
 
 void MsCliOnClockShown(const char16_t* text, u32 flags) {
     if (!Mission().clock)
-        MsCliOnClockRuns(0);
+        MsCliOnClockStarted(0);
     NotifyWindows(UI_MSG_CLOCK_SHOWN, ClockMsg{bool(flags & 0x1), bool(flags & 0x2), text});
 }
 
@@ -130,14 +130,14 @@ void MsCliOnClockRemoved() {
     NotifyWindows(UI_MSG_CLOCK_REMOVED);
 }
 
-void MsCliOnClockRuns(u32 ms) { Mission().clock = {TimeGetMs(), ms}; }
-void MsCliOnClockStops(u32 ms) { Mission().clock = {std::nullopt, ms}; }
+void MsCliOnClockStarted(u32 ms) { Mission().clock = {TimeGetMs(), ms}; }
+void MsCliOnClockStopped(u32 ms) { Mission().clock = {std::nullopt, ms}; }
 void MsCliOnClockLimit(u32 ms) { Mission().clockLimitMs = ms; }
 
 u32  MsCliGetTimer(u32 index) { return index < MISSION_TIMERS ? Mission().timers[index].Read() : 0; }
 void MsCliOnTimerUp(u32 timer, u32 ms) { SetTimer(timer, {TimeGetMs(), ms, false}); }
 void MsCliOnTimerDown(u32 timer, u32 ms) { SetTimer(timer, {TimeGetMs(), ms, true}); }
-void MsCliOnTimerStops(u32 timer) { SetTimer(timer, {}); }
+void MsCliOnTimerStopped(u32 timer) { SetTimer(timer, {}); }
 
 // Progress
 

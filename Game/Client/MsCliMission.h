@@ -4,23 +4,23 @@
 
 #include <vector>
 
-// What the server tells about the running instance beside its agents.
+// The state of the mission that the server sends separately from its agents.
 
-// The teams that compete; there are none in an outpost. Teams that play together share a key, which is what the
-// character client calls an agent's team. A team's id is also the number of its party. Unknown ones are let pass.
+// The competing teams; outposts have none. Teams that play together share a key, which the character client calls the
+// team of an agent. A team's id is also its party's number. Unknown ids are ignored.
 constexpr u32 TEAM_NO_REGION = 7;
 u32  MsCliGetTeamCount();
 std::vector<u32> MsCliGetTeams();                           // the keys, each once
-u32  MsCliFindTeam(u32 key, u32 index);                     // the id; 0 behind the last
+u32  MsCliFindTeam(u32 key, u32 index);                     // the id; 0 after the last
 const char16_t* MsCliGetTeamName(u32 team);                 // coded
 u32  MsCliGetTeamColorIndex(u32 team);                      // 1 to 7, 0: none
-const CapeDesign* MsCliGetTeamEmblem(u32 team);             // null: it is no guild's
+const CapeDesign* MsCliGetTeamEmblem(u32 team);             // null: not a guild's team
 u32  MsCliGetTeamRecordNumber(u32 team);
 u32  MsCliGetTeamRank(u32 team);
 u32  MsCliGetTeamRating(u32 team);
 u32  MsCliGetTeamRegion(u32 team);
 
-// Whether the mission's clock runs. With a limit it counts down to 0, else up.
+// Returns whether the mission's clock is running. With a limit it counts down to 0, otherwise up.
 bool MsCliGetClockMs(u32* ms);
 
 constexpr u32 MISSION_PROGRESS_COUNT = 32;
@@ -35,4 +35,4 @@ struct MissionProgress {
 bool MsCliGetProgress(u32 index, MissionProgress* out);
 
 constexpr u32 MISSION_TIMERS = 6;
-u32  MsCliGetTimer(u32 index);                              // ms; 0 unless it runs
+u32  MsCliGetTimer(u32 index);                              // ms; 0 if it isn't running

@@ -2,7 +2,7 @@
 #include "Host/HostNet.h"
 #include "Net/Msg/MsgTable.h"
 
-// The mission client's ends of the messages in Net/Conn/MsMsg.cpp, and what its modules say to each other.
+// The mission client's handlers for the messages in Net/Conn/MsMsg.cpp, and functions that its modules share.
 
 // The account and new characters
 void MsCliOnCampaigns(u32 campaigns, u32 pvpCampaigns, u32 canCreatePvm, u32 canCreatePvp);
@@ -23,7 +23,7 @@ void MsCliOnDistrictNumber(u32 district);
 void MsCliOnMarker(u32 marker);
 void MsCliOnSkillIcons(std::span<const u8> files);
 void MsCliOnReturnMap(u32, u32 map, u32);
-void MsCliOnInstanceEnds();
+void MsCliOnInstanceEnded();
 void MsCliOnTransfer(const HostAddress& address, u32 a, u32, u32 map, u32, u32 b);
 void MsCliOnRedirectFailed(u32 code);
 
@@ -37,12 +37,12 @@ void MsCliOnNotice();
 void MsCliOnMissionEvent(const char16_t* text, u32 flags, u32 event, u32 seconds);
 void MsCliOnClockShown(const char16_t* text, u32 flags);
 void MsCliOnClockRemoved();
-void MsCliOnClockRuns(u32 ms);
+void MsCliOnClockStarted(u32 ms);
 void MsCliOnClockLimit(u32 ms);
-void MsCliOnClockStops(u32 ms);
+void MsCliOnClockStopped(u32 ms);
 void MsCliOnTimerUp(u32 timer, u32 ms);
 void MsCliOnTimerDown(u32 timer, u32 ms);
-void MsCliOnTimerStops(u32 timer);
+void MsCliOnTimerStopped(u32 timer);
 void MsCliOnTeams(MsgRowList<u16, u32> teams);
 void MsCliOnTeamRanking(u32 team, u32 rank, u32 rating, const char16_t* name);
 void MsCliOnTeamParty(u32 team, u32 record, u32 color, u32 region, u32, const char16_t* name);
@@ -69,7 +69,7 @@ using MsCliTournamentHandler = void(u32 id, u32 kind, u32 name, u32 schedule, u3
                                     u32 roundsPlanned, u32 roundTextKind, u32 currentRound, u32 roundCount, u32,
                                     u32 kindNumber1, u32 kindNumber2, u32 extraNumber, u32, u32, u32 namedNumber,
                                     u32 nameIndex, u32, u32, u32 state);
-template <bool isListed>                        // in the table that is on its way; else in the one that stands
+template <bool isListed>                        // true: for the list being received, false: for the current list
 MsCliTournamentHandler MsCliOnTournament;
 void MsCliOnTournamentsBegin();
 void MsCliOnTournamentsEnd();

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Tells the windows of a change, with a number, a text or the record that belongs to the event. The event's number is
-// its own: for a new one take any, and Tests/EventNumberTest.cpp names the next that is free when it is taken.
+// Broadcasts an event to the windows, with a number, a text or the event's record. Each event needs a unique number. To
+// add one, choose any: if it is taken, Tests/EventNumberTest.cpp suggests a free one.
 template <typename T>
 void NotifyWindows(u32 event, const T& what) {
     if constexpr (std::is_class_v<T>)

@@ -5,22 +5,23 @@
 #include <functional>
 #include <optional>
 
-// What has no answer by then may be asked for again: the slowest servers take a second.
+// After this time, a request without an answer can be repeated. The slowest servers take a second.
 constexpr f32 ANSWER_TIMEOUT_SECONDS = 5;
 
-// What the player has asked the server to change, until the answer comes. Players don't wait for answers: windows show
-// the wish, and the next one is worked out from it. Whoever keeps the value on the server's behalf keeps the wish
-// beside it.
+// A value that the player has asked the server to change, until the answer arrives. Players don't wait for answers:
+// windows display the new value, and the next request is based on it. Keep it next to the current value from the
+// server.
 template <typename T>
 class TPendingChange {
 public:
-    // tell, or an event without a record: tells the windows that the old value holds again, since no answer has come.
-    explicit TPendingChange(std::function<void()> tell) : m_tell(std::move(tell)) {}
+    // `onTimeout` is called if no answer arrives in time, to notify the windows that the old value is valid again. An
+    // event can be given instead.
+    explicit TPendingChange(std::function<void()> onTimeout) : m_onTimeout(std::move(onTimeout)) {}
     explicit TPendingChange(u32 event) : TPendingChange([=] { NotifyWindows(event); }) {}
     ~TPendingChange() { Reset(); }
 
-    // Whoever keeps it may be copied, or made anew for another map: only this one waits for the answer.
-    TPendingChange(const TPendingChange& other) : m_tell(other.m_tell) {}
+    // Copying the owner doesn't copy the pending request: only the original waits for the answer.
+    TPendingChange(const TPendingChange& other) : m_onTimeout(other.m_onTimeout) {}
     TPendingChange& operator=(const TPendingChange&) {
         Reset();
         return *this;
@@ -28,37 +29,38 @@ public:
 
     void Request(const T& value) {
         m_value = value;
-        ++m_open;
+        ++m_pendingCount;
         EvtKillTimer(OnTimeout, uintptr_t(this));
         EvtSetTimer(OnTimeout, uintptr_t(this), ANSWER_TIMEOUT_SECONDS);
     }
-    // One answer, granted or refused. The last wish stands until it has its own.
+    // Call this for each answer, whether the request was granted or refused. The last requested value stays until all
+    // requests are answered.
     void OnAnswer() {
-        if (m_open <= 1)
+        if (m_pendingCount <= 1)
             Reset();
         else
-            --m_open;
+            --m_pendingCount;
     }
     void Reset() {
-        if (m_open)
+        if (m_pendingCount)
             EvtKillTimer(OnTimeout, uintptr_t(this));
-        m_open = 0;
+        m_pendingCount = 0;
         m_value.reset();
     }
 
-    bool IsPending() const { return m_open; }
-    // What a window shows, and the next wish begins with
-    T ValueOr(const T& told) const { return m_value.value_or(told); }
+    bool IsPending() const { return m_pendingCount; }
+    // Returns the requested value, or without one, the value from the server.
+    T ValueOr(const T& confirmed) const { return m_value.value_or(confirmed); }
 
 private:
     static void OnTimeout(const EvtDispatchInfo&, const void* data) {
         auto& pending = *reinterpret_cast<TPendingChange*>(static_cast<const EvtTimerMsg*>(data)->parameter);
-        const std::function<void()> tell = pending.m_tell;             // a window that hears of it may end the wish
+        const std::function<void()> onTimeout = pending.m_onTimeout;    // may destroy `pending`
         pending.Reset();
-        tell();
+        onTimeout();
     }
 
-    std::function<void()> m_tell;
+    std::function<void()> m_onTimeout;
     std::optional<T> m_value;
-    u32 m_open = 0;                                 // answers that are still to come
+    u32 m_pendingCount = 0;                         // requests without an answer
 };

@@ -3,9 +3,9 @@
 
 #include <span>
 
-// The player's party, the others that he has to do with, and what parties do together: entering missions and battles,
-// and travelling. Parties are named by their index, which in a combat instance is the id of their team. 0 is always the
-// own party, also in events. A party that isn't known is empty. Records are valid until the next message of the server.
+// The player's party, other parties, and what parties do together: entering missions and battles, and travelling.
+// Parties are identified by an index, which in a combat instance is the id of their team. 0 is always the player's
+// party, also in events. Unknown parties are empty. Records are valid until the next message from the server.
 
 constexpr u32 PARTY_OWN = 0;
 
@@ -27,21 +27,21 @@ struct PartyHero {
     u32 level;
 };
 struct PartyTargetCall { u32 player, target; };
-struct MapParty {                                   // one that offers a battle on this map
+struct MapParty {                                   // a party that offers a battle on this map
     u32 id;
-    u32 battleType;                                 // as the server sent it; known are 0 to 10
+    u32 battleType;                                 // as sent by the server; known types are 0 to 10
     char16_t text[32];                              // typed by its leader
     u32 number;
     u32 battleKey;
     u32 tournament;
 };
-struct PartyEntryOption { u32 value, name, description; };          // the last two are text ids
+struct PartyEntryOption { u32 value, name, description; };          // `name` and `description` are text ids
 
-// Broadcast on changes, as those in ChCliEvent.h. All records that name a party begin with PartyMsg.
+// Broadcast after changes, like the events in ChCliEvent.h. All records with a party begin with PartyMsg.
 enum PartyClientEvent : u32 {
-    UI_MSG_SHOW_TEXT = 0x100000A7,                  // const char16_t: the text, for a box with "OK"
-    UI_MSG_PARTY_SET = 0x10000111,                  // the own party is another one, or none
-    UI_MSG_PARTY_MEMBER_TARGET = 0x10000112,        // PartyTargetCall; target 0: the call has ended
+    UI_MSG_SHOW_TEXT = 0x100000A7,                  // const char16_t: the text for a message box
+    UI_MSG_PARTY_SET = 0x10000111,                  // the player has joined another party, or left it
+    UI_MSG_PARTY_MEMBER_TARGET = 0x10000112,        // PartyTargetCall; target 0: the call was cancelled
     UI_MSG_MAP_PARTIES_CHANGED = 0x10000113,
     UI_MSG_PARTY_BATTLE = 0x10000115,               // bool: entered for a battle
     UI_MSG_PARTY_REFUSED = 0x10000116,              // PartyRefusedMsg
@@ -50,17 +50,17 @@ enum PartyClientEvent : u32 {
     UI_MSG_PARTY_HENCHMAN_REMOVED = 0x10000119,     // PartyMemberMsg
     UI_MSG_PARTY_HENCHMEN_CLEARED = 0x1000011A,     // PartyMsg
     UI_MSG_PARTY_HERO_ADDED = 0x1000011B,           // PartyHeroMsg, new or changed
-    UI_MSG_PARTY_HERO_REMOVED = 0x1000011C,         // PartyHeroMsg, as it was
+    UI_MSG_PARTY_HERO_REMOVED = 0x1000011C,         // PartyHeroMsg, as before
     UI_MSG_PARTY_INVITED_BY = 0x1000011D,           // PartyMsg
     UI_MSG_PARTY_INVITED = 0x1000011E,              // PartyMsg
-    UI_MSG_PARTY_LEADER = 0x1000011F,               // the player leads it now, or no longer
-    UI_MSG_PARTY_PLAYER_ADDED = 0x10000120,         // PartyMemberMsg, as the next four
+    UI_MSG_PARTY_LEADER = 0x1000011F,               // the player has become the leader, or isn't any more
+    UI_MSG_PARTY_PLAYER_ADDED = 0x10000120,         // PartyMemberMsg, like the next four
     UI_MSG_PARTY_PLAYER_LIVE = 0x10000121,
     UI_MSG_PARTY_PLAYER_NOT_LIVE = 0x10000123,
     UI_MSG_PARTY_PLAYER_REMOVED = 0x10000125,
     UI_MSG_PARTY_PLAYER_READY = 0x10000126,
     UI_MSG_PARTY_LOCK_CHANGED = 0x10000127,         // bool
-    UI_MSG_PARTY_OBSERVED = 0x10000128,             // the parties of an observed match have come
+    UI_MSG_PARTY_OBSERVED = 0x10000128,             // the parties of an observed match have been received
     UI_MSG_PARTY_STATUS = 0x1000012A,               // PartyStatusMsg
     UI_MSG_PARTY_ENTRY_CHOICES = 0x1000012B,        // PartyEntryChoices
     UI_MSG_PARTY_REDIRECT = 0x1000012C,             // PyCliRequestRedirect is possible
@@ -73,45 +73,45 @@ enum PartyClientEvent : u32 {
     UI_MSG_ASK_RETRY = 0x1000013B,                  // const char16_t: the text that asks whether to travel anyway
 };
 struct PartyMsg { u32 party; };
-struct PartyMemberMsg : PartyMsg { u32 member; };                   // a player's number, else an agent
+struct PartyMemberMsg : PartyMsg { u32 member; };                   // a player's number, or an agent
 struct PartyHeroMsg : PartyMsg { PartyHero hero; };
 struct PartyInvitationMsg : PartyMsg { bool isIncoming; };
-struct PartyRefusedMsg { u32 code; bool byServer; };                // one of its results, or a PartyRefusal
-struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        // an empty text: none any more
+struct PartyRefusedMsg { u32 code; bool byServer; };                // a server result, or a PartyRefusal
+struct PartyStatusMsg { const char16_t* text; bool flag; u32 seconds; };        // an empty text removes the status
 struct PartyEntryChoices { std::span<const u32> maps; std::span<const PartyEntryOption> options; };
 struct PartyQuestionMsg { u32 word, reason; const char16_t* text; };
 enum PartyRefusal : u32 { PARTY_BUSY = 2, PARTY_NOT_NOW = 42, PARTY_NOT_LEADER = 55 };
 
-// Members, in the order in which they came
+// Members, in the order in which they joined
 u32  PyCliGetOwnPartyId();                          // 0: none
-std::span<const PartyPlayer> PyCliGetPlayers(u32 party);            // the first one leads
+std::span<const PartyPlayer> PyCliGetPlayers(u32 party);            // the first one is the leader
 std::span<const PartyHenchman> PyCliGetHenchmen(u32 party);
 std::span<const PartyHero> PyCliGetHeroes(u32 party);
-std::span<const u32> PyCliGetPartyAgents(u32 party);                // pets, minions and others who come along
+std::span<const u32> PyCliGetPartyAgents(u32 party);                // pets, minions and other companions
 u32  PyCliGetExtraMemberCount(u32 party);
 const PartyPlayer* PyCliFindPlayer(u32 party, u32 player);          // or null, as the next three
 const PartyPlayer* PyCliFindMemberByAgent(u32 party, u32 agent);
 const PartyHenchman* PyCliFindHenchman(u32 party, u32 agent);
 const PartyHero* PyCliFindHero(u32 party, u32 agent);
-bool PyCliHasMember(u32 agent, u32 player);         // a player, hero or henchman of the own party; player 0: none
-bool PyCliGetPlayerFlag2(u32 party, u32 player);    // he says that he is ready
+bool PyCliHasMember(u32 agent, u32 player);         // a player, hero or henchman of the player's party; player 0: none
+bool PyCliGetPlayerFlag2(u32 party, u32 player);    // the player is ready
 
-std::span<const PartyTargetCall> PyCliGetTargetCalls();             // the newest first
+std::span<const PartyTargetCall> PyCliGetTargetCalls();             // newest first
 std::span<const u32> PyCliGetInvitingParties();
 std::span<const u32> PyCliGetInvitedParties();
 bool PyCliIsPlayerInInvitedParty(u32 player);
 
 bool PyCliIsLeader();
-bool PyCliGetPartyMode();                           // the harder one
+bool PyCliGetPartyMode();                           // true: hard mode
 bool PyCliIsBattleEntered();
-bool PyCliStateHasFlag100();                        // the parties of an observed match have come
+bool PyCliStateHasFlag100();                        // the parties of an observed match have been received
 bool PyCliIsEntryPending();
 bool PyCliIsPartyLocked();
 
 const MapParty* PyCliFindParty(u32 id);             // or null
-const MapParty* PyCliNextMapParty(u32& cursor);     // null behind the last
+const MapParty* PyCliNextMapParty(u32& cursor);     // null after the last
 
-// Only the leader's are sent.
+// Only the leader's requests are sent.
 void PyCliInviteByName(const char16_t* name);
 void PyCliInvitePlayer(u32 player);
 void PyCliAddHenchman(u32 agent);
@@ -121,12 +121,12 @@ void PyCliDeclineInvite(u32 party);
 void PyCliKickHenchman(u32 agent);
 void PyCliKickPlayer(u32 player);
 
-void PyCliLeaveParty();                             // unless he is alone in it
-void PyCliSetPartyMode(bool on);                    // shows at once
-void PyCliRequestPlayerFlag2(bool on);              // as the mode
+void PyCliLeaveParty();                             // does nothing if the player is the only member
+void PyCliSetPartyMode(bool on);                    // visible at once
+void PyCliRequestPlayerFlag2(bool on);              // ready or not; visible at once
 
-// One request at a time. What can't be asked now is answered by UI_MSG_PARTY_REFUSED at once.
-void PyCliRequestMapEntry(u32 map, u32 value, u32 mode);            // MAP_NONE: the mission of this map
+// One request at a time. Impossible requests are answered by UI_MSG_PARTY_REFUSED at once.
+void PyCliRequestMapEntry(u32 map, u32 value, u32 mode);            // MAP_NONE: this map's mission
 void PyCliRequestCurrentMapEntry(u32 mode);
 void PyCliCancelEntry();
 void PyCliRequestEntryChoices();
@@ -140,8 +140,8 @@ void PyCliTravelDistrict(std::span<const u8, 16> district, bool flag);
 void PyCliTravelMap(u32 map, u32 region, u32 district, u32 language, bool flag);
 void PyCliTravelBack(bool flag);
 
-// For the other clients
+// For other clients
 void PyCliPartyAddAgent(u32 party, u32 agent);
 void PyCliPartyRemoveAgent(u32 party, u32 agent);
-void PyCliSetPartyValue(u32 player, u32 target);    // he calls a target, or with 0 none any more
-void PyCliReset();                                  // before another map; the windows aren't told
+void PyCliSetPartyValue(u32 player, u32 target);    // the player calls a target; 0 cancels the call
+void PyCliReset();                                  // before another map; doesn't notify the windows

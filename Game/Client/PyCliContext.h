@@ -8,7 +8,7 @@
 #include <set>
 #include <vector>
 
-// What the party client keeps. For its own modules only.
+// The state of the party client, for its own modules.
 
 struct Party {
     std::vector<PartyPlayer> players;
@@ -18,8 +18,8 @@ struct Party {
     u32 extraMembers = 0;
 };
 
-void PyCliTellReady();                              // the player may be ready, or no longer
-void PyCliTellAdvert();                             // the own advert, and who has asked whom
+void PyCliTellReady();                              // the player's readiness may have changed
+void PyCliTellAdvert();                             // the player's advertisement or requests to join have changed
 void PyCliSearchOnRefusal(u32 code);
 
 struct PyCliContext {
@@ -30,7 +30,7 @@ struct PyCliContext {
     std::vector<PartyTargetCall> calls;
     std::vector<u32> inviting, invited;
     std::map<u32, MapParty> mapParties;
-    bool isListingMapParties = false;               // the server sends them anew, and hasn't come to the end
+    bool isListingMapParties = false;               // the server is sending them again
     u32 locks = 0;
 
     bool isLeader = false;
@@ -40,7 +40,7 @@ struct PyCliContext {
     bool isBattleEntered = false;
     bool canRedirect = false;
     bool hasObservedParties = false;
-    TPendingChange<bool> asked{[] {}};              // for an entry or a battle, or to take it back
+    TPendingChange<bool> asked{[] {}};              // to enter a mission or battle, or to cancel that
     TPendingChange<bool> ready{PyCliTellReady};
     struct Choices { std::vector<u32> maps; std::vector<PartyEntryOption> options; };
     std::optional<Choices> choices;
@@ -50,6 +50,6 @@ struct PyCliContext {
         u32 own = 0;
         std::set<u32> sent, received;
         TPendingChange<std::optional<PartyAdvert>> advert{PyCliTellAdvert};
-        std::map<u32, TPendingChange<bool>> asked;              // by listing: to ask it, or that nobody asks
+        std::map<u32, TPendingChange<bool>> asked;              // by listing: to join, or to cancel that
     } search;
 };

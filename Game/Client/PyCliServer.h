@@ -2,10 +2,10 @@
 #include "Game/Client/PyCli.h"
 #include "Net/Msg/MsgTable.h"
 
-// What the game server says about parties, for the table in Net/Conn/PyMsg.cpp.
+// Handlers of the game server's messages about parties, for the table in Net/Conn/PyMsg.cpp.
 
 // Parties and their members
-void PyCliOnMsg435(u32 party, u32 isLeader);                    // the player's own party
+void PyCliOnMsg435(u32 party, u32 isLeader);                    // the party that the player is in
 void PyCliOnMsg447(u32 isLeader);                               // whether the player leads it
 void PyCliOnMsg448(u32 party, u32 agent, const char16_t* name, u32 profession, u32 level);  // a henchman joins
 void PyCliOnMsg449(u32 party, u32 agent);                       // a henchman leaves
@@ -22,7 +22,7 @@ void PyCliOnMsg467(u32 party);                                  // there is a pa
 void PyCliOnMsg468(u32 party);                                  // a party is dissolved
 void PyCliOnMsg471(u32 change);                                 // one more or less reason not to change it
 void PyCliOnMsg473();                                           // all parties of an observed match are there
-void PyCliOnMsg475(u32 party, u32 count);                       // members who are only counted
+void PyCliOnMsg475(u32 party, u32 count);                       // number of members that aren't listed
 
 // Invitations
 void PyCliOnInvitedBy(u32 party);
@@ -32,7 +32,7 @@ void PyCliOnInvitedEnded(u32 party);
 
 // Battles, entries and travel
 void PyCliOnMapParty(u32 id, u32 battleType, const char16_t* text, u32 number, u32 battleKey, u32 tournament);
-void PyCliOnMsg437();                                           // the list of other parties comes anew
+void PyCliOnMsg437();                                           // the list of other parties follows
 void PyCliOnMsg439();                                           // the list of other parties is complete
 void PyCliOnMsg440(u32 id);                                     // a party leaves the list
 void PyCliOnMsg441(u32 id);                                     // the party has entered a battle

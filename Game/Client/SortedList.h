@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <vector>
 
-// Records in the order of the field that tells them apart.
+// Records sorted by the member `Key`.
 template <typename T, u32 T::*Key>
 class SortedList {
 public:
@@ -12,7 +12,7 @@ public:
         const auto place = Place(key);
         return place != m_records.end() && (*place).*Key == key ? &*place : nullptr;
     }
-    T& Insert(T record) {                       // in front of those with the same key
+    T& Insert(T record) {                       // before those with the same key
         return *m_records.insert(Place(record.*Key), std::move(record));
     }
     bool Remove(u32 key) {

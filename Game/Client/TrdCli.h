@@ -3,8 +3,9 @@
 
 #include <vector>
 
-// The trade with another player: what both offer, as the server has granted it. One thing is asked for at a time. It ends
-// with UI_MSG_TRADE_DONE, or with _REFUSED and nothing changed; without an answer, the trade ends.
+// Trading with another player: both offers, as confirmed by the server. Only one request can be pending. It ends with
+// UI_MSG_TRADE_DONE, or with UI_MSG_TRADE_REFUSED if nothing has changed. If there is no answer, the trade is
+// cancelled.
 
 enum TradeClientEvent : u32 {
     UI_MSG_TRADE_ENDED = 0x1000015B,
@@ -19,7 +20,7 @@ enum TradeClientEvent : u32 {
     UI_MSG_TRADE_DONE = 0x10000164,
 };
 struct TradeBegunMsg {
-    bool isRequest;                                 // the partner asks, and the player has to answer first
+    bool isRequest;                                 // true: the partner asks, and the player has to answer first
     u32  partner;                                   // a player's number
 };
 struct TradeStatusMsg { u32 value; };
@@ -37,28 +38,28 @@ struct TradeOffer {
 
 void TrdCliRequestTrade(u32 agent);
 
-// False, and nothing is sent, while something else waits for its answer, or when it doesn't fit what is granted.
+// These return false without sending anything while another request is pending, or if the offer doesn't allow it.
 bool TrdCliAddItem(u32 item, u32 quantity);                 // at most 255
 bool TrdCliRemoveItem(u32 item);
 bool TrdCliSubmitOffer(u32 gold);
 bool TrdCliRetractOffer();
-bool TrdCliAccept();                                        // what the partner offers now
-// These two go out at once: each moment counts for who has agreed by mistake.
-bool TrdCliRetractAccept();                                 // and the offer with it
+bool TrdCliAccept();                                        // accepts the partner's current offer
+// These two are sent even while another request is pending, so that a player can quickly undo a mistake.
+bool TrdCliRetractAccept();                                 // also retracts the offer
 void TrdCliCancel();
-bool TrdCliIsBusy();                                        // an answer is due
+bool TrdCliIsBusy();                                        // a request is pending
 
 bool TrdCliIsOpen();
 bool TrdCliIsLocked();                                      // both have accepted
 bool TrdCliHasSubmitted();
-bool TrdCliHasAccepted();                                   // or has asked to
+bool TrdCliHasAccepted();                                   // or has asked to accept
 const TradeOffer& TrdCliGetOwnOffer();
 const TradeOffer& TrdCliGetPartnerOffer();
-void TrdCliSetPartnerName(const char16_t* nameOrNull);      // naming a partner who has asked agrees to trade
+void TrdCliSetPartnerName(const char16_t* nameOrNull);      // if the partner has asked, this accepts the trade
 
-void TrdCliReset();                                         // before another map; the windows aren't told
+void TrdCliReset();                                         // before another map; doesn't notify the windows
 
-// The ends of the server's messages
+// Handlers for the server's messages
 void TrdCliOnEnded(u32 reason);
 void TrdCliOnAnswer(u32 result);
 void TrdCliOnBegun(u32 isRequest, u32 partner);

@@ -1,12 +1,12 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Texts and pictures of account features and offers, as text and file ids.
+// Texts and images of account features and offers, as text and file ids.
 
 constexpr u32 ACCOUNT_FEATURES = 132, PROMOTIONS = 10;
 
 u32 ConstAccountGetFeatureText(u32 feature);
-u32 ConstAccountGetFeatureHeading(u32 feature);     // these four for an offer of that feature
+u32 ConstAccountGetFeatureHeading(u32 feature);     // this and the next three are for an offer of that feature
 u32 ConstAccountGetFeatureText2(u32 feature);
 u32 ConstAccountGetFeatureText3(u32 feature);
 u32 ConstAccountGetFeaturePicture(u32 feature);     // 0: none

@@ -3,6 +3,6 @@
 
 // The game's campaigns, as text ids.
 constexpr u32 CHAPTER_COUNT = 6;
-u32 ConstChapterGetText1(u32 chapter);              // on a character's card
+u32 ConstChapterGetText1(u32 chapter);              // on character cards
 u32 ConstChapterGetText2(u32 chapter);              // its name
-u32 ConstChapterGetText3(u32 chapter);              // its long name, also for what needs it
+u32 ConstChapterGetText3(u32 chapter);              // its long name, also for things that require it

@@ -3,52 +3,53 @@
 
 #include <span>
 
-// Colours of teams, capes, skin, hair and dyes. A colour that is laid over a texture is a transform of what is there.
+// Colours of teams, capes, skin, hair and dyes. A colour that is applied to a texture is a transform of the texture's
+// colours.
 
 struct ColorTransform {
     f32 brightness = 0;                             // added
     f32 contrast = 1;
-    f32 hue = 0;                                    // turned by so many radians
+    f32 hue = 0;                                    // rotation in radians
     f32 saturation = 1;
     f32 lightness = 1;
     bool operator==(const ColorTransform&) const = default;
 };
 
-// The same in five bytes, as tables hold it. A hue of 256 would be a whole turn.
+// A transform in five bytes, as stored in tables. A hue of 256 would be a full rotation.
 struct DyeBytes {
     u8 bytes[5] = {128, 64, 0, 64, 128};
 };
 ColorTransform ConstColorFromDyeBytes(const DyeBytes& dye);
-Color32 ConstColorDyeBytesToRgb(const DyeBytes& dye);           // how it looks on its own
+Color32 ConstColorDyeBytesToRgb(const DyeBytes& dye);           // the colour without a texture
 
-// Teams 1 to 7; a higher number counts as 7.
+// Teams 1 to 7; higher numbers count as 7.
 Color32 ConstColorGetTeamColor(u32 team);
 Color32 ConstColorGetTeamColorAlt(u32 team);                    // lighter
 u32 ConstColorGetTeamName(u32 team);                            // text id
 ColorTransform ConstColorGetTeamTint(u32 team);
 
-// Colours of capes: 16 with 16 shades each, packed into a byte.
+// Colours of capes: 16 colours with 16 shades each, packed into a byte.
 struct TabardColor { u32 color, shade; };
 u32 ConstColorPackTabard(TabardColor color);
 TabardColor ConstColorUnpackTabard(u32 byte);
 ColorTransform ConstColorTabardTransform(TabardColor color);
 ColorTransform ConstColorTabardByteTransform(u32 byte);
 
-// An item's colour word. Items whose flags have this bit are dyed: the word holds up to four dyes, 4 bits each, and
-// what comes out depends on the material. The others hold a transform.
+// An item's colour word. If this bit is set in the item's flags, the item is dyed: the word contains up to four dyes
+// with 4 bits each, and the result depends on the material. Otherwise, it contains a transform.
 constexpr u32 ITEM_IS_DYED = 0x20000000;
 bool ConstColorIsDefault(u32 word, u32 itemFlags);
 ColorTransform ConstItemColorTransform(u32 word, u32 itemFlags, u32 material);
 ColorTransform ConstItemColorDyeTransform(u32 dyes, u32 material);
 ColorTransform ConstColorFromPackedWord(u32 word);
-u32 ConstItemColorCreationDye(u32 index);                       // offered to new characters; 0 behind the last
+u32 ConstItemColorCreationDye(u32 index);                       // offered to new characters; 0 after the last
 const DyeBytes& ConstItemGetDyeColor(u32 material, u32 dye);
 
-// Hues and brightness of a gadget, in percent as the server sends them.
+// The colours of a gadget, in percent, as sent by the server.
 ColorTransform ConstColorGadgetAdjust(u32 hue, u32 a, u32 b);
 
-// What can be chosen for a character: the colours of a campaign, and the value that stands for each of all colours,
-// whose lowest bit tells whether it may come up by chance.
+// The colours that new characters can choose from: the palette of a campaign, and the value for each colour in the
+// appearance word. The value's lowest bit is set if a random character can have it.
 constexpr u32 SKIN_COLORS = 161, HAIR_COLORS = 243;
 std::span<const DyeBytes> ConstColorSkinGetPalette(u32 campaign, u32 sex, u32 profession);
 std::span<const DyeBytes> ConstColorHairGetPalette(u32 campaign, u32 sex, u32 profession);

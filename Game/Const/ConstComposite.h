@@ -3,7 +3,7 @@
 
 #include <span>
 
-// How the texture of a figure is put together from those of its parts.
+// How the texture of a character is assembled from those of its parts.
 
 constexpr u32 COMPOSITE_SIZES = 6, COMPOSITE_TYPES = 20, COMPOSITE_PARTS = 8, COMPOSITE_NO_PART = 8;
 struct CompositeSize { u32 width, height; };

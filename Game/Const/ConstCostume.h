@@ -1,11 +1,11 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Costumes: for the body (A, of four parts) and for the head (B). A row is a costume, numbered from 1; a column is a
-// profession less 1. The key that a costume's item carries is its model in column 0.
+// Costumes for the body (A, with four parts) and the head (B). A row is a costume, numbered from 1. A column is a
+// profession, minus 1. Costume items refer to a costume by its model in column 0.
 
 constexpr u32 COSTUMES_A = 23, COSTUMES_B = 59, COSTUME_COLUMNS = 10, COSTUME_PARTS = 4;
-u32 ConstCostumeFindA(u32 key, u32 column);         // 0: there is none
+u32 ConstCostumeFindA(u32 key, u32 column);         // 0: none
 u32 ConstCostumeGetA(u32 row);                      // its aura
 u32 ConstCostumeGetAModel(u32 row, u32 part, u32 column);
 u32 ConstCostumeFindRow(u32 key, u32 column);

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Who made the game, as text ids. Names stand in one text, with semicolons between them.
+// The credits, as text ids. A text contains several names, separated by semicolons.
 struct ConstCreditCategory {
     u32 chapter;
     u32 title;
@@ -9,4 +9,4 @@ struct ConstCreditCategory {
     u32 centredNames;
     u32 pairedNames;
 };
-const ConstCreditCategory* ConstCreditCategoryNext(u32 chapter, u32& cursor);       // null behind the last
+const ConstCreditCategory* ConstCreditCategoryNext(u32 chapter, u32& cursor);       // null after the last

@@ -1,17 +1,17 @@
 #pragma once
 #include "Base/rtl/Math.h"
 
-// Models and colours that the world shows around its agents. Files are numbers in the archive, 0: none.
+// Models and colours of effects around agents. Files are archive numbers, 0: none.
 
 constexpr u32 EFFECT_COUNT = 2077, AURA_COUNT = 44, AURA_NONE = AURA_COUNT;
 u32 ConstEffectGet(u32 effect);                     // model files
 u32 ConstAuraGet(u32 aura);
 
-struct NpcBang { u32 files[3]; };                   // over the head of somebody with a quest: usual and two others
+struct NpcBang { u32 files[3]; };                   // over characters with a quest: the usual one and two others
 const NpcBang& ConstNpcBangGet(u32 marker);         // 0 to 7
 Color32 ConstGlowGet(u32 glow);                     // 0 to 10
 
-struct Streak {                                     // behind a weapon
+struct Streak {                                     // the trail of a weapon
     u32 segments;
     f32 seconds;
     u32 textureFile;

@@ -1,12 +1,12 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Licence documents, and the entries of the message of the day that change each week.
+// Licence documents, and the weekly entries of the message of the day.
 
 constexpr u32 ConstEulaCount = 7;
 struct ConstEulaRecord {
     u32 document;
-    u32 version;                // a player who accepted a lower one is asked again
+    u32 version;                // players who accepted a lower version are asked again
     u32 files[11];              // for the text languages 0 to 10
 };
 const ConstEulaRecord& ConstEulaGet(u32 document);

@@ -3,19 +3,19 @@
 
 #include <span>
 
-// What is ranked on the feats board of a map.
+// The rankings on the feats board of a map.
 constexpr u32 FEAT_COUNT = 13;
 struct FeatSetRecord {
     u32 feat;
     u32 map;
     u32 name;                                       // text id
-    u32 amount;                                     // rows of its list
+    u32 amount;                                     // number of rows in its list
 };
 const FeatSetRecord& ConstFeatGet(u32 feat);
 
-// Texts that name what a skill is good for.
+// Texts that describe what a skill is useful for.
 struct SkillHint {
     u32 group;                                      // 2 to 4
     u32 texts[4];
 };
-const SkillHint* ConstFeatNextHint(u32 group, u32& cursor);             // null behind the last
+const SkillHint* ConstFeatNextHint(u32 group, u32& cursor);             // null after the last

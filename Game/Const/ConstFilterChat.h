@@ -1,5 +1,5 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Puts hyphens in place of bad words. Level 1 to 3; 0 leaves everything.
+// Replaces offensive words by hyphens. Level 1 to 3; 0 changes nothing.
 void ConstFilterChatApply(char16_t* text, u32 level);

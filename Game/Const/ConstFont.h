@@ -18,9 +18,9 @@ struct ConstFontRecord {
 const ConstFontRecord& ConstFontGet(u32 index);
 std::span<const FontRange, ConstFontRanges> ConstFontGetGlyphRanges();
 
-// Font files are drawn in these heights, in pixels. A size between two uses the smaller one.
+// Font files exist in these heights, in pixels. Sizes in between use the next smaller one.
 constexpr u32 ConstFontHeights[] = {12, 14, 16, 18, 21, 24, 28, 33, 52};
-constexpr u32 ConstFontEuropeanRanges = 5;          // the first ones; the others are there in the smallest height only
+constexpr u32 ConstFontEuropeanRanges = 5;          // the first ones; the others only exist in the smallest height
 u32 ConstFontGetFile(u32 heightIndex, u32 range);
 
 constexpr u32 ConstTxtStyleCount = 15;

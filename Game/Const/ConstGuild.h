@@ -3,11 +3,11 @@
 
 u32 ConstGuildGetServiceCost(u32 service);          // 0 to 14; gold
 
-// The parts of a cape, as texture files. 0: there is none.
+// The parts of a cape, as texture files. 0: none.
 struct GuildPattern { u32 baseFile, trimFile; };
-u32 ConstGuildGetEmblem(u32 emblem);                // from 1 on
+u32 ConstGuildGetEmblem(u32 emblem);                // starts at 1
 u32 ConstGuildGetEmblemCount();
-GuildPattern ConstGuildGetPattern(u32 pattern);     // the first one for a number that none has
+GuildPattern ConstGuildGetPattern(u32 pattern);     // unknown numbers return the first one
 u32 ConstGuildGetPatternCount();
-u32 ConstGuildGetTabardFile(u32 shape);             // from 1 on
+u32 ConstGuildGetTabardFile(u32 shape);             // starts at 1
 u32 ConstGuildGetTabardFileCount();

@@ -1,7 +1,7 @@
 #pragma once
 #include "Engine/Text/Text.h"
 
-constexpr u32 HERO_COUNT = 38;                      // from 1 on; 28 to 35 are copies of a player's characters
+constexpr u32 HERO_COUNT = 38;                      // numbered from 1; 28 to 35 are copies of a player's characters
 struct HeroRecord {
     u32 cost = 0;                                   // in reward points
     u32 file = 0;

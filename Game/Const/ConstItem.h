@@ -3,29 +3,29 @@
 
 #include <span>
 
-// Tables behind items: materials, crafting, books, colours and names.
+// Tables for items: materials, crafting, books, colours and names.
 
 constexpr u32 ITEM_KINDS = 41;
 struct ItemKind {
     u32 name = TextIdNone;
-    u32 flags = 0;                                  // 0x2: not shown as a material
-    u32 place = 0;                                  // on the page of materials
+    u32 flags = 0;                                  // 0x2: not listed as a material
+    u32 place = 0;                                  // on the materials page
 };
 const ItemKind& ConstItemGetKind(u32 kind);
 
 constexpr u32 CRAFT_ENTRIES = 1514;
 struct CraftMaterial { u32 kind = 0, count = 0; };
 struct CraftEntry {
-    u32 gold = 0;                                   // for one piece, as the next two
+    u32 gold = 0;                                   // for one item, like the next two
     u32 skillPoints = 0;
-    CraftMaterial materials[4];                     // up to the first without a count
+    CraftMaterial materials[4];                     // ends at the first one without a count
 };
 const CraftEntry& ConstItemGetCraftEntry(u32 entry);
 
 constexpr u32 BOOK_KINDS = 33;
 enum BookPageFlag : u32 { BOOK_IMAGE_OF_MODEL = 0x1, BOOK_IMAGE_SMALL = 0x2, BOOK_ITEM_TAKES_BACK = 0x4 };
 struct BookPage {
-    u32 itemModel;                                  // that fills the page; ~0: none
+    u32 itemModel;                                  // the item that fills the page; ~0: none
     u32 index;
     u32 flags;
     u32 imageFile;
@@ -33,7 +33,7 @@ struct BookPage {
 struct BookRecord {
     u32 kind = BOOK_KINDS;                          // BOOK_KINDS: there is no such book
     u32 layout = 4;
-    u32 flags = 0;                                  // 0x2: a mission is entered from it
+    u32 flags = 0;                                  // 0x2: starts a mission
     u32 description = TextIdNone;
     u32 coverFile = 0;
     std::span<const BookPage> pages;
@@ -47,17 +47,18 @@ u32 ConstItemGetNamePartB(u32 index);
 constexpr u32 DYE_COLORS = 14, DYE_MATERIALS = 50;
 u32 ConstItemGetDyeColorName(u32 color);            // text id
 
-// How a modifier of an item is told. TextNum1 and TextNum2 are its two values, TextCoded1 what the first one names.
+// The text for a modifier of an item. TextNum1 and TextNum2 are its two values, TextCoded1 is what the first one refers
+// to.
 enum class ItemModifierNames : u8 { NOTHING, ATTRIBUTE, MATERIAL };
 constexpr u32 ITEM_MODIFIER_ANY = ~0u;
 struct ItemModifier {
     u32 modifier;
     u32 text;
     ItemModifierNames names = ItemModifierNames::NOTHING;
-    u32 value = ITEM_MODIFIER_ANY;                  // the first one for which this is said
+    u32 value = ITEM_MODIFIER_ANY;                  // the lowest first value that the text is used for
 };
-const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value);             // null: it says nothing
+const ItemModifier* ConstItemFindModifier(u32 modifier, u32 value);             // null: it has no text
 
-// What dresses the figure of a character that is only looked at. Campaign 1 to 5, piece 0 to 5.
+// The equipment of a character that is only displayed. Campaign 1 to 5, piece 0 to 5.
 struct PreviewItem { u32 item = 0, flags = 0; };
 PreviewItem ConstItemGetPreviewValue(u32 campaign, u32 profession, u32 piece);

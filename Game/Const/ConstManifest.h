@@ -3,6 +3,6 @@
 
 #include <span>
 
-// What the patcher looks after: files that have to be in the archive (kind 0 to 2), and the number of this program.
+// What the patcher needs: the files that must be in the archive (kind 0 to 2), and this program's number.
 std::span<const u32> ConstManifestGet(u32 kind);
 u32 ConstManifestGetExeNumber();

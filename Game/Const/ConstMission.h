@@ -3,7 +3,7 @@
 
 #include <span>
 
-// The game's maps. Places on a continent are pixels of its picture.
+// The game's maps. Positions on a continent are pixels of its image.
 
 constexpr u32 MAP_COUNT = 877;
 constexpr u32 MAP_NONE = MAP_COUNT;
@@ -12,15 +12,15 @@ enum MapFlag : u32 {
     MAP_HIDDEN = 0x20,
     MAP_NEVER_RETURN = 0x400,
     MAP_ALWAYS_KNOWN = 0x10000,
-    MAP_PVP = 0x40000,                              // with a picture of its own, team colours and no limited skills
+    MAP_PVP = 0x40000,                              // has its own image and team colours, and no limited skills
     MAP_NO_PARTIES = 0x80000,
     MAP_NO_HEROES = 0x4000000,
     MAP_REDIRECTS = 0x8000000,
-    MAP_CAN_BE_CLEARED = 0x10000000,                // open country whose foes count in the harder mode
+    MAP_CAN_BE_CLEARED = 0x10000000,                // explorable areas whose enemies are counted in hard mode
 };
 
-enum : u32 {                                        // MapRecord::kind, where somebody asks for it
-    MAP_KIND_OPEN = 2,                              // open country
+enum : u32 {                                        // The values of MapRecord::kind that the client uses.
+    MAP_KIND_OPEN = 2,                              // explorable area
     MAP_KIND_GUILD_HALL = 4,
     MAP_KIND_MISSION = 5,
     MAP_KIND_CHALLENGES = 15,
@@ -38,23 +38,23 @@ struct MapRecord {
     u32 file = 0;
     u32 minParty = 1, maxParty = 1;
     u32 minPlayers = 1, maxPlayers = 1;
-    u32 hallLevel = 0;                              // that a guild needs
+    u32 hallLevel = 0;                              // required level of the guild's hall
     u32 guildState = 4;
     u32 minLevel = 1, maxLevel = 20;
     u32 quest = 1440;                               // 1440: none
     u32 redirect = MAP_NONE;
     u32 iconX = 0, iconY = 0;                       // 0, 0: none
-    MapRectangle first, second;                     // where it lies
-    u32 imageFile = 0;                              // a small view of it
-    u32 localImage = 0;                             // the file of a map of its own, in place of the continent's
-    u32 loadingImage = 0;                           // 0 to 26; else the one for all others
+    MapRectangle first, second;                     // area on the continent
+    u32 imageFile = 0;                              // a small image of it
+    u32 localImage = 0;                             // the file of its own map image, instead of the continent's
+    u32 loadingImage = 0;                           // 0 to 26; other values use the default one
     u32 name = TextIdNone;
     u32 description = TextIdNone;
 };
 const MapRecord& ConstMissionGet(u32 map);
 
 struct MapGroup {                                   // of a campaign
-    u32 outpost;                                    // where its characters begin, or MAP_NONE
+    u32 outpost;                                    // where its characters start, or MAP_NONE
     u32 maps[2];
     std::span<const u32> list;
 };

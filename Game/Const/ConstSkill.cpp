@@ -21,7 +21,7 @@ s32 ConstSkillScaleValue(s32 rank, s32 atRank0, s32 atRank15) {
 }
 
 bool ConstSkillIsTypeGroup(u32 type) {
-    return type == SKILL_TYPE_POSTURE || type == SKILL_TYPE_CALL || type == SKILL_TYPE_ALSO_PLAIN ||
+    return type == SKILL_TYPE_POSTURE || type == SKILL_TYPE_CALL || type == SKILL_TYPE_PLAIN_2 ||
            type == SKILL_TYPE_PET_ATTACK;
 }
 

@@ -3,11 +3,11 @@
 
 #include <span>
 
-// What the store offers.
+// The store's products.
 constexpr u32 STORE_ITEMS = 100;
 struct StoreItem {
     u8  category = 0;
-    u8  maximum = 1;                                // that can be bought at once
+    u8  maximum = 1;                                // maximum quantity in one order
     u32 place = 0;
     u32 name = TextIdNone;
     u32 shortName = TextIdNone;
@@ -16,5 +16,5 @@ struct StoreItem {
     u32 imageFiles[4] = {};
 };
 const StoreItem& ConstStoreGetItem(u32 item);
-std::span<const u32> ConstStoreGetCategoryRun(u32 run);                     // the numbers of all of one category
-u32 ConstStoreMapItemType(u32 region, u32 language);                        // the code that the store's pages know
+std::span<const u32> ConstStoreGetCategoryRun(u32 run);                     // all products of a category
+u32 ConstStoreMapItemType(u32 region, u32 language);                        // the code used by the store's web pages

@@ -3,8 +3,8 @@
 
 #include <initializer_list>
 
-// A constant table whose data file names only some of its rows; the others are as the type makes them. An index outside
-// it is a mistake of the caller.
+// A constant table whose data file contains only some of the rows. The others have the type's default values. Using an
+// invalid index is a bug.
 template <typename T, u32 Rows>
 class ConstTable {
 public:

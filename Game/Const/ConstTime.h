@@ -3,7 +3,7 @@
 
 // Times and durations as coded texts. Times are file times, shown in the user's time zone.
 
-// Long or short names, as text numbers.
+// Long or short names (`set`), as text ids.
 u32 ConstTimeGetWeekdayName(u32 weekday, u32 set);      // 0 Sunday
 u32 ConstTimeGetMonthName(u32 month, u32 set);          // 1 to 12
 const char16_t* ConstTimeGetMonthText(u32 month, u32 set);

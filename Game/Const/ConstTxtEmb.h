@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// The texts that are needed before the archive with its string files is open: installer, patcher, crash report, alerts.
+// The texts needed before the archive with the string files is open: installer, patcher, crash reports, alerts.
 
 constexpr u32 ConstTxtEmbCount = 61;
-// In the user's language and 8-bit code page; English where that code page cannot show the language.
+// In the user's language and 8-bit code page. English if that code page can't represent the language.
 const char* ConstTxtEmbGetText(u32 id);

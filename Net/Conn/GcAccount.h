@@ -18,8 +18,10 @@ u64  GcGetFeatureMask(u32 effective);
 u32  GcGetAccountCount(u16 productId);
 
 // Bits of the first mask, and of the second. What is for PvP lets one only fight other players.
-enum : u64 { GcFirst = 0x1, GcSecond = 0x2, GcThird = 0x4, GcCampaigns = 0x7, GcFirstForPvp = 0x8 };
-enum : u64 { GcFirstExtras = 0x3F80, GcExpansion = 0x20000, GcExpansionForPvp = 1ull << 32, GcMissions = 1ull << 33 };
+enum : u64 { GcCampaign1 = 0x1, GcCampaign2 = 0x2, GcCampaign3 = 0x4, GcAllCampaigns = 0x7, GcCampaign1ForPvp = 0x8 };
+enum : u64 {
+    GcCampaign1Extras = 0x3F80, GcExpansion = 0x20000, GcExpansionForPvp = 1ull << 32, GcMissions = 1ull << 33,
+};
 
 struct GcCharacterRecord {
     u32 state;                                          // 0, or 3600 once it is deleted

@@ -4,23 +4,19 @@
 #include <span>
 #include <vector>
 
-// A target that is a list of readers: the first byte chooses one of them, the rest is what it reads.
-//
-//     extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
-//         return FuzzOneOf({[](Bytes body) { ReadThis(body); }, [](Bytes body) { ReadThat(body); }}, data, size);
-//     }
+// For targets with several parsers: the first byte selects one of them, and the rest is its input.
 using Bytes = std::span<const u8>;
 inline int FuzzOneOf(std::initializer_list<void (*)(Bytes)> readers, const u8* data, size_t size) {
     if (size) {
-        // A copy of the exact size, so that reading beyond it is noticed
+        // A copy of the exact size, so that reading past the end is detected
         const std::vector<u8> body(data + 1, data + size);
         readers.begin()[data[0] % readers.size()](body);
     }
     return 0;
 }
 
-// Where random bytes would hardly ever be a file: a good one in which single bytes are changed. Two bytes say where,
-// the third is what stands there then.
+// For formats that random bytes would hardly ever match: changes single bytes of a valid file. In `changes`, two bytes
+// are the position, and the third is the new value.
 inline std::vector<u8> FuzzDamage(Bytes good, Bytes changes) {
     std::vector<u8> bytes(good.begin(), good.end());
     for (; changes.size() >= 3; changes = changes.subspan(3))

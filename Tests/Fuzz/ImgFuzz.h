@@ -4,15 +4,15 @@
 
 #include <vector>
 
-// Runs any bytes through one reader, then converts what came out, so that every decoded value is used.
+// Passes the bytes to an image decoder, then converts the result, so that every decoded value is used.
 template <typename Probe, typename Decode> int ImgFuzz(const u8* data, size_t bytes, Probe probe, Decode decode) {
     ImgFileInfo info;
     if (!probe(ImgBytes(data, bytes), info))
         return 0;
-    // Larger images take more time, but no other way.
+    // Larger images only take longer.
     if (size_t(info.size.width) * info.size.height > 256 * 256)
         return 0;
-    // Each level in a block of its own, whose ends are watched.
+    // Each level has its own block, so that access beyond it is detected.
     std::vector<std::vector<u8>> blocks;
     u8* levels[IMG_MAX_LEVELS] = {};
     for (u32 level = 0; level < info.levels; ++level) {

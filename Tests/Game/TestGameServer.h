@@ -4,8 +4,8 @@
 #include "Net/Conn/GameMsg.h"
 #include "Net/Msg/MsgCode.h"
 
-// The game server's end of the wire, without a network: its messages go through the client's own tables to the modules
-// that keep the state. That begins empty, unless it is the state of an event context.
+// Stands in for the game server without a network: its messages go through the client's own tables to their handlers.
+// Starts with an empty state, unless an event context already provides one.
 class TestGameServer {
 public:
     explicit TestGameServer(bool hasContext = false) {
@@ -15,7 +15,7 @@ public:
             MsgProtocolRegister(MsgProtocolGame, 0, *tables);
         m_protocol = MsgProtocolAcquire(MsgProtocolGame, 0, &m_largest);
     }
-    // Beside a client that is connected, inside its context.
+    // For use inside the context of a client that is connected to a real server.
     struct Beside {};
     explicit TestGameServer(Beside) : m_isBeside(true) {
         m_protocol = MsgProtocolAcquire(MsgProtocolGame, 0, &m_largest);
@@ -28,7 +28,7 @@ public:
             MsgProtocolUnregister(MsgProtocolGame, 0);
     }
 
-    // A message by its code, with a number, text, list or address for each field.
+    // Sends a message by its code, with a number, text, list or address for each field.
     template <typename... T>
     void Send(u32 code, const T&... values) {
         std::vector<MsgArg> words = {code};
@@ -38,9 +38,9 @@ public:
         Decode(bytes);
     }
 
-    // One of them with any values that fit its fields, most of them such as only a broken server sends.
+    // `wild` is the percentage of such values. The others are small numbers, which usually identify existing things.
     void SendRandomMessage(const MsgTables& tables, CRandom& random) { Decode(MakeRandomMessage(tables, random)); }
-    // `wild` in a hundred fields are of that sort. The others are small, so that they name things that exist.
+    // Sends a random message with values that fit its fields, mostly such as only a broken server would send.
     static std::vector<u8> MakeRandomMessage(const MsgTables& tables, CRandom& random, u32 wild = 100) {
         const MsgFormat& format = tables.receive[random.NextU32() % tables.receive.size()].format;
         std::vector<u8> bytes = {u8(format.words[0]), u8(format.words[0] >> 8)};
@@ -108,7 +108,7 @@ private:
                     Number(random, wild, MsgFieldElement(fields[i - 1]), out);
                 break;
             case MsgType::Text:
-                if (!IsWild(random, wild / 2)) {    // a well-formed one, which gets as far as the windows
+                if (!IsWild(random, wild / 2)) {    // a valid text, which is passed on to the windows
                     const u32 id = 0x100 + random.NextU32() % 1400;
                     out.insert(out.end(), {1, 0, u8(id), u8(id >> 8)});
                     break;

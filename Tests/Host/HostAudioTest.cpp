@@ -181,7 +181,7 @@ TEST(HostAudio, VoicesEndByThemselves) {
         audio.Render(8820);
         EXPECT_FALSE(HostSoundIsPlaying(sound)) << flags;
         EXPECT_TRUE(HostSoundIsPlaying(other)) << flags;
-        HostSoundPlayOut(other);
+        HostSoundStopLooping(other);
         audio.Render(flags & HostSoundRing ? 22050 : 8820);         // a ring has been read further ahead
         EXPECT_FALSE(HostSoundIsPlaying(other)) << flags;
         HostSoundPlay(sound, false);

@@ -1,8 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Makes the machine misbehave. Linked into tests only.
+// Simulates failures of the machine. Only linked into tests.
 
-void HostTestDiskFull(bool on);         // every write finds no room
-void HostTestFreeSpace(u64 bytes);      // of every disk: no end of it at first; 0: what the disk has
-void HostTestAudioGone(bool on);        // as when the sound server ends
+void HostTestDiskFull(bool on);         // all writes fail
+void HostTestFreeSpace(u64 bytes);      // on every disk; initially unlimited; 0: the real value
+void HostTestAudioGone(bool on);        // as if the sound server had exited

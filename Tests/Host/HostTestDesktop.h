@@ -6,21 +6,20 @@
 
 enum class HostTestSystem { X11, Wayland };
 
-// A desktop of the test's own, which goes with it. What is started meanwhile shows its windows and dialogs there.
+// A separate desktop for a test. Programs started while it exists open their windows there.
 class HostTestDesktop {
 public:
-    // 1024 x 768, or with a scale so many pixels for each, in both directions. Under X11 the programs aren't told of
-    // it.
+    // The screen has 1024 x 768 units of `scale` pixels. Under X11, programs don't know the scale.
     explicit HostTestDesktop(HostTestSystem system, int scale = 1, const std::string& keyboard = "us");
     ~HostTestDesktop();
     HostTestDesktop(const HostTestDesktop&) = delete;
     HostTestDesktop& operator=(const HostTestDesktop&) = delete;
 
-    // Runs a command that looks at the screen or plays the user, and returns what it prints. For it, either kind of
-    // desktop is a screen of an X server.
+    // Runs a shell command that examines the screen or simulates input, and returns its output. Both types of desktop
+    // are visible to it as the screen of an X server.
     std::string RunCommand(const std::string& command) const;
-    // Presses keys of the X server together, in one of the keyboard's layouts; xdotool always takes the first one. With
-    // sticky keys a modifier that was pressed alone holds for the next key.
+    // Presses keys of the X server together, in one of the keyboard's layouts; xdotool always uses the first one. With
+    // sticky keys, a modifier pressed alone applies to the next key.
     void Press(std::initializer_list<unsigned> keys, unsigned layout = 0, bool isSticky = false) const;
     const std::string& GetDisplay() const { return m_screen; }
 
@@ -29,5 +28,5 @@ private:
 
     std::string m_folder, m_screen;
     int         m_server = 0, m_weston = 0;
-    std::map<std::string, std::optional<std::string>> m_before;     // of the environment that was changed
+    std::map<std::string, std::optional<std::string>> m_before;     // original values of environment variables
 };

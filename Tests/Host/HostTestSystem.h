@@ -1,10 +1,11 @@
 #pragma once
 #include "Host/HostProcess.h"
 
-// Test hooks of processes, the network and what the machine reports. Linked into tests only.
+// Test hooks for processes, the network and information about the machine. Only linked into tests.
 
-// Answers a look-up without the resolver; any other name fails at once while such entries exist. Null removes them.
+// Sets the result of a look-up. While there are such entries, look-ups of other names fail at once. Null removes all
+// entries.
 void HostTestHost(const char* name, u32 ip);
-void HostTestTools(const char* folderOrNull);         // where the network diagnostic's console programs are looked for
-void HostTestTasks(const HostTask* tasks);            // the tests' own isolated tasks, ended by an empty entry
+void HostTestTools(const char* folderOrNull);         // the folder with the console programs of the network diagnostics
+void HostTestTasks(const HostTask* tasks);            // additional isolated tasks; ends with an empty entry
 void HostTestMachineHive(const char* pathOrNull);     // the machine's settings file

@@ -4,10 +4,10 @@
 
 #include <functional>
 
-// For tests: what a window system would send. Everything goes through SDL, so the whole translation is exercised.
+// Simulates events of the window system. They are sent through SDL, so that the whole translation is tested.
 
 void HostTestKey(HostWindow* window, u32 virtualKey, bool down, bool repeated = false);
-void HostTestServerKey(HostWindow* window, u32 serverKey);        // the X server's event of a press, without SDL's
+void HostTestServerKey(HostWindow* window, u32 serverKey);        // the X server's event for a key press, without SDL's
 void HostTestText(HostWindow* window, const char* text);
 void HostTestEditing(HostWindow* window, const char* text, s32 start, s32 length);    // in characters
 void HostTestMouse(HostWindow* window, s32 x, s32 y);
@@ -17,11 +17,11 @@ void HostTestWheel(HostWindow* window, f32 notches);
 enum class HostTestEvent { FocusIn, FocusOut, Size, Move, Close, Minimise, Maximise, Restore, Expose, Enter, Leave };
 void HostTestWindow(HostWindow* window, HostTestEvent event, s32 x = 0, s32 y = 0);
 
-// What was painted last: alpha, red, green, blue from the highest byte down, top row first.
+// The last painted image: alpha, red, green and blue from the highest byte down, top row first.
 struct HostTestImage { u32 width = 0, height = 0; std::vector<u32> pixels; };
 HostTestImage HostTestPixels(HostWindow* window);
 
-// The callback comes after every dialog's Open and may give commands; dialogs then run even in batch runs.
+// The callback is called after every dialog's Open and can send commands. With it, dialogs also run without a user.
 void HostTestOnDialog(std::function<void(HostDialog*)> callback);
 void HostTestCommand(HostDialog* dialog, u32 id);
 HostWindow* HostTestDialogWindow(HostDialog* dialog);

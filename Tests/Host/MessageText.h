@@ -5,7 +5,7 @@
 #include <sstream>
 #include <string>
 
-// A message as a short line: its kind, then its fields; flags follow a slash, in hexadecimal as all codes are.
+// Returns a message as a short line: its type, then its fields. Flags follow a slash, in hexadecimal like all codes.
 inline std::string MessageText(const HostMessage& m) {
     std::ostringstream line;
     auto point = [&]() -> std::ostream& { return line << std::dec << m.x << ',' << m.y; };

@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// 0.12 s of a sine of 1,000 Hz at half the full level, each as one small MP3 file.
+// MP3 files with 0.12 s of a sine wave of 1,000 Hz at half volume.
 
 // 44,100 Hz, stereo, with an encoder's information frame
 const u8 kMp3Tone44[] = {

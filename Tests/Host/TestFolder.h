@@ -7,11 +7,12 @@
 #include <iterator>
 #include <string>
 
-// A folder of the test's own that goes with it. Everything the program writes for its user lands below it.
+// A temporary folder, which is deleted with this object. All files that the program writes for its user are created in
+// it.
 class TestFolder {
 public:
     TestFolder() {
-        // What a death test starts ends without clearing up. Its folder lies in this one, which TMPDIR names to it.
+        // Death tests exit without cleaning up. Their folder is inside this one, since they inherit TMPDIR.
         static const std::string first = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "/tmp";
         native = first + "/tv-test-XXXXXX";
         mkdtemp(native.data());
@@ -25,7 +26,7 @@ public:
     TestFolder(const TestFolder&) = delete;
     TestFolder& operator=(const TestFolder&) = delete;
 
-    // As the program names it.
+    // Returns a path in the program's format.
     std::u16string Path(std::u16string_view name = {}) const {
         std::u16string path = std::filesystem::path(native).u16string();
         for (char16_t& c : path)

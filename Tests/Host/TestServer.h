@@ -9,7 +9,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-// The far end of a connection that a test's server accepted.
+// A connection that a TestServer has accepted.
 class TestPeer {
 public:
     explicit TestPeer(int fd) : m_fd(fd) {}
@@ -17,7 +17,7 @@ public:
     ~TestPeer() { Close(); }
 
     void Send(const std::string& text) const { send(m_fd, text.data(), text.size(), MSG_NOSIGNAL); }
-    std::string Receive(size_t size) const {          // fewer when the client closes first
+    std::string Receive(size_t size) const {          // shorter if the client closes the connection
         std::string text(size, 0);
         size_t got = 0;
         for (ssize_t count; got < size && (count = recv(m_fd, text.data() + got, size - got, 0)) > 0;)
@@ -34,7 +34,7 @@ private:
     int m_fd;
 };
 
-// Listens on a free port of this machine.
+// A server on a free port of this machine.
 class TestServer {
 public:
     TestServer() : m_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {

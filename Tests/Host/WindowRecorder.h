@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-// Opens windows on the named SDL video driver and writes down what arrives, each message as a line.
+// Opens windows with the given SDL video driver and records their messages, one per line.
 class WindowRecorder {
 public:
     explicit WindowRecorder(const char* driver) {
@@ -27,7 +27,7 @@ public:
             unsetenv("SDL_VIDEODRIVER");
     }
 
-    // A shown window that has the keyboard and whose first messages were read.
+    // Opens a visible window with the keyboard focus and reads its first messages.
     HostWindow* Open(const char* className = "Test", u32 style = HostStyleFrame | HostStyleResize) {
         HostWindow* window = HostWindowCreate({className, u"Test", {10, 20, 330, 260}, style, OnMessage, this});
         EXPECT_NE(window, nullptr);
@@ -44,7 +44,7 @@ public:
         windows.clear();
     }
 
-    // What waits now, dispatched.
+    // Dispatches all waiting messages and returns them.
     std::vector<std::string> Read() {
         m_lines.clear();
         HostMessage message = {};
@@ -56,13 +56,13 @@ public:
         std::vector<std::string> lines;
         const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(ms);
         for (bool isOver = false; !isOver; std::this_thread::sleep_for(std::chrono::milliseconds(5))) {
-            isOver = std::chrono::steady_clock::now() >= end;   // what is due by then is read, however busy the machine
+            isOver = std::chrono::steady_clock::now() >= end;   // everything due by then is read, however slow
             for (std::string& line : Read())
                 lines.push_back(std::move(line));
         }
         return lines;
     }
-    // What came from inside calls since the last read.
+    // Returns the messages sent from within other calls since the last read.
     std::vector<std::string> TakeSent() { return std::exchange(m_lines, {}); }
 
     std::vector<HostWindow*> windows;

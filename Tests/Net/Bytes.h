@@ -1,7 +1,7 @@
 #pragma once
 #include <string>
 
-// Bytes written as hexadecimal digits; blanks and line ends are for the reader.
+// Converts hexadecimal digits to bytes. Spaces and line ends are ignored.
 inline std::string Bytes(const std::string& digits) {
     std::string bytes;
     std::string pair;

@@ -10,7 +10,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// The practice servers in a process of their own.
+// The practice servers in a separate process.
 class ServerProcess {
 public:
     ServerProcess() {
@@ -36,7 +36,7 @@ public:
         waitpid(m_process, nullptr, 0);
         fclose(m_output);
     }
-    void End() const { kill(m_process, SIGTERM); }      // twice: without waiting for its clients
+    void End() const { kill(m_process, SIGTERM); }      // call it twice to exit without waiting for clients
     u16 Port() const { return m_port; }
 
 private:

@@ -2,17 +2,18 @@
 #include "Practice/Server.h"
 #include "Practice/ServerLink.h"
 
-// A practice server that remembers which files it was asked for.
+// A practice server that records the requested files.
 class TestFileServer {
 public:
-    // A version of the dependency list that the practice archive doesn't hold.
+    // A version of the dependency list that isn't in the practice archive.
     static constexpr u32 NEW_LIST = 0x01000002;
 
     explicit TestFileServer(ServerOptions options) : m_server(WithLog(std::move(options))) {}
 
     u16 Port() const { return m_server.Port(); }
 
-    // Since the last call: a line for each message, with each version and the one that a patch may be of.
+    // Returns a line for each request since the last call: the versions, each with the one that a patch may be based
+    // on.
     std::string Requests() {
         std::string requests;
         m_server.Do([&] { requests = std::exchange(m_requests, {}); });

@@ -4,17 +4,17 @@
 #include <string>
 #include <vector>
 
-// What the last frame drew, from the lowest to the topmost, a line for each model:
+// Returns what the last frame drew, from bottom to top, with a line for each model:
 //     left bottom right top what
-// `what` is the name of its texture ("@" and the number for a file of the archive), the colour of a plain one, or the
-// text in quotes; " a=" follows for an opacity below 255. Models of the world have no line.
+// `what` is the name of its texture ("@" and the number for a file in the archive), the colour if it has no texture, or
+// the text in quotes. " a=" follows for an opacity below 255. Models of the world aren't listed.
 std::string GetDrawing();
 std::vector<std::string> GetDrawnLines();
-bool IsDrawn(const std::string& part);              // whether a line contains it
-void RecordDrawing(bool on);                        // off for measurements
-u32  CountDrawnModels();                            // in the last frame, also without the lines
+bool IsDrawn(const std::string& part);              // whether a line contains the text
+void RecordDrawing(bool on);                        // off for benchmarks
+u32  CountDrawnModels();                            // in the last frame; works without recording
 
-// For whoever stands at the renderer's door.
+// For the recorder and the watcher.
 struct DrawnFrame {
     std::string lines;
     u32 models = 0;

@@ -1,10 +1,10 @@
 #pragma once
 #include <string>
 
-// What windows are told of the desktop while the recorder stands in for the renderer. A test sets it.
+// The desktop that windows see while the recorder replaces the renderer. Tests can change it.
 struct RecorderDesktop {
     std::u16string clipboard;
-    bool isFrench = false;                          // A and Q have changed their places
-    bool isShiftDown = false;                       // one of the two, at this moment
+    bool isFrench = false;                          // A and Q are swapped
+    bool isShiftDown = false;                       // either one, right now
 };
 RecorderDesktop& RecorderGetDesktop();

@@ -40,7 +40,7 @@ Player::~Player() {
 void Player::EnterWorld(u32 map) {
     LogIn(u"ann@practice");
     Click("\"Play\"");
-    ArrivesAt(SERVER_MEADOW);
+    WaitForMap(SERVER_MEADOW);
     if (map != SERVER_MEADOW)
         TravelTo(map);
 }
@@ -48,10 +48,10 @@ void Player::EnterWorld(u32 map) {
 void Player::TravelTo(u32 map) {
     const UiLocation location = {map};
     net.Do([&] { FrameBroadcastMessage(UI_MSG_TRAVEL_MAP, &location); });
-    ArrivesAt(map);
+    WaitForMap(map);
 }
 
-void Player::ArrivesAt(u32 map) {
+void Player::WaitForMap(u32 map) {
     ASSERT_TRUE(WaitUntil([=] {
         return GmViewGetFrame() && MsCliGetMapId() == map && AgExists(SERVER_PLAYER_AGENT);
     })) << net.Log();

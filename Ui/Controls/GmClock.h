@@ -2,7 +2,7 @@
 #include "Base/rtl/Handle.h"
 #include "Engine/Graphics/GrTypes.h"
 
-// Darkens an icon while it recharges: the part that is left of the time, clockwise up to the top.
+// Darkens an icon while a skill recharges: the shaded part is the remaining time, clockwise up to the top.
 class GmClock {
 public:
     explicit GmClock(f32 totalSeconds = 0);
@@ -10,8 +10,8 @@ public:
     GmClock& operator=(const GmClock&) = delete;
 
     void Set(f32 elapsed, f32 total);
-    bool Advance(f32 seconds);                    // false: the time is over, and the clock need not be drawn any more
-    HGrModel CreateModel(const GrRect& rect);     // the caller's; changes with the clock
+    bool Advance(f32 seconds);                    // false: the time is over, and the clock needn't be drawn any more
+    HGrModel CreateModel(const GrRect& rect);     // owned by the caller; updated with the clock
 
 private:
     void Build();

@@ -151,7 +151,7 @@ public:
             return;
         constexpr f32 far = 100;
         const Vec2 half = Vec2{m_tangent, m_tangent / m_aspect} * far;
-        const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+        const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrTransTranslate(GR_TRANS_VIEW, {0, 0, EYE});
         GrTransFrustum(GR_TRANS_PROJECTION, {-half.x, -half.y, half.x, half.y}, far);
         GrModelsCaptureView(u32(models.size()), models.data());
@@ -352,7 +352,7 @@ private:
         Card& card = m_cards[index];
         Vec3 at, along;
         FindOnPath(Parameter(index), at, along);
-        const GrTransOwn world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
+        const GrTransScope world(GR_TRANS_WORLD), texture(GR_TRANS_TEXTURE);
         GrTransMultiply(GR_TRANS_WORLD, {along.x, 0, -along.z, at.x}, {0, 1, 0, at.y}, {along.z, 0, along.x, at.z});
         GrTransRotate(GR_TRANS_WORLD, {1, 0, 0}, (card.reveal.current - 1) * PI / 2);
         GrTransScale(GR_TRANS_WORLD, card.scale.current);

@@ -1,18 +1,18 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A few choices as cards that stand on a curve and turn into view one after another. Create parameter: UiCardLayout.
+// A few options as cards on a curve, which turn into view one after another. Create parameter: UiCardLayout.
 intptr_t UiCardSelectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Lengths are those of a scene that is 2 wide at depth 0.
+// Lengths are relative to a scene that is 2 wide at depth 0.
 struct UiCardLayout {
     f32 width, height;                            // of a card
     f32 endDepth, middleDepth;                    // of the curve
     f32 captionDivisor;                           // above 1 makes the captions larger
-    u32 slots;                                    // cards that the curve has room for, at least 2
+    u32 slots;                                    // number of cards that fit on the curve, at least 2
 };
 struct UiCard {
-    HGrMaterial material;                         // the control takes a reference of its own
+    HGrMaterial material;                         // the control keeps its own reference
     bool   isEnabled = true;
     GrRect texture = {0, 0, 1, 1};                // left, top, right, bottom
     const char16_t* caption = nullptr;            // coded
@@ -22,19 +22,19 @@ enum : u32 {
     UI_CARDS_ADD = 64,                            // a: UiCard
     UI_CARDS_CLEAR = 65,
     UI_CARDS_DISABLE = 66, UI_CARDS_ENABLE = 67,  // a: index
-    UI_CARDS_GET_SELECTED = 68,                   // answers the index, -1: none
-    UI_CARDS_IS_IN_VIEW = 69,                     // a: index; answers
-    UI_CARDS_REVEAL = 70,                         // they turn in again
+    UI_CARDS_GET_SELECTED = 68,                   // returns the index, -1: none
+    UI_CARDS_IS_IN_VIEW = 69,                     // a: index; returns whether it is visible
+    UI_CARDS_REVEAL = 70,                         // turns the cards into view again
     UI_CARDS_SELECT = 71,                         // a: index or -1; without a notification
     UI_CARDS_SET_MATERIAL = 72,                   // a: index, b: HGrMaterial
     UI_CARDS_SET_CAPTION = 73,                    // a: index, b: coded text
 };
 enum : u32 {                                      // a: index
-    UI_CARDS_NOTIFY_HOVER = 6,                    // b: whether the pointer is on it
-    UI_CARDS_NOTIFY_PICKED = 7,                   // b: by a double click
-    UI_CARDS_NOTIFY_DISABLED = 8,                 // was clicked
+    UI_CARDS_NOTIFY_HOVER = 6,                    // b: whether the pointer is over it
+    UI_CARDS_NOTIFY_PICKED = 7,                   // b: whether by a double click
+    UI_CARDS_NOTIFY_DISABLED = 8,                 // a disabled card was clicked
 };
 
-// For the face of a card.
+// For the image on a card.
 HandlePtr<HGrMaterial> UiCardCreateMaterial(HGrTexture texture);
 HandlePtr<HGrMaterial> UiCardLoadMaterial(u32 file, bool isGrey = false);

@@ -3,11 +3,11 @@
 
 #include <cmath>
 
-// Counts whole seconds down and shows them as minutes and seconds.
+// Counts down seconds and displays them as minutes and seconds.
 class UiCountdown {
 public:
     void Start(f32 seconds) { m_clock = -seconds; }
-    bool Advance(f32 seconds) {                   // whether another text is due
+    bool Advance(f32 seconds) {                   // returns whether the text has changed
         const f32 before = std::floor(m_clock);
         m_clock += seconds;
         return std::floor(m_clock) != before;

@@ -1,37 +1,37 @@
 #pragma once
 #include "Engine/Controls/CtlMsg.h"
 
-// A button that opens a menu. Create parameter: UiDropMenuButton. The parent fills the menu each time it opens.
+// A button that opens a menu. Create parameter: UiDropMenuButton. The parent adds the entries each time the menu opens.
 intptr_t UiCtlDropMenuProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Style: it opens by the press, which can go on to an entry and choose it with the release.
+// Style: the menu opens when the button is pressed, so that releasing it over an entry chooses the entry.
 constexpr u32 UI_MENU_PRESS = 0x400;
 
 struct UiDropMenuButton {
-    FrameProc procedure;                          // has UiCtlDropMenuButtonProc as its base, and draws the parts
-    FrameArg  param;                              // the state that they are drawn in
+    FrameProc procedure;                          // must have UiCtlDropMenuButtonProc as its base, and draws the parts
+    FrameArg  param;                              // the state in which the parts are drawn
 };
 struct UiDropMenuItem {
     u32             value;
     const char16_t* text = nullptr;               // coded
-    FrameProc       icon = nullptr;               // hears UI_MENU_ICON_LIT
+    FrameProc       icon = nullptr;               // gets UI_MENU_ICON_LIT
     FrameArg        iconParam = {};
-    FrameProc       procedure = nullptr;          // of an entry that looks different; gets this record when it is made
+    FrameProc       procedure = nullptr;          // for entries with a different look; gets this record on creation
 };
 enum : u32 {
     UI_MENU_ADD = 64, UI_MENU_ADD_GREY = 65,      // a: UiDropMenuItem
-    UI_MENU_ADD_SEPARATOR = 66,                   // b: FrameProc, or null for the usual line
-    UI_MENU_GET_BUTTON = 67,                      // answers it
-    UI_MENU_REFILL = 68,                          // empties it when it is open, and asks for the entries again
+    UI_MENU_ADD_SEPARATOR = 66,                   // b: FrameProc, or null for the default line
+    UI_MENU_GET_BUTTON = 67,                      // returns the button
+    UI_MENU_REFILL = 68,                          // if the menu is open, clears it and asks for the entries again
     UI_MENU_SET_STATE = 69,                       // a: of the button's parts
 };
 enum : u32 {
-    UI_MENU_NOTIFY_FILL = 6,                      // it opens: add the entries
+    UI_MENU_NOTIFY_FILL = 6,                      // the menu is opening: add the entries
     UI_MENU_NOTIFY_CHOSEN = 7,                    // a: value
 };
 
 intptr_t UiCtlDropMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum : u32 { UI_MENU_BUTTON_PLAIN = 0x400 };      // style: no background, and the mouse goes through it
+enum : u32 { UI_MENU_BUTTON_PLAIN = 0x400 };      // style: no background; ignores the mouse
 enum : u32 { UI_MENU_BUTTON_HIGHLIGHT = 64, UI_MENU_BUTTON_SET_STATE = 65, UI_MENU_BUTTON_SET_OPEN = 66 };
 enum : u32 {
     UI_MENU_BUTTON_NOTIFY_CLOSE = 6, UI_MENU_BUTTON_NOTIFY_OPEN = 7,
@@ -43,10 +43,10 @@ enum UiMenuButtonPart : s32 {
 };
 
 intptr_t UiCtlDropMenuEntryProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-enum : u32 { UI_MENU_ICON_LIT = 64 };             // a: whether the pointer is on the entry
-enum : u32 { UI_MENU_ENTRY_SET_LIT = 65 };        // a: whether to look as if it were
+enum : u32 { UI_MENU_ICON_LIT = 64 };             // a: whether the pointer is over the entry
+enum : u32 { UI_MENU_ENTRY_SET_LIT = 65 };        // a: whether to look like that
 enum : u32 { UI_MENU_ENTRY_NOTIFY_CLICK = 6 };
 
-// An edit box for what can be completed, open towards the side where there is more room.
+// An edit box with completions. Its list opens on the side with more space.
 intptr_t UiCtlDropEditProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-constexpr u32 UI_FILE_DROP_EDIT = 142998;         // 32 x 32, as it is in the lower half
+constexpr u32 UI_FILE_DROP_EDIT = 142998;         // 32 x 32; the lower half is used

@@ -1,17 +1,17 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Texts with a purpose. The first three are CtlTextProc with its styles, messages and create parameter.
+// Texts for certain purposes. The first three are CtlTextProc with its styles, messages and create parameter.
 
 intptr_t UiCtlSmallTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-// With CTL_TEXT_MIDDLE it keeps half a line free above and below.
+// With CTL_TEXT_MIDDLE, it has a margin of half a line above and below.
 intptr_t UiCtlHeadingProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// Fades while the pointer is on a sibling that it lies over.
+// Fades while the pointer is over a sibling that the text covers.
 intptr_t UiCtlTextShyProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 UI_TEXT_SHY_WATCH = 72;             // a: the sibling's child id
 
-// A name, and its value at the right.
+// A name with its value on the right.
 intptr_t UiCtlStatProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 intptr_t UiCtlStatValueProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 {
@@ -19,7 +19,7 @@ enum : u32 {
     UI_STAT_SET_NUMBER = 66,                              // a: s32
 };
 
-// An edit box behind a label, with the messages 64 to 75 and the notifications of the box. Create parameter: UiLabeled.
+// An edit box with a label. It has the messages 64 to 75 and the notifications of the box. Create parameter: UiLabeled.
 intptr_t UiCtlLabeledProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct UiLabeled {
     u32 editStyle;

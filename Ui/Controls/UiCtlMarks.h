@@ -1,15 +1,15 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A dot before an entry of a list, or between two; dim at first.
+// A bullet in front of a list entry, or between two; dim at first.
 intptr_t UiCtlBulletProc(const FrameMsg& msg, FrameArg a, FrameArg b);
-constexpr u32 UI_BULLET_SET_DONE = 68;            // a: 0, which lights it, or 1
+constexpr u32 UI_BULLET_SET_DONE = 68;            // a: 0 for bright, 1 for dim
 
-// A light that runs around the frame's edge.
+// A light that moves around the frame's border.
 intptr_t UiCtlAnimSelectionProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 enum : u32 { UI_ANIM_SELECTION_FINE = 0x400 };    // style: thinner and slower
 
 enum : u32 {
     UI_FILE_BULLETS = 108147,                     // 32 x 16: two of 13 x 13, done and open
-    UI_FILE_ANIM_SELECTION = 164397,              // once around from left to right; the upper half runs
+    UI_FILE_ANIM_SELECTION = 164397,              // one round from left to right; the upper half is animated
 };

@@ -1,11 +1,11 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Lies over a sibling while the player arranges the interface: moves and sizes it, and stores where it is.
+// Covers a sibling while the player customises the interface: moves and resizes it, and saves its position.
 intptr_t UiCtlPlaceProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 struct UiPlaceTarget {                          // the create parameter
     u32 child;
-    u32 placement;                              // of the preferences
+    u32 placement;                              // index in the preferences
 };
-constexpr u32 UI_MSG_ARRANGING_ENDED = 0x10000172;          // all of them go
-constexpr u32 UI_MSG_ARRANGING_SHOWN = 0x10000173;          // a: whether they are to be seen
+constexpr u32 UI_MSG_ARRANGING_ENDED = 0x10000172;          // destroys all of them
+constexpr u32 UI_MSG_ARRANGING_SHOWN = 0x10000173;          // a: whether they are visible

@@ -1,5 +1,5 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// UiCtlBtnProc on the ground of a tooltip, for a button that stands alone before the world.
+// UiCtlBtnProc with the background of a tooltip, for a single button in front of the world.
 intptr_t UiCtlTipButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);

@@ -1,13 +1,13 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// A text that opens a page of the game's wiki, or one of the built-in addresses. Its tooltip tells where it leads.
+// A text that opens a page of the game's wiki, or one of the built-in addresses. Its tooltip shows the address.
 intptr_t UiCtlWebLinkProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { UI_WEB_LINK_TALL = 0x400 };          // style: 8 units higher than its text
 struct UiWebLinkMap {
     u32  map;
-    bool isInside;                                // the mission or the open country, not the outpost before it
+    bool isInside;                                // the mission or explorable area, not its outpost
 };
 enum : u32 {
     UI_WEB_LINK_SET_ADDRESS = 64,                 // a: 1 to 51
@@ -17,7 +17,7 @@ enum : u32 {
     UI_WEB_LINK_SET_SKILL = 68,                   // a: skill
     UI_WEB_LINK_SET_PROFESSION = 69,              // a: profession
     UI_WEB_LINK_GET_TEXT = 70,                    // a: TArray<char16_t>
-    UI_WEB_LINK_IS_VALID = 71,                    // answers, also through a: u32
+    UI_WEB_LINK_IS_VALID = 71,                    // returns whether it is; a: u32, receives it, too
     UI_WEB_LINK_SET_TEXT = 72,                    // a: coded text
 };
-enum : u32 { UI_WEB_LINK_NOTIFY_DECODED = 7 };    // its text is shown now
+enum : u32 { UI_WEB_LINK_NOTIFY_DECODED = 7 };    // its text is displayed now

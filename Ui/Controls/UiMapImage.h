@@ -1,10 +1,10 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The square picture of a map, with a caption where there is none. Create parameter: the map, or MAP_NONE.
+// The square image of a map, with a caption if it has no image. Create parameter: the map, or MAP_NONE.
 intptr_t UiMapImageProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 
 enum : u32 { UI_MAP_IMAGE_NO_BORDER = 0x400, UI_MAP_IMAGE_NO_CAPTION = 0x800 };           // style
 constexpr u32 UI_MAP_IMAGE_SET = 64;              // a: map
 
-constexpr u32 UI_FILE_ANY_MAP = 164483;           // 256 x 256, the picture of map 0
+constexpr u32 UI_FILE_ANY_MAP = 164483;           // 256 x 256, the image of map 0

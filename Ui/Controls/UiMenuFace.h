@@ -1,7 +1,7 @@
 #pragma once
 #include "Ui/UiSheet.h"
 
-// The look of a drop menu's button, and of the icons in its entries. The create parameter and the state choose a sign.
+// The look of a drop menu's button and of the icons in its entries. The create parameter and the state select an icon.
 struct UiMenuFace {
     UiSheet backgrounds;
     u32     closed, open;                           // cells
@@ -9,16 +9,16 @@ struct UiMenuFace {
 };
 intptr_t UiMenuFaceAnswer(const UiMenuFace& face, u32 style, const FrameMsg& msg, FrameArg a, FrameArg b);
 
-// For the button, or with UI_MENU_BUTTON_PLAIN for an icon.
+// For the button or, with UI_MENU_BUTTON_PLAIN, for an icon.
 template <const UiMenuFace& Face, u32 Style = 0>
 intptr_t UiMenuFaceProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return UiMenuFaceAnswer(Face, Style, msg, a, b);
 }
 
 constexpr UiSheet UI_SHEET_BUTTON_GLOW = {152636, {32, 32}, {32, 32}, UiSheet::GLOW};
-// Over a picture button that the pointer is on.
+// Draws the highlight of an image button that the pointer is over.
 void UiDrawButtonHover(HFrame frame, const FrameRect& rect, u32 layer);
 
-// The button of a UiCtlDropMenuProc at the head of a row.
+// The button of a UiCtlDropMenuProc at the start of a row.
 intptr_t UiRowMenuButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 UI_FILE_ROW_MENU = 151'338;           // 64 x 32: three of 32 x 16, closed, open and disabled

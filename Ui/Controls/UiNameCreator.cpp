@@ -38,7 +38,7 @@ private:
 
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_LEFT, SIGN + 6);
-        placer.Place(Child(CHILD_TEXT), UiPlacer::ROW, {MARGINS_HEIGHT_AT_LEAST, 0, SIGN});
+        placer.Place(Child(CHILD_TEXT), UiPlacer::ROW, {MARGINS_HEIGHT_MIN, 0, SIGN});
     }
 };
 

@@ -3,11 +3,11 @@
 
 #include <string>
 
-// Drop lists of countries and of states, for addresses. A place is known by its two letters.
+// Drop lists of countries and states, for addresses. Each has a code of two letters.
 
 constexpr char16_t UI_PLACE_NONE[] = u"__", UI_PLACE_OTHER[] = u"Ot";
 
-HFrame UiCountryListCreate(HFrame parent, u32 style, u32 childId, const char16_t* name = nullptr);    // none is chosen
+HFrame UiCountryListCreate(HFrame parent, u32 style, u32 childId, const char16_t* name = nullptr);    // none selected
 HFrame UiStateListCreate(HFrame parent, u32 style, u32 childId);
 std::u16string UiPlaceListGetCode(HFrame list);
-std::u16string UiPlaceListGetName(HFrame list);   // as it is shown
+std::u16string UiPlaceListGetName(HFrame list);   // as displayed

@@ -3,9 +3,9 @@
 
 #include <span>
 
-// Lists whose rows follow the game. A window says which rows it wants, in which order, and says it again when anything
-// has changed: those that the list has already stay, with their state and the selection. Groups are rows too: their
-// titles open and close them, and the window leaves out or hides what lies in a closed one.
+// Lists that are updated with the state of the game. The window passes all rows in order, and passes them again after
+// every change. Existing rows are kept, with their state and the selection. The titles of groups are rows, too. They
+// expand and collapse a group; the window leaves out or hides the rows of a collapsed one.
 //
 //     std::vector<UiRow> rows = {UiGroupTitle(FRIENDS, TextEncodeId(title), isOpen)};
 //     for (const Friend& one : friends)
@@ -16,26 +16,27 @@ struct UiRow {
     u32  id;
     bool isShown = true;
     u32  style = 0;
-    FrameArg param = {};                            // create parameter; without one the id
+    FrameArg param = {};                            // create parameter; by default, the id
 };
 constexpr u32 UI_NO_ROW = ~0u;
-void   UiListSetRows(HFrame list, std::span<const UiRow> rows);         // of CtlFrameListProc, whose user data it uses
+void   UiListSetRows(HFrame list, std::span<const UiRow> rows);         // for CtlFrameListProc; uses its user data
 HFrame UiListFindRow(HFrame list, FrameProc procedure, u32 id);         // 0: none
-u32    UiListGetSelected(HFrame list);              // the id; 0 for none, and for the title of a group
+u32    UiListGetSelected(HFrame list);              // the id; 0 for none and for the title of a group
 bool   UiListIsDoubleClick(const FrameNotify& notify);
 
 UiRow  UiGroupTitle(u32 group, const char16_t* title, bool isOpen);
 bool   UiListIsGroupTitle(HFrame row);
-bool   UiListIsGroupOpen(HFrame list, u32 group, bool otherwise);       // otherwise: when it isn't in the list yet
-// Whether this notification of a list says that the player has opened or closed a group.
+bool   UiListIsGroupOpen(HFrame list, u32 group, bool otherwise);       // `otherwise`: if the list doesn't have it
+// Returns true if this notification means that the player expanded or collapsed a group.
 bool   UiListIsGroupToggled(const FrameNotify& notify, u32& group, bool& isOpen);
 
-// A row with a highlight, as the base of its procedure. Its child 0 is the highlight; child 1, a text of either kind
-// that the row makes itself, takes the colour of what is chosen.
+// The base procedure of a row with a highlight. Its child 0 is the highlight. Child 1, a text that the row creates,
+// gets the colour of selected items.
 intptr_t UiCtlRowProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 constexpr u32 UI_ROW_TEXT = 1;
 
-// For windows that keep what is selected themselves, in a list of CtlFrameListProc. UI_NO_ROW if that row isn't there.
+// For windows that keep track of the selection themselves, in a CtlFrameListProc. `selected` is UI_NO_ROW if the row
+// doesn't exist.
 void   UiListSelect(HFrame list, u32& selected, u32 row);
-// Whether the player has pressed another row, which is selected now.
+// Returns true if the player selected another row.
 bool   UiListIsChosen(const FrameNotify& notify, u32& selected);

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-// Tooltips that show a text: a fixed one, or one that follows the game while it is open.
+// Tooltips that display a text: a constant one, or one that is updated while the tooltip is open.
 
 enum : u32 { UI_TIP_NARROW = 0x400, UI_TIP_WIDE = 0x800 };        // style: at most 200 or 600 wide instead of 400
 
@@ -12,21 +12,21 @@ enum : u32 { UI_TIP_NARROW = 0x400, UI_TIP_WIDE = 0x800 };        // style: at m
 intptr_t UiTipTextProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 void UiTipSetText(HFrame frame, const char16_t* coded, u32 style = 0);
 
-// Lives as long as its tooltip is open.
+// Exists while its tooltip is open.
 class UiTipObject {
 public:
     virtual ~UiTipObject() = default;
     virtual const char16_t* GetText() = 0;                        // coded
-    virtual void CollectEvents(std::vector<u32>& events) {}       // the game events that may change it
+    virtual void CollectEvents(std::vector<u32>& events) {}       // the game events that can change it
     virtual bool IsInvalidatedBy(const FrameMsg& msg, FrameArg a, FrameArg b) { return false; }
 };
 struct UiTipSource;
 using UiTipObjectFactory = std::unique_ptr<UiTipObject> (*)(const UiTipSource& source);
 struct UiTipSource {
     UiTipObjectFactory factory;
-    u32 id = 0, second = 0;                                       // the window's own
+    u32 id = 0, second = 0;                                       // defined by the window
 };
-// The factory of a class that is constructed from its source.
+// The factory of a class whose constructor takes the source.
 template <typename T>
 std::unique_ptr<UiTipObject> UiTipMake(const UiTipSource& source) { return std::make_unique<T>(source); }
 
@@ -34,5 +34,5 @@ std::unique_ptr<UiTipObject> UiTipMake(const UiTipSource& source) { return std::
 intptr_t UiTipObjectProc(const FrameMsg& msg, FrameArg a, FrameArg b);
 void UiTipSetObject(HFrame frame, const UiTipSource& source);
 
-// For other tooltips: answers FRAME_MSG_QUERY_BASE with the look of all of them.
+// For other tooltips: answers FRAME_MSG_QUERY_BASE with the common look.
 void UiTipInstallProc(FrameArg query);

@@ -119,7 +119,7 @@ private:
         placer.Place(Child(CHILD_ICON), UiPlacer::ROW, ExactSize(21, 21));
         placer.AddGap(MARGINS_LEFT, 7);
         placer.AddGap(MARGINS_RIGHT, FrameGetDesiredSize(Child(CHILD_KEY), {}).width > keyWidth ? gap : 0);
-        placer.Place(Child(CHILD_KEY), ROW_RIGHT, {MARGINS_WIDTH_AT_LEAST, keyWidth});
+        placer.Place(Child(CHILD_KEY), ROW_RIGHT, {MARGINS_WIDTH_MIN, keyWidth});
         placer.AddGap(MARGINS_RIGHT, gap);
         placer.Place(Child(CHILD_NAME), UiPlacer::ROW);
     }

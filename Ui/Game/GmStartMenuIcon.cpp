@@ -122,7 +122,7 @@ void GmStartMenuIconPlace(u32 command, HFrame parent, u32 childId, FramePoint co
     FrameSetAnchoredRect(
         icon, corner, {GM_ICON_SIZE, GM_ICON_SIZE},
         PrComputeAnchorFlags(corner.x, corner.y, GM_ICON_SIZE, GM_ICON_SIZE, screen.width, screen.height) |
-            FRAME_PLACE_ON_SCREEN);
+            FRAME_KEEP_ON_SCREEN);
     PrWindowPlacement placement;
     PrMergeWindowPlacement(ICONS[command].placement, FrameGetAnchors(icon), &placement);
     PrSetWindowPlacement(ICONS[command].placement, placement);

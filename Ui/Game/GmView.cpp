@@ -340,7 +340,7 @@ void GmViewApplyPlacement(HFrame window, u32 placement, u32 dialogFlags) {
     PrPlacementToFrameLayout(stored, &anchors);
     if (anchors.flags & FRAME_PLACE_BY_FORM)
         return FrameSetAnchors(window, anchors);
-    anchors.flags |= FRAME_PLACE_ON_SCREEN;
+    anchors.flags |= FRAME_KEEP_ON_SCREEN;
     FrameSetAnchors(window, anchors);
     if (!(dialogFlags & UI_DIALOG_SIZE_X))
         FrameSetWidth(window, 0);

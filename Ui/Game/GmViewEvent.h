@@ -36,9 +36,9 @@ enum GmViewEvent : u32 {
     UI_MSG_PET_COMMANDER_TOGGLE = 0x100001AD,
 
     // Items: the view asks first where something could be lost
-    UI_MSG_EQUIP_WANTED = 0x1000019B,               // EquipRequest
-    UI_MSG_MOVE_WANTED = 0x1000019C,                // ItemMoveRequest
-    UI_MSG_UPGRADE_WANTED = 0x1000019F,             // UpgradeRequest
+    UI_MSG_EQUIP_REQUESTED = 0x1000019B,            // EquipRequest
+    UI_MSG_MOVE_REQUESTED = 0x1000019C,             // ItemMoveRequest
+    UI_MSG_UPGRADE_REQUESTED = 0x1000019F,          // UpgradeRequest
 };
 
 constexpr u32 SELECT_REQUEST_ONLY = 4;              // with or in place of a SelectRequestKind: no action follows

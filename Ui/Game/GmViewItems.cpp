@@ -180,8 +180,8 @@ void OnTradeWanted(u32 agent) {
 }
 
 constexpr GmViewHandler HANDLERS[] = {
-    {UI_MSG_MOVE_WANTED, [](FrameArg a, FrameArg) { OnMoveWanted(a.Ref<const ItemMoveRequest>()); }},
-    {UI_MSG_EQUIP_WANTED,
+    {UI_MSG_MOVE_REQUESTED, [](FrameArg a, FrameArg) { OnMoveWanted(a.Ref<const ItemMoveRequest>()); }},
+    {UI_MSG_EQUIP_REQUESTED,
      [](FrameArg a, FrameArg) {
          const auto [item, agent] = a.Ref<const EquipRequest>();
          if (ItCliGetItemExtraFlags(item))
@@ -202,7 +202,7 @@ constexpr GmViewHandler HANDLERS[] = {
     {UI_MSG_SALVAGED_MATERIALS, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
     {UI_MSG_SALVAGED_COMPONENT, [](FrameArg, FrameArg) { ItCliConfirmSalvage(); }},
 
-    {UI_MSG_UPGRADE_WANTED,
+    {UI_MSG_UPGRADE_REQUESTED,
      [](FrameArg a, FrameArg) {
          const auto& wanted = a.Ref<const UpgradeRequest>();
          if (g_view.upgradeBegun.IsPending() || !ItCliItemExists(wanted.target))

@@ -192,7 +192,7 @@ constexpr GmViewHandler HANDLERS[] = {
      [](FrameArg a, FrameArg) {
          SayAloud(CharCliGetPlayerAgentId(a.Ref<const ChatMsg>().player), a.Ref<const ChatMsg>(), true);
      }},
-    {UI_MSG_AGENT_GONE,
+    {UI_MSG_AGENT_REMOVED,
      [](FrameArg a, FrameArg) {
          GmCamOnAgentRemoved(a.U32());
          for (u32 base : {GM_CHILD_AGENT_NUMBERS, GM_CHILD_AGENT_BUBBLE, GM_CHILD_AGENT_PLATE})

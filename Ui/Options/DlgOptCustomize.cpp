@@ -101,7 +101,7 @@ private:
             placer.AddGap(MARGINS_TOP, line);
         }
         for (u32 button : {RESET, UNDO})
-            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 140});
+            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MIN, 140});
         placer.remaining = list;
         placer.AddGap(MARGINS_RIGHT, line / 2);
         placer.Place(Child(LIST), UI_LAYOUT_FILL);

@@ -183,7 +183,7 @@ public:
         column.left = left.right = std::max(left.left, left.right - width);
         const auto PlaceButtons = [&](u32 lower, u32 upper) {
             for (u32 id : {lower, upper}) {
-                MarginsSize size = {MARGINS_WIDTH_AT_LEAST, 130, 0};
+                MarginsSize size = {MARGINS_WIDTH_MIN, 130, 0};
                 MarginsPlaceFrame(Child(id), centred, column, &size);
             }
             MarginsShrink(MARGINS_BOTTOM, column, line / 2);
@@ -191,7 +191,7 @@ public:
         MarginsPlaceFrame(Child(CHILD_KEYS_LABEL), top, column);
         PlaceButtons(CHILD_UNDO, CHILD_DEFAULTS);
         PlaceButtons(CHILD_REMOVE, CHILD_ASSIGN);
-        MarginsSize meaning = {MARGINS_HEIGHT_AT_LEAST, 0, 2.5f * line};
+        MarginsSize meaning = {MARGINS_HEIGHT_MIN, 0, 2.5f * line};
         MarginsPlaceFrame(Child(CHILD_MEANING), bottom, column, &meaning);
         MarginsShrink(MARGINS_BOTTOM, column, line / 2);
         MarginsPlaceFrame(Child(CHILD_CAPTURE), bottom, column);
@@ -201,7 +201,7 @@ public:
 
         MarginsShrink(MARGINS_RIGHT, left, line);
         MarginsPlaceFrame(Child(CHILD_COMMANDS_LABEL), top, left);
-        MarginsSize name = {MARGINS_HEIGHT_AT_LEAST, 0, 4.5f * line};
+        MarginsSize name = {MARGINS_HEIGHT_MIN, 0, 4.5f * line};
         MarginsPlaceFrame(Child(CHILD_COMMAND), bottom, left, &name);
         MarginsShrink(MARGINS_BOTTOM, left, line);
         MarginsPlaceFrame(Child(CHILD_COMMANDS), rest, left);

@@ -100,7 +100,7 @@ private:
             const f32 height = FrameGetDesiredSize(Child(slider), {minWidth, 0}).height;
             placer.Place(Child(label), MARGINS_LEFT | MARGINS_TOP, ExactSize(labelWidth, height));
             indent(labelWidth);
-            placer.Place(Child(slider), UiPlacer::STACK_WIDE, {MARGINS_WIDTH_AT_LEAST, minWidth});
+            placer.Place(Child(slider), UiPlacer::STACK_WIDE, {MARGINS_WIDTH_MIN, minWidth});
         };
         const auto next = [&] {
             placer.remaining.left = left;
@@ -122,7 +122,7 @@ private:
         indent(20);
         placer.Place(Child(ECHOES), UiPlacer::STACK);
         next();
-        placer.Place(Child(RESET), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 120});
+        placer.Place(Child(RESET), UiPlacer::STACK, {MARGINS_WIDTH_MIN, 120});
     }
 };
 

@@ -189,7 +189,7 @@ private:
         SndStopAll(fadeMs);
         char16_t folder[OsPathMax], log[OsPathMax];
         InGetDocumentsFolder(folder, OsPathMax);
-        OsCreateDirectoryPath(folder, OsPathWhole);
+        OsCreateDirectoryPath(folder, OsPathWithParents);
         PathJoin(log, folder, DiagGetLogName(), OsPathMax);
         DiagRunDialog(log);
     }

@@ -134,8 +134,8 @@ ActContentLists ActListContent(const ActHoldings& account) {
     const auto has = [&](u32 feature) { return account.features >> feature & 1; };
     ActContentLists lists;
     const std::pair<bool, u32> campaigns[] = {
-        {account.content & GcFirst, 91}, {account.content & GcSecond, 92}, {account.content & GcThird, 51763},
-        {account.features & GcExpansion, 57877}};
+        {account.content & GcCampaign1, 91}, {account.content & GcCampaign2, 92},
+        {account.content & GcCampaign3, 51763}, {account.features & GcExpansion, 57877}};
     for (u32 i = 0; i < std::size(campaigns); ++i)
         if (campaigns[i].first)
             lists.major.push_back({campaigns[i].second, ConstChapterGetText1(i + 1)});

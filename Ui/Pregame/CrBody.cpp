@@ -30,7 +30,7 @@ public:
         m_clock += seconds;
         if (!m_thumb)
             return;
-        const GrTransOwn texture(GR_TRANS_TEXTURE);
+        const GrTransScope texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {std::sin(m_clock * 5.737337f) * 0.011021f, 0, 0});
         GrModelSetTexTransform(m_thumb.get(), 0);
     }

@@ -14,11 +14,11 @@ constexpr u32 CAMPAIGN_TITLE = 81805;             // takes the item's name
 // The first thing that the account lacks.
 u32 ChooseItem(const UiOfferAccount& account) {
     const auto& [content, features, count] = account;
-    const bool any = content & GcCampaigns, skills = count(27);
+    const bool any = content & GcAllCampaigns, skills = count(27);
     const struct { u32 item; bool isOffered; } rows[] = {
-        {31, !(content & GcFirst) && ~features & GcFirstExtras},
-        {14, !(content & GcThird)},
-        {7, !(content & GcSecond)},
+        {31, !(content & GcCampaign1) && ~features & GcCampaign1Extras},
+        {14, !(content & GcCampaign3)},
+        {7, !(content & GcCampaign2)},
         {17, any && !(features & GcExpansion)},
         {87, any && count(91) < 2},
         {61, any && count(90) < 2},
@@ -26,9 +26,9 @@ u32 ChooseItem(const UiOfferAccount& account) {
         {19, any && count(1) < 5},
         {56, any && !(features & GcMissions)},
         {49, any && !count(28) && !count(15) && !count(17) && !count(18)},
-        {50, (content & GcFirst || skills) && !count(29) && !count(15)},
-        {51, (content & GcSecond || skills) && !count(30) && !count(17)},
-        {52, (content & GcThird || skills) && !count(31) && !count(18)},
+        {50, (content & GcCampaign1 || skills) && !count(29) && !count(15)},
+        {51, (content & GcCampaign2 || skills) && !count(30) && !count(17)},
+        {52, (content & GcCampaign3 || skills) && !count(31) && !count(18)},
         {53, (features & GcExpansion || skills) && !count(32)},
     };
     for (const auto& row : rows)
@@ -105,7 +105,7 @@ private:
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, margin);
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT, m_offer.isTall ? margin : margin / 2);
         placer.AddGap(MARGINS_TOP, m_offer.isTall ? tallPicture : 0);
-        placer.Place(Child(CHILD_BUTTON), fromBottom, {MARGINS_WIDTH_AT_LEAST, 100});
+        placer.Place(Child(CHILD_BUTTON), fromBottom, {MARGINS_WIDTH_MIN, 100});
         placer.AddGap(MARGINS_BOTTOM, FontHeight() / 2);
         const bool isTitleFirst = isAtTop != isSubtitleAbove;
         for (u32 id : {isTitleFirst ? CHILD_TITLE : CHILD_SUBTITLE, isTitleFirst ? CHILD_SUBTITLE : CHILD_TITLE})

@@ -26,7 +26,7 @@ HGrMaterial UiPortrait::Draw(std::span<const HGrModel> figure, const Camera& cam
     if (!figure.empty()) {
         constexpr f32 far = 1000;
         const f32 x = std::tan(camera.fieldOfView / 2) * far, y = x * f32(m_size.height) / f32(m_size.width);
-        const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+        const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrTransLookAt(GR_TRANS_VIEW, camera.eye, camera.target, {0, 0, -1});
         GrTransFrustum(GR_TRANS_PROJECTION, {-x, -y, x, y}, far);
         GrModelsCaptureView(u32(figure.size()), figure.data());
@@ -49,7 +49,7 @@ HandlePtr<HGrModel> UiPortrait::CreateBackdrop(u32 file) {
     const std::vector<GrTexturedVertex> corners = {
         {{-1, -1, z}, {0, 1}}, {{-1, 1, z}, {0, 0}}, {{1, -1, z}, {1, 1}}, {{1, 1, z}, {1, 0}}};
     HandlePtr<HGrModel> quad = GrPlainModel(GrPlainSquares(corners).get(), material.get());
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {-1, -1, 1, 1}, 1);
     GrModelCaptureView(quad.get());
     return quad;

@@ -60,7 +60,7 @@ void StoreBackdrop::Draw(HFrame frame, f32 seconds) {
     GrDevClear(nullptr, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH,
                0xFF000000 | channel(color.x) << 16 | channel(color.y) << 8 | channel(color.z));
 
-    const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+    const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
     GrTransLookAt(GR_TRANS_VIEW, eye, {}, {0, 0, -1});
     FrameSetPerspective(frame, 0, fieldOfView, farDistance);
     ModelPushView();

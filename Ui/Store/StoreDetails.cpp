@@ -268,7 +268,7 @@ private:
         UiPlacer row({placer.remaining.right, rowHeight}, placer.isMeasuring);
         row.Place(Child(CHILD_SHOW_SKILLS), UiPlacer::ROW);
         for (u32 id : {CHILD_ADD, CHILD_PHONE, CHILD_PRICE, CHILD_STATUS}) {
-            const MarginsSize button = {MARGINS_WIDTH_AT_LEAST | MARGINS_HEIGHT_EXACT, buttonWidth, rowHeight};
+            const MarginsSize button = {MARGINS_WIDTH_MIN | MARGINS_HEIGHT_EXACT, buttonWidth, rowHeight};
             if (row.Place(Child(id), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
                           id <= CHILD_PHONE ? button : MarginsSize{}).width)
                 row.AddGap(MARGINS_RIGHT, 2 * STORE_GAP);

@@ -212,7 +212,7 @@ private:
         placer.remaining.bottom = placer.remaining.top - 32;
         placer.Place(Child(CHILD_NUMBER), UiPlacer::ROW, ExactSize(200, 26));
         placer.AddGap(MARGINS_LEFT, STORE_GAP);
-        placer.Place(Child(CHILD_SEND), UiPlacer::ROW, {MARGINS_WIDTH_AT_LEAST, 100});
+        placer.Place(Child(CHILD_SEND), UiPlacer::ROW, {MARGINS_WIDTH_MIN, 100});
     }
 };
 

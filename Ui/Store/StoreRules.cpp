@@ -26,12 +26,13 @@ struct Rule {
     u16 product = 0;                              // of the first; the others follow
 };
 constexpr Rule RULES[] = {
-    {0, 6, GcFirst}, {7, 13, GcSecond}, {14, 15, GcThird}, {16, 16, 0, PREVIEW}, {17, 17, 0, GcExpansion},
-    {18, 18, GcFirst, GcExpansion}, {19, 19, 0, 0, 1}, {27, 27, 0, 0, 15}, {28, 29, 0, 0, 17},
-    {31, 36, GcFirst, GcFirstExtras}, {37, 42, 0, GcFirstExtras}, {43, 48, GcFirst, GcFirstExtras}, {49, 53, 0, 0, 28},
-    {54, 54, 0, 0, 88}, {55, 55, 0, 0, 33}, {56, 56, 0, GcMissions}, {57, 57, 0, 0, 87}, {58, 59, 0, 0, 91},
-    {60, 61, 0, 0, 89}, {62, 62, 0, 0, 93}, {63, 63, GcCampaigns}, {64, 64, GcFirst, GcExpansion},
-    {65, 65, GcSecond, GcExpansion}, {66, 66, GcThird, GcExpansion}, {67, 67, GcCampaigns, GcExpansion},
+    {0, 6, GcCampaign1}, {7, 13, GcCampaign2}, {14, 15, GcCampaign3}, {16, 16, 0, PREVIEW}, {17, 17, 0, GcExpansion},
+    {18, 18, GcCampaign1, GcExpansion}, {19, 19, 0, 0, 1}, {27, 27, 0, 0, 15}, {28, 29, 0, 0, 17},
+    {31, 36, GcCampaign1, GcCampaign1Extras}, {37, 42, 0, GcCampaign1Extras}, {43, 48, GcCampaign1, GcCampaign1Extras},
+    {49, 53, 0, 0, 28}, {54, 54, 0, 0, 88}, {55, 55, 0, 0, 33}, {56, 56, 0, GcMissions}, {57, 57, 0, 0, 87},
+    {58, 59, 0, 0, 91}, {60, 61, 0, 0, 89}, {62, 62, 0, 0, 93}, {63, 63, GcAllCampaigns},
+    {64, 64, GcCampaign1, GcExpansion},
+    {65, 65, GcCampaign2, GcExpansion}, {66, 66, GcCampaign3, GcExpansion}, {67, 67, GcAllCampaigns, GcExpansion},
     {68, 69, 0, 0, 98}, {70, 79, 0, 0, 101}, {80, 80, 0, 0, 112}, {81, 82, 0, 0, 114}, {83, 83, 0, 0, 117},
     {87, 95, 0, 0, 118}, {96, 99, 0, 0, 129},
 };
@@ -67,8 +68,8 @@ public:
         if (!rule)
             return 0;
         const u32 room = Less(m_most, Held(m_entry));
-        if (rule->campaigns == GcCampaigns)
-            return std::popcount(m_content & GcCampaigns) > 1 || Holds(GROUP_CAMPAIGNS) ? 0 : room;
+        if (rule->campaigns == GcAllCampaigns)
+            return std::popcount(m_content & GcAllCampaigns) > 1 || Holds(GROUP_CAMPAIGNS) ? 0 : room;
         if (Holds(rule->campaigns * GROUP_FIRST) || rule->campaigns & m_content)
             return 0;
         if (StoreIsIn(m_entry, 31, 36))
@@ -93,20 +94,21 @@ public:
         using enum StoreStatus;
         const u32 e = m_entry;
         if (e == ENTRY_EXPANSION || e == ENTRY_MISSIONS || e == ENTRY_UPGRADE)
-            return m_content & GcCampaigns || Holds(e == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS) ? Refused
-                                                                                                      : NeedsCampaign;
+            return m_content & GcAllCampaigns || Holds(e == ENTRY_UPGRADE ? GROUP_ALL : GROUP_CAMPAIGNS)
+                       ? Refused
+                       : NeedsCampaign;
         if (e == ENTRY_SLOT || StoreIsIn(e, 58, 62) || StoreIsIn(e, 68, ENTRY_TRIO) || e == ENTRY_ONE_HERO ||
             StoreIsIn(e, 90, ENTRY_ALL_COSTUMES))
             return HasAnything() ? Refused : NeedsCampaign;
         if (StoreIsIn(e, 37, 42))
-            return m_content & GcFirst ? Refused : NeedsFirstCampaign;
+            return m_content & GcCampaign1 ? Refused : NeedsFirstCampaign;
         bool isMet = true;
         if (e == ENTRY_CORE_SKILLS || e == ENTRY_ITEMS)
             isMet = HasAnything();
         else if (e == ENTRY_EXPANSION_SKILLS)
             isMet = m_account.features & GcExpansionForPvp || Holds(GROUP_EXPANSION);
         else if (StoreIsIn(e, ENTRY_SKILLS, ENTRY_SKILLS + 2))
-            isMet = m_content & GcFirstForPvp << (e - ENTRY_SKILLS) || Holds(GROUP_FIRST << (e - ENTRY_SKILLS));
+            isMet = m_content & GcCampaign1ForPvp << (e - ENTRY_SKILLS) || Holds(GROUP_FIRST << (e - ENTRY_SKILLS));
         return isMet || Held(ENTRY_ARENA) ? Refused : NeedsOther;
     }
 
@@ -141,8 +143,8 @@ private:
     }
 
     u32 FreeSlots() const {
-        const u32 games = u32(std::popcount(m_content & GcCampaigns)) + bool(m_account.features & GcExpansion);
-        return 2 * Less(games, 1) + (m_account.features & SLOT_OF_THIRD && m_content & GcThird);
+        const u32 games = u32(std::popcount(m_content & GcAllCampaigns)) + bool(m_account.features & GcExpansion);
+        return 2 * Less(games, 1) + (m_account.features & SLOT_OF_THIRD && m_content & GcCampaign3);
     }
 
     u32 HeroLimit() const {

@@ -7,16 +7,16 @@
 #include <random>
 #include <vector>
 
-// A disk in memory for one archive. Like a real one it holds writes back until a flush, and can lose its power, run
-// full or fail once.
+// An in-memory disk for one archive. Like a real disk, it may keep writes in a cache until a flush. It can lose power,
+// run full or fail once.
 class TestDisk final : public ArchiveIo {
 public:
     TestDisk() = default;
     explicit TestDisk(std::vector<u8> image) : m_current(image), m_durable(std::move(image)) {}
 
     Archive* archive = nullptr;
-    u32 writes = 0;                             // performed so far
-    u32 failFrom = ~0u, failUntil = ~0u;        // the writes and flushes that fail, counted in writes
+    u32 writes = 0;                             // number of writes so far
+    u32 failFrom = ~0u, failUntil = ~0u;        // writes and flushes that fail, by number of writes
     std::function<void()> onFlushQueued, onFlushDone;
 
     const std::vector<u8>& Image() const { return m_current; }
@@ -43,10 +43,11 @@ public:
         }
     }
 
-    // What a disk may hold after the power went: everything flushed, and of the rest any part, down to half a write.
+    // Returns what a disk may contain after a power failure: everything flushed, and any part of the other writes, even
+    // incomplete ones.
     std::vector<u8> CutPower(std::mt19937& random) const {
         std::vector<u8> image = m_durable;
-        u32 kind = random() % 4;                // none of it, all of it, or some
+        u32 kind = random() % 4;                // none of the unflushed writes, all of them, or some
         for (const Held& held : m_held) {
             size_t size = held.data.size();
             if (kind >= 2 && random() % 2)

@@ -74,7 +74,7 @@ TEST(OsPath, CreatesFoldersAndTakesBackOnlyThose) {
     folder.Write("old/file", "");
     std::filesystem::remove(folder.native + "/old/file");
     const std::u16string path = folder.Path(u"old\\new\\newer\\file.txt");
-    constexpr u32 flags = OsPathWhole | OsPathIsOfFile;
+    constexpr u32 flags = OsPathWithParents | OsPathNamesFile;
     u32 created = 99;
     EXPECT_EQ(OsCreateDirectoryPath(path.c_str(), flags, &created), OsPathOk);
     EXPECT_EQ(created, 2u);
@@ -84,10 +84,10 @@ TEST(OsPath, CreatesFoldersAndTakesBackOnlyThose) {
     EXPECT_TRUE(folder.Has("old"));
     EXPECT_FALSE(folder.Has("old/new"));
     folder.Write("in/the-way", "");
-    EXPECT_EQ(OsCreateDirectoryPath(folder.Path(u"in\\the-way").c_str(), OsPathWhole), OsPathFileInTheWay);
+    EXPECT_EQ(OsCreateDirectoryPath(folder.Path(u"in\\the-way").c_str(), OsPathWithParents), OsPathBlockedByFile);
     EXPECT_EQ(OsCreateDirectoryPath(folder.Path(u"no\\way").c_str(), 0), OsPathFailed);
     const std::u16string tooLong = u"fresh\\" + std::u16string(100, u'\uAC00');
-    EXPECT_EQ(OsCreateDirectoryPath(folder.Path(tooLong).c_str(), OsPathWhole, &created), OsPathFailed);
+    EXPECT_EQ(OsCreateDirectoryPath(folder.Path(tooLong).c_str(), OsPathWithParents, &created), OsPathFailed);
     EXPECT_EQ(created, 0u);
     EXPECT_FALSE(folder.Has("fresh"));
 }

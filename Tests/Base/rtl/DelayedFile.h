@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-// Takes a file out of the default archive, into which it comes back later.
+// Removes a file from the default archive, to simulate one that is downloaded later.
 class DelayedFile {
 public:
     explicit DelayedFile(u32 fileId) : m_id(fileId) {
@@ -15,7 +15,7 @@ public:
         Write();
         while (FileNotifyArrivals()) {}
     }
-    void Write() const {                // one can open it before those who wait are told
+    void Write() const {                // without notifying MissingFiles yet
         EXPECT_TRUE(ExeFileLinkId(FileGetBacking(nullptr), m_id, m_id | HIDDEN));
         FileMarkArrived(m_id);
     }

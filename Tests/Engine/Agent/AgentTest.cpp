@@ -88,7 +88,7 @@ TEST_F(Agents, GoWhereTheServerSays) {
 
 TEST_F(Agents, WalkAsTheyDidAfterTheyWereTurned) {
     Place(1, 1000, 1000);
-    wire.Send(44, 1u, 1.0f, u32(AG_FACING_KEPT));
+    wire.Send(44, 1u, 1.0f, u32(AG_FACING_UNCHANGED));
     wire.Send(38, 1u, 1.0f, 0.0f, u32(AG_FACING_FORWARD));
     Walk(1, 1000, 1500);
     Pass(500);

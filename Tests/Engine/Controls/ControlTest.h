@@ -8,8 +8,8 @@
 
 #include <utility>
 
-// A dialog on the stage, 400 by 300 in the lower left corner of the screen, that writes down what its controls notify.
-// A character is 7 wide and 14 high.
+// A dialog of 400 by 300 in the lower left corner of the screen, which records the notifications of its controls.
+// Characters are 7 wide and 14 high.
 class ControlTest : public testing::Test {
 protected:
     ControlTest() {
@@ -22,7 +22,7 @@ protected:
     }
     ~ControlTest() override { stage.End(); }
 
-    // "id code a" for each notification since the last call.
+    // Returns "id code a" for each notification since the last call.
     static std::string TakeNotifications() { return std::exchange(s_heard, {}); }
     static const char16_t* Text(const char16_t* text) { return TextEncodeIdArgs(TextIdPlain, {{TextStr1, text}}); }
 
@@ -63,7 +63,7 @@ protected:
     HFrame     dialog = 0;
 
 private:
-    // Only the plain text is there, and it is there from the first moment on.
+    // Only the plain text exists, and is loaded from the start.
     void OpenTexts() {
         std::string bytes;
         for (u32 id = 0; id <= TextIdPlain; ++id)

@@ -188,7 +188,7 @@ TEST_F(CtlScrollTest, MarginsPlaceOneAfterAnother) {
         {"the upper left corner", 0, {}, {0, 90, 60, 100}, {0, 0, 200, 100}, 10},
         {"a row at the top", 0x130, {}, {0, 90, 200, 100}, {0, 0, 200, 90}, 10},
         {"a column at the right", 0xC8, {MARGINS_WIDTH_EXACT, 40}, {160, 0, 200, 100}, {0, 0, 160, 100}, 15},
-        {"the middle, made higher", 0x2, {MARGINS_HEIGHT_AT_LEAST, 0, 50}, {70, 25, 130, 75}, {0, 0, 200, 100}, 50},
+        {"the middle, made higher", 0x2, {MARGINS_HEIGHT_MIN, 0, 50}, {70, 25, 130, 75}, {0, 0, 200, 100}, 50},
         {"no more than there is", 0x11, {MARGINS_HEIGHT_EXACT, 0, 500}, {0, 0, 60, 100}, {0, 0, 200, 100}, 100},
     };
     for (const auto& c : cases) {

@@ -9,7 +9,7 @@
 
 #include <gtest/gtest.h>
 
-// The renderer on a small window of its own: the whole road from a model to the picture.
+// Tests the whole renderer, from models to the image, with a small window.
 class GrScene : public testing::Test {
 protected:
     static constexpr u32 SIZE = 256;
@@ -28,7 +28,7 @@ protected:
             GrTransIdentity(stack);
     }
 
-    // x to the right, y up, from -1 to 1; z away from the eye up to 100.
+    // x points right, y up, from -1 to 1; z points away from the camera, up to 100.
     void SetFlatView() {
         GrTransIdentity(GR_TRANS_VIEW);
         GrTransIdentity(GR_TRANS_PROJECTION);
@@ -59,12 +59,12 @@ protected:
         SaveImage((Driver() == GR_DRIVER_DX8 ? "Renderer8-" : "Renderer-") + name, SIZE, SIZE, pixels.data());
     }
 
-    // At a point as LookFlat counts, alpha left out
+    // Returns the pixel at a point in the coordinates of SetFlatView, without alpha.
     u32 At(f32 x, f32 y) const {
         const u32 column = u32((x + 1) / 2 * SIZE), row = u32((1 - y) / 2 * SIZE);
         return pixels.at(row * SIZE + column) & 0xFFFFFF;
     }
-    // Channels within 6 of each other
+    // Returns whether the channels differ by at most 6.
     static testing::AssertionResult Near(u32 a, u32 b) {
         for (int shift : {0, 8, 16})
             if (std::abs(int(a >> shift & 0xFF) - int(b >> shift & 0xFF)) > 6)
@@ -76,7 +76,7 @@ protected:
     std::vector<u32> pixels;
 };
 
-// The same on both versions of Direct3D: TEST_P, and GR_ON_BOTH_DRIVERS for the suite.
+// For tests that run with both versions of Direct3D: use TEST_P, and GR_ON_BOTH_DRIVERS for the suite.
 class GrSceneOnBoth : public GrScene, public testing::WithParamInterface<GrDriver> {
 protected:
     GrDriver Driver() const override { return GetParam(); }
@@ -85,7 +85,7 @@ protected:
     INSTANTIATE_TEST_SUITE_P(, Suite, testing::Values(GR_DRIVER_DX9, GR_DRIVER_DX8),                                   \
                              [](const auto& run) { return run.param == GR_DRIVER_DX8 ? "On8" : "On9"; })
 
-// A texture of one level, each given pixel 4 x 4 texels large
+// A texture with one level, in which each given pixel covers 4 x 4 texels.
 inline HandlePtr<HGrTexture> MakeTexture(u32 width, u32 height, const std::vector<u32>& pixels, u32 flags = 0) {
     std::vector<u32> texels(size_t(width) * height * 16);
     for (u32 y = 0; y < height * 4; ++y)

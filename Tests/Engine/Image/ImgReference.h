@@ -4,8 +4,8 @@
 #include <array>
 #include <vector>
 
-// The pixel formats once more, written as plainly as can be: one pixel at a time, one channel at a time.
-// What the program converts with its fast code is compared with this.
+// A simple implementation of the pixel formats, one pixel and one channel at a time. The program's optimised
+// conversions are compared with it.
 
 struct RefColor {
     int  red = 0, green = 0, blue = 0, alpha = 255;
@@ -20,12 +20,12 @@ struct RefImage {
 
     RefImage(ImgFormat format, const ImgSize& size, const u32* palette = nullptr);
     RefColor Get(u32 x, u32 y) const;
-    // Not for block formats and palettes.
+    // Doesn't support block formats and palettes.
     void Set(u32 x, u32 y, const RefColor& color);
 };
 
-// Edges, gradients in every direction and all kinds of alpha.
+// An image with edges, gradients in all directions and all types of alpha.
 RefImage RefPicture(const ImgSize& size);
 
-// A colour cube, a ramp of greys and one transparent entry.
+// A colour cube, a grey scale and one transparent entry.
 const std::array<u32, 256>& RefPalette();

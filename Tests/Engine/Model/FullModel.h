@@ -7,9 +7,9 @@
 #include <array>
 #include <string>
 
-// A model with something of everything: walls and a flag that hangs before them, two lights that change, sparks, bolts
-// between two places and a ribbon behind a turning arm, sounds, effects that are models themselves, and groups that go
-// after half a second. In one file, or as a skeleton and a part that fits it. In expanded form, as it lies on the disk.
+// A model that uses every feature: walls and a flag in front of them, two animated lights, sparks, lightning between
+// two points, a ribbon on a rotating arm, sounds, effects that are models themselves, and groups that disappear after
+// half a second. Either in one file, or as a skeleton and a matching part. In expanded form, as stored on disk.
 
 struct FullModelNames {
     std::u16string texture, sound, effect;
@@ -62,7 +62,7 @@ inline std::vector<u8> FullModelGeometry(bool isPart) {
     out.Put(std::array<u8, 2>{0, added});
     out.Put(std::array<u8, 2>{});
 
-    {   // The upper row of the flag is held.
+    {   // The top row of the flag is fixed.
         constexpr u32 side = 4;
         constexpr f32 step = 8;
         MdlWriter cloth;
@@ -178,7 +178,7 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
 
     words({0});
     out.Put(ModelFileVector{45, 65, 0});
-    // Two places for the bolts and the sparks on the first bone, two for the ribbon on the arm
+    // Two locations for the lightning and the sparks on the first bone, two for the ribbon on the arm
     out.Put(MdlLocation{FULL_MODEL_PLACE, {-30, 10, -70}, 0, 0});
     out.Put(MdlLocation{FULL_MODEL_PLACE + 1, {30, 10, -70}, 0, 0});
     out.Put(MdlLocation{FULL_MODEL_PLACE + 2, {15, 0, 0}, 1, 0});
@@ -187,7 +187,7 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
                               2 << MDL_BONE_LOCATIONS_SHIFT | MDL_BONE_LIGHT, u32(MDL_BONE_BILLBOARD)};
     for (u32 i = 0; i < BONES; ++i) {
         out.Put(i == 1 ? Vec3{0, 12, -30} : Vec3{});
-        words({isForParts ? i : flags[i]});                             // those begin with the parent's number
+        words({isForParts ? i : flags[i]});                             // parts begin with the parent's number
     }
     for (u32 i = 0; i < BONES; ++i) {
         const bool isArm = i == 1, isScaled = i == 2;
@@ -206,7 +206,7 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
 
     for (u32 group : {0, 1})
         words({group, 2, 1, 0, second / 2});
-    words({second / 10, second / 5});                                   // events, and what they are
+    words({second / 10, second / 5});                                   // times and types of the events
     out.Put(std::array<u8, 2>{1, 2});
     for (u32 i = 0; i < SEQUENCES; ++i) {
         out.Put(u8(0));
@@ -214,7 +214,7 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
         out.Put(std::array<u8, 2>{0, u8(i ? 0 : 2)});
         words({i == 1 ? second / 5 : 0, 0});
     }
-    words({0, FULL_MODEL_SEQUENCE + 1, 0, 2, 1, 3});                    // as a layer it moves two bones
+    words({0, FULL_MODEL_SEQUENCE + 1, 0, 2, 1, 3});                    // moves two bones when used as a layer
 
     constexpr u32 noSequence = 0x10000;
     words({0, noSequence});
@@ -238,12 +238,12 @@ inline std::vector<u8> FullModelDefinition(bool isForParts) {
     out.Put(u8(1));
     words({73, 1, 0});
     out.Put(Vec4{});
-    // The same effect at the beginning of each sequence, and for as long as the model is there
+    // The same effect at the start of each sequence, and for the lifetime of the model
     words({0, u32(MDL_AT_CREATION), 0, 0, 0, 0});
     return out.bytes;
 }
 
-// A chunk that is empty is left out.
+// Empty chunks are left out.
 inline std::vector<u8> FullModelFile(const std::vector<u8>& geometry, const std::vector<u8>& definition,
                                      const FullModelNames& names) {
     constexpr u32 containerVersion = 2;

@@ -889,7 +889,7 @@ TEST_F(ModelScene, ARingLiesOnAllTrianglesUnderIt) {
     u32 key = 0;
     for (Vec3 at = {20, 20, 0}; at.x < 120; at = at + Vec3{1, 0.5f, 0}) {
         ModelBuildSurfaceGeoset(bridge.get(), at, 1, radius, under, key);
-        const GrTransOwn world(GR_TRANS_WORLD);
+        const GrTransScope world(GR_TRANS_WORLD);
         for (f32 angle = 0; angle < 2 * PI; angle += 0.3f) {
             const Vec3 edge = at + Vec3{std::cos(angle), std::sin(angle), 0} * (0.9f * radius);
             f32 distance = 1000;

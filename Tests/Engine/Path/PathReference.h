@@ -5,9 +5,9 @@
 
 #include <vector>
 
-// Walks and routes as the servers work them out: from trapezoid to trapezoid and side by side, straight from the file
-// and with nothing prepared. It is slow and plain, and what the client does is held against it: whoever ends up
-// somewhere else is pulled back by the server.
+// Finds walks and routes in the same way as the servers: from trapezoid to trapezoid, directly from the file's data and
+// without any preprocessing. It is slow and simple. The client's results are compared with it, because the server moves
+// a character back if its own result differs.
 class PathReference {
 public:
     explicit PathReference(std::span<const u8> bloated);
@@ -24,8 +24,8 @@ public:
     using Trapezoid = IPath::PathFileMap::Trapezoid;
     const Trapezoid& At(const Place& place) const { return planes[place.plane].trapezoids[place.index]; }
     bool  Holds(const Place& place, const Vec2& point) const;
-    Place Locate(const MapPoint& point) const;    // a point outside all trapezoids is nowhere
-    // Those behind a slanted side, from top to bottom
+    Place Locate(const MapPoint& point) const;    // empty for a point outside all trapezoids
+    // The trapezoids behind a slanted side, from top to bottom.
     std::vector<Place> Beyond(const Place& from, u16 portal, bool* isClosed = nullptr) const;
 
     std::vector<IPath::PathFileMap> planes;

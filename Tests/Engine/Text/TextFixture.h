@@ -4,7 +4,7 @@
 #include "Tests/Host/TestFolder.h"
 #include "Tests/WaitForThreads.h"
 
-// The texts of an event context of their own, with string files on disk that hold eight texts each.
+// An event context with string files on disk that contain eight texts each.
 class TextFixture {
 public:
     static constexpr u32 perFile = 8;
@@ -45,7 +45,7 @@ public:
         static_cast<Answer*>(answer)->text = text;
         ++static_cast<Answer*>(answer)->count;
     }
-    // Files are read in the background.
+    // Files are loaded in the background.
     static void WaitFor(const Answer& answer) {
         for (u32 i = 0; i < 5000 && answer.count == 0; ++i) {
             WaitForThreads();

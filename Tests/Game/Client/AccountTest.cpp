@@ -160,7 +160,7 @@ TEST_F(Account, TemplatesAreFilesInFolders) {
 TEST_F(Account, TemplatesKeepTheNamesOfTheirFiles) {
     char16_t folder[TEMPLATE_PATH_SIZE];
     AcctCliTemplateGetFolderPath(TEMPLATE_SKILLS, folder);
-    OsCreateDirectoryPath(folder, OsPathWhole);
+    OsCreateDirectoryPath(folder, OsPathWithParents);
     const std::u16string names[] = {u"Build 1.5", u"Build 15", u"Dr. No", u"Who?", u"A: b", u"Trail ", u"v2.."};
     for (const std::u16string& name : names)
         EXPECT_TRUE(OsWriteFile((folder + (u"\\" + name) + u".txt").c_str(), "OQAAAAAAAAAAAAAA", 16));

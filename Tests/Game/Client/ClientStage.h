@@ -9,7 +9,8 @@
 #include <gtest/gtest.h>
 #include <span>
 
-// The clients that keep what the game server says, inside an event context, between its messages and the windows.
+// Tests the clients that keep the state from the game server, in an event context: it sends them messages and records
+// their events.
 class ClientStage : public testing::Test {
 protected:
     ClientStage() {
@@ -28,9 +29,9 @@ protected:
         m_stage.End();
     }
 
-    // The windows hear this event from now on. The letters of the format name the fields of its record:
-    //     u s f number    b bool    t text    p place    l list of numbers    - a number that doesn't matter
-    // With = the event itself is a number, and with T a text.
+    // Records this event from now on. The letters of `format` are the types of the fields in its record:
+    //     u s f number    b bool    t text    p point    l list of numbers    - ignored number
+    // With = the event's argument is a number, and with T a text.
     void Watch(u32 event, const char* name, const char* format = "") {
         if (!m_window)
             m_window = FrameCreate(0, 0, 0, Window);
@@ -38,7 +39,7 @@ protected:
         FrameRegisterMessage(m_window, event);
     }
 
-    // Sends a message of the game server and returns what the windows have heard.
+    // Sends a message of the game server and returns the events that it caused.
     template <typename... T>
     std::string Send(u32 code, const T&... values) {
         m_wire->Send(code, values...);
@@ -56,7 +57,7 @@ protected:
 private:
     struct Watched { const char* name; const char* format; };
 
-    // The readable part of a coded text.
+    // Returns the readable part of a coded text.
     static std::string Readable(const char16_t* text) {
         std::string readable;
         for (; text && *text; ++text) {

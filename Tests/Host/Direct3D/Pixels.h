@@ -6,7 +6,7 @@
 
 #include <filesystem>
 
-// What tests of both Direct3D versions share.
+// Shared by the tests of both Direct3D versions.
 
 #define EXPECT_OK(call) EXPECT_EQ(call, D3D_OK)
 
@@ -17,7 +17,7 @@ struct Picture {
 
     u32 At(u32 x, u32 y) const { return pixels.at(size_t(y) * width + x); }
 
-    // Kept in the build folder, enlarged so that every pixel can be seen
+    // Saves it to the build folder, enlarged so that single pixels are visible.
     void Save(const std::string& name) const {
         u32 scale = std::max(1u, 256 / std::max(width, height));
         Picture large = {width * scale, height * scale, {}};
@@ -27,7 +27,7 @@ struct Picture {
     }
 };
 
-// Releases what it holds.
+// Releases the object automatically.
 template <typename T>
 struct Held {
     T* object = nullptr;
@@ -47,7 +47,7 @@ struct Held {
     T** Out() { return &object; }
 };
 
-// Every channel within the tolerance, in 255ths
+// Returns whether all channels are within the tolerance, in 255ths.
 inline testing::AssertionResult Near(u32 pixel, u32 expected, u32 tolerance = 2) {
     for (u32 shift = 0; shift < 32; shift += 8) {
         s32 difference = s32(pixel >> shift & 0xFF) - s32(expected >> shift & 0xFF);
@@ -60,7 +60,7 @@ inline testing::AssertionResult Near(u32 pixel, u32 expected, u32 tolerance = 2)
     return testing::AssertionSuccess();
 }
 
-// Built programs stay in the build folder between runs, unless a test has a place of its own for them.
+// Keeps compiled programs in the build folder between runs, unless the test has its own cache.
 inline void UseBuildCache() {
     static const std::string cache =
         (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "cache").string();

@@ -24,7 +24,7 @@ struct SpaceVertex {
     static constexpr DWORD Format = D3DFVF_XYZ | D3DFVF_DIFFUSE | D3DFVF_TEX1;
 };
 
-// A device on a hidden window. What is drawn goes to its back buffer, of the given size.
+// A device with a hidden window. Draws to its back buffer, which has the given size.
 class Scene {
 public:
     explicit Scene(u32 width = 16, u32 height = 16, u32 samples = 0) {
@@ -62,7 +62,7 @@ public:
         EXPECT_OK(device->Clear(0, nullptr, D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER, colour, 1, 0));
     }
 
-    // Two triangles, clockwise, from the left upper to the right lower corner
+    // Two clockwise triangles from the upper left to the lower right corner.
     void Quad(f32 x0, f32 y0, f32 x1, f32 y1, D3DCOLOR colour = 0xFFFFFFFF, f32 z = 0.5f, f32 u0 = 0, f32 v0 = 0,
               f32 u1 = 1, f32 v1 = 1) {
         const ScreenVertex a = {x0, y0, z, 1, colour, u0, v0}, b = {x1, y0, z, 1, colour, u1, v0};
@@ -77,7 +77,7 @@ public:
             device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, u32(vertices.size() / 3), vertices.data(), sizeof(Vertex)));
     }
 
-    // Covers the target for a vertex shader that passes positions on
+    // Covers the whole target, for vertex shaders that don't transform positions.
     void Cover(D3DCOLOR colour = 0xFFFFFFFF, f32 z = 0.5f) {
         const SpaceVertex a = {-1, 1, z, colour, 0, 0}, b = {1, 1, z, colour, 1, 0};
         const SpaceVertex c = {1, -1, z, colour, 1, 1}, d = {-1, -1, z, colour, 0, 1};
@@ -101,7 +101,7 @@ public:
         return shader;
     }
 
-    // A texture whose levels hold the given pixels, one behind the other
+    // `pixels` contains the levels one after another.
     Held<IDirect3DTexture9> Texture(u32 width, u32 height, D3DFORMAT format, const void* pixels, size_t bytes,
                                     u32 levels = 1) {
         Held<IDirect3DTexture9> texture;
@@ -136,7 +136,7 @@ public:
         memcpy(picture.pixels.data(), locked.pBits, picture.pixels.size() * 4);
         return picture;
     }
-    // The back buffer. With a name it is also kept as a picture in the build folder.
+    // The back buffer. With a name, it is also saved as an image in the build folder.
     Picture Read(const char* name = nullptr) {
         Held<IDirect3DSurface9> surface;
         EXPECT_OK(device->GetBackBuffer(0, 0, D3DBACKBUFFER_TYPE_MONO, surface.Out()));

@@ -1,7 +1,7 @@
 #pragma once
 #include "Tests/Host/TestFolder.h"
 
-// An empty place for built programs. Devices that are made while it lives keep theirs in here.
+// An empty cache for compiled programs, which all devices use while it exists.
 struct TestCache {
     TestCache() {
         if (const char* before = getenv("XDG_CACHE_HOME"))

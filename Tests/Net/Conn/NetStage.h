@@ -8,11 +8,11 @@
 #include <gtest/gtest.h>
 #include <mutex>
 
-void RegisterServerName();                      // from now on the auth server's name can be looked up
-std::u16string NetPath(const char16_t* name);   // a file that lasts as long as the tests
+void RegisterServerName();                      // makes the auth server's name available to look-ups
+std::u16string NetPath(const char16_t* name);   // the path of a file that exists until the tests end
 
-// The client's network in an event context of the test, and the practice servers on the other end.
-// The archive holds nothing but the login library.
+// The client's network in an event context of the test, connected to practice servers. The archive contains only the
+// login library.
 class NetStage {
     HandlePtr<HArchive> m_archive;
     std::mutex m_lock;
@@ -21,20 +21,21 @@ class NetStage {
 public:
     struct Options {
         ServerOptions server;
-        u16  otherPort = 0;                     // of a server of the test's own
+        u16  otherPort = 0;                     // port of a server that the test provides
         bool knowsServer = true;                // its name can be looked up
-        const char16_t* record = nullptr;       // as for Stage
+        const char16_t* record = nullptr;       // as in Stage::Options
         const char16_t* replay = nullptr;
-        std::function<void(u32 event)> screen;  // hears what the screens hear, inside the context
-        bool hasScreens = false;                // a window, and the whole practice archive
-        bool isFresh = false;                   // with these: the archive is empty, and the file server fills it
+        std::function<void(u32 event)> screen;  // gets the events of the screens, inside the context
+        bool hasScreens = false;                // with a window and the whole practice archive
+        bool isFresh = false;                   // with `hasScreens`: the archive is empty, and the file server fills it
         u32  width = 1024, height = 768;        // of the window
     };
     NetStage() : NetStage(Options()) {}
     explicit NetStage(const Options& options);
     ~NetStage();
 
-    // Runs frames until the screens have heard this event; its data, or nothing after 30 seconds of the client's clock.
+    // Runs frames until the screens get this event, and returns its data, or nothing after 30 seconds of the client's
+    // clock.
     std::string WaitForEvent(GcEvent event);
     template <typename T>
     T WaitForResult(GcEvent event) {
@@ -44,14 +45,14 @@ public:
         std::memcpy(static_cast<void*>(&result), data.data(), std::min(data.size(), sizeof result));
         return result;
     }
-    bool WaitUntil(const std::function<bool()>& test);      // after each frame, for as long
+    bool WaitUntil(const std::function<bool()>& test);      // checks after each frame, with the same limit
     template <typename F>
     void Do(F&& what) { m_stage.Do(what); }
 
     void LogIn(const char16_t* account = u"ann@practice");
-    void AdvanceTime(u32 ms) { m_stage.Run(ms); }    // on the client's clock
-    std::string Log();                               // of the server, so far
-    void ClearLog();                                 // the log and what was heard
+    void AdvanceTime(u32 ms) { m_stage.Run(ms); }    // advances the client's clock
+    std::string Log();                               // the server's log
+    void ClearLog();                                 // clears the log and the received events
     Stage& Window() { return m_stage; }
 
     Server server;

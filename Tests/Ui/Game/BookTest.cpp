@@ -24,8 +24,8 @@ std::u16string Plain(const std::u16string& text) { return TextEncodePlain(text.c
 void OpensBook(Player& player, u32 kind, u32 filledPages) {
     player.net.Do([=] {
         const u32 modifiers[] = {2, 647u << 20 | kind << 8, 648u << 20 | filledPages};
-        ItCliOnWholeItem(ITEM + kind, 0, ITEM_TYPE_BOOK, 0, 0, ITEM_NO_RECIPE, 0, 0, 0, 0, 1,
-                         Plain(u"The Carter's Diary").c_str(), MsgRowList<u32>(modifiers));
+        ItCliOnItemAndDetails(ITEM + kind, 0, ITEM_TYPE_BOOK, 0, 0, ITEM_NO_RECIPE, 0, 0, 0, 0, 1,
+                              Plain(u"The Carter's Diary").c_str(), MsgRowList<u32>(modifiers));
         for (u32 page = 0; page < ConstItemGetBook(kind).pages.size(); ++page)
             ItCliOnBookPage(kind, page, Plain(u"Day " + std::u16string(1, u'A' + page)).c_str(), u"",
                             TextEncodeId(100'813), u"");

@@ -7,7 +7,7 @@
 
 constexpr u32 HERO = 90, PET = 91;                  // agents
 
-// Hero 1 and the pet Pip join the player.
+// Adds hero 1 and the pet Pip to the player's party.
 inline void SendFollowers(ServerLink& link) {
     constexpr u32 hero = 1, level = 12, profession = 3, name = 100'910;
     ServerAddCharacter(link, {HERO, name, CHARACTER_GUARD_FILE, {-90, 20}, 0, SERVER_PLAYER_GROUP, level});

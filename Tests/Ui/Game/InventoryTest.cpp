@@ -418,7 +418,7 @@ TEST_F(Inventory, UpgradesAfterAsking) {
     ASSERT_TRUE(player.WaitForText("This is what"));
     BeforeAnswer([&] {
         const UpgradeRequest next = {1, STAFF, edge};
-        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &next); });
+        player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &next); });
         EXPECT_FALSE(FindFrame(GM_WINDOW_UPGRADE)) << "he would agree to the next one";
     });
     Settle();
@@ -432,7 +432,7 @@ TEST_F(Inventory, UpgradesAfterAsking) {
         player.net.Do([&] {
             const UpgradeRequest wanted[] = {{1, SWORD, edge}, {0, SHIELD, GEM}};
             for (const UpgradeRequest& one : wanted)
-                FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &one);
+                FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &one);
             ItCliOnUpgradeOpened(OWN, SWORD, {});   // by a server that takes one after the other
         });
     });
@@ -442,7 +442,7 @@ TEST_F(Inventory, UpgradesAfterAsking) {
     Settle();
     TakeSent(REQUEST_START_UPGRADE);
     const UpgradeRequest late = {1, SWORD, edge};
-    const auto begin = [&] { player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &late); }); };
+    const auto begin = [&] { player.net.Do([&] { FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &late); }); };
     BeforeAnswer([&] {
         begin();
         player.net.AdvanceTime(6'000);

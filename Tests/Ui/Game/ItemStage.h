@@ -9,10 +9,10 @@
 
 #include <sstream>
 
-// A player in the practice world, who handles items with the pointer.
+// A player in the practice world who moves items with the mouse.
 class ItemStage : public testing::Test {
 protected:
-    // What the practice server gives a character. The first bag holds them from the staff on.
+    // The items that the practice server gives to a character. The first bag contains those from STAFF on.
     enum : u32 { BACKPACK = 1, POUCH, SWORD, COAT, STAFF = 8, SHIELD, TONICS, DYE, TIMBER, LINEN, FEATHERS, GEM };
     static constexpr u32 OWN = SERVER_INVENTORY, FIRST_BAG_ID = 1;
 
@@ -35,7 +35,7 @@ protected:
         player.net.Do([&] { GmViewOpenWindow(window, param); });
         Settle();
     }
-    // By its child ids; 0 when it isn't there.
+    // Finds a frame by its child ids. Returns 0 if it doesn't exist.
     HFrame FindFrame(u32 window, std::initializer_list<u32> path = {}) {
         return Query([&] {
             HFrame frame = GmViewGetWindow(window);
@@ -95,7 +95,7 @@ protected:
         Settle();
     }
 
-    // The fields of each such message that the server got since the last call, one after another.
+    // Returns the fields of all messages with this code that the server has received since the last call.
     std::string TakeSent(u32 code) {
         constexpr u32 marker = 136;
         static u32 count = 0;
@@ -105,7 +105,7 @@ protected:
         return fresh.starts_with("; ") ? fresh.substr(2) : fresh;
     }
 
-    // Does what the server hears of, and answers, only afterwards.
+    // Holds back the server's messages while `what` runs, and until then, the client's requests.
     template <typename F>
     void BeforeAnswer(F&& what) {
         line.Hold(Relay::GAME);

@@ -552,7 +552,7 @@ TEST_F(ItemWindows, OutliveAConfusedServer) {
                 case 9: link.Send(MSG_WEAPON_SET, inventory, any(5), item, other); break;
                 case 10: link.Send(MSG_HELM_HIDDEN, inventory, any(12)); break;
                 case 11: link.Send(any(2) ? 359 : 366, inventory, item, 1, &other); break;
-                case 12: link.Send(MSG_ITEM_LOOK, item, u32(random())); break;
+                case 12: link.Send(MSG_ITEM_APPEARANCE, item, u32(random())); break;
                 case 13: link.Send(MSG_TRADE_STARTED, any(2), 1); break;
                 case 14: link.Send(MSG_PARTNER_ITEM, item, any(3)); break;
                 case 15: link.Send(any(2) ? 3 : 0, any(9)); break;

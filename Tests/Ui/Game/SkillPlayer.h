@@ -7,7 +7,7 @@
 
 #include <array>
 
-// A player with the practice character's skills.
+// A player with the skills of the practice character.
 struct SkillPlayer : Player {
     enum Skill : u32 {
         REST = 1, CHILL = 100, FLEET = 3201, GLOW, SPARK, ONWARD, VIGIL, CAMP, CUT = 3211, STAND_FIRM,
@@ -26,7 +26,7 @@ struct SkillPlayer : Player {
     bool WaitForWindow(u32 window, bool isOpen = true) {
         return WaitUntil([=] { return (GmViewGetWindow(window) != 0) == isOpen; });
     }
-    void Settle() {                                 // until texts are there, and the next click is no double one
+    void Settle() {                                 // texts are loaded, and the next click isn't a double one
         for (u32 i = 0; i < 4; ++i) {
             RunOnServer([](ServerLink&) {});
             net.Do([] { TextTick(1); });
@@ -47,13 +47,13 @@ struct SkillPlayer : Player {
     }
     void DoubleClick(Vec2 at) {
         net.Window().Click(at.x, at.y);
-        net.AdvanceTime(100);                       // the first half may already have changed what stands there
+        net.AdvanceTime(100);                       // the first click may have replaced the frame
         net.Window().Run();
         net.Window().Press(EvtButtonLeft, true);
         net.Window().Release();
         Settle();
     }
-    ServerBuild GetBuild() {                        // as the server has it
+    ServerBuild GetBuild() {                        // as stored by the server
         Settle();
         ServerBuild build;
         RunOnServer([&](ServerLink& link) { build = link.world.builds[link.world.player.name]; });

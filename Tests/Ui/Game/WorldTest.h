@@ -4,11 +4,11 @@
 #include "Ui/Game/GmCam.h"
 #include "Ui/Game/GmView.h"
 
-// A player, with questions to the game view.
+// A player with access to the game view.
 class WorldTest : public testing::Test, protected Player {
 protected:
-    // The camera keeps its distance and height from one world to the next, which may be that of another test. So it is
-    // brought to its limits, and from there to where it begins.
+    // Resets the camera, which keeps its distance and height in the next world, which may be that of another test: moves
+    // it to its limits, and from there to the default position.
     ~WorldTest() override {
         net.Do([] {
             for (f32 clicks : {-100.0f, 5.3333f})

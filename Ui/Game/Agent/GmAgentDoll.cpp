@@ -112,8 +112,8 @@ public:
                 UpdateCapeAndDisplay();
             return;
         case UI_MSG_AGENT_APPEARED:
-        case UI_MSG_HERO_LOOK:
-            if (m_agent && m_agent == (message == UI_MSG_HERO_LOOK ? a.Ref<const HeroData>().agent : a.U32()))
+        case UI_MSG_HERO_APPEARANCE:
+            if (m_agent && m_agent == (message == UI_MSG_HERO_APPEARANCE ? a.Ref<const HeroData>().agent : a.U32()))
                 UpdateFigure();
             return;
         case UI_MSG_ITEM_EQUIPPED:
@@ -142,14 +142,14 @@ public:
     void OnDrop(FrameArg a) {
         if (const auto& drag = a.Ref<const FrameDragMsg>(); CanWear(drag)) {
             const EquipRequest request = {GmItemOfDrag(drag), m_agent};
-            FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+            FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
         }
     }
     static constexpr UiMessage<CAgentDoll> MESSAGES[] = {
         {FRAME_MSG_DRAG_OVER, &CAgentDoll::OnDragOver}, {FRAME_MSG_DROP, &CAgentDoll::OnDrop},
         GM_AGENT_DOLL_SET_AGENT, GM_AGENT_DOLL_SET_HOVER, GM_AGENT_DOLL_SET_SELECTED, GM_AGENT_DOLL_SET_MOUSE,
         GM_AGENT_DOLL_SET_BACKDROP, GM_AGENT_DOLL_SET_POSE, GM_AGENT_DOLL_SET_CAPE, UI_MSG_AGENT_APPEARED,
-        UI_MSG_HERO_LOOK, UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_REFRESH,
+        UI_MSG_HERO_APPEARANCE, UI_MSG_EQUIP_VISIBILITY, UI_MSG_GUILD_JOINED, UI_MSG_GUILD_LEFT, UI_MSG_GUILD_REFRESH,
         UI_MSG_GUILD_RECORD_ADDED, UI_MSG_GUILD_RECORD_CHANGED, UI_MSG_GUILD_LEVEL_CHANGED,
         UI_MSG_ITEM_EQUIPPED, {UI_MSG_ITEM_UNEQUIPPED, &CAgentDoll::OnMessage},
     };

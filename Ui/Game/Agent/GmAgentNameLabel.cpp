@@ -109,7 +109,7 @@ private:
         const bool hasRoom = placer.isMeasuring || rest >= least;
         if (!placer.isMeasuring)
             FrameSetAlpha(Child(PROFESSIONS), hasRoom);
-        const MarginsSize size = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_AT_MOST), rest};
+        const MarginsSize size = {placer.isMeasuring ? 0u : u32(MARGINS_WIDTH_MAX), rest};
         if (hasRoom && placer.Place(Child(PROFESSIONS), UiPlacer::ROW, size).width > 0 && Child(NAME))
             placer.AddGap(MARGINS_LEFT, gap);
         placer.Place(Child(NAME), UiPlacer::ROW);

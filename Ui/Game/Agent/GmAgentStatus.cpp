@@ -127,7 +127,7 @@ public:
             if (m_player && m_isAvailable && a.U32() != m_agent && a.U32() == CharCliGetPlayerAgentId(m_player))
                 return Bind(a.U32(), m_player);
             [[fallthrough]];
-        case UI_MSG_AGENT_GONE:
+        case UI_MSG_AGENT_REMOVED:
             if (a.U32() != m_agent)
                 return;
             m_isInSight = message == UI_MSG_AGENT_APPEARED;
@@ -145,8 +145,8 @@ public:
     }
     static constexpr UiMessage<CAgentStatus> MESSAGES[] = {
         GM_STATUS_SET_AGENT, GM_STATUS_SET_PLAYER, GM_STATUS_SET_NAME, GM_STATUS_SET_PROFESSIONS,
-        GM_STATUS_SET_SELECTED, GM_STATUS_SET_AVAILABLE, UI_MSG_AGENT_APPEARED, UI_MSG_AGENT_GONE, UI_MSG_AGENT_STATE,
-        UI_MSG_SELECTION_CHANGED, {UI_MSG_PARTY_PLAYER_READY, &CAgentStatus::OnMessage},
+        GM_STATUS_SET_SELECTED, GM_STATUS_SET_AVAILABLE, UI_MSG_AGENT_APPEARED, UI_MSG_AGENT_REMOVED,
+        UI_MSG_AGENT_STATE, UI_MSG_SELECTION_CHANGED, {UI_MSG_PARTY_PLAYER_READY, &CAgentStatus::OnMessage},
     };
 
     void OnMouseDown(const FrameMouseMsg& press) override {

@@ -228,7 +228,7 @@ private:
         f32 height = 0;
         for (HFrame button : m_buttons)
             height = std::max(height, row.Place(button, MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
-                                                {MARGINS_WIDTH_AT_LEAST, BUTTON_WIDTH}).height);
+                                                {MARGINS_WIDTH_MIN, BUTTON_WIDTH}).height);
         placer.AddGap(MARGINS_BOTTOM, height);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }

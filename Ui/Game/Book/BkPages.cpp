@@ -55,7 +55,7 @@ private:
         placer.AddGap(MARGINS_LEFT, 2);
         placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH);
         placer.AddGap(MARGINS_RIGHT, line / 2);
-        placer.Place(Child(CHILD_TITLE), UiPlacer::ROW, {MARGINS_HEIGHT_AT_MOST, 0, 2 * line});
+        placer.Place(Child(CHILD_TITLE), UiPlacer::ROW, {MARGINS_HEIGHT_MAX, 0, 2 * line});
         if (placer.isMeasuring || !Child(CHILD_DOTS))
             return;
         FrameShow(Child(CHILD_DOTS), placer.remaining.Width() > 2 * line);
@@ -154,7 +154,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         ArrangeTitle(placer);
         for (u32 button : {CHILD_MISSION, CHILD_TAKE_OUT})
-            placer.Place(Child(button), AT_FOOT, {MARGINS_WIDTH_AT_LEAST, 100});
+            placer.Place(Child(button), AT_FOOT, {MARGINS_WIDTH_MIN, 100});
         placer.Place(Child(CHILD_PICTURE), MARGINS_CENTRE);
     }
 

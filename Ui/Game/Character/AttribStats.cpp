@@ -99,7 +99,7 @@ private:
             if (placer.Place(Child(text), UiPlacer::STACK_WIDE).height)
                 placer.AddGap(MARGINS_TOP, FontHeight());
         placer.Place(Child(HEADING), UiPlacer::STACK);
-        placer.Place(Child(POINTS), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 120});
+        placer.Place(Child(POINTS), UiPlacer::STACK, {MARGINS_WIDTH_MIN, 120});
     }
 };
 

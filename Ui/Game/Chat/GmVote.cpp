@@ -80,7 +80,7 @@ private:
             placer.Place(Child(id), UiPlacer::STACK_WIDE);
         }
         placer.AddGap(MARGINS_TOP, line / 2);
-        placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_LEAST, 0, descriptionHeight});
+        placer.Place(Child(DESCRIPTION), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MIN, 0, descriptionHeight});
     }
 
     std::u16string m_name;

@@ -274,7 +274,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         UiPlacer row = placer;
         const FrameSize button = row.Place(Child(BUTTON), MARGINS_BOTTOM | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
-                                           {MARGINS_WIDTH_AT_LEAST, 100});
+                                           {MARGINS_WIDTH_MIN, 100});
         row.AddGap(MARGINS_RIGHT, 3);
         row.remaining.top = row.remaining.bottom + button.height;
         row.Place(Child(WORDS), MARGINS_FULL_WIDTH | MARGINS_CENTRE);

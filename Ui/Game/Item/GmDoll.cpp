@@ -401,7 +401,7 @@ private:
             return;
         MoveCamera(seconds);
         AimLights();
-        const GrTransOwn view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
+        const GrTransScope view(GR_TRANS_VIEW), projection(GR_TRANS_PROJECTION);
         GrDevPushFog(nullptr);
         GrDevSetFog(nullptr, 0, 0, 0);
         GrDevSetHaze(nullptr, 0, 0);

@@ -42,7 +42,7 @@ void GmDollGlow::Draw(HFrame frame, f32 seconds, f32 alpha) {
     const Vec3& color = m_color.current;
     GrModelSetColor(model, byte(alpha * 255) << 24 | byte(color.x) << 16 | byte(color.y) << 8 | byte(color.z));
 
-    const GrTransOwn texture(GR_TRANS_TEXTURE);
+    const GrTransScope texture(GR_TRANS_TEXTURE);
     for (u32 i = 0; i < std::size(clouds); ++i) {
         GrTransIdentity(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {clouds[i].speed * m_phase, 0, 0});

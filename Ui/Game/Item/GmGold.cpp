@@ -144,7 +144,7 @@ public:
     static constexpr UiMessage<CGold> MESSAGES[] = {{GOLD_SET, &CGold::Set},
                                                     {UI_MSG_GOLD_CHANGED, &CGold::OnGoldChanged},
                                                     {UI_MSG_STORED_GOLD_CHANGED, &CGold::OnGoldChanged},
-                                                    {UI_MSG_INVENTORY_KNOWN, &CGold::OnGoldChanged}};
+                                                    {UI_MSG_INVENTORY_READY, &CGold::OnGoldChanged}};
 
 private:
     enum : u32 { CHILD_GOLD_COIN, CHILD_PLATINUM_COIN, CHILD_GOLD, CHILD_PLATINUM, CHILD_LABEL };

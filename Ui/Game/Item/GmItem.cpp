@@ -30,7 +30,7 @@ void GmItemShowGrabCursor(HFrame frame, bool canGrab) {
 
 void GmItemAskMove(u32 item, u32 bag, u32 slot, bool wantsSplit) {
     const ItemMoveRequest request = {item, bag, slot, wantsSplit && ItCliGetItemQuantity(item) > 1};
-    FrameBroadcastMessage(UI_MSG_MOVE_WANTED, &request);
+    FrameBroadcastMessage(UI_MSG_MOVE_REQUESTED, &request);
 }
 
 bool GmItemHasArmorSlot(u32 mask) {

@@ -12,7 +12,7 @@ bool GmItemDragSplits(const FrameDragMsg& drag);            // the player holds 
 void GmItemShowDropCursor(HFrame source, bool isAccepted);
 void GmItemShowGrabCursor(HFrame frame, bool canGrab);
 
-// Asks the game view for a move, as UI_MSG_MOVE_WANTED. Only a stack can be split.
+// Asks the game view for a move, as UI_MSG_MOVE_REQUESTED. Only a stack can be split.
 void GmItemAskMove(u32 item, u32 bag, u32 slot, bool wantsSplit);
 
 // b: u32, an agent, which the window overwrites that shows somebody's equipment

@@ -74,7 +74,7 @@ private:
     enum : u32 { CHILD_TEXT, CHILD_EDIT, CHILD_CONFIRM, CHILD_CANCEL };
 
     void Arrange(UiPlacer& placer) override {
-        constexpr MarginsSize text = {MARGINS_WIDTH_AT_MOST, 300};
+        constexpr MarginsSize text = {MARGINS_WIDTH_MAX, 300};
         constexpr f32 buttonWidth = 120;
         placer.Place(Child(CHILD_TEXT), UiPlacer::STACK, text);
         placer.AddGap(MARGINS_TOP, FontHeight());
@@ -168,7 +168,7 @@ public:
     static constexpr UiMessage<CMercenaryRoster> MESSAGES[] = {
         {UI_MSG_ACCOUNT_FEATURE_CHANGED, &CMercenaryRoster::Refresh},
         {UI_MSG_HERO_ADDED, &CMercenaryRoster::Refresh},
-        {UI_MSG_HERO_LOOK, &CMercenaryRoster::Refresh},
+        {UI_MSG_HERO_APPEARANCE, &CMercenaryRoster::Refresh},
         {UI_MSG_ITEM_EQUIPPED, &CMercenaryRoster::ShowSelected},
         {UI_MSG_ITEM_UNEQUIPPED, &CMercenaryRoster::ShowSelected}};
 

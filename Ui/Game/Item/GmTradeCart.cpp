@@ -155,7 +155,7 @@ private:
         placer.totalSize.width = rowWidth;
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM | MARGINS_LEFT | MARGINS_RIGHT, line / 2);
         placer.Place(Child(CHILD_SUMMARY), UiPlacer::STACK,
-                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_AT_LEAST, rowWidth, line});
+                     {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_MIN, rowWidth, line});
         placer.AddGap(MARGINS_TOP, line / 2);
         for (u32 slot = 0; slot < TRADE_OFFER_SLOTS && !placer.isMeasuring; ++slot)
             placer.Place(Child(slot), MARGINS_LEFT | MARGINS_TOP | MARGINS_TAKE_WIDTH);

@@ -212,9 +212,9 @@ private:
         placer.Place(Child(CHILD_GOLD), UiPlacer::STACK_CENTRED, {MARGINS_HEIGHT_EXACT | MARGINS_WIDTH_EXACT, 140, 24});
         placer.AddGap(MARGINS_TOP, line / 2);
         for (u32 button : {CHILD_DEPOSIT, CHILD_WITHDRAW})
-            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 120});
+            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MIN, 120});
         placer.AddGap(MARGINS_TOP, line);
-        placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_MOST, tabsInARow * TAB_SIZE.width});
+        placer.Place(Child(CHILD_TABS), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MAX, tabsInARow * TAB_SIZE.width});
     }
 
     void AddTabs() {

@@ -61,7 +61,7 @@ void Use(HFrame slot, u32 item) {
         if (ItCliIsItemEquippable(item)) {
             EquipRequest request = {item, CharCliGetOwnAgentId()};
             FrameBroadcastMessage(UI_MSG_QUERY_EQUIPMENT_AGENT, {}, &request.agent);
-            FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+            FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
         } else if (info.type == ITEM_TYPE_CONTAINER) {
             ItCliEquipBag(item, BAG_FIRST_FREE);
         }
@@ -75,7 +75,7 @@ void Use(HFrame slot, u32 item) {
         BeginUse(slot, GM_DRAG_USE_DYE, ITEM_FILE_CURSOR_DYE,
                  ConstColorIsDefault(info.color, info.flags)
                      ? ColorTransform{}
-                     : ConstItemColorTransform(info.color, info.flags, info.look));
+                     : ConstItemColorTransform(info.color, info.flags, info.dyeMaterial));
         return ItemPlaySound(ITEM_SOUND_TAKE_DYE);
     case ITEM_TYPE_USABLE:
     case ITEM_TYPE_SCROLL:
@@ -255,7 +255,7 @@ public:
     static constexpr UiMessage<CAggregate> MESSAGES[] = {
         {UI_MSG_BAG_ADDED, &CAggregate::Rebuild},       {UI_MSG_BAGS_EXCHANGED, &CAggregate::Rebuild},
         {UI_MSG_BAG_REMOVED, &CAggregate::Rebuild},     {UI_MSG_BAG_RESIZED, &CAggregate::Rebuild},
-        {UI_MSG_INVENTORY_KNOWN, &CAggregate::Rebuild}, {PrMessageFlag, &CAggregate::OnPreference},
+        {UI_MSG_INVENTORY_READY, &CAggregate::Rebuild}, {PrMessageFlag, &CAggregate::OnPreference},
     };
 
 private:

@@ -62,7 +62,7 @@ public:
         if (slot < EQUIP_NONE && notify.code == INV_SLOT_NOTIFY_EQUIP) {
             const EquipRequest request = {notify.a.U32(), m_agent};
             if (request.item != ItCliGetEquippedItem(GmItemGetAgentItems(m_agent), slot))
-                FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+                FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
         } else if (notify.childId == CHILD_WEAPON_SETS && notify.code == CTL_BTN_NOTIFY_CLICK) {
             FrameNotifyParent(frame, INV_EQUIPMENT_NOTIFY_WEAPON_SETS);
         } else if (notify.childId == CHILD_PVP_ITEMS && notify.code == CTL_BTN_NOTIFY_CLICK) {

@@ -181,7 +181,7 @@ private:
         if (!placer.isMeasuring &&
             placer.Place(Child(CHILD_PICTURE), AT_TOP_LEFT, {EXACT, pictureSide, pictureSide}).width)
             placer.AddGap(MARGINS_LEFT, gap);
-        placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK, {MARGINS_HEIGHT_AT_LEAST, 0, 7 * gap});
+        placer.Place(Child(CHILD_DESCRIPTION), UiPlacer::STACK, {MARGINS_HEIGHT_MIN, 0, 7 * gap});
     }
 
     void Choose(u32 row) {

@@ -59,7 +59,7 @@ void AskUpgrade(u32 component, u32 target) {
     }
     ItemPlaySound(sound);
     const UpgradeRequest request = {grade, target, component};
-    FrameBroadcastMessage(UI_MSG_UPGRADE_WANTED, &request);
+    FrameBroadcastMessage(UI_MSG_UPGRADE_REQUESTED, &request);
 }
 
 void AskDye(u32 dye, u32 target) {

@@ -237,7 +237,7 @@ private:
         constexpr f32 margin = 4, buttonWidth = 120;
         placer.AddGap(MARGINS_LEFT | MARGINS_RIGHT | MARGINS_BOTTOM, margin);
         const FrameRect whole = placer.remaining;
-        placer.Place(Child(CHILD_MISSION_BUTTON), MARGINS_LEFT | MARGINS_BOTTOM, {MARGINS_WIDTH_AT_LEAST, buttonWidth});
+        placer.Place(Child(CHILD_MISSION_BUTTON), MARGINS_LEFT | MARGINS_BOTTOM, {MARGINS_WIDTH_MIN, buttonWidth});
         placer.PlaceButtons({Child(CHILD_CLOSE), Child(CHILD_LEAVE_HALL)}, buttonWidth);
         const f32 buttons = (Child(CHILD_LEAVE_HALL) ? 2 : 1) * (buttonWidth + 2 * margin);
         if (FrameGetDesiredSize(Child(CHILD_TITLE), whole.Size()).width <= whole.Width() - 2 * buttons)

@@ -42,7 +42,7 @@ public:
         placer.Place(Child(ICON), side | MARGINS_TOP | MARGINS_TAKE_WIDTH,
                      {MARGINS_WIDTH_EXACT | MARGINS_HEIGHT_EXACT, ICON_SIZE, ICON_SIZE});
         placer.AddGap(side, line / 2);
-        placer.Place(Child(COUNT), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_AT_LEAST, 25});
+        placer.Place(Child(COUNT), side | MARGINS_CENTRE | MARGINS_TAKE_WIDTH, {MARGINS_WIDTH_MIN, 25});
         placer.AddGap(side, FrameIsShown(Child(COUNT)) ? line : 0);
         FrameShow(Child(NAME), placer.remaining.Width() >= leastNameWidth);
         placer.Place(Child(NAME), side | MARGINS_CENTRE);

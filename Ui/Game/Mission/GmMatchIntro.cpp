@@ -80,7 +80,7 @@ private:
         placer.AddGap(MARGINS_LEFT, DOLL_SIZE + gap);
         for (u32 line : {NAME, REGION, STANDING}) {
             placer.Place(Child(line), UiPlacer::STACK,
-                         {MARGINS_HEIGHT_AT_MOST, 0, 2 * FrameGetFontHeight(Child(line))});
+                         {MARGINS_HEIGHT_MAX, 0, 2 * FrameGetFontHeight(Child(line))});
             placer.AddGap(MARGINS_TOP, gap);
         }
     }

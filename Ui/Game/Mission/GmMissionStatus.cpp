@@ -105,11 +105,11 @@ private:
     void Arrange(UiPlacer& placer) override {
         for (u32 line : {MESSAGE, TIME})
             if (Child(line)) {
-                placer.Place(Child(line), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_MOST, 300});
+                placer.Place(Child(line), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MAX, 300});
                 placer.AddGap(MARGINS_TOP, 4);
             }
         for (u32 button : {STANDINGS, JOIN, CANCEL})
-            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_AT_LEAST, 100});
+            placer.Place(Child(button), UiPlacer::STACK_CENTRED, {MARGINS_WIDTH_MIN, 100});
     }
 
     PanelParams m_params;                       // its text only while it is made

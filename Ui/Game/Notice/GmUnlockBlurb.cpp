@@ -75,7 +75,7 @@ private:
         SetTexts({55785, 55786}, TextEncodeId(hero.name), TextEncodeId(hero.description));
         HFrame doll = FrameCreate(frame, DOLL_GLOW | DOLL_SAME_HEIGHT | DOLL_GLOW_APART, PICTURE, GmDollProc);
         FrameAddProc(doll, UiWindowFrameProc, UI_FRAME_OVERLAY);
-        const HandlePtr<HComposite> figure(CompositeCreate(unlocked.look[0], unlocked.look[1], {}, nullptr, nullptr));
+        const HandlePtr<HComposite> figure(CompositeCreate(unlocked.appearance[0], unlocked.appearance[1], {}, nullptr, nullptr));
         const DollGlow glow = {UI_WHITE, true};
         const DollMouse mouse = {false, false, DOLL_VIEW_NONE};
         const DollFocus focus = {DOLL_VIEW_PORTRAIT, true};

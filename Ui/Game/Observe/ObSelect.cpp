@@ -23,13 +23,13 @@ public:
         constexpr u32 label = 50512;
         FrameCreate(frame, CTL_BTN_CHECK | SIZES, CHILD_SWITCH, UiCtlBtnProc, TextEncodeId(label));
         FrameSetFont(AddText(CHILD_COUNTDOWN, nullptr, CTL_TEXT_SINGLE_LINE | SIZES), UI_FONT_LABEL);
-        Send(CHILD_SWITCH, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagObserverGoesOn));
+        Send(CHILD_SWITCH, CTL_BTN_SET_CHECKED, PrGetFlag(PrFlagObserverNextMatch));
         Restart();
     }
     void OnChildNotify(const FrameNotify& notify) override {
         if (notify.childId != CHILD_SWITCH || notify.code != CTL_BTN_NOTIFY_CLICK)
             return;
-        PrSetFlag(PrFlagObserverGoesOn, Send(CHILD_SWITCH, CTL_BTN_IS_CHECKED) != 0);
+        PrSetFlag(PrFlagObserverNextMatch, Send(CHILD_SWITCH, CTL_BTN_IS_CHECKED) != 0);
         Restart();
     }
     void OnTimer(const FrameTimerMsg&) override {
@@ -40,7 +40,7 @@ public:
 
     void Restart() {
         constexpr u32 seconds = 15;
-        const bool isOn = PrGetFlag(PrFlagObserverGoesOn);
+        const bool isOn = PrGetFlag(PrFlagObserverNextMatch);
         FrameShow(Child(CHILD_COUNTDOWN), isOn);
         FrameInvalidateLayout(frame);
         Count(isOn ? seconds : 0);

@@ -159,7 +159,7 @@ private:
         const f32 button = row.Place(Child(INVITE), MARGINS_LEFT | MARGINS_BOTTOM | MARGINS_TAKE_WIDTH).height;
         row.AddGap(MARGINS_LEFT, 2);
         const f32 box =
-            row.Place(Child(NAME), MARGINS_BOTTOM | MARGINS_FULL_WIDTH, {MARGINS_HEIGHT_AT_LEAST, 0, button}).height;
+            row.Place(Child(NAME), MARGINS_BOTTOM | MARGINS_FULL_WIDTH, {MARGINS_HEIGHT_MIN, 0, button}).height;
         placer.AddGap(MARGINS_BOTTOM, std::max(button, box) + 2);
         placer.Place(Child(VIEW), FILL | MARGINS_TAKE_HEIGHT);
     }
@@ -225,7 +225,7 @@ private:
         PlacePair(placer, Child(ACCEPT), Child(DECLINE));
         placer.Place(Child(TITLE), UiPlacer::STACK_WIDE);
         placer.AddGap(MARGINS_TOP, 2);
-        placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_AT_MOST, 0, fiveParties});
+        placer.Place(Child(VIEW), UiPlacer::STACK_WIDE, {MARGINS_HEIGHT_MAX, 0, fiveParties});
     }
 
 public:

@@ -141,7 +141,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 widest = 400;
         CtlForEachChild(frame, [&](HFrame line) {
-            if (placer.Place(line, UiPlacer::STACK, {MARGINS_WIDTH_AT_MOST, widest}).height > 0)
+            if (placer.Place(line, UiPlacer::STACK, {MARGINS_WIDTH_MAX, widest}).height > 0)
                 placer.AddGap(MARGINS_TOP, 4);
         });
     }
@@ -286,8 +286,8 @@ public:
         UI_MSG_PARTY_HENCHMAN_ADDED, UI_MSG_PARTY_HENCHMAN_REMOVED, UI_MSG_PARTY_HENCHMEN_CLEARED,
         UI_MSG_PARTY_HERO_ADDED, UI_MSG_PARTY_HERO_REMOVED, UI_MSG_PARTY_PLAYER_ADDED, UI_MSG_PARTY_PLAYER_REMOVED,
         UI_MSG_PARTY_EXTRA_MEMBERS, UI_MSG_PARTY_SET, UI_MSG_HERO_ACTIVATED, UI_MSG_HERO_ADDED,
-        UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_LOOK, UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS, UI_MSG_AGENT_RENAMED,
-        UI_MSG_AGENT_WATCHED, {UI_MSG_AGENT_UNWATCHED, &CCompanionList::Fill},
+        UI_MSG_HERO_DEACTIVATED, UI_MSG_HERO_APPEARANCE, UI_MSG_AGENT_LEVEL, UI_MSG_AGENT_PROFESSIONS,
+        UI_MSG_AGENT_RENAMED, UI_MSG_AGENT_WATCHED, {UI_MSG_AGENT_UNWATCHED, &CCompanionList::Fill},
     };
 };
 

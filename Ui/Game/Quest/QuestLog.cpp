@@ -283,7 +283,7 @@ private:
         UiPlacer line = placer;
         line.remaining.bottom = std::max(line.remaining.bottom, line.remaining.top - row);
         line.Place(Child(CHILD_ABANDON), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
-                   {MARGINS_WIDTH_AT_LEAST, 100});
+                   {MARGINS_WIDTH_MIN, 100});
         line.Place(Child(CHILD_DETAILS_TITLE), UiPlacer::ROW);
         placer.AddGap(MARGINS_TOP, row + gap);
         placer.Place(Child(CHILD_DETAILS), UI_LAYOUT_FILL);

@@ -114,7 +114,7 @@ private:
     static constexpr u32 LAYER = 4;
 
     void Arrange(UiPlacer& placer) override {
-        placer.Place(Child(CHILD_KIND), UiPlacer::STACK, {MARGINS_WIDTH_AT_LEAST, 200});
+        placer.Place(Child(CHILD_KIND), UiPlacer::STACK, {MARGINS_WIDTH_MIN, 200});
         placer.Place(Child(CHILD_BAR), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
                      {MARGINS_HEIGHT_EXACT, 0, 16});
         placer.AddGap(MARGINS_TOP | MARGINS_BOTTOM, 4);

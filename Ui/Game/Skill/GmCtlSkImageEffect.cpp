@@ -274,7 +274,7 @@ private:
         const auto [width, height] = FrameGetGeometry(frame).size;
         for (u32 i = 0; i < std::size(PARTS); ++i) {
             const f32 scale = (width + height) / 2 * std::lerp(PARTS[i].firstSize, PARTS[i].lastSize, done) * 0.8f;
-            const GrTransOwn world(GR_TRANS_WORLD);
+            const GrTransScope world(GR_TRANS_WORLD);
             GrTransScaleTranslate(GR_TRANS_WORLD, {scale, scale, scale}, {width / 2, height / 2, 0});
             GrTransRotate(GR_TRANS_WORLD, {0, 0, -1}, PARTS[i].turn * done);
             GrModelSetTransform(m_models[i].get(), 0);

@@ -140,7 +140,7 @@ private:
         placer.Place(Child(TAG), fromRight);
         for (u32 column = SK_STAT_COLUMNS; column-- > 0 && !Child(TAG);) {
             if (Child(FIRST_STAT + column))
-                placer.Place(Child(FIRST_STAT + column), fromRight, {MARGINS_WIDTH_AT_LEAST, SK_STAT_WIDTH});
+                placer.Place(Child(FIRST_STAT + column), fromRight, {MARGINS_WIDTH_MIN, SK_STAT_WIDTH});
             else if (column)
                 placer.AddGap(MARGINS_RIGHT, SK_STAT_WIDTH);
         }

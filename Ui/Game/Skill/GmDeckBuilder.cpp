@@ -109,7 +109,7 @@ private:
             placer.AddGap(MARGINS_TOP, height + 3);
             placer.Place(Child(POINTS), UiPlacer::STACK_WIDE);
             placer.Place(Child(ATTRIBUTES), UiPlacer::STACK_WIDE,
-                         {MARGINS_HEIGHT_AT_MOST, 0, placer.remaining.Height() / 3});    // the skills have the rest
+                         {MARGINS_HEIGHT_MAX, 0, placer.remaining.Height() / 3});    // the skills get the rest
             placer.AddGap(MARGINS_TOP, 6);
         }
         placer.Place(Child(DECK), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);

@@ -64,7 +64,7 @@ public:
         const Vec2 centre = m_position.At(m_time) * unit;
         const Vec2 scale = Vec2{m_size.width / m_rect.Width(), m_size.height / m_rect.Height()} * unit *
                            m_scale.At(m_time);
-        const GrTransOwn world(GR_TRANS_WORLD);
+        const GrTransScope world(GR_TRANS_WORLD);
         GrTransTranslate(GR_TRANS_WORLD, {centre.x, centre.y, 0});
         GrTransScaleVec(GR_TRANS_WORLD, {scale.x, scale.y, 1});
         GrTransTranslate(GR_TRANS_WORLD, {-(m_rect.left + m_rect.right) / 2, -(m_rect.bottom + m_rect.top) / 2, 0});

@@ -139,7 +139,7 @@ class Monitor : public CUiPage {
 public:
     void OnMessage(u32 message, FrameArg a, FrameArg) {
         switch (message) {
-        case UI_MSG_AGENT_GONE: Close(a.U32()); return;
+        case UI_MSG_AGENT_REMOVED: Close(a.U32()); return;
         case UI_MSG_SELECTION_CHANGED: Select(a.Ref<SelectionMsg>().target); return;
         case UI_MSG_SKILL_STARTED:
             PassOn(message, a, a.Ref<SkillStartedMsg>().agent, a.Ref<SkillStartedMsg>().skill);
@@ -152,7 +152,7 @@ public:
         }
     }
     static constexpr UiMessage<Monitor> MESSAGES[] = {
-        UI_MSG_AGENT_GONE, UI_MSG_SELECTION_CHANGED, UI_MSG_SKILL_STARTED, UI_MSG_AGENT_SKILL_USED, UI_MSG_SKILL_HIT,
+        UI_MSG_AGENT_REMOVED, UI_MSG_SELECTION_CHANGED, UI_MSG_SKILL_STARTED, UI_MSG_AGENT_SKILL_USED, UI_MSG_SKILL_HIT,
         {UI_MSG_SKILL_CANCELLED, &Monitor::OnMessage},
     };
     void OnCreate(FrameArg) override {

@@ -69,7 +69,7 @@ private:
         head.Place(Child(TITLE), MARGINS_TOP | MARGINS_LEFT);
         for (SkStatKind kind : STATS)
             head.Place(Child(kind), MARGINS_TOP | MARGINS_RIGHT | MARGINS_TAKE_WIDTH,
-                       {MARGINS_WIDTH_AT_LEAST, SK_STAT_WIDTH});
+                       {MARGINS_WIDTH_MIN, SK_STAT_WIDTH});
         placer.AddGap(MARGINS_TOP, MeasureHead().height);
         placer.Place(Child(DESCRIPTION), MARGINS_FULL_WIDTH | MARGINS_FULL_HEIGHT);
     }

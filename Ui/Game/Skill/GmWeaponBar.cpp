@@ -173,7 +173,7 @@ public:
             Switch(notify.childId);
         const EquipRequest request = {notify.a.U32(), CharCliGetOwnAgentId()};
         if (!m_next)                                // else it would go to the set before
-            FrameBroadcastMessage(UI_MSG_EQUIP_WANTED, &request);
+            FrameBroadcastMessage(UI_MSG_EQUIP_REQUESTED, &request);
     }
     // With a large interface on a small screen its place ends beyond the edge.
     void OnLayout(const FramePlacedMsg& at) override {

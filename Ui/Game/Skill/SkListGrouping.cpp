@@ -52,7 +52,7 @@ SkListGroup ByProfession(u32 profession, u32 agent) {
 // Whatever gives a type another name has its field in the key.
 u32 TypeKey(const SkillRecord& record) {
     constexpr u32 noCombo = 4, noProfession = 11;
-    const u32 type = record.type == SKILL_TYPE_ALSO_PLAIN ? SKILL_TYPE_PLAIN : record.type;
+    const u32 type = record.type == SKILL_TYPE_PLAIN_2 ? SKILL_TYPE_PLAIN : record.type;
     const bool isAttack = type == SKILL_TYPE_ATTACK;
     const u32 combo = isAttack ? record.comboState : noCombo;
     const u32 variant = isAttack ? record.typeValues[4]

@@ -187,7 +187,7 @@ private:
         const f32 usual = m_kind == TEMPLATE_SKILLS ? 150 : 220;
         PlaceButtons(placer);
         placer.Place(Child(SUMMARY), MARGINS_BOTTOM | MARGINS_FULL_WIDTH | MARGINS_TAKE_HEIGHT,
-                     {MARGINS_HEIGHT_AT_LEAST, 0, usual});
+                     {MARGINS_HEIGHT_MIN, 0, usual});
         placer.AddGap(MARGINS_BOTTOM, 3);
         PlaceList(placer);
     }

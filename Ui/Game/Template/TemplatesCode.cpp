@@ -95,7 +95,7 @@ private:
         const f32 air = FontHeight() / 2;
         const f32 labelWidth = std::max(FrameGetDesiredSize(Child(NAME_LABEL), {}).width,
                                         FrameGetDesiredSize(Child(CODE_LABEL), {}).width);
-        placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_AT_MOST, labelWidth + air + editWidth});
+        placer.Place(Child(SUMMARY), UiPlacer::STACK, {MARGINS_WIDTH_MAX, labelWidth + air + editWidth});
         for (const auto& [label, edit] : {std::pair{NAME_LABEL, NAME}, {CODE_LABEL, CODE}}) {
             placer.AddGap(MARGINS_TOP, air);
             UiPlacer row = placer;

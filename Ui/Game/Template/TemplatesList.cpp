@@ -64,7 +64,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         constexpr f32 indent = 20;
         placer.AddGap(MARGINS_LEFT, indent);
-        placer.Place(Child(NAME), UiPlacer::ROW, {MARGINS_HEIGHT_AT_LEAST, 0, indent});
+        placer.Place(Child(NAME), UiPlacer::ROW, {MARGINS_HEIGHT_MIN, 0, indent});
     }
 
     EntryRecord m_record = {};
@@ -178,7 +178,7 @@ private:
 
         char16_t root[TEMPLATE_PATH_SIZE];
         AcctCliTemplateGetFolderPath(m_kind, root);
-        CtlTextSetLiteral(Child(PATH), OsPathToShow((root + m_path).c_str()).c_str());
+        CtlTextSetLiteral(Child(PATH), OsPathForDisplay((root + m_path).c_str()).c_str());
         if (ToChildId(now) != ToChildId(selected))
             FrameNotifyParent(frame, TEMPLATE_LIST_NOTIFY_DESELECTED);
     }

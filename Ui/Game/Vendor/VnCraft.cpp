@@ -89,7 +89,7 @@ private:
     void Arrange(UiPlacer& placer) override {
         placer.AddGap(MARGINS_RIGHT, SIDE + 2);
         placer.Place(Child(CHILD_NUMBER), MARGINS_RIGHT | MARGINS_CENTRE | MARGINS_TAKE_WIDTH,
-                     {MARGINS_HEIGHT_AT_LEAST, 0, SIDE});
+                     {MARGINS_HEIGHT_MIN, 0, SIDE});
     }
 
     u32 m_material = ITEM_NO_MATERIAL;

@@ -124,7 +124,7 @@ private:
             CtlFrameListAddItem(Child(LIST), 0, offer.hero, RowProc, &kept->second);
     }
     void ShowDetail(const VendorHero& offer) {
-        const VnHeroDetail detail = {offer.hero, offer.profession, offer.look[1], offer.look[0]};
+        const VnHeroDetail detail = {offer.hero, offer.profession, offer.appearance[1], offer.appearance[0]};
         Send(DETAIL, VN_HERO_DETAIL_SET, &detail);
     }
     void Update() {
