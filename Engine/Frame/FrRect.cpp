@@ -531,9 +531,11 @@ f32 FrameSnapToPixel(f32 value) {
     return std::ceil(value / p - 0.01f) * p;
 }
 
+// Halves are rounded up, or equal distances between frames would differ by up to 2 pixels.
 Vec2 FrameSnapPointToPixel(Vec2 point) {
     f32 p = State().pixelSize;
-    return {std::nearbyint(point.x / p) * p, std::nearbyint(point.y / p) * p};
+    auto nearest = [p](f32 v) { return std::floor(v / p + 0.51f) * p; };
+    return {nearest(point.x), nearest(point.y)};
 }
 
 Vec2 FrameMapPoint(HFrame source, Vec2 point, HFrame target) {

@@ -305,3 +305,10 @@ TEST(FrScreen, SmallScreensShrinkTheInterface) {
         EXPECT_NEAR(FrameGetPixelSize(), c.pixel, 0.001f);
     }
 }
+
+TEST(FrScreen, HalfPixelsAreRoundedTheSameWay) {
+    Stage stage;
+    for (f32 first : {-1.5f, 0.5f, 1.5f})
+        EXPECT_EQ(FrameSnapPointToPixel({first + 1, first + 2}) - FrameSnapPointToPixel({first, first}), (Vec2{1, 2}))
+            << first;
+}
