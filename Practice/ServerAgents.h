@@ -53,6 +53,7 @@ struct ServerVisit {
     std::map<u32, Effect> effects;                          // on the player, by their skills
     u32  timedEffects = 0;                                  // counts them
     std::set<u32> asked;                                    // the listings of parties that think about joining
+    bool isAdvertAnswered = false;                          // another party has asked to join the player's
     bool setsOut = false, hasBonus = false;                 // on the mission, and of its goals
 };
 

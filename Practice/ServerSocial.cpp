@@ -133,7 +133,8 @@ void Advertise(ServerLink& link, const u32* record) {
     if (answered)
         return Ask(link, answered);
     link.Later(noticedMs, [&link] {
-        if (!link.company.players.contains(SEEKERS[0].player))
+        const bool isInParty = link.company.players.contains(SEEKERS[0].player);
+        if (!isInParty && !std::exchange(link.visit.isAdvertAnswered, true))
             link.Send(MSG_SEARCH_REQUEST, SEEKERS[0].player, OWN_LISTING);
     });
 }
@@ -252,6 +253,7 @@ bool ServerSocialAnswer(ServerLink& link, const u32* record) {
     case REQUEST_SET_PARTY_MODE: return link.Send(MSG_PARTY_MODE, link.company.isHardMode = record[1]), true;
     case REQUEST_SEARCH_ADVERTISE: return Advertise(link, record), true;
     case REQUEST_SEARCH_REMOVE:
+        link.visit.isAdvertAnswered = false;
         link.Send(MSG_LISTING_REMOVED, OWN_LISTING);
         return link.Send(MSG_OWN_LISTING, 0), true;
     case REQUEST_SEARCH_ACCEPT: return Ask(link, record[1]), true;

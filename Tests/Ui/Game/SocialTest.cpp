@@ -236,7 +236,13 @@ TEST_F(SocialWindows, AnAdvertisementFindsCompany) {
     player.EnterWorld(SERVER_TOWN);
     player.Click("\"Search\"");
     player.Click("\"Advertise\"");
+    player.Click("\"What are you looking for?\"");
+    player.Type(u"Wisps");
+    player.PressKey(EvtKeyEnter);
     EXPECT_TRUE(player.WaitForText("Sorrel Finch asks to join"));
+    player.net.AdvanceTime(3500);
+    const auto isRequest = [](const std::string& line) { return line.find("asks to join") != line.npos; };
+    EXPECT_EQ(std::ranges::count_if(GetDrawnLines(), isRequest), 1) << "the changed text is no new advertisement";
     player.Click("\"Sorrel Finch, 12 Healer\"");
     player.Click("\"Accept\"");
     EXPECT_TRUE(player.WaitForText("Party (2/"));
