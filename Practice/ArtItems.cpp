@@ -417,13 +417,13 @@ void AddControls(std::vector<ContentFile>& files) {
         (cell / 4 == 4 ? Chest : cell / 4 ? Pouch : Backpack)(p);
     })});
     // They are drawn to the right and below the middle of their tabs.
-    files.push_back({{ITEM_FILE_STORAGE_TABS}, Sheet(256, 256, {32, 32}, 28, 18, [](Pen& p, u32 cell) {
+    files.push_back({{ITEM_FILE_STORAGE_TABS}, Sheet(256, 256, {32, 32}, 40, 18, [](Pen& p, u32 cell) {
         constexpr u32 numbers[] = {1, 2, 3, 4, 9, 10, 11, 12, 5, 6, 7, 8, 13, 0, 0, 0, 14};
         if (cell == std::size(numbers))
-            return p.Box(WOOD, {2, 4.5f}, {18, 9.5f}, 2), p.Box(STEEL, {0, 11.5f}, {20, 17.5f}, 1);
+            return p.Box(WOOD, {6, 15}, {22, 20}, 2), p.Box(STEEL, {4, 22}, {24, 28}, 1);
         if (numbers[cell] >= 10)
-            Digit(p, 1, {-5.4f, 4});
-        Digit(p, numbers[cell] % 10, {numbers[cell] >= 10 ? 3.6f : -.4f, 4});
+            Digit(p, 1, {-1, 11});
+        Digit(p, numbers[cell] % 10, {numbers[cell] >= 10 ? 8.f : 4.f, 11});
     })});
 
     const auto alcove = [](u32 light) {
