@@ -43,6 +43,7 @@ struct ServerVisit {
     struct Foe { Vec2 home; s32 health = SERVER_NPC_HEALTH; bool isAngry = false; };
     std::map<u32, Foe> foes;                                // by their agents
     u32  mostEnergy = SERVER_ENERGY;                        // the player's, with what he wears
+    f32  energyRate = 0;                                    // points that come back in a second
     f32  energy = 0;                                        // as it was at that time
     ServerTime energyTime;
     std::minstd_rand dice{std::random_device()()};

@@ -28,7 +28,7 @@ enum Text : u32 {
     TRACK_NAME = 100'990, NEXT_TRACK_NAME, TITLE_LABEL, TITLE_TIP, TUTOR_NAME, TOO_LITTLE_ENERGY = 101'320,
     NEEDS_FOE,
 };
-constexpr f32 ENERGY_PER_SECOND = 4 / 3.f;              // four arrows
+constexpr f32 ENERGY_ARROWS = 4, ENERGY_PER_ARROW = 1 / 3.f;       // points a second
 constexpr u32 ABOUT_BUILDS[] = {14, 15, 16, 71, 97, 98, 99, 100};       // messages that begin with whose it is
 
 // Of the player, or of the hero.
@@ -117,12 +117,26 @@ void SendBuild(ServerLink& link, u32 agent) {
     SendBar(link, agent, true);
 }
 
+void GainEnergy(ServerVisit& visit) {
+    const ServerTime now = ServerNow();
+    const f32 won = visit.energyRate * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
+    visit.energy = std::min(visit.energy + won, f32(visit.mostEnergy));
+}
+// Each effect that the player maintains costs one of the arrows in the bar.
+void UpdateEnergyRate(ServerLink& link) {
+    ServerVisit& visit = link.visit;
+    GainEnergy(visit);
+    visit.energyRate = (ENERGY_ARROWS - f32(visit.maintained.size())) * ENERGY_PER_ARROW;
+    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_RATE, OWN, visit.energyRate / f32(visit.mostEnergy));
+}
+
 // A skill's number serves as that of its effect.
 void EndEffect(ServerLink& link, u32 skill) {
     if (link.visit.maintained.erase(skill)) {
         link.visit.effects.erase(skill);
         link.Send(MSG_UPKEEP_REMOVED, OWN, skill);
         link.Send(MSG_BUFF_REMOVED, OWN, skill);
+        UpdateEnergyRate(link);
     }
 }
 void TakeEffect(ServerLink& link, u32 skill, u32 target) {
@@ -145,6 +159,7 @@ void TakeEffect(ServerLink& link, u32 skill, u32 target) {
         link.visit.effects[skill] = {amount, ServerTime::max()};
         link.Send(MSG_UPKEEP_ADDED, OWN, OWN, skill, rank, skill);
         link.Send(MSG_BUFF_ADDED, OWN, OWN, skill, rank, skill);
+        UpdateEnergyRate(link);
     } else if (seconds) {
         const u32 effect = SKILL_COUNT + ++link.visit.timedEffects;
         const u32 whom = rules.targetKind == SKILL_ON_FOE ? target : OWN;
@@ -162,12 +177,6 @@ void TakeEffect(ServerLink& link, u32 skill, u32 target) {
     } else {
         ServerHealPlayer(link, s32(amount));
     }
-}
-
-void GainEnergy(ServerVisit& visit) {
-    const ServerTime now = ServerNow();
-    const f32 won = ENERGY_PER_SECOND * std::chrono::duration<f32>(now - std::exchange(visit.energyTime, now)).count();
-    visit.energy = std::min(visit.energy + won, f32(visit.mostEnergy));
 }
 
 // False: there is too little of it.
@@ -333,7 +342,7 @@ void ServerRestoreEnergy(ServerLink& link) {
     ServerVisit& visit = link.visit;
     visit.energy = f32(visit.mostEnergy);
     link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY, OWN, 1.0f);
-    link.Send(MSG_FLOAT_PROPERTY, PROPERTY_ENERGY_RATE, OWN, ENERGY_PER_SECOND / f32(visit.mostEnergy));
+    UpdateEnergyRate(link);
 }
 
 // The bar grows or shrinks by as many points as there can be.

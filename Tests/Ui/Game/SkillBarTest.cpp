@@ -215,14 +215,16 @@ TEST(SkillBar, AdrenalineThatHasFadedIsSeenAgainWhenItChanges) {
 
 TEST(SkillBar, ADoubleClickEndsWhatIsMaintained) {
     SkillPlayer player(SERVER_MEADOW);
-    constexpr u32 maintains = 63, effect = 77;
     const FrameRect upkeep = player.GetRect(GM_CHILD_UPKEEP);    // the first one lies where the screen's edge is near
     const Vec2 firstUpkeep{upkeep.right - 20, upkeep.top - 20};
-    player.Receive(maintains, OWN, OWN, VIGIL, 0, effect);
+    player.ClickAt(player.GetSlot(6));
+    EXPECT_TRUE(player.WaitForLog("43, 1, 0.04\n")) << "it costs one of the four arrows in the energy bar";
     player.PointAt(firstUpkeep);
     EXPECT_TRUE(player.WaitForText("\"Lantern Vigil\""));
+    player.net.ClearLog();
     player.DoubleClick(firstUpkeep);
     EXPECT_TRUE(player.WaitForLog("<  47"));
+    EXPECT_TRUE(player.WaitForLog("43, 1, 0.0533")) << "that arrow has returned";
 }
 
 TEST(SkillBar, EachQuickClickOnAnOwnSkillCounts) {
