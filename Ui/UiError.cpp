@@ -27,7 +27,7 @@ enum : u32 { PAGE_PLAIN = 0x400, PAGE_ALIGN_LEFT = 0x800 };       // styles
 
 // What a result means after one request only. Some texts take the name that it was about. For some the game has none.
 constexpr char16_t NO_ACCOUNT[] = u"This login has no account for this game yet.",
-                   NO_CREATION[] = u"Accounts are made on the web.";
+                   NO_CREATION[] = u"Accounts can only be created on the website.";
 constexpr struct OwnText { u32 event, result, text; bool hasName; const char16_t* words; } OWN_TEXTS[] = {
     {GcEventLogin, 18, 1280}, {GcEventLogin, 21, 1277, true}, {GcEventLogin, 32, 1261}, {GcEventLogin, 224, 81871},
     {GcEventLogin, 226, 82873}, {GcEventLogin, 227, 89055},

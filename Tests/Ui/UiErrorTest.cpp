@@ -64,5 +64,5 @@ TEST(UiError, SaysWhatTheServerMeant) {
     EXPECT_EQ(Show(player, GcEventStore, GcNumberResult{179, 1346}).text, "The store refused this.");
     EXPECT_EQ(Show(player, GcEventPaidRename, GcRenameResult{232, u"Ada", u"Eve"}).text, "The name Ada is taken.");
     EXPECT_EQ(Show(player, GcEventAccountCreated, u32(GcResultNotPossible)).text,
-              "Accounts are made on the web.");
+              "Accounts can only be created on the website.");
 }
