@@ -18,8 +18,8 @@
 #include <mutex>
 #include <utility>
 
-static constexpr u32 USUAL_VIDEO_MEMORY = 1u << 30;
-static std::atomic<u32> s_videoMemory = USUAL_VIDEO_MEMORY;
+static constexpr u32 DEFAULT_VIDEO_MEMORY = 1u << 30;
+static std::atomic<u32> s_videoMemory = DEFAULT_VIDEO_MEMORY;
 
 u32 HostVideoMemoryBytes() {
     return s_videoMemory;
@@ -30,61 +30,63 @@ void HostVideoMemorySet(u32 bytes) {
 }
 
 AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware) {
-    constexpr u32 tinyTexts = 2160;                  // at so many rows even large ones are hard to read
-    constexpr f64 fluent = 1280 * 720;               // pixels that a usual processor draws 60 times a second
-    constexpr f64 minWidth = 800, leastHeight = 600;
-    if (desktop.height >= tinyTexts || HostD3dUsesHalfResolution(desktopScale, s32(desktop.height)))
+    constexpr u32 halvedRows = 2160;                 // with so many rows, even large texts would be hard to read
+    constexpr f64 softwarePixels = 1280 * 720;       // a common processor draws these 60 times per second
+    constexpr f64 minWidth = 800, minHeight = 600;
+    if (desktop.height >= halvedRows || HostD3dUsesHalfResolution(desktopScale, s32(desktop.height)))
         desktop = {desktop.width / 2, desktop.height / 2};
     const f64 width = desktop.width, height = desktop.height;
-    const f64 least = std::max(minWidth / width, leastHeight / height);
-    const f64 scale = std::max(std::sqrt(fluent / (width * height)), least);
+    const f64 minScale = std::max(minWidth / width, minHeight / height);
+    const f64 scale = std::max(std::sqrt(softwarePixels / (width * height)), minScale);
     if (!isSoftware || scale >= 1)
         return desktop;
-    const f64 rounded = std::round(width * scale / 8) * 8;
-    return {u32(rounded), u32(std::lround(height * rounded / width))};
+    const f64 roundedWidth = std::round(width * scale / 8) * 8;
+    return {u32(roundedWidth), u32(std::lround(height * roundedWidth / width))};
 }
 
 static void ReadModes(Adapter& adapter) {
     HostMonitor monitor = {};
     HostMonitorGet(nullptr, monitor);
     const u32 refresh = monitor.refresh ? monitor.refresh : 60;
-    adapter.desktop = {u32(std::max(monitor.bounds.Width(), 1)), u32(std::max(monitor.bounds.Height(), 1)), refresh,
-                       D3DFMT_X8R8G8B8};
+    adapter.desktopMode = {u32(std::max(monitor.bounds.Width(), 1)), u32(std::max(monitor.bounds.Height(), 1)), refresh,
+                           D3DFMT_X8R8G8B8};
 
     static constexpr u32 sizes[][2] = {{640, 480}, {800, 600}, {1024, 768}, {1280, 720}, {1280, 1024}, {1366, 768},
                                        {1600, 900}, {1600, 1200}, {1920, 1080}, {1920, 1200}, {2560, 1440},
                                        {3840, 2160}};
-    auto add = [&](u32 width, u32 height) {
-        const bool isThere = std::ranges::any_of(
-            adapter.modes, [&](const D3DDISPLAYMODE& other) { return other.Width == width && other.Height == height; });
-        if (!isThere && width <= adapter.desktop.Width && height <= adapter.desktop.Height)
+    auto addMode = [&](u32 width, u32 height) {
+        const bool isListed = std::ranges::any_of(
+            adapter.modes, [&](const D3DDISPLAYMODE& mode) { return mode.Width == width && mode.Height == height; });
+        if (!isListed && width <= adapter.desktopMode.Width && height <= adapter.desktopMode.Height)
             adapter.modes.push_back({width, height, refresh, D3DFMT_X8R8G8B8});
     };
-    adapter.first =
-        AdapterDefaultSize({adapter.desktop.Width, adapter.desktop.Height}, monitor.scale, adapter.isSoftware);
-    add(adapter.desktop.Width, adapter.desktop.Height);
-    add(adapter.first.width, adapter.first.height);
+    adapter.defaultSize =
+        AdapterDefaultSize({adapter.desktopMode.Width, adapter.desktopMode.Height}, monitor.scale, adapter.isSoftware);
+    addMode(adapter.desktopMode.Width, adapter.desktopMode.Height);
+    addMode(adapter.defaultSize.width, adapter.defaultSize.height);
     for (const auto& [width, height] : sizes)
-        add(width, height);
+        addMode(width, height);
     std::sort(adapter.modes.begin(), adapter.modes.end(), [](const D3DDISPLAYMODE& a, const D3DDISPLAYMODE& b) {
         return a.Width != b.Width ? a.Width < b.Width : a.Height < b.Height;
     });
 }
 
-// The driver takes and frees much memory in each frame. Given back to the system, it has to be fetched again page by
-// page.
+// The software driver allocates and frees much memory in each frame. Don't return that memory to the system, because
+// the next frame would have to fetch it again page by page.
 static void PrepareForSoftware() {
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_TOP_PAD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    // It is the program's own, and unpacked textures take several times theirs. What somebody has set stays.
-    u32 usual = USUAL_VIDEO_MEMORY;
-    s_videoMemory.compare_exchange_strong(usual, 256u << 20);
+    // The program's own memory is the video memory, and decompressed textures are several times larger. If a test has
+    // set another size, it stays.
+    u32 expected = DEFAULT_VIDEO_MEMORY;
+    s_videoMemory.compare_exchange_strong(expected, 256u << 20);
 }
 
-// The driver finds the shaders that it has kept by a mapped file with holes, and a write to one of them ends the program
-// when the disk is full. So they are filled now. Without room for that, it keeps none in the contexts that follow.
-static void FillDriverCache() {
+// The driver maps its shader cache into memory. This file has holes, and if the disk is full, a write to one of them
+// crashes the program. So allocate the whole file now. If there isn't enough space, disable the cache for all further
+// contexts.
+static void AllocateDriverCache() {
     std::ifstream maps("/proc/self/maps");
     for (std::string line; std::getline(maps, line);) {
         struct stat status;
@@ -98,39 +100,39 @@ static void FillDriverCache() {
 
 static void ReadDriver(Adapter& adapter) {
     adapter.name = reinterpret_cast<const char*>(gl.GetString(GL_RENDERER));
-    // In a virtual machine the host's driver may stand there in capitals.
+    // Ignore the case: in a virtual machine, the name can contain that of the host's driver in capitals.
     for (const char* software : {"llvmpipe", "softpipe", "Software Rasterizer"})
         adapter.isSoftware |= strcasestr(adapter.name.c_str(), software) != nullptr;
-    // A software driver unpacks a whole block for each texel that it reads.
-    adapter.readsBlocks = !adapter.isSoftware && GlHasExtension("GL_EXT_texture_compression_s3tc");
-    // Anisotropic filtering takes it longer than all the rest of a frame.
+    // Software drivers decompress a whole block for each texel that they read.
+    adapter.usesCompressedTextures = !adapter.isSoftware && GlHasExtension("GL_EXT_texture_compression_s3tc");
+    // On the processor, anisotropic filtering takes longer than everything else in a frame.
     if (adapter.isSoftware)
         PrepareForSoftware();
     else if (GlHasExtension("GL_EXT_texture_filter_anisotropic") || GlHasExtension("GL_ARB_texture_filter_anisotropic"))
-        gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &adapter.anisotropy);
-    adapter.anisotropy = std::min(adapter.anisotropy, 16.0f);
+        gl.GetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY, &adapter.maxAnisotropy);
+    adapter.maxAnisotropy = std::min(adapter.maxAnisotropy, 16.0f);
 
-    GLint most = 0;
-    gl.GetIntegerv(GL_MAX_SAMPLES, &most);
-    for (u32 samples : {2u, 4u, 8u}) {
-        if (GLint(samples) > most)
+    GLint maxSamples = 0;
+    gl.GetIntegerv(GL_MAX_SAMPLES, &maxSamples);
+    for (u32 requestedCount : {2u, 4u, 8u}) {
+        if (GLint(requestedCount) > maxSamples)
             continue;
-        GLuint surface = 0;
-        GLint given = 0;
-        gl.GenRenderbuffers(1, &surface);
-        gl.BindRenderbuffer(GL_RENDERBUFFER, surface);
-        gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, GLsizei(samples), GL_RGBA8, 8, 8);
-        gl.GetRenderbufferParameteriv(GL_RENDERBUFFER, GL_RENDERBUFFER_SAMPLES, &given);
-        gl.DeleteRenderbuffers(1, &surface);
-        adapter.samples[samples] = u32(given);
+        GLuint renderbuffer = 0;
+        GLint actualCount = 0;
+        gl.GenRenderbuffers(1, &renderbuffer);
+        gl.BindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
+        gl.RenderbufferStorageMultisample(GL_RENDERBUFFER, GLsizei(requestedCount), GL_RGBA8, 8, 8);
+        gl.GetRenderbufferParameteriv(GL_RENDERBUFFER, GL_RENDERBUFFER_SAMPLES, &actualCount);
+        gl.DeleteRenderbuffers(1, &renderbuffer);
+        adapter.sampleCounts[requestedCount] = u32(actualCount);
     }
 }
 
 static Adapter s_adapter;
 
-bool HostD3dKeepBlocks(bool on) {
+bool HostD3dSetTextureCompression(bool isEnabled) {
     AdapterGet();
-    return std::exchange(s_adapter.readsBlocks, on);
+    return std::exchange(s_adapter.usesCompressedTextures, isEnabled);
 }
 
 bool HostD3dIsSoftware() { return AdapterGet().isSoftware; }
@@ -139,71 +141,73 @@ AdapterSize HostD3dDefaultSize(HostWindow* windowOrNull) {
     const Adapter& adapter = AdapterGet();
     HostMonitor monitor = {};
     if (!windowOrNull || !HostMonitorGet(windowOrNull, monitor))
-        return adapter.first;
-    const HostRect& whole = monitor.bounds;
-    return AdapterDefaultSize({u32(whole.Width()), u32(whole.Height())}, monitor.scale, adapter.isSoftware);
+        return adapter.defaultSize;
+    const HostRect& bounds = monitor.bounds;
+    return AdapterDefaultSize({u32(bounds.Width()), u32(bounds.Height())}, monitor.scale, adapter.isSoftware);
 }
 
-// What keeps the program from drawing, or nothing.
-static std::string Ask(Adapter& adapter) {
-    SDL_Window* formerWindow = SDL_GL_GetCurrentWindow();
-    SDL_GLContext formerContext = SDL_GL_GetCurrentContext();
+// Finds out what the driver supports. Returns the reason if the program can't draw with it, or an empty text.
+static std::string CheckDriver(Adapter& adapter) {
+    SDL_Window* previousWindow = SDL_GL_GetCurrentWindow();
+    SDL_GLContext previousContext = SDL_GL_GetCurrentContext();
     HostD3dWindowAttributes();
     SDL_Window* window = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
     SDL_GLContext context = window ? SDL_GL_CreateContext(window) : nullptr;
-    std::string fault;
+    std::string error;
     if (context && gl.Load()) {
         adapter.usable = true;
-        FillDriverCache();
+        AllocateDriverCache();
         ReadDriver(adapter);
         ReadModes(adapter);
     } else {
-        fault = std::string("No OpenGL 3.3 with separate shader objects: ") + SDL_GetError();
+        error = std::string("OpenGL 3.3 with separate shader objects isn't available: ") + SDL_GetError();
     }
-    SDL_GL_MakeCurrent(formerWindow, formerContext);
+    SDL_GL_MakeCurrent(previousWindow, previousContext);
     if (context)
         SDL_GL_DeleteContext(context);
     if (window)
         SDL_DestroyWindow(window);
-    return fault;
+    return error;
 }
 
 const Adapter& AdapterGet() {
     static std::mutex s_lock;
-    static bool s_asked = false, s_toldFault = false;
+    static bool s_isChecked = false, s_isMissingDisplayLogged = false;
     std::lock_guard guard(s_lock);
-    if (s_asked)
+    if (s_isChecked)
         return s_adapter;
     if (!HostVideoStart()) {
-        if (!std::exchange(s_toldFault, true))
-            GlLog("There is no display to draw on: %s", SDL_GetError());
+        if (!s_isMissingDisplayLogged)
+            GlLog("There is no display: %s", SDL_GetError());
+        s_isMissingDisplayLogged = true;
         return s_adapter;
     }
-    s_asked = true;
-    std::string fault = Ask(s_adapter);
-    // X servers that are reached from afar may know no OpenGL, or only an old one of their own. They do show pictures
-    // that were drawn here. SDL chooses the way when video starts.
-    if (!fault.empty() && HostOnX11()) {
+    s_isChecked = true;
+    std::string error = CheckDriver(s_adapter);
+    // A remote X server may have no OpenGL, or only an old version of its own. With EGL, this machine draws and sends
+    // the images to the server. SDL reads the hint when video starts.
+    if (!error.empty() && HostOnX11()) {
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
         HostVideoStop();
         if (!HostVideoStart())
             return s_adapter;
-        if (Ask(s_adapter).empty())
-            fault.clear();                           // else the first one tells what the machine lacks
+        // If this fails, too, the first error is more helpful.
+        if (CheckDriver(s_adapter).empty())
+            error.clear();
     }
-    // An old card's driver offers less. It is the same library that draws on the processor, when it is told to, and by
-    // the first way it needs less time to show a picture.
-    if (!fault.empty()) {
+    // The driver of an old graphics card supports only old versions. The same library can draw on the processor
+    // instead, and presents faster without EGL.
+    if (!error.empty()) {
         SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "0");
         HostProcessSetOwn("LIBGL_ALWAYS_SOFTWARE", "true");
         HostVideoStop();
         if (!HostVideoStart())
             return s_adapter;
-        if (Ask(s_adapter).empty())
-            fault += ". The processor draws instead";
+        if (CheckDriver(s_adapter).empty())
+            error += ". The processor draws instead";
     }
-    if (!fault.empty())
-        GlLog("%s", fault.c_str());
+    if (!error.empty())
+        GlLog("%s", error.c_str());
     HostVideoStop();
     return s_adapter;
 }

@@ -5,19 +5,20 @@
 #include <string>
 #include <vector>
 
-// What the machine's graphics can do, asked once with a hidden window that leaves nothing behind.
+// What the graphics driver supports. It is checked once, with a hidden window.
 struct Adapter {
-    bool usable = false;                     // there is an OpenGL 3.3 core context with all that the stand-in needs
+    bool usable = false;                     // an OpenGL 3.3 context with all required functions can be created
     std::string name;
-    bool isSoftware = false;                 // it draws on the processor: what a card does in passing takes long
-    bool readsBlocks = false;                // textures stay compressed
-    f32  anisotropy = 1;                     // 1: none
-    u32  samples[9] = {};                    // by the number asked for: what a surface really gets
-    D3DDISPLAYMODE desktop = {};
-    AdapterSize first = {1024, 768};         // for who hasn't chosen one
+    bool isSoftware = false;                 // the processor draws, which makes some features too slow
+    bool usesCompressedTextures = false;     // if not, textures are decompressed before the upload
+    f32  maxAnisotropy = 1;                  // 1: not supported
+    u32  sampleCounts[9] = {};               // by the requested number of samples: the number that surfaces get
+    D3DDISPLAYMODE desktopMode = {};
+    AdapterSize defaultSize = {1024, 768};   // of full screen, for players who haven't chosen one
     std::vector<D3DDISPLAYMODE> modes;
 };
-const Adapter& AdapterGet();                 // from any thread
+const Adapter& AdapterGet();                 // can be called from any thread
 
-// The desktop's own size, so that the picture is sharp and fills the screen, or a smaller one of its proportions.
+// Returns the desktop's size, which makes the image sharp, or a smaller size with the same proportions if texts would
+// be too small or the processor too slow.
 AdapterSize AdapterDefaultSize(AdapterSize desktop, f64 desktopScale, bool isSoftware);

@@ -7,27 +7,30 @@ namespace {
 
 struct Color { u32 red, green, blue; };
 
-Color Expand(u16 packed) {
+// Expands a colour with 5, 6 and 5 bits to 8 bits for each channel.
+Color ExpandColor(u16 packed) {
     const u32 red = packed >> 11, green = packed >> 5 & 63, blue = packed & 31;
     return {red << 3 | red >> 2, green << 2 | green >> 4, blue << 3 | blue >> 2};
 }
 
+// Mixes two colours. Of the result's `parts`, `partsOfA` come from `a` and all others from `b`.
 u32 Mix(const Color& a, const Color& b, u32 partsOfA, u32 parts) {
     auto mix = [&](u32 x, u32 y) { return (x * partsOfA + y * (parts - partsOfA)) / parts; };
     return mix(a.red, b.red) << 16 | mix(a.green, b.green) << 8 | mix(a.blue, b.blue);
 }
 
-// Where the first colour is not the greater number, a DXT1 block has one between them and a transparent black.
+// Reads the 16 colours of a block. In DXT1, a block whose first stored colour isn't greater than the second has only
+// one mixture of the two, and a transparent black.
 void ReadColors(const u8* block, bool canBeTransparent, u32 (&texels)[16]) {
-    u16 ends[2];
+    u16 storedColors[2];
     u32 bits;
-    std::memcpy(ends, block, sizeof ends);
+    std::memcpy(storedColors, block, sizeof storedColors);
     std::memcpy(&bits, block + 4, sizeof bits);
-    const Color a = Expand(ends[0]), b = Expand(ends[1]);
+    const Color a = ExpandColor(storedColors[0]), b = ExpandColor(storedColors[1]);
     constexpr u32 opaque = 0xFF000000;
     u32 colors[4] = {Mix(a, b, 1, 1) | opaque, Mix(a, b, 0, 1) | opaque, Mix(a, b, 2, 3) | opaque,
                      Mix(a, b, 1, 3) | opaque};
-    if (canBeTransparent && ends[0] <= ends[1]) {
+    if (canBeTransparent && storedColors[0] <= storedColors[1]) {
         colors[2] = Mix(a, b, 1, 2) | opaque;
         colors[3] = 0;
     }
@@ -35,17 +38,18 @@ void ReadColors(const u8* block, bool canBeTransparent, u32 (&texels)[16]) {
         texels[i] = colors[bits & 3];
 }
 
-// Four bits for each texel
-void ReadPlainAlpha(const u8* block, u32 (&texels)[16]) {
+// DXT2 and DXT3 have four bits of alpha for each texel.
+void ReadDirectAlpha(const u8* block, u32 (&texels)[16]) {
     u64 bits;
     std::memcpy(&bits, block, sizeof bits);
     for (u32 i = 0; i < 16; ++i, bits >>= 4)
         texels[i] = (texels[i] & 0xFFFFFF) | u32(bits & 15) * 17 << 24;
 }
 
-// Two values, then three bits for each texel: one of the values or one of six between them. When the first is not the
-// greater, there are four between them, 0 and 255.
-void ReadMixedAlpha(const u8* block, u32 (&texels)[16]) {
+// DXT4 and DXT5 have two alpha values, then three bits for each texel, which select one of the two or one of six values
+// between them. If the first value isn't greater than the second, there are only four values between them, and also 0
+// and 255.
+void ReadInterpolatedAlpha(const u8* block, u32 (&texels)[16]) {
     u64 bits;
     std::memcpy(&bits, block, sizeof bits);
     const u32 a = block[0], b = block[1], steps = a > b ? 7 : 5;
@@ -59,18 +63,20 @@ void ReadMixedAlpha(const u8* block, u32 (&texels)[16]) {
 
 } // namespace
 
-void BlocksUnpack(D3DFORMAT format, const u8* blocks, u32 pitch, u32 width, u32 height, u32* out) {
-    const bool isPlain = format == D3DFMT_DXT2 || format == D3DFMT_DXT3, hasAlpha = format != D3DFMT_DXT1;
+void BlocksDecompress(D3DFORMAT format, const u8* blocks, u32 pitch, u32 width, u32 height, u32* result) {
+    const bool hasAlpha = format != D3DFMT_DXT1, hasDirectAlpha = format == D3DFMT_DXT2 || format == D3DFMT_DXT3;
     for (u32 top = 0; top < height; top += 4, blocks += pitch) {
         const u8* block = blocks;
         for (u32 left = 0; left < width; left += 4, block += hasAlpha ? 16 : 8) {
             u32 texels[16];
             ReadColors(block + (hasAlpha ? 8 : 0), !hasAlpha, texels);
-            if (hasAlpha)
-                isPlain ? ReadPlainAlpha(block, texels) : ReadMixedAlpha(block, texels);
+            if (hasDirectAlpha)
+                ReadDirectAlpha(block, texels);
+            else if (hasAlpha)
+                ReadInterpolatedAlpha(block, texels);
             const u32 columns = std::min(width - left, 4u), rows = std::min(height - top, 4u);
             for (u32 row = 0; row < rows; ++row)
-                std::memcpy(out + size_t(top + row) * width + left, texels + row * 4, columns * sizeof(u32));
+                std::memcpy(result + size_t(top + row) * width + left, texels + row * 4, columns * sizeof(u32));
         }
     }
 }

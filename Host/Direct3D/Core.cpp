@@ -12,7 +12,7 @@
 Core* Core::s_current = nullptr;
 std::vector<Core*> Core::s_all;
 
-// What has to be applied again when a render state changes
+// For each render state, what the next draw has to apply again after the state has changed.
 struct StateEffects {
     std::array<u16, 256> effects = {};
     constexpr StateEffects() {
@@ -32,11 +32,11 @@ struct StateEffects {
 static constexpr StateEffects STATE_EFFECTS;
 
 struct StateDefault { DWORD state, value; };
-static constexpr DWORD One = std::bit_cast<DWORD>(1.0f);
+static constexpr DWORD FLOAT_ONE = std::bit_cast<DWORD>(1.0f);
 static constexpr StateDefault RENDER_DEFAULTS[] = {
     {D3DRS_ZENABLE, 1}, {D3DRS_FILLMODE, D3DFILL_SOLID}, {D3DRS_ZWRITEENABLE, 1}, {D3DRS_SRCBLEND, D3DBLEND_ONE},
     {D3DRS_DESTBLEND, D3DBLEND_ZERO}, {D3DRS_CULLMODE, D3DCULL_CCW}, {D3DRS_ZFUNC, D3DCMP_LESSEQUAL},
-    {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS}, {D3DRS_FOGEND, One}, {D3DRS_STENCILFAIL, D3DSTENCILOP_KEEP},
+    {D3DRS_ALPHAFUNC, D3DCMP_ALWAYS}, {D3DRS_FOGEND, FLOAT_ONE}, {D3DRS_STENCILFAIL, D3DSTENCILOP_KEEP},
     {D3DRS_STENCILZFAIL, D3DSTENCILOP_KEEP}, {D3DRS_STENCILPASS, D3DSTENCILOP_KEEP},
     {D3DRS_STENCILFUNC, D3DCMP_ALWAYS}, {D3DRS_STENCILMASK, ~0u}, {D3DRS_STENCILWRITEMASK, ~0u},
     {D3DRS_TEXTUREFACTOR, ~0u}, {D3DRS_LIGHTING, 1}, {D3DRS_LOCALVIEWER, 1}, {D3DRS_MULTISAMPLEANTIALIAS, 1},
@@ -56,31 +56,31 @@ static constexpr StateDefault SAMPLER_DEFAULTS[] = {
 Core::~Core() {
     std::erase(s_all, this);
     if (m_context) {
-        Use();
+        UseContext();
         m_programs.Close();
         s_current = nullptr;
         SDL_GL_MakeCurrent(nullptr, nullptr);
         SDL_GL_DeleteContext(m_context);
     }
-    if (m_restWindow)
-        SDL_DestroyWindow(m_restWindow);
-    if (m_videoStarted)
+    if (m_hiddenWindow)
+        SDL_DestroyWindow(m_hiddenWindow);
+    if (m_isVideoStarted)
         HostVideoStop();
 }
 
 void Core::MakeCurrent() {
     if (SDL_GL_MakeCurrent(m_window, m_context) != 0)
-        GlLog("OpenGL's context can't be made current: %s", SDL_GetError());
+        GlLog("Can't make the OpenGL context current: %s", SDL_GetError());
     s_current = this;
 }
 
-bool Core::MakeContext() {
-    m_videoStarted = HostVideoStart();
+bool Core::CreateContext() {
+    m_isVideoStarted = HostVideoStart();
     HostD3dWindowAttributes();
     m_window = HostWindowSdl(m_setup.window);
-    m_context = m_videoStarted && m_window ? SDL_GL_CreateContext(m_window) : nullptr;
+    m_context = m_isVideoStarted && m_window ? SDL_GL_CreateContext(m_window) : nullptr;
     if (!m_context || !gl.Load()) {
-        GlLog("No OpenGL context for the window: %s", SDL_GetError());
+        GlLog("Can't create an OpenGL context for the window: %s", SDL_GetError());
         return false;
     }
     s_all.push_back(this);
@@ -89,15 +89,15 @@ bool Core::MakeContext() {
     gl.FrontFace(GL_CCW);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
     gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
-    // What vertices without these elements read; the others read 0, 0, 0, 1 by themselves.
-    gl.VertexAttrib4f(5, 1, 1, 1, 1);
-    gl.VertexAttrib4f(6, 1, 1, 1, 1);
-    MakeBlackTextures();
+    // Vertices without colours are white. All other missing elements are 0, 0, 0, 1 by default.
+    gl.VertexAttrib4f(LocationColor0, 1, 1, 1, 1);
+    gl.VertexAttrib4f(LocationColor1, 1, 1, 1, 1);
+    CreateBlackTextures();
     return true;
 }
 
-// What a unit without a texture reads
-void Core::MakeBlackTextures() {
+// Texture units without a texture read black.
+void Core::CreateBlackTextures() {
     const u32 black = 0xFF000000;
     gl.GenTextures(2, m_blackTextures);
     BindForUpload(GL_TEXTURE_2D, m_blackTextures[0]);
@@ -111,55 +111,56 @@ void Core::MakeBlackTextures() {
 }
 
 HRESULT Core::Open(const PresentSetup& setup) {
-    bool first = !m_context;
+    bool isFirstOpen = !m_context;
     m_setup = setup;
-    if (first && !MakeContext())
+    if (isFirstOpen && !CreateContext())
         return D3DERR_NOTAVAILABLE;
     Unbind();
     m_window = HostWindowSdl(setup.window);
     MakeCurrent();
-    const bool waits = setup.interval != D3DPRESENT_INTERVAL_IMMEDIATE;
-    const bool isRefused = SDL_GL_SetSwapInterval(waits) != 0;
+    // If the driver can't wait for the screen, Present does it instead.
+    const bool waitsForScreen = setup.interval != D3DPRESENT_INTERVAL_IMMEDIATE;
+    const bool isRefused = SDL_GL_SetSwapInterval(waitsForScreen) != 0;
     if (isRefused)
         SDL_ClearError();
-    m_waitsItself = waits && isRefused;
-    HRESULT result = MakeBackBuffer();
+    m_waitsForRefresh = waitsForScreen && isRefused;
+    HRESULT result = CreateBackBuffer();
     SetDefaults();
     return result;
 }
 
 void Core::Close() {
     if (m_context)
-        Use();
+        UseContext();
     Unbind();
-    m_scratch.reset();
+    m_scratchBuffer.reset();
     m_backBuffer = m_autoDepth = m_resolved = nullptr;
     RemoveUser(D3DPOOL_MANAGED);
 }
 
-Surface* Core::MakeSurface(D3DFORMAT format, u32 width, u32 height, u32 samples, DWORD usage) {
+Surface* Core::CreateSurface(D3DFORMAT format, u32 width, u32 height, u32 sampleCount, DWORD usage) {
     Surface* surface =
-        new Surface(*this, {format, D3DRTYPE_SURFACE, usage, D3DPOOL_DEFAULT, samples, 0, width, height});
-    if (surface->Make())
+        new Surface(*this, {format, D3DRTYPE_SURFACE, usage, D3DPOOL_DEFAULT, sampleCount, 0, width, height});
+    if (surface->Allocate())
         return surface;
     surface->Release();
     return nullptr;
 }
 
-HRESULT Core::MakeBackBuffer() {
+HRESULT Core::CreateBackBuffer() {
     m_backBuffer = m_autoDepth = m_resolved = nullptr;
-    // Other implementations would refuse the reset.
-    if (m_defaultUsers)
-        GlLog("Objects of the default pool that weren't released before the reset: %u", m_defaultUsers);
-    auto take = [&](Ref<Surface>& to, D3DFORMAT format, DWORD usage) {
-        Surface* surface = MakeSurface(format, m_setup.width, m_setup.height, m_setup.samples, usage);
-        to = surface;
+    // Other implementations of Direct3D refuse the reset in this case.
+    if (m_defaultPoolUsers)
+        GlLog("Resources in the default pool that weren't released before the reset: %u", m_defaultPoolUsers);
+    auto create = [&](Ref<Surface>& surfaceRef, D3DFORMAT format, DWORD usage) {
+        Surface* surface = CreateSurface(format, m_setup.width, m_setup.height, m_setup.sampleCount, usage);
+        surfaceRef = surface;
         if (surface)
-            surface->Release();
+            surface->Release();                      // surfaceRef holds its own reference
         return surface != nullptr;
     };
-    if (!take(m_backBuffer, m_setup.format, D3DUSAGE_RENDERTARGET) ||
-        (m_setup.depthFormat && !take(m_autoDepth, m_setup.depthFormat, D3DUSAGE_DEPTHSTENCIL)))
+    if (!create(m_backBuffer, m_setup.format, D3DUSAGE_RENDERTARGET) ||
+        (m_setup.depthFormat && !create(m_autoDepth, m_setup.depthFormat, D3DUSAGE_DEPTHSTENCIL)))
         return D3DERR_OUTOFVIDEOMEMORY;
     return D3D_OK;
 }
@@ -172,69 +173,69 @@ void Core::Unbind() {
     m_pixelShader = nullptr;
     m_stream = nullptr;
     m_indices = nullptr;
-    m_layout = 0;
+    m_layoutId = 0;
 }
 
 void Core::SetDefaults() {
-    memset(m_render, 0, sizeof m_render);
-    memset(m_stage, 0, sizeof m_stage);
-    memset(m_sampler, 0, sizeof m_sampler);
+    memset(m_renderStates, 0, sizeof m_renderStates);
+    memset(m_stageStates, 0, sizeof m_stageStates);
+    memset(m_samplerStates, 0, sizeof m_samplerStates);
     for (const StateDefault& row : RENDER_DEFAULTS)
-        m_render[row.state] = row.value;
+        m_renderStates[row.state] = row.value;
     for (u32 i = 0; i < 8; ++i) {
         for (const StateDefault& row : STAGE_DEFAULTS)
-            m_stage[i][row.state] = row.value;
+            m_stageStates[i][row.state] = row.value;
         for (const StateDefault& row : SAMPLER_DEFAULTS)
-            m_sampler[i][row.state] = row.value;
-        m_stage[i][D3DTSS_TEXCOORDINDEX] = i;
+            m_samplerStates[i][row.state] = row.value;
+        m_stageStates[i][D3DTSS_TEXCOORDINDEX] = i;
     }
-    m_stage[0][D3DTSS_COLOROP] = D3DTOP_MODULATE;
-    m_stage[0][D3DTSS_ALPHAOP] = D3DTOP_SELECTARG1;
+    m_stageStates[0][D3DTSS_COLOROP] = D3DTOP_MODULATE;
+    m_stageStates[0][D3DTSS_ALPHAOP] = D3DTOP_SELECTARG1;
     m_vertexConstants.Clear();
     m_pixelConstants.Clear();
-    m_fixed.Clear();
+    m_fixedVertices.Clear();
     m_pixelSystem.Clear();
     m_pixelSystem.Set(PixelSystemFog, 0, 0, 0, 1);
     m_pixelSystem.Set(PixelSystemFactor, 1, 1, 1, 1);
     m_pixelSystem.Set(PixelSystemAlpha, 0, 1, 1, 1);
     for (u32 i = 0; i < 256; ++i)
         m_gamma.red[i] = m_gamma.green[i] = m_gamma.blue[i] = u16(257 * i);
-    m_gammaChanged = true;
+    m_isGammaChanged = true;
     m_dirty = DirtyAll;
-    m_samplersChanged = m_stagesChanged = 0xFF;
+    m_changedSamplers = m_changedStages = 0xFF;
     if (m_backBuffer)
         SetTarget(*m_backBuffer.Get());
     m_depth = m_autoDepth;
 }
 
-static std::array<f32, 4> ColourOf(D3DCOLOR colour) {
-    return {f32(colour >> 16 & 0xFF) / 255, f32(colour >> 8 & 0xFF) / 255, f32(colour & 0xFF) / 255,
-            f32(colour >> 24) / 255};
+static std::array<f32, 4> ColorToFloats(D3DCOLOR color) {
+    return {f32(color >> 16 & 0xFF) / 255, f32(color >> 8 & 0xFF) / 255, f32(color & 0xFF) / 255,
+            f32(color >> 24) / 255};
 }
 
 HRESULT Core::SetRenderState(DWORD state, DWORD value) {
-    if (state >= std::size(m_render))
+    if (state >= std::size(m_renderStates))
         return D3DERR_INVALIDCALL;
-    if (m_render[state] == value)
+    if (m_renderStates[state] == value)
         return D3D_OK;
-    m_render[state] = value;
+    m_renderStates[state] = value;
     m_dirty |= STATE_EFFECTS.effects[state];
     switch (state) {
     case D3DRS_FOGENABLE: case D3DRS_FOGCOLOR: {
-        std::array<f32, 4> colour = ColourOf(m_render[D3DRS_FOGCOLOR]);
-        m_pixelSystem.Set(PixelSystemFog, colour[0], colour[1], colour[2], m_render[D3DRS_FOGENABLE] ? 0 : 1);
+        std::array<f32, 4> color = ColorToFloats(m_renderStates[D3DRS_FOGCOLOR]);
+        m_pixelSystem.Set(PixelSystemFog, color[0], color[1], color[2], m_renderStates[D3DRS_FOGENABLE] ? 0 : 1);
         break;
     }
     case D3DRS_AMBIENT: case D3DRS_FOGSTART: case D3DRS_FOGEND:
-        m_fixed.Changed();
+        m_fixedVertices.MarkChanged();
         break;
     case D3DRS_TEXTUREFACTOR:
-        m_pixelSystem.Set(PixelSystemFactor, ColourOf(value).data(), 1);
+        m_pixelSystem.Set(PixelSystemFactor, ColorToFloats(value).data(), 1);
         break;
     case D3DRS_ALPHAREF: case D3DRS_ALPHAFUNC: {
-        // Less one, a comparison's value has a bit each for less, equal and more.
-        DWORD passes = m_render[D3DRS_ALPHAFUNC] - 1;
-        m_pixelSystem.Set(PixelSystemAlpha, f32(m_render[D3DRS_ALPHAREF] & 0xFF), f32(passes & 1),
+        // D3DCMP_... - 1 has a bit for each result of the comparison that passes: less, equal and greater.
+        DWORD passes = m_renderStates[D3DRS_ALPHAFUNC] - 1;
+        m_pixelSystem.Set(PixelSystemAlpha, f32(m_renderStates[D3DRS_ALPHAREF] & 0xFF), f32(passes & 1),
                           f32(passes >> 1 & 1), f32(passes >> 2 & 1));
         break;
     }
@@ -243,55 +244,55 @@ HRESULT Core::SetRenderState(DWORD state, DWORD value) {
 }
 
 HRESULT Core::SetStageState(DWORD stage, DWORD state, DWORD value) {
-    if (stage >= 8 || state >= std::size(m_stage[0]))
+    if (stage >= 8 || state >= std::size(m_stageStates[0]))
         return D3DERR_INVALIDCALL;
-    if (m_stage[stage][state] == value)
+    if (m_stageStates[stage][state] == value)
         return D3D_OK;
-    m_stage[stage][state] = value;
-    const DWORD* all = m_stage[stage];
-    auto number = [&](DWORD which) { return std::bit_cast<f32>(all[which]); };
+    m_stageStates[stage][state] = value;
+    const DWORD* states = m_stageStates[stage];
+    auto getFloat = [&](DWORD floatState) { return std::bit_cast<f32>(states[floatState]); };
     if (state >= D3DTSS_BUMPENVMAT00 && state <= D3DTSS_BUMPENVMAT11) {
-        m_pixelSystem.Set(PixelSystemBump + stage, number(D3DTSS_BUMPENVMAT00), number(D3DTSS_BUMPENVMAT01),
-                          number(D3DTSS_BUMPENVMAT10), number(D3DTSS_BUMPENVMAT11));
+        m_pixelSystem.Set(PixelSystemBump + stage, getFloat(D3DTSS_BUMPENVMAT00), getFloat(D3DTSS_BUMPENVMAT01),
+                          getFloat(D3DTSS_BUMPENVMAT10), getFloat(D3DTSS_BUMPENVMAT11));
     } else if (state == D3DTSS_BUMPENVLSCALE || state == D3DTSS_BUMPENVLOFFSET) {
-        m_pixelSystem.Set(PixelSystemLuminance + stage, number(D3DTSS_BUMPENVLSCALE), number(D3DTSS_BUMPENVLOFFSET), 0,
-                          0);
+        m_pixelSystem.Set(PixelSystemLuminance + stage, getFloat(D3DTSS_BUMPENVLSCALE), getFloat(D3DTSS_BUMPENVLOFFSET),
+                          0, 0);
     } else if (state == D3DTSS_TEXCOORDINDEX) {
         m_dirty |= DirtyVertex;
     } else if (state == D3DTSS_TEXTURETRANSFORMFLAGS) {
         m_dirty |= DirtyVertex | DirtyFragment;
     } else {
-        m_stagesChanged |= 1u << stage;
+        m_changedStages |= 1u << stage;
         m_dirty |= DirtyFragment;
     }
     return D3D_OK;
 }
 
 HRESULT Core::SetSamplerState(DWORD sampler, DWORD state, DWORD value) {
-    if (sampler >= 8 || state >= std::size(m_sampler[0]))
+    if (sampler >= 8 || state >= std::size(m_samplerStates[0]))
         return D3DERR_INVALIDCALL;
-    if (m_sampler[sampler][state] != value) {
-        m_sampler[sampler][state] = value;
-        m_samplersChanged |= 1u << sampler;
+    if (m_samplerStates[sampler][state] != value) {
+        m_samplerStates[sampler][state] = value;
+        m_changedSamplers |= 1u << sampler;
         m_dirty |= DirtySamplers;
     }
     return D3D_OK;
 }
 
-HRESULT Core::SetTexture(DWORD stage, IDirect3DBaseTexture* face) {
+HRESULT Core::SetTexture(DWORD stage, IDirect3DBaseTexture* object) {
     if (stage >= 8)
         return D3DERR_INVALIDCALL;
-    if (m_textureFace[stage].Get() == face)
+    if (m_textureRefs[stage].Get() == object)
         return D3D_OK;
-    Texture* texture = TextureOf(face);
-    u32 textures = (m_textures & ~(1u << stage)) | (texture != nullptr) << stage;
-    u32 cubes = (m_cubes & ~(1u << stage)) | (texture && texture->Cubic()) << stage;
-    if (textures != m_textures || cubes != m_cubes)
+    Texture* texture = TextureFromInterface(object);
+    u32 textureMask = (m_textureMask & ~(1u << stage)) | (texture != nullptr) << stage;
+    u32 cubeMask = (m_cubeMask & ~(1u << stage)) | (texture && texture->IsCube()) << stage;
+    if (textureMask != m_textureMask || cubeMask != m_cubeMask)
         m_dirty |= DirtyFragment;
-    m_textures = textures;
-    m_cubes = cubes;
-    m_texture[stage] = texture;
-    m_textureFace[stage] = face;
+    m_textureMask = textureMask;
+    m_cubeMask = cubeMask;
+    m_textures[stage] = texture;
+    m_textureRefs[stage] = object;
     m_dirty |= DirtyTextures;
     return D3D_OK;
 }
@@ -324,7 +325,7 @@ HRESULT Core::SetPixelConstants(u32 first, const f32* data, u32 count) {
     return D3D_OK;
 }
 
-u32 Core::LayoutNumber(const VertexLayout& layout) {
+u32 Core::RegisterLayout(const VertexLayout& layout) {
     for (u32 i = 0; i < m_layouts.size(); ++i) {
         if (m_layouts[i] == layout)
             return i + 1;
@@ -333,13 +334,13 @@ u32 Core::LayoutNumber(const VertexLayout& layout) {
     return u32(m_layouts.size());
 }
 
-void Core::SetLayout(u32 layout) {
-    if (m_layout == layout)
+void Core::SetLayout(u32 layoutId) {
+    if (m_layoutId == layoutId)
         return;
-    auto transformed = [&](u32 number) { return number && m_layouts[number - 1].transformed; };
-    if (transformed(layout) != transformed(m_layout) || !m_layout)
+    auto isTransformed = [&](u32 id) { return id && m_layouts[id - 1].isTransformed; };
+    if (isTransformed(layoutId) != isTransformed(m_layoutId) || !m_layoutId)
         m_dirty |= DirtyVertex;
-    m_layout = layout;
+    m_layoutId = layoutId;
 }
 
 void Core::SetStream(VertexBuffer* buffer, u32 stride) {
@@ -363,28 +364,29 @@ void Core::SetViewport(const D3DVIEWPORT9& viewport) {
 }
 
 void Core::BindForUpload(GLenum target, GLuint name) {
-    if (m_unit != 8) {
-        m_unit = 8;
-        gl.ActiveTexture(GL_TEXTURE0 + 8);
+    constexpr u32 uploadUnit = 8;                    // draws use 0 to 7
+    if (m_activeUnit != uploadUnit) {
+        m_activeUnit = uploadUnit;
+        gl.ActiveTexture(GL_TEXTURE0 + uploadUnit);
     }
     gl.BindTexture(target, name);
 }
 
-void Core::ForgetTexture(GLuint name) {
-    for (auto& unit : m_bound) {
-        for (GLuint& bound : unit) {
-            if (bound == name)
-                bound = 0;
+void Core::ClearTextureBindings(GLuint name) {
+    for (auto& unitBindings : m_boundTextures) {
+        for (GLuint& binding : unitBindings) {
+            if (binding == name)
+                binding = 0;
         }
     }
 }
 
-void Core::ForgetSurfaces(u64 id) {
+void Core::RemoveFramebuffers(u64 resourceId) {
     std::erase_if(m_framebuffers, [&](const FramebufferEntry& entry) {
-        if (entry.colour >> 4 != id && entry.depth >> 4 != id)
+        if (entry.colorKey >> 4 != resourceId && entry.depthKey >> 4 != resourceId)
             return false;
-        if (m_framebuffer == entry.name) {
-            m_framebuffer = 0;
+        if (m_boundFramebuffer == entry.name) {
+            m_boundFramebuffer = 0;
             m_dirty |= DirtyTarget;
         }
         gl.DeleteFramebuffers(1, &entry.name);
@@ -395,69 +397,70 @@ void Core::ForgetSurfaces(u64 id) {
 void Core::BindFramebuffers(GLuint read, GLuint draw) {
     gl.BindFramebuffer(GL_READ_FRAMEBUFFER, read);
     gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, draw);
-    m_framebuffer = draw;
+    m_boundFramebuffer = draw;
     m_dirty |= DirtyTarget;
 }
 
-GLuint Core::Framebuffer(Surface* colour, Surface* depth) {
-    u64 colourKey = colour ? colour->Key() : 0, depthKey = depth ? depth->Key() : 0;
+GLuint Core::GetFramebuffer(Surface* color, Surface* depth) {
+    u64 colorKey = color ? color->FramebufferKey() : 0, depthKey = depth ? depth->FramebufferKey() : 0;
     for (const FramebufferEntry& entry : m_framebuffers) {
-        if (entry.colour == colourKey && entry.depth == depthKey)
+        if (entry.colorKey == colorKey && entry.depthKey == depthKey)
             return entry.name;
     }
-    if (Texture* texture = colour ? colour->GetTexture() : nullptr; texture && texture->NeedsUpload())
+    Texture* texture = color ? color->GetTexture() : nullptr;
+    if (texture && texture->NeedsUpload())
         texture->Upload();
     GLuint name = 0;
     gl.GenFramebuffers(1, &name);
     BindFramebuffers(name, name);
-    if (colour)
-        colour->Attach(GL_COLOR_ATTACHMENT0);
+    if (color)
+        color->Attach(GL_COLOR_ATTACHMENT0);
     if (depth)
         depth->Attach(depth->Desc().Format == D3DFMT_D16 ? GL_DEPTH_ATTACHMENT : GL_DEPTH_STENCIL_ATTACHMENT);
     if (gl.CheckFramebufferStatus(GL_FRAMEBUFFER) != GL_FRAMEBUFFER_COMPLETE && depth) {
-        GlLog("A depth surface of %u samples doesn't fit a target of %u", depth->Desc().MultiSampleType,
-              colour ? colour->Desc().MultiSampleType : 0);
+        GlLog("A depth surface with %u samples can't be used with a render target with %u samples",
+              depth->Desc().MultiSampleType, color ? color->Desc().MultiSampleType : 0);
         gl.FramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, 0);
     }
-    m_framebuffers.push_back({colourKey, depthKey, name});
+    m_framebuffers.push_back({colorKey, depthKey, name});
     return name;
 }
 
-static GLenum Comparison(DWORD value) {
+static GLenum ComparisonToGl(DWORD value) {
     static constexpr GLenum table[] = {GL_ALWAYS, GL_NEVER, GL_LESS, GL_EQUAL, GL_LEQUAL, GL_GREATER, GL_NOTEQUAL,
                                        GL_GEQUAL, GL_ALWAYS};
     return value < std::size(table) ? table[value] : GL_ALWAYS;
 }
 
-static GLenum StencilOperation(DWORD value) {
+static GLenum StencilOperationToGl(DWORD value) {
     static constexpr GLenum table[] = {GL_KEEP, GL_KEEP, GL_ZERO, GL_REPLACE, GL_INCR, GL_DECR};
     return value < std::size(table) ? table[value] : GL_KEEP;
 }
 
-static GLenum BlendFactor(DWORD value, bool alpha) {
+static GLenum BlendFactorToGl(DWORD value, bool hasAlpha) {
     static constexpr GLenum table[] = {GL_ONE, GL_ZERO, GL_ONE, GL_SRC_COLOR, GL_ONE_MINUS_SRC_COLOR, GL_SRC_ALPHA,
                                        GL_ONE_MINUS_SRC_ALPHA, GL_DST_ALPHA, GL_ONE_MINUS_DST_ALPHA, GL_DST_COLOR,
                                        GL_ONE_MINUS_DST_COLOR};
-    // A target without alpha counts as opaque, whatever its fourth byte holds.
-    if (!alpha && value == D3DBLEND_DESTALPHA)
+    // Render targets without alpha are treated as opaque, whatever their fourth byte contains.
+    if (!hasAlpha && value == D3DBLEND_DESTALPHA)
         return GL_ONE;
-    if (!alpha && value == D3DBLEND_INVDESTALPHA)
+    if (!hasAlpha && value == D3DBLEND_INVDESTALPHA)
         return GL_ZERO;
     return value < std::size(table) ? table[value] : GL_ONE;
 }
 
-static void Switch(GLenum what, bool on) {
-    if (on)
-        gl.Enable(what);
+static void SetEnabled(GLenum capability, bool isEnabled) {
+    if (isEnabled)
+        gl.Enable(capability);
     else
-        gl.Disable(what);
+        gl.Disable(capability);
 }
 
 void Core::ApplyTarget() {
-    GLuint name = Framebuffer(m_target.Get(), m_depth.Get());
-    if (name != m_framebuffer) {
+    GLuint name = GetFramebuffer(m_target.Get(), m_depth.Get());
+    if (name != m_boundFramebuffer) {
         gl.BindFramebuffer(GL_FRAMEBUFFER, name);
-        m_framebuffer = name;
+        m_boundFramebuffer = name;
     }
 }
 
@@ -466,187 +469,199 @@ void Core::ApplyViewport() {
     gl.Viewport(GLint(v.X), GLint(v.Y), GLsizei(v.Width), GLsizei(v.Height));
     gl.DepthRange(v.MinZ, v.MaxZ);
     f32 width = f32(std::max(v.Width, 1u)), height = f32(std::max(v.Height, 1u));
+    // Pixel centres are shifted by 63/128 of a pixel, see VertexTailText.
     m_vertexSystem.Set(VertexSystemClip, 63.0f / 64 / width, 63.0f / 64 / height,
-                       std::bit_cast<f32>(m_render[D3DRS_DEPTHBIAS]), 0);
+                       std::bit_cast<f32>(m_renderStates[D3DRS_DEPTHBIAS]), 0);
     m_vertexSystem.Set(VertexSystemView, f32(v.X), f32(v.Y), 2 / width, 2 / height);
 }
 
 void Core::ApplyStates() {
     if (m_dirty & DirtyBlend) {
-        bool alpha = m_target && m_target->Desc().Format == D3DFMT_A8R8G8B8;
-        Switch(GL_BLEND, m_render[D3DRS_ALPHABLENDENABLE]);
-        gl.BlendFunc(BlendFactor(m_render[D3DRS_SRCBLEND], alpha), BlendFactor(m_render[D3DRS_DESTBLEND], alpha));
+        bool hasAlpha = m_target && m_target->Desc().Format == D3DFMT_A8R8G8B8;
+        SetEnabled(GL_BLEND, m_renderStates[D3DRS_ALPHABLENDENABLE]);
+        gl.BlendFunc(BlendFactorToGl(m_renderStates[D3DRS_SRCBLEND], hasAlpha),
+                     BlendFactorToGl(m_renderStates[D3DRS_DESTBLEND], hasAlpha));
     }
     if (m_dirty & DirtyDepth) {
-        Switch(GL_DEPTH_TEST, m_render[D3DRS_ZENABLE]);
-        gl.DepthMask(m_render[D3DRS_ZWRITEENABLE] != 0);
-        gl.DepthFunc(Comparison(m_render[D3DRS_ZFUNC]));
+        SetEnabled(GL_DEPTH_TEST, m_renderStates[D3DRS_ZENABLE]);
+        gl.DepthMask(m_renderStates[D3DRS_ZWRITEENABLE] != 0);
+        gl.DepthFunc(ComparisonToGl(m_renderStates[D3DRS_ZFUNC]));
     }
     if (m_dirty & DirtyRaster) {
-        DWORD cull = m_render[D3DRS_CULLMODE];
-        Switch(GL_CULL_FACE, cull == D3DCULL_CW || cull == D3DCULL_CCW);
+        DWORD cull = m_renderStates[D3DRS_CULLMODE];
+        SetEnabled(GL_CULL_FACE, cull == D3DCULL_CW || cull == D3DCULL_CCW);
         gl.CullFace(cull == D3DCULL_CW ? GL_FRONT : GL_BACK);
-        gl.PolygonMode(GL_FRONT_AND_BACK, m_render[D3DRS_FILLMODE] == D3DFILL_WIREFRAME ? GL_LINE : GL_FILL);
-        Switch(GL_MULTISAMPLE, m_render[D3DRS_MULTISAMPLEANTIALIAS]);
+        gl.PolygonMode(GL_FRONT_AND_BACK, m_renderStates[D3DRS_FILLMODE] == D3DFILL_WIREFRAME ? GL_LINE : GL_FILL);
+        SetEnabled(GL_MULTISAMPLE, m_renderStates[D3DRS_MULTISAMPLEANTIALIAS]);
     }
     if (m_dirty & DirtyMask) {
-        DWORD mask = m_render[D3DRS_COLORWRITEENABLE];
+        DWORD mask = m_renderStates[D3DRS_COLORWRITEENABLE];
         gl.ColorMask(mask & 1, mask >> 1 & 1, mask >> 2 & 1, mask >> 3 & 1);
     }
     if (m_dirty & DirtyStencil) {
-        Switch(GL_STENCIL_TEST, m_render[D3DRS_STENCILENABLE]);
-        gl.StencilOp(StencilOperation(m_render[D3DRS_STENCILFAIL]), StencilOperation(m_render[D3DRS_STENCILZFAIL]),
-                     StencilOperation(m_render[D3DRS_STENCILPASS]));
-        gl.StencilFunc(Comparison(m_render[D3DRS_STENCILFUNC]), GLint(m_render[D3DRS_STENCILREF] & 0xFF),
-                       m_render[D3DRS_STENCILMASK]);
-        gl.StencilMask(m_render[D3DRS_STENCILWRITEMASK]);
+        SetEnabled(GL_STENCIL_TEST, m_renderStates[D3DRS_STENCILENABLE]);
+        gl.StencilOp(StencilOperationToGl(m_renderStates[D3DRS_STENCILFAIL]),
+                     StencilOperationToGl(m_renderStates[D3DRS_STENCILZFAIL]),
+                     StencilOperationToGl(m_renderStates[D3DRS_STENCILPASS]));
+        gl.StencilFunc(ComparisonToGl(m_renderStates[D3DRS_STENCILFUNC]),
+                       GLint(m_renderStates[D3DRS_STENCILREF] & 0xFF), m_renderStates[D3DRS_STENCILMASK]);
+        gl.StencilMask(m_renderStates[D3DRS_STENCILWRITEMASK]);
     }
 }
 
-FixedVertexKey Core::KeyOfFixedVertex() const {
+FixedVertexKey Core::BuildFixedVertexKey() const {
     FixedVertexKey key;
-    key.transformed = m_layouts[m_layout - 1].transformed;
+    key.isTransformed = m_layouts[m_layoutId - 1].isTransformed;
     for (u32 i = 0; i < 8; ++i) {
-        DWORD index = m_stage[i][D3DTSS_TEXCOORDINDEX], flags = m_stage[i][D3DTSS_TEXTURETRANSFORMFLAGS];
-        key.stages[i].source = u8(index & 7);
-        if (key.transformed)
+        FixedVertexKey::Stage& stage = key.stages[i];
+        const DWORD source = m_stageStates[i][D3DTSS_TEXCOORDINDEX];
+        const DWORD transformFlags = m_stageStates[i][D3DTSS_TEXTURETRANSFORMFLAGS];
+        stage.source = u8(source & 7);
+        if (key.isTransformed)
             continue;
-        if (index >= D3DTSS_TCI_CAMERASPACENORMAL && index <= D3DTSS_TCI_CAMERASPACEREFLECTIONVECTOR)
-            key.stages[i].source = u8(FixedVertexNormal - 1 + (index >> 16));
-        key.stages[i].count = u8(std::min(flags & 0xFF, 4u));
-        key.stages[i].projected = flags & D3DTTFF_PROJECTED;
+        // D3DTSS_TCI_... are multiples of 0x10000, in the order of FixedVertexSource.
+        if (source >= D3DTSS_TCI_CAMERASPACENORMAL && source <= D3DTSS_TCI_CAMERASPACEREFLECTIONVECTOR)
+            stage.source = u8(FixedVertexNormal - 1 + (source >> 16));
+        stage.componentCount = u8(std::min(transformFlags & 0xFF, 4u));
+        stage.isProjected = transformFlags & D3DTTFF_PROJECTED;
     }
-    if (!key.transformed) {
-        key.lighting = m_render[D3DRS_LIGHTING];
-        key.fog = m_render[D3DRS_FOGVERTEXMODE] == D3DFOG_LINEAR;
-        key.normalise = m_render[D3DRS_NORMALIZENORMALS];
-        key.palette = m_render[D3DRS_VERTEXBLEND] == D3DVBF_0WEIGHTS && m_render[D3DRS_INDEXEDVERTEXBLENDENABLE];
+    if (!key.isTransformed) {
+        key.hasLighting = m_renderStates[D3DRS_LIGHTING];
+        key.hasFog = m_renderStates[D3DRS_FOGVERTEXMODE] == D3DFOG_LINEAR;
+        key.normalisesNormals = m_renderStates[D3DRS_NORMALIZENORMALS];
+        key.usesPalette =
+            m_renderStates[D3DRS_VERTEXBLEND] == D3DVBF_0WEIGHTS && m_renderStates[D3DRS_INDEXEDVERTEXBLENDENABLE];
     }
     return key;
 }
 
-FragmentKey Core::KeyOfFragment() {
+FragmentKey Core::BuildFragmentKey() {
     FragmentKey key;
-    FragmentUse use;
+    FragmentInputs inputs;
     if (m_pixelShader) {
-        const PixelSource& source = *m_pixelShader->source;
-        key.shader = source.number;
-        use = source.use;
-        // Before version 2.0 the texture decides what its unit reads.
-        u32 decided = source.code.version < 0x0200 ? m_textures : 0;
-        key.cubes = u8((m_cubes & decided) | (source.cubes & ~decided));
+        const CompiledPixelShader& shader = *m_pixelShader->compiled;
+        key.shader = shader.id;
+        inputs = shader.inputs;
+        // Before version 2.0, the type of a unit's texture isn't declared, but depends on the texture that is set.
+        u32 typedByTexture = shader.code.version < 0x0200 ? m_textureMask : 0;
+        key.cubes = u8((m_cubeMask & typedByTexture) | (shader.likelyCubes & ~typedByTexture));
     } else {
-        for (u32 i = 0; m_stagesChanged; ++i, m_stagesChanged >>= 1) {
-            const DWORD* stage = m_stage[i];
-            if (m_stagesChanged & 1)
-                m_stageWords[i] = StageWord(stage[D3DTSS_COLOROP], stage[D3DTSS_COLORARG1], stage[D3DTSS_COLORARG2],
-                                            stage[D3DTSS_ALPHAOP], stage[D3DTSS_ALPHAARG1], stage[D3DTSS_ALPHAARG2]);
+        for (u32 i = 0; m_changedStages; ++i, m_changedStages >>= 1) {
+            const DWORD* stage = m_stageStates[i];
+            if (m_changedStages & 1)
+                m_packedStages[i] = PackStage(stage[D3DTSS_COLOROP], stage[D3DTSS_COLORARG1], stage[D3DTSS_COLORARG2],
+                                              stage[D3DTSS_ALPHAOP], stage[D3DTSS_ALPHAARG1], stage[D3DTSS_ALPHAARG2]);
         }
-        // What follows a disabled stage doesn't count.
-        for (u32 i = 0; i < 8 && (m_stageWords[i] & 31) != D3DTOP_DISABLE; ++i)
-            key.stages[i] = m_stageWords[i];
-        use = StageUse(key.stages);
-        key.cubes = u8(m_cubes);
-        m_pixelSystem.Set(PixelSystemStages, f32(StagesActive(key.stages, m_textures)), 0, 0, 0);
+        // The first stage without a colour operation ends the list.
+        for (u32 i = 0; i < 8 && (m_packedStages[i] & 31) != D3DTOP_DISABLE; ++i)
+            key.stages[i] = m_packedStages[i];
+        inputs = GetStageInputs(key.stages);
+        key.cubes = u8(m_cubeMask);
+        m_pixelSystem.Set(PixelSystemStages, f32(CountActiveStages(key.stages, m_textureMask)), 0, 0, 0);
     }
-    key.cubes &= u8(use.units);
+    key.cubes &= u8(inputs.units);
     for (u32 i = 0; i < 8; ++i) {
-        if (use.links >> i & 1 && m_stage[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED)
+        if (inputs.links >> i & 1 && m_stageStates[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED)
             key.projected |= 1 << i;
     }
-    key.missing = u16(use.links & ~m_vertexProgram->writes);
-    key.alphaTest =
-        m_render[D3DRS_ALPHATESTENABLE] && m_render[D3DRS_ALPHAFUNC] - D3DCMP_NEVER < D3DCMP_ALWAYS - D3DCMP_NEVER;
+    key.missing = u16(inputs.links & ~m_vertexProgram->outputs);
+    // D3DCMP_ALWAYS and invalid functions need no test.
+    key.alphaTest = m_renderStates[D3DRS_ALPHATESTENABLE] &&
+                    m_renderStates[D3DRS_ALPHAFUNC] - D3DCMP_NEVER < D3DCMP_ALWAYS - D3DCMP_NEVER;
     return key;
 }
 
 void Core::ApplyProgram() {
-    u32 writes = m_vertexProgram ? m_vertexProgram->writes : 0;
+    u32 previousOutputs = m_vertexProgram ? m_vertexProgram->outputs : 0;
     if (m_dirty & DirtyVertex || !m_vertexProgram) {
-        bool transformed = m_layouts[m_layout - 1].transformed;
-        if (m_vertexShader && !transformed) {
-            m_vertexProgram = m_vertexShader->source->program;
-        } else {
-            m_vertexProgram = m_programs.FixedVertex(KeyOfFixedVertex());
-        }
+        bool isTransformed = m_layouts[m_layoutId - 1].isTransformed;
+        if (m_vertexShader && !isTransformed)
+            m_vertexProgram = m_vertexShader->compiled->program;
+        else
+            m_vertexProgram = m_programs.GetFixedVertexProgram(BuildFixedVertexKey());
     }
-    if (m_dirty & DirtyFragment || writes != m_vertexProgram->writes) {
-        FragmentProgram* before = m_fragmentProgram;
-        m_fragmentProgram = m_programs.Fragment(KeyOfFragment());
-        if (m_fragmentProgram != before)
+    if (m_dirty & DirtyFragment || previousOutputs != m_vertexProgram->outputs) {
+        FragmentProgram* previousProgram = m_fragmentProgram;
+        m_fragmentProgram = m_programs.GetFragmentProgram(BuildFragmentKey());
+        if (m_fragmentProgram != previousProgram)
             m_dirty |= DirtyTextures | DirtySamplers;
     }
-    GLuint pipeline = m_programs.Pipeline(*m_vertexProgram, *m_fragmentProgram);
-    if (pipeline != m_pipeline) {
+    GLuint pipeline = m_programs.GetPipeline(*m_vertexProgram, *m_fragmentProgram);
+    if (pipeline != m_boundPipeline) {
         gl.BindProgramPipeline(pipeline);
-        m_pipeline = pipeline;
+        m_boundPipeline = pipeline;
     }
 }
 
-GLuint Core::SamplerFor(u32 unit) {
-    const DWORD* state = m_sampler[unit];
-    u64 key = state[D3DSAMP_MIPMAPLODBIAS];
-    for (DWORD which : {D3DSAMP_ADDRESSU, D3DSAMP_ADDRESSV, D3DSAMP_MAGFILTER, D3DSAMP_MINFILTER, D3DSAMP_MIPFILTER})
-        key = key << 3 | (state[which] & 7);
-    key = key << 5 | std::min(state[D3DSAMP_MAXANISOTROPY], 16u);
+GLuint Core::GetSampler(u32 unit) {
+    const DWORD* states = m_samplerStates[unit];
+    u64 key = states[D3DSAMP_MIPMAPLODBIAS];
+    for (DWORD state : {D3DSAMP_ADDRESSU, D3DSAMP_ADDRESSV, D3DSAMP_MAGFILTER, D3DSAMP_MINFILTER, D3DSAMP_MIPFILTER})
+        key = key << 3 | (states[state] & 7);
+    key = key << 5 | std::min(states[D3DSAMP_MAXANISOTROPY], 16u);
     GLuint& sampler = m_samplers[key];
     if (sampler)
         return sampler;
 
     gl.GenSamplers(1, &sampler);
-    auto address = [](DWORD value) {
-        return value == D3DTADDRESS_CLAMP    ? GL_CLAMP_TO_EDGE
-               : value == D3DTADDRESS_MIRROR ? GL_MIRRORED_REPEAT
-                                             : GL_REPEAT;
+    auto addressToGl = [](DWORD address) {
+        switch (address) {
+        case D3DTADDRESS_CLAMP: return GL_CLAMP_TO_EDGE;
+        case D3DTADDRESS_MIRROR: return GL_MIRRORED_REPEAT;
+        }
+        return GL_REPEAT;
     };
-    // Rows: point, linear. Columns: no levels, the nearest, between two.
-    static constexpr GLint minify[2][3] = {
+    // Rows: the filter within a level, point or linear. Columns: only the first level, the nearest level, or a mixture
+    // of two levels.
+    static constexpr GLint minFilters[2][3] = {
         {GL_NEAREST, GL_NEAREST_MIPMAP_NEAREST, GL_NEAREST_MIPMAP_LINEAR},
         {GL_LINEAR, GL_LINEAR_MIPMAP_NEAREST, GL_LINEAR_MIPMAP_LINEAR}};
-    bool linear = state[D3DSAMP_MINFILTER] >= D3DTEXF_LINEAR;
-    gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_S, address(state[D3DSAMP_ADDRESSU]));
-    gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_T, address(state[D3DSAMP_ADDRESSV]));
-    gl.SamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, minify[linear][std::min(state[D3DSAMP_MIPFILTER], 2u)]);
+    bool isLinear = states[D3DSAMP_MINFILTER] >= D3DTEXF_LINEAR;
+    gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_S, addressToGl(states[D3DSAMP_ADDRESSU]));
+    gl.SamplerParameteri(sampler, GL_TEXTURE_WRAP_T, addressToGl(states[D3DSAMP_ADDRESSV]));
+    gl.SamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER,
+                         minFilters[isLinear][std::min(states[D3DSAMP_MIPFILTER], 2u)]);
     gl.SamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER,
-                         state[D3DSAMP_MAGFILTER] >= D3DTEXF_LINEAR ? GL_LINEAR : GL_NEAREST);
-    gl.SamplerParameterf(sampler, GL_TEXTURE_LOD_BIAS, std::bit_cast<f32>(state[D3DSAMP_MIPMAPLODBIAS]));
-    f32 most = AdapterGet().anisotropy;
-    if (state[D3DSAMP_MINFILTER] == D3DTEXF_ANISOTROPIC && most > 1)
+                         states[D3DSAMP_MAGFILTER] >= D3DTEXF_LINEAR ? GL_LINEAR : GL_NEAREST);
+    gl.SamplerParameterf(sampler, GL_TEXTURE_LOD_BIAS, std::bit_cast<f32>(states[D3DSAMP_MIPMAPLODBIAS]));
+    f32 maxAnisotropy = AdapterGet().maxAnisotropy;
+    if (states[D3DSAMP_MINFILTER] == D3DTEXF_ANISOTROPIC && maxAnisotropy > 1)
         gl.SamplerParameterf(sampler, GL_TEXTURE_MAX_ANISOTROPY,
-                             std::clamp(f32(state[D3DSAMP_MAXANISOTROPY]), 1.0f, most));
+                             std::clamp(f32(states[D3DSAMP_MAXANISOTROPY]), 1.0f, maxAnisotropy));
     return sampler;
 }
 
 void Core::ApplyTextures() {
+    // Each step handles the lowest bit and clears it.
     for (u32 units = m_fragmentProgram->units; units; units &= units - 1) {
         u32 unit = u32(std::countr_zero(units));
-        bool cubic = m_fragmentProgram->cubes >> unit & 1;
-        Texture* texture = m_texture[unit];
-        GLuint name = m_blackTextures[cubic];
-        if (texture && texture->Cubic() == cubic && (!texture->NeedsUpload() || texture->Upload()))
+        bool isCube = m_fragmentProgram->cubes >> unit & 1;
+        Texture* texture = m_textures[unit];
+        GLuint name = m_blackTextures[isCube];
+        if (texture && texture->IsCube() == isCube && (!texture->NeedsUpload() || texture->Upload()))
             name = texture->Name();
-        GLuint& bound = m_bound[unit][cubic];
-        if (bound != name) {
-            if (m_unit != unit)
+        GLuint& binding = m_boundTextures[unit][isCube];
+        if (binding != name) {
+            if (m_activeUnit != unit)
                 gl.ActiveTexture(GL_TEXTURE0 + unit);
-            m_unit = unit;
-            gl.BindTexture(cubic ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, name);
-            bound = name;
+            m_activeUnit = unit;
+            gl.BindTexture(isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, name);
+            binding = name;
         }
-        if (m_samplersChanged >> unit & 1) {
-            GLuint sampler = SamplerFor(unit);
-            if (sampler != m_boundSampler[unit])
+        if (m_changedSamplers >> unit & 1) {
+            GLuint sampler = GetSampler(unit);
+            if (sampler != m_boundSamplers[unit])
                 gl.BindSampler(unit, sampler);
-            m_boundSampler[unit] = sampler;
-            m_samplersChanged &= ~(1u << unit);
+            m_boundSamplers[unit] = sampler;
+            m_changedSamplers &= ~(1u << unit);
         }
     }
 }
 
-// False: nothing can be drawn.
-bool Core::Apply() {
-    Use();
-    // Uploads may mark the target dirty, and programs the textures: in this order nothing is missed.
+// Applies everything that has changed since the last draw. Returns false if there is no program to draw with.
+bool Core::ApplyChanges() {
+    UseContext();
+    // The order matters: ApplyProgram can mark textures as changed, and uploads in ApplyTextures can mark the target.
     if (m_dirty & (DirtyVertex | DirtyFragment))
         ApplyProgram();
     if (!m_vertexProgram->name || !m_fragmentProgram->name)
@@ -660,160 +675,163 @@ bool Core::Apply() {
     if (m_dirty & (DirtyBlend | DirtyDepth | DirtyRaster | DirtyMask | DirtyStencil))
         ApplyStates();
     m_dirty = 0;
-    if (m_vertexProgram->fixed)
-        m_vertexProgram->constants.Send(m_vertexProgram->name, m_fixed.Update(m_render));
+    if (m_vertexProgram->isFixedFunction)
+        m_vertexProgram->constants.Send(m_vertexProgram->name, m_fixedVertices.Update(m_renderStates));
     else
         m_vertexProgram->constants.Send(m_vertexProgram->name, m_vertexConstants);
-    m_vertexProgram->system.Send(m_vertexProgram->name, m_vertexSystem);
+    m_vertexProgram->systemValues.Send(m_vertexProgram->name, m_vertexSystem);
     m_fragmentProgram->constants.Send(m_fragmentProgram->name, m_pixelConstants);
-    m_fragmentProgram->system.Send(m_fragmentProgram->name, m_pixelSystem);
+    m_fragmentProgram->systemValues.Send(m_fragmentProgram->name, m_pixelSystem);
     return true;
 }
 
-void Core::BindArray(Buffer& buffer, u32 stride, Buffer* indices) {
-    Buffer::Array& array = buffer.ArrayFor(m_layout, stride);
-    if (m_array != array.name) {
+void Core::BindVertices(Buffer& buffer, u32 stride, Buffer* indices) {
+    Buffer::VertexArray& array = buffer.GetVertexArray(m_layoutId, stride);
+    if (m_boundVertexArray != array.name) {
         gl.BindVertexArray(array.name);
-        m_array = array.name;
+        m_boundVertexArray = array.name;
     }
-    if (!array.ready) {
-        struct Type { GLint count; GLenum type; GLboolean normalised; };
-        static constexpr Type types[] = {{1, GL_FLOAT, 0}, {2, GL_FLOAT, 0}, {3, GL_FLOAT, 0}, {4, GL_FLOAT, 0},
-                                         {GL_BGRA, GL_UNSIGNED_BYTE, 1}, {4, GL_UNSIGNED_BYTE, 0}};
+    if (!array.isReady) {
+        struct GlType { GLint size; GLenum type; GLboolean isNormalised; };
+        // Index: D3DDECLTYPE_...
+        static constexpr GlType glTypes[] = {{1, GL_FLOAT, 0}, {2, GL_FLOAT, 0}, {3, GL_FLOAT, 0}, {4, GL_FLOAT, 0},
+                                             {GL_BGRA, GL_UNSIGNED_BYTE, 1}, {4, GL_UNSIGNED_BYTE, 0}};
         gl.BindBuffer(GL_ARRAY_BUFFER, buffer.Name());
-        for (const VertexElement& element : m_layouts[m_layout - 1].elements) {
-            const Type& type = types[element.type];
+        for (const VertexElement& element : m_layouts[m_layoutId - 1].elements) {
+            const GlType& glType = glTypes[element.type];
             gl.EnableVertexAttribArray(element.location);
-            gl.VertexAttribPointer(element.location, type.count, type.type, type.normalised, GLsizei(stride),
+            gl.VertexAttribPointer(element.location, glType.size, glType.type, glType.isNormalised, GLsizei(stride),
                                    reinterpret_cast<const void*>(uintptr_t(element.offset)));
         }
-        array.ready = true;
+        array.isReady = true;
     }
-    if (indices && array.indices != indices->Id()) {
+    if (indices && array.indexBufferId != indices->Id()) {
         gl.BindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices->Name());
-        array.indices = indices->Id();
+        array.indexBufferId = indices->Id();
     }
 }
 
-struct Primitive { GLenum mode; u32 vertices; };     // vertices 0: an unknown type
+struct Primitive { GLenum mode; u32 vertexCount; };      // 0 vertices: invalid
 
-static Primitive PrimitiveOf(DWORD type, u32 primitives) {
-    if (!primitives || primitives > 1u << 28)
+static Primitive GetPrimitive(DWORD type, u32 primitiveCount) {
+    if (!primitiveCount || primitiveCount > 1u << 28)
         return {};
     switch (type) {
-    case D3DPT_LINELIST: return {GL_LINES, primitives * 2};
-    case D3DPT_LINESTRIP: return {GL_LINE_STRIP, primitives + 1};
-    case D3DPT_TRIANGLELIST: return {GL_TRIANGLES, primitives * 3};
+    case D3DPT_LINELIST: return {GL_LINES, primitiveCount * 2};
+    case D3DPT_LINESTRIP: return {GL_LINE_STRIP, primitiveCount + 1};
+    case D3DPT_TRIANGLELIST: return {GL_TRIANGLES, primitiveCount * 3};
     }
     return {};
 }
 
-HRESULT Core::Draw(DWORD type, u32 firstVertex, u32 primitives) {
-    Primitive primitive = PrimitiveOf(type, primitives);
-    if (!primitive.vertices || !m_stream || !m_stride || !m_layout || m_stream->buffer.Locked() ||
-        (u64(firstVertex) + primitive.vertices) * m_stride > m_stream->buffer.Bytes())
+HRESULT Core::Draw(DWORD type, u32 firstVertex, u32 primitiveCount) {
+    Primitive primitive = GetPrimitive(type, primitiveCount);
+    if (!primitive.vertexCount || !m_stream || !m_stride || !m_layoutId || m_stream->buffer.IsLocked() ||
+        (u64(firstVertex) + primitive.vertexCount) * m_stride > m_stream->buffer.Size())
         return D3DERR_INVALIDCALL;
-    if (!Apply())
+    if (!ApplyChanges())
         return D3D_OK;
-    BindArray(m_stream->buffer, m_stride, nullptr);
-    gl.DrawArrays(primitive.mode, GLint(firstVertex), GLsizei(primitive.vertices));
+    BindVertices(m_stream->buffer, m_stride, nullptr);
+    gl.DrawArrays(primitive.mode, GLint(firstVertex), GLsizei(primitive.vertexCount));
     return D3D_OK;
 }
 
-HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primitives) {
-    Primitive primitive = PrimitiveOf(type, primitives);
-    if (!primitive.vertices || !m_stream || !m_stride || !m_layout || !m_indices || m_stream->buffer.Locked() ||
-        m_indices->buffer.Locked() || (u64(firstIndex) + primitive.vertices) * 2 > m_indices->buffer.Bytes())
+HRESULT Core::DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primitiveCount) {
+    Primitive primitive = GetPrimitive(type, primitiveCount);
+    if (!primitive.vertexCount || !m_stream || !m_stride || !m_layoutId || !m_indices || m_stream->buffer.IsLocked() ||
+        m_indices->buffer.IsLocked() || (u64(firstIndex) + primitive.vertexCount) * 2 > m_indices->buffer.Size())
         return D3DERR_INVALIDCALL;
-    if (!Apply())
+    if (!ApplyChanges())
         return D3D_OK;
-    BindArray(m_stream->buffer, m_stride, &m_indices->buffer);
-    gl.DrawElementsBaseVertex(primitive.mode, GLsizei(primitive.vertices), GL_UNSIGNED_SHORT,
+    BindVertices(m_stream->buffer, m_stride, &m_indices->buffer);
+    gl.DrawElementsBaseVertex(primitive.mode, GLsizei(primitive.vertexCount), GL_UNSIGNED_SHORT,
                               reinterpret_cast<const void*>(uintptr_t(firstIndex) * 2), baseVertex);
     return D3D_OK;
 }
 
-u32 Core::ScratchVertices(const void* data, u32 count, u32 stride) {
+u32 Core::UploadScratchVertices(const void* data, u32 count, u32 stride) {
     u32 bytes = count * stride;
-    if (!m_scratch || m_scratch->Bytes() < bytes) {
-        m_scratch = std::make_unique<Buffer>(*this, std::max(bytes, 1u << 20), D3DPOOL_MANAGED);
-        m_scratch->Make();
+    if (!m_scratchBuffer || m_scratchBuffer->Size() < bytes) {
+        m_scratchBuffer = std::make_unique<Buffer>(*this, std::max(bytes, 1u << 20), D3DPOOL_MANAGED);
+        m_scratchBuffer->Allocate();
         m_scratchUsed = 0;
     }
     u32 first = (m_scratchUsed + stride - 1) / stride;
-    bool discard = u64(first + count) * stride > m_scratch->Bytes();
-    first = discard ? 0 : first;
-    void* to = nullptr;
-    if (m_scratch->Lock(first * stride, bytes, &to, discard ? D3DLOCK_DISCARD : D3DLOCK_NOOVERWRITE) == D3D_OK) {
-        memcpy(to, data, bytes);
-        m_scratch->Unlock();
+    bool isFull = u64(first + count) * stride > m_scratchBuffer->Size();
+    if (isFull)
+        first = 0;
+    void* target = nullptr;
+    DWORD flags = isFull ? D3DLOCK_DISCARD : D3DLOCK_NOOVERWRITE;
+    if (m_scratchBuffer->Lock(first * stride, bytes, &target, flags) == D3D_OK) {
+        memcpy(target, data, bytes);
+        m_scratchBuffer->Unlock();
     }
     m_scratchUsed = (first + count) * stride;
     return first;
 }
 
-HRESULT Core::DrawMemory(DWORD type, u32 primitives, const void* data, u32 stride) {
-    Primitive primitive = PrimitiveOf(type, primitives);
-    if (!primitive.vertices || !data || !stride || !m_layout || u64(primitive.vertices) * stride > 1u << 30)
+HRESULT Core::DrawFromMemory(DWORD type, u32 primitiveCount, const void* data, u32 stride) {
+    Primitive primitive = GetPrimitive(type, primitiveCount);
+    if (!primitive.vertexCount || !data || !stride || !m_layoutId || u64(primitive.vertexCount) * stride > 1u << 30)
         return D3DERR_INVALIDCALL;
     SetStream(nullptr, 0);
-    if (!Apply())
+    if (!ApplyChanges())
         return D3D_OK;
-    u32 first = ScratchVertices(data, primitive.vertices, stride);
-    BindArray(*m_scratch, stride, nullptr);
-    gl.DrawArrays(primitive.mode, GLint(first), GLsizei(primitive.vertices));
+    u32 first = UploadScratchVertices(data, primitive.vertexCount, stride);
+    BindVertices(*m_scratchBuffer, stride, nullptr);
+    gl.DrawArrays(primitive.mode, GLint(first), GLsizei(primitive.vertexCount));
     return D3D_OK;
 }
 
-// Drivers do the last part of the work on a program at its first draw, so one is made that touches no pixel.
+// Drivers finish a program only when it is first used, so this draws a triangle that covers no pixel.
 void Core::Prepare() {
-    u32 layout = m_layout;
-    VertexLayout pixels;
-    VertexLayoutOfFormat(D3DFVF_XYZRHW, pixels);
-    SetLayout(LayoutNumber(pixels));
-    if (Apply()) {
+    u32 previousLayoutId = m_layoutId;
+    VertexLayout layout;
+    VertexLayoutFromFvf(D3DFVF_XYZRHW, layout);
+    SetLayout(RegisterLayout(layout));
+    if (ApplyChanges()) {
         const f32 zeros[3][4] = {};
-        u32 first = ScratchVertices(zeros, 3, sizeof zeros[0]);
-        BindArray(*m_scratch, sizeof zeros[0], nullptr);
+        u32 first = UploadScratchVertices(zeros, 3, sizeof zeros[0]);
+        BindVertices(*m_scratchBuffer, sizeof zeros[0], nullptr);
         gl.Enable(GL_SCISSOR_TEST);
         gl.Scissor(0, 0, 0, 0);
         gl.DrawArrays(GL_TRIANGLES, GLint(first), 3);
         gl.Disable(GL_SCISSOR_TEST);
     }
-    SetLayout(layout);
+    SetLayout(previousLayoutId);
 }
 
-void Core::Clear(DWORD flags, D3DCOLOR colour, f32 z, u32 stencil) {
-    Use();
+void Core::Clear(DWORD flags, D3DCOLOR color, f32 z, u32 stencil) {
+    UseContext();
     ApplyTarget();
-    GLbitfield what = 0;
+    GLbitfield buffers = 0;
     if (flags & D3DCLEAR_TARGET) {
-        what |= GL_COLOR_BUFFER_BIT;
-        gl.ClearColor(f32(colour >> 16 & 0xFF) / 255, f32(colour >> 8 & 0xFF) / 255, f32(colour & 0xFF) / 255,
-                      f32(colour >> 24) / 255);
+        buffers |= GL_COLOR_BUFFER_BIT;
+        gl.ClearColor(f32(color >> 16 & 0xFF) / 255, f32(color >> 8 & 0xFF) / 255, f32(color & 0xFF) / 255,
+                      f32(color >> 24) / 255);
         gl.ColorMask(1, 1, 1, 1);
         m_dirty |= DirtyMask;
     }
     if (flags & D3DCLEAR_ZBUFFER) {
-        what |= GL_DEPTH_BUFFER_BIT;
+        buffers |= GL_DEPTH_BUFFER_BIT;
         gl.ClearDepth(z);
         gl.DepthMask(1);
         m_dirty |= DirtyDepth;
     }
     if (flags & D3DCLEAR_STENCIL) {
-        what |= GL_STENCIL_BUFFER_BIT;
+        buffers |= GL_STENCIL_BUFFER_BIT;
         gl.ClearStencil(GLint(stencil));
         gl.StencilMask(~0u);
         m_dirty |= DirtyStencil;
     }
     const D3DVIEWPORT9& v = m_viewport;
-    bool whole = !v.X && !v.Y && v.Width >= m_target->Desc().Width && v.Height >= m_target->Desc().Height;
-    if (!whole) {
+    bool isWholeTarget = !v.X && !v.Y && v.Width >= m_target->Desc().Width && v.Height >= m_target->Desc().Height;
+    if (!isWholeTarget) {
         gl.Enable(GL_SCISSOR_TEST);
         gl.Scissor(GLint(v.X), GLint(v.Y), GLsizei(v.Width), GLsizei(v.Height));
     }
-    gl.Clear(what);
-    if (!whole)
+    gl.Clear(buffers);
+    if (!isWholeTarget)
         gl.Disable(GL_SCISSOR_TEST);
 }
 
@@ -823,7 +841,7 @@ Surface& Core::Resolve(Surface& source) {
         return source;
     if (!m_resolved || m_resolved->Desc().Width != desc.Width || m_resolved->Desc().Height != desc.Height ||
         m_resolved->Desc().Format != desc.Format) {
-        Surface* surface = MakeSurface(desc.Format, desc.Width, desc.Height, 0, D3DUSAGE_RENDERTARGET);
+        Surface* surface = CreateSurface(desc.Format, desc.Width, desc.Height, 0, D3DUSAGE_RENDERTARGET);
         if (!surface)
             return source;
         m_resolved = surface;
@@ -834,45 +852,48 @@ Surface& Core::Resolve(Surface& source) {
 }
 
 HRESULT Core::Copy(Surface& source, Surface& target) {
-    Use();
-    const D3DSURFACE_DESC9& from = source.Desc();
-    const D3DSURFACE_DESC9& to = target.Desc();
-    const FormatInfo* format = FormatFind(to.Format);
-    bool drawn = format && (format->target || to.Format == m_setup.format);
-    if (source.InMemory() || target.InMemory() || source.IsDepth() || target.IsDepth() || !drawn ||
-        from.Width != to.Width || from.Height != to.Height || to.MultiSampleType)
+    UseContext();
+    const D3DSURFACE_DESC9& sourceDesc = source.Desc();
+    const D3DSURFACE_DESC9& targetDesc = target.Desc();
+    const FormatInfo* format = FormatFind(targetDesc.Format);
+    bool isRenderable = format && (format->isRenderTarget || targetDesc.Format == m_setup.format);
+    if (source.IsInMemory() || target.IsInMemory() || source.IsDepth() || target.IsDepth() || !isRenderable ||
+        sourceDesc.Width != targetDesc.Width || sourceDesc.Height != targetDesc.Height || targetDesc.MultiSampleType)
         return D3DERR_INVALIDCALL;
     for (Surface* surface : {&source, &target}) {
-        if (Texture* texture = surface->GetTexture(); texture && texture->NeedsUpload())
+        Texture* texture = surface->GetTexture();
+        if (texture && texture->NeedsUpload())
             texture->Upload();
     }
-    GLuint read = Framebuffer(&source, nullptr), draw = Framebuffer(&target, nullptr);
+    GLuint read = GetFramebuffer(&source, nullptr), draw = GetFramebuffer(&target, nullptr);
     BindFramebuffers(read, draw);
-    GLint width = GLint(from.Width), height = GLint(from.Height);
+    GLint width = GLint(sourceDesc.Width), height = GLint(sourceDesc.Height);
     gl.BlitFramebuffer(0, 0, width, height, 0, 0, width, height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    if (from.Format == D3DFMT_X8R8G8B8 && to.Format == D3DFMT_A8R8G8B8) {
+    // The source has no alpha, so the copy has to be opaque.
+    if (sourceDesc.Format == D3DFMT_X8R8G8B8 && targetDesc.Format == D3DFMT_A8R8G8B8) {
         gl.ColorMask(0, 0, 0, 1);
         gl.ClearColor(0, 0, 0, 1);
         gl.Clear(GL_COLOR_BUFFER_BIT);
         m_dirty |= DirtyMask;
     }
+    // The target's copy in memory is out of date.
     if (Texture* texture = target.GetTexture())
-        texture->Changed();
+        texture->DiscardPixels();
     return D3D_OK;
 }
 
-HRESULT Core::Read(Surface& source, Surface& target) {
+HRESULT Core::ReadBack(Surface& source, Surface& memoryTarget) {
     const D3DSURFACE_DESC9& desc = source.Desc();
     const FormatInfo* format = FormatFind(desc.Format);
-    if (source.InMemory() || source.IsDepth() || !target.InMemory() || !format ||
-        target.Desc().Format != desc.Format || target.Desc().Width != desc.Width ||
-        target.Desc().Height != desc.Height)
+    if (source.IsInMemory() || source.IsDepth() || !memoryTarget.IsInMemory() || !format ||
+        memoryTarget.Desc().Format != desc.Format || memoryTarget.Desc().Width != desc.Width ||
+        memoryTarget.Desc().Height != desc.Height)
         return D3DERR_INVALIDCALL;
-    Use();
-    GLuint read = Framebuffer(&Resolve(source), nullptr);
+    UseContext();
+    GLuint read = GetFramebuffer(&Resolve(source), nullptr);
     BindFramebuffers(read, read);
-    u8* pixels = target.Pixels();
-    gl.ReadPixels(0, 0, GLsizei(desc.Width), GLsizei(desc.Height), format->layout, format->type, pixels);
+    u8* pixels = memoryTarget.LoadPixels();
+    gl.ReadPixels(0, 0, GLsizei(desc.Width), GLsizei(desc.Height), format->glFormat, format->glType, pixels);
     if (desc.Format == D3DFMT_X8R8G8B8) {
         for (size_t i = 0; i < size_t(desc.Width) * desc.Height; ++i)
             pixels[i * 4 + 3] = 0xFF;

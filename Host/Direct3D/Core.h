@@ -12,35 +12,36 @@
 #include <unordered_map>
 #include <vector>
 
-// What stands behind both versions of Direct3D: a device that keeps their states and draws with OpenGL.
+// Implements the devices of both Direct3D versions. It stores their states and draws with OpenGL.
 //
-// Surfaces are stored with Direct3D's top row as OpenGL's row 0, so viewports, rectangles, coordinates and read-backs
-// need no turning. Only the vertex programs (y is negated) and presenting know of it.
+// Row 0 of a surface is the top row in Direct3D, but the bottom row in OpenGL. Surfaces are stored in Direct3D's order,
+// so viewports, rectangles and texture coordinates don't have to be flipped. Only vertex programs, which negate y, and
+// presenting take care of the difference.
 //
-// Calls that set something only store and mark it; a draw applies what is marked.
+// Functions that set a state only store it and mark it as changed. The next draw passes the changes to OpenGL.
 
 class Core;
 
-// Counts references for the caller; the last one deletes the object.
+// Implements a Direct3D interface whose objects count their references. The last `Release` deletes the object.
 template <typename Interface>
-class Counted : public Interface {
+class RefCounted : public Interface {
 public:
     u32 AddRef() override { return ++m_references; }
     u32 Release() override {
-        u32 left = --m_references;
-        if (!left)
+        u32 remaining = --m_references;
+        if (!remaining)
             delete this;
-        return left;
+        return remaining;
     }
 
 protected:
-    virtual ~Counted() = default;
+    virtual ~RefCounted() = default;
 
 private:
     u32 m_references = 1;
 };
 
-// Keeps what it points to alive.
+// A pointer that keeps a reference to its object.
 template <typename T>
 class Ref {
 public:
@@ -52,10 +53,10 @@ public:
     Ref& operator=(T* object) {
         if (object)
             object->AddRef();
-        T* old = m_object;
+        T* previous = m_object;
         m_object = object;
-        if (old)
-            old->Release();
+        if (previous)
+            previous->Release();
         return *this;
     }
     T* operator->() const { return m_object; }
@@ -66,97 +67,110 @@ private:
     T* m_object = nullptr;
 };
 
-// How a format is stored. texture and target say what it may be used for.
+// How pixels of a Direct3D format are stored in OpenGL.
 struct FormatInfo {
     D3DFORMAT format;
-    bool   texture, target;
-    u8     bytes;                    // of a pixel, or of a block of 4 x 4
-    bool   blocks;
-    GLenum internal, layout, type;
-    GLenum swizzle[4];
+    bool   isTexture, isRenderTarget;    // what the format can be used for
+    u8     elementSize;                  // bytes of a pixel, or of a block of 4 x 4 if the format is compressed
+    bool   isCompressed;
+    GLenum glInternalFormat, glFormat, glType;
+    GLenum swizzle[4];                   // the stored channels that are read as red, green, blue and alpha
 };
-const FormatInfo* FormatFind(D3DFORMAT format);      // null when it isn't offered at all
-u32 FormatPitch(const FormatInfo& format, u32 width);
-u32 FormatRows(const FormatInfo& format, u32 height);
+const FormatInfo* FormatFind(D3DFORMAT format);              // null if it isn't supported
+u32 FormatPitch(const FormatInfo& format, u32 width);        // bytes in a row of pixels or blocks
+u32 FormatRows(const FormatInfo& format, u32 height);        // rows of pixels or blocks
 
-// Numbers resources from 1 on. OpenGL gives the names of deleted objects to new ones, these are never used twice.
-u64 ResourceId();
+// Numbers resources from 1 on. Unlike the names of OpenGL objects, these ids are never used again.
+u64 NewResourceId();
 
-// A flat or a cube texture, whichever face it shows. Its pixels live in OpenGL, in memory or in both: memory is
-// dropped after the first upload, and comes back for good when somebody locks the texture again.
+// What 2D and cube textures have in common. The pixels are stored in memory, by OpenGL, or both. The copy in memory is
+// freed after the first upload. If the texture is locked again, the pixels are read back, and the copy stays.
 class Texture {
 public:
-    struct Shape { bool cubic; u32 width, height, levels; DWORD usage; D3DPOOL pool; const FormatInfo* format; };
+    struct Shape {
+        bool isCube;
+        u32  width, height, levelCount;
+        DWORD usage;
+        D3DPOOL pool;
+        const FormatInfo* format;
+    };
 
-    Texture(Core& core, IDirect3DBaseTexture& face, const Shape& shape);
+    Texture(Core& core, IDirect3DBaseTexture& owner, const Shape& shape);
     ~Texture();
 
     HRESULT Lock(u32 face, u32 level, D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags);
     HRESULT Unlock(u32 face, u32 level);
-    HRESULT AddDirty(const RECT* rect);
-    DWORD   SetLevel(DWORD level);
+    HRESULT AddDirtyRect(const RECT* rect);
+    DWORD   SetFirstLevel(DWORD level);
 
-    // Brings OpenGL up to date; false when it has no memory for the texture.
+    // Sends changed pixels to OpenGL. Returns false if there isn't enough memory for the texture.
     bool   Upload();
-    bool   NeedsUpload() const { return !m_name || !m_dirty.empty(); }
-    void   TakeFrom(Texture& source);        // the source's dirty regions
-    void   Changed() { m_pixels.clear(); }   // OpenGL has drawn into it: memory no longer counts
-    u8*    Pixels(u32 face, u32 level);      // null when they can't be had
+    bool   NeedsUpload() const { return !m_name || !m_dirtyRects.empty(); }
+    void   UploadChangesFrom(Texture& source);     // the parts of `source` that have changed since the last call
+    void   DiscardPixels() { m_pixels.clear(); }   // those in memory, after OpenGL has drawn into the texture
+    u8*    LoadPixels(u32 face, u32 level);        // reads them back if necessary; null for render targets
     u32    Pitch(u32 level) const { return FormatPitch(*m_shape.format, Width(level)); }
 
     u32    Width(u32 level) const { return std::max(m_shape.width >> level, 1u); }
     u32    Height(u32 level) const { return std::max(m_shape.height >> level, 1u); }
     const Shape& GetShape() const { return m_shape; }
-    GLuint Name() const { return m_name; }
+    GLuint Name() const { return m_name; }         // of the OpenGL texture, 0 if it doesn't exist yet
     u64    Id() const { return m_id; }
-    bool   Cubic() const { return m_shape.cubic; }
+    bool   IsCube() const { return m_shape.isCube; }
     Core&  GetCore() const { return m_core; }
-    IDirect3DBaseTexture& Face() const { return m_face; }
+    // Returns the Direct3D object that contains this texture.
+    IDirect3DBaseTexture& GetInterface() const { return m_interface; }
 
 private:
-    bool   Make();
-    bool   ReadBack();
-    void   Send(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 pitch);
-    void   SendWhole(u32 face, u32 level, const u8* pixels);
+    bool   Allocate();                             // false: not enough memory
+    void   ReadBack();
+    // Uploads the changed parts of `source`, which can be this texture.
+    void   UploadDirtyRects(const Texture& source);
+    void   UploadRect(u32 face, u32 level, const RECT& rect, const u8* pixels, u32 pitch);
+    void   UploadLevel(u32 face, u32 level, const u8* pixels);
     RECT   LevelRect(const RECT& rect, u32 level) const;
-    size_t Offset(u32 face, u32 level) const;
-    GLenum Target(u32 face) const { return m_shape.cubic ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + face : GL_TEXTURE_2D; }
+    size_t Offset(u32 face, u32 level) const;      // in m_pixels
+    u32    FaceCount() const { return m_shape.isCube ? 6 : 1; }
+    GLenum BindTarget() const { return m_shape.isCube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D; }
+    GLenum FaceTarget(u32 face) const {
+        return m_shape.isCube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + face : GL_TEXTURE_2D;
+    }
 
     Core&  m_core;
-    IDirect3DBaseTexture& m_face;
+    IDirect3DBaseTexture& m_interface;
     Shape  m_shape;
     u64    m_id;
     GLuint m_name = 0;
-    bool   m_isUnpacked;                     // OpenGL gets the blocks' texels
-    u32    m_level = 0;                      // the first one that is drawn
-    bool   m_keepPixels = false;
-    std::vector<u8> m_pixels;                // all faces with all their levels
-    std::vector<RECT> m_dirty;               // in pixels of level 0
-    u32    m_locked = 0;                     // a bit for each level; faces are locked one at a time
+    bool   m_isDecompressed;                 // the driver can't use the compressed format
+    u32    m_firstLevel = 0;                 // the most detailed level that is drawn
+    bool   m_keepsPixels = false;            // the copy in memory isn't freed after uploads
+    std::vector<u8> m_pixels;                // all levels of the first face, then those of the next
+    std::vector<RECT> m_dirtyRects;          // pixels of level 0
+    u32    m_lockedLevels = 0;               // a bit for each level; only one face can be locked at a time
 };
-Texture* TextureOf(IDirect3DBaseTexture* face);      // null for null
+Texture* TextureFromInterface(IDirect3DBaseTexture* object);    // null for null
 
-class FlatTexture final : public Counted<IDirect3DTexture> {
+class Texture2D final : public RefCounted<IDirect3DTexture> {
 public:
-    FlatTexture(Core& core, const Texture::Shape& shape) : texture(core, *this, shape) {}
+    Texture2D(Core& core, const Texture::Shape& shape) : texture(core, *this, shape) {}
     D3DRESOURCETYPE GetType() override { return D3DRTYPE_TEXTURE; }
-    DWORD   SetLOD(DWORD level) override { return texture.SetLevel(level); }
+    DWORD   SetLOD(DWORD level) override { return texture.SetFirstLevel(level); }
     DWORD   SetPriority(DWORD) override { return 0; }
     void    PreLoad() override { texture.Upload(); }
     HRESULT LockRect(UINT level, D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags) override {
         return texture.Lock(0, level, locked, rect, flags);
     }
     HRESULT UnlockRect(UINT level) override { return texture.Unlock(0, level); }
-    HRESULT AddDirtyRect(const RECT* rect) override { return texture.AddDirty(rect); }
-    HRESULT GetSurfaceLevel(UINT level, IDirect3DSurface** out) override;
+    HRESULT AddDirtyRect(const RECT* rect) override { return texture.AddDirtyRect(rect); }
+    HRESULT GetSurfaceLevel(UINT level, IDirect3DSurface** surface) override;
     Texture texture;
 };
 
-class CubeTexture final : public Counted<IDirect3DCubeTexture> {
+class CubeTexture final : public RefCounted<IDirect3DCubeTexture> {
 public:
     CubeTexture(Core& core, const Texture::Shape& shape) : texture(core, *this, shape) {}
     D3DRESOURCETYPE GetType() override { return D3DRTYPE_CUBETEXTURE; }
-    DWORD   SetLOD(DWORD level) override { return texture.SetLevel(level); }
+    DWORD   SetLOD(DWORD level) override { return texture.SetFirstLevel(level); }
     DWORD   SetPriority(DWORD) override { return 0; }
     void    PreLoad() override { texture.Upload(); }
     HRESULT LockRect(D3DCUBEMAP_FACES face, UINT level, D3DLOCKED_RECT* locked, const RECT* rect,
@@ -167,13 +181,13 @@ public:
     Texture texture;
 };
 
-// A level of a texture, a surface of its own, or plain memory.
-class Surface final : public Counted<IDirect3DSurface> {
+// A level of a texture, a separate surface of the graphics card, or an image in memory.
+class Surface final : public RefCounted<IDirect3DSurface> {
 public:
     Surface(Core& core, Texture& texture, u32 level);
     Surface(Core& core, const D3DSURFACE_DESC9& desc);
     ~Surface() override;
-    bool Make();                             // false: no memory
+    bool Allocate();                         // false: not enough memory
 
     HRESULT GetDesc(D3DSURFACE_DESC9* desc) override;
     HRESULT GetDesc(D3DSURFACE_DESC8* desc) override;
@@ -181,60 +195,66 @@ public:
     HRESULT UnlockRect() override;
 
     const D3DSURFACE_DESC9& Desc() const { return m_desc; }
-    bool   InMemory() const { return m_desc.Pool == D3DPOOL_SYSTEMMEM; }
+    bool   IsInMemory() const { return m_desc.Pool == D3DPOOL_SYSTEMMEM; }
     bool   IsDepth() const { return m_desc.Usage & D3DUSAGE_DEPTHSTENCIL; }
     bool   IsTarget() const { return m_desc.Usage & D3DUSAGE_RENDERTARGET; }
-    u64    Key() const { return m_key; }     // id << 4 | level: the same for every surface of one texture level
-    void   Attach(GLenum attachment);        // to the framebuffer that is bound
-    u8*    Pixels();
+    // Identifies the resource (upper 60 bits) and the level (lower 4 bits). All surfaces of a texture's level share it.
+    u64    FramebufferKey() const { return m_framebufferKey; }
+    void   Attach(GLenum attachment);        // to the current framebuffer
+    u8*    LoadPixels();
     Texture* GetTexture() const { return m_texture; }
-    GLuint Name() const { return m_name; }   // of a surface of its own
+    GLuint Name() const { return m_name; }   // 0 for levels of a texture
 
 private:
-    // Presenting reads the picture as one where it has to scale it.
-    bool   IsTexture() const { return IsTarget() && !m_desc.MultiSampleType && m_desc.Format != D3DFMT_R32F; }
+    // Render targets are textures if possible, because presenting may have to scale them. All other surfaces are
+    // renderbuffers.
+    bool   IsStoredAsTexture() const { return IsTarget() && !m_desc.MultiSampleType && m_desc.Format != D3DFMT_R32F; }
 
     Core&  m_core;
     Texture* m_texture = nullptr;
-    Ref<IDirect3DBaseTexture> m_textureFace;
+    Ref<IDirect3DBaseTexture> m_textureRef;  // keeps m_texture alive
     u32    m_level = 0;
     D3DSURFACE_DESC9 m_desc = {};
-    u64    m_key = 0;
-    GLuint m_name = 0;                       // a renderbuffer, or a texture
+    u64    m_framebufferKey = 0;
+    GLuint m_name = 0;                       // a texture or a renderbuffer, see IsStoredAsTexture
     std::vector<u8> m_pixels;
-    bool   m_locked = false;
+    bool   m_isLocked = false;
 };
 
-// Vertices or indices. Each layout that vertices are drawn with has a vertex array of its own here.
+// The memory of a vertex or index buffer. Vertex buffers also have an OpenGL vertex array for each layout and stride
+// with which they have been drawn.
 class Buffer {
 public:
     Buffer(Core& core, u32 bytes, D3DPOOL pool);
     ~Buffer();
-    bool    Make();                          // false: no memory
+    bool    Allocate();                      // false: not enough memory
     HRESULT Lock(u32 offset, u32 bytes, void** data, DWORD flags);
     HRESULT Unlock();
-    void    Write(u32 offset, const void* data, u32 bytes, bool discard);
 
     GLuint Name() const { return m_name; }
     u64    Id() const { return m_id; }
-    u32    Bytes() const { return m_bytes; }
-    bool   Locked() const { return m_locked; }
+    u32    Size() const { return m_size; }
+    bool   IsLocked() const { return m_isLocked; }
 
-    // indices: the buffer that the vertex array holds for them; ready: its pointers are set
-    struct Array { u32 layout, stride; GLuint name; u64 indices; bool ready; };
-    Array& ArrayFor(u32 layout, u32 stride);
+    struct VertexArray {
+        u32    layoutId, stride;
+        GLuint name;
+        u64    indexBufferId;                // the index buffer that is bound to the vertex array
+        bool   isReady;                      // the pointers to the vertex elements are set
+    };
+    VertexArray& GetVertexArray(u32 layoutId, u32 stride);
 
 private:
     Core&  m_core;
-    u32    m_bytes;
+    u32    m_size;
     D3DPOOL m_pool;
     u64    m_id;
     GLuint m_name = 0;
-    bool   m_locked = false;
-    std::vector<Array> m_arrays;
+    bool   m_isLocked = false;
+    std::vector<VertexArray> m_vertexArrays;
 };
 
-class VertexBuffer final : public Counted<IDirect3DVertexBuffer> {
+class VertexBuffer final : public RefCounted<IDirect3DVertexBuffer> {
 public:
     VertexBuffer(Core& core, u32 bytes, D3DPOOL pool) : buffer(core, bytes, pool) {}
     HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) override {
@@ -244,7 +264,7 @@ public:
     Buffer buffer;
 };
 
-class IndexBuffer final : public Counted<IDirect3DIndexBuffer> {
+class IndexBuffer final : public RefCounted<IDirect3DIndexBuffer> {
 public:
     IndexBuffer(Core& core, u32 bytes, D3DPOOL pool) : buffer(core, bytes, pool) {}
     HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) override {
@@ -254,46 +274,49 @@ public:
     Buffer buffer;
 };
 
-// Where the elements of a vertex lie. Equal layouts share one number for the life of the device.
+// A value of each vertex, such as its normal.
 struct VertexElement {
-    u8 location, type; u16 offset;
+    u8  location;                            // see VertexLocation
+    u8  type;                                // D3DDECLTYPE_...
+    u16 offset;
     bool operator==(const VertexElement&) const = default;
 };
 struct VertexLayout {
     std::vector<VertexElement> elements;
-    bool transformed = false;                // positions are pixels of the target
+    bool isTransformed = false;              // positions are in pixels of the render target
     u32  size = 0;
-    bool Add(u32 location, u8 type, u32 offset);     // false: an unknown type, or one element too many
+    bool Add(u32 location, u8 type, u32 offset);     // false: unknown type or too many elements
     bool operator==(const VertexLayout&) const = default;
 };
-bool VertexLayoutOfFormat(DWORD fvf, VertexLayout& out);
+bool VertexLayoutFromFvf(DWORD fvf, VertexLayout& layout);      // false: the format isn't supported
 
-class VertexDeclaration final : public Counted<IDirect3DVertexDeclaration> {
+class VertexDeclaration final : public RefCounted<IDirect3DVertexDeclaration> {
 public:
-    explicit VertexDeclaration(u32 layout) : layout(layout) {}
-    const u32 layout;
+    explicit VertexDeclaration(u32 layoutId) : layoutId(layoutId) {}
+    const u32 layoutId;
 };
 
-class VertexShader final : public Counted<IDirect3DVertexShader> {
+class VertexShader final : public RefCounted<IDirect3DVertexShader> {
 public:
-    explicit VertexShader(std::shared_ptr<VertexSource> source) : source(std::move(source)) {}
-    const std::shared_ptr<VertexSource> source;
+    explicit VertexShader(std::shared_ptr<CompiledVertexShader> compiledShader) : compiled(std::move(compiledShader)) {}
+    const std::shared_ptr<CompiledVertexShader> compiled;
 };
 
-class PixelShader final : public Counted<IDirect3DPixelShader> {
+class PixelShader final : public RefCounted<IDirect3DPixelShader> {
 public:
-    explicit PixelShader(std::shared_ptr<PixelSource> source) : source(std::move(source)) {}
-    const std::shared_ptr<PixelSource> source;
+    explicit PixelShader(std::shared_ptr<CompiledPixelShader> compiledShader) : compiled(std::move(compiledShader)) {}
+    const std::shared_ptr<CompiledPixelShader> compiled;
 };
 
+// The settings with which a device is created or reset.
 struct PresentSetup {
     u32  width, height;
     D3DFORMAT format;
-    u32  samples;                            // 0: none
+    u32  sampleCount;                        // 0: none
     HWND window;
-    bool windowed;
-    D3DFORMAT depthFormat;                   // 0: none
-    u32  interval;
+    bool isWindowed;
+    D3DFORMAT depthFormat;                   // 0: no depth surface
+    u32  interval;                           // D3DPRESENT_INTERVAL_...
 };
 
 class Core {
@@ -301,24 +324,25 @@ public:
     Core() = default;
     Core(const Core&) = delete;
 
-    // Resources count as users; the core goes with the last of them. A reset expects none of the default pool.
+    // The device and all resources are users of the core, which is deleted with its last user. When the device is
+    // reset, no user should be left in the default pool.
     void AddUser(D3DPOOL pool) {
         ++m_users;
-        m_defaultUsers += pool == D3DPOOL_DEFAULT;
+        m_defaultPoolUsers += pool == D3DPOOL_DEFAULT;
     }
     void RemoveUser(D3DPOOL pool) {
-        m_defaultUsers -= pool == D3DPOOL_DEFAULT;
+        m_defaultPoolUsers -= pool == D3DPOOL_DEFAULT;
         if (!--m_users)
             delete this;
     }
 
-    HRESULT Open(const PresentSetup& setup);         // for the first time, or again
-    void    Close();                                 // the device itself is gone: lets go of all that is bound
-    // Makes this core's context the thread's current one. Whatever calls OpenGL comes by here first.
-    void    Use() { if (s_current != this) MakeCurrent(); }
-    static void WindowGone(HWND window);
-    static HostRect PresentRect(HWND window);
-    static void PresentAgain(HWND window);
+    HRESULT Open(const PresentSetup& setup);         // creates or resets the device
+    void    Close();                                 // unbinds all objects when the device is destroyed
+    // Makes this core's OpenGL context the current one. Must be called before any OpenGL function.
+    void    UseContext() { if (s_current != this) MakeCurrent(); }
+    static void OnWindowDestroyed(HWND window);
+    static HostRect FindPresentRect(HWND window);    // empty if no device draws to the window
+    static void PresentAgain(HWND window);           // shows the last frame again
 
     void    Present();
     void    SetGamma(const D3DGAMMARAMP& ramp);
@@ -326,113 +350,116 @@ public:
     const PresentSetup& Setup() const { return m_setup; }
     Surface* BackBuffer() const { return m_backBuffer.Get(); }
 
-    Surface* MakeSurface(D3DFORMAT format, u32 width, u32 height, u32 samples, DWORD usage);     // null: no memory
+    // Returns null if there isn't enough memory.
+    Surface* CreateSurface(D3DFORMAT format, u32 width, u32 height, u32 sampleCount, DWORD usage);
     HRESULT Copy(Surface& source, Surface& target);
-    HRESULT Read(Surface& source, Surface& target);
+    HRESULT ReadBack(Surface& source, Surface& memoryTarget);
     void    SetTarget(Surface& target);
     void    SetDepth(Surface* depthOrNull) { m_depth = depthOrNull; m_dirty |= DirtyTarget; }
     Surface* Target() const { return m_target.Get(); }
     Surface* Depth() const { return m_depth.Get(); }
-    void    Clear(DWORD flags, D3DCOLOR colour, f32 z, u32 stencil);
+    void    Clear(DWORD flags, D3DCOLOR color, f32 z, u32 stencil);
     void    SetViewport(const D3DVIEWPORT9& viewport);
 
     HRESULT SetRenderState(DWORD state, DWORD value);
     HRESULT SetStageState(DWORD stage, DWORD state, DWORD value);
     HRESULT SetSamplerState(DWORD sampler, DWORD state, DWORD value);
-    DWORD   StageState(DWORD stage, DWORD state) const { return m_stage[stage & 7][state & 31]; }
-    DWORD   SamplerState(DWORD sampler, DWORD state) const { return m_sampler[sampler & 7][state & 15]; }
-    FixedVertices& Fixed() { return m_fixed; }
+    DWORD   StageState(DWORD stage, DWORD state) const { return m_stageStates[stage & 7][state & 31]; }
+    DWORD   SamplerState(DWORD sampler, DWORD state) const { return m_samplerStates[sampler & 7][state & 15]; }
+    FixedVertices& GetFixedVertices() { return m_fixedVertices; }
     HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture* texture);
     void    SetVertexShader(VertexShader* shader);
     void    SetPixelShader(PixelShader* shader);
     HRESULT SetVertexConstants(u32 first, const f32* data, u32 count);
     HRESULT SetPixelConstants(u32 first, const f32* data, u32 count);
 
-    u32     LayoutNumber(const VertexLayout& layout);
-    void    SetLayout(u32 layout);
+    u32     RegisterLayout(const VertexLayout& layout);    // the same id for equal layouts, never 0
+    void    SetLayout(u32 layoutId);    // 0: none
     void    SetStream(VertexBuffer* buffer, u32 stride);
     void    SetIndices(IndexBuffer* buffer);
-    HRESULT Draw(DWORD type, u32 firstVertex, u32 primitives);
-    HRESULT DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primitives);
-    HRESULT DrawMemory(DWORD type, u32 primitives, const void* data, u32 stride);
-    void    Prepare();                               // what a draw with the present states needs, without drawing
+    HRESULT Draw(DWORD type, u32 firstVertex, u32 primitiveCount);
+    HRESULT DrawIndexed(DWORD type, s32 baseVertex, u32 firstIndex, u32 primitiveCount);
+    HRESULT DrawFromMemory(DWORD type, u32 primitiveCount, const void* data, u32 stride);
+    void    Prepare();                               // builds the programs for the current states, without drawing
 
-    Programs& GetPrograms() { Use(); return m_programs; }
-    void    TexturesChanged() { m_dirty |= DirtyTextures; }
-    void    ForgetSurfaces(u64 id);                  // of a texture, or the one with this number
-    void    ForgetTexture(GLuint name);
-    void    ForgetArray(GLuint name) { if (m_array == name) m_array = 0; }
-    void    BindForUpload(GLenum target, GLuint name);   // on a unit that no draw uses
+    Programs& GetPrograms() { UseContext(); return m_programs; }
+    void    MarkTexturesDirty() { m_dirty |= DirtyTextures; }
+    void    RemoveFramebuffers(u64 resourceId);      // those that have a surface of this resource
+    void    ClearTextureBindings(GLuint name);
+    void    ClearVertexArrayBinding(GLuint name) { if (m_boundVertexArray == name) m_boundVertexArray = 0; }
+    void    BindForUpload(GLenum target, GLuint name);   // on a texture unit that draws don't use
 
 private:
     friend struct StateEffects;
+    // What has changed since the last draw.
     enum : u32 { DirtyTarget = 1, DirtyViewport = 2, DirtyBlend = 4, DirtyDepth = 8, DirtyRaster = 0x10,
                  DirtyMask = 0x20, DirtyStencil = 0x40, DirtyVertex = 0x80, DirtyFragment = 0x100,
                  DirtyTextures = 0x200, DirtySamplers = 0x400, DirtyAll = 0x7FF };
 
     ~Core();
     void    MakeCurrent();
-    bool    MakeContext();
-    void    MakeBlackTextures();
-    HRESULT MakeBackBuffer();
+    bool    CreateContext();
+    void    CreateBlackTextures();
+    HRESULT CreateBackBuffer();
     void    SetDefaults();
     void    Unbind();
-    bool    Apply();
+    bool    ApplyChanges();
     void    ApplyTarget();
     void    ApplyViewport();
     void    ApplyStates();
     void    ApplyProgram();
     void    ApplyTextures();
-    FixedVertexKey KeyOfFixedVertex() const;
-    FragmentKey KeyOfFragment();
-    GLuint  SamplerFor(u32 unit);
-    GLuint  Framebuffer(Surface* colour, Surface* depth);
+    FixedVertexKey BuildFixedVertexKey() const;
+    FragmentKey BuildFragmentKey();
+    GLuint  GetSampler(u32 unit);
+    GLuint  GetFramebuffer(Surface* color, Surface* depth);
     void    BindFramebuffers(GLuint read, GLuint draw);
-    void    BindArray(Buffer& buffer, u32 stride, Buffer* indices);
-    Surface& Resolve(Surface& source);       // itself, or a copy with one sample for each pixel
-    u32     ScratchVertices(const void* data, u32 count, u32 stride);    // the first vertex
-    HostRect PictureRect() const;            // of the window's client area
-    void    AwaitScreen();
-    void    DrawPicture(GLuint picture, const HostRect& rect, s32 height, bool usesRamp);
+    void    BindVertices(Buffer& buffer, u32 stride, Buffer* indices);
+    Surface& Resolve(Surface& source);       // itself, or a copy with one sample per pixel
+    u32     UploadScratchVertices(const void* data, u32 count, u32 stride);    // returns the first vertex's index
+    HostRect GetPresentRect() const;         // the part of the window that shows the back buffer
+    void    WaitForRefresh();
+    GLuint  CreatePresentPipeline(bool usesRamp);
+    void    DrawBackBuffer(GLuint texture, const HostRect& rect, s32 windowHeight, bool usesRamp);
 
     static Core* s_current;
     static std::vector<Core*> s_all;
 
-    u32 m_users = 1, m_defaultUsers = 0;
+    u32 m_users = 1, m_defaultPoolUsers = 0;
     PresentSetup m_setup = {};
     SDL_GLContext m_context = nullptr;
     SDL_Window* m_window = nullptr;                  // that the context is current on
-    SDL_Window* m_restWindow = nullptr;              // a hidden one for the time without a device window
-    bool m_videoStarted = false;
+    SDL_Window* m_hiddenWindow = nullptr;            // for the context while the device has no window
+    bool m_isVideoStarted = false;
 
     Ref<Surface> m_backBuffer, m_autoDepth, m_resolved;
     D3DGAMMARAMP m_gamma = {};
-    bool   m_gammaChanged = true;
+    bool   m_isGammaChanged = true;
     bool   m_hasPresented = false;
-    bool   m_waitsItself = false;            // for the screen, since the driver doesn't
-    std::chrono::steady_clock::time_point m_presented;
-    GLuint m_gammaTexture = 0;               // 256 x 1, the ramp
-    GLuint m_presentPipelines[2] = {};       // for the picture as it is, and looked up in the ramp
+    bool   m_waitsForRefresh = false;        // presenting waits for the screen because the driver doesn't
+    std::chrono::steady_clock::time_point m_presentTime;     // when the last frame was due
+    GLuint m_gammaTexture = 0;               // the gamma ramp, 256 x 1
+    GLuint m_presentPipelines[2] = {};       // without and with the gamma ramp
     GLuint m_presentArray = 0;
 
     u32 m_dirty = DirtyAll;
     Ref<Surface> m_target, m_depth;
     D3DVIEWPORT9 m_viewport = {};
-    DWORD m_render[256] = {};
-    DWORD m_stage[8][32] = {};
-    DWORD m_sampler[8][16] = {};
-    Ref<IDirect3DBaseTexture> m_textureFace[8];
-    Texture* m_texture[8] = {};
-    u32 m_textures = 0, m_cubes = 0;                 // a bit for each stage: it has a texture, and that is a cube
+    DWORD m_renderStates[256] = {};
+    DWORD m_stageStates[8][32] = {};
+    DWORD m_samplerStates[8][16] = {};
+    Ref<IDirect3DBaseTexture> m_textureRefs[8];
+    Texture* m_textures[8] = {};
+    u32 m_textureMask = 0, m_cubeMask = 0;           // a bit for each stage with a texture, and with a cube texture
     Ref<VertexShader> m_vertexShader;
     Ref<PixelShader> m_pixelShader;
     Registers<256> m_vertexConstants;
     Registers<32> m_pixelConstants;
     Registers<VertexSystemCount> m_vertexSystem;
-    FixedVertices m_fixed;
+    FixedVertices m_fixedVertices;
     Registers<PixelSystemCount> m_pixelSystem;
     std::vector<VertexLayout> m_layouts;
-    u32 m_layout = 0;                                // number + 1; 0: none
+    u32 m_layoutId = 0;                              // 0: none
     Ref<VertexBuffer> m_stream;
     u32 m_stride = 0;
     Ref<IndexBuffer> m_indices;
@@ -441,20 +468,20 @@ private:
     VertexProgram* m_vertexProgram = nullptr;
     FragmentProgram* m_fragmentProgram = nullptr;
 
-    // What OpenGL has at the moment
-    struct FramebufferEntry { u64 colour, depth; GLuint name; };
+    // The current state of OpenGL. Index 0 is for 2D textures, 1 for cube textures.
+    struct FramebufferEntry { u64 colorKey, depthKey; GLuint name; };
     std::vector<FramebufferEntry> m_framebuffers;
-    GLuint m_framebuffer = 0;
-    GLuint m_array = 0;
-    GLuint m_pipeline = 0;
-    u32    m_unit = 0;
-    GLuint m_bound[8][2] = {};               // flat, cubic
-    GLuint m_blackTextures[2] = {};          // of one texel
-    GLuint m_boundSampler[8] = {};
-    u32    m_samplersChanged = 0xFF;         // a bit for each unit
+    GLuint m_boundFramebuffer = 0;
+    GLuint m_boundVertexArray = 0;
+    GLuint m_boundPipeline = 0;
+    u32    m_activeUnit = 0;
+    GLuint m_boundTextures[8][2] = {};
+    GLuint m_blackTextures[2] = {};          // 1 x 1
+    GLuint m_boundSamplers[8] = {};
+    u32    m_changedSamplers = 0xFF;         // a bit for each unit
     std::unordered_map<u64, GLuint> m_samplers;
-    u32    m_stagesChanged = 0xFF;
-    u32    m_stageWords[8] = {};
-    std::unique_ptr<Buffer> m_scratch;       // vertices drawn from memory, one draw behind the other
+    u32    m_changedStages = 0xFF;
+    u32    m_packedStages[8] = {};
+    std::unique_ptr<Buffer> m_scratchBuffer;     // vertices of DrawFromMemory, one draw after another
     u32    m_scratchUsed = 0;
 };

@@ -1,8 +1,8 @@
 #pragma once
 #include "Host/Direct3D/D3DTypes.h"
 
-// What both versions of Direct3D have in common: surfaces, textures, buffers and shaders. Each object starts with one
-// reference; one that is bound to the device may be released and lives on until it is unbound.
+// The surfaces, textures, buffers and shaders of Direct3D 8 and 9. Each object starts with one reference. An object
+// that is bound to the device can be released, and stays alive until it is unbound.
 
 struct D3DSURFACE_DESC9 {
     D3DFORMAT Format;
@@ -26,7 +26,7 @@ struct D3DSURFACE_DESC8 {
 
 class IDirect3DObject {
 public:
-    virtual u32 AddRef() = 0;        // the new count
+    virtual u32 AddRef() = 0;        // returns the new count
     virtual u32 Release() = 0;
 
 protected:
@@ -47,7 +47,7 @@ protected:
 class IDirect3DBaseTexture : public IDirect3DObject {
 public:
     virtual D3DRESOURCETYPE GetType() = 0;           // D3DRTYPE_TEXTURE or D3DRTYPE_CUBETEXTURE
-    virtual DWORD SetLOD(DWORD level) = 0;           // managed textures; the old value
+    virtual DWORD SetLOD(DWORD level) = 0;           // managed textures only; returns the previous level
     virtual DWORD SetPriority(DWORD priority) = 0;
     virtual void PreLoad() = 0;
 
@@ -59,8 +59,8 @@ class IDirect3DTexture : public IDirect3DBaseTexture {
 public:
     virtual HRESULT LockRect(UINT level, D3DLOCKED_RECT* locked, const RECT* rect, DWORD flags) = 0;
     virtual HRESULT UnlockRect(UINT level) = 0;
-    virtual HRESULT AddDirtyRect(const RECT* rect) = 0;      // pixels of level 0; null: all
-    virtual HRESULT GetSurfaceLevel(UINT level, IDirect3DSurface** out) = 0;
+    virtual HRESULT AddDirtyRect(const RECT* rect) = 0;      // pixels of level 0; null: the whole texture
+    virtual HRESULT GetSurfaceLevel(UINT level, IDirect3DSurface** surface) = 0;
 
 protected:
     ~IDirect3DTexture() = default;
@@ -68,7 +68,7 @@ protected:
 
 class IDirect3DCubeTexture : public IDirect3DBaseTexture {
 public:
-    // Faces: +x, -x, +y, -y, +z, -z
+    // The faces are +x, -x, +y, -y, +z and -z.
     virtual HRESULT LockRect(D3DCUBEMAP_FACES face, UINT level, D3DLOCKED_RECT* locked, const RECT* rect,
                              DWORD flags) = 0;
     virtual HRESULT UnlockRect(D3DCUBEMAP_FACES face, UINT level) = 0;
@@ -79,7 +79,7 @@ protected:
 
 class IDirect3DVertexBuffer : public IDirect3DObject {
 public:
-    virtual HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) = 0;     // 0, 0: all of it
+    virtual HRESULT Lock(UINT offset, UINT bytes, void** data, DWORD flags) = 0;     // 0, 0: the whole buffer
     virtual HRESULT Unlock() = 0;
 
 protected:

@@ -1,8 +1,8 @@
 #pragma once
 #include "Host/HostTypes.h"
 
-// The constants and structures that Direct3D 8 and 9 share, with their public names and values. All are plain
-// 32-bit numbers, so that states can be computed and kept in tables.
+// The constants and structures that Direct3D 8 and 9 share, with their official names and values. Enumerations are
+// plain 32-bit numbers, so that states can be calculated and stored in tables.
 
 using D3DCOLOR = DWORD;              // 0xAARRGGBB
 using D3DFORMAT = DWORD;
@@ -32,7 +32,7 @@ inline constexpr HRESULT D3DERR_INVALIDCALL = HRESULT(0x8876086C);
 constexpr bool FAILED(HRESULT result) { return result < 0; }
 constexpr bool SUCCEEDED(HRESULT result) { return result >= 0; }
 
-// Formats. The compressed ones are their letters in memory order.
+// Pixel formats. The value of a compressed format consists of its four letters, the first one in the lowest byte.
 inline constexpr D3DFORMAT
     D3DFMT_UNKNOWN = 0, D3DFMT_R8G8B8 = 20, D3DFMT_A8R8G8B8 = 21, D3DFMT_X8R8G8B8 = 22, D3DFMT_R5G6B5 = 23,
     D3DFMT_X1R5G5B5 = 24, D3DFMT_A1R5G5B5 = 25, D3DFMT_A4R4G4B4 = 26, D3DFMT_R3G3B2 = 27, D3DFMT_A8 = 28,
@@ -137,7 +137,7 @@ inline constexpr DWORD
 // Transforms and lights (Direct3D 8)
 inline constexpr DWORD
     D3DTS_VIEW = 2, D3DTS_PROJECTION = 3, D3DTS_TEXTURE0 = 16, D3DTS_TEXTURE7 = 23,
-    D3DTS_WORLD = 256,                                              // and up: the palette that vertices choose from
+    D3DTS_WORLD = 256,                                              // and up: matrices that vertices select by index
     D3DLIGHT_POINT = 1, D3DLIGHT_DIRECTIONAL = 3;
 
 // Sampler states (Direct3D 9)
@@ -163,7 +163,7 @@ struct D3DLIGHT8 {
 };
 struct D3DGAMMARAMP { u16 red[256], green[256], blue[256]; };
 
-// Only what the engine asks about
+// Only the capabilities that the engine checks.
 struct D3DCAPS9 {
     D3DDEVTYPE DeviceType;
     UINT AdapterOrdinal;

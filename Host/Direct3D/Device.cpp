@@ -4,20 +4,20 @@
 #include <atomic>
 #include <mutex>
 
-// Failures that a test has asked for. They are looked up only while there are any.
-struct AskedFailure { std::string method; HRESULT result; u32 times; };
-static std::atomic<bool> s_failing;
-static std::vector<AskedFailure> s_failures;
+// The failures that tests have requested. While there are none, `s_hasFailures` makes locking unnecessary.
+struct TestFailure { std::string method; HRESULT result; u32 times; };
+static std::atomic<bool> s_hasFailures;
+static std::vector<TestFailure> s_failures;
 static std::mutex s_failuresLock;
 
 void HostD3dFail(const char* method, HRESULT result, u32 times) {
     std::lock_guard guard(s_failuresLock);
     s_failures.push_back({method, result, times});
-    s_failing = true;
+    s_hasFailures = true;
 }
 
-HRESULT DeviceAsked(const char* method) {
-    if (!s_failing) [[likely]]
+HRESULT DeviceGetTestFailure(const char* method) {
+    if (!s_hasFailures) [[likely]]
         return D3D_OK;
     std::lock_guard guard(s_failuresLock);
     for (size_t i = 0; i < s_failures.size(); ++i) {
@@ -26,22 +26,22 @@ HRESULT DeviceAsked(const char* method) {
         HRESULT result = s_failures[i].result;
         if (!s_failures[i].times || !--s_failures[i].times)
             s_failures.erase(s_failures.begin() + ptrdiff_t(i));
-        s_failing = !s_failures.empty();
+        s_hasFailures = !s_failures.empty();
         return result;
     }
     return D3D_OK;
 }
 
-bool OffersFormat(DWORD usage, D3DRESOURCETYPE type, D3DFORMAT format) {
+bool IsFormatSupported(DWORD usage, D3DRESOURCETYPE type, D3DFORMAT format) {
     if (usage & D3DUSAGE_DEPTHSTENCIL)
         return format == D3DFMT_D24S8 || format == D3DFMT_D16;
     const FormatInfo* info = FormatFind(format);
     if (!info)
         return false;
-    return usage & D3DUSAGE_RENDERTARGET || type == D3DRTYPE_SURFACE ? info->target : info->texture;
+    return usage & D3DUSAGE_RENDERTARGET || type == D3DRTYPE_SURFACE ? info->isRenderTarget : info->isTexture;
 }
 
-bool OffersSamples(D3DMULTISAMPLE_TYPE type) {
+bool IsSampleCountSupported(D3DMULTISAMPLE_TYPE type) {
     return type == D3DMULTISAMPLE_NONE ||
-           (type < std::size(AdapterGet().samples) && AdapterGet().samples[type] == type);
+           (type < std::size(AdapterGet().sampleCounts) && AdapterGet().sampleCounts[type] == type);
 }

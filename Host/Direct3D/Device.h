@@ -2,18 +2,20 @@
 #include "Host/Direct3D/Adapter.h"
 #include "Host/Direct3D/Core.h"
 
-// What the faces of Direct3D 8 and 9 have in common: the calls that both know by the same name and arguments, and the
-// checks before something is made.
+// What the devices of Direct3D 8 and 9 have in common: the functions with the same name and arguments, and the checks
+// before an object is created.
 
-// The result that a test wants from the method's next calls, without acting; D3D_OK: none
-HRESULT DeviceAsked(const char* method);
+// Returns the result that a test has requested for the next calls of a method (HostD3dFail), or D3D_OK.
+HRESULT DeviceGetTestFailure(const char* method);
 
-#define RETURN_ASKED() \
-    if (HRESULT asked = DeviceAsked(__func__)) \
-        return asked
+#define RETURN_TEST_FAILURE() \
+    if (HRESULT failure = DeviceGetTestFailure(__func__)) \
+        return failure
 
-bool OffersFormat(DWORD usage, D3DRESOURCETYPE type, D3DFORMAT format);
-bool OffersSamples(D3DMULTISAMPLE_TYPE type);
+bool IsFormatSupported(DWORD usage, D3DRESOURCETYPE type, D3DFORMAT format);
+bool IsSampleCountSupported(D3DMULTISAMPLE_TYPE type);
+
+constexpr u32 DeviceMaxSurfaceEdge = 16384;
 
 template <typename Parameters>
 HRESULT DeviceOpen(Core& core, const Parameters* parameters, HWND focusWindow, UINT interval) {
@@ -21,13 +23,13 @@ HRESULT DeviceOpen(Core& core, const Parameters* parameters, HWND focusWindow, U
         return D3DERR_INVALIDCALL;
     const Parameters& p = *parameters;
     HWND window = p.hDeviceWindow ? p.hDeviceWindow : focusWindow;
-    bool format = p.BackBufferFormat == D3DFMT_X8R8G8B8 || p.BackBufferFormat == D3DFMT_A8R8G8B8 ||
-                  p.BackBufferFormat == D3DFMT_R5G6B5 || p.BackBufferFormat == D3DFMT_UNKNOWN;
-    bool depth =
-        !p.EnableAutoDepthStencil || OffersFormat(D3DUSAGE_DEPTHSTENCIL, D3DRTYPE_SURFACE, p.AutoDepthStencilFormat);
-    if (!window || !p.BackBufferWidth || !p.BackBufferHeight || !format || !depth)
+    bool isFormatValid = p.BackBufferFormat == D3DFMT_X8R8G8B8 || p.BackBufferFormat == D3DFMT_A8R8G8B8 ||
+                         p.BackBufferFormat == D3DFMT_R5G6B5 || p.BackBufferFormat == D3DFMT_UNKNOWN;
+    bool isDepthValid = !p.EnableAutoDepthStencil ||
+                        IsFormatSupported(D3DUSAGE_DEPTHSTENCIL, D3DRTYPE_SURFACE, p.AutoDepthStencilFormat);
+    if (!window || !p.BackBufferWidth || !p.BackBufferHeight || !isFormatValid || !isDepthValid)
         return D3DERR_INVALIDCALL;
-    if (!OffersSamples(p.MultiSampleType))
+    if (!IsSampleCountSupported(p.MultiSampleType))
         return D3DERR_NOTAVAILABLE;
     return core.Open({p.BackBufferWidth, p.BackBufferHeight, p.BackBufferFormat ? p.BackBufferFormat : D3DFMT_X8R8G8B8,
                       p.MultiSampleType, window, p.Windowed != 0,
@@ -41,50 +43,52 @@ public:
 
     u32 AddRef() override { return ++m_references; }
     u32 Release() override {
-        u32 left = --m_references;
-        if (!left) {
+        u32 remaining = --m_references;
+        if (!remaining) {
             m_core.Close();
             delete this;
         }
-        return left;
+        return remaining;
     }
 
-    // A device is never lost by itself, only when a test wants it.
+    // The device is never lost, except if a test requests it.
     HRESULT TestCooperativeLevel() override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         return D3D_OK;
     }
     HRESULT Present(const RECT*, const RECT*, HWND, const void*) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         m_core.Present();
         return D3D_OK;
     }
 
     HRESULT UpdateTexture(IDirect3DBaseTexture* systemSource, IDirect3DBaseTexture* target) override {
-        RETURN_ASKED();
-        Texture* from = TextureOf(systemSource);
-        Texture* to = TextureOf(target);
-        if (!from || !to)
+        RETURN_TEST_FAILURE();
+        Texture* sourceTexture = TextureFromInterface(systemSource);
+        Texture* targetTexture = TextureFromInterface(target);
+        if (!sourceTexture || !targetTexture)
             return D3DERR_INVALIDCALL;
-        const Texture::Shape& a = from->GetShape();
-        const Texture::Shape& b = to->GetShape();
-        if (a.pool != D3DPOOL_SYSTEMMEM || b.pool != D3DPOOL_DEFAULT || a.format != b.format || a.cubic != b.cubic ||
-            a.width != b.width || a.height != b.height || a.levels != b.levels)
+        const Texture::Shape& sourceShape = sourceTexture->GetShape();
+        const Texture::Shape& targetShape = targetTexture->GetShape();
+        if (sourceShape.pool != D3DPOOL_SYSTEMMEM || targetShape.pool != D3DPOOL_DEFAULT ||
+            sourceShape.format != targetShape.format || sourceShape.isCube != targetShape.isCube ||
+            sourceShape.width != targetShape.width || sourceShape.height != targetShape.height ||
+            sourceShape.levelCount != targetShape.levelCount)
             return D3DERR_INVALIDCALL;
-        to->TakeFrom(*from);
+        targetTexture->UploadChangesFrom(*sourceTexture);
         return D3D_OK;
     }
 
     HRESULT BeginScene() override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         return D3D_OK;
     }
     HRESULT EndScene() override { return D3D_OK; }
 
-    HRESULT Clear(DWORD count, const void*, DWORD flags, D3DCOLOR colour, f32 z, DWORD stencil) override {
+    HRESULT Clear(DWORD count, const void*, DWORD flags, D3DCOLOR color, f32 z, DWORD stencil) override {
         if (count || !flags || flags & ~(D3DCLEAR_TARGET | D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL))
             return D3DERR_INVALIDCALL;
-        m_core.Clear(flags, colour, z, stencil);
+        m_core.Clear(flags, color, z, stencil);
         return D3D_OK;
     }
     HRESULT SetViewport(const D3DVIEWPORT9* viewport) override {
@@ -94,7 +98,7 @@ public:
         return D3D_OK;
     }
 
-    // Nobody sets a material that isn't white, or draws with clip planes: they are taken and have no effect.
+    // The engine uses only white materials and no clip planes, so these functions only check their arguments.
     HRESULT SetMaterial(const D3DMATERIAL9* material) override { return material ? D3D_OK : D3DERR_INVALIDCALL; }
     HRESULT SetClipPlane(DWORD index, const f32* plane) override {
         return plane && index < 6 ? D3D_OK : D3DERR_INVALIDCALL;
@@ -103,13 +107,13 @@ public:
         return m_core.SetTexture(stage, texture);
     }
 
-    HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitives) override {
-        RETURN_ASKED();
-        return m_core.Draw(type, firstVertex, primitives);
+    HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitiveCount) override {
+        RETURN_TEST_FAILURE();
+        return m_core.Draw(type, firstVertex, primitiveCount);
     }
-    HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitives, const void* data, UINT stride) override {
-        RETURN_ASKED();
-        return m_core.DrawMemory(type, primitives, data, stride);
+    HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitiveCount, const void* data, UINT stride) override {
+        RETURN_TEST_FAILURE();
+        return m_core.DrawFromMemory(type, primitiveCount, data, stride);
     }
 
     Core& GetCore() const { return m_core; }
@@ -119,8 +123,8 @@ protected:
 
     D3DDISPLAYMODE DisplayMode() const {
         const PresentSetup& setup = m_core.Setup();
-        D3DDISPLAYMODE mode = AdapterGet().desktop;
-        if (!setup.windowed) {
+        D3DDISPLAYMODE mode = AdapterGet().desktopMode;
+        if (!setup.isWindowed) {
             mode.Width = setup.width;
             mode.Height = setup.height;
         }
@@ -128,73 +132,74 @@ protected:
         return mode;
     }
 
-    HRESULT BackBuffer(UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface** out) const {
-        if (index || type || !out || !m_core.BackBuffer())
+    HRESULT GetBackBufferSurface(UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface** surface) const {
+        if (index || type || !surface || !m_core.BackBuffer())
             return D3DERR_INVALIDCALL;
-        *out = m_core.BackBuffer();
-        (*out)->AddRef();
+        *surface = m_core.BackBuffer();
+        (*surface)->AddRef();
         return D3D_OK;
     }
 
-    HRESULT DepthSurface(IDirect3DSurface** out) const {
-        if (!out)
+    HRESULT GetDepthSurface(IDirect3DSurface** surface) const {
+        if (!surface)
             return D3DERR_INVALIDCALL;
-        *out = m_core.Depth();
-        if (!*out)
+        *surface = m_core.Depth();
+        if (!*surface)
             return D3DERR_NOTFOUND;
-        (*out)->AddRef();
+        (*surface)->AddRef();
         return D3D_OK;
     }
 
-    template <typename Kind, typename Face>
-    HRESULT MakeTexture(Texture::Shape shape, D3DFORMAT format, Face** out) {
-        DWORD known = D3DUSAGE_RENDERTARGET | D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY;
-        u32 full = 1;
-        while (std::max(shape.width, shape.height) >> full)
-            ++full;
-        shape.levels = shape.levels ? shape.levels : full;
+    // The following functions check the arguments and create an object.
+    template <typename Object, typename ObjectInterface>
+    HRESULT MakeTexture(Texture::Shape shape, D3DFORMAT format, ObjectInterface** texture) {
+        DWORD supportedUsage = D3DUSAGE_RENDERTARGET | D3DUSAGE_DYNAMIC | D3DUSAGE_WRITEONLY;
+        u32 maxLevelCount = 1;
+        while (std::max(shape.width, shape.height) >> maxLevelCount)
+            ++maxLevelCount;
+        shape.levelCount = shape.levelCount ? shape.levelCount : maxLevelCount;
         shape.format = FormatFind(format);
-        if (!out || !shape.width || !shape.height || std::max(shape.width, shape.height) > 16384 ||
-            shape.levels > full || shape.usage & ~known || shape.pool > D3DPOOL_SYSTEMMEM ||
-            !OffersFormat(shape.usage, D3DRTYPE_TEXTURE, format) ||
+        if (!texture || !shape.width || !shape.height || std::max(shape.width, shape.height) > DeviceMaxSurfaceEdge ||
+            shape.levelCount > maxLevelCount || shape.usage & ~supportedUsage || shape.pool > D3DPOOL_SYSTEMMEM ||
+            !IsFormatSupported(shape.usage, D3DRTYPE_TEXTURE, format) ||
             (shape.usage & D3DUSAGE_RENDERTARGET && shape.pool != D3DPOOL_DEFAULT))
             return D3DERR_INVALIDCALL;
-        *out = new Kind(m_core, shape);
+        *texture = new Object(m_core, shape);
         return D3D_OK;
     }
 
-    template <typename Kind, typename Face>
-    HRESULT MakeBuffer(UINT bytes, D3DPOOL pool, Face** out) {
-        if (!out || !bytes || pool > D3DPOOL_SYSTEMMEM)
+    template <typename Object, typename ObjectInterface>
+    HRESULT MakeBuffer(UINT bytes, D3DPOOL pool, ObjectInterface** buffer) {
+        if (!buffer || !bytes || pool > D3DPOOL_SYSTEMMEM)
             return D3DERR_INVALIDCALL;
-        Kind* made = new Kind(m_core, bytes, pool);
-        if (!made->buffer.Make()) {
-            made->Release();
+        Object* object = new Object(m_core, bytes, pool);
+        if (!object->buffer.Allocate()) {
+            object->Release();
             return E_OUTOFMEMORY;
         }
-        *out = made;
+        *buffer = object;
         return D3D_OK;
     }
 
-    HRESULT MakeSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, DWORD usage,
-                        IDirect3DSurface** out) {
-        bool ownFormat = usage & D3DUSAGE_RENDERTARGET && format == m_core.Setup().format;
-        if (!out || !width || !height || std::max(width, height) > 16384 ||
-            (!ownFormat && !OffersFormat(usage, D3DRTYPE_SURFACE, format)))
+    HRESULT MakeSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE sampleCount, DWORD usage,
+                        IDirect3DSurface** surface) {
+        bool hasBackBufferFormat = usage & D3DUSAGE_RENDERTARGET && format == m_core.Setup().format;
+        if (!surface || !width || !height || std::max(width, height) > DeviceMaxSurfaceEdge ||
+            (!hasBackBufferFormat && !IsFormatSupported(usage, D3DRTYPE_SURFACE, format)))
             return D3DERR_INVALIDCALL;
-        if (!OffersSamples(samples))
+        if (!IsSampleCountSupported(sampleCount))
             return D3DERR_NOTAVAILABLE;
-        *out = m_core.MakeSurface(format, width, height, samples, usage);
-        return *out ? D3D_OK : D3DERR_OUTOFVIDEOMEMORY;
+        *surface = m_core.CreateSurface(format, width, height, sampleCount, usage);
+        return *surface ? D3D_OK : D3DERR_OUTOFVIDEOMEMORY;
     }
 
-    HRESULT MakeMemorySurface(UINT width, UINT height, D3DFORMAT format, IDirect3DSurface** out) {
-        if (!out || !width || !height || std::max(width, height) > 16384 || !FormatFind(format))
+    HRESULT MakeMemorySurface(UINT width, UINT height, D3DFORMAT format, IDirect3DSurface** surface) {
+        if (!surface || !width || !height || std::max(width, height) > DeviceMaxSurfaceEdge || !FormatFind(format))
             return D3DERR_INVALIDCALL;
-        Surface* surface = new Surface(
+        Surface* object = new Surface(
             m_core, {format, D3DRTYPE_SURFACE, 0, D3DPOOL_SYSTEMMEM, D3DMULTISAMPLE_NONE, 0, width, height});
-        surface->Make();
-        *out = surface;
+        object->Allocate();
+        *surface = object;
         return D3D_OK;
     }
 
@@ -204,58 +209,59 @@ private:
     u32 m_references = 1;
 };
 
-// The questions to the adapter, and making devices
+// What IDirect3D8 and IDirect3D9 have in common: they describe the adapter and create devices.
 template <typename Interface>
-class DeviceMaker : public Counted<Interface> {
+class DeviceFactory : public RefCounted<Interface> {
 public:
     UINT GetAdapterCount() override { return 1; }
 
-    HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* out) override {
-        RETURN_ASKED();
-        if (adapter || !out)
+    HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* mode) override {
+        RETURN_TEST_FAILURE();
+        if (adapter || !mode)
             return D3DERR_INVALIDCALL;
-        *out = AdapterGet().desktop;
+        *mode = AdapterGet().desktopMode;
         return D3D_OK;
     }
 
     HRESULT CheckDeviceFormat(UINT adapter, D3DDEVTYPE type, D3DFORMAT, DWORD usage, D3DRESOURCETYPE resource,
                               D3DFORMAT format) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         if (adapter)
             return D3DERR_INVALIDCALL;
-        return type == D3DDEVTYPE_HAL && OffersFormat(usage, resource, format) ? D3D_OK : D3DERR_NOTAVAILABLE;
+        return type == D3DDEVTYPE_HAL && IsFormatSupported(usage, resource, format) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
 
     HRESULT CheckDepthStencilMatch(UINT adapter, D3DDEVTYPE type, D3DFORMAT, D3DFORMAT targetFormat,
                                    D3DFORMAT depthFormat) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         if (adapter)
             return D3DERR_INVALIDCALL;
-        bool offered = type == D3DDEVTYPE_HAL && OffersFormat(D3DUSAGE_RENDERTARGET, D3DRTYPE_TEXTURE, targetFormat) &&
-                       OffersFormat(D3DUSAGE_DEPTHSTENCIL, D3DRTYPE_SURFACE, depthFormat);
-        return offered ? D3D_OK : D3DERR_NOTAVAILABLE;
+        bool isSupported = type == D3DDEVTYPE_HAL &&
+                           IsFormatSupported(D3DUSAGE_RENDERTARGET, D3DRTYPE_TEXTURE, targetFormat) &&
+                           IsFormatSupported(D3DUSAGE_DEPTHSTENCIL, D3DRTYPE_SURFACE, depthFormat);
+        return isSupported ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
 
-    HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* out) override {
-        RETURN_ASKED();
-        if (adapter || !out)
+    HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* caps) override {
+        RETURN_TEST_FAILURE();
+        if (adapter || !caps)
             return D3DERR_INVALIDCALL;
         if (type != D3DDEVTYPE_HAL)
             return D3DERR_NOTAVAILABLE;
-        bool anisotropic = AdapterGet().anisotropy > 1;
-        *out = {};
-        out->DeviceType = type;
-        out->DevCaps = D3DDEVCAPS_HWTRANSFORMANDLIGHT | D3DDEVCAPS_HWRASTERIZATION | D3DDEVCAPS_PUREDEVICE;
-        out->TextureCaps = D3DPTEXTURECAPS_PERSPECTIVE | D3DPTEXTURECAPS_ALPHA | D3DPTEXTURECAPS_PROJECTED |
-                           D3DPTEXTURECAPS_CUBEMAP | D3DPTEXTURECAPS_MIPMAP | D3DPTEXTURECAPS_MIPCUBEMAP;
-        out->CubeTextureFilterCaps = D3DPTFILTERCAPS_MINFPOINT | D3DPTFILTERCAPS_MINFLINEAR |
-                                     D3DPTFILTERCAPS_MIPFPOINT | D3DPTFILTERCAPS_MIPFLINEAR |
-                                     D3DPTFILTERCAPS_MAGFPOINT | D3DPTFILTERCAPS_MAGFLINEAR;
-        out->TextureFilterCaps = out->CubeTextureFilterCaps | (anisotropic ? D3DPTFILTERCAPS_MINFANISOTROPIC : 0);
-        out->MaxAnisotropy = DWORD(AdapterGet().anisotropy);
-        out->MaxTextureBlendStages = out->MaxSimultaneousTextures = 8;
-        out->MaxUserClipPlanes = 6;
-        AddVersionCaps(*out);
+        bool hasAnisotropy = AdapterGet().maxAnisotropy > 1;
+        *caps = {};
+        caps->DeviceType = type;
+        caps->DevCaps = D3DDEVCAPS_HWTRANSFORMANDLIGHT | D3DDEVCAPS_HWRASTERIZATION | D3DDEVCAPS_PUREDEVICE;
+        caps->TextureCaps = D3DPTEXTURECAPS_PERSPECTIVE | D3DPTEXTURECAPS_ALPHA | D3DPTEXTURECAPS_PROJECTED |
+                            D3DPTEXTURECAPS_CUBEMAP | D3DPTEXTURECAPS_MIPMAP | D3DPTEXTURECAPS_MIPCUBEMAP;
+        caps->CubeTextureFilterCaps = D3DPTFILTERCAPS_MINFPOINT | D3DPTFILTERCAPS_MINFLINEAR |
+                                      D3DPTFILTERCAPS_MIPFPOINT | D3DPTFILTERCAPS_MIPFLINEAR |
+                                      D3DPTFILTERCAPS_MAGFPOINT | D3DPTFILTERCAPS_MAGFLINEAR;
+        caps->TextureFilterCaps = caps->CubeTextureFilterCaps | (hasAnisotropy ? D3DPTFILTERCAPS_MINFANISOTROPIC : 0);
+        caps->MaxAnisotropy = DWORD(AdapterGet().maxAnisotropy);
+        caps->MaxTextureBlendStages = caps->MaxSimultaneousTextures = 8;
+        caps->MaxUserClipPlanes = 6;
+        AddVersionCaps(*caps);
         return D3D_OK;
     }
 
@@ -263,35 +269,35 @@ protected:
     virtual void AddVersionCaps(D3DCAPS9& caps) const = 0;
 
     template <typename Identifier>
-    static HRESULT Identify(UINT adapter, Identifier* out) {
-        if (adapter || !out)
+    static HRESULT GetIdentifier(UINT adapter, Identifier* identifier) {
+        if (adapter || !identifier)
             return D3DERR_INVALIDCALL;
-        // A card that no driver rule knows a fault of
-        *out = {};
-        snprintf(out->Description, sizeof out->Description, "%s", AdapterGet().name.c_str());
-        out->VendorId = 0x10DE;
-        out->DeviceId = 0x0092;
-        out->DriverVersion = 0x000A000000000001;
+        // The ids of a graphics card for which the engine has no workarounds.
+        *identifier = {};
+        snprintf(identifier->Description, sizeof identifier->Description, "%s", AdapterGet().name.c_str());
+        identifier->VendorId = 0x10DE;
+        identifier->DeviceId = 0x0092;
+        identifier->DriverVersion = 0x000A000000000001;
         return D3D_OK;
     }
 
-    static HRESULT Mode(UINT adapter, UINT mode, D3DDISPLAYMODE* out) {
-        if (adapter || !out || mode >= AdapterGet().modes.size())
+    static HRESULT GetMode(UINT adapter, UINT index, D3DDISPLAYMODE* mode) {
+        if (adapter || !mode || index >= AdapterGet().modes.size())
             return D3DERR_INVALIDCALL;
-        *out = AdapterGet().modes[mode];
+        *mode = AdapterGet().modes[index];
         return D3D_OK;
     }
 
-    static HRESULT CheckSamples(UINT adapter, D3DDEVTYPE type, D3DMULTISAMPLE_TYPE samples) {
+    static HRESULT CheckSampleCount(UINT adapter, D3DDEVTYPE type, D3DMULTISAMPLE_TYPE sampleCount) {
         if (adapter)
             return D3DERR_INVALIDCALL;
-        return type == D3DDEVTYPE_HAL && OffersSamples(samples) ? D3D_OK : D3DERR_NOTAVAILABLE;
+        return type == D3DDEVTYPE_HAL && IsSampleCountSupported(sampleCount) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
 
-    template <typename Made, typename Parameters, typename Face>
-    static HRESULT Make(UINT adapter, D3DDEVTYPE type, HWND focusWindow, Parameters* parameters, UINT interval,
-                        Face** out) {
-        if (adapter || !out)
+    template <typename DeviceObject, typename Parameters, typename DeviceInterface>
+    static HRESULT MakeDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, Parameters* parameters, UINT interval,
+                              DeviceInterface** device) {
+        if (adapter || !device)
             return D3DERR_INVALIDCALL;
         if (type != D3DDEVTYPE_HAL)
             return D3DERR_NOTAVAILABLE;
@@ -301,7 +307,7 @@ protected:
             core->Close();
             return result;
         }
-        *out = new Made(*core);
+        *device = new DeviceObject(*core);
         return D3D_OK;
     }
 };

@@ -6,8 +6,8 @@
 
 namespace {
 
-// Sampler states are texture-stage states here; 0: not one of them.
-DWORD SamplerStateOf(DWORD state) {
+// Texture-stage states of Direct3D 8 that are sampler states in Direct3D 9. Returns 0 for all others.
+DWORD SamplerStateFromStageState(DWORD state) {
     switch (state) {
     case D3DTSS_ADDRESSU: return D3DSAMP_ADDRESSU;
     case D3DTSS_ADDRESSV: return D3DSAMP_ADDRESSV;
@@ -20,12 +20,13 @@ DWORD SamplerStateOf(DWORD state) {
     return 0;
 }
 
+// Converts a vertex declaration, see Direct3D8.h. Returns false if anything in it isn't supported.
 bool ReadDeclaration(const DWORD* declaration, VertexLayout& layout) {
     if (!declaration || *declaration++ != D3DVSD_STREAM(0))
         return false;
     for (; *declaration != D3DVSD_END(); ++declaration) {
         DWORD number = *declaration & 0xFFFF, type = *declaration >> 16 & 0xF;
-        if (*declaration != D3DVSD_REG(number, type) || number >= VertexLocations ||
+        if (*declaration != D3DVSD_REG(number, type) || number >= VertexLocationCount ||
             !layout.Add(number, u8(type), layout.size))
             return false;
     }
@@ -37,76 +38,77 @@ public:
     using Device::Device;
 
     HRESULT Reset(D3DPRESENT_PARAMETERS8* parameters) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         m_vertexShader = m_pixelShader = 0;
         return DeviceOpen(m_core, parameters, m_core.Setup().window,
                           parameters ? parameters->FullScreen_PresentationInterval : 0);
     }
-    HRESULT GetDisplayMode(D3DDISPLAYMODE* out) override {
-        if (!out)
+    HRESULT GetDisplayMode(D3DDISPLAYMODE* mode) override {
+        if (!mode)
             return D3DERR_INVALIDCALL;
-        *out = DisplayMode();
+        *mode = DisplayMode();
         return D3D_OK;
     }
-    HRESULT GetBackBuffer(UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface8** out) override {
-        return BackBuffer(index, type, out);
+    HRESULT GetBackBuffer(UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface8** surface) override {
+        return GetBackBufferSurface(index, type, surface);
     }
     void SetGammaRamp(DWORD, const D3DGAMMARAMP* ramp) override {
         if (ramp)
             m_core.SetGamma(*ramp);
     }
-    void GetGammaRamp(D3DGAMMARAMP* out) override {
-        if (out)
-            *out = m_core.Gamma();
+    void GetGammaRamp(D3DGAMMARAMP* ramp) override {
+        if (ramp)
+            *ramp = m_core.Gamma();
     }
     HRESULT ResourceManagerDiscardBytes(DWORD) override { return D3D_OK; }
 
     HRESULT CreateTexture(UINT width, UINT height, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                          IDirect3DTexture8** out) override {
-        RETURN_ASKED();
-        return MakeTexture<FlatTexture>({false, width, height, levels, usage, pool, nullptr}, format, out);
+                          IDirect3DTexture8** texture) override {
+        RETURN_TEST_FAILURE();
+        return MakeTexture<Texture2D>({false, width, height, levels, usage, pool, nullptr}, format, texture);
     }
     HRESULT CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                              IDirect3DCubeTexture8** out) override {
-        RETURN_ASKED();
-        return MakeTexture<CubeTexture>({true, edge, edge, levels, usage, pool, nullptr}, format, out);
+                              IDirect3DCubeTexture8** texture) override {
+        RETURN_TEST_FAILURE();
+        return MakeTexture<CubeTexture>({true, edge, edge, levels, usage, pool, nullptr}, format, texture);
     }
-    HRESULT CreateVertexBuffer(UINT bytes, DWORD, DWORD, D3DPOOL pool, IDirect3DVertexBuffer8** out) override {
-        RETURN_ASKED();
-        return MakeBuffer<VertexBuffer>(bytes, pool, out);
+    HRESULT CreateVertexBuffer(UINT bytes, DWORD, DWORD, D3DPOOL pool, IDirect3DVertexBuffer8** buffer) override {
+        RETURN_TEST_FAILURE();
+        return MakeBuffer<VertexBuffer>(bytes, pool, buffer);
     }
     HRESULT CreateIndexBuffer(UINT bytes, DWORD, D3DFORMAT format, D3DPOOL pool,
-                              IDirect3DIndexBuffer8** out) override {
-        RETURN_ASKED();
-        return format == D3DFMT_INDEX16 ? MakeBuffer<IndexBuffer>(bytes, pool, out) : D3DERR_INVALIDCALL;
+                              IDirect3DIndexBuffer8** buffer) override {
+        RETURN_TEST_FAILURE();
+        return format == D3DFMT_INDEX16 ? MakeBuffer<IndexBuffer>(bytes, pool, buffer) : D3DERR_INVALIDCALL;
     }
-    HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, BOOL,
-                               IDirect3DSurface8** out) override {
-        RETURN_ASKED();
-        return MakeSurface(width, height, format, samples, D3DUSAGE_RENDERTARGET, out);
+    HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE sampleCount, BOOL,
+                               IDirect3DSurface8** surface) override {
+        RETURN_TEST_FAILURE();
+        return MakeSurface(width, height, format, sampleCount, D3DUSAGE_RENDERTARGET, surface);
     }
-    HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples,
-                                      IDirect3DSurface8** out) override {
-        RETURN_ASKED();
-        return MakeSurface(width, height, format, samples, D3DUSAGE_DEPTHSTENCIL, out);
+    HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE sampleCount,
+                                      IDirect3DSurface8** surface) override {
+        RETURN_TEST_FAILURE();
+        return MakeSurface(width, height, format, sampleCount, D3DUSAGE_DEPTHSTENCIL, surface);
     }
-    HRESULT CreateImageSurface(UINT width, UINT height, D3DFORMAT format, IDirect3DSurface8** out) override {
-        RETURN_ASKED();
-        return MakeMemorySurface(width, height, format, out);
+    HRESULT CreateImageSurface(UINT width, UINT height, D3DFORMAT format, IDirect3DSurface8** surface) override {
+        RETURN_TEST_FAILURE();
+        return MakeMemorySurface(width, height, format, surface);
     }
 
     HRESULT CopyRects(IDirect3DSurface8* source, const RECT*, UINT count, IDirect3DSurface8* target,
                       const POINT*) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         if (!source || !target || count)
             return D3DERR_INVALIDCALL;
-        Surface& from = *static_cast<Surface*>(source);
-        Surface& to = *static_cast<Surface*>(target);
-        return to.InMemory() ? m_core.Read(from, to) : m_core.Copy(from, to);
+        Surface& sourceSurface = *static_cast<Surface*>(source);
+        Surface& targetSurface = *static_cast<Surface*>(target);
+        return targetSurface.IsInMemory() ? m_core.ReadBack(sourceSurface, targetSurface)
+                                          : m_core.Copy(sourceSurface, targetSurface);
     }
 
     HRESULT SetRenderTarget(IDirect3DSurface8* target, IDirect3DSurface8* depth) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         Surface* surface = static_cast<Surface*>(target);
         Surface* depthSurface = static_cast<Surface*>(depth);
         if ((surface && !surface->IsTarget()) || (depthSurface && !depthSurface->IsDepth()))
@@ -116,61 +118,62 @@ public:
         m_core.SetDepth(depthSurface);
         return D3D_OK;
     }
-    HRESULT GetRenderTarget(IDirect3DSurface8** out) override {
-        if (!out || !m_core.Target())
+    HRESULT GetRenderTarget(IDirect3DSurface8** surface) override {
+        if (!surface || !m_core.Target())
             return D3DERR_INVALIDCALL;
-        *out = m_core.Target();
-        (*out)->AddRef();
+        *surface = m_core.Target();
+        (*surface)->AddRef();
         return D3D_OK;
     }
-    HRESULT GetDepthStencilSurface(IDirect3DSurface8** out) override { return DepthSurface(out); }
+    HRESULT GetDepthStencilSurface(IDirect3DSurface8** surface) override { return GetDepthSurface(surface); }
 
     HRESULT SetTransform(DWORD state, const D3DMATRIX* matrix) override {
-        return matrix && m_core.Fixed().SetTransform(state, *matrix) ? D3D_OK : D3DERR_INVALIDCALL;
+        return matrix && m_core.GetFixedVertices().SetTransform(state, *matrix) ? D3D_OK : D3DERR_INVALIDCALL;
     }
     HRESULT SetLight(DWORD index, const D3DLIGHT8* light) override {
-        return light && m_core.Fixed().SetLight(index, *light) ? D3D_OK : D3DERR_INVALIDCALL;
+        return light && m_core.GetFixedVertices().SetLight(index, *light) ? D3D_OK : D3DERR_INVALIDCALL;
     }
-    HRESULT LightEnable(DWORD index, BOOL on) override {
-        return m_core.Fixed().EnableLight(index, on) ? D3D_OK : D3DERR_INVALIDCALL;
+    HRESULT LightEnable(DWORD index, BOOL isEnabled) override {
+        return m_core.GetFixedVertices().EnableLight(index, isEnabled) ? D3D_OK : D3DERR_INVALIDCALL;
     }
     HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override {
-        // Whole steps of a depth buffer of 16 bits, towards the eye
+        // The bias is in steps of a 16-bit depth buffer, towards the camera.
         if (state == D3DRS_ZBIAS)
             return m_core.SetRenderState(D3DRS_DEPTHBIAS, std::bit_cast<DWORD>(-f32(value) / 65535));
         return m_core.SetRenderState(state, value);
     }
     HRESULT SetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD value) override {
-        if (DWORD sampler = SamplerStateOf(state))
+        if (DWORD sampler = SamplerStateFromStageState(state))
             return m_core.SetSamplerState(stage, sampler, value);
         return m_core.SetStageState(stage, state, value);
     }
-    HRESULT GetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD* out) override {
-        if (!out || stage >= 8 || state >= 32)
+    HRESULT GetTextureStageState(DWORD stage, D3DTEXTURESTAGESTATETYPE state, DWORD* value) override {
+        if (!value || stage >= 8 || state >= 32)
             return D3DERR_INVALIDCALL;
-        DWORD sampler = SamplerStateOf(state);
-        *out = sampler ? m_core.SamplerState(stage, sampler) : m_core.StageState(stage, state);
+        DWORD sampler = SamplerStateFromStageState(state);
+        *value = sampler ? m_core.SamplerState(stage, sampler) : m_core.StageState(stage, state);
         return D3D_OK;
     }
     HRESULT ValidateDevice(DWORD* passes) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         if (passes)
             *passes = 1;
         return D3D_OK;
     }
 
-    HRESULT CreateVertexShader(const DWORD* declaration, const DWORD* code, DWORD* out, DWORD) override {
-        RETURN_ASKED();
+    HRESULT CreateVertexShader(const DWORD* declaration, const DWORD* code, DWORD* number, DWORD) override {
+        RETURN_TEST_FAILURE();
         VertexLayout layout;
-        std::shared_ptr<VertexSource> source;
-        if (out && ReadDeclaration(declaration, layout))
-            source = m_core.GetPrograms().ReadVertex(code);
-        if (!source)
+        std::shared_ptr<CompiledVertexShader> compiled;
+        if (number && ReadDeclaration(declaration, layout))
+            compiled = m_core.GetPrograms().CompileVertexShader(code);
+        if (!compiled)
             return D3DERR_INVALIDCALL;
-        *out = m_next += 2;
-        VertexShader* shader = new VertexShader(std::move(source));
-        m_vertexShaders[*out] = {shader, m_core.LayoutNumber(layout)};
-        shader->Release();
+        m_lastNumber += 2;
+        *number = m_lastNumber;
+        VertexShader* shader = new VertexShader(std::move(compiled));
+        m_vertexShaders[*number] = {shader, m_core.RegisterLayout(layout)};
+        shader->Release();                           // m_vertexShaders holds a reference
         return D3D_OK;
     }
     HRESULT SetVertexShader(DWORD shaderOrFormat) override {
@@ -178,13 +181,13 @@ public:
             auto found = m_vertexShaders.find(shaderOrFormat);
             if (found == m_vertexShaders.end())
                 return D3DERR_INVALIDCALL;
-            m_core.SetLayout(found->second.layout);
+            m_core.SetLayout(found->second.layoutId);
             m_core.SetVertexShader(found->second.shader.Get());
         } else {
             VertexLayout layout;
-            if (shaderOrFormat && !VertexLayoutOfFormat(shaderOrFormat, layout))
+            if (shaderOrFormat && !VertexLayoutFromFvf(shaderOrFormat, layout))
                 return D3DERR_INVALIDCALL;
-            m_core.SetLayout(shaderOrFormat ? m_core.LayoutNumber(layout) : 0);
+            m_core.SetLayout(shaderOrFormat ? m_core.RegisterLayout(layout) : 0);
             m_core.SetVertexShader(nullptr);
         }
         m_vertexShader = shaderOrFormat;
@@ -198,19 +201,23 @@ public:
         return D3D_OK;
     }
     HRESULT SetVertexShaderConstant(DWORD first, const void* data, DWORD count) override {
-        return count > VertexConstants || first > VertexConstants - count
-            ? D3DERR_INVALIDCALL : m_core.SetVertexConstants(first, static_cast<const f32*>(data), count);
+        if (count > VertexConstantCount || first > VertexConstantCount - count)
+            return D3DERR_INVALIDCALL;
+        return m_core.SetVertexConstants(first, static_cast<const f32*>(data), count);
     }
 
-    HRESULT CreatePixelShader(const DWORD* code, DWORD* out) override {
-        RETURN_ASKED();
-        std::shared_ptr<PixelSource> source = out ? m_core.GetPrograms().ReadPixel(code) : nullptr;
-        if (!source)
+    HRESULT CreatePixelShader(const DWORD* code, DWORD* number) override {
+        RETURN_TEST_FAILURE();
+        std::shared_ptr<CompiledPixelShader> compiled;
+        if (number)
+            compiled = m_core.GetPrograms().CompilePixelShader(code);
+        if (!compiled)
             return D3DERR_INVALIDCALL;
-        *out = m_next += 2;
-        PixelShader* shader = new PixelShader(std::move(source));
-        m_pixelShaders[*out] = shader;
-        shader->Release();
+        m_lastNumber += 2;
+        *number = m_lastNumber;
+        PixelShader* shader = new PixelShader(std::move(compiled));
+        m_pixelShaders[*number] = shader;
+        shader->Release();                           // m_pixelShaders holds a reference
         return D3D_OK;
     }
     HRESULT SetPixelShader(DWORD shader) override {
@@ -229,8 +236,9 @@ public:
         return D3D_OK;
     }
     HRESULT SetPixelShaderConstant(DWORD first, const void* data, DWORD count) override {
-        return count > 8 || first > 8 - count ? D3DERR_INVALIDCALL
-                                              : m_core.SetPixelConstants(first, static_cast<const f32*>(data), count);
+        if (count > PixelConstantCount || first > PixelConstantCount - count)
+            return D3DERR_INVALIDCALL;
+        return m_core.SetPixelConstants(first, static_cast<const f32*>(data), count);
     }
 
     HRESULT SetStreamSource(UINT stream, IDirect3DVertexBuffer8* buffer, UINT stride) override {
@@ -244,51 +252,52 @@ public:
         m_baseVertex = baseVertex;
         return D3D_OK;
     }
-    HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, UINT, UINT, UINT firstIndex, UINT primitives) override {
-        RETURN_ASKED();
-        return m_core.DrawIndexed(type, s32(m_baseVertex), firstIndex, primitives);
+    HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, UINT, UINT, UINT firstIndex, UINT primitiveCount) override {
+        RETURN_TEST_FAILURE();
+        return m_core.DrawIndexed(type, s32(m_baseVertex), firstIndex, primitiveCount);
     }
 
-    static constexpr u32 VertexConstants = 96;
+    static constexpr u32 VertexConstantCount = 96, PixelConstantCount = 8;
 
 private:
-    struct Shader { Ref<VertexShader> shader; u32 layout = 0; };
+    struct Shader { Ref<VertexShader> shader; u32 layoutId = 0; };
 
     std::unordered_map<DWORD, Shader> m_vertexShaders;
     std::unordered_map<DWORD, Ref<PixelShader>> m_pixelShaders;
-    DWORD m_next = 0xFFFFFFFF;                       // the last number given; they are odd
+    DWORD m_lastNumber = 0xFFFFFFFF;                 // of a shader; always odd, the first one is 1
     DWORD m_vertexShader = 0, m_pixelShader = 0;
     UINT  m_baseVertex = 0;
 };
 
-class Direct3D8 final : public DeviceMaker<IDirect3D8> {
+class Direct3D8 final : public DeviceFactory<IDirect3D8> {
 public:
-    HRESULT GetAdapterIdentifier(UINT adapter, DWORD, D3DADAPTER_IDENTIFIER8* out) override {
-        RETURN_ASKED();
-        return Identify(adapter, out);
+    HRESULT GetAdapterIdentifier(UINT adapter, DWORD, D3DADAPTER_IDENTIFIER8* identifier) override {
+        RETURN_TEST_FAILURE();
+        return GetIdentifier(adapter, identifier);
     }
     UINT GetAdapterModeCount(UINT adapter) override { return adapter ? 0 : UINT(AdapterGet().modes.size()); }
-    HRESULT EnumAdapterModes(UINT adapter, UINT mode, D3DDISPLAYMODE* out) override {
-        return Mode(adapter, mode, out);
+    HRESULT EnumAdapterModes(UINT adapter, UINT index, D3DDISPLAYMODE* mode) override {
+        return GetMode(adapter, index, mode);
     }
     HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT, BOOL,
-                                       D3DMULTISAMPLE_TYPE samples) override {
-        RETURN_ASKED();
-        return CheckSamples(adapter, type, samples);
+                                       D3DMULTISAMPLE_TYPE sampleCount) override {
+        RETURN_TEST_FAILURE();
+        return CheckSampleCount(adapter, type, sampleCount);
     }
     HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD, D3DPRESENT_PARAMETERS8* parameters,
-                         IDirect3DDevice8** out) override {
-        RETURN_ASKED();
-        return Make<Device8>(adapter, type, focusWindow, parameters,
-                             parameters ? parameters->FullScreen_PresentationInterval : 0, out);
+                         IDirect3DDevice8** device) override {
+        RETURN_TEST_FAILURE();
+        return MakeDevice<Device8>(adapter, type, focusWindow, parameters,
+                                   parameters ? parameters->FullScreen_PresentationInterval : 0, device);
     }
 
 private:
     void AddVersionCaps(D3DCAPS9& caps) const override {
         caps.Caps2 = D3DCAPS2_FULLSCREENGAMMA | D3DCAPS2_CANRENDERWINDOWED;
-        caps.VertexProcessingCaps = 0x3B;            // and vertices may have indices of four bytes
+        caps.VertexProcessingCaps = 0x3B;            // and D3DVTXPCAPS_NO_VSDT_UBYTE4 isn't set: vertices can have
+                                                     // indices of four bytes
         caps.VertexShaderVersion = 0xFFFE0101;
-        caps.MaxVertexShaderConst = Device8::VertexConstants;
+        caps.MaxVertexShaderConst = Device8::VertexConstantCount;
         caps.PixelShaderVersion = 0xFFFF0104;
     }
 };

@@ -9,96 +9,97 @@ public:
     using Device::Device;
 
     HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         return DeviceOpen(m_core, parameters, m_core.Setup().window,
                           parameters ? parameters->PresentationInterval : 0);
     }
 
-    HRESULT GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* out) override {
-        if (swapChain || !out)
+    HRESULT GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* mode) override {
+        if (swapChain || !mode)
             return D3DERR_INVALIDCALL;
-        *out = DisplayMode();
+        *mode = DisplayMode();
         return D3D_OK;
     }
-    HRESULT GetBackBuffer(UINT swapChain, UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface9** out) override {
-        return swapChain ? D3DERR_INVALIDCALL : BackBuffer(index, type, out);
+    HRESULT GetBackBuffer(UINT swapChain, UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface9** surface) override {
+        return swapChain ? D3DERR_INVALIDCALL : GetBackBufferSurface(index, type, surface);
     }
     HRESULT SetDialogBoxMode(BOOL) override { return D3D_OK; }
     void SetGammaRamp(UINT swapChain, DWORD, const D3DGAMMARAMP* ramp) override {
         if (!swapChain && ramp)
             m_core.SetGamma(*ramp);
     }
-    void GetGammaRamp(UINT swapChain, D3DGAMMARAMP* out) override {
-        if (!swapChain && out)
-            *out = m_core.Gamma();
+    void GetGammaRamp(UINT swapChain, D3DGAMMARAMP* ramp) override {
+        if (!swapChain && ramp)
+            *ramp = m_core.Gamma();
     }
     HRESULT EvictManagedResources() override { return D3D_OK; }
 
     HRESULT CreateTexture(UINT width, UINT height, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                          IDirect3DTexture9** out, void**) override {
-        RETURN_ASKED();
-        return MakeTexture<FlatTexture>({false, width, height, levels, usage, pool, nullptr}, format, out);
+                          IDirect3DTexture9** texture, void**) override {
+        RETURN_TEST_FAILURE();
+        return MakeTexture<Texture2D>({false, width, height, levels, usage, pool, nullptr}, format, texture);
     }
     HRESULT CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                              IDirect3DCubeTexture9** out, void**) override {
-        RETURN_ASKED();
-        return MakeTexture<CubeTexture>({true, edge, edge, levels, usage, pool, nullptr}, format, out);
+                              IDirect3DCubeTexture9** texture, void**) override {
+        RETURN_TEST_FAILURE();
+        return MakeTexture<CubeTexture>({true, edge, edge, levels, usage, pool, nullptr}, format, texture);
     }
-    HRESULT CreateVertexBuffer(UINT bytes, DWORD, DWORD, D3DPOOL pool, IDirect3DVertexBuffer9** out, void**) override {
-        RETURN_ASKED();
-        return MakeBuffer<VertexBuffer>(bytes, pool, out);
+    HRESULT CreateVertexBuffer(UINT bytes, DWORD, DWORD, D3DPOOL pool, IDirect3DVertexBuffer9** buffer,
+                               void**) override {
+        RETURN_TEST_FAILURE();
+        return MakeBuffer<VertexBuffer>(bytes, pool, buffer);
     }
-    HRESULT CreateIndexBuffer(UINT bytes, DWORD, D3DFORMAT format, D3DPOOL pool, IDirect3DIndexBuffer9** out,
+    HRESULT CreateIndexBuffer(UINT bytes, DWORD, D3DFORMAT format, D3DPOOL pool, IDirect3DIndexBuffer9** buffer,
                               void**) override {
-        RETURN_ASKED();
-        return format == D3DFMT_INDEX16 ? MakeBuffer<IndexBuffer>(bytes, pool, out) : D3DERR_INVALIDCALL;
+        RETURN_TEST_FAILURE();
+        return format == D3DFMT_INDEX16 ? MakeBuffer<IndexBuffer>(bytes, pool, buffer) : D3DERR_INVALIDCALL;
     }
-    HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, DWORD, BOOL,
-                               IDirect3DSurface9** out, void**) override {
-        RETURN_ASKED();
-        return MakeSurface(width, height, format, samples, D3DUSAGE_RENDERTARGET, out);
+    HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE sampleCount, DWORD, BOOL,
+                               IDirect3DSurface9** surface, void**) override {
+        RETURN_TEST_FAILURE();
+        return MakeSurface(width, height, format, sampleCount, D3DUSAGE_RENDERTARGET, surface);
     }
-    HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples, DWORD,
-                                      BOOL, IDirect3DSurface9** out, void**) override {
-        RETURN_ASKED();
-        return MakeSurface(width, height, format, samples, D3DUSAGE_DEPTHSTENCIL, out);
+    HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE sampleCount, DWORD,
+                                      BOOL, IDirect3DSurface9** surface, void**) override {
+        RETURN_TEST_FAILURE();
+        return MakeSurface(width, height, format, sampleCount, D3DUSAGE_DEPTHSTENCIL, surface);
     }
     HRESULT CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format, D3DPOOL pool,
-                                        IDirect3DSurface9** out, void**) override {
-        RETURN_ASKED();
-        return pool == D3DPOOL_SYSTEMMEM ? MakeMemorySurface(width, height, format, out) : D3DERR_INVALIDCALL;
+                                        IDirect3DSurface9** surface, void**) override {
+        RETURN_TEST_FAILURE();
+        return pool == D3DPOOL_SYSTEMMEM ? MakeMemorySurface(width, height, format, surface) : D3DERR_INVALIDCALL;
     }
 
     HRESULT StretchRect(IDirect3DSurface9* source, const RECT* sourceRect, IDirect3DSurface9* target,
                         const RECT* targetRect, D3DTEXTUREFILTERTYPE) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         if (!source || !target || sourceRect || targetRect)
             return D3DERR_INVALIDCALL;
         return m_core.Copy(*static_cast<Surface*>(source), *static_cast<Surface*>(target));
     }
     HRESULT GetRenderTargetData(IDirect3DSurface9* source, IDirect3DSurface9* systemTarget) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         if (!source || !systemTarget)
             return D3DERR_INVALIDCALL;
-        return m_core.Read(*static_cast<Surface*>(source), *static_cast<Surface*>(systemTarget));
+        return m_core.ReadBack(*static_cast<Surface*>(source), *static_cast<Surface*>(systemTarget));
     }
 
     HRESULT SetRenderTarget(DWORD index, IDirect3DSurface9* target) override {
-        RETURN_ASKED();
+        RETURN_TEST_FAILURE();
         Surface* surface = static_cast<Surface*>(target);
         if (index || !surface || !surface->IsTarget())
             return D3DERR_INVALIDCALL;
         m_core.SetTarget(*surface);
         return D3D_OK;
     }
-    HRESULT SetDepthStencilSurface(IDirect3DSurface9* depth) override {
-        Surface* surface = static_cast<Surface*>(depth);
+    HRESULT SetDepthStencilSurface(IDirect3DSurface9* depthOrNull) override {
+        Surface* surface = static_cast<Surface*>(depthOrNull);
         if (surface && !surface->IsDepth())
             return D3DERR_INVALIDCALL;
         m_core.SetDepth(surface);
         return D3D_OK;
     }
-    HRESULT GetDepthStencilSurface(IDirect3DSurface9** out) override { return DepthSurface(out); }
+    HRESULT GetDepthStencilSurface(IDirect3DSurface9** surface) override { return GetDepthSurface(surface); }
 
     HRESULT SetRenderState(D3DRENDERSTATETYPE state, DWORD value) override {
         return m_core.SetRenderState(state, value);
@@ -113,21 +114,22 @@ public:
     HRESULT SetFVF(DWORD fvf) override {
         if (!fvf || fvf != m_fvf) {
             VertexLayout layout;
-            if (!VertexLayoutOfFormat(fvf, layout))
+            if (!VertexLayoutFromFvf(fvf, layout))
                 return D3DERR_INVALIDCALL;
             m_fvf = fvf;
-            m_fvfLayout = m_core.LayoutNumber(layout);
+            m_fvfLayoutId = m_core.RegisterLayout(layout);
         }
-        m_core.SetLayout(m_fvfLayout);
+        m_core.SetLayout(m_fvfLayoutId);
         return D3D_OK;
     }
     HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration) override {
-        m_core.SetLayout(declaration ? static_cast<VertexDeclaration*>(declaration)->layout : 0);
+        m_core.SetLayout(declaration ? static_cast<VertexDeclaration*>(declaration)->layoutId : 0);
         return D3D_OK;
     }
-    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9* elements, IDirect3DVertexDeclaration9** out) override {
-        RETURN_ASKED();
-        if (!elements || !out)
+    HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9* elements,
+                                    IDirect3DVertexDeclaration9** declaration) override {
+        RETURN_TEST_FAILURE();
+        if (!elements || !declaration)
             return D3DERR_INVALIDCALL;
         VertexLayout layout;
         for (; elements->Stream != D3DDECL_END.Stream; ++elements) {
@@ -136,24 +138,28 @@ public:
                 !layout.Add(u32(location), elements->Type, elements->Offset))
                 return D3DERR_INVALIDCALL;
         }
-        *out = new VertexDeclaration(m_core.LayoutNumber(layout));
+        *declaration = new VertexDeclaration(m_core.RegisterLayout(layout));
         return D3D_OK;
     }
 
-    HRESULT CreateVertexShader(const DWORD* code, IDirect3DVertexShader9** out) override {
-        RETURN_ASKED();
-        std::shared_ptr<VertexSource> source = out ? m_core.GetPrograms().ReadVertex(code) : nullptr;
-        if (!source)
+    HRESULT CreateVertexShader(const DWORD* code, IDirect3DVertexShader9** shader) override {
+        RETURN_TEST_FAILURE();
+        std::shared_ptr<CompiledVertexShader> compiled;
+        if (shader)
+            compiled = m_core.GetPrograms().CompileVertexShader(code);
+        if (!compiled)
             return D3DERR_INVALIDCALL;
-        *out = new VertexShader(std::move(source));
+        *shader = new VertexShader(std::move(compiled));
         return D3D_OK;
     }
-    HRESULT CreatePixelShader(const DWORD* code, IDirect3DPixelShader9** out) override {
-        RETURN_ASKED();
-        std::shared_ptr<PixelSource> source = out ? m_core.GetPrograms().ReadPixel(code) : nullptr;
-        if (!source)
+    HRESULT CreatePixelShader(const DWORD* code, IDirect3DPixelShader9** shader) override {
+        RETURN_TEST_FAILURE();
+        std::shared_ptr<CompiledPixelShader> compiled;
+        if (shader)
+            compiled = m_core.GetPrograms().CompilePixelShader(code);
+        if (!compiled)
             return D3DERR_INVALIDCALL;
-        *out = new PixelShader(std::move(source));
+        *shader = new PixelShader(std::move(compiled));
         return D3D_OK;
     }
     HRESULT SetVertexShader(IDirect3DVertexShader9* shader) override {
@@ -182,41 +188,41 @@ public:
         return D3D_OK;
     }
     HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, s32 baseVertex, UINT, UINT, UINT firstIndex,
-                                 UINT primitives) override {
-        RETURN_ASKED();
-        return m_core.DrawIndexed(type, baseVertex, firstIndex, primitives);
+                                 UINT primitiveCount) override {
+        RETURN_TEST_FAILURE();
+        return m_core.DrawIndexed(type, baseVertex, firstIndex, primitiveCount);
     }
 
 private:
     DWORD m_fvf = 0;
-    u32   m_fvfLayout = 0;
+    u32   m_fvfLayoutId = 0;
 };
 
-class Direct3D9 final : public DeviceMaker<IDirect3D9> {
+class Direct3D9 final : public DeviceFactory<IDirect3D9> {
 public:
-    HRESULT GetAdapterIdentifier(UINT adapter, DWORD, D3DADAPTER_IDENTIFIER9* out) override {
-        RETURN_ASKED();
-        return Identify(adapter, out);
+    HRESULT GetAdapterIdentifier(UINT adapter, DWORD, D3DADAPTER_IDENTIFIER9* identifier) override {
+        RETURN_TEST_FAILURE();
+        return GetIdentifier(adapter, identifier);
     }
     UINT GetAdapterModeCount(UINT adapter, D3DFORMAT format) override {
         return adapter || format != D3DFMT_X8R8G8B8 ? 0 : UINT(AdapterGet().modes.size());
     }
-    HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT format, UINT mode, D3DDISPLAYMODE* out) override {
-        return format != D3DFMT_X8R8G8B8 ? D3DERR_INVALIDCALL : Mode(adapter, mode, out);
+    HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT format, UINT index, D3DDISPLAYMODE* mode) override {
+        return format != D3DFMT_X8R8G8B8 ? D3DERR_INVALIDCALL : GetMode(adapter, index, mode);
     }
-    HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT, BOOL, D3DMULTISAMPLE_TYPE samples,
+    HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT, BOOL, D3DMULTISAMPLE_TYPE sampleCount,
                                        DWORD* qualityLevels) override {
-        RETURN_ASKED();
-        HRESULT result = CheckSamples(adapter, type, samples);
+        RETURN_TEST_FAILURE();
+        HRESULT result = CheckSampleCount(adapter, type, sampleCount);
         if (result == D3D_OK && qualityLevels)
             *qualityLevels = 1;
         return result;
     }
     HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD, D3DPRESENT_PARAMETERS* parameters,
-                         IDirect3DDevice9** out) override {
-        RETURN_ASKED();
-        return Make<Device9>(adapter, type, focusWindow, parameters, parameters ? parameters->PresentationInterval : 0,
-                             out);
+                         IDirect3DDevice9** device) override {
+        RETURN_TEST_FAILURE();
+        return MakeDevice<Device9>(adapter, type, focusWindow, parameters,
+                                   parameters ? parameters->PresentationInterval : 0, device);
     }
 
 private:

@@ -1,9 +1,10 @@
 #pragma once
 #include "Host/Direct3D/D3DResources.h"
 
-// Direct3D 9 on OpenGL 3.3: the calls that the renderer makes, with their public names, argument orders and values.
-// Everything but Direct3DCreate9 and the questions to IDirect3D9 belongs to the thread that made the device.
-// A call fails only for wrong arguments, where a comment names a failure, or on request of a test (HostD3dFail).
+// Direct3D 9, implemented with OpenGL 3.3. It has only the functions that the renderer calls, with their official
+// names, arguments and values. Direct3DCreate9 and the functions of IDirect3D9 can be called from any thread.
+// Everything else must be called on the thread that created the device. A call fails only if its arguments are invalid,
+// if a comment says so, or if a test wants it to fail (HostD3dFail).
 
 using D3DSURFACE_DESC = D3DSURFACE_DESC9;
 using IDirect3DSurface9 = IDirect3DSurface;
@@ -23,7 +24,7 @@ struct D3DADAPTER_IDENTIFIER9 {
     char Driver[512];
     char Description[512];
     char DeviceName[32];
-    u64 DriverVersion;               // four 16-bit numbers, the first one on top
+    u64 DriverVersion;               // four 16-bit numbers, the first one in the highest bits
     DWORD VendorId, DeviceId, SubSysId, Revision;
     u8 DeviceIdentifier[16];
     DWORD WHQLLevel;
@@ -51,25 +52,25 @@ inline constexpr D3DVERTEXELEMENT9 D3DDECL_END = {0xFF, 0, D3DDECLTYPE_UNUSED, 0
 class IDirect3D9 : public IDirect3DObject {
 public:
     virtual UINT GetAdapterCount() = 0;
-    virtual HRESULT GetAdapterIdentifier(UINT adapter, DWORD flags, D3DADAPTER_IDENTIFIER9* out) = 0;
+    virtual HRESULT GetAdapterIdentifier(UINT adapter, DWORD flags, D3DADAPTER_IDENTIFIER9* identifier) = 0;
     virtual UINT GetAdapterModeCount(UINT adapter, D3DFORMAT format) = 0;
-    virtual HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT format, UINT mode, D3DDISPLAYMODE* out) = 0;
-    virtual HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* out) = 0;
-    virtual HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* out) = 0;
+    virtual HRESULT EnumAdapterModes(UINT adapter, D3DFORMAT format, UINT index, D3DDISPLAYMODE* mode) = 0;
+    virtual HRESULT GetAdapterDisplayMode(UINT adapter, D3DDISPLAYMODE* mode) = 0;
+    virtual HRESULT GetDeviceCaps(UINT adapter, D3DDEVTYPE type, D3DCAPS9* caps) = 0;
     virtual HRESULT CheckDeviceFormat(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat, DWORD usage,
                                       D3DRESOURCETYPE resource, D3DFORMAT format) = 0;
     virtual HRESULT CheckDepthStencilMatch(UINT adapter, D3DDEVTYPE type, D3DFORMAT adapterFormat,
                                            D3DFORMAT targetFormat, D3DFORMAT depthFormat) = 0;
     virtual HRESULT CheckDeviceMultiSampleType(UINT adapter, D3DDEVTYPE type, D3DFORMAT format, BOOL windowed,
-                                               D3DMULTISAMPLE_TYPE samples, DWORD* qualityLevels) = 0;
+                                               D3DMULTISAMPLE_TYPE sampleCount, DWORD* qualityLevels) = 0;
     virtual HRESULT CreateDevice(UINT adapter, D3DDEVTYPE type, HWND focusWindow, DWORD behaviour,
-                                 D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice9** out) = 0;
+                                 D3DPRESENT_PARAMETERS* parameters, IDirect3DDevice9** device) = 0;
 
 protected:
     ~IDirect3D9() = default;
 };
 
-// Null when the machine offers no OpenGL 3.3.
+// Returns null if OpenGL 3.3 isn't available.
 IDirect3D9* Direct3DCreate9(UINT version);
 
 class IDirect3DDevice9 : public IDirect3DObject {
@@ -77,41 +78,43 @@ public:
     virtual HRESULT TestCooperativeLevel() = 0;
     virtual HRESULT Reset(D3DPRESENT_PARAMETERS* parameters) = 0;
     virtual HRESULT Present(const RECT* source, const RECT* target, HWND window, const void* dirtyRegion) = 0;
-    virtual HRESULT GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* out) = 0;
-    virtual HRESULT GetBackBuffer(UINT swapChain, UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface9** out) = 0;
+    virtual HRESULT GetDisplayMode(UINT swapChain, D3DDISPLAYMODE* mode) = 0;
+    virtual HRESULT GetBackBuffer(UINT swapChain, UINT index, D3DBACKBUFFER_TYPE type, IDirect3DSurface9** surface) = 0;
     virtual HRESULT SetDialogBoxMode(BOOL on) = 0;
     virtual void SetGammaRamp(UINT swapChain, DWORD flags, const D3DGAMMARAMP* ramp) = 0;
-    virtual void GetGammaRamp(UINT swapChain, D3DGAMMARAMP* out) = 0;
+    virtual void GetGammaRamp(UINT swapChain, D3DGAMMARAMP* ramp) = 0;
     virtual HRESULT EvictManagedResources() = 0;
 
-    // The last argument (a shared handle) is always null. levels 0: down to 1 x 1.
+    // The last argument, a shared handle, is always null. If `levels` is 0, the texture gets all levels down to 1 x 1.
     virtual HRESULT CreateTexture(UINT width, UINT height, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                                  IDirect3DTexture9** out, void** shared) = 0;
+                                  IDirect3DTexture9** texture, void** shared) = 0;
     virtual HRESULT CreateCubeTexture(UINT edge, UINT levels, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                                      IDirect3DCubeTexture9** out, void** shared) = 0;
-    virtual HRESULT CreateVertexBuffer(UINT bytes, DWORD usage, DWORD fvf, D3DPOOL pool, IDirect3DVertexBuffer9** out,
-                                       void** shared) = 0;
+                                      IDirect3DCubeTexture9** texture, void** shared) = 0;
+    virtual HRESULT CreateVertexBuffer(UINT bytes, DWORD usage, DWORD fvf, D3DPOOL pool,
+                                       IDirect3DVertexBuffer9** buffer, void** shared) = 0;
     virtual HRESULT CreateIndexBuffer(UINT bytes, DWORD usage, D3DFORMAT format, D3DPOOL pool,
-                                      IDirect3DIndexBuffer9** out, void** shared) = 0;
-    virtual HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples,
-                                       DWORD quality, BOOL lockable, IDirect3DSurface9** out, void** shared) = 0;
-    virtual HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE samples,
-                                              DWORD quality, BOOL discard, IDirect3DSurface9** out, void** shared) = 0;
+                                      IDirect3DIndexBuffer9** buffer, void** shared) = 0;
+    virtual HRESULT CreateRenderTarget(UINT width, UINT height, D3DFORMAT format, D3DMULTISAMPLE_TYPE sampleCount,
+                                       DWORD quality, BOOL lockable, IDirect3DSurface9** surface, void** shared) = 0;
+    virtual HRESULT CreateDepthStencilSurface(UINT width, UINT height, D3DFORMAT format,
+                                              D3DMULTISAMPLE_TYPE sampleCount, DWORD quality, BOOL discard,
+                                              IDirect3DSurface9** surface, void** shared) = 0;
     virtual HRESULT CreateOffscreenPlainSurface(UINT width, UINT height, D3DFORMAT format, D3DPOOL pool,
-                                                IDirect3DSurface9** out, void** shared) = 0;
+                                                IDirect3DSurface9** surface, void** shared) = 0;
 
-    // Whole surfaces of one size; a multisampled source is resolved.
+    // StretchRect and GetRenderTargetData copy whole surfaces of the same size. Multisampled sources are resolved.
     virtual HRESULT StretchRect(IDirect3DSurface9* source, const RECT* sourceRect, IDirect3DSurface9* target,
                                 const RECT* targetRect, D3DTEXTUREFILTERTYPE filter) = 0;
     virtual HRESULT GetRenderTargetData(IDirect3DSurface9* source, IDirect3DSurface9* systemTarget) = 0;
     virtual HRESULT UpdateTexture(IDirect3DBaseTexture9* systemSource, IDirect3DBaseTexture9* target) = 0;
 
-    virtual HRESULT SetRenderTarget(DWORD index, IDirect3DSurface9* target) = 0;     // the viewport covers it then
+    // Also sets the viewport to the whole target.
+    virtual HRESULT SetRenderTarget(DWORD index, IDirect3DSurface9* target) = 0;
     virtual HRESULT SetDepthStencilSurface(IDirect3DSurface9* depthOrNull) = 0;
-    virtual HRESULT GetDepthStencilSurface(IDirect3DSurface9** out) = 0;             // D3DERR_NOTFOUND without one
+    virtual HRESULT GetDepthStencilSurface(IDirect3DSurface9** surface) = 0;         // D3DERR_NOTFOUND if there is none
     virtual HRESULT BeginScene() = 0;
     virtual HRESULT EndScene() = 0;
-    virtual HRESULT Clear(DWORD count, const void* rects, DWORD flags, D3DCOLOR colour, f32 z, DWORD stencil) = 0;
+    virtual HRESULT Clear(DWORD count, const void* rects, DWORD flags, D3DCOLOR color, f32 z, DWORD stencil) = 0;
     virtual HRESULT SetViewport(const D3DVIEWPORT9* viewport) = 0;
     virtual HRESULT SetMaterial(const D3DMATERIAL9* material) = 0;
     virtual HRESULT SetClipPlane(DWORD index, const f32* plane) = 0;
@@ -120,13 +123,15 @@ public:
     virtual HRESULT SetSamplerState(DWORD sampler, D3DSAMPLERSTATETYPE state, DWORD value) = 0;
     virtual HRESULT SetTexture(DWORD stage, IDirect3DBaseTexture9* textureOrNull) = 0;
 
-    virtual HRESULT SetFVF(DWORD fvf) = 0;           // of this and the next the last call counts
+    // SetFVF and SetVertexDeclaration replace each other.
+    virtual HRESULT SetFVF(DWORD fvf) = 0;
     virtual HRESULT SetVertexDeclaration(IDirect3DVertexDeclaration9* declaration) = 0;
-    virtual HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9* elements, IDirect3DVertexDeclaration9** out) = 0;
-    // The code ends at its end token: measure code from files first (HostD3dShaderWords). D3DERR_INVALIDCALL for
-    // what the stand-in doesn't know.
-    virtual HRESULT CreateVertexShader(const DWORD* code, IDirect3DVertexShader9** out) = 0;
-    virtual HRESULT CreatePixelShader(const DWORD* code, IDirect3DPixelShader9** out) = 0;
+    virtual HRESULT CreateVertexDeclaration(const D3DVERTEXELEMENT9* elements,
+                                            IDirect3DVertexDeclaration9** declaration) = 0;
+    // The code is read up to its end token: check code from files with HostD3dShaderWords first. Returns
+    // D3DERR_INVALIDCALL for shaders that aren't supported.
+    virtual HRESULT CreateVertexShader(const DWORD* code, IDirect3DVertexShader9** shader) = 0;
+    virtual HRESULT CreatePixelShader(const DWORD* code, IDirect3DPixelShader9** shader) = 0;
     virtual HRESULT SetVertexShader(IDirect3DVertexShader9* shaderOrNull) = 0;
     virtual HRESULT SetPixelShader(IDirect3DPixelShader9* shaderOrNull) = 0;
     virtual HRESULT SetVertexShaderConstantF(UINT first, const f32* data, UINT count) = 0;   // 256 registers
@@ -134,10 +139,10 @@ public:
 
     virtual HRESULT SetStreamSource(UINT stream, IDirect3DVertexBuffer9* bufferOrNull, UINT offset, UINT stride) = 0;
     virtual HRESULT SetIndices(IDirect3DIndexBuffer9* bufferOrNull) = 0;
-    virtual HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitives) = 0;
+    virtual HRESULT DrawPrimitive(D3DPRIMITIVETYPE type, UINT firstVertex, UINT primitiveCount) = 0;
     virtual HRESULT DrawIndexedPrimitive(D3DPRIMITIVETYPE type, s32 baseVertex, UINT minIndex, UINT vertices,
-                                         UINT firstIndex, UINT primitives) = 0;
-    virtual HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitives, const void* data, UINT stride) = 0;
+                                         UINT firstIndex, UINT primitiveCount) = 0;
+    virtual HRESULT DrawPrimitiveUP(D3DPRIMITIVETYPE type, UINT primitiveCount, const void* data, UINT stride) = 0;
 
 protected:
     ~IDirect3DDevice9() = default;

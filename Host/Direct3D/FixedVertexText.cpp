@@ -1,91 +1,106 @@
 #include "Host/Direct3D/ShaderText.h"
 
-// AMBIENT and LIGHT are registers.
+// AMBIENT and LIGHT are the registers FixedVertexAmbient and FixedVertexLight0.
 static constexpr const char* LIGHT_TEXT =
-    "vec3 Light(vec3 E, vec3 N, vec3 diffuse) {\n"
+    "vec3 Light(vec3 viewPosition, vec3 viewNormal, vec3 diffuse) {\n"
     "    vec3 sum = vc[AMBIENT].rgb;\n"
     "    for (int i = 0; i < int(vc[AMBIENT].w); ++i) {\n"
-    "        vec4 place = vc[LIGHT + i * 4], colour = vc[LIGHT + i * 4 + 1], ambient = vc[LIGHT + i * 4 + 2];\n"
-    "        vec2 more = vc[LIGHT + i * 4 + 3].xy;\n"
-    "        vec3 L = place.xyz;\n"
+    "        vec4 light = vc[LIGHT + i * 4], color = vc[LIGHT + i * 4 + 1], ambient = vc[LIGHT + i * 4 + 2];\n"
+    "        vec2 attenuation = vc[LIGHT + i * 4 + 3].xy;\n"
+    "        vec3 direction = light.xyz;\n"
     "        float factor = 1.0;\n"
-    "        if (place.w > 0.0) {\n"
-    "            L -= E;\n"
-    "            float d = length(L);\n"
-    "            L /= max(d, 1e-20);\n"
-    "            factor = d > colour.w ? 0.0 : 1.0 / max(ambient.w + more.x * d + more.y * d * d, 1e-20);\n"
+    "        if (light.w > 0.0) {\n"
+    "            direction -= viewPosition;\n"
+    "            float d = length(direction);\n"
+    "            direction /= max(d, 1e-20);\n"
+    "            factor = d > color.w ? 0.0\n"
+    "                                 : 1.0 / max(ambient.w + attenuation.x * d + attenuation.y * d * d, 1e-20);\n"
     "        }\n"
-    "        sum += factor * (ambient.rgb + diffuse * max(dot(N, L), 0.0) * colour.rgb);\n"
+    "        sum += factor * (ambient.rgb + diffuse * max(dot(viewNormal, direction), 0.0) * color.rgb);\n"
     "    }\n"
     "    return clamp(sum, 0.0, 1.0);\n"
     "}\n";
 
-// x and y are pixels of the target, the fourth value is 1 / w.
-static std::string Transformed(const FixedVertexKey& key) {
-    std::string text = "    D0 = colour;\n    D1 = vec4(0.0);\n    Fog = 1.0;\n";
+// Handles positions whose x and y are already in pixels of the render target, and whose fourth value is 1 / w.
+static std::string TransformedVertexText(const FixedVertexKey& key) {
+    std::string text = "    D0 = color;\n    D1 = vec4(0.0);\n    Fog = 1.0;\n";
     for (u32 i = 0; i < 8; ++i)
-        text += TextOf("    T%u = set%u;\n", i, key.stages[i].source & 7);
-    return text + TextOf("    float w = position.w == 0.0 ? 1.0 : 1.0 / position.w;\n"
-                         "    vec2 at = (position.xy - vs[%u].xy) * vs[%u].zw;\n"
-                         "    vec4 p = vec4(at.x - 1.0, 1.0 - at.y, position.z, 1.0) * w;\n",
-                         VertexSystemView, VertexSystemView);
+        text += GlslText("    T%u = set%u;\n", i, key.stages[i].source & 7);
+    return text + GlslText("    float w = position.w == 0.0 ? 1.0 : 1.0 / position.w;\n"
+                           "    vec2 point = (position.xy - vs[%u].xy) * vs[%u].zw;\n"
+                           "    vec4 clipPosition = vec4(point.x - 1.0, 1.0 - point.y, position.z, 1.0) * w;\n",
+                           VertexSystemView, VertexSystemView);
 }
 
-static std::string Coordinate(const FixedVertexKey& key, u32 stage) {
-    const FixedVertexKey::Stage& s = key.stages[stage];
-    std::string from = s.source == FixedVertexNormal       ? "vec4(N, 1.0)"
-                     : s.source == FixedVertexPosition     ? "vec4(E, 1.0)"
-                     : s.source == FixedVertexReflection   ? "vec4(reflect(normalize(E), N), 1.0)"
-                     : s.count                             ? TextOf("vec4(set%u.xy, 1.0, 0.0)", s.source)
-                                                           : TextOf("set%u", s.source);
-    if (!s.count)
-        return TextOf("    T%u = ", stage) + from + ";\n";
-    std::string text = "    { vec4 t = " + from + TextOf("; T%u = vec4(0.0, 0.0, 0.0, 1.0);\n", stage);
-    for (u32 i = 0; i < s.count; ++i)
-        text += TextOf("    T%u.%c = dot(t, vc[%u]);\n", stage, "xyzw"[i], FixedVertexTextures + stage * 4 + i);
-    if (s.projected && s.count == 3)
-        text += TextOf("    T%u.w = T%u.z;\n", stage, stage);
+static std::string CoordinateSourceText(const FixedVertexKey::Stage& stage) {
+    switch (stage.source) {
+    case FixedVertexNormal: return "vec4(viewNormal, 1.0)";
+    case FixedVertexPosition: return "vec4(viewPosition, 1.0)";
+    case FixedVertexReflection: return "vec4(reflect(normalize(viewPosition), viewNormal), 1.0)";
+    }
+    return GlslText(stage.componentCount ? "vec4(set%u.xy, 1.0, 0.0)" : "set%u", stage.source);
+}
+
+// Sets a stage's texture coordinate.
+static std::string CoordinateText(const FixedVertexKey& key, u32 index) {
+    const FixedVertexKey::Stage& stage = key.stages[index];
+    const std::string source = CoordinateSourceText(stage);
+    if (!stage.componentCount)
+        return GlslText("    T%u = ", index) + source + ";\n";
+    std::string text = "    { vec4 source = " + source + GlslText("; T%u = vec4(0.0, 0.0, 0.0, 1.0);\n", index);
+    for (u32 i = 0; i < stage.componentCount; ++i)
+        text += GlslText("    T%u.%c = dot(source, vc[%u]);\n", index, "xyzw"[i], FixedVertexTextures + index * 4 + i);
+    if (stage.isProjected && stage.componentCount == 3)
+        text += GlslText("    T%u.w = T%u.z;\n", index, index);
     return text + "    }\n";
 }
 
 VertexText FixedVertexTextMake(const FixedVertexKey& key) {
-    VertexText out;
-    out.writes = LinkAll;
-    out.constants = key.transformed ? 0 : u32(FixedVertexCount);
-    out.fixed = true;
-    std::string& text = out.text;
-    text = VertexHead + VertexLinks(out.writes);
-    text += "layout(location = 0) in vec4 position;\nlayout(location = 2) in vec4 index;\n"
-            "layout(location = 3) in vec4 normal;\nlayout(location = 5) in vec4 colour;\n";
+    VertexText vertexText;
+    vertexText.outputs = LinkAll;
+    vertexText.constantCount = key.isTransformed ? 0 : u32(FixedVertexRegisterCount);
+    vertexText.isFixedFunction = true;
+    std::string& text = vertexText.text;
+    text = VertexHeadText + VertexLinksText(vertexText.outputs);
+    text += GlslText("layout(location = %u) in vec4 position;\n", LocationPosition);
+    text += GlslText("layout(location = %u) in vec4 worldIndex;\n", LocationBlendIndices);
+    text += GlslText("layout(location = %u) in vec4 normal;\n", LocationNormal);
+    text += GlslText("layout(location = %u) in vec4 color;\n", LocationColor0);
     for (u32 i = 0; i < 8; ++i)
-        text += TextOf("layout(location = %u) in vec4 set%u;\n", 7 + i, i);
-    if (key.transformed) {
-        text += "void main() {\n" + Transformed(key) + VertexTail;
-        return out;
+        text += GlslText("layout(location = %u) in vec4 set%u;\n", LocationCoordinate0 + i, i);
+    if (key.isTransformed) {
+        text += "void main() {\n" + TransformedVertexText(key) + VertexTailText;
+        return vertexText;
     }
 
-    text += TextOf("const int AMBIENT = %u, LIGHT = %u;\nuniform vec4 vc[%u];\n", FixedVertexAmbient,
-                   FixedVertexLight0, FixedVertexCount);
-    if (key.lighting)
+    text += GlslText("const int AMBIENT = %u, LIGHT = %u;\nuniform vec4 vc[%u];\n", FixedVertexAmbient,
+                     FixedVertexLight0, FixedVertexRegisterCount);
+    if (key.hasLighting)
         text += LIGHT_TEXT;
-    text += TextOf("void main() {\n    int world = %s;\n", key.palette ? "int(index.x)" : "0");
-    text += TextOf("    world = clamp(world, 0, %u);\n    int c = %u + world * 4, v = %u + world * 3;\n",
-                   FixedVertexWorlds - 1, FixedVertexClip, FixedVertexView);
+    text += GlslText("void main() {\n    int world = %s;\n", key.usesPalette ? "int(worldIndex.x)" : "0");
+    text += GlslText("    world = clamp(world, 0, %u);\n", FixedVertexWorldCount - 1);
+    text += GlslText("    int clip = %u + world * 4, view = %u + world * 3;\n", FixedVertexClip, FixedVertexView);
     text +=
-        "    vec4 p = vec4(dot(position, vc[c]), dot(position, vc[c + 1]),\n"
-        "                  dot(position, vc[c + 2]), dot(position, vc[c + 3]));\n"
-        "    vec3 E = vec3(dot(position, vc[v]), dot(position, vc[v + 1]), dot(position, vc[v + 2]));\n"
-        "    vec3 n = normal.xyz;\n"
-        "    vec3 N = vec3(dot(n, vc[v].xyz), dot(n, vc[v + 1].xyz), dot(n, vc[v + 2].xyz));\n";
-    if (key.normalise)
-        text += "    N *= inversesqrt(max(dot(N, N), 1e-30));\n";
-    text += key.lighting ? "    D0 = vec4(Light(E, N, colour.rgb), colour.a);\n" : "    D0 = colour;\n";
+        "    vec4 clipPosition = vec4(dot(position, vc[clip]), dot(position, vc[clip + 1]),\n"
+        "                             dot(position, vc[clip + 2]), dot(position, vc[clip + 3]));\n"
+        "    vec3 viewPosition = vec3(dot(position, vc[view]), dot(position, vc[view + 1]),\n"
+        "                             dot(position, vc[view + 2]));\n"
+        "    vec3 viewNormal = vec3(dot(normal.xyz, vc[view].xyz), dot(normal.xyz, vc[view + 1].xyz),\n"
+        "                           dot(normal.xyz, vc[view + 2].xyz));\n";
+    if (key.normalisesNormals)
+        text += "    viewNormal *= inversesqrt(max(dot(viewNormal, viewNormal), 1e-30));\n";
+    if (key.hasLighting)
+        text += "    D0 = vec4(Light(viewPosition, viewNormal, color.rgb), color.a);\n";
+    else
+        text += "    D0 = color;\n";
     text += "    D1 = vec4(0.0);\n";
-    text += key.fog ? TextOf("    Fog = clamp((vc[%u].x - abs(E.z)) * vc[%u].y, 0.0, 1.0);\n", FixedVertexFog,
-                             FixedVertexFog)
-                    : "    Fog = 1.0;\n";
+    if (key.hasFog)
+        text += GlslText("    Fog = clamp((vc[%u].x - abs(viewPosition.z)) * vc[%u].y, 0.0, 1.0);\n", FixedVertexFog,
+                         FixedVertexFog);
+    else
+        text += "    Fog = 1.0;\n";
     for (u32 i = 0; i < 8; ++i)
-        text += Coordinate(key, i);
-    text += VertexTail;
-    return out;
+        text += CoordinateText(key, i);
+    text += VertexTailText;
+    return vertexText;
 }

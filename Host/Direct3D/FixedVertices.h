@@ -1,24 +1,25 @@
 #pragma once
 #include "Host/Direct3D/Programs.h"
 
-// What Direct3D 8 has for vertices that no shader places: matrices, lights and linear fog. They reach the program as
-// registers, ready to use.
+// The transforms, lights and linear fog of Direct3D 8 for vertices that are drawn without a shader. Converts them to
+// the constant registers of the vertex programs for this (FixedVertexTextMake).
 class FixedVertices {
 public:
     void Clear();
-    bool SetTransform(DWORD state, const D3DMATRIX& matrix);         // false: an unknown one
+    bool SetTransform(DWORD state, const D3DMATRIX& matrix);         // false: unknown state
     bool SetLight(u32 index, const D3DLIGHT8& light);
-    bool EnableLight(u32 index, bool on);
-    void Changed() { m_changed = true; }                             // a render state that counts here
-    const Registers<FixedVertexCount>& Update(const DWORD* renderStates);
+    bool EnableLight(u32 index, bool isEnabled);
+    // Called when a render state has changed that the registers depend on.
+    void MarkChanged() { m_isChanged = true; }
+    const Registers<FixedVertexRegisterCount>& Update(const DWORD* renderStates);
 
 private:
     void UpdateLights();
 
-    D3DMATRIX m_view, m_projection, m_worlds[FixedVertexWorlds], m_textures[8];
-    D3DLIGHT8 m_lights[FixedVertexLights];
-    u32  m_lightsOn;                         // a bit for each
-    u32  m_worldsUsed;                       // those behind were never set
-    bool m_changed;
-    Registers<FixedVertexCount> m_registers;
+    D3DMATRIX m_view, m_projection, m_worlds[FixedVertexWorldCount], m_textures[8];
+    D3DLIGHT8 m_lights[FixedVertexLightCount];
+    u32  m_enabledLights;                    // a bit for each light
+    u32  m_worldCount;                       // the matrices after these were never set
+    bool m_isChanged;
+    Registers<FixedVertexRegisterCount> m_registers;
 };

@@ -15,30 +15,37 @@ static std::atomic<u32> s_errors;
 static void APIENTRY OnMessage(GLenum, GLenum type, GLuint, GLenum, GLsizei, const GLchar* text, const void*) {
     if (type != GL_DEBUG_TYPE_ERROR)
         return;
-    // A fault in a draw comes back with every frame; the first ones tell all.
+    // A mistake in a draw is reported again in every frame. The first messages are enough.
     if (++s_errors <= 20)
         GlLog("OpenGL: %s", text);
 }
 
 bool GlApi::Load() {
-    bool complete = true;
+    bool isComplete = true;
     auto fetch = [&](auto& function, const char* name) {
         function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(SDL_GL_GetProcAddress(name));
-        complete = complete && function;
+        isComplete = isComplete && function;
     };
 #define GL_FETCH(name) fetch(name, "gl" #name);
     GL_FUNCTIONS(GL_FETCH)
 #undef GL_FETCH
-    // SDL may hand out functions that do nothing.
-    if (!complete || !GlHasExtension("GL_ARB_separate_shader_objects"))
+    // SDL can return functions that do nothing, so check the extension, too.
+    if (!isComplete || !GlHasExtension("GL_ARB_separate_shader_objects"))
         return false;
-    DebugMessageCallback = GlHasExtension("GL_KHR_debug")
-        ? reinterpret_cast<decltype(DebugMessageCallback)>(SDL_GL_GetProcAddress("glDebugMessageCallback")) : nullptr;
+    DebugMessageCallback = nullptr;
+    if (GlHasExtension("GL_KHR_debug"))
+        DebugMessageCallback =
+            reinterpret_cast<decltype(DebugMessageCallback)>(SDL_GL_GetProcAddress("glDebugMessageCallback"));
     if (DebugMessageCallback) {
         DebugMessageCallback(OnMessage, nullptr);
         Enable(GL_DEBUG_OUTPUT);
     }
     return true;
+}
+
+void GlClearErrors() {
+    while (gl.GetError() != GL_NO_ERROR) {
+    }
 }
 
 bool GlHasExtension(const char* name) {

@@ -4,7 +4,7 @@
 #define GL_GLEXT_PROTOTYPES
 #include <GL/glcorearb.h>
 
-// OpenGL 3.3 core with separate shader objects, fetched through SDL.
+// The functions of OpenGL 3.3 core and of the extension for separate shader objects, loaded by SDL.
 
 #define GL_FUNCTIONS(X) \
     X(ActiveTexture) X(AttachShader) X(BindBuffer) X(BindFramebuffer) X(BindProgramPipeline) X(BindRenderbuffer) \
@@ -28,13 +28,16 @@ struct GlApi {
 #define GL_MEMBER(name) decltype(&gl##name) name;
     GL_FUNCTIONS(GL_MEMBER)
 #undef GL_MEMBER
-    decltype(&glDebugMessageCallback) DebugMessageCallback;      // null where the driver lacks it
+    decltype(&glDebugMessageCallback) DebugMessageCallback;      // null if the driver doesn't have it
 
-    // Fetches everything for the context that is current; false when something is missing.
+    // Loads all functions for the current context. Returns false if one is missing.
     bool Load();
 };
 extern GlApi gl;
 
+// Discards earlier errors, so that gl.GetError returns those of the next calls.
+void GlClearErrors();
 bool GlHasExtension(const char* name);
-u32  GlErrorCount();                                 // messages of type error since the start; tests expect none
+// Returns the number of errors that the driver has reported since the start. Tests expect none.
+u32  GlErrorCount();
 void GlLog(const char* format, ...) __attribute__((format(printf, 1, 2)));

@@ -1,50 +1,52 @@
 #pragma once
 #include "Host/HostTypes.h"
 
-// The stand-in for Direct3D: Direct3D9.h and Direct3D8.h declare the calls that the client makes, both lead to one
-// device (Core.h), and that draws with OpenGL 3.3. Shaders and texture stages become programs (Programs.h), which are
-// kept on disk from run to run (ProgramStore.h). What the machine can do stands in Adapter.h. Here is what is offered
-// besides Direct3D's own calls.
+// Direct3D on top of OpenGL 3.3. Direct3D9.h and Direct3D8.h declare the functions that the client calls. Both use the
+// same device (Core.h). Shaders and texture stages are translated to OpenGL programs (Programs.h), which are stored on
+// disk for the next run (ProgramStore.h). Adapter.h describes what the machine supports. This header has everything
+// that Direct3D itself doesn't offer.
 
-// For the window layer. Call the first before making a window that a device will draw to.
-void HostD3dWindowAttributes();
-void HostD3dWindowGone(HostWindow* window);          // before the window is destroyed
-HostRect HostD3dPresentRect(HostWindow* window);     // the window's pixels that the picture covers; empty without one
-void HostD3dPresentAgain(HostWindow* window);        // the last picture, where the desktop has forgotten it
+// For the window layer.
+void HostD3dWindowAttributes();                      // called before creating a window that a device will draw to
+void HostD3dWindowGone(HostWindow* window);          // called before the window is destroyed
+HostRect HostD3dPresentRect(HostWindow* window);     // the part of the window that frames cover; empty without a device
+void HostD3dPresentAgain(HostWindow* window);        // shows the last frame again after the desktop has discarded it
 
-bool HostD3dIsSoftware();                            // there is no card: the processor draws
+bool HostD3dIsSoftware();                            // the processor draws instead of a graphics card
 
-// Of full screen, for who hasn't chosen one, on the window's monitor. The primary one's (null) is always among the modes.
 struct AdapterSize {
     u32 width, height;
     bool operator==(const AdapterSize&) const = default;
 };
+// Returns the default full-screen resolution on the window's monitor, or on the primary monitor if the window is null.
+// That of the primary monitor is always one of the adapter's modes.
 AdapterSize HostD3dDefaultSize(HostWindow* windowOrNull);
 
-// Whether each pixel of a picture becomes four: the desktop enlarges its programs, and the monitor has the rows for it.
-constexpr bool HostD3dUsesHalfResolution(f64 desktopScale, s32 rows) {
-    constexpr s32 leastRows = 600;
-    return desktopScale >= 2 && rows >= 2 * leastRows;
+// Returns true if the game should be drawn at half the monitor's resolution. This is the case if the desktop scales
+// programs to at least twice their size, and half of the monitor's rows are enough.
+constexpr bool HostD3dUsesHalfResolution(f64 desktopScale, s32 monitorRows) {
+    constexpr s32 minRows = 600;
+    return desktopScale >= 2 && monitorRows >= 2 * minRows;
 }
 
 u32  HostVideoMemoryBytes();
 void HostVideoMemorySet(u32 bytes);                  // for tests
 
-// Whether textures made from now on stay compressed, as they do on a card. For tests
-bool HostD3dKeepBlocks(bool on);                     // what it was
+// For tests. If enabled, new textures stay compressed, as on graphics cards. Returns the previous setting.
+bool HostD3dSetTextureCompression(bool isEnabled);
 
-// The number of words of a shader up to and including its end token; 0 when there is none within the given words or
-// when the version is unknown. Code that comes from a file must pass this before it is given to a device.
+// Returns the length of a shader up to its end token, in 32-bit words. Returns 0 if `words` words don't contain an end
+// token, or if the version is unknown. Check code from files with this function before passing it to a device.
 u32  HostD3dShaderWords(const DWORD* code, u32 words);
 
-// The next calls of the named method ("Present", "DrawIndexedPrimitive" ...) return this result without acting.
+// For tests. The next calls of this method ("Present", "DrawIndexedPrimitive"...) return `result` and do nothing else.
 void HostD3dFail(const char* method, HRESULT result, u32 times);
 
-// Makes ready what draws with the device's present pixel shader, texture stages and states need, whichever vertices
-// and textures they will have. Call it when a material loads: its first draw would have to wait for it. Nothing is
-// drawn. A vertex shader is ready as soon as it is created.
+// Builds the programs that the device's current pixel shader, texture stages and states need, with any vertices and
+// textures. Call it when a material loads. Otherwise, the first draw with the material has to wait. Nothing is drawn.
+// Vertex shaders are already built when they are created.
 class IDirect3DDevice9;
 class IDirect3DDevice8;
 void HostD3dPrepare(IDirect3DDevice9* device);
 void HostD3dPrepare(IDirect3DDevice8* device);
-u32  HostD3dProgramsCompiled();                      // since the start; what earlier runs left on disk doesn't count
+u32  HostD3dProgramsCompiled();                      // since the start, without those loaded from disk

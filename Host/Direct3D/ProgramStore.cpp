@@ -7,31 +7,34 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
-// The file: a Head, the driver's name (headSize - sizeof(Head) bytes), then records of a RecordHead and its program.
-// A program only fits the driver that built it, so another driver's file is begun anew. Records are appended whole,
-// under a lock, since several clients may run at once; the first bad one ends the reading and is cut off.
-struct Head { u32 magic, headSize; };
-struct RecordHead { u64 a, b; u32 format, size; u64 sum; };
+// The file consists of a FileHeader, the driver's name (headerSize - sizeof(FileHeader) bytes) and records. Each record
+// is a RecordHeader, followed by the program.
+//
+// Programs work only with the driver that has compiled them, so the file is replaced if the driver changes. Several
+// clients can run at the same time: they lock the file, and append only complete records. When the file is read, it is
+// cut off at the first invalid record.
+struct FileHeader { u32 magic, headerSize; };
+struct RecordHeader { u64 keyA, keyB; u32 format, size; u64 checksum; };
 constexpr u32 MAGIC = 0x31527654;                    // "TvR1"
-constexpr u64 FILE_LIMIT = 64 << 20;                 // some thousand programs; what lies beyond is from old versions
+constexpr u64 MAX_FILE_SIZE = 64 << 20;              // larger files are replaced: most of their programs are outdated
 
-static u64 Hash(u64 start, const void* data, size_t size) {
+static u64 Hash(u64 seed, const void* data, size_t size) {
     const u8* bytes = static_cast<const u8*>(data);
-    u64 hash = start;
+    u64 hash = seed;
     for (size_t i = 0; i < size; ++i)
         hash = (hash ^ bytes[i]) * 0x100000001B3;
     return hash ^ hash >> 29;
 }
 
-ProgramStore::Key ProgramStore::KeyOf(GLenum stage, const std::string& text) {
+ProgramStore::Key ProgramStore::MakeKey(GLenum shaderType, const std::string& text) {
     u64 size = text.size();
-    return {Hash(0xCBF29CE484222325 ^ stage, text.data(), size),
-            Hash(0x9E3779B97F4A7C15 + size * stage, text.data(), size)};
+    return {Hash(0xCBF29CE484222325 ^ shaderType, text.data(), size),
+            Hash(0x9E3779B97F4A7C15 + size * shaderType, text.data(), size)};
 }
 
 namespace {
 
-// The file, locked for as long as this lives
+// The opened file, which stays locked until it is closed.
 struct LockedFile : HostFd {
     LockedFile(const std::string& path, int flags) : HostFd(open(path.c_str(), flags | O_CLOEXEC, 0600)) {
         while (number >= 0 && flock(number, LOCK_EX) != 0 && errno == EINTR) {
@@ -46,62 +49,63 @@ bool WriteAll(int file, const std::vector<u8>& data) {
 } // namespace
 
 void ProgramStore::Open() {
-    GLint formats = 0;
-    gl.GetIntegerv(GL_NUM_PROGRAM_BINARY_FORMATS, &formats);
+    GLint formatCount = 0;
+    gl.GetIntegerv(GL_NUM_PROGRAM_BINARY_FORMATS, &formatCount);
     const std::string path = HostHomeFolder("XDG_CACHE_HOME", ".cache") + "/tolvane/programs";
-    if (!formats || !HostMakeFoldersOf(path, 0700))
+    if (!formatCount || !HostMakeFoldersOf(path, 0700))
         return;
     m_path = path;
     std::string driver;
     for (GLenum name : {GL_VENDOR, GL_RENDERER, GL_VERSION})
         driver += std::string(reinterpret_cast<const char*>(gl.GetString(name))) + '\n';
-    if (!Read(driver))
-        Begin(driver);
+    if (!ReadFile(driver))
+        CreateFile(driver);
 }
 
-bool ProgramStore::Read(const std::string& driver) {
+bool ProgramStore::ReadFile(const std::string& driver) {
     LockedFile file(m_path, O_RDWR);
     struct stat info;
-    if (file < 0 || fstat(file, &info) != 0 || u64(info.st_size) > FILE_LIMIT)
+    if (file < 0 || fstat(file, &info) != 0 || u64(info.st_size) > MAX_FILE_SIZE)
         return false;
     std::vector<u8> data(size_t(info.st_size));
-    for (size_t done = 0; done < data.size();) {
-        ssize_t got = read(file, data.data() + done, data.size() - done);
-        if (got <= 0)
+    for (size_t totalRead = 0; totalRead < data.size();) {
+        ssize_t count = read(file, data.data() + totalRead, data.size() - totalRead);
+        if (count <= 0)
             return false;
-        done += size_t(got);
+        totalRead += size_t(count);
     }
-    Head head;
-    if (data.size() < sizeof head + driver.size())
+    FileHeader header;
+    if (data.size() < sizeof header + driver.size())
         return false;
-    memcpy(&head, data.data(), sizeof head);
-    if (head.magic != MAGIC || head.headSize != sizeof head + driver.size() ||
-        memcmp(data.data() + sizeof head, driver.data(), driver.size()) != 0)
+    memcpy(&header, data.data(), sizeof header);
+    if (header.magic != MAGIC || header.headerSize != sizeof header + driver.size() ||
+        memcmp(data.data() + sizeof header, driver.data(), driver.size()) != 0)
         return false;
 
-    size_t at = head.headSize;
-    RecordHead record;
-    while (data.size() - at >= sizeof record) {
-        memcpy(&record, data.data() + at, sizeof record);
-        const u8* program = data.data() + at + sizeof record;
-        if (record.size > data.size() - at - sizeof record || Hash(record.format, program, record.size) != record.sum)
+    size_t position = header.headerSize;
+    RecordHeader record;
+    while (data.size() - position >= sizeof record) {
+        memcpy(&record, data.data() + position, sizeof record);
+        const u8* program = data.data() + position + sizeof record;
+        if (record.size > data.size() - position - sizeof record ||
+            Hash(record.format, program, record.size) != record.checksum)
             break;
-        m_entries[{record.a, record.b}] = {record.format, std::vector<u8>(program, program + record.size)};
-        at += sizeof record + record.size;
+        m_entries[{record.keyA, record.keyB}] = {record.format, std::vector<u8>(program, program + record.size)};
+        position += sizeof record + record.size;
     }
-    // Without the cut, records appended after the bad one would never be found.
-    return at == data.size() || ftruncate(file, off_t(at)) == 0;
+    // Remove an invalid record, so that the records that are appended from now on can be read.
+    return position == data.size() || ftruncate(file, off_t(position)) == 0;
 }
 
-void ProgramStore::Begin(const std::string& driver) {
+void ProgramStore::CreateFile(const std::string& driver) {
     m_entries.clear();
     LockedFile file(m_path, O_WRONLY | O_CREAT);
-    Head head = {MAGIC, u32(sizeof head + driver.size())};
-    std::vector<u8> data(head.headSize);
-    memcpy(data.data(), &head, sizeof head);
-    memcpy(data.data() + sizeof head, driver.data(), driver.size());
+    FileHeader header = {MAGIC, u32(sizeof header + driver.size())};
+    std::vector<u8> data(header.headerSize);
+    memcpy(data.data(), &header, sizeof header);
+    memcpy(data.data() + sizeof header, driver.data(), driver.size());
     if (file < 0 || ftruncate(file, 0) != 0 || !WriteAll(file, data)) {
-        GlLog("Built programs can't be kept in %s", m_path.c_str());
+        GlLog("Can't store compiled programs in %s", m_path.c_str());
         m_path.clear();
     }
 }
@@ -110,10 +114,11 @@ bool ProgramStore::Load(const Key& key, GLuint program) {
     auto found = m_entries.find(key);
     if (found == m_entries.end())
         return false;
-    gl.ProgramBinary(program, found->second.format, found->second.data.data(), GLsizei(found->second.data.size()));
-    GLint linked = 0;
-    gl.GetProgramiv(program, GL_LINK_STATUS, &linked);
-    return linked;
+    const Entry& entry = found->second;
+    gl.ProgramBinary(program, entry.format, entry.data.data(), GLsizei(entry.data.size()));
+    GLint isLinked = 0;
+    gl.GetProgramiv(program, GL_LINK_STATUS, &isLinked);
+    return isLinked;
 }
 
 void ProgramStore::Save(const Key& key, GLuint program) {
@@ -121,15 +126,18 @@ void ProgramStore::Save(const Key& key, GLuint program) {
     gl.GetProgramiv(program, GL_PROGRAM_BINARY_LENGTH, &size);
     if (m_path.empty() || size <= 0)
         return;
-    std::vector<u8> data(sizeof(RecordHead) + size_t(size));
+    std::vector<u8> data(sizeof(RecordHeader) + size_t(size));
     GLenum format = 0;
-    gl.GetProgramBinary(program, size, &size, &format, data.data() + sizeof(RecordHead));
-    data.resize(sizeof(RecordHead) + size_t(size));
-    RecordHead record = {key.a, key.b, format, u32(size), Hash(format, data.data() + sizeof record, size_t(size))};
+    gl.GetProgramBinary(program, size, &size, &format, data.data() + sizeof(RecordHeader));
+    data.resize(sizeof(RecordHeader) + size_t(size));
+    RecordHeader record = {key.a, key.b, format, u32(size), Hash(format, data.data() + sizeof record, size_t(size))};
     memcpy(data.data(), &record, sizeof record);
 
     LockedFile file(m_path, O_WRONLY | O_APPEND);
     off_t end = file >= 0 ? lseek(file, 0, SEEK_END) : 0;
-    if (end > 0 && !WriteAll(file, data) && ftruncate(file, end) != 0)
-        m_path.clear();
+    if (end > 0 && !WriteAll(file, data)) {
+        // Remove the incomplete record. If that fails, too, store no more programs.
+        if (ftruncate(file, end) != 0)
+            m_path.clear();
+    }
 }

@@ -5,26 +5,28 @@
 #include <unordered_map>
 #include <vector>
 
-// Built programs, kept on disk between runs, so that only the first start compiles.
+// Stores compiled programs on disk, so that only the first start of the game has to compile them.
 class ProgramStore {
 public:
+    // Two different hashes of the program's type and text.
     struct Key {
         u64 a, b;
         bool operator==(const Key&) const = default;
     };
-    static Key KeyOf(GLenum stage, const std::string& text);
+    static Key MakeKey(GLenum shaderType, const std::string& text);
 
-    void Open();                             // with a context current; reads what earlier runs left
-    bool Load(const Key& key, GLuint program);
+    // Reads the programs of earlier runs. An OpenGL context must be current.
+    void Open();
+    bool Load(const Key& key, GLuint program);       // false: not stored, or the driver rejects it
     void Save(const Key& key, GLuint program);
 
 private:
     struct Entry { u32 format; std::vector<u8> data; };
     struct KeyHash { size_t operator()(const Key& key) const { return key.a; } };
 
-    bool Read(const std::string& driver);
-    void Begin(const std::string& driver);
+    bool ReadFile(const std::string& driver);        // false: the file is missing or belongs to another driver
+    void CreateFile(const std::string& driver);
 
-    std::string m_path;                      // empty: nothing is kept
+    std::string m_path;                      // empty: nothing is stored
     std::unordered_map<Key, Entry, KeyHash> m_entries;
 };

@@ -9,16 +9,16 @@ u32 HostD3dProgramsCompiled() {
     return s_compiled;
 }
 
-void RegisterArray::Find(GLuint program, const char* name, u32 size) {
-    // Compilers cut an array behind the last element that matters.
-    GLint last = -1;
-    for (count = size; count; --count) {
-        last = gl.GetUniformLocation(program, TextOf("%s[%u]", name, count - 1).c_str());
-        if (last >= 0)
+void UniformArray::Find(GLuint program, const char* name, u32 declaredCount) {
+    // Compilers can remove unused elements from the end of an array.
+    GLint lastLocation = -1;
+    for (count = declaredCount; count; --count) {
+        lastLocation = gl.GetUniformLocation(program, GlslText("%s[%u]", name, count - 1).c_str());
+        if (lastLocation >= 0)
             break;
     }
     location = gl.GetUniformLocation(program, name);
-    inOrder = last == location + GLint(count) - 1;
+    isContiguous = lastLocation == location + GLint(count) - 1;
 }
 
 void Programs::Close() {
@@ -26,11 +26,11 @@ void Programs::Close() {
         gl.DeleteProgramPipelines(1, &pipeline);
     for (const auto& program : m_vertexPrograms)
         gl.DeleteProgram(program->name);
-    for (const auto& [key, program] : m_fragments)
+    for (const auto& [key, program] : m_fragmentPrograms)
         gl.DeleteProgram(program->name);
 }
 
-static std::string LogOf(GLuint object, auto get, auto getLog) {
+static std::string GetInfoLog(GLuint object, auto get, auto getLog) {
     GLint length = 0;
     get(object, GL_INFO_LOG_LENGTH, &length);
     std::string text(size_t(length) + 1, '\0');
@@ -38,34 +38,35 @@ static std::string LogOf(GLuint object, auto get, auto getLog) {
     return text;
 }
 
-GLuint Programs::Build(GLenum stage, const std::string& text) {
+GLuint Programs::Build(GLenum shaderType, const std::string& text) {
     GLuint program = gl.CreateProgram();
     gl.ProgramParameteri(program, GL_PROGRAM_SEPARABLE, GL_TRUE);
     gl.ProgramParameteri(program, GL_PROGRAM_BINARY_RETRIEVABLE_HINT, GL_TRUE);
-    ProgramStore::Key key = ProgramStore::KeyOf(stage, text);
+    ProgramStore::Key key = ProgramStore::MakeKey(shaderType, text);
     if (m_store.Load(key, program))
         return program;
 
     ++s_compiled;
-    GLuint shader = gl.CreateShader(stage);
+    GLuint shader = gl.CreateShader(shaderType);
     const char* source = text.c_str();
     gl.ShaderSource(shader, 1, &source, nullptr);
     gl.CompileShader(shader);
-    GLint fine = 0;
-    gl.GetShaderiv(shader, GL_COMPILE_STATUS, &fine);
-    if (!fine)
-        GlLog("A shader wasn't compiled: %s\n%s", LogOf(shader, gl.GetShaderiv, gl.GetShaderInfoLog).c_str(), source);
-    if (fine) {
+    GLint isCompiled = 0, isLinked = 0;
+    gl.GetShaderiv(shader, GL_COMPILE_STATUS, &isCompiled);
+    if (isCompiled) {
         gl.AttachShader(program, shader);
         gl.LinkProgram(program);
         gl.DetachShader(program, shader);
-        gl.GetProgramiv(program, GL_LINK_STATUS, &fine);
-        if (!fine)
-            GlLog("A program wasn't linked: %s\n%s", LogOf(program, gl.GetProgramiv, gl.GetProgramInfoLog).c_str(),
-                  source);
+        gl.GetProgramiv(program, GL_LINK_STATUS, &isLinked);
+        if (!isLinked)
+            GlLog("Can't link an OpenGL program: %s\n%s",
+                  GetInfoLog(program, gl.GetProgramiv, gl.GetProgramInfoLog).c_str(), source);
+    } else {
+        GlLog("Can't compile an OpenGL shader: %s\n%s", GetInfoLog(shader, gl.GetShaderiv, gl.GetShaderInfoLog).c_str(),
+              source);
     }
     gl.DeleteShader(shader);
-    if (!fine) {
+    if (!isLinked) {
         gl.DeleteProgram(program);
         return 0;
     }
@@ -73,80 +74,82 @@ GLuint Programs::Build(GLenum stage, const std::string& text) {
     return program;
 }
 
-VertexProgram* Programs::MakeVertex(const VertexText& text) {
+VertexProgram* Programs::CreateVertexProgram(const VertexText& text) {
     auto program = std::make_unique<VertexProgram>();
     program->name = Build(GL_VERTEX_SHADER, text.text);
-    program->writes = text.writes;
-    program->fixed = text.fixed;
+    program->outputs = text.outputs;
+    program->isFixedFunction = text.isFixedFunction;
     if (program->name) {
-        program->constants.Find(program->name, "vc", text.constants);
-        program->system.Find(program->name, "vs", VertexSystemCount);
+        program->constants.Find(program->name, "vc", text.constantCount);
+        program->systemValues.Find(program->name, "vs", VertexSystemCount);
     }
     m_vertexPrograms.push_back(std::move(program));
     return m_vertexPrograms.back().get();
 }
 
-static std::vector<DWORD> CodeOf(const DWORD* code) {
-    // The caller has measured code that may lack its end (HostD3dShaderWords).
-    u32 words = code ? HostD3dShaderWords(code, 1 << 24) : 0;
+static std::vector<DWORD> CopyCode(const DWORD* code) {
+    // Callers have checked code that may lack its end token (HostD3dShaderWords), so the limit doesn't matter.
+    constexpr u32 maxWords = 1 << 24;
+    u32 words = code ? HostD3dShaderWords(code, maxWords) : 0;
     return {code, code + words};
 }
 
-std::shared_ptr<VertexSource> Programs::ReadVertex(const DWORD* code) {
-    Code words = CodeOf(code);
+std::shared_ptr<CompiledVertexShader> Programs::CompileVertexShader(const DWORD* code) {
+    Code words = CopyCode(code);
     if (words.empty())
         return nullptr;
-    if (auto found = m_vertexSources.find(words); found != m_vertexSources.end())
+    if (auto found = m_vertexShaders.find(words); found != m_vertexShaders.end())
         return found->second;
     ShaderCode shader;
-    auto source = std::make_shared<VertexSource>();
-    if (!ShaderRead(code, false, shader) || !VertexTextMake(shader, source->text))
+    auto compiled = std::make_shared<CompiledVertexShader>();
+    if (!ShaderRead(code, false, shader) || !VertexTextMake(shader, compiled->text))
         return nullptr;
-    source->program = MakeVertex(source->text);
-    if (!source->program->name)
+    compiled->program = CreateVertexProgram(compiled->text);
+    if (!compiled->program->name)
         return nullptr;
-    return m_vertexSources[std::move(words)] = source;
+    return m_vertexShaders[std::move(words)] = compiled;
 }
 
-// The units that most likely read cube textures. Version 2.0 says so; before that, reflections look into cubes.
-static u8 LikelyCubes(const ShaderCode& code) {
-    u32 cubes = code.cubes;
+// Returns the texture units that probably read cube textures. Version 2.0 declares them. Before that, 3 x 3 matrices
+// are used for reflections, which need cube textures.
+static u8 GuessCubeUnits(const ShaderCode& code) {
+    u32 cubeUnits = code.cubeSamplers;
     for (const ShaderInstruction& instruction : code.instructions) {
         if (instruction.opcode >= OpTexm3x3tex && instruction.opcode <= OpTexm3x3vspec)
-            cubes |= 1u << instruction.to.number;
+            cubeUnits |= 1u << instruction.destination.number;
     }
-    return u8(cubes);
+    return u8(cubeUnits);
 }
 
-std::shared_ptr<PixelSource> Programs::ReadPixel(const DWORD* code) {
-    Code words = CodeOf(code);
+std::shared_ptr<CompiledPixelShader> Programs::CompilePixelShader(const DWORD* code) {
+    Code words = CopyCode(code);
     if (words.empty())
         return nullptr;
-    if (auto found = m_pixelSources.find(words); found != m_pixelSources.end())
+    if (auto found = m_pixelShaders.find(words); found != m_pixelShaders.end())
         return found->second;
-    auto source = std::make_shared<PixelSource>();
-    if (!ShaderRead(code, true, source->code))
+    auto compiled = std::make_shared<CompiledPixelShader>();
+    if (!ShaderRead(code, true, compiled->code))
         return nullptr;
-    source->use = PixelUse(source->code);
-    source->cubes = LikelyCubes(source->code);
-    source->number = u32(m_pixelByNumber.size()) + 1;
-    m_pixelByNumber.push_back(source);
+    compiled->inputs = GetPixelShaderInputs(compiled->code);
+    compiled->likelyCubes = GuessCubeUnits(compiled->code);
+    compiled->id = u32(m_pixelShadersById.size()) + 1;
+    m_pixelShadersById.push_back(compiled);
 
     FragmentKey key;
-    key.shader = source->number;
-    key.cubes = source->cubes;
-    if (!Fragment(key)->name)
+    key.shader = compiled->id;
+    key.cubes = compiled->likelyCubes;
+    if (!GetFragmentProgram(key)->name)
         return nullptr;
-    return m_pixelSources[std::move(words)] = source;
+    return m_pixelShaders[std::move(words)] = compiled;
 }
 
-VertexProgram* Programs::FixedVertex(const FixedVertexKey& key) {
-    for (const auto& [known, program] : m_fixedVertices) {
-        if (known == key)
+VertexProgram* Programs::GetFixedVertexProgram(const FixedVertexKey& key) {
+    for (const auto& [existingKey, program] : m_fixedVertexPrograms) {
+        if (existingKey == key)
             return program;
     }
-    m_fixedVertices.emplace_back(key, MakeVertex(FixedVertexTextMake(key)));
-    return m_fixedVertices.back().second;
+    m_fixedVertexPrograms.emplace_back(key, CreateVertexProgram(FixedVertexTextMake(key)));
+    return m_fixedVertexPrograms.back().second;
 }
 
 size_t Programs::FragmentKeyHash::operator()(const FragmentKey& key) const {
@@ -159,31 +162,31 @@ size_t Programs::FragmentKeyHash::operator()(const FragmentKey& key) const {
     return hash ^ hash >> 32;
 }
 
-FragmentProgram* Programs::Fragment(const FragmentKey& key) {
-    std::unique_ptr<FragmentProgram>& program = m_fragments[key];
+FragmentProgram* Programs::GetFragmentProgram(const FragmentKey& key) {
+    std::unique_ptr<FragmentProgram>& program = m_fragmentPrograms[key];
     if (program)
         return program.get();
     program = std::make_unique<FragmentProgram>();
-    const PixelSource* source = key.shader ? m_pixelByNumber[key.shader - 1].get() : nullptr;
-    FragmentUse use = source ? source->use : StageUse(key.stages);
-    program->name = Build(GL_FRAGMENT_SHADER, source ? PixelTextMake(source->code, key) : StageTextMake(key));
+    const CompiledPixelShader* shader = key.shader ? m_pixelShadersById[key.shader - 1].get() : nullptr;
+    FragmentInputs inputs = shader ? shader->inputs : GetStageInputs(key.stages);
+    program->name = Build(GL_FRAGMENT_SHADER, shader ? PixelTextMake(shader->code, key) : StageTextMake(key));
     if (!program->name)
         return program.get();
-    program->units = use.units;
+    program->units = inputs.units;
     program->cubes = key.cubes;
     for (u32 i = 0; i < 8; ++i) {
-        if (!(use.units >> i & 1))
+        if (!(inputs.units >> i & 1))
             continue;
-        GLint location = gl.GetUniformLocation(program->name, TextOf("S%u", i).c_str());
+        GLint location = gl.GetUniformLocation(program->name, GlslText("S%u", i).c_str());
         if (location >= 0)
             gl.ProgramUniform1i(program->name, location, GLint(i));
     }
-    program->constants.Find(program->name, "pc", use.constants);
-    program->system.Find(program->name, "ps", PixelSystemCount);
+    program->constants.Find(program->name, "pc", inputs.constantCount);
+    program->systemValues.Find(program->name, "ps", PixelSystemCount);
     return program.get();
 }
 
-GLuint Programs::Pipeline(const VertexProgram& vertex, const FragmentProgram& fragment) {
+GLuint Programs::GetPipeline(const VertexProgram& vertex, const FragmentProgram& fragment) {
     GLuint& pipeline = m_pipelines[u64(vertex.name) << 32 | fragment.name];
     if (!pipeline) {
         gl.GenProgramPipelines(1, &pipeline);

@@ -7,8 +7,8 @@
 #include <memory>
 #include <unordered_map>
 
-// A register file of four floats each. Every register remembers when it was last changed and every program when it
-// last took them, so that a draw sends only what is new to its program.
+// Shader registers of four floats each. Each register remembers the version in which it was last changed, and each
+// program the version that it has received. A draw then sends only the registers that have changed since.
 template <u32 N>
 class Registers {
 public:
@@ -16,9 +16,9 @@ public:
         if (!memcmp(m_values[first], data, count * sizeof m_values[0]))
             return;
         memcpy(m_values[first], data, count * sizeof m_values[0]);
-        ++m_now;
+        ++m_version;
         for (u32 i = first; i < first + count; ++i)
-            m_changed[i] = m_now;
+            m_changeVersions[i] = m_version;
     }
     void Set(u32 index, f32 x, f32 y, f32 z, f32 w) {
         const f32 value[4] = {x, y, z, w};
@@ -28,14 +28,14 @@ public:
         static constexpr f32 zero[N][4] = {};
         Set(0, zero[0], N);
     }
-    u64 Now() const { return m_now; }
-    // The range of the first count registers that changed after the given time; false: none
-    bool Changed(u64 since, u32 count, u32& first, u32& last) const {
-        for (first = 0; first < count && m_changed[first] <= since; ++first) {
+    u64 Version() const { return m_version; }
+    // Finds the range that has changed since a version, among the first `count` registers. Returns false if none has.
+    bool FindChanges(u64 sinceVersion, u32 count, u32& first, u32& last) const {
+        for (first = 0; first < count && m_changeVersions[first] <= sinceVersion; ++first) {
         }
         if (first == count)
             return false;
-        for (last = count - 1; m_changed[last] <= since; --last) {
+        for (last = count - 1; m_changeVersions[last] <= sinceVersion; --last) {
         }
         return true;
     }
@@ -43,83 +43,86 @@ public:
 
 private:
     alignas(16) f32 m_values[N][4] = {};
-    u64 m_changed[N] = {};
-    u64 m_now = 1;                           // programs start at time 0, and OpenGL starts them with zeros
+    u64 m_changeVersions[N] = {};
+    u64 m_version = 1;                       // new programs have version 0, in which all registers are 0
 };
 
-// The array of registers inside a program
-struct RegisterArray {
+// The array in an OpenGL program that receives the values of Registers.
+struct UniformArray {
     GLint location = -1;
     u32   count = 0;
-    u64   taken = 0;
-    bool  inOrder = true;                    // each location follows the one before, which isn't promised
+    u64   sentVersion = 0;
+    bool  isContiguous = true;               // the elements have consecutive locations, which OpenGL doesn't guarantee
 
-    void Find(GLuint program, const char* name, u32 size);
+    void Find(GLuint program, const char* name, u32 declaredCount);
     template <u32 N>
     void Send(GLuint program, const Registers<N>& registers) {
-        if (taken == registers.Now())
+        if (sentVersion == registers.Version())
             return;
         u32 first, last;
-        if (registers.Changed(taken, count, first, last)) {
-            first = inOrder ? first : 0;
+        if (registers.FindChanges(sentVersion, count, first, last)) {
+            first = isContiguous ? first : 0;
             gl.ProgramUniform4fv(program, location + GLint(first), GLsizei(last - first + 1), registers[first]);
         }
-        taken = registers.Now();
+        sentVersion = registers.Version();
     }
 };
 
 struct VertexProgram {
-    GLuint name = 0;                         // 0: the driver refused it
-    u32 writes = 0;
-    bool fixed = false;                      // its constants are FixedVertices' registers
-    RegisterArray constants, system;
+    GLuint name = 0;                         // 0: the driver couldn't compile it
+    u32 outputs = 0;    // Link... bits
+    bool isFixedFunction = false;            // its constants come from FixedVertices
+    UniformArray constants, systemValues;
 };
 
 struct FragmentProgram {
     GLuint name = 0;
-    u32 units = 0, cubes = 0;                // a bit for each texture unit: it is read; what is read is a cube
-    RegisterArray constants, system;
+    u32 units = 0;                           // a bit for each texture unit that is read
+    u32 cubes = 0;                           // a bit for each texture unit that reads a cube texture
+    UniformArray constants, systemValues;
 };
 
-struct VertexSource {
+struct CompiledVertexShader {
     VertexText text;
     VertexProgram* program = nullptr;
 };
 
-struct PixelSource {
-    u32 number = 0;                          // FragmentKey::shader
+struct CompiledPixelShader {
+    u32 id = 0;                              // see FragmentKey::shader
     ShaderCode code;
-    FragmentUse use;
-    u8  cubes = 0;                           // the units that read cubes when no texture says otherwise
+    FragmentInputs inputs;
+    u8  likelyCubes = 0;                     // the units that probably read cube textures
 };
 
-// The programs of one context. They stay until it goes: shaders that are made again find theirs.
+// The programs of an OpenGL context. They exist as long as the context, so that a shader that is created again gets its
+// existing program.
 class Programs {
 public:
     void Open() { m_store.Open(); }
     void Close();
 
-    // Null for code that the translation or the driver refuses. The programs are built here, when content loads.
-    std::shared_ptr<VertexSource> ReadVertex(const DWORD* code);
-    std::shared_ptr<PixelSource> ReadPixel(const DWORD* code);
+    // Return null if the code can't be translated or compiled. The programs are built here, while content is loading,
+    // rather than at the first draw.
+    std::shared_ptr<CompiledVertexShader> CompileVertexShader(const DWORD* code);
+    std::shared_ptr<CompiledPixelShader> CompilePixelShader(const DWORD* code);
 
-    VertexProgram* FixedVertex(const FixedVertexKey& key);
-    FragmentProgram* Fragment(const FragmentKey& key);
-    GLuint Pipeline(const VertexProgram& vertex, const FragmentProgram& fragment);
-    GLuint Build(GLenum stage, const std::string& text);             // 0 when it fails
+    VertexProgram* GetFixedVertexProgram(const FixedVertexKey& key);
+    FragmentProgram* GetFragmentProgram(const FragmentKey& key);
+    GLuint GetPipeline(const VertexProgram& vertex, const FragmentProgram& fragment);
+    GLuint Build(GLenum shaderType, const std::string& text);        // 0 if it fails
 
 private:
     struct FragmentKeyHash { size_t operator()(const FragmentKey& key) const; };
     using Code = std::vector<DWORD>;
 
-    VertexProgram* MakeVertex(const VertexText& text);
+    VertexProgram* CreateVertexProgram(const VertexText& text);
 
     ProgramStore m_store;
-    std::map<Code, std::shared_ptr<VertexSource>> m_vertexSources;
-    std::map<Code, std::shared_ptr<PixelSource>> m_pixelSources;
-    std::vector<std::shared_ptr<PixelSource>> m_pixelByNumber;
+    std::map<Code, std::shared_ptr<CompiledVertexShader>> m_vertexShaders;
+    std::map<Code, std::shared_ptr<CompiledPixelShader>> m_pixelShaders;
+    std::vector<std::shared_ptr<CompiledPixelShader>> m_pixelShadersById;    // index: id - 1
     std::vector<std::unique_ptr<VertexProgram>> m_vertexPrograms;
-    std::vector<std::pair<FixedVertexKey, VertexProgram*>> m_fixedVertices;
-    std::unordered_map<FragmentKey, std::unique_ptr<FragmentProgram>, FragmentKeyHash> m_fragments;
+    std::vector<std::pair<FixedVertexKey, VertexProgram*>> m_fixedVertexPrograms;
+    std::unordered_map<FragmentKey, std::unique_ptr<FragmentProgram>, FragmentKeyHash> m_fragmentPrograms;
     std::unordered_map<u64, GLuint> m_pipelines;
 };

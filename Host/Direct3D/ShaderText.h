@@ -4,18 +4,18 @@
 #include <string>
 #include <vector>
 
-// From Direct3D's shader tokens, texture stages and fixed-function vertices to the text of OpenGL programs. Nothing in
-// here calls OpenGL.
+// Translates Direct3D's shaders to GLSL, and also the texture stages and vertex processing that replace missing
+// shaders. Nothing here calls OpenGL.
 //
-// Every text is a program of its own: vertex and fragment programs are built apart and meet by the locations of what
-// passes between them. A vertex program writes only the outputs that its source writes; a fragment program is made for
-// a set of missing ones, which read as constants.
+// Each text is a separate program for vertices or fragments. The two are connected by the locations of the values that
+// pass between them. A vertex program writes only the outputs that its shader writes. The fragment program is generated
+// for these outputs, and has constants in place of the missing ones.
 
 enum ShaderRegister : u8 {
     RegisterTemporary = 0, RegisterInput = 1, RegisterConstant = 2,
     RegisterAddress = 3, RegisterTexture = 3,        // a0 in vertex shaders, t in pixel shaders
     RegisterRasterizer = 4,                          // 0 position, 1 fog, 2 point size
-    RegisterColourOut = 5, RegisterCoordinateOut = 6,
+    RegisterColorOut = 5, RegisterCoordinateOut = 6,
     RegisterPixelOut = 8, RegisterDepthOut = 9, RegisterSampler = 10,
 };
 
@@ -31,137 +31,165 @@ enum ShaderOpcode : u16 {
 };
 
 struct ShaderParameter {
-    u8  type = 0;
+    u8  type = 0;                    // ShaderRegister
     u16 number = 0;
-    u8  mask = 0;                    // of a destination: x 1, y 2, z 4, w 8
-    s8  shift = 0;                   // result times 2^shift
-    bool saturate = false;
-    u8  swizzle = 0;                 // of a source: two bits for each component
-    u8  modifier = 0;
-    bool relative = false;           // plus a component of a0
+    // Destinations
+    u8  mask = 0;                    // the components to write: x 1, y 2, z 4, w 8
+    s8  shift = 0;                   // the result is multiplied by 2^shift
+    bool saturate = false;           // the result is clamped to 0..1
+    // Sources
+    u8  swizzle = 0;                 // two bits for each component
+    u8  modifier = 0;                // see TextWriter::SourceText
+    bool isRelative = false;         // a component of a0 is added to the register's number
     u8  relativeComponent = 0;
 };
 
 struct ShaderInstruction {
     u16 opcode = 0;
-    u8  control = 0;                 // texld: 1 divides by w, 2 adds w to the level
-    u8  sources = 0;
-    ShaderParameter to;
-    ShaderParameter from[3];
-    f32 values[4] = {};              // def
+    u8  control = 0;                 // texld: 1 divides the coordinates by w, 2 adds w to the level
+    u8  sourceCount = 0;
+    ShaderParameter destination;
+    ShaderParameter sources[3];
+    f32 values[4] = {};              // the constant of a def instruction
 };
 
-struct ShaderInput { u16 number; u8 location; };                     // of a vertex shader
+struct ShaderInput { u16 number; u8 location; };     // `location`: see VertexLocation
 
 struct ShaderCode {
     u32 version = 0;                 // 0x0101 to 0x0104, 0x0200
-    bool pixel = false;
+    bool isPixelShader = false;
     std::vector<ShaderInstruction> instructions;
-    std::vector<ShaderInput> inputs; // vertex shaders with declarations
-    bool declares = false;
-    u8  samplers = 0, cubes = 0;     // pixel shaders 2.0: a bit for each declared sampler, and for each that is a cube
+    std::vector<ShaderInput> inputs; // of vertex shaders that declare them
+    bool hasDeclarations = false;
+    u8  declaredSamplers = 0;        // pixel shaders 2.0: a bit for each declared sampler
+    u8  cubeSamplers = 0;            // pixel shaders 2.0: a bit for each sampler of a cube texture
 };
 
-// False for anything that the translation doesn't know. Reads up to the end token.
-bool ShaderRead(const DWORD* code, bool pixel, ShaderCode& out);
+// Reads a shader up to its end token. Returns false if anything in it isn't supported.
+bool ShaderRead(const DWORD* code, bool isPixelShader, ShaderCode& shader);
+// Returns how many registers a source operand covers. A matrix has one for each row.
+u32  ShaderCountRows(u16 opcode, u32 sourceIndex);
 
-// Where a vertex element is read: the input registers of Direct3D 8.
-constexpr u32 VertexLocations = 16;
-s32  VertexLocation(u32 usage, u32 usageIndex);      // -1 for an element that has none
+// Vertex programs read each vertex element at a fixed location. These are the numbers of Direct3D 8's input registers.
+enum : u32 {
+    LocationPosition = 0, LocationBlendWeight = 1, LocationBlendIndices = 2, LocationNormal = 3, LocationTangent = 4,
+    LocationColor0 = 5, LocationColor1 = 6, LocationCoordinate0 = 7, LocationBinormal = 15, VertexLocationCount = 16,
+};
+s32  VertexLocation(u32 usage, u32 usageIndex);      // of a D3DDECLUSAGE_...; -1 if there is none
 
-// What passes from the vertex to the fragment program: a bit for each. Every vertex program writes the first colour
-// and the fog.
-enum : u32 { LinkCoordinate0 = 1, LinkColour0 = 0x100, LinkColour1 = 0x200, LinkFog = 0x400, LinkAll = 0x7FF };
+// The values that pass from the vertex program to the fragment program, with a bit for each. In GLSL, they are T0 to
+// T7, D0, D1 and Fog. Every vertex program writes D0 and Fog.
+enum : u32 { LinkCoordinate0 = 1, LinkColor0 = 0x100, LinkColor1 = 0x200, LinkFog = 0x400, LinkAll = 0x7FF };
 
-// Uniforms of a vertex program: vc, the constants, and vs, the system's values
-enum : u32 { VertexSystemClip = 0,   // x, y: shift to the pixel centre, z: depth bias
-             VertexSystemView = 1,   // x, y, 2 / width, 2 / height of the viewport
-             VertexSystemCount = 2 };
-// and of a fragment program: pc and ps
-enum : u32 { PixelSystemFog = 0,     // the colour; w: 1 while there is no fog
-             PixelSystemFactor = 1,
-             PixelSystemAlpha = 2,   // alpha test: the reference, 0 to 255, then whether less, equal and more pass
-             PixelSystemStages = 3,  // x: the number of texture stages that run
-             PixelSystemBump = 4,    // 8 matrices (00, 01, 10, 11)
-             PixelSystemLuminance = 12,  // 8 pairs (scale, offset)
-             PixelSystemCount = 20 };
+// Vertex programs have two uniform arrays: `vc` with the shader's constants, and `vs` with these values from Core.
+enum : u32 {
+    VertexSystemClip = 0,            // x, y: shift of the pixel centres; z: depth bias
+    VertexSystemView = 1,            // x, y, 2 / width and 2 / height of the viewport
+    VertexSystemCount = 2,
+};
+// In fragment programs, the two arrays are `pc` and `ps`.
+enum : u32 {
+    PixelSystemFog = 0,              // the colour; w: 0 with fog, 1 without
+    PixelSystemFactor = 1,           // the texture factor
+    PixelSystemAlpha = 2,            // x: reference of the alpha test; y, z, w: 1 if less, equal, greater pass
+    PixelSystemStages = 3,           // x: number of active texture stages
+    PixelSystemBump = 4,             // each stage's matrix for bump mapping (00, 01, 10, 11)
+    PixelSystemLuminance = 12,       // each stage's luminance for bump mapping (scale, offset)
+    PixelSystemCount = 20,
+};
 
 struct VertexText {
     std::string text;
-    u32 writes = 0;                  // the Link bits
-    u32 constants = 0;               // registers to send, from 0
-    bool fixed = false;              // from FixedVertices, not from the shader constants
+    u32 outputs = 0;                 // Link... bits
+    u32 constantCount = 0;           // the number of constant registers that have to be sent
+    bool isFixedFunction = false;    // the constants come from FixedVertices, not from a shader's constants
 };
-bool VertexTextMake(const ShaderCode& code, VertexText& out);        // false: an input that no vertex has
+bool VertexTextMake(const ShaderCode& code, VertexText& vertexText);    // false: it can't be translated
 
-// The parts that all vertex programs share
-extern const char* const VertexHead;
-extern const char* const VertexTail;
-std::string VertexLinks(u32 writes);
+// The parts that all vertex programs have in common.
+extern const char* const VertexHeadText;
+extern const char* const VertexTailText;
+std::string VertexLinksText(u32 outputs);
 
-// Vertices without a shader, as Direct3D's fixed functions treat them. Their registers, matrices as columns:
-constexpr u32 FixedVertexWorlds = 8, FixedVertexLights = 32;
-enum : u32 { FixedVertexClip = 0,                                        // for each world: to the clip position, 4
-             FixedVertexView = FixedVertexClip + FixedVertexWorlds * 4,  // for each world: to what the eye sees, 3
-             FixedVertexTextures = FixedVertexView + FixedVertexWorlds * 3,
-             FixedVertexAmbient = FixedVertexTextures + 8 * 4,           // w: number of lights
-             FixedVertexFog,                                             // x: end, y: 1 / length
-             // 4 for each light: place and whether it is a point, diffuse and range, ambient, attenuation
-             FixedVertexLight0,
-             FixedVertexCount = FixedVertexLight0 + FixedVertexLights * 4 };
+// The constant registers of programs that process vertices without a shader. Each matrix has a register for each
+// column.
+constexpr u32 FixedVertexWorldCount = 8, FixedVertexLightCount = 32;
+enum : u32 {
+    FixedVertexClip = 0,                                               // 4 for each world matrix: to clip space
+    FixedVertexView = FixedVertexClip + FixedVertexWorldCount * 4,     // 3 for each world matrix: to camera space
+    FixedVertexTextures = FixedVertexView + FixedVertexWorldCount * 3, // 4 for each texture matrix
+    FixedVertexAmbient = FixedVertexTextures + 8 * 4,                  // ambient light; w: number of lights
+    FixedVertexFog,                                                    // x: end, y: 1 / length
+    // 4 for each light:
+    //   position or direction; w: 1 for point lights, else 0
+    //   diffuse colour; w: range
+    //   ambient colour; w: constant attenuation
+    //   x: linear attenuation, y: quadratic attenuation
+    FixedVertexLight0,
+    FixedVertexRegisterCount = FixedVertexLight0 + FixedVertexLightCount * 4,
+};
 
-// Where a stage's coordinates come from; below these: a set of the vertex
+// The source of a stage's texture coordinates. Numbers below these are the vertex's coordinate sets.
 enum FixedVertexSource : u8 { FixedVertexNormal = 8, FixedVertexPosition, FixedVertexReflection };
 
+// Everything that a program for vertices without a shader depends on.
 struct FixedVertexKey {
     struct Stage {
-        u8 source = 0;
-        u8 count = 0;                // components that the stage's matrix gives; 0: it isn't used
-        bool projected = false;      // the third is divided by
+        u8 source = 0;    // FixedVertexSource
+        u8 componentCount = 0;       // that the texture matrix calculates; 0: no matrix
+        bool isProjected = false;    // the coordinates are divided by their last component
         bool operator==(const Stage&) const = default;
     };
-    bool transformed = false;        // positions are pixels of the target already
-    bool lighting = false, fog = false, normalise = false;
-    bool palette = false;            // each vertex names its world
+    bool isTransformed = false;      // positions are already in pixels of the render target
+    bool hasLighting = false, hasFog = false, normalisesNormals = false;
+    bool usesPalette = false;        // each vertex selects a world matrix
     Stage stages[8];
     bool operator==(const FixedVertexKey&) const = default;
 };
 VertexText FixedVertexTextMake(const FixedVertexKey& key);
 
-// All that a fragment program depends on. What may change from draw to draw (fog, the alpha test's numbers, a texture
-// that hasn't arrived yet) is left to uniforms: it would cost a new program in the middle of play.
+// Everything that a fragment program depends on. Values that can change at any time are uniforms instead: the fog, the
+// values of the alpha test, and whether a texture is loaded. Building another program for them would interrupt the
+// game.
 struct FragmentKey {
-    u32 shader = 0;                  // number of the pixel shader's code; 0: texture stages
-    u32 stages[8] = {};              // their operations and arguments, see StageWord; 0 ends them
-    u16 missing = 0;                 // the Link bits that the vertex program doesn't write but this one reads
-    u8  cubes = 0;                   // a bit for each unit: it reads a cube texture
-    u8  projected = 0;               // a bit for each stage
-    u32 alphaTest = 0;               // 1: there is one, which costs the early depth test
+    u32 shader = 0;                  // id of the pixel shader; 0: texture stages
+    u32 stages[8] = {};              // see PackStage; 0 after the last one
+    u16 missing = 0;                 // the Link... bits of inputs that the vertex program doesn't write
+    u8  cubes = 0;                   // a bit for each texture unit that reads a cube texture
+    u8  projected = 0;               // a bit for each stage whose coordinates are divided by w
+    u32 alphaTest = 0;               // 1 only if enabled, because it prevents early depth tests
     bool operator==(const FragmentKey&) const = default;
 };
 
-// A stage in one word: bits 0-4 colour operation, 5-9 and 10-14 its arguments, 15-19 alpha operation, 20-24 and 25-29
-// its arguments. An argument keeps its two low bits and the complement flag.
-u32 StageWord(u32 colourOp, u32 colourArg1, u32 colourArg2, u32 alphaOp, u32 alphaArg1, u32 alphaArg2);
+// Packs a texture stage into 32 bits. Arguments consist of their two low bits and the flag D3DTA_COMPLEMENT.
+//   bits 0 to 4     colour operation
+//   bits 5 to 14    its two arguments
+//   bits 15 to 19   alpha operation
+//   bits 20 to 29   its two arguments
+u32 PackStage(u32 colorOp, u32 colorArg1, u32 colorArg2, u32 alphaOp, u32 alphaArg1, u32 alphaArg2);
 
-// What a fragment program reads
-struct FragmentUse {
-    u32 links = 0;                   // Link bits
+// What a fragment program reads.
+struct FragmentInputs {
+    u32 links = 0;                   // Link... bits
     u32 units = 0;                   // a bit for each texture unit
-    u32 constants = 0;
+    u32 constantCount = 0;
 };
-FragmentUse PixelUse(const ShaderCode& code);
-FragmentUse StageUse(const u32 (&stages)[8]);
-// The stages that run: up to a disabled one, or one that wants a texture and has none. textures: a bit for each stage
-u32 StagesActive(const u32 (&stages)[8], u32 textures);
+FragmentInputs GetPixelShaderInputs(const ShaderCode& code);
+FragmentInputs GetStageInputs(const u32 (&stages)[8]);
+// Returns the number of stages that run. They end before the first one that is disabled, or that reads a texture but
+// has none. `textureMask` has a bit for each stage with a texture.
+u32 CountActiveStages(const u32 (&stages)[8], u32 textureMask);
 
 std::string PixelTextMake(const ShaderCode& code, const FragmentKey& key);
 std::string StageTextMake(const FragmentKey& key);
 
-// Shared by both: the head with its inputs, and what follows the colour: clamp, fog, alpha test
-std::string FragmentHead(const FragmentKey& key, const FragmentUse& use);
-std::string FragmentTail(const FragmentKey& key, const char* colour, bool clamp);
-std::string FragmentSample(const FragmentKey& key, u32 unit, const std::string& at, const char* bias = "");
+// The parts that all fragment programs have in common: the declarations, and the end, which clamps the colour and
+// applies the fog and the alpha test.
+std::string FragmentHeadText(const FragmentKey& key, const FragmentInputs& inputs);
+std::string FragmentTailText(const FragmentKey& key, const char* color, bool isClamped);
+// Returns an expression that samples a texture.
+std::string FragmentSampleText(const FragmentKey& key, u32 unit, const std::string& coordinate, const char* bias = "");
 
-std::string TextOf(const char* format, ...) __attribute__((format(printf, 1, 2)));
-std::string TextOfFloat(f32 value);
+// GlslText formats like printf, GlslFloat returns a number as GLSL expects it.
+std::string GlslText(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string GlslFloat(f32 value);

@@ -5,7 +5,7 @@
 #include <cstdio>
 #include <cstring>
 
-std::string TextOf(const char* format, ...) {
+std::string GlslText(const char* format, ...) {
     char text[2048];
     va_list arguments;
     va_start(arguments, format);
@@ -15,20 +15,20 @@ std::string TextOf(const char* format, ...) {
     return text;
 }
 
-std::string TextOfFloat(f32 value) {
+std::string GlslFloat(f32 value) {
     if (!std::isfinite(value)) {
         u32 bits;
         memcpy(&bits, &value, sizeof bits);
-        return TextOf("uintBitsToFloat(%uu)", bits);
+        return GlslText("uintBitsToFloat(%uu)", bits);
     }
-    std::string text = TextOf("%.9g", f64(value));
+    std::string text = GlslText("%.9g", f64(value));
     if (text.find_first_of(".e") == text.npos)
         text += ".0";
     return text;
 }
 
-// A large finite number in place of infinity keeps a vector of length zero at zero after normalising.
-const char* const TextFunctions =
+// For 0, Rcp, Rsq and Log return large finite numbers instead of infinity. So normalising a vector of length 0 gives 0.
+const char* const SharedFunctionsText =
     "float Rcp(float x) { return x == 0.0 ? 3.4e38 : 1.0 / x; }\n"
     "float Rsq(float x) { return x == 0.0 ? 3.4e38 : inversesqrt(abs(x)); }\n"
     "float Log(float x) { return x == 0.0 ? -3.4e38 : log2(abs(x)); }\n"
@@ -37,55 +37,58 @@ const char* const TextFunctions =
     "    return vec4(1.0, max(a.x, 0.0), specular, 1.0);\n"
     "}\n";
 
-TextWriter::TextWriter(const ShaderCode& code) : m_code(code), m_defined(256) {
+TextWriter::TextWriter(const ShaderCode& code) : m_code(code), m_definitions(256) {
     for (const ShaderInstruction& instruction : code.instructions) {
         if (instruction.opcode == OpDef)
-            m_defined[instruction.to.number] = &instruction;
+            m_definitions[instruction.destination.number] = &instruction;
     }
 }
 
-std::string TextWriter::Constant(const ShaderParameter& from, u32 row) const {
-    u32 number = from.number + row;
-    if (from.relative)
-        return TextOf("vc[clamp(a0.%c + %u, 0, 255)]", "xyzw"[from.relativeComponent], number);
-    bool clamped = m_code.pixel && m_code.version < 0x0200;
-    if (const ShaderInstruction* defined = m_defined[number]) {
+std::string TextWriter::ConstantText(const ShaderParameter& source, u32 row) const {
+    u32 number = source.number + row;
+    if (source.isRelative)
+        return GlslText("vc[clamp(a0.%c + %u, 0, 255)]", "xyzw"[source.relativeComponent], number);
+    bool isClamped = m_code.isPixelShader && m_code.version < 0x0200;
+    if (const ShaderInstruction* definition = m_definitions[number]) {
         std::string text = "vec4(";
         for (u32 i = 0; i < 4; ++i) {
-            f32 value = defined->values[i];
-            if (clamped)
-                value = value < -1 ? -1 : value > 1 ? 1 : value;
-            text += TextOfFloat(value) + (i < 3 ? ", " : ")");
+            f32 value = definition->values[i];
+            if (isClamped)
+                value = std::clamp(value, -1.0f, 1.0f);
+            text += GlslFloat(value) + (i < 3 ? ", " : ")");
         }
         return text;
     }
-    return TextOf(clamped ? "clamp(pc[%u], -1.0, 1.0)" : m_code.pixel ? "pc[%u]" : "vc[%u]", number);
+    if (isClamped)
+        return GlslText("clamp(pc[%u], -1.0, 1.0)", number);
+    return GlslText(m_code.isPixelShader ? "pc[%u]" : "vc[%u]", number);
 }
 
-std::string TextWriter::Name(const ShaderParameter& parameter) const {
+std::string TextWriter::RegisterName(const ShaderParameter& parameter) const {
     u32 number = parameter.number;
     switch (parameter.type) {
-    case RegisterTemporary: return TextOf("r%u", number);
-    case RegisterInput: return TextOf(m_code.pixel ? "D%u" : "v%u", number);
-    case RegisterTexture: return TextOf(m_code.pixel ? "t%u" : "a%u", number);
+    case RegisterTemporary: return GlslText("r%u", number);
+    case RegisterInput: return GlslText(m_code.isPixelShader ? "D%u" : "v%u", number);
+    case RegisterTexture: return GlslText(m_code.isPixelShader ? "t%u" : "a%u", number);
     case RegisterRasterizer: return number == 0 ? "oPos" : number == 1 ? "oFog" : "oSize";
-    case RegisterColourOut: return TextOf("oD%u", number);
-    case RegisterCoordinateOut: return TextOf("oT%u", number);
+    case RegisterColorOut: return GlslText("oD%u", number);
+    case RegisterCoordinateOut: return GlslText("oT%u", number);
     case RegisterPixelOut: return "oC";
     }
     return "vec4(0.0)";
 }
 
-std::string TextWriter::Source(const ShaderParameter& from, u32 row) const {
-    ShaderParameter at = from;
-    at.number = u16(from.number + row);
-    std::string value = from.type == RegisterConstant ? Constant(from, row) : Name(at);
-    if (from.swizzle != 0xE4) {
+std::string TextWriter::SourceText(const ShaderParameter& source, u32 row) const {
+    ShaderParameter rowRegister = source;
+    rowRegister.number = u16(source.number + row);
+    std::string value = source.type == RegisterConstant ? ConstantText(source, row) : RegisterName(rowRegister);
+    constexpr u8 swizzleXyzw = 0xE4;
+    if (source.swizzle != swizzleXyzw) {
         value += '.';
         for (u32 i = 0; i < 4; ++i)
-            value += "xyzw"[from.swizzle >> i * 2 & 3];
+            value += "xyzw"[source.swizzle >> i * 2 & 3];
     }
-    switch (from.modifier) {
+    switch (source.modifier) {
     case 1: return "(-" + value + ")";
     case 2: return "(" + value + " - 0.5)";
     case 3: return "(0.5 - " + value + ")";
@@ -102,123 +105,120 @@ std::string TextWriter::Source(const ShaderParameter& from, u32 row) const {
     return value;
 }
 
-void TextWriter::Assign(const ShaderParameter& to, const std::string& value) {
+void TextWriter::Assign(const ShaderParameter& destination, const std::string& value) {
     std::string mask;
     for (u32 i = 0; i < 4; ++i) {
-        if (to.mask & 1 << i)
+        if (destination.mask & 1 << i)
             mask += "xyzw"[i];
     }
     std::string result = "(" + value + ")." + mask;
-    if (to.shift)
-        result += " * " + TextOfFloat(std::ldexp(1.0f, to.shift));
-    if (to.saturate)
+    if (destination.shift)
+        result += " * " + GlslFloat(std::ldexp(1.0f, destination.shift));
+    if (destination.saturate)
         result = "clamp(" + result + ", 0.0, 1.0)";
-    m_text += "    " + Name(to) + "." + mask + " = " + result + ";\n";
+    m_text += "    " + RegisterName(destination) + "." + mask + " = " + result + ";\n";
 }
 
-bool TextWriter::Arithmetic(const ShaderInstruction& instruction) {
-    const ShaderParameter& to = instruction.to;
+bool TextWriter::WriteArithmetic(const ShaderInstruction& instruction) {
+    const ShaderParameter& destination = instruction.destination;
     std::string a, b, c;
-    if (instruction.sources > 0)
-        a = Source(instruction.from[0]);
-    if (instruction.sources > 1)
-        b = Source(instruction.from[1]);
-    if (instruction.sources > 2)
-        c = Source(instruction.from[2]);
-    auto rows = [&](u32 count, const char* part) {
+    if (instruction.sourceCount > 0)
+        a = SourceText(instruction.sources[0]);
+    if (instruction.sourceCount > 1)
+        b = SourceText(instruction.sources[1]);
+    if (instruction.sourceCount > 2)
+        c = SourceText(instruction.sources[2]);
+    // Multiplies `a` by a matrix, whose rows are in the registers from `b` on.
+    auto multiplyRows = [&](u32 rowCount, const char* components) {
         std::string text = "vec4(";
         for (u32 i = 0; i < 4; ++i) {
-            text += i < count ? "dot(" + a + part + ", " + Source(instruction.from[1], i) + part + ")" : "0.0";
+            if (i < rowCount)
+                text += "dot(" + a + components + ", " + SourceText(instruction.sources[1], i) + components + ")";
+            else
+                text += "0.0";
             text += i < 3 ? ", " : ")";
         }
         return text;
     };
     switch (instruction.opcode) {
     case OpNop: case OpDef: case OpPhase: return true;
-    case OpMov: Assign(to, a); return true;
-    case OpAdd: Assign(to, a + " + " + b); return true;
-    case OpSub: Assign(to, a + " - " + b); return true;
-    case OpMad: Assign(to, a + " * " + b + " + " + c); return true;
-    case OpMul: Assign(to, a + " * " + b); return true;
-    case OpRcp: Assign(to, "vec4(Rcp(" + a + ".x))"); return true;
-    case OpRsq: Assign(to, "vec4(Rsq(" + a + ".x))"); return true;
-    case OpDp3: Assign(to, "vec4(dot(" + a + ".xyz, " + b + ".xyz))"); return true;
-    case OpDp4: Assign(to, "vec4(dot(" + a + ", " + b + "))"); return true;
-    case OpMin: Assign(to, "min(" + a + ", " + b + ")"); return true;
-    case OpMax: Assign(to, "max(" + a + ", " + b + ")"); return true;
-    case OpSlt: Assign(to, "vec4(lessThan(" + a + ", " + b + "))"); return true;
-    case OpSge: Assign(to, "vec4(greaterThanEqual(" + a + ", " + b + "))"); return true;
-    case OpExp: Assign(to, "vec4(exp2(" + a + ".x))"); return true;
-    case OpLog: Assign(to, "vec4(Log(" + a + ".x))"); return true;
-    case OpLogp: Assign(to, "vec4(Log(" + a + ".x))"); return true;
-    case OpExpp: Assign(to, "vec4(exp2(floor(" + a + ".x)), fract(" + a + ".x), exp2(" + a + ".x), 1.0)"); return true;
-    case OpLit: Assign(to, "Lit(" + a + ")"); return true;
-    case OpDst: Assign(to, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); return true;
-    case OpLrp: Assign(to, a + " * (" + b + " - " + c + ") + " + c); return true;
-    case OpFrc: Assign(to, "fract(" + a + ")"); return true;
-    case OpM4x4: Assign(to, rows(4, "")); return true;
-    case OpM4x3: Assign(to, rows(3, "")); return true;
-    case OpM3x4: Assign(to, rows(4, ".xyz")); return true;
-    case OpM3x3: Assign(to, rows(3, ".xyz")); return true;
-    case OpM3x2: Assign(to, rows(2, ".xyz")); return true;
-    case OpPow: Assign(to, "vec4(pow(abs(" + a + ".x), " + b + ".x))"); return true;
-    case OpCrs: Assign(to, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); return true;
-    case OpSgn: Assign(to, "sign(" + a + ")"); return true;
-    case OpAbs: Assign(to, "abs(" + a + ")"); return true;
-    case OpNrm: Assign(to, a + " * Rsq(dot(" + a + ".xyz, " + a + ".xyz))"); return true;
-    case OpSincos: Assign(to, "vec4(cos(" + a + ".x), sin(" + a + ".x), 0.0, 0.0)"); return true;
-    case OpCmp: Assign(to, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))"); return true;
-    case OpDp2add: Assign(to, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".x)"); return true;
+    case OpMov: Assign(destination, a); return true;
+    case OpAdd: Assign(destination, a + " + " + b); return true;
+    case OpSub: Assign(destination, a + " - " + b); return true;
+    case OpMad: Assign(destination, a + " * " + b + " + " + c); return true;
+    case OpMul: Assign(destination, a + " * " + b); return true;
+    case OpRcp: Assign(destination, "vec4(Rcp(" + a + ".x))"); return true;
+    case OpRsq: Assign(destination, "vec4(Rsq(" + a + ".x))"); return true;
+    case OpDp3: Assign(destination, "vec4(dot(" + a + ".xyz, " + b + ".xyz))"); return true;
+    case OpDp4: Assign(destination, "vec4(dot(" + a + ", " + b + "))"); return true;
+    case OpMin: Assign(destination, "min(" + a + ", " + b + ")"); return true;
+    case OpMax: Assign(destination, "max(" + a + ", " + b + ")"); return true;
+    case OpSlt: Assign(destination, "vec4(lessThan(" + a + ", " + b + "))"); return true;
+    case OpSge: Assign(destination, "vec4(greaterThanEqual(" + a + ", " + b + "))"); return true;
+    case OpExp: Assign(destination, "vec4(exp2(" + a + ".x))"); return true;
+    case OpLog: Assign(destination, "vec4(Log(" + a + ".x))"); return true;
+    case OpLogp: Assign(destination, "vec4(Log(" + a + ".x))"); return true;
+    case OpExpp:
+        Assign(destination, "vec4(exp2(floor(" + a + ".x)), fract(" + a + ".x), exp2(" + a + ".x), 1.0)");
+        return true;
+    case OpLit: Assign(destination, "Lit(" + a + ")"); return true;
+    case OpDst: Assign(destination, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); return true;
+    case OpLrp: Assign(destination, a + " * (" + b + " - " + c + ") + " + c); return true;
+    case OpFrc: Assign(destination, "fract(" + a + ")"); return true;
+    case OpM4x4: Assign(destination, multiplyRows(4, "")); return true;
+    case OpM4x3: Assign(destination, multiplyRows(3, "")); return true;
+    case OpM3x4: Assign(destination, multiplyRows(4, ".xyz")); return true;
+    case OpM3x3: Assign(destination, multiplyRows(3, ".xyz")); return true;
+    case OpM3x2: Assign(destination, multiplyRows(2, ".xyz")); return true;
+    case OpPow: Assign(destination, "vec4(pow(abs(" + a + ".x), " + b + ".x))"); return true;
+    case OpCrs: Assign(destination, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); return true;
+    case OpSgn: Assign(destination, "sign(" + a + ")"); return true;
+    case OpAbs: Assign(destination, "abs(" + a + ")"); return true;
+    case OpNrm: Assign(destination, a + " * Rsq(dot(" + a + ".xyz, " + a + ".xyz))"); return true;
+    case OpSincos: Assign(destination, "vec4(cos(" + a + ".x), sin(" + a + ".x), 0.0, 0.0)"); return true;
+    case OpCmp: Assign(destination, "mix(" + c + ", " + b + ", greaterThanEqual(" + a + ", vec4(0.0)))"); return true;
+    case OpDp2add: Assign(destination, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".x)"); return true;
     }
     return false;
 }
 
+// Calls `visit(instruction, parameter, sourceIndex)` for all parameters. Destinations have index 0.
 static void ForEachParameter(const ShaderCode& code, auto&& visit) {
     for (const ShaderInstruction& instruction : code.instructions) {
         if (instruction.opcode != OpDef)
-            visit(instruction, instruction.to, 0u);
-        for (u32 i = 0; i < instruction.sources; ++i)
-            visit(instruction, instruction.from[i], i);
+            visit(instruction, instruction.destination, 0u);
+        for (u32 i = 0; i < instruction.sourceCount; ++i)
+            visit(instruction, instruction.sources[i], i);
     }
 }
 
-static u32 RowsRead(const ShaderInstruction& instruction, u32 source) {
-    if (source != 1)
-        return 1;
-    switch (instruction.opcode) {
-    case OpM4x4: case OpM3x4: return 4;
-    case OpM4x3: case OpM3x3: return 3;
-    case OpM3x2: return 2;
-    }
-    return 1;
-}
-
-std::string TextTemporaries(const ShaderCode& code) {
-    u32 count = code.pixel ? 2 : 0;                  // r0 is the result of old pixel shaders, and cnd reads it
+std::string TemporariesText(const ShaderCode& code) {
+    // Old pixel shaders return r0, and cnd reads it.
+    u32 count = code.isPixelShader ? 2 : 0;
     ForEachParameter(code, [&](const ShaderInstruction& instruction, const ShaderParameter& parameter, u32 source) {
         if (parameter.type == RegisterTemporary)
-            count = std::max(count, parameter.number + RowsRead(instruction, source));
+            count = std::max(count, parameter.number + ShaderCountRows(instruction.opcode, source));
     });
     std::string text;
     for (u32 i = 0; i < count; ++i)
-        text += TextOf("    vec4 r%u = vec4(0.0);\n", i);
+        text += GlslText("    vec4 r%u = vec4(0.0);\n", i);
     return text;
 }
 
-u32 TextConstants(const ShaderCode& code) {
-    bool defined[256] = {};
+u32 CountConstants(const ShaderCode& code) {
+    bool isDefined[256] = {};
     for (const ShaderInstruction& instruction : code.instructions) {
         if (instruction.opcode == OpDef)
-            defined[instruction.to.number] = true;
+            isDefined[instruction.destination.number] = true;
     }
     u32 count = 0;
     ForEachParameter(code, [&](const ShaderInstruction& instruction, const ShaderParameter& parameter, u32 source) {
         if (parameter.type != RegisterConstant)
             return;
-        if (parameter.relative)
+        if (parameter.isRelative)
             count = 256;
-        for (u32 i = 0; i < RowsRead(instruction, source); ++i) {
-            if (!defined[parameter.number + i])
+        for (u32 i = 0; i < ShaderCountRows(instruction.opcode, source); ++i) {
+            if (!isDefined[parameter.number + i])
                 count = std::max(count, parameter.number + i + 1);
         }
     });

@@ -1,29 +1,31 @@
 #pragma once
 #include "Host/Direct3D/ShaderText.h"
 
-// Writes the instructions that vertex and pixel shaders share: one statement for each, on vec4 variables.
+// Translates the instructions that vertex and pixel shaders have in common to GLSL. Each becomes one statement on
+// variables of type vec4.
 class TextWriter {
 public:
     explicit TextWriter(const ShaderCode& code);
 
-    // False: the instruction belongs to one kind of shader only.
-    bool Arithmetic(const ShaderInstruction& instruction);
-    // A parameter's value, its swizzle and modifier applied. row: that many registers further on.
-    std::string Source(const ShaderParameter& from, u32 row = 0) const;
-    // Sets the masked components from a vec4 expression.
-    void Assign(const ShaderParameter& to, const std::string& value);
-    std::string Name(const ShaderParameter& parameter) const;
+    // Returns false if the instruction is specific to vertex or pixel shaders.
+    bool WriteArithmetic(const ShaderInstruction& instruction);
+    // Returns a source operand with its swizzle and modifier. `row` is added to the register's number, to read the rows
+    // of a matrix.
+    std::string SourceText(const ShaderParameter& source, u32 row = 0) const;
+    // Assigns an expression of type vec4 to the components that the destination's mask selects.
+    void Assign(const ShaderParameter& destination, const std::string& value);
+    std::string RegisterName(const ShaderParameter& parameter) const;
     void Add(const std::string& text) { m_text += text; }
     const std::string& Text() const { return m_text; }
 
 private:
-    std::string Constant(const ShaderParameter& from, u32 row) const;
+    std::string ConstantText(const ShaderParameter& source, u32 row) const;
 
     const ShaderCode& m_code;
     std::string m_text;
-    std::vector<const ShaderInstruction*> m_defined;     // by register: the def that gives its value
+    std::vector<const ShaderInstruction*> m_definitions;    // for each constant register, its def instruction or null
 };
 
-extern const char* const TextFunctions;              // what the statements call
-std::string TextTemporaries(const ShaderCode& code); // the declarations of r0 and on, as far as they are used
-u32 TextConstants(const ShaderCode& code);           // registers to send, from 0
+extern const char* const SharedFunctionsText;         // GLSL functions that the statements call
+std::string TemporariesText(const ShaderCode& code);  // declares the temporary registers that the shader uses
+u32 CountConstants(const ShaderCode& code);           // the constant registers that have to be sent, starting from 0

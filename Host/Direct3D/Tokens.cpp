@@ -3,18 +3,21 @@
 
 #include <cstring>
 
-// A shader is a version word, instructions and an end word. An instruction word holds the opcode in its low half and,
-// from version 2.0 on, the number of words that follow it in bits 24 to 27. Parameters have bit 31 set.
+// A shader consists of 32-bit tokens: the version, the instructions and END_TOKEN. The first token of an instruction
+// has the opcode in its low half and, from version 2.0 on, the number of tokens that follow in bits 24 to 27. The
+// tokens of parameters have bit 31 set.
 
-constexpr DWORD EndWord = 0x0000FFFF;
-constexpr u16   Comment = 0xFFFE;
+constexpr DWORD END_TOKEN = 0x0000FFFF;
+constexpr u16   COMMENT = 0xFFFE;                    // opcode
+constexpr DWORD PREDICATED = 0x10000000;             // flags of instructions
+constexpr DWORD PARAMETER = 0x80000000, SATURATE = 0x100000, RELATIVE = 0x2000;     // flags of parameters
 
-// Version 2.0 allows 256, and as many constants. Compiling takes more than linear time and memory: a small file could
-// ask for all there is.
-constexpr u32 MostInstructions = 512;
+// Version 2.0 allows 256 instructions, and there can be as many constants. Without a limit, a small file could use up
+// all memory: compiling takes more than linear time and space.
+constexpr u32 MAX_INSTRUCTIONS = 512;
 
-// What an instruction counts for: some stand for several.
-static u32 Weight(u16 opcode) {
+// Returns the number of instructions that an opcode counts as. Some do the work of several.
+static u32 GetWeight(u16 opcode) {
     switch (opcode) {
     case OpSincos: return 8;
     case OpM4x4: case OpM3x4: return 4;
@@ -24,13 +27,14 @@ static u32 Weight(u16 opcode) {
     return 1;
 }
 
+// Shader versions: vertex shaders 1.x and 2.0, pixel shaders 1.1 to 1.3, 1.4 and 2.0
 enum : u8 { Vs1 = 1, Vs2 = 2, Ps1 = 4, Ps14 = 8, Ps2 = 16, Vs = Vs1 | Vs2, PsOld = Ps1 | Ps14, Ps = PsOld | Ps2 };
 
 struct OpcodeRow {
     u16  opcode;
     u8   versions;
-    bool writes;
-    u8   sources;
+    bool hasDestination;
+    u8   sourceCount;
 };
 
 static constexpr OpcodeRow OPCODES[] = {
@@ -52,8 +56,8 @@ static constexpr OpcodeRow OPCODES[] = {
     {OpCmp, Ps, true, 3}, {OpBem, Ps14, true, 2}, {OpDp2add, Ps2, true, 3}, {OpPhase, Ps14, false, 0},
 };
 
-static u8 VersionBit(DWORD word) {
-    switch (word) {
+static u8 GetVersionBit(DWORD versionToken) {
+    switch (versionToken) {
     case 0xFFFE0100: case 0xFFFE0101: return Vs1;
     case 0xFFFE0200: return Vs2;
     case 0xFFFF0101: case 0xFFFF0102: case 0xFFFF0103: return Ps1;
@@ -71,288 +75,339 @@ static const OpcodeRow* FindOpcode(u16 opcode, u8 version) {
     return nullptr;
 }
 
-// The words after an instruction word. Looks at those that follow only to pass over an unknown instruction.
-static u32 WordsAfter(const DWORD* at, const DWORD* end, u8 version) {
-    u16 opcode = u16(*at);
-    if (opcode == Comment)
-        return *at >> 16 & 0x7FFF;
+// Returns the number of tokens that follow an instruction's first one. Reads them only if the instruction is unknown.
+static u32 CountFollowingTokens(const DWORD* instruction, const DWORD* end, u8 version) {
+    u16 opcode = u16(*instruction);
+    if (opcode == COMMENT)
+        return *instruction >> 16 & 0x7FFF;
     if (version & (Vs2 | Ps2))
-        return *at >> 24 & 0xF;
+        return *instruction >> 24 & 0xF;
     if (opcode == OpDef)
         return 5;
     if (opcode == OpDcl)
         return 2;
     if (const OpcodeRow* row = FindOpcode(opcode, version))
-        return row->writes + row->sources;
+        return row->hasDestination + row->sourceCount;
     u32 count = 0;
-    while (at + 1 + count < end && at[1 + count] & 0x80000000)
+    while (instruction + 1 + count < end && instruction[1 + count] & PARAMETER)
         ++count;
     return count;
 }
 
 u32 HostD3dShaderWords(const DWORD* code, u32 words) {
-    u8 version = words ? VersionBit(code[0]) : 0;
+    u8 version = words ? GetVersionBit(code[0]) : 0;
     if (!version)
         return 0;
     for (u32 i = 1; i < words;) {
-        if (code[i] == EndWord)
+        if (code[i] == END_TOKEN)
             return i + 1;
-        u32 after = WordsAfter(code + i, code + words, version);
-        if (after >= words - i)
+        u32 followingCount = CountFollowingTokens(code + i, code + words, version);
+        if (followingCount >= words - i)
             return 0;
-        i += 1 + after;
+        i += 1 + followingCount;
     }
     return 0;
 }
 
 namespace {
 
-class Reader {
+class ShaderReader {
 public:
-    Reader(const DWORD* code, u8 version, ShaderCode& out) : m_at(code + 1), m_version(version), m_out(out) {}
+    ShaderReader(const DWORD* code, u8 version, ShaderCode& shader)
+        : m_token(code + 1), m_version(version), m_shader(shader) {}
 
     bool Read() {
-        while (*m_at != EndWord) {
-            m_next = m_at + 1 + WordsAfter(m_at, m_at + 64, m_version);
-            if (u16(*m_at) != Comment && !Instruction())
+        while (*m_token != END_TOKEN) {
+            m_nextInstruction = m_token + 1 + CountFollowingTokens(m_token, m_token + 64, m_version);
+            if (u16(*m_token) != COMMENT && !ReadInstruction())
                 return false;
-            m_at = m_next;
+            m_token = m_nextInstruction;
         }
         return true;
     }
 
 private:
-    bool Instruction() {
-        const OpcodeRow* row = FindOpcode(u16(*m_at), m_version);
-        bool predicated = (m_version & (Vs2 | Ps2)) && *m_at & 0x10000000;
-        if (!row || predicated)
+    // The functions named Read... begin at m_token and leave it after what they have read. They return false if
+    // anything isn't supported.
+
+    bool ReadInstruction() {
+        const OpcodeRow* row = FindOpcode(u16(*m_token), m_version);
+        bool isPredicated = (m_version & (Vs2 | Ps2)) && *m_token & PREDICATED;
+        if (!row || isPredicated)
             return false;
         ShaderInstruction instruction;
         instruction.opcode = row->opcode;
-        instruction.control = *m_at >> 16 & 3;
-        instruction.sources = row->sources;
-        ++m_at;
+        instruction.control = *m_token >> 16 & 3;
+        instruction.sourceCount = row->sourceCount;
+        ++m_token;
         if (row->opcode == OpDcl)
-            return Declaration();
-        if (row->writes && !Target(instruction))
+            return ReadDeclaration();
+        if (row->hasDestination && !ReadDestination(instruction))
             return false;
         if (row->opcode == OpDef) {
-            if (m_next - m_at != 4 || instruction.to.type != RegisterConstant)
+            if (m_nextInstruction - m_token != 4 || instruction.destination.type != RegisterConstant)
                 return false;
-            memcpy(instruction.values, m_at, sizeof instruction.values);
+            memcpy(instruction.values, m_token, sizeof instruction.values);
         } else {
-            for (u32 i = 0; i < row->sources; ++i) {
-                if (!Source(instruction, instruction.from[i], i))
+            for (u32 i = 0; i < row->sourceCount; ++i) {
+                if (!ReadSource(instruction, i))
                     return false;
             }
-            // These two carry registers for the hardware's own use in version 2.0.
-            bool spare = row->opcode == OpSgn || row->opcode == OpSincos;
-            if (m_at != m_next && !spare)
+            // In version 2.0, these two have more sources, which only graphics cards need.
+            bool hasUnusedSources = row->opcode == OpSgn || row->opcode == OpSincos;
+            if (m_token != m_nextInstruction && !hasUnusedSources)
                 return false;
-            if ((m_version & Ps1) && !TextureOrder(instruction))
+            if ((m_version & Ps1) && !CheckMatrixRow(instruction))
                 return false;
         }
-        m_out.instructions.push_back(instruction);
-        m_weight += Weight(instruction.opcode);
-        return m_weight <= MostInstructions;
+        m_shader.instructions.push_back(instruction);
+        m_weight += GetWeight(instruction.opcode);
+        return m_weight <= MAX_INSTRUCTIONS;
     }
 
-    bool Declaration() {
-        if (m_next - m_at != 2 || !(m_at[0] & m_at[1] & 0x80000000))
+    bool ReadDeclaration() {
+        if (m_nextInstruction - m_token != 2 || !(m_token[0] & m_token[1] & PARAMETER))
             return false;
-        DWORD usage = m_at[0];
-        ShaderParameter to = Parameter(m_at[1]);
-        if (m_out.pixel) {
-            if (to.type != RegisterSampler)
-                return (to.type == RegisterInput && to.number < 2) || (to.type == RegisterTexture && to.number < 8);
-            u32 kind = usage >> 27 & 0xF;
-            if (to.number >= 8 || (kind != 2 && kind != 3))
-                return false;
-            m_out.samplers |= u8(1 << to.number);
-            m_out.cubes = u8((m_out.cubes & ~(1 << to.number)) | (kind == 3) << to.number);
-            return true;
-        }
-        s32 location = VertexLocation(usage & 0x1F, usage >> 16 & 0xF);
-        if (to.type != RegisterInput || to.number >= 16 || location < 0)
+        DWORD usage = m_token[0];
+        ShaderParameter declared = DecodeRegister(m_token[1]);
+        return m_shader.isPixelShader ? DeclarePixelInput(usage, declared) : DeclareVertexInput(usage, declared);
+    }
+
+    bool DeclarePixelInput(DWORD usage, const ShaderParameter& declared) {
+        if (declared.type == RegisterInput)
+            return declared.number < 2;
+        if (declared.type == RegisterTexture)
+            return declared.number < 8;
+        constexpr u32 texture2D = 2, cubeTexture = 3;
+        u32 textureType = usage >> 27 & 0xF;
+        if (declared.type != RegisterSampler || declared.number >= 8 ||
+            (textureType != texture2D && textureType != cubeTexture))
             return false;
-        m_out.declares = true;
-        for (const ShaderInput& input : m_out.inputs) {
-            if (input.number == to.number || input.location == location)
-                return false;
-        }
-        m_out.inputs.push_back({to.number, u8(location)});
+        const u32 bit = 1u << declared.number;
+        m_shader.declaredSamplers |= u8(bit);
+        m_shader.cubeSamplers = u8((m_shader.cubeSamplers & ~bit) | (textureType == cubeTexture ? bit : 0));
         return true;
     }
 
-    static ShaderParameter Parameter(DWORD word) {
+    bool DeclareVertexInput(DWORD usage, const ShaderParameter& declared) {
+        s32 location = VertexLocation(usage & 0x1F, usage >> 16 & 0xF);
+        if (declared.type != RegisterInput || declared.number >= 16 || location < 0)
+            return false;
+        m_shader.hasDeclarations = true;
+        for (const ShaderInput& input : m_shader.inputs) {
+            if (input.number == declared.number || input.location == location)
+                return false;
+        }
+        m_shader.inputs.push_back({declared.number, u8(location)});
+        return true;
+    }
+
+    static ShaderParameter DecodeRegister(DWORD token) {
         ShaderParameter parameter;
-        parameter.type = (word >> 28 & 7) | (word >> 8 & 0x18);
-        parameter.number = word & 0x7FF;
+        parameter.type = (token >> 28 & 7) | (token >> 8 & 0x18);
+        parameter.number = token & 0x7FF;
         return parameter;
     }
 
-    bool Target(ShaderInstruction& instruction) {
-        if (m_at == m_next || !(*m_at & 0x80000000) || *m_at & 0x2000)
+    bool ReadDestination(ShaderInstruction& instruction) {
+        if (m_token == m_nextInstruction || !(*m_token & PARAMETER) || *m_token & RELATIVE)
             return false;
-        ShaderParameter& to = instruction.to = Parameter(*m_at);
-        to.mask = *m_at >> 16 & 0xF;
-        to.saturate = *m_at & 0x100000;
-        to.shift = s8((*m_at >> 24 & 0xF) << 4) >> 4;
-        ++m_at;
-        if (!to.mask || to.shift < -3 || to.shift > 3)
+        ShaderParameter& destination = instruction.destination;
+        destination = DecodeRegister(*m_token);
+        destination.mask = *m_token >> 16 & 0xF;
+        destination.saturate = *m_token & SATURATE;
+        destination.shift = s8((*m_token >> 24 & 0xF) << 4) >> 4;        // a signed number of four bits
+        ++m_token;
+        if (!destination.mask || destination.shift < -3 || destination.shift > 3)
             return false;
         if (instruction.opcode == OpDef)
-            return to.type == RegisterConstant && to.number < Constants();
-        if (m_out.pixel)
-            return PixelTarget(instruction);
-        switch (to.type) {
-        case RegisterTemporary: return to.number < 32;
-        case RegisterRasterizer: return to.number < 3;
-        case RegisterColourOut: return to.number < 2;
-        case RegisterCoordinateOut: return to.number < 8;
+            return destination.type == RegisterConstant && destination.number < ConstantCount();
+        return m_shader.isPixelShader ? IsPixelDestinationValid(instruction) : IsVertexDestinationValid(instruction);
+    }
+
+    bool IsVertexDestinationValid(const ShaderInstruction& instruction) const {
+        const ShaderParameter& destination = instruction.destination;
+        switch (destination.type) {
+        case RegisterTemporary: return destination.number < TemporaryCount();
+        case RegisterRasterizer: return destination.number < 3;
+        case RegisterColorOut: return destination.number < 2;
+        case RegisterCoordinateOut: return destination.number < 8;
         case RegisterAddress:
-            return to.number == 0 && (m_version == Vs1 ? instruction.opcode == OpMov && to.mask == 1
-                                                       : instruction.opcode == OpMova);
+            if (destination.number)
+                return false;
+            if (m_version == Vs1)
+                return instruction.opcode == OpMov && destination.mask == 1;
+            return instruction.opcode == OpMova;
         }
         return false;
     }
 
-    bool PixelTarget(const ShaderInstruction& instruction) const {
-        const ShaderParameter& to = instruction.to;
-        bool texture = instruction.opcode >= OpTexcoord && instruction.opcode <= OpTexm3x3 &&
-                       instruction.opcode != OpCnd && instruction.opcode != OpExpp && instruction.opcode != OpLogp;
-        switch (m_version) {
-        case Ps1:
-            return texture ? to.type == RegisterTexture && to.number < 4
-                           : (to.type == RegisterTemporary && to.number < 2) ||
-                             (to.type == RegisterTexture && to.number < 4);
-        case Ps14:
-            return (to.type == RegisterTemporary && to.number < 6) ||
-                   (instruction.opcode == OpTexkill && to.type == RegisterTexture && to.number < 6);
-        default:
-            return (to.type == RegisterTemporary && to.number < 32) || (to.type == RegisterPixelOut && !to.number) ||
-                   (instruction.opcode == OpTexkill && to.type == RegisterTexture && to.number < 8);
+    bool IsPixelDestinationValid(const ShaderInstruction& instruction) const {
+        const ShaderParameter& destination = instruction.destination;
+        const u16 opcode = instruction.opcode;
+        bool readsTexture =
+            opcode >= OpTexcoord && opcode <= OpTexm3x3 && opcode != OpCnd && opcode != OpExpp && opcode != OpLogp;
+        switch (destination.type) {
+        case RegisterTemporary:
+            return destination.number < TemporaryCount() && !(m_version == Ps1 && readsTexture);
+        case RegisterTexture:
+            return destination.number < TextureRegisterCount() && (m_version == Ps1 || opcode == OpTexkill);
+        case RegisterPixelOut:
+            return m_version == Ps2 && !destination.number;
         }
+        return false;
     }
 
-    bool Source(const ShaderInstruction& instruction, ShaderParameter& from, u32 index) {
-        if (m_at >= m_next || !(*m_at & 0x80000000))
+    bool ReadSource(ShaderInstruction& instruction, u32 index) {
+        if (m_token >= m_nextInstruction || !(*m_token & PARAMETER))
             return false;
-        DWORD word = *m_at++;
-        from = Parameter(word);
-        from.swizzle = u8(word >> 16);
-        from.modifier = word >> 24 & 0xF;
-        from.relative = word & 0x2000;
-        if (from.modifier > 12)
+        DWORD token = *m_token++;
+        ShaderParameter& source = instruction.sources[index];
+        source = DecodeRegister(token);
+        source.swizzle = u8(token >> 16);
+        source.modifier = token >> 24 & 0xF;
+        source.isRelative = token & RELATIVE;
+        if (source.modifier > 12)
             return false;
-        if (from.relative) {
-            if (m_out.pixel || from.type != RegisterConstant)
+        if (source.isRelative) {
+            if (m_shader.isPixelShader || source.type != RegisterConstant)
                 return false;
             if (m_version == Vs2) {
-                if (m_at >= m_next || Parameter(*m_at).type != RegisterAddress || Parameter(*m_at).number)
+                if (m_token >= m_nextInstruction)
                     return false;
-                from.relativeComponent = *m_at++ >> 16 & 3;
+                ShaderParameter address = DecodeRegister(*m_token);
+                if (address.type != RegisterAddress || address.number)
+                    return false;
+                source.relativeComponent = *m_token++ >> 16 & 3;
             }
         }
-        // A matrix takes as many registers as it has rows.
-        u32 last = from.number;
-        if (index == 1) {
-            switch (instruction.opcode) {
-            case OpM4x4: case OpM3x4: last += 3; break;
-            case OpM4x3: case OpM3x3: last += 2; break;
-            case OpM3x2: last += 1; break;
-            }
-        }
-        switch (from.type) {
+        u32 lastNumber = source.number + ShaderCountRows(instruction.opcode, index) - 1;
+        switch (source.type) {
         case RegisterTemporary:
-            return last < (m_version == Ps1 ? 2u : m_version == Ps14 ? 6u : 32u);
+            return lastNumber < TemporaryCount();
         case RegisterInput:
-            return m_out.pixel ? last < 2 : last < 16 && Declared(from.number, last);
+            if (m_shader.isPixelShader)
+                return lastNumber < 2;
+            return lastNumber < 16 && AreInputsDeclared(source.number, lastNumber);
         case RegisterConstant:
-            return last < Constants();
+            return lastNumber < ConstantCount();
         case RegisterTexture:
-            return m_out.pixel && last < (m_version == Ps1 ? 4u : m_version == Ps14 ? 6u : 8u);
+            return m_shader.isPixelShader && lastNumber < TextureRegisterCount();
         case RegisterSampler:
-            return m_version == Ps2 && instruction.opcode == OpTex && index == 1 && last < 8 &&
-                   (m_out.samplers >> last & 1);
+            return m_version == Ps2 && instruction.opcode == OpTex && index == 1 && lastNumber < 8 &&
+                   (m_shader.declaredSamplers >> lastNumber & 1);
         }
         return false;
     }
 
-    bool Declared(u32 first, u32 last) const {
-        u32 found = 0;
-        for (const ShaderInput& input : m_out.inputs)
-            found += input.number >= first && input.number <= last;
-        return !m_out.declares || found == last - first + 1;
+    // Vertex shaders declare either all inputs that they read, or none.
+    bool AreInputsDeclared(u32 firstNumber, u32 lastNumber) const {
+        u32 declaredCount = 0;
+        for (const ShaderInput& input : m_shader.inputs)
+            declaredCount += input.number >= firstNumber && input.number <= lastNumber;
+        return !m_shader.hasDeclarations || declaredCount == lastNumber - firstNumber + 1;
     }
 
-    u32 Constants() const { return !m_out.pixel ? 256 : m_version == Ps2 ? 32 : 8; }
+    u32 TemporaryCount() const {
+        switch (m_version) {
+        case Ps1: return 2;
+        case Ps14: return 6;
+        }
+        return 32;
+    }
+    u32 TextureRegisterCount() const {
+        switch (m_version) {
+        case Ps1: return 4;
+        case Ps14: return 6;
+        }
+        return 8;
+    }
+    u32 ConstantCount() const {
+        if (!m_shader.isPixelShader)
+            return 256;
+        return m_version == Ps2 ? 32 : 8;
+    }
 
-    // The rows of a texture matrix come one by one on neighbouring stages, and an instruction closes them.
-    bool TextureOrder(const ShaderInstruction& instruction) {
-        u32 stage = instruction.to.number;
-        u32 rows = 0;                                // that this instruction needs before it
+    // In old pixel shaders, each row of a texture matrix is an instruction of its own, on consecutive stages. Those for
+    // all rows but the last are named "pad"; the last one also uses the matrix.
+    bool CheckMatrixRow(const ShaderInstruction& instruction) {
+        u32 stage = instruction.destination.number;
+        u32 expectedPads = 0;
         switch (instruction.opcode) {
         case OpTexm3x2pad:
-            m_rows = 1;
-            m_rowsWanted = 1;
-            m_firstRow = stage;
+            m_padCount = 1;
+            m_neededPads = 1;
+            m_firstStage = stage;
             return true;
         case OpTexm3x3pad:
-            if (m_rows != 1 || m_rowsWanted != 2) {
-                m_rows = 0;
-                m_rowsWanted = 2;
-                m_firstRow = stage;
+            if (m_padCount != 1 || m_neededPads != 2) {          // the first row
+                m_padCount = 0;
+                m_neededPads = 2;
+                m_firstStage = stage;
             }
-            return stage == m_firstRow + m_rows++;
+            return stage == m_firstStage + m_padCount++;
         case OpTexm3x2tex:
-            rows = 1;
+            expectedPads = 1;
             break;
         case OpTexm3x3tex: case OpTexm3x3spec: case OpTexm3x3vspec: case OpTexm3x3:
-            rows = 2;
+            expectedPads = 2;
             break;
         default:
             return true;
         }
-        bool complete = m_rows == rows && m_rowsWanted == rows && stage == m_firstRow + rows;
-        m_rows = 0;
-        return complete;
+        bool isComplete =
+            m_padCount == expectedPads && m_neededPads == expectedPads && stage == m_firstStage + expectedPads;
+        m_padCount = 0;
+        return isComplete;
     }
 
-    const DWORD* m_at;
-    const DWORD* m_next = nullptr;
+    const DWORD* m_token;
+    const DWORD* m_nextInstruction = nullptr;
     u8   m_version;
     u32  m_weight = 0;
-    u32  m_rows = 0, m_rowsWanted = 0, m_firstRow = 0;
-    ShaderCode& m_out;
+    u32  m_padCount = 0;                     // "pad" instructions of the current matrix so far
+    u32  m_neededPads = 0;                   // "pad" instructions that the current matrix needs
+    u32  m_firstStage = 0;
+    ShaderCode& m_shader;
 };
 
 } // namespace
 
-bool ShaderRead(const DWORD* code, bool pixel, ShaderCode& out) {
-    u8 version = code ? VersionBit(code[0]) : 0;
-    if (!version || pixel != bool(version & Ps))
+bool ShaderRead(const DWORD* code, bool isPixelShader, ShaderCode& shader) {
+    u8 version = code ? GetVersionBit(code[0]) : 0;
+    if (!version || isPixelShader != bool(version & Ps))
         return false;
-    out = {};
-    out.version = code[0] & 0xFFFF;
-    out.pixel = pixel;
-    return Reader(code, version, out).Read();
+    shader = {};
+    shader.version = code[0] & 0xFFFF;
+    shader.isPixelShader = isPixelShader;
+    return ShaderReader(code, version, shader).Read();
+}
+
+u32 ShaderCountRows(u16 opcode, u32 sourceIndex) {
+    if (sourceIndex != 1)
+        return 1;
+    switch (opcode) {
+    case OpM4x4: case OpM3x4: return 4;
+    case OpM4x3: case OpM3x3: return 3;
+    case OpM3x2: return 2;
+    }
+    return 1;
 }
 
 s32 VertexLocation(u32 usage, u32 usageIndex) {
     if (usage == D3DDECLUSAGE_TEXCOORD)
-        return usageIndex < 8 ? s32(7 + usageIndex) : -1;
+        return usageIndex < 8 ? s32(LocationCoordinate0 + usageIndex) : -1;
     if (usage == D3DDECLUSAGE_COLOR)
-        return usageIndex < 2 ? s32(5 + usageIndex) : -1;
+        return usageIndex < 2 ? s32(LocationColor0 + usageIndex) : -1;
     if (usageIndex)
         return -1;
     switch (usage) {
-    case D3DDECLUSAGE_POSITION: return 0;
-    case D3DDECLUSAGE_BLENDWEIGHT: return 1;
-    case D3DDECLUSAGE_BLENDINDICES: return 2;
-    case D3DDECLUSAGE_NORMAL: return 3;
-    case D3DDECLUSAGE_TANGENT: return 4;
-    case D3DDECLUSAGE_BINORMAL: return 15;
+    case D3DDECLUSAGE_POSITION: return LocationPosition;
+    case D3DDECLUSAGE_BLENDWEIGHT: return LocationBlendWeight;
+    case D3DDECLUSAGE_BLENDINDICES: return LocationBlendIndices;
+    case D3DDECLUSAGE_NORMAL: return LocationNormal;
+    case D3DDECLUSAGE_TANGENT: return LocationTangent;
+    case D3DDECLUSAGE_BINORMAL: return LocationBinormal;
     }
     return -1;
 }

@@ -45,10 +45,10 @@ TEST(Direct3D, TexelsFallOnPixels) {
 
 // Blocks as a card takes them, and as a software driver gets them
 class Direct3DBlocks : public testing::TestWithParam<bool> {
-    const bool m_before = HostD3dKeepBlocks(GetParam());
+    const bool m_before = HostD3dSetTextureCompression(GetParam());
 
 public:
-    ~Direct3DBlocks() override { HostD3dKeepBlocks(m_before); }
+    ~Direct3DBlocks() override { HostD3dSetTextureCompression(m_before); }
 };
 INSTANTIATE_TEST_SUITE_P(, Direct3DBlocks, testing::Bool(),
                          [](const auto& run) { return run.param ? "Kept" : "Unpacked"; });
@@ -111,12 +111,12 @@ TEST(Direct3D, UnpackedBlocksLookAsTheDriverReadsThem) {
             byte = u8(random());
         Picture pictures[2];
         for (const bool keeps : {false, true}) {
-            const bool before = HostD3dKeepBlocks(keeps);
+            const bool before = HostD3dSetTextureCompression(keeps);
             Scene scene(edge, edge);
             const auto texture = scene.Texture(edge, edge, format, blocks.data(), blocks.size());
             Copy(scene, texture, edge, edge);
             pictures[keeps] = scene.Read("blocks");
-            HostD3dKeepBlocks(before);
+            HostD3dSetTextureCompression(before);
         }
         for (u32 i = 0; i < edge * edge; ++i)
             ASSERT_TRUE(Near(pictures[0].At(i % edge, i / edge), pictures[1].At(i % edge, i / edge), 1))
