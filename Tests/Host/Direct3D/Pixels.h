@@ -6,23 +6,23 @@
 
 #include <filesystem>
 
-// Shared by the tests of both Direct3D versions.
+// Shared by the tests of Direct3D 8 and 9.
 
 #define EXPECT_OK(call) EXPECT_EQ(call, D3D_OK)
 
-// 0xAARRGGBB, top row first
-struct Picture {
+// Pixels in the format 0xAARRGGBB, top row first.
+struct Image {
     u32 width = 0, height = 0;
     std::vector<u32> pixels;
 
-    u32 At(u32 x, u32 y) const { return pixels.at(size_t(y) * width + x); }
+    u32 GetPixel(u32 x, u32 y) const { return pixels.at(size_t(y) * width + x); }
 
-    // Saves it to the build folder, enlarged so that single pixels are visible.
+    // Saves the image to the build folder, enlarged so that single pixels are visible.
     void Save(const std::string& name) const {
         u32 scale = std::max(1u, 256 / std::max(width, height));
-        Picture large = {width * scale, height * scale, {}};
+        Image large = {width * scale, height * scale, {}};
         for (u32 i = 0; i < large.width * large.height; ++i)
-            large.pixels.push_back(At(i % large.width / scale, i / large.width / scale));
+            large.pixels.push_back(GetPixel(i % large.width / scale, i / large.width / scale));
         SaveImage("Direct3D-" + name, large.width, large.height, large.pixels.data());
     }
 };
@@ -47,8 +47,8 @@ struct Held {
     T** Out() { return &object; }
 };
 
-// Returns whether all channels are within the tolerance, in 255ths.
-inline testing::AssertionResult Near(u32 pixel, u32 expected, u32 tolerance = 2) {
+// Returns whether the difference in each channel is at most `tolerance`, of 255.
+inline testing::AssertionResult IsNear(u32 pixel, u32 expected, u32 tolerance = 2) {
     for (u32 shift = 0; shift < 32; shift += 8) {
         s32 difference = s32(pixel >> shift & 0xFF) - s32(expected >> shift & 0xFF);
         if (u32(std::abs(difference)) > tolerance) {

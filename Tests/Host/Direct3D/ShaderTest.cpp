@@ -6,9 +6,10 @@
 
 namespace {
 
-u32 Pixel(f32 r, f32 g, f32 b, f32 a) {
+// Converts red, green, blue and alpha to a pixel.
+u32 ToPixel(const f32 (&color)[4]) {
     auto channel = [](f32 value) { return u32(std::clamp(value, 0.0f, 1.0f) * 255 + 0.5f); };
-    return channel(a) << 24 | channel(r) << 16 | channel(g) << 8 | channel(b);
+    return channel(color[3]) << 24 | channel(color[0]) << 16 | channel(color[1]) << 8 | channel(color[2]);
 }
 
 constexpr f32 Constants[4][4] = {
@@ -19,8 +20,8 @@ struct InstructionCase { const char* text; f32 expected[4]; };
 
 }  // namespace
 
-TEST(Direct3D, VertexInstructions) {
-    const InstructionCase old[] = {
+TEST(Direct3D, SupportsVertexInstructions) {
+    const InstructionCase version1Cases[] = {
         {"mov r0, c0", {0.5f, 0.25f, 0.75f, 1}},
         {"mov r0, -c3.yxwz", {0.25f, 0.5f, -0.5f, 0}},
         {"mov r0, c0\nmov r0.yw, c1.x", {0.5f, 0.25f, 0.75f, 0.25f}},
@@ -51,12 +52,12 @@ TEST(Direct3D, VertexInstructions) {
         {"m3x3 r0.xyz, c2, c0\nmov r0.w, c0.x", {0.53125f, 0.453125f, 0.71875f, 0.5f}},
         {"m3x2 r0.xy, c2, c0\nmov r0.zw, c0.x", {0.53125f, 0.453125f, 0.5f, 0.5f}},
         {"def c9, 0.25, 0.5, 0.75, 1\nmov r0, c9.wzyx", {1, 0.75f, 0.5f, 0.25f}},
-        {"mov a0.x, c5.x\nmov r0, c[a0.x + 3]", {0.5f, 0.25f, 0.75f, 1}},                // -2.5 goes down to -3
-        // A vector without length keeps none.
+        {"mov a0.x, c5.x\nmov r0, c[a0.x + 3]", {0.5f, 0.25f, 0.75f, 1}},                // -2.5 is rounded down to -3
+        // Normalising a vector of length 0 gives 0.
         {"dp3 r1.w, c4, c4\nrsq r1.w, r1.w\nmul r0, c4, r1.w", {0, 0, 0, 0}},
     };
-    const InstructionCase modern[] = {
-        {"mova a0.xy, c5.xyzw\nmov r0, c[a0.y + 1]", {0.125f, 0.75f, 0.375f, 0.25f}},    // 1.4 is nearest to 1
+    const InstructionCase version2Cases[] = {
+        {"mova a0.xy, c5.xyzw\nmov r0, c[a0.y + 1]", {0.125f, 0.75f, 0.375f, 0.25f}},    // 1.4 is rounded to 1
         {"abs r0, c3", {0.5f, 0.25f, 0, 0.5f}},
         {"crs r0.xyz, c0, c1\nmov r0.w, c0.x\nmov r0.x, -r0.x", {0.34375f, 0.125f, 0.1875f, 0.5f}},
         {"nrm r0, c0", {0.534522f, 0.267261f, 0.801784f, 1}},
@@ -65,44 +66,43 @@ TEST(Direct3D, VertexInstructions) {
         {"lrp r0, c0, c1, c2", {0.1875f, 0.6875f, 0.1875f, 0.5f}},
         {"sincos r0.xy, c0.x, c1, c2\nmov r0.zw, c0.x", {0.877583f, 0.479426f, 0.5f, 0.5f}},
     };
-    Scene scene(u32(std::size(old) + std::size(modern)), 1);
-    const f32 more[2][4] = {{}, {-2.5f, 1.4f}};
+    Scene scene(u32(std::size(version1Cases) + std::size(version2Cases)), 1);
+    const f32 moreConstants[2][4] = {{}, {-2.5f, 1.4f}};
     EXPECT_OK(scene.device->SetVertexShaderConstantF(0, Constants[0], 4));
-    EXPECT_OK(scene.device->SetVertexShaderConstantF(4, more[0], 2));
+    EXPECT_OK(scene.device->SetVertexShaderConstantF(4, moreConstants[0], 2));
     u32 x = 0;
-    std::vector<InstructionCase> all;
+    std::vector<InstructionCase> allCases;
     auto run = [&](const char* version, const auto& cases) {
         for (const InstructionCase& c : cases) {
-            auto shader = scene.VertexShader(std::string(version) + "\ndcl_position v0\nmov oPos, v0\n" + c.text +
-                                             "\nmov oD0, r0");
+            auto shader = scene.CreateVertexShader(std::string(version) + "\ndcl_position v0\nmov oPos, v0\n" + c.text +
+                                                   "\nmov oD0, r0");
             EXPECT_OK(scene.device->SetVertexShader(shader));
             D3DVIEWPORT9 pixel = {x++, 0, 1, 1, 0, 1};
             EXPECT_OK(scene.device->SetViewport(&pixel));
-            scene.Cover();
-            all.push_back(c);
+            scene.FillTarget();
+            allCases.push_back(c);
         }
     };
-    run("vs_1_1", old);
-    run("vs_2_0", modern);
-    Picture picture = scene.Read("vertex-instructions");
-    for (u32 i = 0; i < all.size(); ++i) {
-        const f32 (&e)[4] = all[i].expected;
-        EXPECT_TRUE(Near(picture.At(i, 0), Pixel(e[0], e[1], e[2], e[3]))) << all[i].text;
-    }
+    run("vs_1_1", version1Cases);
+    run("vs_2_0", version2Cases);
+    Image image = scene.ReadPixels("vertex-instructions");
+    for (u32 i = 0; i < allCases.size(); ++i)
+        EXPECT_TRUE(IsNear(image.GetPixel(i, 0), ToPixel(allCases[i].expected))) << allCases[i].text;
 }
 
-TEST(Direct3D, BlendIndicesFindTheirMatrices) {
-    // An index is stored as a colour's blue byte: i / 255, times 768 and rounded down it is 3 i.
+TEST(Direct3D, BlendIndicesSelectMatrices) {
+    // The index is stored in the blue byte of a colour, so the shader reads i / 255. Multiplied by 768 and rounded
+    // down, this is 3 * i.
     Scene scene(67, 1);
     struct Vertex { f32 x, y, z; u32 index; };
-    auto shader = scene.VertexShader(
+    auto shader = scene.CreateVertexShader(
         "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndef c0, 768, 0, 0, 1\nmul r0.x, v1.z, c0.x\nmov a0.x, r0.x\n"
         "mov oPos, v0\nmov oD0, c[a0.x + 53]");
     EXPECT_OK(scene.device->SetVertexShader(shader));
     EXPECT_OK(scene.device->SetFVF(D3DFVF_XYZB1 | D3DFVF_LASTBETA_D3DCOLOR));
     for (u32 i = 0; i < 67; ++i) {
-        const f32 colour[4] = {f32(i * 3) / 255, f32(255 - i) / 255, f32(i) / 255, 1};
-        EXPECT_OK(scene.device->SetVertexShaderConstantF(53 + i * 3, colour, 1));
+        const f32 color[4] = {f32(i * 3) / 255, f32(255 - i) / 255, f32(i) / 255, 1};
+        EXPECT_OK(scene.device->SetVertexShaderConstantF(53 + i * 3, color, 1));
     }
     for (u32 i = 0; i < 67; ++i) {
         D3DVIEWPORT9 pixel = {i, 0, 1, 1, 0, 1};
@@ -110,13 +110,13 @@ TEST(Direct3D, BlendIndicesFindTheirMatrices) {
         const Vertex vertices[] = {{-3, 3, 0, i}, {3, 3, 0, i}, {0, -9, 0, i}};
         EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, 1, vertices, sizeof(Vertex)));
     }
-    Picture picture = scene.Read("blend-indices");
+    Image image = scene.ReadPixels("blend-indices");
     for (u32 i = 0; i < 67; ++i)
-        EXPECT_TRUE(Near(picture.At(i, 0), 0xFF000000 | (i * 3) << 16 | (255 - i) << 8 | i, 1)) << i;
+        EXPECT_TRUE(IsNear(image.GetPixel(i, 0), 0xFF000000 | (i * 3) << 16 | (255 - i) << 8 | i, 1)) << i;
 }
 
-TEST(Direct3D, PixelInstructions) {
-    // t0 is a texture of one colour, v0 the vertex's, c0 to c3 the constants.
+TEST(Direct3D, SupportsPixelInstructions) {
+    // The shaders read a texture of one colour as t0, the vertex colour as v0, and constants as c0 to c3.
     const u32 texel = 0xBF408020, vertex = 0xFF80C040;
     const f32 t[4] = {64 / 255.0f, 128 / 255.0f, 32 / 255.0f, 191 / 255.0f};
     const f32 v[4] = {128 / 255.0f, 192 / 255.0f, 64 / 255.0f, 1};
@@ -127,7 +127,7 @@ TEST(Direct3D, PixelInstructions) {
             {"tex t0\nsub r0, v0, t0", {v[0] - t[0], v[1] - t[1], v[2] - t[2], v[3] - t[3]}},
             {"tex t0\nmul_x2 r0, t0, v0", {t[0] * v[0] * 2, t[1] * v[1] * 2, t[2] * v[2] * 2, 1}},
             {"tex t0\nmul_d2 r0, t0, v0", {t[0] * v[0] / 2, t[1] * v[1] / 2, t[2] * v[2] / 2, t[3] / 2}},
-            {"mul_x4 r0, c0, c0\nmul_d4 r0, r0, c0", {0.125f, 0.015625f, 0.421875f, 1}},    // nothing is cut between
+            {"mul_x4 r0, c0, c0\nmul_d4 r0, r0, c0", {0.125f, 0.015625f, 0.421875f, 1}},    // not clamped in between
             {"mul_x4_sat r0, c0, c0\nmul r0, r0, c0", {0.5f, 0.0625f, 0.75f, 1}},
             {"mad r0, c0, c1, c2", {0.25f, 0.875f, 0.46875f, 0.75f}},
             {"lrp r0, c0, c1, c2", {0.1875f, 0.6875f, 0.1875f, 0.5f}},
@@ -139,16 +139,16 @@ TEST(Direct3D, PixelInstructions) {
             {"mov r0, c0_bias", {0, -0.25f, 0.25f, 0.5f}},
             {"mov r0, c0_bx2", {0, -0.5f, 0.5f, 1}},
             {"mov r0, -c3", {0.5f, 0.25f, 0, -0.5f}},
-            {"mov r0, c4", {1, 0, 1, 0.5f}},                                   // 3 and -3 become 1 and -1
+            {"mov r0, c4", {1, 0, 1, 0.5f}},                                   // 3 and -3 are clamped to 1 and -1
             {"mov r0, c4\nadd r0, r0, r0\nmov r1, -c0.a\nadd r0, r0, r1", {1, -1, 1, 0}},
             {"def c7, 0.25, 0.5, 0.75, 1\nmov r0, c7", {0.25f, 0.5f, 0.75f, 1}},
-            {"texcoord t1\nmov r0, t1", {0.5f, 0.25f, 1, 1}},                                   // (0.5, 0.25, 2, 0.5)
+            {"texcoord t1\nmov r0, t1", {0.5f, 0.25f, 1, 1}},                                   // 2 is clamped to 1
             {"mov r0.rgb, c0\n+mov r0.a, c1.a", {0.5f, 0.25f, 0.75f, 0.5f}},
         }},
         {"ps_1_2", {
             {"dp4 r0, c0, c1", {0.84375f, 0.84375f, 0.84375f, 0.84375f}},
             {"cmp r0, c3, c0, c1", {0.25f, 0.5f, 0.75f, 1}},
-            {"tex t0\ntexdp3 t1, t0\nmov_d2 r0, t1", {0.25098f, 0.25098f, 0.25098f, 0.25098f}}, // (0.5, 0.25, 2) . t
+            {"tex t0\ntexdp3 t1, t0\nmov_d2 r0, t1", {0.25098f, 0.25098f, 0.25098f, 0.25098f}}, // (0.5, 0.25, 2) . t0
         }},
         {"ps_1_4", {
             {"texld r0, t0\nmov r2, r0\nmov r0, r2", {t[0], t[1], t[2], t[3]}},
@@ -159,7 +159,7 @@ TEST(Direct3D, PixelInstructions) {
         {"ps_2_0", {
             {"dcl t0.xy\ndcl_2d s0\ntexld r0, t0, s0\nmov oC0, r0", {t[0], t[1], t[2], t[3]}},
             {"dcl t1\ndcl_2d s0\ntexldp r0, t1, s0\nmov oC0, r0", {t[0], t[1], t[2], t[3]}},
-            {"mov r0, c4.x\nmul r0, r0, c1.x\nmov oC0, r0", {0.75f, 0.75f, 0.75f, 0.75f}},      // 3, as it is
+            {"mov r0, c4.x\nmul r0, r0, c1.x\nmov oC0, r0", {0.75f, 0.75f, 0.75f, 0.75f}},      // 3 isn't clamped
             {"rcp r0, c1.x\nmul r0, r0, c2.x\nmov oC0, r0", {0.5f, 0.5f, 0.5f, 0.5f}},
             {"dp2add r0, c0, c1, c2.x\nmov oC0, r0", {0.375f, 0.375f, 0.375f, 0.375f}},
             {"max r0, c0, c1\nmov oC0, r0", {0.5f, 0.5f, 0.75f, 1}},
@@ -167,53 +167,53 @@ TEST(Direct3D, PixelInstructions) {
         }},
     };
     Scene scene(40, 1);
-    auto texture = scene.Texture(1, 1, {texel});
-    auto shader = scene.VertexShader(
+    auto texture = scene.CreateTexture(1, 1, {texel});
+    auto shader = scene.CreateVertexShader(
         "vs_1_1\ndcl_position v0\ndcl_color v1\nmov oPos, v0\nmov oD0, v1\nmov oT0, c0\nmov oT1, c0");
-    const f32 coordinate[4] = {0.5f, 0.25f, 2, 0.5f}, wide[4] = {3, -3, 1, 0.5f};
+    const f32 coordinate[4] = {0.5f, 0.25f, 2, 0.5f}, largeValues[4] = {3, -3, 1, 0.5f};
     EXPECT_OK(scene.device->SetVertexShader(shader));
     EXPECT_OK(scene.device->SetVertexShaderConstantF(0, coordinate, 1));
     EXPECT_OK(scene.device->SetPixelShaderConstantF(0, Constants[0], 4));
-    EXPECT_OK(scene.device->SetPixelShaderConstantF(4, wide, 1));
+    EXPECT_OK(scene.device->SetPixelShaderConstantF(4, largeValues, 1));
     EXPECT_OK(scene.device->SetTexture(0, texture));
     u32 x = 0;
     for (const auto& group : groups) {
         for (const InstructionCase& c : group.cases) {
-            auto pixel = scene.PixelShader(std::string(group.version) + "\n" + c.text);
+            auto pixel = scene.CreatePixelShader(std::string(group.version) + "\n" + c.text);
             EXPECT_OK(scene.device->SetPixelShader(pixel));
             D3DVIEWPORT9 viewport = {x++, 0, 1, 1, 0, 1};
             EXPECT_OK(scene.device->SetViewport(&viewport));
-            scene.Cover(vertex);
+            scene.FillTarget(vertex);
         }
     }
-    Picture picture = scene.Read("pixel-instructions");
+    Image image = scene.ReadPixels("pixel-instructions");
     x = 0;
     for (const auto& group : groups) {
-        for (const InstructionCase& c : group.cases) {
-            const f32 (&e)[4] = c.expected;
-            EXPECT_TRUE(Near(picture.At(x++, 0), Pixel(e[0], e[1], e[2], e[3]))) << group.version << ": " << c.text;
-        }
+        for (const InstructionCase& c : group.cases)
+            EXPECT_TRUE(IsNear(image.GetPixel(x++, 0), ToPixel(c.expected))) << group.version << ": " << c.text;
     }
 }
 
-TEST(Direct3D, TexturesSteerOtherTextures) {
-    // Stage 1 holds a ramp: texel (x, y) has red 32 x and green 32 y. Its coordinate is (0.3125, 0.3125), that of
+TEST(Direct3D, TexturesProvideCoordinatesForOtherTextures) {
+    // Stage 0 reads a texture with a single texel, whose values change the coordinates of stage 1 or 2. In texel (x, y)
+    // of their texture, red is 32 * x and green is 32 * y. Without an offset, their coordinate (0.3125, 0.3125) selects
     // texel (2, 2).
-    std::vector<u32> ramp;
+    std::vector<u32> rampPixels;
     for (u32 i = 0; i < 64; ++i)
-        ramp.push_back(0xFF000000 | (i % 8) * 32 << 16 | (i / 8) * 32 << 8);
-    const u8 move[2] = {64, 0xC1};                                   // du 64 / 127, dv -63 / 127
-    const u32 steer = 0x60A0E000;                                    // a, r, g, b as 96, 160, 224, 0
-    struct { const char* text; bool bump; u32 x, y; } cases[] = {
+        rampPixels.push_back(0xFF000000 | (i % 8) * 32 << 16 | (i / 8) * 32 << 8);
+    const u8 bumpPixel[2] = {64, 0xC1};                              // (64 / 127, -63 / 127)
+    const u32 color = 0x60A0E000;                                    // alpha 96, red 160, green 224, blue 0
+    struct { const char* text; bool isBumpMapped; u32 x, y; } cases[] = {
         {"tex t0\ntexbem t1, t0", true, 5, 1},                       // moved by (0.376, -0.124)
         {"tex t0\ntexreg2ar t1, t0", false, 3, 5},
         {"tex t0\ntexreg2gb t1, t0", false, 7, 0},
         {"tex t0\ntexm3x2pad t1, t0\ntexm3x2tex t2, t0", false, 3, 3},
     };
     Scene scene(4, 1);
-    auto map = scene.Texture(8, 8, ramp), steering = scene.Texture(1, 1, {steer});
-    auto bump = scene.Texture(1, 1, D3DFMT_V8U8, move, 2);
-    auto shader = scene.VertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oT0, c0\nmov oT1, c0\nmov oT2, c0");
+    auto rampTexture = scene.CreateTexture(8, 8, rampPixels), colorTexture = scene.CreateTexture(1, 1, {color});
+    auto bumpTexture = scene.CreateTexture(1, 1, D3DFMT_V8U8, bumpPixel, 2);
+    auto shader =
+        scene.CreateVertexShader("vs_1_1\ndcl_position v0\nmov oPos, v0\nmov oT0, c0\nmov oT1, c0\nmov oT2, c0");
     const f32 coordinate[4] = {0.3125f, 0.3125f, 0, 1};
     EXPECT_OK(scene.device->SetVertexShader(shader));
     EXPECT_OK(scene.device->SetVertexShaderConstantF(0, coordinate, 1));
@@ -224,109 +224,114 @@ TEST(Direct3D, TexturesSteerOtherTextures) {
         EXPECT_OK(scene.device->SetTextureStageState(1, D3DTSS_BUMPENVMAT00 + i, bits));
     }
     for (u32 i = 0; i < 4; ++i) {
-        auto pixel =
-            scene.PixelShader(std::string("ps_1_1\n") + cases[i].text + (i == 3 ? "\nmov r0, t2" : "\nmov r0, t1"));
+        const char* lastInstruction = i == 3 ? "\nmov r0, t2" : "\nmov r0, t1";
+        auto pixel = scene.CreatePixelShader(std::string("ps_1_1\n") + cases[i].text + lastInstruction);
         EXPECT_OK(scene.device->SetPixelShader(pixel));
-        EXPECT_OK(scene.device->SetTexture(0, cases[i].bump ? bump : steering));
-        EXPECT_OK(scene.device->SetTexture(1, map));
-        EXPECT_OK(scene.device->SetTexture(2, map));
+        EXPECT_OK(scene.device->SetTexture(0, cases[i].isBumpMapped ? bumpTexture : colorTexture));
+        EXPECT_OK(scene.device->SetTexture(1, rampTexture));
+        EXPECT_OK(scene.device->SetTexture(2, rampTexture));
         D3DVIEWPORT9 viewport = {i, 0, 1, 1, 0, 1};
         EXPECT_OK(scene.device->SetViewport(&viewport));
-        scene.Cover();
+        scene.FillTarget();
     }
-    Picture picture = scene.Read("steered");
+    Image image = scene.ReadPixels("dependent-reads");
     for (u32 i = 0; i < 4; ++i)
-        EXPECT_EQ(picture.At(i, 0), 0xFF000000 | cases[i].x * 32 << 16 | cases[i].y * 32 << 8) << cases[i].text;
+        EXPECT_EQ(image.GetPixel(i, 0), 0xFF000000 | cases[i].x * 32 << 16 | cases[i].y * 32 << 8) << cases[i].text;
 }
 
-TEST(Direct3D, ReflectionsLookIntoCubes) {
+TEST(Direct3D, SamplesReflectionsFromCubeTextures) {
     Scene scene(3, 1);
     Held<IDirect3DCubeTexture9> cube;
     EXPECT_OK(scene.device->CreateCubeTexture(1, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, cube.Out(), nullptr));
-    const u32 colours[] = {0xFFFF0000, 0xFF800000, 0xFF00FF00, 0xFF008000, 0xFF0000FF, 0xFF000080};
+    const u32 colors[] = {0xFFFF0000, 0xFF800000, 0xFF00FF00, 0xFF008000, 0xFF0000FF, 0xFF000080};
     for (u32 face = 0; face < 6; ++face) {
         D3DLOCKED_RECT locked;
         EXPECT_OK(cube->LockRect(face, 0, &locked, nullptr, 0));
-        *static_cast<u32*>(locked.pBits) = colours[face];
+        *static_cast<u32*>(locked.pBits) = colors[face];
         EXPECT_OK(cube->UnlockRect(face, 0));
     }
-    // A normal of (1, 0, 0) and the identity as matrix. Seen from (0.6, 0.8, 0) it reflects to (0.6, -0.8, 0).
-    auto normal = scene.Texture(1, 1, {0xFFFF8080});
-    auto shader = scene.VertexShader(
+    // The normal is (1, 0, 0) and the matrix is the identity. With texm3x3vspec, the camera is in the direction
+    // (0.6, 0.8, 0), which is reflected to (0.6, -0.8, 0).
+    auto normal = scene.CreateTexture(1, 1, {0xFFFF8080});
+    auto shader = scene.CreateVertexShader(
         "vs_1_1\ndcl_position v0\ndef c0, 1, 0, 0, 0.6\ndef c1, 0, 1, 0, 0.8\ndef c2, 0, 0, 1, 0\n"
         "mov oPos, v0\nmov oT0, c0\nmov oT1, c0\nmov oT2, c1\nmov oT3, c2");
     EXPECT_OK(scene.device->SetVertexShader(shader));
     EXPECT_OK(scene.device->SetTexture(0, normal));
     EXPECT_OK(scene.device->SetTexture(3, cube));
-    const f32 eye[4] = {-0.6f, 0, 0.8f, 0};
-    EXPECT_OK(scene.device->SetPixelShaderConstantF(0, eye, 1));
-    const char* closings[] = {"texm3x3tex t3, t0_bx2", "texm3x3vspec t3, t0_bx2", "texm3x3spec t3, t0_bx2, c0"};
+    const f32 camera[4] = {-0.6f, 0, 0.8f, 0};
+    EXPECT_OK(scene.device->SetPixelShaderConstantF(0, camera, 1));
+    const char* lastInstructions[] = {"texm3x3tex t3, t0_bx2", "texm3x3vspec t3, t0_bx2", "texm3x3spec t3, t0_bx2, c0"};
     for (u32 i = 0; i < 3; ++i) {
-        auto pixel = scene.PixelShader(std::string("ps_1_1\ntex t0\ntexm3x3pad t1, t0_bx2\ntexm3x3pad t2, t0_bx2\n") +
-                                       closings[i] + "\nmov r0, t3");
+        auto pixel =
+            scene.CreatePixelShader(std::string("ps_1_1\ntex t0\ntexm3x3pad t1, t0_bx2\ntexm3x3pad t2, t0_bx2\n") +
+                                    lastInstructions[i] + "\nmov r0, t3");
         EXPECT_OK(scene.device->SetPixelShader(pixel));
         D3DVIEWPORT9 viewport = {i, 0, 1, 1, 0, 1};
         EXPECT_OK(scene.device->SetViewport(&viewport));
-        scene.Cover();
+        scene.FillTarget();
     }
-    Picture picture = scene.Read("reflections");
-    EXPECT_EQ(picture.At(0, 0), colours[0]);
-    EXPECT_EQ(picture.At(1, 0), colours[3]);
-    EXPECT_EQ(picture.At(2, 0), colours[5]);
+    Image image = scene.ReadPixels("reflections");
+    EXPECT_EQ(image.GetPixel(0, 0), colors[0]);
+    EXPECT_EQ(image.GetPixel(1, 0), colors[3]);
+    EXPECT_EQ(image.GetPixel(2, 0), colors[5]);
 }
 
-TEST(Direct3D, FogMixesColoursOnly) {
+TEST(Direct3D, FogDoesNotChangeAlpha) {
     Scene scene(4, 1);
     scene.device->SetRenderState(D3DRS_FOGENABLE, 1);
     scene.device->SetRenderState(D3DRS_FOGCOLOR, 0x00204080);
-    const char* fogs[] = {"mov oFog, c0.x", "mov oFog, c0.y", "", "mov oFog.w, c0.x"};
-    const u32 clear = 0x80FF80FF, mixed = 0x805850A0;                // a quarter of the colour, the rest fog
-    const u32 expected[] = {mixed, clear, clear, mixed};
+    const char* fogInstructions[] = {"mov oFog, c0.x", "mov oFog, c0.y", "", "mov oFog.w, c0.x"};
+    const u32 unfogged = 0x80FF80FF;
+    const u32 fogged = 0x805850A0;                                   // a quarter of the colour, the rest is fog
+    const u32 expected[] = {fogged, unfogged, unfogged, fogged};
     const f32 factors[4] = {0.25f, 7, 0, 0};
     EXPECT_OK(scene.device->SetVertexShaderConstantF(0, factors, 1));
     for (u32 i = 0; i < 4; ++i) {
-        auto shader = scene.VertexShader(
-            std::string("vs_1_1\ndcl_position v0\ndcl_color v1\nmov oPos, v0\nmov oD0, v1\n") + fogs[i]);
+        auto shader = scene.CreateVertexShader(
+            std::string("vs_1_1\ndcl_position v0\ndcl_color v1\nmov oPos, v0\nmov oD0, v1\n") + fogInstructions[i]);
         EXPECT_OK(scene.device->SetVertexShader(shader));
         D3DVIEWPORT9 viewport = {i, 0, 1, 1, 0, 1};
         EXPECT_OK(scene.device->SetViewport(&viewport));
-        scene.Cover(clear);
+        scene.FillTarget(unfogged);
     }
-    Picture picture = scene.Read("fog");
+    Image image = scene.ReadPixels("fog");
     for (u32 i = 0; i < 4; ++i)
-        EXPECT_TRUE(Near(picture.At(i, 0), expected[i])) << i;
+        EXPECT_TRUE(IsNear(image.GetPixel(i, 0), expected[i])) << i;
 }
 
-TEST(Direct3D, PassesWithOtherShadersMeetTheSameDepth) {
-    // One mesh, first with a shader that only places it, then with one that lights and textures it, for skinned and
-    // unskinned vertices. The second pass adds where the depth is equal: every pixel of the first must get it.
-    const char* place[] = {
+TEST(Direct3D, DifferentShadersProduceEqualDepth) {
+    // Each mesh is drawn twice. The first vertex shader only positions the vertices, the second one also calculates
+    // light and texture coordinates. The second pass draws where the depth is equal, which must be every pixel of the
+    // first one.
+    const char* positionCode[] = {
         "m4x4 oPos, v0, c4\n",
         "mul r1.x, v1.z, c0.x\nmov a0.x, r1.x\nm4x3 r0.xyz, v0, c[a0.x + 53]\nmov r0.w, c0.w\nm4x4 oPos, r0, c4\n"};
-    const char* light =
+    const char* lightCode =
         "dp3 r2.w, v2, v2\nrsq r2.w, r2.w\nmul r2.xyz, v2, r2.w\ndp3 r3.x, r2, c9\nmax r3.x, r3.x, c0.y\n"
         "mad oD0, r3.x, c10, c10\nmov oT0.xy, v0\nmad oFog, v0.x, c0.y, c0.w\n";
     struct Vertex { f32 x, y, z; u32 index; f32 nx, ny, nz; };
     std::mt19937 random(7);
-    std::uniform_real_distribution<f32> anywhere(-1, 1);
+    auto randomCoordinate = [&] { return std::uniform_real_distribution<f32>(-1, 1)(random); };
     std::vector<Vertex> mesh;
     for (u32 i = 0; i < 60; ++i)
-        mesh.push_back(
-            {anywhere(random), anywhere(random), anywhere(random), i / 3 % 4, anywhere(random), anywhere(random), 1});
+        mesh.push_back({randomCoordinate(), randomCoordinate(), randomCoordinate(), i / 3 % 4, randomCoordinate(),
+                        randomCoordinate(), 1});
 
-    for (u32 skinned = 0; skinned < 2; ++skinned) {
+    for (u32 isSkinned = 0; isSkinned < 2; ++isSkinned) {
         Scene scene(64, 64);
-        std::string head = "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_normal v2\ndef c0, 768, 0, 0, 1\n";
-        auto first = scene.VertexShader(head + place[skinned] + "mov oD0, c10");
-        auto second = scene.VertexShader(head + light + place[skinned]);
+        std::string declarations =
+            "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_normal v2\ndef c0, 768, 0, 0, 1\n";
+        auto positionShader = scene.CreateVertexShader(declarations + positionCode[isSkinned] + "mov oD0, c10");
+        auto lightShader = scene.CreateVertexShader(declarations + lightCode + positionCode[isSkinned]);
         EXPECT_OK(scene.device->SetFVF(D3DFVF_XYZB1 | D3DFVF_LASTBETA_D3DCOLOR | D3DFVF_NORMAL));
         scene.device->SetRenderState(D3DRS_CULLMODE, D3DCULL_NONE);
         scene.device->SetRenderState(D3DRS_DESTBLEND, D3DBLEND_ONE);
-        const f32 colours[2][4] = {{0.3f, 0.5f, 0.8f, 0}, {0.25f, 0.25f, 0.25f, 0.25f}};
-        EXPECT_OK(scene.device->SetVertexShaderConstantF(9, colours[0], 2));
-        u32 covered = 0, missed = 0;
-        for (u32 turn = 0; turn < 100; ++turn) {
-            f32 angle = f32(turn) * 0.0628f, c = std::cos(angle), s = std::sin(angle);
+        const f32 colors[2][4] = {{0.3f, 0.5f, 0.8f, 0}, {0.25f, 0.25f, 0.25f, 0.25f}};
+        EXPECT_OK(scene.device->SetVertexShaderConstantF(9, colors[0], 2));
+        u32 drawnPixels = 0, missedPixels = 0;
+        for (u32 step = 0; step < 100; ++step) {
+            f32 angle = f32(step) * 0.0628f, c = std::cos(angle), s = std::sin(angle);
             const f32 matrix[4][4] = {
                 {c, 0.1f, s, 0}, {0, 1.1f, 0.05f, 0}, {-s * 0.5f, 0, c * 0.5f, 1.3f}, {-s, 0, c, 2}};
             const f32 bone[3][4] = {{c, -s, 0, 0.1f}, {s, c, 0, 0}, {0, 0, 1, 0.02f}};
@@ -335,29 +340,29 @@ TEST(Direct3D, PassesWithOtherShadersMeetTheSameDepth) {
                 EXPECT_OK(scene.device->SetVertexShaderConstantF(53 + i * 3, bone[0], 3));
             scene.Clear(0);
             for (u32 pass = 0; pass < 2; ++pass) {
-                EXPECT_OK(scene.device->SetVertexShader(pass ? second : first));
+                EXPECT_OK(scene.device->SetVertexShader(pass ? lightShader : positionShader));
                 scene.device->SetRenderState(D3DRS_ZFUNC, pass ? D3DCMP_EQUAL : D3DCMP_LESSEQUAL);
                 scene.device->SetRenderState(D3DRS_ALPHABLENDENABLE, pass);
                 EXPECT_OK(scene.device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, u32(mesh.size() / 3), mesh.data(),
                                                         sizeof(Vertex)));
             }
-            Picture picture = scene.Read(turn ? nullptr : skinned ? "same-depth-skinned" : "same-depth");
-            for (u32 pixel : picture.pixels) {
-                covered += pixel >> 24 != 0;
-                missed += pixel >> 24 == 0x40;
+            Image image = scene.ReadPixels(step ? nullptr : isSkinned ? "same-depth-skinned" : "same-depth");
+            for (u32 pixel : image.pixels) {
+                drawnPixels += pixel >> 24 != 0;
+                missedPixels += pixel >> 24 == 0x40;
             }
         }
-        EXPECT_GT(covered, 50000u);
-        EXPECT_EQ(missed, 0u) << (skinned ? "skinned" : "unskinned");
+        EXPECT_GT(drawnPixels, 50000u);
+        EXPECT_EQ(missedPixels, 0u) << (isSkinned ? "skinned" : "unskinned");
     }
 }
 
-// Shortens the shaders and changes random words. What the device accepts must also compile.
-static void Damage(std::initializer_list<const char*> texts) {
+// Shortens the shaders and changes random values in them. If the device accepts a shader, it must also compile.
+static void TestCorruptShaders(std::initializer_list<const char*> texts) {
     TestCache cache;
     Scene scene;
     std::mt19937 random(1);
-    u32 accepted = 0;
+    u32 acceptedCount = 0;
     testing::internal::CaptureStderr();
     auto create = [&](const std::vector<DWORD>& code) {
         u32 words = HostD3dShaderWords(code.data(), u32(code.size()));
@@ -369,46 +374,47 @@ static void Damage(std::initializer_list<const char*> texts) {
         HRESULT result = code[0] >> 16 == 0xFFFF ? scene.device->CreatePixelShader(code.data(), pixel.Out())
                                                  : scene.device->CreateVertexShader(code.data(), vertex.Out());
         EXPECT_TRUE(result == D3D_OK || result == D3DERR_INVALIDCALL);
-        accepted += result == D3D_OK;
+        acceptedCount += result == D3D_OK;
     };
     for (const char* text : texts) {
         const std::vector<DWORD> code = Scene::Assemble(text);
         EXPECT_EQ(HostD3dShaderWords(code.data(), u32(code.size())), code.size());
         create(code);
         for (size_t length = 0; length < code.size(); ++length) {
-            std::vector<DWORD> part(code.begin(), code.begin() + ptrdiff_t(length));
-            EXPECT_EQ(HostD3dShaderWords(part.data(), u32(length)), 0u) << length;
+            std::vector<DWORD> truncated(code.begin(), code.begin() + ptrdiff_t(length));
+            EXPECT_EQ(HostD3dShaderWords(truncated.data(), u32(length)), 0u) << length;
         }
-        accepted = 0;
+        acceptedCount = 0;
         for (u32 i = 0; i < 2000; ++i) {
-            std::vector<DWORD> damaged = code;
+            std::vector<DWORD> corrupt = code;
             for (u32 changes = 1 + random() % 3; changes; --changes) {
-                DWORD& word = damaged[random() % damaged.size()];
+                DWORD& word = corrupt[random() % corrupt.size()];
                 word = random() % 2 ? word ^ 1u << random() % 32 : DWORD(random());
             }
-            create(damaged);
+            create(corrupt);
         }
-        EXPECT_GT(accepted, 0u);
+        EXPECT_GT(acceptedCount, 0u);
     }
     EXPECT_EQ(scene.device->CreateVertexShader(nullptr, nullptr), D3DERR_INVALIDCALL);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "what is accepted compiles";
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "accepted shaders compile";
 }
 
-TEST(Direct3D, ShadersThatAreTooLongAreRefused) {
+TEST(Direct3D, RejectsShadersThatAreTooLong) {
     Scene scene;
-    for (const u32 count : {512, 513}) {
+    constexpr u32 maxCount = 512;
+    for (const u32 count : {maxCount, maxCount + 1}) {
         std::string text = "ps_2_0\ndcl v0\nmov r0, v0\n";
         for (u32 i = 2; i < count; ++i)
             text += "add r0, r0, v0\n";
         Held<IDirect3DPixelShader9> shader;
-        const HRESULT made =
+        const HRESULT result =
             scene.device->CreatePixelShader(Scene::Assemble(text + "mov oC0, r0").data(), shader.Out());
-        EXPECT_EQ(made == D3D_OK, count == 512) << count;
+        EXPECT_EQ(result == D3D_OK, count == maxCount) << count;
     }
 }
 
-TEST(Direct3D, DamagedVertexShadersAreRefusedOrRun) {
-    Damage({
+TEST(Direct3D, CorruptVertexShadersAreRejectedOrRun) {
+    TestCorruptShaders({
         "vs_1_1\ndcl_position v0\ndcl_blendindices v1\ndcl_texcoord0 v7\ndef c0, 768, 0.5, 0, 1\n"
         "mul r0.x, v1.z, c0.x\nmov a0.x, r0.x\nm4x3 r1.xyz, v0, c[a0.x + 53]\nmov r1.w, c0.w\nm4x4 oPos, r1, c2\n"
         "lit oD0, r1\nmov oT0.xy, v7\nmov oFog, c0.y",
@@ -416,8 +422,8 @@ TEST(Direct3D, DamagedVertexShadersAreRefusedOrRun) {
         "mad r0, r0, c[a0.y + 7], r1\nmov oPos, r0"});
 }
 
-TEST(Direct3D, DamagedPixelShadersAreRefusedOrRun) {
-    Damage({
+TEST(Direct3D, CorruptPixelShadersAreRejectedOrRun) {
+    TestCorruptShaders({
         "ps_1_1\ndef c0, 1, 0, 0, 1\ntex t0\ntexm3x3pad t1, t0_bx2\ntexm3x3pad t2, t0_bx2\ntexm3x3vspec t3, t0_bx2\n"
         "lrp_x2_sat r0.rgb, c0, t3, v0\n+mov r0.a, 1-v1.a",
         "ps_1_4\ntexcrd r0.xyz, t1\ntexld r1, t0\nphase\ntexld r2, r0\nbem r3.xy, r0, r1\ncmp r0, r3, r1, r2",
