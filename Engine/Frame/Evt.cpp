@@ -11,11 +11,11 @@
 namespace {
 
 bool ContextBefore(const EvtContext& a, const EvtContext& b) {
-    return a.due == b.due ? TimeBefore(a.sequence, b.sequence) : TimeBefore(a.due, b.due);
+    return a.dueMs == b.dueMs ? TimeBefore(a.sequence, b.sequence) : TimeBefore(a.dueMs, b.dueMs);
 }
 
-// The lock is never held while a context runs. A queue's or a context's signal lock may be taken inside it, never the
-// other way round.
+// The lock isn't held while a context runs. Code that holds it may also lock a queue or a context's signals, but never
+// the other way round.
 struct Scheduler {
     std::mutex lock;
     TPriQ<EvtContext, &EvtContext::scheduled, ContextBefore> queue;
@@ -25,21 +25,21 @@ struct Scheduler {
 };
 constinit Scheduler s_scheduler;
 constinit std::atomic<u32> s_sequence = 0;
-constinit std::atomic<u32> s_frameInterval = 0;         // ms, 0: no pacing
+constinit std::atomic<u32> s_frameInterval = 0;         // ms between two runs of the main context; 0: no limit
 
-constexpr u32 RECORDING_LIMIT = 5242880;
-constexpr u32 LONGEST_SLEEP = 16;         // ms; other contexts are posted to meanwhile
+constexpr u32 RECORDING_LIMIT = 5242880;    // bytes
+constexpr u32 MAX_SLEEP_MS = 16;            // events for other contexts may have to wait that long
 
-// The scheduler's lock is held.
+// The caller holds the scheduler's lock.
 void Reschedule(EvtContext& context, u32 realMs) {
-    context.due = realMs;
+    context.dueMs = realMs;
     context.sequence = ++s_sequence;
     if (context.scheduled.IsQueued())
         s_scheduler.queue.Update(&context);
 }
 
 void RescheduleAll(u32 realMs) {
-    // A new key can move a context within the heap, so take them all out first.
+    // A new due time can move a context within the heap, so take them all out first.
     std::vector<EvtContext*> contexts;
     while (EvtContext* context = s_scheduler.queue.Pop())
         contexts.push_back(context);
@@ -49,45 +49,46 @@ void RescheduleAll(u32 realMs) {
     }
 }
 
-bool SignalIsMissing(const EvtContext& context) {
+bool IsAwaitingSignal(const EvtContext& context) {
     std::lock_guard guard(context.signalLock);
     return context.awaitedSignal && !context.signals.Get(context.awaitedSignal);
 }
 
-u32 NextDue(const EvtContext& context) {
-    u32 due;
+// Returns the real time at which the context has to run again.
+u32 GetNextRunMs(const EvtContext& context) {
+    u32 timerDue;
     if (context.flags & EvtContextMain)
-        return context.runTime + s_frameInterval;
+        return context.runStartMs + s_frameInterval;
     if (s_scheduler.quitting)
-        return context.runTime;
+        return context.runStartMs;
     if (context.flags & EvtContextReplayWaits)
-        return context.runTime + context.waitLimit;
-    if (SignalIsMissing(context))
-        return context.runTime + EvtMaxWaitMs;
+        return context.runStartMs + context.maxWaitMs;
+    if (IsAwaitingSignal(context))
+        return context.runStartMs + EvtMaxWaitMs;
     if (!EvtQueueIsEmpty(context.replay))
-        return context.runTime;
+        return context.runStartMs;
     if (context.player)
-        return context.runTime + EvtMaxWaitMs;
+        return context.runStartMs + EvtMaxWaitMs;
     if (!EvtQueueIsEmpty(context.input))
-        return context.runTime;
-    if (EvtTimersNextDue(context.timers, due)) {
-        s32 wait = std::max(s32(due - context.clock), 0);
-        if (u32(wait) < context.waitLimit)
-            return context.runTime + u32(wait);
+        return context.runStartMs;
+    if (EvtTimersNextDue(context.timers, timerDue)) {
+        s32 waitMs = std::max(s32(timerDue - context.clock), 0);
+        if (u32(waitMs) < context.maxWaitMs)
+            return context.runStartMs + u32(waitMs);
     }
-    return context.runTime + context.waitLimit;
+    return context.runStartMs + context.maxWaitMs;
 }
 
 void DeliverStart(EvtContext& context) {
-    u64 time = ExeTimeGetFileTime();
-    EvtStart start{{u32(time), u32(time >> 32)}, context.runTime, 0};
+    u64 fileTime = ExeTimeGetFileTime();
+    EvtStart start{{u32(fileTime), u32(fileTime >> 32)}, context.runStartMs, 0};
     EvtDeliver(context, EvtTypeStart, sizeof start, &start, false, false);
 }
 
-// One frame of a live context.
-void RunLive(EvtContext& context, u32 elapsed) {
-    bool live = !(context.flags & EvtContextReplay);
-    if (!live) {
+// Runs one frame with new events. A context continues here after its replay.
+void RunLive(EvtContext& context, u32 elapsedMs) {
+    bool isLive = !(context.flags & EvtContextReplay);
+    if (!isLive) {
         if (context.flags & EvtContextEndWithReplay) {
             EvtDeliver(context, EvtTypeShutdown, 0, nullptr, false, false);
             return;
@@ -101,13 +102,13 @@ void RunLive(EvtContext& context, u32 elapsed) {
         EvtDeliverQueue(context, false);
         return;
     }
-    EvtDeliver(context, EvtTypeTick, sizeof elapsed, &elapsed, false, live);
+    EvtDeliver(context, EvtTypeTick, sizeof elapsedMs, &elapsedMs, false, isLive);
     EvtDeliverQueue(context, false);
     if (context.flags & EvtContextEnded)
         return;
-    EvtDeliver(context, EvtTypeDraw, sizeof elapsed, &elapsed, false, live);
+    EvtDeliver(context, EvtTypeDraw, sizeof elapsedMs, &elapsedMs, false, isLive);
     EvtDrawCheck check = context.drawCheck;
-    EvtDeliver(context, EvtTypeDrawCheck, sizeof check, &check, false, live);
+    EvtDeliver(context, EvtTypeDrawCheck, sizeof check, &check, false, isLive);
 }
 
 void RunChildren(EvtContext& context) {
@@ -118,16 +119,16 @@ void RunChildren(EvtContext& context) {
     PropSetThreadTable(context.table);
 }
 
-// False when the context has ended and is gone.
-bool Run(EvtContext& context, u32 now) {
-    if (s32(now - context.minuteStart) > 60000) {
-        context.lastMinuteCost = context.minuteCost;
-        context.minuteCost = 0;
-        context.minuteStart = now;
+// Returns false if the context has ended and was destroyed.
+bool Run(EvtContext& context, u32 nowMs) {
+    if (s32(nowMs - context.minuteStartMs) > 60000) {
+        context.costLastMinute = context.costThisMinute;
+        context.costThisMinute = 0;
+        context.minuteStartMs = nowMs;
     }
-    u64 began = HostClockCounter();
-    u32 elapsed = u32(std::clamp(s32(now - context.runTime), 0, s32(EvtMaxWaitMs)));
-    context.runTime = now;
+    u64 startCounter = HostClockCounter();
+    u32 elapsedMs = u32(std::clamp(s32(nowMs - context.runStartMs), 0, s32(EvtMaxWaitMs)));
+    context.runStartMs = nowMs;
     PropSetThreadTable(context.table);
     if (context.flags & EvtContextMain)
         EvtOsPump(context.input);
@@ -139,7 +140,7 @@ bool Run(EvtContext& context, u32 now) {
         if (context.player && !context.player->Refill(EvtQueueBytes(context.replay)))
             context.player.reset();
     } else {
-        RunLive(context, elapsed);
+        RunLive(context, elapsedMs);
     }
     if (context.streamWriter)
         EvtRecorderFlush(context.streamRecorder, *context.streamWriter);
@@ -149,22 +150,22 @@ bool Run(EvtContext& context, u32 now) {
         PropTableDestroy(context.table);
         return false;
     }
-    context.minuteCost += HostClockCounter() - began;
+    context.costThisMinute += HostClockCounter() - startCounter;
     return true;
 }
 
 struct GuardedRun {
     EvtContext* context;
-    u32 now;
-    bool alive;
+    u32 nowMs;
+    bool isAlive;
 };
 
-// The crash report tells where the player was.
-s32 NoteGameContext(HostFault&) {
+// Adds the player's map and the elapsed time to the crash report.
+s32 AddGameContextNote(HostFault&) {
     PropTable* table = PropGetThreadTable();
     auto* context = table ? static_cast<EvtContext*>(table->slots[PropEvents]) : nullptr;
     if (context && context->flags & EvtContextMain) {
-        u32 seconds = (context->runTime - context->startTime) / 1000;
+        u32 seconds = (context->runStartMs - context->createdMs) / 1000;
         char text[128];
         StrPrintf(text, sizeof text, "MapId: %u\r\nFlags: 0x%x\r\nElapsedTime: %02u:%02u:%02u\r\n", context->mapId,
                   context->flags.load(), seconds / 3600, seconds / 60 % 60, seconds % 60);
@@ -173,22 +174,22 @@ s32 NoteGameContext(HostFault&) {
     return 0;
 }
 
-bool RunGuarded(EvtContext& context, u32 now) {
-    GuardedRun run{&context, now, false};
+bool RunGuarded(EvtContext& context, u32 nowMs) {
+    GuardedRun run{&context, nowMs, false};
     auto body = [](void* argument) {
         auto* run = static_cast<GuardedRun*>(argument);
-        run->alive = Run(*run->context, run->now);
+        run->isAlive = Run(*run->context, run->nowMs);
     };
-    HostGuardedCall(body, &run, NoteGameContext);
-    return run.alive;
+    HostGuardedCall(body, &run, AddGameContextNote);
+    return run.isAlive;
 }
 
-// A table gets its context in the order of the slots, so that the modules behind find it. Only EvtContextInit makes
-// tables with one.
-constinit thread_local bool s_wantsContext = false;
+// EvtContextInit sets this before it creates a property table, so that the table gets a context. Tables create their
+// contents in the order of the slots, and those that follow already use the context.
+constinit thread_local bool s_tableNeedsContext = false;
 
 void* EvtContextCreate() {
-    if (!std::exchange(s_wantsContext, false))
+    if (!std::exchange(s_tableNeedsContext, false))
         return nullptr;
     std::lock_guard guard(s_scheduler.lock);
     if (!s_scheduler.contexts++) {
@@ -205,11 +206,11 @@ void EvtContextDestroy(void* slot) {
     if (context->flags & EvtContextMain) {
         if (auto hook = std::exchange(s_scheduler.destroyHook, nullptr))
             hook();
-        // The end of the main context ends all others.
+        // When the main context ends, all others end, too.
         std::lock_guard guard(s_scheduler.lock);
         if (!s_scheduler.quitting) {
             s_scheduler.quitting = true;
-            RescheduleAll(context->runTime);
+            RescheduleAll(context->runStartMs);
         }
     }
     while (EvtContext* child = context->children.Head())
@@ -255,26 +256,26 @@ EvtContext& EvtCurrent() {
 
 EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     PropTable* previous = PropGetThreadTable();
-    s_wantsContext = true;
+    s_tableNeedsContext = true;
     PropTable* table = PropTableCreate(setup.flags & EvtContextMain ? u32(PropInteractive) : 0);
     PropSetThreadTable(table);
     EvtContext& context = EvtCurrent();
-    u32 now = TimeGetRealMs();
+    u32 nowMs = TimeGetRealMs();
     if (setup.flags & EvtContextMain)
         EvtOsReset();
     context.table = table;
     context.flags = setup.flags;
-    context.waitLimit = EvtMaxWaitMs;
-    context.runTime = context.startTime = context.minuteStart = now;
+    context.maxWaitMs = EvtMaxWaitMs;
+    context.runStartMs = context.createdMs = context.minuteStartMs = nowMs;
     context.mapId = setup.mapId;
     EvtQueueSetLive(context.input, !(setup.flags & EvtContextReplay));
     {
         std::lock_guard guard(s_scheduler.lock);
-        Reschedule(context, now);
+        Reschedule(context, nowMs);
     }
     if (setup.recordPath) {
         StrCopyW(context.recordPath, setup.recordPath, std::size(context.recordPath));
-        context.fileRecorder.limit = RECORDING_LIMIT;
+        context.fileRecorder.sizeLimit = RECORDING_LIMIT;
     }
     if (setup.player) {
         context.player.reset(setup.player);
@@ -292,8 +293,8 @@ EvtContext* EvtContextInit(const EvtContextSetup& setup) {
     if (setup.mainProcedure)
         EvtSetHandler(EvtTypeStart, setup.mainProcedure, 0);
     if (!(setup.flags & EvtContextReplay)) {
-        u64 time = ExeTimeGetFileTime();
-        EvtStart start{{u32(time), u32(time >> 32)}, now, setup.startSize};
+        u64 fileTime = ExeTimeGetFileTime();
+        EvtStart start{{u32(fileTime), u32(fileTime >> 32)}, nowMs, setup.startSize};
         EvtQueueAppend(context.input, EvtTypeStart, sizeof start, &start, setup.startSize, setup.startRecord);
     }
     PropSetThreadTable(previous);
@@ -339,7 +340,7 @@ void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool 
         break;
     case EvtTypeDraw:
         EvtTimersRun(context.timers, context.clock);
-        context.waitLimit = EvtMaxWaitMs;
+        context.maxWaitMs = EvtMaxWaitMs;
         context.drawCheck = {};
         extra = &context.drawCheck;
         break;
@@ -357,13 +358,15 @@ void EvtDeliver(EvtContext& context, u32 type, u32 size, const void* data, bool 
         context.flags |= EvtContextReplayEnded;
         break;
     case EvtTypeDrawCheck: {
-        const EvtDrawCheck both[2] = {*static_cast<const EvtDrawCheck*>(data), context.drawCheck};
-        if (both[0].a != both[1].a || both[0].b != both[1].b)
-            EvtDispatch(context.handlers, origin, EvtTypeReplayMismatch, sizeof both, both, nullptr);
+        // Recorded, then current. They are the same unless this is a replay.
+        const EvtDrawCheck checks[2] = {*static_cast<const EvtDrawCheck*>(data), context.drawCheck};
+        if (checks[0].a != checks[1].a || checks[0].b != checks[1].b)
+            EvtDispatch(context.handlers, origin, EvtTypeReplayMismatch, sizeof checks, checks, nullptr);
         break;
     }
     }
 
+    // A recording that becomes too large is discarded.
     if (context.recordPath[0] && !EvtRecorderAppend(context.fileRecorder, type, size, data, live)) {
         EvtRecorderClear(context.fileRecorder);
         context.recordPath[0] = 0;
@@ -410,9 +413,9 @@ bool EvtPostRecords(EvtContext* context, const void* data, u32& size) {
     ASSERT(context && data);
     if (context->flags & EvtContextRefusePosts)
         return false;
-    bool taken = EvtQueueAppendRecords(context->replay, data, size);
+    bool isAccepted = EvtQueueAppendRecords(context->replay, data, size);
     EvtWakeNow(context);
-    return taken;
+    return isAccepted;
 }
 
 void EvtSignal(EvtContext* context, u32 signal) {
@@ -421,20 +424,20 @@ void EvtSignal(EvtContext* context, u32 signal) {
         EvtQueueAppend(context->input, EvtTypeSignal, sizeof signal, &signal);
         return;
     }
-    bool awaited;
+    bool isAwaited;
     {
         std::lock_guard guard(context->signalLock);
         context->signals.Set(signal);
-        awaited = context->awaitedSignal == signal;
+        isAwaited = context->awaitedSignal == signal;
     }
-    if (awaited)
+    if (isAwaited)
         EvtWakeNow(context);
 }
 
 bool EvtIsPlayback() { return EvtCurrent().flags & EvtContextReplay; }
 void EvtSetMapId(u32 mapId) { EvtCurrent().mapId = mapId; }
 void EvtSetFastReplay(EvtContext& context) { context.flags |= EvtContextFastReplay; }
-void EvtSetFrameRate(u32 fps) { s_frameInterval = fps ? (fps + 999) / fps : 0; }
+void EvtSetFrameRate(u32 rate) { s_frameInterval = rate ? (rate + 999) / rate : 0; }
 void EvtSetDestroyHook(void (*hook)()) { s_scheduler.destroyHook = hook; }
 
 void EvtCaptureMouseButton(u32 button) {
@@ -446,7 +449,7 @@ void EvtCaptureMouseButton(u32 button) {
 void EvtCloseContext() {
     EvtContext& context = EvtCurrent();
     EvtQueueAppend(context.input, EvtTypeShutdown);
-    EvtScheduleAt(&context, context.runTime);
+    EvtScheduleAt(&context, context.runStartMs);
 }
 
 void EvtRequestQuit() {
@@ -473,7 +476,7 @@ void EvtScheduleAt(EvtContext* context, u32 realMs) {
     ASSERT(context);
     {
         std::lock_guard guard(s_scheduler.lock);
-        if (!TimeBefore(realMs, context->due))
+        if (!TimeBefore(realMs, context->dueMs))
             return;
         Reschedule(*context, realMs);
     }
@@ -491,50 +494,51 @@ void EvtRescheduleAll(u32 realMs) {
 u32 EvtSchedulerRun(u32 pollMs, u32 worker) {
     ASSERT(worker);
     u32 pass = ++s_sequence;
-    u32 wait = ExePollIdle;
-    bool ownsMain = false;
+    u32 waitMs = ExePollIdle;
+    bool runsMain = false;
     bool hasNext = false;
-    u32 nextDue = 0;                        // of the context that is due first
+    u32 nextDueMs = 0;                      // of the context that is due first
 
     std::unique_lock lock(s_scheduler.lock);
     while (EvtContext* context = s_scheduler.queue.Top()) {
-        u32 now;
+        u32 nowMs;
         if (context->flags & EvtContextMain) {
             if (context->worker && context->worker != worker) {
-                wait = 1;
+                waitMs = 1;
                 break;
             }
             context->worker = worker;
-            ownsMain = true;
-            now = pollMs;
+            runsMain = true;
+            nowMs = pollMs;
         } else {
-            now = TimeGetRealMs();
+            nowMs = TimeGetRealMs();
         }
-        // What was scheduled after the pass began waits for the next one.
-        if (!TimeBefore(context->sequence, pass) || TimeBefore(now, context->due)) {
-            wait = TimeBefore(now, context->due) ? context->due - now : 0;
+        // Contexts that were scheduled after this pass began wait for the next one.
+        if (!TimeBefore(context->sequence, pass) || TimeBefore(nowMs, context->dueMs)) {
+            waitMs = TimeBefore(nowMs, context->dueMs) ? context->dueMs - nowMs : 0;
             hasNext = true;
-            nextDue = context->due;
+            nextDueMs = context->dueMs;
             break;
         }
         s_scheduler.queue.Pop();
         lock.unlock();
-        bool alive = RunGuarded(*context, now);
+        bool isAlive = RunGuarded(*context, nowMs);
         lock.lock();
-        if (alive) {
-            u32 due = NextDue(*context);
-            context->due = due;
+        if (isAlive) {
+            u32 nextRunMs = GetNextRunMs(*context);
+            context->dueMs = nextRunMs;
             context->sequence = ++s_sequence;
             s_scheduler.queue.Push(context);
         }
     }
     lock.unlock();
     PropSetThreadTable(nullptr);
-    if (!ownsMain)
-        return wait;
-    // Only this worker may run the main context, so it keeps the poll to itself until the next frame is due. The frames
-    // that have just run took their time.
-    if (s32 left = s32(nextDue - TimeGetRealMs()); hasNext && left > 0)
-        ExeSleep(std::min(u32(left), LONGEST_SLEEP));
+    if (!runsMain)
+        return waitMs;
+    // Only this worker may run the main context, so it sleeps here until the next frame is due, and no other worker
+    // polls. Running the contexts took some time, so use the current time.
+    const s32 remainingMs = s32(nextDueMs - TimeGetRealMs());
+    if (hasNext && remainingMs > 0)
+        ExeSleep(std::min(u32(remainingMs), MAX_SLEEP_MS));
     return 0;
 }

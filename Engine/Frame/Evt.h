@@ -93,10 +93,10 @@ struct EvtTimerMsg {
     f32 seconds;                            // since the timer was set
 };
 void EvtSetTimer(EvtHandler procedure, uintptr_t parameter, f32 seconds);
-void EvtKillTimer(EvtHandler procedure, uintptr_t parameter);       // the first one that matches
+void EvtKillTimer(EvtHandler procedure, uintptr_t parameter);       // if several match, the one that was set first
 
-// Post events from any thread. The data is copied. Returns false if the context accepts no more events. Posts with key
-// 0 are part of recordings: during a replay they are dropped, because the recording contains them.
+// Posts an event. May be called on any thread. The data is copied. Returns false if the context accepts no more events.
+// Posts with key 0 are part of recordings, so a replaying context drops them.
 struct EvtPiece {
     const void* data;
     u32 size;
@@ -105,7 +105,7 @@ bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size)
 bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPiece> pieces);
 // Adds recorded events to the replay queue. `size` receives the number of bytes used.
 bool EvtPostRecords(EvtContext* context, const void* data, u32& size);
-// A replay waits at the same point until the same signal has arrived.
+// Records a signal. A replay stops at this point until the context gets the same signal.
 void EvtSignal(EvtContext* context, u32 signal);
 
 // Runs the program's main context. It owns the window and all game state; when it ends, the program ends.
@@ -119,7 +119,7 @@ class EvtPlayer {
 public:
     virtual ~EvtPlayer() = default;
     virtual void Attach(EvtContext* context) = 0;
-    virtual bool Refill(u32 waitingBytes) = 0;      // false: there are no more
+    virtual bool Refill(u32 waitingBytes) = 0;      // false: there are no more records
 };
 
 // Receives a context's recording as it grows.
@@ -147,13 +147,13 @@ enum : u32 {
 
 struct EvtContextSetup {
     u32 flags = 0;
-    EvtHandler initialised = nullptr;       // gets event 19 at once
-    u32 argument = 0;
+    EvtHandler initialised = nullptr;       // gets EvtTypeInitialised immediately
+    u32 argument = 0;                       // of EvtTypeInitialised
     u32 mapId = 0;
     EvtHandler mainProcedure = nullptr;
     u32 startSize = 0;
     const void* startRecord = nullptr;
-    EvtPlayer* player = nullptr;            // this and the next are owned by the context
+    EvtPlayer* player = nullptr;            // the context owns this and the stream writer
     EvtStreamWriter* streamWriter = nullptr;
     const char16_t* recordPath = nullptr;
 };
@@ -167,7 +167,7 @@ void EvtCloseContext();                             // ends the context after th
 void EvtRequestQuit();                              // ends all contexts
 bool EvtIsQuitting();                               // for procedures that take long
 void EvtWakeNow(EvtContext* context);
-void EvtScheduleAt(EvtContext* context, u32 realMs);    // only brings the next run forward
+void EvtScheduleAt(EvtContext* context, u32 realMs);    // ignored if the next run is due earlier
 void EvtRescheduleAll(u32 realMs);
 void EvtSetFrameRate(u32 framesPerSecond);          // of the main context; 0: unlimited
 void EvtSetDestroyHook(void (*hook)());             // called once, when the main context is destroyed

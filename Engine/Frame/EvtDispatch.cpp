@@ -3,11 +3,12 @@
 void EvtSetHandler(u32 type, EvtHandler handler, s32 priority) {
     ASSERT(type < EvtHandlerTypes && handler);
     EvtHandlerList& list = EvtCurrent().handlers[type];
-    EvtHandlerNode* behind = list.Head();
-    while (behind && (!behind->handler || behind->priority >= priority))
-        behind = list.Next(behind);
+    // The new handler goes after those with the same or a higher priority.
+    EvtHandlerNode* next = list.Head();
+    while (next && (!next->handler || next->priority >= priority))
+        next = list.Next(next);
     auto* node = new EvtHandlerNode{handler, priority};
-    list.InsertNode(node, ListInsert::Before, behind);
+    list.InsertNode(node, ListInsert::Before, next);
 }
 
 void EvtRemoveHandler(u32 type, EvtHandler handler) {
@@ -24,8 +25,8 @@ void EvtHandlersClear(EvtHandlerList* lists) {
         lists[type].DeleteAll();
 }
 
-// Handlers may come and go meanwhile: a cursor in the list stands behind the handler that is running. When a handler
-// sends the same type again, the inner dispatch ends at the outer one's cursor.
+// Handlers may be added and removed while they run, so a cursor in the list marks the position after the running
+// handler. If a handler causes another event of the same type, the inner dispatch ends at the cursor of the outer one.
 void EvtDispatch(EvtHandlerList* lists, u32 origin, u32 type, u32 size, const void* data, void* extra) {
     ASSERT(type <= EvtTypeTimer);
     EvtHandlerList& list = lists[type];
@@ -47,29 +48,29 @@ void EvtDispatch(EvtHandlerList* lists, u32 origin, u32 type, u32 size, const vo
 void EvtSetTimer(EvtHandler procedure, uintptr_t parameter, f32 seconds) {
     ASSERT(procedure);
     EvtContext& context = EvtCurrent();
-    // A delay beyond half the clock's range would count as past.
+    // Delays of more than half the clock's range would seem to be in the past.
     f32 ms = std::clamp(seconds * 1000, -1.0e9f, 1.0e9f);
     auto* timer = new EvtTimer{procedure, parameter, context.clock, context.clock + u32(s32(ms)), ++context.timerOrder};
     context.timers.Push(timer);
     if (!(context.flags & (EvtContextMain | EvtContextReplay)))
-        EvtScheduleAt(&context, context.runTime + (context.timers.Top()->due - context.clock));
+        EvtScheduleAt(&context, context.runStartMs + (context.timers.Top()->dueTime - context.clock));
 }
 
 void EvtKillTimer(EvtHandler procedure, uintptr_t parameter) {
     EvtTimerQueue& timers = EvtCurrent().timers;
-    EvtTimer* found = nullptr;
+    EvtTimer* first = nullptr;
     for (u32 i = 0; i < timers.Count(); ++i)
         if (timers[i]->procedure == procedure && timers[i]->parameter == parameter &&
-            (!found || TimeBefore(timers[i]->order, found->order)))
-            found = timers[i];
-    delete found;
+            (!first || TimeBefore(timers[i]->order, first->order)))
+            first = timers[i];
+    delete first;
 }
 
-void EvtTimersRun(EvtTimerQueue& timers, u32 now) {
+void EvtTimersRun(EvtTimerQueue& timers, u32 clock) {
     while (EvtTimer* timer = timers.Top()) {
-        if (TimeBefore(now, timer->due))
+        if (TimeBefore(clock, timer->dueTime))
             break;
-        EvtTimerMsg msg{timer->parameter, f32(s32(now - timer->set)) * 0.001f};
+        EvtTimerMsg msg{timer->parameter, f32(s32(clock - timer->setTime)) * 0.001f};
         EvtHandler procedure = timer->procedure;
         delete timer;
         procedure({0, EvtTypeTimer, sizeof msg, nullptr, nullptr}, &msg);
@@ -79,6 +80,6 @@ void EvtTimersRun(EvtTimerQueue& timers, u32 now) {
 bool EvtTimersNextDue(const EvtTimerQueue& timers, u32& due) {
     if (timers.IsEmpty())
         return false;
-    due = timers.Top()->due;
+    due = timers.Top()->dueTime;
     return true;
 }

@@ -22,13 +22,13 @@ using EvtHandlerList = TList<EvtHandlerNode, &EvtHandlerNode::link>;
 struct EvtTimer {
     EvtHandler procedure;
     uintptr_t parameter;
-    u32 set;                                // context clock, ms
-    u32 due;
+    u32 setTime;                            // context clock in ms
+    u32 dueTime;
     u32 order;                              // timers for the same time run in the order in which they were set
     CPriQNode node;
 };
 inline bool EvtTimerBefore(const EvtTimer& a, const EvtTimer& b) {
-    return a.due == b.due ? TimeBefore(a.order, b.order) : TimeBefore(a.due, b.due);
+    return a.dueTime == b.dueTime ? TimeBefore(a.order, b.order) : TimeBefore(a.dueTime, b.dueTime);
 }
 using EvtTimerQueue = TPriQ<EvtTimer, &EvtTimer::node, EvtTimerBefore>;
 
@@ -44,18 +44,18 @@ struct EvtContext {
     u32 timerOrder = 0;
 
     CPriQNode scheduled;                    // these three are protected by the scheduler's lock
-    u32 due = 0;                            // real ms
-    u32 sequence = 0;
+    u32 dueMs = 0;                          // real ms of the next run
+    u32 sequence = 0;                       // contexts with the same due time run in this order
 
     EvtDrawCheck drawCheck = {};
-    u32 waitLimit = 0;
-    u32 runTime = 0;                        // real ms when the last run began
-    u32 startTime = 0;
+    u32 maxWaitMs = 0;                      // until the next run, unless something is due earlier
+    u32 runStartMs = 0;                     // real ms at the start of the last run
+    u32 createdMs = 0;                      // real ms
     u32 clock = 0;                          // simulated ms
     u32 startClock = 0;
-    u64 minuteCost = 0;                     // time spent in runs, in ticks of the performance counter
-    u64 lastMinuteCost = 0;
-    u32 minuteStart = 0;
+    u64 costThisMinute = 0;                 // time spent in runs, in units of the performance counter
+    u64 costLastMinute = 0;
+    u32 minuteStartMs = 0;
     u32 mapId = 0;
     std::unique_ptr<EvtPlayer> player;
     std::unique_ptr<EvtStreamWriter> streamWriter;
@@ -63,7 +63,7 @@ struct EvtContext {
 
     mutable std::mutex signalLock;          // guards the next two
     TBitArray signals;                      // received during the replay
-    u32 awaitedSignal = 0;
+    u32 awaitedSignal = 0;                  // the replay waits for it; 0: none
 
     u32 worker = 0;                         // the only worker that may run this main context
     EvtRecorder fileRecorder;
@@ -81,7 +81,7 @@ void EvtSetFastReplay(EvtContext& context);
 // Handlers and timers
 void EvtDispatch(EvtHandlerList* lists, u32 origin, u32 type, u32 size, const void* data, void* extra);
 void EvtHandlersClear(EvtHandlerList* lists);
-void EvtTimersRun(EvtTimerQueue& timers, u32 now);
+void EvtTimersRun(EvtTimerQueue& timers, u32 clock);
 bool EvtTimersNextDue(const EvtTimerQueue& timers, u32& due);
 
 // Window input

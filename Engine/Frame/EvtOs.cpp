@@ -5,13 +5,13 @@
 
 namespace {
 
-// The translation state makes the events. The delivered state is what they have told so far, and what the program
-// asks for: during a replay it follows the recording.
+// `s_input` is the state of the devices, from which events are made. `s_delivered` is the state according to the events
+// that were delivered; the program sees this one. During a replay, it follows the recording.
 struct Input {
     TBitArray keys;
     u32 modifiers = 0;
     u32 held = 0;                           // buttons
-    u32 captured = 0;                       // buttons in mouse look
+    u32 captured = 0;                       // buttons whose motion is reported as relative events
     f32 x = 0, y = 0;
     EvtScreenSize screen = {};
 };
@@ -27,32 +27,32 @@ void Append(EvtQueue& queue, u32 type, const T& payload) {
 
 f32 Fraction(s32 part, u32 whole) { return whole ? f32(part) / f32(whole) : 0; }
 
-void ReadPosition(const OsInputRecord& record) {
+void UpdatePosition(const OsInputRecord& record) {
     s_input.x = Fraction(record.x, s_input.screen.width);
     s_input.y = s_input.screen.height ? 1 - Fraction(record.y, s_input.screen.height) : 0;
 }
 
-void AppendMouse(EvtQueue& queue, u32 type, u32 button, u32 press = 0) {
-    Append(queue, type, EvtMouse{button, u16(press), u16(press >> HostPressAgeShift), s_input.x, s_input.y,
+void AppendMouseEvent(EvtQueue& queue, u32 type, u32 button, u32 pressFlags = 0) {
+    Append(queue, type, EvtMouse{button, u16(pressFlags), u16(pressFlags >> HostPressAgeShift), s_input.x, s_input.y,
                                  s_input.held, s_input.modifiers});
 }
 
-void KeyDown(u32 key, u32 flags, EvtQueue& queue) {
+void OnKeyDown(u32 key, u32 flags, EvtQueue& queue) {
     s_input.keys.Set(key);
     if (key <= EvtKeyShift)
         s_input.modifiers |= 1 << key;
     Append(queue, EvtTypeKeyDown, EvtKey{key, flags, s_input.modifiers});
 }
 
-void KeyUp(u32 key, u32 flags, EvtQueue& queue) {
+void OnKeyUp(u32 key, u32 flags, EvtQueue& queue) {
     if (!s_input.keys.Get(key)) {
-        // The window system tells only of the release of this one.
+        // The window system only reports the release of this key.
         if (key != EvtKeyPrintScreen)
             return;
-        KeyDown(key, 0, queue);
+        OnKeyDown(key, 0, queue);
     }
     if (key == EvtKeyShift && OsInputIsShiftDown(key))
-        return;                             // there are two of them, and the other one is still held
+        return;                             // there are two Shift keys, and the other one is still held
     s_input.keys.Set(key, false);
     if (key <= EvtKeyShift)
         s_input.modifiers &= ~(1 << key);
@@ -67,19 +67,19 @@ void ReleaseKeys(EvtQueue& queue) {
     s_input.modifiers = 0;
 }
 
-void MouseDown(const OsInputRecord& record, EvtQueue& queue) {
+void OnMouseDown(const OsInputRecord& record, EvtQueue& queue) {
     u32 bit = 1 << record.value;
     if (s_input.held & bit)
         return;
     if (s_input.captured)
-        s_input.x = std::numeric_limits<f32>::infinity();   // so that the first move after the capture counts
+        s_input.x = std::numeric_limits<f32>::infinity();   // so that the first move after the capture causes an event
     else
-        ReadPosition(record);
+        UpdatePosition(record);
     s_input.held |= bit;
-    AppendMouse(queue, EvtTypeMouseDown, record.value, record.flags);
+    AppendMouseEvent(queue, EvtTypeMouseDown, record.value, record.flags);
 }
 
-void MouseUp(const OsInputRecord& record, EvtQueue& queue) {
+void OnMouseUp(const OsInputRecord& record, EvtQueue& queue) {
     u32 bit = 1 << record.value;
     if (!(s_input.held & bit))
         return;
@@ -90,35 +90,35 @@ void MouseUp(const OsInputRecord& record, EvtQueue& queue) {
         else
             EvtOsEndCapture(queue);
     } else {
-        ReadPosition(record);
+        UpdatePosition(record);
     }
     s_input.held &= ~bit;
-    AppendMouse(queue, EvtTypeMouseUp, record.value);
+    AppendMouseEvent(queue, EvtTypeMouseUp, record.value);
 }
 
-// Each capture has hidden the pointer once.
+// The pointer was hidden once for each captured button, so show it as often. EvtOsEndCapture does so for the last one.
 void ReleaseButtons(EvtQueue& queue) {
-    for (u32 others = s_input.captured; others & (others - 1); others &= others - 1)
+    for (u32 remaining = s_input.captured; remaining & (remaining - 1); remaining &= remaining - 1)
         Append(queue, EvtTypeCursor, u32(1));
     if (s_input.captured)
         EvtOsEndCapture(queue);
     u32 held = std::exchange(s_input.held, 0);
     for (u32 button = 0; held; ++button, held >>= 1)
         if (held & 1)
-            AppendMouse(queue, EvtTypeMouseUp, button);
+            AppendMouseEvent(queue, EvtTypeMouseUp, button);
 }
 
-void MouseMove(const OsInputRecord& record, EvtQueue& queue) {
+void OnMouseMove(const OsInputRecord& record, EvtQueue& queue) {
     if (s_input.captured) {
         Append(queue, EvtTypeMouseRelative,
                EvtMouse{EvtButtonNone, 0, 0, Fraction(record.x, s_input.screen.width),
                         -Fraction(record.y, s_input.screen.height), s_input.held, s_input.modifiers});
         return;
     }
-    f32 x = s_input.x, y = s_input.y;
-    ReadPosition(record);
-    if (x != s_input.x || y != s_input.y)
-        AppendMouse(queue, EvtTypeMouseMove, EvtButtonNone);
+    const f32 previousX = s_input.x, previousY = s_input.y;
+    UpdatePosition(record);
+    if (previousX != s_input.x || previousY != s_input.y)
+        AppendMouseEvent(queue, EvtTypeMouseMove, EvtButtonNone);
 }
 
 }  // namespace
@@ -171,27 +171,27 @@ void EvtOsTranslate(const OsInputRecord& record, EvtQueue& input) {
         Append(input, EvtTypeImeNotice, EvtImeNotice{{u32(record.x), record.value, record.flags}});
         break;
     case OsInputComposition: {
-        // The block's header has no word for the size of what follows it.
+        // The block's header doesn't contain the total size of the texts that follow it.
         EvtImeComposition head = {};
-        constexpr u32 blockHeader = offsetof(EvtImeComposition, size);
-        std::memcpy(&head, record.extra, blockHeader);
+        constexpr u32 headerSize = offsetof(EvtImeComposition, size);
+        std::memcpy(&head, record.extra, headerSize);
         head.size = head.textSize + head.secondSize;
         EvtQueueAppend(input, EvtTypeImeComposition, sizeof head, &head, head.size,
-                       static_cast<const u8*>(record.extra) + blockHeader);
+                       static_cast<const u8*>(record.extra) + headerSize);
         break;
     }
-    case OsInputKeyDown: KeyDown(record.value, record.flags, input); break;
-    case OsInputKeyUp: KeyUp(record.value, record.flags, input); break;
+    case OsInputKeyDown: OnKeyDown(record.value, record.flags, input); break;
+    case OsInputKeyUp: OnKeyUp(record.value, record.flags, input); break;
     case OsInputFocusOut: EvtQueueAppend(input, EvtTypeFocusLost); break;
-    case OsInputButtonDown: MouseDown(record, input); break;
+    case OsInputButtonDown: OnMouseDown(record, input); break;
     case OsInputMouseLeave: EvtQueueAppend(input, EvtTypeMouseLeave); break;
-    case OsInputMouseMove: MouseMove(record, input); break;
-    case OsInputButtonUp: MouseUp(record, input); break;
+    case OsInputMouseMove: OnMouseMove(record, input); break;
+    case OsInputButtonUp: OnMouseUp(record, input); break;
     case OsInputCaptureLost: ReleaseButtons(input); break;
     case OsInputWheel:
         if (!s_input.captured) {
-            ReadPosition(record);
-            AppendMouse(input, EvtTypeMouseWheel, record.value);
+            UpdatePosition(record);
+            AppendMouseEvent(input, EvtTypeMouseWheel, record.value);
         }
         break;
     case OsInputMove: Append(input, EvtTypeWindowMove, Vec2i{record.x, record.y}); break;
@@ -242,7 +242,7 @@ void EvtOsTrackDelivered(u32 type, const void* data) {
 void EvtOsBeginCapture(u32 button, EvtQueue& input) {
     ASSERT(s_delivered.held);
     const u32 bit = 1 << button;
-    // Of two presses within one picture the first has captured it already.
+    // If a button is pressed twice within one frame, the first press has captured it already.
     if (!(s_input.held & bit) || s_input.captured & bit || !OsInputBeginRelativeMouse())
         return;
     s_input.captured |= bit;
@@ -257,7 +257,7 @@ void EvtOsEndCapture(EvtQueue& input) {
 
 bool EvtIsKeyDown(u32 key) {
     ASSERT(key < EvtKeyCount);
-    // The extra mouse buttons do commands as keys do.
+    // The extra mouse buttons are also keys, so that they can have commands.
     if (key == EvtKeyExtraButton + 3 || key == EvtKeyExtraButton + 4)
         return EvtIsButtonDown(key - EvtKeyExtraButton);
     return s_delivered.keys.Get(key);

@@ -6,69 +6,73 @@
 
 namespace {
 
-constexpr u32 BLOCK_BYTES = 8192;
-constexpr u32 BLOCK_STEP = 1024;
+constexpr u32 MIN_BLOCK_SIZE = 8192;
+constexpr u32 BLOCK_SIZE_STEP = 1024;
 
-u32 Padded(u32 size) { return (u32(sizeof(EvtRecordHead)) + size + 7) & ~7u; }
+// Returns the size of a record with its header and padding.
+u32 GetRecordSize(u32 size) { return (u32(sizeof(EvtRecordHead)) + size + 7) & ~7u; }
 
-// Room for one more record at the end of the queue. The lock is held.
-u8* Reserve(EvtQueue& queue, u32 size) {
+// Adds space for one more record to the end of the queue, and returns its address. The caller holds the lock.
+u8* AddRecord(EvtQueue& queue, u32 size) {
     ASSERT(size < 0x40000000);
-    u32 need = Padded(size);
-    if (queue.filled.empty() || queue.filled.back()->capacity - queue.filled.back()->write < need) {
-        auto fits = std::find_if(queue.free.begin(), queue.free.end(),
-                                 [need](const auto& block) { return block->capacity >= need; });
+    u32 recordSize = GetRecordSize(size);
+    if (queue.filledBlocks.empty() ||
+        queue.filledBlocks.back()->capacity - queue.filledBlocks.back()->writeOffset < recordSize) {
+        auto found = std::find_if(queue.freeBlocks.begin(), queue.freeBlocks.end(),
+                                  [recordSize](const auto& block) { return block->capacity >= recordSize; });
         std::unique_ptr<EvtQueueBlock> block;
-        if (fits != queue.free.end()) {
-            block = std::move(*fits);
-            queue.free.erase(fits);
+        if (found != queue.freeBlocks.end()) {
+            block = std::move(*found);
+            queue.freeBlocks.erase(found);
         } else {
             block = std::make_unique<EvtQueueBlock>();
-            block->capacity = std::max(BLOCK_BYTES, (need + BLOCK_STEP - 1) / BLOCK_STEP * BLOCK_STEP);
+            block->capacity = std::max(MIN_BLOCK_SIZE,
+                                       (recordSize + BLOCK_SIZE_STEP - 1) / BLOCK_SIZE_STEP * BLOCK_SIZE_STEP);
             block->bytes = std::make_unique_for_overwrite<u8[]>(block->capacity);
         }
-        block->read = block->write = 0;
-        queue.filled.push_back(std::move(block));
+        block->readOffset = block->writeOffset = 0;
+        queue.filledBlocks.push_back(std::move(block));
     }
-    EvtQueueBlock& last = *queue.filled.back();
-    u8* at = last.bytes.get() + last.write;
-    last.write += need;
-    return at;
+    EvtQueueBlock& last = *queue.filledBlocks.back();
+    u8* record = last.bytes.get() + last.writeOffset;
+    last.writeOffset += recordSize;
+    return record;
 }
 
-u8* Put(u8* at, const void* data, u32 size) {
+// Copies the data and returns the address after the copy.
+u8* Write(u8* target, const void* data, u32 size) {
     ASSERT(data || !size);
     if (size)
-        std::memcpy(at, data, size);
-    return at + size;
+        std::memcpy(target, data, size);
+    return target + size;
 }
 
-u8* PutHead(u8* at, u32 type, u32 size, bool live) {
+u8* WriteHead(u8* target, u32 type, u32 size, bool live) {
     EvtRecordHead head{type, live, size};
-    return Put(at, &head, sizeof head);
+    return Write(target, &head, sizeof head);
 }
 
 }  // namespace
 
-void EvtQueueSetLive(EvtQueue& queue, bool on) {
+void EvtQueueSetLive(EvtQueue& queue, bool isLive) {
     std::lock_guard guard(queue.lock);
-    queue.markLive = on;
+    queue.markLive = isLive;
 }
 
 bool EvtQueueAppend(EvtQueue& queue, u32 type, u32 size, const void* data, u32 extraSize, const void* extra,
                     bool live) {
     ASSERT(type < EvtTypeCount);
     std::lock_guard guard(queue.lock);
-    if (queue.closed)
+    if (queue.isClosed)
         return false;
-    queue.closed = type == EvtTypeShutdown;
-    u8* at = PutHead(Reserve(queue, size + extraSize), type, size + extraSize, live);
-    Put(Put(at, data, size), extra, extraSize);
+    queue.isClosed = type == EvtTypeShutdown;
+    u8* target = WriteHead(AddRecord(queue, size + extraSize), type, size + extraSize, live);
+    Write(Write(target, data, size), extra, extraSize);
     return true;
 }
 
 bool EvtQueueAppend(EvtQueue& queue, u32 type, u32 size, const void* data, u32 extraSize, const void* extra) {
-    // Only the context's own thread changes the marking.
+    // Only the context's own thread changes `markLive`, so it needs no lock.
     return EvtQueueAppend(queue, type, size, data, extraSize, extra, queue.markLive);
 }
 
@@ -78,13 +82,13 @@ bool EvtQueueAppendGather(EvtQueue& queue, u32 key, u32 code, std::span<const Ev
         total += piece.size;
     EvtPosted header{code, key, total};
     std::lock_guard guard(queue.lock);
-    if (queue.closed)
+    if (queue.isClosed)
         return false;
     u32 size = u32(sizeof header) + total;
-    u8* at = PutHead(Reserve(queue, size), EvtTypePosted, size, queue.markLive);
-    at = Put(at, &header, sizeof header);
+    u8* target = WriteHead(AddRecord(queue, size), EvtTypePosted, size, queue.markLive);
+    target = Write(target, &header, sizeof header);
     for (const EvtPiece& piece : pieces)
-        at = Put(at, piece.data, piece.size);
+        target = Write(target, piece.data, piece.size);
     return true;
 }
 
@@ -92,81 +96,84 @@ bool EvtQueueAppendRecords(EvtQueue& queue, const void* buffer, u32& size) {
     const u8* begin = static_cast<const u8*>(buffer);
     const u8* cursor = begin;
     const u8* end = begin + size;
-    bool taken = true;
+    bool isAccepted = true;
     for (;;) {
         const u8* record = cursor;
-        u32 type, bytes;
+        u32 type, payloadSize;
         bool live;
-        const void* payload = EvtRecordParse(cursor, end, type, bytes, live);
+        const void* payload = EvtRecordParse(cursor, end, type, payloadSize, live);
         if (!payload)
             break;
-        if (!EvtQueueAppend(queue, type, bytes, payload, 0, nullptr, live)) {
+        if (!EvtQueueAppend(queue, type, payloadSize, payload, 0, nullptr, live)) {
             cursor = record;
-            taken = false;
+            isAccepted = false;
             break;
         }
     }
     size = u32(cursor - begin);
-    return taken;
+    return isAccepted;
 }
 
 u32 EvtQueueBytes(const EvtQueue& queue) {
     std::lock_guard guard(queue.lock);
     u32 bytes = 0;
-    for (const auto& block : queue.filled)
-        bytes += block->write - block->read;
+    for (const auto& block : queue.filledBlocks)
+        bytes += block->writeOffset - block->readOffset;
     return bytes;
 }
 
 bool EvtQueueIsEmpty(const EvtQueue& queue) {
     std::lock_guard guard(queue.lock);
-    return queue.filled.empty();
+    return queue.filledBlocks.empty();
 }
 
 void EvtQueueReader::EvtQueueReaderOpen(EvtQueue& queue) {
     m_queue = &queue;
-    EvtQueueBlocks idle;
+    EvtQueueBlocks unneededBlocks;
     std::lock_guard guard(queue.lock);
-    if (queue.filled.empty())
+    if (queue.filledBlocks.empty())
         return;
-    m_blocks.swap(queue.filled);
-    // A burst of events leaves many blocks behind; one is enough to go on with.
-    if (queue.free.size() > 1) {
-        idle.assign(std::make_move_iterator(queue.free.begin() + 1), std::make_move_iterator(queue.free.end()));
-        queue.free.resize(1);
+    m_blocks.swap(queue.filledBlocks);
+    // A burst of events leaves many free blocks. Keep only one, and free the others after the lock is released.
+    auto& freeBlocks = queue.freeBlocks;
+    if (freeBlocks.size() > 1) {
+        unneededBlocks.assign(std::make_move_iterator(freeBlocks.begin() + 1),
+                              std::make_move_iterator(freeBlocks.end()));
+        freeBlocks.resize(1);
     }
 }
 
 const void* EvtQueueReader::EvtQueueReaderNext(u32& type, u32& size, bool& live) {
-    while (m_first < m_blocks.size()) {
-        EvtQueueBlock& block = *m_blocks[m_first];
-        if (block.read < block.write) {
+    while (m_blockIndex < m_blocks.size()) {
+        EvtQueueBlock& block = *m_blocks[m_blockIndex];
+        if (block.readOffset < block.writeOffset) {
             EvtRecordHead head;
-            m_last = block.read;
-            std::memcpy(&head, block.bytes.get() + block.read, sizeof head);
-            const u8* payload = block.bytes.get() + block.read + sizeof head;
-            block.read += Padded(head.size);
-            ASSERT(block.read <= block.write);
+            m_lastRecord = block.readOffset;
+            std::memcpy(&head, block.bytes.get() + block.readOffset, sizeof head);
+            const u8* payload = block.bytes.get() + block.readOffset + sizeof head;
+            block.readOffset += GetRecordSize(head.size);
+            ASSERT(block.readOffset <= block.writeOffset);
             type = head.type;
             size = head.size;
             live = head.live != 0;
             return payload;
         }
         std::lock_guard guard(m_queue->lock);
-        m_queue->free.push_back(std::move(m_blocks[m_first++]));
+        m_queue->freeBlocks.push_back(std::move(m_blocks[m_blockIndex++]));
     }
     return nullptr;
 }
 
 void EvtQueueReader::EvtQueueReaderUnread() {
-    ASSERT(m_first < m_blocks.size() && m_last < m_blocks[m_first]->read);
-    m_blocks[m_first]->read = m_last;
+    ASSERT(m_blockIndex < m_blocks.size() && m_lastRecord < m_blocks[m_blockIndex]->readOffset);
+    m_blocks[m_blockIndex]->readOffset = m_lastRecord;
 }
 
 void EvtQueueReader::EvtQueueReaderClose() {
     std::lock_guard guard(m_queue->lock);
-    if (m_first < m_blocks.size() && m_blocks[m_first]->read == m_blocks[m_first]->write)
-        m_queue->free.push_back(std::move(m_blocks[m_first++]));
-    m_queue->filled.insert(m_queue->filled.begin(), std::make_move_iterator(m_blocks.begin() + m_first),
-                           std::make_move_iterator(m_blocks.end()));
+    if (m_blockIndex < m_blocks.size() && m_blocks[m_blockIndex]->readOffset == m_blocks[m_blockIndex]->writeOffset)
+        m_queue->freeBlocks.push_back(std::move(m_blocks[m_blockIndex++]));
+    EvtQueueBlocks& filledBlocks = m_queue->filledBlocks;
+    filledBlocks.insert(filledBlocks.begin(), std::make_move_iterator(m_blocks.begin() + m_blockIndex),
+                        std::make_move_iterator(m_blocks.end()));
 }

@@ -16,8 +16,8 @@ struct EvtRecordHead {
 };
 
 struct EvtQueueBlock {
-    u32 read = 0;
-    u32 write = 0;
+    u32 readOffset = 0;
+    u32 writeOffset = 0;
     u32 capacity = 0;
     std::unique_ptr<u8[]> bytes;
 };
@@ -26,13 +26,13 @@ using EvtQueueBlocks = std::vector<std::unique_ptr<EvtQueueBlock>>;
 
 struct EvtQueue {
     mutable std::mutex lock;                // guards everything below
-    bool closed = false;                    // a shutdown event was appended, so nothing can follow
+    bool isClosed = false;                  // a shutdown event was appended, so nothing can follow
     bool markLive = false;                  // marks events as live if they are appended without an explicit flag
-    EvtQueueBlocks filled;                  // oldest first
-    EvtQueueBlocks free;
+    EvtQueueBlocks filledBlocks;            // oldest first
+    EvtQueueBlocks freeBlocks;
 };
 
-void EvtQueueSetLive(EvtQueue& queue, bool on);
+void EvtQueueSetLive(EvtQueue& queue, bool isLive);
 // The payload is `data` followed by `extra`. Returns false if the queue is closed.
 bool EvtQueueAppend(EvtQueue& queue, u32 type, u32 size, const void* data, u32 extraSize, const void* extra,
                     bool live);
@@ -45,8 +45,8 @@ bool EvtQueueAppendRecords(EvtQueue& queue, const void* buffer, u32& size);
 u32  EvtQueueBytes(const EvtQueue& queue);
 bool EvtQueueIsEmpty(const EvtQueue& queue);
 
-// Takes the events that are queued now. Events appended later are left for the next reader. Unread events are returned
-// to the front of the queue.
+// Takes all events that are in the queue. The next reader gets those that are appended later. The destructor returns
+// unread events to the front of the queue.
 class EvtQueueReader {
 public:
     explicit EvtQueueReader(EvtQueue& queue) { EvtQueueReaderOpen(queue); }
@@ -56,7 +56,7 @@ public:
 
     // Returns the payload, which is valid until the next call, or null at the end.
     const void* EvtQueueReaderNext(u32& type, u32& size, bool& live);
-    void EvtQueueReaderUnread();            // returns the last record again next time
+    void EvtQueueReaderUnread();            // the next call returns the last record again
 
 private:
     void EvtQueueReaderOpen(EvtQueue& queue);
@@ -64,6 +64,6 @@ private:
 
     EvtQueue* m_queue = nullptr;
     EvtQueueBlocks m_blocks;
-    size_t m_first = 0;                     // index of the block being read
-    u32 m_last = 0;                         // start of the last record
+    size_t m_blockIndex = 0;                // index of the block being read
+    u32 m_lastRecord = 0;                   // start of the last record
 };

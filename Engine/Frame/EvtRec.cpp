@@ -9,28 +9,29 @@ constexpr u32 MAGIC = 0x65767472;       // "rtve"
 constexpr u32 HEADER_BYTES = 8;
 constexpr u8 LIVE_BIT = 0x80;
 
-constexpr u32 VARIES = 0xFFFFFFFF, V = VARIES;
-constexpr u32 SIZES[] = {4, 4, 4, 12, V, 4, 0, 16, 0, 0,  V, 0, V, 12, 12, V, 0,  12, V,
-                                     4, 12, 12, 0, 24, 24, 0, 24, 24, 24, 8, V, 0, 8,  0, 8,  4, 8};
-static_assert(std::size(SIZES) == EvtTypeCount, "each has a row");
+constexpr u32 VARIABLE_SIZE = 0xFFFFFFFF, V = VARIABLE_SIZE;
+constexpr u32 PAYLOAD_SIZES[] = {4,  4,  4, 12, V,  4, 0,  16, 0,  0, V, 0, V, 12, 12, V, 0, 12, V,
+                                 4, 12, 12, 0,  24, 24, 0, 24, 24, 24, 8, V, 0, 8, 0,  8, 4, 8};
+static_assert(std::size(PAYLOAD_SIZES) == EvtTypeCount, "one size for each type of event");
 
-// Records whose size varies say inside how much follows their header. A damaged one must not make its reader run on.
-bool PayloadIsWhole(u32 type, const u8* payload, u32 size) {
-    auto follows = [&](u32 header, u32 at) {
-        u32 tail;
+// Payloads of variable size contain the size of the data after their header. Returns false if it doesn't match the
+// payload's size, because handlers would read past the end.
+bool IsPayloadComplete(u32 type, const u8* payload, u32 size) {
+    auto matchesSize = [&](u32 header, u32 sizeOffset) {
+        u32 dataSize;
         if (size < header)
             return false;
-        std::memcpy(&tail, payload + at, sizeof tail);
-        return tail == size - header;
+        std::memcpy(&dataSize, payload + sizeOffset, sizeof dataSize);
+        return dataSize == size - header;
     };
     switch (type) {
-    case EvtTypeStart: return follows(sizeof(EvtStart), offsetof(EvtStart, size));
-    case EvtTypePosted: return follows(sizeof(EvtPosted), offsetof(EvtPosted, size));
-    case EvtTypeImeReading: return follows(sizeof(EvtImeReading), offsetof(EvtImeReading, size));
+    case EvtTypeStart: return matchesSize(sizeof(EvtStart), offsetof(EvtStart, size));
+    case EvtTypePosted: return matchesSize(sizeof(EvtPosted), offsetof(EvtPosted, size));
+    case EvtTypeImeReading: return matchesSize(sizeof(EvtImeReading), offsetof(EvtImeReading, size));
     case EvtTypeImeListChanged:
-    case EvtTypeImeListOpened: return follows(sizeof(EvtImeList), offsetof(EvtImeList, size));
+    case EvtTypeImeListOpened: return matchesSize(sizeof(EvtImeList), offsetof(EvtImeList, size));
     case EvtTypeImeComposition: {
-        if (!follows(sizeof(EvtImeComposition), offsetof(EvtImeComposition, size)))
+        if (!matchesSize(sizeof(EvtImeComposition), offsetof(EvtImeComposition, size)))
             return false;
         EvtImeComposition head;
         std::memcpy(&head, payload, sizeof head);
@@ -40,22 +41,22 @@ bool PayloadIsWhole(u32 type, const u8* payload, u32 size) {
     return true;
 }
 
-void AppendHeader(std::vector<u8>& out) {
+void AppendHeader(std::vector<u8>& target) {
     u32 header[2] = {MAGIC, ProductGetBuildId()};
     auto* bytes = reinterpret_cast<const u8*>(header);
-    out.insert(out.end(), bytes, bytes + sizeof header);
+    target.insert(target.end(), bytes, bytes + sizeof header);
 }
 
 }  // namespace
 
 bool EvtRecorderAppend(EvtRecorder& recorder, u32 type, u32 size, const void* data, bool live) {
-    ASSERT(type < EvtTypeCount && (SIZES[type] == VARIES || SIZES[type] == size));
-    bool varies = SIZES[type] == VARIES;
-    u32 length = 1 + (varies ? 2 : 0) + size;
-    if (size > 0xFFFF || recorder.bytes.size() + length > recorder.limit)
+    ASSERT(type < EvtTypeCount && (PAYLOAD_SIZES[type] == VARIABLE_SIZE || PAYLOAD_SIZES[type] == size));
+    bool hasVariableSize = PAYLOAD_SIZES[type] == VARIABLE_SIZE;
+    u32 recordSize = 1 + (hasVariableSize ? 2 : 0) + size;
+    if (size > 0xFFFF || recorder.bytes.size() + recordSize > recorder.sizeLimit)
         return false;
     recorder.bytes.push_back(u8(type) | (live ? LIVE_BIT : 0));
-    if (varies) {
+    if (hasVariableSize) {
         recorder.bytes.push_back(u8(size));
         recorder.bytes.push_back(u8(size >> 8));
     }
@@ -80,11 +81,11 @@ bool EvtRecorderWriteFile(const EvtRecorder& recorder, const char16_t* path) {
 }
 
 void EvtRecorderFlush(EvtRecorder& recorder, EvtStreamWriter& writer) {
-    if (!recorder.headerSent) {
+    if (!recorder.isHeaderWritten) {
         std::vector<u8> header;
         AppendHeader(header);
         writer.Write(u32(header.size()), header.data());
-        recorder.headerSent = true;
+        recorder.isHeaderWritten = true;
     }
     if (!recorder.bytes.empty())
         writer.Write(u32(recorder.bytes.size()), recorder.bytes.data());
@@ -104,29 +105,29 @@ bool EvtRecordParseHeader(const u8*& cursor, const u8* end, u32& build) {
 const void* EvtRecordParse(const u8*& cursor, const u8* end, u32& type, u32& size, bool& live) {
     if (cursor == end)
         return nullptr;
-    const u8* at = cursor;
-    type = *at & ~LIVE_BIT;
-    live = *at & LIVE_BIT;
-    ++at;
+    const u8* data = cursor;
+    type = *data & ~LIVE_BIT;
+    live = *data & LIVE_BIT;
+    ++data;
     if (type >= EvtTypeCount) {
         LogPrintfW(LOG_ERROR, u"Event log file invalid");
         return nullptr;
     }
-    size = SIZES[type];
-    if (size == VARIES) {
-        if (end - at < 2)
+    size = PAYLOAD_SIZES[type];
+    if (size == VARIABLE_SIZE) {
+        if (end - data < 2)
             return nullptr;
-        size = at[0] | at[1] << 8;
-        at += 2;
+        size = data[0] | data[1] << 8;
+        data += 2;
     }
-    if (size_t(end - at) < size)
+    if (size_t(end - data) < size)
         return nullptr;
-    if (!PayloadIsWhole(type, at, size)) {
+    if (!IsPayloadComplete(type, data, size)) {
         LogPrintfW(LOG_ERROR, u"Event log file invalid");
         return nullptr;
     }
-    cursor = at + size;
-    return at;
+    cursor = data + size;
+    return data;
 }
 
 struct EvtFile::Data {
@@ -177,24 +178,24 @@ bool EvtFile::Refill(u32) {
     Data& data = *m_data;
     if (data.cursor == data.end)
         return false;
-    u32 taken = u32(data.end - data.cursor);
-    EvtPostRecords(m_context, data.cursor, taken);
-    data.cursor += taken;
+    u32 consumed = u32(data.end - data.cursor);
+    EvtPostRecords(m_context, data.cursor, consumed);
+    data.cursor += consumed;
     ASSERT(data.cursor <= data.end);
-    return taken != 0;
+    return consumed != 0;
 }
 
-// Whether the event was used; a refused one is the first of the next run.
-static bool Replay(EvtContext& context, u32 type, u32 size, const void* data, bool live) {
+// Delivers a recorded event, if the replay has reached it. Returns false if the event has to wait for a later run.
+static bool ReplayEvent(EvtContext& context, u32 type, u32 size, const void* data, bool live) {
     switch (type) {
     case EvtTypeTick: {
         context.flags &= ~EvtContextReplayWaits;
         if (context.flags & EvtContextFastReplay)
             break;
-        u32 real = context.runTime - context.startTime;
-        u32 recorded = context.clock + *static_cast<const u32*>(data) - context.startClock;
-        if (TimeBefore(real, recorded)) {
-            context.waitLimit = recorded - real;
+        u32 realMs = context.runStartMs - context.createdMs;
+        u32 recordedMs = context.clock + *static_cast<const u32*>(data) - context.startClock;
+        if (TimeBefore(realMs, recordedMs)) {
+            context.maxWaitMs = recordedMs - realMs;
             context.flags |= EvtContextReplayWaits;
             return false;
         }
@@ -222,7 +223,7 @@ static bool Replay(EvtContext& context, u32 type, u32 size, const void* data, bo
         break;
     }
     }
-    // Before the start there is no clock that could tick.
+    // Before the start event, the context's clock isn't set.
     if (type == EvtTypeStart || context.flags & EvtContextStarted)
         EvtDeliver(context, type, size, data, true, live);
     return true;
@@ -235,7 +236,7 @@ void EvtReplayFrame(EvtContext& context) {
     while (const void* data = reader.EvtQueueReaderNext(type, size, live)) {
         if (context.flags & EvtContextLiveOnly && !live)
             continue;
-        if (!Replay(context, type, size, data, live)) {
+        if (!ReplayEvent(context, type, size, data, live)) {
             reader.EvtQueueReaderUnread();
             break;
         }

@@ -12,8 +12,8 @@
 // All numbers are little-endian.
 
 struct EvtRecorder {
-    bool headerSent = false;                // to the stream writer
-    u32 limit = 0xFFFFFFFF;
+    bool isHeaderWritten = false;           // to the stream writer
+    u32 sizeLimit = 0xFFFFFFFF;
     std::vector<u8> bytes;
 };
 
@@ -23,7 +23,7 @@ void EvtRecorderClear(EvtRecorder& recorder);
 bool EvtRecorderWriteFile(const EvtRecorder& recorder, const char16_t* path);
 void EvtRecorderFlush(EvtRecorder& recorder, EvtStreamWriter& writer);
 
-// Returns false if the header is incomplete or from another build. `build` is set if the bytes are there.
+// Returns false if the header is incomplete or from another build. If it is complete, `build` is set.
 bool EvtRecordParseHeader(const u8*& cursor, const u8* end, u32& build);
 // Returns the payload and moves the cursor past the record. Returns null at the end, and for an incomplete or invalid
 // record; invalid ones are logged.

@@ -8,39 +8,40 @@
 
 namespace {
 
-enum class Kind : u8 { Models, SelfDraw, OwnArea, ClipArea };
+enum class CommandType : u8 { Models, SelfDraw, InnerClip, OuterClip };
 
 struct Command {
-    Kind kind;
-    u32 first;                              // of the models, or the frame's place in the frame list
+    CommandType type;
+    u32 first;                              // index of the first model, or of the frame
     u32 count;
 };
 
 struct Cache {
-    std::vector<CFrame*> order;             // from the lowest to the topmost
+    std::vector<CFrame*> order;             // from the lowest to the topmost frame
     std::vector<CFrame*> scratch;
-    bool orderValid = false;
-    s32 interfaceShown = 0;                 // hidden below 0
+    bool isOrderValid = false;
+    s32 interfaceShowCount = 0;             // the interface is hidden if this is below 0
 
     std::vector<Command> commands;
-    std::vector<HGrModel> models;           // the layers own them, and clear this list before they let one go
+    std::vector<HGrModel> models;           // owned by the frames; cleared before one of them is closed
     std::vector<CFrame*> frames;
-    bool replaying = false;
-    bool stale = false;                     // while the commands run they only hear that they are out of date
-    std::vector<HGrModel> released;         // meanwhile
-    std::vector<std::vector<HGrModel>> buckets;
+    bool isRunning = false;
+    bool isStale = false;                   // the commands are out of date, but can't be cleared while they run
+    std::vector<HGrModel> modelsToClose;    // after the commands have run
+    std::vector<std::vector<HGrModel>> buckets;    // see CommandBuilder
 };
 Cache& State() {
     static Cache cache;
     return cache;
 }
 
-// The highest level in the frame's subtree. Siblings of one priority share their level.
-u32 Visit(CFrame& frame, u32 level) {
+// Adds the frame and its children to the drawing order, and returns the highest level in this subtree. Siblings with
+// the same priority share a level.
+u32 AddToOrder(CFrame& frame, u32 level) {
     Cache& cache = State();
     if (frame.flags & FR_HIDE_MASK)
         return 0;
-    if (cache.interfaceShown >= 0 || !(frame.flags & FR_INTERFACE)) {
+    if (cache.interfaceShowCount >= 0 || !(frame.flags & FR_INTERFACE)) {
         frame.drawLevel = level;
         cache.order.push_back(&frame);
     }
@@ -51,81 +52,84 @@ u32 Visit(CFrame& frame, u32 level) {
             continue;
         if (previous && child.priority != previous->priority)
             childLevel = highest + 1;
-        highest = std::max(highest, Visit(child, childLevel));
+        highest = std::max(highest, AddToOrder(child, childLevel));
         previous = &child;
     }
     return highest;
 }
 
-// By level; frames of one level keep their order.
+// Sorts the drawing order by level. Frames on the same level keep their order.
 void SortByLevel(u32 highest) {
     Cache& cache = State();
-    std::vector<u32> places(highest + 2);
+    std::vector<u32> positions(highest + 2);    // where the next frame of each level goes
     for (const CFrame* frame : cache.order)
-        ++places[frame->drawLevel + 1];
-    for (u32 i = 1; i < places.size(); ++i)
-        places[i] += places[i - 1];
+        ++positions[frame->drawLevel + 1];
+    for (u32 i = 1; i < positions.size(); ++i)
+        positions[i] += positions[i - 1];
     cache.scratch.resize(cache.order.size());
     for (CFrame* frame : cache.order)
-        cache.scratch[places[frame->drawLevel]++] = frame;
+        cache.scratch[positions[frame->drawLevel]++] = frame;
     cache.order.swap(cache.scratch);
 }
 
-void MakeOrder() {
+void BuildOrder() {
     Cache& cache = State();
     cache.order.clear();
     std::vector<CFrame*> windows;
-    for (CFrame& window : FrWindows()) {
+    for (CFrame& window : FrGetWindows()) {
         windows.push_back(&window);
-        // A window's own ones, such as a question, stay above it when it is activated.
+        // Windows inside this one, such as a question, stay above it when it is activated.
         std::ranges::stable_partition(windows, [&](const CFrame* other) {
             return other == &window || !FrContains(window, other);
         });
     }
-    u32 highest = Visit(FrRoot(), 0);
+    u32 highest = AddToOrder(FrRoot(), 0);
     for (CFrame* window : windows)
         if (FrIsVisible(*window))
-            highest = std::max(highest, Visit(*window, highest + 1));
+            highest = std::max(highest, AddToOrder(*window, highest + 1));
     SortByLevel(highest);
-    cache.orderValid = true;
+    cache.isOrderValid = true;
 }
 
-void Clear() {
+void ClearCommands() {
     Cache& cache = State();
     cache.commands.clear();
     cache.models.clear();
     cache.frames.clear();
-    cache.stale = false;
+    cache.isStale = false;
 }
 
-bool Usable(FrameRect rect) {
+bool IsOnScreen(FrameRect rect) {
     FrameSize screen = FrameGetScreenSize();
     return std::max(rect.left, 0.0f) < std::min(rect.right, screen.width) &&
            std::max(rect.bottom, 0.0f) < std::min(rect.top, screen.height);
 }
 
-FrameRect Area(const CFrame& frame, Kind kind) {
-    return kind == Kind::OwnArea ? frame.ownArea : FrClipArea(frame);
+FrameRect GetClip(const CFrame& frame, CommandType type) {
+    return type == CommandType::InnerClip ? frame.innerClip : FrGetOuterClip(frame);
 }
 
-// Frames of one level that share a viewport are drawn together: the first layer of each, then the second, and so on.
-class ListMaker {
+// Builds the list of commands. Frames on the same level that share a viewport are drawn together: first the lowest
+// layer of each frame, then the next one of each, and so on.
+class CommandBuilder {
 public:
     void Add(CFrame& frame) {
-        if (frame.drawLevel != std::exchange(m_level, frame.drawLevel))
+        if (frame.drawLevel != m_level)
             Flush();
-        constexpr struct { u32 layers; Kind area; } passes[] = {
-            {0x00F, Kind::ClipArea}, {0x1F0, Kind::OwnArea}, {0x200, Kind::ClipArea}};
-        const u32 filled = frame.models.Filled() | (frame.overlay && frame.overlay->model ? 1 : 0);
-        m_bucket = 0;
+        m_level = frame.drawLevel;
+        // The areas that clip the layers 0 to 3, 4 to 8, and 9.
+        constexpr struct { u32 layers; CommandType clip; } passes[] = {
+            {0x00F, CommandType::OuterClip}, {0x1F0, CommandType::InnerClip}, {0x200, CommandType::OuterClip}};
+        const u32 filledLayers = frame.models.FilledLayers() | (frame.overlay && frame.overlay->model ? 1 : 0);
+        m_bucketCount = 0;
         for (const auto& pass : passes) {
-            bool selfDraw = pass.area == Kind::OwnArea && frame.style & FRAME_STYLE_VIEW;
-            u32 layers = filled & pass.layers;
-            if ((!selfDraw && !layers) || !SetArea(frame, pass.area))
+            bool drawsItself = pass.clip == CommandType::InnerClip && frame.style & FRAME_STYLE_VIEW;
+            u32 layers = filledLayers & pass.layers;
+            if ((!drawsItself && !layers) || !SetClip(frame, pass.clip))
                 continue;
-            if (selfDraw) {
+            if (drawsItself) {
                 Flush();
-                AddFrame(frame, Kind::SelfDraw);
+                AddFrameCommand(frame, CommandType::SelfDraw);
             }
             for (; layers; layers &= layers - 1)
                 AddLayer(frame, u32(std::countr_zero(layers)));
@@ -136,65 +140,66 @@ public:
         for (auto& bucket : m_cache.buckets) {
             if (bucket.empty())
                 continue;
-            m_cache.commands.push_back({Kind::Models, u32(m_cache.models.size()), u32(bucket.size())});
+            m_cache.commands.push_back({CommandType::Models, u32(m_cache.models.size()), u32(bucket.size())});
             m_cache.models.insert(m_cache.models.end(), bucket.begin(), bucket.end());
             bucket.clear();
         }
     }
 
 private:
-
-    bool SetArea(CFrame& frame, Kind kind) {
-        FrameRect area = Area(frame, kind);
-        if (area == m_area)
-            return m_usable;
-        m_area = area;
-        m_usable = Usable(area);
-        if (m_usable) {
+    // Returns false if nothing is visible there.
+    bool SetClip(CFrame& frame, CommandType type) {
+        FrameRect clip = GetClip(frame, type);
+        if (clip == m_clip)
+            return m_isOnScreen;
+        m_clip = clip;
+        m_isOnScreen = IsOnScreen(clip);
+        if (m_isOnScreen) {
             Flush();
-            AddFrame(frame, kind);
+            AddFrameCommand(frame, type);
         }
-        return m_usable;
+        return m_isOnScreen;
     }
 
-    void AddFrame(CFrame& frame, Kind kind) {
-        m_cache.commands.push_back({kind, u32(m_cache.frames.size()), 1});
+    void AddFrameCommand(CFrame& frame, CommandType type) {
+        m_cache.commands.push_back({type, u32(m_cache.frames.size()), 1});
         m_cache.frames.push_back(&frame);
     }
 
     void AddLayer(const CFrame& frame, u32 layer) {
         std::span<const HGrModel> models = frame.models.Layer(layer);
         HGrModel overlay = !layer && frame.overlay ? frame.overlay->model : nullptr;
-        if (m_bucket == m_cache.buckets.size())
+        if (m_bucketCount == m_cache.buckets.size())
             m_cache.buckets.emplace_back();
-        auto& bucket = m_cache.buckets[m_bucket++];
+        auto& bucket = m_cache.buckets[m_bucketCount++];
         if (overlay)
             bucket.push_back(overlay);
         bucket.insert(bucket.end(), models.begin(), models.end());
     }
 
     Cache& m_cache = State();
-    FrameRect m_area{-1, -1, -1, -1};
-    bool m_usable = false;
+    FrameRect m_clip{-1, -1, -1, -1};
+    bool m_isOnScreen = false;
     u32 m_level = 0;
-    u32 m_bucket = 0;
+    u32 m_bucketCount = 0;
 };
 
-void MakeCommands() {
-    ListMaker maker;
-    for (CFrame* frame : FrDrawOrder())
-        maker.Add(*frame);
-    maker.Flush();
+void BuildCommands() {
+    CommandBuilder builder;
+    for (CFrame* frame : FrGetDrawOrder())
+        builder.Add(*frame);
+    builder.Flush();
 }
 
-GrViewport SetViewport(const CFrame& frame, Kind kind, GrViewport current) {
-    FrameRect area = Area(frame, kind);
+// Returns the new viewport, or the current one if the frame's area is invalid.
+GrViewport SetViewport(const CFrame& frame, CommandType type, GrViewport current) {
+    FrameRect clip = GetClip(frame, type);
     FrameSize screen = FrameGetScreenSize();
-    GrViewport viewport{std::max(area.left / screen.width, 0.0f), std::max(area.bottom / screen.height, 0.0f),
-                        std::min(area.right / screen.width, 1.0f), std::min(area.top / screen.height, 1.0f)};
+    GrViewport viewport{std::max(clip.left / screen.width, 0.0f), std::max(clip.bottom / screen.height, 0.0f),
+                        std::min(clip.right / screen.width, 1.0f), std::min(clip.top / screen.height, 1.0f)};
     if (viewport.left > viewport.right || viewport.bottom > viewport.top) {
         LogPrintf(LOG_PERF, "FrCache: ignored invalid %s viewport rect (%0.6f,%0.6f,%0.6f,%0.6f)",
-                  kind == Kind::OwnArea ? "client" : "frame", viewport.left, viewport.bottom, viewport.right,
+                  type == CommandType::InnerClip ? "client" : "frame", viewport.left, viewport.bottom, viewport.right,
                   viewport.top);
         return current;
     }
@@ -202,91 +207,91 @@ GrViewport SetViewport(const CFrame& frame, Kind kind, GrViewport current) {
     return viewport;
 }
 
-void Replay(f32 seconds) {
+void RunCommands(f32 seconds) {
     Cache& cache = State();
-    constexpr GrViewport whole{0, 0, 1, 1};
-    GrViewport viewport = whole;
+    constexpr GrViewport fullScreen{0, 0, 1, 1};
+    GrViewport viewport = fullScreen;
     for (const Command& command : cache.commands) {
-        if (command.kind == Kind::Models) {
+        if (command.type == CommandType::Models) {
             GrDevRenderModels(nullptr, command.count, &cache.models[command.first], 0);
             continue;
         }
-        // A frame that ended during the replay is shown this last time.
+        // A frame that was destroyed while the commands ran is still drawn this time.
         CFrame& frame = *cache.frames[command.first];
-        if (command.kind != Kind::SelfDraw) {
-            viewport = SetViewport(frame, command.kind, viewport);
-        } else if (FrAlive(frame) && !(frame.flags & FR_NO_SELF_DRAW)) {
+        if (command.type != CommandType::SelfDraw) {
+            viewport = SetViewport(frame, command.type, viewport);
+        } else if (FrIsAlive(frame) && !(frame.flags & FR_NO_SELF_DRAW)) {
             FrameSelfDrawMsg msg{seconds, {viewport.left, viewport.bottom, viewport.right, viewport.top}};
             FrSend(frame, FRAME_MSG_SELF_DRAW, &msg);
         }
     }
-    GrDevSetViewport(nullptr, whole);
+    GrDevSetViewport(nullptr, fullScreen);
 }
 
 }  // namespace
 
 void FrOrderInvalidate() {
-    State().orderValid = false;
+    State().isOrderValid = false;
     FrDrawListInvalidate();
-    FrMouseAskHover();
+    FrMouseInvalidateHover();
 }
 
 void FrDrawListInvalidate() {
     Cache& cache = State();
-    if (cache.replaying)
-        cache.stale = true;
+    if (cache.isRunning)
+        cache.isStale = true;
     else if (!cache.commands.empty())
-        Clear();
+        ClearCommands();
 }
 
-const std::vector<CFrame*>& FrDrawOrder() {
-    if (!State().orderValid)
-        MakeOrder();
+const std::vector<CFrame*>& FrGetDrawOrder() {
+    if (!State().isOrderValid)
+        BuildOrder();
     return State().order;
 }
 
-u32 FrDrawLevel(const CFrame& frame) {
-    FrDrawOrder();
+u32 FrGetDrawLevel(const CFrame& frame) {
+    FrGetDrawOrder();
     return frame.drawLevel;
 }
 
-void FrCacheFlagsChanged(u32 changed) {
+void FrCacheOnFlagsChanged(u32 changed) {
     if (changed & (FR_HIDE_MASK | FR_INTERFACE))
         FrOrderInvalidate();
 }
 
 void FrCacheDraw(f32 seconds) {
     Cache& cache = State();
-    FrDrawOrder();
+    FrGetDrawOrder();
     if (cache.commands.empty())
-        MakeCommands();
-    cache.replaying = true;
-    Replay(seconds);
-    cache.replaying = false;
-    if (cache.stale)
-        Clear();
-    for (HGrModel model : std::exchange(cache.released, {}))
+        BuildCommands();
+    cache.isRunning = true;
+    RunCommands(seconds);
+    cache.isRunning = false;
+    if (cache.isStale)
+        ClearCommands();
+    for (HGrModel model : std::exchange(cache.modelsToClose, {}))
         HandleClose(model);
 }
 
 void FrReleaseModel(HGrModel model) {
     FrDrawListInvalidate();
-    if (State().replaying)
-        State().released.push_back(model);
+    if (State().isRunning)
+        State().modelsToClose.push_back(model);
     else
         HandleClose(model);
 }
 
 void FrCacheShutdown() {
-    Clear();
+    ClearCommands();
     State() = {};
 }
 
 void FrameShowUi(bool show) {
-    bool before = FrameIsUiShown();
-    State().interfaceShown += show ? 1 : -1;
-    if (before != FrameIsUiShown())
+    bool wasShown = FrameIsUiShown();
+    State().interfaceShowCount += show ? 1 : -1;
+    if (wasShown != FrameIsUiShown())
         FrOrderInvalidate();
 }
 
-bool FrameIsUiShown() { return State().interfaceShown >= 0; }
+bool FrameIsUiShown() { return State().interfaceShowCount >= 0; }

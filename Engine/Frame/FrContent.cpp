@@ -12,7 +12,7 @@
 namespace {
 
 constexpr u32 ALL_LAYERS = ~0u;
-constexpr u32 OWN_AREA_LAYERS = 0x1F0;      // 4 to 8
+constexpr u32 INNER_CLIP_LAYERS = 0x1F0;    // 4 to 8
 constexpr f32 BLINK_SECONDS = 0.5f;
 constexpr f32 OVERLAY_SECONDS = 0.25f;
 constexpr f32 OVERLAY_ALPHA = 0.2f;
@@ -20,17 +20,17 @@ constexpr f32 OVERLAY_ALPHA = 0.2f;
 using FadeList = TList<CFrame, &CFrame::fadeLink>;
 
 struct Content {
-    TList<CFrame, &CFrame::buildLink> dirty;
-    FadeList fades;
-    FadeList faded;                         // to be destroyed at the next tick
-    TList<FrameModalOverlay, &FrameModalOverlay::link> overlays;    // still growing darker
+    TList<CFrame, &CFrame::buildLink> framesToBuild;
+    FadeList fadingFrames;
+    FadeList framesToDestroy;               // their fade has ended; destroyed in the next update
+    TList<FrameModalOverlay, &FrameModalOverlay::link> darkeningOverlays;
     u32 overlayCount = 0;
     HandlePtr<HGrMaterial> overlayMaterial;
-    u32 building = 0;                       // layers that take models now
-    u32 tick = 0;
-    CFrame* caret = nullptr;                // the frame with the focus
-    bool caretOn = false;
-    f32 caretTime = 0;
+    u32 layersBeingBuilt = 0;               // models may only be added to these layers
+    u32 buildPass = 0;
+    CFrame* caretFrame = nullptr;           // the frame with the focus
+    bool isCaretVisible = false;
+    f32 caretSeconds = 0;
 };
 Content& State() {
     static Content content;
@@ -39,84 +39,85 @@ Content& State() {
 
 u32 AlphaByte(f32 alpha) { return u32(std::lround(alpha * 255)); }
 
-// What a frame's models are drawn with: its own opacity and that of its ancestors up to the top-level window.
-f32 EffectiveAlpha(const CFrame& frame) {
+// Returns the opacity of the frame's models: its own, multiplied with that of its ancestors up to the top-level window.
+f32 GetEffectiveAlpha(const CFrame& frame) {
     f32 alpha = 1;
-    for (const CFrame* at = &frame; at; at = at->parent) {
-        alpha *= at->alpha;
-        if (at->style & FRAME_STYLE_WINDOW)
+    for (const CFrame* ancestor = &frame; ancestor; ancestor = ancestor->parent) {
+        alpha *= ancestor->alpha;
+        if (ancestor->style & FRAME_STYLE_WINDOW)
             break;
     }
     return std::clamp(alpha, 0.0f, 1.0f);
 }
 
 void ApplyAlpha(CFrame& frame, f32 alpha) {
-    u32 byte = AlphaByte(alpha);
-    FrSetFlag(frame, FR_TRANSPARENT, !byte);
-    if (!FrAlive(frame))
+    u32 alphaByte = AlphaByte(alpha);
+    FrSetFlag(frame, FR_TRANSPARENT, !alphaByte);
+    if (!FrIsAlive(frame))
         return;
     if (frame.flags & FR_CUSTOM_ALPHA) {
         FrSend(frame, FRAME_MSG_ALPHA, &alpha);
-        if (!FrAlive(frame))
+        if (!FrIsAlive(frame))
             return;
     } else {
         for (HGrModel model : frame.models.All())
-            GrModelSetAlpha(model, byte);
+            GrModelSetAlpha(model, alphaByte);
     }
-    std::vector<CFrame*> children;
+    std::vector<CFrame*> children;          // messages may change the frame's list
     for (CFrame& child : frame.children)
         if (!(child.style & FRAME_STYLE_WINDOW))
             children.push_back(&child);
     for (CFrame* child : children)
-        if (FrAlive(*child))
+        if (FrIsAlive(*child))
             ApplyAlpha(*child, alpha * child->alpha);
 }
 
-void ShowCaret(CFrame& frame, bool on) {
+void ShowCaret(CFrame& frame, bool isVisible) {
     for (HGrModel model : frame.models.Layer(FrameCaretLayer))
-        GrModelSetVisible(model, on);
+        GrModelSetVisible(model, isVisible);
 }
 
-void SetCaret(CFrame& frame, bool focus) {
+void SetCaret(CFrame& frame, bool hasFocus) {
     Content& content = State();
-    ShowCaret(frame, focus);
-    if (focus) {
-        content.caret = &frame;
-        content.caretOn = true;
-        content.caretTime = 0;
-    } else if (content.caret == &frame) {
-        content.caret = nullptr;
+    ShowCaret(frame, hasFocus);
+    if (hasFocus) {
+        content.caretFrame = &frame;
+        content.isCaretVisible = true;
+        content.caretSeconds = 0;
+    } else if (content.caretFrame == &frame) {
+        content.caretFrame = nullptr;
     }
 }
 
-void Blink(f32 seconds) {
+void UpdateCaret(f32 seconds) {
     Content& content = State();
-    content.caretTime += seconds;
-    if (content.caretTime <= BLINK_SECONDS)
+    content.caretSeconds += seconds;
+    if (content.caretSeconds <= BLINK_SECONDS)
         return;
-    content.caretTime = 0;
-    content.caretOn = !content.caretOn;
-    if (content.caret)
-        ShowCaret(*content.caret, content.caretOn);
+    content.caretSeconds = 0;
+    content.isCaretVisible = !content.isCaretVisible;
+    if (content.caretFrame)
+        ShowCaret(*content.caretFrame, content.isCaretVisible);
 }
 
+// The overlay darkens quickly at first, then more slowly.
 void SetOverlayAlpha(FrameModalOverlay& overlay) {
-    f32 left = std::max(0.0f, (OVERLAY_SECONDS - overlay.age) / OVERLAY_SECONDS);
-    GrModelSetAlpha(overlay.model, AlphaByte(OVERLAY_ALPHA - OVERLAY_ALPHA * left * left));
+    f32 remaining = std::max(0.0f, (OVERLAY_SECONDS - overlay.age) / OVERLAY_SECONDS);
+    GrModelSetAlpha(overlay.model, AlphaByte(OVERLAY_ALPHA - OVERLAY_ALPHA * remaining * remaining));
 }
 
 void ReleaseOverlay(CFrame& frame) {
     if (!frame.overlay)
         return;
-    if (HGrModel old = std::exchange(frame.overlay->model, nullptr))
-        FrReleaseModel(old);
+    if (HGrModel model = std::exchange(frame.overlay->model, nullptr))
+        FrReleaseModel(model);
 }
 
-// The shadow that a modal window lays over everything below it.
+// Builds the overlay with which a modal window darkens everything below it.
 void BuildOverlay(CFrame& frame) {
     ReleaseOverlay(frame);
     FrameModalOverlay& overlay = *frame.overlay;
-    overlay.model = FrModelQuad(FrRoot().frameRect, {0, 0}, {1, 1}, State().overlayMaterial.get());
+    overlay.model = FrModelCreateQuad(FrRoot().frameRect, {0, 0}, {1, 1}, State().overlayMaterial.get());
     SetOverlayAlpha(overlay);
 }
 
@@ -130,11 +131,11 @@ void CreateOverlay(CFrame& frame) {
             GrMaterialCreate(1, &texture, &stageOp, &textureFlags, nullptr, nullptr, FrMaterialFlags, sortOrder));
     }
     frame.overlay = std::make_unique<FrameModalOverlay>();
-    content.overlays.AddTail(frame.overlay.get());
+    content.darkeningOverlays.AddTail(frame.overlay.get());
 }
 
 void ReleaseLayers(CFrame& frame, u32 mask) {
-    for (mask &= frame.models.Filled(); mask; mask &= mask - 1) {
+    for (mask &= frame.models.FilledLayers(); mask; mask &= mask - 1) {
         u32 layer = u32(std::countr_zero(mask));
         for (HGrModel model : frame.models.Layer(layer))
             FrReleaseModel(model);
@@ -142,30 +143,32 @@ void ReleaseLayers(CFrame& frame, u32 mask) {
     }
 }
 
-void PlaceModels(CFrame& frame, u32 layers) {
+void UpdateModelTransforms(CFrame& frame, u32 layers) {
     if (layers & 1 && frame.overlay && frame.overlay->model) {
-        FrDrawingTransform(frame, false);
-        GrTransIdentity(GR_TRANS_VIEW);     // it lies over the screen, not over the frame
+        FrSetDrawingTransform(frame, false);
+        GrTransIdentity(GR_TRANS_VIEW);     // the overlay covers the screen, not the frame
         GrModelCaptureView(frame.overlay->model);
     }
-    bool stands = false;                    // the transform, and the areas are mostly the same
-    for (bool ownArea : {false, true}) {
-        u32 placed = layers & frame.models.Filled() & (ownArea ? OWN_AREA_LAYERS : ~OWN_AREA_LAYERS);
-        if (placed && !(stands && frame.ownArea == FrClipArea(frame)))
-            FrDrawingTransform(frame, ownArea);
-        stands = placed;
-        for (; placed; placed &= placed - 1) {
-            std::span<const HGrModel> models = frame.models.Layer(u32(std::countr_zero(placed)));
+    // Most frames have the same inner and outer clip, so the second pass can often use the transform of the first.
+    bool isTransformSet = false;
+    for (bool useInnerClip : {false, true}) {
+        u32 remainingLayers = layers & frame.models.FilledLayers() &
+                              (useInnerClip ? INNER_CLIP_LAYERS : ~INNER_CLIP_LAYERS);
+        if (remainingLayers && !(isTransformSet && frame.innerClip == FrGetOuterClip(frame)))
+            FrSetDrawingTransform(frame, useInnerClip);
+        isTransformSet = remainingLayers;
+        for (; remainingLayers; remainingLayers &= remainingLayers - 1) {
+            std::span<const HGrModel> models = frame.models.Layer(u32(std::countr_zero(remainingLayers)));
             GrModelsCaptureView(u32(models.size()), models.data());
         }
     }
 }
 
-void Build(CFrame& frame) {
+void BuildFrame(CFrame& frame) {
     Vec2 corner = frame.clientRect.Corner();
-    FrameRect outer{frame.frameRect.left - corner.x, frame.frameRect.bottom - corner.y,
-                    frame.frameRect.right - corner.x, frame.frameRect.top - corner.y};
-    if (!FrIsVisible(frame) || outer.Width() <= 0 || outer.Height() <= 0) {
+    FrameRect localFrameRect{frame.frameRect.left - corner.x, frame.frameRect.bottom - corner.y,
+                             frame.frameRect.right - corner.x, frame.frameRect.top - corner.y};
+    if (!FrIsVisible(frame) || localFrameRect.Width() <= 0 || localFrameRect.Height() <= 0) {
         ReleaseLayers(frame, ALL_LAYERS);
         ReleaseOverlay(frame);
         return;
@@ -173,84 +176,86 @@ void Build(CFrame& frame) {
     Content& content = State();
     u32 layers = std::exchange(frame.dirtyLayers, 0) & ((1u << FrameLayers) - 1);
     ReleaseLayers(frame, layers);
-    content.building = layers;
+    content.layersBeingBuilt = layers;
     if (layers & 1) {
         if (frame.overlay)
             BuildOverlay(frame);
-        FrameDrawPartMsg part{0, 0, outer, 0, 0};
+        FrameDrawPartMsg part{0, 0, localFrameRect, 0, 0};
         FrSend(frame, FRAME_MSG_DRAW_PART, &part);
     }
-    if (FrAlive(frame)) {
+    if (FrIsAlive(frame)) {
         f32 width = frame.clientRect.Width(), height = frame.clientRect.Height();
-        FrameContentMsg msg{layers, width, height, {0, 0, width, height}, outer, 0, 0};
-        FrNonclientState(frame, msg.mode, msg.hover);
+        FrameContentMsg msg{layers, width, height, {0, 0, width, height}, localFrameRect, 0, 0};
+        FrNonclientGetState(frame, msg.mode, msg.hover);
         FrSend(frame, FRAME_MSG_CONTENT_BUILT, &msg);
     }
-    content.building = 0;
-    if (!FrAlive(frame))
+    content.layersBeingBuilt = 0;
+    if (!FrIsAlive(frame))
         return;
-    PlaceModels(frame, layers);
+    UpdateModelTransforms(frame, layers);
     if (frame.dirtyLayers)
         LogPrintf(LOG_PERF, "Frame: Cyclical model invalidation detected (layers:%u)", frame.dirtyLayers);
 }
 
-// A frame that marks itself while it is built gets one more turn in the same tick, and the next one later.
-void BuildAll() {
-    constexpr u32 mostBuilds = 2;
+// A frame that invalidates itself while it is built is built once more in this pass, then not until the next one.
+void BuildInvalidatedFrames() {
+    constexpr u32 maxBuilds = 2;
     Content& content = State();
-    TList<CFrame, &CFrame::buildLink> later;
-    ++content.tick;
-    while (CFrame* frame = content.dirty.Head()) {
+    TList<CFrame, &CFrame::buildLink> nextPass;
+    ++content.buildPass;
+    while (CFrame* frame = content.framesToBuild.Head()) {
         frame->buildLink.Unlink();
-        if (std::exchange(frame->buildTick, content.tick) != content.tick)
-            frame->builds = 0;
-        if (frame->builds++ < mostBuilds)
-            Build(*frame);
+        if (frame->buildPass != content.buildPass) {
+            frame->buildPass = content.buildPass;
+            frame->buildCount = 0;
+        }
+        if (frame->buildCount++ < maxBuilds)
+            BuildFrame(*frame);
         else
-            later.AddTail(frame);
+            nextPass.AddTail(frame);
     }
-    content.dirty = std::move(later);
+    content.framesToBuild = std::move(nextPass);
 }
 
 void FinishFade(CFrame& frame) {
     if (frame.fade.flags & FRAME_FADE_DESTROY)
-        State().faded.AddTail(&frame);
+        State().framesToDestroy.AddTail(&frame);
     else
         frame.fadeLink.Unlink();
     if (frame.fade.flags & FRAME_FADE_FOCUS)
         FrameSetFocus(frame.id);
 }
 
-void StepFade(CFrame& frame, f32 seconds) {
+void UpdateFade(CFrame& frame, f32 seconds) {
     auto& fade = frame.fade;
     fade.elapsed += seconds;
     frame.alpha = fade.duration > 0
                       ? fade.start + std::min(fade.elapsed / fade.duration, 1.0f) * (fade.end - fade.start)
                       : fade.end;
     bool finished = fade.elapsed >= fade.duration;
-    ApplyAlpha(frame, EffectiveAlpha(frame));
-    if (finished && FrAlive(frame) && frame.fadeLink.IsLinked())
+    ApplyAlpha(frame, GetEffectiveAlpha(frame));
+    if (finished && FrIsAlive(frame) && frame.fadeLink.IsLinked())
         FinishFade(frame);
 }
 
-// Frames that begin to fade meanwhile have joined the list again and wait for the next time.
-void StepFades(f32 seconds) {
-    FadeList waiting(std::move(State().fades));
-    while (CFrame* frame = waiting.Head()) {
-        State().fades.AddTail(frame);
-        StepFade(*frame, seconds);
+// Frames that start to fade during this update join the new list, and are updated next time.
+void UpdateFades(f32 seconds) {
+    FadeList framesToUpdate(std::move(State().fadingFrames));
+    while (CFrame* frame = framesToUpdate.Head()) {
+        State().fadingFrames.AddTail(frame);
+        UpdateFade(*frame, seconds);
     }
 }
 
-void DestroyFaded() {
-    while (CFrame* frame = State().faded.Head()) {
+void DestroyFadedFrames() {
+    while (CFrame* frame = State().framesToDestroy.Head()) {
         frame->fadeLink.Unlink();
         FrDestroy(*frame);
     }
 }
 
-void AgeOverlays(f32 seconds) {
-    for (FrameModalOverlay& overlay : State().overlays) {
+void UpdateOverlays(f32 seconds) {
+    for (FrameModalOverlay& overlay : State().darkeningOverlays) {
         overlay.age += seconds;
         if (overlay.model)
             SetOverlayAlpha(overlay);
@@ -259,8 +264,8 @@ void AgeOverlays(f32 seconds) {
     }
 }
 
-// How far a fade is that has reached this opacity.
-f32 FadeElapsed(const CFrame& frame) {
+// Returns how many seconds the fade takes to reach the frame's current opacity.
+f32 GetSecondsToOpacity(const CFrame& frame) {
     const auto& fade = frame.fade;
     if (fade.duration <= 0 || fade.start == fade.end)
         return fade.duration;
@@ -273,13 +278,13 @@ void InvalidateTree(CFrame& frame) {
         InvalidateTree(child);
 }
 
-void AddOne(HFrame frame, HGrModel model, u32 layer, HGrModel* out) {
-    if (out)
-        *out = HandleDuplicate(model);
-    FrContentAdd(FrGet(frame), 1, &model, layer);
+void AddModel(HFrame frame, HGrModel model, u32 layer, HGrModel* newHandle) {
+    if (newHandle)
+        *newHandle = HandleDuplicate(model);
+    FrContentAddModels(FrGet(frame), 1, &model, layer);
 }
 
-FrameRect Snap(const FrameRect& rect) {
+FrameRect SnapToPixels(const FrameRect& rect) {
     return {FrameSnapToPixel(rect.left), FrameSnapToPixel(rect.bottom), FrameSnapToPixel(rect.right),
             FrameSnapToPixel(rect.top)};
 }
@@ -290,32 +295,32 @@ void CheckTexture(const char16_t* name, const ImgSize& size) {
 
 }  // namespace
 
-void FrameLayerModels::Grow(u32 layer, s32 by) {
+void FrameLayerModels::ShiftEnds(u32 layer, s32 count) {
     for (u32 i = layer; i < FrameLayers; ++i)
-        m_ends[i] = u16(m_ends[i] + by);
+        m_ends[i] = u16(m_ends[i] + count);
 }
 
 void FrameLayerModels::Add(u32 layer, u32 count, const HGrModel* models) {
     ASSERT(m_models.size() + count <= 0xFFFF);
     m_models.insert(m_models.begin() + m_ends[layer], models, models + count);
-    Grow(layer, s32(count));
-    m_filled |= 1u << layer;
+    ShiftEnds(layer, s32(count));
+    m_filledLayers |= 1u << layer;
 }
 
 void FrameLayerModels::Remove(u32 layer) {
     u32 end = m_ends[layer], count = u32(Layer(layer).size());
     m_models.erase(m_models.begin() + (end - count), m_models.begin() + end);
-    Grow(layer, -s32(count));
-    m_filled &= ~(1u << layer);
+    ShiftEnds(layer, -s32(count));
+    m_filledLayers &= ~(1u << layer);
 }
 
-void FrContentCreated(CFrame& frame) {
+void FrContentOnCreated(CFrame& frame) {
     if (frame.style & FRAME_STYLE_MODAL)
         CreateOverlay(frame);
     FrContentInvalidate(frame, ALL_LAYERS);
 }
 
-void FrContentDestroyed(CFrame& frame) {
+void FrContentOnDestroyed(CFrame& frame) {
     Content& content = State();
     ReleaseLayers(frame, ALL_LAYERS);
     if (frame.overlay) {
@@ -324,52 +329,52 @@ void FrContentDestroyed(CFrame& frame) {
         if (!--content.overlayCount)
             content.overlayMaterial.reset();
     }
-    if (content.caret == &frame)
-        content.caret = nullptr;
+    if (content.caretFrame == &frame)
+        content.caretFrame = nullptr;
     frame.fadeLink.Unlink();
     frame.buildLink.Unlink();
 }
 
-void FrContentFlagsChanged(CFrame& frame, u32 changed) {
+void FrContentOnFlagsChanged(CFrame& frame, u32 changed) {
     if (changed & FR_FOCUS)
         SetCaret(frame, frame.flags & FR_FOCUS);
-    u32 before = (frame.flags ^ changed) & FR_HIDE_MASK;
-    if (!before != !(frame.flags & FR_HIDE_MASK))
+    const bool wasHidden = (frame.flags ^ changed) & FR_HIDE_MASK, isHidden = frame.flags & FR_HIDE_MASK;
+    if (wasHidden != isHidden)
         InvalidateTree(frame);
 }
 
-void FrContentPlaced(CFrame& frame, bool resized) {
+void FrContentOnPlaced(CFrame& frame, bool resized) {
     if (resized)
         FrContentInvalidate(frame, ALL_LAYERS);
     else
-        PlaceModels(frame, ALL_LAYERS);
+        UpdateModelTransforms(frame, ALL_LAYERS);
 }
 
 void FrContentInvalidate(CFrame& frame, u32 mask) {
-    if (!FrAlive(frame))
+    if (!FrIsAlive(frame))
         return;
     frame.dirtyLayers |= mask;
-    State().dirty.AddTail(&frame);
+    State().framesToBuild.AddTail(&frame);
 }
 
-void FrContentTick(f32 seconds) {
-    BuildAll();
-    DestroyFaded();
-    Blink(seconds);
-    StepFades(seconds);
-    AgeOverlays(seconds);
+void FrContentUpdate(f32 seconds) {
+    BuildInvalidatedFrames();
+    DestroyFadedFrames();
+    UpdateCaret(seconds);
+    UpdateFades(seconds);
+    UpdateOverlays(seconds);
 }
 
-void FrContentAdd(CFrame& frame, u32 count, const HGrModel* models, u32 layer) {
+void FrContentAddModels(CFrame& frame, u32 count, const HGrModel* models, u32 layer) {
     Content& content = State();
-    ASSERT(count && models && layer < FrameLayers && content.building & 1u << layer);
+    ASSERT(count && models && layer < FrameLayers && content.layersBeingBuilt & 1u << layer);
     frame.models.Add(layer, count, models);
-    f32 alpha = frame.flags & FR_CUSTOM_ALPHA ? 1 : EffectiveAlpha(frame);
-    bool hidden = layer == FrameCaretLayer && !(content.caret == &frame && content.caretOn);
+    f32 alpha = frame.flags & FR_CUSTOM_ALPHA ? 1 : GetEffectiveAlpha(frame);
+    bool isHidden = layer == FrameCaretLayer && !(content.caretFrame == &frame && content.isCaretVisible);
     for (u32 i = 0; i < count; ++i) {
         if (alpha < 1)
             GrModelSetAlpha(models[i], AlphaByte(alpha));
-        if (hidden)
+        if (isHidden)
             GrModelSetVisible(models[i], false);
     }
     FrDrawListInvalidate();
@@ -384,16 +389,16 @@ void FrameInvalidateLayers(HFrame frame, u32 mask) {
 
 void FrameAddModels(HFrame frame, u32 count, const HGrModel* models, u32 layer) {
     ASSERT(count && models);
-    std::vector<HGrModel> own(models, models + count);
-    for (HGrModel& model : own)
+    std::vector<HGrModel> handles(models, models + count);
+    for (HGrModel& model : handles)
         model = HandleDuplicate(model);
-    FrContentAdd(FrGet(frame), count, own.data(), layer);
+    FrContentAddModels(FrGet(frame), count, handles.data(), layer);
 }
 
 void FrameAddImageQuad(HFrame frame, const FrameRect& rect, HGrMaterial material, FrameSize extent, Vec2 origin,
                        u32 layer, HGrModel* model) {
     Vec2 end{origin.x + extent.width, origin.y + extent.height};
-    AddOne(frame, FrModelQuad(Snap(rect), origin, end, material), layer, model);
+    AddModel(frame, FrModelCreateQuad(SnapToPixels(rect), origin, end, material), layer, model);
 }
 
 void FrameAddImageListQuad(HFrame frame, const FrameRect& rect, HFrameImageList list, u32 cell, u32 layer,
@@ -405,7 +410,7 @@ void FrameAddImageListQuad(HFrame frame, const FrameRect& rect, HFrameImageList 
 }
 
 void FrameAddOutline(HFrame frame, const FrameRect& rect, GrColor color, u32 pattern, u32 layer, HGrModel* model) {
-    AddOne(frame, FrModelOutline(Snap(rect), color, pattern), layer, model);
+    AddModel(frame, FrModelCreateOutline(SnapToPixels(rect), color, pattern), layer, model);
 }
 
 void FrameAddTextureQuad(HFrame frame, const FrameRect& rect, const char16_t* name, const ImgSize& size, Vec2 origin,
@@ -414,24 +419,27 @@ void FrameAddTextureQuad(HFrame frame, const FrameRect& rect, const char16_t* na
     if (model)
         *model = nullptr;
     if (rect.right > rect.left && rect.top > rect.bottom)
-        AddOne(frame, FrModelTexture(Snap(rect), name, size, origin, extent, stageOp, textureFlags), layer, model);
+        AddModel(frame,
+                 FrModelCreateTextureQuad(SnapToPixels(rect), name, size, origin, extent, stageOp, textureFlags),
+                 layer, model);
 }
 
 void FrameAddNineSliceEx(HFrame frame, const FrameRect& rect, const FrameRect& borders, const char16_t* name,
                          const ImgSize& size, u32 stageOp, u32 textureFlags, u32 layer, HGrModel* model) {
     CheckTexture(name, size);
-    AddOne(frame, FrModelNineSlice(Snap(rect), borders, name, size, stageOp, textureFlags), layer, model);
+    AddModel(frame, FrModelCreateNineSlice(SnapToPixels(rect), borders, name, size, stageOp, textureFlags), layer,
+             model);
 }
 
 void FrameAddNineSlice(HFrame frame, const FrameRect& rect, const char16_t* name, const ImgSize& size, u32 stageOp,
                        u32 textureFlags, u32 layer, HGrModel* model) {
-    f32 x = f32(size.width / 3), y = f32(size.height / 3);
-    FrameAddNineSliceEx(frame, rect, {x, y, x, y}, name, size, stageOp, textureFlags, layer, model);
+    f32 width = f32(size.width / 3), height = f32(size.height / 3);
+    FrameAddNineSliceEx(frame, rect, {width, height, width, height}, name, size, stageOp, textureFlags, layer, model);
 }
 
 void FrameFreeTextureCache() { FrModelFreeTextures(); }
 
-void FrameRotateContent(HFrame frame, bool on) { FrSetFlag(FrGet(frame), FR_TURNED, on); }
+void FrameRotateContent(HFrame frame, bool rotate) { FrSetFlag(FrGet(frame), FR_ROTATED, rotate); }
 
 void FrameDrawPart(HFrame frame, s32 part, s32 state, const FrameRect& rect, s32 layer, s32 flag) {
     FrameDrawPartMsg msg{part, state, rect, layer, flag};
@@ -452,8 +460,8 @@ void FrameSetAlpha(HFrame id, f32 alpha) {
         return;
     frame.alpha = alpha;
     if (frame.fadeLink.IsLinked())
-        frame.fade.elapsed = FadeElapsed(frame);
-    ApplyAlpha(frame, EffectiveAlpha(frame));
+        frame.fade.elapsed = GetSecondsToOpacity(frame);
+    ApplyAlpha(frame, GetEffectiveAlpha(frame));
 }
 
 f32 FrameGetAlpha(HFrame frame) { return FrGet(frame).alpha; }
@@ -464,26 +472,26 @@ void FrameAnimateAlpha(HFrame id, u32 flags, f32 start, f32 end, f32 seconds) {
     frame.fade = {seconds, 0, start, end, flags};
     if (flags & FRAME_FADE_FROM_START) {
         frame.alpha = start;
-        ApplyAlpha(frame, EffectiveAlpha(frame));
-        if (!FrAlive(frame))
+        ApplyAlpha(frame, GetEffectiveAlpha(frame));
+        if (!FrIsAlive(frame))
             return;
     }
-    frame.fade.elapsed = FadeElapsed(frame);
-    State().fades.AddTail(&frame);
+    frame.fade.elapsed = GetSecondsToOpacity(frame);
+    State().fadingFrames.AddTail(&frame);
 }
 
 void FrameEndAnimations() {
-    StepFades(std::numeric_limits<f32>::infinity());
-    DestroyFaded();
+    UpdateFades(std::numeric_limits<f32>::infinity());
+    DestroyFadedFrames();
 }
 
-void FrameSetCustomAlpha(HFrame id, bool on) {
-    FrSetFlag(FrGet(id), FR_CUSTOM_ALPHA, on);
+void FrameSetCustomAlpha(HFrame id, bool isCustom) {
+    FrSetFlag(FrGet(id), FR_CUSTOM_ALPHA, isCustom);
 }
 
 f32 FrameApplyAlpha(HFrame id) {
     const CFrame& frame = FrGet(id);
-    f32 alpha = EffectiveAlpha(frame);
+    f32 alpha = GetEffectiveAlpha(frame);
     for (HGrModel model : frame.models.All())
         GrModelSetAlpha(model, AlphaByte(alpha));
     return alpha;

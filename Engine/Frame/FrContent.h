@@ -1,12 +1,13 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// The content of a frame: models on ten layers. A frame's procedures may only add models when they get message 1 or 8.
-// Layers 4 to 8 are clipped to the frame's own visible area, the others to its parent's.
+// The content of a frame: models on ten layers. A frame's procedures may add models only while they handle
+// FRAME_MSG_DRAW_PART or FRAME_MSG_CONTENT_BUILT. Layers 4 to 8 are clipped to the frame's own visible area, the others
+// to its parent's.
 
 constexpr u32 FrameLayers = 10;
 constexpr u32 FrameTextLayer = 6;
-constexpr u32 FrameCaretLayer = 7;          // blinks, and is only visible in the frame with the focus
+constexpr u32 FrameCaretLayer = 7;          // blinks, and is visible only in the frame with the focus
 
 void FrameInvalidate(HFrame frame);                         // rebuild all content before the next draw
 void FrameInvalidateLayers(HFrame frame, u32 mask);         // bit n: layer n
@@ -20,8 +21,8 @@ void FrameAddImageListQuad(HFrame frame, const FrameRect& rect, THandle<class CF
 constexpr u32 FrameOutlineSolid = 0xFFFFFFFF, FrameOutlineDashed = 0x0F0F0F0F;
 void FrameAddOutline(HFrame frame, const FrameRect& rect, GrColor color, u32 pattern, u32 layer,
                      HGrModel* model = nullptr);
-// The texture's dimensions must be powers of two, the width at least as large as the height. Texels count from the
-// top-left corner.
+// The texture's dimensions must be powers of two, and it must be at least as wide as it is high. Texel positions start
+// at the top-left corner.
 void FrameAddTextureQuad(HFrame frame, const FrameRect& rect, const char16_t* textureName, const ImgSize& textureSize,
                          Vec2 texelOrigin, FrameSize texelExtent, u32 stageOp, u32 textureFlags, u32 layer,
                          HGrModel* model = nullptr);
@@ -31,9 +32,9 @@ void FrameAddNineSliceEx(HFrame frame, const FrameRect& rect, const FrameRect& b
                          const ImgSize& textureSize, u32 stageOp, u32 textureFlags, u32 layer,
                          HGrModel* model = nullptr);
 void FrameFreeTextureCache();
-// Rotates the content: its left end is at the bottom, and its lower edge at the right. Takes effect when the content is
-// rebuilt.
-void FrameRotateContent(HFrame frame, bool on);
+// Rotates the content by 90 degrees, so that its left end is at the bottom and its lower edge at the right. Takes
+// effect when the content is rebuilt.
+void FrameRotateContent(HFrame frame, bool rotate);
 
 void FrameDrawPart(HFrame frame, s32 part, s32 state, const FrameRect& rect, s32 layer, s32 flag);
 struct FrameDrawMsg {
@@ -50,14 +51,17 @@ intptr_t FrameSendDrawMessage(HFrame frame, u32 message, const char16_t* text, s
 // Opacity, from 0 to 1. It is multiplied with that of the ancestors up to the top-level window.
 void FrameSetAlpha(HFrame frame, f32 alpha);
 f32  FrameGetAlpha(HFrame frame);
+// FRAME_FADE_DESTROY and FRAME_FADE_FOCUS take effect at the end. Without FRAME_FADE_FROM_START, a fade continues from
+// the current opacity.
 enum : u32 { FRAME_FADE_DESTROY = 0x1, FRAME_FADE_FOCUS = 0x2, FRAME_FADE_FROM_START = 0x4 };
 void FrameAnimateAlpha(HFrame frame, u32 flags, f32 start, f32 end, f32 seconds);
-void FrameEndAnimations();                                  // completes all fades
-void FrameSetCustomAlpha(HFrame frame, bool on);            // the frame applies its opacity itself (message 27)
+void FrameEndAnimations();                                  // completes all fades immediately
+void FrameSetCustomAlpha(HFrame frame, bool isCustom);      // it gets FRAME_MSG_ALPHA and applies its opacity itself
 f32  FrameApplyAlpha(HFrame frame);                         // to all models of such a frame; returns the opacity
 
-// Calls that hide and show the interface are counted. Frames without this flag, such as the world, stay visible.
+// Hides or shows the interface. Calls are counted: it is visible again after as many calls with true as with false.
+// Frames that don't hide with it, such as the world, stay visible.
 void FrameShowUi(bool show);
 bool FrameIsUiShown();
-void FrameSetHideWithUi(HFrame frame, bool on);
-void FrameSetCacheNotify(HFrame frame, bool on);            // whether the frame gets message 43
+void FrameSetHideWithUi(HFrame frame, bool hide);
+void FrameSetCacheNotify(HFrame frame, bool notify);        // whether the frame gets FRAME_MSG_SELF_DRAW

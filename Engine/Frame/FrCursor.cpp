@@ -11,24 +11,24 @@
 
 namespace {
 
-constexpr u32 SIZE = 32;                    // texels of an image, pixels on the screen
-constexpr u32 SLOTS = 6;
+constexpr u32 IMAGE_SIZE = 32;              // texels and pixels
+constexpr u32 SLOT_COUNT = 6;
 constexpr u32 DEVICE_SHOWS_CURSOR = 0x40;   // capability bit
-constexpr u32 TEXTURE_FLAGS = 68;           // of the images
-constexpr u32 ATTACHED_CHILD_ID = u32(-2);  // of the root
+constexpr u32 TEXTURE_FLAGS = 68;           // of cursor images
+constexpr u32 ATTACHED_CHILD_ID = u32(-2);  // of the attached frame, whose parent is the root
 
 struct Cursors {
-    FrameCursorImage slots[SLOTS];
+    FrameCursorImage slots[SLOT_COUNT];
     u32 defaultSlot = 0;
-    CFrame* frame = nullptr;                // whose image is shown
-    FrameCursorImage* current = nullptr;
-    bool hasStandIn = false;                // the device shows the normal pointer until that one's picture has come
-    HandlePtr<HGrModel> model;              // the software pointer, when the device cannot show one
-    s32 shown = 0;                          // hidden below 0
-    HFrame attached = 0;
+    CFrame* ownerFrame = nullptr;           // whose image is shown
+    FrameCursorImage* currentImage = nullptr;
+    bool showsPlaceholder = false;          // the normal pointer is shown while `currentImage` is loading
+    HandlePtr<HGrModel> softwareCursor;     // if the device can't show one
+    s32 showCount = 0;                      // the cursor is hidden if this is below 0
+    HFrame attachedFrame = 0;
     Vec2 attachedOffset;
     Vec2 pointer;                           // fractions of the screen
-    std::unordered_map<std::u16string, HandlePtr<HGrTexture>> named;
+    std::unordered_map<std::u16string, HandlePtr<HGrTexture>> namedTextures;
 };
 Cursors& State() {
     static Cursors cursors;
@@ -42,20 +42,30 @@ constexpr const char* ARROW[] = {
     "#.#  #..#",   "##   #..#",    "#     #..#",   "      #..#",  "       #..#",  "       #..#", "        ##",
 };
 
-HGrTexture MakeArrow() {
-    std::vector<u32> texels(SIZE * SIZE);
-    for (u32 y = 0; y < std::size(ARROW); ++y)
-        for (u32 x = 0; ARROW[y][x]; ++x)
-            texels[y * SIZE + x] = ARROW[y][x] == '#' ? 0xFF000000 : ARROW[y][x] == '.' ? 0xFFFFFFFF : 0;
-    const u8* levels[] = {reinterpret_cast<const u8*>(texels.data())};
-    return GrTextureCreate(levels, IMG_ARGB_8888, {SIZE, SIZE}, 1, TEXTURE_FLAGS);
+u32 GetArrowColor(char pixel) {
+    switch (pixel) {
+    case '#': return 0xFF000000;
+    case '.': return 0xFFFFFFFF;
+    default: return 0;
+    }
 }
 
-HGrTexture NamedTexture(const char16_t* name) {
+HGrTexture CreateArrowTexture() {
+    std::vector<u32> texels(IMAGE_SIZE * IMAGE_SIZE);
+    for (u32 y = 0; y < std::size(ARROW); ++y)
+        for (u32 x = 0; ARROW[y][x]; ++x)
+            texels[y * IMAGE_SIZE + x] = GetArrowColor(ARROW[y][x]);
+    const u8* levels[] = {reinterpret_cast<const u8*>(texels.data())};
+    return GrTextureCreate(levels, IMG_ARGB_8888, {IMAGE_SIZE, IMAGE_SIZE}, 1, TEXTURE_FLAGS);
+}
+
+// Names are compared in upper case.
+HGrTexture GetNamedTexture(const char16_t* name) {
     std::u16string key(name);
     for (char16_t& c : key)
-        c = c >= 'a' && c <= 'z' ? c - 32 : c;
-    HandlePtr<HGrTexture>& texture = State().named[key];
+        if (c >= 'a' && c <= 'z')
+            c -= 'a' - 'A';
+    HandlePtr<HGrTexture>& texture = State().namedTextures[key];
     if (!texture)
         texture.reset(GrTextureCreateFromFile(name, TEXTURE_FLAGS));
     return texture.get();
@@ -66,12 +76,12 @@ void SetImage(FrameCursorImage& image, HGrTexture texture, const FrameHotspot* h
         GrTextureBltFull(image.texture.get(), {0, 0}, texture, 0);
     else
         image.texture.reset(GrTextureDuplicateHandle(texture));
-    image.pending = true;
+    image.isPending = true;
     if (hotspot)
         image.hotspot = *hotspot;
 }
 
-HGrMaterial MaterialOf(FrameCursorImage& image) {
+HGrMaterial GetMaterial(FrameCursorImage& image) {
     if (!image.material) {
         constexpr u32 stageOp = GR_BLEND_BY_ALPHA, textureFlags = 0, sortOrder = 11;
         HGrTexture texture = image.texture.get();
@@ -81,45 +91,47 @@ HGrMaterial MaterialOf(FrameCursorImage& image) {
     return image.material.get();
 }
 
-// The centre of the hotspot's texel lies on the pointer.
-void PlaceModel() {
+// Moves the software cursor so that the centre of the hotspot's texel is at the pointer.
+void MoveSoftwareCursor() {
     Cursors& state = State();
-    if (!state.model)
+    if (!state.softwareCursor)
         return;
     FrameSize screen = FrameGetScreenSize();
     f32 pixel = FrameGetPixelSize();
-    FrameHotspot hotspot = state.current ? state.current->hotspot : FrameHotspot{};
+    FrameHotspot hotspot = state.currentImage ? state.currentImage->hotspot : FrameHotspot{};
     GrTransIdentity(GR_TRANS_PROJECTION);
     GrTransOrtho(GR_TRANS_PROJECTION, {0, 0, screen.width, screen.height}, 1);
     GrTransIdentity(GR_TRANS_VIEW);
-    GrTransTranslate(GR_TRANS_VIEW, {state.pointer.x * screen.width - pixel * (f32(hotspot.x) + 0.5f),
-                                     state.pointer.y * screen.height - pixel * (f32(SIZE) - f32(hotspot.y) - 0.5f), 0});
-    GrModelCaptureView(state.model.get());
+    GrTransTranslate(GR_TRANS_VIEW,
+                     {state.pointer.x * screen.width - pixel * (f32(hotspot.x) + 0.5f),
+                      state.pointer.y * screen.height - pixel * (f32(IMAGE_SIZE) - f32(hotspot.y) - 0.5f), 0});
+    GrModelCaptureView(state.softwareCursor.get());
 }
 
-void MakeModel() {
+void CreateSoftwareCursor() {
     Cursors& state = State();
-    f32 side = f32(SIZE) * FrameGetPixelSize();
-    FrameCursorImage& image = state.current ? *state.current : state.slots[0];
-    state.model.reset(FrModelQuad({0, 0, side, side}, {0, 0}, {1, 1}, MaterialOf(image)));
-    PlaceModel();
+    f32 side = f32(IMAGE_SIZE) * FrameGetPixelSize();
+    FrameCursorImage& image = state.currentImage ? *state.currentImage : state.slots[0];
+    state.softwareCursor.reset(FrModelCreateQuad({0, 0, side, side}, {0, 0}, {1, 1}, GetMaterial(image)));
+    MoveSoftwareCursor();
 }
 
-void Show(FrameCursorImage* image) {
+void ShowImage(FrameCursorImage* image) {
     Cursors& state = State();
-    if (image == state.current)
+    if (image == state.currentImage)
         return;
-    state.current = image;
-    if (state.model) {
-        GrModelSetPartMaterial(state.model.get(), 0, MaterialOf(*image));
-        PlaceModel();
+    state.currentImage = image;
+    if (state.softwareCursor) {
+        GrModelSetPartMaterial(state.softwareCursor.get(), 0, GetMaterial(*image));
+        MoveSoftwareCursor();
     } else {
-        image->pending = true;
+        image->isPending = true;
     }
 }
 
-// Without a hotspot the frame's own image keeps the one that it has, at first that of the normal pointer.
-void SetOwnImage(HFrame id, HGrTexture texture, const FrameHotspot* hotspot) {
+// Sets the image for the pointer over this frame. Without a hotspot, the previous one is kept; a new image starts with
+// that of the normal pointer.
+void SetFrameImage(HFrame id, HGrTexture texture, const FrameHotspot* hotspot) {
     CFrame& frame = FrGet(id);
     const bool isNew = !frame.cursor;
     if (isNew) {
@@ -127,150 +139,154 @@ void SetOwnImage(HFrame id, HGrTexture texture, const FrameHotspot* hotspot) {
         frame.cursor->hotspot = State().slots[0].hotspot;
     }
     SetImage(*frame.cursor, texture, hotspot);
-    if (isNew && State().frame == &frame)
-        FrCursorChoose(&frame);
+    if (isNew && State().ownerFrame == &frame)
+        FrCursorShowFor(&frame);
 }
 
-bool IsShown() { return State().shown >= 0; }
+bool IsCursorShown() { return State().showCount >= 0; }
 
 }  // namespace
 
-void FrCursorCreated() {
+void FrCursorInit() {
     Cursors& state = State();
     if (state.slots[0].texture)
         return;
-    HandlePtr<HGrTexture> arrow(MakeArrow());
+    HandlePtr<HGrTexture> arrow(CreateArrowTexture());
     FrameHotspot tip;
     for (FrameCursorImage& slot : state.slots)
         SetImage(slot, arrow.get(), &tip);
-    state.current = &state.slots[0];
+    state.currentImage = &state.slots[0];
     u32 caps = 0;
     GrDevQueryDriver(GR_DRIVER_CHOSEN, 0, 0, nullptr, &caps, nullptr);
     if (!(caps & DEVICE_SHOWS_CURSOR))
-        MakeModel();
+        CreateSoftwareCursor();
 }
 
-void FrCursorDestroyed(CFrame& frame) {
+void FrCursorOnDestroyed(CFrame& frame) {
     Cursors& state = State();
-    if (state.frame == &frame)
-        FrCursorChoose(nullptr);
+    if (state.ownerFrame == &frame)
+        FrCursorShowFor(nullptr);
     frame.cursor.reset();
     if (frame.parent)
         return;
-    // The root is the last frame to go.
+    // The root is destroyed last.
     state = {};
 }
 
-void FrCursorChoose(CFrame* frame) {
+void FrCursorShowFor(CFrame* frame) {
     Cursors& state = State();
-    Show(!frame ? &state.slots[state.defaultSlot] : frame->cursor ? frame->cursor.get() : &state.slots[0]);
-    state.frame = frame;
+    FrameCursorImage* image = &state.slots[frame ? 0 : state.defaultSlot];
+    if (frame && frame->cursor)
+        image = frame->cursor.get();
+    ShowImage(image);
+    state.ownerFrame = frame;
 }
 
 void FrCursorSetDefault(u32 slot) {
-    ASSERT(slot < SLOTS);
+    ASSERT(slot < SLOT_COUNT);
     State().defaultSlot = slot;
-    if (!State().frame)
-        FrCursorChoose(nullptr);
+    if (!State().ownerFrame)
+        FrCursorShowFor(nullptr);
 }
 
-void FrCursorMoved(Vec2 pointer) {
+void FrCursorOnPointerMoved(Vec2 pointer) {
     Cursors& state = State();
     state.pointer = pointer;
-    PlaceModel();
-    if (CFrame* attached = FrFind(state.attached)) {
+    MoveSoftwareCursor();
+    if (CFrame* attached = FrFind(state.attachedFrame)) {
         FrameSize screen = FrameGetScreenSize();
         FrameMoveTo(attached->id, pointer * Vec2{screen.width, screen.height} - state.attachedOffset);
     }
 }
 
-void FrCursorScreenChanged() {
-    if (State().model)
-        MakeModel();
+void FrCursorOnScreenChanged() {
+    if (State().softwareCursor)
+        CreateSoftwareCursor();
 }
 
 void FrCursorUpdate() {
     Cursors& state = State();
-    if (state.model || !IsShown() || !state.current || !state.current->pending)
+    if (state.softwareCursor || !IsCursorShown() || !state.currentImage || !state.currentImage->isPending)
         return;
-    const bool isReady = GrTextureIsReady(state.current->texture.get());
-    if (std::exchange(state.hasStandIn, !isReady) && !isReady)
+    const bool isReady = GrTextureIsReady(state.currentImage->texture.get());
+    const bool isPlaceholderSet = std::exchange(state.showsPlaceholder, !isReady);
+    if (!isReady && isPlaceholderSet)
         return;
-    state.current->pending = !isReady;
-    const FrameCursorImage& image = isReady ? *state.current : state.slots[0];
+    state.currentImage->isPending = !isReady;
+    const FrameCursorImage& image = isReady ? *state.currentImage : state.slots[0];
     GrDevSetCursor(nullptr, image.texture.get(), {image.hotspot.x, image.hotspot.y});
 }
 
 void FrCursorDraw() {
-    if (HGrModel model = State().model.get(); model && IsShown())
+    if (HGrModel model = State().softwareCursor.get(); model && IsCursorShown())
         GrDevRenderModels(nullptr, 1, &model, 0);
 }
 
-bool FrCursorIsAttached(const CFrame& frame) { return State().attached == frame.id; }
+bool FrCursorIsAttached(const CFrame& frame) { return State().attachedFrame == frame.id; }
 
 void FrCursorDetach() {
-    if (HFrame attached = std::exchange(State().attached, 0); FrFind(attached))
+    if (HFrame attached = std::exchange(State().attachedFrame, 0); FrFind(attached))
         FrameClose(attached);
 }
 
 void FrameSetCursorImage(u32 slot, const char16_t* imageName, FrameHotspot hotspot) {
-    ASSERT(slot < SLOTS && imageName);
-    SetImage(State().slots[slot], NamedTexture(imageName), &hotspot);
+    ASSERT(slot < SLOT_COUNT && imageName);
+    SetImage(State().slots[slot], GetNamedTexture(imageName), &hotspot);
 }
 
 void FrameSetCursor(HFrame frame, u32 slot) {
-    ASSERT(slot < SLOTS);
+    ASSERT(slot < SLOT_COUNT);
     const FrameCursorImage& source = State().slots[slot];
-    SetOwnImage(frame, source.texture.get(), &source.hotspot);
+    SetFrameImage(frame, source.texture.get(), &source.hotspot);
 }
 
 void FrameSetCursorByName(HFrame frame, const char16_t* imageName, FrameHotspot hotspot) {
     ASSERT(imageName);
-    SetOwnImage(frame, NamedTexture(imageName), &hotspot);
+    SetFrameImage(frame, GetNamedTexture(imageName), &hotspot);
 }
 
 void FrameSetCursorName(HFrame frame, const char16_t* imageName) {
     ASSERT(imageName);
-    FrameSetCursorModel(frame, NamedTexture(imageName));
+    FrameSetCursorModel(frame, GetNamedTexture(imageName));
 }
 
 void FrameSetCursorModel(HFrame frame, HGrTexture image) {
     ASSERT(image);
-    SetOwnImage(frame, image, nullptr);
+    SetFrameImage(frame, image, nullptr);
 }
 
 void FrameClearCursor(HFrame id) {
     CFrame& frame = FrGet(id);
-    // The image may be the one that is shown.
+    // The image may still be shown, so destroy it only after another one has replaced it.
     std::unique_ptr<FrameCursorImage> old = std::move(frame.cursor);
-    if (State().frame == &frame)
-        FrCursorChoose(&frame);
+    if (State().ownerFrame == &frame)
+        FrCursorShowFor(&frame);
 }
 
 void FrameShowCursor(bool show) {
     Cursors& state = State();
-    bool before = IsShown();
-    state.shown += show ? 1 : -1;
-    if (before == IsShown() || state.model)
+    bool wasShown = IsCursorShown();
+    state.showCount += show ? 1 : -1;
+    if (wasShown == IsCursorShown() || state.softwareCursor)
         return;
-    state.hasStandIn = false;
-    if (!before && state.current)
-        state.current->pending = true;
-    else if (before)
+    state.showsPlaceholder = false;
+    if (!wasShown && state.currentImage)
+        state.currentImage->isPending = true;
+    else if (wasShown)
         GrDevSetCursor(nullptr, nullptr, {0, 0});
 }
 
 HFrame FrameAttachToCursor(u32 style, FrameProc procedure, FrameArg param, FrameSize size, Vec2 offset) {
     Cursors& state = State();
-    ASSERT(procedure && !FrFind(state.attached));
+    ASSERT(procedure && !FrFind(state.attachedFrame));
     HFrame id = FrameCreate(0, style | FRAME_STYLE_WINDOW, ATTACHED_CHILD_ID, procedure, param);
     if (!FrFind(id))
         return 0;
-    state.attached = id;
+    state.attachedFrame = id;
     state.attachedOffset = offset;
     FrameSetMouseFlags(id, 0, ~0u);
     FrameSize screen = FrameGetScreenSize();
-    FrPlaceLeftBottom(FrGet(id), state.pointer * Vec2{screen.width, screen.height} - offset, size);
+    FrPlaceFromBottomLeft(FrGet(id), state.pointer * Vec2{screen.width, screen.height} - offset, size);
     FrOrderInvalidate();
     return id;
 }

@@ -10,20 +10,20 @@ namespace {
 
 struct Definition {
     u32 effects = 0;
-    FontSizes sizes = {};                   // a height of 0: not defined
-    std::vector<std::pair<FontRange, std::u16string>> faces;
+    FontSizes sizes = {};                   // a height of 0: the font isn't defined
+    std::vector<std::pair<FontRange, std::u16string>> faceRanges;
 };
-using Level = std::vector<Definition>;      // by font id
+using FontLevel = std::vector<Definition>;  // by font id
 
-struct Cached {
-    HandlePtr<HGrFont> font;
+struct CachedFont {
+    HandlePtr<HGrFont> font;                // null: not created yet
     u32 effects = 0;
     u32 height = 0;                         // pixels
 };
 
 struct Fonts {
-    std::vector<std::vector<Level>> languages;
-    std::vector<Cached> cache;              // by font id
+    std::vector<std::vector<FontLevel>> languages;
+    std::vector<CachedFont> cachedFonts;    // by font id
     u32 language = 0;
     s32 level = 0;
     std::vector<TextStyle> styles;
@@ -34,17 +34,18 @@ Fonts& State() {
 }
 
 constexpr u32 DEFAULT_HEIGHT = 14;
-constexpr s32 LEAST_LEVEL = -9;
+constexpr s32 MIN_LEVEL = -9;
 
 template <typename T>
-T& At(std::vector<T>& list, size_t index) {
+T& GetOrAdd(std::vector<T>& list, size_t index) {
     if (list.size() <= index)
         list.resize(index + 1);
     return list[index];
 }
 
-// Languages without fonts of their own use the first one's. Null when there are none at all.
-const Level* Definitions(u32 language, s32 level) {
+// Returns the fonts of a language and size level, or null if there are none at all. Languages without fonts use those
+// of the first language.
+const FontLevel* FindDefinitions(u32 language, s32 level) {
     const auto& languages = State().languages;
     if (language >= languages.size() || languages[language].empty())
         language = 0;
@@ -54,61 +55,61 @@ const Level* Definitions(u32 language, s32 level) {
     return &levels[size_t(std::clamp(level, 0, s32(levels.size()) - 1))];
 }
 
-// Glyphs that were missing have come: all texts are laid out again, once for many files.
-bool s_hasArrivals = false;
-void ShowArrivals(const EvtDispatchInfo&, const void*) {
-    s_hasArrivals = false;
+// When missing glyph files have arrived, all texts are laid out again. A short delay lets one update cover many files.
+bool s_isUpdatePending = false;
+void UpdateTexts(const EvtDispatchInfo&, const void*) {
+    s_isUpdatePending = false;
     FrameSetTextSize(FrameIsTextSizeAuto() ? FrameTextSizeAuto : FrameGetTextSize());
 }
-MissingFiles& Missing() {
+MissingFiles& GetMissingFiles() {
     static auto* missing = new MissingFiles([](u32) {
-        constexpr f32 patience = 0.25f;         // seconds
-        if (!std::exchange(s_hasArrivals, true))
-            EvtSetTimer(ShowArrivals, 0, patience);
+        constexpr f32 delaySeconds = 0.25f;
+        if (!std::exchange(s_isUpdatePending, true))
+            EvtSetTimer(UpdateTexts, 0, delaySeconds);
     });
     return *missing;
 }
 
-void Build(Cached& cached, const Definition& definition) {
+void CreateFont(CachedFont& cached, const Definition& definition) {
     cached.effects = definition.effects;
-    if (definition.faces.empty()) {
+    if (definition.faceRanges.empty()) {
         cached.font.reset(GrFontCreateDefault());
         cached.height = definition.sizes.b;
         return;
     }
     cached.font.reset(GrFontCreate(0, {definition.sizes.a, definition.sizes.b}));
-    for (const auto& [range, name] : definition.faces)
+    for (const auto& [range, name] : definition.faceRanges)
         if (!name.empty() && !GrFontAddRange(cached.font.get(), range.first, range.end, name.c_str()))
-            Missing().Add(FileNameToId(name.c_str()), FILE_USE_REQUESTED);
+            GetMissingFiles().Add(FileNameToId(name.c_str()), FILE_USE_REQUESTED);
     GrFontMetrics metrics;
     GrFontGetMetrics(metrics, cached.font.get());
     cached.height = metrics.height;
 }
 
-// The nearest definition at or below the id serves.
-const Cached& Find(u32 fontId) {
+// Returns the font with this id. If there is none, it returns the one with the next lower id.
+const CachedFont& GetCachedFont(u32 fontId) {
     Fonts& fonts = State();
-    if (fontId < fonts.cache.size() && fonts.cache[fontId].font)
-        return fonts.cache[fontId];
-    At(fonts.cache, fontId);
-    const Level* definitions = Definitions(fonts.language, fonts.level);
-    u32 n = 0;
+    if (fontId < fonts.cachedFonts.size() && fonts.cachedFonts[fontId].font)
+        return fonts.cachedFonts[fontId];
+    GetOrAdd(fonts.cachedFonts, fontId);
+    const FontLevel* definitions = FindDefinitions(fonts.language, fonts.level);
+    u32 definedId = 0;
     if (!definitions || definitions->empty()) {
-        fonts.cache[0].font.reset(GrFontCreateDefault());
-        fonts.cache[0].height = DEFAULT_HEIGHT;
+        fonts.cachedFonts[0].font.reset(GrFontCreateDefault());
+        fonts.cachedFonts[0].height = DEFAULT_HEIGHT;
     } else {
-        n = std::min(fontId, u32(definitions->size()) - 1);
-        while (n && !(*definitions)[n].sizes.b)
-            --n;
-        ASSERT((*definitions)[n].sizes.b);
-        if (!fonts.cache[n].font)
-            Build(fonts.cache[n], (*definitions)[n]);
+        definedId = std::min(fontId, u32(definitions->size()) - 1);
+        while (definedId && !(*definitions)[definedId].sizes.b)
+            --definedId;
+        ASSERT((*definitions)[definedId].sizes.b);
+        if (!fonts.cachedFonts[definedId].font)
+            CreateFont(fonts.cachedFonts[definedId], (*definitions)[definedId]);
     }
-    if (n != fontId) {
-        fonts.cache[fontId].font.reset(HandleDuplicate(fonts.cache[n].font.get()));
-        fonts.cache[fontId].height = fonts.cache[n].height;
+    if (definedId != fontId) {
+        fonts.cachedFonts[fontId].font.reset(HandleDuplicate(fonts.cachedFonts[definedId].font.get()));
+        fonts.cachedFonts[fontId].height = fonts.cachedFonts[definedId].height;
     }
-    return fonts.cache[fontId];
+    return fonts.cachedFonts[fontId];
 }
 
 }  // namespace
@@ -116,16 +117,16 @@ const Cached& Find(u32 fontId) {
 void FontRegister(u32 language, u32 level, u32 fontId, u32 effects, FontSizes sizes, u32 faceCount,
                   const char16_t* const* faceNames, const FontRange* ranges) {
     ASSERT(sizes.b && (!faceCount || (faceNames && ranges)));
-    Definition& definition = At(At(At(State().languages, language), level), fontId);
-    ASSERT(definition.faces.empty());
+    Definition& definition = GetOrAdd(GetOrAdd(GetOrAdd(State().languages, language), level), fontId);
+    ASSERT(definition.faceRanges.empty());
     definition.effects = effects;
     definition.sizes = sizes;
     for (u32 i = 0; i < faceCount; ++i)
-        definition.faces.push_back({ranges[i], faceNames[i] ? faceNames[i] : u""});
+        definition.faceRanges.push_back({ranges[i], faceNames[i] ? faceNames[i] : u""});
 }
 
 void FontGet(u32 fontId, HGrFont* font, f32* height, u32* effects) {
-    const Cached& cached = Find(fontId);
+    const CachedFont& cached = GetCachedFont(fontId);
     if (font)
         *font = HandleDuplicate(cached.font.get());
     if (height)
@@ -144,17 +145,17 @@ void FontSetSize(s32 level) {
     FontFlushCache();
 }
 
-void FontFlushCache() { State().cache.clear(); }
+void FontFlushCache() { State().cachedFonts.clear(); }
 void FontShutdown() { State() = {}; }
 
-// How much larger the text is than that of the first language at its smallest level.
+// Returns how much larger the text is than in the first language at its smallest level.
 f32 FontGetScale() {
     const Fonts& fonts = State();
-    ASSERT(fonts.level >= LEAST_LEVEL);
+    ASSERT(fonts.level >= MIN_LEVEL);
     if (fonts.level < 0)
         return 1 + f32(fonts.level) * 0.1f;
-    const Level* first = Definitions(0, 0);
-    const Level* current = Definitions(fonts.language, fonts.level);
+    const FontLevel* first = FindDefinitions(0, 0);
+    const FontLevel* current = FindDefinitions(fonts.language, fonts.level);
     if (first == current || !first || first->empty() || current->empty() || !(*first)[0].sizes.b)
         return 1;
     return f32((*current)[0].sizes.b) / f32((*first)[0].sizes.b);
@@ -162,7 +163,7 @@ f32 FontGetScale() {
 
 void TextStyleRegister(u32 style, u32 fontId, u32 effects, Color32 color, const char16_t* name) {
     ASSERT(color.a);
-    At(State().styles, style) = {fontId, effects, color, name};
+    GetOrAdd(State().styles, style) = {fontId, effects, color, name};
 }
 
 const TextStyle& TextStyleGet(u32 style) {

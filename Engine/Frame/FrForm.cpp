@@ -8,16 +8,19 @@
 #include <cmath>
 #include <set>
 
-// A form file is a profile. Each section is one form, each of its keys one control:
+// A form file is a profile. Each section is a form, and each of its keys a control:
 //   [Example-Form]
 //   DefSize = 400, 300
 //   ListItems = 10, 40, 380, 250, LRB, 0, 100
-// The values are x and y from the form's top-left corner, width, height, the edges to which the control keeps its
-// distance (S: the whole screen in place of the parent), and the least width and height.
+// DefSize is the size for which the form was designed. The values of a control are:
+//   0, 1  x and y from the form's top-left corner
+//   2, 3  width and height
+//   4     the edges to which the control keeps its distance; with S, the screen's instead of the parent's
+//   5, 6  minimum width and height
 
 namespace {
 
-constexpr u32 BY_CHILD_ID = 0x80000000;     // defined in memory, the key is a child id
+constexpr u32 BY_CHILD_ID = 0x80000000;     // in flags: the form was defined in code, and `key` is a child id
 
 struct FormEntry {
     u32 hash;
@@ -34,7 +37,7 @@ struct FormControl {
     u16 defWidth, defHeight;
 };
 
-// Forms are never removed, so that frames can name their control by its index.
+// Forms are never removed, so frames can refer to their control by its index.
 struct Forms {
     std::vector<FormEntry> forms;           // sorted by hash
     std::vector<FormControl> controls;
@@ -44,15 +47,16 @@ Forms& State() {
     return forms;
 }
 
-auto FindPlace(u32 hash) {
+// Returns the position of the form with this hash, or the one where it has to be inserted.
+auto FindInsertionPoint(u32 hash) {
     auto& forms = State().forms;
     return std::lower_bound(forms.begin(), forms.end(), hash,
                             [](const FormEntry& form, u32 wanted) { return form.hash < wanted; });
 }
 
 const FormEntry* FindForm(u32 hash) {
-    auto place = FindPlace(hash);
-    return place != State().forms.end() && place->hash == hash ? &*place : nullptr;
+    auto position = FindInsertionPoint(hash);
+    return position != State().forms.end() && position->hash == hash ? &*position : nullptr;
 }
 
 u32 ParseEdges(const char16_t* letters) {
@@ -68,7 +72,7 @@ u32 ParseEdges(const char16_t* letters) {
     return edges;
 }
 
-// A control that follows another edge than the first one needs to know how far that edge was in the design.
+// Unless a control keeps its distance only to the left and top edges, its position depends on the form's design size.
 void CheckDesignSize(const FormEntry& form, u32 edges, const char16_t* key, const char16_t* section) {
     constexpr u32 horizontal = FRAME_FORM_LEFT | FRAME_FORM_RIGHT, vertical = FRAME_FORM_TOP | FRAME_FORM_BOTTOM;
     if (edges & FRAME_FORM_SCREEN)
@@ -102,40 +106,41 @@ void LoadForm(HProfile profile, const char16_t* section) {
         }
         u32 edges = ParseEdges(ProfileGetString(profile, section, key, u"", 4));
         CheckDesignSize(form, edges, key, section);
-        auto number = [&](u32 index) { return u16(ProfileGetInt(profile, section, key, 0, index)); };
-        auto position = [&](u32 index) { return s16(ProfileGetSignedInt(profile, section, key, 0, index)); };
-        state.controls.push_back({keyHash, hash, edges, position(0), position(1), number(2), number(3), number(5),
-                                  number(6)});
+        auto getSize = [&](u32 index) { return u16(ProfileGetInt(profile, section, key, 0, index)); };
+        auto getPosition = [&](u32 index) { return s16(ProfileGetSignedInt(profile, section, key, 0, index)); };
+        state.controls.push_back({keyHash, hash, edges, getPosition(0), getPosition(1), getSize(2), getSize(3),
+                                  getSize(5), getSize(6)});
     }
     form.controlCount = u32(state.controls.size()) - form.firstControl;
-    state.forms.insert(FindPlace(hash), form);
+    state.forms.insert(FindInsertionPoint(hash), form);
 }
 
-void Bind(CFrame& frame, const FormEntry& form, HFrame onlyChild = 0) {
+// Connects the frame's children with the controls of the form.
+void AssignControls(CFrame& frame, const FormEntry& form, HFrame onlyChild = 0) {
     const Forms& state = State();
-    frame.form = form.hash;
+    frame.formHash = form.hash;
     for (u32 i = form.firstControl; i < form.firstControl + form.controlCount; ++i) {
         const FormControl& control = state.controls[i];
         bool byId = control.flags & BY_CHILD_ID;
-        CFrame* child = byId ? FrChildById(frame, control.key) : FrChildByName(frame, control.key);
+        CFrame* child = byId ? FrFindChildById(frame, control.key) : FrFindChildByName(frame, control.key);
         if (!child || (onlyChild && child->id != onlyChild))
             continue;
-        child->control = s32(i);
+        child->controlIndex = s32(i);
         FrQueueLayout(*child);
     }
 }
 
-const FormControl* ControlOf(const CFrame& frame) {
-    return frame.control < 0 ? nullptr : &State().controls[u32(frame.control)];
+const FormControl* FindControl(const CFrame& frame) {
+    return frame.controlIndex < 0 ? nullptr : &State().controls[u32(frame.controlIndex)];
 }
 
 struct DesignSize { s32 width, height; };
-DesignSize DesignOf(const FormControl& control) {
+DesignSize GetDesignSize(const FormControl& control) {
     const FormEntry* form = FindForm(control.formHash);
     return form ? DesignSize{form->defWidth, form->defHeight} : DesignSize{};
 }
 
-s32 Whole(f32 value) { return s32(std::lround(value)); }
+s32 Round(f32 value) { return s32(std::lround(value)); }
 
 }  // namespace
 
@@ -157,9 +162,9 @@ void FrameApplyForm(HFrame frame, const char16_t* formName, HFrame onlyChild) {
     static std::vector<u32> missing;
     const u32 hash = StrHashIW(formName);
     if (const FormEntry* form = FindForm(hash)) {
-        Bind(FrGetOrRoot(frame), *form, onlyChild);
+        AssignControls(FrGetOrRoot(frame), *form, onlyChild);
     } else if (std::ranges::find(missing, hash) == missing.end()) {
-        missing.push_back(hash);                    // a window asks for it again and again
+        missing.push_back(hash);                    // log it only once: windows apply their forms again and again
         LogPrintf(LOG_ERROR, "Frame: There is no form '%s'", formName);
     }
 }
@@ -174,67 +179,70 @@ void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 heig
     if (!FindForm(hash)) {
         FormEntry form{hash, u16(width), u16(height), u32(state.controls.size()), count, formName};
         for (u32 i = 0; i < count; ++i) {
-            const FrameControl& c = controls[i];
-            state.controls.push_back({u32(c.childId), hash, u32(c.edges) | BY_CHILD_ID, s16(c.x), s16(c.y),
-                                      u16(c.width), u16(c.height), u16(c.defWidth), u16(c.defHeight)});
+            const FrameControl& source = controls[i];
+            state.controls.push_back({u32(source.childId), hash, u32(source.edges) | BY_CHILD_ID, s16(source.x),
+                                      s16(source.y), u16(source.width), u16(source.height), u16(source.defWidth),
+                                      u16(source.defHeight)});
         }
-        state.forms.insert(FindPlace(hash), form);
+        state.forms.insert(FindInsertionPoint(hash), form);
     }
-    Bind(FrGetOrRoot(frame), *FindForm(hash));
+    AssignControls(FrGetOrRoot(frame), *FindForm(hash));
 }
 
-FrameControlSize FrControlSize(const CFrame& frame, s32 parentWidth, s32 parentHeight) {
-    const FormControl* control = ControlOf(frame);
+FrameControlSize FrGetControlSize(const CFrame& frame, s32 parentWidth, s32 parentHeight) {
+    const FormControl* control = FindControl(frame);
     if (!control)
         return {0, 0};
     if (control->flags & FRAME_FORM_SCREEN) {
-        parentWidth = Whole(FrameGetScreenSize().width);
-        parentHeight = Whole(FrameGetScreenSize().height);
+        parentWidth = Round(FrameGetScreenSize().width);
+        parentHeight = Round(FrameGetScreenSize().height);
     }
-    DesignSize design = DesignOf(*control);
-    auto stretch = [&](u32 edges, s32 size, s32 parent, s32 designed) {
-        return size && (control->flags & edges) == edges ? std::max(size + parent - designed, 1) : size;
+    DesignSize designSize = GetDesignSize(*control);
+    // A control that keeps its distance to both edges grows with its parent.
+    auto stretch = [&](u32 edges, s32 size, s32 parentSize, s32 formSize) {
+        return size && (control->flags & edges) == edges ? std::max(size + parentSize - formSize, 1) : size;
     };
-    return {stretch(FRAME_FORM_LEFT | FRAME_FORM_RIGHT, control->width, parentWidth, design.width),
-            stretch(FRAME_FORM_TOP | FRAME_FORM_BOTTOM, control->height, parentHeight, design.height)};
+    return {stretch(FRAME_FORM_LEFT | FRAME_FORM_RIGHT, control->width, parentWidth, designSize.width),
+            stretch(FRAME_FORM_TOP | FRAME_FORM_BOTTOM, control->height, parentHeight, designSize.height)};
 }
 
-Vec2 FrControlPosition(const CFrame& frame, const CFrame& parent, FrameSize own) {
-    const FormControl& control = *ControlOf(frame);
-    DesignSize design = DesignOf(control);
-    FrameSize around = control.flags & FRAME_FORM_SCREEN ? FrameGetScreenSize() : parent.clientRect.Size();
-    // Halves are truncated one by one, as the designs expect.
-    auto place = [&](u32 near, u32 far, s32 at, s32 size, s32 parentSize, s32 designed, s32 ownSize) {
-        if (control.flags & near)
-            return at;
-        if (control.flags & far)
-            return parentSize + at + size - designed - ownSize;
-        return size / 2 + at + parentSize / 2 - designed / 2 - ownSize / 2;
+Vec2 FrGetControlPosition(const CFrame& frame, const CFrame& parent, FrameSize size) {
+    const FormControl& control = *FindControl(frame);
+    DesignSize designSize = GetDesignSize(control);
+    FrameSize containerSize = control.flags & FRAME_FORM_SCREEN ? FrameGetScreenSize() : parent.clientRect.Size();
+    // Each half is truncated separately, as the designs expect.
+    auto getPosition = [&](u32 nearEdge, u32 farEdge, s32 position, s32 controlSize, s32 containerLength,
+                           s32 formSize, s32 actualSize) {
+        if (control.flags & nearEdge)
+            return position;
+        if (control.flags & farEdge)
+            return containerLength + position + controlSize - formSize - actualSize;
+        return controlSize / 2 + position + containerLength / 2 - formSize / 2 - actualSize / 2;
     };
-    s32 x = place(FRAME_FORM_LEFT, FRAME_FORM_RIGHT, control.x, control.width, Whole(around.width), design.width,
-                  Whole(own.width));
-    s32 y = place(FRAME_FORM_TOP, FRAME_FORM_BOTTOM, control.y, control.height, Whole(around.height), design.height,
-                  Whole(own.height));
+    s32 x = getPosition(FRAME_FORM_LEFT, FRAME_FORM_RIGHT, control.x, control.width, Round(containerSize.width),
+                        designSize.width, Round(size.width));
+    s32 y = getPosition(FRAME_FORM_TOP, FRAME_FORM_BOTTOM, control.y, control.height, Round(containerSize.height),
+                        designSize.height, Round(size.height));
     if (control.flags & FRAME_FORM_SCREEN) {
-        x -= Whole(parent.clientRect.left);
-        y -= Whole(FrameGetScreenSize().height - parent.clientRect.top);
+        x -= Round(parent.clientRect.left);
+        y -= Round(FrameGetScreenSize().height - parent.clientRect.top);
     }
     return {f32(x), f32(y)};
 }
 
-FrameSize16 FrControlDefSize(const CFrame& frame) {
-    const FormControl* control = ControlOf(frame);
+FrameSize16 FrGetControlDefSize(const CFrame& frame) {
+    const FormControl* control = FindControl(frame);
     return control ? FrameSize16{control->defWidth, control->defHeight} : FrameSize16{};
 }
 
-FrameSize16 FrFormDefSize(const CFrame& frame) {
-    const FormEntry* form = FindForm(frame.form);
+FrameSize16 FrGetFormDefSize(const CFrame& frame) {
+    const FormEntry* form = FindForm(frame.formHash);
     return form ? FrameSize16{form->defWidth, form->defHeight} : FrameSize16{};
 }
 
-void FrReportUnplaced(const CFrame& frame) {
-    static std::set<std::u16string> reported;       // a frame is placed again and again
-    const FormEntry* form = FindForm(frame.parent->form);
+void FrReportMissingControl(const CFrame& frame) {
+    static std::set<std::u16string> reported;       // log it only once: frames are placed again and again
+    const FormEntry* form = FindForm(frame.parent->formHash);
     if (form && reported.insert(form->name + u'/' + frame.name).second)
         LogPrintf(LOG_ERROR, "Frame: Form '%s' has no line for '%s', which therefore stays hidden", form->name,
                   frame.name);

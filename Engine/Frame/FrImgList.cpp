@@ -10,52 +10,52 @@
 namespace {
 
 constexpr u32 MAX_STATES = 2;
-constexpr u32 MAX_PAGE = 512;
-constexpr u32 TEXTURE_FLAGS = 112;          // dynamic, no levels
+constexpr u32 MAX_PAGE_LENGTH = 512;
+constexpr u32 TEXTURE_FLAGS = 112;          // dynamic, without mipmaps
 
-struct State {
+struct ImageState {
     ImgFormat format;
     u32 stageOp;
     u32 textureFlags;
-    std::vector<HandlePtr<HGrTexture>> pages;       // null until something is copied there
+    std::vector<HandlePtr<HGrTexture>> pages;       // null until something is copied to this page
 };
 
 }  // namespace
 
 class CFrameImageList : public CRefObject {
 public:
-    std::vector<State> states;
-    std::vector<HandlePtr<HGrMaterial>> materials;  // by page, made on demand
-    ImgSize cell, page;
-    u32 used = 0;                                   // cells handed out so far
-    std::vector<u32> free;
+    std::vector<ImageState> states;
+    std::vector<HandlePtr<HGrMaterial>> materials;  // by page; created when needed
+    ImgSize cellSize, pageSize;
+    u32 cellCount = 0;                              // including the free ones
+    std::vector<u32> freeCells;
     u32 materialFlags = 0;
     u32 sortOrder = 0;
 
-    struct Place { u32 page, x, y; };
-    Place Find(u32 index) const {
-        ASSERT(index < used && std::find(free.begin(), free.end(), index) == free.end());
-        u32 perRow = page.width / cell.width, perPage = perRow * (page.height / cell.height);
-        u32 inPage = index % perPage;
-        return {index / perPage, inPage % perRow * cell.width, inPage / perRow * cell.height};
+    struct CellPosition { u32 page, x, y; };
+    CellPosition GetCellPosition(u32 index) const {
+        ASSERT(index < cellCount && std::find(freeCells.begin(), freeCells.end(), index) == freeCells.end());
+        u32 columns = pageSize.width / cellSize.width, cellsPerPage = columns * (pageSize.height / cellSize.height);
+        u32 indexInPage = index % cellsPerPage;
+        return {index / cellsPerPage, indexInPage % columns * cellSize.width, indexInPage / columns * cellSize.height};
     }
 
-    // A new page also needs a new material.
-    HGrTexture Page(u32 state, u32 index) {
+    // Returns the page's texture, which is created if necessary. Then its material has to be created again, too.
+    HGrTexture GetPage(u32 state, u32 pageIndex) {
         ASSERT(state < states.size());
         auto& pages = states[state].pages;
-        if (pages.size() <= index)
-            pages.resize(index + 1);
-        if (!pages[index]) {
-            pages[index].reset(GrTextureCreateEmpty(states[state].format, page, 0, TEXTURE_FLAGS));
-            if (index < materials.size())
-                materials[index].reset();
+        if (pages.size() <= pageIndex)
+            pages.resize(pageIndex + 1);
+        if (!pages[pageIndex]) {
+            pages[pageIndex].reset(GrTextureCreateEmpty(states[state].format, pageSize, 0, TEXTURE_FLAGS));
+            if (pageIndex < materials.size())
+                materials[pageIndex].reset();
         }
-        return pages[index].get();
+        return pages[pageIndex].get();
     }
-    HGrTexture PageOrNull(u32 state, u32 index) const {
+    HGrTexture FindPage(u32 state, u32 pageIndex) const {
         const auto& pages = states[state].pages;
-        return index < pages.size() ? pages[index].get() : nullptr;
+        return pageIndex < pages.size() ? pages[pageIndex].get() : nullptr;
     }
 };
 
@@ -67,16 +67,16 @@ CFrameImageList& Get(HFrameImageList handle) {
     return *list;
 }
 
-State MakeState(ImgFormat format, u32 stageOp, u32 textureFlags) {
-    constexpr u32 always = 0x180;
-    return {format, stageOp, textureFlags | always, {}};
+ImageState CreateState(ImgFormat format, u32 stageOp, u32 textureFlags) {
+    constexpr u32 commonFlags = 0x180;
+    return {format, stageOp, textureFlags | commonFlags, {}};
 }
 
-HGrMaterial MakeMaterial(const CFrameImageList& list, u32 page) {
+HGrMaterial CreateMaterial(const CFrameImageList& list, u32 page) {
     HGrTexture textures[MAX_STATES];
     u32 ops[MAX_STATES], flags[MAX_STATES], count = 0;
     for (u32 i = 0; i < list.states.size(); ++i)
-        if (HGrTexture texture = list.PageOrNull(i, page)) {
+        if (HGrTexture texture = list.FindPage(i, page)) {
             textures[count] = texture;
             ops[count] = list.states[i].stageOp;
             flags[count++] = list.states[i].textureFlags;
@@ -85,18 +85,18 @@ HGrMaterial MakeMaterial(const CFrameImageList& list, u32 page) {
                             list.sortOrder);
 }
 
-u32 StateOf(u32 flags) { return flags & FRAME_IMAGE_STATE_1 ? 1 : 0; }
+u32 GetStateIndex(u32 flags) { return flags & FRAME_IMAGE_STATE_1 ? 1 : 0; }
 
 }  // namespace
 
 HFrameImageList FrameImageListCreate(ImgFormat format, u32 stageOp, u32 textureFlags, const ImgSize& cellSize) {
     ASSERT(cellSize.width && cellSize.height);
     auto* list = new CFrameImageList;
-    list->states.push_back(MakeState(format, stageOp, textureFlags));
-    list->cell = cellSize;
-    // One cell to a page; a page is never smaller than its cell.
-    auto side = [](u32 cell) { return std::max(std::min(std::bit_ceil(cell), MAX_PAGE), cell); };
-    list->page = {side(cellSize.width), side(cellSize.height)};
+    list->states.push_back(CreateState(format, stageOp, textureFlags));
+    list->cellSize = cellSize;
+    // Each page holds one cell. Its dimensions are powers of two, unless the cell is larger than MAX_PAGE_LENGTH.
+    auto getPageLength = [](u32 cell) { return std::max(std::min(std::bit_ceil(cell), MAX_PAGE_LENGTH), cell); };
+    list->pageSize = {getPageLength(cellSize.width), getPageLength(cellSize.height)};
     return HandleCreate(list, "HFrameImageList", 0);
 }
 
@@ -106,18 +106,18 @@ HFrameImageList FrameImageListCreateFromTexture(ImgFormat format, u32 stageOp, u
     ASSERT(textureName && cellSize.width && cellSize.height);
     ASSERT(textureSize.width >= cellSize.width && textureSize.height >= cellSize.height);
     auto* list = new CFrameImageList;
-    list->states.push_back(MakeState(format, stageOp, textureFlags));
+    list->states.push_back(CreateState(format, stageOp, textureFlags));
     list->states[0].pages.emplace_back(GrTextureCreateFromFile(textureName, TEXTURE_FLAGS));
-    list->cell = cellSize;
-    list->page = textureSize;
-    list->used = cellsInUse;
+    list->cellSize = cellSize;
+    list->pageSize = textureSize;
+    list->cellCount = cellsInUse;
     return HandleCreate(list, "HFrameImageList", 0);
 }
 
 void FrameImageListPushState(HFrameImageList handle, ImgFormat format, u32 stageOp, u32 textureFlags) {
     CFrameImageList& list = Get(handle);
     ASSERT(list.states.size() < MAX_STATES);
-    list.states.push_back(MakeState(format, stageOp, textureFlags));
+    list.states.push_back(CreateState(format, stageOp, textureFlags));
 }
 
 void FrameImageListSetParams(HFrameImageList handle, u32 materialFlags, u32 sortOrder) {
@@ -128,27 +128,27 @@ void FrameImageListSetParams(HFrameImageList handle, u32 materialFlags, u32 sort
 
 FrameSize FrameImageListGetCellSize(HFrameImageList handle) {
     const CFrameImageList& list = Get(handle);
-    return {f32(list.cell.width), f32(list.cell.height)};
+    return {f32(list.cellSize.width), f32(list.cellSize.height)};
 }
 
 u32 FrameImageListAllocCell(HFrameImageList handle) {
     CFrameImageList& list = Get(handle);
-    if (list.free.empty())
-        return list.used++;
-    u32 cell = list.free.back();
-    list.free.pop_back();
+    if (list.freeCells.empty())
+        return list.cellCount++;
+    u32 cell = list.freeCells.back();
+    list.freeCells.pop_back();
     return cell;
 }
 
 void FrameImageListFreeCell(HFrameImageList handle, u32 cell) {
     CFrameImageList& list = Get(handle);
-    list.Find(cell);
-    list.free.push_back(cell);
+    list.GetCellPosition(cell);
+    list.freeCells.push_back(cell);
 }
 
 void FrameImageListBlit(HFrameImageList handle, u32 cell, HGrTexture image, const GrPointU& source, u32 mode,
                         u32 flags) {
-    const ImgSize size = Get(handle).cell;
+    const ImgSize size = Get(handle).cellSize;
     FrameImageListBlitAt(handle, cell, {0, 0}, image,
                          {source.x, source.y, source.x + size.width, source.y + size.height}, mode, flags);
 }
@@ -156,46 +156,46 @@ void FrameImageListBlit(HFrameImageList handle, u32 cell, HGrTexture image, cons
 void FrameImageListBlitAt(HFrameImageList handle, u32 cell, const GrPointU& offset, HGrTexture image,
                           const GrRectU& source, u32 mode, u32 flags) {
     CFrameImageList& list = Get(handle);
-    auto place = list.Find(cell);
-    GrTextureBlt(list.Page(StateOf(flags), place.page), {place.x + offset.x, place.y + offset.y}, image, source, mode,
-                 flags & FRAME_IMAGE_BLEND);
+    auto position = list.GetCellPosition(cell);
+    GrTextureBlt(list.GetPage(GetStateIndex(flags), position.page), {position.x + offset.x, position.y + offset.y},
+                 image, source, mode, flags & FRAME_IMAGE_BLEND);
 }
 
-void FrameImageListCopyCell(HFrameImageList handle, u32 cell, HFrameImageList otherHandle, u32 otherCell, u32 flags) {
-    CFrameImageList& other = Get(otherHandle);
-    ASSERT(Get(handle).cell == other.cell);
-    auto place = other.Find(otherCell);
-    if (HGrTexture page = other.PageOrNull(0, place.page))
-        FrameImageListBlit(handle, cell, page, {place.x, place.y}, 0, flags);
+void FrameImageListCopyCell(HFrameImageList handle, u32 cell, HFrameImageList sourceHandle, u32 sourceCell, u32 flags) {
+    CFrameImageList& source = Get(sourceHandle);
+    ASSERT(Get(handle).cellSize == source.cellSize);
+    auto position = source.GetCellPosition(sourceCell);
+    if (HGrTexture page = source.FindPage(0, position.page))
+        FrameImageListBlit(handle, cell, page, {position.x, position.y}, 0, flags);
 }
 
 HGrMaterial FrameImageListGetCell(HFrameImageList handle, u32 cell, FrameSize& extent, Vec2& origin) {
     CFrameImageList& list = Get(handle);
-    auto place = list.Find(cell);
-    f32 width = f32(list.page.width), height = f32(list.page.height);
-    extent = {f32(list.cell.width - 1) / width, f32(list.cell.height - 1) / height};
-    origin = {(f32(place.x) + 0.5f) / width, (f32(place.y) + 0.5f) / height};
-    if (list.materials.size() <= place.page)
-        list.materials.resize(place.page + 1);
-    auto& material = list.materials[place.page];
+    auto position = list.GetCellPosition(cell);
+    f32 width = f32(list.pageSize.width), height = f32(list.pageSize.height);
+    extent = {f32(list.cellSize.width - 1) / width, f32(list.cellSize.height - 1) / height};
+    origin = {(f32(position.x) + 0.5f) / width, (f32(position.y) + 0.5f) / height};
+    if (list.materials.size() <= position.page)
+        list.materials.resize(position.page + 1);
+    auto& material = list.materials[position.page];
     if (!material) {
         // An empty cell is transparent.
-        list.Page(0, place.page);
-        material.reset(MakeMaterial(list, place.page));
+        list.GetPage(0, position.page);
+        material.reset(CreateMaterial(list, position.page));
     }
     return HandleDuplicate(material.get());
 }
 
 HGrTexture FrameImageListMakeCellTexture(HFrameImageList handle, u32 cell, FrameSize& extent, Vec2& origin) {
     CFrameImageList& list = Get(handle);
-    auto place = list.Find(cell);
-    ImgSize size{std::bit_ceil(list.cell.width), std::bit_ceil(list.cell.height)};
+    auto position = list.GetCellPosition(cell);
+    ImgSize size{std::bit_ceil(list.cellSize.width), std::bit_ceil(list.cellSize.height)};
     origin = {0.5f / f32(size.width), 0.5f / f32(size.height)};
-    extent = {f32(list.cell.width - 1) / f32(size.width), f32(list.cell.height - 1) / f32(size.height)};
+    extent = {f32(list.cellSize.width - 1) / f32(size.width), f32(list.cellSize.height - 1) / f32(size.height)};
     HGrTexture texture = GrTextureCreateEmpty(IMG_ARGB_8888, size, 0, TEXTURE_FLAGS);
-    GrRectU source{place.x, place.y, place.x + list.cell.width, place.y + list.cell.height};
+    GrRectU source{position.x, position.y, position.x + list.cellSize.width, position.y + list.cellSize.height};
     for (u32 i = 0; i < list.states.size(); ++i)
-        if (HGrTexture page = list.PageOrNull(i, place.page)) {
+        if (HGrTexture page = list.FindPage(i, position.page)) {
             HandlePtr<HGrTexture> scratch(GrTextureCreateEmpty(list.states[i].format, size, 0, TEXTURE_FLAGS));
             GrTextureBlt(scratch.get(), {0, 0}, page, source, 0, 0);
             GrTextureBltFull(texture, {0, 0}, scratch.get(), i ? u32(FRAME_IMAGE_BLEND) : 0);

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Frame/Frame.h"
 
-// Image lists: numbered cells of one size in a few textures. With a second state, each cell has a second image, which
-// the cell's material draws over the first.
+// Image lists: numbered cells of the same size in a few textures. With a second state, each cell has a second image,
+// which the cell's material draws over the first.
 
 using HFrameImageList = THandle<class CFrameImageList>*;
 
@@ -21,7 +21,7 @@ void FrameImageListBlit(HFrameImageList list, u32 cell, HGrTexture image, const 
                         u32 flags);
 void FrameImageListBlitAt(HFrameImageList list, u32 cell, const GrPointU& offset, HGrTexture image,
                           const GrRectU& source, u32 mode, u32 flags);
-void FrameImageListCopyCell(HFrameImageList list, u32 cell, HFrameImageList other, u32 otherCell, u32 flags);
+void FrameImageListCopyCell(HFrameImageList list, u32 cell, HFrameImageList source, u32 sourceCell, u32 flags);
 
 // The caller closes the returned handles. `extent` and `origin` are the cell's texture coordinates.
 HGrMaterial FrameImageListGetCell(HFrameImageList list, u32 cell, FrameSize& extent, Vec2& origin);

@@ -17,8 +17,8 @@ struct FrameDragMsg {
     f32 x, y;
     u32 kind;
     void* payload;
-    s32* accept;                            // for the target, which sets it to non-zero
-    s32 answer;                             // for the source
+    s32* accept;                            // the target sets it to non-zero to accept the drop
+    s32 answer;                             // for the source: non-zero if the target accepted
     u32 modifiers;
     u32 doubleClick;
 };
@@ -27,7 +27,7 @@ enum : u32 {                                // the events for which the frame ca
     FRAME_MOUSE_LEFT = 0x01, FRAME_MOUSE_MIDDLE = 0x02, FRAME_MOUSE_RIGHT = 0x04,
     FRAME_MOUSE_DROP = 0x08, FRAME_MOUSE_HOVER = 0x10, FRAME_MOUSE_WHEEL = 0x20,
     FRAME_MOUSE_DEFAULT = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER,
-    FRAME_MOUSE_WORLD = 0x40,               // no hits; for the world and its names, which move during double clicks
+    FRAME_MOUSE_WORLD = 0x40,               // no event: marks the world and its names, which move during double clicks
 };
 u32    FrameSetMouseFlags(HFrame frame, u32 set, u32 clear);    // returns the new flags
 
@@ -44,7 +44,7 @@ HFrame FrameGetUnderPointer();                  // also while a button is held o
 void   FrameCaptureMouseButton(u32 button);     // reports relative motion until the button is released
 
 enum : u32 { FRAME_DRAG_STICKY = 1 };           // ends with the next press of the button instead of its release
-// With a size, the payload is copied. Otherwise, the pointer must stay valid.
+// If `size` isn't 0, the payload is copied. Otherwise, the pointer must stay valid until the drag ends.
 void   FrameDragBegin(HFrame frame, u32 button, u32 flags, u32 kind, const void* payload, size_t size);
 void   FrameDragCancel();
 
@@ -75,7 +75,7 @@ struct FrameImeCompositionMsg {
 bool   FrameSetFocus(HFrame frameOrNone);   // false: the frame isn't visible
 HFrame FrameGetFocus();
 bool   FrameHasFocus(HFrame frame);
-bool   FrameWasShownLongEnough(HFrame frame);  // false: Enter or Escape can't be meant for it yet
+bool   FrameWasShownLongEnough(HFrame frame);  // false: the player can't have meant Enter or Escape for it yet
 
 enum : u32 {
     FRAME_HOTKEY_FIRST = 0x01,              // takes priority over the focus and over other hotkeys
@@ -94,6 +94,7 @@ void   FrameReleaseKeys(HFrame frame);
 // Maps each key index to the code that hotkeys get: the index itself, or a command code from EvtKeyCount up.
 void   FrameSetKeyMap(u32 count, const u32* codes);
 void   FrameGetKeyMap(u32 count, u32* codes);
+// Finds the next key with this code. `iterator` starts at 0.
 bool   FrameKeyMapFind(u32 code, u32* iterator, u32* key);
 
 // Cursors: six shared ones, and a separate one for any frame
@@ -103,6 +104,7 @@ struct FrameHotspot {
 void   FrameSetCursorImage(u32 slot, const char16_t* imageName, FrameHotspot hotspot);
 void   FrameSetCursor(HFrame frame, u32 slot);
 void   FrameSetCursorByName(HFrame frame, const char16_t* imageName, FrameHotspot hotspot);
+// The next two keep the hotspot of the frame's previous cursor.
 void   FrameSetCursorName(HFrame frame, const char16_t* imageName);
 void   FrameSetCursorModel(HFrame frame, HGrTexture image);
 void   FrameClearCursor(HFrame frame);

@@ -22,7 +22,7 @@
 
 enum : u32 {                                // CFrame::flags
     FR_CONTENT_OFFSET = 0x1,
-    FR_CLIPPED_OUT = 0x2,
+    FR_CLIPPED_OUT = 0x2,                   // hidden: outside the area that clips it
     FR_CREATED = 0x4,
     FR_DESTROYING = 0x8,
     FR_DISABLED = 0x10,
@@ -32,15 +32,15 @@ enum : u32 {                                // CFrame::flags
     FR_HIDDEN = 0x200,
     FR_CUSTOM_ALPHA = 0x400,
     FR_PLACED = 0x800,                      // placed by the layout pass since the last reset
-    FR_NO_SELF_DRAW = 0x1000,
-    FR_LAYOUT_DIRTY = 0x2000,               // send message 45 even if the size stays the same
+    FR_NO_SELF_DRAW = 0x1000,               // the frame doesn't get FRAME_MSG_SELF_DRAW
+    FR_LAYOUT_DIRTY = 0x2000,               // send FRAME_MSG_CLIENT_SIZE even if the size stays the same
     FR_INTERFACE = 0x4000,                  // not drawn while the interface is hidden
     FR_MOVING = 0x8000,
     FR_SIZING = 0x10000,
     FR_TRANSPARENT = 0x20000,
-    FR_TURNED = 0x40000,                    // the content is rotated
+    FR_ROTATED = 0x40000,                   // the content is rotated
     FR_HIDE_MASK = FR_CLIPPED_OUT | FR_HIDDEN | FR_TRANSPARENT,
-    FR_AT_CONSTRUCTION = FR_INTERFACE | 0x100,
+    FR_INITIAL_FLAGS = FR_INTERFACE | 0x100,    // 0x100 has no meaning
 };
 
 struct CFrame;
@@ -50,7 +50,7 @@ struct FrameProcEntry {
     void* instance;
     u32 flags;
 };
-constexpr u32 FrameProcLive = 0x80000000;   // between messages 9 and 11
+constexpr u32 FrameProcLive = 0x80000000;   // the procedure has got FRAME_MSG_CREATE, but not FRAME_MSG_DESTROY
 
 struct FrameMsgReg {                        // a frame that is registered for a broadcast
     CFrame* frame;
@@ -92,7 +92,7 @@ struct FrameTimerNode {
     u32 id;
     f32 period;
     f32 elapsed;
-    u32 started;                            // the time tick before which it was started
+    u32 startTick;                          // when the timer was set; it starts to run in the next tick
     TLink link;
 };
 
@@ -100,14 +100,14 @@ struct FramePlacementRule {
     u32 childId;
     u32 flags;
     s32 reference;                          // child id, or -1 for the child of the previous rule
-    FrameSize sizeA, sizeB;
+    FrameSize size, maxSize;
 };
 
 struct FrameCursorImage {
     FrameHotspot hotspot;
     HandlePtr<HGrMaterial> material;        // created when the software cursor needs it
     HandlePtr<HGrTexture> texture;
-    bool pending = false;                   // not sent to the device yet
+    bool isPending = false;                 // not sent to the device yet
 };
 
 struct FrameTipBlock {
@@ -134,7 +134,7 @@ struct FrameTitles {
 // The models of a frame's ten layers in one array, so that drawing accesses little memory.
 class FrameLayerModels {
 public:
-    u32 Filled() const { return m_filled; } // bit n: layer n has models
+    u32 FilledLayers() const { return m_filledLayers; } // bit n: layer n has models
     std::span<const HGrModel> All() const { return m_models; }
     std::span<const HGrModel> Layer(u32 layer) const {
         u32 begin = layer ? m_ends[layer - 1] : 0;
@@ -144,11 +144,11 @@ public:
     void Remove(u32 layer);
 
 private:
-    void Grow(u32 layer, s32 by);
+    void ShiftEnds(u32 layer, s32 by);
 
     std::vector<HGrModel> m_models;
     u16 m_ends[FrameLayers] = {};
-    u32 m_filled = 0;
+    u32 m_filledLayers = 0;
 };
 
 struct FrameModalOverlay {
@@ -160,21 +160,21 @@ struct FrameModalOverlay {
 struct CFrame {
     HFrame id = 0;
     u32 childId = 0;
-    u32 flags = FR_AT_CONSTRUCTION;
+    u32 flags = FR_INITIAL_FLAGS;
     u32 style = 0;
-    bool dead = false;
-    bool leavingTree = false;               // destruction is past the point where it could start again
+    bool isDead = false;
+    bool isLeavingTree = false;             // set late during destruction; the frame can't be moved or destroyed again
 
     // Read for each drawn frame, even if it hasn't changed
     u32 drawLevel = 0;                      // frames with higher values are drawn later
     CFrame* parent = nullptr;
-    FrameRect ownArea;                      // visibleRect in whole pixels
+    FrameRect innerClip;                    // visibleRect in whole pixels; clips layers 4 to 8 and the children
     FrameLayerModels models;
     std::unique_ptr<FrameModalOverlay> overlay;
 
     FrameArg userData;
 
-    // Messages. The entries don't move, so the address of a procedure's instance word stays valid.
+    // Messages. The entries don't move, so the address of a procedure's `instance` stays valid.
     TArray<FrameProcEntry*> chain{8};
     TList<FrameMsgReg, &FrameMsgReg::frameLink> registrations;
 
@@ -196,23 +196,23 @@ struct CFrame {
     FrameAnchors anchors;
     FrameRect clientRect;
     FrameRect visibleRect;                  // where children are visible
-    FrameRect clipArea;                     // where the frame itself was visible at its last layout
+    FrameRect outerClip;                    // what clipped the frame itself at its last layout
     FrameRect frameRect;
     u32 layoutPass = 0;                     // of the last layout
-    u32 layouts = 0;                        // number of layouts in that pass
+    u32 layoutCount = 0;                    // number of layouts in that pass
     FrameSize16 maxSize;
     FrameSize16 defSize;
-    s16 offsetX = 0, offsetY = 0;           // offset of the children
-    f32 overhang = 0;                       // for top-level windows
-    s32 control = -1;                       // index of the form's control that places the frame
-    u32 form = ~0u;                         // hash of the form applied to the frame
+    s16 contentOffsetX = 0, contentOffsetY = 0;    // offset of the children
+    f32 overhang = 0;                       // see FrameSetOverhang
+    s32 controlIndex = -1;                  // index of the form's control that places the frame
+    u32 formHash = ~0u;                            // hash of the form applied to the frame
     std::vector<FramePlacementRule> rules;
     std::unique_ptr<FrameTitles> titles;
 
     // Content
     u32 dirtyLayers = ~0u;
-    u32 buildTick = 0;                      // of the last rebuild
-    u32 builds = 0;                         // number of rebuilds in that tick
+    u32 buildPass = 0;                      // of the last rebuild
+    u32 buildCount = 0;                     // number of rebuilds in that pass
     TLink buildLink;
     f32 alpha = 1;
     struct {
@@ -225,11 +225,11 @@ struct CFrame {
     // Input
     u32 heldButtons = 0;
     u32 mouseFlags = FRAME_MOUSE_DEFAULT;
-    FrameDoubleClicks pressRule = FRAME_DOUBLE_CLICKS_ACCEPT;
-    u64 pressSubject = 0;
-    u32 shownMs = 0;                        // when it became visible, or its subject changed
+    FrameDoubleClicks doubleClicks = FRAME_DOUBLE_CLICKS_ACCEPT;
+    u64 clickSubject = 0;
+    u32 shownSinceMs = 0;                   // when it was shown, or its clickSubject changed
     TList<FrameMousePress, &FrameMousePress::frameLink> presses;
-    TList<FrameKeyHolder, &FrameKeyHolder::frameLink> keys;
+    TList<FrameKeyHolder, &FrameKeyHolder::frameLink> heldKeys;
     TList<FrameHotkey, &FrameHotkey::frameLink> hotkeys;
     std::unique_ptr<FrameCursorImage> cursor;
 
@@ -237,115 +237,114 @@ struct CFrame {
     u32 textStyle = 0;
     TLink timerLink;
     TList<FrameTimerNode, &FrameTimerNode::link> timers;
-    std::unique_ptr<FrameTipBlock> tip;
+    std::unique_ptr<FrameTipBlock> tooltip;
 };
 
-inline bool FrAlive(const CFrame& frame) { return !frame.dead; }
+inline bool FrIsAlive(const CFrame& frame) { return !frame.isDead; }
 
 // Returns the record of an existing frame. Other ids are a bug in the caller.
 CFrame& FrGet(HFrame frame);
 CFrame* FrFind(HFrame frame);               // null if it was destroyed
 CFrame& FrGetOrRoot(HFrame frame);
 CFrame& FrRoot();
-bool FrSystemIsUp();
-void FrFlagsChange(CFrame& frame, u32 set, u32 clear);
-inline void FrSetFlag(CFrame& frame, u32 flag, bool on) { FrFlagsChange(frame, on ? flag : 0, on ? 0 : flag); }
+bool FrIsSystemRunning();
+void FrChangeFlags(CFrame& frame, u32 set, u32 clear);
+inline void FrSetFlag(CFrame& frame, u32 flag, bool on) { FrChangeFlags(frame, on ? flag : 0, on ? 0 : flag); }
 void FrDestroy(CFrame& frame);
 
 // FrMsg
-void FrMsgConstruct(CFrame& frame);         // assigns its id
+void FrMsgAssignId(CFrame& frame);
 void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param);
 void FrMsgDestroyChain(CFrame& frame);
-void FrMsgDestroyed(CFrame& frame);         // the id isn't reused until the next tick
-void FrMsgReleaseDead();
+void FrMsgOnDestroyed(CFrame& frame);       // the id isn't reused until the next tick
+void FrMsgFreeDestroyed();
 void FrMsgShutdown();
 intptr_t FrSend(CFrame& frame, u32 message, FrameArg a = {}, FrameArg b = {});
 void FrBroadcast(u32 message, FrameArg a = {}, FrameArg b = {});
 intptr_t FrNotifyParent(CFrame& frame, u32 code, FrameArg a = {}, FrameArg b = {});
 
 // FrRelation
-void FrRelationConstruct(CFrame& frame, CFrame* parent, const char16_t* name);
-void FrRelationDestroyed(CFrame& frame);
-void FrWindowCreated(CFrame& frame);
-void FrWindowDestroyed(CFrame& frame);
+void FrRelationAdd(CFrame& frame, CFrame* parent, const char16_t* name);
+void FrRelationRemove(CFrame& frame);
+void FrAddWindow(CFrame& frame);
+void FrRemoveWindow(CFrame& frame);
 void FrActivate(CFrame& frame);
 bool FrIsEnabledInTree(const CFrame& frame);
 bool FrIsVisible(const CFrame& frame);
 bool FrContains(const CFrame& frame, const CFrame* other);
-CFrame* FrChildByName(const CFrame& parent, u32 nameHash);
-CFrame* FrChildById(const CFrame& parent, u32 childId);
+CFrame* FrFindChildByName(const CFrame& parent, u32 nameHash);
+CFrame* FrFindChildById(const CFrame& parent, u32 childId);
 using FrameWindowList = TList<CFrame, &CFrame::windowLink>;
-FrameWindowList& FrWindows();
+FrameWindowList& FrGetWindows();
 
 // FrRect
-struct FrameHit { s32 code; };
 void FrQueueLayout(CFrame& frame);
 void FrInvalidateLayout(CFrame& frame);
 void FrUpdateSize(CFrame& frame);
-void FrLayoutReset(CFrame& frame);
-void FrLayoutPass();
+void FrResetLayout(CFrame& frame);
+void FrRunLayoutPass();
 void FrSetScreenPixels(u32 width, u32 height);
-FrameSize FrScreenPixel();                              // the size of one pixel
-FrameRect FrScreenRect();
-FrameRect FrClipArea(const CFrame& frame);  // where the frame itself is visible, in whole pixels
-FrameRect FrAnchoredRect(const FrameAnchors& anchors, FrameSize parent);
-FrameSize FrDesiredSize(CFrame& frame, FrameSize maximum);
-void FrPlaceTopLeft(CFrame& frame, Vec2 fromTopLeft);
-void FrPlaceLeftBottom(CFrame& frame, Vec2 position, FrameSize size);
+FrameSize FrGetScreenPixelSize();                       // exact, unlike FrameGetPixelSize on small screens
+FrameRect FrGetScreenRect();
+FrameRect FrGetOuterClip(const CFrame& frame);          // the area that clips the frame itself, in whole pixels
+FrameRect FrGetAnchoredRect(const FrameAnchors& anchors, FrameSize parent);
+FrameSize FrGetDesiredSize(CFrame& frame, FrameSize maximum);
+void FrPlaceFromTopLeft(CFrame& frame, Vec2 fromTopLeft);
+void FrPlaceFromBottomLeft(CFrame& frame, Vec2 position, FrameSize size);
 void FrSetSize(CFrame& frame, const f32* width, const f32* height);
 s32  FrHitTest(CFrame& frame, Vec2 screenPoint);
-void FrDrawingTransform(const CFrame& frame, bool ownArea);
+void FrSetDrawingTransform(const CFrame& frame, bool useInnerClip);
 
 // FrForm
 struct FrameControlSize { s32 width, height; };
-FrameControlSize FrControlSize(const CFrame& frame, s32 parentWidth, s32 parentHeight);
-Vec2 FrControlPosition(const CFrame& frame, const CFrame& parent, FrameSize own);      // from the top left, downwards
-FrameSize16 FrControlDefSize(const CFrame& frame);
-FrameSize16 FrFormDefSize(const CFrame& frame);
-void FrReportUnplaced(const CFrame& frame);             // the parent has a form, but it has no control with this name
+FrameControlSize FrGetControlSize(const CFrame& frame, s32 parentWidth, s32 parentHeight);
+Vec2 FrGetControlPosition(const CFrame& frame, const CFrame& parent, FrameSize size);    // from the top left, downwards
+FrameSize16 FrGetControlDefSize(const CFrame& frame);
+FrameSize16 FrGetFormDefSize(const CFrame& frame);
+void FrReportMissingControl(const CFrame& frame);       // logs that the parent's form has no line for this frame
 
 // FrPlace
-void FrRulesApply(CFrame& container);
-FrameSize FrRulesMeasure(CFrame& container, FrameSize available);
+void FrApplyRules(CFrame& container);
+FrameSize FrMeasureRules(CFrame& container, FrameSize available);
 
 // FrNonclient
-void FrNonclientDown(const EvtMouse& event, s32 hit);
-void FrNonclientMove(const EvtMouse& event, s32 hit);
-void FrNonclientUp(const EvtMouse& event, s32 hit);
+void FrNonclientOnMouseDown(const EvtMouse& event, s32 hit);
+void FrNonclientOnMouseMove(const EvtMouse& event, s32 hit);
+void FrNonclientOnMouseUp(const EvtMouse& event, s32 hit);
 void FrNonclientSetFrame(CFrame* frame, u32 modifiers);
-void FrNonclientState(const CFrame& frame, u32& mode, u32& hover);
-void FrNonclientDestroyed(CFrame& frame);
-void FrTitlesDecodeAgain();
+void FrNonclientGetState(const CFrame& frame, u32& mode, u32& hover);
+void FrNonclientOnDestroyed(CFrame& frame);
+void FrDecodeAllTitles();
 
 // FrContent
-void FrContentCreated(CFrame& frame);
-void FrContentDestroyed(CFrame& frame);
-void FrContentFlagsChanged(CFrame& frame, u32 changed);
-void FrContentPlaced(CFrame& frame, bool resized);
+void FrContentOnCreated(CFrame& frame);
+void FrContentOnDestroyed(CFrame& frame);
+void FrContentOnFlagsChanged(CFrame& frame, u32 changed);
+void FrContentOnPlaced(CFrame& frame, bool resized);
 void FrContentInvalidate(CFrame& frame, u32 mask);
-void FrContentTick(f32 seconds);
-// Takes ownership of the caller's references.
-void FrContentAdd(CFrame& frame, u32 count, const HGrModel* models, u32 layer);
+void FrContentUpdate(f32 seconds);
+// The frame takes over the caller's references to the models.
+void FrContentAddModels(CFrame& frame, u32 count, const HGrModel* models, u32 layer);
 
 // FrCache
 void FrOrderInvalidate();
 void FrDrawListInvalidate();
-const std::vector<CFrame*>& FrDrawOrder();
-u32  FrDrawLevel(const CFrame& frame);
-void FrCacheFlagsChanged(u32 changed);
+const std::vector<CFrame*>& FrGetDrawOrder();
+u32  FrGetDrawLevel(const CFrame& frame);
+void FrCacheOnFlagsChanged(u32 changed);
 void FrCacheDraw(f32 seconds);
-// Models leave the draw list before their handles are closed.
+// Removes the model from the draw list and closes its handle.
 void FrReleaseModel(HGrModel model);
 void FrCacheShutdown();
 
 // FrMouse
 void FrMouseShutdown();
-void FrMouseCreated(CFrame& frame);
-void FrMouseFlagsChanged(CFrame& frame, u32 changed);
-void FrMouseDestroyed(CFrame& frame);
-void FrMouseAskHover();                     // finds the frame under the pointer again before the next draw
-void FrMouseRefresh();
-bool FrMouseEscape();                       // returns whether the key was handled
+void FrMouseOnCreated(CFrame& frame);
+void FrMouseOnFlagsChanged(CFrame& frame, u32 changed);
+void FrMouseOnDestroyed(CFrame& frame);
+void FrMouseInvalidateHover();              // the frame under the pointer may have changed
+void FrMouseUpdateHover();                  // finds that frame again if necessary
+bool FrMouseOnEscape();                     // returns true if Escape cancelled a drag or closed a popup
 void FrMouseOnDown(const EvtMouse& event);
 void FrMouseOnLeave();
 void FrMouseOnMove(const EvtMouse& event);
@@ -353,52 +352,52 @@ void FrMouseOnRelative(const EvtMouse& event);
 void FrMouseOnUp(const EvtMouse& event);
 void FrMouseOnWheel(const EvtMouse& event);
 
-constexpr u32 FrDoubleMs = 325;             // the longest time between two clicks or key presses of a double one
+constexpr u32 FrDoubleClickMs = 325;        // maximum time between the two presses of a double click or double Enter
 
 // FrKey
-void FrKeyCreated(CFrame& frame);
-void FrKeyFlagsChanged(CFrame& frame, u32 changed);
-void FrKeyDestroyed(CFrame& frame);
+void FrKeyOnCreated(CFrame& frame);
+void FrKeyOnFlagsChanged(CFrame& frame, u32 changed);
+void FrKeyOnDestroyed(CFrame& frame);
 void FrKeyShutdown();
 void FrKeyOnDown(const EvtKey& event);
 void FrKeyOnUp(const EvtKey& event);
 void FrKeyOnChar(const EvtChar& event);
 void FrKeyOnImeChar(const EvtChar& event);
 void FrKeyOnIme(u32 type, const void* data);
-u32  FrKeyImeMode();
-bool FrIsShownFor(u32 ms, const CFrame* frame);         // including all its parents
+u32  FrKeyGetImeMode();
+bool FrWasShownFor(u32 ms, const CFrame* frame);        // including all its parents
 
 // FrCursor
-void FrCursorCreated();
-void FrCursorDestroyed(CFrame& frame);
-void FrCursorChoose(CFrame* frame);
+void FrCursorInit();
+void FrCursorOnDestroyed(CFrame& frame);
+void FrCursorShowFor(CFrame* frame);
 void FrCursorSetDefault(u32 slot);
-void FrCursorMoved(Vec2 pointer);
-void FrCursorScreenChanged();
+void FrCursorOnPointerMoved(Vec2 pointer);
+void FrCursorOnScreenChanged();
 void FrCursorUpdate();
 void FrCursorDraw();
 void FrCursorDetach();
 bool FrCursorIsAttached(const CFrame& frame);
 
 // FrTimer
-void FrTimersTick(f32 seconds);
-void FrTimersDestroyed(CFrame& frame);
+void FrTimersUpdate(f32 seconds);
+void FrTimersOnDestroyed(CFrame& frame);
 
 // FrTip
-void FrTipSetCurrent(CFrame* owner);        // the frame under the pointer
-void FrTipDestroyed(CFrame& frame);
+void FrTipSetOwner(CFrame* owner);          // the frame under the pointer, or null
+void FrTipOnDestroyed(CFrame& frame);
 bool FrIsTip(const CFrame& frame);
 
 // FrFont, FrText
-void FrTextsDestroyed(CFrame& frame);
+void FrTextOnDestroyed(CFrame& frame);
 
 // FrModel: small models for the content of frames. The caller owns the returned reference.
-HGrModel FrModelQuad(const FrameRect& rect, Vec2 topLeft, Vec2 bottomRight, HGrMaterial material);
-HGrModel FrModelTexture(const FrameRect& rect, const char16_t* name, const ImgSize& size, Vec2 origin,
-                        FrameSize extent, u32 stageOp, u32 textureFlags);
-HGrModel FrModelNineSlice(const FrameRect& rect, const FrameRect& borders, const char16_t* name, const ImgSize& size,
-                          u32 stageOp, u32 textureFlags);
-HGrModel FrModelOutline(const FrameRect& rect, GrColor color, u32 pattern);
+HGrModel FrModelCreateQuad(const FrameRect& rect, Vec2 topLeft, Vec2 bottomRight, HGrMaterial material);
+HGrModel FrModelCreateTextureQuad(const FrameRect& rect, const char16_t* name, const ImgSize& size, Vec2 origin,
+                                  FrameSize extent, u32 stageOp, u32 textureFlags);
+HGrModel FrModelCreateNineSlice(const FrameRect& rect, const FrameRect& borders, const char16_t* name,
+                                const ImgSize& size, u32 stageOp, u32 textureFlags);
+HGrModel FrModelCreateOutline(const FrameRect& rect, GrColor color, u32 pattern);
 void FrModelFreeTextures();
 
 constexpr u32 FrMaterialFlags = GR_MATERIAL_FLAT;      // used for all materials of the interface

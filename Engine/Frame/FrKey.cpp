@@ -9,13 +9,13 @@
 
 namespace {
 
-constexpr u32 IS_HOTKEY = 0x40;             // set on all registrations but those that capture characters
-constexpr u32 ALL_CHARACTERS = ~0u;         // key code of the latter
+constexpr u32 IS_HOTKEY = 0x40;             // flag of hotkeys, but not of registrations that capture characters
+constexpr u32 ALL_CHARACTERS = ~0u;         // key code of registrations that capture characters
 
 using HotkeyList = TList<FrameHotkey, &FrameHotkey::codeLink>;
 
-struct KeyDown {
-    bool down = false;
+struct KeyState {
+    bool isDown = false;
     TList<FrameKeyHolder, &FrameKeyHolder::keyLink> holders;
 };
 
@@ -26,16 +26,16 @@ struct KeyMap {
 
 struct Modal {
     CFrame* frame;
-    HFrame savedFocus;                      // had the focus when the modal frame came
+    HFrame savedFocus;                      // had the focus when the modal frame was created
 };
 
 struct Keyboard {
     CFrame* focus = nullptr;
-    struct { HFrame frame = 0; u32 ms = 0; } entered;   // where the last Enter went
+    struct { HFrame frame = 0; u32 ms = 0; } lastEnter; // the frame that got the last Enter, and when
     std::unordered_map<u32, HotkeyList> hotkeys;        // by key code
-    HotkeyList captures;
-    KeyDown keys[EvtKeyCount];
-    KeyMap map;
+    HotkeyList characterCaptures;
+    KeyState keys[EvtKeyCount];
+    KeyMap keyMap;
     std::vector<Modal> modals;
     u32 imeMode = 0;
 };
@@ -44,39 +44,40 @@ Keyboard& State() {
     return keyboard;
 }
 
-// A frame that may get a key, with the flags of the registration that speaks for it.
+// A frame that could get a key, with the flags of its hotkey, if it has one for this key.
 struct Target {
     CFrame* frame = nullptr;
     u32 flags = 0;
     u32 code = 0;
 };
 
-bool MayReceive(const CFrame* frame) {
+bool CanReceiveKeys(const CFrame* frame) {
     const Keyboard& keyboard = State();
     if (!frame || !FrIsVisible(*frame) || !FrIsEnabledInTree(*frame))
         return false;
     return frame == keyboard.focus || keyboard.modals.empty() || FrContains(*keyboard.modals.back().frame, frame);
 }
 
-// Whether the candidate takes the key away from the current target.
-bool Wins(const Target& candidate, const Target& current, u32 key) {
+// Returns true if the candidate takes priority over the current target.
+bool TakesPriority(const Target& candidate, const Target& current, u32 key) {
     const Keyboard& keyboard = State();
-    u32 differ = candidate.flags ^ current.flags;
-    if (!MayReceive(candidate.frame))
+    u32 differentFlags = candidate.flags ^ current.flags;
+    if (!CanReceiveKeys(candidate.frame))
         return false;
-    if (!MayReceive(current.frame))
+    if (!CanReceiveKeys(current.frame))
         return true;
-    if (key >= EvtKeyF1 && key <= EvtKeyF12 && differ & IS_HOTKEY)
+    // Hotkeys on function keys take priority over the focus.
+    if (key >= EvtKeyF1 && key <= EvtKeyF12 && differentFlags & IS_HOTKEY)
         return candidate.flags & IS_HOTKEY;
-    if (differ & FRAME_HOTKEY_FIRST)
+    if (differentFlags & FRAME_HOTKEY_FIRST)
         return candidate.flags & FRAME_HOTKEY_FIRST;
     if (current.frame == keyboard.focus)
         return false;
     if (candidate.frame == keyboard.focus)
         return true;
-    if (differ & FRAME_HOTKEY_ANY)
+    if (differentFlags & FRAME_HOTKEY_ANY)
         return !(candidate.flags & FRAME_HOTKEY_ANY);
-    return FrDrawLevel(*candidate.frame) > FrDrawLevel(*current.frame);
+    return FrGetDrawLevel(*candidate.frame) > FrGetDrawLevel(*current.frame);
 }
 
 bool ModifiersMatch(u32 flags, u32 code, u32 modifiers) {
@@ -88,14 +89,14 @@ bool ModifiersMatch(u32 flags, u32 code, u32 modifiers) {
     return modifiers == (alt * EvtModAlt | control * EvtModControl | shift * EvtModShift);
 }
 
-Target BestHotkey(u32 code, u32 key, u32 modifiers) {
+Target FindBestHotkey(u32 code, u32 key, u32 modifiers) {
     Target best;
     auto found = State().hotkeys.find(code);
     if (found == State().hotkeys.end())
         return best;
     for (const FrameHotkey& hotkey : found->second) {
         Target candidate{hotkey.frame, hotkey.flags, code};
-        if (ModifiersMatch(hotkey.flags, code, modifiers) && Wins(candidate, best, key))
+        if (ModifiersMatch(hotkey.flags, code, modifiers) && TakesPriority(candidate, best, key))
             best = candidate;
     }
     return best;
@@ -107,30 +108,30 @@ void SendKey(CFrame& frame, u32 message, u32 code, u32 repeat, u32 modifiers) {
 }
 
 void ReleaseKeys(CFrame& frame) {
-    while (FrameKeyHolder* holder = frame.keys.Head()) {
+    while (FrameKeyHolder* holder = frame.heldKeys.Head()) {
         u32 code = holder->code;
         delete holder;
-        if (FrAlive(frame))
+        if (FrIsAlive(frame))
             SendKey(frame, FRAME_MSG_KEY_UP, code, 0, 0);
     }
 }
 
-// False when the frame can't have it.
+// Returns false if the frame can't have the focus.
 bool SetFocus(CFrame* frame) {
     Keyboard& keyboard = State();
     if (frame == keyboard.focus)
         return true;
-    if (frame && (!FrAlive(*frame) || !FrIsVisible(*frame)))
+    if (frame && (!FrIsAlive(*frame) || !FrIsVisible(*frame)))
         return false;
-    if (CFrame* old = std::exchange(keyboard.focus, nullptr)) {
-        FrFlagsChange(*old, 0, FR_FOCUS);
-        FrSend(*old, FRAME_MSG_FOCUS, 0);
+    if (CFrame* previous = std::exchange(keyboard.focus, nullptr)) {
+        FrChangeFlags(*previous, 0, FR_FOCUS);
+        FrSend(*previous, FRAME_MSG_FOCUS, 0);
     }
-    // The frame that lost it may have given it to another one.
-    if (keyboard.focus || !frame || !FrAlive(*frame))
+    // The frame that lost the focus may have set it to another one.
+    if (keyboard.focus || !frame || !FrIsAlive(*frame))
         return true;
     keyboard.focus = frame;
-    FrFlagsChange(*frame, FR_FOCUS, 0);
+    FrChangeFlags(*frame, FR_FOCUS, 0);
     FrSend(*frame, FRAME_MSG_FOCUS, 1);
     return true;
 }
@@ -144,41 +145,47 @@ void RemoveCapture(CFrame& frame) {
 }  // namespace
 
 void FrKeyOnDown(const EvtKey& event) {
-    if (event.key == EvtKeyEscape && !event.flags && FrMouseEscape())
+    if (event.key == EvtKeyEscape && !event.flags && FrMouseOnEscape())
         return;
     if (event.key >= EvtKeyCount)
         return;
     Keyboard& keyboard = State();
-    KeyDown& key = keyboard.keys[event.key];
-    if (!event.flags && std::exchange(key.down, true))
-        return;
+    KeyState& keyState = keyboard.keys[event.key];
+    const bool isRepeat = event.flags;
+    if (!isRepeat) {
+        if (keyState.isDown)
+            return;
+        keyState.isDown = true;
+    }
 
     Target target{keyboard.focus, 0, event.key};
-    Target hotkey = BestHotkey(event.key, event.key, event.modifiers);
-    if (Wins(hotkey, target, event.key))
+    Target hotkey = FindBestHotkey(event.key, event.key, event.modifiers);
+    if (TakesPriority(hotkey, target, event.key))
         target = hotkey;
-    if (u32 mapped = keyboard.map.codes[event.key]; mapped != event.key) {
-        hotkey = BestHotkey(mapped, event.key, event.modifiers);
-        if (Wins(hotkey, target, event.key))
+    if (u32 mapped = keyboard.keyMap.codes[event.key]; mapped != event.key) {
+        hotkey = FindBestHotkey(mapped, event.key, event.modifiers);
+        if (TakesPriority(hotkey, target, event.key))
             target = hotkey;
     }
-    if (!MayReceive(target.frame))
+    if (!CanReceiveKeys(target.frame))
         return;
-    // A held key goes on with whoever heard it go down: an Escape that closed one thing closes no second one.
-    auto holds = [&](const FrameKeyHolder& holder) { return holder.frame == target.frame; };
-    if (event.flags && ((target.frame != keyboard.focus && !(target.flags & FRAME_HOTKEY_REPEAT)) ||
-                        std::none_of(key.holders.begin(), key.holders.end(), holds)))
-        return;
-    if (!event.flags && (event.key == EvtKeyEnter || event.key == EvtKeyKeypadEnter)) {
-        // The second one of a double press doesn't reach what lies behind the box that the first one has closed.
-        const auto last = std::exchange(keyboard.entered, {target.frame->id, TimeGetMs()});
-        if (last.frame && !FrFind(last.frame) && TimeGetMs() - last.ms < FrDoubleMs)
+    if (isRepeat) {
+        // Repeats go only to frames that also got the first key-down event, so a held Escape doesn't close two windows.
+        auto isTarget = [&](const FrameKeyHolder& holder) { return holder.frame == target.frame; };
+        const bool gotFirstEvent = std::any_of(keyState.holders.begin(), keyState.holders.end(), isTarget);
+        const bool acceptsRepeats = target.frame == keyboard.focus || target.flags & FRAME_HOTKEY_REPEAT;
+        if (!gotFirstEvent || !acceptsRepeats)
             return;
-    }
-    if (!event.flags) {
+    } else {
+        if (event.key == EvtKeyEnter || event.key == EvtKeyKeypadEnter) {
+            // If the first Enter of a double press closes a box, the second one doesn't reach the frame behind it.
+            const auto previous = std::exchange(keyboard.lastEnter, {target.frame->id, TimeGetMs()});
+            if (previous.frame && !FrFind(previous.frame) && TimeGetMs() - previous.ms < FrDoubleClickMs)
+                return;
+        }
         auto* holder = new FrameKeyHolder{target.code, target.flags, target.frame};
-        key.holders.AddTail(holder);
-        target.frame->keys.AddTail(holder);
+        keyState.holders.AddTail(holder);
+        target.frame->heldKeys.AddTail(holder);
     }
     SendKey(*target.frame, FRAME_MSG_KEY_DOWN, target.code, event.flags, event.modifiers);
 }
@@ -186,9 +193,9 @@ void FrKeyOnDown(const EvtKey& event) {
 void FrKeyOnUp(const EvtKey& event) {
     if (event.key >= EvtKeyCount)
         return;
-    KeyDown& key = State().keys[event.key];
-    key.down = false;
-    while (FrameKeyHolder* holder = key.holders.Head()) {
+    KeyState& keyState = State().keys[event.key];
+    keyState.isDown = false;
+    while (FrameKeyHolder* holder = keyState.holders.Head()) {
         CFrame& frame = *holder->frame;
         u32 code = holder->code;
         delete holder;
@@ -199,9 +206,9 @@ void FrKeyOnUp(const EvtKey& event) {
 void FrKeyOnChar(const EvtChar& event) {
     Keyboard& keyboard = State();
     Target best;
-    for (const FrameHotkey& capture : keyboard.captures) {
+    for (const FrameHotkey& capture : keyboard.characterCaptures) {
         Target candidate{capture.frame, capture.flags, ALL_CHARACTERS};
-        if (Wins(candidate, best, ALL_CHARACTERS))
+        if (TakesPriority(candidate, best, ALL_CHARACTERS))
             best = candidate;
     }
     u32 character = u16(event.character);
@@ -210,23 +217,23 @@ void FrKeyOnChar(const EvtChar& event) {
             SendKey(*best.frame, FRAME_MSG_CHAR, character, event.flags, event.modifiers);
         return;
     }
-    // A character belongs to whoever heard its key.
-    if (MayReceive(keyboard.focus) && !keyboard.focus->keys.IsEmpty())
+    // The focused frame gets the character only if it also got the key.
+    if (CanReceiveKeys(keyboard.focus) && !keyboard.focus->heldKeys.IsEmpty())
         SendKey(*keyboard.focus, FRAME_MSG_CHAR, character, event.flags, event.modifiers);
 }
 
 void FrKeyOnImeChar(const EvtChar& event) {
-    if (CFrame* focus = State().focus; MayReceive(focus))
+    if (CFrame* focus = State().focus; CanReceiveKeys(focus))
         SendKey(*focus, FRAME_MSG_CHAR, u16(event.character), event.flags, event.modifiers);
 }
 
-u32 FrKeyImeMode() { return State().imeMode; }
+u32 FrKeyGetImeMode() { return State().imeMode; }
 
 void FrKeyOnIme(u32 type, const void* data) {
     CFrame* focus = State().focus;
     if (type == EvtTypeImeState)
         State().imeMode = static_cast<const EvtImeState*>(data)->mode;
-    if (!MayReceive(focus))
+    if (!CanReceiveKeys(focus))
         return;
     switch (type) {
     case EvtTypeImeListChanged:
@@ -274,15 +281,15 @@ void FrKeyOnIme(u32 type, const void* data) {
     }
 }
 
-bool FrIsShownFor(u32 ms, const CFrame* frame) {
-    while (frame && TimeGetMs() - frame->shownMs >= ms)
+bool FrWasShownFor(u32 ms, const CFrame* frame) {
+    while (frame && TimeGetMs() - frame->shownSinceMs >= ms)
         frame = frame->parent;
     return !frame;
 }
-bool FrameWasShownLongEnough(HFrame frame) { return FrIsShownFor(FrDoubleMs, &FrGet(frame)); }
+bool FrameWasShownLongEnough(HFrame frame) { return FrWasShownFor(FrDoubleClickMs, &FrGet(frame)); }
 
-void FrKeyCreated(CFrame& frame) {
-    frame.shownMs = TimeGetMs();
+void FrKeyOnCreated(CFrame& frame) {
+    frame.shownSinceMs = TimeGetMs();
     if (!(frame.style & FRAME_STYLE_MODAL))
         return;
     Keyboard& keyboard = State();
@@ -290,26 +297,26 @@ void FrKeyCreated(CFrame& frame) {
     SetFocus(nullptr);
 }
 
-void FrKeyFlagsChanged(CFrame& frame, u32 changed) {
-    if (changed & ~frame.flags & FR_HIDDEN)
-        frame.shownMs = TimeGetMs();
+void FrKeyOnFlagsChanged(CFrame& frame, u32 changed) {
+    if (changed & ~frame.flags & FR_HIDDEN)    // it has just been shown
+        frame.shownSinceMs = TimeGetMs();
     if (changed & FR_HIDE_MASK && State().focus && !FrIsVisible(*State().focus))
         SetFocus(nullptr);
     if (changed & frame.flags & FR_DISABLED)
         ReleaseKeys(frame);
 }
 
-void FrKeyDestroyed(CFrame& frame) {
+void FrKeyOnDestroyed(CFrame& frame) {
     Keyboard& keyboard = State();
     if (frame.style & FRAME_STYLE_MODAL) {
-        auto level = std::find_if(keyboard.modals.rbegin(), keyboard.modals.rend(),
+        auto found = std::find_if(keyboard.modals.rbegin(), keyboard.modals.rend(),
                                   [&](const Modal& modal) { return modal.frame == &frame; });
-        // A frame may end before it ever became modal.
-        if (level != keyboard.modals.rend()) {
-            HFrame saved = level->savedFocus;
-            auto above = keyboard.modals.erase(std::next(level).base());
+        // The frame may have been destroyed before it became modal.
+        if (found != keyboard.modals.rend()) {
+            HFrame saved = found->savedFocus;
+            auto above = keyboard.modals.erase(std::next(found).base());
             if (above != keyboard.modals.end())
-                above->savedFocus = saved;              // the keyboard stays with the upper ones until they end
+                above->savedFocus = saved;              // the modal frames above keep the keyboard
             else if (CFrame* focus = FrFind(saved))
                 SetFocus(focus);
         }
@@ -326,11 +333,11 @@ void FrKeyDestroyed(CFrame& frame) {
 void FrKeyShutdown() {
     Keyboard& keyboard = State();
     ASSERT(!keyboard.focus && keyboard.modals.empty());
-    for (KeyDown& key : keyboard.keys)
-        key.down = false;
-    keyboard.map = {};
+    for (KeyState& key : keyboard.keys)
+        key.isDown = false;
+    keyboard.keyMap = {};
     keyboard.imeMode = 0;
-    keyboard.entered = {};
+    keyboard.lastEnter = {};
 }
 
 bool FrameSetFocus(HFrame frame) { return SetFocus(frame ? &FrGet(frame) : nullptr); }
@@ -365,26 +372,26 @@ void FrameCaptureKeys(HFrame id, u32 flags) {
     RemoveCapture(frame);
     auto* capture = new FrameHotkey{ALL_CHARACTERS, flags, &frame};
     frame.hotkeys.AddTail(capture);
-    State().captures.AddTail(capture);
+    State().characterCaptures.AddTail(capture);
 }
 
 void FrameReleaseKeys(HFrame frame) { RemoveCapture(FrGet(frame)); }
 
 void FrameSetKeyMap(u32 count, const u32* codes) {
     ASSERT(count == EvtKeyCount && codes);
-    std::copy_n(codes, count, State().map.codes);
+    std::copy_n(codes, count, State().keyMap.codes);
     FrBroadcast(FRAME_MSG_KEY_MAP);
 }
 
 void FrameGetKeyMap(u32 count, u32* codes) {
     ASSERT(count == EvtKeyCount && codes);
-    std::copy_n(State().map.codes, count, codes);
+    std::copy_n(State().keyMap.codes, count, codes);
 }
 
 bool FrameKeyMapFind(u32 code, u32* iterator, u32* key) {
     ASSERT(iterator && key);
     while (*iterator < EvtKeyCount)
-        if (u32 index = (*iterator)++; State().map.codes[index] == code) {
+        if (u32 index = (*iterator)++; State().keyMap.codes[index] == code) {
             *key = index;
             return true;
         }

@@ -12,7 +12,7 @@ namespace {
 struct Vertex {
     f32 x, y, z, u, v;
 };
-constexpr FvfWord FORMAT = GR_FVF_POSITION | GR_FVF_TEX0;
+constexpr FvfWord VERTEX_FORMAT = GR_FVF_POSITION | GR_FVF_TEX0;
 
 struct NamedTexture {
     std::u16string name;
@@ -20,13 +20,14 @@ struct NamedTexture {
     THashLink hashLink;
 };
 using NamedTextures = THash<NamedTexture, &NamedTexture::name, &NamedTexture::hashLink>;
-NamedTextures& Named() {
+NamedTextures& GetNamedTextures() {
     static NamedTextures textures;
     return textures;
 }
 
-HGrModel MakeModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, const u16* indices, HGrMaterial material) {
-    HandlePtr<HGrGeoset> geoset(GrGeosetCreateCached(vertexCount, FORMAT, vertices, indexCount, indices));
+HGrModel CreateModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, const u16* indices,
+                     HGrMaterial material) {
+    HandlePtr<HGrGeoset> geoset(GrGeosetCreateCached(vertexCount, VERTEX_FORMAT, vertices, indexCount, indices));
     HGrGeometry geometry = geoset.get();
     HGrModel model = GrModelCreate(1, &geometry, &material, nullptr, nullptr);
     ASSERT(model);
@@ -35,116 +36,120 @@ HGrModel MakeModel(u32 vertexCount, const Vertex* vertices, u32 indexCount, cons
     return model;
 }
 
-// One that is still to come isn't kept: once nobody shows it, it holds up no other.
-HandlePtr<HGrTexture> FindTexture(const char16_t* name) {
+// A texture isn't cached while its file is missing. So the file is no longer requested once nothing shows the texture.
+HandlePtr<HGrTexture> GetTexture(const char16_t* name) {
     std::u16string key(name);
-    if (NamedTexture* known = Named().Find(key))
-        return HandlePtr<HGrTexture>(HandleDuplicate(known->texture.get()));
+    if (NamedTexture* cached = GetNamedTextures().Find(key))
+        return HandlePtr<HGrTexture>(HandleDuplicate(cached->texture.get()));
     constexpr u32 loadFlags = 48;
     HandlePtr<HGrTexture> texture(GrTextureCreateFromFile(name, loadFlags));
     if (!FileGetPriority(FileNameToId(name)))
-        Named().Add(new NamedTexture{key, HandlePtr<HGrTexture>(HandleDuplicate(texture.get()))});
+        GetNamedTextures().Add(new NamedTexture{key, HandlePtr<HGrTexture>(HandleDuplicate(texture.get()))});
     return texture;
 }
 
-HandlePtr<HGrMaterial> MakeMaterial(HGrTexture texture, u32 stageOp, u32 textureFlags, u32 sortOrder) {
+HandlePtr<HGrMaterial> CreateMaterial(HGrTexture texture, u32 stageOp, u32 textureFlags, u32 sortOrder) {
     HandlePtr<HGrMaterial> material(
         GrMaterialCreate(1, &texture, &stageOp, &textureFlags, nullptr, nullptr, FrMaterialFlags, sortOrder));
     ASSERT(material);
     return material;
 }
 
-HandlePtr<HGrMaterial> NamedMaterial(const char16_t* name, u32 stageOp, u32 textureFlags) {
-    constexpr u32 always = 0x180, clamped = 0x12, repeats = 0x100000;
-    constexpr u32 firstLateOp = 13, lateOrder = 12;
-    textureFlags |= always | (textureFlags & repeats ? 0 : clamped);
-    return MakeMaterial(FindTexture(name).get(), stageOp, textureFlags, stageOp >= firstLateOp ? lateOrder : 0);
+HandlePtr<HGrMaterial> CreateNamedMaterial(const char16_t* name, u32 stageOp, u32 textureFlags) {
+    constexpr u32 commonFlags = 0x180, clampFlags = 0x12, repeatFlag = 0x100000;
+    constexpr u32 firstOverlayOp = 13, overlaySortOrder = 12;
+    textureFlags |= commonFlags | (textureFlags & repeatFlag ? 0 : clampFlags);
+    const u32 sortOrder = stageOp >= firstOverlayOp ? overlaySortOrder : 0;
+    return CreateMaterial(GetTexture(name).get(), stageOp, textureFlags, sortOrder);
 }
 
-// The four lines of a nine-slice on one axis: places and texture coordinates.
+// The four grid lines of a nine-slice on one axis: positions and texture coordinates.
 struct Grid {
-    f32 at[4];
-    f32 texture[4];
+    f32 positions[4];
+    f32 textureCoords[4];
 };
 
-// `low` is the border at the axis' origin. A rectangle that is narrower than both borders shares itself out between
-// them, each showing its own end of the texture.
-Grid MakeGrid(f32 begin, f32 end, f32 low, f32 high, f32 texels) {
-    f32 half = 0.5f / texels, scale = 1 - 2 * half;
+// The borders are measured from the two ends of the axis. If the rectangle is narrower than both together, it is
+// divided between them, and each shows its own end of the texture.
+Grid CreateGrid(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
+    f32 halfTexel = 0.5f / texels, scale = 1 - 2 * halfTexel;
     if (end < begin) {
-        low = -low;
-        high = -high;
+        lowBorder = -lowBorder;
+        highBorder = -highBorder;
     }
-    Grid grid{{begin, begin + low, end - high, end},
-              {half, half + scale * std::abs(low) / texels, half + scale * (1 - std::abs(high) / texels), 1 - half}};
-    if ((end >= begin) == (grid.at[2] > grid.at[1]) || low + high == 0)
+    Grid grid{{begin, begin + lowBorder, end - highBorder, end},
+              {halfTexel, halfTexel + scale * std::abs(lowBorder) / texels,
+               halfTexel + scale * (1 - std::abs(highBorder) / texels), 1 - halfTexel}};
+    if ((end >= begin) == (grid.positions[2] > grid.positions[1]) || lowBorder + highBorder == 0)
         return grid;
-    f32 split = begin + (end - begin) * low / (low + high);
-    grid.at[1] = grid.at[2] = split;
-    grid.texture[1] = std::abs(split - begin) / texels;
-    grid.texture[2] = 1 - std::abs(end - split) / texels;
+    f32 split = begin + (end - begin) * lowBorder / (lowBorder + highBorder);
+    grid.positions[1] = grid.positions[2] = split;
+    grid.textureCoords[1] = std::abs(split - begin) / texels;
+    grid.textureCoords[2] = 1 - std::abs(end - split) / texels;
     return grid;
 }
 
 }  // namespace
 
-HGrModel FrModelQuad(const FrameRect& r, Vec2 topLeft, Vec2 bottomRight, HGrMaterial material) {
+HGrModel FrModelCreateQuad(const FrameRect& r, Vec2 topLeft, Vec2 bottomRight, HGrMaterial material) {
     const Vertex vertices[] = {{r.left, r.bottom, 0, topLeft.x, bottomRight.y},
                                {r.right, r.bottom, 0, bottomRight.x, bottomRight.y},
                                {r.left, r.top, 0, topLeft.x, topLeft.y},
                                {r.right, r.top, 0, bottomRight.x, topLeft.y}};
     constexpr u16 indices[] = {0, 2, 1, 1, 2, 3};
-    return MakeModel(4, vertices, 6, indices, material);
+    return CreateModel(4, vertices, 6, indices, material);
 }
 
-// Samples from half a texel inside the rectangle's edges, so that its neighbours don't bleed in.
-HGrModel FrModelTexture(const FrameRect& r, const char16_t* name, const ImgSize& size, Vec2 origin, FrameSize extent,
-                        u32 stageOp, u32 textureFlags) {
-    f32 w = f32(size.width), h = f32(size.height), s = 0.5f / w, t = 0.5f / h;
-    f32 left = origin.x / w + s, right = (origin.x + extent.width) / w - s;
-    f32 top = origin.y / h + t, bottom = (origin.y + extent.height) / h - t;
+// The texture coordinates are half a texel inside the edges, so that neighbouring texels don't bleed in.
+HGrModel FrModelCreateTextureQuad(const FrameRect& r, const char16_t* name, const ImgSize& size, Vec2 origin,
+                                  FrameSize extent, u32 stageOp, u32 textureFlags) {
+    f32 width = f32(size.width), height = f32(size.height), halfTexelX = 0.5f / width, halfTexelY = 0.5f / height;
+    f32 left = origin.x / width + halfTexelX, right = (origin.x + extent.width) / width - halfTexelX;
+    f32 top = origin.y / height + halfTexelY, bottom = (origin.y + extent.height) / height - halfTexelY;
     const Vertex vertices[] = {{r.left, r.bottom, 0, left, bottom},
                                {r.right, r.bottom, 0, right, bottom},
                                {r.right, r.top, 0, right, top},
                                {r.left, r.top, 0, left, top}};
     constexpr u16 indices[] = {0, 2, 1, 0, 3, 2};
-    return MakeModel(4, vertices, 6, indices, NamedMaterial(name, stageOp, textureFlags).get());
+    return CreateModel(4, vertices, 6, indices, CreateNamedMaterial(name, stageOp, textureFlags).get());
 }
 
-HGrModel FrModelNineSlice(const FrameRect& r, const FrameRect& borders, const char16_t* name, const ImgSize& size,
-                          u32 stageOp, u32 textureFlags) {
-    Grid x = MakeGrid(r.left, r.right, borders.left, borders.right, f32(size.width));
-    Grid y = MakeGrid(r.bottom, r.top, borders.bottom, borders.top, f32(size.height));
+HGrModel FrModelCreateNineSlice(const FrameRect& r, const FrameRect& borders, const char16_t* name, const ImgSize& size,
+                                u32 stageOp, u32 textureFlags) {
+    Grid x = CreateGrid(r.left, r.right, borders.left, borders.right, f32(size.width));
+    Grid y = CreateGrid(r.bottom, r.top, borders.bottom, borders.top, f32(size.height));
     Vertex vertices[16];
     for (u32 row = 0; row < 4; ++row)
-        for (u32 column = 0; column < 4; ++column)     // a texture's rows count from the top
-            vertices[row * 4 + column] = {x.at[column], y.at[row], 0, x.texture[column], 1 - y.texture[row]};
+        for (u32 column = 0; column < 4; ++column)     // texture rows start at the top
+            vertices[row * 4 + column] = {x.positions[column], y.positions[row], 0, x.textureCoords[column],
+                                          1 - y.textureCoords[row]};
     u16 indices[54];
-    u16* out = indices;
+    u16* nextIndex = indices;
     for (u32 row = 0; row < 3; ++row)
         for (u32 column = 0; column < 3; ++column) {
-            u16 a = u16(row * 4 + column), b = a + 1, c = a + 4, d = a + 5;
-            for (u16 index : {a, c, b, b, c, d})
-                *out++ = index;
+            u16 bottomLeft = u16(row * 4 + column), bottomRight = bottomLeft + 1;
+            u16 topLeft = bottomLeft + 4, topRight = bottomLeft + 5;
+            for (u16 index : {bottomLeft, topLeft, bottomRight, bottomRight, topLeft, topRight})
+                *nextIndex++ = index;
         }
-    return MakeModel(16, vertices, 54, indices, NamedMaterial(name, stageOp, textureFlags).get());
+    return CreateModel(16, vertices, 54, indices, CreateNamedMaterial(name, stageOp, textureFlags).get());
 }
 
-// Lines: each edge is a triangle without area, which the back end draws as one. The pattern repeats every 32 units.
-HGrModel FrModelOutline(const FrameRect& r, GrColor color, u32 pattern) {
-    constexpr u32 side = 32, createFlags = 48, stageOp = GR_BLEND_BY_ALPHA, textureFlags = 0x400312;
-    std::vector<u32> texels(side * side);
-    for (u32 i = 0; i < side * side; ++i)
-        texels[i] = pattern >> i % side & 1 ? color : 0;
+// Each edge is a triangle without area, which the renderer draws as a line. The pattern repeats every 32 units.
+HGrModel FrModelCreateOutline(const FrameRect& r, GrColor color, u32 pattern) {
+    constexpr u32 length = 32, createFlags = 48, stageOp = GR_BLEND_BY_ALPHA, textureFlags = 0x400312;
+    std::vector<u32> texels(length * length);
+    for (u32 i = 0; i < length * length; ++i)
+        texels[i] = pattern >> i % length & 1 ? color : 0;
     const u8* levels[] = {reinterpret_cast<const u8*>(texels.data())};
-    HandlePtr<HGrTexture> texture(GrTextureCreate(levels, IMG_ARGB_8888, {side, side}, 1, createFlags));
-    f32 across = r.Width() / side, up = r.Height() / side;
-    const Vertex vertices[] = {{r.left, r.bottom, 0, 0, 0},  {r.right, r.bottom, 0, across, 0},
-                               {r.left, r.top, 0, 0, 0},     {r.right, r.top, 0, across, 0},
-                               {r.left, r.bottom, 0, 0, 0},  {r.left, r.top, 0, up, 0},
-                               {r.right, r.bottom, 0, 0, 0}, {r.right, r.top, 0, up, 0}};
+    HandlePtr<HGrTexture> texture(GrTextureCreate(levels, IMG_ARGB_8888, {length, length}, 1, createFlags));
+    f32 repeatsX = r.Width() / length, repeatsY = r.Height() / length;
+    const Vertex vertices[] = {{r.left, r.bottom, 0, 0, 0},  {r.right, r.bottom, 0, repeatsX, 0},
+                               {r.left, r.top, 0, 0, 0},     {r.right, r.top, 0, repeatsX, 0},
+                               {r.left, r.bottom, 0, 0, 0},  {r.left, r.top, 0, repeatsY, 0},
+                               {r.right, r.bottom, 0, 0, 0}, {r.right, r.top, 0, repeatsY, 0}};
     constexpr u16 indices[] = {0, 1, 1, 2, 3, 3, 4, 5, 5, 6, 7, 7};
-    return MakeModel(8, vertices, 12, indices, MakeMaterial(texture.get(), stageOp, textureFlags, 0).get());
+    return CreateModel(8, vertices, 12, indices, CreateMaterial(texture.get(), stageOp, textureFlags, 0).get());
 }
 
-void FrModelFreeTextures() { Named().DeleteAll(); }
+void FrModelFreeTextures() { GetNamedTextures().DeleteAll(); }

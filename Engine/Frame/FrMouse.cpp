@@ -9,76 +9,79 @@
 namespace {
 
 struct Drag {
-    CFrame* source = nullptr;               // null: none is under way
+    CFrame* source = nullptr;               // null: nothing is dragged
     u32 button = 0;
     u32 flags = 0;
     u32 kind = 0;
     void* payload = nullptr;
-    std::vector<std::max_align_t> copy;     // of the payload
+    std::vector<std::max_align_t> payloadCopy;
 };
 
 struct Click {                              // the last press
-    HFrame frame = 0;                       // what it met
+    HFrame frame = 0;                       // that was hit
     u64 subject = 0;
-    u32 ms = 0;                             // when it was made, which may be long before it is heard
-    u32 countedMs = 0;                      // the same of the last one in its quick row that counted
+    u32 pressedMs = 0;                      // when the button was pressed, which may be long before the event arrives
+    u32 acceptedMs = 0;                     // pressedMs of the last press in a quick series that a button accepted
 };
 
 struct Mouse {
     TList<FrameMousePress, &FrameMousePress::pressLink> presses;
-    EvtMouse last = {EvtButtonNone, 0, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
-    bool outside = true;                    // the pointer has left the window
-    bool findAgain = true;                  // what lies under the pointer may have changed
-    u32 captured = 0;                       // bit n: button n is to tell motions until its release
-    CFrame* pointed = nullptr;              // under the pointer with whatever part
-    CFrame* over = nullptr;                 // under the pointer with its client area
+    EvtMouse lastEvent = {EvtButtonNone, 0, 0, std::numeric_limits<f32>::infinity(), 0, 0, 0};
+    bool isOutside = true;                  // the pointer has left the window
+    bool isHoverOutdated = true;            // the frame under the pointer may have changed
+    u32 capturedButtons = 0;                // bit n: report motion as relative events until button n is released
+    CFrame* pointedFrame = nullptr;         // under the pointer, possibly with its border
+    CFrame* mouseOver = nullptr;            // under the pointer with its client area
     CFrame* dropTarget = nullptr;
     CFrame* popup = nullptr;
-    HFrame hovered = 0;                     // under the pointer, whether it is enabled or not
-    Click click;
+    HFrame hoveredId = 0;                   // under the pointer, even if it is disabled
+    Click lastClick;
     Drag drag;
-    s32 answer = 0;                         // of the drop target, non-zero accepts
+    s32 dropAnswer = 0;                     // of the drop target; non-zero: it accepts the drop
 };
 Mouse& State() {
     static Mouse mouse;
     return mouse;
 }
 
-constexpr s32 NOT_ASKED = -1;
+constexpr s32 NO_ANSWER = -1;               // until there is a drop target
 
-constexpr u32 SEEING_MS = 225;              // the least that one needs; a brisk hand's next press comes later
+// Players need this time to notice a new button. Even those who click quickly press again later than that.
+constexpr u32 NOTICE_MS = 225;
 
-// An event names the upper left corner of a pixel. What the pixel shows is decided in its middle.
-Vec2 ScreenPoint(const EvtMouse& event) {
-    FrameSize screen = FrameGetScreenSize(), pixel = FrScreenPixel();
+// Returns the centre of the event's pixel, because that decides what the pixel shows. The event itself has the upper
+// left corner.
+Vec2 GetScreenPoint(const EvtMouse& event) {
+    FrameSize screen = FrameGetScreenSize(), pixel = FrGetScreenPixelSize();
     return {event.x * screen.width + pixel.width / 2, event.y * screen.height - pixel.height / 2};
 }
 
-Vec2 LocalPoint(const CFrame& frame, const EvtMouse& event) {
-    Vec2 local = ScreenPoint(event) - frame.clientRect.Corner();
+Vec2 GetLocalPoint(const CFrame& frame, const EvtMouse& event) {
+    Vec2 local = GetScreenPoint(event) - frame.clientRect.Corner();
     if (!(frame.style & FRAME_STYLE_VIEW))
         return local;
     f32 width = frame.clientRect.Width(), height = frame.clientRect.Height();
     return {width ? local.x / width * 2 - 1 : 0, height ? local.y / height * 2 - 1 : 0};
 }
 
-// From the topmost frame down. The frames that are asked may change the order, so it is read anew for each.
-CFrame* HitTest(u32 mask, const EvtMouse& event, s32& code) {
+// Returns the topmost frame that accepts these events at this point. The frames' procedures may change the drawing
+// order, so each step checks its size.
+CFrame* FindFrameAt(u32 mouseFlags, const EvtMouse& event, s32& code) {
     code = FRAME_HIT_NOTHING;
-    if (State().outside || std::isinf(event.x) || std::isinf(event.y))
+    if (State().isOutside || std::isinf(event.x) || std::isinf(event.y))
         return nullptr;
-    Vec2 point = ScreenPoint(event);
-    const std::vector<CFrame*>& order = FrDrawOrder();
+    Vec2 point = GetScreenPoint(event);
+    const std::vector<CFrame*>& order = FrGetDrawOrder();
     for (size_t i = order.size(); i-- > 0;) {
         if (i >= order.size())
             continue;
         CFrame& frame = *order[i];
-        if (!FrAlive(frame))
+        if (!FrIsAlive(frame))
             continue;
         u32 style = frame.style;
-        if ((frame.mouseFlags & mask) == mask) {
+        if ((frame.mouseFlags & mouseFlags) == mouseFlags) {
             code = FrHitTest(frame, point);
-            if (code != FRAME_HIT_NOTHING && FrAlive(frame))
+            if (code != FRAME_HIT_NOTHING && FrIsAlive(frame))
                 return &frame;
             code = FRAME_HIT_NOTHING;
         }
@@ -88,116 +91,120 @@ CFrame* HitTest(u32 mask, const EvtMouse& event, s32& code) {
     return nullptr;
 }
 
-CFrame* EnabledOrNone(CFrame* frame) { return frame && FrAlive(*frame) && FrIsEnabledInTree(*frame) ? frame : nullptr; }
+CFrame* GetIfEnabled(CFrame* frame) {
+    return frame && FrIsAlive(*frame) && FrIsEnabledInTree(*frame) ? frame : nullptr;
+}
 
-intptr_t SendMouse(CFrame& frame, u32 message, const EvtMouse& event, bool inside) {
-    Vec2 at = LocalPoint(frame, event);
-    FrameMouseMsg msg{event.button, event.doubleClick & 1u, at.x, at.y, inside, frame.heldButtons, event.modifiers};
+intptr_t SendMouseMessage(CFrame& frame, u32 message, const EvtMouse& event, bool inside) {
+    Vec2 localPoint = GetLocalPoint(frame, event);
+    FrameMouseMsg msg{event.button, event.doubleClick & 1u, localPoint.x, localPoint.y, inside, frame.heldButtons,
+                      event.modifiers};
     return FrSend(frame, message, &msg);
 }
 
-// Passes a state that one frame has from its holder to another frame. False when somebody else decided meanwhile.
-bool PassOn(CFrame* Mouse::*holder, CFrame* to, u32 flag, u32 message) {
+// Takes a state that only one frame can have from its holder, and gives it to another frame. Returns false if a message
+// handler has given it to a third frame.
+bool PassState(CFrame* Mouse::*holder, CFrame* newHolder, u32 flag, u32 message) {
     Mouse& mouse = State();
-    if (CFrame* old = std::exchange(mouse.*holder, nullptr)) {
-        FrFlagsChange(*old, 0, flag);
-        FrSend(*old, message, 0);
+    if (CFrame* oldHolder = std::exchange(mouse.*holder, nullptr)) {
+        FrChangeFlags(*oldHolder, 0, flag);
+        FrSend(*oldHolder, message, 0);
     }
-    if (mouse.*holder || (to && !FrAlive(*to)))
+    if (mouse.*holder || (newHolder && !FrIsAlive(*newHolder)))
         return false;
-    mouse.*holder = to;
-    if (to) {
-        FrFlagsChange(*to, flag, 0);
-        FrSend(*to, message, 1);
+    mouse.*holder = newHolder;
+    if (newHolder) {
+        FrChangeFlags(*newHolder, flag, 0);
+        FrSend(*newHolder, message, 1);
     }
     return true;
 }
 
-void SetOver(CFrame* frame) {
+void SetMouseOver(CFrame* frame) {
     Mouse& mouse = State();
-    if (mouse.over == frame)
+    if (mouse.mouseOver == frame)
         return;
-    HFrame previous = mouse.over ? mouse.over->id : 0;
-    if (!PassOn(&Mouse::over, frame, FR_MOUSE_OVER, FRAME_MSG_MOUSE_OVER))
+    HFrame previous = mouse.mouseOver ? mouse.mouseOver->id : 0;
+    if (!PassState(&Mouse::mouseOver, frame, FR_MOUSE_OVER, FRAME_MSG_MOUSE_OVER))
         return;
-    FrameMouseOverMsg msg{mouse.over ? mouse.over->id : 0, FrFind(previous) ? previous : 0};
+    FrameMouseOverMsg msg{mouse.mouseOver ? mouse.mouseOver->id : 0, FrFind(previous) ? previous : 0};
     FrBroadcast(FRAME_MSG_MOUSE_OVER_CHANGED, &msg);
-    FrCursorChoose(mouse.over);
+    FrCursorShowFor(mouse.mouseOver);
 }
 
-void SetPointed(CFrame* frame, u32 modifiers) {
-    State().pointed = frame;
+void SetPointedFrame(CFrame* frame, u32 modifiers) {
+    State().pointedFrame = frame;
     FrNonclientSetFrame(frame, modifiers);
 }
 
 void SetDropTarget(CFrame* frame) {
     if (State().dropTarget != frame)
-        PassOn(&Mouse::dropTarget, frame, FR_DROP_TARGET, FRAME_MSG_DROP_TARGET);
+        PassState(&Mouse::dropTarget, frame, FR_DROP_TARGET, FRAME_MSG_DROP_TARGET);
 }
 
-void SendDrag(CFrame& frame, u32 message, const Drag& drag, const EvtMouse& event) {
+void SendDragMessage(CFrame& frame, u32 message, const Drag& drag, const EvtMouse& event) {
     Mouse& mouse = State();
-    Vec2 at = LocalPoint(frame, event);
-    FrameDragMsg msg{at.x, at.y, drag.kind, drag.payload, &mouse.answer, mouse.answer, event.modifiers,
-                     event.doubleClick & 1u};
+    Vec2 localPoint = GetLocalPoint(frame, event);
+    FrameDragMsg msg{localPoint.x, localPoint.y, drag.kind, drag.payload, &mouse.dropAnswer, mouse.dropAnswer,
+                     event.modifiers, event.doubleClick & 1u};
     FrSend(frame, message, &msg);
 }
 
-// The drag is over before its source hears of it, so that what the source does then begins from a clean state.
+// The drag is cleared before its source is notified, so that the source can begin another one.
 void FinishDrag(const EvtMouse& event) {
     Mouse& mouse = State();
     Drag drag = std::exchange(mouse.drag, {});
     FrCursorDetach();
-    if (FrAlive(*drag.source))
-        SendDrag(*drag.source, FRAME_MSG_DRAG_END, drag, event);
+    if (FrIsAlive(*drag.source))
+        SendDragMessage(*drag.source, FRAME_MSG_DRAG_END, drag, event);
     if (!mouse.drag.source)
         SetDropTarget(nullptr);
-    mouse.findAgain = true;
+    mouse.isHoverOutdated = true;
 }
 
 void CancelDrag() {
     if (!State().drag.source)
         return;
-    State().answer = 0;
-    FinishDrag(State().last);
+    State().dropAnswer = 0;
+    FinishDrag(State().lastEvent);
 }
 
-void DragStep(const EvtMouse& event) {
+void UpdateDrag(const EvtMouse& event) {
     Mouse& mouse = State();
     ASSERT(mouse.drag.source);
     if (!event.held)
-        SetOver(mouse.drag.source);         // whose pointer it is, also after another button was pressed elsewhere
+        SetMouseOver(mouse.drag.source);    // even after another button was pressed elsewhere
     s32 code;
-    CFrame* found = HitTest(FRAME_MOUSE_DROP, event, code);
-    FrTipSetCurrent(found);
-    SetDropTarget(EnabledOrNone(found));
-    mouse.answer = 0;
+    CFrame* found = FindFrameAt(FRAME_MOUSE_DROP, event, code);
+    FrTipSetOwner(found);
+    SetDropTarget(GetIfEnabled(found));
+    mouse.dropAnswer = 0;
     if (mouse.dropTarget && mouse.drag.source)
-        SendDrag(*mouse.dropTarget, FRAME_MSG_DRAG_OVER, mouse.drag, event);
+        SendDragMessage(*mouse.dropTarget, FRAME_MSG_DRAG_OVER, mouse.drag, event);
     if (mouse.drag.source)
-        SendDrag(*mouse.drag.source, FRAME_MSG_DRAG_MOVE, mouse.drag, event);
+        SendDragMessage(*mouse.drag.source, FRAME_MSG_DRAG_MOVE, mouse.drag, event);
 }
 
 // An ordinary drag ends with the release of its button, a sticky one with its next press.
-bool DragEnds(const EvtMouse& event) {
+bool IsDragEnding(const EvtMouse& event) {
     const Drag& drag = State().drag;
-    bool down = event.held & 1u << drag.button;
-    return drag.source && down == bool(drag.flags & FRAME_DRAG_STICKY);
+    bool isDown = event.held & 1u << drag.button;
+    return drag.source && isDown == bool(drag.flags & FRAME_DRAG_STICKY);
 }
 
 void Drop(const EvtMouse& event) {
     Mouse& mouse = State();
-    mouse.answer = 0;
+    mouse.dropAnswer = 0;
     if (mouse.dropTarget)
-        SendDrag(*mouse.dropTarget, FRAME_MSG_DRAG_OVER, mouse.drag, event);
-    if (mouse.answer && mouse.dropTarget && mouse.drag.source)
-        SendDrag(*mouse.dropTarget, FRAME_MSG_DROP, mouse.drag, event);
+        SendDragMessage(*mouse.dropTarget, FRAME_MSG_DRAG_OVER, mouse.drag, event);
+    if (mouse.dropAnswer && mouse.dropTarget && mouse.drag.source)
+        SendDragMessage(*mouse.dropTarget, FRAME_MSG_DROP, mouse.drag, event);
     if (mouse.drag.source)
         FinishDrag(event);
 }
 
-// Each frame that holds a press of a held button, once.
-std::vector<HFrame> PressHolders(u32 held) {
+// Returns the frames on which the held buttons were pressed, each of them once.
+std::vector<HFrame> GetPressedFrames(u32 held) {
     std::vector<HFrame> frames;
     for (const FrameMousePress& press : State().presses)
         if (held & 1u << press.button && std::find(frames.begin(), frames.end(), press.frame->id) == frames.end())
@@ -209,26 +216,26 @@ void Release(FrameMousePress& press, const EvtMouse& event, bool inside) {
     CFrame& frame = *press.frame;
     ASSERT(frame.heldButtons & 1u << press.button);
     frame.heldButtons &= ~(1u << press.button);
-    EvtMouse release = event;
-    release.button = press.button;
+    EvtMouse releaseEvent = event;
+    releaseEvent.button = press.button;
     delete &press;
-    if (FrAlive(frame))
-        SendMouse(frame, FRAME_MSG_MOUSE_UP, release, inside);
+    if (FrIsAlive(frame))
+        SendMouseMessage(frame, FRAME_MSG_MOUSE_UP, releaseEvent, inside);
 }
 
-// A frame that is disabled or destroyed lets go of everything.
-void LetGo(CFrame& frame) {
+// Ends everything that the mouse does with a frame that was disabled or destroyed.
+void ReleaseFrame(CFrame& frame) {
     Mouse& mouse = State();
     while (FrameMousePress* press = frame.presses.Head())
-        Release(*press, mouse.last, false);
+        Release(*press, mouse.lastEvent, false);
     if (mouse.drag.source == &frame)
         CancelDrag();
     if (mouse.dropTarget == &frame)
         SetDropTarget(nullptr);
-    if (mouse.over == &frame)
-        SetOver(nullptr);
-    if (mouse.pointed == &frame)
-        SetPointed(nullptr, mouse.last.modifiers);
+    if (mouse.mouseOver == &frame)
+        SetMouseOver(nullptr);
+    if (mouse.pointedFrame == &frame)
+        SetPointedFrame(nullptr, mouse.lastEvent.modifiers);
 }
 
 void Press(CFrame& frame, const EvtMouse& event) {
@@ -236,168 +243,180 @@ void Press(CFrame& frame, const EvtMouse& event) {
     State().presses.AddTail(press);
     frame.presses.AddTail(press);
     frame.heldButtons |= 1u << event.button;
-    Vec2 at = LocalPoint(frame, event);
-    FrameMouseMsg msg{event.button, event.doubleClick & 1u, at.x, at.y, 1, frame.heldButtons, event.modifiers};
+    Vec2 localPoint = GetLocalPoint(frame, event);
+    FrameMouseMsg msg{event.button, event.doubleClick & 1u, localPoint.x, localPoint.y, 1, frame.heldButtons,
+                      event.modifiers};
     FrSend(frame, FRAME_MSG_MOUSE_DOWN, &msg);
-    if (FrAlive(frame))
+    if (FrIsAlive(frame))
         FrNotifyParent(frame, FRAME_NOTIFY_MOUSE_DOWN, &msg);
 }
 
-bool IsButton(const CFrame* frame) { return frame && frame->pressRule == FRAME_DOUBLE_CLICKS_IGNORE; }
+bool IgnoresDoubleClicks(const CFrame* frame) { return frame && frame->doubleClicks == FRAME_DOUBLE_CLICKS_IGNORE; }
 
-void Move(const EvtMouse& event, bool isMove) {
+void UpdatePointer(const EvtMouse& event, bool hasMoved) {
     Mouse& mouse = State();
-    mouse.findAgain = false;
+    mouse.isHoverOutdated = false;
     if (mouse.drag.source) {
-        DragStep(event);
+        UpdateDrag(event);
         return;
     }
     s32 code;
-    CFrame* found = HitTest(FRAME_MOUSE_HOVER, event, code);
-    FrTipSetCurrent(found);
-    const HFrame before = std::exchange(mouse.hovered, found ? found->id : 0);
-    if (!isMove && IsButton(found) && found->id != before)
-        found->shownMs = TimeGetMs();       // it has come there by itself
-    found = EnabledOrNone(found);
+    CFrame* found = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
+    FrTipSetOwner(found);
+    const HFrame previousId = std::exchange(mouse.hoveredId, found ? found->id : 0);
+    if (!hasMoved && IgnoresDoubleClicks(found) && found->id != previousId)
+        found->shownSinceMs = TimeGetMs();  // it appeared under a resting pointer
+    found = GetIfEnabled(found);
     if (event.held) {
-        for (HFrame id : PressHolders(event.held))
+        for (HFrame id : GetPressedFrames(event.held))
             if (CFrame* frame = FrFind(id))
-                SendMouse(*frame, FRAME_MSG_MOUSE_MOVE, event, frame == found);
+                SendMouseMessage(*frame, FRAME_MSG_MOUSE_MOVE, event, frame == found);
     } else {
-        SetPointed(found, event.modifiers);
-        SetOver(code == FRAME_HIT_CLIENT && mouse.pointed ? mouse.pointed : nullptr);
-        if (mouse.over)
-            SendMouse(*mouse.over, FRAME_MSG_MOUSE_MOVE, event, true);
+        SetPointedFrame(found, event.modifiers);
+        SetMouseOver(code == FRAME_HIT_CLIENT && mouse.pointedFrame ? mouse.pointedFrame : nullptr);
+        if (mouse.mouseOver)
+            SendMouseMessage(*mouse.mouseOver, FRAME_MSG_MOUSE_MOVE, event, true);
     }
-    if (mouse.pointed)
-        FrNonclientMove(event, found == mouse.pointed ? code : FRAME_HIT_NOTHING);
+    if (mouse.pointedFrame)
+        FrNonclientOnMouseMove(event, found == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
 }
 
-u32 WhenPressed(const EvtMouse& event) { return TimeGetMs() - event.msAgo; }
+u32 GetPressTime(const EvtMouse& event) { return TimeGetMs() - event.msAgo; }
 
-// Whether a press is meant for what it meets. Many people double-click everything.
-bool IsMeant(EvtMouse& event, const CFrame* found) {
-    constexpr HFrame world = ~0u;           // with its names, which move under a double click
-    Click& click = State().click;
-    const u32 ms = WhenPressed(event);
-    const HFrame met = !found ? 0 : found->mouseFlags & FRAME_MOUSE_WORLD ? world : found->id;
-    const Click last = std::exchange(click, {met, found ? found->pressSubject : 0, ms, ms});
-    const bool isQuick = s32(ms - last.ms) < s32(FrDoubleMs);
-    if (IsButton(found) && isQuick && met == last.frame && s32(ms - last.countedMs) < s32(2 * FrDoubleMs)) {
-        click.countedMs = last.countedMs;
+// Returns false if the player can't have meant this press for the frame that it hits, because many people double-click
+// everything. If the two presses of a double click hit different frames, the second one becomes a single click.
+bool IsPressIntended(EvtMouse& event, const CFrame* frame) {
+    constexpr HFrame worldId = ~0u;         // also of the names in the world, which move during a double click
+    HFrame id = 0;
+    if (frame)
+        id = frame->mouseFlags & FRAME_MOUSE_WORLD ? worldId : frame->id;
+    const u32 pressedMs = GetPressTime(event);
+    Click& click = State().lastClick;
+    const Click previous = click;
+    click = {id, frame ? frame->clickSubject : 0, pressedMs, pressedMs};
+
+    const bool isQuick = s32(pressedMs - previous.pressedMs) < s32(FrDoubleClickMs);
+    const bool isSameFrame = id == previous.frame;
+    if (IgnoresDoubleClicks(frame) && isQuick && isSameFrame &&
+        s32(pressedMs - previous.acceptedMs) < s32(2 * FrDoubleClickMs)) {
+        click.acceptedMs = previous.acceptedMs;
         return false;
     }
-    if (event.doubleClick && (met != last.frame || click.subject != last.subject)) {
+    if (event.doubleClick && (!isSameFrame || click.subject != previous.subject)) {
         event.doubleClick = 0;
         if (isQuick)
             return false;
     }
-    return !IsButton(found) || FrIsShownFor(SEEING_MS + event.msAgo, found);
+    return !IgnoresDoubleClicks(frame) || FrWasShownFor(NOTICE_MS + event.msAgo, frame);
 }
 
-// Who began on a name that stands before the world goes on in the world, which turns the camera with the second button,
-// and runs with both.
-void TakeOverPresses(CFrame& world) {
-    CFrame& name = *State().over;
+// Moves the presses on a name in the world to the world itself. So players can turn the camera with the second button,
+// and run with both, even if they pressed the first one on a name.
+void MovePressesToWorld(CFrame& world) {
+    CFrame& name = *State().mouseOver;
     while (FrameMousePress* press = name.presses.Head()) {
         press->frame = &world;
         world.presses.AddTail(press);
         world.heldButtons |= 1u << press->button;
     }
     name.heldButtons = 0;
-    SetOver(&world);
+    SetMouseOver(&world);
 }
 
 bool IsExtraButton(u32 button) { return button == 3 || button == 4; }
-EvtKey ExtraButtonKey(const EvtMouse& event) { return {event.button + EvtKeyExtraButton, 0, event.modifiers}; }
+EvtKey GetExtraButtonKey(const EvtMouse& event) { return {event.button + EvtKeyExtraButton, 0, event.modifiers}; }
 
-// Who runs or turns with a thumb button points and clicks meanwhile, as with any other key.
+// The extra buttons are treated as keys, so that players can run or turn with them while they point and click.
 EvtMouse WithoutExtraButtons(EvtMouse event) {
-    constexpr u32 extra = 1 << 3 | 1 << 4;
-    event.held &= ~extra;
+    constexpr u32 extraButtons = 1 << 3 | 1 << 4;
+    event.held &= ~extraButtons;
     return event;
 }
 
-// What a press outside of it closes.
-void ClosePopup(const CFrame* found) {
+// Closes the open popup, unless the press hit the popup or its parent.
+void ClosePopup(const CFrame* pressedFrame) {
     CFrame* popup = State().popup;
-    if (popup && !(found && (FrContains(*popup, found) || found == popup->parent)))
+    if (popup && !(pressedFrame && (FrContains(*popup, pressedFrame) || pressedFrame == popup->parent)))
         FrDestroy(*popup);
 }
 
 }  // namespace
 
-void FrMouseOnMove(const EvtMouse& moved) {
+void FrMouseOnMove(const EvtMouse& rawEvent) {
     Mouse& mouse = State();
-    const EvtMouse event = WithoutExtraButtons(moved);
-    mouse.outside = false;
-    const EvtMouse before = std::exchange(mouse.last, event);   // a drag that begins with this move looks there
-    FrCursorMoved({event.x, event.y});
-    Move(event, true);
-    // The pointer is held only once the press has been heard. What it went until then, with slow pictures, counts too.
-    if (event.held & mouse.captured) {
+    const EvtMouse event = WithoutExtraButtons(rawEvent);
+    mouse.isOutside = false;
+    const EvtMouse previous = mouse.lastEvent;
+    mouse.lastEvent = event;                // a drag that begins with this move needs it
+    FrCursorOnPointerMoved({event.x, event.y});
+    UpdatePointer(event, true);
+    // Ordinary moves arrive until the window system has locked the pointer for a captured button, which takes longer if
+    // frames do. Report them as relative motion, too.
+    if (event.held & mouse.capturedButtons) {
         EvtMouse motion = event;
-        motion.x -= before.x;
-        motion.y -= before.y;
+        motion.x -= previous.x;
+        motion.y -= previous.y;
         FrMouseOnRelative(motion);
     }
 }
 
-void FrMouseOnDown(const EvtMouse& down) {
+void FrMouseOnDown(const EvtMouse& rawEvent) {
     Mouse& mouse = State();
-    EvtMouse event = WithoutExtraButtons(down);
+    EvtMouse event = WithoutExtraButtons(rawEvent);
     if (IsExtraButton(event.button)) {
-        FrKeyOnDown(ExtraButtonKey(event));
+        FrKeyOnDown(GetExtraButtonKey(event));
         return;
     }
-    mouse.outside = false;
-    if (std::isfinite(event.x) && (event.x != mouse.last.x || event.y != mouse.last.y)) {
-        EvtMouse move = event;                  // nobody has told where the pointer was before its first move
+    mouse.isOutside = false;
+    if (std::isfinite(event.x) && (event.x != mouse.lastEvent.x || event.y != mouse.lastEvent.y)) {
+        EvtMouse move = event;                  // this may be the first event with the pointer's position
         move.held &= ~(1u << event.button);
         FrMouseOnMove(move);
     }
-    if (DragEnds(event)) {
-        mouse.click = {.ms = WhenPressed(event)};  // a double click is over with its first half
+    if (IsDragEnding(event)) {
+        mouse.lastClick = {.pressedMs = GetPressTime(event)};  // if this is a double click, ignore its second press
         Drop(event);
         return;
     }
-    mouse.last.held = event.held;           // the hover may change again before the pointer moves
+    mouse.lastEvent.held = event.held;      // the frame under the pointer may be updated before the pointer moves
     s32 code;
-    CFrame* found = HitTest(1u << event.button, event, code);
-    if (!IsMeant(event, found))
+    CFrame* found = FindFrameAt(1u << event.button, event, code);
+    if (!IsPressIntended(event, found))
         return;
-    if (found && FrAlive(*found))
+    if (found && FrIsAlive(*found))
         FrActivate(*found);
-    ClosePopup(found && FrAlive(*found) ? found : nullptr);
+    ClosePopup(found && FrIsAlive(*found) ? found : nullptr);
     if (event.held == 1u << event.button) {
-        SetPointed(EnabledOrNone(found), event.modifiers);
-        SetOver(code == FRAME_HIT_CLIENT ? mouse.pointed : nullptr);
-    } else if (mouse.over && EnabledOrNone(found) && !(mouse.over->mouseFlags & 1u << event.button) &&
-               mouse.over->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD) {
-        TakeOverPresses(*found);
+        SetPointedFrame(GetIfEnabled(found), event.modifiers);
+        SetMouseOver(code == FRAME_HIT_CLIENT ? mouse.pointedFrame : nullptr);
+    } else if (mouse.mouseOver && GetIfEnabled(found) && !(mouse.mouseOver->mouseFlags & 1u << event.button) &&
+               mouse.mouseOver->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD) {
+        // The first button was pressed on a name in the world, which doesn't accept this one.
+        MovePressesToWorld(*found);
     }
-    if (mouse.over)
-        Press(*mouse.over, event);
-    if (mouse.pointed)
-        FrNonclientDown(event, code);
+    if (mouse.mouseOver)
+        Press(*mouse.mouseOver, event);
+    if (mouse.pointedFrame)
+        FrNonclientOnMouseDown(event, code);
 }
 
-void FrMouseOnUp(const EvtMouse& up) {
+void FrMouseOnUp(const EvtMouse& rawEvent) {
     Mouse& mouse = State();
-    const EvtMouse event = WithoutExtraButtons(up);
-    mouse.answer = 0;
-    mouse.last.held = event.held;
-    mouse.captured &= event.held;
+    const EvtMouse event = WithoutExtraButtons(rawEvent);
+    mouse.dropAnswer = 0;
+    mouse.lastEvent.held = event.held;
+    mouse.capturedButtons &= event.held;
     if (IsExtraButton(event.button)) {
-        FrKeyOnUp(ExtraButtonKey(event));
+        FrKeyOnUp(GetExtraButtonKey(event));
         return;
     }
-    if (DragEnds(event))
+    if (IsDragEnding(event))
         Drop(event);
     s32 code;
-    CFrame* found = HitTest(1u << event.button, event, code);
-    if (mouse.pointed)
-        FrNonclientUp(event, found == mouse.pointed ? code : FRAME_HIT_NOTHING);
+    CFrame* found = FindFrameAt(1u << event.button, event, code);
+    if (mouse.pointedFrame)
+        FrNonclientOnMouseUp(event, found == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
+    // Message handlers may change the list, so search it from the start for each press.
     for (;;) {
         FrameMousePress* press = mouse.presses.Head();
         while (press && press->button != event.button)
@@ -409,23 +428,24 @@ void FrMouseOnUp(const EvtMouse& up) {
 }
 
 void FrMouseOnWheel(const EvtMouse& event) {
-    State().outside = false;
+    State().isOutside = false;
     s32 code;
-    CFrame* found = HitTest(FRAME_MOUSE_WHEEL, event, code);
-    const CFrame* window = HitTest(FRAME_MOUSE_HOVER, event, code);
+    CFrame* found = FindFrameAt(FRAME_MOUSE_WHEEL, event, code);
+    const CFrame* window = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
     while (window && !(window->style & FRAME_STYLE_WINDOW))
         window = window->parent;
-    // What a window covers doesn't hear the wheel through it.
-    const bool isCovered = found && window && !FrContains(*window, found) && FrDrawLevel(*window) > FrDrawLevel(*found);
-    if (EnabledOrNone(found) && !isCovered)
-        SendMouse(*found, FRAME_MSG_MOUSE_WHEEL, event, true);
+    // A window keeps the wheel from the frames that it covers.
+    const bool isCovered =
+        found && window && !FrContains(*window, found) && FrGetDrawLevel(*window) > FrGetDrawLevel(*found);
+    if (GetIfEnabled(found) && !isCovered)
+        SendMouseMessage(*found, FRAME_MSG_MOUSE_WHEEL, event, true);
 }
 
 void FrMouseOnRelative(const EvtMouse& event) {
     ASSERT(event.held);
     FrameSize screen = FrameGetScreenSize();
     Vec2 motion{event.x * screen.width, event.y * screen.height};
-    for (HFrame id : PressHolders(event.held))
+    for (HFrame id : GetPressedFrames(event.held))
         if (CFrame* frame = FrFind(id)) {
             FrameMouseMsg msg{event.button, event.doubleClick & 1u, motion.x, motion.y, 1, frame->heldButtons,
                               event.modifiers};
@@ -434,19 +454,19 @@ void FrMouseOnRelative(const EvtMouse& event) {
 }
 
 void FrMouseOnLeave() {
-    State().outside = State().findAgain = true;
-    SetOver(nullptr);
+    State().isOutside = State().isHoverOutdated = true;
+    SetMouseOver(nullptr);
     SetDropTarget(nullptr);
 }
 
-void FrMouseAskHover() { State().findAgain = true; }
+void FrMouseInvalidateHover() { State().isHoverOutdated = true; }
 
-void FrMouseRefresh() {
-    if (State().findAgain)
-        Move(EvtMouse(State().last), false);
+void FrMouseUpdateHover() {
+    if (State().isHoverOutdated)
+        UpdatePointer(EvtMouse(State().lastEvent), false);
 }
 
-bool FrMouseEscape() {
+bool FrMouseOnEscape() {
     Mouse& mouse = State();
     if (mouse.drag.source)
         CancelDrag();
@@ -457,31 +477,31 @@ bool FrMouseEscape() {
     return true;
 }
 
-void FrMouseCreated(CFrame& frame) {
+void FrMouseOnCreated(CFrame& frame) {
     Mouse& mouse = State();
-    mouse.findAgain = true;
+    mouse.isHoverOutdated = true;
     if (!(frame.style & FRAME_STYLE_POPUP))
         return;
     if (mouse.popup && !FrContains(*mouse.popup, &frame))
         FrDestroy(*mouse.popup);
-    if (FrAlive(frame))
+    if (FrIsAlive(frame))
         mouse.popup = &frame;
 }
 
-void FrMouseFlagsChanged(CFrame& frame, u32 changed) {
+void FrMouseOnFlagsChanged(CFrame& frame, u32 changed) {
     if (changed & FR_HIDE_MASK)
-        State().findAgain = true;
+        State().isHoverOutdated = true;
     if (changed & frame.flags & FR_DISABLED)
-        LetGo(frame);
+        ReleaseFrame(frame);
 }
 
-void FrMouseDestroyed(CFrame& frame) {
+void FrMouseOnDestroyed(CFrame& frame) {
     Mouse& mouse = State();
-    mouse.findAgain = true;
-    LetGo(frame);
+    mouse.isHoverOutdated = true;
+    ReleaseFrame(frame);
     if (mouse.popup == &frame) {
         CFrame* outer = frame.parent;
-        while (outer && !(FrAlive(*outer) && outer->style & FRAME_STYLE_POPUP))
+        while (outer && !(FrIsAlive(*outer) && outer->style & FRAME_STYLE_POPUP))
             outer = outer->parent;
         mouse.popup = outer;
     }
@@ -499,20 +519,20 @@ u32 FrameSetMouseFlags(HFrame id, u32 set, u32 clear) {
 
 void FrameSetDoubleClicks(HFrame id, FrameDoubleClicks rule, u64 subject) {
     CFrame& frame = FrGet(id);
-    frame.pressRule = rule;
-    if (std::exchange(frame.pressSubject, subject) != subject)
-        frame.shownMs = TimeGetMs();
+    frame.doubleClicks = rule;
+    if (std::exchange(frame.clickSubject, subject) != subject)
+        frame.shownSinceMs = TimeGetMs();
 }
 
 HFrame FrameGetUnderPointer() {
     s32 code;
-    const CFrame* found = HitTest(FRAME_MOUSE_HOVER, State().last, code);
+    const CFrame* found = FindFrameAt(FRAME_MOUSE_HOVER, State().lastEvent, code);
     return found ? found->id : 0;
 }
-HFrame FrameGetMouseOver() { return State().over ? State().over->id : 0; }
+HFrame FrameGetMouseOver() { return State().mouseOver ? State().mouseOver->id : 0; }
 
 void FrameCaptureMouseButton(u32 button) {
-    State().captured |= 1u << button;
+    State().capturedButtons |= 1u << button;
     EvtCaptureMouseButton(button);
 }
 
@@ -520,19 +540,19 @@ void FrameDragBegin(HFrame id, u32 button, u32 flags, u32 kind, const void* payl
     CFrame& frame = FrGet(id);
     Drag drag{&frame, button, flags, kind, const_cast<void*>(payload)};
     if (size) {
-        drag.copy.resize((size + sizeof(std::max_align_t) - 1) / sizeof(std::max_align_t));
-        std::memcpy(drag.copy.data(), payload, size);
-        drag.payload = drag.copy.data();
+        drag.payloadCopy.resize((size + sizeof(std::max_align_t) - 1) / sizeof(std::max_align_t));
+        std::memcpy(drag.payloadCopy.data(), payload, size);
+        drag.payload = drag.payloadCopy.data();
     }
     CancelDrag();
-    if (!FrAlive(frame))
+    if (!FrIsAlive(frame))
         return;
     Mouse& mouse = State();
     mouse.drag = std::move(drag);
-    mouse.answer = NOT_ASKED;
-    SetOver(&frame);
+    mouse.dropAnswer = NO_ANSWER;
+    SetMouseOver(&frame);
     if (mouse.drag.source)
-        DragStep(EvtMouse(mouse.last));
+        UpdateDrag(EvtMouse(mouse.lastEvent));
 }
 
 void FrameDragCancel() { CancelDrag(); }

@@ -9,7 +9,7 @@
 
 namespace {
 
-struct Broadcast {                          // the frames that hear one message
+struct Broadcast {                          // the frames that are registered for a message
     u32 message;
     THashLink hashLink;
     TList<FrameMsgReg, &FrameMsgReg::nodeLink> frames;
@@ -17,20 +17,20 @@ struct Broadcast {                          // the frames that hear one message
 
 struct Messages {
     TIdMgr<CFrame> frames;                  // by the lower bits of their ids
-    u32 created = 0;
-    std::vector<CFrame*> dead;              // until the next tick
-    u32 live = 0;
-    std::set<FrameProc, std::less<>> procs; // those that have heard message 5
+    u32 createdCount = 0;
+    std::vector<CFrame*> destroyedFrames;   // their records are freed in the next tick
+    u32 liveCount = 0;
+    std::set<FrameProc, std::less<>> usedProcs; // those that have got FRAME_MSG_PROC_FIRST_USE
     THash<Broadcast, &Broadcast::message, &Broadcast::hashLink> broadcasts;
-    TPool<FrameProcEntry> entries;
-    std::vector<FrameProcEntry*> popped;    // kept until the next tick: their procedures may be running
+    TPool<FrameProcEntry> entryPool;
+    std::vector<FrameProcEntry*> poppedEntries;    // freed in the next tick, because their procedures may be running
 };
 Messages& State() {
     static Messages messages;
     return messages;
 }
 
-constexpr u32 PLACE_BITS = 20;
+constexpr u32 INDEX_BITS = 20;              // lower bits of an id; the upper ones count the frames
 
 void SendToProc(FrameProc proc, u32 message, FrameArg a) {
     void* noInstance = nullptr;
@@ -38,7 +38,7 @@ void SendToProc(FrameProc proc, u32 message, FrameArg a) {
 }
 
 void RegisterProc(FrameProc proc) {
-    if (State().procs.insert(proc).second)
+    if (State().usedProcs.insert(proc).second)
         SendToProc(proc, FRAME_MSG_PROC_FIRST_USE, {});
 }
 
@@ -48,48 +48,49 @@ intptr_t SendToEntry(CFrame& frame, size_t position, u32 message, FrameArg a, Fr
 }
 
 FrameProcEntry* AddEntry(CFrame& frame, FrameProc proc, u32 flags) {
-    FrameProcEntry* entry = State().entries.Alloc(proc, nullptr, flags);
+    FrameProcEntry* entry = State().entryPool.Alloc(proc, nullptr, flags);
     frame.chain.Add(entry);
     return entry;
 }
 
-// Other frames hear of a new modal frame or popup, and one of them may destroy the parent of this one.
+// Message handlers of other frames may destroy the frame or its parent here, so check after each step.
 void ApplyStyle(CFrame& frame) {
-    FrContentCreated(frame);
-    FrKeyCreated(frame);
-    if (FrAlive(frame))
-        FrMouseCreated(frame);
-    if (frame.parent && frame.style & FRAME_STYLE_SIZE_PARENTS && FrAlive(frame))
+    FrContentOnCreated(frame);
+    FrKeyOnCreated(frame);
+    if (FrIsAlive(frame))
+        FrMouseOnCreated(frame);
+    if (frame.parent && frame.style & FRAME_STYLE_SIZE_PARENTS && FrIsAlive(frame))
         FrUpdateSize(*frame.parent);
-    if (!FrAlive(frame))
+    if (!FrIsAlive(frame))
         return;
     if (frame.parent && frame.style & FRAME_STYLE_SIZE_PARENT)
         FrInvalidateLayout(*frame.parent);
     if (frame.style & FRAME_STYLE_WINDOW)
-        FrWindowCreated(frame);
+        FrAddWindow(frame);
     if (frame.style & FRAME_STYLE_HIDDEN)
-        FrFlagsChange(frame, FR_HIDDEN, 0);
+        FrChangeFlags(frame, FR_HIDDEN, 0);
     if (frame.style & FRAME_STYLE_DISABLED)
-        FrFlagsChange(frame, FR_DISABLED, 0);
+        FrChangeFlags(frame, FR_DISABLED, 0);
 }
 
 }  // namespace
 
-// A place is taken again at once. The upper bits keep whoever remembers its last frame from taking the new one for it.
-void FrMsgConstruct(CFrame& frame) {
+// Records are stored by index, and an index is reused soon. The upper bits of the id change, so that old ids don't find
+// the new frame.
+void FrMsgAssignId(CFrame& frame) {
     Messages& state = State();
-    const u32 place = state.frames.Add(&frame);
-    ASSERT(place < 1 << PLACE_BITS);
-    frame.id = place | state.created++ << PLACE_BITS;
-    ++state.live;
+    const u32 index = state.frames.Add(&frame);
+    ASSERT(index < 1 << INDEX_BITS);
+    frame.id = index | state.createdCount++ << INDEX_BITS;
+    ++state.liveCount;
 }
 
 CFrame* FrFind(HFrame id) {
-    CFrame* frame = State().frames.Find(id & ((1 << PLACE_BITS) - 1));
-    return frame && frame->id == id && FrAlive(*frame) ? frame : nullptr;
+    CFrame* frame = State().frames.Find(id & ((1 << INDEX_BITS) - 1));
+    return frame && frame->id == id && FrIsAlive(*frame) ? frame : nullptr;
 }
 
-// Each procedure names its base; the base hears message 9 first, with its own parameter.
+// Asks each procedure for its base to build the chain. The base gets FRAME_MSG_CREATE first, with its own parameter.
 void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
     std::vector<FrameArg> params;
     u32 flags = 0;
@@ -105,9 +106,9 @@ void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
         flags = query.baseFlags;
     }
     std::reverse(frame.chain.begin(), frame.chain.end());
-    if (FrAlive(frame))
+    if (FrIsAlive(frame))
         ApplyStyle(frame);
-    for (u32 i = 0; i < params.size() && FrAlive(frame); ++i) {
+    for (u32 i = 0; i < params.size() && FrIsAlive(frame); ++i) {
         frame.chain[i]->flags |= FrameProcLive;
         SendToEntry(frame, i, FRAME_MSG_CREATE, &params[params.size() - 1 - i], {});
     }
@@ -115,7 +116,7 @@ void FrMsgInstallChain(CFrame& frame, FrameProc procedure, FrameArg param) {
 
 void FrMsgDestroyChain(CFrame& frame) {
     for (size_t i = frame.chain.Count(); i-- > 0;) {
-        // Those that were never told of the frame's creation don't hear of its end either.
+        // Procedures that didn't get FRAME_MSG_CREATE don't get FRAME_MSG_DESTROY either.
         if (i >= frame.chain.Count() || !frame.chain[i]->proc || !(frame.chain[i]->flags & FrameProcLive))
             continue;
         SendToEntry(frame, i, FRAME_MSG_DESTROY, {}, {});
@@ -124,38 +125,38 @@ void FrMsgDestroyChain(CFrame& frame) {
     }
 }
 
-void FrMsgDestroyed(CFrame& frame) {
+void FrMsgOnDestroyed(CFrame& frame) {
     Messages& state = State();
     frame.registrations.DeleteAll();
-    state.dead.push_back(&frame);
-    if (--state.live)
+    state.destroyedFrames.push_back(&frame);
+    if (--state.liveCount)
         return;
-    // Highest address first. A procedure that is used again after this hears message 5 again.
-    auto procs = std::move(state.procs);
-    state.procs.clear();
-    for (auto proc = procs.rbegin(); proc != procs.rend(); ++proc)
+    // Highest address first. A procedure that is used again later gets FRAME_MSG_PROC_FIRST_USE again.
+    auto releasedProcs = std::move(state.usedProcs);
+    state.usedProcs.clear();
+    for (auto proc = releasedProcs.rbegin(); proc != releasedProcs.rend(); ++proc)
         SendToProc(*proc, FRAME_MSG_PROC_RELEASE, {});
 }
 
-void FrMsgReleaseDead() {
+void FrMsgFreeDestroyed() {
     Messages& state = State();
-    for (CFrame* frame : std::exchange(state.dead, {})) {
-        state.frames.Remove(frame->id & ((1 << PLACE_BITS) - 1));
+    for (CFrame* frame : std::exchange(state.destroyedFrames, {})) {
+        state.frames.Remove(frame->id & ((1 << INDEX_BITS) - 1));
         for (FrameProcEntry* entry : frame->chain)
-            state.entries.Free(entry);
+            state.entryPool.Free(entry);
         delete frame;
     }
-    for (FrameProcEntry* entry : std::exchange(state.popped, {}))
-        state.entries.Free(entry);
+    for (FrameProcEntry* entry : std::exchange(state.poppedEntries, {}))
+        state.entryPool.Free(entry);
 }
 
-// The numbers begin anew, so that a replay in the same process gives its frames the same ones.
+// Ids start from the beginning, so that a replay in the same process gives its frames the same ids.
 void FrMsgShutdown() {
-    ASSERT(!State().live);
-    FrMsgReleaseDead();
+    ASSERT(!State().liveCount);
+    FrMsgFreeDestroyed();
     State().broadcasts.DeleteAll();
     State().frames = {};
-    State().created = 0;
+    State().createdCount = 0;
 }
 
 intptr_t FrSend(CFrame& frame, u32 message, FrameArg a, FrameArg b) {
@@ -177,14 +178,14 @@ intptr_t FrameDefaultProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return 0;
 }
 
-// Each receiver moves back to the node's list before it hears the message: those that join meanwhile are not visited,
-// those that leave are not reached.
+// Each receiver is moved back to the broadcast's list before it gets the message. So frames that register during the
+// broadcast don't get it, nor do those that unregister.
 void FrBroadcast(u32 message, FrameArg a, FrameArg b) {
     Broadcast* broadcast = State().broadcasts.Find(message);
     if (!broadcast)
         return;
-    auto waiting = std::move(broadcast->frames);
-    while (FrameMsgReg* registration = waiting.Head()) {
+    auto receivers = std::move(broadcast->frames);
+    while (FrameMsgReg* registration = receivers.Head()) {
         broadcast->frames.AddTail(registration);
         FrSend(*registration->frame, message, a, b);
     }
@@ -203,7 +204,7 @@ void FrameRegisterMessage(HFrame id, u32 message) {
     Messages& state = State();
     Broadcast* broadcast = state.broadcasts.Find(message);
     if (!broadcast) {
-        broadcast = new Broadcast{message};     // kept until the end: the same windows come back again and again
+        broadcast = new Broadcast{message};     // stays when it is empty, for the next window
         state.broadcasts.Add(broadcast);
     }
     auto* registration = new FrameMsgReg{&frame, message};
@@ -219,16 +220,16 @@ void FrameUnregisterMessage(HFrame id, u32 message) {
         }
 }
 
-// The frame itself may answer first; else the parent does.
+// The frame itself can handle the notification. If its result is 0, the parent gets it.
 intptr_t FrNotifyParent(CFrame& frame, u32 code, FrameArg a, FrameArg b) {
     if (!frame.parent)
         return 0;
     FrameNotify notify{frame.id, frame.childId, code, a, b};
-    intptr_t answer = 0;
-    FrSend(frame, FRAME_MSG_NOTIFY_SELF, &notify, &answer);
-    if (!FrAlive(frame))
+    intptr_t result = 0;
+    FrSend(frame, FRAME_MSG_NOTIFY_SELF, &notify, &result);
+    if (!FrIsAlive(frame))
         return 0;
-    return answer ? answer : FrSend(*frame.parent, FRAME_MSG_CHILD_NOTIFY, &notify);
+    return result ? result : FrSend(*frame.parent, FRAME_MSG_CHILD_NOTIFY, &notify);
 }
 
 intptr_t FrameNotifyParent(HFrame frame, u32 code, FrameArg a, FrameArg b) {
@@ -250,7 +251,7 @@ void FrameSetProc(HFrame id, u32 index, FrameProc procedure, u32 flags) {
     ASSERT(!entry.instance && !(flags & FrameProcLive));
     if (entry.proc) {
         SendToEntry(frame, index, FRAME_MSG_DESTROY, {}, {});
-        if (!FrAlive(frame))
+        if (!FrIsAlive(frame))
             return;
     }
     entry.proc = procedure;
@@ -266,7 +267,7 @@ void FrameSetProc(HFrame id, u32 index, FrameProc procedure, u32 flags) {
 void FramePopProc(HFrame id, u32 index) {
     CFrame& frame = FrGet(id);
     ASSERT(!frame.chain.IsEmpty() && index == frame.chain.Count() - 1);
-    State().popped.push_back(frame.chain.Last());
+    State().poppedEntries.push_back(frame.chain.Last());
     frame.chain.Truncate(index);
 }
 

@@ -6,21 +6,21 @@
 
 namespace {
 
-// One mouse, so one window whose close box, caption or borders are in use.
+// The window whose close box, caption or borders are in use. There is only one, because there is only one mouse.
 struct Tracking {
     CFrame* frame = nullptr;                // under the pointer
-    u32 mode = 0;                           // hit code whose press is followed
-    u32 hover = 0;                          // hit code under the pointer
-    bool started = false;                   // the pointer has left the spot of the press
-    Vec2 mouse;                             // at the press, as fractions of the screen
-    Vec2 corner;                            // the window's top-left corner then, from the parent's, downwards
-    FrameSize size;                         // 0 on an axis that the window measures itself
-    u32 cursor = 0;
+    u32 pressedCode = 0;                    // hit code where the button was pressed
+    u32 hoveredCode = 0;                    // hit code under the pointer
+    bool hasStarted = false;                // moving or resizing has begun
+    Vec2 pressPoint;                        // where the button was pressed, in fractions of the screen
+    Vec2 startCorner;                       // the window's top-left corner then, downwards from the parent's
+    FrameSize startSize;                    // 0 on an axis on which the window determines its own size
+    u32 cursorSlot = 0;
 };
 constinit Tracking s_tracking;
 
-constexpr f32 DRAG_THRESHOLD = 4;
-constexpr f32 LEAST_SIZE = 10;
+constexpr f32 DRAG_THRESHOLD = 4;           // UI units
+constexpr f32 MIN_SIZE = 10;
 
 bool IsBorder(u32 code) { return code >= FRAME_HIT_TOP_LEFT && code <= FRAME_HIT_LEFT; }
 
@@ -31,175 +31,185 @@ constexpr u32 TOP_EDGE = Bit(FRAME_HIT_TOP_LEFT) | Bit(FRAME_HIT_TOP_RIGHT) | Bi
 constexpr u32 BOTTOM_EDGE = Bit(FRAME_HIT_BOTTOM_LEFT) | Bit(FRAME_HIT_BOTTOM_RIGHT) | Bit(FRAME_HIT_BOTTOM);
 
 void SetState(u32 mode, u32 hover, u32 modifiers) {
-    Tracking& t = s_tracking;
-    auto bits = [](u32 from, u32 to) { return from == to ? 0 : 1u << from | 1u << to; };
-    u32 changed = bits(t.mode, mode) | bits(t.hover, hover);
+    Tracking& tracking = s_tracking;
+    auto getChangedBits = [](u32 oldCode, u32 newCode) {
+        return oldCode == newCode ? 0 : 1u << oldCode | 1u << newCode;
+    };
+    u32 changed = getChangedBits(tracking.pressedCode, mode) | getChangedBits(tracking.hoveredCode, hover);
     if (!changed)
         return;
-    t.mode = mode;
-    t.hover = hover;
+    tracking.pressedCode = mode;
+    tracking.hoveredCode = hover;
     FrameNonclientStateMsg msg{modifiers, changed, mode, hover};
-    if (t.frame)
-        FrSend(*t.frame, FRAME_MSG_NONCLIENT_STATE, &msg);
+    if (tracking.frame)
+        FrSend(*tracking.frame, FRAME_MSG_NONCLIENT_STATE, &msg);
 }
 
 void ChooseCursor(s32 code) {
-    constexpr u8 slots[] = {0, 0, 0, 0, 5, 4, 5, 4, 3, 2, 3, 2, 0};
-    u32 slot = u32(code) < std::size(slots) ? slots[code] : 0;
-    if (slot == s_tracking.cursor)
+    constexpr u8 slotsByCode[] = {0, 0, 0, 0, 5, 4, 5, 4, 3, 2, 3, 2, 0};
+    u32 slot = u32(code) < std::size(slotsByCode) ? slotsByCode[code] : 0;
+    if (slot == s_tracking.cursorSlot)
         return;
-    s_tracking.cursor = slot;
+    s_tracking.cursorSlot = slot;
     FrCursorSetDefault(slot);
 }
 
-// The pointer's way since the press in UI units, or nothing until it has gone far enough to mean it. The first step
-// beyond that tells the frame.
-bool Travelled(const EvtMouse& event, Vec2& way) {
+// Returns true once the pointer has moved far enough from the press to begin moving or resizing. `offset` receives how
+// far it has moved, in UI units.
+bool HasDragged(const EvtMouse& event, Vec2& offset) {
     FrameSize screen = FrameGetScreenSize();
-    Vec2 now{std::clamp(event.x, 0.0f, 1.0f), std::clamp(event.y, 0.0f, 1.0f)};
-    way = (now - s_tracking.mouse) * Vec2{screen.width, screen.height};
-    return s_tracking.started || Vec2LengthSq(way) > DRAG_THRESHOLD * DRAG_THRESHOLD;
+    Vec2 pointer{std::clamp(event.x, 0.0f, 1.0f), std::clamp(event.y, 0.0f, 1.0f)};
+    offset = (pointer - s_tracking.pressPoint) * Vec2{screen.width, screen.height};
+    return s_tracking.hasStarted || Vec2LengthSq(offset) > DRAG_THRESHOLD * DRAG_THRESHOLD;
 }
 
-// False when the frame did not survive the news.
-bool Start(u32 flag, u32 message) {
-    if (std::exchange(s_tracking.started, true))
+// Notifies the frame once when moving or resizing begins. Returns false if the frame was destroyed.
+bool NotifyStart(u32 flag, u32 message) {
+    if (s_tracking.hasStarted)
         return true;
+    s_tracking.hasStarted = true;
     CFrame& frame = *s_tracking.frame;
-    FrFlagsChange(frame, flag, 0);
+    FrChangeFlags(frame, flag, 0);
     FrSend(frame, message);
     return s_tracking.frame == &frame;
 }
 
 void Move(const EvtMouse& event) {
-    Vec2 way;
-    if (Travelled(event, way) && Start(FR_MOVING, FRAME_MSG_MOVE_BEGIN))
-        FrPlaceTopLeft(*s_tracking.frame, {s_tracking.corner.x + way.x, s_tracking.corner.y - way.y});
+    Vec2 offset;
+    if (HasDragged(event, offset) && NotifyStart(FR_MOVING, FRAME_MSG_MOVE_BEGIN))
+        FrPlaceFromTopLeft(*s_tracking.frame,
+                           {s_tracking.startCorner.x + offset.x, s_tracking.startCorner.y - offset.y});
 }
 
-f32 Limit(f32 size, u16 least, u16 most) {
-    size = std::max(size, f32(least));
-    return most ? std::min(size, f32(most)) : size;
+f32 Limit(f32 size, u16 minimum, u16 maximum) {
+    size = std::max(size, f32(minimum));
+    return maximum ? std::min(size, f32(maximum)) : size;
 }
 
 void Resize(const EvtMouse& event) {
-    Tracking& t = s_tracking;
-    Vec2 way;
-    if (!Travelled(event, way))
+    Tracking& tracking = s_tracking;
+    Vec2 offset;
+    if (!HasDragged(event, offset))
         return;
-    u32 edge = 1u << t.mode;
-    FrameSize size = t.size;
-    if (edge & (LEFT_EDGE | RIGHT_EDGE))
-        size.width = std::max(edge & LEFT_EDGE ? size.width - way.x : size.width + way.x, LEAST_SIZE);
-    if (edge & (TOP_EDGE | BOTTOM_EDGE))
-        size.height = std::max(edge & TOP_EDGE ? size.height + way.y : size.height - way.y, LEAST_SIZE);
-    FrameSize16 least = FrameGetDefSize(t.frame->id), most = t.frame->maxSize;
+    u32 edgeBit = 1u << tracking.pressedCode;
+    FrameSize size = tracking.startSize;
+    if (edgeBit & (LEFT_EDGE | RIGHT_EDGE))
+        size.width = std::max(edgeBit & LEFT_EDGE ? size.width - offset.x : size.width + offset.x, MIN_SIZE);
+    if (edgeBit & (TOP_EDGE | BOTTOM_EDGE))
+        size.height = std::max(edgeBit & TOP_EDGE ? size.height + offset.y : size.height - offset.y, MIN_SIZE);
+    FrameSize16 minimum = FrameGetDefSize(tracking.frame->id), maximum = tracking.frame->maxSize;
     if (size.width)
-        size.width = Limit(size.width, least.width, most.width);
+        size.width = Limit(size.width, minimum.width, maximum.width);
     if (size.height)
-        size.height = Limit(size.height, least.height, most.height);
-    // The edges that are not held stay where they are.
-    Vec2 corner = t.corner;
-    if (edge & LEFT_EDGE)
-        corner.x -= size.width - t.size.width;
-    if (edge & TOP_EDGE)
-        corner.y += t.size.height - size.height;
-    if (!Start(FR_SIZING, FRAME_MSG_SIZE_BEGIN))
+        size.height = Limit(size.height, minimum.height, maximum.height);
+    // The opposite edges keep their positions.
+    Vec2 corner = tracking.startCorner;
+    if (edgeBit & LEFT_EDGE)
+        corner.x -= size.width - tracking.startSize.width;
+    if (edgeBit & TOP_EDGE)
+        corner.y += tracking.startSize.height - size.height;
+    if (!NotifyStart(FR_SIZING, FRAME_MSG_SIZE_BEGIN))
         return;
-    FrPlaceTopLeft(*t.frame, corner);
-    FrSetSize(*t.frame, &size.width, &size.height);
+    FrPlaceFromTopLeft(*tracking.frame, corner);
+    FrSetSize(*tracking.frame, &size.width, &size.height);
 }
 
 void Finish(u32 flag, u32 message) {
-    if (!std::exchange(s_tracking.started, false))
+    if (!std::exchange(s_tracking.hasStarted, false))
         return;
-    FrFlagsChange(*s_tracking.frame, 0, flag);
+    FrChangeFlags(*s_tracking.frame, 0, flag);
     FrSend(*s_tracking.frame, message);
 }
 
-// A decode may end long after it began; destroying the frame and setting another text cancel it.
-void Decoded(void* parameter, const char16_t* text) {
+// Called when a text has been decoded, which can take long. The request is cancelled if the frame is destroyed or gets
+// another text.
+void OnTextDecoded(void* parameter, const char16_t* text) {
     auto* coded = static_cast<FrameCodedText*>(parameter);
     coded->decoded = text;
     if (CFrame* frame = FrFind(coded->frame))
         FrContentInvalidate(*frame, ~0u);
 }
 
-void SetCoded(HFrame id, FrameCodedText FrameTitles::*which, const char16_t* text) {
+void SetCodedText(HFrame id, FrameCodedText FrameTitles::*textMember, const char16_t* text) {
     ASSERT(text);
     CFrame& frame = FrGet(id);
     if (!frame.titles)
         frame.titles = std::make_unique<FrameTitles>();
-    FrameCodedText& coded = (*frame.titles).*which;
-    TextCancelDecode(Decoded, &coded);
+    FrameCodedText& coded = (*frame.titles).*textMember;
+    TextCancelDecode(OnTextDecoded, &coded);
     coded.frame = id;
     coded.coded = text;
     coded.decoded.clear();
-    TextDecodeAsync(coded.coded.c_str(), Decoded, &coded);
+    TextDecodeAsync(coded.coded.c_str(), OnTextDecoded, &coded);
 }
 
-void DecodeTitlesOf(CFrame& frame) {
-    for (const auto which : {&FrameTitles::title, &FrameTitles::hotkey})
-        if (frame.titles && !((*frame.titles).*which).coded.empty())
-            SetCoded(frame.id, which, std::u16string(((*frame.titles).*which).coded).c_str());
+void DecodeTitles(CFrame& frame) {
+    for (const auto textMember : {&FrameTitles::title, &FrameTitles::hotkey})
+        if (frame.titles && !((*frame.titles).*textMember).coded.empty()) {
+            const std::u16string coded = ((*frame.titles).*textMember).coded;
+            SetCodedText(frame.id, textMember, coded.c_str());
+        }
     for (CFrame& child : frame.children)
-        DecodeTitlesOf(child);
+        DecodeTitles(child);
 }
 
 }  // namespace
 
-void FrNonclientState(const CFrame& frame, u32& mode, u32& hover) {
-    bool hot = s_tracking.frame == &frame;
-    mode = hot ? s_tracking.mode : 0;
-    hover = hot ? s_tracking.hover : 0;
+void FrNonclientGetState(const CFrame& frame, u32& mode, u32& hover) {
+    bool isTracked = s_tracking.frame == &frame;
+    mode = isTracked ? s_tracking.pressedCode : 0;
+    hover = isTracked ? s_tracking.hoveredCode : 0;
 }
 
 void FrNonclientSetFrame(CFrame* frame, u32 modifiers) {
     if (frame == s_tracking.frame)
         return;
     SetState(0, 0, modifiers);
-    s_tracking.frame = frame && FrAlive(*frame) ? frame : nullptr;
-    s_tracking.started = false;
+    s_tracking.frame = frame && FrIsAlive(*frame) ? frame : nullptr;
+    s_tracking.hasStarted = false;
 }
 
-void FrNonclientDestroyed(CFrame& frame) {
+void FrNonclientOnDestroyed(CFrame& frame) {
     if (s_tracking.frame == &frame) {
         s_tracking.frame = nullptr;
-        s_tracking.mode = s_tracking.hover = 0;
-        s_tracking.started = false;
+        s_tracking.pressedCode = s_tracking.hoveredCode = 0;
+        s_tracking.hasStarted = false;
     }
     if (frame.titles) {
-        TextCancelDecode(Decoded, &frame.titles->title);
-        TextCancelDecode(Decoded, &frame.titles->hotkey);
+        TextCancelDecode(OnTextDecoded, &frame.titles->title);
+        TextCancelDecode(OnTextDecoded, &frame.titles->hotkey);
         frame.titles.reset();
     }
 }
 
-void FrNonclientDown(const EvtMouse& event, s32 hit) {
-    Tracking& t = s_tracking;
-    if (!t.frame || !t.frame->parent || event.button != EvtButtonLeft || event.held != 1u << EvtButtonLeft)
+void FrNonclientOnMouseDown(const EvtMouse& event, s32 hit) {
+    Tracking& tracking = s_tracking;
+    if (!tracking.frame || !tracking.frame->parent)
+        return;
+    if (event.button != EvtButtonLeft || event.held != 1u << EvtButtonLeft)
         return;
     if (hit != FRAME_HIT_CLOSE && hit != FRAME_HIT_CAPTION && !IsBorder(u32(hit)))
         return;
-    t.mouse = {event.x, event.y};
-    t.started = false;
-    const CFrame& frame = *t.frame;
-    const FrameRect& around = frame.parent->clientRect;
-    t.corner = {frame.frameRect.left - around.left, around.top - frame.frameRect.top};
-    t.size = frame.frameRect.Size();
-    const FrameSize anchored = FrAnchoredRect(frame.anchors, around.Size()).Size();
+    tracking.pressPoint = {event.x, event.y};
+    tracking.hasStarted = false;
+    const CFrame& frame = *tracking.frame;
+    const FrameRect& parentRect = frame.parent->clientRect;
+    tracking.startCorner = {frame.frameRect.left - parentRect.left, parentRect.top - frame.frameRect.top};
+    tracking.startSize = frame.frameRect.Size();
+    const FrameSize anchored = FrGetAnchoredRect(frame.anchors, parentRect.Size()).Size();
+    // If the window determines its own size on the other axis, it continues to do so.
     if ((hit == FRAME_HIT_TOP || hit == FRAME_HIT_BOTTOM) && !anchored.width)
-        t.size.width = 0;
+        tracking.startSize.width = 0;
     if ((hit == FRAME_HIT_LEFT || hit == FRAME_HIT_RIGHT) && !anchored.height)
-        t.size.height = 0;
+        tracking.startSize.height = 0;
     ChooseCursor(hit);
     SetState(u32(hit), u32(hit), event.modifiers);
 }
 
-void FrNonclientMove(const EvtMouse& event, s32 hit) {
+void FrNonclientOnMouseMove(const EvtMouse& event, s32 hit) {
     if (!s_tracking.frame)
         return;
-    u32 mode = s_tracking.mode;
+    u32 mode = s_tracking.pressedCode;
     if (IsBorder(mode)) {
         Resize(event);
     } else if (mode == FRAME_HIT_CAPTION) {
@@ -211,11 +221,11 @@ void FrNonclientMove(const EvtMouse& event, s32 hit) {
     }
 }
 
-void FrNonclientUp(const EvtMouse& event, s32 hit) {
+void FrNonclientOnMouseUp(const EvtMouse& event, s32 hit) {
     CFrame* frame = s_tracking.frame;
     if (!frame || event.button != EvtButtonLeft)
         return;
-    u32 mode = s_tracking.mode;
+    u32 mode = s_tracking.pressedCode;
     if (IsBorder(mode))
         Finish(FR_SIZING, FRAME_MSG_SIZE_END);
     else if (mode == FRAME_HIT_CAPTION)
@@ -228,10 +238,10 @@ void FrNonclientUp(const EvtMouse& event, s32 hit) {
     SetState(0, u32(hit), event.modifiers);
 }
 
-void FrTitlesDecodeAgain() { DecodeTitlesOf(FrRoot()); }
+void FrDecodeAllTitles() { DecodeTitles(FrRoot()); }
 
-void FrameSetTitle(HFrame frame, const char16_t* coded) { SetCoded(frame, &FrameTitles::title, coded); }
-void FrameSetHotkeyText(HFrame frame, const char16_t* coded) { SetCoded(frame, &FrameTitles::hotkey, coded); }
+void FrameSetTitle(HFrame frame, const char16_t* coded) { SetCodedText(frame, &FrameTitles::title, coded); }
+void FrameSetHotkeyText(HFrame frame, const char16_t* coded) { SetCodedText(frame, &FrameTitles::hotkey, coded); }
 
 const char16_t* FrameGetTitle(HFrame id) {
     const CFrame& frame = FrGet(id);

@@ -4,55 +4,66 @@
 #include <array>
 
 // Placement rules put the children of a container one after another into three columns by three rows, each relative to
-// the container or to a child that an earlier rule placed. They only write ordinary anchors into the children.
+// the container or to a child that an earlier rule placed. They only set the children's anchors.
 
 namespace {
 
 constexpr u32 BESIDE = FRAME_RULE_RIGHT_OF | FRAME_RULE_LEFT_OF;
-constexpr u32 OVER_OR_UNDER = FRAME_RULE_ABOVE | FRAME_RULE_BELOW;
+constexpr u32 ABOVE_OR_BELOW = FRAME_RULE_ABOVE | FRAME_RULE_BELOW;
+// With these flags, the rule's size is a limit or a margin instead of the child's size.
 constexpr u32 SIZE_IS_LIMIT = FRAME_RULE_MAXIMUM | FRAME_RULE_MINIMUM | FRAME_RULE_MARGIN;
 
-struct Placed {
+struct PlacedChild {
     u32 childId;
     FrameRect rect;
-    u32 region;                             // flags that name it
+    u32 regionFlags;                        // flags of its row and column
 };
 
-// Column 0 is the middle one, 1 the left, 2 the right; row 0 the lowest.
-u32 ColumnOf(u32 flags) { return flags & FRAME_RULE_LEFT ? 1 : flags & FRAME_RULE_RIGHT ? 2 : 0; }
-u32 RowOf(u32 flags) { return flags & FRAME_RULE_BOTTOM ? 0 : flags & FRAME_RULE_TOP ? 2 : 1; }
-constexpr u32 MIDDLE_ROW = 1;
+// The columns are numbered centre, left, right; the rows from the lowest to the highest.
+constexpr u32 CENTRE_COLUMN = 0, MIDDLE_ROW = 1;
+u32 GetColumn(u32 flags) {
+    if (flags & FRAME_RULE_LEFT)
+        return 1;
+    return flags & FRAME_RULE_RIGHT ? 2 : CENTRE_COLUMN;
+}
+u32 GetRow(u32 flags) {
+    if (flags & FRAME_RULE_BOTTOM)
+        return 0;
+    return flags & FRAME_RULE_TOP ? 2 : MIDDLE_ROW;
+}
+u32 GetRegionIndex(u32 flags) { return GetRow(flags) * 3 + GetColumn(flags); }
+bool IsInCentreColumn(u32 region) { return region % 3 == CENTRE_COLUMN; }
+bool IsInMiddleRow(u32 region) { return region / 3 == MIDDLE_ROW; }
 
-struct Run {
+// Applies a container's rules, either to place the children or to measure the container.
+struct RuleRun {
     CFrame& container;
-    FrameSize size;
-    bool measuring;
+    FrameSize containerSize;
+    bool isMeasuring;
     f32 gap;                                // the height of the standard font
-    std::array<FrameRect, 9> regions;
-    std::vector<Placed> placed;
+    std::array<FrameRect, 9> regions;       // the part of each region that is in use
+    std::vector<PlacedChild> placedChildren;
 
-    Run(CFrame& frame, FrameSize available, bool measure)
-        : container(frame), size(available), measuring(measure), gap(FrameGetFontIdHeight(0)) {
+    RuleRun(CFrame& frame, FrameSize size, bool measure)
+        : container(frame), containerSize(size), isMeasuring(measure), gap(FrameGetFontIdHeight(0)) {
         const f32 columns[] = {size.width / 2, 0, size.width}, rows[] = {0, size.height / 2, size.height};
         for (u32 i = 0; i < 9; ++i)
             regions[i] = {columns[i % 3], rows[i / 3], columns[i % 3], rows[i / 3]};
     }
 
-    FrameRect& Region(u32 flags) { return regions[RowOf(flags) * 3 + ColumnOf(flags)]; }
-
-    const Placed* Reference(const FramePlacementRule& rule) const {
+    const PlacedChild* FindReference(const FramePlacementRule& rule) const {
         if (rule.reference < 0)
-            return placed.empty() ? nullptr : &placed.back();
-        auto found = std::find_if(placed.rbegin(), placed.rend(),
-                                  [&](const Placed& p) { return p.childId == u32(rule.reference); });
-        return found == placed.rend() ? nullptr : &*found;
+            return placedChildren.empty() ? nullptr : &placedChildren.back();
+        auto found = std::find_if(placedChildren.rbegin(), placedChildren.rend(),
+                                  [&](const PlacedChild& child) { return child.childId == u32(rule.reference); });
+        return found == placedChildren.rend() ? nullptr : &*found;
     }
 
-    // So that what stands beside a column clears all of it.
-    void WidenToBand(FrameRect& rect, u32 ruleFlags, u32 region) const {
+    // Extends the reference's rectangle to everything in its row or column, so that the new child is placed past it.
+    void ExtendToBand(FrameRect& rect, u32 ruleFlags, u32 regionFlags) const {
         for (u32 i = 0; i < 3; ++i) {
-            const FrameRect& column = regions[i * 3 + ColumnOf(region)];
-            const FrameRect& row = regions[RowOf(region) * 3 + i];
+            const FrameRect& column = regions[i * 3 + GetColumn(regionFlags)];
+            const FrameRect& row = regions[GetRow(regionFlags) * 3 + i];
             if (ruleFlags & FRAME_RULE_RIGHT_OF)
                 rect.right = std::max(rect.right, column.right);
             else if (ruleFlags & FRAME_RULE_LEFT_OF)
@@ -64,243 +75,269 @@ struct Run {
         }
     }
 
-    void Place(const FramePlacementRule& rule);
+    void Apply(const FramePlacementRule& rule);
 };
 
-// The flags that speak of one axis, and a rectangle's edges on it.
+// The flags for one axis. The low edge is the left or the bottom one.
 struct Axis {
-    u32 behind, before;                     // the child stands past the reference's far edge, or ends at its near one
-    u32 low, high;                          // it begins at the near edge, or ends at the far one
+    u32 after, before;                      // the child begins at the reference's high edge, or ends at its low one
+    u32 alignLow, alignHigh;                // both begin at the same low edge, or end at the same high one
 };
 constexpr Axis HORIZONTAL = {FRAME_RULE_RIGHT_OF, FRAME_RULE_LEFT_OF, FRAME_RULE_LEFT, FRAME_RULE_RIGHT};
 constexpr Axis VERTICAL = {FRAME_RULE_ABOVE, FRAME_RULE_BELOW, FRAME_RULE_BOTTOM, FRAME_RULE_TOP};
 struct Edges { f32 low, high; };
 
-f32 Available(u32 flags, const Axis& axis, Edges r, f32 whole, f32 margin, f32 gap) {
-    f32 centre = (r.low + r.high) / 2, room = whole;
+// Returns the space that is left for the child on one axis. `length` is that of the container.
+f32 GetAvailableSpace(u32 flags, const Axis& axis, Edges reference, f32 length, f32 margin, f32 gap) {
+    f32 centre = (reference.low + reference.high) / 2, space = length;
     if (flags & FRAME_RULE_CONTAINER)
-        room = whole;
-    else if (flags & axis.behind)
-        room = whole - r.high - margin - gap;
+        space = length;
+    else if (flags & axis.after)
+        space = length - reference.high - margin - gap;
     else if (flags & axis.before)
-        room = margin + r.low - gap;
-    else if (flags & axis.low)
-        room = whole - r.low - margin;
+        space = margin + reference.low - gap;
+    else if (flags & axis.alignLow)
+        space = length - reference.low - margin;
     else if (flags & FRAME_RULE_CENTRE)
-        room = 2 * std::min(margin + centre, whole - centre - margin);
-    else if (flags & axis.high)
-        room = margin + r.high;
-    return std::min(room, whole);
+        space = 2 * std::min(margin + centre, length - centre - margin);
+    else if (flags & axis.alignHigh)
+        space = margin + reference.high;
+    return std::min(space, length);
 }
 
-f32 Position(u32 flags, u32 region, const Axis& axis, Edges r, f32 whole, f32 size, f32 gap) {
-    auto inRegion = [&](u32 of) { return of & axis.low ? 0 : of & axis.high ? whole - size : (whole - size) / 2; };
+// Returns the position of the child's low edge on one axis. `length` is the size of the container there.
+f32 GetPosition(u32 flags, u32 regionFlags, const Axis& axis, Edges reference, f32 length, f32 size, f32 gap) {
+    auto getPositionInContainer = [&](u32 alignment) {
+        if (alignment & axis.alignLow)
+            return 0.0f;
+        return alignment & axis.alignHigh ? length - size : (length - size) / 2;
+    };
     if (flags & FRAME_RULE_CONTAINER)
-        return inRegion(flags);
-    if (flags & axis.behind)
-        return r.high + gap;
+        return getPositionInContainer(flags);
+    if (flags & axis.after)
+        return reference.high + gap;
     if (flags & axis.before)
-        return r.low - size - gap;
-    if (flags & axis.low)
-        return r.low;
+        return reference.low - size - gap;
+    if (flags & axis.alignLow)
+        return reference.low;
     if (flags & FRAME_RULE_CENTRE)
-        return (r.low + r.high) / 2 - size / 2;
-    if (flags & axis.high)
-        return r.high - size;
-    return inRegion(region);
+        return (reference.low + reference.high) / 2 - size / 2;
+    if (flags & axis.alignHigh)
+        return reference.high - size;
+    return getPositionInContainer(regionFlags);
 }
 
-void Run::Place(const FramePlacementRule& rule) {
-    CFrame* child = FrChildById(container, rule.childId);
-    bool window = child && child->style & FRAME_STYLE_WINDOW;
-    if (measuring && window)
+void RuleRun::Apply(const FramePlacementRule& rule) {
+    CFrame* child = FrFindChildById(container, rule.childId);
+    const bool isWindow = child && child->style & FRAME_STYLE_WINDOW;
+    if (isMeasuring && isWindow)
         return;
-    u32 flags = rule.flags;
-    Vec2 margin = flags & FRAME_RULE_MARGIN ? Vec2{rule.sizeA.width, rule.sizeA.height} : Vec2{};
-    f32 space = flags & FRAME_RULE_GAP ? gap : 0;
-    const Placed* reference = Reference(rule);
-    FrameRect r = reference ? reference->rect : FrameRect{};
-    u32 region = flags & FRAME_RULE_CONTAINER ? flags : reference ? reference->region : 0;
-    if (flags & FRAME_RULE_PAST_BAND && reference)
-        WidenToBand(r, flags, reference->region);
-    const Edges across{r.left, r.right}, up{r.bottom, r.top};
+    const u32 flags = rule.flags;
+    const Vec2 margin = flags & FRAME_RULE_MARGIN ? Vec2{rule.size.width, rule.size.height} : Vec2{};
+    const f32 distance = flags & FRAME_RULE_GAP ? gap : 0;
 
-    FrameSize wanted;
-    bool hidden = child && child->flags & FR_HIDE_MASK && flags & FRAME_RULE_SKIP_HIDDEN;
-    if (child && !hidden) {
+    const PlacedChild* reference = FindReference(rule);
+    FrameRect referenceRect = reference ? reference->rect : FrameRect{};
+    u32 regionFlags = reference ? reference->regionFlags : 0;
+    if (flags & FRAME_RULE_CONTAINER)
+        regionFlags = flags;
+    if (flags & FRAME_RULE_PAST_BAND && reference)
+        ExtendToBand(referenceRect, flags, reference->regionFlags);
+    const Edges horizontalEdges{referenceRect.left, referenceRect.right};
+    const Edges verticalEdges{referenceRect.bottom, referenceRect.top};
+
+    // The child's size. An axis that no rule determines stays 0 until the child is measured.
+    FrameSize size;
+    const bool isSkipped = child && child->flags & FR_HIDE_MASK && flags & FRAME_RULE_SKIP_HIDDEN;
+    if (child && !isSkipped) {
         if (!(flags & SIZE_IS_LIMIT))
-            wanted = rule.sizeA;
-        FrameSize room{1, 1};
-        if (!window)
-            room = {Available(flags, HORIZONTAL, across, size.width, margin.x, space),
-                    Available(flags, VERTICAL, up, size.height, margin.y, space)};
-        if (flags & FRAME_RULE_FILL_WIDTH && !measuring)
-            wanted.width = room.width;
-        if (flags & FRAME_RULE_FILL_HEIGHT && !measuring)
-            wanted.height = room.height;
+            size = rule.size;
+        FrameSize available{1, 1};
+        if (!isWindow)
+            available = {GetAvailableSpace(flags, HORIZONTAL, horizontalEdges, containerSize.width, margin.x, distance),
+                         GetAvailableSpace(flags, VERTICAL, verticalEdges, containerSize.height, margin.y, distance)};
+        if (flags & FRAME_RULE_FILL_WIDTH && !isMeasuring)
+            size.width = available.width;
+        if (flags & FRAME_RULE_FILL_HEIGHT && !isMeasuring)
+            size.height = available.height;
         if (flags & FRAME_RULE_MAXIMUM) {
-            FrameSize most = flags & FRAME_RULE_MINIMUM ? rule.sizeB : rule.sizeA;
-            room.width = most.width ? std::min(room.width, most.width) : room.width;
-            room.height = most.height ? std::min(room.height, most.height) : room.height;
+            const FrameSize maximum = flags & FRAME_RULE_MINIMUM ? rule.maxSize : rule.size;
+            if (maximum.width)
+                available.width = std::min(available.width, maximum.width);
+            if (maximum.height)
+                available.height = std::min(available.height, maximum.height);
         }
         if (flags & FRAME_RULE_AT_MOST_REFERENCE) {
             if (flags & BESIDE)
-                room.height = std::min(room.height, r.Height());
-            else if (flags & OVER_OR_UNDER)
-                room.width = std::min(room.width, r.Width());
+                available.height = std::min(available.height, referenceRect.Height());
+            else if (flags & ABOVE_OR_BELOW)
+                available.width = std::min(available.width, referenceRect.Width());
         }
         if (flags & FRAME_RULE_MINIMUM)
-            room = {std::max(room.width, rule.sizeA.width), std::max(room.height, rule.sizeA.height)};
+            available = {std::max(available.width, rule.size.width), std::max(available.height, rule.size.height)};
         if (flags & FRAME_RULE_AT_LEAST_REFERENCE) {
             if (flags & BESIDE)
-                room.height = std::max(room.height, r.Height());
-            else if (flags & OVER_OR_UNDER)
-                room.width = std::max(room.width, r.Width());
+                available.height = std::max(available.height, referenceRect.Height());
+            else if (flags & ABOVE_OR_BELOW)
+                available.width = std::max(available.width, referenceRect.Width());
         }
         if (flags & FRAME_RULE_AS_REFERENCE) {
             if (flags & BESIDE)
-                wanted.height = r.Height();
-            else if (flags & OVER_OR_UNDER)
-                wanted.width = r.Width();
+                size.height = referenceRect.Height();
+            else if (flags & ABOVE_OR_BELOW)
+                size.width = referenceRect.Width();
         }
-        if (!wanted.width || !wanted.height) {
-            FrameSize measured = FrDesiredSize(*child, {wanted.width ? wanted.width : room.width,
-                                                        wanted.height ? wanted.height : room.height});
-            if (!FrAlive(container))
+        if (!size.width || !size.height) {
+            const FrameSize measured = FrGetDesiredSize(*child, {size.width ? size.width : available.width,
+                                                                 size.height ? size.height : available.height});
+            if (!FrIsAlive(container))
                 return;
-            if (!FrAlive(*child)) {
+            if (!FrIsAlive(*child)) {
                 child = nullptr;
             } else {
-                wanted.width = wanted.width ? wanted.width : measured.width;
-                wanted.height = wanted.height ? wanted.height : measured.height;
-                // A new size of the child is from now on a matter of the container.
+                size.width = size.width ? size.width : measured.width;
+                size.height = size.height ? size.height : measured.height;
+                // From now on, the container is laid out again when the child's size changes.
                 child->style |= FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_SIZE_PARENTS;
             }
         }
     }
     if (flags & FRAME_RULE_MINIMUM)
-        wanted = {std::max(wanted.width, rule.sizeA.width), std::max(wanted.height, rule.sizeA.height)};
+        size = {std::max(size.width, rule.size.width), std::max(size.height, rule.size.height)};
     if (flags & FRAME_RULE_AT_LEAST_REFERENCE) {
         if (flags & BESIDE)
-            wanted.height = std::max(wanted.height, r.Height());
-        else if (flags & OVER_OR_UNDER)
-            wanted.width = std::max(wanted.width, r.Width());
+            size.height = std::max(size.height, referenceRect.Height());
+        else if (flags & ABOVE_OR_BELOW)
+            size.width = std::max(size.width, referenceRect.Width());
     }
-    if (measuring && flags & FRAME_RULE_NO_WIDTH)
-        wanted.width = 0;
-    if (measuring && flags & FRAME_RULE_NO_HEIGHT)
-        wanted.height = 0;
-    wanted = {std::max(wanted.width, 0.0f), std::max(wanted.height, 0.0f)};
+    if (isMeasuring && flags & FRAME_RULE_NO_WIDTH)
+        size.width = 0;
+    if (isMeasuring && flags & FRAME_RULE_NO_HEIGHT)
+        size.height = 0;
+    size = {std::max(size.width, 0.0f), std::max(size.height, 0.0f)};
 
-    f32 x = Position(flags, region, HORIZONTAL, across, size.width, wanted.width, space) + margin.x;
-    f32 y = Position(flags, region, VERTICAL, up, size.height, wanted.height, space) + margin.y;
-    if (!window) {
-        x = std::max(std::min(x, size.width - wanted.width), 0.0f);
-        y = std::max(std::min(y, size.height - wanted.height), 0.0f);
+    // The child's position
+    f32 x = GetPosition(flags, regionFlags, HORIZONTAL, horizontalEdges, containerSize.width, size.width, distance);
+    f32 y = GetPosition(flags, regionFlags, VERTICAL, verticalEdges, containerSize.height, size.height, distance);
+    x += margin.x;
+    y += margin.y;
+    if (!isWindow) {
+        x = std::max(std::min(x, containerSize.width - size.width), 0.0f);
+        y = std::max(std::min(y, containerSize.height - size.height), 0.0f);
     }
-    FrameRect rect{x, y, x + wanted.width, y + wanted.height};
-    FrameRect& grown = Region(region);
-    grown = {std::min(grown.left, rect.left), std::min(grown.bottom, rect.bottom), std::max(grown.right, rect.right),
-             std::max(grown.top, rect.top)};
-    placed.push_back({rule.childId, rect, region});
-    if (!measuring && child)
-        FrPlaceLeftBottom(*child, {x, y}, wanted);
+    const FrameRect rect{x, y, x + size.width, y + size.height};
+    FrameRect& region = regions[GetRegionIndex(regionFlags)];
+    region = {std::min(region.left, rect.left), std::min(region.bottom, rect.bottom),
+              std::max(region.right, rect.right), std::max(region.top, rect.top)};
+    placedChildren.push_back({rule.childId, rect, regionFlags});
+    if (!isMeasuring && child)
+        FrPlaceFromBottomLeft(*child, {x, y}, size);
 }
 
-// Rules may be added by the procedures that are asked meanwhile.
-bool PlaceAll(Run& run) {
+// Returns false if the container was destroyed. The procedures of measured children can do that, and add rules.
+bool ApplyRules(RuleRun& run) {
     for (size_t i = 0; i < run.container.rules.size(); ++i) {
-        FramePlacementRule rule = run.container.rules[i];
-        run.Place(rule);
-        if (!FrAlive(run.container))
+        const FramePlacementRule rule = run.container.rules[i];
+        run.Apply(rule);
+        if (!FrIsAlive(run.container))
             return false;
     }
     return true;
 }
 
-// What a region needs on one axis. One in the middle grows to both sides.
-f32 Extent(f32 low, f32 high, f32 whole, bool middle) {
-    return middle ? 2 * std::max(whole / 2 - low, high - whole / 2) : high - low;
+// Returns the space that a region needs on one axis. Regions in the centre stay centred, so both sides need as much as
+// the larger one.
+f32 GetExtent(f32 low, f32 high, f32 length, bool isCentred) {
+    return isCentred ? 2 * std::max(length / 2 - low, high - length / 2) : high - low;
 }
-f32 ExtentX(const Run& run, u32 region) {
-    const FrameRect& r = run.regions[region];
-    return Extent(r.left, r.right, run.size.width, region % 3 == 0);
+f32 GetRegionWidth(const RuleRun& run, u32 region) {
+    const FrameRect& rect = run.regions[region];
+    return GetExtent(rect.left, rect.right, run.containerSize.width, IsInCentreColumn(region));
 }
-f32 ExtentY(const Run& run, u32 region) {
-    const FrameRect& r = run.regions[region];
-    return Extent(r.bottom, r.top, run.size.height, region / 3 == MIDDLE_ROW);
+f32 GetRegionHeight(const RuleRun& run, u32 region) {
+    const FrameRect& rect = run.regions[region];
+    return GetExtent(rect.bottom, rect.top, run.containerSize.height, IsInMiddleRow(region));
 }
 
-f32 Band(f32 side, f32 middle, f32 otherSide, f32 gap) {
-    s32 used = (side > 0) + (middle > 0) + (otherSide > 0);
-    if (!used)
+// Returns the space that the three regions of a row or column need, with gaps between those that are in use.
+f32 GetBandExtent(f32 side, f32 centre, f32 otherSide, f32 gap) {
+    const s32 usedCount = (side > 0) + (centre > 0) + (otherSide > 0);
+    if (!usedCount)
         return 0;
-    f32 need = middle > 0 ? middle + 2 * std::max(side, otherSide) : side + otherSide;
-    return need + f32(used - 1) * gap;
+    const f32 extent = centre > 0 ? centre + 2 * std::max(side, otherSide) : side + otherSide;
+    return extent + f32(usedCount - 1) * gap;
 }
 
-f32 Neighbours(f32 own, bool ownMiddle, f32 other, bool otherMiddle, f32 gap) {
-    if (ownMiddle)
-        return own + 2 * (other + gap);
-    return otherMiddle ? other + 2 * (own + gap) : own + other + gap;
+// Returns the space that two neighbouring regions need. If one of them is centred, both of its sides need as much.
+f32 GetPairExtent(f32 extent, bool isCentred, f32 otherExtent, bool isOtherCentred, f32 gap) {
+    if (isCentred)
+        return extent + 2 * (otherExtent + gap);
+    return isOtherCentred ? otherExtent + 2 * (extent + gap) : extent + otherExtent + gap;
 }
 
-// A rule that counts from the container may still stand beside another one.
-void RaiseForNeighbours(const Run& run, const FramePlacementRule& rule, FrameSize& need) {
-    if (!(rule.flags & FRAME_RULE_CONTAINER) || !(rule.flags & (BESIDE | OVER_OR_UNDER)))
+// A child that is placed relative to the container can have a reference as its neighbour, too. Then the container must
+// have enough space for both.
+void AddSpaceForNeighbour(const RuleRun& run, const FramePlacementRule& rule, FrameSize& size) {
+    if (!(rule.flags & FRAME_RULE_CONTAINER) || !(rule.flags & (BESIDE | ABOVE_OR_BELOW)))
         return;
-    auto own = std::find_if(run.placed.begin(), run.placed.end(),
-                            [&](const Placed& p) { return p.childId == rule.childId; });
-    if (own == run.placed.end())
+    auto findChild = [&](u32 childId) {
+        return std::find_if(run.placedChildren.begin(), run.placedChildren.end(),
+                            [&](const PlacedChild& child) { return child.childId == childId; });
+    };
+    const auto end = run.placedChildren.end();
+    const auto child = findChild(rule.childId);
+    if (child == end)
         return;
-    auto other = own;
-    if (rule.reference < 0)
-        other = own == run.placed.begin() ? run.placed.end() : own - 1;
-    else
-        other = std::find_if(run.placed.begin(), run.placed.end(),
-                             [&](const Placed& p) { return p.childId == u32(rule.reference); });
-    if (other == run.placed.end())
+    auto neighbour = end;
+    if (rule.reference >= 0)
+        neighbour = findChild(u32(rule.reference));
+    else if (child != run.placedChildren.begin())
+        neighbour = child - 1;
+    if (neighbour == end)
         return;
-    u32 a = RowOf(own->region) * 3 + ColumnOf(own->region), b = RowOf(other->region) * 3 + ColumnOf(other->region);
+    const u32 region = GetRegionIndex(child->regionFlags), otherRegion = GetRegionIndex(neighbour->regionFlags);
     if (rule.flags & BESIDE)
-        need.width = std::max(need.width, Neighbours(ExtentX(run, a), a % 3 == 0, ExtentX(run, b), b % 3 == 0,
-                                                     run.gap));
-    if (rule.flags & OVER_OR_UNDER)
-        need.height = std::max(need.height, Neighbours(ExtentY(run, a), a / 3 == MIDDLE_ROW, ExtentY(run, b),
-                                                       b / 3 == MIDDLE_ROW, run.gap));
+        size.width = std::max(size.width, GetPairExtent(GetRegionWidth(run, region), IsInCentreColumn(region),
+                                                        GetRegionWidth(run, otherRegion),
+                                                        IsInCentreColumn(otherRegion), run.gap));
+    if (rule.flags & ABOVE_OR_BELOW)
+        size.height = std::max(size.height, GetPairExtent(GetRegionHeight(run, region), IsInMiddleRow(region),
+                                                          GetRegionHeight(run, otherRegion),
+                                                          IsInMiddleRow(otherRegion), run.gap));
 }
 
 }  // namespace
 
-void FrameAddPlacementRule(HFrame id, u32 childId, u32 flags, s32 reference, FrameSize sizeA, FrameSize sizeB) {
+void FrameAddPlacementRule(HFrame id, u32 childId, u32 flags, s32 reference, FrameSize size, FrameSize maxSize) {
     CFrame& container = FrGet(id);
     if (container.rules.empty())
         flags |= FRAME_RULE_CONTAINER;
-    container.rules.push_back({childId, flags, reference, sizeA, sizeB});
+    container.rules.push_back({childId, flags, reference, size, maxSize});
     FrUpdateSize(container);
-    if (FrAlive(container))
+    if (FrIsAlive(container))
         FrInvalidateLayout(container);
 }
 
-void FrRulesApply(CFrame& container) {
+void FrApplyRules(CFrame& container) {
     if (container.rules.empty())
         return;
-    Run run(container, container.clientRect.Size(), false);
-    PlaceAll(run);
+    RuleRun run(container, container.clientRect.Size(), false);
+    ApplyRules(run);
 }
 
-FrameSize FrRulesMeasure(CFrame& container, FrameSize available) {
-    Run run(container, available, true);
-    if (!PlaceAll(run))
+FrameSize FrMeasureRules(CFrame& container, FrameSize available) {
+    RuleRun run(container, available, true);
+    if (!ApplyRules(run))
         return {};
-    FrameSize need;
+    FrameSize size;
     for (u32 i = 0; i < 3; ++i) {
-        u32 row = i * 3;
-        need.width = std::max(need.width,
-                              Band(ExtentX(run, row + 1), ExtentX(run, row), ExtentX(run, row + 2), run.gap));
-        need.height = std::max(need.height, Band(ExtentY(run, i), ExtentY(run, 3 + i), ExtentY(run, 6 + i), run.gap));
+        const u32 row = i * 3;
+        size.width = std::max(size.width, GetBandExtent(GetRegionWidth(run, row + 1), GetRegionWidth(run, row),
+                                                        GetRegionWidth(run, row + 2), run.gap));
+        size.height = std::max(size.height, GetBandExtent(GetRegionHeight(run, i), GetRegionHeight(run, i + 3),
+                                                          GetRegionHeight(run, i + 6), run.gap));
     }
     for (const FramePlacementRule& rule : container.rules)
-        RaiseForNeighbours(run, rule, need);
-    return need;
+        AddSpaceForNeighbour(run, rule, size);
+    return size;
 }

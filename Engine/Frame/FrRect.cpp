@@ -10,65 +10,68 @@ namespace {
 struct Screen {
     FrameSize size;                         // UI units
     f32 pixelSize = 1;
-    u32 width = 0, height = 0;              // pixels
-    TList<CFrame, &CFrame::layoutLink> queue;
-    u32 pass = 0;
+    u32 pixelWidth = 0, pixelHeight = 0;
+    TList<CFrame, &CFrame::layoutLink> layoutQueue;
+    u32 layoutPass = 0;
 };
 Screen& State() {
     static Screen screen;
     return screen;
 }
 
-// What counts as no change.
+// Smaller differences don't count as a change.
 constexpr f32 TOLERANCE = 0.1f;
-bool Same(f32 a, f32 b) { return std::fabs(a - b) < TOLERANCE; }
-bool Same(const FrameRect& a, const FrameRect& b) {
-    return Same(a.left, b.left) && Same(a.bottom, b.bottom) && Same(a.right, b.right) && Same(a.top, b.top);
+bool IsSame(f32 a, f32 b) { return std::fabs(a - b) < TOLERANCE; }
+bool IsSame(const FrameRect& a, const FrameRect& b) {
+    return IsSame(a.left, b.left) && IsSame(a.bottom, b.bottom) && IsSame(a.right, b.right) && IsSame(a.top, b.top);
 }
-bool Same(FrameSize a, FrameSize b) { return Same(a.width, b.width) && Same(a.height, b.height); }
+bool IsSame(FrameSize a, FrameSize b) { return IsSame(a.width, b.width) && IsSame(a.height, b.height); }
 
 FrameRect Overlap(const FrameRect& a, const FrameRect& b) {
-    FrameRect both{std::max(a.left, b.left), std::max(a.bottom, b.bottom), std::min(a.right, b.right),
-                   std::min(a.top, b.top)};
-    both.left = std::min(both.left, both.right);
-    both.bottom = std::min(both.bottom, both.top);
-    return both;
+    FrameRect overlap{std::max(a.left, b.left), std::max(a.bottom, b.bottom), std::min(a.right, b.right),
+                      std::min(a.top, b.top)};
+    overlap.left = std::min(overlap.left, overlap.right);
+    overlap.bottom = std::min(overlap.bottom, overlap.top);
+    return overlap;
 }
 bool IsEmpty(const FrameRect& rect) { return rect.left >= rect.right || rect.bottom >= rect.top; }
 
-// One axis of an anchored rectangle. `near` and `far` are the edge flags of the axis.
+// Returns the edges of an anchored rectangle on one axis. `near` and `far` are the edge flags of the axis.
 struct Edges { f32 low, high; };
-Edges Evaluate(u32 flags, u32 near, u32 far, f32 nearValue, f32 farValue, f32 parent) {
+Edges GetAnchoredEdges(u32 flags, u32 near, u32 far, f32 nearValue, f32 farValue, f32 parentLength) {
     Edges edges;
     if (flags & near && flags & far)
-        edges = {nearValue, parent - farValue};
+        edges = {nearValue, parentLength - farValue};
     else if (flags & near)
         edges = {nearValue, farValue};
     else if (flags & far)
-        edges = {parent - nearValue, parent - farValue};
+        edges = {parentLength - nearValue, parentLength - farValue};
     else
-        edges = {parent / 2 - nearValue, parent / 2 + farValue};
+        edges = {parentLength / 2 - nearValue, parentLength / 2 + farValue};
     edges.high = std::max(edges.low, edges.high);
     return edges;
 }
 
-void Anchor(u32 flags, u32 near, u32 far, f32 at, f32 size, f32 parent, f32& nearValue, f32& farValue) {
+// Calculates the anchor values of one axis for a position and a size.
+void SetAnchorValues(u32 flags, u32 near, u32 far, f32 position, f32 size, f32 parentLength, f32& nearValue,
+                     f32& farValue) {
     if (flags & near && flags & far) {
-        nearValue = at;
-        farValue = parent - at - size;
+        nearValue = position;
+        farValue = parentLength - position - size;
     } else if (flags & near) {
-        nearValue = at;
-        farValue = at + size;
+        nearValue = position;
+        farValue = position + size;
     } else if (flags & far) {
-        nearValue = parent - at;
-        farValue = parent - at - size;
+        nearValue = parentLength - position;
+        farValue = parentLength - position - size;
     } else {
-        nearValue = parent / 2 - at;
-        farValue = at + size - parent / 2;
+        nearValue = parentLength / 2 - position;
+        farValue = position + size - parentLength / 2;
     }
 }
 
-void Resize(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& farValue) {
+// Changes the anchor values of one axis so that the frame gets this size.
+void ResizeAxis(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& farValue) {
     if (size < 0)
         size = 1;
     if (flags & near && flags & far)
@@ -84,7 +87,7 @@ void Resize(u32 flags, u32 near, u32 far, f32 size, f32& nearValue, f32& farValu
     }
 }
 
-constexpr FrameAnchors LeftBottom(Vec2 position, FrameSize size) {
+constexpr FrameAnchors AnchorToBottomLeft(Vec2 position, FrameSize size) {
     return {FRAME_EDGE_LEFT | FRAME_EDGE_BOTTOM, position.x, position.y, position.x + size.width,
             position.y + size.height};
 }
@@ -94,261 +97,267 @@ void SetAnchors(CFrame& frame, const FrameAnchors& anchors) {
     FrQueueLayout(frame);
 }
 
-// A position by form counts from the parent's left bottom corner until the form answers.
-FrameRect AnchoredIn(const CFrame& frame, FrameSize parent) { return FrAnchoredRect(frame.anchors, parent); }
-
-// Where the frame wants to be. Procedures are asked, so the frame may be gone afterwards.
+// Returns the frame's new rectangle on the screen. Messages are sent, so the frame may be destroyed afterwards.
 FrameRect ComputeRect(CFrame& frame) {
     const Screen& screen = State();
     if (!frame.parent)
-        return FrScreenRect();
+        return FrGetScreenRect();
     const CFrame& parent = *frame.parent;
     if (frame.style & FRAME_STYLE_FILL)
         return parent.clientRect;
 
     FrameSize parentSize = parent.clientRect.Size();
-    FrameRect anchored = AnchoredIn(frame, parentSize);
+    FrameRect anchored = FrGetAnchoredRect(frame.anchors, parentSize);
     f32 width = anchored.Width(), height = anchored.Height();
     if (!width || !height) {
         FrameControlSize control =
-            FrControlSize(frame, s32(std::lround(parentSize.width)), s32(std::lround(parentSize.height)));
+            FrGetControlSize(frame, s32(std::lround(parentSize.width)), s32(std::lround(parentSize.height)));
         width = width ? width : f32(control.width);
         height = height ? height : f32(control.height);
     }
     if (!width || !height) {
-        FrameSize wanted =
-            FrDesiredSize(frame, {width ? width : screen.size.width,
-                                  height ? height : screen.size.height - frame.overhang});
-        if (!FrAlive(frame))
+        FrameSize desiredSize =
+            FrGetDesiredSize(frame, {width ? width : screen.size.width,
+                                     height ? height : screen.size.height - frame.overhang});
+        if (!FrIsAlive(frame))
             return {};
-        width = width ? width : wanted.width;
-        height = height ? height : wanted.height;
+        width = width ? width : desiredSize.width;
+        height = height ? height : desiredSize.height;
     }
-    FrameSize16 least = FrameGetDefSize(frame.id);
-    width = std::max(width, f32(least.width));
-    height = std::max(height, f32(least.height));
+    FrameSize16 minimum = FrameGetDefSize(frame.id);
+    width = std::max(width, f32(minimum.width));
+    height = std::max(height, f32(minimum.height));
 
-    Vec2 at;
+    Vec2 position;
     if (frame.anchors.flags & FRAME_PLACE_BY_FORM) {
-        if (frame.control >= 0) {
-            Vec2 fromTop = FrControlPosition(frame, parent, {width, height});
-            at = {fromTop.x, parentSize.height - fromTop.y - height};
+        if (frame.controlIndex >= 0) {
+            Vec2 fromTop = FrGetControlPosition(frame, parent, {width, height});
+            position = {fromTop.x, parentSize.height - fromTop.y - height};
         } else if (!frame.name.empty() && FrIsVisible(frame)) {
-            FrReportUnplaced(frame);
+            FrReportMissingControl(frame);
         }
     } else {
-        at = anchored.Corner();
+        position = anchored.Corner();
         if (frame.anchors.flags & FRAME_EDGE_TOP && !anchored.Height())
-            at.y = anchored.bottom - height;        // hangs below its line
+            position.y = anchored.bottom - height;  // the anchor is the frame's top edge
     }
-    constexpr u32 dialog = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
-    if ((frame.style & dialog) == dialog)
-        at = {screen.size.width / 2 - width / 2, screen.size.height / 2 - height / 2};
+    constexpr u32 dialogStyle = FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW;
+    if ((frame.style & dialogStyle) == dialogStyle)
+        position = {screen.size.width / 2 - width / 2, screen.size.height / 2 - height / 2};
     else
-        at += Vec2{parent.clientRect.left + parent.offsetX, parent.clientRect.bottom + parent.offsetY};
-    return {at.x, at.y, at.x + width, at.y + height};
+        position += parent.clientRect.Corner() + Vec2{f32(parent.contentOffsetX), f32(parent.contentOffsetY)};
+    return {position.x, position.y, position.x + width, position.y + height};
 }
 
-// A hundredth of a pixel counts as none.
+// Rounds outwards to whole pixels. Differences below a hundredth of a pixel are ignored.
 FrameRect SnapOutwards(const FrameRect& rect) {
-    f32 p = State().pixelSize;
-    return {std::floor(rect.left / p + 0.01f) * p, std::floor(rect.bottom / p + 0.01f) * p,
-            std::ceil(rect.right / p - 0.01f) * p, std::ceil(rect.top / p - 0.01f) * p};
+    f32 pixel = State().pixelSize;
+    return {std::floor(rect.left / pixel + 0.01f) * pixel, std::floor(rect.bottom / pixel + 0.01f) * pixel,
+            std::ceil(rect.right / pixel - 0.01f) * pixel, std::ceil(rect.top / pixel - 0.01f) * pixel};
 }
 
-// It is moved onto the screen, and cut off when it is larger.
+// Moves the rectangle onto the screen. If it is larger than the screen, it is cut off.
 void KeepOnScreen(FrameRect& rect, f32 overhang) {
-    FrameRect screen = FrScreenRect();
+    FrameRect screen = FrGetScreenRect();
     screen.top -= overhang;
-    f32 dx = rect.left < 0 ? -rect.left : rect.right > screen.right ? screen.right - rect.right : 0;
-    f32 dy = rect.bottom < 0 ? -rect.bottom : rect.top > screen.top ? screen.top - rect.top : 0;
+    auto getOffset = [](f32 low, f32 high, f32 maximum) {
+        if (low < 0)
+            return -low;
+        return high > maximum ? maximum - high : 0;
+    };
+    f32 dx = getOffset(rect.left, rect.right, screen.right), dy = getOffset(rect.bottom, rect.top, screen.top);
     rect = Overlap({rect.left + dx, rect.bottom + dy, rect.right + dx, rect.top + dy}, screen);
 }
 
-FrameRect VisibleRect(const CFrame& frame) {
+FrameRect GetVisibleRect(const CFrame& frame) {
     if (!frame.parent)
-        return FrScreenRect();
+        return FrGetScreenRect();
     if (frame.style & FRAME_STYLE_VIEW || frame.flags & FR_CONTENT_OFFSET)
         return Overlap(frame.clientRect, frame.parent->visibleRect);
-    return frame.style & FRAME_STYLE_WINDOW ? FrScreenRect() : frame.parent->visibleRect;
+    return frame.style & FRAME_STYLE_WINDOW ? FrGetScreenRect() : frame.parent->visibleRect;
 }
 
-void Apply(CFrame& frame, FrameRect rect) {
+void ApplyRect(CFrame& frame, FrameRect rect) {
     ASSERT(rect.left <= rect.right && rect.bottom <= rect.top);
     if (frame.style & FRAME_STYLE_WINDOW || frame.anchors.flags & FRAME_KEEP_ON_SCREEN)
         KeepOnScreen(rect, frame.overhang);
-    bool moved = !Same(rect, frame.frameRect);
-    bool resized = moved && !Same(rect.Size(), frame.frameRect.Size());
-    if (moved) {
+    bool hasMoved = !IsSame(rect, frame.frameRect);
+    bool isResized = hasMoved && !IsSame(rect.Size(), frame.frameRect.Size());
+    if (hasMoved) {
         frame.frameRect = rect;
-        FrMouseAskHover();
+        FrMouseInvalidateHover();
     }
 
-    FrameRect clipArea = FrClipArea(frame);
-    bool clipMoved = !Same(clipArea, frame.clipArea);
-    frame.clipArea = clipArea;
-    bool clippedOut = IsEmpty(Overlap(frame.frameRect, clipArea));
-    FrSetFlag(frame, FR_CLIPPED_OUT, clippedOut);
-    if (!FrAlive(frame))
+    FrameRect clipArea = FrGetOuterClip(frame);
+    bool hasClipMoved = !IsSame(clipArea, frame.outerClip);
+    frame.outerClip = clipArea;
+    bool isClippedOut = IsEmpty(Overlap(frame.frameRect, clipArea));
+    FrSetFlag(frame, FR_CLIPPED_OUT, isClippedOut);
+    if (!FrIsAlive(frame))
         return;
 
     FrameRect insets = FrameGetInsets(frame.id);
-    if (!FrAlive(frame))
+    if (!FrIsAlive(frame))
         return;
     FrameRect client{frame.frameRect.left + insets.left, frame.frameRect.bottom + insets.bottom,
                      frame.frameRect.right - insets.right, frame.frameRect.top - insets.top};
     client.left = std::min(client.left, client.right);
     client.bottom = std::min(client.bottom, client.top);
-    bool clientMoved = !Same(client, frame.clientRect);
-    bool clientResized = clientMoved && !Same(client.Size(), frame.clientRect.Size());
-    if (clientMoved)
+    bool hasClientMoved = !IsSame(client, frame.clientRect);
+    bool isClientResized = hasClientMoved && !IsSame(client.Size(), frame.clientRect.Size());
+    if (hasClientMoved)
         frame.clientRect = client;
-    FrameRect visible = VisibleRect(frame);
-    bool visibleMoved = !Same(visible, frame.visibleRect);
-    if (visibleMoved) {
-        frame.visibleRect = visible;
-        frame.ownArea = SnapOutwards(visible);
-        FrDrawListInvalidate();             // which viewports are worth setting may be another matter now
+    FrameRect visibleRect = GetVisibleRect(frame);
+    bool hasVisibleRectMoved = !IsSame(visibleRect, frame.visibleRect);
+    if (hasVisibleRectMoved) {
+        frame.visibleRect = visibleRect;
+        frame.innerClip = SnapOutwards(visibleRect);
+        FrDrawListInvalidate();             // other viewports may be on the screen now
     }
 
-    if (resized || clientMoved || visibleMoved || clipMoved)
-        FrContentPlaced(frame, resized || clientResized);
-    if (clientMoved || visibleMoved || !(frame.flags & FR_PLACED))
+    if (isResized || hasClientMoved || hasVisibleRectMoved || hasClipMoved)
+        FrContentOnPlaced(frame, isResized || isClientResized);
+    if (hasClientMoved || hasVisibleRectMoved || !(frame.flags & FR_PLACED))
         for (CFrame& child : frame.children)
             FrQueueLayout(child);
 
-    if (clientResized || frame.flags & FR_LAYOUT_DIRTY) {
-        FrFlagsChange(frame, 0, FR_LAYOUT_DIRTY);
+    if (isClientResized || frame.flags & FR_LAYOUT_DIRTY) {
+        FrChangeFlags(frame, 0, FR_LAYOUT_DIRTY);
         Vec2 corner = frame.clientRect.Corner();
         FrameClientSizeMsg msg{frame.clientRect.Width(), frame.clientRect.Height(),
                                {frame.frameRect.left - corner.x, frame.frameRect.bottom - corner.y,
                                 frame.frameRect.right - corner.x, frame.frameRect.top - corner.y}};
         FrSend(frame, FRAME_MSG_CLIENT_SIZE, &msg);
-        if (!FrAlive(frame))
+        if (!FrIsAlive(frame))
             return;
     }
-    if ((!moved && frame.flags & FR_PLACED) || !frame.parent)
+    if ((!hasMoved && frame.flags & FR_PLACED) || !frame.parent)
         return;
-    const FrameRect& around = frame.parent->clientRect;
-    FramePlacedMsg msg{frame.frameRect.left - around.left, frame.frameRect.bottom - around.bottom,
-                       frame.frameRect.Width(), frame.frameRect.Height(), around.Width(), around.Height()};
+    const FrameRect& parentRect = frame.parent->clientRect;
+    FramePlacedMsg msg{frame.frameRect.left - parentRect.left, frame.frameRect.bottom - parentRect.bottom,
+                       frame.frameRect.Width(), frame.frameRect.Height(), parentRect.Width(), parentRect.Height()};
     FrSend(frame, FRAME_MSG_PLACED, &msg);
 }
 
 }  // namespace
 
-FrameRect FrScreenRect() { return {0, 0, State().size.width, State().size.height}; }
+FrameRect FrGetScreenRect() { return {0, 0, State().size.width, State().size.height}; }
 
-FrameRect FrClipArea(const CFrame& frame) {
+FrameRect FrGetOuterClip(const CFrame& frame) {
     if (!frame.parent || frame.style & FRAME_STYLE_WINDOW)
-        return FrScreenRect();
-    return frame.parent->ownArea;
+        return FrGetScreenRect();
+    return frame.parent->innerClip;
 }
 
-FrameRect FrAnchoredRect(const FrameAnchors& a, FrameSize parent) {
-    Edges x = Evaluate(a.flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, a.xNear, a.xFar, parent.width);
-    Edges y = Evaluate(a.flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, a.yNear, a.yFar, parent.height);
-    return {x.low, y.low, x.high, y.high};
+FrameRect FrGetAnchoredRect(const FrameAnchors& anchors, FrameSize parent) {
+    Edges horizontal = GetAnchoredEdges(anchors.flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, anchors.xNear, anchors.xFar,
+                                        parent.width);
+    Edges vertical = GetAnchoredEdges(anchors.flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, anchors.yNear, anchors.yFar,
+                                      parent.height);
+    return {horizontal.low, vertical.low, horizontal.high, vertical.high};
 }
 
 void FrQueueLayout(CFrame& frame) {
-    if (FrAlive(frame))
-        State().queue.AddTail(&frame);
+    if (FrIsAlive(frame))
+        State().layoutQueue.AddTail(&frame);
 }
 
 void FrInvalidateLayout(CFrame& frame) {
-    FrFlagsChange(frame, FR_LAYOUT_DIRTY, 0);
+    FrChangeFlags(frame, FR_LAYOUT_DIRTY, 0);
     FrQueueLayout(frame);
 }
 
-void FrLayoutReset(CFrame& frame) {
-    FrFlagsChange(frame, 0, FR_PLACED);
-    frame.frameRect = frame.clientRect = frame.visibleRect = frame.ownArea = {};
+void FrResetLayout(CFrame& frame) {
+    FrChangeFlags(frame, 0, FR_PLACED);
+    frame.frameRect = frame.clientRect = frame.visibleRect = frame.innerClip = {};
     FrQueueLayout(frame);
     for (CFrame& child : frame.children)
-        FrLayoutReset(child);
+        FrResetLayout(child);
 }
 
-void FrLayoutPass() {
-    constexpr u32 mostLayouts = 100;
-    auto& queue = State().queue;
-    u32 pass = ++State().pass;
-    TList<CFrame, &CFrame::layoutLink> later;
+void FrRunLayoutPass() {
+    constexpr u32 maxLayouts = 100;
+    auto& queue = State().layoutQueue;
+    u32 pass = ++State().layoutPass;
+    TList<CFrame, &CFrame::layoutLink> nextPass;
     while (CFrame* frame = queue.Head()) {
         frame->layoutLink.Unlink();
-        // It comes back when its parent is placed.
+        // The frame is queued again when its parent is placed.
         if (frame->parent && !(frame->parent->flags & FR_PLACED))
             continue;
-        if (std::exchange(frame->layoutPass, pass) != pass)
-            frame->layouts = 0;
-        if (frame->layouts++ >= mostLayouts) {
+        if (frame->layoutPass != pass) {
+            frame->layoutPass = pass;
+            frame->layoutCount = 0;
+        }
+        if (frame->layoutCount++ >= maxLayouts) {
             LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Frame: the layout of frame %u doesn't settle",
                           frame->id);
-            later.AddTail(frame);
+            nextPass.AddTail(frame);
             continue;
         }
         FrameRect rect = ComputeRect(*frame);
-        if (FrAlive(*frame))
-            Apply(*frame, rect);
-        if (FrAlive(*frame))
-            FrRulesApply(*frame);
-        if (FrAlive(*frame))
-            FrFlagsChange(*frame, FR_PLACED, 0);
+        if (FrIsAlive(*frame))
+            ApplyRect(*frame, rect);
+        if (FrIsAlive(*frame))
+            FrApplyRules(*frame);
+        if (FrIsAlive(*frame))
+            FrChangeFlags(*frame, FR_PLACED, 0);
     }
-    queue = std::move(later);
+    queue = std::move(nextPass);
 }
 
 void FrUpdateSize(CFrame& frame) {
     if (CFrame* parent = frame.parent) {
         if (frame.style & FRAME_STYLE_SIZE_PARENTS)
             FrUpdateSize(*parent);
-        if (FrAlive(*parent) && frame.style & FRAME_STYLE_SIZE_PARENT)
+        if (FrIsAlive(*parent) && frame.style & FRAME_STYLE_SIZE_PARENT)
             FrInvalidateLayout(*parent);
-        if (!FrAlive(frame))
+        if (!FrIsAlive(frame))
             return;
     }
     FrNotifyParent(frame, FRAME_NOTIFY_SIZE);
-    if (!FrAlive(frame) || !frame.parent)
+    if (!FrIsAlive(frame) || !frame.parent)
         return;
-    FrameRect anchored = AnchoredIn(frame, frame.parent->clientRect.Size());
-    FrameControlSize control = FrControlSize(frame, s32(std::lround(frame.parent->clientRect.Width())),
-                                             s32(std::lround(frame.parent->clientRect.Height())));
+    FrameRect anchored = FrGetAnchoredRect(frame.anchors, frame.parent->clientRect.Size());
+    FrameControlSize control = FrGetControlSize(frame, s32(std::lround(frame.parent->clientRect.Width())),
+                                                s32(std::lround(frame.parent->clientRect.Height())));
     if ((!anchored.Width() && !control.width) || (!anchored.Height() && !control.height))
         FrQueueLayout(frame);
 }
 
 void FrSetScreenPixels(u32 width, u32 height) {
-    constexpr f32 minWidth = 792, leastHeight = 536, fullDiagonal = 1280;
+    constexpr f32 minWidth = 792, minHeight = 536, fullDiagonal = 1280;
     Screen& screen = State();
     f32 w = f32(width), h = f32(height), scale = FontGetScale();
     screen.size = {w, h};
-    if (w < minWidth || h < leastHeight) {
-        if (f32 k = std::min(w / minWidth, h / leastHeight); k > 0)
-            screen.size = {w / k, h / k};
+    if (w < minWidth || h < minHeight) {
+        // The windows need this space, so smaller screens scale the interface down.
+        if (f32 zoom = std::min(w / minWidth, h / minHeight); zoom > 0)
+            screen.size = {w / zoom, h / zoom};
     } else if (w * w + h * h < fullDiagonal * fullDiagonal) {
         scale *= 0.9f;
     }
     screen.pixelSize = 1 / scale;
     screen.size = {screen.size.width * screen.pixelSize, screen.size.height * screen.pixelSize};
-    if (width != screen.width || height != screen.height) {
-        screen.width = width;
-        screen.height = height;
+    if (width != screen.pixelWidth || height != screen.pixelHeight) {
+        screen.pixelWidth = width;
+        screen.pixelHeight = height;
         FrBroadcast(FRAME_MSG_SCREEN_SIZE);
     }
 }
 
-FrameSize FrScreenPixel() {
+FrameSize FrGetScreenPixelSize() {
     const Screen& screen = State();
-    return {screen.size.width / f32(screen.width), screen.size.height / f32(screen.height)};
+    return {screen.size.width / f32(screen.pixelWidth), screen.size.height / f32(screen.pixelHeight)};
 }
 
-FrameSize FrDesiredSize(CFrame& frame, FrameSize maximum) {
+FrameSize FrGetDesiredSize(CFrame& frame, FrameSize maximum) {
     constexpr f32 unlimited = 100000;
-    FrameSize16 least = FrameGetDefSize(frame.id);
-    FrameSize available{maximum.width > 0 ? std::max(maximum.width, f32(least.width)) : unlimited,
-                        maximum.height > 0 ? std::max(maximum.height, f32(least.height)) : unlimited};
+    FrameSize16 minimum = FrameGetDefSize(frame.id);
+    FrameSize available{maximum.width > 0 ? std::max(maximum.width, f32(minimum.width)) : unlimited,
+                        maximum.height > 0 ? std::max(maximum.height, f32(minimum.height)) : unlimited};
     FrameRect insets = FrameGetInsets(frame.id);
-    if (!FrAlive(frame))
+    if (!FrIsAlive(frame))
         return {};
     available.width = std::max(available.width - insets.left - insets.right, 0.0f);
     available.height = std::max(available.height - insets.bottom - insets.top, 0.0f);
@@ -356,31 +365,31 @@ FrameSize FrDesiredSize(CFrame& frame, FrameSize maximum) {
     FrameSize size;
     FrameMeasureMsg msg{available.width, available.height, &size};
     FrSend(frame, FRAME_MSG_MEASURE, &msg);
-    if (!FrAlive(frame))
+    if (!FrIsAlive(frame))
         return {};
-    FrameSize16 form = FrFormDefSize(frame);
+    FrameSize16 form = FrGetFormDefSize(frame);
     if (!size.width)
         size.width = std::min(f32(form.width), available.width);
     if (!size.height)
         size.height = std::min(f32(form.height), available.height);
     if ((!size.width || !size.height) && !frame.rules.empty()) {
-        FrameSize ruled = FrRulesMeasure(frame, available);
-        if (!FrAlive(frame))
+        FrameSize measuredByRules = FrMeasureRules(frame, available);
+        if (!FrIsAlive(frame))
             return {};
-        size.width = size.width ? size.width : ruled.width;
-        size.height = size.height ? size.height : ruled.height;
+        size.width = size.width ? size.width : measuredByRules.width;
+        size.height = size.height ? size.height : measuredByRules.height;
     }
     return {size.width + insets.left + insets.right, size.height + insets.bottom + insets.top};
 }
 
 s32 FrHitTest(CFrame& frame, Vec2 point) {
-    if (!FrClipArea(frame).Contains(point))
+    if (!FrGetOuterClip(frame).Contains(point))
         return FRAME_HIT_NOTHING;
     s32 code = frame.frameRect.Contains(point) ? FRAME_HIT_CLIENT : FRAME_HIT_NOTHING;
     FrameHitTestMsg msg{point.x - frame.frameRect.left, point.y - frame.frameRect.bottom, frame.frameRect.Width(),
                         frame.frameRect.Height(), &code};
     FrSend(frame, FRAME_MSG_HIT_FRAME, &msg);
-    if (code != FRAME_HIT_CLIENT || !FrAlive(frame))
+    if (code != FRAME_HIT_CLIENT || !FrIsAlive(frame))
         return code;
     msg = {point.x - frame.clientRect.left, point.y - frame.clientRect.bottom, frame.clientRect.Width(),
            frame.clientRect.Height(), &code};
@@ -388,9 +397,9 @@ s32 FrHitTest(CFrame& frame, Vec2 point) {
     return code;
 }
 
-// Models lie in local coordinates; their frame's corner stands on a whole pixel.
-void FrDrawingTransform(const CFrame& frame, bool ownArea) {
-    FrameRect area = ownArea ? frame.ownArea : FrClipArea(frame);
+// Sets the transform for the frame's models. Their local coordinates begin at a whole pixel.
+void FrSetDrawingTransform(const CFrame& frame, bool useInnerClip) {
+    FrameRect area = useInnerClip ? frame.innerClip : FrGetOuterClip(frame);
     if (IsEmpty(area))
         return;
     Vec2 corner = FrameSnapPointToPixel(frame.clientRect.Corner());
@@ -398,27 +407,30 @@ void FrDrawingTransform(const CFrame& frame, bool ownArea) {
     GrTransOrtho(GR_TRANS_PROJECTION, {area.left, area.bottom, area.right, area.top}, 1);
     GrTransIdentity(GR_TRANS_VIEW);
     GrTransTranslate(GR_TRANS_VIEW, {corner.x, corner.y, 0});
-    if (frame.flags & FR_TURNED)
+    if (frame.flags & FR_ROTATED)
         GrTransMultiply(GR_TRANS_VIEW, {0, -1, 0, frame.clientRect.Width()}, {1, 0, 0, 0}, {0, 0, 1, 0});
 }
 
-void FrPlaceTopLeft(CFrame& frame, Vec2 fromTopLeft) {
-    FrameSize size = AnchoredIn(frame, frame.parent->clientRect.Size()).Size();
-    const FrameSize16 least = FrameGetDefSize(frame.id);        // it is that large whatever was set; 0 is its own size
-    size = {size.width ? std::max(size.width, f32(least.width)) : 0,
-            size.height ? std::max(size.height, f32(least.height)) : 0};
+void FrPlaceFromTopLeft(CFrame& frame, Vec2 fromTopLeft) {
+    // The anchors may have a size below the minimum. A size of 0 means that the frame determines its own.
+    FrameSize size = FrGetAnchoredRect(frame.anchors, frame.parent->clientRect.Size()).Size();
+    const FrameSize16 minimum = FrameGetDefSize(frame.id);
+    size = {size.width ? std::max(size.width, f32(minimum.width)) : 0,
+            size.height ? std::max(size.height, f32(minimum.height)) : 0};
     SetAnchors(frame, {FRAME_EDGE_LEFT | FRAME_EDGE_TOP, fromTopLeft.x, fromTopLeft.y + size.height,
                        fromTopLeft.x + size.width, fromTopLeft.y});
 }
 
-void FrPlaceLeftBottom(CFrame& frame, Vec2 position, FrameSize size) { SetAnchors(frame, LeftBottom(position, size)); }
+void FrPlaceFromBottomLeft(CFrame& frame, Vec2 position, FrameSize size) {
+    SetAnchors(frame, AnchorToBottomLeft(position, size));
+}
 
 void FrSetSize(CFrame& frame, const f32* width, const f32* height) {
-    FrameAnchors& a = frame.anchors;
+    FrameAnchors& anchors = frame.anchors;
     if (width)
-        Resize(a.flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, *width, a.xNear, a.xFar);
+        ResizeAxis(anchors.flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, *width, anchors.xNear, anchors.xFar);
     if (height)
-        Resize(a.flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, *height, a.yNear, a.yFar);
+        ResizeAxis(anchors.flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, *height, anchors.yNear, anchors.yFar);
     FrQueueLayout(frame);
 }
 
@@ -426,11 +438,13 @@ void FrameSetAnchoredRect(HFrame id, Vec2 position, FrameSize size, u32 flags) {
     CFrame& frame = FrGet(id);
     if (!frame.parent)
         return;
-    FrameSize parent = frame.parent->clientRect.Size();
-    FrameAnchors a{flags};
-    Anchor(flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, position.x, size.width, parent.width, a.xNear, a.xFar);
-    Anchor(flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, position.y, size.height, parent.height, a.yNear, a.yFar);
-    SetAnchors(frame, a);
+    FrameSize parentSize = frame.parent->clientRect.Size();
+    FrameAnchors anchors{flags};
+    SetAnchorValues(flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, position.x, size.width, parentSize.width, anchors.xNear,
+                    anchors.xFar);
+    SetAnchorValues(flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, position.y, size.height, parentSize.height,
+                    anchors.yNear, anchors.yFar);
+    SetAnchors(frame, anchors);
 }
 
 void FrameSetRect(HFrame frame, Vec2 position, FrameSize size) {
@@ -440,7 +454,8 @@ void FrameSetRect(HFrame frame, Vec2 position, FrameSize size) {
 void FrameMoveTo(HFrame id, Vec2 position) {
     CFrame& frame = FrGet(id);
     if (frame.parent)
-        FrPlaceLeftBottom(frame, position, AnchoredIn(frame, frame.parent->clientRect.Size()).Size());
+        FrPlaceFromBottomLeft(frame, position,
+                              FrGetAnchoredRect(frame.anchors, frame.parent->clientRect.Size()).Size());
 }
 
 void FrameSetWidth(HFrame frame, f32 width) { FrSetSize(FrGet(frame), &width, nullptr); }
@@ -461,7 +476,7 @@ FrameSize16 FrameGetDefSize(HFrame id) {
     const CFrame& frame = FrGet(id);
     if (frame.defSize.width && frame.defSize.height)
         return frame.defSize;
-    FrameSize16 control = FrControlDefSize(frame);
+    FrameSize16 control = FrGetControlDefSize(frame);
     return {frame.defSize.width ? frame.defSize.width : control.width,
             frame.defSize.height ? frame.defSize.height : control.height};
 }
@@ -482,14 +497,14 @@ void FrameSetMaxSize(HFrame id, FrameSize16 size) {
 
 void FrameSetContentOffset(HFrame id, Vec2 offset) {
     CFrame& frame = FrGet(id);
-    auto whole = [](f32 v) { return s16(std::clamp(std::nearbyint(v), -32768.0f, 32767.0f)); };
-    s16 x = whole(offset.x), y = whole(offset.y);
-    if (frame.flags & FR_CONTENT_OFFSET && x == frame.offsetX && y == frame.offsetY)
+    auto toWholeUnits = [](f32 value) { return s16(std::clamp(std::nearbyint(value), -32768.0f, 32767.0f)); };
+    s16 x = toWholeUnits(offset.x), y = toWholeUnits(offset.y);
+    if (frame.flags & FR_CONTENT_OFFSET && x == frame.contentOffsetX && y == frame.contentOffsetY)
         return;
-    frame.offsetX = x;
-    frame.offsetY = y;
+    frame.contentOffsetX = x;
+    frame.contentOffsetY = y;
     if (!(frame.flags & FR_CONTENT_OFFSET)) {
-        FrFlagsChange(frame, FR_CONTENT_OFFSET, 0);
+        FrChangeFlags(frame, FR_CONTENT_OFFSET, 0);
         FrQueueLayout(frame);
     }
     for (CFrame& child : frame.children)
@@ -502,7 +517,7 @@ FrameRect FrameGetInsets(HFrame id) {
     return insets;
 }
 
-FrameSize FrameGetDesiredSize(HFrame frame, FrameSize maximum) { return FrDesiredSize(FrGet(frame), maximum); }
+FrameSize FrameGetDesiredSize(HFrame frame, FrameSize maximum) { return FrGetDesiredSize(FrGet(frame), maximum); }
 
 FrameGeometry FrameGetGeometry(HFrame id) {
     const CFrame& frame = FrGetOrRoot(id);
@@ -514,12 +529,13 @@ FrameGeometry FrameGetGeometry(HFrame id) {
 
 FrameGeometry FrameFindGeometry(HFrame id, const FrameAnchors& anchors) {
     CFrame& frame = FrGet(id);
-    const FrameAnchors own = std::exchange(frame.anchors, anchors);
+    // ComputeRect uses the anchors of the frame.
+    const FrameAnchors previousAnchors = std::exchange(frame.anchors, anchors);
     FrameRect rect = ComputeRect(frame);
-    frame.anchors = own;
+    frame.anchors = previousAnchors;
     KeepOnScreen(rect, frame.overhang);
-    const FrameRect& around = frame.parent->clientRect;
-    return {rect.Corner() - around.Corner(), rect.Size(), around.Size(), anchors.flags};
+    const FrameRect& parentRect = frame.parent->clientRect;
+    return {rect.Corner() - parentRect.Corner(), rect.Size(), parentRect.Size(), anchors.flags};
 }
 
 FrameRect FrameGetVisibleRect(HFrame frame) { return FrGetOrRoot(frame).visibleRect; }
@@ -527,15 +543,15 @@ FrameSize FrameGetScreenSize() { return State().size; }
 f32 FrameGetPixelSize() { return State().pixelSize; }
 
 f32 FrameSnapToPixel(f32 value) {
-    f32 p = State().pixelSize;
-    return std::ceil(value / p - 0.01f) * p;
+    f32 pixelSize = State().pixelSize;
+    return std::ceil(value / pixelSize - 0.01f) * pixelSize;
 }
 
 // Halves are rounded up, or equal distances between frames would differ by up to 2 pixels.
 Vec2 FrameSnapPointToPixel(Vec2 point) {
-    f32 p = State().pixelSize;
-    auto nearest = [p](f32 v) { return std::floor(v / p + 0.51f) * p; };
-    return {nearest(point.x), nearest(point.y)};
+    f32 pixelSize = State().pixelSize;
+    auto roundToPixel = [pixelSize](f32 value) { return std::floor(value / pixelSize + 0.51f) * pixelSize; };
+    return {roundToPixel(point.x), roundToPixel(point.y)};
 }
 
 Vec2 FrameMapPoint(HFrame source, Vec2 point, HFrame target) {

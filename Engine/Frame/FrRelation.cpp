@@ -15,40 +15,40 @@ Tree& State() {
 void InsertByPriority(CFrame& frame) {
     auto& siblings = frame.parent->priorityChildren;
     frame.priorityLink.Unlink();
-    // Most children come with the priority of the last one.
-    CFrame* before = siblings.Tail();
-    while (before && before->priority > frame.priority)
-        before = siblings.Prev(before);
-    if (before)
-        siblings.InsertNode(&frame, ListInsert::After, before);
+    // Start at the end, because most new children have the same priority as the last one.
+    CFrame* previous = siblings.Tail();
+    while (previous && previous->priority > frame.priority)
+        previous = siblings.Prev(previous);
+    if (previous)
+        siblings.InsertNode(&frame, ListInsert::After, previous);
     else
         siblings.AddHead(&frame);
 }
 
-// The tooltip stays above all windows, what follows the pointer right below it.
+// The tooltip stays above all windows, and the frame attached to the cursor just below it.
 bool StaysOnTop(const CFrame& window) { return FrIsTip(window) || FrCursorIsAttached(window); }
 
 void Raise(CFrame& window) {
     FrameWindowList& windows = State().windows;
-    CFrame* place = windows.Tail();
+    CFrame* target = windows.Tail();
     if (FrIsTip(window)) {
-        if (place == &window)
+        if (target == &window)
             return;
     } else if (FrCursorIsAttached(window)) {
-        CFrame* below = place ? windows.Prev(place) : nullptr;
+        CFrame* below = target ? windows.Prev(target) : nullptr;
         if (!below || below == &window)
             return;
-        // The window just below the top one moves above it.
-        windows.InsertNode(below, ListInsert::After, place);
+        // Move the window below the top one above it.
+        windows.InsertNode(below, ListInsert::After, target);
         FrOrderInvalidate();
         return;
     } else {
-        while (place && (place == &window || StaysOnTop(*place)))
-            place = windows.Prev(place);
-        if (!place)
+        while (target && (target == &window || StaysOnTop(*target)))
+            target = windows.Prev(target);
+        if (!target)
             return;
     }
-    windows.InsertNode(&window, ListInsert::After, place);
+    windows.InsertNode(&window, ListInsert::After, target);
     FrOrderInvalidate();
 }
 
@@ -64,9 +64,9 @@ void ActivateWindow(CFrame* window) {
 
 }  // namespace
 
-FrameWindowList& FrWindows() { return State().windows; }
+FrameWindowList& FrGetWindows() { return State().windows; }
 
-void FrRelationConstruct(CFrame& frame, CFrame* parent, const char16_t* name) {
+void FrRelationAdd(CFrame& frame, CFrame* parent, const char16_t* name) {
     Tree& tree = State();
     ASSERT(parent || tree.byId.IsEmpty());          // there is one root
     frame.parent = parent;
@@ -78,12 +78,12 @@ void FrRelationConstruct(CFrame& frame, CFrame* parent, const char16_t* name) {
         InsertByPriority(frame);
     }
     tree.byId.Add(&frame);
-    // Only the first child of a name can be found by it.
+    // Only the first child with a name can be found by it.
     if (name && !tree.byName.Find(frame.nameKey))
         tree.byName.Add(&frame);
 }
 
-void FrRelationDestroyed(CFrame& frame) {
+void FrRelationRemove(CFrame& frame) {
     ASSERT(frame.children.IsEmpty() && frame.priorityChildren.IsEmpty());
     frame.idLink.Unlink();
     frame.nameLink.Unlink();
@@ -91,14 +91,14 @@ void FrRelationDestroyed(CFrame& frame) {
     frame.priorityLink.Unlink();
 }
 
-// The new window is the active one at once. None of its procedures is live yet, so that nobody hears of it.
-void FrWindowCreated(CFrame& frame) {
+// A new window is active immediately. It isn't notified, because its procedures haven't been created yet.
+void FrAddWindow(CFrame& frame) {
     State().windows.AddTail(&frame);
     Raise(frame);
     FrOrderInvalidate();
 }
 
-void FrWindowDestroyed(CFrame& frame) {
+void FrRemoveWindow(CFrame& frame) {
     if (!frame.windowLink.IsLinked())
         return;
     FrameWindowList& windows = State().windows;
@@ -118,18 +118,18 @@ void FrActivate(CFrame& frame) {
 void FrameActivate(HFrame frame) { FrActivate(FrGet(frame)); }
 
 bool FrIsEnabledInTree(const CFrame& frame) {
-    for (const CFrame* at = &frame; at; at = at->parent) {
-        if (at->flags & FR_DISABLED)
+    for (const CFrame* ancestor = &frame; ancestor; ancestor = ancestor->parent) {
+        if (ancestor->flags & FR_DISABLED)
             return false;
-        if (at->style & FRAME_STYLE_WINDOW)
+        if (ancestor->style & FRAME_STYLE_WINDOW)
             break;
     }
     return true;
 }
 
 bool FrIsVisible(const CFrame& frame) {
-    for (const CFrame* at = &frame; at; at = at->parent)
-        if (at->flags & FR_HIDE_MASK)
+    for (const CFrame* ancestor = &frame; ancestor; ancestor = ancestor->parent)
+        if (ancestor->flags & FR_HIDE_MASK)
             return false;
     return true;
 }
@@ -140,15 +140,15 @@ bool FrContains(const CFrame& frame, const CFrame* other) {
     return other;
 }
 
-CFrame* FrChildByName(const CFrame& parent, u32 nameHash) { return State().byName.Find({&parent, nameHash}); }
-CFrame* FrChildById(const CFrame& parent, u32 childId) { return State().byId.Find({&parent, childId}); }
+CFrame* FrFindChildByName(const CFrame& parent, u32 nameHash) { return State().byName.Find({&parent, nameHash}); }
+CFrame* FrFindChildById(const CFrame& parent, u32 childId) { return State().byId.Find({&parent, childId}); }
 
 bool FrameIsEnabledInTree(HFrame frame) { return FrIsEnabledInTree(FrGet(frame)); }
 bool FrameIsVisible(HFrame frame) { return FrIsVisible(FrGet(frame)); }
 u32 FrameGetChildId(HFrame frame) { return FrGet(frame).childId; }
 
 HFrame FrameGetChild(HFrame parent, u32 childId) {
-    CFrame* child = FrChildById(FrGetOrRoot(parent), childId);
+    CFrame* child = FrFindChildById(FrGetOrRoot(parent), childId);
     return child ? child->id : 0;
 }
 
@@ -174,7 +174,7 @@ HFrame FrameGetRelative(HFrame id, u32 relation, HFrame referenceId) {
     case FRAME_NEXT: found = frame.children.Next(reference()); break;
     case FRAME_PREV: found = frame.children.Prev(reference()); break;
     case FRAME_LAST_BY_PRIORITY: found = frame.priorityChildren.Tail(); break;
-    default: FATAL("There is no such relation");
+    default: FATAL("Unknown frame relation");
     }
     return found ? found->id : 0;
 }
@@ -187,7 +187,7 @@ void FrameSetSiblingPosition(HFrame id, u32 mode, HFrame siblingId) {
     CFrame& frame = FrGet(id);
     CFrame* sibling = siblingId ? &FrGet(siblingId) : nullptr;
     ASSERT(frame.parent && sibling != &frame && (!sibling || sibling->parent == frame.parent));
-    if (frame.leavingTree || (sibling && sibling->leavingTree))
+    if (frame.isLeavingTree || (sibling && sibling->isLeavingTree))
         return;
     if (mode == FRAME_BEHIND)
         frame.parent->children.InsertNode(&frame, ListInsert::After, sibling);
@@ -200,7 +200,7 @@ void FrameSetPriority(HFrame id, s32 priority) {
     if (frame.priority == priority)
         return;
     frame.priority = priority;
-    if (frame.parent && !frame.leavingTree)
+    if (frame.parent && !frame.isLeavingTree)
         InsertByPriority(frame);
     FrOrderInvalidate();
 }

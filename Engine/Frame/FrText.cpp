@@ -9,8 +9,8 @@
 
 namespace {
 
-// Characters of East Asian text, which may break anywhere but before and after the signs below.
-bool IsWide(char16_t c) {
+// Returns true for East Asian characters. A line may end next to them, unless the lists below forbid it.
+bool IsEastAsian(char16_t c) {
     return (c >= 0x3000 && c <= 0x9FAF) || (c >= 0xAC00 && c <= 0xD7A3) || (c >= 0xF900 && c <= 0xFAFF) ||
            (c >= 0xFF00 && c <= 0xFFDC);
 }
@@ -25,15 +25,16 @@ constexpr char16_t NO_BREAK_AFTER[] = {0x0028, 0x005B, 0x005C, 0x007B, 0x00A5, 0
                                        0x2035, 0x3008, 0x300A, 0x300C, 0x300E, 0x3010, 0x3014, 0x301D,
                                        0xFF04, 0xFF08, 0xFF3B, 0xFF5B, 0xFFE1, 0xFFE5, 0xFFE6};
 
-bool MayBreakBefore(const char16_t* at, const char16_t* begin) {
-    if (*at == '\n')
+// Returns true if a new line may begin with this character.
+bool MayBreakBefore(const char16_t* character, const char16_t* begin) {
+    if (*character == '\n')
         return true;
-    if (at == begin)
-        return *at <= ' ';
-    if (*at > ' ' && !IsWide(*at) && !IsWide(at[-1]))
+    if (character == begin)
+        return *character <= ' ';
+    if (*character > ' ' && !IsEastAsian(*character) && !IsEastAsian(character[-1]))
         return false;
-    return !std::binary_search(std::begin(NO_BREAK_BEFORE), std::end(NO_BREAK_BEFORE), *at) &&
-           !std::binary_search(std::begin(NO_BREAK_AFTER), std::end(NO_BREAK_AFTER), at[-1]);
+    return !std::binary_search(std::begin(NO_BREAK_BEFORE), std::end(NO_BREAK_BEFORE), *character) &&
+           !std::binary_search(std::begin(NO_BREAK_AFTER), std::end(NO_BREAK_AFTER), character[-1]);
 }
 
 struct Font {
@@ -42,15 +43,15 @@ struct Font {
     u32 effects = 0;
     GrColor color = 0;
 
-    // How many of the characters fit into the width, and how wide they are.
-    u32 Measure(const char16_t* text, u32 count, f32 room, f32& width) const {
+    // Returns how many of the characters fit into the width. `width` receives their total width.
+    u32 Measure(const char16_t* text, u32 count, f32 availableWidth, f32& width) const {
         u32 fitting = 0;
-        GrFontMeasure(handle.get(), text, count, std::max(room, 0.0f), height, effects, fitting, width);
+        GrFontMeasure(handle.get(), text, count, std::max(availableWidth, 0.0f), height, effects, fitting, width);
         return std::min(fitting, count);
     }
 };
 
-Font PickFont(const CFrame& frame, const FrameTextParams& params) {
+Font GetFont(const CFrame& frame, const FrameTextParams& params) {
     const TextStyle& style = TextStyleGet(params.style < 0 ? frame.textStyle : u32(params.style));
     Font font;
     HGrFont handle;
@@ -58,11 +59,11 @@ Font PickFont(const CFrame& frame, const FrameTextParams& params) {
     font.handle.reset(handle);
     ASSERT(font.height > 0);
     font.effects |= params.effects | style.effects;
-    // Of the effects that draw the glyphs' edges only one can be had.
-    constexpr u32 exclusive[] = {0x1, 0x8, 0x40, 0x10}, all = 0x59;
-    for (u32 effect : exclusive)
+    // Only one of the effects that draw the glyphs' edges can be used.
+    constexpr u32 edgeEffects[] = {0x1, 0x8, 0x40, 0x10}, allEdgeEffects = 0x59;
+    for (u32 effect : edgeEffects)
         if (font.effects & effect) {
-            font.effects = (font.effects & ~all) | effect;
+            font.effects = (font.effects & ~allEdgeEffects) | effect;
             break;
         }
     font.color = params.color >> 24 ? params.color : style.color.Argb();
@@ -77,50 +78,50 @@ struct Line {
     f32 width;
 };
 
-// Takes one line off the text. `indent` is where it begins.
-Line BreakLine(const Font& font, const char16_t*& text, u32& rest, f32 width, f32 indent, bool singleLine) {
+// Removes one line from the text. `indent` is where it begins.
+Line TakeLine(const Font& font, const char16_t*& text, u32& remaining, f32 width, f32 indent, bool singleLine) {
     Line line{text, 0, 0, 0};
-    u32 fitting = font.Measure(text, rest, width - indent, line.width);
+    u32 fitting = font.Measure(text, remaining, width - indent, line.width);
     const char16_t* end = text + fitting;
-    const char16_t* next = end;
+    const char16_t* nextLine = end;
     if (!singleLine) {
-        const char16_t* feed = std::find(text, end, u'\n');
-        end = next = feed;
-        if (feed != text + rest) {
-            const char16_t* at = feed;
-            while (at > text && !MayBreakBefore(at, text))
-                --at;
-            if (MayBreakBefore(at, text)) {
-                end = at;
+        const char16_t* limit = std::find(text, end, u'\n');    // the first line feed, or the end of what fits
+        end = nextLine = limit;
+        if (limit != text + remaining) {
+            const char16_t* breakPosition = limit;
+            while (breakPosition > text && !MayBreakBefore(breakPosition, text))
+                --breakPosition;
+            if (MayBreakBefore(breakPosition, text)) {
+                end = breakPosition;
                 while (end > text && end[-1] <= ' ')
                     --end;
-                next = *at <= ' ' ? at + 1 : at;
+                nextLine = *breakPosition <= ' ' ? breakPosition + 1 : breakPosition;
             } else if (indent > 0) {
-                end = next = text;          // the word moves to a line of its own
+                end = nextLine = text;      // the word moves to the next line
             }
         }
     }
-    // A width too small for one character must not stop the text.
-    if (next == text && indent <= 0 && !singleLine)
-        end = next = text + 1;
+    // If the width is too small for one character, continue anyway.
+    if (nextLine == text && indent <= 0 && !singleLine)
+        end = nextLine = text + 1;
     line.drawn = u32(end - text);
-    line.consumed = u32(next - text);
+    line.consumed = u32(nextLine - text);
     if (line.drawn != fitting)
         font.Measure(text, line.drawn, width, line.width);
-    rest -= line.consumed;
-    text = next;
+    remaining -= line.consumed;
+    text = nextLine;
     return line;
 }
 
 constexpr f32 LINE_GAP = 2;
 
-u32 MaxLines(u32 flags, f32 room, f32 lineHeight) {
+u32 MaxLines(u32 flags, f32 height, f32 lineHeight) {
     constexpr f32 unlimited = 4194303;
     if (flags & FRAME_TEXT_SINGLE_LINE)
         return 1;
-    if (room > unlimited)
+    if (height > unlimited)
         return 1000;
-    return std::max(u32(std::lround((room + LINE_GAP) / (lineHeight + LINE_GAP))), 1u);
+    return std::max(u32(std::lround((height + LINE_GAP) / (lineHeight + LINE_GAP))), 1u);
 }
 
 u32 TextLength(const char16_t* text, u32 limit) {
@@ -132,39 +133,39 @@ u32 TextLength(const char16_t* text, u32 limit) {
 
 void Layout(CFrame& frame, const FrameTextParams& params) {
     ASSERT(params.text && (params.out || params.models));
-    FrameTextOut none;
-    FrameTextOut& out = params.out ? *params.out : none;
+    FrameTextOut unusedResults;
+    FrameTextOut& out = params.out ? *params.out : unusedResults;
     FrameRect rect = params.rect;
     if (out.pen)
         rect.top = std::max(rect.top + out.pen->y, rect.bottom);
-    if (!params.count || !*params.text) {       // frames without a size ask for it again and again, in long lists too
+    if (!params.count || !*params.text) {       // return early: frames without a size are measured again and again
         if (out.consumed)
             *out.consumed = 0;
         if (out.bounds)
             *out.bounds = {rect.left, rect.top, rect.left, rect.top};
         return;
     }
-    Font font = PickFont(frame, params);
-    f32 pixel = FrameGetPixelSize(), h = font.height;
+    Font font = GetFont(frame, params);
+    f32 pixel = FrameGetPixelSize(), lineHeight = font.height;
     f32 width = std::max(rect.Width(), 0.0f), height = rect.Width() < 0 ? 0 : std::max(rect.Height(), 0.0f);
 
-    u32 rest = TextLength(params.text, params.count), most = MaxLines(params.flags, height, h);
+    u32 remaining = TextLength(params.text, params.count), maxLines = MaxLines(params.flags, height, lineHeight);
     const char16_t* text = params.text;
-    static std::vector<Line> lines;         // keeps its room
+    static std::vector<Line> lines;         // static to reuse its memory
     lines.clear();
-    while (rest && lines.size() < most) {
+    while (remaining && lines.size() < maxLines) {
         f32 indent = out.pen && lines.empty() ? out.pen->x : 0;
-        lines.push_back(BreakLine(font, text, rest, width, indent, params.flags & FRAME_TEXT_SINGLE_LINE));
+        lines.push_back(TakeLine(font, text, remaining, width, indent, params.flags & FRAME_TEXT_SINGLE_LINE));
     }
     if (out.consumed)
         *out.consumed = u32(text - params.text);
     FrameRect bounds{rect.right, rect.top, rect.left, rect.bottom};
 
-    f32 n = f32(lines.size()), y = rect.top - h;
+    f32 lineCount = f32(lines.size()), y = rect.top - lineHeight;
     if (params.flags & FRAME_TEXT_BOTTOM)
-        y = rect.bottom + (h + LINE_GAP) * (n - 1);
+        y = rect.bottom + (lineHeight + LINE_GAP) * (lineCount - 1);
     else if (params.flags & FRAME_TEXT_MIDDLE)
-        y = (rect.bottom + rect.top + (h + LINE_GAP) * n - LINE_GAP) / 2 - h;
+        y = (rect.bottom + rect.top + (lineHeight + LINE_GAP) * lineCount - LINE_GAP) / 2 - lineHeight;
     y = std::min(y, rect.top);
     for (size_t i = 0; i < lines.size(); ++i) {
         const Line& line = lines[i];
@@ -175,64 +176,65 @@ void Layout(CFrame& frame, const FrameTextParams& params) {
             x = (rect.left + rect.right) / 2 - line.width / 2;
         if (out.pen) {
             if (i) {
-                out.pen->y -= LINE_GAP * pixel + h;
+                out.pen->y -= LINE_GAP * pixel + lineHeight;
             } else {
                 bounds.left = x;
                 x += params.flags & FRAME_TEXT_CENTRE ? out.pen->x / 2 : out.pen->x;
             }
             out.pen->x = x + line.width - rect.left;
         }
-        Vec2 at{std::nearbyint(x / pixel) * pixel, std::nearbyint(y / pixel) * pixel};
-        FrameRect box{at.x, at.y, at.x + line.width, at.y + h};
+        Vec2 position{std::nearbyint(x / pixel) * pixel, std::nearbyint(y / pixel) * pixel};
+        FrameRect box{position.x, position.y, position.x + line.width, position.y + lineHeight};
         bounds = {std::min(bounds.left, box.left), std::min(bounds.bottom, box.bottom),
                   std::max(bounds.right, box.right), std::max(bounds.top, box.top)};
         if (out.lines)
             out.lines->push_back({line.text, line.drawn, line.consumed, box});
         if (params.models)
-            params.models->push_back(GrFontBuildModel(font.handle.get(), line.text, line.drawn, h, {at.x, at.y, 0},
+            params.models->push_back(GrFontBuildModel(font.handle.get(), line.text, line.drawn, lineHeight,
+                                                      {position.x, position.y, 0},
                                                       {box.left, box.bottom, box.right, box.top}, font.color,
                                                       font.effects));
-        y -= LINE_GAP * pixel + h;
+        y -= LINE_GAP * pixel + lineHeight;
     }
     if (out.bounds)
         *out.bounds = bounds;
 }
 
-// Texts on their way to a frame.
-struct Keyed {
+// A text that is being decoded for a frame.
+struct PendingText {
     HFrame frame;
     uintptr_t key;
 };
-using KeyedTexts = std::map<std::pair<HFrame, uintptr_t>, std::unique_ptr<Keyed>>;
-KeyedTexts& Pending() {
-    static KeyedTexts texts;
+using PendingTexts = std::map<std::pair<HFrame, uintptr_t>, std::unique_ptr<PendingText>>;
+PendingTexts& GetPendingTexts() {
+    static PendingTexts texts;
     return texts;
 }
 
-void KeyedDecoded(void* parameter, const char16_t* text) {
-    Keyed keyed = *static_cast<Keyed*>(parameter);
-    Pending().erase({keyed.frame, keyed.key});
-    FrameTextMsg msg{keyed.key, text};
-    if (CFrame* frame = FrFind(keyed.frame))
+void OnTextDecoded(void* parameter, const char16_t* text) {
+    PendingText pending = *static_cast<PendingText*>(parameter);
+    GetPendingTexts().erase({pending.frame, pending.key});
+    FrameTextMsg msg{pending.key, text};
+    if (CFrame* frame = FrFind(pending.frame))
         FrSend(*frame, FRAME_MSG_TEXT, &msg);
 }
 
 }  // namespace
 
-void FrTextsDestroyed(CFrame& frame) {
-    KeyedTexts& texts = Pending();
+void FrTextOnDestroyed(CFrame& frame) {
+    PendingTexts& texts = GetPendingTexts();
     auto first = texts.lower_bound({frame.id, 0}), last = first;
     for (; last != texts.end() && last->first.first == frame.id; ++last)
-        TextCancelDecode(KeyedDecoded, last->second.get());
+        TextCancelDecode(OnTextDecoded, last->second.get());
     texts.erase(first, last);
 }
 
 void FrameLayoutText(HFrame frame, const FrameTextParams& params) { Layout(FrGet(frame), params); }
 
 FrameSize FrameMeasureText(HFrame frame, const char16_t* text, u32 count, const FrameRect& rect, u32 flags, s32 style,
-                           u32 effects, FrameTextOut* callersOut) {
+                           u32 effects, FrameTextOut* callerOut) {
     FrameRect bounds;
-    FrameTextOut out = callersOut ? *callersOut : FrameTextOut{};
+    FrameTextOut out = callerOut ? *callerOut : FrameTextOut{};
     if (!out.bounds)
         out.bounds = &bounds;
     Layout(FrGet(frame), {text, count, rect, flags, style, effects, 0, &out, nullptr});
@@ -241,20 +243,20 @@ FrameSize FrameMeasureText(HFrame frame, const char16_t* text, u32 count, const 
 
 void FrameAddText(HFrame id, const FrameTextParams& params, u32 layer) {
     CFrame& frame = FrGet(id);
-    static std::vector<HGrModel> own;       // keeps its room
-    own.clear();
-    FrameTextParams call = params;
-    if (!call.models)
-        call.models = &own;
-    size_t first = call.models->size();
-    Layout(frame, call);
-    u32 count = u32(call.models->size() - first);
+    static std::vector<HGrModel> ownedModels;   // static to reuse its memory
+    ownedModels.clear();
+    FrameTextParams newParams = params;
+    if (!newParams.models)
+        newParams.models = &ownedModels;
+    size_t first = newParams.models->size();
+    Layout(frame, newParams);
+    u32 count = u32(newParams.models->size() - first);
     if (!count)
         return;
     if (params.models)
         FrameAddModels(id, count, params.models->data() + first, layer);
     else
-        FrContentAdd(frame, count, own.data(), layer);
+        FrContentAddModels(frame, count, ownedModels.data(), layer);
 }
 
 void FrameAddTextRecord(HFrame frame, const char16_t* text, u32 count, const FrameRect& rect, u32 flags, u32 effects,
@@ -265,9 +267,9 @@ void FrameAddTextRecord(HFrame frame, const char16_t* text, u32 count, const Fra
 void FrameTextSetKeyed(HFrame frame, const char16_t* coded, uintptr_t key) {
     ASSERT(coded);
     FrGet(frame);
-    auto& keyed = Pending()[{frame, key}];
-    if (keyed)
-        TextCancelDecode(KeyedDecoded, keyed.get());
-    keyed = std::make_unique<Keyed>(Keyed{frame, key});
-    TextDecodeAsync(coded, KeyedDecoded, keyed.get());
+    auto& pending = GetPendingTexts()[{frame, key}];
+    if (pending)
+        TextCancelDecode(OnTextDecoded, pending.get());
+    pending = std::make_unique<PendingText>(PendingText{frame, key});
+    TextDecodeAsync(coded, OnTextDecoded, pending.get());
 }

@@ -7,7 +7,7 @@
 
 // Font definitions for each font language, size level (0 to 2) and font id. Face i is used for range i.
 struct FontRange { u32 first, end; };
-struct FontSizes { u32 a, b; };             // widest glyph and height, in pixels
+struct FontSizes { u32 a, b; };             // width of the widest glyph, and height, in pixels
 void FontRegister(u32 language, u32 level, u32 fontId, u32 effects, FontSizes sizes, u32 faceCount,
                   const char16_t* const* faceNames, const FontRange* ranges);
 // The caller closes the font. The height is in UI units.
@@ -26,7 +26,7 @@ struct TextStyle {
 };
 void TextStyleRegister(u32 style, u32 fontId, u32 effects, Color32 color, const char16_t* name);
 const TextStyle& TextStyleGet(u32 style);
-s32  TextStyleFind(const char16_t* name);   // -1 if there is none
+s32  TextStyleFind(const char16_t* name);   // -1 if no style has this name
 
 void FrameSetFont(HFrame frame, u32 style);
 f32  FrameGetFontHeight(HFrame frame);
@@ -42,12 +42,12 @@ struct FrameTextLine {
     u32 consumed;                           // including the space or line feed at the end of the line
     FrameRect rect;
 };
-// Results of a layout call. Null members are ignored.
+// What a layout call returns. Null members are ignored.
 struct FrameTextOut {
     FrameRect* bounds = nullptr;
     u32* consumed = nullptr;
     std::vector<FrameTextLine>* lines = nullptr;
-    Vec2* pen = nullptr;                    // input: where the text begins; output: where it ended
+    Vec2* pen = nullptr;                    // in: where the text begins; out: where it ended
 };
 constexpr s32 FrameOwnStyle = -1;
 struct FrameTextParams {
@@ -57,7 +57,7 @@ struct FrameTextParams {
     u32 flags = 0;
     s32 style = FrameOwnStyle;
     u32 effects = 0;
-    GrColor color = 0;                      // alpha 0: the style's colour
+    GrColor color = 0;                      // if alpha is 0, the style's colour is used
     FrameTextOut* out = nullptr;
     std::vector<HGrModel>* models = nullptr;    // one for each line
 };
@@ -67,5 +67,5 @@ FrameSize FrameMeasureText(HFrame frame, const char16_t* text, u32 count, const 
 void FrameAddText(HFrame frame, const FrameTextParams& params, u32 layer);
 void FrameAddTextRecord(HFrame frame, const char16_t* text, u32 count, const FrameRect& rect, u32 flags, u32 effects,
                         FrameTextOut* out = nullptr, std::vector<HGrModel>* models = nullptr);
-// The decoded text arrives as message 48 with the key, possibly before this returns.
+// The frame gets the decoded text in FRAME_MSG_TEXT with the key, possibly before this returns.
 void FrameTextSetKeyed(HFrame frame, const char16_t* coded, uintptr_t key);

@@ -4,58 +4,61 @@
 
 namespace {
 
-constexpr u32 TIP_CHILD_ID = u32(-1);       // of the root
+constexpr u32 TIP_CHILD_ID = u32(-1);       // its parent is the root
 
-HFrame s_current = 0;                       // the frame whose tooltip is meant
+HFrame s_owner = 0;                         // the frame whose tooltip is shown
 
-CFrame* TipFrame() { return FrSystemIsUp() ? FrChildById(FrRoot(), TIP_CHILD_ID) : nullptr; }
+CFrame* FindTooltip() { return FrIsSystemRunning() ? FrFindChildById(FrRoot(), TIP_CHILD_ID) : nullptr; }
 
-void Hide() {
-    if (CFrame* tip = TipFrame())
+void HideTooltip() {
+    if (CFrame* tip = FindTooltip())
         FrDestroy(*tip);
 }
 
-f32 AnchorAxis(u32 flags, u32 low, u32 high, f32 lowEdge, f32 highEdge) {
-    return flags & low ? lowEdge : flags & high ? highEdge : (lowEdge + highEdge) / 2;
-}
-f32 AlignAxis(u32 flags, u32 low, u32 high, f32 size) { return flags & low ? 0 : flags & high ? size : size / 2; }
-
-void Place(CFrame& tip, const CFrame& owner) {
-    FrameSize size = FrDesiredSize(tip, {});
-    if (!FrAlive(tip) || !FrAlive(owner) || !owner.tip)
-        return;
-    const FrameTipBlock& block = *owner.tip;
-    const FrameRect& r = owner.frameRect;
-    Vec2 at{AnchorAxis(block.ownerAnchor, FRAME_TIP_LEFT, FRAME_TIP_RIGHT, r.left, r.right) -
-                AlignAxis(block.alignment, FRAME_TIP_LEFT, FRAME_TIP_RIGHT, size.width),
-            AnchorAxis(block.ownerAnchor, FRAME_TIP_BOTTOM, FRAME_TIP_TOP, r.bottom, r.top) -
-                AlignAxis(block.alignment, FRAME_TIP_BOTTOM, FRAME_TIP_TOP, size.height)};
-    FrameMoveTo(tip.id, at + block.offset);
+// Returns one of the edges on an axis, or the middle. `low` and `high` are the flags for the edges.
+f32 GetAnchorPoint(u32 flags, u32 low, u32 high, f32 lowEdge, f32 highEdge) {
+    if (flags & low)
+        return lowEdge;
+    return flags & high ? highEdge : (lowEdge + highEdge) / 2;
 }
 
-void Show(CFrame& owner) {
-    if (!owner.tip || !owner.tip->procedure)
+void PlaceTooltip(CFrame& tip, const CFrame& owner) {
+    FrameSize size = FrGetDesiredSize(tip, {});
+    if (!FrIsAlive(tip) || !FrIsAlive(owner) || !owner.tooltip)
         return;
-    const FrameTipBlock& block = *owner.tip;
+    const FrameTipBlock& block = *owner.tooltip;
+    const FrameRect& ownerRect = owner.frameRect;
+    const Vec2 ownerPoint{
+        GetAnchorPoint(block.ownerAnchor, FRAME_TIP_LEFT, FRAME_TIP_RIGHT, ownerRect.left, ownerRect.right),
+        GetAnchorPoint(block.ownerAnchor, FRAME_TIP_BOTTOM, FRAME_TIP_TOP, ownerRect.bottom, ownerRect.top)};
+    const Vec2 tooltipPoint{GetAnchorPoint(block.alignment, FRAME_TIP_LEFT, FRAME_TIP_RIGHT, 0, size.width),
+                            GetAnchorPoint(block.alignment, FRAME_TIP_BOTTOM, FRAME_TIP_TOP, 0, size.height)};
+    FrameMoveTo(tip.id, ownerPoint - tooltipPoint + block.offset);
+}
+
+void ShowTooltip(CFrame& owner) {
+    if (!owner.tooltip || !owner.tooltip->procedure)
+        return;
+    const FrameTipBlock& block = *owner.tooltip;
     HFrame tip = FrameCreate(0, block.style | FRAME_STYLE_WINDOW, TIP_CHILD_ID, block.procedure, block.parameter);
     if (CFrame* frame = FrFind(tip)) {
         FrameSetMouseFlags(tip, 0, ~0u);
-        Place(*frame, owner);
+        PlaceTooltip(*frame, owner);
     }
 }
 
-void Refresh(CFrame& owner) {
-    if (s_current != owner.id)
+void RefreshTooltip(CFrame& owner) {
+    if (s_owner != owner.id)
         return;
-    Hide();
-    if (FrAlive(owner) && s_current == owner.id)
-        Show(owner);
+    HideTooltip();
+    if (FrIsAlive(owner) && s_owner == owner.id)
+        ShowTooltip(owner);
 }
 
-FrameTipBlock& BlockOf(CFrame& frame) {
-    if (!frame.tip)
-        frame.tip = std::make_unique<FrameTipBlock>();
-    return *frame.tip;
+FrameTipBlock& GetOrCreateBlock(CFrame& frame) {
+    if (!frame.tooltip)
+        frame.tooltip = std::make_unique<FrameTipBlock>();
+    return *frame.tooltip;
 }
 
 }  // namespace
@@ -64,72 +67,72 @@ bool FrIsTip(const CFrame& frame) {
     return frame.childId == TIP_CHILD_ID && frame.parent && !frame.parent->parent;
 }
 
-void FrTipSetCurrent(CFrame* owner) {
+void FrTipSetOwner(CFrame* owner) {
     HFrame id = owner ? owner->id : 0;
-    CFrame* tip = TipFrame();
-    // Moving onto the tooltip itself keeps it.
-    if (id == s_current || (tip && owner && FrContains(*tip, owner)))
+    CFrame* tip = FindTooltip();
+    // The tooltip stays if the pointer moves onto it.
+    if (id == s_owner || (tip && owner && FrContains(*tip, owner)))
         return;
-    s_current = 0;
-    Hide();
-    if (!owner || !FrAlive(*owner) || s_current)
+    s_owner = 0;
+    HideTooltip();
+    if (!owner || !FrIsAlive(*owner) || s_owner)
         return;
-    s_current = id;
-    Show(*owner);
+    s_owner = id;
+    ShowTooltip(*owner);
 }
 
-void FrTipDestroyed(CFrame& frame) {
-    if (s_current == frame.id)
-        FrTipSetCurrent(nullptr);
-    frame.tip.reset();
+void FrTipOnDestroyed(CFrame& frame) {
+    if (s_owner == frame.id)
+        FrTipSetOwner(nullptr);
+    frame.tooltip.reset();
 }
 
 bool FrameHasTooltip(HFrame id) {
     const CFrame& frame = FrGet(id);
-    return frame.tip && frame.tip->procedure;
+    return frame.tooltip && frame.tooltip->procedure;
 }
 
 void FrameSetTooltip(HFrame id, u32 style, FrameProc procedure, const void* data, size_t length) {
     ASSERT(procedure && (data || !length));
     CFrame& frame = FrGet(id);
-    FrameTipBlock& block = BlockOf(frame);
-    // The data may be that of the tooltip which is replaced.
-    std::vector<std::max_align_t> copy((length + sizeof(std::max_align_t) - 1) / sizeof(std::max_align_t));
+    FrameTipBlock& block = GetOrCreateBlock(frame);
+    // Copy the data first, because it may belong to the tooltip that is replaced.
+    std::vector<std::max_align_t> newData((length + sizeof(std::max_align_t) - 1) / sizeof(std::max_align_t));
     if (length)
-        std::memcpy(copy.data(), data, length);
-    // The tooltip that is shown still reads the old data.
-    if (s_current == id)
-        Hide();
-    if (!FrAlive(frame))
+        std::memcpy(newData.data(), data, length);
+    // The current tooltip still uses the old data, so hide it before that is replaced.
+    if (s_owner == id)
+        HideTooltip();
+    if (!FrIsAlive(frame))
         return;
-    block.data = std::move(copy);
+    block.data = std::move(newData);
     block.style = style;
     block.procedure = procedure;
     block.parameter = length ? block.data.data() : data;
-    Refresh(frame);
+    RefreshTooltip(frame);
 }
 
 void FrameSetTooltipPlacement(HFrame id, u32 ownerAnchor, u32 alignment, Vec2 offset) {
     CFrame& frame = FrGet(id);
-    FrameTipBlock& block = BlockOf(frame);
+    FrameTipBlock& block = GetOrCreateBlock(frame);
     block.ownerAnchor = ownerAnchor;
     block.alignment = alignment;
     block.offset = offset;
-    Refresh(frame);
+    RefreshTooltip(frame);
 }
 
 void FrameClearTooltip(HFrame id) {
     CFrame& frame = FrGet(id);
-    if (!frame.tip)
+    if (!frame.tooltip)
         return;
-    if (s_current == id)
-        Hide();
-    if (!frame.tip)
+    if (s_owner == id)
+        HideTooltip();
+    if (!frame.tooltip)
         return;
-    frame.tip->style = 0;
-    frame.tip->procedure = nullptr;
-    frame.tip->parameter = nullptr;
-    frame.tip->data.clear();
+    frame.tooltip->style = 0;
+    frame.tooltip->procedure = nullptr;
+    frame.tooltip->parameter = nullptr;
+    frame.tooltip->data.clear();
 }
 
 bool FrameIsTooltipFrame(HFrame frame) { return FrIsTip(FrGet(frame)); }

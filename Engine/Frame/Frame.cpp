@@ -12,7 +12,7 @@
 
 namespace {
 
-// Frame times without the jitter of the scheduler. The results sum up to the raw times.
+// Smooths the frame times, which vary with the scheduler. The results add up to the raw times.
 struct Smoother {
     f32 average = 0.03f;
     f32 carry = 0;
@@ -27,20 +27,20 @@ struct Smoother {
     }
 };
 
-// During a replay every drawn frame can be kept as a picture.
+// During a replay, each drawn frame can be saved as an image.
 struct Capture {
     static constexpr ImgSize SIZE = {640, 480};
     ImgMipChain screen = nullptr;
-    ImgMipChain picture = nullptr;
-    u32 count = 0;
+    ImgMipChain image = nullptr;
+    u32 frameCount = 0;
 };
 
 struct System {
-    bool up = false;
+    bool isRunning = false;
     CFrame* root = nullptr;
-    bool screenValid = false;
-    bool screenResized = false;
-    f32 undrawn = 0;                        // seconds that passed while there was no screen
+    bool hasScreen = false;
+    bool wasResized = false;
+    f32 undrawnSeconds = 0;                 // while there was no screen
     FrameTickMsg tick = {};
     Smoother smoother;
     s32 textSize = 0;
@@ -57,24 +57,24 @@ void OnTick(const EvtDispatchInfo& info, const void* data) {
     s_system.tick = {s_system.smoother.Next(raw), raw};
     if (s_system.tick.smoothed <= 0)
         return;
-    FrMsgReleaseDead();
+    FrMsgFreeDestroyed();
     FrameTickMsg msg = s_system.tick;
     FrBroadcast(FRAME_MSG_TICK, &msg);
 }
 
-void CapturePicture() {
+void SaveFrameImage() {
     Capture& capture = s_system.capture;
     if (!capture.screen)
         return;
-    u32 number = capture.count++;           // a frame without a picture leaves a gap
+    u32 number = capture.frameCount++;      // a frame that can't be saved leaves a gap
     if (!GrDevSaveScreenshot(nullptr, IMG_ARGB_8888, Capture::SIZE, capture.screen))
         return;
-    GrImageBlt(capture.picture, nullptr, IMG_RGB_888, capture.screen, nullptr, IMG_ARGB_8888, Capture::SIZE, 1, 0);
-    GrImageSaveFile(StrFormatW(u"capture/%08u.bmp", number).c_str(), capture.picture, nullptr, IMG_RGB_888,
+    GrImageBlt(capture.image, nullptr, IMG_RGB_888, capture.screen, nullptr, IMG_ARGB_8888, Capture::SIZE, 1, 0);
+    GrImageSaveFile(StrFormatW(u"capture/%08u.bmp", number).c_str(), capture.image, nullptr, IMG_RGB_888,
                     Capture::SIZE, 1);
 }
 
-// One drawn frame.
+// Draws one frame.
 void OnDraw(const EvtDispatchInfo& info, const void*) {
     if (s_system.tick.smoothed <= 0)
         return;
@@ -82,27 +82,27 @@ void OnDraw(const EvtDispatchInfo& info, const void*) {
     ASSERT(check);
     FramePreDrawMsg preDraw{s_system.tick.smoothed, s_system.tick.raw, check};
     FrBroadcast(FRAME_MSG_PRE_DRAW, &preDraw);
-    FrTimersTick(s_system.tick.raw);
-    if (!s_system.screenValid) {
-        s_system.undrawn += s_system.tick.smoothed;
+    FrTimersUpdate(s_system.tick.raw);
+    if (!s_system.hasScreen) {
+        s_system.undrawnSeconds += s_system.tick.smoothed;
         return;
     }
-    f32 seconds = s_system.undrawn ? std::exchange(s_system.undrawn, 0.0f) : s_system.tick.smoothed;
+    f32 seconds = s_system.undrawnSeconds ? std::exchange(s_system.undrawnSeconds, 0.0f) : s_system.tick.smoothed;
     ASSERT(seconds >= 0);
     seconds = std::min(seconds, 1.0f);
 
-    FrLayoutPass();
-    FrMouseRefresh();
+    FrRunLayoutPass();
+    FrMouseUpdateHover();
     GrDevValidate(nullptr);
-    f32 argument = seconds;
-    FrBroadcast(FRAME_MSG_DRAW, &argument);
-    FrContentTick(seconds);
+    f32 drawSeconds = seconds;              // a copy, which the receivers could change
+    FrBroadcast(FRAME_MSG_DRAW, &drawSeconds);
+    FrContentUpdate(seconds);
     FrCursorUpdate();
-    if (std::exchange(s_system.screenResized, false))
+    if (std::exchange(s_system.wasResized, false))
         GrDevClear(nullptr, DDI_CLEAR_DEPTH, 0);
     FrCacheDraw(seconds);
     FrCursorDraw();
-    CapturePicture();
+    SaveFrameImage();
     FrBroadcast(FRAME_MSG_DRAW_END);
     GrDevBeginFrame(nullptr);
 }
@@ -110,16 +110,16 @@ void OnDraw(const EvtDispatchInfo& info, const void*) {
 void OnScreenSize(const EvtDispatchInfo& info, const void* data) {
     ASSERT(info.size == sizeof(EvtScreenSize));
     auto* size = static_cast<const EvtScreenSize*>(data);
-    bool valid = size->width && size->height;
-    if (!valid && s_system.screenValid)
-        s_system.undrawn = 0;
-    s_system.screenValid = valid;
-    if (!valid)
+    bool hasScreen = size->width && size->height;
+    if (!hasScreen && s_system.hasScreen)
+        s_system.undrawnSeconds = 0;
+    s_system.hasScreen = hasScreen;
+    if (!hasScreen)
         return;
     FrSetScreenPixels(size->width, size->height);
-    FrLayoutReset(FrRoot());
-    FrCursorScreenChanged();
-    s_system.screenResized = true;
+    FrResetLayout(FrRoot());
+    FrCursorOnScreenChanged();
+    s_system.wasResized = true;
 }
 
 void OnPosted(const EvtDispatchInfo&, const void* data) {
@@ -130,81 +130,85 @@ void OnPosted(const EvtDispatchInfo&, const void* data) {
 
 void OnImeState(const EvtDispatchInfo& info, const void* data) {
     auto* state = static_cast<const EvtImeState*>(data);
-    // This input method shows windows of its own, which a full screen must let through.
+    // This input method opens its own windows, which have to be visible above the full screen.
     if (state->mode == 3 && !state->word &&
         !GrDevGetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE)) {
         GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_LOCKABLE, 1);
         GrDevSetProfileSetting(nullptr, GR_PROFILE_FULL_SCREEN, GR_SETTING_ANTIALIAS, 0);
     }
-    FrameInputModeMsg msg{FrKeyImeMode(), state->mode};
+    FrameInputModeMsg msg{FrKeyGetImeMode(), state->mode};
     FrKeyOnIme(info.type, data);
     if (msg.oldMode != msg.newMode)
         FrBroadcast(FRAME_MSG_INPUT_MODE, &msg);
 }
 
+void OnIme(const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }
+
+// Passes the event's record to the procedure.
 template <typename T, void (*Procedure)(const T&)>
-void On(const EvtDispatchInfo&, const void* data) {
+void CallWith(const EvtDispatchInfo&, const void* data) {
     Procedure(*static_cast<const T*>(data));
 }
 
 constexpr struct { u32 type; EvtHandler handler; } HANDLERS[] = {
     {EvtTypeTick, OnTick},
     {EvtTypeDraw, OnDraw},
-    {EvtTypeChar, On<EvtChar, FrKeyOnChar>},
+    {EvtTypeChar, CallWith<EvtChar, FrKeyOnChar>},
     {EvtTypeCursor, [](const EvtDispatchInfo&, const void* data) { FrameShowCursor(*static_cast<const u32*>(data)); }},
-    {EvtTypeImeListClosed, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
-    {EvtTypeImeListChanged, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
-    {EvtTypeImeListOpened, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
-    {EvtTypeImeChar, On<EvtChar, FrKeyOnImeChar>},
+    {EvtTypeImeListClosed, OnIme},
+    {EvtTypeImeListChanged, OnIme},
+    {EvtTypeImeListOpened, OnIme},
+    {EvtTypeImeChar, CallWith<EvtChar, FrKeyOnImeChar>},
     {EvtTypeImeState, OnImeState},
-    {EvtTypeImeReading, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
-    {EvtTypeImeEnd, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
-    {EvtTypeImeNotice, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
-    {EvtTypeImeComposition, [](const EvtDispatchInfo& info, const void* data) { FrKeyOnIme(info.type, data); }},
-    {EvtTypeKeyDown, On<EvtKey, FrKeyOnDown>},
-    {EvtTypeKeyUp, On<EvtKey, FrKeyOnUp>},
-    {EvtTypeMouseDown, On<EvtMouse, FrMouseOnDown>},
+    {EvtTypeImeReading, OnIme},
+    {EvtTypeImeEnd, OnIme},
+    {EvtTypeImeNotice, OnIme},
+    {EvtTypeImeComposition, OnIme},
+    {EvtTypeKeyDown, CallWith<EvtKey, FrKeyOnDown>},
+    {EvtTypeKeyUp, CallWith<EvtKey, FrKeyOnUp>},
+    {EvtTypeMouseDown, CallWith<EvtMouse, FrMouseOnDown>},
     {EvtTypeMouseLeave, [](const EvtDispatchInfo&, const void*) { FrMouseOnLeave(); }},
-    // The window system takes the mouse, too: what comes up behind this has no place, and is neither click nor drop.
+    // The window system takes the mouse along with the focus. Releases that follow have no position, so they must be
+    // neither clicks nor drops.
     {EvtTypeFocusLost, [](const EvtDispatchInfo&, const void*) { FrMouseOnLeave(); }},
-    {EvtTypeMouseMove, On<EvtMouse, FrMouseOnMove>},
-    {EvtTypeMouseRelative, On<EvtMouse, FrMouseOnRelative>},
-    {EvtTypeMouseUp, On<EvtMouse, FrMouseOnUp>},
-    {EvtTypeMouseWheel, On<EvtMouse, FrMouseOnWheel>},
+    {EvtTypeMouseMove, CallWith<EvtMouse, FrMouseOnMove>},
+    {EvtTypeMouseRelative, CallWith<EvtMouse, FrMouseOnRelative>},
+    {EvtTypeMouseUp, CallWith<EvtMouse, FrMouseOnUp>},
+    {EvtTypeMouseWheel, CallWith<EvtMouse, FrMouseOnWheel>},
     {EvtTypePosted, OnPosted},
     {EvtTypeScreenSize, OnScreenSize},
 };
 
 void StartCapture() {
     FrameShowCursor(false);
-    std::vector<PathFindEntry> found;
-    PathFindFiles(found, u"capture", PathFindFolder);
-    if (found.empty())
+    std::vector<PathFindEntry> folders;
+    PathFindFiles(folders, u"capture", PathFindFolder);
+    if (folders.empty())
         return;
     GrDevSetProfileSetting(nullptr, GR_PROFILE_HIDDEN, GR_SETTING_WIDTH, Capture::SIZE.width);
     GrDevSetProfileSetting(nullptr, GR_PROFILE_HIDDEN, GR_SETTING_HEIGHT, Capture::SIZE.height);
     GrDevSetProfile(nullptr, GR_PROFILE_HIDDEN);
     s_system.capture.screen = GrImageAlloc(IMG_ARGB_8888, Capture::SIZE, 1, nullptr);
-    s_system.capture.picture = GrImageAlloc(IMG_RGB_888, Capture::SIZE, 1, nullptr);
+    s_system.capture.image = GrImageAlloc(IMG_RGB_888, Capture::SIZE, 1, nullptr);
 }
 
-CFrame& Create(CFrame* parent, u32 style, u32 childId, FrameProc procedure, FrameArg param, const char16_t* name) {
+CFrame& CreateFrame(CFrame* parent, u32 style, u32 childId, FrameProc procedure, FrameArg param, const char16_t* name) {
     auto& frame = *new CFrame;
     frame.childId = childId;
     frame.style = style;
     frame.textStyle = parent ? parent->textStyle : 0;
     if (!parent)
         s_system.root = &frame;
-    FrMsgConstruct(frame);
-    FrRelationConstruct(frame, parent, name);
+    FrMsgAssignId(frame);
+    FrRelationAdd(frame, parent, name);
     FrQueueLayout(frame);
-    FrCursorCreated();
+    FrCursorInit();
     FrOrderInvalidate();
     FrMsgInstallChain(frame, procedure, param);
     return frame;
 }
 
-// The size that suits the display.
+// Returns the text size that suits the display: one step larger for each of the sizes below.
 s32 FrameAutoTextSize() {
     u32 profile = GrDevGetProfile(nullptr);
     u32 width = GrDevGetProfileSetting(nullptr, profile, GR_SETTING_WIDTH);
@@ -216,12 +220,12 @@ s32 FrameAutoTextSize() {
     return size;
 }
 
-void UseTextSize(s32 size) {
+void ApplyTextSize(s32 size) {
     FontSetSize(size);
     s_system.textSize = size;
 }
 
-void ScreenAgain() {
+void UpdateScreenSize() {
     EvtScreenSize size = EvtGetScreenSize();
     if (size.width && size.height)
         FrSetScreenPixels(size.width, size.height);
@@ -239,82 +243,82 @@ CFrame& FrRoot() {
     ASSERT(s_system.root);
     return *s_system.root;
 }
-bool FrSystemIsUp() { return s_system.up; }
+bool FrIsSystemRunning() { return s_system.isRunning; }
 
-void FrFlagsChange(CFrame& frame, u32 set, u32 clear) {
+void FrChangeFlags(CFrame& frame, u32 set, u32 clear) {
     u32 flags = (frame.flags & ~clear) | set;
     u32 changed = flags ^ frame.flags;
     if (!changed)
         return;
     frame.flags = flags;
-    FrCacheFlagsChanged(changed);
-    FrContentFlagsChanged(frame, changed);
-    FrKeyFlagsChanged(frame, changed);
-    FrMouseFlagsChanged(frame, changed);
+    FrCacheOnFlagsChanged(changed);
+    FrContentOnFlagsChanged(frame, changed);
+    FrKeyOnFlagsChanged(frame, changed);
+    FrMouseOnFlagsChanged(frame, changed);
 }
 
 void FrDestroy(CFrame& frame) {
-    if (!FrAlive(frame) || frame.leavingTree)
+    if (!FrIsAlive(frame) || frame.isLeavingTree)
         return;
     if (!(frame.flags & FR_DESTROYING)) {
-        FrFlagsChange(frame, FR_DESTROYING, 0);
+        FrChangeFlags(frame, FR_DESTROYING, 0);
         FrNotifyParent(frame, FRAME_NOTIFY_DESTROYING);
-        if (!FrAlive(frame) || frame.leavingTree)
+        if (!FrIsAlive(frame) || frame.isLeavingTree)
             return;
     }
     while (CFrame* child = frame.children.Tail()) {
         FrDestroy(*child);
-        if (!FrAlive(frame) || frame.leavingTree)
+        if (!FrIsAlive(frame) || frame.isLeavingTree)
             return;
     }
-    frame.leavingTree = true;
-    FrRelationDestroyed(frame);
-    FrWindowDestroyed(frame);
+    frame.isLeavingTree = true;
+    FrRelationRemove(frame);
+    FrRemoveWindow(frame);
     FrMsgDestroyChain(frame);
-    // Procedures that heard of it may have given it new children.
+    // Procedures that handled the message may have created new children.
     while (CFrame* child = frame.children.Tail())
         FrDestroy(*child);
 
-    // From here on nobody can reach it, so that what is taken back now is not given again.
-    frame.dead = true;
-    FrKeyDestroyed(frame);
-    FrMouseDestroyed(frame);
-    FrTextsDestroyed(frame);
-    FrTipDestroyed(frame);
-    FrTimersDestroyed(frame);
-    FrNonclientDestroyed(frame);
-    FrCursorDestroyed(frame);
-    FrContentDestroyed(frame);
+    // From here on, the frame can't be found. So nothing that is taken from it now can be given back to it.
+    frame.isDead = true;
+    FrKeyOnDestroyed(frame);
+    FrMouseOnDestroyed(frame);
+    FrTextOnDestroyed(frame);
+    FrTipOnDestroyed(frame);
+    FrTimersOnDestroyed(frame);
+    FrNonclientOnDestroyed(frame);
+    FrCursorOnDestroyed(frame);
+    FrContentOnDestroyed(frame);
     frame.layoutLink.Unlink();
     FrOrderInvalidate();
-    FrMsgDestroyed(frame);
+    FrMsgOnDestroyed(frame);
     CFrame* parent = frame.parent;
     if (parent && !(parent->flags & FR_DESTROYING)) {
         if (frame.style & FRAME_STYLE_SIZE_PARENTS)
             FrUpdateSize(*parent);
-        if (frame.style & FRAME_STYLE_SIZE_PARENT && FrAlive(*parent))
+        if (frame.style & FRAME_STYLE_SIZE_PARENT && FrIsAlive(*parent))
             FrInvalidateLayout(*parent);
     }
 }
 
 void FrameSystemInit(HGrDevice device) {
-    ASSERT(!s_system.up && device);
+    ASSERT(!s_system.isRunning && device);
     if (EvtIsPlayback())
         StartCapture();
     EvtGrSetDevice(device);
     for (const auto& entry : HANDLERS)
         EvtSetHandler(entry.type, entry.handler, 0);
     EvtScreenSize size = EvtGetScreenSize();
-    s_system.screenValid = size.width && size.height;
-    if (!s_system.screenValid)
+    s_system.hasScreen = size.width && size.height;
+    if (!s_system.hasScreen)
         size = FALLBACK_SCREEN;
     FrSetScreenPixels(size.width, size.height);
-    FrFlagsChange(Create(nullptr, 0, 0, nullptr, {}, nullptr), FR_CREATED, 0);
-    s_system.up = true;
+    FrChangeFlags(CreateFrame(nullptr, 0, 0, nullptr, {}, nullptr), FR_CREATED, 0);
+    s_system.isRunning = true;
 }
 
 void FrameSystemShutdown() {
-    if (!s_system.up)
+    if (!s_system.isRunning)
         return;
     FrDestroy(*s_system.root);
     FrCacheShutdown();
@@ -325,18 +329,18 @@ void FrameSystemShutdown() {
     FontShutdown();
     if (s_system.capture.screen) {
         GrImageFree(s_system.capture.screen);
-        GrImageFree(s_system.capture.picture);
+        GrImageFree(s_system.capture.image);
     }
     s_system = {};
 }
 
 HFrame FrameCreate(HFrame parent, u32 style, u32 childId, FrameProc procedure, FrameArg param, const char16_t* name) {
-    CFrame& frame = Create(&FrGetOrRoot(parent), style, childId, procedure, param, name);
-    if (FrAlive(frame))
-        FrFlagsChange(frame, FR_CREATED, 0);
-    if (FrAlive(frame))
+    CFrame& frame = CreateFrame(&FrGetOrRoot(parent), style, childId, procedure, param, name);
+    if (FrIsAlive(frame))
+        FrChangeFlags(frame, FR_CREATED, 0);
+    if (FrIsAlive(frame))
         FrNotifyParent(frame, FRAME_NOTIFY_CREATED);
-    if (FrAlive(frame))
+    if (FrIsAlive(frame))
         FrSend(frame, FRAME_MSG_CREATED);
     return frame.id;
 }
@@ -345,12 +349,12 @@ bool FrameClose(HFrame id) {
     CFrame& frame = FrGet(id);
     u32 refused = 0;
     FrSend(frame, FRAME_MSG_QUERY_CLOSE, 0, &refused);
-    if (!FrAlive(frame))
+    if (!FrIsAlive(frame))
         return true;
     if (refused)
         return false;
     FrNotifyParent(frame, FRAME_NOTIFY_CLOSE, 0, &refused);
-    if (!FrAlive(frame))
+    if (!FrIsAlive(frame))
         return true;
     if (refused)
         return false;
@@ -368,19 +372,19 @@ void FrameDestroy(HFrame id) {
 void FrameDestroyChildren(HFrame id) {
     ASSERT(id);
     CFrame* frame = FrFind(id);
-    while (frame && FrAlive(*frame) && !frame->children.IsEmpty())
+    while (frame && FrIsAlive(*frame) && !frame->children.IsEmpty())
         FrDestroy(*frame->children.Tail());
 }
 
 bool FrameIsDestroying(HFrame frame) { return FrGet(frame).flags & FR_DESTROYING; }
 bool FrameIsValid(HFrame frame) { return FrFind(frame); }
 
-// What a window holds looks different while it is disabled.
-static void InvalidateBelow(CFrame& frame) {
+// The children of a window look different while it is disabled.
+static void InvalidateDescendants(CFrame& frame) {
     for (CFrame& child : frame.children)
         if (!(child.style & FRAME_STYLE_WINDOW)) {
             FrContentInvalidate(child, ~0u);
-            InvalidateBelow(child);
+            InvalidateDescendants(child);
         }
 }
 
@@ -389,8 +393,8 @@ void FrameEnable(HFrame id, bool enable) {
     if (enable == !(frame.flags & FR_DISABLED))
         return;
     FrSetFlag(frame, FR_DISABLED, !enable);
-    InvalidateBelow(frame);
-    if (FrAlive(frame))
+    InvalidateDescendants(frame);
+    if (FrIsAlive(frame))
         FrSend(frame, FRAME_MSG_ENABLE, enable);
 }
 
@@ -399,7 +403,7 @@ void FrameShow(HFrame id, bool show) {
     if (show == !(frame.flags & FR_HIDDEN))
         return;
     FrSetFlag(frame, FR_HIDDEN, !show);
-    if (FrAlive(frame))
+    if (FrIsAlive(frame))
         FrSend(frame, FRAME_MSG_SHOW, show);
 }
 
@@ -411,21 +415,21 @@ u32 FrameTestStyle(HFrame frame, u32 mask) { return FrGet(frame).style & mask; }
 void FrameSetUserData(HFrame frame, FrameArg data) { FrGet(frame).userData = data; }
 FrameArg FrameGetUserData(HFrame frame) { return FrGet(frame).userData; }
 
-void FrameSetHideWithUi(HFrame id, bool on) {
-    FrSetFlag(FrGet(id), FR_INTERFACE, on);
+void FrameSetHideWithUi(HFrame id, bool hide) {
+    FrSetFlag(FrGet(id), FR_INTERFACE, hide);
 }
 
-void FrameSetCacheNotify(HFrame id, bool on) {
-    FrSetFlag(FrGet(id), FR_NO_SELF_DRAW, !on);
+void FrameSetCacheNotify(HFrame id, bool notify) {
+    FrSetFlag(FrGet(id), FR_NO_SELF_DRAW, !notify);
 }
 
 void FrameSetLanguage(u32 language, u32 flags) {
     if (!(flags & FrameLanguageTextOnly)) {
         FontSetLanguage(language);
-        ScreenAgain();
-        FrLayoutReset(FrRoot());
+        UpdateScreenSize();
+        FrResetLayout(FrRoot());
     }
-    FrTitlesDecodeAgain();
+    FrDecodeAllTitles();
     FrameLanguageMsg msg{language, u32((flags & FrameLanguageFlag) != 0)};
     FrBroadcast(FRAME_MSG_LANGUAGE, &msg);
 }
@@ -433,9 +437,9 @@ void FrameSetLanguage(u32 language, u32 flags) {
 void FrameSetTextSize(s32 size) {
     ASSERT(FrameTextSizeAuto <= size && size <= 2);
     s_system.textSizeAuto = size == FrameTextSizeAuto;
-    UseTextSize(s_system.textSizeAuto ? FrameAutoTextSize() : size);
-    ScreenAgain();
-    FrLayoutReset(FrRoot());
+    ApplyTextSize(s_system.textSizeAuto ? FrameAutoTextSize() : size);
+    UpdateScreenSize();
+    FrResetLayout(FrRoot());
 }
 
 s32 FrameGetTextSize() {

@@ -4,14 +4,14 @@
 #include <concepts>
 
 // The user interface is a tree of frames. Code outside the frame engine refers to a frame by a number, which isn't
-// reused for the next 4,095 frames. A frame's behaviour is a chain of procedures, which get numbered messages. Passing 0
-// or a destroyed frame to a function ends the program, unless a comment says otherwise. These functions may only be
+// reused for the next 4,095 frames. A frame's behaviour is a chain of procedures, which get numbered messages. Passing
+// 0 or a destroyed frame to a function ends the program, unless a comment says otherwise. These functions may only be
 // called on the thread of the main event context.
 //
 // Evt.h delivers everything that happens, including input, one event at a time. FrInput.h passes input to the frame
 // under the pointer or with the focus. Most requests of frames are carried out once per drawn frame, in this order:
 // timers, positions and sizes, the program's own updates, the content of changed frames (FrContent.h, FrText.h), and
-// drawing. So a new size doesn't take effect at once, and ten changes cost no more than one.
+// drawing. So a new size doesn't take effect immediately, and ten changes cost no more than one.
 //
 // Lengths are in UI units, which grow with the text size that the player chose: FrameGetPixelSize returns the size of a
 // pixel. Times are in seconds, colours are 0xAARRGGBB, and opacities range from 0 to 1.
@@ -87,7 +87,7 @@ enum FrameMessage : u32 {
     FRAME_MSG_ENABLE = 12,                  // a: 1 enabled, 0 disabled
     FRAME_MSG_GET_INSETS = 13,              // b: FrameRect, receives the four insets
     FRAME_MSG_HIT_CLIENT = 14,              // a: FrameHitTestMsg
-    FRAME_MSG_HIT_FRAME = 15,               // a: FrameHitTestMsg
+    FRAME_MSG_HIT_FRAME = 15,               // a: FrameHitTestMsg; before FRAME_MSG_HIT_CLIENT
     FRAME_MSG_IME_LIST_CHANGED = 16,        // a: FrameImeListMsg
     FRAME_MSG_IME_LIST_CLOSED = 17,
     FRAME_MSG_IME_LIST_OPENED = 18,         // a: FrameImeListMsg
@@ -146,7 +146,7 @@ struct FrameProcQuery {
     HFrame parent;
     u32* style;                             // bits may be set before the frame exists
     FrameArg param;
-    FrameProc baseProc;                     // the answer; null: no base procedure
+    FrameProc baseProc;                     // the result; null: no base procedure
     u32 baseFlags;
     FrameArg baseParam;                     // initialised with param
 };
@@ -205,7 +205,7 @@ struct FrameClientSizeMsg {
 };
 struct FrameMeasureMsg {
     f32 width, height;                      // available
-    FrameSize* size;                        // the answer, initialised with 0
+    FrameSize* size;                        // the result, initialised with 0
     FrameSize Available() const { return {width, height}; }
 };
 struct FrameSelfDrawMsg {
@@ -322,6 +322,8 @@ enum : u32 {
     FRAME_EDGE_TOP = 0x10,
     FRAME_KEEP_ON_SCREEN = 0x20,            // keeps the frame on the screen; always true for top-level windows
 };
+// The distances of the frame's two edges on each axis. They start at the parent's edge that is in `flags`. If both are,
+// each distance starts at its own edge; if neither is, both start at the centre, in opposite directions.
 struct FrameAnchors {
     u32 flags = FRAME_PLACE_BY_FORM;
     f32 xNear = 0, yNear = 0, xFar = 0, yFar = 0;
@@ -356,12 +358,12 @@ FrameGeometry FrameGetGeometry(HFrame frame);               // 0: the root
 FrameGeometry FrameFindGeometry(HFrame frame, const FrameAnchors& anchors);     // with these anchors
 FrameRect FrameGetVisibleRect(HFrame frame);
 FrameSize FrameGetScreenSize();
-f32  FrameGetPixelSize();                                   // UI units for one pixel
+f32  FrameGetPixelSize();                                   // UI units for one pixel, except on small screens
 f32  FrameSnapToPixel(f32 value);
 FramePoint FrameSnapPointToPixel(FramePoint point);
 FramePoint FrameMapPoint(HFrame source, FramePoint point, HFrame target);
 FramePoint FrameNormalizedToLocal(HFrame frame, FramePoint point);
-// mode 0 uses the angle as it is; otherwise it is the angle for a 4:3 screen
+// With mode 0, the angle is used as it is. Otherwise, it is the angle for a 4:3 screen.
 void FrameSetPerspective(HFrame frame, u32 mode, f32 fieldOfView, f32 farDistance);
 void FrameUpdateSize(HFrame frame);                         // after a change that affects its size
 void FrameInvalidateLayout(HFrame frame);
@@ -384,32 +386,38 @@ enum FrameFormEdge : u32 {
     FRAME_FORM_BOTTOM = 0x1, FRAME_FORM_LEFT = 0x2, FRAME_FORM_RIGHT = 0x4, FRAME_FORM_TOP = 0x8,
     FRAME_FORM_SCREEN = 0x10,
 };
+// Logs an error if the file can't be loaded.
 void FrameLoadForms(const char16_t* fileName);
-// Places the children that the frame has now, each by the form's control with the child's name, and again whenever the
-// size of the frame changes. Call it again after adding children. Frame 0 is the root. If the form doesn't exist,
-// nothing happens except for a line in the log. With `onlyChild`, only that one is placed, and the others keep their
-// forms.
+// Places the frame's existing children. Each one goes where the form's control with the child's name is, and is placed
+// again whenever the size of the frame changes. Call it again after adding children. Frame 0 is the root. If the form
+// doesn't exist, this is logged and nothing is placed. With `onlyChild`, the other children keep their forms.
 void FrameApplyForm(HFrame frame, const char16_t* formName, HFrame onlyChild = 0);
-bool FrameHasForm(const char16_t* formName);      // whether there is one of this name
+bool FrameHasForm(const char16_t* formName);
 void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 height, u32 count,
                      const FrameControl* controls);
 
-// Placement rules, which place a child relative to the container or to another child
+// Placement rules, which place a child relative to the container or to another child, the reference
 enum : u32 {
+    // The child's side of the reference. With PAST_BAND, it is also past everything in the reference's row or column.
+    // With GAP, it keeps a distance of one line of text.
     FRAME_RULE_ABOVE = 0x1, FRAME_RULE_RIGHT_OF = 0x2, FRAME_RULE_LEFT_OF = 0x4, FRAME_RULE_BELOW = 0x8,
     FRAME_RULE_PAST_BAND = 0x10, FRAME_RULE_GAP = 0x20,
+    // The edge that is aligned with that of the reference or, with CONTAINER, of the container.
     FRAME_RULE_BOTTOM = 0x40, FRAME_RULE_CENTRE = 0x80, FRAME_RULE_LEFT = 0x100, FRAME_RULE_RIGHT = 0x200,
     FRAME_RULE_TOP = 0x400, FRAME_RULE_CONTAINER = 0x800,
+    // Fill the available space. With NO_HEIGHT or NO_WIDTH, the child doesn't affect the size of its container.
     FRAME_RULE_FILL_WIDTH = 0x10000, FRAME_RULE_FILL_HEIGHT = 0x20000,
     FRAME_RULE_NO_HEIGHT = 0x40000, FRAME_RULE_NO_WIDTH = 0x80000,
+    // Relate the height to that of a reference beside the child, or the width to that of one above or below.
     FRAME_RULE_AS_REFERENCE = 0x100000, FRAME_RULE_AT_MOST_REFERENCE = 0x200000,
     FRAME_RULE_AT_LEAST_REFERENCE = 0x400000,
     FRAME_RULE_MAXIMUM = 0x800000, FRAME_RULE_MINIMUM = 0x1000000, FRAME_RULE_MARGIN = 0x2000000,
-    FRAME_RULE_SKIP_HIDDEN = 0x4000000,
+    FRAME_RULE_SKIP_HIDDEN = 0x4000000,     // a hidden child takes no space
 };
-// `sizeA` is the child's size, margin or minimum size, depending on the flags; `sizeB` is its maximum size.
-void FrameAddPlacementRule(HFrame container, u32 childId, u32 flags, s32 reference = -1, FrameSize sizeA = {},
-                           FrameSize sizeB = {});
+// `size` is the child's size, margin, minimum or maximum, depending on the flags. If there are a minimum and a maximum,
+// the latter is `maxSize`.
+void FrameAddPlacementRule(HFrame container, u32 childId, u32 flags, s32 reference = -1, FrameSize size = {},
+                           FrameSize maxSize = {});
 
 // Timers fire once. Setting a timer again restarts it.
 void FrameSetTimer(HFrame frame, u32 id, f32 seconds);
