@@ -7,16 +7,16 @@
 
 #include <gtest/gtest.h>
 
-// What frames show, in which order, and when it is made anew.
+// The content of frames: when it is rebuilt, and in which order it is drawn.
 
 namespace {
 
 std::string s_log;
-std::string Logged() { return std::exchange(s_log, {}); }
+std::string TakeLog() { return std::exchange(s_log, {}); }
 std::function<void(const FrameMsg&)> s_onBuild, s_onTimer, s_onSelfDraw;
 
-// Each frame is a plain rectangle on the layer that its child id names.
-intptr_t Painter(const FrameMsg& msg, FrameArg a, FrameArg b) {
+// Draws a plain rectangle. The last digit of the frame's child id is its layer.
+intptr_t PainterProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_DRAW_PART: s_log += "part "; return 0;
     case FRAME_MSG_CONTENT_BUILT: {
@@ -51,25 +51,27 @@ intptr_t Painter(const FrameMsg& msg, FrameArg a, FrameArg b) {
 struct FrContent : testing::Test {
     FrContent() {
         s_onBuild = s_onTimer = s_onSelfDraw = nullptr;
-        Logged();
+        TakeLog();
     }
-    HFrame Make(u32 id, u32 style = 0, HFrame parent = 0, FrameRect rect = {0, 0, 100, 100}) {
-        HFrame frame = FrameCreate(parent, style, id, Painter);
+    HFrame CreateFrame(u32 id, u32 style = 0, HFrame parent = 0, FrameRect rect = {0, 0, 100, 100}) {
+        HFrame frame = FrameCreate(parent, style, id, PainterProc);
         FrameSetRect(frame, rect.Corner(), rect.Size());
         return frame;
     }
-    std::string After(const std::function<void()>& what, u32 ms = 20) {
-        stage.Do(what);
+    // Returns what the frames have logged after this action.
+    std::string After(const std::function<void()>& action, u32 ms = 20) {
+        stage.Do(action);
         stage.Run(ms);
-        return Logged();
+        return TakeLog();
     }
-    // Child ids in the order of their drawing, with the opacity where it isn't full.
-    std::string Order() {
+    // Returns the child ids of the frames in drawing order, followed by the opacity of frames that aren't opaque.
+    std::string GetDrawingOrder() {
         std::string order;
         for (const std::string& line : GetDrawnLines())
-            if (size_t at = line.find('#'); at != std::string::npos)
-                order += (order.empty() ? "" : " ") + std::to_string(std::stoul(line.substr(at + 3, 6), nullptr, 16)) +
-                         line.substr(at + 9);
+            if (size_t colorStart = line.find('#'); colorStart != std::string::npos) {
+                const auto childId = std::stoul(line.substr(colorStart + 3, 6), nullptr, 16);
+                order += (order.empty() ? "" : " ") + std::to_string(childId) + line.substr(colorStart + 9);
+            }
         return order;
     }
 
@@ -78,12 +80,12 @@ struct FrContent : testing::Test {
 
 }  // namespace
 
-TEST_F(FrContent, IsMadeWhenItIsMarkedAndSeen) {
+TEST_F(FrContent, IsRebuiltWhenInvalidatedAndVisible) {
     HFrame frame = 0;
-    EXPECT_EQ(After([&] { frame = Make(6); }), "part build3ff ");
+    EXPECT_EQ(After([&] { frame = CreateFrame(6); }), "part build3ff ");
     EXPECT_EQ(After([] {}), "");
     EXPECT_EQ(After([&] { FrameInvalidateLayers(frame, 1u << 6); }), "build40 ");
-    EXPECT_EQ(After([&] { FrameMoveTo(frame, {50, 0}); }), "");            // moved along
+    EXPECT_EQ(After([&] { FrameMoveTo(frame, {50, 0}); }), "");            // the content moves with the frame
     EXPECT_TRUE(IsDrawn("50 0 150 100 #FF000006"));
     EXPECT_EQ(After([&] { FrameSetWidth(frame, 0); }), "");
     EXPECT_FALSE(IsDrawn("#FF000006"));
@@ -93,46 +95,46 @@ TEST_F(FrContent, IsMadeWhenItIsMarkedAndSeen) {
     EXPECT_EQ(After([&] { FrameInvalidate(frame); }), "");
     EXPECT_EQ(After([&] { FrameShow(frame, true); }), "part build3ff ");
 
-    // One that marks itself gets one more turn, and the others theirs.
+    // A frame that invalidates itself is built only once more in the same pass.
     s_onBuild = [](const FrameMsg& msg) { FrameInvalidateLayers(msg.frame, 2); };
     EXPECT_EQ(After([&] { FrameInvalidateLayers(frame, 4); }), "build4 build2 ");
     s_onBuild = nullptr;
     EXPECT_EQ(After([] {}), "build2 ");
 }
 
-TEST_F(FrContent, IsDrawnFromTheLowestToTheTopmost) {
+TEST_F(FrContent, IsDrawnInOrderOfWindowsAndPriorities) {
     HFrame a = 0, b = 0, window = 0;
     After([&] {
-        a = Make(10);
-        Make(12, 0, a);
-        b = Make(20);
-        Make(22, 0, b);
-        Make(23, 0, b);
-        window = Make(30, FRAME_STYLE_WINDOW);
-        Make(40, FRAME_STYLE_WINDOW, a);
+        a = CreateFrame(10);
+        CreateFrame(12, 0, a);
+        b = CreateFrame(20);
+        CreateFrame(22, 0, b);
+        CreateFrame(23, 0, b);
+        window = CreateFrame(30, FRAME_STYLE_WINDOW);
+        CreateFrame(40, FRAME_STYLE_WINDOW, a);
     });
-    EXPECT_EQ(Order(), "10 20 12 22 23 30 40");
+    EXPECT_EQ(GetDrawingOrder(), "10 20 12 22 23 30 40");
     After([&] { FrameActivate(window); });
-    EXPECT_EQ(Order(), "10 20 12 22 23 40 30");
-    HFrame question = 0;
-    After([&] { question = Make(35, FRAME_STYLE_WINDOW, window); });
+    EXPECT_EQ(GetDrawingOrder(), "10 20 12 22 23 40 30");
+    HFrame innerWindow = 0;
+    After([&] { innerWindow = CreateFrame(35, FRAME_STYLE_WINDOW, window); });
     After([&] { FrameActivate(window); });
-    EXPECT_EQ(Order(), "10 20 12 22 23 40 30 35") << "a window's own ones stay above it";
-    After([&] { FrameDestroy(question); });
-    After([&] { FrameSetPriority(a, 1); });                                 // with all that it holds
-    EXPECT_EQ(Order(), "20 22 23 10 12 40 30");
+    EXPECT_EQ(GetDrawingOrder(), "10 20 12 22 23 40 30 35") << "windows inside another one stay above it";
+    After([&] { FrameDestroy(innerWindow); });
+    After([&] { FrameSetPriority(a, 1); });                                 // with its children
+    EXPECT_EQ(GetDrawingOrder(), "20 22 23 10 12 40 30");
     After([&] { FrameSetHideWithUi(b, false); FrameShowUi(false); });
-    EXPECT_EQ(Order(), "20");
+    EXPECT_EQ(GetDrawingOrder(), "20");
     After([] { FrameShowUi(true); });
-    EXPECT_EQ(Order(), "20 22 23 10 12 40 30");
+    EXPECT_EQ(GetDrawingOrder(), "20 22 23 10 12 40 30");
 }
 
-// Layers 0 to 3 and 9 may leave the frame; 4 to 8 and the children of a view are cut off.
-TEST_F(FrContent, IsClippedByItsView) {
+// Layers 4 to 8 and the children of a view are clipped to it. Layers 0 to 3 and 9 aren't.
+TEST_F(FrContent, IsClippedToItsView) {
     HFrame view = 0, child = 0;
     After([&] {
-        view = Make(0, FRAME_STYLE_VIEW, 0, {100, 100, 300, 300});
-        child = Make(5, 0, view, {150, 150, 250, 250});
+        view = CreateFrame(0, FRAME_STYLE_VIEW, 0, {100, 100, 300, 300});
+        child = CreateFrame(5, 0, view, {150, 150, 250, 250});
     });
     EXPECT_EQ(GetDrawing(), "view 0 0 1280 1024\n100 100 300 300 #FF000000\n"
                             "view 100 100 300 300\n250 250 350 350 #FF000005\nview 0 0 1280 1024\n");
@@ -142,11 +144,11 @@ TEST_F(FrContent, IsClippedByItsView) {
     EXPECT_FALSE(IsDrawn("#FF000005"));
 }
 
-TEST_F(FrContent, AFrameMayEndWhileItDrawsItself) {
+TEST_F(FrContent, FramesCanBeDestroyedWhileTheyDrawThemselves) {
     HFrame view = 0, other = 0;
     EXPECT_EQ(After([&] {
-        view = Make(1, FRAME_STYLE_VIEW);
-        other = Make(2, FRAME_STYLE_VIEW);
+        view = CreateFrame(1, FRAME_STYLE_VIEW);
+        other = CreateFrame(2, FRAME_STYLE_VIEW);
         FrameSetPriority(other, 1);
     }), "part build3ff part build3ff self self ");
     s_onSelfDraw = [&](const FrameMsg& msg) {
@@ -156,33 +158,33 @@ TEST_F(FrContent, AFrameMayEndWhileItDrawsItself) {
     };
     EXPECT_EQ(After([] {}), "self ");
     EXPECT_EQ(After([] {}), "");
-    EXPECT_EQ(Order(), "");
+    EXPECT_EQ(GetDrawingOrder(), "");
 }
 
-TEST_F(FrContent, OpacityMultipliesUpToTheWindow) {
+TEST_F(FrContent, OpacityIsMultipliedUpToTheWindow) {
     HFrame window = 0, child = 0, inner = 0;
     After([&] {
-        window = Make(1, FRAME_STYLE_WINDOW);
-        child = Make(2, 0, window);
-        inner = Make(3, FRAME_STYLE_WINDOW, child);
+        window = CreateFrame(1, FRAME_STYLE_WINDOW);
+        child = CreateFrame(2, 0, window);
+        inner = CreateFrame(3, FRAME_STYLE_WINDOW, child);
         FrameSetAlpha(window, 0.5f);
         FrameSetAlpha(child, 0.5f);
     });
-    EXPECT_EQ(Order(), "1 a=128 2 a=64 3");
+    EXPECT_EQ(GetDrawingOrder(), "1 a=128 2 a=64 3");
     After([&] { FrameSetAlpha(window, 1); });
-    EXPECT_EQ(Order(), "1 2 a=128 3");
+    EXPECT_EQ(GetDrawingOrder(), "1 2 a=128 3");
     EXPECT_EQ(After([&] { FrameSetCustomAlpha(child, true); FrameSetAlpha(child, 0.25f); }), "alpha25 ");
 }
 
-TEST_F(FrContent, FadesEndWhenTheyShould) {
+TEST_F(FrContent, FadesDestroyOrFocusTheFrameAtTheEnd) {
     HFrame a = 0, b = 0;
     After([&] {
-        a = Make(1);
-        b = Make(2);
+        a = CreateFrame(1);
+        b = CreateFrame(2);
         FrameSetAlpha(a, 0.5f);
     });
     stage.Do([&] {
-        FrameAnimateAlpha(a, FRAME_FADE_DESTROY, 1, 0, 2);                  // half of it is behind already
+        FrameAnimateAlpha(a, FRAME_FADE_DESTROY, 1, 0, 2);                  // starts halfway, at an opacity of 0.5
         FrameAnimateAlpha(b, FRAME_FADE_FROM_START | FRAME_FADE_FOCUS, 0, 1, 1);
     });
     stage.Run(500);
@@ -198,19 +200,19 @@ TEST_F(FrContent, FadesEndWhenTheyShould) {
     });
 }
 
-TEST_F(FrContent, ModalFramesDarkenWhatLiesBelow) {
-    After([&] { Make(1); Make(2, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW); });
+TEST_F(FrContent, ModalFramesDarkenTheFramesBelow) {
+    After([&] { CreateFrame(1); CreateFrame(2, FRAME_STYLE_MODAL | FRAME_STYLE_WINDOW); });
     EXPECT_TRUE(IsDrawn("0 0 1280 1024 #FF000000 a="));
     stage.Run(260);
     stage.Run(20);
     EXPECT_TRUE(IsDrawn("0 0 1280 1024 #FF000000 a=51"));
-    EXPECT_EQ(Order(), "1 0 a=51 2");
+    EXPECT_EQ(GetDrawingOrder(), "1 0 a=51 2");
 }
 
-TEST_F(FrContent, TimersFireOnceAndLeaveTheOthersAlone) {
+TEST_F(FrContent, TimersFireOnceAndCanChangeOtherTimers) {
     HFrame frame = 0;
     After([&] {
-        frame = Make(1);
+        frame = CreateFrame(1);
         for (u32 id : {1, 2, 3, 4})
             FrameSetTimer(frame, id, id == 4 ? 1.0f : 0.1f);
     });
@@ -227,7 +229,7 @@ TEST_F(FrContent, TimersFireOnceAndLeaveTheOthersAlone) {
     EXPECT_EQ(After([] {}), "timer6 ");
 }
 
-TEST_F(FrContent, ImageListsHandOutTheirCells) {
+TEST_F(FrContent, ImageListsAllocateAndReuseCells) {
     stage.Do([] {
         HandlePtr<HFrameImageList> list(FrameImageListCreate(IMG_ARGB_8888, 7, 0, {20, 20}));
         std::vector<u32> cells;
@@ -250,7 +252,7 @@ TEST_F(FrContent, ImageListsHandOutTheirCells) {
         HandleClose(FrameImageListGetCell(sheet.get(), 9, extent, origin));
         EXPECT_EQ(origin, (Vec2{32.5f / 256, 32.5f / 256}));
 
-        // Cells beyond the largest page get a page of their own size.
+        // Cells that are larger than the maximum page get a page of their own size.
         HandlePtr<HFrameImageList> large(FrameImageListCreate(IMG_ARGB_8888, 7, 0, {700, 20}));
         HandleClose(FrameImageListGetCell(large.get(), FrameImageListAllocCell(large.get()), extent, origin));
         EXPECT_GT(extent.width, 0.9f);
@@ -259,15 +261,15 @@ TEST_F(FrContent, ImageListsHandOutTheirCells) {
 
 using FrContentDeathTest = FrContent;
 
-TEST_F(FrContentDeathTest, MisuseEndsTheProgram) {
+TEST_F(FrContentDeathTest, InvalidCallsEndTheProgram) {
     HFrame frame = 0;
-    stage.Do([&] { frame = Make(1); });
+    stage.Do([&] { frame = CreateFrame(1); });
     stage.Run();
     stage.Do([&] {
         HandlePtr<HGrMaterial> material(GrMaterialCreateSolid(0xFF000000, 0, 0));
-        const auto dies = testing::ExitedWithCode(1);
-        EXPECT_EXIT(FrameAddImageQuad(frame, {0, 0, 1, 1}, material.get(), {1, 1}, {0, 0}, 1), dies, "FrContent");
-        EXPECT_EXIT(FrameShow(9999, true), dies, "Frame.cpp");
-        EXPECT_EXIT(FrameSendMessage(frame, FRAME_MSG_SHOW), dies, "FrMsg");
+        const auto fails = testing::ExitedWithCode(1);
+        EXPECT_EXIT(FrameAddImageQuad(frame, {0, 0, 1, 1}, material.get(), {1, 1}, {0, 0}, 1), fails, "FrContent");
+        EXPECT_EXIT(FrameShow(9999, true), fails, "Frame.cpp");
+        EXPECT_EXIT(FrameSendMessage(frame, FRAME_MSG_SHOW), fails, "FrMsg");
     });
 }

@@ -10,15 +10,15 @@ namespace {
 
 std::string s_log;
 void Log(const std::string& what) { s_log += (s_log.empty() ? "" : " ") + what; }
-std::string Logged() { return std::exchange(s_log, {}); }
+std::string TakeLog() { return std::exchange(s_log, {}); }
 
-intptr_t Quiet(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
+intptr_t SilentProc(const FrameMsg& msg, FrameArg a, FrameArg b) { return FrameDefaultProc(msg, a, b); }
 
-constexpr u32 MSG_ASK = FRAME_MSG_USER + 1;
+constexpr u32 MSG_TEST = FRAME_MSG_USER + 1;
 
-// Logs the main messages of its life under its name.
+// Logs the messages about a frame's creation, activation and destruction, with the name of the procedure.
 template <char Name>
-intptr_t Life(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t LifeProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     const std::string name(1, Name);
     switch (msg.message) {
     case FRAME_MSG_PROC_FIRST_USE: Log(name + "first"); break;
@@ -27,61 +27,61 @@ intptr_t Life(const FrameMsg& msg, FrameArg a, FrameArg b) {
     case FRAME_MSG_CREATED: Log(name + "created"); break;
     case FRAME_MSG_DESTROY: Log(name + "destroy"); break;
     case FRAME_MSG_ACTIVATE: Log(name + "active" + std::to_string(a.U32())); break;
-    case MSG_ASK: Log(name + "ask"); break;
+    case MSG_TEST: Log(name + "test"); break;
     }
     return FrameDefaultProc(msg, a, b);
 }
 
-intptr_t Derived(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t DerivedProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_QUERY_BASE) {
         auto& query = a.Ref<FrameProcQuery>();
-        query.baseProc = Life<'B'>;
+        query.baseProc = LifeProc<'B'>;
         query.baseParam = 7;
         *query.style |= FRAME_STYLE_DISABLED;
         return 0;
     }
-    return Life<'D'>(msg, a, b);
+    return LifeProc<'D'>(msg, a, b);
 }
 
 }  // namespace
 
-TEST(FrTree, AChainLivesFromItsBaseAndDiesFromItsTop) {
-    Logged();
+TEST(FrTree, ProceduresAreCreatedFromBaseAndDestroyedFromTop) {
+    TakeLog();
     Stage stage;
     stage.Do([] {
-        HFrame frame = FrameCreate(0, 0, 0, Derived, 5);
-        EXPECT_EQ(Logged(), "Dfirst Bfirst Bcreate7 Dcreate5 Dcreated Bcreated");
+        HFrame frame = FrameCreate(0, 0, 0, DerivedProc, 5);
+        EXPECT_EQ(TakeLog(), "Dfirst Bfirst Bcreate7 Dcreate5 Dcreated Bcreated");
         EXPECT_FALSE(FrameIsEnabled(frame));
-        FrameSendMessage(frame, MSG_ASK);
-        EXPECT_EQ(Logged(), "Dask Bask");
-        u32 index = FrameAddProc(frame, Life<'N'>);
+        FrameSendMessage(frame, MSG_TEST);
+        EXPECT_EQ(TakeLog(), "Dtest Btest");
+        u32 index = FrameAddProc(frame, LifeProc<'N'>);
         EXPECT_EQ(index, 2u);
-        FrameSendMessage(frame, MSG_ASK);
-        EXPECT_EQ(Logged(), "Nfirst Ncreate0 Nask Dask Bask");
-        FrameSetProc(frame, index, Life<'M'>);
-        EXPECT_EQ(Logged(), "Ndestroy Mfirst Mcreate0");
-        FramePopProc(frame, index);                 // without a word to it
+        FrameSendMessage(frame, MSG_TEST);
+        EXPECT_EQ(TakeLog(), "Nfirst Ncreate0 Ntest Dtest Btest");
+        FrameSetProc(frame, index, LifeProc<'M'>);
+        EXPECT_EQ(TakeLog(), "Ndestroy Mfirst Mcreate0");
+        FramePopProc(frame, index);                 // doesn't notify the procedure
         FrameDestroy(frame);
-        EXPECT_EQ(Logged(), "Ddestroy Bdestroy");
+        EXPECT_EQ(TakeLog(), "Ddestroy Bdestroy");
         EXPECT_FALSE(FrameIsValid(frame));
 
-        // The number is free again after a tick, and then the next to be given out.
-        EXPECT_NE(FrameCreate(0, 0, 0, Quiet), frame);
+        // The id isn't reused before the next tick.
+        EXPECT_NE(FrameCreate(0, 0, 0, SilentProc), frame);
     });
-    Logged();
+    TakeLog();
     stage.End();
-    EXPECT_EQ(Logged().size(), std::string("Drelease Brelease Nrelease Mrelease").size());
+    EXPECT_EQ(TakeLog().size(), std::string("Drelease Brelease Nrelease Mrelease").size());
 }
 
-TEST(FrTree, BroadcastsReachWhoWasThere) {
+TEST(FrTree, BroadcastsReachFramesRegisteredAtTheirStart) {
     static HFrame s_frames[4];
-    static u32 s_heard;
-    auto join = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
-        if (msg.message == MSG_ASK) {
-            s_heard = s_heard * 10 + FrameGetChildId(msg.frame);
+    static u32 s_receivers;                         // child ids, as digits
+    auto receive = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
+        if (msg.message == MSG_TEST) {
+            s_receivers = s_receivers * 10 + FrameGetChildId(msg.frame);
             if (FrameGetChildId(msg.frame) == 1) {
                 FrameDestroy(s_frames[2]);
-                FrameRegisterMessage(s_frames[3], MSG_ASK);
+                FrameRegisterMessage(s_frames[3], MSG_TEST);
             }
         }
         return FrameDefaultProc(msg, a, b);
@@ -89,20 +89,20 @@ TEST(FrTree, BroadcastsReachWhoWasThere) {
     Stage stage;
     stage.Do([&] {
         for (u32 i = 0; i < 4; ++i)
-            s_frames[i] = FrameCreate(0, 0, i, join);
+            s_frames[i] = FrameCreate(0, 0, i, receive);
         for (u32 i : {1, 2, 0, 1})
-            FrameRegisterMessage(s_frames[i], MSG_ASK);
-        FrameBroadcastMessage(MSG_ASK);
-        EXPECT_EQ(s_heard, 10u);
-        s_heard = 0;
-        FrameUnregisterMessage(s_frames[0], MSG_ASK);
-        FrameBroadcastMessage(MSG_ASK);
-        EXPECT_EQ(s_heard, 13u);
+            FrameRegisterMessage(s_frames[i], MSG_TEST);
+        FrameBroadcastMessage(MSG_TEST);
+        EXPECT_EQ(s_receivers, 10u);
+        s_receivers = 0;
+        FrameUnregisterMessage(s_frames[0], MSG_TEST);
+        FrameBroadcastMessage(MSG_TEST);
+        EXPECT_EQ(s_receivers, 13u);
     });
 }
 
-TEST(FrTree, AParentAnswersItsChildrenUnlessTheyDo) {
-    static intptr_t s_own;
+TEST(FrTree, ParentHandlesNotificationsUnlessChildDoes) {
+    static intptr_t s_childResult;
     static u32 s_refuse;
     auto parentProc = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
         if (msg.message != FRAME_MSG_CHILD_NOTIFY)
@@ -115,85 +115,85 @@ TEST(FrTree, AParentAnswersItsChildrenUnlessTheyDo) {
     };
     auto childProc = [](const FrameMsg& msg, FrameArg a, FrameArg b) -> intptr_t {
         if (msg.message == FRAME_MSG_NOTIFY_SELF && a.Ref<FrameNotify>().code >= FRAME_NOTIFY_USER)
-            b.Ref<intptr_t>() = s_own;
+            b.Ref<intptr_t>() = s_childResult;
         return FrameDefaultProc(msg, a, b);
     };
-    Logged();
+    TakeLog();
     Stage stage;
     stage.Do([&] {
         HFrame parent = FrameCreate(0, 0, 1, parentProc), child = FrameCreate(parent, 0, 2, childProc);
         EXPECT_EQ(FrameNotifyParent(child, 9, 5), 105);
-        s_own = 3;
+        s_childResult = 3;
         EXPECT_EQ(FrameNotifyParent(child, 9, 5), 3);
         s_refuse = 1;
         EXPECT_FALSE(FrameClose(child));
         s_refuse = 0;
         EXPECT_TRUE(FrameClose(child));
-        EXPECT_EQ(Logged(), "2:2 2:9 2:1 2:1 2:3");
+        EXPECT_EQ(TakeLog(), "2:2 2:9 2:1 2:1 2:3");
     });
 }
 
-TEST(FrTree, ChildrenAreFoundByNumberAndPlace) {
+TEST(FrTree, FindsChildrenByIdAndOrder) {
     Stage stage;
     stage.Do([] {
-        HFrame parent = FrameCreate(0, 0, 0, Quiet);
-        auto child = [&](u32 id) { return FrameCreate(parent, 0, id, Quiet); };
-        HFrame a = child(1), b = child(2), c = child(1);
+        HFrame parent = FrameCreate(0, 0, 0, SilentProc);
+        auto createChild = [&](u32 id) { return FrameCreate(parent, 0, id, SilentProc); };
+        HFrame a = createChild(1), b = createChild(2), c = createChild(1);
         EXPECT_EQ(FrameGetChild(parent, 1), a);
         FrameDestroy(a);
         EXPECT_EQ(FrameGetChild(parent, 1), c);
-        a = child(3);
-        auto order = [&](u32 first, u32 next) {
+        a = createChild(3);
+        auto getOrder = [&](u32 first, u32 next) {
             std::string ids;
-            for (HFrame at = FrameGetRelative(parent, first); at; at = FrameGetRelative(parent, next, at))
-                ids += char(at == a ? 'a' : at == b ? 'b' : 'c');
+            for (HFrame frame = FrameGetRelative(parent, first); frame; frame = FrameGetRelative(parent, next, frame))
+                ids += char(frame == a ? 'a' : frame == b ? 'b' : 'c');
             return ids;
         };
-        EXPECT_EQ(order(FRAME_FIRST, FRAME_NEXT), "bca");
-        EXPECT_EQ(order(FRAME_LAST, FRAME_PREV), "acb");
+        EXPECT_EQ(getOrder(FRAME_FIRST, FRAME_NEXT), "bca");
+        EXPECT_EQ(getOrder(FRAME_LAST, FRAME_PREV), "acb");
         FrameSetSiblingPosition(a, FRAME_BEHIND, 0);
         FrameSetSiblingPosition(b, FRAME_BEFORE, 0);
-        EXPECT_EQ(order(FRAME_FIRST, FRAME_NEXT), "acb");
+        EXPECT_EQ(getOrder(FRAME_FIRST, FRAME_NEXT), "acb");
         FrameSetSiblingPosition(b, FRAME_BEHIND, a);
-        EXPECT_EQ(order(FRAME_FIRST, FRAME_NEXT), "abc");
+        EXPECT_EQ(getOrder(FRAME_FIRST, FRAME_NEXT), "abc");
 
-        // Drawn in their own order: by priority, then in that of their coming.
+        // Children are drawn by priority, then in the order of their creation.
         FrameSetPriority(c, 5);
-        EXPECT_EQ(order(FRAME_FIRST_BY_PRIORITY, FRAME_NEXT_BY_PRIORITY), "bac");
+        EXPECT_EQ(getOrder(FRAME_FIRST_BY_PRIORITY, FRAME_NEXT_BY_PRIORITY), "bac");
         FrameSetPriority(b, 5);
         FrameSetPriority(c, 0);
-        EXPECT_EQ(order(FRAME_LAST_BY_PRIORITY, FRAME_PREV_BY_PRIORITY), "bca");
+        EXPECT_EQ(getOrder(FRAME_LAST_BY_PRIORITY, FRAME_PREV_BY_PRIORITY), "bca");
         EXPECT_TRUE(FrameContains(parent, b));
         EXPECT_FALSE(FrameContains(b, parent));
     });
 }
 
-TEST(FrTree, WindowsComeToTheFront) {
-    Logged();
+TEST(FrTree, ActivationMovesBetweenWindows) {
+    TakeLog();
     Stage stage;
     stage.Do([] {
-        HFrame a = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Life<'A'>);
-        HFrame b = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Life<'B'>);
-        HFrame inside = FrameCreate(a, 0, 0, Quiet);
+        HFrame a = FrameCreate(0, FRAME_STYLE_WINDOW, 0, LifeProc<'A'>);
+        HFrame b = FrameCreate(0, FRAME_STYLE_WINDOW, 0, LifeProc<'B'>);
+        HFrame inside = FrameCreate(a, 0, 0, SilentProc);
         for (HFrame window : {a, b})
             FrameSetRect(window, {0, 0}, {100, 100});
-        Logged();
+        TakeLog();
         FrameActivate(inside);
-        EXPECT_EQ(Logged(), "Bactive0 Aactive1");
+        EXPECT_EQ(TakeLog(), "Bactive0 Aactive1");
         FrameActivate(a);
-        EXPECT_EQ(Logged(), "Aactive0 Aactive1");
+        EXPECT_EQ(TakeLog(), "Aactive0 Aactive1");
         FrameDestroy(a);
-        EXPECT_EQ(Logged(), "Aactive0 Bactive1 Adestroy");
+        EXPECT_EQ(TakeLog(), "Aactive0 Bactive1 Adestroy");
     });
 }
 
-TEST(FrTree, HiddenAndDisabledReachDown) {
+TEST(FrTree, HidingAndDisablingAffectDescendants) {
     Stage stage;
     HFrame window = 0, middle = 0, leaf = 0;
     stage.Do([&] {
-        window = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Quiet);
-        middle = FrameCreate(window, 0, 0, Quiet);
-        leaf = FrameCreate(middle, 0, 0, Quiet);
+        window = FrameCreate(0, FRAME_STYLE_WINDOW, 0, SilentProc);
+        middle = FrameCreate(window, 0, 0, SilentProc);
+        leaf = FrameCreate(middle, 0, 0, SilentProc);
         for (HFrame frame : {window, middle, leaf})
             FrameSetRect(frame, {0, 0}, {50, 50});
     });
@@ -205,7 +205,7 @@ TEST(FrTree, HiddenAndDisabledReachDown) {
         EXPECT_TRUE(FrameIsShown(leaf) && FrameIsEnabled(leaf));
         EXPECT_FALSE(FrameIsVisible(leaf) || FrameIsEnabledInTree(leaf));
         FrameShow(middle, true);
-        FrameSetAlpha(window, 0);                   // as good as hidden
+        FrameSetAlpha(window, 0);                   // the same as hiding it
         EXPECT_FALSE(FrameIsVisible(leaf));
     });
 }

@@ -7,17 +7,17 @@
 
 #include <gtest/gtest.h>
 
-// A window as a player meets it: it opens where its form says, the pointer looks for the button, hovers, presses and
-// drags, and the keyboard fills in the name.
+// A complete window as a player uses it: it is placed by its form, reacts to hovering, clicking and dragging, and gets
+// a name from the keyboard.
 
 namespace {
 
-std::string s_heard;                        // what the frames heard since the last look
-void Hear(const std::string& what) { s_heard += (s_heard.empty() ? "" : ", ") + what; }
-std::string Heard() { return std::exchange(s_heard, {}); }
+std::string s_log;                          // what has happened since the last call of TakeLog
+void Log(const std::string& what) { s_log += (s_log.empty() ? "" : ", ") + what; }
+std::string TakeLog() { return std::exchange(s_log, {}); }
 
-// What is on the screen, without the viewports.
-std::vector<std::string> Scene() {
+// Returns what is on the screen, without viewports and the cursor.
+std::vector<std::string> GetScene() {
     std::vector<std::string> lines = GetDrawnLines();
     std::erase_if(lines, [](const std::string& line) { return line[0] == 'v' || line[0] == 'c'; });    // view, cursor
     return lines;
@@ -37,21 +37,21 @@ intptr_t TipProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDefaultProc(msg, a, b);
 }
 
-// Darker while the pointer is over it, and pressed when the press ends inside.
+// A button that is darker under the pointer. It is clicked if the mouse button is released inside it.
 intptr_t ButtonProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_CREATED: FrameSetTooltip(msg.frame, 0, TipProc, nullptr, 0); break;
     case FRAME_MSG_MOUSE_OVER:
-        Hear(a ? "button entered" : "button left");
+        Log(a ? "button entered" : "button left");
         FrameInvalidate(msg.frame);
         break;
-    case FRAME_MSG_MOUSE_DOWN: Hear("button pressed"); break;
+    case FRAME_MSG_MOUSE_DOWN: Log("button pressed"); break;
     case FRAME_MSG_MOUSE_UP:
-        Hear(a.Ref<FrameMouseMsg>().inside ? "button released" : "button released outside");
+        Log(a.Ref<FrameMouseMsg>().inside ? "button released" : "button released outside");
         if (a.Ref<FrameMouseMsg>().inside)
             FrameNotifyParent(msg.frame, NOTIFY_CLICKED);
         break;
-    case FRAME_MSG_FOCUS: Hear(a ? "button has the focus" : "button lost the focus"); break;
+    case FRAME_MSG_FOCUS: Log(a ? "button has the focus" : "button lost the focus"); break;
     case FRAME_MSG_KEY_DOWN:
         if (a.Ref<FrameKeyMsg>().code == EvtKeySpace)
             FrameNotifyParent(msg.frame, NOTIFY_CLICKED);
@@ -70,7 +70,7 @@ std::u16string s_name;
 
 intptr_t EditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
-    case FRAME_MSG_FOCUS: Hear(a ? "edit has the focus" : "edit lost the focus"); break;
+    case FRAME_MSG_FOCUS: Log(a ? "edit has the focus" : "edit lost the focus"); break;
     case FRAME_MSG_MOUSE_DOWN: FrameSetFocus(msg.frame); break;
     case FRAME_MSG_KEY_DOWN:
         if (a.Ref<FrameKeyMsg>().code == EvtKeyBackspace && !s_name.empty())
@@ -95,7 +95,7 @@ intptr_t EditProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
 
 constexpr f32 CAPTION = 20;
 
-// A caption along its top, with a close box at the right end.
+// A window with a caption at the top, and a close box at its right end.
 intptr_t WindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     switch (msg.message) {
     case FRAME_MSG_GET_INSETS: b.Ref<FrameRect>().top = CAPTION; return 0;
@@ -105,11 +105,11 @@ intptr_t WindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
             *hit.result = hit.x >= hit.width - CAPTION ? FRAME_HIT_CLOSE : FRAME_HIT_CAPTION;
         return 0;
     }
-    case FRAME_MSG_MOVE_BEGIN: Hear("move begins"); break;
-    case FRAME_MSG_MOVE_END: Hear("move ends"); break;
+    case FRAME_MSG_MOVE_BEGIN: Log("move begins"); break;
+    case FRAME_MSG_MOVE_END: Log("move ends"); break;
     case FRAME_MSG_CHILD_NOTIFY:
         if (a.Ref<FrameNotify>().code == NOTIFY_CLICKED)
-            Hear("window was told of a click");
+            Log("window got a click");
         break;
     case FRAME_MSG_CREATED: FrameRegisterHotkey(msg.frame, EvtKeyTab, FRAME_HOTKEY_FIRST); break;
     case FRAME_MSG_KEY_DOWN: {
@@ -117,14 +117,14 @@ intptr_t WindowProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
         FrameSetFocus(next ? next : FrameGetRelative(msg.frame, FRAME_FIRST));
         break;
     }
-    case FRAME_MSG_DESTROY: Hear("window closed"); break;
+    case FRAME_MSG_DESTROY: Log("window closed"); break;
     }
     return FrameDrawPartProc(msg, a, b);
 }
 
 }  // namespace
 
-TEST(FrStory, APlayerFillsInAWindow) {
+TEST(FrWindow, WorksWithMouseAndKeyboard) {
     std::string forms = "\xFF\xFE";
     for (char c : std::string("[Story-Form]\r\n"
                               "DefSize = 300, 180\r\n"
@@ -144,45 +144,45 @@ TEST(FrStory, APlayerFillsInAWindow) {
         FrameSetRect(window, {100, 100}, {300, 200});
     });
     stage.Run();
-    const std::string windowAt = "100 100 400 300 #FF000000", editAt = "120 216 380 240 #FF000000",
-                      button = "200 120 300 150 #FF000000", label = "236 128 264 142 \"Play\"";
-    EXPECT_EQ(Scene(), (Lines{windowAt, editAt, button, "200 120 300 150 #FF808080", label}));
+    const std::string windowRect = "100 100 400 300 #FF000000", editRect = "120 216 380 240 #FF000000",
+                      buttonRect = "200 120 300 150 #FF000000", buttonLabel = "236 128 264 142 \"Play\"";
+    EXPECT_EQ(GetScene(), (Lines{windowRect, editRect, buttonRect, "200 120 300 150 #FF808080", buttonLabel}));
 
-    // The pointer rests on the button: it darkens, and its tooltip stands at its upper-right corner.
+    // Under the pointer, the button becomes darker and shows its tooltip at its upper-right corner.
     stage.Move(250, 135);
     stage.Run();
-    EXPECT_EQ(Heard(), "button entered");
-    EXPECT_EQ(Scene(), (Lines{windowAt, editAt, button, "200 120 300 150 #FF202020", label,
-                              "300 150 405 164 \"Starts the game\""}));
+    EXPECT_EQ(TakeLog(), "button entered");
+    EXPECT_EQ(GetScene(), (Lines{windowRect, editRect, buttonRect, "200 120 300 150 #FF202020", buttonLabel,
+                                 "300 150 405 164 \"Starts the game\""}));
 
-    // A press that ends elsewhere is no click.
+    // A press that is released elsewhere isn't a click.
     stage.Press();
     stage.Move(500, 500);
     stage.Release();
     stage.Run();
-    EXPECT_EQ(Heard(), "button pressed, button released outside, button left");
+    EXPECT_EQ(TakeLog(), "button pressed, button released outside, button left");
     stage.Run();
     stage.Click(250, 135);
-    EXPECT_EQ(Heard(), "button entered, button pressed, button released, window was told of a click");
+    EXPECT_EQ(TakeLog(), "button entered, button pressed, button released, window got a click");
 
-    // The window moves by its caption, but not for a trembling hand.
+    // The caption moves the window, but only after the pointer has moved a few pixels.
     stage.Move(150, 290);
     stage.Press();
     stage.Move(153, 290);
     stage.Run();
-    EXPECT_EQ(Heard(), "button left");
+    EXPECT_EQ(TakeLog(), "button left");
     stage.Move(200, 260);
     stage.Run();
-    EXPECT_EQ(Heard(), "move begins");
+    EXPECT_EQ(TakeLog(), "move begins");
     stage.Release();
     stage.Run();
-    EXPECT_EQ(Heard(), "move ends");
-    EXPECT_EQ(Scene()[0], "150 70 450 270 #FF000000");
-    EXPECT_EQ(Scene()[1], "170 186 430 210 #FF000000");
+    EXPECT_EQ(TakeLog(), "move ends");
+    EXPECT_EQ(GetScene()[0], "150 70 450 270 #FF000000");
+    EXPECT_EQ(GetScene()[1], "170 186 430 210 #FF000000");
 
-    // A click gives the box the focus; what is typed appears there, with a caret that blinks behind it.
+    // A click gives the edit box the focus. It shows the typed text, followed by a blinking caret.
     stage.Click(300, 200);
-    EXPECT_EQ(Heard(), "edit has the focus");
+    EXPECT_EQ(TakeLog(), "edit has the focus");
     for (char16_t key : {u'A', u'L', u'A'}) {
         stage.KeyDown(key);
         stage.Type(key);
@@ -196,14 +196,14 @@ TEST(FrStory, APlayerFillsInAWindow) {
     stage.Run();
     EXPECT_FALSE(IsDrawn("184 196 185 210 #FFFFFFFF"));
 
-    // The keyboard alone: on to the button, and a press of it.
+    // Tab moves the focus to the button, and the space key clicks it.
     stage.Key(EvtKeyTab);
     stage.Key(EvtKeySpace);
     stage.Run();
-    EXPECT_EQ(Heard(), "edit lost the focus, button has the focus, window was told of a click");
+    EXPECT_EQ(TakeLog(), "edit lost the focus, button has the focus, window got a click");
 
     stage.Click(440, 260);
-    EXPECT_EQ(Heard(), "window closed");
+    EXPECT_EQ(TakeLog(), "window closed");
     stage.Run();
-    EXPECT_EQ(Scene(), Lines{});
+    EXPECT_EQ(GetScene(), Lines{});
 }

@@ -5,7 +5,7 @@
 #include "Engine/Frame/FrText.h"
 #include "Tests/Engine/Graphics/GrScene.h"
 
-// Frames on the real renderer and back end: what the recorder of the other tests can't tell.
+// Frames that the real renderer draws. The other tests use a recorder.
 
 namespace {
 
@@ -14,7 +14,7 @@ constexpr u32 RED = 0xFFC83232, GREEN = 0xFF32C832, BLUE = 0xFF3232C8, WHITE = 0
 std::vector<u32> s_pixels;
 f32 s_pixelSize;
 
-intptr_t Panel(const FrameMsg& msg, FrameArg a, FrameArg b) {
+intptr_t PanelProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
     if (msg.message == FRAME_MSG_CONTENT_BUILT) {
         const FrameRect& client = a.Ref<FrameContentMsg>().client;
         auto texture = MakeTexture(2, 2, {RED, GREEN, BLUE, WHITE});
@@ -26,11 +26,11 @@ intptr_t Panel(const FrameMsg& msg, FrameArg a, FrameArg b) {
     return FrameDrawPartProc(msg, a, b);
 }
 
-intptr_t Photographer(const FrameMsg& msg, FrameArg a, FrameArg b) {
-    static u32 frames = 0;
+intptr_t ScreenshotProc(const FrameMsg& msg, FrameArg a, FrameArg b) {
+    static u32 frameCount = 0;
     if (msg.message == FRAME_MSG_CREATED)
         FrameRegisterMessage(msg.frame, FRAME_MSG_DRAW_END);
-    if (msg.message == FRAME_MSG_DRAW_END && ++frames == 5) {
+    if (msg.message == FRAME_MSG_DRAW_END && ++frameCount == 5) {
         s_pixelSize = FrameGetPixelSize();
         s_pixels.assign(WIDTH * HEIGHT, 0);
         u8* level = reinterpret_cast<u8*>(s_pixels.data());
@@ -49,50 +49,50 @@ void OnStart(const EvtDispatchInfo&, const void*) {
     GrDevSetDefault(device.get());
     EvtSetHandler(EvtTypeShutdown, [](const EvtDispatchInfo&, const void*) { FrameSystemShutdown(); }, 0);
     FrameSystemInit(device.get());
-    FrameCreate(0, 0, 0, Photographer);
+    FrameCreate(0, 0, 0, ScreenshotProc);
     FrameCreate(0, FRAME_STYLE_FILL, 0, FrameDrawPartProc);
-    HFrame panel = FrameCreate(0, FRAME_STYLE_WINDOW, 0, Panel);
+    HFrame panel = FrameCreate(0, FRAME_STYLE_WINDOW, 0, PanelProc);
     FrameSetRect(panel, {100, 100}, {400, 300});
     FrameSetAlpha(panel, 0.75f);
     HFrame view = FrameCreate(0, FRAME_STYLE_WINDOW | FRAME_STYLE_VIEW, 0, FrameDrawPartProc);
     FrameSetRect(view, {600, 500}, {200, 200});
-    HFrame inside = FrameCreate(view, 0, 0, Panel);
+    HFrame inside = FrameCreate(view, 0, 0, PanelProc);
     FrameSetRect(inside, {100, 100}, {400, 300});
 }
 
-// A place in UI units.
-u32 InUnits(f32 x, f32 y) {
+// Returns the colour at a position in UI units.
+u32 GetPixel(f32 x, f32 y) {
     u32 column = u32(x / s_pixelSize), row = HEIGHT - 1 - u32(y / s_pixelSize);
     return s_pixels[row * WIDTH + column] & 0xFFFFFF;
 }
 
-// The device is made where the frames live.
-struct FrPictureLive : GrScene {
+// The test creates its device inside the event context.
+struct FrRenderLive : GrScene {
     void SetUp() override {}
 };
 
 }  // namespace
 
-TEST_F(FrPictureLive, FramesAppearWhereTheyLie) {
+TEST_F(FrRenderLive, FramesAreDrawnAtTheirPositions) {
     ExeIoStart();
     EvtRunThread(OnStart, 0, nullptr, nullptr);
     ExeRun();
     ASSERT_EQ(s_pixels.size(), size_t(WIDTH * HEIGHT));
     SaveImage("Frames", WIDTH, HEIGHT, s_pixels.data());
-    struct { const char* what; f32 x, y; u32 color; } cases[] = {
-        {"the upper left quarter, at three quarters of its opacity", 140, 200, 0x962525},
-        {"the upper right one", 200, 200, 0x259625},
-        {"the lower left one", 140, 140, 0x252596},
-        {"the lower right one", 200, 140, 0xBFBFBF},
+    struct { const char* name; f32 x, y; u32 color; } cases[] = {
+        {"upper left quarter of the image, with 75% opacity", 140, 200, 0x962525},
+        {"upper right quarter", 200, 200, 0x259625},
+        {"lower left quarter", 140, 140, 0x252596},
+        {"lower right quarter", 200, 140, 0xBFBFBF},
         {"inside a view, opaque", 740, 640, BLUE},
-        {"cut off by the view", 805, 640, 0},
-        {"nothing", 500, 50, 0},
+        {"clipped by the view", 805, 640, 0},
+        {"background", 500, 50, 0},
     };
     for (const auto& c : cases)
-        EXPECT_TRUE(Near(InUnits(c.x, c.y), c.color)) << c.what;
-    u32 lit = 0;                            // of the first line of the text
+        EXPECT_TRUE(Near(GetPixel(c.x, c.y), c.color)) << c.name;
+    u32 brightPixels = 0;                   // in the first line of the text
     for (u32 x = 0; x < 100; ++x)
-        lit += (InUnits(240 + f32(x), 343) & 0xFF) > 64;
-    EXPECT_GT(lit, 10u);
-    EXPECT_LT(lit, 80u);
+        brightPixels += (GetPixel(240 + f32(x), 343) & 0xFF) > 64;
+    EXPECT_GT(brightPixels, 10u);
+    EXPECT_LT(brightPixels, 80u);
 }
