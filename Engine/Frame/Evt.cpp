@@ -455,7 +455,7 @@ void EvtCloseContext() {
 void EvtRequestQuit() {
     PropTable* table = PropGetThreadTable();
     if (table && table->slots[PropEvents] && EvtIsPlayback())
-        return;
+        return;                             // a replay continues until the recording ends
     {
         std::lock_guard guard(s_scheduler.lock);
         if (!s_scheduler.contexts) {

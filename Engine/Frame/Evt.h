@@ -95,12 +95,12 @@ struct EvtTimerMsg {
 void EvtSetTimer(EvtHandler procedure, uintptr_t parameter, f32 seconds);
 void EvtKillTimer(EvtHandler procedure, uintptr_t parameter);       // if several match, the one that was set first
 
-// Posts an event. May be called on any thread. The data is copied. Returns false if the context accepts no more events.
-// Posts with key 0 are part of recordings, so a replaying context drops them.
 struct EvtPiece {
     const void* data;
     u32 size;
 };
+// Posts an event. May be called on any thread. The data is copied. Returns false if the context accepts no more events.
+// Posts with key 0 are part of recordings, so a replaying context drops them.
 bool EvtPost(EvtContext* context, u32 key, u32 code, const void* data, u32 size);
 bool EvtPostGather(EvtContext* context, u32 key, u32 code, std::span<const EvtPiece> pieces);
 // Adds recorded events to the replay queue. `size` receives the number of bytes used.

@@ -73,5 +73,5 @@ u32  EvtGetImeState();
 u32  EvtGetImeMode();
 void EvtSetImeState(u32 state, u32 mode);
 
-// Mouse look: hides the pointer. While the button is held, motion is reported with relative events.
+// Hides the pointer for mouse look. While the button is held, motion is reported as relative events.
 void EvtCaptureMouseButton(u32 button);

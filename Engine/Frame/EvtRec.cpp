@@ -229,6 +229,7 @@ static bool ReplayEvent(EvtContext& context, u32 type, u32 size, const void* dat
     return true;
 }
 
+// Replays the recorded events up to the next draw event, or until one of them has to wait.
 void EvtReplayFrame(EvtContext& context) {
     EvtQueueReader reader(context.replay);
     u32 type, size;

@@ -34,7 +34,7 @@ u32    FrameSetMouseFlags(HFrame frame, u32 set, u32 clear);    // returns the n
 // Many people double-click everything. The second press only reaches the frame that got the first one.
 enum FrameDoubleClicks : u32 {
     FRAME_DOUBLE_CLICKS_ACCEPT,             // the frame gets both presses; the default
-    FRAME_DOUBLE_CLICKS_IGNORE,             // for buttons: ignores second presses, and presses before it was seen
+    FRAME_DOUBLE_CLICKS_IGNORE,             // for buttons: ignores second presses, and presses just after it appeared
 };
 // `subject` identifies what a press currently refers to. If it changes, the frame is treated as a new one.
 void   FrameSetDoubleClicks(HFrame frame, FrameDoubleClicks rule, u64 subject = 0);

@@ -17,8 +17,8 @@
 // The frame record and the internal interfaces of the frame engine.
 //
 // Any message may destroy any frame, including the one that it was sent to. The record of a destroyed frame stays in
-// memory until the next time tick, when no code of the engine is running. After sending a message, check FrAlive before
-// using the frame again. A frame that is stored between events must be removed in FrXxxDestroyed.
+// memory until the next time tick, when no code of the engine is running. After sending a message, check FrIsAlive
+// before using the frame again. A module that stores a frame between events must remove it in its ...OnDestroyed.
 
 enum : u32 {                                // CFrame::flags
     FR_CONTENT_OFFSET = 0x1,

@@ -158,6 +158,7 @@ void FrKeyOnDown(const EvtKey& event) {
         keyState.isDown = true;
     }
 
+    // The focused frame gets the key, unless a hotkey for the key or for its mapped code takes priority.
     Target target{keyboard.focus, 0, event.key};
     Target hotkey = FindBestHotkey(event.key, event.key, event.modifiers);
     if (TakesPriority(hotkey, target, event.key))

@@ -73,14 +73,15 @@ struct Grid {
 // divided between them, and each shows its own end of the texture.
 Grid CreateGrid(f32 begin, f32 end, f32 lowBorder, f32 highBorder, f32 texels) {
     f32 halfTexel = 0.5f / texels, scale = 1 - 2 * halfTexel;
-    if (end < begin) {
+    if (end < begin) {                      // the image is mirrored
         lowBorder = -lowBorder;
         highBorder = -highBorder;
     }
     Grid grid{{begin, begin + lowBorder, end - highBorder, end},
               {halfTexel, halfTexel + scale * std::abs(lowBorder) / texels,
                halfTexel + scale * (1 - std::abs(highBorder) / texels), 1 - halfTexel}};
-    if ((end >= begin) == (grid.positions[2] > grid.positions[1]) || lowBorder + highBorder == 0)
+    const bool bordersFit = (end >= begin) == (grid.positions[2] > grid.positions[1]);
+    if (bordersFit || lowBorder + highBorder == 0)
         return grid;
     f32 split = begin + (end - begin) * lowBorder / (lowBorder + highBorder);
     grid.positions[1] = grid.positions[2] = split;

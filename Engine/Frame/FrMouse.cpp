@@ -102,8 +102,8 @@ intptr_t SendMouseMessage(CFrame& frame, u32 message, const EvtMouse& event, boo
     return FrSend(frame, message, &msg);
 }
 
-// Takes a state that only one frame can have from its holder, and gives it to another frame. Returns false if a message
-// handler has given it to a third frame.
+// Moves a state that only one frame can have, such as the hover, to another frame. Returns false if a message handler
+// has given it to a third frame.
 bool PassState(CFrame* Mouse::*holder, CFrame* newHolder, u32 flag, u32 message) {
     Mouse& mouse = State();
     if (CFrame* oldHolder = std::exchange(mouse.*holder, nullptr)) {
@@ -175,9 +175,9 @@ void UpdateDrag(const EvtMouse& event) {
     if (!event.held)
         SetMouseOver(mouse.drag.source);    // even after another button was pressed elsewhere
     s32 code;
-    CFrame* found = FindFrameAt(FRAME_MOUSE_DROP, event, code);
-    FrTipSetOwner(found);
-    SetDropTarget(GetIfEnabled(found));
+    CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_DROP, event, code);
+    FrTipSetOwner(hitFrame);
+    SetDropTarget(GetIfEnabled(hitFrame));
     mouse.dropAnswer = 0;
     if (mouse.dropTarget && mouse.drag.source)
         SendDragMessage(*mouse.dropTarget, FRAME_MSG_DRAG_OVER, mouse.drag, event);
@@ -203,7 +203,7 @@ void Drop(const EvtMouse& event) {
         FinishDrag(event);
 }
 
-// Returns the frames on which the held buttons were pressed, each of them once.
+// Returns the frames on which the held buttons were pressed, without duplicates.
 std::vector<HFrame> GetPressedFrames(u32 held) {
     std::vector<HFrame> frames;
     for (const FrameMousePress& press : State().presses)
@@ -261,30 +261,30 @@ void UpdatePointer(const EvtMouse& event, bool hasMoved) {
         return;
     }
     s32 code;
-    CFrame* found = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
-    FrTipSetOwner(found);
-    const HFrame previousId = std::exchange(mouse.hoveredId, found ? found->id : 0);
-    if (!hasMoved && IgnoresDoubleClicks(found) && found->id != previousId)
-        found->shownSinceMs = TimeGetMs();  // it appeared under a resting pointer
-    found = GetIfEnabled(found);
+    CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
+    FrTipSetOwner(hitFrame);
+    const HFrame previousId = std::exchange(mouse.hoveredId, hitFrame ? hitFrame->id : 0);
+    if (!hasMoved && IgnoresDoubleClicks(hitFrame) && hitFrame->id != previousId)
+        hitFrame->shownSinceMs = TimeGetMs();  // it appeared under a resting pointer
+    hitFrame = GetIfEnabled(hitFrame);
     if (event.held) {
         for (HFrame id : GetPressedFrames(event.held))
             if (CFrame* frame = FrFind(id))
-                SendMouseMessage(*frame, FRAME_MSG_MOUSE_MOVE, event, frame == found);
+                SendMouseMessage(*frame, FRAME_MSG_MOUSE_MOVE, event, frame == hitFrame);
     } else {
-        SetPointedFrame(found, event.modifiers);
+        SetPointedFrame(hitFrame, event.modifiers);
         SetMouseOver(code == FRAME_HIT_CLIENT && mouse.pointedFrame ? mouse.pointedFrame : nullptr);
         if (mouse.mouseOver)
             SendMouseMessage(*mouse.mouseOver, FRAME_MSG_MOUSE_MOVE, event, true);
     }
     if (mouse.pointedFrame)
-        FrNonclientOnMouseMove(event, found == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
+        FrNonclientOnMouseMove(event, hitFrame == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
 }
 
 u32 GetPressTime(const EvtMouse& event) { return TimeGetMs() - event.msAgo; }
 
-// Returns false if the player can't have meant this press for the frame that it hits, because many people double-click
-// everything. If the two presses of a double click hit different frames, the second one becomes a single click.
+// Many people double-click everything, so the second press can hit a frame that they didn't mean. Returns false if this
+// is likely. If the presses of a double click hit different frames, the second one becomes a single click.
 bool IsPressIntended(EvtMouse& event, const CFrame* frame) {
     constexpr HFrame worldId = ~0u;         // also of the names in the world, which move during a double click
     HFrame id = 0;
@@ -297,11 +297,13 @@ bool IsPressIntended(EvtMouse& event, const CFrame* frame) {
 
     const bool isQuick = s32(pressedMs - previous.pressedMs) < s32(FrDoubleClickMs);
     const bool isSameFrame = id == previous.frame;
+    // One of several quick presses on a button is enough.
     if (IgnoresDoubleClicks(frame) && isQuick && isSameFrame &&
         s32(pressedMs - previous.acceptedMs) < s32(2 * FrDoubleClickMs)) {
         click.acceptedMs = previous.acceptedMs;
         return false;
     }
+    // The first press hit another frame, or meant something else.
     if (event.doubleClick && (!isSameFrame || click.subject != previous.subject)) {
         event.doubleClick = 0;
         if (isQuick)
@@ -380,19 +382,19 @@ void FrMouseOnDown(const EvtMouse& rawEvent) {
     }
     mouse.lastEvent.held = event.held;      // the frame under the pointer may be updated before the pointer moves
     s32 code;
-    CFrame* found = FindFrameAt(1u << event.button, event, code);
-    if (!IsPressIntended(event, found))
+    CFrame* hitFrame = FindFrameAt(1u << event.button, event, code);
+    if (!IsPressIntended(event, hitFrame))
         return;
-    if (found && FrIsAlive(*found))
-        FrActivate(*found);
-    ClosePopup(found && FrIsAlive(*found) ? found : nullptr);
+    if (hitFrame && FrIsAlive(*hitFrame))
+        FrActivate(*hitFrame);
+    ClosePopup(hitFrame && FrIsAlive(*hitFrame) ? hitFrame : nullptr);
     if (event.held == 1u << event.button) {
-        SetPointedFrame(GetIfEnabled(found), event.modifiers);
+        SetPointedFrame(GetIfEnabled(hitFrame), event.modifiers);
         SetMouseOver(code == FRAME_HIT_CLIENT ? mouse.pointedFrame : nullptr);
-    } else if (mouse.mouseOver && GetIfEnabled(found) && !(mouse.mouseOver->mouseFlags & 1u << event.button) &&
-               mouse.mouseOver->mouseFlags & found->mouseFlags & FRAME_MOUSE_WORLD) {
+    } else if (mouse.mouseOver && GetIfEnabled(hitFrame) && !(mouse.mouseOver->mouseFlags & 1u << event.button) &&
+               mouse.mouseOver->mouseFlags & hitFrame->mouseFlags & FRAME_MOUSE_WORLD) {
         // The first button was pressed on a name in the world, which doesn't accept this one.
-        MovePressesToWorld(*found);
+        MovePressesToWorld(*hitFrame);
     }
     if (mouse.mouseOver)
         Press(*mouse.mouseOver, event);
@@ -413,9 +415,9 @@ void FrMouseOnUp(const EvtMouse& rawEvent) {
     if (IsDragEnding(event))
         Drop(event);
     s32 code;
-    CFrame* found = FindFrameAt(1u << event.button, event, code);
+    CFrame* hitFrame = FindFrameAt(1u << event.button, event, code);
     if (mouse.pointedFrame)
-        FrNonclientOnMouseUp(event, found == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
+        FrNonclientOnMouseUp(event, hitFrame == mouse.pointedFrame ? code : FRAME_HIT_NOTHING);
     // Message handlers may change the list, so search it from the start for each press.
     for (;;) {
         FrameMousePress* press = mouse.presses.Head();
@@ -423,22 +425,22 @@ void FrMouseOnUp(const EvtMouse& rawEvent) {
             press = mouse.presses.Next(press);
         if (!press)
             break;
-        Release(*press, event, press->frame == found);
+        Release(*press, event, press->frame == hitFrame);
     }
 }
 
 void FrMouseOnWheel(const EvtMouse& event) {
     State().isOutside = false;
     s32 code;
-    CFrame* found = FindFrameAt(FRAME_MOUSE_WHEEL, event, code);
+    CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_WHEEL, event, code);
     const CFrame* window = FindFrameAt(FRAME_MOUSE_HOVER, event, code);
     while (window && !(window->style & FRAME_STYLE_WINDOW))
         window = window->parent;
     // A window keeps the wheel from the frames that it covers.
     const bool isCovered =
-        found && window && !FrContains(*window, found) && FrGetDrawLevel(*window) > FrGetDrawLevel(*found);
-    if (GetIfEnabled(found) && !isCovered)
-        SendMouseMessage(*found, FRAME_MSG_MOUSE_WHEEL, event, true);
+        hitFrame && window && !FrContains(*window, hitFrame) && FrGetDrawLevel(*window) > FrGetDrawLevel(*hitFrame);
+    if (GetIfEnabled(hitFrame) && !isCovered)
+        SendMouseMessage(*hitFrame, FRAME_MSG_MOUSE_WHEEL, event, true);
 }
 
 void FrMouseOnRelative(const EvtMouse& event) {
@@ -526,8 +528,8 @@ void FrameSetDoubleClicks(HFrame id, FrameDoubleClicks rule, u64 subject) {
 
 HFrame FrameGetUnderPointer() {
     s32 code;
-    const CFrame* found = FindFrameAt(FRAME_MOUSE_HOVER, State().lastEvent, code);
-    return found ? found->id : 0;
+    const CFrame* hitFrame = FindFrameAt(FRAME_MOUSE_HOVER, State().lastEvent, code);
+    return hitFrame ? hitFrame->id : 0;
 }
 HFrame FrameGetMouseOver() { return State().mouseOver ? State().mouseOver->id : 0; }
 

@@ -30,17 +30,17 @@ constexpr u32 RIGHT_EDGE = Bit(FRAME_HIT_TOP_RIGHT) | Bit(FRAME_HIT_BOTTOM_RIGHT
 constexpr u32 TOP_EDGE = Bit(FRAME_HIT_TOP_LEFT) | Bit(FRAME_HIT_TOP_RIGHT) | Bit(FRAME_HIT_TOP);
 constexpr u32 BOTTOM_EDGE = Bit(FRAME_HIT_BOTTOM_LEFT) | Bit(FRAME_HIT_BOTTOM_RIGHT) | Bit(FRAME_HIT_BOTTOM);
 
-void SetState(u32 mode, u32 hover, u32 modifiers) {
+void SetHitCodes(u32 pressedCode, u32 hoveredCode, u32 modifiers) {
     Tracking& tracking = s_tracking;
     auto getChangedBits = [](u32 oldCode, u32 newCode) {
         return oldCode == newCode ? 0 : 1u << oldCode | 1u << newCode;
     };
-    u32 changed = getChangedBits(tracking.pressedCode, mode) | getChangedBits(tracking.hoveredCode, hover);
+    u32 changed = getChangedBits(tracking.pressedCode, pressedCode) | getChangedBits(tracking.hoveredCode, hoveredCode);
     if (!changed)
         return;
-    tracking.pressedCode = mode;
-    tracking.hoveredCode = hover;
-    FrameNonclientStateMsg msg{modifiers, changed, mode, hover};
+    tracking.pressedCode = pressedCode;
+    tracking.hoveredCode = hoveredCode;
+    FrameNonclientStateMsg msg{modifiers, changed, pressedCode, hoveredCode};
     if (tracking.frame)
         FrSend(*tracking.frame, FRAME_MSG_NONCLIENT_STATE, &msg);
 }
@@ -74,7 +74,7 @@ bool NotifyStart(u32 flag, u32 message) {
     return s_tracking.frame == &frame;
 }
 
-void Move(const EvtMouse& event) {
+void MoveWindow(const EvtMouse& event) {
     Vec2 offset;
     if (HasDragged(event, offset) && NotifyStart(FR_MOVING, FRAME_MSG_MOVE_BEGIN))
         FrPlaceFromTopLeft(*s_tracking.frame,
@@ -86,7 +86,7 @@ f32 Limit(f32 size, u16 minimum, u16 maximum) {
     return maximum ? std::min(size, f32(maximum)) : size;
 }
 
-void Resize(const EvtMouse& event) {
+void ResizeWindow(const EvtMouse& event) {
     Tracking& tracking = s_tracking;
     Vec2 offset;
     if (!HasDragged(event, offset))
@@ -114,7 +114,7 @@ void Resize(const EvtMouse& event) {
     FrSetSize(*tracking.frame, &size.width, &size.height);
 }
 
-void Finish(u32 flag, u32 message) {
+void NotifyEnd(u32 flag, u32 message) {
     if (!std::exchange(s_tracking.hasStarted, false))
         return;
     FrChangeFlags(*s_tracking.frame, 0, flag);
@@ -164,7 +164,7 @@ void FrNonclientGetState(const CFrame& frame, u32& mode, u32& hover) {
 void FrNonclientSetFrame(CFrame* frame, u32 modifiers) {
     if (frame == s_tracking.frame)
         return;
-    SetState(0, 0, modifiers);
+    SetHitCodes(0, 0, modifiers);
     s_tracking.frame = frame && FrIsAlive(*frame) ? frame : nullptr;
     s_tracking.hasStarted = false;
 }
@@ -203,21 +203,21 @@ void FrNonclientOnMouseDown(const EvtMouse& event, s32 hit) {
     if ((hit == FRAME_HIT_LEFT || hit == FRAME_HIT_RIGHT) && !anchored.height)
         tracking.startSize.height = 0;
     ChooseCursor(hit);
-    SetState(u32(hit), u32(hit), event.modifiers);
+    SetHitCodes(u32(hit), u32(hit), event.modifiers);
 }
 
 void FrNonclientOnMouseMove(const EvtMouse& event, s32 hit) {
     if (!s_tracking.frame)
         return;
-    u32 mode = s_tracking.pressedCode;
-    if (IsBorder(mode)) {
-        Resize(event);
-    } else if (mode == FRAME_HIT_CAPTION) {
-        Move(event);
+    u32 pressedCode = s_tracking.pressedCode;
+    if (IsBorder(pressedCode)) {
+        ResizeWindow(event);
+    } else if (pressedCode == FRAME_HIT_CAPTION) {
+        MoveWindow(event);
     } else {
-        if (mode != FRAME_HIT_CLOSE)
+        if (pressedCode != FRAME_HIT_CLOSE)
             ChooseCursor(hit);
-        SetState(mode, u32(hit), event.modifiers);
+        SetHitCodes(pressedCode, u32(hit), event.modifiers);
     }
 }
 
@@ -225,17 +225,17 @@ void FrNonclientOnMouseUp(const EvtMouse& event, s32 hit) {
     CFrame* frame = s_tracking.frame;
     if (!frame || event.button != EvtButtonLeft)
         return;
-    u32 mode = s_tracking.pressedCode;
-    if (IsBorder(mode))
-        Finish(FR_SIZING, FRAME_MSG_SIZE_END);
-    else if (mode == FRAME_HIT_CAPTION)
-        Finish(FR_MOVING, FRAME_MSG_MOVE_END);
-    else if (mode == FRAME_HIT_CLOSE && hit == FRAME_HIT_CLOSE)
+    u32 pressedCode = s_tracking.pressedCode;
+    if (IsBorder(pressedCode))
+        NotifyEnd(FR_SIZING, FRAME_MSG_SIZE_END);
+    else if (pressedCode == FRAME_HIT_CAPTION)
+        NotifyEnd(FR_MOVING, FRAME_MSG_MOVE_END);
+    else if (pressedCode == FRAME_HIT_CLOSE && hit == FRAME_HIT_CLOSE)
         FrameClose(frame->id);
     if (s_tracking.frame != frame)
         return;
     ChooseCursor(hit);
-    SetState(0, u32(hit), event.modifiers);
+    SetHitCodes(0, u32(hit), event.modifiers);
 }
 
 void FrDecodeAllTitles() { DecodeTitles(FrRoot()); }

@@ -329,7 +329,7 @@ FrameSize FrMeasureRules(CFrame& container, FrameSize available) {
     RuleRun run(container, available, true);
     if (!ApplyRules(run))
         return {};
-    FrameSize size;
+    FrameSize size;                         // of the widest row and the highest column
     for (u32 i = 0; i < 3; ++i) {
         const u32 row = i * 3;
         size.width = std::max(size.width, GetBandExtent(GetRegionWidth(run, row + 1), GetRegionWidth(run, row),

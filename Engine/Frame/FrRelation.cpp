@@ -159,7 +159,7 @@ HFrame FrameGetParent(HFrame frame) {
 
 HFrame FrameGetRelative(HFrame id, u32 relation, HFrame referenceId) {
     CFrame& frame = FrGetOrRoot(id);
-    auto reference = [&] {
+    auto getReference = [&] {
         CFrame& child = FrGet(referenceId);
         ASSERT(child.parent == &frame);
         return &child;
@@ -168,11 +168,11 @@ HFrame FrameGetRelative(HFrame id, u32 relation, HFrame referenceId) {
     switch (relation) {
     case FRAME_FIRST_BY_PRIORITY: found = frame.priorityChildren.Head(); break;
     case FRAME_FIRST: found = frame.children.Head(); break;
-    case FRAME_NEXT_BY_PRIORITY: found = frame.priorityChildren.Next(reference()); break;
+    case FRAME_NEXT_BY_PRIORITY: found = frame.priorityChildren.Next(getReference()); break;
     case FRAME_LAST: found = frame.children.Tail(); break;
-    case FRAME_PREV_BY_PRIORITY: found = frame.priorityChildren.Prev(reference()); break;
-    case FRAME_NEXT: found = frame.children.Next(reference()); break;
-    case FRAME_PREV: found = frame.children.Prev(reference()); break;
+    case FRAME_PREV_BY_PRIORITY: found = frame.priorityChildren.Prev(getReference()); break;
+    case FRAME_NEXT: found = frame.children.Next(getReference()); break;
+    case FRAME_PREV: found = frame.children.Prev(getReference()); break;
     case FRAME_LAST_BY_PRIORITY: found = frame.priorityChildren.Tail(); break;
     default: FATAL("Unknown frame relation");
     }
@@ -189,7 +189,7 @@ void FrameSetSiblingPosition(HFrame id, u32 mode, HFrame siblingId) {
     ASSERT(frame.parent && sibling != &frame && (!sibling || sibling->parent == frame.parent));
     if (frame.isLeavingTree || (sibling && sibling->isLeavingTree))
         return;
-    if (mode == FRAME_BEHIND)
+    if (mode == FRAME_AFTER)
         frame.parent->children.InsertNode(&frame, ListInsert::After, sibling);
     else if (mode == FRAME_BEFORE)
         frame.parent->children.InsertNode(&frame, ListInsert::Before, sibling);

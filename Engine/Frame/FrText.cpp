@@ -88,6 +88,7 @@ Line TakeLine(const Font& font, const char16_t*& text, u32& remaining, f32 width
         const char16_t* limit = std::find(text, end, u'\n');    // the first line feed, or the end of what fits
         end = nextLine = limit;
         if (limit != text + remaining) {
+            // The text continues in another line, so go back to the last position where a new line may begin.
             const char16_t* breakPosition = limit;
             while (breakPosition > text && !MayBreakBefore(breakPosition, text))
                 --breakPosition;

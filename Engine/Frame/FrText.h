@@ -5,9 +5,9 @@
 
 // Fonts, text styles, and text layout in frames.
 
-// Font definitions for each font language, size level (0 to 2) and font id. Face i is used for range i.
-struct FontRange { u32 first, end; };
+struct FontRange { u32 first, end; };       // characters
 struct FontSizes { u32 a, b; };             // width of the widest glyph, and height, in pixels
+// Defines a font for a font language, a size level (0 to 2) and a font id. Face i is used for range i.
 void FontRegister(u32 language, u32 level, u32 fontId, u32 effects, FontSizes sizes, u32 faceCount,
                   const char16_t* const* faceNames, const FontRange* ranges);
 // The caller closes the font. The height is in UI units.

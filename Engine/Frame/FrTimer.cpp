@@ -36,7 +36,7 @@ void UpdateTimers(CFrame& frame, f32 seconds, u32 tick) {
         State().nodes.Free(node);
         FrSend(frame, FRAME_MSG_TIMER, &msg);
         State().fired = {};
-        if (!FrIsAlive(frame))
+        if (!FrIsAlive(frame))              // then the cursor has been removed, too
             return;
     }
     cursor.link.Unlink();

@@ -127,7 +127,7 @@ void FrameClearTooltip(HFrame id) {
         return;
     if (s_owner == id)
         HideTooltip();
-    if (!frame.tooltip)
+    if (!frame.tooltip)                     // the frame was destroyed by a message handler
         return;
     frame.tooltip->style = 0;
     frame.tooltip->procedure = nullptr;

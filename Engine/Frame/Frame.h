@@ -312,7 +312,7 @@ HFrame FrameGetChild(HFrame parent, u32 childId);           // the first one cre
 HFrame FrameGetParent(HFrame frame);
 HFrame FrameGetRelative(HFrame frame, u32 relation, HFrame reference = 0);
 bool   FrameContains(HFrame frame, HFrame other);
-enum : u32 { FRAME_BEHIND = 0, FRAME_BEFORE = 1 };
+enum : u32 { FRAME_AFTER = 0, FRAME_BEFORE = 1 };
 void   FrameSetSiblingPosition(HFrame frame, u32 mode, HFrame siblingOrNone);   // no sibling: first (0), last (1)
 void   FrameSetPriority(HFrame frame, s32 priority);        // frames with higher priorities are drawn later
 
@@ -388,9 +388,9 @@ enum FrameFormEdge : u32 {
 };
 // Logs an error if the file can't be loaded.
 void FrameLoadForms(const char16_t* fileName);
-// Places the frame's existing children. Each one goes where the form's control with the child's name is, and is placed
-// again whenever the size of the frame changes. Call it again after adding children. Frame 0 is the root. If the form
-// doesn't exist, this is logged and nothing is placed. With `onlyChild`, the other children keep their forms.
+// Places the frame's children, now and whenever the size of the frame changes: each child gets the position and size
+// of the form's control with its name. Call it again after adding children. Frame 0 is the root. If the form doesn't
+// exist, this is logged and nothing is placed. With `onlyChild`, the other children keep their forms.
 void FrameApplyForm(HFrame frame, const char16_t* formName, HFrame onlyChild = 0);
 bool FrameHasForm(const char16_t* formName);
 void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 height, u32 count,
@@ -398,11 +398,11 @@ void FrameDefineForm(HFrame frame, const char16_t* formName, s32 width, s32 heig
 
 // Placement rules, which place a child relative to the container or to another child, the reference
 enum : u32 {
-    // The child's side of the reference. With PAST_BAND, it is also past everything in the reference's row or column.
-    // With GAP, it keeps a distance of one line of text.
+    // Where the child is, relative to the reference. With PAST_BAND, it is also past everything else in the reference's
+    // row or column. With GAP, it keeps a distance of one line of text.
     FRAME_RULE_ABOVE = 0x1, FRAME_RULE_RIGHT_OF = 0x2, FRAME_RULE_LEFT_OF = 0x4, FRAME_RULE_BELOW = 0x8,
     FRAME_RULE_PAST_BAND = 0x10, FRAME_RULE_GAP = 0x20,
-    // The edge that is aligned with that of the reference or, with CONTAINER, of the container.
+    // Aligns this edge with that of the reference or, with CONTAINER, of the container.
     FRAME_RULE_BOTTOM = 0x40, FRAME_RULE_CENTRE = 0x80, FRAME_RULE_LEFT = 0x100, FRAME_RULE_RIGHT = 0x200,
     FRAME_RULE_TOP = 0x400, FRAME_RULE_CONTAINER = 0x800,
     // Fill the available space. With NO_HEIGHT or NO_WIDTH, the child doesn't affect the size of its container.

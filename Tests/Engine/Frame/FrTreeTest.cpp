@@ -151,10 +151,10 @@ TEST(FrTree, FindsChildrenByIdAndOrder) {
         };
         EXPECT_EQ(getOrder(FRAME_FIRST, FRAME_NEXT), "bca");
         EXPECT_EQ(getOrder(FRAME_LAST, FRAME_PREV), "acb");
-        FrameSetSiblingPosition(a, FRAME_BEHIND, 0);
+        FrameSetSiblingPosition(a, FRAME_AFTER, 0);
         FrameSetSiblingPosition(b, FRAME_BEFORE, 0);
         EXPECT_EQ(getOrder(FRAME_FIRST, FRAME_NEXT), "acb");
-        FrameSetSiblingPosition(b, FRAME_BEHIND, a);
+        FrameSetSiblingPosition(b, FRAME_AFTER, a);
         EXPECT_EQ(getOrder(FRAME_FIRST, FRAME_NEXT), "abc");
 
         // Children are drawn by priority, then in the order of their creation.
