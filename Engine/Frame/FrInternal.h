@@ -205,7 +205,7 @@ struct CFrame {
     s16 contentOffsetX = 0, contentOffsetY = 0;    // offset of the children
     f32 overhang = 0;                       // see FrameSetOverhang
     s32 controlIndex = -1;                  // index of the form's control that places the frame
-    u32 formHash = ~0u;                            // hash of the form applied to the frame
+    u32 formHash = ~0u;                     // hash of the form applied to the frame
     std::vector<FramePlacementRule> rules;
     std::unique_ptr<FrameTitles> titles;
 
