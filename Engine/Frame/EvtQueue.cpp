@@ -26,8 +26,8 @@ u8* AddRecord(EvtQueue& queue, u32 size) {
             queue.freeBlocks.erase(found);
         } else {
             block = std::make_unique<EvtQueueBlock>();
-            block->capacity = std::max(MIN_BLOCK_SIZE,
-                                       (recordSize + BLOCK_SIZE_STEP - 1) / BLOCK_SIZE_STEP * BLOCK_SIZE_STEP);
+            block->capacity =
+                std::max(MIN_BLOCK_SIZE, (recordSize + BLOCK_SIZE_STEP - 1) / BLOCK_SIZE_STEP * BLOCK_SIZE_STEP);
             block->bytes = std::make_unique_for_overwrite<u8[]>(block->capacity);
         }
         block->readOffset = block->writeOffset = 0;

@@ -152,8 +152,8 @@ void UpdateModelTransforms(CFrame& frame, u32 layers) {
     // Most frames have the same inner and outer clip, so the second pass can often use the transform of the first.
     bool isTransformSet = false;
     for (bool useInnerClip : {false, true}) {
-        u32 remainingLayers = layers & frame.models.FilledLayers() &
-                              (useInnerClip ? INNER_CLIP_LAYERS : ~INNER_CLIP_LAYERS);
+        u32 remainingLayers =
+            layers & frame.models.FilledLayers() & (useInnerClip ? INNER_CLIP_LAYERS : ~INNER_CLIP_LAYERS);
         if (remainingLayers && !(isTransformSet && frame.innerClip == FrGetOuterClip(frame)))
             FrSetDrawingTransform(frame, useInnerClip);
         isTransformSet = remainingLayers;

@@ -108,8 +108,8 @@ void LoadForm(HProfile profile, const char16_t* section) {
         CheckDesignSize(form, edges, key, section);
         auto getSize = [&](u32 index) { return u16(ProfileGetInt(profile, section, key, 0, index)); };
         auto getPosition = [&](u32 index) { return s16(ProfileGetSignedInt(profile, section, key, 0, index)); };
-        state.controls.push_back({keyHash, hash, edges, getPosition(0), getPosition(1), getSize(2), getSize(3),
-                                  getSize(5), getSize(6)});
+        state.controls.push_back(
+            {keyHash, hash, edges, getPosition(0), getPosition(1), getSize(2), getSize(3), getSize(5), getSize(6)});
     }
     form.controlCount = u32(state.controls.size()) - form.firstControl;
     state.forms.insert(FindInsertionPoint(hash), form);
@@ -211,8 +211,8 @@ Vec2 FrGetControlPosition(const CFrame& frame, const CFrame& parent, FrameSize s
     DesignSize designSize = GetDesignSize(control);
     FrameSize containerSize = control.flags & FRAME_FORM_SCREEN ? FrameGetScreenSize() : parent.clientRect.Size();
     // Each half is truncated separately, as the designs expect.
-    auto getPosition = [&](u32 nearEdge, u32 farEdge, s32 position, s32 controlSize, s32 containerLength,
-                           s32 formSize, s32 actualSize) {
+    auto getPosition = [&](u32 nearEdge, u32 farEdge, s32 position, s32 controlSize, s32 containerLength, s32 formSize,
+                           s32 actualSize) {
         if (control.flags & nearEdge)
             return position;
         if (control.flags & farEdge)

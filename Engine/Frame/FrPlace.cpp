@@ -188,8 +188,8 @@ void RuleRun::Apply(const FramePlacementRule& rule) {
                 size.width = referenceRect.Width();
         }
         if (!size.width || !size.height) {
-            const FrameSize measured = FrGetDesiredSize(*child, {size.width ? size.width : available.width,
-                                                                 size.height ? size.height : available.height});
+            const FrameSize measured = FrGetDesiredSize(
+                *child, {size.width ? size.width : available.width, size.height ? size.height : available.height});
             if (!FrIsAlive(container))
                 return;
             if (!FrIsAlive(*child)) {
@@ -297,13 +297,13 @@ void AddSpaceForNeighbour(const RuleRun& run, const FramePlacementRule& rule, Fr
         return;
     const u32 region = GetRegionIndex(child->regionFlags), otherRegion = GetRegionIndex(neighbour->regionFlags);
     if (rule.flags & BESIDE)
-        size.width = std::max(size.width, GetPairExtent(GetRegionWidth(run, region), IsInCentreColumn(region),
-                                                        GetRegionWidth(run, otherRegion),
-                                                        IsInCentreColumn(otherRegion), run.gap));
+        size.width = std::max(size.width,
+                              GetPairExtent(GetRegionWidth(run, region), IsInCentreColumn(region),
+                                            GetRegionWidth(run, otherRegion), IsInCentreColumn(otherRegion), run.gap));
     if (rule.flags & ABOVE_OR_BELOW)
-        size.height = std::max(size.height, GetPairExtent(GetRegionHeight(run, region), IsInMiddleRow(region),
-                                                          GetRegionHeight(run, otherRegion),
-                                                          IsInMiddleRow(otherRegion), run.gap));
+        size.height = std::max(size.height,
+                               GetPairExtent(GetRegionHeight(run, region), IsInMiddleRow(region),
+                                             GetRegionHeight(run, otherRegion), IsInMiddleRow(otherRegion), run.gap));
 }
 
 }  // namespace

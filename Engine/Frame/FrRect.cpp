@@ -250,10 +250,10 @@ FrameRect FrGetOuterClip(const CFrame& frame) {
 }
 
 FrameRect FrGetAnchoredRect(const FrameAnchors& anchors, FrameSize parent) {
-    Edges horizontal = GetAnchoredEdges(anchors.flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, anchors.xNear, anchors.xFar,
-                                        parent.width);
-    Edges vertical = GetAnchoredEdges(anchors.flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, anchors.yNear, anchors.yFar,
-                                      parent.height);
+    Edges horizontal =
+        GetAnchoredEdges(anchors.flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, anchors.xNear, anchors.xFar, parent.width);
+    Edges vertical =
+        GetAnchoredEdges(anchors.flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, anchors.yNear, anchors.yFar, parent.height);
     return {horizontal.low, vertical.low, horizontal.high, vertical.high};
 }
 
@@ -442,8 +442,8 @@ void FrameSetAnchoredRect(HFrame id, Vec2 position, FrameSize size, u32 flags) {
     FrameAnchors anchors{flags};
     SetAnchorValues(flags, FRAME_EDGE_LEFT, FRAME_EDGE_RIGHT, position.x, size.width, parentSize.width, anchors.xNear,
                     anchors.xFar);
-    SetAnchorValues(flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, position.y, size.height, parentSize.height,
-                    anchors.yNear, anchors.yFar);
+    SetAnchorValues(flags, FRAME_EDGE_BOTTOM, FRAME_EDGE_TOP, position.y, size.height, parentSize.height, anchors.yNear,
+                    anchors.yFar);
     SetAnchors(frame, anchors);
 }
 
