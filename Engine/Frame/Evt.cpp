@@ -184,8 +184,8 @@ bool RunGuarded(EvtContext& context, u32 nowMs) {
     return run.isAlive;
 }
 
-// EvtContextInit sets this before it creates a property table, so that the table gets a context. Tables create their
-// contents in the order of the slots, and those that follow already use the context.
+// EvtContextInit sets this before it creates a property table, so that the table gets a context. The table creates the
+// context itself, because the slots that it fills next need it.
 constinit thread_local bool s_tableNeedsContext = false;
 
 void* EvtContextCreate() {

@@ -131,7 +131,7 @@ void FrMsgOnDestroyed(CFrame& frame) {
     state.destroyedFrames.push_back(&frame);
     if (--state.liveCount)
         return;
-    // Highest address first. A procedure that is used again later gets FRAME_MSG_PROC_FIRST_USE again.
+    // Release the procedures by address, highest first. One that is used again gets FRAME_MSG_PROC_FIRST_USE again.
     auto releasedProcs = std::move(state.usedProcs);
     state.usedProcs.clear();
     for (auto proc = releasedProcs.rbegin(); proc != releasedProcs.rend(); ++proc)

@@ -102,7 +102,7 @@ Line TakeLine(const Font& font, const char16_t*& text, u32& remaining, f32 width
             }
         }
     }
-    // If the width is too small for one character, continue anyway.
+    // A line has at least one character, even if that doesn't fit.
     if (nextLine == text && indent <= 0 && !singleLine)
         end = nextLine = text + 1;
     line.drawn = u32(end - text);

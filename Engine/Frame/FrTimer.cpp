@@ -72,8 +72,8 @@ void FrameSetTimer(HFrame id, u32 timerId, f32 seconds) {
     FrameKillTimer(id, timerId);
     CFrame& frame = FrGet(id);
     Timers& state = State();
-    // If a timer's handler sets it again, subtract the time by which it was late. So repeated timers don't depend on the
-    // frame rate. A long delay isn't corrected.
+    // If a timer's handler sets it again, subtract the time by which it was late. So repeated timers don't depend on
+    // the frame rate. A long delay isn't corrected.
     constexpr f32 maxCorrection = 0.25f;
     if (state.fired.frameId == id && state.fired.timerId == timerId && state.fired.lateSeconds < maxCorrection)
         seconds = std::max(seconds - state.fired.lateSeconds, 0.0f);
