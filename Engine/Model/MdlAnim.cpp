@@ -79,7 +79,7 @@ MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u3
     const MdlRef<CModel> child = MdlGet(handle.get());
     if (const u32 key = child->definition->file->attachLocation)
         model.Link(key, child.Get(), untilDone ? u32(MODEL_LINK_UNTIL_DONE) : 0);
-    return child->flags & MDL_INST_LINKED || child->definition->awaited ? child : nullptr;
+    return child->flags & MDL_INST_LINKED || child->definition->pendingFileId ? child : nullptr;
 }
 
 void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, MdlTicks to) {
@@ -190,7 +190,7 @@ void CModel::PlaceMatrix(bool store) {
 }
 
 void CModel::StoreMatrix(u32 slot) {
-    GrModelSetTransform(model.get(), slot);
+    GrModelSetTransform(renderModel.get(), slot);
     if (overlay && (slot == 0 || flags & MDL_INST_OVERLAY_FOLLOWS))
         GrModelSetTransform(overlay.get(), slot);
 }
@@ -212,9 +212,9 @@ void CModel::PoseLocation(u32 number) {
     GrTransTranslate(GR_TRANS_WORLD, location.position);
     for (CModel* child : at.children) {
         if (child->flags & MDL_INST_BY_POSITION) {
-            child->Face(Vec3Normalize(at.direction), upward);
+            child->SetDirections(Vec3Normalize(at.direction), upward);
             child->flags |= MDL_INST_ORIENTED;
-            child->Place(at.position);
+            child->SetPosition(at.position);
         } else {
             child->StoreMatrix(0);
             child->position = location.position;
@@ -241,14 +241,14 @@ void CModel::Pose(f32 weight) {
         GrTransPushPop(GR_TRANS_WORLD, unwind);
         levels = levels - unwind + 1;
 
-        BonePose pose = PoseOf(first[bone.keys], primary.time, firstKey);
+        BonePose pose = PoseOf(first[bone.keysIndex], primary.time, firstKey);
         if (layer != layers.end() && layer->bone == j)
             for (; layer != layers.end() && layer->bone == j; ++layer)
-                pose = Blend(pose, PoseOf(keysOf(*layer)[bone.keys], layer->time, layerKey), layer->weight);
+                pose = Blend(pose, PoseOf(keysOf(*layer)[bone.keysIndex], layer->time, layerKey), layer->weight);
         else if (weight != 0)
-            pose = Blend(pose, PoseOf(second[bone.keys], secondary.time, secondKey), weight);
+            pose = Blend(pose, PoseOf(second[bone.keysIndex], secondary.time, secondKey), weight);
 
-        const Vec3 at = first[bone.keys].pivot + pose.position;
+        const Vec3 at = first[bone.keysIndex].pivot + pose.position;
         if (pose.isRotated)
             Rotate(pose.rotation, at);
         else
@@ -271,7 +271,7 @@ void CModel::Pose(f32 weight) {
         for (u32 i = MdlBoneLocations(bone.flags); i > 0 && location < skeleton.locations.size(); --i)
             PoseLocation(location++);
 
-        GrTransTranslate(GR_TRANS_WORLD, -own.boneKeys[bone.keys].pivot);
+        GrTransTranslate(GR_TRANS_WORLD, -own.boneKeys[bone.keysIndex].pivot);
         if (!(bone.flags & MDL_BONE_AUXILIARY))
             StoreMatrix(slot++);
     }
@@ -290,7 +290,7 @@ void CModel::AnimateTextures(f32 weight) {
     const GrTransScope texture(GR_TRANS_TEXTURE);
     for (u32 i = 0; i < skeleton.texAnims.size(); ++i) {
         const MdlTexAnim& anim = skeleton.texAnims[i];
-        const MdlTexAnimKeys& keys = definition->file->texAnimKeys[anim.keys];
+        const MdlTexAnimKeys& keys = definition->file->texAnimKeys[anim.keysIndex];
         MdlTicks time = primary.time;
         const bool onClock = anim.flags & MDL_TEXANIM_CLOCK;
         if (onClock) {
@@ -312,7 +312,7 @@ void CModel::AnimateTextures(f32 weight) {
             GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
             GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
         }
-        GrModelSetTexTransform(model.get(), i);
+        GrModelSetTexTransform(renderModel.get(), i);
     }
 }
 
@@ -344,9 +344,9 @@ void CModel::AnimateColors() {
                                                            ? primary.time
                                                            : MdlLoopTime(tracks[track - 1], MdlClock()));
             color.a = u8(color.a * alpha / 255);
-            GrModelSetPartColor(model.get(), part, color.Argb());
+            GrModelSetPartColor(renderModel.get(), part, color.Argb());
         } else if (isDirty) {
-            GrModelSetPartColor(model.get(), part, BaseColor());
+            GrModelSetPartColor(renderModel.get(), part, BaseColor());
         }
     });
 }
@@ -380,7 +380,7 @@ void CModel::AnimateConstants() {
     ForEachPart([&](u32 part, u32 material) {
         for (u32 constant : set.parts[material].constants) {
             const std::array<f32, 4>& v = values[constant];
-            GrModelSetPartConstant(model.get(), part, geometry->constants[constant].id, {v[0], v[1], v[2], v[3]});
+            GrModelSetPartConstant(renderModel.get(), part, geometry->constants[constant].id, {v[0], v[1], v[2], v[3]});
         }
     });
 }
@@ -394,25 +394,25 @@ void CModel::AnimateVisibility() {
         const MdlVisTrack& track = tracks[i];
         bool isOn = track.group == i || visBits >> track.group & 1;       // the group that this one belongs to
         if (isOn) {
-            u32 shown = track.off;
+            u32 shown = track.hiddenParity;
             if (!track.times.empty()) {
                 const auto next = std::upper_bound(track.times.begin(), track.times.end(), primary.time);
                 shown = next == track.times.begin() ? 0 : u32(next - track.times.begin() - 1) & 1;
             }
-            isOn = shown != track.off;
+            isOn = shown != track.hiddenParity;
         }
         if (isOn == bool(visBits >> i & 1))
             continue;
         visBits ^= 1u << i;
         for (const MdlTarget& target : geometry->visTargets[i])
-            Switch(target, isOn);
+            EnableTarget(target, isOn);
     }
 }
 
-void CModel::Switch(const MdlTarget& target, bool on) {
+void CModel::EnableTarget(const MdlTarget& target, bool on) {
     auto part = [&](u32 number) {
         const bool isShown = on && !IsHidden(number);
-        GrModelSetPartVisible(model.get(), number, isShown);
+        GrModelSetPartVisible(renderModel.get(), number, isShown);
         if (overlay && flags & MDL_INST_OVERLAY_FOLLOWS)
             GrModelSetPartVisible(overlay.get(), number, isShown);
     };

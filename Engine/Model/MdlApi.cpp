@@ -66,7 +66,7 @@ CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
 }
 
 void CModel::TakeBody() {
-    file = definition->file;
+    appliedFile = definition->file;
     MakeLocations();
     if (definition->flags & MDL_DEF_IMPOSTOR && !(flags & MODEL_NO_IMPOSTOR)) {
         impostor = std::make_unique<MdlImpostor>(*this);
@@ -96,8 +96,8 @@ void CModel::TakeRepertoire() {
         flags &= ~u32(MDL_INST_IN_TRANSITION);
     }
     const bool isFirst = !before || before->sequences.empty();
-    if (!wanted.empty() && (isFirst || FindSequence(wanted)->id != primary.sequence->id))
-        Play(wanted, wantedFlags);
+    if (!requestedSequences.empty() && (isFirst || FindSequence(requestedSequences)->id != primary.sequence->id))
+        Play(requestedSequences, wantedFlags);
     if (isFirst)
         transitionTime = transitionLength = 0;    // nobody has seen what it would come from
 }
@@ -113,7 +113,7 @@ CModel::~CModel() {
     geometry = {};
     definition = {};
     repertoire = {};
-    skeleton = {};
+    sharedSkeleton = {};
     parts.clear();
     if (--s_count == 0 && !s_keepsCache)
         ReleaseAllData();
@@ -138,7 +138,7 @@ HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 
     const MdlRef<ModelDefinition> shared = MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION | SoonIf(flags)).definition;
     const HModel handle =
         Create({new ModelGeometry(u""), shared->Clone()}, position, flags | MODEL_NO_IMPOSTOR, textures);
-    MdlGet(handle)->skeleton = shared;
+    MdlGet(handle)->sharedSkeleton = shared;
     MdlGet(handle)->Await();
     return handle;
 }
@@ -149,7 +149,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classF
         return;
     }
     DropRenderObjects();
-    geometry->Empty();
+    geometry->Clear();
     geometry->flags = flags & MODEL_NO_OWN_TEXTURES ? u32(MDL_GEO_OVERRIDES_ONLY) : 0;
     if (state & MDL_STATE_FADE_PENDING)
         flags &= ~u32(MODEL_SHOW_AT_ONCE);
@@ -183,7 +183,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classF
     }
     Build();
     layer = GR_LAYER_CHARACTERS;
-    GrModelSetLayer(model.get(), layer);
+    GrModelSetLayer(renderModel.get(), layer);
     for (const MdlLayer& old : oldLayers)
         AddLayer(*old.sequence, old.weight, old.flags);
     visBits = ~0u;
@@ -212,42 +212,42 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
 
 u32 CModel::CountAwaited() const {
     const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
-    const auto& source = skeleton ? skeleton : definition;
-    const bool awaitsBody = isAwaited(source) || file != source->file;
-    const bool awaitsSequences = repertoire->sequences.empty() && repertoire->isAwaited;
+    const auto& source = sharedSkeleton ? sharedSkeleton : definition;
+    const bool awaitsBody = isAwaited(source) || appliedFile != source->file;
+    const bool awaitsSequences = repertoire->sequences.empty() && repertoire->hasPendingFiles;
     return isAwaited(geometry) + (awaitsBody || awaitsSequences) + u32(std::ranges::count_if(parts, isAwaited));
 }
 
 void CModel::Await() {
-    awaited = CountAwaited();
-    isComing = geometry->isComing || (skeleton ? skeleton : definition)->IsComing();
+    pendingFileCount = CountAwaited();
+    isComing = geometry->isLoading || (sharedSkeleton ? sharedSkeleton : definition)->IsLoading();
     awaitedLink.Unlink();
-    if (!awaited)
+    if (!pendingFileCount)
         parts.clear();
-    if (awaited || repertoire->isAwaited || (lastingEffect && !(lastingEffect->flags & MDL_INST_LINKED)))
+    if (pendingFileCount || repertoire->hasPendingFiles || (lastingEffect && !(lastingEffect->flags & MDL_INST_LINKED)))
         s_incomplete.AddTail(this);
 }
 
 void CModel::Complete() {
-    const bool hasNewBody = file != (skeleton ? skeleton : definition)->file;
-    if (hasNewBody && skeleton)
-        definition->BecomeCloneOf(*skeleton);
-    else if (skeleton)
-        definition->repertoire = skeleton->repertoire;
+    const bool hasNewBody = appliedFile != (sharedSkeleton ? sharedSkeleton : definition)->file;
+    if (hasNewBody && sharedSkeleton)
+        definition->BecomeCloneOf(*sharedSkeleton);
+    else if (sharedSkeleton)
+        definition->repertoire = sharedSkeleton->repertoire;
     TakeRepertoire();
     if (hasNewBody)
         TakeBody();
-    if (CountAwaited() != awaited) {
+    if (CountAwaited() != pendingFileCount) {
         if (!parts.empty()) {
             SetParts(std::exchange(parts, {}), nullptr);
-        } else if (!skeleton) {
+        } else if (!sharedSkeleton) {
             DropRenderObjects();
             Build();
-            GrModelSetLayer(model.get(), layer);
+            GrModelSetLayer(renderModel.get(), layer);
             MarkDirty();
         }
     }
-    if (lastingEffect && !lastingEffect->definition->awaited)
+    if (lastingEffect && !lastingEffect->definition->pendingFileId)
         FireCreationEvent();
     Await();
     if (!repertoire->sequences.empty())
@@ -271,7 +271,7 @@ void ModelFlushCaches() {
 
 // ---- Placement ----
 
-void CModel::Place(const Vec3& at) {
+void CModel::SetPosition(const Vec3& at) {
     position = at;
     MarkDirty();
     if (impostor)
@@ -283,7 +283,7 @@ void ModelSetPositionOnly(HModel handle, const Vec3& position) {
     model->forward = {0, 1, 0};
     model->up = {0, 0, -1};
     model->flags &= ~u32(MDL_INST_ORIENTED);
-    model->Place(position);
+    model->SetPosition(position);
 }
 
 void ModelSetPositionForward(HModel handle, const Vec3& position, const Vec3& forward) {
@@ -293,7 +293,7 @@ void ModelSetPositionForward(HModel handle, const Vec3& position, const Vec3& fo
     model->forward = forward;
     model->up = {0, 0, -1};
     model->flags |= MDL_INST_ORIENTED;
-    model->Place(position);
+    model->SetPosition(position);
 }
 
 void ModelSetPosition(HModel handle, const Vec3& position, const Vec3& forward, const Vec3& up) {
@@ -307,11 +307,11 @@ void ModelSetPosition(HModel handle, const Vec3& position, const Vec3& forward, 
         model->up = {0, 0, -1};
     }
     model->flags |= MDL_INST_ORIENTED;
-    model->Place(position);
+    model->SetPosition(position);
 }
 
 // ModelBuildMatrix has the axes in its rows where real directions belong into the columns: this changes them over.
-void CModel::Face(Vec3 ahead, Vec3 upward) {
+void CModel::SetDirections(Vec3 ahead, Vec3 upward) {
     const Vec3 c = Vec3Cross(ahead, upward);
     forward = {c.y, ahead.y, upward.y};
     up = {c.z, ahead.z, upward.z};
@@ -319,7 +319,7 @@ void CModel::Face(Vec3 ahead, Vec3 upward) {
 void ModelSetPositionFacing(HModel handle, const Vec3& position, const Vec3& forward, const Vec3& up) {
     ModelSetPosition(handle, position, forward, up);
     CModel* model = MdlGet(handle);
-    model->Face(model->forward, model->up);
+    model->SetDirections(model->forward, model->up);
 }
 
 f32 ModelGetScale(HModel handle) { return MdlGet(handle)->scale; }
@@ -343,7 +343,7 @@ void ModelBuildMatrix(const Vec3& p, const Vec3& f, const Vec3& u, f32 scale, f3
 // ---- Links ----
 
 void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
-    if (awaited && repertoire->sequences.empty()) {
+    if (pendingFileCount && repertoire->sequences.empty()) {
         if (!(linkFlags & MODEL_LINK_UNTIL_DONE))
             lateLinks.push_back({key, child, linkFlags});
         return;
@@ -490,7 +490,7 @@ void CModel::ApplyMaterials() {
     state &= ~u32(MDL_STATE_LOOK_PENDING);
     ForEachSurface([&](u32 part, u32 material) {
         if (HGrMaterial look = CurrentSet()->materials[material].get(); GrMaterialIsReady(look)) {
-            GrModelSetPartMaterial(model.get(), part, look);
+            GrModelSetPartMaterial(renderModel.get(), part, look);
         } else {
             state |= MDL_STATE_LOOK_PENDING;
             MarkDirty();
@@ -512,15 +512,15 @@ void CModel::ApplyTint() {
     const f32* tint = params[MODEL_PARAM_TINT];
     auto byte = [](f32 value) { return u32(std::clamp(value, 0.0f, 1.0f) * 255); };
     const GrColor color = 0xFF000000 | byte(tint[0]) << 16 | byte(tint[1]) << 8 | byte(tint[2]);
-    ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(model.get(), part, color); });
+    ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(renderModel.get(), part, color); });
 }
 
 void CModel::ApplyEffects() {
     ForEachSurface([&](u32 part, u32 material) {
         const MdlEffectMaterial* effect = mainSet->parts[material].effect;
         for (u32 i = 0; effect && i < effect->constants.size(); ++i)
-            if (const MdlEffectConstant& constant = effect->constants[i]; constant.kind == MDL_EFFECT_CONSTANT)
-                GrModelSetPartConstant(model.get(), part, GrMatConstGetId(constant.name.c_str()), constant.value);
+            if (const MdlEffectConstant& constant = effect->constants[i]; constant.source == MDL_EFFECT_CONSTANT)
+                GrModelSetPartConstant(renderModel.get(), part, GrMatConstGetId(constant.name.c_str()), constant.value);
     });
     if (flags & MDL_INST_TINTED)
         ApplyTint();
@@ -528,7 +528,7 @@ void CModel::ApplyEffects() {
         const GrTransScope texture(GR_TRANS_TEXTURE);
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
-        GrModelSetTexTransform(model.get(), EffectTransform());
+        GrModelSetTexTransform(renderModel.get(), EffectTransform());
     }
     flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
     ApplyMaterials();
@@ -561,7 +561,7 @@ void ModelSetAlpha(HModel model, u32 alpha) { MdlGet(model)->SetTargetAlpha(alph
 void ModelSetLayer(HModel handle, u32 layer) {
     CModel* model = MdlGet(handle);
     model->layer = layer;
-    GrModelSetLayer(model->model.get(), layer);
+    GrModelSetLayer(model->renderModel.get(), layer);
     if (model->overlay)
         GrModelSetLayer(model->overlay.get(), layer);
 }
@@ -634,7 +634,7 @@ void ModelSetEffectParam(HModel handle, u32 param, const f32 (&value)[4]) {
 
 bool ModelIsLoaded(HModel model) { return MdlGet(model)->IsLoaded(); }
 bool ModelIsLoading(HModel model) { return MdlGet(model)->isComing; }
-bool ModelIsFileMissing(HModel model) { return MdlGet(model)->awaited != 0; }
+bool ModelIsFileMissing(HModel model) { return MdlGet(model)->pendingFileCount != 0; }
 bool ModelIsPosed(HModel model) { return MdlGet(model)->flags & MDL_INST_POSED; }
 
 ModelFileVector ModelGetFileVector(HModel model, u32 index) {

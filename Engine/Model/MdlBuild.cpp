@@ -170,7 +170,7 @@ GrColor CModel::BaseColor() const {
 }
 
 void CModel::Build() {
-    ASSERT(!model);
+    ASSERT(!renderModel);
     ModelGeometry& g = *geometry;
     ModelDefinition& d = *definition;
     const bool isEmpty = g.IsEmpty() || !d.HasSequences();
@@ -178,8 +178,8 @@ void CModel::Build() {
         if (!isEmpty)
             LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton", FileNameForLog(d.name.c_str()));
         flags &= ~u32(MDL_INST_LOADED);
-        const bool isUnseen = (g.name.empty() && g.IsEmpty()) || g.isComing || d.IsComing();
-        model.reset(isUnseen ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : MakePlaceholder());
+        const bool isUnseen = (g.name.empty() && g.IsEmpty()) || g.isLoading || d.IsLoading();
+        renderModel.reset(isUnseen ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : MakePlaceholder());
         return;
     }
 
@@ -223,26 +223,26 @@ void CModel::Build() {
         add(particles->streaks[i].get(), g.streaks[i].material);
 
     const std::vector<GrColor> colors(geometries.size(), BaseColor());
-    model.reset(GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));
+    renderModel.reset(GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));
     state = 1 | (flags & MODEL_SHOW_AT_ONCE ? u32(MDL_STATE_READY) : 0);
     if (alpha != 255)
         ApplyMaterials();
     constexpr u32 ofAFile = 0xF0000000, putTogether = 0xE0000000;
-    GrModelSetDebugId(model.get(), FileNameToId(d.name.c_str()) | (g.name.empty() ? putTogether : ofAFile));
+    GrModelSetDebugId(renderModel.get(), FileNameToId(d.name.c_str()) | (g.name.empty() ? putTogether : ofAFile));
 
     u32 slot = u32(d.skeleton.texAnims.size());
     const GrTransScope texture(GR_TRANS_TEXTURE);
     if (g.flags & MDL_GEO_IDENTITY_TRANSFORM)
-        GrModelSetTexTransform(model.get(), slot++);
+        GrModelSetTexTransform(renderModel.get(), slot++);
     if (g.flags & MDL_GEO_REMAP_TRANSFORM) {
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
-        GrModelSetTexTransform(model.get(), slot);
+        GrModelSetTexTransform(renderModel.get(), slot);
     }
     if (g.flags & MDL_GEO_ROOT_SLOT) {
         const GrTransScope world(GR_TRANS_WORLD);
-        GrModelSetTransform(model.get(), MdlSkinBones(d.skeleton));
-        GrModelSetTransform(model.get(), 0);
+        GrModelSetTransform(renderModel.get(), MdlSkinBones(d.skeleton));
+        GrModelSetTransform(renderModel.get(), 0);
     }
     if (effects[0])
         ApplyEffects();
@@ -264,7 +264,7 @@ void CModel::Build() {
 void CModel::DropRenderObjects() {
     MdlMaterialSetRelease(mainSet);
     MdlMaterialSetRelease(translucentSet);
-    model.reset();
+    renderModel.reset();
     overlay.reset();
     cloths.clear();
     particles.reset();

@@ -48,13 +48,13 @@ void Append(MsReader in, u32 version, std::vector<T>& out) {
 // Geosets are made when somebody first asks; parts for other models never need them.
 HGrGeoset MeshOf(CModel& model, u32 mesh) {
     ModelGeometry& geometry = *model.geometry;
-    while (geometry.collision.size() < geometry.collisionMeshes.size()) {
-        const MdlCollisionMesh& from = geometry.collisionMeshes[geometry.collision.size()];
-        geometry.collision.emplace_back(GrGeosetCreate(u32(from.positions.size()), GR_FVF_POSITION,
-                                                       from.positions.data(), u32(from.indices.size()),
-                                                       from.indices.data(), 0));
+    while (geometry.collisionGeosets.size() < geometry.collisionMeshes.size()) {
+        const MdlCollisionMesh& from = geometry.collisionMeshes[geometry.collisionGeosets.size()];
+        geometry.collisionGeosets.emplace_back(GrGeosetCreate(u32(from.positions.size()), GR_FVF_POSITION,
+                                                              from.positions.data(), u32(from.indices.size()),
+                                                              from.indices.data(), 0));
     }
-    return mesh >= 1 && mesh <= geometry.collision.size() ? geometry.collision[mesh - 1].get() : nullptr;
+    return mesh >= 1 && mesh <= geometry.collisionGeosets.size() ? geometry.collisionGeosets[mesh - 1].get() : nullptr;
 }
 
 }  // namespace

@@ -399,8 +399,8 @@ private:
                 m_skinOf[i] = m_skinBones++;
             skeleton.bones.push_back({unwind | carried << MDL_BONE_LOCATIONS_SHIFT | auxiliary |
                                           (old[i].flags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT)),
-                                      old[i].keys});
-            skeleton.boneOfKeys[old[i].keys] = u32(skeleton.bones.size());
+                                      old[i].keysIndex});
+            skeleton.boneOfKeys[old[i].keysIndex] = u32(skeleton.bones.size());
         }
         return true;
     }
@@ -502,7 +502,7 @@ private:
 
         const auto put = [&](u32 level, std::vector<u16>& indices) {
             for (u32 i = 0; i < output.geosets.size(); ++i)
-                for (u16 index : output.geosets[i]->Level(level))
+                for (u16 index : output.geosets[i]->LevelIndices(level))
                     indices.push_back(u16(remaps[i][index]));
         };
         put(0, out.indices);
@@ -571,6 +571,6 @@ void MdlCombineModel(ModelGeometry& out, std::span<const MdlRef<ModelGeometry>> 
     }
     if (!combiner.Finish()) {
         LogPrintf(LOG_ERROR, "Model: the skeleton of '%S' has no order", FileNameForLog(definition.name.c_str()));
-        out.Empty();
+        out.Clear();
     }
 }

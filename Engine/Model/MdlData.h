@@ -47,11 +47,11 @@ public:
     void Release();
 
     const std::u16string name;                    // empty: put together from parts
-    u32       awaited = 0;                        // the file that it lacks: when that has come, it is filled
-    bool      isComing = false;                   // it is there, and being read
+    u32       pendingFileId = 0;                  // the file that it lacks: when that has come, it is filled
+    bool      isLoading = false;                  // it is there, and being read
     THashLink cacheLink;
     TLink     expiryLink;
-    u32       expiry = 0;                         // ms
+    u32       expiryMs = 0;                       // ms
     u32       refCount = 0;
 };
 void MdlPurgeExpired();
@@ -128,7 +128,7 @@ struct MdlGeoset {
     std::vector<u32> groupBoneCounts, groupBones;
     std::vector<MdlSeam> seams;
 
-    const std::vector<u16>& Level(u32 level) const {
+    const std::vector<u16>& LevelIndices(u32 level) const {
         while (level > 0 && !reduced[level - 1])
             --level;
         return level ? *reduced[level - 1] : indices;
@@ -280,10 +280,10 @@ class ModelGeometry final : public MdlShared, public MdlGeometryContent {
 public:
     explicit ModelGeometry(const char16_t* fileName);
     ~ModelGeometry() override;
-    void Empty();                                 // drops contents and renderer objects
+    void Clear();                                 // drops contents and renderer objects
 
     std::vector<HandlePtr<HGrGeoset>> levels[3];  // a geoset for each part, once they are made
-    std::vector<HandlePtr<HGrGeoset>> collision;
+    std::vector<HandlePtr<HGrGeoset>> collisionGeosets;
     std::vector<HandlePtr<HGrTexture>> textures;  // by texture index, as far as something uses them
     HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS], companions[MODEL_TEXTURE_SLOTS];
     std::vector<HandlePtr<HGrTexture>> mipTextures;             // tinted by level
@@ -325,7 +325,7 @@ struct MdlBoneKeys {
 };
 struct MdlBone {
     u32 flags;                                    // MdlBoneFlags
-    u32 keys;                                     // index in the keys of the definition and of its animation files
+    u32 keysIndex;                                // index in the keys of the definition and of its animation files
 };
 struct MdlLocation {
     u32  key;
@@ -337,7 +337,7 @@ struct MdlTexAnimKeys {
     Vec3 pivot;
     MdlTrack<Vec3> position, scale;
 };
-struct MdlTexAnim { u32 flags, id, keys; };
+struct MdlTexAnim { u32 flags, id, keysIndex; };
 
 // The part of a definition that is written anew when a model is put together.
 struct MdlSkeleton {
@@ -352,7 +352,7 @@ struct MdlDeformer {                              // the bones that a sequence m
     std::vector<u32> bones;                       // numbers from 1; 0 is none
 };
 struct MdlSequence {
-    u32 id, animation;                            // 0: this file's own tracks, else a file of the list
+    u32 id, animationFile;                        // 0: this file's own tracks, else a file of the list
     u32 variant;                                  // its place among those with the id
     s32 start, end;
     u32 data;
@@ -370,7 +370,7 @@ struct MdlSoundEvent {
 struct MdlSound { u32 sound, unused, event; };
 constexpr s32 MDL_AT_CREATION = 0x7FFFFFFF;       // time of a model event
 struct MdlModelEvent { s32 time; u32 kind, effect; };
-struct MdlVisTrack { u32 group, off; std::vector<s32> times; };
+struct MdlVisTrack { u32 group, hiddenParity; std::vector<s32> times; };
 
 struct MdlDefinitionFile {
     u32 flags = 0;                                // MdlDefinitionFlags
@@ -401,11 +401,11 @@ struct MdlDefinitionFile {
 // What a model can play: its own sequences, and those that other files lend it. It never changes: when one of them
 // comes late, there is another.
 struct MdlRepertoire {
-    u32 number = 0;                               // no other has it
+    u32 id = 0;                                   // no other has it
     std::vector<MdlSequence> sequences;           // by id
     std::vector<ModelSequenceEvent> events;
-    std::vector<MdlRef<class ModelDefinition>> lenders;         // as the sequences count them, from 1
-    bool isAwaited = false, isComing = false;     // some of them, when it was put together
+    std::vector<MdlRef<class ModelDefinition>> animationFiles;    // as the sequences count them, from 1
+    bool hasPendingFiles = false, isLoading = false;    // some of them, when it was put together
 
     const MdlSequence* Find(u32 id, u32 variant = 0) const;     // null: it has none
 };
@@ -421,7 +421,7 @@ public:
 
     bool HasSequences() const { return !repertoire->sequences.empty(); }
     // It can't be shown before a file has been read: its own, or whoever has the first sequences for it.
-    bool IsComing() const;
+    bool IsLoading() const;
 
     // Neither is ever null.
     std::shared_ptr<const MdlDefinitionFile> file;

@@ -179,7 +179,7 @@ void ModelSetMaterialMode(HModel handle, u32 mode) {
     if (mode == MODEL_MATERIALS_PART_COUNT) {
         model->flags |= MDL_INST_TINTED;          // the colours stay as they are
         const GrColor color = ColorOfCount(geometry.PartCount());
-        model->ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(model->model.get(), part, color); });
+        model->ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(model->renderModel.get(), part, color); });
     }
     model->ApplyMaterials();
     model->flags |= MDL_INST_DIRTY | (mode == MODEL_MATERIALS_PART_COUNT ? 0 : u32(MDL_INST_COLORS_DIRTY));

@@ -247,7 +247,7 @@ private:
             lists.push_back(&file.list);
         std::vector<Event>& events = m_sequences.events;
         for (MdlSequence s : MdlJoinSequences(lists)) {
-            const auto from = files[s.animation].events.begin() + s.firstEvent;
+            const auto from = files[s.animationFile].events.begin() + s.firstEvent;
             if (events.size() + s.eventCount > MAX_EVENTS) {
                 LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x",
                           FileNameForLog(m_name.c_str()), s.id);
@@ -298,7 +298,7 @@ private:
         for (const Event& event : m_sequences.events)
             out.Put(event.value);
         for (const MdlSequence& s : m_sequences.list) {
-            out.Put(u8(s.animation));
+            out.Put(u8(s.animationFile));
             out.Put(s.id);
             out.Put(s.start);
             out.Put(s.end);
@@ -375,14 +375,14 @@ std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequenc
     std::vector<MdlSequence> all, kept;
     for (u32 number = 0; number < files.size(); ++number)
         for (MdlSequence sequence : *files[number])
-            if (sequence.animation == 0) {
-                sequence.animation = number;
+            if (sequence.animationFile == 0) {
+                sequence.animationFile = number;
                 all.push_back(sequence);
             }
     std::ranges::stable_sort(all, {}, &MdlSequence::id);
     for (MdlSequence& sequence : all) {
         const MdlSequence* last = kept.empty() || kept.back().id != sequence.id ? nullptr : &kept.back();
-        if (last && last->animation != sequence.animation)
+        if (last && last->animationFile != sequence.animationFile)
             continue;
         sequence.variant = last ? last->variant + 1 : 0;
         kept.push_back(sequence);

@@ -129,7 +129,7 @@ private:
         u32 nextEvent = 0;
         for (u32 i = 0; i < m_head.sequences && !m_in.HasFailed(); ++i) {
             MdlSequence s{};
-            s.animation = m_in.Get<u8>();
+            s.animationFile = m_in.Get<u8>();
             s.id = m_in.Get<u32>();
             s.start = m_in.Get<s32>();
             s.end = m_in.Get<s32>();
@@ -142,7 +142,7 @@ private:
             s.data = m_in.Get<u32>();
             if (const MdlSequence* last = m_out.sequences.empty() ? nullptr : &m_out.sequences.back())
                 s.variant = last->id == s.id ? last->variant + 1 : 0;
-            if (s.animation > m_out.animationNames.size() || s.start > s.end || s.start < -LATEST || s.end > LATEST ||
+            if (s.animationFile > m_out.animationNames.size() || s.start > s.end || s.start < -LATEST || s.end > LATEST ||
                 nextEvent > m_out.events.size())
                 return false;
             m_out.sequences.push_back(s);

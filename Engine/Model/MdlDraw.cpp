@@ -111,7 +111,7 @@ void CModel::SelectDetail(u32 drawFlags) {
         if (!(state & level)) {
             state = (state & ~u32(MDL_STATE_LEVELS)) | level;
             for (u32 i = 0; i < geometry->geosets.size(); ++i)
-                GrModelSetPartGeoset(model.get(), i, geometry->levels[level / 2][i].get());
+                GrModelSetPartGeoset(renderModel.get(), i, geometry->levels[level / 2][i].get());
         }
     }
     const auto hide = [&](u32 stateBit, bool isHidden) { state = isHidden ? state | stateBit : state & ~stateBit; };
@@ -120,7 +120,7 @@ void CModel::SelectDetail(u32 drawFlags) {
     if (state == before)
         return;
     for (u32 part = 0; part < FirstClothPart(); ++part)
-        GrModelSetPartVisible(model.get(), part, !IsHidden(part));
+        GrModelSetPartVisible(renderModel.get(), part, !IsHidden(part));
     KeepGroupsHidden();
 }
 
@@ -136,13 +136,13 @@ void CModel::KeepGroupsHidden() {
     for (u32 i = 0; i < geometry->visTargets.size(); ++i)
         for (const MdlTarget& target : geometry->visTargets[i])
             if (!(visBits >> i & 1) && target.kind != MDL_TARGET_LIGHT && target.kind != MDL_TARGET_LOCATION)
-                Switch(target, false);
+                EnableTarget(target, false);
     MarkDirty();
 }
 
 void CModel::Append(std::vector<HGrModel>& list) const {
     if (alpha != 0)
-        list.push_back(model.get());
+        list.push_back(renderModel.get());
     if (overlay)
         list.push_back(overlay.get());
 }
@@ -248,13 +248,13 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
             PlaceMatrix(false);
             scale = ownScale;
         } else {
-            GrTransLoadModelTransform(child->model.get(), 0);
+            GrTransLoadModelTransform(child->renderModel.get(), 0);
         }
         if (child->scale != 1)
             GrTransScale(GR_TRANS_WORLD, child->scale);
         child->position = position;
         if (child->particles)
-            child->particles->BindSurface(model.get(), u32(geometry->geosets.size()));
+            child->particles->BindSurface(renderModel.get(), u32(geometry->geosets.size()));
         child->SelectDetail(childFlags);
         const u32 result = child->Update(ticks, &list, childFlags);
         if (child->flags & MDL_INST_UNTIL_DONE && !(result & MDL_INST_DIRTY))
@@ -304,7 +304,7 @@ void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
     for (u32 i = 0; i < cloths.size(); ++i) {
         const MdlCloth& record = geometry->cloths[i];
         const Vec3 push = s_wind * (1 / record.mass) + Vec3{0, 0, gravity * record.mass};
-        GrClothStep(cloths[i].get(), record.iterations, f32(ticks) / MDL_TICKS_PER_SECOND, model.get(),
+        GrClothStep(cloths[i].get(), record.iterations, f32(ticks) / MDL_TICKS_PER_SECOND, renderModel.get(),
                     FirstClothPart() + i, push, record.mass);
     }
 }

@@ -200,7 +200,7 @@ private:
         const auto values = m_image.Many<u32>(m_image.Follow(at + 28), constants);
         for (u32 i = 0; i < constants && m_image.IsGood(); ++i) {
             MdlEffectConstant constant{constantKinds[i], values[i], {}, {}};
-            if (constant.kind == MDL_EFFECT_CONSTANT) {
+            if (constant.source == MDL_EFFECT_CONSTANT) {
                 constant.name = m_image.String<std::string>(m_image.Follow(m_image.Follow(48) + 4 * u64(names[i])));
                 const auto value = m_image.Many<f32>(m_image.Follow(72) + 16 * u64(values[i]), 4);
                 std::copy(value.begin(), value.end(), constant.value);

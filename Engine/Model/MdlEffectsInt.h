@@ -16,8 +16,8 @@ enum MdlEffectSource : u32 {
     MDL_EFFECT_CONSTANT = 3,
     MDL_EFFECT_OWN_CONSTANT = 4,
 };
-struct MdlEffectTexture { u32 kind, index; };
-struct MdlEffectConstant { u32 kind, index; std::string name; f32 value[4]; };
+struct MdlEffectTexture { u32 source, index; };
+struct MdlEffectConstant { u32 source, index; std::string name; f32 value[4]; };
 struct MdlEffectMaterial {                        // takes the place of a material with a program
     std::u16string program;                       // empty: this effect has none for it
     std::vector<MdlEffectTexture>  textures;

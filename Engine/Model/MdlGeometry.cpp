@@ -348,8 +348,8 @@ private:
             }
         return Sum(g.groupBoneCounts) == groupBones && g.material < m_out.MaterialCount() &&
                std::count(g.groupBoneCounts.begin(), g.groupBoneCounts.end(), 0u) == 0 &&
-               AreTriangles(g.indices, g.vertexCount) && AreTriangles(g.Level(1), g.vertexCount) &&
-               AreTriangles(g.Level(2), g.vertexCount);
+               AreTriangles(g.indices, g.vertexCount) && AreTriangles(g.LevelIndices(1), g.vertexCount) &&
+               AreTriangles(g.LevelIndices(2), g.vertexCount);
     }
 
     void UseBones(const std::vector<u32>& bones) {

@@ -99,7 +99,7 @@ public:
     using Key = std::tuple<ModelGeometry*, ModelDefinition*, u32, bool, std::array<u32, MODEL_TEXTURE_SLOTS>, u32>;
     static Key KeyOf(const CModel& model, u32 facing) {
         Key key{model.geometry.Get(), model.definition.Get(), facing, (model.flags & MODEL_PLAIN_LIGHT) != 0, {},
-                model.repertoire->number};        // how it stands may come late
+                model.repertoire->id};            // how it stands may come late
         for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
             if (model.overrides[slot])
                 std::get<4>(key)[slot] = GrTextureGetDataId(model.overrides[slot].get());
@@ -358,7 +358,7 @@ void MdlImpostor::MakeQuad(const CModel& model) {
     GrModelSetDebugId(m_quad.get(), FileNameToId(model.definition->name.c_str()) | DEBUG_ID);
 }
 
-bool MdlImpostor::Show(const CModel& model, u32 number) {
+bool MdlImpostor::ShowSide(const CModel& model, u32 number) {
     if (!m_pictures->At(number).cell && !m_pictures->Draw(number))
         return false;
     m_pictures->Redraw(number);
@@ -414,7 +414,7 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     if (canShow && m_weight && !list)
         return true;
     s_lacksRoom |= isFar && !canShow;
-    if (!canShow || m_weight == 0 || !Show(model, side)) {
+    if (!canShow || m_weight == 0 || !ShowSide(model, side)) {
         model.ShowWhole();
         return false;
     }

@@ -21,7 +21,7 @@ private:
     void Join(const CModel& model, u32 facing);
     void Leave();
     void MakeQuad(const CModel& model);
-    bool Show(const CModel& model, u32 side);     // false: no room for the picture
+    bool ShowSide(const CModel& model, u32 side);    // false: no room for the picture
     void PlaceQuad(const CModel& model, const Vec2& direction);
 
     ImpostorPictures* m_pictures = nullptr;

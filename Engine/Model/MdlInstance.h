@@ -82,8 +82,8 @@ public:
     void SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags);
     void MakeLocations();
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
-    void Place(const Vec3& at);
-    void Face(Vec3 ahead, Vec3 upward);           // real directions, which may be its own two
+    void SetPosition(const Vec3& at);
+    void SetDirections(Vec3 ahead, Vec3 upward);    // real directions, which may be its own two
     void SetImpostorDistance(f32 distance);
     void UpdateImpostorFlag();                    // only models that stand on their own use one
     void SetTargetAlpha(u32 value);
@@ -151,7 +151,7 @@ public:
     // MdlAnim.cpp
     // Whose bones and tracks a sequence uses
     const ModelDefinition& SourceOf(const MdlSequence& sequence) const {
-        return sequence.animation ? *repertoire->lenders[sequence.animation - 1] : *definition;
+        return sequence.animationFile ? *repertoire->animationFiles[sequence.animationFile - 1] : *definition;
     }
     bool Advance(MdlSequenceState& state, MdlTicks ticks);
     f32  AdvanceBlend(MdlTicks ticks);            // the weight of the second sequence
@@ -163,7 +163,7 @@ public:
     void AnimateColors();
     void AnimateConstants();
     void AnimateVisibility();
-    void Switch(const MdlTarget& target, bool on);
+    void EnableTarget(const MdlTarget& target, bool on);
     void FireCreationEvent();
 
     // MdlSound.cpp
@@ -191,12 +191,12 @@ public:
 
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;
-    std::shared_ptr<const MdlDefinitionFile> file;              // whose places it has
+    std::shared_ptr<const MdlDefinitionFile> appliedFile;       // whose places it has
     std::shared_ptr<const MdlRepertoire> repertoire;            // what it plays stands in it
     Vec3 position, posedAt;
     Vec3 forward{0, 1, 0}, up{0, 0, -1};
     f32  scale = 1;
-    HandlePtr<HGrModel> model, overlay;
+    HandlePtr<HGrModel> renderModel, overlay;
     std::unique_ptr<class MdlImpostor> impostor;
     f32 impostorDistance = 0;                     // as it was set; 0: as the file says
     f32 impostorDistanceSq = std::numeric_limits<f32>::infinity();
@@ -222,12 +222,12 @@ public:
     u8  effects[4] = {};                          // highest first
     u32 materialMode = 0, overlayKind = 0;
 
-    MdlRef<ModelDefinition> skeleton;             // of a model that is put together: its definition is a copy of this
+    MdlRef<ModelDefinition> sharedSkeleton;       // of a model that is put together: its definition is a copy of this
     std::vector<MdlRef<ModelGeometry>> parts;     // while some of its files are missing
-    u32 awaited = 0;                              // how many files it lacks
+    u32 pendingFileCount = 0;                     // how many files it lacks
     bool isComing = false;                        // one of them is there, and being read
     TLink awaitedLink;
-    std::vector<u32> wanted;                      // what it plays, or would: ids, the best first
+    std::vector<u32> requestedSequences;          // what it plays, or would: ids, the best first
     u32 wantedFlags = 0;
     struct PendingLink { u32 key; MdlRef<CModel> child; u32 flags; };
     std::vector<PendingLink> lateLinks;           // until it has places and plays something
@@ -239,7 +239,7 @@ public:
     f32 params[4][4] = {{}, {}, {}, {0.4f, 0.4f, 0.5f, 1}};     // ModelEffectParam
     struct PlayingSound {
         HandlePtr<HSound> handle;
-        Vec3 place;                               // in the model's space
+        Vec3 position;                            // in the model's space
         bool isLasting;
     };
     std::vector<PlayingSound> sounds;

@@ -32,7 +32,7 @@ MissingFiles& Missing();
 template <typename T>
 T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
     if (MdlShared* found = cache.Find(name)) {
-        isEmpty = found->awaited && MdlIsInArchive(found->awaited);
+        isEmpty = found->pendingFileId && MdlIsInArchive(found->pendingFileId);
         return static_cast<T*>(found);
     }
     isEmpty = true;
@@ -46,8 +46,8 @@ T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
 MdlShared::~MdlShared() {
     ASSERT(refCount == 0);
     cacheLink.Unlink();
-    if (awaited && !MdlIsCached(name.c_str(), MDL_WANT_GEOMETRY) && !MdlIsCached(name.c_str(), MDL_WANT_DEFINITION))
-        Missing().Remove(awaited);
+    if (pendingFileId && !MdlIsCached(name.c_str(), MDL_WANT_GEOMETRY) && !MdlIsCached(name.c_str(), MDL_WANT_DEFINITION))
+        Missing().Remove(pendingFileId);
 }
 
 void MdlShared::AddRef() {
@@ -59,12 +59,12 @@ void MdlShared::Release() {
     ASSERT(refCount > 0);
     if (--refCount)
         return;
-    expiry = TimeGetMs() + KEPT_MS;
+    expiryMs = TimeGetMs() + KEPT_MS;
     s_unused.AddTail(this);
 }
 
 void MdlPurgeExpired() {
-    while (!s_unused.IsEmpty() && s32(TimeGetMs() - s_unused.Head()->expiry) > 0)
+    while (!s_unused.IsEmpty() && s32(TimeGetMs() - s_unused.Head()->expiryMs) > 0)
         delete s_unused.Head();
 }
 
@@ -76,12 +76,12 @@ void MdlPurgeAll() {
 ModelGeometry::ModelGeometry(const char16_t* fileName) : MdlShared(fileName) {}
 ModelGeometry::~ModelGeometry() = default;
 
-void ModelGeometry::Empty() {
+void ModelGeometry::Clear() {
     materialSets.clear();
     static_cast<MdlGeometryContent&>(*this) = {};
     for (auto& level : levels)
         level.clear();
-    collision.clear();
+    collisionGeosets.clear();
     textures.clear();
     mipTextures.clear();
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot) {
@@ -103,7 +103,7 @@ ModelDefinition::ModelDefinition(const char16_t* fileName) : MdlShared(fileName)
     repertoire = nothing;
 }
 
-bool ModelDefinition::IsComing() const { return isComing || (!HasSequences() && repertoire->isComing); }
+bool ModelDefinition::IsLoading() const { return isLoading || (!HasSequences() && repertoire->isLoading); }
 
 MdlRef<ModelDefinition> ModelDefinition::Clone() const {
     MdlRef<ModelDefinition> clone = new ModelDefinition(name.c_str());
@@ -219,7 +219,7 @@ bool IsWorthAnImpostor(const ModelGeometry& geometry, const ModelDefinition& def
         return false;
     size_t indices = 0;
     for (const MdlGeoset& geoset : geometry.geosets)
-        indices += geoset.Level(2).size();
+        indices += geoset.LevelIndices(2).size();
     return indices >= 300 || geometry.PartCount() >= 2;
 }
 
@@ -273,8 +273,8 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
         content = MdlReadFile(name, (geometry ? MDL_WANT_GEOMETRY : 0u) | (definition ? MDL_WANT_DEFINITION : 0u));
     for (MdlShared* record : {static_cast<MdlShared*>(geometry), static_cast<MdlShared*>(definition)})
         if (record) {
-            record->awaited = isComing || content.isMissing ? id : 0;
-            record->isComing = isComing;
+            record->pendingFileId = isComing || content.isMissing ? id : 0;
+            record->isLoading = isComing;
         }
     if (content.isMissing)
         Missing().Add(id);
@@ -310,16 +310,16 @@ void AddLenders(const ModelDefinition& borrower, const ModelDefinition& from, u3
         const MdlRef<ModelDefinition> lender = LoadRecords(name.c_str(), MDL_WANT_DEFINITION | soon).definition;
         const MdlDefinitionFile &file = *lender->file, &own = *borrower.file;
         const auto isLender = [&](const auto& known) { return known.Get() == lender.Get(); };
-        if (out.lenders.size() == most || std::ranges::any_of(out.lenders, isLender))
+        if (out.animationFiles.size() == most || std::ranges::any_of(out.animationFiles, isLender))
             continue;
         const char* mismatch =
             MdlFindMismatch(file, borrower.name, own.signature, own.boneKeys.size(), own.visSignature);
-        if (mismatch && !lender->awaited) {
+        if (mismatch && !lender->pendingFileId) {
             LogPrintf(LOG_ERROR, "Model: '%S' can't play what '%S' has: %s", FileNameForLog(borrower.name.c_str()),
                       FileNameForLog(name.c_str()), mismatch);
             continue;
         }
-        out.lenders.push_back(lender);
+        out.animationFiles.push_back(lender);
         AddLenders(borrower, *lender, soon, out);
     }
 }
@@ -328,18 +328,18 @@ void AddLenders(const ModelDefinition& borrower, const ModelDefinition& from, u3
 void Join(ModelDefinition& definition, u32 soon) {
     static u32 s_count;
     auto joined = std::make_shared<MdlRepertoire>();
-    joined->number = ++s_count;
+    joined->id = ++s_count;
     AddLenders(definition, definition, soon, *joined);
     std::vector<const std::vector<MdlSequence>*> lists = {&definition.file->sequences};
-    for (const auto& lender : joined->lenders) {
+    for (const auto& lender : joined->animationFiles) {
         lists.push_back(&lender->file->sequences);
-        joined->isAwaited |= lender->awaited != 0;
-        joined->isComing |= lender->isComing;
+        joined->hasPendingFiles |= lender->pendingFileId != 0;
+        joined->isLoading |= lender->isLoading;
     }
-    if (definition.HasSequences() || !joined->isComing)
+    if (definition.HasSequences() || !joined->isLoading)
         joined->sequences = MdlJoinSequences(lists);
     for (MdlSequence& sequence : joined->sequences) {
-        const ModelDefinition& from = sequence.animation ? *joined->lenders[sequence.animation - 1] : definition;
+        const ModelDefinition& from = sequence.animationFile ? *joined->animationFiles[sequence.animationFile - 1] : definition;
         const auto events = std::span(from.file->events).subspan(sequence.firstEvent, sequence.eventCount);
         sequence.firstEvent = u32(joined->events.size());
         joined->events.insert(joined->events.end(), events.begin(), events.end());
@@ -351,7 +351,7 @@ void OnArrival(u32 fileId) {
     const std::u16string name = MdlNameOf(fileId);
     const auto find = [&](Cache& cache) {
         MdlShared* found = cache.Find(name.c_str());
-        return found && found->awaited == fileId ? found : nullptr;
+        return found && found->pendingFileId == fileId ? found : nullptr;
     };
     const MdlRef<ModelGeometry> geometry(static_cast<ModelGeometry*>(find(s_geometries)));
     const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(find(s_definitions)));
@@ -362,7 +362,7 @@ void OnArrival(u32 fileId) {
     for (MdlShared& record : s_definitions) {
         auto& model = static_cast<ModelDefinition&>(record);
         const auto hasCome = [&](const auto& lender) { return lender.Get() == come; };
-        if (come && !come->isComing && (&record == come || std::ranges::any_of(model.repertoire->lenders, hasCome)))
+        if (come && !come->isLoading && (&record == come || std::ranges::any_of(model.repertoire->animationFiles, hasCome)))
             changed.emplace_back(&model);
     }
     for (const auto& model : changed)

@@ -63,7 +63,7 @@ u32 MdlParticles::SlotOf(u32 bone) const {
 }
 
 GrMatrix34 MdlParticles::FromWorld(u32 bone) const {
-    GrMatrix34 matrix = GrModelGetMatrix(GrModelGet(m_model.model.get()), SlotOf(bone));
+    GrMatrix34 matrix = GrModelGetMatrix(GrModelGet(m_model.renderModel.get()), SlotOf(bone));
     GrMatrixInvert(matrix);
     return matrix;
 }

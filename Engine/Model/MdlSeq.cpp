@@ -49,12 +49,12 @@ void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
     std::vector<u32> all(ids.begin(), ids.end());
     if (const MdlSequence* sequence = FindSequence(all))
         StartSequence(*sequence, sequenceFlags);
-    wanted = std::move(all);
+    requestedSequences = std::move(all);
     wantedFlags = sequenceFlags;
 }
 
 void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
-    wanted = {sequence.id};
+    requestedSequences = {sequence.id};
     wantedFlags = sequenceFlags;
     if (sequenceFlags & MODEL_SEQ_KEEP_TIME && primary.sequence == &sequence) {
         primary.flags = sequenceFlags;
@@ -91,7 +91,7 @@ void CModel::PropagateSequence(u32 id) {
         const MdlSequence* sequence = child->FindSequence({&id, 1});
         const bool isOwnLoop = sequence && sequence->id != id && sequence == &SequencesOf(*child)[0];
         if (isOwnLoop && child->primary.sequence == sequence) {
-            child->wanted = {id};
+            child->requestedSequences = {id};
             return;                               // it goes on, whatever its bearer does
         }
         const bool keeps = definition->skeleton.locations[location].key == MODEL_AT_MIDDLE ||
@@ -133,7 +133,7 @@ std::span<const ModelSequenceEvent> ModelGetSequenceEvents(HModel model, u32 num
     return std::span(all.events).subspan(all.sequences[number].firstEvent, all.sequences[number].eventCount);
 }
 
-u32 ModelGetRepertoire(HModel model) { return MdlGet(model)->repertoire->number; }
+u32 ModelGetRepertoire(HModel model) { return MdlGet(model)->repertoire->id; }
 
 void ModelPlaySequence(HModel handle, u32 number, u32 flags) {
     CModel* model = MdlGet(handle);

@@ -48,7 +48,7 @@ void CModel::StartLastingSounds() {
 
 void CModel::MoveSounds() {
     std::erase_if(sounds, [&](const PlayingSound& sound) {
-        SndSetPosition(sound.handle.get(), FromModelSpace(sound.place));
+        SndSetPosition(sound.handle.get(), FromModelSpace(sound.position));
         return !SndIsPlaying(sound.handle.get());
     });
 }

@@ -379,11 +379,11 @@ private:
         if (part.effect) {
             name = part.effect->program;
             for (const MdlEffectTexture& param : part.effect->textures)
-                textures.push_back(param.kind == MDL_EFFECT_TEXTURE
+                textures.push_back(param.source == MDL_EFFECT_TEXTURE
                                        ? MdlEffectGetTexture(m_set.effects.get(), param.index)
                                        : ProgramTexture(program, param.index));
             for (const MdlEffectConstant& param : part.effect->constants)
-                if (param.kind == MDL_EFFECT_OWN_CONSTANT && param.index < program.constantCount)
+                if (param.source == MDL_EFFECT_OWN_CONSTANT && param.index < program.constantCount)
                     part.constants.push_back(program.firstConstant + param.index);
             const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), key);
             if (key > MDL_SET_PICTURE && effect && effect->flags & MDL_EFFECT_TINTS)

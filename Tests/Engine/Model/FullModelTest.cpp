@@ -58,7 +58,7 @@ protected:
         if (name)
             Capture(std::string("Model-Full-") + name);
     }
-    static CGrModel::Part& PartOf(HModel model, u32 part) { return GrModelGet(MdlGet(model)->model.get())->At(part); }
+    static CGrModel::Part& PartOf(HModel model, u32 part) { return GrModelGet(MdlGet(model)->renderModel.get())->At(part); }
 
     TestFolder folder;
 };
@@ -140,7 +140,7 @@ TEST_F(FullModel, AFlagHangsAsBeforeWhereNobodySawItGo) {
         Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
     DrawFor(model.get(), 1);
     const auto top = [&] {
-        const GrBounds& flag = GrModelGet(MdlGet(model.get())->model.get())->GetPartBounds(FLAG);
+        const GrBounds& flag = GrModelGet(MdlGet(model.get())->renderModel.get())->GetPartBounds(FLAG);
         return flag.half.z - flag.centre.z;
     };
     const f32 before = top();
@@ -171,7 +171,7 @@ TEST_F(FullModel, AFlagStaysDownWhenItsModelRisesInSlowFrames) {
         Create(FullModelGeometry(false), FullModelDefinition(false), MODEL_SHOW_AT_ONCE | MODEL_NO_IMPOSTOR);
     DrawFor(model.get(), 1);
     const auto top = [&] {
-        const GrBounds& flag = GrModelGet(MdlGet(model.get())->model.get())->GetPartBounds(FLAG);
+        const GrBounds& flag = GrModelGet(MdlGet(model.get())->renderModel.get())->GetPartBounds(FLAG);
         return flag.half.z - flag.centre.z;
     };
     const f32 before = top();

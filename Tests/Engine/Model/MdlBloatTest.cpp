@@ -85,9 +85,9 @@ TEST_F(MdlBloatArchive, DistantLevelsHaveFewerTriangles) {
     Open({{{PACKED}, ModelWritePacked(MakeFigure())}});
     const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH);
     for (const MdlGeoset& geoset : loaded.geometry->geosets) {
-        EXPECT_LT(geoset.Level(1).size(), geoset.indices.size());
-        EXPECT_LT(geoset.Level(2).size(), geoset.Level(1).size() * 2 / 3);
-        EXPECT_GT(geoset.Level(2).size(), 30u);
+        EXPECT_LT(geoset.LevelIndices(1).size(), geoset.indices.size());
+        EXPECT_LT(geoset.LevelIndices(2).size(), geoset.LevelIndices(1).size() * 2 / 3);
+        EXPECT_GT(geoset.LevelIndices(2).size(), 30u);
     }
 }
 
@@ -140,9 +140,9 @@ TEST_F(MdlBloatArchive, SequencesOfOtherFilesJoinTheOwn) {
     struct Found { u32 id, animation; s32 length; bool operator==(const Found&) const = default; };
     std::vector<Found> found;
     for (const MdlSequence& s : loaded.definition->repertoire->sequences)
-        found.push_back({s.id, s.animation, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
+        found.push_back({s.id, s.animationFile, s32(f32(s.end - s.start) / MDL_TICKS_PER_SECOND)});
     EXPECT_EQ(found, (std::vector<Found>{{7, 0, 1}, {7, 0, 2}, {9, 1, 3}, {11, 2, 5}, {20, 0, 1}, {30, 1, 3}}));
-    EXPECT_EQ(loaded.definition->repertoire->lenders.size(), 3u) << "one of them may still come";
+    EXPECT_EQ(loaded.definition->repertoire->animationFiles.size(), 3u) << "one of them may still come";
 }
 
 // Expanded files have room for a byte in place of an event's number.
@@ -260,7 +260,7 @@ TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
     for (u32 round = 0; round < 2; ++round) {
         {
             const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH | MDL_WANT_SOON);
-            for (u32 i = 0; i < 5'000 && loaded.definition->IsComing(); ++i, WaitForThreads())
+            for (u32 i = 0; i < 5'000 && loaded.definition->IsLoading(); ++i, WaitForThreads())
                 ModelFinishLoading();
             EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u) << round;
         }
