@@ -156,7 +156,7 @@ u32 CompositeGetSlotClassFlags(HComposite composite, u32 slot) {
 void CompositeSetAgentGeometry(HComposite composite, u32 agentId) {
     CompositeGet(composite)->SetAgentGeometry(agentId);
 }
-void CompositeItemChanged(u32 itemId) { CIComposite::ItemChangedInAll(itemId); }
+void CompositeItemChanged(u32 itemId) { CIComposite::NotifyItemChanged(itemId); }
 
 // ---- Items on their own ----
 
@@ -169,7 +169,7 @@ u32 CompositeGetGeometry(u32 compositeId) {
     }
     const CICompositePlayer* player = PlayerOrDefault(nullptr);
     const u32 sex = player ? player->GetSex() : 0;
-    u32 file = record->fields[COMPOSITE_ALONE];
+    u32 file = record->fields[COMPOSITE_STANDALONE_GEOMETRY];
     for (u32 wearer : {sex, 1 - sex})             // some are made for one sex only
         file = file ? file : record->fields[wearer * COMPOSITE_PER_SEX];
     if (!file)
@@ -181,7 +181,7 @@ u32 CompositeGetGeometry(u32 compositeId) {
 
 HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& missing) {
     const ItemInfo* info = ItCliFindItemInfo(itemId);
-    if (!info || !(info->flags & COMPOSITE_ITEM_PIECE))
+    if (!info || !(info->flags & ITEM_COMPOSITE))
         return nullptr;
     const CompositeRecord* record = CompositeDataFind(info->model);
     auto nothing = [&](const char* why) {
@@ -190,8 +190,8 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
     };
     if (!record || !record->IsItem())
         return nothing("CICompositePlayer::CreateItemModel(): Composite id %u is not an item.");
-    if (record->fields[COMPOSITE_ALONE])
-        return ModelCreateSimple(FileIdToName(record->fields[COMPOSITE_ALONE]), position);
+    if (record->fields[COMPOSITE_STANDALONE_GEOMETRY])
+        return ModelCreateSimple(FileIdToName(record->fields[COMPOSITE_STANDALONE_GEOMETRY]), position);
 
     const CICompositePlayer* player = PlayerOrDefault(nullptr);
     u32 sex = player ? player->GetSex() : 0;
@@ -222,7 +222,7 @@ static void AddFiles(const CompositeRecord& record, bool halfTextures, std::vect
     if (record.header & COMPOSITE_DEVELOPMENT)
         return;
     for (u32 field = 0; field < COMPOSITE_FIELDS; ++field) {
-        const bool isTexture = field != COMPOSITE_ALONE && field % COMPOSITE_PER_SEX != COMPOSITE_GEOMETRY;
+        const bool isTexture = field != COMPOSITE_STANDALONE_GEOMETRY && field % COMPOSITE_PER_SEX != COMPOSITE_GEOMETRY;
         if (record.fields[field])
             fileIds.push_back(record.fields[field] + (halfTextures && isTexture ? 1 : 0));
     }
@@ -261,7 +261,7 @@ static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
     constexpr ImgSize size{64, 64};
     constexpr GrColor white = 0xFFFFFFFF;
     u32 file = id;
-    if (id && flags & COMPOSITE_ITEM_PIECE)
+    if (id && flags & ITEM_COMPOSITE)
         file = CompositeGetGeometry(id);
     if (!file) {
         LogPrintf(LOG_ERROR, "LoadUiTexture(): Composite %u does not have geometry.", id);

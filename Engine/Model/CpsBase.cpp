@@ -78,7 +78,7 @@ void CIComposite::ProcessPending(CIComposite* first) {
     // An update can end composites, its own included.
     std::vector<HandlePtr<HComposite>> waiting;
     for (CIComposite& composite : Lists().pending)
-        if (!std::exchange(composite.m_isNew, false) || !composite.IsPutTogether() || !MdlAheadIsOn())
+        if (!std::exchange(composite.m_isNew, false) || !composite.IsAssembled() || !MdlAheadIsEnabled())
             waiting.emplace(&composite == first ? waiting.begin() : waiting.end(), CompositeWrap(&composite));
     for (const auto& handle : waiting) {
         CIComposite* composite = CompositeGet(handle.get());
@@ -89,9 +89,9 @@ void CIComposite::ProcessPending(CIComposite* first) {
     }
 }
 
-void CIComposite::ItemChangedInAll(u32 item) {
+void CIComposite::NotifyItemChanged(u32 item) {
     for (CIComposite& composite : Lists().all)
-        composite.ItemChanged(item);
+        composite.OnItemChanged(item);
 }
 
 u32 CIComposite::GetProfession() const { return PROFESSION_COUNT; }
@@ -99,13 +99,13 @@ u32 CIComposite::GetProfession() const { return PROFESSION_COUNT; }
 // ---- Slots ----
 
 // A costume replaces what the slots below it show. True when that changes what is there.
-bool CIComposite::UpdateOverride(u32 slot, u32 itemModel) {
+bool CIComposite::UpdateCostumeComponent(u32 slot, u32 itemModel) {
     const u32 profession = GetProfession();
     u32 piece = 0;
     if (profession && profession < PROFESSION_COUNT) {
         const u32 column = profession - 1;
-        const u32 body = m_items[COMPOSITE_SLOT_BODY_COSTUME] ? InfoOf(m_items[COMPOSITE_SLOT_BODY_COSTUME]).model : 0;
-        const u32 head = m_items[COMPOSITE_SLOT_HEAD_COSTUME] ? InfoOf(m_items[COMPOSITE_SLOT_HEAD_COSTUME]).model : 0;
+        const u32 body = m_itemIds[EQUIP_COSTUME] ? InfoOf(m_itemIds[EQUIP_COSTUME]).model : 0;
+        const u32 head = m_itemIds[EQUIP_COSTUME_HEAD] ? InfoOf(m_itemIds[EQUIP_COSTUME_HEAD]).model : 0;
         auto bodyPiece = [&](u32 part) {
             const u32 row = ConstCostumeFindA(body, 0);
             return row ? ConstCostumeGetAModel(row, part, column) : 0;
@@ -115,53 +115,53 @@ bool CIComposite::UpdateOverride(u32 slot, u32 itemModel) {
             case 3: piece = bodyPiece(1); break;
             case 5: piece = bodyPiece(0); break;
             case 6: piece = bodyPiece(2); break;
-            case COMPOSITE_SLOT_HEAD:
+            case EQUIP_HEAD:
                 if (const u32 row = ConstCostumeFindRow(head, 0))
                     piece = ConstCostumeGetBModel(row, column);
                 break;
-            case COMPOSITE_SLOT_BODY_COSTUME:
-            case COMPOSITE_SLOT_HEAD_COSTUME: piece = itemModel; break;
+            case EQUIP_COSTUME:
+            case EQUIP_COSTUME_HEAD: piece = itemModel; break;
         }
     }
-    return std::exchange(m_overrides[slot], piece) != piece || piece;
+    return std::exchange(m_costumeComponents[slot], piece) != piece || piece;
 }
 
-void CIComposite::TakeCostumeColor(u32 slot) {
+void CIComposite::CopyCostumeColor(u32 slot) {
     const ItemInfo& costume =
-        m_slots[slot == COMPOSITE_SLOT_HEAD ? COMPOSITE_SLOT_HEAD_COSTUME : COMPOSITE_SLOT_BODY_COSTUME];
-    m_slots[slot].color = costume.color;
-    m_slots[slot].dyeMaterial = costume.dyeMaterial;
+        m_shownItems[slot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
+    m_shownItems[slot].color = costume.color;
+    m_shownItems[slot].dyeMaterial = costume.dyeMaterial;
 }
 
-void CIComposite::ReapplyBelowCostume(u32 slot) {
-    if (slot == COMPOSITE_SLOT_HEAD_COSTUME)
-        SetSlotItem(COMPOSITE_SLOT_HEAD, m_items[COMPOSITE_SLOT_HEAD], 0);
-    if (slot == COMPOSITE_SLOT_BODY_COSTUME)
+void CIComposite::ReapplyCoveredSlots(u32 slot) {
+    if (slot == EQUIP_COSTUME_HEAD)
+        SetSlotItem(EQUIP_HEAD, m_itemIds[EQUIP_HEAD], 0);
+    if (slot == EQUIP_COSTUME)
         for (u32 below : {5, 3, 6, 2})
-            SetSlotItem(below, m_items[below], 0);
+            SetSlotItem(below, m_itemIds[below], 0);
 }
 
 void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     ASSERT(slot < COMPOSITE_SLOTS);
     ItemInfo info = InfoOf(item);
-    const bool isCostume = slot == COMPOSITE_SLOT_BODY_COSTUME || slot == COMPOSITE_SLOT_HEAD_COSTUME;
-    const bool isOverrideNew = UpdateOverride(slot, info.model);
-    if (!item && !m_overrides[slot]) {
-        if (!m_items[slot] && !isOverrideNew)
+    const bool isCostume = slot == EQUIP_COSTUME || slot == EQUIP_COSTUME_HEAD;
+    const bool isOverrideNew = UpdateCostumeComponent(slot, info.model);
+    if (!item && !m_costumeComponents[slot]) {
+        if (!m_itemIds[slot] && !isOverrideNew)
             return;
-        if (m_slots[slot].model)
+        if (m_shownItems[slot].model)
             RemoveItem(slot);
-        m_slots[slot] = {};
-        m_items[slot] = 0;
+        m_shownItems[slot] = {};
+        m_itemIds[slot] = 0;
         if (isOverrideNew)
-            ReapplyBelowCostume(slot);
+            ReapplyCoveredSlots(slot);
         return;
     }
 
-    const ItemInfo old = m_slots[slot];
-    if (m_overrides[slot]) {
-        info.model = m_overrides[slot];
-        info.flags |= COMPOSITE_ITEM_OF_COSTUME;
+    const ItemInfo old = m_shownItems[slot];
+    if (m_costumeComponents[slot]) {
+        info.model = m_costumeComponents[slot];
+        info.flags |= COMPOSITE_ITEM_FROM_COSTUME;
         if (isCostume && color)
             info.color = u16(color);
     } else if (color) {
@@ -169,59 +169,59 @@ void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
         info.flags |= ITEM_IS_DYED;
     }
     auto store = [&] {
-        m_slots[slot] = info;
-        if (m_overrides[slot] && !isCostume)
-            TakeCostumeColor(slot);
+        m_shownItems[slot] = info;
+        if (m_costumeComponents[slot] && !isCostume)
+            CopyCostumeColor(slot);
     };
-    if (m_items[slot] == item && !isOverrideNew) {
+    if (m_itemIds[slot] == item && !isOverrideNew) {
         store();
-        if (((old.flags ^ m_slots[slot].flags) & ITEM_IS_DYED || old.color != m_slots[slot].color) &&
-            m_slots[slot].model)
+        if (((old.flags ^ m_shownItems[slot].flags) & ITEM_IS_DYED || old.color != m_shownItems[slot].color) &&
+            m_shownItems[slot].model)
             RefreshSlot(slot);
         return;
     }
     if (old.model)
         RemoveItem(slot);
-    m_items[slot] = item;
+    m_itemIds[slot] = item;
     store();
-    if (m_slots[slot].model)
+    if (m_shownItems[slot].model)
         ApplySlot(slot);
     if (isOverrideNew)
-        ReapplyBelowCostume(slot);
+        ReapplyCoveredSlots(slot);
 }
 
-void CIComposite::ItemChanged(u32 item) {
+void CIComposite::OnItemChanged(u32 item) {
     for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot) {
-        if (m_items[slot] != item)
+        if (m_itemIds[slot] != item)
             continue;
-        m_slots[slot] = InfoOf(item);
-        if (m_overrides[slot]) {
-            m_slots[slot].model = m_overrides[slot];
-            m_slots[slot].flags |= COMPOSITE_ITEM_OF_COSTUME;
+        m_shownItems[slot] = InfoOf(item);
+        if (m_costumeComponents[slot]) {
+            m_shownItems[slot].model = m_costumeComponents[slot];
+            m_shownItems[slot].flags |= COMPOSITE_ITEM_FROM_COSTUME;
             auto pass = [&](u32 below) {
-                if (!m_overrides[below])
+                if (!m_costumeComponents[below])
                     return;                       // that one isn't the costume's
-                TakeCostumeColor(below);
-                if (m_slots[below].model)
+                CopyCostumeColor(below);
+                if (m_shownItems[below].model)
                     RefreshSlot(below);
             };
-            if (slot == COMPOSITE_SLOT_HEAD_COSTUME)
-                pass(COMPOSITE_SLOT_HEAD);
-            else if (slot == COMPOSITE_SLOT_BODY_COSTUME)
+            if (slot == EQUIP_COSTUME_HEAD)
+                pass(EQUIP_HEAD);
+            else if (slot == EQUIP_COSTUME)
                 for (u32 below : {5, 3, 6, 2})
                     pass(below);
             else
-                TakeCostumeColor(slot);
+                CopyCostumeColor(slot);
         }
-        if (m_slots[slot].model)
+        if (m_shownItems[slot].model)
             RefreshSlot(slot);
     }
 }
 
 // ---- What hangs from the model ----
 
-void CIComposite::Assign(u32 slot, bool on) {
-    const u32 places = LinksOf(m_slots[slot].type);
+void CIComposite::AssignLinks(u32 slot, bool on) {
+    const u32 places = LinksOf(m_shownItems[slot].type);
     for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
         if (places >> place & 1 && (on || m_links[place].slot == slot)) {       // another may have taken it
             m_links[place].slot = on ? slot : COMPOSITE_SLOTS;
@@ -229,8 +229,8 @@ void CIComposite::Assign(u32 slot, bool on) {
             QueueUpdate();
         }
 }
-void CIComposite::ApplySlot(u32 slot) { Assign(slot, true); }
-void CIComposite::RemoveItem(u32 slot) { Assign(slot, false); }
+void CIComposite::ApplySlot(u32 slot) { AssignLinks(slot, true); }
+void CIComposite::RemoveItem(u32 slot) { AssignLinks(slot, false); }
 
 void CIComposite::RefreshSlot(u32 slot) {
     for (Link& link : m_links)
@@ -255,38 +255,38 @@ HModel CIComposite::GetSlotModel(u32 slot) const {
 }
 
 // It is asked again in the next frame, if need be: no file comes that would tell.
-bool CIComposite::AreRead(std::span<const u32> files) {
+bool CIComposite::ArePartFilesLoaded(std::span<const u32> files) {
     std::vector<MdlRef<ModelGeometry>> parts;
     for (u32 file : files)
-        parts.push_back(MdlLoadModelFile(MdlNameOf(file).c_str(), MDL_WANT_GEOMETRY | MDL_WANT_SOON).geometry);
+        parts.push_back(MdlLoadModelFile(MdlFileIdToName(file).c_str(), MDL_WANT_GEOMETRY | MDL_WANT_ASYNC).geometry);
     const bool areRead =
         !ModelIsLoading(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isComing; });
-    m_held = areRead ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);
+    m_loadingParts = areRead ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);
     if (!areRead)
         QueueUpdate();
     return areRead;
 }
 
 void CIComposite::Update() {
-    if (!m_pieces.empty() && AreRead(m_pieces)) {
-        const std::vector<u32> pieces = std::exchange(m_pieces, {});
+    if (!m_pendingParts.empty() && ArePartFilesLoaded(m_pendingParts)) {
+        const std::vector<u32> pieces = std::exchange(m_pendingParts, {});
         ModelSetPartFileIds(model.get(), u32(pieces.size()), pieces.data());
     }
     m_missing.Clear();                            // it may not wear that any more
     for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
         if (m_links[place].isDirty)
-            Relink(place);
+            UpdateLink(place);
 }
 
-void CIComposite::Relink(u32 place) {
+void CIComposite::UpdateLink(u32 place) {
     Link& link = m_links[place];
     if (link.model)
         ModelDetach(model.get(), LINK_KEYS[place], link.model.get());
     link.model.reset();
     link.isDirty = false;
-    if (link.slot == COMPOSITE_SLOTS || !m_slots[link.slot].model)
+    if (link.slot == COMPOSITE_SLOTS || !m_shownItems[link.slot].model)
         return;
-    const ItemInfo& slot = m_slots[link.slot];
+    const ItemInfo& slot = m_shownItems[link.slot];
     if (!CompositeDataHasModel(slot.model)) {
         m_missing.Add(slot.model);
         link.isDirty = true;
@@ -299,11 +299,11 @@ void CIComposite::Relink(u32 place) {
     ModelSetScale(link.model.get(), LinkedScale(model.get()));
     ModelAttach(model.get(), LINK_KEYS[place], link.model.get(), 0);
     if (!ConstColorIsDefault(slot.color, slot.flags))
-        TintLinked(link.model.get(), slot);
+        TintLinkedModel(link.model.get(), slot);
 }
 
 // Colours the armor texture, as far as the mask that comes with it tells.
-void CIComposite::TintLinked(HModel linked, const ItemInfo& slot) const {
+void CIComposite::TintLinkedModel(HModel linked, const ItemInfo& slot) const {
     HGrTexture companion = nullptr;
     const HandlePtr<HGrTexture> texture(ModelGetTexture(linked, COMPOSITE_BLIT_ARMOR, &companion));
     const HandlePtr<HGrTexture> mask(companion);
@@ -326,11 +326,11 @@ void CIComposite::TintLinked(HModel linked, const ItemInfo& slot) const {
 void CIComposite::SetAgentGeometry(u32 agent) {
     if (!definition || !(CharCliGetDefinition(definition).flags & CHAR_COMPOSITE))
         return;
-    m_pieces = CompositeAgentPieces(agent, definition);
+    m_pendingParts = CompositeGetAgentParts(agent, definition);
     QueueUpdate();
 }
 
-std::vector<u32> CompositeAgentPieces(u32 agent, u32 definition) {
+std::vector<u32> CompositeGetAgentParts(u32 agent, u32 definition) {
     std::vector<u32> pieces;
     u32 cursor = 0, piece;
     while (CharCliCharacterEnumCompositeData(agent, definition, cursor, piece)) {

@@ -5,15 +5,12 @@
 #include "Game/Const/ConstColor.h"
 #include "Item/ItCli.h"
 
-// A model and what it wears. Things that are model files of their own hang at one of four places; pieces of a figure,
-// and costumes that change them, only a composite character can wear (CpsPlayer.h).
+// A model and the items in its slots. Items with a model file of their own, such as weapons, are attached to the model
+// at one of four locations. Only composite characters (CpsPlayer.h) can wear components, and the costumes that replace
+// them.
 
 constexpr u32 COMPOSITE_LINKS = 4;
-enum CompositeItemFlags : u32 {
-    COMPOSITE_ITEM_PIECE = 0x4,                   // the item's model is a piece of a figure
-    COMPOSITE_ITEM_OF_COSTUME = ITEM_IS_DYED | 0x4 | 0x2,
-};
-enum : u32 { COMPOSITE_SLOT_BODY_COSTUME = 7, COMPOSITE_SLOT_HEAD_COSTUME = 8, COMPOSITE_SLOT_HEAD = 4 };
+constexpr u32 COMPOSITE_ITEM_FROM_COSTUME = ITEM_IS_DYED | ITEM_COMPOSITE | 0x2;      // flags of what a costume shows
 
 class CIComposite : public CRefObject {
 public:
@@ -21,52 +18,54 @@ public:
     ~CIComposite() override;
 
     void SetSlotItem(u32 slot, u32 item, u32 color);
-    void ItemChanged(u32 item);
-    u32  GetItem(u32 slot) const { return m_items[slot]; }
+    void OnItemChanged(u32 item);
+    u32  GetItem(u32 slot) const { return m_itemIds[slot]; }
     HModel GetSlotModel(u32 slot) const;          // a new handle, or null
     void SetAgentGeometry(u32 agent);
     void QueueUpdate();
-    static void ProcessPending(CIComposite* first);       // null: nobody
-    static void ItemChangedInAll(u32 item);
+    // Updates the composites that have changed, `first` before all others unless it is null.
+    static void ProcessPending(CIComposite* first);
+    static void NotifyItemChanged(u32 item);
 
     virtual u32  GetItemClassFlags(u32 slot) const;
     virtual void ApplySlot(u32 slot);
     virtual void RefreshSlot(u32 slot);
-    virtual void RemoveItem(u32 slot);            // while the slot still holds it
+    virtual void RemoveItem(u32 slot);            // called while the slot still has the item
     virtual void Update();
     virtual bool AcceptLinkedModel(HModel linked) const { return true; }
     virtual u32  GetProfession() const;
-    virtual bool IsPutTogether() const { return false; }        // which takes long
+    virtual bool IsAssembled() const { return false; }          // if so, its first update takes long
 
     HandlePtr<HModel> model;
-    u32   definition = 0;                         // of one of the game's own characters
+    u32   definition = 0;                         // of a creature; 0 for others
     TLink allLink, pendingLink;
 
 protected:
-    bool AreRead(std::span<const u32> files);     // models that it can be put together from at once
-    MissingFiles m_missing{[this](u32) { QueueUpdate(); }};     // what an update lacks
-    ItemInfo m_slots[COMPOSITE_SLOTS] = {};       // what each slot shows
-    u32      m_items[COMPOSITE_SLOTS] = {};       // what was put there
-    u32      m_overrides[COMPOSITE_SLOTS] = {};   // the pieces of costumes that are shown instead
+    // Returns whether the model and these part files are loaded. If not, queues another update.
+    bool ArePartFilesLoaded(std::span<const u32> files);
+    MissingFiles m_missing{[this](u32) { QueueUpdate(); }};     // files that the last update needed
+    ItemInfo m_shownItems[COMPOSITE_SLOTS] = {};                // what each slot shows
+    u32      m_itemIds[COMPOSITE_SLOTS] = {};                   // the item that is in the slot
+    u32      m_costumeComponents[COMPOSITE_SLOTS] = {};         // the component of a costume that is shown instead
 
 private:
-    bool UpdateOverride(u32 slot, u32 itemModel);
-    void TakeCostumeColor(u32 slot);
-    void ReapplyBelowCostume(u32 slot);
-    void Assign(u32 slot, bool on);
-    void Relink(u32 place);
-    void TintLinked(HModel linked, const ItemInfo& slot) const;
+    bool UpdateCostumeComponent(u32 slot, u32 itemModel);
+    void CopyCostumeColor(u32 slot);
+    void ReapplyCoveredSlots(u32 costumeSlot);
+    void AssignLinks(u32 slot, bool isWorn);
+    void UpdateLink(u32 linkIndex);
+    void TintLinkedModel(HModel linked, const ItemInfo& item) const;
 
-    struct Link {
+    struct Link {                                 // a location of the model, and the item that is attached there
         HandlePtr<HModel> model;
-        u32  slot = COMPOSITE_SLOTS;              // whose item it is
+        u32  slot = COMPOSITE_SLOTS;              // the item's slot; COMPOSITE_SLOTS: none
         bool isDirty = false;
     } m_links[COMPOSITE_LINKS];
-    bool m_isNew = true;                          // no frame has passed since it was made
-    std::vector<u32> m_pieces;                    // that it is to be made of, while some of them are still being read
-    std::vector<MdlRef<ModelGeometry>> m_held;
+    bool m_isNew = true;                          // created since the last frame
+    std::vector<u32> m_pendingParts;              // part files that replace the current ones once all are loaded
+    std::vector<MdlRef<ModelGeometry>> m_loadingParts;          // keeps files in the cache while others are loading
 };
 
 CIComposite* CompositeGet(HComposite composite);
 HComposite CompositeWrap(CIComposite* composite);
-std::vector<u32> CompositeAgentPieces(u32 agent, u32 definition);          // model files
+std::vector<u32> CompositeGetAgentParts(u32 agent, u32 definition);                   // model files

@@ -75,8 +75,8 @@ const CompositeRecord* CompositeDataFind(u32 id) {
 }
 u32 CompositeDataCount() { return u32(s_tables.records.size()); }
 bool CompositeDataHasModel(u32 fileId) {
-    return !MdlNameOf(fileId).empty() && (FileArchiveHasStream(nullptr, fileId, MDL_STREAM_PACKED) ||
-                                          FileArchiveHasStream(nullptr, fileId, MDL_STREAM_BLOATED_MODEL));
+    return !MdlFileIdToName(fileId).empty() && (FileArchiveHasStream(nullptr, fileId, MDL_STREAM_PACKED) ||
+                                                FileArchiveHasStream(nullptr, fileId, MDL_STREAM_BLOATED_MODEL));
 }
 
 // A race without pieces of a kind borrows those of the race that came with the profession's campaign, or of the first.

@@ -4,21 +4,21 @@
 #include <array>
 #include <span>
 
-// The list of all pieces that figures are made of.
+// The list of all components from which characters are assembled: skeletons, faces, hair, armour and so on.
 
 constexpr u32 COMPOSITE_FIELDS = 11;
 enum CompositeRecordFlags : u32 {
-    COMPOSITE_TINTS_SKIN = 0x800,                 // all of its skin texture, also without a mask
-    COMPOSITE_OVERLAY = 0x4000,                   // worn over the body part, which stays
-    COMPOSITE_DEVELOPMENT = 0x20000,              // not to be used yet
+    COMPOSITE_TINTS_SKIN = 0x800,                 // colours the whole skin texture if there is no mask
+    COMPOSITE_OVERLAY = 0x4000,                   // worn over the body part, which stays visible
+    COMPOSITE_DEVELOPMENT = 0x20000,              // not released yet
 };
 
-// Files by their numbers, 0 for what there is none of. The fields 0 to 4 are for the one sex, 5 to 9 for the other;
-// the last is the geometry that stands for the piece on its own.
+// Fields are file numbers, or 0. Fields 0 to 4 are for characters of sex 0, and 5 to 9 for sex 1. The last one is the
+// geometry that shows the item alone, without a wearer.
 enum CompositeField : u32 {
     COMPOSITE_GEOMETRY, COMPOSITE_ARMOR, COMPOSITE_DYE_MASK, COMPOSITE_SKIN, COMPOSITE_SKIN_MASK
 };
-constexpr u32 COMPOSITE_PER_SEX = 5, COMPOSITE_ALONE = 10;
+constexpr u32 COMPOSITE_PER_SEX = 5, COMPOSITE_STANDALONE_GEOMETRY = 10;
 
 struct CompositeRecord {
     u32 header = 0;
@@ -29,8 +29,8 @@ struct CompositeRecord {
     bool IsItem() const;
 };
 
-const CompositeRecord* CompositeDataFind(u32 compositeId);      // null: there is no such piece
-u32  CompositeDataCount();                                      // ids are below it
+const CompositeRecord* CompositeDataFind(u32 compositeId);      // null if the component doesn't exist
+u32  CompositeDataCount();                                      // all ids are below it
 bool CompositeDataHasModel(u32 fileId);                         // whether the archive has the file
 
-bool CompositeDataParse(std::span<const u8> file);              // replaces what was there; false: damaged
+bool CompositeDataParse(std::span<const u8> file);              // replaces the list; false if the file is corrupt

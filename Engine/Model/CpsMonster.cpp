@@ -29,7 +29,7 @@ HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& piece
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
     const bool isQuiet = definition.flags & QUIET_IN_OUTPOSTS;
     const u32 flags = MODEL_LOAD_ASYNC | (isQuiet && MsCliGetInstanceType() == MS_OUTPOST ? u32(MODEL_SILENT) : 0);
-    const std::u16string name = MdlNameOf(definition.modelFile);
+    const std::u16string name = MdlFileIdToName(definition.modelFile);
     const ModelTextures textures = {skin};
     HandlePtr<HModel> model;
     if (pieces.empty()) {
@@ -58,7 +58,7 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
     const u32 percent = shape >> 24 ? shape >> 24 : 100;
     const u32 colors = shape & 0xFFFFFF;
     const std::vector<u32> pieces =
-        definition.flags & CHAR_COMPOSITE ? CompositeAgentPieces(agent, definitionId) : std::vector<u32>();
+        definition.flags & CHAR_COMPOSITE ? CompositeGetAgentParts(agent, definitionId) : std::vector<u32>();
 
     HandlePtr<HGrTexture> skin;
     const Look look = {definition.modelFile, definition.skinFile, colors, pieces};
@@ -66,7 +66,7 @@ CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& posit
     if (known != s_skins.end())
         skin.reset(HandleDuplicate(known->second.get()));
     else if (definition.skinFile)
-        skin.reset(GrTextureCreateFromFile(MdlNameOf(definition.skinFile).c_str(), 0x40));
+        skin.reset(GrTextureCreateFromFile(MdlFileIdToName(definition.skinFile).c_str(), 0x40));
 
     auto* monster = new CIComposite;
     monster->definition = definitionId;

@@ -119,7 +119,7 @@ bool CompositeComponent::Set(u32 compositeId, u32 sex) {
     return isThere;
 }
 
-bool CompositeComponent::HasPictures() const {
+bool CompositeComponent::HasAllTextures() const {
     return std::ranges::none_of(textures, [](const Texture& t) { return t.file && !t.texture; });
 }
 
@@ -130,16 +130,16 @@ bool CompositeComponent::Refresh(u32 resolution, MissingFiles& missing) {
             continue;
         texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isLate);
         for (u32 file : {texture.file, texture.file + 1})
-            if (texture.isLate && !CompositeTextureIsThere(file))
+            if (texture.isLate && !CompositeTextureExists(file))
                 missing.Add(file);
         isThere = isThere && !texture.isLate;
     }
     return isThere;
 }
 
-void CompositeComponent::Paint(HModel model, const CompositePlace& place) const {
+void CompositeComponent::Paint(HModel model, const CompositeTextureArea& place) const {
     const auto& [armor, dyeMask, skinTexture, skinMask] = textures;
-    if (!HasPictures())
+    if (!HasAllTextures())
         return;
     if (skinTexture.texture)
         CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, place, skinTexture.texture.get(), IMG_BLT_BLEND,
@@ -155,7 +155,7 @@ CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appear
     : m_createFlags(createFlags), m_resolution(resolution), m_appearance(appearance),
       m_profession(std::max(FieldBelow(appearance, CHAR_PROFESSION, PROFESSION_COUNT), 1u)),
       m_race(FieldBelow(appearance, CHAR_CAMPAIGN, RACES)), m_sex(Field(appearance, CHAR_SEX)) {
-    std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
+    std::fill(std::begin(m_wornFileIndices), std::end(m_wornFileIndices), NO_FILE);
     ChooseAssets();
     const u32 type = createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
     // Windows ask for the size as soon as they have made one.
@@ -198,7 +198,7 @@ void CICompositePlayer::UpdateScale(u32 appearance) {
     ModelSetScale(model.get(), m_scale);
 }
 
-void CICompositePlayer::SetBase(u32 part, u32 compositeId) {
+void CICompositePlayer::SetBaseComponent(u32 part, u32 compositeId) {
     if (!m_base[part].Set(compositeId, m_sex))
         m_pending |= 1u << part;
 }
@@ -217,9 +217,9 @@ void CICompositePlayer::SetFace(u32 appearance) {
     auto faces = CompositeGetList(FaceType(m_sex), race, m_profession);
     if (faces.empty())
         faces = CompositeGetList(FaceType(m_sex), m_race, m_profession);
-    SetBase(PART_FACE, Wrapped(faces, option));
-    m_base[PART_FACE].dye = HairColor(appearance);
-    m_base[PART_FACE].skin = SkinColor(appearance);
+    SetBaseComponent(PART_FACE, Wrapped(faces, option));
+    m_base[PART_FACE].dye = GetHairColor(appearance);
+    m_base[PART_FACE].skin = GetSkinColor(appearance);
 }
 
 void CICompositePlayer::SetHair(u32 appearance) {
@@ -227,11 +227,11 @@ void CICompositePlayer::SetHair(u32 appearance) {
     auto styles = CompositeGetList(HairType(m_sex), option.campaign, m_profession);
     if (styles.empty())
         styles = CompositeGetList(HairType(m_sex), m_race, m_profession);
-    SetBase(PART_HAIR, Wrapped(styles, option.option));
-    m_base[PART_HAIR].dye = HairColor(appearance);
+    SetBaseComponent(PART_HAIR, Wrapped(styles, option.option));
+    m_base[PART_HAIR].dye = GetHairColor(appearance);
 }
 
-ColorTransform CICompositePlayer::HairColor(u32 appearance) const {
+ColorTransform CICompositePlayer::GetHairColor(u32 appearance) const {
     const AppearanceOption option = ConstCharMapHairColour(Field(appearance, CHAR_HAIR_COLOR), m_profession);
     auto palette = ConstColorHairGetPalette(option.campaign, m_sex, m_profession);
     if (palette.empty())
@@ -239,7 +239,7 @@ ColorTransform CICompositePlayer::HairColor(u32 appearance) const {
     return ConstColorFromDyeBytes(Wrapped(palette, option.option));
 }
 
-ColorTransform CICompositePlayer::SkinColor(u32 appearance) const {
+ColorTransform CICompositePlayer::GetSkinColor(u32 appearance) const {
     const AppearanceOption option = ConstCharMapSkinColour(Field(appearance, CHAR_SKIN_COLOR), m_profession);
     auto palette = ConstColorSkinGetPalette(option.campaign, m_sex, m_profession);
     if (palette.empty())
@@ -252,12 +252,12 @@ void CICompositePlayer::BuildBase() {
     SetHair(m_appearance);
     for (u32 type : BODY_TYPES) {
         const u32 part = ConstCompositeGetPartNumber(type);
-        SetBase(part, CompositeGetList(type, m_race, m_profession)[0]);
-        m_base[part].skin = SkinColor(m_appearance);
+        SetBaseComponent(part, CompositeGetList(type, m_race, m_profession)[0]);
+        m_base[part].skin = GetSkinColor(m_appearance);
     }
 }
 
-void CICompositePlayer::Mark(u32 parts, bool geometryToo) {
+void CICompositePlayer::MarkDirty(u32 parts, bool geometryToo) {
     m_textureDirty |= parts;
     if (geometryToo)
         m_geometryDirty |= parts;
@@ -279,16 +279,16 @@ bool CICompositePlayer::SetAppearance(u32 appearance) {
         UpdateScale(appearance);
     if (has({CHAR_SKIN_COLOR})) {
         for (u32 type : BODY_TYPES)
-            m_base[ConstCompositeGetPartNumber(type)].skin = SkinColor(appearance);
-        Mark(0xFF, false);
+            m_base[ConstCompositeGetPartNumber(type)].skin = GetSkinColor(appearance);
+        MarkDirty(0xFF, false);
     }
     if (has({CHAR_FACE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR})) {
         SetFace(appearance);
-        Mark(1u << PART_FACE, has({CHAR_FACE}));
+        MarkDirty(1u << PART_FACE, has({CHAR_FACE}));
     }
     if (has({CHAR_HAIR_COLOR, CHAR_HAIR_STYLE})) {
         SetHair(appearance);
-        Mark(1u << PART_HAIR, has({CHAR_HAIR_STYLE}));
+        MarkDirty(1u << PART_HAIR, has({CHAR_HAIR_STYLE}));
     }
     m_appearance = appearance;
     return true;
@@ -325,28 +325,28 @@ void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 d
     if (!ConstColorIsDefault(color, itemFlags))
         worn.dye = ConstItemColorTransform(color, itemFlags, dye);
     worn.skin = worn.dye;
-    Mark(1u << part, false);
+    MarkDirty(1u << part, false);
 }
 
 void CICompositePlayer::ClearItems() {
     for (CompositeComponent& worn : m_worn)
         worn = {};
-    Mark(0xFF);
+    MarkDirty(0xFF);
 }
 
 void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems, u32 hideItems) {
-    const u32 base = (m_showsBase & ~hideBase) | showBase, worn = (m_showsWorn & ~hideItems) | showItems;
-    const u32 changed = (base ^ m_showsBase) | (worn ^ m_showsWorn);
-    m_showsBase = base;
-    m_showsWorn = worn;
-    Mark(changed & 0xFF);
+    const u32 base = (m_visibleBase & ~hideBase) | showBase, worn = (m_visibleWorn & ~hideItems) | showItems;
+    const u32 changed = (base ^ m_visibleBase) | (worn ^ m_visibleWorn);
+    m_visibleBase = base;
+    m_visibleWorn = worn;
+    MarkDirty(changed & 0xFF);
 }
 
 // Costumes may be worn as items, or only their pieces.
-u32 CICompositePlayer::HiddenByCostumes() const {
+u32 CICompositePlayer::GetPartsHiddenByCostumes() const {
     const u32 column = m_profession - 1;
-    bool hidesHead = m_slots[COMPOSITE_SLOT_BODY_COSTUME].model == HIDES_HEAD;
-    bool hidesFace = Contains(HIDE_FACE, m_slots[COMPOSITE_SLOT_HEAD_COSTUME].model);
+    bool hidesHead = m_shownItems[EQUIP_COSTUME].model == HIDES_HEAD;
+    bool hidesFace = Contains(HIDE_FACE, m_shownItems[EQUIP_COSTUME_HEAD].model);
     for (const CompositeComponent& worn : m_worn) {
         hidesHead |= ConstCostumeFindA(worn.id, column) == BODY_ROW_HIDES_HEAD;
         hidesFace |= Contains(HEAD_ROWS_HIDE_FACE, ConstCostumeFindRow(worn.id, column));
@@ -355,10 +355,10 @@ u32 CICompositePlayer::HiddenByCostumes() const {
 }
 
 void CICompositePlayer::ApplySlot(u32 slot) {
-    const ItemInfo& info = m_slots[slot];
-    if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME) {
+    const ItemInfo& info = m_shownItems[slot];
+    if (slot == EQUIP_COSTUME_HEAD || slot == EQUIP_COSTUME) {
         QueueUpdate();                            // for what it hides: the slots below show it
-    } else if (info.flags & COMPOSITE_ITEM_PIECE) {
+    } else if (info.flags & ITEM_COMPOSITE)       {
         SetItem(info.model, info.color, info.flags, info.dyeMaterial);
     } else {
         CIComposite::ApplySlot(slot);
@@ -366,20 +366,20 @@ void CICompositePlayer::ApplySlot(u32 slot) {
 }
 
 void CICompositePlayer::RefreshSlot(u32 slot) {
-    const ItemInfo& info = m_slots[slot];
-    if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME)
+    const ItemInfo& info = m_shownItems[slot];
+    if (slot == EQUIP_COSTUME_HEAD || slot == EQUIP_COSTUME)
         return;                                   // shown by the slots below them
-    if (info.flags & COMPOSITE_ITEM_PIECE)
+    if (info.flags & ITEM_COMPOSITE)
         SetItem(info.model, info.color, info.flags, info.dyeMaterial);
     else
         CIComposite::RefreshSlot(slot);
 }
 
 void CICompositePlayer::RemoveItem(u32 slot) {
-    const ItemInfo& info = m_slots[slot];
-    if (slot == COMPOSITE_SLOT_HEAD_COSTUME || slot == COMPOSITE_SLOT_BODY_COSTUME)
+    const ItemInfo& info = m_shownItems[slot];
+    if (slot == EQUIP_COSTUME_HEAD || slot == EQUIP_COSTUME)
         return QueueUpdate();
-    if (!(info.flags & COMPOSITE_ITEM_PIECE)) {
+    if (!(info.flags & ITEM_COMPOSITE)) {
         CIComposite::RemoveItem(slot);
         return;
     }
@@ -396,16 +396,16 @@ void CICompositePlayer::RemoveItem(u32 slot) {
     for (u32 i = 0; i < COMPOSITE_PARTS; ++i)
         if (parts >> i & 1)
             m_worn[i] = {};
-    Mark(parts);
+    MarkDirty(parts);
 }
 
 u32 CICompositePlayer::GetItemClassFlags(u32 slot) const {
-    const ItemInfo& info = m_slots[slot];
-    if (!(info.flags & COMPOSITE_ITEM_PIECE))
+    const ItemInfo& info = m_shownItems[slot];
+    if (!(info.flags & ITEM_COMPOSITE))
         return CIComposite::GetItemClassFlags(slot);
     const CompositeRecord* record = CompositeDataFind(info.model);
     const u32 part = record ? ConstCompositeGetPartNumber(record->Type()) : COMPOSITE_NO_PART;
-    return part != COMPOSITE_NO_PART && m_fileOf[part] != NO_FILE ? m_partFlags[m_fileOf[part]] : 0;
+    return part != COMPOSITE_NO_PART && m_wornFileIndices[part] != NO_FILE ? m_fileClassFlags[m_wornFileIndices[part]] : 0;
 }
 
 bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
@@ -415,22 +415,22 @@ bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
 // ---- The rebuild ----
 
 // All at once: it takes long to put them together.
-bool CICompositePlayer::ArePartsRead() {
+bool CICompositePlayer::AreComponentsLoaded() {
     std::vector<u32> files;
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         for (u32 file : {m_base[part].geometry, m_worn[part].geometry})
             if (file && CompositeDataHasModel(file))
                 files.push_back(file);
-    return AreRead(files);
+    return ArePartFilesLoaded(files);
 }
 
 void CICompositePlayer::Update() {
     CIComposite::Update();
-    if (m_lateEmblem)
+    if (m_pendingEmblem)
         DrawEmblem();
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
         if (m_pending >> part & 1) {
-            const auto hasPictures = [&] { return m_base[part].HasPictures() && m_worn[part].HasPictures(); };
+            const auto hasPictures = [&] { return m_base[part].HasAllTextures() && m_worn[part].HasAllTextures(); };
             const bool hadPictures = hasPictures();
             const bool base = m_base[part].Refresh(m_resolution, m_missing);
             const bool worn = m_worn[part].Refresh(m_resolution, m_missing);
@@ -441,34 +441,34 @@ void CICompositePlayer::Update() {
             if (hasPictures() != hadPictures)
                 m_geometryDirty |= 1u << part;
         }
-    const u32 hidden = HiddenByCostumes(), changed = hidden ^ std::exchange(m_hidden, hidden);
+    const u32 hidden = GetPartsHiddenByCostumes(), changed = hidden ^ std::exchange(m_hiddenByCostumes, hidden);
     m_geometryDirty |= changed;
     m_textureDirty |= changed;
     if (m_textureDirty & HEAD_PARTS)
         m_textureDirty |= HEAD_PARTS;             // they share places in the textures
-    if (std::any_of(m_lateFiles.begin(), m_lateFiles.end(), CompositeDataHasModel))
+    if (std::any_of(m_missingFiles.begin(), m_missingFiles.end(), CompositeDataHasModel))
         m_geometryDirty = 0xFF;
-    const bool areRead = !m_geometryDirty || ArePartsRead();
+    const bool areRead = !m_geometryDirty || AreComponentsLoaded();
     if (areRead && m_geometryDirty | m_textureDirty) {
         std::vector<u32> files;
-        m_lateFiles.clear();
+        m_missingFiles.clear();
         auto add = [&](u32 file) {
             const bool isThere = CompositeDataHasModel(file);
-            (isThere ? files : m_lateFiles).push_back(file);
+            (isThere ? files : m_missingFiles).push_back(file);
             return isThere;
         };
-        std::fill(std::begin(m_fileOf), std::end(m_fileOf), NO_FILE);
+        std::fill(std::begin(m_wornFileIndices), std::end(m_wornFileIndices), NO_FILE);
         for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
             const CompositeComponent &base = m_base[part], &worn = m_worn[part];
-            const bool showsBase = (m_showsBase & ~m_hidden) >> part & 1 && base.id;
-            const bool showsWorn = (m_showsWorn & ~m_hidden) >> part & 1 && worn.id && worn.HasPictures();
-            const CompositePlace place{m_profession, m_sex, part, m_resolution};
+            const bool showsBase = (m_visibleBase & ~m_hiddenByCostumes) >> part & 1 && base.id;
+            const bool showsWorn = (m_visibleWorn & ~m_hiddenByCostumes) >> part & 1 && worn.id && worn.HasAllTextures();
+            const CompositeTextureArea place{m_profession, m_sex, part, m_resolution};
             const bool isCovered =
                 showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
             if (showsBase && base.geometry && !isCovered)
                 add(base.geometry);
             if (showsWorn && worn.geometry && add(worn.geometry))
-                m_fileOf[part] = u8(files.size() - 1);
+                m_wornFileIndices[part] = u8(files.size() - 1);
             if (m_textureDirty >> part & 1) {
                 if (showsBase)
                     base.Paint(model.get(), place);
@@ -477,33 +477,33 @@ void CICompositePlayer::Update() {
             }
         }
         if (!files.empty() && m_geometryDirty)
-            ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_partFlags);
+            ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_fileClassFlags);
         m_geometryDirty = m_textureDirty = 0;
     }
-    for (u32 file : m_lateFiles)
+    for (u32 file : m_missingFiles)
         m_missing.Add(file);
 }
 
 // ---- The emblem ----
 
 void CICompositePlayer::SetEmblem(const CompositeEmblemDesign* design, u32 team) {
-    m_lateEmblem = {design ? std::optional(*design) : std::nullopt, team};
+    m_pendingEmblem = {design ? std::optional(*design) : std::nullopt, team};
     if (!DrawEmblem())
         QueueUpdate();
 }
 
 bool CICompositePlayer::DrawEmblem() {
-    const Emblem emblem = *m_lateEmblem;
+    const Emblem emblem = *m_pendingEmblem;
     const CompositeEmblemDesign* design = emblem.design ? &*emblem.design : nullptr;
     bool isThere = true;
-    for (u32 file : CompositeEmblemFiles(design))
-        if (!CompositeTextureIsThere(file)) {
+    for (u32 file : CompositeGetEmblemFiles(design))
+        if (!CompositeTextureExists(file)) {
             m_missing.Add(file);
             isThere = false;
         }
     if (!isThere)
         return false;
-    m_lateEmblem.reset();
+    m_pendingEmblem.reset();
     const auto emblems = CompositeGetList(COMPOSITE_EMBLEM, m_race, m_profession);
     if (emblems.empty()) {
         LogPrintf(LOG_ERROR, "Composite: no emblems found for profession %u", m_profession);
@@ -520,15 +520,15 @@ bool CICompositePlayer::DrawEmblem() {
         ModelSetEffectParam(model.get(), MODEL_PARAM_COLOR, {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, 0});
     }
     const bool isNew = m_base[PART_EMBLEM].id != emblems[0];
-    SetBase(PART_EMBLEM, emblems[0]);
-    Mark(1u << PART_EMBLEM, isNew);
+    SetBaseComponent(PART_EMBLEM, emblems[0]);
+    MarkDirty(1u << PART_EMBLEM, isNew);
     return true;
 }
 
 void CICompositePlayer::ClearEmblem() {
-    m_lateEmblem.reset();
+    m_pendingEmblem.reset();
     m_base[PART_EMBLEM] = {};
-    Mark(1u << PART_EMBLEM);
+    MarkDirty(1u << PART_EMBLEM);
 }
 
 void CICompositePlayer::GetData(CompositePlayerData& out) const {
@@ -536,8 +536,8 @@ void CICompositePlayer::GetData(CompositePlayerData& out) const {
     out = {};
     out.appearance = m_appearance;
     for (u32 slot : {4, 2, 6, 3, 5}) {
-        const ItemInfo& info = m_slots[slot];
-        if (!(info.flags & COMPOSITE_ITEM_PIECE))
+        const ItemInfo& info = m_shownItems[slot];
+        if (!(info.flags & ITEM_COMPOSITE))
             continue;
         out.ids[out.count] = info.model;
         out.colors[out.count] = info.color;

@@ -4,26 +4,27 @@
 
 #include <optional>
 
-// A character that is put together: for each of eight parts of the body a base piece, which its appearance word
-// chooses, and what it wears there. All changes of a frame lead to one rebuild.
+// A composite character. Each of eight parts of the body has a base component, which the character's appearance value
+// selects, and can have another one that the character wears there. The model is rebuilt at most once a frame.
 
-// A piece with the colours that it is shown in.
+// A component with its textures, and the colours in which it is shown.
 struct CompositeComponent {
-    u32  id = 0;                                  // of the piece; 0: none
-    u32  geometry = 0;                            // file
+    u32  id = 0;                                  // 0: none
+    u32  geometry = 0;                            // file number
     bool tintsDye = false, tintsSkin = false, isOverlay = false;
     struct Texture {
         u32  file = 0;
         HandlePtr<HGrTexture> texture;
-        bool isLate = false;                      // not opened yet, or a substitute for a file that is on its way
+        bool isPending = false;                   // not opened yet, or replaced because its file is missing
     } textures[4];                                // armor, dye mask, skin, skin mask
     std::optional<ColorTransform> dye, skin;
 
-    // False when some of it is late: pictures take long to open, so that is left to Refresh.
+    // Returns false if textures are pending. LoadTextures opens them later, because that takes long.
     bool Set(u32 compositeId, u32 sex);
-    bool Refresh(u32 resolution, MissingFiles& missing);      // these get what is still to come
-    bool HasPictures() const;                     // if only substitutes
-    void Paint(HModel model, const CompositePlace& place) const;
+    // Returns false if textures are still pending, and adds their files to `missing`.
+    bool LoadTextures(u32 resolution, MissingFiles& missing);
+    bool HasAllTextures() const;                  // including replacements for missing files
+    void Paint(HModel model, const CompositeTextureArea& area) const;
 };
 
 class CICompositePlayer final : public CIComposite {
@@ -47,41 +48,44 @@ public:
     void Update() override;
     bool AcceptLinkedModel(HModel linked) const override;
     u32  GetProfession() const override { return m_profession; }
-    bool IsPutTogether() const override { return true; }
+    bool IsAssembled() const override { return true; }
 
 private:
     void ChooseAssets();
     void BuildBase();
     void SetFace(u32 appearance);
     void SetHair(u32 appearance);
-    void SetBase(u32 part, u32 compositeId);
-    ColorTransform HairColor(u32 appearance) const;
-    ColorTransform SkinColor(u32 appearance) const;
-    void Mark(u32 parts, bool geometryToo = true);
-    u32 HiddenByCostumes() const;
+    void SetBaseComponent(u32 part, u32 compositeId);
+    ColorTransform GetHairColor(u32 appearance) const;
+    ColorTransform GetSkinColor(u32 appearance) const;
+    void MarkDirty(u32 parts, bool isGeometryDirty = true);
+    u32 GetPartsHiddenByCostumes() const;
     void UpdateScale(u32 appearance);
-    bool ArePartsRead();
-    bool DrawEmblem();                            // false: a part of it is still on its way
+    bool AreComponentsLoaded();
+    void LoadPendingTextures();
+    void RebuildModel();
+    bool DrawEmblem();                            // false if a file of it is missing
 
     const u32 m_createFlags, m_resolution;
     u32 m_appearance;
-    u32 m_profession, m_race, m_sex;              // as far as there are pieces for them
+    u32 m_profession, m_race, m_sex;              // from the appearance, or substitutes if components are missing
     f32 m_scale = 1;
 
     CompositeComponent m_base[COMPOSITE_PARTS], m_worn[COMPOSITE_PARTS];
     struct Emblem {
         std::optional<CompositeEmblemDesign> design;
-        u32 team;
+        u32 teamColor;
     };
-    std::optional<Emblem> m_lateEmblem;
-    u32 m_partFlags[2 * COMPOSITE_PARTS] = {};    // class flags of the files that the model is made of
-    u8  m_fileOf[COMPOSITE_PARTS];                // which of them is the worn piece; 255 none
-    std::vector<u32> m_lateFiles;                 // that the archive doesn't have yet
-    // A bit for each part
-    u32 m_geometryDirty = 0xFF, m_textureDirty = 0xFF, m_pending = 0, m_showsBase = 0xFF, m_showsWorn = 0xFF;
-    u32 m_hidden = 0;                             // by costumes, whatever is to be shown
+    std::optional<Emblem> m_pendingEmblem;
+    u32 m_fileClassFlags[2 * COMPOSITE_PARTS] = {};             // of each part file of the model
+    u8  m_wornFileIndices[COMPOSITE_PARTS];       // the part file of each worn component; 255: none
+    std::vector<u32> m_missingFiles;              // part files that the archive doesn't have yet
+    // One bit for each part of the body
+    u32 m_geometryDirty = 0xFF, m_textureDirty = 0xFF, m_pendingTextures = 0, m_visibleBase = 0xFF,
+        m_visibleWorn = 0xFF;
+    u32 m_hiddenByCostumes = 0;                   // takes precedence over the two above
 };
 
-// The model of a composite character; null textures become empty ones to be painted on.
+// Creates the model of a composite character, with empty textures that components are painted on.
 HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, const Vec3& position, u32 modelFlags);
-u32 CompositeFindSkeleton(u32 type, u32 race, u32 profession, u32 sex);       // file; 0: none
+u32 CompositeFindSkeleton(u32 type, u32 race, u32 profession, u32 sex);       // file number, or 0

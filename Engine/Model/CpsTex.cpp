@@ -29,9 +29,9 @@ HandlePtr<HGrTexture> Share(const HandlePtr<HGrTexture>& texture) {
 }
 
 HandlePtr<HGrTexture> Open(u32 fileId) {
-    if (!CompositeTextureIsThere(fileId))
+    if (!CompositeTextureExists(fileId))
         LogPrintf(LOG_ERROR, "Composite texture file %u missing.", fileId);
-    return HandlePtr<HGrTexture>(GrTextureCreateFromFile(MdlNameOf(fileId).c_str(), TEX_DYNAMIC));
+    return HandlePtr<HGrTexture>(GrTextureCreateFromFile(MdlFileIdToName(fileId).c_str(), TEX_DYNAMIC));
 }
 
 // Twice as large as the picture in the file; null when that isn't there either.
@@ -40,8 +40,8 @@ HandlePtr<HGrTexture> Enlarge(u32 halfFileId) {
     ImgFormat format = IMG_NONE;
     ImgSize size;
     u32 levels = 0;
-    if (!CompositeTextureIsThere(halfFileId) ||
-        !GrImageLoadFile(MdlNameOf(halfFileId).c_str(), &from, nullptr, &format, &size, &levels))
+    if (!CompositeTextureExists(halfFileId) ||
+        !GrImageLoadFile(MdlFileIdToName(halfFileId).c_str(), &from, nullptr, &format, &size, &levels))
         return nullptr;
     const ImgSize full{size.width * 2, size.height * 2};
     ImgMipChain to = GrImageAlloc(format, full, levels + 1, nullptr);
@@ -85,21 +85,21 @@ HandlePtr<HGrTexture> EmblemLayer(u32 fileId, u32 resolution) {
 
 }  // namespace
 
-bool CompositeTextureIsThere(u32 fileId) { return FileArchiveHasName(nullptr, MdlNameOf(fileId).c_str()); }
+bool CompositeTextureExists(u32 fileId) { return FileArchiveHasName(nullptr, MdlFileIdToName(fileId).c_str()); }
 
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute) {
     ASSERT(fileId != 0);
     const bool isHalf = resolution == COMPOSITE_HALF;
     const u32 file = isHalf ? fileId + 1 : fileId;
     Entry& entry = s_textures[isHalf ? fileId | HALVED : fileId];
-    const bool isLate = maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureIsThere(file);
+    const bool isLate = maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureExists(file);
     if (entry.isSubstitute && !isLate)
         entry = {};
     if (!entry.texture && !isLate)
         entry.texture = Open(file);
     else if (!entry.texture && !isHalf)
         entry.texture = Enlarge(fileId + 1);
-    else if (!entry.texture && CompositeTextureIsThere(fileId))
+    else if (!entry.texture && CompositeTextureExists(fileId))
         entry.texture = CompositeTextureGetHalved(fileId);
     entry.isSubstitute = isLate;
     if (isSubstitute)
@@ -129,7 +129,7 @@ void CompositeTextureAdjust(HGrTexture texture, const ColorTransform& color) {
     GrTextureAdjust(texture, color.brightness, color.contrast, color.hue, color.saturation, color.lightness);
 }
 
-void CompositeTextureBlit(HModel model, u32 blit, const CompositePlace& place, HGrTexture texture, u32 flags,
+void CompositeTextureBlit(HModel model, u32 blit, const CompositeTextureArea& place, HGrTexture texture, u32 flags,
                           const ColorTransform* tint, HGrTexture mask) {
     const HandlePtr<HGrTexture> target(ModelGetTexture(model, blit, nullptr));
     const auto rects = ConstCompositeGetRects(place.profession, place.sex, blit, place.part);
@@ -168,7 +168,7 @@ HGrTexture CompositeCreateEmblemTexture(u32 resolution) {
     return CompositeCreateBlitTexture(COMPOSITE_BLIT_EMBLEM, resolution, TEX_DYNAMIC);
 }
 
-std::vector<u32> CompositeEmblemFiles(const CompositeEmblemDesign* design) {
+std::vector<u32> CompositeGetEmblemFiles(const CompositeEmblemDesign* design) {
     const GuildPattern background = ConstGuildGetPattern(design ? design->background : 0);
     std::vector<u32> files = {background.baseFile};
     if (design)

@@ -2,26 +2,28 @@
 #include "Engine/Model/CpsApi.h"
 #include "Game/Const/ConstColor.h"
 
-// The textures of a composite character. It has one each for skin, armor and emblem; every part of the body owns some
-// rectangles of them, where the textures of its pieces are painted.
+// The textures of a composite character: one each for skin, armour and emblem. Every part of the body has some
+// rectangles in them, where the textures of its components are painted.
 
 enum CompositeBlit : u32 { COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM };
 
-// Textures of pieces, kept once for all. Those of half the resolution are files of their own, with the next number.
-// When `maySubstitute`, what the archive doesn't have yet is made from the other one; null: that isn't there either.
+// Returns the texture of a component. Textures are cached. The one with half the resolution is in the next file. If
+// `maySubstitute` is set and the file is missing, the texture is made from the other resolution, or null is returned if
+// that is missing, too.
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute);
-// At half resolution: the file itself without its largest level.
+// Returns a texture with half the resolution that is made by dropping the largest level of this file.
 HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId);
-bool CompositeTextureIsThere(u32 fileId);
-std::vector<u32> CompositeEmblemFiles(const CompositeEmblemDesign* design);
+bool CompositeTextureExists(u32 fileId);
+std::vector<u32> CompositeGetEmblemFiles(const CompositeEmblemDesign* design);
 void CompositeTexturesRelease();
 
 HGrTexture CompositeCreateBlitTexture(u32 blit, u32 resolution, u32 textureFlags);
 
 void CompositeTextureAdjust(HGrTexture texture, const ColorTransform& color);
 
-struct CompositePlace { u32 profession, sex, part, resolution; };
-// Paints a part's texture where it belongs. With a tint it is coloured, as far as the mask's alpha tells or, without a
-// mask, everywhere.
-void CompositeTextureBlit(HModel model, u32 blit, const CompositePlace& place, HGrTexture texture, u32 flags,
+// The rectangles of a part of the body in a character's textures.
+struct CompositeTextureArea { u32 profession, sex, part, resolution; };
+// Paints a texture onto an area of the model's own texture. With a tint, the texture is coloured where the mask's alpha
+// is set, or everywhere if there is no mask.
+void CompositeTextureBlit(HModel model, u32 blit, const CompositeTextureArea& area, HGrTexture texture, u32 flags,
                           const ColorTransform* tint = nullptr, HGrTexture mask = nullptr);

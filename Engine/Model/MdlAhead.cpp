@@ -23,7 +23,7 @@ u32 ReadWanted(ExeThreadRecord&) {
     while (!s_wanted.empty()) {
         const u32 fileId = s_wanted.front();
         guard.unlock();
-        MdlFileContent content = MdlReadFile(MdlNameOf(fileId).c_str(), MDL_WANT_BOTH);
+        MdlFileContent content = MdlReadFile(MdlFileIdToName(fileId).c_str(), MDL_WANT_BOTH);
         guard.lock();
         if (s_isOn)
             s_read.push_back({fileId, std::move(content)});
@@ -43,7 +43,7 @@ void AwaitThread() {
 
 }  // namespace
 
-std::vector<u32> MdlAheadSwitch(bool on) {
+std::vector<u32> MdlAheadSetEnabled(bool on) {
     std::vector<u32> files;
     {
         const std::lock_guard guard(s_lock);
@@ -59,9 +59,9 @@ std::vector<u32> MdlAheadSwitch(bool on) {
     return files;
 }
 
-bool MdlAheadIsOn() { return s_isOn; }
+bool MdlAheadIsEnabled() { return s_isOn; }
 
-void MdlAheadRead(u32 fileId) {
+void MdlAheadRequestFile(u32 fileId) {
     {
         const std::lock_guard guard(s_lock);
         if (std::ranges::find(s_wanted, fileId) != s_wanted.end() ||
@@ -75,7 +75,7 @@ void MdlAheadRead(u32 fileId) {
     s_thread = ExeThreadCreate(ReadWanted, nullptr, u"MdlAhead");
 }
 
-bool MdlAheadTake(u32& fileId, MdlFileContent& content) {
+bool MdlAheadTakeFile(u32& fileId, MdlFileContent& content) {
     const std::lock_guard guard(s_lock);
     if (s_read.empty())
         return false;

@@ -1,10 +1,12 @@
 #pragma once
 #include "Engine/Model/MdlLoad.h"
 
-// While it is on, files of models are read, and expanded if they still are as a server delivers them, on a thread of
-// their own: a large one takes longer than a frame lasts. What is made from such a file stays unseen until then.
+// Reads model files on a background thread, because reading and expanding a large file takes longer than a frame. The
+// objects that need a file stay invisible until it has been read. Only used while it is enabled.
 
-std::vector<u32> MdlAheadSwitch(bool on);         // off: the files that it forgets, for they weren't taken yet
-bool MdlAheadIsOn();
-void MdlAheadRead(u32 fileId);                    // MdlAheadTake has it later; asking again changes nothing
-bool MdlAheadTake(u32& fileId, MdlFileContent& content);        // the next one that is read
+// Disabling it returns the files that were requested, but not taken yet. They have to be loaded in another way.
+std::vector<u32> MdlAheadSetEnabled(bool isEnabled);
+bool MdlAheadIsEnabled();
+void MdlAheadRequestFile(u32 fileId);             // requests a file for MdlAheadTakeFile; repeated requests are ignored
+bool MdlAheadTakeFile(u32& fileId, MdlFileContent& content);    // the next file; false if none has been read
+

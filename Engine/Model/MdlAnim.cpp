@@ -84,7 +84,7 @@ MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u3
 
 void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, MdlTicks to) {
     model.StartSounds(*state.sequence, from - state.sequence->start, to - state.sequence->start);
-    const ModelDefinition& source = model.SourceOf(*state.sequence);
+    const ModelDefinition& source = model.GetSequenceDefinition(*state.sequence);
     const auto& events = source.file->modelEvents;
     auto at = std::lower_bound(events.begin(), events.end(), from,
                                [](const MdlModelEvent& event, MdlTicks time) { return event.time < time; });
@@ -99,8 +99,8 @@ void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, Mdl
 void CModel::FireCreationEvent() {
     const auto& events = definition->file->modelEvents;
     if (!events.empty() && events.back().time == MDL_AT_CREATION && events.back().kind == 0 &&
-        !(lastingEffect && lastingEffect->flags & MDL_INST_LINKED))
-        lastingEffect = CreateEffect(*this, *definition, events.back().effect, false);
+        !(creationEffect && creationEffect->flags & MDL_INST_LINKED))
+        creationEffect = CreateEffect(*this, *definition, events.back().effect, false);
 }
 
 // ---- Time ----
@@ -174,7 +174,7 @@ f32 CModel::AdvanceBlend(MdlTicks ticks) {
 
 // ---- The skeleton ----
 
-void CModel::PlaceMatrix(bool store) {
+void CModel::LoadWorldMatrix(bool store) {
     GrTransIdentity(GR_TRANS_WORLD);
     if (flags & MDL_INST_ORIENTED) {
         f32 rows[3][4];
@@ -186,10 +186,10 @@ void CModel::PlaceMatrix(bool store) {
     if (scale != 1)
         GrTransScale(GR_TRANS_WORLD, scale);
     if (store)
-        StoreMatrix(0);
+        StoreWorldMatrix(0);
 }
 
-void CModel::StoreMatrix(u32 slot) {
+void CModel::StoreWorldMatrix(u32 slot) {
     GrModelSetTransform(renderModel.get(), slot);
     if (overlay && (slot == 0 || flags & MDL_INST_OVERLAY_FOLLOWS))
         GrModelSetTransform(overlay.get(), slot);
@@ -216,7 +216,7 @@ void CModel::PoseLocation(u32 number) {
             child->flags |= MDL_INST_ORIENTED;
             child->SetPosition(at.position);
         } else {
-            child->StoreMatrix(0);
+            child->StoreWorldMatrix(0);
             child->position = location.position;
         }
     }
@@ -226,7 +226,7 @@ void CModel::Pose(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
     const MdlDefinitionFile& own = *definition->file;
     auto keysOf = [&](const MdlSequenceState& s) -> const std::vector<MdlBoneKeys>& {
-        return SourceOf(*s.sequence).file->boneKeys;
+        return GetSequenceDefinition(*s.sequence).file->boneKeys;
     };
     const auto& first = keysOf(primary);
     const auto& second = weight != 0 ? keysOf(secondary) : first;
@@ -264,21 +264,21 @@ void CModel::Pose(f32 weight) {
             const MdlLight& record = geometry->lights[light];
             (record.IsDirectional() ? GrLightSetDirection : GrLightSetPosition)(lights[light].get(), record.vector,
                                                                                 true);
-            if (!(flags & (MDL_INST_POSED | MDL_INST_APART)))
+            if (!(flags & (MDL_INST_POSED | MDL_INST_ISOLATED)))
                 GrLightEnable(lights[light].get());
             ++light;
         }
-        for (u32 i = MdlBoneLocations(bone.flags); i > 0 && location < skeleton.locations.size(); --i)
+        for (u32 i = MdlGetBoneLocationCount(bone.flags); i > 0 && location < skeleton.locations.size(); --i)
             PoseLocation(location++);
 
         GrTransTranslate(GR_TRANS_WORLD, -own.boneKeys[bone.keysIndex].pivot);
         if (!(bone.flags & MDL_BONE_AUXILIARY))
-            StoreMatrix(slot++);
+            StoreWorldMatrix(slot++);
     }
     GrTransPop(GR_TRANS_WORLD, levels);
     AnimateTextures(weight);
     flags |= MDL_INST_POSED;
-    posedAt = position;
+    posedPosition = position;
 }
 
 // ---- Everything else that a file animates ----
@@ -323,7 +323,7 @@ void CModel::AnimateColors() {
     flags &= ~u32(MDL_INST_COLORS_DIRTY);
     if (flags & MDL_INST_TINTED)
         return;
-    const auto& tracks = SourceOf(*primary.sequence).file->colorTracks;
+    const auto& tracks = GetSequenceDefinition(*primary.sequence).file->colorTracks;
     const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());      // those have their own colours
     ForEachPart([&](u32 part, u32 number) {
         if (part >= firstStreak)
@@ -388,11 +388,11 @@ void CModel::AnimateConstants() {
 void CModel::AnimateVisibility() {
     if (definition->file->visTracks.empty())
         return;
-    const auto& tracks = SourceOf(*primary.sequence).file->visTracks;
+    const auto& tracks = GetSequenceDefinition(*primary.sequence).file->visTracks;
     const u32 count = u32(std::min(tracks.size(), geometry->visTargets.size()));
     for (u32 i = 0; i < count; ++i) {
         const MdlVisTrack& track = tracks[i];
-        bool isOn = track.group == i || visBits >> track.group & 1;       // the group that this one belongs to
+        bool isOn = track.parentGroup == i || visBits >> track.parentGroup & 1;    // the group that this one belongs to
         if (isOn) {
             u32 shown = track.hiddenParity;
             if (!track.times.empty()) {
@@ -420,10 +420,10 @@ void CModel::EnableTarget(const MdlTarget& target, bool on) {
         case MDL_TARGET_GEOSET:
         case MDL_TARGET_PART:     part(target.index); break;
         case MDL_TARGET_CLOTH:    part(FirstClothPart() + target.index); break;
-        case MDL_TARGET_EMITTER:  particles->SwitchCloud(target.index, on); break;
+        case MDL_TARGET_EMITTER:  particles->EnableCloud(target.index, on); break;
         case MDL_TARGET_LOCATION: locations[target.index].isActive = on; break;
         case MDL_TARGET_LIGHT:
-            (on && !(flags & MDL_INST_APART) ? GrLightEnable : GrLightDisable)(lights[target.index].get());
+            (on && !(flags & MDL_INST_ISOLATED) ? GrLightEnable : GrLightDisable)(lights[target.index].get());
             break;
     }
 }

@@ -20,7 +20,7 @@ constexpr f32 UNIT_TOLERANCE = 0.01f;             // of a squared length
 constexpr f32 LARGEST_SCALE = 10'000;
 
 u32  s_count;
-TList<CModel, &CModel::awaitedLink> s_incomplete;
+TList<CModel, &CModel::incompleteLink> s_incomplete;
 bool s_keepsCache;
 
 void ReleaseAllData() {
@@ -30,7 +30,7 @@ void ReleaseAllData() {
     MdlMaterialCacheFlush();
 }
 
-u32 SoonIf(u32 createFlags) { return createFlags & MODEL_LOAD_ASYNC ? u32(MDL_WANT_SOON) : 0; }
+u32 SoonIf(u32 createFlags) { return createFlags & MODEL_LOAD_ASYNC ? u32(MDL_WANT_ASYNC) : 0; }
 
 bool IsUnit(const Vec3& v) { return std::fabs(Vec3LengthSq(v) - 1) < UNIT_TOLERANCE; }
 
@@ -42,7 +42,7 @@ HModel Create(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelText
         if ((*textures)[slot])
             model->overrides[slot].reset(HandleDuplicate((*textures)[slot]));
     model->Build();
-    model->Await();
+    model->UpdatePendingFiles();
     return handle;
 }
 
@@ -61,11 +61,11 @@ CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
     : geometry(std::move(loaded.geometry)), definition(std::move(loaded.definition)), position(at),
       flags(createFlags | MDL_INST_DIRTY | MDL_INST_ORIENTED) {
     ++s_count;
-    TakeRepertoire();
-    TakeBody();
+    ApplyRepertoire();
+    ApplyDefinitionFile();
 }
 
-void CModel::TakeBody() {
+void CModel::ApplyDefinitionFile() {
     appliedFile = definition->file;
     MakeLocations();
     if (definition->flags & MDL_DEF_IMPOSTOR && !(flags & MODEL_NO_IMPOSTOR)) {
@@ -75,7 +75,7 @@ void CModel::TakeBody() {
 }
 
 // What it plays goes on. What it should play, and couldn't until now, begins.
-void CModel::TakeRepertoire() {
+void CModel::ApplyRepertoire() {
     const auto before = std::exchange(repertoire, definition->repertoire);
     if (repertoire == before || repertoire->sequences.empty())
         return;
@@ -97,14 +97,14 @@ void CModel::TakeRepertoire() {
     }
     const bool isFirst = !before || before->sequences.empty();
     if (!requestedSequences.empty() && (isFirst || FindSequence(requestedSequences)->id != primary.sequence->id))
-        Play(requestedSequences, wantedFlags);
+        Play(requestedSequences, requestedFlags);
     if (isFirst)
         transitionTime = transitionLength = 0;    // nobody has seen what it would come from
 }
 
 CModel::~CModel() {
     impostor.reset();
-    lateLinks.clear();
+    pendingLinks.clear();
     ForEachChild([](u32, CModel* child) {
         child->flags &= ~u32(MDL_INST_LINKED);
         child->Release();
@@ -139,7 +139,7 @@ HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 
     const HModel handle =
         Create({new ModelGeometry(u""), shared->Clone()}, position, flags | MODEL_NO_IMPOSTOR, textures);
     MdlGet(handle)->sharedSkeleton = shared;
-    MdlGet(handle)->Await();
+    MdlGet(handle)->UpdatePendingFiles();
     return handle;
 }
 
@@ -157,7 +157,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classF
     const std::vector<MdlLocation> oldLocations = definition->skeleton.locations;
     std::vector<MdlLocationState> oldStates = std::move(locations);
     const std::vector<MdlLayer> oldLayers = std::exchange(layers, {});
-    definition->ResetClone();
+    definition->ResetSkeleton();
     bool hasOverride[MODEL_TEXTURE_SLOTS];
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         hasOverride[slot] = overrides[slot] != nullptr;
@@ -189,7 +189,7 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classF
     visBits = ~0u;
     flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
     parts.assign(chosen.begin(), chosen.end());
-    Await();
+    UpdatePendingFiles();
 }
 
 void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u32* classFlags) {
@@ -204,13 +204,13 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
     std::vector<std::u16string> names;
     std::vector<const char16_t*> pointers;
     for (u32 i = 0; i < count; ++i)
-        names.push_back(MdlNameOf(ids[i]));
+        names.push_back(MdlFileIdToName(ids[i]));
     for (const std::u16string& name : names)
         pointers.push_back(name.c_str());
     ModelSetPartFiles(model, count, pointers.data(), classFlags);
 }
 
-u32 CModel::CountAwaited() const {
+u32 CModel::CountPendingFiles() const {
     const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
     const auto& source = sharedSkeleton ? sharedSkeleton : definition;
     const bool awaitsBody = isAwaited(source) || appliedFile != source->file;
@@ -218,26 +218,26 @@ u32 CModel::CountAwaited() const {
     return isAwaited(geometry) + (awaitsBody || awaitsSequences) + u32(std::ranges::count_if(parts, isAwaited));
 }
 
-void CModel::Await() {
-    pendingFileCount = CountAwaited();
+void CModel::UpdatePendingFiles() {
+    pendingFileCount = CountPendingFiles();
     isComing = geometry->isLoading || (sharedSkeleton ? sharedSkeleton : definition)->IsLoading();
-    awaitedLink.Unlink();
+    incompleteLink.Unlink();
     if (!pendingFileCount)
         parts.clear();
-    if (pendingFileCount || repertoire->hasPendingFiles || (lastingEffect && !(lastingEffect->flags & MDL_INST_LINKED)))
+    if (pendingFileCount || repertoire->hasPendingFiles || (creationEffect && !(creationEffect->flags & MDL_INST_LINKED)))
         s_incomplete.AddTail(this);
 }
 
 void CModel::Complete() {
     const bool hasNewBody = appliedFile != (sharedSkeleton ? sharedSkeleton : definition)->file;
     if (hasNewBody && sharedSkeleton)
-        definition->BecomeCloneOf(*sharedSkeleton);
+        definition->CopyFrom(*sharedSkeleton);
     else if (sharedSkeleton)
         definition->repertoire = sharedSkeleton->repertoire;
-    TakeRepertoire();
+    ApplyRepertoire();
     if (hasNewBody)
-        TakeBody();
-    if (CountAwaited() != pendingFileCount) {
+        ApplyDefinitionFile();
+    if (CountPendingFiles() != pendingFileCount) {
         if (!parts.empty()) {
             SetParts(std::exchange(parts, {}), nullptr);
         } else if (!sharedSkeleton) {
@@ -247,11 +247,11 @@ void CModel::Complete() {
             MarkDirty();
         }
     }
-    if (lastingEffect && !lastingEffect->definition->pendingFileId)
+    if (creationEffect && !creationEffect->definition->pendingFileId)
         FireCreationEvent();
-    Await();
+    UpdatePendingFiles();
     if (!repertoire->sequences.empty())
-        for (const PendingLink& late : std::exchange(lateLinks, {}))
+        for (const PendingLink& late : std::exchange(pendingLinks, {}))
             Link(late.key, late.child.Get(), late.flags);
 }
 
@@ -275,7 +275,7 @@ void CModel::SetPosition(const Vec3& at) {
     position = at;
     MarkDirty();
     if (impostor)
-        impostor->Moved(*this);
+        impostor->OnModelMoved(*this);
 }
 
 void ModelSetPositionOnly(HModel handle, const Vec3& position) {
@@ -345,7 +345,7 @@ void ModelBuildMatrix(const Vec3& p, const Vec3& f, const Vec3& u, f32 scale, f3
 void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     if (pendingFileCount && repertoire->sequences.empty()) {
         if (!(linkFlags & MODEL_LINK_UNTIL_DONE))
-            lateLinks.push_back({key, child, linkFlags});
+            pendingLinks.push_back({key, child, linkFlags});
         return;
     }
     if (child->flags & MDL_INST_LINKED) {
@@ -389,13 +389,13 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     if (linkFlags & MODEL_LINK_BY_POSITION)
         child->flags |= MDL_INST_BY_POSITION;
     child->flags |= flags & MODEL_FULL_DETAIL;
-    if (flags & MDL_INST_APART)
-        child->KeepApart();
+    if (flags & MDL_INST_ISOLATED)
+        child->Isolate();
     MarkDirty();
 }
 
 void CModel::Unlink(u32 key, CModel* child) {
-    std::erase_if(lateLinks, [&](const PendingLink& late) { return late.key == key && late.child.Get() == child; });
+    std::erase_if(pendingLinks, [&](const PendingLink& late) { return late.key == key && late.child.Get() == child; });
     for (u32 i = 0; i < locations.size(); ++i) {
         auto& children = locations[i].children;
         const auto at = std::find(children.begin(), children.end(), child);
@@ -415,14 +415,14 @@ void CModel::Unlink(u32 key, CModel* child) {
     }
 }
 
-void CModel::KeepApart() {
-    flags |= u32(MDL_INST_APART) | MODEL_SILENT;
+void CModel::Isolate() {
+    flags |= u32(MDL_INST_ISOLATED) | MODEL_SILENT;
     sounds.clear();
     for (const auto& light : lights)
         GrLightDisable(light.get());
-    ForEachChild([](u32, CModel* child) { child->KeepApart(); });
+    ForEachChild([](u32, CModel* child) { child->Isolate(); });
 }
-void ModelIsolate(HModel model) { MdlGet(model)->KeepApart(); }
+void ModelIsolate(HModel model) { MdlGet(model)->Isolate(); }
 
 void ModelAttach(HModel parent, u32 key, HModel child, u32 linkFlags) {
     MdlGet(parent)->Link(key, MdlGet(child), linkFlags);
@@ -487,12 +487,12 @@ void CModel::SetAlpha(u32 value) {
 
 // A part keeps the look that it has until the new one is ready.
 void CModel::ApplyMaterials() {
-    state &= ~u32(MDL_STATE_LOOK_PENDING);
+    state &= ~u32(MDL_STATE_MATERIAL_PENDING);
     ForEachSurface([&](u32 part, u32 material) {
         if (HGrMaterial look = CurrentSet()->materials[material].get(); GrMaterialIsReady(look)) {
             GrModelSetPartMaterial(renderModel.get(), part, look);
         } else {
-            state |= MDL_STATE_LOOK_PENDING;
+            state |= MDL_STATE_MATERIAL_PENDING;
             MarkDirty();
         }
     });

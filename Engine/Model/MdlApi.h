@@ -5,20 +5,21 @@
 #include <string>
 #include <vector>
 
-// Model instances: placed, animated copies of model files, alone or hanging from one another. A model is named by a
-// path or by what FileIdToName makes of a file number. A file that is missing or damaged gives a model that is not
-// loaded: a plain cylinder stands in its place, and most operations do nothing to it. A missing file may still come:
-// then the model becomes what it should have been, and who asked for its size or its sequences asks again.
+// Model instances: animated copies of model files, placed in the world or attached to one another. A model file is
+// named by its path, or by the result of FileIdToName for its number. If the file is missing or corrupt, the model is
+// not loaded: it is shown as a plain cylinder, and most operations have no effect. If the file arrives later, the model
+// then loads it. Code that has read the model's size or its sequences has to read them again then.
 //
-// The way of a file: it is expanded when it comes from a server (MdlBloat.h), read into records that all its instances
-// share (MdlLoad.h, MdlData.h), and built for the renderer with each instance (MdlInstance.h tells which source file
-// does what to one). MdlSeq.h chooses its animation, and once in a frame MdlDraw.h moves it on. Figures that wear
-// things, and so know of items and characters, are the composites of CpsApi.h.
+// A file is expanded when it arrives from a server (MdlBloat.h), and then read into records that all of its instances
+// share (MdlLoad.h, MdlData.h). Each instance creates its own renderer objects; MdlInstance.h lists the source files
+// that do this. MdlSeq.h selects the animation, and MdlDraw.h advances and draws the model once a frame. Models that
+// wear items are the composites of CpsApi.h.
+
 //
-// Lengths are units of the world, of which a person is 72 high, and times are seconds; files, and what lies behind this
-// header, count in ticks of 1/100,000 s. World axes: a model's front is (0, 1, 0) and its top (0, 0, -1); positive z
-// points down. All of this module belongs to the thread that owns the renderer. A model ends with its last handle or,
-// when it hangs from another, with that.
+// Lengths are in world units (a person is 72 high), and times in seconds. Files and the implementation count time in
+// ticks of 1/100,000 s. By default, a model faces (0, 1, 0), and its top points to (0, 0, -1): positive z is down. Use
+// these functions only on the thread that owns the renderer. A model is destroyed when it has no handles left and isn't
+// attached to another one.
 
 using HModel = THandle<class CModel>*;
 
@@ -26,13 +27,13 @@ enum ModelCreateFlags : u32 {
     MODEL_NO_OWN_TEXTURES = 0x1,      // texture slots without an override stay empty
     MODEL_NO_IMPOSTOR = 0x2,          // drawn in full at any distance
     MODEL_SILENT = 0x4,
-    MODEL_PRIVATE_SOUNDS = 0x8,
+    MODEL_PRIVATE_SOUNDS = 0x8,       // its sounds take priority over others
     MODEL_FULL_DETAIL = 0x10,
-    MODEL_SHOW_AT_ONCE = 0x20,        // doesn't wait for its textures, doesn't fade in
+    MODEL_SHOW_AT_ONCE = 0x20,        // shown immediately, without waiting for textures or fading in
     MODEL_PLAIN_LIGHT = 0x40,
-    MODEL_BLIT_TEXTURES = 0x80,       // its own textures can be painted on
+    MODEL_BLIT_TEXTURES = 0x80,       // components can be painted on its textures
     MODEL_COMPOSITE = 0x100,
-    MODEL_LOAD_ASYNC = 0x200,         // a little later (ModelEnableAsyncLoading), as whatever is asked of it
+    MODEL_LOAD_ASYNC = 0x200,         // the file may be loaded in the background (ModelEnableAsyncLoading)
 };
 
 // Texture slots that a model's owner can fill; slot 0 is the skin.
@@ -41,17 +42,18 @@ using ModelTextures = HGrTexture[MODEL_TEXTURE_SLOTS];
 
 HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const ModelTextures* textures = nullptr);
 HModel ModelCreateSimple(const char16_t* name, const Vec3& position);
-// A skeleton that is dressed with part files; it has no shape before the first call of ModelSetPartFiles.
+// Creates a model from a skeleton and part files. It is empty until the first call of ModelSetPartFiles.
 HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 flags,
                             const ModelTextures* textures = nullptr);
-// Replaces what the model is made of. The class flags of each part are written where there is room for them.
+// Replaces the parts of an assembled model. `classFlags` receives the class flags of each part, unless it is null.
 void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u32* classFlags = nullptr);
 void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlags = nullptr);
 
-// Placement. Vectors that aren't of unit length are replaced by the axes above.
+// Placement. If a vector doesn't have unit length, the default direction is used instead.
 //
-// ModelSetPosition takes the two vectors as maps store them for their props. Those are not where a model looks when it
-// is both turned and tilted; whoever has real directions (an arrow's way, a slope) calls ModelSetPositionFacing.
+// ModelSetPosition expects the two vectors as maps store them for their props. If a model is both rotated and tilted,
+// these are not the directions in which its front and top point. If you have the actual directions, for example of an
+// arrow or a slope, call ModelSetPositionFacing.
 void ModelSetPositionOnly(HModel model, const Vec3& position);
 void ModelSetPositionForward(HModel model, const Vec3& position, const Vec3& forward);
 void ModelSetPosition(HModel model, const Vec3& position, const Vec3& forward, const Vec3& up);
@@ -60,39 +62,43 @@ f32  ModelGetScale(HModel model);
 void ModelSetScale(HModel model, f32 scale);
 void ModelBuildMatrix(const Vec3& position, const Vec3& forward, const Vec3& up, f32 scale, f32 (&rows)[3][4]);
 
-// Links. A model file names places on its skeleton by keys; other models hang there and move along.
+// Attaching models. The skeleton of a model file has locations, which are identified by keys. A model that is attached
+// to a location moves with it.
 enum ModelLinkFlags : u32 {
-    MODEL_LINK_UNTIL_DONE = 0x1,      // until its sequence has ended and its particles have died
-    MODEL_LINK_OWN_ALPHA = 0x2,
+    MODEL_LINK_UNTIL_DONE = 0x1,      // detached when its sequence has ended and its particles are gone
+    MODEL_LINK_OWN_ALPHA = 0x2,       // doesn't use the parent's alpha
     MODEL_LINK_ALWAYS_ACTIVE = 0x4,
-    MODEL_LINK_BY_POSITION = 0x8,     // placed like any model, without the parent's scale
-    MODEL_LINK_OWN_SEQUENCES = 0x10,
+    MODEL_LINK_BY_POSITION = 0x8,     // gets only its position and direction from the location, not the parent's scale
+    MODEL_LINK_OWN_SEQUENCES = 0x10,  // doesn't play the parent's sequences
 };
-// Places on models. The middle is the chest of a figure and the stage of a landscape; most things have no other.
-enum ModelPlace : u32 {
+// Keys of locations. MODEL_AT_MIDDLE is the chest of a character, and the stage of a landscape. Most other models have
+// no other location.
+enum ModelLocationKey : u32 {
     MODEL_AT_MIDDLE = 0x8EBF, MODEL_AT_HEAD = 0x9A20, MODEL_AT_GROUND = 0x2483CC, MODEL_AT_SHIELD = 0x2AE38F,
     MODEL_AT_LEFT_HAND = 0x0932B878, MODEL_AT_RIGHT_HAND = 0x5F19EA9B, MODEL_AT_LEFT_FOOT = 0x0932A411,
     MODEL_AT_RIGHT_FOOT = 0x5F19F6F2,
 };
 void ModelAttach(HModel parent, u32 key, HModel child, u32 linkFlags);
 void ModelDetach(HModel parent, u32 key, HModel child);
-u32  ModelGetAttachLocation(HModel model);        // where this one wants to hang; 0: nowhere
+u32  ModelGetAttachLocation(HModel model);        // the location to which this model should be attached; 0: none
 void ModelGetLocationKeys(HModel model, std::vector<u32>& out);
 void ModelFindLocations(HModel model, u32 key, std::vector<Vec3>& positions, std::vector<Vec3>* directions = nullptr);
 bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value);         // only kind 2 exists
 
-// For one that is seen in a window: the world doesn't hear it, nor is it lit by it or by what hangs from it.
+// For a model that is shown in a window: its sounds are not played, and neither its lights nor those of its children
+// affect the world.
 void ModelIsolate(HModel model);
 
-// Looks
-void ModelSetAlpha(HModel model, u32 alpha);      // 0 to 255; models that hang from it follow
+// Appearance
+void ModelSetAlpha(HModel model, u32 alpha);      // 0 to 255; also applies to attached models
 void ModelSetLayer(HModel model, u32 layer);      // GrLayer
-void ModelSetImpostorDistance(HModel model, f32 distance);                            // 0: as the file says
-// Both results are new handles or null: the override, and the texture that the file pairs with the slot's own.
+void ModelSetImpostorDistance(HModel model, f32 distance);                            // 0: the distance in the file
+// Returns the texture that overrides the slot. `companion` receives the texture that the file pairs with its own
+// texture for this slot, such as a dye mask. Both are new handles, or null.
 HGrTexture ModelGetTexture(HModel model, u32 slot, HGrTexture* companion);
 void ModelSetTexture(HModel model, u32 slot, HGrTexture texture);
 void ModelBlitTexture(HModel model, u32 slot);    // paints the file's own texture onto the override
-void ModelAddEffect(HModel model, u32 effect);    // 1 to 255; of more than four the highest count
+void ModelAddEffect(HModel model, u32 effect);    // 1 to 255; only the four highest are shown
 void ModelRemoveEffect(HModel model, u32 effect);
 enum ModelEffectParam : u32 {
     MODEL_PARAM_TINT,
@@ -104,20 +110,21 @@ void ModelSetEffectParam(HModel model, u32 param, const f32 (&value)[4]);       
 
 // Queries
 bool ModelIsLoaded(HModel model);
-bool ModelIsLoading(HModel model);                // its file is there, and being read
-bool ModelIsFileMissing(HModel model);            // for a file that is missing and may still come
-bool ModelIsPosed(HModel model);                  // drawn at least once
+bool ModelIsLoading(HModel model);                // its file is available and is being loaded
+bool ModelIsFileMissing(HModel model);            // its file is missing, but may still arrive
+bool ModelIsPosed(HModel model);                  // has been drawn at least once
 struct ModelFileVector { f32 radius, top, bottom; };
 ModelFileVector ModelGetFileVector(HModel model, u32 index);                          // 0 to 2; 0 is the size
 u32  ModelGetDefinitionFlags(HModel model);
 u32  ModelGetClassFlags(HModel model);
-f32  ModelGetFileScale(HModel model);             // how large the file wants to be shown
+f32  ModelGetFileScale(HModel model);             // the scale at which the file should be shown
 void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& out);
 void ModelSetSoundVariable(HModel model, u32 key, s32 value);
 
-// Whether files are read on the side for models that may come later, so that no frame waits for them.
+// Enables loading files in the background for models that allow it (MODEL_LOAD_ASYNC), so that no frame has to wait.
 void ModelEnableAsyncLoading(bool on);
-void ModelFinishLoading();                        // once a frame, drawn or not: their models are complete
-// Loaded files stay for a moment after their last model. They go at once when no model is left, unless they are kept.
+void ModelFinishLoading();                        // completes loaded models; call it once a frame, drawn or not
+// Loaded files stay in the cache for a moment after their last model was destroyed. When no model is left, the cache is
+// cleared immediately, unless it is kept.
 void ModelSetKeepCache(bool on);
 void ModelFlushCaches();

@@ -110,7 +110,7 @@ public:
             return MdlExpandDefinition(packed, m_name, animations, out, lateSounds);
         }, m_definition.kindFlags);
         if (!lateSounds.bytes.empty())
-            PutChunk(model, MDL_LATE_SOUNDS, lateSounds);
+            PutChunk(model, MDL_PENDING_SOUNDS, lateSounds);
         if (!animations.empty())
             WriteAnimations(animations);
 

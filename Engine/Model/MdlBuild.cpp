@@ -11,12 +11,12 @@
 
 #include <algorithm>
 
-u32 MdlSkinBones(const MdlSkeleton& skeleton) {
+u32 MdlCountSkinBones(const MdlSkeleton& skeleton) {
     return u32(std::count_if(skeleton.bones.begin(), skeleton.bones.end(),
                              [](const MdlBone& bone) { return !(bone.flags & MDL_BONE_AUXILIARY); }));
 }
 
-void MdlMakeLevels(ModelGeometry& geometry) {
+void MdlCreateGeosets(ModelGeometry& geometry) {
     if (!geometry.levels[0].empty())
         return;
     constexpr u32 flags = 3;
@@ -44,7 +44,7 @@ bool BonesAddUp(const MdlSkeleton& skeleton) {
         if (unwind > levels)
             return false;
         levels = levels - unwind + 1;
-        locations += MdlBoneLocations(bone.flags);
+        locations += MdlGetBoneLocationCount(bone.flags);
         if (levels > MDL_MAX_BONE_LEVELS)
             return false;
     }
@@ -58,7 +58,7 @@ bool Fits(const ModelGeometry& geometry, const ModelDefinition& definition) {
         for (const MdlTarget& target : group)
             if (target.kind == MDL_TARGET_LOCATION && target.index >= definition.skeleton.locations.size())
                 return false;
-    return geometry.neededBones <= MdlSkinBones(definition.skeleton) && BonesAddUp(definition.skeleton);
+    return geometry.neededBoneCount <= MdlCountSkinBones(definition.skeleton) && BonesAddUp(definition.skeleton);
 }
 
 // From 1; 0: there is none.
@@ -193,7 +193,7 @@ void CModel::Build() {
         flags |= MDL_INST_CONSTANTS | MDL_INST_ANIMATED;
 
     Resolve(g, d);
-    MdlMakeLevels(g);
+    MdlCreateGeosets(g);
     MdlLoadBlitTextures(g, flags, overrides);
     AcquireMainSet();
     AcquireTranslucentSet();
@@ -241,7 +241,7 @@ void CModel::Build() {
     }
     if (g.flags & MDL_GEO_ROOT_SLOT) {
         const GrTransScope world(GR_TRANS_WORLD);
-        GrModelSetTransform(renderModel.get(), MdlSkinBones(d.skeleton));
+        GrModelSetTransform(renderModel.get(), MdlCountSkinBones(d.skeleton));
         GrModelSetTransform(renderModel.get(), 0);
     }
     if (effects[0])
@@ -255,7 +255,7 @@ void CModel::Build() {
             GrLightSetRange(lights.back().get(), light.rangeStart, light.rangeEnd);
         GrLightDisable(lights.back().get());      // until its bone has placed it
     }
-    StartLastingSounds();
+    StartLoopingSounds();
     if (overlayKind)
         MakeDebugOverlay();
     FireCreationEvent();

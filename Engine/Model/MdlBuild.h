@@ -1,6 +1,6 @@
 #pragma once
 #include "Engine/Model/MdlData.h"
 
-// Makes the geosets of a file, for each level of detail, unless they are there.
-void MdlMakeLevels(ModelGeometry& geometry);
-u32  MdlSkinBones(const MdlSkeleton& skeleton);                 // bones that move vertices
+// Creates the renderer's geosets for each level of detail, unless they exist already.
+void MdlCreateGeosets(ModelGeometry& geometry);
+u32  MdlCountSkinBones(const MdlSkeleton& skeleton);            // the bones that move vertices

@@ -3,7 +3,7 @@
 
 #include <span>
 
-// Locks a chunk for reading; empty when there is none.
+// Locks a chunk while its bytes are read. They are empty if the file doesn't have the chunk.
 class MdlChunkData {
 public:
     MdlChunkData(HRiff riff, u32 id) : m_riff(riff), m_id(id), m_data(RiffLockChunk(riff, id, &m_size)) {}
@@ -21,8 +21,8 @@ private:
     const u8* m_data;
 };
 
-// How the two large chunks of a model file begin. A packed chunk has only the fields up to the marked one; the
-// sections behind it begin with counts of their own, which the expansion moves up here.
+// The headers of the two large chunks of a model file. In a packed file, a header ends at the empty line; the counts
+// below it are stored at the beginning of the sections instead. Expanding the file moves them to the header.
 
 struct MdlGeometryHeader {
     u32 version, unused4;
@@ -32,9 +32,10 @@ struct MdlGeometryHeader {
     u16 constants;
     u8  stages, programStages;
     u16 params;
-    u32 blitLayout;                               // not 0: every stage has a blit byte
+    u32 blitLayout;                               // if not 0, every stage has a blit byte
     u32 classFlags;
-    f32 reduction[2];                             // what an edge may cost that goes in the second and third level
+    f32 reduction[2];                             // maximum cost of removing an edge in the two coarser levels
+
 
     u8  lights, streaks, streakSegments, unused51;
     u32 particleBytes, emitters, sources, planes;
@@ -45,7 +46,7 @@ static_assert(sizeof(MdlGeometryHeader) == 84);
 constexpr u32 MDL_PACKED_GEOMETRY_HEADER = 48;
 
 enum MdlGeometrySections : u32 {
-    MDL_SECTION_GROUPS = 0x1,                     // every vertex names its group of bones, also when there is only one
+    MDL_SECTION_GROUPS = 0x1,                     // vertices have bone groups even if there is only one
     MDL_SECTION_LIGHTS = 0x2,
     MDL_SECTION_PARTICLES = 0x4,
     MDL_SECTION_GEOSETS = 0x8,

@@ -42,7 +42,7 @@ std::vector<ModelCluster> ClusterModelsLoad(std::span<const std::u16string> name
         cluster.awaited = geometry->pendingFileId;
         if (geometry->IsEmpty() || !IsCluster(*geometry))
             continue;
-        MdlMakeLevels(*geometry);
+        MdlCreateGeosets(*geometry);
         cluster.geoset.reset(HandleDuplicate(geometry->levels[0][0].get()));
         if (geometry->geosets[0].format & (GR_FVF_TEX0 | GR_FVF_TEX1))
             cluster.flags |= MODEL_CLUSTER_TEXTURED;

@@ -110,7 +110,7 @@ bool ModelGetGroundHeight(HModel handle, const Vec3& point, u32 mesh, f32 radius
     const HGrGeoset geoset = MeshOf(*model, mesh);
     if (!geoset)
         return false;
-    model->PlaceMatrix(false);
+    model->LoadWorldMatrix(false);
     f32 distance;
     const Vec3 from = point - DOWN * ABOVE;
     if (!GrGeosetRayHeight(geoset, from, DOWN, radius, distance))
@@ -123,7 +123,7 @@ bool ModelBuildSurfaceGeoset(HModel handle, const Vec3& point, u32 mesh, f32 rad
     CModel* model = MdlGet(handle);
     const HGrGeoset source = MeshOf(*model, mesh);
     ASSERT(source);
-    model->PlaceMatrix(false);
+    model->LoadWorldMatrix(false);
     std::vector<Vec3> corners;
     GrGeosetCollectTriangles(source, point - DOWN * ABOVE, DOWN, radius, corners);
     corners.resize(std::min<size_t>(corners.size(), 65'535));   // a whole number of triangles
@@ -146,7 +146,7 @@ bool ModelBuildSurfaceGeoset(HModel handle, const Vec3& point, u32 mesh, f32 rad
 
 u32 ModelIntersectRay(HModel handle, const Vec3& origin, const Vec3& direction, f32 radius, f32& distance) {
     CModel* model = MdlGet(handle);
-    model->PlaceMatrix(false);
+    model->LoadWorldMatrix(false);
     u32 nearest = 0;
     for (u32 mesh = 1; HGrGeoset geoset = MeshOf(*model, mesh); ++mesh)
         if (GrGeosetIntersectRay(geoset, origin, direction, radius, distance))

@@ -377,7 +377,7 @@ private:
         }
         MdlSkeleton& skeleton = m_definition.skeleton;
         skeleton.bones.clear();
-        skeleton.boneOfKeys.assign(old.size(), 0);
+        skeleton.keysToBone.assign(old.size(), 0);
         m_skinOf.assign(old.size(), MDL_NO_BONE);
         std::vector<u32> path;                    // numbers from 1
         for (u32 i = 0; i < old.size(); ++i) {
@@ -400,7 +400,7 @@ private:
             skeleton.bones.push_back({unwind | carried << MDL_BONE_LOCATIONS_SHIFT | auxiliary |
                                           (old[i].flags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT)),
                                       old[i].keysIndex});
-            skeleton.boneOfKeys[old[i].keysIndex] = u32(skeleton.bones.size());
+            skeleton.keysToBone[old[i].keysIndex] = u32(skeleton.bones.size());
         }
         return true;
     }
@@ -464,9 +464,9 @@ private:
         for (const Source& source : m_sources) {
             m_out.sources.push_back(source.record);
             m_out.sourceEmitters.push_back(source.emitter);
-            m_out.sourceNumbers.push_back(source.number);
+            m_out.sourceIndices.push_back(source.number);
         }
-        m_out.neededBones = m_skinBones;
+        m_out.neededBoneCount = m_skinBones;
     }
 
     MdlGeoset& FillGeoset(Output& output, MdlGeoset& out) {

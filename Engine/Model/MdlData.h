@@ -10,18 +10,19 @@
 #include <string>
 #include <vector>
 
-// What a model file holds once it is loaded: the geometry is all that is drawn, the definition all that moves it. Both
-// are shared by every instance of the file. MdlGeometry.cpp and MdlDefinition.cpp tell how they lie in the file.
+// The contents of a model file once it is loaded. The geometry contains everything that is drawn, and the definition
+// everything that animates it. All instances of the file share both. MdlGeometry.cpp and MdlDefinition.cpp describe the
+// file format.
 
-// Times are ticks of 1/100,000 s. In files they fit 32 bits; a client may run for longer than that.
+// Times are in ticks of 1/100,000 s. Files store them in 32 bits, but the client can run for longer than that.
 using MdlTicks = s64;
 constexpr f32 MDL_TICKS_PER_SECOND = 100'000;
-inline MdlTicks MdlTicksOf(f32 seconds) { return MdlTicks(seconds * MDL_TICKS_PER_SECOND); }
+inline MdlTicks MdlSecondsToTicks(f32 seconds) { return MdlTicks(seconds * MDL_TICKS_PER_SECOND); }
 
 struct MdlColor3 { u8 b, g, r; };
 struct MdlRotation { f32 x = 0, y = 0, z = 0, w = 1; };         // a unit quaternion
 
-// A value that changes over time, with a key for each time.
+// A value that changes over time. There is a value for each key time.
 template <typename T>
 struct MdlTrack {
     std::vector<s32> times;
@@ -35,7 +36,7 @@ struct MdlNamedTrack : MdlTrack<T> {
     u32 id = 0;
 };
 
-// How often an object is in use. The last user leaves it on a list, from which it can come back for a while.
+// A cached record of a model file, with a reference count. Unused records stay in the cache for a moment.
 class MdlShared {
 public:
     explicit MdlShared(const char16_t* fileName) : name(fileName) {}
@@ -46,12 +47,12 @@ public:
     void AddRef();
     void Release();
 
-    const std::u16string name;                    // empty: put together from parts
-    u32       pendingFileId = 0;                  // the file that it lacks: when that has come, it is filled
-    bool      isLoading = false;                  // it is there, and being read
+    const std::u16string name;                    // the file's name; empty if the record is assembled from parts
+    u32       pendingFileId = 0;                  // the missing or loading file that will fill this record; 0: none
+    bool      isLoading = false;                  // the pending file is in the archive, and being loaded
     THashLink cacheLink;
     TLink     expiryLink;
-    u32       expiryMs = 0;                       // ms
+    u32       expiryMs = 0;                       // when the unused record is deleted
     u32       refCount = 0;
 };
 void MdlPurgeExpired();
@@ -63,24 +64,24 @@ using MdlRef = GrRef<T>;
 // ---- Geometry ----
 
 enum MdlGeometryFlags : u32 {
-    MDL_GEO_ROOT_SLOT = 0x1,                      // something hangs from no bone
+    MDL_GEO_ROOT_SLOT = 0x1,                      // a part is attached to the world, not to a bone
     MDL_GEO_ANIMATED = 0x2,
-    MDL_GEO_IDENTITY_TRANSFORM = 0x4,             // needs a texture transform that changes nothing, ...
-    MDL_GEO_REMAP_TRANSFORM = 0x8,                // ... and one from camera vectors to texture coordinates
-    MDL_GEO_OVERRIDES_ONLY = 0x10,                // parts whose textures nobody gave are left out
+    MDL_GEO_IDENTITY_TRANSFORM = 0x4,             // needs an identity texture transform
+    MDL_GEO_REMAP_TRANSFORM = 0x8,                // needs a transform from camera vectors to texture coordinates
+    MDL_GEO_OVERRIDES_ONLY = 0x10,                // leave out parts if their texture slots have no override
     MDL_GEO_SWAYS = 0x20,
     MDL_GEO_FROM_DISK = 0x40,
 };
 
 enum MdlMaterialSubFlags : u32 {
-    MDL_MAT_EFFECT_COLOR = 0x1,                   // the colour track is for an effect, not for the part
-    MDL_MAT_SEQUENCE_TIME = 0x4,                  // it runs with the sequence, not with the clock
-    MDL_MAT_OF_EMITTER = 0x8,
+    MDL_MAT_EFFECT_COLOR = 0x1,                   // the colour track runs over the life of each particle or bolt
+    MDL_MAT_SEQUENCE_TIME = 0x4,                  // the colour track follows the sequence, not the clock
+    MDL_MAT_EMITTER = 0x8,                        // used by an emitter
 };
 
 constexpr u32 MDL_BLIT_NONE = 6;                  // slots are 0 to 5
 constexpr u32 MDL_BLIT_SLOT = 0x1F;
-constexpr u32 MDL_BLIT_PAIRED = 0x20;             // the texture behind it in the list belongs to the slot too
+constexpr u32 MDL_BLIT_PAIRED = 0x20;             // the next texture in the list belongs to the slot, too
 constexpr u32 MDL_TEXTURE_INDEX = 0x7F;
 constexpr u32 MDL_TEXTURE_CUBE = 0x80;
 constexpr u32 MDL_MAX_STAGES = 15;
@@ -90,13 +91,13 @@ struct MdlMaterial {
     u32 flags, subFlags;
     u32 firstStage, stageCount;
     u32 sortOrder;
-    u32 colorTrackId, colorTrack;                 // number in the definition from 1; 0 none
-    u32 kind;                                     // 0: plain stages; 1 and 2 have programs on devices with shaders
+    u32 colorTrackId, colorTrack;                 // number of the track in the definition, from 1; 0: none
+    u32 kind;                                     // 0: plain stages; 1 and 2 use programs on devices with shaders
 };
 struct MdlStage {
     u32 blitId, flags;
     s32 texArray;
-    u32 texAnimId, transform;                     // slot of the renderer model
+    u32 texAnimId, transform;                     // index of the texture transform in the renderer model
     u32 op, texture;
 };
 struct MdlProgram {
@@ -112,19 +113,19 @@ enum MdlConstantFlags : u32 { MDL_CONST_SEQUENCE_TIME = 0x1, MDL_CONST_SCALAR = 
 struct MdlConstant {
     u32 flags, trackId, track;
     std::string name;
-    u32 id;                                       // of the renderer
+    u32 id;                                       // id of the constant in the renderer
 };
 struct MdlProgramParam { u32 texAnimId, transform, remaps; };
 
-struct MdlSeam { u32 vertex, key[2]; };           // vertices with one key lie at one place
+struct MdlSeam { u32 vertex, key[2]; };           // vertices with the same key are at the same position
 struct MdlGeoset {
-    u32 material = 0;                             // programs count on from the materials
-    bool isDetail = false;                        // not drawn far away
+    u32 material = 0;                             // index; programs are numbered after the materials
+    bool isDetail = false;                        // not drawn at a distance
     FvfWord format = 0;
     u32 vertexCount = 0;
     std::vector<u8>  vertices;
     std::vector<u16> indices;
-    std::optional<std::vector<u16>> reduced[2];   // farther levels of detail; none: as the level before
+    std::optional<std::vector<u16>> reduced[2];   // indices of coarser levels; none: same as the previous level
     std::vector<u32> groupBoneCounts, groupBones;
     std::vector<MdlSeam> seams;
 
@@ -136,16 +137,16 @@ struct MdlGeoset {
 };
 
 struct MdlLight {
-    u8   kind;                                    // 1: directional, without a range; else it stands somewhere
+    u8   kind;                                    // 1: directional, without a range; otherwise a point light
     MdlColor3 color;
     f32  intensity, rangeStart, rangeEnd;
-    Vec3 vector;                                  // where it shines, or where it stands
+    Vec3 vector;                                  // direction or position
 
     bool IsDirectional() const { return kind == 1; }
 };
 static_assert(sizeof(MdlLight) == 28);
 struct MdlLightAnimation {
-    u32 light;                                    // from 1
+    u32 light;                                    // number from 1
     MdlTrack<MdlColor3> color;
     MdlTrack<f32> intensity, rangeStart, rangeEnd;
 };
@@ -157,10 +158,10 @@ struct MdlCollisionMesh {
 
 constexpr u32 MDL_NO_BONE = 0xFFFFFFFF;
 
-// A value that chance chooses, between the minimum and as much more as the width.
+// A random value between `minimum` and `minimum + width`.
 struct MdlRange { f32 minimum = 0, width = 0; };
 
-struct MdlEmitter {                               // a cloud of particles
+struct MdlEmitter {                               // emits a cloud of particles
     u32  flags, bone, material, sizeTrackId;
     f32  size;
     Vec3 gravity, push;
@@ -172,10 +173,10 @@ struct MdlEmitter {                               // a cloud of particles
     u32  sourceCount, planeCount;
 };
 static_assert(sizeof(MdlEmitter) == 88);
-struct MdlEmitterSource {                         // where its particles come from
+struct MdlEmitterSource {                         // a position from which an emitter's particles start
     u32  bone;
     Vec3 position;
-    u32  location, shape;                         // in files only the location's low byte counts
+    u32  location, shape;                         // files use only the low byte of `location`
     f32  interval;
     MdlRange radius;
     Vec3 velocity;
@@ -206,8 +207,8 @@ struct MdlStreakSegment {
 static_assert(sizeof(MdlStreakSegment) == 84);
 
 enum MdlClothFlags : u8 { MDL_CLOTH_DOUBLE_SIDED = 0x1, MDL_CLOTH_FULL_ONLY = 0x2, MDL_CLOTH_BLENDED = 0x40 };
-constexpr u32 MDL_MAX_DOUBLE_SIDED = 32768;       // vertices: both sides together have 16-bit indices
-constexpr f32 MDL_SHORTEST_SPRING = 0.001f;       // anything shorter could not hold two particles apart
+constexpr u32 MDL_MAX_DOUBLE_SIDED_VERTICES = 32768;            // so that 16-bit indices suffice for both sides
+constexpr f32 MDL_MIN_SPRING_LENGTH = 0.001f;     // shorter springs can't hold two particles apart
 struct MdlClothSpring { u16 first, second; f32 length; };
 struct MdlClothCollider { u32 bone, kind; Vec3 point, direction; f32 radius; };
 struct MdlClothRefine { f32 weights[3]; u16 vertices[3]; };
@@ -225,6 +226,7 @@ struct MdlCloth {
     std::vector<MdlClothRefine> refines;
 };
 
+// What a visibility group can show or hide.
 enum MdlTargetKind : u32 {
     MDL_TARGET_GEOSET = 0,
     MDL_TARGET_LIGHT = 1,
@@ -237,12 +239,12 @@ struct MdlTarget { u32 kind, index; };
 
 struct MdlMaterialSet;
 
-// The contents as the file gives them, and what was made from them for the renderer.
+// The contents of a file. References from one list to another are resolved when a model is built.
 struct MdlGeometryContent {
     u32 flags = 0;                                // MdlGeometryFlags
-    u32 classFlags = 0;                           // what the kind of model means to the game
-    u32 signature = 0, visSignature = 0;          // parts fit only a skeleton with the same ones
-    u32 neededBones = 1;
+    u32 classFlags = 0;                           // properties that matter to the game
+    u32 signature = 0, visSignature = 0;          // parts only fit a skeleton with the same values
+    u32 neededBoneCount = 1;
     bool hasBlitIds = false;
 
     std::vector<std::u16string> textureNames, programNames;
@@ -257,9 +259,9 @@ struct MdlGeometryContent {
     std::vector<MdlLightAnimation> lightAnimations;
     std::vector<MdlCloth>        cloths;
     std::vector<MdlEmitter>      emitters;
-    std::vector<MdlEmitterSource> sources;        // of all emitters, in the order of their locations
-    std::vector<u32>             sourceEmitters;  // for each: its emitter, ...
-    std::vector<u32>             sourceNumbers;   // ... and its number there
+    std::vector<MdlEmitterSource> sources;        // of all emitters, sorted by location
+    std::vector<u32>             sourceEmitters;  // the emitter of each source, ...
+    std::vector<u32>             sourceIndices;   // ... and the source's index in that emitter
     std::vector<MdlEmitterPlane> planes;
     std::vector<MdlLightning>    lightning;
     std::vector<MdlLightningSource> lightningSources;
@@ -280,13 +282,13 @@ class ModelGeometry final : public MdlShared, public MdlGeometryContent {
 public:
     explicit ModelGeometry(const char16_t* fileName);
     ~ModelGeometry() override;
-    void Clear();                                 // drops contents and renderer objects
+    void Clear();                                 // releases contents and renderer objects
 
-    std::vector<HandlePtr<HGrGeoset>> levels[3];  // a geoset for each part, once they are made
+    std::vector<HandlePtr<HGrGeoset>> levels[3];  // for each level of detail, a geoset for each part
     std::vector<HandlePtr<HGrGeoset>> collisionGeosets;
-    std::vector<HandlePtr<HGrTexture>> textures;  // by texture index, as far as something uses them
+    std::vector<HandlePtr<HGrTexture>> textures;  // by texture index; null if nothing uses the texture
     HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS], companions[MODEL_TEXTURE_SLOTS];
-    std::vector<HandlePtr<HGrTexture>> mipTextures;             // tinted by level
+    std::vector<HandlePtr<HGrTexture>> mipTextures;             // each level in another colour
     std::vector<std::unique_ptr<MdlMaterialSet>> materialSets;  // the last used at the end
 };
 
@@ -298,24 +300,24 @@ enum MdlDefinitionFlags : u32 {
     MDL_DEF_FOR_PARTS = 0x4,                      // a skeleton for ModelCreateAssembled
 };
 
-// What the game's content says about the model as a whole.
+// General properties of the model, which the file sets.
 enum MdlKindFlags : u32 {
-    MDL_KIND_ALWAYS_UPDATED = 0x4,                // as a child, also where its place is switched off
-    MDL_KIND_AT_PARENT = 0x40,                    // as a child it stands where the parent stands, ...
-    MDL_KIND_WITH_PARENT = 0x80,                  // ... turned like it
+    MDL_KIND_ALWAYS_UPDATED = 0x4,                // updated as a child even if its location is inactive
+    MDL_KIND_AT_PARENT = 0x40,                    // as a child, drawn at the parent's position, ...
+    MDL_KIND_WITH_PARENT = 0x80,                  // ... or with its position and rotation
     MDL_KIND_EFFECTS = 0xF2,                      // any of these: an effect, which some views leave out
 };
 
 enum MdlBoneFlags : u32 {
-    MDL_BONE_UNWIND = 0xFF,                       // levels of the transform stack to drop before this bone
-    MDL_BONE_LOCATIONS_SHIFT = 8,                 // five bits: how many of the next locations it carries
-    MDL_BONE_LIGHT = 0x4000000,                   // it carries the next light
-    MDL_BONE_AUXILIARY = 0x10000000,              // moves no vertex
+    MDL_BONE_UNWIND = 0xFF,                       // levels to remove from the transform stack before this bone
+    MDL_BONE_LOCATIONS_SHIFT = 8,                 // five bits: how many of the next locations are attached to the bone
+    MDL_BONE_LIGHT = 0x4000000,                   // the next light is attached to the bone
+    MDL_BONE_AUXILIARY = 0x10000000,              // moves no vertices
     MDL_BONE_BILLBOARD = 0x40000000,
     MDL_BONE_BILLBOARD_UPRIGHT = 0x80000000,
 };
-constexpr u32 MDL_MAX_BONE_LEVELS = 30;           // of the renderer's transform stack
-constexpr u32 MdlBoneLocations(u32 flags) { return flags >> MDL_BONE_LOCATIONS_SHIFT & 0x1F; }
+constexpr u32 MDL_MAX_BONE_LEVELS = 30;           // depth of the renderer's transform stack
+constexpr u32 MdlGetBoneLocationCount(u32 flags) { return flags >> MDL_BONE_LOCATIONS_SHIFT & 0x1F; }
 
 struct MdlBoneKeys {
     Vec3 pivot;
@@ -325,7 +327,7 @@ struct MdlBoneKeys {
 };
 struct MdlBone {
     u32 flags;                                    // MdlBoneFlags
-    u32 keysIndex;                                // index in the keys of the definition and of its animation files
+    u32 keysIndex;                                // index in `boneKeys` of the definition and its animation files
 };
 struct MdlLocation {
     u32  key;
@@ -339,38 +341,41 @@ struct MdlTexAnimKeys {
 };
 struct MdlTexAnim { u32 flags, id, keysIndex; };
 
-// The part of a definition that is written anew when a model is put together.
+// The part of a definition that changes when a model is assembled from parts.
 struct MdlSkeleton {
     std::vector<MdlBone>     bones;
-    std::vector<u32>         boneOfKeys;          // where bones were left out: number from 1 by index of the keys
+    std::vector<u32>         keysToBone;          // if bones were left out: bone number for each `keysIndex`, or 0
     std::vector<MdlLocation> locations;
     std::vector<MdlTexAnim>  texAnims;
 };
 
-struct MdlDeformer {                              // the bones that a sequence moves when it is a layer
+struct MdlDeformer {                              // the bones that a sequence moves when it is played as a layer
     u32 sequenceId, secondKey;
-    std::vector<u32> bones;                       // numbers from 1; 0 is none
+    std::vector<u32> bones;                       // numbers from 1; 0: none
 };
 struct MdlSequence {
-    u32 id, animationFile;                        // 0: this file's own tracks, else a file of the list
-    u32 variant;                                  // its place among those with the id
+    u32 id, animationFile;                        // 0: this file, else number of the animation file with its tracks
+    u32 variant;                                  // index among the sequences with the same id
     s32 start, end;
     u32 data;
-    s32 loopStart;                                // behind the start
+    s32 loopStart;                                // ticks after `start`
     u32 firstEvent, eventCount;
 };
-constexpr u32 MDL_WHILE_THERE = 0xFFFFFFFF;       // in place of a sequence: as long as the model is there
+constexpr u32 MDL_MODEL_LIFETIME = 0xFFFFFFFF;    // in place of a sequence: plays as long as the model exists
 struct MdlSoundEvent {
-    u32 sequence, variant;                        // by its id: another file may bring it later
-    s32 time;                                     // behind the sequence's start
+    u32 sequence, variant;                        // id and variant: another file may provide the sequence later
+    s32 time;                                     // ticks after the sequence's start
     u32 sound;
-    s32 range;                                    // how far it is heard; 0: as usual
+    s32 range;                                    // audible distance; 0: default
     Vec3 position;
 };
 struct MdlSound { u32 sound, unused, event; };
-constexpr s32 MDL_AT_CREATION = 0x7FFFFFFF;       // time of a model event
+constexpr s32 MDL_AT_CREATION = 0x7FFFFFFF;       // time of a model event that happens when the model is created
 struct MdlModelEvent { s32 time; u32 kind, effect; };
-struct MdlVisTrack { u32 group, hiddenParity; std::vector<s32> times; };
+// Shows and hides a visibility group: each key toggles it. The group is hidden while the lowest bit of the current
+// key's index is `hiddenParity`, and always if there are no keys. It is also hidden whenever its parent group is.
+
+struct MdlVisTrack { u32 parentGroup, hiddenParity; std::vector<s32> times; };
 
 struct MdlDefinitionFile {
     u32 flags = 0;                                // MdlDefinitionFlags
@@ -384,13 +389,13 @@ struct MdlDefinitionFile {
     MdlSkeleton skeleton;
     std::vector<MdlBoneKeys>      boneKeys;
     std::vector<MdlTexAnimKeys>   texAnimKeys;
-    std::vector<MdlDeformer>      deformers;      // by sequence and second key
-    std::vector<MdlSequence> sequences;    // by id; also those that were lent when the file was expanded
+    std::vector<MdlDeformer>      deformers;      // sorted by sequence and second key
+    std::vector<MdlSequence>      sequences;      // sorted by id; some may be from animation files
     std::vector<ModelSequenceEvent> events;
     std::vector<MdlVisTrack>      visTracks;
-    std::vector<MdlSoundEvent>    soundEvents;    // by sequence and time
-    std::vector<MdlSound>         sounds;         // by event
-    std::vector<MdlModelEvent>    modelEvents;    // by time
+    std::vector<MdlSoundEvent>    soundEvents;    // sorted by sequence and time
+    std::vector<MdlSound>         sounds;         // sorted by event
+    std::vector<MdlModelEvent>    modelEvents;    // sorted by time
     std::vector<MdlNamedTrack<Color32>> colorTracks;
     std::vector<MdlNamedTrack<f32>>     sizeTracks, floatTracks;
     std::vector<MdlNamedTrack<u8>>      byteTracks;
@@ -398,32 +403,32 @@ struct MdlDefinitionFile {
     std::vector<std::u16string> soundNames, animationNames, effectNames;
 };
 
-// What a model can play: its own sequences, and those that other files lend it. It never changes: when one of them
-// comes late, there is another.
+// All sequences that a model can play: its own and those of its animation files. A repertoire never changes. If an
+// animation file arrives later, the model gets a new one.
 struct MdlRepertoire {
-    u32 id = 0;                                   // no other has it
-    std::vector<MdlSequence> sequences;           // by id
+    u32 id = 0;                                   // unique
+    std::vector<MdlSequence> sequences;           // sorted by id
     std::vector<ModelSequenceEvent> events;
-    std::vector<MdlRef<class ModelDefinition>> animationFiles;    // as the sequences count them, from 1
-    bool hasPendingFiles = false, isLoading = false;    // some of them, when it was put together
+    std::vector<MdlRef<class ModelDefinition>> animationFiles;  // in the order of MdlSequence::animationFile
+    bool hasPendingFiles = false, isLoading = false;            // when it was created
 
-    const MdlSequence* Find(u32 id, u32 variant = 0) const;     // null: it has none
+    const MdlSequence* Find(u32 id, u32 variant = 0) const;     // null if the model has no such sequence
 };
 
 class ModelDefinition final : public MdlShared {
 public:
     explicit ModelDefinition(const char16_t* fileName);
 
-    // A definition of its own for a model that is put together; its skeleton can change.
+    // Returns a copy for a model that is assembled from parts. The copy's skeleton can be changed.
     MdlRef<ModelDefinition> Clone() const;
-    void BecomeCloneOf(const ModelDefinition& other);
-    void ResetClone();
+    void CopyFrom(const ModelDefinition& other);
+    void ResetSkeleton();
 
     bool HasSequences() const { return !repertoire->sequences.empty(); }
-    // It can't be shown before a file has been read: its own, or whoever has the first sequences for it.
+    // Returns true if the model can't be shown yet because its file is being loaded, or the files with its sequences.
     bool IsLoading() const;
 
-    // Neither is ever null.
+    // Never null
     std::shared_ptr<const MdlDefinitionFile> file;
     std::shared_ptr<const MdlRepertoire> repertoire;
     MdlSkeleton skeleton;

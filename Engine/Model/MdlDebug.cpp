@@ -69,7 +69,7 @@ void AddShapes(const CModel& model, std::vector<Part>& parts) {
     for (u32 i = 0; i < shapes.flags.size(); planes += shapes.planeCounts[i++]) {
         const u32 flags = shapes.flags[i];
         Part& part = parts.emplace_back();
-        part.material = Builtin(MDL_BUILTIN_CLEAR_WHITE);
+        part.material = Builtin(MDL_BUILTIN_TRANSLUCENT_WHITE);
         part.color = 0x60000000 | (flags & 1 ? 0x00FF00 : flags & 2 ? 0x0000FF : flags == 12 ? 0xCF6060
                                    : flags & 4 ? 0xFFFF00 : 0x00FFFF);
         for (u32 k = 0; k < shapes.planeCounts[i]; ++k) {
@@ -129,7 +129,7 @@ void AddOutlines(const CModel& model, bool asWalls, std::vector<Part>& parts) {
             found[isOther].AddSquare(a - across, a + across, b + across, b - across);
         }
     }
-    constexpr MdlBuiltinMaterial walls[] = {MDL_BUILTIN_CLEAR_RED, MDL_BUILTIN_CLEAR_GREEN, MDL_BUILTIN_CLEAR_WHITE},
+    constexpr MdlBuiltinMaterial walls[] = {MDL_BUILTIN_TRANSLUCENT_RED, MDL_BUILTIN_TRANSLUCENT_GREEN, MDL_BUILTIN_TRANSLUCENT_WHITE},
                                  ribbons[] = {MDL_BUILTIN_RED, MDL_BUILTIN_GREEN, MDL_BUILTIN_WHITE};
     for (u32 i = 0; i < 3; ++i)
         if (!found[i].corners.empty()) {

@@ -4,24 +4,27 @@
 #include "Engine/Model/MdlWriter.h"
 #include "Engine/Services/MsReader.h"
 
-// The parts of a packed model file. Each answers false when its data is damaged; what it wrote until then is useless.
+// These functions expand the sections of a packed model file. If the data is corrupt, they return false, and the output
+// must not be used.
 
 bool MdlExpandGeometry(std::span<const u8> packed, MdlWriter& out);
 bool MdlExpandCloths(MsReader& in, u32 count, MdlWriter& out);
 
-// Sequences may lie in other files with the same skeleton. These are the names that a file lists; those that could be
-// used come back, in the order in which the sequences count them.
+// Sequences may be in other files with the same skeleton. `animations` contains the names that the file lists, and
+// receives those that can be used, in the order of MdlSequence::animationFile. `pendingSounds` receives the sounds of
+// sequences whose file is missing (MDL_PENDING_SOUNDS).
 using MdlAnimationList = std::vector<std::u16string>;
-// Sounds of sequences whose file is missing go apart (MDL_LATE_SOUNDS).
 bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
-                         MdlWriter& out, MdlWriter& lateSounds);
+                         MdlWriter& out, MdlWriter& pendingSounds);
 
-// The sequences of a file and of its animation files, by id. The first one that has an id gives all its variants.
+// Merges the sequences of a file and its animation files, sorted by id. If several files have the same id, the first
+// one provides all variants.
 std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files);
-// Why a file can't lend its sequences to a model with such a skeleton; null: it can.
-const char* MdlFindMismatch(const MdlDefinitionFile& lender, const std::u16string& model, u32 signature, size_t bones,
-                            u32 visSignature);
+// Returns why the sequences of an animation file can't be used for a model, or null if they can.
+const char* MdlFindMismatch(const MdlDefinitionFile& animationFile, const std::u16string& modelName, u32 signature,
+                            size_t boneCount, u32 visSignature);
 
-// Codes for numbers that change slowly; see MdlDecompKeys.cpp.
+
+// Decode series of numbers that change slowly (see MdlDecompKeys.cpp).
 std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count);
 std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count);

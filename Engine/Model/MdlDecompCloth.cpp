@@ -71,7 +71,7 @@ private:
         m_locked = m_in.Get<u16>();
         const u32 colliders = m_in.Get<u8>(), weights = m_in.Get<u16>();
         if (m_texSets < 1 || m_texSets > 4 || m_iterations < 1 || m_iterations > 31 || m_locked > m_vertexCount ||
-            indices % 3 || (m_flags & MDL_CLOTH_DOUBLE_SIDED && m_vertexCount > MDL_MAX_DOUBLE_SIDED))
+            indices % 3 || (m_flags & MDL_CLOTH_DOUBLE_SIDED && m_vertexCount > MDL_MAX_DOUBLE_SIDED_VERTICES))
             return false;
 
         m_groupBoneCounts = m_in.GetMany<u32>(groups);
@@ -230,7 +230,7 @@ private:
         }
         std::erase_if(list.edges, [&](const Spring& s) {
             const f32 length = Vec3Length(At(s.first) - At(s.second));
-            return s.second < m_locked || !(length > MDL_SHORTEST_SPRING) || !std::isfinite(length);
+            return s.second < m_locked || !(length > MDL_MIN_SPRING_LENGTH) || !std::isfinite(length);
         });
         return list.edges;
     }

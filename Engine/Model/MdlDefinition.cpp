@@ -165,7 +165,7 @@ private:
         std::pair<u32, s32> last{0, std::numeric_limits<s32>::min()};
         for (u32 number : numbers) {
             const bool isOfOne = number < m_out.sequences.size();
-            const MdlSoundEvent e = ReadSoundEvent(m_in, isOfOne ? m_out.sequences[number].id : MDL_WHILE_THERE,
+            const MdlSoundEvent e = ReadSoundEvent(m_in, isOfOne ? m_out.sequences[number].id : MDL_MODEL_LIFETIME,
                                                    isOfOne ? m_out.sequences[number].variant : 0);
             if (e.sound >= names || std::exchange(last, std::pair(number, e.time)) > std::pair(number, e.time))
                 return false;
@@ -231,7 +231,7 @@ MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out) {
     return Loader(chunk, out).Run();
 }
 
-void MdlReadLateSounds(std::span<const u8> chunk, MdlDefinitionFile& out) {
+void MdlReadPendingSounds(std::span<const u8> chunk, MdlDefinitionFile& out) {
     for (MsReader in(chunk); in.BytesLeft();) {
         const u32 sequence = in.Get<u32>(), variant = in.Get<u32>();
         const MdlSoundEvent e = ReadSoundEvent(in, sequence, variant);

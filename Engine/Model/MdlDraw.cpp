@@ -31,7 +31,7 @@ bool IsReady(const MdlMaterialSet& set) {
             if (texture)
                 GrTextureFlushOps(texture.get());
     };
-    if (MdlMaterialsAreForced()) {                // what is being read is there then, but not what is still to come
+    if (MdlAreMaterialsImmediate()) {             // what is being read is there then, but not what is still to come
         finish(set.geometry->textures);
         finish(set.textures);
     }
@@ -46,7 +46,7 @@ MdlTicks MdlClock() { return s_clock; }
 const MdlView& MdlCurrentView() { return s_views.back(); }
 
 void ModelAdvanceTime(f32 seconds) {
-    const MdlTicks ticks = MdlTicksOf(seconds);
+    const MdlTicks ticks = MdlSecondsToTicks(seconds);
     ImpostorTick();
     s_clock += ticks;
     MdlPreloadTick();
@@ -84,15 +84,15 @@ void ModelForceFullDetail(bool on) { s_fullDetail += on ? 1 : -1; }
 
 // ---- One model ----
 
-bool CModel::StandsAsPicture(std::vector<HGrModel>* list, u32 drawFlags) {
+bool CModel::DrawAsImpostor(std::vector<HGrModel>* list, u32 drawFlags) {
     if (!(flags & MDL_INST_IMPOSTOR) || !IsLoaded())
         return false;
     if (ImpostorsAvailable() && s_withoutImpostors == 0 && (state & MDL_STATE_READY || IsReady(*CurrentSet())))
         return impostor->Draw(*this, list, drawFlags);
-    ShowWhole();
+    RestoreAlpha();
     return false;
 }
-void CModel::ShowWhole() {
+void CModel::RestoreAlpha() {
     if (alpha != targetAlpha && !(state & MDL_STATE_FADE_PENDING))
         SetAlpha(targetAlpha);
 }
@@ -121,7 +121,7 @@ void CModel::SelectDetail(u32 drawFlags) {
         return;
     for (u32 part = 0; part < FirstClothPart(); ++part)
         GrModelSetPartVisible(renderModel.get(), part, !IsHidden(part));
-    KeepGroupsHidden();
+    HideInactiveGroups();
 }
 
 // Whatever the file's visibility groups show
@@ -132,7 +132,7 @@ bool CModel::IsHidden(u32 part) const {
 }
 
 // After parts were shown: hides those again that the file's visibility groups hide.
-void CModel::KeepGroupsHidden() {
+void CModel::HideInactiveGroups() {
     for (u32 i = 0; i < geometry->visTargets.size(); ++i)
         for (const MdlTarget& target : geometry->visTargets[i])
             if (!(visBits >> i & 1) && target.kind != MDL_TARGET_LIGHT && target.kind != MDL_TARGET_LOCATION)
@@ -147,12 +147,12 @@ void CModel::Append(std::vector<HGrModel>& list) const {
         list.push_back(overlay.get());
 }
 
-void CModel::AppendStill(std::vector<HGrModel>& list) {
+void CModel::AppendWithChildren(std::vector<HGrModel>& list) {
     Append(list);
     if (IsLoaded())
         ForEachChild([&](u32 location, CModel* child) {
             if (locations[location].isActive)
-                child->AppendStill(list);
+                child->AppendWithChildren(list);
         });
 }
 
@@ -160,9 +160,9 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     MoveSounds();
     if (!IsLoaded() || !(flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED))) {
         if (list) {
-            StoreMatrix(0);
+            StoreWorldMatrix(0);
             if (!(drawFlags & MODEL_DRAW_HIDDEN))
-                AppendStill(*list);
+                AppendWithChildren(*list);
         }
         return flags;
     }
@@ -170,17 +170,17 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
         flags &= ~u32(MDL_INST_DIRTY);
     const f32 weight = AdvanceBlend(ticks);
     if (flags & MDL_INST_UNTIL_DONE && !(flags & MDL_INST_DIRTY)) {
-        if (TimeLeft(true) == 0)
+        if (GetTimeLeft(true) == 0)
             return flags;                         // still clean: the parent lets go of it
         MarkDirty();
     }
     if (!list) {
-        PassUnseen(ticks);
+        AdvanceHidden(ticks);
         return flags;
     }
 
     ShowWhenReady();
-    if (state & MDL_STATE_LOOK_PENDING)
+    if (state & MDL_STATE_MATERIAL_PENDING)
         ApplyMaterials();
     if (!(drawFlags & MODEL_DRAW_HIDDEN) && state & MDL_STATE_READY)
         Append(*list);
@@ -203,7 +203,7 @@ void CModel::ShowWhenReady() {
     if (!(state & MDL_STATE_READY)) {
         if (IsReady(*CurrentSet())) {
             state |= MDL_STATE_READY;
-            shownAt = s_clock;
+            visibleSince = s_clock;
         } else {
             state |= MDL_STATE_FADE_PENDING;
             MarkDirty();
@@ -211,7 +211,7 @@ void CModel::ShowWhenReady() {
         flags |= MODEL_SHOW_AT_ONCE;
     }
     if (state & MDL_STATE_FADE_PENDING && state & MDL_STATE_READY) {
-        const MdlTicks shown = s_clock - shownAt;
+        const MdlTicks shown = s_clock - visibleSince;
         if (shown < FADE_IN) {
             SetAlpha(u32(targetAlpha * shown / FADE_IN));
         } else {
@@ -236,7 +236,7 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
             // It appears with what it hangs from: no sword hangs in the air before there is a hand.
             isWaiting = !(state & MDL_STATE_READY);
             child->state |= MDL_STATE_FADE_PENDING;
-            child->shownAt = shownAt;
+            child->visibleSince = visibleSince;
         }
         const u32 childFlags = drawFlags | (isLeftOut || isWaiting ? u32(MODEL_DRAW_HIDDEN) : 0);
 
@@ -245,7 +245,7 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
             GrTransTranslate(GR_TRANS_WORLD, position);
         } else if (kind & MDL_KIND_WITH_PARENT) {
             const f32 ownScale = std::exchange(scale, 1.0f);
-            PlaceMatrix(false);
+            LoadWorldMatrix(false);
             scale = ownScale;
         } else {
             GrTransLoadModelTransform(child->renderModel.get(), 0);
@@ -267,8 +267,8 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
 
 // Nobody poses what is unseen, but all that is known of it goes along. What hangs from it until it has been played goes
 // on and ends there, too: all of it would be seen at once later.
-void CModel::PassUnseen(MdlTicks ticks) {
-    const Vec3 way = position - std::exchange(posedAt, position);
+void CModel::AdvanceHidden(MdlTicks ticks) {
+    const Vec3 way = position - std::exchange(posedPosition, position);
     if (way != Vec3{}) {
         for (MdlLocationState& location : locations)
             location.position += way;
@@ -279,7 +279,7 @@ void CModel::PassUnseen(MdlTicks ticks) {
     ForEachChild([&](u32 location, CModel* child) {
         child->position = position;
         child->MoveSounds();
-        child->PassUnseen(ticks);
+        child->AdvanceHidden(ticks);
         if (!(child->flags & MDL_INST_UNTIL_DONE) || !child->IsLoaded())
             return;
         child->flags &= ~u32(MDL_INST_DIRTY);
@@ -299,7 +299,7 @@ void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
             GrClothSetLevel(cloth.get(), isReduced);
     }
     if (ticks > 0)                                // where nobody saw it, time has passed as well
-        ticks = std::max(ticks, s_clock - std::exchange(clothsMoved, s_clock));
+        ticks = std::max(ticks, s_clock - std::exchange(clothsSteppedAt, s_clock));
     constexpr f32 gravity = 980;
     for (u32 i = 0; i < cloths.size(); ++i) {
         const MdlCloth& record = geometry->cloths[i];
@@ -324,28 +324,28 @@ void CModel::AnimateLights() {
     }
 }
 
-f32 CModel::TimeLeft(bool stop) {
+f32 CModel::GetTimeLeft(bool stop) {
     if (stop)
         flags |= MDL_INST_STOPPED;
-    f32 longest = particles ? particles->TimeLeft(stop) : 0;
-    ForEachChild([&](u32, CModel* child) { longest = std::max(longest, child->TimeLeft(stop)); });
+    f32 longest = particles ? particles->GetTimeLeft(stop) : 0;
+    ForEachChild([&](u32, CModel* child) { longest = std::max(longest, child->GetTimeLeft(stop)); });
     return longest;
 }
-f32 ModelGetEffectTimeLeft(HModel model, bool stop) { return MdlGet(model)->TimeLeft(stop); }
+f32 ModelGetEffectTimeLeft(HModel model, bool stop) { return MdlGet(model)->GetTimeLeft(stop); }
 
 u32 ModelRender(HModel handle, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags) {
     CModel* model = MdlGet(handle);
-    if (model->StandsAsPicture(list, drawFlags)) {
-        model->PassUnseen(MdlTicksOf(seconds));
+    if (model->DrawAsImpostor(list, drawFlags)) {
+        model->AdvanceHidden(MdlSecondsToTicks(seconds));
         return model->flags;
     }
     model->SelectDetail(drawFlags);
     if (model->flags & MDL_INST_CHANGING) {
         if (list)
-            model->PlaceMatrix(true);
-        return model->Update(MdlTicksOf(seconds), list, drawFlags);
+            model->LoadWorldMatrix(true);
+        return model->Update(MdlSecondsToTicks(seconds), list, drawFlags);
     }
     if (list)
-        model->AppendStill(*list);
+        model->AppendWithChildren(*list);
     return model->flags;
 }

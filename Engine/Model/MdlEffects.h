@@ -1,7 +1,8 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Model effects: what ModelAddEffect does to materials, as one file for all models tells it.
+// Model effects change the materials of models (ModelAddEffect). One file defines them for all models.
 
-// Archive file 0 and a null path load nothing. The path is for models that are read from disk.
+// Loads the file from the archive, and another one from `path` for models that are read from disk. 0 and null load
+// nothing.
 void ModelEffectsLoadDefault(u32 fileId, const char16_t* path);

@@ -2,24 +2,24 @@
 #include "Engine/Model/MdlData.h"
 #include "Engine/Model/MdlEffects.h"
 
-// What the model-effects file says about each combination of effects.
+// Reads the definitions of effects and their combinations.
 
-struct MdlEffectStage {                           // a layer that is laid over every plain material
+struct MdlEffectStage {                           // a layer that is drawn over every plain material
     HGrTexture texture;                           // null: none
     u32 op, flags;
     s32 texArray;
 };
 
 enum MdlEffectSource : u32 {
-    MDL_EFFECT_TEXTURE = 1,                       // of the effects file
-    MDL_EFFECT_OWN_TEXTURE = 2,                   // of the material that is replaced, as all named OWN
-    MDL_EFFECT_CONSTANT = 3,
-    MDL_EFFECT_OWN_CONSTANT = 4,
+    MDL_EFFECT_TEXTURE = 1,                       // a texture of the effects file
+    MDL_EFFECT_MATERIAL_TEXTURE = 2,              // a texture of the material that is replaced
+    MDL_EFFECT_CONSTANT = 3,                      // a value of the effects file
+    MDL_EFFECT_MATERIAL_CONSTANT = 4,             // a constant of the material that is replaced
 };
 struct MdlEffectTexture { u32 source, index; };
 struct MdlEffectConstant { u32 source, index; std::string name; f32 value[4]; };
-struct MdlEffectMaterial {                        // takes the place of a material with a program
-    std::u16string program;                       // empty: this effect has none for it
+struct MdlEffectMaterial {                        // replaces a material that has a program
+    std::u16string program;                       // empty if the effect doesn't change this material
     std::vector<MdlEffectTexture>  textures;
     std::vector<MdlEffectConstant> constants;
 };
@@ -31,7 +31,7 @@ struct MdlEffect {
 };
 
 struct MdlEffectFile;
-// Null as long as there is none. Models that are read from disk have effects of their own.
+// Returns null if no file is loaded. Models that are read from disk use another file.
 std::shared_ptr<const MdlEffectFile> MdlEffectsGet(bool forDisk);
 const MdlEffect* MdlEffectFind(const MdlEffectFile* file, u32 key);
 const MdlEffectMaterial* MdlEffectFindMaterial(const MdlEffectFile* file, u32 key, const std::u16string& modelName,

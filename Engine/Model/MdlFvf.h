@@ -3,8 +3,8 @@
 
 #include <span>
 
-// Model files have a vertex format word of their own: bits 0 to 3 are the renderer's, 4 to 11 the texture-coordinate
-// sets, 12 the tangent and 13 the binormal.
+// The vertex format of model files. Bits 0 to 3 are the same as in the renderer's format, bits 4 to 11 are the sets of
+// texture coordinates, bit 12 the tangent, and bit 13 the binormal.
 
 using MdlFvfWord = u32;
 
@@ -13,11 +13,11 @@ MdlFvfWord MdlFvfBuild(bool withNormal, bool withTangent, bool withBinormal, boo
 
 struct MdlFvfSource {
     std::span<const Vec3> positions, normals, tangents, binormals;
-    std::span<const Vec2> texCoords;              // all of set 0, then of set 1 and so on
-    std::span<const u16>  groupRuns;              // how many vertices in a row each bone group has
+    std::span<const Vec2> texCoords;              // all coordinates of set 0, then those of set 1, and so on
+    std::span<const u16>  groupRuns;              // for each bone group, how many consecutive vertices have it
 };
-// Makes whole vertices of their components.
+// Writes the vertices from arrays of their components.
 void MdlFvfWriteVertices(u8* out, FvfWord word, u32 vertexCount, const MdlFvfSource& source);
 
-// Whether two vertices show the same place of every texture, to a 256th.
+// Returns whether all texture coordinates of two vertices are equal, with a tolerance of 1/256.
 bool MdlFvfTexCoordsEqual(FvfWord word, const u8* a, const u8* b);

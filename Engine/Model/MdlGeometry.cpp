@@ -271,7 +271,7 @@ private:
                c.texSets >= 1 && c.texSets <= 4 && c.iterations >= 1 && c.iterations <= 31 &&
                c.lockedCount <= c.vertexCount && c.reducedCount <= c.vertexCount &&
                (!hasReduced || c.lockedCount <= c.reducedCount) &&
-               !(c.flags & MDL_CLOTH_DOUBLE_SIDED && c.vertexCount > MDL_MAX_DOUBLE_SIDED) &&
+               !(c.flags & MDL_CLOTH_DOUBLE_SIDED && c.vertexCount > MDL_MAX_DOUBLE_SIDED_VERTICES) &&
                AreTriangles(c.indices, c.vertexCount) && AreTriangles(c.reducedIndices, c.reducedCount) &&
                (!(c.flags & MDL_CLOTH_BLENDED) || c.weights.size() == c.vertexCount - c.lockedCount) &&
                std::all_of(c.colliders.begin(), c.colliders.end(),
@@ -286,7 +286,7 @@ private:
             const u16 first = pairs[2 * i], second = pairs[2 * i + 1];
             if (first >= vertexCount || second >= vertexCount)
                 return false;
-            if (lengths[i] > MDL_SHORTEST_SPRING && std::isfinite(lengths[i]))
+            if (lengths[i] > MDL_MIN_SPRING_LENGTH && std::isfinite(lengths[i]))
                 out.push_back({first, second, lengths[i]});
         }
         return true;
@@ -360,7 +360,7 @@ private:
         if (bone == MDL_NO_BONE)
             m_out.flags |= MDL_GEO_ROOT_SLOT;
         else
-            m_out.neededBones = std::max(m_out.neededBones, bone + 1);
+            m_out.neededBoneCount = std::max(m_out.neededBoneCount, bone + 1);
     }
 
     bool CollisionMeshes() {
@@ -456,7 +456,7 @@ private:
         for (u32 source : order) {
             m_out.sources.push_back(sources[source]);
             m_out.sourceEmitters.push_back(owners[source]);
-            m_out.sourceNumbers.push_back(source - first[owners[source]]);
+            m_out.sourceIndices.push_back(source - first[owners[source]]);
         }
         return true;
     }
@@ -465,14 +465,14 @@ private:
         constexpr u32 overEverything = 15;
         if (number < m_out.materials.size()) {
             MdlMaterial& m = m_out.materials[number];
-            m.subFlags |= MDL_MAT_OF_EMITTER;
+            m.subFlags |= MDL_MAT_EMITTER;
             if (m.sortOrder == 0 || m.sortOrder == 11)
                 m.sortOrder = overEverything;
             return true;
         }
         number -= u32(m_out.materials.size());
         if (number < m_out.programs.size())
-            m_out.programs[number].subFlags |= MDL_MAT_OF_EMITTER;
+            m_out.programs[number].subFlags |= MDL_MAT_EMITTER;
         return number < m_out.programs.size();
     }
 

@@ -94,7 +94,7 @@ bool HasRoom(const ImgSize& size) {
 }  // namespace
 
 // The pictures of all models that look alike: the same file with the same textures, turned the same way.
-class ImpostorPictures {
+class ImpostorImages {
 public:
     using Key = std::tuple<ModelGeometry*, ModelDefinition*, u32, bool, std::array<u32, MODEL_TEXTURE_SLOTS>, u32>;
     static Key KeyOf(const CModel& model, u32 facing) {
@@ -106,7 +106,7 @@ public:
         return key;
     }
 
-    ImpostorPictures(const Key& key, const CModel& first)
+    ImpostorImages(const Key& key, const CModel& first)
         : m_key(key), m_position(first.position), m_forward{first.forward.x, first.forward.y, 0},
           m_size(PictureSize(Size())) {
         for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
@@ -115,8 +115,8 @@ public:
         m_forward = m_forward.x == 0 && m_forward.y == 0 ? Vec3{0, 1, 0} : Vec3Normalize(m_forward);
     }
 
-    static std::map<Key, std::unique_ptr<ImpostorPictures>>& All() {
-        static std::map<Key, std::unique_ptr<ImpostorPictures>> all;
+    static std::map<Key, std::unique_ptr<ImpostorImages>>& All() {
+        static std::map<Key, std::unique_ptr<ImpostorImages>> all;
         return all;
     }
     static void Balance();
@@ -153,7 +153,7 @@ private:
     Side    m_sides[SIDES];
 };
 
-void ImpostorPictures::Measure() {
+void ImpostorImages::Measure() {
     const ModelFileVector& size = Size();
     const GrTransScope view(GR_TRANS_VIEW);
     GrTransLookAt(GR_TRANS_VIEW, {Distance(), 0, -EYE_HEIGHT}, {0, 0, -TARGET_HEIGHT}, {0, 0, -1});
@@ -174,7 +174,7 @@ void ImpostorPictures::Measure() {
     }
 }
 
-bool ImpostorPictures::Draw(u32 number) {
+bool ImpostorImages::Draw(u32 number) {
     Side& side = m_sides[number];
     for (const auto& sheet : s_sheets)
         if (side.cell.reset(GrTextureSheetAlloc(sheet.get(), m_size, side.rect)); side.cell)
@@ -189,7 +189,7 @@ bool ImpostorPictures::Draw(u32 number) {
 }
 
 // One in a frame, and each in its turn, however fast the light changes.
-void ImpostorPictures::Redraw(u32 number) {
+void ImpostorImages::Redraw(u32 number) {
     Side& side = m_sides[number];
     const bool hasCome = side.awaited && !GrMaterialIsLoading(side.awaited.get());
     if ((hasCome || side.daylight != s_daylights) && !std::exchange(s_hasRedrawn, true))
@@ -197,7 +197,7 @@ void ImpostorPictures::Redraw(u32 number) {
 }
 
 // Where a picture has no alpha its colours are a glow, which is added.
-HandlePtr<HGrMaterial> ImpostorPictures::MakeMaterial(HGrTexture cell) const {
+HandlePtr<HGrMaterial> ImpostorImages::MakeMaterial(HGrTexture cell) const {
     constexpr u32 addedWithoutAlpha = 12, modulated = GR_LAYER_MODULATE_COLOR | GR_LAYER_TRANSFORMED;
     const ModelGeometry& geometry = *std::get<ModelGeometry*>(m_key);
     const bool glows = std::ranges::any_of(geometry.materials, [&](const auto& m) { return MdlIsGlow(geometry, m); });
@@ -207,7 +207,7 @@ HandlePtr<HGrMaterial> ImpostorPictures::MakeMaterial(HGrTexture cell) const {
     return HandlePtr<HGrMaterial>(GrMaterialCreate(glows ? 2 : 1, textures, ops, flags, nullptr, nullptr, 0, 0));
 }
 
-void ImpostorPictures::DrawInto(Side& side, const Vec2& direction) {
+void ImpostorImages::DrawInto(Side& side, const Vec2& direction) {
     side.daylight = s_daylights;
     const auto& [geometry, definition, facing, isPlain, textures, repertoire] = m_key;
     const f32 distance = definition->file->impostorDistance;
@@ -263,7 +263,7 @@ void ImpostorPictures::DrawInto(Side& side, const Vec2& direction) {
     ModelPopView();
 }
 
-void ImpostorPictures::Release(u32 number) {
+void ImpostorImages::Release(u32 number) {
     for (MdlImpostor* user : users)
         if (user->m_shownSide == s32(number)) {
             GrModelSetMaterial(user->m_quad.get(), s_plain.get());
@@ -273,10 +273,10 @@ void ImpostorPictures::Release(u32 number) {
 }
 
 // Pictures that nobody looks at make room for those that found none.
-void ImpostorPictures::Balance() {
+void ImpostorImages::Balance() {
     if (!std::exchange(s_lacksRoom, false))
         return;
-    struct Entry { ImpostorPictures* pictures; u32 side, priority; };
+    struct Entry { ImpostorImages* pictures; u32 side, priority; };
     std::vector<Entry> entries;
     for (const auto& [key, pictures] : All())
         for (u32 side = 0; side < SIDES; ++side)
@@ -295,7 +295,7 @@ void ImpostorPictures::Balance() {
 }
 
 // Those that are seen are drawn again.
-void ImpostorPictures::ReleaseAll() {
+void ImpostorImages::ReleaseAll() {
     for (const auto& [key, pictures] : All())
         for (u32 side = 0; side < SIDES; ++side)
             pictures->Release(side);
@@ -303,37 +303,37 @@ void ImpostorPictures::ReleaseAll() {
 
 // ---- One model ----
 
-MdlImpostor::MdlImpostor(const CModel& model) { Moved(model); }
+MdlImpostor::MdlImpostor(const CModel& model) { OnModelMoved(model); }
 MdlImpostor::~MdlImpostor() { Leave(); }
 
 void MdlImpostor::Join(const CModel& model, u32 facing) {
-    const ImpostorPictures::Key key = ImpostorPictures::KeyOf(model, facing);
-    if (m_pictures && m_pictures->m_key == key)
+    const ImpostorImages::Key key = ImpostorImages::KeyOf(model, facing);
+    if (m_images && m_images->m_key == key)
         return;
-    auto& pictures = ImpostorPictures::All()[key];
+    auto& pictures = ImpostorImages::All()[key];
     if (!pictures)
-        pictures = std::make_unique<ImpostorPictures>(key, model);
+        pictures = std::make_unique<ImpostorImages>(key, model);
     Leave();
-    m_pictures = pictures.get();
-    m_pictures->users.push_back(this);
+    m_images = pictures.get();
+    m_images->users.push_back(this);
 }
 
 void MdlImpostor::Leave() {
-    if (!m_pictures)
+    if (!m_images)
         return;
     if (m_shownSide >= 0)
         GrModelSetMaterial(m_quad.get(), s_plain.get());
     m_shownSide = -1;
-    std::erase(m_pictures->users, this);
-    if (m_pictures->users.empty()) {
-        const ImpostorPictures::Key key = m_pictures->m_key;
-        ImpostorPictures::All().erase(key);
+    std::erase(m_images->users, this);
+    if (m_images->users.empty()) {
+        const ImpostorImages::Key key = m_images->m_key;
+        ImpostorImages::All().erase(key);
     }
-    m_pictures = nullptr;
+    m_images = nullptr;
 }
 
 // A model that leans needs its picture turned: by how much depends on where one looks from.
-void MdlImpostor::Moved(const CModel& model) {
+void MdlImpostor::OnModelMoved(const CModel& model) {
     const Vec3 &f = model.forward, &up = model.up;
     Join(model, SideSeenBy({f.x, f.y}));
     auto squared = [](f32 value) { return value * std::fabs(value); };
@@ -347,9 +347,9 @@ void MdlImpostor::Moved(const CModel& model) {
 }
 
 void MdlImpostor::MakeQuad(const CModel& model) {
-    const ModelFileVector& size = m_pictures->Size();
-    const GrRect& far = m_pictures->m_farRect;
-    const f32 factor = m_pictures->Distance() / m_pictures->m_farDepth;
+    const ModelFileVector& size = m_images->Size();
+    const GrRect& far = m_images->m_farRect;
+    const f32 factor = m_images->Distance() / m_images->m_farDepth;
     const f32 middle = -(size.top + size.bottom) / 2, half = factor * (far.y1 - far.y0) / 2;
     const f32 x0 = factor * far.x0, x1 = factor * far.x1, z0 = middle - half, z1 = middle + half;
     const std::vector<GrTexturedVertex> corners = {
@@ -359,14 +359,14 @@ void MdlImpostor::MakeQuad(const CModel& model) {
 }
 
 bool MdlImpostor::ShowSide(const CModel& model, u32 number) {
-    if (!m_pictures->At(number).cell && !m_pictures->Draw(number))
+    if (!m_images->At(number).cell && !m_images->Draw(number))
         return false;
-    m_pictures->Redraw(number);
+    m_images->Redraw(number);
     if (!m_quad)
         MakeQuad(model);
     if (std::exchange(m_shownSide, s32(number)) == s32(number))
         return true;
-    const Side& side = m_pictures->At(number);
+    const Side& side = m_images->At(number);
     GrModelSetMaterial(m_quad.get(), side.material.get());
     constexpr f32 size = SHEET_SIZE;
     const f32 x0 = f32(side.rect.left) / size + INSET, x1 = f32(side.rect.right) / size - INSET;
@@ -395,11 +395,11 @@ void MdlImpostor::PlaceQuad(const CModel& model, const Vec2& direction) {
 }
 
 bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags) {
-    Join(model, std::get<2>(m_pictures->m_key));  // its textures may be others
+    Join(model, std::get<2>(m_images->m_key));    // its textures may be others
     const Vec3 away = model.position - MdlCurrentView().camera;
     const Vec2 direction = Vec2Normalize({away.x, away.y});
     const u32 side = SideSeenBy(direction);
-    const bool isFar = Vec3LengthSq(away) >= model.impostorDistanceSq, canShow = m_pictures->CanShow(side);
+    const bool isFar = Vec3LengthSq(away) >= model.impostorDistanceSq, canShow = m_images->CanShow(side);
     const bool isWanted = isFar && canShow;
     if (m_weight < 0)
         m_weight = isWanted ? IMPOSTOR_FADE : 0;
@@ -410,12 +410,12 @@ bool MdlImpostor::Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags
     if (drawFlags & MODEL_DRAW_IMPOSTOR_ONLY && !isFar)
         return false;
     if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL) && (isFar || m_weight))
-        m_pictures->Request(side);
+        m_images->Request(side);
     if (canShow && m_weight && !list)
         return true;
     s_lacksRoom |= isFar && !canShow;
     if (!canShow || m_weight == 0 || !ShowSide(model, side)) {
-        model.ShowWhole();
+        model.RestoreAlpha();
         return false;
     }
     list->push_back(m_quad.get());
@@ -452,7 +452,7 @@ void ImpostorSystemInit() {
 }
 
 void ImpostorSystemShutdown() {
-    ImpostorPictures::ReleaseAll();
+    ImpostorImages::ReleaseAll();
     s_sheets.clear();
     s_plain.reset();
 }
@@ -464,7 +464,7 @@ void ImpostorTick() {
         return;
     if (const u32 resets = GrDevGetFrameCount(nullptr); std::exchange(s_resets, resets) != resets) {
         if (GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_ALPHA_TARGETS)
-            ImpostorPictures::ReleaseAll();
+            ImpostorImages::ReleaseAll();
         else
             ImpostorSystemShutdown();
     }
@@ -474,6 +474,6 @@ void ImpostorTick() {
     }
     if (MdlClock() - s_balancedAt > REBALANCE) {
         s_balancedAt = MdlClock();
-        ImpostorPictures::Balance();
+        ImpostorImages::Balance();
     }
 }

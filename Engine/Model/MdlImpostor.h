@@ -1,7 +1,7 @@
 #pragma once
 #include "Base/rtl/Types.h"
 
-// Impostors: far models are drawn as pictures of themselves. Only on devices that can draw into textures.
+// Impostors: distant models are drawn as images of themselves. They need a device that can render to textures.
 
 void ImpostorSystemInit();
 void ImpostorSystemShutdown();

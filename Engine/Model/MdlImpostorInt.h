@@ -2,9 +2,9 @@
 #include "Engine/Model/MdlImpostor.h"
 #include "Engine/Model/MdlInstance.h"
 
-class ImpostorPictures;
+class ImpostorImages;
 
-// A model's place on the quad that stands for it.
+// The impostor of a model: a quad that shows an image of it.
 class MdlImpostor {
 public:
     explicit MdlImpostor(const CModel& model);
@@ -12,24 +12,26 @@ public:
     MdlImpostor(const MdlImpostor&) = delete;
     MdlImpostor& operator=(const MdlImpostor&) = delete;
 
-    void Moved(const CModel& model);
-    // True when the picture alone is drawn. Else the model is, with what the picture leaves of its alpha.
+    void OnModelMoved(const CModel& model);
+    // Returns true if only the impostor is drawn. Otherwise, the model has to be drawn as well, with its reduced alpha.
+
     bool Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags);
 
 private:
-    friend class ImpostorPictures;
+    friend class ImpostorImages;
     void Join(const CModel& model, u32 facing);
     void Leave();
     void MakeQuad(const CModel& model);
-    bool ShowSide(const CModel& model, u32 side);    // false: no room for the picture
+    bool ShowSide(const CModel& model, u32 side);    // returns false if there is no space for the image
     void PlaceQuad(const CModel& model, const Vec2& direction);
 
-    ImpostorPictures* m_pictures = nullptr;
+    ImpostorImages* m_images = nullptr;
     HandlePtr<HGrModel> m_quad;
     s32 m_shownSide = -1;
     u32 m_quadAlpha = 255;
-    MdlTicks m_weight = -1, m_updatedAt = 0;      // from 0, the model, to the picture; -1: not decided
-    MdlRotation m_tiltAcross{}, m_tiltAlong{};    // seen from the side, and from the front or the back
+    MdlTicks m_weight = -1, m_updatedAt = 0;      // weight of the image while fading; 0: only the model; -1: not set
+
+    MdlRotation m_tiltAcross{}, m_tiltAlong{};    // when seen from the side, and from the front or back
 };
 
-void ImpostorTick();                              // once a frame, before the clock goes on
+void ImpostorTick();                              // call it once a frame, before the clock advances

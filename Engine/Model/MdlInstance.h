@@ -10,25 +10,25 @@
 #include <limits>
 #include <memory>
 
-// One copy of a model in the world. MdlApi.cpp makes and places it, MdlBuild.cpp gives it its renderer objects,
-// MdlSeq.cpp chooses what it plays, MdlAnim.cpp moves its skeleton, MdlSound.cpp lets it be heard, MdlDraw.cpp runs it
-// from frame to frame.
+// An instance of a model in the world. MdlApi.cpp creates and places it, MdlBuild.cpp creates its renderer objects,
+// MdlSeq.cpp selects its sequence, MdlAnim.cpp moves its skeleton, MdlSound.cpp plays its sounds, and MdlDraw.cpp
+// updates it every frame.
 
 enum MdlInstanceFlags : u32 {
     // The lower ten bits are ModelCreateFlags.
-    MDL_INST_OVERLAY_FOLLOWS = 0x400,             // the debug overlay has the model's parts and bones
+    MDL_INST_OVERLAY_FOLLOWS = 0x400,             // the debug overlay has the model's parts and bones; never set
     MDL_INST_EFFECT_TRANSFORM = 0x800,
     MDL_INST_TINTED = 0x1000,
     MDL_INST_PARENT_ALPHA = 0x2000,
     MDL_INST_PARENT_SEQUENCES = 0x4000,
     MDL_INST_BY_POSITION = 0x8000,
     MDL_INST_IN_TRANSITION = 0x10000,
-    MDL_INST_ORIENTED = 0x20000,                  // else it only has a position
+    MDL_INST_ORIENTED = 0x20000,                  // has a direction, not only a position
     MDL_INST_ANIMATED = 0x40000,
     MDL_INST_UNTIL_DONE = 0x80000,
     MDL_INST_STOPPED = 0x100000,
     MDL_INST_ALWAYS_ACTIVE = 0x200000,
-    MDL_INST_APART = 0x400000,                    // from the world, which it neither lights nor is heard in
+    MDL_INST_ISOLATED = 0x400000,                 // its lights and sounds don't affect the world
     MDL_INST_LINKED = 0x800000,
     MDL_INST_LOADED = 0x1000000,
     MDL_INST_POSED = 0x2000000,
@@ -38,23 +38,23 @@ enum MdlInstanceFlags : u32 {
     MDL_INST_COLORS_DIRTY = 0x20000000,
     MDL_INST_COLOR_TRACKS = 0x40000000,
     MDL_INST_CONSTANTS = 0x80000000,
-    MDL_INST_CHANGING = 0xFC000000,               // any of these: the next frame has to look at it
+    MDL_INST_CHANGING = 0xFC000000,               // any of these: the model has to be updated in the next frame
 };
 
 enum MdlInstanceState : u32 {
     MDL_STATE_LEVELS = 0x7,                       // the level of detail in use: 1, 2 or 4
-    MDL_STATE_FAR = 0x4,                          // which leaves details out
+    MDL_STATE_FAR = 0x4,                          // the lowest level, without detail parts
     MDL_STATE_CLOTH_REDUCED = 0x8,
     MDL_STATE_FADE_PENDING = 0x10,
     MDL_STATE_READY = 0x20,
     MDL_STATE_EFFECTS_HIDDEN = 0x40,
     MDL_STATE_PARTS_HIDDEN = 0x80,
-    MDL_STATE_LOOK_PENDING = 0x100,               // a material that it should have isn't ready
+    MDL_STATE_MATERIAL_PENDING = 0x100,           // a part still has its old material, because the new one isn't ready
 };
 
 struct MdlSequenceState {
     u32 flags = 0;                                // ModelSequenceFlags
-    MdlTicks time = 0;                            // on the time line of the file
+    MdlTicks time = 0;                            // in ticks, on the time line of the definition's tracks
     const MdlSequence* sequence = nullptr;
 };
 struct MdlLayer : MdlSequenceState {
@@ -63,14 +63,14 @@ struct MdlLayer : MdlSequenceState {
 };
 
 struct MdlLocationState {
-    Vec3 position, direction;                     // in the world; infinitely far away before the first pose
+    Vec3 position, direction;                     // in the world; infinitely far away until the model is posed
     bool isActive = true;
-    std::vector<class CModel*> children;          // with a reference each
+    std::vector<class CModel*> children;          // the model has a reference to each
 };
 
 class CModel final : public CRefObject {
 public:
-    CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags);
+    CModel(MdlLoaded loaded, const Vec3& startPosition, u32 createFlags);
     ~CModel() override;
 
     // MdlBuild.cpp
@@ -82,34 +82,35 @@ public:
     void SetParts(std::span<const MdlRef<ModelGeometry>> parts, u32* classFlags);
     void MakeLocations();
     void MarkDirty() { flags |= MDL_INST_DIRTY; }
-    void SetPosition(const Vec3& at);
-    void SetDirections(Vec3 ahead, Vec3 upward);    // real directions, which may be its own two
+    void SetPosition(const Vec3& newPosition);
+    // Points the model's front and top in these directions. `forward` and `up` are stored in another form.
+    void SetDirections(Vec3 newForward, Vec3 newUp);
     void SetImpostorDistance(f32 distance);
-    void UpdateImpostorFlag();                    // only models that stand on their own use one
+    void UpdateImpostorFlag();                    // attached models have no impostor
     void SetTargetAlpha(u32 value);
     void SetAlpha(u32 value);
     void ApplyMaterials();
     void ApplyTint();
-    void ApplyEffects();                          // after the main set changed
+    void ApplyEffects();                          // call it after the main set has changed
     void ChangeEffects();
     void AcquireMainSet();
     void AcquireTranslucentSet();
-    GrColor BaseColor() const;                    // of parts without a colour track
-    u32  EffectTransform() const;                 // slot of the texture transform that effects may use
+    GrColor BaseColor() const;                    // the colour of parts without a colour track
+    u32  EffectTransform() const;                 // index of the texture transform for effects
     void Link(u32 key, CModel* child, u32 linkFlags);
     void Unlink(u32 key, CModel* child);
-    // A model whose files come after it. It lacks what it hasn't taken yet, even if another one has opened that file
-    // already: each arrival is told to all that lack something (MdlCompleteModels).
-    u32 CountAwaited() const;                     // of those that it is made of
-    void Await();                                 // what it lacks now
-    void Complete();                              // with what has come since
-    void KeepApart();
-    void TakeBody();
-    void TakeRepertoire();
+    // Missing and loading files. Whenever a file has been loaded, MdlCompleteModels calls Complete for all models with
+    // pending files. Until then, a file counts as pending for the model, even if another model has already loaded it.
+    u32 CountPendingFiles() const;
+    void UpdatePendingFiles();
+    void Complete();                              // applies files that have been loaded since
+    void Isolate();
+    void ApplyDefinitionFile();
+    void ApplyRepertoire();
     MdlMaterialSet* CurrentSet() const { return UsesTranslucent() ? translucentSet : mainSet; }
     bool UsesTranslucent() const { return alpha < 255 && !(flags & MDL_INST_TINTED); }
     bool IsLoaded() const { return flags & MDL_INST_LOADED; }
-    // Calls visit(part, material) for what has a surface: geosets and cloths.
+    // Calls visit(part, material) for all parts with a surface: geosets and cloths.
     template <typename Visit>
     void ForEachSurface(Visit visit) const {
         for (u32 i = 0; i < geometry->geosets.size(); ++i)
@@ -117,22 +118,22 @@ public:
         for (u32 i = 0; i < geometry->cloths.size(); ++i)
             visit(FirstClothPart() + i, geometry->cloths[i].material);
     }
-    // The same for all parts of the renderer model, in their order there.
+    // Calls visit(part, material) for all parts of the renderer model, in order.
     template <typename Visit>
     void ForEachPart(Visit visit) const {
         u32 part = 0;
-        const auto all = [&](const auto& records) {
+        const auto visitRecords = [&](const auto& records) {
             for (const auto& record : records)
                 visit(part++, record.material);
         };
-        all(geometry->geosets);
-        all(geometry->emitters);
-        all(geometry->cloths);
-        all(geometry->lightning);
-        all(geometry->streaks);
+        visitRecords(geometry->geosets);
+        visitRecords(geometry->emitters);
+        visitRecords(geometry->cloths);
+        visitRecords(geometry->lightning);
+        visitRecords(geometry->streaks);
     }
     u32  FirstClothPart() const { return u32(geometry->geosets.size() + geometry->emitters.size()); }
-    // Calls visit(location index, child) for each; the children may change meanwhile.
+    // Calls visit(location index, child) for each child. `visit` may add and remove children.
     template <typename Visit>
     void ForEachChild(Visit visit) {
         for (u32 i = 0; i < locations.size(); ++i)
@@ -142,95 +143,100 @@ public:
     }
 
     // MdlSeq.cpp
-    void Play(std::span<const u32> ids, u32 sequenceFlags);     // the first that there is, also later
+    // Plays the first of these sequences that the model has. If files are pending, another one may follow later.
+    void Play(std::span<const u32> ids, u32 sequenceFlags);
     void StartSequence(const MdlSequence& sequence, u32 sequenceFlags);
-    const MdlSequence* FindSequence(std::span<const u32> ids) const;    // or a fallback, or the model's first
+    const MdlSequence* FindSequence(std::span<const u32> ids) const;    // or a fallback, or the model's first sequence
     void PropagateSequence(u32 id);
     void AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags);
 
     // MdlAnim.cpp
-    // Whose bones and tracks a sequence uses
-    const ModelDefinition& SourceOf(const MdlSequence& sequence) const {
+    // Returns the definition with the tracks of a sequence: the model's own, or that of an animation file.
+    const ModelDefinition& GetSequenceDefinition(const MdlSequence& sequence) const {
         return sequence.animationFile ? *repertoire->animationFiles[sequence.animationFile - 1] : *definition;
     }
     bool Advance(MdlSequenceState& state, MdlTicks ticks);
-    f32  AdvanceBlend(MdlTicks ticks);            // the weight of the second sequence
-    void PlaceMatrix(bool store);                 // onto the world stack; `store`: into the renderer model too
-    void StoreMatrix(u32 slot);                   // the world stack's
+    f32  AdvanceBlend(MdlTicks ticks);            // returns the weight of the secondary sequence
+    void LoadWorldMatrix(bool store);             // sets the world stack to the model's matrix, and may store it, too
+    void StoreWorldMatrix(u32 slot);              // copies the world stack's matrix to the renderer model
     void Pose(f32 weight);
-    void PoseLocation(u32 number);
+    void PoseLocation(u32 index);
     void AnimateTextures(f32 weight);
     void AnimateColors();
     void AnimateConstants();
     void AnimateVisibility();
-    void EnableTarget(const MdlTarget& target, bool on);
+    void EnableTarget(const MdlTarget& target, bool isEnabled);
     void FireCreationEvent();
 
     // MdlSound.cpp
     void StartSounds(const MdlSequence& sequence, MdlTicks from, MdlTicks to);
-    void StartLastingSounds();                    // those of no sequence
-    void StartSound(const MdlSoundEvent& event, bool isLasting);
+    void StartLoopingSounds();                    // sounds that don't belong to a sequence
+    void StartSound(const MdlSoundEvent& event, bool isLooping);
     void MoveSounds();
-    Vec3 FromModelSpace(const Vec3& place) const; // where the model stands and looks, whatever its scale
+    Vec3 ModelToWorld(const Vec3& point) const;   // ignores the model's scale
 
     // MdlDraw.cpp
-    bool StandsAsPicture(std::vector<HGrModel>* list, u32 drawFlags);         // and needs no more for this frame
-    void ShowWhole();                             // undoes what a picture took of its alpha
+    // Returns true if the impostor replaces the model completely in this frame.
+    bool DrawAsImpostor(std::vector<HGrModel>* list, u32 drawFlags);
+    void RestoreAlpha();                          // sets the alpha that the model had before it faded to its impostor
     void SelectDetail(u32 drawFlags);
     bool IsHidden(u32 part) const;
     u32  Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags);
     u32  UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags);
-    void PassUnseen(MdlTicks ticks);
+    // Advances a model that isn't posed in this frame, because it is off-screen or drawn as an impostor.
+    void AdvanceHidden(MdlTicks ticks);
     void Append(std::vector<HGrModel>& list) const;
-    void AppendStill(std::vector<HGrModel>& list);
+    void AppendWithChildren(std::vector<HGrModel>& list);
     void ShowWhenReady();
-    void KeepGroupsHidden();
+    void HideInactiveGroups();
     void StepCloths(MdlTicks ticks, u32 drawFlags);
     void AnimateLights();
-    f32  TimeLeft(bool stop);                     // of its particles, in seconds
+    f32  GetTimeLeft(bool stop);                  // of its particles, in seconds
 
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;
-    std::shared_ptr<const MdlDefinitionFile> appliedFile;       // whose places it has
-    std::shared_ptr<const MdlRepertoire> repertoire;            // what it plays stands in it
-    Vec3 position, posedAt;
+    std::shared_ptr<const MdlDefinitionFile> appliedFile;       // the definition file that the locations belong to
+    std::shared_ptr<const MdlRepertoire> repertoire;            // what the playing sequences belong to
+    Vec3 position, posedPosition;
     Vec3 forward{0, 1, 0}, up{0, 0, -1};
     f32  scale = 1;
     HandlePtr<HGrModel> renderModel, overlay;
     std::unique_ptr<class MdlImpostor> impostor;
-    f32 impostorDistance = 0;                     // as it was set; 0: as the file says
+    f32 impostorDistance = 0;                     // set by ModelSetImpostorDistance; 0: the distance in the file
     f32 impostorDistanceSq = std::numeric_limits<f32>::infinity();
 
     MdlTicks transitionTime = 0, transitionLength = 0, fadeIn = 0, fadeOut = 0;
     f32      transitionWeight = 0;
-    MdlTicks shownAt = 0;                         // when the fade-in began; 0: it didn't
+    MdlTicks visibleSince = 0;                    // when all textures were ready; the fade-in begins then
     MdlSequenceState primary, secondary;
-    std::vector<MdlLayer> layers;                 // by bone
+    std::vector<MdlLayer> layers;                 // sorted by bone
 
     std::vector<MdlLocationState> locations;
     std::vector<HandlePtr<HGrCloth>> cloths;
-    MdlTicks clothsMoved = 0;                     // when they did so last, by the clock
-    std::unique_ptr<MdlParticles> particles;      // null for most
+    MdlTicks clothsSteppedAt = 0;                 // time of the previous simulation step
+
+    std::unique_ptr<MdlParticles> particles;      // null if the file has none
     std::vector<HandlePtr<HGrLight>> lights;
     u32 childCount = 0;
-    MdlRef<CModel> lastingEffect;                 // which the file wants from its creation on
-    u32 effectDepth = 0;                          // how many models created one another down to this one
+    MdlRef<CModel> creationEffect;                // the effect that the file creates together with the model
+    u32 effectDepth = 0;                          // number of effects that created one another before this one
 
     MdlMaterialSet* mainSet = nullptr;
     MdlMaterialSet* translucentSet = nullptr;
-    MdlBlitTextures overrides, slots;             // given from outside; what the materials take
+    MdlBlitTextures overrides;                    // textures that replace those of the file
+    MdlBlitTextures slots;                        // unused
     u8  effects[4] = {};                          // highest first
     u32 materialMode = 0, overlayKind = 0;
 
-    MdlRef<ModelDefinition> sharedSkeleton;       // of a model that is put together: its definition is a copy of this
-    std::vector<MdlRef<ModelGeometry>> parts;     // while some of its files are missing
-    u32 pendingFileCount = 0;                     // how many files it lacks
-    bool isComing = false;                        // one of them is there, and being read
-    TLink awaitedLink;
-    std::vector<u32> requestedSequences;          // what it plays, or would: ids, the best first
-    u32 wantedFlags = 0;
+    MdlRef<ModelDefinition> sharedSkeleton;       // of an assembled model, whose `definition` is a copy of it
+    std::vector<MdlRef<ModelGeometry>> parts;     // of an assembled model, while files are missing or loading
+    u32 pendingFileCount = 0;                     // number of files that are missing or loading
+    bool isComing = false;                        // a pending file is available, and is being loaded
+    TLink incompleteLink;
+    std::vector<u32> requestedSequences;          // ids of the sequence to play, in order of preference
+    u32 requestedFlags = 0;
     struct PendingLink { u32 key; MdlRef<CModel> child; u32 flags; };
-    std::vector<PendingLink> lateLinks;           // until it has places and plays something
+    std::vector<PendingLink> pendingLinks;        // attached once this model has locations and sequences
     u32   layer = 0;                              // GrLayer
 
     u32 visBits = ~0u;
@@ -240,11 +246,11 @@ public:
     struct PlayingSound {
         HandlePtr<HSound> handle;
         Vec3 position;                            // in the model's space
-        bool isLasting;
+        bool isLooping;
     };
     std::vector<PlayingSound> sounds;
     struct SoundVariable { u32 key; s32 value; };
-    std::vector<SoundVariable> soundVariables;    // by key
+    std::vector<SoundVariable> soundVariables;    // sorted by key
 };
 
 CModel* MdlGet(HModel model);
@@ -253,7 +259,7 @@ HModel MdlCreateEffect(const char16_t* name, const CModel& creator);
 MdlTicks MdlClock();
 struct MdlView {
     Vec3 camera;
-    GrMatrix34 billboard, upright;                // turn a model's front to the camera; the second only around z
+    GrMatrix34 billboard, upright;                // turn a model's front to the camera; `upright` only around z
 };
 const MdlView& MdlCurrentView();
 f32 MdlTransitionRamp(MdlTicks elapsed, MdlTicks length, MdlTicks fadeIn, MdlTicks fadeOut);

@@ -107,22 +107,22 @@ bool ModelDefinition::IsLoading() const { return isLoading || (!HasSequences() &
 
 MdlRef<ModelDefinition> ModelDefinition::Clone() const {
     MdlRef<ModelDefinition> clone = new ModelDefinition(name.c_str());
-    clone->BecomeCloneOf(*this);
+    clone->CopyFrom(*this);
     return clone;
 }
 
-void ModelDefinition::BecomeCloneOf(const ModelDefinition& other) {
+void ModelDefinition::CopyFrom(const ModelDefinition& other) {
     file = other.file;
     repertoire = other.repertoire;
     flags = other.flags;
-    ResetClone();
+    ResetSkeleton();
 }
 
-void ModelDefinition::ResetClone() { skeleton = file->skeleton; }
+void ModelDefinition::ResetSkeleton() { skeleton = file->skeleton; }
 
 // ---- Names ----
 
-std::u16string MdlNameOf(u32 fileId) {
+std::u16string MdlFileIdToName(u32 fileId) {
     return FileIsId(fileId) ? std::u16string(FileIdToName(fileId)) : std::u16string();
 }
 
@@ -165,7 +165,7 @@ MdlResult ReadDefinitionFile(HRiff riff, MdlDefinitionFile& out) {
     out.animationNames = MdlReadNames(MdlChunkData(riff, MDL_ANIMATIONS).Bytes());
     out.effectNames = MdlReadNames(MdlChunkData(riff, MDL_EFFECTS).Bytes());
     const MdlResult result = MdlReadDefinition(MdlChunkData(riff, MDL_DEFINITION).Bytes(), out);
-    MdlReadLateSounds(MdlChunkData(riff, MDL_LATE_SOUNDS).Bytes(), out);
+    MdlReadPendingSounds(MdlChunkData(riff, MDL_PENDING_SOUNDS).Bytes(), out);
     return result;
 }
 
@@ -264,11 +264,11 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
     const u32 id = FileNameToId(name);
     MdlFileContent content;
     const bool isRead = s_read && s_read->id == id;
-    const bool isComing = !isRead && id && soon && MdlAheadIsOn() && MdlIsInArchive(id);
+    const bool isComing = !isRead && id && soon && MdlAheadIsEnabled() && MdlIsInArchive(id);
     if (isRead)
         content = std::move(std::exchange(s_read, {})->content);
     else if (isComing)
-        MdlAheadRead(id);
+        MdlAheadRequestFile(id);
     else
         content = MdlReadFile(name, (geometry ? MDL_WANT_GEOMETRY : 0u) | (definition ? MDL_WANT_DEFINITION : 0u));
     for (MdlShared* record : {static_cast<MdlShared*>(geometry), static_cast<MdlShared*>(definition)})
@@ -282,7 +282,7 @@ void Fill(const char16_t* name, ModelGeometry* geometry, ModelDefinition* defini
     if (definition && content.definition) {
         definition->file = content.definition;
         definition->flags = content.definition->flags;
-        definition->ResetClone();
+        definition->ResetSkeleton();
     }
     if (geometry && content.geometry)
         static_cast<MdlGeometryContent&>(*geometry) = std::move(*content.geometry);
@@ -298,7 +298,7 @@ MdlLoaded LoadRecords(const char16_t* name, u32 wanted) {
     if (wanted & MDL_WANT_DEFINITION)
         out.definition = FindOrMake<ModelDefinition>(s_definitions, name, needsDefinition);
     Fill(name, needsGeometry ? out.geometry.Get() : nullptr, needsDefinition ? out.definition.Get() : nullptr,
-         wanted & MDL_WANT_SOON);
+         wanted & MDL_WANT_ASYNC);
     return out;
 }
 
@@ -348,14 +348,14 @@ void Join(ModelDefinition& definition, u32 soon) {
 }
 
 void OnArrival(u32 fileId) {
-    const std::u16string name = MdlNameOf(fileId);
+    const std::u16string name = MdlFileIdToName(fileId);
     const auto find = [&](Cache& cache) {
         MdlShared* found = cache.Find(name.c_str());
         return found && found->pendingFileId == fileId ? found : nullptr;
     };
     const MdlRef<ModelGeometry> geometry(static_cast<ModelGeometry*>(find(s_geometries)));
     const MdlRef<ModelDefinition> definition(static_cast<ModelDefinition*>(find(s_definitions)));
-    Fill(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_SOON);
+    Fill(name.c_str(), geometry.Get(), definition.Get(), MDL_WANT_ASYNC);
 
     const MdlShared* come = s_definitions.Find(name.c_str());
     std::vector<MdlRef<ModelDefinition>> changed;
@@ -366,7 +366,7 @@ void OnArrival(u32 fileId) {
             changed.emplace_back(&model);
     }
     for (const auto& model : changed)
-        Join(*model, MDL_WANT_SOON);
+        Join(*model, MDL_WANT_ASYNC);
     MdlCompleteModels();
 }
 
@@ -387,7 +387,7 @@ void ModelFinishLoading() {
     constexpr u32 mostMs = 4;                     // of a frame
     const u32 start = TimeGetRealMs();
     u32 fileId;
-    for (MdlFileContent content; TimeGetRealMs() - start < mostMs && MdlAheadTake(fileId, content);) {
+    for (MdlFileContent content; TimeGetRealMs() - start < mostMs && MdlAheadTakeFile(fileId, content);) {
         s_read = {fileId, std::move(content)};
         OnArrival(fileId);
         s_read.reset();
@@ -395,7 +395,7 @@ void ModelFinishLoading() {
 }
 
 void ModelEnableAsyncLoading(bool on) {
-    for (u32 fileId : MdlAheadSwitch(on)) {       // it is read in the next frames
+    for (u32 fileId : MdlAheadSetEnabled(on)) {    // it is read in the next frames
         Missing().Add(fileId);
         FileMarkArrived(fileId);
     }
@@ -408,7 +408,7 @@ bool MdlIsCached(const char16_t* name, MdlWanted kind) {
 MdlLoaded MdlLoadModelFile(const char16_t* name, u32 wanted) {
     MdlLoaded out = LoadRecords(name, wanted);
     if (out.definition && !out.definition->HasSequences())      // those that come later are joined when they do
-        Join(*out.definition, wanted & MDL_WANT_SOON);
+        Join(*out.definition, wanted & MDL_WANT_ASYNC);
     return out;
 }
 

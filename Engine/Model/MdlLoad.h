@@ -4,10 +4,10 @@
 
 #include <optional>
 
-// Files of models, and the records that are loaded from them.
+// Reads model files into records.
 //
-// A model file comes packed (stream 0 of its number) and is expanded once, into streams beside it. Everything but the
-// expansion reads those. A file on disk is in the expanded form already.
+// Servers send model files in packed form (stream 0). Each file is expanded once, into other streams of the same file,
+// and everything else reads those. Files on disk are in the expanded form already.
 
 constexpr u32 MDL_FORMAT_VERSION = 38;
 enum MdlStream : u8 {
@@ -43,10 +43,11 @@ enum MdlChunk : u32 {
     MDL_COLLISION_HEADER = 4012,
     MDL_PROGRAMS = 4013,
     MDL_EFFECTS = 4014,
-    MDL_LATE_SOUNDS = 4015,                       // of sequences whose file was missing when this one was expanded
+    MDL_PENDING_SOUNDS = 4015,                    // sounds of sequences that were missing when this was expanded
+
 };
 
-// The numbers that the log shows when a file can't be used.
+// Error numbers. The log shows them if a file can't be used.
 enum MdlResult : u32 {
     MDL_OK = 0,
     MDL_BAD_HEADER = 3,
@@ -76,26 +77,27 @@ enum MdlResult : u32 {
     MDL_BAD_MODEL_EVENTS = 34,
 };
 
-// Read a chunk; the name lists of the output are filled before.
+// Read a chunk. MdlReadGeometry and MdlReadDefinition need the name lists in `out`, which have to be read first.
 MdlResult MdlReadGeometry(std::span<const u8> chunk, MdlGeometryContent& out);
 MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out);
-void MdlReadLateSounds(std::span<const u8> chunk, MdlDefinitionFile& out);
+void MdlReadPendingSounds(std::span<const u8> chunk, MdlDefinitionFile& out);
 std::vector<std::u16string> MdlReadNames(std::span<const u8> chunk);
 
-// What a file holds; null: nobody asked for it, or it can't be used.
+// The parts of a file that are requested.
 enum MdlWanted : u32 {
     MDL_WANT_GEOMETRY = 1, MDL_WANT_DEFINITION = 2, MDL_WANT_BOTH = 3,
-    MDL_WANT_SOON = 4,                            // of MdlLoadModelFile: it may be read on the side (MdlAhead.h)
+    MDL_WANT_ASYNC = 4,                           // MdlLoadModelFile may read the file in the background (MdlAhead.h)
 };
+// The contents of a file. Parts are null if they weren't requested or can't be used.
 struct MdlFileContent {
     std::shared_ptr<MdlDefinitionFile> definition;
     std::optional<MdlGeometryContent>  geometry;
-    bool isMissing = false;                       // from the archive: it may still come
+    bool isMissing = false;                       // missing in the archive, but may still arrive
 };
-MdlFileContent MdlReadFile(const char16_t* name, u32 wanted);   // any thread
+MdlFileContent MdlReadFile(const char16_t* name, u32 wanted);   // any thread may call it
 
-// The records of a file, loaded when they weren't yet. They stay empty when it can't be used. When it is missing they
-// are filled once it has come, and MdlCompleteModels is called.
+// Returns the cached records of a file, and loads them if necessary. If the file can't be used, they stay empty. If it
+// is missing, they are filled when it arrives, and MdlCompleteModels is called.
 struct MdlLoaded {
     MdlRef<ModelGeometry>   geometry;
     MdlRef<ModelDefinition> definition;
@@ -105,7 +107,7 @@ void MdlCompleteModels();                         // MdlApi.cpp
 bool MdlIsInArchive(u32 fileId);
 bool MdlIsCached(const char16_t* name, MdlWanted kind);
 
-// Expands the file when the stream isn't there yet.
+// Opens a stream of a model file. Expands the file first if it hasn't been expanded yet.
 HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error);
 
 struct MdlFileData {
@@ -119,10 +121,11 @@ struct MdlFileData {
     u8*   data;
 };
 
-// The picture of a model for the interface, or the mask of its coloured parts; null: it has none.
+// Loads the image of a model for the user interface, or the mask of the image's dyed areas. Returns null if the file
+// has none.
 HGrTexture MdlLoadUiImage(u32 fileId, MdlStream stream, u32 textureFlags);
 
-// A file by a number that came from a server or a file; empty when no file can have it.
-std::u16string MdlNameOf(u32 fileId);
-// A name that a file gives, seen from that file.
-std::u16string MdlResolveName(const std::u16string& from, const char16_t* name);
+// Returns an empty name if the number, which may come from a server or a file, isn't a valid file number.
+std::u16string MdlFileIdToName(u32 fileId);
+// Returns the path for a name that is listed in the file `fileName`, and may be relative to it.
+std::u16string MdlResolveName(const std::u16string& fileName, const char16_t* name);

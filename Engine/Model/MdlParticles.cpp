@@ -49,7 +49,7 @@ void Complain(const CModel& model, const char* what) {
 
 MdlParticles::MdlParticles(CModel& model)
     : m_model(model), m_geometry(*model.geometry), m_bones(model.definition->skeleton.locations.size()),
-      m_emits(m_geometry.emitters.size(), true) {
+      m_isEmitting(m_geometry.emitters.size(), true) {
     for (GrMatrix34& bone : m_bones)
         GrMatrixIdentity(bone);
     MakeClouds();
@@ -58,12 +58,12 @@ MdlParticles::MdlParticles(CModel& model)
 }
 
 // What hangs from no bone lives in the world, whose slot lies behind theirs.
-u32 MdlParticles::SlotOf(u32 bone) const {
-    return bone == MDL_NO_BONE ? MdlSkinBones(m_model.definition->skeleton) : bone;
+u32 MdlParticles::GetTransformSlot(u32 bone) const {
+    return bone == MDL_NO_BONE ? MdlCountSkinBones(m_model.definition->skeleton) : bone;
 }
 
-GrMatrix34 MdlParticles::FromWorld(u32 bone) const {
-    GrMatrix34 matrix = GrModelGetMatrix(GrModelGet(m_model.renderModel.get()), SlotOf(bone));
+GrMatrix34 MdlParticles::GetWorldToBone(u32 bone) const {
+    GrMatrix34 matrix = GrModelGetMatrix(GrModelGet(m_model.renderModel.get()), GetTransformSlot(bone));
     GrMatrixInvert(matrix);
     return matrix;
 }
@@ -76,7 +76,7 @@ void MdlParticles::MakeClouds() {
     u32 firstPlane = 0;
     for (u32 number = 0; number < g.emitters.size(); firstPlane += g.emitters[number++].planeCount) {
         const MdlEmitter& e = g.emitters[number];
-        const HGrCloud cloud = GrCloudCreate({SlotOf(e.bone), e.gravity, e.push, e.drag, e.size, RangeOf(e.lifetime),
+        const HGrCloud cloud = GrCloudCreate({GetTransformSlot(e.bone), e.gravity, e.push, e.drag, e.size, RangeOf(e.lifetime),
                                               (e.flags & quads) != 0, (e.flags & flat) != 0});
         clouds.emplace_back(cloud);
         if (!cloud || (e.sheetColumns && !GrCloudSetTextureSheet(cloud, {e.sheetColumns, e.sheetRows, e.sheetFirst,
@@ -99,7 +99,7 @@ void MdlParticles::MakeClouds() {
         std::vector<GrEmitterDesc> emitters(e.sourceCount, nowhere);
         for (u32 i = 0; i < g.sources.size(); ++i)
             if (const MdlEmitterSource& s = g.sources[i]; g.sourceEmitters[i] == number && HasLocation(s.location))
-                emitters[g.sourceNumbers[i]] = {s.shape < std::size(shapes) ? shapes[s.shape] : Ball, s.interval,
+                emitters[g.sourceIndices[i]] = {s.shape < std::size(shapes) ? shapes[s.shape] : Ball, s.interval,
                                                 RangeOf(s.radius), s.velocity, RangeOf(s.pathSpeed),
                                                 RangeOf(s.outwardSpeed), RangeOf(s.randomSpeed), RangeOf(s.mass)};
         for (const GrEmitterDesc& emitter : emitters)
@@ -114,7 +114,7 @@ void MdlParticles::MakeLightning() {
     auto target = m_geometry.lightningTargets.begin();
     for (const MdlLightning& l : m_geometry.lightning) {
         HandlePtr<HGrLightning> made(
-            GrLightningCreate({SlotOf(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & ownPhases) != 0,
+            GrLightningCreate({GetTransformSlot(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & ownPhases) != 0,
                                l.reshapeRate, l.segments, l.scrollRate, l.repeatLength, l.halfWidth, l.jaggedness}));
         for (u32 i = 0; i < l.sourceCount; ++i, ++source)
             if (made && !(HasLocation(source->location) &&
@@ -136,7 +136,7 @@ void MdlParticles::MakeLightning() {
 void MdlParticles::MakeStreaks() {
     constexpr u32 ribbonFlags = 0x7;
     for (const MdlStreak& streak : m_geometry.streaks)
-        streaks.emplace_back(GrStreakCreate(SlotOf(streak.bone)));
+        streaks.emplace_back(GrStreakCreate(GetTransformSlot(streak.bone)));
     for (const MdlStreakSegment& s : m_geometry.streakSegments) {
         const bool hasPlaces = HasLocation(s.locations[0]) && HasLocation(s.locations[1]);
         m_ribbons.push_back(hasPlaces ? GrStreakAddRibbon(streaks[s.streak].get(), s.flags & ribbonFlags, s.lifetime,
@@ -153,10 +153,10 @@ void MdlParticles::BindSurface(HGrModel parent, u32 parts) {
     for (u32 i = 0; i < m_geometry.sources.size(); ++i)
         if (const auto& cloud = clouds[m_geometry.sourceEmitters[i]];
             cloud && m_geometry.sources[i].shape == SURFACE_SHAPE)
-            GrCloudSetEmitterModel(cloud.get(), m_geometry.sourceNumbers[i], parent, parts);
+            GrCloudSetEmitterModel(cloud.get(), m_geometry.sourceIndices[i], parent, parts);
 }
 
-void MdlParticles::SwitchCloud(u32 number, bool on) { m_emits[number] = on; }
+void MdlParticles::EnableCloud(u32 number, bool on) { m_isEmitting[number] = on; }
 
 bool MdlParticles::Step(MdlTicks ticks) {
     constexpr MdlTicks leastForClouds = 500;
@@ -178,10 +178,10 @@ bool MdlParticles::StepClouds(f32 seconds) {
             continue;
         GrMatrix34 inWorld, inCloud;
         GrMatrixTranslate(inWorld, m_bones[location], m_model.definition->skeleton.locations[location].position);
-        GrMatrixMultiply(inCloud, FromWorld(g.emitters[emitter].bone), inWorld);
-        GrCloudSetEmitterTransform(clouds[emitter].get(), g.sourceNumbers[i], inCloud);
-        const bool emits = m_emits[emitter] && m_model.locations[location].isActive;
-        GrCloudEnableEmitter(clouds[emitter].get(), g.sourceNumbers[i], emits);
+        GrMatrixMultiply(inCloud, GetWorldToBone(g.emitters[emitter].bone), inWorld);
+        GrCloudSetEmitterTransform(clouds[emitter].get(), g.sourceIndices[i], inCloud);
+        const bool emits = m_isEmitting[emitter] && m_model.locations[location].isActive;
+        GrCloudEnableEmitter(clouds[emitter].get(), g.sourceIndices[i], emits);
         isActive |= emits;
     }
     for (const auto& cloud : clouds)
@@ -227,7 +227,7 @@ void MdlParticles::StepStreaks(f32 seconds) {
         const MdlStreakSegment& s = m_geometry.streakSegments[i];
         if (m_ribbons[i] < 0)
             continue;
-        const GrMatrix34 toStreak = FromWorld(m_geometry.streaks[s.streak].bone);
+        const GrMatrix34 toStreak = GetWorldToBone(m_geometry.streaks[s.streak].bone);
         const auto edge = [&](u32 side) {
             return GrRibbonEdge{toStreak.TransformPoint(m_model.locations[s.locations[side]].position),
                                 toStreak.TransformVector(m_bones[s.locations[0]].TransformVector(s.directions[side]))};
@@ -244,7 +244,7 @@ void MdlParticles::StepStreaks(f32 seconds) {
         GrStreakUpdateBounds(streak.get());
 }
 
-f32 MdlParticles::TimeLeft(bool stop) {
+f32 MdlParticles::GetTimeLeft(bool stop) {
     f32 longest = 0;
     for (const auto& cloud : clouds) {
         if (cloud && stop)

@@ -3,18 +3,21 @@
 #include "Engine/Graphics/GrTypes.h"
 #include "Engine/Model/MdlData.h"
 
-// The clouds, lightning and streaks of one model instance. What its file says of one of them may be nonsense; that one
+// The particle clouds, lightning and streaks of a model instance. If the file has impossible values for one of them, it
 // is left out, and its handle is null.
 class MdlParticles {
 public:
     explicit MdlParticles(class CModel& model);
 
     void PoseLocation(u32 location, const GrMatrix34& bone);
-    // Emitters that take their places from a surface take them from these first parts of a model, or from none.
-    void BindSurface(HGrModel parent, u32 parts);
-    void SwitchCloud(u32 number, bool on);        // whether it emits, as far as the locations of its emitters do
-    bool Step(MdlTicks ticks);                    // after the pose; whether clouds are alive or emitting
-    f32  TimeLeft(bool stop);
+    // Some emitters emit particles from the surface of the parent model: from its first `partCount` parts, or from
+    // nowhere if `parent` is null.
+    void BindSurface(HGrModel parent, u32 partCount);
+    void EnableCloud(u32 index, bool isEnabled);  // disabled clouds emit no particles
+    // Call it after the model has been posed. Returns whether any cloud has particles or emits them.
+    bool Step(MdlTicks ticks);
+
+    f32  GetTimeLeft(bool stop);
 
     std::vector<HandlePtr<HGrGeometry>> clouds, lightning, streaks;
 
@@ -25,14 +28,14 @@ private:
     bool StepClouds(f32 seconds);
     void StepLightning(f32 seconds);
     void StepStreaks(f32 seconds);
-    bool HasLocation(u32 number) const { return number < m_bones.size(); }
-    u32  SlotOf(u32 bone) const;
-    GrMatrix34 FromWorld(u32 bone) const;
+    bool HasLocation(u32 index) const { return index < m_bones.size(); }
+    u32  GetTransformSlot(u32 bone) const;
+    GrMatrix34 GetWorldToBone(u32 bone) const;
 
     CModel& m_model;
     const ModelGeometry& m_geometry;
-    std::vector<GrMatrix34> m_bones;              // that carry each location, in the world
-    std::vector<bool> m_emits;                    // for each cloud
+    std::vector<GrMatrix34> m_bones;              // world matrix of the bone that each location is attached to
+    std::vector<bool> m_isEmitting;               // for each cloud
     std::vector<s32> m_ribbons;                   // for each streak segment; -1: none
     MdlTicks m_cloudTicks = 0;
 };

@@ -1,5 +1,5 @@
 #pragma once
 #include "Engine/Model/MdlPreload.h"
 
-void MdlPreloadTick();                            // once a frame
+void MdlPreloadTick();                            // call it once a frame
 void MdlPreloadFlush();

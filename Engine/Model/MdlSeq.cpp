@@ -50,12 +50,12 @@ void CModel::Play(std::span<const u32> ids, u32 sequenceFlags) {
     if (const MdlSequence* sequence = FindSequence(all))
         StartSequence(*sequence, sequenceFlags);
     requestedSequences = std::move(all);
-    wantedFlags = sequenceFlags;
+    requestedFlags = sequenceFlags;
 }
 
 void CModel::StartSequence(const MdlSequence& sequence, u32 sequenceFlags) {
     requestedSequences = {sequence.id};
-    wantedFlags = sequenceFlags;
+    requestedFlags = sequenceFlags;
     if (sequenceFlags & MODEL_SEQ_KEEP_TIME && primary.sequence == &sequence) {
         primary.flags = sequenceFlags;
         MarkDirty();
@@ -96,7 +96,7 @@ void CModel::PropagateSequence(u32 id) {
         }
         const bool keeps = definition->skeleton.locations[location].key == MODEL_AT_MIDDLE ||
                            child->flags & MDL_INST_UNTIL_DONE;
-        child->Play({&id, 1}, child->wantedFlags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
+        child->Play({&id, 1}, child->requestedFlags | (keeps ? u32(MODEL_SEQ_KEEP_TIME) : 0));
     });
 }
 
@@ -151,7 +151,7 @@ void ModelSetSequenceTime(HModel handle, f32 seconds) {
     MdlSequenceState& playing = model->primary;
     if (!playing.sequence)
         return;
-    playing.time = std::min<MdlTicks>(playing.sequence->start + MdlTicksOf(seconds), playing.sequence->end);
+    playing.time = std::min<MdlTicks>(playing.sequence->start + MdlSecondsToTicks(seconds), playing.sequence->end);
     model->MarkDirty();
 }
 
@@ -163,11 +163,11 @@ void ModelPlaySequenceSegment(HModel handle, u32 number, f32 start, f32 length, 
         return;
     ASSERT(number < SequencesOf(*model).size());
     const MdlSequence& sequence = SequencesOf(*model)[number];
-    model->secondary = {0, std::min<MdlTicks>(sequence.start + MdlTicksOf(start), sequence.end), &sequence};
+    model->secondary = {0, std::min<MdlTicks>(sequence.start + MdlSecondsToTicks(start), sequence.end), &sequence};
     model->transitionTime = 0;
-    model->transitionLength = MdlTicksOf(length);
-    model->fadeIn = MdlTicksOf(fadeIn);
-    model->fadeOut = MdlTicksOf(fadeOut);
+    model->transitionLength = MdlSecondsToTicks(length);
+    model->fadeIn = MdlSecondsToTicks(fadeIn);
+    model->fadeOut = MdlSecondsToTicks(fadeOut);
     model->transitionWeight = weight;
     model->flags |= MDL_INST_IN_TRANSITION;
     model->MarkDirty();
@@ -188,7 +188,7 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
     if (isLayered)
         return;
 
-    const auto& deformers = SourceOf(sequence).file->deformers;
+    const auto& deformers = GetSequenceDefinition(sequence).file->deformers;
     const auto at = std::lower_bound(deformers.begin(), deformers.end(), sequence.id,
                                      [](const MdlDeformer& d, u32 id) { return d.sequenceId < id; });
     if (at == deformers.end() || at->sequenceId != sequence.id) {
@@ -198,8 +198,8 @@ void CModel::AddLayer(const MdlSequence& sequence, f32 weight, u32 sequenceFlags
     }
     const MdlSkeleton& skeleton = definition->skeleton;
     for (u32 number : at->bones) {
-        if (!skeleton.boneOfKeys.empty())
-            number = number && number <= skeleton.boneOfKeys.size() ? skeleton.boneOfKeys[number - 1] : 0;
+        if (!skeleton.keysToBone.empty())
+            number = number && number <= skeleton.keysToBone.size() ? skeleton.keysToBone[number - 1] : 0;
         if (number && number <= skeleton.bones.size())
             layers.push_back({{sequenceFlags, sequence.start, &sequence}, number - 1, weight});
     }

@@ -168,10 +168,10 @@ private:
             return nullptr;
         switch (m_set.key) {
             case MDL_SET_PART_COUNT:
-                return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_CLEAR_WHITE)));
+                return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_TRANSLUCENT_WHITE)));
             case MDL_SET_MIP_LEVELS:  return BuildMipLevels(material, layers);
             case MDL_SET_TRANSLUCENT: return BuildTranslucent(material, layers);
-            case MDL_SET_PICTURE:     return BuildPicture(material, layers);
+            case MDL_SET_IMPOSTOR:    return BuildPicture(material, layers);
             case MDL_SET_PLAIN:       break;
             default:                  AddEffect(material, layers);
         }
@@ -365,7 +365,7 @@ private:
 
     HandlePtr<HGrMaterial> BuildProgram(const MdlProgram& program, MdlMaterialSet::Part& part) {
         if (m_set.key == MDL_SET_PART_COUNT)
-            return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_CLEAR_WHITE)));
+            return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(MDL_BUILTIN_TRANSLUCENT_WHITE)));
         std::u16string name = m_geometry.programNames[program.name];
         u32 key = 0;
         if (m_set.key != MDL_SET_PLAIN && m_set.key != MDL_SET_MIP_LEVELS)
@@ -383,10 +383,10 @@ private:
                                        ? MdlEffectGetTexture(m_set.effects.get(), param.index)
                                        : ProgramTexture(program, param.index));
             for (const MdlEffectConstant& param : part.effect->constants)
-                if (param.source == MDL_EFFECT_OWN_CONSTANT && param.index < program.constantCount)
+                if (param.source == MDL_EFFECT_MATERIAL_CONSTANT && param.index < program.constantCount)
                     part.constants.push_back(program.firstConstant + param.index);
             const MdlEffect* effect = MdlEffectFind(m_set.effects.get(), key);
-            if (key > MDL_SET_PICTURE && effect && effect->flags & MDL_EFFECT_TINTS)
+            if (key > MDL_SET_IMPOSTOR && effect && effect->flags & MDL_EFFECT_TINTS)
                 m_set.resultFlags |= MDL_INST_TINTED;
         } else {
             name = MdlResolveName(m_geometry.name, name.c_str());
@@ -481,7 +481,7 @@ bool MdlIsGlow(const ModelGeometry& geometry, const MdlMaterial& material) {
 
 void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots) {
     for (const MdlMaterial& material : geometry.materials) {
-        const u32 flags = material.subFlags & MDL_MAT_OF_EMITTER ? u32(TEX_SINGLE_LEVEL) : 0;
+        const u32 flags = material.subFlags & MDL_MAT_EMITTER ? u32(TEX_SINGLE_LEVEL) : 0;
         for (u32 i = 0; i < material.stageCount; ++i) {
             const MdlStage& stage = geometry.stages[material.firstStage + i];
             LoadStageTexture(geometry, stage.texture, stage.blitId, flags, createFlags, slots);
@@ -550,7 +550,7 @@ void MdlMaterialCacheFlush() {
 
 HGrMaterial MdlGetBuiltin(MdlBuiltinMaterial material) { return GetBuiltins().materials[material].get(); }
 void MdlMaterialsReleaseBuiltins() { s_builtins.reset(); }
-bool MdlMaterialsAreForced() { return s_immediate != 0; }
+bool MdlAreMaterialsImmediate() { return s_immediate != 0; }
 
 bool ModelSetAltMaterials(bool on) {
     const bool before = std::exchange(s_altMaterials, on);

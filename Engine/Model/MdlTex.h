@@ -1,13 +1,14 @@
 #pragma once
 #include "Engine/Graphics/GrTypes.h"
 
-// Switches for the materials of all models. What one model looks like is set in MdlApi.h.
+// Settings for the materials of all models. MdlApi.h has functions for the appearance of a single model.
 
-// Brighter layers, as the map's settings and the pregame scene ask for. Holds for models made from then on; the result
-// is what was set before.
+// Makes materials brighter, which some maps and the character selection need. Only affects models that are created
+// later. Returns the previous setting.
 bool ModelSetAltMaterials(bool on);
 bool ModelGetAltMaterials();
-// While on, models don't wait for textures that are only to be read. Counts: switch it off as often as on.
+// While this is on, drawing waits for textures that are being loaded, so that models appear immediately. Calls are
+// counted: call it with false as often as with true.
 void ModelForceImmediateMaterials(bool on);
 
 HGrTexture ModelCreateWhiteTexture(u32 textureFlags);

@@ -4,13 +4,13 @@
 
 #include <array>
 
-// The materials that one look of a model needs: its effects, its own textures in the six slots, and whether it is
-// translucent. Instances that look alike share them, and they stay for ten seconds after the last one.
+// The materials for one appearance of a model. It depends on the model's effects, the textures in its six slots, and on
+// whether it is translucent. Instances with the same appearance share a set. Unused sets stay cached for ten seconds.
 
-enum MdlSetKey : s32 {                            // beside these: the ids of effects, one in each byte
+enum MdlSetKey : s32 {                            // other values are effect ids, one in each byte
     MDL_SET_PLAIN = 0,
     MDL_SET_TRANSLUCENT = 1,
-    MDL_SET_PICTURE = 2,                          // for drawing the model's impostor
+    MDL_SET_IMPOSTOR = 2,                         // for drawing the model's impostor
     MDL_SET_MIP_LEVELS = -1,
     MDL_SET_PART_COUNT = -2,
 };
@@ -20,14 +20,14 @@ using MdlBlitTextures = std::array<HandlePtr<HGrTexture>, MODEL_TEXTURE_SLOTS>;
 struct MdlMaterialSet {
     ModelGeometry* geometry;
     s32 key;
-    MdlBlitTextures textures;
+    MdlBlitTextures textures;                     // for each slot: the override, or the file's own texture
     u32 buildFlags;
     bool isAlternative;                           // ModelSetAltMaterials
-    u32 resultFlags = 0;                          // MdlInstanceFlags that the set adds to its instance
+    u32 resultFlags = 0;                          // MdlInstanceFlags for instances that use the set
     std::vector<HandlePtr<HGrMaterial>> materials;
     struct Part {
         const MdlEffectMaterial* effect = nullptr;
-        std::vector<u32> constants;               // the model's animated constants that go on
+        std::vector<u32> constants;               // indices of the model's animated constants that this material uses
     };
     std::vector<Part> parts;                      // for each material
     std::shared_ptr<const MdlEffectFile> effects; // `parts` points into it
@@ -36,32 +36,32 @@ struct MdlMaterialSet {
     MdlTicks releasedAt = 0;
 };
 
-// Only adds light to what stands behind it
+// Returns whether the material only adds light to what is behind it.
 bool MdlIsGlow(const ModelGeometry& geometry, const MdlMaterial& material);
 
-// Opens the textures that the materials name. Slots without an override get the file's own texture; `slots` comes back
-// with a handle in each that has one.
+// Opens the textures of all materials. `slots` contains the overrides, and receives the file's own texture for each
+// other slot that has one.
 void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots);
 
-// Gives the instance another set. `effectTransform` is the texture transform that effects may use.
+// Replaces the instance's set. `effectTransform` is the index of the texture transform for effects.
 void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextures& slots, u32 effectTransform,
                            MdlMaterialSet*& set, u32& instanceFlags);
 void MdlMaterialSetRelease(MdlMaterialSet*& set);
 void MdlMaterialCacheAge(MdlTicks ticks);
 void MdlMaterialCacheFlush();
 void MdlMaterialsReleaseBuiltins();
-bool MdlMaterialsAreForced();
+bool MdlAreMaterialsImmediate();
 
 enum MdlBuiltinMaterial : u32 {
     MDL_BUILTIN_RED,
     MDL_BUILTIN_GREEN,
     MDL_BUILTIN_WHITE,
     MDL_BUILTIN_LINES,
-    MDL_BUILTIN_FALLBACK,                         // for whatever could not be built
-    MDL_BUILTIN_CLEAR_RED,
-    MDL_BUILTIN_CLEAR_GREEN,
-    MDL_BUILTIN_CLEAR_BLUE,
-    MDL_BUILTIN_CLEAR_WHITE,
+    MDL_BUILTIN_FALLBACK,                         // for materials that can't be built
+    MDL_BUILTIN_TRANSLUCENT_RED,
+    MDL_BUILTIN_TRANSLUCENT_GREEN,
+    MDL_BUILTIN_TRANSLUCENT_BLUE,
+    MDL_BUILTIN_TRANSLUCENT_WHITE,
     MDL_BUILTIN_MATERIALS,
 };
-HGrMaterial MdlGetBuiltin(MdlBuiltinMaterial material);         // stays with the module
+HGrMaterial MdlGetBuiltin(MdlBuiltinMaterial material);         // don't close the handle

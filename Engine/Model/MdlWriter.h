@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <vector>
 
-// Puts together the contents of a chunk.
+// Assembles the contents of a chunk.
 class MdlWriter {
 public:
     size_t Size() const { return bytes.size(); }

@@ -1,13 +1,13 @@
 #pragma once
 #include "Engine/Model/MeshReduceAdj.h"
 
-// Coarser versions of a mesh: edges collapse one after the other, the least noticeable first. Vertices stay where they
-// are; the result is a triangle list over fewer of them. Locked vertices survive.
+// Reduces the triangles of a mesh by collapsing edges, the least noticeable ones first. The result is a triangle list
+// that uses fewer of the same vertices. Locked vertices are never removed.
 
-// Until the next collapse would cost that much
+// Stops before the next edge would cost more than `maxCost`.
 std::vector<u16> MeshReduceToError(const MeshView& mesh, std::span<const u16> locked, const MeshAdjacency& adjacency,
                                    f32 maxCost);
-// Until no more triangles are left than that, as far as it goes
+// Stops when this many triangles are left, or when no more edges can be collapsed.
 std::vector<u16> MeshReduceToCount(const MeshView& mesh, std::span<const u16> locked, const MeshAdjacency& adjacency,
-                                   u32 triangles);
+                                   u32 triangleCount);
 f32 MeshTriangleArea(const Vec3& a, const Vec3& b, const Vec3& c);

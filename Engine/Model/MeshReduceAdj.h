@@ -4,8 +4,8 @@
 #include <span>
 #include <vector>
 
-// Triangles over vertices that begin with their position. Every index lies below the vertex count, and there is a
-// whole number of triangles.
+// A triangle list. Each vertex begins with its position. All indices are valid, and there are three for each triangle.
+
 struct MeshView {
     FvfWord format;
     std::span<const u8> vertices;
@@ -15,11 +15,11 @@ struct MeshView {
     Vec3 Position(u32 vertex) const;
 };
 
-// What lies on the other side of each edge. Edge k of a triangle runs from its corner k to the next one.
+// The triangles on the other side of each edge. Edge k of a triangle connects its corners k and k + 1.
 struct MeshAdjacency {
     static constexpr s32 NONE = -1;
     std::vector<s32> neighbours;                  // for each index: the triangle that shares both vertices
-    std::vector<s32> weldedNeighbours;            // the one that shares both places; its vertices may be others
-    std::vector<std::vector<u16>> groups;         // vertices at one place, where there are several
+    std::vector<s32> weldedNeighbours;            // the triangle that shares both positions, if not both vertices
+    std::vector<std::vector<u16>> groups;         // vertices with the same position, if there are several
 };
 MeshAdjacency MeshReduceAdjBuild(const MeshView& mesh, f32 tolerance);

@@ -116,9 +116,9 @@ TEST_F(FullModel, WhatIsUnseenHasItsPlacesWhereItStands) {
     const auto find = [&] {
         std::vector<Vec3> places;
         ModelFindLocations(handle.get(), FULL_MODEL_PLACE, places);
-        for (const CModel* lit : {&model, model.lastingEffect.Get()})
+        for (const CModel* lit : {&model, model.creationEffect.Get()})
             places.push_back(HandleGet(lit->lights[0].get(), HandleKey("grlt"))->vector);
-        places.push_back(model.lastingEffect->position);
+        places.push_back(model.creationEffect->position);
         return places;
     };
     DrawFor(handle.get(), 0.1f);
@@ -211,7 +211,7 @@ TEST_F(FullModel, ItIsHeardWhereItStands) {
         const HandlePtr<HModel> model = Create(geometry, definition, flags | MODEL_NO_IMPOSTOR, u"Spark.mdl");
         if (isApart)
             ModelIsolate(model.get());
-        EXPECT_EQ(MdlGet(model.get())->lastingEffect->sounds.size(), isApart ? 0u : 1u) << "of its effect";
+        EXPECT_EQ(MdlGet(model.get())->creationEffect->sounds.size(), isApart ? 0u : 1u) << "of its effect";
         ModelSetPositionForward(model.get(), {20, 0, 0}, {1, 0, 0});
         const auto& sounds = MdlGet(model.get())->sounds;
         DrawFor(model.get(), 0.05f);
@@ -226,7 +226,7 @@ TEST_F(FullModel, ItIsHeardWhereItStands) {
 
         std::vector<Vec3> places;
         ModelFindLocations(model.get(), FULL_MODEL_PLACE, places);
-        const Vec3 way = MdlGet(model.get())->FromModelSpace({-30, 10, -70}) - places.at(0);
+        const Vec3 way = MdlGet(model.get())->ModelToWorld({-30, 10, -70}) - places.at(0);
         EXPECT_LT(Vec3Length(way), 0.5f) << "the bone has moved a little";
     }
     SndShutdown();
@@ -238,7 +238,7 @@ TEST_F(FullModel, AnEffectThatCreatesItselfComesToAnEnd) {
     const HandlePtr<HModel> model(ModelCreate(folder.Path(u"Effect.mdl").c_str(), {0, 0, 0}, MODEL_NO_IMPOSTOR));
     DrawFor(model.get(), 0.1f);
     u32 depth = 0;
-    for (CModel* at = MdlGet(model.get()); at; at = at->lastingEffect.Get())
+    for (CModel* at = MdlGet(model.get()); at; at = at->creationEffect.Get())
         ++depth;
     EXPECT_EQ(depth, 9u);
 }
@@ -253,11 +253,11 @@ TEST_F(FullModel, AFigureKeepsItsEffectWhenItIsDressedAnew) {
     const char16_t* const parts[] = {part.c_str()};
     ModelSetPartFiles(figure.get(), 1, parts);
     ASSERT_TRUE(ModelIsLoaded(figure.get()));
-    const CModel* const effect = MdlGet(figure.get())->lastingEffect.Get();
+    const CModel* const effect = MdlGet(figure.get())->creationEffect.Get();
     EXPECT_TRUE(effect);
     DrawFor(figure.get(), 0.2f, "Dressed");
     ModelSetPartFiles(figure.get(), 1, parts);
-    EXPECT_EQ(MdlGet(figure.get())->lastingEffect.Get(), effect);
+    EXPECT_EQ(MdlGet(figure.get())->creationEffect.Get(), effect);
     DrawFor(figure.get(), 0.2f);
     EXPECT_EQ(MdlGet(figure.get())->childCount, 2u) << "and the one of its sequence";
 }

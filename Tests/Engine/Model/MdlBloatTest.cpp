@@ -259,7 +259,7 @@ TEST_F(MdlBloatArchive, AnimationsAreReadOnTheSideEachTime) {
     ModelEnableAsyncLoading(true);
     for (u32 round = 0; round < 2; ++round) {
         {
-            const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH | MDL_WANT_SOON);
+            const MdlLoaded loaded = MdlLoadModelFile(FileIdToName(PACKED), MDL_WANT_BOTH | MDL_WANT_ASYNC);
             for (u32 i = 0; i < 5'000 && loaded.definition->IsLoading(); ++i, WaitForThreads())
                 ModelFinishLoading();
             EXPECT_EQ(loaded.definition->repertoire->sequences.size(), 2u) << round;

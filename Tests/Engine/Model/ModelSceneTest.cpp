@@ -326,7 +326,7 @@ TEST_F(ModelScene, AModelGoesOnWhenItGetsFurtherAnimations) {
     EXPECT_NE(ModelGetRepertoire(first.get()), before);
     const MdlSequenceState &goesOn = MdlGet(first.get())->primary, &begins = MdlGet(second.get())->primary;
     EXPECT_EQ(goesOn.sequence->id, own[0]);
-    EXPECT_EQ(goesOn.time - goesOn.sequence->start, MdlTicksOf(passed));
+    EXPECT_EQ(goesOn.time - goesOn.sequence->start, MdlSecondsToTicks(passed));
     EXPECT_EQ(begins.sequence->id, CHARACTER_RUN);
     EXPECT_EQ(begins.time, begins.sequence->start);
 }
@@ -457,7 +457,7 @@ TEST_F(ModelScene, AModelStaysAsItIsWhileItsEffectHasNoMaterialYet) {
     ModelAddEffect(model.get(), GLOWS_RED);
     EXPECT_TRUE(draw("Glowing-Late") == plain);
     late.Arrive();
-    for (u32 i = 0; i < 5'000 && MdlGet(model.get())->state & MDL_STATE_LOOK_PENDING; ++i) {
+    for (u32 i = 0; i < 5'000 && MdlGet(model.get())->state & MDL_STATE_MATERIAL_PENDING; ++i) {
         WaitForThreads();                         // until it is read
         DrawFrame(model.get(), 0);
     }
@@ -839,8 +839,8 @@ TEST_F(ModelScene, WhoeverIsTurnedAndTiltedLooksWhereHeShould) {
                        up = upward * std::cos(rise) - level * std::sin(rise);
             ModelSetPositionFacing(stone.get(), {0, 0, 0}, forward, up);
             const CModel& model = *MdlGet(stone.get());
-            EXPECT_LT(Vec3Length(model.FromModelSpace({0, 1, 0}) - forward), 1e-5f) << turn << ", " << rise;
-            EXPECT_LT(Vec3Length(model.FromModelSpace({0, 0, -1}) - up), 1e-5f) << turn << ", " << rise;
+            EXPECT_LT(Vec3Length(model.ModelToWorld({0, 1, 0}) - forward), 1e-5f) << turn << ", " << rise;
+            EXPECT_LT(Vec3Length(model.ModelToWorld({0, 0, -1}) - up), 1e-5f) << turn << ", " << rise;
         }
 }
 
@@ -914,7 +914,7 @@ TEST_F(ModelScene, ASwordAppearsWithItsBearer) {
     WaitFor(bearer.get());
     CModel& body = *MdlGet(bearer.get());
     body.state |= MDL_STATE_FADE_PENDING;
-    body.shownAt = MdlClock();
+    body.visibleSince = MdlClock();
     for (u32 alpha : {63, 127, 191, 255}) {
         DrawFrame(bearer.get(), 0.1f);
         EXPECT_EQ(body.alpha, alpha);
