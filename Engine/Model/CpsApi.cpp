@@ -18,32 +18,32 @@ namespace {
 constexpr u32 COMPOSITE_KEY = HandleKey("comp");
 HandlePtr<HComposite> s_default;
 
-// A picture for the interface whose file is still to come. Until then a sign is shown for it.
-struct LatePicture {
+// A texture for the user interface whose file is missing. Until it arrives, the texture shows a placeholder.
+struct PendingTexture {
     void Load();
 
-    HandlePtr<HGrTexture> shown;
+    HandlePtr<HGrTexture> placeholder;
     u32 id, flags, color, dye;
     MissingFiles missing{[this](u32) { Load(); }};
 };
-std::list<LatePicture> s_late;
+std::list<PendingTexture> s_pendingTextures;
 
-CICompositePlayer& PlayerOf(HComposite composite) {
+CICompositePlayer& GetPlayer(HComposite composite) {
     auto* player = dynamic_cast<CICompositePlayer*>(CompositeGet(composite));
     ASSERT(player);
     return *player;
 }
-CICompositePlayer* PlayerOrDefault(HComposite composite) {
-    HComposite chosen = composite ? composite : s_default.get();
-    return chosen ? &PlayerOf(chosen) : nullptr;
+CICompositePlayer* FindPlayerOrDefault(HComposite composite) {
+    HComposite characterOrDefault = composite ? composite : s_default.get();
+    return characterOrDefault ? &GetPlayer(characterOrDefault) : nullptr;
 }
 
-HComposite Give(CIComposite* composite, HModel* model, f32* scale, f32 value) {
+HComposite CreateHandles(CIComposite* composite, HModel* model, f32* scale, f32 modelScale) {
     HComposite handle = CompositeWrap(composite);
     if (model)
         *model = HandleDuplicate(composite->model.get());
     if (scale)
-        *scale = value;
+        *scale = modelScale;
     return handle;
 }
 
@@ -58,10 +58,13 @@ HComposite CompositeWrap(CIComposite* composite) { return HandleCreate(composite
 
 void CompositePollPending() {
     CIComposite::ProcessPending(s_default ? CompositeGet(s_default.get()) : nullptr);
-    s_late.remove_if([](const LatePicture& late) { return !late.shown || late.shown->object->RefCount() == 1; });
+    // Keep textures that still show the placeholder, unless nothing else uses them any more.
+    s_pendingTextures.remove_if([](const PendingTexture& pending) {
+        return !pending.placeholder || pending.placeholder->object->RefCount() == 1;
+    });
 }
 void CompositeShutdown() {
-    s_late.clear();
+    s_pendingTextures.clear();
     CompositeTexturesRelease();
     CompositeMonsterTexturesRelease();
     s_default.reset();
@@ -72,13 +75,13 @@ void CompositeShutdown() {
 HCompositePlayer CompositePlayerCreate(u32 createFlags, u32 resolution, u32 appearance, const Vec3& position,
                                        HModel* model, f32* scale) {
     auto* player = new CICompositePlayer(createFlags, resolution, appearance, position);
-    return Give(player, model, scale, player->GetScale());
+    return CreateHandles(player, model, scale, player->GetScale());
 }
 
 HComposite CompositeMonsterCreate(u32 agentId, u32 definitionId, const Vec3& position, HModel* model, f32* scale) {
     f32 size = 1;
     CIComposite* monster = CompositeMakeMonster(agentId, definitionId, position, size);
-    return Give(monster, model, scale, size);
+    return CreateHandles(monster, model, scale, size);
 }
 
 HComposite CompositeCreate(u32 skeletonFileId, u32 partFileId, const Vec3& position, HModel* model, f32* scale) {
@@ -91,7 +94,7 @@ HComposite CompositeCreate(u32 skeletonFileId, u32 partFileId, const Vec3& posit
         composite->model.reset(ModelCreate(skeleton, position, 0));
     }
     ModelSetLayer(composite->model.get(), GR_LAYER_CHARACTERS);
-    return Give(composite, model, scale, 1);
+    return CreateHandles(composite, model, scale, 1);
 }
 
 // ---- Characters ----
@@ -101,7 +104,7 @@ void CompositePlayerSetDefault(HCompositePlayer character) {
 }
 
 bool CompositePlayerSetAppearance(HCompositePlayer character, u32 appearance, f32* scale) {
-    CICompositePlayer* player = PlayerOrDefault(character);
+    CICompositePlayer* player = FindPlayerOrDefault(character);
     ASSERT(player);
     const bool isApplied = player->SetAppearance(appearance);
     if (scale)
@@ -111,32 +114,32 @@ bool CompositePlayerSetAppearance(HCompositePlayer character, u32 appearance, f3
 
 void CompositePlayerSetItem(HCompositePlayer character, u32 compositeId, u32 color, u32 dye) {
     ASSERT(compositeId != 0);
-    if (CICompositePlayer* player = PlayerOrDefault(character))
+    if (CICompositePlayer* player = FindPlayerOrDefault(character))
         player->SetItem(compositeId, color, dye ? ITEM_IS_DYED : 0, dye);
 }
 void CompositePlayerReset(HCompositePlayer character) {
-    if (CICompositePlayer* player = PlayerOrDefault(character))
+    if (CICompositePlayer* player = FindPlayerOrDefault(character))
         player->ClearItems();
 }
 bool CompositePlayerGetData(HCompositePlayer character, CompositePlayerData& out) {
     out = {};
-    CICompositePlayer* player = PlayerOrDefault(character);
+    CICompositePlayer* player = FindPlayerOrDefault(character);
     if (player)
         player->GetData(out);
     return player;
 }
 void CompositePlayerSetVisibility(HCompositePlayer character, u32 showBase, u32 hideBase, u32 showItems,
                                   u32 hideItems) {
-    PlayerOf(character).SetVisibility(showBase, hideBase, showItems, hideItems);
+    GetPlayer(character).SetVisibility(showBase, hideBase, showItems, hideItems);
 }
 void CompositePlayerSetEmblem(HCompositePlayer character, const CompositeEmblemDesign* design, u32 teamColor) {
-    PlayerOf(character).SetEmblem(design, teamColor);
+    GetPlayer(character).SetEmblem(design, teamColor);
 }
 void CompositePlayerSetEmblemColor(HCompositePlayer character, u32 teamColor) {
     ASSERT(teamColor != 0);
-    PlayerOf(character).SetEmblem(nullptr, teamColor);
+    GetPlayer(character).SetEmblem(nullptr, teamColor);
 }
-void CompositePlayerClearEmblem(HCompositePlayer character) { PlayerOf(character).ClearEmblem(); }
+void CompositePlayerClearEmblem(HCompositePlayer character) { GetPlayer(character).ClearEmblem(); }
 
 // ---- All composites ----
 
@@ -158,7 +161,7 @@ void CompositeSetAgentGeometry(HComposite composite, u32 agentId) {
 }
 void CompositeItemChanged(u32 itemId) { CIComposite::NotifyItemChanged(itemId); }
 
-// ---- Items on their own ----
+// ---- Items without a wearer ----
 
 u32 CompositeGetGeometry(u32 compositeId) {
     const CompositeRecord* record = CompositeDataFind(compositeId);
@@ -167,11 +170,12 @@ u32 CompositeGetGeometry(u32 compositeId) {
                   compositeId);
         return 0;
     }
-    const CICompositePlayer* player = PlayerOrDefault(nullptr);
+    const CICompositePlayer* player = FindPlayerOrDefault(nullptr);
     const u32 sex = player ? player->GetSex() : 0;
     u32 file = record->fields[COMPOSITE_STANDALONE_GEOMETRY];
-    for (u32 wearer : {sex, 1 - sex})             // some are made for one sex only
-        file = file ? file : record->fields[wearer * COMPOSITE_PER_SEX];
+    for (u32 wearerSex : {sex, 1 - sex})          // some items only exist for one sex
+        if (!file)
+            file = record->fields[wearerSex * COMPOSITE_PER_SEX];
     if (!file)
         LogPrintf(LOG_ERROR,
                   "CICompositePlayer::GetCompositeGeometry(): Composite id %u does not have a geometry file.",
@@ -184,26 +188,26 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
     if (!info || !(info->flags & ITEM_COMPOSITE))
         return nullptr;
     const CompositeRecord* record = CompositeDataFind(info->model);
-    auto nothing = [&](const char* why) {
-        LogPrintf(LOG_ERROR, why, info->model);
+    auto createEmptyModel = [&](const char* reason) {
+        LogPrintf(LOG_ERROR, reason, info->model);
         return ModelCreateAssembled(u"", position, 0);
     };
     if (!record || !record->IsItem())
-        return nothing("CICompositePlayer::CreateItemModel(): Composite id %u is not an item.");
+        return createEmptyModel("CICompositePlayer::CreateItemModel(): Composite id %u is not an item.");
     if (record->fields[COMPOSITE_STANDALONE_GEOMETRY])
         return ModelCreateSimple(FileIdToName(record->fields[COMPOSITE_STANDALONE_GEOMETRY]), position);
 
-    const CICompositePlayer* player = PlayerOrDefault(nullptr);
+    const CICompositePlayer* player = FindPlayerOrDefault(nullptr);
     u32 sex = player ? player->GetSex() : 0;
     if (!record->fields[sex * COMPOSITE_PER_SEX])
         sex = 1 - sex;
     const u32 geometry = record->fields[sex * COMPOSITE_PER_SEX];
     if (!geometry)
-        return nothing("CICompositePlayer::CreateItemModel(): No geometry defined for composite id %u.");
+        return createEmptyModel("CICompositePlayer::CreateItemModel(): No geometry defined for composite id %u.");
     const u32 profession = record->Profession(), chapter = ConstCharGetProfessionChapter(profession);
     const u32 skeleton = CompositeFindSkeleton(COMPOSITE_SKELETON, chapter ? chapter - 1 : 0, profession, sex);
     if (!skeleton)
-        return nothing("Composite: Failed to find skeleton for composite item %u");
+        return createEmptyModel("Composite: Failed to find skeleton for composite item %u");
 
     HandlePtr<HModel> model = CompositeCreatePlayerModel(skeleton, COMPOSITE_HALF, position, MODEL_NO_OWN_TEXTURES);
     ModelSetPartFileIds(model.get(), 1, &geometry);
@@ -242,18 +246,20 @@ void CompositeAddAllToManifest(std::vector<u32>& fileIds) {
             AddFiles(*record, true, fileIds);
 }
 
-// ---- Pictures for the interface ----
+// ---- Textures for the user interface ----
 
 static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye);
 
-void LatePicture::Load() {
-    const HandlePtr<HGrTexture> picture(LoadUiTexture(id, flags, color, dye));
-    GrTextureBltFull(std::exchange(shown, nullptr).get(), {0, 0}, picture.get(), 0);
+void PendingTexture::Load() {
+    const HandlePtr<HGrTexture> loaded(LoadUiTexture(id, flags, color, dye));
+    const HandlePtr<HGrTexture> target = std::exchange(placeholder, nullptr);       // it is no longer pending
+    GrTextureBltFull(target.get(), {0, 0}, loaded.get(), 0);
 }
 
 bool CompositeIsUiTexturePending(HGrTexture texture) {
-    return std::ranges::any_of(s_late,
-                               [=](const LatePicture& l) { return l.shown && l.shown->object == texture->object; });
+    return std::ranges::any_of(s_pendingTextures, [=](const PendingTexture& pending) {
+        return pending.placeholder && pending.placeholder->object == texture->object;
+    });
 }
 
 static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
@@ -274,16 +280,17 @@ static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
         image.reset(GrTextureCreateFromFile(FileIdToName(defaultImage), imageFlags));
         mask.reset(GrTextureCreateFromFile(FileIdToName(defaultMask), imageFlags));
     }
-    // Alpha alone can be written only into a block format, whatever format the file has.
+    // Copies into a block format: the alpha alone can't be written to others, which the file may have.
     const auto copyImage = [&] {
         HGrTexture copy = GrTextureCreateEmpty(IMG_DXT3, size, 0, imageFlags);
         GrTextureBltFull(copy, {0, 0}, image.get(), 0);
         return copy;
     };
     if (!CompositeDataHasModel(file) && !FileArchiveHasStream(nullptr, file, MDL_STREAM_UI_IMAGE)) {
-        LatePicture& late = s_late.emplace_back(HandlePtr<HGrTexture>(copyImage()), id, flags, color, dye);
-        late.missing.Add(file, FILE_USE_REQUESTED);
-        return HandleDuplicate(late.shown.get());
+        PendingTexture& pending =
+            s_pendingTextures.emplace_back(HandlePtr<HGrTexture>(copyImage()), id, flags, color, dye);
+        pending.missing.Add(file, FILE_USE_REQUESTED);
+        return HandleDuplicate(pending.placeholder.get());
     }
     if (!mask || ConstColorIsDefault(color, flags))
         return image.release();

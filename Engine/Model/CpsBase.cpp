@@ -20,31 +20,32 @@
 namespace {
 
 constexpr u32 LINK_KEYS[COMPOSITE_LINKS] = {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_HAND, MODEL_AT_HEAD, MODEL_AT_SHIELD};
-constexpr u32 AGENT_PIECES = 8;
+constexpr ItemEquipSlot BODY_SLOTS[] = {EQUIP_BOOTS, EQUIP_LEGS, EQUIP_GLOVES, EQUIP_CHEST};
+constexpr u32 MAX_AGENT_PARTS = 8;
 
-// Where things of a type hang, a bit for each place.
-u32 LinksOf(u32 itemType) {
+// Returns the links at which items of this type are held, as a bit for each index of LINK_KEYS.
+u32 GetLinkMask(u32 itemType) {
     switch (itemType) {
-        case 5: case 12: case 15: case 35: return 0x1;
-        case 1: case 2: case 6: case 22: case 26: case 27: case 28: case 36: case 42: return 0x2;
-        case 16: return 0x4;
-        case 24: return 0x8;
-        case 32: return 0x3;                      // in both hands
+        case 5: case 12: case 15: case 35: return 0x1;          // left hand
+        case 1: case 2: case 6: case 22: case 26: case 27: case 28: case 36: case 42: return 0x2;         // right hand
+        case 16: return 0x4;                      // head
+        case 24: return 0x8;                      // shield
+        case 32: return 0x3;                      // one model in each hand
         default: return 0;
     }
 }
 
-ItemInfo InfoOf(u32 item) {
+ItemInfo GetItemInfo(u32 item) {
     const ItemInfo* info = item ? ItCliFindItemInfo(item) : nullptr;
     return info ? *info : ItemInfo{};
 }
 
-// How large things look right in the hands of a model of this size.
-f32 LinkedScale(HModel model) {
+// Returns the scale at which held items fit a model of this size.
+f32 GetLinkedItemScale(HModel model) {
     constexpr f32 person = 72, small = 48, large = 96;
-    const f32 own = ModelGetFileScale(model);
-    if (own != 1)
-        return own;
+    const f32 fileScale = ModelGetFileScale(model);
+    if (fileScale != 1)
+        return fileScale;
     const ModelFileVector size = ModelGetFileVector(model, 0);
     const f32 height = ModelGetScale(model) * (size.top - size.bottom);
     return height < small || height > large ? std::clamp(height / person, 0.8f, 1.2f) : 1;
@@ -52,7 +53,7 @@ f32 LinkedScale(HModel model) {
 
 }  // namespace
 
-// The lists of all composites, and of those that wait for the next frame.
+// All composites, and those that have to be updated.
 struct CompositeLists {
     TList<CIComposite, &CIComposite::allLink> all;
     TList<CIComposite, &CIComposite::pendingLink> pending;
@@ -70,21 +71,24 @@ void CIComposite::QueueUpdate() {
     Lists().pending.AddTail(this);
 }
 
-// To put somebody together takes milliseconds, and a crowd may come at once: the rest keeps its place for the next
-// frame. So does who is new during play, for the window that shows them is made in this one.
+// Updating a character takes milliseconds, and many characters can appear at the same time. The remaining composites
+// therefore wait for the next frame. During play, new characters also wait for one frame, because creating the window
+// that shows them already takes time in this one.
 void CIComposite::ProcessPending(CIComposite* first) {
-    constexpr u32 mostMs = 4;
+    constexpr u32 maxMs = 4;
     const u32 start = TimeGetRealMs();
-    // An update can end composites, its own included.
-    std::vector<HandlePtr<HComposite>> waiting;
-    for (CIComposite& composite : Lists().pending)
-        if (!std::exchange(composite.m_isNew, false) || !composite.IsAssembled() || !MdlAheadIsEnabled())
-            waiting.emplace(&composite == first ? waiting.begin() : waiting.end(), CompositeWrap(&composite));
-    for (const auto& handle : waiting) {
+    // An update can destroy composites, even the one that is being updated. Handles keep them alive.
+    std::vector<HandlePtr<HComposite>> composites;
+    for (CIComposite& composite : Lists().pending) {
+        const bool isNew = std::exchange(composite.m_isNew, false);
+        if (!isNew || !composite.IsAssembled() || !MdlAheadIsEnabled())
+            composites.emplace(&composite == first ? composites.begin() : composites.end(), CompositeWrap(&composite));
+    }
+    for (const auto& handle : composites) {
         CIComposite* composite = CompositeGet(handle.get());
         composite->pendingLink.Unlink();
         composite->Update();
-        if (TimeGetRealMs() - start >= mostMs)
+        if (TimeGetRealMs() - start >= maxMs)
             return;
     }
 }
@@ -98,95 +102,97 @@ u32 CIComposite::GetProfession() const { return PROFESSION_COUNT; }
 
 // ---- Slots ----
 
-// A costume replaces what the slots below it show. True when that changes what is there.
+// Determines the costume component that replaces the item in a slot. Returns true if there is one, or was until now.
 bool CIComposite::UpdateCostumeComponent(u32 slot, u32 itemModel) {
     const u32 profession = GetProfession();
-    u32 piece = 0;
+    u32 component = 0;
     if (profession && profession < PROFESSION_COUNT) {
         const u32 column = profession - 1;
-        const u32 body = m_itemIds[EQUIP_COSTUME] ? InfoOf(m_itemIds[EQUIP_COSTUME]).model : 0;
-        const u32 head = m_itemIds[EQUIP_COSTUME_HEAD] ? InfoOf(m_itemIds[EQUIP_COSTUME_HEAD]).model : 0;
-        auto bodyPiece = [&](u32 part) {
-            const u32 row = ConstCostumeFindA(body, 0);
+        const u32 bodyCostume = m_itemIds[EQUIP_COSTUME] ? GetItemInfo(m_itemIds[EQUIP_COSTUME]).model : 0;
+        const u32 headCostume = m_itemIds[EQUIP_COSTUME_HEAD] ? GetItemInfo(m_itemIds[EQUIP_COSTUME_HEAD]).model : 0;
+        auto getBodyComponent = [&](u32 part) {
+            const u32 row = ConstCostumeFindA(bodyCostume, 0);
             return row ? ConstCostumeGetAModel(row, part, column) : 0;
         };
         switch (slot) {
-            case 2: piece = bodyPiece(3); break;
-            case 3: piece = bodyPiece(1); break;
-            case 5: piece = bodyPiece(0); break;
-            case 6: piece = bodyPiece(2); break;
+            case EQUIP_CHEST:  component = getBodyComponent(3); break;
+            case EQUIP_LEGS:   component = getBodyComponent(1); break;
+            case EQUIP_BOOTS:  component = getBodyComponent(0); break;
+            case EQUIP_GLOVES: component = getBodyComponent(2); break;
             case EQUIP_HEAD:
-                if (const u32 row = ConstCostumeFindRow(head, 0))
-                    piece = ConstCostumeGetBModel(row, column);
+                if (const u32 row = ConstCostumeFindRow(headCostume, 0))
+                    component = ConstCostumeGetBModel(row, column);
                 break;
             case EQUIP_COSTUME:
-            case EQUIP_COSTUME_HEAD: piece = itemModel; break;
+            case EQUIP_COSTUME_HEAD: component = itemModel; break;
         }
     }
-    return std::exchange(m_costumeComponents[slot], piece) != piece || piece;
+    const u32 previous = std::exchange(m_costumeComponents[slot], component);
+    return component || previous;
 }
 
 void CIComposite::CopyCostumeColor(u32 slot) {
-    const ItemInfo& costume =
-        m_shownItems[slot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
+    const ItemInfo& costume = m_shownItems[slot == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME];
     m_shownItems[slot].color = costume.color;
     m_shownItems[slot].dyeMaterial = costume.dyeMaterial;
 }
 
-void CIComposite::ReapplyCoveredSlots(u32 slot) {
-    if (slot == EQUIP_COSTUME_HEAD)
+// Updates the slots that a costume covers.
+void CIComposite::ReapplyCoveredSlots(u32 costumeSlot) {
+    if (costumeSlot == EQUIP_COSTUME_HEAD)
         SetSlotItem(EQUIP_HEAD, m_itemIds[EQUIP_HEAD], 0);
-    if (slot == EQUIP_COSTUME)
-        for (u32 below : {5, 3, 6, 2})
-            SetSlotItem(below, m_itemIds[below], 0);
+    if (costumeSlot == EQUIP_COSTUME)
+        for (u32 slot : BODY_SLOTS)
+            SetSlotItem(slot, m_itemIds[slot], 0);
 }
 
 void CIComposite::SetSlotItem(u32 slot, u32 item, u32 color) {
     ASSERT(slot < COMPOSITE_SLOTS);
-    ItemInfo info = InfoOf(item);
-    const bool isCostume = slot == EQUIP_COSTUME || slot == EQUIP_COSTUME_HEAD;
-    const bool isOverrideNew = UpdateCostumeComponent(slot, info.model);
+    ItemInfo info = GetItemInfo(item);
+    const bool isCostumeSlot = slot == EQUIP_COSTUME || slot == EQUIP_COSTUME_HEAD;
+    const bool isOrWasReplaced = UpdateCostumeComponent(slot, info.model);
     if (!item && !m_costumeComponents[slot]) {
-        if (!m_itemIds[slot] && !isOverrideNew)
+        if (!m_itemIds[slot] && !isOrWasReplaced)
             return;
         if (m_shownItems[slot].model)
             RemoveItem(slot);
         m_shownItems[slot] = {};
         m_itemIds[slot] = 0;
-        if (isOverrideNew)
+        if (isOrWasReplaced)
             ReapplyCoveredSlots(slot);
         return;
     }
 
-    const ItemInfo old = m_shownItems[slot];
+    const ItemInfo previous = m_shownItems[slot];
     if (m_costumeComponents[slot]) {
         info.model = m_costumeComponents[slot];
         info.flags |= COMPOSITE_ITEM_FROM_COSTUME;
-        if (isCostume && color)
+        if (isCostumeSlot && color)
             info.color = u16(color);
     } else if (color) {
         info.color = u16(color);
         info.flags |= ITEM_IS_DYED;
     }
-    auto store = [&] {
+    auto storeInfo = [&] {
         m_shownItems[slot] = info;
-        if (m_costumeComponents[slot] && !isCostume)
+        if (m_costumeComponents[slot] && !isCostumeSlot)
             CopyCostumeColor(slot);
     };
-    if (m_itemIds[slot] == item && !isOverrideNew) {
-        store();
-        if (((old.flags ^ m_shownItems[slot].flags) & ITEM_IS_DYED || old.color != m_shownItems[slot].color) &&
+    if (m_itemIds[slot] == item && !isOrWasReplaced) {
+        storeInfo();
+        if (((previous.flags ^ m_shownItems[slot].flags) & ITEM_IS_DYED ||
+             previous.color != m_shownItems[slot].color) &&
             m_shownItems[slot].model)
             RefreshSlot(slot);
         return;
     }
-    if (old.model)
+    if (previous.model)
         RemoveItem(slot);
     m_itemIds[slot] = item;
-    store();
+    storeInfo();
     if (m_shownItems[slot].model)
         ApplySlot(slot);
-    if (isOverrideNew)
+    if (isOrWasReplaced)
         ReapplyCoveredSlots(slot);
 }
 
@@ -194,22 +200,22 @@ void CIComposite::OnItemChanged(u32 item) {
     for (u32 slot = 0; slot < COMPOSITE_SLOTS; ++slot) {
         if (m_itemIds[slot] != item)
             continue;
-        m_shownItems[slot] = InfoOf(item);
+        m_shownItems[slot] = GetItemInfo(item);
         if (m_costumeComponents[slot]) {
             m_shownItems[slot].model = m_costumeComponents[slot];
             m_shownItems[slot].flags |= COMPOSITE_ITEM_FROM_COSTUME;
-            auto pass = [&](u32 below) {
-                if (!m_costumeComponents[below])
-                    return;                       // that one isn't the costume's
-                CopyCostumeColor(below);
-                if (m_shownItems[below].model)
-                    RefreshSlot(below);
+            auto refreshCovered = [&](u32 covered) {
+                if (!m_costumeComponents[covered])
+                    return;                       // the costume doesn't cover this slot
+                CopyCostumeColor(covered);
+                if (m_shownItems[covered].model)
+                    RefreshSlot(covered);
             };
             if (slot == EQUIP_COSTUME_HEAD)
-                pass(EQUIP_HEAD);
+                refreshCovered(EQUIP_HEAD);
             else if (slot == EQUIP_COSTUME)
-                for (u32 below : {5, 3, 6, 2})
-                    pass(below);
+                for (u32 covered : BODY_SLOTS)
+                    refreshCovered(covered);
             else
                 CopyCostumeColor(slot);
         }
@@ -218,14 +224,14 @@ void CIComposite::OnItemChanged(u32 item) {
     }
 }
 
-// ---- What hangs from the model ----
+// ---- Attached items ----
 
-void CIComposite::AssignLinks(u32 slot, bool on) {
-    const u32 places = LinksOf(m_shownItems[slot].type);
-    for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
-        if (places >> place & 1 && (on || m_links[place].slot == slot)) {       // another may have taken it
-            m_links[place].slot = on ? slot : COMPOSITE_SLOTS;
-            m_links[place].isDirty = true;
+void CIComposite::AssignLinks(u32 slot, bool isWorn) {
+    const u32 linkMask = GetLinkMask(m_shownItems[slot].type);
+    for (u32 i = 0; i < COMPOSITE_LINKS; ++i)
+        if (linkMask >> i & 1 && (isWorn || m_links[i].slot == slot)) {         // another item may have taken the link
+            m_links[i].slot = isWorn ? slot : COMPOSITE_SLOTS;
+            m_links[i].isDirty = true;
             QueueUpdate();
         }
 }
@@ -254,56 +260,56 @@ HModel CIComposite::GetSlotModel(u32 slot) const {
     return nullptr;
 }
 
-// It is asked again in the next frame, if need be: no file comes that would tell.
+// If files are still loading, checks again in the next frame, because nothing reports when they are loaded.
 bool CIComposite::ArePartFilesLoaded(std::span<const u32> files) {
     std::vector<MdlRef<ModelGeometry>> parts;
     for (u32 file : files)
         parts.push_back(MdlLoadModelFile(MdlFileIdToName(file).c_str(), MDL_WANT_GEOMETRY | MDL_WANT_ASYNC).geometry);
-    const bool areRead =
-        !ModelIsLoading(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isComing; });
-    m_loadingParts = areRead ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);
-    if (!areRead)
+    const bool areLoaded =
+        !ModelIsLoading(model.get()) && std::ranges::none_of(parts, [](const auto& part) { return part->isLoading; });
+    m_loadingParts = areLoaded ? std::vector<MdlRef<ModelGeometry>>() : std::move(parts);
+    if (!areLoaded)
         QueueUpdate();
-    return areRead;
+    return areLoaded;
 }
 
 void CIComposite::Update() {
     if (!m_pendingParts.empty() && ArePartFilesLoaded(m_pendingParts)) {
-        const std::vector<u32> pieces = std::exchange(m_pendingParts, {});
-        ModelSetPartFileIds(model.get(), u32(pieces.size()), pieces.data());
+        const std::vector<u32> partFiles = std::exchange(m_pendingParts, {});
+        ModelSetPartFileIds(model.get(), u32(partFiles.size()), partFiles.data());
     }
-    m_missing.Clear();                            // it may not wear that any more
-    for (u32 place = 0; place < COMPOSITE_LINKS; ++place)
-        if (m_links[place].isDirty)
-            UpdateLink(place);
+    m_missing.Clear();                            // the items may have changed since
+    for (u32 linkIndex = 0; linkIndex < COMPOSITE_LINKS; ++linkIndex)
+        if (m_links[linkIndex].isDirty)
+            UpdateLink(linkIndex);
 }
 
-void CIComposite::UpdateLink(u32 place) {
-    Link& link = m_links[place];
+void CIComposite::UpdateLink(u32 linkIndex) {
+    Link& link = m_links[linkIndex];
     if (link.model)
-        ModelDetach(model.get(), LINK_KEYS[place], link.model.get());
+        ModelDetach(model.get(), LINK_KEYS[linkIndex], link.model.get());
     link.model.reset();
     link.isDirty = false;
     if (link.slot == COMPOSITE_SLOTS || !m_shownItems[link.slot].model)
         return;
-    const ItemInfo& slot = m_shownItems[link.slot];
-    if (!CompositeDataHasModel(slot.model)) {
-        m_missing.Add(slot.model);
+    const ItemInfo& item = m_shownItems[link.slot];
+    if (!CompositeDataHasModel(item.model)) {
+        m_missing.Add(item.model);
         link.isDirty = true;
         return;
     }
-    HandlePtr<HModel> linked(ModelCreate(FileIdToName(slot.model), {0, 0, 0}, MODEL_NO_IMPOSTOR));
+    HandlePtr<HModel> linked(ModelCreate(FileIdToName(item.model), {0, 0, 0}, MODEL_NO_IMPOSTOR));
     if (!AcceptLinkedModel(linked.get()))
         return;
     link.model = std::move(linked);
-    ModelSetScale(link.model.get(), LinkedScale(model.get()));
-    ModelAttach(model.get(), LINK_KEYS[place], link.model.get(), 0);
-    if (!ConstColorIsDefault(slot.color, slot.flags))
-        TintLinkedModel(link.model.get(), slot);
+    ModelSetScale(link.model.get(), GetLinkedItemScale(model.get()));
+    ModelAttach(model.get(), LINK_KEYS[linkIndex], link.model.get(), 0);
+    if (!ConstColorIsDefault(item.color, item.flags))
+        TintLinkedModel(link.model.get(), item);
 }
 
-// Colours the armor texture, as far as the mask that comes with it tells.
-void CIComposite::TintLinkedModel(HModel linked, const ItemInfo& slot) const {
+// Tints the armour texture of a held item: where its mask is set, or everywhere if it has none.
+void CIComposite::TintLinkedModel(HModel linked, const ItemInfo& item) const {
     HGrTexture companion = nullptr;
     const HandlePtr<HGrTexture> texture(ModelGetTexture(linked, COMPOSITE_BLIT_ARMOR, &companion));
     const HandlePtr<HGrTexture> mask(companion);
@@ -311,12 +317,12 @@ void CIComposite::TintLinkedModel(HModel linked, const ItemInfo& slot) const {
         LogPrintf(LOG_ERROR,
                   "Linked item specifies a custom color but uses a model file %x that does not define an armor "
                   "texture.",
-                  slot.model);
+                  item.model);
         return;
     }
     const HandlePtr<HGrTexture> tinted(mask ? GrTextureDuplicateHandle(texture.get())
                                             : HandleDuplicate(texture.get()));
-    CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(slot.color, slot.flags, slot.dyeMaterial));
+    CompositeTextureAdjust(tinted.get(), ConstItemColorTransform(item.color, item.flags, item.dyeMaterial));
     if (mask) {
         GrTextureBltFull(tinted.get(), {0, 0}, mask.get(), IMG_BLT_ALPHA_ONLY);
         GrTextureBltFull(texture.get(), {0, 0}, tinted.get(), IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY);
@@ -331,17 +337,17 @@ void CIComposite::SetAgentGeometry(u32 agent) {
 }
 
 std::vector<u32> CompositeGetAgentParts(u32 agent, u32 definition) {
-    std::vector<u32> pieces;
-    u32 cursor = 0, piece;
-    while (CharCliCharacterEnumCompositeData(agent, definition, cursor, piece)) {
-        if (pieces.size() == AGENT_PIECES) {
+    std::vector<u32> parts;
+    u32 cursor = 0, part;
+    while (CharCliCharacterEnumCompositeData(agent, definition, cursor, part)) {
+        if (parts.size() == MAX_AGENT_PARTS) {
             LogPrintf(LOG_PERF,
                       "CharCliCharacterEnumCompositeData() returned more than %u composite ids and the model "
                       "geometry was truncated.",
-                      AGENT_PIECES);
+                      MAX_AGENT_PARTS);
             break;
         }
-        pieces.push_back(piece);
+        parts.push_back(part);
     }
-    return pieces;
+    return parts;
 }

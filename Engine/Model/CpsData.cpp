@@ -7,20 +7,23 @@
 
 #include <vector>
 
-// The file: u8 number of races; for each race, profession and type of piece a list {u16 count, u16 ids}; then the
-// records by id up to the end, each a header word and a word for every bit set in its lowest 11.
+// The file consists of
+//   u8      number of races
+//   lists   {u16 count, u16 ids} for each race, profession and type of component
+//   records until the end of the file, in the order of their ids. Each one is a header and a u32 for each bit that is
+//           set in the lowest 11 bits of the header.
 
 namespace {
 
 struct Tables {
     u32 races = 0;
-    std::vector<std::vector<u16>> lists;          // by race, profession and type
-    std::vector<CompositeRecord> records;         // of ids
+    std::vector<std::vector<u16>> lists;          // sorted by race, profession and type
+    std::vector<CompositeRecord> records;         // the index is the id
 } s_tables;
 
 constexpr u32 FIELD_BITS = (1u << COMPOSITE_FIELDS) - 1;
 
-const std::vector<u16>& ListOf(u32 race, u32 profession, u32 type) {
+const std::vector<u16>& GetList(u32 race, u32 profession, u32 type) {
     return s_tables.lists[(race * PROFESSION_COUNT + profession) * COMPOSITE_TYPES + type];
 }
 
@@ -65,7 +68,7 @@ void CompositeInitialize(u32 fileId) {
     FileFreeLoaded(file.get(), data);
     if (isGood)
         return;
-    FileArchiveDelete(nullptr, fileId);           // the next start fetches it again
+    FileArchiveDelete(nullptr, fileId);           // the file is downloaded again after the next start
     FileArchiveSetAutoFlush(nullptr, true);
     FATAL("Failed to parse composite data file (corrupt)");
 }
@@ -79,16 +82,17 @@ bool CompositeDataHasModel(u32 fileId) {
                                                 FileArchiveHasStream(nullptr, fileId, MDL_STREAM_BLOATED_MODEL));
 }
 
-// A race without pieces of a kind borrows those of the race that came with the profession's campaign, or of the first.
+// If a race has no components of a type, returns those of the race that belongs to the profession's campaign, or of the
+// first race.
 std::span<const u16> CompositeGetList(u32 type, u32 race, u32 profession) {
     ASSERT(type < COMPOSITE_TYPES && profession < PROFESSION_COUNT);
     if (race >= s_tables.races)
         return {};
-    if (const auto& own = ListOf(race, profession, type); !own.empty())
-        return own;
+    if (const auto& list = GetList(race, profession, type); !list.empty())
+        return list;
     const u32 chapter = ConstCharGetProfessionChapter(profession);
-    const u32 other = chapter && chapter <= s_tables.races ? chapter - 1 : 0;
-    return ListOf(other, profession, type);
+    const u32 raceOfCampaign = chapter && chapter <= s_tables.races ? chapter - 1 : 0;
+    return GetList(raceOfCampaign, profession, type);
 }
 
 u32 CompositeGetType(u32 id) {

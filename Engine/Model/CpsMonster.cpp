@@ -16,15 +16,15 @@ namespace {
 constexpr u32 QUIET_IN_OUTPOSTS = 0x8000;         // of a definition's flags
 constexpr u32 QUIET_SOUND_VARIABLE = 0xD0997AE3;
 
-// All that look the same share the skin that was coloured for the first of them.
-struct Look {
+// Creatures with the same appearance share a skin texture, which is coloured once.
+struct Appearance {
     u32 model, skin, colors;
-    std::vector<u32> pieces;
-    auto operator<=>(const Look&) const = default;
+    std::vector<u32> partFiles;
+    auto operator<=>(const Appearance&) const = default;
 };
-std::map<Look, HandlePtr<HGrTexture>> s_skins;
+std::map<Appearance, HandlePtr<HGrTexture>> s_skins;
 
-HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& pieces, const Vec3& position,
+HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& partFiles, const Vec3& position,
                                  HGrTexture skin) {
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
     const bool isQuiet = definition.flags & QUIET_IN_OUTPOSTS;
@@ -32,11 +32,11 @@ HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& piece
     const std::u16string name = MdlFileIdToName(definition.modelFile);
     const ModelTextures textures = {skin};
     HandlePtr<HModel> model;
-    if (pieces.empty()) {
+    if (partFiles.empty()) {
         model.reset(ModelCreate(name.c_str(), position, flags, &textures));
     } else {
         model.reset(ModelCreateAssembled(name.c_str(), position, flags, &textures));
-        ModelSetPartFileIds(model.get(), u32(pieces.size()), pieces.data());
+        ModelSetPartFileIds(model.get(), u32(partFiles.size()), partFiles.data());
     }
     if (isQuiet)
         ModelSetSoundVariable(model.get(), QUIET_SOUND_VARIABLE, 1);
@@ -44,49 +44,49 @@ HandlePtr<HModel> MakeAgentModel(u32 definitionId, const std::vector<u32>& piece
     return model;
 }
 
-// Hue, saturation and brightness, a signed byte each.
-ColorTransform ShiftOf(u32 shape) {
-    auto byte = [&](u32 at) { return f32(s8(shape >> at)); };
-    return {0, 1, byte(0) * 0.0628f, byte(8) * 0.01f + 1, byte(16) * 0.01f + 1};
+// The lowest three bytes are signed changes of hue, saturation and brightness.
+ColorTransform GetColorShift(u32 modelWord) {
+    auto getByte = [&](u32 shift) { return f32(s8(modelWord >> shift)); };
+    return {0, 1, getByte(0) * 0.0628f, getByte(8) * 0.01f + 1, getByte(16) * 0.01f + 1};
 }
 
 }  // namespace
 
 CIComposite* CompositeMakeMonster(u32 agent, u32 definitionId, const Vec3& position, f32& scale) {
     const CharDefinition& definition = CharCliGetDefinition(definitionId);
-    const u32 shape = CharCliGetAgentModelWord(agent, definitionId);
-    const u32 percent = shape >> 24 ? shape >> 24 : 100;
-    const u32 colors = shape & 0xFFFFFF;
-    const std::vector<u32> pieces =
+    const u32 modelWord = CharCliGetAgentModelWord(agent, definitionId);
+    const u32 scalePercent = modelWord >> 24 ? modelWord >> 24 : 100;
+    const u32 colors = modelWord & 0xFFFFFF;
+    const std::vector<u32> partFiles =
         definition.flags & CHAR_COMPOSITE ? CompositeGetAgentParts(agent, definitionId) : std::vector<u32>();
 
     HandlePtr<HGrTexture> skin;
-    const Look look = {definition.modelFile, definition.skinFile, colors, pieces};
-    const auto known = s_skins.find(look);
-    if (known != s_skins.end())
-        skin.reset(HandleDuplicate(known->second.get()));
+    const Appearance appearance = {definition.modelFile, definition.skinFile, colors, partFiles};
+    const auto cached = s_skins.find(appearance);
+    if (cached != s_skins.end())
+        skin.reset(HandleDuplicate(cached->second.get()));
     else if (definition.skinFile)
         skin.reset(GrTextureCreateFromFile(MdlFileIdToName(definition.skinFile).c_str(), 0x40));
 
     auto* monster = new CIComposite;
     monster->definition = definitionId;
-    monster->model = MakeAgentModel(definitionId, pieces, position, skin.get());
-    if (known == s_skins.end() && (colors || definition.skinFile)) {
+    monster->model = MakeAgentModel(definitionId, partFiles, position, skin.get());
+    if (cached == s_skins.end() && (colors || definition.skinFile)) {
         HandlePtr<HGrTexture> texture(ModelGetTexture(monster->model.get(), COMPOSITE_BLIT_SKIN, nullptr));
         if (texture && colors)
-            CompositeTextureAdjust(texture.get(), ShiftOf(shape));
+            CompositeTextureAdjust(texture.get(), GetColorShift(modelWord));
         else if (colors && ModelIsLoaded(monster->model.get()))
             LogPrintf(LOG_ERROR,
                       "Monster class %u specifies a hue shift but model does not use MODEL_TEX_BLITID_SKIN.  "
                       "FileId=%x.",
                       definitionId, definition.modelFile);
-        // Nobody wears most of those that were made before.
-        std::erase_if(s_skins, [](const auto& made) { return made.second->object->RefCount() == 1; });
+        // Remove skins that no creature uses any more.
+        std::erase_if(s_skins, [](const auto& entry) { return entry.second->object->RefCount() == 1; });
         if (texture)
-            s_skins[look] = std::move(texture);
+            s_skins[appearance] = std::move(texture);
     }
-    scale = f32(percent) * 0.01f;
-    if (percent != 100)
+    scale = f32(scalePercent) * 0.01f;
+    if (scalePercent != 100)
         ModelSetScale(monster->model.get(), scale);
     return monster;
 }

@@ -15,18 +15,18 @@
 namespace {
 
 constexpr u32 RACES = 3, SEXES = 2;
-constexpr u32 REFLECTION_CUBE = 296939;           // where the map has none of its own
+constexpr u32 REFLECTION_CUBE = 296939;           // used if the map has no reflection texture of its own
 constexpr u8  NO_FILE = 255;
 
 enum Part : u32 { PART_FACE, PART_OVER_HEAD, PART_HAIR, PART_EMBLEM = 7 };
-constexpr u32 HEAD_PARTS = 0x7, FACE = 0x1;
-constexpr u32 BODY_TYPES[] = {3, 5, 6, 4};        // of pieces that no character is without
+constexpr u32 HEAD_PARTS = 0x7, FACE_ONLY = 0x1;
+constexpr u32 BODY_TYPES[] = {3, 5, 6, 4};        // types of components that every character has
 constexpr f32 PROFESSION_SCALES[] = {1, 1.05f, 1, 0.95f, 1.03f, 1.05f, 1.05f, 1, 1.03f, 1, 1};
-static_assert(std::size(PROFESSION_SCALES) == PROFESSION_COUNT, "each has a row");
+static_assert(std::size(PROFESSION_SCALES) == PROFESSION_COUNT, "every profession has a scale");
 
-// Costumes that leave nothing of the head, or no face
-constexpr u32 HIDES_HEAD = 2801;
-constexpr u32 HIDE_FACE[] = {2784, 2795, 2804, 3548, 3668};
+// Costumes that hide the whole head, or the face: component ids, and rows in the tables of costumes
+constexpr u32 BODY_COSTUME_HIDES_HEAD = 2801;
+constexpr u32 HEAD_COSTUMES_HIDE_FACE[] = {2784, 2795, 2804, 3548, 3668};
 constexpr u32 BODY_ROW_HIDES_HEAD = 15;
 constexpr u32 HEAD_ROWS_HIDE_FACE[] = {10, 12, 13, 16, 17};
 
@@ -35,25 +35,25 @@ bool Contains(const List& list, u32 value) {
     return std::find(std::begin(list), std::end(list), value) != std::end(list);
 }
 
-u32 Field(u32 appearance, CharAppearance field) { return CharCliUnpackAppearance(field, appearance); }
-u32 FieldBelow(u32 appearance, CharAppearance field, u32 limit) {
-    const u32 value = Field(appearance, field);
-    return value < limit ? value : 0;             // servers send the word
+u32 GetField(u32 appearance, CharAppearance field) { return CharCliUnpackAppearance(field, appearance); }
+u32 GetFieldBelow(u32 appearance, CharAppearance field, u32 limit) {
+    const u32 value = GetField(appearance, field);
+    return value < limit ? value : 0;             // a server could send an invalid one
 }
 
-u32 FaceType(u32 sex) { return sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0; }
-u32 HairType(u32 sex) { return sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0; }
-u32 GeometryOf(const CompositeRecord& record, u32 sex) {
+u32 GetFaceType(u32 sex) { return sex ? COMPOSITE_FACE_1 : COMPOSITE_FACE_0; }
+u32 GetHairType(u32 sex) { return sex ? COMPOSITE_HAIR_1 : COMPOSITE_HAIR_0; }
+u32 GetGeometry(const CompositeRecord& record, u32 sex) {
     return record.fields[sex * COMPOSITE_PER_SEX + COMPOSITE_GEOMETRY];
 }
 
-// What a character like this would lack; null: nothing.
+// Returns what is missing for a character with these properties, or null if nothing is.
 const char* FindMissing(u32 race, u32 sex, u32 profession, u32 skeletonType) {
     if (!CompositeFindSkeleton(skeletonType, race, profession, sex))
         return "Missing skeleton";
-    if (CompositeGetList(FaceType(sex), race, profession).empty())
+    if (CompositeGetList(GetFaceType(sex), race, profession).empty())
         return "Missing face";
-    if (CompositeGetList(HairType(sex), race, profession).empty())
+    if (CompositeGetList(GetHairType(sex), race, profession).empty())
         return "Missing hair";
     if (ConstColorSkinGetPalette(race, sex, profession).empty())
         return "Missing skin color";
@@ -63,44 +63,45 @@ const char* FindMissing(u32 race, u32 sex, u32 profession, u32 skeletonType) {
         const auto list = CompositeGetList(type, race, profession);
         if (list.empty())
             return "Missing base composite";
-        if (!GeometryOf(*CompositeDataFind(list[0]), sex))
+        if (!GetGeometry(*CompositeDataFind(list[0]), sex))
             return "Missing base geometry";
     }
     return nullptr;
 }
 
-void LogAssets(const char* what, u32 race, u32 sex, u32 profession) {
-    LogPrintf(LOG_PERF, "Composite: %s [race %u, sex %u, profession %u]", what, race, sex, profession);
+void LogAssets(const char* message, u32 race, u32 sex, u32 profession) {
+    LogPrintf(LOG_PERF, "Composite: %s [race %u, sex %u, profession %u]", message, race, sex, profession);
 }
 
+// Indices beyond the end continue at the beginning.
 template <typename List>
-auto Wrapped(const List& list, u32 index) { return list[index % list.size()]; }
+auto GetWrapped(const List& list, u32 index) { return list[index % list.size()]; }
 
 }  // namespace
 
 u32 CompositeFindSkeleton(u32 type, u32 race, u32 profession, u32 sex) {
     const auto list = CompositeGetList(type, race, profession);
-    return list.empty() ? 0 : GeometryOf(*CompositeDataFind(list[0]), sex);
+    return list.empty() ? 0 : GetGeometry(*CompositeDataFind(list[0]), sex);
 }
 
 HandlePtr<HModel> CompositeCreatePlayerModel(u32 skeletonFile, u32 resolution, const Vec3& position, u32 modelFlags) {
-    constexpr u32 DYNAMIC = 0x40;
+    constexpr u32 dynamic = 0x40;
     const bool onlyArmor = modelFlags & MODEL_NO_OWN_TEXTURES;
-    HandlePtr<HGrTexture> own[MODEL_TEXTURE_SLOTS];
+    HandlePtr<HGrTexture> blitTextures[MODEL_TEXTURE_SLOTS];
     for (u32 blit : {COMPOSITE_BLIT_SKIN, COMPOSITE_BLIT_ARMOR, COMPOSITE_BLIT_EMBLEM})
         if (blit == COMPOSITE_BLIT_ARMOR || !onlyArmor)
-            own[blit].reset(CompositeCreateBlitTexture(blit, resolution, DYNAMIC));
-    constexpr u32 reflectionSlot = 4, reflectionOfFigures = 1;
-    own[reflectionSlot].reset(MapGetCubeMap(reflectionOfFigures));
-    if (!own[reflectionSlot])
-        own[reflectionSlot].reset(GrTextureCubeCreateFromFile(FileIdToName(REFLECTION_CUBE), 0));
+            blitTextures[blit].reset(CompositeCreateBlitTexture(blit, resolution, dynamic));
+    constexpr u32 reflectionSlot = 4, characterReflection = 1;
+    blitTextures[reflectionSlot].reset(MapGetCubeMap(characterReflection));
+    if (!blitTextures[reflectionSlot])
+        blitTextures[reflectionSlot].reset(GrTextureCubeCreateFromFile(FileIdToName(REFLECTION_CUBE), 0));
     ModelTextures textures;
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
-        textures[slot] = own[slot].get();
+        textures[slot] = blitTextures[slot].get();
     return HandlePtr<HModel>(ModelCreateAssembled(FileIdToName(skeletonFile), position, modelFlags, &textures));
 }
 
-// ---- One piece ----
+// ---- One component ----
 
 bool CompositeComponent::Set(u32 compositeId, u32 sex) {
     const CompositeRecord& record = *CompositeDataFind(compositeId);
@@ -110,42 +111,42 @@ bool CompositeComponent::Set(u32 compositeId, u32 sex) {
     isOverlay = record.header & COMPOSITE_OVERLAY;
     tintsDye = !record.IsItem() || fields[COMPOSITE_DYE_MASK];
     tintsSkin = !record.IsItem() || fields[COMPOSITE_SKIN_MASK] || record.header & COMPOSITE_TINTS_SKIN;
-    bool isThere = true;
+    bool areLoaded = true;
     for (u32 i = 0; i < std::size(textures); ++i) {
         if (const u32 file = fields[COMPOSITE_ARMOR + i]; textures[i].file != file)
             textures[i] = {file, nullptr, file != 0};
-        isThere = isThere && !textures[i].isLate;
+        areLoaded = areLoaded && !textures[i].isPending;
     }
-    return isThere;
+    return areLoaded;
 }
 
 bool CompositeComponent::HasAllTextures() const {
     return std::ranges::none_of(textures, [](const Texture& t) { return t.file && !t.texture; });
 }
 
-bool CompositeComponent::Refresh(u32 resolution, MissingFiles& missing) {
-    bool isThere = true;
+bool CompositeComponent::LoadTextures(u32 resolution, MissingFiles& missing) {
+    bool areLoaded = true;
     for (Texture& texture : textures) {
-        if (!texture.isLate)
+        if (!texture.isPending)
             continue;
-        texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isLate);
+        texture.texture = CompositeTextureGet(texture.file, resolution, true, &texture.isPending);
         for (u32 file : {texture.file, texture.file + 1})
-            if (texture.isLate && !CompositeTextureExists(file))
+            if (texture.isPending && !CompositeTextureExists(file))
                 missing.Add(file);
-        isThere = isThere && !texture.isLate;
+        areLoaded = areLoaded && !texture.isPending;
     }
-    return isThere;
+    return areLoaded;
 }
 
-void CompositeComponent::Paint(HModel model, const CompositeTextureArea& place) const {
+void CompositeComponent::Paint(HModel model, const CompositeTextureArea& area) const {
     const auto& [armor, dyeMask, skinTexture, skinMask] = textures;
     if (!HasAllTextures())
         return;
     if (skinTexture.texture)
-        CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, place, skinTexture.texture.get(), IMG_BLT_BLEND,
+        CompositeTextureBlit(model, COMPOSITE_BLIT_SKIN, area, skinTexture.texture.get(), IMG_BLT_BLEND,
                              tintsSkin && skin ? &*skin : nullptr, skinMask.texture.get());
     if (armor.texture)
-        CompositeTextureBlit(model, COMPOSITE_BLIT_ARMOR, place, armor.texture.get(), 0,
+        CompositeTextureBlit(model, COMPOSITE_BLIT_ARMOR, area, armor.texture.get(), 0,
                              tintsDye && dye ? &*dye : nullptr, dyeMask.texture.get());
 }
 
@@ -153,12 +154,12 @@ void CompositeComponent::Paint(HModel model, const CompositeTextureArea& place) 
 
 CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appearance, const Vec3& position)
     : m_createFlags(createFlags), m_resolution(resolution), m_appearance(appearance),
-      m_profession(std::max(FieldBelow(appearance, CHAR_PROFESSION, PROFESSION_COUNT), 1u)),
-      m_race(FieldBelow(appearance, CHAR_CAMPAIGN, RACES)), m_sex(Field(appearance, CHAR_SEX)) {
+      m_profession(std::max(GetFieldBelow(appearance, CHAR_PROFESSION, PROFESSION_COUNT), 1u)),
+      m_race(GetFieldBelow(appearance, CHAR_CAMPAIGN, RACES)), m_sex(GetField(appearance, CHAR_SEX)) {
     std::fill(std::begin(m_wornFileIndices), std::end(m_wornFileIndices), NO_FILE);
     ChooseAssets();
     const u32 type = createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
-    // Windows ask for the size as soon as they have made one.
+    // Windows need the size of their character immediately, so its model can't be loaded in the background.
     const u32 modelFlags = MODEL_COMPOSITE | (createFlags & COMPOSITE_FULL_DETAIL ? u32(MODEL_FULL_DETAIL) : 0) |
                            (createFlags & COMPOSITE_LOADED_ITEMS_ONLY ? 0 : u32(MODEL_LOAD_ASYNC));
     model = CompositeCreatePlayerModel(CompositeFindSkeleton(type, m_race, m_profession, m_sex), resolution, position,
@@ -168,7 +169,7 @@ CICompositePlayer::CICompositePlayer(u32 createFlags, u32 resolution, u32 appear
     QueueUpdate();
 }
 
-// Pieces can be missing for a race, sex or profession; the nearest that has all is taken.
+// If components are missing for a race, sex or profession, selects the next combination that has all of them.
 void CICompositePlayer::ChooseAssets() {
     const u32 type = m_createFlags & COMPOSITE_SECOND_SKELETON ? COMPOSITE_SKELETON_2 : COMPOSITE_SKELETON;
     const char* missing = FindMissing(m_race, m_sex, m_profession, type);
@@ -190,61 +191,62 @@ void CICompositePlayer::ChooseAssets() {
 }
 
 void CICompositePlayer::UpdateScale(u32 appearance) {
-    constexpr f32 range = 0.08f, secondSex = 0.06f;
+    constexpr f32 range = 0.08f, sexDifference = 0.06f;
     constexpr u32 steps = 15;
-    const f32 low = PROFESSION_SCALES[m_profession] - range - (m_sex ? secondSex : 0);
-    const u32 step = Field(appearance, CHAR_SIZE) ^ 8;          // a signed field of four bits: -8 is the smallest
-    m_scale = low + 2 * range * f32(step) / steps;
+    const f32 minimum = PROFESSION_SCALES[m_profession] - range - (m_sex ? sexDifference : 0);
+    const u32 step = GetField(appearance, CHAR_SIZE) ^ 8;       // a signed field of four bits: -8 is the smallest size
+    m_scale = minimum + 2 * range * f32(step) / steps;
     ModelSetScale(model.get(), m_scale);
 }
 
 void CICompositePlayer::SetBaseComponent(u32 part, u32 compositeId) {
     if (!m_base[part].Set(compositeId, m_sex))
-        m_pending |= 1u << part;
+        m_pendingTextures |= 1u << part;
 }
 
 void CICompositePlayer::SetFace(u32 appearance) {
-    u32 option = Field(appearance, CHAR_FACE), race = m_race;
-    for (u32 campaign = 0, first = 0; campaign < RACES; ++campaign) {
+    // The faces of all campaigns are numbered in one series.
+    u32 option = GetField(appearance, CHAR_FACE), race = m_race;
+    for (u32 campaign = 0, firstOption = 0; campaign < RACES; ++campaign) {
         const u32 count = ConstCharGetAppearanceCount(CHAR_FACE, campaign, m_profession, m_sex);
-        if (option >= first && option < first + count) {
+        if (option >= firstOption && option < firstOption + count) {
             race = campaign;
-            option -= first;
+            option -= firstOption;
             break;
         }
-        first += count;
+        firstOption += count;
     }
-    auto faces = CompositeGetList(FaceType(m_sex), race, m_profession);
+    auto faces = CompositeGetList(GetFaceType(m_sex), race, m_profession);
     if (faces.empty())
-        faces = CompositeGetList(FaceType(m_sex), m_race, m_profession);
-    SetBaseComponent(PART_FACE, Wrapped(faces, option));
+        faces = CompositeGetList(GetFaceType(m_sex), m_race, m_profession);
+    SetBaseComponent(PART_FACE, GetWrapped(faces, option));
     m_base[PART_FACE].dye = GetHairColor(appearance);
     m_base[PART_FACE].skin = GetSkinColor(appearance);
 }
 
 void CICompositePlayer::SetHair(u32 appearance) {
-    const AppearanceOption option = ConstCharMapHairStyle(Field(appearance, CHAR_HAIR_STYLE), m_profession, m_sex);
-    auto styles = CompositeGetList(HairType(m_sex), option.campaign, m_profession);
+    const AppearanceOption option = ConstCharMapHairStyle(GetField(appearance, CHAR_HAIR_STYLE), m_profession, m_sex);
+    auto styles = CompositeGetList(GetHairType(m_sex), option.campaign, m_profession);
     if (styles.empty())
-        styles = CompositeGetList(HairType(m_sex), m_race, m_profession);
-    SetBaseComponent(PART_HAIR, Wrapped(styles, option.option));
+        styles = CompositeGetList(GetHairType(m_sex), m_race, m_profession);
+    SetBaseComponent(PART_HAIR, GetWrapped(styles, option.option));
     m_base[PART_HAIR].dye = GetHairColor(appearance);
 }
 
 ColorTransform CICompositePlayer::GetHairColor(u32 appearance) const {
-    const AppearanceOption option = ConstCharMapHairColour(Field(appearance, CHAR_HAIR_COLOR), m_profession);
+    const AppearanceOption option = ConstCharMapHairColour(GetField(appearance, CHAR_HAIR_COLOR), m_profession);
     auto palette = ConstColorHairGetPalette(option.campaign, m_sex, m_profession);
     if (palette.empty())
         palette = ConstColorHairGetPalette(m_race, m_sex, m_profession);
-    return ConstColorFromDyeBytes(Wrapped(palette, option.option));
+    return ConstColorFromDyeBytes(GetWrapped(palette, option.option));
 }
 
 ColorTransform CICompositePlayer::GetSkinColor(u32 appearance) const {
-    const AppearanceOption option = ConstCharMapSkinColour(Field(appearance, CHAR_SKIN_COLOR), m_profession);
+    const AppearanceOption option = ConstCharMapSkinColour(GetField(appearance, CHAR_SKIN_COLOR), m_profession);
     auto palette = ConstColorSkinGetPalette(option.campaign, m_sex, m_profession);
     if (palette.empty())
         palette = ConstColorSkinGetPalette(m_race, m_sex, m_profession);
-    return ConstColorFromDyeBytes(Wrapped(palette, option.option));
+    return ConstColorFromDyeBytes(GetWrapped(palette, option.option));
 }
 
 void CICompositePlayer::BuildBase() {
@@ -257,9 +259,9 @@ void CICompositePlayer::BuildBase() {
     }
 }
 
-void CICompositePlayer::MarkDirty(u32 parts, bool geometryToo) {
+void CICompositePlayer::MarkDirty(u32 parts, bool isGeometryDirty) {
     m_textureDirty |= parts;
-    if (geometryToo)
+    if (isGeometryDirty)
         m_geometryDirty |= parts;
     QueueUpdate();
 }
@@ -267,34 +269,34 @@ void CICompositePlayer::MarkDirty(u32 parts, bool geometryToo) {
 bool CICompositePlayer::SetAppearance(u32 appearance) {
     u32 changed = 0;
     for (u32 field = 0; field < CHAR_APPEARANCE_FIELDS; ++field)
-        if (Field(appearance, CharAppearance(field)) != Field(m_appearance, CharAppearance(field)))
+        if (GetField(appearance, CharAppearance(field)) != GetField(m_appearance, CharAppearance(field)))
             changed |= 1u << field;
-    constexpr u32 otherSkeleton = 1u << CHAR_PROFESSION | 1u << CHAR_CAMPAIGN | 1u << CHAR_SEX;
-    if (changed & otherSkeleton)
+    constexpr u32 skeletonFields = 1u << CHAR_PROFESSION | 1u << CHAR_CAMPAIGN | 1u << CHAR_SEX;
+    if (changed & skeletonFields)
         return false;
-    auto has = [&](std::initializer_list<CharAppearance> fields) {
+    auto hasChanged = [&](std::initializer_list<CharAppearance> fields) {
         return std::any_of(fields.begin(), fields.end(), [&](CharAppearance field) { return changed >> field & 1; });
     };
-    if (has({CHAR_SIZE}))
+    if (hasChanged({CHAR_SIZE}))
         UpdateScale(appearance);
-    if (has({CHAR_SKIN_COLOR})) {
+    if (hasChanged({CHAR_SKIN_COLOR})) {
         for (u32 type : BODY_TYPES)
             m_base[ConstCompositeGetPartNumber(type)].skin = GetSkinColor(appearance);
         MarkDirty(0xFF, false);
     }
-    if (has({CHAR_FACE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR})) {
+    if (hasChanged({CHAR_FACE, CHAR_HAIR_COLOR, CHAR_SKIN_COLOR})) {
         SetFace(appearance);
-        MarkDirty(1u << PART_FACE, has({CHAR_FACE}));
+        MarkDirty(1u << PART_FACE, hasChanged({CHAR_FACE}));
     }
-    if (has({CHAR_HAIR_COLOR, CHAR_HAIR_STYLE})) {
+    if (hasChanged({CHAR_HAIR_COLOR, CHAR_HAIR_STYLE})) {
         SetHair(appearance);
-        MarkDirty(1u << PART_HAIR, has({CHAR_HAIR_STYLE}));
+        MarkDirty(1u << PART_HAIR, hasChanged({CHAR_HAIR_STYLE}));
     }
     m_appearance = appearance;
     return true;
 }
 
-// ---- What it wears ----
+// ---- Items ----
 
 void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 dye) {
     const CompositeRecord* record = CompositeDataFind(compositeId);
@@ -318,7 +320,7 @@ void CICompositePlayer::SetItem(u32 compositeId, u32 color, u32 itemFlags, u32 d
     if (worn.id != compositeId) {
         worn = {};
         if (!worn.Set(compositeId, m_sex))
-            m_pending |= 1u << part;
+            m_pendingTextures |= 1u << part;
         m_geometryDirty |= 1u << part;
     }
     worn.dye.reset();
@@ -335,30 +337,33 @@ void CICompositePlayer::ClearItems() {
 }
 
 void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems, u32 hideItems) {
-    const u32 base = (m_visibleBase & ~hideBase) | showBase, worn = (m_visibleWorn & ~hideItems) | showItems;
-    const u32 changed = (base ^ m_visibleBase) | (worn ^ m_visibleWorn);
-    m_visibleBase = base;
-    m_visibleWorn = worn;
+    const u32 visibleBase = (m_visibleBase & ~hideBase) | showBase,
+              visibleWorn = (m_visibleWorn & ~hideItems) | showItems;
+    const u32 changed = (visibleBase ^ m_visibleBase) | (visibleWorn ^ m_visibleWorn);
+    m_visibleBase = visibleBase;
+    m_visibleWorn = visibleWorn;
     MarkDirty(changed & 0xFF);
 }
 
-// Costumes may be worn as items, or only their pieces.
+// A character can wear a costume as an item, or only some of its components.
 u32 CICompositePlayer::GetPartsHiddenByCostumes() const {
     const u32 column = m_profession - 1;
-    bool hidesHead = m_shownItems[EQUIP_COSTUME].model == HIDES_HEAD;
-    bool hidesFace = Contains(HIDE_FACE, m_shownItems[EQUIP_COSTUME_HEAD].model);
+    bool hidesHead = m_shownItems[EQUIP_COSTUME].model == BODY_COSTUME_HIDES_HEAD;
+    bool hidesFace = Contains(HEAD_COSTUMES_HIDE_FACE, m_shownItems[EQUIP_COSTUME_HEAD].model);
     for (const CompositeComponent& worn : m_worn) {
         hidesHead |= ConstCostumeFindA(worn.id, column) == BODY_ROW_HIDES_HEAD;
         hidesFace |= Contains(HEAD_ROWS_HIDE_FACE, ConstCostumeFindRow(worn.id, column));
     }
-    return hidesHead ? HEAD_PARTS : hidesFace ? FACE : 0;
+    if (hidesHead)
+        return HEAD_PARTS;
+    return hidesFace ? FACE_ONLY : 0;
 }
 
 void CICompositePlayer::ApplySlot(u32 slot) {
     const ItemInfo& info = m_shownItems[slot];
     if (slot == EQUIP_COSTUME_HEAD || slot == EQUIP_COSTUME) {
-        QueueUpdate();                            // for what it hides: the slots below show it
-    } else if (info.flags & ITEM_COMPOSITE)       {
+        QueueUpdate();                            // updates the hidden parts; the covered slots show the costume
+    } else if (info.flags & ITEM_COMPOSITE) {
         SetItem(info.model, info.color, info.flags, info.dyeMaterial);
     } else {
         CIComposite::ApplySlot(slot);
@@ -368,7 +373,7 @@ void CICompositePlayer::ApplySlot(u32 slot) {
 void CICompositePlayer::RefreshSlot(u32 slot) {
     const ItemInfo& info = m_shownItems[slot];
     if (slot == EQUIP_COSTUME_HEAD || slot == EQUIP_COSTUME)
-        return;                                   // shown by the slots below them
+        return;                                   // shown by the slots that it covers
     if (info.flags & ITEM_COMPOSITE)
         SetItem(info.model, info.color, info.flags, info.dyeMaterial);
     else
@@ -390,7 +395,7 @@ void CICompositePlayer::RemoveItem(u32 slot) {
                   info.model);
         return;
     }
-    // What is worn over the head goes together with what is on it.
+    // Items over the head and on the hair are removed together.
     const u32 parts =
         part == PART_HAIR || part == PART_OVER_HEAD ? 1u << PART_HAIR | 1u << PART_OVER_HEAD : 1u << part;
     for (u32 i = 0; i < COMPOSITE_PARTS; ++i)
@@ -405,7 +410,9 @@ u32 CICompositePlayer::GetItemClassFlags(u32 slot) const {
         return CIComposite::GetItemClassFlags(slot);
     const CompositeRecord* record = CompositeDataFind(info.model);
     const u32 part = record ? ConstCompositeGetPartNumber(record->Type()) : COMPOSITE_NO_PART;
-    return part != COMPOSITE_NO_PART && m_wornFileIndices[part] != NO_FILE ? m_fileClassFlags[m_wornFileIndices[part]] : 0;
+    if (part == COMPOSITE_NO_PART || m_wornFileIndices[part] == NO_FILE)
+        return 0;
+    return m_fileClassFlags[m_wornFileIndices[part]];
 }
 
 bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
@@ -414,7 +421,7 @@ bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
 
 // ---- The rebuild ----
 
-// All at once: it takes long to put them together.
+// Waits until all components are loaded, because assembling the model for each of them would take too long.
 bool CICompositePlayer::AreComponentsLoaded() {
     std::vector<u32> files;
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
@@ -428,66 +435,77 @@ void CICompositePlayer::Update() {
     CIComposite::Update();
     if (m_pendingEmblem)
         DrawEmblem();
-    for (u32 part = 0; part < COMPOSITE_PARTS; ++part)
-        if (m_pending >> part & 1) {
-            const auto hasPictures = [&] { return m_base[part].HasAllTextures() && m_worn[part].HasAllTextures(); };
-            const bool hadPictures = hasPictures();
-            const bool base = m_base[part].Refresh(m_resolution, m_missing);
-            const bool worn = m_worn[part].Refresh(m_resolution, m_missing);
-            if (base && worn)
-                m_pending &= ~(1u << part);
-            if ((base && worn) || hasPictures() != hadPictures)
-                m_textureDirty |= 1u << part;
-            if (hasPictures() != hadPictures)
-                m_geometryDirty |= 1u << part;
-        }
-    const u32 hidden = GetPartsHiddenByCostumes(), changed = hidden ^ std::exchange(m_hiddenByCostumes, hidden);
+    LoadPendingTextures();
+    const u32 hidden = GetPartsHiddenByCostumes();
+    const u32 changed = hidden ^ std::exchange(m_hiddenByCostumes, hidden);
     m_geometryDirty |= changed;
     m_textureDirty |= changed;
     if (m_textureDirty & HEAD_PARTS)
-        m_textureDirty |= HEAD_PARTS;             // they share places in the textures
+        m_textureDirty |= HEAD_PARTS;             // they share areas of the textures
     if (std::any_of(m_missingFiles.begin(), m_missingFiles.end(), CompositeDataHasModel))
         m_geometryDirty = 0xFF;
-    const bool areRead = !m_geometryDirty || AreComponentsLoaded();
-    if (areRead && m_geometryDirty | m_textureDirty) {
-        std::vector<u32> files;
-        m_missingFiles.clear();
-        auto add = [&](u32 file) {
-            const bool isThere = CompositeDataHasModel(file);
-            (isThere ? files : m_missingFiles).push_back(file);
-            return isThere;
-        };
-        std::fill(std::begin(m_wornFileIndices), std::end(m_wornFileIndices), NO_FILE);
-        for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
-            const CompositeComponent &base = m_base[part], &worn = m_worn[part];
-            const bool showsBase = (m_visibleBase & ~m_hiddenByCostumes) >> part & 1 && base.id;
-            const bool showsWorn = (m_visibleWorn & ~m_hiddenByCostumes) >> part & 1 && worn.id && worn.HasAllTextures();
-            const CompositeTextureArea place{m_profession, m_sex, part, m_resolution};
-            const bool isCovered =
-                showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
-            if (showsBase && base.geometry && !isCovered)
-                add(base.geometry);
-            if (showsWorn && worn.geometry && add(worn.geometry))
-                m_wornFileIndices[part] = u8(files.size() - 1);
-            if (m_textureDirty >> part & 1) {
-                if (showsBase)
-                    base.Paint(model.get(), place);
-                if (showsWorn)
-                    worn.Paint(model.get(), place);
-            }
-        }
-        if (!files.empty() && m_geometryDirty)
-            ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_fileClassFlags);
-        m_geometryDirty = m_textureDirty = 0;
-    }
+    const bool areLoaded = !m_geometryDirty || AreComponentsLoaded();
+    if (areLoaded && m_geometryDirty | m_textureDirty)
+        RebuildModel();
     for (u32 file : m_missingFiles)
         m_missing.Add(file);
 }
 
+void CICompositePlayer::LoadPendingTextures() {
+    for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
+        if (!(m_pendingTextures >> part & 1))
+            continue;
+        const auto hasTextures = [&] { return m_base[part].HasAllTextures() && m_worn[part].HasAllTextures(); };
+        const bool hadTextures = hasTextures();
+        const bool isBaseLoaded = m_base[part].LoadTextures(m_resolution, m_missing);
+        const bool isWornLoaded = m_worn[part].LoadTextures(m_resolution, m_missing);
+        const bool areLoaded = isBaseLoaded && isWornLoaded, canBeShownNow = hasTextures() != hadTextures;
+        if (areLoaded)
+            m_pendingTextures &= ~(1u << part);
+        if (areLoaded || canBeShownNow)
+            m_textureDirty |= 1u << part;
+        if (canBeShownNow)
+            m_geometryDirty |= 1u << part;
+    }
+}
+
+// Selects the part files of the model, and paints the textures that have changed.
+void CICompositePlayer::RebuildModel() {
+    std::vector<u32> files;
+    m_missingFiles.clear();
+    auto addFile = [&](u32 file) {
+        const bool isAvailable = CompositeDataHasModel(file);
+        (isAvailable ? files : m_missingFiles).push_back(file);
+        return isAvailable;
+    };
+    std::fill(std::begin(m_wornFileIndices), std::end(m_wornFileIndices), NO_FILE);
+    for (u32 part = 0; part < COMPOSITE_PARTS; ++part) {
+        const CompositeComponent &base = m_base[part], &worn = m_worn[part];
+        const bool showsBase = (m_visibleBase & ~m_hiddenByCostumes) >> part & 1 && base.id;
+        const bool showsWorn = (m_visibleWorn & ~m_hiddenByCostumes) >> part & 1 && worn.id && worn.HasAllTextures();
+        const bool isBaseCovered =
+            showsWorn && worn.geometry && !worn.isOverlay && CompositeDataHasModel(worn.geometry);
+        if (showsBase && base.geometry && !isBaseCovered)
+            addFile(base.geometry);
+        if (showsWorn && worn.geometry && addFile(worn.geometry))
+            m_wornFileIndices[part] = u8(files.size() - 1);
+        if (m_textureDirty >> part & 1) {
+            const CompositeTextureArea area{m_profession, m_sex, part, m_resolution};
+            if (showsBase)
+                base.Paint(model.get(), area);
+            if (showsWorn)
+                worn.Paint(model.get(), area);
+        }
+    }
+    if (!files.empty() && m_geometryDirty)
+        ModelSetPartFileIds(model.get(), u32(files.size()), files.data(), m_fileClassFlags);
+    m_geometryDirty = m_textureDirty = 0;
+}
+
 // ---- The emblem ----
 
-void CICompositePlayer::SetEmblem(const CompositeEmblemDesign* design, u32 team) {
-    m_pendingEmblem = {design ? std::optional(*design) : std::nullopt, team};
+void CICompositePlayer::SetEmblem(const CompositeEmblemDesign* design, u32 teamColor) {
+    m_pendingEmblem = {design ? std::optional(*design) : std::nullopt, teamColor};
     if (!DrawEmblem())
         QueueUpdate();
 }
@@ -495,13 +513,13 @@ void CICompositePlayer::SetEmblem(const CompositeEmblemDesign* design, u32 team)
 bool CICompositePlayer::DrawEmblem() {
     const Emblem emblem = *m_pendingEmblem;
     const CompositeEmblemDesign* design = emblem.design ? &*emblem.design : nullptr;
-    bool isThere = true;
+    bool hasAllFiles = true;
     for (u32 file : CompositeGetEmblemFiles(design))
         if (!CompositeTextureExists(file)) {
             m_missing.Add(file);
-            isThere = false;
+            hasAllFiles = false;
         }
-    if (!isThere)
+    if (!hasAllFiles)
         return false;
     m_pendingEmblem.reset();
     const auto emblems = CompositeGetList(COMPOSITE_EMBLEM, m_race, m_profession);
@@ -514,9 +532,9 @@ bool CICompositePlayer::DrawEmblem() {
         LogPrintf(LOG_ERROR, "Composite: emblem texture not found in model for profession %u", m_profession);
         return true;
     }
-    CompositeDrawEmblem(texture.get(), m_resolution, design, emblem.team);
-    if (emblem.team) {
-        const Color32 color = ConstColorGetTeamColor(emblem.team);
+    CompositeDrawEmblem(texture.get(), m_resolution, design, emblem.teamColor);
+    if (emblem.teamColor) {
+        const Color32 color = ConstColorGetTeamColor(emblem.teamColor);
         ModelSetEffectParam(model.get(), MODEL_PARAM_COLOR, {color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, 0});
     }
     const bool isNew = m_base[PART_EMBLEM].id != emblems[0];
@@ -532,16 +550,17 @@ void CICompositePlayer::ClearEmblem() {
 }
 
 void CICompositePlayer::GetData(CompositePlayerData& out) const {
-    constexpr u32 noDye = 43;
+    constexpr u32 unspecifiedMaterial = 43;
     out = {};
     out.appearance = m_appearance;
-    for (u32 slot : {4, 2, 6, 3, 5}) {
+    for (u32 slot : {EQUIP_HEAD, EQUIP_CHEST, EQUIP_GLOVES, EQUIP_LEGS, EQUIP_BOOTS}) {
         const ItemInfo& info = m_shownItems[slot];
         if (!(info.flags & ITEM_COMPOSITE))
             continue;
         out.ids[out.count] = info.model;
         out.colors[out.count] = info.color;
-        out.dyes[out.count] = !(info.flags & ITEM_IS_DYED) ? 0 : info.dyeMaterial ? info.dyeMaterial : noDye;
+        if (info.flags & ITEM_IS_DYED)
+            out.dyes[out.count] = info.dyeMaterial ? info.dyeMaterial : unspecifiedMaterial;
         ++out.count;
     }
 }

@@ -14,47 +14,47 @@
 namespace {
 
 constexpr u32 TEX_DYNAMIC = 0x40, TEX_HALVED = 0x8;
-constexpr u32 HALVED = 0x80000000;                // in the keys of half-resolution textures
+constexpr u32 HALVED = 0x80000000;                // set in the keys of textures with half the resolution
 
-struct Entry {
+struct CachedTexture {
     HandlePtr<HGrTexture> texture;
     bool isSubstitute = false;
 };
-std::unordered_map<u32, Entry> s_textures;
+std::unordered_map<u32, CachedTexture> s_textures;
 
-u32 DivisorOf(u32 resolution) { return resolution == COMPOSITE_HALF ? 2 : 1; }
+u32 GetDivisor(u32 resolution) { return resolution == COMPOSITE_HALF ? 2 : 1; }
 
-HandlePtr<HGrTexture> Share(const HandlePtr<HGrTexture>& texture) {
+HandlePtr<HGrTexture> ShareHandle(const HandlePtr<HGrTexture>& texture) {
     return HandlePtr<HGrTexture>(HandleDuplicate(texture.get()));
 }
 
-HandlePtr<HGrTexture> Open(u32 fileId) {
+HandlePtr<HGrTexture> OpenTexture(u32 fileId) {
     if (!CompositeTextureExists(fileId))
         LogPrintf(LOG_ERROR, "Composite texture file %u missing.", fileId);
     return HandlePtr<HGrTexture>(GrTextureCreateFromFile(MdlFileIdToName(fileId).c_str(), TEX_DYNAMIC));
 }
 
-// Twice as large as the picture in the file; null when that isn't there either.
-HandlePtr<HGrTexture> Enlarge(u32 halfFileId) {
-    ImgMipChain from = nullptr;
+// Creates a texture that is twice as large as the image in the file. Returns null if the file is missing.
+HandlePtr<HGrTexture> CreateEnlarged(u32 halfFileId) {
+    ImgMipChain halfImage = nullptr;
     ImgFormat format = IMG_NONE;
     ImgSize size;
     u32 levels = 0;
     if (!CompositeTextureExists(halfFileId) ||
-        !GrImageLoadFile(MdlFileIdToName(halfFileId).c_str(), &from, nullptr, &format, &size, &levels))
+        !GrImageLoadFile(MdlFileIdToName(halfFileId).c_str(), &halfImage, nullptr, &format, &size, &levels))
         return nullptr;
     const ImgSize full{size.width * 2, size.height * 2};
-    ImgMipChain to = GrImageAlloc(format, full, levels + 1, nullptr);
-    GrImageScale(to[0], nullptr, format, full, from[0], nullptr, format, size, 1);
-    GrImageBlt(to + 1, nullptr, format, from, nullptr, format, size, levels, 0);
-    HandlePtr<HGrTexture> texture(GrTextureCreate(to, format, full, levels + 1, TEX_DYNAMIC));
-    GrImageFree(from);
-    GrImageFree(to);
+    ImgMipChain fullImage = GrImageAlloc(format, full, levels + 1, nullptr);
+    GrImageScale(fullImage[0], nullptr, format, full, halfImage[0], nullptr, format, size, 1);
+    GrImageBlt(fullImage + 1, nullptr, format, halfImage, nullptr, format, size, levels, 0);
+    HandlePtr<HGrTexture> texture(GrTextureCreate(fullImage, format, full, levels + 1, TEX_DYNAMIC));
+    GrImageFree(halfImage);
+    GrImageFree(fullImage);
     return texture;
 }
 
-// The box around a part's rectangles. Its textures cover just that.
-CompositeRect BoundsOf(std::span<const CompositeRect> rects) {
+// Returns the bounding box of a body part's rectangles. The textures of components have the size of this box.
+CompositeRect GetBounds(std::span<const CompositeRect> rects) {
     CompositeRect bounds = rects[0];
     for (const CompositeRect& rect : rects) {
         bounds.left = std::min(bounds.left, rect.left);
@@ -69,7 +69,7 @@ CompositeRect Divide(const CompositeRect& rect, u32 divisor) {
     return {rect.left / divisor, rect.top / divisor, rect.right / divisor, rect.bottom / divisor};
 }
 
-// What trim styles 1 to 13 of emblems look like.
+// The colours of emblem trims, for styles 1 to 13.
 constexpr ColorTransform TRIMS[] = {
     {0.15f, 0.6f, 0.0f, 0.0f, 1.0f}, {0.15f, 1.0f, 0.8f, 0.65f, 1.0f}, {0.15f, 1.0f, 0.6f, 0.9f, 0.4f},
     {0.15f, 0.9f, 0.0f, 0.9f, 0.35f}, {0.15f, 1.0f, 3.8f, 0.8f, 0.5f}, {0.15f, 0.8f, 2.2f, 0.6f, 0.7f},
@@ -78,7 +78,7 @@ constexpr ColorTransform TRIMS[] = {
     {0.9f, 1.0f, 2.8f, 0.9f, 1.0f},
 };
 
-HandlePtr<HGrTexture> EmblemLayer(u32 fileId, u32 resolution) {
+HandlePtr<HGrTexture> GetEmblemLayer(u32 fileId, u32 resolution) {
     return resolution == COMPOSITE_HALF ? CompositeTextureGetHalved(fileId)
                                         : CompositeTextureGet(fileId, COMPOSITE_FULL, false, nullptr);
 }
@@ -91,36 +91,39 @@ HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySu
     ASSERT(fileId != 0);
     const bool isHalf = resolution == COMPOSITE_HALF;
     const u32 file = isHalf ? fileId + 1 : fileId;
-    Entry& entry = s_textures[isHalf ? fileId | HALVED : fileId];
-    const bool isLate = maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureExists(file);
-    if (entry.isSubstitute && !isLate)
+    CachedTexture& entry = s_textures[isHalf ? fileId | HALVED : fileId];
+    const bool needsSubstitute =
+        maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureExists(file);
+    if (entry.isSubstitute && !needsSubstitute)
         entry = {};
-    if (!entry.texture && !isLate)
-        entry.texture = Open(file);
-    else if (!entry.texture && !isHalf)
-        entry.texture = Enlarge(fileId + 1);
-    else if (!entry.texture && CompositeTextureExists(fileId))
-        entry.texture = CompositeTextureGetHalved(fileId);
-    entry.isSubstitute = isLate;
+    if (!entry.texture) {
+        if (!needsSubstitute)
+            entry.texture = OpenTexture(file);
+        else if (!isHalf)
+            entry.texture = CreateEnlarged(fileId + 1);
+        else if (CompositeTextureExists(fileId))
+            entry.texture = CompositeTextureGetHalved(fileId);
+    }
+    entry.isSubstitute = needsSubstitute;
     if (isSubstitute)
-        *isSubstitute = isLate;
-    return entry.texture ? Share(entry.texture) : nullptr;
+        *isSubstitute = needsSubstitute;
+    return entry.texture ? ShareHandle(entry.texture) : nullptr;
 }
 
 HandlePtr<HGrTexture> CompositeTextureGetHalved(u32 fileId) {
-    Entry& entry = s_textures[fileId | HALVED];
+    CachedTexture& entry = s_textures[fileId | HALVED];
     if (!entry.texture) {
-        entry.texture = Open(fileId);
+        entry.texture = OpenTexture(fileId);
         GrTextureRemoveLevel(entry.texture.get(), false);
     }
-    return Share(entry.texture);
+    return ShareHandle(entry.texture);
 }
 
 void CompositeTexturesRelease() { s_textures.clear(); }
 
 HGrTexture CompositeCreateBlitTexture(u32 blit, u32 resolution, u32 textureFlags) {
     const CompositeSize size = ConstCompositeGetSize(blit);
-    const u32 divisor = DivisorOf(resolution);
+    const u32 divisor = GetDivisor(resolution);
     return GrTextureCreateEmpty(ConstCompositeGetSizeValue(blit), {size.width / divisor, size.height / divisor}, 0,
                                 textureFlags | (resolution == COMPOSITE_HALF ? TEX_HALVED : 0));
 }
@@ -129,14 +132,14 @@ void CompositeTextureAdjust(HGrTexture texture, const ColorTransform& color) {
     GrTextureAdjust(texture, color.brightness, color.contrast, color.hue, color.saturation, color.lightness);
 }
 
-void CompositeTextureBlit(HModel model, u32 blit, const CompositeTextureArea& place, HGrTexture texture, u32 flags,
+void CompositeTextureBlit(HModel model, u32 blit, const CompositeTextureArea& area, HGrTexture texture, u32 flags,
                           const ColorTransform* tint, HGrTexture mask) {
     const HandlePtr<HGrTexture> target(ModelGetTexture(model, blit, nullptr));
-    const auto rects = ConstCompositeGetRects(place.profession, place.sex, blit, place.part);
+    const auto rects = ConstCompositeGetRects(area.profession, area.sex, blit, area.part);
     if (!target || rects.empty())
         return;
-    const u32 divisor = DivisorOf(place.resolution);
-    const CompositeRect bounds = Divide(BoundsOf(rects), divisor);
+    const u32 divisor = GetDivisor(area.resolution);
+    const CompositeRect bounds = Divide(GetBounds(rects), divisor);
     if (bounds.right <= bounds.left || bounds.bottom <= bounds.top)
         return;
 
@@ -154,13 +157,15 @@ void CompositeTextureBlit(HModel model, u32 blit, const CompositeTextureArea& pl
         CompositeTextureAdjust(tinted.get(), *tint);
 
     for (const CompositeRect& rect : rects) {
-        const CompositeRect r = Divide(rect, divisor);
-        const GrPointU to{r.left, r.top};
-        const GrRectU from{r.left - bounds.left, r.top - bounds.top, r.right - bounds.left, r.bottom - bounds.top};
+        const CompositeRect targetRect = Divide(rect, divisor);
+        const GrPointU targetPoint{targetRect.left, targetRect.top};
+        const GrRectU sourceRect{targetRect.left - bounds.left, targetRect.top - bounds.top,
+                                 targetRect.right - bounds.left, targetRect.bottom - bounds.top};
         if (!tinted || mask)
-            GrTextureBlt(target.get(), to, texture, from, 0, flags);
+            GrTextureBlt(target.get(), targetPoint, texture, sourceRect, 0, flags);
         if (tinted)
-            GrTextureBlt(target.get(), to, tinted.get(), from, 0, mask ? IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY : flags);
+            GrTextureBlt(target.get(), targetPoint, tinted.get(), sourceRect, 0,
+                         mask ? IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY : flags);
     }
 }
 
@@ -178,38 +183,38 @@ std::vector<u32> CompositeGetEmblemFiles(const CompositeEmblemDesign* design) {
     return files;
 }
 
-void CompositeDrawEmblem(HGrTexture emblem, u32 resolution, const CompositeEmblemDesign* design, u32 team) {
-    ASSERT(design || team);
-    constexpr u32 blended = IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY, CUT_OUT = IMG_BLT_BLEND | IMG_BLT_ALPHA_ONLY;
+void CompositeDrawEmblem(HGrTexture texture, u32 resolution, const CompositeEmblemDesign* design, u32 teamColor) {
+    ASSERT(design || teamColor);
+    constexpr u32 blended = IMG_BLT_BLEND | IMG_BLT_COLOR_ONLY, alphaOnly = IMG_BLT_BLEND | IMG_BLT_ALPHA_ONLY;
     constexpr u32 unpackCoverage = 1;
-    const ColorTransform teamTint = team ? ConstColorGetTeamTint(team) : ColorTransform();
+    const ColorTransform teamTint = teamColor ? ConstColorGetTeamTint(teamColor) : ColorTransform();
     const GuildPattern background = ConstGuildGetPattern(design ? design->background : 0);
-    const HandlePtr<HGrTexture> base = EmblemLayer(background.baseFile, resolution);
-    GrTextureBltFull(emblem, {0, 0}, base.get(), 0);
-    CompositeTextureAdjust(emblem, team ? teamTint : ConstColorTabardByteTransform(design->backgroundColor));
+    const HandlePtr<HGrTexture> base = GetEmblemLayer(background.baseFile, resolution);
+    GrTextureBltFull(texture, {0, 0}, base.get(), 0);
+    CompositeTextureAdjust(texture, teamColor ? teamTint : ConstColorTabardByteTransform(design->backgroundColor));
     if (!design)
         return;
 
     if (const u32 file = ConstGuildGetTabardFile(design->pattern)) {
         const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(base.get()));
-        GrTextureBltFull(layer.get(), {0, 0}, EmblemLayer(file, resolution).get(), IMG_BLT_ALPHA_ONLY);
-        ColorTransform color = team ? teamTint : ConstColorTabardByteTransform(design->patternColor);
-        if (team)
+        GrTextureBltFull(layer.get(), {0, 0}, GetEmblemLayer(file, resolution).get(), IMG_BLT_ALPHA_ONLY);
+        ColorTransform color = teamColor ? teamTint : ConstColorTabardByteTransform(design->patternColor);
+        if (teamColor)
             color.brightness -= 0.25f;
         CompositeTextureAdjust(layer.get(), color);
-        GrTextureBltFull(emblem, {0, 0}, layer.get(), blended);
+        GrTextureBltFull(texture, {0, 0}, layer.get(), blended);
     }
-    auto cutOut = [&](u32 file, u32 x, const ColorTransform& color) {
-        const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(EmblemLayer(file, resolution).get()));
-        GrTextureBltFull(emblem, {x, 0}, layer.get(), CUT_OUT);
+    auto drawMasked = [&](u32 file, u32 x, const ColorTransform& color) {
+        const HandlePtr<HGrTexture> layer(GrTextureDuplicateHandle(GetEmblemLayer(file, resolution).get()));
+        GrTextureBltFull(texture, {x, 0}, layer.get(), alphaOnly);
         CompositeTextureAdjust(layer.get(), color);
         GrTextureUnpack(layer.get(), unpackCoverage);
-        GrTextureBltFull(emblem, {x, 0}, layer.get(), blended);
+        GrTextureBltFull(texture, {x, 0}, layer.get(), blended);
     };
     if (design->trim && design->trim <= std::size(TRIMS))
-        cutOut(background.trimFile, 0, TRIMS[design->trim - 1]);
+        drawMasked(background.trimFile, 0, TRIMS[design->trim - 1]);
     if (const u32 file = ConstGuildGetEmblem(design->symbol)) {
         const u32 x = ConstCompositeGetSize(COMPOSITE_BLIT_EMBLEM).width * 2 / 3 / 4 * 4 - 64;
-        cutOut(file, x / DivisorOf(resolution), ConstColorTabardByteTransform(design->symbolColor));
+        drawMasked(file, x / GetDivisor(resolution), ConstColorTabardByteTransform(design->symbolColor));
     }
 }

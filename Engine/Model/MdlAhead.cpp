@@ -7,34 +7,35 @@
 
 namespace {
 
-struct Read {
+struct FileRead {
     u32 fileId;
     MdlFileContent content;
 };
-std::mutex s_lock;                                // of these four
-std::deque<u32> s_wanted;                         // the one under way is the first
-std::deque<Read> s_read;
-bool s_isOn, s_isRunning;
+std::mutex s_lock;                                // protects the next four variables
+std::deque<u32> s_requestedFiles;                 // the first one is being read
+std::deque<FileRead> s_readFiles;
+bool s_isEnabled, s_isRunning;
 
-HostWaitable* s_thread;                           // ends when nothing is left to be read
+HostWaitable* s_thread;                           // ends when there are no more requests
 
-u32 ReadWanted(ExeThreadRecord&) {
+u32 ReadRequestedFiles(ExeThreadRecord&) {
     std::unique_lock guard(s_lock);
-    while (!s_wanted.empty()) {
-        const u32 fileId = s_wanted.front();
+    while (!s_requestedFiles.empty()) {
+        const u32 fileId = s_requestedFiles.front();
         guard.unlock();
         MdlFileContent content = MdlReadFile(MdlFileIdToName(fileId).c_str(), MDL_WANT_BOTH);
         guard.lock();
-        if (s_isOn)
-            s_read.push_back({fileId, std::move(content)});
-        if (!s_wanted.empty())
-            s_wanted.pop_front();
+        if (s_isEnabled)
+            s_readFiles.push_back({fileId, std::move(content)});
+        // The request may have been cancelled while the file was read.
+        if (!s_requestedFiles.empty())
+            s_requestedFiles.pop_front();
     }
     s_isRunning = false;
     return 0;
 }
 
-void AwaitThread() {
+void WaitForThread() {
     if (!s_thread)
         return;
     HostWait(&s_thread, 1, HostForever);
@@ -43,44 +44,44 @@ void AwaitThread() {
 
 }  // namespace
 
-std::vector<u32> MdlAheadSetEnabled(bool on) {
-    std::vector<u32> files;
+std::vector<u32> MdlAheadSetEnabled(bool isEnabled) {
+    std::vector<u32> cancelledFiles;
     {
         const std::lock_guard guard(s_lock);
-        if (std::exchange(s_isOn, on) == on)
+        if (std::exchange(s_isEnabled, isEnabled) == isEnabled)
             return {};
-        files.assign(s_wanted.begin(), s_wanted.end());
-        for (const Read& read : s_read)
-            files.push_back(read.fileId);
-        s_wanted.clear();
-        s_read.clear();
+        cancelledFiles.assign(s_requestedFiles.begin(), s_requestedFiles.end());
+        for (const FileRead& file : s_readFiles)
+            cancelledFiles.push_back(file.fileId);
+        s_requestedFiles.clear();
+        s_readFiles.clear();
     }
-    AwaitThread();
-    return files;
+    WaitForThread();
+    return cancelledFiles;
 }
 
-bool MdlAheadIsEnabled() { return s_isOn; }
+bool MdlAheadIsEnabled() { return s_isEnabled; }
 
 void MdlAheadRequestFile(u32 fileId) {
     {
         const std::lock_guard guard(s_lock);
-        if (std::ranges::find(s_wanted, fileId) != s_wanted.end() ||
-            std::ranges::find(s_read, fileId, &Read::fileId) != s_read.end())
+        if (std::ranges::find(s_requestedFiles, fileId) != s_requestedFiles.end() ||
+            std::ranges::find(s_readFiles, fileId, &FileRead::fileId) != s_readFiles.end())
             return;
-        s_wanted.push_back(fileId);
+        s_requestedFiles.push_back(fileId);
         if (std::exchange(s_isRunning, true))
             return;
     }
-    AwaitThread();                                // the last one has nothing left to do
-    s_thread = ExeThreadCreate(ReadWanted, nullptr, u"MdlAhead");
+    WaitForThread();                              // the previous thread has no more requests, and ends
+    s_thread = ExeThreadCreate(ReadRequestedFiles, nullptr, u"MdlAhead");
 }
 
 bool MdlAheadTakeFile(u32& fileId, MdlFileContent& content) {
     const std::lock_guard guard(s_lock);
-    if (s_read.empty())
+    if (s_readFiles.empty())
         return false;
-    fileId = s_read.front().fileId;
-    content = std::move(s_read.front().content);
-    s_read.pop_front();
+    fileId = s_readFiles.front().fileId;
+    content = std::move(s_readFiles.front().content);
+    s_readFiles.pop_front();
     return true;
 }

@@ -8,26 +8,26 @@
 
 namespace {
 
-constexpr MdlTicks SEAM = 10'000;                 // a loop's end and beginning are blended over this time, each
-constexpr MdlTicks SEAM_MINIMUM = 20'000;
+constexpr MdlTicks LOOP_BLEND_TIME = 10'000;      // time over which the end and the start of a loop are blended, each
+constexpr MdlTicks LOOP_BLEND_MIN_LENGTH = 20'000;
 constexpr u32 MAX_EFFECT_DEPTH = 8;
 
-// The transform of a bone that its tracks give, around its pivot.
+// The transform of a bone relative to its pivot, from the bone's tracks.
 struct BonePose {
     Vec3 position, scale{1, 1, 1};
     MdlRotation rotation;
     bool isRotated = false, isScaled = false;
 };
 
-BonePose PoseOf(const MdlBoneKeys& keys, MdlTicks time, u32& near) {
+BonePose EvaluatePose(const MdlBoneKeys& keys, MdlTicks time, u32& keyHint) {
     BonePose pose;
-    pose.position = MdlEvaluate(keys.position, time, near);
+    pose.position = MdlEvaluate(keys.position, time, keyHint);
     pose.isRotated = !keys.rotation.IsEmpty();
     if (pose.isRotated)
-        pose.rotation = MdlEvaluate(keys.rotation, time, near);
+        pose.rotation = MdlEvaluate(keys.rotation, time, keyHint);
     pose.isScaled = !keys.scale.IsEmpty();
     if (pose.isScaled)
-        pose.scale = MdlEvaluate(keys.scale, time, near);
+        pose.scale = MdlEvaluate(keys.scale, time, keyHint);
     return pose;
 }
 
@@ -43,34 +43,35 @@ BonePose Blend(const BonePose& a, const BonePose& b, f32 weight) {
     return pose;
 }
 
-void Rotate(const MdlRotation& q, const Vec3& p) {
-    const f32 x = q.x, y = q.y, z = q.z, w = q.w;
-    GrTransMultiply(GR_TRANS_WORLD, {1 - 2 * (y * y + z * z), 2 * (x * y + z * w), 2 * (x * z - y * w), p.x},
-                    {2 * (x * y - z * w), 1 - 2 * (x * x + z * z), 2 * (y * z + x * w), p.y},
-                    {2 * (x * z + y * w), 2 * (y * z - x * w), 1 - 2 * (x * x + y * y), p.z});
+void RotateAndMove(const MdlRotation& rotation, const Vec3& position) {
+    const f32 x = rotation.x, y = rotation.y, z = rotation.z, w = rotation.w;
+    GrTransMultiply(GR_TRANS_WORLD, {1 - 2 * (y * y + z * z), 2 * (x * y + z * w), 2 * (x * z - y * w), position.x},
+                    {2 * (x * y - z * w), 1 - 2 * (x * x + z * z), 2 * (y * z + x * w), position.y},
+                    {2 * (x * z + y * w), 2 * (y * z - x * w), 1 - 2 * (x * x + y * y), position.z});
 }
 
-void Multiply(const GrMatrix34& m) { GrTransMultiply(GR_TRANS_WORLD, m.m[0], m.m[1], m.m[2]); }
+void Multiply(const GrMatrix34& matrix) { GrTransMultiply(GR_TRANS_WORLD, matrix.m[0], matrix.m[1], matrix.m[2]); }
 
-// Puts the world matrix back; the stack may be full.
-class KeepWorld {
+// Restores the world matrix at the end of the scope. Unlike a push and a pop, this also works if the stack is full.
+class WorldMatrixScope {
 public:
-    KeepWorld() : m_matrix(GrTransGetMatrix(GR_TRANS_WORLD)) {}
-    ~KeepWorld() {
+    WorldMatrixScope() : m_matrix(GrTransGetMatrix(GR_TRANS_WORLD)) {}
+    ~WorldMatrixScope() {
         GrTransIdentity(GR_TRANS_WORLD);
         Multiply(m_matrix);
     }
-    KeepWorld(const KeepWorld&) = delete;
-    KeepWorld& operator=(const KeepWorld&) = delete;
+    WorldMatrixScope(const WorldMatrixScope&) = delete;
+    WorldMatrixScope& operator=(const WorldMatrixScope&) = delete;
 
 private:
     const GrMatrix34 m_matrix;
 };
 
-// The new model, if it found its place or may still find it: that stands in its file.
-MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u32 effect, bool untilDone) {
+// Returns the new model if it has been attached to its location, or may still be attached when its file has been
+// loaded.
+MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u32 effect, bool isTemporary) {
     if (model.effectDepth == MAX_EFFECT_DEPTH) {
-        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Model: the effects of '%S' create each other",
+        LogPrintfOnce(LOG_ERROR, __FILE_NAME__, __LINE__, "Model: the effects of '%S' create each other endlessly",
                       FileNameForLog(definition.name.c_str()));
         return nullptr;
     }
@@ -78,24 +79,25 @@ MdlRef<CModel> CreateEffect(CModel& model, const ModelDefinition& definition, u3
     const HandlePtr<HModel> handle(MdlCreateEffect(name.c_str(), model));
     const MdlRef<CModel> child = MdlGet(handle.get());
     if (const u32 key = child->definition->file->attachLocation)
-        model.Link(key, child.Get(), untilDone ? u32(MODEL_LINK_UNTIL_DONE) : 0);
+        model.Link(key, child.Get(), isTemporary ? u32(MODEL_LINK_UNTIL_DONE) : 0);
     return child->flags & MDL_INST_LINKED || child->definition->pendingFileId ? child : nullptr;
 }
 
+// Starts the sounds and effects of a sequence between two times. `to` itself is not included.
 void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, MdlTicks to) {
     model.StartSounds(*state.sequence, from - state.sequence->start, to - state.sequence->start);
     const ModelDefinition& source = model.GetSequenceDefinition(*state.sequence);
     const auto& events = source.file->modelEvents;
-    auto at = std::lower_bound(events.begin(), events.end(), from,
-                               [](const MdlModelEvent& event, MdlTicks time) { return event.time < time; });
-    for (; at != events.end() && at->time < to; ++at)
-        if (at->kind == 0)
-            CreateEffect(model, source, at->effect, true);
+    auto next = std::lower_bound(events.begin(), events.end(), from,
+                                 [](const MdlModelEvent& event, MdlTicks time) { return event.time < time; });
+    for (; next != events.end() && next->time < to; ++next)
+        if (next->kind == 0)
+            CreateEffect(model, source, next->effect, true);
 }
 
 }  // namespace
 
-// A model that is put together anew keeps the effect that it has.
+// If the model is assembled again, it keeps the current effect.
 void CModel::FireCreationEvent() {
     const auto& events = definition->file->modelEvents;
     if (!events.empty() && events.back().time == MDL_AT_CREATION && events.back().kind == 0 &&
@@ -105,36 +107,37 @@ void CModel::FireCreationEvent() {
 
 // ---- Time ----
 
-bool CModel::Advance(MdlSequenceState& s, MdlTicks ticks) {
-    const MdlTicks start = s.sequence->start, end = s.sequence->end;
-    if (s.flags & MODEL_SEQ_FROZEN)
+// Returns false if the sequence has stopped.
+bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
+    const MdlTicks start = state.sequence->start, end = state.sequence->end;
+    if (state.flags & MODEL_SEQ_FROZEN)
         return end != start;
-    const MdlTicks before = s.time;
-    s.time += ticks;
-    if (s.time >= start && s.time < end) {
-        FireEvents(*this, s, before, s.time);
+    const MdlTicks previousTime = state.time;
+    state.time += ticks;
+    if (state.time >= start && state.time < end) {
+        FireEvents(*this, state, previousTime, state.time);
         return true;
     }
     if (end == start)
         return false;
-    if (s.flags & MODEL_SEQ_HOLD) {
-        s.time = end;
-        if (before >= end)
+    if (state.flags & MODEL_SEQ_HOLD) {
+        state.time = end;
+        if (previousTime >= end)
             return false;
-        FireEvents(*this, s, before, end);
+        FireEvents(*this, state, previousTime, end);
         return true;
     }
-    const MdlTicks loop = start + s.sequence->loopStart, length = end - loop;
+    const MdlTicks loopStart = start + state.sequence->loopStart, length = end - loopStart;
     if (length <= 0) {
-        s.time = end;
+        state.time = end;
     } else {
-        if (s.time > end)
-            s.time = loop + (s.time - loop) % length;
-        else if (s.time < loop)
-            s.time = end - (end - s.time) % length;
-        FireEvents(*this, s, before, end);
-        if (s.time < end)                         // else the next round has not begun
-            FireEvents(*this, s, loop, s.time);
+        if (state.time > end)
+            state.time = loopStart + (state.time - loopStart) % length;
+        else if (state.time < loopStart)
+            state.time = end - (end - state.time) % length;
+        FireEvents(*this, state, previousTime, end);
+        if (state.time < end)                     // otherwise, the next round hasn't begun yet
+            FireEvents(*this, state, loopStart, state.time);
     }
     return true;
 }
@@ -144,6 +147,9 @@ f32 CModel::AdvanceBlend(MdlTicks ticks) {
         MarkDirty();
 
     f32 weight = 0;
+    const MdlSequence& sequence = *primary.sequence;
+    const bool canBlendLoop = !(primary.flags & (MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD)) && sequence.loopStart == 0 &&
+                              MdlTicks(sequence.end) - sequence.start > LOOP_BLEND_MIN_LENGTH;
     if (transitionLength > 0 || flags & MDL_INST_IN_TRANSITION) {
         transitionTime += ticks;
         if (transitionTime < transitionLength) {
@@ -155,14 +161,13 @@ f32 CModel::AdvanceBlend(MdlTicks ticks) {
             flags &= ~u32(MDL_INST_IN_TRANSITION);
             MarkDirty();
         }
-    } else if (const MdlSequence& s = *primary.sequence; !(primary.flags & (MODEL_SEQ_NO_BLEND | MODEL_SEQ_HOLD)) &&
-               s.loopStart == 0 && MdlTicks(s.end) - s.start > SEAM_MINIMUM) {
-        const MdlTicks begun = primary.time - s.start, left = s.end - primary.time;
-        if (begun < SEAM || left < SEAM) {
+    } else if (canBlendLoop) {
+        const MdlTicks sinceStart = primary.time - sequence.start, untilEnd = sequence.end - primary.time;
+        if (sinceStart < LOOP_BLEND_TIME || untilEnd < LOOP_BLEND_TIME) {
             secondary = primary;
-            secondary.time = begun < SEAM ? s.end : s.start;
+            secondary.time = sinceStart < LOOP_BLEND_TIME ? sequence.end : sequence.start;
             transitionWeight = 0;
-            weight = 0.5f - 0.5f * f32(std::min(begun, left)) / f32(SEAM);
+            weight = 0.5f - 0.5f * f32(std::min(sinceStart, untilEnd)) / f32(LOOP_BLEND_TIME);
         }
     }
 
@@ -195,26 +200,26 @@ void CModel::StoreWorldMatrix(u32 slot) {
         GrModelSetTransform(overlay.get(), slot);
 }
 
-// Its children, and what the model knows of the place, come to where the bone is.
-void CModel::PoseLocation(u32 number) {
-    const MdlLocation& location = definition->skeleton.locations[number];
+// Updates a location, its children, and the particles that depend on it.
+void CModel::PoseLocation(u32 index) {
+    const MdlLocation& location = definition->skeleton.locations[index];
     const GrMatrix34& world = GrTransGetMatrix(GR_TRANS_WORLD);
-    MdlLocationState& at = locations[number];
-    at.position = world.TransformPoint(location.position);
-    at.direction = world.TransformVector({0, 1, 0});
+    MdlLocationState& state = locations[index];
+    state.position = world.TransformPoint(location.position);
+    state.direction = world.TransformVector({0, 1, 0});
     if (particles)
-        particles->PoseLocation(number, world);
-    if (at.children.empty())
+        particles->PoseLocation(index, world);
+    if (state.children.empty())
         return;
 
     const Vec3 upward = Vec3Normalize(world.TransformVector({0, 0, -1}));
-    KeepWorld keep;
+    WorldMatrixScope restoresMatrix;
     GrTransTranslate(GR_TRANS_WORLD, location.position);
-    for (CModel* child : at.children) {
+    for (CModel* child : state.children) {
         if (child->flags & MDL_INST_BY_POSITION) {
-            child->SetDirections(Vec3Normalize(at.direction), upward);
+            child->SetDirections(Vec3Normalize(state.direction), upward);
             child->flags |= MDL_INST_ORIENTED;
-            child->SetPosition(at.position);
+            child->SetPosition(state.position);
         } else {
             child->StoreWorldMatrix(0);
             child->position = location.position;
@@ -224,35 +229,37 @@ void CModel::PoseLocation(u32 number) {
 
 void CModel::Pose(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
-    const MdlDefinitionFile& own = *definition->file;
-    auto keysOf = [&](const MdlSequenceState& s) -> const std::vector<MdlBoneKeys>& {
-        return GetSequenceDefinition(*s.sequence).file->boneKeys;
+    const MdlDefinitionFile& definitionFile = *definition->file;
+    auto getBoneKeys = [&](const MdlSequenceState& state) -> const std::vector<MdlBoneKeys>& {
+        return GetSequenceDefinition(*state.sequence).file->boneKeys;
     };
-    const auto& first = keysOf(primary);
-    const auto& second = weight != 0 ? keysOf(secondary) : first;
+    const auto& primaryKeys = getBoneKeys(primary);
+    const auto& secondaryKeys = weight != 0 ? getBoneKeys(secondary) : primaryKeys;
     const MdlView& view = MdlCurrentView();
 
-    u32 levels = 0, slot = 0, location = 0, light = 0;
-    u32 firstKey = 0, secondKey = 0, layerKey = 0;
+    u32 stackDepth = 0, boneSlot = 0, nextLocation = 0, nextLight = 0;
+    u32 primaryHint = 0, secondaryHint = 0, layerHint = 0;
     auto layer = layers.begin();
-    for (u32 j = 0; j < skeleton.bones.size(); ++j) {
-        const MdlBone& bone = skeleton.bones[j];
+    for (u32 i = 0; i < skeleton.bones.size(); ++i) {
+        const MdlBone& bone = skeleton.bones[i];
         const u32 unwind = bone.flags & MDL_BONE_UNWIND;
         GrTransPushPop(GR_TRANS_WORLD, unwind);
-        levels = levels - unwind + 1;
+        stackDepth = stackDepth - unwind + 1;
 
-        BonePose pose = PoseOf(first[bone.keysIndex], primary.time, firstKey);
-        if (layer != layers.end() && layer->bone == j)
-            for (; layer != layers.end() && layer->bone == j; ++layer)
-                pose = Blend(pose, PoseOf(keysOf(*layer)[bone.keysIndex], layer->time, layerKey), layer->weight);
+        // Layers are blended with the primary sequence only.
+        BonePose pose = EvaluatePose(primaryKeys[bone.keysIndex], primary.time, primaryHint);
+        if (layer != layers.end() && layer->bone == i)
+            for (; layer != layers.end() && layer->bone == i; ++layer)
+                pose = Blend(pose, EvaluatePose(getBoneKeys(*layer)[bone.keysIndex], layer->time, layerHint),
+                             layer->weight);
         else if (weight != 0)
-            pose = Blend(pose, PoseOf(second[bone.keysIndex], secondary.time, secondKey), weight);
+            pose = Blend(pose, EvaluatePose(secondaryKeys[bone.keysIndex], secondary.time, secondaryHint), weight);
 
-        const Vec3 at = first[bone.keysIndex].pivot + pose.position;
+        const Vec3 bonePosition = primaryKeys[bone.keysIndex].pivot + pose.position;
         if (pose.isRotated)
-            Rotate(pose.rotation, at);
+            RotateAndMove(pose.rotation, bonePosition);
         else
-            GrTransTranslate(GR_TRANS_WORLD, at);
+            GrTransTranslate(GR_TRANS_WORLD, bonePosition);
         if (bone.flags & (MDL_BONE_BILLBOARD | MDL_BONE_BILLBOARD_UPRIGHT)) {
             GrTransStripRotation(GR_TRANS_WORLD, GR_STRIP_ROTATION);
             Multiply(bone.flags & MDL_BONE_BILLBOARD ? view.billboard : view.upright);
@@ -260,28 +267,29 @@ void CModel::Pose(f32 weight) {
         if (pose.isScaled)
             GrTransScaleVec(GR_TRANS_WORLD, pose.scale);
 
-        if (bone.flags & MDL_BONE_LIGHT && light < lights.size()) {
-            const MdlLight& record = geometry->lights[light];
-            (record.IsDirectional() ? GrLightSetDirection : GrLightSetPosition)(lights[light].get(), record.vector,
-                                                                                true);
+        if (bone.flags & MDL_BONE_LIGHT && nextLight < lights.size()) {
+            const MdlLight& light = geometry->lights[nextLight];
+            (light.IsDirectional() ? GrLightSetDirection : GrLightSetPosition)(lights[nextLight].get(), light.vector,
+                                                                               true);
             if (!(flags & (MDL_INST_POSED | MDL_INST_ISOLATED)))
-                GrLightEnable(lights[light].get());
-            ++light;
+                GrLightEnable(lights[nextLight].get());
+            ++nextLight;
         }
-        for (u32 i = MdlGetBoneLocationCount(bone.flags); i > 0 && location < skeleton.locations.size(); --i)
-            PoseLocation(location++);
+        for (u32 remaining = MdlGetBoneLocationCount(bone.flags);
+             remaining > 0 && nextLocation < skeleton.locations.size(); --remaining)
+            PoseLocation(nextLocation++);
 
-        GrTransTranslate(GR_TRANS_WORLD, -own.boneKeys[bone.keysIndex].pivot);
+        GrTransTranslate(GR_TRANS_WORLD, -definitionFile.boneKeys[bone.keysIndex].pivot);
         if (!(bone.flags & MDL_BONE_AUXILIARY))
-            StoreWorldMatrix(slot++);
+            StoreWorldMatrix(boneSlot++);
     }
-    GrTransPop(GR_TRANS_WORLD, levels);
+    GrTransPop(GR_TRANS_WORLD, stackDepth);
     AnimateTextures(weight);
     flags |= MDL_INST_POSED;
     posedPosition = position;
 }
 
-// ---- Everything else that a file animates ----
+// ---- Textures, colours, constants and visibility ----
 
 void CModel::AnimateTextures(f32 weight) {
     const MdlSkeleton& skeleton = definition->skeleton;
@@ -292,13 +300,13 @@ void CModel::AnimateTextures(f32 weight) {
         const MdlTexAnim& anim = skeleton.texAnims[i];
         const MdlTexAnimKeys& keys = definition->file->texAnimKeys[anim.keysIndex];
         MdlTicks time = primary.time;
-        const bool onClock = anim.flags & MDL_TEXANIM_CLOCK;
-        if (onClock) {
+        const bool usesClock = anim.flags & MDL_TEXANIM_CLOCK;
+        if (usesClock) {
             const MdlTicks period = std::max(keys.position.LastTime(), keys.scale.LastTime());
             time = period > 0 ? MdlClock() % period : 0;
         }
         Vec3 offset = MdlEvaluate(keys.position, time), factors = MdlEvaluate(keys.scale, time);
-        if (!onClock && weight != 0) {
+        if (!usesClock && weight != 0) {
             offset = MdlMix(offset, MdlEvaluate(keys.position, secondary.time), weight);
             factors = MdlMix(factors, MdlEvaluate(keys.scale, secondary.time), weight);
         }
@@ -324,16 +332,16 @@ void CModel::AnimateColors() {
     if (flags & MDL_INST_TINTED)
         return;
     const auto& tracks = GetSequenceDefinition(*primary.sequence).file->colorTracks;
-    const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());      // those have their own colours
-    ForEachPart([&](u32 part, u32 number) {
+    const u32 firstStreak = geometry->PartCount() - u32(geometry->streaks.size());
+    ForEachPart([&](u32 part, u32 material) {
         if (part >= firstStreak)
-            return;
+            return;                               // streaks set their colours themselves
         u32 subFlags, track;
-        if (number < geometry->materials.size()) {
-            subFlags = geometry->materials[number].subFlags;
-            track = geometry->materials[number].colorTrack;
+        if (material < geometry->materials.size()) {
+            subFlags = geometry->materials[material].subFlags;
+            track = geometry->materials[material].colorTrack;
         } else {
-            const MdlProgram& program = geometry->programs[number - geometry->materials.size()];
+            const MdlProgram& program = geometry->programs[material - geometry->materials.size()];
             subFlags = program.subFlags;
             track = program.colorTrack;
         }
@@ -355,7 +363,7 @@ void CModel::AnimateConstants() {
     if (!(flags & MDL_INST_CONSTANTS) || geometry->constants.empty())
         return;
     const MdlDefinitionFile& file = *definition->file;
-    auto value = [&]<typename T>(const std::vector<MdlNamedTrack<T>>& tracks, const MdlConstant& constant) -> T {
+    auto evaluate = [&]<typename T>(const std::vector<MdlNamedTrack<T>>& tracks, const MdlConstant& constant) -> T {
         if (!constant.track)
             return {};
         const MdlNamedTrack<T>& track = tracks[constant.track - 1];
@@ -366,21 +374,23 @@ void CModel::AnimateConstants() {
     for (const MdlConstant& constant : geometry->constants) {
         const bool isBytes = constant.flags & MDL_CONST_BYTES;
         if (constant.flags & MDL_CONST_SCALAR) {
-            const f32 scalar = isBytes ? value(file.byteTracks, constant) / 255.0f : value(file.floatTracks, constant);
+            const f32 scalar =
+                isBytes ? evaluate(file.byteTracks, constant) / 255.0f : evaluate(file.floatTracks, constant);
             values.push_back({scalar, scalar, scalar, scalar});
         } else if (isBytes) {
-            const Color32 c = value(file.colorTracks, constant);
-            values.push_back({c.r / 255.0f, c.g / 255.0f, c.b / 255.0f, c.a / 255.0f});
+            const Color32 color = evaluate(file.colorTracks, constant);
+            values.push_back({color.r / 255.0f, color.g / 255.0f, color.b / 255.0f, color.a / 255.0f});
         } else {
-            const Vec4 v = value(file.vectorTracks, constant);
-            values.push_back({v.x, v.y, v.z, v.w});
+            const Vec4 vector = evaluate(file.vectorTracks, constant);
+            values.push_back({vector.x, vector.y, vector.z, vector.w});
         }
     }
     const MdlMaterialSet& set = *CurrentSet();
     ForEachPart([&](u32 part, u32 material) {
         for (u32 constant : set.parts[material].constants) {
-            const std::array<f32, 4>& v = values[constant];
-            GrModelSetPartConstant(renderModel.get(), part, geometry->constants[constant].id, {v[0], v[1], v[2], v[3]});
+            const std::array<f32, 4>& value = values[constant];
+            GrModelSetPartConstant(renderModel.get(), part, geometry->constants[constant].id,
+                                   {value[0], value[1], value[2], value[3]});
         }
     });
 }
@@ -389,41 +399,42 @@ void CModel::AnimateVisibility() {
     if (definition->file->visTracks.empty())
         return;
     const auto& tracks = GetSequenceDefinition(*primary.sequence).file->visTracks;
-    const u32 count = u32(std::min(tracks.size(), geometry->visTargets.size()));
-    for (u32 i = 0; i < count; ++i) {
+    const u32 groupCount = u32(std::min(tracks.size(), geometry->visTargets.size()));
+    for (u32 i = 0; i < groupCount; ++i) {
         const MdlVisTrack& track = tracks[i];
-        bool isOn = track.parentGroup == i || visBits >> track.parentGroup & 1;    // the group that this one belongs to
-        if (isOn) {
-            u32 shown = track.hiddenParity;
+        const bool hasParent = track.parentGroup != i;
+        bool isVisible = !hasParent || visBits >> track.parentGroup & 1;
+        if (isVisible) {
+            u32 keyParity = track.hiddenParity;
             if (!track.times.empty()) {
                 const auto next = std::upper_bound(track.times.begin(), track.times.end(), primary.time);
-                shown = next == track.times.begin() ? 0 : u32(next - track.times.begin() - 1) & 1;
+                keyParity = next == track.times.begin() ? 0 : u32(next - track.times.begin() - 1) & 1;
             }
-            isOn = shown != track.hiddenParity;
+            isVisible = keyParity != track.hiddenParity;
         }
-        if (isOn == bool(visBits >> i & 1))
+        if (isVisible == bool(visBits >> i & 1))
             continue;
         visBits ^= 1u << i;
         for (const MdlTarget& target : geometry->visTargets[i])
-            EnableTarget(target, isOn);
+            EnableTarget(target, isVisible);
     }
 }
 
-void CModel::EnableTarget(const MdlTarget& target, bool on) {
-    auto part = [&](u32 number) {
-        const bool isShown = on && !IsHidden(number);
-        GrModelSetPartVisible(renderModel.get(), number, isShown);
+void CModel::EnableTarget(const MdlTarget& target, bool isEnabled) {
+    auto showPart = [&](u32 index) {
+        const bool isShown = isEnabled && !IsHidden(index);
+        GrModelSetPartVisible(renderModel.get(), index, isShown);
         if (overlay && flags & MDL_INST_OVERLAY_FOLLOWS)
-            GrModelSetPartVisible(overlay.get(), number, isShown);
+            GrModelSetPartVisible(overlay.get(), index, isShown);
     };
     switch (target.kind) {
         case MDL_TARGET_GEOSET:
-        case MDL_TARGET_PART:     part(target.index); break;
-        case MDL_TARGET_CLOTH:    part(FirstClothPart() + target.index); break;
-        case MDL_TARGET_EMITTER:  particles->EnableCloud(target.index, on); break;
-        case MDL_TARGET_LOCATION: locations[target.index].isActive = on; break;
+        case MDL_TARGET_PART:     showPart(target.index); break;
+        case MDL_TARGET_CLOTH:    showPart(FirstClothPart() + target.index); break;
+        case MDL_TARGET_EMITTER:  particles->EnableCloud(target.index, isEnabled); break;
+        case MDL_TARGET_LOCATION: locations[target.index].isActive = isEnabled; break;
         case MDL_TARGET_LIGHT:
-            (on && !(flags & MDL_INST_ISOLATED) ? GrLightEnable : GrLightDisable)(lights[target.index].get());
+            (isEnabled && !(flags & MDL_INST_ISOLATED) ? GrLightEnable : GrLightDisable)(lights[target.index].get());
             break;
     }
 }

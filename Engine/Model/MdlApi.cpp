@@ -16,11 +16,11 @@
 namespace {
 
 constexpr u32 MODEL_KEY = HandleKey("mdl ");
-constexpr f32 UNIT_TOLERANCE = 0.01f;             // of a squared length
-constexpr f32 LARGEST_SCALE = 10'000;
+constexpr f32 UNIT_TOLERANCE = 0.01f;             // tolerance for the squared length of unit vectors
+constexpr f32 MAX_SCALE = 10'000;
 
-u32  s_count;
-TList<CModel, &CModel::incompleteLink> s_incomplete;
+u32  s_modelCount;
+TList<CModel, &CModel::incompleteLink> s_incompleteModels;
 bool s_keepsCache;
 
 void ReleaseAllData() {
@@ -30,11 +30,12 @@ void ReleaseAllData() {
     MdlMaterialCacheFlush();
 }
 
-u32 SoonIf(u32 createFlags) { return createFlags & MODEL_LOAD_ASYNC ? u32(MDL_WANT_ASYNC) : 0; }
+u32 GetAsyncFlag(u32 createFlags) { return createFlags & MODEL_LOAD_ASYNC ? u32(MDL_WANT_ASYNC) : 0; }
 
 bool IsUnit(const Vec3& v) { return std::fabs(Vec3LengthSq(v) - 1) < UNIT_TOLERANCE; }
 
-HModel Create(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelTextures* textures, u32 effectDepth = 0) {
+HModel CreateInstance(MdlLoaded loaded, const Vec3& position, u32 flags, const ModelTextures* textures,
+                      u32 effectDepth = 0) {
     CModel* model = new CModel(std::move(loaded), position, flags);
     HModel handle = MdlWrap(model);
     model->effectDepth = effectDepth;
@@ -55,12 +56,12 @@ CModel* MdlGet(HModel handle) {
 }
 HModel MdlWrap(CModel* model) { return HandleCreate(model, "HModel", MODEL_KEY); }
 
-// ---- Life ----
+// ---- Creation and destruction ----
 
-CModel::CModel(MdlLoaded loaded, const Vec3& at, u32 createFlags)
-    : geometry(std::move(loaded.geometry)), definition(std::move(loaded.definition)), position(at),
+CModel::CModel(MdlLoaded loaded, const Vec3& startPosition, u32 createFlags)
+    : geometry(std::move(loaded.geometry)), definition(std::move(loaded.definition)), position(startPosition),
       flags(createFlags | MDL_INST_DIRTY | MDL_INST_ORIENTED) {
-    ++s_count;
+    ++s_modelCount;
     ApplyRepertoire();
     ApplyDefinitionFile();
 }
@@ -74,32 +75,32 @@ void CModel::ApplyDefinitionFile() {
     }
 }
 
-// What it plays goes on. What it should play, and couldn't until now, begins.
+// The playing sequence continues. If the requested sequence wasn't available until now, it starts.
 void CModel::ApplyRepertoire() {
-    const auto before = std::exchange(repertoire, definition->repertoire);
-    if (repertoire == before || repertoire->sequences.empty())
+    const auto previousRepertoire = std::exchange(repertoire, definition->repertoire);
+    if (repertoire == previousRepertoire || repertoire->sequences.empty())
         return;
-    const auto goesOn = [&](MdlSequenceState& state) {
-        const MdlSequence* old = state.sequence;
-        const MdlSequence* now = old ? repertoire->Find(old->id, old->variant) : nullptr;
-        if (now)
-            state.time = std::min<MdlTicks>(state.time - old->start + now->start, now->end);
-        state.sequence = now;
-        return now != nullptr;
+    const auto continueSequence = [&](MdlSequenceState& state) {
+        const MdlSequence* previous = state.sequence;
+        const MdlSequence* current = previous ? repertoire->Find(previous->id, previous->variant) : nullptr;
+        if (current)
+            state.time = std::min<MdlTicks>(state.time - previous->start + current->start, current->end);
+        state.sequence = current;
+        return current != nullptr;
     };
-    std::erase_if(layers, [&](MdlLayer& layer) { return !goesOn(layer); });
+    std::erase_if(layers, [&](MdlLayer& layer) { return !continueSequence(layer); });
     const MdlSequence& first = repertoire->sequences[0];
-    if (!goesOn(primary))
+    if (!continueSequence(primary))
         primary = {primary.flags, first.start, &first};
-    if (!goesOn(secondary)) {
+    if (!continueSequence(secondary)) {
         transitionTime = transitionLength = 0;
         flags &= ~u32(MDL_INST_IN_TRANSITION);
     }
-    const bool isFirst = !before || before->sequences.empty();
+    const bool isFirst = !previousRepertoire || previousRepertoire->sequences.empty();
     if (!requestedSequences.empty() && (isFirst || FindSequence(requestedSequences)->id != primary.sequence->id))
         Play(requestedSequences, requestedFlags);
     if (isFirst)
-        transitionTime = transitionLength = 0;    // nobody has seen what it would come from
+        transitionTime = transitionLength = 0;    // the model wasn't visible before: nothing to blend from
 }
 
 CModel::~CModel() {
@@ -115,7 +116,7 @@ CModel::~CModel() {
     repertoire = {};
     sharedSkeleton = {};
     parts.clear();
-    if (--s_count == 0 && !s_keepsCache)
+    if (--s_modelCount == 0 && !s_keepsCache)
         ReleaseAllData();
 }
 
@@ -127,25 +128,26 @@ void CModel::MakeLocations() {
 }
 
 HModel ModelCreate(const char16_t* name, const Vec3& position, u32 flags, const ModelTextures* textures) {
-    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH | SoonIf(flags)), position, flags, textures);
+    return CreateInstance(MdlLoadModelFile(name, MDL_WANT_BOTH | GetAsyncFlag(flags)), position, flags, textures);
 }
 HModel ModelCreateSimple(const char16_t* name, const Vec3& position) { return ModelCreate(name, position, 0); }
 HModel MdlCreateEffect(const char16_t* name, const CModel& creator) {
-    return Create(MdlLoadModelFile(name, MDL_WANT_BOTH), creator.position, 0, nullptr, creator.effectDepth + 1);
+    return CreateInstance(MdlLoadModelFile(name, MDL_WANT_BOTH), creator.position, 0, nullptr, creator.effectDepth + 1);
 }
 
 HModel ModelCreateAssembled(const char16_t* skeleton, const Vec3& position, u32 flags, const ModelTextures* textures) {
-    const MdlRef<ModelDefinition> shared = MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION | SoonIf(flags)).definition;
+    const MdlRef<ModelDefinition> shared =
+        MdlLoadModelFile(skeleton, MDL_WANT_DEFINITION | GetAsyncFlag(flags)).definition;
     const HModel handle =
-        Create({new ModelGeometry(u""), shared->Clone()}, position, flags | MODEL_NO_IMPOSTOR, textures);
+        CreateInstance({new ModelGeometry(u""), shared->Clone()}, position, flags | MODEL_NO_IMPOSTOR, textures);
     MdlGet(handle)->sharedSkeleton = shared;
     MdlGet(handle)->UpdatePendingFiles();
     return handle;
 }
 
-void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classFlags) {
+void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> newParts, u32* classFlags) {
     if (!(definition->flags & MDL_DEF_FOR_PARTS) && definition->HasSequences()) {
-        LogPrintf(LOG_ERROR, "Model: '%S' is not a skeleton for parts", FileNameForLog(definition->name.c_str()));
+        LogPrintf(LOG_ERROR, "Model: '%S' can't be assembled from parts", FileNameForLog(definition->name.c_str()));
         return;
     }
     DropRenderObjects();
@@ -161,18 +163,19 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classF
     bool hasOverride[MODEL_TEXTURE_SLOTS];
     for (u32 slot = 0; slot < MODEL_TEXTURE_SLOTS; ++slot)
         hasOverride[slot] = overrides[slot] != nullptr;
-    MdlCombineModel(*geometry, chosen, *definition, hasOverride, classFlags);
+    MdlCombineModel(*geometry, newParts, *definition, hasOverride, classFlags);
 
-    // Whatever hangs from the model stays where the new skeleton still has that place.
+    // Children stay attached if the new skeleton still has their location.
     MakeLocations();
-    const std::vector<MdlLocation>& known = definition->skeleton.locations;
+    const std::vector<MdlLocation>& newLocations = definition->skeleton.locations;
     for (u32 i = 0; i < oldStates.size(); ++i) {
-        u32 same = 0;
-        while (same < known.size() && (known[same].key != oldLocations[i].key || !locations[same].children.empty()))
-            ++same;
-        if (same < known.size() && known[same].key) {
-            locations[same] = std::move(oldStates[i]);
-            locations[same].isActive = true;
+        u32 newIndex = 0;
+        while (newIndex < newLocations.size() &&
+               (newLocations[newIndex].key != oldLocations[i].key || !locations[newIndex].children.empty()))
+            ++newIndex;
+        if (newIndex < newLocations.size() && newLocations[newIndex].key) {
+            locations[newIndex] = std::move(oldStates[i]);
+            locations[newIndex].isActive = true;
             continue;
         }
         for (CModel* child : oldStates[i].children) {
@@ -184,11 +187,11 @@ void CModel::SetParts(std::span<const MdlRef<ModelGeometry>> chosen, u32* classF
     Build();
     layer = GR_LAYER_CHARACTERS;
     GrModelSetLayer(renderModel.get(), layer);
-    for (const MdlLayer& old : oldLayers)
-        AddLayer(*old.sequence, old.weight, old.flags);
+    for (const MdlLayer& previous : oldLayers)
+        AddLayer(*previous.sequence, previous.weight, previous.flags);
     visBits = ~0u;
     flags |= MDL_INST_DIRTY | (alpha != 255 ? u32(MDL_INST_COLORS_DIRTY) : 0);
-    parts.assign(chosen.begin(), chosen.end());
+    parts.assign(newParts.begin(), newParts.end());
     UpdatePendingFiles();
 }
 
@@ -196,7 +199,7 @@ void ModelSetPartFiles(HModel model, u32 count, const char16_t* const* names, u3
     ASSERT(count > 0);
     std::vector<MdlRef<ModelGeometry>> parts;
     for (u32 i = 0; i < count; ++i)
-        parts.push_back(MdlLoadModelFile(names[i], MDL_WANT_GEOMETRY | SoonIf(MdlGet(model)->flags)).geometry);
+        parts.push_back(MdlLoadModelFile(names[i], MDL_WANT_GEOMETRY | GetAsyncFlag(MdlGet(model)->flags)).geometry);
     MdlGet(model)->SetParts(parts, classFlags);
 }
 
@@ -211,11 +214,11 @@ void ModelSetPartFileIds(HModel model, u32 count, const u32* ids, u32* classFlag
 }
 
 u32 CModel::CountPendingFiles() const {
-    const auto isAwaited = [](const auto& record) { return record->awaited != 0; };
-    const auto& source = sharedSkeleton ? sharedSkeleton : definition;
-    const bool awaitsBody = isAwaited(source) || appliedFile != source->file;
-    const bool awaitsSequences = repertoire->sequences.empty() && repertoire->hasPendingFiles;
-    return isAwaited(geometry) + (awaitsBody || awaitsSequences) + u32(std::ranges::count_if(parts, isAwaited));
+    const auto isPending = [](const auto& record) { return record->pendingFileId != 0; };
+    const auto& ownDefinition = sharedSkeleton ? sharedSkeleton : definition;
+    const bool needsDefinition = isPending(ownDefinition) || appliedFile != ownDefinition->file;
+    const bool needsSequences = repertoire->sequences.empty() && repertoire->hasPendingFiles;
+    return isPending(geometry) + (needsDefinition || needsSequences) + u32(std::ranges::count_if(parts, isPending));
 }
 
 void CModel::UpdatePendingFiles() {
@@ -224,18 +227,19 @@ void CModel::UpdatePendingFiles() {
     incompleteLink.Unlink();
     if (!pendingFileCount)
         parts.clear();
-    if (pendingFileCount || repertoire->hasPendingFiles || (creationEffect && !(creationEffect->flags & MDL_INST_LINKED)))
-        s_incomplete.AddTail(this);
+    const bool isEffectPending = creationEffect && !(creationEffect->flags & MDL_INST_LINKED);
+    if (pendingFileCount || repertoire->hasPendingFiles || isEffectPending)
+        s_incompleteModels.AddTail(this);
 }
 
 void CModel::Complete() {
-    const bool hasNewBody = appliedFile != (sharedSkeleton ? sharedSkeleton : definition)->file;
-    if (hasNewBody && sharedSkeleton)
+    const bool hasNewDefinition = appliedFile != (sharedSkeleton ? sharedSkeleton : definition)->file;
+    if (hasNewDefinition && sharedSkeleton)
         definition->CopyFrom(*sharedSkeleton);
     else if (sharedSkeleton)
         definition->repertoire = sharedSkeleton->repertoire;
     ApplyRepertoire();
-    if (hasNewBody)
+    if (hasNewDefinition)
         ApplyDefinitionFile();
     if (CountPendingFiles() != pendingFileCount) {
         if (!parts.empty()) {
@@ -251,13 +255,13 @@ void CModel::Complete() {
         FireCreationEvent();
     UpdatePendingFiles();
     if (!repertoire->sequences.empty())
-        for (const PendingLink& late : std::exchange(pendingLinks, {}))
-            Link(late.key, late.child.Get(), late.flags);
+        for (const PendingLink& link : std::exchange(pendingLinks, {}))
+            Link(link.key, link.child.Get(), link.flags);
 }
 
 void MdlCompleteModels() {
-    std::vector<MdlRef<CModel>> models;           // the creation of one may end another
-    for (CModel& model : s_incomplete)
+    std::vector<MdlRef<CModel>> models;           // completing a model can destroy others
+    for (CModel& model : s_incompleteModels)
         models.emplace_back(&model);
     for (const auto& model : models)
         model->Complete();
@@ -271,8 +275,8 @@ void ModelFlushCaches() {
 
 // ---- Placement ----
 
-void CModel::SetPosition(const Vec3& at) {
-    position = at;
+void CModel::SetPosition(const Vec3& newPosition) {
+    position = newPosition;
     MarkDirty();
     if (impostor)
         impostor->OnModelMoved(*this);
@@ -310,11 +314,12 @@ void ModelSetPosition(HModel handle, const Vec3& position, const Vec3& forward, 
     model->SetPosition(position);
 }
 
-// ModelBuildMatrix has the axes in its rows where real directions belong into the columns: this changes them over.
-void CModel::SetDirections(Vec3 ahead, Vec3 upward) {
-    const Vec3 c = Vec3Cross(ahead, upward);
-    forward = {c.y, ahead.y, upward.y};
-    up = {c.z, ahead.z, upward.z};
+// ModelBuildMatrix puts `forward` and `up` in rows of the matrix, but directions belong in its columns. This transposes
+// them.
+void CModel::SetDirections(Vec3 newForward, Vec3 newUp) {
+    const Vec3 side = Vec3Cross(newForward, newUp);
+    forward = {side.y, newForward.y, newUp.y};
+    up = {side.z, newForward.z, newUp.z};
 }
 void ModelSetPositionFacing(HModel handle, const Vec3& position, const Vec3& forward, const Vec3& up) {
     ModelSetPosition(handle, position, forward, up);
@@ -324,18 +329,18 @@ void ModelSetPositionFacing(HModel handle, const Vec3& position, const Vec3& for
 
 f32 ModelGetScale(HModel handle) { return MdlGet(handle)->scale; }
 void ModelSetScale(HModel handle, f32 scale) {
-    ASSERT(scale > 0 && scale < LARGEST_SCALE);
+    ASSERT(scale > 0 && scale < MAX_SCALE);
     CModel* model = MdlGet(handle);
     model->scale = scale;
     model->MarkDirty();
 }
 
-void ModelBuildMatrix(const Vec3& p, const Vec3& f, const Vec3& u, f32 scale, f32 (&rows)[3][4]) {
-    const Vec3 c = Vec3Cross(f, u);
+void ModelBuildMatrix(const Vec3& position, const Vec3& forward, const Vec3& up, f32 scale, f32 (&rows)[3][4]) {
+    const Vec3 side = Vec3Cross(forward, up);
     const f32 axes[3][4] = {
-        {-c.x * scale, c.y * scale, -c.z * scale, p.x},
-        {-f.x * scale, f.y * scale, -f.z * scale, p.y},
-        {-u.x * scale, u.y * scale, -u.z * scale, p.z},
+        {-side.x * scale, side.y * scale, -side.z * scale, position.x},
+        {-forward.x * scale, forward.y * scale, -forward.z * scale, position.y},
+        {-up.x * scale, up.y * scale, -up.z * scale, position.z},
     };
     std::copy(&axes[0][0], &axes[0][0] + 12, &rows[0][0]);
 }
@@ -344,6 +349,7 @@ void ModelBuildMatrix(const Vec3& p, const Vec3& f, const Vec3& u, f32 scale, f3
 
 void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     if (pendingFileCount && repertoire->sequences.empty()) {
+        // The locations are not known yet. Temporary effects are not worth waiting for.
         if (!(linkFlags & MODEL_LINK_UNTIL_DONE))
             pendingLinks.push_back({key, child, linkFlags});
         return;
@@ -352,10 +358,11 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
         LogPrintf(LOG_ERROR, "ModelLink(): Trying to link model that is already linked");
         return;
     }
-    const auto& known = definition->skeleton.locations;
-    const auto at = std::find_if(known.begin(), known.end(), [&](const MdlLocation& l) { return l.key == key; });
+    const auto& skeletonLocations = definition->skeleton.locations;
+    const auto found = std::find_if(skeletonLocations.begin(), skeletonLocations.end(),
+                                    [&](const MdlLocation& location) { return location.key == key; });
     const std::u16string childName = FileNameForLog(child->definition->name.c_str());
-    if (at == known.end()) {
+    if (found == skeletonLocations.end()) {
         LogPrintfOnce(LOG_PERF, __FILE_NAME__, __LINE__, "Model %S missing link location %#x for model %S",
                       FileNameForLog(definition->name.c_str()), key, childName);
         return;
@@ -371,7 +378,7 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
     }
     child->flags |= MDL_INST_LINKED;
     child->UpdateImpostorFlag();
-    locations[size_t(at - known.begin())].children.push_back(child);
+    locations[size_t(found - skeletonLocations.begin())].children.push_back(child);
     child->AddRef();
     ++childCount;
 
@@ -395,13 +402,13 @@ void CModel::Link(u32 key, CModel* child, u32 linkFlags) {
 }
 
 void CModel::Unlink(u32 key, CModel* child) {
-    std::erase_if(pendingLinks, [&](const PendingLink& late) { return late.key == key && late.child.Get() == child; });
+    std::erase_if(pendingLinks, [&](const PendingLink& link) { return link.key == key && link.child.Get() == child; });
     for (u32 i = 0; i < locations.size(); ++i) {
         auto& children = locations[i].children;
-        const auto at = std::find(children.begin(), children.end(), child);
-        if (definition->skeleton.locations[i].key != key || at == children.end())
+        const auto found = std::find(children.begin(), children.end(), child);
+        if (definition->skeleton.locations[i].key != key || found == children.end())
             continue;
-        *at = children.back();
+        *found = children.back();
         children.pop_back();
         child->flags &= ~u32(MDL_INST_LINKED | MDL_INST_UNTIL_DONE | MDL_INST_BY_POSITION | MDL_INST_PARENT_SEQUENCES |
                              MDL_INST_PARENT_ALPHA);
@@ -437,10 +444,10 @@ void ModelGetLocationKeys(HModel model, std::vector<u32>& out) {
 
 void ModelFindLocations(HModel handle, u32 key, std::vector<Vec3>& positions, std::vector<Vec3>* directions) {
     const CModel* model = MdlGet(handle);
-    const auto& known = model->definition->skeleton.locations;
+    const auto& skeletonLocations = model->definition->skeleton.locations;
     const bool isPosed = model->flags & MDL_INST_POSED;
-    for (u32 i = 0; model->IsLoaded() && i < known.size(); ++i) {
-        if (known[i].key != key)
+    for (u32 i = 0; model->IsLoaded() && i < skeletonLocations.size(); ++i) {
+        if (skeletonLocations[i].key != key)
             continue;
         positions.push_back(isPosed ? model->locations[i].position : model->position);
         if (directions)
@@ -450,17 +457,17 @@ void ModelFindLocations(HModel handle, u32 key, std::vector<Vec3>& positions, st
 
 bool ModelGetMarkerPoint(HModel model, u32 kind, Vec3& position, f32& value) {
     constexpr u32 markerKind = 2, markerLocation = 0x64B0B3FA;
-    std::vector<Vec3> found;
+    std::vector<Vec3> positions;
     if (kind == markerKind)
-        ModelFindLocations(model, markerLocation, found);
-    if (found.size() != 1)
+        ModelFindLocations(model, markerLocation, positions);
+    if (positions.size() != 1)
         return false;
-    position = found[0];
+    position = positions[0];
     value = ModelGetFileVector(model, 2).radius;
     return true;
 }
 
-// ---- Looks ----
+// ---- Appearance ----
 
 void CModel::SetTargetAlpha(u32 value) {
     if (std::exchange(targetAlpha, value) == value)
@@ -475,8 +482,8 @@ void CModel::SetTargetAlpha(u32 value) {
 void CModel::SetAlpha(u32 value) {
     if (!IsLoaded())
         return;
-    const u32 before = std::exchange(alpha, value);
-    if (before != value && (before == 255 || value == 255))
+    const u32 previousAlpha = std::exchange(alpha, value);
+    if (previousAlpha != value && (previousAlpha == 255 || value == 255))
         ApplyMaterials();
     flags |= MDL_INST_DIRTY | MDL_INST_COLORS_DIRTY;
     ForEachChild([&](u32, CModel* child) {
@@ -485,12 +492,13 @@ void CModel::SetAlpha(u32 value) {
     });
 }
 
-// A part keeps the look that it has until the new one is ready.
+// Parts keep their material until the new one is ready.
 void CModel::ApplyMaterials() {
     state &= ~u32(MDL_STATE_MATERIAL_PENDING);
     ForEachSurface([&](u32 part, u32 material) {
-        if (HGrMaterial look = CurrentSet()->materials[material].get(); GrMaterialIsReady(look)) {
-            GrModelSetPartMaterial(renderModel.get(), part, look);
+        const HGrMaterial newMaterial = CurrentSet()->materials[material].get();
+        if (GrMaterialIsReady(newMaterial)) {
+            GrModelSetPartMaterial(renderModel.get(), part, newMaterial);
         } else {
             state |= MDL_STATE_MATERIAL_PENDING;
             MarkDirty();
@@ -499,27 +507,29 @@ void CModel::ApplyMaterials() {
 }
 
 void CModel::AcquireMainSet() {
-    constexpr s32 modeKeys[] = {0, MDL_SET_MIP_LEVELS, MDL_SET_PART_COUNT};
-    const s32 key = materialMode ? modeKeys[materialMode] : std::bit_cast<s32>(effects);
+    constexpr s32 setKeys[] = {0, MDL_SET_MIP_LEVELS, MDL_SET_PART_COUNT};
+    const s32 key = materialMode ? setKeys[materialMode] : std::bit_cast<s32>(effects);
     MdlMaterialSetAcquire(*geometry, key, overrides, EffectTransform(), mainSet, flags);
 }
 void CModel::AcquireTranslucentSet() {
-    u32 unchanged = flags;                        // only the main set speaks for the instance
-    MdlMaterialSetAcquire(*geometry, MDL_SET_TRANSLUCENT, overrides, EffectTransform(), translucentSet, unchanged);
+    u32 ignoredFlags = flags;                     // only the main set changes the model's flags
+    MdlMaterialSetAcquire(*geometry, MDL_SET_TRANSLUCENT, overrides, EffectTransform(), translucentSet, ignoredFlags);
 }
 
 void CModel::ApplyTint() {
     const f32* tint = params[MODEL_PARAM_TINT];
-    auto byte = [](f32 value) { return u32(std::clamp(value, 0.0f, 1.0f) * 255); };
-    const GrColor color = 0xFF000000 | byte(tint[0]) << 16 | byte(tint[1]) << 8 | byte(tint[2]);
+    auto toByte = [](f32 value) { return u32(std::clamp(value, 0.0f, 1.0f) * 255); };
+    const GrColor color = 0xFF000000 | toByte(tint[0]) << 16 | toByte(tint[1]) << 8 | toByte(tint[2]);
     ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(renderModel.get(), part, color); });
 }
 
 void CModel::ApplyEffects() {
     ForEachSurface([&](u32 part, u32 material) {
         const MdlEffectMaterial* effect = mainSet->parts[material].effect;
-        for (u32 i = 0; effect && i < effect->constants.size(); ++i)
-            if (const MdlEffectConstant& constant = effect->constants[i]; constant.source == MDL_EFFECT_CONSTANT)
+        if (!effect)
+            return;
+        for (const MdlEffectConstant& constant : effect->constants)
+            if (constant.source == MDL_EFFECT_CONSTANT)
                 GrModelSetPartConstant(renderModel.get(), part, GrMatConstGetId(constant.name.c_str()), constant.value);
     });
     if (flags & MDL_INST_TINTED)
@@ -534,7 +544,7 @@ void CModel::ApplyEffects() {
     ApplyMaterials();
 }
 
-// One that is still to be built shows them from then on.
+// Models that aren't built yet apply their effects when they are.
 void CModel::ChangeEffects() {
     if (!IsLoaded())
         return;
@@ -546,8 +556,8 @@ void CModel::SetImpostorDistance(f32 distance) {
     impostorDistance = distance;
     if (!impostor)
         return;
-    const f32 d = distance != 0 ? distance : definition->file->impostorDistance;
-    impostorDistanceSq = d * std::fabs(d);
+    const f32 usedDistance = distance != 0 ? distance : definition->file->impostorDistance;
+    impostorDistanceSq = usedDistance * std::fabs(usedDistance);
     UpdateImpostorFlag();
 }
 void CModel::UpdateImpostorFlag() {
@@ -599,21 +609,21 @@ void ModelBlitTexture(HModel handle, u32 slot) {
 void ModelAddEffect(HModel handle, u32 effect) {
     ASSERT(effect >= 1 && effect <= 255);
     CModel* model = MdlGet(handle);
-    u8* at = std::find_if(std::begin(model->effects), std::end(model->effects), [&](u8 id) { return id <= effect; });
-    if (at == std::end(model->effects) || *at == effect)
+    u8* slot = std::find_if(std::begin(model->effects), std::end(model->effects), [&](u8 id) { return id <= effect; });
+    if (slot == std::end(model->effects) || *slot == effect)
         return;
-    std::move_backward(at, std::end(model->effects) - 1, std::end(model->effects));
-    *at = u8(effect);
+    std::move_backward(slot, std::end(model->effects) - 1, std::end(model->effects));
+    *slot = u8(effect);
     model->ChangeEffects();
 }
 
 void ModelRemoveEffect(HModel handle, u32 effect) {
     ASSERT(effect >= 1 && effect <= 255);
     CModel* model = MdlGet(handle);
-    u8* at = std::find(std::begin(model->effects), std::end(model->effects), effect);
-    if (at == std::end(model->effects))
+    u8* slot = std::find(std::begin(model->effects), std::end(model->effects), effect);
+    if (slot == std::end(model->effects))
         return;
-    std::move(at + 1, std::end(model->effects), at);
+    std::move(slot + 1, std::end(model->effects), slot);
     model->effects[std::size(model->effects) - 1] = 0;
     model->ChangeEffects();
 }
@@ -646,7 +656,7 @@ u32 ModelGetDefinitionFlags(HModel model) { return MdlGet(model)->definition->fi
 u32 ModelGetClassFlags(HModel model) { return MdlGet(model)->geometry->classFlags; }
 f32 ModelGetFileScale(HModel model) {
     const f32 scale = MdlGet(model)->definition->file->fileScale;
-    return scale > 0 && scale < LARGEST_SCALE ? scale : 1;
+    return scale > 0 && scale < MAX_SCALE ? scale : 1;
 }
 
 void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& out) {

@@ -14,7 +14,6 @@
 // share (MdlLoad.h, MdlData.h). Each instance creates its own renderer objects; MdlInstance.h lists the source files
 // that do this. MdlSeq.h selects the animation, and MdlDraw.h advances and draws the model once a frame. Models that
 // wear items are the composites of CpsApi.h.
-
 //
 // Lengths are in world units (a person is 72 high), and times in seconds. Files and the implementation count time in
 // ticks of 1/100,000 s. By default, a model faces (0, 1, 0), and its top points to (0, 0, -1): positive z is down. Use

@@ -36,7 +36,6 @@ struct MdlGeometryHeader {
     u32 classFlags;
     f32 reduction[2];                             // maximum cost of removing an edge in the two coarser levels
 
-
     u8  lights, streaks, streakSegments, unused51;
     u32 particleBytes, emitters, sources, planes;
     u32 geosets, visGroups;

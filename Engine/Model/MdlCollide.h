@@ -6,7 +6,6 @@
 // outlines and shapes, which the map reads without creating a model. It also has meshes, numbered from 1, which are
 // tested against rays.
 
-
 HFile ModelOpenCollision(const char16_t* name, u32* error = nullptr);
 
 // Outlines are chains of points. Each point begins a wall, except for the last one of a chain.

@@ -374,7 +374,6 @@ constexpr s32 MDL_AT_CREATION = 0x7FFFFFFF;       // time of a model event that 
 struct MdlModelEvent { s32 time; u32 kind, effect; };
 // Shows and hides a visibility group: each key toggles it. The group is hidden while the lowest bit of the current
 // key's index is `hiddenParity`, and always if there are no keys. It is also hidden whenever its parent group is.
-
 struct MdlVisTrack { u32 parentGroup, hiddenParity; std::vector<s32> times; };
 
 struct MdlDefinitionFile {

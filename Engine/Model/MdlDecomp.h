@@ -24,7 +24,6 @@ std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequenc
 const char* MdlFindMismatch(const MdlDefinitionFile& animationFile, const std::u16string& modelName, u32 signature,
                             size_t boneCount, u32 visSignature);
 
-
 // Decode series of numbers that change slowly (see MdlDecompKeys.cpp).
 std::vector<u32> MdlReadPackedTimes(MsReader& in, u32 count);
 std::vector<MdlRotation> MdlReadPackedRotations(MsReader& in, u32 count);

@@ -18,7 +18,6 @@ enum ModelDrawFlags : u32 {
 u32  ModelRender(HModel model, std::vector<HGrModel>* list, f32 seconds, u32 drawFlags);
 // Returns the time in seconds until the last particle disappears. If `stop` is set, the model also stops emitting
 // particles and hides its parts.
-
 f32  ModelGetEffectTimeLeft(HModel model, bool stop);
 
 // Billboards face the camera of the topmost view.

@@ -14,7 +14,6 @@ public:
 
     void OnModelMoved(const CModel& model);
     // Returns true if only the impostor is drawn. Otherwise, the model has to be drawn as well, with its reduced alpha.
-
     bool Draw(CModel& model, std::vector<HGrModel>* list, u32 drawFlags);
 
 private:
@@ -30,7 +29,6 @@ private:
     s32 m_shownSide = -1;
     u32 m_quadAlpha = 255;
     MdlTicks m_weight = -1, m_updatedAt = 0;      // weight of the image while fading; 0: only the model; -1: not set
-
     MdlRotation m_tiltAcross{}, m_tiltAlong{};    // when seen from the side, and from the front or back
 };
 

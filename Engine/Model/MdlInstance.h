@@ -214,7 +214,6 @@ public:
     std::vector<MdlLocationState> locations;
     std::vector<HandlePtr<HGrCloth>> cloths;
     MdlTicks clothsSteppedAt = 0;                 // time of the previous simulation step
-
     std::unique_ptr<MdlParticles> particles;      // null if the file has none
     std::vector<HandlePtr<HGrLight>> lights;
     u32 childCount = 0;

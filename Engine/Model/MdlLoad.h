@@ -44,7 +44,6 @@ enum MdlChunk : u32 {
     MDL_PROGRAMS = 4013,
     MDL_EFFECTS = 4014,
     MDL_PENDING_SOUNDS = 4015,                    // sounds of sequences that were missing when this was expanded
-
 };
 
 // Error numbers. The log shows them if a file can't be used.

@@ -16,7 +16,6 @@ public:
     void EnableCloud(u32 index, bool isEnabled);  // disabled clouds emit no particles
     // Call it after the model has been posed. Returns whether any cloud has particles or emits them.
     bool Step(MdlTicks ticks);
-
     f32  GetTimeLeft(bool stop);
 
     std::vector<HandlePtr<HGrGeometry>> clouds, lightning, streaks;

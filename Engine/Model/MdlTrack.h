@@ -19,7 +19,6 @@ inline MdlKey MdlFindKey(const std::vector<s32>& times, MdlTicks time, u32& keyH
     const u32 next = u32(std::upper_bound(times.begin(), times.end(), time) - times.begin());
     const u32 index = std::clamp(next, 1u, u32(times.size() - 1)) - 1;
     keyHint = index;
-
     const MdlTicks length = MdlTicks(times[index + 1]) - times[index];
     // Keys in files may be out of order.
     return {index, length > 0 ? std::clamp(f32(time - times[index]) / f32(length), 0.0f, 1.0f) : 0};

@@ -5,7 +5,6 @@
 #include <vector>
 
 // A triangle list. Each vertex begins with its position. All indices are valid, and there are three for each triangle.
-
 struct MeshView {
     FvfWord format;
     std::span<const u8> vertices;
