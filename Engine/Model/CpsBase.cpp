@@ -229,7 +229,7 @@ void CIComposite::OnItemChanged(u32 item) {
 void CIComposite::AssignLinks(u32 slot, bool isWorn) {
     const u32 linkMask = GetLinkMask(m_shownItems[slot].type);
     for (u32 i = 0; i < COMPOSITE_LINKS; ++i)
-        if (linkMask >> i & 1 && (isWorn || m_links[i].slot == slot)) {         // another item may have taken the link
+        if (linkMask >> i & 1 && (isWorn || m_links[i].slot == slot)) {       // another item may have taken the link
             m_links[i].slot = isWorn ? slot : COMPOSITE_SLOTS;
             m_links[i].isDirty = true;
             QueueUpdate();

@@ -10,17 +10,17 @@
 namespace {
 
 constexpr u8 COLLISION_CONTAINER = 2, CONTAINER_WITH_IMAGES = 5;
-constexpr u32 RECORD = 16;                        // of all collision chunks
+constexpr u32 RECORD_SIZE = 16;                   // size of the records in all collision chunks
 
-std::recursive_mutex s_lock;                      // an animation file may have to be expanded first
-std::vector<u32> s_underWay;
+std::recursive_mutex s_lock;                      // recursive, because an animation file may have to be expanded first
+std::vector<u32> s_filesInProgress;
 
-// Tells files apart in bug reports.
+// The log contains this checksum, so that bug reports show which version of a file is affected.
 u32 Checksum(std::span<const u8> data) {
-    u32 sum = 0xA20B56F5;
+    u32 checksum = 0xA20B56F5;
     for (u8 byte : data)
-        sum = (u32(byte) * 4 ^ byte ^ sum) << 1;
-    return sum;
+        checksum = (u32(byte) * 4 ^ byte ^ checksum) << 1;
+    return checksum;
 }
 
 void WriteStream(u32 fileId, u8 stream, std::span<const u8> data) {
@@ -40,7 +40,8 @@ bool WriteImages(u32 fileId, HRiff packed) {
     for (const auto& image : images) {
         const MdlChunkData chunk(packed, image.chunk);
         if (chunk.Bytes().empty())
-            return image.chunk != MDL_UI_IMAGE;   // the second one is only there with the first
+            return image.chunk != MDL_UI_IMAGE;   // only files with the first image have the second one
+        // The image can have a header of four values: 1, unknown, 1, and the offset of the image.
         MsReader in(chunk.Bytes());
         const u32 first = in.Get<u32>();
         in.Skip(4);
@@ -51,7 +52,7 @@ bool WriteImages(u32 fileId, HRiff packed) {
     return true;
 }
 
-// ---- Parts that are only copied; all begin with a version number ----
+// ---- Sections that are copied; all begin with a version number ----
 
 bool CopyAll(std::span<const u8> packed, MdlWriter& out) {
     out.PutBytes(packed);
@@ -59,9 +60,9 @@ bool CopyAll(std::span<const u8> packed, MdlWriter& out) {
 }
 bool CopyNames(std::span<const u8> packed, MdlWriter& out) {
     MsReader in(packed);
-    const bool isKnown = in.Get<u32>() == 1;
+    const bool isKnownVersion = in.Get<u32>() == 1;
     out.PutBytes(in.Take(in.BytesLeft()));
-    return isKnown;
+    return isKnownVersion;
 }
 bool CopyOutlines(std::span<const u8> packed, MdlWriter& out) {
     MsReader in(packed);
@@ -70,7 +71,7 @@ bool CopyOutlines(std::span<const u8> packed, MdlWriter& out) {
         return true;
     out.Put(version);
     out.Put(count);
-    out.PutBytes(in.Take(u64(count) * RECORD));
+    out.PutBytes(in.Take(u64(count) * RECORD_SIZE));
     return !in.HasFailed() && version == 2;
 }
 bool CopyShapes(std::span<const u8> packed, MdlWriter& out) {
@@ -78,7 +79,7 @@ bool CopyShapes(std::span<const u8> packed, MdlWriter& out) {
     const u32 version = in.Get<u32>(), count = in.Get<u32>();
     for (u32 i = 0; i < count && !in.HasFailed(); ++i) {
         in.Skip(4);
-        in.Skip(u64(in.Get<u32>()) * RECORD);
+        in.Skip(u64(in.Get<u32>()) * RECORD_SIZE);
     }
     out.PutBytes(packed.first(packed.size() - in.BytesLeft()));
     return !in.HasFailed() && version == 1 && count;
@@ -86,9 +87,9 @@ bool CopyShapes(std::span<const u8> packed, MdlWriter& out) {
 
 // ---- One file ----
 
-class Bloater {
+class FileExpander {
 public:
-    Bloater(u32 fileId, u32 version, HRiff packed)
+    FileExpander(u32 fileId, u32 version, HRiff packed)
         : m_fileId(fileId), m_name(FileIdToName(fileId)), m_packed(packed), m_model(RiffCreate(version)),
           m_collision(RiffCreate(COLLISION_CONTAINER)) {}
 
@@ -102,15 +103,15 @@ public:
         Expand(MDL_PACKED_EFFECTS, model, MDL_EFFECTS, CopyNames);
         Expand(MDL_PACKED_EXTRA, model, MDL_EXTRA, CopyAll);
 
-        MdlWriter listed;
-        CopyNames(MdlChunkData(m_packed, MDL_PACKED_ANIMATIONS).Bytes(), listed);
-        MdlAnimationList animations = MdlReadNames(listed.bytes);
-        MdlWriter lateSounds;
+        MdlWriter names;
+        CopyNames(MdlChunkData(m_packed, MDL_PACKED_ANIMATIONS).Bytes(), names);
+        MdlAnimationList animations = MdlReadNames(names.bytes);
+        MdlWriter pendingSounds;
         Expand(MDL_PACKED_DEFINITION, model, MDL_DEFINITION, [&](std::span<const u8> packed, MdlWriter& out) {
-            return MdlExpandDefinition(packed, m_name, animations, out, lateSounds);
+            return MdlExpandDefinition(packed, m_name, animations, out, pendingSounds);
         }, m_definition.kindFlags);
-        if (!lateSounds.bytes.empty())
-            PutChunk(model, MDL_PENDING_SOUNDS, lateSounds);
+        if (!pendingSounds.bytes.empty())
+            PutChunk(model, MDL_PENDING_SOUNDS, pendingSounds);
         if (!animations.empty())
             WriteAnimations(animations);
 
@@ -122,7 +123,7 @@ public:
         if (!m_vectors.empty()) {
             MdlWriter bounds;
             bounds.Put(1u);
-            bounds.Put(u32(m_vectors.size() / RECORD));
+            bounds.Put(u32(m_vectors.size() / RECORD_SIZE));
             bounds.PutBytes(m_vectors);
             PutChunk(collision, MDL_BOUNDS, bounds);
         }
@@ -130,7 +131,7 @@ public:
 
         WriteStream(m_fileId, MDL_STREAM_BLOATED_MODEL, model);
         WriteStream(m_fileId, MDL_STREAM_COLLISION, collision);
-        return m_isGood;
+        return m_isValid;
     }
 
 private:
@@ -143,7 +144,7 @@ private:
         if (in.HasFailed())
             return;
         std::memcpy(&m_definition, header.data(), header.size());
-        const auto vectors = in.Take(u64(m_definition.vectors) * RECORD);
+        const auto vectors = in.Take(u64(m_definition.vectors) * RECORD_SIZE);
         m_vectors.assign(vectors.begin(), vectors.end());
     }
 
@@ -152,21 +153,21 @@ private:
         RiffEndChunkWrite(riff, id);
     }
 
-    // A damaged part costs only itself.
+    // If a section is corrupt, only that section is left out.
     template <typename Convert>
-    void Expand(MdlChunk from, HRiff riff, MdlChunk to, Convert convert, u32 flags = 0) {
-        const MdlChunkData packed(m_packed, from);
+    void Expand(MdlChunk packedId, HRiff riff, MdlChunk id, Convert convert, u32 flags = 0) {
+        const MdlChunkData packed(m_packed, packedId);
         if (packed.Bytes().size() <= sizeof(u32))
             return;
         MdlWriter out;
         if (convert(packed.Bytes(), out)) {
-            PutChunk(riff, to, out);
+            PutChunk(riff, id, out);
             return;
         }
         LogPrintf(LOG_ERROR, "Model Decomp failed on '%S' chunk %u size %u flags %x", FileNameForLog(m_name.c_str()),
-                  u32(from), u32(packed.Bytes().size()), flags);
+                  u32(packedId), u32(packed.Bytes().size()), flags);
         LogPrintf(LOG_ERROR, "checksum %x", Checksum(packed.Bytes()));
-        m_isGood = false;
+        m_isValid = false;
     }
 
     void WriteAnimations(const MdlAnimationList& animations) {
@@ -184,7 +185,7 @@ private:
     MdlGeometryHeader m_geometry{};
     MdlDefinitionHeader m_definition{};
     std::vector<u8> m_vectors;
-    bool m_isGood = true;
+    bool m_isValid = true;
 };
 
 }  // namespace
@@ -192,18 +193,19 @@ private:
 bool MdlBloat(u32 fileId, u32 size, const void* data) {
     const u32 version = RiffGetVersion(size, data);
     if ((version != 2 && version != CONTAINER_WITH_IMAGES) || !FileHasDefaultArchive())
-        return true;                              // nothing to expand, or no place for it
+        return true;                              // nothing to expand, or no archive to write to
     const std::lock_guard lock(s_lock);
-    constexpr size_t mostNested = 8;
-    if (std::ranges::find(s_underWay, fileId) != s_underWay.end() || s_underWay.size() >= mostNested)
-        return false;                             // it wants animations from a file that wants its own
-    s_underWay.push_back(fileId);
+    constexpr size_t maxNesting = 8;
+    if (std::ranges::find(s_filesInProgress, fileId) != s_filesInProgress.end() ||
+        s_filesInProgress.size() >= maxNesting)
+        return false;                             // files that need each other's animations
+    s_filesInProgress.push_back(fileId);
     const HandlePtr<HRiff> packed(RiffOpen(RiffInPlace, size, data));
-    const bool isGood = Bloater(fileId, version, packed.get()).Run();
+    const bool isValid = FileExpander(fileId, version, packed.get()).Run();
     if (version == CONTAINER_WITH_IMAGES)
         WriteImages(fileId, packed.get());
-    s_underWay.pop_back();
-    return isGood;
+    s_filesInProgress.pop_back();
+    return isValid;
 }
 
 bool MdlBloatUiImages(u32 fileId) {

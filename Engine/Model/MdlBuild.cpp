@@ -20,13 +20,14 @@ void MdlCreateGeosets(ModelGeometry& geometry) {
     if (!geometry.levels[0].empty())
         return;
     constexpr u32 flags = 3;
-    for (const MdlGeoset& g : geometry.geosets) {
-        HGrGeoset full = GrGeosetCreateEx(g.vertexCount, g.format, g.vertices.data(), u32(g.indices.size()),
-                                          g.indices.data(), u32(g.groupBoneCounts.size()), g.groupBoneCounts.data(),
-                                          u32(g.groupBones.size()), g.groupBones.data(), flags);
+    for (const MdlGeoset& geoset : geometry.geosets) {
+        HGrGeoset full =
+            GrGeosetCreateEx(geoset.vertexCount, geoset.format, geoset.vertices.data(), u32(geoset.indices.size()),
+                             geoset.indices.data(), u32(geoset.groupBoneCounts.size()), geoset.groupBoneCounts.data(),
+                             u32(geoset.groupBones.size()), geoset.groupBones.data(), flags);
         geometry.levels[0].emplace_back(full);
         for (u32 level = 1; level < 3; ++level) {
-            const auto& reduced = g.reduced[level - 1];
+            const auto& reduced = geoset.reduced[level - 1];
             geometry.levels[level].emplace_back(
                 reduced ? GrGeosetCreateShared(full, u32(reduced->size()), reduced->data(), flags)
                         : HandleDuplicate(geometry.levels[level - 1].back().get()));
@@ -36,50 +37,51 @@ void MdlCreateGeosets(ModelGeometry& geometry) {
 
 namespace {
 
-// Only a skeleton that is posed needs this: files that lend their sequences to others may lack it.
-bool BonesAddUp(const MdlSkeleton& skeleton) {
-    u32 levels = 0, locations = 0;
+// Checks that the bones of a skeleton fit the transform stack and its locations. Only skeletons that are posed need
+// this: animation files may not have valid bones.
+bool HasValidBones(const MdlSkeleton& skeleton) {
+    u32 stackDepth = 0, locationCount = 0;
     for (const MdlBone& bone : skeleton.bones) {
         const u32 unwind = bone.flags & MDL_BONE_UNWIND;
-        if (unwind > levels)
+        if (unwind > stackDepth)
             return false;
-        levels = levels - unwind + 1;
-        locations += MdlGetBoneLocationCount(bone.flags);
-        if (levels > MDL_MAX_BONE_LEVELS)
+        stackDepth = stackDepth - unwind + 1;
+        locationCount += MdlGetBoneLocationCount(bone.flags);
+        if (stackDepth > MDL_MAX_BONE_LEVELS)
             return false;
     }
-    return locations == skeleton.locations.size();
+    return locationCount == skeleton.locations.size();
 }
 
-// Geometry and definition are read apart. What the one names of the other is looked up here. Particles, lightning and
-// ribbons whose place doesn't exist are merely left out.
-bool Fits(const ModelGeometry& geometry, const ModelDefinition& definition) {
+// Geometry and definition are read separately. Checks the references from one to the other. Particles, lightning and
+// streaks with invalid locations are left out later.
+bool HasMatchingSkeleton(const ModelGeometry& geometry, const ModelDefinition& definition) {
     for (const auto& group : geometry.visTargets)
         for (const MdlTarget& target : group)
             if (target.kind == MDL_TARGET_LOCATION && target.index >= definition.skeleton.locations.size())
                 return false;
-    return geometry.neededBoneCount <= MdlCountSkinBones(definition.skeleton) && BonesAddUp(definition.skeleton);
+    return geometry.neededBoneCount <= MdlCountSkinBones(definition.skeleton) && HasValidBones(definition.skeleton);
 }
 
-// From 1; 0: there is none.
+// Returns the number of a track from 1, or 0 if there is none.
 template <typename T>
-u32 NumberOf(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
+u32 GetTrackNumber(const std::vector<MdlNamedTrack<T>>& tracks, u32 id) {
     const MdlNamedTrack<T>* track = MdlFindTrack(tracks, id);
     return track ? u32(track - tracks.data()) + 1 : 0;
 }
 
-// Files name tracks and texture animations by ids; from here on they are numbers.
-void Resolve(ModelGeometry& geometry, ModelDefinition& definition) {
+// Files refer to tracks and texture animations by id. This looks up their numbers.
+void ResolveReferences(ModelGeometry& geometry, ModelDefinition& definition) {
     const MdlDefinitionFile& file = *definition.file;
     for (MdlMaterial& material : geometry.materials)
-        material.colorTrack = NumberOf(file.colorTracks, material.colorTrackId);
+        material.colorTrack = GetTrackNumber(file.colorTracks, material.colorTrackId);
     for (MdlProgram& program : geometry.programs)
-        program.colorTrack = NumberOf(file.colorTracks, program.colorTrackId);
+        program.colorTrack = GetTrackNumber(file.colorTracks, program.colorTrackId);
 
     std::vector<MdlTexAnim>& texAnims = definition.skeleton.texAnims;
-    const u32 identity = u32(texAnims.size()),
-              remap = identity + (geometry.flags & MDL_GEO_IDENTITY_TRANSFORM ? 1 : 0);
-    auto find = [&](u32 id) {
+    const u32 identityTransform = u32(texAnims.size()),
+              remapTransform = identityTransform + (geometry.flags & MDL_GEO_IDENTITY_TRANSFORM ? 1 : 0);
+    auto findTransform = [&](u32 id) {
         for (u32 i = 0; i < texAnims.size(); ++i)
             if (texAnims[i].id == id)
                 return i;
@@ -87,74 +89,77 @@ void Resolve(ModelGeometry& geometry, ModelDefinition& definition) {
     };
     for (MdlStage& stage : geometry.stages) {
         if (stage.texArray < 0 && !stage.texAnimId) {
-            stage.transform = remap;
+            stage.transform = remapTransform;
             continue;
         }
-        stage.transform = stage.texAnimId ? find(stage.texAnimId) : MDL_NO_TRANSFORM;
+        stage.transform = stage.texAnimId ? findTransform(stage.texAnimId) : MDL_NO_TRANSFORM;
         if (stage.texArray < 0 && stage.transform != MDL_NO_TRANSFORM)
             texAnims[stage.transform].flags |= MDL_TEXANIM_REMAP;
     }
     for (MdlProgramParam& param : geometry.params) {
-        param.transform = param.texAnimId ? find(param.texAnimId) : MDL_NO_TRANSFORM;
+        param.transform = param.texAnimId ? findTransform(param.texAnimId) : MDL_NO_TRANSFORM;
         if (param.transform == MDL_NO_TRANSFORM)
-            param.transform = param.remaps && geometry.flags & MDL_GEO_REMAP_TRANSFORM ? remap : identity;
+            param.transform =
+                param.remaps && geometry.flags & MDL_GEO_REMAP_TRANSFORM ? remapTransform : identityTransform;
     }
     for (MdlConstant& constant : geometry.constants) {
         const bool isScalar = constant.flags & MDL_CONST_SCALAR, isBytes = constant.flags & MDL_CONST_BYTES;
-        constant.track = isScalar ? isBytes ? NumberOf(file.byteTracks, constant.trackId)
-                                            : NumberOf(file.floatTracks, constant.trackId)
-                                  : isBytes ? NumberOf(file.colorTracks, constant.trackId)
-                                            : NumberOf(file.vectorTracks, constant.trackId);
+        if (isScalar)
+            constant.track = isBytes ? GetTrackNumber(file.byteTracks, constant.trackId)
+                                     : GetTrackNumber(file.floatTracks, constant.trackId);
+        else
+            constant.track = isBytes ? GetTrackNumber(file.colorTracks, constant.trackId)
+                                     : GetTrackNumber(file.vectorTracks, constant.trackId);
         constant.id = GrMatConstGetId(constant.name.c_str());
     }
 }
 
-HGrCloth MakeCloth(const MdlCloth& c) {
+HGrCloth MakeCloth(const MdlCloth& record) {
     GrClothDesc desc{};
-    desc.texSetCount = c.texSets;
-    desc.vertexCount = c.vertexCount;
-    desc.vertices = c.vertices.data();
-    desc.indices = c.indices;
-    desc.pinnedCount = c.lockedCount;
-    desc.matrices = c.matrices.data();
-    desc.groupMatrixCounts = c.groupBoneCounts;
-    desc.groupMatrices = c.groupBones;
-    // A device that transforms also takes care of the normals' length.
+    desc.texSetCount = record.texSets;
+    desc.vertexCount = record.vertexCount;
+    desc.vertices = record.vertices.data();
+    desc.indices = record.indices;
+    desc.pinnedCount = record.lockedCount;
+    desc.matrices = record.matrices.data();
+    desc.groupMatrixCounts = record.groupBoneCounts;
+    desc.groupMatrices = record.groupBones;
+    // If the device transforms the vertices, it also normalises the normals.
     desc.flags = GrDevGetSetting(nullptr, GR_SETTING_CAPS) & DX_CAP_TRANSFORM ? 0u : u32(GR_CLOTH_UNIT_NORMALS);
-    if (c.flags & MDL_CLOTH_DOUBLE_SIDED)
+    if (record.flags & MDL_CLOTH_DOUBLE_SIDED)
         desc.flags |= GR_CLOTH_DOUBLE_SIDED;
-    if (c.flags & MDL_CLOTH_BLENDED)
+    if (record.flags & MDL_CLOTH_BLENDED)
         desc.flags |= GR_CLOTH_BLENDED;
     HGrCloth cloth = GrClothCreate(desc);
 
-    auto constraints = [](const std::vector<MdlClothSpring>& springs) {
-        std::vector<GrClothConstraint> out;
+    auto convertSprings = [](const std::vector<MdlClothSpring>& springs) {
+        std::vector<GrClothConstraint> constraints;
         for (const MdlClothSpring& spring : springs)
-            out.push_back({spring.first, spring.second, spring.length});
-        return out;
+            constraints.push_back({spring.first, spring.second, spring.length});
+        return constraints;
     };
-    GrClothSetConstraints(cloth, 0, constraints(c.springs));
-    if (!(c.flags & MDL_CLOTH_FULL_ONLY)) {
+    GrClothSetConstraints(cloth, 0, convertSprings(record.springs));
+    if (!(record.flags & MDL_CLOTH_FULL_ONLY)) {
         std::vector<GrClothRefine> refines;
-        for (const MdlClothRefine& r : c.refines)
-            refines.push_back(
-                {{r.weights[0], r.weights[1], r.weights[2]}, {r.vertices[0], r.vertices[1], r.vertices[2]}});
-        GrClothAddCoarseLevel(cloth, c.reducedCount, c.reducedIndices, refines);
-        GrClothSetConstraints(cloth, 1, constraints(c.reducedSprings));
+        for (const MdlClothRefine& refine : record.refines)
+            refines.push_back({{refine.weights[0], refine.weights[1], refine.weights[2]},
+                               {refine.vertices[0], refine.vertices[1], refine.vertices[2]}});
+        GrClothAddCoarseLevel(cloth, record.reducedCount, record.reducedIndices, refines);
+        GrClothSetConstraints(cloth, 1, convertSprings(record.reducedSprings));
     }
-    for (const MdlClothCollider& collider : c.colliders)
+    for (const MdlClothCollider& collider : record.colliders)
         GrClothAddCollider(cloth, GrClothCollider(collider.kind), collider.bone, collider.point, collider.direction,
                            collider.radius);
-    if (c.flags & MDL_CLOTH_BLENDED)
-        GrClothSetBlendWeights(cloth, c.weights);
+    if (record.flags & MDL_CLOTH_BLENDED)
+        GrClothSetBlendWeights(cloth, record.weights);
     return cloth;
 }
 
-HGrModel MakePlaceholder() {
+HGrModel CreatePlaceholder() {
     constexpr GrColor white = 0xFFFFFFFF;
-    constexpr f32 TOP = -72, radius = 36;
+    constexpr f32 top = -72, radius = 36;
     HandlePtr<HGrMaterial> material(GrMaterialCreateSolidDefault(white));
-    return GrModelCreateCylinder({0, 0}, {TOP, 0}, radius, 4, material.get());
+    return GrModelCreateCylinder({0, 0}, {top, 0}, radius, 4, material.get());
 }
 
 }  // namespace
@@ -165,100 +170,113 @@ u32 CModel::EffectTransform() const {
 
 GrColor CModel::BaseColor() const {
     const f32* color = params[MODEL_PARAM_COLOR];
-    auto byte = [](f32 value) { return u32(std::clamp(value, 0.0f, 1.0f) * 255); };
-    return alpha << 24 | byte(color[0]) << 16 | byte(color[1]) << 8 | byte(color[2]);
+    auto toByte = [](f32 value) { return u32(std::clamp(value, 0.0f, 1.0f) * 255); };
+    return alpha << 24 | toByte(color[0]) << 16 | toByte(color[1]) << 8 | toByte(color[2]);
 }
 
 void CModel::Build() {
     ASSERT(!renderModel);
-    ModelGeometry& g = *geometry;
-    ModelDefinition& d = *definition;
-    const bool isEmpty = g.IsEmpty() || !d.HasSequences();
-    if (isEmpty || !Fits(g, d)) {
+    const bool isEmpty = geometry->IsEmpty() || !definition->HasSequences();
+    if (isEmpty || !HasMatchingSkeleton(*geometry, *definition)) {
         if (!isEmpty)
-            LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton", FileNameForLog(d.name.c_str()));
+            LogPrintf(LOG_ERROR, "Model: the parts of '%S' don't fit its skeleton",
+                      FileNameForLog(definition->name.c_str()));
         flags &= ~u32(MDL_INST_LOADED);
-        const bool isUnseen = (g.name.empty() && g.IsEmpty()) || g.isLoading || d.IsLoading();
-        renderModel.reset(isUnseen ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : MakePlaceholder());
+        const bool isInvisible =
+            (geometry->name.empty() && geometry->IsEmpty()) || geometry->isLoading || definition->IsLoading();
+        renderModel.reset(isInvisible ? GrModelCreate(0, nullptr, nullptr, nullptr, nullptr) : CreatePlaceholder());
         return;
     }
 
     flags |= MDL_INST_LOADED;
-    if (d.flags & MDL_DEF_ANIMATED || g.flags & MDL_GEO_ANIMATED || !g.lights.empty() || !g.lightAnimations.empty() ||
-        !g.cloths.empty() || !g.streakSegments.empty() || !d.skeleton.texAnims.empty())
+    if (definition->flags & MDL_DEF_ANIMATED || geometry->flags & MDL_GEO_ANIMATED || !geometry->lights.empty() ||
+        !geometry->lightAnimations.empty() || !geometry->cloths.empty() || !geometry->streakSegments.empty() ||
+        !definition->skeleton.texAnims.empty())
         flags |= MDL_INST_ANIMATED;
-    if (!d.file->colorTracks.empty())
+    if (!definition->file->colorTracks.empty())
         flags |= MDL_INST_COLOR_TRACKS | MDL_INST_ANIMATED;
-    if (!g.programs.empty())
+    if (!geometry->programs.empty())
         flags |= MDL_INST_CONSTANTS | MDL_INST_ANIMATED;
 
-    Resolve(g, d);
-    MdlCreateGeosets(g);
-    MdlLoadBlitTextures(g, flags, overrides);
+    ResolveReferences(*geometry, *definition);
+    MdlCreateGeosets(*geometry);
+    MdlLoadBlitTextures(*geometry, flags, overrides);
     AcquireMainSet();
     AcquireTranslucentSet();
+    CreateRenderModel();
+    SetFixedTransforms();
+    if (effects[0])
+        ApplyEffects();
+    CreateLights();
+    StartLoopingSounds();
+    if (overlayKind)
+        MakeDebugOverlay();
+    FireCreationEvent();
+}
 
-    // Parts come in this order: geosets, emitters, cloths, lightning, streaks.
+// Creates the parts in this order: geosets, emitters, cloths, lightning, streaks.
+void CModel::CreateRenderModel() {
     std::vector<HGrGeometry> geometries;
     std::vector<HGrMaterial> materials;
-    auto add = [&](HGrGeometry part, u32 material) {
+    auto addPart = [&](HGrGeometry part, u32 material) {
         geometries.push_back(part);
         materials.push_back(mainSet->materials[material].get());
     };
-    for (u32 i = 0; i < g.geosets.size(); ++i)
-        add(g.levels[0][i].get(), g.geosets[i].material);
-    HandlePtr<HGrGeoset> nothing(GrGeosetCreate(0, GR_FVF_POSITION, nullptr, 0, nullptr, 0));
-    auto orNothing = [&](const HandlePtr<HGrGeometry>& part) { return (part ? part : nothing).get(); };
-    if (!g.emitters.empty() || !g.lightning.empty() || !g.streaks.empty())
+    for (u32 i = 0; i < geometry->geosets.size(); ++i)
+        addPart(geometry->levels[0][i].get(), geometry->geosets[i].material);
+    HandlePtr<HGrGeoset> emptyGeoset(GrGeosetCreate(0, GR_FVF_POSITION, nullptr, 0, nullptr, 0));
+    auto getOrEmpty = [&](const HandlePtr<HGrGeometry>& part) { return (part ? part : emptyGeoset).get(); };
+    if (!geometry->emitters.empty() || !geometry->lightning.empty() || !geometry->streaks.empty())
         particles = std::make_unique<MdlParticles>(*this);
-    for (u32 i = 0; i < g.emitters.size(); ++i)
-        add(orNothing(particles->clouds[i]), g.emitters[i].material);
-    for (const MdlCloth& cloth : g.cloths) {
+    for (u32 i = 0; i < geometry->emitters.size(); ++i)
+        addPart(getOrEmpty(particles->clouds[i]), geometry->emitters[i].material);
+    for (const MdlCloth& cloth : geometry->cloths) {
         cloths.emplace_back(MakeCloth(cloth));
-        add(cloths.back().get(), cloth.material);
+        addPart(cloths.back().get(), cloth.material);
     }
-    for (u32 i = 0; i < g.lightning.size(); ++i)
-        add(orNothing(particles->lightning[i]), g.lightning[i].material);
-    for (u32 i = 0; i < g.streaks.size(); ++i)
-        add(particles->streaks[i].get(), g.streaks[i].material);
+    for (u32 i = 0; i < geometry->lightning.size(); ++i)
+        addPart(getOrEmpty(particles->lightning[i]), geometry->lightning[i].material);
+    for (u32 i = 0; i < geometry->streaks.size(); ++i)
+        addPart(particles->streaks[i].get(), geometry->streaks[i].material);
 
     const std::vector<GrColor> colors(geometries.size(), BaseColor());
-    renderModel.reset(GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));
+    renderModel.reset(
+        GrModelCreate(u32(geometries.size()), geometries.data(), materials.data(), nullptr, colors.data()));
     state = 1 | (flags & MODEL_SHOW_AT_ONCE ? u32(MDL_STATE_READY) : 0);
     if (alpha != 255)
         ApplyMaterials();
-    constexpr u32 ofAFile = 0xF0000000, putTogether = 0xE0000000;
-    GrModelSetDebugId(renderModel.get(), FileNameToId(d.name.c_str()) | (g.name.empty() ? putTogether : ofAFile));
+    constexpr u32 fromFile = 0xF0000000, assembled = 0xE0000000;
+    GrModelSetDebugId(renderModel.get(),
+                      FileNameToId(definition->name.c_str()) | (geometry->name.empty() ? assembled : fromFile));
+}
 
-    u32 slot = u32(d.skeleton.texAnims.size());
+// Stores the transforms that are not animated.
+void CModel::SetFixedTransforms() {
+    u32 transformIndex = u32(definition->skeleton.texAnims.size());
     const GrTransScope texture(GR_TRANS_TEXTURE);
-    if (g.flags & MDL_GEO_IDENTITY_TRANSFORM)
-        GrModelSetTexTransform(renderModel.get(), slot++);
-    if (g.flags & MDL_GEO_REMAP_TRANSFORM) {
+    if (geometry->flags & MDL_GEO_IDENTITY_TRANSFORM)
+        GrModelSetTexTransform(renderModel.get(), transformIndex++);
+    if (geometry->flags & MDL_GEO_REMAP_TRANSFORM) {
         GrTransTranslate(GR_TRANS_TEXTURE, {0.5f, 0.5f, 0});
         GrTransScaleVec(GR_TRANS_TEXTURE, {0.5f, -0.5f, 1});
-        GrModelSetTexTransform(renderModel.get(), slot);
+        GrModelSetTexTransform(renderModel.get(), transformIndex);
     }
-    if (g.flags & MDL_GEO_ROOT_SLOT) {
+    if (geometry->flags & MDL_GEO_ROOT_SLOT) {
         const GrTransScope world(GR_TRANS_WORLD);
-        GrModelSetTransform(renderModel.get(), MdlCountSkinBones(d.skeleton));
+        GrModelSetTransform(renderModel.get(), MdlCountSkinBones(definition->skeleton));
         GrModelSetTransform(renderModel.get(), 0);
     }
-    if (effects[0])
-        ApplyEffects();
+}
 
-    for (const MdlLight& light : g.lights) {
+void CModel::CreateLights() {
+    for (const MdlLight& light : geometry->lights) {
         const GrColor color = u32(light.color.r) << 16 | u32(light.color.g) << 8 | light.color.b;
         lights.emplace_back(GrLightCreate(light.IsDirectional() ? GR_LIGHT_DIRECTIONAL : GR_LIGHT_POINT, color,
                                           light.intensity));
         if (light.rangeEnd != 0 && !light.IsDirectional())
             GrLightSetRange(lights.back().get(), light.rangeStart, light.rangeEnd);
-        GrLightDisable(lights.back().get());      // until its bone has placed it
+        GrLightDisable(lights.back().get());      // enabled when its bone has been posed
     }
-    StartLoopingSounds();
-    if (overlayKind)
-        MakeDebugOverlay();
-    FireCreationEvent();
 }
 
 void CModel::DropRenderObjects() {

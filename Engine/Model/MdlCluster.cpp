@@ -9,18 +9,19 @@
 
 namespace {
 
-constexpr u32 BLENDED_BY_ALPHA = GR_BLEND_BY_ALPHA, BOTH_SIDES = GR_MATERIAL_TWO_SIDED, TEX_STRAIGHT_COLORS = 0x40000;
+constexpr u32 TEX_STRAIGHT_COLORS = 0x40000;
 
-// One part with one texture, blended by its alpha: that is all that ground cover is drawn with.
+// Returns whether a model is suitable for ground cover, which is drawn with a single texture that is blended by its
+// alpha.
 bool IsCluster(const ModelGeometry& geometry) {
     bool isSimple = geometry.geosets.size() == 1 && geometry.MaterialCount() == 1 && !geometry.hasBlitIds &&
                     !geometry.textureNames.empty();
     if (isSimple && !geometry.materials.empty()) {
         const MdlMaterial& material = geometry.materials[0];
-        isSimple = !(material.flags & ~BOTH_SIDES) && material.stageCount > 0 &&
+        isSimple = !(material.flags & ~GR_MATERIAL_TWO_SIDED) && material.stageCount > 0 &&
                    !(geometry.stages[0].flags & ~u32(GR_LAYER_ALPHA_TEST)) &&
-                   geometry.stages[0].op == BLENDED_BY_ALPHA;
-        if (isSimple && !(material.flags & BOTH_SIDES))
+                   geometry.stages[0].op == GR_BLEND_BY_ALPHA;
+        if (isSimple && !(material.flags & GR_MATERIAL_TWO_SIDED))
             LogPrintf(LOG_PERF, "ClusterModel '%S' doesn't use GR_MATERIAL_DISABLE_CULLING",
                       FileNameForLog(geometry.name.c_str()));
     }
@@ -35,7 +36,7 @@ bool IsCluster(const ModelGeometry& geometry) {
 std::vector<ModelCluster> ClusterModelsLoad(std::span<const std::u16string> names,
                                             std::vector<HandlePtr<HGrTexture>>& textures) {
     std::vector<ModelCluster> clusters;
-    std::vector<std::u16string> known;            // what each texture was opened by
+    std::vector<std::u16string> textureNames;     // the name of each texture
     for (const std::u16string& name : names) {
         ModelCluster& cluster = clusters.emplace_back();
         const MdlRef<ModelGeometry> geometry = MdlLoadModelFile(name.c_str(), MDL_WANT_GEOMETRY).geometry;
@@ -50,10 +51,11 @@ std::vector<ModelCluster> ClusterModelsLoad(std::span<const std::u16string> name
             cluster.flags |= MODEL_CLUSTER_SWAYS;
 
         const std::u16string texture = MdlResolveName(name, geometry->textureNames[0].c_str());
-        while (cluster.texture < known.size() && StrCompareNIW(known[cluster.texture].c_str(), texture.c_str()) != 0)
+        while (cluster.texture < textureNames.size() &&
+               StrCompareNIW(textureNames[cluster.texture].c_str(), texture.c_str()) != 0)
             ++cluster.texture;
-        if (cluster.texture == known.size()) {
-            known.push_back(texture);
+        if (cluster.texture == textureNames.size()) {
+            textureNames.push_back(texture);
             textures.emplace_back(GrTextureCreateFromFile(texture.c_str(), TEX_STRAIGHT_COLORS));
         }
     }

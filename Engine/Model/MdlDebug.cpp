@@ -14,7 +14,7 @@ namespace {
 
 // ---- Materials ----
 
-// The picture itself, and under it levels in red, green and blue
+// Returns the texture with its mipmap levels in red, green and blue. Only the first level shows the image.
 HGrTexture MakeLevelTexture(const std::u16string& name) {
     constexpr GrColor white = 0xFFFFFFFF, colors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF};
     ImgMipChain image = nullptr;
@@ -38,17 +38,19 @@ HGrTexture MakeLevelTexture(const std::u16string& name) {
     return texture;
 }
 
-// White without parts, green with 5, yellow with 10, red from 15 on
-GrColor ColorOfCount(u32 parts) {
-    const u32 step = 51 * (parts % 5);
-    if (parts < 5)
+// Returns white for no parts, green for 5, yellow for 10, and red for 15 or more.
+GrColor GetPartCountColor(u32 partCount) {
+    const u32 step = 51 * (partCount % 5);
+    if (partCount < 5)
         return 0xFF00FF00 | (255 - step) << 16 | (255 - step);
-    return parts < 10 ? 0xFF00FF00 | step << 16 : parts < 15 ? 0xFFFF0000 | (255 - step) << 8 : 0xFFFF0000;
+    if (partCount < 10)
+        return 0xFF00FF00 | step << 16;
+    return partCount < 15 ? 0xFFFF0000 | (255 - step) << 8 : 0xFFFF0000;
 }
 
 // ---- Overlays ----
 
-struct Part {
+struct OverlayPart {
     std::vector<Vec3> corners;                    // four for each square
     HandlePtr<HGrMaterial> material;
     GrColor color = 0xFFFFFFFF;
@@ -57,93 +59,107 @@ struct Part {
         corners.insert(corners.end(), {a, b, c, d});
     }
 };
-HandlePtr<HGrMaterial> Builtin(MdlBuiltinMaterial material) {
+HandlePtr<HGrMaterial> ShareBuiltin(MdlBuiltinMaterial material) {
     return HandlePtr<HGrMaterial>(HandleDuplicate(MdlGetBuiltin(material)));
 }
 
-void AddShapes(const CModel& model, std::vector<Part>& parts) {
+GrColor GetShapeColor(u32 flags) {
+    if (flags & 1)
+        return 0x6000FF00;
+    if (flags & 2)
+        return 0x600000FF;
+    if (flags == 12)
+        return 0x60CF6060;
+    return flags & 4 ? 0x60FFFF00 : 0x6000FFFF;
+}
+
+// Returns the part of a polygon that is behind the plane.
+std::vector<Vec3> ClipPolygon(const std::vector<Vec3>& polygon, const Plane& plane) {
+    std::vector<Vec3> clipped;
+    for (size_t i = 0; i < polygon.size(); ++i) {
+        const Vec3 &a = polygon[i], &b = polygon[(i + 1) % polygon.size()];
+        const f32 distanceA = Vec3Dot(plane.normal, a) + plane.distance;
+        const f32 distanceB = Vec3Dot(plane.normal, b) + plane.distance;
+        if (distanceA <= 0)
+            clipped.push_back(a);
+        if ((distanceA < 0 && distanceB > 0) || (distanceA > 0 && distanceB < 0))
+            clipped.push_back(a + (b - a) * (distanceA / (distanceA - distanceB)));
+    }
+    return clipped;
+}
+
+void AddShapes(const CModel& model, std::vector<OverlayPart>& parts) {
     ModelCollisionShapes shapes;
     if (const HandlePtr<HFile> file(ModelOpenCollision(model.definition->name.c_str())); file)
         ModelReadCollisionShapes(file.get(), shapes);
     const Plane* planes = shapes.planes.data();
-    for (u32 i = 0; i < shapes.flags.size(); planes += shapes.planeCounts[i++]) {
-        const u32 flags = shapes.flags[i];
-        Part& part = parts.emplace_back();
-        part.material = Builtin(MDL_BUILTIN_TRANSLUCENT_WHITE);
-        part.color = 0x60000000 | (flags & 1 ? 0x00FF00 : flags & 2 ? 0x0000FF : flags == 12 ? 0xCF6060
-                                   : flags & 4 ? 0xFFFF00 : 0x00FFFF);
-        for (u32 k = 0; k < shapes.planeCounts[i]; ++k) {
-            // A large square on the plane, cut by all others
+    for (u32 shape = 0; shape < shapes.flags.size(); planes += shapes.planeCounts[shape++]) {
+        OverlayPart& part = parts.emplace_back();
+        part.material = ShareBuiltin(MDL_BUILTIN_TRANSLUCENT_WHITE);
+        part.color = GetShapeColor(shapes.flags[shape]);
+        for (u32 i = 0; i < shapes.planeCounts[shape]; ++i) {
+            // A face of the shape is a large square on its plane, clipped by all other planes.
             constexpr f32 large = 50'000;
-            const Vec3 &n = planes[k].normal, foot = n * -planes[k].distance;
-            const Vec3 u = Vec3Normalize(Vec3Cross(n, std::fabs(n.z) < 0.9f ? Vec3{0, 0, 1} : Vec3{1, 0, 0})) * large;
-            const Vec3 v = Vec3Cross(n, u);
-            std::vector<Vec3> polygon{foot - u - v, foot + u - v, foot + u + v, foot - u + v};
-            for (u32 other = 0; other < shapes.planeCounts[i]; ++other) {
-                if (other == k)
-                    continue;
-                auto side = [&](const Vec3& p) { return Vec3Dot(planes[other].normal, p) + planes[other].distance; };
-                std::vector<Vec3> left;
-                for (size_t at = 0; at < polygon.size(); ++at) {
-                    const Vec3 &a = polygon[at], &b = polygon[(at + 1) % polygon.size()];
-                    const f32 sa = side(a), sb = side(b);
-                    if (sa <= 0)
-                        left.push_back(a);
-                    if ((sa < 0 && sb > 0) || (sa > 0 && sb < 0))
-                        left.push_back(a + (b - a) * (sa / (sa - sb)));
-                }
-                polygon = std::move(left);
-            }
-            for (size_t at = 2; at < polygon.size(); ++at)
-                part.AddSquare(polygon[0], polygon[at - 1], polygon[at], polygon[at]);
+            const Vec3 &normal = planes[i].normal, centre = normal * -planes[i].distance;
+            const Vec3 other = std::fabs(normal.z) < 0.9f ? Vec3{0, 0, 1} : Vec3{1, 0, 0};
+            const Vec3 u = Vec3Normalize(Vec3Cross(normal, other)) * large, v = Vec3Cross(normal, u);
+            std::vector<Vec3> polygon{centre - u - v, centre + u - v, centre + u + v, centre - u + v};
+            for (u32 k = 0; k < shapes.planeCounts[shape]; ++k)
+                if (k != i)
+                    polygon = ClipPolygon(polygon, planes[k]);
+            for (size_t corner = 2; corner < polygon.size(); ++corner)
+                part.AddSquare(polygon[0], polygon[corner - 1], polygon[corner], polygon[corner]);
         }
     }
 }
 
-// Outlines as walls or as ribbons on the ground; those of the ground's own plane stand apart.
-void AddOutlines(const CModel& model, bool asWalls, std::vector<Part>& parts) {
-    enum : u8 { LONE = 1, END = 2 };
+// Shows outlines as walls, or as ribbons on the ground.
+void AddOutlines(const CModel& model, bool asWalls, std::vector<OverlayPart>& parts) {
+    enum : u8 { SINGLE_POINT = 1, CHAIN_END = 2 };
     ModelCollisionData data;
     if (const HandlePtr<HFile> file(ModelOpenCollision(model.definition->name.c_str())); file)
         ModelReadCollisionData(file.get(), data);
-    Part found[3];
+    enum { OUTLINES, LINKS, SINGLE_POINTS, TYPES };
+    OverlayPart types[TYPES];
     for (size_t i = 0; i < data.points.size(); ++i) {
-        const ModelCollisionPoint& p = data.points[i];
-        const Vec3& a = p.position;
-        if (p.flags & LONE) {
+        const ModelCollisionPoint& point = data.points[i];
+        const Vec3& a = point.position;
+        if (point.flags & SINGLE_POINT) {
             if (!asWalls)
-                found[2].AddSquare(a + Vec3{-20, -20, 0}, a + Vec3{20, -20, 0}, a + Vec3{20, 20, 0},
-                                   a + Vec3{-20, 20, 0});
+                types[SINGLE_POINTS].AddSquare(a + Vec3{-20, -20, 0}, a + Vec3{20, -20, 0}, a + Vec3{20, 20, 0},
+                                               a + Vec3{-20, 20, 0});
             continue;
         }
-        if (p.flags & END || i + 1 == data.points.size())
+        if (point.flags & CHAIN_END || i + 1 == data.points.size())
             continue;
         const Vec3& b = data.points[i + 1].position;
-        const bool isOther = p.link != 0;
+        const bool isLink = point.link != 0;
+        OverlayPart& part = types[isLink ? LINKS : OUTLINES];
         if (asWalls) {
-            const Vec3 above{0, 0, isOther ? -25.f : -100.f}, below{0, 0, isOther ? 0.f : 100.f};
-            found[isOther].AddSquare(a + above, a + below, b + below, b + above);
+            const Vec3 above{0, 0, isLink ? -25.f : -100.f}, below{0, 0, isLink ? 0.f : 100.f};
+            part.AddSquare(a + above, a + below, b + below, b + above);
         } else {
-            const Vec2 d = Vec2Normalize({b.x - a.x, b.y - a.y}) * (isOther ? 5.f : 10.f);
-            const Vec3 across{-d.y, d.x, 0};
-            found[isOther].AddSquare(a - across, a + across, b + across, b - across);
+            const Vec2 along = Vec2Normalize({b.x - a.x, b.y - a.y}) * (isLink ? 5.f : 10.f);
+            const Vec3 across{-along.y, along.x, 0};
+            part.AddSquare(a - across, a + across, b + across, b - across);
         }
     }
-    constexpr MdlBuiltinMaterial walls[] = {MDL_BUILTIN_TRANSLUCENT_RED, MDL_BUILTIN_TRANSLUCENT_GREEN, MDL_BUILTIN_TRANSLUCENT_WHITE},
-                                 ribbons[] = {MDL_BUILTIN_RED, MDL_BUILTIN_GREEN, MDL_BUILTIN_WHITE};
-    for (u32 i = 0; i < 3; ++i)
-        if (!found[i].corners.empty()) {
-            found[i].material = Builtin((asWalls ? walls : ribbons)[i]);
-            parts.push_back(std::move(found[i]));
+    constexpr MdlBuiltinMaterial wallMaterials[TYPES] = {MDL_BUILTIN_TRANSLUCENT_RED, MDL_BUILTIN_TRANSLUCENT_GREEN,
+                                                         MDL_BUILTIN_TRANSLUCENT_WHITE},
+                                 ribbonMaterials[TYPES] = {MDL_BUILTIN_RED, MDL_BUILTIN_GREEN, MDL_BUILTIN_WHITE};
+    for (u32 i = 0; i < TYPES; ++i)
+        if (!types[i].corners.empty()) {
+            types[i].material = ShareBuiltin((asWalls ? wallMaterials : ribbonMaterials)[i]);
+            parts.push_back(std::move(types[i]));
         }
 }
 
-HGrModel MakeOverlay(const std::vector<Part>& parts) {
+HGrModel MakeOverlay(const std::vector<OverlayPart>& parts) {
     std::vector<HandlePtr<HGrGeoset>> geosets;
     std::vector<HGrGeometry> geometries;
     std::vector<HGrMaterial> materials;
     std::vector<GrColor> colors;
-    for (const Part& part : parts) {
+    for (const OverlayPart& part : parts) {
         std::vector<u16> indices;
         for (u32 i = 0; i + 4 <= std::min<size_t>(part.corners.size(), 65'536); i += 4)
             for (u32 corner : {0, 1, 2, 0, 2, 3})
@@ -177,8 +193,8 @@ void ModelSetMaterialMode(HModel handle, u32 mode) {
     model->materialMode = mode;
     model->AcquireMainSet();
     if (mode == MODEL_MATERIALS_PART_COUNT) {
-        model->flags |= MDL_INST_TINTED;          // the colours stay as they are
-        const GrColor color = ColorOfCount(geometry.PartCount());
+        model->flags |= MDL_INST_TINTED;          // keep the colours
+        const GrColor color = GetPartCountColor(geometry.PartCount());
         model->ForEachSurface([&](u32 part, u32) { GrModelSetPartColor(model->renderModel.get(), part, color); });
     }
     model->ApplyMaterials();
@@ -196,7 +212,7 @@ void CModel::MakeDebugOverlay() {
     constexpr GrColor grey = 0x80808080, yellow = 0xA8FFFF00;
     overlay.reset();
     MarkDirty();
-    std::vector<Part> parts;
+    std::vector<OverlayPart> parts;
     switch (overlayKind) {
     case MODEL_OVERLAY_SHAPES: AddShapes(*this, parts); break;
     case MODEL_OVERLAY_WALLS: AddOutlines(*this, true, parts); break;

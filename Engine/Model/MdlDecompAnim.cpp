@@ -10,20 +10,20 @@
 namespace {
 
 constexpr u32 MAX_SEQUENCES = 65535, MAX_EVENTS = 65535, MAX_FILES = 255;
-constexpr u32 WHILE_THERE = 0xD3BDF2C9,
-              NO_SEQUENCE = 0x10000;    // for sounds that belong to the model, not to a sequence
+constexpr u32 MODEL_LIFETIME_ID = 0xD3BDF2C9;     // in place of a sequence id: plays as long as the model exists
+constexpr u32 NO_SEQUENCE_NUMBER = 0x10000;       // the same in expanded files
 
-// Sections that pass through, in the order of the expanded chunk. Events and sequences stand behind the second mark,
-// sounds behind the third.
+// Sections that are copied, in the order of the expanded chunk. Events and sequences are written after VIS_TRACKS, and
+// sounds after DEFORMERS.
 enum Section : u32 {
     LOCATIONS, BONES, VIS_TRACKS, DEFORMERS, TEX_ANIMS, COLOR_TRACKS, SIZE_TRACKS, FLOAT_TRACKS, BYTE_TRACKS,
     VECTOR_TRACKS, MODEL_EVENTS, SECTIONS,
 };
 
-struct Event { s32 time; u8 value; };
-struct Sequences {
-    std::vector<MdlSequence> list;                // by id
-    std::vector<Event> events;
+struct TimedEvent { s32 time; u8 value; };
+struct SequenceList {
+    std::vector<MdlSequence> list;                // sorted by id
+    std::vector<TimedEvent> events;
 };
 
 struct SoundEvent {
@@ -34,28 +34,28 @@ struct SoundEvent {
     s16 position[3];
 };
 
-class Expander {
+class DefinitionExpander {
 public:
-    Expander(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
-             MdlWriter& lateSounds)
-        : m_in(packed), m_name(name), m_animations(animations), m_lateSounds(lateSounds) {}
+    DefinitionExpander(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
+                       MdlWriter& pendingSounds)
+        : m_in(packed), m_name(name), m_animations(animations), m_pendingSounds(pendingSounds) {}
 
     bool Run(MdlWriter& out) {
-        const auto head = m_in.Take(MDL_PACKED_DEFINITION_HEADER);
+        const auto header = m_in.Take(MDL_PACKED_DEFINITION_HEADER);
         if (m_in.HasFailed())
             return false;
-        std::memcpy(&m_head, head.data(), head.size());
-        const auto vectors = m_in.Take(u64(m_head.vectors) * 16);
+        std::memcpy(&m_header, header.data(), header.size());
+        const auto vectors = m_in.Take(u64(m_header.vectors) * (sizeof(u32) + sizeof(ModelFileVector)));
         if (!ReadSections())
             return false;
         AddAnimationFiles();
-        PlaceSounds();
+        AssignSounds();
 
-        m_head.events = u16(m_sequences.events.size());
-        m_head.sequences = u32(m_sequences.list.size());
-        m_head.soundEvents = u32(m_soundEvents.size());
-        m_head.sounds = u32(m_sounds.size() / SOUND_RECORD);
-        out.Put(m_head);
+        m_header.events = u16(m_sequences.events.size());
+        m_header.sequences = u32(m_sequences.list.size());
+        m_header.soundEvents = u32(m_soundEvents.size());
+        m_header.sounds = u32(m_sounds.size() / SOUND_RECORD_SIZE);
+        out.Put(m_header);
         out.PutBytes(vectors);
         for (u32 i = 0; i < SECTIONS; ++i) {
             out.PutBytes(m_sections[i].bytes);
@@ -71,64 +71,66 @@ private:
     // ---- The packed file ----
 
     bool ReadSections() {
-        constexpr struct { u32 flag; void (Expander::*read)(); } order[] = {
-            {MDL_SECTION_LOCATIONS, &Expander::Locations},
-            {MDL_SECTION_BONES, &Expander::Bones},
-            {MDL_SECTION_EVENTS, &Expander::Events},
-            {0, &Expander::ReadSequences},
-            {MDL_SECTION_DEFORMERS, &Expander::Deformers},
-            {MDL_SECTION_SOUNDS, &Expander::Sounds},
-            {MDL_SECTION_COLOR_TRACKS, &Expander::ColorTracks},
-            {MDL_SECTION_TEX_ANIMS, &Expander::TexAnims},
-            {MDL_SECTION_FLOAT_TRACKS, &Expander::FloatTracks},
-            {MDL_SECTION_BYTE_TRACKS, &Expander::ByteTracks},
-            {MDL_SECTION_VECTOR_TRACKS, &Expander::VectorTracks},
-            {MDL_SECTION_MODEL_EVENTS, &Expander::ModelEvents},
-            {MDL_SECTION_VIS_TRACKS, &Expander::VisTracks},
-            {MDL_SECTION_SIZE_TRACKS, &Expander::SizeTracks},
+        constexpr struct { u32 flag; void (DefinitionExpander::*read)(); } order[] = {
+            {MDL_SECTION_LOCATIONS, &DefinitionExpander::ExpandLocations},
+            {MDL_SECTION_BONES, &DefinitionExpander::ExpandBones},
+            {MDL_SECTION_EVENTS, &DefinitionExpander::ReadEvents},
+            {0, &DefinitionExpander::ReadSequences},
+            {MDL_SECTION_DEFORMERS, &DefinitionExpander::ExpandDeformers},
+            {MDL_SECTION_SOUNDS, &DefinitionExpander::ReadSounds},
+            {MDL_SECTION_COLOR_TRACKS, &DefinitionExpander::ExpandColorTracks},
+            {MDL_SECTION_TEX_ANIMS, &DefinitionExpander::ExpandTexAnims},
+            {MDL_SECTION_FLOAT_TRACKS, &DefinitionExpander::ExpandFloatTracks},
+            {MDL_SECTION_BYTE_TRACKS, &DefinitionExpander::ExpandByteTracks},
+            {MDL_SECTION_VECTOR_TRACKS, &DefinitionExpander::ExpandVectorTracks},
+            {MDL_SECTION_MODEL_EVENTS, &DefinitionExpander::ExpandModelEvents},
+            {MDL_SECTION_VIS_TRACKS, &DefinitionExpander::ExpandVisTracks},
+            {MDL_SECTION_SIZE_TRACKS, &DefinitionExpander::ExpandSizeTracks},
         };
+        // Sections without a flag are in every file.
         for (const auto& section : order)
-            if (!section.flag || m_head.flags & section.flag)
+            if (!section.flag || m_header.flags & section.flag)
                 (this->*section.read)();
         return !m_in.HasFailed() && m_in.BytesLeft() == 0;
     }
 
-    void Copy(Section section, u64 size) { m_sections[section].PutBytes(m_in.Take(size)); }
+    void CopyBytes(Section section, u64 size) { m_sections[section].PutBytes(m_in.Take(size)); }
     u32 CopyWord(Section section) {
         const u32 value = m_in.Get<u32>();
         m_sections[section].Put(value);
         return value;
     }
-    // How many records follow; the expanded header has that number.
+    // Reads the number of records that follow, and stores it in the header of the expanded chunk.
     template <typename Count>
-    u32 TakeCount(Count& out) {
+    u32 ReadCount(Count& headerCount) {
         const u32 count = m_in.Get<u32>();
-        out = Count(count);
-        if (out != count)
+        headerCount = Count(count);
+        if (headerCount != count)
             m_in.Fail();
         return count;
     }
+    // Copies records of variable size. `copy` copies one of them.
     template <typename Count, typename CopyRecord>
-    void CopyMany(Count& out, CopyRecord copy) {
-        for (u32 left = TakeCount(out); left > 0 && !m_in.HasFailed(); --left)
+    void CopyMany(Count& headerCount, CopyRecord copy) {
+        for (u32 remaining = ReadCount(headerCount); remaining > 0 && !m_in.HasFailed(); --remaining)
             copy();
     }
     template <typename Count>
-    void CopyTracks(Section section, Count& count, u32 valueSize) {
-        CopyMany(count, [&] {
-            Copy(section, 4);
-            Copy(section, u64(CopyWord(section)) * (sizeof(s32) + valueSize));
+    void CopyTracks(Section section, Count& headerCount, u32 valueSize) {
+        CopyMany(headerCount, [&] {
+            CopyBytes(section, 4);
+            CopyBytes(section, u64(CopyWord(section)) * (sizeof(s32) + valueSize));
         });
     }
 
-    void Locations() { Copy(LOCATIONS, u64(TakeCount(m_head.locations)) * sizeof(MdlLocation)); }
+    void ExpandLocations() { CopyBytes(LOCATIONS, u64(ReadCount(m_header.locations)) * sizeof(MdlLocation)); }
 
-    void Bones() {
-        const u32 count = TakeCount(m_head.bones);
-        m_head.endWord = m_in.Get<u32>();
+    void ExpandBones() {
+        const u32 count = ReadCount(m_header.bones);
+        m_header.endWord = m_in.Get<u32>();
         MdlWriter keys;
         for (u32 i = 0; i < count && !m_in.HasFailed(); ++i) {
-            Copy(BONES, 16);
+            CopyBytes(BONES, sizeof(Vec3) + sizeof(u32));       // pivot and flags
             u16 counts[3];
             for (u16& keyCount : counts)
                 keyCount = m_in.Get<u16>();
@@ -145,12 +147,12 @@ private:
         out.PutBytes(m_in.Take(u64(count) * sizeof(Vec3)));
     }
 
-    void TexAnims() {
-        const u32 count = TakeCount(m_head.texAnims);
-        m_head.texAnimWord = m_in.Get<u32>();
+    void ExpandTexAnims() {
+        const u32 count = ReadCount(m_header.texAnims);
+        m_header.texAnimWord = m_in.Get<u32>();
         MdlWriter keys;
         for (u32 i = 0; i < count && !m_in.HasFailed(); ++i) {
-            Copy(TEX_ANIMS, 20);
+            CopyBytes(TEX_ANIMS, sizeof(Vec3) + 2 * sizeof(u32));       // pivot, flags and id
             const u16 positions = m_in.Get<u16>(), scales = m_in.Get<u16>();
             keys.Put(positions);
             keys.Put(scales);
@@ -160,8 +162,8 @@ private:
         m_sections[TEX_ANIMS].PutBytes(keys.bytes);
     }
 
-    void Events() {
-        const u32 count = TakeCount(m_head.events);
+    void ReadEvents() {
+        const u32 count = ReadCount(m_header.events);
         const auto times = m_in.GetMany<s32>(count);
         const auto values = m_in.GetMany<u8>(count);
         for (u32 i = 0; i < values.size(); ++i)
@@ -169,73 +171,73 @@ private:
     }
 
     void ReadSequences() {
-        for (u32 i = 0; i < m_head.sequences && !m_in.HasFailed(); ++i) {
-            MdlSequence s{};
-            s.id = m_in.Get<u32>();
-            s.start = m_in.Get<s32>();
-            s.end = m_in.Get<s32>();
-            s.firstEvent = m_in.Get<u8>();
+        for (u32 i = 0; i < m_header.sequences && !m_in.HasFailed(); ++i) {
+            MdlSequence sequence{};
+            sequence.id = m_in.Get<u32>();
+            sequence.start = m_in.Get<s32>();
+            sequence.end = m_in.Get<s32>();
+            sequence.firstEvent = m_in.Get<u8>();
             const u32 endEvent = m_in.Get<u8>();
-            s.eventCount = endEvent - s.firstEvent;
-            s.data = m_in.Get<u32>();
-            s.loopStart = m_in.Get<s32>();
-            if (endEvent < s.firstEvent || endEvent > m_sequences.events.size())
+            sequence.eventCount = endEvent - sequence.firstEvent;
+            sequence.data = m_in.Get<u32>();
+            sequence.loopStart = m_in.Get<s32>();
+            if (endEvent < sequence.firstEvent || endEvent > m_sequences.events.size())
                 m_in.Fail();
-            m_sequences.list.push_back(s);
+            m_sequences.list.push_back(sequence);
         }
     }
 
-    void Deformers() {
-        CopyMany(m_head.deformers, [&] {
-            Copy(DEFORMERS, 12);
-            Copy(DEFORMERS, u64(CopyWord(DEFORMERS)) * sizeof(u32));
+    void ExpandDeformers() {
+        CopyMany(m_header.deformers, [&] {
+            CopyBytes(DEFORMERS, 12);
+            CopyBytes(DEFORMERS, u64(CopyWord(DEFORMERS)) * sizeof(u32));
         });
     }
-    void ColorTracks() { CopyTracks(COLOR_TRACKS, m_head.colorTracks, sizeof(Color32)); }
-    void SizeTracks() { CopyTracks(SIZE_TRACKS, m_head.sizeTracks, sizeof(f32)); }
-    void FloatTracks() { CopyTracks(FLOAT_TRACKS, m_head.floatTracks, sizeof(f32)); }
-    void ByteTracks() { CopyTracks(BYTE_TRACKS, m_head.byteTracks, sizeof(u8)); }
-    void VectorTracks() { CopyTracks(VECTOR_TRACKS, m_head.vectorTracks, sizeof(Vec4)); }
+    void ExpandColorTracks() { CopyTracks(COLOR_TRACKS, m_header.colorTracks, sizeof(Color32)); }
+    void ExpandSizeTracks() { CopyTracks(SIZE_TRACKS, m_header.sizeTracks, sizeof(f32)); }
+    void ExpandFloatTracks() { CopyTracks(FLOAT_TRACKS, m_header.floatTracks, sizeof(f32)); }
+    void ExpandByteTracks() { CopyTracks(BYTE_TRACKS, m_header.byteTracks, sizeof(u8)); }
+    void ExpandVectorTracks() { CopyTracks(VECTOR_TRACKS, m_header.vectorTracks, sizeof(Vec4)); }
 
-    void VisTracks() {
-        CopyMany(m_head.visTracks, [&] {
-            Copy(VIS_TRACKS, 4);
-            Copy(VIS_TRACKS, 4 + u64(CopyWord(VIS_TRACKS)) * sizeof(s32));
+    void ExpandVisTracks() {
+        CopyMany(m_header.visTracks, [&] {
+            CopyBytes(VIS_TRACKS, 4);
+            CopyBytes(VIS_TRACKS, 4 + u64(CopyWord(VIS_TRACKS)) * sizeof(s32));
         });
     }
 
-    void ModelEvents() {
-        const u32 count = TakeCount(m_head.modelEvents);
-        Copy(MODEL_EVENTS, u64(count) * sizeof(s32));
+    void ExpandModelEvents() {
+        const u32 count = ReadCount(m_header.modelEvents);
+        CopyBytes(MODEL_EVENTS, u64(count) * sizeof(s32));
         const auto kinds = m_in.GetMany<u8>(count), effects = m_in.GetMany<u8>(count);
         for (u32 i = 0; i < effects.size(); ++i)
             for (u32 value : {kinds[i], effects[i]})
                 m_sections[MODEL_EVENTS].Put(value);
     }
 
-    void Sounds() {
-        constexpr u32 isWide = 0x10000;
-        const u32 word = m_in.Get<u32>(), sounds = m_in.Get<u32>();
-        for (u32 left = word & 0xFFFF; left > 0 && !m_in.HasFailed(); --left) {
-            SoundEvent e{};
-            e.time = m_in.Get<s32>();
-            const u32 sequence = m_in.Get<u32>(), variant = word & isWide ? m_in.Get<u16>() : m_in.Get<u8>();
-            e.sound = m_in.Get<u8>();
-            e.param = m_in.Get<s32>();
-            for (s16& coordinate : e.position)
+    void ReadSounds() {
+        constexpr u32 hasWideVariants = 0x10000;
+        const u32 header = m_in.Get<u32>(), soundCount = m_in.Get<u32>();
+        for (u32 remaining = header & 0xFFFF; remaining > 0 && !m_in.HasFailed(); --remaining) {
+            SoundEvent event{};
+            event.time = m_in.Get<s32>();
+            const u32 sequence = m_in.Get<u32>(), variant = header & hasWideVariants ? m_in.Get<u16>() : m_in.Get<u8>();
+            event.sound = m_in.Get<u8>();
+            event.param = m_in.Get<s32>();
+            for (s16& coordinate : event.position)
                 coordinate = m_in.Get<s16>();
-            m_soundEvents.push_back(e);
+            m_soundEvents.push_back(event);
             m_soundKeys.push_back({sequence, variant});
         }
-        const auto records = m_in.Take(u64(sounds) * SOUND_RECORD);
+        const auto records = m_in.Take(u64(soundCount) * SOUND_RECORD_SIZE);
         m_sounds.assign(records.begin(), records.end());
     }
 
-    // ---- Sequences of other files ----
+    // ---- Sequences of animation files ----
 
     void AddAnimationFiles() {
         const MdlAnimationList listed = std::exchange(m_animations, {});
-        std::vector<Sequences> files;
+        std::vector<SequenceList> files;
         for (const std::u16string& name : listed)
             AddAnimationFile(name, files);
         if (files.empty())
@@ -243,29 +245,29 @@ private:
 
         files.insert(files.begin(), std::exchange(m_sequences, {}));
         std::vector<const std::vector<MdlSequence>*> lists;
-        for (const Sequences& file : files)
+        for (const SequenceList& file : files)
             lists.push_back(&file.list);
-        std::vector<Event>& events = m_sequences.events;
-        for (MdlSequence s : MdlJoinSequences(lists)) {
-            const auto from = files[s.animationFile].events.begin() + s.firstEvent;
-            if (events.size() + s.eventCount > MAX_EVENTS) {
-                LogPrintf(LOG_ERROR, "Model (%S): no room for the events of sequence %#x",
-                          FileNameForLog(m_name.c_str()), s.id);
-                s.eventCount = 0;
+        std::vector<TimedEvent>& events = m_sequences.events;
+        for (MdlSequence sequence : MdlJoinSequences(lists)) {
+            const auto firstEvent = files[sequence.animationFile].events.begin() + sequence.firstEvent;
+            if (events.size() + sequence.eventCount > MAX_EVENTS) {
+                LogPrintf(LOG_ERROR, "Model (%S): too many events; those of sequence %#x are left out",
+                          FileNameForLog(m_name.c_str()), sequence.id);
+                sequence.eventCount = 0;
             }
-            s.firstEvent = u32(events.size());
-            events.insert(events.end(), from, from + s.eventCount);
-            m_sequences.list.push_back(s);
+            sequence.firstEvent = u32(events.size());
+            events.insert(events.end(), firstEvent, firstEvent + sequence.eventCount);
+            m_sequences.list.push_back(sequence);
         }
     }
 
-    void AddAnimationFile(const std::u16string& name, std::vector<Sequences>& files) {
+    void AddAnimationFile(const std::u16string& name, std::vector<SequenceList>& files) {
         if (name == m_name || std::ranges::find(m_animations, name) != m_animations.end())
             return;
-        static const MdlDefinitionFile nothing;
+        static const MdlDefinitionFile emptyFile;
         const MdlFileContent content =
             FileNameToId(name.c_str()) ? MdlReadFile(name.c_str(), MDL_WANT_DEFINITION) : MdlFileContent();
-        const MdlDefinitionFile& file = content.definition ? *content.definition : nothing;
+        const MdlDefinitionFile& file = content.definition ? *content.definition : emptyFile;
         const char* problem = nullptr;
         if (files.size() == MAX_FILES)
             problem = "Too many animation files";
@@ -274,7 +276,7 @@ private:
         else if (file.sequences.empty() && file.animationNames.empty())
             problem = "Parse error";
         else
-            problem = MdlFindMismatch(file, m_name, m_head.signature, m_head.bones, m_head.visSignature);
+            problem = MdlFindMismatch(file, m_name, m_header.signature, m_header.bones, m_header.visSignature);
         if (problem) {
             LogPrintf(LOG_ERROR, "MdlBloat: %s", problem);
             LogPrintf(LOG_ERROR, "failed to combine skeleton %S", FileNameForLog(name.c_str()));
@@ -282,87 +284,89 @@ private:
         }
 
         m_animations.push_back(name);
-        Sequences& sequences = files.emplace_back();
-        sequences.list = file.sequences;
+        SequenceList& added = files.emplace_back();
+        added.list = file.sequences;
         for (const ModelSequenceEvent& event : file.events)
-            sequences.events.push_back({s32(std::lround(event.seconds * MDL_TICKS_PER_SECOND)), u8(event.value)});
-        for (const std::u16string& further : file.animationNames)
-            AddAnimationFile(further, files);
+            added.events.push_back({s32(std::lround(event.seconds * MDL_TICKS_PER_SECOND)), u8(event.value)});
+        for (const std::u16string& nextName : file.animationNames)
+            AddAnimationFile(nextName, files);
     }
 
-    // ---- The expanded file ----
+    // ---- The expanded chunk ----
 
     void WriteSequences(MdlWriter& out) const {
-        for (const Event& event : m_sequences.events)
+        for (const TimedEvent& event : m_sequences.events)
             out.Put(event.time);
-        for (const Event& event : m_sequences.events)
+        for (const TimedEvent& event : m_sequences.events)
             out.Put(event.value);
-        for (const MdlSequence& s : m_sequences.list) {
-            out.Put(u8(s.animationFile));
-            out.Put(s.id);
-            out.Put(s.start);
-            out.Put(s.end);
-            out.Put(u8(s.firstEvent));
-            out.Put(u8(s.firstEvent + s.eventCount));
-            out.Put(s.loopStart);
-            out.Put(s.data);
+        for (const MdlSequence& sequence : m_sequences.list) {
+            out.Put(u8(sequence.animationFile));
+            out.Put(sequence.id);
+            out.Put(sequence.start);
+            out.Put(sequence.end);
+            out.Put(u8(sequence.firstEvent));
+            out.Put(u8(sequence.firstEvent + sequence.eventCount));
+            out.Put(sequence.loopStart);
+            out.Put(sequence.data);
         }
     }
 
-    // In the packed file they name their sequence by its id and, where several have that one, its place among them.
-    void PlaceSounds() {
-        std::vector<SoundEvent> placed;
+    // Packed files identify the sequence of a sound by its id, and by its index among the sequences with this id.
+    // Expanded files use the sequence's number.
+    void AssignSounds() {
+        std::vector<SoundEvent> assigned;
         for (u32 i = 0; i < m_soundEvents.size(); ++i) {
-            SoundEvent e = m_soundEvents[i];
+            SoundEvent event = m_soundEvents[i];
             const auto [id, variant] = m_soundKeys[i];
-            const auto& list = m_sequences.list;
-            const size_t at =
-                size_t(std::ranges::lower_bound(list, id, {}, &MdlSequence::id) - list.begin()) + variant;
-            if (at < list.size() && list[at].id == id) {
-                e.sequence = u32(at);
-            } else if (id == WHILE_THERE) {
-                e.sequence = NO_SEQUENCE;
-                e.time = 0;
+            const auto& sequences = m_sequences.list;
+            const size_t index =
+                size_t(std::ranges::lower_bound(sequences, id, {}, &MdlSequence::id) - sequences.begin()) + variant;
+            if (index < sequences.size() && sequences[index].id == id) {
+                event.sequence = u32(index);
+            } else if (id == MODEL_LIFETIME_ID) {
+                event.sequence = NO_SEQUENCE_NUMBER;
+                event.time = 0;
             } else if (m_isIncomplete) {
-                m_lateSounds.Put(id);
-                m_lateSounds.Put(variant);
-                PutSound(m_lateSounds, e);
+                m_pendingSounds.Put(id);
+                m_pendingSounds.Put(variant);
+                PutSound(m_pendingSounds, event);
                 continue;
             } else {
                 LogPrintf(LOG_ERROR, "Model (%S): Sound effect missing sequence %u:%u", FileNameForLog(m_name.c_str()),
                           id, variant);
                 continue;
             }
-            placed.push_back(e);
+            assigned.push_back(event);
         }
-        std::ranges::stable_sort(placed, {}, [](const SoundEvent& e) { return std::pair(e.sequence, e.time); });
-        m_soundEvents = std::move(placed);
+        std::ranges::stable_sort(assigned, {},
+                                 [](const SoundEvent& event) { return std::pair(event.sequence, event.time); });
+        m_soundEvents = std::move(assigned);
     }
 
     void WriteSounds(MdlWriter& out) const {
-        for (const SoundEvent& e : m_soundEvents)
-            out.Put(e.sequence);
-        for (const SoundEvent& e : m_soundEvents)
-            PutSound(out, e);
+        for (const SoundEvent& event : m_soundEvents)
+            out.Put(event.sequence);
+        for (const SoundEvent& event : m_soundEvents)
+            PutSound(out, event);
         out.PutBytes(m_sounds);
     }
-    static void PutSound(MdlWriter& out, const SoundEvent& e) {
-        out.Put(e.time);
-        out.Put(e.sound);
-        out.Put(e.param);
-        out.Put(e.position);
+    static void PutSound(MdlWriter& out, const SoundEvent& event) {
+        out.Put(event.time);
+        out.Put(event.sound);
+        out.Put(event.param);
+        out.Put(event.position);
     }
 
-    static constexpr u32 SOUND_RECORD = 12;
+    static constexpr u32 SOUND_RECORD_SIZE = 12;
 
     MsReader m_in;
     const std::u16string& m_name;
     MdlAnimationList& m_animations;
-    MdlWriter& m_lateSounds;
+    MdlWriter& m_pendingSounds;
     bool m_isIncomplete = false;
-    MdlDefinitionHeader m_head{};
+    MdlDefinitionHeader m_header{};
     MdlWriter m_sections[SECTIONS];
-    Sequences m_sequences;
+    SequenceList m_sequences;
     std::vector<SoundEvent> m_soundEvents;
     struct SoundKey { u32 sequence, variant; };
     std::vector<SoundKey> m_soundKeys;
@@ -372,7 +376,7 @@ private:
 }  // namespace
 
 std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files) {
-    std::vector<MdlSequence> all, kept;
+    std::vector<MdlSequence> all, merged;
     for (u32 number = 0; number < files.size(); ++number)
         for (MdlSequence sequence : *files[number])
             if (sequence.animationFile == 0) {
@@ -381,30 +385,34 @@ std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequenc
             }
     std::ranges::stable_sort(all, {}, &MdlSequence::id);
     for (MdlSequence& sequence : all) {
-        const MdlSequence* last = kept.empty() || kept.back().id != sequence.id ? nullptr : &kept.back();
-        if (last && last->animationFile != sequence.animationFile)
-            continue;
-        sequence.variant = last ? last->variant + 1 : 0;
-        kept.push_back(sequence);
+        const MdlSequence* previous = merged.empty() || merged.back().id != sequence.id ? nullptr : &merged.back();
+        if (previous && previous->animationFile != sequence.animationFile)
+            continue;                             // all variants are from the first file that has the id
+        sequence.variant = previous ? previous->variant + 1 : 0;
+        merged.push_back(sequence);
     }
-    if (kept.size() > MAX_SEQUENCES) {
+    if (merged.size() > MAX_SEQUENCES) {
         LogPrintf(LOG_ERROR, "skeleton exceeds maximum sequences after combination");
-        kept.resize(MAX_SEQUENCES);
+        merged.resize(MAX_SEQUENCES);
     }
-    return kept;
+    return merged;
 }
 
-const char* MdlFindMismatch(const MdlDefinitionFile& lender, const std::u16string& model, u32 signature, size_t bones,
-                            u32 visSignature) {
-    const auto& names = lender.animationNames;
-    return lender.signature != signature                    ? "Model signatures differ"
-           : lender.boneKeys.size() != bones                ? "Animation counts differ"
-           : lender.visSignature != visSignature            ? "Vis signatures differ"
-           : std::ranges::find(names, model) != names.end() ? "It takes its own animations from the model"
-                                                            : nullptr;
+const char* MdlFindMismatch(const MdlDefinitionFile& animationFile, const std::u16string& modelName, u32 signature,
+                            size_t boneCount, u32 visSignature) {
+    if (animationFile.signature != signature)
+        return "Model signatures differ";
+    if (animationFile.boneKeys.size() != boneCount)
+        return "Animation counts differ";
+    if (animationFile.visSignature != visSignature)
+        return "Vis signatures differ";
+    const auto& names = animationFile.animationNames;
+    if (std::ranges::find(names, modelName) != names.end())
+        return "The animation file uses animations of the model";
+    return nullptr;
 }
 
 bool MdlExpandDefinition(std::span<const u8> packed, const std::u16string& name, MdlAnimationList& animations,
-                         MdlWriter& out, MdlWriter& lateSounds) {
-    return Expander(packed, name, animations, lateSounds).Run(out);
+                         MdlWriter& out, MdlWriter& pendingSounds) {
+    return DefinitionExpander(packed, name, animations, pendingSounds).Run(out);
 }

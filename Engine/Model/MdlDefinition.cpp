@@ -6,13 +6,13 @@
 #include <cmath>
 #include <limits>
 
-// Chunk 4001, everything of a model that moves: MdlDefinitionHeader, then the sections in the order in which
-// MdlReadDefinition reads them, back to back. Bytes behind the last one don't matter.
+// Chunk 4001 contains everything that animates a model: MdlDefinitionHeader, and then the sections in the order in
+// which MdlReadDefinition reads them, without gaps. Any bytes after the last section are ignored.
 
 namespace {
 
 constexpr u32 MAX_VIS_GROUPS = 32;
-constexpr s32 LATEST = 2'000'000'000;             // so that times can be added up
+constexpr s32 MAX_TIME = 2'000'000'000;           // low enough to add times without an overflow
 
 template <typename T>
 MdlTrack<T> ReadTrack(MsReader& in, u32 count) {
@@ -23,52 +23,59 @@ MdlTrack<T> ReadTrack(MsReader& in, u32 count) {
 }
 
 template <typename T>
-bool ReadNamedTracks(MsReader& in, u32 count, std::vector<MdlNamedTrack<T>>& out) {
+bool ReadNamedTracks(MsReader& in, u32 count, std::vector<MdlNamedTrack<T>>& tracks) {
     for (u32 i = 0; i < count && !in.HasFailed(); ++i) {
-        const u32 id = in.Get<u32>(), keys = in.Get<u32>();
-        out.push_back({ReadTrack<T>(in, keys), id});
+        const u32 id = in.Get<u32>(), keyCount = in.Get<u32>();
+        tracks.push_back({ReadTrack<T>(in, keyCount), id});
     }
     return !in.HasFailed();
 }
 
 MdlSoundEvent ReadSoundEvent(MsReader& in, u32 sequence, u32 variant) {
-    MdlSoundEvent e{sequence, variant, in.Get<s32>(), in.Get<u32>(), in.Get<s32>(), {}};
-    for (f32* coordinate : {&e.position.x, &e.position.y, &e.position.z})
+    MdlSoundEvent event{sequence, variant, in.Get<s32>(), in.Get<u32>(), in.Get<s32>(), {}};
+    for (f32* coordinate : {&event.position.x, &event.position.y, &event.position.z})
         *coordinate = in.Get<s16>();
-    return e;
+    return event;
 }
 
-class Loader {
+class DefinitionReader {
 public:
-    Loader(std::span<const u8> chunk, MdlDefinitionFile& out) : m_in(chunk), m_out(out) {}
+    DefinitionReader(std::span<const u8> chunk, MdlDefinitionFile& out) : m_in(chunk), m_out(out) {}
 
     MdlResult Run() {
         if (m_in.BytesLeft() == 0)
             return MDL_OK;
         if (m_in.BytesLeft() < sizeof(MdlDefinitionHeader))
             return m_in.BytesLeft() < 4 || m_in.Get<u32>() != MDL_FORMAT_VERSION ? MDL_BAD_VERSION : MDL_BAD_HEADER;
-        m_head = m_in.Get<MdlDefinitionHeader>();
-        if (m_head.version != MDL_FORMAT_VERSION)
+        m_header = m_in.Get<MdlDefinitionHeader>();
+        if (m_header.version != MDL_FORMAT_VERSION)
             return MDL_BAD_VERSION;
-        m_out.signature = m_head.signature;
-        m_out.visSignature = m_head.visSignature;
-        m_out.kindFlags = m_head.kindFlags;
-        m_out.attachLocation = m_head.attachLocation;
-        m_out.fileScale = m_head.fileScale;
-        if (m_head.flags & MDL_SECTION_FOR_PARTS)
+        m_out.signature = m_header.signature;
+        m_out.visSignature = m_header.visSignature;
+        m_out.kindFlags = m_header.kindFlags;
+        m_out.attachLocation = m_header.attachLocation;
+        m_out.fileScale = m_header.fileScale;
+        if (m_header.flags & MDL_SECTION_FOR_PARTS)
             m_out.flags |= MDL_DEF_FOR_PARTS;
-        if (m_head.flags & MDL_SECTION_IMPOSTOR)
+        if (m_header.flags & MDL_SECTION_IMPOSTOR)
             m_out.flags |= MDL_DEF_IMPOSTOR;
 
-        constexpr struct { bool (Loader::*read)(); MdlResult failure; } sections[] = {
-            {&Loader::Vectors, MDL_BAD_VECTORS},          {&Loader::Locations, MDL_BAD_LOCATIONS},
-            {&Loader::Bones, MDL_BAD_BONES},              {&Loader::VisTracks, MDL_BAD_VIS_TRACKS},
-            {&Loader::Events, MDL_BAD_EVENTS},            {&Loader::Sequences, MDL_BAD_SEQUENCES},
-            {&Loader::Deformers, MDL_BAD_DEFORMERS},      {&Loader::Sounds, MDL_BAD_SOUNDS},
-            {&Loader::TexAnims, MDL_BAD_TEXANIMS},        {&Loader::ColorTracks, MDL_BAD_COLOR_TRACKS},
-            {&Loader::SizeTracks, MDL_BAD_PARTICLES},     {&Loader::FloatTracks, MDL_BAD_FLOAT_TRACKS},
-            {&Loader::ByteTracks, MDL_BAD_BYTE_TRACKS},   {&Loader::VectorTracks, MDL_BAD_VECTOR_TRACKS},
-            {&Loader::ModelEvents, MDL_BAD_MODEL_EVENTS},
+        constexpr struct { bool (DefinitionReader::*read)(); MdlResult failure; } sections[] = {
+            {&DefinitionReader::ReadVectors, MDL_BAD_VECTORS},
+            {&DefinitionReader::ReadLocations, MDL_BAD_LOCATIONS},
+            {&DefinitionReader::ReadBones, MDL_BAD_BONES},
+            {&DefinitionReader::ReadVisTracks, MDL_BAD_VIS_TRACKS},
+            {&DefinitionReader::ReadEvents, MDL_BAD_EVENTS},
+            {&DefinitionReader::ReadSequences, MDL_BAD_SEQUENCES},
+            {&DefinitionReader::ReadDeformers, MDL_BAD_DEFORMERS},
+            {&DefinitionReader::ReadSounds, MDL_BAD_SOUNDS},
+            {&DefinitionReader::ReadTexAnims, MDL_BAD_TEXANIMS},
+            {&DefinitionReader::ReadColorTracks, MDL_BAD_COLOR_TRACKS},
+            {&DefinitionReader::ReadSizeTracks, MDL_BAD_PARTICLES},
+            {&DefinitionReader::ReadFloatTracks, MDL_BAD_FLOAT_TRACKS},
+            {&DefinitionReader::ReadByteTracks, MDL_BAD_BYTE_TRACKS},
+            {&DefinitionReader::ReadVectorTracks, MDL_BAD_VECTOR_TRACKS},
+            {&DefinitionReader::ReadModelEvents, MDL_BAD_MODEL_EVENTS},
         };
         for (const auto& section : sections)
             if (!(this->*section.read)() || m_in.HasFailed())
@@ -76,15 +83,16 @@ public:
 
         if (CanMove())
             m_out.flags |= MDL_DEF_ANIMATED;
-        m_out.impostorDistance = m_head.impostorDistance > 0 ? m_head.impostorDistance : DefaultImpostorDistance();
+        m_out.impostorDistance =
+            m_header.impostorDistance > 0 ? m_header.impostorDistance : GetDefaultImpostorDistance();
         return MDL_OK;
     }
 
 private:
-    // Each vector takes the next record if that one is meant for it, and else the values of the first record.
-    bool Vectors() {
+    // There is a record for each vector, but some may be missing. Those vectors get the values of the first record.
+    bool ReadVectors() {
         struct Record { u32 index; ModelFileVector value; };
-        const auto records = m_in.GetMany<Record>(m_head.vectors);
+        const auto records = m_in.GetMany<Record>(m_header.vectors);
         size_t next = 0;
         for (u32 i = 0; i < std::size(m_out.vectors) && !records.empty(); ++i)
             m_out.vectors[i] =
@@ -92,14 +100,14 @@ private:
         return true;
     }
 
-    bool Locations() {
-        m_out.skeleton.locations = m_in.GetMany<MdlLocation>(m_head.locations);
+    bool ReadLocations() {
+        m_out.skeleton.locations = m_in.GetMany<MdlLocation>(m_header.locations);
         return true;
     }
 
-    bool Bones() {
+    bool ReadBones() {
         struct Record { Vec3 pivot; u32 flags; };
-        const auto records = m_in.GetMany<Record>(m_head.bones);
+        const auto records = m_in.GetMany<Record>(m_header.bones);
         for (u32 i = 0; i < records.size() && !m_in.HasFailed(); ++i) {
             const u32 positions = m_in.Get<u16>(), rotations = m_in.Get<u16>(), scales = m_in.Get<u16>();
             m_out.boneKeys.push_back({records[i].pivot, ReadTrack<Vec3>(m_in, positions),
@@ -109,49 +117,51 @@ private:
         return !records.empty();
     }
 
-    bool VisTracks() {
-        for (u32 i = 0; i < m_head.visTracks && !m_in.HasFailed(); ++i) {
-            const u32 group = m_in.Get<u32>(), keys = m_in.Get<u32>(), off = m_in.Get<u32>();
-            m_out.visTracks.push_back({group % MAX_VIS_GROUPS, off, m_in.GetMany<s32>(keys)});
+    bool ReadVisTracks() {
+        for (u32 i = 0; i < m_header.visTracks && !m_in.HasFailed(); ++i) {
+            const u32 parentGroup = m_in.Get<u32>(), keyCount = m_in.Get<u32>(), hiddenParity = m_in.Get<u32>();
+            m_out.visTracks.push_back({parentGroup % MAX_VIS_GROUPS, hiddenParity, m_in.GetMany<s32>(keyCount)});
         }
-        return m_head.visTracks <= MAX_VIS_GROUPS;
+        return m_header.visTracks <= MAX_VIS_GROUPS;
     }
 
-    bool Events() {
-        const auto times = m_in.GetMany<s32>(m_head.events);
-        const auto values = m_in.GetMany<u8>(m_head.events);
+    bool ReadEvents() {
+        const auto times = m_in.GetMany<s32>(m_header.events);
+        const auto values = m_in.GetMany<u8>(m_header.events);
         for (u32 i = 0; i < values.size(); ++i)
             m_out.events.push_back({values[i], f32(times[i]) / MDL_TICKS_PER_SECOND});
         return true;
     }
 
-    bool Sequences() {
+    bool ReadSequences() {
         u32 nextEvent = 0;
-        for (u32 i = 0; i < m_head.sequences && !m_in.HasFailed(); ++i) {
-            MdlSequence s{};
-            s.animationFile = m_in.Get<u8>();
-            s.id = m_in.Get<u32>();
-            s.start = m_in.Get<s32>();
-            s.end = m_in.Get<s32>();
-            s.firstEvent = m_in.Get<u8>();
-            s.eventCount = u8(m_in.Get<u8>() - s.firstEvent);
-            if (s.firstEvent == u8(nextEvent))    // where there are more than 255, only the low byte is in the file
-                s.firstEvent = nextEvent;
-            nextEvent = s.firstEvent + s.eventCount;
-            s.loopStart = std::max(m_in.Get<s32>(), 0);
-            s.data = m_in.Get<u32>();
-            if (const MdlSequence* last = m_out.sequences.empty() ? nullptr : &m_out.sequences.back())
-                s.variant = last->id == s.id ? last->variant + 1 : 0;
-            if (s.animationFile > m_out.animationNames.size() || s.start > s.end || s.start < -LATEST || s.end > LATEST ||
-                nextEvent > m_out.events.size())
+        for (u32 i = 0; i < m_header.sequences && !m_in.HasFailed(); ++i) {
+            MdlSequence sequence{};
+            sequence.animationFile = m_in.Get<u8>();
+            sequence.id = m_in.Get<u32>();
+            sequence.start = m_in.Get<s32>();
+            sequence.end = m_in.Get<s32>();
+            sequence.firstEvent = m_in.Get<u8>();
+            sequence.eventCount = u8(m_in.Get<u8>() - sequence.firstEvent);
+            // Only the low byte is stored, even if there are more than 255 events.
+            if (sequence.firstEvent == u8(nextEvent))
+                sequence.firstEvent = nextEvent;
+            nextEvent = sequence.firstEvent + sequence.eventCount;
+            sequence.loopStart = std::max(m_in.Get<s32>(), 0);
+            sequence.data = m_in.Get<u32>();
+            if (!m_out.sequences.empty() && m_out.sequences.back().id == sequence.id)
+                sequence.variant = m_out.sequences.back().variant + 1;
+            if (sequence.start > sequence.end || sequence.start < -MAX_TIME || sequence.end > MAX_TIME)
                 return false;
-            m_out.sequences.push_back(s);
+            if (sequence.animationFile > m_out.animationNames.size() || nextEvent > m_out.events.size())
+                return false;
+            m_out.sequences.push_back(sequence);
         }
-        return m_head.sequences != 0 || !m_out.animationNames.empty();
+        return m_header.sequences != 0 || !m_out.animationNames.empty();
     }
 
-    bool Deformers() {
-        for (u32 i = 0; i < m_head.deformers && !m_in.HasFailed(); ++i) {
+    bool ReadDeformers() {
+        for (u32 i = 0; i < m_header.deformers && !m_in.HasFailed(); ++i) {
             m_in.Skip(4);
             const u32 id = m_in.Get<u32>(), secondKey = m_in.Get<u32>();
             m_out.deformers.push_back({id, secondKey, m_in.GetMany<u32>(m_in.Get<u32>())});
@@ -159,26 +169,29 @@ private:
         return true;
     }
 
-    bool Sounds() {
-        const auto numbers = m_in.GetMany<u32>(m_head.soundEvents);
-        const size_t names = m_out.soundNames.size();
-        std::pair<u32, s32> last{0, std::numeric_limits<s32>::min()};
+    bool ReadSounds() {
+        const auto numbers = m_in.GetMany<u32>(m_header.soundEvents);
+        const size_t nameCount = m_out.soundNames.size();
+        std::pair<u32, s32> previousKey{0, std::numeric_limits<s32>::min()};    // they are sorted by sequence and time
         for (u32 number : numbers) {
-            const bool isOfOne = number < m_out.sequences.size();
-            const MdlSoundEvent e = ReadSoundEvent(m_in, isOfOne ? m_out.sequences[number].id : MDL_MODEL_LIFETIME,
-                                                   isOfOne ? m_out.sequences[number].variant : 0);
-            if (e.sound >= names || std::exchange(last, std::pair(number, e.time)) > std::pair(number, e.time))
+            const bool hasSequence = number < m_out.sequences.size();
+            const MdlSoundEvent event =
+                ReadSoundEvent(m_in, hasSequence ? m_out.sequences[number].id : MDL_MODEL_LIFETIME,
+                               hasSequence ? m_out.sequences[number].variant : 0);
+            const std::pair key(number, event.time);
+            if (event.sound >= nameCount || previousKey > key)
                 return false;
-            m_out.soundEvents.push_back(e);
+            previousKey = key;
+            m_out.soundEvents.push_back(event);
         }
-        m_out.sounds = m_in.GetMany<MdlSound>(m_head.sounds);
+        m_out.sounds = m_in.GetMany<MdlSound>(m_header.sounds);
         return std::all_of(m_out.sounds.begin(), m_out.sounds.end(),
-                           [&](const MdlSound& sound) { return sound.sound < names; });
+                           [&](const MdlSound& sound) { return sound.sound < nameCount; });
     }
 
-    bool TexAnims() {
+    bool ReadTexAnims() {
         struct Record { Vec3 pivot; u32 flags, id; };
-        const auto records = m_in.GetMany<Record>(m_head.texAnims);
+        const auto records = m_in.GetMany<Record>(m_header.texAnims);
         for (u32 i = 0; i < records.size() && !m_in.HasFailed(); ++i) {
             const u32 positions = m_in.Get<u16>(), scales = m_in.Get<u16>();
             m_out.texAnimKeys.push_back(
@@ -188,16 +201,16 @@ private:
         return true;
     }
 
-    bool ColorTracks() { return ReadNamedTracks(m_in, m_head.colorTracks, m_out.colorTracks); }
-    bool SizeTracks() { return ReadNamedTracks(m_in, m_head.sizeTracks, m_out.sizeTracks); }
-    bool FloatTracks() { return ReadNamedTracks(m_in, m_head.floatTracks, m_out.floatTracks); }
-    bool ByteTracks() { return ReadNamedTracks(m_in, m_head.byteTracks, m_out.byteTracks); }
-    bool VectorTracks() { return ReadNamedTracks(m_in, m_head.vectorTracks, m_out.vectorTracks); }
+    bool ReadColorTracks() { return ReadNamedTracks(m_in, m_header.colorTracks, m_out.colorTracks); }
+    bool ReadSizeTracks() { return ReadNamedTracks(m_in, m_header.sizeTracks, m_out.sizeTracks); }
+    bool ReadFloatTracks() { return ReadNamedTracks(m_in, m_header.floatTracks, m_out.floatTracks); }
+    bool ReadByteTracks() { return ReadNamedTracks(m_in, m_header.byteTracks, m_out.byteTracks); }
+    bool ReadVectorTracks() { return ReadNamedTracks(m_in, m_header.vectorTracks, m_out.vectorTracks); }
 
-    bool ModelEvents() {
+    bool ReadModelEvents() {
         struct Record { u32 kind, effect; };
-        const auto times = m_in.GetMany<s32>(m_head.modelEvents);
-        const auto records = m_in.GetMany<Record>(m_head.modelEvents);
+        const auto times = m_in.GetMany<s32>(m_header.modelEvents);
+        const auto records = m_in.GetMany<Record>(m_header.modelEvents);
         for (u32 i = 0; i < records.size(); ++i) {
             if (records[i].kind == 0 && records[i].effect >= m_out.effectNames.size())
                 return false;
@@ -206,15 +219,16 @@ private:
         return std::is_sorted(times.begin(), times.end());
     }
 
+    // Returns false if the model never changes, so that it doesn't have to be posed in every frame.
     bool CanMove() const {
         const MdlBoneKeys& bone = m_out.boneKeys[0];
         return m_out.sequences.size() != 1 || !m_out.visTracks.empty() || m_out.boneKeys.size() != 1 ||
                !bone.position.IsEmpty() || !bone.rotation.IsEmpty() || !bone.scale.IsEmpty() ||
-               s32(m_head.endWord) < 0 || !m_out.colorTracks.empty() || !m_out.texAnimKeys.empty();
+               s32(m_header.endWord) < 0 || !m_out.colorTracks.empty() || !m_out.texAnimKeys.empty();
     }
 
-    // From there on a model is about 48 pixels high.
-    f32 DefaultImpostorDistance() const {
+    // Returns the distance at which the model is about 48 pixels high.
+    f32 GetDefaultImpostorDistance() const {
         const ModelFileVector& size = m_out.vectors[0];
         const f32 distance = std::max(2 * size.radius, size.top) * 5.2083335f * 1.3032253f;
         return distance > 3000 ? std::min(distance, 16'000.0f) : 3000;
@@ -222,23 +236,23 @@ private:
 
     MsReader m_in;
     MdlDefinitionFile& m_out;
-    MdlDefinitionHeader m_head{};
+    MdlDefinitionHeader m_header{};
 };
 
 }  // namespace
 
 MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out) {
-    return Loader(chunk, out).Run();
+    return DefinitionReader(chunk, out).Run();
 }
 
 void MdlReadPendingSounds(std::span<const u8> chunk, MdlDefinitionFile& out) {
     for (MsReader in(chunk); in.BytesLeft();) {
         const u32 sequence = in.Get<u32>(), variant = in.Get<u32>();
-        const MdlSoundEvent e = ReadSoundEvent(in, sequence, variant);
-        if (!in.HasFailed() && e.sound < out.soundNames.size())
-            out.soundEvents.push_back(e);
+        const MdlSoundEvent event = ReadSoundEvent(in, sequence, variant);
+        if (!in.HasFailed() && event.sound < out.soundNames.size())
+            out.soundEvents.push_back(event);
     }
-    std::ranges::stable_sort(out.soundEvents, {}, [](const MdlSoundEvent& e) {
-        return std::tuple(e.sequence, e.variant, e.time);
+    std::ranges::stable_sort(out.soundEvents, {}, [](const MdlSoundEvent& event) {
+        return std::tuple(event.sequence, event.variant, event.time);
     });
 }

@@ -12,28 +12,29 @@
 
 namespace {
 
-constexpr MdlTicks CLEAN_UP = 1'000'000, FADE_IN = 40'000;
+constexpr MdlTicks PURGE_INTERVAL = 1'000'000, FADE_IN_TIME = 40'000;
 constexpr u32 MAX_VIEWS = 9;
 
-// Squared distances, for a model 72 units tall.
-constexpr f32 FULL_DETAIL = 500 * 500, HALF_DETAIL = 1250 * 1250, USUAL_SIZE = 72;
+// Squared distances at which the detail changes, for a model that is 72 units tall.
+constexpr f32 FULL_DETAIL_DISTANCE_SQ = 500 * 500, HALF_DETAIL_DISTANCE_SQ = 1250 * 1250, REFERENCE_SIZE = 72;
 
 constexpr GrMatrix34 IDENTITY{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
 
-MdlTicks s_clock, s_untilCleanUp;
+MdlTicks s_clock, s_sincePurge;
 std::vector<MdlView> s_views{{{}, IDENTITY, IDENTITY}};
 Vec3 s_wind;
-s32  s_withoutImpostors, s_fullDetail;
+s32  s_impostorSuppressions, s_fullDetailRequests;
 
 bool IsReady(const MdlMaterialSet& set) {
-    const auto finish = [](const auto& textures) {
+    const auto finishLoading = [](const auto& textures) {
         for (const auto& texture : textures)
             if (texture)
                 GrTextureFlushOps(texture.get());
     };
-    if (MdlAreMaterialsImmediate()) {             // what is being read is there then, but not what is still to come
-        finish(set.geometry->textures);
-        finish(set.textures);
+    // Wait for textures that are being loaded, but not for missing files.
+    if (MdlAreMaterialsImmediate()) {
+        finishLoading(set.geometry->textures);
+        finishLoading(set.textures);
     }
     return std::ranges::none_of(set.materials, GrMaterialIsLoading, &HandlePtr<HGrMaterial>::get);
 }
@@ -50,9 +51,9 @@ void ModelAdvanceTime(f32 seconds) {
     ImpostorTick();
     s_clock += ticks;
     MdlPreloadTick();
-    s_untilCleanUp += ticks;
-    if (s_untilCleanUp >= CLEAN_UP) {
-        s_untilCleanUp = 0;
+    s_sincePurge += ticks;
+    if (s_sincePurge >= PURGE_INTERVAL) {
+        s_sincePurge = 0;
         MdlPurgeExpired();
     }
     MdlMaterialCacheAge(ticks);
@@ -61,14 +62,15 @@ void ModelAdvanceTime(f32 seconds) {
 void ModelViewChanged(const Vec3& camera, const Vec3& direction) {
     MdlView& view = s_views.back();
     view.camera = camera;
-    const Vec3 n = -direction;
-    if (n.x == 0 && n.y == 0)
-        return;                                   // straight up or down: no side is more to the right than before
-    const Vec2 r = Vec2Normalize({n.y, -n.x});
-    const Vec3 m = Vec3Normalize(n);
-    GrMatrixSetRows(view.billboard, {r.x, m.x, m.z * r.y, 0}, {r.y, m.y, -m.z * r.x, 0},
-                    {0, m.z, r.x * m.y - r.y * m.x, 0});
-    GrMatrixSetRows(view.upright, {r.x, -r.y, 0, 0}, {r.y, r.x, 0, 0}, {0, 0, 1, 0});
+    const Vec3 backward = -direction;
+    if (backward.x == 0 && backward.y == 0)
+        return;                                   // straight up or down: keep the previous orientation
+    const Vec2 right = Vec2Normalize({backward.y, -backward.x});
+    const Vec3 toCamera = Vec3Normalize(backward);
+    GrMatrixSetRows(view.billboard, {right.x, toCamera.x, toCamera.z * right.y, 0},
+                    {right.y, toCamera.y, -toCamera.z * right.x, 0},
+                    {0, toCamera.z, right.x * toCamera.y - right.y * toCamera.x, 0});
+    GrMatrixSetRows(view.upright, {right.x, -right.y, 0, 0}, {right.y, right.x, 0, 0}, {0, 0, 1, 0});
 }
 void ModelPushView() {
     ASSERT(s_views.size() < MAX_VIEWS);
@@ -79,15 +81,15 @@ void ModelPopView() {
     s_views.pop_back();
 }
 void ModelSetWind(const Vec3& wind) { s_wind = wind; }
-void ModelSuppressImpostors(bool on) { s_withoutImpostors += on ? 1 : -1; }
-void ModelForceFullDetail(bool on) { s_fullDetail += on ? 1 : -1; }
+void ModelSuppressImpostors(bool on) { s_impostorSuppressions += on ? 1 : -1; }
+void ModelForceFullDetail(bool on) { s_fullDetailRequests += on ? 1 : -1; }
 
 // ---- One model ----
 
 bool CModel::DrawAsImpostor(std::vector<HGrModel>* list, u32 drawFlags) {
     if (!(flags & MDL_INST_IMPOSTOR) || !IsLoaded())
         return false;
-    if (ImpostorsAvailable() && s_withoutImpostors == 0 && (state & MDL_STATE_READY || IsReady(*CurrentSet())))
+    if (ImpostorsAvailable() && s_impostorSuppressions == 0 && (state & MDL_STATE_READY || IsReady(*CurrentSet())))
         return impostor->Draw(*this, list, drawFlags);
     RestoreAlpha();
     return false;
@@ -100,38 +102,39 @@ void CModel::RestoreAlpha() {
 void CModel::SelectDetail(u32 drawFlags) {
     if (!IsLoaded())
         return;
-    const u32 before = state;
+    const u32 previousState = state;
     if (!(drawFlags & MODEL_DRAW_KEEP_DETAIL)) {
         const ModelFileVector& size = definition->file->vectors[0];
-        const f32 metric = Vec3LengthSq(MdlCurrentView().camera - position) * USUAL_SIZE /
-                           std::max(2 * size.radius, size.top - size.bottom);
-        u32 level = metric < FULL_DETAIL ? 1 : metric < HALF_DETAIL ? 2 : 4;
-        if (s_fullDetail != 0 || flags & MODEL_FULL_DETAIL)
-            level = 1;
+        const f32 scaledDistanceSq = Vec3LengthSq(MdlCurrentView().camera - position) * REFERENCE_SIZE /
+                                     std::max(2 * size.radius, size.top - size.bottom);
+        const bool needsFullDetail = s_fullDetailRequests != 0 || flags & MODEL_FULL_DETAIL;
+        u32 level = 1;                            // a bit of MDL_STATE_LEVELS
+        if (!needsFullDetail && scaledDistanceSq >= FULL_DETAIL_DISTANCE_SQ)
+            level = scaledDistanceSq < HALF_DETAIL_DISTANCE_SQ ? 2 : 4;
         if (!(state & level)) {
             state = (state & ~u32(MDL_STATE_LEVELS)) | level;
             for (u32 i = 0; i < geometry->geosets.size(); ++i)
                 GrModelSetPartGeoset(renderModel.get(), i, geometry->levels[level / 2][i].get());
         }
     }
-    const auto hide = [&](u32 stateBit, bool isHidden) { state = isHidden ? state | stateBit : state & ~stateBit; };
-    hide(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS && !geometry->emitters.empty());
-    hide(MDL_STATE_PARTS_HIDDEN, drawFlags & MODEL_DRAW_NO_PARTS || flags & MDL_INST_STOPPED);
-    if (state == before)
+    const auto setHidden = [&](u32 stateBit, bool isSet) { state = isSet ? state | stateBit : state & ~stateBit; };
+    setHidden(MDL_STATE_EFFECTS_HIDDEN, drawFlags & MODEL_DRAW_NO_EFFECTS && !geometry->emitters.empty());
+    setHidden(MDL_STATE_PARTS_HIDDEN, drawFlags & MODEL_DRAW_NO_PARTS || flags & MDL_INST_STOPPED);
+    if (state == previousState)
         return;
     for (u32 part = 0; part < FirstClothPart(); ++part)
         GrModelSetPartVisible(renderModel.get(), part, !IsHidden(part));
     HideInactiveGroups();
 }
 
-// Whatever the file's visibility groups show
+// Ignores the visibility groups of the file.
 bool CModel::IsHidden(u32 part) const {
     if (part < geometry->geosets.size())
         return state & MDL_STATE_PARTS_HIDDEN || (geometry->geosets[part].isDetail && state & MDL_STATE_FAR);
     return part < FirstClothPart() && state & MDL_STATE_EFFECTS_HIDDEN;
 }
 
-// After parts were shown: hides those again that the file's visibility groups hide.
+// After parts have been shown, hides those again that belong to hidden visibility groups.
 void CModel::HideInactiveGroups() {
     for (u32 i = 0; i < geometry->visTargets.size(); ++i)
         for (const MdlTarget& target : geometry->visTargets[i])
@@ -171,7 +174,7 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     const f32 weight = AdvanceBlend(ticks);
     if (flags & MDL_INST_UNTIL_DONE && !(flags & MDL_INST_DIRTY)) {
         if (GetTimeLeft(true) == 0)
-            return flags;                         // still clean: the parent lets go of it
+            return flags;                         // without MDL_INST_DIRTY, the parent detaches the model
         MarkDirty();
     }
     if (!list) {
@@ -198,7 +201,7 @@ u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     return flags;
 }
 
-// A model whose textures are there when it is first drawn appears at once, any other fades in.
+// If all textures are ready when the model is first drawn, it appears immediately. Otherwise, it fades in.
 void CModel::ShowWhenReady() {
     if (!(state & MDL_STATE_READY)) {
         if (IsReady(*CurrentSet())) {
@@ -211,9 +214,9 @@ void CModel::ShowWhenReady() {
         flags |= MODEL_SHOW_AT_ONCE;
     }
     if (state & MDL_STATE_FADE_PENDING && state & MDL_STATE_READY) {
-        const MdlTicks shown = s_clock - visibleSince;
-        if (shown < FADE_IN) {
-            SetAlpha(u32(targetAlpha * shown / FADE_IN));
+        const MdlTicks sinceReady = s_clock - visibleSince;
+        if (sinceReady < FADE_IN_TIME) {
+            SetAlpha(u32(targetAlpha * sinceReady / FADE_IN_TIME));
         } else {
             state &= ~u32(MDL_STATE_FADE_PENDING);
             SetAlpha(targetAlpha);
@@ -230,23 +233,24 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
         if ((child->flags & MDL_INST_BY_POSITION || !locations[location].isActive) &&
             !(child->flags & MDL_INST_ALWAYS_ACTIVE) && !(kind & MDL_KIND_ALWAYS_UPDATED))
             return;
-        const bool isLeftOut = drawFlags & MODEL_DRAW_NO_EFFECTS && kind & MDL_KIND_EFFECTS;
-        bool isWaiting = false;
+        const bool isHiddenEffect = drawFlags & MODEL_DRAW_NO_EFFECTS && kind & MDL_KIND_EFFECTS;
+        bool isParentPending = false;
         if (child->flags & MDL_INST_PARENT_ALPHA && state & MDL_STATE_FADE_PENDING) {
-            // It appears with what it hangs from: no sword hangs in the air before there is a hand.
-            isWaiting = !(state & MDL_STATE_READY);
+            // Children appear together with their parent. Otherwise, a sword could float in the air.
+            isParentPending = !(state & MDL_STATE_READY);
             child->state |= MDL_STATE_FADE_PENDING;
             child->visibleSince = visibleSince;
         }
-        const u32 childFlags = drawFlags | (isLeftOut || isWaiting ? u32(MODEL_DRAW_HIDDEN) : 0);
+        const u32 childFlags = drawFlags | (isHiddenEffect || isParentPending ? u32(MODEL_DRAW_HIDDEN) : 0);
 
+        // Select the matrix to which the child is attached.
         if (kind & MDL_KIND_AT_PARENT) {
             GrTransIdentity(GR_TRANS_WORLD);
             GrTransTranslate(GR_TRANS_WORLD, position);
         } else if (kind & MDL_KIND_WITH_PARENT) {
-            const f32 ownScale = std::exchange(scale, 1.0f);
+            const f32 originalScale = std::exchange(scale, 1.0f);       // children don't inherit the scale
             LoadWorldMatrix(false);
-            scale = ownScale;
+            scale = originalScale;
         } else {
             GrTransLoadModelTransform(child->renderModel.get(), 0);
         }
@@ -265,16 +269,18 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
     return changes;
 }
 
-// Nobody poses what is unseen, but all that is known of it goes along. What hangs from it until it has been played goes
-// on and ends there, too: all of it would be seen at once later.
+// The skeleton isn't posed, but positions that depend on it move along. Temporary effects continue and end, because
+// otherwise all of them would appear at the same time when the model is visible again.
 void CModel::AdvanceHidden(MdlTicks ticks) {
-    const Vec3 way = position - std::exchange(posedPosition, position);
-    if (way != Vec3{}) {
+    const Vec3 offset = position - std::exchange(posedPosition, position);
+    if (offset != Vec3{}) {
         for (MdlLocationState& location : locations)
-            location.position += way;
-        for (const auto& light : lights)
-            if (const CGrLight* lamp = HandleGet(light.get(), HandleKey("grlt")); lamp->kind == GR_LIGHT_POINT)
-                GrLightSetPosition(light.get(), lamp->vector + way, false);
+            location.position += offset;
+        for (const auto& light : lights) {
+            const CGrLight* lightObject = HandleGet(light.get(), HandleKey("grlt"));
+            if (lightObject->kind == GR_LIGHT_POINT)
+                GrLightSetPosition(light.get(), lightObject->vector + offset, false);
+        }
     }
     ForEachChild([&](u32 location, CModel* child) {
         child->position = position;
@@ -298,7 +304,7 @@ void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
         for (const auto& cloth : cloths)
             GrClothSetLevel(cloth.get(), isReduced);
     }
-    if (ticks > 0)                                // where nobody saw it, time has passed as well
+    if (ticks > 0)                                // includes the time while the model was off-screen
         ticks = std::max(ticks, s_clock - std::exchange(clothsSteppedAt, s_clock));
     constexpr f32 gravity = 980;
     for (u32 i = 0; i < cloths.size(); ++i) {
@@ -310,17 +316,18 @@ void CModel::StepCloths(MdlTicks ticks, u32 drawFlags) {
 }
 
 void CModel::AnimateLights() {
-    for (const MdlLightAnimation& a : geometry->lightAnimations) {
-        const MdlLight& record = geometry->lights[a.light - 1];
-        auto value = [&](const auto& track, auto otherwise) {
-            return track.IsEmpty() ? otherwise : MdlEvaluate(track, primary.time);
+    for (const MdlLightAnimation& animation : geometry->lightAnimations) {
+        const MdlLight& record = geometry->lights[animation.light - 1];
+        auto getValue = [&](const auto& track, auto defaultValue) {
+            return track.IsEmpty() ? defaultValue : MdlEvaluate(track, primary.time);
         };
-        const MdlColor3 color = value(a.color, record.color);
-        HGrLight light = lights[a.light - 1].get();
+        const MdlColor3 color = getValue(animation.color, record.color);
+        HGrLight light = lights[animation.light - 1].get();
         GrLightSetDiffuse(light, u32(color.r) << 16 | u32(color.g) << 8 | color.b,
-                          value(a.intensity, record.intensity));
-        if (const f32 end = value(a.rangeEnd, record.rangeEnd); end != 0 && !record.IsDirectional())
-            GrLightSetRange(light, value(a.rangeStart, record.rangeStart), end);
+                          getValue(animation.intensity, record.intensity));
+        const f32 rangeEnd = getValue(animation.rangeEnd, record.rangeEnd);
+        if (rangeEnd != 0 && !record.IsDirectional())
+            GrLightSetRange(light, getValue(animation.rangeStart, record.rangeStart), rangeEnd);
     }
 }
 

@@ -13,14 +13,14 @@
 #include <algorithm>
 #include <cstdlib>
 
-// The model-effects file. All words are little-endian. An offset counts from the place where it stands, and a list of
-// offsets has one for each entry, each counted from its own place.
+// The model-effects file. All numbers are little-endian. Each offset is relative to its own position in the file. Lists
+// of offsets have one entry for each element.
 //
-//      0  "AMET", version 1, an offset inside the file, flags (bit 0: files are named by their numbers, else by paths
-//         below the art folder)
+//      0  "AMET", version 1, an offset inside the file, flags (bit 0: files are given by number, else by their path in
+//         the art folder)
 //     16  effects: count, offset of their keys (four effect ids each, ascending), unused, offset of their stage lists
-//     32  materials with programs: count, offset of their files (ascending), offset of a list of what replaces them
-//         for each effect, unused
+//     32  materials with programs: count, offset of their files (ascending), offset of the lists of their replacements
+//         (one for each effect), unused
 //     48  offset of the names of shader constants
 //     52  textures: count, offset
 //     60  colours: count, offset
@@ -29,18 +29,26 @@
 struct MdlEffectFile {
     bool hasIds;
     std::vector<u32> keys;
-    std::vector<MdlEffect> effects;                             // for each key
+    std::vector<MdlEffect> effects;               // one for each key
     std::vector<u32> materialIds;
     std::vector<std::u16string> materialPaths;
-    std::vector<std::vector<MdlEffectMaterial>> materials;      // for each key and material
+    std::vector<std::vector<MdlEffectMaterial>> materials;      // for each key, one for each material
     std::vector<HandlePtr<HGrTexture>> textures, colors;
 };
 
 namespace {
 
 constexpr u32 VERSION = 1;
-constexpr size_t HEADER = 76;
-constexpr u32 NOTHING_BUT_COLOR = 2;              // kind of a stage's texture
+constexpr u32 SOURCE_NONE = 2;                    // for stages without a texture
+
+// Positions of the fields in the header.
+enum HeaderField : u32 {
+    FIELD_MAGIC = 0, FIELD_VERSION = 4, FIELD_OFFSET = 8, FIELD_FLAGS = 12,
+    FIELD_EFFECT_COUNT = 16, FIELD_EFFECT_KEYS = 20, FIELD_EFFECT_STAGES = 28,
+    FIELD_MATERIAL_COUNT = 32, FIELD_MATERIAL_FILES = 36, FIELD_MATERIAL_EFFECTS = 40,
+    FIELD_CONSTANT_NAMES = 48, FIELD_TEXTURE_COUNT = 52, FIELD_TEXTURES = 56,
+    FIELD_COLOR_COUNT = 60, FIELD_COLORS = 64, FIELD_CONSTANT_VALUES = 72, HEADER_SIZE = 76,
+};
 
 std::shared_ptr<const MdlEffectFile> s_archiveFile, s_diskFile;
 
@@ -49,15 +57,15 @@ std::u16string ArtFolder() {
     return folder ? StrFromUtf8(folder) : u"C:\\art\\";
 }
 
-// The pieces of the file; whatever lies outside of it reads as empty and is noted.
-class Image {
+// Reads values at any position of the file. Values outside the file are empty, and make the file invalid.
+class EffectFileReader {
 public:
-    explicit Image(std::span<const u8> bytes) : m_bytes(bytes) {}
+    explicit EffectFileReader(std::span<const u8> bytes) : m_bytes(bytes) {}
 
-    bool IsGood() const { return m_isGood; }
-    void Fail() { m_isGood = false; }
+    bool IsValid() const { return m_isValid; }
+    void Fail() { m_isValid = false; }
 
-    MsReader At(u64 offset) {
+    MsReader GetReader(u64 offset) {
         if (offset > m_bytes.size()) {
             Fail();
             offset = m_bytes.size();
@@ -65,144 +73,150 @@ public:
         return MsReader(m_bytes.subspan(size_t(offset)));
     }
     template <typename T>
-    std::vector<T> Many(u64 offset, u64 count) {
-        // Pieces may lie over each other, but not so often that a small file fills the memory.
-        constexpr u64 mostCopies = 64;
-        m_copied += count * sizeof(T);
-        if (m_copied > mostCopies * m_bytes.size())
+    std::vector<T> ReadMany(u64 offset, u64 count) {
+        // Lists may overlap, but a small file must not use up all memory by repeating the same data.
+        constexpr u64 maxCopies = 64;
+        m_totalSize += count * sizeof(T);
+        if (m_totalSize > maxCopies * m_bytes.size())
             Fail();
-        if (!m_isGood)
+        if (!m_isValid)
             return {};
-        MsReader in = At(offset);
+        MsReader in = GetReader(offset);
         std::vector<T> values = in.GetMany<T>(count);
-        m_isGood = m_isGood && !in.HasFailed();
+        m_isValid = m_isValid && !in.HasFailed();
         return values;
     }
-    u32 Word(u64 offset) {
-        const std::vector<u32> word = Many<u32>(offset, 1);
+    u32 ReadWord(u64 offset) {
+        const std::vector<u32> word = ReadMany<u32>(offset, 1);
         return word.empty() ? 0 : word[0];
     }
-    // Where the offset at this place leads.
-    u64 Follow(u64 offset) { return offset + u64(s64(s32(Word(offset)))); }
+    // Returns the position to which the offset at this position refers.
+    u64 ResolveOffset(u64 offset) { return offset + u64(s64(s32(ReadWord(offset)))); }
     template <typename Text>
-    Text String(u64 offset) {
-        MsReader in = At(offset);
+    Text ReadString(u64 offset) {
+        MsReader in = GetReader(offset);
         Text text;
         if constexpr (std::is_same_v<Text, std::string>)
             text = in.GetText();
         else
             text = in.GetTextW();
-        m_isGood = m_isGood && !in.HasFailed();
+        m_isValid = m_isValid && !in.HasFailed();
         return text;
     }
 
 private:
     std::span<const u8> m_bytes;
-    u64  m_copied = 0;
-    bool m_isGood = true;
+    u64  m_totalSize = 0;
+    bool m_isValid = true;
 };
 
-class Parser {
+class EffectFileParser {
 public:
-    Parser(std::span<const u8> bytes, MdlEffectFile& out) : m_image(bytes), m_out(out), m_size(bytes.size()) {}
+    EffectFileParser(std::span<const u8> bytes, MdlEffectFile& out) : m_file(bytes), m_out(out), m_size(bytes.size()) {}
 
     bool Run() {
-        if (m_size < HEADER || m_image.Word(0) != u32('A' | 'M' << 8 | 'E' << 16 | 'T' << 24) ||
-            m_image.Word(4) != VERSION || m_image.Word(8) >= m_size)
+        if (m_size < HEADER_SIZE || m_file.ReadWord(FIELD_MAGIC) != u32('A' | 'M' << 8 | 'E' << 16 | 'T' << 24) ||
+            m_file.ReadWord(FIELD_VERSION) != VERSION || m_file.ReadWord(FIELD_OFFSET) >= m_size)
             return false;
-        m_out.hasIds = m_image.Word(12) & 1;
-        const u32 effects = m_image.Word(16), materials = m_image.Word(32);
-        m_out.keys = m_image.Many<u32>(m_image.Follow(20), effects);
-        m_textureCount = m_image.Word(52);
-        m_colorCount = m_image.Word(60);
+        m_out.hasIds = m_file.ReadWord(FIELD_FLAGS) & 1;
+        const u32 effectCount = m_file.ReadWord(FIELD_EFFECT_COUNT),
+                  materialCount = m_file.ReadWord(FIELD_MATERIAL_COUNT);
+        m_out.keys = m_file.ReadMany<u32>(m_file.ResolveOffset(FIELD_EFFECT_KEYS), effectCount);
+        m_textureCount = m_file.ReadWord(FIELD_TEXTURE_COUNT);
+        m_colorCount = m_file.ReadWord(FIELD_COLOR_COUNT);
         MakeTextures();
-        if (!m_image.IsGood())
+        if (!m_file.IsValid())
             return false;
-        for (u64 i = 0; i < effects && m_image.IsGood(); ++i)
-            m_out.effects.push_back(ReadEffect(m_image.Follow(m_image.Follow(28) + 4 * i)));
+        for (u64 effect = 0; effect < effectCount && m_file.IsValid(); ++effect)
+            m_out.effects.push_back(
+                ReadEffect(m_file.ResolveOffset(m_file.ResolveOffset(FIELD_EFFECT_STAGES) + 4 * effect)));
 
-        const u64 names = m_image.Follow(36);
-        for (u64 k = 0; k < materials && m_image.IsGood(); ++k)
+        const u64 materialNames = m_file.ResolveOffset(FIELD_MATERIAL_FILES);
+        for (u64 material = 0; material < materialCount && m_file.IsValid(); ++material)
             if (m_out.hasIds)
-                m_out.materialIds.push_back(m_image.Word(names + 4 * k));
+                m_out.materialIds.push_back(m_file.ReadWord(materialNames + 4 * material));
             else
-                m_out.materialPaths.push_back(m_image.String<std::u16string>(m_image.Follow(names + 4 * k)));
-        for (u64 i = 0; i < effects && materials && m_image.IsGood(); ++i) {
-            const u64 entries = m_image.Follow(m_image.Follow(40) + 4 * i);
-            auto& list = m_out.materials.emplace_back();
-            for (u64 k = 0; k < materials && m_image.IsGood(); ++k)
-                list.push_back(ReadMaterial(entries + 32 * k));
+                m_out.materialPaths.push_back(
+                    m_file.ReadString<std::u16string>(m_file.ResolveOffset(materialNames + 4 * material)));
+        for (u64 effect = 0; effect < effectCount && materialCount && m_file.IsValid(); ++effect) {
+            const u64 entries = m_file.ResolveOffset(m_file.ResolveOffset(FIELD_MATERIAL_EFFECTS) + 4 * effect);
+            auto& effectMaterials = m_out.materials.emplace_back();
+            for (u64 material = 0; material < materialCount && m_file.IsValid(); ++material)
+                effectMaterials.push_back(ReadMaterial(entries + 32 * material));
         }
-        return m_image.IsGood();
+        return m_file.IsValid();
     }
 
 private:
     void MakeTextures() {
-        const u64 names = m_image.Follow(56);
-        for (u64 i = 0; i < m_textureCount && m_image.IsGood(); ++i) {
-            const std::u16string name = NameAt(names + 4 * i);
-            if (m_image.IsGood())
+        const u64 names = m_file.ResolveOffset(FIELD_TEXTURES);
+        for (u64 i = 0; i < m_textureCount && m_file.IsValid(); ++i) {
+            const std::u16string name = ReadFileName(names + 4 * i);
+            if (m_file.IsValid())
                 m_out.textures.emplace_back(GrTextureCreateFromFile(name.c_str(), 0));
         }
-        for (u32 color : m_image.Many<u32>(m_image.Follow(64), m_colorCount))
+        for (u32 color : m_file.ReadMany<u32>(m_file.ResolveOffset(FIELD_COLORS), m_colorCount))
             m_out.colors.emplace_back(GrTextureCreateSolidDefault(color));
     }
 
-    // A file's number, or its path below the art folder.
-    std::u16string NameAt(u64 offset) {
+    // Reads a file number, or a path in the art folder.
+    std::u16string ReadFileName(u64 offset) {
         if (m_out.hasIds) {
-            const u32 id = m_image.Word(offset);
+            const u32 id = m_file.ReadWord(offset);
             return id ? std::u16string(FileIdToName(id)) : std::u16string();
         }
-        const std::u16string name = m_image.String<std::u16string>(m_image.Follow(offset));
+        const std::u16string name = m_file.ReadString<std::u16string>(m_file.ResolveOffset(offset));
         char16_t path[OsPathMax] = {};
         if (!name.empty())
             PathJoin(path, ArtFolder().c_str(), name.c_str(), OsPathMax);
         return path;
     }
 
-    MdlEffect ReadEffect(u64 at) {
+    MdlEffect ReadEffect(u64 offset) {
         MdlEffect effect;
-        effect.flags = m_image.Word(at);
-        const u32 count = m_image.Word(at + 4);
-        std::vector<u32> fields[5];               // operation, kind of texture, its index, flags, coordinates
-        for (u64 i = 0; i < std::size(fields); ++i)
-            fields[i] = m_image.Many<u32>(m_image.Follow(at + 8 + 4 * i), count);
-        for (u32 i = 0; i < count && m_image.IsGood(); ++i) {
-            const u32 kind = fields[1][i], index = fields[2][i];
-            const std::vector<HandlePtr<HGrTexture>>& textures =
-                kind == MDL_EFFECT_TEXTURE ? m_out.textures : m_out.colors;
-            const s32 texArray = s32(fields[4][i]);
-            if (kind > NOTHING_BUT_COLOR || (kind != NOTHING_BUT_COLOR && index >= textures.size()) ||
-                texArray < GR_TEXARRAY_CAMERA_REFLECTION || texArray > 7) {
-                m_image.Fail();
+        effect.flags = m_file.ReadWord(offset);
+        const u32 count = m_file.ReadWord(offset + 4);
+        enum { OPERATION, SOURCE, INDEX, FLAGS, TEX_ARRAY, FIELDS };
+        std::vector<u32> fields[FIELDS];          // with a value for each stage
+        for (u64 i = 0; i < FIELDS; ++i)
+            fields[i] = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 8 + 4 * i), count);
+        for (u32 i = 0; i < count && m_file.IsValid(); ++i) {
+            const u32 source = fields[SOURCE][i], index = fields[INDEX][i];
+            const s32 texArray = s32(fields[TEX_ARRAY][i]);
+            const auto& textures = source == MDL_EFFECT_TEXTURE ? m_out.textures : m_out.colors;
+            const bool isValidTexture = source == SOURCE_NONE || (source < SOURCE_NONE && index < textures.size());
+            if (!isValidTexture || texArray < GR_TEXARRAY_CAMERA_REFLECTION || texArray > 7) {
+                m_file.Fail();
                 break;
             }
-            effect.stages.push_back({kind == NOTHING_BUT_COLOR ? nullptr : textures[index].get(),
-                                     MdlTranslateOp(fields[0][i]), MdlTranslateStageFlags(fields[3][i]), texArray});
+            effect.stages.push_back({source == SOURCE_NONE ? nullptr : textures[index].get(),
+                                     MdlTranslateOp(fields[OPERATION][i]), MdlTranslateStageFlags(fields[FLAGS][i]),
+                                     texArray});
         }
         return effect;
     }
 
-    MdlEffectMaterial ReadMaterial(u64 at) {
+    MdlEffectMaterial ReadMaterial(u64 offset) {
         MdlEffectMaterial material;
-        material.program = NameAt(at);
-        const u32 textures = m_image.Word(at + 4), constants = m_image.Word(at + 16);
-        const auto kinds = m_image.Many<u32>(m_image.Follow(at + 8), textures);
-        const auto indexes = m_image.Many<u32>(m_image.Follow(at + 12), textures);
-        for (u32 i = 0; i < textures && m_image.IsGood(); ++i) {
-            if (kinds[i] == MDL_EFFECT_TEXTURE && indexes[i] >= m_out.textures.size())
-                m_image.Fail();
-            material.textures.push_back({kinds[i], indexes[i]});
+        material.program = ReadFileName(offset);
+        const u32 textureCount = m_file.ReadWord(offset + 4), constantCount = m_file.ReadWord(offset + 16);
+        const auto textureSources = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 8), textureCount);
+        const auto textureIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 12), textureCount);
+        for (u32 i = 0; i < textureCount && m_file.IsValid(); ++i) {
+            if (textureSources[i] == MDL_EFFECT_TEXTURE && textureIndices[i] >= m_out.textures.size())
+                m_file.Fail();
+            material.textures.push_back({textureSources[i], textureIndices[i]});
         }
-        const auto names = m_image.Many<u32>(m_image.Follow(at + 20), constants);
-        const auto constantKinds = m_image.Many<u32>(m_image.Follow(at + 24), constants);
-        const auto values = m_image.Many<u32>(m_image.Follow(at + 28), constants);
-        for (u32 i = 0; i < constants && m_image.IsGood(); ++i) {
-            MdlEffectConstant constant{constantKinds[i], values[i], {}, {}};
+        const auto constantNames = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 20), constantCount);
+        const auto constantSources = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 24), constantCount);
+        const auto valueIndices = m_file.ReadMany<u32>(m_file.ResolveOffset(offset + 28), constantCount);
+        for (u32 i = 0; i < constantCount && m_file.IsValid(); ++i) {
+            MdlEffectConstant constant{constantSources[i], valueIndices[i], {}, {}};
             if (constant.source == MDL_EFFECT_CONSTANT) {
-                constant.name = m_image.String<std::string>(m_image.Follow(m_image.Follow(48) + 4 * u64(names[i])));
-                const auto value = m_image.Many<f32>(m_image.Follow(72) + 16 * u64(values[i]), 4);
+                constant.name = m_file.ReadString<std::string>(
+                    m_file.ResolveOffset(m_file.ResolveOffset(FIELD_CONSTANT_NAMES) + 4 * u64(constantNames[i])));
+                const auto value =
+                    m_file.ReadMany<f32>(m_file.ResolveOffset(FIELD_CONSTANT_VALUES) + 16 * u64(valueIndices[i]), 4);
                 std::copy(value.begin(), value.end(), constant.value);
             }
             material.constants.push_back(std::move(constant));
@@ -210,7 +224,7 @@ private:
         return material;
     }
 
-    Image m_image;
+    EffectFileReader m_file;
     MdlEffectFile& m_out;
     const size_t m_size;
     u32 m_textureCount = 0, m_colorCount = 0;
@@ -219,25 +233,25 @@ private:
 void Load(const char16_t* name, std::shared_ptr<const MdlEffectFile>& out) {
     auto effects = std::make_shared<MdlEffectFile>();
     HandlePtr<HFile> file(FileOpen(name, ExeFileLoad | ExeFileShared));
-    bool isGood = false;
+    bool isValid = false;
     if (file) {
         u32 size = 0;
         void* data = FileLoad(file.get(), &size);
-        isGood = Parser({static_cast<const u8*>(data), size}, *effects).Run();
+        isValid = EffectFileParser({static_cast<const u8*>(data), size}, *effects).Run();
         FileFreeLoaded(file.get(), data);
     }
-    if (isGood)
+    if (isValid)
         out = std::move(effects);
     else
         LogPrintf(LOG_ERROR, "ModelEffectsInitialize() failed on file '%S'", FileNameForLog(name));
 }
 
-u32 IndexOf(const MdlEffectFile& file, u32 key) {
+u32 FindIndex(const MdlEffectFile& file, u32 key) {
     return u32(std::lower_bound(file.keys.begin(), file.keys.end(), key) - file.keys.begin());
 }
 
-// A program of a model on disk as the effects file names it: below the art folder, in lower case.
-std::u16string PathKey(const std::u16string& modelName, const char16_t* programName) {
+// Returns the path of a program as the effects file lists it: relative to the art folder, and in lower case.
+std::u16string GetRelativePath(const std::u16string& modelName, const char16_t* programName) {
     char16_t path[OsPathMax], key[OsPathMax];
     OsPathGetFull(path, MdlResolveName(modelName, programName).c_str(), OsPathMax);
     if (!OsPathMakeRelative(key, OsPathFromIsFolder, ArtFolder().c_str(), 0, path, OsPathMax) || StrLenW(key) < 2) {
@@ -245,7 +259,7 @@ std::u16string PathKey(const std::u16string& modelName, const char16_t* programN
         return {};
     }
     StrLowerW(key, OsPathMax);
-    return key + 2;                               // behind ".\"
+    return key + 2;                               // skips ".\"
 }
 
 }  // namespace
@@ -263,7 +277,7 @@ void ModelEffectsLoadDefault(u32 fileId, const char16_t* path) {
 }
 
 void MdlEffectsRelease() {
-    MdlMaterialCacheFlush();                      // idle materials remember what made them
+    MdlMaterialCacheFlush();                      // unused material sets refer to the effects
     s_archiveFile.reset();
     s_diskFile.reset();
 }
@@ -273,7 +287,7 @@ std::shared_ptr<const MdlEffectFile> MdlEffectsGet(bool forDisk) { return forDis
 const MdlEffect* MdlEffectFind(const MdlEffectFile* file, u32 key) {
     if (!file)
         return nullptr;
-    const u32 index = IndexOf(*file, key);
+    const u32 index = FindIndex(*file, key);
     if (index < file->keys.size() && file->keys[index] == key)
         return &file->effects[index];
     LogPrintfOnce(LOG_PERF, __FILE_NAME__, __LINE__, "no effect found for 0x%x", key);
@@ -286,19 +300,19 @@ const MdlEffectMaterial* MdlEffectFindMaterial(const MdlEffectFile* file, u32 ke
         return nullptr;
     size_t material = ~size_t(0);
     if (file->hasIds) {
-        const auto at =
+        const auto found =
             std::lower_bound(file->materialIds.begin(), file->materialIds.end(), FileNameToId(programName));
-        if (at != file->materialIds.end() && *at == FileNameToId(programName))
-            material = size_t(at - file->materialIds.begin());
+        if (found != file->materialIds.end() && *found == FileNameToId(programName))
+            material = size_t(found - file->materialIds.begin());
     } else {
-        const std::u16string path = PathKey(modelName, programName);
-        const auto at = std::find(file->materialPaths.begin(), file->materialPaths.end(), path);
-        if (at != file->materialPaths.end())
-            material = size_t(at - file->materialPaths.begin());
+        const std::u16string path = GetRelativePath(modelName, programName);
+        const auto found = std::find(file->materialPaths.begin(), file->materialPaths.end(), path);
+        if (found != file->materialPaths.end())
+            material = size_t(found - file->materialPaths.begin());
     }
-    const auto& entries = file->materials[IndexOf(*file, key)];
-    if (material < entries.size() && !entries[material].program.empty())
-        return &entries[material];
+    const auto& effectMaterials = file->materials[FindIndex(*file, key)];
+    if (material < effectMaterials.size() && !effectMaterials[material].program.empty())
+        return &effectMaterials[material];
     LogPrintfOnce(LOG_PERF, __FILE_NAME__, __LINE__, "binary material '%S' lacks effect entry for 0x%x",
                   FileNameForLog(programName), key);
     return nullptr;

@@ -75,6 +75,9 @@ public:
 
     // MdlBuild.cpp
     void Build();
+    void CreateRenderModel();
+    void SetFixedTransforms();
+    void CreateLights();
     void DropRenderObjects();
     void MakeDebugOverlay();                      // MdlDebug.cpp
 

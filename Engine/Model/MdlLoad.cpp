@@ -395,7 +395,7 @@ void ModelFinishLoading() {
 }
 
 void ModelEnableAsyncLoading(bool on) {
-    for (u32 fileId : MdlAheadSetEnabled(on)) {    // it is read in the next frames
+    for (u32 fileId : MdlAheadSetEnabled(on)) {                 // it is read in the next frames
         Missing().Add(fileId);
         FileMarkArrived(fileId);
     }
