@@ -211,24 +211,26 @@ HModel CompositeCreateItemModel(u32 itemId, const Vec3& position, MissingFiles& 
 
     HandlePtr<HModel> model = CompositeCreatePlayerModel(skeleton, COMPOSITE_HALF, position, MODEL_NO_OWN_TEXTURES);
     ModelSetPartFileIds(model.get(), 1, &geometry);
-    CompositeComponent piece;
-    piece.Set(info->model, sex);
-    piece.Refresh(COMPOSITE_HALF, missing);
+    CompositeComponent component;
+    component.Set(info->model, sex);
+    component.LoadTextures(COMPOSITE_HALF, missing);
     if (!ConstColorIsDefault(info->color, info->flags))
-        piece.dye = piece.skin = ConstItemColorTransform(info->color, info->flags, info->dyeMaterial);
-    piece.Paint(model.get(), {profession, sex, ConstCompositeGetPartNumber(record->Type()), COMPOSITE_HALF});
+        component.dye = component.skin = ConstItemColorTransform(info->color, info->flags, info->dyeMaterial);
+    component.Paint(model.get(), {profession, sex, ConstCompositeGetPartNumber(record->Type()), COMPOSITE_HALF});
     return model.release();
 }
 
 // ---- Manifests ----
 
+// Textures with half the resolution are in the file after the full one.
 static void AddFiles(const CompositeRecord& record, bool halfTextures, std::vector<u32>& fileIds) {
     if (record.header & COMPOSITE_DEVELOPMENT)
         return;
     for (u32 field = 0; field < COMPOSITE_FIELDS; ++field) {
-        const bool isTexture = field != COMPOSITE_STANDALONE_GEOMETRY && field % COMPOSITE_PER_SEX != COMPOSITE_GEOMETRY;
+        const bool isGeometry =
+            field == COMPOSITE_STANDALONE_GEOMETRY || field % COMPOSITE_PER_SEX == COMPOSITE_GEOMETRY;
         if (record.fields[field])
-            fileIds.push_back(record.fields[field] + (halfTextures && isTexture ? 1 : 0));
+            fileIds.push_back(record.fields[field] + (halfTextures && !isGeometry ? 1 : 0));
     }
 }
 

@@ -46,7 +46,8 @@ T* FindOrMake(Cache& cache, const char16_t* name, bool& isEmpty) {
 MdlShared::~MdlShared() {
     ASSERT(refCount == 0);
     cacheLink.Unlink();
-    if (pendingFileId && !MdlIsCached(name.c_str(), MDL_WANT_GEOMETRY) && !MdlIsCached(name.c_str(), MDL_WANT_DEFINITION))
+    if (pendingFileId && !MdlIsCached(name.c_str(), MDL_WANT_GEOMETRY) &&
+        !MdlIsCached(name.c_str(), MDL_WANT_DEFINITION))
         Missing().Remove(pendingFileId);
 }
 
@@ -339,7 +340,8 @@ void Join(ModelDefinition& definition, u32 soon) {
     if (definition.HasSequences() || !joined->isLoading)
         joined->sequences = MdlJoinSequences(lists);
     for (MdlSequence& sequence : joined->sequences) {
-        const ModelDefinition& from = sequence.animationFile ? *joined->animationFiles[sequence.animationFile - 1] : definition;
+        const ModelDefinition& from =
+            sequence.animationFile ? *joined->animationFiles[sequence.animationFile - 1] : definition;
         const auto events = std::span(from.file->events).subspan(sequence.firstEvent, sequence.eventCount);
         sequence.firstEvent = u32(joined->events.size());
         joined->events.insert(joined->events.end(), events.begin(), events.end());
@@ -362,7 +364,8 @@ void OnArrival(u32 fileId) {
     for (MdlShared& record : s_definitions) {
         auto& model = static_cast<ModelDefinition&>(record);
         const auto hasCome = [&](const auto& lender) { return lender.Get() == come; };
-        if (come && !come->isLoading && (&record == come || std::ranges::any_of(model.repertoire->animationFiles, hasCome)))
+        if (come && !come->isLoading &&
+            (&record == come || std::ranges::any_of(model.repertoire->animationFiles, hasCome)))
             changed.emplace_back(&model);
     }
     for (const auto& model : changed)

@@ -76,8 +76,9 @@ void MdlParticles::MakeClouds() {
     u32 firstPlane = 0;
     for (u32 number = 0; number < g.emitters.size(); firstPlane += g.emitters[number++].planeCount) {
         const MdlEmitter& e = g.emitters[number];
-        const HGrCloud cloud = GrCloudCreate({GetTransformSlot(e.bone), e.gravity, e.push, e.drag, e.size, RangeOf(e.lifetime),
-                                              (e.flags & quads) != 0, (e.flags & flat) != 0});
+        const HGrCloud cloud =
+            GrCloudCreate({GetTransformSlot(e.bone), e.gravity, e.push, e.drag, e.size, RangeOf(e.lifetime),
+                           (e.flags & quads) != 0, (e.flags & flat) != 0});
         clouds.emplace_back(cloud);
         if (!cloud || (e.sheetColumns && !GrCloudSetTextureSheet(cloud, {e.sheetColumns, e.sheetRows, e.sheetFirst,
                                                                          e.sheetCount, e.sheetRate}))) {
@@ -114,8 +115,9 @@ void MdlParticles::MakeLightning() {
     auto target = m_geometry.lightningTargets.begin();
     for (const MdlLightning& l : m_geometry.lightning) {
         HandlePtr<HGrLightning> made(
-            GrLightningCreate({GetTransformSlot(MDL_NO_BONE), {l.shortestLife, l.longestLife}, (l.flags & ownPhases) != 0,
-                               l.reshapeRate, l.segments, l.scrollRate, l.repeatLength, l.halfWidth, l.jaggedness}));
+            GrLightningCreate({GetTransformSlot(MDL_NO_BONE), {l.shortestLife, l.longestLife},
+                               (l.flags & ownPhases) != 0, l.reshapeRate, l.segments, l.scrollRate, l.repeatLength,
+                               l.halfWidth, l.jaggedness}));
         for (u32 i = 0; i < l.sourceCount; ++i, ++source)
             if (made && !(HasLocation(source->location) &&
                           GrLightningAddSource(made.get(), EndOf(source->shape, source->radius), source->interval,
