@@ -282,7 +282,7 @@ static HGrTexture LoadUiTexture(u32 id, u32 flags, u32 color, u32 dye) {
         image.reset(GrTextureCreateFromFile(FileIdToName(defaultImage), imageFlags));
         mask.reset(GrTextureCreateFromFile(FileIdToName(defaultMask), imageFlags));
     }
-    // Copies into a block format: the alpha alone can't be written to others, which the file may have.
+    // Copies are in a block format, whatever format the file has, because IMG_BLT_ALPHA_ONLY needs one.
     const auto copyImage = [&] {
         HGrTexture copy = GrTextureCreateEmpty(IMG_DXT3, size, 0, imageFlags);
         GrTextureBltFull(copy, {0, 0}, image.get(), 0);

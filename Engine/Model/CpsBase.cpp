@@ -23,7 +23,7 @@ constexpr u32 LINK_KEYS[COMPOSITE_LINKS] = {MODEL_AT_LEFT_HAND, MODEL_AT_RIGHT_H
 constexpr ItemEquipSlot BODY_SLOTS[] = {EQUIP_BOOTS, EQUIP_LEGS, EQUIP_GLOVES, EQUIP_CHEST};
 constexpr u32 MAX_AGENT_PARTS = 8;
 
-// Returns the links at which items of this type are held, as a bit for each index of LINK_KEYS.
+// Returns where items of this type are attached. Each bit is an index in LINK_KEYS.
 u32 GetLinkMask(u32 itemType) {
     switch (itemType) {
         case 5: case 12: case 15: case 35: return 0x1;          // left hand

@@ -23,7 +23,7 @@ public:
     HModel GetSlotModel(u32 slot) const;          // a new handle, or null
     void SetAgentGeometry(u32 agent);
     void QueueUpdate();
-    // Updates the composites that have changed, `first` before all others unless it is null.
+    // Updates the composites that have changed, starting with `first` unless it is null.
     static void ProcessPending(CIComposite* first);
     static void NotifyItemChanged(u32 item);
 

@@ -345,7 +345,7 @@ void CICompositePlayer::SetVisibility(u32 showBase, u32 hideBase, u32 showItems,
     MarkDirty(changed & 0xFF);
 }
 
-// A character can wear a costume as an item, or only some of its components.
+// Checks both the costume slots and the worn components, because characters can wear components without the costume.
 u32 CICompositePlayer::GetPartsHiddenByCostumes() const {
     const u32 column = m_profession - 1;
     bool hidesHead = m_shownItems[EQUIP_COSTUME].model == BODY_COSTUME_HIDES_HEAD;
@@ -421,7 +421,7 @@ bool CICompositePlayer::AcceptLinkedModel(HModel linked) const {
 
 // ---- The rebuild ----
 
-// Waits until all components are loaded, because assembling the model for each of them would take too long.
+// The model is assembled when all components are loaded. Doing so for each new component would take too long.
 bool CICompositePlayer::AreComponentsLoaded() {
     std::vector<u32> files;
     for (u32 part = 0; part < COMPOSITE_PARTS; ++part)

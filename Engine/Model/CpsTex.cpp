@@ -90,15 +90,15 @@ bool CompositeTextureExists(u32 fileId) { return FileArchiveHasName(nullptr, Mdl
 HandlePtr<HGrTexture> CompositeTextureGet(u32 fileId, u32 resolution, bool maySubstitute, bool* isSubstitute) {
     ASSERT(fileId != 0);
     const bool isHalf = resolution == COMPOSITE_HALF;
-    const u32 file = isHalf ? fileId + 1 : fileId;
+    const u32 textureFileId = isHalf ? fileId + 1 : fileId;
     CachedTexture& entry = s_textures[isHalf ? fileId | HALVED : fileId];
     const bool needsSubstitute =
-        maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureExists(file);
+        maySubstitute && (!entry.texture || entry.isSubstitute) && !CompositeTextureExists(textureFileId);
     if (entry.isSubstitute && !needsSubstitute)
-        entry = {};
+        entry = {};                               // the file has arrived
     if (!entry.texture) {
         if (!needsSubstitute)
-            entry.texture = OpenTexture(file);
+            entry.texture = OpenTexture(textureFileId);
         else if (!isHalf)
             entry.texture = CreateEnlarged(fileId + 1);
         else if (CompositeTextureExists(fileId))

@@ -1,8 +1,8 @@
 #pragma once
 #include "Engine/Model/MdlLoad.h"
 
-// Reads model files on a background thread, because reading and expanding a large file takes longer than a frame. The
-// objects that need a file stay invisible until it has been read. Only used while it is enabled.
+// Reads model files on a background thread, because reading and expanding a large file takes longer than a frame.
+// Models are invisible until their file has been read. While this is disabled, MdlLoad.cpp reads files immediately.
 
 // Disabling it returns the files that were requested, but not taken yet. They have to be loaded in another way.
 std::vector<u32> MdlAheadSetEnabled(bool isEnabled);

@@ -95,6 +95,14 @@ void FireEvents(CModel& model, const MdlSequenceState& state, MdlTicks from, Mdl
             CreateEffect(model, source, next->effect, true);
 }
 
+bool IsVisibleAt(const MdlVisTrack& track, MdlTicks time) {
+    if (track.times.empty())
+        return false;
+    const auto next = std::upper_bound(track.times.begin(), track.times.end(), time);
+    const u32 keyIndex = next == track.times.begin() ? 0 : u32(next - track.times.begin() - 1);
+    return (keyIndex & 1) != track.hiddenParity;
+}
+
 }  // namespace
 
 // If the model is assembled again, it keeps the current effect.
@@ -107,7 +115,7 @@ void CModel::FireCreationEvent() {
 
 // ---- Time ----
 
-// Returns false if the sequence has stopped.
+// Returns false if the sequence has ended, so that the pose no longer changes.
 bool CModel::Advance(MdlSequenceState& state, MdlTicks ticks) {
     const MdlTicks start = state.sequence->start, end = state.sequence->end;
     if (state.flags & MODEL_SEQ_FROZEN)
@@ -347,10 +355,11 @@ void CModel::AnimateColors() {
         }
         if (track && !(subFlags & MDL_MAT_EFFECT_COLOR)) {
             Color32 color = Color32::Fill(255);
-            if (track <= tracks.size())
-                color = MdlEvaluate(tracks[track - 1], subFlags & MDL_MAT_SEQUENCE_TIME
-                                                           ? primary.time
-                                                           : MdlLoopTime(tracks[track - 1], MdlClock()));
+            if (track <= tracks.size()) {
+                const auto& colors = tracks[track - 1];
+                const bool usesSequenceTime = subFlags & MDL_MAT_SEQUENCE_TIME;
+                color = MdlEvaluate(colors, usesSequenceTime ? primary.time : MdlLoopTime(colors, MdlClock()));
+            }
             color.a = u8(color.a * alpha / 255);
             GrModelSetPartColor(renderModel.get(), part, color.Argb());
         } else if (isDirty) {
@@ -403,15 +412,8 @@ void CModel::AnimateVisibility() {
     for (u32 i = 0; i < groupCount; ++i) {
         const MdlVisTrack& track = tracks[i];
         const bool hasParent = track.parentGroup != i;
-        bool isVisible = !hasParent || visBits >> track.parentGroup & 1;
-        if (isVisible) {
-            u32 keyParity = track.hiddenParity;
-            if (!track.times.empty()) {
-                const auto next = std::upper_bound(track.times.begin(), track.times.end(), primary.time);
-                keyParity = next == track.times.begin() ? 0 : u32(next - track.times.begin() - 1) & 1;
-            }
-            isVisible = keyParity != track.hiddenParity;
-        }
+        const bool isParentVisible = !hasParent || visBits >> track.parentGroup & 1;
+        const bool isVisible = isParentVisible && IsVisibleAt(track, primary.time);
         if (isVisible == bool(visBits >> i & 1))
             continue;
         visBits ^= 1u << i;

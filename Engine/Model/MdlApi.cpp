@@ -267,7 +267,7 @@ void MdlCompleteModels() {
         model->Complete();
 }
 
-void ModelSetKeepCache(bool on) { s_keepsCache = on; }
+void ModelSetKeepCache(bool isKept) { s_keepsCache = isKept; }
 void ModelFlushCaches() {
     MdlPreloadFlush();
     ReleaseAllData();
@@ -544,7 +544,7 @@ void CModel::ApplyEffects() {
     ApplyMaterials();
 }
 
-// Models that aren't built yet apply their effects when they are.
+// If the model isn't loaded yet, Build applies the effects later.
 void CModel::ChangeEffects() {
     if (!IsLoaded())
         return;

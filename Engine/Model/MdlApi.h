@@ -121,9 +121,9 @@ void ModelGetSoundFiles(HModel model, u32 event, std::vector<std::u16string>& ou
 void ModelSetSoundVariable(HModel model, u32 key, s32 value);
 
 // Enables loading files in the background for models that allow it (MODEL_LOAD_ASYNC), so that no frame has to wait.
-void ModelEnableAsyncLoading(bool on);
+void ModelEnableAsyncLoading(bool isEnabled);
 void ModelFinishLoading();                        // completes loaded models; call it once a frame, drawn or not
 // Loaded files stay in the cache for a moment after their last model was destroyed. When no model is left, the cache is
 // cleared immediately, unless it is kept.
-void ModelSetKeepCache(bool on);
+void ModelSetKeepCache(bool isKept);
 void ModelFlushCaches();

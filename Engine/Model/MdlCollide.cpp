@@ -118,10 +118,10 @@ bool ModelGetGroundHeight(HModel handle, const Vec3& point, u32 mesh, f32 radius
         return false;
     model->LoadWorldMatrix(false);
     f32 distance;
-    const Vec3 from = point - DOWN * MAX_HEIGHT_ABOVE;
-    if (!GrGeosetRayHeight(geoset, from, DOWN, radius, distance))
+    const Vec3 start = point - DOWN * MAX_HEIGHT_ABOVE;
+    if (!GrGeosetRayHeight(geoset, start, DOWN, radius, distance))
         return false;
-    height = from.z + distance + radius;        // the lowest point of the sphere, which rests on the surface
+    height = start.z + distance + radius;       // the lowest point of the sphere, which rests on the surface
     return true;
 }
 

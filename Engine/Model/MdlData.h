@@ -22,7 +22,7 @@ inline MdlTicks MdlSecondsToTicks(f32 seconds) { return MdlTicks(seconds * MDL_T
 struct MdlColor3 { u8 b, g, r; };
 struct MdlRotation { f32 x = 0, y = 0, z = 0, w = 1; };         // a unit quaternion
 
-// A value that changes over time. There is a value for each key time.
+// A value that changes over time. Each key is a time and the value at this time.
 template <typename T>
 struct MdlTrack {
     std::vector<s32> times;

@@ -201,11 +201,11 @@ void ModelSetMaterialMode(HModel handle, u32 mode) {
     model->flags |= MDL_INST_DIRTY | (mode == MODEL_MATERIALS_PART_COUNT ? 0 : u32(MDL_INST_COLORS_DIRTY));
 }
 
-bool ModelSetDebugOverlay(HModel handle, u32 kind) {
+bool ModelSetDebugOverlay(HModel handle, u32 overlay) {
     CModel* model = MdlGet(handle);
-    model->overlayKind = kind;
+    model->overlayKind = overlay;
     model->MakeDebugOverlay();
-    return kind >= MODEL_OVERLAY_SHAPES && kind <= MODEL_OVERLAY_ORIGIN;
+    return overlay >= MODEL_OVERLAY_SHAPES && overlay <= MODEL_OVERLAY_ORIGIN;
 }
 
 void CModel::MakeDebugOverlay() {

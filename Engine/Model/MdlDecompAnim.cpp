@@ -376,15 +376,15 @@ private:
 }  // namespace
 
 std::vector<MdlSequence> MdlJoinSequences(std::span<const std::vector<MdlSequence>* const> files) {
-    std::vector<MdlSequence> all, merged;
+    std::vector<MdlSequence> sequences, merged;
     for (u32 number = 0; number < files.size(); ++number)
         for (MdlSequence sequence : *files[number])
-            if (sequence.animationFile == 0) {
+            if (sequence.animationFile == 0) {    // others are added with their own file
                 sequence.animationFile = number;
-                all.push_back(sequence);
+                sequences.push_back(sequence);
             }
-    std::ranges::stable_sort(all, {}, &MdlSequence::id);
-    for (MdlSequence& sequence : all) {
+    std::ranges::stable_sort(sequences, {}, &MdlSequence::id);
+    for (MdlSequence& sequence : sequences) {
         const MdlSequence* previous = merged.empty() || merged.back().id != sequence.id ? nullptr : &merged.back();
         if (previous && previous->animationFile != sequence.animationFile)
             continue;                             // all variants are from the first file that has the id

@@ -238,10 +238,10 @@ private:
             !std::ranges::all_of(seams, isVertex, &MdlSeam::vertex))
             return false;
 
-        const MdlFvfWord word =
+        const MdlFvfWord fileFormat =
             MdlFvfBuild(true, header.flags & GEOSET_TANGENTS, header.flags & GEOSET_BINORMALS,
                         m_header.sections & MDL_SECTION_GROUPS || header.groups > 1, header.texSets);
-        const FvfWord format = MdlFvfToRenderer(word);
+        const FvfWord format = MdlFvfToRenderer(fileFormat);
         const std::vector<Vec3> normals = Unpack(packedNormals), tangents = Unpack(packedTangents),
                                 binormals = Unpack(packedBinormals);
         std::vector<u8> vertices(size_t(header.vertices) * GrFvfGetVertexSize(format));
@@ -254,7 +254,7 @@ private:
         const u32 thirdCount = levels[1] ? u32(levels[1]->size()) : secondCount;
         m_out.Put(header.material);
         m_out.Put(u16(header.flags & GEOSET_DETAIL ? 1 : 0));
-        for (u32 value : {header.indices, secondCount, thirdCount, header.vertices, word, header.groups,
+        for (u32 value : {header.indices, secondCount, thirdCount, header.vertices, fileFormat, header.groups,
                           header.groupBones, header.seams})
             m_out.Put(value);
         m_out.PutMany(indices);

@@ -89,7 +89,7 @@ public:
     }
 
 private:
-    // There is a record for each vector, but some may be missing. Those vectors get the values of the first record.
+    // Vectors without a record get the values of the first record.
     bool ReadVectors() {
         struct Record { u32 index; ModelFileVector value; };
         const auto records = m_in.GetMany<Record>(m_header.vectors);

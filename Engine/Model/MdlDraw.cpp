@@ -81,8 +81,8 @@ void ModelPopView() {
     s_views.pop_back();
 }
 void ModelSetWind(const Vec3& wind) { s_wind = wind; }
-void ModelSuppressImpostors(bool on) { s_impostorSuppressions += on ? 1 : -1; }
-void ModelForceFullDetail(bool on) { s_fullDetailRequests += on ? 1 : -1; }
+void ModelSuppressImpostors(bool isSuppressed) { s_impostorSuppressions += isSuppressed ? 1 : -1; }
+void ModelForceFullDetail(bool isForced) { s_fullDetailRequests += isForced ? 1 : -1; }
 
 // ---- One model ----
 
@@ -127,7 +127,7 @@ void CModel::SelectDetail(u32 drawFlags) {
     HideInactiveGroups();
 }
 
-// Ignores the visibility groups of the file.
+// Returns whether a part is hidden for another reason than its visibility group.
 bool CModel::IsHidden(u32 part) const {
     if (part < geometry->geosets.size())
         return state & MDL_STATE_PARTS_HIDDEN || (geometry->geosets[part].isDetail && state & MDL_STATE_FAR);
@@ -159,6 +159,7 @@ void CModel::AppendWithChildren(std::vector<HGrModel>& list) {
         });
 }
 
+// Advances and poses the model. The world stack contains the model's matrix.
 u32 CModel::Update(MdlTicks ticks, std::vector<HGrModel>* list, u32 drawFlags) {
     MoveSounds();
     if (!IsLoaded() || !(flags & (MDL_INST_DIRTY | MDL_INST_ANIMATED))) {
@@ -229,11 +230,11 @@ void CModel::ShowWhenReady() {
 u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 drawFlags) {
     u32 changes = 0;
     ForEachChild([&](u32 location, CModel* child) {
-        const u32 kind = child->definition->file->kindFlags;
+        const u32 kindFlags = child->definition->file->kindFlags;
         if ((child->flags & MDL_INST_BY_POSITION || !locations[location].isActive) &&
-            !(child->flags & MDL_INST_ALWAYS_ACTIVE) && !(kind & MDL_KIND_ALWAYS_UPDATED))
+            !(child->flags & MDL_INST_ALWAYS_ACTIVE) && !(kindFlags & MDL_KIND_ALWAYS_UPDATED))
             return;
-        const bool isHiddenEffect = drawFlags & MODEL_DRAW_NO_EFFECTS && kind & MDL_KIND_EFFECTS;
+        const bool isHiddenEffect = drawFlags & MODEL_DRAW_NO_EFFECTS && kindFlags & MDL_KIND_EFFECTS;
         bool isParentPending = false;
         if (child->flags & MDL_INST_PARENT_ALPHA && state & MDL_STATE_FADE_PENDING) {
             // Children appear together with their parent. Otherwise, a sword could float in the air.
@@ -244,10 +245,10 @@ u32 CModel::UpdateChildren(MdlTicks ticks, std::vector<HGrModel>& list, u32 draw
         const u32 childFlags = drawFlags | (isHiddenEffect || isParentPending ? u32(MODEL_DRAW_HIDDEN) : 0);
 
         // Select the matrix to which the child is attached.
-        if (kind & MDL_KIND_AT_PARENT) {
+        if (kindFlags & MDL_KIND_AT_PARENT) {
             GrTransIdentity(GR_TRANS_WORLD);
             GrTransTranslate(GR_TRANS_WORLD, position);
-        } else if (kind & MDL_KIND_WITH_PARENT) {
+        } else if (kindFlags & MDL_KIND_WITH_PARENT) {
             const f32 originalScale = std::exchange(scale, 1.0f);       // children don't inherit the scale
             LoadWorldMatrix(false);
             scale = originalScale;

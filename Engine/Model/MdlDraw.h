@@ -26,5 +26,5 @@ void ModelPushView();                 // at most 9 views
 void ModelPopView();
 void ModelSetWind(const Vec3& wind);
 // These calls are counted: call them with false as often as with true.
-void ModelSuppressImpostors(bool on);
-void ModelForceFullDetail(bool on);
+void ModelSuppressImpostors(bool isSuppressed);
+void ModelForceFullDetail(bool isForced);

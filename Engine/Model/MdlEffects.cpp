@@ -90,7 +90,7 @@ public:
         const std::vector<u32> word = ReadMany<u32>(offset, 1);
         return word.empty() ? 0 : word[0];
     }
-    // Returns the position to which the offset at this position refers.
+    // Reads the offset at this position, and returns the position that it refers to.
     u64 ResolveOffset(u64 offset) { return offset + u64(s64(s32(ReadWord(offset)))); }
     template <typename Text>
     Text ReadString(u64 offset) {

@@ -8,7 +8,7 @@
 
 using MdlFvfWord = u32;
 
-FvfWord MdlFvfToRenderer(MdlFvfWord word);
+FvfWord MdlFvfToRenderer(MdlFvfWord format);
 MdlFvfWord MdlFvfBuild(bool withNormal, bool withTangent, bool withBinormal, bool withGroups, u32 texSets);
 
 struct MdlFvfSource {
@@ -17,7 +17,7 @@ struct MdlFvfSource {
     std::span<const u16>  groupRuns;              // for each bone group, how many consecutive vertices have it
 };
 // Writes the vertices from arrays of their components.
-void MdlFvfWriteVertices(u8* out, FvfWord word, u32 vertexCount, const MdlFvfSource& source);
+void MdlFvfWriteVertices(u8* out, FvfWord format, u32 vertexCount, const MdlFvfSource& source);
 
 // Returns whether all texture coordinates of two vertices are equal, with a tolerance of 1/256.
-bool MdlFvfTexCoordsEqual(FvfWord word, const u8* a, const u8* b);
+bool MdlFvfTexCoordsEqual(FvfWord format, const u8* a, const u8* b);

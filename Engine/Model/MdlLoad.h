@@ -76,7 +76,7 @@ enum MdlResult : u32 {
     MDL_BAD_MODEL_EVENTS = 34,
 };
 
-// Read a chunk. MdlReadGeometry and MdlReadDefinition need the name lists in `out`, which have to be read first.
+// These functions read a chunk. The geometry and the definition refer to the name lists in `out`, so read those first.
 MdlResult MdlReadGeometry(std::span<const u8> chunk, MdlGeometryContent& out);
 MdlResult MdlReadDefinition(std::span<const u8> chunk, MdlDefinitionFile& out);
 void MdlReadPendingSounds(std::span<const u8> chunk, MdlDefinitionFile& out);
@@ -110,7 +110,7 @@ bool MdlIsCached(const char16_t* name, MdlWanted kind);
 HFile MdlOpenStream(const char16_t* name, MdlStream stream, u32* error);
 
 struct MdlFileData {
-    explicit MdlFileData(HFile from) : file(from), data(static_cast<u8*>(FileLoad(from, &size))) {}
+    explicit MdlFileData(HFile openedFile) : file(openedFile), data(static_cast<u8*>(FileLoad(openedFile, &size))) {}
     ~MdlFileData() { FileFreeLoaded(file, data); }
     MdlFileData(const MdlFileData&) = delete;
     MdlFileData& operator=(const MdlFileData&) = delete;

@@ -43,7 +43,7 @@ bool MdlIsGlow(const ModelGeometry& geometry, const MdlMaterial& material);
 // other slot that has one.
 void MdlLoadBlitTextures(ModelGeometry& geometry, u32 createFlags, MdlBlitTextures& slots);
 
-// Replaces the instance's set. `effectTransform` is the index of the texture transform for effects.
+// Replaces the material set of an instance. `effectTransform` is the index of the texture transform for effects.
 void MdlMaterialSetAcquire(ModelGeometry& geometry, s32 key, const MdlBlitTextures& slots, u32 effectTransform,
                            MdlMaterialSet*& set, u32& instanceFlags);
 void MdlMaterialSetRelease(MdlMaterialSet*& set);

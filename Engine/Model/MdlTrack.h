@@ -7,8 +7,8 @@
 // Evaluates tracks: interpolates between two keys, and uses the first or last key outside of them.
 
 struct MdlKey { u32 index; f32 fraction; };
-// `keyHint` is the key that a previous search with the same time has found in another track. Most tracks of a file have
-// their keys at the same times, and searching hundreds of keys for every bone would be slow.
+// Finds the keys before and after a time. `keyHint` is the result of the previous search with the same time in another
+// track. Most tracks of a file have their keys at the same times, and searching hundreds of keys for each bone is slow.
 inline MdlKey MdlFindKey(const std::vector<s32>& times, MdlTicks time, u32& keyHint) {
     if (keyHint + 1 < times.size() && times[keyHint] < time && time < times[keyHint + 1])
         return {keyHint, f32(time - times[keyHint]) / f32(MdlTicks(times[keyHint + 1]) - times[keyHint])};
@@ -24,17 +24,19 @@ inline MdlKey MdlFindKey(const std::vector<s32>& times, MdlTicks time, u32& keyH
     return {index, length > 0 ? std::clamp(f32(time - times[index]) / f32(length), 0.0f, 1.0f) : 0};
 }
 
-inline f32 MdlMix(f32 a, f32 b, f32 f) { return a + f * (b - a); }
-inline u8 MdlMix(u8 a, u8 b, f32 f) { return u8(f32(a) + f * (f32(b) - f32(a))); }
-inline Vec3 MdlMix(const Vec3& a, const Vec3& b, f32 f) { return a + (b - a) * f; }
-inline Vec4 MdlMix(const Vec4& a, const Vec4& b, f32 f) {
-    return {MdlMix(a.x, b.x, f), MdlMix(a.y, b.y, f), MdlMix(a.z, b.z, f), MdlMix(a.w, b.w, f)};
+inline f32 MdlMix(f32 a, f32 b, f32 fraction) { return a + fraction * (b - a); }
+inline u8 MdlMix(u8 a, u8 b, f32 fraction) { return u8(f32(a) + fraction * (f32(b) - f32(a))); }
+inline Vec3 MdlMix(const Vec3& a, const Vec3& b, f32 fraction) { return a + (b - a) * fraction; }
+inline Vec4 MdlMix(const Vec4& a, const Vec4& b, f32 fraction) {
+    return {MdlMix(a.x, b.x, fraction), MdlMix(a.y, b.y, fraction), MdlMix(a.z, b.z, fraction),
+            MdlMix(a.w, b.w, fraction)};
 }
-inline Color32 MdlMix(const Color32& a, const Color32& b, f32 f) {
-    return {MdlMix(a.b, b.b, f), MdlMix(a.g, b.g, f), MdlMix(a.r, b.r, f), MdlMix(a.a, b.a, f)};
+inline Color32 MdlMix(const Color32& a, const Color32& b, f32 fraction) {
+    return {MdlMix(a.b, b.b, fraction), MdlMix(a.g, b.g, fraction), MdlMix(a.r, b.r, fraction),
+            MdlMix(a.a, b.a, fraction)};
 }
-inline MdlColor3 MdlMix(const MdlColor3& a, const MdlColor3& b, f32 f) {
-    return {MdlMix(a.b, b.b, f), MdlMix(a.g, b.g, f), MdlMix(a.r, b.r, f)};
+inline MdlColor3 MdlMix(const MdlColor3& a, const MdlColor3& b, f32 fraction) {
+    return {MdlMix(a.b, b.b, fraction), MdlMix(a.g, b.g, fraction), MdlMix(a.r, b.r, fraction)};
 }
 
 // Interpolates along the shorter arc. The result has unit length.
@@ -70,7 +72,7 @@ const MdlNamedTrack<T>* MdlFindTrack(const std::vector<MdlNamedTrack<T>>& tracks
     return id && found != tracks.end() && !found->IsEmpty() ? &*found : nullptr;
 }
 
-// Returns the time in a track that loops with the clock, and not with a sequence.
+// Returns the current position in a track that loops continuously, whatever sequence is playing.
 template <typename T>
 MdlTicks MdlLoopTime(const MdlTrack<T>& track, MdlTicks clock) {
     const MdlTicks length = track.IsEmpty() ? 0 : MdlTicks(track.times.back()) - track.times.front();

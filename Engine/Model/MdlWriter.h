@@ -24,9 +24,9 @@ public:
         PutBytes({reinterpret_cast<const u8*>(values.data()), values.size() * sizeof(T)});
     }
     template <typename T>
-    void Replace(size_t at, const T& value) {
-        ASSERT(at + sizeof(T) <= bytes.size());
-        std::memcpy(&bytes[at], &value, sizeof(T));
+    void Replace(size_t offset, const T& value) {
+        ASSERT(offset + sizeof(T) <= bytes.size());
+        std::memcpy(&bytes[offset], &value, sizeof(T));
     }
 
     std::vector<u8> bytes;
